@@ -1,0 +1,23 @@
+// The engine's own error codes on MuPDF's error road. MuPDF gives the codes 4 to 7 meanings of its own and
+// swallows code 6 inside a page run, so the engine's codes travel shifted and come back as they were thrown.
+#ifndef ENGINE_FITZ_ERRORS_H
+#define ENGINE_FITZ_ERRORS_H
+
+#include "engine/fitz/mupdf.h"
+
+enum ofd_error {
+    OFD_ERROR_GENERIC = 2,
+    OFD_ERROR_TRY_LATER = 4, // the package is still being downloaded
+    OFD_ERROR_RESOURCE = 5,
+    OFD_ERROR_ARGUMENT = 6,
+    OFD_ERROR_NO_NODE = 7, // an XML node is missing
+    OFD_ERROR_NO_ENTRY = 8,
+    OFD_ERROR_NO_PART = 9, // a package part is missing
+};
+
+// Raises an engine code with a message. Like fz_throw it does not return.
+[[noreturn]] void ofd_throw(fz_context *ctx, int code, const char *format, ...) __attribute__((format(printf, 3, 4)));
+// The code of the caught error: an engine code as it was thrown; MuPDF's "try later" is OFD_ERROR_TRY_LATER.
+int ofd_caught(fz_context *ctx);
+
+#endif

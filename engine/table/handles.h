@@ -1,0 +1,68 @@
+// What stands behind the handles of the table, and the lock of a document.
+#ifndef ENGINE_TABLE_HANDLES_H
+#define ENGINE_TABLE_HANDLES_H
+
+#include "engine/fitz/errors.h"
+#include "engine/ofd/document.h"
+#include "engine/table/kwpw_functions.h"
+
+#include <mutex>
+
+struct kwpw_stream; // the growing bytes of a download
+
+struct kwpw_document {
+    std::recursive_mutex mutex;
+    fz_context *ctx = nullptr;
+    fz_document *doc = nullptr; // null before a download has arrived
+    ofd_document *ofd = nullptr; // doc, when it is an OFD package
+    pdf_document *pdf = nullptr; // doc, when it is a PDF document
+    std::string file_name;       // where slot 175 saves
+    float dpi = 96;              // of every px
+    int rotation = 0;            // turns slot 512 only
+    int doc_index = 0, doc_version = -1;
+    bool rgb = false;
+    int option_flags = 0;
+    kwpw_stream *stream = nullptr;
+    std::vector<kwpw_page *> pages; // loaded and not yet dropped
+    std::unordered_map<std::string, std::string> texts; // what getters hand out as the handle's own
+};
+
+struct kwpw_page {
+    kwpw_document *doc;
+    fz_page *page;
+    ofd_page *ofd; // page, when it is one of an OFD package
+    fz_display_list *list;
+    bool stale;
+    fz_cookie cookie;
+};
+
+// px of the table to points of MuPDF, and back.
+inline float kwpw_scale(const kwpw_document *doc) { return doc->dpi / 72; }
+
+// Takes the lock of the document that an operation's first argument belongs to.
+class kwpw_lock {
+public:
+    explicit kwpw_lock(kwpw_document *doc)
+        : mutex(doc ? &doc->mutex : nullptr)
+    {
+        if (mutex)
+            mutex->lock();
+    }
+    ~kwpw_lock()
+    {
+        if (mutex)
+            mutex->unlock();
+    }
+    kwpw_lock(const kwpw_lock &) = delete;
+    kwpw_lock &operator=(const kwpw_lock &) = delete;
+
+private:
+    std::recursive_mutex *mutex;
+};
+
+// The document that a handle belongs to. A family that gives out annotations, blocks, objects, action lists
+// or templates adds the line of that type here; other handles lock nothing.
+inline kwpw_document *kwpw_owner(kwpw_document *doc) { return doc; }
+inline kwpw_document *kwpw_owner(kwpw_page *page) { return page ? page->doc : nullptr; }
+
+#endif

@@ -1,0 +1,14 @@
+// The functions behind the table, for the engine's own files. Each family of slots is one source file
+// that defines some of them; what no file defines answers by the weak default in kwpw_defaults.cpp.
+#ifndef ENGINE_TABLE_KWPW_FUNCTIONS_H
+#define ENGINE_TABLE_KWPW_FUNCTIONS_H
+
+#include "engine/table/kwpw_ops.h"
+
+#define KWPW_OP(slot, name, result, arguments) result kwpw_##name arguments;
+#define KWPW_GAP(slot, answer)
+#include "engine/table/kwpw_ops.def"
+#undef KWPW_OP
+#undef KWPW_GAP
+
+#endif

@@ -1,0 +1,112 @@
+// The document engine as its callers see it: one table of operations, handed out by kwpw_load.
+// Knows neither MuPDF nor Qt.
+#ifndef ENGINE_TABLE_KWPW_OPS_H
+#define ENGINE_TABLE_KWPW_OPS_H
+
+#include <cstddef>
+#include <cstdint>
+
+#define KWPW_EXPORT __attribute__((visibility("default")))
+
+struct kwpw_ops;
+
+// Makes the table on the first call and hands out the same one ever after. Always 0; table may be null.
+extern "C" KWPW_EXPORT int kwpw_load(kwpw_ops **table);
+// Frees the table for every caller of the process. Always 0.
+extern "C" KWPW_EXPORT int kwpw_unload();
+
+// Handles: callers only name them.
+struct kwpw_document;
+struct kwpw_page;
+struct kwpw_annot;
+struct kwpw_block;
+struct kwpw_object;
+struct kwpw_text;
+struct kwpw_char;
+struct kwpw_hit;
+struct kwpw_pixmap;
+struct kwpw_actions;
+struct kwpw_attachment;
+struct kwpw_highlight;
+struct kwpw_image_entry;
+struct kwpw_resource_list;
+struct kwpw_template;
+struct kwpw_field;
+struct kwpw_zip;
+struct kwpw_font;
+struct kwpw_sign;
+struct kwpw_stamp;
+struct kwpw_outline;
+typedef kwpw_outline kwpw_bookmark;
+typedef kwpw_outline kwpw_customtag;
+struct ofd_sign_interface;
+
+typedef int kwpw_result;
+
+const kwpw_result KWPW_OK = 0;
+const kwpw_result KWPW_FAILED = kwpw_result(0x80000001);
+const kwpw_result KWPW_NO_MEMORY = kwpw_result(0x80000002);
+const kwpw_result KWPW_BAD_ARGUMENT = kwpw_result(0x80000003);
+const kwpw_result KWPW_NOT_PROVIDED = kwpw_result(0x80000004);
+const kwpw_result KWPW_NEEDS_REPAIR = kwpw_result(0x80000005);
+const kwpw_result KWPW_OPEN_FAILED = kwpw_result(0x80001001);
+const kwpw_result KWPW_NO_DOCUMENT = kwpw_result(0x80001002);
+const kwpw_result KWPW_EMPTY_DOCUMENT = kwpw_result(0x80001003);
+const kwpw_result KWPW_ENCRYPTED = kwpw_result(0x80001004);
+const kwpw_result KWPW_NO_WRITER = kwpw_result(0x80001005);
+const kwpw_result KWPW_CONVERT_FAILED = kwpw_result(0x80001006);
+const kwpw_result KWPW_IN_USE = kwpw_result(0x80001007);
+const kwpw_result KWPW_TRY_LATER = kwpw_result(0x8000100b);
+const kwpw_result KWPW_NO_PASSWORD = kwpw_result(0x8000100d);
+const kwpw_result KWPW_WRONG_PASSWORD = kwpw_result(0x8000100e);
+const kwpw_result KWPW_NO_VERIFY = kwpw_result(0x80002001);
+const kwpw_result KWPW_SIGN_FAILED = kwpw_result(0x80002004);
+const kwpw_result KWPW_SIGN_REFUSED = kwpw_result(0x80002005);
+const kwpw_result KWPW_NO_SIGNED_VALUE = kwpw_result(0x80002006);
+const kwpw_result KWPW_NAME_EXISTS = kwpw_result(0x80004002);
+
+typedef void (*kwpw_log_fn)(const char *format, ...);
+// One XML entry of a package; root is its root element's name when that is an OFD one, else null.
+// An answer above 0 means that the entry fails.
+typedef int (*kwpw_schema_fn)(const char *data, int length, const char *root, const char *entry, void *user);
+
+struct kwpw_library {
+    char version[100]; // callers read no other field
+    char font_folder[260];
+    int spare;
+    void *context;
+    int option_a, option_b, option_c;
+    void *lock_array;
+    char subset_tool[260];
+    char temp_folder[260];
+    void *locks;
+    void *crash_handler;
+};
+
+struct kwpw_print_device { // filled by the caller over its printer
+    int xdpi, ydpi;
+    int sheet_width, sheet_height; // whole sheet, device dots
+    int offset_x, offset_y;        // edge that cannot be printed on
+    void *user;
+    // pixels as pixmap_get_components and pixmap_get_samples give them, top left corner at x, y of the
+    // sheet; 0 done
+    int (*draw_image)(void *user, int x, int y, int width, int height, int components, const unsigned char *samples);
+};
+
+struct kwpw_ops {
+#define KWPW_OP(slot, name, result, arguments) result(*name) arguments;
+#define KWPW_GAP(slot, answer) kwpw_result (*gap_##slot)();
+#include "engine/table/kwpw_ops.def"
+#undef KWPW_OP
+#undef KWPW_GAP
+};
+
+#define KWPW_OP(slot, name, result, arguments) \
+    static_assert(offsetof(kwpw_ops, name) == (slot) * sizeof(void *), #name " is in the wrong slot");
+#define KWPW_GAP(slot, answer) KWPW_OP(slot, gap_##slot, , )
+#include "engine/table/kwpw_ops.def"
+#undef KWPW_OP
+#undef KWPW_GAP
+static_assert(sizeof(kwpw_ops) == 612 * sizeof(void *), "612 slots");
+
+#endif

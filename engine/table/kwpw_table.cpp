@@ -1,0 +1,58 @@
+// Makes and frees the table of operations, each under the lock of the document that its first argument
+// belongs to.
+#include "engine/table/handles.h"
+
+#include <mutex>
+
+namespace {
+
+// Operations that must not wait: the first ends the lock, the others reach a drawing that runs.
+constexpr bool needsNoLock(const char *name)
+{
+    const std::string_view operation(name);
+    return operation == "close_document" || operation == "page_set_cookie" || operation == "page_get_cookie";
+}
+
+template <class T> auto ownerOf(T handle, int) -> decltype(kwpw_owner(handle)) { return kwpw_owner(handle); }
+template <class T> kwpw_document *ownerOf(T, long) { return nullptr; }
+kwpw_document *firstOwner() { return nullptr; }
+template <class First, class... Rest> kwpw_document *firstOwner(First first, Rest...) { return ownerOf(first, 0); }
+
+template <auto operation> struct kwpw_locked;
+template <class Result, class... Arguments, Result (*operation)(Arguments...)> struct kwpw_locked<operation> {
+    static Result call(Arguments... arguments)
+    {
+        kwpw_lock lock(firstOwner(arguments...));
+        return operation(arguments...);
+    }
+};
+
+std::mutex tableMutex;
+kwpw_ops *table;
+
+} // namespace
+
+int kwpw_load(kwpw_ops **out)
+{
+    std::lock_guard<std::mutex> guard(tableMutex);
+    if (!table) {
+        table = new kwpw_ops;
+#define KWPW_OP(slot, name, result, arguments) \
+    table->name = needsNoLock(#name) ? kwpw_##name : kwpw_locked<kwpw_##name>::call;
+#define KWPW_GAP(slot, answer) table->gap_##slot = []() -> kwpw_result { return answer; };
+#include "engine/table/kwpw_ops.def"
+#undef KWPW_OP
+#undef KWPW_GAP
+    }
+    if (out)
+        *out = table;
+    return 0;
+}
+
+int kwpw_unload()
+{
+    std::lock_guard<std::mutex> guard(tableMutex);
+    delete table;
+    table = nullptr;
+    return 0;
+}
