@@ -91,23 +91,23 @@ struct fixpage {
     std::string path;   // of its Content.xml
     std::string folder; // with its last "/"
     int id = 0;
-    int number = 0; // from 1; always its place in ofd_document::pages + 1
+    int number = 0; // from 1: its place in ofd_document::pages + 1; 0 once the page was deleted
     bool completed = false;
     ofd_box boxes[4];
     bool has_rotation = false, has_actions = false;
     float rotation = 0;
-    fz_matrix matrix = fz_identity;
+    fz_matrix matrix = fz_identity; // mm of the page to mm of the page as shown, with its corner at 0, 0
     ofd_page *loaded = nullptr;
 };
 
 // A loaded page. MuPDF's record comes first, so it is an fz_page, too.
 struct ofd_page {
     fz_page super;
-    ofd_document *doc; // kept by super
-    fixpage *fix;
-    bool encrypted;     // loaded while its content could not be read
-    bool body_hidden;   // draws templates and annotations only
-    bool content_stale; // the recorded drawing no longer fits
+    ofd_document *doc;                  // kept by super
+    fixpage *fix;                       // never null, also after the page was deleted
+    bool encrypted;                     // loaded while its content could not be read
+    bool body_hidden;                   // draws templates and annotations only
+    bool content_stale;                 // the recorded drawing no longer fits
     std::vector<std::string> resources; // PageRes files
     std::string annotation_path;
     std::vector<ofd_annot *> annots;
@@ -137,11 +137,13 @@ struct ofd_document {
     std::vector<pagewell *> bodies;
     pagewell *active;
     std::vector<fixpage *> pages; // of the active body
-    int max_unit_id;              // the next free object ID
+    int max_unit_id;              // the next free object ID; ofd_take_unit_id gives new ones
+    bool unit_ids_checked;        // no resource has a higher one
     int default_colorspace;       // -1: none
     std::vector<ofd_template_page> background_templates, foreground_templates;
 
-    std::vector<ofd_entry *> entries; // the cached parts in order of arrival
+    std::unordered_map<std::string, int> folded_names; // of the archive, in lower case: read/paths.cpp
+    std::vector<ofd_entry *> entries;                  // the cached parts in order of arrival
     std::unordered_map<std::string, ofd_entry *> entry_index;
 
     ofd_encryption *encryption;

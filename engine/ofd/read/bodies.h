@@ -1,0 +1,24 @@
+// The documents inside a package (DocBody) and their versions.
+#ifndef ENGINE_OFD_READ_BODIES_H
+#define ENGINE_OFD_READ_BODIES_H
+
+#include "engine/ofd/document.h"
+
+void ofd_parse_ofd_xml(fz_context *ctx, ofd_document *doc, ofd_xml *root); // raises on a malformed one
+void ofd_parse(fz_context *ctx, ofd_document *doc);                        // reads the active body
+
+// The active body's DocBody in a tree of OFD.xml, or null.
+ofd_xml *ofd_get_doc_body(fz_context *ctx, ofd_document *doc, ofd_xml *root);
+int ofd_is_multi_doc(ofd_document *doc);
+
+// Indexes of bodies count from 0.
+int ofd_count_doc_bodies(ofd_document *doc);
+int set_active_doc(
+    fz_context *ctx, ofd_document *doc, int index); // 0 also past the end, which changes nothing
+int get_doc_versions(fz_context *ctx, ofd_document *doc, int index, int **out); // a new array (fz_malloc)
+int get_doc_default_version(ofd_document *doc, int index);
+// Chosen by its Index; set_active_doc makes it effective.
+int set_active_version(ofd_document *doc, int index, int version);
+char *get_multi_doc_title(fz_context *ctx, ofd_document *doc, int index); // new text (fz_malloc), or null
+
+#endif

@@ -1,0 +1,28 @@
+// Opening, creating and releasing an OFD package.
+#ifndef ENGINE_OFD_READ_DOCUMENT_H
+#define ENGINE_OFD_READ_DOCUMENT_H
+
+#include "engine/ofd/document.h"
+
+// Openers answer a new reference (drop it with fz_drop_document) or raise.
+// A name that contains "/OFD.xml" opens the folder before it.
+ofd_document *ofd_open_document(fz_context *ctx, const char *file);
+ofd_document *ofd_open_document_from_folder(fz_context *ctx, const char *folder);
+// progressive: the stream is still being filled; the package is read by ofd_load_package later.
+ofd_document *ofd_open_document_with_stream(fz_context *ctx, fz_stream *stream, int progressive);
+// A new package in memory with one empty page of that size in points, A4 when null or empty.
+ofd_document *ofd_new_document(fz_context *ctx, const fz_rect *page);
+
+// Reads OFD.xml and activates the first body. A protected package stays without bodies.
+void ofd_load_package(fz_context *ctx, ofd_document *doc);
+// 100 for a stream that begins as a zip file, perhaps after other bytes; the stream is at its start again.
+int ofd_recognize_content(fz_context *ctx, fz_stream *stream);
+
+enum { ARCHIVE_FROM_FILE = 1, ARCHIVE_FROM_STREAM = 2 };
+// Goes on with the package saved in that file (source: const char *) or stream (fz_stream *).
+int ofd_reset_archive(fz_context *ctx, ofd_document *doc, int kind, const void *source);
+
+int ofd_count_pages(fz_context *ctx, ofd_document *doc);
+int ofd_lookup_metadata(fz_context *ctx, ofd_document *doc, const char *key, char *out, int size);
+
+#endif

@@ -1,0 +1,26 @@
+// Document.xml: common data, the list of pages and the places of the body's other parts.
+#ifndef ENGINE_OFD_READ_DOCUMENT_XML_H
+#define ENGINE_OFD_READ_DOCUMENT_XML_H
+
+#include "engine/ofd/document.h"
+
+void ofd_parse_document_xml(fz_context *ctx, ofd_document *doc, ofd_xml *root, pagewell *body);
+
+// The active body's Document.xml, kept in the cache; the caller drops the entry. Null when missing.
+ofd_entry *ofd_read_document_xml(fz_context *ctx, ofd_document *doc);
+
+// A new object ID. The resource files are looked through for higher ones before the first is given.
+int ofd_take_unit_id(fz_context *ctx, ofd_document *doc);
+int ofd_update_max_unit_id(fz_context *ctx, ofd_document *doc); // writes MaxUnitID back into Document.xml
+int ofd_max_res_id(fz_context *ctx, ofd_document *doc, const char *path);
+
+int ofd_get_background_templates(fz_context *ctx, ofd_document *doc, int **ids); // a new array (fz_malloc)
+int ofd_get_foreground_templates(fz_context *ctx, ofd_document *doc, int **ids);
+int ofd_set_template_hidden(ofd_document *doc, int id, int hidden);
+// The new template's ID, or minus the error code.
+int ofd_document_add_template_node(
+    fz_context *ctx, ofd_document *doc, ofd_entry *entry, const char *location, const char *z_order);
+int ofd_set_annotations_node(fz_context *ctx, ofd_xml *root, const char *path);
+int ofd_add_public_res_node(fz_context *ctx, ofd_entry *entry, const char *path);
+
+#endif

@@ -1,0 +1,41 @@
+// Boxes of pages and documents, and the step between millimetres and device units.
+#ifndef ENGINE_OFD_READ_GEOMETRY_H
+#define ENGINE_OFD_READ_GEOMETRY_H
+
+#include "engine/ofd/document.h"
+
+inline float ofd_mm_to_px(const ofd_document *doc, float mm) { return mm * doc->dpi / 25.4f; }
+inline float ofd_px_to_mm(const ofd_document *doc, float px) { return px * 25.4f / doc->dpi; }
+fz_rect ofd_rect_mm_to_px(const ofd_document *doc, fz_rect rect);
+fz_rect ofd_rect_px_to_mm(const ofd_document *doc, fz_rect rect);
+
+inline fz_rect ofd_box_rect(const ofd_box &box)
+{
+    return fz_make_rect(box.x, box.y, box.x + box.w, box.y + box.h);
+}
+bool ofd_box_is_empty(const ofd_box &box);
+
+// Up to count numbers, between blanks or commas; answers how many there were. No number is infinite or NaN.
+int ofd_parse_numbers(const char *text, float *numbers, int count);
+// "x y w h"; what is missing is 0 0 1 1. Without text an empty box.
+ofd_box ofd_parse_box(const char *text);
+
+// The box of a page (number from 1), or the document's default box when number is 0 or less, in millimetres.
+// An empty box takes the document's default, then the PhysicalBox; the document's takes the first page's.
+// 0, or OFD_ERROR_ARGUMENT for an unknown kind.
+int ofd_get_page_box(fz_context *ctx, ofd_document *doc, int kind, int number, ofd_box *out);
+// Writes the box into the page's Area, or with a number of 0 or less into the document's PageArea.
+int ofd_write_page_area(fz_context *ctx, ofd_document *doc, int kind, int number, const ofd_box &box);
+
+float ofd_get_page_rotation(fz_context *ctx, ofd_document *doc, int number);
+// 0 also for a page that does not exist.
+int ofd_set_page_rotation(fz_context *ctx, ofd_document *doc, int number, float degrees);
+// Turns a rectangle (mm) of the page to the page as it is shown; 2 when there is no such page.
+int ofd_transform_page_rect(fz_context *ctx, ofd_document *doc, int number, fz_rect *rect);
+
+// Size in device units of a width by height rectangle after scaling and turning it.
+void ofd_rotated_extent(float width, float height, float scale, float degrees, float *dx, float *dy);
+// 1 when a page has a watermark annotation.
+int ofd_has_watermark(fz_context *ctx, ofd_document *doc);
+
+#endif

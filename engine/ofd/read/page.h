@@ -1,0 +1,32 @@
+// Pages: from a descriptor to a loaded page.
+#ifndef ENGINE_OFD_READ_PAGE_H
+#define ENGINE_OFD_READ_PAGE_H
+
+#include "engine/ofd/document.h"
+
+// The page at that place (from 0) with a new reference, or null past the last page. While it is loaded,
+// loading it again gives the same page. Raises when its content is no page, or has not arrived yet.
+ofd_page *ofd_load_page(fz_context *ctx, ofd_document *doc, int index);
+// Reads what a descriptor says of a page's boxes and rotation, once. Never raises for a missing Content.xml.
+void ofd_complete_page(fz_context *ctx, ofd_document *doc, fixpage *fix);
+// The page's Content.xml; the caller drops the entry. Null when missing.
+ofd_entry *ofd_read_page_content(fz_context *ctx, ofd_page *page);
+void ofd_set_page_matrix(ofd_document *doc, fixpage *fix); // from its rotation and PhysicalBox
+void ofd_drop_fixpage(fixpage *fix);
+
+fixpage *ofd_find_page(ofd_document *doc, int number);  // from 1; null when there is none
+int ofd_page_number_from_id(ofd_document *doc, int id); // 0 when none
+int ofd_page_id_from_number(ofd_document *doc, int number);
+
+fz_rect ofd_bound_page(fz_context *ctx, fz_page *page);
+void ofd_page_box(ofd_page *page, int kind, fz_rect *out);  // in device units
+int ofd_reload_page_paths(fz_context *ctx, ofd_page *page); // resource files, annotation file and annotations
+
+// Drawing (run/). Both are the callbacks of fz_page.
+void ofd_run_page_contents(fz_context *ctx, fz_page *page, fz_device *dev, fz_matrix ctm, fz_cookie *cookie);
+void ofd_run_page_annots(fz_context *ctx, fz_page *page, fz_device *dev, fz_matrix ctm, fz_cookie *cookie);
+// Fills and frees page->annots from page->annotation_path.
+void ofd_load_page_annots(fz_context *ctx, ofd_page *page);
+void ofd_drop_page_annots(fz_context *ctx, ofd_page *page);
+
+#endif

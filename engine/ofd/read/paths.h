@@ -1,0 +1,28 @@
+// Names of package parts. A part's path begins with "/" and uses no other separator.
+#ifndef ENGINE_OFD_READ_PATHS_H
+#define ENGINE_OFD_READ_PATHS_H
+
+#include "engine/ofd/document.h"
+
+// Removes ".", ".." with the segment before it and doubled or trailing "/"; "\" counts as "/". A path that
+// begins with "/" never leaves the package; an empty result is ".".
+std::string ofd_clean_path(const std::string &path);
+// A location written in a part of that folder, as a cleaned path of the package.
+std::string ofd_resolve_path(const std::string &folder, const char *location);
+std::string ofd_path_folder(const std::string &path); // with its last "/"
+
+// Whether the package has the part, changed and protected parts included.
+bool ofd_has_part(fz_context *ctx, ofd_document *doc, const std::string &path);
+// The path under which the package has the part: programs write names in other letter case than the
+// file's. The path itself when there is no such part.
+std::string ofd_find_part(fz_context *ctx, ofd_document *doc, const std::string &path);
+// Both at once: what nearly every reader of a location wants.
+std::string ofd_part_path(
+    fz_context *ctx, ofd_document *doc, const std::string &folder, const char *location);
+
+// "/Doc_0/Annots/Annotations.xml", or "" when the document has none.
+std::string ofd_get_annotations_path(fz_context *ctx, ofd_document *doc);
+// The annotation file of a page, or "".
+std::string ofd_page_get_annot_path(fz_context *ctx, ofd_document *doc, const fixpage *fix);
+
+#endif
