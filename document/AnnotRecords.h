@@ -1,0 +1,82 @@
+// Kinds and records of annotations.
+#ifndef DOCUMENT_ANNOTRECORDS_H
+#define DOCUMENT_ANNOTRECORDS_H
+
+#include <QColor>
+#include <QMetaType>
+#include <QPixmap>
+#include <QRectF>
+#include <QString>
+#include <QStringList>
+
+// As tool panels and signals number them; the engine has its own numbers.
+enum enAnnotType {
+    AnnotPen = 0,
+    AnnotRectangle = 1,
+    AnnotPrintMask = 2,   // only in print
+    AnnotDisplayMask = 3, // only on the screen
+    AnnotEllipse = 4,
+    AnnotLine = 5,
+    AnnotArrow = 6,
+    AnnotTextBox = 7,
+    AnnotNoteBox = 8, // with a leader line
+    AnnotPolygon = 9,
+    AnnotPolyline = 10,
+    AnnotTablet = 11,
+    AnnotCloud = 12,
+    AnnotHighlight = 13,
+    AnnotUnderline = 14,
+    AnnotSquiggly = 15,
+    AnnotStrikeout = 16,
+    AnnotLink = 17,
+    AnnotIncreaseSpace = 18, // 18 to 27 are the revision marks
+    AnnotReduceSpace = 19,
+    AnnotMoveBack = 20,
+    AnnotMoveForward = 21,
+    AnnotCorrection = 22,
+    AnnotDeletion = 23,
+    AnnotInsertion = 24,
+    AnnotReplacement = 25,
+    AnnotMovedOut = 26,
+    AnnotMovedIn = 27,
+    AnnotPreSeal = 28,
+    AnnotChapter = 29, // date stamp
+    AnnotAffix = 30,   // name stamp
+    AnnotStamp = 31,   // rubber stamp
+    AnnotKeywordMask = 32,
+    AnnotPrintArea = 33, // never in the document
+    AnnotNone = 34,      // none, or any other
+};
+Q_DECLARE_METATYPE(enAnnotType)
+
+struct stAnnotParam { // the tool panel's settings; new annotations take their style from it
+    int type = 0;     // enAnnotType
+    QString creator;
+    QStringList contents; // lines of a text or note box
+    QColor textcolor{ 255, 0, 0 }, textbkcolor{ 234, 234, 234 };
+    QString fontname = QStringLiteral("宋体");
+    int fontsize = 10; // points
+    bool bold = false, italic = false, serif = false;
+    int linewidth = 2;
+    int transper = 0;          // opacity in percent, as shown; the alpha of color is what counts
+    QColor color{ 255, 0, 0 }; // stroke
+};
+
+struct stAnnotProp { // one annotation of a page
+    QString creator, remark;
+    QString modified; // "yyyy-MM-dd hh:mm:ss", local time
+    QString typeName;
+    int page = 0;
+    bool visible = true;    // on the screen; not what the document says
+    void *handle = nullptr; // null: no annotation
+    int annotType = 0;
+    QRectF rect;
+};
+
+struct PreSealPlacement {
+    QPixmap picture;
+    QString id, name;
+    int heightMM = 0, widthMM = 0;
+};
+
+#endif

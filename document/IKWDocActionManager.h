@@ -1,0 +1,26 @@
+#ifndef DOCUMENT_IKWDOCACTIONMANAGER_H
+#define DOCUMENT_IKWDOCACTIONMANAGER_H
+
+#include "base/KWExport.h"
+#include "document/DocumentRecords.h"
+#include <QObject>
+
+class IKWDocOutline;
+
+// What happens when the user clicks, or opens the document or a page. Reading actions writes no file.
+class KW_EXPORT IKWDocActionManager : public QObject {
+    Q_OBJECT
+public:
+    explicit IKWDocActionManager(QObject *parent)
+        : QObject(parent)
+    {
+    }
+
+    virtual bool hasAction(double x, double y, int page) = 0;
+    virtual QList<stActionInfo> getAction(double x, double y, int page) = 0;
+    virtual QList<stActionInfo> getDocOpenAction() = 0;
+    virtual QList<stActionInfo> getPageOpenAction(int page) = 0;
+    virtual QList<stActionInfo> getOulineAction(IKWDocOutline *outline) = 0;
+};
+
+#endif

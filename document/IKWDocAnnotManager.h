@@ -1,0 +1,87 @@
+#ifndef DOCUMENT_IKWDOCANNOTMANAGER_H
+#define DOCUMENT_IKWDOCANNOTMANAGER_H
+
+#include "base/KWExport.h"
+#include "document/AnnotRecords.h"
+#include "document/DocumentRecords.h"
+#include <QMap>
+#include <QObject>
+#include <QPixmap>
+#include <QPoint>
+#include <QVariant>
+
+// The annotations of a document. A handle lives until its annotation or page is deleted or the document
+// closed.
+class KW_EXPORT IKWDocAnnotManager : public QObject {
+    Q_OBJECT
+public:
+    explicit IKWDocAnnotManager(QObject *parent)
+        : QObject(parent)
+    {
+    }
+
+    // kind and style come from annotStyle()
+    virtual bool addAnnotation(const QVector<QPoint> &points, int page) = 0;
+    // the target of a moved-out text; false beside text
+    virtual bool addMoveInRevise(void *markup, int x, int y, int page) = 0;
+    // markupKind: 0 highlight, 1 underline, 2 squiggly, 3 strike-out, 4 correction, 5 deletion, 6
+    // replacement, 7 moved out. The first annotation made, null when none.
+    virtual void *addHighLightAnnot(const stTextChars &selection, int markupKind) = 0;
+    virtual bool addMaskAnnot(int page, const QRectF &rect, int maskKind) = 0;
+    // 0: all pages; leaves revisions, read-only and signed ones; 1 when any went
+    virtual int deleteAnnots(int page) = 0;
+    virtual bool deleteAnnot(void *handle) = 0;
+    virtual bool deleteAnnot(double x, double y, int page) = 0;
+    virtual int deleteRevise(int page) = 0; // 0: all pages
+    // neither read-only nor invisible ones
+    virtual bool annotInfoAt(double x, double y, int page, stAnnotProp *info) = 0;
+    virtual bool addHandwritingImage(const QPixmap &image, const QRectF &rect, int page) = 0;
+    // "M x y " and "B x y x y x y "
+    virtual bool addWacom(const QString &path, const QRectF &rect, int page) = 0;
+    // keeps the pointer: put the old one back before freeing yours
+    virtual void setAnnotStyle(stAnnotParam *style) = 0;
+    virtual stAnnotParam *annotStyle() = 0;
+    // also invisible and read-only ones
+    virtual void *annotAt(double x, double y, int page, QRectF *rect, int *annotType) = 0;
+    virtual QString getAnnotParam(void *handle, const QString &name) = 0;
+    // alone marks nothing changed
+    virtual bool setAnnotParam(void *handle, const QString &name, const QString &value) = 0;
+    // 0 line width, 1 fill, 2 stroke colour, 3 opacity (0 to 255), 4 font, 5 text colour, 6 remark, 7
+    // creator, 8 last change, 9 kind, 10 rectangle, 11 visible, 12 page, 13 text
+    virtual QVariant getAnnotProperty(void *handle, int property) = 0;
+    virtual bool setAnnotProperty(void *handle, int property, const QVariant &value) = 0;
+    // a rectangle from first and last point
+    virtual bool modifyAnnotPos(void *handle, const QVector<QPointF> &points, int page) = 0;
+    virtual void loadAllAnnot() = 0; // fills the list of annotCount and annotInfo
+    virtual int annotCount() = 0;
+    virtual QList<stAnnotProp> loadAnnot(int page) = 0;
+    virtual stAnnotProp annotInfo(int index) = 0;
+    virtual stAnnotProp getAnnotInfoById(int page, int id) = 0;
+    virtual bool setAnnotVisable(void *handle, bool visible) = 0; // on the screen only, never saved
+    virtual bool setAnnotRemark(void *handle, const QString &remark) = 0;
+    // 0 page, 1 address, 2 sound, 3 movie, 4 attachment
+    virtual bool addLinkAnnot(
+        const QVector<QPoint> &points, int page, int linkKind, const QString &target, const QString &resource)
+        = 0;
+    virtual void *addChapterAnnot(QPoint topLeft, int page, const QPixmap &picture) = 0;
+    virtual bool addPreSealAnnot(
+        QPoint topLeft, int page, const PreSealPlacement &seal, int width, int height)
+        = 0;
+    virtual void *addStampAnnot(QPoint topLeft, int page, const QPixmap &picture, int width, int height) = 0;
+    virtual QString sealIdAt(double x, double y, int page) = 0;
+    virtual bool addAffixAnnot(QPoint topLeft, int page, const QPixmap &picture, int width, int height) = 0;
+    // Print areas live in memory only.
+    virtual void addPrintArea(int page, const QRectF &rect) = 0;
+    virtual QList<QRectF> printAreas(int page) = 0;
+    virtual QMap<int, QList<QRectF>> allPrintAreas() = 0;
+    virtual void clearPrintAreas() = 0;
+    virtual int printAreaAt(int page, QPointF point) = 0; // index or -1
+    virtual void removePrintArea(int index) = 0;
+
+signals:
+    void deleteAnnotSuccess(int page);
+    void addAnnotSuccess(int page, int annotType);
+    void annotChanged(int page, int annotType);
+};
+
+#endif

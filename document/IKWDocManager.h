@@ -1,0 +1,64 @@
+#ifndef DOCUMENT_IKWDOCMANAGER_H
+#define DOCUMENT_IKWDOCMANAGER_H
+
+#include "base/KWExport.h"
+#include <QObject>
+#include <QSizeF>
+#include <QStringList>
+
+class IKWDocComplianceCheck_Ofd;
+class IKWDocument;
+class IKWGlobalManager;
+class IKWHttpFile;
+
+// Opens, creates and closes documents, and works from file to file. The operations from convertToOfd on may
+// be called on any thread. Page lists are "1,3,5-8"; empty or beginning with "*" means all.
+class KW_EXPORT IKWDocManager : public QObject {
+    Q_OBJECT
+public:
+    explicit IKWDocManager(QObject *parent)
+        : QObject(parent)
+    {
+    }
+
+    virtual IKWDocument *findDocument(const QString &name) = 0;
+    // result: 6 open, 5 encrypted, 0 unknown or damaged, 1 nothing came from the address, 2 the download has
+    // no file name, 3 cannot be loaded, 4 no such file. Null is allowed.
+    virtual IKWDocument *open(const QString &name, int *result) = 0;
+    virtual IKWDocument *openByStream(const QString &name, const QByteArray &data, int *result) = 0;
+    virtual IKWDocument *newDocument(int kind, QSizeF pageSizeMM) = 0; // 0 OFD or 4 PDF, with one blank page
+    virtual IKWHttpFile *createHttpFile(QObject *parent) = 0;
+    virtual IKWDocComplianceCheck_Ofd *createComplianceCheck(QObject *parent) = 0;
+    virtual void close(IKWDocument *document) = 0;
+    virtual QString engineVersion() = 0;
+
+    virtual bool convertToOfd(const QString &source, const QString &target, const QString &pages) = 0;
+    virtual bool checkDocument(const QString &path) = 0; // opens and holds forms
+    virtual bool OFD2PDF(
+        const QString &source, const QString &target, int embedFonts, const QString &pages, float dpi)
+        = 0;
+    // 0 done, 1 failed, 2 the source is encrypted
+    virtual int documentConvert(const QString &source, const QString &target, const QString &sourceSuffix,
+        const QString &targetSuffix, int embedFonts, const QString &pages, float dpi)
+        = 0;
+    // one document of all pages
+    virtual bool docConvertFromMutilFile(
+        const QString &target, const QString &sourceKind, const QStringList &sources)
+        = 0;
+    // negative position: at the end
+    virtual bool combineOfd(const QString &source, const QString &target, const QString &pages, int position)
+        = 0;
+    virtual bool converToGraySeal(const QString &source, const QString &target) = 0;
+    virtual bool exportImageResources(const QString &path, const QString &folder, const QString &pages) = 0;
+    virtual int filePageCount(const QString &path) = 0;
+    virtual bool documentSplit(
+        const QString &source, const QString &target, const QString &sourceSuffix, const QString &pages)
+        = 0;
+};
+
+// Makes the one manager on first use; always 0.
+extern "C" KW_EXPORT int KW_CreateDocInstane(void **out, IKWGlobalManager *global);
+// Closes all documents and unloads the engine; always 0.
+extern "C" KW_EXPORT int KW_DestroyDocInstane(void *);
+
+#endif

@@ -1,0 +1,51 @@
+#ifndef DOCUMENT_IKWDOCOBJECTMANAGER_H
+#define DOCUMENT_IKWDOCOBJECTMANAGER_H
+
+#include "base/KWExport.h"
+#include "document/DocumentRecords.h"
+#include <QObject>
+#include <QPoint>
+#include <QVariant>
+
+// The objects on a page. One is named by page and index, or by a handle that lives until the page's next
+// edit.
+class KW_EXPORT IKWDocObjectManager : public QObject {
+    Q_OBJECT
+public:
+    explicit IKWDocObjectManager(QObject *parent)
+        : QObject(parent)
+    {
+    }
+
+    virtual int objectCount(int page) = 0;
+    // an empty one; text comes with addText
+    virtual bool addTextObject(const QVector<QPoint> &points, int page, const QList<stTextObjectInfo> &texts)
+        = 0;
+    // scaled down to fit the page
+    virtual bool addImage(QPoint position, int page, const QString &imagePath, int width, int height) = 0;
+    virtual void *objectAt(int page, double x, double y) = 0;
+    // 38 line, 39 rectangle, 40 circle; the new ID or -1
+    virtual int addShape(const QVector<QPoint> &points, int page, int shape) = 0;
+    virtual void *firstChild(int page, int index) = 0;
+    // 0 line width, 1 fill and 2 stroke colour, 3 opacity, 4 type, 5 bounds, 7 stacking (write only), 8
+    // rotation (writing turns by the value), 9 dash
+    virtual QVariant objectProperty(void *object, int code) = 0;
+    virtual bool setObjectProperty(void *object, int code, const QVariant &value) = 0;
+    virtual bool mirrorObject(int page, int index, int vertical) = 0;
+    virtual bool replaceImage(void *object, int page, const QString &imagePath, int width, int height) = 0;
+    virtual QRectF objectRect(int page, int index) = 0; // (10, 10, 20, 20) when it has no bounds
+    // moves by offset.topLeft(); 0 on success
+    virtual int moveObject(int page, int index, const QRectF &offset) = 0;
+    virtual int objectType(int page, int index) = 0; // 0 text, 1 image, 2 path, 3 other or none
+    virtual bool setObjectVisible(int page, int index, bool visible) = 0; // written to the document
+    virtual bool clearObject(int page, int index) = 0;
+    virtual bool deleteObject(void *object) = 0;
+    virtual bool addText(int page, const stTextObjectInfo &info) = 0;
+    // an empty list clears it
+    virtual bool replaceText(int page, int index, const QList<stTextObjectInfo> &texts) = 0;
+    virtual QList<stTextObjectInfo> textObjects(int page, int index) = 0; // runs of one format, in order
+    // crops to the rectangle
+    virtual bool addCoverRect(void *object, int left, int top, int right, int bottom) = 0;
+};
+
+#endif

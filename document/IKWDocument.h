@@ -1,0 +1,173 @@
+#ifndef DOCUMENT_IKWDOCUMENT_H
+#define DOCUMENT_IKWDOCUMENT_H
+
+#include "base/KWExport.h"
+#include "document/DocumentRecords.h"
+#include <QDateTime>
+#include <QImage>
+#include <QObject>
+#include <QSize>
+#include <QStringList>
+#include <QVariant>
+
+class IKWDocActionManager;
+class IKWDocAnnotManager;
+class IKWDocAttachedManager;
+class IKWDocBookmarkManager;
+class IKWDocCustomTagManager;
+class IKWDocEncryptManager;
+class IKWDocFormManager;
+class IKWDocObjectManager;
+class IKWDocOutlineManager;
+class IKWDocSignatureManager;
+class IKWDocTextManager;
+class IKWDocWatermarkManager;
+
+// An open document. Coordinates are pixels of the unzoomed, unrotated page at 96 dpi unless a name ends in
+// MM; pages count from 1. Without an open document every operation answers false, 0, empty or null.
+class KW_EXPORT IKWDocument : public QObject {
+    Q_OBJECT
+public:
+    explicit IKWDocument(QObject *parent)
+        : QObject(parent)
+    {
+    }
+
+    // The file.
+    virtual bool openLocalFile(const QString &path) = 0;
+    // the bytes follow through urlAppendData
+    virtual bool openCloudFile(const QString &url, const QString &fileName) = 0;
+    virtual void close() = 0;
+    virtual QString cloudFileName() = 0; // name of a file that came from an address or a stream, else empty
+    virtual QString filePath() = 0;      // what it was opened under, an address with its query
+    virtual QString localFilePath() = 0; // the file it lives in
+    virtual QByteArray urlContent() = 0; // the whole file as it stands now, edits included
+    // names a document that has no file yet; empty path: unchanged
+    virtual bool setTemporaryName(const QString &name, const QString &path) = 0;
+    virtual bool isTemporary() = 0;
+    virtual int docType() = 0; // 0 to 3 OFD, 4 PDF, 5 to 9 images, 10 unknown
+    virtual bool save() = 0;
+    // an http address uploads
+    virtual bool saveAs(const QString &path, bool embedFonts, bool switchToPath) = 0;
+    virtual void setDocumentReadOnly(bool on) = 0;
+    virtual bool uploadFile(const QString &url, const QString &fileName) = 0;
+    virtual QString uploadFileWithResponse(const QString &url) = 0;
+    virtual QString lastError() = 0; // why the last save failed
+    virtual bool isModified() = 0;
+    virtual void changeDocStatus(bool modified) = 0;
+    virtual bool isCloudFile() = 0;
+    virtual bool isDownloadCloudFileFinished() = 0; // true for local files
+
+    // Pages.
+    virtual int pageCount() = 0;
+    virtual QSize pageSize(int page) = 0;
+    virtual QSizeF pagePhysicalSize(int page) = 0;    // mm
+    virtual QRect getPageBox(int page, int kind) = 0; // 0 physical, 1 application, 2 bleed, 3 content
+    virtual QSize getDocPhysicalSize() = 0;           // the document's default page size
+    virtual int pageFlag(int page) = 0;               // 1 while the page is protected and not yet opened
+    // at the document's zoom and rotation; empty area: the whole page
+    virtual QImage getPageImage(int page, const QRectF &area) = 0;
+    virtual QImage getThumbnail(int page, float zoom) = 0;
+    virtual QImage printPage(int page, const KWPrintPageParams &params) = 0;
+    virtual float scale() = 0;
+    virtual int rotation() = 0;
+    virtual void setScale(float zoom) = 0;
+    virtual void setRotate(int degrees, const QString &pages) = 0; // turns the pages in the document
+    virtual void setRotate(int degrees) = 0;                       // turns the view
+    // the text stands on hidden pages
+    virtual bool visiblePages(const QString &pages, bool visible, const QString &prohibitText) = 0;
+    virtual QVector<int> parsePageDesc(const QString &pages) = 0; // "all", "odd", "even" or "1,3,5-8"
+    virtual double pxConvertToMM(double px) = 0;
+    virtual double mmConvertToPx(double mm) = 0;
+    virtual bool deletePage(int page) = 0;
+    virtual bool insertPage(int position, const QString &file, const QString &pages, QSizeF unused) = 0;
+    virtual bool insertPage(int position, QSizeF sizeMM) = 0; // a blank page
+    virtual bool movePage(int from, int to) = 0;
+    virtual bool copyPage(int from, int to) = 0;
+    // margins: left, top, right, bottom; all -1 keeps them
+    virtual bool clipPage(int page, const QRectF &margins, QSizeF size) = 0;
+    virtual bool exportToFile(const QString &path, const QString &pages) = 0; // the suffix names the format
+    virtual int pageNoToId(int page) = 0;
+    virtual int pageIdToNo(int id) = 0;
+    virtual bool getBodyVisible(int page) = 0; // the page's own content, without templates
+    virtual bool setBodyVisible(int page, bool visible) = 0;
+    virtual int getBackgroundTemplateCount() = 0; // fills the list that setTemplateVisible refers to
+    virtual int getForegroundTemplateCount() = 0;
+    virtual bool setTemplateVisible(int index, bool visible, bool background) = 0;
+
+    // Managers: made on the first call, null where the kind of document has none.
+    virtual IKWDocOutlineManager *outlineManager() = 0;
+    virtual IKWDocCustomTagManager *customTagManager() = 0;
+    virtual IKWDocBookmarkManager *bookmarkManager() = 0;
+    virtual IKWDocSignatureManager *signatureManager() = 0;
+    virtual IKWDocTextManager *textManager() = 0;
+    virtual IKWDocWatermarkManager *watermarkManager() = 0;
+    virtual IKWDocAnnotManager *annotManager() = 0;
+    virtual IKWDocAttachedManager *attachedManager() = 0;
+    virtual IKWDocFormManager *formManager() = 0;
+    virtual IKWDocActionManager *actionManager() = 0;
+    virtual IKWDocObjectManager *objectManager() = 0;
+    virtual IKWDocEncryptManager *encryptManager() = 0;
+
+    // Properties, rights and passwords.
+    // effective false: what the document itself says
+    virtual QVariant getDocProperty(const QString &key, int body = -1, bool effective = true) = 0;
+    virtual void setDocProperty(const QString &key, const QVariant &value, int body = -1) = 0;
+    virtual bool setDocPassword(const QString &password) = 0; // the permission password; empty removes it
+    // 0 accepted, 1 wrong or failed, 2 the document has none
+    virtual int checkDocPassword(const QString &password) = 0;
+    virtual QString getDocumentMetaData(const QString &key) = 0;
+    virtual void setDocumentMetaData(const QString &key, const QString &value) = 0;
+    virtual int getDocumentMetaDataCount() = 0;
+    virtual void getDocumentMetaDataByIndex(int index, QString *key, QString *value) = 0;
+    virtual void deleteDocumentMateData(const QString &key) = 0;
+    virtual QList<stFontInfo> getFontInfo() = 0;
+    virtual QList<stResourceInfo> getResourceInfo() = 0;
+    virtual int setDocumentData(const QString &name, const QByteArray &data) = 0; // 0 on success
+    virtual bool coverImage(QImage *target) = 0;          // null only asks whether there is one
+    virtual bool saveAsGraySeal(const QString &path) = 0; // a copy whose seals are grey
+
+    // The documents and versions of a package.
+    virtual int documentCount() = 0;
+    virtual bool switchDoc(int body) = 0;
+    virtual QStringList versionList(int body) = 0;
+    virtual int defaultVersion(int body) = 0;
+    virtual bool appendDocument(const QString &file, const QString &pages) = 0;
+
+    // How the document wants to be shown.
+    virtual int getDocTabDisplay() = 0; // 1: its title instead of the file name
+    virtual bool docHideToolbar() = 0;
+    virtual bool docHideWindowUI() = 0;
+    virtual bool docHideMenubar() = 0;
+    // 0 none, 1 full screen, 2 outline, 3 thumbnails, 4 custom tags, 5 layers, 6 attachments, 7 bookmarks
+    virtual int getDocPageMode() = 0;
+    // 0 page, 1 column, 2 and 3 two pages and columns, 4 and 5 the same with page 1 on the right
+    virtual int getDocPageLayout() = 0;
+    virtual int getDocZoomMode() = 0; // 0 by getDocZoom, 1 height, 2 width, 3 page
+    virtual float getDocZoom() = 0;
+
+public slots:
+    virtual bool urlAppendData(const QByteArray &data) = 0;
+    virtual bool urlDownloadFinished() = 0;
+
+signals:
+    void openCloudFileFinished(); // enough bytes arrived to open
+    void downloadCloudFileFinished();
+    void scaleChanged(float zoom);
+    void rotateChanged(int degrees);
+    void pageLoaded(int page);
+    void docModifyed(bool modified);
+    void openURLError();
+    void uploadURLError();
+    void uploadURLFinished();
+    void rename(); // the document lives under another path now
+    void removePageFinished(int page);
+    void insertPageFinished(int page);
+    void movePageFinished(int from, int to);
+    void documentSaveBefore();
+    void documentSave();
+    void documentSaveAsBefore();
+    void documentSaveAs();
+};
+
+#endif

@@ -1,0 +1,110 @@
+// Records of seals and signatures.
+#ifndef DOCUMENT_SEALRECORDS_H
+#define DOCUMENT_SEALRECORDS_H
+
+#include <QByteArray>
+#include <QMetaType>
+#include <QPixmap>
+#include <QRect>
+#include <QString>
+#include <QVector>
+
+struct ofd_sign_interface;
+
+struct stOESRef { // a seal provider; whoever loaded it keeps its entries
+    ofd_sign_interface *oesEntries = nullptr;
+    QString name;
+};
+using stOESRefs = QVector<stOESRef>; // the current provider first
+
+struct stSealData {                           // a chosen seal and where it goes
+    ofd_sign_interface *oesEntries = nullptr; // the provider that signs
+    int closedSeal = 0;  // 1: covers every file of the package, so nothing can be signed after it
+    int sealIndex = 0;   // in the provider's seal list
+    int kind = 0;        // 0 ordinary, 1 cross-page, 2 keyword
+    QByteArray sealData; // the seal structure
+    QByteArray sealId;
+    QByteArray sealImage; // PNG
+    float widthMM = 0, heightMM = 0;
+    QByteArray extraData; // handed to the provider
+    QString providerName;
+    QString sealDataBase64; // a seal given as text: used when sealImage is empty and both texts are not
+    QString sealImageBase64;
+    float widthMMCopy = 0, heightMMCopy = 0; // size before a turn of the seal
+    QByteArray sealIdBytes;                  // identifier of a seal given as text
+
+    // Ordinary seals.
+    int placementMode = 0; // 0 once, 1 one click after another, 2 on every page of pageRange
+    QString pageRange;     // "1,3,5-8"
+    QString sealIdText;    // cross-page seals too, as the name
+    QString sealName;
+
+    // Cross-page seals.
+    int oddOrEven = 0;       // 0 all pages, 1 odd, 2 even
+    int oneSide = 0;         // 0: a seal across each pair of edges; 5: shares from oneSideSplit
+    int firstSideScale = 30; // percent of the seal on the first page
+    int reservedCross = 2;   // pages a seal, for edge styles 3 and 4
+    QByteArray oneSideSplit; // "1-0.3,2-0.7,": page and share; all shares make 1
+
+    // Keyword seals.
+    QString keywordPages; // "all", "odd", "even" or a page list
+    QString keyword;
+    int firstOnly = 0; // 1: the first hit only
+
+    // A fresh record that keeps its place in the provider's list.
+    void reset()
+    {
+        const int index = sealIndex;
+        *this = stSealData();
+        sealIndex = index;
+    }
+};
+
+struct KWOESSealData {              // one seal as a provider delivers it
+    QByteArray sealId, sealName;    // UTF-8
+    QByteArray sealData, sealImage; // structure; PNG
+    float widthMM = 0, heightMM = 0;
+};
+
+struct stMakeSealData { // a seal to be made from a picture
+    QString sealName;   // "署名签" for a name stamp, else empty
+    QPixmap picture;
+    int widthMM = 0, heightMM = 0;
+    QString pictureType; // "PNG"
+    int reserved = 0;
+    bool makeFromPicture = false; // false: the user chooses a seal for the annotation
+};
+Q_DECLARE_METATYPE(stMakeSealData)
+
+struct stSignInfo { // one signature, as listed
+    // -1 not verified, 0 invalid, 1 valid, 2 valid but certificate or signed value in doubt, 3 content
+    // changed
+    int status = -1;
+    QString sealName, providerName, sealVersion, sealId;
+    QString signKind; // "Seal" or "Sign"
+    QString signerName;
+    QString signTime;    // "yyyy-MM-dd hh:mm:ss", local time; empty without a timestamp
+    QString pages;       // "1,3"
+    QString displayName; // never empty
+    QRect stampRect;     // on the first page of pages
+    QString ownerName;
+    void *signature = nullptr; // null: no such record
+};
+
+struct stSignVerifyInfo {  // the report of one verification
+    int status = 0;        // as in stSignInfo
+    bool hasAnnot = false; // an annotation is its stamp
+    QByteArray certData;   // the signer's certificate, DER
+    QByteArray sealData, signedValue;
+    QString docId, sealName;
+    QString signTime;     // as in stSignInfo
+    QString providerName; // that signed
+    QString usedProvider; // that verified
+    QString message;      // for the user
+    QString signKind, signMethod;
+    int timestampState = -1; // 0 good; -1 and 1 none; else bad
+    QByteArray timestampToken;
+    qint64 timestampTime = 0; // seconds since 1970, UTC
+};
+
+#endif
