@@ -1,0 +1,119 @@
+#include "engine/fitz/util.h"
+
+#include <cerrno>
+#include <cmath>
+#include <cstdarg>
+#include <cstring>
+#include <iconv.h>
+
+static int decimalsOf(double number)
+{
+    const double millionths = std::fabs(number) < 1e12 ? std::round(std::fabs(number) * 1e6) : 0;
+    int decimals = 0;
+    for (double unit = 1e6; decimals < 6 && std::fmod(millionths, unit) != 0; unit /= 10)
+        ++decimals;
+    return decimals;
+}
+
+void ofd_append_number(std::string *text, double number)
+{
+    char digits[340];
+    const int length = snprintf(digits, sizeof(digits), "%.*f", decimalsOf(number), number);
+    text->append(digits, length);
+}
+
+int fz_snprintf_float(fz_context *, char *buffer, size_t size, const char *format, ...)
+{
+    if (!format || (!buffer && size))
+        return -1;
+    std::string text;
+    va_list numbers;
+    va_start(numbers, format);
+    for (const char *at = format; *at; ++at) {
+        if (at[0] == '%' && at[1] == 'f') {
+            ofd_append_number(&text, va_arg(numbers, double));
+            ++at;
+        } else {
+            text += *at;
+        }
+    }
+    va_end(numbers);
+    if (size)
+        fz_strlcpy(buffer, text.c_str(), size);
+    return int(text.size());
+}
+
+fz_image *fz_gray_image(fz_context *ctx, fz_image *image)
+{
+    fz_pixmap *pixmap = nullptr, *gray = nullptr;
+    fz_image *result = nullptr;
+    fz_var(pixmap);
+    fz_var(gray);
+    fz_var(result);
+    fz_try(ctx)
+    {
+        pixmap = fz_get_pixmap_from_image(ctx, image, nullptr, nullptr, nullptr, nullptr);
+        if (pixmap->n - pixmap->alpha - pixmap->s > 1)
+            gray = fz_convert_pixmap(
+                ctx, pixmap, fz_device_gray(ctx), nullptr, nullptr, fz_default_color_params, 0);
+        else
+            gray = fz_keep_pixmap(ctx, pixmap);
+        result = fz_new_image_from_pixmap(ctx, gray, nullptr);
+        fz_image_resolution(image, &result->xres, &result->yres);
+    }
+    fz_always(ctx)
+    {
+        fz_drop_pixmap(ctx, pixmap);
+        fz_drop_pixmap(ctx, gray);
+    }
+    fz_catch(ctx)
+    {
+        fz_warn(ctx, "[MUPDF][fz_gray_image] ... catch!");
+        fz_drop_image(ctx, result);
+        result = nullptr;
+    }
+    return result;
+}
+
+bool fz_is_utf8(const char *text, size_t length)
+{
+    const auto bytes = reinterpret_cast<const unsigned char *>(text);
+    for (size_t i = 0; i < length;) {
+        const unsigned char first = bytes[i++];
+        if (first < 0x80)
+            continue;
+        const int more = first >= 0xf0 ? 3 : first >= 0xe0 ? 2 : 1;
+        if (first < 0xc2 || first > 0xf4 || length - i < size_t(more))
+            return false;
+        int code = first & (0x3f >> more);
+        for (int k = 0; k < more; ++k, ++i) {
+            if ((bytes[i] & 0xc0) != 0x80)
+                return false;
+            code = code << 6 | (bytes[i] & 0x3f);
+        }
+        if ((more == 2 && (code < 0x800 || (code >= 0xd800 && code < 0xe000)))
+            || (more == 3 && (code < 0x10000 || code > 0x10ffff)))
+            return false;
+    }
+    return true;
+}
+
+bool fz_to_utf8(const char *encoding, const char *text, size_t length, std::string *result)
+{
+    const iconv_t converter = iconv_open("UTF-8", encoding);
+    if (converter == iconv_t(-1))
+        return false;
+    std::string converted;
+    char *in = const_cast<char *>(text);
+    bool fits = true;
+    while (length && fits) {
+        char piece[4096], *out = piece;
+        size_t room = sizeof(piece);
+        fits = iconv(converter, &in, &length, &out, &room) != size_t(-1) || errno == E2BIG;
+        converted.append(piece, out - piece);
+    }
+    iconv_close(converter);
+    if (fits)
+        *result = std::move(converted);
+    return fits;
+}

@@ -1,0 +1,22 @@
+// Small routines that reading and writing packages share.
+#ifndef ENGINE_FITZ_UTIL_H
+#define ENGINE_FITZ_UTIL_H
+
+#include "engine/fitz/mupdf.h"
+
+#include <string>
+
+// As snprintf for formats that hold only plain text and "%f": each number gets as many decimals (up to 6) as
+// it needs. Answers the length of the whole text, or -1.
+int fz_snprintf_float(fz_context *ctx, char *buffer, size_t size, const char *format, ...);
+// One number the same way, appended to a text.
+void ofd_append_number(std::string *text, double number);
+
+fz_image *fz_gray_image(fz_context *ctx, fz_image *image); // new; null on failure
+
+// Plain C++: these never raise.
+bool fz_is_utf8(const char *text, size_t length);
+// False when the encoding is unknown or the bytes do not fit it.
+bool fz_to_utf8(const char *encoding, const char *text, size_t length, std::string *result);
+
+#endif
