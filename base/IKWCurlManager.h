@@ -40,6 +40,8 @@ signals:
     void RequestSuccess();
     void RequestError();
     void Progress(int percent);
+    // Each piece of an asynchronous download to memory as it comes in; downloadFileName() is known by then.
+    void DataArrived(const QByteArray &piece);
 };
 
 #endif
