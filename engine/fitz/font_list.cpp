@@ -1,0 +1,392 @@
+#include "engine/fitz/font_list.h"
+
+#include "engine/fitz/errors.h"
+#include "engine/fitz/font_rules.h"
+
+#include <cstring>
+#include <fcntl.h>
+#include <fontconfig/fontconfig.h>
+#include <iconv.h>
+#include <memory>
+#include <mutex>
+#include <sys/mman.h>
+#include <sys/stat.h>
+#include <unistd.h>
+#include <unordered_map>
+
+extern "C" int ucdn_get_script(uint32_t code); // of MuPDF, in none of its headers
+
+namespace {
+
+struct SharedFile {
+    const unsigned char *data = nullptr;
+    size_t size = 0;
+};
+
+std::mutex listMutex;
+bool listRead;
+std::vector<std::unique_ptr<fz_font_face>> faces;
+std::unordered_map<std::string, std::vector<const fz_font_face *>> facesByName;
+std::unordered_map<std::string, SharedFile> files;
+
+bool hasFontSuffix(const char *path)
+{
+    const char *dot = strrchr(path, '.');
+    return dot && (!strcasecmp(dot, ".ttf") || !strcasecmp(dot, ".otf") || !strcasecmp(dot, ".ttc"));
+}
+
+void addName(const fz_font_face *face, const std::string &name)
+{
+    auto &found = facesByName[fz_font_key(name)];
+    if (found.empty() || found.back() != face)
+        found.push_back(face);
+}
+
+int addFonts(FcFontSet *set)
+{
+    int added = 0;
+    for (int i = 0; set && i < set->nfont; ++i) {
+        FcPattern *pattern = set->fonts[i];
+        FcChar8 *text = nullptr;
+        FcBool variable = FcFalse;
+        FcPatternGetBool(pattern, FC_VARIABLE, 0, &variable);
+        if (variable || FcPatternGetString(pattern, FC_FILE, 0, &text) != FcResultMatch
+            || !hasFontSuffix(reinterpret_cast<char *>(text)))
+            continue;
+        auto face = std::make_unique<fz_font_face>();
+        face->path = reinterpret_cast<char *>(text);
+        FcPatternGetInteger(pattern, FC_INDEX, 0, &face->index);
+        for (int n = 0; FcPatternGetString(pattern, FC_FAMILY, n, &text) == FcResultMatch; ++n)
+            face->families.push_back(reinterpret_cast<char *>(text));
+        if (FcPatternGetString(pattern, FC_STYLE, 0, &text) == FcResultMatch)
+            face->style = reinterpret_cast<char *>(text);
+        if (FcPatternGetString(pattern, FC_POSTSCRIPT_NAME, 0, &text) == FcResultMatch)
+            face->name = reinterpret_cast<char *>(text);
+        else if (!face->families.empty())
+            face->name = face->families[0];
+        int number = 0;
+        if (FcPatternGetInteger(pattern, FC_WEIGHT, 0, &number) == FcResultMatch)
+            face->weight = FcWeightToOpenType(number);
+        if (FcPatternGetInteger(pattern, FC_SLANT, 0, &number) == FcResultMatch)
+            face->italic = number != FC_SLANT_ROMAN;
+        if (FcPatternGetInteger(pattern, FC_SPACING, 0, &number) == FcResultMatch)
+            face->fixed = number == FC_MONO;
+        FcCharSet *characters = nullptr;
+        if (FcPatternGetCharSet(pattern, FC_CHARSET, 0, &characters) == FcResultMatch)
+            face->characters = FcCharSetCopy(characters);
+        addName(face.get(), face->name);
+        for (const std::string &family : face->families)
+            addName(face.get(), family);
+        for (int n = 0; FcPatternGetString(pattern, FC_FULLNAME, n, &text) == FcResultMatch; ++n)
+            addName(face.get(), reinterpret_cast<char *>(text));
+        faces.push_back(std::move(face));
+        ++added;
+    }
+    return added;
+}
+
+std::string moduleFontFolder()
+{
+    char path[4096];
+    const ssize_t length = readlink("/proc/self/exe", path, sizeof path - 1);
+    if (length <= 0)
+        return {};
+    const std::string program(path, size_t(length));
+    return program.substr(0, program.rfind('/')) + "/fonts";
+}
+
+// The cached list of the system is read in a few milliseconds; the folder beside the program is added.
+int readList()
+{
+    if (listRead)
+        return int(faces.size());
+    listRead = true;
+    FcConfig *config = FcInitLoadConfigAndFonts();
+    if (!config)
+        return 0;
+    addFonts(FcConfigGetFonts(config, FcSetSystem));
+    const std::string folder = moduleFontFolder();
+    if (access(folder.c_str(), R_OK) == 0
+        && FcConfigAppFontAddDir(config, reinterpret_cast<const FcChar8 *>(folder.c_str())))
+        addFonts(FcConfigGetFonts(config, FcSetApplication));
+    FcConfigDestroy(config);
+    return int(faces.size());
+}
+
+bool isUtf8(const std::string &text)
+{
+    for (size_t i = 0; i < text.size();) {
+        const unsigned char c = static_cast<unsigned char>(text[i]);
+        const size_t length = c < 0x80 ? 1
+            : c >= 0xc2 && c < 0xe0    ? 2
+            : c >= 0xe0 && c < 0xf0    ? 3
+            : c >= 0xf0 && c < 0xf5    ? 4
+                                       : 0;
+        if (!length || i + length > text.size())
+            return false;
+        for (size_t n = 1; n < length; ++n)
+            if ((text[i + n] & 0xc0) != 0x80)
+                return false;
+        i += length;
+    }
+    return true;
+}
+
+// Font names in PDF files of Chinese programs are often GBK.
+std::string toUtf8(const char *name)
+{
+    std::string text = name ? name : "";
+    if (isUtf8(text))
+        return text;
+    const iconv_t converter = iconv_open("UTF-8", "GB18030");
+    if (converter == iconv_t(-1))
+        return text;
+    std::string result(text.size() * 4, '\0');
+    char *in = text.data(), *out = result.data();
+    size_t inLeft = text.size(), outLeft = result.size();
+    const bool done = iconv(converter, &in, &inLeft, &out, &outLeft) != size_t(-1);
+    iconv_close(converter);
+    result.resize(result.size() - outLeft);
+    return done ? result : text;
+}
+
+// The face of that name whose style is nearest.
+const fz_font_face *nearest(const std::string &key, int weight, bool italic)
+{
+    const auto found = facesByName.find(key);
+    if (found == facesByName.end())
+        return nullptr;
+    const fz_font_face *best = nullptr;
+    int bestDistance = 0;
+    for (const fz_font_face *face : found->second) {
+        const int distance = abs(face->weight - weight) + (face->italic != italic ? 1000 : 0);
+        if (!best || distance < bestDistance) {
+            best = face;
+            bestDistance = distance;
+        }
+    }
+    return best;
+}
+
+// The first installed family of a kind, or the first that has the character.
+const fz_font_face *faceOfKind(const fz_font_kind *kind, int weight, bool italic, int unicode)
+{
+    const std::string families = kind->families;
+    for (size_t start = 0; start <= families.size();) {
+        const size_t end = std::min(families.find('|', start), families.size());
+        const std::string key = fz_font_key(families.substr(start, end - start));
+        // A family named with its own weight is meant for the normal text of the kind.
+        const fz_font_face *face = nearest(key, kind->weight > weight ? kind->weight : weight, italic);
+        if (face && (!unicode || fz_face_has_character(face, unicode)))
+            return face;
+        start = end + 1;
+    }
+    return nullptr;
+}
+
+int weightOf(const fz_font_request &request, const std::string &name, bool bold)
+{
+    if (request.weight || bold)
+        return request.weight ? request.weight : 700;
+    const size_t mark = name.find_last_of("-,");
+    const int weight = mark == std::string::npos ? 0 : ofd_font_weight_from_name(name.c_str() + mark);
+    return weight ? weight : 400;
+}
+
+} // namespace
+
+int fz_load_system_font_list()
+{
+    std::lock_guard<std::mutex> guard(listMutex);
+    return readList();
+}
+
+int fz_add_font_folder(const char *folder)
+{
+    if (!folder || !*folder)
+        return 0;
+    std::lock_guard<std::mutex> guard(listMutex);
+    readList();
+    FcConfig *config = FcConfigCreate();
+    if (!config)
+        return 0;
+    int added = 0;
+    if (FcConfigAppFontAddDir(config, reinterpret_cast<const FcChar8 *>(folder)))
+        added = addFonts(FcConfigGetFonts(config, FcSetApplication));
+    FcConfigDestroy(config);
+    return added;
+}
+
+const fz_font_face *fz_system_font(int index)
+{
+    std::lock_guard<std::mutex> guard(listMutex);
+    return index >= 0 && size_t(index) < faces.size() ? faces[size_t(index)].get() : nullptr;
+}
+
+bool fz_face_has_character(const fz_font_face *face, int unicode)
+{
+    return face && face->characters
+        && FcCharSetHasChar(static_cast<const FcCharSet *>(face->characters), FcChar32(unicode));
+}
+
+const fz_font_face *fz_lookup_font(const fz_font_request &request, fz_font_match *match)
+{
+    std::lock_guard<std::mutex> guard(listMutex);
+    readList();
+    const std::string names[] = { toUtf8(request.name), toUtf8(request.family) };
+    for (const std::string &name : names) {
+        const std::string key = fz_font_key(name);
+        if (key.empty())
+            continue;
+        bool bold = false, italic = request.italic;
+        const std::string family = fz_font_key_family(key, &bold, &italic);
+        const int weight = weightOf(request, name, bold);
+        const fz_font_face *face = nearest(key, weight, italic);
+        if (!face)
+            face = nearest(family, weight, italic);
+        if (face) {
+            *match = FONT_INSTALLED;
+            return face;
+        }
+    }
+    for (const std::string &name : names) {
+        const std::string key = fz_font_key(name);
+        const fz_font_kind *kind = key.empty() ? nullptr : fz_font_kind_of(key);
+        bool bold = false, italic = request.italic;
+        fz_font_key_family(key, &bold, &italic);
+        const fz_font_face *face
+            = kind ? faceOfKind(kind, weightOf(request, name, bold), italic, 0) : nullptr;
+        if (face) {
+            *match = FONT_KIND;
+            return face;
+        }
+    }
+    const fz_font_kind *kind = fz_font_kind_default(request.serif || request.script < 0, request.script);
+    const fz_font_face *face = faceOfKind(kind, weightOf(request, names[0], false), request.italic, 0);
+    *match = face ? FONT_DEFAULT : FONT_NONE;
+    return face;
+}
+
+const fz_font_face *fz_lookup_font_for_character(const fz_font_request &request, int unicode)
+{
+    std::lock_guard<std::mutex> guard(listMutex);
+    readList();
+    const int weight = request.weight ? request.weight : 400;
+    const std::string names[] = { toUtf8(request.name), toUtf8(request.family) };
+    for (const std::string &name : names)
+        if (const fz_font_kind *kind = fz_font_kind_of(fz_font_key(name)))
+            if (const fz_font_face *face = faceOfKind(kind, weight, request.italic, unicode))
+                return face;
+    for (const bool serif : { true, false })
+        if (const fz_font_face *face
+            = faceOfKind(fz_font_kind_default(serif, request.script), weight, request.italic, unicode))
+            return face;
+    for (const auto &face : faces)
+        if (!face->italic && face->weight >= 400 && face->weight <= 500
+            && fz_face_has_character(face.get(), unicode))
+            return face.get();
+    return nullptr;
+}
+
+// A mapped file stays for the life of the process: every context that shows the font reads the same bytes.
+static SharedFile mappedFile(const std::string &path)
+{
+    std::lock_guard<std::mutex> guard(listMutex);
+    SharedFile &file = files[path];
+    if (!file.data) {
+        const int fd = open(path.c_str(), O_RDONLY | O_CLOEXEC);
+        struct stat status;
+        if (fd >= 0 && fstat(fd, &status) == 0 && status.st_size > 0 && status.st_size < 0x7fffffff) {
+            void *data = mmap(nullptr, size_t(status.st_size), PROT_READ, MAP_PRIVATE, fd, 0);
+            if (data != MAP_FAILED) {
+                file.data = static_cast<const unsigned char *>(data);
+                file.size = size_t(status.st_size);
+            }
+        }
+        if (fd >= 0)
+            close(fd);
+    }
+    return file;
+}
+
+fz_font *fz_new_system_font(fz_context *ctx, const fz_font_face *face, int weight, bool italic)
+{
+    const SharedFile file = mappedFile(face->path);
+    if (!file.data)
+        ofd_throw(ctx, OFD_ERROR_RESOURCE, "cannot read font file '%s'", face->path.c_str());
+    fz_font *font
+        = fz_new_font_from_memory(ctx, face->name.c_str(), file.data, int(file.size), face->index, 0);
+    fz_font_flags_t *flags = fz_font_flags(font);
+    flags->fake_bold = weight >= 600 && face->weight < 600;
+    flags->fake_italic = italic && !face->italic;
+    return font;
+}
+
+// ---- what MuPDF asks for ----
+
+static fz_font *loadFace(fz_context *ctx, const fz_font_face *face, int weight, bool italic)
+{
+    fz_font *font = nullptr;
+    fz_try(ctx) font = fz_new_system_font(ctx, face, weight, italic);
+    fz_catch(ctx) fz_warn(ctx, "%s", fz_caught_message(ctx));
+    return font;
+}
+
+// MuPDF's own faces have the exact widths of the standard Latin fonts, and choose by the descriptor's flags
+// where a name says nothing.
+static fz_font *loadByName(fz_context *ctx, const char *name, int bold, int italic, int exact_metrics)
+{
+    fz_font_request request;
+    request.name = name;
+    request.weight = bold ? 700 : 0;
+    request.italic = italic;
+    fz_font_match match = FONT_NONE;
+    const fz_font_face *face = fz_lookup_font(request, &match);
+    if (!face || match < FONT_KIND || (exact_metrics && match != FONT_INSTALLED))
+        return nullptr;
+    return loadFace(ctx, face, request.weight, italic);
+}
+
+static fz_font *loadCjk(fz_context *ctx, const char *name, int ordering, int serif)
+{
+    fz_font_request request;
+    request.name = name;
+    request.serif = serif;
+    request.script = ordering;
+    fz_font_match match = FONT_NONE;
+    const fz_font_face *face = fz_lookup_font(request, &match);
+    return face ? loadFace(ctx, face, 0, false) : nullptr;
+}
+
+static fz_font *loadFallback(fz_context *ctx, int script, int language, int serif, int bold, int italic)
+{
+    static const struct {
+        int character, collection;
+    } samples[] = {
+        { 0x4e2d, FZ_ADOBE_GB },
+        { 0x3105, FZ_ADOBE_CNS },
+        { 0x3042, FZ_ADOBE_JAPAN },
+        { 0x30a2, FZ_ADOBE_JAPAN },
+        { 0xac00, FZ_ADOBE_KOREA },
+    };
+    for (const auto &sample : samples) {
+        if (ucdn_get_script(uint32_t(sample.character)) != script)
+            continue;
+        fz_font_request request;
+        request.weight = bold ? 700 : 400;
+        request.italic = italic;
+        request.serif = serif;
+        request.script = language == FZ_LANG_ja ? int(FZ_ADOBE_JAPAN)
+            : language == FZ_LANG_ko            ? int(FZ_ADOBE_KOREA)
+            : language == FZ_LANG_zh_Hant       ? int(FZ_ADOBE_CNS)
+                                                : sample.collection;
+        const fz_font_face *face = fz_lookup_font_for_character(request, sample.character);
+        return face ? loadFace(ctx, face, request.weight, italic) : nullptr;
+    }
+    return nullptr;
+}
+
+void fz_install_system_fonts(fz_context *ctx)
+{
+    fz_install_load_system_font_funcs(ctx, loadByName, loadCjk, loadFallback);
+}

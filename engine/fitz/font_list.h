@@ -1,0 +1,58 @@
+// The fonts installed on this machine: one list for the process, and the choice of a face for a name that a
+// document asks for. Fonts themselves belong to a context; only the bytes of font files are shared.
+#ifndef ENGINE_FITZ_FONT_LIST_H
+#define ENGINE_FITZ_FONT_LIST_H
+
+#include "engine/fitz/mupdf.h"
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+// One face of an installed font file. Lives as long as the process.
+struct fz_font_face {
+    std::string name;                  // PostScript name
+    std::vector<std::string> families; // in all languages of the file
+    std::string style;
+    std::string path;
+    int index = 0; // within a collection
+    int weight = 400;
+    bool italic = false, fixed = false;
+    const void *characters = nullptr; // what it can show
+};
+
+// What a document says about the font it wants. Null texts are unknown.
+struct fz_font_request {
+    const char *name = nullptr;
+    const char *family = nullptr;
+    int weight = 0; // 0: as the name says
+    bool italic = false, serif = false, fixed = false;
+    int script = -1; // FZ_ADOBE_CNS to FZ_ADOBE_KOREA, -1 for any
+};
+
+enum fz_font_match {
+    FONT_NONE,      // nothing is installed
+    FONT_DEFAULT,   // the name says nothing: the last resort
+    FONT_KIND,      // another face of the same kind
+    FONT_INSTALLED, // the font itself
+};
+
+// The list is made by the first call; each answers the number of faces (that were added).
+int fz_load_system_font_list();
+int fz_add_font_folder(const char *folder);
+const fz_font_face *fz_system_font(int index); // null beyond the last
+
+const fz_font_face *fz_lookup_font(const fz_font_request &request, fz_font_match *match);
+// A face that has the character, of the kind that the request asks for if there is one; null when none has
+// it.
+const fz_font_face *fz_lookup_font_for_character(const fz_font_request &request, int unicode);
+bool fz_face_has_character(const fz_font_face *face, int unicode);
+
+// A new font of this context, made bold and slanted where the face itself is not. Raises when the file is
+// damaged.
+fz_font *fz_new_system_font(fz_context *ctx, const fz_font_face *face, int weight, bool italic);
+
+// Lets MuPDF find the installed fonts. To be called once for every context.
+void fz_install_system_fonts(fz_context *ctx);
+
+#endif

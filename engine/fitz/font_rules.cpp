@@ -1,0 +1,160 @@
+#include "engine/fitz/font_rules.h"
+
+#include <cstring>
+#include <ft2build.h>
+#include FT_FREETYPE_H
+#include FT_FONT_FORMATS_H
+
+// The row decides before the place in the name, so "ExtraBold" counts as bold.
+uint16_t ofd_font_weight_from_name(const char *name)
+{
+    static const struct {
+        uint16_t weight;
+        const char *words[3];
+    } rows[] = {
+        { 100, { "Thin" } },
+        { 200, { "ExtraLight", "EL", "UltraLight" } },
+        { 300, { "Light", "L", "Semilight" } },
+        { 400, { "Normal", "Regular", "R" } },
+        { 500, { "Medium", "M" } },
+        { 600, { "Semibold", "DemiBold" } },
+        { 700, { "Bold", "B", "Gras" } },
+        { 800, { "ExtraBold", "EB", "UltraBold" } },
+        { 900, { "Black", "Heavy", "H" } },
+    };
+    std::string text;
+    for (const char *c = name ? name : ""; *c && text.size() < 127; ++c)
+        if (!strchr(" ,-", *c))
+            text += *c;
+    for (const auto &row : rows)
+        for (const char *word : row.words)
+            if (word && text.find(word) != std::string::npos)
+                return row.weight;
+    return 0;
+}
+
+std::string fz_font_key(const std::string &name)
+{
+    size_t start = 0;
+    if (name.size() > 7 && name[6] == '+' && strspn(name.c_str(), "ABCDEFGHIJKLMNOPQRSTUVWXYZ") == 6)
+        start = 7;
+    std::string key;
+    for (size_t i = start; i < name.size(); ++i) {
+        const char c = name[i];
+        if (!strchr(" ,-_", c))
+            key += c >= 'A' && c <= 'Z' ? char(c + 32) : c;
+    }
+    return key;
+}
+
+std::string fz_font_key_family(const std::string &key, bool *bold, bool *italic)
+{
+    static const struct {
+        const char *word;
+        bool bold, italic;
+    } endings[] = {
+        { "bold", true, false },
+        { "粗体", true, false },
+        { "italic", false, true },
+        { "oblique", false, true },
+        { "斜体", false, true },
+        { "regular", false, false },
+        { "roman", false, false },
+        { "normal", false, false },
+        { "常规", false, false },
+        { "psmt", false, false },
+        { "mt", false, false },
+        { "ps", false, false },
+    };
+    std::string family = key;
+    for (bool again = true; again;) {
+        again = false;
+        for (const auto &ending : endings) {
+            const size_t length = strlen(ending.word);
+            if (family.size() <= length || family.compare(family.size() - length, length, ending.word) != 0)
+                continue;
+            family.resize(family.size() - length);
+            *bold = *bold || ending.bold;
+            *italic = *italic || ending.italic;
+            again = true;
+        }
+    }
+    return family;
+}
+
+// The one table of substitutes. The first row that fits counts, so the narrower names stand first.
+static const char songFamilies[]
+    = "SimSun|NSimSun|宋体|STSong|Noto Serif CJK SC|Source Han Serif SC|AR PL UMing CN|WenQuanYi Zen Hei";
+static const char heiFamilies[]
+    = "SimHei|黑体|STHeiti|Noto Sans CJK SC|Source Han Sans SC|Microsoft YaHei|WenQuanYi Zen Hei";
+static const char sansFamilies[] = "Arial|Liberation Sans|Nimbus Sans|DejaVu Sans";
+static const char serifFamilies[] = "Times New Roman|Liberation Serif|Nimbus Roman|DejaVu Serif";
+static const char monoFamilies[] = "Courier New|Liberation Mono|Nimbus Mono PS|DejaVu Sans Mono";
+
+static const fz_font_kind kinds[] = {
+    { "arial|helvetica|verdana|tahoma|calibri|segoe|trebuchet|microsoftsansserif|franklin|frutiger|univers|"
+      "sansserif"
+      "|centurygothic",
+        sansFamilies, 0, false },
+    { "msgothic|mspgothic|yugothic|hiraginokaku|heiseikaku|meiryo|ゴシック", "MS Gothic|Noto Sans CJK JP", 0,
+        false },
+    { "mincho|hiraginomin|heiseimin|明朝", "MS Mincho|Noto Serif CJK JP", 0, false },
+    { "gulim|dotum|malgun|굴림|돋움", "Gulim|Noto Sans CJK KR", 0, false },
+    { "batang|gungsuh|바탕", "Batang|Noto Serif CJK KR", 0, false },
+    { "mingliu|明體|細明", "PMingLiU|Noto Serif CJK TC|AR PL UMing TW", 0, false },
+    { "仿宋|fangsong|fangsung|simfang|fzfs|cwtexfs",
+        "FangSong|仿宋|FangSong_GB2312|STFangsong|LXGW WenKai Light|LXGW WenKai|AR PL UKai CN", 0, true },
+    { "小标宋|大标宋|粗宋|xiaobiaosong|dabiaosong|cusong|fzxbs|fzdbs", songFamilies, 700, false },
+    { "中宋|zhongsong", songFamilies, 600, false },
+    { "stsong|adobesong|simsun", songFamilies, 400, true }, // "STSong-Light" is no light face
+    { "楷|kai|fzkt", "KaiTi|楷体|KaiTi_GB2312|STKaiti|AR PL UKai CN|LXGW WenKai", 0, true },
+    { "隶|魏碑|舒体|瘦金|lisu|simli|stliti|xinwei|weibei|shuti|fzls",
+        "LiSu|隶书|STLiti|KaiTi|AR PL UKai CN|LXGW WenKai", 0, false },
+    { "雅黑|等线|苹方|微黑|yahei|dengxian|pingfang|microhei|sourcehansans|notosanscjk|notosanssc",
+        "Microsoft YaHei|Noto Sans CJK SC|Source Han Sans SC|SimHei|WenQuanYi Zen Hei", 0, false },
+    { "大黑|粗黑|dahei|cuhei", heiFamilies, 700, false },
+    { "黑|圆|姚体|hei|yuan|simyou|fzht|fzlt|fzy", heiFamilies, 0, true },
+    { "宋|明体|song|sourcehanserif|notoserifcjk|notoserifsc|fzss", songFamilies, 0, true },
+    { "courier|consolas|lucidaconsole|monospace|monaco|menlo|ocrb|ocra", monoFamilies, 0, false },
+    { "times|georgia|cambria|garamond|bookantiqua|palatino|bodoni|centuryschoolbook|serif", serifFamilies, 0,
+        false },
+};
+
+static const fz_font_kind defaults[] = {
+    { "", songFamilies, 0, true },
+    { "", "MingLiU|PMingLiU|Noto Serif CJK TC|AR PL UMing TW|Noto Serif CJK SC|SimSun", 0, false },
+    { "", "MS Mincho|Noto Serif CJK JP|Noto Serif CJK SC|SimSun", 0, false },
+    { "", "Batang|Noto Serif CJK KR|Noto Serif CJK SC|SimSun", 0, false },
+    { "", heiFamilies, 0, false },
+    { "", "Noto Sans CJK TC|Noto Sans CJK SC|SimHei|WenQuanYi Zen Hei", 0, false },
+    { "", "MS Gothic|Noto Sans CJK JP|Noto Sans CJK SC|SimHei", 0, false },
+    { "", "Gulim|Noto Sans CJK KR|Noto Sans CJK SC|SimHei", 0, false },
+};
+
+const fz_font_kind *fz_font_kind_of(const std::string &key)
+{
+    for (const fz_font_kind &kind : kinds)
+        for (const char *word = kind.words; word;) {
+            const char *end = strchr(word, '|');
+            if (key.find(word, 0, end ? end - word : strlen(word)) != std::string::npos)
+                return &kind;
+            word = end ? end + 1 : nullptr;
+        }
+    return nullptr;
+}
+
+const fz_font_kind *fz_font_kind_default(bool serif, int script)
+{
+    static const int order[] = { 1, 0, 2, 3 }; // by FZ_ADOBE_CNS to FZ_ADOBE_KOREA
+    return &defaults[(script >= 0 && script < 4 ? order[script] : 0) + (serif ? 0 : 4)];
+}
+
+const char *fz_font_style_name(fz_font *font)
+{
+    return font && font->ft_face ? static_cast<FT_Face>(font->ft_face)->style_name : nullptr;
+}
+
+const char *fz_font_format_name(fz_font *font)
+{
+    return font && font->ft_face ? FT_Get_Font_Format(static_cast<FT_Face>(font->ft_face)) : nullptr;
+}

@@ -1,0 +1,34 @@
+// What the name of a font tells about it, and which installed families stand in for fonts that are missing.
+#ifndef ENGINE_FITZ_FONT_RULES_H
+#define ENGINE_FITZ_FONT_RULES_H
+
+#include "engine/fitz/mupdf.h"
+
+#include <string>
+
+// 100 to 900, or 0 when the name has no word for it.
+uint16_t ofd_font_weight_from_name(const char *name);
+
+// Names are compared in this form: UTF-8 in lower case without blanks, commas, hyphens and underscores, and
+// without the mark of a font subset ("ABCDEF+").
+std::string fz_font_key(const std::string &name);
+// Takes the words for a style ("bold", "italic", "regular", "psmt" ...) from the end of a key.
+std::string fz_font_key_family(const std::string &key, bool *bold, bool *italic);
+
+// A row of the table of substitutes.
+struct fz_font_kind {
+    const char *words;    // separated by "|": the kind of every font whose key holds one
+    const char *families; // separated by "|": installed families to take, the best first
+    int weight;           // 0: as requested
+    bool half_width;      // the kind's Latin letters and digits are half as wide as its Chinese characters
+};
+
+// The first row that fits the key, or null.
+const fz_font_kind *fz_font_kind_of(const std::string &key);
+const fz_font_kind *fz_font_kind_default(bool serif, int script);
+
+// The names of a face, null without a font file behind the font.
+const char *fz_font_style_name(fz_font *font);
+const char *fz_font_format_name(fz_font *font);
+
+#endif

@@ -1,0 +1,66 @@
+#include "engine/fitz/font_list.h"
+#include "engine/fitz/font_rules.h"
+
+#include <chrono>
+#include <gtest/gtest.h>
+
+TEST(FontList, NamesOfMissingFontsFallBackToTheNearestInstalledKind)
+{
+    ASSERT_GT(fz_load_system_font_list(), 0);
+    static const struct {
+        const char *name, *family;
+        int weight;
+    } rows[] = {
+        { "宋体", "Noto Serif CJK SC", 400 },
+        { "\xcb\xce\xcc\xe5", "Noto Serif CJK SC", 400 }, // the same in GBK
+        { "NSimSun", "Noto Serif CJK SC", 400 },
+        { "STSong-Light", "Noto Serif CJK SC", 400 },
+        { "ABCDEF+SimSun", "Noto Serif CJK SC", 400 },
+        { "SimSun,Bold", "Noto Serif CJK SC", 700 },
+        { "方正小标宋简体", "Noto Serif CJK SC", 700 },
+        { "仿宋_GB2312", "LXGW WenKai", 300 },
+        { "FangSong_GB2312", "LXGW WenKai", 300 },
+        { "华文仿宋", "LXGW WenKai", 300 },
+        { "楷体_GB2312", "AR PL UKai CN", 400 },
+        { "STKaiti", "AR PL UKai CN", 400 },
+        { "SimHei", "Noto Sans CJK SC", 400 },
+        { "微软雅黑", "Noto Sans CJK SC", 400 },
+        { "MicrosoftYaHei-Bold", "Noto Sans CJK SC", 700 },
+        { "SourceHanSansSC-Heavy", "Noto Sans CJK SC", 900 },
+        { "ArialMT", "Liberation Sans", 400 },
+        { "Helvetica-Bold", "Liberation Sans", 700 },
+        { "Times_New_Roman", "Liberation Serif", 400 },
+        { "TimesNewRomanPS-BoldItalicMT", "Liberation Serif", 700 },
+        { "CourierNewPSMT", "Liberation Mono", 400 },
+        { "No Such Font", "Noto Serif CJK SC", 400 },
+    };
+    for (const auto &row : rows) {
+        fz_font_request request;
+        request.name = row.name;
+        fz_font_match match = FONT_NONE;
+        const fz_font_face *face = fz_lookup_font(request, &match);
+        ASSERT_NE(face, nullptr) << row.name;
+        EXPECT_EQ(face->families[0], row.family) << row.name;
+        EXPECT_EQ(face->weight, row.weight) << row.name;
+    }
+}
+
+TEST(FontList, MissingCharactersComeFromAFaceThatHasThem)
+{
+    for (const int character : { 0x4e2d, 0x20b9f, 0x3042, 0xac00, 0x2611, 0x2460, 0x416, 0x5d0 }) {
+        fz_font_request request;
+        request.name = "Arial";
+        const fz_font_face *face = fz_lookup_font_for_character(request, character);
+        ASSERT_NE(face, nullptr) << std::hex << character;
+        EXPECT_TRUE(fz_face_has_character(face, character));
+    }
+}
+
+TEST(FontRules, WeightComesFromTheWordsOfAName)
+{
+    EXPECT_EQ(ofd_font_weight_from_name("Arial Bold"), 700);
+    EXPECT_EQ(ofd_font_weight_from_name("Source Han Sans Heavy"), 900);
+    EXPECT_EQ(ofd_font_weight_from_name("Light"), 300);
+    EXPECT_EQ(ofd_font_weight_from_name("arial"), 0);
+    EXPECT_EQ(ofd_font_weight_from_name(nullptr), 0);
+}
