@@ -1,0 +1,21 @@
+// The numbers in attribute texts. Reading never fails; what is missing keeps its default.
+#ifndef ENGINE_OFD_READ_VALUES_H
+#define ENGINE_OFD_READ_VALUES_H
+
+#include "engine/ofd/document.h"
+
+// The number at the text's start, after white space; *end is behind it, or the text itself when there is
+// none. Independent of the locale, never infinite.
+float ofd_parse_float(const char *text, const char **end);
+// An attribute as a number, or the fallback when it is missing.
+float ofd_float_attribute(ofd_xml *element, const char *name, float fallback);
+int ofd_int_attribute(ofd_xml *element, const char *name, int fallback);
+
+fz_matrix ofd_parse_ctm(const char *text);                    // missing numbers, or a null text: identity
+const char *ofd_parse_point(const char *text, fz_point *out); // answers what follows the point
+
+// "true" and "false" as XML writes them.
+bool ofd_is_true(const char *text);
+bool ofd_is_false(const char *text);
+
+#endif
