@@ -25,6 +25,8 @@ function(kw_place TARGET FOLDER)
         BUILD_RPATH "${rpath}"
         BUILD_WITH_INSTALL_RPATH ON
         INSTALL_RPATH "${rpath}")
+    # Without this a new header with Q_OBJECT does not make moc run again.
+    file(REMOVE ${CMAKE_CURRENT_BINARY_DIR}/${TARGET}_autogen/timestamp)
     install(TARGETS ${TARGET} LIBRARY DESTINATION ${FOLDER} RUNTIME DESTINATION ${FOLDER})
 endfunction()
 
