@@ -1,0 +1,103 @@
+#include "base/KWPaths.h"
+
+#include <cstring>
+#include <link.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <QDir>
+#include <QFile>
+#include <QFileInfo>
+#include <QSaveFile>
+#include <QStandardPaths>
+#include <QStringList>
+
+#include "base/KWXmlConfig.h"
+
+// The platform's core may run in a foreign program: then the library's place counts, not the program's.
+static QString platformLibrary()
+{
+    QByteArray path;
+    dl_iterate_phdr(
+        [](dl_phdr_info *info, size_t, void *out) {
+            const char *name = strrchr(info->dlpi_name, '/');
+            if (!name || strcmp(name + 1, "libyPlatformMain.so") != 0)
+                return 0;
+            *static_cast<QByteArray *>(out) = info->dlpi_name;
+            return 1;
+        },
+        &path);
+    return QFile::decodeName(path);
+}
+
+QString getInstallPath()
+{
+    QString file = platformLibrary();
+    if (file.isEmpty())
+        file = QFile::symLinkTarget(QStringLiteral("/proc/self/exe"));
+    QString folder = QFileInfo(file).canonicalPath();
+    const QString last = QFileInfo(folder).fileName();
+    if (last == QLatin1String("bin") || last == QLatin1String("quorelreader"))
+        folder = QFileInfo(folder).path();
+    return folder;
+}
+
+QString getUserDataPath()
+{
+    const QFileInfo install(getInstallPath());
+    const QString data = QStandardPaths::writableLocation(QStandardPaths::GenericDataLocation);
+    return QDir::cleanPath(data + QLatin1Char('/') + QFileInfo(install.path()).fileName() + QLatin1Char('/')
+        + install.fileName());
+}
+
+static void makeUserCopy(const QString &installed, const QString &copy)
+{
+    QFile source(installed);
+    if (!source.open(QIODevice::ReadOnly))
+        return;
+    QDir().mkpath(QFileInfo(copy).path());
+    QSaveFile target(copy);
+    if (target.open(QIODevice::WriteOnly)) {
+        target.write(source.readAll());
+        target.commit();
+    }
+}
+
+QString userCfgFile(const QString &name)
+{
+    const QString copy = getUserDataPath() + QStringLiteral("/cfgs/") + name;
+    const QString installed = getInstallPath() + QStringLiteral("/cfgs/") + name;
+    if (!QFileInfo::exists(copy)) {
+        makeUserCopy(installed, copy);
+    } else if (name == QLatin1String("yMarkMainCfg.dll")) {
+        KWXmlConfig user(copy);
+        const std::string version = KWXmlConfig(installed).value("Global", "Version");
+        if (!version.empty() && user.value("Global", "Version") != version)
+            user.setValue("Global", "Version", version);
+    }
+    return copy;
+}
+
+QString getProgramPath(const QString &name)
+{
+    if (name.isEmpty() || name.contains(QLatin1Char('/')) || name.startsWith(QLatin1Char('.')))
+        return {};
+    for (const char *folder : { "/", "/bin/", "/quorelreader/" }) {
+        const QFileInfo program(getInstallPath() + QLatin1String(folder) + name);
+        if (program.isFile() && program.isExecutable())
+            return program.filePath();
+    }
+    return {};
+}
+
+QString privateRuntimePath()
+{
+    const QByteArray runtime = qgetenv("XDG_RUNTIME_DIR");
+    const QByteArray folder
+        = runtime.startsWith('/') ? runtime + "/yplatform" : "/tmp/yplatform-" + QByteArray::number(getuid());
+    mkdir(folder.constData(), 0700);
+    struct stat info;
+    const bool ours = lstat(folder.constData(), &info) == 0 && S_ISDIR(info.st_mode)
+        && info.st_uid == getuid() && (info.st_mode & 077) == 0;
+    return ours ? QFile::decodeName(folder) : QString();
+}

@@ -1,0 +1,20 @@
+// Where the installation and the user's data lie.
+#ifndef BASE_KWPATHS_H
+#define BASE_KWPATHS_H
+
+#include <QString>
+
+#include "base/KWExport.h"
+
+// "/" separators, no trailing one.
+KW_EXPORT QString getInstallPath();
+// Neither tested nor made.
+KW_EXPORT QString getUserDataPath();
+// A settings file of the platform in the user's copy, which the first call makes from the installed one.
+KW_EXPORT QString userCfgFile(const QString &name);
+// A program of the installation by its bare name; "" when missing.
+KW_EXPORT QString getProgramPath(const QString &name);
+// A folder for sockets that this user alone can enter, made when missing; "" when it cannot be trusted.
+KW_EXPORT QString privateRuntimePath();
+
+#endif

@@ -1,0 +1,53 @@
+#include "base/KWText.h"
+
+#include <cstdlib>
+#include <cstring>
+
+#include <QByteArray>
+#include <QDateTime>
+
+bool isWebUrl(const QString &text)
+{
+    return text.startsWith(QLatin1String("http:"), Qt::CaseInsensitive)
+        || text.startsWith(QLatin1String("https:"), Qt::CaseInsensitive);
+}
+
+QString asn1TimeToText(const QString &text)
+{
+    if (!text.endsWith(QLatin1Char('Z')) || (text.size() != 13 && text.size() != 15))
+        return text;
+    const QString digits = (text.size() == 13 ? QStringLiteral("20") : QString()) + text.chopped(1);
+    QDateTime time = QDateTime::fromString(digits, QStringLiteral("yyyyMMddhhmmss"));
+    if (!time.isValid())
+        return text;
+    time.setTimeSpec(Qt::UTC);
+    return time.toOffsetFromUtc(8 * 3600).toString(QStringLiteral("yyyy-MM-dd hh:mm:ss"));
+}
+
+static char *copyWithZero(const QByteArray &bytes)
+{
+    char *copy = static_cast<char *>(malloc(size_t(bytes.size()) + 1));
+    if (copy) {
+        memcpy(copy, bytes.constData(), size_t(bytes.size()));
+        copy[bytes.size()] = 0;
+    }
+    return copy;
+}
+
+char *Base64Encode(const unsigned char *bytes, int count)
+{
+    if (!bytes || count < 0)
+        return nullptr;
+    return copyWithZero(QByteArray::fromRawData(reinterpret_cast<const char *>(bytes), count).toBase64());
+}
+
+unsigned char *Base64Decode(const char *text, int *length)
+{
+    const QByteArray encoded = QByteArray::fromRawData(text, text ? int(strlen(text)) : 0);
+    const auto decoded = QByteArray::fromBase64Encoding(encoded, QByteArray::AbortOnBase64DecodingErrors);
+    if (!text || encoded.size() % 4 != 0 || !decoded)
+        return nullptr;
+    if (length)
+        *length = decoded.decoded.size();
+    return reinterpret_cast<unsigned char *>(copyWithZero(decoded.decoded));
+}

@@ -1,0 +1,17 @@
+// Small functions on texts.
+#ifndef BASE_KWTEXT_H
+#define BASE_KWTEXT_H
+
+#include <QString>
+
+#include "base/KWExport.h"
+
+KW_EXPORT bool isWebUrl(const QString &text); // begins with "http:" or "https:"
+// An ASN.1 time in UTC as "yyyy-MM-dd hh:mm:ss" of Chinese time; other text comes back unchanged.
+KW_EXPORT QString asn1TimeToText(const QString &text);
+// The caller frees both results with free().
+KW_EXPORT char *Base64Encode(const unsigned char *bytes, int count);
+KW_EXPORT unsigned char *Base64Decode(
+    const char *text, int *length = nullptr); // plus a zero byte; null for bad text
+
+#endif

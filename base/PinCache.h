@@ -1,0 +1,14 @@
+// PINs that the user asked to remember. They go with his last process.
+#ifndef BASE_PINCACHE_H
+#define BASE_PINCACHE_H
+
+#include <QString>
+
+#include "base/KWExport.h"
+
+// Login type: 0 key, 1 account.
+KW_EXPORT QString readPinCache(const QString &id, int loginType); // "" when unknown
+KW_EXPORT bool savePinCache(const QString &id, const QString &pin, int loginType);
+KW_EXPORT bool clearPinCache(); // both types
+
+#endif
