@@ -13,6 +13,7 @@ enum ofd_error {
     OFD_ERROR_NO_NODE = 7, // an XML node is missing
     OFD_ERROR_NO_ENTRY = 8,
     OFD_ERROR_NO_PART = 9, // a package part is missing
+    OFD_ERROR_NO_ACTIVE_DOC = 107,
 };
 
 // Raises an engine code with a message. Like fz_throw it does not return.

@@ -55,6 +55,13 @@ struct ofd_entry {
     fz_buffer *stored = nullptr; // the bytes that xml was parsed from, or last written as: what digests see
 };
 
+// After every change of a part's tree or bytes.
+inline void ofd_mark_changed(ofd_entry *entry)
+{
+    if (entry->state != ENTRY_ADDED)
+        entry->state = ENTRY_CHANGED;
+}
+
 // ---- document bodies ----
 
 struct ofd_version {
@@ -74,14 +81,15 @@ enum ofd_box_kind { BOX_PHYSICAL = 0, BOX_APPLICATION = 1, BOX_BLEED = 2, BOX_CO
 
 // One DocBody of OFD.xml.
 struct pagewell {
-    std::string doc_root; // path of Document.xml; the current version's once activated
-    std::string folder;   // with its last "/"
+    std::string doc_root;   // path of Document.xml; the current version's once activated
+    std::string named_root; // the same as OFD.xml names it
+    std::string folder;     // with its last "/"
     std::vector<ofd_version> versions;
     int current_version = -1; // place in versions
     std::vector<std::string> public_res, document_res;
     std::string attachments, annotations, custom_tags, signatures, fields;
-    ofd_box boxes[4]; // by ofd_box_kind: the defaults of the body's pages
-    ofd_outline *outline = nullptr, *bookmarks = nullptr;
+    ofd_box boxes[4];                                     // by ofd_box_kind: the defaults of the body's pages
+    ofd_outline *outline = nullptr, *bookmarks = nullptr; // read when first asked for
 };
 
 // ---- pages ----
@@ -112,6 +120,7 @@ struct ofd_page {
     std::string annotation_path;
     std::vector<ofd_annot *> annots;
     std::vector<ofd_entry *> held; // parts it changed
+    ofd_entry *content;            // what loading has read, for the first ofd_read_page_content
     ofd_actions_chain *actions;    // click actions found while it ran
     ofd_page_objects *objects;
 };
@@ -142,8 +151,7 @@ struct ofd_document {
     int default_colorspace;       // -1: none
     std::vector<ofd_template_page> background_templates, foreground_templates;
 
-    std::unordered_map<std::string, int> folded_names; // of the archive, in lower case: read/paths.cpp
-    std::vector<ofd_entry *> entries;                  // the cached parts in order of arrival
+    std::vector<ofd_entry *> entries; // the cached parts in order of arrival
     std::unordered_map<std::string, ofd_entry *> entry_index;
 
     ofd_encryption *encryption;
@@ -157,5 +165,17 @@ struct ofd_document {
     std::string hidden_keyword;
     std::unordered_map<std::string, ofd_xml *> tag_index; // "%05d%010d" of page ID and object ID
 };
+
+// The body's signatures from its Signatures.xml (sign/signatures.h).
+void ofd_parse_signatures_xml(fz_context *ctx, ofd_document *doc, const char *path);
+
+// Each of these belongs to the file that owns the record, frees what hangs there and leaves null behind.
+void ofd_drop_signatures(fz_context *ctx, ofd_document *doc);
+void ofd_drop_resources(fz_context *ctx, ofd_document *doc);
+void ofd_drop_font_list(fz_context *ctx, ofd_document *doc);
+void ofd_drop_history(fz_context *ctx, ofd_document *doc);
+void ofd_drop_outlines(fz_context *ctx, pagewell *body); // bookmarks, too
+void ofd_drop_page_actions(fz_context *ctx, ofd_page *page);
+void ofd_drop_page_objects(fz_context *ctx, ofd_page *page);
 
 #endif

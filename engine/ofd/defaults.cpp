@@ -1,0 +1,34 @@
+// What a document does while no file defines it. Weak, so that the real function wins at link time.
+
+#include "engine/ofd/read/encryption.h"
+#include "engine/ofd/read/page.h"
+
+#pragma GCC diagnostic ignored "-Wunused-parameter"
+#define WEAK __attribute__((weak)) void
+
+WEAK ofd_drop_signatures(fz_context *ctx, ofd_document *doc) { }
+WEAK ofd_drop_resources(fz_context *ctx, ofd_document *doc) { }
+WEAK ofd_drop_font_list(fz_context *ctx, ofd_document *doc) { }
+WEAK ofd_drop_history(fz_context *ctx, ofd_document *doc) { }
+WEAK ofd_drop_outlines(fz_context *ctx, pagewell *body) { }
+WEAK ofd_drop_page_actions(fz_context *ctx, ofd_page *page) { }
+WEAK ofd_drop_page_objects(fz_context *ctx, ofd_page *page) { }
+WEAK ofd_parse_signatures_xml(fz_context *ctx, ofd_document *doc, const char *path) { }
+WEAK ofd_run_page_contents(fz_context *ctx, fz_page *page, fz_device *dev, fz_matrix ctm, fz_cookie *cookie)
+{
+}
+WEAK ofd_run_page_annots(fz_context *ctx, fz_page *page, fz_device *dev, fz_matrix ctm, fz_cookie *cookie) { }
+WEAK ofd_load_page_annots(fz_context *ctx, ofd_page *page) { }
+WEAK ofd_drop_page_annots(fz_context *ctx, ofd_page *page) { }
+
+#define WEAK_ANSWER(type) __attribute__((weak)) type
+
+WEAK_ANSWER(ofd_entry *) ofd_decrypt_part(fz_context *ctx, ofd_document *doc, const char *path)
+{
+    return nullptr;
+}
+WEAK_ANSWER(bool) ofd_is_protected_part(fz_context *ctx, ofd_document *doc, const char *path)
+{
+    return false;
+}
+WEAK_ANSWER(int) ofd_encrypt_parts(fz_context *ctx, ofd_document *doc) { return 0; }
