@@ -3,6 +3,7 @@
 #define ENGINE_TABLE_HANDLES_H
 
 #include "engine/fitz/errors.h"
+#include "engine/fitz/handlers.h"
 #include "engine/ofd/document.h"
 #include "engine/table/kwpw_functions.h"
 
@@ -13,31 +14,39 @@ struct kwpw_stream; // the growing bytes of a download
 struct kwpw_document {
     std::recursive_mutex mutex;
     fz_context *ctx = nullptr;
-    fz_document *doc = nullptr; // null before a download has arrived
-    ofd_document *ofd = nullptr; // doc, when it is an OFD package
-    pdf_document *pdf = nullptr; // doc, when it is a PDF document
-    std::string file_name;       // where slot 175 saves
-    float dpi = 96;              // of every px
-    int rotation = 0;            // turns slot 512 only
+    fz_document *doc = nullptr;           // null before a download has arrived
+    ofd_document *ofd = nullptr;          // doc, when it is an OFD package
+    pdf_document *pdf = nullptr;          // doc, when it is a PDF document
+    kw_document_type type = TYPE_UNKNOWN; // an OFD package says more: ofd->type
+    std::string file_name;                // where slot 175 saves
+    float dpi = 96;                       // of every px
+    int rotation = 0;                     // turns slot 512 only
     int doc_index = 0, doc_version = -1;
     bool rgb = false;
+    bool hide_annots = false;
     int option_flags = 0;
     kwpw_stream *stream = nullptr;
-    std::vector<kwpw_page *> pages; // loaded and not yet dropped
+    std::vector<kwpw_page *> pages;    // loaded and not yet dropped
+    std::vector<kwpw_page *> recorded; // those that hold a recorded drawing, the latest used last
+    std::string last_error;            // text of the last error caught in this handle
     std::unordered_map<std::string, std::string> texts; // what getters hand out as the handle's own
 };
 
 struct kwpw_page {
     kwpw_document *doc;
     fz_page *page;
-    ofd_page *ofd; // page, when it is one of an OFD package
-    fz_display_list *list;
-    bool stale;
+    ofd_page *ofd;         // page, when it is one of an OFD package
+    fz_display_list *list; // the recorded drawing, or null
+    bool stale;            // it no longer fits: whoever changes what the page shows sets this
     fz_cookie cookie;
 };
 
 // px of the table to points of MuPDF, and back.
 inline float kwpw_scale(const kwpw_document *doc) { return doc->dpi / 72; }
+
+// A pixmap of the table is MuPDF's own.
+inline fz_pixmap *kwpw_pixels(kwpw_pixmap *pixmap) { return reinterpret_cast<fz_pixmap *>(pixmap); }
+inline kwpw_pixmap *kwpw_handle(fz_pixmap *pixmap) { return reinterpret_cast<kwpw_pixmap *>(pixmap); }
 
 // Takes the lock of the document that an operation's first argument belongs to.
 class kwpw_lock {

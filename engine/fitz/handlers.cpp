@@ -1,0 +1,119 @@
+#include "engine/fitz/handlers.h"
+
+#include "engine/fitz/errors.h"
+
+#include <cstring>
+#include <strings.h>
+
+namespace {
+
+const size_t headLength = 1024;
+
+bool begins(const unsigned char *head, size_t length, const char *sign, size_t signLength)
+{
+    return length >= signLength && memcmp(head, sign, signLength) == 0;
+}
+
+// Other bytes may stand before the sign of a PDF or zip file.
+bool contains(const unsigned char *head, size_t length, const char *sign)
+{
+    return memmem(head, length, sign, strlen(sign)) != nullptr;
+}
+
+bool isPdf(const unsigned char *head, size_t length) { return contains(head, length, "%PDF-"); }
+bool isEpub(const unsigned char *head, size_t length)
+{
+    return contains(head, length, "mimetypeapplication/epub+zip");
+}
+bool isZip(const unsigned char *head, size_t length) { return contains(head, length, "PK\x03\x04"); }
+
+bool isImage(const unsigned char *head, size_t length)
+{
+    static const struct {
+        const char *sign;
+        size_t length;
+    } signs[] = { { "\x89PNG\r\n\x1a\n", 8 }, { "\xff\xd8\xff", 3 }, { "GIF8", 4 }, { "BM", 2 },
+        { "II*\0", 4 }, { "MM\0*", 4 }, { "\0\0\0\x0cjP  ", 8 }, { "\xff\x4f\xff\x51", 4 },
+        { "\x97JB2\r\n\x1a\n", 8 }, { "II\xbc\x01", 4 } };
+    for (const auto &sign : signs) {
+        if (begins(head, length, sign.sign, sign.length))
+            return true;
+    }
+    return false;
+}
+
+// The first kind whose content fits opens the file. A kind without `recognise` is known by its name alone;
+// such a kind stands before the zip files, because most of these are zip files themselves.
+const struct kind {
+    kw_document_type type;
+    const char *magic; // for MuPDF; null: the OFD functions open it
+    const char *suffixes;
+    bool (*recognise)(const unsigned char *head, size_t length);
+} kinds[] = {
+    { TYPE_PDF, "pdf", " pdf ", isPdf },
+    { TYPE_IMAGE, "png", " png jpg jpeg jpe bmp gif tif tiff jp2 jpx jb2 jbig2 pnm pbm pgm ppm pam psd ",
+        isImage },
+    { TYPE_OTHER, "epub", " epub ", isEpub },
+    { TYPE_OTHER, "xps", " xps oxps ", nullptr },
+    { TYPE_OTHER, "cbz", " cbz cbt ", nullptr },
+    { TYPE_OTHER, "svg", " svg ", nullptr },
+    { TYPE_OTHER, "fb2", " fb2 ", nullptr },
+    { TYPE_OTHER, "mobi", " mobi prc ", nullptr },
+    { TYPE_OTHER, "html", " html htm xhtml ", nullptr },
+};
+
+bool hasSuffix(const kind &kind, const char *name)
+{
+    const char *point = name ? strrchr(name, '.') : nullptr;
+    const char *suffix = point ? point + 1 : name;
+    const size_t length = suffix ? strlen(suffix) : 0;
+    if (!length || strchr(suffix, ' '))
+        return false;
+    for (const char *at = kind.suffixes; (at = strchr(at, ' ')) && at[1]; ++at) {
+        if (strncasecmp(at + 1, suffix, length) == 0 && at[1 + length] == ' ')
+            return true;
+    }
+    return false;
+}
+
+const kind *kindOf(const unsigned char *head, size_t length, const char *name)
+{
+    for (const kind &kind : kinds) {
+        if (kind.recognise ? kind.recognise(head, length) : hasSuffix(kind, name))
+            return &kind;
+    }
+    // No sign was found: a picture of a rarer format may still be known by its name.
+    for (const kind &kind : kinds) {
+        if (!isZip(head, length) && hasSuffix(kind, name))
+            return &kind;
+    }
+    return nullptr;
+}
+
+} // namespace
+
+fz_document *kw_open_stream(
+    fz_context *ctx, fz_stream *stream, const char *name, bool progressive, kw_document_type *type)
+{
+    unsigned char head[headLength];
+    const size_t length = fz_read(ctx, stream, head, sizeof head);
+    fz_seek(ctx, stream, 0, SEEK_SET);
+    const kind *kind = kindOf(head, length, name);
+    if (!kind)
+        ofd_throw(ctx, OFD_ERROR_GENERIC, "cannot find document handler for file");
+    if (progressive)
+        ofd_throw(ctx, OFD_ERROR_TRY_LATER, "this kind of document opens when it is complete");
+    *type = kind->type;
+    return fz_open_document_with_stream(ctx, kind->magic, stream);
+}
+
+fz_document *kw_open_document(fz_context *ctx, const char *path, kw_document_type *type)
+{
+    fz_document *doc = nullptr;
+    fz_stream *stream = fz_open_file(ctx, path);
+    fz_var(doc);
+    fz_try(ctx) doc = kw_open_stream(ctx, stream, path, false, type);
+    fz_always(ctx) fz_drop_stream(ctx, stream);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return doc;
+}

@@ -1,0 +1,24 @@
+// The life of a document handle, shared by the operations that open, replace or make documents.
+#ifndef ENGINE_TABLE_DOCUMENT_H
+#define ENGINE_TABLE_DOCUMENT_H
+
+#include "engine/table/handles.h"
+
+// A handle with a context and no document; null without memory. kwpw_close_document frees it.
+kwpw_document *kwpw_new_handle();
+// Gives the handle a document in place of the one it has, with its pages; takes over the reference.
+void kwpw_set_document(kwpw_document *doc, fz_document *opened, kw_document_type type);
+// Makes the chosen body and version of a package active.
+kwpw_result kwpw_activate_body(kwpw_document *doc);
+// Reads docIndex and docVersion from the query of a name and cuts it off; a file that has that very name
+// keeps it.
+void kwpw_read_query(kwpw_document *doc, std::string *name);
+// Every page is recorded anew before it is drawn again.
+void kwpw_forget_drawings(kwpw_document *doc);
+
+// A page box in mm as the page is shown, of the document's default when page is 0. May raise.
+fz_rect kwpw_page_box(fz_context *ctx, kwpw_document *doc, int page, int kind);
+// 2.5 to pixels of the handle and so on: mm to px.
+inline float kwpw_px(const kwpw_document *doc, float mm) { return mm * doc->dpi / 25.4f; }
+
+#endif

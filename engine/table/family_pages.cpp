@@ -1,0 +1,320 @@
+// Pages and their screen pictures. A page is recorded once; every picture is drawn from the recording until
+// something on the page changes.
+#include "engine/table/document.h"
+#include "engine/table/guard.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+const size_t recordingsKept = 10;      // for each document
+const double largestPicture = 1 << 27; // pixels: half a gigabyte
+
+template <class T> void removeFrom(std::vector<T> &list, const T &item)
+{
+    list.erase(std::remove(list.begin(), list.end(), item), list.end());
+}
+
+void dropRecording(kwpw_page *page)
+{
+    fz_drop_display_list(page->doc->ctx, page->list);
+    page->list = nullptr;
+    removeFrom(page->doc->recorded, page);
+}
+
+// Puts the page behind the others, and forgets the recording that was not used for the longest time.
+void keepRecording(kwpw_page *page)
+{
+    std::vector<kwpw_page *> &recorded = page->doc->recorded;
+    removeFrom(recorded, page);
+    recorded.push_back(page);
+    if (recorded.size() > recordingsKept)
+        dropRecording(recorded.front());
+}
+
+fz_display_list *record(fz_context *ctx, kwpw_page *page)
+{
+    fz_display_list *list = fz_new_display_list(ctx, fz_bound_page(ctx, page->page));
+    fz_device *device = nullptr;
+    fz_var(device);
+    fz_try(ctx)
+    {
+        device = fz_new_list_device(ctx, list);
+        fz_run_page_contents(ctx, page->page, device, fz_identity, &page->cookie);
+        if (!page->doc->hide_annots)
+            fz_run_page_annots(ctx, page->page, device, fz_identity, &page->cookie);
+        fz_run_page_widgets(ctx, page->page, device, fz_identity, &page->cookie);
+        fz_close_device(ctx, device);
+    }
+    fz_always(ctx) fz_drop_device(ctx, device);
+    fz_catch(ctx)
+    {
+        fz_drop_display_list(ctx, list);
+        fz_rethrow(ctx);
+    }
+    return list;
+}
+
+// An aborted drawing is no drawing: nobody may take half a page for a whole one.
+void checkAborted(fz_context *ctx, kwpw_page *page)
+{
+    if (__atomic_load_n(&page->cookie.abort, __ATOMIC_RELAXED))
+        ofd_throw(ctx, OFD_ERROR_GENERIC, "the drawing was aborted");
+}
+
+// Draws the area (points) of the page, white where the page draws nothing.
+fz_pixmap *draw(fz_context *ctx, kwpw_page *page, fz_rect area, float dpi, float rotation)
+{
+    page->cookie = {};
+    if (!page->list || page->stale) {
+        dropRecording(page);
+        fz_display_list *list = record(ctx, page);
+        if (__atomic_load_n(&page->cookie.abort, __ATOMIC_RELAXED)) {
+            fz_drop_display_list(ctx, list);
+            checkAborted(ctx, page);
+        }
+        page->list = list;
+        page->stale = false;
+    }
+    keepRecording(page);
+
+    const fz_matrix matrix = fz_pre_rotate(fz_scale(dpi / 72, dpi / 72), rotation);
+    const fz_rect box = fz_transform_rect(area, matrix);
+    if (!(double(box.x1 - box.x0) * (box.y1 - box.y0) < largestPicture))
+        ofd_throw(ctx, OFD_ERROR_ARGUMENT, "a picture of %g x %g pixels is too large", box.x1 - box.x0,
+            box.y1 - box.y0);
+    const fz_irect pixels = fz_round_rect(box);
+    if (fz_is_empty_irect(pixels))
+        ofd_throw(ctx, OFD_ERROR_ARGUMENT, "the picture is empty");
+
+    fz_pixmap *pixmap = nullptr;
+    fz_device *device = nullptr;
+    fz_var(pixmap);
+    fz_var(device);
+    fz_try(ctx)
+    {
+        pixmap = fz_new_pixmap_with_bbox(
+            ctx, page->doc->rgb ? fz_device_rgb(ctx) : fz_device_bgr(ctx), pixels, nullptr, 1);
+        fz_clear_pixmap_with_value(ctx, pixmap, 0xff);
+        device = fz_new_draw_device(ctx, fz_identity, pixmap);
+        fz_run_display_list(ctx, page->list, device, matrix, fz_rect_from_irect(pixels), &page->cookie);
+        fz_close_device(ctx, device);
+        checkAborted(ctx, page);
+    }
+    fz_always(ctx) fz_drop_device(ctx, device);
+    fz_catch(ctx)
+    {
+        fz_drop_pixmap(ctx, pixmap);
+        fz_rethrow(ctx);
+    }
+    return pixmap;
+}
+
+// MuPDF answers a page that is still open by its number, so the numbers follow every change. 0 makes room or
+// closes the gap; the deleted page keeps a number that nobody asks for.
+void renumberPages(fz_document *doc, int from, int step)
+{
+    for (fz_page *page = doc->open; page; page = page->next) {
+        if (step < 0 && page->number == from)
+            page->number = -1;
+        else if (page->number >= from)
+            page->number += step;
+    }
+}
+
+int insertPdfPage(fz_context *ctx, pdf_document *pdf, int index, float width, float height)
+{
+    pdf_obj *page = nullptr;
+    fz_var(page);
+    fz_try(ctx)
+    {
+        page = pdf_add_page(ctx, pdf, fz_make_rect(0, 0, width, height), 0, nullptr, nullptr);
+        pdf_insert_page(ctx, pdf, index, page);
+    }
+    fz_always(ctx) pdf_drop_obj(ctx, page);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return 0;
+}
+
+} // namespace
+
+kwpw_page *kwpw_load_page(kwpw_document *doc, int page)
+{
+    if (!doc || !doc->doc || page < 1) {
+        if (doc)
+            fz_warn(
+                doc->ctx, "[KWPW][kwpw_load_page] invalid argument, doc: %p, pageno: %d", (void *)doc, page);
+        return nullptr;
+    }
+    fz_page *loaded = nullptr;
+    kwpw_guard(doc, __func__, [&](fz_context *ctx) {
+        if (page > fz_count_pages(ctx, doc->doc))
+            ofd_throw(ctx, OFD_ERROR_GENERIC, "there is no page %d", page);
+        loaded = fz_load_page(ctx, doc->doc, page - 1);
+    });
+    if (!loaded)
+        return nullptr;
+    kwpw_page *handle = new kwpw_page{};
+    handle->doc = doc;
+    handle->page = loaded;
+    doc->pages.push_back(handle);
+    return handle;
+}
+
+kwpw_result kwpw_drop_page(kwpw_page *page)
+{
+    if (!page)
+        return KWPW_OK;
+    dropRecording(page);
+    removeFrom(page->doc->pages, page);
+    fz_drop_page(page->doc->ctx, page->page);
+    delete page;
+    return KWPW_OK;
+}
+
+kwpw_page *kwpw_insert_page(kwpw_document *doc, int position, float x, float y, float width, float height)
+{
+    if (!doc || !doc->doc || !(width > 0 && height > 0) || !std::isfinite(x + y + width + height))
+        return nullptr;
+    const int count = kwpw_count_pages(doc);
+    const int index = std::clamp(position, 1, std::max(count, 0) + 1) - 1;
+    const kwpw_result result = kwpw_guard(doc, __func__, [&](fz_context *ctx) -> int {
+        if (!doc->pdf)
+            return KWPW_NOT_PROVIDED;
+        const float points = 72 / 25.4f;
+        insertPdfPage(ctx, doc->pdf, index, width * points, height * points);
+        renumberPages(doc->doc, index, 1);
+        return 0;
+    });
+    return result == KWPW_OK ? kwpw_load_page(doc, index + 1) : nullptr;
+}
+
+kwpw_page *kwpw_insert_default_page(kwpw_document *doc, int position)
+{
+    float x = 0, y = 0, width = 0, height = 0;
+    if (kwpw_get_doc_physical_size_mm(doc, &x, &y, &width, &height) != KWPW_OK) {
+        width = 210;
+        height = 297;
+    }
+    return kwpw_insert_page(doc, position, x, y, width, height);
+}
+
+kwpw_result kwpw_delete_page(kwpw_document *doc, int page)
+{
+    if (!doc || !doc->doc || page < 1)
+        return KWPW_BAD_ARGUMENT;
+    if (page > kwpw_count_pages(doc))
+        return KWPW_FAILED;
+    return kwpw_guard(doc, __func__, [&](fz_context *ctx) -> int {
+        if (!doc->pdf)
+            return KWPW_NOT_PROVIDED;
+        pdf_delete_page(ctx, doc->pdf, page - 1);
+        renumberPages(doc->doc, page - 1, -1);
+        return 0;
+    });
+}
+
+kwpw_result kwpw_refresh_page(kwpw_page *page)
+{
+    if (!page)
+        return KWPW_BAD_ARGUMENT;
+    return page->ofd ? KWPW_OK : OFD_ERROR_ARGUMENT;
+}
+
+int kwpw_page_get_number(kwpw_page *page) { return page ? page->page->number + 1 : 0; }
+
+kwpw_result kwpw_page_get_box_mm(kwpw_page *page, int, float rect[4])
+{
+    if (!page)
+        return KWPW_BAD_ARGUMENT;
+    return kwpw_guard(page->doc, __func__, [&](fz_context *ctx) {
+        const fz_rect box
+            = fz_transform_rect(fz_bound_page(ctx, page->page), fz_scale(25.4f / 72, 25.4f / 72));
+        if (rect)
+            std::copy_n(&box.x0, 4, rect);
+    });
+}
+
+kwpw_result kwpw_page_get_box(kwpw_page *page, int kind, int rect[4])
+{
+    float box[4] = {};
+    if (!page || !rect)
+        return KWPW_BAD_ARGUMENT;
+    const kwpw_result result = kwpw_page_get_box_mm(page, kind, box);
+    for (int i = 0; i < 4; ++i)
+        rect[i] = int(kwpw_px(page->doc, box[i]) + 0.5f);
+    return result;
+}
+
+kwpw_result kwpw_get_page_pixmap(kwpw_page *page, kwpw_pixmap **out)
+{
+    if (out)
+        *out = nullptr;
+    if (!page || !out)
+        return KWPW_BAD_ARGUMENT;
+    return kwpw_guard(page->doc, __func__, [&](fz_context *ctx) {
+        const fz_rect area = fz_bound_page(ctx, page->page);
+        *out = kwpw_handle(draw(ctx, page, area, page->doc->dpi, page->doc->rotation));
+    });
+}
+
+kwpw_result kwpw_page_get_custom_pixmap(
+    kwpw_page *page, float x, float y, float width, float height, float zoom, float rotate, kwpw_pixmap **out)
+{
+    if (out)
+        *out = nullptr;
+    if (!page || !out || !std::isfinite(x + y + width + height + rotate) || std::isnan(zoom))
+        return KWPW_BAD_ARGUMENT;
+    return kwpw_guard(page->doc, __func__, [&](fz_context *ctx) {
+        const float points = 72 / page->doc->dpi;
+        const fz_rect area = { x * points, y * points, (x + width) * points, (y + height) * points };
+        const float dpi = page->doc->dpi * std::clamp(zoom, 0.01f, 64.f);
+        *out = kwpw_handle(draw(ctx, page, area, dpi, std::fmod(rotate, 360.f)));
+    });
+}
+
+kwpw_result kwpw_page_set_cookie(
+    kwpw_page *page, int abort, int progress, int progress_max, int errors, int64_t incomplete)
+{
+    if (!page)
+        return KWPW_BAD_ARGUMENT;
+    page->cookie.progress = progress;
+    page->cookie.progress_max = size_t(progress_max);
+    page->cookie.errors = errors;
+    page->cookie.incomplete = int(incomplete);
+    __atomic_store_n(&page->cookie.abort, abort, __ATOMIC_RELAXED);
+    return KWPW_OK;
+}
+
+kwpw_result kwpw_page_get_cookie(kwpw_page *page, int cookie[5])
+{
+    if (!page || !cookie)
+        return KWPW_BAD_ARGUMENT;
+    const fz_cookie &now = page->cookie;
+    const int values[5] = { now.abort, now.progress, int(now.progress_max), now.errors, now.incomplete };
+    std::copy_n(values, 5, cookie);
+    return KWPW_OK;
+}
+
+int kwpw_page_get_body_hidden(kwpw_page *page)
+{
+    if (!page)
+        return -1;
+    return page->ofd && page->ofd->body_hidden;
+}
+
+kwpw_result kwpw_page_set_body_hidden(kwpw_page *page, int hidden)
+{
+    if (!page || (hidden != 0 && hidden != 1))
+        return KWPW_BAD_ARGUMENT;
+    if (!page->ofd)
+        return KWPW_NOT_PROVIDED;
+    if (page->ofd->body_hidden != bool(hidden)) {
+        page->ofd->body_hidden = hidden;
+        page->stale = true;
+    }
+    return KWPW_OK;
+}
+
+int kwpw_page_is_encrypted(kwpw_page *page) { return page && page->ofd && page->ofd->encrypted; }

@@ -1,0 +1,111 @@
+// Pixmaps: their pixels, PNG files and the mosaic.
+#include "engine/table/guard.h"
+
+#include <algorithm>
+
+namespace {
+
+// A new pixmap in R G B A order, whatever the given one has.
+fz_pixmap *toRgb(fz_context *ctx, fz_pixmap *pixmap)
+{
+    return fz_convert_pixmap(ctx, pixmap, fz_device_rgb(ctx), nullptr, nullptr, fz_default_color_params, 1);
+}
+
+// Replaces each square of the area by its mean colour; alpha stays.
+void pixelate(fz_pixmap *pixmap, fz_irect area, int block)
+{
+    for (int top = area.y0; top < area.y1; top += block) {
+        const int bottom = std::min(top + block, area.y1);
+        for (int left = area.x0; left < area.x1; left += block) {
+            const int right = std::min(left + block, area.x1);
+            for (int channel = 0; channel < 3; ++channel) {
+                const auto sample = [&](int x, int y) -> unsigned char & {
+                    return pixmap->samples[y * pixmap->stride + ptrdiff_t(x) * pixmap->n + channel];
+                };
+                uint64_t sum = 0;
+                for (int y = top; y < bottom; ++y) {
+                    for (int x = left; x < right; ++x)
+                        sum += sample(x, y);
+                }
+                const auto mean = (unsigned char)(sum / (uint64_t(right - left) * (bottom - top)));
+                for (int y = top; y < bottom; ++y) {
+                    for (int x = left; x < right; ++x)
+                        sample(x, y) = mean;
+                }
+            }
+        }
+    }
+}
+
+} // namespace
+
+int kwpw_pixmap_get_width(kwpw_pixmap *pixmap) { return pixmap ? kwpw_pixels(pixmap)->w : 0; }
+int kwpw_pixmap_get_height(kwpw_pixmap *pixmap) { return pixmap ? kwpw_pixels(pixmap)->h : 0; }
+int kwpw_pixmap_get_components(kwpw_pixmap *pixmap) { return pixmap ? kwpw_pixels(pixmap)->n : 0; }
+const unsigned char *kwpw_pixmap_get_samples(kwpw_pixmap *pixmap)
+{
+    return pixmap ? kwpw_pixels(pixmap)->samples : nullptr;
+}
+
+kwpw_result kwpw_drop_pixmap(kwpw_document *doc, kwpw_pixmap *pixmap)
+{
+    if (!doc)
+        return KWPW_BAD_ARGUMENT;
+    fz_drop_pixmap(doc->ctx, kwpw_pixels(pixmap));
+    return KWPW_OK;
+}
+
+kwpw_result kwpw_pixmap_save_png(kwpw_document *doc, kwpw_pixmap *pixmap, const char *path)
+{
+    if (!doc || !pixmap || !path)
+        return KWPW_BAD_ARGUMENT;
+    return kwpw_guard(doc, __func__, [&](fz_context *ctx) {
+        fz_pixmap *rgb = toRgb(ctx, kwpw_pixels(pixmap));
+        fz_try(ctx) fz_save_pixmap_as_png(ctx, rgb, path);
+        fz_always(ctx) fz_drop_pixmap(ctx, rgb);
+        fz_catch(ctx) fz_rethrow(ctx);
+    });
+}
+
+kwpw_result kwpw_pixmap_to_png(kwpw_document *doc, kwpw_pixmap *pixmap, void **data, int *length)
+{
+    if (data)
+        *data = nullptr;
+    if (length)
+        *length = 0;
+    if (!doc || !pixmap || !data || !length)
+        return KWPW_BAD_ARGUMENT;
+    return kwpw_guard(doc, __func__, [&](fz_context *ctx) {
+        fz_pixmap *rgb = toRgb(ctx, kwpw_pixels(pixmap));
+        fz_buffer *png = nullptr;
+        fz_var(png);
+        fz_try(ctx)
+        {
+            png = fz_new_buffer_from_pixmap_as_png(ctx, rgb, fz_default_color_params);
+            *length = int(kwpw_take_bytes(ctx, png, data));
+        }
+        fz_always(ctx)
+        {
+            fz_drop_buffer(ctx, png);
+            fz_drop_pixmap(ctx, rgb);
+        }
+        fz_catch(ctx) fz_rethrow(ctx);
+    });
+}
+
+kwpw_result kwpw_pixmap_mosaic(
+    kwpw_document *doc, kwpw_pixmap *pixmap, const int *rect, int block, kwpw_pixmap **out)
+{
+    if (out)
+        *out = nullptr;
+    if (!doc || !pixmap || block < 1 || !out)
+        return KWPW_BAD_ARGUMENT;
+    return kwpw_guard(doc, __func__, [&](fz_context *ctx) {
+        fz_pixmap *rgb = toRgb(ctx, kwpw_pixels(pixmap));
+        fz_irect area = fz_make_irect(0, 0, rgb->w, rgb->h);
+        if (rect)
+            area = fz_intersect_irect(area, fz_make_irect(rect[0], rect[1], rect[2], rect[3]));
+        pixelate(rgb, area, std::min(block, std::max(rgb->w, rgb->h)));
+        *out = kwpw_handle(rgb);
+    });
+}

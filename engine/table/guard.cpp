@@ -1,0 +1,44 @@
+#include "engine/table/guard.h"
+
+kwpw_result kwpw_answer(const kwpw_document *doc, int code)
+{
+    switch (code) {
+    case OFD_ERROR_TRY_LATER:
+        return doc && doc->stream ? KWPW_TRY_LATER : code;
+    case 14:
+        return KWPW_SIGN_REFUSED;
+    case 18:
+        return KWPW_NO_PASSWORD;
+    case 106:
+        return KWPW_SIGN_FAILED;
+    case 201:
+        return KWPW_NO_SIGNED_VALUE;
+    default:
+        return code;
+    }
+}
+
+kwpw_result kwpw_caught(kwpw_document *doc, const char *operation)
+{
+    fz_context *ctx = doc->ctx;
+    const int code = ofd_caught(ctx);
+    // MuPDF's own codes say nothing to a caller; the engine's travel shifted, so they differ from what was
+    // caught.
+    const bool engineCode = code != fz_caught(ctx);
+    doc->last_error = fz_caught_message(ctx);
+    fz_warn(ctx, "[KWPW][%s] ... catch! error code: %d, msg: %s", operation, code, doc->last_error.c_str());
+    if (engineCode)
+        return kwpw_answer(doc, code);
+    return code == FZ_ERROR_MEMORY ? KWPW_NO_MEMORY : KWPW_FAILED;
+}
+
+size_t kwpw_take_bytes(fz_context *ctx, fz_buffer *buffer, void **data)
+{
+    if (fz_buffer_storage(ctx, buffer, nullptr) > INT32_MAX - 1)
+        ofd_throw(ctx, OFD_ERROR_RESOURCE, "the result is too large to hand out");
+    fz_terminate_buffer(ctx, buffer);
+    unsigned char *bytes = nullptr;
+    const size_t length = fz_buffer_extract(ctx, buffer, &bytes);
+    *data = bytes;
+    return length;
+}

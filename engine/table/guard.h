@@ -1,0 +1,40 @@
+// The road of every operation that may meet an engine error: caught, logged and answered in one place.
+#ifndef ENGINE_TABLE_GUARD_H
+#define ENGINE_TABLE_GUARD_H
+
+#include "engine/table/handles.h"
+
+#include <type_traits>
+
+// A small code of the OFD or PDF functions, as the table answers it.
+kwpw_result kwpw_answer(const kwpw_document *doc, int code);
+// For fz_catch: remembers and logs the error and gives the operation's answer.
+kwpw_result kwpw_caught(kwpw_document *doc, const char *operation);
+
+// Hands out the buffer's bytes as a new block that the caller frees, with a zero byte behind them; answers
+// their number. The buffer is empty afterwards.
+size_t kwpw_take_bytes(fz_context *ctx, fz_buffer *buffer, void **data);
+
+// Runs `steps(ctx)`, which may raise; the code that they answer, if any, is the operation's. They follow the
+// rule of errors.h, so they hold plain values and references only.
+//     return kwpw_guard(doc, __func__, [&](fz_context *ctx) { return ofd_delete_page(ctx, doc->ofd, page);
+//     });
+template <class Steps> kwpw_result kwpw_guard(kwpw_document *doc, const char *operation, const Steps &steps)
+{
+    static_assert(std::is_trivially_destructible_v<Steps>, "an engine error would jump over a destructor");
+    if (!doc || !doc->ctx)
+        return KWPW_BAD_ARGUMENT;
+    kwpw_result result = KWPW_OK;
+    fz_var(result);
+    fz_try(doc->ctx)
+    {
+        if constexpr (std::is_void_v<decltype(steps(doc->ctx))>)
+            steps(doc->ctx);
+        else
+            result = kwpw_answer(doc, steps(doc->ctx));
+    }
+    fz_catch(doc->ctx) result = kwpw_caught(doc, operation);
+    return result;
+}
+
+#endif

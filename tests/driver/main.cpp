@@ -1,0 +1,174 @@
+// engine-driver: tries the document engine from the command line, through its table alone.
+// Answers 0 when done, else 1 and one line on standard error.
+#include "engine/table/kwpw_ops.h"
+
+#include <nlohmann/json.hpp>
+
+#include <cstdio>
+#include <cstdlib>
+#include <stdexcept>
+#include <string>
+#include <vector>
+
+using Json = nlohmann::ordered_json;
+using Arguments = std::vector<std::string>;
+
+static kwpw_ops *ops;
+
+[[noreturn]] static void fail(const std::string &reason) { throw std::runtime_error(reason); }
+
+static std::string message(kwpw_document *doc, kwpw_result code)
+{
+    char *text = ops->error_message(doc, code);
+    char number[24];
+    snprintf(number, sizeof number, " (0x%x)", unsigned(code));
+    const std::string result = (text ? text : "") + std::string(number);
+    ops->free(text);
+    return result;
+}
+
+// An open document, closed at the end.
+class Document {
+public:
+    explicit Document(const std::string &name)
+    {
+        const kwpw_result result = ops->open_document(name.c_str(), &handle, 0);
+        if (result != KWPW_OK)
+            fail(name + ": " + message(nullptr, result));
+    }
+    ~Document() { ops->close_document(handle); }
+    Document(const Document &) = delete;
+    Document &operator=(const Document &) = delete;
+
+    operator kwpw_document *() const { return handle; }
+    void check(kwpw_result result) const
+    {
+        if (result != KWPW_OK)
+            fail(message(handle, result));
+    }
+
+private:
+    kwpw_document *handle = nullptr;
+};
+
+class Page {
+public:
+    Page(const Document &doc, int number)
+        : handle(ops->load_page(doc, number))
+    {
+        if (!handle)
+            fail("page " + std::to_string(number) + " cannot be loaded: " + message(doc, KWPW_FAILED));
+    }
+    ~Page() { ops->drop_page(handle); }
+    Page(const Page &) = delete;
+    Page &operator=(const Page &) = delete;
+    operator kwpw_page *() const { return handle; }
+
+private:
+    kwpw_page *handle;
+};
+
+static int toNumber(const std::string &text)
+{
+    char *end = nullptr;
+    const long number = strtol(text.c_str(), &end, 10);
+    if (text.empty() || *end || number < -1000000 || number > 1000000)
+        fail("not a number: " + text);
+    return int(number);
+}
+
+static void print(const Json &json)
+{
+    printf("%s\n", json.dump(-1, ' ', false, Json::error_handler_t::replace).c_str());
+}
+
+// The document model's kind: 0 to 3 OFD, 4 PDF, 5 and up pictures, 10 unknown.
+static int kindOf(const Document &doc)
+{
+    switch (ops->document_get_type(doc)) {
+    case 1:
+        return 0;
+    case 2:
+        return 1;
+    case 3:
+        return 2;
+    case 4:
+        return 3;
+    case 5:
+    case 6:
+        return 4;
+    case 7:
+        return 5;
+    default:
+        return 10;
+    }
+}
+
+static void info(const Arguments &arguments)
+{
+    const Document doc(arguments[0]);
+    Json sizes = Json::array();
+    const int pages = ops->count_pages(doc);
+    for (int page = 1; page <= pages; ++page) {
+        int box[4] = {};
+        doc.check(ops->get_page_box(doc, page, 0, box));
+        sizes.push_back({ box[2], box[3] });
+    }
+    const int bodies = ops->count_doc_bodies(doc);
+    print({ { "kind", kindOf(doc) }, { "bodies", bodies > 0 ? bodies : 1 }, { "pages", pages },
+        { "encrypted", ops->document_encrypt_type(doc) > 0 }, { "sizes", sizes } });
+}
+
+static void png(const Arguments &arguments)
+{
+    const Document doc(arguments[0]);
+    const int dpi = arguments.size() > 3 ? toNumber(arguments[3]) : 96;
+    doc.check(ops->set_show_params(doc, dpi / 96.f, 0));
+    const Page page(doc, toNumber(arguments[1]));
+    kwpw_pixmap *pixmap = nullptr;
+    doc.check(ops->get_page_pixmap(page, &pixmap));
+    const kwpw_result result = ops->pixmap_save_png(doc, pixmap, arguments[2].c_str());
+    ops->drop_pixmap(doc, pixmap);
+    doc.check(result);
+}
+
+static const struct {
+    const char *name;
+    size_t least, most; // arguments
+    const char *usage;
+    void (*run)(const Arguments &arguments);
+} commands[] = {
+    { "info", 1, 1, "FILE", info },
+    { "png", 3, 4, "FILE PAGE OUT.png [DPI]", png },
+};
+
+static void ignoreLog(const char *, ...) { }
+
+int main(int count, char **values)
+{
+    kwpw_load(&ops);
+    ops->set_log_callback(ignoreLog);
+    ops->library_init(1, 0);
+    ops->library_set_option_a(2);
+
+    const std::string name = count > 1 ? values[1] : "";
+    const Arguments arguments(values + (count > 1 ? 2 : count), values + count);
+    int result = 1;
+    try {
+        for (const auto &command : commands) {
+            if (name != command.name)
+                continue;
+            if (arguments.size() < command.least || arguments.size() > command.most)
+                fail("usage: engine-driver " + name + " " + command.usage);
+            command.run(arguments);
+            result = 0;
+        }
+        if (result)
+            fail("unknown command " + name);
+    } catch (const std::exception &error) {
+        fprintf(stderr, "%s\n", error.what());
+    }
+    ops->library_release();
+    kwpw_unload();
+    return result;
+}

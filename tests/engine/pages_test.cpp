@@ -1,0 +1,111 @@
+#include "tests/engine/pdf_file.h"
+
+#include <gtest/gtest.h>
+
+#include <thread>
+
+namespace {
+
+class Pages : public ::testing::Test {
+protected:
+    void SetUp() override { kwpw_load(&ops); }
+    void TearDown() override
+    {
+        for (kwpw_document *doc : opened)
+            ops->close_document(doc);
+    }
+    kwpw_document *open(const std::string &name)
+    {
+        kwpw_document *doc = nullptr;
+        EXPECT_EQ(ops->open_document(name.c_str(), &doc, 0), KWPW_OK);
+        opened.push_back(doc);
+        return doc;
+    }
+    // The colour in the middle of the page as "RRGGBB", or "" when it cannot be drawn.
+    std::string colour(kwpw_page *page)
+    {
+        kwpw_pixmap *pixmap = nullptr;
+        if (ops->get_page_pixmap(page, &pixmap) != KWPW_OK)
+            return "";
+        const int width = ops->pixmap_get_width(pixmap), height = ops->pixmap_get_height(pixmap);
+        const unsigned char *at = ops->pixmap_get_samples(pixmap) + (height / 2 * width + width / 2) * 4;
+        char text[8];
+        snprintf(text, sizeof text, "%02x%02x%02x", at[2], at[1], at[0]);
+        ops->drop_pixmap(opened.back(), pixmap);
+        return text;
+    }
+    kwpw_ops *ops = nullptr;
+    std::vector<kwpw_document *> opened;
+};
+
+const char red[] = "ff0000", green[] = "00ff00", blue[] = "0000ff", white[] = "ffffff";
+
+} // namespace
+
+TEST_F(Pages, HaveTheirSizeAndPictureInPixels)
+{
+    const PdfFile file({ "1 0 0 rg", "0 1 0 rg" }, 210, 297);
+    kwpw_document *doc = open(file.name);
+    ASSERT_EQ(ops->count_pages(doc), 2);
+    int box[4];
+    EXPECT_EQ(ops->get_page_box(doc, 1, 0, box), KWPW_OK);
+    EXPECT_EQ(std::vector<int>(box, box + 4), std::vector<int>({ 0, 0, 794, 1123 }));
+    kwpw_page *page = ops->load_page(doc, 2);
+    EXPECT_EQ(colour(page), green);
+
+    kwpw_pixmap *inch = nullptr;
+    ASSERT_EQ(ops->page_get_custom_pixmap(page, 0, 0, 96, 96, 1, 0, &inch), KWPW_OK);
+    EXPECT_EQ(ops->pixmap_get_width(inch), 96);
+    EXPECT_EQ(ops->pixmap_get_height(inch), 96);
+    ops->drop_pixmap(doc, inch);
+}
+
+TEST_F(Pages, StayThemselvesWhenOthersComeAndGo)
+{
+    const PdfFile file({ "1 0 0 rg", "0 1 0 rg", "0 0 1 rg" }, 100, 100);
+    kwpw_document *doc = open(file.name);
+    kwpw_page *second = ops->load_page(doc, 2), *third = ops->load_page(doc, 3);
+    EXPECT_EQ(ops->delete_page(doc, 4), KWPW_FAILED);
+    ASSERT_EQ(ops->delete_page(doc, 2), KWPW_OK);
+    EXPECT_EQ(ops->page_get_number(third), 2);
+    EXPECT_EQ(colour(ops->load_page(doc, 2)), blue);
+
+    kwpw_page *inserted = ops->insert_default_page(doc, 1);
+    ASSERT_TRUE(inserted);
+    EXPECT_EQ(ops->count_pages(doc), 3);
+    EXPECT_EQ(colour(inserted), white);
+    EXPECT_EQ(colour(ops->load_page(doc, 2)), red);
+    EXPECT_EQ(ops->page_get_number(third), 3);
+    EXPECT_EQ(colour(third), blue);
+    EXPECT_EQ(ops->drop_page(second), KWPW_OK);
+}
+
+TEST_F(Pages, RefuseAPictureThatNoMemoryHolds)
+{
+    const PdfFile file({ "1 0 0 rg" }, 210, 297);
+    kwpw_document *doc = open(file.name);
+    kwpw_page *page = ops->load_page(doc, 1);
+    kwpw_pixmap *pixmap = nullptr;
+    EXPECT_NE(ops->page_get_custom_pixmap(page, 0, 0, 1e9f, 1e9f, 64, 0, &pixmap), KWPW_OK);
+    EXPECT_EQ(pixmap, nullptr);
+    ops->set_show_params(doc, 64, 0);
+    EXPECT_NE(ops->get_page_pixmap(page, &pixmap), KWPW_OK);
+    ops->set_show_params(doc, 1, 90);
+    EXPECT_EQ(colour(page), red);
+}
+
+TEST_F(Pages, AreDrawnByTwoThreadsAtOnce)
+{
+    const PdfFile file({ "1 0 0 rg", "0 1 0 rg" }, 100, 100);
+    kwpw_document *doc = open(file.name);
+    const auto draw = [&](int number, const char *expected) {
+        for (int i = 0; i < 50; ++i) {
+            kwpw_page *page = ops->load_page(doc, number);
+            EXPECT_EQ(colour(page), expected);
+            ops->drop_page(page);
+        }
+    };
+    std::thread first(draw, 1, red), second(draw, 2, green);
+    first.join();
+    second.join();
+}

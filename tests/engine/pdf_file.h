@@ -1,0 +1,57 @@
+// A small PDF file for a test: each page is filled with one colour. Gone with the object.
+#ifndef TESTS_ENGINE_PDF_FILE_H
+#define TESTS_ENGINE_PDF_FILE_H
+
+#include "engine/table/kwpw_ops.h"
+
+#include <cstdio>
+#include <cstdlib>
+#include <fstream>
+#include <string>
+#include <unistd.h>
+#include <vector>
+
+struct PdfFile {
+    // Pages as colour operators ("1 0 0 rg"), of that size in mm.
+    PdfFile(const std::vector<std::string> &pages, double width, double height)
+        : name("/tmp/engine-test-XXXXXX.pdf")
+    {
+        close(mkstemps(&name[0], 4));
+        std::string text = "%PDF-1.7\n", kids, places;
+        std::vector<size_t> offsets;
+        const auto object = [&](const std::string &body) {
+            offsets.push_back(text.size());
+            text += std::to_string(offsets.size()) + " 0 obj\n" + body + "\nendobj\n";
+        };
+        char box[64];
+        snprintf(box, sizeof box, "[0 0 %.3f %.3f]", width * 72 / 25.4, height * 72 / 25.4);
+        object("<</Type/Catalog/Pages 2 0 R>>");
+        for (size_t i = 0; i < pages.size(); ++i)
+            kids += std::to_string(3 + 2 * i) + " 0 R ";
+        object("<</Type/Pages/Count " + std::to_string(pages.size()) + "/Kids[" + kids + "]/MediaBox" + box
+            + ">>");
+        for (const std::string &page : pages) {
+            const std::string content = page + " 0 0 9999 9999 re f";
+            const std::string number = std::to_string(offsets.size() + 2);
+            object("<</Type/Page/Parent 2 0 R/Resources<<>>/Contents " + number + " 0 R>>");
+            object("<</Length " + std::to_string(content.size()) + ">>stream\n" + content + "\nendstream");
+        }
+        const size_t table = text.size();
+        for (size_t offset : offsets) {
+            char line[24];
+            snprintf(line, sizeof line, "%010zu 00000 n \n", offset);
+            places += line;
+        }
+        const std::string size = std::to_string(offsets.size() + 1);
+        text += "xref\n0 " + size + "\n0000000000 65535 f \n" + places + "trailer<</Root 1 0 R/Size " + size
+            + ">>\nstartxref\n" + std::to_string(table) + "\n%%EOF\n";
+        std::ofstream(name, std::ios::binary) << text;
+    }
+    ~PdfFile() { unlink(name.c_str()); }
+    PdfFile(const PdfFile &) = delete;
+    PdfFile &operator=(const PdfFile &) = delete;
+
+    std::string name;
+};
+
+#endif
