@@ -1,0 +1,39 @@
+// Package archives: zip files as they are found in practice, zip files that are still being downloaded, and
+// folders. All three are used through MuPDF's archive functions (fz_read_archive_entry and so on); a leading
+// "/" of a name makes no difference. MuPDF's own zip reader knows neither GBK names nor wrong counts.
+#ifndef ENGINE_FITZ_ZIP_READER_H
+#define ENGINE_FITZ_ZIP_READER_H
+
+#include "engine/fitz/mupdf.h"
+
+#include <string>
+
+struct ofd_zip_entry {
+    std::string name;        // UTF-8, without leading "/"
+    std::string stored_name; // the bytes in the file, where they read as UTF-8 and as GBK; else empty
+    int64_t offset;          // of its local header
+    uint64_t compressed_size, size;
+    uint32_t crc;
+};
+
+fz_archive *ofd_open_zip_archive(fz_context *ctx, const char *path);
+fz_archive *ofd_open_zip_archive_with_stream(fz_context *ctx, fz_stream *stream); // keeps the stream
+fz_archive *ofd_open_folder_archive(fz_context *ctx, const char *path);
+// 100 when a zip file begins within the first 960 bytes, before any zero byte; else 0. The stream is at its
+// start again.
+int ofd_is_zip_archive(fz_context *ctx, fz_stream *stream);
+
+// A zip file of which only the beginning has arrived. The stream's buffer holds all received bytes: they end
+// at stream->wp, and stream->pos is their number.
+fz_archive *ofd_open_progressive_zip(fz_context *ctx, fz_stream *stream);
+// Takes up the parts that have arrived completely since the last call. Other archives stay as they are.
+void try_ensure_zip_entries(fz_context *ctx, fz_archive *archive);
+
+// Null for names that the zip file does not hold, and for folders.
+const ofd_zip_entry *ofd_find_zip_entry(fz_archive *archive, const char *name);
+// The entry's bytes as the file has them, and their method (0 stored, 8 deflated).
+fz_buffer *ofd_read_zip_entry_raw(
+    fz_context *ctx, fz_archive *archive, const ofd_zip_entry *entry, int *method);
+const char *ofd_zip_comment(fz_archive *archive); // "" without
+
+#endif

@@ -1,0 +1,289 @@
+#include "engine/ofd/read/entry.h"
+
+#include <algorithm>
+#include <cstring>
+#include <strings.h>
+
+static const size_t xmlLimit = 256 << 20; // no honest part comes near; its tree takes several times that
+
+static std::string normalized(const char *path)
+{
+    while (*path == '/')
+        ++path;
+    return std::string("/") + path;
+}
+
+static bool isXmlName(const char *path)
+{
+    const size_t length = strlen(path);
+    return length > 4 && strcasecmp(path + length - 4, ".xml") == 0;
+}
+
+static fz_buffer *readArchive(fz_context *ctx, ofd_document *doc, const char *path)
+{
+    fz_buffer *bytes = nullptr;
+    fz_var(bytes);
+    fz_try(ctx)
+    {
+        if (ofd_has_archive_entry(ctx, doc, path))
+            bytes = fz_read_archive_entry(ctx, doc->archive, path);
+    }
+    fz_catch(ctx)
+    {
+        fz_warn(ctx, "[ofd_read_entry_form_archive] ... catch! : %s, msg: %s", path, fz_caught_message(ctx));
+        bytes = nullptr;
+    }
+    return bytes;
+}
+
+static ofd_xml *parse(fz_context *ctx, fz_buffer *bytes)
+{
+    ofd_xml *root = nullptr;
+    fz_var(root);
+    fz_try(ctx)
+    {
+        unsigned char *data = nullptr;
+        const size_t length = fz_buffer_storage(ctx, bytes, &data);
+        if (length > xmlLimit)
+            ofd_throw(ctx, OFD_ERROR_GENERIC, "XML part is too large");
+        root = fz_parse_xml_tree(ctx, data, length);
+    }
+    fz_catch(ctx) root = nullptr;
+    return root;
+}
+
+static ofd_entry *newEntry(std::string path, ofd_xml *xml, fz_buffer *bytes, int state)
+{
+    const auto entry = new ofd_entry;
+    entry->path = std::move(path);
+    entry->xml = xml;
+    entry->bytes = bytes;
+    entry->state = state;
+    return entry;
+}
+
+// A part outside the cache.
+static ofd_entry *readFresh(fz_context *ctx, ofd_document *doc, const std::string &path)
+{
+    fz_buffer *bytes = readArchive(ctx, doc, path.c_str());
+    std::string encrypted;
+    if (!bytes && doc->encryption)
+        bytes = ofd_read_protected(ctx, doc, path.c_str(), &encrypted);
+    if (!bytes)
+        return nullptr;
+    ofd_xml *xml = isXmlName(path.c_str()) ? parse(ctx, bytes) : nullptr;
+    if (!xml && isXmlName(path.c_str())) {
+        fz_warn(ctx, "parse xml catch, used as buffer"); // by nobody: a broken tree is a missing part
+        fz_drop_buffer(ctx, bytes);
+        return nullptr;
+    }
+    ofd_entry *entry
+        = newEntry(path, xml, xml ? nullptr : bytes, encrypted.empty() ? ENTRY_CLEAN : ENTRY_DECRYPTED);
+    if (xml && !encrypted.empty())
+        entry->stored = bytes; // the archive has no plain form of it
+    else if (xml)
+        fz_drop_buffer(ctx, bytes);
+    entry->encrypted_path = std::move(encrypted);
+    return entry;
+}
+
+static void cache(ofd_document *doc, ofd_entry *entry)
+{
+    entry->cached = true;
+    ++entry->refs;
+    doc->entries.push_back(entry);
+    doc->entry_index[entry->path] = entry;
+}
+
+static void hold(ofd_page *page, ofd_entry *entry)
+{
+    if (page && std::find(page->held.begin(), page->held.end(), entry) == page->held.end())
+        page->held.push_back(ofd_keep_entry(entry));
+}
+
+static ofd_entry *put(
+    fz_context *ctx, ofd_document *doc, ofd_page *page, const char *path, ofd_xml *xml, fz_buffer *bytes)
+{
+    const std::string name = normalized(path);
+    const int state = ofd_has_archive_entry(ctx, doc, path) ? ENTRY_CHANGED : ENTRY_ADDED;
+    ofd_entry *entry = ofd_lookup_entry(doc, path);
+    if (entry) { // others may hold it, so it gets the new content
+        fz_drop_xml_tree(ctx, entry->xml);
+        fz_drop_buffer(ctx, entry->bytes);
+        fz_drop_buffer(ctx, entry->stored);
+        entry->stored = nullptr;
+        entry->xml = xml;
+        entry->bytes = bytes;
+        entry->state = state;
+    } else {
+        entry = newEntry(name, xml, bytes, state);
+        cache(doc, entry);
+    }
+    hold(page, entry);
+    return entry;
+}
+
+ofd_entry *ofd_read_entry(fz_context *ctx, ofd_document *doc, const char *path)
+{
+    if (!doc || !path)
+        return nullptr;
+    ofd_entry *entry = ofd_lookup_entry(doc, path);
+    if (entry && entry->state == ENTRY_DELETED) {
+        ofd_drop_entry(ctx, entry);
+        return nullptr;
+    }
+    return entry ? entry : readFresh(ctx, doc, normalized(path));
+}
+
+ofd_entry *ofd_read_entry_push(fz_context *ctx, ofd_document *doc, ofd_page *page, const char *path)
+{
+    ofd_entry *entry = ofd_read_entry(ctx, doc, path);
+    if (!entry)
+        return nullptr;
+    if (!entry->cached)
+        cache(doc, entry);
+    hold(page, entry);
+    return entry;
+}
+
+ofd_entry *ofd_keep_entry(ofd_entry *entry)
+{
+    if (entry)
+        ++entry->refs;
+    return entry;
+}
+
+void ofd_drop_entry(fz_context *ctx, ofd_entry *entry)
+{
+    if (!entry || --entry->refs > 0)
+        return;
+    fz_drop_xml_tree(ctx, entry->xml);
+    fz_drop_buffer(ctx, entry->bytes);
+    fz_drop_buffer(ctx, entry->stored);
+    delete entry;
+}
+
+ofd_entry *ofd_put_xml_entry(
+    fz_context *ctx, ofd_document *doc, ofd_page *page, const char *path, ofd_xml *root)
+{
+    return root ? put(ctx, doc, page, path, root, nullptr) : nullptr;
+}
+
+ofd_entry *ofd_put_entry(
+    fz_context *ctx, ofd_document *doc, ofd_page *page, const char *path, fz_buffer *bytes)
+{
+    return bytes ? put(ctx, doc, page, path, nullptr, bytes) : nullptr;
+}
+
+void ofd_delete_entry(fz_context *ctx, ofd_document *doc, const char *path)
+{
+    ofd_entry *entry = ofd_lookup_entry(doc, path);
+    if (!entry) {
+        if (!ofd_has_archive_entry(ctx, doc, path))
+            return;
+        entry = newEntry(normalized(path), nullptr, nullptr, ENTRY_DELETED);
+        cache(doc, entry);
+    }
+    entry->state = ENTRY_DELETED;
+    ofd_drop_entry(ctx, entry);
+}
+
+int ofd_set_entry_state(ofd_entry *entry, int state)
+{
+    if (entry && !(entry->state == ENTRY_ADDED && state == ENTRY_CHANGED))
+        entry->state = state;
+    return state;
+}
+
+int ofd_entry_state(const ofd_entry *entry) { return entry ? entry->state : -1; }
+
+ofd_entry *ofd_lookup_entry(ofd_document *doc, const char *path)
+{
+    if (!doc || !path)
+        return nullptr;
+    const auto found = doc->entry_index.find(normalized(path));
+    return found == doc->entry_index.end() ? nullptr : ofd_keep_entry(found->second);
+}
+
+int ofd_cache_has_entry(ofd_document *doc, const char *path)
+{
+    return doc && path && doc->entry_index.count(normalized(path));
+}
+
+int ofd_has_archive_entry(fz_context *ctx, ofd_document *doc, const char *path)
+{
+    return doc && path && doc->archive && fz_has_archive_entry(ctx, doc->archive, path);
+}
+
+void ofd_forget_entry(fz_context *ctx, ofd_document *doc, ofd_entry *entry)
+{
+    const auto found = std::find(doc->entries.begin(), doc->entries.end(), entry);
+    if (found == doc->entries.end())
+        return;
+    doc->entries.erase(found);
+    doc->entry_index.erase(entry->path);
+    entry->cached = false;
+    ofd_drop_entry(ctx, entry);
+}
+
+void ofd_drop_entry_list(fz_context *ctx, ofd_document *doc)
+{
+    for (ofd_entry *entry : doc->entries) {
+        entry->cached = false;
+        ofd_drop_entry(ctx, entry);
+    }
+    doc->entries.clear();
+    doc->entry_index.clear();
+}
+
+fz_buffer *ofd_entry_to_buffer(fz_context *ctx, ofd_document *doc, ofd_entry *entry)
+{
+    if (!doc || !entry || entry->state == ENTRY_DELETED)
+        return nullptr;
+    if (entry->bytes)
+        return fz_keep_buffer(ctx, entry->bytes);
+    if (entry->state == ENTRY_CHANGED || entry->state == ENTRY_ADDED)
+        return fz_xml_to_buffer(ctx, entry->xml);
+    if (entry->stored)
+        return fz_keep_buffer(ctx, entry->stored);
+    return readArchive(ctx, doc, entry->path.c_str());
+}
+
+fz_buffer *ofd_read_entry_buffer(fz_context *ctx, ofd_document *doc, const char *path)
+{
+    ofd_entry *entry = ofd_lookup_entry(doc, path);
+    fz_buffer *bytes = nullptr;
+    if (entry) {
+        bytes = ofd_entry_to_buffer(ctx, doc, entry);
+        ofd_drop_entry(ctx, entry);
+    } else if (doc && path) {
+        bytes = readArchive(ctx, doc, path);
+        std::string encrypted;
+        if (!bytes && doc->encryption)
+            bytes = ofd_read_protected(ctx, doc, normalized(path).c_str(), &encrypted);
+    }
+    return bytes;
+}
+
+ofd_entry *copy_entry(fz_context *ctx, ofd_entry *entry, int *counter)
+{
+    ofd_xml *xml = nullptr;
+    fz_buffer *bytes = nullptr;
+    if (entry && entry->xml)
+        xml = fz_xml_copy_renumbered(ctx, nullptr, entry->xml, counter, XML_APPEND);
+    else if (entry && entry->bytes) {
+        unsigned char *data = nullptr;
+        const size_t length = fz_buffer_storage(ctx, entry->bytes, &data);
+        bytes = fz_new_buffer_from_copied_data(ctx, data, length);
+    }
+    if (!xml && !bytes)
+        ofd_throw(ctx, OFD_ERROR_RESOURCE, "copy_entry  exception");
+    ofd_entry *copy = newEntry(entry->path, xml, bytes, entry->state);
+    copy->encrypted_path = entry->encrypted_path;
+    return copy;
+}
+
+__attribute__((weak)) fz_buffer *ofd_read_protected(fz_context *, ofd_document *, const char *, std::string *)
+{
+    return nullptr;
+}

@@ -1,0 +1,50 @@
+// The parts of a package. A part that is to be changed is taken into the document's cache ("push"), edited or
+// replaced, and marked; saving writes what the marks say. Everybody who gets an entry drops it again; the
+// cache has a reference of its own.
+//
+// Paths may begin with "/" or not. None of these functions raises an engine error except where it says so.
+#ifndef ENGINE_OFD_READ_ENTRY_H
+#define ENGINE_OFD_READ_ENTRY_H
+
+#include "engine/ofd/document.h"
+
+// Null when the package has no such part, or when a part named .xml is no XML.
+ofd_entry *ofd_read_entry(fz_context *ctx, ofd_document *doc, const char *path);
+// The same for a part that is going to be changed: it stays in the cache, and in the page's list when a page
+// is given. After every change of its tree: ofd_set_entry_state(entry, ENTRY_CHANGED).
+ofd_entry *ofd_read_entry_push(fz_context *ctx, ofd_document *doc, ofd_page *page, const char *path);
+ofd_entry *ofd_keep_entry(ofd_entry *entry);
+void ofd_drop_entry(fz_context *ctx, ofd_entry *entry);
+
+// Puts a part into the cache in place of the one that was there. They take the tree or the bytes over; the
+// caller gets a reference. Null for a null tree or null bytes.
+ofd_entry *ofd_put_xml_entry(
+    fz_context *ctx, ofd_document *doc, ofd_page *page, const char *path, ofd_xml *root);
+ofd_entry *ofd_put_entry(
+    fz_context *ctx, ofd_document *doc, ofd_page *page, const char *path, fz_buffer *bytes);
+void ofd_delete_entry(fz_context *ctx, ofd_document *doc, const char *path);
+// A part that was added stays "added" when it is marked changed.
+int ofd_set_entry_state(ofd_entry *entry, int state);
+int ofd_entry_state(const ofd_entry *entry); // -1 for null
+
+ofd_entry *ofd_lookup_entry(
+    ofd_document *doc, const char *path); // in the cache, deleted ones too; new reference
+int ofd_cache_has_entry(ofd_document *doc, const char *path);
+int ofd_has_archive_entry(fz_context *ctx, ofd_document *doc, const char *path);
+// Takes an entry out of the cache: a saved deletion, or a part that is read again from the archive.
+void ofd_forget_entry(fz_context *ctx, ofd_document *doc, ofd_entry *entry);
+void ofd_drop_entry_list(fz_context *ctx, ofd_document *doc); // all of them, when the document ends
+
+// New buffers. The bytes that saving writes: those of the archive unless the part was changed.
+fz_buffer *ofd_entry_to_buffer(fz_context *ctx, ofd_document *doc, ofd_entry *entry);
+fz_buffer *ofd_read_entry_buffer(fz_context *ctx, ofd_document *doc, const char *path);
+
+// A copy outside the cache. With a counter the objects in the copy get new IDs from it on. Raises.
+ofd_entry *copy_entry(fz_context *ctx, ofd_entry *entry, int *counter);
+
+// Brought by the code for protected packages: the plain bytes of a part that the entries map lists, and where
+// its encrypted form lies. Null when it is not listed or cannot be decrypted. Without that code: null.
+fz_buffer *ofd_read_protected(
+    fz_context *ctx, ofd_document *doc, const char *path, std::string *encrypted_path);
+
+#endif

@@ -1,0 +1,191 @@
+#include "engine/fitz/errors.h"
+#include "engine/fitz/zip_reader.h"
+#include "tests/engine/package_builder.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+void put(std::string *out, uint64_t number, int bytes)
+{
+    for (int i = 0; i < bytes; ++i)
+        *out += char(number >> (8 * i));
+}
+
+// A zip file made by hand, for what an honest writer never writes.
+struct RawZip {
+    struct Entry {
+        std::string name, bytes;
+        int flags = 0, method = 0;
+        uint32_t size = 0; // stated, when not 0
+    };
+    std::vector<Entry> entries;
+    int count = -1; // stated, when not -1
+    std::string strayWord, comment;
+
+    std::string bytes() const
+    {
+        std::string file, directory;
+        for (const Entry &entry : entries) {
+            const uint32_t size = entry.size ? entry.size : entry.bytes.size();
+            std::string common;
+            put(&common, entry.flags, 2);
+            put(&common, entry.method, 2);
+            put(&common, 0, 8);
+            const bool streamed = entry.flags & 8;
+            std::string local = common, central = common;
+            put(&local, streamed ? 0 : entry.bytes.size(), 4);
+            put(&local, streamed ? 0 : size, 4);
+            put(&central, entry.bytes.size(), 4);
+            put(&central, size, 4);
+            for (std::string *to : { &local, &central })
+                put(to, entry.name.size(), 4); // and an extra length of 0
+            directory += strayWord + "PK\1\2" + std::string("\0\0\24\0", 4) + central;
+            put(&directory, 0, 10);
+            put(&directory, file.size(), 4);
+            directory += entry.name;
+            file += "PK\3\4" + std::string("\24\0", 2) + local + entry.name + entry.bytes;
+            if (streamed) {
+                file += "PK\7\10";
+                put(&file, 0, 4);
+                put(&file, entry.bytes.size(), 4);
+                put(&file, size, 4);
+            }
+        }
+        std::string end = "PK\5\6";
+        put(&end, 0, 4);
+        put(&end, count < 0 ? entries.size() : count, 2);
+        put(&end, count < 0 ? entries.size() : count, 2);
+        put(&end, directory.size(), 4);
+        put(&end, file.size(), 4);
+        put(&end, comment.size(), 2);
+        return file + directory + end + comment;
+    }
+};
+
+class ZipReader : public testing::Test {
+protected:
+    fz_archive *open(const std::string &bytes)
+    {
+        fz_archive *archive = nullptr;
+        fz_stream *stream = nullptr;
+        fz_var(archive);
+        fz_var(stream);
+        fz_try(ctx)
+        {
+            stream = fz_open_memory(ctx, reinterpret_cast<const unsigned char *>(bytes.data()), bytes.size());
+            archive = ofd_open_zip_archive_with_stream(ctx, stream);
+        }
+        fz_always(ctx) fz_drop_stream(ctx, stream);
+        fz_catch(ctx) message = fz_caught_message(ctx);
+        return archive;
+    }
+    std::string read(fz_archive *archive, const char *name)
+    {
+        fz_buffer *buffer = nullptr;
+        fz_var(buffer);
+        fz_try(ctx) buffer = fz_read_archive_entry(ctx, archive, name);
+        fz_catch(ctx)
+        {
+            message = fz_caught_message(ctx);
+            return "error";
+        }
+        return textOf(ctx, buffer);
+    }
+
+    TestContext ctx;
+    std::string message;
+};
+
+const std::string gbkName = "\xd6\xd0.xml"; // 中.xml
+
+} // namespace
+
+TEST_F(ZipReader, FindsPartsHoweverTheirNamesAreWritten)
+{
+    RawZip zip;
+    zip.entries = { { "/Doc_0/Document.xml", "one" }, { gbkName, "two" }, { "图.png", "three" },
+        { "a\\b.xml", "four" }, { "\xc4\xa3.txt", "five" }, { "Doc_0/Document.xml", "shadowed" } };
+    zip.count = 3;
+    zip.strayWord = "junk";
+    const std::string bytes = zip.bytes();
+    fz_archive *archive = open(bytes);
+    ASSERT_NE(archive, nullptr) << message;
+    EXPECT_EQ(fz_count_archive_entries(ctx, archive), 6);
+    const std::pair<const char *, const char *> parts[] = { { "Doc_0/Document.xml", "one" },
+        { "/Doc_0/Document.xml", "one" }, { "中.xml", "two" }, { "图.png", "three" }, { "a/b.xml", "four" },
+        { "模.txt", "five" }, { "\xc4\xa3.txt", "five" }, { "doc_0/document.xml", "error" } };
+    for (const auto &[name, text] : parts)
+        EXPECT_EQ(read(archive, name), text) << name;
+    fz_drop_archive(ctx, archive);
+}
+
+TEST_F(ZipReader, OpensFilesWithTextInFront)
+{
+    const std::string zip = zipOf({ { "OFD.xml", "hello" } });
+    for (const std::string &front : { std::string(100, 'x'), std::string(950, 'x') }) {
+        const std::string bytes = front + zip;
+        fz_archive *archive = open(bytes);
+        ASSERT_NE(archive, nullptr) << message;
+        EXPECT_EQ(read(archive, "OFD.xml"), "hello");
+        fz_drop_archive(ctx, archive);
+    }
+    for (const std::string &bytes :
+        { std::string(50, 'x') + std::string(50, '\0') + zip, std::string(960, 'x') + zip,
+            std::string("PK\3\4"), std::string(), zip.substr(0, zip.size() / 2) })
+        EXPECT_EQ(open(bytes), nullptr);
+}
+
+TEST_F(ZipReader, RefusesEncryptedAndAbsurdParts)
+{
+    RawZip zip;
+    zip.entries
+        = { { "secret", "x", 1 }, { "huge", "\3", 0, 8, 0x7ffffff0 }, { "beyond", "x", 0, 0, 0x7ffffff0 },
+              { "broken", "no deflate data", 0, 8 }, { "odd", "x", 0, 12 }, { "good", "fine" } };
+    const std::string bytes = zip.bytes();
+    fz_archive *archive = open(bytes);
+    ASSERT_NE(archive, nullptr) << message;
+    for (const char *name : { "secret", "huge", "beyond", "broken", "odd" })
+        EXPECT_EQ(read(archive, name), "error") << name;
+    EXPECT_EQ(message, "unknown zip method: 12");
+    EXPECT_EQ(read(archive, "good"), "fine");
+    fz_drop_archive(ctx, archive);
+}
+
+TEST_F(ZipReader, TakesUpPartsAsTheyArrive)
+{
+    RawZip zip;
+    zip.entries
+        = { { "OFD.xml", "root" }, { gbkName, "PK\7\10 streamed", 8 }, { "last", std::string(500, 'z') } };
+    const std::string bytes = zip.bytes();
+    auto data = reinterpret_cast<unsigned char *>(const_cast<char *>(bytes.data()));
+    fz_stream *stream = fz_open_memory(ctx, data, 20);
+    fz_archive *archive = ofd_open_progressive_zip(ctx, stream);
+    std::vector<int> counts;
+    for (size_t received = 20; received <= bytes.size(); ++received) {
+        stream->wp = data + received;
+        stream->pos = received;
+        try_ensure_zip_entries(ctx, archive);
+        const int count = fz_count_archive_entries(ctx, archive);
+        if (counts.empty() || counts.back() != count)
+            counts.push_back(count);
+    }
+    EXPECT_EQ(counts, (std::vector<int>{ 0, 1, 2, 3 }));
+    EXPECT_EQ(ofd_find_zip_entry(archive, "/中.xml")->size, 13u);
+    fz_drop_archive(ctx, archive);
+    fz_drop_stream(ctx, stream);
+}
+
+TEST_F(ZipReader, ReadsFoldersButNothingOutsideThem)
+{
+    std::filesystem::create_directories(testFolder() + "/package/Doc_0");
+    writeFile("outside", "secret");
+    writeFile("package/Doc_0/a.xml", "inside");
+    std::filesystem::create_symlink("../outside", testFolder() + "/package/link");
+    fz_archive *archive = ofd_open_folder_archive(ctx, (testFolder() + "/package").c_str());
+    EXPECT_EQ(fz_count_archive_entries(ctx, archive), 1);
+    EXPECT_EQ(read(archive, "/Doc_0/a.xml"), "inside");
+    for (const char *name : { "../outside", "link", "Doc_0" })
+        EXPECT_EQ(read(archive, name), "error");
+    fz_drop_archive(ctx, archive);
+}
