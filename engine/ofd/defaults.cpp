@@ -23,12 +23,10 @@ WEAK ofd_drop_page_annots(fz_context *ctx, ofd_page *page) { }
 
 #define WEAK_ANSWER(type) __attribute__((weak)) type
 
-WEAK_ANSWER(ofd_entry *) ofd_decrypt_part(fz_context *ctx, ofd_document *doc, const char *path)
-{
-    return nullptr;
-}
 WEAK_ANSWER(bool) ofd_is_protected_part(fz_context *ctx, ofd_document *doc, const char *path)
 {
     return false;
 }
 WEAK_ANSWER(int) ofd_encrypt_parts(fz_context *ctx, ofd_document *doc) { return 0; }
+WEAK_ANSWER(bool) ofd_is_page_locked(fz_context *ctx, ofd_document *doc, int number) { return false; }
+WEAK ofd_drop_encryption(fz_context *ctx, ofd_document *doc) { }

@@ -55,13 +55,6 @@ struct ofd_entry {
     fz_buffer *stored = nullptr; // the bytes that xml was parsed from, or last written as: what digests see
 };
 
-// After every change of a part's tree or bytes.
-inline void ofd_mark_changed(ofd_entry *entry)
-{
-    if (entry->state != ENTRY_ADDED)
-        entry->state = ENTRY_CHANGED;
-}
-
 // ---- document bodies ----
 
 struct ofd_version {

@@ -15,8 +15,9 @@ ofd_document *ofd_new_document(fz_context *ctx, const fz_rect *page);
 
 // Reads OFD.xml and activates the first body. A protected package stays without bodies.
 void ofd_load_package(fz_context *ctx, ofd_document *doc);
-// 100 for a stream that begins as a zip file, perhaps after other bytes; the stream is at its start again.
-int ofd_recognize_content(fz_context *ctx, fz_stream *stream);
+// For a package that is still arriving: reads it as far as it is there. Raises OFD_ERROR_TRY_LATER when that
+// is too little.
+void ofd_url_load_document(fz_context *ctx, ofd_document *doc);
 
 enum { ARCHIVE_FROM_FILE = 1, ARCHIVE_FROM_STREAM = 2 };
 // Goes on with the package saved in that file (source: const char *) or stream (fz_stream *).

@@ -5,11 +5,7 @@
 
 #include "engine/ofd/document.h"
 
-// For reading and writing parts (read/entry.cpp, the savers). None of these raises.
-
-// The plain form of a protected part as a new entry outside the cache (state ENTRY_DECRYPTED), or null when
-// the map does not list the path or the package has not been opened with its password.
-ofd_entry *ofd_decrypt_part(fz_context *ctx, ofd_document *doc, const char *path);
+// For reading and writing parts; none of these raises. Reading itself is ofd_read_protected (read/entry.h).
 bool ofd_is_protected_part(fz_context *ctx, ofd_document *doc, const char *path);
 // Call it before a package is written. It puts the encrypted form of new and changed parts into the cache;
 // their plain entries become ENTRY_DECRYPTED, which no saver writes. After an error nothing may be written.

@@ -1,0 +1,32 @@
+#include "engine/fitz/identifiers.h"
+
+#include <cstdio>
+#include <ctime>
+#include <sys/random.h>
+
+std::string ofd_new_random_id(bool dashes)
+{
+    unsigned char bytes[16];
+    while (getrandom(bytes, sizeof bytes, 0) != sizeof bytes) { }
+    bytes[6] = (bytes[6] & 0x0f) | 0x40;
+    bytes[8] = (bytes[8] & 0x3f) | 0x80;
+    std::string id;
+    for (int i = 0; i < 16; ++i) {
+        char digits[3];
+        snprintf(digits, sizeof digits, "%02x", bytes[i]);
+        id += digits;
+        if (dashes && (i == 3 || i == 5 || i == 7 || i == 9))
+            id += '-';
+    }
+    return id;
+}
+
+std::string ofd_format_date(int64_t seconds)
+{
+    const time_t time = seconds;
+    tm local;
+    char text[32];
+    if (!localtime_r(&time, &local) || !strftime(text, sizeof text, "%Y-%m-%d", &local))
+        return std::string();
+    return text;
+}

@@ -1,0 +1,252 @@
+#include "engine/ofd/read/document_xml.h"
+
+#include "engine/ofd/read/entry.h"
+#include "engine/ofd/read/geometry.h"
+#include "engine/ofd/read/paths.h"
+
+#include <cstdio>
+#include <cstring>
+
+// Above it no new ID could be given.
+static const int highestUnitId = 0x7f000000;
+
+static void raiseMaxUnitId(ofd_document *doc, int used)
+{
+    if (used >= doc->max_unit_id && used < highestUnitId)
+        doc->max_unit_id = used + 1;
+}
+
+static void readMaxUnitId(ofd_document *doc, ofd_xml *common)
+{
+    const char *text = fz_xml_get_text(fz_xml_find_down(common, "MaxUnitID"));
+    const int value = text ? fz_atoi(text) : -1;
+    doc->max_unit_id = (value >= 0 && value < highestUnitId ? value : 1000) + 1;
+}
+
+static void readTemplate(ofd_document *doc, ofd_xml *node)
+{
+    const char *id = fz_xml_att(node, "ID"), *location = fz_xml_att(node, "BaseLoc");
+    if (!id || !location)
+        return;
+    const char *order = fz_xml_att(node, "ZOrder");
+    auto &list
+        = order && !strcmp(order, "Foreground") ? doc->foreground_templates : doc->background_templates;
+    ofd_template_page page;
+    page.id = fz_atoi(id);
+    page.base_loc = location;
+    list.push_back(page);
+    raiseMaxUnitId(doc, page.id);
+}
+
+static void readCommonData(fz_context *ctx, ofd_document *doc, ofd_xml *common, pagewell *body)
+{
+    readMaxUnitId(doc, common);
+    doc->default_colorspace = -1;
+    static const char *const boxNames[] = { "PhysicalBox", "ApplicationBox", "BleedBox", "ContentBox" };
+    ofd_xml *area = fz_xml_find_down(common, "PageArea");
+    for (int kind = BOX_PHYSICAL; kind <= BOX_CONTENT; ++kind)
+        body->boxes[kind] = ofd_parse_box(fz_xml_get_text(fz_xml_find_down(area, boxNames[kind])));
+
+    for (ofd_xml *node = fz_xml_down(common); node; node = fz_xml_next(node)) {
+        const char *text = fz_xml_get_text(node);
+        if (fz_xml_is_tag(node, "TemplatePage"))
+            readTemplate(doc, node);
+        else if (!text)
+            continue;
+        else if (fz_xml_is_tag(node, "PublicRes"))
+            body->public_res.push_back(ofd_part_path(ctx, doc, body->folder, text));
+        else if (fz_xml_is_tag(node, "DocumentRes"))
+            body->document_res.push_back(ofd_part_path(ctx, doc, body->folder, text));
+        else if (fz_xml_is_tag(node, "DefaultCS"))
+            doc->default_colorspace = fz_atoi(text);
+    }
+}
+
+static void readPages(ofd_document *doc, ofd_xml *pages, const pagewell *body)
+{
+    for (ofd_xml *node = fz_xml_find_down(pages, "Page"); node; node = fz_xml_find_next(node, "Page")) {
+        const char *id = fz_xml_att(node, "ID"), *location = fz_xml_att(node, "BaseLoc");
+        if (!id || !location)
+            continue;
+        fixpage *fix = new fixpage;
+        fix->path = ofd_resolve_path(body->folder, location);
+        fix->folder = ofd_path_folder(fix->path);
+        fix->id = fz_atoi(id);
+        fix->number = int(doc->pages.size()) + 1;
+        doc->pages.push_back(fix);
+        raiseMaxUnitId(doc, fix->id);
+    }
+}
+
+static void readParts(fz_context *ctx, ofd_document *doc, ofd_xml *root, pagewell *body)
+{
+    const struct {
+        const char *name;
+        std::string *path;
+    } parts[] = { { "Annotations", &body->annotations }, { "Attachments", &body->attachments },
+        { "CustomTags", &body->custom_tags }, { "Fields", &body->fields } };
+    for (const auto &part : parts)
+        if (const char *location = fz_xml_get_text(fz_xml_find_down(root, part.name)))
+            *part.path = ofd_part_path(ctx, doc, body->folder, location);
+}
+
+void ofd_parse_document_xml(fz_context *ctx, ofd_document *doc, ofd_xml *root, pagewell *body)
+{
+    ofd_xml *common = fz_xml_find_down(root, "CommonData");
+    if (!common)
+        ofd_throw(ctx, OFD_ERROR_NO_NODE, "Document.xml missing required node ofd:CommonData");
+    readCommonData(ctx, doc, common, body);
+    ofd_xml *pages = fz_xml_find_down(root, "Pages");
+    if (!pages)
+        ofd_throw(ctx, OFD_ERROR_NO_NODE, "Document.xml missing required node ofd:Pages");
+    readPages(doc, pages, body);
+    readParts(ctx, doc, root, body);
+}
+
+ofd_entry *ofd_read_document_xml(fz_context *ctx, ofd_document *doc)
+{
+    if (!doc || !doc->active)
+        return nullptr;
+    ofd_entry *entry = ofd_read_entry_push(ctx, doc, nullptr, doc->active->doc_root.c_str());
+    if (entry && !entry->xml) {
+        ofd_drop_entry(ctx, entry);
+        return nullptr;
+    }
+    return entry;
+}
+
+int ofd_max_res_id(fz_context *ctx, ofd_document *doc, const char *path)
+{
+    ofd_entry *entry = ofd_read_entry(ctx, doc, path);
+    int highest = 0;
+    // Resources stand one level below the lists of their kind.
+    for (ofd_xml *list = entry ? fz_xml_down(entry->xml) : nullptr; list; list = fz_xml_next(list)) {
+        const char *own = fz_xml_att(list, "ID");
+        highest = fz_maxi(highest, own ? fz_atoi(own) : 0);
+        for (ofd_xml *node = fz_xml_down(list); node; node = fz_xml_next(node)) {
+            const char *id = fz_xml_att(node, "ID");
+            highest = fz_maxi(highest, id ? fz_atoi(id) : 0);
+        }
+    }
+    ofd_drop_entry(ctx, entry);
+    return highest;
+}
+
+int ofd_take_unit_id(fz_context *ctx, ofd_document *doc)
+{
+    if (!doc->unit_ids_checked && doc->active) {
+        for (const auto *files : { &doc->active->public_res, &doc->active->document_res })
+            for (const std::string &path : *files)
+                raiseMaxUnitId(doc, ofd_max_res_id(ctx, doc, path.c_str()));
+        doc->unit_ids_checked = true;
+    }
+    return doc->max_unit_id++;
+}
+
+int ofd_update_max_unit_id(fz_context *ctx, ofd_document *doc)
+{
+    ofd_entry *entry = ofd_read_document_xml(ctx, doc);
+    if (!entry)
+        return OFD_ERROR_NO_PART;
+    int code = 0;
+    ofd_xml *common = fz_xml_find_down(entry->xml, "CommonData");
+    if (common) {
+        char text[16];
+        snprintf(text, sizeof text, "%d", doc->max_unit_id);
+        ofd_xml *old = fz_xml_find_down(common, "MaxUnitID");
+        ofd_xml *node = fz_xml_append_child(ctx, common, "MaxUnitID", nullptr);
+        if (!node || fz_xml_set_text(ctx, node, text)) {
+            code = OFD_ERROR_NO_ENTRY;
+            if (node)
+                fz_xml_remove(ctx, node);
+        } else {
+            if (old)
+                fz_xml_remove(ctx, old);
+            ofd_set_entry_state(entry, ENTRY_CHANGED);
+        }
+    } else {
+        code = OFD_ERROR_NO_NODE;
+    }
+    ofd_drop_entry(ctx, entry);
+    return code;
+}
+
+static int templateIds(fz_context *ctx, const std::vector<ofd_template_page> &list, int **ids)
+{
+    if (!ids)
+        return -2;
+    if (list.empty())
+        return 0;
+    int *array = static_cast<int *>(fz_malloc_no_throw(ctx, list.size() * sizeof(int)));
+    if (!array)
+        return 0;
+    for (size_t i = 0; i < list.size(); ++i)
+        array[i] = list[i].id;
+    *ids = array;
+    return int(list.size());
+}
+
+int ofd_get_background_templates(fz_context *ctx, ofd_document *doc, int **ids)
+{
+    return templateIds(ctx, doc->background_templates, ids);
+}
+
+int ofd_get_foreground_templates(fz_context *ctx, ofd_document *doc, int **ids)
+{
+    return templateIds(ctx, doc->foreground_templates, ids);
+}
+
+int ofd_set_template_hidden(ofd_document *doc, int id, int hidden)
+{
+    if (hidden != 0 && hidden != 1)
+        return OFD_ERROR_ARGUMENT;
+    for (auto *list : { &doc->background_templates, &doc->foreground_templates })
+        for (ofd_template_page &page : *list)
+            if (page.id == id) {
+                page.hidden = hidden;
+                return 0;
+            }
+    return OFD_ERROR_GENERIC;
+}
+
+int ofd_document_add_template_node(
+    fz_context *ctx, ofd_document *doc, ofd_entry *entry, const char *location, const char *z_order)
+{
+    if (!entry || !location)
+        return -OFD_ERROR_ARGUMENT;
+    ofd_xml *common = fz_xml_find_down(entry->xml, "CommonData");
+    if (!common)
+        return -OFD_ERROR_NO_NODE;
+    const int id = ofd_take_unit_id(ctx, doc);
+    char text[16];
+    snprintf(text, sizeof text, "%d", id);
+    ofd_xml_attr *attributes
+        = fz_xml_new_attribute_list(ctx, z_order ? 3 : 2, "ID", text, "BaseLoc", location, "ZOrder", z_order);
+    ofd_xml *node = attributes ? fz_xml_append_child(ctx, common, "TemplatePage", attributes) : nullptr;
+    if (!node)
+        return -OFD_ERROR_NO_NODE;
+    readTemplate(doc, node);
+    ofd_set_entry_state(entry, ENTRY_CHANGED);
+    return id;
+}
+
+int ofd_set_annotations_node(fz_context *ctx, ofd_xml *root, const char *path)
+{
+    if (!root || !path)
+        return -1;
+    ofd_xml *node = fz_xml_find_down(root, "Annotations");
+    if (!node)
+        node = fz_xml_append_child(ctx, root, "Annotations", nullptr);
+    return node ? fz_xml_set_text(ctx, node, path) : -1;
+}
+
+int ofd_add_public_res_node(fz_context *ctx, ofd_entry *entry, const char *path)
+{
+    ofd_xml *common = entry && path ? fz_xml_find_down(entry->xml, "CommonData") : nullptr;
+    ofd_xml *node = common ? fz_xml_append_child(ctx, common, "PublicRes", nullptr) : nullptr;
+    if (!node)
+        return -1;
+    const int code = fz_xml_set_text(ctx, node, path);
+    ofd_set_entry_state(entry, ENTRY_CHANGED);
+    return code;
+}

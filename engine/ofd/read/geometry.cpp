@@ -1,0 +1,224 @@
+#include "engine/ofd/read/geometry.h"
+
+#include "engine/ofd/read/document_xml.h"
+#include "engine/ofd/read/entry.h"
+#include "engine/ofd/read/page.h"
+#include "engine/ofd/read/paths.h"
+
+#include <cmath>
+#include <cstdio>
+#include <cstring>
+
+static const char *const boxNames[] = { "PhysicalBox", "ApplicationBox", "BleedBox", "ContentBox" };
+
+static fz_rect scaled(fz_rect rect, float factor)
+{
+    return fz_make_rect(rect.x0 * factor, rect.y0 * factor, rect.x1 * factor, rect.y1 * factor);
+}
+
+fz_rect ofd_rect_mm_to_px(const ofd_document *doc, fz_rect rect) { return scaled(rect, doc->dpi / 25.4f); }
+fz_rect ofd_rect_px_to_mm(const ofd_document *doc, fz_rect rect) { return scaled(rect, 25.4f / doc->dpi); }
+
+bool ofd_box_is_empty(const ofd_box &box) { return std::fabs(box.w) < 1e-4f || std::fabs(box.h) < 1e-4f; }
+
+int ofd_parse_numbers(const char *text, float *numbers, int count)
+{
+    const float limit = 1e7f; // a page of ten kilometres
+    int found = 0;
+    while (text && found < count) {
+        text += strspn(text, " ,\t\r\n");
+        char *end = nullptr;
+        const float number = fz_strtof(text, &end);
+        if (end == text)
+            break;
+        numbers[found++] = std::isfinite(number) ? fz_clamp(number, -limit, limit) : 0;
+        text = end;
+    }
+    return found;
+}
+
+ofd_box ofd_parse_box(const char *text)
+{
+    float numbers[4] = { 0, 0, 1, 1 };
+    ofd_box box;
+    if (!ofd_parse_numbers(text, numbers, 4))
+        return box;
+    box.w = std::fabs(numbers[2]);
+    box.h = std::fabs(numbers[3]);
+    box.x = fz_min(numbers[0], numbers[0] + numbers[2]);
+    box.y = fz_min(numbers[1], numbers[1] + numbers[3]);
+    return box;
+}
+
+int ofd_get_page_box(fz_context *ctx, ofd_document *doc, int kind, int number, ofd_box *out)
+{
+    if (!doc || !out || kind < BOX_PHYSICAL || kind > BOX_CONTENT)
+        return OFD_ERROR_ARGUMENT;
+    static const ofd_box none[4];
+    const ofd_box *defaults = doc->active ? doc->active->boxes : none;
+    fixpage *fix = ofd_find_page(doc, number > 0 ? number : 1);
+    const bool needsPage = number > 0 || ofd_box_is_empty(defaults[kind]);
+    int code = 0;
+    if (fix && needsPage) {
+        fz_try(ctx) ofd_complete_page(ctx, doc, fix);
+        fz_catch(ctx) code = ofd_caught(ctx);
+    }
+    const ofd_box *boxes = fix && needsPage && !code ? fix->boxes : defaults;
+    *out = !ofd_box_is_empty(boxes[kind]) ? boxes[kind] : boxes[BOX_PHYSICAL];
+    return code;
+}
+
+// The element of that name below parent, made when missing.
+static ofd_xml *ensureChild(fz_context *ctx, ofd_xml *parent, const char *name, ofd_xml *before)
+{
+    ofd_xml *node = fz_xml_find_down(parent, name);
+    if (node)
+        return node;
+    return before ? fz_xml_insert_before(ctx, before, name, nullptr)
+                  : fz_xml_append_child(ctx, parent, name, nullptr);
+}
+
+static ofd_xml *ensureArea(fz_context *ctx, ofd_xml *page)
+{
+    return ensureChild(ctx, page, "Area", fz_xml_find_down(page, "Content"));
+}
+
+static int writeBox(fz_context *ctx, ofd_xml *area, int kind, const ofd_box &box)
+{
+    char text[80];
+    std::string numbers;
+    for (const float number : { box.x, box.y, box.w, box.h }) {
+        snprintf(text, sizeof text, "%.4f", double(number));
+        std::string shortest = text;
+        shortest.erase(shortest.find_last_not_of('0') + 1);
+        if (shortest.back() == '.')
+            shortest.pop_back();
+        numbers += (numbers.empty() ? "" : " ") + (shortest == "-0" ? "0" : shortest);
+    }
+    // The boxes stand in this order, the physical one first.
+    ofd_xml *before = kind == BOX_PHYSICAL ? fz_xml_down(area) : nullptr;
+    ofd_xml *node = ensureChild(ctx, area, boxNames[kind], before);
+    return node && !fz_xml_set_text(ctx, node, numbers.c_str()) ? 0 : int(OFD_ERROR_NO_NODE);
+}
+
+// Reads the page anew where it stands; what was recorded of it no longer fits.
+static void refreshPage(fz_context *ctx, ofd_document *doc, fixpage *fix)
+{
+    fix->completed = false;
+    if (fix->loaded)
+        fix->loaded->content_stale = true;
+    fz_try(ctx) ofd_complete_page(ctx, doc, fix);
+    fz_catch(ctx) fz_warn(ctx, "cannot read page %d again: %s", fix->number, fz_caught_message(ctx));
+}
+
+int ofd_write_page_area(fz_context *ctx, ofd_document *doc, int kind, int number, const ofd_box &box)
+{
+    if (!doc || !doc->active || kind < BOX_PHYSICAL || kind > BOX_CONTENT)
+        return OFD_ERROR_ARGUMENT;
+    fixpage *fix = number > 0 ? ofd_find_page(doc, number) : nullptr;
+    if (number > 0 && !fix)
+        return OFD_ERROR_ARGUMENT;
+    ofd_box previous;
+    ofd_get_page_box(ctx, doc, BOX_PHYSICAL, number, &previous);
+
+    const std::string path = fix ? fix->path : doc->active->doc_root;
+    ofd_entry *entry = ofd_read_entry_push(ctx, doc, nullptr, path.c_str());
+    int code = entry && entry->xml ? 0 : int(OFD_ERROR_NO_PART);
+    if (!code) {
+        ofd_xml *common = fix ? nullptr : ensureChild(ctx, entry->xml, "CommonData", fz_xml_down(entry->xml));
+        ofd_xml *area
+            = fix ? ensureArea(ctx, entry->xml) : ensureChild(ctx, common, "PageArea", fz_xml_down(common));
+        if (kind == BOX_PHYSICAL && area && !fz_xml_find_down(area, "BleedBox"))
+            code = writeBox(ctx, area, BOX_BLEED, previous);
+        if (!code)
+            code = area ? writeBox(ctx, area, kind, box) : int(OFD_ERROR_NO_NODE);
+        ofd_set_entry_state(entry, ENTRY_CHANGED);
+        if (!fix)
+            for (int each = BOX_PHYSICAL; each <= BOX_CONTENT; ++each)
+                doc->active->boxes[each]
+                    = ofd_parse_box(fz_xml_get_text(fz_xml_find_down(area, boxNames[each])));
+    }
+    ofd_drop_entry(ctx, entry);
+    if (fix && !code)
+        refreshPage(ctx, doc, fix);
+    for (fixpage *page : doc->pages) // pages without boxes of their own follow the document's
+        if (!fix && !code && page->completed)
+            refreshPage(ctx, doc, page);
+    return code;
+}
+
+float ofd_get_page_rotation(fz_context *ctx, ofd_document *doc, int number)
+{
+    fixpage *fix = ofd_find_page(doc, number);
+    if (!fix)
+        return 0;
+    fz_try(ctx) ofd_complete_page(ctx, doc, fix);
+    fz_catch(ctx) return 0;
+    return fix->rotation;
+}
+
+int ofd_set_page_rotation(fz_context *ctx, ofd_document *doc, int number, float degrees)
+{
+    fixpage *fix = ofd_find_page(doc, number);
+    if (!fix)
+        return 0;
+    ofd_entry *entry = ofd_read_entry_push(ctx, doc, nullptr, fix->path.c_str());
+    int code = OFD_ERROR_NO_NODE;
+    if (entry && entry->xml) {
+        char text[32];
+        snprintf(text, sizeof text, "%f", double(degrees));
+        ofd_xml *area = ensureArea(ctx, entry->xml);
+        ofd_xml *rotate = area ? ensureChild(ctx, area, "Rotate", nullptr) : nullptr;
+        if (rotate && !fz_xml_set_text(ctx, rotate, text)) {
+            ofd_set_entry_state(entry, ENTRY_CHANGED);
+            code = 0;
+        }
+    }
+    ofd_drop_entry(ctx, entry);
+    if (!code)
+        refreshPage(ctx, doc, fix);
+    return code;
+}
+
+int ofd_transform_page_rect(fz_context *ctx, ofd_document *doc, int number, fz_rect *rect)
+{
+    fixpage *fix = ofd_find_page(doc, number);
+    if (!fix || !rect)
+        return OFD_ERROR_GENERIC;
+    ofd_get_page_rotation(ctx, doc, number); // completes the page
+    *rect = fz_transform_rect(*rect, fix->matrix);
+    return 0;
+}
+
+void ofd_rotated_extent(float width, float height, float scale, float degrees, float *dx, float *dy)
+{
+    const fz_rect turned
+        = fz_transform_rect(fz_make_rect(0, 0, width * scale, height * scale), fz_rotate(degrees));
+    *dx = turned.x1 - turned.x0;
+    *dy = turned.y1 - turned.y0;
+}
+
+static bool hasWatermark(fz_context *ctx, ofd_document *doc, const char *path)
+{
+    ofd_entry *entry = ofd_read_entry(ctx, doc, path);
+    bool found = false;
+    for (ofd_xml *node = entry ? fz_xml_down(entry->xml) : nullptr; node && !found;
+         node = fz_xml_next(node)) {
+        const char *type = fz_xml_att(node, "Type");
+        found = type && !strcmp(type, "Watermark");
+    }
+    ofd_drop_entry(ctx, entry);
+    return found;
+}
+
+int ofd_has_watermark(fz_context *ctx, ofd_document *doc)
+{
+    const std::string path = doc ? ofd_get_annotations_path(ctx, doc) : std::string();
+    ofd_entry *entry = path.empty() ? nullptr : ofd_read_entry(ctx, doc, path.c_str());
+    bool found = false;
+    for (ofd_xml *page = entry ? fz_xml_down(entry->xml) : nullptr; page && !found; page = fz_xml_next(page))
+        if (const char *location = fz_xml_get_text(fz_xml_find_down(page, "FileLoc")))
+            found = hasWatermark(ctx, doc, ofd_part_path(ctx, doc, ofd_path_folder(path), location).c_str());
+    ofd_drop_entry(ctx, entry);
+    return found;
+}

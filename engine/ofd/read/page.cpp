@@ -1,0 +1,252 @@
+#include "engine/ofd/read/page.h"
+
+#include "engine/ofd/read/encryption.h"
+#include "engine/ofd/read/entry.h"
+#include "engine/ofd/read/geometry.h"
+#include "engine/ofd/read/paths.h"
+
+#include <cstring>
+#include <new>
+
+fixpage *ofd_find_page(ofd_document *doc, int number)
+{
+    return doc && number > 0 && size_t(number) <= doc->pages.size() ? doc->pages[size_t(number) - 1]
+                                                                    : nullptr;
+}
+
+int ofd_page_number_from_id(ofd_document *doc, int id)
+{
+    for (const fixpage *fix : doc->pages)
+        if (fix->id == id)
+            return fix->number;
+    return 0;
+}
+
+int ofd_page_id_from_number(ofd_document *doc, int number)
+{
+    const fixpage *fix = ofd_find_page(doc, number);
+    return fix ? fix->id : 0;
+}
+
+// A loaded page keeps its descriptor until it is dropped itself.
+void ofd_drop_fixpage(fixpage *fix)
+{
+    fix->number = 0;
+    if (!fix->loaded)
+        delete fix;
+}
+
+static ofd_entry *readContent(fz_context *ctx, ofd_document *doc, fixpage *fix)
+{
+    if (!ofd_has_part(ctx, doc, fix->path) && doc->active) {
+        const std::string &folder = doc->active->folder;
+        const bool inside = !fix->path.compare(0, folder.size(), folder);
+        fix->path = ofd_part_path(
+            ctx, doc, inside ? folder : "/", fix->path.c_str() + (inside ? folder.size() : 0));
+        fix->folder = ofd_path_folder(fix->path);
+    }
+    ofd_entry *entry = ofd_read_entry(ctx, doc, fix->path.c_str());
+    if (entry && !entry->xml) {
+        ofd_drop_entry(ctx, entry);
+        entry = nullptr;
+    }
+    if (!entry)
+        fz_warn(
+            ctx, "[OFD][ofd_load_fixed_page] Error: FixedPage missing root element (%s)", fix->path.c_str());
+    return entry;
+}
+
+// The box of pages that have none: the document's default, else that of the first page, else A4.
+static ofd_box defaultBox(fz_context *ctx, ofd_document *doc, const fixpage *fix)
+{
+    if (doc->active && !ofd_box_is_empty(doc->active->boxes[BOX_PHYSICAL]))
+        return doc->active->boxes[BOX_PHYSICAL];
+    ofd_box a4;
+    a4.w = 210;
+    a4.h = 297;
+    fixpage *first = ofd_find_page(doc, 1);
+    if (!first || first == fix)
+        return a4;
+    fz_try(ctx) ofd_complete_page(ctx, doc, first);
+    fz_catch(ctx) return a4;
+    return first->boxes[BOX_PHYSICAL];
+}
+
+static ofd_box intersection(const ofd_box &a, const ofd_box &b)
+{
+    const fz_rect common = fz_intersect_rect(ofd_box_rect(a), ofd_box_rect(b));
+    ofd_box box;
+    if (fz_is_empty_rect(common))
+        return box;
+    box.x = common.x0;
+    box.y = common.y0;
+    box.w = common.x1 - common.x0;
+    box.h = common.y1 - common.y0;
+    return box;
+}
+
+void ofd_set_page_matrix(ofd_document *, fixpage *fix)
+{
+    const fz_matrix turn = fix->has_rotation ? fz_rotate(fix->rotation) : fz_identity;
+    const fz_rect shown = fz_transform_rect(ofd_box_rect(fix->boxes[BOX_PHYSICAL]), turn);
+    fix->matrix = fz_concat(turn, fz_translate(-shown.x0, -shown.y0));
+}
+
+static void complete(fz_context *ctx, ofd_document *doc, fixpage *fix, ofd_xml *root)
+{
+    static const char *const names[] = { "PhysicalBox", "ApplicationBox", "BleedBox", "ContentBox" };
+    ofd_xml *area = fz_xml_find_down(root, "Area");
+    for (int kind = BOX_PHYSICAL; kind <= BOX_CONTENT; ++kind)
+        fix->boxes[kind] = ofd_parse_box(fz_xml_get_text(fz_xml_find_down(area, names[kind])));
+    ofd_box &physical = fix->boxes[BOX_PHYSICAL];
+    if (ofd_box_is_empty(physical))
+        physical = defaultBox(ctx, doc, fix);
+    const ofd_box cropped
+        = intersection(physical, ofd_parse_box(fz_xml_get_text(fz_xml_find_down(area, "CropBox"))));
+    if (!ofd_box_is_empty(cropped))
+        physical = cropped;
+    if (area && ofd_box_is_empty(fix->boxes[BOX_APPLICATION]))
+        fix->boxes[BOX_APPLICATION] = physical;
+    for (int kind = BOX_APPLICATION; kind <= BOX_CONTENT && doc->active; ++kind)
+        if (ofd_box_is_empty(fix->boxes[kind]))
+            fix->boxes[kind] = doc->active->boxes[kind];
+
+    float degrees = 0;
+    fix->has_rotation = ofd_parse_numbers(fz_xml_get_text(fz_xml_find_down(area, "Rotate")), &degrees, 1) > 0;
+    fix->rotation = degrees;
+    fix->has_actions = fz_xml_find_down(root, "Actions") != nullptr;
+    ofd_set_page_matrix(doc, fix);
+    fix->completed = true;
+}
+
+// The page's content, after the descriptor was completed from it. Null when it is missing.
+static ofd_entry *loadFixedPage(fz_context *ctx, ofd_document *doc, fixpage *fix)
+{
+    ofd_entry *entry = readContent(ctx, doc, fix);
+    if (entry && !fz_xml_is_tag(entry->xml, "Page")) {
+        ofd_drop_entry(ctx, entry);
+        ofd_throw(ctx, OFD_ERROR_GENERIC, "expected FixedPage element");
+    }
+    if (!fix->completed)
+        complete(ctx, doc, fix, entry ? entry->xml : nullptr);
+    return entry;
+}
+
+void ofd_complete_page(fz_context *ctx, ofd_document *doc, fixpage *fix)
+{
+    if (!fix->completed)
+        ofd_drop_entry(ctx, loadFixedPage(ctx, doc, fix));
+}
+
+static void readPagePaths(fz_context *ctx, ofd_page *page, ofd_xml *root)
+{
+    page->resources.clear();
+    for (ofd_xml *node = fz_xml_find_down(root, "PageRes"); node; node = fz_xml_find_next(node, "PageRes"))
+        if (const char *location = fz_xml_get_text(node))
+            page->resources.push_back(ofd_part_path(ctx, page->doc, page->fix->folder, location));
+    page->annotation_path = ofd_page_get_annot_path(ctx, page->doc, page->fix);
+}
+
+// A page whose annotations cannot be read still shows.
+static void readAnnotations(fz_context *ctx, ofd_page *page)
+{
+    fz_try(ctx) ofd_load_page_annots(ctx, page);
+    fz_catch(ctx)
+        fz_warn(ctx, "cannot read the annotations of page %d: %s", page->fix->number, fz_caught_message(ctx));
+}
+
+static void dropPage(fz_context *ctx, fz_page *super)
+{
+    ofd_page *page = reinterpret_cast<ofd_page *>(super);
+    ofd_drop_page_annots(ctx, page);
+    ofd_drop_page_objects(ctx, page);
+    ofd_drop_page_actions(ctx, page);
+    for (ofd_entry *entry : page->held)
+        ofd_drop_entry(ctx, entry);
+    ofd_drop_entry(ctx, page->content);
+    if (page->fix) {
+        page->fix->loaded = nullptr;
+        if (!page->fix->number)
+            delete page->fix;
+    }
+    page->~ofd_page();
+}
+
+static ofd_page *newPage(fz_context *ctx, ofd_document *doc, fixpage *fix)
+{
+    ofd_page *page = fz_new_derived_page(ctx, ofd_page, &doc->super);
+    const fz_page super = page->super;
+    new (page) ofd_page();
+    page->super = super;
+    page->super.drop_page = dropPage;
+    page->super.bound_page = ofd_bound_page;
+    page->super.run_page_contents = ofd_run_page_contents;
+    page->super.run_page_annots = ofd_run_page_annots;
+    page->doc = doc;
+    page->fix = fix;
+    fix->loaded = page;
+    return page;
+}
+
+ofd_page *ofd_load_page(fz_context *ctx, ofd_document *doc, int index)
+{
+    fixpage *fix = ofd_find_page(doc, index + 1);
+    if (!fix)
+        return nullptr;
+    if (fix->loaded) {
+        fz_keep_page(ctx, &fix->loaded->super);
+        return fix->loaded;
+    }
+    ofd_entry *entry = loadFixedPage(ctx, doc, fix);
+    if (!entry && doc->progressive)
+        ofd_throw(ctx, OFD_ERROR_GENERIC, "Failed to load fixed page");
+    ofd_page *page = nullptr;
+    fz_try(ctx) page = newPage(ctx, doc, fix);
+    fz_catch(ctx)
+    {
+        ofd_drop_entry(ctx, entry);
+        fz_rethrow(ctx);
+    }
+    page->content = entry;
+    page->encrypted = ofd_is_page_locked(ctx, doc, fix->number);
+    readPagePaths(ctx, page, entry ? entry->xml : nullptr);
+    readAnnotations(ctx, page);
+    return page;
+}
+
+ofd_entry *ofd_read_page_content(fz_context *ctx, ofd_page *page)
+{
+    // What loading has read serves the first drawing; after that nothing of it stays in memory.
+    ofd_entry *entry = page->content;
+    page->content = nullptr;
+    if (entry && (entry->cached || !page->doc->entry_index.count(page->fix->path)))
+        return entry;
+    ofd_drop_entry(ctx, entry);
+    return ofd_read_entry(ctx, page->doc, page->fix->path.c_str());
+}
+
+int ofd_reload_page_paths(fz_context *ctx, ofd_page *page)
+{
+    if (!page)
+        return OFD_ERROR_ARGUMENT;
+    ofd_entry *entry = ofd_read_entry(ctx, page->doc, page->fix->path.c_str());
+    readPagePaths(ctx, page, entry ? entry->xml : nullptr);
+    ofd_drop_entry(ctx, entry);
+    ofd_drop_page_annots(ctx, page);
+    readAnnotations(ctx, page);
+    return 0;
+}
+
+fz_rect ofd_bound_page(fz_context *, fz_page *super)
+{
+    const ofd_page *page = reinterpret_cast<ofd_page *>(super);
+    const fz_rect shown = fz_transform_rect(ofd_box_rect(page->fix->boxes[BOX_PHYSICAL]), page->fix->matrix);
+    return ofd_rect_mm_to_px(page->doc, fz_make_rect(0, 0, shown.x1 - shown.x0, shown.y1 - shown.y0));
+}
+
+void ofd_page_box(ofd_page *page, int kind, fz_rect *out)
+{
+    if (page && out)
+        *out = ofd_rect_mm_to_px(
+            page->doc, ofd_box_rect(page->fix->boxes[kind < 0 || kind > BOX_CONTENT ? BOX_PHYSICAL : kind]));
+}

@@ -1,0 +1,136 @@
+#include "engine/ofd/read/paths.h"
+
+#include "engine/ofd/read/document_xml.h"
+#include "engine/ofd/read/encryption.h"
+#include "engine/ofd/read/entry.h"
+
+#include <cctype>
+
+std::string ofd_clean_path(const std::string &path)
+{
+    const bool rooted = !path.empty() && (path[0] == '/' || path[0] == '\\');
+    std::vector<std::string> segments;
+    for (size_t start = 0; start <= path.size();) {
+        const size_t end = std::min(path.find_first_of("/\\", start), path.size());
+        const std::string segment = path.substr(start, end - start);
+        start = end + 1;
+        if (segment.empty() || segment == ".")
+            continue;
+        if (segment == ".." && !segments.empty() && segments.back() != "..")
+            segments.pop_back();
+        else if (segment != ".." || !rooted)
+            segments.push_back(segment);
+    }
+    std::string clean;
+    for (const std::string &segment : segments)
+        clean += (clean.empty() && !rooted ? "" : "/") + segment;
+    return clean.empty() ? (rooted ? "/" : ".") : clean;
+}
+
+std::string ofd_resolve_path(const std::string &folder, const char *location)
+{
+    const char *blanks = " \t\r\n";
+    std::string text = location ? location : "";
+    text.erase(0, text.find_first_not_of(blanks));
+    text.erase(text.find_last_not_of(blanks) + 1);
+    const bool rooted = !text.empty() && (text[0] == '/' || text[0] == '\\');
+    return ofd_clean_path(rooted ? text : "/" + folder + "/" + text);
+}
+
+std::string ofd_path_folder(const std::string &path) { return path.substr(0, path.rfind('/') + 1); }
+
+static int archiveHas(fz_context *ctx, fz_archive *archive, const char *name)
+{
+    int has = 0;
+    fz_try(ctx) has = archive && fz_has_archive_entry(ctx, archive, name);
+    fz_catch(ctx) has = 0;
+    return has;
+}
+
+static bool sameName(const char *a, const char *b)
+{
+    for (; *a && *b; ++a, ++b)
+        if (tolower((unsigned char)(*a == '\\' ? '/' : *a))
+            != tolower((unsigned char)(*b == '\\' ? '/' : *b)))
+            return false;
+    return *a == *b;
+}
+
+// The archive's own name for a part, whatever its letter case. Null when there is none.
+static const char *archiveName(fz_context *ctx, fz_archive *archive, const char *wanted)
+{
+    const char *found = nullptr;
+    fz_var(found);
+    fz_try(ctx)
+    {
+        const int count = archive ? fz_count_archive_entries(ctx, archive) : 0;
+        for (int i = 0; i < count && !found; ++i) {
+            const char *name = fz_list_archive_entry(ctx, archive, i);
+            if (name && sameName(name + (*name == '/'), wanted))
+                found = name;
+        }
+    }
+    fz_catch(ctx) found = nullptr;
+    return found;
+}
+
+bool ofd_has_part(fz_context *ctx, ofd_document *doc, const std::string &path)
+{
+    if (path.empty())
+        return false;
+    const auto cached = doc->entry_index.find(path);
+    if (cached != doc->entry_index.end())
+        return cached->second->state != ENTRY_DELETED;
+    return archiveHas(ctx, doc->archive, path.c_str() + 1) || ofd_is_protected_part(ctx, doc, path.c_str());
+}
+
+std::string ofd_find_part(fz_context *ctx, ofd_document *doc, const std::string &path)
+{
+    if (path.empty() || ofd_has_part(ctx, doc, path))
+        return path;
+    const char *name = archiveName(ctx, doc->archive, path.c_str() + 1);
+    if (!name)
+        return path;
+    const std::string actual = *name == '/' ? name : "/" + std::string(name);
+    return ofd_has_part(ctx, doc, actual) ? actual : path;
+}
+
+std::string ofd_part_path(fz_context *ctx, ofd_document *doc, const std::string &folder, const char *location)
+{
+    const std::string path = ofd_resolve_path(folder, location);
+    const std::string part = ofd_find_part(ctx, doc, path);
+    if (folder.size() <= 1 || ofd_has_part(ctx, doc, part))
+        return part;
+    // Some programs write the path from the package's root without its leading "/".
+    const std::string rooted = ofd_resolve_path("/", location);
+    return ofd_has_part(ctx, doc, rooted) ? rooted : path;
+}
+
+std::string ofd_get_annotations_path(fz_context *ctx, ofd_document *doc)
+{
+    return doc->active ? ofd_find_part(ctx, doc, doc->active->annotations) : std::string();
+}
+
+std::string ofd_page_get_annot_path(fz_context *ctx, ofd_document *doc, const fixpage *fix)
+{
+    const std::string index = ofd_get_annotations_path(ctx, doc);
+    // It stays in the cache: every page that is loaded looks into it.
+    ofd_entry *entry = index.empty() ? nullptr : ofd_read_entry_push(ctx, doc, nullptr, index.c_str());
+    std::string path;
+    ofd_xml *page = entry ? fz_xml_find_down(entry->xml, "Page") : nullptr;
+    for (; page && path.empty(); page = fz_xml_find_next(page, "Page")) {
+        const char *id = fz_xml_att(page, "PageID");
+        if (!id || fz_atoi(id) != fix->id)
+            continue;
+        const char *location = fz_xml_get_text(fz_xml_down(page));
+        if (!location)
+            continue;
+        path = ofd_part_path(ctx, doc, ofd_path_folder(index), location);
+        if (!ofd_has_part(ctx, doc, path))
+            path = ofd_part_path(ctx, doc, doc->active->folder, location);
+        if (!ofd_has_part(ctx, doc, path))
+            path.clear();
+    }
+    ofd_drop_entry(ctx, entry);
+    return path;
+}

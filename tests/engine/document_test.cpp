@@ -1,0 +1,237 @@
+#include "engine/ofd/read/bodies.h"
+#include "engine/ofd/read/document.h"
+#include "engine/ofd/read/document_xml.h"
+#include "engine/ofd/read/geometry.h"
+#include "engine/ofd/read/page.h"
+#include "engine/ofd/read/paths.h"
+#include "tests/engine/open_package.h"
+
+#include <gtest/gtest.h>
+
+static std::string pagePart(const std::string &content)
+{
+    return PackageBuilder::root("Page") + content + "</ofd:Page>";
+}
+
+TEST(Paths, StayInsideThePackage)
+{
+    const std::pair<const char *, const char *> cleaned[] = {
+        { "/Doc_0/Pages/../Res/./a.png", "/Doc_0/Res/a.png" },
+        { "a/..", "." },
+        { "//Doc_0//a/", "/Doc_0/a" },
+        { "/../../etc/passwd", "/etc/passwd" },
+        { "..\\a\\b", "../a/b" },
+    };
+    for (const auto &[path, clean] : cleaned)
+        EXPECT_EQ(ofd_clean_path(path), clean) << path;
+    EXPECT_EQ(ofd_resolve_path("/Doc_0/", " ../Doc_1\\a.xml\n"), "/Doc_1/a.xml");
+    EXPECT_EQ(ofd_resolve_path("/Doc_0/", "/a.xml"), "/a.xml");
+}
+
+// Many programs write these packages; what the reader can find, it must find.
+TEST(Open, TakesOddPathsAndMissingParts)
+{
+    const std::pair<const char *, const char *> places[] = {
+        { "Doc_0/Document.xml", "Pages/Page_0/Content.xml" },
+        { "/Doc_0/Document.xml", "/Doc_0/Pages/Page_0/Content.xml" },
+        { "./Doc_0/Document.xml", "./Pages/Page_0/Content.xml" },
+        { "Doc_0\\Document.xml", "Pages\\Page_0\\Content.xml" },
+        { "doc_0/document.XML", "pages/page_0/content.xml" },
+        { "Doc_0/Document.xml", "Doc_0/Pages/Page_0/Content.xml" },
+    };
+    for (const auto &[root, page] : places) {
+        PackageBuilder package;
+        package.part("OFD.xml",
+            PackageBuilder::root("OFD", " Version=\"1.1\"") + "<ofd:DocBody><ofd:DocRoot> " + root
+                + "\n</ofd:DocRoot></ofd:DocBody></ofd:OFD>");
+        package.part("Doc_0/Document.xml",
+            PackageBuilder::root("Document") + "<ofd:CommonData/><ofd:Pages><ofd:Page ID=\"7\" BaseLoc=\""
+                + page + "\"/><ofd:Page ID=\"8\"/></ofd:Pages></ofd:Document>");
+        package.part("Doc_0/Pages/Page_0/Content.xml",
+            pagePart("<ofd:Area><ofd:PhysicalBox>0 0 100 50</ofd:PhysicalBox></ofd:Area>"));
+        OpenPackage doc(package);
+        ASSERT_EQ(ofd_count_pages(doc.ctx, doc), 1) << root << " " << page;
+        ofd_box box;
+        EXPECT_EQ(ofd_get_page_box(doc.ctx, doc, BOX_PHYSICAL, 1, &box), 0);
+        EXPECT_EQ(box.w, 100) << root << " " << page;
+    }
+}
+
+TEST(Open, FindsTheRootPartInOtherLetters)
+{
+    PackageParts parts = PackageBuilder().page("").parts();
+    parts[0].first = "ofd.XML";
+    OpenPackage doc(zipOf(parts));
+    EXPECT_EQ(ofd_count_pages(doc.ctx, doc), 1);
+    EXPECT_STREQ(get_multi_doc_title(doc.ctx, doc, 0), "Test");
+}
+
+TEST(Open, RefusesWhatIsNoPackage)
+{
+    const PackageParts faults[] = {
+        { { "a.txt", "x" } },
+        { { "OFD.xml", PackageBuilder::root("OFD") + "<ofd:DocBody/></ofd:OFD>" } },
+        { { "OFD.xml", PackageBuilder::root("OFD", " Version=\"1.0\"") + "</ofd:OFD>" } },
+        { { "OFD.xml", PackageBuilder::root("OFD", " Version=\"1.0\"") + "<ofd:DocBody/></ofd:OFD>" } },
+    };
+    for (const PackageParts &parts : faults)
+        EXPECT_THROW(OpenPackage doc(zipOf(parts)), std::runtime_error);
+}
+
+TEST(Bodies, SwitchWithoutAnythingOfTheOldOne)
+{
+    PackageBuilder package;
+    package.page("").page("").part("Doc_1/Document.xml",
+        PackageBuilder::root("Document")
+            + "<ofd:CommonData><ofd:TemplatePage ID=\"3\" BaseLoc=\"T.xml\"/></ofd:CommonData>"
+              "<ofd:Pages><ofd:Page ID=\"5\" BaseLoc=\"P.xml\"/></ofd:Pages></ofd:Document>");
+    PackageParts parts = package.parts();
+    const std::string end = "</ofd:OFD>",
+                      second = "<ofd:DocBody><ofd:DocRoot>Doc_1/Document.xml</ofd:DocRoot></ofd:DocBody>";
+    parts[0].second.replace(parts[0].second.find(end), end.size(), second + second + end);
+    OpenPackage doc(zipOf(parts));
+    EXPECT_EQ(ofd_count_doc_bodies(doc), 2);
+    ofd_page *old = ofd_load_page(doc.ctx, doc, 0);
+
+    for (int round = 0; round < 2; ++round) {
+        EXPECT_EQ(set_active_doc(doc.ctx, doc, 1), 0);
+        EXPECT_EQ(ofd_count_pages(doc.ctx, doc), 1);
+        EXPECT_EQ(ofd_page_id_from_number(doc, 1), 5);
+        EXPECT_EQ(doc->background_templates.size(), 1u);
+    }
+    EXPECT_EQ(old->fix->number, 0);
+    EXPECT_EQ(old->fix->id, 100);
+    fz_drop_page(doc.ctx, &old->super);
+    EXPECT_EQ(set_active_doc(doc.ctx, doc, 9), 0);
+    EXPECT_EQ(ofd_count_pages(doc.ctx, doc), 1);
+    EXPECT_EQ(set_active_doc(doc.ctx, doc, 0), 0);
+    EXPECT_EQ(ofd_count_pages(doc.ctx, doc), 2);
+}
+
+TEST(Bodies, ShowTheirCurrentVersion)
+{
+    PackageBuilder package;
+    package.page("").page("");
+    package.bodyTail = "<ofd:Versions><ofd:Version ID=\"1\" Index=\"4\" BaseLoc=\"V4.xml\"/>"
+                       "<ofd:Version ID=\"2\" Index=\"6\" Current=\"TRUE\" BaseLoc=\"V6.xml\"/>"
+                       "<ofd:Version ID=\"3\" Index=\"7\" BaseLoc=\"V7.xml\"/></ofd:Versions>";
+    const auto version = [](const std::string &root) {
+        return PackageBuilder::root("DocVersion") + "<ofd:DocRoot>" + root
+            + "</ofd:DocRoot></ofd:DocVersion>";
+    };
+    package.part("V4.xml", version("Doc_0/Document.xml"))
+        .part("V6.xml", version("Doc_0/Newer.xml"))
+        .part("V7.xml", version("V7.xml")) // names itself
+        .part("Doc_0/Newer.xml",
+            PackageBuilder::root("Document")
+                + "<ofd:CommonData/><ofd:Pages><ofd:Page ID=\"100\" "
+                  "BaseLoc=\"Pages/Page_0/Content.xml\"/></ofd:Pages>"
+                  "</ofd:Document>");
+    OpenPackage doc(package);
+    EXPECT_EQ(ofd_count_pages(doc.ctx, doc), 1);
+    int *indexes = nullptr;
+    ASSERT_EQ(get_doc_versions(doc.ctx, doc, 0, &indexes), 3);
+    EXPECT_EQ(indexes[1], 6);
+    fz_free(doc.ctx, indexes);
+    EXPECT_EQ(get_doc_default_version(doc, 0), 6);
+
+    const std::pair<int, int> pages[] = { { 4, 2 }, { 7, 0 }, { 6, 1 } };
+    for (const auto &[index, count] : pages) {
+        EXPECT_EQ(set_active_version(doc, 0, index), 0);
+        EXPECT_EQ(set_active_doc(doc.ctx, doc, 0), 0);
+        EXPECT_EQ(ofd_count_pages(doc.ctx, doc), count) << index;
+    }
+}
+
+TEST(UnitIds, AreAboveThoseInUse)
+{
+    const std::pair<const char *, int> cases[]
+        = { { "<ofd:MaxUnitID>57</ofd:MaxUnitID>", 81 }, { "", 1001 } };
+    for (const auto &[common, next] : cases) {
+        PackageBuilder package;
+        package.part("Doc_0/PublicRes.xml",
+            PackageBuilder::root("Res") + "<ofd:Fonts><ofd:Font ID=\"80\"/></ofd:Fonts></ofd:Res>");
+        package.part("Doc_0/Document.xml",
+            PackageBuilder::root("Document") + "<ofd:CommonData>" + common
+                + "<ofd:PublicRes>PublicRes.xml</ofd:PublicRes></ofd:CommonData><ofd:Pages/></ofd:Document>");
+        OpenPackage doc(package);
+        EXPECT_EQ(ofd_take_unit_id(doc.ctx, doc), next);
+    }
+}
+
+// x0 y0 x1 y1 of the page as it is shown, in points, for what its Area says.
+TEST(PageArea, GivesTheShownSize)
+{
+    const struct {
+        const char *area;
+        float width, height; // mm
+    } cases[] = {
+        { "", 210, 297 },
+        { "<ofd:Area/>", 210, 297 },
+        { "<ofd:Area><ofd:PhysicalBox>0 0 0 0</ofd:PhysicalBox></ofd:Area>", 210, 297 },
+        { "<ofd:Area><ofd:PhysicalBox>10,20,100,50</ofd:PhysicalBox></ofd:Area>", 100, 50 },
+        { "<ofd:Area><ofd:PhysicalBox>10 20 100 50</ofd:PhysicalBox><ofd:Rotate>90</ofd:Rotate></ofd:Area>",
+            50, 100 },
+        { "<ofd:Area><ofd:PhysicalBox>0 0 100 50</ofd:PhysicalBox><ofd:CropBox>10 10 30 "
+          "90</ofd:CropBox></ofd:Area>",
+            30, 40 },
+        { "<ofd:Area><ofd:PhysicalBox>nan inf 1e99 5</ofd:PhysicalBox></ofd:Area>", 210, 297 },
+    };
+    for (const auto &each : cases) {
+        OpenPackage doc(
+            PackageBuilder().page("").part("Doc_0/Pages/Page_0/Content.xml", pagePart(each.area)));
+        ofd_page *page = ofd_load_page(doc.ctx, doc, 0);
+        const fz_rect shown = fz_bound_page(doc.ctx, &page->super);
+        EXPECT_EQ(shown.x0, 0);
+        EXPECT_NEAR(shown.x1, each.width * 72 / 25.4, 0.01) << each.area;
+        EXPECT_NEAR(shown.y1, each.height * 72 / 25.4, 0.01) << each.area;
+        fz_drop_page(doc.ctx, &page->super);
+    }
+}
+
+TEST(PageArea, IsWrittenAndReadAgain)
+{
+    OpenPackage doc(PackageBuilder().page("").page(""));
+    ofd_page *page = ofd_load_page(doc.ctx, doc, 1);
+    const ofd_box box = ofd_parse_box("0 0 100.5 50");
+    EXPECT_EQ(ofd_write_page_area(doc.ctx, doc, BOX_PHYSICAL, 2, box), 0);
+    EXPECT_EQ(ofd_set_page_rotation(doc.ctx, doc, 2, 90), 0);
+    const std::string content = doc.text("/Doc_0/Pages/Page_1/Content.xml");
+    EXPECT_NE(content.find("<ofd:PhysicalBox>0 0 100.5 50<"), std::string::npos) << content;
+    EXPECT_NE(content.find("<ofd:BleedBox>0 0 210 297<"), std::string::npos) << content;
+    EXPECT_NE(content.find("<ofd:Rotate>90.000000<"), std::string::npos) << content;
+    EXPECT_NEAR(fz_bound_page(doc.ctx, &page->super).x1, 50 * 72 / 25.4, 0.01);
+    EXPECT_TRUE(page->content_stale);
+    fz_drop_page(doc.ctx, &page->super);
+
+    EXPECT_EQ(ofd_write_page_area(doc.ctx, doc, BOX_PHYSICAL, 0, ofd_parse_box("0 0 30 40")), 0);
+    ofd_box first;
+    EXPECT_EQ(ofd_get_page_box(doc.ctx, doc, BOX_CONTENT, 1, &first), 0);
+    EXPECT_EQ(first.w, 30);
+    EXPECT_EQ(ofd_write_page_area(doc.ctx, doc, BOX_PHYSICAL, 3, box), int(OFD_ERROR_ARGUMENT));
+}
+
+TEST(Page, WithoutContentStillLoads)
+{
+    PackageParts parts = PackageBuilder().page("").parts();
+    parts.pop_back();
+    OpenPackage doc(zipOf(parts));
+    ofd_page *page = ofd_load_page(doc.ctx, doc, 0);
+    ASSERT_NE(page, nullptr);
+    EXPECT_NEAR(fz_bound_page(doc.ctx, &page->super).x1, 210 * 72 / 25.4, 0.01);
+    fz_drop_page(doc.ctx, &page->super);
+    EXPECT_EQ(ofd_load_page(doc.ctx, doc, 1), nullptr);
+}
+
+TEST(NewDocument, HasOnePageOfThatSize)
+{
+    const TestContext ctx;
+    for (const fz_rect size : { fz_make_rect(0, 0, 0, 0), fz_make_rect(0, 0, 72, 144) }) {
+        ofd_document *doc = ofd_new_document(ctx, &size);
+        ofd_box box;
+        ASSERT_EQ(ofd_count_pages(ctx, doc), 1);
+        EXPECT_EQ(ofd_get_page_box(ctx, doc, BOX_PHYSICAL, 1, &box), 0);
+        EXPECT_NEAR(box.h, size.y1 ? 50.8 : 297, 0.001);
+        fz_drop_document(ctx, &doc->super);
+    }
+}
