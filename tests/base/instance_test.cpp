@@ -1,0 +1,61 @@
+#include <thread>
+
+#include <sys/stat.h>
+
+#include <QCoreApplication>
+#include <QDir>
+#include <QTemporaryDir>
+#include <gtest/gtest.h>
+
+#include "base/KWPaths.h"
+#include "base/KWSingleInstance.h"
+#include "base/PinCache.h"
+
+TEST(SingleInstance, messagesReachTheFirstOne)
+{
+    QTemporaryDir runtime;
+    qputenv("XDG_RUNTIME_DIR", QFile::encodeName(runtime.path()));
+    const QString identity = "test 中文";
+    auto *first = new KWSingleInstance(identity);
+    EXPECT_FALSE(first->isRunning());
+    EXPECT_FALSE(first->sendMessage("x", 100)) << "it is the instance itself";
+    QStringList received;
+    QObject::connect(
+        first, &KWSingleInstance::messageReceived, [&](const QString &text) { received << text; });
+
+    const QString sent = "打开 " + QString(300000, 'x');
+    std::thread sender([&] {
+        KWSingleInstance second(identity);
+        EXPECT_TRUE(second.isRunning());
+        EXPECT_TRUE(second.sendMessage(sent, 5000));
+        EXPECT_TRUE(second.sendMessage("", 5000));
+        QMetaObject::invokeMethod(qApp, &QCoreApplication::quit, Qt::QueuedConnection);
+    });
+    QCoreApplication::exec();
+    sender.join();
+    EXPECT_EQ(received, QStringList({ sent, "" }));
+
+    struct stat info;
+    QStringList names = QDir(privateRuntimePath()).entryList(QDir::System | QDir::Files);
+    EXPECT_GE(names.size(), 2);
+    for (const QString &name : names << ".") {
+        ASSERT_EQ(stat(QFile::encodeName(privateRuntimePath() + '/' + name).constData(), &info), 0);
+        EXPECT_EQ(info.st_mode & 077, 0u) << name.toStdString();
+    }
+    delete first;
+    EXPECT_FALSE(KWSingleInstance(identity).isRunning());
+    chmod(QFile::encodeName(privateRuntimePath()).constData(), 0777);
+    EXPECT_EQ(privateRuntimePath(), "") << "others could put their own socket there";
+    qunsetenv("XDG_RUNTIME_DIR");
+}
+
+TEST(PinCache, isSharedByProcessesUntilCleared)
+{
+    const QString id = "test" + QString::number(QCoreApplication::applicationPid());
+    if (!savePinCache(id, "暗号\"1", 1))
+        GTEST_SKIP() << "the kernel keeps no keys here";
+    EXPECT_EQ(readPinCache(id, 1), "暗号\"1");
+    EXPECT_EQ(readPinCache(id, 0), "");
+    EXPECT_TRUE(clearPinCache());
+    EXPECT_EQ(readPinCache(id, 1), "");
+}

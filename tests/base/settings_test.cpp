@@ -1,0 +1,123 @@
+#include <QDir>
+#include <QFile>
+#include <QTemporaryDir>
+#include <gtest/gtest.h>
+
+#include "base/KWPaths.h"
+#include "base/KWText.h"
+#include "base/KWXmlConfig.h"
+
+static void writeFile(const QString &path, const QByteArray &bytes)
+{
+    QFile file(path);
+    ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+    file.write(bytes);
+}
+
+static QByteArray readFile(const QString &path)
+{
+    QFile file(path);
+    return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+}
+
+class Settings : public testing::Test {
+protected:
+    QTemporaryDir folder;
+    QString path = folder.filePath("new/配置.xml");
+};
+
+TEST_F(Settings, keepWhatWasWritten)
+{
+    KWXmlConfig config(path);
+    EXPECT_EQ(config.value("Global", "Server"), "");
+    EXPECT_EQ(config.errorCode(), 48);
+    const std::string text = "单位 <\"公章\"> & 'x'\n第二行";
+    EXPECT_EQ(config.setValue("Global", "Server", "old"), 0);
+    EXPECT_EQ(config.setValue("Global", "Server", text), 0);
+    EXPECT_EQ(config.setValue("Log", "Info", "all"), 0);
+    EXPECT_EQ(KWXmlConfig(path).value("Global", "Server"), text);
+    EXPECT_EQ(config.value("Global", "Other"), "");
+    EXPECT_EQ(config.errorCode(), 50);
+    EXPECT_TRUE(readFile(path).startsWith(
+        "<?xml version=\"1.0\" encoding=\"UTF-8\" standalone=\"yes\"?>\n<yMark>\n    <"))
+        << readFile(path).constData();
+}
+
+TEST_F(Settings, childrenAreToldApartByAttribute)
+{
+    KWXmlConfig config(path, "Quorel");
+    EXPECT_EQ(config.setValueByAttribute("Thumbs", "Thumb", "name", "甲", "1"), 0);
+    EXPECT_EQ(config.setValueByAttribute("Thumbs", "Thumb", "name", "乙", "2"), 0);
+    EXPECT_EQ(config.setValueByAttribute("Thumbs", "Other", "name", "甲", "3"), 0);
+    EXPECT_EQ(config.valueByAttribute("Thumbs", "Thumb", "name", "甲"), "3");
+    EXPECT_EQ(config.attributeValue("Thumbs", "Thumb", "name"), "甲");
+    EXPECT_EQ(config.removeByAttribute("Thumbs", "Thumb", "name", "甲"), 0);
+    EXPECT_EQ(config.removeByAttribute("Thumbs", "Thumb", "name", "甲"), 50);
+    EXPECT_EQ(config.valueByAttribute("Thumbs", "Thumb", "name", "乙"), "2");
+}
+
+TEST_F(Settings, brokenFileIsSetAsideByTheNextWrite)
+{
+    QDir().mkpath(folder.filePath("new"));
+    writeFile(path, "<yMark><Global>");
+    KWXmlConfig config(path);
+    EXPECT_EQ(config.value("Global", "Server"), "");
+    EXPECT_EQ(config.errorCode(), 49);
+    EXPECT_EQ(config.setValue("Global", "Server", "x"), 0);
+    EXPECT_EQ(config.value("Global", "Server"), "x");
+    EXPECT_EQ(readFile(path + ".broken"), "<yMark><Global>");
+}
+
+TEST_F(Settings, writeThatWouldSpoilTheFileIsRefused)
+{
+    KWXmlConfig config(path);
+    ASSERT_EQ(config.setValue("Global", "Server", "x"), 0);
+    const QByteArray before = readFile(path);
+    EXPECT_EQ(config.setValue("Global", "1 key", "y"), 51);
+    EXPECT_EQ(readFile(path), before);
+}
+
+TEST(Paths, userCopiesOfSettingsFollowTheInstallation)
+{
+    QTemporaryDir data;
+    qputenv("XDG_DATA_HOME", QFile::encodeName(data.path()));
+    const QDir install(getInstallPath());
+    EXPECT_EQ(getUserDataPath(),
+        data.path() + '/' + QFileInfo(install.path()).dir().dirName() + '/' + install.dirName());
+
+    const QString name = "yMarkMainCfg.dll", installed = install.filePath("cfgs/" + name);
+    KWXmlConfig(installed).setValue("Global", "Version", "1.0.0.1");
+    const QString copy = userCfgFile(name);
+    EXPECT_EQ(copy, getUserDataPath() + "/cfgs/" + name);
+    KWXmlConfig(copy).setValue("Global", "Server", "http://127.0.0.1");
+    KWXmlConfig(installed).setValue("Global", "Version", "1.0.0.2");
+    EXPECT_EQ(KWXmlConfig(userCfgFile(name)).value("Global", "Version"), "1.0.0.2");
+    EXPECT_EQ(KWXmlConfig(copy).value("Global", "Server"), "http://127.0.0.1");
+    QDir(install.filePath("cfgs")).removeRecursively();
+    qunsetenv("XDG_DATA_HOME");
+
+    EXPECT_EQ(getProgramPath("test_base"), install.filePath("test_base"));
+    EXPECT_EQ(getProgramPath("../" + install.dirName() + "/test_base"), "");
+    EXPECT_EQ(getProgramPath("none"), "");
+}
+
+TEST(Text, timesAndBase64)
+{
+    const std::pair<const char *, const char *> times[]
+        = { { "240501102030Z", "2024-05-01 18:20:30" }, { "20241231200000Z", "2025-01-01 04:00:00" },
+              { "2024-05-01", "2024-05-01" }, { "249901102030Z", "249901102030Z" } };
+    for (const auto &[from, to] : times)
+        EXPECT_EQ(asn1TimeToText(from), QString(to));
+    const unsigned char bytes[] = { 0, 255, 7, 0 };
+    char *text = Base64Encode(bytes, 4);
+    EXPECT_STREQ(text, "AP8HAA==");
+    int length = 0;
+    unsigned char *back = Base64Decode(text, &length);
+    ASSERT_EQ(length, 4);
+    EXPECT_EQ(memcmp(back, bytes, 4), 0);
+    EXPECT_EQ(back[4], 0);
+    free(back);
+    free(text);
+    for (const char *bad : { "AP8", "A*8H", "AP8HAA=" })
+        EXPECT_EQ(Base64Decode(bad), nullptr) << bad;
+}

@@ -1,0 +1,54 @@
+"""No folder includes from a layer below its own. usage: check_includes.py SOURCE_FOLDER"""
+import pathlib
+import re
+import sys
+
+# The longest matching folder decides; beyond its list it may include from itself.
+MAY_INCLUDE = {
+    "base": [],
+    "engine": [],
+    "seal": ["base"],
+    "document": ["base", "seal", "engine/table"],
+    "ui": ["document", "seal", "base"],
+    "reader/mainframe": ["ui", "document", "seal", "base"],
+    "reader/launcher": ["reader/mainframe", "ui", "document", "seal", "base"],
+    "reader/frames/ofd": ["ui", "document", "seal", "base"],
+    "reader/frames/pdf": ["ui", "document", "seal", "base"],
+    "reader/frames/image": ["ui", "document", "seal", "base"],
+    "programs": ["ui/widgets", "ui/print", "seal", "document", "base"],
+    "automation": ["reader/mainframe/KWMainFrameApi.h", "ui/window", "ui/widgets", "base"],
+    "platform": ["seal/format", "base"],
+}
+EVERYBODY = ["engine/table/oes_entries.h", "engine/table/oes_entries.def"]
+SOURCES = {".h", ".cpp", ".c", ".def"}
+
+
+def below(path, folder):
+    return path == folder or path.startswith(folder + "/")
+
+
+def faults(root):
+    tops = {layer.split("/")[0] for layer in MAY_INCLUDE}
+    for path in sorted(root.glob("**/*")):
+        name = path.relative_to(root).as_posix()
+        if path.suffix not in SOURCES or name.split("/")[0] not in tops:
+            continue
+        layers = [layer for layer in MAY_INCLUDE if below(name, layer)]
+        if not layers:
+            yield name, "lies in no layer"
+            continue
+        layer = max(layers, key=len)
+        allowed = MAY_INCLUDE[layer] + EVERYBODY + [layer]
+        for include in re.findall(r'^\s*#\s*include\s*"([^"]+)"', path.read_text("utf-8"), re.M):
+            if include.endswith(".moc"):
+                continue
+            if include.split("/")[0] not in tops:
+                yield name, "includes %s, which is not written from the root" % include
+            elif not any(below(include, folder) for folder in allowed):
+                yield name, "may not include %s" % include
+
+
+found = list(faults(pathlib.Path(sys.argv[1])))
+for name, fault in found:
+    print(name + ":", fault)
+sys.exit(1 if found else 0)
