@@ -1,0 +1,186 @@
+#include "ui/widgets/KWDialog.h"
+
+#include <QMetaMethod>
+#include <QMouseEvent>
+#include <QPainter>
+#include <QSet>
+#include <QVBoxLayout>
+#include <qdrawutil.h>
+
+#include "ui/widgets/KWTools.h"
+
+namespace {
+
+const int shadowWidth = 8;
+
+// Connects receiver's on_<object>_<signal> slots to the objects below root. Of a slot that a subclass
+// declares again only the subclass's one is connected, and calling this twice connects nothing twice.
+void connectByName(QObject *receiver, QWidget *root)
+{
+    QSet<QByteArray> done;
+    const QMetaObject *meta = receiver->metaObject();
+    for (int i = meta->methodCount() - 1; i >= 0; --i) {
+        const QMetaMethod slot = meta->method(i);
+        const QByteArray signature = slot.methodSignature();
+        if (slot.methodType() != QMetaMethod::Slot || !signature.startsWith("on_")
+            || done.contains(signature))
+            continue;
+        done.insert(signature);
+        const int cut = signature.left(signature.indexOf('(')).lastIndexOf('_');
+        const QString object = QString::fromLatin1(signature.mid(3, cut - 3));
+        if (cut <= 3)
+            continue;
+        const QList<QObject *> senders = root->findChildren<QObject *>(object);
+        for (QObject *sender : senders) {
+            const int signal = sender->metaObject()->indexOfSignal(signature.mid(cut + 1).constData());
+            if (signal >= 0)
+                QMetaObject::connect(sender, signal, receiver, i, Qt::AutoConnection | Qt::UniqueConnection);
+        }
+    }
+}
+
+} // namespace
+
+KWDialog::KWDialog(QWidget *parent, Qt::WindowFlags flags)
+    : QDialog(parent,
+        flags | Qt::Dialog | Qt::FramelessWindowHint
+            | (parent ? Qt::WindowFlags() : Qt::WindowFlags(Qt::WindowStaysOnTopHint)))
+    , m_shadow(themeFile(QStringLiteral("client-shadow.png")))
+{
+    setAttribute(Qt::WA_TranslucentBackground);
+    setWindowTitle(QStringLiteral("Dialog"));
+    setMouseTracking(true);
+    auto *box = new QVBoxLayout(this);
+    box->setSpacing(dpiScaled(5));
+    updateMargins();
+    loadStyleSheet(this, QStringLiteral("dialog/dialog.qss"));
+}
+
+QWidget *KWDialog::setContentWidget(QWidget *widget)
+{
+    QWidget *old = m_content;
+    if (old == widget)
+        return nullptr;
+    if (old) {
+        layout()->removeWidget(old);
+        old->setParent(nullptr);
+        old->deleteLater();
+    }
+    m_content = widget;
+    if (widget) {
+        layout()->addWidget(widget);
+        connectByName(this, widget);
+    }
+    return old;
+}
+
+void KWDialog::setTitleFontSize(int pixels)
+{
+    if (pixels <= 0)
+        return;
+    m_titleSize = pixels;
+    updateMargins();
+    update();
+}
+
+void KWDialog::setTitleFontWeight(int weight)
+{
+    m_titleWeight = weight;
+    update();
+}
+
+QRect KWDialog::innerRect() const
+{
+    const int inset = dpiScaled(shadowWidth);
+    return rect().adjusted(inset, inset, -inset, -inset);
+}
+
+QRect KWDialog::closeRect() const
+{
+    const int side = dpiScaled(26);
+    return QRect(innerRect().right() + 1 - side, innerRect().top(), side, side);
+}
+
+int KWDialog::titleBandHeight() const { return dpiScaled(m_titleSize + 24); }
+
+void KWDialog::updateMargins()
+{
+    const int side = dpiScaled(10);
+    layout()->setContentsMargins(side, dpiScaled(shadowWidth + 7) + titleBandHeight(), side, side);
+}
+
+void KWDialog::paintEvent(QPaintEvent *)
+{
+    QPainter painter(this);
+    const int border = dpiScaled(shadowWidth);
+    if (!m_shadow.isNull())
+        qDrawBorderPixmap(&painter, rect(), QMargins(border, border, border, border), m_shadow,
+            m_shadow.rect(), QMargins(shadowWidth, shadowWidth, shadowWidth, shadowWidth));
+
+    const QRect inner = innerRect();
+    painter.fillRect(inner, Qt::white);
+    const QRect band(inner.left(), inner.top(), inner.width(), titleBandHeight());
+    QLinearGradient gradient(band.topLeft(), band.bottomLeft());
+    gradient.setColorAt(0, QColor(0xFA, 0xFA, 0xFA));
+    gradient.setColorAt(1, QColor(0xFC, 0xFC, 0xFC));
+    painter.fillRect(band, gradient);
+
+    painter.setFont(themeFont(m_titleSize, m_titleWeight));
+    painter.setPen(QColor(0x40, 0x45, 0x4F));
+    const QRect title = band.adjusted(dpiScaled(15), dpiScaled(6), -dpiScaled(32), 0);
+    painter.drawText(title, Qt::AlignLeft | Qt::AlignTop | Qt::TextSingleLine,
+        painter.fontMetrics().elidedText(windowTitle(), Qt::ElideRight, title.width()));
+
+    const QRect close = closeRect();
+    if (m_closeHovered)
+        painter.fillRect(close, QColor(255, 0, 0, 128));
+    const int glyph = dpiScaled(10);
+    QRectF cross(0, 0, glyph, glyph);
+    cross.moveCenter(QRectF(close).center());
+    painter.setRenderHint(QPainter::Antialiasing);
+    painter.setPen(QPen(m_closeHovered ? Qt::white : QColor(0x40, 0x45, 0x4F), dpiScaled(10) / 8.0));
+    painter.drawLine(cross.topLeft(), cross.bottomRight());
+    painter.drawLine(cross.topRight(), cross.bottomLeft());
+}
+
+void KWDialog::mousePressEvent(QMouseEvent *event)
+{
+    if (event->button() != Qt::LeftButton)
+        return;
+    m_closePressed = closeRect().contains(event->pos());
+    m_dragging = !m_closePressed && event->pos().y() < layout()->contentsMargins().top();
+    m_dragOffset = event->globalPos() - frameGeometry().topLeft();
+}
+
+void KWDialog::mouseMoveEvent(QMouseEvent *event)
+{
+    hoverClose(closeRect().contains(event->pos()));
+    if (m_dragging && (event->buttons() & Qt::LeftButton))
+        move(event->globalPos() - m_dragOffset);
+}
+
+void KWDialog::mouseReleaseEvent(QMouseEvent *event)
+{
+    const bool close
+        = m_closePressed && event->button() == Qt::LeftButton && closeRect().contains(event->pos());
+    m_dragging = m_closePressed = false;
+    if (close)
+        reject();
+}
+
+void KWDialog::leaveEvent(QEvent *) { hoverClose(false); }
+
+void KWDialog::changeEvent(QEvent *event)
+{
+    if (event->type() == QEvent::WindowTitleChange)
+        update();
+    QDialog::changeEvent(event);
+}
+
+void KWDialog::hoverClose(bool hovered)
+{
+    if (m_closeHovered == hovered)
+        return;
+    m_closeHovered = hovered;
+    update(closeRect());
+}

@@ -1,0 +1,47 @@
+// The base of all dialogs: a white sheet with a soft shadow, its own title band and close cross.
+#ifndef UI_WIDGETS_KWDIALOG_H
+#define UI_WIDGETS_KWDIALOG_H
+
+#include <QDialog>
+#include <QPixmap>
+
+#include "base/KWExport.h"
+
+// Content goes into setContentWidget() or layout(). Slots of a subclass named on_<object>_<signal> are
+// connected to the content's objects; "dlgOK" is the OK button, "dlgClose" the cancel button.
+class KW_EXPORT KWDialog : public QDialog {
+    Q_OBJECT
+public:
+    explicit KWDialog(QWidget *parent = nullptr, Qt::WindowFlags flags = {});
+
+    // Answers the widget that was there before; it is deleted later.
+    QWidget *setContentWidget(QWidget *widget);
+    void setTitleFontSize(int pixels); // the title band is this + 24 high
+    void setTitleFontWeight(int weight);
+    QRect innerRect() const; // the area inside the shadow
+
+protected:
+    void paintEvent(QPaintEvent *event) override;
+    void mousePressEvent(QMouseEvent *event) override;
+    void mouseMoveEvent(QMouseEvent *event) override;
+    void mouseReleaseEvent(QMouseEvent *event) override;
+    void leaveEvent(QEvent *event) override;
+    void changeEvent(QEvent *event) override;
+
+private:
+    QRect closeRect() const;
+    int titleBandHeight() const;
+    void updateMargins();
+    void hoverClose(bool hovered);
+
+    QWidget *m_content = nullptr;
+    QPixmap m_shadow;
+    int m_titleSize = 12;
+    int m_titleWeight = QFont::Normal;
+    bool m_closeHovered = false;
+    bool m_closePressed = false;
+    bool m_dragging = false;
+    QPoint m_dragOffset;
+};
+
+#endif

@@ -1,0 +1,190 @@
+#include "ui/widgets/KWMessageBox.h"
+
+#include <QCheckBox>
+#include <QGuiApplication>
+#include <QLabel>
+#include <QLayout>
+#include <QPushButton>
+#include <QScreen>
+#include <QShowEvent>
+
+#include "ui/widgets/KWTools.h"
+
+namespace {
+
+struct ButtonKind {
+    int flag;
+    const char *caption;
+    const char *objectName;
+    bool accepts;
+};
+
+const ButtonKind buttonKinds[] = {
+    { 0x400, "确定", "OkBtn", true },
+    { 0x4000, "是", "YesBtn", true },
+    { 0x10000, "否", "NoBtn", false },
+    { 0x80000, "重试", "RetryBtn", false },
+    { 0x400000, "取消", "CancelBtn", false },
+};
+
+const char *const iconFiles[] = { "", "information", "warning", "error", "question" };
+
+} // namespace
+
+KWMessageBox::KWMessageBox(QWidget *parent, const QString &title, const QString &text, int buttons,
+    int iconKind, Qt::WindowFlags flags, bool remember)
+    : KWDialog(parent, flags)
+    , m_icon(new QLabel(this))
+    , m_text(new QLabel(this))
+    , m_remember(new QCheckBox(QStringLiteral("不再提示"), this))
+{
+    loadStyleSheet(this, QStringLiteral("MessageBox/messagebox.qss"));
+    m_text->setFont(themeFont(14));
+    m_text->setTextFormat(Qt::PlainText); // texts carry names from documents and servers
+    m_text->setWordWrap(true);
+    m_text->setAlignment(Qt::AlignLeft | Qt::AlignTop);
+    m_remember->setVisible(remember);
+    resize(dpiScaled(450), dpiScaled(250));
+    setButtons(buttons);
+    setIconKind(iconKind);
+    setTitleAndText(title, text);
+}
+
+int KWMessageBox::showMessage(
+    QWidget *parent, const QString &title, const QString &text, int buttons, int iconKind)
+{
+    return KWMessageBox(parent, title, text, buttons, iconKind).exec();
+}
+
+int KWMessageBox::showMessageWithRemember(
+    QWidget *parent, const QString &title, const QString &text, bool *remember, int buttons, int iconKind)
+{
+    KWMessageBox box(parent, title, text, buttons, iconKind, {}, true);
+    box.m_remember->setChecked(remember && *remember);
+    const int clicked = box.exec();
+    if (remember)
+        *remember = box.m_remember->isChecked();
+    return clicked;
+}
+
+void KWMessageBox::setButtons(int buttons)
+{
+    qDeleteAll(m_buttons);
+    m_buttons.clear();
+    for (const ButtonKind &kind : buttonKinds) {
+        if (!(buttons & kind.flag))
+            continue;
+        auto *button = new QPushButton(QString::fromUtf8(kind.caption), this);
+        button->setObjectName(QString::fromLatin1(kind.objectName));
+        button->setCursor(Qt::PointingHandCursor);
+        button->setAutoDefault(true);
+        button->setDefault(m_buttons.isEmpty());
+        connect(button, &QPushButton::clicked, this, [this, flag = kind.flag] { onButton(flag); });
+        m_buttons.insert(kind.flag, button);
+        button->setVisible(true);
+    }
+    if (!m_buttons.isEmpty())
+        m_buttons.first()->setFocus();
+    arrange();
+}
+
+void KWMessageBox::setButtonText(int button, const QString &text)
+{
+    if (QPushButton *known = m_buttons.value(button)) {
+        known->setText(text);
+        arrange();
+    }
+}
+
+void KWMessageBox::setTitleAndText(const QString &title, const QString &text)
+{
+    setWindowTitle(title);
+    m_text->setText(text);
+    fitToText();
+}
+
+void KWMessageBox::setIconKind(int kind)
+{
+    const bool known = kind > 0 && kind < int(std::size(iconFiles));
+    m_icon->setVisible(known);
+    if (!known)
+        return;
+    const int side = dpiScaled(30);
+    QPixmap picture(themeFile(QStringLiteral("MessageBox/%1.png").arg(QString::fromLatin1(iconFiles[kind]))));
+    const qreal ratio = devicePixelRatioF();
+    picture = picture.scaled(QSize(side, side) * ratio, Qt::KeepAspectRatio, Qt::SmoothTransformation);
+    picture.setDevicePixelRatio(ratio);
+    m_icon->setPixmap(picture);
+}
+
+int KWMessageBox::exec()
+{
+    m_clicked = 0;
+    QDialog::exec();
+    return m_clicked;
+}
+
+int KWMessageBox::clickedButton() const { return m_clicked; }
+
+void KWMessageBox::onButton(int flag)
+{
+    m_clicked = flag;
+    for (const ButtonKind &kind : buttonKinds) {
+        if (kind.flag == flag)
+            kind.accepts ? accept() : reject();
+    }
+}
+
+void KWMessageBox::showEvent(QShowEvent *event)
+{
+    if (!event->spontaneous()) {
+        m_clicked = 0;
+        const QWidget *over = parentWidget() ? parentWidget()->window() : nullptr;
+        const QScreen *screen = over ? over->screen() : QGuiApplication::primaryScreen();
+        const QRect room = screen->availableGeometry();
+        QRect place = rect();
+        place.moveCenter(over ? over->frameGeometry().center() : room.center());
+        place.moveRight(qMin(place.right(), room.right()));
+        place.moveBottom(qMin(place.bottom(), room.bottom()));
+        place.moveTopLeft(QPoint(qMax(place.left(), room.left()), qMax(place.top(), room.top())));
+        move(place.topLeft());
+    }
+    KWDialog::showEvent(event);
+}
+
+void KWMessageBox::resizeEvent(QResizeEvent *event)
+{
+    KWDialog::resizeEvent(event);
+    arrange();
+}
+
+// A long text makes the box higher, so that no line of it is lost.
+void KWMessageBox::fitToText()
+{
+    m_text->ensurePolished();
+    const int needed = m_text->heightForWidth(width() - dpiScaled(110)) + dpiScaled(165);
+    const int most = QGuiApplication::primaryScreen()->availableGeometry().height();
+    resize(width(), qBound(dpiScaled(250), needed, qMax(dpiScaled(250), most)));
+    arrange();
+}
+
+void KWMessageBox::arrange()
+{
+    const int side = dpiScaled(30);
+    m_icon->setGeometry(dpiScaled(38), dpiScaled(94), side, side);
+    m_text->setGeometry(dpiScaled(88), dpiScaled(103), width() - dpiScaled(110), height() - dpiScaled(165));
+    m_remember->adjustSize();
+    m_remember->move(dpiScaled(38), innerRect().bottom() + 1 - dpiScaled(46));
+
+    const QRect inner = innerRect();
+    int right = inner.right() + 1 - dpiScaled(20);
+    const QList<int> flags = m_buttons.keys();
+    for (auto flag = flags.crbegin(); flag != flags.crend(); ++flag) {
+        QPushButton *button = m_buttons.value(*flag);
+        const int captionWidth = button->fontMetrics().horizontalAdvance(button->text()) + dpiScaled(24);
+        const int width = qMax(dpiScaled(70), captionWidth);
+        const int height = dpiScaled(34);
+        button->setGeometry(right - width, inner.bottom() + 1 - dpiScaled(20) - height, width, height);
+        right -= width + dpiScaled(20);
+    }
+}

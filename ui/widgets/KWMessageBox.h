@@ -1,0 +1,51 @@
+// The one message box of all programs.
+#ifndef UI_WIDGETS_KWMESSAGEBOX_H
+#define UI_WIDGETS_KWMESSAGEBOX_H
+
+#include <QMap>
+
+#include "ui/widgets/KWDialog.h"
+
+class QCheckBox;
+class QLabel;
+class QPushButton;
+
+// Buttons are the flags of QMessageBox: Ok 0x400, Yes 0x4000, No 0x10000, Retry 0x80000, Cancel 0x400000.
+// Icons: 0 none, 1 information, 2 warning, 3 error, 4 question.
+class KW_EXPORT KWMessageBox : public KWDialog {
+    Q_OBJECT
+public:
+    explicit KWMessageBox(QWidget *parent = nullptr, const QString &title = QString(),
+        const QString &text = QString(), int buttons = 0x400, int iconKind = 1, Qt::WindowFlags flags = {},
+        bool remember = false);
+
+    static int showMessage(
+        QWidget *parent, const QString &title, const QString &text, int buttons, int iconKind);
+    static int showMessageWithRemember(QWidget *parent, const QString &title, const QString &text,
+        bool *remember, int buttons, int iconKind);
+
+    void setButtons(int buttons);
+    void setButtonText(int button, const QString &text);
+    void setTitleAndText(const QString &title, const QString &text);
+    void setIconKind(int kind);
+
+    int exec() override;       // the clicked flag, 0 when closed without one
+    int clickedButton() const; // the same, for a box shown without waiting
+
+protected:
+    void showEvent(QShowEvent *event) override;
+    void resizeEvent(QResizeEvent *event) override;
+
+private:
+    void fitToText();
+    void arrange();
+    void onButton(int flag);
+
+    QLabel *m_icon;
+    QLabel *m_text;
+    QCheckBox *m_remember;
+    QMap<int, QPushButton *> m_buttons; // by flag
+    int m_clicked = 0;
+};
+
+#endif

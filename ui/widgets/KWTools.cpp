@@ -1,0 +1,190 @@
+#include "ui/widgets/KWTools.h"
+
+#include <QApplication>
+#include <QFile>
+#include <QFileDialog>
+#include <QFontDatabase>
+#include <QGraphicsOpacityEffect>
+#include <QLabel>
+#include <QPainter>
+#include <QPointer>
+#include <QRegularExpression>
+#include <QScreen>
+#include <QSvgRenderer>
+#include <QTimer>
+
+#include "base/IKWGlobalManager.h"
+#include "base/IKWThemeManager.h"
+
+namespace {
+
+const QString builtInTheme = QStringLiteral(":/resources/theme/default/");
+const QString screenFont = QStringLiteral("微软雅黑");
+
+IKWTheme *themeOf(IKWGlobalManager *manager)
+{
+    IKWThemeManager *themes = manager ? manager->themeManager() : nullptr;
+    return themes ? themes->currentTheme() : nullptr;
+}
+
+QString themeFileOf(IKWGlobalManager *manager, const QString &name)
+{
+    if (name.startsWith(':') || QDir::isAbsolutePath(name))
+        return name;
+    IKWTheme *theme = themeOf(manager);
+    return theme ? theme->resourceFile(name) : builtInTheme + name;
+}
+
+QString firstSuffix(const QString &filter)
+{
+    static const QRegularExpression pattern(QStringLiteral("\\*\\.([A-Za-z0-9.]+)"));
+    return pattern.match(filter).captured(1);
+}
+
+QString joinedFilters(QString filters) { return filters.replace('\n', QStringLiteral(";;")); }
+
+} // namespace
+
+QColor colorFromHex(const QString &text)
+{
+    static const QRegularExpression pattern(QStringLiteral("^([0-9A-Fa-f]{2})?([0-9A-Fa-f]{6})$"));
+    const QRegularExpressionMatch match = pattern.match(text);
+    if (!match.hasMatch())
+        return QColor(Qt::black);
+    QColor color('#' + match.captured(2));
+    if (!match.captured(1).isEmpty())
+        color.setAlpha(match.captured(1).toInt(nullptr, 16));
+    return color;
+}
+
+int dpiScaled(int length)
+{
+    const QScreen *screen = QGuiApplication::primaryScreen();
+    return screen ? int(length * screen->logicalDotsPerInch() / 96.0) : length;
+}
+
+QPixmap svgPixmap(const QString &file, int width, int height)
+{
+    QSvgRenderer renderer(file);
+    if (!renderer.isValid() || width <= 0 || height <= 0)
+        return QPixmap();
+    renderer.setAspectRatioMode(Qt::KeepAspectRatio);
+    const qreal ratio = qApp->devicePixelRatio();
+    QPixmap pixmap(QSize(width, height) * ratio);
+    pixmap.fill(Qt::transparent);
+    QPainter painter(&pixmap);
+    renderer.render(&painter);
+    painter.end();
+    pixmap.setDevicePixelRatio(ratio);
+    return pixmap;
+}
+
+QFont themeFont(int pixels, int weight)
+{
+    IKWTheme *theme = themeOf(kwGlobal());
+    QFont font(theme ? theme->fontFamily() : screenFont);
+    font.setPixelSize(qMax(1, dpiScaled(pixels)));
+    font.setWeight(weight);
+    return font;
+}
+
+QString themeFile(const QString &name) { return themeFileOf(kwGlobal(), name); }
+
+void loadStyleSheet(IKWGlobalManager *manager, QWidget *widget, const QString &file)
+{
+    QFile source(themeFileOf(manager, file));
+    if (!widget || !source.open(QIODevice::ReadOnly))
+        return;
+    QString text = QString::fromUtf8(source.readAll());
+    text.replace(QStringLiteral("resources_path/"), themeFileOf(manager, QString()));
+
+    static const QRegularExpression length(QStringLiteral("KW_POINT\\[(\\d+)\\]"));
+    QString scaled;
+    int end = 0;
+    for (auto it = length.globalMatch(text); it.hasNext();) {
+        const QRegularExpressionMatch match = it.next();
+        scaled += text.mid(end, match.capturedStart() - end);
+        scaled += QString::number(dpiScaled(match.captured(1).toInt()));
+        end = match.capturedEnd();
+    }
+    widget->ensurePolished(); // else Qt goes on with the rules of a sheet that was set before
+    widget->setStyleSheet(scaled + text.mid(end));
+}
+
+void loadStyleSheet(QWidget *widget, const QString &file) { loadStyleSheet(kwGlobal(), widget, file); }
+
+QString getSaveFileNameWithSuffix(QWidget *parent, const QString &title, const QString &startPath,
+    const QString &filters, QString *chosenFilter)
+{
+    const QFileInfo start(startPath);
+    const bool folderOnly = start.isDir();
+    QFileDialog dialog(parent, title, folderOnly ? startPath : start.path(), joinedFilters(filters));
+    dialog.setAcceptMode(QFileDialog::AcceptSave);
+    dialog.setFileMode(QFileDialog::AnyFile);
+    if (!folderOnly)
+        dialog.selectFile(start.fileName());
+    if (chosenFilter && !chosenFilter->isEmpty())
+        dialog.selectNameFilter(*chosenFilter);
+    const auto useSuffix = [&dialog](const QString &filter) { dialog.setDefaultSuffix(firstSuffix(filter)); };
+    QObject::connect(&dialog, &QFileDialog::filterSelected, &dialog, useSuffix);
+    useSuffix(dialog.selectedNameFilter());
+    if (dialog.exec() != QDialog::Accepted || dialog.selectedFiles().isEmpty())
+        return QString();
+    if (chosenFilter)
+        *chosenFilter = dialog.selectedNameFilter();
+    return dialog.selectedFiles().first();
+}
+
+QString getOpenFileName(QWidget *parent, const QString &title, const QString &folder, const QString &filters)
+{
+    return QFileDialog::getOpenFileName(parent, title, folder, joinedFilters(filters));
+}
+
+void showStatusTip(const QString &text, QWidget *widget)
+{
+    if (!widget)
+        return;
+    QWidget *window = widget->window();
+    delete window->findChild<QLabel *>(QStringLiteral("statusTip"), Qt::FindDirectChildrenOnly);
+    auto *tip = new QLabel(text, window);
+    tip->setObjectName(QStringLiteral("statusTip"));
+    tip->setTextFormat(Qt::PlainText);
+    tip->setAttribute(Qt::WA_TransparentForMouseEvents);
+    tip->setStyleSheet(QStringLiteral("background: rgba(0, 0, 0, 160); color: white; border-radius: %1px; "
+                                      "padding: %2px %3px;")
+                           .arg(dpiScaled(4))
+                           .arg(dpiScaled(8))
+                           .arg(dpiScaled(16)));
+    tip->setFont(themeFont(14));
+    tip->adjustSize();
+    tip->move((window->width() - tip->width()) / 2, (window->height() - tip->height()) / 2);
+    tip->show();
+    tip->raise();
+    QTimer::singleShot(2000, tip, &QObject::deleteLater);
+}
+
+void installFontSubstitutes()
+{
+    const QStringList sans
+        = { "Noto Sans CJK SC", "Source Han Sans SC", "WenQuanYi Micro Hei", "WenQuanYi Zen Hei" };
+    const QStringList serif = { "Noto Serif CJK SC", "Source Han Serif SC", "AR PL UMing CN" };
+    const QStringList brush = { "AR PL UKai CN", "AR PL KaitiM GB", "cwTeXKai" };
+    const QList<QPair<QStringList, QStringList>> table = {
+        { { screenFont, "Microsoft YaHei", "黑体", "SimHei" }, sans },
+        { { "宋体", "SimSun", "仿宋", "FangSong" }, serif + sans },
+        { { "楷体", "KaiTi" }, brush + serif + sans },
+    };
+    const QStringList installed = QFontDatabase().families();
+    for (const auto &row : table) {
+        QStringList found;
+        for (const QString &family : row.second) {
+            if (installed.contains(family))
+                found << family;
+        }
+        for (const QString &name : row.first) {
+            if (!installed.contains(name))
+                QFont::insertSubstitutions(name, found);
+        }
+    }
+    QApplication::setFont(themeFont(12));
+}

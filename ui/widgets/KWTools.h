@@ -1,0 +1,55 @@
+// Small functions that every window uses: sizes and colours, pictures and style sheets of the theme, file
+// questions, the short notice over a window, fonts and file types.
+#ifndef UI_WIDGETS_KWTOOLS_H
+#define UI_WIDGETS_KWTOOLS_H
+
+#include <QColor>
+#include <QFont>
+#include <QPixmap>
+#include <QString>
+
+#include "base/KWExport.h"
+
+class IKWGlobalManager;
+class QWidget;
+
+// "AARRGGBB", or "RRGGBB" for an opaque colour; anything else is opaque black.
+KW_EXPORT QColor colorFromHex(const QString &text);
+
+// A length at 96 dpi as it is on this screen.
+KW_EXPORT int dpiScaled(int length);
+
+// The picture at this size in logical pixels, sharp on every screen; null when unreadable.
+KW_EXPORT QPixmap svgPixmap(const QString &file, int width, int height);
+
+// The theme's font at a height in pixels at 96 dpi.
+KW_EXPORT QFont themeFont(int pixels, int weight = QFont::Normal);
+
+// A file of the current theme, of the built-in one while no theme manager runs. Absolute names and names that
+// begin with ":" stay as they are.
+KW_EXPORT QString themeFile(const QString &name);
+
+// Gives the widget a style sheet of the theme. "resources_path/" in it becomes the theme's folder and
+// "KW_POINT[n]" a length of n pixels at 96 dpi. A missing file changes nothing.
+KW_EXPORT void loadStyleSheet(IKWGlobalManager *manager, QWidget *widget, const QString &file);
+KW_EXPORT void loadStyleSheet(QWidget *widget, const QString &file);
+
+// Filters are joined by ";;" or line feeds. A name without suffix gets the first one of the chosen filter;
+// the question before overwriting is asked for that full name. Empty when cancelled.
+KW_EXPORT QString getSaveFileNameWithSuffix(QWidget *parent, const QString &title, const QString &startPath,
+    const QString &filters, QString *chosenFilter = nullptr);
+KW_EXPORT QString getOpenFileName(
+    QWidget *parent, const QString &title, const QString &folder, const QString &filters);
+
+// A strip in the middle of the widget's window that goes away by itself.
+KW_EXPORT void showStatusTip(const QString &text, QWidget *widget);
+
+// To be called once at program start, after the application object was made: Chinese font names that
+// documents and windows ask for fall back to installed families, and windows write in the theme's font.
+KW_EXPORT void installFontSubstitutes();
+
+// Makes the program the current user's default for the type ".ofd" or ".pdf".
+KW_EXPORT bool registerFileAssociation(
+    const QString &suffix, const QString &progId, const QString &iconPath, const QString &programPath);
+
+#endif
