@@ -30,3 +30,4 @@ WEAK_ANSWER(bool) ofd_is_protected_part(fz_context *ctx, ofd_document *doc, cons
 WEAK_ANSWER(int) ofd_encrypt_parts(fz_context *ctx, ofd_document *doc) { return 0; }
 WEAK_ANSWER(bool) ofd_is_page_locked(fz_context *ctx, ofd_document *doc, int number) { return false; }
 WEAK ofd_drop_encryption(fz_context *ctx, ofd_document *doc) { }
+WEAK ofd_encrypt_parts_done(fz_context *ctx, ofd_document *doc, bool moved) { }

@@ -7,9 +7,13 @@
 
 // For reading and writing parts; none of these raises. Reading itself is ofd_read_protected (read/entry.h).
 bool ofd_is_protected_part(fz_context *ctx, ofd_document *doc, const char *path);
-// Call it before a package is written. It puts the encrypted form of new and changed parts into the cache;
-// their plain entries become ENTRY_DECRYPTED, which no saver writes. After an error nothing may be written.
+// Round every writing of the package, be it protected or not. The first puts the stored forms of parts that
+// are to be protected, or no longer, into the cache; plain forms that must not be written are ENTRY_DECRYPTED
+// then, and a saver passes over those and leaves them in the cache. After an error nothing may be written.
+// The second follows in any case: moved is true when the document now goes on with the written package (call
+// it after the archive was reset), false after a failure or when the written package was a copy.
 int ofd_encrypt_parts(fz_context *ctx, ofd_document *doc);
+void ofd_encrypt_parts_done(fz_context *ctx, ofd_document *doc, bool moved);
 // For those who create or delete a part; nothing happens in an unprotected package.
 void ofd_entries_map_add(fz_context *ctx, ofd_document *doc, const char *path);
 void ofd_entries_map_remove(fz_context *ctx, ofd_document *doc, const char *path);
@@ -17,6 +21,10 @@ void ofd_entries_map_remove(fz_context *ctx, ofd_document *doc, const char *path
 void ofd_drop_encryption(fz_context *ctx, ofd_document *doc);
 // Whether the page's content is protected and the package not opened yet.
 bool ofd_is_page_locked(fz_context *ctx, ofd_document *doc, int number);
+// The protected pages of a package that protects single pages. It names them by number, so whoever moves
+// pages asks before and sets them anew.
+std::vector<int> ofd_protected_page_ids(fz_context *ctx, ofd_document *doc);
+void ofd_set_protected_page_ids(fz_context *ctx, ofd_document *doc, const std::vector<int> &ids);
 
 // Operations for the user. They answer 0 or an error code, after which the document is as before. Texts and
 // bytes handed out are new (fz_malloc).
