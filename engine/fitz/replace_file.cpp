@@ -1,0 +1,179 @@
+#include "engine/fitz/replace_file.h"
+
+#include "engine/fitz/errors.h"
+
+#include <atomic>
+#include <cerrno>
+#include <climits>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <fcntl.h>
+#include <sys/mman.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace {
+
+struct new_file {
+    int file = -1;
+    char target[PATH_MAX];
+    char folder[PATH_MAX];
+    char temporary[PATH_MAX + 64];
+};
+
+[[noreturn]] void raiseSystemError(fz_context *ctx, const char *what, const char *path)
+{
+    ofd_throw(ctx, OFD_ERROR_GENERIC, "%s %s: %s", what, path, strerror(errno));
+}
+
+void writeBytes(fz_context *ctx, void *state, const void *data, size_t length)
+{
+    const new_file *file = static_cast<new_file *>(state);
+    for (auto at = static_cast<const char *>(data); length > 0;) {
+        const ssize_t written = write(file->file, at, length);
+        if (written < 0 && errno != EINTR)
+            raiseSystemError(ctx, "cannot write", file->target);
+        if (written > 0) {
+            at += written;
+            length -= size_t(written);
+        }
+    }
+}
+
+void seekTo(fz_context *ctx, void *state, int64_t offset, int whence)
+{
+    const new_file *file = static_cast<new_file *>(state);
+    if (lseek(file->file, offset, whence) < 0)
+        raiseSystemError(ctx, "cannot write", file->target);
+}
+
+int64_t tell(fz_context *, void *state) { return lseek(static_cast<new_file *>(state)->file, 0, SEEK_CUR); }
+
+void cutHere(fz_context *ctx, void *state)
+{
+    if (ftruncate(static_cast<new_file *>(state)->file, tell(ctx, state)) != 0)
+        raiseSystemError(ctx, "cannot write", static_cast<new_file *>(state)->target);
+}
+
+fz_stream *readBack(fz_context *ctx, void *state)
+{
+    return fz_open_file(ctx, static_cast<new_file *>(state)->temporary);
+}
+
+// Makes the file beside the target, with the target's access rights.
+void create(fz_context *ctx, new_file *file, const char *path)
+{
+    static std::atomic<unsigned> counter { 0 };
+    if (!realpath(path, file->target))
+        snprintf(file->target, sizeof file->target, "%s", path);
+    const char *slash = strrchr(file->target, '/');
+    snprintf(file->folder, sizeof file->folder, "%.*s", slash ? int(slash - file->target) + 1 : 2,
+        slash ? file->target : "./");
+    do {
+        snprintf(file->temporary, sizeof file->temporary, "%s.kw-%d-%u", file->folder, int(getpid()), counter++);
+        file->file = open(file->temporary, O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+    } while (file->file < 0 && errno == EEXIST);
+    if (file->file < 0)
+        raiseSystemError(ctx, "cannot write beside", file->target);
+    struct stat old;
+    if (stat(file->target, &old) == 0) {
+        // Giving the file away needs rights that most users lack; then it is theirs.
+        if (fchown(file->file, old.st_uid, old.st_gid) != 0)
+            errno = 0;
+        fchmod(file->file, old.st_mode & 07777);
+    }
+}
+
+void replaceTarget(fz_context *ctx, new_file *file)
+{
+    if (fsync(file->file) != 0 || rename(file->temporary, file->target) != 0)
+        raiseSystemError(ctx, "cannot write", file->target);
+    file->temporary[0] = 0;
+    // The new name must be on the disk, too. That it cannot be flushed is no reason to report a failure now.
+    const int folder = open(file->folder, O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    if (folder >= 0) {
+        fsync(folder);
+        close(folder);
+    }
+}
+
+void discard(new_file *file)
+{
+    if (file->file >= 0)
+        close(file->file);
+    if (file->temporary[0])
+        unlink(file->temporary);
+}
+
+void writeContent(fz_context *ctx, new_file *file, kw_write_fn *write, void *user)
+{
+    fz_output *out = fz_new_output(ctx, 1 << 16, file, writeBytes, nullptr, nullptr);
+    out->seek = seekTo;
+    out->tell = tell;
+    out->truncate = cutHere;
+    out->as_stream = readBack;
+    fz_try(ctx)
+    {
+        write(ctx, out, user);
+        fz_close_output(ctx, out);
+    }
+    fz_always(ctx) fz_drop_output(ctx, out);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+void writeBuffer(fz_context *ctx, fz_output *out, void *user)
+{
+    fz_write_buffer(ctx, out, static_cast<fz_buffer *>(user));
+}
+
+} // namespace
+
+void kw_replace_file(fz_context *ctx, const char *path, kw_write_fn *write, void *user)
+{
+    new_file *file = fz_malloc_struct(ctx, new_file);
+    file->file = -1;
+    fz_try(ctx)
+    {
+        create(ctx, file, path);
+        writeContent(ctx, file, write, user);
+        replaceTarget(ctx, file);
+    }
+    fz_always(ctx)
+    {
+        discard(file);
+        fz_free(ctx, file);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+void kw_replace_file_with(fz_context *ctx, const char *path, fz_buffer *content)
+{
+    kw_replace_file(ctx, path, writeBuffer, content);
+}
+
+fz_buffer *kw_written_bytes(fz_context *ctx, kw_write_fn *write, void *user)
+{
+    new_file *file = fz_malloc_struct(ctx, new_file);
+    fz_buffer *bytes = nullptr;
+    fz_var(bytes);
+    fz_try(ctx)
+    {
+        // A file in memory: some writers go back and read what they wrote.
+        snprintf(file->target, sizeof file->target, "bytes");
+        file->file = memfd_create(file->target, MFD_CLOEXEC);
+        if (file->file < 0)
+            raiseSystemError(ctx, "cannot make", file->target);
+        snprintf(file->temporary, sizeof file->temporary, "/proc/self/fd/%d", file->file);
+        writeContent(ctx, file, write, user);
+        bytes = fz_read_file(ctx, file->temporary);
+    }
+    fz_always(ctx)
+    {
+        file->temporary[0] = 0;
+        discard(file);
+        fz_free(ctx, file);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+    return bytes;
+}

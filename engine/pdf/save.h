@@ -1,0 +1,12 @@
+// Writing a changed PDF document. The document in memory stays as it is and may be changed and written again.
+#ifndef ENGINE_PDF_SAVE_H
+#define ENGINE_PDF_SAVE_H
+
+#include "engine/fitz/mupdf.h"
+
+// Over the file or into a new one. What did not change keeps its bytes; a signed document gets its changes
+// behind them, so that what was signed stays readable.
+void pdf_replace_file(fz_context *ctx, pdf_document *pdf, const char *path);
+fz_buffer *pdf_write_to_buffer(fz_context *ctx, pdf_document *pdf);
+
+#endif
