@@ -1,6 +1,7 @@
 #include "engine/fitz/handlers.h"
 
 #include "engine/fitz/errors.h"
+#include "engine/ofd/read/document.h"
 
 #include <cstring>
 #include <strings.h>
@@ -60,6 +61,7 @@ const struct kind {
     { TYPE_OTHER, "fb2", " fb2 ", nullptr },
     { TYPE_OTHER, "mobi", " mobi prc ", nullptr },
     { TYPE_OTHER, "html", " html htm xhtml ", nullptr },
+    { TYPE_OFD, nullptr, " ofd ofdt ", isZip },
 };
 
 bool hasSuffix(const kind &kind, const char *name)
@@ -101,6 +103,10 @@ fz_document *kw_open_stream(
     const kind *kind = kindOf(head, length, name);
     if (!kind)
         ofd_throw(ctx, OFD_ERROR_GENERIC, "cannot find document handler for file");
+    if (!kind->magic) {
+        *type = kind->type;
+        return &ofd_open_document_with_stream(ctx, stream, progressive)->super;
+    }
     if (progressive)
         ofd_throw(ctx, OFD_ERROR_TRY_LATER, "this kind of document opens when it is complete");
     *type = kind->type;
@@ -109,6 +115,10 @@ fz_document *kw_open_stream(
 
 fz_document *kw_open_document(fz_context *ctx, const char *path, kw_document_type *type)
 {
+    if (strstr(path, "/OFD.xml")) { // an unpacked package
+        *type = TYPE_OFD;
+        return &ofd_open_document(ctx, path)->super;
+    }
     fz_document *doc = nullptr;
     fz_stream *stream = fz_open_file(ctx, path);
     fz_var(doc);

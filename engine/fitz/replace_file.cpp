@@ -64,14 +64,15 @@ fz_stream *readBack(fz_context *ctx, void *state)
 // Makes the file beside the target, with the target's access rights.
 void create(fz_context *ctx, new_file *file, const char *path)
 {
-    static std::atomic<unsigned> counter { 0 };
+    static std::atomic<unsigned> counter{ 0 };
     if (!realpath(path, file->target))
         snprintf(file->target, sizeof file->target, "%s", path);
     const char *slash = strrchr(file->target, '/');
     snprintf(file->folder, sizeof file->folder, "%.*s", slash ? int(slash - file->target) + 1 : 2,
         slash ? file->target : "./");
     do {
-        snprintf(file->temporary, sizeof file->temporary, "%s.kw-%d-%u", file->folder, int(getpid()), counter++);
+        snprintf(
+            file->temporary, sizeof file->temporary, "%s.kw-%d-%u", file->folder, int(getpid()), counter++);
         file->file = open(file->temporary, O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
     } while (file->file < 0 && errno == EEXIST);
     if (file->file < 0)

@@ -6,8 +6,8 @@
 #include "engine/fitz/mupdf.h"
 
 typedef void kw_write_fn(fz_context *ctx, fz_output *out, void *user);
-// `write` gives the new content; it may seek. When it or the disk fails, this raises and the old file is as it
-// was. A link stays a link, and the file keeps its access rights.
+// `write` gives the new content; it may seek. When it or the disk fails, this raises and the old file is as
+// it was. A link stays a link, and the file keeps its access rights.
 void kw_replace_file(fz_context *ctx, const char *path, kw_write_fn *write, void *user);
 void kw_replace_file_with(fz_context *ctx, const char *path, fz_buffer *content);
 // The same content as new bytes.

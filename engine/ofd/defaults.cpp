@@ -1,5 +1,6 @@
 // What a document does while no file defines it. Weak, so that the real function wins at link time.
 
+#include "engine/ofd/edit/page_ops.h"
 #include "engine/ofd/read/encryption.h"
 #include "engine/ofd/read/page.h"
 
@@ -31,3 +32,8 @@ WEAK_ANSWER(int) ofd_encrypt_parts(fz_context *ctx, ofd_document *doc) { return 
 WEAK_ANSWER(bool) ofd_is_page_locked(fz_context *ctx, ofd_document *doc, int number) { return false; }
 WEAK ofd_drop_encryption(fz_context *ctx, ofd_document *doc) { }
 WEAK ofd_encrypt_parts_done(fz_context *ctx, ofd_document *doc, bool moved) { }
+WEAK_ANSWER(int) ofd_insert_empty_page(fz_context *ctx, ofd_document *doc, int position, const ofd_box &box)
+{
+    return OFD_ERROR_GENERIC;
+}
+WEAK_ANSWER(int) ofd_delete_page(fz_context *ctx, ofd_document *doc, int number) { return OFD_ERROR_GENERIC; }

@@ -46,7 +46,8 @@ void copyAnnotations(fz_context *ctx, pdf_document *pdf, pdf_graft_map *map, pdf
                 continue;
             copy = pdf_copy_dict(ctx, annot);
             // These lead to other annotations and pages, and through them to the whole document.
-            for (pdf_obj *key : { PDF_NAME(P), PDF_NAME(Parent), PDF_NAME(Popup), PDF_NAME(IRT), PDF_NAME(Dest) })
+            for (pdf_obj *key :
+                { PDF_NAME(P), PDF_NAME(Parent), PDF_NAME(Popup), PDF_NAME(IRT), PDF_NAME(Dest) })
                 pdf_dict_del(ctx, copy, key);
             if (pdf_dict_getp(ctx, copy, "A/D"))
                 pdf_dict_del(ctx, copy, PDF_NAME(A));

@@ -13,15 +13,22 @@ void copyOriginal(fz_context *ctx, pdf_document *pdf, fz_output *out)
         fz_write_data(ctx, out, block, length);
 }
 
+void countSigned(fz_context *ctx, pdf_obj *field, void *count, pdf_obj **type)
+{
+    if (pdf_name_eq(ctx, type[0], PDF_NAME(Sig)) && pdf_dict_get(ctx, field, PDF_NAME(V)))
+        ++*static_cast<int *>(count);
+}
+
 void write(fz_context *ctx, fz_output *out, void *user)
 {
     auto pdf = static_cast<pdf_document *>(user);
     pdf_write_options options = pdf_default_write_options;
     if (pdf->file && !pdf_has_unsaved_changes(ctx, pdf))
         return copyOriginal(ctx, pdf, out);
-    if (pdf->file && pdf_count_signatures(ctx, pdf) > 0) {
+    if (pdf->file && pdf_is_signed(ctx, pdf)) {
         if (!pdf_can_be_saved_incrementally(ctx, pdf))
-            ofd_throw(ctx, OFD_ERROR_GENERIC, "the signed document is damaged: saving would break its signatures");
+            ofd_throw(
+                ctx, OFD_ERROR_GENERIC, "the signed document is damaged: saving would break its signatures");
         copyOriginal(ctx, pdf, out);
         options.do_incremental = options.do_snapshot = 1;
     } else {
@@ -34,9 +41,21 @@ void write(fz_context *ctx, fz_output *out, void *user)
 
 } // namespace
 
+bool pdf_is_signed(fz_context *ctx, pdf_document *pdf)
+{
+    int count = 0;
+    pdf_obj *names[2] = { PDF_NAME(FT), nullptr }, *type[2] = { nullptr, nullptr };
+    pdf_obj *fields = pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/AcroForm/Fields");
+    pdf_walk_tree(ctx, fields, PDF_NAME(Kids), countSigned, nullptr, &count, names, type);
+    return count > 0;
+}
+
 void pdf_replace_file(fz_context *ctx, pdf_document *pdf, const char *path)
 {
     kw_replace_file(ctx, path, write, pdf);
 }
 
-fz_buffer *pdf_write_to_buffer(fz_context *ctx, pdf_document *pdf) { return kw_written_bytes(ctx, write, pdf); }
+fz_buffer *pdf_write_to_buffer(fz_context *ctx, pdf_document *pdf)
+{
+    return kw_written_bytes(ctx, write, pdf);
+}

@@ -4,6 +4,8 @@
 
 #include "engine/fitz/mupdf.h"
 
+bool pdf_is_signed(fz_context *ctx, pdf_document *pdf);
+
 // Over the file or into a new one. What did not change keeps its bytes; a signed document gets its changes
 // behind them, so that what was signed stays readable.
 void pdf_replace_file(fz_context *ctx, pdf_document *pdf, const char *path);

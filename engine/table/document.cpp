@@ -1,6 +1,8 @@
 // Document handles: opening, closing, bodies, display parameters and messages.
 #include "engine/table/document.h"
 
+#include "engine/ofd/read/bodies.h"
+#include "engine/pdf/save.h"
 #include "engine/table/guard.h"
 #include "engine/table/library.h"
 
@@ -20,18 +22,37 @@ kwpw_document *kwpw_new_handle()
     return doc;
 }
 
-void kwpw_set_document(kwpw_document *doc, fz_document *opened, kw_document_type type)
+void kwpw_drop_pages(kwpw_document *doc)
 {
     while (!doc->pages.empty())
         kwpw_drop_page(doc->pages.back());
+}
+
+void kwpw_set_document(kwpw_document *doc, fz_document *opened, kw_document_type type)
+{
+    kwpw_drop_pages(doc);
     fz_drop_document(doc->ctx, doc->doc);
     doc->doc = opened;
     doc->type = type;
     doc->pdf = opened ? pdf_document_from_fz_document(doc->ctx, opened) : nullptr;
-    doc->hide_annots = kwpw_get_defaults().hide_annots;
+    doc->ofd = type == TYPE_OFD ? reinterpret_cast<ofd_document *>(opened) : nullptr;
+    const kwpw_defaults defaults = kwpw_get_defaults();
+    doc->hide_annots = defaults.hide_annots;
+    if (doc->ofd) {
+        doc->ofd->handle = doc;
+        doc->ofd->hide_annots = defaults.hide_annots;
+        doc->ofd->hidden_keyword = defaults.hide_keyword;
+    }
 }
 
-kwpw_result kwpw_activate_body(kwpw_document *) { return KWPW_OK; }
+kwpw_result kwpw_activate_body(kwpw_document *doc)
+{
+    if (!doc->ofd || doc->ofd->bodies.empty())
+        return KWPW_OK;
+    if (doc->doc_version >= 0)
+        set_active_version(doc->ofd, doc->doc_index, doc->doc_version);
+    return kwpw_switch_doc(doc, doc->doc_index);
+}
 
 void kwpw_read_query(kwpw_document *doc, std::string *name)
 {
@@ -96,7 +117,65 @@ kwpw_result kwpw_close_document(kwpw_document *doc)
     return KWPW_OK;
 }
 
-int kwpw_count_doc_bodies(kwpw_document *doc) { return doc ? KWPW_FAILED : KWPW_BAD_ARGUMENT; }
+int kwpw_count_doc_bodies(kwpw_document *doc)
+{
+    if (!doc)
+        return KWPW_BAD_ARGUMENT;
+    return doc->ofd ? ofd_count_doc_bodies(doc->ofd) : KWPW_FAILED;
+}
+
+kwpw_result kwpw_switch_doc(kwpw_document *doc, int doc_index)
+{
+    if (!doc || doc_index < 0)
+        return KWPW_BAD_ARGUMENT;
+    if (!doc->ofd)
+        return doc_index == 0 ? KWPW_OK : KWPW_FAILED;
+    kwpw_drop_pages(doc);
+    const kwpw_result result = kwpw_guard(
+        doc, __func__, [&](fz_context *ctx) { return set_active_doc(ctx, doc->ofd, doc_index); });
+    if (result != KWPW_OK)
+        return KWPW_FAILED;
+    doc->doc_index = doc_index;
+    return KWPW_OK;
+}
+
+int kwpw_get_doc_versions(kwpw_document *doc, int doc_index, int **versions)
+{
+    if (versions)
+        *versions = nullptr;
+    return doc && doc->ofd && versions ? get_doc_versions(doc->ctx, doc->ofd, doc_index, versions) : 0;
+}
+
+int kwpw_get_doc_default_version(kwpw_document *doc, int doc_index)
+{
+    return doc && doc->ofd ? get_doc_default_version(doc->ofd, doc_index) : 0;
+}
+
+static kwpw_result saveTo(kwpw_document *doc, const std::string &path, const char *operation)
+{
+    if (!doc->pdf)
+        return KWPW_NOT_PROVIDED;
+    const char *name = path.c_str();
+    const auto save = [&](fz_context *ctx) { pdf_replace_file(ctx, doc->pdf, name); };
+    return kwpw_guard(doc, operation, save) == KWPW_OK ? KWPW_OK : KWPW_IN_USE;
+}
+
+kwpw_result kwpw_save_document(kwpw_document *doc)
+{
+    if (!doc || !doc->doc)
+        return KWPW_BAD_ARGUMENT;
+    return doc->file_name.empty() ? KWPW_IN_USE : saveTo(doc, doc->file_name, __func__);
+}
+
+kwpw_result kwpw_save_document_as(kwpw_document *doc, const char *path)
+{
+    if (!doc || !doc->doc || !path || !*path)
+        return KWPW_BAD_ARGUMENT;
+    const kwpw_result result = saveTo(doc, path, __func__);
+    if (result == KWPW_OK)
+        doc->file_name = path;
+    return result;
+}
 
 int kwpw_authenticate_password(kwpw_document *doc, const char *password)
 {
@@ -188,6 +267,8 @@ static kwpw_result setHideAnnots(kwpw_document *doc, bool hide)
     kwpw_set_default_hide_annots(hide);
     if (doc) {
         doc->hide_annots = hide;
+        if (doc->ofd)
+            doc->ofd->hide_annots = hide;
         kwpw_forget_drawings(doc);
     }
     return KWPW_OK;
@@ -201,5 +282,7 @@ kwpw_result kwpw_set_document_flags(kwpw_document *doc, int value)
     if (!doc)
         return KWPW_BAD_ARGUMENT;
     doc->option_flags = value;
+    if (doc->ofd)
+        doc->ofd->option_flags = value;
     return KWPW_OK;
 }

@@ -8,6 +8,8 @@
 kwpw_document *kwpw_new_handle();
 // Gives the handle a document in place of the one it has, with its pages; takes over the reference.
 void kwpw_set_document(kwpw_document *doc, fz_document *opened, kw_document_type type);
+// Frees the pages that callers still hold, before what they stand for goes away.
+void kwpw_drop_pages(kwpw_document *doc);
 // Makes the chosen body and version of a package active.
 kwpw_result kwpw_activate_body(kwpw_document *doc);
 // Reads docIndex and docVersion from the query of a name and cuts it off; a file that has that very name
@@ -18,7 +20,7 @@ void kwpw_forget_drawings(kwpw_document *doc);
 
 // A page box in mm as the page is shown, of the document's default when page is 0. May raise.
 fz_rect kwpw_page_box(fz_context *ctx, kwpw_document *doc, int page, int kind);
-// 2.5 to pixels of the handle and so on: mm to px.
+// mm to px of the handle.
 inline float kwpw_px(const kwpw_document *doc, float mm) { return mm * doc->dpi / 25.4f; }
 
 #endif

@@ -9,7 +9,7 @@ int kwpw_document_get_type(kwpw_document *doc)
 {
     if (!doc || !doc->doc)
         return KWPW_BAD_ARGUMENT;
-    return doc->type;
+    return doc->ofd && doc->ofd->type ? doc->ofd->type : int(doc->type);
 }
 
 kwpw_result kwpw_document_set_rgb(kwpw_document *doc, int rgb)

@@ -1,5 +1,8 @@
 // Pages and their screen pictures. A page is recorded once; every picture is drawn from the recording until
 // something on the page changes.
+#include "engine/ofd/edit/page_ops.h"
+#include "engine/ofd/read/page.h"
+#include "engine/pdf/pages.h"
 #include "engine/table/document.h"
 #include "engine/table/guard.h"
 
@@ -67,6 +70,11 @@ void checkAborted(fz_context *ctx, kwpw_page *page)
 fz_pixmap *draw(fz_context *ctx, kwpw_page *page, fz_rect area, float dpi, float rotation)
 {
     page->cookie = {};
+    if (page->ofd && page->ofd->content_stale) {
+        for (kwpw_page *other : page->doc->pages)
+            other->stale |= other->ofd == page->ofd;
+        page->ofd->content_stale = false;
+    }
     if (!page->list || page->stale) {
         dropRecording(page);
         fz_display_list *list = record(ctx, page);
@@ -111,32 +119,6 @@ fz_pixmap *draw(fz_context *ctx, kwpw_page *page, fz_rect area, float dpi, float
     return pixmap;
 }
 
-// MuPDF answers a page that is still open by its number, so the numbers follow every change. 0 makes room or
-// closes the gap; the deleted page keeps a number that nobody asks for.
-void renumberPages(fz_document *doc, int from, int step)
-{
-    for (fz_page *page = doc->open; page; page = page->next) {
-        if (step < 0 && page->number == from)
-            page->number = -1;
-        else if (page->number >= from)
-            page->number += step;
-    }
-}
-
-int insertPdfPage(fz_context *ctx, pdf_document *pdf, int index, float width, float height)
-{
-    pdf_obj *page = nullptr;
-    fz_var(page);
-    fz_try(ctx)
-    {
-        page = pdf_add_page(ctx, pdf, fz_make_rect(0, 0, width, height), 0, nullptr, nullptr);
-        pdf_insert_page(ctx, pdf, index, page);
-    }
-    fz_always(ctx) pdf_drop_obj(ctx, page);
-    fz_catch(ctx) fz_rethrow(ctx);
-    return 0;
-}
-
 } // namespace
 
 kwpw_page *kwpw_load_page(kwpw_document *doc, int page)
@@ -151,13 +133,16 @@ kwpw_page *kwpw_load_page(kwpw_document *doc, int page)
     kwpw_guard(doc, __func__, [&](fz_context *ctx) {
         if (page > fz_count_pages(ctx, doc->doc))
             ofd_throw(ctx, OFD_ERROR_GENERIC, "there is no page %d", page);
-        loaded = fz_load_page(ctx, doc->doc, page - 1);
+        // MuPDF's own list of open pages knows nothing of a package's page edits.
+        loaded = doc->ofd ? &ofd_load_page(ctx, doc->ofd, page - 1)->super
+                          : fz_load_page(ctx, doc->doc, page - 1);
     });
     if (!loaded)
         return nullptr;
     kwpw_page *handle = new kwpw_page{};
     handle->doc = doc;
     handle->page = loaded;
+    handle->ofd = doc->ofd ? reinterpret_cast<ofd_page *>(loaded) : nullptr;
     doc->pages.push_back(handle);
     return handle;
 }
@@ -177,17 +162,17 @@ kwpw_page *kwpw_insert_page(kwpw_document *doc, int position, float x, float y, 
 {
     if (!doc || !doc->doc || !(width > 0 && height > 0) || !std::isfinite(x + y + width + height))
         return nullptr;
-    const int count = kwpw_count_pages(doc);
-    const int index = std::clamp(position, 1, std::max(count, 0) + 1) - 1;
+    position = std::clamp(position, 1, std::max(kwpw_count_pages(doc), 0) + 1);
     const kwpw_result result = kwpw_guard(doc, __func__, [&](fz_context *ctx) -> int {
+        if (doc->ofd)
+            return ofd_insert_empty_page(ctx, doc->ofd, position, { x, y, width, height });
         if (!doc->pdf)
             return KWPW_NOT_PROVIDED;
-        const float points = 72 / 25.4f;
-        insertPdfPage(ctx, doc->pdf, index, width * points, height * points);
-        renumberPages(doc->doc, index, 1);
+        const fz_rect box = { 0, 0, width * 72 / 25.4f, height * 72 / 25.4f };
+        pdf_insert_empty_page(ctx, doc->pdf, position - 1, box);
         return 0;
     });
-    return result == KWPW_OK ? kwpw_load_page(doc, index + 1) : nullptr;
+    return result == KWPW_OK ? kwpw_load_page(doc, position) : nullptr;
 }
 
 kwpw_page *kwpw_insert_default_page(kwpw_document *doc, int position)
@@ -207,10 +192,11 @@ kwpw_result kwpw_delete_page(kwpw_document *doc, int page)
     if (page > kwpw_count_pages(doc))
         return KWPW_FAILED;
     return kwpw_guard(doc, __func__, [&](fz_context *ctx) -> int {
+        if (doc->ofd)
+            return ofd_delete_page(ctx, doc->ofd, page);
         if (!doc->pdf)
             return KWPW_NOT_PROVIDED;
-        pdf_delete_page(ctx, doc->pdf, page - 1);
-        renumberPages(doc->doc, page - 1, -1);
+        pdf_remove_page(ctx, doc->pdf, page - 1);
         return 0;
     });
 }
@@ -219,10 +205,18 @@ kwpw_result kwpw_refresh_page(kwpw_page *page)
 {
     if (!page)
         return KWPW_BAD_ARGUMENT;
-    return page->ofd ? KWPW_OK : OFD_ERROR_ARGUMENT;
+    if (!page->ofd)
+        return OFD_ERROR_ARGUMENT;
+    return kwpw_guard(
+        page->doc, __func__, [&](fz_context *ctx) { return ofd_reload_page_paths(ctx, page->ofd); });
 }
 
-int kwpw_page_get_number(kwpw_page *page) { return page ? page->page->number + 1 : 0; }
+int kwpw_page_get_number(kwpw_page *page)
+{
+    if (!page)
+        return 0;
+    return page->ofd ? page->ofd->fix->number : page->page->number + 1;
+}
 
 kwpw_result kwpw_page_get_box_mm(kwpw_page *page, int, float rect[4])
 {

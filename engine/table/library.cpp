@@ -1,7 +1,7 @@
 // The library as a whole: its record, log sink and memory.
 #include "engine/table/library.h"
 
-#include "engine/fitz/handlers.h"
+#include "engine/fitz/font_list.h"
 #include "engine/table/crash_dump.h"
 #include "engine/table/kwpw_functions.h"
 
@@ -56,7 +56,11 @@ fz_context *newContext(const fz_locks_context *locks)
     fz_set_warning_callback(ctx, passToSink, nullptr);
     // Whoever catches an error logs it.
     fz_set_error_callback(ctx, ignoreError, nullptr);
-    fz_try(ctx) fz_register_document_handlers(ctx);
+    fz_try(ctx)
+    {
+        fz_register_document_handlers(ctx);
+        fz_install_system_fonts(ctx);
+    }
     fz_catch(ctx)
     {
         fz_drop_context(ctx);
@@ -217,6 +221,20 @@ kwpw_result kwpw_library_set_paths(const char *subset_tool, const char *temp_fol
         copyText(library->temp_folder, sizeof library->temp_folder, temp_folder);
     });
 }
+
+int kwpw_library_load_system_fonts()
+{
+    std::string folder;
+    if (changeLibrary([&] { folder = library->font_folder; }) != KWPW_OK)
+        return 0;
+    int count = fz_load_system_font_list();
+    if (!folder.empty())
+        count += fz_add_font_folder(folder.c_str());
+    kwpw_log("[kwpw_library]got font list len:%d", count);
+    return count;
+}
+
+int kwpw_library_attach_font_list() { return kwpw_library_load_system_fonts(); }
 
 void kwpw_disable_crash_handler()
 {

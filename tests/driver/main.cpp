@@ -132,6 +132,12 @@ static void png(const Arguments &arguments)
     doc.check(result);
 }
 
+static void save(const Arguments &arguments)
+{
+    const Document doc(arguments[0]);
+    doc.check(ops->save_document_as(doc, arguments[1].c_str()));
+}
+
 static const struct {
     const char *name;
     size_t least, most; // arguments
@@ -139,6 +145,7 @@ static const struct {
     void (*run)(const Arguments &arguments);
 } commands[] = {
     { "info", 1, 1, "FILE", info },
+    { "save", 2, 2, "FILE OUT", save },
     { "png", 3, 4, "FILE PAGE OUT.png [DPI]", png },
 };
 

@@ -12,8 +12,9 @@
 #include <vector>
 
 struct PdfFile {
-    // Pages as colour operators ("1 0 0 rg"), of that size in mm.
-    PdfFile(const std::vector<std::string> &pages, double width, double height)
+    // Pages as colour operators ("1 0 0 rg"), of that size in mm; `catalog` is added to its root object.
+    PdfFile(
+        const std::vector<std::string> &pages, double width, double height, const std::string &catalog = "")
         : name("/tmp/engine-test-XXXXXX.pdf")
     {
         close(mkstemps(&name[0], 4));
@@ -25,7 +26,7 @@ struct PdfFile {
         };
         char box[64];
         snprintf(box, sizeof box, "[0 0 %.3f %.3f]", width * 72 / 25.4, height * 72 / 25.4);
-        object("<</Type/Catalog/Pages 2 0 R>>");
+        object("<</Type/Catalog/Pages 2 0 R" + catalog + ">>");
         for (size_t i = 0; i < pages.size(); ++i)
             kids += std::to_string(3 + 2 * i) + " 0 R ";
         object("<</Type/Pages/Count " + std::to_string(pages.size()) + "/Kids[" + kids + "]/MediaBox" + box
