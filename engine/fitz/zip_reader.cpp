@@ -130,6 +130,7 @@ void readDirectory(Index *index, const unsigned char *at, size_t length, uint64_
 // ---- archive functions ----
 
 void dropArchive(fz_context *, fz_archive *archive) { delete indexOf(archive); }
+bool isOurs(const fz_archive *archive) { return archive && archive->drop_archive == dropArchive; }
 int countEntries(fz_context *, fz_archive *archive) { return int(indexOf(archive)->entries.size()); }
 
 const char *listEntry(fz_context *, fz_archive *archive, int place)
@@ -459,7 +460,7 @@ fz_archive *ofd_open_progressive_zip(fz_context *ctx, fz_stream *stream)
 
 void try_ensure_zip_entries(fz_context *ctx, fz_archive *archive)
 {
-    Index *index = archive && archive->drop_archive == dropArchive ? indexOf(archive) : nullptr;
+    Index *index = isOurs(archive) ? indexOf(archive) : nullptr;
     if (!index || !index->growing)
         return;
     const fz_stream *stream = archive->file;
@@ -471,10 +472,16 @@ void try_ensure_zip_entries(fz_context *ctx, fz_archive *archive)
         ofd_throw(ctx, OFD_ERROR_GENERIC, "zip content is encrypted");
 }
 
-const ofd_zip_entry *ofd_find_zip_entry(fz_archive *archive, const char *name)
+const ofd_zip_entry *ofd_find_archive_entry(fz_archive *archive, const char *name)
 {
-    const bool zip = archive && archive->drop_archive == dropArchive && archive->read_entry == readZipEntry;
-    return zip ? indexOf(archive)->find(name) : nullptr;
+    return isOurs(archive) ? indexOf(archive)->find(name) : nullptr;
+}
+
+const ofd_zip_entry *ofd_archive_entry_at(fz_archive *archive, int place)
+{
+    const char *name = isOurs(archive) ? listEntry(nullptr, archive, place) : nullptr;
+    const ofd_zip_entry *entry = name ? &indexOf(archive)->entries[place] : nullptr;
+    return entry && indexOf(archive)->find(name) == entry ? entry : nullptr;
 }
 
 fz_buffer *ofd_read_zip_entry_raw(
@@ -512,5 +519,5 @@ fz_buffer *ofd_read_zip_entry_raw(
 
 const char *ofd_zip_comment(fz_archive *archive)
 {
-    return archive && archive->drop_archive == dropArchive ? indexOf(archive)->comment.c_str() : "";
+    return isOurs(archive) ? indexOf(archive)->comment.c_str() : "";
 }

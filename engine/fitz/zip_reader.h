@@ -8,7 +8,7 @@
 
 #include <string>
 
-struct ofd_zip_entry {
+struct ofd_zip_entry {       // of a folder: name and size
     std::string name;        // UTF-8, without leading "/"
     std::string stored_name; // the bytes in the file, where they read as UTF-8 and as GBK; else empty
     int64_t offset;          // of its local header
@@ -29,8 +29,11 @@ fz_archive *ofd_open_progressive_zip(fz_context *ctx, fz_stream *stream);
 // Takes up the parts that have arrived completely since the last call. Other archives stay as they are.
 void try_ensure_zip_entries(fz_context *ctx, fz_archive *archive);
 
-// Null for names that the zip file does not hold, and for folders.
-const ofd_zip_entry *ofd_find_zip_entry(fz_archive *archive, const char *name);
+// Null for names that the archive does not hold.
+const ofd_zip_entry *ofd_find_archive_entry(fz_archive *archive, const char *name);
+// For a walk over all parts, from 0. Null past the end, and for a part that an earlier one of the same name
+// hides.
+const ofd_zip_entry *ofd_archive_entry_at(fz_archive *archive, int place);
 // The entry's bytes as the file has them, and their method (0 stored, 8 deflated).
 fz_buffer *ofd_read_zip_entry_raw(
     fz_context *ctx, fz_archive *archive, const ofd_zip_entry *entry, int *method);

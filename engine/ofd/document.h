@@ -146,6 +146,8 @@ struct ofd_document {
 
     std::vector<ofd_entry *> entries; // the cached parts in order of arrival
     std::unordered_map<std::string, ofd_entry *> entry_index;
+    // While a sorted copy is made: the parts in the order of reading, an empty name behind each page.
+    std::vector<std::string> *read_log;
 
     ofd_encryption *encryption;
     ofd_resources *resources;

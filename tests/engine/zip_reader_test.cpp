@@ -171,7 +171,7 @@ TEST_F(ZipReader, TakesUpPartsAsTheyArrive)
             counts.push_back(count);
     }
     EXPECT_EQ(counts, (std::vector<int>{ 0, 1, 2, 3 }));
-    EXPECT_EQ(ofd_find_zip_entry(archive, "/中.xml")->size, 13u);
+    EXPECT_EQ(ofd_find_archive_entry(archive, "/中.xml")->size, 13u);
     fz_drop_archive(ctx, archive);
     fz_drop_stream(ctx, stream);
 }

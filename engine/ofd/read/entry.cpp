@@ -33,7 +33,17 @@ static fz_buffer *readArchive(fz_context *ctx, ofd_document *doc, const char *pa
         fz_warn(ctx, "[ofd_read_entry_form_archive] ... catch! : %s, msg: %s", path, fz_caught_message(ctx));
         bytes = nullptr;
     }
+    if (bytes && doc->read_log)
+        doc->read_log->push_back(normalized(path));
     return bytes;
+}
+
+// From the archive, or decrypted.
+static fz_buffer *readBytes(
+    fz_context *ctx, ofd_document *doc, const std::string &path, std::string *encrypted_path)
+{
+    fz_buffer *bytes = readArchive(ctx, doc, path.c_str());
+    return bytes || !doc->encryption ? bytes : ofd_read_protected(ctx, doc, path.c_str(), encrypted_path);
 }
 
 static ofd_xml *parse(fz_context *ctx, fz_buffer *bytes)
@@ -65,10 +75,8 @@ static ofd_entry *newEntry(std::string path, ofd_xml *xml, fz_buffer *bytes, int
 // A part outside the cache.
 static ofd_entry *readFresh(fz_context *ctx, ofd_document *doc, const std::string &path)
 {
-    fz_buffer *bytes = readArchive(ctx, doc, path.c_str());
     std::string encrypted;
-    if (!bytes && doc->encryption)
-        bytes = ofd_read_protected(ctx, doc, path.c_str(), &encrypted);
+    fz_buffer *bytes = readBytes(ctx, doc, path, &encrypted);
     if (!bytes)
         return nullptr;
     ofd_xml *xml = isXmlName(path.c_str()) ? parse(ctx, bytes) : nullptr;
@@ -246,7 +254,8 @@ fz_buffer *ofd_entry_to_buffer(fz_context *ctx, ofd_document *doc, ofd_entry *en
         return fz_xml_to_buffer(ctx, entry->xml);
     if (entry->stored)
         return fz_keep_buffer(ctx, entry->stored);
-    return readArchive(ctx, doc, entry->path.c_str());
+    std::string encrypted;
+    return readBytes(ctx, doc, entry->path, &encrypted);
 }
 
 fz_buffer *ofd_read_entry_buffer(fz_context *ctx, ofd_document *doc, const char *path)
@@ -257,10 +266,8 @@ fz_buffer *ofd_read_entry_buffer(fz_context *ctx, ofd_document *doc, const char 
         bytes = ofd_entry_to_buffer(ctx, doc, entry);
         ofd_drop_entry(ctx, entry);
     } else if (doc && path) {
-        bytes = readArchive(ctx, doc, path);
         std::string encrypted;
-        if (!bytes && doc->encryption)
-            bytes = ofd_read_protected(ctx, doc, normalized(path).c_str(), &encrypted);
+        bytes = readBytes(ctx, doc, normalized(path), &encrypted);
     }
     return bytes;
 }

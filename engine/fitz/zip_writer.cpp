@@ -1,0 +1,298 @@
+#include "engine/fitz/zip_writer.h"
+
+#include "engine/fitz/errors.h"
+
+#include <cstring>
+#include <filesystem>
+#include <libdeflate.h>
+
+struct ofd_zip_writer {
+    fz_output *out;
+    fz_buffer *central;
+    libdeflate_compressor *deflater;
+    uint64_t position;
+    int count;
+    bool stamped, closed;
+};
+
+static const uint64_t fileLimit = 0xffffffff; // offsets have 32 bits
+static const uint64_t unpackLimit = uint64_t(1) << 31;
+static const int utf8Name = 0x800;
+
+// What both headers say of an entry.
+struct Facts {
+    const char *name;
+    int flags, method;
+    uint32_t crc;
+    size_t compressed_size, size;
+};
+
+static const char *withoutSlash(const char *name)
+{
+    while (*name == '/')
+        ++name;
+    return name;
+}
+
+static int flagsFor(const char *name)
+{
+    while (*name > 0)
+        ++name;
+    return *name ? utf8Name : 0;
+}
+
+static void append(fz_context *ctx, fz_buffer *to, const Facts &entry, int time, int date)
+{
+    fz_append_int16_le(ctx, to, 20);
+    fz_append_int16_le(ctx, to, entry.flags);
+    fz_append_int16_le(ctx, to, entry.method);
+    fz_append_int16_le(ctx, to, time);
+    fz_append_int16_le(ctx, to, date);
+    fz_append_int32_le(ctx, to, int(entry.crc));
+    fz_append_int32_le(ctx, to, int(entry.compressed_size));
+    fz_append_int32_le(ctx, to, int(entry.size));
+    fz_append_int16_le(ctx, to, int(strlen(entry.name)));
+    fz_append_int16_le(ctx, to, 0);
+}
+
+static void writeEntry(fz_context *ctx, ofd_zip_writer *zip, const Facts &entry, const unsigned char *data)
+{
+    const size_t nameLength = strlen(entry.name);
+    if (nameLength > 0xffff || zip->position + entry.compressed_size + nameLength + 30 > fileLimit)
+        ofd_throw(ctx, OFD_ERROR_GENERIC, "package is too large");
+    fz_buffer *local = fz_new_buffer(ctx, 30);
+    fz_try(ctx)
+    {
+        fz_append_int32_le(ctx, local, 0x04034b50);
+        append(ctx, local, entry, zip->stamped ? 0x9307 : 0, zip->stamped ? 0x5658 : 0);
+        fz_append_data(ctx, local, entry.name, nameLength);
+        fz_write_buffer(ctx, zip->out, local);
+        fz_write_data(ctx, zip->out, data, entry.compressed_size);
+
+        fz_append_int32_le(ctx, zip->central, 0x02014b50);
+        fz_append_int16_le(ctx, zip->central, 0);
+        append(ctx, zip->central, entry, 0, 0);
+        fz_append_int16_le(ctx, zip->central, 0); // comment length
+        fz_append_int32_le(ctx, zip->central, 0); // disk number, internal attributes
+        fz_append_int32_le(ctx, zip->central, 0); // external attributes
+        fz_append_int32_le(ctx, zip->central, int(zip->position));
+        fz_append_data(ctx, zip->central, entry.name, nameLength);
+        zip->position += 30 + nameLength + entry.compressed_size;
+        zip->stamped = false;
+        ++zip->count;
+    }
+    fz_always(ctx) fz_drop_buffer(ctx, local);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+ofd_zip_writer *ofd_new_zip_writer(fz_context *ctx, fz_output *out)
+{
+    ofd_zip_writer *zip = fz_malloc_struct(ctx, ofd_zip_writer);
+    fz_try(ctx)
+    {
+        zip->out = out;
+        zip->central = fz_new_buffer(ctx, 4096);
+        zip->deflater = libdeflate_alloc_compressor(6);
+        if (!zip->deflater)
+            ofd_throw(ctx, OFD_ERROR_GENERIC, "new zip writer failed");
+    }
+    fz_catch(ctx)
+    {
+        fz_drop_buffer(ctx, zip->central);
+        fz_free(ctx, zip);
+        fz_rethrow(ctx);
+    }
+    return zip;
+}
+
+void ofd_stamp_next_zip_entry(ofd_zip_writer *zip) { zip->stamped = true; }
+
+void ofd_write_zip_entry(fz_context *ctx, ofd_zip_writer *zip, const char *name, fz_buffer *bytes)
+{
+    unsigned char *data = nullptr;
+    const size_t size = fz_buffer_storage(ctx, bytes, &data);
+    const size_t room = libdeflate_deflate_compress_bound(zip->deflater, size);
+    const auto packed = static_cast<unsigned char *>(fz_malloc(ctx, room));
+    fz_try(ctx)
+    {
+        name = withoutSlash(name);
+        const size_t length = libdeflate_deflate_compress(zip->deflater, data, size, packed, room);
+        if (length == 0)
+            ofd_throw(ctx, OFD_ERROR_GENERIC, "cannot deflate %s", name);
+        writeEntry(
+            ctx, zip, { name, flagsFor(name), 8, libdeflate_crc32(0, data, size), length, size }, packed);
+    }
+    fz_always(ctx) fz_free(ctx, packed);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+void ofd_write_zip_entry_stored(fz_context *ctx, ofd_zip_writer *zip, const char *name, fz_buffer *bytes)
+{
+    unsigned char *data = nullptr;
+    const size_t size = fz_buffer_storage(ctx, bytes, &data);
+    name = withoutSlash(name);
+    writeEntry(ctx, zip, { name, flagsFor(name), 0, libdeflate_crc32(0, data, size), size, size }, data);
+}
+
+void ofd_copy_zip_entry_raw(
+    fz_context *ctx, ofd_zip_writer *zip, fz_archive *source, const ofd_zip_entry *entry)
+{
+    const bool packed = strcmp(fz_archive_format(ctx, source), "zip") == 0;
+    // A name that can be read in two ways keeps its bytes, and so both ways.
+    const char *name = entry->stored_name.empty() ? entry->name.c_str() : entry->stored_name.c_str();
+    const int flags = entry->stored_name.empty() ? flagsFor(name) : 0;
+    int method = 0;
+    fz_buffer *bytes = packed ? ofd_read_zip_entry_raw(ctx, source, entry, &method)
+                              : fz_read_archive_entry(ctx, source, name);
+    fz_try(ctx)
+    {
+        unsigned char *data = nullptr;
+        const size_t length = fz_buffer_storage(ctx, bytes, &data);
+        if (packed)
+            writeEntry(ctx, zip, { name, flags, method, entry->crc, length, entry->size }, data);
+        else
+            ofd_write_zip_entry(ctx, zip, name, bytes);
+    }
+    fz_always(ctx) fz_drop_buffer(ctx, bytes);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+void ofd_close_zip_writer(fz_context *ctx, ofd_zip_writer *zip, const char *comment)
+{
+    unsigned char *directory = nullptr;
+    const size_t size = fz_buffer_storage(ctx, zip->central, &directory);
+    const int count = fz_mini(zip->count, 0xffff);
+    if (!comment)
+        comment = "KWPW";
+    if (zip->position + size > fileLimit)
+        ofd_throw(ctx, OFD_ERROR_GENERIC, "package is too large");
+    fz_append_int32_le(ctx, zip->central, 0x06054b50);
+    fz_append_int32_le(ctx, zip->central, 0); // disks
+    fz_append_int16_le(ctx, zip->central, count);
+    fz_append_int16_le(ctx, zip->central, count);
+    fz_append_int32_le(ctx, zip->central, int(size));
+    fz_append_int32_le(ctx, zip->central, int(zip->position));
+    fz_append_int16_le(ctx, zip->central, int(strlen(comment)));
+    fz_append_string(ctx, zip->central, comment);
+    fz_write_buffer(ctx, zip->out, zip->central);
+    zip->closed = true;
+}
+
+void ofd_drop_zip_writer(fz_context *ctx, ofd_zip_writer *zip)
+{
+    if (!zip)
+        return;
+    if (!zip->closed)
+        fz_warn(ctx, "dropping unclosed zip writer");
+    libdeflate_free_compressor(zip->deflater);
+    fz_drop_buffer(ctx, zip->central);
+    fz_free(ctx, zip);
+}
+
+fz_buffer *ofd_zip_directory_to_buffer(fz_context *ctx, const char *folder)
+{
+    fz_buffer *buffer = nullptr;
+    fz_archive *source = nullptr;
+    fz_output *out = nullptr;
+    ofd_zip_writer *zip = nullptr;
+    fz_var(buffer);
+    fz_var(source);
+    fz_var(out);
+    fz_var(zip);
+    fz_try(ctx)
+    {
+        source = ofd_open_folder_archive(ctx, folder);
+        buffer = fz_new_buffer(ctx, 1 << 20);
+        out = fz_new_output_with_buffer(ctx, buffer);
+        zip = ofd_new_zip_writer(ctx, out);
+        for (int i = 0; i < fz_count_archive_entries(ctx, source); ++i)
+            ofd_copy_zip_entry_raw(ctx, zip, source, ofd_archive_entry_at(source, i));
+        ofd_close_zip_writer(ctx, zip, nullptr);
+        fz_close_output(ctx, out);
+    }
+    fz_always(ctx)
+    {
+        ofd_drop_zip_writer(ctx, zip);
+        fz_drop_output(ctx, out);
+        fz_drop_archive(ctx, source);
+    }
+    fz_catch(ctx)
+    {
+        fz_drop_buffer(ctx, buffer);
+        fz_rethrow(ctx);
+    }
+    return buffer;
+}
+
+static bool staysInside(const char *name)
+{
+    int depth = 0;
+    for (const auto &part : std::filesystem::path(name))
+        if ((depth += part == ".." ? -1 : part != ".") < 0)
+            return false;
+    return *name != '/' && depth > 0;
+}
+
+static bool makeFolderOf(const char *file)
+{
+    std::error_code error;
+    std::filesystem::create_directories(std::filesystem::path(file).parent_path(), error);
+    return !error;
+}
+
+static size_t unpack(fz_context *ctx, fz_archive *archive, int place, const char *folder)
+{
+    const char *name = ofd_archive_entry_at(archive, place)->name.c_str();
+    fz_buffer *bytes = fz_read_archive_entry(ctx, archive, name);
+    size_t size = 0;
+    char *path = nullptr;
+    fz_var(path);
+    fz_var(size);
+    fz_try(ctx)
+    {
+        path = fz_asprintf(ctx, "%s/%s", folder, name);
+        if (!makeFolderOf(path))
+            ofd_throw(ctx, OFD_ERROR_GENERIC, "cannot make a folder for %s", path);
+        fz_save_buffer(ctx, bytes, path);
+        size = fz_buffer_storage(ctx, bytes, nullptr);
+    }
+    fz_always(ctx)
+    {
+        fz_free(ctx, path);
+        fz_drop_buffer(ctx, bytes);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+    return size;
+}
+
+size_t ofd_unzip_to_folder(fz_context *ctx, fz_buffer *zip, const char *folder)
+{
+    fz_stream *stream = fz_open_buffer(ctx, zip);
+    fz_archive *archive = nullptr;
+    size_t total = 0;
+    fz_var(archive);
+    fz_var(total);
+    fz_try(ctx)
+    {
+        archive = ofd_open_zip_archive_with_stream(ctx, stream);
+        const int count = fz_count_archive_entries(ctx, archive);
+        uint64_t stated = 0;
+        for (int i = 0; i < count; ++i) {
+            const ofd_zip_entry *entry = ofd_archive_entry_at(archive, i);
+            if (entry && (!staysInside(entry->name.c_str()) || (stated += entry->size) > unpackLimit))
+                ofd_throw(ctx, OFD_ERROR_GENERIC, "refused to unpack %s", entry->name.c_str());
+        }
+        for (int i = 0; i < count; ++i) {
+            const ofd_zip_entry *entry = ofd_archive_entry_at(archive, i);
+            if (entry && entry->name.back() != '/')
+                total += unpack(ctx, archive, i, folder);
+        }
+    }
+    fz_always(ctx)
+    {
+        fz_drop_archive(ctx, archive);
+        fz_drop_stream(ctx, stream);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+    return total;
+}

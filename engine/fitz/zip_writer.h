@@ -1,0 +1,26 @@
+// Writes zip files: new entries deflated, entries of another zip file copied with their compressed bytes.
+#ifndef ENGINE_FITZ_ZIP_WRITER_H
+#define ENGINE_FITZ_ZIP_WRITER_H
+
+#include "engine/fitz/zip_reader.h"
+
+struct ofd_zip_writer;
+
+ofd_zip_writer *ofd_new_zip_writer(
+    fz_context *ctx, fz_output *out); // keeps using the output, does not own it
+// Gives the next entry's local header a fixed time by which a sorted package is known.
+void ofd_stamp_next_zip_entry(ofd_zip_writer *zip);
+// A leading "/" of a name is dropped.
+void ofd_write_zip_entry(fz_context *ctx, ofd_zip_writer *zip, const char *name, fz_buffer *bytes);
+void ofd_write_zip_entry_stored(fz_context *ctx, ofd_zip_writer *zip, const char *name, fz_buffer *bytes);
+// Under the name it had. Parts of a folder are deflated.
+void ofd_copy_zip_entry_raw(
+    fz_context *ctx, ofd_zip_writer *zip, fz_archive *source, const ofd_zip_entry *entry);
+void ofd_close_zip_writer(fz_context *ctx, ofd_zip_writer *zip, const char *comment); // null: "KWPW"
+void ofd_drop_zip_writer(fz_context *ctx, ofd_zip_writer *zip);
+
+fz_buffer *ofd_zip_directory_to_buffer(fz_context *ctx, const char *folder);
+// Answers the size of all files. Raises, and writes nothing, when a name leads out of the folder.
+size_t ofd_unzip_to_folder(fz_context *ctx, fz_buffer *zip, const char *folder);
+
+#endif

@@ -1,0 +1,239 @@
+#include "engine/fitz/zip_reader.h"
+#include "engine/ofd/read/document.h"
+#include "engine/ofd/read/entry.h"
+#include "engine/ofd/write/save.h"
+#include "tests/engine/package_builder.h"
+
+#include <csignal>
+#include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+
+namespace {
+
+const std::string picture = "\x89PNG not compressible";
+
+class SavePackage : public testing::Test {
+protected:
+    std::string package(const std::string &name)
+    {
+        PackageBuilder builder;
+        return builder.page("")
+            .page("")
+            .part("Doc_0/Res/a.png", picture)
+            .part("Doc_0/old.txt", "old")
+            .file(name);
+    }
+    ofd_document *open(const std::string &path)
+    {
+        ofd_document *doc = nullptr;
+        fz_var(doc);
+        fz_try(ctx) doc = ofd_open_document(ctx, path.c_str());
+        fz_catch(ctx) doc = nullptr;
+        return doc;
+    }
+    void close(ofd_document *doc) { fz_drop_document(ctx, &doc->super); }
+    // Sets an attribute of Document.xml.
+    void edit(ofd_document *doc, const char *value)
+    {
+        ofd_entry *entry = ofd_read_entry_push(ctx, doc, nullptr, "/Doc_0/Document.xml");
+        fz_xml_set_attribute(ctx, entry->xml, "Mark", value);
+        ofd_set_entry_state(entry, ENTRY_CHANGED);
+        ofd_drop_entry(ctx, entry);
+    }
+    std::string mark(ofd_document *doc)
+    {
+        ofd_entry *entry = ofd_read_entry(ctx, doc, "/Doc_0/Document.xml");
+        const char *value = entry ? fz_xml_att(entry->xml, "Mark") : nullptr;
+        const std::string text = value ? value : "";
+        ofd_drop_entry(ctx, entry);
+        return text;
+    }
+    std::string savedMark(const std::string &path)
+    {
+        ofd_document *doc = open(path);
+        const std::string text = doc ? mark(doc) : "cannot be opened";
+        if (doc)
+            close(doc);
+        return text;
+    }
+    std::string part(ofd_document *doc, const char *path)
+    {
+        return textOf(ctx, ofd_read_entry_buffer(ctx, doc, path));
+    }
+    std::string rawPart(const std::string &path, const char *name)
+    {
+        fz_archive *archive = ofd_open_zip_archive(ctx, path.c_str());
+        const ofd_zip_entry *entry = ofd_find_archive_entry(archive, name);
+        int method = 0;
+        const std::string raw = entry
+            ? textOf(ctx, ofd_read_zip_entry_raw(ctx, archive, entry, &method)) + char('0' + method)
+            : "missing";
+        fz_drop_archive(ctx, archive);
+        return raw;
+    }
+    std::vector<std::string> filesIn(const std::string &folder)
+    {
+        std::vector<std::string> names;
+        for (const auto &file : std::filesystem::directory_iterator(folder))
+            names.push_back(file.path().filename());
+        return names;
+    }
+
+    TestContext ctx;
+};
+
+} // namespace
+
+TEST_F(SavePackage, WritesWhatChangedAndCopiesTheRest)
+{
+    const std::string path = package("save.ofd");
+    const std::string page = rawPart(path, "Doc_0/Pages/Page_0/Content.xml");
+    ofd_document *doc = open(path);
+    edit(doc, "1");
+    ofd_drop_entry(ctx, ofd_read_entry_push(ctx, doc, nullptr, "/Doc_0/Pages/Page_0/Content.xml"));
+    ofd_delete_entry(ctx, doc, "/Doc_0/old.txt");
+    fz_buffer *added = fz_new_buffer_from_copied_data(ctx, reinterpret_cast<const unsigned char *>("new"), 3);
+    ofd_drop_entry(ctx, ofd_put_entry(ctx, doc, nullptr, "/Doc_0/图.txt", added));
+    const std::string digested = part(doc, "/Doc_0/Document.xml");
+    ASSERT_EQ(ofd_save_document(ctx, doc), 0);
+
+    const std::string bytes = readFile(path);
+    EXPECT_EQ(bytes.substr(bytes.size() - 6), std::string("\4\0KWPW", 6));
+    EXPECT_EQ(rawPart(path, "Doc_0/Pages/Page_0/Content.xml"), page);
+    EXPECT_EQ(rawPart(path, "Doc_0/old.txt"), "missing");
+    // The document goes on working: it reads what was written, and saves again.
+    EXPECT_EQ(part(doc, "/Doc_0/Document.xml"), digested);
+    EXPECT_EQ(part(doc, "/Doc_0/图.txt"), "new");
+    EXPECT_EQ(part(doc, "/Doc_0/Res/a.png"), picture);
+    edit(doc, "2");
+    ASSERT_EQ(ofd_save_document(ctx, doc), 0);
+    close(doc);
+    EXPECT_EQ(savedMark(path), "2");
+    EXPECT_EQ(system(("unzip -tqq " + path).c_str()), 0);
+}
+
+TEST_F(SavePackage, KeepsModeAndFollowsLinks)
+{
+    std::filesystem::create_directories(testFolder() + "/links/real");
+    const std::string target = package("links/real/a.ofd"), link = testFolder() + "/links/link.ofd";
+    std::filesystem::create_symlink("real/a.ofd", link);
+    chmod(target.c_str(), 0640);
+    ofd_document *doc = open(link);
+    edit(doc, "linked");
+    EXPECT_EQ(ofd_save_document(ctx, doc), 0);
+    close(doc);
+    struct stat info;
+    EXPECT_EQ(lstat(link.c_str(), &info), 0);
+    EXPECT_TRUE(S_ISLNK(info.st_mode));
+    EXPECT_EQ(stat(target.c_str(), &info), 0);
+    EXPECT_EQ(info.st_mode & 07777, 0640u);
+    EXPECT_EQ(savedMark(target), "linked");
+    EXPECT_EQ(filesIn(testFolder() + "/links/real").size(), 1u);
+}
+
+TEST_F(SavePackage, ACopyLeavesTheDocumentWhereItWasAndSaveAsMovesIt)
+{
+    const std::string path = package("first.ofd"), copy = testFolder() + "/copy.ofd",
+                      moved = testFolder() + "/moved.ofd";
+    ofd_document *doc = open(path);
+    edit(doc, "1");
+    EXPECT_EQ(ofd_save_copy(ctx, doc, copy.c_str()), 0);
+    EXPECT_EQ(savedMark(copy), "1");
+    EXPECT_EQ(writeFile("bytes.ofd", textOf(ctx, ofd_write_document_to_buffer(ctx, doc))),
+        testFolder() + "/bytes.ofd");
+    EXPECT_EQ(savedMark(testFolder() + "/bytes.ofd"), "1");
+    EXPECT_EQ(savedMark(path), "");
+    EXPECT_EQ(ofd_save_document_as(ctx, doc, moved.c_str()), 0);
+    std::filesystem::remove(path);
+    edit(doc, "2");
+    EXPECT_EQ(ofd_save_document(ctx, doc), 0);
+    EXPECT_EQ(savedMark(moved), "2");
+    EXPECT_FALSE(std::filesystem::exists(path));
+    close(doc);
+}
+
+TEST_F(SavePackage, AFullDiskLeavesTheOldFileAndTheChanges)
+{
+    std::filesystem::create_directories(testFolder() + "/full");
+    const std::string path = package("full/a.ofd"), before = readFile(path);
+    ofd_document *doc = open(path);
+    edit(doc, "1");
+    fz_buffer *big = fz_new_buffer(ctx, 100000);
+    for (unsigned i = 0, x = 1; i < 100000; ++i)
+        fz_append_byte(ctx, big, int((x = x * 1103515245 + 12345) >> 16));
+    ofd_drop_entry(ctx, ofd_put_entry(ctx, doc, nullptr, "/big", big));
+
+    rlimit old;
+    getrlimit(RLIMIT_FSIZE, &old);
+    const auto handler = signal(SIGXFSZ, SIG_IGN);
+    const rlimit small = { 20000, old.rlim_max };
+    setrlimit(RLIMIT_FSIZE, &small);
+    EXPECT_NE(ofd_save_document(ctx, doc), 0);
+    setrlimit(RLIMIT_FSIZE, &old);
+    signal(SIGXFSZ, handler);
+
+    EXPECT_EQ(readFile(path), before);
+    EXPECT_EQ(filesIn(testFolder() + "/full").size(), 1u);
+    EXPECT_EQ(ofd_save_document(ctx, doc), 0);
+    close(doc);
+    EXPECT_EQ(savedMark(path), "1");
+}
+
+TEST_F(SavePackage, AKilledProcessLeavesAWholeFile)
+{
+    std::filesystem::create_directories(testFolder() + "/killed");
+    const std::string path = package("killed/a.ofd");
+    int kept = 0;
+    for (int round = 0; round < 25; ++round) {
+        const pid_t child = fork();
+        if (child == 0) {
+            ofd_document *doc = open(path);
+            for (int i = 0; doc; ++i) {
+                edit(doc, std::to_string(i).c_str());
+                ofd_save_document(ctx, doc);
+            }
+            _exit(1);
+        }
+        usleep(1000 + round * 700);
+        kill(child, SIGKILL);
+        int status = 0;
+        waitpid(child, &status, 0);
+        ASSERT_TRUE(WIFSIGNALED(status));
+        const std::string mark = savedMark(path);
+        ASSERT_NE(mark, "cannot be opened");
+        kept += !mark.empty();
+    }
+    EXPECT_GT(kept, 0); // it was really saving
+}
+
+TEST_F(SavePackage, ASortedCopyHasThePartsInReadingOrder)
+{
+    const std::string path = package("unsorted.ofd"), sorted = testFolder() + "/sorted.ofd";
+    ofd_document *doc = open(path);
+    ofd_begin_sorted(doc);
+    for (const char *read : { "/Doc_0/Pages/Page_1/Content.xml", "/Doc_0/Pages/Page_0/Content.xml" }) {
+        textOf(ctx, ofd_read_entry_buffer(ctx, doc, read));
+        textOf(ctx, ofd_read_entry_buffer(ctx, doc, "/Doc_0/Res/a.png"));
+        ofd_zip_sorted_entry(doc);
+    }
+    EXPECT_EQ(fz_save_sorted(ctx, doc, sorted.c_str()), 0);
+    ofd_end_sorted(doc);
+    close(doc);
+
+    const std::string bytes = readFile(sorted);
+    EXPECT_EQ(bytes.substr(10, 4), "\x07\x93\x58\x56");
+    fz_archive *archive = ofd_open_zip_archive(ctx, sorted.c_str());
+    std::vector<std::string> names;
+    for (int i = 0; i < fz_count_archive_entries(ctx, archive); ++i)
+        names.push_back(fz_list_archive_entry(ctx, archive, i));
+    fz_drop_archive(ctx, archive);
+    const auto place
+        = [&names](const char *name) { return std::find(names.begin(), names.end(), name) - names.begin(); };
+    EXPECT_EQ(names.size(), 6u);
+    EXPECT_LT(place("Doc_0/Res/a.png"), place("Doc_0/Pages/Page_1/Content.xml"));
+    EXPECT_LT(place("OFD.xml"), place("Doc_0/Pages/Page_0/Content.xml"));
+    EXPECT_LT(place("Doc_0/Pages/Page_1/Content.xml"), place("Doc_0/Pages/Page_0/Content.xml"));
+    EXPECT_EQ(names.back(), "Doc_0/old.txt");
+}
