@@ -84,9 +84,9 @@ const kind *kindOf(const unsigned char *head, size_t length, const char *name)
         if (kind.recognise ? kind.recognise(head, length) : hasSuffix(kind, name))
             return &kind;
     }
-    // No sign was found: a picture of a rarer format may still be known by its name.
+    // Without a sign the name decides: MuPDF knows rarer pictures, and repairs a PDF file that lost its head.
     for (const kind &kind : kinds) {
-        if (!isZip(head, length) && hasSuffix(kind, name))
+        if (kind.magic && hasSuffix(kind, name))
             return &kind;
     }
     return nullptr;
@@ -101,6 +101,8 @@ fz_document *kw_open_stream(
     const size_t length = fz_read(ctx, stream, head, sizeof head);
     fz_seek(ctx, stream, 0, SEEK_SET);
     const kind *kind = kindOf(head, length, name);
+    if (!kind && progressive && length < sizeof head)
+        ofd_throw(ctx, OFD_ERROR_TRY_LATER, "too little has arrived to know the kind of document");
     if (!kind)
         ofd_throw(ctx, OFD_ERROR_GENERIC, "cannot find document handler for file");
     if (!kind->magic) {

@@ -112,6 +112,7 @@ kwpw_result kwpw_close_document(kwpw_document *doc)
     if (!doc)
         return KWPW_BAD_ARGUMENT;
     kwpw_set_document(doc, nullptr, TYPE_UNKNOWN);
+    kwpw_drop_stream(doc);
     fz_drop_context(doc->ctx);
     delete doc;
     return KWPW_OK;

@@ -8,6 +8,7 @@
 kwpw_document *kwpw_new_handle();
 // Gives the handle a document in place of the one it has, with its pages; takes over the reference.
 void kwpw_set_document(kwpw_document *doc, fz_document *opened, kw_document_type type);
+void kwpw_drop_stream(kwpw_document *doc); // what was downloaded
 // Frees the pages that callers still hold, before what they stand for goes away.
 void kwpw_drop_pages(kwpw_document *doc);
 // Makes the chosen body and version of a package active.

@@ -82,7 +82,7 @@ kwpw_result kwpw_pixmap_to_png(kwpw_document *doc, kwpw_pixmap *pixmap, void **d
         fz_try(ctx)
         {
             png = fz_new_buffer_from_pixmap_as_png(ctx, rgb, fz_default_color_params);
-            *length = int(kwpw_take_bytes(ctx, png, data));
+            *length = kwpw_copy_bytes(ctx, png, data);
         }
         fz_always(ctx)
         {

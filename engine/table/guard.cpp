@@ -1,5 +1,7 @@
 #include "engine/table/guard.h"
 
+#include <cstring>
+
 kwpw_result kwpw_answer(const kwpw_document *doc, int code)
 {
     switch (code) {
@@ -32,13 +34,15 @@ kwpw_result kwpw_caught(kwpw_document *doc, const char *operation)
     return code == FZ_ERROR_MEMORY ? KWPW_NO_MEMORY : KWPW_FAILED;
 }
 
-size_t kwpw_take_bytes(fz_context *ctx, fz_buffer *buffer, void **data)
+int kwpw_copy_bytes(fz_context *ctx, fz_buffer *buffer, void **data)
 {
-    if (fz_buffer_storage(ctx, buffer, nullptr) > INT32_MAX - 1)
-        ofd_throw(ctx, OFD_ERROR_RESOURCE, "the result is too large to hand out");
-    fz_terminate_buffer(ctx, buffer);
     unsigned char *bytes = nullptr;
-    const size_t length = fz_buffer_extract(ctx, buffer, &bytes);
-    *data = bytes;
-    return length;
+    const size_t length = fz_buffer_storage(ctx, buffer, &bytes);
+    if (length >= INT32_MAX)
+        ofd_throw(ctx, OFD_ERROR_RESOURCE, "the result is too large to hand out");
+    char *block = static_cast<char *>(fz_malloc(ctx, length + 1));
+    memcpy(block, bytes, length);
+    block[length] = 0;
+    *data = block;
+    return int(length);
 }

@@ -12,8 +12,8 @@ kwpw_result kwpw_answer(const kwpw_document *doc, int code);
 kwpw_result kwpw_caught(kwpw_document *doc, const char *operation);
 
 // Hands out the buffer's bytes as a new block that the caller frees, with a zero byte behind them; answers
-// their number. The buffer is empty afterwards.
-size_t kwpw_take_bytes(fz_context *ctx, fz_buffer *buffer, void **data);
+// their number.
+int kwpw_copy_bytes(fz_context *ctx, fz_buffer *buffer, void **data);
 
 // Runs `steps(ctx)`, which may raise; the code that they answer, if any, is the operation's. They follow the
 // rule of errors.h, so they hold plain values and references only.

@@ -1,0 +1,88 @@
+#include "tests/engine/package_builder.h"
+#include "tests/engine/pdf_file.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+class Download : public ::testing::Test {
+protected:
+    void SetUp() override
+    {
+        kwpw_load(&ops);
+        ASSERT_EQ(ops->document_url_new(&doc), KWPW_OK);
+    }
+    void TearDown() override { ops->close_document(doc); }
+    kwpw_result append(const std::string &bytes)
+    {
+        return ops->document_url_append(doc, bytes.data(), int(bytes.size()));
+    }
+    std::string content()
+    {
+        void *data = nullptr;
+        const int length = ops->document_url_get_content(doc, &data);
+        const std::string text(static_cast<char *>(data), size_t(length));
+        ops->free(data);
+        return text;
+    }
+    kwpw_ops *ops = nullptr;
+    kwpw_document *doc = nullptr;
+};
+
+} // namespace
+
+TEST_F(Download, ShowsThePagesOfAPackageBeforeItsEnd)
+{
+    PackageBuilder package;
+    package.page("");
+    package.part("Doc_0/Res/late.bin", std::string(5000, 'x'));
+    const std::string bytes = package.bytes();
+
+    size_t sent = 0, loaded = 0;
+    for (; sent < bytes.size(); sent += 64) {
+        ASSERT_EQ(append(bytes.substr(sent, 64)), KWPW_OK);
+        kwpw_result result = ops->document_url_open(doc, "a.ofd");
+        if (result == KWPW_OK && !loaded)
+            result = ops->document_url_load(doc);
+        ASSERT_TRUE(result == KWPW_OK || result == KWPW_TRY_LATER) << result;
+        if (result == KWPW_OK && !loaded && ops->count_pages(doc) == 1) {
+            if (kwpw_page *page = ops->load_page(doc, 1)) {
+                loaded = sent;
+                ops->drop_page(page);
+            }
+        }
+    }
+    EXPECT_GT(loaded, 0u);
+    EXPECT_LT(loaded + 64, bytes.size());
+    EXPECT_EQ(ops->document_url_download_finished(doc), KWPW_OK);
+    EXPECT_EQ(ops->count_pages(doc), 1);
+    EXPECT_EQ(append("more"), KWPW_BAD_ARGUMENT);
+}
+
+TEST_F(Download, OpensAPdfWhenItIsCompleteAndHandsOutItsEdits)
+{
+    const PdfFile file({ "1 0 0 rg", "0 1 0 rg" }, 100, 100);
+    const std::string bytes = readFile(file.name);
+    EXPECT_EQ(append(bytes.substr(0, 14)), KWPW_OK);
+    EXPECT_EQ(ops->document_url_is_linear(doc), KWPW_FAILED);
+    EXPECT_EQ(ops->document_url_open(doc, "a.pdf"), KWPW_TRY_LATER);
+    EXPECT_EQ(append(bytes.substr(14)), KWPW_OK);
+    ASSERT_EQ(ops->document_url_download_finished(doc), KWPW_OK);
+    EXPECT_EQ(content(), bytes);
+    ASSERT_EQ(ops->delete_page(doc, 1), KWPW_OK);
+
+    const std::string edited = writeFile("downloaded.pdf", content());
+    kwpw_document *again = nullptr;
+    ASSERT_EQ(ops->open_document(edited.c_str(), &again, 0), KWPW_OK);
+    EXPECT_EQ(ops->count_pages(again), 1);
+    ops->close_document(again);
+}
+
+TEST_F(Download, StaysUsableAfterRubbish)
+{
+    EXPECT_EQ(append(std::string(3000, '?')), KWPW_OK);
+    EXPECT_EQ(ops->document_url_open(doc, "a.ofd"), KWPW_OPEN_FAILED);
+    EXPECT_EQ(ops->document_url_download_finished(doc), KWPW_OPEN_FAILED);
+    EXPECT_EQ(ops->document_url_load(doc), KWPW_BAD_ARGUMENT);
+    EXPECT_EQ(content(), "");
+}
