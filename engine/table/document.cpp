@@ -2,6 +2,7 @@
 #include "engine/table/document.h"
 
 #include "engine/ofd/read/bodies.h"
+#include "engine/ofd/write/save.h"
 #include "engine/pdf/save.h"
 #include "engine/table/guard.h"
 #include "engine/table/library.h"
@@ -152,30 +153,34 @@ int kwpw_get_doc_default_version(kwpw_document *doc, int doc_index)
     return doc && doc->ofd ? get_doc_default_version(doc->ofd, doc_index) : 0;
 }
 
-static kwpw_result saveTo(kwpw_document *doc, const std::string &path, const char *operation)
+// A null path is the document's own file.
+static kwpw_result save(kwpw_document *doc, const char *path, const char *operation)
 {
-    if (!doc->pdf)
+    if (!doc->ofd && !doc->pdf)
         return KWPW_NOT_PROVIDED;
-    const char *name = path.c_str();
-    const auto save = [&](fz_context *ctx) { pdf_replace_file(ctx, doc->pdf, name); };
-    return kwpw_guard(doc, operation, save) == KWPW_OK ? KWPW_OK : KWPW_IN_USE;
+    const kwpw_result result = kwpw_guard(doc, operation, [&](fz_context *ctx) -> int {
+        if (doc->ofd)
+            return path ? ofd_save_document_as(ctx, doc->ofd, path) : ofd_save_document(ctx, doc->ofd);
+        if (!path && doc->file_name.empty())
+            ofd_throw(ctx, OFD_ERROR_GENERIC, "the document has no file yet");
+        pdf_replace_file(ctx, doc->pdf, path ? path : doc->file_name.c_str());
+        return 0;
+    });
+    if (result != KWPW_OK)
+        return KWPW_IN_USE;
+    if (path)
+        doc->file_name = path;
+    return KWPW_OK;
 }
 
 kwpw_result kwpw_save_document(kwpw_document *doc)
 {
-    if (!doc || !doc->doc)
-        return KWPW_BAD_ARGUMENT;
-    return doc->file_name.empty() ? KWPW_IN_USE : saveTo(doc, doc->file_name, __func__);
+    return doc && doc->doc ? save(doc, nullptr, __func__) : KWPW_BAD_ARGUMENT;
 }
 
 kwpw_result kwpw_save_document_as(kwpw_document *doc, const char *path)
 {
-    if (!doc || !doc->doc || !path || !*path)
-        return KWPW_BAD_ARGUMENT;
-    const kwpw_result result = saveTo(doc, path, __func__);
-    if (result == KWPW_OK)
-        doc->file_name = path;
-    return result;
+    return doc && doc->doc && path && *path ? save(doc, path, __func__) : KWPW_BAD_ARGUMENT;
 }
 
 int kwpw_authenticate_password(kwpw_document *doc, const char *password)

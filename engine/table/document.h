@@ -19,6 +19,8 @@ void kwpw_read_query(kwpw_document *doc, std::string *name);
 // Every page is recorded anew before it is drawn again.
 void kwpw_forget_drawings(kwpw_document *doc);
 
+// The page (from 1) as it is now, with a reference. Raises when there is none.
+fz_page *kwpw_load_fz_page(fz_context *ctx, kwpw_document *doc, int page);
 // A page box in mm as the page is shown, of the document's default when page is 0. May raise.
 fz_rect kwpw_page_box(fz_context *ctx, kwpw_document *doc, int page, int kind);
 // mm to px of the handle.

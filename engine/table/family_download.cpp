@@ -1,5 +1,6 @@
 // Opening a document while its bytes are still arriving, and handing out its bytes.
 #include "engine/ofd/read/document.h"
+#include "engine/ofd/write/save.h"
 #include "engine/pdf/save.h"
 #include "engine/table/document.h"
 #include "engine/table/guard.h"
@@ -56,6 +57,8 @@ void openWhole(fz_context *ctx, kwpw_document *doc)
 
 fz_buffer *currentBytes(fz_context *ctx, kwpw_document *doc)
 {
+    if (doc->ofd)
+        return ofd_write_document_to_buffer(ctx, doc->ofd);
     if (doc->pdf)
         return pdf_write_to_buffer(ctx, doc->pdf);
     if (doc->stream)
@@ -160,6 +163,8 @@ int kwpw_document_url_get_content(kwpw_document *doc, void **data)
     int length = 0;
     kwpw_guard(doc, __func__, [&](fz_context *ctx) {
         fz_buffer *bytes = currentBytes(ctx, doc);
+        if (!bytes)
+            return;
         fz_try(ctx) length = kwpw_copy_bytes(ctx, bytes, data);
         fz_always(ctx) fz_drop_buffer(ctx, bytes);
         fz_catch(ctx) fz_rethrow(ctx);

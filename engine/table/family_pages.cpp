@@ -121,6 +121,14 @@ fz_pixmap *draw(fz_context *ctx, kwpw_page *page, fz_rect area, float dpi, float
 
 } // namespace
 
+fz_page *kwpw_load_fz_page(fz_context *ctx, kwpw_document *doc, int page)
+{
+    if (page < 1 || page > fz_count_pages(ctx, doc->doc))
+        ofd_throw(ctx, OFD_ERROR_GENERIC, "there is no page %d", page);
+    // MuPDF's own list of open pages knows nothing of a package's page edits.
+    return doc->ofd ? &ofd_load_page(ctx, doc->ofd, page - 1)->super : fz_load_page(ctx, doc->doc, page - 1);
+}
+
 kwpw_page *kwpw_load_page(kwpw_document *doc, int page)
 {
     if (!doc || !doc->doc || page < 1) {
@@ -130,13 +138,7 @@ kwpw_page *kwpw_load_page(kwpw_document *doc, int page)
         return nullptr;
     }
     fz_page *loaded = nullptr;
-    kwpw_guard(doc, __func__, [&](fz_context *ctx) {
-        if (page > fz_count_pages(ctx, doc->doc))
-            ofd_throw(ctx, OFD_ERROR_GENERIC, "there is no page %d", page);
-        // MuPDF's own list of open pages knows nothing of a package's page edits.
-        loaded = doc->ofd ? &ofd_load_page(ctx, doc->ofd, page - 1)->super
-                          : fz_load_page(ctx, doc->doc, page - 1);
-    });
+    kwpw_guard(doc, __func__, [&](fz_context *ctx) { loaded = kwpw_load_fz_page(ctx, doc, page); });
     if (!loaded)
         return nullptr;
     kwpw_page *handle = new kwpw_page{};

@@ -1,0 +1,92 @@
+#include "tests/engine/pdf_file.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+enum { CONTENT = 0x001, GRAY = 0x010, AT_CORNER = 0x400 };
+
+class Print : public ::testing::Test {
+protected:
+    void SetUp() override
+    {
+        kwpw_load(&ops);
+        ASSERT_EQ(ops->open_document(file.name.c_str(), &doc, 0), KWPW_OK);
+    }
+    void TearDown() override { ops->close_document(doc); }
+    // "width x height: RRGGBB" with the colour of one pixel; drops the pixmap.
+    std::string describe(kwpw_pixmap *pixmap, int x, int y)
+    {
+        if (!pixmap)
+            return "nothing";
+        const int width = ops->pixmap_get_width(pixmap), components = ops->pixmap_get_components(pixmap);
+        const unsigned char *at = ops->pixmap_get_samples(pixmap) + (y * width + x) * components;
+        char text[64];
+        if (components == 4)
+            snprintf(text, sizeof text, "%dx%d: %02x%02x%02x", width, ops->pixmap_get_height(pixmap), at[2],
+                at[1], at[0]);
+        else
+            snprintf(text, sizeof text, "%dx%d: gray", width, ops->pixmap_get_height(pixmap));
+        ops->drop_pixmap(doc, pixmap);
+        return text;
+    }
+    // One inch wide, two inches high.
+    const PdfFile file{ { "1 0 0 rg" }, 25.4, 50.8 };
+    kwpw_ops *ops = nullptr;
+    kwpw_document *doc = nullptr;
+};
+
+} // namespace
+
+TEST_F(Print, MakesThePicturesThatAPrinterNeeds)
+{
+    const float top[4] = { 0, 0, 96, 96 }, half[4] = { 0, 0, 48, -1 };
+    const auto print
+        = [&](int turn, const float *area, unsigned flags, float dpi, float zoom, const float *masks) {
+              return ops->get_page_print_pixmap(
+                  doc, 1, turn, area, flags, dpi, 2 * dpi, zoom, masks, masks != nullptr);
+          };
+    EXPECT_EQ(describe(print(0, nullptr, CONTENT, 300, 0, nullptr), 5, 5), "300x600: ff0000");
+    EXPECT_EQ(describe(print(-90, nullptr, CONTENT, 300, 0, nullptr), 5, 5), "600x300: ff0000");
+    EXPECT_EQ(describe(print(0, top, CONTENT, 300, 200, nullptr), 5, 5), "192x192: ff0000");
+    EXPECT_EQ(describe(print(0, half, CONTENT, 300, 100, nullptr), 5, 5), "48x96: ff0000");
+    EXPECT_EQ(describe(print(0, nullptr, CONTENT, 96, 0, top), 5, 5), "96x192: ffffff");
+    EXPECT_EQ(describe(print(0, nullptr, CONTENT, 96, 0, top), 5, 100), "96x192: ff0000");
+    EXPECT_EQ(describe(print(0, nullptr, 0, 96, 0, nullptr), 5, 5), "96x192: ffffff");
+    EXPECT_EQ(describe(print(0, nullptr, CONTENT | GRAY, 96, 0, nullptr), 5, 5), "96x192: gray");
+    EXPECT_EQ(describe(print(0, nullptr, CONTENT, 1e6f, 0, nullptr), 5, 5), "nothing");
+
+    kwpw_pixmap *regions = ops->get_page_regions_pixmap(doc, 1, 0, CONTENT, 96, 96, 0, top, 1);
+    EXPECT_EQ(describe(regions, 5, 100), "96x192: ffffff");
+    regions = ops->get_page_regions_pixmap(doc, 1, 0, CONTENT, 96, 96, 0, top, 1);
+    EXPECT_EQ(describe(regions, 5, 95), "96x192: ff0000");
+}
+
+TEST_F(Print, FillsTheSheetInBandsWithoutGaps)
+{
+    struct Sheet {
+        int left = -1, top = -1, right = 0, bottom = 0, bands = 0;
+    } sheet;
+    kwpw_print_device device = { 2400, 2400, 2000, 4400, 100, 200, &sheet,
+        [](void *user, int x, int y, int width, int height, int, const unsigned char *) {
+            Sheet &sheet = *static_cast<Sheet *>(user);
+            if (!sheet.bands++) {
+                sheet.left = x;
+                sheet.top = sheet.bottom = y;
+            }
+            EXPECT_EQ(y, sheet.bottom);
+            sheet.right = x + width;
+            sheet.bottom = y + height;
+            return 0;
+        } };
+    const int page[4] = { 0, 0, 96, 192 };
+    EXPECT_EQ(ops->print_page_dc(doc, 1, &device, 0, page, CONTENT), KWPW_OK);
+    EXPECT_GT(sheet.bands, 1);
+    EXPECT_EQ(sheet.left, 100);
+    EXPECT_EQ(sheet.top, 400); // 1800 x 3600 in the middle of 1800 x 4000
+    EXPECT_EQ(sheet.right, 1900);
+    EXPECT_EQ(sheet.bottom, 4000);
+
+    device.draw_image = [](void *, int, int, int, int, int, const unsigned char *) { return 1; };
+    EXPECT_NE(ops->print_page_dc(doc, 1, &device, 0, page, CONTENT | AT_CORNER), KWPW_OK);
+}
