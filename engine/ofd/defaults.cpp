@@ -2,6 +2,7 @@
 
 #include "engine/ofd/edit/page_ops.h"
 #include "engine/ofd/read/encryption.h"
+#include "engine/ofd/read/integrity.h"
 #include "engine/ofd/read/page.h"
 
 #pragma GCC diagnostic ignored "-Wunused-parameter"
@@ -37,3 +38,15 @@ WEAK_ANSWER(int) ofd_insert_empty_page(fz_context *ctx, ofd_document *doc, int p
     return OFD_ERROR_GENERIC;
 }
 WEAK_ANSWER(int) ofd_delete_page(fz_context *ctx, ofd_document *doc, int number) { return OFD_ERROR_GENERIC; }
+WEAK_ANSWER(int)
+ofd_sign_part(fz_context *ctx, ofd_document *doc, const ofd_sign_interface *provider, const char *cert_id,
+    int cert_id_length, ofd_entry *entry, const char *signed_value_path)
+{
+    return OFD_ERROR_GENERIC;
+}
+WEAK_ANSWER(int)
+ofd_verify_signed_value_35275(fz_context *ctx, ofd_document *doc, const ofd_sign_interface *provider,
+    ofd_entry *entry, const char *method, int method_length, int online)
+{
+    return OFD_ERROR_GENERIC;
+}

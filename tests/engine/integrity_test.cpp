@@ -1,0 +1,46 @@
+#include "engine/ofd/read/document.h"
+#include "engine/ofd/read/entry.h"
+#include "engine/ofd/read/integrity.h"
+#include "tests/engine/package_builder.h"
+
+#include <gtest/gtest.h>
+
+TEST(Integrity, TheListNamesEveryPartOnceAndShowsAddedOnes)
+{
+    const TestContext ctx;
+    const std::string path = PackageBuilder().page("").file("integrity.ofd");
+    ofd_document *doc = ofd_open_document(ctx, path.c_str());
+    ofd_xml *root = ofd_new_filelist(ctx);
+    ofd_fill_filelist(ctx, doc, root);
+    ofd_fill_filelist(ctx, doc, root);
+    ofd_xml *files = fz_xml_find_down(root, "FileList");
+    EXPECT_EQ(fz_xml_count_children(files), 4); // three parts and the signed value
+    EXPECT_EQ(fz_xml_find_next(files, "FileList"), nullptr);
+    EXPECT_STREQ(fz_xml_att(fz_xml_down(files), "ID"), "2");
+    EXPECT_EQ(ofd_verify_filelist(ctx, doc, root), 0);
+    for (ofd_xml *file = fz_xml_down(files); file;
+         file = fz_xml_next(file)) // other writers leave the "/" away
+        fz_xml_set_attribute(ctx, file, "FileLoc", std::string(fz_xml_att(file, "FileLoc") + 1).c_str());
+    EXPECT_EQ(ofd_verify_filelist(ctx, doc, root), 0);
+
+    fz_buffer *added = fz_new_buffer(ctx, 1);
+    ofd_drop_entry(ctx, ofd_put_entry(ctx, doc, nullptr, "/Doc_0/evil.xml", added));
+    EXPECT_EQ(ofd_verify_filelist(ctx, doc, root), 2);
+    fz_drop_xml_tree(ctx, root);
+    fz_drop_document(ctx, &doc->super);
+}
+
+TEST(Integrity, WithoutASignatureNothingIsIntactAndNothingStays)
+{
+    const TestContext ctx;
+    const std::string path = PackageBuilder().page("").file("unsigned.ofd");
+    ofd_document *doc = ofd_open_document(ctx, path.c_str());
+    EXPECT_EQ(ofd_verify_integrity(ctx, doc, nullptr), 9);
+    EXPECT_NE(ofd_do_integrity(ctx, doc, nullptr, nullptr, 0), 0);
+    EXPECT_EQ(ofd_read_entry(ctx, doc, "/OFDEntries.xml"), nullptr);
+    ofd_xml *root = ofd_new_filelist(ctx);
+    ofd_fill_filelist(ctx, doc, root);
+    ofd_drop_entry(ctx, ofd_put_xml_entry(ctx, doc, nullptr, "/OFDEntries.xml", root));
+    EXPECT_NE(ofd_verify_integrity(ctx, doc, nullptr), 0);
+    fz_drop_document(ctx, &doc->super);
+}
