@@ -80,6 +80,12 @@ QByteArray typePage(const QString &argument, bool target)
         .toUtf8();
 }
 
+// A picture of the set, with its violet parts in the blue of the others.
+QByteArray readPicture(const QString &path)
+{
+    return readFile(path).replace("#922e9b", "#0063b1").replace("#d492d8", "#83beec");
+}
+
 QImage rendered(const QByteArray &svg, const QSize &size)
 {
     QSvgRenderer renderer(svg);
@@ -185,17 +191,17 @@ int main(int argc, char **argv)
             if (from.startsWith("page:") || from.startsWith("to:"))
                 svg = typePage(from.section(':', 1), from.startsWith("to:"));
             else if (from.startsWith("16:"))
-                svg = readFile(set + "/cmd/sc_" + from.mid(3) + ".svg");
+                svg = readPicture(set + "/cmd/sc_" + from.mid(3) + ".svg");
             else if (from.startsWith("24:"))
-                svg = readFile(set + "/cmd/lc_" + from.mid(3) + ".svg");
+                svg = readPicture(set + "/cmd/lc_" + from.mid(3) + ".svg");
             else if (from.contains('/'))
-                svg = readFile(set + '/' + from + ".svg");
+                svg = readPicture(set + '/' + from + ".svg");
             else {
-                svg = readFile(set + "/cmd/32/" + from + ".svg");
+                svg = readPicture(set + "/cmd/32/" + from + ".svg");
                 const QString small = set + "/cmd/sc_" + from + ".svg";
                 if (QFile::exists(small))
                     writeFile(theme + name.section('/', 0, -2) + "/16/" + name.section('/', -1) + ".svg",
-                        readFile(small));
+                        readPicture(small));
             }
             writeFile(target, svg);
         }

@@ -11,6 +11,8 @@
 #include <QSpinBox>
 #include <QVBoxLayout>
 
+#include "ui/ribbon/KWRibbonBar.h"
+#include "ui/ribbon/KWRibbonGeneratorUI.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWNavigationBar.h"
 #include "ui/widgets/KWTitleBar.h"
@@ -79,6 +81,34 @@ QWidget *message(int buttons, int icon, const QString &text, bool remember = fal
     return new KWMessageBox(nullptr, "提示", text, buttons, icon, {}, remember);
 }
 
+// One bar for each tab of a definition, under each other.
+QWidget *ribbon(const QString &file, const QStringList &tabFiles = {})
+{
+    auto *window = new QWidget;
+    auto *column = new QVBoxLayout(window);
+    int tabs = 1;
+    for (int i = 0; i < tabs; ++i) {
+        auto *generator = new KWRibbonGeneratorUI(window);
+        generator->loadRibbon(":/resources/ribbon/" + file);
+        for (const QString &tab : tabFiles)
+            generator->appendTab(":/resources/ribbon/" + tab);
+        KWRibbonBar *bar = generator->ribbonBar();
+        tabs = bar->tabCount();
+        bar->setCurrentTab(bar->tabAt(i)->objectName());
+        column->addWidget(bar);
+    }
+    window->resize(dpiScaled(1280), tabs * dpiScaled(140));
+    return window;
+}
+
+QWidget *applicationMenu()
+{
+    auto *owner = new QWidget;
+    auto *generator = new KWRibbonGeneratorUI(owner);
+    generator->loadRibbon(":/resources/ribbon/ribbon_ofd_all.xml");
+    return generator->ribbonBar()->applicationMenu();
+}
+
 } // namespace
 
 QList<GalleryPage> galleryPages()
@@ -86,6 +116,14 @@ QList<GalleryPage> galleryPages()
     return {
         { "titlebar", titleBar },
         { "dialog", form },
+        { "ribbon-ofd",
+            [] {
+                return ribbon("ribbon_ofd.xml", { "ribbon_txtedit.xml", "ribbon_imageedit.xml" });
+            } },
+        { "ribbon-ofd-all", [] { return ribbon("ribbon_ofd_all.xml"); } },
+        { "ribbon-pdf", [] { return ribbon("ribbon_pdf.xml"); } },
+        { "ribbon-img", [] { return ribbon("ribbon_img.xml"); } },
+        { "menu", applicationMenu },
         { "message-ok", [] { return message(0x400, 1, "文档已保存。"); } },
         { "message-yesno",
             [] {

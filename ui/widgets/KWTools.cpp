@@ -187,4 +187,5 @@ void installFontSubstitutes()
         }
     }
     QApplication::setFont(themeFont(12));
+    QApplication::setAttribute(Qt::AA_UseHighDpiPixmaps);
 }

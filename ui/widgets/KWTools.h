@@ -45,7 +45,8 @@ KW_EXPORT QString getOpenFileName(
 KW_EXPORT void showStatusTip(const QString &text, QWidget *widget);
 
 // To be called once at program start, after the application object was made: Chinese font names that
-// documents and windows ask for fall back to installed families, and windows write in the theme's font.
+// documents and windows ask for fall back to installed families, windows write in the theme's font, and icons
+// are as sharp as the screen allows.
 KW_EXPORT void installFontSubstitutes();
 
 // Makes the program the current user's default for the type ".ofd" or ".pdf".

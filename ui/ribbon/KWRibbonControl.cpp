@@ -1,0 +1,47 @@
+#include "ui/ribbon/KWRibbonControl.h"
+
+#include <QAbstractButton>
+#include <QEvent>
+#include <QHBoxLayout>
+
+KWRibbonControl::KWRibbonControl(QWidget *inner, QWidget *parent)
+    : QWidget(parent)
+    , m_widget(inner)
+{
+    auto *box = new QHBoxLayout(this);
+    box->setContentsMargins(0, 0, 0, 0);
+    box->addWidget(inner);
+    inner->installEventFilter(this);
+}
+
+void KWRibbonControl::setControlProperty(const QString &key, const QVariant &value, const QString &property)
+{
+    if (!m_widget || key.isEmpty())
+        return;
+    const QString name = property.isEmpty() ? key : property;
+    QVariant result = value;
+    if (!property.isEmpty()) {
+        QMap<QString, bool> &reasons = m_reasons[property];
+        reasons[key] = value.toBool();
+        result = !reasons.values().contains(false);
+    }
+    auto *button = qobject_cast<QAbstractButton *>(m_widget);
+    if (button && name == QLatin1String("checked") && result.toBool())
+        button->setCheckable(true); // else Qt would drop the state
+    m_widget->setProperty(name.toLatin1().constData(), result);
+}
+
+QVariant KWRibbonControl::controlProperty(const QString &property) const
+{
+    return m_widget ? m_widget->property(property.toLatin1().constData()) : QVariant();
+}
+
+// A hidden widget leaves no hole: its place goes with it.
+bool KWRibbonControl::eventFilter(QObject *watched, QEvent *event)
+{
+    if (event->type() == QEvent::ShowToParent || event->type() == QEvent::HideToParent) {
+        setVisible(!m_widget->isHidden());
+        emit shownChanged();
+    }
+    return QWidget::eventFilter(watched, event);
+}

@@ -1,0 +1,124 @@
+#include "ui/ribbon/KWRibbonMenu.h"
+
+#include <QFile>
+#include <QHBoxLayout>
+#include <QKeyEvent>
+#include <QLabel>
+#include <QListWidget>
+#include <QScreen>
+#include <QStackedWidget>
+
+#include "base/IKWGlobalManager.h"
+#include "base/IKWRecentFileManager.h"
+#include "ui/ribbon/KWMenuItem.h"
+#include "ui/widgets/KWTools.h"
+
+KWRibbonMenu::KWRibbonMenu(QWidget *parent)
+    : QFrame(parent, Qt::Popup)
+    , m_items(new QVBoxLayout)
+    , m_panes(new QStackedWidget(this))
+    , m_start(new QWidget)
+{
+    setObjectName(QStringLiteral("applicationMenu"));
+    loadStyleSheet(this, QStringLiteral("ribbon/menu.qss"));
+    auto *row = new QHBoxLayout(this);
+    const int padding = dpiScaled(4);
+    row->setContentsMargins(padding, padding, padding, padding);
+    row->setSpacing(padding);
+    auto *left = new QVBoxLayout;
+    m_items->setSpacing(0);
+    left->addLayout(m_items);
+    left->addStretch();
+    row->addLayout(left);
+    m_panes->setObjectName(QStringLiteral("menuPanes"));
+    m_panes->addWidget(m_start);
+    m_panes->hide();
+    row->addWidget(m_panes);
+}
+
+void KWRibbonMenu::addItem(KWMenuItem *item, QWidget *pane)
+{
+    (pane ? pane->layout() : m_items)->addWidget(item);
+    if (!pane)
+        connect(item, &KWMenuItem::entered, this, [this] { m_panes->setCurrentWidget(m_start); });
+    connect(item, &KWMenuItem::clicked, this, &QWidget::hide); // before anybody acts on the click
+}
+
+QWidget *KWRibbonMenu::addPopup(KWMenuItem *item)
+{
+    auto *pane = new QWidget;
+    pane->setObjectName(QStringLiteral("menuPane"));
+    auto *column = new QVBoxLayout(pane);
+    column->setContentsMargins(0, 0, 0, 0);
+    column->setSpacing(0);
+    column->setAlignment(Qt::AlignTop);
+    m_panes->addWidget(pane);
+    m_panes->show();
+    m_items->addWidget(item);
+    item->setOpensPane(true);
+    connect(item, &KWMenuItem::entered, this, [this, pane] { m_panes->setCurrentWidget(pane); });
+    return pane;
+}
+
+QWidget *KWRibbonMenu::addRecentFiles(const QString &id, const QString &text)
+{
+    auto *column = new QVBoxLayout(m_start);
+    column->setContentsMargins(0, 0, 0, 0);
+    auto *caption = new QLabel(text, m_start);
+    caption->setObjectName(QStringLiteral("recentCaption"));
+    column->addWidget(caption);
+    m_recent = new QListWidget(m_start);
+    m_recent->setObjectName(id);
+    m_recent->setMinimumWidth(dpiScaled(300));
+    m_recent->setTextElideMode(Qt::ElideMiddle);
+    m_recent->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    m_recent->setMouseTracking(true);
+    const auto open = [this](QListWidgetItem *item) {
+        hide();
+        emit recentFileClicked(m_recent, item->data(Qt::UserRole).toString());
+    };
+    connect(m_recent, &QListWidget::itemClicked, this, open);
+    column->addWidget(m_recent);
+    m_panes->show();
+    return m_recent;
+}
+
+void KWRibbonMenu::fillRecentFiles()
+{
+    if (!m_recent)
+        return;
+    m_recent->clear();
+    IKWRecentFileManager *manager = kwGlobal() ? kwGlobal()->recentFileManager() : nullptr;
+    const QList<stRecentFile> files = manager ? manager->recentFiles() : QList<stRecentFile>();
+    for (const stRecentFile &file : files) {
+        auto *item = new QListWidgetItem(file.name, m_recent);
+        const QString picture = themeFile(file.suffix.toLower() + ".svg");
+        if (QFile::exists(picture))
+            item->setIcon(QIcon(picture));
+        item->setToolTip(file.path);
+        item->setData(Qt::UserRole, file.path);
+    }
+}
+
+void KWRibbonMenu::popupBelow(QWidget *button)
+{
+    fillRecentFiles();
+    m_panes->setCurrentWidget(m_start);
+    adjustSize();
+    const QRect room = button->screen()->availableGeometry();
+    const QPoint corner = button->mapToGlobal(QPoint(0, button->height() + dpiScaled(2)));
+    move(qBound(room.left(), corner.x(), qMax(room.left(), room.right() - width())),
+        qBound(room.top(), corner.y(), qMax(room.top(), room.bottom() - height())));
+    show();
+    setFocus();
+}
+
+void KWRibbonMenu::keyPressEvent(QKeyEvent *event)
+{
+    if (event->key() == Qt::Key_Down)
+        focusNextChild();
+    else if (event->key() == Qt::Key_Up)
+        focusPreviousChild();
+    else
+        QFrame::keyPressEvent(event); // Escape closes a popup
+}
