@@ -327,6 +327,7 @@ fz_font *fz_new_system_font(fz_context *ctx, const fz_font_face *face, int weigh
 static fz_font *loadFace(fz_context *ctx, const fz_font_face *face, int weight, bool italic)
 {
     fz_font *font = nullptr;
+    fz_var(font);
     fz_try(ctx) font = fz_new_system_font(ctx, face, weight, italic);
     fz_catch(ctx) fz_warn(ctx, "%s", fz_caught_message(ctx));
     return font;

@@ -1,4 +1,4 @@
-#include "engine/fitz/zip_reader.h"
+#include "engine/ofd/read/document.h"
 #include "engine/ofd/read/entry.h"
 #include "tests/engine/package_builder.h"
 
@@ -9,21 +9,17 @@ namespace {
 class Entry : public testing::Test {
 protected:
     Entry()
+        : doc(ofd_open_document(ctx,
+            PackageBuilder()
+                .part("a.xml", "<a><b/></a>")
+                .part("Upper.XML", "<a/>")
+                .part("broken.xml", "<a>")
+                .part("pic", "png")
+                .file("entries.ofd")
+                .c_str()))
     {
-        const std::string path = writeFile("entries.ofd",
-            zipOf({ { "OFD.xml", "<a><b/></a>" }, { "Upper.XML", "<a/>" }, { "broken.xml", "<a>" },
-                { "pic", "png" } }));
-        doc = fz_new_derived_document(ctx, ofd_document);
-        new (&doc->entries) std::vector<ofd_entry *>;
-        new (&doc->entry_index) std::unordered_map<std::string, ofd_entry *>;
-        doc->archive = ofd_open_zip_archive(ctx, path.c_str());
     }
-    ~Entry() override
-    {
-        ofd_drop_entry_list(ctx, doc);
-        fz_drop_archive(ctx, doc->archive);
-        fz_free(ctx, doc);
-    }
+    ~Entry() override { fz_drop_document(ctx, &doc->super); }
     std::string bytes(const char *path) { return textOf(ctx, ofd_read_entry_buffer(ctx, doc, path)); }
 
     TestContext ctx;
@@ -34,16 +30,16 @@ protected:
 
 TEST_F(Entry, IsReadOnceItIsPushed)
 {
-    ofd_entry *plain = ofd_read_entry(ctx, doc, "OFD.xml"), *other = ofd_read_entry(ctx, doc, "/OFD.xml");
-    EXPECT_EQ(plain->path, "/OFD.xml");
+    ofd_entry *plain = ofd_read_entry(ctx, doc, "a.xml"), *other = ofd_read_entry(ctx, doc, "/a.xml");
+    EXPECT_EQ(plain->path, "/a.xml");
     EXPECT_NE(plain, other);
-    ofd_entry *pushed = ofd_read_entry_push(ctx, doc, nullptr, "OFD.xml");
-    ofd_entry *again = ofd_read_entry_push(ctx, doc, nullptr, "/OFD.xml");
+    ofd_entry *pushed = ofd_read_entry_push(ctx, doc, nullptr, "a.xml");
+    ofd_entry *again = ofd_read_entry_push(ctx, doc, nullptr, "/a.xml");
     EXPECT_EQ(pushed, again);
-    EXPECT_EQ(doc->entries.size(), 1u);
+    EXPECT_EQ(std::count(doc->entries.begin(), doc->entries.end(), pushed), 1);
     for (ofd_entry *entry : { plain, other, pushed, again })
         ofd_drop_entry(ctx, entry);
-    EXPECT_TRUE(ofd_cache_has_entry(doc, "OFD.xml"));
+    EXPECT_TRUE(ofd_cache_has_entry(doc, "a.xml"));
 }
 
 TEST_F(Entry, HoldsATreeOnlyForSoundXml)
@@ -59,11 +55,11 @@ TEST_F(Entry, HoldsATreeOnlyForSoundXml)
 
 TEST_F(Entry, GivesTheArchiveBytesUntilItIsChanged)
 {
-    ofd_entry *entry = ofd_read_entry_push(ctx, doc, nullptr, "OFD.xml");
-    EXPECT_EQ(bytes("OFD.xml"), "<a><b/></a>");
+    ofd_entry *entry = ofd_read_entry_push(ctx, doc, nullptr, "a.xml");
+    EXPECT_EQ(bytes("a.xml"), "<a><b/></a>");
     fz_xml_set_attribute(ctx, entry->xml, "c", "1");
     ofd_set_entry_state(entry, ENTRY_CHANGED);
-    EXPECT_EQ(bytes("OFD.xml"), "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n<a c=\"1\"><b></b>\n</a>\n");
+    EXPECT_EQ(bytes("a.xml"), "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n<a c=\"1\"><b></b>\n</a>\n");
     ofd_drop_entry(ctx, entry);
 
     ofd_delete_entry(ctx, doc, "pic");

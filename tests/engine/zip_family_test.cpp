@@ -14,6 +14,18 @@ std::string read(kwpw_zip *zip, const char *name)
     return data ? std::string(static_cast<const char *>(data), length) : "missing";
 }
 
+bool unpacks(fz_context *ctx, const std::string &zip, const std::string &folder)
+{
+    fz_buffer *bytes = fz_new_buffer_from_copied_data(
+        ctx, reinterpret_cast<const unsigned char *>(zip.data()), zip.size());
+    bool done = true;
+    fz_var(done);
+    fz_try(ctx) ofd_unzip_to_folder(ctx, bytes, folder.c_str());
+    fz_always(ctx) fz_drop_buffer(ctx, bytes);
+    fz_catch(ctx) done = false;
+    return done;
+}
+
 } // namespace
 
 TEST(ZipFamily, ReadsReplacesAddsAndSavesEntries)
@@ -64,17 +76,8 @@ TEST(ZipFolders, ArePackedAndUnpackedButNeverBeyondTheTarget)
     EXPECT_EQ(ofd_unzip_to_folder(ctx, zip, target.c_str()), 3u);
     EXPECT_EQ(readFile(target + "/sub/中"), "22");
     fz_drop_buffer(ctx, zip);
-    for (const char *name : { "../evil", "x/../../evil", "..\\evil" }) {
-        const std::string bytes = zipOf({ { "good", "1" }, { name, "2" } });
-        zip = fz_new_buffer_from_copied_data(
-            ctx, reinterpret_cast<const unsigned char *>(bytes.data()), bytes.size());
-        bool refused = false;
-        fz_var(refused);
-        fz_try(ctx) ofd_unzip_to_folder(ctx, zip, target.c_str());
-        fz_catch(ctx) refused = true;
-        EXPECT_TRUE(refused) << name;
-        fz_drop_buffer(ctx, zip);
-    }
+    for (const char *name : { "../evil", "x/../../evil", "..\\evil" })
+        EXPECT_FALSE(unpacks(ctx, zipOf({ { "good", "1" }, { name, "2" } }), target)) << name;
     EXPECT_FALSE(std::filesystem::exists(testFolder() + "/evil"));
     EXPECT_EQ(ofd_remove_folder(target.c_str()), 0);
     EXPECT_EQ(ofd_remove_folder(target.c_str()), -1);

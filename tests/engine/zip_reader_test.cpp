@@ -8,8 +8,8 @@ namespace {
 
 void put(std::string *out, uint64_t number, int bytes)
 {
-    for (int i = 0; i < bytes; ++i)
-        *out += char(number >> (8 * i));
+    for (; bytes > 0; --bytes, number >>= 8)
+        *out += char(number);
 }
 
 // A zip file made by hand, for what an honest writer never writes.

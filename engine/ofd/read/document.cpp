@@ -200,6 +200,7 @@ int ofd_reset_archive(fz_context *ctx, ofd_document *doc, int kind, const void *
 static fz_buffer *textBuffer(fz_context *ctx, const std::string &text)
 {
     fz_buffer *buffer = nullptr;
+    fz_var(buffer);
     fz_try(ctx) buffer = fz_new_buffer_from_copied_data(
         ctx, reinterpret_cast<const unsigned char *>(text.data()), text.size());
     fz_catch(ctx) buffer = nullptr;

@@ -42,6 +42,7 @@ std::string ofd_path_folder(const std::string &path) { return path.substr(0, pat
 static int archiveHas(fz_context *ctx, fz_archive *archive, const char *name)
 {
     int has = 0;
+    fz_var(has);
     fz_try(ctx) has = archive && fz_has_archive_entry(ctx, archive, name);
     fz_catch(ctx) has = 0;
     return has;
