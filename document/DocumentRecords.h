@@ -3,6 +3,7 @@
 #ifndef DOCUMENT_DOCUMENTRECORDS_H
 #define DOCUMENT_DOCUMENTRECORDS_H
 
+#include <QByteArray>
 #include <QColor>
 #include <QFont>
 #include <QList>
@@ -48,7 +49,8 @@ struct KWWatermarkParam {
 
 struct stActionInfo {
     int type = 6;     // 0 place, 1 bookmark, 2 attachment, 3 address, 4 sound, 5 movie, 6 nothing usable
-    QString name;     // the bookmark, the address, or the file written for an attachment, sound or movie
+    QString name;     // the bookmark, the address, or the file name of an attachment, sound or movie
+    QByteArray data;  // what an attachment, sound or movie holds; extractFile writes it
     QString destType; // of a place: "XYZ", "Fit", "FitH", "FitV", "FitR"
     int page = 0;
     QRectF rect;    // of a place; its top left is the point

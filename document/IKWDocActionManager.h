@@ -21,6 +21,9 @@ public:
     virtual QList<stActionInfo> getDocOpenAction() = 0;
     virtual QList<stActionInfo> getPageOpenAction(int page) = 0;
     virtual QList<stActionInfo> getOulineAction(IKWDocOutline *outline) = 0;
+    // Writes the attachment, sound or movie of an action into the user's home folder, once the user agreed to
+    // open it. The file's path; empty when nothing was written.
+    virtual QString extractFile(const stActionInfo &action) = 0;
 };
 
 #endif

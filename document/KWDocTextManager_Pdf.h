@@ -1,0 +1,12 @@
+#ifndef DOCUMENT_KWDOCTEXTMANAGER_PDF_H
+#define DOCUMENT_KWDOCTEXTMANAGER_PDF_H
+
+#include "document/KWDocTextManager_Ofd.h"
+
+class KWDocTextManager_Pdf : public KWDocTextManager_Ofd {
+    Q_OBJECT
+public:
+    using KWDocTextManager_Ofd::KWDocTextManager_Ofd;
+};
+
+#endif

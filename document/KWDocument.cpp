@@ -1,0 +1,201 @@
+#include "document/KWDocument.h"
+
+#include <QPainter>
+
+#include "base/KWLog.h"
+#include "document/KWDocActionManager_Pdf.h"
+#include "document/KWDocEncryptManager_Pdf.h"
+#include "document/KWDocName.h"
+#include "document/KWDocOutlineManager_Pdf.h"
+#include "document/KWDocTextManager_Pdf.h"
+#include "document/KWDocWatermarkManager_Pdf.h"
+
+KWDocument::KWDocument(QObject *parent)
+    : IKWDocument(parent)
+{
+}
+
+KWDocument::~KWDocument() = default;
+
+bool KWDocument::openLocalFile(const QString &path)
+{
+    m_filePath = m_localFilePath = path;
+    m_cloudFileName.clear();
+    m_cloudFile = false;
+    return true;
+}
+
+bool KWDocument::openCloudFile(const QString &url, const QString &fileName)
+{
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("openCloudFile(%1, %2)").arg(loggedDocName(url), fileName));
+    m_filePath = m_localFilePath = url;
+    m_cloudFileName = fileName;
+    m_cloudFile = true;
+    m_downloadFinished = false;
+    return true;
+}
+
+bool KWDocument::setTemporaryName(const QString &name, const QString &path)
+{
+    m_filePath = name;
+    if (!path.isEmpty())
+        m_localFilePath = path;
+    m_temporary = true;
+    return true;
+}
+
+void KWDocument::setDocumentReadOnly(bool on)
+{
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("setDocumentReadOnly(%1)").arg(on));
+    m_readOnly = on;
+}
+
+void KWDocument::changeDocStatus(bool modified)
+{
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("changeDocStatus(%1)").arg(modified));
+    m_modified = modified;
+    emit docModifyed(modified);
+}
+
+void KWDocument::setScale(float zoom)
+{
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("setScale(%1)").arg(double(zoom)));
+    if (!(zoom > 0) || zoom == m_scale)
+        return;
+    m_scale = zoom;
+    emit scaleChanged(zoom);
+}
+
+void KWDocument::setRotate(int degrees)
+{
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("setRotate(%1)").arg(degrees));
+    const int rotation = (degrees % 360 + 360) % 360;
+    if (rotation % 90 != 0 || rotation == m_rotation)
+        return;
+    m_rotation = rotation;
+    emit rotateChanged(rotation);
+}
+
+QVector<int> KWDocument::parsePageDesc(const QString &pages)
+{
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("parsePageDesc(%1)").arg(pages));
+    const int count = m_pageCount;
+    QVector<int> result;
+    const QString all = QStringLiteral("all"), odd = QStringLiteral("odd"), even = QStringLiteral("even");
+    if (pages.contains(all) || pages.contains(odd) || pages.contains(even)) {
+        if (pages != all && pages != odd && pages != even)
+            return result; // a keyword stands alone
+        for (int page = pages == even ? 2 : 1; page <= count; page += pages == all ? 1 : 2)
+            result.append(page);
+        return result;
+    }
+    QVector<bool> named(count + 1);
+    const auto add = [&](int from, int to) {
+        for (int page = qMax(from, 1); page <= qMin(to, count); ++page)
+            if (!named[page]) {
+                named[page] = true;
+                result.append(page);
+            }
+    };
+    for (const QString &part : pages.split(QLatin1Char(','))) {
+        const QStringList ends = part.split(QLatin1Char('-'));
+        const int from = ends.first().toInt(), to = ends.last().toInt();
+        if (ends.size() == 1 || (ends.size() == 2 && !ends[0].isEmpty() && !ends[1].isEmpty()))
+            add(qMin(from, to), qMax(from, to));
+    }
+    return result;
+}
+
+bool KWDocument::visiblePages(const QString &pages, bool visible, const QString &prohibitText)
+{
+    KW_DEBUG(KWLogFileOperator,
+        QStringLiteral("visiblePages(%1,%2,%3)").arg(pages).arg(visible).arg(prohibitText));
+    if (m_pageCount == 0)
+        return false;
+    const QVector<int> named = parsePageDesc(pages);
+    std::lock_guard<std::mutex> lock(m_hiddenLock);
+    for (int page : named) {
+        m_hiddenPages.removeOne(page);
+        if (!visible)
+            m_hiddenPages.append(page);
+    }
+    m_prohibitText = prohibitText;
+    return true;
+}
+
+void KWDocument::renumberHiddenPages(const std::function<int(int)> &newNumber)
+{
+    std::lock_guard<std::mutex> lock(m_hiddenLock);
+    for (int &page : m_hiddenPages)
+        page = newNumber(page);
+    m_hiddenPages.removeAll(0);
+}
+
+bool KWDocument::hiddenPageImage(int page, const QRectF &area, double zoom, QImage *image)
+{
+    QString text;
+    {
+        std::lock_guard<std::mutex> lock(m_hiddenLock);
+        if (!m_hiddenPages.contains(page))
+            return false;
+        text = m_prohibitText;
+    }
+    if (text.isEmpty())
+        return true;
+    *image = QImage((area.size() * zoom).toSize(), QImage::Format_RGB32);
+    if (image->isNull())
+        return true;
+    image->fill(Qt::white);
+    QPainter painter(image);
+    QFont font(QStringLiteral("宋体"));
+    font.setPixelSize(qMax(1, qRound(70 * 96 / 72.0 * zoom)));
+    painter.setFont(font);
+    painter.setPen(QColor(0, 0, 0, 127));
+    const QRectF wholePage((-area.topLeft()) * zoom, QSizeF(pageSize(page)) * zoom);
+    painter.drawText(wholePage, Qt::AlignCenter | Qt::TextDontClip, text);
+    return true;
+}
+
+template <class Ofd, class Pdf, class Manager> Manager *KWDocument::make(Manager *&kept)
+{
+    if (!kept && docType() <= 3)
+        kept = new Ofd(this);
+    else if (!kept && docType() == 4)
+        kept = new Pdf(this);
+    return kept;
+}
+
+IKWDocOutlineManager *KWDocument::outlineManager()
+{
+    return make<KWDocOutlineManager_Ofd, KWDocOutlineManager_Pdf>(m_outlineManager);
+}
+
+IKWDocTextManager *KWDocument::textManager()
+{
+    return make<KWDocTextManager_Ofd, KWDocTextManager_Pdf>(m_textManager);
+}
+
+IKWDocActionManager *KWDocument::actionManager()
+{
+    return make<KWDocActionManager_Ofd, KWDocActionManager_Pdf>(m_actionManager);
+}
+
+IKWDocEncryptManager *KWDocument::encryptManager()
+{
+    return make<KWDocEncryptManager_Ofd, KWDocEncryptManager_Pdf>(m_encryptManager);
+}
+
+IKWDocWatermarkManager *KWDocument::watermarkManager()
+{
+    IKWDocWatermarkManager *manager = m_watermarkManager;
+    return m_watermarkManager = make<KWDocWatermarkManager_Ofd, KWDocWatermarkManager_Pdf>(manager);
+}
+
+// Not written yet.
+IKWDocCustomTagManager *KWDocument::customTagManager() { return nullptr; }
+IKWDocBookmarkManager *KWDocument::bookmarkManager() { return nullptr; }
+IKWDocSignatureManager *KWDocument::signatureManager() { return nullptr; }
+IKWDocAnnotManager *KWDocument::annotManager() { return nullptr; }
+IKWDocAttachedManager *KWDocument::attachedManager() { return nullptr; }
+IKWDocFormManager *KWDocument::formManager() { return nullptr; }
+IKWDocObjectManager *KWDocument::objectManager() { return nullptr; }

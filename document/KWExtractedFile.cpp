@@ -1,0 +1,33 @@
+#include "document/KWExtractedFile.h"
+
+#include <QFileInfo>
+#include <QRegularExpression>
+#include <QSaveFile>
+#include <QStandardPaths>
+
+QString safeFileName(const QString &name)
+{
+    QString safe = name.section(QRegularExpression(QStringLiteral("[/\\\\]")), -1);
+    safe.remove(QRegularExpression(QStringLiteral("^[.\\s]+|[\\x00-\\x1f\\x7f]")));
+    return safe;
+}
+
+QString writeExtractedFile(const QString &name, const QByteArray &data)
+{
+    const QString safe = safeFileName(name);
+    if (safe.isEmpty() || data.isEmpty())
+        return QString();
+    const QString folder = QStandardPaths::writableLocation(QStandardPaths::HomeLocation) + QLatin1Char('/');
+    const QFileInfo parts(safe);
+    const QString suffix = parts.suffix().isEmpty() ? QString() : QLatin1Char('.') + parts.suffix();
+    QString path = folder + safe;
+    for (int number = 1; QFileInfo::exists(path) || QFileInfo(path).isSymLink(); ++number) {
+        QFile there(path);
+        if (there.size() == data.size() && there.open(QIODevice::ReadOnly) && there.readAll() == data)
+            return path; // written before
+        path = QStringLiteral("%1%2(%3)%4").arg(folder, parts.completeBaseName()).arg(number).arg(suffix);
+    }
+    QSaveFile file(path);
+    return file.open(QIODevice::WriteOnly) && file.write(data) == data.size() && file.commit() ? path
+                                                                                               : QString();
+}

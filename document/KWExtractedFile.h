@@ -1,0 +1,15 @@
+// Files that come out of a document.
+#ifndef DOCUMENT_KWEXTRACTEDFILE_H
+#define DOCUMENT_KWEXTRACTEDFILE_H
+
+#include <QByteArray>
+#include <QString>
+
+// What a document calls a file, as a name that leads nowhere else: no folders, no leading dot.
+QString safeFileName(const QString &name);
+
+// Writes into the user's home folder. A file of that name with other content stays: the new one gets a
+// number. Empty when nothing was written.
+QString writeExtractedFile(const QString &name, const QByteArray &data);
+
+#endif
