@@ -1,7 +1,5 @@
 // What a document does while no file defines it. Weak, so that the real function wins at link time.
 
-#include "engine/ofd/edit/page_ops.h"
-#include "engine/ofd/read/encryption.h"
 #include "engine/ofd/read/integrity.h"
 #include "engine/ofd/read/page.h"
 
@@ -25,19 +23,6 @@ WEAK ofd_drop_page_annots(fz_context *ctx, ofd_page *page) { }
 
 #define WEAK_ANSWER(type) __attribute__((weak)) type
 
-WEAK_ANSWER(bool) ofd_is_protected_part(fz_context *ctx, ofd_document *doc, const char *path)
-{
-    return false;
-}
-WEAK_ANSWER(int) ofd_encrypt_parts(fz_context *ctx, ofd_document *doc) { return 0; }
-WEAK_ANSWER(bool) ofd_is_page_locked(fz_context *ctx, ofd_document *doc, int number) { return false; }
-WEAK ofd_drop_encryption(fz_context *ctx, ofd_document *doc) { }
-WEAK ofd_encrypt_parts_done(fz_context *ctx, ofd_document *doc, bool moved) { }
-WEAK_ANSWER(int) ofd_insert_empty_page(fz_context *ctx, ofd_document *doc, int position, const ofd_box &box)
-{
-    return OFD_ERROR_GENERIC;
-}
-WEAK_ANSWER(int) ofd_delete_page(fz_context *ctx, ofd_document *doc, int number) { return OFD_ERROR_GENERIC; }
 WEAK_ANSWER(int)
 ofd_sign_part(fz_context *ctx, ofd_document *doc, const ofd_sign_interface *provider, const char *cert_id,
     int cert_id_length, ofd_entry *entry, const char *signed_value_path)

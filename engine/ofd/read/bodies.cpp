@@ -133,6 +133,15 @@ static void forgetActivated(fz_context *ctx, ofd_document *doc)
     }
 }
 
+void ofd_drop_bodies(fz_context *ctx, ofd_document *doc)
+{
+    forgetActivated(ctx, doc);
+    for (pagewell *body : doc->bodies)
+        delete body;
+    doc->bodies.clear();
+    doc->active = nullptr;
+}
+
 static void activate(fz_context *ctx, ofd_document *doc, pagewell *body)
 {
     forgetActivated(ctx, doc);

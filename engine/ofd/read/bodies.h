@@ -7,6 +7,8 @@
 void ofd_parse_ofd_xml(fz_context *ctx, ofd_document *doc, ofd_xml *root); // raises on a malformed one
 void ofd_parse(fz_context *ctx, ofd_document *doc);                        // reads the active body
 
+void ofd_drop_bodies(fz_context *ctx, ofd_document *doc); // with all that was read of the active one
+
 // The active body's DocBody in a tree of OFD.xml, or null.
 ofd_xml *ofd_get_doc_body(fz_context *ctx, ofd_document *doc, ofd_xml *root);
 int ofd_is_multi_doc(ofd_document *doc);

@@ -17,16 +17,7 @@
 static void dropDocument(fz_context *ctx, fz_document *super)
 {
     ofd_document *doc = reinterpret_cast<ofd_document *>(super);
-    ofd_drop_history(ctx, doc);
-    ofd_drop_signatures(ctx, doc);
-    ofd_drop_resources(ctx, doc);
-    ofd_drop_font_list(ctx, doc);
-    for (pagewell *body : doc->bodies) {
-        ofd_drop_outlines(ctx, body);
-        delete body;
-    }
-    for (fixpage *fix : doc->pages)
-        ofd_drop_fixpage(fix);
+    ofd_drop_bodies(ctx, doc);
     ofd_drop_encryption(ctx, doc);
     ofd_drop_entry_list(ctx, doc);
     fz_drop_archive(ctx, doc->archive);

@@ -14,10 +14,6 @@ bool ofd_is_protected_part(fz_context *ctx, ofd_document *doc, const char *path)
 // it after the archive was reset), false after a failure or when the written package was a copy.
 int ofd_encrypt_parts(fz_context *ctx, ofd_document *doc);
 void ofd_encrypt_parts_done(fz_context *ctx, ofd_document *doc, bool moved);
-// For those who create or delete a part; nothing happens in an unprotected package.
-void ofd_entries_map_add(fz_context *ctx, ofd_document *doc, const char *path);
-void ofd_entries_map_remove(fz_context *ctx, ofd_document *doc, const char *path);
-
 void ofd_drop_encryption(fz_context *ctx, ofd_document *doc);
 // Whether the page's content is protected and the package not opened yet.
 bool ofd_is_page_locked(fz_context *ctx, ofd_document *doc, int number);
@@ -26,8 +22,7 @@ bool ofd_is_page_locked(fz_context *ctx, ofd_document *doc, int number);
 std::vector<int> ofd_protected_page_ids(fz_context *ctx, ofd_document *doc);
 void ofd_set_protected_page_ids(fz_context *ctx, ofd_document *doc, const std::vector<int> &ids);
 
-// Operations for the user. They answer 0 or an error code, after which the document is as before. Texts and
-// bytes handed out are new (fz_malloc).
+// Operations for the user. They answer 0 or an error code, after which the document is as before.
 
 int ofd_is_encrypted(fz_context *ctx, ofd_document *doc);
 int ofd_open_encrypt_document(fz_context *ctx, ofd_document *doc, const char *user, const char *password);
@@ -38,12 +33,14 @@ int ofd_document_pwd_encrypt_pages(
 int ofd_document_pwd_decrypt(fz_context *ctx, ofd_document *doc, const char *user, const char *password);
 int ofd_document_change_pwd(
     fz_context *ctx, ofd_document *doc, const char *user, const char *old_password, const char *new_password);
-int ofd_get_encrypt_user_list(fz_context *ctx, ofd_document *doc, char **users); // joined with ";"
-int ofd_get_encrypt_case_id(fz_context *ctx, ofd_document *doc, const char *user, char **id);
+
+std::string ofd_get_encrypt_user_list(fz_context *ctx, ofd_document *doc); // joined with ";"
+std::string ofd_get_page_encrypt(fz_context *ctx, ofd_document *doc);      // page numbers joined with ","
+std::string ofd_get_encrypt_case_id(fz_context *ctx, ofd_document *doc, const char *user); // "" unknown user
 int ofd_set_maccode_bind_flag(fz_context *ctx, ofd_document *doc, const char *user, int flag);
 int ofd_get_maccode_bind_flag(fz_context *ctx, ofd_document *doc, const char *user);
-int ofd_get_cert_data(fz_context *ctx, ofd_document *doc, const char *user, void **data, int *length);
-int ofd_get_page_encrypt(fz_context *ctx, ofd_document *doc, char **pages);
+int ofd_get_cert_data(
+    fz_context *ctx, ofd_document *doc, const char *user, std::vector<unsigned char> *certificate);
 
 // The password that guards the document's permissions. A null password removes it.
 int ofd_add_permissions_encrypt(fz_context *ctx, ofd_document *doc, const char *password);

@@ -101,16 +101,6 @@ static int writeBox(fz_context *ctx, ofd_xml *area, int kind, const ofd_box &box
     return node && !fz_xml_set_text(ctx, node, numbers.c_str()) ? 0 : int(OFD_ERROR_NO_NODE);
 }
 
-// Reads the page anew where it stands; what was recorded of it no longer fits.
-static void refreshPage(fz_context *ctx, ofd_document *doc, fixpage *fix)
-{
-    fix->completed = false;
-    if (fix->loaded)
-        fix->loaded->content_stale = true;
-    fz_try(ctx) ofd_complete_page(ctx, doc, fix);
-    fz_catch(ctx) fz_warn(ctx, "cannot read page %d again: %s", fix->number, fz_caught_message(ctx));
-}
-
 int ofd_write_page_area(fz_context *ctx, ofd_document *doc, int kind, int number, const ofd_box &box)
 {
     if (!doc || !doc->active || kind < BOX_PHYSICAL || kind > BOX_CONTENT)
@@ -140,10 +130,10 @@ int ofd_write_page_area(fz_context *ctx, ofd_document *doc, int kind, int number
     }
     ofd_drop_entry(ctx, entry);
     if (fix && !code)
-        refreshPage(ctx, doc, fix);
+        ofd_refresh_page(ctx, doc, fix);
     for (fixpage *page : doc->pages) // pages without boxes of their own follow the document's
         if (!fix && !code && page->completed)
-            refreshPage(ctx, doc, page);
+            ofd_refresh_page(ctx, doc, page);
     return code;
 }
 
@@ -176,7 +166,7 @@ int ofd_set_page_rotation(fz_context *ctx, ofd_document *doc, int number, float 
     }
     ofd_drop_entry(ctx, entry);
     if (!code)
-        refreshPage(ctx, doc, fix);
+        ofd_refresh_page(ctx, doc, fix);
     return code;
 }
 

@@ -138,6 +138,17 @@ void ofd_complete_page(fz_context *ctx, ofd_document *doc, fixpage *fix)
         ofd_drop_entry(ctx, loadFixedPage(ctx, doc, fix));
 }
 
+void ofd_refresh_page(fz_context *ctx, ofd_document *doc, fixpage *fix)
+{
+    fix->completed = false;
+    if (fix->loaded) {
+        fix->loaded->content_stale = true;
+        fix->loaded->encrypted = ofd_is_page_locked(ctx, doc, fix->number);
+    }
+    fz_try(ctx) ofd_complete_page(ctx, doc, fix);
+    fz_catch(ctx) fz_warn(ctx, "cannot read page %d again: %s", fix->number, fz_caught_message(ctx));
+}
+
 static void readPagePaths(fz_context *ctx, ofd_page *page, ofd_xml *root)
 {
     page->resources.clear();

@@ -9,6 +9,8 @@
 ofd_page *ofd_load_page(fz_context *ctx, ofd_document *doc, int index);
 // Reads what a descriptor says of a page's boxes and rotation, once. Never raises for a missing Content.xml.
 void ofd_complete_page(fz_context *ctx, ofd_document *doc, fixpage *fix);
+// After a change of its content from outside: reads the boxes again and has a loaded page drawn anew.
+void ofd_refresh_page(fz_context *ctx, ofd_document *doc, fixpage *fix);
 // The page's Content.xml; the caller drops the entry. Null when missing.
 ofd_entry *ofd_read_page_content(fz_context *ctx, ofd_page *page);
 void ofd_set_page_matrix(ofd_document *doc, fixpage *fix); // from its rotation and PhysicalBox

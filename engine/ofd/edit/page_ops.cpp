@@ -1,0 +1,333 @@
+#include "engine/ofd/edit/page_ops.h"
+
+#include "engine/ofd/read/document_xml.h"
+#include "engine/ofd/read/encryption.h"
+#include "engine/ofd/read/entry.h"
+#include "engine/ofd/read/page.h"
+#include "engine/ofd/read/paths.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+
+namespace {
+
+// Document.xml with its list of pages, for the time of one operation.
+struct PageList {
+    PageList(fz_context *ctx, ofd_document *doc)
+        : ctx(ctx)
+        , doc(doc)
+        , entry(ofd_read_document_xml(ctx, doc))
+        , node(entry ? fz_xml_find_down(entry->xml, "Pages") : nullptr)
+        , locked(ofd_protected_page_ids(ctx, doc))
+    {
+    }
+    ~PageList() { ofd_drop_entry(ctx, entry); }
+    PageList(const PageList &) = delete;
+    PageList &operator=(const PageList &) = delete;
+
+    // The elements that are pages, as the descriptors count them.
+    std::vector<ofd_xml *> elements() const
+    {
+        std::vector<ofd_xml *> found;
+        for (ofd_xml *page = fz_xml_find_down(node, "Page"); page; page = fz_xml_find_next(page, "Page")) {
+            if (fz_xml_att(page, "ID") && fz_xml_att(page, "BaseLoc"))
+                found.push_back(page);
+        }
+        return found;
+    }
+
+    // Puts the element into the place from 1 among the pages.
+    void place(ofd_xml *page, int number) const
+    {
+        std::vector<ofd_xml *> pages = elements(), all;
+        pages.erase(std::find(pages.begin(), pages.end(), page));
+        ofd_xml *next = size_t(number) <= pages.size() ? pages[size_t(number) - 1] : nullptr;
+        for (ofd_xml *each = fz_xml_down(node); each; each = fz_xml_next(each)) {
+            if (each != page)
+                all.push_back(each);
+        }
+        all.insert(next ? std::find(all.begin(), all.end(), next) : all.end(), page);
+        for (ofd_xml *each : all)
+            fz_xml_detach(ctx, each);
+        for (ofd_xml *each : all)
+            fz_xml_attach(ctx, node, each);
+    }
+
+    // After the descriptors were changed: their numbers and all that counts by them.
+    void finish() const
+    {
+        for (size_t i = 0; i < doc->pages.size(); ++i) {
+            fixpage *fix = doc->pages[i];
+            fix->number = int(i) + 1;
+            if (fix->loaded)
+                fix->loaded->super.number = int(i); // fz_load_page looks for open pages by it
+        }
+        ofd_set_entry_state(entry, ENTRY_CHANGED);
+        ofd_set_protected_page_ids(ctx, doc, locked);
+    }
+
+    fz_context *ctx;
+    ofd_document *doc;
+    ofd_entry *entry;
+    ofd_xml *node;
+    std::vector<int> locked;
+};
+
+int refuse(fz_context *ctx, const char *operation, int code, const char *reason)
+{
+    fz_warn(ctx, "[%s] catch error: %s", operation, reason);
+    return code;
+}
+
+const char *listFault(const PageList &list)
+{
+    return !list.entry ? "cant read document.xml" : !list.node ? "document.xml no pages node" : nullptr;
+}
+
+std::string newPartPath(ofd_document *doc, int id, int position, const char *name)
+{
+    char path[80];
+    snprintf(path, sizeof path, "Pages/Page_Insert_%d_%d/%s", id, position, name);
+    return doc->active->folder + path;
+}
+
+// Adds the page whose content was put into the cache under the path.
+int addPage(const PageList &list, const std::string &path, int id, int position)
+{
+    fz_context *ctx = list.ctx;
+    ofd_document *doc = list.doc;
+    if (const int code = ofd_update_max_unit_id(ctx, doc))
+        return code;
+    char text[16];
+    snprintf(text, sizeof text, "%d", id);
+    ofd_xml_attr *attributes
+        = fz_xml_new_attribute_list(ctx, 2, "BaseLoc", path.c_str() + doc->active->folder.size(), "ID", text);
+    ofd_xml *page = attributes ? fz_xml_append_child(ctx, list.node, "Page", attributes) : nullptr;
+    if (!page)
+        return OFD_ERROR_NO_NODE;
+    list.place(page, position);
+    fixpage *fix = new fixpage;
+    fix->path = path;
+    fix->folder = ofd_path_folder(path);
+    fix->id = id;
+    doc->pages.insert(doc->pages.begin() + position - 1, fix);
+    list.finish();
+    return 0;
+}
+
+void forgetPart(fz_context *ctx, ofd_document *doc, const std::string &path)
+{
+    ofd_entry *entry = ofd_lookup_entry(doc, path.c_str());
+    if (entry)
+        ofd_forget_entry(ctx, doc, entry);
+    ofd_drop_entry(ctx, entry);
+}
+
+ofd_xml *emptyPage(fz_context *ctx, const ofd_box &box, int layer)
+{
+    char area[96], id[16];
+    snprintf(area, sizeof area, "%f %f %f %f", double(box.x), double(box.y), double(box.w), double(box.h));
+    snprintf(id, sizeof id, "%d", layer);
+    ofd_xml *root = fz_xml_new_element(
+        ctx, "ofd", "Page", fz_xml_new_attribute(ctx, "xmlns:ofd", "http://www.ofdspec.org/2016"));
+    ofd_xml *physical
+        = fz_xml_append_child(ctx, fz_xml_append_child(ctx, root, "Area", nullptr), "PhysicalBox", nullptr);
+    ofd_xml *content = fz_xml_append_child(ctx, root, "Content", nullptr);
+    if (!fz_xml_set_text(ctx, physical, area)
+        && fz_xml_append_child(ctx, content, "Layer", fz_xml_new_attribute(ctx, "ID", id)))
+        return root;
+    fz_drop_xml_tree(ctx, root);
+    return nullptr;
+}
+
+// The tree of a part with new IDs; null when it cannot be read.
+ofd_xml *copyTree(fz_context *ctx, ofd_document *doc, const std::string &path)
+{
+    ofd_entry *entry = path.empty() ? nullptr : ofd_read_entry(ctx, doc, path.c_str());
+    ofd_xml *copy = entry && entry->xml
+        ? fz_xml_copy_renumbered(ctx, nullptr, entry->xml, &doc->max_unit_id, XML_APPEND)
+        : nullptr;
+    ofd_drop_entry(ctx, entry);
+    return copy;
+}
+
+// The copy lies in another folder, so it names the page's resource files from the package's root.
+bool rootResources(fz_context *ctx, ofd_document *doc, ofd_xml *page, const std::string &folder)
+{
+    for (ofd_xml *node = fz_xml_find_down(page, "PageRes"); node; node = fz_xml_find_next(node, "PageRes")) {
+        const char *location = fz_xml_get_text(node);
+        if (location && fz_xml_set_text(ctx, node, ofd_part_path(ctx, doc, folder, location).c_str()))
+            return false;
+    }
+    return true;
+}
+
+// A seal's annotation belongs to the page that was signed.
+void removeSealAnnots(fz_context *ctx, ofd_xml *annots)
+{
+    for (ofd_xml *annot = fz_xml_down(annots), *next; annot; annot = next) {
+        next = fz_xml_next(annot);
+        ofd_xml *parameters = fz_xml_find_down(annot, "Parameters");
+        if (fz_xml_find_child_by_attribute(parameters, "Name", "SignRef"))
+            fz_xml_remove(ctx, annot);
+    }
+}
+
+// The page's node in Annotations.xml.
+ofd_xml *findAnnotNode(ofd_xml *index, int id)
+{
+    ofd_xml *node = fz_xml_find_down(index, "Page");
+    for (; node; node = fz_xml_find_next(node, "Page")) {
+        const char *page = fz_xml_att(node, "PageID");
+        if (page && fz_atoi(page) == id)
+            break;
+    }
+    return node;
+}
+
+int copyAnnotations(fz_context *ctx, ofd_document *doc, const fixpage *source, int id, int position)
+{
+    const std::string original = ofd_page_get_annot_path(ctx, doc, source);
+    if (original.empty())
+        return 0;
+    ofd_xml *annots = copyTree(ctx, doc, original);
+    removeSealAnnots(ctx, annots);
+    const std::string path = newPartPath(doc, id, position, "Annotation.xml");
+    ofd_entry *part = ofd_put_xml_entry(ctx, doc, nullptr, path.c_str(), annots);
+    ofd_entry *index = ofd_read_entry_push(ctx, doc, nullptr, ofd_get_annotations_path(ctx, doc).c_str());
+    char text[16];
+    snprintf(text, sizeof text, "%d", id);
+    ofd_xml *page = part && index
+        ? fz_xml_append_child(ctx, index->xml, "Page", fz_xml_new_attribute(ctx, "PageID", text))
+        : nullptr;
+    const bool done = !fz_xml_set_text(ctx, fz_xml_append_child(ctx, page, "FileLoc", nullptr), path.c_str());
+    if (done) {
+        ofd_set_entry_state(index, ENTRY_CHANGED);
+    } else {
+        if (page)
+            fz_xml_remove(ctx, page);
+        forgetPart(ctx, doc, path);
+    }
+    ofd_drop_entry(ctx, part);
+    ofd_drop_entry(ctx, index);
+    return done ? 0 : int(OFD_ERROR_NO_NODE);
+}
+
+void deleteAnnotations(fz_context *ctx, ofd_document *doc, const fixpage *fix)
+{
+    if (ofd_page_number_from_id(doc, fix->id))
+        return; // a page of the same ID stays
+    const std::string path = ofd_page_get_annot_path(ctx, doc, fix),
+                      list = ofd_get_annotations_path(ctx, doc);
+    ofd_entry *index = ofd_read_entry_push(ctx, doc, nullptr, list.c_str());
+    ofd_xml *node = index ? findAnnotNode(index->xml, fix->id) : nullptr;
+    if (node) {
+        fz_xml_remove(ctx, node);
+        ofd_set_entry_state(index, ENTRY_CHANGED);
+    }
+    bool shared = false;
+    for (node = index ? fz_xml_down(index->xml) : nullptr; node && !shared; node = fz_xml_next(node))
+        shared = ofd_part_path(ctx, doc, ofd_path_folder(list), fz_xml_get_text(fz_xml_down(node))) == path;
+    ofd_drop_entry(ctx, index);
+    if (!path.empty() && !shared)
+        ofd_delete_entry(ctx, doc, path.c_str());
+}
+
+} // namespace
+
+int ofd_insert_empty_page(fz_context *ctx, ofd_document *doc, int position, const ofd_box &physical_box)
+{
+    if (!doc || !doc->active || position < 1)
+        return OFD_ERROR_ARGUMENT;
+    const PageList list(ctx, doc);
+    if (const char *fault = listFault(list))
+        return refuse(ctx, "ofd_insert_empty_page", OFD_ERROR_NO_NODE, fault);
+    position = std::min(position, int(doc->pages.size()) + 1);
+    const int id = ofd_take_unit_id(ctx, doc), layer = ofd_take_unit_id(ctx, doc);
+    const std::string path = newPartPath(doc, id, position, "Content.xml");
+    ofd_entry *content
+        = ofd_put_xml_entry(ctx, doc, nullptr, path.c_str(), emptyPage(ctx, physical_box, layer));
+    const int code = content ? addPage(list, path, id, position) : int(OFD_ERROR_RESOURCE);
+    if (code)
+        forgetPart(ctx, doc, path);
+    ofd_drop_entry(ctx, content);
+    return code ? refuse(ctx, "ofd_insert_empty_page", code, "the page could not be made") : 0;
+}
+
+int ofd_copy_page_to(fz_context *ctx, ofd_document *doc, int source, int position)
+{
+    const fixpage *original = ofd_find_page(doc, source);
+    if (!original || position < 1)
+        return OFD_ERROR_ARGUMENT;
+    const PageList list(ctx, doc);
+    if (const char *fault = listFault(list))
+        return refuse(ctx, "ofd_copy_page_to", OFD_ERROR_NO_NODE, fault);
+    position = std::min(position, int(doc->pages.size()) + 1);
+    const int id = ofd_take_unit_id(ctx, doc);
+    ofd_xml *tree = copyTree(ctx, doc, ofd_find_part(ctx, doc, original->path));
+    if (!tree)
+        return refuse(ctx, "ofd_copy_page_to", OFD_ERROR_RESOURCE, "source page not exist.");
+    const std::string path = newPartPath(doc, id, position, "Content.xml");
+    const bool rooted = rootResources(ctx, doc, tree, original->folder);
+    ofd_entry *content = ofd_put_xml_entry(ctx, doc, nullptr, path.c_str(), tree);
+    int code
+        = rooted && content ? copyAnnotations(ctx, doc, original, id, position) : int(OFD_ERROR_RESOURCE);
+    if (!code)
+        code = addPage(list, path, id, position);
+    if (code)
+        forgetPart(ctx, doc, path);
+    ofd_drop_entry(ctx, content);
+    return code ? refuse(ctx, "ofd_copy_page_to", code, "the page could not be copied") : 0;
+}
+
+int ofd_delete_page(fz_context *ctx, ofd_document *doc, int number)
+{
+    fixpage *fix = ofd_find_page(doc, number);
+    if (!fix)
+        return OFD_ERROR_ARGUMENT;
+    const PageList list(ctx, doc);
+    const std::vector<ofd_xml *> elements = list.elements();
+    const char *fault = listFault(list);
+    if (!fault && elements.size() != doc->pages.size())
+        fault = "document.xml lists other pages";
+    if (fault)
+        return refuse(ctx, "ofd_delete_page", OFD_ERROR_NO_NODE, fault);
+
+    fz_xml_remove(ctx, elements[size_t(number) - 1]);
+    doc->pages.erase(doc->pages.begin() + number - 1);
+    list.finish();
+    deleteAnnotations(ctx, doc, fix);
+    // A page may stand in the list twice.
+    const auto shares = [fix](const fixpage *other) { return other->path == fix->path; };
+    if (std::none_of(doc->pages.begin(), doc->pages.end(), shares))
+        ofd_delete_entry(ctx, doc, ofd_find_part(ctx, doc, fix->path).c_str());
+    if (fix->loaded)
+        fix->loaded->super.number = -1;
+    ofd_drop_fixpage(fix);
+    return 0;
+}
+
+int ofd_move_page_to(fz_context *ctx, ofd_document *doc, int from, int to)
+{
+    if (!doc || from < 1 || to < 1)
+        return OFD_ERROR_ARGUMENT;
+    if (from == to)
+        return 0;
+    const PageList list(ctx, doc);
+    const std::vector<ofd_xml *> elements = list.elements();
+    const char *fault = listFault(list);
+    if (!fault && doc->pages.size() < 2)
+        fault = "document.xml just have 1 page";
+    if (fault)
+        return refuse(ctx, "ofd_move_page_to", OFD_ERROR_NO_NODE, fault);
+    if (!ofd_find_page(doc, from) || !ofd_find_page(doc, to) || elements.size() != doc->pages.size())
+        return refuse(ctx, "ofd_move_page_to", OFD_ERROR_GENERIC, "failed to find page node");
+
+    list.place(elements[size_t(from) - 1], to);
+    fixpage *fix = doc->pages[size_t(from) - 1];
+    doc->pages.erase(doc->pages.begin() + from - 1);
+    doc->pages.insert(doc->pages.begin() + to - 1, fix);
+    list.finish();
+    return 0;
+}

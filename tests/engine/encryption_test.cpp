@@ -1,0 +1,183 @@
+#include "engine/crypto/sm4crypto.h"
+#include "engine/ofd/edit/page_ops.h"
+#include "engine/ofd/read/encryption.h"
+#include "engine/ofd/read/geometry.h"
+#include "engine/ofd/read/page.h"
+#include "engine/ofd/write/save.h"
+#include "tests/engine/open_package.h"
+
+#include <gtest/gtest.h>
+
+static PackageBuilder secretPackage()
+{
+    PackageBuilder package;
+    package.size = "0 0 70 50";
+    // Parts that differ in extension or letter case alone need different names once they are encrypted.
+    return package.page("<!--secret one-->")
+        .page("secret two")
+        .part("Doc_0/Res/a.png", "picture one")
+        .part("Doc_0/Res/a.jpg", "picture two")
+        .part("Doc_0/Res/data.dat", "secret data");
+}
+
+static std::string saved(const OpenPackage &doc)
+{
+    return textOf(doc.ctx, ofd_write_document_to_buffer(doc.ctx, doc));
+}
+
+static std::string names(const OpenPackage &doc)
+{
+    std::string all;
+    for (int i = 0; i < fz_count_archive_entries(doc.ctx, doc->archive); ++i)
+        all += std::string(fz_list_archive_entry(doc.ctx, doc->archive, i)) + "\n";
+    return all;
+}
+
+TEST(Sm4, WrapsKeysUnderPasswords)
+{
+    sm4crypto crypto, other;
+    std::string iv, wrapped, again;
+    ASSERT_TRUE(sm4crypto_get_iv(&crypto, &iv));
+    ASSERT_TRUE(sm4crypto_get_encryptwk(&crypto, &wrapped, "secret"));
+    ASSERT_TRUE(sm4crypto_rewrap_encryptwk(&crypto, &again, "other"));
+    EXPECT_EQ(wrapped.size(), 44u);
+    ASSERT_TRUE(sm4crypto_set_iv(&other, iv.c_str()));
+    EXPECT_FALSE(sm4crypto_set_iv(&other, "MDEyMzQ1Njc4OTAx"));
+    EXPECT_FALSE(sm4crypto_set_encryptwk(&other, wrapped.c_str(), "Secret"));
+    ASSERT_TRUE(sm4crypto_set_encryptwk(&other, again.c_str(), "other"));
+    EXPECT_EQ(other.wk, crypto.wk);
+    for (const size_t length : { 0, 1, 16, 100 }) {
+        const sm4_bytes text(length, 'x');
+        sm4_bytes encrypted, plain;
+        ASSERT_TRUE(sm4crypto_encrypt(&crypto, text.data(), length, &encrypted));
+        EXPECT_EQ(encrypted.size(), (length / 16 + 1) * 16);
+        ASSERT_TRUE(sm4crypto_decrypt(&other, encrypted.data(), encrypted.size(), &plain));
+        EXPECT_EQ(plain, text);
+    }
+}
+
+TEST(Encryption, HidesThePackageUntilItsPasswordIsGiven)
+{
+    OpenPackage plain(secretPackage());
+    ASSERT_EQ(ofd_document_pwd_encrypt(plain.ctx, plain, "admin", "secret"), 0);
+    EXPECT_EQ(plain.text("/Doc_0/Res/data.dat"), "secret data");
+
+    OpenPackage doc(saved(plain));
+    EXPECT_EQ(
+        plain.text("/Doc_0/Res/a.jpg"), "picture two"); // a copy was written: this one reads its own file
+    EXPECT_EQ(doc->encryption_state, int(ENCRYPTED));
+    EXPECT_EQ(ofd_count_pages(doc.ctx, doc), 0);
+    EXPECT_EQ(names(doc).find("Document.xml"), std::string::npos) << names(doc);
+    EXPECT_EQ(names(doc).find("OFD.xml"), std::string::npos) << names(doc);
+    EXPECT_NE(names(doc).find("Doc_0/document.dat"), std::string::npos) << names(doc);
+    EXPECT_EQ(ofd_get_encrypt_user_list(doc.ctx, doc), "admin");
+    EXPECT_EQ(ofd_get_encrypt_case_id(doc.ctx, doc, "admin"), "1.1.1");
+
+    EXPECT_EQ(ofd_document_pwd_encrypt(doc.ctx, doc, "admin", "new"), 17);
+    EXPECT_EQ(ofd_open_encrypt_document(doc.ctx, doc, "admin", "wrong"), 16);
+    EXPECT_EQ(ofd_open_encrypt_document(doc.ctx, doc, "Admin", "secret"), 15);
+    EXPECT_EQ(ofd_count_pages(doc.ctx, doc), 0);
+    ASSERT_EQ(ofd_open_encrypt_document(doc.ctx, doc, "admin", "secret"), 0);
+    EXPECT_EQ(ofd_open_encrypt_document(doc.ctx, doc, "admin", "wrong"), 16);
+    ASSERT_EQ(ofd_count_pages(doc.ctx, doc), 2);
+    for (const auto &[name, bytes] : secretPackage().parts())
+        EXPECT_EQ(doc.text(("/" + name).c_str()), bytes) << name;
+
+    // Saved again, changed parts stay protected and the others keep their bytes.
+    ASSERT_EQ(ofd_insert_empty_page(doc.ctx, doc, 1, ofd_parse_box("0 0 30 40")), 0);
+    OpenPackage changed(saved(doc));
+    EXPECT_EQ(names(changed).find(".xml"), names(changed).find("Encryptions.xml") + 11) << names(changed);
+    ASSERT_EQ(ofd_open_encrypt_document(changed.ctx, changed, "admin", "secret"), 0);
+    EXPECT_EQ(ofd_count_pages(changed.ctx, changed), 3);
+}
+
+TEST(Encryption, GoesOnWithTheSavedFile)
+{
+    const std::string path = secretPackage().file("protected.ofd");
+    const TestContext ctx;
+    ofd_document *doc = ofd_open_document(ctx, path.c_str());
+    const auto text = [&](const char *part) { return textOf(ctx, ofd_read_entry_buffer(ctx, doc, part)); };
+    const std::string content = text("/Doc_0/Pages/Page_0/Content.xml");
+
+    // Each step is saved over the file; the document stays whole, and so does what another one reads.
+    const struct {
+        const char *password; // null: removes the protection
+        int pages;            // that a reader without password sees
+    } steps[] = { { "one", 0 }, { "two", 0 }, { nullptr, 2 }, { "three", 0 } };
+    const char *last = "";
+    for (const auto &step : steps) {
+        EXPECT_EQ(step.password ? ofd_document_pwd_encrypt(ctx, doc, "admin", step.password)
+                                : ofd_document_pwd_decrypt(ctx, doc, "admin", last),
+            0);
+        ASSERT_EQ(ofd_save_document(ctx, doc), 0);
+        EXPECT_EQ(text("/Doc_0/Pages/Page_0/Content.xml"), content);
+        EXPECT_EQ(text("/Doc_0/Res/a.png"), "picture one");
+        OpenPackage other(readFile(path));
+        EXPECT_EQ(ofd_count_pages(other.ctx, other), step.pages);
+        if (step.password)
+            EXPECT_EQ(ofd_open_encrypt_document(other.ctx, other, "admin", step.password), 0);
+        else
+            EXPECT_EQ(names(other).find("crypt"), std::string::npos) << names(other);
+        EXPECT_EQ(other.text("/Doc_0/Pages/Page_0/Content.xml"), content);
+        EXPECT_EQ(other.text("/Doc_0/Res/data.dat"), "secret data");
+        last = step.password;
+    }
+    // A save that fails changes nothing.
+    EXPECT_NE(ofd_save_document_as(ctx, doc, "/nowhere/a.ofd"), 0);
+    EXPECT_EQ(text("/Doc_0/Res/a.png"), "picture one");
+    EXPECT_EQ(ofd_count_pages(ctx, doc), 2);
+    fz_drop_document(ctx, &doc->super);
+}
+
+TEST(Encryption, ProtectsChosenPagesWhereverTheyMove)
+{
+    OpenPackage plain(secretPackage());
+    const int second = 2;
+    ASSERT_EQ(ofd_document_pwd_encrypt_pages(plain.ctx, plain, "admin", "secret", &second, 1), 0);
+    EXPECT_EQ(ofd_get_page_encrypt(plain.ctx, plain), "2");
+    EXPECT_EQ(ofd_document_pwd_encrypt_pages(plain.ctx, plain, "admin", "other", &second, 1), 16);
+    ASSERT_EQ(ofd_insert_empty_page(plain.ctx, plain, 1, ofd_parse_box("0 0 30 40")), 0);
+    EXPECT_EQ(ofd_get_page_encrypt(plain.ctx, plain), "3");
+
+    OpenPackage doc(saved(plain));
+    EXPECT_EQ(doc->encryption_state, int(PAGES_ENCRYPTED));
+    ASSERT_EQ(ofd_count_pages(doc.ctx, doc), 3);
+    EXPECT_EQ(names(doc).find("Page_1/Content.xml"), std::string::npos) << names(doc);
+    ofd_page *open = ofd_load_page(doc.ctx, doc, 1), *locked = ofd_load_page(doc.ctx, doc, 2);
+    EXPECT_FALSE(open->encrypted);
+    EXPECT_TRUE(locked->encrypted);
+    EXPECT_EQ(ofd_read_page_content(doc.ctx, locked), nullptr);
+    ASSERT_EQ(ofd_open_encrypt_document(doc.ctx, doc, "admin", "secret"), 0);
+    EXPECT_FALSE(locked->encrypted);
+    ofd_entry *content = ofd_read_page_content(doc.ctx, locked);
+    EXPECT_NE(content, nullptr);
+    ofd_drop_entry(doc.ctx, content);
+    fz_drop_page(doc.ctx, &open->super);
+    fz_drop_page(doc.ctx, &locked->super);
+}
+
+TEST(Encryption, ChangesThePasswordAndTheMachineFlag)
+{
+    OpenPackage plain(secretPackage());
+    ASSERT_EQ(ofd_document_pwd_encrypt(plain.ctx, plain, "admin", "old"), 0);
+    EXPECT_EQ(ofd_document_change_pwd(plain.ctx, plain, "admin", "wrong", "new"), 2);
+    EXPECT_EQ(ofd_document_change_pwd(plain.ctx, plain, "admin", "old", "new"), 0);
+    EXPECT_EQ(ofd_set_maccode_bind_flag(plain.ctx, plain, "admin", 1), 0);
+    EXPECT_EQ(ofd_set_maccode_bind_flag(plain.ctx, plain, "nobody", 1), 7);
+    OpenPackage doc(saved(plain));
+    EXPECT_EQ(ofd_get_maccode_bind_flag(doc.ctx, doc, "admin"), 1);
+    EXPECT_EQ(ofd_open_encrypt_document(doc.ctx, doc, "admin", "old"), 16);
+    EXPECT_EQ(ofd_open_encrypt_document(doc.ctx, doc, "admin", "new"), 0);
+}
+
+TEST(PermissionPassword, IsCheckedAndRemoved)
+{
+    OpenPackage doc(secretPackage());
+    EXPECT_EQ(ofd_document_property_verify(doc.ctx, doc, "a"), 18);
+    EXPECT_EQ(ofd_add_permissions_encrypt(doc.ctx, doc, "a"), 0);
+    EXPECT_EQ(ofd_add_permissions_encrypt(doc.ctx, doc, "b"), 2);
+    EXPECT_EQ(ofd_document_property_verify(doc.ctx, doc, "a"), 0);
+    EXPECT_EQ(ofd_document_property_verify(doc.ctx, doc, "b"), 16);
+    EXPECT_EQ(ofd_add_permissions_encrypt(doc.ctx, doc, nullptr), 0);
+    EXPECT_EQ(ofd_document_property_verify(doc.ctx, doc, "a"), 18);
+}
