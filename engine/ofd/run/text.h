@@ -1,0 +1,49 @@
+// Text objects: from TextCode, offsets and glyph lists to placed glyphs, and their drawing.
+#ifndef ENGINE_OFD_RUN_TEXT_H
+#define ENGINE_OFD_RUN_TEXT_H
+
+#include "engine/ofd/run/fonts.h"
+
+struct ofd_run_context;
+
+// Draws a TextObject in the current state.
+void ofd_run_text(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run_context *run, ofd_xml *element);
+// The outlines of a text element, such as the Text of a clip area, in its own millimetres: a new path.
+fz_path *ofd_text_outline(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_xml *element);
+
+// What a text element says of its characters as a whole.
+struct ofd_text_style {
+    ofd_font_res *font;
+    float size, hscale; // size in millimetres
+    int weight;         // 0: the font's own
+    bool italic;
+    int read_direction, char_direction; // 0, 90, 180, 270
+};
+
+// One glyph or character. As in MuPDF, a glyph of -1 is a character that an earlier glyph already shows, and
+// a character of -1 a further glyph of the one before.
+struct ofd_glyph {
+    fz_font *font; // null: shows nothing
+    int glyph, unicode;
+    int code;      // index of its TextCode
+    float x, y;    // of its origin in the object's millimetres
+    float dx, dy;  // to the next one, as the document says; 0 0 for the last
+    float stretch; // of its width, so that a stand-in fits the room of the missing font
+    float advance; // own width in millimetres; 0 when unknown
+};
+
+struct ofd_text_layout {
+    ofd_text_style style;
+    std::vector<ofd_glyph> glyphs;
+};
+
+// Null for an element without Size or text. The caller deletes it with ofd_drop_text_layout.
+ofd_text_layout *ofd_layout_text(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_xml *element);
+void ofd_drop_text_layout(ofd_text_layout *layout);
+
+// The offsets of a DeltaX or DeltaY text: plain numbers and "g N V" for N times V. At most limit of them.
+void ofd_parse_text_deltas(const char *text, size_t limit, std::vector<float> &out);
+// Estimated width of a text: half the size for ASCII characters, the size for others, and room for a slant.
+float ofd_estimate_text_width(const char *text, float size);
+
+#endif
