@@ -193,6 +193,7 @@ static ofd_page *newPage(fz_context *ctx, ofd_document *doc, fixpage *fix)
     page->super.bound_page = ofd_bound_page;
     page->super.run_page_contents = ofd_run_page_contents;
     page->super.run_page_annots = ofd_run_page_annots;
+    page->super.run_page_widgets = ofd_run_page_widgets;
     page->doc = doc;
     page->fix = fix;
     fix->loaded = page;

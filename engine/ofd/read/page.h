@@ -27,6 +27,8 @@ int ofd_reload_page_paths(fz_context *ctx, ofd_page *page); // resource files, a
 // Drawing (run/). Both are the callbacks of fz_page.
 void ofd_run_page_contents(fz_context *ctx, fz_page *page, fz_device *dev, fz_matrix ctm, fz_cookie *cookie);
 void ofd_run_page_annots(fz_context *ctx, fz_page *page, fz_device *dev, fz_matrix ctm, fz_cookie *cookie);
+// The seals, which lie above all else.
+void ofd_run_page_widgets(fz_context *ctx, fz_page *page, fz_device *dev, fz_matrix ctm, fz_cookie *cookie);
 // Fills and frees page->annots from page->annotation_path.
 void ofd_load_page_annots(fz_context *ctx, ofd_page *page);
 void ofd_drop_page_annots(fz_context *ctx, ofd_page *page);

@@ -38,6 +38,11 @@ inline ofd_gstate *ofd_state(ofd_run_context *run) { return &run->states[run->to
 void ofd_gsave(fz_context *ctx, ofd_run_context *run);
 void ofd_grestore(fz_context *ctx, ofd_run_context *run);
 
+// Guards what refers to content elsewhere (composite units, patterns, templates) against running in circles.
+// Answers false when the content must be left out; else ofd_leave ends it.
+bool ofd_enter(fz_context *ctx, ofd_run_context *run, ofd_xml *content);
+void ofd_leave(ofd_run_context *run);
+
 // Pops a clip without ever raising, so that it may stand in fz_always.
 void ofd_pop_clip(fz_context *ctx, ofd_run_context *run);
 void ofd_push_rect_clip(fz_context *ctx, ofd_run_context *run, fz_rect rect); // device units

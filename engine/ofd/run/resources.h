@@ -9,6 +9,7 @@ struct ofd_res {
     ofd_xml *element; // null: not found. Belongs to the resource file, which stays cached
     const char *base; // folder that file names in the element are relative to
     bool of_page;     // found in the page's own files
+    ofd_page *page;   // that it was searched for
 };
 
 // list is "Fonts", "DrawParams", "MultiMedias", "ColorSpaces" or "CompositeGraphicUnits". page may be null.
@@ -23,6 +24,7 @@ struct ofd_res_kind {
     const char *list;
     void *(*build)(fz_context *ctx, ofd_document *doc, const ofd_res *res);
     void (*drop)(fz_context *ctx, void *built);
+    size_t (*size)(fz_context *ctx, void *built); // of what is large and quickly built again; else null
 };
 // The built resource, or null. It belongs to the document.
 void *ofd_load_res(
@@ -31,6 +33,8 @@ void *ofd_load_res(
 // Forgets what was built: call it after a change of a resource file and when the document is dropped, never
 // while a page runs.
 void ofd_drop_resources(fz_context *ctx, ofd_document *doc);
+// Forgets large ones when there are too many. Called after a page has run.
+void ofd_trim_resources(fz_context *ctx, ofd_document *doc);
 
 struct ofd_colorspace {
     int components = 3; // 1 gray, 3 RGB, 4 CMYK
@@ -44,7 +48,8 @@ ofd_xml *ofd_load_composite_unit(fz_context *ctx, ofd_document *doc, ofd_page *p
 const ofd_colorspace *ofd_load_colorspace(fz_context *ctx, ofd_document *doc, ofd_page *page, const char *id);
 // The first colour space of the public resources whose palette has that entry, else the first of all.
 const ofd_colorspace *ofd_load_palette_colorspace(fz_context *ctx, ofd_document *doc, int index);
-fz_image *ofd_load_image_res(fz_context *ctx, ofd_document *doc, ofd_page *page, const char *id); // not kept
+// Belongs to the document: keep it for longer than the current object. Null when it cannot be read.
+fz_image *ofd_load_image_res(fz_context *ctx, ofd_document *doc, ofd_page *page, const char *id);
 // The media file's bytes, which the caller drops; its name is copied to name (size bytes) when given.
 fz_buffer *ofd_load_multimedia(
     fz_context *ctx, ofd_document *doc, ofd_page *page, const char *id, char *name, size_t size);

@@ -1,0 +1,154 @@
+#include "engine/fitz/combine_image.h"
+
+#include <algorithm>
+
+// In the library, but in no header of it.
+extern "C" fz_pixmap *fz_scale_pixmap(
+    fz_context *ctx, fz_pixmap *src, float x, float y, float w, float h, const fz_irect *clip);
+
+namespace {
+
+struct MaskedImage {
+    fz_image super;
+    fz_image *image, *mask;
+};
+
+// Up to this many pixels an image is a colour for the mask and is never blurred by scaling.
+const int fewPixels = 9;
+
+void sizeOf(const fz_image *image, const fz_image *mask, int *width, int *height)
+{
+    const bool scaled = image->w * image->h > fewPixels;
+    *width = scaled ? std::max(image->w, mask->w) : mask->w;
+    *height = scaled ? std::max(image->h, mask->h) : mask->h;
+}
+
+// Takes the pixmap over.
+fz_pixmap *convert(fz_context *ctx, fz_pixmap *from, fz_colorspace *space)
+{
+    if (!from->colorspace || from->colorspace == space)
+        return from;
+    fz_pixmap *to = nullptr;
+    fz_try(ctx) to = fz_convert_pixmap(ctx, from, space, nullptr, nullptr, fz_default_color_params, 1);
+    fz_always(ctx) fz_drop_pixmap(ctx, from);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return to;
+}
+
+fz_pixmap *scale(fz_context *ctx, fz_pixmap *from, int width, int height)
+{
+    if (from->w == width && from->h == height)
+        return from;
+    fz_pixmap *to = nullptr;
+    fz_try(ctx)
+    {
+        to = fz_scale_pixmap(ctx, from, 0, 0, float(width), float(height), nullptr);
+        if (!to)
+            fz_throw(ctx, FZ_ERROR_GENERIC, "cannot combine image with mask !");
+    }
+    fz_always(ctx) fz_drop_pixmap(ctx, from);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return to;
+}
+
+void join(const fz_pixmap *color, const fz_pixmap *mask, fz_pixmap *out)
+{
+    const bool single = color->w * color->h <= fewPixels && (color->w != out->w || color->h != out->h);
+    for (int y = 0; y < out->h; ++y) {
+        const unsigned char *c = color->samples + (single ? 0 : y * color->stride);
+        const unsigned char *m = mask->samples + y * mask->stride;
+        unsigned char *o = out->samples + y * out->stride;
+        for (int x = 0; x < out->w; ++x, o += 4, m += mask->n) {
+            // A mask without colours is its alpha; a gray one with alpha counts for both.
+            int alpha = m[0];
+            if (mask->n == 2)
+                alpha = m[0] * m[1] / 255;
+            if (color->alpha)
+                alpha = alpha * c[color->n - 1] / 255;
+            for (int i = 0; i < 3; ++i)
+                o[i] = (unsigned char)(c[i] * alpha / 255);
+            o[3] = (unsigned char)alpha;
+            c += single ? 0 : color->n;
+        }
+    }
+}
+
+fz_pixmap *combine(fz_context *ctx, MaskedImage *masked)
+{
+    fz_pixmap *color = nullptr, *mask = nullptr, *out = nullptr;
+    fz_var(color);
+    fz_var(mask);
+    fz_var(out);
+    fz_try(ctx)
+    {
+        const int width = masked->super.w, height = masked->super.h;
+        color = convert(ctx, fz_get_pixmap_from_image(ctx, masked->image, nullptr, nullptr, nullptr, nullptr),
+            fz_device_rgb(ctx));
+        mask = convert(ctx, fz_get_pixmap_from_image(ctx, masked->mask, nullptr, nullptr, nullptr, nullptr),
+            fz_device_gray(ctx));
+        if (color->n - color->alpha != 3)
+            fz_throw(ctx, FZ_ERROR_GENERIC, "cannot combine image with mask !");
+        if (color->w * color->h > fewPixels)
+            color = scale(ctx, color, width, height);
+        mask = scale(ctx, mask, width, height);
+        out = fz_new_pixmap(ctx, fz_device_rgb(ctx), width, height, nullptr, 1);
+        join(color, mask, out);
+    }
+    fz_always(ctx)
+    {
+        fz_drop_pixmap(ctx, color);
+        fz_drop_pixmap(ctx, mask);
+    }
+    fz_catch(ctx)
+    {
+        fz_warn(ctx, "[fz_combine_image] to parse image and mask catch error %s", fz_caught_message(ctx));
+        out = nullptr;
+    }
+    return out;
+}
+
+fz_pixmap *getPixmap(fz_context *ctx, fz_image *image, fz_irect *, int, int, int *)
+{
+    MaskedImage *masked = reinterpret_cast<MaskedImage *>(image);
+    fz_pixmap *pixels = combine(ctx, masked);
+    return pixels ? pixels : fz_get_pixmap_from_image(ctx, masked->image, nullptr, nullptr, nullptr, nullptr);
+}
+
+size_t getSize(fz_context *ctx, fz_image *image)
+{
+    const MaskedImage *masked = reinterpret_cast<MaskedImage *>(image);
+    return sizeof(MaskedImage) + fz_image_size(ctx, masked->image) + fz_image_size(ctx, masked->mask);
+}
+
+void dropImage(fz_context *ctx, fz_image *image)
+{
+    MaskedImage *masked = reinterpret_cast<MaskedImage *>(image);
+    fz_drop_image(ctx, masked->image);
+    fz_drop_image(ctx, masked->mask);
+}
+
+} // namespace
+
+fz_image *fz_new_masked_image(fz_context *ctx, fz_image *image, fz_image *mask)
+{
+    int width, height, xres, yres;
+    sizeOf(image, mask, &width, &height);
+    fz_image_resolution(image, &xres, &yres);
+    MaskedImage *masked = fz_new_derived_image(ctx, width, height, 8, fz_device_rgb(ctx), xres, yres, 0, 0,
+        nullptr, nullptr, nullptr, MaskedImage, getPixmap, getSize, dropImage);
+    masked->image = fz_keep_image(ctx, image);
+    masked->mask = fz_keep_image(ctx, mask);
+    return &masked->super;
+}
+
+fz_image *fz_combine_image(fz_context *ctx, fz_image *image)
+{
+    if (!image || !image->mask)
+        return image;
+    fz_image *combined = image;
+    fz_var(combined);
+    fz_try(ctx) combined = fz_new_masked_image(ctx, image, image->mask);
+    fz_catch(ctx) fz_warn(
+        ctx, "[fz_combine_image] new combined image from pixmap catch error %s", fz_caught_message(ctx));
+    return combined;
+}

@@ -1,0 +1,54 @@
+// The annotations of a loaded page: reading, hit test and drawing.
+#ifndef ENGINE_OFD_READ_ANNOTS_H
+#define ENGINE_OFD_READ_ANNOTS_H
+
+#include "engine/ofd/document.h"
+
+// One Annot element of the page's annotation file.
+struct ofd_annot {
+    ofd_page *page = nullptr; // not kept: it owns the annotation
+    int id = 0;
+    bool visible = true, print = true, read_only = true; // as the element says
+    bool hidden = false;                                 // for the time being; never saved
+    ofd_xml *element = nullptr; // belongs to the annotation file, which the page holds
+    fz_image *seal = nullptr;   // what an ImageObject with SealAnnot shows; owned
+};
+
+ofd_annot *ofd_load_annot(fz_context *ctx, ofd_page *page, ofd_xml *element);
+void ofd_drop_annot(fz_context *ctx, ofd_annot *annot);
+// The annotation file's entry; the caller drops it. After a change: ofd_set_entry_state(entry,
+// ENTRY_CHANGED).
+ofd_entry *ofd_annot_read_entry(fz_context *ctx, ofd_annot *annot);
+
+// Kinds are the numbers that Type and Subtype go by in the operation table; -1 for other types.
+int ofd_annot_get_kind(const ofd_annot *annot);
+// What a kind is written as; false for a kind that cannot be made.
+bool ofd_annot_type_of_kind(int kind, const char **type, const char **subtype);
+
+// The Boundary of the appearance in the page's millimetres; with children, what its objects cover of it.
+// Empty when nothing says.
+fz_rect ofd_annot_get_boundary(const ofd_annot *annot, bool children);
+// The same in device units of the page as shown, cut off at its edges.
+fz_rect ofd_annot_get_rect(const ofd_annot *annot);
+
+// Points are in device units of the page as shown.
+ofd_annot *ofd_page_annot_at_point(fz_context *ctx, ofd_page *page, float x, float y);
+bool ofd_annot_contains_point(fz_context *ctx, ofd_annot *annot, float x, float y);
+
+// Place in the page's list, -1 when it is not there.
+int ofd_annot_index(const ofd_annot *annot);
+
+// Texts belong to the element; null when missing.
+const char *ofd_annot_get_parameter(const ofd_annot *annot, const char *name);
+int ofd_annot_get_blend_mode(const ofd_annot *annot); // 0 normal, 1 multiply, -1 not set
+// An object of the appearance: that with the ID, or the first of the tag; id 0 and a null tag mean any.
+ofd_xml *ofd_annot_find_object(const ofd_annot *annot, int id, const char *tag);
+// A new text: the outline of a path object in device units of the unturned page. Null without one.
+char *ofd_annot_get_path(fz_context *ctx, const ofd_annot *annot, int object_id);
+
+// Whether it is drawn for that use ("View", "Print"); parts as in run/page_run.h.
+bool ofd_annot_is_shown(const ofd_annot *annot, const char *usage, int parts);
+// Draws it into the page that run draws.
+void ofd_run_annot(fz_context *ctx, ofd_annot *annot, ofd_run_context *run);
+
+#endif

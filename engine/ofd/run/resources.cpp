@@ -1,0 +1,325 @@
+#include "engine/ofd/run/resources.h"
+
+#include "engine/ofd/read/entry.h"
+#include "engine/ofd/read/paths.h"
+#include "engine/ofd/read/values.h"
+#include "engine/ofd/run/color.h"
+
+#include <cstring>
+#include <strings.h>
+
+struct ofd_resources {
+    struct Key {
+        const ofd_res_kind *kind;
+        int page; // 0: of the document's files
+        int id;
+        bool operator==(const Key &other) const
+        {
+            return kind == other.kind && page == other.page && id == other.id;
+        }
+    };
+    struct Hash {
+        size_t operator()(const Key &key) const
+        {
+            return (size_t(key.kind) >> 4) * 31 + size_t(key.page) * 1000003 + size_t(key.id);
+        }
+    };
+    std::unordered_map<Key, void *, Hash> built;
+    std::string base; // of the last search's result
+    size_t bytes = 0; // that can be read again at little cost
+};
+
+// More than this is forgotten after a page has run; a recorded page keeps what it shows.
+static const size_t keptBytes = 64 << 20;
+
+static ofd_resources *resourcesOf(ofd_document *doc)
+{
+    if (!doc->resources)
+        doc->resources = new ofd_resources;
+    return doc->resources;
+}
+
+static void dropBuilt(fz_context *ctx, ofd_document *doc, bool all)
+{
+    if (!doc->resources)
+        return;
+    auto &built = doc->resources->built;
+    for (auto it = built.begin(); it != built.end();) {
+        if (all || it->first.kind->size) {
+            it->first.kind->drop(ctx, it->second);
+            it = built.erase(it);
+        } else {
+            ++it;
+        }
+    }
+    doc->resources->bytes = 0;
+}
+
+void ofd_drop_resources(fz_context *ctx, ofd_document *doc)
+{
+    dropBuilt(ctx, doc, true);
+    delete doc->resources;
+    doc->resources = nullptr;
+}
+
+void ofd_trim_resources(fz_context *ctx, ofd_document *doc)
+{
+    if (doc->resources && doc->resources->bytes > keptBytes)
+        dropBuilt(ctx, doc, false);
+}
+
+// ---- search ----
+
+static ofd_xml *findInFile(ofd_xml *root, const char *list, const char *id)
+{
+    // Some programs misspell the list of draw parameters.
+    const char *other = strcmp(list, "DrawParams") ? list : "DrawParms";
+    for (ofd_xml *node = fz_xml_down(root); node; node = fz_xml_next(node)) {
+        if (!fz_xml_is_tag(node, list) && !fz_xml_is_tag(node, other))
+            continue;
+        for (ofd_xml *item = fz_xml_down(node); item; item = fz_xml_next(item)) {
+            const char *own = fz_xml_att(item, "ID");
+            if (own && !strcasecmp(own, id))
+                return item;
+        }
+    }
+    return nullptr;
+}
+
+static const char *setBase(ofd_document *doc, const std::string &file, ofd_xml *root)
+{
+    const char *location = fz_xml_att(root, "BaseLoc");
+    std::string &base = resourcesOf(doc)->base;
+    base = ofd_path_folder(file);
+    if (location && *location)
+        base = ofd_resolve_path(base, location);
+    return base.c_str();
+}
+
+static bool searchFiles(fz_context *ctx, ofd_document *doc, const std::vector<std::string> &files,
+    const char *list, const char *id, ofd_res *found)
+{
+    for (size_t i = 0; i < files.size(); ++i) {
+        // The entry stays in the document's cache, so its elements outlive this reference.
+        ofd_entry *entry = ofd_read_entry_push(ctx, doc, nullptr, files[i].c_str());
+        ofd_xml *root = entry ? entry->xml : nullptr;
+        found->element = findInFile(root, list, id);
+        if (found->element)
+            found->base = setBase(doc, files[i], root);
+        ofd_drop_entry(ctx, entry);
+        if (found->element)
+            return true;
+    }
+    return false;
+}
+
+ofd_res ofd_find_res(fz_context *ctx, ofd_document *doc, ofd_page *page, const char *list, const char *id)
+{
+    ofd_res found = { nullptr, "", false, page };
+    if (!id || !*id)
+        return found;
+    if (page && searchFiles(ctx, doc, page->resources, list, id, &found))
+        found.of_page = true;
+    else if (doc->active && !searchFiles(ctx, doc, doc->active->public_res, list, id, &found))
+        searchFiles(ctx, doc, doc->active->document_res, list, id, &found);
+    return found;
+}
+
+// ---- built resources ----
+
+static void *findBuilt(ofd_document *doc, const ofd_resources::Key &key)
+{
+    const auto &built = resourcesOf(doc)->built;
+    const auto it = built.find(key);
+    return it == built.end() ? nullptr : it->second;
+}
+
+void *ofd_load_res(
+    fz_context *ctx, ofd_document *doc, ofd_page *page, const ofd_res_kind *kind, const char *id)
+{
+    if (!id || !*id)
+        return nullptr;
+    const int number = fz_atoi(id);
+    const int pageId = page && page->fix && !page->resources.empty() ? page->fix->id : 0;
+    // A page with resources of its own may use an ID of the document for something else: then only what
+    // that page has found counts.
+    if (void *known = findBuilt(doc, { kind, pageId, number }))
+        return known;
+    const ofd_res res = ofd_find_res(ctx, doc, page, kind->list, id);
+    if (!res.element)
+        return nullptr;
+    const ofd_resources::Key key = { kind, res.of_page ? pageId : 0, number };
+    if (void *known = findBuilt(doc, key))
+        return known;
+    void *made = kind->build(ctx, doc, &res);
+    if (made) {
+        resourcesOf(doc)->built[key] = made;
+        if (kind->size)
+            resourcesOf(doc)->bytes += kind->size(ctx, made);
+    }
+    return made;
+}
+
+// ---- files ----
+
+static std::string partPath(fz_context *ctx, ofd_document *doc, const char *base, const char *name)
+{
+    return ofd_part_path(ctx, doc, base, name);
+}
+
+fz_buffer *ofd_read_res_file(fz_context *ctx, ofd_document *doc, const char *base, const char *name)
+{
+    if (!name || !*name)
+        return nullptr;
+    ofd_entry *entry = ofd_read_entry(ctx, doc, partPath(ctx, doc, base, name).c_str());
+    fz_buffer *bytes = entry ? fz_keep_buffer(ctx, entry->bytes) : nullptr;
+    ofd_drop_entry(ctx, entry);
+    return bytes;
+}
+
+// ---- draw parameters, composite units ----
+
+ofd_xml *ofd_load_draw_param(fz_context *ctx, ofd_document *doc, ofd_page *page, const char *id)
+{
+    ofd_xml *element = ofd_find_res(ctx, doc, page, "DrawParams", id).element;
+    if (!element)
+        fz_warn(ctx, "load ofd drawparam error, id:%s!", id);
+    return element;
+}
+
+ofd_xml *ofd_load_composite_unit(fz_context *ctx, ofd_document *doc, ofd_page *page, const char *id)
+{
+    ofd_xml *element = ofd_find_res(ctx, doc, page, "CompositeGraphicUnits", id).element;
+    if (!element)
+        fz_warn(ctx, "load ofd CompositeGraphicUnit error, id:%s!", id);
+    return element;
+}
+
+// ---- colour spaces ----
+
+static void dropColorspace(fz_context *ctx, void *built)
+{
+    fz_free(ctx, static_cast<ofd_colorspace *>(built)->palette);
+    fz_free(ctx, built);
+}
+
+static void *buildColorspace(fz_context *ctx, ofd_document *, const ofd_res *res)
+{
+    const char *type = fz_xml_att(res->element, "Type");
+    ofd_xml *entries = fz_xml_down(fz_xml_find_down(res->element, "Palette"));
+    int size = 0;
+    for (ofd_xml *node = entries; fz_xml_is_tag(node, "CV"); node = fz_xml_next(node))
+        ++size;
+
+    ofd_colorspace *space = static_cast<ofd_colorspace *>(fz_calloc(ctx, 1, sizeof(ofd_colorspace)));
+    space->components = type && !strcasecmp(type, "GRAY") ? 1 : type && !strcasecmp(type, "CMYK") ? 4 : 3;
+    space->bits = ofd_int_attribute(res->element, "BitsPerComponent", 8);
+    if (space->bits < 1 || space->bits > 16)
+        space->bits = 8;
+    if (size > 0) {
+        fz_try(ctx) space->palette = static_cast<float(*)[4]>(fz_calloc(ctx, size_t(size), sizeof(float[4])));
+        fz_catch(ctx)
+        {
+            fz_free(ctx, space);
+            fz_rethrow(ctx);
+        }
+        space->palette_size = size;
+        for (int i = 0; i < size; ++i, entries = fz_xml_next(entries)) {
+            ofd_parse_color_values(fz_xml_get_text(entries), space->palette[i], 4);
+            ofd_normalize_color(space->palette[i], 4, space->bits);
+        }
+    }
+    return space;
+}
+
+static const ofd_res_kind colorspaces = { "ColorSpaces", buildColorspace, dropColorspace, nullptr };
+
+const ofd_colorspace *ofd_load_colorspace(fz_context *ctx, ofd_document *doc, ofd_page *page, const char *id)
+{
+    void *space = ofd_load_res(ctx, doc, page, &colorspaces, id);
+    if (!space)
+        fz_warn(ctx, "load ofd colorspace error, id:%s!", id);
+    return static_cast<const ofd_colorspace *>(space);
+}
+
+// The ID of the colour space in the file that has the palette entry, else of the first one.
+static const char *paletteId(ofd_xml *root, int index)
+{
+    ofd_xml *first = fz_xml_find_down(fz_xml_find_down(root, "ColorSpaces"), "ColorSpace");
+    for (ofd_xml *space = first; space; space = fz_xml_find_next(space, "ColorSpace"))
+        if (index >= 0 && fz_xml_count_children(fz_xml_find_down(space, "Palette")) > index)
+            return fz_xml_att(space, "ID");
+    return fz_xml_att(first, "ID");
+}
+
+const ofd_colorspace *ofd_load_palette_colorspace(fz_context *ctx, ofd_document *doc, int index)
+{
+    if (!doc->active || doc->active->public_res.empty())
+        return nullptr;
+    ofd_entry *entry = ofd_read_entry_push(ctx, doc, nullptr, doc->active->public_res[0].c_str());
+    const char *id = entry ? paletteId(entry->xml, index) : nullptr;
+    ofd_drop_entry(ctx, entry);
+    return id ? ofd_load_colorspace(ctx, doc, nullptr, id) : nullptr;
+}
+
+// ---- media ----
+
+static fz_buffer *readMedia(fz_context *ctx, ofd_document *doc, const ofd_res *res, const char **name)
+{
+    *name = fz_xml_get_text(fz_xml_down(res->element));
+    if (!*name || !**name)
+        ofd_throw(ctx, OFD_ERROR_NO_NODE, "xml media file error!");
+    fz_buffer *bytes = ofd_read_res_file(ctx, doc, res->base, *name);
+    if (!bytes)
+        ofd_throw(ctx, OFD_ERROR_NO_PART, "read media file error!");
+    return bytes;
+}
+
+static void *buildImage(fz_context *ctx, ofd_document *doc, const ofd_res *res)
+{
+    const char *name;
+    fz_buffer *bytes = readMedia(ctx, doc, res, &name);
+    fz_image *image = nullptr;
+    fz_var(image);
+    fz_try(ctx) image = fz_new_image_from_buffer(ctx, bytes); // reads the header only
+    fz_always(ctx) fz_drop_buffer(ctx, bytes);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return image;
+}
+
+static void dropImage(fz_context *ctx, void *built) { fz_drop_image(ctx, static_cast<fz_image *>(built)); }
+static size_t imageBytes(fz_context *ctx, void *built)
+{
+    return fz_image_size(ctx, static_cast<fz_image *>(built));
+}
+
+static const ofd_res_kind images = { "MultiMedias", buildImage, dropImage, imageBytes };
+
+fz_image *ofd_load_image_res(fz_context *ctx, ofd_document *doc, ofd_page *page, const char *id)
+{
+    fz_image *image = nullptr;
+    fz_try(ctx) image = static_cast<fz_image *>(ofd_load_res(ctx, doc, page, &images, id));
+    fz_catch(ctx) fz_warn(ctx, "%s", fz_caught_message(ctx));
+    if (!image)
+        fz_warn(ctx, "load ofd image error, id:%s!", id);
+    return image;
+}
+
+fz_buffer *ofd_load_multimedia(
+    fz_context *ctx, ofd_document *doc, ofd_page *page, const char *id, char *name, size_t size)
+{
+    fz_buffer *bytes = nullptr;
+    fz_try(ctx)
+    {
+        const ofd_res res = ofd_find_res(ctx, doc, page, "MultiMedias", id);
+        const char *file = nullptr;
+        if (res.element)
+            bytes = readMedia(ctx, doc, &res, &file);
+        if (file && name)
+            fz_strlcpy(name, file, size);
+    }
+    fz_catch(ctx) fz_warn(ctx, "%s", fz_caught_message(ctx));
+    if (!bytes)
+        fz_warn(ctx, "load ofd multimedia error, id:%s!", id);
+    return bytes;
+}
