@@ -48,8 +48,8 @@ public:
     virtual void setCurrentProviderIndex(int index) = 0;
     virtual stOESInfo *defaultProvider() = 0;
 
-    virtual bool loadSealList(stOESInfo *provider = nullptr)
-        = 0; // null: all; true when a provider lists a seal
+    virtual bool loadSealList(stOESInfo *provider = nullptr) = 0; // null: all; true when a provider lists a
+                                                                  // seal
     virtual bool getSealData(int index, KWOESSealData *out, stOESInfo *provider = nullptr) = 0;
     virtual bool getSealDataById(const QByteArray &sealId, KWOESSealData *out, stOESInfo *provider = nullptr)
         = 0;
@@ -72,8 +72,8 @@ public:
     virtual int setFileType(int docKind, stOESInfo *provider = nullptr) = 0;
 
     virtual void setCurrentUKey(const QString &key, stOESInfo *provider = nullptr) = 0; // null: all
-    virtual QStringList accountList(int loginModel, stOESInfo *provider = nullptr)
-        = 0; // 1 USB keys, 2 accounts
+    virtual QStringList accountList(int loginModel, stOESInfo *provider = nullptr) = 0; // 1 USB keys, 2
+                                                                                        // accounts
     virtual void setLoginInfo(const QString &account, const QString &pin, const QString &loginModel,
         const QString &subName, stOESInfo *provider = nullptr)
         = 0; // four empty texts clear it
@@ -88,8 +88,8 @@ public:
     virtual bool handWrite(stOESInfo *provider, KWOESTexts *out) = 0;
     virtual bool convertSeal(stOESInfo *provider, const QByteArray &sealId, KWOESTexts *out) = 0;
     virtual bool authorizePlatform(stOESInfo *provider) = 0;
-    virtual int loadPlatformSeals(stOESInfo *provider)
-        = 0; // may run on a worker while nobody else uses the record
+    virtual int loadPlatformSeals(stOESInfo *provider) = 0; // may run on a worker while nobody else uses the
+                                                            // record
     virtual void setPresetSeal(const QString &idOrName) = 0;
 
     virtual QString rememberedKeyPassword() = 0;                   // for this logon, never in a file

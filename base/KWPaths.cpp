@@ -93,8 +93,8 @@ QString getProgramPath(const QString &name)
 QString privateRuntimePath()
 {
     const QByteArray runtime = qgetenv("XDG_RUNTIME_DIR");
-    const QByteArray folder
-        = runtime.startsWith('/') ? runtime + "/yplatform" : "/tmp/yplatform-" + QByteArray::number(getuid());
+    const QByteArray folder = runtime.startsWith('/') ? runtime + "/yplatform"
+                                                      : "/tmp/yplatform-" + QByteArray::number(getuid());
     mkdir(folder.constData(), 0700);
     struct stat info;
     const bool ours = lstat(folder.constData(), &info) == 0 && S_ISDIR(info.st_mode)

@@ -87,8 +87,8 @@ void KWSingleInstance::readPeer(int peer)
             if (count < 0 && (errno == EAGAIN || errno == EINTR))
                 return;
             received.append(piece, int(qMax<ssize_t>(count, 0)));
-            const uint32_t length
-                = received.size() < 4 ? 0 : qFromLittleEndian<uint32_t>(received.constData());
+            const uint32_t length = received.size() < 4 ? 0
+                                                        : qFromLittleEndian<uint32_t>(received.constData());
             const bool whole = received.size() >= 4 && uint32_t(received.size()) - 4 >= length;
             if (!whole && count > 0 && length <= MaxMessage)
                 return;

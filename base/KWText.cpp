@@ -5,11 +5,17 @@
 
 #include <QByteArray>
 #include <QDateTime>
+#include <QUrl>
 
 bool isWebUrl(const QString &text)
 {
     return text.startsWith(QLatin1String("http:"), Qt::CaseInsensitive)
         || text.startsWith(QLatin1String("https:"), Qt::CaseInsensitive);
+}
+
+QString withoutLogin(const QString &address)
+{
+    return isWebUrl(address) ? QUrl(address).toDisplayString(QUrl::RemoveUserInfo) : address;
 }
 
 QString asn1TimeToText(const QString &text)

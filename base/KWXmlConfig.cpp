@@ -118,8 +118,8 @@ int KWXmlConfig::change(const std::string &section, const std::function<bool(QDo
         return fail(CannotWrite);
     QDir().mkpath(QFileInfo(m_path).path());
     QSaveFile file(m_path);
-    const bool written
-        = file.open(QIODevice::WriteOnly) && file.write(bytes) == bytes.size() && file.commit();
+    const bool written = file.open(QIODevice::WriteOnly) && file.write(bytes) == bytes.size()
+        && file.commit();
     return fail(written ? NoError : CannotWrite);
 }
 

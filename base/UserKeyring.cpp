@@ -27,8 +27,8 @@ bool keepSecret(const QByteArray &name, const QByteArray &secret)
     }
     // Only who possesses a key may open it to the user's other sessions, and what lies in the process's own
     // keyring is possessed for certain.
-    const key_serial_t key
-        = add_key("user", name.constData(), secret.constData(), size_t(secret.size()), Process);
+    const key_serial_t key = add_key(
+        "user", name.constData(), secret.constData(), size_t(secret.size()), Process);
     if (key < 0)
         return false;
     const bool kept = keyctl_setperm(key, KEY_POS_ALL | KEY_USR_ALL) == 0 && keyctl_link(key, User) == 0;

@@ -1,0 +1,27 @@
+#include "reader/mainframe/DialogButtons.h"
+
+#include <QHBoxLayout>
+#include <QPushButton>
+
+#include "ui/widgets/KWDialog.h"
+#include "ui/widgets/KWTools.h"
+
+QHBoxLayout *newDialogButtons(KWDialog *dialog, bool withCancel)
+{
+    auto *row = new QHBoxLayout;
+    row->setSpacing(dpiScaled(10));
+    row->addStretch(1);
+    auto *ok = new QPushButton(QStringLiteral("确定"));
+    ok->setObjectName(QStringLiteral("dlgOK"));
+    ok->setDefault(true);
+    QObject::connect(ok, &QPushButton::clicked, dialog, &QDialog::accept);
+    row->addWidget(ok);
+    if (withCancel) {
+        auto *cancel = new QPushButton(QStringLiteral("取消"));
+        cancel->setObjectName(QStringLiteral("dlgClose"));
+        cancel->setAutoDefault(false);
+        QObject::connect(cancel, &QPushButton::clicked, dialog, &QDialog::reject);
+        row->addWidget(cancel);
+    }
+    return row;
+}

@@ -1,0 +1,43 @@
+// One HTTP request, carried out on the thread that runs it.
+#ifndef READER_MAINFRAME_HTTPREQUEST_H
+#define READER_MAINFRAME_HTTPREQUEST_H
+
+#include <atomic>
+#include <functional>
+#include <string>
+#include <vector>
+
+#include <QByteArray>
+
+typedef void CURL;
+
+struct HttpRequest {
+    std::string url;
+    std::vector<std::string> headers; // whole lines
+    int timeoutMs = 120 * 1000;
+
+    bool post = false; // with `body`
+    std::string body;
+    bool upload = false; // a multipart form with one file: `body`, or what lies at `uploadPath`
+    bool uploadFromDisk = false;
+    std::string uploadPath, uploadName;
+    std::string targetPath; // the answer goes into this file instead of `answer`
+
+    QByteArray answer;
+    std::string answerName; // the file name that the server gives, a plain one; "" without one
+    std::string error;      // why it failed
+
+    std::atomic<bool> cancelled{ false };
+    std::function<void(int percent)> onProgress; // on the running thread
+
+    bool run(); // true: an answer with a status below 400 is complete
+
+private:
+    static int onTransfer(
+        void *request, long long toLoad, long long loaded, long long toSend, long long sent);
+    bool perform(CURL *curl, const std::function<bool(const char *, size_t)> &store);
+
+    int m_percent = -1;
+};
+
+#endif

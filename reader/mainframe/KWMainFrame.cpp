@@ -1,0 +1,318 @@
+#include "reader/mainframe/KWMainFrame.h"
+
+#include <QClipboard>
+#include <QCloseEvent>
+#include <QDesktopServices>
+#include <QFileInfo>
+#include <QGuiApplication>
+#include <QMenu>
+#include <QMimeData>
+#include <QPainter>
+#include <QStackedWidget>
+#include <QUrl>
+#include <QVBoxLayout>
+
+#include "base/IKWConfigManager.h"
+#include "base/KWLog.h"
+#include "reader/mainframe/KWGlobalManager.h"
+#include "reader/mainframe/KWHomePage.h"
+#include "reader/mainframe/KWSetting.h"
+#include "reader/mainframe/WindowBorder.h"
+#include "ui/widgets/KWNavigationBar.h"
+#include "ui/widgets/KWTitleBar.h"
+#include "ui/widgets/KWTitleBarTabItem.h"
+#include "ui/widgets/KWTools.h"
+
+enum TabMenuFlag { CopyName = 8, CopyPath = 16, OpenFolder = 32 };
+
+KWMainFrame::KWMainFrame(KWGlobalManager *manager, QWidget *parent, bool embedded)
+    : IKWMainWindow(parent)
+    , m_manager(manager)
+    , m_setting(new KWSetting(manager->setting(), this))
+    , m_titleBar(new KWTitleBar(this))
+    , m_pages(new QStackedWidget(this))
+    , m_embedded(embedded)
+{
+    manager->setEmbedded(embedded);
+    manager->windowActivated(this);
+    auto *layout = new QVBoxLayout(this);
+    layout->setSpacing(0);
+    layout->addWidget(m_titleBar);
+    layout->addWidget(m_pages, 1);
+    connect(tabs(), &KWNavigationBar::currentChanged, this, &KWMainFrame::onCurrentTab);
+    connect(tabs(), &KWNavigationBar::tabRemovedChanged, this, &KWMainFrame::onTabRemoved);
+    connect(tabs(), &KWNavigationBar::tabMenuRequested, this, &KWMainFrame::showTabMenu);
+    setAcceptDrops(true);
+
+    if (embedded) {
+        layout->setContentsMargins(0, 0, 0, 0);
+        m_titleBar->hide();
+        m_setting->setValue(QStringLiteral("RibbonXml"), QVariantMap()); // its host decides
+    } else {
+        layout->setContentsMargins(1, 1, 1, 1); // the window's outline
+        setWindowFlags(
+            Qt::Window | Qt::FramelessWindowHint | Qt::WindowSystemMenuHint | Qt::WindowMinMaxButtonsHint);
+        setWindowIcon(svgPixmap(themeFile(QStringLiteral("home/product.svg")), 64, 64));
+        setMinimumSize(dpiScaled(800), dpiScaled(560));
+        new WindowBorder(this);
+        resize(dpiScaled(1280), dpiScaled(800));
+        restoreGeometry(manager->userValue(QStringLiteral("geometry")).toByteArray());
+    }
+
+    m_home = new KWHomePage(this);
+    m_pages->addWidget(m_home);
+    KWTitleBarTabItem *home = tabs()->addItem(m_home, QStringLiteral("首页"), QString());
+    home->setClosable(false);
+    home->setVisible(!embedded);
+    m_home->loadFramePlugins();
+    tabs()->setCurrentItem(home);
+}
+
+KWMainFrame::~KWMainFrame() { m_manager->windowClosed(this); }
+
+KWNavigationBar *KWMainFrame::tabs() const { return m_titleBar->navigationBar(); }
+
+KWTitleBarTabItem *KWMainFrame::tabOf(IKWChildFrame *frame) const { return tabs()->findItem(frame); }
+
+IKWChildFrame *KWMainFrame::frameAt(int index) const
+{
+    KWTitleBarTabItem *tab = tabs()->itemAt(index);
+    return tab ? qobject_cast<IKWChildFrame *>(tab->frame()) : nullptr;
+}
+
+IKWGlobalManager *KWMainFrame::globalManager() { return m_manager; }
+IKWFramesManager *KWMainFrame::framesManager() { return m_manager->framesManager(); }
+IKWSetting *KWMainFrame::setting() { return m_setting; }
+IKWChildFrame *KWMainFrame::homePage() { return m_home; }
+
+void KWMainFrame::addChildFrame(IKWChildFrame *frame, bool show)
+{
+    if (!frame || tabOf(frame))
+        return;
+    m_pages->addWidget(frame);
+    KWTitleBarTabItem *tab = tabs()->addItem(frame, frame->infoText(0), frame->infoText(1));
+    for (auto changed : { &IKWChildFrame::OnModifyChange, &IKWChildFrame::OnSaveDone,
+             &IKWChildFrame::OnSaveAsDone, &IKWChildFrame::OnOpen })
+        connect(frame, changed, this, [this, frame] { refreshTab(frame); });
+    if (show)
+        tabs()->setCurrentItem(tab);
+    // By then the window that was just added is ready for it.
+    QMetaObject::invokeMethod(
+        this, [this] { onCurrentTab(-1); }, Qt::QueuedConnection);
+}
+
+bool KWMainFrame::addTabFlags(IKWChildFrame *frame, int flags)
+{
+    KWTitleBarTabItem *tab = tabOf(frame);
+    if (tab)
+        tab->addFlags(flags);
+    return tab;
+}
+
+IKWChildFrame *KWMainFrame::findChildFrame(const QString &name)
+{
+    for (int kind : { 4, 2 }) { // the document's path, then its bare name
+        for (int i = 0; i < tabs()->count(); ++i) {
+            IKWChildFrame *frame = frameAt(i);
+            if (frame && frame != m_home && !name.isEmpty() && frame->infoText(kind) == name)
+                return frame;
+        }
+    }
+    return nullptr;
+}
+
+IKWChildFrame *KWMainFrame::currentChildFrame()
+{
+    KWTitleBarTabItem *tab = tabs()->currentItem();
+    auto *frame = tab ? qobject_cast<IKWChildFrame *>(tab->frame()) : nullptr;
+    return frame == m_home ? nullptr : frame;
+}
+
+void KWMainFrame::nextTab()
+{
+    const int count = tabs()->count();
+    int current = 0;
+    while (current < count && tabs()->itemAt(current) != tabs()->currentItem())
+        ++current;
+    for (int step = 1; step <= count; ++step) {
+        const int next = (current + step) % count;
+        if (frameAt(next) != m_home)
+            return tabs()->setCurrentItem(tabs()->itemAt(next));
+    }
+}
+
+void KWMainFrame::setTitle(const QString &text)
+{
+    setWindowTitle(!text.isEmpty() ? text
+                                   : m_manager->configManager()->value(QStringLiteral("Product"),
+                                       QStringLiteral("Name"), QStringLiteral("岫云办公套件")));
+}
+
+void KWMainFrame::onCurrentTab(int)
+{
+    KWTitleBarTabItem *tab = tabs()->currentItem();
+    auto *frame = tab ? qobject_cast<IKWChildFrame *>(tab->frame()) : nullptr;
+    if (!frame)
+        return;
+    m_pages->setCurrentWidget(frame);
+    frame->invoke(QStringLiteral("updateRibbons"), {});
+    setTitle(frame->infoText(0));
+}
+
+void KWMainFrame::refreshTab(IKWChildFrame *frame)
+{
+    KWTitleBarTabItem *tab = tabOf(frame);
+    if (!tab)
+        return;
+    tab->setText(frame->infoText(0));
+    tab->setTips(frame->infoText(1));
+    tab->setModified(frame->invoke(QStringLiteral("DocumentModified"), {}).toBool());
+    if (tab == tabs()->currentItem())
+        setTitle(frame->infoText(0));
+}
+
+void KWMainFrame::updateCurrentFrame()
+{
+    if (IKWChildFrame *frame = currentChildFrame())
+        frame->invoke(QStringLiteral("updateRibbons"), {});
+}
+
+void KWMainFrame::showTabMenu(int index, const QPoint &pos)
+{
+    const QPointer<IKWChildFrame> frame = frameAt(index);
+    if (!frame || frame == m_home)
+        return;
+    QMenu menu(this);
+    loadStyleSheet(&menu, QStringLiteral("qss/qtmenu.qss"));
+    const QAction *close = menu.addAction(QStringLiteral("关闭"));
+    const QAction *closeOthers = menu.addAction(QStringLiteral("关闭其他"));
+    const int flags = frame->tabMenuFlags();
+    const auto addFor = [&](int flag, const QString &text) {
+        return flags & flag ? menu.addAction(text) : nullptr;
+    };
+    if (flags & (CopyName | CopyPath | OpenFolder))
+        menu.addSeparator();
+    const QAction *copyName = addFor(CopyName, QStringLiteral("复制文件名"));
+    const QAction *copyPath = addFor(CopyPath, QStringLiteral("复制文件路径"));
+    const QAction *openFolder = addFor(OpenFolder, QStringLiteral("打开所在文件夹"));
+
+    const QAction *chosen = menu.exec(pos);
+    if (!chosen || !frame)
+        return;
+    if (chosen == close) {
+        tabs()->removeItem(tabOf(frame));
+    } else if (chosen == closeOthers) {
+        for (int i = tabs()->count() - 1; i >= 0; --i) {
+            if (frameAt(i) != frame && frameAt(i) != m_home)
+                tabs()->removeItem(tabs()->itemAt(i));
+        }
+    } else if (chosen == copyName) {
+        QGuiApplication::clipboard()->setText(frame->infoText(2));
+    } else if (chosen == copyPath) {
+        QGuiApplication::clipboard()->setText(frame->infoText(3));
+    } else if (chosen == openFolder) {
+        QDesktopServices::openUrl(QUrl::fromLocalFile(QFileInfo(frame->infoText(3)).path()));
+    }
+}
+
+void KWMainFrame::onTabRemoved(int index, bool &remove)
+{
+    IKWChildFrame *frame = frameAt(index);
+    remove = frame && frame != m_home && frame->close();
+    if (remove)
+        removePage(frame);
+}
+
+void KWMainFrame::removePage(IKWChildFrame *frame)
+{
+    m_pages->removeWidget(frame);
+    frame->hide();
+    frame->deleteLater();
+}
+
+void KWMainFrame::onChildFrameClosed(IKWChildFrame *frame, bool closed)
+{
+    const bool windowCloses = m_closingWaitsFor && m_closingWaitsFor == frame;
+    if (!closed) {
+        if (windowCloses)
+            m_closingWaitsFor = nullptr;
+        return;
+    }
+    // The call may come from inside the frame's close().
+    const QPointer<IKWChildFrame> waiting(frame);
+    const auto remove = [this, waiting, windowCloses] {
+        KWTitleBarTabItem *tab = waiting ? tabOf(waiting) : nullptr;
+        if (tab) {
+            removePage(waiting);
+            tabs()->takeItem(tab);
+        }
+        if (windowCloses)
+            close();
+    };
+    QMetaObject::invokeMethod(this, remove, Qt::QueuedConnection);
+}
+
+void KWMainFrame::closeEvent(QCloseEvent *event)
+{
+    m_closingWaitsFor = nullptr;
+    for (int i = tabs()->count() - 1; i >= 0; --i) {
+        IKWChildFrame *frame = frameAt(i);
+        if (!frame || frame == m_home)
+            continue;
+        m_closingWaitsFor = frame; // set first: the answer may come at once
+        if (!tabs()->removeItem(tabs()->itemAt(i))) {
+            event->ignore();
+            return;
+        }
+    }
+    m_closingWaitsFor = nullptr;
+    if (!m_embedded)
+        m_manager->setUserValue(QStringLiteral("geometry"), saveGeometry());
+    event->accept();
+}
+
+void KWMainFrame::dropDocuments()
+{
+    for (int i = tabs()->count() - 1; i >= 0; --i) {
+        IKWChildFrame *frame = frameAt(i);
+        if (!frame || frame == m_home)
+            continue;
+        m_pages->removeWidget(frame);
+        tabs()->takeItem(tabs()->itemAt(i));
+        delete frame;
+    }
+}
+
+bool KWMainFrame::event(QEvent *event)
+{
+    if (event->type() == QEvent::WindowActivate)
+        m_manager->windowActivated(this);
+    return IKWMainWindow::event(event);
+}
+
+void KWMainFrame::paintEvent(QPaintEvent *)
+{
+    QPainter(this).fillRect(
+        rect(), isMaximized() || m_embedded ? QColor(0xF0, 0xF3, 0xF8) : QColor(0xB8, 0xBF, 0xCB));
+}
+
+void KWMainFrame::setDropEnabled(bool on) { setAcceptDrops(on); }
+
+void KWMainFrame::dragEnterEvent(QDragEnterEvent *event)
+{
+    for (const QUrl &url : event->mimeData()->urls()) {
+        if (url.isLocalFile())
+            return event->acceptProposedAction();
+    }
+}
+
+void KWMainFrame::dropEvent(QDropEvent *event)
+{
+    event->acceptProposedAction();
+    // Whoever drags waits until this returns: open afterwards.
+    for (const QUrl &url : event->mimeData()->urls()) {
+        if (url.isLocalFile())
+            QMetaObject::invokeMethod(
+                this, [this, url] { openFile(url.toLocalFile()); }, Qt::QueuedConnection);
+    }
+}

@@ -1,0 +1,126 @@
+// The main window: title bar with the document tabs above a stack of pages.
+#ifndef READER_MAINFRAME_KWMAINFRAME_H
+#define READER_MAINFRAME_KWMAINFRAME_H
+
+#include <QPointer>
+
+#include "ui/window/IKWMainWindow.h"
+
+class IKWDocument;
+class KWGlobalManager;
+class KWHomePage;
+class KWNavigationBar;
+class KWSetting;
+class KWTitleBarTabItem;
+class QStackedWidget;
+
+class KWMainFrame : public IKWMainWindow {
+    Q_OBJECT
+public:
+    KWMainFrame(KWGlobalManager *manager, QWidget *parent, bool embedded);
+    ~KWMainFrame() override;
+
+    void dropDocuments(); // closes every document without a question
+
+    IKWGlobalManager *globalManager() override;
+    IKWFramesManager *framesManager() override;
+    IKWSetting *setting() override;
+    bool isEmbedded() override { return m_embedded; }
+    IKWChildFrame *homePage() override;
+    void addChildFrame(IKWChildFrame *frame, bool show) override;
+    bool addTabFlags(IKWChildFrame *frame, int flags) override;
+    IKWChildFrame *findChildFrame(const QString &name) override;
+    IKWChildFrame *currentChildFrame() override;
+    void nextTab() override;
+    void setTitle(const QString &text) override;
+    KWTitleBar *titleBar() override { return m_titleBar; }
+    void onChildFrameClosed(IKWChildFrame *frame, bool closed) override;
+    QVariant invoke(const QString &name, const QVariantList &args = {}) override;
+    QByteArray jsonCommand(const QByteArray &request) override;
+
+    // For hosts: KWMainFrame_Host.cpp.
+    bool openFile(const QString &path) override;
+    bool printFile(const QString &docName, bool gray) override;
+    void showTitle(bool show) override;
+    void setCompositeEnable(const QString &name, bool enable) override;
+    void setCompositeVisible(const QString &name, bool visible) override;
+    void setViewPreference(const QString &key, const QString &value) override;
+    bool setUserName(const QString &name) override;
+    QString getUserName() override;
+    void setLogSrvURL(const QString &url) override;
+    QString getLogFilePath() override;
+    void setRibbonXml(const QString &fileType, const QByteArray &xml) override;
+    bool isOpen() override;
+    QString getVersion() override;
+    bool EnableTools(const QString &toolNames, int enabled) override;
+    bool WebOpenUrlFile(const QString &url) override;
+    bool WebOpenLocal() override;
+    QString WebOpenLocalDialog() override;
+    bool WebOpenLocalFile(const QString &path) override;
+    bool WebDownLoadFile(const QString &url, const QString &fileName) override;
+    QString getPrinterNames() override;
+    int GetUKeyCount() override;
+    QString GetUKeySN(const QString &index) override;
+    QString GetSealNames(const QString &keySerial) override;
+    bool alertBlocking() override { return m_alertBlocking; }
+    bool setAlertBlocking(bool on) override { return m_alertBlocking = on; }
+    void setDropEnabled(bool on) override;
+    void setSettingColor(const QString &colour) override;
+    bool opencloudFileBySaveUrl(const QString &openUrl, const QString &saveUrl) override;
+    bool openFileByStream(const QString &name, const QByteArray &content, int mode) override;
+    bool SetSignCompany(const QString &text) override;
+    bool OFD2PDF(
+        const QString &src, const QString &dst, int embedFonts, const QString &pages, double dpi) override;
+    bool documentConvert(const QString &src, const QString &dst, const QString &sourceSuffix,
+        const QString &targetSuffix, int embedFonts, const QString &pages, double dpi) override;
+    bool combineOfd(const QString &src, const QString &dst, const QString &pages, int position) override;
+    bool converToGraySeal(const QString &src, const QString &dst) override;
+    bool generateOfd(const QString &data, const QString &templ, const QString &dst) override;
+    bool removeFile(const QString &path) override;
+
+protected:
+    bool event(QEvent *event) override;
+    void closeEvent(QCloseEvent *event) override;
+    void dragEnterEvent(QDragEnterEvent *event) override;
+    void dropEvent(QDropEvent *event) override;
+    void paintEvent(QPaintEvent *event) override;
+
+private:
+    KWNavigationBar *tabs() const;
+    KWTitleBarTabItem *tabOf(IKWChildFrame *frame) const;
+    IKWChildFrame *frameAt(int index) const; // of a tab
+    void onCurrentTab(int index);
+    void onTabRemoved(int index, bool &remove);
+    void refreshTab(IKWChildFrame *frame);
+    void showTabMenu(int index, const QPoint &pos);
+    void removePage(IKWChildFrame *frame);
+    void updateCurrentFrame(); // its ribbon and panels, after a setting changed
+
+    // Opening: KWMainFrame_Open.cpp.
+    QString askForFile();
+    bool showOpenDocument(const QString &name);
+    bool openDocument(const QString &name, const QByteArray *content);
+    bool openWithPlugins(const QString &path);
+    bool decrypt(IKWDocument *document, const QString &path);
+    bool tellFailure(const QString &text, const QString &title = QString()); // always false
+
+    // Requests by name and dialogs: KWMainFrame_Invoke.cpp.
+    bool showSettings(QStringList providers);
+    bool openAddress();
+    bool uploadToCloud(
+        const QString &name, const QString &fileId, const QByteArray &content, bool notClosing);
+
+    QStringList keys(); // serial numbers of the provider "ymarkcloud"
+
+    KWGlobalManager *m_manager;
+    KWSetting *m_setting;
+    KWTitleBar *m_titleBar;
+    QStackedWidget *m_pages;
+    KWHomePage *m_home;
+    const bool m_embedded;
+    bool m_alertBlocking = false;
+    QString m_userName;
+    QPointer<IKWChildFrame> m_closingWaitsFor; // the window goes on closing when this tab has closed
+};
+
+#endif

@@ -1,0 +1,133 @@
+// How documents get into the main window.
+#include "reader/mainframe/KWMainFrame.h"
+
+#include <QFileInfo>
+#include <QGuiApplication>
+#include <QStackedWidget>
+
+#include "base/IKWOESManager.h"
+#include "base/KWLog.h"
+#include "base/KWText.h"
+#include "document/IKWDocEncryptManager.h"
+#include "document/IKWDocManager.h"
+#include "document/IKWDocument.h"
+#include "reader/mainframe/KWGlobalManager.h"
+#include "ui/widgets/KWMessageBox.h"
+#include "ui/widgets/KWNavigationBar.h"
+#include "ui/widgets/KWTools.h"
+#include "ui/window/IKWAbstractFrame.h"
+#include "ui/window/IKWFramesManager.h"
+
+static const int MaxPages = 10; // the home page is one
+static const QString openFailed = QStringLiteral("文件打开失败");
+
+enum OpenStatus {
+    UnknownFormat = 0,
+    NoData = 1,
+    NoName = 2,
+    NotLoaded = 3,
+    NoFile = 4,
+    Encrypted = 5,
+    Open = 6
+};
+
+bool KWMainFrame::tellFailure(const QString &text, const QString &title)
+{
+    KWMessageBox::showMessage(this, title.isEmpty() ? QStringLiteral("错误") : title, text, 0x400, 1);
+    return false;
+}
+
+QString KWMainFrame::askForFile()
+{
+    QStringList patterns;
+    for (const stFrameInfo &info : framesManager()->frames(this)) {
+        for (const QString &suffix : info.frame->supportedSuffixes())
+            patterns.append(QStringLiteral("*.") + suffix);
+    }
+    const QString path = getOpenFileName(this, QStringLiteral("打开文件"), m_manager->lastOpenFilePath(),
+        QStringLiteral("支持的文件(%1)").arg(patterns.join(QLatin1Char(' '))));
+    if (!path.isEmpty())
+        m_manager->setLastOpenFilePath(QFileInfo(path).path());
+    return path;
+}
+
+bool KWMainFrame::openFile(const QString &path)
+{
+    KW_INFO(KWLogFileOperator, QStringLiteral("openFile: %1").arg(withoutLogin(path)));
+    QString name = path;
+    if (!isWebUrl(name))
+        name.replace(QLatin1Char('\\'), QLatin1Char('/'));
+    if (name.isEmpty())
+        name = askForFile();
+    return !name.isEmpty() && (showOpenDocument(name) || openDocument(name, nullptr));
+}
+
+bool KWMainFrame::openFileByStream(const QString &name, const QByteArray &content, int mode)
+{
+    KW_INFO(KWLogFileOperator,
+        QStringLiteral("openFileByStream(%1,%2,%3)").arg(name).arg(content.size()).arg(mode));
+    return showOpenDocument(name) || openDocument(name, &content);
+}
+
+bool KWMainFrame::showOpenDocument(const QString &name)
+{
+    IKWChildFrame *frame = findChildFrame(name);
+    if (frame)
+        tabs()->setCurrentItem(tabOf(frame));
+    return frame;
+}
+
+bool KWMainFrame::openDocument(const QString &name, const QByteArray *content)
+{
+    if (m_pages->count() > MaxPages)
+        return tellFailure(QStringLiteral("打开的文档过多，请先关闭部分文档！"), QStringLiteral("提示"));
+    IKWDocManager *documents = m_manager->docManager();
+    if (!documents)
+        return tellFailure(openFailed);
+
+    int status = UnknownFormat;
+    QGuiApplication::setOverrideCursor(Qt::WaitCursor);
+    IKWDocument *document = content ? documents->openByStream(name, *content, &status)
+                                    : documents->open(name, &status);
+    QGuiApplication::restoreOverrideCursor();
+    if (status == UnknownFormat)
+        return openWithPlugins(name) || tellFailure(openFailed);
+    if (status == NoData || status == NoName)
+        return tellFailure(QStringLiteral("文件下载失败"));
+    if (!document || status == NotLoaded || status == NoFile)
+        return tellFailure(openFailed);
+    if (status == Encrypted && !decrypt(document, name)) {
+        documents->close(document);
+        return false;
+    }
+    for (const stFrameInfo &info : framesManager()->frames(this)) {
+        if (info.frame->createChildFrame(document, false))
+            return true;
+    }
+    documents->close(document);
+    return tellFailure(openFailed);
+}
+
+bool KWMainFrame::openWithPlugins(const QString &path)
+{
+    for (const stFrameInfo &info : framesManager()->frames(this)) {
+        if (info.frame->openPath(path))
+            return true;
+    }
+    return false;
+}
+
+bool KWMainFrame::decrypt(IKWDocument *document, const QString &path)
+{
+    const QString user = QStringLiteral("admin");
+    const int byCertificate = 2;
+    IKWDocEncryptManager *protection = document->encryptManager();
+    bool opened = false;
+    if (protection && protection->machineBindState(user) == byCertificate) {
+        stOESInfo *provider = m_manager->oesManager()->providerByName(QStringLiteral("Quorel"));
+        opened = provider && protection->openEncryptDoc(user, QString(), provider->oesEntries);
+    }
+    if (!opened)
+        return tellFailure(QStringLiteral("该文档已加密，无法打开"));
+    return document->pageCount() > 0 || document->openLocalFile(path);
+}

@@ -1,0 +1,92 @@
+// Loads the seal providers and speaks with them through their entry tables.
+#ifndef READER_MAINFRAME_KWOESMANAGER_H
+#define READER_MAINFRAME_KWOESMANAGER_H
+
+#include <memory>
+#include <vector>
+
+#include <QSet>
+
+#include "base/IKWOESManager.h"
+
+class IKWConfigManager;
+
+class KWOESManager : public IKWOESManager {
+    Q_OBJECT
+public:
+    KWOESManager(IKWConfigManager *config, QObject *parent);
+    ~KWOESManager() override;
+
+    int loadProviders() override;
+    QList<stOESInfo *> providers() override;
+    stOESInfo *providerByName(const QString &name) override;
+    stOESInfo *currentProvider() override;
+    void setCurrentProviderIndex(int index) override { m_current = index; }
+    stOESInfo *defaultProvider() override;
+
+    bool loadSealList(stOESInfo *provider = nullptr) override;
+    bool getSealData(int index, KWOESSealData *out, stOESInfo *provider = nullptr) override;
+    bool getSealDataById(
+        const QByteArray &sealId, KWOESSealData *out, stOESInfo *provider = nullptr) override;
+    bool makeSealData(const stMakeSealData &request, stSealData *out) override;
+
+    bool loginProvider(const QString &pin) override;
+    void logoutProvider() override;
+
+    bool hasCertificates(stOESInfo *provider = nullptr) override;
+    bool checkProvider(stOESInfo *provider = nullptr) override;
+    bool signCertificateInfo(int index, KWOESCertInfo *out, stOESInfo *provider = nullptr) override;
+    bool encryptCertificateInfo(int index, KWOESCertInfo *out, stOESInfo *provider = nullptr) override;
+
+    bool setCustomField(const QString &name, const QString &value) override;
+    QString getCustomField(const QString &name) override;
+    QString appKey() override { return m_appKey; }
+    void setAppKey(const QString &key) override { m_appKey = key; }
+    QString softType() override { return m_softType; }
+    void setSoftType(const QString &type) override { m_softType = type; }
+    int setFileType(int docKind, stOESInfo *provider = nullptr) override;
+
+    void setCurrentUKey(const QString &key, stOESInfo *provider = nullptr) override;
+    QStringList accountList(int loginModel, stOESInfo *provider = nullptr) override;
+    void setLoginInfo(const QString &account, const QString &pin, const QString &loginModel,
+        const QString &subName, stOESInfo *provider = nullptr) override;
+    void loginInfo(QString *account, QString *pin, QString *loginModel, QString *subName,
+        stOESInfo *provider = nullptr) override;
+
+    void setDisplaySignName(const QString &name) override;
+    void setSignCompany(const QString &company) override;
+
+    bool handWrite(stOESInfo *provider, KWOESTexts *out) override;
+    bool convertSeal(stOESInfo *provider, const QByteArray &sealId, KWOESTexts *out) override;
+    bool authorizePlatform(stOESInfo *provider) override;
+    int loadPlatformSeals(stOESInfo *provider) override;
+    void setPresetSeal(const QString &idOrName) override { m_presetSeal = idOrName; }
+
+    QString rememberedKeyPassword() override;
+    bool setRememberedKeyPassword(const QString &pin) override;
+
+    QString errorMessage(int code, ofd_sign_interface *entries) override;
+    void reportError(int code, ofd_sign_interface *entries) override;
+    int lastErrorCode() override { return m_lastError; }
+
+private:
+    struct Provider;
+
+    void load(const QString &library);
+    QList<stOESInfo *> chosen(stOESInfo *provider); // null: all
+    stOESInfo *orCurrent(stOESInfo *provider) { return provider ? provider : currentProvider(); }
+    bool loadSeals(stOESInfo *provider);
+    bool loadCertificates(stOESInfo *provider, bool forEncryption);
+    void setFieldOfAll(const char *name, const QString &value);
+
+    IKWConfigManager *m_config;
+    std::vector<std::unique_ptr<Provider>> m_providers;
+    QSet<QString> m_files; // loaded or refused
+    bool m_loaded = false;
+    int m_current = 0;
+    int m_lastError = 0;
+    QString m_appKey, m_softType, m_presetSeal;
+    QByteArray m_keyPassword; // only where the kernel keeps none
+};
+
+#endif
