@@ -1,6 +1,7 @@
 #include "document/KWDocName.h"
 
 #include <QFileInfo>
+#include <QRegularExpression>
 #include <QUrl>
 
 #include "base/KWText.h"
@@ -41,7 +42,7 @@ QList<QPair<QString, QString>> takeHeaders(QString *address)
     for (const QString &part : text.split(QLatin1Char(';'))) {
         const QString header = QUrl::fromPercentEncoding(part.toUtf8());
         const int comma = header.indexOf(QLatin1Char(','));
-        if (comma > 0)
+        if (comma > 0 && !header.contains(QRegularExpression(QStringLiteral("[\\r\\n]"))))
             headers.append({ header.left(comma), header.mid(comma + 1) });
     }
     return headers;

@@ -70,6 +70,13 @@ QString dateText(kwpw_document *document, const Date &date)
     return QString::fromUtf8(text);
 }
 
+// A kind of document that knows no such right forbids nothing.
+bool isAllowed(kwpw_document *document, const Right &right)
+{
+    const int answer = (kwEngine()->*right.get)(document);
+    return answer == 1 || answer == KWPW_NOT_PROVIDED;
+}
+
 // Protected, and the protection was not opened since the document was.
 bool isLocked(IKWDocEncryptManager *manager)
 {
@@ -94,7 +101,7 @@ QVariant KWDocument_Ofd::getDocProperty(const QString &key, int body, bool effec
             return false;
         if (effective && m_passwordAccepted)
             return true;
-        return (engine->*right->get)(d->handle()) == 1 && !(effective && edit && m_readOnly);
+        return isAllowed(d->handle(), *right) && !(effective && edit && m_readOnly);
     }
     if (const Date *date = find(s_dates, key))
         return QDateTime::fromString(dateText(d->handle(), *date), Qt::ISODate);
@@ -126,7 +133,7 @@ void KWDocument_Ofd::setDocProperty(const QString &key, const QVariant &value, i
         if (parts.size() == 2 && isFlag && isCount)
             result = engine->set_perm_print(document, allowed, copies);
     } else if (const Right *right = find(s_rights, key)) {
-        if (right->set && value.toBool() != ((engine->*right->get)(document) == 1))
+        if (right->set && value.toBool() != isAllowed(document, *right))
             result = (engine->*right->set)(document, value.toBool());
     } else if (const Date *date = find(s_dates, key)) {
         // Removing one end removes the whole period: the other end is written again.

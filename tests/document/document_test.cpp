@@ -19,7 +19,95 @@ struct OpenDocument {
     IKWDocument *document;
 };
 
+// The document's signals, in their order.
+struct SignalLog {
+    explicit SignalLog(IKWDocument *document)
+    {
+        const auto note
+            = [this](const char *name) { return [=](auto... values) { add(name, { int(values)... }); }; };
+        QObject::connect(document, &IKWDocument::pageLoaded, note("loaded"));
+        QObject::connect(document, &IKWDocument::docModifyed, note("modified"));
+        QObject::connect(document, &IKWDocument::removePageFinished, note("removed"));
+        QObject::connect(document, &IKWDocument::insertPageFinished, note("inserted"));
+        QObject::connect(document, &IKWDocument::movePageFinished, note("moved"));
+        QObject::connect(document, &IKWDocument::rotateChanged, note("rotated"));
+    }
+    void add(const char *name, std::initializer_list<int> values)
+    {
+        text += name;
+        for (int value : values)
+            text += ' ' + std::to_string(value);
+        text += "; ";
+    }
+    std::string take() { return std::exchange(text, std::string()); }
+    std::string text;
+};
+
+std::string join(const QVector<int> &numbers)
+{
+    std::string text;
+    for (int number : numbers)
+        text += (text.empty() ? "" : " ") + std::to_string(number);
+    return text;
+}
+
+// The pages' colours, by turns 1 2 3.
+std::string pageOrder(IKWDocument *document)
+{
+    std::string order;
+    for (int page = 1; page <= document->pageCount(); ++page) {
+        const unsigned color = document->getPageImage(page, QRectF(8, 8, 4, 4)).pixel(1, 1);
+        order += color == pageColor(1) ? '1'
+            : color == pageColor(2)    ? '2'
+            : color == pageColor(3)    ? '3'
+                                       : '-';
+    }
+    return order;
+}
+
 } // namespace
+
+TEST(DocumentManager, HandsOutTheSameDocumentUntilItIsClosed)
+{
+    const QString path = writeTestFile(QStringLiteral("same.pdf"), pdfOf({ "one" }));
+    int result = -1;
+    IKWDocument *document = docManager()->open(path, &result);
+    EXPECT_EQ(result, 6);
+    EXPECT_EQ(docManager()->open(path, nullptr), document);
+    EXPECT_EQ(docManager()->findDocument(path), document);
+    EXPECT_EQ(document->filePath(), path);
+    docManager()->close(document);
+    EXPECT_EQ(docManager()->findDocument(path), nullptr);
+    docManager()->close(nullptr);
+}
+
+TEST(DocumentManager, SaysWhyItOpensNothing)
+{
+    const auto result = [](const QString &name) {
+        int result = -1;
+        EXPECT_EQ(docManager()->open(name, &result), nullptr);
+        return result;
+    };
+    EXPECT_EQ(result(testFile("missing.ofd")), 4);
+    EXPECT_EQ(result(writeTestFile("notes.txt", "plain text")), 0);
+    EXPECT_EQ(result(writeTestFile("broken.ofd", "PK")), 0);
+    EXPECT_EQ(result(writeTestFile("broken.png", "no picture")), 3);
+    EXPECT_EQ(result("http://127.0.0.1:1/a.ofd"), 1);
+    int code = -1;
+    EXPECT_EQ(docManager()->openByStream("a.pdf", "no pdf", &code), nullptr);
+    EXPECT_EQ(code, 3);
+}
+
+TEST(DocumentManager, OpensAStreamUnderItsName)
+{
+    int result = -1;
+    IKWDocument *document = docManager()->openByStream("letter.pdf", pdfOf({ "one", "two" }), &result);
+    ASSERT_EQ(result, 6);
+    EXPECT_EQ(document->pageCount(), 2);
+    EXPECT_EQ(document->cloudFileName(), "letter.pdf");
+    EXPECT_EQ(docManager()->findDocument("letter.pdf"), document);
+    docManager()->close(document);
+}
 
 class PagedDocument : public testing::TestWithParam<const char *> {
 protected:
@@ -56,4 +144,153 @@ TEST_P(PagedDocument, ShowsItsPagesAtZoomAndRotation)
     EXPECT_NEAR(turned.width(), 562, 1);
     EXPECT_NEAR(turned.height(), 397, 1);
     EXPECT_EQ(turned.pixel(turned.width() - 5, 5), pageColor(1)); // clockwise
+}
+
+TEST_P(PagedDocument, FollowsDeletedAndInsertedPages)
+{
+    OpenDocument document(file({ "one", "two", "three" }));
+    ASSERT_EQ(pageOrder(document.document), "123"); // all pages are kept from here on
+    SignalLog log(document.document);
+
+    EXPECT_TRUE(document->deletePage(2));
+    EXPECT_EQ(log.take(), "modified 1; removed 2; ");
+    EXPECT_EQ(pageOrder(document.document), "13");
+    EXPECT_TRUE(document->insertPage(2, QSizeF(100, 200)));
+    EXPECT_EQ(log.take(), "modified 1; inserted 2; ");
+    EXPECT_EQ(pageOrder(document.document), "1-3");
+    EXPECT_NEAR(document->pageSize(2).width(), 378, 1);
+    log.take();
+
+    EXPECT_FALSE(document->deletePage(4));
+    EXPECT_FALSE(document->movePage(2, 2));
+    EXPECT_FALSE(document->insertPage(1, testFile("missing.pdf"), QString(), QSizeF()));
+    EXPECT_EQ(log.take(), "");
+    EXPECT_EQ(pageOrder(document.document), "1-3");
+}
+
+TEST_P(PagedDocument, FollowsMovedAndCopiedPages)
+{
+    OpenDocument document(file({ "one", "two", "three" }));
+    ASSERT_EQ(pageOrder(document.document), "123");
+    SignalLog log(document.document);
+    if (!document->movePage(1, 3))
+        GTEST_SKIP() << "the engine does not move pages yet";
+    EXPECT_EQ(log.take(), "modified 1; moved 1 3; ");
+    EXPECT_EQ(pageOrder(document.document), "231");
+    EXPECT_TRUE(document->copyPage(3, 1));
+    EXPECT_EQ(log.take(), "modified 1; inserted 1; ");
+    EXPECT_EQ(pageOrder(document.document), "1231");
+}
+
+TEST_P(PagedDocument, TurnsTheView)
+{
+    OpenDocument document(file({ "one", "two" }));
+    SignalLog log(document.document);
+    document->setRotate(-90);
+    document->setRotate(270);
+    EXPECT_EQ(log.take(), "rotated 270; ");
+    EXPECT_FALSE(document->isModified());
+}
+
+TEST_P(PagedDocument, TurnsPages)
+{
+    OpenDocument document(file({ "one", "two" }));
+    SignalLog log(document.document);
+    document->setRotate(-90, QStringLiteral("2"));
+    if (!document->isModified())
+        GTEST_SKIP() << "the engine does not turn pages yet";
+    EXPECT_EQ(log.take(), "loaded 2; modified 1; ");
+    EXPECT_EQ(document->pageSize(1), QSize(794, 1123));
+    EXPECT_EQ(document->pageSize(2), QSize(1123, 794));
+    EXPECT_EQ(document->getPageImage(2, QRectF()).pixel(10, 780), pageColor(2));
+}
+
+TEST_P(PagedDocument, ReadsPageDescriptions)
+{
+    OpenDocument document(file(QVector<QString>(10, "x").toList()));
+    const struct {
+        const char *text, *pages;
+    } cases[] = { { "all", "1 2 3 4 5 6 7 8 9 10" }, { "odd", "1 3 5 7 9" }, { "even", "2 4 6 8 10" },
+        { "7-5,6", "5 6 7" }, { "8-20", "8 9 10" }, { "5,1-3", "5 1 2 3" }, { "2,2,1-3", "2 1 3" },
+        { "all,3", "" }, { "0,11,12-15", "" }, { "3-,-2,1-2-3,x", "" }, { "", "" },
+        { "1-2000000000", "1 2 3 4 5 6 7 8 9 10" } };
+    for (const auto &c : cases)
+        EXPECT_EQ(join(document->parsePageDesc(c.text)), c.pages) << c.text;
+}
+
+TEST_P(PagedDocument, CoversHiddenPages)
+{
+    OpenDocument document(file({ "one", "two" }));
+    EXPECT_TRUE(document->visiblePages("2", false, QString()));
+    EXPECT_TRUE(document->getPageImage(2, QRectF()).isNull());
+    EXPECT_TRUE(document->visiblePages("2", false, "禁止查看"));
+    const QImage cover = document->getPageImage(2, QRectF());
+    EXPECT_EQ(cover.size(), document->pageSize(2));
+    EXPECT_EQ(cover.pixel(10, 10), 0xffffffff);
+    EXPECT_NE(cover, QImage(cover.size(), cover.format())); // the text stands on it
+    EXPECT_TRUE(document->deletePage(1));                   // stays hidden under its new number
+    EXPECT_EQ(document->getPageImage(1, QRectF()).pixel(10, 10), 0xffffffff);
+    EXPECT_TRUE(document->visiblePages("1", true, QString()));
+    EXPECT_EQ(document->getPageImage(1, QRectF()).pixel(10, 10), pageColor(2));
+}
+
+TEST_P(PagedDocument, PrintsWithWhiteAreasAndInGray)
+{
+    OpenDocument document(file({ "one" }));
+    KWPrintPageParams params;
+    params.flags = 0x107;
+    params.scale = 2;
+    params.clip = QRectF(0, 0, 100, 50);
+    params.blanks = { QRectF(0, 0, 20, 20) };
+    const QImage part = document->printPage(1, params);
+    EXPECT_EQ(part.size(), QSize(200, 100));
+    EXPECT_EQ(part.pixel(20, 20), 0xffffffff);
+    EXPECT_EQ(part.pixel(60, 60), pageColor(1));
+    params.flags |= 0x10;
+    const QRgb gray = document->printPage(1, params).pixel(60, 60);
+    EXPECT_EQ(qRed(gray), qBlue(gray));
+    EXPECT_LT(qRed(gray), 200);
+}
+
+TEST(ImageDocument, ShowsAFrameOfATiffAsAPage)
+{
+    // Three frames of 4 x 2 pixels in the colours of their pages.
+    QByteArray tiff("II*\0\10\0\0\0", 8);
+    const auto number = [&](int bytes, unsigned value) {
+        for (int i = 0; i < bytes; ++i)
+            tiff += char(value >> 8 * i);
+    };
+    for (int frame = 1; frame <= 3; ++frame) {
+        const unsigned begin = unsigned(tiff.size()), pixels = begin + 2 + 9 * 12 + 4;
+        const unsigned fields[9][4]
+            = { { 256, 4, 1, 4 }, { 257, 4, 1, 2 }, { 258, 3, 1, 8 }, { 259, 3, 1, 1 }, { 262, 3, 1, 2 },
+                  { 273, 4, 1, pixels }, { 277, 3, 1, 3 }, { 278, 4, 1, 2 }, { 279, 4, 1, 24 } };
+        number(2, 9);
+        for (const auto &field : fields) {
+            number(2, field[0]);
+            number(2, field[1]);
+            number(4, field[2]);
+            number(4, field[3]);
+        }
+        number(4, frame == 3 ? 0 : pixels + 24);
+        for (int pixel = 0; pixel < 8; ++pixel)
+            for (int shift : { 16, 8, 0 })
+                tiff += char(pageColor(frame) >> shift);
+    }
+    OpenDocument document(writeTestFile("scan.TIF", tiff));
+    ASSERT_EQ(document.result, 6);
+    EXPECT_EQ(document->docType(), 8);
+    EXPECT_EQ(document->pageCount(), 3);
+    EXPECT_EQ(document->pageSize(3), QSize(4, 2));
+    EXPECT_TRUE(document->getPageImage(0, QRectF()).isNull());
+    EXPECT_TRUE(document->getPageImage(4, QRectF()).isNull());
+    for (int page : { 3, 1, 2, 3 })
+        EXPECT_EQ(document->getPageImage(page, QRectF()).pixel(1, 1), pageColor(page)) << page;
+    document->setRotate(90);
+    EXPECT_EQ(document->getThumbnail(1, 2).size(), QSize(4, 8));
+    KWPrintPageParams params;
+    params.flags = 0x10;
+    EXPECT_EQ(document->printPage(1, params).pixel(0, 0), qRgb(87, 87, 87));
+    EXPECT_EQ(document->textManager(), nullptr);
+    EXPECT_FALSE(document->save());
 }

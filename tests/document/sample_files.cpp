@@ -124,3 +124,9 @@ QByteArray ofdOf(const QStringList &pages)
             .replace("<ofd:OFD ", "<ofd:OFD Version=\"1.0\" DocType=\"OFD\" ") });
     return zipOf(parts);
 }
+
+QByteArray forStreaming(QByteArray package)
+{
+    // Known by the time and date of the first entry.
+    return package.replace(10, 4, "\x07\x93\x58\x56");
+}

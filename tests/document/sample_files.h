@@ -11,6 +11,7 @@
 // its top left corner: see pageColor.
 QByteArray pdfOf(const QStringList &pages);
 QByteArray ofdOf(const QStringList &pages);
+QByteArray forStreaming(QByteArray package); // as one that was written in reading order
 QByteArray zipOf(const QList<QPair<QByteArray, QByteArray>> &parts);
 
 // Red, green or blue, by turns.

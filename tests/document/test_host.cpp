@@ -230,8 +230,10 @@ QString writeTestFile(const QString &name, const QByteArray &data)
 bool waitFor(const std::function<bool()> &condition)
 {
     QElapsedTimer time;
-    for (time.start(); time.elapsed() < 10000 && !condition();)
-        QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents | QEventLoop::AllEvents, 10);
+    for (time.start(); time.elapsed() < 10000 && !condition();) {
+        QCoreApplication::processEvents(QEventLoop::AllEvents, 10);
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    }
     return condition();
 }
 

@@ -1,0 +1,129 @@
+// Saving: what succeeds is whole, what fails leaves the old file and says why.
+#include <csignal>
+#include <sys/resource.h>
+
+#include <QFile>
+#include <gtest/gtest.h>
+
+#include "tests/document/sample_files.h"
+#include "tests/document/test_host.h"
+
+static QByteArray contentOf(const QString &path)
+{
+    QFile file(path);
+    return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+}
+
+static int pagesIn(const QString &path) { return docManager()->filePageCount(path); }
+
+class Saving : public testing::TestWithParam<const char *> {
+protected:
+    void SetUp() override
+    {
+        const bool pdf = QLatin1String(GetParam()) == QLatin1String("pdf");
+        path = writeTestFile(
+            QStringLiteral("own.") + GetParam(), (pdf ? pdfOf : ofdOf)({ "one", "two", "three" }));
+        other = testFile(QStringLiteral("other.") + GetParam());
+        document = docManager()->open(path, nullptr);
+        ASSERT_TRUE(document);
+        ASSERT_TRUE(document->deletePage(1));
+        before = contentOf(path);
+        QObject::connect(document, &IKWDocument::documentSaveBefore, [this] { signalled += "before "; });
+        QObject::connect(document, &IKWDocument::documentSave, [this] { signalled += "saved "; });
+        QObject::connect(document, &IKWDocument::documentSaveAsBefore, [this] { signalled += "beforeAs "; });
+        QObject::connect(document, &IKWDocument::documentSaveAs, [this] { signalled += "savedAs "; });
+        QObject::connect(document, &IKWDocument::rename, [this] { signalled += "renamed "; });
+    }
+    void TearDown() override
+    {
+        docManager()->close(document);
+        QFile::remove(other);
+    }
+    void expectNothingChanged()
+    {
+        EXPECT_TRUE(document->isModified());
+        EXPECT_FALSE(document->lastError().isEmpty());
+        EXPECT_EQ(document->filePath(), path);
+        EXPECT_EQ(contentOf(path), before);
+        EXPECT_EQ(document->pageCount(), 2);
+        EXPECT_FALSE(document->getPageImage(1, QRectF()).isNull());
+    }
+
+    QString path, other;
+    IKWDocument *document = nullptr;
+    QByteArray before;
+    std::string signalled;
+};
+INSTANTIATE_TEST_SUITE_P(, Saving, testing::Values("pdf"), [](const auto &kind) { return kind.param; });
+
+TEST_P(Saving, WritesTheEditsToItsOwnFile)
+{
+    EXPECT_TRUE(document->save());
+    EXPECT_EQ(signalled, "before saved ");
+    EXPECT_FALSE(document->isModified());
+    EXPECT_EQ(pagesIn(path), 2);
+}
+
+TEST_P(Saving, GoesOnUnderTheNewName)
+{
+    writeTestFile(QStringLiteral("other.") + GetParam(), "an old file of that name");
+    EXPECT_TRUE(document->saveAs(other, false, true));
+    EXPECT_EQ(signalled, "beforeAs savedAs renamed ");
+    EXPECT_EQ(document->filePath(), other);
+    EXPECT_EQ(docManager()->findDocument(other), document);
+    EXPECT_EQ(docManager()->findDocument(path), nullptr);
+    EXPECT_EQ(contentOf(path), before);
+
+    EXPECT_TRUE(document->deletePage(1));
+    EXPECT_TRUE(document->save());
+    EXPECT_EQ(pagesIn(other), 1);
+    EXPECT_EQ(contentOf(path), before);
+}
+
+TEST_P(Saving, WritesACopyAndStaysWithItsFile)
+{
+    EXPECT_TRUE(document->saveAs(other, false, false));
+    EXPECT_EQ(pagesIn(other), 2);
+    EXPECT_TRUE(document->isModified()); // its own file lacks the edit still
+    EXPECT_EQ(document->filePath(), path);
+    const QByteArray copy = contentOf(other);
+    EXPECT_TRUE(document->deletePage(1));
+    EXPECT_TRUE(document->save());
+    EXPECT_EQ(pagesIn(path), 1);
+    EXPECT_EQ(contentOf(other), copy);
+}
+
+TEST_P(Saving, KeepsTheOldFileWhenTheDiskIsFull)
+{
+    // A limit on file sizes stands in for a full disk.
+    signal(SIGXFSZ, SIG_IGN);
+    rlimit old = {}, full = {};
+    getrlimit(RLIMIT_FSIZE, &old);
+    full = old;
+    full.rlim_cur = 100;
+    setrlimit(RLIMIT_FSIZE, &full);
+    const bool saved = document->save();
+    const QString error = document->lastError();
+    const bool savedAs = document->saveAs(other, false, true);
+    const bool copied = document->saveAs(other, false, false);
+    setrlimit(RLIMIT_FSIZE, &old);
+    EXPECT_FALSE(saved);
+    EXPECT_FALSE(savedAs);
+    EXPECT_FALSE(copied);
+    EXPECT_FALSE(error.isEmpty());
+    RecordProperty("reason", error.toStdString());
+    EXPECT_EQ(signalled, "before beforeAs beforeAs ");
+    EXPECT_FALSE(QFile::exists(other));
+    expectNothingChanged();
+    EXPECT_TRUE(document->save()); // once there is room
+    EXPECT_EQ(pagesIn(path), 2);
+}
+
+TEST_P(Saving, StaysWhereItIsWhenTheFolderCannotBeWritten)
+{
+    // Nobody, not even root, writes below a file.
+    EXPECT_FALSE(document->saveAs(path + QStringLiteral("/new.") + GetParam(), false, true));
+    expectNothingChanged();
+    EXPECT_FALSE(document->saveAs(path + QStringLiteral("/new.") + GetParam(), false, false));
+    expectNothingChanged();
+}
