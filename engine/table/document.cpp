@@ -159,11 +159,12 @@ static kwpw_result save(kwpw_document *doc, const char *path, const char *operat
     if (!doc->ofd && !doc->pdf)
         return KWPW_NOT_PROVIDED;
     const kwpw_result result = kwpw_guard(doc, operation, [&](fz_context *ctx) -> int {
-        if (doc->ofd)
-            return path ? ofd_save_document_as(ctx, doc->ofd, path) : ofd_save_document(ctx, doc->ofd);
-        if (!path && doc->file_name.empty())
+        const char *file = path ? path : doc->file_name.c_str();
+        if (!*file)
             ofd_throw(ctx, OFD_ERROR_GENERIC, "the document has no file yet");
-        pdf_replace_file(ctx, doc->pdf, path ? path : doc->file_name.c_str());
+        if (doc->ofd) // it was opened as a stream and does not know its file
+            return ofd_save_document_as(ctx, doc->ofd, file);
+        pdf_replace_file(ctx, doc->pdf, file);
         return 0;
     });
     if (result != KWPW_OK)
