@@ -27,6 +27,8 @@ QString KWDocument_Ofd::failureText(kwpw_result result)
 {
     const QString text = takeText(kwEngine()->error_message(d->handle(), result));
     const QString cause = takeText(kwEngine()->error_message(d->handle(), KWPW_FAILED));
+    if (text.isEmpty())
+        return QStringLiteral("文档保存失败");
     return cause.isEmpty() || cause == text ? text : QStringLiteral("%1（%2）").arg(text, cause);
 }
 

@@ -54,11 +54,11 @@ protected:
     QByteArray before;
     std::string signalled;
 };
-INSTANTIATE_TEST_SUITE_P(, Saving, testing::Values("pdf"), [](const auto &kind) { return kind.param; });
+INSTANTIATE_TEST_SUITE_P(, Saving, testing::Values("pdf", "ofd"), [](const auto &kind) { return kind.param; });
 
 TEST_P(Saving, WritesTheEditsToItsOwnFile)
 {
-    EXPECT_TRUE(document->save());
+    EXPECT_TRUE(document->save()) << document->lastError().toStdString();
     EXPECT_EQ(signalled, "before saved ");
     EXPECT_FALSE(document->isModified());
     EXPECT_EQ(pagesIn(path), 2);
