@@ -23,6 +23,18 @@ enum : uint32_t {
 enum { LOCAL_SIZE = 30, CENTRAL_SIZE = 46, END_SIZE = 22, PREFIX_LIMIT = 960 };
 const uint64_t entryLimit = 0x7fffffff; // bytes of one part
 
+// Names as MuPDF asks for them: it cleans "a/./b" and "a//b" before it looks a part up.
+std::string keyOf(const char *name)
+{
+    while (*name == '/')
+        ++name;
+    std::string key = name;
+    const bool folder = !key.empty() && key.back() == '/';
+    if (!key.empty())
+        key.resize(strlen(fz_cleanname(key.data())));
+    return folder ? key + "/" : key;
+}
+
 // What an archive holds, by name. Entries stay where they are while others are added.
 struct Index {
     std::deque<ofd_zip_entry> entries;
@@ -34,16 +46,17 @@ struct Index {
 
     const ofd_zip_entry *find(const char *name) const
     {
-        while (name && *name == '/')
-            ++name;
-        const auto found = name ? names.find(name) : names.end();
+        const auto found = name ? names.find(keyOf(name)) : names.end();
         return found == names.end() ? nullptr : &entries[found->second];
     }
     void add(ofd_zip_entry entry)
     {
-        names.emplace(entry.name, entries.size()); // of two parts with one name the first counts
+        if (entry.name.empty())
+            return;
+        names.emplace(
+            keyOf(entry.name.c_str()), entries.size()); // of two parts with one name the first counts
         if (!entry.stored_name.empty())
-            names.emplace(entry.stored_name, entries.size());
+            names.emplace(keyOf(entry.stored_name.c_str()), entries.size());
         entries.push_back(std::move(entry));
     }
 };
@@ -63,6 +76,7 @@ uint64_t get64(const unsigned char *at) { return get32(at) | uint64_t(get32(at +
 // such an entry is found under either reading.
 void setName(ofd_zip_entry *entry, std::string name, bool markedUtf8)
 {
+    name.erase(std::min(name.find('\0'), name.size())); // nobody can ask for more
     const bool utf8 = fz_is_utf8(name.data(), name.size());
     const auto isLong = [](unsigned char c) { return c >= 0xe0; };
     const auto isAscii = [](unsigned char c) { return c < 0x80; };

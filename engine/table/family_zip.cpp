@@ -90,7 +90,7 @@ const char *kwpw_zip_check_schema(kwpw_zip *zip, kwpw_schema_fn check, void *use
 
 const void *kwpw_zip_read_entry(kwpw_zip *zip, const char *name, int *length)
 {
-    if (!zip || !name)
+    if (!zip || !name || keyOf(name).empty())
         return nullptr;
     auto found = zip->entries.find(keyOf(name));
     if (found == zip->entries.end()) {

@@ -105,16 +105,18 @@ TEST_F(ZipReader, FindsPartsHoweverTheirNamesAreWritten)
 {
     RawZip zip;
     zip.entries = { { "/Doc_0/Document.xml", "one" }, { gbkName, "two" }, { "图.png", "three" },
-        { "a\\b.xml", "four" }, { "\xc4\xa3.txt", "five" }, { "Doc_0/Document.xml", "shadowed" } };
+        { "a\\b.xml", "four" }, { "\xc4\xa3.txt", "five" }, { "Doc_0/Document.xml", "shadowed" },
+        { "./x//y", "six" }, { "", "nameless" } };
     zip.count = 3;
     zip.strayWord = "junk";
     const std::string bytes = zip.bytes();
     fz_archive *archive = open(bytes);
     ASSERT_NE(archive, nullptr) << message;
-    EXPECT_EQ(fz_count_archive_entries(ctx, archive), 6);
-    const std::pair<const char *, const char *> parts[] = { { "Doc_0/Document.xml", "one" },
-        { "/Doc_0/Document.xml", "one" }, { "中.xml", "two" }, { "图.png", "three" }, { "a/b.xml", "four" },
-        { "模.txt", "five" }, { "\xc4\xa3.txt", "five" }, { "doc_0/document.xml", "error" } };
+    EXPECT_EQ(fz_count_archive_entries(ctx, archive), 7);
+    const std::pair<const char *, const char *> parts[]
+        = { { "Doc_0/Document.xml", "one" }, { "/Doc_0/Document.xml", "one" }, { "中.xml", "two" },
+              { "图.png", "three" }, { "a/b.xml", "four" }, { "模.txt", "five" }, { "\xc4\xa3.txt", "five" },
+              { "x/y", "six" }, { "./x//y", "six" }, { "doc_0/document.xml", "error" } };
     for (const auto &[name, text] : parts)
         EXPECT_EQ(read(archive, name), text) << name;
     fz_drop_archive(ctx, archive);

@@ -220,7 +220,8 @@ int ofd_cache_has_entry(ofd_document *doc, const char *path)
 
 int ofd_has_archive_entry(fz_context *ctx, ofd_document *doc, const char *path)
 {
-    return doc && path && doc->archive && fz_has_archive_entry(ctx, doc->archive, path);
+    return doc && path && path[strspn(path, "/")] && doc->archive
+        && fz_has_archive_entry(ctx, doc->archive, path);
 }
 
 void ofd_forget_entry(fz_context *ctx, ofd_document *doc, ofd_entry *entry)
