@@ -138,6 +138,15 @@ static void save(const Arguments &arguments)
     doc.check(ops->save_document_as(doc, arguments[1].c_str()));
 }
 
+static void convert(const Arguments &arguments)
+{
+    const Document doc(arguments[0]);
+    const std::string &target = arguments[1];
+    const std::string suffix = target.substr(std::min(target.size(), target.rfind('.')));
+    doc.check(ops->document_convert_range(
+        doc, target.c_str(), suffix.c_str(), 1, arguments.size() > 2 ? arguments[2].c_str() : nullptr, 0));
+}
+
 static const struct {
     const char *name;
     size_t least, most; // arguments
@@ -145,6 +154,7 @@ static const struct {
     void (*run)(const Arguments &arguments);
 } commands[] = {
     { "info", 1, 1, "FILE", info },
+    { "convert", 2, 3, "FILE OUT [PAGES]", convert },
     { "save", 2, 2, "FILE OUT", save },
     { "png", 3, 4, "FILE PAGE OUT.png [DPI]", png },
 };

@@ -1,0 +1,330 @@
+#include "engine/pdf/make_pdf.h"
+
+#include "engine/fitz/errors.h"
+#include "engine/pdf/pages.h"
+
+#include <algorithm>
+#include <cstring>
+#include <ft2build.h>
+#include <map>
+#include FT_FREETYPE_H
+#include FT_SYSTEM_H
+
+// MuPDF's writer refuses fonts from a collection (.ttc), as most Chinese ones are, and would leave out the
+// text. It may write them here: subsetFont() puts the one face that is meant in the collection's place.
+extern "C" int __real_pdf_font_writing_supported(fz_font *font);
+extern "C" int __wrap_pdf_font_writing_supported(fz_font *font)
+{
+    const FT_Face face = static_cast<FT_Face>(fz_font_ft_face(nullptr, font));
+    const bool inMemory = face && face->stream && face->stream->base && face->stream->size > 4;
+    return (inMemory && !memcmp(face->stream->base, "ttcf", 4)) || __real_pdf_font_writing_supported(font);
+}
+
+namespace {
+
+struct font_use {
+    fz_font *font = nullptr;
+    fz_glyph_map glyphs;
+};
+
+// MuPDF only names its own Chinese fonts, and refuses others that stand in for a missing one, unless they
+// look like any font.
+void embedAllFonts(pdf_maker *maker, bool embed)
+{
+    if (embed)
+        maker->flags.clear();
+    for (const auto &[font, shown] : maker->glyphs) {
+        fz_font_flags_t *flags = fz_font_flags(font);
+        if (embed) {
+            maker->flags.emplace(font, *flags);
+            flags->cjk = flags->ft_substitute = 0;
+        } else if (maker->flags.count(font)) {
+            *flags = maker->flags.at(font);
+        }
+    }
+}
+
+void drawPage(fz_context *ctx, pdf_maker *maker, fz_page *page)
+{
+    const fz_rect bounds = fz_bound_page(ctx, page);
+    fz_display_list *list = fz_new_display_list_from_page(ctx, page);
+    fz_device *device = nullptr;
+    pdf_obj *resources = nullptr, *added = nullptr;
+    fz_buffer *content = nullptr;
+    fz_cookie cookie = {};
+    fz_var(device);
+    fz_var(resources);
+    fz_var(added);
+    fz_var(content);
+    fz_try(ctx)
+    {
+        device = fz_new_glyph_device(ctx, &maker->glyphs);
+        fz_run_display_list(ctx, list, device, fz_identity, fz_infinite_rect, nullptr);
+        fz_close_device(ctx, device);
+        fz_drop_device(ctx, device);
+        device = nullptr;
+
+        embedAllFonts(maker, true);
+        device = pdf_page_write(ctx, maker->pdf, bounds, &resources, &content);
+        fz_run_display_list(ctx, list, device, fz_identity, fz_infinite_rect, &cookie);
+        fz_close_device(ctx, device);
+        if (cookie.errors)
+            ofd_throw(ctx, OFD_ERROR_GENERIC, "a page cannot be written completely");
+        added = pdf_add_page(ctx, maker->pdf, bounds, 0, resources, content);
+        pdf_insert_page(ctx, maker->pdf, -1, added);
+    }
+    fz_always(ctx)
+    {
+        embedAllFonts(maker, false);
+        fz_drop_device(ctx, device);
+        fz_drop_display_list(ctx, list);
+        pdf_drop_obj(ctx, added);
+        pdf_drop_obj(ctx, resources);
+        fz_drop_buffer(ctx, content);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+void drawPages(fz_context *ctx, pdf_maker *maker, fz_document *source, const std::vector<int> &pages)
+{
+    for (int number : pages) {
+        fz_page *page = fz_load_page(ctx, source, number - 1);
+        fz_try(ctx) drawPage(ctx, maker, page);
+        fz_always(ctx) fz_drop_page(ctx, page);
+        fz_catch(ctx) fz_rethrow(ctx);
+    }
+}
+
+void importPages(fz_context *ctx, pdf_maker *maker, pdf_document *source, const std::vector<int> &pages)
+{
+    pdf_graft_map *map = pdf_new_graft_map(ctx, maker->pdf);
+    fz_try(ctx)
+    {
+        for (int number : pages)
+            pdf_import_page(ctx, maker->pdf, map, pdf_count_pages(ctx, maker->pdf), source, number - 1);
+    }
+    fz_always(ctx) pdf_drop_graft_map(ctx, map);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+// Entries to pages that are left out go, unless something below them stays.
+bool leadsToPage(fz_context *ctx, fz_document *source, const fz_outline *entry, const std::vector<int> &pages)
+{
+    const int number = fz_page_number_from_location(ctx, source, entry->page) + 1;
+    if (!entry->uri || std::find(pages.begin(), pages.end(), number) != pages.end())
+        return true;
+    for (const fz_outline *child = entry->down; child; child = child->next) {
+        if (leadsToPage(ctx, source, child, pages))
+            return true;
+    }
+    return false;
+}
+
+void copyOutline(fz_context *ctx, fz_outline_iterator *out, fz_document *source, const fz_outline *entry,
+    const std::vector<int> &pages, int firstPage)
+{
+    for (; entry; entry = entry->next) {
+        if (!leadsToPage(ctx, source, entry, pages))
+            continue;
+        char uri[64];
+        fz_outline_item item = { entry->title, entry->uri, entry->is_open };
+        const int number = fz_page_number_from_location(ctx, source, entry->page) + 1;
+        const auto found = std::find(pages.begin(), pages.end(), number);
+        if (found != pages.end()) {
+            snprintf(uri, sizeof uri, "#page=%d", firstPage + int(found - pages.begin()));
+            item.uri = uri;
+        }
+        fz_outline_iterator_insert(ctx, out, &item);
+        if (entry->down) {
+            fz_outline_iterator_prev(ctx, out);
+            fz_outline_iterator_down(ctx, out);
+            copyOutline(ctx, out, source, entry->down, pages, firstPage);
+            fz_outline_iterator_up(ctx, out);
+            fz_outline_iterator_next(ctx, out);
+        }
+    }
+}
+
+// A document is worth more than its outline: without one the pages are still there.
+void addOutline(
+    fz_context *ctx, pdf_maker *maker, fz_document *source, const std::vector<int> &pages, int firstPage)
+{
+    fz_outline *outline = nullptr;
+    fz_outline_iterator *out = nullptr;
+    fz_var(outline);
+    fz_var(out);
+    fz_try(ctx)
+    {
+        outline = fz_load_outline(ctx, source);
+        if (outline) {
+            out = fz_new_outline_iterator(ctx, &maker->pdf->super);
+            while (fz_outline_iterator_next(ctx, out) == 0) { }
+            copyOutline(ctx, out, source, outline, pages, firstPage);
+        }
+    }
+    fz_always(ctx)
+    {
+        fz_drop_outline_iterator(ctx, out);
+        fz_drop_outline(ctx, outline);
+    }
+    fz_catch(ctx) fz_warn(ctx, "the outline was left out: %s", fz_caught_message(ctx));
+}
+
+// Only the widths of shown glyphs: those of a whole Chinese font are larger than its shown part.
+void putWidths(fz_context *ctx, pdf_document *pdf, pdf_obj *descendant, const font_use &use)
+{
+    pdf_obj *widths = pdf_new_array(ctx, pdf, int(use.glyphs.size()) * 2);
+    pdf_dict_put_drop(ctx, descendant, PDF_NAME(W), widths);
+    pdf_obj *run = nullptr;
+    int last = -2;
+    for (const auto &[glyph, character] : use.glyphs) {
+        if (glyph != last + 1) {
+            pdf_array_push_int(ctx, widths, glyph);
+            run = pdf_array_push_array(ctx, widths, 8);
+        }
+        pdf_array_push_int(ctx, run, int(fz_advance_glyph(ctx, use.font, glyph, 0) * 1000 + 0.5f));
+        last = glyph;
+    }
+}
+
+// Which characters the glyphs show, so that the text can be searched and copied.
+void putCharacters(fz_context *ctx, pdf_document *pdf, pdf_obj *font, const font_use &use)
+{
+    pdf_obj *stream = pdf_dict_get(ctx, font, PDF_NAME(ToUnicode));
+    if (!stream)
+        return;
+    fz_buffer *map = fz_new_buffer(ctx, 1024);
+    fz_try(ctx)
+    {
+        fz_append_string(ctx, map,
+            "/CIDInit /ProcSet findresource begin\n12 dict begin\nbegincmap\n"
+            "/CIDSystemInfo <</Registry(Adobe)/Ordering(UCS)/Supplement 0>> def\n"
+            "/CMapName /Adobe-Identity-UCS def\n/CMapType 2 def\n"
+            "1 begincodespacerange\n<0000> <FFFF>\nendcodespacerange\n");
+        for (const auto &[glyph, character] : use.glyphs) {
+            if (character <= 0 || character > 0x10ffff)
+                continue;
+            fz_append_printf(ctx, map, "1 beginbfchar\n<%04x> <", glyph);
+            if (character > 0xffff)
+                fz_append_printf(ctx, map, "%04x", 0xd7c0 + (character >> 10));
+            fz_append_printf(ctx, map, "%04x>\nendbfchar\n",
+                character > 0xffff ? 0xdc00 | (character & 0x3ff) : character);
+        }
+        fz_append_string(ctx, map, "endcmap\nCMapName currentdict /CMap defineresource pop\nend\nend\n");
+        pdf_update_stream(ctx, pdf, stream, map, 0);
+    }
+    fz_always(ctx) fz_drop_buffer(ctx, map);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+void subsetFont(fz_context *ctx, pdf_document *pdf, pdf_obj *font, const font_use &use)
+{
+    pdf_obj *descendant = pdf_array_get(ctx, pdf_dict_get(ctx, font, PDF_NAME(DescendantFonts)), 0);
+    pdf_obj *descriptor = pdf_dict_get(ctx, descendant, PDF_NAME(FontDescriptor));
+    pdf_obj *outlines = pdf_dict_get(ctx, descriptor, PDF_NAME(FontFile3));
+    pdf_obj *file = outlines ? outlines : pdf_dict_get(ctx, descriptor, PDF_NAME(FontFile2));
+    if (!file)
+        return;
+    const auto open = static_cast<FT_Face>(fz_font_ft_face(ctx, use.font));
+    const int face = open ? int(open->face_index & 0xffff) : 0; // within a collection
+    fz_buffer *whole = pdf_load_stream(ctx, file), *part = nullptr;
+    fz_var(part);
+    fz_try(ctx)
+    {
+        part = fz_subset_font(ctx, whole, face, use.glyphs, outlines ? "CFF " : nullptr);
+        if (!part && face > 0)
+            ofd_throw(ctx, OFD_ERROR_GENERIC, "a font cannot be taken out of its collection");
+        if (part && outlines)
+            fz_number_cff_glyphs(ctx, part);
+        if (part) {
+            pdf_dict_put_int(ctx, file, PDF_NAME(Length1), int64_t(fz_buffer_storage(ctx, part, nullptr)));
+            if (outlines)
+                pdf_dict_put_name(ctx, file, PDF_NAME(Subtype), "CIDFontType0C");
+            pdf_update_stream(ctx, pdf, file, part, 0);
+            putWidths(ctx, pdf, descendant, use);
+            putCharacters(ctx, pdf, font, use);
+        }
+    }
+    fz_always(ctx)
+    {
+        fz_drop_buffer(ctx, part);
+        fz_drop_buffer(ctx, whole);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+} // namespace
+
+pdf_document *pdf_create_document_with_page(fz_context *ctx, const fz_rect *page)
+{
+    pdf_document *pdf = pdf_create_document(ctx);
+    fz_try(ctx)
+    {
+        pdf_obj *info = pdf_new_dict(ctx, pdf, 2);
+        pdf_dict_put_drop(ctx, pdf_trailer(ctx, pdf), PDF_NAME(Info), pdf_add_object_drop(ctx, pdf, info));
+        pdf_dict_put_text_string(ctx, info, PDF_NAME(Creator), "QuorelReader");
+        pdf_dict_put_text_string(ctx, info, PDF_NAME(Producer), "QuorelReader pdf creator");
+        if (page)
+            pdf_insert_empty_page(ctx, pdf, 0, *page);
+    }
+    fz_catch(ctx)
+    {
+        pdf_drop_document(ctx, pdf);
+        fz_rethrow(ctx);
+    }
+    return pdf;
+}
+
+void pdf_make_pages(fz_context *ctx, pdf_maker *maker, fz_document *source, const std::vector<int> &pages)
+{
+    if (!maker->pdf)
+        maker->pdf = pdf_create_document_with_page(ctx, nullptr);
+    const int firstPage = pdf_count_pages(ctx, maker->pdf) + 1;
+    fz_try(ctx)
+    {
+        if (pdf_document *pdf = pdf_document_from_fz_document(ctx, source))
+            importPages(ctx, maker, pdf, pages);
+        else
+            drawPages(ctx, maker, source, pages);
+    }
+    fz_catch(ctx)
+    {
+        // All of a source or nothing.
+        pdf_delete_page_range(ctx, maker->pdf, firstPage - 1, pdf_count_pages(ctx, maker->pdf));
+        fz_rethrow(ctx);
+    }
+    addOutline(ctx, maker, source, pages, firstPage);
+}
+
+void pdf_subset_fonts(fz_context *ctx, pdf_maker *maker)
+{
+    // Several pages may have loaded the same font; the document holds it once.
+    const auto fonts = new std::map<int, font_use>;
+    fz_try(ctx)
+    {
+        for (const auto &[font, shown] : maker->glyphs) {
+            if (fz_font_t3_procs(ctx, font))
+                continue;
+            pdf_obj *object = pdf_add_cid_font(ctx, maker->pdf, font); // the one that drawing has added
+            font_use &use = (*fonts)[pdf_to_num(ctx, object)];
+            use.font = font;
+            use.glyphs.insert(shown.begin(), shown.end());
+            pdf_drop_obj(ctx, object);
+        }
+        for (const auto &[number, use] : *fonts) {
+            pdf_obj *font = pdf_load_object(ctx, maker->pdf, number);
+            fz_try(ctx) subsetFont(ctx, maker->pdf, font, use);
+            fz_always(ctx) pdf_drop_obj(ctx, font);
+            fz_catch(ctx) fz_rethrow(ctx);
+        }
+    }
+    fz_always(ctx) delete fonts;
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+void pdf_drop_maker(fz_context *ctx, pdf_maker *maker)
+{
+    fz_drop_shown_glyphs(ctx, &maker->glyphs);
+    pdf_drop_document(ctx, maker->pdf);
+    maker->pdf = nullptr;
+}

@@ -1,0 +1,25 @@
+// Makes a PDF document out of the pages of other documents.
+#ifndef ENGINE_PDF_MAKE_PDF_H
+#define ENGINE_PDF_MAKE_PDF_H
+
+#include "engine/fitz/font_subset.h"
+
+#include <vector>
+
+// A new document that names this program as its creator, with one empty page of that size (points) if given.
+pdf_document *pdf_create_document_with_page(fz_context *ctx, const fz_rect *page);
+
+struct pdf_maker {
+    pdf_document *pdf = nullptr;
+    fz_shown_glyphs glyphs;
+    std::unordered_map<fz_font *, fz_font_flags_t> flags; // of the fonts while a page is drawn
+};
+
+// Adds these pages (from 1) to the end, with the outline entries that lead to them. A PDF source hands its
+// pages over as they are, every other one draws them.
+void pdf_make_pages(fz_context *ctx, pdf_maker *maker, fz_document *source, const std::vector<int> &pages);
+// Cuts the fonts of drawn pages down to what they show.
+void pdf_subset_fonts(fz_context *ctx, pdf_maker *maker);
+void pdf_drop_maker(fz_context *ctx, pdf_maker *maker);
+
+#endif

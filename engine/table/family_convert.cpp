@@ -1,0 +1,330 @@
+// Making documents: new ones, the same in other formats, and files with a choice of a document's pages.
+#include "engine/fitz/replace_file.h"
+#include "engine/ofd/read/document.h"
+#include "engine/ofd/write/save.h"
+#include "engine/pdf/make_pdf.h"
+#include "engine/pdf/save.h"
+#include "engine/table/document.h"
+#include "engine/table/guard.h"
+#include "engine/table/page_list.h"
+
+#include <algorithm>
+#include <climits>
+#include <cstring>
+#include <strings.h>
+
+namespace {
+
+// What one conversion has to do. Lives outside the steps that may raise.
+struct conversion {
+    kwpw_document *doc;
+    std::vector<int> pages;
+    float resolution = 0;
+    pdf_maker maker;
+};
+
+// A page as a PNG file; 0 takes the screen's resolution.
+fz_buffer *drawPicture(fz_context *ctx, conversion *work, int number)
+{
+    const float zoom = (work->resolution > 0 ? std::min(work->resolution, 2400.f) : 96) / 72;
+    fz_page *page = kwpw_load_fz_page(ctx, work->doc, number);
+    fz_pixmap *pixmap = nullptr;
+    fz_buffer *png = nullptr;
+    fz_var(pixmap);
+    fz_var(png);
+    fz_try(ctx)
+    {
+        pixmap = fz_new_pixmap_from_page(ctx, page, fz_scale(zoom, zoom), fz_device_rgb(ctx), 0);
+        fz_set_pixmap_resolution(ctx, pixmap, int(zoom * 72 + 0.5f), int(zoom * 72 + 0.5f));
+        png = fz_new_buffer_from_pixmap_as_png(ctx, pixmap, fz_default_color_params);
+    }
+    fz_always(ctx)
+    {
+        fz_drop_pixmap(ctx, pixmap);
+        fz_drop_page(ctx, page);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+    return png;
+}
+
+fz_buffer *makePicture(fz_context *ctx, conversion *work, const char *)
+{
+    if (work->pages.size() != 1)
+        ofd_throw(ctx, OFD_ERROR_ARGUMENT, "a picture shows one page");
+    return drawPicture(ctx, work, work->pages[0]);
+}
+
+fz_buffer *makePdf(fz_context *ctx, conversion *work, const char *)
+{
+    pdf_make_pages(ctx, &work->maker, work->doc->doc, work->pages);
+    pdf_subset_fonts(ctx, &work->maker);
+    return pdf_write_to_buffer(ctx, work->maker.pdf);
+}
+
+// Text and the like: MuPDF writes them.
+fz_buffer *makeOther(fz_context *ctx, conversion *work, const char *format)
+{
+    fz_buffer *result = fz_new_buffer(ctx, 1 << 14);
+    fz_document_writer *writer = nullptr;
+    fz_var(writer);
+    fz_try(ctx)
+    {
+        writer = fz_new_document_writer_with_output(ctx, fz_new_output_with_buffer(ctx, result), format, "");
+        for (int number : work->pages) {
+            fz_page *page = kwpw_load_fz_page(ctx, work->doc, number);
+            fz_try(ctx)
+            {
+                fz_run_page(
+                    ctx, page, fz_begin_page(ctx, writer, fz_bound_page(ctx, page)), fz_identity, nullptr);
+                fz_end_page(ctx, writer);
+            }
+            fz_always(ctx) fz_drop_page(ctx, page);
+            fz_catch(ctx) fz_rethrow(ctx);
+        }
+        fz_close_document_writer(ctx, writer);
+    }
+    fz_always(ctx) fz_drop_document_writer(ctx, writer);
+    fz_catch(ctx)
+    {
+        fz_drop_buffer(ctx, result);
+        fz_rethrow(ctx);
+    }
+    return result;
+}
+
+const struct target {
+    const char *suffix;
+    fz_buffer *(*make)(fz_context *ctx, conversion *work, const char *format);
+    const char *format; // for MuPDF
+} targets[] = {
+    { "pdf", makePdf, "" },
+    { "png", makePicture, "" },
+    { "txt", makeOther, "text" },
+    { "html", makeOther, "html" },
+    { "xhtml", makeOther, "xhtml" },
+    { "docx", makeOther, "docx" },
+    { "odt", makeOther, "odt" },
+};
+
+// A suffix, with or without its point.
+const char *suffixOf(const char *format) { return *format == '.' ? format + 1 : format; }
+
+const target *findTarget(const char *format)
+{
+    for (const target &one : targets) {
+        if (!strcasecmp(suffixOf(format), one.suffix))
+            return &one;
+    }
+    return nullptr;
+}
+
+// "a.png" for a single page, else "a_1.png" and so on.
+void writePictures(fz_context *ctx, conversion *work, const char *path)
+{
+    const char *point = strrchr(path, '.');
+    const int stem = int(point && !strchr(point, '/') ? point - path : ptrdiff_t(strlen(path)));
+    for (int number : work->pages) {
+        char name[PATH_MAX];
+        if (work->pages.size() == 1)
+            snprintf(name, sizeof name, "%s", path);
+        else
+            snprintf(name, sizeof name, "%.*s_%d%s", stem, path, number, path + stem);
+        fz_buffer *png = drawPicture(ctx, work, number);
+        fz_try(ctx) kw_replace_file_with(ctx, name, png);
+        fz_always(ctx) fz_drop_buffer(ctx, png);
+        fz_catch(ctx) fz_rethrow(ctx);
+    }
+}
+
+// Runs `steps(ctx, work)` on the chosen pages.
+template <class Steps>
+kwpw_result convert(
+    kwpw_document *doc, const char *pages, float resolution, const char *operation, const Steps &steps)
+{
+    if (kwpw_document_encrypt_type(doc) > 0)
+        return KWPW_ENCRYPTED;
+    conversion work;
+    work.doc = doc;
+    work.resolution = resolution;
+    work.pages = kwpw_parse_pages(pages, std::max(0, kwpw_count_pages(doc)));
+    if (work.pages.empty())
+        return KWPW_CONVERT_FAILED;
+    const kwpw_result result = kwpw_guard(doc, operation, [&](fz_context *ctx) { steps(ctx, &work); });
+    pdf_drop_maker(doc->ctx, &work.maker);
+    return result == KWPW_OK ? KWPW_OK : KWPW_CONVERT_FAILED;
+}
+
+// Deletes all pages but these; 0 or the code of the first that stays.
+kwpw_result keepPages(kwpw_document *doc, const std::vector<int> &pages)
+{
+    for (int number = kwpw_count_pages(doc); number > 0; --number) {
+        if (std::find(pages.begin(), pages.end(), number) == pages.end()) {
+            const kwpw_result result = kwpw_delete_page(doc, number);
+            if (result != KWPW_OK)
+                return result;
+        }
+    }
+    return KWPW_OK;
+}
+
+bool isAll(const char *pages) { return !pages || !*pages || *pages == '*' || !strcmp(pages, "all"); }
+
+// A package with these pages of a package: a copy that loses the others.
+kwpw_result copyPackage(kwpw_document *doc, const char *path, const char *pages)
+{
+    if (kwpw_document_encrypt_type(doc) > 0)
+        return KWPW_ENCRYPTED;
+    const kwpw_result result
+        = kwpw_guard(doc, __func__, [&](fz_context *ctx) { return ofd_save_copy(ctx, doc->ofd, path); });
+    if (result != KWPW_OK)
+        return KWPW_CONVERT_FAILED;
+    return isAll(pages) ? KWPW_OK : kwpw_split_document(path, path, nullptr, pages);
+}
+
+// Opens a file for one operation.
+template <class Steps> kwpw_result withFile(const char *path, const Steps &steps)
+{
+    kwpw_document *doc = nullptr;
+    kwpw_result result = kwpw_open_document(path, &doc, 0);
+    if (result == KWPW_OK) {
+        result = steps(doc);
+        kwpw_close_document(doc);
+    }
+    return result;
+}
+
+} // namespace
+
+kwpw_result kwpw_document_convert_range(
+    kwpw_document *doc, const char *dst, const char *format, int, const char *pages, float resolution)
+{
+    if (!doc || !doc->doc || !dst || !*dst || !format)
+        return KWPW_BAD_ARGUMENT;
+    if (doc->ofd && !strcasecmp(suffixOf(format), "ofd"))
+        return copyPackage(doc, dst, pages);
+    const target *target = findTarget(format);
+    if (!target)
+        return KWPW_NO_WRITER;
+    return convert(doc, pages, resolution, __func__, [&](fz_context *ctx, conversion *work) {
+        if (target->make == makePicture)
+            return writePictures(ctx, work, dst);
+        fz_buffer *bytes = target->make(ctx, work, target->format);
+        fz_try(ctx) kw_replace_file_with(ctx, dst, bytes);
+        fz_always(ctx) fz_drop_buffer(ctx, bytes);
+        fz_catch(ctx) fz_rethrow(ctx);
+    });
+}
+
+kwpw_result kwpw_document_convert(kwpw_document *doc, const char *dst, const char *format, int embed)
+{
+    return kwpw_document_convert_range(doc, dst, format, embed, nullptr, 0);
+}
+
+kwpw_result kwpw_document_convert_file(const char *src, const char *dst, const char *, const char *format,
+    int embed, const char *pages, float resolution)
+{
+    if (!src || !dst || !format)
+        return KWPW_BAD_ARGUMENT;
+    return withFile(src, [&](kwpw_document *doc) {
+        return kwpw_document_convert_range(doc, dst, format, embed, pages, resolution);
+    });
+}
+
+kwpw_result kwpw_document_convert_to_buffer(kwpw_document *doc, void **data, int *length, const char *format,
+    int, const char *pages, float resolution)
+{
+    if (data)
+        *data = nullptr;
+    if (length)
+        *length = 0;
+    if (!doc || !doc->doc || !data || !length || !format)
+        return KWPW_BAD_ARGUMENT;
+    const target *target = findTarget(format);
+    if (!target)
+        return KWPW_NO_WRITER;
+    return convert(doc, pages, resolution, __func__, [&](fz_context *ctx, conversion *work) {
+        fz_buffer *bytes = target->make(ctx, work, target->format);
+        fz_try(ctx) *length = kwpw_copy_bytes(ctx, bytes, data);
+        fz_always(ctx) fz_drop_buffer(ctx, bytes);
+        fz_catch(ctx) fz_rethrow(ctx);
+    });
+}
+
+kwpw_result kwpw_document_convert_files(
+    const char *dst, const char *format, const char *, const char *files, int length)
+{
+    if (!dst || !format || (length > 0 && !files))
+        return KWPW_BAD_ARGUMENT;
+    if (strcasecmp(suffixOf(format), "pdf") != 0)
+        return KWPW_NO_WRITER;
+    // All files share one handle, for MuPDF copies pages within one context only.
+    kwpw_document *doc = kwpw_new_handle();
+    if (!doc)
+        return KWPW_NO_MEMORY;
+    pdf_maker maker;
+    int written = 0;
+    for (const char *file = files, *end = files + length; file < end;
+         file += strnlen(file, size_t(end - file)) + 1) {
+        const std::string path(file, strnlen(file, size_t(end - file)));
+        kw_document_type type = TYPE_UNKNOWN;
+        fz_document *opened = nullptr;
+        std::vector<int> pages;
+        kwpw_guard(
+            doc, __func__, [&](fz_context *ctx) { opened = kw_open_document(ctx, path.c_str(), &type); });
+        kwpw_set_document(doc, opened, type);
+        if (!opened || kwpw_document_encrypt_type(doc) > 0)
+            continue;
+        pages = kwpw_parse_pages(nullptr, std::max(0, kwpw_count_pages(doc)));
+        written += kwpw_guard(doc, __func__, [&](fz_context *ctx) {
+            pdf_make_pages(ctx, &maker, doc->doc, pages);
+        }) == KWPW_OK;
+    }
+    kwpw_result result = KWPW_CONVERT_FAILED;
+    if (written > 0)
+        result = kwpw_guard(doc, __func__, [&](fz_context *ctx) {
+            pdf_subset_fonts(ctx, &maker);
+            pdf_replace_file(ctx, maker.pdf, dst);
+        });
+    pdf_drop_maker(doc->ctx, &maker);
+    kwpw_close_document(doc);
+    return written > 0 && result != KWPW_OK ? KWPW_IN_USE : result;
+}
+
+kwpw_result kwpw_split_document(const char *src, const char *dst, const char *, const char *pages)
+{
+    if (!src || !dst)
+        return KWPW_BAD_ARGUMENT;
+    return withFile(src, [&](kwpw_document *doc) {
+        const std::vector<int> kept = kwpw_parse_pages(pages, std::max(0, kwpw_count_pages(doc)));
+        if (kept.empty())
+            return KWPW_BAD_ARGUMENT;
+        const kwpw_result result = keepPages(doc, kept);
+        return result == KWPW_OK ? kwpw_save_document_as(doc, dst) : result;
+    });
+}
+
+kwpw_result kwpw_create_document(kwpw_document **out, int type, int x0, int y0, int x1, int y1)
+{
+    if (!out)
+        return KWPW_BAD_ARGUMENT;
+    *out = nullptr;
+    kwpw_document *doc = kwpw_new_handle();
+    if (!doc)
+        return KWPW_NO_MEMORY;
+    const float points = 72 / 25.4f;
+    const fz_rect page = { x0 * points, y0 * points, x1 * points, y1 * points };
+    fz_document *made = nullptr;
+    kwpw_guard(doc, __func__, [&](fz_context *ctx) {
+        if (type == 0)
+            made = &ofd_new_document(ctx, &page)->super;
+        else if (type == 1 && !fz_is_empty_rect(page))
+            made = &pdf_create_document_with_page(ctx, &page)->super;
+    });
+    kwpw_set_document(doc, made, type == 0 ? TYPE_OFD : TYPE_PDF);
+    if (!made || kwpw_activate_body(doc) != KWPW_OK) {
+        kwpw_close_document(doc);
+        return KWPW_OPEN_FAILED;
+    }
+    *out = doc;
+    return KWPW_OK;
+}

@@ -1,0 +1,124 @@
+#include "engine/fitz/font_subset.h"
+#include "tests/engine/package_builder.h"
+#include "tests/engine/pdf_file.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+class Convert : public ::testing::Test {
+protected:
+    void SetUp() override { kwpw_load(&ops); }
+    kwpw_document *open(const std::string &name)
+    {
+        kwpw_document *doc = nullptr;
+        EXPECT_EQ(ops->open_document(name.c_str(), &doc, 0), KWPW_OK) << name;
+        return doc;
+    }
+    // Number of pages and the text of the file.
+    std::pair<int, std::string> read(const std::string &name)
+    {
+        kwpw_document *doc = open(name);
+        void *text = nullptr;
+        int length = 0;
+        EXPECT_EQ(ops->document_convert_to_buffer(doc, &text, &length, "txt", 0, nullptr, 0), KWPW_OK);
+        const std::pair<int, std::string> result(ops->count_pages(doc), static_cast<char *>(text));
+        ops->free(text);
+        ops->close_document(doc);
+        return result;
+    }
+    kwpw_ops *ops = nullptr;
+    const std::string target = testFolder() + "/converted";
+};
+
+} // namespace
+
+TEST_F(Convert, MakesAPdfThatKeepsChineseTextAndLittleOfItsFont)
+{
+    const std::string drawing = writeFile("text.svg",
+        "<svg xmlns=\"http://www.w3.org/2000/svg\" width=\"300\" height=\"99\">"
+        "<text x=\"9\" y=\"40\" font-family=\"SimSun\">永和九年 abc</text></svg>");
+    const std::string pdf = target + ".pdf";
+    ASSERT_EQ(ops->document_convert_file(drawing.c_str(), pdf.c_str(), "", "pdf", 1, nullptr, 0), KWPW_OK);
+    const auto [pages, text] = read(pdf);
+    EXPECT_EQ(pages, 1);
+    EXPECT_NE(text.find("永和九年 abc"), std::string::npos) << text;
+    EXPECT_LT(readFile(pdf).size(), 500000u);
+}
+
+TEST_F(Convert, TakesTheChosenPagesInTheirOrder)
+{
+    const PdfFile file({ "1 0 0 rg", "0 1 0 rg", "0 0 1 rg" }, 100, 100);
+    kwpw_document *doc = open(file.name);
+    const std::string pdf = target + ".pdf", png = target + ".png";
+    EXPECT_EQ(ops->document_convert_range(doc, pdf.c_str(), ".pdf", 0, "3,1", 0), KWPW_OK);
+    EXPECT_EQ(ops->document_convert_range(doc, png.c_str(), "png", 0, "2-3", 0), KWPW_OK);
+    EXPECT_EQ(ops->document_convert_range(doc, pdf.c_str(), "pdf", 0, "7", 0), KWPW_CONVERT_FAILED);
+    EXPECT_EQ(ops->document_convert_range(doc, png.c_str(), "unheard", 0, "", 0), KWPW_NO_WRITER);
+    ops->close_document(doc);
+    EXPECT_EQ(read(pdf).first, 2);
+    EXPECT_EQ(read(target + "_2.png").first, 1);
+    EXPECT_EQ(read(target + "_3.png").first, 1);
+}
+
+TEST_F(Convert, JoinsWhatCanBeRead)
+{
+    const PdfFile first({ "1 0 0 rg", "0 1 0 rg" }, 100, 100), second({ "0 0 1 rg" }, 50, 50);
+    const std::string damaged = writeFile("damaged.pdf", "%PDF-1.7 nothing more");
+    const std::string files = first.name + '\0' + damaged + '\0' + second.name + '\0', pdf = target + ".pdf";
+    EXPECT_EQ(ops->document_convert_files(pdf.c_str(), "pdf", "", files.data(), int(files.size())), KWPW_OK);
+    EXPECT_EQ(read(pdf).first, 3);
+    EXPECT_EQ(ops->document_convert_files(pdf.c_str(), "pdf", "", damaged.c_str(), int(damaged.size())),
+        KWPW_CONVERT_FAILED);
+    EXPECT_EQ(read(pdf).first, 3);
+}
+
+TEST_F(Convert, SplitsPackagesAndPdfFiles)
+{
+    PackageBuilder package;
+    for (int i = 0; i < 5; ++i)
+        package.page("");
+    const PdfFile pdf({ "1 0 0 rg", "0 1 0 rg", "0 0 1 rg" }, 100, 100);
+    const std::string ofd = package.file("split.ofd");
+    EXPECT_EQ(ops->split_document(ofd.c_str(), target.c_str(), "ofd", "2,4"), KWPW_OK);
+    EXPECT_EQ(read(target).first, 2);
+    EXPECT_EQ(ops->split_document(pdf.name.c_str(), target.c_str(), "pdf", "3"), KWPW_OK);
+    EXPECT_EQ(read(target).first, 1);
+    EXPECT_EQ(ops->split_document(pdf.name.c_str(), target.c_str(), "pdf", "9"), KWPW_BAD_ARGUMENT);
+}
+
+TEST_F(Convert, CreatesDocumentsOfOnePage)
+{
+    for (int type = 0; type < 2; ++type) {
+        kwpw_document *doc = nullptr;
+        ASSERT_EQ(ops->create_document(&doc, type, 0, 0, 210, 297), KWPW_OK);
+        EXPECT_EQ(ops->count_pages(doc), 1);
+        EXPECT_EQ(ops->save_document_as(doc, target.c_str()), KWPW_OK);
+        ops->close_document(doc);
+        EXPECT_EQ(read(target).first, 1);
+    }
+    kwpw_document *doc = nullptr;
+    EXPECT_EQ(ops->create_document(&doc, 2, 0, 0, 210, 297), KWPW_OPEN_FAILED);
+    EXPECT_EQ(doc, nullptr);
+}
+
+TEST(FontSubset, LetsGlyphNumbersBeTheIdsOfAFontWithIds)
+{
+    // Header, name, Top DICT (ROS, list of IDs at 30, glyphs at 37), the list 9 8 7, an INDEX of 4 glyphs.
+    std::string table("\1\0\4\1"
+                      "\0\1\1\1\2A"
+                      "\0\1\1\1\x0b"
+                      "\x8b\x8b\x8b\x0c\x1e\xa9\x0f\xb0\x11\x8b"
+                      "\0\0\0\0\0"
+                      "\0\0\x09\0\x08\0\x07"
+                      "\0\4\1\1\1\1\1\1",
+        45);
+    const TestContext ctx;
+    fz_buffer *buffer = fz_new_buffer_from_copied_data(
+        ctx, reinterpret_cast<const unsigned char *>(table.data()), table.size());
+    fz_number_cff_glyphs(ctx, buffer);
+    const std::string changed = textOf(ctx, buffer);
+    EXPECT_EQ(changed.substr(0, 30), table.substr(0, 30));
+    EXPECT_EQ(changed.substr(30, 4), std::string("\1\0\1\2", 4)); // one range: 1 and two more
+    EXPECT_EQ(changed.substr(37), table.substr(37));
+}
