@@ -1,0 +1,367 @@
+#include "engine/ofd/run/fonts.h"
+
+#include "engine/fitz/font_rules.h"
+#include "engine/ofd/read/entry.h"
+#include "engine/ofd/run/resources.h"
+
+#include <cstring>
+#include <ft2build.h>
+#include FT_FREETYPE_H
+#include FT_TRUETYPE_IDS_H
+#include <iconv.h>
+
+static FT_Face faceOf(const fz_font *font) { return font ? static_cast<FT_Face>(font->ft_face) : nullptr; }
+
+// ---- characters of embedded fonts ----
+
+// Programs embed fonts with all kinds of character maps, or none. Chooses the most telling one.
+static int selectCharmap(FT_Face face)
+{
+    if (!face || FT_Select_Charmap(face, FT_ENCODING_UNICODE) == 0)
+        return face ? CHARMAP_UNICODE : CHARMAP_NONE;
+    static const struct {
+        int platform, encoding, charmap;
+    } order[] = {
+        { 3, 4, CHARMAP_BIG5 },
+        { 3, 3, CHARMAP_GBK },
+        { 3, 0, CHARMAP_SYMBOL },
+        { 1, 0, CHARMAP_ROMAN },
+    };
+    for (const auto &wanted : order)
+        for (int i = 0; i < face->num_charmaps; ++i)
+            if (face->charmaps[i]->platform_id == wanted.platform
+                && face->charmaps[i]->encoding_id == wanted.encoding
+                && FT_Set_Charmap(face, face->charmaps[i]) == 0)
+                return wanted.charmap;
+    return CHARMAP_NONE;
+}
+
+// The character's code in a Chinese character set, or 0.
+static int multibyteCode(const char *charset, int unicode)
+{
+    const iconv_t converter = iconv_open(charset, "UCS-4LE");
+    if (converter == iconv_t(-1))
+        return 0;
+    uint32_t code = uint32_t(unicode);
+    unsigned char bytes[4] = {};
+    char *in = reinterpret_cast<char *>(&code), *out = reinterpret_cast<char *>(bytes);
+    size_t inLeft = sizeof code, outLeft = sizeof bytes;
+    const bool done = iconv(converter, &in, &inLeft, &out, &outLeft) != size_t(-1);
+    iconv_close(converter);
+    const size_t length = sizeof bytes - outLeft;
+    return !done || length > 2 ? 0 : length == 2 ? bytes[0] << 8 | bytes[1] : bytes[0];
+}
+
+static int glyphOf(fz_context *ctx, const ofd_font_res *res, fz_font *font, int unicode)
+{
+    if (!res->embedded || font->buffer != res->bytes)
+        return fz_encode_character(ctx, font, unicode);
+    int glyph = 0;
+    switch (res->charmap) {
+    case CHARMAP_GBK:
+        return fz_encode_character(ctx, font, multibyteCode("GBK", unicode));
+    case CHARMAP_BIG5:
+        return fz_encode_character(ctx, font, multibyteCode("BIG5", unicode));
+    case CHARMAP_ROMAN:
+        return unicode < 128 ? fz_encode_character(ctx, font, unicode) : 0;
+    case CHARMAP_NONE:
+        return 0;
+    default:
+        glyph = fz_encode_character(ctx, font, unicode);
+        return glyph || unicode > 255 ? glyph : fz_encode_character(ctx, font, 0xf000 + unicode);
+    }
+}
+
+bool ofd_has_glyph(const ofd_font_res *res, const fz_font *font, int glyph)
+{
+    if (!font || glyph <= 0 || res->missing)
+        return false;
+    // In a bare CID-keyed font the number is a character identifier.
+    const FT_Face face = faceOf(font);
+    return glyph < font->glyph_count || (face && FT_IS_CID_KEYED(face) && !FT_IS_SFNT(face) && glyph < 65536);
+}
+
+// ---- fonts ----
+
+static fz_font *findVariant(
+    const std::vector<ofd_font_variant> &variants, const fz_font_face *face, bool bold, bool italic)
+{
+    for (const ofd_font_variant &variant : variants)
+        if (variant.face == face && variant.bold == bold && variant.italic == italic)
+            return variant.font;
+    return nullptr;
+}
+
+static ofd_font_list *listOf(ofd_document *doc)
+{
+    if (!doc->fonts)
+        doc->fonts = new ofd_font_list;
+    return doc->fonts;
+}
+
+// Font resources that fall back to the same face share one font, and with it its glyphs.
+static fz_font *systemFont(
+    fz_context *ctx, ofd_document *doc, const fz_font_face *face, int weight, bool italic)
+{
+    std::vector<ofd_font_variant> &fonts = listOf(doc)->system;
+    const bool bold = weight >= 600 && face->weight < 600;
+    italic = italic && !face->italic;
+    fz_font *font = findVariant(fonts, face, bold, italic);
+    if (!font) {
+        font = fz_new_system_font(ctx, face, weight, italic);
+        fonts.push_back({ face, bold, italic, font });
+    }
+    return font;
+}
+
+static fz_font *embeddedFont(fz_context *ctx, ofd_font_res *res, int weight, bool italic)
+{
+    const FT_Face face = faceOf(res->base);
+    const bool bold = weight >= 600 && !(face && face->style_flags & FT_STYLE_FLAG_BOLD);
+    italic = italic && !(face && face->style_flags & FT_STYLE_FLAG_ITALIC);
+    fz_font *font = findVariant(res->variants, nullptr, bold, italic);
+    if (!font) {
+        font = fz_new_font_from_buffer(ctx, res->name.c_str(), res->bytes, 0, 0);
+        res->charmap = selectCharmap(faceOf(font));
+        fz_font_flags(font)->fake_bold = bold;
+        fz_font_flags(font)->fake_italic = italic;
+        res->variants.push_back({ nullptr, bold, italic, font });
+    }
+    return font;
+}
+
+static fz_font_request requestOf(const ofd_font_res *res, int weight, bool italic)
+{
+    fz_font_request request;
+    request.name = res->name.c_str();
+    request.family = res->family.c_str();
+    request.weight = weight;
+    request.italic = italic;
+    request.serif = res->serif;
+    request.fixed = res->fixed;
+    return request;
+}
+
+fz_font *ofd_styled_font(fz_context *ctx, ofd_document *doc, ofd_font_res *res, int weight, bool italic)
+{
+    for (const ofd_font_choice &choice : res->choices)
+        if (choice.weight == weight && choice.italic == italic)
+            return choice.font;
+    const int wanted = weight > 0 ? weight : res->bold ? 700 : 0;
+    fz_font *font = nullptr;
+    if (res->embedded) {
+        font = embeddedFont(ctx, res, wanted, italic);
+    } else {
+        fz_font_match match = FONT_NONE;
+        const fz_font_face *face = fz_lookup_font(requestOf(res, wanted, italic), &match);
+        if (!face)
+            ofd_throw(ctx, OFD_ERROR_RESOURCE, "no font is installed for '%s'", res->name.c_str());
+        font = systemFont(ctx, doc, face, wanted, italic);
+    }
+    res->choices.push_back({ weight, italic, font });
+    return font;
+}
+
+int ofd_encode_character(fz_context *ctx, ofd_document *doc, ofd_font_res *res, int weight, bool italic,
+    int unicode, fz_font **font)
+{
+    const int glyph = glyphOf(ctx, res, *font, unicode);
+    if (glyph > 0)
+        return glyph;
+    // Blanks and marks without a shape need none.
+    if (unicode <= 0x20 || (unicode >= 0x7f && unicode <= 0xa0) || unicode == 0xad || unicode == 0x3000
+        || (unicode >= 0x2000 && unicode <= 0x200f) || (unicode >= 0x2028 && unicode <= 0x202f)
+        || unicode == 0xfeff)
+        return 0;
+    const int key = unicode * 4 + (weight >= 600 ? 2 : 0) + (italic ? 1 : 0);
+    const auto known = res->others.find(key);
+    fz_font *other = nullptr;
+    if (known != res->others.end()) {
+        other = known->second;
+    } else {
+        const fz_font_request request = requestOf(res, weight, italic);
+        fz_font_match match = FONT_NONE;
+        const fz_font_face *face = fz_lookup_font(request, &match);
+        if (!fz_face_has_character(face, unicode))
+            face = fz_lookup_font_for_character(request, unicode);
+        if (face)
+            other = systemFont(ctx, doc, face, weight, italic);
+        res->others[key] = other;
+    }
+    if (!other)
+        return 0;
+    *font = other;
+    return fz_encode_character(ctx, other, unicode);
+}
+
+// ---- the resource ----
+
+static bool isSet(ofd_xml *element, const char *name)
+{
+    const char *value = fz_xml_att(element, name);
+    return value && strcmp(value, "false") != 0 && strcmp(value, "0") != 0;
+}
+
+static void dropFontRes(fz_context *ctx, void *built)
+{
+    ofd_font_res *res = static_cast<ofd_font_res *>(built);
+    if (!res)
+        return;
+    for (const ofd_font_variant &variant : res->variants)
+        fz_drop_font(ctx, variant.font);
+    fz_drop_buffer(ctx, res->bytes);
+    delete res;
+}
+
+static ofd_font_res *newFontRes(ofd_xml *element)
+{
+    const auto text = [element](const char *name, const char *absent) {
+        const char *value = fz_xml_att(element, name);
+        return std::string(value ? value : absent);
+    };
+    ofd_font_res *res = new ofd_font_res;
+    res->id = atoi(text("ID", "0").c_str());
+    res->name = text("FontName", "");
+    res->family = text("FamilyName", "");
+    res->charset = text("Charset", "unicode");
+    res->bold = isSet(element, "Bold");
+    res->italic = isSet(element, "Italic");
+    res->serif = isSet(element, "Serif");
+    res->fixed = isSet(element, "FixedWidth");
+    return res;
+}
+
+static void lookUpSystemFont(fz_context *ctx, ofd_document *doc, ofd_font_res *res)
+{
+    fz_font_match match = FONT_NONE;
+    fz_lookup_font(requestOf(res, res->bold ? 700 : 0, res->italic), &match);
+    res->missing = match != FONT_INSTALLED;
+    const fz_font_kind *kind = fz_font_kind_of(fz_font_key(res->name));
+    res->half_width = res->missing && (!kind || kind->half_width);
+    res->base = ofd_styled_font(ctx, doc, res, 0, res->italic);
+}
+
+static void readFontFile(fz_context *ctx, ofd_document *doc, const ofd_res *found, ofd_font_res *res)
+{
+    ofd_xml *file = fz_xml_find_down(found->element, "FontFile");
+    const char *name = fz_xml_get_text(fz_xml_down(file));
+    if (!name)
+        return;
+    fz_try(ctx)
+    {
+        res->bytes = ofd_read_res_file(ctx, doc, found->base, name);
+        if (res->bytes) {
+            res->base = embeddedFont(ctx, res, 0, false);
+            res->embedded = true;
+        }
+    }
+    fz_catch(ctx)
+    {
+        if (ofd_caught(ctx) == OFD_ERROR_TRY_LATER)
+            fz_rethrow(ctx);
+        fz_warn(ctx, "font file '%s' cannot be used: %s", name, fz_caught_message(ctx));
+    }
+}
+
+static void *buildFontRes(fz_context *ctx, ofd_document *doc, const ofd_res *found)
+{
+    ofd_font_res *res = newFontRes(found->element);
+    fz_try(ctx)
+    {
+        readFontFile(ctx, doc, found, res);
+        if (!res->embedded)
+            lookUpSystemFont(ctx, doc, res);
+    }
+    fz_catch(ctx)
+    {
+        dropFontRes(ctx, res);
+        fz_rethrow(ctx);
+    }
+    return res;
+}
+
+static const ofd_res_kind fontKind = { "Fonts", buildFontRes, dropFontRes, nullptr };
+
+ofd_font_res *ofd_load_font_res(fz_context *ctx, ofd_document *doc, ofd_page *page, const char *id)
+{
+    void *built = id ? ofd_load_res(ctx, doc, page, &fontKind, id) : nullptr;
+    if (built)
+        return static_cast<ofd_font_res *>(built);
+    ofd_font_list *list = listOf(doc);
+    if (!list->fallback) {
+        ofd_font_res *res = newFontRes(nullptr);
+        fz_try(ctx) lookUpSystemFont(ctx, doc, res);
+        fz_catch(ctx)
+        {
+            dropFontRes(ctx, res);
+            fz_rethrow(ctx);
+        }
+        list->fallback = res;
+    }
+    return list->fallback;
+}
+
+// ---- the declared fonts ----
+
+// The resource files that declare fonts, in the order of the walk.
+static std::vector<std::string> resourceFiles(const ofd_document *doc)
+{
+    std::vector<std::string> files;
+    if (doc->active) {
+        files = doc->active->document_res;
+        files.insert(files.end(), doc->active->public_res.begin(), doc->active->public_res.end());
+    }
+    return files;
+}
+
+// The IDs of all declared fonts, in the order of the walk.
+static std::vector<std::string> declaredFonts(fz_context *ctx, ofd_document *doc)
+{
+    std::vector<std::string> ids;
+    for (const std::string &path : resourceFiles(doc)) {
+        ofd_entry *entry = ofd_read_entry(ctx, doc, path.c_str());
+        ofd_xml *fonts = entry ? fz_xml_find_down(entry->xml, "Fonts") : nullptr;
+        for (ofd_xml *font = fz_xml_down(fonts); font; font = fz_xml_next(font))
+            if (const char *id = fz_xml_att(font, "ID"))
+                ids.push_back(id);
+        ofd_drop_entry(ctx, entry);
+    }
+    return ids;
+}
+
+int ofd_count_fonts(fz_context *ctx, ofd_document *doc) { return int(declaredFonts(ctx, doc).size()); }
+
+// The ID at that place, or 0 past the end.
+static int declaredFont(fz_context *ctx, ofd_document *doc, int after)
+{
+    const std::vector<std::string> ids = declaredFonts(ctx, doc);
+    size_t next = 0;
+    while (after && next < ids.size() && atoi(ids[next++].c_str()) != after) { }
+    return next < ids.size() ? atoi(ids[next].c_str()) : 0;
+}
+
+static ofd_font_res *fontAfter(fz_context *ctx, ofd_document *doc, int after)
+{
+    const int id = declaredFont(ctx, doc, after);
+    char text[16];
+    snprintf(text, sizeof text, "%d", id);
+    return id ? ofd_load_font_res(ctx, doc, nullptr, text) : nullptr;
+}
+
+ofd_font_res *ofd_first_font(fz_context *ctx, ofd_document *doc) { return fontAfter(ctx, doc, 0); }
+
+ofd_font_res *ofd_next_font(fz_context *ctx, ofd_document *doc, ofd_font_res *res)
+{
+    return res ? fontAfter(ctx, doc, res->id) : nullptr;
+}
+
+void ofd_drop_font_list(fz_context *ctx, ofd_document *doc)
+{
+    if (!doc->fonts)
+        return;
+    dropFontRes(ctx, doc->fonts->fallback);
+    for (const ofd_font_variant &variant : doc->fonts->system)
+        fz_drop_font(ctx, variant.font);
+    delete doc->fonts;
+    doc->fonts = nullptr;
+}

@@ -1,0 +1,210 @@
+#include "engine/ofd/run/text.h"
+
+#include "engine/ofd/run/context.h"
+
+#include <cstring>
+
+// Glyphs [first, end) as MuPDF's text in the object's millimetres.
+static fz_text *newText(fz_context *ctx, const ofd_text_layout *layout)
+{
+    const ofd_text_style &style = layout->style;
+    fz_text *text = fz_new_text(ctx);
+    fz_try(ctx)
+    {
+        const fz_matrix turned = fz_rotate(float(style.char_direction));
+        fz_font *font = nullptr;
+        for (const ofd_glyph &glyph : layout->glyphs) {
+            if (glyph.font)
+                font = glyph.font;
+            if (!font || (!glyph.font && glyph.glyph >= 0))
+                continue;
+            fz_matrix trm
+                = fz_concat(fz_scale(style.size * style.hscale * glyph.stretch, -style.size), turned);
+            trm.e = glyph.x;
+            trm.f = glyph.y;
+            fz_show_glyph(ctx, text, font, trm, glyph.glyph, glyph.unicode, 0, 0, FZ_BIDI_LTR, FZ_LANG_UNSET);
+        }
+    }
+    fz_catch(ctx)
+    {
+        fz_drop_text(ctx, text);
+        fz_rethrow(ctx);
+    }
+    return text;
+}
+
+static bool isTrue(ofd_xml *element, const char *name, bool absent)
+{
+    const char *value = fz_xml_att(element, name);
+    return value ? !strcmp(value, "true") : absent;
+}
+
+static void fillText(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run_context *run,
+    const fz_text *text, const ofd_color *color, float alpha, fz_rect area)
+{
+    const fz_matrix matrix = ofd_state(run)->matrix;
+    if (color->kind == COLOR_PLAIN) {
+        fz_fill_text(
+            ctx, run->dev, text, matrix, color->colorspace, color->value, alpha, fz_default_color_params);
+        return;
+    }
+    fz_clip_text(ctx, run->dev, text, matrix, area);
+    fz_try(ctx) ofd_fill_clip(ctx, doc, page, run, color, alpha, area);
+    fz_always(ctx) ofd_pop_clip(ctx, run);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+static void strokeText(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run_context *run,
+    const fz_text *text, const fz_stroke_state *stroke, const ofd_color *color, float alpha, fz_rect area)
+{
+    const fz_matrix matrix = ofd_state(run)->matrix;
+    if (color->kind == COLOR_PLAIN) {
+        fz_stroke_text(ctx, run->dev, text, stroke, matrix, color->colorspace, color->value, alpha,
+            fz_default_color_params);
+        return;
+    }
+    fz_clip_stroke_text(ctx, run->dev, text, stroke, matrix, area);
+    fz_try(ctx) ofd_fill_clip(ctx, doc, page, run, color, alpha, area);
+    fz_always(ctx) ofd_pop_clip(ctx, run);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+static fz_stroke_state *newStroke(
+    fz_context *ctx, const ofd_gstate *state, const ofd_graphic_unit *unit, ofd_xml *element)
+{
+    float width = unit->param.line_width;
+    // Programs that scale a text of size 1 up give the width of the scaled text.
+    const char *size = fz_xml_att(element, "Size");
+    if (!fz_xml_att(element, "LineWidth") && size && fz_atof(size) == 1)
+        width /= 10;
+    return ofd_new_stroke_state(ctx, &unit->param, ofd_visible_width(width, state->matrix, 0.3333f));
+}
+
+static void drawText(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run_context *run,
+    ofd_xml *element, const ofd_text_layout *layout)
+{
+    const ofd_gstate *state = ofd_state(run);
+    ofd_graphic_unit unit = state->unit;
+    ofd_parse_graphic_unit(ctx, doc, page, element, &unit);
+    if (unit.param.fill.kind == COLOR_UNSET)
+        unit.param.fill = ofd_black(ctx);
+    const float fill
+        = isTrue(element, "Fill", true) ? float(fz_mini(unit.alpha, unit.param.fill.alpha)) / 255 : 0;
+    const bool stroked = isTrue(element, "Stroke", false) && unit.param.stroke.kind != COLOR_UNSET;
+    const float outline = stroked ? float(fz_mini(unit.alpha, unit.param.stroke.alpha)) / 255 : 0;
+    if (!unit.visible || (fill <= 0 && outline <= 0))
+        return;
+
+    fz_text *text = nullptr;
+    fz_stroke_state *stroke = nullptr;
+    int clips = 0;
+    bool group = false;
+    fz_var(text);
+    fz_var(stroke);
+    fz_var(clips);
+    fz_var(group);
+    fz_try(ctx)
+    {
+        text = newText(ctx, layout);
+        if (outline > 0)
+            stroke = newStroke(ctx, state, &unit, element);
+        const fz_rect area = fz_intersect_rect(fz_bound_text(ctx, text, stroke, state->matrix), state->clip);
+        if (!fz_is_empty_rect(area)) {
+            ofd_push_rect_clip(ctx, run, area);
+            clips = 1;
+            clips += ofd_push_clips(ctx, doc, page, run, element);
+            group = ofd_begin_blend(ctx, run, area);
+            if (fill > 0)
+                fillText(ctx, doc, page, run, text, &unit.param.fill, fill, area);
+            if (outline > 0)
+                strokeText(ctx, doc, page, run, text, stroke, &unit.param.stroke, outline, area);
+        }
+    }
+    fz_always(ctx)
+    {
+        ofd_end_blend(ctx, run, group);
+        while (clips-- > 0)
+            ofd_pop_clip(ctx, run);
+        fz_drop_stroke_state(ctx, stroke);
+        fz_drop_text(ctx, text);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+void ofd_run_text(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run_context *run, ofd_xml *element)
+{
+    if (fz_is_empty_rect(ofd_state(run)->clip) || !fz_xml_att(element, "Size"))
+        return;
+    const char *visible = fz_xml_att(element, "Visible");
+    if (visible && !strcmp(visible, "false"))
+        return;
+    ofd_text_layout *layout = ofd_layout_text(ctx, doc, page, element);
+    if (!layout)
+        return;
+    fz_try(ctx) drawText(ctx, doc, page, run, element, layout);
+    fz_always(ctx) ofd_drop_text_layout(layout);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+static void moveTo(fz_context *ctx, void *path, float x, float y)
+{
+    fz_moveto(ctx, static_cast<fz_path *>(path), x, y);
+}
+static void lineTo(fz_context *ctx, void *path, float x, float y)
+{
+    fz_lineto(ctx, static_cast<fz_path *>(path), x, y);
+}
+static void curveTo(fz_context *ctx, void *path, float x1, float y1, float x2, float y2, float x3, float y3)
+{
+    fz_curveto(ctx, static_cast<fz_path *>(path), x1, y1, x2, y2, x3, y3);
+}
+static void closePath(fz_context *ctx, void *path) { fz_closepath(ctx, static_cast<fz_path *>(path)); }
+
+static const fz_path_walker copier
+    = { moveTo, lineTo, curveTo, closePath, nullptr, nullptr, nullptr, nullptr };
+
+static void addOutline(fz_context *ctx, fz_path *path, const fz_text *text)
+{
+    for (const fz_text_span *span = text->head; span; span = span->next)
+        for (int i = 0; i < span->len; ++i) {
+            if (span->items[i].gid < 0)
+                continue;
+            fz_matrix trm = span->trm;
+            trm.e = span->items[i].x;
+            trm.f = span->items[i].y;
+            fz_path *glyph = fz_outline_glyph(ctx, span->font, span->items[i].gid, trm);
+            if (!glyph)
+                continue;
+            fz_try(ctx) fz_walk_path(ctx, glyph, &copier, path);
+            fz_always(ctx) fz_drop_path(ctx, glyph);
+            fz_catch(ctx) fz_rethrow(ctx);
+        }
+}
+
+fz_path *ofd_text_outline(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_xml *element)
+{
+    ofd_text_layout *layout = ofd_layout_text(ctx, doc, page, element);
+    fz_path *path = nullptr;
+    fz_text *text = nullptr;
+    fz_var(path);
+    fz_var(text);
+    fz_try(ctx)
+    {
+        path = fz_new_path(ctx);
+        if (layout) {
+            text = newText(ctx, layout);
+            addOutline(ctx, path, text);
+        }
+    }
+    fz_always(ctx)
+    {
+        fz_drop_text(ctx, text);
+        ofd_drop_text_layout(layout);
+    }
+    fz_catch(ctx)
+    {
+        fz_drop_path(ctx, path);
+        fz_rethrow(ctx);
+    }
+    return path;
+}

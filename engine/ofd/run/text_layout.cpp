@@ -1,0 +1,293 @@
+// From the text, offsets and glyph lists of a text element to placed glyphs.
+#include "engine/ofd/run/text.h"
+
+#include "engine/ofd/read/values.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+// ---- attributes ----
+
+// Numbers may stand close: "g 3 2.5", "G3,2.5" and "1 2" are all written.
+void ofd_parse_text_deltas(const char *text, size_t limit, std::vector<float> &out)
+{
+    const auto skipBlanks = [&text] { text += strspn(text, " ,\t\r\n"); };
+    const auto number = [&](float *value) {
+        skipBlanks();
+        const char *end = text;
+        *value = ofd_parse_float(text, &end);
+        const bool found = end != text;
+        text = end;
+        return found;
+    };
+    while (text && out.size() < limit) {
+        float value = 0, count = 1;
+        skipBlanks();
+        if (*text == 'g' || *text == 'G') {
+            ++text;
+            if (!number(&count))
+                return;
+        }
+        if (!number(&value))
+            return;
+        if (count > 0)
+            out.insert(out.end(), size_t(std::min(count, float(limit - out.size()))), value);
+    }
+}
+
+float ofd_estimate_text_width(const char *text, float size)
+{
+    if (!text || size <= 0)
+        return 0;
+    float width = size * 0.1763269f;
+    while (*text) {
+        int rune = 0;
+        const int length = fz_chartorune(&rune, text);
+        width += length == 1 ? size / 2 : size;
+        text += length;
+    }
+    return width;
+}
+
+// ---- glyph lists ----
+
+namespace {
+
+// A CGTransform: from the character at start on, count characters are shown by these glyphs.
+struct GlyphList {
+    int start, count;
+    std::vector<int> glyphs;
+};
+
+struct Slot {
+    int unicode, glyph; // -1 as in ofd_glyph; glyph 0: by the character
+    bool advances;
+};
+
+struct TextCode {
+    std::vector<Slot> slots;
+    std::vector<float> dx, dy; // one for each step between slots that advance
+};
+
+} // namespace
+
+static void readGlyphList(ofd_xml *element, int base, std::vector<GlyphList> &out)
+{
+    GlyphList list;
+    list.start = ofd_int_attribute(element, "CodePosition", 0);
+    // Between two text codes, some programs count from the next one's first character.
+    if (list.start < base)
+        list.start += base;
+    list.count = std::max(ofd_int_attribute(element, "CodeCount", 1), 1);
+    ofd_xml *glyphs = fz_xml_find_down(element, "Glyphs");
+    const char *text = fz_xml_get_text(fz_xml_down(glyphs));
+    const int count = ofd_int_attribute(element, "GlyphCount", 0);
+    while (text && *text) {
+        char *end = nullptr;
+        const long glyph = strtol(text, &end, 10);
+        if (end == text) {
+            ++text;
+            continue;
+        }
+        if (count > 0 && int(list.glyphs.size()) >= count)
+            break;
+        list.glyphs.push_back(glyph > 0 && glyph < 0x7fffffff ? int(glyph) : 0);
+        text = end;
+    }
+    if (!list.glyphs.empty())
+        out.push_back(list);
+}
+
+// One slot for each character, or for each glyph where a character is shown by several. offsets is how many
+// the document gives: some programs write one for each character of a ligature, some one for each glyph.
+static void fillSlots(
+    const char *text, int *position, const std::vector<GlyphList> &lists, size_t offsets, TextCode &code)
+{
+    std::vector<int> characters;
+    while (*text) {
+        int rune = 0;
+        text += fz_chartorune(&rune, text);
+        characters.push_back(rune);
+    }
+    const int first = *position, end = first + int(characters.size());
+    *position = end;
+    size_t joined = 0; // characters without a glyph of their own
+    for (const GlyphList &list : lists)
+        if (list.start >= first && list.start < end && size_t(list.count) > list.glyphs.size())
+            joined += size_t(std::min(list.count, end - list.start))
+                - std::min(list.glyphs.size(), size_t(end - list.start));
+    const bool byGlyph = joined && offsets > 0 && offsets + joined + 1 <= characters.size();
+    for (int i = first; i < end;) {
+        const GlyphList *found = nullptr;
+        for (const GlyphList &list : lists)
+            if (list.start == i)
+                found = &list;
+        const int count = found ? std::min(found->count, end - i) : 1;
+        const int glyphs = found ? int(found->glyphs.size()) : 1;
+        for (int n = 0; n < std::max(count, glyphs); ++n) {
+            const int unicode = n < count ? characters[size_t(i - first + n)] : -1;
+            const int glyph = !found ? 0 : n < glyphs ? found->glyphs[size_t(n)] : -1;
+            if (unicode != '\r' && unicode != '\n')
+                code.slots.push_back({ unicode, glyph, glyph >= 0 || !byGlyph });
+        }
+        i += count;
+    }
+}
+
+// Missing offsets repeat the last one given; without any there is no step.
+static void fillOffsets(const char *text, size_t count, std::vector<float> &out)
+{
+    ofd_parse_text_deltas(text, count, out);
+    out.resize(count, out.empty() ? 0.0f : out.back());
+}
+
+static size_t countOffsets(ofd_xml *element)
+{
+    std::vector<float> x, y;
+    ofd_parse_text_deltas(fz_xml_att(element, "DeltaX"), 65536, x);
+    ofd_parse_text_deltas(fz_xml_att(element, "DeltaY"), 65536, y);
+    return std::max(x.size(), y.size());
+}
+
+static void readTextCode(ofd_xml *element, const char *text, int *position,
+    const std::vector<GlyphList> &lists, const ofd_text_style &style, TextCode &code)
+{
+    fillSlots(text, position, lists, lists.empty() ? 0 : countOffsets(element), code);
+    size_t steps = 0;
+    for (const Slot &slot : code.slots)
+        steps += slot.advances;
+    steps = steps ? steps - 1 : 0;
+    fillOffsets(fz_xml_att(element, "DeltaX"), steps, code.dx);
+    fillOffsets(fz_xml_att(element, "DeltaY"), steps, code.dy);
+    // Text that reads to the left or upwards is written with offsets of either sign.
+    if (style.read_direction == 180)
+        for (float &dx : code.dx)
+            dx = -std::fabs(dx);
+    if (style.read_direction == 270)
+        for (float &dy : code.dy)
+            dy = -std::fabs(dy);
+}
+
+// ---- placing ----
+
+static void placeTextCode(const TextCode &code, int index, float *x, float *y, ofd_text_layout *layout)
+{
+    size_t step = 0;
+    for (size_t i = 0; i < code.slots.size(); ++i) {
+        const Slot &slot = code.slots[i];
+        ofd_glyph glyph = { nullptr, slot.glyph, slot.unicode, index, *x, *y, 0, 0, 1, 0 };
+        if (slot.advances && step < code.dx.size()) {
+            glyph.dx = code.dx[step];
+            glyph.dy = code.dy[step];
+            ++step;
+        }
+        *x += glyph.dx;
+        *y += glyph.dy;
+        layout->glyphs.push_back(glyph);
+    }
+}
+
+// Reads all that needs no font. Never raises.
+static void readText(ofd_xml *element, ofd_text_layout *layout)
+{
+    std::vector<GlyphList> lists;
+    int codes = 0;
+    for (ofd_xml *child = fz_xml_down(element); child; child = fz_xml_next(child))
+        codes += fz_xml_is_tag(child, "TextCode");
+    if (codes == 1)
+        for (ofd_xml *child = fz_xml_down(element); child; child = fz_xml_next(child))
+            if (fz_xml_is_tag(child, "CGTransform"))
+                readGlyphList(child, 0, lists);
+    int position = 0, index = 0;
+    float x = 0, y = 0, startX = 0, startY = 0;
+    for (ofd_xml *child = fz_xml_down(element); child; child = fz_xml_next(child)) {
+        if (codes > 1 && fz_xml_is_tag(child, "CGTransform"))
+            readGlyphList(child, position, lists);
+        if (!fz_xml_is_tag(child, "TextCode"))
+            continue;
+        const char *text = fz_xml_get_text(fz_xml_down(child));
+        x = startX = ofd_float_attribute(child, "X", startX);
+        y = startY = ofd_float_attribute(child, "Y", startY);
+        if (text && *text) {
+            TextCode code;
+            readTextCode(child, text, &position, lists, layout->style, code);
+            placeTextCode(code, index, &x, &y, layout);
+        }
+        ++index;
+    }
+}
+
+// A stand-in's letter fits the room that the document leaves for the missing font's.
+static void fitGlyph(const ofd_text_style &style, const ofd_glyph *before, ofd_glyph *glyph)
+{
+    if (!style.font->missing || glyph->unicode < 0x21 || glyph->unicode > 0x24f || glyph->advance <= 0)
+        return;
+    const float half = style.size * style.hscale / 2;
+    float room = std::hypot(glyph->dx, glyph->dy);
+    if (room <= 0 && before && before->unicode < 0x250)
+        room = std::hypot(before->dx, before->dy);
+    if (room <= 0)
+        return;
+    if (room < glyph->advance)
+        glyph->stretch = std::max(room / glyph->advance, 0.5f);
+    else if (style.font->half_width && style.char_direction == 0 && std::fabs(room - half) < half * 0.04f)
+        glyph->x += (room - glyph->advance) / 2;
+}
+
+static void chooseGlyphs(fz_context *ctx, ofd_document *doc, ofd_text_layout *layout)
+{
+    const ofd_text_style &style = layout->style;
+    fz_font *font = ofd_styled_font(ctx, doc, style.font, style.weight, style.italic);
+    for (ofd_glyph &glyph : layout->glyphs) {
+        if (glyph.glyph < 0)
+            continue;
+        glyph.font = font;
+        if (!ofd_has_glyph(style.font, font, glyph.glyph))
+            glyph.glyph = glyph.unicode < 0 ? 0
+                                            : ofd_encode_character(ctx, doc, style.font, style.weight,
+                                                style.italic, glyph.unicode, &glyph.font);
+        if (glyph.glyph <= 0) {
+            glyph.font = nullptr;
+            continue;
+        }
+        glyph.advance = fz_advance_glyph(ctx, glyph.font, glyph.glyph, 0) * style.size * style.hscale;
+        fitGlyph(style, &glyph == layout->glyphs.data() ? nullptr : &glyph - 1, &glyph);
+    }
+}
+
+ofd_text_layout *ofd_layout_text(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_xml *element)
+{
+    const float size = ofd_float_attribute(element, "Size", 0);
+    if (size <= 0)
+        return nullptr;
+    ofd_text_layout *layout = new ofd_text_layout;
+    const char *italic = fz_xml_att(element, "Italic");
+    ofd_text_style &style = layout->style;
+    style.size = size;
+    style.hscale = ofd_float_attribute(element, "HScale", 1);
+    if (style.hscale <= 0)
+        style.hscale = 1;
+    style.weight = std::max(ofd_int_attribute(element, "Weight", 0), 0);
+    style.read_direction = ofd_int_attribute(element, "ReadDirection", 0);
+    style.char_direction = ofd_int_attribute(element, "CharDirection", 0);
+    readText(element, layout);
+    if (layout->glyphs.empty()) {
+        delete layout;
+        return nullptr;
+    }
+    fz_try(ctx)
+    {
+        style.font = ofd_load_font_res(ctx, doc, page, fz_xml_att(element, "Font"));
+        style.italic = italic ? strcmp(italic, "false") != 0 : style.font->italic;
+        chooseGlyphs(ctx, doc, layout);
+    }
+    fz_catch(ctx)
+    {
+        delete layout;
+        fz_rethrow(ctx);
+    }
+    return layout;
+}
+
+void ofd_drop_text_layout(ofd_text_layout *layout) { delete layout; }

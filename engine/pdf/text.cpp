@@ -1,0 +1,27 @@
+#include "engine/pdf/text.h"
+
+static void addLine(kwpw_text *text, const fz_stext_line *line, int id, fz_matrix matrix)
+{
+    ofd_begin_text_line(text, line->wmode == 0 && line->dir.x > 0.999f);
+    for (const fz_stext_char *character = line->first_char; character; character = character->next)
+        ofd_add_text_char(text, character->c, id,
+            fz_transform_rect(fz_rect_from_quad(character->quad), matrix),
+            fz_transform_point(character->origin, matrix));
+}
+
+kwpw_text *pdf_page_load_text(fz_context *ctx, fz_page *page)
+{
+    const fz_rect bounds = fz_bound_page(ctx, page);
+    const fz_matrix matrix = fz_pre_translate(fz_scale(25.4f / 72, 25.4f / 72), -bounds.x0, -bounds.y0);
+    const fz_stext_options options = {};
+    fz_stext_page *source = fz_new_stext_page_from_page(ctx, page, &options);
+    kwpw_text *text = new kwpw_text;
+    int id = 0;
+    for (const fz_stext_block *block = source->first_block; block; block = block->next)
+        if (block->type == FZ_STEXT_BLOCK_TEXT)
+            for (const fz_stext_line *line = block->u.t.first_line; line; line = line->next)
+                addLine(text, line, id++, matrix);
+    fz_drop_stext_page(ctx, source);
+    ofd_finish_text(text, false);
+    return text;
+}

@@ -1,0 +1,178 @@
+// The fonts that a package declares.
+#include "engine/fitz/font_rules.h"
+#include "engine/ofd/run/fonts.h"
+#include "engine/table/document.h"
+#include "engine/table/guard.h"
+
+#include <ft2build.h>
+#include FT_FREETYPE_H
+
+static bool hasFonts(kwpw_document *doc, const char *operation)
+{
+    if (doc && doc->ctx && !doc->ofd)
+        fz_warn(doc->ctx, "[KWPW][%s] Warning: no interface", operation);
+    return doc && doc->ofd;
+}
+
+static FT_Face faceOf(const kwpw_document *doc, const kwpw_font *font)
+{
+    return doc && font && font->base ? static_cast<FT_Face>(font->base->ft_face) : nullptr;
+}
+
+static const char *charsetName(FT_Encoding encoding)
+{
+    static const struct {
+        FT_Encoding encoding;
+        const char *name;
+    } names[] = {
+        { FT_ENCODING_MS_SYMBOL, "symbol" },
+        { FT_ENCODING_UNICODE, "unicode" },
+        { FT_ENCODING_SJIS, "shiftjis" },
+        { FT_ENCODING_PRC, "GB系列" },
+        { FT_ENCODING_BIG5, "big5" },
+        { FT_ENCODING_WANSUNG, "wansung " },
+        { FT_ENCODING_JOHAB, "johab" },
+        { FT_ENCODING_ADOBE_STANDARD, "adobe standard" },
+        { FT_ENCODING_ADOBE_EXPERT, "adobe expert" },
+        { FT_ENCODING_ADOBE_CUSTOM, "adobe custom" },
+        { FT_ENCODING_ADOBE_LATIN_1, "latin-1" },
+        { FT_ENCODING_OLD_LATIN_2, "latin-2" },
+        { FT_ENCODING_APPLE_ROMAN, "MacRoman" },
+    };
+    for (const auto &row : names)
+        if (row.encoding == encoding)
+            return row.name;
+    return "unsupported";
+}
+
+kwpw_font *kwpw_font_get_font(kwpw_document *doc)
+{
+    kwpw_font *font = nullptr;
+    if (hasFonts(doc, __func__))
+        kwpw_guard(doc, __func__, [&](fz_context *ctx) { font = ofd_first_font(ctx, doc->ofd); });
+    return font;
+}
+
+int kwpw_font_get_font_count(kwpw_document *doc)
+{
+    return hasFonts(doc, __func__) ? ofd_count_fonts(doc->ctx, doc->ofd) : 0;
+}
+
+kwpw_font *kwpw_get_font_list(kwpw_document *doc, int *count)
+{
+    if (count)
+        *count = kwpw_font_get_font_count(doc);
+    return kwpw_font_get_font(doc);
+}
+
+kwpw_font *kwpw_font_next(kwpw_document *doc, kwpw_font *font)
+{
+    kwpw_font *next = nullptr;
+    if (font && hasFonts(doc, __func__))
+        kwpw_guard(doc, __func__, [&](fz_context *ctx) { next = ofd_next_font(ctx, doc->ofd, font); });
+    return next;
+}
+
+const char *kwpw_font_get_name(kwpw_document *doc, kwpw_font *font)
+{
+    return doc && font && font->base ? fz_font_name(doc->ctx, font->base) : nullptr;
+}
+
+const char *kwpw_font_get_family(kwpw_document *doc, kwpw_font *font)
+{
+    if (!doc || !font)
+        return nullptr;
+    if (!font->family.empty() || !font->name.empty())
+        return font->family.empty() ? font->name.c_str() : font->family.c_str();
+    const FT_Face face = faceOf(doc, font);
+    return face ? face->family_name : nullptr;
+}
+
+const char *kwpw_font_get_type(kwpw_document *doc, kwpw_font *font)
+{
+    return doc && font ? fz_font_format_name(font->base) : nullptr;
+}
+
+const char *kwpw_font_get_style(kwpw_document *doc, kwpw_font *font)
+{
+    return doc && font ? fz_font_style_name(font->base) : nullptr;
+}
+
+const char *kwpw_font_get_charset(kwpw_document *doc, kwpw_font *font)
+{
+    const FT_Face face = faceOf(doc, font);
+    return face && face->charmap ? charsetName(face->charmap->encoding) : nullptr;
+}
+
+int kwpw_font_is_missing(kwpw_document *doc, kwpw_font *font)
+{
+    if (!doc || !font)
+        return KWPW_BAD_ARGUMENT;
+    return !font->base || font->missing;
+}
+
+int kwpw_font_is_system(kwpw_document *doc, kwpw_font *font)
+{
+    if (!doc || !font)
+        return KWPW_BAD_ARGUMENT;
+    return font->base ? !font->embedded : KWPW_FAILED;
+}
+
+kwpw_result kwpw_font_get_data(kwpw_document *doc, kwpw_font *font, const void **data, int *length)
+{
+    if (!doc || !font || !font->base || !font->base->buffer || !data || !length)
+        return KWPW_BAD_ARGUMENT;
+    *data = font->base->buffer->data;
+    *length = int(font->base->buffer->len);
+    return KWPW_OK;
+}
+
+static void describeFont(fz_context *ctx, kwpw_document *doc, kwpw_font *font, ofd_xml *list)
+{
+    ofd_xml *element = fz_xml_append_child(ctx, list, "font", nullptr);
+    const struct {
+        const char *name, *value;
+    } attributes[] = {
+        { "font_family", kwpw_font_get_family(doc, font) },
+        { "font_name", kwpw_font_get_name(doc, font) },
+        { "font_type", kwpw_font_get_type(doc, font) },
+        { "font_charset", kwpw_font_get_charset(doc, font) },
+        { "font_missing", kwpw_font_is_missing(doc, font) ? "1" : "0" },
+        { "font_system", kwpw_font_is_system(doc, font) ? "1" : "0" },
+    };
+    for (const auto &attribute : attributes)
+        if (attribute.value)
+            fz_xml_set_attribute(ctx, element, attribute.name, attribute.value);
+}
+
+kwpw_result kwpw_get_doc_font_info(kwpw_document *doc, char **xml, int *length)
+{
+    if (!doc)
+        return KWPW_FAILED;
+    if (!xml || !length)
+        return KWPW_BAD_ARGUMENT;
+    return kwpw_guard(doc, __func__, [&](fz_context *ctx) {
+        ofd_xml *list = fz_xml_new_element(ctx, nullptr, "font_list", nullptr);
+        if (!list)
+            ofd_throw(ctx, OFD_ERROR_GENERIC, "generate xml structure failed");
+        fz_buffer *text = nullptr;
+        fz_var(text);
+        fz_try(ctx)
+        {
+            for (kwpw_font *font = kwpw_font_get_font(doc); font; font = kwpw_font_next(doc, font))
+                describeFont(ctx, doc, font, list);
+            if (fz_xml_down(list)) {
+                text = fz_xml_to_buffer(ctx, list);
+                void *bytes = nullptr;
+                *length = int(kwpw_take_bytes(ctx, text, &bytes));
+                *xml = static_cast<char *>(bytes);
+            }
+        }
+        fz_always(ctx)
+        {
+            fz_drop_buffer(ctx, text);
+            fz_drop_xml_tree(ctx, list);
+        }
+        fz_catch(ctx) fz_rethrow(ctx);
+    });
+}

@@ -1,0 +1,207 @@
+#include "engine/ofd/read/page.h"
+#include "engine/ofd/read/search.h"
+#include "engine/ofd/run/text.h"
+#include "tests/engine/open_package.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+std::string textObject(const std::string &attributes, const std::string &codes)
+{
+    return "<ofd:TextObject " + attributes + ">" + codes + "</ofd:TextObject>";
+}
+
+// A line at that height with its characters 5 mm apart.
+std::string line(int id, int x, int y, const std::string &text, const std::string &more = "")
+{
+    return textObject("ID=\"" + std::to_string(id) + "\" Boundary=\"" + std::to_string(x) + " "
+            + std::to_string(y) + " 100 6\" Font=\"3\" Size=\"5\" " + more,
+        "<ofd:TextCode X=\"0\" Y=\"5\" DeltaX=\"g 99 5\">" + text + "</ofd:TextCode>");
+}
+
+const char *const fonts
+    = "<ofd:Res xmlns:ofd=\"http://www.ofdspec.org/2016\" BaseLoc=\"Res\"><ofd:Fonts>"
+      "<ofd:Font ID=\"3\" FontName=\"宋体\"/><ofd:Font ID=\"4\" FontName=\"Arial\" Bold=\"true\"/>"
+      "</ofd:Fonts></ofd:Res>";
+
+// A package with these objects on its first page, opened.
+class TextPage {
+public:
+    explicit TextPage(const std::string &objects, PackageBuilder builder = {})
+        : package(prepared(builder, objects))
+        , page(ofd_load_page(package.ctx, package, 0))
+        , text(ofd_page_read_text(package.ctx, page))
+    {
+    }
+    ~TextPage()
+    {
+        ofd_page_drop_text(text);
+        fz_drop_page(package.ctx, &page->super);
+    }
+    std::string string() const
+    {
+        std::string result;
+        for (const kwpw_char &character : text->chars) {
+            char bytes[8] = {};
+            fz_runetochar(bytes, character.code);
+            result += bytes;
+        }
+        return result;
+    }
+    std::vector<std::string> find(const char *needle, bool words = false, bool exact = false) const
+    {
+        std::vector<std::string> found;
+        for (const ofd_text_match &match : ofd_find_in_text(text, needle, words, exact))
+            found.push_back(std::to_string(match.first) + "+" + std::to_string(match.count));
+        return found;
+    }
+
+    const OpenPackage package;
+    ofd_page *const page;
+    kwpw_text *const text;
+
+private:
+    static PackageBuilder &prepared(PackageBuilder &builder, const std::string &objects)
+    {
+        builder.commonData += "<ofd:PublicRes>PublicRes.xml</ofd:PublicRes>";
+        return builder.page(objects).part("Doc_0/PublicRes.xml", fonts);
+    }
+};
+
+using Strings = std::vector<std::string>;
+
+} // namespace
+
+TEST(TextDeltas, AreReadInAllForms)
+{
+    const struct {
+        const char *text;
+        size_t limit;
+        std::vector<float> expected;
+    } rows[] = {
+        { "g 3 2.5", 9, { 2.5, 2.5, 2.5 } },
+        { "1 G,2,3 4", 9, { 1, 3, 3, 4 } },
+        { "g3 2", 2, { 2, 2 } },
+        { "g 1000000000 1", 4, { 1, 1, 1, 1 } },
+        { "  1.5   -2\n3", 9, { 1.5, -2, 3 } },
+        { "g -5 1 2", 9, { 2 } },
+        { "g 2", 9, {} },
+        { "1 x 2", 9, { 1 } },
+    };
+    for (const auto &row : rows) {
+        std::vector<float> found;
+        ofd_parse_text_deltas(row.text, row.limit, found);
+        EXPECT_EQ(found, row.expected) << row.text;
+    }
+}
+
+TEST(PageText, HasABoxForEachCharacter)
+{
+    const TextPage page(textObject("ID=\"7\" Boundary=\"20 30 100 10\" Font=\"3\" Size=\"6\"",
+        "<ofd:TextCode X=\"1\" Y=\"6\" DeltaX=\"g 3 2.5\">ab文字</ofd:TextCode>"
+        "<ofd:TextCode X=\"50\">后</ofd:TextCode>"));
+    ASSERT_EQ(page.string(), "ab文字后");
+    const float left[] = { 21, 23.5, 26, 28.5, 70 };
+    for (size_t i = 0; i < 5; ++i) {
+        const kwpw_char &character = page.text->chars[i];
+        EXPECT_FLOAT_EQ(character.box.x, left[i]);
+        EXPECT_FLOAT_EQ(character.box.y, 31);
+        EXPECT_FLOAT_EQ(character.box.h, 6);
+        EXPECT_FLOAT_EQ(character.baseline.y, 36);
+        EXPECT_EQ(character.object_id, 7);
+        EXPECT_EQ(character.index, int(i));
+    }
+    EXPECT_FLOAT_EQ(page.text->chars[2].box.w, 6);
+}
+
+TEST(PageText, LeavesOutWhatIsNotSeen)
+{
+    PackageBuilder builder;
+    builder.commonData = "<ofd:TemplatePage ID=\"60\" BaseLoc=\"Tpls/T.xml\"/>";
+    builder.part("Doc_0/Tpls/T.xml",
+        PackageBuilder::root("Page") + "<ofd:Content><ofd:Layer ID=\"61\">" + line(62, 10, 5, "模板")
+            + "</ofd:Layer></ofd:Content></ofd:Page>");
+    const std::string objects = line(1, 10, 20, "一") + line(2, 10, 30, "隐", "Visible=\"false\"")
+        + line(3, -50, 40, "外")
+        + textObject("ID=\"4\" Boundary=\"10 50 9 9\" Font=\"3\"", "<ofd:TextCode>无</ofd:TextCode>")
+        + "<ofd:PageBlock ID=\"5\">" + line(6, 10, 60, "块") + "</ofd:PageBlock>";
+    EXPECT_EQ(TextPage(objects, builder).string(), "一块");
+}
+
+TEST(PageText, OfFormsIsReadRowByRowAndOfColumnsOneAfterTheOther)
+{
+    const auto at = [](int id, int x, int y, const std::string &text) {
+        return textObject("ID=\"" + std::to_string(id) + "\" Boundary=\"" + std::to_string(x) + " "
+                + std::to_string(y) + " 20 5\" Font=\"3\" Size=\"4\"",
+            "<ofd:TextCode X=\"0\" Y=\"4\" DeltaX=\"g 9 4\">" + text + "</ofd:TextCode>");
+    };
+    // labels in two columns first, then the values between them
+    EXPECT_EQ(TextPage(at(1, 10, 10, "甲") + at(2, 60, 10, "乙") + at(3, 10, 20, "丙") + at(4, 60, 20, "丁")
+                  + at(5, 30, 10, "1") + at(6, 80, 10, "2") + at(7, 30, 20, "3") + at(8, 80, 20, "4"))
+                  .string(),
+        "甲1乙2丙3丁4");
+    EXPECT_EQ(TextPage(at(1, 10, 10, "左一") + at(2, 10, 20, "左二") + at(3, 60, 10, "右一")
+                  + at(4, 60, 20, "右二"))
+                  .string(),
+        "左一左二右一右二");
+}
+
+TEST(GlyphLists, ReplaceCharactersAndKeepTheirText)
+{
+    const auto layoutOf = [](const std::string &lists, const std::string &code) {
+        TextPage page(textObject("ID=\"7\" Boundary=\"0 0 100 10\" Font=\"4\" Size=\"5\"", lists + code));
+        std::string result;
+        for (const kwpw_char &character : page.text->chars)
+            result += std::string(1, char(character.code)) + std::to_string(int(character.box.x)) + " ";
+        return result;
+    };
+    const std::string ligature = "<ofd:CGTransform CodePosition=\"1\" CodeCount=\"2\" GlyphCount=\"1\">"
+                                 "<ofd:Glyphs>9</ofd:Glyphs></ofd:CGTransform>";
+    // offsets for each character, then for each glyph
+    EXPECT_EQ(layoutOf(ligature, "<ofd:TextCode X=\"0\" Y=\"5\" DeltaX=\"10 10 10\">afib</ofd:TextCode>"),
+        "a0 f10 i20 b30 ");
+    EXPECT_EQ(layoutOf(ligature, "<ofd:TextCode X=\"0\" Y=\"5\" DeltaX=\"10 10\">afib</ofd:TextCode>"),
+        "a0 f10 i10 b20 ");
+    const std::string split = "<ofd:CGTransform CodePosition=\"0\" CodeCount=\"1\" GlyphCount=\"2\">"
+                              "<ofd:Glyphs>9 10</ofd:Glyphs></ofd:CGTransform>";
+    EXPECT_EQ(layoutOf(split, "<ofd:TextCode X=\"0\" Y=\"5\" DeltaX=\"10 10\">ab</ofd:TextCode>"), "a0 b20 ");
+}
+
+TEST(PageSearch, CrossesTextObjects)
+{
+    const TextPage page(
+        line(1, 10, 10, "合同编") + line(2, 10, 20, "号 Seal") + line(3, 10, 30, "number SEAL"));
+    EXPECT_EQ(page.find("编号"), (Strings{ "2+2" }));
+    EXPECT_EQ(page.find("seal"), (Strings{ "5+4", "16+4" }));
+    EXPECT_EQ(page.find("Seal", false, true), (Strings{ "5+4" }));
+    EXPECT_EQ(page.find("seal number"), (Strings{ "5+10" })); // no blank is written between the lines
+    EXPECT_EQ(page.find("号seal"), Strings());
+    EXPECT_EQ(page.find("SEA", true), Strings());
+    EXPECT_EQ(page.find("合", true), (Strings{ "0+1" }));
+    EXPECT_EQ(page.find(" "), Strings());
+}
+
+TEST(PageSelection, IsTheSameForwardAndBackward)
+{
+    const TextPage page(line(1, 10, 10, "一二三四五") + line(2, 10, 20, "六七八九十"));
+    const auto position = [&page](float x, float y) { return ofd_text_position(page.text, { x, y }); };
+    EXPECT_EQ(position(10, 5), 0);   // above all text
+    EXPECT_EQ(position(9, 13), 0);   // before the line
+    EXPECT_EQ(position(16, 13), 1);  // left half of the second character
+    EXPECT_EQ(position(19, 13), 2);  // its right half
+    EXPECT_EQ(position(190, 13), 5); // behind the line
+    EXPECT_EQ(position(16, 23), 6);
+    EXPECT_EQ(position(12, 290), 10); // below all text
+}
+
+TEST(PageSelection, MeetsCharactersUpToAMillimetreBesideThem)
+{
+    const TextPage page(line(1, 10, 10, "一二"));
+    const auto at = [&page](float x) { return ofd_text_char_at(page.text, { x, 13 }); };
+    EXPECT_EQ(at(9), &page.text->chars[0]);
+    EXPECT_EQ(at(8.9f), nullptr);
+    EXPECT_EQ(at(15.5f), &page.text->chars[1]);
+    EXPECT_TRUE(ofd_is_point_on_text(page.text, { 21, 13 }));
+    EXPECT_FALSE(ofd_is_point_on_text(page.text, { 21.1f, 13 }));
+}
