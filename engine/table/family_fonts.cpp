@@ -164,7 +164,7 @@ kwpw_result kwpw_get_doc_font_info(kwpw_document *doc, char **xml, int *length)
             if (fz_xml_down(list)) {
                 text = fz_xml_to_buffer(ctx, list);
                 void *bytes = nullptr;
-                *length = int(kwpw_take_bytes(ctx, text, &bytes));
+                *length = int(kwpw_copy_bytes(ctx, text, &bytes));
                 *xml = static_cast<char *>(bytes);
             }
         }

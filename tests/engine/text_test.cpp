@@ -20,10 +20,10 @@ std::string line(int id, int x, int y, const std::string &text, const std::strin
         "<ofd:TextCode X=\"0\" Y=\"5\" DeltaX=\"g 99 5\">" + text + "</ofd:TextCode>");
 }
 
-const char *const fonts
-    = "<ofd:Res xmlns:ofd=\"http://www.ofdspec.org/2016\" BaseLoc=\"Res\"><ofd:Fonts>"
-      "<ofd:Font ID=\"3\" FontName=\"宋体\"/><ofd:Font ID=\"4\" FontName=\"Arial\" Bold=\"true\"/>"
-      "</ofd:Fonts></ofd:Res>";
+const char *const fonts = "<ofd:Res xmlns:ofd=\"http://www.ofdspec.org/2016\" BaseLoc=\"Res\"><ofd:Fonts>"
+                          "<ofd:Font ID=\"3\" FontName=\"宋体\"/><ofd:Font ID=\"4\" FontName=\"Arial\" "
+                          "Bold=\"true\"/>"
+                          "</ofd:Fonts></ofd:Res>";
 
 // A package with these objects on its first page, opened.
 class TextPage {
@@ -162,10 +162,25 @@ TEST(GlyphLists, ReplaceCharactersAndKeepTheirText)
     EXPECT_EQ(layoutOf(ligature, "<ofd:TextCode X=\"0\" Y=\"5\" DeltaX=\"10 10 10\">afib</ofd:TextCode>"),
         "a0 f10 i20 b30 ");
     EXPECT_EQ(layoutOf(ligature, "<ofd:TextCode X=\"0\" Y=\"5\" DeltaX=\"10 10\">afib</ofd:TextCode>"),
-        "a0 f10 i10 b20 ");
+        "a0 f10 i15 b20 ");
     const std::string split = "<ofd:CGTransform CodePosition=\"0\" CodeCount=\"1\" GlyphCount=\"2\">"
                               "<ofd:Glyphs>9 10</ofd:Glyphs></ofd:CGTransform>";
     EXPECT_EQ(layoutOf(split, "<ofd:TextCode X=\"0\" Y=\"5\" DeltaX=\"10 10\">ab</ofd:TextCode>"), "a0 b20 ");
+}
+
+TEST(HiddenKeyword, ShowsAsStarsAlsoAcrossTextObjects)
+{
+    const OpenPackage package(PackageBuilder().page(
+        line(1, 10, 10, "张三和张") + line(2, 10, 20, "三，张") + line(3, 10, 30, "四")));
+    package->hidden_keyword = "张三";
+    ofd_page *page = ofd_load_page(package.ctx, package, 0);
+    kwpw_text *text = ofd_page_read_text(package.ctx, page);
+    std::string shown;
+    for (const kwpw_char &character : text->chars)
+        shown += character.code == '*' ? "*" : "x";
+    EXPECT_EQ(shown, "**x**xxx");
+    ofd_page_drop_text(text);
+    fz_drop_page(package.ctx, &page->super);
 }
 
 TEST(PageSearch, CrossesTextObjects)

@@ -169,22 +169,103 @@ static void readTextCode(ofd_xml *element, const char *text, int *position,
             dy = -std::fabs(dy);
 }
 
+// ---- the hidden keyword ----
+
+static void appendCharacters(const char *text, std::vector<int> &out)
+{
+    while (text && *text) {
+        int rune = 0;
+        text += fz_chartorune(&rune, text);
+        if (rune != '\r' && rune != '\n')
+            out.push_back(rune);
+    }
+}
+
+static std::vector<int> charactersOf(ofd_xml *object)
+{
+    std::vector<int> characters;
+    for (ofd_xml *code = fz_xml_find_down(object, "TextCode"); code;
+         code = fz_xml_find_next(code, "TextCode"))
+        appendCharacters(fz_xml_get_text(code), characters);
+    return characters;
+}
+
+// The characters that stand beside an object, at least count of them if there are so many.
+static std::vector<int> neighbours(ofd_xml *element, size_t count, bool before)
+{
+    std::vector<int> found;
+    for (int objects = 0; element && found.size() < count && objects < 1000; ++objects) {
+        element = before ? fz_xml_prev(element) : fz_xml_next(element);
+        if (!fz_xml_is_tag(element, "TextObject"))
+            continue;
+        const std::vector<int> characters = charactersOf(element);
+        found.insert(before ? found.begin() : found.end(), characters.begin(), characters.end());
+    }
+    return found;
+}
+
+// Shows "*" in place of the characters of a keyword, also when it runs over several text objects.
+static void hideKeyword(const std::string &keyword, ofd_xml *element, std::vector<ofd_glyph> &glyphs)
+{
+    std::vector<int> hidden;
+    appendCharacters(keyword.c_str(), hidden);
+    if (hidden.empty())
+        return;
+    std::vector<int> text = neighbours(element, hidden.size() - 1, true);
+    const size_t own = text.size();
+    for (const ofd_glyph &glyph : glyphs)
+        if (glyph.unicode >= 0)
+            text.push_back(glyph.unicode);
+    const std::vector<int> after = neighbours(element, hidden.size() - 1, false);
+    text.insert(text.end(), after.begin(), after.end());
+
+    std::vector<bool> masked(text.size());
+    for (auto at = text.begin();; at += long(hidden.size())) {
+        at = std::search(at, text.end(), hidden.begin(), hidden.end());
+        if (at == text.end())
+            break;
+        std::fill_n(masked.begin() + (at - text.begin()), hidden.size(), true);
+    }
+    size_t character = own;
+    bool before = false;
+    for (ofd_glyph &glyph : glyphs) {
+        const bool hide = glyph.unicode < 0 ? before : masked[character];
+        character += glyph.unicode >= 0;
+        before = hide;
+        if (!hide)
+            continue;
+        bool joined = glyph.glyph < 0; // then the glyph before would show it
+        glyph.glyph = 0;
+        glyph.unicode = glyph.unicode < 0 ? -1 : '*';
+        for (ofd_glyph *part = &glyph; joined && part > glyphs.data();) {
+            --part;
+            joined = part->glyph < 0;
+            part->glyph = 0;
+            part->unicode = '*';
+        }
+    }
+}
+
 // ---- placing ----
 
 static void placeTextCode(const TextCode &code, int index, float *x, float *y, ofd_text_layout *layout)
 {
     size_t step = 0;
-    for (size_t i = 0; i < code.slots.size(); ++i) {
-        const Slot &slot = code.slots[i];
-        ofd_glyph glyph = { nullptr, slot.glyph, slot.unicode, index, *x, *y, 0, 0, 1, 0 };
-        if (slot.advances && step < code.dx.size()) {
-            glyph.dx = code.dx[step];
-            glyph.dy = code.dy[step];
-            ++step;
+    for (size_t i = 0; i < code.slots.size();) {
+        // Characters of a ligature without offsets of their own share its room.
+        size_t end = i + 1;
+        while (end < code.slots.size() && !code.slots[end].advances)
+            ++end;
+        const bool moves = code.slots[i].advances && step < code.dx.size();
+        const float dx = moves ? code.dx[step] / float(end - i) : 0;
+        const float dy = moves ? code.dy[step] / float(end - i) : 0;
+        step += moves;
+        for (; i < end; ++i) {
+            layout->glyphs.push_back(
+                { nullptr, code.slots[i].glyph, code.slots[i].unicode, index, *x, *y, dx, dy, 1, 0 });
+            *x += dx;
+            *y += dy;
         }
-        *x += glyph.dx;
-        *y += glyph.dy;
-        layout->glyphs.push_back(glyph);
     }
 }
 
@@ -272,6 +353,8 @@ ofd_text_layout *ofd_layout_text(fz_context *ctx, ofd_document *doc, ofd_page *p
     style.read_direction = ofd_int_attribute(element, "ReadDirection", 0);
     style.char_direction = ofd_int_attribute(element, "CharDirection", 0);
     readText(element, layout);
+    if (!doc->hidden_keyword.empty())
+        hideKeyword(doc->hidden_keyword, element, layout->glyphs);
     if (layout->glyphs.empty()) {
         delete layout;
         return nullptr;
