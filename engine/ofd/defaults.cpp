@@ -2,14 +2,12 @@
 
 #include "engine/ofd/read/integrity.h"
 #include "engine/ofd/read/page.h"
-#include "engine/ofd/run/text.h"
 
 #pragma GCC diagnostic ignored "-Wunused-parameter"
 #define WEAK __attribute__((weak)) void
 
 WEAK ofd_drop_signatures(fz_context *ctx, ofd_document *doc) { }
 WEAK ofd_drop_resources(fz_context *ctx, ofd_document *doc) { }
-WEAK ofd_drop_font_list(fz_context *ctx, ofd_document *doc) { }
 WEAK ofd_drop_history(fz_context *ctx, ofd_document *doc) { }
 WEAK ofd_drop_outlines(fz_context *ctx, pagewell *body) { }
 WEAK ofd_drop_page_actions(fz_context *ctx, ofd_page *page) { }
@@ -35,13 +33,4 @@ ofd_verify_signed_value_35275(fz_context *ctx, ofd_document *doc, const ofd_sign
     ofd_entry *entry, const char *method, int method_length, int online)
 {
     return OFD_ERROR_GENERIC;
-}
-WEAK ofd_run_text(
-    fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run_context *run, ofd_xml *element)
-{
-}
-WEAK_ANSWER(fz_path *)
-ofd_text_outline(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_xml *element)
-{
-    return fz_new_path(ctx);
 }
