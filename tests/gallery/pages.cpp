@@ -1,11 +1,15 @@
 #include "tests/gallery/pages.h"
 
+#include <cmath>
+
+#include <QApplication>
 #include <QCheckBox>
 #include <QComboBox>
 #include <QDialogButtonBox>
 #include <QFormLayout>
 #include <QLabel>
 #include <QLineEdit>
+#include <QMouseEvent>
 #include <QPushButton>
 #include <QRadioButton>
 #include <QSpinBox>
@@ -13,11 +17,24 @@
 
 #include "ui/ribbon/KWRibbonBar.h"
 #include "ui/ribbon/KWRibbonGeneratorUI.h"
+#include "ui/widgets/KWBusyMark.h"
+#include "ui/widgets/KWButton.h"
+#include "ui/widgets/KWDrawPicCtrl.h"
+#include "ui/widgets/KWInfoLabel.h"
+#include "ui/widgets/KWListView.h"
+#include "ui/widgets/KWListWidget.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWNavigationBar.h"
+#include "ui/widgets/KWPanelToolBar.h"
+#include "ui/widgets/KWProgressDialog.h"
+#include "ui/widgets/KWPushButton.h"
+#include "ui/widgets/KWScrollCentralArea.h"
+#include "ui/widgets/KWTinyTabWidget.h"
 #include "ui/widgets/KWTitleBar.h"
 #include "ui/widgets/KWTitleBarTabItem.h"
 #include "ui/widgets/KWTools.h"
+#include "ui/widgets/KWTreeWidget.h"
+#include "ui/widgets/QYMarkLabel.h"
 
 namespace {
 
@@ -32,8 +49,8 @@ QWidget *titleBar()
     box->addStretch();
     KWNavigationBar *tabs = bar->navigationBar();
     tabs->addItem(window, "首页", "首页")->setClosable(false);
-    KWTitleBarTabItem *contract
-        = tabs->addItem(bar, "采购合同（2024年第三季度）终稿.ofd", "/home/u/采购合同.ofd");
+    KWTitleBarTabItem *contract = tabs->addItem(
+        bar, "采购合同（2024年第三季度）终稿.ofd", "/home/u/采购合同.ofd");
     contract->setModified(true);
     tabs->addItem(nullptr, "通知.pdf", "")->addFlags(2);
     tabs->addItem(nullptr, "扫描件.png", "");
@@ -109,6 +126,158 @@ QWidget *applicationMenu()
     return generator->ribbonBar()->applicationMenu();
 }
 
+QWidget *buttons()
+{
+    auto *window = new QWidget;
+    window->setStyleSheet("background: white");
+    auto *column = new QVBoxLayout(window);
+    auto *first = new QHBoxLayout;
+    auto *plain = new KWButton("普通");
+    auto *blue = new KWButton("确定");
+    blue->setBackgroundColor("#568FFF");
+    auto *disabled = new KWButton("不可用");
+    disabled->setEnabled(false);
+    auto *checked = new KWButton;
+    checked->setStateIcon("panel/outline.svg", 20, 20, 0);
+    checked->setHighlightEnabled(true);
+    checked->setChecked(true);
+    auto *add = new KWPushButton;
+    add->setThemeSize(12, 12);
+    add->setThemePadding(4, 4, 4, 4);
+    add->setThemeBackground("#f5f5f5");
+    add->setThemeHoverBackground("#c8c8c8");
+    add->setIcon(QIcon(themeFile("panel/nav_add.svg")));
+    for (QWidget *widget : QList<QWidget *>{ plain, blue, disabled, checked, add })
+        first->addWidget(widget);
+    first->addStretch();
+    column->addLayout(first);
+
+    auto *bar = new KWPanelToolBar;
+    for (const char *name : { "outline", "thumbnail", "bookmark", "customtag", "annot", "maplayer",
+             "signature", "multiDoc", "modify", "attached" }) {
+        auto *button = new KWButton;
+        button->setButtonSize(32, 32);
+        button->setHighlightEnabled(true);
+        button->setStateIcon(QString("panel/%1.svg").arg(name), 20, 20, 0);
+        bar->addButton(button);
+    }
+    bar->setCurrentIndex(1);
+    auto *row = new QHBoxLayout;
+    row->addWidget(bar);
+    auto *marked = new QYMarkLabel;
+    marked->setText("带水印的标签");
+    marked->setAlignment(Qt::AlignCenter);
+    marked->setLabelText("张三 2024-06-14");
+    marked->setMinimumSize(dpiScaled(360), dpiScaled(200));
+    auto *right = new QVBoxLayout;
+    right->addWidget(new KWInfoLabel("签章信息"));
+    right->addWidget(marked);
+    for (const char *name : { "effective", "waring", "invalid", "notverified" }) {
+        auto *label = new QLabel;
+        label->setPixmap(svgPixmap(themeFile(QString(name) + ".svg"), dpiScaled(16), dpiScaled(16)));
+        right->addWidget(label);
+    }
+    row->addLayout(right);
+    column->addLayout(row);
+    return window;
+}
+
+QWidget *trees()
+{
+    auto *window = new QWidget;
+    auto *row = new QHBoxLayout(window);
+    auto *tree = new KWTreeWidget;
+    tree->setHeaderHidden(true);
+    for (int page = 1; page <= 3; ++page) {
+        auto *top = new QTreeWidgetItem(tree, { QString("第 %1 页").arg(page) });
+        for (const char *text : { "张三", "李四" }) {
+            auto *child = new QTreeWidgetItem(top, { text });
+            child->setCheckState(0, Qt::Checked);
+        }
+        top->setExpanded(page == 1);
+    }
+    tree->setCurrentItem(tree->topLevelItem(0)->child(1));
+    row->addWidget(tree);
+
+    auto *list = new KWListWidget;
+    for (int page = 0; page < 3; ++page) {
+        auto *item = new QListWidgetItem(QString::number(page + 1), list);
+        item->setSizeHint(QSize(dpiScaled(160), dpiScaled(195)));
+        list->setThumbSize(page, QSize(119, 169));
+        if (page == 0)
+            item->setData(KWListWidget::FrameRole, QRect(10, 20, 90, 60));
+    }
+    list->setCurrentRow(1);
+    row->addWidget(list);
+
+    auto *view = new KWListView;
+    view->readDataString(
+        "<root><layout><Node label=\"宋体\" collapse=\"0\"><Node label=\"编码：Identity-H\"/>"
+        "<Node label=\"状态：已加载\"/></Node><Node label=\"楷体\" collapse=\"1\"><Node label=\"x\"/>"
+        "</Node></layout></root>");
+    row->addWidget(view);
+    window->resize(dpiScaled(760), dpiScaled(460));
+    return window;
+}
+
+QWidget *tabs()
+{
+    auto *window = new QWidget;
+    auto *row = new QHBoxLayout(window);
+    for (int position : { 0, 2 }) {
+        auto *tabs = new KWTinyTabWidget(nullptr, position);
+        for (const char *name : { "docprop", "safe", "font" }) {
+            auto *area = new KWScrollCentralArea;
+            auto *label = new QLabel("页面");
+            label->setMinimumHeight(dpiScaled(600));
+            area->setWidget(label);
+            const QPixmap icon = svgPixmap(themeFile(QString("dialog/docprop/%1.svg").arg(name)), 16, 16);
+            tabs->addTab(area, position ? icon : QPixmap(), QString(name) == "font" ? "字体" : "文档信息");
+        }
+        row->addWidget(tabs);
+    }
+    window->resize(dpiScaled(760), dpiScaled(260));
+    return window;
+}
+
+QWidget *busy()
+{
+    auto *window = new QLabel("正在处理的窗口");
+    window->resize(dpiScaled(420), dpiScaled(260));
+    auto *mark = new KWBusyMark("正在导出中，请耐心等待", window);
+    mark->setGeometry(window->rect());
+    return window;
+}
+
+QWidget *progress()
+{
+    auto *dialog = new KWProgressDialog(nullptr);
+    dialog->setTotal(12);
+    dialog->setProgress(5);
+    return dialog;
+}
+
+// A pad with a written stroke.
+QWidget *pad()
+{
+    auto *pad = new KWDrawPicCtrl;
+    pad->resize(dpiScaled(360), dpiScaled(180));
+    const auto send = [pad](QEvent::Type type, QPointF at, Qt::MouseButtons buttons) {
+        QMouseEvent event(type, at, Qt::LeftButton, buttons, Qt::NoModifier);
+        QApplication::sendEvent(pad, &event);
+    };
+    for (int stroke = 0; stroke < 3; ++stroke) {
+        const auto at = [stroke](int i) {
+            return QPointF(40 + stroke * 90 + i * 1.4, 90 + 50 * std::sin(i / 9.0 + stroke) * (1 - i / 80.0));
+        };
+        send(QEvent::MouseButtonPress, at(0), Qt::LeftButton);
+        for (int i = 1; i < 60; ++i)
+            send(QEvent::MouseMove, at(i), Qt::LeftButton);
+        send(QEvent::MouseButtonRelease, at(60), Qt::NoButton);
+    }
+    return pad;
+}
+
 } // namespace
 
 QList<GalleryPage> galleryPages()
@@ -124,6 +293,12 @@ QList<GalleryPage> galleryPages()
         { "ribbon-pdf", [] { return ribbon("ribbon_pdf.xml"); } },
         { "ribbon-img", [] { return ribbon("ribbon_img.xml"); } },
         { "menu", applicationMenu },
+        { "buttons", buttons },
+        { "trees", trees },
+        { "tabs", tabs },
+        { "busy", busy },
+        { "progress", progress },
+        { "pad", pad },
         { "message-ok", [] { return message(0x400, 1, "文档已保存。"); } },
         { "message-yesno",
             [] {

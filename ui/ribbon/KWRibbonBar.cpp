@@ -3,7 +3,6 @@
 #include <QAbstractButton>
 #include <QEvent>
 #include <QHBoxLayout>
-#include <QPainter>
 #include <QPushButton>
 #include <QStackedWidget>
 
@@ -11,6 +10,7 @@
 #include "base/IKWThemeManager.h"
 #include "ui/ribbon/KWRibbonMenu.h"
 #include "ui/ribbon/KWRibbonPage.h"
+#include "ui/widgets/KWTabCaption.h"
 #include "ui/widgets/KWTools.h"
 
 namespace {
@@ -23,38 +23,6 @@ int barHeight()
     IKWTheme *theme = themes ? themes->currentTheme() : nullptr;
     return theme ? theme->intValue(QStringLiteral("KWRibbonBar.Height"), 131) : 131;
 }
-
-class TabCaption : public QAbstractButton {
-public:
-    TabCaption(const QString &text, QWidget *parent)
-        : QAbstractButton(parent)
-    {
-        setText(text);
-        setCheckable(true);
-        setFont(themeFont(14));
-        setCursor(Qt::PointingHandCursor);
-        setFocusPolicy(Qt::TabFocus);
-        setAttribute(Qt::WA_Hover);
-    }
-
-    QSize sizeHint() const override
-    {
-        return QSize(fontMetrics().horizontalAdvance(text()) + dpiScaled(28), dpiScaled(rowHeight - 6));
-    }
-
-protected:
-    void paintEvent(QPaintEvent *) override
-    {
-        QPainter painter(this);
-        const QColor accent(0x3B, 0x86, 0xF5);
-        painter.setPen(isChecked() || underMouse() ? accent : QColor(0x33, 0x33, 0x33));
-        painter.drawText(rect(), Qt::AlignCenter, text());
-        if (isChecked() || hasFocus()) {
-            const int inset = dpiScaled(isChecked() ? 14 : 20), line = dpiScaled(2);
-            painter.fillRect(inset, height() - line, width() - 2 * inset, line, accent);
-        }
-    }
-};
 
 } // namespace
 
@@ -151,7 +119,8 @@ KWRibbonPage *KWRibbonBar::addTab(const QString &id, const QString &text)
 {
     auto *page = new KWRibbonPage;
     page->setObjectName(id);
-    auto *caption = new TabCaption(text, m_row);
+    auto *caption = new KWTabCaption(text, QPixmap(), false, m_row);
+    caption->setFixedHeight(dpiScaled(rowHeight - 6));
     connect(caption, &QAbstractButton::clicked, this, [this, page] {
         m_pages->setCurrentWidget(page);
         markCurrentTab(m_pages->currentIndex()); // a click on the current caption must not uncheck it

@@ -187,8 +187,8 @@ QObject *KWRibbonGeneratorUI::buildMenu(const QDomElement &element, QObject *par
     if (parent != m_bar->tabRow())
         return nullptr;
     const QSize size = pictureSize(element, 16);
-    KWRibbonMenu *menu
-        = m_bar->setMenu(element.attribute(QStringLiteral("text")), picture(element, size), size);
+    KWRibbonMenu *menu = m_bar->setMenu(
+        element.attribute(QStringLiteral("text")), picture(element, size), size);
     connect(menu, &KWRibbonMenu::recentFileClicked, this, [this](QWidget *list, QString path) {
         emit controlSignal(list, QStringLiteral("clicked()"), { &path });
     });

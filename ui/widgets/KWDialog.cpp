@@ -161,8 +161,8 @@ void KWDialog::mouseMoveEvent(QMouseEvent *event)
 
 void KWDialog::mouseReleaseEvent(QMouseEvent *event)
 {
-    const bool close
-        = m_closePressed && event->button() == Qt::LeftButton && closeRect().contains(event->pos());
+    const bool close = m_closePressed && event->button() == Qt::LeftButton
+        && closeRect().contains(event->pos());
     m_dragging = m_closePressed = false;
     if (close)
         reject();

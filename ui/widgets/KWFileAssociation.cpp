@@ -50,10 +50,10 @@ bool registerFileAssociation(
     const QString name = suffix.mid(suffix.startsWith('.') ? 1 : 0).toLower();
     const QString type = "application/" + name;
     const QString dataFolder = QStandardPaths::writableLocation(QStandardPaths::GenericDataLocation);
-    const QString entry
-        = QStringLiteral("[Desktop Entry]\nType=Application\nName=%1\nExec=%2 %F\nIcon=%3\n"
-                         "MimeType=%4;\nNoDisplay=true\nTerminal=false\n")
-              .arg(QFileInfo(programPath).fileName(), quotedProgram(programPath), iconPath, type);
+    const QString entry = QStringLiteral("[Desktop Entry]\nType=Application\nName=%1\nExec=%2 %F\nIcon=%3\n"
+                                         "MimeType=%4;\nNoDisplay=true\nTerminal=false\n")
+                              .arg(QFileInfo(programPath).fileName(), quotedProgram(programPath), iconPath,
+                                  type);
     if (!writeFile(dataFolder + "/applications/" + progId + ".desktop", entry))
         return false;
 

@@ -122,8 +122,8 @@ void KWNavigationBar::arrange(bool showCurrent)
     m_more->setGeometry(room, (height() - dpiScaled(24)) / 2, dpiScaled(24), dpiScaled(24));
 
     // Each tab gives up the same share of what it has above the least width.
-    const double share
-        = wanted <= room ? 1 : qMax(0.0, double(room - shown * least) / (wanted - shown * least));
+    const double share = wanted <= room ? 1
+                                        : qMax(0.0, double(room - shown * least) / (wanted - shown * least));
     int x = 0;
     for (KWTitleBarTabItem *item : qAsConst(m_items)) {
         if (item->isHidden())

@@ -43,6 +43,27 @@ QString firstSuffix(const QString &filter)
 
 QString joinedFilters(QString filters) { return filters.replace('\n', QStringLiteral(";;")); }
 
+// Null when the file is missing.
+QString readStyleSheet(IKWGlobalManager *manager, const QString &file)
+{
+    QFile source(themeFileOf(manager, file));
+    if (!source.open(QIODevice::ReadOnly))
+        return QString();
+    QString text = QString::fromUtf8(source.readAll());
+    text.replace(QStringLiteral("resources_path/"), themeFileOf(manager, QString()));
+
+    static const QRegularExpression length(QStringLiteral("KW_POINT\\[(\\d+)\\]"));
+    QString scaled = QStringLiteral("");
+    int end = 0;
+    for (auto it = length.globalMatch(text); it.hasNext();) {
+        const QRegularExpressionMatch match = it.next();
+        scaled += text.mid(end, match.capturedStart() - end);
+        scaled += QString::number(dpiScaled(match.captured(1).toInt()));
+        end = match.capturedEnd();
+    }
+    return scaled + text.mid(end);
+}
+
 } // namespace
 
 QColor colorFromHex(const QString &text)
@@ -92,26 +113,20 @@ QString themeFile(const QString &name) { return themeFileOf(kwGlobal(), name); }
 
 void loadStyleSheet(IKWGlobalManager *manager, QWidget *widget, const QString &file)
 {
-    QFile source(themeFileOf(manager, file));
-    if (!widget || !source.open(QIODevice::ReadOnly))
+    const QString sheet = readStyleSheet(manager, file);
+    if (!widget || sheet.isNull())
         return;
-    QString text = QString::fromUtf8(source.readAll());
-    text.replace(QStringLiteral("resources_path/"), themeFileOf(manager, QString()));
-
-    static const QRegularExpression length(QStringLiteral("KW_POINT\\[(\\d+)\\]"));
-    QString scaled;
-    int end = 0;
-    for (auto it = length.globalMatch(text); it.hasNext();) {
-        const QRegularExpressionMatch match = it.next();
-        scaled += text.mid(end, match.capturedStart() - end);
-        scaled += QString::number(dpiScaled(match.captured(1).toInt()));
-        end = match.capturedEnd();
-    }
     widget->ensurePolished(); // else Qt goes on with the rules of a sheet that was set before
-    widget->setStyleSheet(scaled + text.mid(end));
+    widget->setStyleSheet(sheet);
 }
 
 void loadStyleSheet(QWidget *widget, const QString &file) { loadStyleSheet(kwGlobal(), widget, file); }
+
+void addStyleSheet(QWidget *widget, const QString &file)
+{
+    widget->ensurePolished();
+    widget->setStyleSheet(widget->styleSheet() + readStyleSheet(kwGlobal(), file));
+}
 
 QString getSaveFileNameWithSuffix(QWidget *parent, const QString &title, const QString &startPath,
     const QString &filters, QString *chosenFilter)
@@ -165,8 +180,8 @@ void showStatusTip(const QString &text, QWidget *widget)
 
 void installFontSubstitutes()
 {
-    const QStringList sans
-        = { "Noto Sans CJK SC", "Source Han Sans SC", "WenQuanYi Micro Hei", "WenQuanYi Zen Hei" };
+    const QStringList sans = { "Noto Sans CJK SC", "Source Han Sans SC", "WenQuanYi Micro Hei",
+        "WenQuanYi Zen Hei" };
     const QStringList serif = { "Noto Serif CJK SC", "Source Han Serif SC", "AR PL UMing CN" };
     const QStringList brush = { "AR PL UKai CN", "AR PL KaitiM GB", "cwTeXKai" };
     const QList<QPair<QStringList, QStringList>> table = {

@@ -33,6 +33,7 @@ KW_EXPORT QString themeFile(const QString &name);
 // "KW_POINT[n]" a length of n pixels at 96 dpi. A missing file changes nothing.
 KW_EXPORT void loadStyleSheet(IKWGlobalManager *manager, QWidget *widget, const QString &file);
 KW_EXPORT void loadStyleSheet(QWidget *widget, const QString &file);
+KW_EXPORT void addStyleSheet(QWidget *widget, const QString &file); // after the one that it has
 
 // Filters are joined by ";;" or line feeds. A name without suffix gets the first one of the chosen filter;
 // the question before overwriting is asked for that full name. Empty when cancelled.

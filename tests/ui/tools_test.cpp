@@ -1,0 +1,84 @@
+#include <gtest/gtest.h>
+
+#include <QApplication>
+#include <QFileDialog>
+#include <QLineEdit>
+#include <QProcess>
+#include <QTemporaryDir>
+#include <QTimer>
+#include <QWidget>
+
+#include "ui/widgets/KWTools.h"
+
+namespace {
+
+void write(const QString &path, const QByteArray &text)
+{
+    QFile file(path);
+    ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+    file.write(text);
+}
+
+} // namespace
+
+TEST(Tools, ReadsColoursWithAndWithoutAlpha)
+{
+    EXPECT_EQ(colorFromHex("80FF0001"), QColor(255, 0, 1, 128));
+    EXPECT_EQ(colorFromHex("3b86f5"), QColor(0x3B, 0x86, 0xF5));
+    for (const char *text : { "", "12345", "1234567", "GG0000", "#FF0000" })
+        EXPECT_EQ(colorFromHex(text), QColor(Qt::black)) << text;
+}
+
+TEST(Tools, AStyleSheetGetsTheThemesFolderAndScaledLengths)
+{
+    QTemporaryDir folder;
+    const QString file = folder.filePath("a.qss");
+    write(file,
+        "QLabel { image: url(resources_path/panel/annot.svg); width: KW_POINT[20]px; top: KW_POINT[3; }");
+    QWidget widget;
+    loadStyleSheet(nullptr, &widget, file);
+    const QString expected = QString(
+        "QLabel { image: url(:/resources/theme/default/panel/annot.svg); width: %1px; top: "
+        "KW_POINT[3; }")
+                                 .arg(dpiScaled(20));
+    EXPECT_EQ(widget.styleSheet(), expected);
+    loadStyleSheet(nullptr, &widget, folder.filePath("missing.qss"));
+    EXPECT_EQ(widget.styleSheet(), expected);
+}
+
+// The question before overwriting must be about the file that is then written.
+TEST(Tools, ASavedFileGetsTheSuffixOfTheChosenFilterBeforeTheNameIsChecked)
+{
+    QTemporaryDir folder;
+    QString filter;
+    QTimer::singleShot(0, [&folder] {
+        auto *dialog = qobject_cast<QFileDialog *>(QApplication::activeModalWidget());
+        ASSERT_TRUE(dialog);
+        dialog->selectNameFilter("PDF 文档(*.pdf)");
+        emit dialog->filterSelected("PDF 文档(*.pdf)");
+        dialog->findChild<QLineEdit *>()->setText("合同");
+        QMetaObject::invokeMethod(dialog, "accept");
+    });
+    const QString name = getSaveFileNameWithSuffix(
+        nullptr, "另存为", folder.path(), "OFD 文档(*.ofd)\nPDF 文档(*.pdf)", &filter);
+    EXPECT_EQ(name, folder.filePath("合同.pdf"));
+    EXPECT_EQ(filter, "PDF 文档(*.pdf)");
+}
+
+TEST(Tools, AFileTypeIsTiedToTheProgramForThisUserOnly)
+{
+    QTemporaryDir folder;
+    const QByteArray before = qgetenv("XDG_DATA_HOME"), config = qgetenv("XDG_CONFIG_HOME");
+    qputenv("XDG_DATA_HOME", folder.path().toUtf8());
+    qputenv("XDG_CONFIG_HOME", folder.path().toUtf8());
+    registerFileAssociation(
+        ".ofd", "QuorelReader.OFDDoc", "/opt/a/ofdfile.ico", "/opt/50% \"a\"/QuorelReader");
+    QFile entry(folder.filePath("applications/QuorelReader.OFDDoc.desktop"));
+    ASSERT_TRUE(entry.open(QIODevice::ReadOnly));
+    const QString text = QString::fromUtf8(entry.readAll());
+    EXPECT_TRUE(text.contains("\nExec=\"/opt/50%% \\\\\"a\\\\\"/QuorelReader\" %F\n")) << qPrintable(text);
+    EXPECT_TRUE(text.contains("\nMimeType=application/ofd;\n"));
+    EXPECT_FALSE(registerFileAssociation(".ofd", "a", "/a\nExec=/bin/evil", "/opt/a/QuorelReader"));
+    qputenv("XDG_DATA_HOME", before);
+    qputenv("XDG_CONFIG_HOME", config);
+}

@@ -1,0 +1,205 @@
+#include <gtest/gtest.h>
+
+#include <QApplication>
+#include <QCheckBox>
+#include <QMouseEvent>
+#include <QPushButton>
+#include <QTimer>
+
+#include "ui/widgets/CSmoothPen.h"
+#include "ui/widgets/KWDrawPicCtrl.h"
+#include "ui/widgets/KWListView.h"
+#include "ui/widgets/KWListWidget.h"
+#include "ui/widgets/KWMessageBox.h"
+#include "ui/widgets/KWNavigationBar.h"
+#include "ui/widgets/KWTitleBarTabItem.h"
+
+namespace {
+
+void mouse(QWidget *widget, QEvent::Type type, const QPoint &at, Qt::MouseButton button = Qt::LeftButton)
+{
+    const Qt::MouseButtons held = type == QEvent::MouseButtonRelease ? Qt::NoButton
+                                                                     : Qt::MouseButtons(button);
+    QMouseEvent event(type, at, widget->mapToGlobal(at), button, held, Qt::NoModifier);
+    QApplication::sendEvent(widget, &event);
+}
+
+void drag(QWidget *widget, const QPoint &from, const QPoint &to)
+{
+    mouse(widget, QEvent::MouseButtonPress, from);
+    mouse(widget, QEvent::MouseMove, (from + to) / 2);
+    mouse(widget, QEvent::MouseMove, to);
+    mouse(widget, QEvent::MouseButtonRelease, to);
+}
+
+// Runs while the next modal box waits.
+void whenShown(const std::function<void(KWMessageBox *)> &act)
+{
+    QTimer::singleShot(0, [act] { act(qobject_cast<KWMessageBox *>(QApplication::activeModalWidget())); });
+}
+
+} // namespace
+
+TEST(MessageBox, AnswersTheFlagOfTheClickedButtonAndZeroWhenClosed)
+{
+    whenShown([](KWMessageBox *box) {
+        EXPECT_FALSE(box->findChild<QPushButton *>("RetryBtn"));
+        box->findChild<QPushButton *>("NoBtn")->click();
+    });
+    EXPECT_EQ(KWMessageBox::showMessage(nullptr, "提示", "是否保存？", 0x414000, 4), 0x10000);
+    whenShown([](KWMessageBox *box) { box->close(); });
+    EXPECT_EQ(KWMessageBox::showMessage(nullptr, "提示", "是否保存？", 0x414000, 4), 0);
+
+    bool remember = false;
+    whenShown([](KWMessageBox *box) {
+        box->findChild<QCheckBox *>()->setChecked(true);
+        box->findChild<QPushButton *>("OkBtn")->click();
+    });
+    EXPECT_EQ(
+        KWMessageBox::showMessageWithRemember(nullptr, "提示", "文档已保存", &remember, 0x400, 1), 0x400);
+    EXPECT_TRUE(remember);
+}
+
+TEST(MessageBox, OnlyOkAndYesAccept)
+{
+    for (const auto &[flag, accepts] : QMap<int, bool>{ { 0x400, true }, { 0x4000, true }, { 0x10000, false },
+             { 0x80000, false },
+             { 0x400000, false } }.toStdMap()) {
+        KWMessageBox box(nullptr, "提示", "文字", flag);
+        box.show();
+        box.findChild<QPushButton *>()->click();
+        EXPECT_EQ(box.result() == QDialog::Accepted, accepts) << flag;
+        EXPECT_EQ(box.clickedButton(), flag);
+    }
+}
+
+TEST(TabStrip, ATabStaysWhenTheAnswerIsNo)
+{
+    KWNavigationBar bar;
+    QWidget frames[3];
+    for (QWidget &frame : frames)
+        bar.addItem(&frame, "文档", QString());
+    bar.setCurrentItem(bar.itemAt(1));
+    bool allow = false;
+    QObject::connect(&bar, &KWNavigationBar::tabRemovedChanged, [&](int, bool &remove) { remove = allow; });
+    EXPECT_FALSE(bar.removeItem(bar.itemAt(1)));
+    EXPECT_EQ(bar.count(), 3);
+    allow = true;
+    EXPECT_TRUE(bar.removeItem(bar.findItem(&frames[1])));
+    EXPECT_FALSE(bar.findItem(&frames[1]));
+    EXPECT_EQ(bar.currentItem()->frame(), &frames[0]);
+}
+
+TEST(PictureList, ADraggedRowTellsItsNewPlaceAndThenClicks)
+{
+    struct Case {
+        int from, overY, dropRow;
+    };
+    KWListWidget list;
+    list.resize(200, 420);
+    for (int row = 0; row < 4; ++row)
+        (new QListWidgetItem(QString::number(row + 1), &list))->setSizeHint(QSize(150, 100));
+    list.show();
+    int clicks = 0;
+    QObject::connect(&list, &QListWidget::clicked, [&](const QModelIndex &) { ++clicks; });
+    const auto middle = [&list](int row) { return list.visualItemRect(list.item(row)).center(); };
+    for (const Case &c : { Case{ 3, -30, 1 }, Case{ 0, 30, 2 }, Case{ 1, 10, -1 } }) {
+        const int over = c.dropRow < 0 ? c.from : 1;
+        drag(list.viewport(), middle(c.from), middle(over) + QPoint(0, c.overY));
+        EXPECT_EQ(list.dragSourceRow(), c.from);
+        EXPECT_EQ(list.dropRow(), c.dropRow) << c.from;
+        list.clearDrag();
+    }
+    EXPECT_EQ(clicks, 3);
+    EXPECT_EQ(list.dragSourceRow(), -1);
+}
+
+TEST(PictureList, DropsPicturesThatCannotBeSeenAndMovesTheFrame)
+{
+    KWListWidget list;
+    list.resize(200, 420);
+    QPixmap picture(10, 10);
+    for (int row = 0; row < 20; ++row) {
+        auto *item = new QListWidgetItem(QIcon(picture), QString::number(row + 1), &list);
+        item->setSizeHint(QSize(150, 195));
+        list.setThumbSize(row, QSize(119, 169));
+    }
+    list.item(0)->setData(KWListWidget::FrameRole, QRect(0, 0, 119, 169));
+    list.show();
+    list.updateVisibleItems();
+    EXPECT_EQ(list.visibleItems().size(), 3);
+    EXPECT_FALSE(list.item(2)->icon().isNull());
+    EXPECT_TRUE(list.item(3)->icon().isNull());
+
+    QPoint moved;
+    QObject::connect(&list, &KWListWidget::moveItem, [&](const QPoint &delta) { moved += delta; });
+    const QPoint from = list.visualItemRect(list.item(0)).center();
+    drag(list.viewport(), from, from + QPoint(7, 20));
+    EXPECT_EQ(moved, QPoint(7, 20));
+    EXPECT_EQ(list.dragSourceRow(), -1);
+}
+
+TEST(FoldingList, DeeplyNestedTextIsCutOff)
+{
+    QString xml = "<root><layout>";
+    for (int i = 0; i < 100000; ++i)
+        xml += "<Node label=\"a\" collapse=\"0\">";
+    KWListView view;
+    view.readDataString(xml);
+    int depth = 0;
+    for (QTreeWidgetItem *item = view.findChild<QTreeWidget *>()->topLevelItem(0); item;
+         item = item->child(0))
+        ++depth;
+    EXPECT_LE(depth, 65);
+}
+
+TEST(SmoothPen, TheOutlineHasTheStrokesWidthAndReachesItsEnd)
+{
+    struct Pen : CSmoothPen {
+        int moves = 0, curves = 0, passes = 0;
+        float top = 1e9f, bottom = -1e9f, right = -1e9f;
+        void onPassBegin() override { ++passes; }
+        void onMoveTo(float, float) override { ++moves; }
+        void onCubicTo(float, float, float, float, float x, float y) override
+        {
+            ++curves;
+            top = std::min(top, y);
+            bottom = std::max(bottom, y);
+            right = std::max(right, x);
+        }
+    } pen;
+    pen.beginStroke(0, 50, 1);
+    pen.addPoint(5, 50, 1);
+    pen.flush();
+    EXPECT_EQ(pen.moves, 0) << "two points are no stroke yet";
+    for (int i = 2; i < 30; ++i)
+        pen.addPoint(i * 5, 50, 1);
+    pen.flush();
+    EXPECT_EQ(pen.moves, 28); // one piece for each point but the first two, the last one with a point
+    EXPECT_EQ(pen.curves, 27 * 4 + 3);
+    EXPECT_NEAR(pen.bottom - pen.top, 4.2, 0.01);
+    EXPECT_NEAR(pen.right, 145, 0.01);
+    EXPECT_EQ(pen.passes, 3);
+}
+
+TEST(SignaturePad, KeepsWhatWasWrittenWithItsPlace)
+{
+    KWDrawPicCtrl pad;
+    pad.resize(200, 100);
+    pad.setPenColor(Qt::red);
+    mouse(&pad, QEvent::MouseButtonPress, QPoint(20, 50));
+    for (int x = 25; x <= 120; x += 5)
+        mouse(&pad, QEvent::MouseMove, QPoint(x, 50));
+    mouse(&pad, QEvent::MouseButtonRelease, QPoint(125, 50));
+    const QRect drawn = pad.drawnRect();
+    EXPECT_NEAR(drawn.left(), 19, 3);
+    EXPECT_NEAR(drawn.right(), 125, 3);
+    EXPECT_LE(drawn.height(), 7);
+    const QImage picture = pad.picture().toImage();
+    EXPECT_EQ(picture.size(), QSize(200, 100));
+    EXPECT_EQ(picture.pixelColor(70, 50), QColor(Qt::red));
+    EXPECT_EQ(picture.pixelColor(70, 20).alpha(), 0);
+    pad.clearStrokes();
+    EXPECT_TRUE(pad.drawnRect().isEmpty());
+    EXPECT_EQ(pad.picture().toImage().pixelColor(70, 50).alpha(), 0);
+}

@@ -1,0 +1,68 @@
+#include "ui/widgets/KWBusyMark.h"
+
+#include <QLabel>
+#include <QPainter>
+#include <QPushButton>
+
+#include "ui/widgets/KWTools.h"
+
+KWBusyMark::KWBusyMark(const QString &text, QWidget *parent)
+    : QWidget(parent)
+    , m_text(new QLabel(text, this))
+    , m_cancel(new QPushButton(QStringLiteral("取消"), this))
+{
+    setCursor(Qt::WaitCursor);
+    m_text->setTextFormat(Qt::PlainText);
+    m_text->setFont(themeFont(14));
+    m_text->setAlignment(Qt::AlignCenter);
+    m_text->setStyleSheet(QStringLiteral("color: #333333; background: transparent;"));
+    m_cancel->setCursor(Qt::PointingHandCursor);
+    m_cancel->setFont(themeFont(14));
+    m_cancel->setStyleSheet(
+        QStringLiteral("QPushButton { color: #568FFF; background: transparent; border: none; min-width: "
+                       "0; min-height: 0; } QPushButton:hover, QPushButton:focus { text-decoration: "
+                       "underline; }"));
+    connect(m_cancel, &QPushButton::clicked, this, &KWBusyMark::cancelBtnClicked);
+}
+
+void KWBusyMark::setCancelVisible(bool visible) { m_cancel->setVisible(visible); }
+
+QRect KWBusyMark::ringRect() const
+{
+    const int side = dpiScaled(48);
+    return QRect((width() - side) / 2, height() / 2 - side - dpiScaled(4), side, side);
+}
+
+void KWBusyMark::paintEvent(QPaintEvent *)
+{
+    QPainter painter(this);
+    painter.fillRect(rect(), QColor(255, 255, 255, 200));
+    painter.setRenderHint(QPainter::Antialiasing);
+    const int line = dpiScaled(4);
+    const QRectF ring = QRectF(ringRect()).adjusted(line, line, -line, -line);
+    painter.setPen(QPen(QColor(0x56, 0x8F, 0xFF, 50), line));
+    painter.drawEllipse(ring);
+    painter.setPen(QPen(QColor(0x56, 0x8F, 0xFF), line, Qt::SolidLine, Qt::RoundCap));
+    painter.drawArc(ring, -m_angle * 16, 100 * 16);
+}
+
+void KWBusyMark::resizeEvent(QResizeEvent *)
+{
+    const int top = height() / 2 + dpiScaled(8), line = dpiScaled(24);
+    m_text->setGeometry(0, top, width(), line);
+    m_cancel->setGeometry((width() - dpiScaled(60)) / 2, top + line + dpiScaled(4), dpiScaled(60), line);
+}
+
+void KWBusyMark::showEvent(QShowEvent *)
+{
+    raise();
+    m_timer.start(30, this);
+}
+
+void KWBusyMark::hideEvent(QHideEvent *) { m_timer.stop(); }
+
+void KWBusyMark::timerEvent(QTimerEvent *)
+{
+    m_angle = (m_angle + 9) % 360;
+    update(ringRect());
+}

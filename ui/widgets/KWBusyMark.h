@@ -1,0 +1,39 @@
+// Covers a window while something runs: a turning ring, what is done, and a way to stop it.
+#ifndef UI_WIDGETS_KWBUSYMARK_H
+#define UI_WIDGETS_KWBUSYMARK_H
+
+#include <QBasicTimer>
+#include <QWidget>
+
+#include "base/KWExport.h"
+
+class QLabel;
+class QPushButton;
+
+class KW_EXPORT KWBusyMark : public QWidget {
+    Q_OBJECT
+public:
+    KWBusyMark(const QString &text, QWidget *parent); // the owner sets its geometry
+
+    void setCancelVisible(bool visible);
+
+signals:
+    void cancelBtnClicked();
+
+protected:
+    void paintEvent(QPaintEvent *event) override;
+    void resizeEvent(QResizeEvent *event) override;
+    void showEvent(QShowEvent *event) override;
+    void hideEvent(QHideEvent *event) override;
+    void timerEvent(QTimerEvent *event) override;
+
+private:
+    QRect ringRect() const;
+
+    QLabel *m_text;
+    QPushButton *m_cancel;
+    QBasicTimer m_timer;
+    int m_angle = 0;
+};
+
+#endif

@@ -1,0 +1,20 @@
+// The tree of the side views.
+#ifndef UI_WIDGETS_KWTREEWIDGET_H
+#define UI_WIDGETS_KWTREEWIDGET_H
+
+#include <QTreeWidget>
+
+#include "base/KWExport.h"
+
+// A right click only asks for the context menu, in viewport coordinates; it never changes the selection.
+class KW_EXPORT KWTreeWidget : public QTreeWidget {
+    Q_OBJECT
+public:
+    explicit KWTreeWidget(QWidget *parent = nullptr);
+
+protected:
+    void mousePressEvent(QMouseEvent *event) override;
+    void mouseReleaseEvent(QMouseEvent *event) override;
+};
+
+#endif
