@@ -6,6 +6,7 @@
 
 #include <csignal>
 #include <gtest/gtest.h>
+#include <sys/mount.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
@@ -13,6 +14,43 @@
 namespace {
 
 const std::string picture = "\x89PNG not compressible";
+
+// A folder on a disk of 32 KB; without the right to mount one, a limit on the size of files.
+class SmallDisk {
+public:
+    explicit SmallDisk(const std::string &folder)
+        : path(folder)
+        , mounted(mount("tmpfs", folder.c_str(), "tmpfs", 0, "size=32k") == 0)
+    {
+        getrlimit(RLIMIT_FSIZE, &old);
+        const rlimit small = { 32768, old.rlim_max };
+        handler = signal(SIGXFSZ, SIG_IGN);
+        if (!mounted)
+            setrlimit(RLIMIT_FSIZE, &small);
+    }
+    void grow() const
+    {
+        if (mounted)
+            EXPECT_EQ(mount("tmpfs", path.c_str(), "tmpfs", MS_REMOUNT, "size=10m"), 0);
+        else
+            setrlimit(RLIMIT_FSIZE, &old);
+    }
+    ~SmallDisk()
+    {
+        if (mounted)
+            umount2(path.c_str(), MNT_DETACH);
+        setrlimit(RLIMIT_FSIZE, &old);
+        signal(SIGXFSZ, handler);
+    }
+    SmallDisk(const SmallDisk &) = delete;
+    SmallDisk &operator=(const SmallDisk &) = delete;
+
+private:
+    std::string path;
+    bool mounted;
+    rlimit old;
+    sighandler_t handler;
+};
 
 class SavePackage : public testing::Test {
 protected:
@@ -157,6 +195,7 @@ TEST_F(SavePackage, ACopyLeavesTheDocumentWhereItWasAndSaveAsMovesIt)
 TEST_F(SavePackage, AFullDiskLeavesTheOldFileAndTheChanges)
 {
     std::filesystem::create_directories(testFolder() + "/full");
+    const SmallDisk disk(testFolder() + "/full");
     const std::string path = package("full/a.ofd"), before = readFile(path);
     ofd_document *doc = open(path);
     edit(doc, "1");
@@ -165,17 +204,10 @@ TEST_F(SavePackage, AFullDiskLeavesTheOldFileAndTheChanges)
         fz_append_byte(ctx, big, int((x = x * 1103515245 + 12345) >> 16));
     ofd_drop_entry(ctx, ofd_put_entry(ctx, doc, nullptr, "/big", big));
 
-    rlimit old;
-    getrlimit(RLIMIT_FSIZE, &old);
-    const auto handler = signal(SIGXFSZ, SIG_IGN);
-    const rlimit small = { 20000, old.rlim_max };
-    setrlimit(RLIMIT_FSIZE, &small);
     EXPECT_NE(ofd_save_document(ctx, doc), 0);
-    setrlimit(RLIMIT_FSIZE, &old);
-    signal(SIGXFSZ, handler);
-
     EXPECT_EQ(readFile(path), before);
     EXPECT_EQ(filesIn(testFolder() + "/full").size(), 1u);
+    disk.grow();
     EXPECT_EQ(ofd_save_document(ctx, doc), 0);
     close(doc);
     EXPECT_EQ(savedMark(path), "1");
@@ -229,8 +261,9 @@ TEST_F(SavePackage, ASortedCopyHasThePartsInReadingOrder)
     for (int i = 0; i < fz_count_archive_entries(ctx, archive); ++i)
         names.push_back(fz_list_archive_entry(ctx, archive, i));
     fz_drop_archive(ctx, archive);
-    const auto place
-        = [&names](const char *name) { return std::find(names.begin(), names.end(), name) - names.begin(); };
+    const auto place = [&names](const char *name) {
+        return std::find(names.begin(), names.end(), name) - names.begin();
+    };
     EXPECT_EQ(names.size(), 6u);
     EXPECT_LT(place("Doc_0/Res/a.png"), place("Doc_0/Pages/Page_1/Content.xml"));
     EXPECT_LT(place("OFD.xml"), place("Doc_0/Pages/Page_0/Content.xml"));
