@@ -1,4 +1,5 @@
 // Pages for paper: as pixmaps, and straight onto a caller's printer.
+#include "engine/ofd/run/page_run.h"
 #include "engine/table/document.h"
 #include "engine/table/guard.h"
 
@@ -32,6 +33,7 @@ struct print_job {
     fz_matrix matrix;
     fz_irect box; // of the area, in device pixels, with its corner at 0, 0
     bool gray;
+    float finest; // resolution that the caller can use
 };
 
 void runPdfWidgets(fz_context *ctx, pdf_page *page, fz_device *device, unsigned flags)
@@ -44,8 +46,25 @@ void runPdfWidgets(fz_context *ctx, pdf_page *page, fz_device *device, unsigned 
     }
 }
 
+void runOfdPage(fz_context *ctx, const print_job *job, fz_device *device, unsigned flags)
+{
+    const int parts = (flags & PRINT_CONTENT ? PART_LAYERS : 0)
+        | (flags & PRINT_TEMPLATES ? PART_TEMPLATES : 0) | (flags & PRINT_ANNOTS ? PART_ANNOTS : 0)
+        | (flags & PRINT_MASKS ? PART_PRINT_MASKS : 0) | (flags & PRINT_SEALS ? PART_SEALS : 0);
+    ofd_document *ofd = job->doc->ofd;
+    ofd->output_resolution = int(job->finest); // chooses pictures made for paper
+    fz_try(ctx) ofd_run_page(
+        ctx, reinterpret_cast<ofd_page *>(job->page), device, fz_identity, nullptr, "Print", parts);
+    fz_always(ctx) ofd->output_resolution = 0;
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
 void runPage(fz_context *ctx, const print_job *job, fz_device *device, unsigned flags)
 {
+    if (job->doc->ofd) {
+        runOfdPage(ctx, job, device, flags);
+        return;
+    }
     if (pdf_page *page = pdf_page_from_fz_page(ctx, job->page)) {
         if (flags & PRINT_CONTENT)
             pdf_run_page_contents_with_usage(ctx, page, device, fz_identity, "Print", nullptr);
@@ -146,13 +165,15 @@ float fitResolution(const print_job *job, float width, float height, int rotatio
 
 // Runs `steps(ctx, job)` on the page, which is made ready for paper meanwhile.
 template <class Steps>
-kwpw_result withJob(kwpw_document *doc, int page, unsigned flags, const char *operation, const Steps &steps)
+kwpw_result withJob(
+    kwpw_document *doc, int page, unsigned flags, float finest, const char *operation, const Steps &steps)
 {
     if (!doc || !doc->doc)
         return KWPW_BAD_ARGUMENT;
     return kwpw_guard(doc, operation, [&](fz_context *ctx) {
         print_job job = {};
         job.doc = doc;
+        job.finest = finest;
         fz_try(ctx)
         {
             loadJob(ctx, &job, page, flags);
@@ -169,8 +190,8 @@ void sendToDevice(fz_context *ctx, const print_job *job, const kwpw_print_device
     const int width = job->box.x1, height = std::max(1, bandPixels / std::max(1, width));
     for (int top = 0; top < job->box.y1; top += height) {
         fz_pixmap *band = drawPart(ctx, job, { 0, top, width, std::min(top + height, job->box.y1) });
-        const int code
-            = device->draw_image(device->user, x, y + top, band->w, band->h, band->n, band->samples);
+        const int code = device->draw_image(
+            device->user, x, y + top, band->w, band->h, band->n, band->samples);
         fz_drop_pixmap(ctx, band);
         if (code)
             ofd_throw(ctx, OFD_ERROR_GENERIC, "the printer refused the page: %d", code);
@@ -184,7 +205,8 @@ kwpw_result print(kwpw_document *doc, int page, const kwpw_print_device *device,
         return KWPW_BAD_ARGUMENT;
     if (rect[0] >= rect[2] || rect[1] >= rect[3])
         return KWPW_OK;
-    return withJob(doc, page, flags, operation, [&](fz_context *ctx, print_job *job) {
+    const float finest = float(std::max(device->xdpi, device->ydpi));
+    return withJob(doc, page, flags, finest, operation, [&](fz_context *ctx, print_job *job) {
         const fz_rect pixels = { float(rect[0]), float(rect[1]), float(rect[2]), float(rect[3]) };
         const fz_rect area = toPoints(doc, pixels);
         int turn = turnOf(rotation, flags);
@@ -216,7 +238,7 @@ kwpw_pixmap *kwpw_get_page_print_pixmap(kwpw_document *doc, int page, int rotati
     unsigned flags, float xdpi, float ydpi, float zoom_percent, const float *masks, int mask_count)
 {
     fz_pixmap *pixmap = nullptr;
-    withJob(doc, page, flags, __func__, [&](fz_context *ctx, print_job *job) {
+    withJob(doc, page, flags, std::max(xdpi, ydpi), __func__, [&](fz_context *ctx, print_job *job) {
         const int turn = turnOf(rotation, flags);
         float resolution = zoom_percent > 0 ? doc->dpi * zoom_percent / 100 : std::min(xdpi, ydpi);
         fz_rect area = job->bounds;
@@ -244,23 +266,24 @@ kwpw_pixmap *kwpw_get_page_regions_pixmap(kwpw_document *doc, int page, int rota
     float xdpi, float ydpi, float zoom_percent, const float *regions, int region_count)
 {
     fz_pixmap *whole = nullptr;
-    const kwpw_result result = withJob(doc, page, flags, __func__, [&](fz_context *ctx, print_job *job) {
-        const float resolution = zoom_percent > 0 ? doc->dpi * zoom_percent / 100 : std::min(xdpi, ydpi);
-        place(job, job->bounds, resolution, turnOf(rotation, flags));
-        whole = drawPart(ctx, job, job->box);
-        // Regions may overlap, so each is copied out before the rest turns white.
-        fz_pixmap *shown = fz_clone_pixmap(ctx, whole);
-        fz_clear_pixmap_with_value(ctx, whole, 0xff);
-        for (int i = 0; regions && i < region_count; ++i) {
-            const fz_irect box = deviceBox(job, regions + 4 * i);
-            for (int y = box.y0; y < box.y1; ++y) {
-                const ptrdiff_t at = y * whole->stride + ptrdiff_t(box.x0) * whole->n;
-                std::copy_n(
-                    shown->samples + at, std::max(0, box.x1 - box.x0) * whole->n, whole->samples + at);
+    const kwpw_result result = withJob(
+        doc, page, flags, std::max(xdpi, ydpi), __func__, [&](fz_context *ctx, print_job *job) {
+            const float resolution = zoom_percent > 0 ? doc->dpi * zoom_percent / 100 : std::min(xdpi, ydpi);
+            place(job, job->bounds, resolution, turnOf(rotation, flags));
+            whole = drawPart(ctx, job, job->box);
+            // Regions may overlap, so each is copied out before the rest turns white.
+            fz_pixmap *shown = fz_clone_pixmap(ctx, whole);
+            fz_clear_pixmap_with_value(ctx, whole, 0xff);
+            for (int i = 0; regions && i < region_count; ++i) {
+                const fz_irect box = deviceBox(job, regions + 4 * i);
+                for (int y = box.y0; y < box.y1; ++y) {
+                    const ptrdiff_t at = y * whole->stride + ptrdiff_t(box.x0) * whole->n;
+                    std::copy_n(
+                        shown->samples + at, std::max(0, box.x1 - box.x0) * whole->n, whole->samples + at);
+                }
             }
-        }
-        fz_drop_pixmap(ctx, shown);
-    });
+            fz_drop_pixmap(ctx, shown);
+        });
     if (result != KWPW_OK && doc) {
         fz_drop_pixmap(doc->ctx, whole);
         whole = nullptr;
