@@ -13,16 +13,6 @@ struct MaskedImage {
     fz_image *image, *mask;
 };
 
-// Up to this many pixels an image is a colour for the mask and is never blurred by scaling.
-const int fewPixels = 9;
-
-void sizeOf(const fz_image *image, const fz_image *mask, int *width, int *height)
-{
-    const bool scaled = image->w * image->h > fewPixels;
-    *width = scaled ? std::max(image->w, mask->w) : mask->w;
-    *height = scaled ? std::max(image->h, mask->h) : mask->h;
-}
-
 // Takes the pixmap over.
 fz_pixmap *convert(fz_context *ctx, fz_pixmap *from, fz_colorspace *space)
 {
@@ -53,12 +43,11 @@ fz_pixmap *scale(fz_context *ctx, fz_pixmap *from, int width, int height)
 
 void join(const fz_pixmap *color, const fz_pixmap *mask, fz_pixmap *out)
 {
-    const bool single = color->w * color->h <= fewPixels && (color->w != out->w || color->h != out->h);
     for (int y = 0; y < out->h; ++y) {
-        const unsigned char *c = color->samples + (single ? 0 : y * color->stride);
+        const unsigned char *c = color->samples + y * color->stride;
         const unsigned char *m = mask->samples + y * mask->stride;
         unsigned char *o = out->samples + y * out->stride;
-        for (int x = 0; x < out->w; ++x, o += 4, m += mask->n) {
+        for (int x = 0; x < out->w; ++x, o += 4, c += color->n, m += mask->n) {
             // A mask without colours is its alpha; a gray one with alpha counts for both.
             int alpha = m[0];
             if (mask->n == 2)
@@ -68,7 +57,6 @@ void join(const fz_pixmap *color, const fz_pixmap *mask, fz_pixmap *out)
             for (int i = 0; i < 3; ++i)
                 o[i] = (unsigned char)(c[i] * alpha / 255);
             o[3] = (unsigned char)alpha;
-            c += single ? 0 : color->n;
         }
     }
 }
@@ -88,8 +76,7 @@ fz_pixmap *combine(fz_context *ctx, MaskedImage *masked)
             fz_device_gray(ctx));
         if (color->n - color->alpha != 3)
             fz_throw(ctx, FZ_ERROR_GENERIC, "cannot combine image with mask !");
-        if (color->w * color->h > fewPixels)
-            color = scale(ctx, color, width, height);
+        color = scale(ctx, color, width, height);
         mask = scale(ctx, mask, width, height);
         out = fz_new_pixmap(ctx, fz_device_rgb(ctx), width, height, nullptr, 1);
         join(color, mask, out);
@@ -131,8 +118,8 @@ void dropImage(fz_context *ctx, fz_image *image)
 
 fz_image *fz_new_masked_image(fz_context *ctx, fz_image *image, fz_image *mask)
 {
-    int width, height, xres, yres;
-    sizeOf(image, mask, &width, &height);
+    const int width = std::max(image->w, mask->w), height = std::max(image->h, mask->h);
+    int xres, yres;
     fz_image_resolution(image, &xres, &yres);
     MaskedImage *masked = fz_new_derived_image(ctx, width, height, 8, fz_device_rgb(ctx), xres, yres, 0, 0,
         nullptr, nullptr, nullptr, MaskedImage, getPixmap, getSize, dropImage);

@@ -48,6 +48,10 @@ inline float kwpw_scale(const kwpw_document *doc) { return doc->dpi / 72; }
 inline fz_pixmap *kwpw_pixels(kwpw_pixmap *pixmap) { return reinterpret_cast<fz_pixmap *>(pixmap); }
 inline kwpw_pixmap *kwpw_handle(fz_pixmap *pixmap) { return reinterpret_cast<kwpw_pixmap *>(pixmap); }
 
+// So is an annotation the page's own record. Only OFD pages have them.
+inline ofd_annot *kwpw_record(kwpw_annot *annot) { return reinterpret_cast<ofd_annot *>(annot); }
+inline kwpw_annot *kwpw_handle(ofd_annot *annot) { return reinterpret_cast<kwpw_annot *>(annot); }
+
 // Takes the lock of the document that an operation's first argument belongs to.
 class kwpw_lock {
 public:
@@ -73,5 +77,7 @@ private:
 // or templates adds the line of that type here; other handles lock nothing.
 inline kwpw_document *kwpw_owner(kwpw_document *doc) { return doc; }
 inline kwpw_document *kwpw_owner(kwpw_page *page) { return page ? page->doc : nullptr; }
+kwpw_document *kwpw_owner(kwpw_annot *annot);
+kwpw_document *kwpw_owner(kwpw_actions *actions);
 
 #endif

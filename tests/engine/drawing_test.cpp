@@ -1,0 +1,383 @@
+// Pages as people see them: each row draws one small scene and looks at some points of it.
+#include "tests/engine/picture.h"
+
+#include <gtest/gtest.h>
+
+#include <chrono>
+
+namespace {
+
+struct Point {
+    double x, y;
+    const char *color; // one digit each for red, green and blue
+};
+
+struct Scene {
+    const char *name;
+    std::string objects;
+    std::vector<Point> points;
+};
+
+const char *const white = "999", *const red = "900", *const blue = "009", *const black = "000";
+
+std::string object(const std::string &attributes, const std::string &children, const std::string &path)
+{
+    return "<ofd:PathObject ID=\"10\" " + attributes + ">" + children + "<ofd:AbbreviatedData>" + path
+        + "</ofd:AbbreviatedData></ofd:PathObject>";
+}
+
+const std::string inFrame = "Boundary=\"0 0 40 40\" ", filled = inFrame + "Fill=\"true\" Stroke=\"false\" ";
+const std::string redFill = "<ofd:FillColor Value=\"255 0 0\"/>", all = "M 0 0 L 40 0 L 40 40 L 0 40 C";
+
+std::string area(const std::string &path, const std::string &attributes = {})
+{
+    return "<ofd:Area><ofd:Path Boundary=\"0 0 40 40\" " + attributes + "><ofd:AbbreviatedData>" + path
+        + "</ofd:AbbreviatedData></ofd:Path></ofd:Area>";
+}
+
+std::string clipped(const std::string &clips)
+{
+    return object(filled, redFill + "<ofd:Clips>" + clips + "</ofd:Clips>", all);
+}
+
+const std::string left = "M 0 0 L 20 0 L 20 40 L 0 40 C", top = "M 0 0 L 40 0 L 40 20 L 0 20 C";
+
+std::string shaded(const std::string &shading)
+{
+    const std::string stops = "<ofd:Segment Position=\"0\"><ofd:Color Value=\"255 0 0\"/></ofd:Segment>"
+                              "<ofd:Segment Position=\"1\"><ofd:Color Value=\"0 0 255\"/></ofd:Segment>";
+    const std::string name = shading.substr(0, shading.find(' '));
+    return object(
+        filled, "<ofd:FillColor><ofd:" + shading + ">" + stops + "</ofd:" + name + "></ofd:FillColor>", all);
+}
+
+std::string tiled(const std::string &attributes)
+{
+    return object(filled,
+        "<ofd:FillColor><ofd:Pattern Width=\"10\" Height=\"10\" " + attributes + "><ofd:CellContent>"
+            + object(
+                "Boundary=\"0 0 10 10\" Fill=\"true\" Stroke=\"false\"", redFill, "M 0 0 L 5 0 L 5 5 L 0 5 C")
+            + "</ofd:CellContent></ofd:Pattern></ofd:FillColor>",
+        all);
+}
+
+// Four pixels: red and blue above white and black.
+std::string picture()
+{
+    const TestContext ctx;
+    fz_pixmap *pixels = fz_new_pixmap(ctx, fz_device_rgb(ctx), 2, 2, nullptr, 0);
+    const unsigned char samples[] = { 255, 0, 0, 0, 0, 255, 255, 255, 255, 0, 0, 0 };
+    std::copy(samples, samples + 12, pixels->samples);
+    fz_buffer *png = fz_new_buffer_from_pixmap_as_png(ctx, pixels, fz_default_color_params);
+    fz_drop_pixmap(ctx, pixels);
+    return textOf(ctx, png);
+}
+
+// White in its left half, black in the right one.
+std::string mask()
+{
+    const TestContext ctx;
+    fz_pixmap *pixels = fz_new_pixmap(ctx, fz_device_gray(ctx), 40, 40, nullptr, 0);
+    for (int i = 0; i < 1600; ++i)
+        pixels->samples[i] = i % 40 < 20 ? 255 : 0;
+    fz_buffer *png = fz_new_buffer_from_pixmap_as_png(ctx, pixels, fz_default_color_params);
+    fz_drop_pixmap(ctx, pixels);
+    return textOf(ctx, png);
+}
+
+PackageBuilder package(const std::string &objects)
+{
+    PackageBuilder builder;
+    builder.size = "0 0 50 50";
+    builder.commonData = "<ofd:PublicRes>PublicRes.xml</ofd:PublicRes>";
+    builder.page(objects);
+    builder.part("Doc_0/Res/picture.png", picture()).part("Doc_0/Res/mask.png", mask());
+    builder.part("Doc_0/PublicRes.xml",
+        PackageBuilder::root("Res", " BaseLoc=\"Res\"")
+            + "<ofd:ColorSpaces><ofd:ColorSpace ID=\"1\" Type=\"CMYK\"/><ofd:ColorSpace "
+              "ID=\"2\"><ofd:Palette>"
+              "<ofd:CV>255 0 0</ofd:CV><ofd:CV>0 0 "
+              "255</ofd:CV></ofd:Palette></ofd:ColorSpace></ofd:ColorSpaces>"
+              "<ofd:DrawParms><ofd:DrawParam ID=\"3\" LineWidth=\"10\"><ofd:StrokeColor Value=\"255 0 0\"/>"
+              "</ofd:DrawParam><ofd:DrawParam ID=\"4\" Relative=\"3\"><ofd:StrokeColor Value=\"0 0 255\"/>"
+              "</ofd:DrawParam></ofd:DrawParms><ofd:MultiMedias><ofd:MultiMedia ID=\"5\" Type=\"Image\">"
+              "<ofd:MediaFile>picture.png</ofd:MediaFile></ofd:MultiMedia><ofd:MultiMedia ID=\"6\" "
+              "Type=\"Image\">"
+              "<ofd:MediaFile>mask.png</ofd:MediaFile></ofd:MultiMedia></ofd:MultiMedias>"
+              "<ofd:CompositeGraphicUnits><ofd:CompositeGraphicUnit ID=\"7\" Width=\"10\" "
+              "Height=\"10\"><ofd:Content>"
+            + object("Boundary=\"0 0 10 20\" Fill=\"true\" Stroke=\"false\"", redFill,
+                "M 0 0 L 10 0 L 10 20 L 0 20 C")
+            + "</ofd:Content></ofd:CompositeGraphicUnit><ofd:CompositeGraphicUnit ID=\"8\" Width=\"9\" "
+              "Height=\"9\">"
+              "<ofd:Content><ofd:CompositeObject ID=\"9\" Boundary=\"0 0 9 9\" "
+              "ResourceID=\"8\"/></ofd:Content>"
+              "</ofd:CompositeGraphicUnit></ofd:CompositeGraphicUnits></ofd:Res>");
+    return builder;
+}
+
+void check(const std::vector<Scene> &scenes)
+{
+    for (const Scene &scene : scenes) {
+        const Picture shown(package(scene.objects));
+        for (const Point &point : scene.points)
+            EXPECT_EQ(shown.at(point.x, point.y), point.color)
+                << scene.name << " at " << point.x << ", " << point.y;
+    }
+}
+
+} // namespace
+
+TEST(Drawing, FollowsEveryPathCommand)
+{
+    const auto line = [](const std::string &path) { return object(inFrame + "LineWidth=\"2\"", "", path); };
+    check({
+        { "lines", line("M 5 5 H 30 V 20 l -10 0 h -5 v 10"),
+            { { 20, 5, black }, { 30, 10, black }, { 15, 25, black } } },
+        { "cubic", line("M 5 5 B 5 30 35 30 35 5"), { { 20, 23.7, black }, { 20, 15, white } } },
+        { "cubic with four numbers is quadratic", line("M 5 5 B 20 35 35 5"), { { 20, 20, black } } },
+        { "cubic with two numbers is a line", line("M 5 5 B 35 5"), { { 20, 5, black } } },
+        { "arc over the top", line("M 5 20 A 15 15 0 0 1 35 20"), { { 20, 5, black }, { 20, 35, white } } },
+        { "arc below", line("M 5 20 A 15 15 0 0 0 35 20"), { { 20, 35, black }, { 20, 5, white } } },
+        { "arc without radius is a line", line("M 5 20 A 0.0005 9 0 0 1 35 20"), { { 20, 20, black } } },
+        { "numbers repeat the command", line("M 5 5 L 30 5 30 30"), { { 30, 20, black } } },
+        { "unknown and cut commands are skipped", line("M 5 5 Z 9 L 30 5 L 7 Q 1 2 3 L 30 30"),
+            { { 30, 20, black } } },
+        { "S moves", line("S 5 5 L 30 5"), { { 20, 5, black } } },
+        { "commas and no blanks", line("M5,5L30,5"), { { 20, 5, black } } },
+        { "a flat filled shape still shows", object(filled, redFill, "M 5 5 L 30 5"), { { 20, 5, red } } },
+    });
+}
+
+TEST(Drawing, PaintsWithTheObjectsAttributes)
+{
+    const std::string star = "M 20 0 L 32 38 L 0 14 L 40 14 L 8 38 C";
+    check({
+        { "non-zero", object(filled, redFill, star), { { 20, 20, red } } },
+        { "even-odd", object(filled + "Rule=\"Even-Odd\"", redFill, star),
+            { { 20, 20, white }, { 20, 5, red } } },
+        { "dashes", object(inFrame + "LineWidth=\"4\" DashPattern=\"10 5\"", "", "M 0 5 L 40 5"),
+            { { 5, 5, black }, { 12, 5, white }, { 20, 5, black } } },
+        { "square cap", object(inFrame + "LineWidth=\"10\" Cap=\"Square\"", "", "M 10 10 L 30 10"),
+            { { 7, 7, black } } },
+        { "butt cap", object(inFrame + "LineWidth=\"10\"", "", "M 10 10 L 30 10"), { { 7, 7, white } } },
+        { "hairline", object(inFrame + "LineWidth=\"0.001\"", "", "M 0 5.05 L 40 5.05"),
+            { { 20, 5, black } } },
+        { "alpha", object(filled + "Alpha=\"128\"", redFill, all), { { 20, 20, "944" } } },
+        { "boundary cuts", object("Boundary=\"0 0 10 10\" Fill=\"true\"", redFill, all),
+            { { 5, 5, red }, { 15, 5, white } } },
+        { "ctm turns", object(filled + "CTM=\"0 1 -1 0 40 0\"", redFill, top),
+            { { 30, 30, red }, { 10, 10, white } } },
+        { "relative draw parameter", object(inFrame + "DrawParam=\"4\"", "", "M 0 20 L 40 20"),
+            { { 20, 16, blue }, { 20, 26, white } } },
+        { "CMYK", object(filled, "<ofd:FillColor ColorSpace=\"1\" Value=\"0 255 255 0\"/>", all),
+            { { 20, 20, red } } },
+        { "palette", object(filled, "<ofd:FillColor ColorSpace=\"2\" Index=\"1\"/>", all),
+            { { 20, 20, blue } } },
+        { "hexadecimal", object(filled, "<ofd:FillColor Value=\"#FF #00 #00\"/>", all), { { 20, 20, red } } },
+        { "too many values hide a fill", object(filled, "<ofd:FillColor Value=\"255 0 0 0\"/>", all),
+            { { 20, 20, white } } },
+        { "a value out of range is black", object(filled, "<ofd:FillColor Value=\"300 0 0\"/>", all),
+            { { 20, 20, black } } },
+        { "invisible", object(filled + "Visible=\"false\"", redFill, all), { { 20, 20, white } } },
+        { "a broken object leaves the others",
+            object("Boundary=\"0 0 0 10\"", "", all) + object(filled, redFill, all), { { 20, 20, red } } },
+    });
+}
+
+TEST(Drawing, ClipsToUnionsWithinEachClipAndToWhatAllClipsShare)
+{
+    const std::string corner = "M 0 0 L 20 0 L 20 20 L 0 20 C",
+                      opposite = "M 20 20 L 40 20 L 40 40 L 20 40 C";
+    const std::string one = "<ofd:Clip>" + area(left) + "</ofd:Clip>",
+                      two = "<ofd:Clip>" + area(top) + "</ofd:Clip>";
+    const std::string either = "<ofd:Clip>" + area(corner) + area(opposite) + "</ofd:Clip>";
+    check({
+        { "one area", clipped(one), { { 10, 30, red }, { 30, 10, white } } },
+        { "two clips", clipped(one + two), { { 10, 10, red }, { 10, 30, white }, { 30, 10, white } } },
+        { "two areas", clipped(either), { { 10, 10, red }, { 30, 30, red }, { 30, 10, white } } },
+        { "both", clipped(either + one), { { 10, 10, red }, { 30, 30, white }, { 10, 30, white } } },
+        { "outline",
+            clipped(
+                "<ofd:Clip>" + area("M 0 20 L 40 20", "Stroke=\"true\" LineWidth=\"10\"") + "</ofd:Clip>"),
+            { { 20, 20, red }, { 20, 5, white } } },
+    });
+}
+
+TEST(Drawing, ShadesAlongTheAxisFromTheObjectsCorner)
+{
+    const std::string axis = "AxialShd StartPoint=\"10 0\" EndPoint=\"20 0\"";
+    const std::string rings = "RadialShd StartPoint=\"20 20\" EndPoint=\"20 20\" EndRadius=\"10\"";
+    check({
+        { "without extension", shaded(axis), { { 5, 5, white }, { 15, 5, "404" }, { 25, 5, white } } },
+        { "extended", shaded(axis + " Extend=\"3\""), { { 5, 5, red }, { 25, 5, blue } } },
+        { "repeated", shaded(axis + " Extend=\"3\" MapType=\"Repeat\""),
+            { { 0.5, 5, red }, { 9.5, 5, blue }, { 20.7, 5, "801" } } },
+        { "reflected", shaded(axis + " Extend=\"3\" MapType=\"Reflect\""),
+            { { 0.5, 5, blue }, { 9.7, 5, red }, { 29.7, 5, red } } },
+        { "in periods",
+            shaded("AxialShd StartPoint=\"0 0\" EndPoint=\"40 0\" MapType=\"Reflect\" MapUnit=\"20\""),
+            { { 0.5, 5, red }, { 20, 5, blue }, { 39.5, 5, red } } },
+        { "no length", shaded("AxialShd StartPoint=\"5 5\" EndPoint=\"5 5\" Extend=\"3\""),
+            { { 5, 5, white } } },
+        { "round one point", shaded(rings), { { 20.2, 20.2, red }, { 20, 29.8, blue }, { 20, 32, white } } },
+        { "rings go on", shaded(rings + " Extend=\"2\" MapType=\"Repeat\""),
+            { { 20, 30.5, red }, { 20, 39.5, "108" } } },
+        { "ellipse along its angle", shaded(rings + " Eccentricity=\"0.9\" Angle=\"90\""),
+            { { 20, 28, "207" }, { 28, 20, white } } },
+        { "an object cut by the page's edge keeps its axis",
+            "<ofd:PathObject ID=\"10\" Boundary=\"-10 0 40 40\" Fill=\"true\" "
+            "Stroke=\"false\"><ofd:FillColor>"
+            "<ofd:AxialShd StartPoint=\"0 0\" EndPoint=\"20 0\" Extend=\"3\"><ofd:Segment><ofd:Color "
+            "Value=\"255 0 0\"/>"
+            "</ofd:Segment><ofd:Segment><ofd:Color Value=\"0 0 "
+            "255\"/></ofd:Segment></ofd:AxialShd></ofd:FillColor>"
+            "<ofd:AbbreviatedData>"
+                + all + "</ofd:AbbreviatedData></ofd:PathObject>",
+            { { 0, 5, "404" }, { 12, 5, blue } } },
+    });
+    const std::string corner = "\"><ofd:Color Value=\"255 0 0\"/></ofd:Point><ofd:Point X=\"";
+    const std::string mesh = "<ofd:Point X=\"0\" Y=\"0" + corner + "40\" Y=\"0" + corner + "0\" Y=\"40"
+        + corner + "40\" Y=\"40\" EdgeFlag=\"1\"><ofd:Color Value=\"255 0 0\" Alpha=\"0\"/></ofd:Point>";
+    check({ { "triangles",
+                object(filled, "<ofd:FillColor><ofd:GouraudShd>" + mesh + "</ofd:GouraudShd></ofd:FillColor>",
+                    all),
+                { { 10, 10, red }, { 39, 39, white } } },
+        { "lattice",
+            object(filled,
+                "<ofd:FillColor><ofd:LaGouraudShd VerticesPerRow=\"2\">" + mesh
+                    + "</ofd:LaGouraudShd></ofd:FillColor>",
+                all),
+            { { 10, 10, red }, { 39, 39, white } } } });
+}
+
+TEST(Drawing, RepeatsPatternCells)
+{
+    check({
+        { "plain", tiled(""), { { 2, 2, red }, { 7, 2, white }, { 12, 32, red }, { 45, 2, white } } },
+        { "steps", tiled("XStep=\"20\""), { { 2, 2, red }, { 12, 2, white }, { 22, 2, red } } },
+        { "mirrored columns", tiled("ReflectMethod=\"Column\""),
+            { { 2, 2, red }, { 12, 2, white }, { 17, 2, red }, { 17, 12, red } } },
+        { "mirrored rows and columns, many", tiled("ReflectMethod=\"RowAndColumn\" CTM=\"0.1 0 0 0.1 0 0\""),
+            { { 0.25, 0.25, red }, { 1.25, 1.25, white }, { 1.75, 1.75, red } } },
+        { "moved grid", tiled("CTM=\"1 0 0 1 5 5\""), { { 7, 7, red }, { 2, 2, white } } },
+        { "turned", tiled("CTM=\"0 1 -1 0 0 0\""), { { 7, 2, red }, { 2, 2, white } } },
+    });
+}
+
+TEST(Drawing, PlacesImages)
+{
+    const auto image = [](const std::string &attributes, const std::string &children = {}) {
+        return "<ofd:ImageObject ID=\"10\" Boundary=\"10 10 20 20\" ResourceID=\"5\" " + attributes + ">"
+            + children + "</ofd:ImageObject>";
+    };
+    const std::string size = "CTM=\"20 0 0 20 0 0\" ";
+    const std::string border = "<ofd:Border LineWidth=\"4\"><ofd:BorderColor Value=\"0 255 "
+                               "0\"/></ofd:Border>";
+    check({
+        { "upright", image(size),
+            { { 12, 12, red }, { 28, 12, blue }, { 28, 28, black }, { 32, 12, white } } },
+        { "without matrix", image(""), { { 12, 12, red }, { 28, 28, black } } },
+        { "turned", image("CTM=\"0 20 -20 0 20 0\""), { { 28, 12, red }, { 28, 28, blue } } },
+        { "masked", object(filled, redFill, all) + image(size + "ImageMask=\"6\""),
+            { { 11, 29, white }, { 28, 28, red } } },
+        { "half seen", image(size + "Alpha=\"128\""), { { 12, 12, "944" } } },
+        { "multiplied", object(filled, redFill, all) + image(size + "BlendMode=\"Multiply\""),
+            { { 28, 12, black }, { 12, 28, red } } },
+        { "frame", image(size, border), { { 11, 20, "090" }, { 13, 13, red }, { 9, 20, white } } },
+    });
+}
+
+TEST(Drawing, CutsCompositeUnitsToTheirSizeAndEndsCircles)
+{
+    check({
+        { "unit",
+            "<ofd:CompositeObject ID=\"10\" Boundary=\"10 10 30 30\" CTM=\"2 0 0 1 0 0\" ResourceID=\"7\"/>",
+            { { 28, 18, red }, { 31, 18, white }, { 28, 22, white } } },
+        { "circle",
+            "<ofd:CompositeObject ID=\"10\" Boundary=\"0 0 9 9\" ResourceID=\"8\"/>"
+                + object(filled, redFill, all),
+            { { 20, 20, red } } },
+    });
+}
+
+TEST(Drawing, LaysTemplatesAndLayersInOrder)
+{
+    const auto content = [](const std::string &color, const std::string &layer, const std::string &x) {
+        return "<ofd:Layer ID=\"20\" " + layer + ">"
+            + object("Boundary=\"" + x + " 0 20 40\" Fill=\"true\" Stroke=\"false\"",
+                "<ofd:FillColor Value=\"" + color + "\"/>", all)
+            + "</ofd:Layer>";
+    };
+    PackageBuilder builder = package("");
+    builder.commonData += "<ofd:TemplatePage ID=\"30\" BaseLoc=\"T.xml\" ZOrder=\"Foreground\"/>";
+    builder.part("Doc_0/T.xml",
+        PackageBuilder::root("Page") + "<ofd:Content>" + content("0 0 0", "", "30")
+            + "</ofd:Content></ofd:Page>");
+    builder.part("Doc_0/Pages/Page_0/Content.xml",
+        PackageBuilder::root("Page") + "<ofd:Template TemplateID=\"30\" ZOrder=\"Foreground\"/><ofd:Content>"
+            + content("255 0 0", "Type=\"Foreground\"", "0") + content("0 255 0", "", "10")
+            + content("0 0 255", "Type=\"Background\"", "20") + "</ofd:Content></ofd:Page>");
+    const Picture shown(builder);
+    EXPECT_EQ(shown.at(15, 5), red);
+    EXPECT_EQ(shown.at(25, 5), "090");
+    EXPECT_EQ(shown.at(35, 5), black);
+    EXPECT_EQ(Picture(builder, "Print", PART_LAYERS).at(35, 5), blue);
+}
+
+TEST(Drawing, TurnsThePageWithAllItsParts)
+{
+    PackageBuilder builder = package("");
+    builder.part("Doc_0/Pages/Page_0/Content.xml",
+        PackageBuilder::root("Page")
+            + "<ofd:Area><ofd:PhysicalBox>0 0 40 "
+              "20</ofd:PhysicalBox><ofd:Rotate>90</ofd:Rotate></ofd:Area><ofd:Content>"
+              "<ofd:Layer ID=\"20\">"
+            + object("Boundary=\"0 0 10 10\" Fill=\"true\" Stroke=\"false\"", redFill, all)
+            + "<ofd:ImageObject ID=\"10\" Boundary=\"20 0 20 20\" "
+              "ResourceID=\"5\"/></ofd:Layer></ofd:Content></ofd:Page>");
+    const Picture shown(builder);
+    EXPECT_EQ(shown.at(15, 5), red);
+    EXPECT_EQ(shown.at(18, 22), red); // the picture's first corner
+    EXPECT_EQ(shown.at(18, 38), blue);
+    EXPECT_EQ(shown.at(25, 5), "outside");
+}
+
+// Each of these once took minutes or all memory in some program.
+TEST(Drawing, EndsQuicklyWhateverThePageAsks)
+{
+    std::string nested = "<ofd:CompositeGraphicUnits>";
+    for (int i = 0; i < 30; ++i) {
+        const std::string id = std::to_string(100 + i), next = std::to_string(101 + i);
+        nested += "<ofd:CompositeGraphicUnit ID=\"" + id + "\" Width=\"9\" Height=\"9\"><ofd:Content>";
+        for (int k = 0; k < 10; ++k)
+            nested += "<ofd:CompositeObject ID=\"1\" Boundary=\"0 0 9 9\" ResourceID=\"" + next + "\"/>";
+        nested += "</ofd:Content></ofd:CompositeGraphicUnit>";
+    }
+    const std::string cyclic = "<ofd:DrawParams><ofd:DrawParam ID=\"90\" Relative=\"91\"/><ofd:DrawParam "
+                               "ID=\"91\" "
+                               "Relative=\"90\"/></ofd:DrawParams>";
+    const std::string tests[] = {
+        "<ofd:CompositeObject ID=\"1\" Boundary=\"0 0 9 9\" ResourceID=\"100\"/>",
+        tiled("CTM=\"0.0001 0 0 0.0001 0 0\""),
+        tiled("CTM=\"0 0 0 0 0 0\""),
+        object(inFrame + "DashPattern=\"0.02 0.02\"", "", "M 0 0 L 900000000 900000000"),
+        object(inFrame + "DashPattern=\"0 0\" LineWidth=\"0\" DrawParam=\"90\"", "", "M 0 0 L 30 30"),
+        object(inFrame + "LineWidth=\"100000000\" Join=\"Round\"", "", "M 0 0 L 30 30 L 0 9"),
+        shaded("AxialShd StartPoint=\"0 0\" EndPoint=\"40 0\" Extend=\"3\" MapType=\"Repeat\" "
+               "MapUnit=\"0.00001\""),
+        shaded("RadialShd StartPoint=\"0 0\" EndPoint=\"40 0\" EndRadius=\"1\" StartRadius=\"1\" "
+               "Extend=\"3\" MapType=\"Repeat\""),
+        object(filled, redFill, "M 1e30 -1e30 L 1e38 1e38 A 1e30 1 0 1 1 5 5 B 1 2 1e20 9 4 4 C"),
+    };
+    for (const std::string &test : tests) {
+        PackageBuilder builder = package(
+            test + object("Boundary=\"40 40 10 10\" Fill=\"true\"", redFill, all));
+        builder.commonData += "<ofd:DocumentRes>More.xml</ofd:DocumentRes>";
+        builder.part("Doc_0/More.xml",
+            PackageBuilder::root("Res") + cyclic + nested + "</ofd:CompositeGraphicUnits></ofd:Res>");
+        const auto start = std::chrono::steady_clock::now();
+        EXPECT_EQ(Picture(builder).at(45, 45), red) << test;
+        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(3)) << test;
+    }
+}
