@@ -63,7 +63,9 @@ TEST(Open, FindsTheRootPartInOtherLetters)
     parts[0].first = "ofd.XML";
     OpenPackage doc(zipOf(parts));
     EXPECT_EQ(ofd_count_pages(doc.ctx, doc), 1);
-    EXPECT_STREQ(get_multi_doc_title(doc.ctx, doc, 0), "Test");
+    char *title = get_multi_doc_title(doc.ctx, doc, 0);
+    EXPECT_STREQ(title, "Test");
+    fz_free(doc.ctx, title);
 }
 
 TEST(Open, RefusesWhatIsNoPackage)

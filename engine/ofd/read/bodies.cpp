@@ -210,6 +210,7 @@ int set_active_doc(fz_context *ctx, ofd_document *doc, int index)
     if (!body)
         return 0;
     int code = 0;
+    fz_var(code);
     fz_try(ctx)
     {
         doc->active = body;

@@ -50,6 +50,7 @@ static fz_buffer *newBuffer(fz_context *ctx, const sm4_bytes &bytes)
 {
     fz_buffer *buffer = nullptr;
     const unsigned char *data = bytes.empty() ? reinterpret_cast<const unsigned char *>("") : bytes.data();
+    fz_var(buffer);
     fz_try(ctx) buffer = fz_new_buffer_from_copied_data(ctx, data, bytes.size());
     fz_catch(ctx) buffer = nullptr;
     return buffer;
@@ -58,6 +59,7 @@ static fz_buffer *newBuffer(fz_context *ctx, const sm4_bytes &bytes)
 static fz_buffer *readArchive(fz_context *ctx, ofd_document *doc, const char *path)
 {
     fz_buffer *bytes = nullptr;
+    fz_var(bytes);
     fz_try(ctx) bytes
         = ofd_has_archive_entry(ctx, doc, path) ? fz_read_archive_entry(ctx, doc->archive, path) : nullptr;
     fz_catch(ctx) bytes = nullptr;
@@ -157,6 +159,7 @@ int ofd_is_encrypted(fz_context *, ofd_document *doc) { return doc && doc->encry
 static int loadPackage(fz_context *ctx, ofd_document *doc)
 {
     int code = 0;
+    fz_var(code);
     fz_try(ctx) ofd_load_package(ctx, doc);
     fz_catch(ctx)
     {

@@ -13,6 +13,7 @@ static const char *const ofdNamespace = "http://www.ofdspec.org/2016";
 ofd_xml *ofd_parse_bytes(fz_context *ctx, const unsigned char *data, size_t length)
 {
     ofd_xml *root = nullptr;
+    fz_var(root);
     fz_try(ctx) root = fz_parse_xml_tree(ctx, data, length);
     fz_catch(ctx) root = nullptr;
     return root;

@@ -59,6 +59,7 @@ int ofd_get_page_box(fz_context *ctx, ofd_document *doc, int kind, int number, o
     fixpage *fix = ofd_find_page(doc, number > 0 ? number : 1);
     const bool needsPage = number > 0 || ofd_box_is_empty(defaults[kind]);
     int code = 0;
+    fz_var(code);
     if (fix && needsPage) {
         fz_try(ctx) ofd_complete_page(ctx, doc, fix);
         fz_catch(ctx) code = ofd_caught(ctx);

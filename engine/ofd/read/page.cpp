@@ -213,6 +213,7 @@ ofd_page *ofd_load_page(fz_context *ctx, ofd_document *doc, int index)
     if (!entry && doc->progressive)
         ofd_throw(ctx, OFD_ERROR_GENERIC, "Failed to load fixed page");
     ofd_page *page = nullptr;
+    fz_var(page);
     fz_try(ctx) page = newPage(ctx, doc, fix);
     fz_catch(ctx)
     {
