@@ -1,0 +1,238 @@
+#include "engine/ofd/read/docinfo.h"
+
+#include "engine/ofd/read/bodies.h"
+#include "engine/ofd/read/document_xml.h"
+#include "engine/ofd/read/entry.h"
+
+#include <cmath>
+#include <cstring>
+#include <strings.h>
+
+// ---- DocInfo ----
+
+ofd_docinfo::ofd_docinfo(fz_context *ctx, ofd_document *doc)
+    : ctx(ctx)
+    , entry(ofd_read_entry_push(ctx, doc, nullptr, "/OFD.xml"))
+    , body(entry ? ofd_get_doc_body(ctx, doc, entry->xml) : nullptr)
+    , info(fz_xml_find_down(body, "DocInfo"))
+{
+}
+
+ofd_docinfo::~ofd_docinfo() { ofd_drop_entry(ctx, entry); }
+
+ofd_xml *ofd_docinfo::create()
+{
+    if (!info)
+        info = fz_xml_append_child(ctx, body, "DocInfo", nullptr);
+    return info;
+}
+
+void ofd_docinfo::changed() const { ofd_set_entry_state(entry, ENTRY_CHANGED); }
+
+static std::string joinKeywords(ofd_xml *keywords)
+{
+    std::string text;
+    for (ofd_xml *node = fz_xml_find_down(keywords, "Keyword"); node; node = fz_xml_find_next(node, "Keyword")) {
+        const char *word = fz_xml_get_text(node);
+        if (word && *word)
+            text += (text.empty() ? "" : ",") + std::string(word);
+    }
+    return text;
+}
+
+bool ofd_get_doc_info(fz_context *ctx, ofd_document *doc, const char *name, std::string *value)
+{
+    const ofd_docinfo docinfo(ctx, doc);
+    ofd_xml *node = fz_xml_find_down(docinfo.info, name), *last = nullptr;
+    for (; node; node = fz_xml_find_next(node, name))
+        last = node;
+    const char *text = fz_xml_get_text(last);
+    if (!strcmp(name, "Keywords"))
+        *value = joinKeywords(last);
+    else
+        *value = text ? text : "";
+    return last != nullptr;
+}
+
+static bool writeKeywords(fz_context *ctx, ofd_xml *info, const char *value)
+{
+    if (ofd_xml *old = fz_xml_find_down(info, "Keywords"))
+        fz_xml_remove(ctx, old);
+    ofd_xml *keywords = fz_xml_append_child(ctx, info, "Keywords", nullptr);
+    for (const char *at = value; keywords && *at; at += *at == ',') {
+        const std::string word(at, strcspn(at, ","));
+        at += word.size();
+        if (!word.empty()
+            && fz_xml_set_text(ctx, fz_xml_append_child(ctx, keywords, "Keyword", nullptr), word.c_str()))
+            return false;
+    }
+    return keywords != nullptr;
+}
+
+int ofd_set_doc_info(fz_context *ctx, ofd_document *doc, const char *name, const char *value)
+{
+    if (!doc || !name || !value)
+        return OFD_ERROR_ARGUMENT;
+    ofd_docinfo docinfo(ctx, doc);
+    if (!docinfo.body)
+        return OFD_ERROR_NO_PART;
+    ofd_xml *info = docinfo.create();
+    if (!info)
+        return OFD_ERROR_NO_NODE;
+    docinfo.changed();
+    if (!strcmp(name, "Keywords"))
+        return writeKeywords(ctx, info, value) ? 0 : int(OFD_ERROR_NO_NODE);
+    ofd_xml *node = fz_xml_find_down(info, name);
+    if (!node)
+        node = fz_xml_append_child(ctx, info, name, nullptr);
+    return !node ? int(OFD_ERROR_NO_NODE) : fz_xml_set_text(ctx, node, value) ? 4 : 0;
+}
+
+// ---- permissions ----
+
+namespace {
+
+// Document.xml for the time of one operation.
+struct Part {
+    Part(fz_context *ctx, ofd_document *doc)
+        : ctx(ctx)
+        , entry(ofd_read_document_xml(ctx, doc))
+    {
+    }
+    ~Part() { ofd_drop_entry(ctx, entry); }
+    Part(const Part &) = delete;
+    Part &operator=(const Part &) = delete;
+
+    ofd_xml *find(const char *name) const { return entry ? fz_xml_find_down(entry->xml, name) : nullptr; }
+    // The element of Permissions; both are made when missing.
+    ofd_xml *permission(const char *name) const
+    {
+        ofd_xml *list = find("Permissions");
+        if (!list)
+            list = fz_xml_append_child(ctx, entry->xml, "Permissions", nullptr);
+        ofd_xml *node = fz_xml_find_down(list, name);
+        return node ? node : fz_xml_append_child(ctx, list, name, nullptr);
+    }
+
+    fz_context *ctx;
+    ofd_entry *entry;
+};
+
+bool allows(const char *text) { return !text || !*text || !strcasecmp(text, "true"); }
+
+} // namespace
+
+ofd_permissions ofd_get_permissions(fz_context *ctx, ofd_document *doc)
+{
+    ofd_permissions permissions;
+    const struct {
+        const char *name;
+        bool *allowed;
+    } rights[] = { { "Edit", &permissions.edit }, { "Annot", &permissions.annot },
+        { "Export", &permissions.export_ }, { "Signature", &permissions.signature },
+        { "Watermark", &permissions.watermark }, { "PrintScreen", &permissions.print_screen } };
+    const Part part(ctx, doc);
+    ofd_xml *list = part.find("Permissions");
+    for (const auto &right : rights)
+        *right.allowed = allows(fz_xml_get_text(fz_xml_find_down(list, right.name)));
+
+    ofd_xml *print = fz_xml_find_down(list, "Print");
+    const char *copies = fz_xml_att(print, "Copies");
+    permissions.printable = allows(fz_xml_att(print, "Printable"));
+    permissions.copies = copies && fz_atoi(copies) >= 0 ? fz_atoi(copies) : -1;
+    if (permissions.copies == 0)
+        permissions.printable = false;
+
+    ofd_xml *period = fz_xml_find_down(list, "ValidPeriod");
+    const char *start = fz_xml_att(period, "StartDate"), *end = fz_xml_att(period, "EndDate");
+    permissions.start_date = std::string(start ? start : "").substr(0, 19);
+    permissions.end_date = std::string(end ? end : "").substr(0, 19);
+    return permissions;
+}
+
+int ofd_set_permission(fz_context *ctx, ofd_document *doc, const char *name, bool allowed, int copies)
+{
+    if (!doc || !name)
+        return OFD_ERROR_ARGUMENT;
+    const Part part(ctx, doc);
+    if (!part.entry)
+        return OFD_ERROR_NO_PART;
+    ofd_xml *node = part.permission(name);
+    if (!node)
+        return OFD_ERROR_NO_NODE;
+    const char *text = allowed ? "true" : "false";
+    ofd_set_entry_state(part.entry, ENTRY_CHANGED);
+    if (strcmp(name, "Print"))
+        return fz_xml_set_text(ctx, node, text) ? 4 : 0;
+    fz_xml_set_attribute(ctx, node, "Printable", text);
+    fz_xml_set_attribute(ctx, node, "Copies", std::to_string(copies).c_str());
+    return 0;
+}
+
+int ofd_set_valid_period(fz_context *ctx, ofd_document *doc, const char *attribute, const char *date)
+{
+    if (!doc || !attribute || !date || (strcmp(attribute, "StartDate") && strcmp(attribute, "EndDate")))
+        return OFD_ERROR_ARGUMENT;
+    const Part part(ctx, doc);
+    if (!part.entry)
+        return OFD_ERROR_NO_PART;
+    ofd_xml *period = *date ? part.permission("ValidPeriod")
+                            : fz_xml_find_down(part.find("Permissions"), "ValidPeriod");
+    if (*date && !period)
+        return OFD_ERROR_NO_NODE;
+    if (*date)
+        fz_xml_set_attribute(ctx, period, attribute, date);
+    else if (period)
+        fz_xml_remove(ctx, period);
+    ofd_set_entry_state(part.entry, ENTRY_CHANGED);
+    return 0;
+}
+
+// ---- viewer preferences ----
+
+// The place of the text in the list, or the present value when it is not there.
+static int placeOf(const char *text, const char *const *list, int present)
+{
+    for (int i = 0; text && list[i]; ++i) {
+        if (!strcasecmp(text, list[i]))
+            return i;
+    }
+    return text ? present : 0;
+}
+
+ofd_vpreferences ofd_get_vpreferences(fz_context *ctx, ofd_document *doc)
+{
+    static const char *const modes[] = { "None", "FullScreen", "UseOutlines", "UseThumbs", "UseCustomTags",
+        "UseLayers", "UseAttatchs", "UseBookmarks", nullptr };
+    static const char *const layouts[]
+        = { "OnePage", "OneColumn", "TwoPageL", "TwoColumnL", "TwoPageR", "TwoColumnR", nullptr };
+    static const char *const zooms[] = { "Default", "FitHeight", "FitWidth", "FitRect", nullptr };
+
+    ofd_vpreferences preferences;
+    const struct {
+        const char *name;
+        int *value;
+        const char *off; // every other text switches on
+    } switches[] = { { "TabDisplay", &preferences.tab_display, "FileName" },
+        { "HideToolbar", &preferences.hide_toolbar, "false" },
+        { "HideMenubar", &preferences.hide_menubar, "false" },
+        { "HideWindowUI", &preferences.hide_window_ui, "false" } };
+    const Part part(ctx, doc);
+    for (ofd_xml *node = fz_xml_down(part.find("VPreferences")); node; node = fz_xml_next(node)) {
+        const char *text = fz_xml_get_text(node);
+        if (fz_xml_is_tag(node, "PageMode"))
+            preferences.page_mode
+                = text && !strcasecmp(text, "UseAttachs") ? 6 : placeOf(text, modes, preferences.page_mode);
+        else if (fz_xml_is_tag(node, "PageLayout"))
+            preferences.page_layout = placeOf(text, layouts, preferences.page_layout);
+        else if (fz_xml_is_tag(node, "ZoomMode"))
+            preferences.zoom_mode = placeOf(text, zooms, preferences.zoom_mode);
+        else if (fz_xml_is_tag(node, "Zoom"))
+            preferences.zoom = text && std::isfinite(fz_atof(text)) ? fz_atof(text) : 0;
+        for (const auto &each : switches) {
+            if (fz_xml_is_tag(node, each.name))
+                *each.value = text && strcasecmp(text, each.off) != 0;
+        }
+    }
+    return preferences;
+}
