@@ -95,7 +95,8 @@ struct fixpage {
     int number = 0; // from 1: its place in ofd_document::pages + 1; 0 once the page was deleted
     bool completed = false;
     ofd_box boxes[4];
-    bool has_rotation = false, has_actions = false;
+    bool has_rotation = false;
+    bool has_actions = false; // known once the page was loaded
     float rotation = 0;
     fz_matrix matrix = fz_identity; // mm of the page to mm of the page as shown, with its corner at 0, 0
     ofd_page *loaded = nullptr;

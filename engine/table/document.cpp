@@ -50,6 +50,8 @@ kwpw_result kwpw_activate_body(kwpw_document *doc)
 {
     if (!doc->ofd || doc->ofd->bodies.empty())
         return KWPW_OK;
+    if (doc->doc_index == 0 && doc->doc_version < 0 && doc->ofd->active == doc->ofd->bodies.front())
+        return KWPW_OK; // opening has read it
     if (doc->doc_version >= 0)
         set_active_version(doc->ofd, doc->doc_index, doc->doc_version);
     return kwpw_switch_doc(doc, doc->doc_index);

@@ -4,6 +4,7 @@
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/write/save.h"
+#include "engine/table/kwpw_ops.h"
 #include "tests/engine/open_package.h"
 
 #include <gtest/gtest.h>
@@ -180,4 +181,30 @@ TEST(PermissionPassword, IsCheckedAndRemoved)
     EXPECT_EQ(ofd_document_property_verify(doc.ctx, doc, "b"), 16);
     EXPECT_EQ(ofd_add_permissions_encrypt(doc.ctx, doc, nullptr), 0);
     EXPECT_EQ(ofd_document_property_verify(doc.ctx, doc, "a"), 18);
+}
+
+// The same on files, as callers see it.
+TEST(Encryption, WorksThroughTheTable)
+{
+    kwpw_ops *ops = nullptr;
+    kwpw_load(&ops);
+    const std::string path = secretPackage().file("table.ofd"), locked = testFolder() + "/locked.ofd";
+    ASSERT_EQ(ops->file_pwd_encrypt(path.c_str(), locked.c_str(), nullptr, "secret"), KWPW_OK);
+    kwpw_document *doc = nullptr;
+    ASSERT_EQ(ops->open_document(locked.c_str(), &doc, 0), KWPW_OK);
+    EXPECT_EQ(ops->document_encrypt_type(doc), 1);
+    EXPECT_EQ(ops->open_encrypt_document(doc, nullptr, "wrong"), 16);
+    EXPECT_EQ(ops->open_encrypt_document_by(doc, nullptr, nullptr, nullptr), KWPW_FAILED);
+    EXPECT_EQ(ops->open_encrypt_document(doc, nullptr, "secret"), KWPW_OK);
+    EXPECT_EQ(ops->count_pages(doc), 2);
+    EXPECT_EQ(ops->document_encrypt_type(doc), 1);
+    EXPECT_EQ(ops->document_property_verify(doc, "x"), KWPW_NO_PASSWORD);
+    ops->close_document(doc);
+    EXPECT_EQ(ops->file_pwd_decrypt(locked.c_str(), nullptr, nullptr, "wrong"), 16);
+    EXPECT_EQ(ops->file_pwd_decrypt(locked.c_str(), nullptr, nullptr, "secret"), KWPW_OK);
+    ASSERT_EQ(ops->open_document(locked.c_str(), &doc, 0), KWPW_OK);
+    EXPECT_EQ(ops->document_encrypt_type(doc), 0);
+    EXPECT_EQ(ops->count_pages(doc), 2);
+    ops->close_document(doc);
+    kwpw_unload();
 }

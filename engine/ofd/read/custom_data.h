@@ -1,5 +1,5 @@
-// Free name and value pairs in the DocInfo of the active body, and the index of objects that custom tags refer
-// to. Answers are 0 or an error code; none of these raises.
+// Free name and value pairs in the DocInfo of the active body, and the index of objects that custom tags
+// refer to. Answers are 0 or an error code; none of these raises.
 #ifndef ENGINE_OFD_READ_CUSTOM_DATA_H
 #define ENGINE_OFD_READ_CUSTOM_DATA_H
 

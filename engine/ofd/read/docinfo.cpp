@@ -32,7 +32,8 @@ void ofd_docinfo::changed() const { ofd_set_entry_state(entry, ENTRY_CHANGED); }
 static std::string joinKeywords(ofd_xml *keywords)
 {
     std::string text;
-    for (ofd_xml *node = fz_xml_find_down(keywords, "Keyword"); node; node = fz_xml_find_next(node, "Keyword")) {
+    for (ofd_xml *node = fz_xml_find_down(keywords, "Keyword"); node;
+         node = fz_xml_find_next(node, "Keyword")) {
         const char *word = fz_xml_get_text(node);
         if (word && *word)
             text += (text.empty() ? "" : ",") + std::string(word);
@@ -204,8 +205,8 @@ ofd_vpreferences ofd_get_vpreferences(fz_context *ctx, ofd_document *doc)
 {
     static const char *const modes[] = { "None", "FullScreen", "UseOutlines", "UseThumbs", "UseCustomTags",
         "UseLayers", "UseAttatchs", "UseBookmarks", nullptr };
-    static const char *const layouts[]
-        = { "OnePage", "OneColumn", "TwoPageL", "TwoColumnL", "TwoPageR", "TwoColumnR", nullptr };
+    static const char *const layouts[] = { "OnePage", "OneColumn", "TwoPageL", "TwoColumnL", "TwoPageR",
+        "TwoColumnR", nullptr };
     static const char *const zooms[] = { "Default", "FitHeight", "FitWidth", "FitRect", nullptr };
 
     ofd_vpreferences preferences;
@@ -221,8 +222,9 @@ ofd_vpreferences ofd_get_vpreferences(fz_context *ctx, ofd_document *doc)
     for (ofd_xml *node = fz_xml_down(part.find("VPreferences")); node; node = fz_xml_next(node)) {
         const char *text = fz_xml_get_text(node);
         if (fz_xml_is_tag(node, "PageMode"))
-            preferences.page_mode
-                = text && !strcasecmp(text, "UseAttachs") ? 6 : placeOf(text, modes, preferences.page_mode);
+            preferences.page_mode = text && !strcasecmp(text, "UseAttachs")
+                ? 6
+                : placeOf(text, modes, preferences.page_mode);
         else if (fz_xml_is_tag(node, "PageLayout"))
             preferences.page_layout = placeOf(text, layouts, preferences.page_layout);
         else if (fz_xml_is_tag(node, "ZoomMode"))

@@ -104,6 +104,8 @@ void ofd_load_package(fz_context *ctx, ofd_document *doc)
 void ofd_url_load_document(fz_context *ctx, ofd_document *doc)
 {
     try_ensure_zip_entries(ctx, doc->archive);
+    if (!doc->pages.empty())
+        return; // the list of pages is complete; each page is read when it is loaded
     if (!ofd_has_part(ctx, doc, "/OFD.xml"))
         ofd_throw(ctx, OFD_ERROR_TRY_LATER, "OFD.xml no ready");
     ofd_load_package(ctx, doc);

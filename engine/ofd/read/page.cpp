@@ -1,6 +1,7 @@
 #include "engine/ofd/read/page.h"
 
 #include "engine/ofd/read/encryption.h"
+#include "engine/ofd/read/encryption_files.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/paths.h"
@@ -101,8 +102,8 @@ static void complete(fz_context *ctx, ofd_document *doc, fixpage *fix, ofd_xml *
     ofd_box &physical = fix->boxes[BOX_PHYSICAL];
     if (ofd_box_is_empty(physical))
         physical = defaultBox(ctx, doc, fix);
-    const ofd_box cropped
-        = intersection(physical, ofd_parse_box(fz_xml_get_text(fz_xml_find_down(area, "CropBox"))));
+    const ofd_box cropped = intersection(
+        physical, ofd_parse_box(fz_xml_get_text(fz_xml_find_down(area, "CropBox"))));
     if (!ofd_box_is_empty(cropped))
         physical = cropped;
     if (area && ofd_box_is_empty(fix->boxes[BOX_APPLICATION]))
@@ -114,9 +115,59 @@ static void complete(fz_context *ctx, ofd_document *doc, fixpage *fix, ofd_xml *
     float degrees = 0;
     fix->has_rotation = ofd_parse_numbers(fz_xml_get_text(fz_xml_find_down(area, "Rotate")), &degrees, 1) > 0;
     fix->rotation = degrees;
-    fix->has_actions = fz_xml_find_down(root, "Actions") != nullptr;
     ofd_set_page_matrix(doc, fix);
     fix->completed = true;
+}
+
+static const char *find(const char *at, const char *end, const char *text)
+{
+    return static_cast<const char *>(memmem(at, size_t(end - at), text, strlen(text)));
+}
+
+// The start of the first tag with that local name, or null.
+static const char *findTag(const char *begin, const char *end, const char *name)
+{
+    for (const char *at = begin; (at = find(at, end, name)); at += strlen(name)) {
+        const char *tag = at;
+        while (tag > begin && at - tag < 16 && tag[-1] != '<' && !strchr(" \t\r\n>/\"'", tag[-1]))
+            --tag;
+        const char *behind = at + strlen(name);
+        if (tag > begin && tag[-1] == '<' && (tag == at || at[-1] == ':') && behind < end
+            && strchr(" \t\r\n/>", *behind))
+            return tag - 1;
+    }
+    return nullptr;
+}
+
+// What a page says of itself before its drawn content, which is nearly all of it. Null when that cannot be
+// told without reading everything.
+static ofd_xml *parseHead(fz_context *ctx, const char *begin, const char *end)
+{
+    const char *root = findTag(begin, end, "Page"), *content = findTag(begin, end, "Content");
+    if (!root || !content || root > content
+        || (!findTag(root, content, "Area") && find(content, end, "Area")))
+        return nullptr;
+    const std::string name(root + 1, strcspn(root + 1, " \t\r\n/>"));
+    const std::string head = std::string(begin, content) + "</" + name + ">";
+    return ofd_parse_bytes(ctx, reinterpret_cast<const unsigned char *>(head.data()), head.size());
+}
+
+// Completes the descriptor without parsing the page's drawn content.
+static bool completeFromHead(fz_context *ctx, ofd_document *doc, fixpage *fix)
+{
+    if (doc->entry_index.count(fix->path)) // changed, or at hand anyway
+        return false;
+    fz_buffer *bytes = ofd_read_entry_buffer(ctx, doc, fix->path.c_str());
+    unsigned char *data = nullptr;
+    const size_t length = bytes ? fz_buffer_storage(ctx, bytes, &data) : 0;
+    const char *text = reinterpret_cast<const char *>(data);
+    ofd_xml *head = length ? parseHead(ctx, text, text + length) : nullptr;
+    fz_drop_buffer(ctx, bytes);
+    if (!head)
+        return false;
+    complete(ctx, doc, fix, head);
+    fz_drop_xml_tree(ctx, head);
+    return true;
 }
 
 // The page's content, after the descriptor was completed from it. Null when it is missing.
@@ -129,12 +180,13 @@ static ofd_entry *loadFixedPage(fz_context *ctx, ofd_document *doc, fixpage *fix
     }
     if (!fix->completed)
         complete(ctx, doc, fix, entry ? entry->xml : nullptr);
+    fix->has_actions = entry && fz_xml_find_down(entry->xml, "Actions");
     return entry;
 }
 
 void ofd_complete_page(fz_context *ctx, ofd_document *doc, fixpage *fix)
 {
-    if (!fix->completed)
+    if (!fix->completed && !completeFromHead(ctx, doc, fix))
         ofd_drop_entry(ctx, loadFixedPage(ctx, doc, fix));
 }
 

@@ -5,9 +5,24 @@
 #include "engine/ofd/read/entry.h"
 
 #include <cctype>
+#include <cstring>
+
+// Most paths are clean as they stand.
+static bool isClean(const std::string &path)
+{
+    if (path.size() < 2 || path[0] != '/' || path.back() == '/')
+        return false;
+    for (size_t i = 0; i + 1 < path.size(); ++i) {
+        if (path[i] == '\\' || (path[i] == '/' && (path[i + 1] == '/' || path[i + 1] == '.')))
+            return false;
+    }
+    return path.back() != '\\';
+}
 
 std::string ofd_clean_path(const std::string &path)
 {
+    if (isClean(path))
+        return path;
     const bool rooted = !path.empty() && (path[0] == '/' || path[0] == '\\');
     std::vector<std::string> segments;
     for (size_t start = 0; start <= path.size();) {
@@ -29,12 +44,17 @@ std::string ofd_clean_path(const std::string &path)
 
 std::string ofd_resolve_path(const std::string &folder, const char *location)
 {
-    const char *blanks = " \t\r\n";
-    std::string text = location ? location : "";
-    text.erase(0, text.find_first_not_of(blanks));
-    text.erase(text.find_last_not_of(blanks) + 1);
-    const bool rooted = !text.empty() && (text[0] == '/' || text[0] == '\\');
-    return ofd_clean_path(rooted ? text : "/" + folder + "/" + text);
+    const char *blanks = " \t\r\n", *begin = location ? location + strspn(location, blanks) : "";
+    size_t length = strlen(begin);
+    while (length && strchr(blanks, begin[length - 1]))
+        --length;
+    std::string path;
+    if (*begin != '/' && *begin != '\\') {
+        path = folder;
+        if (path.empty() || path.back() != '/')
+            path += '/';
+    }
+    return ofd_clean_path(path.append(begin, length));
 }
 
 std::string ofd_path_folder(const std::string &path) { return path.substr(0, path.rfind('/') + 1); }
