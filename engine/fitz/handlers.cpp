@@ -127,5 +127,7 @@ fz_document *kw_open_document(fz_context *ctx, const char *path, kw_document_typ
     fz_try(ctx) doc = kw_open_stream(ctx, stream, path, false, type);
     fz_always(ctx) fz_drop_stream(ctx, stream);
     fz_catch(ctx) fz_rethrow(ctx);
+    if (*type == TYPE_OFD)
+        reinterpret_cast<ofd_document *>(doc)->file_name = path;
     return doc;
 }

@@ -1,0 +1,64 @@
+#include "engine/fitz/page_images.h"
+
+#include <algorithm>
+
+namespace {
+
+struct image_device {
+    fz_device super;
+    std::vector<fz_image *> *images;
+};
+
+void note(fz_context *ctx, fz_device *device, fz_image *image)
+{
+    std::vector<fz_image *> &images = *reinterpret_cast<image_device *>(device)->images;
+    if (std::find(images.begin(), images.end(), image) == images.end())
+        images.push_back(fz_keep_image(ctx, image));
+}
+
+void fillImage(fz_context *ctx, fz_device *device, fz_image *image, fz_matrix, float, fz_color_params)
+{
+    note(ctx, device, image);
+}
+
+void fillMask(fz_context *ctx, fz_device *device, fz_image *image, fz_matrix, fz_colorspace *, const float *,
+    float, fz_color_params)
+{
+    note(ctx, device, image);
+}
+
+} // namespace
+
+void fz_list_page_images(fz_context *ctx, fz_page *page, std::vector<fz_image *> *images)
+{
+    image_device *device = fz_new_derived_device(ctx, image_device);
+    device->images = images;
+    device->super.fill_image = fillImage;
+    device->super.fill_image_mask = fillMask;
+    fz_try(ctx)
+    {
+        fz_run_page(ctx, page, &device->super, fz_identity, nullptr);
+        fz_close_device(ctx, &device->super);
+    }
+    fz_always(ctx) fz_drop_device(ctx, &device->super);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+fz_buffer *fz_image_to_file(fz_context *ctx, fz_image *image, const char **suffix)
+{
+    static const struct {
+        int type;
+        const char *suffix;
+    } files[] = { { FZ_IMAGE_JPEG, "jpg" }, { FZ_IMAGE_PNG, "png" }, { FZ_IMAGE_JPX, "jp2" },
+        { FZ_IMAGE_GIF, "gif" }, { FZ_IMAGE_BMP, "bmp" }, { FZ_IMAGE_TIFF, "tif" }, { FZ_IMAGE_JXR, "jxr" },
+        { FZ_IMAGE_PNM, "pnm" } };
+    fz_compressed_buffer *stored = fz_compressed_image_buffer(ctx, image);
+    for (const auto &file : files) {
+        if (stored && stored->params.type == file.type) {
+            *suffix = file.suffix;
+            return fz_keep_buffer(ctx, stored->buffer);
+        }
+    }
+    *suffix = "png";
+    return fz_new_buffer_from_image_as_png(ctx, image, fz_default_color_params);
+}

@@ -1,0 +1,15 @@
+// The pictures that a page shows, as files.
+#ifndef ENGINE_FITZ_PAGE_IMAGES_H
+#define ENGINE_FITZ_PAGE_IMAGES_H
+
+#include "engine/fitz/mupdf.h"
+
+#include <vector>
+
+// Adds the page's pictures to the list, with a reference to each; one that is there already is left out.
+void fz_list_page_images(fz_context *ctx, fz_page *page, std::vector<fz_image *> *images);
+// The picture as the document stores it where that is a file of its own, else as PNG. `suffix` gets "jpg",
+// "png" and so on.
+fz_buffer *fz_image_to_file(fz_context *ctx, fz_image *image, const char **suffix);
+
+#endif

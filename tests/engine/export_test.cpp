@@ -1,0 +1,127 @@
+#include "tests/engine/package_builder.h"
+#include "tests/engine/pdf_file.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+
+namespace {
+
+class Export : public ::testing::Test {
+protected:
+    void SetUp() override
+    {
+        kwpw_load(&ops);
+        // A picture on page 2 of 3, and one that nobody shows.
+        const TestContext ctx;
+        fz_pixmap *pixmap = fz_new_pixmap(ctx, fz_device_rgb(ctx), 3, 2, nullptr, 0);
+        fz_clear_pixmap_with_value(ctx, pixmap, 0x40);
+        picture = textOf(ctx, fz_new_buffer_from_pixmap_as_png(ctx, pixmap, fz_default_color_params));
+        fz_drop_pixmap(ctx, pixmap);
+        package.commonData = "<ofd:DocumentRes>DocumentRes.xml</ofd:DocumentRes>";
+        package.part("Doc_0/DocumentRes.xml",
+            PackageBuilder::root("Res", " BaseLoc=\"Res\"")
+                + "<ofd:MultiMedias><ofd:MultiMedia ID=\"7\" "
+                  "Type=\"Image\"><ofd:MediaFile>a.png</ofd:MediaFile>"
+                  "</ofd:MultiMedia><ofd:MultiMedia ID=\"8\" "
+                  "Type=\"Audio\"><ofd:MediaFile>b.mp3</ofd:MediaFile>"
+                  "</ofd:MultiMedia></ofd:MultiMedias></ofd:Res>");
+        package.part("Doc_0/Res/a.png", picture);
+        package.part("Doc_0/Res/unused.png", picture);
+        package.page("").page(
+            "<ofd:ImageObject ID=\"50\" Boundary=\"0 0 9 9\" CTM=\"9 0 0 9 0 0\" ResourceID=\"7\"/>");
+        package.page("");
+        name = package.file("export.ofd");
+        ASSERT_EQ(ops->open_document(name.c_str(), &doc, 0), KWPW_OK);
+    }
+    void TearDown() override { ops->close_document(doc); }
+
+    PackageBuilder package;
+    std::string picture, name;
+    kwpw_ops *ops = nullptr;
+    kwpw_document *doc = nullptr;
+};
+
+} // namespace
+
+TEST_F(Export, HandsOutThePicturesThatPagesShow)
+{
+    kwpw_image_entry *list = nullptr;
+    ASSERT_EQ(ops->export_images(doc, "*", &list), KWPW_OK);
+    ASSERT_TRUE(list);
+    char *data = nullptr, *format = nullptr;
+    int length = 0, formatLength = 0;
+    EXPECT_EQ(ops->document_buffer_extract(doc, list, &length, &data, &format, &formatLength), nullptr);
+    EXPECT_EQ(std::string(data, size_t(length)), picture);
+    EXPECT_STREQ(format, "png");
+    ops->free(data);
+    ops->free(format);
+    ops->docment_free_bufferlist(doc, list);
+
+    EXPECT_EQ(ops->export_images(doc, "1,3", &list), KWPW_OK);
+    EXPECT_EQ(list, nullptr);
+    EXPECT_EQ(ops->export_images(doc, "7", &list), KWPW_FAILED);
+
+    void *zip = nullptr;
+    EXPECT_EQ(ops->export_images_zip(doc, "1-N", &length, &zip), KWPW_OK);
+    EXPECT_GT(length, int(picture.size()));
+    ops->free(zip);
+}
+
+TEST_F(Export, WritesPicturesIntoAFolder)
+{
+    const std::string folder = testFolder() + "/pictures";
+    EXPECT_EQ(ops->export_page_images(name.c_str(), folder.c_str(), "ofd", "2"), KWPW_FAILED);
+    std::filesystem::create_directory(folder);
+    EXPECT_EQ(ops->export_page_images(name.c_str(), folder.c_str(), "ofd", "2"), KWPW_OK);
+    int files = 0;
+    for (const auto &file : std::filesystem::directory_iterator(folder)) {
+        EXPECT_EQ(readFile(file.path()), picture);
+        ++files;
+    }
+    EXPECT_EQ(files, 1);
+}
+
+TEST_F(Export, ListsTheMedia)
+{
+    std::string all;
+    kwpw_resource_list *const list = ops->document_get_resource_list(doc);
+    for (kwpw_resource_list *at = list; at; at = ops->resource_list_next(at)) {
+        int id = 0, kind = 0;
+        const char *path = nullptr;
+        ops->resource_list_get(at, &id, &kind, &path);
+        all += std::to_string(id) + " " + std::to_string(kind) + " " + path + "\n";
+    }
+    ops->document_release_resource_list(doc, list);
+    EXPECT_EQ(all, "7 1 /Doc_0/Res/a.png\n8 2 /Doc_0/Res/b.mp3\n");
+}
+
+TEST_F(Export, SortedCopiesAnnounceThemselvesToADownload)
+{
+    const std::string sorted = testFolder() + "/sorted.ofd";
+    ASSERT_EQ(ops->document_export_sorted_ofd(name.c_str(), sorted.c_str()), KWPW_OK);
+    kwpw_document *download = nullptr;
+    ASSERT_EQ(ops->document_url_new(&download), KWPW_OK);
+    const std::string bytes = readFile(sorted);
+    EXPECT_EQ(ops->document_url_append(download, bytes.data(), 15), KWPW_OK);
+    EXPECT_EQ(ops->document_url_is_linear(download), KWPW_OK);
+    ops->close_document(download);
+}
+
+TEST_F(Export, TurnsPages)
+{
+    const PdfFile pdf({ "1 0 0 rg" }, 210, 297);
+    kwpw_document *other = nullptr;
+    ASSERT_EQ(ops->open_document(pdf.name.c_str(), &other, 0), KWPW_OK);
+    for (kwpw_document *each : { doc, other }) {
+        int degrees = 0, box[4] = {};
+        EXPECT_EQ(ops->document_set_page_rotation(each, 1, 90), KWPW_OK);
+        EXPECT_EQ(ops->document_get_page_rotation(each, 1, &degrees), KWPW_OK);
+        EXPECT_EQ(degrees, 90);
+        EXPECT_EQ(ops->get_page_box(each, 1, 0, box), KWPW_OK);
+        EXPECT_EQ(box[2], 1123);
+        EXPECT_EQ(box[3], 794);
+    }
+    EXPECT_EQ(ops->document_get_page_number(doc, ops->document_get_page_id(doc, 2)), 2);
+    ops->close_document(other);
+}
