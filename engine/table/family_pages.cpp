@@ -59,6 +59,16 @@ fz_display_list *record(fz_context *ctx, kwpw_page *page)
     return list;
 }
 
+// The record of a drawing is written while another thread draws.
+void writeCookie(fz_cookie *cookie, const fz_cookie &values)
+{
+    __atomic_store_n(&cookie->progress, values.progress, __ATOMIC_RELAXED);
+    __atomic_store_n(&cookie->progress_max, values.progress_max, __ATOMIC_RELAXED);
+    __atomic_store_n(&cookie->errors, values.errors, __ATOMIC_RELAXED);
+    __atomic_store_n(&cookie->incomplete, values.incomplete, __ATOMIC_RELAXED);
+    __atomic_store_n(&cookie->abort, values.abort, __ATOMIC_RELAXED);
+}
+
 // An aborted drawing is no drawing: nobody may take half a page for a whole one.
 void checkAborted(fz_context *ctx, kwpw_page *page)
 {
@@ -69,7 +79,7 @@ void checkAborted(fz_context *ctx, kwpw_page *page)
 // Draws the area (points) of the page, white where the page draws nothing.
 fz_pixmap *draw(fz_context *ctx, kwpw_page *page, fz_rect area, float dpi, float rotation)
 {
-    page->cookie = {};
+    writeCookie(&page->cookie, {});
     if (page->ofd && page->ofd->content_stale) {
         for (kwpw_page *other : page->doc->pages)
             other->stale |= other->ofd == page->ofd;
@@ -275,11 +285,7 @@ kwpw_result kwpw_page_set_cookie(
 {
     if (!page)
         return KWPW_BAD_ARGUMENT;
-    page->cookie.progress = progress;
-    page->cookie.progress_max = size_t(progress_max);
-    page->cookie.errors = errors;
-    page->cookie.incomplete = int(incomplete);
-    __atomic_store_n(&page->cookie.abort, abort, __ATOMIC_RELAXED);
+    writeCookie(&page->cookie, { abort, progress, size_t(progress_max), errors, int(incomplete) });
     return KWPW_OK;
 }
 
