@@ -23,8 +23,9 @@ struct OpenDocument {
 struct SignalLog {
     explicit SignalLog(IKWDocument *document)
     {
-        const auto note
-            = [this](const char *name) { return [=](auto... values) { add(name, { int(values)... }); }; };
+        const auto note = [this](const char *name) {
+            return [=](auto... values) { add(name, { int(values)... }); };
+        };
         QObject::connect(document, &IKWDocument::pageLoaded, note("loaded"));
         QObject::connect(document, &IKWDocument::docModifyed, note("modified"));
         QObject::connect(document, &IKWDocument::removePageFinished, note("removed"));
@@ -262,9 +263,9 @@ TEST(ImageDocument, ShowsAFrameOfATiffAsAPage)
     };
     for (int frame = 1; frame <= 3; ++frame) {
         const unsigned begin = unsigned(tiff.size()), pixels = begin + 2 + 9 * 12 + 4;
-        const unsigned fields[9][4]
-            = { { 256, 4, 1, 4 }, { 257, 4, 1, 2 }, { 258, 3, 1, 8 }, { 259, 3, 1, 1 }, { 262, 3, 1, 2 },
-                  { 273, 4, 1, pixels }, { 277, 3, 1, 3 }, { 278, 4, 1, 2 }, { 279, 4, 1, 24 } };
+        const unsigned fields[9][4] = { { 256, 4, 1, 4 }, { 257, 4, 1, 2 }, { 258, 3, 1, 8 },
+            { 259, 3, 1, 1 }, { 262, 3, 1, 2 }, { 273, 4, 1, pixels }, { 277, 3, 1, 3 }, { 278, 4, 1, 2 },
+            { 279, 4, 1, 24 } };
         number(2, 9);
         for (const auto &field : fields) {
             number(2, field[0]);

@@ -22,8 +22,8 @@ QByteArray pdfOf(const QStringList &pages)
         + "]/MediaBox[0 0 595.276 841.89]/Resources<</Font<</F 3 0 R>>>>>>");
     object("<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>");
     for (int i = 0; i < pages.size(); ++i) {
-        QByteArray content
-            = colorOperands(i + 1) + " rg 0 807.87 34 34 re f 0 g BT /F 12 Tf 56.69 773.2 Td 20 TL ";
+        QByteArray content = colorOperands(i + 1)
+            + " rg 0 807.87 34 34 re f 0 g BT /F 12 Tf 56.69 773.2 Td 20 TL ";
         for (const QString &line : pages[i].split(QLatin1Char('\n')))
             content += "(" + line.toLatin1() + ") Tj T* ";
         content += "ET";
@@ -65,9 +65,9 @@ QByteArray zipOf(const QList<QPair<QByteArray, QByteArray>> &parts)
     QByteArray zip, directory;
     for (const auto &part : parts) {
         const quint32 size = quint32(part.second.size());
-        const QByteArray common
-            = numbers({ { 2, 20 }, { 2, 0 }, { 2, 0 }, { 2, 0 }, { 2, 0x21 }, { 4, crc32(part.second) },
-                { 4, size }, { 4, size }, { 2, quint32(part.first.size()) }, { 2, 0 } });
+        const QByteArray common = numbers(
+            { { 2, 20 }, { 2, 0 }, { 2, 0 }, { 2, 0 }, { 2, 0x21 }, { 4, crc32(part.second) }, { 4, size },
+                { 4, size }, { 2, quint32(part.first.size()) }, { 2, 0 } });
         directory += "PK\1\2" + numbers({ { 2, 20 } }) + common
             + numbers({ { 2, 0 }, { 2, 0 }, { 2, 0 }, { 4, 0 }, { 4, quint32(zip.size()) } }) + part.first;
         zip += "PK\3\4" + common + part.first + part.second;

@@ -54,7 +54,8 @@ protected:
     QByteArray before;
     std::string signalled;
 };
-INSTANTIATE_TEST_SUITE_P(, Saving, testing::Values("pdf", "ofd"), [](const auto &kind) { return kind.param; });
+INSTANTIATE_TEST_SUITE_P(
+    , Saving, testing::Values("pdf", "ofd"), [](const auto &kind) { return kind.param; });
 
 TEST_P(Saving, WritesTheEditsToItsOwnFile)
 {

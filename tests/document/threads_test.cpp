@@ -1,0 +1,70 @@
+// Pages drawn on other threads. Run with ThreadSanitizer now and then: it has to stay quiet.
+#include <thread>
+
+#include <gtest/gtest.h>
+
+#include "document/IKWDocTextManager.h"
+#include "tests/document/sample_files.h"
+#include "tests/document/test_host.h"
+
+// Draws each page, somewhere smaller and somewhere in print; the number of pictures that came out right.
+static int drawPages(IKWDocument *document, int rounds)
+{
+    int good = 0;
+    for (int i = 0; i < rounds; ++i) {
+        const int page = 1 + i % 20;
+        const QImage image = document->getPageImage(page, QRectF(0, 0, 60, 60));
+        document->getThumbnail(page, 0.2f);
+        document->pageSize(page);
+        if (!image.isNull() && image.pixel(20, 20) == pageColor(page))
+            ++good;
+    }
+    return good;
+}
+
+TEST(Threads, DrawTwoDocumentsAndOneDocumentAtOnce)
+{
+    const QStringList pages = QVector<QString>(20, "some text").toList();
+    IKWDocument *first = docManager()->open(writeTestFile("first.pdf", pdfOf(pages)), nullptr);
+    IKWDocument *second = docManager()->open(writeTestFile("second.pdf", pdfOf(pages)), nullptr);
+    ASSERT_TRUE(first && second);
+    IKWDocTextManager *texts = first->textManager();
+    int good[3] = {};
+    std::thread workers[] = { std::thread([&] { good[0] = drawPages(first, 200); }),
+        std::thread([&] { good[1] = drawPages(first, 200); }),
+        std::thread([&] { good[2] = drawPages(second, 200); }), std::thread([&] {
+            for (int i = 0; i < 200; ++i)
+                texts->getText(1 + i % 20);
+        }) };
+    for (int i = 0; i < 50; ++i) { // the user goes on meanwhile
+        first->setScale(i % 2 ? 1 : 1.5f);
+        first->getPageImage(1 + i % 20, QRectF());
+        first->visiblePages("21", false, QString());
+    }
+    for (std::thread &worker : workers)
+        worker.join();
+    EXPECT_EQ(good[0] + good[1] + good[2], 600);
+    docManager()->close(first);
+    docManager()->close(second);
+}
+
+TEST(Threads, ClosingWaitsForThoseWhoDraw)
+{
+    for (int round = 0; round < 20; ++round) {
+        IKWDocument *document = docManager()->open(
+            writeTestFile("closing.pdf", pdfOf(QVector<QString>(20, "some text").toList())), nullptr);
+        ASSERT_TRUE(document);
+        std::atomic<int> drawn{ 0 };
+        std::thread worker([&] {
+            for (int i = 0; i < 2000 && !document->getPageImage(1 + i % 20, QRectF()).isNull(); ++i)
+                ++drawn;
+        });
+        while (drawn < 3)
+            std::this_thread::yield();
+        document->close();
+        EXPECT_EQ(document->pageCount(), 0);
+        worker.join(); // found nothing more to draw
+        EXPECT_LT(drawn, 2000);
+        docManager()->close(document);
+    }
+}
