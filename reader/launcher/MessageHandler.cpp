@@ -7,7 +7,6 @@
 
 #include "base/IKWCurlManager.h"
 #include "base/IKWGlobalManager.h"
-#include "base/KWLog.h"
 #include "ui/window/IKWMainWindow.h"
 
 // The platform's local service keeps the answer for whoever sent the command.
@@ -28,7 +27,19 @@ void MessageHandler::handle(const QString &text)
     if (text.startsWith(FileScheme))
         handleFileAddress(text);
     else if (!text.isEmpty() && !text.startsWith(QLatin1String("/print ")))
-        m_window->openFile(text);
+        openLater(text);
+}
+
+// Opening may ask or complain; the next file waits until that is answered.
+void MessageHandler::openLater(const QString &name)
+{
+    m_toOpen.append(name);
+    if (m_opening)
+        return;
+    m_opening = true;
+    while (!m_toOpen.isEmpty())
+        m_window->openFile(m_toOpen.takeFirst());
+    m_opening = false;
 }
 
 // Behind the scheme stands the Base64 text of a JSON command or of a path; file managers write the path
@@ -39,15 +50,12 @@ void MessageHandler::handleFileAddress(const QString &text)
     if (encoded.endsWith('/'))
         encoded.chop(1);
     const QByteArray decoded = QByteArray::fromBase64(encoded);
-    if (QJsonDocument::fromJson(decoded).isObject())
-        return postAnswer(m_window->jsonCommand(decoded));
     for (const QString &path : { QString::fromUtf8(decoded), QUrl(text).toLocalFile() }) {
         if (QFileInfo(path).isFile()) {
-            m_window->openFile(path);
-            return;
+            return openLater(path);
         }
     }
-    KW_INFO(KWLogCommand, QStringLiteral("neither command nor file: %1").arg(text.left(200)));
+    postAnswer(m_window->jsonCommand(decoded)); // which says what is wrong with a broken one
 }
 
 void MessageHandler::postAnswer(const QByteArray &answer)

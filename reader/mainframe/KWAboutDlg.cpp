@@ -86,6 +86,7 @@ KWThanksDlg::KWThanksDlg(QWidget *parent)
     column->addWidget(new QLabel(QStringLiteral("本程序使用了以下自由软件，感谢它们的作者：")));
     auto *list = new QTextBrowser;
     list->setFrameShape(QFrame::NoFrame);
+    list->setFocusPolicy(Qt::NoFocus);
     list->setHtml(QStringLiteral("<table cellpadding=\"4\">%1</table>").arg(rows));
     column->addWidget(list, 1);
     column->addLayout(newDialogButtons(this, false));

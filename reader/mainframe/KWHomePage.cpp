@@ -104,6 +104,7 @@ QPushButton *KWHomePage::addEntry(const QString &text, const QString &icon)
         const int side = dpiScaled(16);
         entry->setIcon(svgPixmap(themeFile(icon), side, side));
         entry->setIconSize({ side, side });
+        entry->setText(QLatin1Char(' ') + text); // the style leaves too little room behind the picture
     }
     entry->setStyleSheet(QStringLiteral(
         "QPushButton { color: #333333; background: transparent; border: 1px solid transparent; "

@@ -287,14 +287,14 @@ bool KWMainFrame::event(QEvent *event)
 {
     if (event->type() == QEvent::WindowActivate)
         m_manager->windowActivated(this);
+    if (event->type() == QEvent::WindowStateChange && !m_embedded) {
+        const int outline = isMaximized() || isFullScreen() ? 0 : 1;
+        layout()->setContentsMargins(outline, outline, outline, outline);
+    }
     return IKWMainWindow::event(event);
 }
 
-void KWMainFrame::paintEvent(QPaintEvent *)
-{
-    QPainter(this).fillRect(
-        rect(), isMaximized() || m_embedded ? QColor(0xF0, 0xF3, 0xF8) : QColor(0xB8, 0xBF, 0xCB));
-}
+void KWMainFrame::paintEvent(QPaintEvent *) { QPainter(this).fillRect(rect(), QColor(0xB8, 0xBF, 0xCB)); }
 
 void KWMainFrame::setDropEnabled(bool on) { setAcceptDrops(on); }
 

@@ -18,7 +18,7 @@ KWOpenUrlDlg::KWOpenUrlDlg(QWidget *parent)
     setWindowTitle(QStringLiteral("打开网络文档"));
     auto *content = new QWidget;
     auto *column = new QVBoxLayout(content);
-    column->setContentsMargins(dpiScaled(16), dpiScaled(4), dpiScaled(16), dpiScaled(12));
+    column->setContentsMargins(dpiScaled(24), dpiScaled(4), dpiScaled(24), dpiScaled(12));
     column->setSpacing(dpiScaled(10));
     column->addWidget(new QLabel(QStringLiteral("请输入文档地址：")));
     m_address->setPlaceholderText(QStringLiteral("http://"));

@@ -46,6 +46,8 @@ void Log::write(const QString &text)
     const QString time = QDateTime::currentDateTime().toString(QStringLiteral("yyyy-MM-dd hh:mm:ss:zzz"));
     // A record stays one line, whatever a document's name or text holds.
     QString escaped = text.toHtmlEscaped();
+    while (escaped.endsWith(QLatin1Char('\n')))
+        escaped.chop(1);
     escaped.replace(QLatin1Char('\n'), QLatin1String("&#10;"))
         .replace(QLatin1Char('\r'), QLatin1String("&#13;"));
     for (QChar &character : escaped) {

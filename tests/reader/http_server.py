@@ -1,0 +1,79 @@
+"""A server that behaves well and badly. Prints the ports of http and https, ends with its standard input."""
+import http.server
+import os
+import re
+import ssl
+import subprocess
+import sys
+import threading
+import time
+
+
+class Handler(http.server.BaseHTTPRequestHandler):
+    def answer(self, status, body=b"", headers=()):
+        self.send_response(status)
+        for name, value in headers:
+            self.send_header(name, value)
+        self.send_header("Content-Length", str(len(body)))
+        self.end_headers()
+        self.wfile.write(body)
+
+    def do_GET(self):
+        if self.path == "/named":
+            self.answer(200, b"text", [("Content-Disposition", "attachment; filename*=UTF-8''..%2F%E5%90%88%E5%90%8C.ofd")])
+        elif self.path == "/gbk":
+            name = "合同.ofd".encode("gb18030").decode("latin-1")
+            self.answer(200, b"text", [("Content-Disposition", 'attachment; filename="%s"' % name)])
+        elif self.path == "/moved":
+            self.answer(302, b"gone", [("Location", "/a/file.pdf?x=1")])
+        elif self.path == "/file-scheme":
+            self.answer(302, b"", [("Location", "file:///etc/passwd")])
+        elif self.path == "/loop":
+            self.answer(302, b"", [("Location", "/loop")])
+        elif self.path == "/slow":
+            time.sleep(3)
+            self.answer(200, b"late")
+        elif self.path == "/half":
+            self.send_response(200)
+            self.send_header("Content-Length", "100000")
+            self.end_headers()
+            self.wfile.write(b"x" * 5000)
+        elif self.path == "/missing":
+            self.answer(404, b"no such page")
+        elif self.path == "/headers":
+            self.answer(200, ("%s|%s" % (self.headers["X-One"], self.headers["X-Two"])).encode())
+        else:
+            self.answer(200, b"content " * 1000)
+
+    def do_POST(self):
+        body = self.rfile.read(int(self.headers["Content-Length"]))
+        if self.path == "/moved":
+            self.answer(301, b"", [("Location", "/upload")])
+        elif self.headers["Content-Type"].startswith("multipart/form-data"):
+            head, _, rest = body.partition(b"\r\n\r\n")
+            field = re.search(rb'name="([^"]*)"; filename="([^"]*)"', head)
+            self.answer(200, b"%s %s %d" % (field[1], field[2], len(rest[:rest.rindex(b"\r\n--")])))
+        else:
+            self.answer(200, self.headers["Content-Type"].encode() + b" " + body)
+
+    def log_message(self, *args):
+        pass
+
+
+def serve(server):
+    threading.Thread(target=server.serve_forever, daemon=True).start()
+    return server.server_address[1]
+
+
+folder = sys.argv[1]
+key, certificate = folder + "/key.pem", folder + "/certificate.pem"
+subprocess.run(["openssl", "req", "-x509", "-newkey", "rsa:2048", "-nodes", "-subj", "/CN=127.0.0.1", "-addext",
+                "subjectAltName=IP:127.0.0.1", "-keyout", key, "-out", certificate], check=True, capture_output=True)
+plain = http.server.ThreadingHTTPServer(("127.0.0.1", 0), Handler)
+secure = http.server.ThreadingHTTPServer(("127.0.0.1", 0), Handler)
+context = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
+context.load_cert_chain(certificate, key)
+secure.socket = context.wrap_socket(secure.socket, server_side=True)
+print(serve(plain), serve(secure), flush=True)
+sys.stdin.read()
+os._exit(0)

@@ -1,0 +1,120 @@
+#include <memory>
+
+#include <QElapsedTimer>
+#include <QFile>
+#include <QProcess>
+#include <QSignalSpy>
+#include <QTemporaryDir>
+#include <gtest/gtest.h>
+
+#include "base/IKWCurlManager.h"
+#include "base/IKWGlobalManager.h"
+
+class HttpClient : public testing::Test {
+protected:
+    static void SetUpTestSuite()
+    {
+        folder = new QTemporaryDir;
+        server = new QProcess;
+        server->start("python3",
+            { qEnvironmentVariable("KW_SOURCE") + "/tests/reader/http_server.py", folder->path() });
+        ASSERT_TRUE(server->waitForReadyRead(20000)) << server->readAllStandardError().constData();
+        const QList<QByteArray> ports = server->readLine().trimmed().split(' ');
+        http = "http://127.0.0.1:" + ports[0].toStdString();
+        https = "https://127.0.0.1:" + ports[1].toStdString();
+    }
+    static void TearDownTestSuite()
+    {
+        server->closeWriteChannel();
+        server->waitForFinished();
+        delete server;
+        delete folder;
+    }
+
+    // Body of a download to memory; "failed" without one.
+    QByteArray get(const std::string &url)
+    {
+        const std::unique_ptr<QBuffer> buffer(client->downloadToMemory(url, false));
+        return buffer ? buffer->data() : QByteArray("failed");
+    }
+
+    static QTemporaryDir *folder;
+    static QProcess *server;
+    static std::string http, https;
+    std::unique_ptr<IKWCurlManager> client{ kwGlobal()->newCurlManager(nullptr) };
+};
+
+QTemporaryDir *HttpClient::folder;
+QProcess *HttpClient::server;
+std::string HttpClient::http, HttpClient::https;
+
+TEST_F(HttpClient, downloadsAndTellsTheFileName)
+{
+    EXPECT_EQ(get(http + "/named"), "text");
+    EXPECT_STREQ(client->downloadFileName(), "合同.ofd") << "a name is no path";
+    EXPECT_EQ(get(http + "/gbk"), "text");
+    EXPECT_STREQ(client->downloadFileName(), "合同.ofd");
+    EXPECT_EQ(get(http + "/moved").size(), 8000);
+    EXPECT_STREQ(client->downloadFileName(), "file.pdf");
+    EXPECT_EQ(client->state(), 3);
+
+    client->addHeader("X-One", "1");
+    client->addHeader("X-Two", "2\r\nX-Three: 3");
+    EXPECT_EQ(get(http + "/headers"), "1|None");
+    EXPECT_EQ(get(http + "/headers"), "None|None") << "headers belong to one request";
+}
+
+TEST_F(HttpClient, failuresAreFailures)
+{
+    client->setProperty("timeoutMs", 500);
+    const QString path = folder->filePath("download");
+    QFile old(path);
+    old.open(QIODevice::WriteOnly);
+    old.write("old");
+    old.close();
+    const std::string addresses[] = { http + "/half", http + "/missing", http + "/loop", http + "/slow",
+        http + "/file-scheme", https + "/file", "file:///etc/passwd", "http://127.0.0.1:1/refused" };
+    for (const std::string &url : addresses) {
+        QSignalSpy failed(client.get(), &IKWCurlManager::RequestError);
+        QElapsedTimer timer;
+        timer.start();
+        EXPECT_EQ(get(url), "failed") << url;
+        EXPECT_NE(client->downloadToFile(url, path.toStdString(), false), 0) << url;
+        EXPECT_EQ(failed.size(), 2) << url;
+        EXPECT_EQ(client->state(), 2) << url;
+        EXPECT_LT(timer.elapsed(), 3000) << url;
+    }
+    ASSERT_TRUE(old.open(QIODevice::ReadOnly));
+    EXPECT_EQ(old.readAll(), "old") << "a broken download leaves the file alone";
+}
+
+TEST_F(HttpClient, uploadsAndPosts)
+{
+    EXPECT_EQ(client->uploadData(http + "/upload", "报告.pdf", "a\0b", 3, false), 0);
+    EXPECT_STREQ(client->responseText(), "file 报告.pdf 3");
+    EXPECT_EQ(client->uploadData(http + "/moved", "b.pdf", "abcd", 4, false), 0);
+    EXPECT_STREQ(client->responseText(), "file b.pdf 4") << "a moved address still gets the file";
+    EXPECT_NE(client->uploadFile("/no/such/file", http + "/upload", "", false), 0);
+
+    client->addHeader("Content-Type", "application/json");
+    EXPECT_EQ(client->post(http + "/post", "{\"a\":\"中\"}", false), 0);
+    EXPECT_STREQ(client->responseText(), "application/json {\"a\":\"中\"}");
+}
+
+TEST_F(HttpClient, asynchronousRequestsReportInTheClientsThread)
+{
+    QSignalSpy done(client.get(), &IKWCurlManager::RequestSuccess),
+        progress(client.get(), &IKWCurlManager::Progress);
+    EXPECT_EQ(client->downloadToMemory(http + "/file", true), nullptr);
+    EXPECT_EQ(client->state(), 1);
+    ASSERT_TRUE(done.wait(5000));
+    ASSERT_NE(client->memoryBuffer(), nullptr);
+    EXPECT_EQ(client->memoryBuffer()->readAll().size(), 8000);
+    EXPECT_EQ(progress.last().value(0).toInt(), 100);
+
+    client->downloadToMemory(http + "/slow", true);
+    QElapsedTimer timer;
+    timer.start();
+    client.reset();
+    EXPECT_LT(timer.elapsed(), 2000) << "a client that goes does not wait for its server";
+}

@@ -1,0 +1,192 @@
+#include <memory>
+
+#include <QCoreApplication>
+#include <QDropEvent>
+#include <QJsonDocument>
+#include <QJsonObject>
+#include <QSignalSpy>
+#include <gtest/gtest.h>
+
+#include "base/IKWGlobalManager.h"
+#include "base/IKWSetting.h"
+#include "reader/mainframe/KWMainFrameApi.h"
+#include "ui/widgets/KWNavigationBar.h"
+#include "ui/widgets/KWTitleBar.h"
+#include "ui/widgets/KWTitleBarTabItem.h"
+#include "ui/window/IKWMainWindow.h"
+#include "ui/window/KWChildFrame.h"
+
+namespace {
+
+// A document's window without a document.
+class Page : public KWChildFrame {
+public:
+    Page(IKWMainWindow *window, const QString &name)
+        : KWChildFrame(window, false)
+        , name(name)
+    {
+        window->addChildFrame(this, true);
+    }
+
+    QString infoText(int kind) override { return kind == 4 ? "/tmp/" + name : name; }
+    bool close() override
+    {
+        ++asked;
+        return !asks;
+    }
+    QVariant invoke(const QString &command, const QVariantList &args) override
+    {
+        commands << command;
+        if (command == "sum")
+            return args.value(0).toInt() + args.value(1).toInt();
+        return command == "no" ? QVariant(false) : KWChildFrame::invoke(command, args);
+    }
+    bool hasCommand(const QString &command) override { return command != "unknown"; }
+
+    const QString name;
+    bool asks = false; // a question is open when close() is called
+    int asked = 0;
+    QStringList commands;
+};
+
+} // namespace
+
+class MainWindow : public testing::Test {
+protected:
+    MainWindow()
+    {
+        IKWMainWindow *made = nullptr;
+        KWMainFrame_CreateMainWindow(nullptr, false, nullptr, &made);
+        window.reset(made);
+        window->show();
+        tabs = window->titleBar()->navigationBar();
+    }
+
+    void settle()
+    {
+        QCoreApplication::processEvents();
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    }
+    QJsonObject command(const QByteArray &request)
+    {
+        return QJsonDocument::fromJson(window->jsonCommand(request)).object();
+    }
+
+    std::unique_ptr<IKWMainWindow> window;
+    KWNavigationBar *tabs;
+};
+
+TEST_F(MainWindow, tabsShowTheirPagesAndTitle)
+{
+    auto *a = new Page(window.get(), "a.ofd"), *b = new Page(window.get(), "b.ofd");
+    settle();
+    EXPECT_EQ(window->currentChildFrame(), b);
+    EXPECT_EQ(window->windowTitle(), "b.ofd");
+    EXPECT_EQ(window->findChildFrame("/tmp/a.ofd"), a);
+    EXPECT_EQ(window->findChildFrame("a.ofd"), a);
+    EXPECT_TRUE(window->openFile("/tmp/a.ofd")) << "an open document comes to the front";
+    EXPECT_EQ(window->currentChildFrame(), a);
+    EXPECT_TRUE(a->commands.contains("updateRibbons"));
+    EXPECT_TRUE(a->isVisible());
+    window->nextTab();
+    EXPECT_EQ(window->currentChildFrame(), b);
+    window->nextTab();
+    EXPECT_EQ(window->currentChildFrame(), a) << "round, past the home page";
+    tabs->setCurrentItem(tabs->itemAt(0));
+    EXPECT_EQ(window->currentChildFrame(), nullptr);
+    EXPECT_EQ(window->windowTitle(), "岫云办公套件");
+
+    QSignalSpy opened(window.get(), &IKWMainWindow::OnPageNoChange);
+    emit b->OnPageNoChange("3");
+    ASSERT_EQ(opened.size(), 1);
+    EXPECT_EQ(opened[0][0].toString(), "3");
+    EXPECT_TRUE(b->closeTab());
+    EXPECT_FALSE(window->homePage()->closeTab());
+}
+
+TEST_F(MainWindow, closingATabWaitsForItsQuestion)
+{
+    QPointer<Page> page = new Page(window.get(), "a.ofd");
+    page->asks = true;
+    EXPECT_FALSE(page->closeTab());
+    window->onChildFrameClosed(page, false);
+    settle();
+    ASSERT_TRUE(page);
+    EXPECT_FALSE(page->closeTab());
+    window->onChildFrameClosed(page, true);
+    EXPECT_EQ(tabs->count(), 2) << "the call may come from inside close()";
+    settle();
+    EXPECT_FALSE(page);
+    EXPECT_EQ(tabs->count(), 1);
+    EXPECT_TRUE(window->isVisible());
+}
+
+TEST_F(MainWindow, closingTheWindowAsksEveryTabOnceAndStopsAtARefusal)
+{
+    QPointer<Page> a = new Page(window.get(), "a.ofd"), b = new Page(window.get(), "b.ofd");
+    b->asks = a->asks = true;
+    EXPECT_FALSE(window->close());
+    EXPECT_EQ(b->asked, 1);
+    EXPECT_EQ(a->asked, 0);
+    window->onChildFrameClosed(b, false); // cancelled: the window stays
+    window->onChildFrameClosed(a, true);  // and does not go on when another tab closes later
+    settle();
+    EXPECT_FALSE(a);
+    ASSERT_TRUE(b);
+    EXPECT_TRUE(window->isVisible());
+
+    EXPECT_FALSE(window->close());
+    window->onChildFrameClosed(b, true);
+    settle();
+    EXPECT_FALSE(window->isVisible());
+}
+
+TEST_F(MainWindow, jsonCommandsAnswerWithTheirCode)
+{
+    auto code = [this](const QByteArray &request) { return command(request)["ret_code"].toInt(-1); };
+    EXPECT_EQ(code("{\"interface\":\"isOpen\"}"), 1);
+    EXPECT_EQ(code("{\"interface\":\"sum\",\"params\":[1,2]}"), 3);
+    EXPECT_EQ(code("{\"interface\":\"removeFile\",\"params\":[\"/tmp/x\"]}"), 3) << "not for the outside";
+    new Page(window.get(), "a.ofd");
+    EXPECT_EQ(
+        command("{\"interface\":\"isOpen\"}"), QJsonObject({ { "ret_code", 0 }, { "ret_msg", "true" } }));
+    EXPECT_EQ(command("{\"interface\":\"sum\",\"params\":[1,\"2\"]}")["ret_msg"], "3");
+    EXPECT_EQ(code("{\"interface\":\"no\"}"), 1);
+    EXPECT_EQ(code("{\"interface\":\"unknown\"}"), 2);
+    EXPECT_EQ(command("{\"interface\":\"getVersion\"}")["ret_msg"], "5.0.0.214");
+    EXPECT_EQ(code("{\"interface\":\"setUserName\",\"params\":\"张三\"}"), 0);
+    EXPECT_EQ(command("{\"interface\":\"getUserName\",\"params\":[]}")["ret_msg"], "张三");
+    for (const char *bad :
+        { "", "{", "[]", "{\"params\":[]}", "{\"interface\":\"getVersion\",\"params\":[1]}",
+            "{\"interface\":\"EnableTools\",\"params\":[\"a\",[1]]}" })
+        EXPECT_EQ(code(bad), 2) << bad;
+}
+
+TEST_F(MainWindow, hostSettingsBelongToOneWindow)
+{
+    IKWMainWindow *embedded = nullptr;
+    QWidget host;
+    KWMainFrame_CreateMainWindow(&host, true, nullptr, &embedded);
+    EXPECT_EQ(window->invoke("getSettingValue", { "RibbonXml" }).toMap().contains("ofd"), true);
+    EXPECT_EQ(embedded->invoke("getSettingValue", { "RibbonXml" }).toMap().size(), 0) << "its host decides";
+    EXPECT_FALSE(embedded->isWindow());
+    EXPECT_TRUE(embedded->titleBar()->isHidden());
+
+    auto *page = new Page(window.get(), "a.ofd");
+    window->setCompositeEnable("f_saveas", false);
+    window->setCompositeVisible("w_navigator", false);
+    window->setCompositeEnable("w_navigator", true); // no such command
+    window->setViewPreference("navigator", "thumbnail");
+    window->EnableTools("a;b", 2);
+    window->setting()->setValue("ZoomPercent", "150");
+    window->setting()->setValue("Unknown", 1);
+    EXPECT_EQ(window->invoke("getSettingValue", { "SaveAsEnble" }), false);
+    EXPECT_EQ(window->invoke("getSettingValue", { "NavigatorVisible" }), false);
+    EXPECT_EQ(window->invoke("getSettingValue", { "DefaultNaviIndex" }), 1);
+    EXPECT_EQ(window->invoke("getSettingValue", { "ToolEnabled" }).toMap().value("b"), 2);
+    EXPECT_EQ(window->invoke("getSettingValue", { "ZoomPercent" }).userType(), int(QMetaType::Int));
+    EXPECT_FALSE(window->invoke("getSettingValue", { "Unknown" }).isValid());
+    EXPECT_EQ(embedded->invoke("getSettingValue", { "SaveAsEnble" }), true);
+    EXPECT_TRUE(page->commands.contains("EnableTools"));
+    EXPECT_EQ(kwGlobal()->mainFrame(), embedded) << "made last";
+}
