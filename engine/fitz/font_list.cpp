@@ -14,8 +14,6 @@
 #include <unistd.h>
 #include <unordered_map>
 
-extern "C" int ucdn_get_script(uint32_t code); // of MuPDF, in none of its headers
-
 namespace {
 
 struct SharedFile {
@@ -320,74 +318,4 @@ fz_font *fz_new_system_font(fz_context *ctx, const fz_font_face *face, int weigh
     flags->fake_bold = weight >= 600 && face->weight < 600;
     flags->fake_italic = italic && !face->italic;
     return font;
-}
-
-// ---- what MuPDF asks for ----
-
-static fz_font *loadFace(fz_context *ctx, const fz_font_face *face, int weight, bool italic)
-{
-    fz_font *font = nullptr;
-    fz_var(font);
-    fz_try(ctx) font = fz_new_system_font(ctx, face, weight, italic);
-    fz_catch(ctx) fz_warn(ctx, "%s", fz_caught_message(ctx));
-    return font;
-}
-
-// MuPDF's own faces have the exact widths of the standard Latin fonts, and choose by the descriptor's flags
-// where a name says nothing.
-static fz_font *loadByName(fz_context *ctx, const char *name, int bold, int italic, int exact_metrics)
-{
-    fz_font_request request;
-    request.name = name;
-    request.weight = bold ? 700 : 0;
-    request.italic = italic;
-    fz_font_match match = FONT_NONE;
-    const fz_font_face *face = fz_lookup_font(request, &match);
-    if (!face || match < FONT_KIND || (exact_metrics && match != FONT_INSTALLED))
-        return nullptr;
-    return loadFace(ctx, face, request.weight, italic);
-}
-
-static fz_font *loadCjk(fz_context *ctx, const char *name, int ordering, int serif)
-{
-    fz_font_request request;
-    request.name = name;
-    request.serif = serif;
-    request.script = ordering;
-    fz_font_match match = FONT_NONE;
-    const fz_font_face *face = fz_lookup_font(request, &match);
-    return face ? loadFace(ctx, face, 0, false) : nullptr;
-}
-
-static fz_font *loadFallback(fz_context *ctx, int script, int language, int serif, int bold, int italic)
-{
-    static const struct {
-        int character, collection;
-    } samples[] = {
-        { 0x4e2d, FZ_ADOBE_GB },
-        { 0x3105, FZ_ADOBE_CNS },
-        { 0x3042, FZ_ADOBE_JAPAN },
-        { 0x30a2, FZ_ADOBE_JAPAN },
-        { 0xac00, FZ_ADOBE_KOREA },
-    };
-    for (const auto &sample : samples) {
-        if (ucdn_get_script(uint32_t(sample.character)) != script)
-            continue;
-        fz_font_request request;
-        request.weight = bold ? 700 : 400;
-        request.italic = italic;
-        request.serif = serif;
-        request.script = language == FZ_LANG_ja ? int(FZ_ADOBE_JAPAN)
-            : language == FZ_LANG_ko            ? int(FZ_ADOBE_KOREA)
-            : language == FZ_LANG_zh_Hant       ? int(FZ_ADOBE_CNS)
-                                                : sample.collection;
-        const fz_font_face *face = fz_lookup_font_for_character(request, sample.character);
-        return face ? loadFace(ctx, face, request.weight, italic) : nullptr;
-    }
-    return nullptr;
-}
-
-void fz_install_system_fonts(fz_context *ctx)
-{
-    fz_install_load_system_font_funcs(ctx, loadByName, loadCjk, loadFallback);
 }

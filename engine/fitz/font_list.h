@@ -52,7 +52,7 @@ bool fz_face_has_character(const fz_font_face *face, int unicode);
 // damaged.
 fz_font *fz_new_system_font(fz_context *ctx, const fz_font_face *face, int weight, bool italic);
 
-// Lets MuPDF find the installed fonts. To be called once for every context.
+// Lets MuPDF find the installed fonts. To be called once for every context (mupdf_fonts.cpp).
 void fz_install_system_fonts(fz_context *ctx);
 
 #endif

@@ -83,10 +83,10 @@ std::string fz_font_key_family(const std::string &key, bool *bold, bool *italic)
 }
 
 // The one table of substitutes. The first row that fits counts, so the narrower names stand first.
-static const char songFamilies[]
-    = "SimSun|NSimSun|宋体|STSong|Noto Serif CJK SC|Source Han Serif SC|AR PL UMing CN|WenQuanYi Zen Hei";
-static const char heiFamilies[]
-    = "SimHei|黑体|STHeiti|Noto Sans CJK SC|Source Han Sans SC|Microsoft YaHei|WenQuanYi Zen Hei";
+static const char songFamilies[] = "SimSun|NSimSun|宋体|STSong|Noto Serif CJK SC|Source Han Serif SC|AR PL "
+                                   "UMing CN|WenQuanYi Zen Hei";
+static const char heiFamilies[] = "SimHei|黑体|STHeiti|Noto Sans CJK SC|Source Han Sans SC|Microsoft "
+                                  "YaHei|WenQuanYi Zen Hei";
 static const char sansFamilies[] = "Arial|Liberation Sans|Nimbus Sans|DejaVu Sans";
 static const char serifFamilies[] = "Times New Roman|Liberation Serif|Nimbus Roman|DejaVu Serif";
 static const char monoFamilies[] = "Courier New|Liberation Mono|Nimbus Mono PS|DejaVu Sans Mono";
@@ -147,6 +147,50 @@ const fz_font_kind *fz_font_kind_default(bool serif, int script)
 {
     static const int order[] = { 1, 0, 2, 3 }; // by FZ_ADOBE_CNS to FZ_ADOBE_KOREA
     return &defaults[(script >= 0 && script < 4 ? order[script] : 0) + (serif ? 0 : 4)];
+}
+
+int fz_symbol_character(const std::string &key, int code)
+{
+    static const struct {
+        const char *font;
+        int code, character;
+    } signs[] = {
+        { "wingdings2", 'O', 0x2717 },
+        { "wingdings2", 'P', 0x2713 },
+        { "wingdings2", 'Q', 0x2612 },
+        { "wingdings2", 'R', 0x2611 },
+        { "wingdings2", 'S', 0x2612 },
+        { "wingdings2", 0xa3, 0x25a1 },
+        { "wingdings", 'J', 0x263a },
+        { "wingdings", 'l', 0x25cf },
+        { "wingdings", 'm', 0x25cb },
+        { "wingdings", 'n', 0x25a0 },
+        { "wingdings", 'o', 0x25a1 },
+        { "wingdings", 'p', 0x25a1 },
+        { "wingdings", 'q', 0x25a1 },
+        { "wingdings", 'r', 0x25a1 },
+        { "wingdings", 'u', 0x25c6 },
+        { "wingdings", 'v', 0x2756 },
+        { "wingdings", 0x9f, 0x2022 },
+        { "wingdings", 0xa7, 0x25aa },
+        { "wingdings", 0xa8, 0x25a1 },
+        { "wingdings", 0xab, 0x2605 },
+        { "wingdings", 0xd8, 0x27a2 },
+        { "wingdings", 0xe0, 0x2192 },
+        { "wingdings", 0xfb, 0x2717 },
+        { "wingdings", 0xfc, 0x2713 },
+        { "wingdings", 0xfd, 0x2612 },
+        { "wingdings", 0xfe, 0x2611 },
+        { "symbol", 0xb7, 0x2022 },
+    };
+    static const char32_t greek[] = U"ΑΒΧΔΕΦΓΗΙϑΚΛΜΝΟΠΘΡΣΤΥςΩΞΨΖ[\\]^_`αβχδεφγηιϕκλμνοπθρστυϖωξψζ";
+    if (key.compare(0, 9, "wingdings") != 0 && key != "symbol" && key != "symbolmt")
+        return code;
+    const int plain = code >= 0xf020 && code <= 0xf0ff ? code - 0xf000 : code;
+    for (const auto &sign : signs)
+        if (sign.code == plain && key.compare(0, strlen(sign.font), sign.font) == 0)
+            return sign.character;
+    return key[0] == 's' && plain >= 'A' && plain <= 'z' ? int(greek[plain - 'A']) : plain;
 }
 
 const char *fz_font_style_name(fz_font *font)

@@ -27,6 +27,9 @@ struct fz_font_kind {
 const fz_font_kind *fz_font_kind_of(const std::string &key);
 const fz_font_kind *fz_font_kind_default(bool serif, int script);
 
+// The character that a code of a missing symbol font stands for, such as a ticked box of Wingdings; else the code.
+int fz_symbol_character(const std::string &key, int code);
+
 // The names of a face, null without a font file behind the font.
 const char *fz_font_style_name(fz_font *font);
 const char *fz_font_format_name(fz_font *font);

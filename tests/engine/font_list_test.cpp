@@ -56,6 +56,14 @@ TEST(FontList, MissingCharactersComeFromAFaceThatHasThem)
     }
 }
 
+TEST(FontRules, CodesOfMissingSymbolFontsStandForTheirSigns)
+{
+    EXPECT_EQ(fz_symbol_character(fz_font_key("Wingdings 2"), 0xf052), 0x2611);
+    EXPECT_EQ(fz_symbol_character(fz_font_key("Wingdings"), 0xf0fe), 0x2611);
+    EXPECT_EQ(fz_symbol_character(fz_font_key("Symbol"), 'a'), 0x3b1);
+    EXPECT_EQ(fz_symbol_character(fz_font_key("Arial"), 'a'), 'a');
+}
+
 TEST(FontRules, WeightComesFromTheWordsOfAName)
 {
     EXPECT_EQ(ofd_font_weight_from_name("Arial Bold"), 700);

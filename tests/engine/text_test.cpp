@@ -115,6 +115,14 @@ TEST(PageText, HasABoxForEachCharacter)
     EXPECT_FLOAT_EQ(page.text->chars[2].box.w, 6);
 }
 
+TEST(PageText, WithoutOffsetsFollowsTheWidthOfItsCharacters)
+{
+    const TextPage page(textObject("ID=\"7\" Boundary=\"0 0 100 10\" Font=\"3\" Size=\"6\"",
+        "<ofd:TextCode X=\"1\" Y=\"6\">文字后</ofd:TextCode>"));
+    EXPECT_FLOAT_EQ(page.text->chars[1].box.x, 7);
+    EXPECT_FLOAT_EQ(page.text->chars[2].box.x, 13);
+}
+
 TEST(PageText, LeavesOutWhatIsNotSeen)
 {
     PackageBuilder builder;

@@ -165,11 +165,14 @@ fz_font *ofd_styled_font(fz_context *ctx, ofd_document *doc, ofd_font_res *res, 
 int ofd_encode_character(fz_context *ctx, ofd_document *doc, ofd_font_res *res, int weight, bool italic,
     int unicode, fz_font **font)
 {
+    if (res->symbols)
+        unicode = fz_symbol_character(fz_font_key(res->name), unicode);
     const int glyph = glyphOf(ctx, res, *font, unicode);
     if (glyph > 0)
         return glyph;
-    // Blanks and marks without a shape need none.
-    if (unicode <= 0x20 || (unicode >= 0x7f && unicode <= 0xa0) || unicode == 0xad || unicode == 0x3000
+    // Blanks and marks without a shape need none; private codes mean something else in every font.
+    if ((unicode >= 0xe000 && unicode < 0xf900) || unicode >= 0xf0000 || unicode <= 0x20
+        || (unicode >= 0x7f && unicode <= 0xa0) || unicode == 0xad || unicode == 0x3000
         || (unicode >= 0x2000 && unicode <= 0x200f) || (unicode >= 0x2028 && unicode <= 0x202f)
         || unicode == 0xfeff)
         return 0;
@@ -237,6 +240,7 @@ static void lookUpSystemFont(fz_context *ctx, ofd_document *doc, ofd_font_res *r
     fz_lookup_font(requestOf(res, res->bold ? 700 : 0, res->italic), &match);
     res->missing = match != FONT_INSTALLED;
     const fz_font_kind *kind = fz_font_kind_of(fz_font_key(res->name));
+    res->symbols = res->missing && fz_symbol_character(fz_font_key(res->name), 0xf0b7) != 0xf0b7;
     res->half_width = res->missing && (!kind || kind->half_width);
     res->base = ofd_styled_font(ctx, doc, res, 0, res->italic);
 }

@@ -28,6 +28,7 @@ struct kwpw_font {
     bool bold = false, italic = false, serif = false, fixed = false;
     bool embedded = false;       // drawn with the package's own font file
     bool missing = false;        // another installed font stands in for it
+    bool symbols = false;        // one whose codes mean something else than in other fonts
     bool half_width = false;     // so does one whose Latin letters are wider than half a Chinese character
     fz_buffer *bytes = nullptr;  // of the font file, when embedded
     int charmap = CHARMAP_NONE;  // of the embedded font

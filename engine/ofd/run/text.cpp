@@ -18,9 +18,9 @@ static fz_text *newText(fz_context *ctx, const ofd_text_layout *layout)
                 font = glyph.font;
             if (!font || (!glyph.font && glyph.glyph >= 0))
                 continue;
-            fz_matrix trm
-                = fz_concat(fz_scale(style.size * style.hscale * glyph.stretch, -style.size), turned);
-            trm.e = glyph.x;
+            fz_matrix trm = fz_concat(
+                fz_scale(style.size * style.hscale * glyph.stretch, -style.size), turned);
+            trm.e = glyph.x + glyph.indent;
             trm.f = glyph.y;
             fz_show_glyph(ctx, text, font, trm, glyph.glyph, glyph.unicode, 0, 0, FZ_BIDI_LTR, FZ_LANG_UNSET);
         }
@@ -88,8 +88,8 @@ static void drawText(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run
     ofd_parse_graphic_unit(ctx, doc, page, element, &unit);
     if (unit.param.fill.kind == COLOR_UNSET)
         unit.param.fill = ofd_black(ctx);
-    const float fill
-        = isTrue(element, "Fill", true) ? float(fz_mini(unit.alpha, unit.param.fill.alpha)) / 255 : 0;
+    const float fill = isTrue(element, "Fill", true) ? float(fz_mini(unit.alpha, unit.param.fill.alpha)) / 255
+                                                     : 0;
     const bool stroked = isTrue(element, "Stroke", false) && unit.param.stroke.kind != COLOR_UNSET;
     const float outline = stroked ? float(fz_mini(unit.alpha, unit.param.stroke.alpha)) / 255 : 0;
     if (!unit.visible || (fill <= 0 && outline <= 0))
@@ -160,8 +160,8 @@ static void curveTo(fz_context *ctx, void *path, float x1, float y1, float x2, f
 }
 static void closePath(fz_context *ctx, void *path) { fz_closepath(ctx, static_cast<fz_path *>(path)); }
 
-static const fz_path_walker copier
-    = { moveTo, lineTo, curveTo, closePath, nullptr, nullptr, nullptr, nullptr };
+static const fz_path_walker copier = { moveTo, lineTo, curveTo, closePath, nullptr, nullptr, nullptr,
+    nullptr };
 
 static void addOutline(fz_context *ctx, fz_path *path, const fz_text *text)
 {

@@ -28,6 +28,8 @@ struct ofd_glyph {
     int code;      // index of its TextCode
     float x, y;    // of its origin in the object's millimetres
     float dx, dy;  // to the next one, as the document says; 0 0 for the last
+    bool spread;   // the document gives no offsets: each one follows the end of the one before
+    float indent;  // drawn that far behind its origin
     float stretch; // of its width, so that a stand-in fits the room of the missing font
     float advance; // own width in millimetres; 0 when unknown
 };

@@ -68,6 +68,7 @@ struct Slot {
 struct TextCode {
     std::vector<Slot> slots;
     std::vector<float> dx, dy; // one for each step between slots that advance
+    bool spread;
 };
 
 } // namespace
@@ -160,6 +161,7 @@ static void readTextCode(ofd_xml *element, const char *text, int *position,
     steps = steps ? steps - 1 : 0;
     fillOffsets(fz_xml_att(element, "DeltaX"), steps, code.dx);
     fillOffsets(fz_xml_att(element, "DeltaY"), steps, code.dy);
+    code.spread = !fz_xml_att(element, "DeltaX") && !fz_xml_att(element, "DeltaY");
     // Text that reads to the left or upwards is written with offsets of either sign.
     if (style.read_direction == 180)
         for (float &dx : code.dx)
@@ -261,8 +263,8 @@ static void placeTextCode(const TextCode &code, int index, float *x, float *y, o
         const float dy = moves ? code.dy[step] / float(end - i) : 0;
         step += moves;
         for (; i < end; ++i) {
-            layout->glyphs.push_back(
-                { nullptr, code.slots[i].glyph, code.slots[i].unicode, index, *x, *y, dx, dy, 1, 0 });
+            layout->glyphs.push_back({ nullptr, code.slots[i].glyph, code.slots[i].unicode, index, *x, *y, dx,
+                dy, code.spread, 0, 1, 0 });
             *x += dx;
             *y += dy;
         }
@@ -313,7 +315,30 @@ static void fitGlyph(const ofd_text_style &style, const ofd_glyph *before, ofd_g
     if (room < glyph->advance)
         glyph->stretch = std::max(room / glyph->advance, 0.5f);
     else if (style.font->half_width && style.char_direction == 0 && std::fabs(room - half) < half * 0.04f)
-        glyph->x += (room - glyph->advance) / 2;
+        glyph->indent = (room - glyph->advance) / 2;
+}
+
+static void spreadGlyphs(ofd_text_layout *layout)
+{
+    const ofd_text_style &style = layout->style;
+    const fz_point along = fz_transform_vector(fz_make_point(1, 0), fz_rotate(float(style.char_direction)));
+    float behind = 0;
+    int code = -1;
+    for (ofd_glyph &glyph : layout->glyphs) {
+        if (glyph.code != code)
+            behind = 0;
+        code = glyph.code;
+        if (!glyph.spread)
+            continue;
+        float width = glyph.advance;
+        if (width <= 0 && glyph.glyph >= 0 && glyph.unicode >= 0)
+            width = (glyph.unicode < 128 ? 0.5f : 1) * style.size * style.hscale;
+        glyph.dx = along.x * width;
+        glyph.dy = along.y * width;
+        glyph.x += along.x * behind;
+        glyph.y += along.y * behind;
+        behind += width;
+    }
 }
 
 static void chooseGlyphs(fz_context *ctx, ofd_document *doc, ofd_text_layout *layout)
@@ -335,6 +360,7 @@ static void chooseGlyphs(fz_context *ctx, ofd_document *doc, ofd_text_layout *la
         glyph.advance = fz_advance_glyph(ctx, glyph.font, glyph.glyph, 0) * style.size * style.hscale;
         fitGlyph(style, &glyph == layout->glyphs.data() ? nullptr : &glyph - 1, &glyph);
     }
+    spreadGlyphs(layout);
 }
 
 ofd_text_layout *ofd_layout_text(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_xml *element)
