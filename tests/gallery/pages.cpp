@@ -35,6 +35,7 @@
 #include "ui/widgets/KWTools.h"
 #include "ui/widgets/KWTreeWidget.h"
 #include "ui/widgets/QYMarkLabel.h"
+#include "ui/window/KWFindDialog.h"
 
 namespace {
 
@@ -299,6 +300,7 @@ QList<GalleryPage> galleryPages()
         { "busy", busy },
         { "progress", progress },
         { "pad", pad },
+        { "find", [] { return new KWFindDialog(nullptr); } },
         { "message-ok", [] { return message(0x400, 1, "文档已保存。"); } },
         { "message-yesno",
             [] {

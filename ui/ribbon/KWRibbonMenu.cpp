@@ -7,6 +7,7 @@
 #include <QListWidget>
 #include <QScreen>
 #include <QStackedWidget>
+#include <QTimer>
 
 #include "base/IKWGlobalManager.h"
 #include "base/IKWRecentFileManager.h"
@@ -40,7 +41,7 @@ void KWRibbonMenu::addItem(KWMenuItem *item, QWidget *pane)
 {
     (pane ? pane->layout() : m_items)->addWidget(item);
     if (!pane)
-        connect(item, &KWMenuItem::entered, this, [this] { m_panes->setCurrentWidget(m_start); });
+        showPaneOf(item, m_start);
     connect(item, &KWMenuItem::clicked, this, &QWidget::hide); // before anybody acts on the click
 }
 
@@ -56,8 +57,20 @@ QWidget *KWRibbonMenu::addPopup(KWMenuItem *item)
     m_panes->show();
     m_items->addWidget(item);
     item->setOpensPane(true);
-    connect(item, &KWMenuItem::entered, this, [this, pane] { m_panes->setCurrentWidget(pane); });
+    showPaneOf(item, pane);
     return pane;
+}
+
+// A moment late, so that the mouse may cross other entries on its way into a pane.
+void KWRibbonMenu::showPaneOf(KWMenuItem *item, QWidget *pane)
+{
+    connect(item, &KWMenuItem::entered, this, [=] {
+        QTimer::singleShot(150, item, [=] {
+            if (item->underMouse() || item->hasFocus())
+                m_panes->setCurrentWidget(pane);
+        });
+    });
+    connect(item, &KWMenuItem::clicked, this, [=] { m_panes->setCurrentWidget(pane); });
 }
 
 QWidget *KWRibbonMenu::addRecentFiles(const QString &id, const QString &text)

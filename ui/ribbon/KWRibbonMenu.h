@@ -27,6 +27,7 @@ protected:
     void keyPressEvent(QKeyEvent *event) override;
 
 private:
+    void showPaneOf(KWMenuItem *item, QWidget *pane);
     void fillRecentFiles();
 
     QVBoxLayout *m_items;

@@ -5,6 +5,8 @@
 #include <QPainter>
 #include <QSet>
 #include <QVBoxLayout>
+#include <QX11Info>
+#include <QGuiApplication>
 #include <qdrawutil.h>
 
 #include "ui/widgets/KWTools.h"
@@ -39,6 +41,11 @@ void connectByName(QObject *receiver, QWidget *root)
     }
 }
 
+bool desktopIsTranslucent()
+{
+    return QGuiApplication::platformName() != QLatin1String("xcb") || QX11Info::isCompositingManagerRunning();
+}
+
 } // namespace
 
 KWDialog::KWDialog(QWidget *parent, Qt::WindowFlags flags)
@@ -46,6 +53,7 @@ KWDialog::KWDialog(QWidget *parent, Qt::WindowFlags flags)
         flags | Qt::Dialog | Qt::FramelessWindowHint
             | (parent ? Qt::WindowFlags() : Qt::WindowFlags(Qt::WindowStaysOnTopHint)))
     , m_shadow(themeFile(QStringLiteral("client-shadow.png")))
+    , m_translucent(desktopIsTranslucent())
 {
     setAttribute(Qt::WA_TranslucentBackground);
     setWindowTitle(QStringLiteral("Dialog"));
@@ -113,7 +121,9 @@ void KWDialog::paintEvent(QPaintEvent *)
 {
     QPainter painter(this);
     const int border = dpiScaled(shadowWidth);
-    if (!m_shadow.isNull())
+    if (!m_translucent)
+        painter.fillRect(rect(), QColor(0xB4, 0xBB, 0xC7)); // a line of it remains around the sheet
+    else if (!m_shadow.isNull())
         qDrawBorderPixmap(&painter, rect(), QMargins(border, border, border, border), m_shadow,
             m_shadow.rect(), QMargins(shadowWidth, shadowWidth, shadowWidth, shadowWidth));
 
@@ -175,6 +185,13 @@ void KWDialog::changeEvent(QEvent *event)
     if (event->type() == QEvent::WindowTitleChange)
         update();
     QDialog::changeEvent(event);
+}
+
+void KWDialog::resizeEvent(QResizeEvent *event)
+{
+    if (!m_translucent)
+        setMask(innerRect().adjusted(-1, -1, 1, 1));
+    QDialog::resizeEvent(event);
 }
 
 void KWDialog::hoverClose(bool hovered)

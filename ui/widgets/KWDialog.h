@@ -27,6 +27,7 @@ protected:
     void mouseReleaseEvent(QMouseEvent *event) override;
     void leaveEvent(QEvent *event) override;
     void changeEvent(QEvent *event) override;
+    void resizeEvent(QResizeEvent *event) override;
 
 private:
     QRect closeRect() const;
@@ -38,6 +39,7 @@ private:
     QPixmap m_shadow;
     int m_titleSize = 12;
     int m_titleWeight = QFont::Normal;
+    const bool m_translucent; // else the shadow would be a black frame
     bool m_closeHovered = false;
     bool m_closePressed = false;
     bool m_dragging = false;
