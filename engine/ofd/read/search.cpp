@@ -55,6 +55,14 @@ static int matchEnd(const std::vector<kwpw_char> &chars, size_t at, const std::v
     return int(at);
 }
 
+// A letter there, next to a match, belongs to the same word: no line begins between them.
+static bool goesOn(const kwpw_text *text, int letter, int lineStart)
+{
+    return letter >= 0 && size_t(letter) < text->chars.size() && isLetter(text->chars[size_t(letter)].code)
+        && std::none_of(text->lines.begin(), text->lines.end(),
+            [lineStart](const ofd_text_line &line) { return line.first == lineStart; });
+}
+
 std::vector<ofd_text_match> ofd_find_in_text(
     const kwpw_text *text, const char *needle, bool whole_word, bool case_sensitive)
 {
@@ -62,14 +70,12 @@ std::vector<ofd_text_match> ofd_find_in_text(
     const std::vector<int> codes = codesOf(needle, !case_sensitive);
     if (codes.empty())
         return matches;
-    const bool words
-        = whole_word && std::all_of(codes.begin(), codes.end(), [](int code) { return code <= 128; });
+    const bool words = whole_word
+        && std::all_of(codes.begin(), codes.end(), [](int code) { return code <= 128; });
     const std::vector<kwpw_char> &chars = text->chars;
     for (size_t i = 0; i < chars.size();) {
         const int end = matchEnd(chars, i, codes, !case_sensitive);
-        const bool inWord = words && end > 0
-            && ((i > 0 && isLetter(chars[i - 1].code))
-                || (size_t(end) < chars.size() && isLetter(chars[size_t(end)].code)));
+        const bool inWord = words && end > 0 && (goesOn(text, int(i) - 1, int(i)) || goesOn(text, end, end));
         if (end < 0 || inWord) {
             ++i;
             continue;
