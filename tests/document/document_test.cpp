@@ -120,7 +120,7 @@ protected:
     }
 };
 INSTANTIATE_TEST_SUITE_P(
-    , PagedDocument, testing::Values("pdf"), [](const auto &kind) { return kind.param; });
+    , PagedDocument, testing::Values("pdf", "ofd"), [](const auto &kind) { return kind.param; });
 
 TEST_P(PagedDocument, ShowsItsPagesAtZoomAndRotation)
 {

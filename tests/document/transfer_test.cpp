@@ -34,7 +34,7 @@ TEST(Transfer, ShowsTheFirstPageBeforeTheLastByteArrives)
     IKWDocument *document = docManager()->open(server.address(), &result);
     ASSERT_EQ(result, 6);
     EXPECT_EQ(document->pageCount(), 5);
-    EXPECT_EQ(document->getPageImage(1, QRectF()).size(), QSize(794, 1123));
+    EXPECT_EQ(document->getPageImage(1, QRectF()).pixel(10, 10), pageColor(1));
     EXPECT_TRUE(document->getPageImage(5, QRectF()).isNull());
     EXPECT_FALSE(document->getDocProperty("PermsEdit").toBool());
 
@@ -42,7 +42,7 @@ TEST(Transfer, ShowsTheFirstPageBeforeTheLastByteArrives)
     QObject::connect(document, &IKWDocument::downloadCloudFileFinished, [&] { ++finished; });
     server.goOn();
     EXPECT_TRUE(waitFor([&] { return finished == 1; }));
-    EXPECT_EQ(document->getPageImage(5, QRectF()).size(), QSize(794, 1123));
+    EXPECT_EQ(document->getPageImage(5, QRectF()).pixel(10, 10), pageColor(5));
     EXPECT_TRUE(document->getDocProperty("PermsEdit").toBool());
     EXPECT_TRUE(waitFor([&] { return document->findChildren<IKWHttpFile *>().isEmpty(); }));
     docManager()->close(document);
