@@ -110,7 +110,7 @@ struct ofd_page {
     bool encrypted;                     // loaded while its content could not be read
     bool body_hidden;                   // draws templates and annotations only
     bool content_stale;                 // the recorded drawing no longer fits
-    std::vector<std::string> resources; // PageRes files
+    std::vector<std::string> resources; // PageRes files, its own before those of its templates
     std::string annotation_path;
     std::vector<ofd_annot *> annots;
     std::vector<ofd_entry *> held; // parts it changed

@@ -92,20 +92,70 @@ std::string newPartPath(ofd_document *doc, int id, int position, const char *nam
     return doc->active->folder + path;
 }
 
-// Adds the page whose content was put into the cache under the path.
-int addPage(const PageList &list, const std::string &path, int id, int position)
+void forgetPart(fz_context *ctx, ofd_document *doc, const std::string &path)
+{
+    ofd_entry *entry = ofd_lookup_entry(doc, path.c_str());
+    if (entry)
+        ofd_forget_entry(ctx, doc, entry);
+    ofd_drop_entry(ctx, entry);
+}
+
+// The body's Annotations.xml, made when it has none. The caller drops the entry.
+ofd_entry *ensureAnnotations(const PageList &list)
 {
     fz_context *ctx = list.ctx;
     ofd_document *doc = list.doc;
-    if (const int code = ofd_update_max_unit_id(ctx, doc))
-        return code;
+    ofd_entry *index = ofd_read_entry_push(ctx, doc, nullptr, ofd_get_annotations_path(ctx, doc).c_str());
+    if (index)
+        return index;
+    const std::string path = doc->active->folder + "Annotations.xml";
+    ofd_xml *root = fz_xml_new_element(
+        ctx, "ofd", "Annotations", fz_xml_new_attribute(ctx, "xmlns:ofd", "http://www.ofdspec.org/2016"));
+    index = ofd_put_xml_entry(ctx, doc, nullptr, path.c_str(), root);
+    if (index && !ofd_set_annotations_node(ctx, list.entry->xml, "Annotations.xml"))
+        doc->active->annotations = path;
+    return index;
+}
+
+bool addAnnotations(const PageList &list, const std::string &path, int id)
+{
     char text[16];
     snprintf(text, sizeof text, "%d", id);
-    ofd_xml_attr *attributes
-        = fz_xml_new_attribute_list(ctx, 2, "BaseLoc", path.c_str() + doc->active->folder.size(), "ID", text);
-    ofd_xml *page = attributes ? fz_xml_append_child(ctx, list.node, "Page", attributes) : nullptr;
-    if (!page)
-        return OFD_ERROR_NO_NODE;
+    ofd_entry *index = ensureAnnotations(list);
+    ofd_xml *page = index
+        ? fz_xml_append_child(list.ctx, index->xml, "Page", fz_xml_new_attribute(list.ctx, "PageID", text))
+        : nullptr;
+    const bool done = !fz_xml_set_text(
+        list.ctx, fz_xml_append_child(list.ctx, page, "FileLoc", nullptr), path.c_str());
+    ofd_set_entry_state(index, ENTRY_CHANGED);
+    ofd_drop_entry(list.ctx, index);
+    return done;
+}
+
+// Takes both trees over; annots may be null.
+int addPage(const PageList &list, ofd_xml *content, ofd_xml *annots, int id, int position)
+{
+    fz_context *ctx = list.ctx;
+    ofd_document *doc = list.doc;
+    position = std::min(position, int(doc->pages.size()) + 1);
+    const std::string path = newPartPath(doc, id, position, "Content.xml");
+    const std::string notes = newPartPath(doc, id, position, "Annotation.xml");
+    int code = content ? ofd_update_max_unit_id(ctx, doc) : int(OFD_ERROR_RESOURCE);
+    ofd_drop_entry(ctx, ofd_put_xml_entry(ctx, doc, nullptr, path.c_str(), content));
+    ofd_drop_entry(ctx, ofd_put_xml_entry(ctx, doc, nullptr, notes.c_str(), annots));
+    if (!code && annots && !addAnnotations(list, notes, id))
+        code = OFD_ERROR_NO_NODE;
+    char text[16];
+    snprintf(text, sizeof text, "%d", id);
+    ofd_xml *page = code ? nullptr
+                         : fz_xml_append_child(ctx, list.node, "Page",
+                             fz_xml_new_attribute_list(
+                                 ctx, 2, "BaseLoc", path.c_str() + doc->active->folder.size(), "ID", text));
+    if (!page) {
+        forgetPart(ctx, doc, path);
+        forgetPart(ctx, doc, notes);
+        return code ? code : int(OFD_ERROR_NO_NODE);
+    }
     list.place(page, position);
     fixpage *fix = new fixpage;
     fix->path = path;
@@ -116,14 +166,6 @@ int addPage(const PageList &list, const std::string &path, int id, int position)
     return 0;
 }
 
-void forgetPart(fz_context *ctx, ofd_document *doc, const std::string &path)
-{
-    ofd_entry *entry = ofd_lookup_entry(doc, path.c_str());
-    if (entry)
-        ofd_forget_entry(ctx, doc, entry);
-    ofd_drop_entry(ctx, entry);
-}
-
 ofd_xml *emptyPage(fz_context *ctx, const ofd_box &box, int layer)
 {
     char area[96], id[16];
@@ -131,8 +173,8 @@ ofd_xml *emptyPage(fz_context *ctx, const ofd_box &box, int layer)
     snprintf(id, sizeof id, "%d", layer);
     ofd_xml *root = fz_xml_new_element(
         ctx, "ofd", "Page", fz_xml_new_attribute(ctx, "xmlns:ofd", "http://www.ofdspec.org/2016"));
-    ofd_xml *physical
-        = fz_xml_append_child(ctx, fz_xml_append_child(ctx, root, "Area", nullptr), "PhysicalBox", nullptr);
+    ofd_xml *physical = fz_xml_append_child(
+        ctx, fz_xml_append_child(ctx, root, "Area", nullptr), "PhysicalBox", nullptr);
     ofd_xml *content = fz_xml_append_child(ctx, root, "Content", nullptr);
     if (!fz_xml_set_text(ctx, physical, area)
         && fz_xml_append_child(ctx, content, "Layer", fz_xml_new_attribute(ctx, "ID", id)))
@@ -163,17 +205,6 @@ bool rootResources(fz_context *ctx, ofd_document *doc, ofd_xml *page, const std:
     return true;
 }
 
-// A seal's annotation belongs to the page that was signed.
-void removeSealAnnots(fz_context *ctx, ofd_xml *annots)
-{
-    for (ofd_xml *annot = fz_xml_down(annots), *next; annot; annot = next) {
-        next = fz_xml_next(annot);
-        ofd_xml *parameters = fz_xml_find_down(annot, "Parameters");
-        if (fz_xml_find_child_by_attribute(parameters, "Name", "SignRef"))
-            fz_xml_remove(ctx, annot);
-    }
-}
-
 // The page's node in Annotations.xml.
 ofd_xml *findAnnotNode(ofd_xml *index, int id)
 {
@@ -184,34 +215,6 @@ ofd_xml *findAnnotNode(ofd_xml *index, int id)
             break;
     }
     return node;
-}
-
-int copyAnnotations(fz_context *ctx, ofd_document *doc, const fixpage *source, int id, int position)
-{
-    const std::string original = ofd_page_get_annot_path(ctx, doc, source);
-    if (original.empty())
-        return 0;
-    ofd_xml *annots = copyTree(ctx, doc, original);
-    removeSealAnnots(ctx, annots);
-    const std::string path = newPartPath(doc, id, position, "Annotation.xml");
-    ofd_entry *part = ofd_put_xml_entry(ctx, doc, nullptr, path.c_str(), annots);
-    ofd_entry *index = ofd_read_entry_push(ctx, doc, nullptr, ofd_get_annotations_path(ctx, doc).c_str());
-    char text[16];
-    snprintf(text, sizeof text, "%d", id);
-    ofd_xml *page = part && index
-        ? fz_xml_append_child(ctx, index->xml, "Page", fz_xml_new_attribute(ctx, "PageID", text))
-        : nullptr;
-    const bool done = !fz_xml_set_text(ctx, fz_xml_append_child(ctx, page, "FileLoc", nullptr), path.c_str());
-    if (done) {
-        ofd_set_entry_state(index, ENTRY_CHANGED);
-    } else {
-        if (page)
-            fz_xml_remove(ctx, page);
-        forgetPart(ctx, doc, path);
-    }
-    ofd_drop_entry(ctx, part);
-    ofd_drop_entry(ctx, index);
-    return done ? 0 : int(OFD_ERROR_NO_NODE);
 }
 
 void deleteAnnotations(fz_context *ctx, ofd_document *doc, const fixpage *fix)
@@ -236,23 +239,34 @@ void deleteAnnotations(fz_context *ctx, ofd_document *doc, const fixpage *fix)
 
 } // namespace
 
+void ofd_remove_seal_annots(fz_context *ctx, ofd_xml *annots)
+{
+    for (ofd_xml *annot = fz_xml_down(annots), *next; annot; annot = next) {
+        next = fz_xml_next(annot);
+        ofd_xml *parameters = fz_xml_find_down(annot, "Parameters");
+        if (fz_xml_find_child_by_attribute(parameters, "Name", "SignRef"))
+            fz_xml_remove(ctx, annot);
+    }
+}
+
+int ofd_add_page(fz_context *ctx, ofd_document *doc, ofd_xml *content, ofd_xml *annots, int id, int position)
+{
+    const PageList list(ctx, doc);
+    if (const char *fault = listFault(list)) {
+        fz_drop_xml_tree(ctx, content);
+        fz_drop_xml_tree(ctx, annots);
+        return refuse(ctx, "ofd_add_page", OFD_ERROR_NO_NODE, fault);
+    }
+    const int code = addPage(list, content, annots, id, position);
+    return code ? refuse(ctx, "ofd_add_page", code, "the page could not be made") : 0;
+}
+
 int ofd_insert_empty_page(fz_context *ctx, ofd_document *doc, int position, const ofd_box &physical_box)
 {
     if (!doc || !doc->active || position < 1)
         return OFD_ERROR_ARGUMENT;
-    const PageList list(ctx, doc);
-    if (const char *fault = listFault(list))
-        return refuse(ctx, "ofd_insert_empty_page", OFD_ERROR_NO_NODE, fault);
-    position = std::min(position, int(doc->pages.size()) + 1);
     const int id = ofd_take_unit_id(ctx, doc), layer = ofd_take_unit_id(ctx, doc);
-    const std::string path = newPartPath(doc, id, position, "Content.xml");
-    ofd_entry *content
-        = ofd_put_xml_entry(ctx, doc, nullptr, path.c_str(), emptyPage(ctx, physical_box, layer));
-    const int code = content ? addPage(list, path, id, position) : int(OFD_ERROR_RESOURCE);
-    if (code)
-        forgetPart(ctx, doc, path);
-    ofd_drop_entry(ctx, content);
-    return code ? refuse(ctx, "ofd_insert_empty_page", code, "the page could not be made") : 0;
+    return ofd_add_page(ctx, doc, emptyPage(ctx, physical_box, layer), nullptr, id, position);
 }
 
 int ofd_copy_page_to(fz_context *ctx, ofd_document *doc, int source, int position)
@@ -260,25 +274,15 @@ int ofd_copy_page_to(fz_context *ctx, ofd_document *doc, int source, int positio
     const fixpage *original = ofd_find_page(doc, source);
     if (!original || position < 1)
         return OFD_ERROR_ARGUMENT;
-    const PageList list(ctx, doc);
-    if (const char *fault = listFault(list))
-        return refuse(ctx, "ofd_copy_page_to", OFD_ERROR_NO_NODE, fault);
-    position = std::min(position, int(doc->pages.size()) + 1);
     const int id = ofd_take_unit_id(ctx, doc);
-    ofd_xml *tree = copyTree(ctx, doc, ofd_find_part(ctx, doc, original->path));
-    if (!tree)
+    ofd_xml *content = copyTree(ctx, doc, ofd_find_part(ctx, doc, original->path));
+    if (!content || !rootResources(ctx, doc, content, original->folder)) {
+        fz_drop_xml_tree(ctx, content);
         return refuse(ctx, "ofd_copy_page_to", OFD_ERROR_RESOURCE, "source page not exist.");
-    const std::string path = newPartPath(doc, id, position, "Content.xml");
-    const bool rooted = rootResources(ctx, doc, tree, original->folder);
-    ofd_entry *content = ofd_put_xml_entry(ctx, doc, nullptr, path.c_str(), tree);
-    int code
-        = rooted && content ? copyAnnotations(ctx, doc, original, id, position) : int(OFD_ERROR_RESOURCE);
-    if (!code)
-        code = addPage(list, path, id, position);
-    if (code)
-        forgetPart(ctx, doc, path);
-    ofd_drop_entry(ctx, content);
-    return code ? refuse(ctx, "ofd_copy_page_to", code, "the page could not be copied") : 0;
+    }
+    ofd_xml *annots = copyTree(ctx, doc, ofd_page_get_annot_path(ctx, doc, original));
+    ofd_remove_seal_annots(ctx, annots);
+    return ofd_add_page(ctx, doc, content, annots, id, position);
 }
 
 int ofd_delete_page(fz_context *ctx, ofd_document *doc, int number)

@@ -11,4 +11,10 @@ int ofd_delete_page(fz_context *ctx, ofd_document *doc, int number);
 int ofd_copy_page_to(fz_context *ctx, ofd_document *doc, int source, int position);
 int ofd_move_page_to(fz_context *ctx, ofd_document *doc, int from, int to);
 
+// Adds a page whose Content.xml and annotation file (or null) the caller has built; takes both trees over. A
+// position past the end appends.
+int ofd_add_page(fz_context *ctx, ofd_document *doc, ofd_xml *content, ofd_xml *annots, int id, int position);
+// A seal's annotation belongs to the page that was signed, and to no copy of it.
+void ofd_remove_seal_annots(fz_context *ctx, ofd_xml *annots);
+
 #endif

@@ -1,6 +1,7 @@
 #include "engine/ofd/read/custom_data.h"
 
 #include "engine/ofd/read/docinfo.h"
+#include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/encryption_files.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/paths.h"
@@ -172,14 +173,68 @@ int ofd_import_custom_data(fz_context *ctx, ofd_document *doc, const char *xml, 
 
 // ---- custom tags ----
 
+std::string ofd_object_key(int page_id, int object_id)
+{
+    char key[32];
+    snprintf(key, sizeof key, "%05d%010d", page_id, object_id);
+    return key;
+}
+
+std::vector<std::string> ofd_customtag_files(fz_context *ctx, ofd_document *doc)
+{
+    std::vector<std::string> files;
+    const std::string path = doc && doc->active ? doc->active->custom_tags : std::string();
+    ofd_entry *index = path.empty() ? nullptr : ofd_read_entry(ctx, doc, path.c_str());
+    ofd_xml *node = index ? fz_xml_find_down(index->xml, "CustomTag") : nullptr;
+    for (; node; node = fz_xml_find_next(node, "CustomTag")) {
+        if (const char *location = fz_xml_get_text(fz_xml_find_down(node, "FileLoc")))
+            files.push_back(ofd_part_path(ctx, doc, ofd_path_folder(path), location));
+    }
+    ofd_drop_entry(ctx, index);
+    return files;
+}
+
+static ofd_entry *newTagPart(
+    fz_context *ctx, ofd_document *doc, const std::string &path, const char *prefix, const char *root)
+{
+    const std::string declaration = std::string("xmlns:") + prefix;
+    const char *uri = strcmp(prefix, "od") ? "http://www.ofdspec.org/2016"
+                                           : "http://www.ofdspec.org/2016/officialdoc";
+    return ofd_put_xml_entry(ctx, doc, nullptr, path.c_str(),
+        fz_xml_new_element(ctx, prefix, root, fz_xml_new_attribute(ctx, declaration.c_str(), uri)));
+}
+
+ofd_entry *ofd_ensure_customtag_file(fz_context *ctx, ofd_document *doc)
+{
+    for (const std::string &file : ofd_customtag_files(ctx, doc)) {
+        if (ofd_entry *entry = ofd_read_entry_push(ctx, doc, nullptr, file.c_str()))
+            return entry;
+    }
+    ofd_entry *document = ofd_read_document_xml(ctx, doc);
+    if (!document)
+        return nullptr;
+    const std::string folder = doc->active->folder + "Tags/";
+    ofd_entry *index = newTagPart(ctx, doc, folder + "CustomTags.xml", "ofd", "CustomTags");
+    ofd_entry *file = newTagPart(ctx, doc, folder + "Tag_OfficeDoc.xml", "od", "电子公文");
+    if (index && file) {
+        ofd_xml *tag = fz_xml_append_child(
+            ctx, index->xml, "CustomTag", fz_xml_new_attribute(ctx, "TypeId", "od"));
+        ofd_set_child_text(ctx, tag, "FileLoc", "Tag_OfficeDoc.xml");
+        ofd_set_child_text(ctx, document->xml, "CustomTags", "Tags/CustomTags.xml");
+        ofd_set_entry_state(document, ENTRY_CHANGED);
+        doc->active->custom_tags = folder + "CustomTags.xml";
+    }
+    ofd_drop_entry(ctx, index);
+    ofd_drop_entry(ctx, document);
+    return file;
+}
+
 static void indexTags(ofd_document *doc, ofd_xml *tag)
 {
     for (ofd_xml *node = fz_xml_down(tag); node; node = fz_xml_next(node)) {
         const char *page = fz_xml_att(node, "PageRef"), *object = fz_xml_get_text(node);
         if (fz_xml_is_tag(node, "ObjectRef") && page && object) {
-            char key[32];
-            snprintf(key, sizeof key, "%05d%010d", fz_atoi(page), fz_atoi(object));
-            doc->tag_index.emplace(key, tag);
+            doc->tag_index.emplace(ofd_object_key(fz_atoi(page), fz_atoi(object)), tag);
         } else {
             indexTags(doc, node);
         }
@@ -191,20 +246,12 @@ int ofd_customtag_hash(fz_context *ctx, ofd_document *doc)
     if (!doc || !doc->active)
         return OFD_ERROR_ARGUMENT;
     doc->tag_index.clear();
-    const std::string path = doc->active->custom_tags;
-    ofd_entry *index = path.empty() ? nullptr : ofd_read_entry_push(ctx, doc, nullptr, path.c_str());
-    ofd_xml *node = index ? fz_xml_find_down(index->xml, "CustomTag") : nullptr;
-    for (; node; node = fz_xml_find_next(node, "CustomTag")) {
-        const char *location = fz_xml_get_text(fz_xml_find_down(node, "FileLoc"));
-        if (!location)
-            continue;
+    for (const std::string &file : ofd_customtag_files(ctx, doc)) {
         // The cache keeps the tree that the index points into.
-        const std::string file = ofd_part_path(ctx, doc, ofd_path_folder(path), location);
         ofd_entry *tags = ofd_read_entry_push(ctx, doc, nullptr, file.c_str());
         if (tags)
             indexTags(doc, tags->xml);
         ofd_drop_entry(ctx, tags);
     }
-    ofd_drop_entry(ctx, index);
     return 0;
 }

@@ -16,6 +16,12 @@ int ofd_remove_custom_data_at(fz_context *ctx, ofd_document *doc, int index);
 fz_buffer *ofd_export_custom_data(fz_context *ctx, ofd_document *doc); // null when there is none
 int ofd_import_custom_data(fz_context *ctx, ofd_document *doc, const char *xml, int length);
 
+// ---- custom tags ----
+
+std::vector<std::string> ofd_customtag_files(fz_context *ctx, ofd_document *doc);
+// The tag file that new tags go to, made when the document has none. The caller drops the entry.
+ofd_entry *ofd_ensure_customtag_file(fz_context *ctx, ofd_document *doc);
+std::string ofd_object_key(int page_id, int object_id);
 // Fills tag_index: which tag refers to an object of a page.
 int ofd_customtag_hash(fz_context *ctx, ofd_document *doc);
 

@@ -29,8 +29,8 @@ static void readTemplate(ofd_document *doc, ofd_xml *node)
     if (!id || !location)
         return;
     const char *order = fz_xml_att(node, "ZOrder");
-    auto &list
-        = order && !strcmp(order, "Foreground") ? doc->foreground_templates : doc->background_templates;
+    auto &list = order && !strcmp(order, "Foreground") ? doc->foreground_templates
+                                                       : doc->background_templates;
     ofd_template_page page;
     page.id = fz_atoi(id);
     page.base_loc = location;
@@ -209,25 +209,32 @@ int ofd_set_template_hidden(ofd_document *doc, int id, int hidden)
     return OFD_ERROR_GENERIC;
 }
 
+std::string ofd_template_path(fz_context *ctx, ofd_document *doc, const char *id)
+{
+    for (const auto *list : { &doc->background_templates, &doc->foreground_templates }) {
+        for (const ofd_template_page &page : *list) {
+            if (id && page.id == fz_atoi(id))
+                return ofd_part_path(ctx, doc, doc->active->folder, page.base_loc.c_str());
+        }
+    }
+    return std::string();
+}
+
 int ofd_document_add_template_node(
-    fz_context *ctx, ofd_document *doc, ofd_entry *entry, const char *location, const char *z_order)
+    fz_context *ctx, ofd_document *doc, ofd_entry *entry, int id, const char *location, const char *z_order)
 {
     if (!entry || !location)
-        return -OFD_ERROR_ARGUMENT;
+        return OFD_ERROR_ARGUMENT;
+    const std::string text = std::to_string(id);
+    ofd_xml_attr *attributes = fz_xml_new_attribute_list(
+        ctx, z_order ? 3 : 2, "ID", text.c_str(), "BaseLoc", location, "ZOrder", z_order);
     ofd_xml *common = fz_xml_find_down(entry->xml, "CommonData");
-    if (!common)
-        return -OFD_ERROR_NO_NODE;
-    const int id = ofd_take_unit_id(ctx, doc);
-    char text[16];
-    snprintf(text, sizeof text, "%d", id);
-    ofd_xml_attr *attributes
-        = fz_xml_new_attribute_list(ctx, z_order ? 3 : 2, "ID", text, "BaseLoc", location, "ZOrder", z_order);
-    ofd_xml *node = attributes ? fz_xml_append_child(ctx, common, "TemplatePage", attributes) : nullptr;
+    ofd_xml *node = fz_xml_append_child(ctx, common, "TemplatePage", attributes);
     if (!node)
-        return -OFD_ERROR_NO_NODE;
+        return OFD_ERROR_NO_NODE;
     readTemplate(doc, node);
     ofd_set_entry_state(entry, ENTRY_CHANGED);
-    return id;
+    return 0;
 }
 
 int ofd_set_annotations_node(fz_context *ctx, ofd_xml *root, const char *path)

@@ -17,9 +17,11 @@ int ofd_max_res_id(fz_context *ctx, ofd_document *doc, const char *path);
 int ofd_get_background_templates(fz_context *ctx, ofd_document *doc, int **ids); // a new array (fz_malloc)
 int ofd_get_foreground_templates(fz_context *ctx, ofd_document *doc, int **ids);
 int ofd_set_template_hidden(ofd_document *doc, int id, int hidden);
-// The new template's ID, or minus the error code.
+// The place of a template page's content, or "" for an unknown ID.
+std::string ofd_template_path(fz_context *ctx, ofd_document *doc, const char *id);
+// Lists a template page under an ID from ofd_take_unit_id; z_order may be null. 0 or an error code.
 int ofd_document_add_template_node(
-    fz_context *ctx, ofd_document *doc, ofd_entry *entry, const char *location, const char *z_order);
+    fz_context *ctx, ofd_document *doc, ofd_entry *entry, int id, const char *location, const char *z_order);
 int ofd_set_annotations_node(fz_context *ctx, ofd_xml *root, const char *path);
 int ofd_add_public_res_node(fz_context *ctx, ofd_entry *entry, const char *path);
 

@@ -1,11 +1,13 @@
 #include "engine/ofd/read/page.h"
 
+#include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/encryption.h"
 #include "engine/ofd/read/encryption_files.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/paths.h"
 
+#include <algorithm>
 #include <cstring>
 #include <new>
 
@@ -201,12 +203,32 @@ void ofd_refresh_page(fz_context *ctx, ofd_document *doc, fixpage *fix)
     fz_catch(ctx) fz_warn(ctx, "cannot read page %d again: %s", fix->number, fz_caught_message(ctx));
 }
 
+// The resource files of a page or template page, then those of the templates it shows.
+static void addResources(fz_context *ctx, ofd_page *page, ofd_xml *root, const std::string &folder, int depth)
+{
+    std::vector<std::string> &files = page->resources;
+    for (ofd_xml *node = fz_xml_find_down(root, "PageRes"); node; node = fz_xml_find_next(node, "PageRes")) {
+        const char *location = fz_xml_get_text(node);
+        const std::string file = location ? ofd_part_path(ctx, page->doc, folder, location) : "";
+        if (location && std::find(files.begin(), files.end(), file) == files.end())
+            files.push_back(file);
+    }
+    ofd_xml *node = depth < 8 ? fz_xml_find_down(root, "Template") : nullptr;
+    for (; node; node = fz_xml_find_next(node, "Template")) {
+        const std::string path = ofd_template_path(ctx, page->doc, fz_xml_att(node, "TemplateID"));
+        // It stays in the cache: other pages use it, too.
+        ofd_entry *entry = path.empty() ? nullptr
+                                        : ofd_read_entry_push(ctx, page->doc, nullptr, path.c_str());
+        if (entry)
+            addResources(ctx, page, entry->xml, ofd_path_folder(path), depth + 1);
+        ofd_drop_entry(ctx, entry);
+    }
+}
+
 static void readPagePaths(fz_context *ctx, ofd_page *page, ofd_xml *root)
 {
     page->resources.clear();
-    for (ofd_xml *node = fz_xml_find_down(root, "PageRes"); node; node = fz_xml_find_next(node, "PageRes"))
-        if (const char *location = fz_xml_get_text(node))
-            page->resources.push_back(ofd_part_path(ctx, page->doc, page->fix->folder, location));
+    addResources(ctx, page, root, page->fix->folder, 0);
     page->annotation_path = ofd_page_get_annot_path(ctx, page->doc, page->fix);
 }
 

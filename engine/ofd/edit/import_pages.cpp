@@ -1,0 +1,400 @@
+#include "engine/ofd/edit/import_pages.h"
+
+#include "engine/ofd/edit/page_ops.h"
+#include "engine/ofd/read/custom_data.h"
+#include "engine/ofd/read/document_xml.h"
+#include "engine/ofd/read/entry.h"
+#include "engine/ofd/read/page.h"
+#include "engine/ofd/read/paths.h"
+#include "engine/ofd/run/resources.h"
+
+#include <algorithm>
+#include <cctype>
+#include <cstring>
+#include <strings.h>
+
+namespace {
+
+const char *const ofdNamespace = "http://www.ofdspec.org/2016";
+
+// Attributes that name a resource, and the list it stands in.
+const struct {
+    const char *attribute, *list;
+} references[] = { { "Font", "Fonts" }, { "DrawParam", "DrawParams" }, { "Relative", "DrawParams" },
+    { "ColorSpace", "ColorSpaces" }, { "Substitution", "MultiMedias" }, { "ImageMask", "MultiMedias" },
+    { "Thumbnail", "MultiMedias" }, { "ResourceID", "MultiMedias" } };
+
+ofd_page *loadPage(fz_context *ctx, ofd_document *doc, int number)
+{
+    ofd_page *page = nullptr;
+    fz_var(page);
+    fz_try(ctx) page = ofd_load_page(ctx, doc, number - 1);
+    fz_catch(ctx)
+    {
+        fz_warn(ctx, "cannot load page %d: %s", number, fz_caught_message(ctx));
+        page = nullptr;
+    }
+    return page;
+}
+
+// Collects what the new pages need; nothing reaches the document before all of it is there.
+class Import {
+public:
+    Import(fz_context *ctx, ofd_document *doc, ofd_document *source)
+        : ctx(ctx)
+        , doc(doc)
+        , source(source)
+        , name("Import_" + std::to_string(ofd_take_unit_id(ctx, doc)))
+        , resources(newRoot("Res"))
+    {
+        fz_xml_set_attribute(ctx, resources, "BaseLoc", name.c_str());
+    }
+    ~Import()
+    {
+        fz_drop_xml_tree(ctx, resources);
+        for (const File &file : files)
+            fz_drop_buffer(ctx, file.bytes);
+        for (const Tree &tree : templates)
+            fz_drop_xml_tree(ctx, tree.root);
+        for (const Tree &page : pages) {
+            fz_drop_xml_tree(ctx, page.root);
+            fz_drop_xml_tree(ctx, page.annots);
+        }
+    }
+    Import(const Import &) = delete;
+    Import &operator=(const Import &) = delete;
+
+    void expect(int number) { pageIds[ofd_page_id_from_number(source, number)] = ofd_take_unit_id(ctx, doc); }
+
+    bool add(int number)
+    {
+        page = loadPage(ctx, source, number);
+        if (!page)
+            return false;
+        ofd_entry *content = ofd_read_page_content(ctx, page);
+        Tree tree;
+        const int expected = pageIds[page->fix->id];
+        const auto isThere = [&](const Tree &other) { return other.id == expected; };
+        const bool again = std::any_of(pages.begin(), pages.end(), isThere);
+        tree.id = again ? ofd_take_unit_id(ctx, doc) : expected;
+        recording = !again;
+        tree.root = content ? copy(content->xml) : newRoot("Page");
+        recording = false;
+        writeBoxes(tree.root);
+        ofd_drop_entry(ctx, content);
+
+        const std::string &path = page->annotation_path;
+        ofd_entry *annots = path.empty() ? nullptr : ofd_read_entry(ctx, source, path.c_str());
+        if (annots && annots->xml) {
+            tree.annots = fz_xml_copy(ctx, nullptr, annots->xml);
+            ofd_remove_seal_annots(ctx, tree.annots);
+            adapt(tree.annots);
+        }
+        ofd_drop_entry(ctx, annots);
+        pages.push_back(tree);
+        fz_drop_page(ctx, &page->super);
+        page = nullptr;
+        return tree.root != nullptr;
+    }
+
+    int commit(int position)
+    {
+        if (const int code = commitShared())
+            return code;
+        int done = 0, code = 0;
+        for (Tree &tree : pages) {
+            code = ofd_add_page(ctx, doc, tree.root, tree.annots, tree.id, position + done);
+            tree.root = tree.annots = nullptr;
+            if (code)
+                break;
+            ++done;
+        }
+        for (; code && done > 0; --done)
+            ofd_delete_page(ctx, doc, position);
+        return code;
+    }
+
+    // What the source's tags say of the new pages, behind the document's own tags.
+    void addTags()
+    {
+        if (source->active->custom_tags.empty())
+            return;
+        for (const std::string &path : ofd_customtag_files(ctx, source)) {
+            ofd_entry *from = ofd_read_entry(ctx, source, path.c_str());
+            ofd_xml *copy = from ? fz_xml_copy(ctx, nullptr, from->xml) : nullptr;
+            ofd_drop_entry(ctx, from);
+            ofd_entry *to = keepImported(copy) ? ofd_ensure_customtag_file(ctx, doc) : nullptr;
+            for (ofd_xml *tag = to ? fz_xml_down(copy) : nullptr; tag; tag = fz_xml_next(tag))
+                fz_xml_copy(ctx, to->xml, tag);
+            ofd_set_entry_state(to, ENTRY_CHANGED);
+            ofd_drop_entry(ctx, to);
+            fz_drop_xml_tree(ctx, copy);
+        }
+    }
+
+private:
+    // Has the references name the copied objects, and removes those to others with the tags that held only
+    // them. Answers whether any is left.
+    bool keepImported(ofd_xml *tag)
+    {
+        bool any = false;
+        for (ofd_xml *node = fz_xml_down(tag), *next; node; node = next) {
+            next = fz_xml_next(node);
+            const char *id = fz_xml_att(node, "PageRef"), *object = fz_xml_get_text(node);
+            bool kept;
+            if (fz_xml_is_tag(node, "ObjectRef")) {
+                const auto found = objectIds.find(
+                    ofd_object_key(id ? fz_atoi(id) : 0, object ? fz_atoi(object) : 0));
+                kept = found != objectIds.end();
+                if (kept) {
+                    setNumber(node, "PageRef", pageIds[fz_atoi(id)]);
+                    fz_xml_set_text(ctx, node, std::to_string(found->second).c_str());
+                }
+            } else {
+                kept = keepImported(node);
+            }
+            if (!kept)
+                fz_xml_remove(ctx, node);
+            any |= kept;
+        }
+        return any;
+    }
+
+    struct File {
+        std::string path; // in the document
+        fz_buffer *bytes;
+    };
+    struct Tree {
+        int id = 0;
+        ofd_xml *root = nullptr, *annots = nullptr;
+        std::string path;
+        bool foreground = false;
+    };
+
+    ofd_xml *newRoot(const char *root) const
+    {
+        return fz_xml_new_element(ctx, "ofd", root, fz_xml_new_attribute(ctx, "xmlns:ofd", ofdNamespace));
+    }
+
+    // A page's or template page's tree as the document takes it.
+    ofd_xml *copy(ofd_xml *root)
+    {
+        ofd_xml *tree = fz_xml_copy(ctx, nullptr, root);
+        while (ofd_xml *own = fz_xml_find_down(tree, "PageRes"))
+            fz_xml_remove(ctx, own); // the resources stand with the document's
+        adapt(tree);
+        return tree;
+    }
+
+    // A page may have had its size from the other document.
+    void writeBoxes(ofd_xml *root) const
+    {
+        ofd_xml *area = fz_xml_find_down(root, "Area"), *content = fz_xml_find_down(root, "Content");
+        if (fz_xml_find_down(area, "PhysicalBox") || !root)
+            return;
+        if (!area)
+            area = content ? fz_xml_insert_before(ctx, content, "Area", nullptr)
+                           : fz_xml_append_child(ctx, root, "Area", nullptr);
+        const ofd_box &box = page->fix->boxes[BOX_PHYSICAL];
+        char text[96];
+        snprintf(
+            text, sizeof text, "%g %g %g %g", double(box.x), double(box.y), double(box.w), double(box.h));
+        ofd_xml *first = fz_xml_down(area);
+        ofd_xml *node = first ? fz_xml_insert_before(ctx, first, "PhysicalBox", nullptr)
+                              : fz_xml_append_child(ctx, area, "PhysicalBox", nullptr);
+        fz_xml_set_text(ctx, node, text);
+    }
+
+    // Gives the subtree new IDs and has its references name what was copied.
+    void adapt(ofd_xml *node)
+    {
+        if (const char *id = fz_xml_att(node, "ID")) {
+            const int number = ofd_take_unit_id(ctx, doc);
+            if (recording)
+                objectIds[ofd_object_key(page->fix->id, fz_atoi(id))] = number;
+            setNumber(node, "ID", number);
+        }
+        adaptReferences(node);
+        for (ofd_xml *child = fz_xml_down(node), *next; child; child = next) {
+            next = fz_xml_next(child);
+            ofd_xml *destination = fz_xml_find_down(fz_xml_find_down(child, "Goto"), "Dest");
+            const char *target = fz_xml_att(destination, "PageID");
+            if (target && !pageIds.count(fz_atoi(target))) {
+                fz_xml_remove(ctx, child); // leads to a page that stays behind
+                continue;
+            }
+            if (target)
+                setNumber(destination, "PageID", pageIds[fz_atoi(target)]);
+            adapt(child);
+        }
+    }
+
+    void adaptReferences(ofd_xml *node)
+    {
+        // Colours that name no colour space have the document's default one.
+        const bool color = fz_xml_is_tag(node, "FillColor") || fz_xml_is_tag(node, "StrokeColor");
+        if (color && source->default_colorspace >= 0 && !fz_xml_att(node, "ColorSpace"))
+            setNumber(node, "ColorSpace", source->default_colorspace);
+        if (const char *id = fz_xml_att(node, "TemplateID"))
+            setNumber(node, "TemplateID", takeTemplate(id));
+        for (const auto &reference : references) {
+            const char *id = fz_xml_att(node, reference.attribute);
+            const bool composite = fz_xml_is_tag(node, "CompositeObject")
+                && reference.list == references[7].list;
+            if (id)
+                setNumber(node, reference.attribute,
+                    takeResource(composite ? "CompositeGraphicUnits" : reference.list, id));
+        }
+    }
+
+    void setNumber(ofd_xml *node, const char *attribute, int number) const
+    {
+        fz_xml_set_attribute(ctx, node, attribute, std::to_string(number).c_str());
+    }
+
+    // The new ID of a resource, copied when it is first named. What the source lacks gets an ID that nothing
+    // has.
+    int takeResource(const char *list, const char *id)
+    {
+        const ofd_res found = ofd_find_res(ctx, source, page, list, id);
+        const auto known = resourceIds.find(found.element);
+        if (found.element && known != resourceIds.end())
+            return known->second;
+        const int number = ofd_take_unit_id(ctx, doc);
+        if (!found.element)
+            return number;
+        resourceIds[found.element] = number;
+        const std::string base = found.base;
+        const bool before = recording;
+        recording = false;
+        ofd_xml *parent = fz_xml_find_down(resources, list);
+        if (!parent)
+            parent = fz_xml_append_child(ctx, resources, list, nullptr);
+        ofd_xml *element = fz_xml_copy(ctx, parent, found.element);
+        adapt(element);
+        recording = before;
+        setNumber(element, "ID", number);
+        for (const char *file : { "FontFile", "MediaFile" }) {
+            ofd_xml *location = fz_xml_find_down(element, file);
+            if (const char *text = fz_xml_get_text(location))
+                fz_xml_set_text(ctx, location, takeFile(base, text).c_str());
+        }
+        if (const char *profile = fz_xml_att(element, "Profile"))
+            fz_xml_set_attribute(ctx, element, "Profile", takeFile(base, profile).c_str());
+        return number;
+    }
+
+    // Copies a file that a resource names; answers its new name.
+    std::string takeFile(const std::string &base, const char *location)
+    {
+        const std::string path = ofd_part_path(ctx, source, base, location);
+        std::string &known = fileNames[path];
+        if (!known.empty())
+            return known;
+        const size_t point = path.rfind('.');
+        std::string suffix = point == std::string::npos ? "" : path.substr(point);
+        if (suffix.size() > 6 || !std::all_of(suffix.begin() + !suffix.empty(), suffix.end(), isalnum))
+            suffix.clear();
+        known = std::to_string(files.size() + 1) + suffix;
+        fz_buffer *bytes = ofd_read_entry_buffer(ctx, source, path.c_str());
+        if (bytes)
+            files.push_back({ doc->active->folder + name + "/" + known, bytes });
+        else
+            fz_warn(ctx, "the package lacks %s", path.c_str());
+        return known;
+    }
+
+    int takeTemplate(const char *id)
+    {
+        const auto known = templateIds.find(fz_atoi(id));
+        if (known != templateIds.end())
+            return known->second;
+        const bool before = recording;
+        recording = false;
+        Tree tree;
+        tree.id = templateIds[fz_atoi(id)] = ofd_take_unit_id(ctx, doc);
+        const std::string path = ofd_template_path(ctx, source, id);
+        ofd_entry *entry = path.empty() ? nullptr : ofd_read_entry_push(ctx, source, nullptr, path.c_str());
+        if (entry) {
+            for (const ofd_template_page &other : source->foreground_templates)
+                tree.foreground |= other.id == fz_atoi(id);
+            tree.root = copy(entry->xml);
+            tree.path = name + "/Template_" + std::to_string(tree.id) + ".xml";
+            templates.push_back(tree);
+        }
+        ofd_drop_entry(ctx, entry);
+        recording = before;
+        return tree.id;
+    }
+
+    // Resources, files and templates. A failure leaves parts that nothing names.
+    int commitShared()
+    {
+        ofd_entry *document = ofd_read_document_xml(ctx, doc);
+        if (!document)
+            return OFD_ERROR_NO_PART;
+        const std::string &folder = doc->active->folder, file = name + ".xml";
+        int code = 0;
+        for (File &each : files) {
+            ofd_drop_entry(ctx, ofd_put_entry(ctx, doc, nullptr, each.path.c_str(), each.bytes));
+            each.bytes = nullptr;
+        }
+        for (Tree &tree : templates) {
+            ofd_drop_entry(
+                ctx, ofd_put_xml_entry(ctx, doc, nullptr, (folder + tree.path).c_str(), tree.root));
+            tree.root = nullptr;
+            if (!code)
+                code = ofd_document_add_template_node(
+                    ctx, doc, document, tree.id, tree.path.c_str(), tree.foreground ? "Foreground" : nullptr);
+        }
+        if (!code && fz_xml_down(resources)) {
+            ofd_drop_entry(ctx, ofd_put_xml_entry(ctx, doc, nullptr, (folder + file).c_str(), resources));
+            resources = nullptr;
+            ofd_xml *common = fz_xml_find_down(document->xml, "CommonData");
+            if (fz_xml_set_text(ctx, fz_xml_append_child(ctx, common, "DocumentRes", nullptr), file.c_str()))
+                code = OFD_ERROR_NO_NODE;
+            else
+                doc->active->document_res.push_back(folder + file);
+        }
+        ofd_set_entry_state(document, ENTRY_CHANGED);
+        ofd_drop_entry(ctx, document);
+        return code;
+    }
+
+    fz_context *ctx;
+    ofd_document *doc, *source;
+    ofd_page *page = nullptr; // being copied
+    bool recording = false;   // objects of the page itself, not of what it uses
+    const std::string name;   // of the resource file and of the folder beside it
+    ofd_xml *resources;
+    std::vector<File> files;
+    std::vector<Tree> templates, pages;
+    std::unordered_map<int, int> pageIds, templateIds; // old, new
+    std::unordered_map<std::string, int> objectIds;
+    std::unordered_map<const ofd_xml *, int> resourceIds;
+    std::unordered_map<std::string, std::string> fileNames;
+};
+
+} // namespace
+
+int ofd_import_pages(fz_context *ctx, ofd_document *doc, ofd_document *source, const std::vector<int> &pages,
+    int position, bool tags)
+{
+    if (!doc || !doc->active || !source || !source->active || pages.empty())
+        return OFD_ERROR_ARGUMENT;
+    for (const int number : pages) {
+        if (!ofd_find_page(source, number))
+            return OFD_ERROR_ARGUMENT;
+    }
+    Import import(ctx, doc, source);
+    for (const int number : pages)
+        import.expect(number);
+    for (const int number : pages) {
+        if (!import.add(number))
+            return OFD_ERROR_RESOURCE;
+    }
+    const int code = import.commit(std::max(1, std::min(position, int(doc->pages.size()) + 1)));
+    if (!code && tags)
+        import.addTags();
+    return code;
+}

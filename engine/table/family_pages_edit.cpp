@@ -1,0 +1,144 @@
+// Moving and copying pages, and bringing in pages of other files.
+#include "engine/ofd/edit/import_pages.h"
+#include "engine/ofd/edit/page_ops.h"
+#include "engine/pdf/make_pdf.h"
+#include "engine/pdf/pages.h"
+#include "engine/table/document.h"
+#include "engine/table/guard.h"
+#include "engine/table/on_file.h"
+#include "engine/table/page_list.h"
+
+#include <algorithm>
+#include <climits>
+
+kwpw_result kwpw_move_page_to(kwpw_document *doc, int from, int to)
+{
+    if (!doc || !doc->doc || from < 1 || to < 1)
+        return KWPW_BAD_ARGUMENT;
+    const int count = kwpw_count_pages(doc);
+    if (from > count || to > count)
+        return KWPW_FAILED;
+    if (!doc->ofd && !doc->pdf)
+        return KWPW_NOT_PROVIDED;
+    const kwpw_result result = kwpw_guard(doc, __func__, [&](fz_context *ctx) -> int {
+        if (doc->ofd)
+            return ofd_move_page_to(ctx, doc->ofd, from, to);
+        if (from != to)
+            pdf_move_page(ctx, doc->pdf, from - 1, to - 1);
+        return 0;
+    });
+    return result == KWPW_OK ? KWPW_OK : KWPW_FAILED;
+}
+
+static int copyPage(kwpw_document *doc, int from, int to)
+{
+    return kwpw_guard(doc, "kwpw_copy_pages_to", [&](fz_context *ctx) -> int {
+        if (doc->ofd)
+            return ofd_copy_page_to(ctx, doc->ofd, from, to);
+        pdf_copy_page(ctx, doc->pdf, from - 1, to - 1);
+        return 0;
+    });
+}
+
+kwpw_result kwpw_copy_pages_to(kwpw_document *doc, const char *pages, int to)
+{
+    if (!doc || !doc->doc || !pages || to < 1)
+        return KWPW_BAD_ARGUMENT;
+    if (!doc->ofd && !doc->pdf)
+        return KWPW_NOT_PROVIDED;
+    const int count = kwpw_count_pages(doc);
+    const std::vector<int> numbers = kwpw_parse_pages(pages, count);
+    to = std::min(to, count + 1);
+    for (int done = 0; done < int(numbers.size()); ++done) {
+        // The copies made so far have moved what stood behind them.
+        const int from = numbers[size_t(done)] < to ? numbers[size_t(done)] : numbers[size_t(done)] + done;
+        if (copyPage(doc, from, to + done) == KWPW_OK)
+            continue;
+        for (; done > 0; --done)
+            kwpw_delete_page(doc, to);
+        return KWPW_FAILED;
+    }
+    return numbers.empty() ? KWPW_FAILED : KWPW_OK;
+}
+
+// ---- pages of another file ----
+
+// A PDF source hands its pages over; every other one draws them into a PDF document first.
+static void importIntoPdf(fz_context *ctx, pdf_document *pdf, fz_document *source, pdf_maker *maker,
+    const std::vector<int> &pages, int position)
+{
+    pdf_make_pages(ctx, maker, source, pages);
+    pdf_subset_fonts(ctx, maker);
+    pdf_graft_map *map = pdf_new_graft_map(ctx, pdf);
+    fz_try(ctx)
+    {
+        for (int i = 0; i < int(pages.size()); ++i)
+            pdf_import_page(ctx, pdf, map, position - 1 + i, maker->pdf, i);
+    }
+    fz_always(ctx) pdf_drop_graft_map(ctx, map);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+static kwpw_result importPages(kwpw_document *doc, fz_document *source, kw_document_type type,
+    const char *range, int position, bool tags)
+{
+    ofd_document *package = type == TYPE_OFD ? reinterpret_cast<ofd_document *>(source) : nullptr;
+    if (package ? package->encryption_state != PLAIN : fz_needs_password(doc->ctx, source))
+        return KWPW_ENCRYPTED;
+    int count = 0;
+    kwpw_guard(doc, __func__, [&](fz_context *ctx) { count = fz_count_pages(ctx, source); });
+    const std::vector<int> pages = kwpw_parse_pages(range, count);
+    position = std::clamp(position, 1, kwpw_count_pages(doc) + 1);
+    kwpw_result result = KWPW_FAILED;
+    if (doc->ofd && package) {
+        result = ofd_import_pages(doc->ctx, doc->ofd, package, pages, position, tags);
+    } else if (doc->pdf && !pages.empty()) {
+        pdf_maker maker;
+        result = kwpw_guard(doc, __func__,
+            [&](fz_context *ctx) { importIntoPdf(ctx, doc->pdf, source, &maker, pages, position); });
+        pdf_drop_maker(doc->ctx, &maker);
+    }
+    return result == KWPW_OK ? KWPW_OK : KWPW_CONVERT_FAILED;
+}
+
+// The source opens in the context of the document: what belongs to different contexts must not meet.
+static kwpw_result importFile(
+    kwpw_document *doc, const char *file, const char *pages, int position, bool tags)
+{
+    if (!doc || !doc->doc || !file)
+        return KWPW_BAD_ARGUMENT;
+    if (!doc->ofd && !doc->pdf)
+        return KWPW_NOT_PROVIDED;
+    fz_document *source = nullptr;
+    kw_document_type type = TYPE_UNKNOWN;
+    kwpw_guard(doc, __func__, [&](fz_context *ctx) { source = kw_open_document(ctx, file, &type); });
+    if (!source)
+        return KWPW_FAILED;
+    const kwpw_result result = importPages(doc, source, type, pages, position, tags);
+    fz_drop_document(doc->ctx, source);
+    return result;
+}
+
+kwpw_result kwpw_insert_page_from_file(kwpw_document *doc, const char *file, const char *pages, int position)
+{
+    return importFile(doc, file, pages, position, true);
+}
+
+kwpw_result kwpw_append_ofd(kwpw_document *doc, const char *file, const char *pages)
+{
+    return importFile(doc, file, pages, INT_MAX, false);
+}
+
+kwpw_result kwpw_append_ofd_b(kwpw_document *doc, const char *file, const char *pages)
+{
+    return kwpw_append_ofd(doc, file, pages);
+}
+
+kwpw_result kwpw_combine_ofd(const char *target, const char *source, const char *pages, int position)
+{
+    if (!target || !source)
+        return KWPW_BAD_ARGUMENT;
+    return kwpw_change_file(target, nullptr, [&](kwpw_document *doc) {
+        return importFile(doc, source, pages, position < 0 ? INT_MAX : position, true);
+    });
+}
