@@ -89,6 +89,7 @@ bool useArea(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run_context
 {
     Area area = {};
     bool used = false;
+    fz_var(area);
     fz_var(used);
     fz_try(ctx)
     {

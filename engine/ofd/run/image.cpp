@@ -150,6 +150,7 @@ void ofd_parse_image(
     int clips = 0;
     bool group = false;
     fz_var(image);
+    fz_var(border);
     fz_var(clips);
     fz_var(group);
     fz_try(ctx)

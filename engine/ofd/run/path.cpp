@@ -111,6 +111,7 @@ void ofd_run_path_object(
     Drawing d = { nullptr, nullptr, state.matrix, state.clip, ofd_is_even_odd(element), unit.alpha };
     int clips = 0;
     bool group = false;
+    fz_var(d);
     fz_var(clips);
     fz_var(group);
     fz_try(ctx)

@@ -298,6 +298,7 @@ static const ofd_res_kind images = { "MultiMedias", buildImage, dropImage, image
 fz_image *ofd_load_image_res(fz_context *ctx, ofd_document *doc, ofd_page *page, const char *id)
 {
     fz_image *image = nullptr;
+    fz_var(image);
     fz_try(ctx) image = static_cast<fz_image *>(ofd_load_res(ctx, doc, page, &images, id));
     fz_catch(ctx) fz_warn(ctx, "%s", fz_caught_message(ctx));
     if (!image)
@@ -309,6 +310,7 @@ fz_buffer *ofd_load_multimedia(
     fz_context *ctx, ofd_document *doc, ofd_page *page, const char *id, char *name, size_t size)
 {
     fz_buffer *bytes = nullptr;
+    fz_var(bytes);
     fz_try(ctx)
     {
         const ofd_res res = ofd_find_res(ctx, doc, page, "MultiMedias", id);
