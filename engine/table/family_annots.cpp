@@ -8,6 +8,7 @@
 #include "engine/ofd/run/resources.h"
 #include "engine/table/document.h"
 #include "engine/table/guard.h"
+#include "engine/table/page_list.h"
 
 #include <cmath>
 #include <cstdio>
@@ -357,4 +358,73 @@ kwpw_pixmap *kwpw_annot_get_image(kwpw_annot *annot)
         fz_catch(ctx) fz_rethrow(ctx);
     });
     return kwpw_handle(pixmap);
+}
+
+// ---- export ----
+
+// Hands out the tree as a text and drops it.
+static void giveTree(fz_context *ctx, ofd_xml *tree, char **xml, int *length)
+{
+    fz_buffer *text = nullptr;
+    void *bytes = nullptr;
+    fz_var(text);
+    fz_try(ctx)
+    {
+        text = fz_xml_to_buffer(ctx, tree);
+        *length = kwpw_copy_bytes(ctx, text, &bytes);
+        *xml = static_cast<char *>(bytes);
+    }
+    fz_always(ctx)
+    {
+        fz_drop_buffer(ctx, text);
+        fz_drop_xml_tree(ctx, tree);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+kwpw_result kwpw_page_export_annots(kwpw_page *page, const char *, char **xml, int *length)
+{
+    if (!page || !xml || !length)
+        return KWPW_BAD_ARGUMENT;
+    *xml = nullptr;
+    *length = 0;
+    if (!page->ofd)
+        return KWPW_NOT_PROVIDED;
+    return kwpw_guard(page->doc, __func__,
+        [&](fz_context *ctx) { giveTree(ctx, ofd_page_export_annots(ctx, page->ofd), xml, length); });
+}
+
+// Adds the annotations of one page, if it has any.
+static void exportPage(fz_context *ctx, kwpw_document *doc, int number, ofd_xml *all)
+{
+    char text[16];
+    snprintf(text, sizeof text, "%d", number);
+    fz_page *page = kwpw_load_fz_page(ctx, doc, number);
+    fz_try(ctx)
+    {
+        ofd_xml *annots = ofd_page_export_annots(ctx, reinterpret_cast<ofd_page *>(page));
+        ofd_xml *holder = fz_xml_append_child(ctx, all, "Annot", fz_xml_new_attribute(ctx, "pageno", text));
+        fz_xml_attach(ctx, holder, annots);
+    }
+    fz_always(ctx) fz_drop_page(ctx, page);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+kwpw_result kwpw_document_export_annots(
+    kwpw_document *doc, const char *pages, const char *, char **xml, int *length)
+{
+    if (!doc || !xml || !length)
+        return KWPW_BAD_ARGUMENT;
+    *xml = nullptr;
+    *length = 0;
+    if (!doc->ofd)
+        return KWPW_NOT_PROVIDED;
+    ofd_xml *all = fz_xml_new_element(doc->ctx, "ofd", "TQAnnots",
+        fz_xml_new_attribute(doc->ctx, "xmlns:ofd", "http://www.ofdspec.org/2016"));
+    kwpw_result last = KWPW_OK;
+    for (int number : kwpw_parse_pages(pages, int(doc->ofd->pages.size())))
+        last = kwpw_guard(doc, __func__, [&](fz_context *ctx) { exportPage(ctx, doc, number, all); });
+    const kwpw_result written = kwpw_guard(
+        doc, __func__, [&](fz_context *ctx) { giveTree(ctx, all, xml, length); });
+    return written == KWPW_OK ? last : written;
 }

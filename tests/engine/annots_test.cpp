@@ -155,6 +155,21 @@ TEST(Annotations, TellWhatTheyAre)
     EXPECT_EQ(open->annot_next(open->annot_next(annot)), nullptr);
 }
 
+TEST(Annotations, AreExportedWithoutWatermarks)
+{
+    const OpenPage open(
+        package("<ofd:Annot ID=\"1\" Type=\"Watermark\"/><ofd:Annot ID=\"2\" Type=\"Stamp\"/>"));
+    char *xml = nullptr;
+    int length = 0;
+    EXPECT_EQ(open->document_export_annots(open.doc, "1;9", nullptr, &xml, &length), KWPW_OK);
+    const std::string text(xml ? xml : "", size_t(length));
+    open->free(xml);
+    EXPECT_NE(text.find("<ofd:TQAnnots"), std::string::npos);
+    EXPECT_NE(text.find("pageno=\"1\""), std::string::npos);
+    EXPECT_NE(text.find("Type=\"Stamp\""), std::string::npos);
+    EXPECT_EQ(text.find("Watermark"), std::string::npos);
+}
+
 TEST(Actions, TellWhereTheyLeadAndWhereToClick)
 {
     const std::string actions

@@ -6,6 +6,7 @@
 #include "engine/ofd/read/values.h"
 #include "engine/ofd/run/page_run.h"
 #include "engine/ofd/run/path_data.h"
+#include "engine/ofd/run/resources.h"
 
 #include <algorithm>
 #include <cmath>
@@ -258,8 +259,8 @@ bool ofd_annot_contains_point(fz_context *ctx, ofd_annot *annot, float x, float 
         const ofd_page *page = annot->page;
         const float scale = ofd_mm_to_px(page->doc, 1);
         const fz_matrix turned = fz_invert_matrix(ofd_page_to_device(page, fz_identity));
-        const fz_point point
-            = fz_transform_point(fz_make_point(x, y), fz_concat(turned, fz_scale(scale, scale)));
+        const fz_point point = fz_transform_point(
+            fz_make_point(x, y), fz_concat(turned, fz_scale(scale, scale)));
         path = ofd_annot_get_path(ctx, annot, 0);
         hit = path && ofd_path_hit_test(ctx, point, tolerance, path);
     }
@@ -379,4 +380,37 @@ void ofd_run_annot(fz_context *ctx, ofd_annot *annot, ofd_run_context *run)
             fz_rethrow(ctx);
         fz_warn(ctx, "[ofd_run_annot_with_usage] error:%s", fz_caught_message(ctx));
     }
+}
+
+// ---- export ----
+
+static void nameFonts(fz_context *ctx, ofd_page *page, ofd_xml *annot)
+{
+    const char *subtype = fz_xml_att(annot, "Subtype");
+    if (!subtype || (strcmp(subtype, "FreeText") && strcmp(subtype, "NoteBox")))
+        return;
+    ofd_xml *text = fz_xml_find_down(fz_xml_find_down(annot, "Appearance"), "TextObject");
+    for (; text; text = fz_xml_find_next(text, "TextObject")) {
+        const ofd_res font = ofd_find_res(ctx, page->doc, page, "Fonts", fz_xml_att(text, "Font"));
+        if (const char *name = fz_xml_att(font.element, "FontName"))
+            fz_xml_set_attribute(ctx, text, "Font", name);
+    }
+}
+
+ofd_xml *ofd_page_export_annots(fz_context *ctx, ofd_page *page)
+{
+    ofd_entry *entry = ofd_read_entry(ctx, page->doc, page->annotation_path.c_str());
+    ofd_xml *copy = entry ? fz_xml_copy(ctx, nullptr, entry->xml) : nullptr;
+    ofd_drop_entry(ctx, entry);
+    if (!copy)
+        ofd_throw(ctx, OFD_ERROR_NO_PART, "page->annot_uri: %s is not exist", page->annotation_path.c_str());
+    for (ofd_xml *annot = fz_xml_down(copy), *next; annot; annot = next) {
+        next = fz_xml_next(annot);
+        const char *type = fz_xml_att(annot, "Type");
+        if (type && !strcmp(type, "Watermark"))
+            fz_xml_remove(ctx, annot);
+        else
+            nameFonts(ctx, page, annot);
+    }
+    return copy;
 }

@@ -51,4 +51,8 @@ bool ofd_annot_is_shown(const ofd_annot *annot, const char *usage, int parts);
 // Draws it into the page that run draws.
 void ofd_run_annot(fz_context *ctx, ofd_annot *annot, ofd_run_context *run);
 
+// A detached copy of the page's annotations without watermarks, which means the same outside the package:
+// text names its font. The caller drops the tree. Raises when the page has no annotation file.
+ofd_xml *ofd_page_export_annots(fz_context *ctx, ofd_page *page);
+
 #endif
