@@ -121,7 +121,13 @@ struct ofd_page {
 
 // ---- the document ----
 
-enum ofd_run_flags { RUN_SUBSET = 1, RUN_TEXT_ONLY = 2, RUN_CONVERT = 4, RUN_GRAY = 8 };
+enum ofd_run_flags {
+    RUN_SUBSET = 1,
+    RUN_TEXT_ONLY = 2,
+    RUN_CONVERT = 4,
+    RUN_GRAY = 8,
+    RUN_PLAIN_DEVICE = 16, // it draws no shadings and no masks, as MuPDF's PDF device
+};
 enum ofd_encryption_state { PLAIN = 0, ENCRYPTED = 1, PAGES_ENCRYPTED = 2 };
 
 // One open package. MuPDF's record comes first, so it is an fz_document, too.

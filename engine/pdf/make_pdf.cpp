@@ -1,6 +1,7 @@
 #include "engine/pdf/make_pdf.h"
 
 #include "engine/fitz/errors.h"
+#include "engine/ofd/read/page.h"
 #include "engine/pdf/pages.h"
 
 #include <algorithm>
@@ -44,10 +45,48 @@ void embedAllFonts(pdf_maker *maker, bool embed)
     }
 }
 
+// Pages of OFD packages leave out what MuPDF's PDF device cannot write.
+fz_display_list *recordPage(fz_context *ctx, fz_page *page)
+{
+    ofd_document *ofd = page->run_page_contents == ofd_run_page_contents
+        ? reinterpret_cast<ofd_page *>(page)->doc
+        : nullptr;
+    const int flags = ofd ? ofd->run_flags : 0;
+    fz_display_list *list = nullptr;
+    if (ofd)
+        ofd->run_flags |= RUN_PLAIN_DEVICE;
+    fz_try(ctx) list = fz_new_display_list_from_page(ctx, page);
+    fz_always(ctx)
+    {
+        if (ofd)
+            ofd->run_flags = flags;
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+    return list;
+}
+
+// MuPDF's device writes groups that use the page's resources without saying so: most programs then miss them.
+void shareResources(fz_context *ctx, pdf_document *pdf, pdf_obj *resources)
+{
+    pdf_obj *shared = pdf_add_object(ctx, pdf, resources);
+    fz_try(ctx)
+    {
+        pdf_obj *objects = pdf_dict_get(ctx, resources, PDF_NAME(XObject));
+        for (int i = 0; i < pdf_dict_len(ctx, objects); ++i) {
+            pdf_obj *object = pdf_dict_get_val(ctx, objects, i);
+            if (pdf_name_eq(ctx, pdf_dict_get(ctx, object, PDF_NAME(Subtype)), PDF_NAME(Form))
+                && !pdf_dict_get(ctx, object, PDF_NAME(Resources)))
+                pdf_dict_put(ctx, object, PDF_NAME(Resources), shared);
+        }
+    }
+    fz_always(ctx) pdf_drop_obj(ctx, shared);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
 void drawPage(fz_context *ctx, pdf_maker *maker, fz_page *page)
 {
     const fz_rect bounds = fz_bound_page(ctx, page);
-    fz_display_list *list = fz_new_display_list_from_page(ctx, page);
+    fz_display_list *list = recordPage(ctx, page);
     fz_device *device = nullptr;
     pdf_obj *resources = nullptr, *added = nullptr;
     fz_buffer *content = nullptr;
@@ -70,6 +109,7 @@ void drawPage(fz_context *ctx, pdf_maker *maker, fz_page *page)
         fz_close_device(ctx, device);
         if (cookie.errors)
             ofd_throw(ctx, OFD_ERROR_GENERIC, "a page cannot be written completely");
+        shareResources(ctx, maker->pdf, resources);
         added = pdf_add_page(ctx, maker->pdf, bounds, 0, resources, content);
         pdf_insert_page(ctx, maker->pdf, -1, added);
     }

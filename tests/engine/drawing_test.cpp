@@ -1,4 +1,5 @@
 // Pages as people see them: each row draws one small scene and looks at some points of it.
+#include "engine/table/kwpw_ops.h"
 #include "tests/engine/picture.h"
 
 #include <gtest/gtest.h>
@@ -341,6 +342,31 @@ TEST(Drawing, TurnsThePageWithAllItsParts)
     EXPECT_EQ(shown.at(18, 22), red); // the picture's first corner
     EXPECT_EQ(shown.at(18, 38), blue);
     EXPECT_EQ(shown.at(25, 5), "outside");
+}
+
+// MuPDF's PDF device knows no shadings, mixes masks up and forgets to end blending.
+TEST(Drawing, LooksTheSameInPdfFiles)
+{
+    const std::string corner = "M 0 0 L 20 0 L 20 20 L 0 20 C",
+                      opposite = "M 20 20 L 40 20 L 40 40 L 20 40 C";
+    const std::string blended = "<ofd:ImageObject ID=\"10\" Boundary=\"0 40 10 10\" ResourceID=\"5\" "
+                                "BlendMode=\"Multiply\"/>";
+    const std::string after = object(
+        "Boundary=\"0 20 10 10\" Fill=\"true\" Stroke=\"false\"", "<ofd:FillColor Value=\"0 0 255\"/>", all);
+    const PackageBuilder builder = package(shaded("AxialShd StartPoint=\"0 0\" EndPoint=\"40 0\"") + blended
+        + clipped("<ofd:Clip>" + area(corner) + area(opposite) + "</ofd:Clip>") + after);
+    kwpw_ops *ops = nullptr;
+    kwpw_load(&ops);
+    const std::string pdf = testFolder() + "/same.pdf";
+    ASSERT_EQ(ops->document_convert_file(builder.file().c_str(), pdf.c_str(), nullptr, "pdf", 0, nullptr, 0),
+        KWPW_OK);
+    const Picture screen(builder), paper(pdf);
+    const Point points[] = { { 10, 10, red }, { 30, 30, red }, { 39, 5, blue }, { 5, 25, blue },
+        { 2, 42, red }, { 8, 42, blue } };
+    for (const Point &point : points) {
+        EXPECT_EQ(screen.at(point.x, point.y), point.color) << point.x << ", " << point.y;
+        EXPECT_EQ(paper.at(point.x, point.y), point.color) << point.x << ", " << point.y;
+    }
 }
 
 // Each of these once took minutes or all memory in some program.

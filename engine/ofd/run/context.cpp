@@ -92,6 +92,8 @@ bool ofd_begin_blend(fz_context *ctx, ofd_run_context *run, fz_rect area)
     const int blend = ofd_state(run)->blend;
     if (blend == FZ_BLEND_NORMAL)
         return false;
+    // Within a clip: MuPDF's PDF device leaves the blend mode switched on until the next clip ends.
+    ofd_push_rect_clip(ctx, run, area);
     fz_begin_group(ctx, run->dev, area, nullptr, 1, 0, blend, 1);
     return true;
 }
@@ -102,4 +104,5 @@ void ofd_end_blend(fz_context *ctx, ofd_run_context *run, bool began)
         return;
     fz_try(ctx) fz_end_group(ctx, run->dev);
     fz_catch(ctx) fz_warn(ctx, "%s", fz_caught_message(ctx));
+    ofd_pop_clip(ctx, run);
 }
