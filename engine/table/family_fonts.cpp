@@ -1,6 +1,7 @@
 // The fonts that a package declares.
 #include "engine/fitz/font_rules.h"
 #include "engine/ofd/run/fonts.h"
+#include "engine/ofd/write/fonts_subset.h"
 #include "engine/table/document.h"
 #include "engine/table/guard.h"
 
@@ -175,4 +176,20 @@ kwpw_result kwpw_get_doc_font_info(kwpw_document *doc, char **xml, int *length)
         }
         fz_catch(ctx) fz_rethrow(ctx);
     });
+}
+
+kwpw_result kwpw_document_ofd_embedded_font_saveas(kwpw_document *doc, const char *path)
+{
+    if (!doc || !path || !*path)
+        return KWPW_BAD_ARGUMENT;
+    if (!doc->ofd)
+        return KWPW_NOT_PROVIDED;
+    ofd_embedded_fonts added;
+    kwpw_result result = kwpw_guard(
+        doc, __func__, [&](fz_context *ctx) { ofd_embed_fonts(ctx, doc->ofd, &added); });
+    if (result == KWPW_OK)
+        result = kwpw_save_document_as(doc, path);
+    if (result != KWPW_OK)
+        ofd_remove_embedded_fonts(doc->ctx, doc->ofd, added);
+    return result;
 }

@@ -29,11 +29,11 @@ struct kwpw_font {
     bool embedded = false;       // drawn with the package's own font file
     bool missing = false;        // another installed font stands in for it
     bool symbols = false;        // one whose codes mean something else than in other fonts
+    bool foreign_glyphs = false; // the document names glyphs of the missing font by number
     bool half_width = false;     // so does one whose Latin letters are wider than half a Chinese character
     fz_buffer *bytes = nullptr;  // of the font file, when embedded
     int charmap = CHARMAP_NONE;  // of the embedded font
     fz_font *base = nullptr;     // its font without further style; belongs to variants or to the document
-    fz_font *original = nullptr; // the same before a subset took its place
     std::vector<ofd_font_variant> variants; // of the embedded font
     std::vector<ofd_font_choice> choices;
     std::unordered_map<int, fz_font *> others; // fonts of characters that it lacks

@@ -349,6 +349,8 @@ static void chooseGlyphs(fz_context *ctx, ofd_document *doc, ofd_text_layout *la
         if (glyph.glyph < 0)
             continue;
         glyph.font = font;
+        if (glyph.glyph > 0 && style.font->missing)
+            style.font->foreign_glyphs = true;
         if (!ofd_has_glyph(style.font, font, glyph.glyph))
             glyph.glyph = glyph.unicode < 0 ? 0
                                             : ofd_encode_character(ctx, doc, style.font, style.weight,

@@ -1,0 +1,121 @@
+#include "engine/ofd/write/fonts_subset.h"
+
+#include "engine/fitz/font_subset.h"
+#include "engine/ofd/read/entry.h"
+#include "engine/ofd/read/page.h"
+#include "engine/ofd/read/paths.h"
+#include "engine/ofd/run/fonts.h"
+
+#include <ft2build.h>
+#include FT_FREETYPE_H
+
+static void noteGlyphs(fz_context *ctx, ofd_document *doc, fz_shown_glyphs *glyphs)
+{
+    fz_device *device = fz_new_glyph_device(ctx, glyphs);
+    fz_try(ctx)
+    {
+        for (size_t i = 0; i < doc->pages.size(); ++i) {
+            ofd_page *page = ofd_load_page(ctx, doc, int(i));
+            fz_try(ctx) fz_run_page(ctx, &page->super, device, fz_identity, nullptr);
+            fz_always(ctx) fz_drop_page(ctx, &page->super);
+            fz_catch(ctx) fz_rethrow(ctx);
+        }
+        fz_close_device(ctx, device);
+    }
+    fz_always(ctx) fz_drop_device(ctx, device);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+// Where the file of a font resource may lie: beside the other files of its resource file.
+static std::string newPath(fz_context *ctx, ofd_document *doc, const std::string &file, ofd_xml *root,
+    const char *id, const char *suffix)
+{
+    const char *base = fz_xml_att(root, "BaseLoc");
+    const std::string folder = ofd_resolve_path(ofd_path_folder(file), base && *base ? base : ".");
+    for (int number = 0;; ++number) {
+        const std::string name = "font_" + std::to_string(atoi(id))
+            + (number ? "_" + std::to_string(number) : "") + suffix;
+        const std::string path = ofd_resolve_path(folder.back() == '/' ? folder : folder + "/", name.c_str());
+        if (!ofd_has_part(ctx, doc, path))
+            return path;
+    }
+}
+
+// Never raises. Takes the bytes over.
+static void addFontFile(fz_context *ctx, ofd_document *doc, const std::string &file, ofd_entry *entry,
+    ofd_xml *element, fz_buffer *bytes, ofd_embedded_fonts *added)
+{
+    const bool postscript = bytes->len > 4 && !memcmp(bytes->data, "OTTO", 4);
+    const char *id = fz_xml_att(element, "ID");
+    const std::string path = newPath(ctx, doc, file, entry->xml, id, postscript ? ".otf" : ".ttf");
+    ofd_drop_entry(ctx, ofd_put_entry(ctx, doc, nullptr, path.c_str(), bytes));
+    ofd_xml *fontFile = fz_xml_append_child(ctx, element, "FontFile", nullptr);
+    fz_xml_set_text(ctx, fontFile, path.c_str() + path.rfind('/') + 1);
+    added->push_back({ file, id, path, entry->state });
+    ofd_set_entry_state(entry, ENTRY_CHANGED);
+}
+
+static void embedFontsOf(fz_context *ctx, ofd_document *doc, const std::string &file,
+    const fz_shown_glyphs *glyphs, ofd_embedded_fonts *added)
+{
+    ofd_entry *entry = ofd_read_entry_push(ctx, doc, nullptr, file.c_str());
+    ofd_xml *fonts = entry ? fz_xml_find_down(entry->xml, "Fonts") : nullptr;
+    fz_try(ctx)
+    {
+        for (ofd_xml *element = fz_xml_down(fonts); element; element = fz_xml_next(element)) {
+            const char *id = fz_xml_att(element, "ID");
+            if (!id || fz_xml_find_down(element, "FontFile"))
+                continue;
+            const ofd_font_res *font = ofd_load_font_res(ctx, doc, nullptr, id);
+            const auto shown = glyphs->find(font->base);
+            // Glyph numbers of the missing font mean nothing in the one that stands in for it.
+            if (font->embedded || font->foreign_glyphs || shown == glyphs->end())
+                continue;
+            const int face = int(static_cast<FT_Face>(font->base->ft_face)->face_index & 0xffff);
+            fz_buffer *bytes = fz_subset_font(ctx, font->base->buffer, face, shown->second);
+            if (bytes)
+                addFontFile(ctx, doc, file, entry, element, bytes, added);
+        }
+    }
+    fz_always(ctx) ofd_drop_entry(ctx, entry);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+void ofd_embed_fonts(fz_context *ctx, ofd_document *doc, ofd_embedded_fonts *added)
+{
+    if (!doc->signatures.empty() || !doc->active)
+        return;
+    fz_shown_glyphs *glyphs = new fz_shown_glyphs;
+    fz_try(ctx)
+    {
+        noteGlyphs(ctx, doc, glyphs);
+        for (const std::string &file : doc->active->document_res)
+            embedFontsOf(ctx, doc, file, glyphs, added);
+        for (const std::string &file : doc->active->public_res)
+            embedFontsOf(ctx, doc, file, glyphs, added);
+    }
+    fz_always(ctx)
+    {
+        fz_drop_shown_glyphs(ctx, glyphs);
+        delete glyphs;
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+void ofd_remove_embedded_fonts(fz_context *ctx, ofd_document *doc, const ofd_embedded_fonts &added)
+{
+    for (auto font = added.rbegin(); font != added.rend(); ++font) {
+        ofd_entry *entry = ofd_read_entry_push(ctx, doc, nullptr, font->resource_file.c_str());
+        ofd_xml *fonts = entry ? fz_xml_find_down(entry->xml, "Fonts") : nullptr;
+        ofd_xml *element = fz_xml_find_child_by_attribute(fonts, "ID", font->id.c_str());
+        if (ofd_xml *file = fz_xml_find_down(element, "FontFile"))
+            fz_xml_remove(ctx, file);
+        if (entry)
+            entry->state = font->state;
+        ofd_drop_entry(ctx, entry);
+        if (ofd_entry *file = ofd_lookup_entry(doc, font->path.c_str())) {
+            ofd_forget_entry(ctx, doc, file);
+            ofd_drop_entry(ctx, file);
+        }
+    }
+}

@@ -1,0 +1,20 @@
+// Packages that look the same on machines without the fonts they name.
+#ifndef ENGINE_OFD_WRITE_FONTS_SUBSET_H
+#define ENGINE_OFD_WRITE_FONTS_SUBSET_H
+
+#include "engine/ofd/document.h"
+
+// What was put into the package, to take it back when it cannot be saved.
+struct ofd_embedded_font {
+    std::string resource_file, id, path;
+    int state; // of the resource file before
+};
+typedef std::vector<ofd_embedded_font> ofd_embedded_fonts;
+
+// Adds the shown glyphs of every installed font as the file of its Font resource. Fonts already loaded stay
+// as they are. A signed package is left alone, since its signatures cover the resources. Raises, with what
+// was added until then in the list.
+void ofd_embed_fonts(fz_context *ctx, ofd_document *doc, ofd_embedded_fonts *added);
+void ofd_remove_embedded_fonts(fz_context *ctx, ofd_document *doc, const ofd_embedded_fonts &added);
+
+#endif
