@@ -2,6 +2,8 @@
 // those that are wanted as PNG, and writes the list for Qt's resource compiler.
 //
 // maketheme <resources> <icon set> <licence of the set> <output>
+#include <QBuffer>
+#include <QDataStream>
 #include <QDir>
 #include <QDirIterator>
 #include <QGuiApplication>
@@ -66,7 +68,7 @@ QByteArray typePage(const QString &argument, bool target)
     QString text;
     for (int i = 0; i < parts.value(0).size(); ++i)
         text += QString("<path transform=\"translate(%1 16)scale(1.5)\" d=\"%2\"/>")
-                    .arg(8.5 + i * 5.5)
+                    .arg(9 + i * 5.5)
                     .arg(letterPath(parts[0][i]));
     const QString arrow = target
         ? "<path d=\"M14.5 27.5H27M23.5 24L27 27.5L23.5 31\" fill=\"none\" stroke=\"#1e8bcd\"/>"
@@ -107,6 +109,28 @@ void writePng(const QString &path, const QByteArray &svg, int side)
         if (!rendered(svg, QSize(side, side) * scale).save(name, "PNG"))
             fail("cannot write " + name);
     }
+}
+
+// The picture of a document type, as desktops show it on files.
+void writeIco(const QString &path, const QByteArray &svg)
+{
+    const QList<int> sides = { 16, 32, 48, 256 };
+    QByteArray entries, pictures, file;
+    QDataStream header(&file, QIODevice::WriteOnly), entry(&entries, QIODevice::WriteOnly);
+    header.setByteOrder(QDataStream::LittleEndian);
+    entry.setByteOrder(QDataStream::LittleEndian);
+    header << quint16(0) << quint16(1) << quint16(sides.size());
+    for (int side : sides) {
+        QBuffer png;
+        png.open(QIODevice::WriteOnly);
+        if (!rendered(svg, QSize(side, side)).save(&png, "PNG"))
+            fail("cannot write " + path);
+        entry << quint8(side) << quint8(side) << quint16(0) << quint16(1)
+              << quint16(32); // 256 is written as 0
+        entry << quint32(png.data().size()) << quint32(6 + 16 * sides.size() + pictures.size());
+        pictures += png.data();
+    }
+    writeFile(path, file + entries + pictures);
 }
 
 // A turning ring as animated GIF. Its codes are never compressed: a table that is cleared in time keeps every
@@ -209,6 +233,9 @@ int main(int argc, char **argv)
         for (const QString &size : sizes.split(',', Qt::SkipEmptyParts))
             writePng(theme + name + (size == sizes.section(',', 0, 0) ? "" : '-' + size), svg, size.toInt());
     }
+
+    writeIco(output + "/ofdfile.ico", readFile(theme + "ofd.svg"));
+    writeIco(output + "/pdffile.ico", readFile(theme + "pdf.svg"));
 
     QByteArray qrc = "<RCC><qresource prefix=\"/resources\">\n";
     for (const char *folder : { "theme", "ribbon" }) {

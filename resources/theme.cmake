@@ -12,6 +12,9 @@ endif()
 add_executable(maketheme ${theme_source}/maketheme.cpp)
 target_link_libraries(maketheme PRIVATE Qt5::Gui Qt5::Svg)
 
+set(file_icons ${theme_build}/ofdfile.ico ${theme_build}/pdffile.ico)
+install(FILES ${file_icons} DESTINATION quorelreader)
+
 file(GLOB_RECURSE theme_files CONFIGURE_DEPENDS ${theme_source}/theme/* ${theme_source}/ribbon/*)
 add_custom_command(
     OUTPUT ${theme_build}/resources.cpp
@@ -21,6 +24,8 @@ add_custom_command(
     COMMAND ${CMAKE_COMMAND} -E env QT_QPA_PLATFORM=offscreen $<TARGET_FILE:maketheme>
             ${theme_source} ${theme_build}/set ${picture_licence} ${theme_build}
     COMMAND Qt5::rcc --name kwtheme --output ${theme_build}/resources.cpp ${theme_build}/resources.qrc
+    COMMAND ${CMAKE_COMMAND} -E make_directory ${KW_INST}/quorelreader
+    COMMAND ${CMAKE_COMMAND} -E copy ${file_icons} ${KW_INST}/quorelreader
     DEPENDS maketheme ${theme_source}/pictures.txt ${theme_files}
     COMMENT "Building the theme"
     VERBATIM)

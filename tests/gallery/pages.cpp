@@ -9,10 +9,12 @@
 #include <QFormLayout>
 #include <QLabel>
 #include <QLineEdit>
+#include <QMainWindow>
 #include <QMouseEvent>
 #include <QPushButton>
 #include <QRadioButton>
 #include <QSpinBox>
+#include <QTimer>
 #include <QVBoxLayout>
 
 #include "ui/ribbon/KWRibbonBar.h"
@@ -116,6 +118,20 @@ QWidget *ribbon(const QString &file, const QStringList &tabFiles = {})
         column->addWidget(bar);
     }
     window->resize(dpiScaled(1280), tabs * dpiScaled(140));
+    return window;
+}
+
+// A document window as narrow as it gets, with a notice over it.
+QWidget *narrow()
+{
+    auto *window = new QMainWindow;
+    auto *generator = new KWRibbonGeneratorUI(window);
+    generator->loadRibbon(":/resources/ribbon/ribbon_ofd_all.xml");
+    window->addToolBar(generator->ribbonBar());
+    generator->ribbonBar()->setCurrentTab("ribbon_tab_annot");
+    window->setCentralWidget(new QWidget);
+    window->resize(dpiScaled(800), dpiScaled(400));
+    QTimer::singleShot(0, window, [window] { showStatusTip("已复制文件路径", window); });
     return window;
 }
 
@@ -293,6 +309,7 @@ QList<GalleryPage> galleryPages()
         { "ribbon-ofd-all", [] { return ribbon("ribbon_ofd_all.xml"); } },
         { "ribbon-pdf", [] { return ribbon("ribbon_pdf.xml"); } },
         { "ribbon-img", [] { return ribbon("ribbon_img.xml"); } },
+        { "narrow", narrow },
         { "menu", applicationMenu },
         { "buttons", buttons },
         { "trees", trees },
