@@ -1,13 +1,19 @@
+#include <cstring>
+
 #include <QApplication>
 #include <gtest/gtest.h>
 
 #include "document/IKWDocManager.h"
 
+int openProtected(const QString &path, const QString &picture);
+
 int main(int argc, char **argv)
 {
     testing::InitGoogleTest(&argc, argv);
     QApplication app(argc, argv);
-    const int result = RUN_ALL_TESTS();
+    const int result = argc == 4 && strcmp(argv[1], "-open-protected") == 0
+        ? openProtected(QString::fromLocal8Bit(argv[2]), QString::fromLocal8Bit(argv[3]))
+        : RUN_ALL_TESTS();
     KW_DestroyDocInstane(nullptr);
     return result;
 }

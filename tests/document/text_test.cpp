@@ -105,7 +105,8 @@ TEST_P(Text, SelectsByLinesOrByRectangle)
     open({ "first line\nsecond line", "", "third line" });
     const stTextChars one = text->getText(1), three = text->getText(3);
     const auto middle = [](const stTextChar &character) { return character.rect.center().toPoint(); };
-    const QPoint onLine = middle(one[2]), onSecond = middle(one[13]), onThird = three[4].rect.bottomRight().toPoint() - QPoint(1, 3);
+    const QPoint onLine = middle(one[2]), onSecond = middle(one[13]),
+                 onThird = three[4].rect.bottomRight().toPoint() - QPoint(1, 3);
     bool box = true;
     const auto select = [&](int startPage, QPoint start, int endPage, QPoint end) {
         return textOf(text->getText(startPage, start, endPage, end, &box, {}));

@@ -1,0 +1,183 @@
+// What a document says of itself, and what it asks for when it opens or is clicked.
+#include <QDir>
+#include <QFile>
+#include <gtest/gtest.h>
+
+#include "document/IKWDocActionManager.h"
+#include "document/IKWDocComplianceCheck_Ofd.h"
+#include "document/IKWDocWatermarkManager.h"
+#include "tests/document/sample_files.h"
+#include "tests/document/test_host.h"
+
+// A package with other parts in place of those that ofdOf makes.
+static QString changedPackage(const QString &name, const QList<QPair<QByteArray, QByteArray>> &changes)
+{
+    const QString path = writeTestFile(name, ofdOf({ "one", "two" }));
+    QScopedPointer<IKWDocComplianceCheck_Ofd> package(docManager()->createComplianceCheck(nullptr));
+    EXPECT_TRUE(package->openPackage(path));
+    for (const auto &change : changes) {
+        QByteArray part = package->readEntry(change.first.left(change.first.indexOf('|')));
+        const QByteArray before = change.first.mid(change.first.indexOf('|') + 1);
+        EXPECT_TRUE(part.contains(before)) << before.toStdString();
+        EXPECT_TRUE(package->writeEntry(
+            change.first.left(change.first.indexOf('|')), part.replace(before, change.second)));
+    }
+    EXPECT_TRUE(package->savePackage());
+    return path;
+}
+
+TEST(Content, KeepsPropertiesAndCustomData)
+{
+    const QString path = writeTestFile("properties.ofd", ofdOf({ "one" }));
+    IKWDocument *document = docManager()->open(path, nullptr);
+    ASSERT_TRUE(document);
+    EXPECT_EQ(document->getDocProperty("Title").toString(), "Test");
+    EXPECT_EQ(document->getDocProperty("Title", 0).toString(), "Test");
+    document->setDocProperty("Title", "Test");
+    EXPECT_FALSE(document->isModified()); // nothing new
+    document->setDocProperty("Title", "合同");
+    document->setDocProperty("Creator", "nobody"); // read only
+    EXPECT_TRUE(document->isModified());
+    document->setDocProperty("CustomDatas", QStringList({ "a,1", "b,2,3", "c,4" }));
+    document->setDocProperty("CustomDatas", QStringList({ "b,2,3", "a,5" }));
+    ASSERT_TRUE(document->save());
+    docManager()->close(document);
+
+    document = docManager()->open(path, nullptr);
+    ASSERT_TRUE(document);
+    EXPECT_EQ(document->getDocProperty("Title").toString(), "合同");
+    EXPECT_NE(document->getDocProperty("Creator").toString(), "nobody");
+    EXPECT_EQ(document->getDocProperty("CustomDatas").toStringList(), QStringList({ "a,5", "b,2,3" }));
+    EXPECT_EQ(document->getDocumentMetaData("b"), "2,3");
+    EXPECT_FALSE(document->getDocProperty("Nonsense").isValid());
+    docManager()->close(document);
+}
+
+TEST(Content, ReadsActionsAndWritesFilesOnlyWhenAsked)
+{
+    const QByteArray click
+        = "<ofd:Actions>"
+          "<ofd:Action Event=\"CLICK\"><ofd:URI URI=\"a.html\" Base=\"http://h\"/></ofd:Action>"
+          "<ofd:Action Event=\"CLICK\"><ofd:Goto><ofd:Dest Type=\"XYZ\" PageID=\"200\" Left=\"10\""
+          " Top=\"20\" Right=\"0\" Bottom=\"0\" Zoom=\"2\"/></ofd:Goto></ofd:Action></ofd:Actions>";
+    const QString path = changedPackage("actions.ofd",
+        { { "Doc_0/Pages/Page_0/Content.xml|Stroke=\"false\">", "Stroke=\"false\">" + click },
+            { "Doc_0/Document.xml|</ofd:Pages>",
+                "</ofd:Pages><ofd:Actions><ofd:Action Event=\"DO\"><ofd:Goto><ofd:Bookmark Name=\"start\"/>"
+                "</ofd:Goto></ofd:Action></ofd:Actions>" } });
+    IKWDocument *document = docManager()->open(path, nullptr);
+    ASSERT_TRUE(document);
+    IKWDocActionManager *actions = document->actionManager();
+    const QList<stActionInfo> open = actions->getDocOpenAction();
+    ASSERT_EQ(open.size(), 1);
+    EXPECT_EQ(open[0].type, 1);
+    EXPECT_EQ(open[0].name, "start");
+
+    EXPECT_TRUE(actions->hasAction(10, 10, 1));
+    EXPECT_FALSE(actions->hasAction(100, 100, 1));
+    EXPECT_FALSE(actions->hasAction(10, 10, 0));
+    const QList<stActionInfo> clicked = actions->getAction(10, 10, 1);
+    ASSERT_EQ(clicked.size(), 2);
+    EXPECT_EQ(clicked[0].type, 3);
+    EXPECT_EQ(clicked[0].name, "http://h/a.html");
+    EXPECT_EQ(clicked[1].type, 0);
+    EXPECT_EQ(clicked[1].page, 2);
+    EXPECT_EQ(clicked[1].destType, "XYZ");
+    EXPECT_EQ(clicked[1].rect.topLeft(), QPointF(37, 75));
+    EXPECT_TRUE(actions->getAction(100, 100, 1).isEmpty());
+
+    // Names from documents lead nowhere, and no file of the user's is lost.
+    const QByteArray home = qgetenv("HOME");
+    const QString folder = testFile("home");
+    QDir().mkpath(folder);
+    qputenv("HOME", folder.toUtf8());
+    stActionInfo sound;
+    sound.type = 4;
+    sound.name = "../../.profile";
+    sound.data = "first";
+    EXPECT_EQ(actions->extractFile(sound), folder + "/profile");
+    sound.name = "a.mp3";
+    EXPECT_EQ(actions->extractFile(sound), folder + "/a.mp3");
+    EXPECT_EQ(actions->extractFile(sound), folder + "/a.mp3");
+    sound.data = "second";
+    EXPECT_EQ(actions->extractFile(sound), folder + "/a(1).mp3");
+    EXPECT_EQ(actions->extractFile(stActionInfo()), "");
+    qputenv("HOME", home);
+    docManager()->close(document);
+}
+
+TEST(Content, DrawsWatermarksThatAreOnlyShownOrPrinted)
+{
+    IKWDocument *document = docManager()->open(writeTestFile("marks.pdf", pdfOf({ "one", "two" })), nullptr);
+    ASSERT_TRUE(document);
+    KWWatermarkParam mark;
+    mark.type = 1;
+    mark.alignment = 8; // bottom right
+    mark.offsetX = -10;
+    mark.opacity = 1;
+    mark.scale = 2;
+    mark.pages = "2";
+    mark.image = QPixmap(20, 10);
+    mark.image.fill(Qt::blue);
+    EXPECT_TRUE(document->watermarkManager()->addWatermark(mark, 1));
+    const QPoint inside(794 - 10 - 20, 1123 - 10);
+    EXPECT_EQ(document->getPageImage(1, QRectF()).pixel(inside), 0xffffffff);
+    EXPECT_EQ(document->getPageImage(2, QRectF()).pixel(inside), 0xff0000ff);
+    EXPECT_EQ(document->getPageImage(2, QRectF()).pixel(790, 1115), 0xffffffff);
+    document->setRotate(90);
+    EXPECT_EQ(document->getPageImage(2, QRectF()).pixel(10, 794 - 30), 0xff0000ff);
+    KWPrintPageParams params;
+    params.flags = 0x101;
+    EXPECT_EQ(document->printPage(2, params).pixel(inside), 0xffffffff);
+    EXPECT_TRUE(document->watermarkManager()->addWatermark(mark, 2));
+    EXPECT_EQ(document->printPage(2, params).pixel(inside), 0xff0000ff);
+    EXPECT_FALSE(document->isModified());
+    docManager()->close(document);
+}
+
+TEST(Content, StartsNewDocumentsAndConvertsFiles)
+{
+    for (int kind : { 0, 4 }) {
+        IKWDocument *document = docManager()->newDocument(kind, QSizeF(100, 50));
+        ASSERT_TRUE(document) << kind;
+        EXPECT_EQ(document->docType(), kind);
+        EXPECT_TRUE(document->isTemporary());
+        EXPECT_EQ(document->pageCount(), 1);
+        EXPECT_EQ(document->pageSize(1), QSize(378, 189));
+        EXPECT_EQ(docManager()->findDocument(document->filePath()), document);
+        const QString path = testFile(kind ? "new.pdf" : "new.ofd");
+        EXPECT_FALSE(document->save()); // nowhere yet
+        EXPECT_TRUE(document->saveAs(path, false, true)) << document->lastError().toStdString();
+        EXPECT_FALSE(document->isTemporary());
+        EXPECT_TRUE(document->save());
+        docManager()->close(document);
+        EXPECT_EQ(docManager()->filePageCount(path), 1);
+    }
+    EXPECT_EQ(docManager()->newDocument(7, QSizeF(100, 50)), nullptr);
+
+    const QString source = writeTestFile("convert.ofd", ofdOf({ "one", "two", "three" }));
+    EXPECT_TRUE(docManager()->OFD2PDF(source, testFile("converted.pdf"), 1, "1,3", 0));
+    EXPECT_EQ(docManager()->filePageCount(testFile("converted.pdf")), 2);
+    EXPECT_EQ(
+        docManager()->documentConvert(testFile("missing.ofd"), testFile("x.pdf"), "ofd", "pdf", 1, "", 0), 1);
+    EXPECT_TRUE(docManager()->engineVersion().startsWith("2.1.0.12"));
+}
+
+TEST(Content, ChecksThePartsOfAPackage)
+{
+    const QString path = changedPackage("faulty.ofd",
+        { { "Doc_0/Pages/Page_1/Content.xml|</ofd:Page>", "" }, { "Doc_0/PublicRes.xml|2016", "2015" } });
+    QScopedPointer<IKWDocComplianceCheck_Ofd> package(docManager()->createComplianceCheck(nullptr));
+    ASSERT_TRUE(package->openPackage(path));
+    QStringList faulty;
+    package->checkSchema([&](const QString &part, const QString &, const QString &, const QString &,
+                             int) { faulty.append(part); },
+        0);
+    faulty.sort();
+    EXPECT_EQ(faulty, QStringList({ "Doc_0/Pages/Page_1/Content.xml", "Doc_0/PublicRes.xml" }));
+    EXPECT_TRUE(package->closePackage());
+    EXPECT_FALSE(package->closePackage());
+    EXPECT_TRUE(package->readEntry("OFD.xml").isEmpty());
+    EXPECT_TRUE(package->openPackage(path)); // the same path again
+    EXPECT_FALSE(package->openPackage(writeTestFile("no.zip", "text")));
+}

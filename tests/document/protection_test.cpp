@@ -1,0 +1,141 @@
+// Passwords: documents that open only with one, and rights that one gives back.
+#include <QCoreApplication>
+#include <QFile>
+#include <QProcess>
+#include <gtest/gtest.h>
+
+#include "document/IKWDocEncryptManager.h"
+#include "tests/document/sample_files.h"
+#include "tests/document/test_host.h"
+
+static const QString s_admin = QStringLiteral("admin");
+
+// In a process of its own: prints what is not as it should be, and answers their number.
+int openProtected(const QString &path, const QString &picture)
+{
+    int faults = 0;
+    const auto expect = [&](bool good, const char *what) {
+        if (!good)
+            printf("%d: not so: %s\n", ++faults, what);
+    };
+    int result = -1;
+    IKWDocument *document = docManager()->open(path, &result);
+    expect(result == 5 && document, "opens as encrypted");
+    if (!document)
+        return faults;
+    expect(document->pageCount() == 0 && document->getPageImage(1, QRectF()).isNull(), "shows nothing");
+    expect(!document->getDocProperty("PermsEdit").toBool(), "cannot be edited");
+    IKWDocEncryptManager *protection = document->encryptManager();
+    expect(protection->docEncryptArea() == 1 && protection->machineBindState(s_admin) == 0, "says how");
+    expect(!protection->openEncryptDoc(s_admin, "wrong"), "refuses a wrong password");
+    expect(!protection->isOpened(s_admin) && document->pageCount() == 0, "stays closed then");
+    expect(protection->openEncryptDoc(s_admin, "秘密 1"), "accepts the right one");
+    expect(protection->isOpened(s_admin) && document->pageCount() == 2, "is open then");
+    expect(document->getDocProperty("PermsEdit").toBool(), "can be edited then");
+    const QImage before = QImage(picture).convertToFormat(QImage::Format_RGB32);
+    expect(document->getPageImage(2, QRectF()) == before, "shows the same pixels");
+    docManager()->close(document);
+    return faults;
+}
+
+TEST(Protection, SurvivesSavingAndANewProcess)
+{
+    const QString path = writeTestFile("secret.ofd", ofdOf({ "one", "two" }));
+    const QString picture = testFile("secret.png");
+    IKWDocument *document = docManager()->open(path, nullptr);
+    ASSERT_TRUE(document);
+    const QImage before = document->getPageImage(2, QRectF());
+    before.save(picture);
+    ASSERT_TRUE(document->encryptManager()->encryptDocByPwd(s_admin, "秘密 1", false, QString()));
+    EXPECT_TRUE(document->isModified());
+    ASSERT_TRUE(document->save()) << document->lastError().toStdString();
+    EXPECT_EQ(document->getPageImage(2, QRectF()), before);
+    docManager()->close(document);
+    QFile file(path);
+    ASSERT_TRUE(file.open(QIODevice::ReadOnly));
+    EXPECT_FALSE(file.readAll().contains("Content.xml"));
+
+    QProcess process;
+    process.start(QCoreApplication::applicationFilePath(), { "-open-protected", path, picture });
+    ASSERT_TRUE(process.waitForFinished());
+    EXPECT_EQ(process.exitCode(), 0) << process.readAllStandardOutput().toStdString();
+}
+
+TEST(Protection, ChangesItsPasswordAndItsPagesAndGoesAgain)
+{
+    const QString path = writeTestFile("pages.ofd", ofdOf({ "one", "two", "three" }));
+    IKWDocument *document = docManager()->open(path, nullptr);
+    ASSERT_TRUE(document);
+    IKWDocEncryptManager *protection = document->encryptManager();
+    EXPECT_FALSE(protection->decryptDocByPwd(s_admin));
+    EXPECT_FALSE(protection->encryptDocByPwd(s_admin, "first", false, "0,99"));
+    EXPECT_EQ(protection->docEncryptArea(), 0);
+    ASSERT_TRUE(protection->encryptDocByPwd(s_admin, "first", false, "2-3"));
+    ASSERT_TRUE(document->save());
+    docManager()->close(document);
+
+    int result = -1;
+    document = docManager()->open(path, &result);
+    ASSERT_EQ(result, 6); // the first page is open to all
+    protection = document->encryptManager();
+    EXPECT_EQ(protection->docEncryptArea(), 2);
+    EXPECT_EQ(protection->getEncryptPages(s_admin), QStringList({ "2", "3" }));
+    EXPECT_EQ(document->getPageImage(1, QRectF()).pixel(10, 10), pageColor(1));
+    EXPECT_NE(document->getPageImage(2, QRectF(8, 8, 4, 4)).pixel(1, 1), pageColor(2));
+    EXPECT_EQ(document->pageFlag(2), 1);
+    ASSERT_TRUE(protection->openEncryptDoc(s_admin, "first"));
+    EXPECT_EQ(document->pageFlag(2), 0);
+    EXPECT_EQ(document->getPageImage(2, QRectF()).pixel(10, 10), pageColor(2));
+
+    EXPECT_TRUE(protection->encryptDocByPwd(s_admin, "second", false, "2,3")); // another password
+    EXPECT_EQ(protection->storedPassword(s_admin), "second");
+    EXPECT_TRUE(protection->encryptDocByPwd(s_admin, "third", false, QString())); // now all of it
+    EXPECT_EQ(protection->docEncryptArea(), 1);
+    EXPECT_TRUE(protection->decryptDocByPwd(s_admin));
+    EXPECT_EQ(protection->docEncryptArea(), 0);
+    ASSERT_TRUE(document->save());
+    docManager()->close(document);
+    document = docManager()->open(path, &result);
+    ASSERT_EQ(result, 6);
+    EXPECT_EQ(document->getPageImage(3, QRectF()).pixel(10, 10), pageColor(3));
+    docManager()->close(document);
+}
+
+TEST(Protection, GivesRightsBackForThePermissionPassword)
+{
+    const QString path = writeTestFile("rights.ofd", ofdOf({ "one" }));
+    IKWDocument *document = docManager()->open(path, nullptr);
+    ASSERT_TRUE(document);
+    EXPECT_EQ(document->checkDocPassword("any"), 2);
+    EXPECT_TRUE(document->getDocProperty("PermsPrint").toBool());
+    document->setDocProperty("PermsPrint", "1"); // no count: changes nothing
+    EXPECT_FALSE(document->isModified());
+    document->setDocProperty("PermsPrint", "0,3");
+    document->setDocProperty("PermsEdit", false);
+    document->setDocProperty("PermsValidPriodStart", QDateTime(QDate(2024, 5, 1), QTime(8, 0)));
+    document->setDocProperty("PermsValidPriodEnd", "2030-01-31");
+    EXPECT_TRUE(document->setDocPassword("owner"));
+    ASSERT_TRUE(document->save());
+    docManager()->close(document);
+
+    document = docManager()->open(path, nullptr);
+    ASSERT_TRUE(document);
+    EXPECT_FALSE(document->getDocProperty("PermsPrint").toBool());
+    EXPECT_EQ(document->getDocProperty("PermsPrintCount").toInt(), 3);
+    EXPECT_FALSE(document->getDocProperty("PermsEdit").toBool());
+    EXPECT_EQ(document->getDocProperty("PermsValidPriodStart").toDateTime().date(), QDate(2024, 5, 1));
+    EXPECT_EQ(document->getDocProperty("PermsValidPriodEnd").toDateTime().date(), QDate(2030, 1, 31));
+    EXPECT_EQ(document->checkDocPassword("wrong"), 1);
+    EXPECT_FALSE(document->getDocProperty("docPremsDecrypt").toBool());
+    EXPECT_FALSE(document->setDocPassword("mine")); // not without the old one
+    EXPECT_EQ(document->checkDocPassword("owner"), 0);
+    EXPECT_TRUE(document->getDocProperty("docPremsDecrypt").toBool());
+    EXPECT_TRUE(document->getDocProperty("PermsPrint").toBool());
+    EXPECT_FALSE(document->getDocProperty("PermsPrint", -1, false).toBool());
+    document->setDocProperty("PermsValidPriodStart", QString());
+    EXPECT_FALSE(document->getDocProperty("PermsValidPriodStart").toDateTime().isValid());
+    EXPECT_TRUE(document->getDocProperty("PermsValidPriodEnd").toDateTime().isValid());
+    EXPECT_TRUE(document->setDocPassword(QString()));
+    EXPECT_EQ(document->checkDocPassword("owner"), 2);
+    docManager()->close(document);
+}
