@@ -8,6 +8,7 @@
 #include <QMenu>
 #include <QMimeData>
 #include <QPainter>
+#include <QScreen>
 #include <QStackedWidget>
 #include <QUrl>
 #include <QVBoxLayout>
@@ -53,9 +54,12 @@ KWMainFrame::KWMainFrame(KWGlobalManager *manager, QWidget *parent, bool embedde
         setWindowFlags(
             Qt::Window | Qt::FramelessWindowHint | Qt::WindowSystemMenuHint | Qt::WindowMinMaxButtonsHint);
         setWindowIcon(svgPixmap(themeFile(QStringLiteral("home/product.svg")), 64, 64));
-        setMinimumSize(dpiScaled(800), dpiScaled(560));
         new WindowBorder(this);
-        resize(dpiScaled(1280), dpiScaled(800));
+        const QRect room = QGuiApplication::primaryScreen()->availableGeometry();
+        setMinimumSize(room.size().boundedTo({ dpiScaled(800), dpiScaled(560) }));
+        QRect place(QPoint(), room.size().boundedTo({ dpiScaled(1280), dpiScaled(800) }));
+        place.moveCenter(room.center());
+        setGeometry(place);
         restoreGeometry(manager->userValue(QStringLiteral("geometry")).toByteArray());
     }
 
