@@ -18,7 +18,8 @@ protected:
         server = new QProcess;
         server->start("python3",
             { qEnvironmentVariable("KW_SOURCE") + "/tests/reader/http_server.py", folder->path() });
-        ASSERT_TRUE(server->waitForReadyRead(20000)) << server->readAllStandardError().constData();
+        while (!server->canReadLine())
+            ASSERT_TRUE(server->waitForReadyRead(20000)) << server->readAllStandardError().constData();
         const QList<QByteArray> ports = server->readLine().trimmed().split(' ');
         http = "http://127.0.0.1:" + ports[0].toStdString();
         https = "https://127.0.0.1:" + ports[1].toStdString();
