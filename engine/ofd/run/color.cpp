@@ -20,8 +20,9 @@ int ofd_parse_color_values(const char *text, float *values, int count)
 {
     int found = 0;
     const char *p = text ? text : "";
-    const auto isHex
-        = [](char c) { return (c >= '0' && c <= '9') || (c >= 'A' && c <= 'F') || (c >= 'a' && c <= 'f'); };
+    const auto isHex = [](char c) {
+        return (c >= '0' && c <= '9') || (c >= 'A' && c <= 'F') || (c >= 'a' && c <= 'f');
+    };
     while (*p && found < count) {
         if (!isHex(*p) && *p != '.') {
             ++p;

@@ -87,6 +87,17 @@ void ofd_push_rect_clip(fz_context *ctx, ofd_run_context *run, fz_rect rect)
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
+int ofd_push_boundary_clip(fz_context *ctx, ofd_run_context *run, fz_rect covered)
+{
+    const float unseen = 0.01f;
+    const fz_rect clip = ofd_state(run)->clip;
+    if (covered.x0 >= clip.x0 - unseen && covered.y0 >= clip.y0 - unseen && covered.x1 <= clip.x1 + unseen
+        && covered.y1 <= clip.y1 + unseen)
+        return 0;
+    ofd_push_rect_clip(ctx, run, clip);
+    return 1;
+}
+
 bool ofd_begin_blend(fz_context *ctx, ofd_run_context *run, fz_rect area)
 {
     const int blend = ofd_state(run)->blend;

@@ -46,6 +46,9 @@ void ofd_leave(ofd_run_context *run);
 // Pops a clip without ever raising, so that it may stand in fz_always.
 void ofd_pop_clip(fz_context *ctx, ofd_run_context *run);
 void ofd_push_rect_clip(fz_context *ctx, ofd_run_context *run, fz_rect rect); // device units
+// Cuts what the object covers (device units) off at its Boundary. Most objects stay within and need no clip;
+// answers the number of clips to pop.
+int ofd_push_boundary_clip(fz_context *ctx, ofd_run_context *run, fz_rect covered);
 // Pushes what the object's Clips element says, if it has one; answers the number of clips to pop.
 int ofd_push_clips(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run_context *run, ofd_xml *object);
 // A state that blends needs a group round the object; area is in device units. Answers whether one began.

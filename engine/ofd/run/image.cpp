@@ -112,8 +112,8 @@ void strokeBorder(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run_co
 int trimEdges(fz_context *ctx, ofd_run_context *run, fz_matrix matrix)
 {
     const float w = std::hypot(matrix.a, matrix.b), h = std::hypot(matrix.c, matrix.d);
-    const bool upright
-        = fz_is_rectilinear(matrix) || (std::fabs(matrix.b) < 1e-4f && std::fabs(matrix.c) < 1e-4f);
+    const bool upright = fz_is_rectilinear(matrix)
+        || (std::fabs(matrix.b) < 1e-4f && std::fabs(matrix.c) < 1e-4f);
     if (upright || w <= 1 || h <= 1)
         return 0;
     fz_path *path = fz_new_path(ctx);
@@ -165,10 +165,7 @@ void ofd_parse_image(
         group = ofd_begin_blend(ctx, run, area);
         if (!(doc->run_flags & RUN_CONVERT))
             clips += trimEdges(ctx, run, matrix);
-        if (area.x0 > covered.x0 || area.y0 > covered.y0 || area.x1 < covered.x1 || area.y1 < covered.y1) {
-            ofd_push_rect_clip(ctx, run, state.clip);
-            ++clips;
-        }
+        clips += ofd_push_boundary_clip(ctx, run, covered);
         clips += ofd_push_clips(ctx, doc, page, run, element);
         if (border.path) {
             fz_clip_path(ctx, run->dev, border.path, 0, state.position, state.clip);

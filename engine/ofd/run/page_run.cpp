@@ -27,6 +27,8 @@ static fz_rect shownArea(const ofd_page *page, fz_matrix matrix)
 static void runContent(fz_context *ctx, ofd_page *page, ofd_run_context *run, int parts)
 {
     ofd_entry *entry = ofd_read_page_content(ctx, page);
+    if (!entry && page->doc->progressive)
+        ofd_throw(ctx, OFD_ERROR_TRY_LATER, "the page's content has not arrived");
     if (!entry)
         return;
     const bool clipped = run->dev != nullptr;

@@ -27,11 +27,6 @@ static fz_rect grow(fz_rect rect, float by)
     return fz_make_rect(rect.x0 - by, rect.y0 - by, rect.x1 + by, rect.y1 + by);
 }
 
-static bool contains(fz_rect outer, fz_rect inner)
-{
-    return inner.x0 >= outer.x0 && inner.y0 >= outer.y0 && inner.x1 <= outer.x1 && inner.y1 <= outer.y1;
-}
-
 namespace {
 
 struct Drawing {
@@ -130,11 +125,7 @@ void ofd_run_path_object(
         d.area = fz_intersect_rect(bounds, state.clip);
         if (!fz_is_empty_rect(d.area)) {
             group = ofd_begin_blend(ctx, run, d.area);
-            // Most objects stay within their boundary: only the others need a clip.
-            if (!contains(state.clip, bounds)) {
-                ofd_push_rect_clip(ctx, run, d.area);
-                ++clips;
-            }
+            clips += ofd_push_boundary_clip(ctx, run, bounds);
             clips += ofd_push_clips(ctx, doc, page, run, element);
             if (fill)
                 paint(ctx, doc, page, run, d, unit.param.fill, false);
@@ -157,8 +148,8 @@ fz_rect ofd_path_object_bbox(fz_context *ctx, ofd_document *doc, ofd_page *page,
 {
     const char *data = fz_xml_is_tag(element, "PathObject") ? pathData(element) : nullptr;
     const ofd_box boundary = ofd_parse_box(fz_xml_att(element, "Boundary"));
-    const fz_matrix matrix
-        = fz_concat(ofd_parse_ctm(fz_xml_att(element, "CTM")), fz_translate(boundary.x, boundary.y));
+    const fz_matrix matrix = fz_concat(
+        ofd_parse_ctm(fz_xml_att(element, "CTM")), fz_translate(boundary.x, boundary.y));
     ofd_graphic_unit unit;
     ofd_parse_graphic_unit(ctx, doc, page, element, &unit);
 

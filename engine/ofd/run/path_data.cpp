@@ -215,8 +215,8 @@ void ofd_path_arc(fz_context *ctx, fz_path *path, float rx, float ry, float rota
     }
     // From the end points to the centre, in the ellipse's own axes.
     const fz_matrix turn = fz_rotate(rotation);
-    const fz_point half
-        = fz_transform_vector(fz_make_point((from.x - x) / 2, (from.y - y) / 2), fz_rotate(-rotation));
+    const fz_point half = fz_transform_vector(
+        fz_make_point((from.x - x) / 2, (from.y - y) / 2), fz_rotate(-rotation));
     const float lambda = (half.x * half.x) / (rx * rx) + (half.y * half.y) / (ry * ry);
     if (lambda > 1) {
         rx *= std::sqrt(lambda);
@@ -301,8 +301,8 @@ void onClose(fz_context *, void *arg)
 
 bool ofd_path_hit_test(fz_context *ctx, fz_point point, float tolerance, const char *data)
 {
-    static const fz_path_walker walker
-        = { onMove, onLine, onCurve, onClose, nullptr, nullptr, nullptr, nullptr };
+    static const fz_path_walker walker = { onMove, onLine, onCurve, onClose, nullptr, nullptr, nullptr,
+        nullptr };
     Hit hit = { point, { 0, 0 }, { 0, 0 }, tolerance, false };
     fz_path *path = ofd_parse_abbreviated_data(ctx, data, false, nullptr);
     fz_try(ctx) fz_walk_path(ctx, path, &walker, &hit);
@@ -316,8 +316,8 @@ bool ofd_path_hit_test(fz_context *ctx, fz_point point, float tolerance, const c
 char *path_transform(
     fz_context *ctx, const char *data, const fz_matrix *matrix, float dx, float dy, float scale, bool forward)
 {
-    const bool invertible
-        = matrix && std::fabs(matrix->a * matrix->d - matrix->b * matrix->c) >= 1.1920929e-7f;
+    const bool invertible = matrix
+        && std::fabs(matrix->a * matrix->d - matrix->b * matrix->c) >= 1.1920929e-7f;
     const fz_matrix inverse = invertible ? fz_invert_matrix(*matrix) : fz_identity;
     // Relative numbers are distances: nothing moves them.
     const auto pair = [&](char command, float x, float y) {

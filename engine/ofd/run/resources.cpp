@@ -5,6 +5,7 @@
 #include "engine/ofd/read/values.h"
 #include "engine/ofd/run/color.h"
 
+#include <algorithm>
 #include <cstring>
 #include <strings.h>
 
@@ -102,6 +103,8 @@ static bool searchFiles(fz_context *ctx, ofd_document *doc, const std::vector<st
     for (size_t i = 0; i < files.size(); ++i) {
         // The entry stays in the document's cache, so its elements outlive this reference.
         ofd_entry *entry = ofd_read_entry_push(ctx, doc, nullptr, files[i].c_str());
+        if (!entry && doc->progressive)
+            ofd_throw(ctx, OFD_ERROR_TRY_LATER, "the resource file %s has not arrived", files[i].c_str());
         ofd_xml *root = entry ? entry->xml : nullptr;
         found->element = findInFile(root, list, id);
         if (found->element)
@@ -275,15 +278,57 @@ static fz_buffer *readMedia(fz_context *ctx, ofd_document *doc, const ofd_res *r
     return bytes;
 }
 
+// A few kilobytes can claim to hold a picture that fills the memory.
+static const int64_t largestImage = 1 << 30; // bytes when decoded
+
+static uint32_t readBigEndian(const unsigned char *at)
+{
+    return uint32_t(at[0]) << 24 | uint32_t(at[1]) << 16 | uint32_t(at[2]) << 8 | at[3];
+}
+
+// Pictures that were taken over from PDF files may be JBIG2 without a file header: they begin with the
+// segment that describes the page. Null for other bytes.
+static fz_image *newBareJbig2(fz_context *ctx, fz_buffer *bytes)
+{
+    const int pageInformation = 48, headerLength = 11, informationLength = 19;
+    unsigned char *data = nullptr;
+    const size_t length = fz_buffer_storage(ctx, bytes, &data);
+    if (length < headerLength + informationLength || readBigEndian(data) > 16
+        || (data[4] & 0x7f) != pageInformation || readBigEndian(data + 7) != informationLength)
+        return nullptr;
+    const uint32_t width = readBigEndian(data + headerLength),
+                   height = readBigEndian(data + headerLength + 4);
+    if (!width || !height || width > 0xffff || height > 0xffff)
+        return nullptr;
+    fz_compressed_buffer *buffer = fz_malloc_struct(ctx, fz_compressed_buffer);
+    buffer->params.type = FZ_IMAGE_JBIG2;
+    buffer->params.u.jbig2.embedded = 1;
+    buffer->buffer = fz_keep_buffer(ctx, bytes);
+    return fz_new_image_from_compressed_buffer(ctx, int(width), int(height), 1, fz_device_gray(ctx), 96, 96,
+        0, 0, nullptr, nullptr, buffer, nullptr);
+}
+
 static void *buildImage(fz_context *ctx, ofd_document *doc, const ofd_res *res)
 {
     const char *name;
     fz_buffer *bytes = readMedia(ctx, doc, res, &name);
     fz_image *image = nullptr;
     fz_var(image);
-    fz_try(ctx) image = fz_new_image_from_buffer(ctx, bytes); // reads the header only
+    fz_try(ctx)
+    {
+        image = newBareJbig2(ctx, bytes);
+        if (!image)
+            image = fz_new_image_from_buffer(ctx, bytes); // reads the header only
+        if (int64_t(image->w) * image->h * std::max<int>(image->n, 1) > largestImage)
+            ofd_throw(
+                ctx, OFD_ERROR_RESOURCE, "the picture %s is too large: %d x %d", name, image->w, image->h);
+    }
     fz_always(ctx) fz_drop_buffer(ctx, bytes);
-    fz_catch(ctx) fz_rethrow(ctx);
+    fz_catch(ctx)
+    {
+        fz_drop_image(ctx, image);
+        fz_rethrow(ctx);
+    }
     return image;
 }
 
