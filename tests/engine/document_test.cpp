@@ -2,6 +2,7 @@
 #include "engine/ofd/read/document.h"
 #include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/geometry.h"
+#include "engine/ofd/read/namespaces.h"
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
 #include "tests/engine/open_package.h"
@@ -147,8 +148,8 @@ TEST(Bodies, ShowTheirCurrentVersion)
 
 TEST(UnitIds, AreAboveThoseInUse)
 {
-    const std::pair<const char *, int> cases[]
-        = { { "<ofd:MaxUnitID>57</ofd:MaxUnitID>", 81 }, { "", 1001 } };
+    const std::pair<const char *, int> cases[] = { { "<ofd:MaxUnitID>57</ofd:MaxUnitID>", 81 },
+        { "", 1001 } };
     for (const auto &[common, next] : cases) {
         PackageBuilder package;
         package.part("Doc_0/PublicRes.xml",
@@ -235,5 +236,31 @@ TEST(NewDocument, HasOnePageOfThatSize)
         EXPECT_EQ(ofd_get_page_box(ctx, doc, BOX_PHYSICAL, 1, &box), 0);
         EXPECT_NEAR(box.h, size.y1 ? 50.8 : 297, 0.001);
         fz_drop_document(ctx, &doc->super);
+    }
+}
+
+TEST(Namespaces, AreRepairedWhereTheyAreMissing)
+{
+    const std::string ofd = "xmlns:ofd=\"http://www.ofdspec.org/2016\"";
+    const struct {
+        std::string part;
+        const char *repaired; // null: stays as it is
+    } cases[] = {
+        { "<ofd:Page " + ofd + "><ofd:Area/></ofd:Page>", nullptr },
+        { "<ofd:Page " + ofd + "><Area><Rotate/></Area></ofd:Page>", "<ofd:Rotate>" },
+        { "<Page xmlns=\"http://www.ofdspec.org/2016\"><Area/></Page>", "<ofd:Area>" },
+        { "<ofd:Page " + ofd + "><x:Area xmlns:x=\"urn:x\"><x:y/></x:Area></ofd:Page>", nullptr },
+        { "<Other><Area/></Other>", nullptr },
+    };
+    for (const auto &each : cases) {
+        OpenPackage doc(PackageBuilder().page("").part("Doc_0/Pages/Page_0/Content.xml", each.part));
+        EXPECT_EQ(ofd_fixing_xml_namespace_(doc.ctx, doc), each.repaired ? 7 : 0) << each.part;
+        EXPECT_EQ(ofd_fix_all_namespaces(doc.ctx, doc), each.repaired ? 0 : 2) << each.part;
+        EXPECT_EQ(ofd_fixing_xml_namespace_(doc.ctx, doc), 0) << each.part;
+        const std::string text = doc.text("/Doc_0/Pages/Page_0/Content.xml");
+        if (each.repaired)
+            EXPECT_NE(text.find(each.repaired), std::string::npos) << text;
+        else
+            EXPECT_EQ(text, each.part); // what is right keeps its bytes
     }
 }

@@ -1,0 +1,97 @@
+#include "engine/ofd/read/namespaces.h"
+
+#include "engine/ofd/read/entry.h"
+#include "engine/ofd/read/schema_check.h"
+
+#include <algorithm>
+#include <cstring>
+#include <strings.h>
+
+static const char ofdNamespace[] = "http://www.ofdspec.org/2016";
+static const size_t hostLength = 22; // of "http://www.ofdspec.org"
+
+static bool isOfd(const char *uri) { return uri && !strncasecmp(uri, ofdNamespace, hostLength); }
+
+// Sets the prefix of every element that has another one; answers whether there was any.
+static bool walk(
+    fz_context *ctx, ofd_xml *element, const char *prefix, std::vector<std::string> foreign, bool fix)
+{
+    for (ofd_xml_attr *each = fz_xml_first_attribute(element); each; each = fz_xml_next_attribute(each)) {
+        const char *name = fz_xml_attribute_name(each);
+        if (!strncasecmp(name, "xmlns:", 6) && !isOfd(fz_xml_attribute_value(each)))
+            foreign.push_back(name + 6);
+    }
+    const char *own = fz_xml_prefix(element);
+    const std::string present = own ? own : "";
+    const bool wrong = present != prefix
+        && std::find(foreign.begin(), foreign.end(), present) == foreign.end();
+    if (wrong && fix)
+        fz_xml_set_prefix(ctx, element, prefix);
+    bool any = wrong;
+    for (ofd_xml *child = fz_xml_down(element); child && (fix || !any); child = fz_xml_next(child)) {
+        if (fz_xml_tag(child))
+            any |= walk(ctx, child, prefix, foreign, fix);
+    }
+    return any;
+}
+
+bool ofd_check_xml_namespace(fz_context *ctx, ofd_xml *root, bool fix)
+{
+    const char *tag = fz_xml_tag(root);
+    if (!tag || !ofd_part_root(tag))
+        return false;
+    std::string prefix;
+    for (ofd_xml_attr *each = fz_xml_first_attribute(root); each && prefix.empty();
+         each = fz_xml_next_attribute(each)) {
+        const char *name = fz_xml_attribute_name(each);
+        if (!strncasecmp(name, "xmlns:", 6) && isOfd(fz_xml_attribute_value(each)))
+            prefix = name + 6;
+    }
+    if (!prefix.empty())
+        return walk(ctx, root, prefix.c_str(), {}, fix);
+    if (fix) {
+        fz_xml_set_attribute(ctx, root, "xmlns:ofd", ofdNamespace);
+        walk(ctx, root, "ofd", {}, true);
+    }
+    return true;
+}
+
+static const char *entryName(fz_context *ctx, fz_archive *archive, int index)
+{
+    const char *name = nullptr;
+    fz_var(name);
+    fz_try(ctx) name = archive && index < fz_count_archive_entries(ctx, archive)
+        ? fz_list_archive_entry(ctx, archive, index)
+        : nullptr;
+    fz_catch(ctx) name = nullptr;
+    return name;
+}
+
+int ofd_fixing_xml_namespace_(fz_context *ctx, ofd_document *doc)
+{
+    bool needed = false;
+    for (int i = 0; const char *name = needed ? nullptr : entryName(ctx, doc->archive, i); ++i) {
+        ofd_entry *entry = ofd_read_entry(ctx, doc, name);
+        needed = entry && entry->xml && ofd_check_xml_namespace(ctx, entry->xml, false);
+        ofd_drop_entry(ctx, entry);
+    }
+    return needed ? int(OFD_ERROR_NO_NODE) : 0;
+}
+
+int ofd_fix_all_namespaces(fz_context *ctx, ofd_document *doc)
+{
+    int code = OFD_ERROR_GENERIC;
+    for (int i = 0; const char *name = entryName(ctx, doc->archive, i); ++i) {
+        ofd_entry *entry = ofd_read_entry(ctx, doc, name);
+        const bool needed = entry && entry->xml && ofd_check_xml_namespace(ctx, entry->xml, false);
+        ofd_drop_entry(ctx, entry);
+        if (!needed)
+            continue; // a part that is right does not stay in memory
+        entry = ofd_read_entry_push(ctx, doc, nullptr, name);
+        ofd_check_xml_namespace(ctx, entry->xml, true);
+        ofd_set_entry_state(entry, ENTRY_CHANGED);
+        ofd_drop_entry(ctx, entry);
+        code = 0;
+    }
+    return code;
+}

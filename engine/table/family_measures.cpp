@@ -1,0 +1,135 @@
+// Measures for callers that place things on pages, template pages, and the repair of XML namespaces.
+#include "engine/fitz/font_list.h"
+#include "engine/ofd/read/document_xml.h"
+#include "engine/ofd/read/geometry.h"
+#include "engine/ofd/read/namespaces.h"
+#include "engine/table/document.h"
+#include "engine/table/guard.h"
+
+#include <cmath>
+
+float kwpw_pixels_to_mm(kwpw_document *doc, float pixels) { return doc ? pixels * 25.4f / doc->dpi : 0; }
+float kwpw_mm_to_pixels(kwpw_document *doc, float mm) { return doc ? kwpw_px(doc, mm) : 0; }
+float kwpw_mm_to_pixels_b(kwpw_document *doc, float mm) { return kwpw_mm_to_pixels(doc, mm); }
+
+// The text's advance in the face that a watermark without a font gets, for a size of 1.
+static float advanceOf(fz_context *ctx, const char *text)
+{
+    fz_font_request request;
+    request.name = "宋体";
+    fz_font_match match;
+    const fz_font_face *face = fz_lookup_font(request, &match);
+    fz_font *font = face ? fz_new_system_font(ctx, face, 0, false) : fz_new_cjk_font(ctx, FZ_ADOBE_GB);
+    float width = 0;
+    fz_var(width);
+    fz_try(ctx)
+    {
+        while (*text) {
+            int character;
+            text += fz_chartorune(&character, text);
+            const int glyph = fz_encode_character(ctx, font, character);
+            width += glyph ? fz_advance_glyph(ctx, font, glyph, 0) : character < 0x2e80 ? 0.5f : 1;
+        }
+    }
+    fz_always(ctx) fz_drop_font(ctx, font);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return width;
+}
+
+kwpw_result kwpw_measure_text(
+    kwpw_document *doc, const char *text, float font_size, float *width, float *height)
+{
+    if (!doc || !text || !(font_size >= 1))
+        return KWPW_OK;
+    return kwpw_guard(doc, __func__, [&](fz_context *ctx) {
+        const float size = font_size * kwpw_scale(doc), advance = advanceOf(ctx, text) * size;
+        if (width)
+            *width = advance;
+        if (height)
+            *height = size * 1.2f;
+    });
+}
+
+kwpw_result kwpw_rotated_extent(
+    kwpw_document *doc, float width, float height, float scale, float angle, float *dx, float *dy)
+{
+    if (!doc || !dx || !dy)
+        return KWPW_BAD_ARGUMENT;
+    ofd_rotated_extent(width, height, scale, angle, dx, dy);
+    return KWPW_OK;
+}
+
+// The rectangle scaled by e and turned by f degrees about its centre.
+kwpw_result kwpw_convert_rect(kwpw_document *doc, float x, float y, float width, float height, float e,
+    float f, float *a, float *b, float *c, float *d, float *tx, float *ty)
+{
+    if (!doc || !std::isfinite(x + y + width + height + e + f))
+        return KWPW_BAD_ARGUMENT;
+    const fz_matrix turned = fz_concat(fz_scale(e, e), fz_rotate(f));
+    const fz_matrix matrix = fz_concat(fz_concat(fz_translate(-width / 2, -height / 2), turned),
+        fz_translate(x + width / 2, y + height / 2));
+    const struct {
+        float *place, value;
+    } values[] = { { a, matrix.a }, { b, matrix.b }, { c, matrix.c }, { d, matrix.d }, { tx, matrix.e },
+        { ty, matrix.f } };
+    for (const auto &each : values) {
+        if (each.place)
+            *each.place = each.value;
+    }
+    return KWPW_OK;
+}
+
+int kwpw_document_has_watermark(kwpw_document *doc)
+{
+    if (!doc)
+        return KWPW_BAD_ARGUMENT;
+    return doc->ofd ? ofd_has_watermark(doc->ctx, doc->ofd) : 0;
+}
+
+// ---- template pages ----
+
+static int templates(kwpw_document *doc, int **ids, int (*get)(fz_context *ctx, ofd_document *doc, int **ids))
+{
+    if (!doc || !ids)
+        return KWPW_BAD_ARGUMENT;
+    *ids = nullptr;
+    return doc->ofd ? get(doc->ctx, doc->ofd, ids) : KWPW_NOT_PROVIDED;
+}
+
+int kwpw_document_get_foreground_templates(kwpw_document *doc, int **ids)
+{
+    return templates(doc, ids, ofd_get_foreground_templates);
+}
+
+int kwpw_document_get_background_templates(kwpw_document *doc, int **ids)
+{
+    return templates(doc, ids, ofd_get_background_templates);
+}
+
+kwpw_result kwpw_document_set_template_hidden(kwpw_document *doc, int template_id, int hidden)
+{
+    if (!doc || (hidden != 0 && hidden != 1))
+        return KWPW_BAD_ARGUMENT;
+    if (!doc->ofd || ofd_set_template_hidden(doc->ofd, template_id, hidden))
+        return KWPW_FAILED;
+    kwpw_forget_drawings(doc);
+    return KWPW_OK;
+}
+
+// ---- namespaces ----
+
+kwpw_result kwpw_document_fix_namespaces(kwpw_document *doc)
+{
+    if (!doc)
+        return KWPW_BAD_ARGUMENT;
+    if (!doc->ofd)
+        return doc->pdf ? KWPW_OK : KWPW_NOT_PROVIDED;
+    return ofd_fix_all_namespaces(doc->ctx, doc->ofd);
+}
+
+kwpw_result kwpw_document_check_namespaces(kwpw_document *doc)
+{
+    if (!doc)
+        return KWPW_BAD_ARGUMENT;
+    return doc->ofd && ofd_fixing_xml_namespace_(doc->ctx, doc->ofd) ? KWPW_NEEDS_REPAIR : KWPW_OK;
+}
