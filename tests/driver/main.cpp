@@ -4,6 +4,7 @@
 
 #include <nlohmann/json.hpp>
 
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <stdexcept>
@@ -22,7 +23,7 @@ static std::string message(kwpw_document *doc, kwpw_result code)
     char *text = ops->error_message(doc, code);
     char number[24];
     snprintf(number, sizeof number, " (0x%x)", unsigned(code));
-    const std::string result = (text ? text : "") + std::string(number);
+    const std::string result = (text && *text ? text : "the engine refused") + std::string(number);
     ops->free(text);
     return result;
 }
@@ -132,6 +133,124 @@ static void png(const Arguments &arguments)
     doc.check(result);
 }
 
+// The characters of a page, freed at the end.
+class Text {
+public:
+    Text(const Document &doc, const Page &page)
+        : page(page)
+    {
+        doc.check(ops->page_load_text(page, &handle));
+    }
+    ~Text() { ops->page_drop_text(page, handle); }
+    Text(const Text &) = delete;
+    Text &operator=(const Text &) = delete;
+    operator kwpw_text *() const { return handle; }
+
+    struct Glyph {
+        int code, object;
+        float left, top, width, height;
+    };
+    Glyph glyph(int index) const
+    {
+        Glyph glyph = {};
+        ops->text_glyph_geometry(page, ops->text_get_glyph(page, handle, index), &glyph.code, &glyph.left,
+            &glyph.top, &glyph.width, &glyph.height, &glyph.object);
+        return glyph;
+    }
+
+private:
+    const Page &page;
+    kwpw_text *handle = nullptr;
+};
+
+static void appendUtf8(std::string *text, int code)
+{
+    if (code < 0x80) {
+        *text += char(code);
+        return;
+    }
+    const int more = code < 0x800 ? 1 : code < 0x10000 ? 2 : 3;
+    *text += char((0xff00 >> (more + 1) & 0xff) | code >> 6 * more);
+    for (int i = more - 1; i >= 0; --i)
+        *text += char(0x80 | (code >> 6 * i & 0x3f));
+}
+
+static void text(const Arguments &arguments)
+{
+    const Document doc(arguments[0]);
+    const int only = arguments.size() > 1 ? toNumber(arguments[1]) : 0;
+    for (int number = only ? only : 1; number <= (only ? only : ops->count_pages(doc)); ++number) {
+        const Page page(doc, number);
+        const Text text(doc, page);
+        const int count = ops->text_count_glyphs(page, text);
+        std::string line;
+        for (int i = 0, object = 0; i < count; ++i) {
+            const Text::Glyph glyph = text.glyph(i);
+            if (i > 0 && glyph.object != object)
+                line += '\n';
+            object = glyph.object;
+            appendUtf8(&line, glyph.code);
+        }
+        printf("%s%s", line.c_str(), line.empty() ? "" : "\n");
+    }
+}
+
+// [{"page":1,"boxes":[[x0,y0,x1,y1]]}], a box for each text object that a hit touches.
+static void find(const Arguments &arguments)
+{
+    const Document doc(arguments[0]);
+    Json hits = Json::array();
+    for (int number = 1; number <= ops->count_pages(doc); ++number) {
+        const Page page(doc, number);
+        const Text text(doc, page);
+        kwpw_hit *const first = ops->search_text(doc, text, arguments[1].c_str(), 0, 0, 0);
+        for (kwpw_hit *hit = first; hit; hit = ops->search_next_hit(hit)) {
+            int start = 0, length = 0, object = -1;
+            ops->search_hit_range(hit, &start, &length);
+            std::vector<std::vector<float>> boxes;
+            for (int i = start; i < start + length; ++i) {
+                const Text::Glyph glyph = text.glyph(i);
+                const float right = glyph.left + glyph.width, bottom = glyph.top + glyph.height;
+                if (boxes.empty() || glyph.object != object) {
+                    boxes.push_back({ glyph.left, glyph.top, right, bottom });
+                    object = glyph.object;
+                }
+                std::vector<float> &box = boxes.back();
+                box = { std::min(box[0], glyph.left), std::min(box[1], glyph.top), std::max(box[2], right),
+                    std::max(box[3], bottom) };
+            }
+            hits.push_back({ { "page", number }, { "boxes", boxes } });
+        }
+        ops->search_drop_hits(doc, first);
+    }
+    print(hits);
+}
+
+static void pages(const Arguments &arguments)
+{
+    const Document doc(arguments[0]);
+    const std::string &action = arguments[2];
+    const auto number = [&](size_t index) {
+        return arguments.size() > index ? toNumber(arguments[index])
+                                        : (fail(action + ": a page is missing"), 0);
+    };
+    if (action == "move")
+        doc.check(ops->move_page_to(doc, number(3), number(4)));
+    else if (action == "copy")
+        doc.check(ops->copy_pages_to(doc, number(4) ? arguments[3].c_str() : "", number(4)));
+    else if (action == "delete")
+        doc.check(ops->delete_page(doc, number(3)));
+    else if (action == "insert" && arguments.size() > 4)
+        doc.check(ops->insert_page_from_file(doc, arguments[4].c_str(), nullptr, number(3)));
+    else if (action == "insert") {
+        kwpw_page *page = ops->insert_default_page(doc, number(3));
+        doc.check(page ? KWPW_OK : KWPW_FAILED);
+        ops->drop_page(page);
+    } else
+        fail("unknown action " + action);
+    doc.check(ops->save_document_as(doc, arguments[1].c_str()));
+}
+
 static void save(const Arguments &arguments)
 {
     const Document doc(arguments[0]);
@@ -154,6 +273,9 @@ static const struct {
     void (*run)(const Arguments &arguments);
 } commands[] = {
     { "info", 1, 1, "FILE", info },
+    { "text", 1, 2, "FILE [PAGE]", text },
+    { "find", 2, 2, "FILE TEXT", find },
+    { "pages", 4, 5, "FILE OUT move FROM TO | copy PAGES TO | delete PAGE | insert PAGE [FILE]", pages },
     { "convert", 2, 3, "FILE OUT [PAGES]", convert },
     { "save", 2, 2, "FILE OUT", save },
     { "png", 3, 4, "FILE PAGE OUT.png [DPI]", png },

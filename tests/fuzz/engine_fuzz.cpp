@@ -1,17 +1,59 @@
-// What the engine reads from strangers, for libFuzzer. Run it by hand (preset "fuzz"):
+// Feeds damaged documents to the engine, for libFuzzer. Run it by hand (preset "fuzz"):
 //
-//     fuzz_engine -rss_limit_mb=4096 -timeout=20 folder-with-packages-and-pages
+//     fuzz_engine -max_len=20000 -rss_limit_mb=4096 -timeout=20 some-folder
 //
-// An input that begins with "<" is the content of a page, any other a whole package. What it finds becomes a
-// test.
-#include "engine/fitz/zip_reader.h"
-#include "engine/ofd/read/document.h"
-#include "engine/ofd/write/save.h"
+// The first byte of an input says which part of a package the others are, or that they are a whole file. What
+// it finds becomes a test.
 #include "tests/engine/package_builder.h"
+
+#include "engine/table/handles.h"
 
 #include <cstdint>
 
-static void readAllParts(fz_context *ctx, fz_archive *archive)
+namespace {
+
+void ignoreLog(const char *, ...) { }
+
+kwpw_ops *start()
+{
+    kwpw_ops *ops = nullptr;
+    kwpw_load(&ops);
+    ops->set_log_callback(ignoreLog);
+    ops->disable_crash_handler();
+    ops->library_init(1, 0);
+    return ops;
+}
+
+// A package in which one part is the input; else the input is the whole file.
+std::string document(uint8_t kind, const std::string &input)
+{
+    static const char *const parts[] = { "Doc_0/Pages/Page_0/Content.xml", "Doc_0/PublicRes.xml",
+        "Doc_0/Document.xml", "OFD.xml", "Doc_0/Annots/Page_0.xml", "Doc_0/Res/picture" };
+    const size_t which = kind % (std::size(parts) + 2);
+    PackageBuilder package;
+    package.commonData = "<ofd:PublicRes>PublicRes.xml</ofd:PublicRes>";
+    package.documentTail = "<ofd:Annotations>Annots/Annotations.xml</ofd:Annotations>";
+    package.part("Doc_0/PublicRes.xml",
+        PackageBuilder::root("Res", " BaseLoc=\"Res\"")
+            + "<ofd:Fonts><ofd:Font ID=\"1\" FontName=\"宋体\"/></ofd:Fonts><ofd:MultiMedias>"
+              "<ofd:MultiMedia ID=\"2\" "
+              "Type=\"Image\"><ofd:MediaFile>picture</ofd:MediaFile></ofd:MultiMedia>"
+              "</ofd:MultiMedias></ofd:Res>");
+    package.part("Doc_0/Annots/Annotations.xml",
+        PackageBuilder::root("Annotations")
+            + "<ofd:Page PageID=\"100\"><ofd:FileLoc>Page_0.xml</ofd:FileLoc></ofd:Page></ofd:Annotations>");
+    // Without its frame most inputs would not even be XML.
+    const std::string objects = "<ofd:TextObject ID=\"5\" Boundary=\"1 1 50 9\" Font=\"1\" "
+                                "Size=\"5\"><ofd:TextCode "
+                                "X=\"0\" Y=\"5\">文</ofd:TextCode></ofd:TextObject><ofd:ImageObject ID=\"6\" "
+                                "Boundary=\"0 0 9 9\" CTM=\"9 0 0 9 0 0\" ResourceID=\"2\"/>";
+    package.page(which == std::size(parts) ? input : objects);
+    if (which < std::size(parts))
+        package.part(parts[which], input);
+    return which > std::size(parts) ? input : package.bytes();
+}
+
+void readAllParts(fz_context *ctx, fz_archive *archive)
 {
     for (int i = 0; i < fz_count_archive_entries(ctx, archive); ++i) {
         fz_try(ctx)
@@ -20,67 +62,41 @@ static void readAllParts(fz_context *ctx, fz_archive *archive)
     }
 }
 
-static void runPage(fz_context *ctx, fz_document *doc, int number)
+void use(kwpw_ops *ops, kwpw_document *doc)
 {
-    fz_page *page = nullptr;
-    fz_pixmap *pixmap = nullptr;
-    fz_var(page);
-    fz_var(pixmap);
-    fz_try(ctx)
-    {
-        page = fz_load_page(ctx, doc, number);
-        const fz_rect box = fz_bound_page(ctx, page);
-        if (box.x1 - box.x0 < 2000 && box.y1 - box.y0 < 2000)
-            pixmap = fz_new_pixmap_from_page(ctx, page, fz_scale(0.3f, 0.3f), fz_device_rgb(ctx), 0);
+    if (doc->ofd)
+        readAllParts(doc->ctx, doc->ofd->archive);
+    for (int number = 1; number <= std::min(3, ops->count_pages(doc)); ++number) {
+        kwpw_page *page = ops->load_page(doc, number);
+        kwpw_pixmap *pixmap = nullptr;
+        kwpw_text *text = nullptr;
+        ops->page_get_custom_pixmap(page, 0, 0, 300, 300, 0.5f, 0, &pixmap);
+        ops->drop_pixmap(doc, pixmap);
+        if (ops->page_load_text(page, &text) == KWPW_OK)
+            ops->search_drop_hits(doc, ops->search_text(doc, text, "文", 0, 0, 0));
+        ops->page_drop_text(page, text);
+        ops->page_first_annot(page);
+        ops->drop_page(page);
     }
-    fz_always(ctx)
-    {
-        fz_drop_pixmap(ctx, pixmap);
-        fz_drop_page(ctx, page);
-    }
-    fz_catch(ctx) { }
+    void *bytes = nullptr;
+    ops->document_url_get_content(doc, &bytes);
+    ops->free(bytes);
 }
 
-static void readPackage(fz_context *ctx, const unsigned char *data, size_t size)
-{
-    fz_stream *stream = nullptr;
-    ofd_document *doc = nullptr;
-    fz_var(stream);
-    fz_var(doc);
-    fz_try(ctx)
-    {
-        stream = fz_open_memory(ctx, data, size);
-        doc = ofd_open_document_with_stream(ctx, stream, 0);
-        readAllParts(ctx, doc->archive);
-        for (int i = 0; i < fz_mini(ofd_count_pages(ctx, doc), 4); ++i)
-            runPage(ctx, &doc->super, i);
-        fz_drop_buffer(ctx, ofd_write_document_to_buffer(ctx, doc));
-    }
-    fz_always(ctx)
-    {
-        if (doc)
-            fz_drop_document(ctx, &doc->super);
-        fz_drop_stream(ctx, stream);
-    }
-    fz_catch(ctx) { }
-}
+} // namespace
 
-extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t length)
 {
-    const TestContext ctx;
-    const auto silent = [](void *, const char *) {};
-    fz_set_warning_callback(ctx, silent, nullptr);
-    fz_set_error_callback(ctx, silent, nullptr);
-    std::string package;
-    if (size && *data == '<') {
-        package = PackageBuilder()
-                      .page("")
-                      .part("Doc_0/Pages/Page_0/Content.xml",
-                          std::string(reinterpret_cast<const char *>(data), size))
-                      .bytes();
-        data = reinterpret_cast<const uint8_t *>(package.data());
-        size = package.size();
-    }
-    readPackage(ctx, data, size);
+    static kwpw_ops *const ops = start();
+    if (length < 2)
+        return 0;
+    const std::string file = document(
+        data[0], std::string(reinterpret_cast<const char *>(data) + 1, length - 1));
+    kwpw_document *doc = nullptr;
+    ops->document_url_new(&doc);
+    ops->document_url_append(doc, file.data(), int(file.size()));
+    if (ops->document_url_download_finished(doc) == KWPW_OK)
+        use(ops, doc);
+    ops->close_document(doc);
     return 0;
 }

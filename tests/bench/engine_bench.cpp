@@ -1,0 +1,131 @@
+// Speed of the document engine through its table. Build with -DKW_BENCH=ON in a release build.
+#include "tests/engine/package_builder.h"
+
+#include "engine/table/kwpw_ops.h"
+
+#include <benchmark/benchmark.h>
+
+namespace {
+
+kwpw_ops *ops;
+
+// A page full of Chinese text over ruled lines.
+std::string textPage()
+{
+    std::string objects;
+    for (int line = 0; line < 60; ++line) {
+        const std::string top = std::to_string(20 + line * 4), id = std::to_string(1000 + 2 * line);
+        objects += "<ofd:TextObject ID=\"" + id + "\" Boundary=\"20 " + top
+            + " 170 5\" Font=\"1\" Size=\"3\"><ofd:TextCode X=\"0\" Y=\"3\" DeltaX=\"g 49 3\">"
+              "永和九年岁在癸丑暮春之初会于会稽山阴之兰亭修禊事也群贤毕至少长咸集此地有崇山峻岭茂林修竹又有清"
+              "流激"
+              "</ofd:TextCode></ofd:TextObject><ofd:PathObject ID=\""
+            + std::to_string(1001 + 2 * line) + "\" Boundary=\"20 " + top
+            + " 170 5\" LineWidth=\"0.2\"><ofd:AbbreviatedData>M 0 4 L 170 "
+              "4</ofd:AbbreviatedData></ofd:PathObject>";
+    }
+    return objects;
+}
+
+std::string package(int pages)
+{
+    PackageBuilder package;
+    package.commonData = "<ofd:PublicRes>PublicRes.xml</ofd:PublicRes>";
+    package.part("Doc_0/PublicRes.xml",
+        PackageBuilder::root("Res")
+            + "<ofd:Fonts><ofd:Font ID=\"1\" FontName=\"宋体\"/></ofd:Fonts></ofd:Res>");
+    const std::string objects = textPage();
+    for (int i = 0; i < pages; ++i)
+        package.page(objects);
+    return package.file("bench" + std::to_string(pages) + ".ofd");
+}
+
+kwpw_document *open(const std::string &name)
+{
+    kwpw_document *doc = nullptr;
+    if (ops->open_document(name.c_str(), &doc, 0) != KWPW_OK)
+        abort();
+    return doc;
+}
+
+void draw(kwpw_document *doc, kwpw_page *page)
+{
+    kwpw_pixmap *pixmap = nullptr;
+    if (ops->get_page_pixmap(page, &pixmap) != KWPW_OK)
+        abort();
+    ops->drop_pixmap(doc, pixmap);
+}
+
+// Everything that showing a new page costs: loading, reading its content, drawing.
+void showNewPage(benchmark::State &state, const std::string &name)
+{
+    kwpw_document *doc = open(name);
+    for (auto _ : state) {
+        kwpw_page *page = ops->load_page(doc, 1);
+        draw(doc, page);
+        ops->drop_page(page);
+    }
+    ops->close_document(doc);
+}
+
+void showOfdPage(benchmark::State &state) { showNewPage(state, package(1)); }
+
+void showSamePageAsPdf(benchmark::State &state)
+{
+    const std::string pdf = testFolder() + "/bench.pdf";
+    if (ops->document_convert_file(package(1).c_str(), pdf.c_str(), "", "pdf", 1, "", 0) != KWPW_OK)
+        abort();
+    showNewPage(state, pdf);
+}
+
+void showPageAgain(benchmark::State &state)
+{
+    kwpw_document *doc = open(package(1));
+    kwpw_page *page = ops->load_page(doc, 1);
+    draw(doc, page);
+    for (auto _ : state)
+        draw(doc, page);
+    ops->drop_page(page);
+    ops->close_document(doc);
+}
+
+void openPackage(benchmark::State &state)
+{
+    const std::string name = package(int(state.range(0)));
+    for (auto _ : state)
+        ops->close_document(open(name));
+}
+
+// What a user waits for.
+void openToFirstPage(benchmark::State &state)
+{
+    const std::string name = package(int(state.range(0)));
+    for (auto _ : state) {
+        kwpw_document *doc = open(name);
+        kwpw_page *page = ops->load_page(doc, 1);
+        draw(doc, page);
+        ops->drop_page(page);
+        ops->close_document(doc);
+    }
+}
+
+BENCHMARK(showOfdPage)->Unit(benchmark::kMicrosecond);
+BENCHMARK(showSamePageAsPdf)->Unit(benchmark::kMicrosecond);
+BENCHMARK(showPageAgain)->Unit(benchmark::kMicrosecond);
+BENCHMARK(openPackage)->Arg(10)->Arg(1000)->Unit(benchmark::kMicrosecond);
+BENCHMARK(openToFirstPage)->Arg(10)->Arg(1000)->Unit(benchmark::kMicrosecond);
+
+void ignoreLog(const char *, ...) { }
+
+} // namespace
+
+int main(int count, char **values)
+{
+    kwpw_load(&ops);
+    ops->set_log_callback(ignoreLog);
+    ops->library_init(1, 0);
+    benchmark::Initialize(&count, values);
+    benchmark::RunSpecifiedBenchmarks();
+    ops->library_release();
+    return 0;
+}
