@@ -78,6 +78,18 @@ static bool isLoopback(const std::string &url)
         || host == QLatin1String("::1");
 }
 
+// Without a name from the server the address gives one.
+void HttpRequest::nameAnswer(CURL *curl)
+{
+    char *address = nullptr;
+    curl_easy_getinfo(curl, CURLINFO_EFFECTIVE_URL, &address);
+    if (!answerName.empty() || !address)
+        return;
+    const QString last = QUrl(QString::fromUtf8(address)).path().section(QLatin1Char('/'), -1);
+    if (last.indexOf(QLatin1Char('.')) > 0)
+        answerName = plainName(last);
+}
+
 bool HttpRequest::perform(CURL *curl, const std::function<bool(const char *, size_t)> &store)
 {
     char message[CURL_ERROR_SIZE] = "";
@@ -126,18 +138,12 @@ bool HttpRequest::perform(CURL *curl, const std::function<bool(const char *, siz
 
     const CURLcode result = readable ? curl_easy_perform(curl) : CURLE_READ_ERROR;
     long status = 0;
-    char *address = nullptr;
     curl_easy_getinfo(curl, CURLINFO_RESPONSE_CODE, &status);
-    curl_easy_getinfo(curl, CURLINFO_EFFECTIVE_URL, &address);
     if (result != CURLE_OK)
         error = *message ? message : curl_easy_strerror(result);
     else if (status >= 400)
         error = "HTTP status " + std::to_string(status);
-    if (answerName.empty() && address) {
-        const QString last = QUrl(QString::fromUtf8(address)).path().section(QLatin1Char('/'), -1);
-        if (last.indexOf(QLatin1Char('.')) > 0)
-            answerName = plainName(last);
-    }
+    nameAnswer(curl);
     curl_mime_free(form);
     curl_slist_free_all(lines);
     return error.empty();
@@ -153,10 +159,16 @@ bool HttpRequest::run()
     }
     bool done;
     if (targetPath.empty()) {
-        done = perform(curl, [this](const char *bytes, size_t count) {
+        done = perform(curl, [this, curl](const char *bytes, size_t count) {
             if (size_t(answer.size()) + count > size_t(INT_MAX) / 2)
                 return false;
             answer.append(bytes, int(count));
+            long status = 0;
+            curl_easy_getinfo(curl, CURLINFO_RESPONSE_CODE, &status);
+            if (onPiece && status < 400) {
+                nameAnswer(curl);
+                onPiece(QByteArray(bytes, int(count)));
+            }
             return true;
         });
     } else {

@@ -28,13 +28,15 @@ struct HttpRequest {
     std::string error;      // why it failed
 
     std::atomic<bool> cancelled{ false };
-    std::function<void(int percent)> onProgress; // on the running thread
+    std::function<void(int percent)> onProgress;          // on the running thread
+    std::function<void(const QByteArray &piece)> onPiece; // there too; answerName stands before the first one
 
     bool run(); // true: an answer with a status below 400 is complete
 
 private:
     static int onTransfer(
         void *request, long long toLoad, long long loaded, long long toSend, long long sent);
+    void nameAnswer(CURL *curl);
     bool perform(CURL *curl, const std::function<bool(const char *, size_t)> &store);
 
     int m_percent = -1;

@@ -50,6 +50,16 @@ int KWCurlManager::start(const std::shared_ptr<HttpRequest> &request, Kind kind,
         QMetaObject::invokeMethod(
             this, [this, percent] { emit Progress(percent); }, Qt::QueuedConnection);
     };
+    if (kind == ToMemory)
+        request->onPiece = [this, name = &request->answerName](const QByteArray &piece) {
+            QMetaObject::invokeMethod(
+                this,
+                [this, piece, name = *name] {
+                    m_downloadName = name;
+                    emit DataArrived(piece);
+                },
+                Qt::QueuedConnection);
+        };
     m_jobs.push_back({ request, std::thread([this, request, kind] {
                           const bool done = request->run();
                           QMetaObject::invokeMethod(

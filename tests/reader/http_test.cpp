@@ -102,6 +102,28 @@ TEST_F(HttpClient, uploadsAndPosts)
     EXPECT_STREQ(client->responseText(), "application/json {\"a\":\"中\"}");
 }
 
+TEST_F(HttpClient, handsOutADownloadInPieces)
+{
+    QByteArray whole;
+    std::string name;
+    QObject::connect(client.get(), &IKWCurlManager::DataArrived, [&](const QByteArray &piece) {
+        if (whole.isEmpty())
+            name = client->downloadFileName();
+        whole += piece;
+    });
+    QSignalSpy succeeded(client.get(), &IKWCurlManager::RequestSuccess);
+    client->downloadToMemory(http + "/moved", true);
+    ASSERT_TRUE(succeeded.wait(10000));
+    EXPECT_EQ(whole.size(), 8000);
+    EXPECT_EQ(name, "file.pdf");
+
+    whole.clear();
+    QSignalSpy failed(client.get(), &IKWCurlManager::RequestError);
+    client->downloadToMemory(http + "/missing", true);
+    ASSERT_TRUE(failed.wait(10000));
+    EXPECT_EQ(whole, "") << "the page of an error is no document";
+}
+
 TEST_F(HttpClient, asynchronousRequestsReportInTheClientsThread)
 {
     QSignalSpy done(client.get(), &IKWCurlManager::RequestSuccess),
