@@ -17,7 +17,9 @@
 #include <QTimer>
 #include <QVBoxLayout>
 
+#include "ui/ribbon/KWMenuItem.h"
 #include "ui/ribbon/KWRibbonBar.h"
+#include "ui/ribbon/KWRibbonControl.h"
 #include "ui/ribbon/KWRibbonGeneratorUI.h"
 #include "ui/widgets/KWBusyMark.h"
 #include "ui/widgets/KWButton.h"
@@ -129,6 +131,11 @@ QWidget *narrow()
     generator->loadRibbon(":/resources/ribbon/ribbon_ofd_all.xml");
     window->addToolBar(generator->ribbonBar());
     generator->ribbonBar()->setCurrentTab("ribbon_tab_annot");
+    const auto controls = generator->ribbonBar()->findChildren<KWRibbonControl *>();
+    for (int i = 0; i < controls.size(); ++i) // every state
+        controls[i]->setControlProperty(i % 3 ? "enabled" : "checked", i % 3 != 1);
+    for (QWidget *item : generator->ribbonBar()->applicationMenu()->findChildren<KWMenuItem *>())
+        item->setEnabled(item->objectName().size() % 3);
     window->setCentralWidget(new QWidget);
     window->resize(dpiScaled(800), dpiScaled(400));
     QTimer::singleShot(0, window, [window] { showStatusTip("已复制文件路径", window); });

@@ -4,14 +4,13 @@
 #include <QFile>
 #include <QFileDialog>
 #include <QFontDatabase>
-#include <QGraphicsOpacityEffect>
 #include <QLabel>
 #include <QPainter>
-#include <QPointer>
 #include <QRegularExpression>
 #include <QScreen>
 #include <QSvgRenderer>
 #include <QTimer>
+#include <QToolTip>
 
 #include "base/IKWGlobalManager.h"
 #include "base/IKWThemeManager.h"
@@ -33,6 +32,27 @@ QString themeFileOf(IKWGlobalManager *manager, const QString &name)
         return name;
     IKWTheme *theme = themeOf(manager);
     return theme ? theme->resourceFile(name) : builtInTheme + name;
+}
+
+// The style sheets are made for light windows; a dark desktop would put white text on them.
+void useLightColours()
+{
+    QApplication::setStyle(QStringLiteral("Fusion"));
+    const QColor text(0x33, 0x33, 0x33), accent(0x3B, 0x86, 0xF5), faint(0xA0, 0xA0, 0xA0);
+    QPalette palette(QColor(0xF5, 0xF6, 0xF8));
+    palette.setColor(QPalette::Base, Qt::white);
+    palette.setColor(QPalette::ToolTipBase, Qt::white);
+    for (QPalette::ColorRole role :
+        { QPalette::WindowText, QPalette::Text, QPalette::ButtonText, QPalette::ToolTipText }) {
+        palette.setColor(role, text);
+        palette.setColor(QPalette::Disabled, role, faint);
+    }
+    palette.setColor(QPalette::ToolTipText, QColor(0x66, 0x66, 0x66)); // also the tip's border
+    palette.setColor(QPalette::Highlight, accent);
+    palette.setColor(QPalette::HighlightedText, Qt::white);
+    palette.setColor(QPalette::Link, accent);
+    QApplication::setPalette(palette);
+    QToolTip::setPalette(palette);
 }
 
 QString firstSuffix(const QString &filter)
@@ -201,6 +221,7 @@ void installFontSubstitutes()
                 QFont::insertSubstitutions(name, found);
         }
     }
+    useLightColours();
     QApplication::setFont(themeFont(12));
     QApplication::setAttribute(Qt::AA_UseHighDpiPixmaps);
 }

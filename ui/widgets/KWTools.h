@@ -45,9 +45,9 @@ KW_EXPORT QString getOpenFileName(
 // A strip in the middle of the widget's window that goes away by itself.
 KW_EXPORT void showStatusTip(const QString &text, QWidget *widget);
 
-// To be called once at program start, after the application object was made: Chinese font names that
-// documents and windows ask for fall back to installed families, windows write in the theme's font, and icons
-// are as sharp as the screen allows.
+// To be called once at program start, after the application object was made. Chinese font names that
+// documents and windows ask for fall back to installed families. Windows get the theme's font, its light
+// colours whatever the desktop's are, and icons as sharp as the screen allows.
 KW_EXPORT void installFontSubstitutes();
 
 // Makes the program the current user's default for the type ".ofd" or ".pdf".
