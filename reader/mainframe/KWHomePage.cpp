@@ -88,6 +88,7 @@ QWidget *KWHomePage::buildColumn()
 
     QPushButton *open = addEntry(QStringLiteral("打开文档"), QString());
     open->setObjectName(QStringLiteral("first"));
+    open->setShortcut(QKeySequence::Open); // document windows have their own
     connect(open, &QPushButton::clicked, this, [this] { mainWindow()->openFile(QString()); });
     connect(addEntry(QStringLiteral("打开网络文档"), QStringLiteral("appmenu/popup_open_network.svg")),
         &QPushButton::clicked, this, [this] { mainWindow()->invoke(QStringLiteral("openCloud")); });

@@ -252,7 +252,8 @@ bool KWMainFrame::printFile(const QString &docName, bool gray)
     int status = 6; // open
     IKWDocument *document = open ? open : documents->open(docName, &status);
     bool printed = false;
-    if (document && status == 6 && document->getDocProperty(QStringLiteral("PermsPrint")).toBool()) {
+    const QVariant allowed = document ? document->getDocProperty(QStringLiteral("PermsPrint")) : QVariant();
+    if (document && status == 6 && (!allowed.isValid() || allowed.toBool())) { // a picture has no permissions
         emit OnPrintStart();
         printed = printPages(document, gray);
         emit OnPrintEnd();
