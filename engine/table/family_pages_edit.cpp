@@ -80,7 +80,7 @@ static void importIntoPdf(fz_context *ctx, pdf_document *pdf, fz_document *sourc
 }
 
 static kwpw_result importPages(kwpw_document *doc, fz_document *source, kw_document_type type,
-    const char *range, int position, bool tags)
+    const char *range, int position, int flags)
 {
     ofd_document *package = type == TYPE_OFD ? reinterpret_cast<ofd_document *>(source) : nullptr;
     if (package ? package->encryption_state != PLAIN : fz_needs_password(doc->ctx, source))
@@ -91,8 +91,8 @@ static kwpw_result importPages(kwpw_document *doc, fz_document *source, kw_docum
     position = std::clamp(position, 1, kwpw_count_pages(doc) + 1);
     kwpw_result result = KWPW_FAILED;
     if (doc->ofd && package) {
-        result = ofd_import_pages(doc->ctx, doc->ofd, package, pages, position, tags);
-    } else if (doc->pdf && !pages.empty()) {
+        result = ofd_import_pages(doc->ctx, doc->ofd, package, pages, position, flags);
+    } else if (doc->pdf && !pages.empty() && !(flags & IMPORT_COMBINE)) {
         pdf_maker maker;
         result = kwpw_guard(doc, __func__,
             [&](fz_context *ctx) { importIntoPdf(ctx, doc->pdf, source, &maker, pages, position); });
@@ -103,7 +103,7 @@ static kwpw_result importPages(kwpw_document *doc, fz_document *source, kw_docum
 
 // The source opens in the context of the document: what belongs to different contexts must not meet.
 static kwpw_result importFile(
-    kwpw_document *doc, const char *file, const char *pages, int position, bool tags)
+    kwpw_document *doc, const char *file, const char *pages, int position, int flags)
 {
     if (!doc || !doc->doc || !file)
         return KWPW_BAD_ARGUMENT;
@@ -114,19 +114,19 @@ static kwpw_result importFile(
     kwpw_guard(doc, __func__, [&](fz_context *ctx) { source = kw_open_document(ctx, file, &type); });
     if (!source)
         return KWPW_FAILED;
-    const kwpw_result result = importPages(doc, source, type, pages, position, tags);
+    const kwpw_result result = importPages(doc, source, type, pages, position, flags);
     fz_drop_document(doc->ctx, source);
     return result;
 }
 
 kwpw_result kwpw_insert_page_from_file(kwpw_document *doc, const char *file, const char *pages, int position)
 {
-    return importFile(doc, file, pages, position, true);
+    return importFile(doc, file, pages, position, IMPORT_TAGS);
 }
 
 kwpw_result kwpw_append_ofd(kwpw_document *doc, const char *file, const char *pages)
 {
-    return importFile(doc, file, pages, INT_MAX, false);
+    return importFile(doc, file, pages, INT_MAX, 0);
 }
 
 kwpw_result kwpw_append_ofd_b(kwpw_document *doc, const char *file, const char *pages)
@@ -134,11 +134,21 @@ kwpw_result kwpw_append_ofd_b(kwpw_document *doc, const char *file, const char *
     return kwpw_append_ofd(doc, file, pages);
 }
 
-kwpw_result kwpw_combine_ofd(const char *target, const char *source, const char *pages, int position)
+static kwpw_result combine(const char *target, const char *source, const char *pages, int position, int flags)
 {
     if (!target || !source)
         return KWPW_BAD_ARGUMENT;
     return kwpw_change_file(target, nullptr, [&](kwpw_document *doc) {
-        return importFile(doc, source, pages, position < 0 ? INT_MAX : position, true);
+        return importFile(doc, source, pages, position < 0 ? INT_MAX : position, flags);
     });
+}
+
+kwpw_result kwpw_combine_ofd(const char *target, const char *source, const char *pages, int position)
+{
+    return combine(target, source, pages, position, IMPORT_TAGS);
+}
+
+kwpw_result kwpw_combine_ofd_pages(const char *target, const char *source, const char *pages, int position)
+{
+    return combine(target, source, pages, position, IMPORT_TAGS | IMPORT_COMBINE);
 }

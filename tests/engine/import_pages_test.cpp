@@ -66,8 +66,8 @@ TEST(ImportPages, BringAllTheyNeedUnderNewIds)
     OpenPackage into(target);
     {
         OpenPackage source(sourcePackage());
-        ASSERT_EQ(ofd_import_pages(into.ctx, into, source, { 2, 1, 2 }, 2, true), 0);
-        EXPECT_EQ(ofd_import_pages(into.ctx, into, source, { 3 }, 2, true), int(OFD_ERROR_ARGUMENT));
+        ASSERT_EQ(ofd_import_pages(into.ctx, into, source, { 2, 1, 2 }, 2, IMPORT_TAGS), 0);
+        EXPECT_EQ(ofd_import_pages(into.ctx, into, source, { 3 }, 2, IMPORT_TAGS), int(OFD_ERROR_ARGUMENT));
     }
     // Read again from what saving writes, without the source.
     OpenPackage doc(textOf(into.ctx, ofd_write_document_to_buffer(into.ctx, into)));
@@ -103,6 +103,21 @@ TEST(ImportPages, BringAllTheyNeedUnderNewIds)
     EXPECT_NE(tags.find(reference), std::string::npos) << tags << reference;
     ofd_drop_entry(doc.ctx, content);
     fz_drop_page(doc.ctx, &page->super);
+}
+
+TEST(ImportPages, CombineWithThePagesThatAreThere)
+{
+    OpenPackage into(PackageBuilder().page("").page("<ofd:PathObject ID=\"10\"/>"));
+    OpenPackage source(sourcePackage());
+    ASSERT_EQ(ofd_import_pages(into.ctx, into, source, { 2, 1 }, 2, IMPORT_COMBINE | IMPORT_TAGS), 0);
+    ASSERT_EQ(ofd_count_pages(into.ctx, into), 3);
+    ofd_page *page = ofd_load_page(into.ctx, into, 1);
+    const std::string content = into.text(page->fix->path.c_str());
+    for (const char *part : { "<ofd:PathObject ID=\"10\"", "<ofd:ImageObject", "<ofd:Template " })
+        EXPECT_NE(content.find(part), std::string::npos) << content;
+    EXPECT_NE(into.text(page->annotation_path.c_str()).find("<ofd:Annot "), std::string::npos);
+    EXPECT_NE(into.text("/Doc_0/Tags/Tag_OfficeDoc.xml").find("PageRef=\"200\""), std::string::npos);
+    fz_drop_page(into.ctx, &page->super);
 }
 
 // 1 to 9 name pages of that width in cm; the order is read back from the saved file.

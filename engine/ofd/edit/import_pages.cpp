@@ -77,6 +77,7 @@ public:
         const auto isThere = [&](const Tree &other) { return other.id == expected; };
         const bool again = std::any_of(pages.begin(), pages.end(), isThere);
         tree.id = again ? ofd_take_unit_id(ctx, doc) : expected;
+        sourceIds[tree.id] = page->fix->id;
         recording = !again;
         tree.root = content ? copy(content->xml) : newRoot("Page");
         recording = false;
@@ -95,6 +96,30 @@ public:
         fz_drop_page(ctx, &page->super);
         page = nullptr;
         return tree.root != nullptr;
+    }
+
+    // Puts the first pages onto those that are there; the others become pages behind them.
+    int combine(int position)
+    {
+        const int there = std::min(int(pages.size()), int(doc->pages.size()) - position + 1);
+        std::vector<ofd_entry *> contents;
+        for (int i = 0; i < there; ++i) {
+            const std::string path = ofd_find_part(ctx, doc, ofd_find_page(doc, position + i)->path);
+            contents.push_back(ofd_read_entry_push(ctx, doc, nullptr, path.c_str()));
+        }
+        const bool readable = std::none_of(
+            contents.begin(), contents.end(), [](const ofd_entry *entry) { return !entry || !entry->xml; });
+        int code = readable ? commitShared() : int(OFD_ERROR_NO_PART);
+        for (int i = 0; i < there; ++i) {
+            if (!code)
+                combineWith(contents[size_t(i)], &pages[size_t(i)], position + i);
+            ofd_drop_entry(ctx, contents[size_t(i)]);
+        }
+        for (size_t i = size_t(std::max(there, 0)); i < pages.size() && !code; ++i) {
+            code = ofd_add_page(ctx, doc, pages[i].root, pages[i].annots, pages[i].id, position + int(i));
+            pages[i].root = pages[i].annots = nullptr;
+        }
+        return code;
     }
 
     int commit(int position)
@@ -327,6 +352,38 @@ private:
         return tree.id;
     }
 
+    void combineWith(ofd_entry *entry, Tree *tree, int number)
+    {
+        ofd_xml *content = fz_xml_find_down(entry->xml, "Content");
+        if (!content)
+            content = fz_xml_append_child(ctx, entry->xml, "Content", nullptr);
+        for (ofd_xml *node = fz_xml_down(tree->root); node; node = fz_xml_next(node)) {
+            if (fz_xml_is_tag(node, "Template"))
+                fz_xml_copy_renumbered(ctx, content, node, nullptr, XML_BEFORE);
+            for (ofd_xml *layer = fz_xml_is_tag(node, "Content") ? fz_xml_down(node) : nullptr; layer;
+                 layer = fz_xml_next(layer))
+                fz_xml_copy(ctx, content, layer);
+        }
+        ofd_set_entry_state(entry, ENTRY_CHANGED);
+
+        fixpage *fix = ofd_find_page(doc, number);
+        const std::string path = ofd_page_get_annot_path(ctx, doc, fix);
+        ofd_entry *annots = path.empty() ? nullptr : ofd_read_entry_push(ctx, doc, nullptr, path.c_str());
+        if (annots) {
+            for (ofd_xml *annot = fz_xml_down(tree->annots); annot; annot = fz_xml_next(annot))
+                fz_xml_copy(ctx, annots->xml, annot);
+            ofd_set_entry_state(annots, ENTRY_CHANGED);
+            ofd_drop_entry(ctx, annots);
+        } else if (tree->annots) {
+            ofd_add_page_annots(ctx, doc, number, tree->annots);
+            tree->annots = nullptr;
+        }
+        pageIds[sourceIds[tree->id]] = fix->id; // what tags refer to
+        ofd_refresh_page(ctx, doc, fix);
+        if (fix->loaded)
+            ofd_reload_page_paths(ctx, fix->loaded);
+    }
+
     // Resources, files and templates. A failure leaves parts that nothing names.
     int commitShared()
     {
@@ -370,6 +427,7 @@ private:
     std::vector<File> files;
     std::vector<Tree> templates, pages;
     std::unordered_map<int, int> pageIds, templateIds; // old, new
+    std::unordered_map<int, int> sourceIds;            // of pages: new, old
     std::unordered_map<std::string, int> objectIds;
     std::unordered_map<const ofd_xml *, int> resourceIds;
     std::unordered_map<std::string, std::string> fileNames;
@@ -378,7 +436,7 @@ private:
 } // namespace
 
 int ofd_import_pages(fz_context *ctx, ofd_document *doc, ofd_document *source, const std::vector<int> &pages,
-    int position, bool tags)
+    int position, int flags)
 {
     if (!doc || !doc->active || !source || !source->active || pages.empty())
         return OFD_ERROR_ARGUMENT;
@@ -393,8 +451,9 @@ int ofd_import_pages(fz_context *ctx, ofd_document *doc, ofd_document *source, c
         if (!import.add(number))
             return OFD_ERROR_RESOURCE;
     }
-    const int code = import.commit(std::max(1, std::min(position, int(doc->pages.size()) + 1)));
-    if (!code && tags)
+    position = std::max(1, std::min(position, int(doc->pages.size()) + 1));
+    const int code = flags & IMPORT_COMBINE ? import.combine(position) : import.commit(position);
+    if (!code && flags & IMPORT_TAGS)
         import.addTags();
     return code;
 }

@@ -4,10 +4,15 @@
 
 #include "engine/ofd/document.h"
 
+enum ofd_import_flags {
+    IMPORT_TAGS = 1,    // with what the source's custom tags say of these pages
+    IMPORT_COMBINE = 2, // onto the pages from `position` on, as long as there are any
+};
+
 // Copies the pages (numbers from 1) with the templates, resources, files and annotations they need, so that
-// the first becomes the page `position`. Everything gets new IDs. With tags, what the source's custom tags
-// say of these pages comes along. 0 or an error code, after which the document is as before.
+// the first becomes the page `position`. Everything gets new IDs. 0 or an error code, after which the
+// document is as before.
 int ofd_import_pages(fz_context *ctx, ofd_document *doc, ofd_document *source, const std::vector<int> &pages,
-    int position, bool tags);
+    int position, int flags);
 
 #endif

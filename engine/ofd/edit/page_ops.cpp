@@ -261,6 +261,20 @@ int ofd_add_page(fz_context *ctx, ofd_document *doc, ofd_xml *content, ofd_xml *
     return code ? refuse(ctx, "ofd_add_page", code, "the page could not be made") : 0;
 }
 
+int ofd_add_page_annots(fz_context *ctx, ofd_document *doc, int number, ofd_xml *annots)
+{
+    const PageList list(ctx, doc);
+    const fixpage *fix = ofd_find_page(doc, number);
+    if (!fix || !annots || listFault(list)) {
+        fz_drop_xml_tree(ctx, annots);
+        return OFD_ERROR_ARGUMENT;
+    }
+    const std::string path = newPartPath(doc, fix->id, number, "Annotation.xml");
+    ofd_drop_entry(ctx, ofd_put_xml_entry(ctx, doc, nullptr, path.c_str(), annots));
+    ofd_set_entry_state(list.entry, ENTRY_CHANGED);
+    return addAnnotations(list, path, fix->id) ? 0 : int(OFD_ERROR_NO_NODE);
+}
+
 int ofd_insert_empty_page(fz_context *ctx, ofd_document *doc, int position, const ofd_box &physical_box)
 {
     if (!doc || !doc->active || position < 1)

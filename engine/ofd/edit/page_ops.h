@@ -14,6 +14,8 @@ int ofd_move_page_to(fz_context *ctx, ofd_document *doc, int from, int to);
 // Adds a page whose Content.xml and annotation file (or null) the caller has built; takes both trees over. A
 // position past the end appends.
 int ofd_add_page(fz_context *ctx, ofd_document *doc, ofd_xml *content, ofd_xml *annots, int id, int position);
+// Gives a page without annotation file this one; takes the tree over.
+int ofd_add_page_annots(fz_context *ctx, ofd_document *doc, int number, ofd_xml *annots);
 // A seal's annotation belongs to the page that was signed, and to no copy of it.
 void ofd_remove_seal_annots(fz_context *ctx, ofd_xml *annots);
 
