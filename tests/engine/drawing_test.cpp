@@ -1,4 +1,5 @@
 // Pages as people see them: each row draws one small scene and looks at some points of it.
+#include "engine/ofd/write/color_elements.h"
 #include "engine/table/kwpw_ops.h"
 #include "tests/engine/picture.h"
 
@@ -250,6 +251,26 @@ TEST(Drawing, ShadesAlongTheAxisFromTheObjectsCorner)
                     + "</ofd:LaGouraudShd></ofd:FillColor>",
                 all),
             { { 10, 10, red }, { 39, 39, white } } } });
+}
+
+TEST(Drawing, ShowsTheColorsThatWereWritten)
+{
+    const TestContext ctx;
+    ofd_xml *object = fz_xml_new_element(ctx, "ofd", "PathObject", nullptr);
+    const ofd_axial_stop stops[] = { { 0, { 255, 0, 0, 0 } }, { 1, { 0, 0, 255, 0 } } };
+    const ofd_axial_shading axis = { { 10, 0 }, { 20, 0 }, 3, "Direct", 0, 3, 2, stops };
+    ofd_write_axial_shading(ctx, object, &axis, false);
+    ofd_write_color(ctx, object, "128 0 0 255", true, -1);
+    std::string colors;
+    for (ofd_xml *color = fz_xml_down(object); color; color = fz_xml_next(color)) {
+        fz_buffer *text = fz_new_buffer(ctx, 256);
+        fz_xml_write_element(ctx, text, color);
+        colors += textOf(ctx, text);
+    }
+    fz_drop_xml_tree(ctx, object);
+    check({ { "written",
+        ::object(inFrame + "Fill=\"true\" LineWidth=\"2\"", colors, "M 0 0 L 30 0 L 30 30 L 0 30 C"),
+        { { 5, 5, red }, { 25, 5, blue }, { 30.5, 20, "449" } } } });
 }
 
 TEST(Drawing, RepeatsPatternCells)

@@ -128,19 +128,3 @@ void ofd_parse_color(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_xml
             setComponents(ctx, color, space->palette[entry], space->components);
     }
 }
-
-void ofd_write_color(fz_context *ctx, ofd_xml *parent, const char *color, bool stroke, int alpha)
-{
-    float v[4] = { 0, 0, 0, 0 };
-    ofd_parse_color_values(color, v, 4);
-    if (alpha < 0)
-        alpha = int(v[0]);
-    char value[64], opacity[16];
-    snprintf(value, sizeof value, "%d %d %d", int(v[1]), int(v[2]), int(v[3]));
-    snprintf(opacity, sizeof opacity, "%d", alpha);
-    ofd_xml_attr *attributes = alpha == 255
-        ? fz_xml_new_attribute_list(ctx, 1, "Value", value)
-        : fz_xml_new_attribute_list(ctx, 2, "Value", value, "Alpha", opacity);
-    if (!fz_xml_append_child(ctx, parent, stroke ? "StrokeColor" : "FillColor", attributes))
-        ofd_throw(ctx, OFD_ERROR_RESOURCE, "cannot write a colour");
-}

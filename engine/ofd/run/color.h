@@ -24,8 +24,4 @@ int ofd_parse_color_values(const char *text, float *values, int count);
 // Divides by the largest value of that many bits; one value out of range makes the colour black.
 void ofd_normalize_color(float *values, int count, int bits);
 
-// Adds a FillColor or StrokeColor child. color holds alpha, red, green and blue; a negative alpha takes the
-// first of them.
-void ofd_write_color(fz_context *ctx, ofd_xml *parent, const char *color, bool stroke, int alpha);
-
 #endif
