@@ -3,6 +3,7 @@
 #include <QLabel>
 #include <QPainter>
 #include <QPushButton>
+#include <QResizeEvent>
 
 #include "ui/widgets/KWTools.h"
 
@@ -12,6 +13,8 @@ KWBusyMark::KWBusyMark(const QString &text, QWidget *parent)
     , m_cancel(new QPushButton(QStringLiteral("取消"), this))
 {
     setCursor(Qt::WaitCursor);
+    if (parent)
+        parent->installEventFilter(this);
     m_text->setTextFormat(Qt::PlainText);
     m_text->setFont(themeFont(14));
     m_text->setAlignment(Qt::AlignCenter);
@@ -60,6 +63,13 @@ void KWBusyMark::showEvent(QShowEvent *)
 }
 
 void KWBusyMark::hideEvent(QHideEvent *) { m_timer.stop(); }
+
+bool KWBusyMark::eventFilter(QObject *watched, QEvent *event)
+{
+    if (event->type() == QEvent::Resize && size() == static_cast<QResizeEvent *>(event)->oldSize())
+        resize(static_cast<QResizeEvent *>(event)->size());
+    return QWidget::eventFilter(watched, event);
+}
 
 void KWBusyMark::timerEvent(QTimerEvent *)
 {

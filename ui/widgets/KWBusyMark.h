@@ -13,7 +13,8 @@ class QPushButton;
 class KW_EXPORT KWBusyMark : public QWidget {
     Q_OBJECT
 public:
-    KWBusyMark(const QString &text, QWidget *parent); // the owner sets its geometry
+    // The owner sets its geometry; a mark that covers its parent goes on to do so.
+    KWBusyMark(const QString &text, QWidget *parent);
 
     void setCancelVisible(bool visible);
 
@@ -26,6 +27,7 @@ protected:
     void showEvent(QShowEvent *event) override;
     void hideEvent(QHideEvent *event) override;
     void timerEvent(QTimerEvent *event) override;
+    bool eventFilter(QObject *watched, QEvent *event) override;
 
 private:
     QRect ringRect() const;

@@ -1,0 +1,64 @@
+#include <memory>
+
+#include <QCheckBox>
+#include <QLabel>
+#include <QLineEdit>
+#include <QPushButton>
+#include <gtest/gtest.h>
+
+#include "reader/mainframe/KWMainFrameApi.h"
+#include "ui/window/IKWMainWindow.h"
+#include "ui/window/KWChildFrame.h"
+#include "ui/window/KWFindDialog.h"
+
+namespace {
+
+class Searched : public KWChildFrame {
+public:
+    explicit Searched(IKWMainWindow *window)
+        : KWChildFrame(window, false)
+    {
+        window->addChildFrame(this, true);
+    }
+    QString infoText(int) override { return "a.ofd"; }
+    QVariant invoke(const QString &command, const QVariantList &args) override
+    {
+        if (command == "GoToText")
+            asked << args;
+        return answer;
+    }
+
+    int answer = 0;
+    QList<QVariantList> asked;
+};
+
+} // namespace
+
+TEST(FindDialog, AsksTheCurrentDocumentOnceAClickAndSaysWhatBecameOfIt)
+{
+    IKWMainWindow *made = nullptr;
+    KWMainFrame_CreateMainWindow(nullptr, false, nullptr, &made);
+    const std::unique_ptr<IKWMainWindow> window(made);
+    auto *page = new Searched(window.get());
+    KWFindDialog dialog(window.get());
+    dialog.findChild<QLineEdit *>()->setText("合同");
+    dialog.findChildren<QCheckBox *>().at(1)->setChecked(true); // case
+
+    const auto message = [&dialog] {
+        QString text;
+        for (QLabel *label : dialog.findChildren<QLabel *>())
+            text += label->text();
+        return text;
+    };
+    dialog.findChild<QPushButton *>("nextBtn")->click();
+    ASSERT_EQ(page->asked.size(), 1);
+    EXPECT_EQ(page->asked[0], (QVariantList{ "合同", false, true, false, false }));
+    EXPECT_EQ(message(), "");
+    page->answer = 1;
+    dialog.findChild<QPushButton *>("previousBtn")->click();
+    EXPECT_EQ(page->asked.value(1), (QVariantList{ "合同", false, true, true, false }));
+    EXPECT_EQ(message(), "未找到要查找的内容");
+    page->answer = 2;
+    dialog.findChild<QPushButton *>("nextBtn")->click();
+    EXPECT_EQ(message(), "已到文档末尾，再次查找将从头开始");
+}
