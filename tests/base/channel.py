@@ -174,9 +174,9 @@ def killed_parent(program, mode):
         channel.accept()
         channel.write(b"x")
         channel.read()
-        os.write(keep, b"ready\n")
         if mode == "-shm":
-            channel.close()
+            channel.close()  # the names; the child holds what they stood for
+        os.write(keep, b"ready\n")
         signal.pause()
     os.close(keep)
     text = b""
