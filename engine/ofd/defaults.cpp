@@ -9,7 +9,6 @@
 WEAK ofd_drop_signatures(fz_context *ctx, ofd_document *doc) { }
 WEAK ofd_drop_resources(fz_context *ctx, ofd_document *doc) { }
 WEAK ofd_drop_history(fz_context *ctx, ofd_document *doc) { }
-WEAK ofd_drop_outlines(fz_context *ctx, pagewell *body) { }
 WEAK ofd_drop_page_actions(fz_context *ctx, ofd_page *page) { }
 WEAK ofd_drop_page_objects(fz_context *ctx, ofd_page *page) { }
 WEAK ofd_parse_signatures_xml(fz_context *ctx, ofd_document *doc, const char *path) { }

@@ -19,7 +19,7 @@ struct ofd_run_context;   // run/context.h
 struct ofd_annot;         // read/annots.h
 struct ofd_signature;     // sign/signatures.h
 struct ofd_encryption;    // read/encryption.h
-struct ofd_outline;       // read/outline.h
+struct kwpw_outline;      // read/outline.h
 struct ofd_resources;     // run/resources.h: what was loaded by ID
 struct ofd_font_list;     // run/fonts.h
 struct ofd_actions_chain; // read/actions.h
@@ -82,7 +82,7 @@ struct pagewell {
     std::vector<std::string> public_res, document_res;
     std::string attachments, annotations, custom_tags, signatures, fields;
     ofd_box boxes[4];                                     // by ofd_box_kind: the defaults of the body's pages
-    ofd_outline *outline = nullptr, *bookmarks = nullptr; // read when first asked for
+    kwpw_outline *outline = nullptr, *bookmarks = nullptr; // read when first asked for
 };
 
 // ---- pages ----

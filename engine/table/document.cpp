@@ -2,6 +2,7 @@
 #include "engine/table/document.h"
 
 #include "engine/ofd/read/bodies.h"
+#include "engine/ofd/read/outline.h"
 #include "engine/ofd/write/save.h"
 #include "engine/pdf/save.h"
 #include "engine/table/guard.h"
@@ -32,6 +33,8 @@ void kwpw_drop_pages(kwpw_document *doc)
 void kwpw_set_document(kwpw_document *doc, fz_document *opened, kw_document_type type)
 {
     kwpw_drop_pages(doc);
+    ofd_drop_outline(doc->ctx, doc->outline);
+    doc->outline = nullptr;
     fz_drop_document(doc->ctx, doc->doc);
     doc->doc = opened;
     doc->type = type;

@@ -1,5 +1,5 @@
 // Actions of documents, pages, objects and outline entries, read one after the other.
-#include "engine/ofd/read/actions.h"
+#include "engine/ofd/read/outline.h"
 #include "engine/ofd/read/page.h"
 #include "engine/table/document.h"
 #include "engine/table/guard.h"
@@ -70,6 +70,11 @@ kwpw_actions *kwpw_page_get_click_actions(kwpw_page *page)
     if (page && page->ofd)
         kwpw_guard(page->doc, __func__, [&](fz_context *ctx) { first = ofd_page_actions(ctx, page->ofd); });
     return newList(kwpw_owner(page), first, false);
+}
+
+kwpw_actions *kwpw_outline_get_actions(kwpw_document *doc, kwpw_outline *item)
+{
+    return doc && item ? newList(doc, item->actions, false) : nullptr;
 }
 
 kwpw_actions *kwpw_actions_next(kwpw_actions *actions)

@@ -1,0 +1,243 @@
+#include "engine/ofd/edit/outline_edit.h"
+
+#include "engine/fitz/util.h"
+#include "engine/ofd/read/document_xml.h"
+#include "engine/ofd/read/entry.h"
+#include "engine/ofd/read/geometry.h"
+
+#include <cstdio>
+#include <cstring>
+
+namespace {
+
+// Document.xml while it is being changed.
+class Edit {
+public:
+    Edit(fz_context *ctx, ofd_document *doc)
+        : ctx(ctx)
+        , entry(ofd_read_document_xml(ctx, doc))
+    {
+    }
+    ~Edit() { ofd_drop_entry(ctx, entry); }
+    Edit(const Edit &) = delete;
+    Edit &operator=(const Edit &) = delete;
+
+    ofd_xml *root() const { return entry ? entry->xml : nullptr; }
+    int done()
+    {
+        ofd_set_entry_state(entry, ENTRY_CHANGED);
+        return 0;
+    }
+
+private:
+    fz_context *ctx;
+    ofd_entry *entry;
+};
+
+ofd_xml *childOf(fz_context *ctx, ofd_xml *parent, const char *name)
+{
+    ofd_xml *found = fz_xml_find_down(parent, name);
+    return found ? found : fz_xml_append_child(ctx, parent, name, nullptr);
+}
+
+std::string millimetres(const ofd_document *doc, float value)
+{
+    std::string text;
+    ofd_append_number(&text, ofd_px_to_mm(doc, value));
+    return text;
+}
+
+// The Dest element of the destination, with what its type needs.
+ofd_xml *writeDest(fz_context *ctx, const ofd_document *doc, ofd_xml *parent, const ofd_dest &dest)
+{
+    const char *const type = dest.type.c_str();
+    ofd_xml *element = fz_xml_append_child(ctx, parent, "Dest",
+        fz_xml_new_attribute_list(ctx, 2, "PageID", std::to_string(dest.page_id).c_str(), "Type", type));
+    const struct {
+        const char *name, *types;
+        float value;
+    } sides[] = { { "Left", "XYZ FitV FitR", dest.left }, { "Top", "XYZ FitH FitR", dest.top },
+        { "Right", "FitR", dest.right }, { "Bottom", "FitR", dest.bottom } };
+    for (const auto &side : sides) {
+        if (element && strstr(side.types, type))
+            fz_xml_set_attribute(ctx, element, side.name, millimetres(doc, side.value).c_str());
+    }
+    if (element && dest.type == "XYZ") {
+        std::string zoom;
+        ofd_append_number(&zoom, dest.zoom);
+        fz_xml_set_attribute(ctx, element, "Zoom", zoom.c_str());
+    }
+    return element;
+}
+
+ofd_xml *findBookmark(ofd_xml *root, const std::string &name)
+{
+    return fz_xml_find_child_by_attribute(fz_xml_find_down(root, "Bookmarks"), "Name", name.c_str());
+}
+
+} // namespace
+
+int ofd_add_outline(fz_context *ctx, ofd_document *doc, const char *title, kwpw_outline *item,
+    ofd_outline_place place, kwpw_outline **out)
+{
+    kwpw_outline **const first = ofd_load_outline(ctx, doc);
+    Edit edit(ctx, doc);
+    if (!first || !edit.root())
+        return OFD_ERROR_NO_PART;
+    if (place != OUTLINE_AT_END && (!item || !item->element))
+        return item ? OFD_ERROR_GENERIC : OFD_ERROR_ARGUMENT;
+    ofd_xml_attr *attributes = fz_xml_new_attribute_list(
+        ctx, 2, "Title", title, "Expanded", place == OUTLINE_AT_END ? "true" : "false");
+    ofd_xml *element = nullptr;
+    kwpw_outline *parent = item ? item->parent : nullptr, *prev = nullptr;
+    switch (place) {
+    case OUTLINE_AT_END:
+        element = fz_xml_append_child(ctx, childOf(ctx, edit.root(), "Outlines"), "OutlineElem", attributes);
+        parent = nullptr;
+        prev = ofd_last_outline(*first);
+        break;
+    case OUTLINE_AS_CHILD:
+        element = fz_xml_append_child(ctx, item->element, "OutlineElem", attributes);
+        parent = item;
+        prev = ofd_last_outline(item->down);
+        break;
+    case OUTLINE_AFTER:
+        element = fz_xml_insert_after(ctx, item->element, "OutlineElem", attributes);
+        prev = item;
+        break;
+    case OUTLINE_BEFORE:
+        element = fz_xml_insert_before(ctx, item->element, "OutlineElem", attributes);
+        prev = item->prev;
+        break;
+    }
+    if (!element)
+        return place == OUTLINE_AT_END ? 1 : int(OFD_ERROR_GENERIC);
+    kwpw_outline *added = new kwpw_outline;
+    added->title = title;
+    added->open = place == OUTLINE_AT_END;
+    added->element = element;
+    ofd_link_outline(first, parent, prev, added);
+    if (out)
+        *out = added;
+    return edit.done();
+}
+
+int ofd_del_outline(fz_context *ctx, ofd_document *doc, kwpw_outline *item)
+{
+    kwpw_outline **const first = ofd_load_outline(ctx, doc);
+    Edit edit(ctx, doc);
+    if (!first || !edit.root())
+        return OFD_ERROR_NO_PART;
+    if (!item->element)
+        return OFD_ERROR_GENERIC;
+    fz_xml_remove(ctx, item->element);
+    ofd_remove_outline(ctx, first, item);
+    return edit.done();
+}
+
+int ofd_rename_outline(fz_context *ctx, ofd_document *doc, kwpw_outline *item, const char *title)
+{
+    Edit edit(ctx, doc);
+    if (!edit.root())
+        return OFD_ERROR_NO_PART;
+    if (!item->element || !fz_xml_set_attribute(ctx, item->element, "Title", title))
+        return OFD_ERROR_GENERIC;
+    item->title = title;
+    return edit.done();
+}
+
+int ofd_set_outline_dest(
+    fz_context *ctx, ofd_document *doc, kwpw_outline *item, int page_id, float left, float top)
+{
+    Edit edit(ctx, doc);
+    if (!edit.root())
+        return OFD_ERROR_NO_PART;
+    if (!item->element)
+        return OFD_ERROR_GENERIC;
+    ofd_xml *action = fz_xml_find_down(fz_xml_find_down(item->element, "Actions"), "Action");
+    ofd_xml *dest = fz_xml_find_deep(fz_xml_down(action), "Dest", 1);
+    if (action && !dest)
+        return 0;
+    if (!dest) {
+        action = fz_xml_append_child(ctx, childOf(ctx, item->element, "Actions"), "Action",
+            fz_xml_new_attribute_list(ctx, 1, "Event", "CLICK"));
+        ofd_dest made;
+        made.type = "XYZ";
+        made.zoom = 1;
+        dest = writeDest(ctx, doc, fz_xml_append_child(ctx, action, "Goto", nullptr), made);
+    }
+    fz_xml_set_attribute(ctx, dest, "PageID", std::to_string(page_id).c_str());
+    fz_xml_set_attribute(ctx, dest, "Left", millimetres(doc, left).c_str());
+    fz_xml_set_attribute(ctx, dest, "Top", millimetres(doc, top).c_str());
+    ofd_drop_actions(ctx, item->actions);
+    item->actions = ofd_parse_actions(ctx, doc, nullptr, fz_xml_find_down(item->element, "Actions"), "CLICK");
+    item->dest = ofd_parse_dest(doc, dest);
+    return edit.done();
+}
+
+int ofd_add_bookmark(fz_context *ctx, ofd_document *doc, int page_id, float left, float top, const char *name,
+    kwpw_outline **out)
+{
+    kwpw_outline **const first = ofd_get_bookmarks(ctx, doc);
+    Edit edit(ctx, doc);
+    if (!first || !edit.root())
+        return OFD_ERROR_NO_PART;
+    ofd_dest dest;
+    dest.type = "XYZ";
+    dest.page_id = page_id;
+    dest.left = left;
+    dest.top = top;
+    ofd_xml *element = fz_xml_append_child(ctx, childOf(ctx, edit.root(), "Bookmarks"), "Bookmark",
+        fz_xml_new_attribute_list(ctx, 1, "Name", name));
+    if (!element || !writeDest(ctx, doc, element, dest))
+        return OFD_ERROR_GENERIC;
+    kwpw_outline *added = new kwpw_outline;
+    added->title = name;
+    added->dest = dest;
+    ofd_link_outline(first, nullptr, ofd_last_outline(*first), added);
+    if (out)
+        *out = added;
+    return edit.done();
+}
+
+int ofd_del_bookmark(fz_context *ctx, ofd_document *doc, kwpw_outline *item)
+{
+    Edit edit(ctx, doc);
+    ofd_xml *element = findBookmark(edit.root(), item->title);
+    if (!element)
+        return OFD_ERROR_NO_NODE;
+    fz_xml_remove(ctx, element);
+    ofd_remove_outline(ctx, ofd_get_bookmarks(ctx, doc), item);
+    return edit.done();
+}
+
+int ofd_rename_bookmark(fz_context *ctx, ofd_document *doc, kwpw_outline *item, const char *name)
+{
+    Edit edit(ctx, doc);
+    ofd_xml *element = findBookmark(edit.root(), item->title);
+    if (!element)
+        return OFD_ERROR_NO_NODE;
+    if (!fz_xml_set_attribute(ctx, element, "Name", name))
+        return OFD_ERROR_GENERIC;
+    item->title = name;
+    return edit.done();
+}
+
+int ofd_set_bookmark_dest(
+    fz_context *ctx, ofd_document *doc, kwpw_outline *item, int page_id, float left, float top)
+{
+    Edit edit(ctx, doc);
+    ofd_xml *element = findBookmark(edit.root(), item->title);
+    if (!element)
+        return OFD_ERROR_NO_NODE;
+    ofd_dest dest = item->dest;
+    dest.page_id = page_id;
+    dest.left = left;
+    dest.top = top;
+    ofd_xml *old = fz_xml_down(element);
+    if (!writeDest(ctx, doc, element, dest))
+        return OFD_ERROR_GENERIC;
+    fz_xml_remove(ctx, old);
+    item->dest = dest;
+    return edit.done();
+}

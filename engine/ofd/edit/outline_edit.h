@@ -1,0 +1,26 @@
+// Changing the outline and the bookmarks of a package, in Document.xml and in the trees of read/outline.h at
+// once. Each answers 0 or an error code, after which both are as before. Places are in device units.
+#ifndef ENGINE_OFD_EDIT_OUTLINE_EDIT_H
+#define ENGINE_OFD_EDIT_OUTLINE_EDIT_H
+
+#include "engine/ofd/read/outline.h"
+
+enum ofd_outline_place { OUTLINE_AT_END, OUTLINE_AS_CHILD, OUTLINE_AFTER, OUTLINE_BEFORE };
+
+// item is the entry that the place refers to; null for OUTLINE_AT_END.
+int ofd_add_outline(fz_context *ctx, ofd_document *doc, const char *title, kwpw_outline *item,
+    ofd_outline_place place, kwpw_outline **out);
+int ofd_del_outline(fz_context *ctx, ofd_document *doc, kwpw_outline *item);
+int ofd_rename_outline(fz_context *ctx, ofd_document *doc, kwpw_outline *item, const char *title);
+// Nothing changes for an entry that does something else than going to a place.
+int ofd_set_outline_dest(
+    fz_context *ctx, ofd_document *doc, kwpw_outline *item, int page_id, float left, float top);
+
+int ofd_add_bookmark(fz_context *ctx, ofd_document *doc, int page_id, float left, float top, const char *name,
+    kwpw_outline **out);
+int ofd_del_bookmark(fz_context *ctx, ofd_document *doc, kwpw_outline *item);
+int ofd_rename_bookmark(fz_context *ctx, ofd_document *doc, kwpw_outline *item, const char *name);
+int ofd_set_bookmark_dest(
+    fz_context *ctx, ofd_document *doc, kwpw_outline *item, int page_id, float left, float top);
+
+#endif

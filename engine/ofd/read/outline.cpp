@@ -1,0 +1,123 @@
+#include "engine/ofd/read/outline.h"
+
+#include "engine/ofd/read/document_xml.h"
+#include "engine/ofd/read/entry.h"
+
+#include <strings.h>
+
+static const int deepest = 64;
+
+kwpw_outline *ofd_last_outline(kwpw_outline *first)
+{
+    while (first && first->next)
+        first = first->next;
+    return first;
+}
+
+void ofd_link_outline(kwpw_outline **first, kwpw_outline *parent, kwpw_outline *prev, kwpw_outline *item)
+{
+    kwpw_outline **place = prev ? &prev->next : parent ? &parent->down : first;
+    item->parent = parent;
+    item->prev = prev;
+    item->next = *place;
+    if (item->next)
+        item->next->prev = item;
+    *place = item;
+}
+
+void ofd_remove_outline(fz_context *ctx, kwpw_outline **first, kwpw_outline *item)
+{
+    (item->prev ? item->prev->next : item->parent ? item->parent->down : *first) = item->next;
+    if (item->next)
+        item->next->prev = item->prev;
+    item->next = nullptr;
+    ofd_drop_outline(ctx, item);
+}
+
+void ofd_drop_outline(fz_context *ctx, kwpw_outline *first)
+{
+    while (first) {
+        kwpw_outline *next = first->next;
+        ofd_drop_outline(ctx, first->down);
+        ofd_drop_actions(ctx, first->actions);
+        pdf_drop_obj(ctx, first->object);
+        delete first;
+        first = next;
+    }
+}
+
+void ofd_drop_outlines(fz_context *ctx, pagewell *body)
+{
+    ofd_drop_outline(ctx, body->outline);
+    ofd_drop_outline(ctx, body->bookmarks);
+    body->outline = body->bookmarks = nullptr;
+}
+
+// An entry without title is left out with all that it holds.
+static void readEntries(fz_context *ctx, ofd_document *doc, ofd_xml *elements, kwpw_outline **first,
+    kwpw_outline *parent, int depth)
+{
+    kwpw_outline *last = nullptr;
+    for (ofd_xml *element = fz_xml_down(elements); element && depth < deepest;
+         element = fz_xml_next(element)) {
+        const char *title = fz_xml_att(element, "Title"), *expanded = fz_xml_att(element, "Expanded");
+        if (!fz_xml_is_tag(element, "OutlineElem") || !title)
+            continue;
+        kwpw_outline *item = new kwpw_outline;
+        item->title = title;
+        item->open = !expanded || !strcasecmp(expanded, "true");
+        item->element = element;
+        ofd_link_outline(first, parent, last, item);
+        last = item;
+        if (ofd_xml *actions = fz_xml_find_down(element, "Actions"))
+            item->actions = ofd_parse_actions(ctx, doc, nullptr, actions, "CLICK");
+        for (const ofd_action *action = item->actions; action; action = action->next) {
+            if (action->kind == ACTION_GOTO)
+                item->dest = action->dest;
+        }
+        readEntries(ctx, doc, element, first, item, depth + 1);
+    }
+}
+
+static void readBookmarks(const ofd_document *doc, ofd_xml *elements, kwpw_outline **first)
+{
+    kwpw_outline *last = nullptr;
+    for (ofd_xml *element = fz_xml_down(elements); element; element = fz_xml_next(element)) {
+        const char *name = fz_xml_att(element, "Name");
+        ofd_xml *dest = fz_xml_down(element);
+        if (!fz_xml_is_tag(element, "Bookmark") || !name || !fz_xml_is_tag(dest, "Dest"))
+            continue;
+        kwpw_outline *item = new kwpw_outline;
+        item->title = name;
+        item->dest = ofd_parse_dest(doc, dest);
+        ofd_link_outline(first, nullptr, last, item);
+        last = item;
+    }
+}
+
+kwpw_outline **ofd_load_outline(fz_context *ctx, ofd_document *doc)
+{
+    if (!doc || !doc->active)
+        return nullptr;
+    pagewell *body = doc->active;
+    ofd_entry *entry = body->outline ? nullptr : ofd_read_document_xml(ctx, doc);
+    if (entry) {
+        fz_try(ctx)
+            readEntries(ctx, doc, fz_xml_find_down(entry->xml, "Outlines"), &body->outline, nullptr, 0);
+        fz_always(ctx) ofd_drop_entry(ctx, entry);
+        fz_catch(ctx) fz_rethrow(ctx);
+    }
+    return &body->outline;
+}
+
+kwpw_outline **ofd_get_bookmarks(fz_context *ctx, ofd_document *doc)
+{
+    if (!doc || !doc->active)
+        return nullptr;
+    pagewell *body = doc->active;
+    if (ofd_entry *entry = body->bookmarks ? nullptr : ofd_read_document_xml(ctx, doc)) {
+        readBookmarks(doc, fz_xml_find_down(entry->xml, "Bookmarks"), &body->bookmarks);
+        ofd_drop_entry(ctx, entry);
+    }
+    return &body->bookmarks;
+}

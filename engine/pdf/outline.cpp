@@ -1,0 +1,185 @@
+#include "engine/pdf/outline.h"
+
+#include <cmath>
+
+namespace {
+
+const int deepest = 64, mostEntries = 100000;
+
+struct reading {
+    kwpw_outline *first = nullptr;
+    int entries = 0;
+};
+
+// A damaged document may lead in circles: marks tell what was read already.
+void readEntries(fz_context *ctx, reading *all, pdf_obj *object, kwpw_outline *parent, int depth)
+{
+    kwpw_outline *last = nullptr;
+    for (; object && depth < deepest && all->entries < mostEntries;
+         object = pdf_dict_get(ctx, object, PDF_NAME(Next))) {
+        if (pdf_mark_obj(ctx, object))
+            break;
+        ++all->entries;
+        kwpw_outline *item = new kwpw_outline;
+        item->object = pdf_keep_obj(ctx, object);
+        ofd_link_outline(&all->first, parent, last, item);
+        last = item;
+        item->title = pdf_dict_get_text_string(ctx, object, PDF_NAME(Title));
+        item->open = pdf_dict_get_int(ctx, object, PDF_NAME(Count)) >= 0;
+        readEntries(ctx, all, pdf_dict_get(ctx, object, PDF_NAME(First)), item, depth + 1);
+    }
+    for (kwpw_outline *item = last; item; item = item->prev)
+        pdf_unmark_obj(ctx, item->object);
+}
+
+// The dictionary that holds the top-level entries.
+pdf_obj *outlines(fz_context *ctx, pdf_document *pdf)
+{
+    pdf_obj *root = pdf_dict_get(ctx, pdf_trailer(ctx, pdf), PDF_NAME(Root));
+    pdf_obj *found = pdf_dict_get(ctx, root, PDF_NAME(Outlines));
+    if (found)
+        return found;
+    found = pdf_add_new_dict(ctx, pdf, 4);
+    pdf_dict_put_drop(ctx, root, PDF_NAME(Outlines), found);
+    pdf_dict_put(ctx, found, PDF_NAME(Type), PDF_NAME(Outlines));
+    return found;
+}
+
+void putOrDelete(fz_context *ctx, pdf_obj *dict, pdf_obj *key, const kwpw_outline *item)
+{
+    if (item)
+        pdf_dict_put(ctx, dict, key, item->object);
+    else
+        pdf_dict_del(ctx, dict, key);
+}
+
+int countShown(const kwpw_outline *first)
+{
+    int count = 0;
+    for (; first; first = first->next)
+        count += 1 + (first->open ? countShown(first->down) : 0);
+    return count;
+}
+
+// Writes the links and counts of one level, and the counts of those above it, as the tree has them.
+void writeLevel(
+    fz_context *ctx, pdf_document *pdf, kwpw_outline *first, kwpw_outline *parent, kwpw_outline *top)
+{
+    pdf_obj *holder = parent ? parent->object : outlines(ctx, pdf);
+    putOrDelete(ctx, holder, PDF_NAME(First), first);
+    putOrDelete(ctx, holder, PDF_NAME(Last), ofd_last_outline(first));
+    for (kwpw_outline *item = first; item; item = item->next) {
+        pdf_dict_put(ctx, item->object, PDF_NAME(Parent), holder);
+        putOrDelete(ctx, item->object, PDF_NAME(Prev), item->prev);
+        putOrDelete(ctx, item->object, PDF_NAME(Next), item->next);
+    }
+    for (; parent; parent = parent->parent) {
+        const int count = countShown(parent->down);
+        if (count > 0)
+            pdf_dict_put_int(ctx, parent->object, PDF_NAME(Count), parent->open ? count : -count);
+        else
+            pdf_dict_del(ctx, parent->object, PDF_NAME(Count));
+    }
+    pdf_dict_put_int(ctx, outlines(ctx, pdf), PDF_NAME(Count), countShown(top));
+}
+
+pdf_obj *destination(fz_context *ctx, pdf_obj *item)
+{
+    if (pdf_obj *dest = pdf_dict_get(ctx, item, PDF_NAME(Dest)))
+        return dest;
+    pdf_obj *action = pdf_dict_get(ctx, item, PDF_NAME(A));
+    const bool isGoto = pdf_name_eq(ctx, pdf_dict_get(ctx, action, PDF_NAME(S)), PDF_NAME(GoTo));
+    return isGoto ? pdf_dict_get(ctx, action, PDF_NAME(D)) : nullptr;
+}
+
+} // namespace
+
+kwpw_outline *pdf_read_outline(fz_context *ctx, pdf_document *pdf)
+{
+    reading all;
+    pdf_obj *root = pdf_dict_get(ctx, pdf_trailer(ctx, pdf), PDF_NAME(Root));
+    pdf_obj *holder = pdf_dict_get(ctx, root, PDF_NAME(Outlines));
+    fz_try(ctx) readEntries(ctx, &all, pdf_dict_get(ctx, holder, PDF_NAME(First)), nullptr, 0);
+    fz_catch(ctx)
+    {
+        ofd_drop_outline(ctx, all.first);
+        fz_rethrow(ctx);
+    }
+    return all.first;
+}
+
+int pdf_outline_dest(fz_context *ctx, pdf_document *pdf, const kwpw_outline *item, fz_point *point)
+{
+    *point = fz_make_point(0, 0);
+    pdf_obj *dest = destination(ctx, item->object);
+    char *uri = dest ? pdf_parse_link_dest(ctx, pdf, dest) : nullptr;
+    if (!uri)
+        return 0;
+    fz_link_dest place = fz_make_link_dest_none();
+    fz_try(ctx) place = pdf_resolve_link_dest(ctx, pdf, uri);
+    fz_always(ctx) fz_free(ctx, uri);
+    fz_catch(ctx) fz_rethrow(ctx);
+    if (std::isfinite(place.x))
+        point->x = place.x;
+    if (std::isfinite(place.y))
+        point->y = place.y;
+    return place.loc.page + 1;
+}
+
+kwpw_outline *pdf_add_outline(fz_context *ctx, pdf_document *pdf, kwpw_outline **first, const char *title,
+    kwpw_outline *item, ofd_outline_place place)
+{
+    kwpw_outline *added = new kwpw_outline;
+    kwpw_outline *parent = place == OUTLINE_AS_CHILD ? item : item ? item->parent : nullptr;
+    kwpw_outline *prev = place == OUTLINE_AFTER ? item
+        : place == OUTLINE_BEFORE               ? item->prev
+                                                : ofd_last_outline(parent ? parent->down : *first);
+    added->title = title;
+    fz_try(ctx)
+    {
+        added->object = pdf_add_new_dict(ctx, pdf, 5);
+        pdf_dict_put_text_string(ctx, added->object, PDF_NAME(Title), title);
+        ofd_link_outline(first, parent, prev, added);
+        writeLevel(ctx, pdf, parent ? parent->down : *first, parent, *first);
+    }
+    fz_catch(ctx)
+    {
+        if (added->object && (added->parent || added->prev || *first == added))
+            ofd_remove_outline(ctx, first, added);
+        else
+            ofd_drop_outline(ctx, added);
+        fz_rethrow(ctx);
+    }
+    return added;
+}
+
+void pdf_delete_outline(fz_context *ctx, pdf_document *pdf, kwpw_outline **first, kwpw_outline *item)
+{
+    kwpw_outline *const parent = item->parent;
+    ofd_remove_outline(ctx, first, item);
+    writeLevel(ctx, pdf, parent ? parent->down : *first, parent, *first);
+}
+
+void pdf_rename_outline(fz_context *ctx, kwpw_outline *item, const char *title)
+{
+    pdf_dict_put_text_string(ctx, item->object, PDF_NAME(Title), title);
+    item->title = title;
+}
+
+void pdf_set_outline_dest(fz_context *ctx, pdf_document *pdf, kwpw_outline *item, int page, fz_point point)
+{
+    fz_rect box;
+    fz_matrix toPage;
+    pdf_obj *object = pdf_lookup_page_obj(ctx, pdf, page - 1);
+    pdf_page_obj_transform(ctx, object, &box, &toPage);
+    point = fz_transform_point(point, fz_invert_matrix(toPage));
+    pdf_dict_del(ctx, item->object, PDF_NAME(Dest)); // it would win over the action
+    pdf_obj *action = pdf_dict_put_dict(ctx, item->object, PDF_NAME(A), 2);
+    pdf_dict_put(ctx, action, PDF_NAME(S), PDF_NAME(GoTo));
+    pdf_obj *dest = pdf_dict_put_array(ctx, action, PDF_NAME(D), 5);
+    pdf_array_push(ctx, dest, object);
+    pdf_array_push(ctx, dest, PDF_NAME(XYZ));
+    pdf_array_push_real(ctx, dest, point.x);
+    pdf_array_push_real(ctx, dest, point.y);
+    pdf_array_push_int(ctx, dest, 0);
+}

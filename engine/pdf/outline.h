@@ -1,0 +1,18 @@
+// The outline of a PDF document, as the same tree that packages have.
+#ifndef ENGINE_PDF_OUTLINE_H
+#define ENGINE_PDF_OUTLINE_H
+
+#include "engine/ofd/edit/outline_edit.h"
+
+kwpw_outline *pdf_read_outline(fz_context *ctx, pdf_document *pdf);
+// Where an entry leads: the page from 1 (0: nowhere) and the point in points of the page as shown.
+int pdf_outline_dest(fz_context *ctx, pdf_document *pdf, const kwpw_outline *item, fz_point *point);
+
+// Editing changes the document's objects and the tree at once.
+kwpw_outline *pdf_add_outline(fz_context *ctx, pdf_document *pdf, kwpw_outline **first, const char *title,
+    kwpw_outline *item, ofd_outline_place place);
+void pdf_delete_outline(fz_context *ctx, pdf_document *pdf, kwpw_outline **first, kwpw_outline *item);
+void pdf_rename_outline(fz_context *ctx, kwpw_outline *item, const char *title);
+void pdf_set_outline_dest(fz_context *ctx, pdf_document *pdf, kwpw_outline *item, int page, fz_point point);
+
+#endif

@@ -1,0 +1,255 @@
+// The outline and the bookmarks of documents.
+#include "engine/ofd/edit/outline_edit.h"
+#include "engine/ofd/read/page.h"
+#include "engine/pdf/outline.h"
+#include "engine/table/document.h"
+#include "engine/table/guard.h"
+
+#include <cstring>
+
+namespace {
+
+// px to device units, and back.
+float units(const kwpw_document *doc, int px) { return float(px) / kwpw_scale(doc); }
+void putPixels(const kwpw_document *doc, int *place, float value)
+{
+    if (place)
+        *place = int(value * kwpw_scale(doc));
+}
+
+char *newText(const std::string &text) { return strdup(text.c_str()); }
+
+bool canHaveOutline(const kwpw_document *doc) { return doc && (doc->ofd || doc->pdf); }
+
+kwpw_outline **pdfOutline(fz_context *ctx, kwpw_document *doc)
+{
+    if (!doc->outline)
+        doc->outline = pdf_read_outline(ctx, doc->pdf);
+    return &doc->outline;
+}
+
+kwpw_result add(kwpw_document *doc, const char *title, kwpw_outline *item, ofd_outline_place place,
+    kwpw_outline **out, const char *operation)
+{
+    if (out)
+        *out = nullptr;
+    if (!canHaveOutline(doc) || !title || (place != OUTLINE_AT_END && !item))
+        return doc && title ? KWPW_NOT_PROVIDED : KWPW_BAD_ARGUMENT;
+    return kwpw_guard(doc, operation, [&](fz_context *ctx) -> int {
+        if (doc->ofd)
+            return ofd_add_outline(ctx, doc->ofd, title, item, place, out);
+        kwpw_outline *added = pdf_add_outline(ctx, doc->pdf, pdfOutline(ctx, doc), title, item, place);
+        if (out)
+            *out = added;
+        return 0;
+    });
+}
+
+kwpw_outline *firstBookmark(kwpw_document *doc)
+{
+    kwpw_outline **first = nullptr;
+    if (doc && doc->ofd)
+        kwpw_guard(doc, __func__, [&](fz_context *ctx) { first = ofd_get_bookmarks(ctx, doc->ofd); });
+    return first ? *first : nullptr;
+}
+
+} // namespace
+
+kwpw_outline *kwpw_outline_first(kwpw_document *doc)
+{
+    kwpw_outline **first = nullptr;
+    if (canHaveOutline(doc))
+        kwpw_guard(doc, __func__, [&](fz_context *ctx) {
+            first = doc->ofd ? ofd_load_outline(ctx, doc->ofd) : pdfOutline(ctx, doc);
+        });
+    return first ? *first : nullptr;
+}
+
+kwpw_outline *kwpw_outline_next(kwpw_outline *item) { return item ? item->next : nullptr; }
+kwpw_outline *kwpw_outline_first_child(kwpw_outline *item) { return item ? item->down : nullptr; }
+const char *kwpw_outline_get_title(kwpw_outline *item) { return item ? item->title.c_str() : nullptr; }
+int kwpw_outline_is_expanded(kwpw_outline *item) { return !item || item->open; }
+
+kwpw_result kwpw_outline_get_dest(kwpw_document *doc, kwpw_outline *item, int *page, int *x, int *y)
+{
+    if (!canHaveOutline(doc) || !item)
+        return KWPW_BAD_ARGUMENT;
+    return kwpw_guard(doc, __func__, [&](fz_context *ctx) {
+        fz_point point = { item->dest.left, item->dest.top };
+        const int number = doc->ofd ? ofd_page_number_from_id(doc->ofd, item->dest.page_id)
+                                    : pdf_outline_dest(ctx, doc->pdf, item, &point);
+        if (page)
+            *page = number;
+        putPixels(doc, x, point.x);
+        putPixels(doc, y, point.y);
+    });
+}
+
+kwpw_result kwpw_outline_add(kwpw_document *doc, const char *title, kwpw_outline **out)
+{
+    return add(doc, title, nullptr, OUTLINE_AT_END, out, __func__);
+}
+
+kwpw_result kwpw_outline_insert_before(
+    kwpw_document *doc, const char *title, kwpw_outline *sibling, kwpw_outline **out)
+{
+    return add(doc, title, sibling, OUTLINE_BEFORE, out, __func__);
+}
+
+kwpw_result kwpw_outline_insert_after(
+    kwpw_document *doc, const char *title, kwpw_outline *sibling, kwpw_outline **out)
+{
+    return add(doc, title, sibling, OUTLINE_AFTER, out, __func__);
+}
+
+kwpw_result kwpw_outline_add_child(
+    kwpw_document *doc, const char *title, kwpw_outline *parent, kwpw_outline **out)
+{
+    return add(doc, title, parent, OUTLINE_AS_CHILD, out, __func__);
+}
+
+kwpw_result kwpw_outline_delete(kwpw_document *doc, kwpw_outline *item)
+{
+    if (!canHaveOutline(doc) || !item)
+        return KWPW_BAD_ARGUMENT;
+    return kwpw_guard(doc, __func__, [&](fz_context *ctx) -> int {
+        if (doc->ofd)
+            return ofd_del_outline(ctx, doc->ofd, item);
+        pdf_delete_outline(ctx, doc->pdf, &doc->outline, item);
+        return 0;
+    });
+}
+
+kwpw_result kwpw_outline_rename(kwpw_document *doc, const char *title, kwpw_outline *item)
+{
+    if (!canHaveOutline(doc) || !item || !title)
+        return KWPW_BAD_ARGUMENT;
+    return kwpw_guard(doc, __func__, [&](fz_context *ctx) -> int {
+        if (doc->ofd)
+            return ofd_rename_outline(ctx, doc->ofd, item, title);
+        pdf_rename_outline(ctx, item, title);
+        return 0;
+    });
+}
+
+kwpw_result kwpw_outline_relocate(kwpw_document *doc, kwpw_outline *item, int page, int x, int y)
+{
+    if (!canHaveOutline(doc) || !item || page < 0)
+        return KWPW_BAD_ARGUMENT;
+    return kwpw_guard(doc, __func__, [&](fz_context *ctx) -> int {
+        const fz_point point = { units(doc, x), units(doc, y) };
+        if (doc->ofd)
+            return ofd_set_outline_dest(
+                ctx, doc->ofd, item, ofd_page_id_from_number(doc->ofd, page), point.x, point.y);
+        pdf_set_outline_dest(ctx, doc->pdf, item, page, point);
+        return 0;
+    });
+}
+
+kwpw_result kwpw_document_add_bookmark(
+    kwpw_document *doc, int page, int x, int y, const char *name, kwpw_bookmark **out)
+{
+    if (out)
+        *out = nullptr;
+    if (!doc || !name || page < 1)
+        return KWPW_BAD_ARGUMENT;
+    if (!doc->ofd)
+        return KWPW_NOT_PROVIDED;
+    kwpw_bookmark *found = kwpw_document_find_bookmark(doc, name);
+    if (found && out)
+        *out = found;
+    if (found)
+        return KWPW_OK;
+    return kwpw_guard(doc, __func__, [&](fz_context *ctx) {
+        const int id = ofd_page_id_from_number(doc->ofd, page);
+        return ofd_add_bookmark(ctx, doc->ofd, id, units(doc, x), units(doc, y), name, out);
+    });
+}
+
+kwpw_result kwpw_document_delete_bookmark(kwpw_document *doc, kwpw_bookmark *bookmark)
+{
+    if (!doc || !doc->ofd || !bookmark)
+        return KWPW_BAD_ARGUMENT;
+    return kwpw_guard(
+        doc, __func__, [&](fz_context *ctx) { return ofd_del_bookmark(ctx, doc->ofd, bookmark); });
+}
+
+kwpw_result kwpw_bookmark_rename(kwpw_document *doc, kwpw_bookmark *bookmark, const char *name)
+{
+    if (!doc || !doc->ofd || !bookmark || !name)
+        return KWPW_BAD_ARGUMENT;
+    if (bookmark->title == name)
+        return KWPW_OK;
+    if (kwpw_document_find_bookmark(doc, name))
+        return KWPW_NAME_EXISTS;
+    return kwpw_guard(
+        doc, __func__, [&](fz_context *ctx) { return ofd_rename_bookmark(ctx, doc->ofd, bookmark, name); });
+}
+
+kwpw_result kwpw_bookmark_set_dest(kwpw_document *doc, kwpw_bookmark *bookmark, int page, int x, int y)
+{
+    if (!doc || !doc->ofd || !bookmark || page < 1)
+        return KWPW_BAD_ARGUMENT;
+    return kwpw_guard(doc, __func__, [&](fz_context *ctx) {
+        const int id = ofd_page_id_from_number(doc->ofd, page);
+        return ofd_set_bookmark_dest(ctx, doc->ofd, bookmark, id, units(doc, x), units(doc, y));
+    });
+}
+
+int kwpw_document_count_bookmarks(kwpw_document *doc)
+{
+    int count = 0;
+    for (const kwpw_outline *item = firstBookmark(doc); item; item = item->next)
+        ++count;
+    return count;
+}
+
+kwpw_bookmark *kwpw_document_get_bookmark(kwpw_document *doc, int index)
+{
+    kwpw_outline *item = index < 0 ? nullptr : firstBookmark(doc);
+    for (; item && index > 0; --index)
+        item = item->next;
+    return item;
+}
+
+kwpw_bookmark *kwpw_document_find_bookmark(kwpw_document *doc, const char *name)
+{
+    kwpw_outline *item = name ? firstBookmark(doc) : nullptr;
+    while (item && item->title != name)
+        item = item->next;
+    return item;
+}
+
+char *kwpw_bookmark_get_name(kwpw_document *, kwpw_bookmark *bookmark)
+{
+    return bookmark ? newText(bookmark->title) : nullptr;
+}
+
+char *kwpw_bookmark_get_dest_type(kwpw_document *, kwpw_bookmark *bookmark)
+{
+    return bookmark && !bookmark->dest.type.empty() ? newText(bookmark->dest.type) : nullptr;
+}
+
+kwpw_result kwpw_bookmark_get_dest(
+    kwpw_document *doc, kwpw_bookmark *bookmark, int *page, int *left, int *top)
+{
+    if (!doc || !doc->ofd || !bookmark)
+        return KWPW_BAD_ARGUMENT;
+    if (page)
+        *page = ofd_page_number_from_id(doc->ofd, bookmark->dest.page_id);
+    putPixels(doc, left, bookmark->dest.left);
+    putPixels(doc, top, bookmark->dest.top);
+    return KWPW_OK;
+}
+
+kwpw_result kwpw_bookmark_get_dest_extent(
+    kwpw_document *doc, kwpw_bookmark *bookmark, float *zoom, int *right, int *bottom)
+{
+    if (!doc || !bookmark)
+        return KWPW_BAD_ARGUMENT;
+    if (zoom)
+        *zoom = bookmark->dest.zoom;
+    putPixels(doc, right, bookmark->dest.right);
+    putPixels(doc, bottom, bookmark->dest.bottom);
+    return KWPW_OK;
+}

@@ -1,0 +1,125 @@
+#include "tests/engine/package_builder.h"
+#include "tests/engine/pdf_file.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+class Outline : public ::testing::Test {
+protected:
+    void SetUp() override { kwpw_load(&ops); }
+    void TearDown() override { ops->close_document(doc); }
+    void open(const std::string &name)
+    {
+        ops->close_document(doc);
+        ASSERT_EQ(ops->open_document(name.c_str(), &doc, 0), KWPW_OK) << name;
+    }
+    // "title>page@x,y(children)" with "-" before a closed entry.
+    std::string describe(kwpw_outline *item)
+    {
+        std::string text;
+        for (; item; item = ops->outline_next(item)) {
+            int page = 0, x = 0, y = 0;
+            EXPECT_EQ(ops->outline_get_dest(doc, item, &page, &x, &y), KWPW_OK);
+            text += text.empty() ? "" : " ";
+            text += ops->outline_is_expanded(item) ? "" : "-";
+            text += ops->outline_get_title(item);
+            if (page)
+                text += ">" + std::to_string(page) + "@" + std::to_string(x) + "," + std::to_string(y);
+            if (kwpw_outline *child = ops->outline_first_child(item))
+                text += "(" + describe(child) + ")";
+        }
+        return text;
+    }
+    std::string outline() { return describe(ops->outline_first(doc)); }
+
+    // The same edits on every kind of document.
+    void edit()
+    {
+        kwpw_outline *second = nullptr, *first = nullptr, *third = nullptr, *child = nullptr;
+        EXPECT_EQ(ops->outline_add(doc, "二", &second), KWPW_OK);
+        EXPECT_EQ(ops->outline_insert_before(doc, "一", second, &first), KWPW_OK);
+        EXPECT_EQ(ops->outline_insert_after(doc, "四", second, nullptr), KWPW_OK);
+        EXPECT_EQ(ops->outline_insert_after(doc, "三", second, &third), KWPW_OK);
+        EXPECT_EQ(ops->outline_add_child(doc, "a", second, nullptr), KWPW_OK);
+        EXPECT_EQ(ops->outline_add_child(doc, "b", second, &child), KWPW_OK);
+        EXPECT_EQ(ops->outline_rename(doc, "B", child), KWPW_OK);
+        EXPECT_EQ(ops->outline_relocate(doc, child, 2, 48, 96), KWPW_OK);
+        EXPECT_EQ(ops->outline_delete(doc, third), KWPW_OK);
+        EXPECT_EQ(ops->outline_delete(doc, first), KWPW_OK);
+    }
+    kwpw_ops *ops = nullptr;
+    kwpw_document *doc = nullptr;
+    const std::string copy = testFolder() + "/outline";
+};
+
+} // namespace
+
+TEST_F(Outline, OfAPackageIsReadEditedAndSaved)
+{
+    PackageBuilder package;
+    package.page("").page("");
+    package.documentTail
+        = "<ofd:Outlines><ofd:OutlineElem Title=\"x\" Expanded=\"false\"><ofd:Actions><ofd:Action "
+          "Event=\"CLICK\"><ofd:Goto><ofd:Dest Type=\"XYZ\" PageID=\"200\" Left=\"25.4\" "
+          "Top=\"50.8\"/></ofd:Goto></ofd:Action></ofd:Actions><ofd:OutlineElem Title=\"y\"/>"
+          "<ofd:OutlineElem/></ofd:OutlineElem><ofd:OutlineElem><ofd:OutlineElem Title=\"lost\"/>"
+          "</ofd:OutlineElem></ofd:Outlines>";
+    open(package.file("outline.ofd"));
+    EXPECT_EQ(outline(), "-x>2@96,192(y)");
+    ASSERT_EQ(ops->move_page_to(doc, 2, 1), KWPW_OK);
+    EXPECT_EQ(outline(), "-x>1@96,192(y)");
+    edit();
+    EXPECT_EQ(ops->save_document_as(doc, copy.c_str()), KWPW_OK);
+    open(copy);
+    EXPECT_EQ(outline(), "-x>1@96,192(y) 二(-a -B>2@48,96) -四");
+}
+
+TEST_F(Outline, OfAPdfIsReadEditedAndSaved)
+{
+    const PdfFile file({ "1 0 0 rg", "0 1 0 rg" }, 100, 100);
+    open(file.name);
+    EXPECT_EQ(outline(), "");
+    edit();
+    EXPECT_EQ(ops->save_document_as(doc, copy.c_str()), KWPW_OK);
+    open(copy);
+    EXPECT_EQ(outline(), "二(a B>2@48,96) 四");
+}
+
+TEST_F(Outline, OfADamagedPdfEnds)
+{
+    const PdfFile file({ "1 0 0 rg" }, 100, 100, "/Outlines 5 0 R");
+    std::string text = readFile(file.name);
+    text.insert(text.rfind("xref\n0"),
+        "5 0 obj<</First 6 0 R>>endobj 6 0 obj<</Title(a)/Next 7 0 R/First 6 0 R>>endobj "
+        "7 0 obj<</Title(b)/Next 6 0 R/First 5 0 R>>endobj\n");
+    open(writeFile("circle.pdf", text));
+    EXPECT_NE(outline().find("b"), std::string::npos);
+}
+
+TEST_F(Outline, BookmarksHaveNamesOfTheirOwn)
+{
+    PackageBuilder package;
+    package.page("").page("");
+    package.documentTail = "<ofd:Bookmarks><ofd:Bookmark Name=\"old\"><ofd:Dest Type=\"Fit\" PageID=\"100\"/>"
+                           "</ofd:Bookmark><ofd:Bookmark/></ofd:Bookmarks>";
+    open(package.file("bookmarks.ofd"));
+    EXPECT_EQ(ops->document_count_bookmarks(doc), 1);
+    kwpw_bookmark *added = nullptr, *again = nullptr;
+    ASSERT_EQ(ops->document_add_bookmark(doc, 2, 96, 192, "new", &added), KWPW_OK);
+    EXPECT_EQ(ops->document_add_bookmark(doc, 1, 0, 0, "new", &again), KWPW_OK);
+    EXPECT_EQ(added, again);
+    EXPECT_EQ(ops->bookmark_rename(doc, added, "old"), KWPW_NAME_EXISTS);
+    EXPECT_EQ(ops->bookmark_rename(doc, added, "newer"), KWPW_OK);
+    EXPECT_EQ(ops->document_delete_bookmark(doc, ops->document_find_bookmark(doc, "old")), KWPW_OK);
+    EXPECT_EQ(ops->save_document_as(doc, copy.c_str()), KWPW_OK);
+
+    open(copy);
+    int page = 0, left = 0, top = 0;
+    EXPECT_EQ(ops->document_count_bookmarks(doc), 1);
+    EXPECT_EQ(
+        ops->bookmark_get_dest(doc, ops->document_find_bookmark(doc, "newer"), &page, &left, &top), KWPW_OK);
+    EXPECT_EQ(page, 2);
+    EXPECT_EQ(left, 96);
+    EXPECT_EQ(top, 192);
+}
