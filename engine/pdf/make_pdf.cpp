@@ -2,6 +2,7 @@
 
 #include "engine/fitz/errors.h"
 #include "engine/ofd/read/page.h"
+#include "engine/pdf/outline.h"
 #include "engine/pdf/pages.h"
 
 #include <algorithm>
@@ -147,41 +148,39 @@ void importPages(fz_context *ctx, pdf_maker *maker, pdf_document *source, const 
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
-// Entries to pages that are left out go, unless something below them stays.
-bool leadsToPage(fz_context *ctx, fz_document *source, const fz_outline *entry, const std::vector<int> &pages)
+// Entries to pages that are left out go, unless something below them stays; so do entries that lead to no
+// page at all when only some pages are taken.
+bool staysInOutline(
+    fz_context *ctx, fz_document *source, const fz_outline *entry, const std::vector<int> &pages)
 {
     const int number = fz_page_number_from_location(ctx, source, entry->page) + 1;
-    if (!entry->uri || std::find(pages.begin(), pages.end(), number) != pages.end())
+    if (number < 1 ? int(pages.size()) >= fz_count_pages(ctx, source)
+                   : std::find(pages.begin(), pages.end(), number) != pages.end())
         return true;
     for (const fz_outline *child = entry->down; child; child = child->next) {
-        if (leadsToPage(ctx, source, child, pages))
+        if (staysInOutline(ctx, source, child, pages))
             return true;
     }
     return false;
 }
 
-void copyOutline(fz_context *ctx, fz_outline_iterator *out, fz_document *source, const fz_outline *entry,
-    const std::vector<int> &pages, int firstPage)
+void copyOutline(fz_context *ctx, pdf_maker *maker, kwpw_outline *parent, fz_document *source,
+    const fz_outline *entry, const std::vector<int> &pages, int firstPage)
 {
     for (; entry; entry = entry->next) {
-        if (!leadsToPage(ctx, source, entry, pages))
+        if (!staysInOutline(ctx, source, entry, pages))
             continue;
-        char uri[64];
-        fz_outline_item item = { entry->title, entry->uri, entry->is_open };
+        kwpw_outline *item = pdf_add_outline(ctx, maker->pdf, &maker->outline,
+            entry->title ? entry->title : "", parent, parent ? OUTLINE_AS_CHILD : OUTLINE_AT_END);
         const int number = fz_page_number_from_location(ctx, source, entry->page) + 1;
         const auto found = std::find(pages.begin(), pages.end(), number);
-        if (found != pages.end()) {
-            snprintf(uri, sizeof uri, "#page=%d", firstPage + int(found - pages.begin()));
-            item.uri = uri;
-        }
-        fz_outline_iterator_insert(ctx, out, &item);
-        if (entry->down) {
-            fz_outline_iterator_prev(ctx, out);
-            fz_outline_iterator_down(ctx, out);
-            copyOutline(ctx, out, source, entry->down, pages, firstPage);
-            fz_outline_iterator_up(ctx, out);
-            fz_outline_iterator_next(ctx, out);
-        }
+        if (found != pages.end())
+            pdf_set_outline_dest(ctx, maker->pdf, item, firstPage + int(found - pages.begin()),
+                fz_make_point(entry->x, entry->y));
+        else if (number < 1 && entry->uri)
+            pdf_dict_put_drop(
+                ctx, item->object, PDF_NAME(A), pdf_new_action_from_link(ctx, maker->pdf, entry->uri));
+        copyOutline(ctx, maker, item, source, entry->down, pages, firstPage);
     }
 }
 
@@ -190,23 +189,13 @@ void addOutline(
     fz_context *ctx, pdf_maker *maker, fz_document *source, const std::vector<int> &pages, int firstPage)
 {
     fz_outline *outline = nullptr;
-    fz_outline_iterator *out = nullptr;
     fz_var(outline);
-    fz_var(out);
     fz_try(ctx)
     {
         outline = fz_load_outline(ctx, source);
-        if (outline) {
-            out = fz_new_outline_iterator(ctx, &maker->pdf->super);
-            while (fz_outline_iterator_next(ctx, out) == 0) { }
-            copyOutline(ctx, out, source, outline, pages, firstPage);
-        }
+        copyOutline(ctx, maker, nullptr, source, outline, pages, firstPage);
     }
-    fz_always(ctx)
-    {
-        fz_drop_outline_iterator(ctx, out);
-        fz_drop_outline(ctx, outline);
-    }
+    fz_always(ctx) fz_drop_outline(ctx, outline);
     fz_catch(ctx) fz_warn(ctx, "the outline was left out: %s", fz_caught_message(ctx));
 }
 
@@ -364,6 +353,8 @@ void pdf_subset_fonts(fz_context *ctx, pdf_maker *maker)
 
 void pdf_drop_maker(fz_context *ctx, pdf_maker *maker)
 {
+    ofd_drop_outline(ctx, maker->outline);
+    maker->outline = nullptr;
     fz_drop_shown_glyphs(ctx, &maker->glyphs);
     pdf_drop_document(ctx, maker->pdf);
     maker->pdf = nullptr;

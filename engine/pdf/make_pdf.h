@@ -6,11 +6,14 @@
 
 #include <vector>
 
+struct kwpw_outline;
+
 // A new document that names this program as its creator, with one empty page of that size (points) if given.
 pdf_document *pdf_create_document_with_page(fz_context *ctx, const fz_rect *page);
 
 struct pdf_maker {
     pdf_document *pdf = nullptr;
+    kwpw_outline *outline = nullptr;
     fz_shown_glyphs glyphs;
     std::unordered_map<fz_font *, fz_font_flags_t> flags; // of the fonts while a page is drawn
 };

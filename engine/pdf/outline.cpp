@@ -61,18 +61,25 @@ int countShown(const kwpw_outline *first)
     return count;
 }
 
-// Writes the links and counts of one level, and the counts of those above it, as the tree has them.
-void writeLevel(
-    fz_context *ctx, pdf_document *pdf, kwpw_outline *first, kwpw_outline *parent, kwpw_outline *top)
+void writeLinks(fz_context *ctx, pdf_obj *holder, const kwpw_outline *item)
+{
+    if (!item)
+        return;
+    pdf_dict_put(ctx, item->object, PDF_NAME(Parent), holder);
+    putOrDelete(ctx, item->object, PDF_NAME(Prev), item->prev);
+    putOrDelete(ctx, item->object, PDF_NAME(Next), item->next);
+}
+
+// Lets the document follow a change of the tree between two entries below parent.
+void writeChange(fz_context *ctx, pdf_document *pdf, kwpw_outline *top, kwpw_outline *parent,
+    const kwpw_outline *prev, const kwpw_outline *next)
 {
     pdf_obj *holder = parent ? parent->object : outlines(ctx, pdf);
+    kwpw_outline *first = parent ? parent->down : top;
     putOrDelete(ctx, holder, PDF_NAME(First), first);
     putOrDelete(ctx, holder, PDF_NAME(Last), ofd_last_outline(first));
-    for (kwpw_outline *item = first; item; item = item->next) {
-        pdf_dict_put(ctx, item->object, PDF_NAME(Parent), holder);
-        putOrDelete(ctx, item->object, PDF_NAME(Prev), item->prev);
-        putOrDelete(ctx, item->object, PDF_NAME(Next), item->next);
-    }
+    writeLinks(ctx, holder, prev);
+    writeLinks(ctx, holder, next);
     for (; parent; parent = parent->parent) {
         const int count = countShown(parent->down);
         if (count > 0)
@@ -140,7 +147,8 @@ kwpw_outline *pdf_add_outline(fz_context *ctx, pdf_document *pdf, kwpw_outline *
         added->object = pdf_add_new_dict(ctx, pdf, 5);
         pdf_dict_put_text_string(ctx, added->object, PDF_NAME(Title), title);
         ofd_link_outline(first, parent, prev, added);
-        writeLevel(ctx, pdf, parent ? parent->down : *first, parent, *first);
+        writeLinks(ctx, parent ? parent->object : outlines(ctx, pdf), added);
+        writeChange(ctx, pdf, *first, parent, added->prev, added->next);
     }
     fz_catch(ctx)
     {
@@ -155,9 +163,9 @@ kwpw_outline *pdf_add_outline(fz_context *ctx, pdf_document *pdf, kwpw_outline *
 
 void pdf_delete_outline(fz_context *ctx, pdf_document *pdf, kwpw_outline **first, kwpw_outline *item)
 {
-    kwpw_outline *const parent = item->parent;
+    kwpw_outline *const parent = item->parent, *const prev = item->prev, *const next = item->next;
     ofd_remove_outline(ctx, first, item);
-    writeLevel(ctx, pdf, parent ? parent->down : *first, parent, *first);
+    writeChange(ctx, pdf, *first, parent, prev, next);
 }
 
 void pdf_rename_outline(fz_context *ctx, kwpw_outline *item, const char *title)

@@ -73,6 +73,11 @@ TEST_F(Outline, OfAPackageIsReadEditedAndSaved)
     EXPECT_EQ(ops->save_document_as(doc, copy.c_str()), KWPW_OK);
     open(copy);
     EXPECT_EQ(outline(), "-x>1@96,192(y) 二(-a -B>2@48,96) -四");
+
+    // A PDF of some pages keeps what leads there.
+    ASSERT_EQ(ops->document_convert_range(doc, copy.c_str(), "pdf", 0, "2", 0), KWPW_OK);
+    open(copy);
+    EXPECT_EQ(outline(), "二(B>1@48,96)");
 }
 
 TEST_F(Outline, OfAPdfIsReadEditedAndSaved)

@@ -6,6 +6,7 @@
 #include "engine/ofd/read/encryption.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/geometry.h"
+#include "engine/ofd/read/outline.h"
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
 
@@ -51,6 +52,7 @@ static ofd_document *newDocument(fz_context *ctx)
     doc->super.drop_document = dropDocument;
     doc->super.count_pages = countPages;
     doc->super.load_page = loadPage;
+    doc->super.load_outline = ofd_load_outline_copy;
     doc->super.lookup_metadata = lookupMetadata;
     doc->dpi = 72;
     doc->type = 1;

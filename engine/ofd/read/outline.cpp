@@ -2,6 +2,7 @@
 
 #include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/entry.h"
+#include "engine/ofd/read/page.h"
 
 #include <strings.h>
 
@@ -120,4 +121,37 @@ kwpw_outline **ofd_get_bookmarks(fz_context *ctx, ofd_document *doc)
         ofd_drop_entry(ctx, entry);
     }
     return &body->bookmarks;
+}
+
+static fz_outline *copyEntries(fz_context *ctx, ofd_document *doc, const kwpw_outline *item)
+{
+    fz_outline *first = nullptr, **end = &first;
+    fz_try(ctx)
+    {
+        for (; item; item = item->next) {
+            fz_outline *copy = *end = fz_new_outline(ctx);
+            const int page = ofd_page_number_from_id(doc, item->dest.page_id);
+            copy->title = fz_strdup(ctx, item->title.c_str());
+            copy->page = fz_make_location(page ? 0 : -1, page - 1);
+            copy->uri = page ? fz_asprintf(ctx, "#page=%d", page) : nullptr;
+            copy->x = item->dest.left;
+            copy->y = item->dest.top;
+            copy->is_open = item->open;
+            copy->down = copyEntries(ctx, doc, item->down);
+            end = &copy->next;
+        }
+    }
+    fz_catch(ctx)
+    {
+        fz_drop_outline(ctx, first);
+        fz_rethrow(ctx);
+    }
+    return first;
+}
+
+fz_outline *ofd_load_outline_copy(fz_context *ctx, fz_document *super)
+{
+    ofd_document *doc = reinterpret_cast<ofd_document *>(super);
+    kwpw_outline **first = ofd_load_outline(ctx, doc);
+    return first ? copyEntries(ctx, doc, *first) : nullptr;
 }
