@@ -4,6 +4,7 @@
 #include "engine/fitz/zip_writer.h"
 #include "engine/ofd/read/encryption.h"
 #include "engine/ofd/read/entry.h"
+#include "engine/ofd/write/shared_file.h"
 
 #include <unordered_set>
 
@@ -200,6 +201,8 @@ int saveCopy(fz_context *ctx, ofd_document *doc, const char *path, bool sorted)
 
 int ofd_save_document(fz_context *ctx, ofd_document *doc)
 {
+    if (doc)
+        ofd_take_up_saved_file(ctx, doc);
     return saveAndGoOn(ctx, doc, doc ? doc->file_name.c_str() : nullptr);
 }
 
