@@ -5,15 +5,21 @@
 #include <QApplication>
 #include <QCheckBox>
 #include <QComboBox>
-#include <QDialogButtonBox>
+#include <QDateEdit>
 #include <QFormLayout>
+#include <QGroupBox>
+#include <QHeaderView>
 #include <QLabel>
 #include <QLineEdit>
 #include <QMainWindow>
 #include <QMouseEvent>
 #include <QPushButton>
 #include <QRadioButton>
+#include <QSlider>
 #include <QSpinBox>
+#include <QTabWidget>
+#include <QTableWidget>
+#include <QTextEdit>
 #include <QTimer>
 #include <QVBoxLayout>
 
@@ -95,6 +101,55 @@ QWidget *form()
     rows->addRow(buttons);
     dialog->setContentWidget(content);
     dialog->resize(dpiScaled(420), dpiScaled(340));
+    return dialog;
+}
+
+// What longer dialogs are made of.
+QWidget *table()
+{
+    auto *dialog = new KWDialog;
+    dialog->setWindowTitle("格式转换");
+    dialog->setTitleFontSize(16);
+    auto *content = new QWidget;
+    auto *column = new QVBoxLayout(content);
+    auto *files = new QTableWidget(3, 4);
+    files->setHorizontalHeaderLabels({ "文件", "页数", "输出范围", "状态" });
+    for (int row = 0; row < 3; ++row) {
+        files->setItem(row, 0, new QTableWidgetItem("采购合同.ofd"));
+        files->setItem(row, 1, new QTableWidgetItem("12"));
+        auto *check = new QTableWidgetItem("全部");
+        check->setCheckState(row ? Qt::Checked : Qt::Unchecked);
+        files->setItem(row, 2, check);
+    }
+    files->selectRow(1);
+    files->verticalHeader()->hide();
+    files->horizontalHeader()->setSectionResizeMode(0, QHeaderView::Stretch);
+    column->addWidget(files);
+    auto *group = new QGroupBox("选项");
+    auto *row = new QHBoxLayout(group);
+    auto *slider = new QSlider(Qt::Horizontal);
+    slider->setValue(40);
+    row->addWidget(slider);
+    row->addWidget(new QDateEdit(QDate(2024, 6, 14)));
+    auto *pages = new QDoubleSpinBox;
+    pages->setSuffix(" 毫米");
+    row->addWidget(pages);
+    column->addWidget(group);
+    auto *tabs = new QTabWidget;
+    tabs->addTab(new QTextEdit("备注"), "说明");
+    tabs->addTab(new QWidget, "高级");
+    column->addWidget(tabs);
+    auto *buttons = new QHBoxLayout;
+    buttons->addStretch();
+    for (const char *name : { "dlgOK", "dlgClose", "other" }) {
+        auto *button = new QPushButton(QString(name) == "dlgOK" ? "开始转换" : "取消");
+        button->setObjectName(name);
+        button->setEnabled(QString(name) != "other");
+        buttons->addWidget(button);
+    }
+    column->addLayout(buttons);
+    dialog->setContentWidget(content);
+    dialog->resize(dpiScaled(640), dpiScaled(560));
     return dialog;
 }
 
@@ -309,6 +364,7 @@ QList<GalleryPage> galleryPages()
     return {
         { "titlebar", titleBar },
         { "dialog", form },
+        { "table", table },
         { "ribbon-ofd",
             [] {
                 return ribbon("ribbon_ofd.xml", { "ribbon_txtedit.xml", "ribbon_imageedit.xml" });

@@ -82,3 +82,38 @@ TEST(Tools, AFileTypeIsTiedToTheProgramForThisUserOnly)
     qputenv("XDG_DATA_HOME", before);
     qputenv("XDG_CONFIG_HOME", config);
 }
+
+TEST(Theme, HoldsEveryPictureThatTheCodeAsksForByName)
+{
+    QStringList names = QString(
+        "client-shadow.png dlg_close.png tab_close.png LoadingSeal.gif annot_mouse.png rotate.png "
+        "noBg.png refresh.png notverified.svg effective.svg waring.svg invalid.svg sign_right.svg "
+        "sign_warning.svg sign_error.svg jpg.png jpeg.png png.png bmp.png tif.png tiff.png gif.png "
+        "ofd.png pdf.png dialog/docprop/docprop.svg dialog/docprop/safe.svg dialog/docprop/font.svg "
+        "dialog/docprop/metadata.svg dialog/docprop/official_metadata.png appmenu/encrypt.png "
+        "panel/bookmark_ico.png panel/colorpalette.png SignDialog/refresh.png SignDialog/refresh2.png "
+        "ribbon/diyiye.png ribbon/shangyiye.png ribbon/xiayiye.png ribbon/zuihouyiye.png")
+                            .split(' ');
+    const auto add = [&names](const QString &list, const QStringList &forms) {
+        for (const QString &name : list.split(' '))
+            for (const QString &form : forms)
+                names << form.arg(name);
+    };
+    add("information warning error question", { "MessageBox/%1.png" });
+    add("outline thumbnail bookmark customtag annot maplayer signature multiDoc modify attached nav_add "
+        "nav_delete "
+        "nav_export nav_import",
+        { "panel/%1.svg" });
+    add("1 2 3 4", { "SignDialog/downarrow%1.png" });
+    add("appmenu/dakai1 appmenu/close_N appmenu/baocun1 appmenu/lingcun1 appmenu/dayin1 appmenu/tuichu-1 "
+        "home/about",
+        { "%1.svg", "%1.png" });
+    for (const QString &name : qAsConst(names)) {
+        const QImage picture(themeFile(name));
+        EXPECT_FALSE(picture.isNull()) << qPrintable(name);
+    }
+    for (const char *sheet :
+        { "dialog/dialog.qss", "qss/qtreewidget.qss", "qss/qlistwidget.qss", "qss/qscrollbar.qss",
+            "qss/qscrollbar_common.qss", "qss/qtmenu.qss", "annotplugin/style.qss", "theme.xml" })
+        EXPECT_TRUE(QFile::exists(themeFile(sheet))) << sheet;
+}
