@@ -73,8 +73,8 @@ void KWDocComplianceCheck_Ofd::checkSchema(const Report &report, int)
 QByteArray KWDocComplianceCheck_Ofd::readEntry(const QString &name)
 {
     int length = 0;
-    const void *data
-        = m_package ? kwEngine()->zip_read_entry(m_package, name.toUtf8().constData(), &length) : nullptr;
+    const void *data = m_package ? kwEngine()->zip_read_entry(m_package, name.toUtf8().constData(), &length)
+                                 : nullptr;
     return data && length > 0 ? QByteArray(static_cast<const char *>(data), length) : QByteArray();
 }
 

@@ -207,8 +207,8 @@ IKWDocument *KWDocManager::openByStream(const QString &name, const QByteArray &d
     int code = UnknownFormat;
     if (document) {
         document->openCloudFile(name, fileName);
-        const bool loaded
-            = document->urlAppendData(data) && document->urlDownloadFinished() && document->pageCount() > 0;
+        const bool loaded = document->urlAppendData(data) && document->urlDownloadFinished()
+            && document->pageCount() > 0;
         code = loaded ? Opened : CannotLoad;
     }
     if (result)

@@ -15,8 +15,8 @@ KWDocOutline_Ofd::KWDocOutline_Ofd(KWDocument *document, kwpw_outline *item, QOb
         m_depth = parentEntry()->m_depth + 1;
     if (m_depth == 64) // nobody nests so deep but to do harm
         return;
-    for (kwpw_outline *child
-         = item ? engine->outline_first_child(item) : engine->outline_first(document->d->handle());
+    for (kwpw_outline *child = item ? engine->outline_first_child(item)
+                                    : engine->outline_first(document->d->handle());
          child; child = engine->outline_next(child))
         m_children.append(new KWDocOutline_Ofd(document, child, this));
 }

@@ -146,8 +146,8 @@ stTextChars KWDocTextManager_Ofd::getText(int page)
     kwpw_text *text = nullptr;
     if (!data || kwEngine()->page_load_text(data, &text) != KWPW_OK)
         return stTextChars();
-    const stTextChars characters
-        = readCharacters(page, data, text, 0, kwEngine()->text_count_glyphs(data, text));
+    const stTextChars characters = readCharacters(
+        page, data, text, 0, kwEngine()->text_count_glyphs(data, text));
     kwEngine()->page_drop_text(data, text);
     return characters;
 }
@@ -261,8 +261,8 @@ stTextChars KWDocTextManager_Ofd::getText(
         std::swap(start, end);
     }
     for (int page = qMax(1, startPage); page <= qMin(endPage, m_document->pageCount()); ++page) {
-        const stTextChars part
-            = between(page, page == startPage ? &start : nullptr, page == endPage ? &end : nullptr);
+        const stTextChars part = between(
+            page, page == startPage ? &start : nullptr, page == endPage ? &end : nullptr);
         if (part.isEmpty())
             continue;
         if (!characters.isEmpty())

@@ -4,6 +4,7 @@
 
 #include "base/KWLog.h"
 #include "document/KWDocActionManager_Pdf.h"
+#include "document/KWDocBookmarkManager_Pdf.h"
 #include "document/KWDocEncryptManager_Pdf.h"
 #include "document/KWDocName.h"
 #include "document/KWDocOutlineManager_Pdf.h"
@@ -170,6 +171,11 @@ IKWDocOutlineManager *KWDocument::outlineManager()
     return make<KWDocOutlineManager_Ofd, KWDocOutlineManager_Pdf>(m_outlineManager);
 }
 
+IKWDocBookmarkManager *KWDocument::bookmarkManager()
+{
+    return make<KWDocBookmarkManager_Ofd, KWDocBookmarkManager_Pdf>(m_bookmarkManager);
+}
+
 IKWDocTextManager *KWDocument::textManager()
 {
     return make<KWDocTextManager_Ofd, KWDocTextManager_Pdf>(m_textManager);
@@ -193,7 +199,6 @@ IKWDocWatermarkManager *KWDocument::watermarkManager()
 
 // Not written yet.
 IKWDocCustomTagManager *KWDocument::customTagManager() { return nullptr; }
-IKWDocBookmarkManager *KWDocument::bookmarkManager() { return nullptr; }
 IKWDocSignatureManager *KWDocument::signatureManager() { return nullptr; }
 IKWDocAnnotManager *KWDocument::annotManager() { return nullptr; }
 IKWDocAttachedManager *KWDocument::attachedManager() { return nullptr; }

@@ -137,6 +137,7 @@ private:
     template <class Ofd, class Pdf, class Manager> Manager *make(Manager *&kept);
 
     IKWDocOutlineManager *m_outlineManager = nullptr;
+    IKWDocBookmarkManager *m_bookmarkManager = nullptr;
     IKWDocTextManager *m_textManager = nullptr;
     IKWDocActionManager *m_actionManager = nullptr;
     IKWDocEncryptManager *m_encryptManager = nullptr;

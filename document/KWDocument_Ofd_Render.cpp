@@ -135,8 +135,8 @@ QImage KWDocument_Ofd::printPage(int page, const KWPrintPageParams &params)
         if (!blank.isEmpty())
             blanks << float(blank.left()) << float(blank.top()) << float(blank.right())
                    << float(blank.bottom());
-    const float rect[4]
-        = { float(area.left()), float(area.top()), float(area.right()), float(area.bottom()) };
+    const float rect[4] = { float(area.left()), float(area.top()), float(area.right()),
+        float(area.bottom()) };
     KWDocumentUse use(d);
     if (!use)
         return QImage();
