@@ -130,6 +130,7 @@ protected:
     bool m_cloudFile = false, m_downloadFinished = false, m_temporary = false;
     bool m_readOnly = false, m_modified = false;
 
+    IKWDocEncryptManager *m_encryptManager = nullptr;
     std::atomic<IKWDocWatermarkManager *> m_watermarkManager{ nullptr }; // read wherever pages are drawn
 
 private:
@@ -140,7 +141,6 @@ private:
     IKWDocBookmarkManager *m_bookmarkManager = nullptr;
     IKWDocTextManager *m_textManager = nullptr;
     IKWDocActionManager *m_actionManager = nullptr;
-    IKWDocEncryptManager *m_encryptManager = nullptr;
 
     std::atomic<int> m_pageCount{ 0 }, m_rotation{ 0 };
     std::atomic<float> m_scale{ 1 };

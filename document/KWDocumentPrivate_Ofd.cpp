@@ -125,6 +125,7 @@ KWDocumentUse::KWDocumentUse(KWDocumentPrivate_Ofd *document)
     }
     document->m_lock.lock();
     d = document;
+    m_locked = true;
     if (document->m_closing) // it began while this thread waited
         leave();
 }
@@ -135,9 +136,16 @@ KWDocumentUse::~KWDocumentUse()
         leave();
 }
 
+void KWDocumentUse::unlock()
+{
+    if (m_locked)
+        d->m_lock.unlock();
+    m_locked = false;
+}
+
 void KWDocumentUse::leave()
 {
-    d->m_lock.unlock();
+    unlock();
     std::lock_guard<std::mutex> gate(d->m_gate);
     if (--d->m_users == 0)
         d->m_idle.notify_all();

@@ -59,11 +59,14 @@ public:
 
     explicit operator bool() const { return d != nullptr; }
     void setDrawing(kwpw_page *page) { d->m_drawing = page; } // closing breaks it off; null when it is done
+    // Others may use the document again; closing still waits for this use to end.
+    void unlock();
 
 private:
     void leave();
 
     KWDocumentPrivate_Ofd *d = nullptr;
+    bool m_locked = false;
 };
 
 #endif

@@ -2,6 +2,7 @@
 #include <QFileInfo>
 #include <QSaveFile>
 #include <QTemporaryDir>
+#include <QThread>
 
 #include "base/KWLog.h"
 #include "base/KWText.h"
@@ -89,30 +90,39 @@ bool KWDocument_Ofd::writeCopy(const QString &path, bool embedFonts)
     return false;
 }
 
+// A handle of its own over the document as it stands now; the caller closes it. Null on failure.
+kwpw_document *KWDocument_Ofd::openCopy()
+{
+    const kwpw_ops *engine = kwEngine();
+    const QByteArray data = urlContent();
+    kwpw_document *copy = nullptr;
+    engine->document_url_new(&copy);
+    engine->document_url_append(copy, data.constData(), data.size());
+    bool open = engine->document_url_download_finished(copy) == KWPW_OK;
+    if (open && engine->document_encrypt_type(copy) > 0 && m_encryptManager) {
+        const QByteArray password = m_encryptManager->storedPassword(QStringLiteral("admin")).toUtf8();
+        open = docType() == 4 ? engine->authenticate_password(copy, password.constData()) > 0
+                              : engine->open_encrypt_document(copy, "admin", password.constData()) == KWPW_OK;
+    }
+    if (open)
+        return copy;
+    engine->close_document(copy);
+    return nullptr;
+}
+
 // The bytes of the document file as saving would write it now.
 QByteArray KWDocument_Ofd::savedState(bool embedFonts)
 {
-    const QByteArray data = urlContent();
-    if (!embedFonts || docType() == 4 || data.isEmpty())
-        return data;
-    // Embedding saves to a file and stays with it: a handle of its own does that.
+    if (!embedFonts || docType() == 4)
+        return urlContent();
+    // The engine embeds fonts as it saves to a file, and stays with that file.
     QTemporaryDir folder;
-    const QString plain = folder.filePath(QStringLiteral("plain.ofd"));
-    const QString embedded = folder.filePath(QStringLiteral("embedded.ofd"));
-    QFile file(plain);
-    if (!file.open(QIODevice::WriteOnly) || file.write(data) != data.size() || !file.flush())
-        return QByteArray();
-    const kwpw_ops *engine = kwEngine();
-    kwpw_document *copy = nullptr;
-    engine->open_document(plain.toUtf8().constData(), &copy, 0);
-    if (engine->document_encrypt_type(copy) > 0) {
-        const QByteArray password = encryptManager()->storedPassword(QStringLiteral("admin")).toUtf8();
-        engine->open_encrypt_document(copy, "admin", password.constData());
-    }
-    const kwpw_result result = engine->document_ofd_embedded_font_saveas(copy, embedded.toUtf8().constData());
-    engine->close_document(copy);
-    QFile done(embedded);
-    return result == KWPW_OK && done.open(QIODevice::ReadOnly) ? done.readAll() : QByteArray();
+    QFile file(folder.filePath(QStringLiteral("embedded.ofd")));
+    kwpw_document *copy = openCopy();
+    const kwpw_result result = kwEngine()->document_ofd_embedded_font_saveas(
+        copy, file.fileName().toUtf8().constData());
+    kwEngine()->close_document(copy);
+    return result == KWPW_OK && file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
 }
 
 bool KWDocument_Ofd::saveAsGraySeal(const QString &path)
@@ -125,10 +135,18 @@ bool KWDocument_Ofd::exportToFile(const QString &path, const QString &pages)
 {
     KW_DEBUG(KWLogFileOperator, QStringLiteral("exportToFile(%1,%2)").arg(path, pages));
     KWDocumentUse use(d);
-    return use
-        && kwEngine()->document_convert_range(d->handle(), path.toUtf8().constData(),
-               QFileInfo(path).suffix().toUtf8().constData(), 1, pages.toUtf8().constData(), 0)
-        == KWPW_OK;
+    if (!use)
+        return false;
+    // On a thread of its own it takes a copy, so that the user can read on.
+    kwpw_document *copy = QThread::currentThread() == thread() ? nullptr : openCopy();
+    if (copy)
+        use.unlock();
+    const kwpw_result result = kwEngine()->document_convert_range(copy ? copy : d->handle(),
+        path.toUtf8().constData(), QFileInfo(path).suffix().toUtf8().constData(), 1,
+        pages.toUtf8().constData(), 0);
+    if (copy)
+        kwEngine()->close_document(copy);
+    return result == KWPW_OK;
 }
 
 QString KWDocument_Ofd::uploadName()

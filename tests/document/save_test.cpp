@@ -1,6 +1,8 @@
 // Saving: what succeeds is whole, what fails leaves the old file and says why.
+#include <atomic>
 #include <csignal>
 #include <sys/resource.h>
+#include <thread>
 
 #include <QFile>
 #include <gtest/gtest.h>
@@ -92,6 +94,25 @@ TEST_P(Saving, WritesACopyAndStaysWithItsFile)
     EXPECT_TRUE(document->save());
     EXPECT_EQ(pagesIn(path), 1);
     EXPECT_EQ(contentOf(other), copy);
+}
+
+TEST_P(Saving, WritesFontsIntoACopy)
+{
+    EXPECT_TRUE(document->saveAs(other, true, false)) << document->lastError().toStdString();
+    EXPECT_EQ(pagesIn(other), 2);
+    EXPECT_TRUE(document->isModified());
+}
+
+TEST_P(Saving, ExportsOnAnotherThreadWhilePagesAreDrawn)
+{
+    const QString pictures = testFile("export.pdf");
+    std::atomic<int> exported{ -1 };
+    std::thread worker([&] { exported = document->exportToFile(pictures, "2"); });
+    while (exported < 0)
+        EXPECT_EQ(document->getPageImage(1, QRectF()).pixel(10, 10), pageColor(2));
+    worker.join();
+    EXPECT_EQ(exported, 1);
+    EXPECT_EQ(pagesIn(pictures), 1);
 }
 
 TEST_P(Saving, KeepsTheOldFileWhenTheDiskIsFull)
