@@ -18,7 +18,6 @@ enum : uint32_t {
     END_RECORD = 0x06054b50,
     ZIP64_LOCATOR = 0x07064b50,
     ZIP64_END_RECORD = 0x06064b50,
-    DATA_DESCRIPTOR = 0x08074b50,
 };
 enum { LOCAL_SIZE = 30, CENTRAL_SIZE = 46, END_SIZE = 22, PREFIX_LIMIT = 960 };
 const uint64_t entryLimit = 0x7fffffff; // bytes of one part

@@ -16,8 +16,8 @@ protected:
     {
         ofd_xml *root = nullptr;
         fz_var(root);
-        fz_try(ctx) root
-            = fz_parse_xml_tree(ctx, reinterpret_cast<const unsigned char *>(text.data()), text.size());
+        fz_try(ctx) root = fz_parse_xml_tree(
+            ctx, reinterpret_cast<const unsigned char *>(text.data()), text.size());
         fz_catch(ctx)
         {
             EXPECT_EQ(ofd_caught(ctx), OFD_ERROR_GENERIC);
@@ -51,6 +51,7 @@ TEST_F(Xml, IsWrittenInOneExactForm)
         { "<!DOCTYPE a [<!ENTITY e 'boom'><!ENTITY f SYSTEM 'file:///etc/passwd'>]><a>&e;&f;</a>",
             "<a>&amp;e;&amp;f;</a>\n" },
         { "<?xml version='1.0' encoding='GBK'?><a>\xd6\xd0</a>", "<a>中</a>\n" },
+        { "\xef\xbb\xbf<?xml version='1.0'?>\r\n<a>中</a>", "<a>中</a>\n" },
         { "<?xml version='1.0' encoding='GBK'?><a>中</a>", "<a>中</a>\n" },
         { std::string("\xff\xfe<\0a\0>\0-N<\0/\0a\0>\0", 18), "<a>中</a>\n" },
     };
