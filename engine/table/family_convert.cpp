@@ -2,6 +2,7 @@
 #include "engine/fitz/replace_file.h"
 #include "engine/ofd/read/document.h"
 #include "engine/ofd/write/save.h"
+#include "engine/pdf/attachments.h"
 #include "engine/pdf/make_pdf.h"
 #include "engine/pdf/save.h"
 #include "engine/table/document.h"
@@ -54,9 +55,29 @@ fz_buffer *makePicture(fz_context *ctx, conversion *work, const char *)
     return drawPicture(ctx, work, work->pages[0]);
 }
 
+void copyAttachments(fz_context *ctx, conversion *work)
+{
+    kwpw_document *doc = work->doc;
+    for (int i = 0;; ++i) {
+        kwpw_attachment *attachment = doc->ofd ? ofd_get_attachment(ctx, doc->ofd, i, -1)
+            : doc->pdf                         ? pdf_get_attachment(ctx, doc->pdf, i)
+                                               : nullptr;
+        if (!attachment)
+            return;
+        fz_try(ctx)
+        {
+            if (attachment->content)
+                pdf_add_attachment(ctx, work->maker.pdf, attachment, ATTACHMENT_RENAME);
+        }
+        fz_always(ctx) ofd_drop_attachment(ctx, attachment);
+        fz_catch(ctx) fz_rethrow(ctx);
+    }
+}
+
 fz_buffer *makePdf(fz_context *ctx, conversion *work, const char *)
 {
     pdf_make_pages(ctx, &work->maker, work->doc->doc, work->pages);
+    copyAttachments(ctx, work);
     pdf_subset_fonts(ctx, &work->maker);
     return pdf_write_to_buffer(ctx, work->maker.pdf);
 }

@@ -1,0 +1,133 @@
+#include "engine/pdf/attachments.h"
+
+#include "engine/fitz/errors.h"
+
+#include <ctime>
+
+namespace {
+
+// The embedded files by name, in the order of their names.
+pdf_obj *loadFiles(fz_context *ctx, pdf_document *pdf)
+{
+    pdf_obj *files = pdf_load_name_tree(ctx, pdf, PDF_NAME(EmbeddedFiles));
+    return files ? files : pdf_new_dict(ctx, pdf, 1);
+}
+
+// Writes them back as a tree of one node, which names them in order.
+void storeFiles(fz_context *ctx, pdf_document *pdf, pdf_obj *files)
+{
+    pdf_obj *root = pdf_dict_get(ctx, pdf_trailer(ctx, pdf), PDF_NAME(Root));
+    pdf_obj *names = pdf_dict_get(ctx, root, PDF_NAME(Names));
+    if (!names)
+        names = pdf_dict_put_dict(ctx, root, PDF_NAME(Names), 1);
+    pdf_obj *tree = pdf_dict_put_dict(ctx, names, PDF_NAME(EmbeddedFiles), 1);
+    pdf_obj *list = pdf_dict_put_array(ctx, tree, PDF_NAME(Names), 2 * pdf_dict_len(ctx, files));
+    pdf_sort_dict(ctx, files);
+    for (int i = 0; i < pdf_dict_len(ctx, files); ++i) {
+        const char *name = pdf_to_name(ctx, pdf_dict_get_key(ctx, files, i));
+        pdf_array_push_string(ctx, list, name, strlen(name));
+        pdf_array_push(ctx, list, pdf_dict_get_val(ctx, files, i));
+    }
+}
+
+std::string dateText(int64_t seconds)
+{
+    char text[32] = "";
+    const time_t time = time_t(seconds);
+    tm local = {};
+    if (seconds > 0 && localtime_r(&time, &local))
+        strftime(text, sizeof text, "%Y-%m-%d %H:%M:%S", &local);
+    return text;
+}
+
+int64_t dateOf(const std::string &text)
+{
+    tm local = {};
+    local.tm_isdst = -1;
+    return strptime(text.c_str(), "%Y-%m-%d %H:%M:%S", &local) ? int64_t(mktime(&local))
+                                                               : int64_t(time(nullptr));
+}
+
+} // namespace
+
+int pdf_count_attachments(fz_context *ctx, pdf_document *pdf)
+{
+    pdf_obj *files = loadFiles(ctx, pdf);
+    const int count = pdf_dict_len(ctx, files);
+    pdf_drop_obj(ctx, files);
+    return count;
+}
+
+kwpw_attachment *pdf_get_attachment(fz_context *ctx, pdf_document *pdf, int position)
+{
+    pdf_obj *files = loadFiles(ctx, pdf);
+    kwpw_attachment *attachment = nullptr;
+    fz_try(ctx)
+    {
+        pdf_obj *file = position < 0 ? nullptr : pdf_dict_get_val(ctx, files, position);
+        if (file && pdf_is_embedded_file(ctx, file)) {
+            pdf_embedded_file_params about = {};
+            pdf_get_embedded_file_params(ctx, file, &about);
+            fz_buffer *content = pdf_load_embedded_file_contents(ctx, file);
+            attachment = ofd_new_attachment(ctx, about.filename ? about.filename : "", content);
+            attachment->created = dateText(about.created);
+            attachment->modified = dateText(about.modified);
+            attachment->usage = "none";
+        }
+    }
+    fz_always(ctx) pdf_drop_obj(ctx, files);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return attachment;
+}
+
+int pdf_add_attachment(fz_context *ctx, pdf_document *pdf, kwpw_attachment *attachment, int conflict)
+{
+    pdf_obj *files = loadFiles(ctx, pdf), *file = nullptr;
+    fz_var(file);
+    int code = 0;
+    fz_try(ctx)
+    {
+        char name[512];
+        snprintf(name, sizeof name, "%s", ofd_attachment_file_name(attachment).c_str());
+        const bool known = pdf_dict_gets(ctx, files, name) != nullptr;
+        if (known && conflict == ATTACHMENT_RENAME) {
+            char first[sizeof name];
+            snprintf(first, sizeof first, "%s", attachment->name.c_str());
+            for (int number = 1; pdf_dict_gets(ctx, files, name); ++number) {
+                attachment->name = first + ("_" + std::to_string(number));
+                snprintf(name, sizeof name, "%s", ofd_attachment_file_name(attachment).c_str());
+            }
+        }
+        if (!known || conflict != ATTACHMENT_KEEP_OLD) {
+            const int64_t created = dateOf(attachment->created), modified = dateOf(attachment->modified);
+            file = pdf_add_embedded_file(ctx, pdf, name, nullptr, attachment->content, created, modified, 1);
+            pdf_dict_puts(ctx, files, name, file);
+            storeFiles(ctx, pdf, files);
+        }
+    }
+    fz_always(ctx)
+    {
+        pdf_drop_obj(ctx, file);
+        pdf_drop_obj(ctx, files);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+    return code;
+}
+
+int pdf_remove_attachment(fz_context *ctx, pdf_document *pdf, int position)
+{
+    pdf_obj *files = loadFiles(ctx, pdf);
+    int code = OFD_ERROR_GENERIC;
+    fz_var(code);
+    fz_try(ctx)
+    {
+        if (pdf_obj *key = position < 0 ? nullptr : pdf_dict_get_key(ctx, files, position)) {
+            pdf_dict_del(ctx, files, key);
+            storeFiles(ctx, pdf, files);
+            code = 0;
+        }
+    }
+    fz_always(ctx) pdf_drop_obj(ctx, files);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return code;
+}

@@ -1,0 +1,12 @@
+// Files embedded in a PDF document, in the records of engine/ofd/edit/attachments.h.
+#ifndef ENGINE_PDF_ATTACHMENTS_H
+#define ENGINE_PDF_ATTACHMENTS_H
+
+#include "engine/ofd/edit/attachments.h"
+
+int pdf_count_attachments(fz_context *ctx, pdf_document *pdf);
+kwpw_attachment *pdf_get_attachment(fz_context *ctx, pdf_document *pdf, int position); // new, or null
+int pdf_add_attachment(fz_context *ctx, pdf_document *pdf, kwpw_attachment *attachment, int conflict);
+int pdf_remove_attachment(fz_context *ctx, pdf_document *pdf, int position);
+
+#endif

@@ -1,0 +1,180 @@
+// Files attached to documents.
+#include "engine/pdf/attachments.h"
+#include "engine/table/guard.h"
+#include "engine/table/on_file.h"
+
+#include <cstring>
+
+namespace {
+
+char *newText(const std::string &text) { return text.empty() ? nullptr : strdup(text.c_str()); }
+
+bool canAttach(const kwpw_document *doc) { return doc && (doc->ofd || doc->pdf); }
+
+// Adds the bytes, or the file at the path without any.
+kwpw_result add(kwpw_document *doc, const char *path, int mode, const void *data, int length,
+    const char *created, const char *modified, bool visible, const char *operation)
+{
+    if (!doc || !doc->doc || !path || !*path || length < 0)
+        return KWPW_BAD_ARGUMENT;
+    if (!canAttach(doc))
+        return KWPW_NOT_PROVIDED;
+    kwpw_attachment *attachment = nullptr;
+    kwpw_result result = kwpw_guard(doc, operation, [&](fz_context *ctx) {
+        fz_buffer *content = data
+            ? fz_new_buffer_from_copied_data(ctx, static_cast<const unsigned char *>(data), size_t(length))
+            : fz_read_file(ctx, path);
+        attachment = ofd_new_attachment(ctx, path, content);
+    });
+    if (!attachment)
+        return result;
+    attachment->created = created ? created : "";
+    attachment->modified = modified ? modified : "";
+    attachment->visible = visible;
+    result = kwpw_guard(doc, operation, [&](fz_context *ctx) {
+        return doc->ofd ? ofd_add_attachment(ctx, doc->ofd, attachment, mode)
+                        : pdf_add_attachment(ctx, doc->pdf, attachment, mode);
+    });
+    ofd_drop_attachment(doc->ctx, attachment);
+    return result;
+}
+
+} // namespace
+
+kwpw_result kwpw_document_add_attachment(kwpw_document *doc, const char *path, int mode)
+{
+    return add(doc, path, mode, nullptr, 0, nullptr, nullptr, true, __func__);
+}
+
+kwpw_result kwpw_document_add_attachment_data(
+    kwpw_document *doc, const char *name, int mode, const void *data, int length)
+{
+    return add(doc, name, mode, data ? data : "", data ? length : 0, nullptr, nullptr, true, __func__);
+}
+
+kwpw_result kwpw_document_add_attachment_dated(
+    kwpw_document *doc, const char *path, int mode, const char *created, const char *modified)
+{
+    return add(doc, path, mode, nullptr, 0, created, modified, true, __func__);
+}
+
+kwpw_result kwpw_file_add_attachment(const char *file, const char *path, int mode, int visible)
+{
+    const char *const operation = __func__;
+    return kwpw_change_file(file, nullptr, [&](kwpw_document *doc) {
+        return add(doc, path, mode, nullptr, 0, nullptr, nullptr, visible, operation);
+    });
+}
+
+kwpw_result kwpw_document_delete_attachment(kwpw_document *doc, int index)
+{
+    if (!doc || !doc->doc)
+        return KWPW_BAD_ARGUMENT;
+    if (!canAttach(doc))
+        return KWPW_NOT_PROVIDED;
+    return kwpw_guard(doc, __func__, [&](fz_context *ctx) {
+        return doc->ofd ? ofd_remove_attachment(ctx, doc->ofd, index)
+                        : pdf_remove_attachment(ctx, doc->pdf, index);
+    });
+}
+
+int kwpw_document_count_attachments(kwpw_document *doc)
+{
+    int count = 0;
+    if (canAttach(doc))
+        kwpw_guard(doc, __func__, [&](fz_context *ctx) {
+            count = doc->ofd ? ofd_count_attachments(ctx, doc->ofd) : pdf_count_attachments(ctx, doc->pdf);
+        });
+    return count;
+}
+
+kwpw_attachment *kwpw_document_get_attachment(kwpw_document *doc, int index)
+{
+    kwpw_attachment *attachment = nullptr;
+    if (canAttach(doc))
+        kwpw_guard(doc, __func__, [&](fz_context *ctx) {
+            attachment = doc->ofd ? ofd_get_attachment(ctx, doc->ofd, index, -1)
+                                  : pdf_get_attachment(ctx, doc->pdf, index);
+        });
+    return attachment;
+}
+
+kwpw_attachment *kwpw_document_get_attachment_by_id(kwpw_document *doc, int id)
+{
+    kwpw_attachment *attachment = nullptr;
+    if (doc && doc->ofd && id >= 0)
+        kwpw_guard(
+            doc, __func__, [&](fz_context *ctx) { attachment = ofd_get_attachment(ctx, doc->ofd, -1, id); });
+    return attachment;
+}
+
+kwpw_result kwpw_attachment_release(kwpw_document *doc, kwpw_attachment *attachment)
+{
+    if (!doc || !attachment)
+        return KWPW_BAD_ARGUMENT;
+    ofd_drop_attachment(doc->ctx, attachment);
+    return KWPW_OK;
+}
+
+char *kwpw_attachment_get_name(kwpw_document *, kwpw_attachment *attachment)
+{
+    return attachment ? newText(attachment->name) : nullptr;
+}
+
+char *kwpw_attachment_get_format(kwpw_document *, kwpw_attachment *attachment)
+{
+    return attachment ? newText(attachment->format) : nullptr;
+}
+
+char *kwpw_attachment_get_creation_date(kwpw_document *, kwpw_attachment *attachment)
+{
+    return attachment ? newText(attachment->created) : nullptr;
+}
+
+char *kwpw_attachment_get_mod_date(kwpw_document *, kwpw_attachment *attachment)
+{
+    return attachment ? newText(attachment->modified) : nullptr;
+}
+
+char *kwpw_attachment_get_usage(kwpw_document *, kwpw_attachment *attachment)
+{
+    return attachment ? newText(attachment->usage) : nullptr;
+}
+
+char *kwpw_attachment_get_size(kwpw_document *doc, kwpw_attachment *attachment)
+{
+    return doc && attachment && attachment->size ? newText(std::to_string(attachment->size)) : nullptr;
+}
+
+int kwpw_attachment_is_visible(kwpw_document *, kwpw_attachment *attachment)
+{
+    return !attachment || attachment->visible;
+}
+
+kwpw_result kwpw_attachment_get_data(
+    kwpw_document *doc, kwpw_attachment *attachment, void **data, int *length)
+{
+    if (!doc || !attachment || !data || !length)
+        return KWPW_BAD_ARGUMENT;
+    *data = nullptr;
+    *length = 0;
+    if (!attachment->content)
+        return KWPW_NO_MEMORY;
+    if (fz_buffer_storage(doc->ctx, attachment->content, nullptr) == 0)
+        return KWPW_FAILED;
+    return kwpw_guard(
+        doc, __func__, [&](fz_context *ctx) { *length = kwpw_copy_bytes(ctx, attachment->content, data); });
+}
+
+kwpw_result kwpw_attachment_set_visible(kwpw_document *doc, kwpw_attachment *attachment, int visible)
+{
+    if (!doc || !attachment)
+        return KWPW_BAD_ARGUMENT;
+    if (!doc->ofd)
+        return KWPW_NOT_PROVIDED;
+    const kwpw_result result = kwpw_guard(doc, __func__,
+        [&](fz_context *ctx) { return ofd_set_attachment_visible(ctx, doc->ofd, attachment, visible); });
+    if (result == KWPW_OK)
+        attachment->visible = visible;
+    return result;
+}

@@ -1,0 +1,82 @@
+#include "tests/engine/package_builder.h"
+#include "tests/engine/pdf_file.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+class Attachments : public ::testing::Test {
+protected:
+    void SetUp() override { kwpw_load(&ops); }
+    void TearDown() override { ops->close_document(doc); }
+    void open(const std::string &name)
+    {
+        ops->close_document(doc);
+        ASSERT_EQ(ops->open_document(name.c_str(), &doc, 0), KWPW_OK) << name;
+    }
+    // "name.format:content " for each, with "-" before a hidden one.
+    std::string list()
+    {
+        std::string text;
+        for (int i = 0; i < ops->document_count_attachments(doc); ++i) {
+            kwpw_attachment *one = ops->document_get_attachment(doc, i);
+            char *name = ops->attachment_get_name(doc, one), *format = ops->attachment_get_format(doc, one);
+            void *data = nullptr;
+            int length = 0;
+            ops->attachment_get_data(doc, one, &data, &length);
+            text += ops->attachment_is_visible(doc, one) ? "" : "-";
+            text += std::string(name) + "." + (format ? format : "") + ":"
+                + std::string(static_cast<char *>(data), size_t(length)) + " ";
+            for (void *block : { static_cast<void *>(name), static_cast<void *>(format), data })
+                ops->free(block);
+            ops->attachment_release(doc, one);
+        }
+        return text;
+    }
+    void add(const char *name, int mode, const char *content)
+    {
+        EXPECT_EQ(ops->document_add_attachment_data(doc, name, mode, content, int(strlen(content))), KWPW_OK);
+    }
+    void addAndRemove()
+    {
+        EXPECT_EQ(list(), "");
+        add("a/archive.tar.gz", 0, "one");
+        add("archive.tar.gz", 0, "ignored");
+        add("archive.tar.gz", 2, "two");
+        add("报告.txt", 0, "old");
+        add("报告.txt", 1, "new");
+        EXPECT_NE(ops->document_delete_attachment(doc, 7), KWPW_OK);
+        EXPECT_EQ(list(), "archive.tar.gz:one archive_1.tar.gz:two 报告.txt:new ");
+        EXPECT_EQ(ops->document_delete_attachment(doc, 0), KWPW_OK);
+        EXPECT_EQ(ops->save_document_as(doc, copy.c_str()), KWPW_OK);
+        open(copy);
+        EXPECT_EQ(list(), "archive_1.tar.gz:two 报告.txt:new ");
+    }
+    kwpw_ops *ops = nullptr;
+    kwpw_document *doc = nullptr;
+    const std::string copy = testFolder() + "/attachments";
+};
+
+} // namespace
+
+TEST_F(Attachments, OfAPackageComeAndGoWithTheirFiles)
+{
+    PackageBuilder package;
+    package.page("");
+    open(package.file("attachments.ofd"));
+    addAndRemove();
+    kwpw_attachment *one = ops->document_get_attachment(doc, 1);
+    EXPECT_EQ(ops->attachment_set_visible(doc, one, 0), KWPW_OK);
+    ops->attachment_release(doc, one);
+    EXPECT_EQ(list(), "archive_1.tar.gz:two -报告.txt:new ");
+    ASSERT_EQ(ops->document_convert(doc, copy.c_str(), "pdf", 0), KWPW_OK);
+    open(copy);
+    EXPECT_EQ(list(), "archive_1.tar.gz:two 报告.txt:new ");
+}
+
+TEST_F(Attachments, OfAPdfComeAndGo)
+{
+    const PdfFile file({ "1 0 0 rg" }, 100, 100);
+    open(file.name);
+    addAndRemove();
+}
