@@ -3,6 +3,7 @@
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/values.h"
 #include "engine/ofd/run/color.h"
+#include "engine/ofd/run/fonts.h"
 #include "engine/ofd/run/image.h"
 #include "engine/ofd/run/path_data.h"
 #include "engine/ofd/run/resources.h"
@@ -264,6 +265,18 @@ OBJECT_GETTER(float, font_size, font_size, readFontSize, 0)
 OBJECT_GETTER(float, rotation, rotation, readRotation, 0)
 OBJECT_GETTER(const char *, name, name, readName, nullptr)
 OBJECT_GETTER(char *, path, path, readPath, nullptr)
+
+kwpw_font *kwpw_annot_get_font(kwpw_annot *annot)
+{
+    const char *id = fz_xml_att(objectOf(annot, anyObject, "TextObject"), "Font");
+    kwpw_font *font = nullptr;
+    if (id)
+        kwpw_guard(kwpw_owner(annot), __func__, [&](fz_context *ctx) {
+            ofd_page *page = kwpw_record(annot)->page;
+            font = ofd_load_font_res(ctx, page->doc, page, id);
+        });
+    return font;
+}
 
 // The colour of the first object that is painted so. 2 when there is none.
 static kwpw_result readColor(

@@ -4,6 +4,7 @@
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
+#include "engine/ofd/read/values.h"
 
 #include <cmath>
 #include <cstdio>
@@ -27,11 +28,11 @@ int ofd_parse_numbers(const char *text, float *numbers, int count)
     int found = 0;
     while (text && found < count) {
         text += strspn(text, " ,\t\r\n");
-        char *end = nullptr;
-        const float number = fz_strtof(text, &end);
+        const char *end;
+        const float number = ofd_parse_float(text, &end);
         if (end == text)
             break;
-        numbers[found++] = std::isfinite(number) ? fz_clamp(number, -limit, limit) : 0;
+        numbers[found++] = fz_clamp(number, -limit, limit);
         text = end;
     }
     return found;

@@ -6,6 +6,7 @@
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/paths.h"
+#include "engine/ofd/run/resources.h"
 
 #include <algorithm>
 #include <cstring>
@@ -249,6 +250,7 @@ static void dropPage(fz_context *ctx, fz_page *super)
     for (ofd_entry *entry : page->held)
         ofd_drop_entry(ctx, entry);
     ofd_drop_entry(ctx, page->content);
+    ofd_drop_page_resources(ctx, page);
     if (page->fix) {
         page->fix->loaded = nullptr;
         if (!page->fix->number)

@@ -1,5 +1,7 @@
 #include "engine/ofd/read/values.h"
 
+#include "engine/ofd/read/geometry.h"
+
 #include <cmath>
 #include <cstring>
 
@@ -69,14 +71,7 @@ int ofd_int_attribute(ofd_xml *element, const char *name, int fallback)
 fz_matrix ofd_parse_ctm(const char *text)
 {
     float v[6] = { 1, 0, 0, 1, 0, 0 };
-    for (float &number : v) {
-        const char *end = text;
-        const float value = text ? ofd_parse_float(text, &end) : 0;
-        if (end == text)
-            break;
-        number = value;
-        text = *end == ',' ? end + 1 : end;
-    }
+    ofd_parse_numbers(text, v, 6);
     return fz_make_matrix(v[0], v[1], v[2], v[3], v[4], v[5]);
 }
 

@@ -25,7 +25,11 @@ struct ofd_resources {
             return (size_t(key.kind) >> 4) * 31 + size_t(key.page) * 1000003 + size_t(key.id);
         }
     };
-    std::unordered_map<Key, void *, Hash> built;
+    struct Built {
+        void *data;
+        bool owned; // false: the document's own, which a page has found
+    };
+    std::unordered_map<Key, Built, Hash> built;
     std::string base; // of the last search's result
     size_t bytes = 0; // that can be read again at little cost
 };
@@ -40,33 +44,56 @@ static ofd_resources *resourcesOf(ofd_document *doc)
     return doc->resources;
 }
 
-static void dropBuilt(fz_context *ctx, ofd_document *doc, bool all)
+// Drops what `chosen` (of a key) says.
+template <class Chosen> static void dropBuilt(fz_context *ctx, ofd_document *doc, const Chosen &chosen)
 {
     if (!doc->resources)
         return;
     auto &built = doc->resources->built;
     for (auto it = built.begin(); it != built.end();) {
-        if (all || it->first.kind->size) {
-            it->first.kind->drop(ctx, it->second);
-            it = built.erase(it);
-        } else {
+        if (!chosen(it->first)) {
             ++it;
+            continue;
         }
+        if (it->second.owned)
+            it->first.kind->drop(ctx, it->second.data);
+        it = built.erase(it);
     }
-    doc->resources->bytes = 0;
 }
 
 void ofd_drop_resources(fz_context *ctx, ofd_document *doc)
 {
-    dropBuilt(ctx, doc, true);
+    dropBuilt(ctx, doc, [](const ofd_resources::Key &) { return true; });
     delete doc->resources;
     doc->resources = nullptr;
 }
 
+// Takes a part out of the cache that nobody has changed or holds.
+static void forgetPart(fz_context *ctx, ofd_document *doc, const std::string &path)
+{
+    ofd_entry *entry = path.empty() ? nullptr : ofd_lookup_entry(doc, path.c_str());
+    const int unused = 2; // references: the cache's and ours
+    if (entry && entry->state == ENTRY_CLEAN && entry->refs == unused)
+        ofd_forget_entry(ctx, doc, entry);
+    ofd_drop_entry(ctx, entry);
+}
+
+void ofd_drop_page_resources(fz_context *ctx, ofd_page *page)
+{
+    for (const std::string &path : page->resources)
+        forgetPart(ctx, page->doc, path);
+    forgetPart(ctx, page->doc, page->annotation_path);
+    const int id = page->fix->id;
+    if (!page->resources.empty() && id)
+        dropBuilt(ctx, page->doc, [id](const ofd_resources::Key &key) { return key.page == id; });
+}
+
 void ofd_trim_resources(fz_context *ctx, ofd_document *doc)
 {
-    if (doc->resources && doc->resources->bytes > keptBytes)
-        dropBuilt(ctx, doc, false);
+    if (!doc->resources || doc->resources->bytes <= keptBytes)
+        return;
+    dropBuilt(ctx, doc, [](const ofd_resources::Key &key) { return key.kind->size != nullptr; });
+    doc->resources->bytes = 0;
 }
 
 // ---- search ----
@@ -134,7 +161,7 @@ static void *findBuilt(ofd_document *doc, const ofd_resources::Key &key)
 {
     const auto &built = resourcesOf(doc)->built;
     const auto it = built.find(key);
-    return it == built.end() ? nullptr : it->second;
+    return it == built.end() ? nullptr : it->second.data;
 }
 
 void *ofd_load_res(
@@ -142,25 +169,27 @@ void *ofd_load_res(
 {
     if (!id || !*id)
         return nullptr;
-    const int number = fz_atoi(id);
-    const int pageId = page && page->fix && !page->resources.empty() ? page->fix->id : 0;
-    // A page with resources of its own may use an ID of the document for something else: then only what
-    // that page has found counts.
-    if (void *known = findBuilt(doc, { kind, pageId, number }))
+    // A page with resources of its own may use an ID of the document for something else.
+    const bool scoped = page && page->fix && !page->resources.empty();
+    const ofd_resources::Key wanted = { kind, scoped ? page->fix->id : 0, fz_atoi(id) };
+    if (void *known = findBuilt(doc, wanted))
         return known;
     const ofd_res res = ofd_find_res(ctx, doc, page, kind->list, id);
     if (!res.element)
         return nullptr;
-    const ofd_resources::Key key = { kind, res.of_page ? pageId : 0, number };
-    if (void *known = findBuilt(doc, key))
-        return known;
-    void *made = kind->build(ctx, doc, &res);
-    if (made) {
-        resourcesOf(doc)->built[key] = made;
+    const ofd_resources::Key own = { kind, res.of_page ? wanted.page : 0, wanted.id };
+    void *data = findBuilt(doc, own);
+    if (!data) {
+        data = kind->build(ctx, doc, &res);
+        if (!data)
+            return nullptr;
+        resourcesOf(doc)->built[own] = { data, true };
         if (kind->size)
-            resourcesOf(doc)->bytes += kind->size(ctx, made);
+            resourcesOf(doc)->bytes += kind->size(ctx, data);
     }
-    return made;
+    if (!(own == wanted))
+        resourcesOf(doc)->built[wanted] = { data, false };
+    return data;
 }
 
 // ---- files ----

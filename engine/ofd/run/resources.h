@@ -33,6 +33,8 @@ void *ofd_load_res(
 // Forgets what was built: call it after a change of a resource file and when the document is dropped, never
 // while a page runs.
 void ofd_drop_resources(fz_context *ctx, ofd_document *doc);
+// Forgets what only this page used, its resource and annotation files included, when it is dropped.
+void ofd_drop_page_resources(fz_context *ctx, ofd_page *page);
 // Forgets large ones when there are too many. Called after a page has run.
 void ofd_trim_resources(fz_context *ctx, ofd_document *doc);
 
