@@ -205,6 +205,29 @@ TEST(PageSearch, CrossesTextObjects)
     EXPECT_EQ(page.find(" "), Strings());
 }
 
+TEST(DocumentSearch, GoesFromPageToPageWithTheBoxesOfEachHit)
+{
+    PackageBuilder builder;
+    builder.page(line(1, 10, 10, "甲方与乙方"))
+        .page(line(2, 10, 10, "无"))
+        .page(line(3, 10, 10, "请乙") + line(4, 10, 20, "方"));
+    const OpenPackage package(builder);
+    EXPECT_EQ(ofd_document_search(package.ctx, package, "丙方", false, false), nullptr);
+    ofd_search *search = ofd_document_search(package.ctx, package, "乙方", false, false);
+    ASSERT_NE(search, nullptr);
+    EXPECT_EQ(search->page, 1);
+    EXPECT_TRUE(ofd_search_next(package.ctx, search));
+    EXPECT_FALSE(ofd_search_next(package.ctx, search));
+    ASSERT_EQ(search->hits.size(), 2u);
+    const ofd_highlight &first = search->hits[0], &second = search->hits[search->current];
+    ASSERT_EQ(first.boxes.size(), 1u);
+    EXPECT_FLOAT_EQ(first.boxes[0].x, 25);
+    EXPECT_FLOAT_EQ(first.boxes[0].w, 10);
+    EXPECT_EQ(second.page, 3);
+    EXPECT_EQ(second.boxes.size(), 2u);
+    ofd_drop_search(search);
+}
+
 TEST(PageSelection, IsTheSameForwardAndBackward)
 {
     const TextPage page(line(1, 10, 10, "一二三四五") + line(2, 10, 20, "六七八九十"));

@@ -6,6 +6,9 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <map>
+
+static const size_t mostCharacters = 1 << 18; // of one text object
 
 // ---- attributes ----
 
@@ -54,11 +57,12 @@ float ofd_estimate_text_width(const char *text, float size)
 
 namespace {
 
-// A CGTransform: from the character at start on, count characters are shown by these glyphs.
+// A CGTransform: that many characters are shown by these glyphs.
 struct GlyphList {
-    int start, count;
+    int count;
     std::vector<int> glyphs;
 };
+typedef std::map<int, GlyphList> GlyphLists; // by the place of the first character
 
 struct Slot {
     int unicode, glyph; // -1 as in ofd_glyph; glyph 0: by the character
@@ -73,13 +77,13 @@ struct TextCode {
 
 } // namespace
 
-static void readGlyphList(ofd_xml *element, int base, std::vector<GlyphList> &out)
+static void readGlyphList(ofd_xml *element, int base, GlyphLists &out)
 {
     GlyphList list;
-    list.start = ofd_int_attribute(element, "CodePosition", 0);
+    int start = ofd_int_attribute(element, "CodePosition", 0);
     // Between two text codes, some programs count from the next one's first character.
-    if (list.start < base)
-        list.start += base;
+    if (start < base)
+        start += base;
     list.count = std::max(ofd_int_attribute(element, "CodeCount", 1), 1);
     ofd_xml *glyphs = fz_xml_find_down(element, "Glyphs");
     const char *text = fz_xml_get_text(fz_xml_down(glyphs));
@@ -97,16 +101,16 @@ static void readGlyphList(ofd_xml *element, int base, std::vector<GlyphList> &ou
         text = end;
     }
     if (!list.glyphs.empty())
-        out.push_back(list);
+        out[start] = list;
 }
 
 // One slot for each character, or for each glyph where a character is shown by several. offsets is how many
 // the document gives: some programs write one for each character of a ligature, some one for each glyph.
 static void fillSlots(
-    const char *text, int *position, const std::vector<GlyphList> &lists, size_t offsets, TextCode &code)
+    const char *text, int *position, const GlyphLists &lists, size_t offsets, TextCode &code)
 {
     std::vector<int> characters;
-    while (*text) {
+    while (*text && characters.size() < mostCharacters) {
         int rune = 0;
         text += fz_chartorune(&rune, text);
         characters.push_back(rune);
@@ -114,16 +118,14 @@ static void fillSlots(
     const int first = *position, end = first + int(characters.size());
     *position = end;
     size_t joined = 0; // characters without a glyph of their own
-    for (const GlyphList &list : lists)
-        if (list.start >= first && list.start < end && size_t(list.count) > list.glyphs.size())
-            joined += size_t(std::min(list.count, end - list.start))
-                - std::min(list.glyphs.size(), size_t(end - list.start));
+    for (auto list = lists.lower_bound(first); list != lists.end() && list->first < end; ++list) {
+        const size_t room = size_t(end - list->first), count = std::min(size_t(list->second.count), room);
+        joined += count - std::min(list->second.glyphs.size(), count);
+    }
     const bool byGlyph = joined && offsets > 0 && offsets + joined + 1 <= characters.size();
     for (int i = first; i < end;) {
-        const GlyphList *found = nullptr;
-        for (const GlyphList &list : lists)
-            if (list.start == i)
-                found = &list;
+        const auto at = lists.find(i);
+        const GlyphList *found = at == lists.end() ? nullptr : &at->second;
         const int count = found ? std::min(found->count, end - i) : 1;
         const int glyphs = found ? int(found->glyphs.size()) : 1;
         for (int n = 0; n < std::max(count, glyphs); ++n) {
@@ -151,8 +153,8 @@ static size_t countOffsets(ofd_xml *element)
     return std::max(x.size(), y.size());
 }
 
-static void readTextCode(ofd_xml *element, const char *text, int *position,
-    const std::vector<GlyphList> &lists, const ofd_text_style &style, TextCode &code)
+static void readTextCode(ofd_xml *element, const char *text, int *position, const GlyphLists &lists,
+    const ofd_text_style &style, TextCode &code)
 {
     fillSlots(text, position, lists, lists.empty() ? 0 : countOffsets(element), code);
     size_t steps = 0;
@@ -274,7 +276,7 @@ static void placeTextCode(const TextCode &code, int index, float *x, float *y, o
 // Reads all that needs no font. Never raises.
 static void readText(ofd_xml *element, ofd_text_layout *layout)
 {
-    std::vector<GlyphList> lists;
+    GlyphLists lists;
     int codes = 0;
     for (ofd_xml *child = fz_xml_down(element); child; child = fz_xml_next(child))
         codes += fz_xml_is_tag(child, "TextCode");
@@ -292,7 +294,7 @@ static void readText(ofd_xml *element, ofd_text_layout *layout)
         const char *text = fz_xml_get_text(fz_xml_down(child));
         x = startX = ofd_float_attribute(child, "X", startX);
         y = startY = ofd_float_attribute(child, "Y", startY);
-        if (text && *text) {
+        if (text && *text && layout->glyphs.size() < mostCharacters) {
             TextCode code;
             readTextCode(child, text, &position, lists, layout->style, code);
             placeTextCode(code, index, &x, &y, layout);
