@@ -379,7 +379,7 @@ ofd_text_layout *ofd_layout_text(fz_context *ctx, ofd_document *doc, ofd_page *p
     style.hscale = ofd_float_attribute(element, "HScale", 1);
     if (style.hscale <= 0)
         style.hscale = 1;
-    style.weight = std::max(ofd_int_attribute(element, "Weight", 0), 0);
+    style.weight = std::clamp(ofd_int_attribute(element, "Weight", 0), 0, 1000);
     style.read_direction = ofd_int_attribute(element, "ReadDirection", 0);
     style.char_direction = ofd_int_attribute(element, "CharDirection", 0);
     readText(element, layout);
