@@ -13,6 +13,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 #include <unordered_map>
+#include <unordered_set>
 
 namespace {
 
@@ -25,6 +26,7 @@ std::mutex listMutex;
 bool listRead;
 std::vector<std::unique_ptr<fz_font_face>> faces;
 std::unordered_map<std::string, std::vector<const fz_font_face *>> facesByName;
+std::unordered_set<std::string> knownFaces; // path and index
 std::unordered_map<std::string, SharedFile> files;
 
 bool hasFontSuffix(const char *path)
@@ -54,6 +56,8 @@ int addFonts(FcFontSet *set)
         auto face = std::make_unique<fz_font_face>();
         face->path = reinterpret_cast<char *>(text);
         FcPatternGetInteger(pattern, FC_INDEX, 0, &face->index);
+        if (!knownFaces.insert(face->path + '#' + std::to_string(face->index)).second)
+            continue;
         for (int n = 0; FcPatternGetString(pattern, FC_FAMILY, n, &text) == FcResultMatch; ++n)
             face->families.push_back(reinterpret_cast<char *>(text));
         if (FcPatternGetString(pattern, FC_STYLE, 0, &text) == FcResultMatch)
@@ -252,8 +256,8 @@ const fz_font_face *fz_lookup_font(const fz_font_request &request, fz_font_match
         const fz_font_kind *kind = key.empty() ? nullptr : fz_font_kind_of(key);
         bool bold = false, italic = request.italic;
         fz_font_key_family(key, &bold, &italic);
-        const fz_font_face *face
-            = kind ? faceOfKind(kind, weightOf(request, name, bold), italic, 0) : nullptr;
+        const fz_font_face *face = kind ? faceOfKind(kind, weightOf(request, name, bold), italic, 0)
+                                        : nullptr;
         if (face) {
             *match = FONT_KIND;
             return face;
@@ -276,8 +280,8 @@ const fz_font_face *fz_lookup_font_for_character(const fz_font_request &request,
             if (const fz_font_face *face = faceOfKind(kind, weight, request.italic, unicode))
                 return face;
     for (const bool serif : { true, false })
-        if (const fz_font_face *face
-            = faceOfKind(fz_font_kind_default(serif, request.script), weight, request.italic, unicode))
+        if (const fz_font_face *face = faceOfKind(
+                fz_font_kind_default(serif, request.script), weight, request.italic, unicode))
             return face;
     for (const auto &face : faces)
         if (!face->italic && face->weight >= 400 && face->weight <= 500
@@ -312,8 +316,8 @@ fz_font *fz_new_system_font(fz_context *ctx, const fz_font_face *face, int weigh
     const SharedFile file = mappedFile(face->path);
     if (!file.data)
         ofd_throw(ctx, OFD_ERROR_RESOURCE, "cannot read font file '%s'", face->path.c_str());
-    fz_font *font
-        = fz_new_font_from_memory(ctx, face->name.c_str(), file.data, int(file.size), face->index, 0);
+    fz_font *font = fz_new_font_from_memory(
+        ctx, face->name.c_str(), file.data, int(file.size), face->index, 0);
     fz_font_flags_t *flags = fz_font_flags(font);
     flags->fake_bold = weight >= 600 && face->weight < 600;
     flags->fake_italic = italic && !face->italic;

@@ -83,18 +83,19 @@ std::string fz_font_key_family(const std::string &key, bool *bold, bool *italic)
 }
 
 // The one table of substitutes. The first row that fits counts, so the narrower names stand first.
-static const char songFamilies[] = "SimSun|NSimSun|宋体|STSong|Noto Serif CJK SC|Source Han Serif SC|AR PL "
-                                   "UMing CN|WenQuanYi Zen Hei";
-static const char heiFamilies[] = "SimHei|黑体|STHeiti|Noto Sans CJK SC|Source Han Sans SC|Microsoft "
-                                  "YaHei|WenQuanYi Zen Hei";
+static const char songFamilies[] = "SimSun|NSimSun|宋体|STSong|Noto Serif CJK SC|Source Han Serif SC|"
+                                   "AR PL UMing CN|WenQuanYi Zen Hei";
+static const char heiFamilies[] = "SimHei|黑体|STHeiti|Noto Sans CJK SC|Source Han Sans SC|"
+                                  "Microsoft YaHei|WenQuanYi Zen Hei";
 static const char sansFamilies[] = "Arial|Liberation Sans|Nimbus Sans|DejaVu Sans";
 static const char serifFamilies[] = "Times New Roman|Liberation Serif|Nimbus Roman|DejaVu Serif";
 static const char monoFamilies[] = "Courier New|Liberation Mono|Nimbus Mono PS|DejaVu Sans Mono";
 
 static const fz_font_kind kinds[] = {
+    { "arialnarrow|helveticanarrow|helveticacondensed", "Arial Narrow|Liberation Sans Narrow|Liberation Sans",
+        0, false },
     { "arial|helvetica|verdana|tahoma|calibri|segoe|trebuchet|microsoftsansserif|franklin|frutiger|univers|"
-      "sansserif"
-      "|centurygothic",
+      "sansserif|centurygothic",
         sansFamilies, 0, false },
     { "msgothic|mspgothic|yugothic|hiraginokaku|heiseikaku|meiryo|ゴシック", "MS Gothic|Noto Sans CJK JP", 0,
         false },

@@ -61,19 +61,20 @@ fz_device *fz_new_glyph_device(fz_context *ctx, fz_shown_glyphs *glyphs)
 {
     glyph_device *device = fz_new_derived_device(ctx, glyph_device);
     device->glyphs = glyphs;
-    device->super.fill_text
-        = [](fz_context *ctx, fz_device *device, const fz_text *text, fz_matrix, fz_colorspace *,
-              const float *, float, fz_color_params) { note(ctx, device, text); };
-    device->super.stroke_text
-        = [](fz_context *ctx, fz_device *device, const fz_text *text, const fz_stroke_state *, fz_matrix,
-              fz_colorspace *, const float *, float, fz_color_params) { note(ctx, device, text); };
+    device->super.fill_text = [](fz_context *ctx, fz_device *device, const fz_text *text, fz_matrix,
+                                  fz_colorspace *, const float *, float,
+                                  fz_color_params) { note(ctx, device, text); };
+    device->super.stroke_text = [](fz_context *ctx, fz_device *device, const fz_text *text,
+                                    const fz_stroke_state *, fz_matrix, fz_colorspace *, const float *, float,
+                                    fz_color_params) { note(ctx, device, text); };
     device->super.clip_text = [](fz_context *ctx, fz_device *device, const fz_text *text, fz_matrix,
                                   fz_rect) { note(ctx, device, text); };
-    device->super.clip_stroke_text
-        = [](fz_context *ctx, fz_device *device, const fz_text *text, const fz_stroke_state *, fz_matrix,
-              fz_rect) { note(ctx, device, text); };
-    device->super.ignore_text
-        = [](fz_context *ctx, fz_device *device, const fz_text *text, fz_matrix) { note(ctx, device, text); };
+    device->super.clip_stroke_text = [](fz_context *ctx, fz_device *device, const fz_text *text,
+                                         const fz_stroke_state *, fz_matrix,
+                                         fz_rect) { note(ctx, device, text); };
+    device->super.ignore_text = [](fz_context *ctx, fz_device *device, const fz_text *text, fz_matrix) {
+        note(ctx, device, text);
+    };
     return &device->super;
 }
 

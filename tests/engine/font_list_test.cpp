@@ -45,6 +45,13 @@ TEST(FontList, NamesOfMissingFontsFallBackToTheNearestInstalledKind)
     }
 }
 
+TEST(FontList, TakesAFolderOnce)
+{
+    const int count = fz_load_system_font_list();
+    fz_add_font_folder("/usr/share/fonts/truetype/liberation");
+    EXPECT_EQ(fz_load_system_font_list(), count);
+}
+
 TEST(FontList, MissingCharactersComeFromAFaceThatHasThem)
 {
     for (const int character : { 0x4e2d, 0x20b9f, 0x3042, 0xac00, 0x2611, 0x2460, 0x416, 0x5d0 }) {

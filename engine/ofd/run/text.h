@@ -45,7 +45,5 @@ void ofd_drop_text_layout(ofd_text_layout *layout);
 
 // The offsets of a DeltaX or DeltaY text: plain numbers and "g N V" for N times V. At most limit of them.
 void ofd_parse_text_deltas(const char *text, size_t limit, std::vector<float> &out);
-// Estimated width of a text: half the size for ASCII characters, the size for others, and room for a slant.
-float ofd_estimate_text_width(const char *text, float size);
 
 #endif

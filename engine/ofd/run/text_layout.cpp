@@ -39,20 +39,6 @@ void ofd_parse_text_deltas(const char *text, size_t limit, std::vector<float> &o
     }
 }
 
-float ofd_estimate_text_width(const char *text, float size)
-{
-    if (!text || size <= 0)
-        return 0;
-    float width = size * 0.1763269f;
-    while (*text) {
-        int rune = 0;
-        const int length = fz_chartorune(&rune, text);
-        width += length == 1 ? size / 2 : size;
-        text += length;
-    }
-    return width;
-}
-
 // ---- glyph lists ----
 
 namespace {
