@@ -72,7 +72,17 @@ QList<stActionInfo> KWDocActionManager_Ofd::getOulineAction(IKWDocOutline *outli
     KWDocOutline_Ofd *entry = qobject_cast<KWDocOutline_Ofd *>(outline);
     if (!entry || !entry->item())
         return {};
-    return readAll(kwEngine()->outline_get_actions(m_document->d->handle(), entry->item()), nullptr);
+    QList<stActionInfo> list = readAll(
+        kwEngine()->outline_get_actions(m_document->d->handle(), entry->item()), nullptr);
+    if (list.isEmpty() && entry->page() > 0) { // PDF: a place without an action
+        stActionInfo info;
+        info.type = 0;
+        info.destType = QStringLiteral("XYZ");
+        info.page = entry->page();
+        info.rect = QRectF(entry->position(), QSizeF());
+        list.append(info);
+    }
+    return list;
 }
 
 QList<stActionInfo> KWDocActionManager_Ofd::readAll(kwpw_actions *actions, const QPointF *point)

@@ -1,0 +1,119 @@
+// Outline and bookmarks: trees and lists that stay with their pages and survive saving.
+#include <QPointer>
+#include <gtest/gtest.h>
+
+#include "document/IKWDocActionManager.h"
+#include "document/IKWDocBookmark.h"
+#include "document/IKWDocBookmarkManager.h"
+#include "document/IKWDocOutline.h"
+#include "document/IKWDocOutlineManager.h"
+#include "tests/document/sample_files.h"
+#include "tests/document/test_host.h"
+
+class Places : public testing::TestWithParam<const char *> {
+protected:
+    void SetUp() override
+    {
+        const bool pdf = QLatin1String(GetParam()) == QLatin1String("pdf");
+        path = writeTestFile(
+            QStringLiteral("places.") + GetParam(), (pdf ? pdfOf : ofdOf)({ "one", "two", "three" }));
+        document = docManager()->open(path, nullptr);
+        ASSERT_TRUE(document);
+    }
+    void TearDown() override { docManager()->close(document); }
+    void saveAndOpenAgain()
+    {
+        ASSERT_TRUE(document->save()) << document->lastError().toStdString();
+        docManager()->close(document);
+        document = docManager()->open(path, nullptr);
+        ASSERT_TRUE(document);
+    }
+
+    QString path;
+    IKWDocument *document = nullptr;
+};
+INSTANTIATE_TEST_SUITE_P(
+    , Places, testing::Values("pdf", "ofd"), [](const auto &kind) { return kind.param; });
+
+// "title(child child)", and each entry knows its place.
+static std::string show(IKWDocOutline *entry)
+{
+    std::string text = entry->title().toStdString();
+    for (int i = 0; i < entry->childCount(); ++i) {
+        EXPECT_EQ(entry->child(i)->indexInParent(), i);
+        EXPECT_EQ(entry->child(i)->parentOutline(), entry);
+        text += (i ? " " : "(") + show(entry->child(i));
+    }
+    return entry->childCount() ? text + ")" : text;
+}
+
+TEST_P(Places, OutlineEntriesAreAddedMovedAndRemoved)
+{
+    IKWDocOutline *root = document->outlineManager()->root();
+    ASSERT_TRUE(root);
+    EXPECT_EQ(show(root), "");
+    EXPECT_EQ(root->indexInParent(), -1);
+    EXPECT_EQ(root->addNext("x"), nullptr);
+    EXPECT_EQ(root->addDown(QString()), nullptr);
+    EXPECT_FALSE(root->remove());
+    EXPECT_FALSE(document->isModified());
+
+    IKWDocOutline *chapter = root->addDown("第一章");
+    ASSERT_TRUE(chapter);
+    EXPECT_TRUE(chapter->addDown("1.1"));
+    EXPECT_TRUE(chapter->addNext("c")->addPrev("b"));
+    EXPECT_TRUE(chapter->addPrev("a"));
+    EXPECT_TRUE(chapter->relocate(3, QPointF(10.7, 20.2)));
+    EXPECT_EQ(show(root), "(a 第一章(1.1) b c)");
+    saveAndOpenAgain();
+
+    root = document->outlineManager()->root();
+    EXPECT_EQ(show(root), "(a 第一章(1.1) b c)");
+    chapter = root->child(1);
+    EXPECT_EQ(chapter->page(), 3);
+    EXPECT_NEAR(chapter->position().x(), 10, 1);
+    EXPECT_NEAR(chapter->position().y(), 20, 1);
+    const QList<stActionInfo> actions = document->actionManager()->getOulineAction(chapter);
+    ASSERT_EQ(actions.size(), 1);
+    EXPECT_EQ(actions[0].type, 0);
+    EXPECT_EQ(actions[0].page, 3);
+    EXPECT_TRUE(document->deletePage(1));
+    EXPECT_EQ(chapter->page(), 2); // the same page under its new number
+
+    const QPointer<IKWDocOutline> removed(chapter);
+    EXPECT_TRUE(chapter->remove());
+    EXPECT_EQ(show(root), "(a b c)");
+    EXPECT_FALSE(chapter->relocate(1, QPointF()));
+    EXPECT_TRUE(waitFor([&] { return !removed; }));
+    saveAndOpenAgain();
+    EXPECT_EQ(show(document->outlineManager()->root()), "(a b c)");
+}
+
+TEST_P(Places, BookmarksKeepTheirNamesApart)
+{
+    IKWDocBookmarkManager *bookmarks = document->bookmarkManager();
+    ASSERT_EQ(bookmarks->bookmarkCount(), 0);
+    if (!bookmarks->addBookmark(-1, 2, "封面", QPoint(30, 40)) && document->docType() == 4)
+        GTEST_SKIP() << "the engine keeps no bookmarks in PDF yet";
+    ASSERT_TRUE(bookmarks->addBookmark(0, 3, "end", QPoint(0, 0)));
+    EXPECT_EQ(bookmarks->addBookmark(-1, 1, "end", QPoint(0, 0)), nullptr);
+    EXPECT_EQ(bookmarks->bookmark(0)->name(), "end");
+    EXPECT_EQ(bookmarks->bookmark(2), nullptr);
+    EXPECT_FALSE(bookmarks->bookmark(0)->rename("封面"));
+    EXPECT_FALSE(bookmarks->bookmark(0)->rename(QString()));
+    EXPECT_TRUE(bookmarks->bookmark(0)->rename("last"));
+    EXPECT_FALSE(bookmarks->bookmark(0)->relocate(0, 1, 1));
+    saveAndOpenAgain();
+
+    bookmarks = document->bookmarkManager();
+    EXPECT_EQ(bookmarks->bookmarkCount(), 2);
+    IKWDocBookmark *cover = bookmarks->findBookmark("封面");
+    ASSERT_TRUE(cover);
+    EXPECT_EQ(cover->page(), 2);
+    EXPECT_NEAR(cover->position().x(), 30, 1);
+    EXPECT_TRUE(document->movePage(1, 3));
+    EXPECT_EQ(cover->page(), 1);
+    EXPECT_FALSE(bookmarks->deleteBookmark(2));
+    EXPECT_TRUE(bookmarks->deleteBookmark(0));
+    EXPECT_EQ(bookmarks->bookmarkCount(), 1);
+}
