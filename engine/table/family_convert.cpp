@@ -1,6 +1,7 @@
 // Making documents: new ones, the same in other formats, and files with a choice of a document's pages.
 #include "engine/fitz/replace_file.h"
 #include "engine/ofd/read/document.h"
+#include "engine/ofd/write/fonts_subset.h"
 #include "engine/ofd/write/save.h"
 #include "engine/pdf/attachments.h"
 #include "engine/pdf/make_pdf.h"
@@ -191,12 +192,17 @@ kwpw_result keepPages(kwpw_document *doc, const std::vector<int> &pages)
 bool isAll(const char *pages) { return !pages || !*pages || *pages == '*' || !strcmp(pages, "all"); }
 
 // A package with these pages of a package: a copy that loses the others.
-kwpw_result copyPackage(kwpw_document *doc, const char *path, const char *pages)
+kwpw_result copyPackage(kwpw_document *doc, const char *path, const char *pages, bool embedFonts)
 {
     if (kwpw_document_encrypt_type(doc) > 0)
         return KWPW_ENCRYPTED;
-    const kwpw_result result
-        = kwpw_guard(doc, __func__, [&](fz_context *ctx) { return ofd_save_copy(ctx, doc->ofd, path); });
+    ofd_embedded_fonts added;
+    const kwpw_result result = kwpw_guard(doc, __func__, [&](fz_context *ctx) {
+        if (embedFonts)
+            ofd_embed_fonts(ctx, doc->ofd, &added);
+        return ofd_save_copy(ctx, doc->ofd, path);
+    });
+    ofd_remove_embedded_fonts(doc->ctx, doc->ofd, added);
     if (result != KWPW_OK)
         return KWPW_CONVERT_FAILED;
     return isAll(pages) ? KWPW_OK : kwpw_split_document(path, path, nullptr, pages);
@@ -217,12 +223,12 @@ template <class Steps> kwpw_result withFile(const char *path, const Steps &steps
 } // namespace
 
 kwpw_result kwpw_document_convert_range(
-    kwpw_document *doc, const char *dst, const char *format, int, const char *pages, float resolution)
+    kwpw_document *doc, const char *dst, const char *format, int embed, const char *pages, float resolution)
 {
     if (!doc || !doc->doc || !dst || !*dst || !format)
         return KWPW_BAD_ARGUMENT;
     if (doc->ofd && !strcasecmp(suffixOf(format), "ofd"))
-        return copyPackage(doc, dst, pages);
+        return copyPackage(doc, dst, pages, embed == 1);
     const target *target = findTarget(format);
     if (!target)
         return KWPW_NO_WRITER;
@@ -239,6 +245,32 @@ kwpw_result kwpw_document_convert_range(
 kwpw_result kwpw_document_convert(kwpw_document *doc, const char *dst, const char *format, int embed)
 {
     return kwpw_document_convert_range(doc, dst, format, embed, nullptr, 0);
+}
+
+kwpw_result kwpw_document_resave_ofd(kwpw_document *doc, const char *dst)
+{
+    return kwpw_document_convert(doc, dst, "ofd", 1);
+}
+
+static bool isForm(const kwpw_document *doc)
+{
+    return doc->ofd && (doc->ofd->type == 2 || doc->ofd->type == 3);
+}
+
+kwpw_result kwpw_convert_to_ofd(const char *src, const char *dst, const char *pages)
+{
+    if (!src || !dst)
+        return KWPW_BAD_ARGUMENT;
+    return withFile(src, [&](kwpw_document *doc) {
+        return isForm(doc) ? KWPW_OK : kwpw_document_convert_range(doc, dst, "ofd", 1, pages, 0);
+    });
+}
+
+int kwpw_check_document(const char *path)
+{
+    if (!path)
+        return KWPW_BAD_ARGUMENT;
+    return withFile(path, [](kwpw_document *doc) { return doc->ofd && !isForm(doc) ? 1 : 0; });
 }
 
 kwpw_result kwpw_document_convert_file(const char *src, const char *dst, const char *, const char *format,
