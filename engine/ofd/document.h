@@ -81,8 +81,8 @@ struct pagewell {
     int current_version = -1; // place in versions
     std::vector<std::string> public_res, document_res;
     std::string attachments, annotations, custom_tags, signatures, fields;
-    ofd_box boxes[4];                                     // by ofd_box_kind: the defaults of the body's pages
-    kwpw_outline *outline = nullptr, *bookmarks = nullptr; // read when first asked for
+    ofd_box boxes[4]; // by ofd_box_kind: the defaults of the body's pages
+    kwpw_outline *outline = nullptr, *bookmarks = nullptr, *tags = nullptr; // read when first asked for
 };
 
 // ---- pages ----

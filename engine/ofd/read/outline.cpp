@@ -51,7 +51,8 @@ void ofd_drop_outlines(fz_context *ctx, pagewell *body)
 {
     ofd_drop_outline(ctx, body->outline);
     ofd_drop_outline(ctx, body->bookmarks);
-    body->outline = body->bookmarks = nullptr;
+    ofd_drop_outline(ctx, body->tags);
+    body->outline = body->bookmarks = body->tags = nullptr;
 }
 
 // An entry without title is left out with all that it holds.

@@ -1,0 +1,311 @@
+#include "engine/ofd/edit/custom_tags.h"
+
+#include "engine/ofd/read/custom_data.h"
+#include "engine/ofd/read/document_xml.h"
+#include "engine/ofd/read/entry.h"
+#include "engine/ofd/read/geometry.h"
+#include "engine/ofd/read/page.h"
+#include "engine/ofd/read/paths.h"
+#include "engine/ofd/read/values.h"
+
+#include <cstdlib>
+#include <cstring>
+
+namespace {
+
+const int deepest = 64;
+
+bool isRef(ofd_xml *element) { return fz_xml_is_tag(element, "ObjectRef"); }
+
+void readTags(ofd_xml *parentElement, kwpw_outline **first, kwpw_outline *parent, int depth)
+{
+    kwpw_outline *last = ofd_last_outline(parent ? parent->down : *first);
+    for (ofd_xml *element = fz_xml_down(parentElement); element && depth < deepest;
+         element = fz_xml_next(element)) {
+        if (!fz_xml_tag(element) || isRef(element))
+            continue;
+        kwpw_outline *item = new kwpw_outline;
+        item->title = fz_xml_tag(element);
+        item->element = element;
+        ofd_link_outline(first, parent, last, item);
+        last = item;
+        readTags(element, first, item, depth + 1);
+    }
+}
+
+// The tag file that holds the element, in the cache; the caller drops it.
+ofd_entry *fileOf(fz_context *ctx, ofd_document *doc, ofd_xml *element)
+{
+    while (fz_xml_up(element))
+        element = fz_xml_up(element);
+    for (const std::string &path : ofd_customtag_files(ctx, doc)) {
+        ofd_entry *entry = ofd_read_entry_push(ctx, doc, nullptr, path.c_str());
+        if (entry && entry->xml == element)
+            return entry;
+        ofd_drop_entry(ctx, entry);
+    }
+    return nullptr;
+}
+
+// Tags are names of elements: others would make the file unreadable.
+bool isElementName(const char *name)
+{
+    const auto byte = (unsigned char)*name;
+    const bool starts = byte >= 0x80 || byte == '_' || isalpha(byte);
+    return starts && !strpbrk(name, " \t\r\n!\"#$%&'()*+,/:;<=>?@[\\]^`{|}~");
+}
+
+ofd_xml *findObject(ofd_xml *element, int id, int depth)
+{
+    for (; element && depth < deepest; element = fz_xml_next(element)) {
+        if (ofd_int_attribute(element, "ID", -1) == id)
+            return element;
+        if (fz_xml_is_tag(element, "Layer") || fz_xml_is_tag(element, "PageBlock")
+            || fz_xml_is_tag(element, "Content")) {
+            if (ofd_xml *found = findObject(fz_xml_down(element), id, depth + 1))
+                return found;
+        }
+    }
+    return nullptr;
+}
+
+// Calls `use(fix, object)` for each object that the references below the element name.
+template <class Use> void eachObject(fz_context *ctx, ofd_document *doc, ofd_xml *element, const Use &use)
+{
+    for (ofd_xml *ref = fz_xml_down(element); ref; ref = fz_xml_next(ref)) {
+        const char *id = isRef(ref) ? fz_xml_get_text(ref) : nullptr;
+        const int page = id ? ofd_page_number_from_id(doc, ofd_int_attribute(ref, "PageRef", 0)) : 0;
+        fixpage *fix = page ? ofd_find_page(doc, page) : nullptr;
+        ofd_entry *content = fix ? ofd_read_entry(ctx, doc, fix->path.c_str()) : nullptr;
+        if (ofd_xml *object = content ? findObject(fz_xml_down(content->xml), atoi(id), 0) : nullptr)
+            use(fix, object);
+        ofd_drop_entry(ctx, content);
+    }
+}
+
+std::string textOf(fz_context *ctx, ofd_document *doc, ofd_xml *element)
+{
+    std::string text;
+    eachObject(ctx, doc, element, [&](fixpage *, ofd_xml *object) {
+        for (ofd_xml *code = fz_xml_find_down(object, "TextCode"); code;
+             code = fz_xml_find_next(code, "TextCode")) {
+            const char *part = fz_xml_get_text(code);
+            text += part ? part : "";
+        }
+    });
+    return text;
+}
+
+void removeRefs(fz_context *ctx, ofd_xml *element)
+{
+    for (ofd_xml *ref = fz_xml_down(element); ref;) {
+        ofd_xml *next = fz_xml_next(ref);
+        if (isRef(ref))
+            fz_xml_remove(ctx, ref);
+        ref = next;
+    }
+}
+
+// copy and element are the same tree; the texts are found through the second.
+void replaceRefs(fz_context *ctx, ofd_document *doc, ofd_xml *copy, ofd_xml *element)
+{
+    for (; copy && element; copy = fz_xml_next(copy), element = fz_xml_next(element)) {
+        if (!fz_xml_find_down(element, "ObjectRef")) {
+            replaceRefs(ctx, doc, fz_xml_down(copy), fz_xml_down(element));
+            continue;
+        }
+        removeRefs(ctx, copy);
+        fz_xml_set_text(ctx, copy, textOf(ctx, doc, element).c_str());
+    }
+}
+
+// Removes a tag file without tags, and with the last of them the list of the files.
+void removeEmptyFile(fz_context *ctx, ofd_document *doc, const std::string &path)
+{
+    ofd_delete_entry(ctx, doc, path.c_str());
+    ofd_entry *index = ofd_read_entry_push(ctx, doc, nullptr, doc->active->custom_tags.c_str());
+    ofd_xml *file = index ? fz_xml_find_down(index->xml, "CustomTag") : nullptr;
+    for (ofd_xml *next; file; file = next) {
+        next = fz_xml_find_next(file, "CustomTag");
+        const char *location = fz_xml_get_text(fz_xml_find_down(file, "FileLoc"));
+        if (location && ofd_part_path(ctx, doc, ofd_path_folder(doc->active->custom_tags), location) == path)
+            fz_xml_remove(ctx, file);
+    }
+    ofd_set_entry_state(index, ENTRY_CHANGED);
+    if (index && !fz_xml_down(index->xml)) {
+        ofd_delete_entry(ctx, doc, doc->active->custom_tags.c_str());
+        doc->active->custom_tags.clear();
+        if (ofd_entry *document = ofd_read_document_xml(ctx, doc)) {
+            if (ofd_xml *node = fz_xml_find_down(document->xml, "CustomTags"))
+                fz_xml_remove(ctx, node);
+            ofd_set_entry_state(document, ENTRY_CHANGED);
+            ofd_drop_entry(ctx, document);
+        }
+    }
+    ofd_drop_entry(ctx, index);
+}
+
+} // namespace
+
+kwpw_outline **ofd_load_customtags(fz_context *ctx, ofd_document *doc)
+{
+    if (!doc || !doc->active)
+        return nullptr;
+    if (!doc->active->tags) {
+        for (const std::string &path : ofd_customtag_files(ctx, doc)) {
+            // The cache keeps the elements that the tags stand for.
+            ofd_entry *entry = ofd_read_entry_push(ctx, doc, nullptr, path.c_str());
+            if (entry)
+                readTags(entry->xml, &doc->active->tags, nullptr, 0);
+            ofd_drop_entry(ctx, entry);
+        }
+    }
+    return &doc->active->tags;
+}
+
+kwpw_outline *ofd_find_customtag(kwpw_outline *first, const char *name)
+{
+    for (; first; first = first->next) {
+        if (first->title == name)
+            return first;
+        if (kwpw_outline *found = ofd_find_customtag(first->down, name))
+            return found;
+    }
+    return nullptr;
+}
+
+int ofd_new_customtag(fz_context *ctx, ofd_document *doc, const char *name, kwpw_outline *item,
+    ofd_outline_place place, kwpw_outline **out)
+{
+    kwpw_outline **const first = ofd_load_customtags(ctx, doc);
+    if (!first || !isElementName(name) || (place != OUTLINE_AT_END && !item))
+        return OFD_ERROR_ARGUMENT;
+    if (place == OUTLINE_AS_CHILD && fz_xml_find_down(item->element, "ObjectRef"))
+        return OFD_ERROR_GENERIC;
+    ofd_entry *entry = item ? fileOf(ctx, doc, item->element) : ofd_ensure_customtag_file(ctx, doc);
+    if (!entry)
+        return OFD_ERROR_NO_PART;
+    kwpw_outline *parent = item ? item->parent : nullptr, *prev = nullptr;
+    ofd_xml *element = nullptr;
+    switch (place) {
+    case OUTLINE_AT_END:
+        element = fz_xml_append_child(ctx, entry->xml, name, nullptr);
+        prev = ofd_last_outline(*first);
+        break;
+    case OUTLINE_AS_CHILD:
+        element = fz_xml_append_child(ctx, item->element, name, nullptr);
+        parent = item;
+        prev = ofd_last_outline(item->down);
+        break;
+    case OUTLINE_AFTER:
+        element = fz_xml_insert_after(ctx, item->element, name, nullptr);
+        prev = item;
+        break;
+    case OUTLINE_BEFORE:
+        element = fz_xml_insert_before(ctx, item->element, name, nullptr);
+        prev = item->prev;
+        break;
+    }
+    if (element) {
+        kwpw_outline *added = new kwpw_outline;
+        added->title = name;
+        added->element = element;
+        ofd_link_outline(first, parent, prev, added);
+        ofd_set_entry_state(entry, ENTRY_CHANGED);
+        if (out)
+            *out = added;
+    }
+    ofd_drop_entry(ctx, entry);
+    return element ? 0 : int(OFD_ERROR_GENERIC);
+}
+
+int ofd_del_customtag(fz_context *ctx, ofd_document *doc, kwpw_outline *item)
+{
+    ofd_entry *entry = fileOf(ctx, doc, item->element);
+    if (!entry)
+        return OFD_ERROR_NO_PART;
+    doc->tag_index.clear(); // it points to elements
+    fz_xml_remove(ctx, item->element);
+    ofd_remove_outline(ctx, &doc->active->tags, item);
+    ofd_set_entry_state(entry, ENTRY_CHANGED);
+    if (!fz_xml_down(entry->xml))
+        removeEmptyFile(ctx, doc, entry->path);
+    ofd_drop_entry(ctx, entry);
+    return 0;
+}
+
+int ofd_set_customtag_ref(
+    fz_context *ctx, ofd_document *doc, kwpw_outline *item, int page_id, int object_id, bool add)
+{
+    if (item->down)
+        return OFD_ERROR_ARGUMENT;
+    ofd_entry *entry = fileOf(ctx, doc, item->element);
+    if (!entry)
+        return OFD_ERROR_NO_PART;
+    if (!add)
+        removeRefs(ctx, item->element);
+    const std::string page = std::to_string(page_id), object = std::to_string(object_id);
+    ofd_xml *ref = fz_xml_append_child(
+        ctx, item->element, "ObjectRef", fz_xml_new_attribute(ctx, "PageRef", page.c_str()));
+    const int failed = !ref || fz_xml_set_text(ctx, ref, object.c_str());
+    ofd_set_entry_state(entry, ENTRY_CHANGED);
+    ofd_drop_entry(ctx, entry);
+    return failed ? int(OFD_ERROR_RESOURCE) : 0;
+}
+
+int ofd_import_customtag_xml(fz_context *ctx, ofd_document *doc, const char *xml, size_t length)
+{
+    if (!doc->active)
+        return OFD_ERROR_ARGUMENT;
+    ofd_xml *root = fz_parse_xml_tree(ctx, reinterpret_cast<const unsigned char *>(xml), length);
+    ofd_entry *entry = ofd_ensure_customtag_file(ctx, doc);
+    if (!entry) {
+        fz_drop_xml_tree(ctx, root);
+        return OFD_ERROR_NO_PART;
+    }
+    doc->tag_index.clear();
+    ofd_drop_outline(ctx, doc->active->tags);
+    doc->active->tags = nullptr;
+    ofd_drop_entry(ctx, ofd_put_xml_entry(ctx, doc, nullptr, entry->path.c_str(), root));
+    ofd_drop_entry(ctx, entry);
+    return 0;
+}
+
+std::string ofd_get_customtag_text(fz_context *ctx, ofd_document *doc, const kwpw_outline *item)
+{
+    return textOf(ctx, doc, item->element);
+}
+
+kwpw_highlight *ofd_get_customtag_pos(fz_context *ctx, ofd_document *doc, const kwpw_outline *item)
+{
+    kwpw_highlight *first = nullptr, **end = &first;
+    eachObject(ctx, doc, item->element, [&](fixpage *fix, ofd_xml *object) {
+        ofd_complete_page(ctx, doc, fix);
+        const fz_rect box = fz_transform_rect(
+            ofd_box_rect(ofd_parse_box(fz_xml_att(object, "Boundary"))), fix->matrix);
+        auto highlight = static_cast<kwpw_highlight *>(malloc(sizeof(kwpw_highlight)));
+        if (!highlight)
+            return;
+        *highlight = { fix->number, ofd_int_attribute(object, "ID", 0), fix->id, box.x0, box.y0,
+            box.x1 - box.x0, box.y1 - box.y0, nullptr };
+        *end = highlight;
+        end = &highlight->next;
+    });
+    return first;
+}
+
+fz_buffer *ofd_export_customtag(fz_context *ctx, ofd_document *doc)
+{
+    for (const std::string &path : ofd_customtag_files(ctx, doc)) {
+        ofd_entry *entry = ofd_read_entry(ctx, doc, path.c_str());
+        if (!entry)
+            continue;
+        ofd_xml *copy = fz_xml_copy(ctx, nullptr, entry->xml);
+        replaceRefs(ctx, doc, copy, entry->xml);
+        fz_buffer *bytes = fz_xml_to_buffer(ctx, copy);
+        fz_drop_xml_tree(ctx, copy);
+        ofd_drop_entry(ctx, entry);
+        return bytes;
+    }
+    return nullptr;
+}

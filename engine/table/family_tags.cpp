@@ -1,0 +1,200 @@
+// Custom tags of packages.
+#include "engine/ofd/edit/custom_tags.h"
+#include "engine/ofd/read/page.h"
+#include "engine/table/document.h"
+#include "engine/table/guard.h"
+
+#include <cstring>
+
+namespace {
+
+kwpw_result add(kwpw_document *doc, kwpw_customtag *tag, const char *name, ofd_outline_place place,
+    kwpw_customtag **out, const char *operation)
+{
+    if (out)
+        *out = nullptr;
+    if (!doc || !name || !*name || !out || (place != OUTLINE_AT_END && !tag))
+        return KWPW_BAD_ARGUMENT;
+    if (!doc->ofd)
+        return KWPW_NOT_PROVIDED;
+    const kwpw_result result = kwpw_guard(doc, operation,
+        [&](fz_context *ctx) { return ofd_new_customtag(ctx, doc->ofd, name, tag, place, out); });
+    return result == KWPW_OK ? KWPW_OK : KWPW_FAILED;
+}
+
+void scale(float factor, float value, float *place)
+{
+    if (place)
+        *place = value * factor;
+}
+
+} // namespace
+
+kwpw_customtag *kwpw_customtag_first(kwpw_document *doc)
+{
+    kwpw_outline **first = nullptr;
+    if (doc && doc->ofd)
+        kwpw_guard(doc, __func__, [&](fz_context *ctx) { first = ofd_load_customtags(ctx, doc->ofd); });
+    return first ? *first : nullptr;
+}
+
+kwpw_customtag *kwpw_customtag_next(kwpw_customtag *tag) { return tag ? tag->next : nullptr; }
+kwpw_customtag *kwpw_customtag_first_child(kwpw_customtag *tag) { return tag ? tag->down : nullptr; }
+const char *kwpw_customtag_get_name(kwpw_customtag *tag) { return tag ? tag->title.c_str() : nullptr; }
+
+kwpw_result kwpw_customtag_add(kwpw_document *doc, const char *name, kwpw_customtag **out)
+{
+    return add(doc, nullptr, name, OUTLINE_AT_END, out, __func__);
+}
+
+kwpw_result kwpw_customtag_add_prev(
+    kwpw_document *doc, kwpw_customtag *tag, const char *name, kwpw_customtag **out)
+{
+    return add(doc, tag, name, OUTLINE_BEFORE, out, __func__);
+}
+
+kwpw_result kwpw_customtag_add_next(
+    kwpw_document *doc, kwpw_customtag *tag, const char *name, kwpw_customtag **out)
+{
+    return add(doc, tag, name, OUTLINE_AFTER, out, __func__);
+}
+
+kwpw_result kwpw_customtag_add_down(
+    kwpw_document *doc, kwpw_customtag *tag, const char *name, kwpw_customtag **out)
+{
+    return add(doc, tag, name, OUTLINE_AS_CHILD, out, __func__);
+}
+
+kwpw_result kwpw_customtag_remove(kwpw_document *doc, kwpw_customtag *tag)
+{
+    if (!doc || !doc->ofd || !tag)
+        return KWPW_BAD_ARGUMENT;
+    return kwpw_guard(doc, __func__, [&](fz_context *ctx) { return ofd_del_customtag(ctx, doc->ofd, tag); });
+}
+
+kwpw_result kwpw_customtag_get_text(kwpw_document *doc, kwpw_customtag *tag, char **text)
+{
+    if (text)
+        *text = nullptr;
+    if (!doc || !doc->ofd || !tag || !text)
+        return KWPW_BAD_ARGUMENT;
+    const std::string joined = ofd_get_customtag_text(doc->ctx, doc->ofd, tag);
+    if (!joined.empty())
+        *text = strdup(joined.c_str());
+    return KWPW_OK;
+}
+
+kwpw_result kwpw_customtag_get_text_by_name(kwpw_document *doc, const char *name, char **text, int *length)
+{
+    if (text)
+        *text = nullptr;
+    if (length)
+        *length = 0;
+    if (!doc || !name || !text)
+        return KWPW_BAD_ARGUMENT;
+    kwpw_customtag *tag = ofd_find_customtag(kwpw_customtag_first(doc), name);
+    if (!tag)
+        return doc->ofd ? int(OFD_ERROR_GENERIC) : KWPW_NOT_PROVIDED;
+    const kwpw_result result = kwpw_customtag_get_text(doc, tag, text);
+    if (length && *text)
+        *length = int(strlen(*text));
+    return result;
+}
+
+kwpw_result kwpw_customtag_get_pos(
+    kwpw_document *doc, kwpw_customtag *tag, int *page, int *x, int *y, kwpw_highlight **list)
+{
+    if (!doc || !doc->ofd || !tag || !page || !x || !y)
+        return KWPW_BAD_ARGUMENT;
+    kwpw_highlight *all = ofd_get_customtag_pos(doc->ctx, doc->ofd, tag);
+    const kwpw_highlight *lowest = all;
+    for (const kwpw_highlight *one = all; one; one = one->next) {
+        if (one->page < lowest->page)
+            lowest = one;
+    }
+    *page = lowest ? lowest->page : 0;
+    *x = lowest ? int(kwpw_px(doc, lowest->x)) : 0;
+    *y = lowest ? int(kwpw_px(doc, lowest->y)) : 0;
+    if (list)
+        *list = all;
+    else
+        kwpw_highlight_free(all);
+    return lowest ? KWPW_OK : 103;
+}
+
+kwpw_result kwpw_highlight_get_rect(kwpw_document *doc, kwpw_highlight *highlight, int *page, int *page_id,
+    int *object_id, float *x, float *y, float *width, float *height)
+{
+    if (!doc || !highlight)
+        return KWPW_BAD_ARGUMENT;
+    if (page)
+        *page = highlight->page;
+    if (page_id)
+        *page_id = highlight->page_id;
+    if (object_id)
+        *object_id = highlight->object_id;
+    const float factor = kwpw_px(doc, 1);
+    scale(factor, highlight->x, x);
+    scale(factor, highlight->y, y);
+    scale(factor, highlight->width, width);
+    scale(factor, highlight->height, height);
+    return KWPW_OK;
+}
+
+kwpw_highlight *kwpw_highlight_next(kwpw_highlight *highlight)
+{
+    return highlight ? highlight->next : nullptr;
+}
+
+void kwpw_highlight_free(kwpw_highlight *list)
+{
+    while (list) {
+        kwpw_highlight *next = list->next;
+        free(list);
+        list = next;
+    }
+}
+
+kwpw_result kwpw_customtag_relate_object(
+    kwpw_document *doc, kwpw_customtag *tag, int page, int object_id, int append)
+{
+    if (!doc || !doc->ofd || !tag)
+        return KWPW_BAD_ARGUMENT;
+    return kwpw_guard(doc, __func__, [&](fz_context *ctx) {
+        const int id = ofd_page_id_from_number(doc->ofd, page);
+        return ofd_set_customtag_ref(ctx, doc->ofd, tag, id, object_id, append == 1);
+    });
+}
+
+kwpw_result kwpw_customtag_export_xml(kwpw_document *doc, char **xml, int *length)
+{
+    if (xml)
+        *xml = nullptr;
+    if (length)
+        *length = 0;
+    if (!doc || !xml || !length)
+        return KWPW_BAD_ARGUMENT;
+    if (!doc->ofd)
+        return KWPW_NOT_PROVIDED;
+    return kwpw_guard(doc, __func__, [&](fz_context *ctx) -> int {
+        fz_buffer *bytes = ofd_export_customtag(ctx, doc->ofd);
+        if (!bytes)
+            return OFD_ERROR_NO_PART;
+        void *data = nullptr;
+        fz_try(ctx) *length = kwpw_copy_bytes(ctx, bytes, &data);
+        fz_always(ctx) fz_drop_buffer(ctx, bytes);
+        fz_catch(ctx) fz_rethrow(ctx);
+        *xml = static_cast<char *>(data);
+        return 0;
+    });
+}
+
+kwpw_result kwpw_customtag_import_xml(kwpw_document *doc, const char *xml, int length)
+{
+    if (!doc || !xml || length <= 0)
+        return KWPW_BAD_ARGUMENT;
+    if (!doc->ofd)
+        return KWPW_NOT_PROVIDED;
+    return kwpw_guard(doc, __func__,
+        [&](fz_context *ctx) { return ofd_import_customtag_xml(ctx, doc->ofd, xml, size_t(length)); });
+}

@@ -1,0 +1,89 @@
+#include "engine/table/kwpw_ops.h"
+#include "tests/engine/package_builder.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+class Tags : public ::testing::Test {
+protected:
+    void SetUp() override
+    {
+        kwpw_load(&ops);
+        PackageBuilder package;
+        package.page("").page(
+            "<ofd:TextObject ID=\"50\" Boundary=\"25.4 50.8 50 9\" Font=\"1\" Size=\"5\">"
+            "<ofd:TextCode X=\"0\" Y=\"5\">关于</ofd:TextCode><ofd:TextCode X=\"9\" Y=\"5\">通知"
+            "</ofd:TextCode></ofd:TextObject>");
+        open(package.file("tags.ofd"));
+    }
+    void TearDown() override { ops->close_document(doc); }
+    void open(const std::string &name)
+    {
+        ops->close_document(doc);
+        ASSERT_EQ(ops->open_document(name.c_str(), &doc, 0), KWPW_OK);
+    }
+    std::string describe(kwpw_customtag *tag)
+    {
+        std::string text;
+        for (; tag; tag = ops->customtag_next(tag)) {
+            text += (text.empty() ? "" : " ") + std::string(ops->customtag_get_name(tag));
+            if (kwpw_customtag *child = ops->customtag_first_child(tag))
+                text += "(" + describe(child) + ")";
+        }
+        return text;
+    }
+    std::string tags() { return describe(ops->customtag_first(doc)); }
+    kwpw_ops *ops = nullptr;
+    kwpw_document *doc = nullptr;
+    const std::string copy = testFolder() + "/tags-copy.ofd";
+};
+
+} // namespace
+
+TEST_F(Tags, NamePiecesOfTheDocument)
+{
+    kwpw_customtag *head = nullptr, *title = nullptr, *other = nullptr;
+    EXPECT_EQ(ops->customtag_first(doc), nullptr);
+    EXPECT_EQ(ops->customtag_add(doc, "no <name>", &head), KWPW_FAILED);
+    ASSERT_EQ(ops->customtag_add(doc, "公文头", &head), KWPW_OK);
+    ASSERT_EQ(ops->customtag_add_down(doc, head, "标题", &title), KWPW_OK);
+    EXPECT_EQ(ops->customtag_add_prev(doc, title, "密级", &other), KWPW_OK);
+    EXPECT_EQ(ops->customtag_add_next(doc, head, "公文尾", &other), KWPW_OK);
+    EXPECT_EQ(ops->customtag_relate_object(doc, title, 2, 50, 0), KWPW_OK);
+    EXPECT_EQ(ops->customtag_add_down(doc, title, "无", &other), KWPW_FAILED);
+    EXPECT_EQ(ops->save_document_as(doc, copy.c_str()), KWPW_OK);
+
+    open(copy);
+    EXPECT_EQ(tags(), "公文头(密级 标题) 公文尾");
+    char *text = nullptr;
+    int length = 0, page = 0, x = 0, y = 0;
+    EXPECT_EQ(ops->customtag_get_text_by_name(doc, "标题", &text, &length), KWPW_OK);
+    EXPECT_STREQ(text, "关于通知");
+    ops->free(text);
+    title = ops->customtag_next(ops->customtag_first_child(ops->customtag_first(doc)));
+    kwpw_highlight *list = nullptr;
+    EXPECT_EQ(ops->customtag_get_pos(doc, title, &page, &x, &y, &list), KWPW_OK);
+    EXPECT_EQ(std::vector<int>({ page, x, y }), std::vector<int>({ 2, 96, 192 }));
+    EXPECT_EQ(ops->highlight_next(list), nullptr);
+    ops->highlight_free(list);
+    EXPECT_EQ(ops->customtag_get_pos(doc, ops->customtag_first(doc), &page, &x, &y, nullptr), 103);
+}
+
+TEST_F(Tags, LeaveNothingBehindAndComeFromXml)
+{
+    kwpw_customtag *tag = nullptr;
+    ASSERT_EQ(ops->customtag_add(doc, "a", &tag), KWPW_OK);
+    EXPECT_EQ(ops->customtag_remove(doc, tag), KWPW_OK);
+    EXPECT_EQ(tags(), "");
+    const std::string xml = "<od:x xmlns:od=\"u\"><od:b><od:ObjectRef "
+                            "PageRef=\"200\">50</od:ObjectRef></od:b></od:x>";
+    EXPECT_NE(ops->customtag_import_xml(doc, "<x>", 3), KWPW_OK);
+    EXPECT_EQ(ops->customtag_import_xml(doc, xml.data(), int(xml.size())), KWPW_OK);
+    EXPECT_EQ(tags(), "b");
+    char *out = nullptr;
+    int length = 0;
+    EXPECT_EQ(ops->customtag_export_xml(doc, &out, &length), KWPW_OK);
+    EXPECT_NE(std::string(out).find("<od:b>关于通知</od:b>"), std::string::npos) << out;
+    ops->free(out);
+}
