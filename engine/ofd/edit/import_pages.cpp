@@ -286,8 +286,9 @@ private:
         if (found.element && known != resourceIds.end())
             return known->second;
         const int number = ofd_take_unit_id(ctx, doc);
-        if (!found.element)
+        if (!found.element || depth == 64) // resources name others, but not in endless chains
             return number;
+        ++depth;
         resourceIds[found.element] = number;
         const std::string base = found.base;
         const bool before = recording;
@@ -306,6 +307,7 @@ private:
         }
         if (const char *profile = fz_xml_att(element, "Profile"))
             fz_xml_set_attribute(ctx, element, "Profile", takeFile(base, profile).c_str());
+        --depth;
         return number;
     }
 
@@ -339,7 +341,10 @@ private:
         Tree tree;
         tree.id = templateIds[fz_atoi(id)] = ofd_take_unit_id(ctx, doc);
         const std::string path = ofd_template_path(ctx, source, id);
-        ofd_entry *entry = path.empty() ? nullptr : ofd_read_entry_push(ctx, source, nullptr, path.c_str());
+        ofd_entry *entry = path.empty() || depth == 64
+            ? nullptr
+            : ofd_read_entry_push(ctx, source, nullptr, path.c_str());
+        ++depth;
         if (entry) {
             for (const ofd_template_page &other : source->foreground_templates)
                 tree.foreground |= other.id == fz_atoi(id);
@@ -347,6 +352,7 @@ private:
             tree.path = name + "/Template_" + std::to_string(tree.id) + ".xml";
             templates.push_back(tree);
         }
+        --depth;
         ofd_drop_entry(ctx, entry);
         recording = before;
         return tree.id;
@@ -421,6 +427,7 @@ private:
     fz_context *ctx;
     ofd_document *doc, *source;
     ofd_page *page = nullptr; // being copied
+    int depth = 0;            // of resources and templates that name others
     bool recording = false;   // objects of the page itself, not of what it uses
     const std::string name;   // of the resource file and of the folder beside it
     ofd_xml *resources;

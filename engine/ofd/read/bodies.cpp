@@ -9,6 +9,8 @@
 #include <cstring>
 #include <strings.h>
 
+static const size_t mostBodies = 1000; // an honest package has a few
+
 static bool isTrue(const char *text) { return text && !strcasecmp(text, "true"); }
 
 static void readVersions(fz_context *ctx, ofd_document *doc, pagewell *body, ofd_xml *versions)
@@ -68,7 +70,8 @@ void ofd_parse_ofd_xml(fz_context *ctx, ofd_document *doc, ofd_xml *root)
         ofd_throw(ctx, OFD_ERROR_NO_NODE, "OFD.xml miss required attribute: Version");
     if (!fz_xml_down(root))
         ofd_throw(ctx, OFD_ERROR_NO_NODE, "OFD.xml miss required node: ofd:DocBody");
-    for (ofd_xml *node = fz_xml_find_down(root, "DocBody"); node; node = fz_xml_find_next(node, "DocBody")) {
+    ofd_xml *node = fz_xml_find_down(root, "DocBody");
+    for (; node && doc->bodies.size() < mostBodies; node = fz_xml_find_next(node, "DocBody")) {
         const char *fault = addBody(ctx, doc, node);
         if (fault)
             ofd_throw(ctx, OFD_ERROR_NO_NODE, "%s", fault);

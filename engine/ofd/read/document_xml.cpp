@@ -53,9 +53,9 @@ static void readCommonData(fz_context *ctx, ofd_document *doc, ofd_xml *common, 
             readTemplate(doc, node);
         else if (!text)
             continue;
-        else if (fz_xml_is_tag(node, "PublicRes"))
+        else if (fz_xml_is_tag(node, "PublicRes") && body->public_res.size() < OFD_MOST_RES_FILES)
             body->public_res.push_back(ofd_part_path(ctx, doc, body->folder, text));
-        else if (fz_xml_is_tag(node, "DocumentRes"))
+        else if (fz_xml_is_tag(node, "DocumentRes") && body->document_res.size() < OFD_MOST_RES_FILES)
             body->document_res.push_back(ofd_part_path(ctx, doc, body->folder, text));
         else if (fz_xml_is_tag(node, "DefaultCS"))
             doc->default_colorspace = fz_atoi(text);

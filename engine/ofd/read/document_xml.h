@@ -4,6 +4,8 @@
 
 #include "engine/ofd/document.h"
 
+enum { OFD_MOST_RES_FILES = 500 }; // of one kind; each is searched for every resource
+
 void ofd_parse_document_xml(fz_context *ctx, ofd_document *doc, ofd_xml *root, pagewell *body);
 
 // The active body's Document.xml, kept in the cache; the caller drops the entry. Null when missing.

@@ -43,7 +43,7 @@ std::vector<ofd_encrypt_info> ofd_read_encrypt_infos(fz_context *ctx, ofd_docume
     std::vector<ofd_encrypt_info> infos;
     ofd_entry *entry = ofd_read_entry(ctx, doc, "/Encryptions.xml");
     ofd_xml *node = entry ? fz_xml_find_down(entry->xml, "EncryptInfo") : nullptr;
-    for (; node; node = fz_xml_find_next(node, "EncryptInfo")) {
+    for (; node && infos.size() < 100; node = fz_xml_find_next(node, "EncryptInfo")) {
         const char *id = fz_xml_att(node, "ID");
         ofd_encrypt_info info;
         info.id = id ? id : "1";
@@ -88,8 +88,8 @@ static bool writePages(fz_context *ctx, ofd_xml *info, const ofd_encrypt_info &w
     if (!list)
         list = fz_xml_append_child(ctx, info, "Parameters", nullptr);
     if (!parameter)
-        parameter
-            = fz_xml_append_child(ctx, list, "Parameter", fz_xml_new_attribute(ctx, "Name", "PageEncrypt"));
+        parameter = fz_xml_append_child(
+            ctx, list, "Parameter", fz_xml_new_attribute(ctx, "Name", "PageEncrypt"));
     return !fz_xml_set_text(ctx, parameter, wanted.pages.c_str());
 }
 

@@ -204,32 +204,42 @@ void ofd_refresh_page(fz_context *ctx, ofd_document *doc, fixpage *fix)
     fz_catch(ctx) fz_warn(ctx, "cannot read page %d again: %s", fix->number, fz_caught_message(ctx));
 }
 
-// The resource files of a page or template page, then those of the templates it shows.
-static void addResources(fz_context *ctx, ofd_page *page, ofd_xml *root, const std::string &folder, int depth)
+// The page's resource files, then those of the templates it shows and of the templates these show.
+static void readResources(fz_context *ctx, ofd_page *page, ofd_xml *root)
 {
     std::vector<std::string> &files = page->resources;
-    for (ofd_xml *node = fz_xml_find_down(root, "PageRes"); node; node = fz_xml_find_next(node, "PageRes")) {
-        const char *location = fz_xml_get_text(node);
-        const std::string file = location ? ofd_part_path(ctx, page->doc, folder, location) : "";
-        if (location && std::find(files.begin(), files.end(), file) == files.end())
-            files.push_back(file);
-    }
-    ofd_xml *node = depth < 8 ? fz_xml_find_down(root, "Template") : nullptr;
-    for (; node; node = fz_xml_find_next(node, "Template")) {
-        const std::string path = ofd_template_path(ctx, page->doc, fz_xml_att(node, "TemplateID"));
+    std::vector<std::string> templates;
+    const auto add = [](std::vector<std::string> &list, const std::string &path) {
+        if (!path.empty() && list.size() < OFD_MOST_RES_FILES
+            && std::find(list.begin(), list.end(), path) == list.end())
+            list.push_back(path);
+    };
+    const auto read = [&](ofd_xml *part, const std::string &folder) {
+        int left = OFD_MOST_RES_FILES;
+        for (ofd_xml *node = fz_xml_down(part); node && left; node = fz_xml_next(node)) {
+            const char *location = fz_xml_is_tag(node, "PageRes") ? fz_xml_get_text(node) : nullptr;
+            const char *id = fz_xml_is_tag(node, "Template") ? fz_xml_att(node, "TemplateID") : nullptr;
+            if (location)
+                add(files, ofd_part_path(ctx, page->doc, folder, location));
+            if (id)
+                add(templates, ofd_template_path(ctx, page->doc, id));
+            left -= location || id;
+        }
+    };
+    files.clear();
+    read(root, page->fix->folder);
+    for (size_t i = 0; i < templates.size(); ++i) {
+        const std::string path = templates[i]; // the list grows meanwhile
         // It stays in the cache: other pages use it, too.
-        ofd_entry *entry = path.empty() ? nullptr
-                                        : ofd_read_entry_push(ctx, page->doc, nullptr, path.c_str());
-        if (entry)
-            addResources(ctx, page, entry->xml, ofd_path_folder(path), depth + 1);
+        ofd_entry *entry = ofd_read_entry_push(ctx, page->doc, nullptr, path.c_str());
+        read(entry ? entry->xml : nullptr, ofd_path_folder(path));
         ofd_drop_entry(ctx, entry);
     }
 }
 
 static void readPagePaths(fz_context *ctx, ofd_page *page, ofd_xml *root)
 {
-    page->resources.clear();
-    addResources(ctx, page, root, page->fix->folder, 0);
+    readResources(ctx, page, root);
     page->annotation_path = ofd_page_get_annot_path(ctx, page->doc, page->fix);
 }
 

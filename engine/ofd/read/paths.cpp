@@ -137,15 +137,14 @@ std::string ofd_page_get_annot_path(fz_context *ctx, ofd_document *doc, const fi
     const std::string index = ofd_get_annotations_path(ctx, doc);
     // It stays in the cache: every page that is loaded looks into it.
     ofd_entry *entry = index.empty() ? nullptr : ofd_read_entry_push(ctx, doc, nullptr, index.c_str());
-    std::string path;
     ofd_xml *page = entry ? fz_xml_find_down(entry->xml, "Page") : nullptr;
-    for (; page && path.empty(); page = fz_xml_find_next(page, "Page")) {
+    for (; page; page = fz_xml_find_next(page, "Page")) {
         const char *id = fz_xml_att(page, "PageID");
-        if (!id || fz_atoi(id) != fix->id)
-            continue;
-        const char *location = fz_xml_get_text(fz_xml_down(page));
-        if (!location)
-            continue;
+        if (id && fz_atoi(id) == fix->id)
+            break;
+    }
+    std::string path;
+    if (const char *location = fz_xml_get_text(fz_xml_down(page))) {
         path = ofd_part_path(ctx, doc, ofd_path_folder(index), location);
         if (!ofd_has_part(ctx, doc, path))
             path = ofd_part_path(ctx, doc, doc->active->folder, location);
