@@ -82,7 +82,10 @@ int refuse(fz_context *ctx, const char *operation, int code, const char *reason)
 
 const char *listFault(const PageList &list)
 {
-    return !list.entry ? "cant read document.xml" : !list.node ? "document.xml no pages node" : nullptr;
+    if (!list.entry || !list.node)
+        return list.entry ? "document.xml no pages node" : "cant read document.xml";
+    // Where the document could not be read to the end, what it lists was never shown.
+    return list.elements().size() == list.doc->pages.size() ? nullptr : "document.xml lists other pages";
 }
 
 std::string newPartPath(ofd_document *doc, int id, int position, const char *name)
@@ -306,10 +309,7 @@ int ofd_delete_page(fz_context *ctx, ofd_document *doc, int number)
         return OFD_ERROR_ARGUMENT;
     const PageList list(ctx, doc);
     const std::vector<ofd_xml *> elements = list.elements();
-    const char *fault = listFault(list);
-    if (!fault && elements.size() != doc->pages.size())
-        fault = "document.xml lists other pages";
-    if (fault)
+    if (const char *fault = listFault(list))
         return refuse(ctx, "ofd_delete_page", OFD_ERROR_NO_NODE, fault);
 
     fz_xml_remove(ctx, elements[size_t(number) - 1]);
@@ -339,7 +339,7 @@ int ofd_move_page_to(fz_context *ctx, ofd_document *doc, int from, int to)
         fault = "document.xml just have 1 page";
     if (fault)
         return refuse(ctx, "ofd_move_page_to", OFD_ERROR_NO_NODE, fault);
-    if (!ofd_find_page(doc, from) || !ofd_find_page(doc, to) || elements.size() != doc->pages.size())
+    if (!ofd_find_page(doc, from) || !ofd_find_page(doc, to))
         return refuse(ctx, "ofd_move_page_to", OFD_ERROR_GENERIC, "failed to find page node");
 
     list.place(elements[size_t(from) - 1], to);

@@ -59,15 +59,6 @@ std::string ofd_resolve_path(const std::string &folder, const char *location)
 
 std::string ofd_path_folder(const std::string &path) { return path.substr(0, path.rfind('/') + 1); }
 
-static int archiveHas(fz_context *ctx, fz_archive *archive, const char *name)
-{
-    int has = 0;
-    fz_var(has);
-    fz_try(ctx) has = archive && fz_has_archive_entry(ctx, archive, name);
-    fz_catch(ctx) has = 0;
-    return has;
-}
-
 static bool sameName(const char *a, const char *b)
 {
     for (; *a && *b; ++a, ++b)
@@ -102,7 +93,7 @@ bool ofd_has_part(fz_context *ctx, ofd_document *doc, const std::string &path)
     const auto cached = doc->entry_index.find(path);
     if (cached != doc->entry_index.end())
         return cached->second->state != ENTRY_DELETED;
-    return archiveHas(ctx, doc->archive, path.c_str() + 1) || ofd_is_protected_part(ctx, doc, path.c_str());
+    return ofd_has_archive_entry(ctx, doc, path.c_str()) || ofd_is_protected_part(ctx, doc, path.c_str());
 }
 
 std::string ofd_find_part(fz_context *ctx, ofd_document *doc, const std::string &path)
