@@ -1,4 +1,5 @@
 // Pages as people see them: each row draws one small scene and looks at some points of it.
+#include "engine/ofd/run/path.h"
 #include "engine/ofd/write/color_elements.h"
 #include "engine/table/kwpw_ops.h"
 #include "tests/engine/picture.h"
@@ -185,6 +186,21 @@ TEST(Drawing, PaintsWithTheObjectsAttributes)
         { "a broken object leaves the others",
             object("Boundary=\"0 0 0 10\"", "", all) + object(filled, redFill, all), { { 20, 20, red } } },
     });
+}
+
+TEST(Drawing, KnowsWhatAPathCovers)
+{
+    const OpenPackage opened(package(""));
+    const std::string xml = PackageBuilder::root(
+                                "PathObject", " Boundary=\"10 20 30 30\" CTM=\"2 0 0 1 1 0\" LineWidth=\"1\"")
+        + "<ofd:AbbreviatedData>M 0 0 L 10 10</ofd:AbbreviatedData></ofd:PathObject>";
+    ofd_xml *object = fz_parse_xml_tree(
+        opened.ctx, reinterpret_cast<const unsigned char *>(xml.data()), xml.size());
+    const fz_rect covered = ofd_path_object_bbox(opened.ctx, opened, nullptr, object);
+    EXPECT_NEAR(covered.x0, 11, 1.5); // and half the line
+    EXPECT_NEAR(covered.x1, 31, 1.5);
+    EXPECT_NEAR(covered.y1, 30, 1.5);
+    fz_drop_xml_tree(opened.ctx, object);
 }
 
 TEST(Drawing, ClipsToUnionsWithinEachClipAndToWhatAllClipsShare)

@@ -21,7 +21,6 @@ struct ofd_run_context {
     const char *usage; // "View", "Print", ...
     fz_matrix root;    // page space, or an annotation's, to device
     fz_image *seal;    // what an ImageObject with SealAnnot shows
-    ofd_xml *tag;      // entry of the custom-tag index for the current object
     ofd_gstate *states;
     int capacity, top;
     ofd_xml *nested[64]; // composite units and pattern cells being drawn

@@ -4,6 +4,7 @@
 #include "engine/ofd/read/values.h"
 #include "engine/ofd/run/path_data.h"
 
+#include <algorithm>
 #include <cmath>
 #include <strings.h>
 
@@ -25,6 +26,12 @@ bool ofd_is_stroked(ofd_xml *element, bool fallback)
 static fz_rect grow(fz_rect rect, float by)
 {
     return fz_make_rect(rect.x0 - by, rect.y0 - by, rect.x1 + by, rect.y1 + by);
+}
+
+// How far a line reaches to either side.
+static float lineReach(const fz_stroke_state *stroke, fz_matrix matrix)
+{
+    return stroke->linewidth / 2 * std::max(std::hypot(matrix.a, matrix.b), std::hypot(matrix.c, matrix.d));
 }
 
 namespace {
@@ -115,8 +122,12 @@ void ofd_run_path_object(
         if (stroke)
             d.stroke = ofd_new_stroke_state(
                 ctx, &unit.param, ofd_visible_width(unit.param.line_width, d.matrix, thinnestLine));
-        fz_rect bounds = fz_bound_path(ctx, d.path, d.stroke, d.matrix);
-        if (!stroke) {
+        fz_rect bounds = fz_bound_path(ctx, d.path, nullptr, d.matrix);
+        if (stroke) {
+            // Corners reach farthest out: square caps, or joins up to the miter limit.
+            const float corner = d.stroke->linejoin == FZ_LINEJOIN_MITER ? d.stroke->miterlimit : 1;
+            bounds = grow(bounds, lineReach(d.stroke, d.matrix) * std::max(corner, 1.4143f));
+        } else {
             const bool thin = bounds.x1 - bounds.x0 < 1e-4f || bounds.y1 - bounds.y0 < 1e-4f;
             bounds = grow(bounds, 0.5f);
             if (thin)
@@ -165,9 +176,8 @@ fz_rect ofd_path_object_bbox(fz_context *ctx, ofd_document *doc, ofd_page *page,
         if (ofd_is_stroked(element, true))
             stroke = ofd_new_stroke_state(
                 ctx, &unit.param, ofd_visible_width(unit.param.line_width, matrix, minimum));
-        bounds = fz_bound_path(ctx, path, stroke, matrix);
-        if (!stroke)
-            bounds = grow(bounds, ofd_px_to_mm(doc, 0.5f));
+        bounds = grow(fz_bound_path(ctx, path, nullptr, matrix),
+            stroke ? lineReach(stroke, matrix) : ofd_px_to_mm(doc, 0.5f));
     }
     fz_always(ctx)
     {
