@@ -21,7 +21,7 @@ add_custom_command(
     COMMAND ${CMAKE_COMMAND} -E rm -rf ${theme_build}
     COMMAND ${CMAKE_COMMAND} -E make_directory ${theme_build}/set
     COMMAND ${CMAKE_COMMAND} -E chdir ${theme_build}/set ${CMAKE_COMMAND} -E tar xf ${picture_set}
-    COMMAND ${CMAKE_COMMAND} -E env QT_QPA_PLATFORM=offscreen $<TARGET_FILE:maketheme>
+    COMMAND ${CMAKE_COMMAND} -E env QT_QPA_PLATFORM=offscreen ASAN_OPTIONS=detect_leaks=0 $<TARGET_FILE:maketheme>
             ${theme_source} ${theme_build}/set ${picture_licence} ${theme_build}
     COMMAND Qt5::rcc --name kwtheme --output ${theme_build}/resources.cpp ${theme_build}/resources.qrc
     COMMAND ${CMAKE_COMMAND} -E make_directory ${KW_INST}/quorelreader

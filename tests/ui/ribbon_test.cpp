@@ -197,8 +197,8 @@ TEST(Ribbon, EventsArriveWithTheirArguments)
     ribbon.control("check")->setControlProperty("checked", false);
     expectEvents({});
     auto *combo = qobject_cast<QComboBox *>(ribbon.control("combo")->widget());
-    combo->setCurrentIndex(1);
-    expectEvents({ "combo currentIndexChanged(int) 1", "combo currentIndexChanged(QString) 25%" });
+    combo->setCurrentIndex(0);
+    expectEvents({ "combo currentIndexChanged(int) 0", "combo currentIndexChanged(QString) 10%" });
     combo->setEditText("33%");
     emit combo->lineEdit()->editingFinished();
     expectEvents({ "combo editingFinished() 33%" });

@@ -318,6 +318,7 @@ QObject *KWRibbonGeneratorUI::buildComboBox(const QDomElement &element, QObject 
         combo->setInsertPolicy(QComboBox::NoInsert);
         combo->setCompleter(nullptr); // would turn a typed 1 into the first item that begins so
         combo->lineEdit()->setAlignment(alignment(element));
+        combo->setCurrentIndex(-1); // so that choosing the first item is a change too
     }
     return place(element, parent, combo);
 }
