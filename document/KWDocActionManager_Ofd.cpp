@@ -1,7 +1,5 @@
 #include "document/KWDocActionManager_Ofd.h"
 
-#include <QFileInfo>
-
 #include "base/KWLog.h"
 #include "document/KWDocOutline_Ofd.h"
 #include "document/KWDocument.h"
@@ -159,10 +157,7 @@ void KWDocActionManager_Ofd::readAttachment(kwpw_actions *action, stActionInfo *
     kwpw_attachment *attachment = engine->document_get_attachment_by_id(document, id);
     if (!attachment)
         return;
-    info->name = safeFileName(takeText(engine->attachment_get_name(document, attachment)));
-    const QString format = takeText(engine->attachment_get_format(document, attachment));
-    if (!format.isEmpty() && QFileInfo(info->name).suffix().compare(format, Qt::CaseInsensitive) != 0)
-        info->name += QLatin1Char('.') + format;
+    info->name = attachmentFileName(document, attachment);
     void *data = nullptr;
     int length = 0;
     engine->attachment_get_data(document, attachment, &data, &length);

@@ -43,6 +43,20 @@ namespace {
 // What open and openByStream answer.
 enum OpenResult { UnknownFormat, NothingCame, NoFileName, CannotLoad, NoSuchFile, Encrypted, Opened };
 
+// "open:a.ofd fail(format error)".
+void logResult(const char *operation, const QString &name, int result)
+{
+    const char *ends[] = { "fail(format error)", "fail(url error or filename empty)",
+        "fail(url error or filename empty)", "fail(load error)", "fail(file doesn't exist)", "encrypt",
+        "end" };
+    const QString text = QStringLiteral("%1:%2 %3")
+                             .arg(QLatin1String(operation), loggedDocName(name), QLatin1String(ends[result]));
+    if (result == Opened)
+        KW_DEBUG(KWLogFileOperator, text);
+    else
+        KW_INFO(KWLogFileOperator, text);
+}
+
 bool isImage(int kind) { return kind >= 5 && kind <= 9; }
 
 // A protected document that shows nothing before it is opened with its password.
@@ -74,21 +88,19 @@ void KWDocManager::keep(const QString &name, KWDocument *document)
 
 IKWDocument *KWDocManager::open(const QString &name, int *result)
 {
-    const QString logged = loggedDocName(name);
-    KW_DEBUG(KWLogFileOperator, QStringLiteral("open(%1)").arg(logged));
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("open(%1)").arg(loggedDocName(name)));
     if (IKWDocument *document = findDocument(name))
         return document;
     KWDocument *document = nullptr;
     const int code = isWebUrl(name) ? openUrl(name, &document) : openFile(name, &document);
     if (result)
         *result = code;
+    logResult("open", name, code);
     if (code != Opened && code != Encrypted) {
-        KW_INFO(KWLogFileOperator, QStringLiteral("open(%1) fail: %2").arg(logged).arg(code));
         if (document)
             document->deleteLater();
         return nullptr;
     }
-    KW_DEBUG(KWLogFileOperator, QStringLiteral("open(%1) success").arg(logged));
     keep(name, document);
     return document;
 }
@@ -198,8 +210,7 @@ int KWDocManager::openUrl(const QString &name, KWDocument **document)
 
 IKWDocument *KWDocManager::openByStream(const QString &name, const QByteArray &data, int *result)
 {
-    const QString logged = loggedDocName(name);
-    KW_DEBUG(KWLogFileOperator, QStringLiteral("openByStream(%1)").arg(logged));
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("openByStream(%1)").arg(loggedDocName(name)));
     if (IKWDocument *document = findDocument(name))
         return document;
     const QString fileName = QFileInfo(plainDocName(name)).fileName();
@@ -213,13 +224,12 @@ IKWDocument *KWDocManager::openByStream(const QString &name, const QByteArray &d
     }
     if (result)
         *result = code;
+    logResult("openByStream", name, code);
     if (code != Opened) {
-        KW_INFO(KWLogFileOperator, QStringLiteral("openByStream(%1) fail: %2").arg(logged).arg(code));
         if (document)
             document->deleteLater();
         return nullptr;
     }
-    KW_DEBUG(KWLogFileOperator, QStringLiteral("openByStream(%1) success").arg(logged));
     keep(name, document);
     return document;
 }

@@ -4,7 +4,9 @@
 
 #include "base/KWLog.h"
 #include "document/KWDocActionManager_Pdf.h"
+#include "document/KWDocAttachedManager_Pdf.h"
 #include "document/KWDocBookmarkManager_Pdf.h"
+#include "document/KWDocCustomTagManager_Pdf.h"
 #include "document/KWDocEncryptManager_Pdf.h"
 #include "document/KWDocName.h"
 #include "document/KWDocOutlineManager_Pdf.h"
@@ -171,6 +173,16 @@ IKWDocOutlineManager *KWDocument::outlineManager()
     return make<KWDocOutlineManager_Ofd, KWDocOutlineManager_Pdf>(m_outlineManager);
 }
 
+IKWDocCustomTagManager *KWDocument::customTagManager()
+{
+    return make<KWDocCustomTagManager_Ofd, KWDocCustomTagManager_Pdf>(m_customTagManager);
+}
+
+IKWDocAttachedManager *KWDocument::attachedManager()
+{
+    return make<KWDocAttachedManager_Ofd, KWDocAttachedManager_Pdf>(m_attachedManager);
+}
+
 IKWDocBookmarkManager *KWDocument::bookmarkManager()
 {
     return make<KWDocBookmarkManager_Ofd, KWDocBookmarkManager_Pdf>(m_bookmarkManager);
@@ -198,9 +210,7 @@ IKWDocWatermarkManager *KWDocument::watermarkManager()
 }
 
 // Not written yet.
-IKWDocCustomTagManager *KWDocument::customTagManager() { return nullptr; }
 IKWDocSignatureManager *KWDocument::signatureManager() { return nullptr; }
 IKWDocAnnotManager *KWDocument::annotManager() { return nullptr; }
-IKWDocAttachedManager *KWDocument::attachedManager() { return nullptr; }
 IKWDocFormManager *KWDocument::formManager() { return nullptr; }
 IKWDocObjectManager *KWDocument::objectManager() { return nullptr; }

@@ -138,7 +138,9 @@ private:
     template <class Ofd, class Pdf, class Manager> Manager *make(Manager *&kept);
 
     IKWDocOutlineManager *m_outlineManager = nullptr;
+    IKWDocCustomTagManager *m_customTagManager = nullptr;
     IKWDocBookmarkManager *m_bookmarkManager = nullptr;
+    IKWDocAttachedManager *m_attachedManager = nullptr;
     IKWDocTextManager *m_textManager = nullptr;
     IKWDocActionManager *m_actionManager = nullptr;
 

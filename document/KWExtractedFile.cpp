@@ -5,11 +5,22 @@
 #include <QSaveFile>
 #include <QStandardPaths>
 
+#include "document/KWEngine.h"
+
 QString safeFileName(const QString &name)
 {
     QString safe = name.section(QRegularExpression(QStringLiteral("[/\\\\]")), -1);
     safe.remove(QRegularExpression(QStringLiteral("^[.\\s]+|[\\x00-\\x1f\\x7f]")));
     return safe;
+}
+
+QString attachmentFileName(kwpw_document *document, kwpw_attachment *attachment)
+{
+    const QString name = safeFileName(takeText(kwEngine()->attachment_get_name(document, attachment)));
+    const QString format = takeText(kwEngine()->attachment_get_format(document, attachment));
+    if (format.isEmpty() || QFileInfo(name).suffix().compare(format, Qt::CaseInsensitive) == 0)
+        return name;
+    return safeFileName(name + QLatin1Char('.') + format);
 }
 
 QString writeExtractedFile(const QString &name, const QByteArray &data)

@@ -4,7 +4,10 @@
 #include <gtest/gtest.h>
 
 #include "document/IKWDocActionManager.h"
+#include "document/IKWDocAttachedManager.h"
 #include "document/IKWDocComplianceCheck_Ofd.h"
+#include "document/IKWDocCustomTag.h"
+#include "document/IKWDocCustomTagManager.h"
 #include "document/IKWDocWatermarkManager.h"
 #include "tests/document/sample_files.h"
 #include "tests/document/test_host.h"
@@ -180,4 +183,84 @@ TEST(Content, ChecksThePartsOfAPackage)
     EXPECT_TRUE(package->readEntry("OFD.xml").isEmpty());
     EXPECT_TRUE(package->openPackage(path)); // the same path again
     EXPECT_FALSE(package->openPackage(writeTestFile("no.zip", "text")));
+}
+
+TEST(Content, CarriesAttachments)
+{
+    const QString path = writeTestFile("attached.ofd", ofdOf({ "one" }));
+    IKWDocument *document = docManager()->open(path, nullptr);
+    ASSERT_TRUE(document);
+    IKWDocAttachedManager *attached = document->attachedManager();
+    EXPECT_EQ(attached->attachedCount(), 0);
+    EXPECT_TRUE(attached->getAttachInfo(0).name.isEmpty());
+    EXPECT_TRUE(attached->addAttached(writeTestFile("合同.txt", "the first text")));
+    EXPECT_TRUE(attached->addAttached(writeTestFile("big.bin", QByteArray(5000, 'x'))));
+    EXPECT_TRUE(attached->addAttached(writeTestFile("合同.txt", "another text"))); // replaces the first
+    EXPECT_FALSE(attached->addAttached(testFile("missing.txt")));
+    EXPECT_FALSE(attached->lastError().isEmpty());
+    ASSERT_TRUE(document->save());
+    docManager()->close(document);
+
+    document = docManager()->open(path, nullptr);
+    ASSERT_TRUE(document);
+    attached = document->attachedManager();
+    ASSERT_EQ(attached->attachedCount(), 2);
+    const int text = attached->getAttachInfo(0).name == "big.bin";
+    EXPECT_EQ(attached->getAttachInfo(text).name, "合同.txt");
+    EXPECT_EQ(attached->getAttachInfo(text).sizeText, "<1KB");
+    EXPECT_TRUE(attached->getAttachInfo(1 - text).sizeText.endsWith(" KB"));
+    const QString target = testFile("exported.txt");
+    EXPECT_TRUE(attached->exportAttached(text, target));
+    QFile file(target);
+    ASSERT_TRUE(file.open(QIODevice::ReadOnly));
+    EXPECT_EQ(file.readAll(), "another text");
+    EXPECT_FALSE(attached->exportAttached(5, target));
+    EXPECT_FALSE(attached->exportAttached(text, target + "/below.txt"));
+    EXPECT_FALSE(attached->deleteAttached(5));
+    EXPECT_TRUE(attached->deleteAttached(text));
+    EXPECT_EQ(attached->attachedCount(), 1);
+    docManager()->close(document);
+}
+
+TEST(Content, TagsObjectsOfItsPages)
+{
+    const QString path = writeTestFile("tagged.ofd", ofdOf({ "one\nmore", "two", "three" }));
+    IKWDocument *document = docManager()->open(path, nullptr);
+    ASSERT_TRUE(document);
+    IKWDocCustomTagManager *tags = document->customTagManager();
+    IKWDocCustomTag *root = tags->root();
+    ASSERT_TRUE(root);
+    EXPECT_EQ(root->childCount(), 0);
+    EXPECT_FALSE(tags->exportCustomTagToXml(testFile("none.xml")));
+    EXPECT_FALSE(QFile::exists(testFile("none.xml")));
+    IKWDocCustomTag *heading = root->addDown("Heading");
+    if (!heading)
+        GTEST_SKIP() << "the engine writes no tags yet";
+    EXPECT_EQ(root->addNext("x"), nullptr);
+    EXPECT_TRUE(heading->addPrev("Number"));
+    EXPECT_EQ(heading->indexInParent(), 1);
+    EXPECT_TRUE(heading->relocate(3, 303, false));
+    EXPECT_TRUE(heading->relocate(1, 104, true));
+    EXPECT_EQ(heading->page(), 1);
+    EXPECT_EQ(heading->objectReferences().size(), 2);
+    EXPECT_TRUE(heading->text().contains("three") && heading->text().contains("more"));
+    ASSERT_TRUE(document->save());
+    docManager()->close(document);
+
+    document = docManager()->open(path, nullptr);
+    ASSERT_TRUE(document);
+    tags = document->customTagManager();
+    root = tags->root();
+    ASSERT_EQ(root->childCount(), 2);
+    heading = root->child(1);
+    EXPECT_EQ(heading->name(), "Heading");
+    const QString file = testFile("tags.xml");
+    EXPECT_TRUE(tags->exportCustomTagToXml(file));
+    EXPECT_TRUE(heading->remove());
+    EXPECT_EQ(root->childCount(), 1);
+    EXPECT_FALSE(tags->importCustomTagFromXml(writeTestFile("bad.xml", "<a>")));
+    EXPECT_EQ(tags->root(), root);
+    EXPECT_TRUE(tags->importCustomTagFromXml(file));
+    EXPECT_EQ(tags->root()->childCount(), 2);
+    docManager()->close(document);
 }

@@ -15,6 +15,5 @@ struct GalleryPage {
 };
 
 QList<GalleryPage> galleryPages();
-QWidget *documentView(const QString &path); // null when it cannot be opened
 
 #endif
