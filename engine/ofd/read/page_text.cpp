@@ -97,8 +97,8 @@ static std::vector<ofd_text_line> readingOrder(const std::vector<ofd_text_line> 
     std::vector<Flow> flows;
     for (size_t i = 0; i < lines.size(); ++i) {
         const bool goesUp = i && lines[i].box.y1 < lines[i - 1].box.y0 + 0.1f;
-        const bool goesBack
-            = i && inOneRow(lines[i - 1].box, lines[i].box) && lines[i].box.x1 < lines[i - 1].box.x0;
+        const bool goesBack = i && inOneRow(lines[i - 1].box, lines[i].box)
+            && lines[i].box.x1 < lines[i - 1].box.x0;
         if (!i || goesUp || goesBack || !lines[i].level || !lines[i - 1].level)
             flows.push_back({ i, i, flows.size() });
         flows.back().end = i + 1;
@@ -179,7 +179,7 @@ static bool isFullWidth(int code)
 static fz_rect charBox(const ofd_text_style &style, const ofd_glyph &glyph)
 {
     const float size = style.size;
-    float width = glyph.advance * glyph.stretch;
+    float width = glyph.advance * glyph.stretch + 2 * glyph.indent;
     if (width <= 0 || isFullWidth(glyph.unicode))
         width = (glyph.unicode < 128 ? size / 2 : size) * style.hscale;
     const fz_rect upright = { 0, -size * 5 / 6, width, size / 6 };
@@ -199,8 +199,8 @@ static void addObject(fz_context *ctx, Reader &reader, ofd_xml *element, fz_matr
     if (!layout)
         return;
     const ofd_box box = ofd_parse_box(boundary);
-    const fz_matrix matrix
-        = fz_concat(fz_concat(ofd_parse_ctm(fz_xml_att(element, "CTM")), fz_translate(box.x, box.y)), parent);
+    const fz_matrix matrix = fz_concat(
+        fz_concat(ofd_parse_ctm(fz_xml_att(element, "CTM")), fz_translate(box.x, box.y)), parent);
     const fz_rect clip = fz_intersect_rect(fz_transform_rect(ofd_box_rect(box), parent), reader.visible);
     const int id = ofd_int_attribute(element, "ID", 0);
     ofd_begin_text_line(reader.text,
@@ -228,8 +228,8 @@ static void readComposite(fz_context *ctx, Reader &reader, ofd_xml *element, fz_
     if (!unit)
         return;
     const ofd_box box = ofd_parse_box(fz_xml_att(element, "Boundary"));
-    const fz_matrix matrix
-        = fz_concat(fz_concat(ofd_parse_ctm(fz_xml_att(element, "CTM")), fz_translate(box.x, box.y)), parent);
+    const fz_matrix matrix = fz_concat(
+        fz_concat(ofd_parse_ctm(fz_xml_att(element, "CTM")), fz_translate(box.x, box.y)), parent);
     readObjects(ctx, reader, fz_xml_down(fz_xml_find_down(unit, "Content")), matrix, depth, 1);
 }
 

@@ -114,6 +114,18 @@ static fz_font *systemFont(
     return font;
 }
 
+// MuPDF's own Chinese font, for machines without one.
+static fz_font *lastFont(fz_context *ctx, ofd_document *doc)
+{
+    std::vector<ofd_font_variant> &fonts = listOf(doc)->system;
+    fz_font *font = findVariant(fonts, nullptr, false, false);
+    if (!font) {
+        font = fz_new_cjk_font(ctx, FZ_ADOBE_GB);
+        fonts.push_back({ nullptr, false, false, font });
+    }
+    return font;
+}
+
 static fz_font *embeddedFont(fz_context *ctx, ofd_font_res *res, int weight, bool italic)
 {
     const FT_Face face = faceOf(res->base);
@@ -154,9 +166,7 @@ fz_font *ofd_styled_font(fz_context *ctx, ofd_document *doc, ofd_font_res *res, 
     } else {
         fz_font_match match = FONT_NONE;
         const fz_font_face *face = fz_lookup_font(requestOf(res, wanted, italic), &match);
-        if (!face)
-            ofd_throw(ctx, OFD_ERROR_RESOURCE, "no font is installed for '%s'", res->name.c_str());
-        font = systemFont(ctx, doc, face, wanted, italic);
+        font = face ? systemFont(ctx, doc, face, wanted, italic) : lastFont(ctx, doc);
     }
     res->choices.push_back({ weight, italic, font });
     return font;
@@ -187,8 +197,7 @@ int ofd_encode_character(fz_context *ctx, ofd_document *doc, ofd_font_res *res, 
         const fz_font_face *face = fz_lookup_font(request, &match);
         if (!fz_face_has_character(face, unicode))
             face = fz_lookup_font_for_character(request, unicode);
-        if (face)
-            other = systemFont(ctx, doc, face, weight, italic);
+        other = face ? systemFont(ctx, doc, face, weight, italic) : lastFont(ctx, doc);
         res->others[key] = other;
     }
     if (!other)

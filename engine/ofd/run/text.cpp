@@ -108,7 +108,10 @@ static void drawText(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run
         text = newText(ctx, layout);
         if (outline > 0)
             stroke = newStroke(ctx, state, &unit, element);
-        const fz_rect area = fz_intersect_rect(fz_bound_text(ctx, text, stroke, state->matrix), state->clip);
+        // A stand-in reaches a little further up and down than the font that the box was made for.
+        const float reach = layout->style.font->missing ? layout->style.size * 0.15f : 0;
+        const fz_rect clip = fz_expand_rect(state->clip, reach * fz_matrix_expansion(state->matrix));
+        const fz_rect area = fz_intersect_rect(fz_bound_text(ctx, text, stroke, state->matrix), clip);
         if (!fz_is_empty_rect(area)) {
             ofd_push_rect_clip(ctx, run, area);
             clips = 1;
