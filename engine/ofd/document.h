@@ -24,7 +24,6 @@ struct ofd_resources;     // run/resources.h: what was loaded by ID
 struct ofd_font_list;     // run/fonts.h
 struct ofd_actions_chain; // read/actions.h
 struct ofd_history;       // edit/history.h
-struct ofd_page_text;     // read/page_text.h
 struct ofd_page_objects;  // edit/objects.h
 
 // A box in millimetres. It counts as empty when a side is below 1e-4.

@@ -1,9 +1,11 @@
+#include "engine/fitz/font_list.h"
 #include "engine/table/kwpw_ops.h"
 #include "tests/engine/package_builder.h"
 
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <hb-subset.h>
 
 namespace {
 
@@ -26,6 +28,57 @@ PackageBuilder document()
     return builder.page(textPage()).part("Doc_0/PublicRes.xml", resources);
 }
 
+std::string sansFile()
+{
+    fz_font_request request;
+    request.name = "Liberation Sans";
+    fz_font_match match = FONT_NONE;
+    return readFile(fz_lookup_font(request, &match)->path);
+}
+
+std::string withoutCharacterMap(const std::string &font)
+{
+    hb_blob_t *blob = hb_blob_create(
+        font.data(), unsigned(font.size()), HB_MEMORY_MODE_READONLY, nullptr, nullptr);
+    hb_face_t *whole = hb_face_create(blob, 0);
+    hb_subset_input_t *input = hb_subset_input_create_or_fail();
+    hb_subset_input_set_flags(input, HB_SUBSET_FLAGS_RETAIN_GIDS);
+    hb_set_add_range(hb_subset_input_glyph_set(input), 1, 200);
+    for (const char *table : { "cmap", "name", "post", "OS/2" })
+        hb_set_add(hb_subset_input_set(input, HB_SUBSET_SETS_DROP_TABLE_TAG), hb_tag_from_string(table, -1));
+    hb_face_t *part = hb_subset_or_fail(whole, input);
+    hb_blob_t *result = hb_face_reference_blob(part);
+    unsigned length = 0;
+    const char *bytes = hb_blob_get_data(result, &length);
+    const std::string copy(bytes, length);
+    hb_blob_destroy(result);
+    hb_face_destroy(part);
+    hb_subset_input_destroy(input);
+    hb_face_destroy(whole);
+    hb_blob_destroy(blob);
+    return copy;
+}
+
+// "Seal" in an embedded font. With glyphs, the characters mean nothing.
+std::string embedded(const std::string &font, const std::string &glyphs)
+{
+    PackageBuilder builder;
+    builder.commonData = "<ofd:PublicRes>PublicRes.xml</ofd:PublicRes>";
+    std::string list;
+    if (!glyphs.empty())
+        list = "<ofd:CGTransform CodePosition=\"0\" CodeCount=\"4\" GlyphCount=\"4\"><ofd:Glyphs>" + glyphs
+            + "</ofd:Glyphs></ofd:CGTransform>";
+    return builder
+        .page("<ofd:TextObject ID=\"9\" Boundary=\"10 10 90 20\" Font=\"3\" Size=\"15\">" + list
+            + "<ofd:TextCode X=\"0\" Y=\"15\" DeltaX=\"g 3 12\">" + (glyphs.empty() ? "Seal" : "????")
+            + "</ofd:TextCode></ofd:TextObject>")
+        .part("Doc_0/PublicRes.xml",
+            "<ofd:Res xmlns:ofd=\"http://www.ofdspec.org/2016\"><ofd:Fonts><ofd:Font ID=\"3\" "
+            "FontName=\"F\"><ofd:FontFile>f.ttf</ofd:FontFile></ofd:Font></ofd:Fonts></ofd:Res>")
+        .part("Doc_0/f.ttf", font)
+        .file("embedded-font.ofd");
+}
+
 class Fonts : public ::testing::Test {
 protected:
     void SetUp() override { kwpw_load(&ops); }
@@ -34,6 +87,13 @@ protected:
         kwpw_document *doc = nullptr;
         EXPECT_EQ(ops->open_document(file.c_str(), &doc, 0), KWPW_OK) << file;
         return doc;
+    }
+    std::string picture(const std::string &file)
+    {
+        kwpw_document *doc = open(file);
+        const std::string result = picture(doc);
+        ops->close_document(doc);
+        return result;
     }
     std::string picture(kwpw_document *doc)
     {
@@ -94,4 +154,15 @@ TEST_F(Fonts, AreSavedAsSmallPartsThatLookTheSame)
     EXPECT_EQ(ops->font_is_missing(doc, song), 0);
     EXPECT_EQ(picture(doc), before);
     ops->close_document(doc);
+}
+
+TEST_F(Fonts, OfAPackageShowGlyphsByNumberWithoutACharacterMap)
+{
+    const std::string sans = sansFile(), blank = picture(embedded(sans, "3 3 3 3"));
+    const std::string byCharacter = picture(embedded(sans, ""));
+    EXPECT_NE(byCharacter, blank);
+    EXPECT_EQ(picture(embedded(withoutCharacterMap(sans), "54 72 68 79")), byCharacter);
+    // A font file that cannot be used gives way to an installed font.
+    EXPECT_NE(picture(embedded("no font", "")), blank);
+    EXPECT_NE(picture(embedded(withoutCharacterMap(sans), "")), blank);
 }

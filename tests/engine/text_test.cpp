@@ -1,3 +1,4 @@
+#include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/search.h"
 #include "engine/ofd/run/text.h"
@@ -125,16 +126,33 @@ TEST(PageText, WithoutOffsetsFollowsTheWidthOfItsCharacters)
 
 TEST(PageText, LeavesOutWhatIsNotSeen)
 {
+    EXPECT_EQ(
+        TextPage(line(1, 10, 20, "一") + line(2, 10, 30, "隐", "Visible=\"false\"") + line(3, -50, 40, "外")
+            + textObject("ID=\"4\" Boundary=\"10 50 9 9\" Font=\"3\"", "<ofd:TextCode>无</ofd:TextCode>")
+            + "<ofd:PageBlock ID=\"5\">" + line(6, 10, 60, "块") + "</ofd:PageBlock>")
+            .string(),
+        "一块");
+}
+
+TEST(PageText, HasTheTextOfTemplatesUnlessTheyAreHidden)
+{
+    const std::string root = PackageBuilder::root("Page"), layer = "<ofd:Content><ofd:Layer ID=\"61\">",
+                      end = "</ofd:Layer></ofd:Content></ofd:Page>";
     PackageBuilder builder;
     builder.commonData = "<ofd:TemplatePage ID=\"60\" BaseLoc=\"Tpls/T.xml\"/>";
-    builder.part("Doc_0/Tpls/T.xml",
-        PackageBuilder::root("Page") + "<ofd:Content><ofd:Layer ID=\"61\">" + line(62, 10, 5, "模板")
-            + "</ofd:Layer></ofd:Content></ofd:Page>");
-    const std::string objects = line(1, 10, 20, "一") + line(2, 10, 30, "隐", "Visible=\"false\"")
-        + line(3, -50, 40, "外")
-        + textObject("ID=\"4\" Boundary=\"10 50 9 9\" Font=\"3\"", "<ofd:TextCode>无</ofd:TextCode>")
-        + "<ofd:PageBlock ID=\"5\">" + line(6, 10, 60, "块") + "</ofd:PageBlock>";
-    EXPECT_EQ(TextPage(objects, builder).string(), "一块");
+    builder.page("").part("Doc_0/Tpls/T.xml", root + layer + line(62, 10, 5, "模") + end);
+    builder.part("Doc_0/Pages/Page_0/Content.xml",
+        root + "<ofd:Template TemplateID=\"60\" ZOrder=\"Background\"/>" + layer + line(1, 10, 20, "文")
+            + end);
+    const OpenPackage package(builder);
+    ofd_page *page = ofd_load_page(package.ctx, package, 0);
+    for (const size_t characters : { 2, 1 }) {
+        kwpw_text *text = ofd_page_read_text(package.ctx, page);
+        EXPECT_EQ(text->chars.size(), characters);
+        ofd_page_drop_text(text);
+        ofd_set_template_hidden(package, 60, 1);
+    }
+    fz_drop_page(package.ctx, &page->super);
 }
 
 TEST(PageText, OfFormsIsReadRowByRowAndOfColumnsOneAfterTheOther)

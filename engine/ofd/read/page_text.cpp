@@ -218,8 +218,7 @@ static void addObject(fz_context *ctx, Reader &reader, ofd_xml *element, fz_matr
     ofd_drop_text_layout(layout);
 }
 
-static void readObjects(
-    fz_context *ctx, Reader &reader, ofd_xml *first, fz_matrix matrix, int depth, int siblings);
+static void readObjects(fz_context *ctx, Reader &reader, ofd_xml *first, fz_matrix matrix, int depth);
 
 static void readComposite(fz_context *ctx, Reader &reader, ofd_xml *element, fz_matrix parent, int depth)
 {
@@ -230,14 +229,12 @@ static void readComposite(fz_context *ctx, Reader &reader, ofd_xml *element, fz_
     const ofd_box box = ofd_parse_box(fz_xml_att(element, "Boundary"));
     const fz_matrix matrix = fz_concat(
         fz_concat(ofd_parse_ctm(fz_xml_att(element, "CTM")), fz_translate(box.x, box.y)), parent);
-    readObjects(ctx, reader, fz_xml_down(fz_xml_find_down(unit, "Content")), matrix, depth, 1);
+    readObjects(ctx, reader, fz_xml_down(fz_xml_find_down(unit, "Content")), matrix, depth);
 }
 
-static void readObjects(
-    fz_context *ctx, Reader &reader, ofd_xml *first, fz_matrix matrix, int depth, int siblings)
+static void readObjects(fz_context *ctx, Reader &reader, ofd_xml *first, fz_matrix matrix, int depth)
 {
-    for (ofd_xml *element = first; element && reader.budget > 0;
-         element = siblings ? fz_xml_next(element) : nullptr) {
+    for (ofd_xml *element = first; element && reader.budget > 0; element = fz_xml_next(element)) {
         --reader.budget;
         if (ofd_is_false(fz_xml_att(element, "Visible")) || depth > deepest)
             continue;
@@ -246,7 +243,7 @@ static void readObjects(
             if (fz_xml_is_tag(element, "TextObject"))
                 addObject(ctx, reader, element, matrix);
             else if (fz_xml_is_tag(element, "Layer") || fz_xml_is_tag(element, "PageBlock"))
-                readObjects(ctx, reader, fz_xml_down(element), matrix, depth + 1, 1);
+                readObjects(ctx, reader, fz_xml_down(element), matrix, depth + 1);
             else if (fz_xml_is_tag(element, "CompositeObject"))
                 readComposite(ctx, reader, element, matrix, depth + 1);
         }
@@ -274,14 +271,13 @@ static void readPage(fz_context *ctx, Reader &reader, ofd_xml *root, fz_matrix m
 {
     for (ofd_xml *node = fz_xml_down(root); node; node = fz_xml_next(node)) {
         if (fz_xml_is_tag(node, "Content"))
-            readObjects(ctx, reader, fz_xml_down(node), matrix, 0, 1);
+            readObjects(ctx, reader, fz_xml_down(node), matrix, 0);
         if (!fz_xml_is_tag(node, "Template"))
             continue;
         ofd_entry *entry = readTemplate(ctx, reader.page->doc, fz_xml_att(node, "TemplateID"));
         if (!entry)
             continue;
-        fz_try(ctx)
-            readObjects(ctx, reader, fz_xml_down(fz_xml_find_down(entry->xml, "Content")), matrix, 0, 1);
+        fz_try(ctx) readObjects(ctx, reader, fz_xml_down(fz_xml_find_down(entry->xml, "Content")), matrix, 0);
         fz_always(ctx) ofd_drop_entry(ctx, entry);
         fz_catch(ctx) fz_rethrow(ctx);
     }
@@ -309,19 +305,6 @@ kwpw_text *ofd_page_read_text(fz_context *ctx, ofd_page *page)
         fz_rethrow(ctx);
     }
     ofd_finish_text(reader.text, true);
-    return reader.text;
-}
-
-kwpw_text *ofd_read_object_text(fz_context *ctx, ofd_page *page, ofd_xml *first, int siblings)
-{
-    Reader reader = newReader(page);
-    fz_try(ctx) readObjects(ctx, reader, first, page->fix->matrix, 0, siblings);
-    fz_catch(ctx)
-    {
-        delete reader.text;
-        fz_rethrow(ctx);
-    }
-    ofd_finish_text(reader.text, false);
     return reader.text;
 }
 

@@ -29,10 +29,8 @@ struct kwpw_text {
     std::vector<ofd_text_line> lines;
 };
 
-// New records. Raise when the page cannot be read; a text object that cannot be read is left out.
+// A new record. Raises when the page cannot be read; a text object that cannot be read is left out.
 kwpw_text *ofd_page_read_text(fz_context *ctx, ofd_page *page);
-// The text of some objects of the page, the children of an element or those after it.
-kwpw_text *ofd_read_object_text(fz_context *ctx, ofd_page *page, ofd_xml *first, int siblings);
 void ofd_page_drop_text(kwpw_text *text);
 
 // For those who fill a record: adds a character to the line that was begun last.
