@@ -157,6 +157,29 @@ TEST(Encryption, ProtectsChosenPagesWhereverTheyMove)
     fz_drop_page(doc.ctx, &locked->super);
 }
 
+// Nothing was saved between both steps, so the package on disk is still protected as a whole.
+TEST(Encryption, ReplacesOneProtectionByAnother)
+{
+    OpenPackage plain(secretPackage());
+    ASSERT_EQ(ofd_document_pwd_encrypt(plain.ctx, plain, "admin", "old"), 0);
+    const std::string locked = saved(plain);
+    for (const bool whole : { false, true }) {
+        OpenPackage doc(locked);
+        ASSERT_EQ(ofd_document_pwd_decrypt(doc.ctx, doc, "admin", "old"), 0);
+        const int second = 2;
+        ASSERT_EQ(whole ? ofd_document_pwd_encrypt(doc.ctx, doc, "other", "new")
+                        : ofd_document_pwd_encrypt_pages(doc.ctx, doc, "other", "new", &second, 1),
+            0);
+        OpenPackage again(saved(doc));
+        EXPECT_EQ(again->encryption_state, int(whole ? ENCRYPTED : PAGES_ENCRYPTED));
+        EXPECT_EQ(again.text("/Doc_0/Res/a.png"), whole ? "" : "picture one");
+        EXPECT_EQ(ofd_get_encrypt_user_list(again.ctx, again), "other");
+        ASSERT_EQ(ofd_open_encrypt_document(again.ctx, again, "other", "new"), 0);
+        for (const auto &[name, bytes] : secretPackage().parts())
+            EXPECT_EQ(again.text(("/" + name).c_str()), bytes) << name;
+    }
+}
+
 TEST(Encryption, ChangesThePasswordAndTheMachineFlag)
 {
     OpenPackage plain(secretPackage());

@@ -1,9 +1,8 @@
 #include "engine/ofd/read/encryption.h"
 
-#include "engine/crypto/sm4crypto.h"
 #include "engine/ofd/read/bodies.h"
 #include "engine/ofd/read/document.h"
-#include "engine/ofd/read/encryption_files.h"
+#include "engine/ofd/read/encryption_state.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
@@ -11,42 +10,14 @@
 #include <algorithm>
 #include <cstring>
 #include <strings.h>
-#include <unordered_set>
 
 enum { WRONG_USER = 15, WRONG_PASSWORD = 16, NOT_OPENED = 17 };
 
-// What a cached part was before saving changed it.
-struct part_change {
-    ofd_entry *entry; // a reference
-    bool fresh;       // made for this saving
-    bool replaced;    // the content below was taken out
-    bool new_stored;  // only `stored` was
-    int state;
-    std::string encrypted_path;
-    ofd_xml *xml;
-    fz_buffer *bytes, *stored;
-};
-
-using parts_map = std::unordered_map<std::string, std::string>; // part, where its encrypted form is stored
-
-// The protection of an opened package. What the package on disk holds is read with `key` and `map`; what the
-// next saving writes has `next_key` and gets `next_map`. Passwords are not kept: the wrapped key tells them.
-struct ofd_encryption {
-    std::string user;
-    ofd_encrypt_info info;
-    sm4crypto key, next_key;
-    std::string wrapped;
-    parts_map map, next_map;
-    bool protect_all = false; // parts that are plain on disk, too
-    bool removing = false;    // the next saving writes everything in plain
-    std::vector<part_change> changes;
-};
-
 // ---- reading ----
 
-static std::string absolute(const char *path) { return *path == '/' ? path : "/" + std::string(path); }
+std::string ofd_absolute_path(const char *path) { return *path == '/' ? path : "/" + std::string(path); }
 
-static fz_buffer *newBuffer(fz_context *ctx, const sm4_bytes &bytes)
+fz_buffer *ofd_new_sm4_buffer(fz_context *ctx, const sm4_bytes &bytes)
 {
     fz_buffer *buffer = nullptr;
     const unsigned char *data = bytes.empty() ? reinterpret_cast<const unsigned char *>("") : bytes.data();
@@ -60,14 +31,13 @@ static fz_buffer *readArchive(fz_context *ctx, ofd_document *doc, const char *pa
 {
     fz_buffer *bytes = nullptr;
     fz_var(bytes);
-    fz_try(ctx) bytes
-        = ofd_has_archive_entry(ctx, doc, path) ? fz_read_archive_entry(ctx, doc->archive, path) : nullptr;
+    fz_try(ctx) bytes = ofd_has_archive_entry(ctx, doc, path) ? fz_read_archive_entry(ctx, doc->archive, path)
+                                                              : nullptr;
     fz_catch(ctx) bytes = nullptr;
     return bytes;
 }
 
-// Encrypted parts are read from the archive alone: a map that names its own parts leads nowhere.
-static bool decryptStored(
+bool ofd_decrypt_stored(
     fz_context *ctx, ofd_document *doc, const sm4crypto &key, const std::string &path, sm4_bytes *plain)
 {
     fz_buffer *stored = readArchive(ctx, doc, path.c_str());
@@ -83,31 +53,31 @@ fz_buffer *ofd_read_protected(
 {
     if (!doc->encryption)
         return nullptr;
-    const auto found = doc->encryption->map.find(absolute(path));
+    const auto found = doc->encryption->map.find(ofd_absolute_path(path));
     sm4_bytes plain;
     if (found == doc->encryption->map.end()
-        || !decryptStored(ctx, doc, doc->encryption->key, found->second, &plain))
+        || !ofd_decrypt_stored(ctx, doc, doc->encryption->key, found->second, &plain))
         return nullptr;
     *encrypted_path = found->second;
-    return newBuffer(ctx, plain);
+    return ofd_new_sm4_buffer(ctx, plain);
 }
 
 bool ofd_is_protected_part(fz_context *, ofd_document *doc, const char *path)
 {
-    return doc->encryption && doc->encryption->map.count(absolute(path));
+    return doc->encryption && doc->encryption->map.count(ofd_absolute_path(path));
 }
 
 static bool readMap(fz_context *ctx, ofd_document *doc, ofd_encryption *encryption)
 {
     sm4_bytes plain;
-    if (!decryptStored(ctx, doc, encryption->key, encryption->info.map, &plain))
+    if (!ofd_decrypt_stored(ctx, doc, encryption->key, encryption->info.map, &plain))
         return false;
     ofd_xml *root = ofd_parse_bytes(ctx, plain.data(), plain.size());
     const bool valid = fz_xml_is_tag(root, "EncryptedEntries");
     for (ofd_xml *node = fz_xml_down(valid ? root : nullptr); node; node = fz_xml_next(node)) {
         const char *path = fz_xml_att(node, "Path"), *stored = fz_xml_att(node, "EPath");
         if (path && stored)
-            encryption->map[absolute(path)] = absolute(stored);
+            encryption->map[ofd_absolute_path(path)] = ofd_absolute_path(stored);
     }
     fz_drop_xml_tree(ctx, root);
     return valid;
@@ -231,7 +201,7 @@ static std::string joined(const std::vector<int> &numbers)
     return text;
 }
 
-static std::vector<int> numbersOf(const std::string &text)
+std::vector<int> ofd_page_numbers(const std::string &text)
 {
     std::vector<int> numbers;
     for (const char *at = text.c_str(); *at; at += strspn(at, ", ")) {
@@ -279,7 +249,6 @@ static int protect(
     encryption->info = info;
     encryption->next_key = key;
     encryption->wrapped = wrapped;
-    encryption->removing = false;
     return 0;
 }
 
@@ -291,13 +260,13 @@ static ofd_encryption *beginProtection(ofd_document *doc, const char *user, int 
     *code = 0;
     if (doc->encryption_state != PLAIN && !encryption)
         *code = NOT_OPENED;
-    else if (encryption && !encryption->removing && strcasecmp(encryption->user.c_str(), user))
+    else if (encryption && doc->encryption_state != PLAIN && strcasecmp(encryption->user.c_str(), user))
         *code = WRONG_USER;
     if (*code)
         return nullptr;
     if (!encryption)
         encryption = new ofd_encryption;
-    if (encryption->user.empty() || encryption->removing)
+    if (doc->encryption_state == PLAIN)
         encryption->user = user;
     return encryption;
 }
@@ -348,7 +317,7 @@ int ofd_document_pwd_encrypt_pages(
         return 0; // these pages are protected with all the others
 
     const std::string before = encryption->info.pages;
-    std::vector<int> numbers = numbersOf(before);
+    std::vector<int> numbers = ofd_page_numbers(before);
     numbers.insert(numbers.end(), pages, pages + count);
     std::sort(numbers.begin(), numbers.end());
     numbers.erase(std::unique(numbers.begin(), numbers.end()), numbers.end());
@@ -373,7 +342,7 @@ int ofd_document_pwd_decrypt(fz_context *ctx, ofd_document *doc, const char *use
     ofd_encryption *encryption = doc->encryption;
     ofd_delete_entry(ctx, doc, encryption->info.seed.c_str());
     ofd_delete_entry(ctx, doc, "/Encryptions.xml");
-    encryption->removing = true;
+    encryption->dropped = true;
     encryption->protect_all = false;
     encryption->info.pages.clear();
     doc->encryption_state = PLAIN;
@@ -414,7 +383,7 @@ bool ofd_is_page_locked(fz_context *ctx, ofd_document *doc, int number)
 {
     if (doc->encryption_state != PAGES_ENCRYPTED || doc->encryption)
         return false;
-    const std::vector<int> numbers = numbersOf(ofd_get_page_encrypt(ctx, doc));
+    const std::vector<int> numbers = ofd_page_numbers(ofd_get_page_encrypt(ctx, doc));
     return std::find(numbers.begin(), numbers.end(), number) != numbers.end();
 }
 
@@ -423,7 +392,7 @@ std::vector<int> ofd_protected_page_ids(fz_context *ctx, ofd_document *doc)
     std::vector<int> ids;
     if (!doc || doc->encryption_state != PAGES_ENCRYPTED)
         return ids;
-    for (const int number : numbersOf(ofd_get_page_encrypt(ctx, doc))) {
+    for (const int number : ofd_page_numbers(ofd_get_page_encrypt(ctx, doc))) {
         if (const fixpage *fix = ofd_find_page(doc, number))
             ids.push_back(fix->id);
     }
@@ -448,278 +417,4 @@ void ofd_set_protected_page_ids(fz_context *ctx, ofd_document *doc, const std::v
             doc->encryption->info.pages = info.pages;
         break;
     }
-}
-
-// ---- saving ----
-
-static const char *archiveEntry(fz_context *ctx, fz_archive *archive, int index)
-{
-    const char *name = nullptr;
-    fz_var(name);
-    fz_try(ctx) name = archive && index < fz_count_archive_entries(ctx, archive)
-        ? fz_list_archive_entry(ctx, archive, index)
-        : nullptr;
-    fz_catch(ctx) name = nullptr;
-    return name;
-}
-
-static std::string folded(std::string text)
-{
-    for (char &c : text)
-        c = char(tolower((unsigned char)c));
-    return text;
-}
-
-// "/Doc_0/Content.xml" is stored as "/Doc_0/content.dat", or "content_3.dat" for protection 3. Two parts may
-// differ in their extensions alone, so a name in use gets a number.
-static std::string encryptedName(
-    const std::string &path, const std::string &id, std::unordered_set<std::string> *used)
-{
-    const std::string folder = ofd_path_folder(path), file = folded(path.substr(folder.size()));
-    const std::string stem = folder + file.substr(0, file.rfind('.')) + (id == "1" ? "" : "_" + id);
-    std::string name = stem + ".dat";
-    for (int number = 2; !used->insert(folded(name)).second; ++number)
-        name = stem + "-" + std::to_string(number) + ".dat";
-    return name;
-}
-
-// Remembers the part before it is changed for saving. The reference goes to the list.
-static void remember(ofd_encryption *encryption, ofd_entry *entry, bool fresh, bool replace)
-{
-    part_change change
-        = { entry, fresh, replace, false, entry->state, entry->encrypted_path, nullptr, nullptr, nullptr };
-    if (replace) {
-        std::swap(change.xml, entry->xml);
-        std::swap(change.bytes, entry->bytes);
-        std::swap(change.stored, entry->stored);
-    }
-    encryption->changes.push_back(change);
-}
-
-// Puts bytes, or a marker without any, in the place of a part until saving is over.
-static bool putForSaving(
-    fz_context *ctx, ofd_document *doc, const std::string &path, const sm4_bytes &bytes, int state)
-{
-    fz_buffer *buffer = newBuffer(ctx, bytes);
-    if (!buffer)
-        return false;
-    ofd_entry *entry = ofd_lookup_entry(doc, path.c_str());
-    if (entry) {
-        remember(doc->encryption, entry, false, true);
-        entry->bytes = buffer;
-    } else {
-        entry = ofd_put_entry(ctx, doc, nullptr, path.c_str(), buffer);
-        remember(doc->encryption, entry, true, false);
-    }
-    if (state != ENTRY_CLEAN)
-        entry->state = state;
-    else if (entry->state != ENTRY_ADDED)
-        entry->state = ENTRY_CHANGED;
-    return true;
-}
-
-static void deleteForSaving(fz_context *ctx, ofd_document *doc, const std::string &path)
-{
-    if (ofd_has_archive_entry(ctx, doc, path.c_str()))
-        putForSaving(ctx, doc, path, sm4_bytes(), ENTRY_DELETED);
-}
-
-static bool storeEncrypted(fz_context *ctx, ofd_document *doc, const std::string &path, fz_buffer *plain)
-{
-    unsigned char *data = nullptr;
-    const size_t length = fz_buffer_storage(ctx, plain, &data);
-    sm4_bytes encrypted;
-    return sm4crypto_encrypt(&doc->encryption->next_key, data, length, &encrypted)
-        && putForSaving(ctx, doc, path, encrypted, ENTRY_CLEAN);
-}
-
-// Stores one part encrypted and keeps its plain form out of the written package.
-static bool encryptPart(
-    fz_context *ctx, ofd_document *doc, const std::string &path, const std::string &stored)
-{
-    fz_buffer *plain = ofd_read_entry_buffer(ctx, doc, path.c_str());
-    if (!plain || !storeEncrypted(ctx, doc, stored, plain)) {
-        fz_drop_buffer(ctx, plain);
-        return false;
-    }
-    bool done = true;
-    if (ofd_entry *entry = ofd_lookup_entry(doc, path.c_str())) {
-        remember(doc->encryption, entry, false, false);
-        entry->state = ENTRY_DECRYPTED;
-        entry->encrypted_path = stored;
-        if (entry->xml) { // the archive will have no plain form that digests could see
-            part_change &change = doc->encryption->changes.back();
-            change.new_stored = true;
-            change.stored = entry->stored;
-            entry->stored = fz_keep_buffer(ctx, plain);
-        }
-    } else if (ofd_has_archive_entry(ctx, doc, path.c_str())) {
-        done = putForSaving(ctx, doc, path, sm4_bytes(), ENTRY_DECRYPTED);
-    }
-    fz_drop_buffer(ctx, plain);
-    return done;
-}
-
-static bool describesProtection(const std::string &path)
-{
-    const std::string name = folded(path);
-    return name == "/encryptions.xml" || !name.compare(0, 12, "/decryptseed");
-}
-
-// The parts that the written package holds encrypted.
-static std::vector<std::string> partsToProtect(fz_context *ctx, ofd_document *doc)
-{
-    const ofd_encryption *encryption = doc->encryption;
-    std::unordered_set<std::string> stored = { encryption->info.map }, seen;
-    std::vector<std::string> parts;
-    const auto add = [&](const std::string &path) {
-        if (path.back() != '/' && !describesProtection(path) && !stored.count(path)
-            && seen.insert(path).second)
-            parts.push_back(path);
-    };
-    for (const auto &[path, place] : encryption->map)
-        stored.insert(place);
-    for (const auto &[path, place] : encryption->map)
-        add(path);
-    if (doc->encryption_state == PAGES_ENCRYPTED) {
-        for (const int number : numbersOf(encryption->info.pages)) {
-            const fixpage *fix = ofd_find_page(doc, number);
-            const std::string annots = fix ? ofd_page_get_annot_path(ctx, doc, fix) : std::string();
-            if (fix)
-                add(ofd_find_part(ctx, doc, fix->path));
-            if (!annots.empty())
-                add(annots);
-        }
-        return parts;
-    }
-    if (encryption->protect_all) {
-        for (int i = 0; const char *name = archiveEntry(ctx, doc->archive, i); ++i)
-            add(absolute(name));
-    }
-    for (const ofd_entry *entry : doc->entries) {
-        if (entry->state == ENTRY_CHANGED || entry->state == ENTRY_ADDED)
-            add(entry->path);
-    }
-    return parts;
-}
-
-static bool storeMap(fz_context *ctx, ofd_document *doc)
-{
-    const ofd_encryption *encryption = doc->encryption;
-    ofd_xml *root = fz_xml_new_element(ctx, "ofd", "EncryptedEntries",
-        fz_xml_new_attribute_list(
-            ctx, 2, "xmlns:ofd", "http://www.ofdspec.org/2016", "ID", encryption->info.id.c_str()));
-    bool done = root != nullptr;
-    for (const auto &[path, place] : encryption->next_map)
-        done = done
-            && fz_xml_append_child(ctx, root, "EncryptEntry",
-                fz_xml_new_attribute_list(ctx, 2, "Path", path.c_str(), "EPath", place.c_str()));
-    fz_buffer *text = done ? fz_xml_to_buffer(ctx, root) : nullptr;
-    done = text && storeEncrypted(ctx, doc, encryption->info.map, text);
-    fz_drop_buffer(ctx, text);
-    fz_drop_xml_tree(ctx, root);
-    return done;
-}
-
-static bool protectParts(fz_context *ctx, ofd_document *doc)
-{
-    ofd_encryption *encryption = doc->encryption;
-    const bool newKey = encryption->key.wk != encryption->next_key.wk;
-    std::unordered_set<std::string> used;
-    for (int i = 0; const char *name = archiveEntry(ctx, doc->archive, i); ++i)
-        used.insert(folded(absolute(name)));
-    for (const ofd_entry *entry : doc->entries)
-        used.insert(folded(entry->path));
-    used.insert(folded(encryption->info.map));
-
-    for (const std::string &path : partsToProtect(ctx, doc)) {
-        ofd_entry *entry = ofd_lookup_entry(doc, path.c_str());
-        const int state = entry ? entry->state : int(ENTRY_DECRYPTED);
-        ofd_drop_entry(ctx, entry);
-        const auto old = encryption->map.find(path);
-        const bool stored = old != encryption->map.end();
-        if (state == ENTRY_DELETED) {
-            if (stored)
-                deleteForSaving(ctx, doc, old->second);
-            continue;
-        }
-        const std::string place = stored ? old->second : encryptedName(path, encryption->info.id, &used);
-        const bool changed = !stored || newKey || state == ENTRY_CHANGED || state == ENTRY_ADDED;
-        if (changed && !encryptPart(ctx, doc, path, place))
-            return false;
-        encryption->next_map[path] = place;
-    }
-    return (!newKey && encryption->next_map == encryption->map) || storeMap(ctx, doc);
-}
-
-static bool restoreParts(fz_context *ctx, ofd_document *doc)
-{
-    for (const auto &[path, place] : doc->encryption->map) {
-        deleteForSaving(ctx, doc, place);
-        ofd_entry *entry = ofd_lookup_entry(doc, path.c_str());
-        if (entry && entry->state == ENTRY_DECRYPTED) {
-            remember(doc->encryption, entry, false, false);
-            entry->state = ENTRY_DECRYPTING;
-        } else if (entry) {
-            ofd_drop_entry(ctx, entry); // changed or deleted: saving knows what to do
-        } else {
-            sm4_bytes plain;
-            if (!decryptStored(ctx, doc, doc->encryption->key, place, &plain)
-                || !putForSaving(ctx, doc, path, plain, ENTRY_DECRYPTING))
-                return false;
-        }
-    }
-    deleteForSaving(ctx, doc, doc->encryption->info.map);
-    return true;
-}
-
-int ofd_encrypt_parts(fz_context *ctx, ofd_document *doc)
-{
-    if (!doc->encryption)
-        return 0;
-    const bool done = doc->encryption->removing ? restoreParts(ctx, doc) : protectParts(ctx, doc);
-    if (done)
-        return 0;
-    ofd_encrypt_parts_done(ctx, doc, false);
-    fz_warn(ctx, "[ofd_encrypt_parts] a part cannot be %s",
-        doc->encryption->removing ? "decrypted" : "encrypted");
-    return OFD_ERROR_RESOURCE;
-}
-
-void ofd_encrypt_parts_done(fz_context *ctx, ofd_document *doc, bool moved)
-{
-    ofd_encryption *encryption = doc->encryption;
-    if (!encryption)
-        return;
-    for (; !encryption->changes.empty(); encryption->changes.pop_back()) {
-        part_change &change = encryption->changes.back();
-        ofd_entry *entry = change.entry;
-        if (change.fresh) {
-            ofd_forget_entry(ctx, doc, entry); // the archive has it now, or never had it
-        } else if (!moved) {
-            if (change.replaced) {
-                std::swap(entry->xml, change.xml);
-                std::swap(entry->bytes, change.bytes);
-            }
-            if (change.replaced || change.new_stored)
-                std::swap(entry->stored, change.stored);
-            entry->state = change.state;
-            entry->encrypted_path = change.encrypted_path;
-        }
-        fz_drop_xml_tree(ctx, change.xml);
-        fz_drop_buffer(ctx, change.bytes);
-        fz_drop_buffer(ctx, change.stored);
-        ofd_drop_entry(ctx, entry);
-    }
-    if (moved && encryption->removing) {
-        delete encryption;
-        doc->encryption = nullptr;
-        return;
-    }
-    if (moved) {
-        encryption->map.swap(encryption->next_map);
-        encryption->key = encryption->next_key;
-        encryption->protect_all = false;
-    }
-    encryption->next_map.clear();
 }

@@ -68,7 +68,7 @@ ofd_xml *mergeRoot(fz_context *ctx, ofd_document *doc, ofd_xml *now, ofd_xml *he
 
 void ofd_take_up_saved_file(fz_context *ctx, ofd_document *doc)
 {
-    if (doc->bodies.size() < 2 || !doc->active || doc->file_name.empty() || doc->encryption_state != PLAIN)
+    if (doc->bodies.size() < 2 || !doc->active || doc->file_name.empty() || doc->encryption)
         return;
     fz_archive *now = openFile(ctx, doc), *old = doc->archive;
     const std::vector<std::string> names = now ? differences(ctx, old, now) : std::vector<std::string>();
