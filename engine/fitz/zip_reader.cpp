@@ -9,6 +9,7 @@
 #include <filesystem>
 #include <libdeflate.h>
 #include <unordered_map>
+#include <zlib.h>
 
 namespace {
 
@@ -497,8 +498,9 @@ const ofd_zip_entry *ofd_archive_entry_at(fz_archive *archive, int place)
     return entry && indexOf(archive)->find(name) == entry ? entry : nullptr;
 }
 
-fz_buffer *ofd_read_zip_entry_raw(
-    fz_context *ctx, fz_archive *archive, const ofd_zip_entry *entry, int *method)
+// Where the entry's bytes lie in the file, and how many they are.
+static int64_t findData(
+    fz_context *ctx, fz_archive *archive, const ofd_zip_entry *entry, int *method, size_t *length)
 {
     unsigned char head[LOCAL_SIZE + 4];
     const size_t got = readAt(ctx, archive->file, entry->offset, head, sizeof(head));
@@ -511,10 +513,18 @@ fz_buffer *ofd_read_zip_entry_raw(
         ofd_throw(ctx, OFD_ERROR_GENERIC, "zip content is encrypted");
     *method = int(get16(local + 8));
     const int64_t start = entry->offset + stray + LOCAL_SIZE + get16(local + 26) + get16(local + 28);
-    const size_t length = *method == 0 ? entry->size : entry->compressed_size;
+    *length = *method == 0 ? entry->size : entry->compressed_size;
     const auto end = int64_t(indexOf(archive)->length);
-    if (entry->size > entryLimit || start > end || length > size_t(end - start))
+    if (entry->size > entryLimit || start > end || *length > size_t(end - start))
         ofd_throw(ctx, OFD_ERROR_GENERIC, "wrong size of zip archive entry");
+    return start;
+}
+
+fz_buffer *ofd_read_zip_entry_raw(
+    fz_context *ctx, fz_archive *archive, const ofd_zip_entry *entry, int *method)
+{
+    size_t length = 0;
+    const int64_t start = findData(ctx, archive, entry, method, &length);
     const auto data = static_cast<unsigned char *>(fz_malloc(ctx, length + 1));
     fz_try(ctx)
     {
@@ -528,6 +538,76 @@ fz_buffer *ofd_read_zip_entry_raw(
         fz_rethrow(ctx);
     }
     return fz_new_buffer_from_data(ctx, data, length);
+}
+
+static const size_t pieceSize = 1 << 18;
+
+// One piece of packed bytes; answers whether more may follow.
+static bool inflatePiece(
+    fz_context *ctx, z_stream *inflater, unsigned char *room, ofd_take_bytes *take, void *user)
+{
+    int result = Z_OK;
+    do {
+        inflater->next_out = room;
+        inflater->avail_out = pieceSize;
+        result = ::inflate(inflater, Z_NO_FLUSH);
+        if (result != Z_OK && result != Z_STREAM_END && result != Z_BUF_ERROR)
+            ofd_throw(ctx, OFD_ERROR_GENERIC, "zlib inflate error: damaged data");
+        take(user, room, pieceSize - inflater->avail_out);
+    } while (result == Z_OK && inflater->avail_out == 0);
+    return result != Z_STREAM_END;
+}
+
+static void streamLarge(
+    fz_context *ctx, fz_archive *archive, const ofd_zip_entry *entry, ofd_take_bytes *take, void *user)
+{
+    int method = 0;
+    size_t rest = 0;
+    int64_t at = findData(ctx, archive, entry, &method, &rest);
+    z_stream inflater = {};
+    if ((method != 0 && method != 8) || inflateInit2(&inflater, -MAX_WBITS) != Z_OK)
+        ofd_throw(ctx, OFD_ERROR_GENERIC, "unknown zip method: %d", method);
+    unsigned char *pieces = nullptr;
+    fz_var(pieces);
+    fz_try(ctx)
+    {
+        pieces = static_cast<unsigned char *>(fz_malloc(ctx, 2 * pieceSize));
+        for (bool more = true; more && rest;) {
+            const size_t length = readAt(ctx, archive->file, at, pieces, std::min(rest, pieceSize));
+            if (!length)
+                ofd_throw(ctx, OFD_ERROR_GENERIC, "premature end of data in zip archive entry");
+            inflater.next_in = pieces;
+            inflater.avail_in = uInt(length);
+            if (method == 0)
+                take(user, pieces, length);
+            else
+                more = inflatePiece(ctx, &inflater, pieces + pieceSize, take, user);
+            if (inflater.total_out > entry->size)
+                ofd_throw(ctx, OFD_ERROR_GENERIC, "zlib inflate error: more data than stated");
+            at += int64_t(length);
+            rest -= length;
+        }
+    }
+    fz_always(ctx)
+    {
+        inflateEnd(&inflater);
+        fz_free(ctx, pieces);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+void ofd_stream_zip_entry(
+    fz_context *ctx, fz_archive *archive, const ofd_zip_entry *entry, ofd_take_bytes *take, void *user)
+{
+    if (archive->file && entry->size > 4 * pieceSize) {
+        streamLarge(ctx, archive, entry, take, user);
+        return;
+    }
+    fz_buffer *bytes = fz_read_archive_entry(ctx, archive, entry->name.c_str());
+    unsigned char *data = nullptr;
+    const size_t length = fz_buffer_storage(ctx, bytes, &data);
+    take(user, data, length);
+    fz_drop_buffer(ctx, bytes);
 }
 
 const char *ofd_zip_comment(fz_archive *archive)

@@ -37,6 +37,10 @@ const ofd_zip_entry *ofd_archive_entry_at(fz_archive *archive, int place);
 // The entry's bytes as the file has them, and their method (0 stored, 8 deflated).
 fz_buffer *ofd_read_zip_entry_raw(
     fz_context *ctx, fz_archive *archive, const ofd_zip_entry *entry, int *method);
+// The entry's unpacked bytes, piece by piece: a large part is never in memory as a whole.
+typedef void ofd_take_bytes(void *user, const unsigned char *data, size_t length);
+void ofd_stream_zip_entry(
+    fz_context *ctx, fz_archive *archive, const ofd_zip_entry *entry, ofd_take_bytes *take, void *user);
 const char *ofd_zip_comment(fz_archive *archive); // "" without
 
 #endif
