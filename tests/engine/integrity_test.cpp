@@ -1,6 +1,7 @@
 #include "engine/ofd/read/document.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/integrity.h"
+#include "engine/ofd/sign/provider.h"
 #include "tests/engine/package_builder.h"
 
 #include <gtest/gtest.h>
@@ -35,12 +36,13 @@ TEST(Integrity, WithoutASignatureNothingIsIntactAndNothingStays)
     const TestContext ctx;
     const std::string path = PackageBuilder().page("").file("unsigned.ofd");
     ofd_document *doc = ofd_open_document(ctx, path.c_str());
-    EXPECT_EQ(ofd_verify_integrity(ctx, doc, nullptr), 9);
-    EXPECT_NE(ofd_do_integrity(ctx, doc, nullptr, nullptr, 0), 0);
+    ofd_provider none(nullptr);
+    EXPECT_EQ(ofd_verify_integrity(ctx, doc, &none), 9);
+    EXPECT_NE(ofd_do_integrity(ctx, doc, &none, ""), 0);
     EXPECT_EQ(ofd_read_entry(ctx, doc, "/OFDEntries.xml"), nullptr);
     ofd_xml *root = ofd_new_filelist(ctx);
     ofd_fill_filelist(ctx, doc, root);
     ofd_drop_entry(ctx, ofd_put_xml_entry(ctx, doc, nullptr, "/OFDEntries.xml", root));
-    EXPECT_NE(ofd_verify_integrity(ctx, doc, nullptr), 0);
+    EXPECT_NE(ofd_verify_integrity(ctx, doc, &none), 0);
     fz_drop_document(ctx, &doc->super);
 }

@@ -183,6 +183,17 @@ ofd_entry *ofd_put_entry(
     return bytes ? put(ctx, doc, page, path, nullptr, bytes) : nullptr;
 }
 
+ofd_entry *ofd_add_signed_xml(fz_context *ctx, ofd_document *doc, const char *path, fz_buffer *bytes)
+{
+    ofd_xml *root = bytes ? parse(ctx, bytes) : nullptr;
+    ofd_entry *entry = ofd_put_xml_entry(ctx, doc, nullptr, path, root);
+    if (entry && entry->state == ENTRY_ADDED)
+        entry->stored = bytes;
+    else
+        fz_drop_buffer(ctx, bytes);
+    return entry;
+}
+
 void ofd_delete_entry(fz_context *ctx, ofd_document *doc, const char *path)
 {
     ofd_entry *entry = ofd_lookup_entry(doc, path);
@@ -198,7 +209,7 @@ void ofd_delete_entry(fz_context *ctx, ofd_document *doc, const char *path)
 
 int ofd_set_entry_state(ofd_entry *entry, int state)
 {
-    if (entry && !(entry->state == ENTRY_ADDED && state == ENTRY_CHANGED))
+    if (entry && !(entry->state == ENTRY_ADDED && state == ENTRY_CHANGED && !entry->stored))
         entry->state = state;
     return state;
 }
@@ -251,7 +262,7 @@ fz_buffer *ofd_entry_to_buffer(fz_context *ctx, ofd_document *doc, ofd_entry *en
         return nullptr;
     if (entry->bytes)
         return fz_keep_buffer(ctx, entry->bytes);
-    if (entry->state == ENTRY_CHANGED || entry->state == ENTRY_ADDED)
+    if (entry->state == ENTRY_CHANGED || (entry->state == ENTRY_ADDED && !entry->stored))
         return fz_xml_to_buffer(ctx, entry->xml);
     if (entry->stored)
         return fz_keep_buffer(ctx, entry->stored);

@@ -22,6 +22,9 @@ ofd_entry *ofd_put_xml_entry(
     fz_context *ctx, ofd_document *doc, ofd_page *page, const char *path, ofd_xml *root);
 ofd_entry *ofd_put_entry(
     fz_context *ctx, ofd_document *doc, ofd_page *page, const char *path, fz_buffer *bytes);
+// For a new XML part that must keep its very bytes because a signature covers them. Null when it is no XML; the
+// bytes are taken over in any case.
+ofd_entry *ofd_add_signed_xml(fz_context *ctx, ofd_document *doc, const char *path, fz_buffer *bytes);
 void ofd_delete_entry(fz_context *ctx, ofd_document *doc, const char *path);
 // A part that was added stays "added" when it is marked changed.
 int ofd_set_entry_state(ofd_entry *entry, int state);

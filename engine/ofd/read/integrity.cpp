@@ -69,8 +69,7 @@ void ofd_fill_filelist(fz_context *ctx, ofd_document *doc, ofd_xml *root)
                     ctx, 2, "ID", std::to_string(++number).c_str(), "FileLoc", part.c_str()));
 }
 
-int ofd_do_integrity(fz_context *ctx, ofd_document *doc, const ofd_sign_interface *provider,
-    const char *cert_id, int cert_id_length)
+int ofd_do_integrity(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const std::string &cert_id)
 {
     if (!doc)
         return OFD_ERROR_ARGUMENT;
@@ -82,7 +81,7 @@ int ofd_do_integrity(fz_context *ctx, ofd_document *doc, const ofd_sign_interfac
     ofd_fill_filelist(ctx, doc, entry->xml);
     ofd_set_entry_state(entry, ENTRY_CHANGED);
 
-    const int code = ofd_sign_part(ctx, doc, provider, cert_id, cert_id_length, entry, valuePath);
+    const int code = ofd_sign_part(ctx, doc, provider, cert_id, entry, valuePath);
     if (code && before) {
         ofd_drop_entry(ctx, ofd_put_xml_entry(ctx, doc, nullptr, listPath, before));
         entry->state = state;
@@ -112,14 +111,14 @@ int ofd_verify_filelist(fz_context *ctx, ofd_document *doc, ofd_xml *root)
     return 0;
 }
 
-int ofd_verify_integrity(fz_context *ctx, ofd_document *doc, const ofd_sign_interface *provider)
+int ofd_verify_integrity(fz_context *ctx, ofd_document *doc, ofd_provider *provider)
 {
     if (!doc)
         return OFD_ERROR_ARGUMENT;
     ofd_entry *entry = ofd_read_entry(ctx, doc, listPath);
     if (!entry)
         return OFD_ERROR_NO_PART;
-    int code = ofd_verify_signed_value_35275(ctx, doc, provider, entry, sm3, sizeof(sm3) - 1, 0);
+    int code = ofd_verify_plain_signature(ctx, doc, provider, entry, sm3);
     if (code)
         fz_warn(ctx, "[ofd_verify_integrity]/OFDEntries.xml has been changed");
     else

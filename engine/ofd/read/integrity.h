@@ -3,28 +3,29 @@
 #define ENGINE_OFD_READ_INTEGRITY_H
 
 #include "engine/ofd/document.h"
-#include "engine/table/oes_entries.h"
+
+struct ofd_provider; // sign/provider.h
 
 // Makes or renews "/OFDEntries.xml" and signs it; both files are written by the next save. 0 or an error
 // code, after which the package is as before.
-int ofd_do_integrity(fz_context *ctx, ofd_document *doc, const ofd_sign_interface *provider,
-    const char *cert_id, int cert_id_length);
+int ofd_do_integrity(
+    fz_context *ctx, ofd_document *doc, ofd_provider *provider, const std::string &cert_id);
 // 0 intact, 2 parts were added, 9 no list, else the code of the signature check.
-int ofd_verify_integrity(fz_context *ctx, ofd_document *doc, const ofd_sign_interface *provider);
+int ofd_verify_integrity(fz_context *ctx, ofd_document *doc, ofd_provider *provider);
 
 // Their parts that need no signature. The list is the root of "/OFDEntries.xml".
 ofd_xml *ofd_new_filelist(fz_context *ctx);
 void ofd_fill_filelist(fz_context *ctx, ofd_document *doc, ofd_xml *root);
 int ofd_verify_filelist(fz_context *ctx, ofd_document *doc, ofd_xml *root); // 0, 2 or 7
 
-// ---- brought by the signing code; without it both fail ----
+// ---- signatures over one part (sign/) ----
 
 // Signs the entry's bytes with that certificate and puts the signed value into the package under the path.
-int ofd_sign_part(fz_context *ctx, ofd_document *doc, const ofd_sign_interface *provider, const char *cert_id,
-    int cert_id_length, ofd_entry *entry, const char *signed_value_path);
+int ofd_sign_part(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const std::string &cert_id,
+    ofd_entry *entry, const char *signed_value_path);
 // Checks the signed value that the entry names in SignedValue or SignedValueLoc against its bytes. The method
 // is the OID of the digest.
-int ofd_verify_signed_value_35275(fz_context *ctx, ofd_document *doc, const ofd_sign_interface *provider,
-    ofd_entry *entry, const char *method, int method_length, int online);
+int ofd_verify_plain_signature(
+    fz_context *ctx, ofd_document *doc, ofd_provider *provider, ofd_entry *entry, const char *method);
 
 #endif

@@ -9,8 +9,6 @@
 
 #include <cstring>
 
-__attribute__((weak)) void ofd_run_page_seals(fz_context *, ofd_document *, ofd_run_context *, ofd_page *) { }
-
 fz_matrix ofd_page_to_device(const ofd_page *page, fz_matrix ctm)
 {
     const float scale = ofd_mm_to_px(page->doc, 1);

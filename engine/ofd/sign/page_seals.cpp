@@ -1,0 +1,137 @@
+// The seals of a page, drawn as stamp annotations that no file holds.
+#include "engine/fitz/util.h"
+#include "engine/ofd/read/annots.h"
+#include "engine/ofd/run/context.h"
+#include "engine/ofd/run/page_run.h"
+#include "engine/ofd/sign/seal_picture.h"
+
+#include <algorithm>
+#include <cstring>
+
+static std::string numbers(std::initializer_list<float> values)
+{
+    std::string text;
+    for (const float value : values) {
+        if (!text.empty())
+            text += ' ';
+        ofd_append_number(&text, double(value));
+    }
+    return text;
+}
+
+static ofd_xml *newAnnot(fz_context *ctx, const char *type, const ofd_box &box, ofd_xml **appearance)
+{
+    ofd_xml *annot = fz_xml_new_element(
+        ctx, "ofd", "Annot", fz_xml_new_attribute_list(ctx, 3, "ID", "0", "Type", type, "Subtype", "None"));
+    *appearance = fz_xml_append_child(ctx, annot, "Appearance",
+        fz_xml_new_attribute(ctx, "Boundary", numbers({ box.x, box.y, box.w, box.h }).c_str()));
+    return annot;
+}
+
+static ofd_xml *newPicture(fz_context *ctx, const ofd_page_signature &stamp)
+{
+    const ofd_box &box = stamp.box, &clip = stamp.clip;
+    ofd_xml *appearance = nullptr, *annot = newAnnot(ctx, "Stamp", box, &appearance);
+    fz_xml_append_child(ctx, appearance, "ImageObject",
+        fz_xml_new_attribute_list(ctx, 3, "SealAnnot", "true", "CTM",
+            numbers({ box.w, 0, 0, box.h, -clip.x, -clip.y }).c_str(), "Boundary",
+            numbers({ clip.x, clip.y, clip.w, clip.h }).c_str()));
+    return annot;
+}
+
+// A red cross over what shows of the seal.
+static ofd_xml *newCross(fz_context *ctx, const ofd_page_signature &stamp)
+{
+    const ofd_box shown = ofd_stamp_shown_box(&stamp);
+    ofd_xml *appearance = nullptr, *annot = newAnnot(ctx, "Path", shown, &appearance);
+    const float x = shown.w / 2, y = shown.h / 2, m = 0.3f * std::min(shown.w, shown.h);
+    const float o = std::max(1.f, 0.15f * m);
+    const fz_point corners[] = { { -m - o, -m + o }, { -m + o, -m - o }, { 0, -2 * o }, { m - o, -m - o },
+        { m + o, -m + o }, { 2 * o, 0 }, { m + o, m - o }, { m - o, m + o }, { 0, 2 * o }, { -m + o, m + o },
+        { -m - o, m - o }, { -2 * o, 0 } };
+    std::string path;
+    for (const fz_point &corner : corners)
+        path += (path.empty() ? "M " : " L ") + numbers({ x + corner.x, y + corner.y });
+    ofd_xml *object = fz_xml_append_child(ctx, appearance, "PathObject",
+        fz_xml_new_attribute_list(ctx, 4, "Boundary", numbers({ 0, 0, shown.w, shown.h }).c_str(), "Stroke",
+            "true", "Fill", "true", "LineWidth", "0.01"));
+    fz_xml_append_child(ctx, object, "FillColor", fz_xml_new_attribute(ctx, "Value", "255 0 0"));
+    fz_xml_append_child(ctx, object, "StrokeColor", fz_xml_new_attribute(ctx, "Value", "64 64 64"));
+    fz_xml_set_text(ctx, fz_xml_append_child(ctx, object, "AbbreviatedData", nullptr), (path + " C").c_str());
+    return annot;
+}
+
+// Takes the element over.
+static void draw(fz_context *ctx, ofd_run_context *run, ofd_page *page, ofd_xml *element, fz_image *picture)
+{
+    ofd_annot annot;
+    annot.page = page;
+    annot.element = element;
+    annot.seal = picture;
+    fz_try(ctx) ofd_run_annot(ctx, &annot, run);
+    fz_always(ctx) fz_drop_xml_tree(ctx, element);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+// Null when the picture cannot be read.
+static fz_image *antifakePicture(fz_context *ctx, const ofd_signature *signature)
+{
+    fz_buffer *bytes = signature->antifake.empty() ? nullptr : ofd_new_bytes(ctx, signature->antifake);
+    fz_image *image = nullptr;
+    fz_var(image);
+    fz_try(ctx) image = bytes ? fz_new_image_from_buffer(ctx, bytes) : nullptr;
+    fz_always(ctx) fz_drop_buffer(ctx, bytes);
+    fz_catch(ctx) image = nullptr;
+    return image;
+}
+
+// It fills what shows of the seal.
+static void drawAntifake(
+    fz_context *ctx, ofd_run_context *run, ofd_page *page, const ofd_page_signature *stamp, fz_image *image)
+{
+    ofd_page_signature whole = *stamp;
+    whole.box = ofd_stamp_shown_box(stamp);
+    whole.clip.x = whole.clip.y = 0;
+    whole.clip.w = whole.box.w;
+    whole.clip.h = whole.box.h;
+    draw(ctx, run, page, newPicture(ctx, whole), image);
+}
+
+static void drawSeal(fz_context *ctx, ofd_run_context *run, ofd_page *page, ofd_signature *signature,
+    const ofd_page_signature *stamp)
+{
+    fz_image *picture = ofd_seal_picture(ctx, page->doc, signature);
+    if (!picture)
+        return;
+    const bool print = run->usage && strcmp(run->usage, "Print") == 0;
+    const bool gray = print && signature->flags & SIGN_PRINTED_GRAY;
+    fz_image *shown = gray ? fz_gray_image(ctx, picture) : fz_keep_image(ctx, picture);
+    fz_image *antifake = antifakePicture(ctx, signature);
+    fz_try(ctx)
+    {
+        draw(ctx, run, page, newPicture(ctx, *stamp), shown ? shown : picture);
+        if (antifake)
+            drawAntifake(ctx, run, page, stamp, antifake);
+        if (!signature->valid)
+            draw(ctx, run, page, newCross(ctx, *stamp), nullptr);
+    }
+    fz_always(ctx)
+    {
+        fz_drop_image(ctx, shown);
+        fz_drop_image(ctx, antifake);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+void ofd_run_page_seals(fz_context *ctx, ofd_document *doc, ofd_run_context *run, ofd_page *page)
+{
+    const bool print = run->usage && strcmp(run->usage, "Print") == 0;
+    for (size_t i = 0; i < doc->signatures.size(); ++i) {
+        ofd_signature *signature = doc->signatures[i];
+        if (!(signature->flags & SIGN_SHOWN) || (print && !(signature->flags & SIGN_PRINTED)))
+            continue;
+        for (size_t k = 0; k < signature->stamps.size(); ++k)
+            if (signature->stamps[k].page_id == page->fix->id)
+                drawSeal(ctx, run, page, signature, &signature->stamps[k]);
+    }
+}

@@ -1,0 +1,177 @@
+#include "engine/ofd/sign/provider.h"
+
+#include "engine/fitz/util.h"
+
+#include <algorithm>
+#include <cstring>
+#include <functional>
+
+#define IN(text) reinterpret_cast<const unsigned char *>((text).data()), int((text).size())
+
+static const int answerLimit = 256 << 20;
+
+// Some providers still speak GBK.
+static std::string utf8(std::string text)
+{
+    std::string converted;
+    text.resize(strlen(text.c_str()));
+    if (!fz_is_utf8(text.data(), text.size()) && fz_to_utf8("GB18030", text.data(), text.size(), &converted))
+        return converted;
+    return text;
+}
+
+int ofd_provider::failed(int code)
+{
+    const unsigned cancelledByUser = 0x0D003021;
+    message.clear();
+    if ((unsigned(code) & 0x0fffffff) == cancelledByUser)
+        return SIGN_CANCELLED;
+    int length = 0;
+    const auto number = (unsigned long)(unsigned(code));
+    if (table && table->OES_GetErrMessage && table->OES_GetErrMessage(number, nullptr, &length) == 0
+        && length > 0 && length < answerLimit) {
+        std::string text(size_t(length) + 1, '\0');
+        if (table->OES_GetErrMessage(number, reinterpret_cast<unsigned char *>(text.data()), &length) == 0)
+            message = utf8(text);
+    }
+    if (message.empty())
+        message = "签章组件操作失败！";
+    return SIGN_PROVIDER_FAILED;
+}
+
+int ofd_provider::missing()
+{
+    message = table ? "签章组件不支持该操作" : "没有签章组件";
+    return SIGN_PROVIDER_FAILED;
+}
+
+// Asks for the length, then for the bytes.
+template <class Entry, class Call> int ofd_provider::ask(Entry entry, std::string *answer, const Call &call)
+{
+    answer->clear();
+    if (!entry)
+        return missing();
+    int length = 0;
+    int code = call(nullptr, &length);
+    if (code || length < 1 || length > answerLimit)
+        return failed(code);
+    std::string bytes(size_t(length) + 1, '\0');
+    code = call(reinterpret_cast<unsigned char *>(bytes.data()), &length);
+    if (code || length < 1)
+        return failed(code);
+    bytes.resize(std::min(size_t(length), bytes.size() - 1));
+    answer->swap(bytes);
+    return 0;
+}
+
+// The same for an entry with several answers, which may be empty.
+static int askAll(
+    std::string **answers, int count, const std::function<int(unsigned char **out, int *lengths)> &call)
+{
+    unsigned char *out[11] = {};
+    int lengths[11] = {};
+    int code = call(out, lengths);
+    for (int i = 0; !code && i < count; ++i) {
+        answers[i]->assign(size_t(std::clamp(lengths[i], 0, answerLimit)) + 16, '\0');
+        out[i] = reinterpret_cast<unsigned char *>(answers[i]->data());
+    }
+    code = code ? code : call(out, lengths);
+    for (int i = 0; i < count; ++i)
+        answers[i]->resize(code ? 0 : std::min(size_t(std::max(lengths[i], 0)), answers[i]->size()));
+    return code;
+}
+
+int ofd_provider::info(ofd_provider_info *info)
+{
+    if (!table || !table->OES_GetProviderInfo)
+        return missing();
+    std::string extend;
+    std::string *answers[] = { &info->name, &info->company, &info->version, &extend };
+    const int code = askAll(answers, 4, [&](unsigned char **out, int *n) {
+        return table->OES_GetProviderInfo(out[0], &n[0], out[1], &n[1], out[2], &n[2], out[3], &n[3]);
+    });
+    return code ? failed(code) : 0;
+}
+
+int ofd_provider::seal_info(const std::string &seal, ofd_seal_info *info)
+{
+    if (!table || !table->OES_GetSealInfo)
+        return missing();
+    std::string *answers[] = { &info->id, &info->version, &info->vendor, &info->type, &info->name,
+        &info->certificate, &info->from, &info->to, &info->made, &info->maker, &info->method };
+    const int code = askAll(answers, 11, [&](unsigned char **out, int *n) {
+        return table->OES_GetSealInfo(IN(seal), out[0], &n[0], out[1], &n[1], out[2], &n[2], out[3], &n[3],
+            out[4], &n[4], out[5], &n[5], out[6], &n[6], out[7], &n[7], out[8], &n[8], out[9], &n[9], out[10],
+            &n[10]);
+    });
+    return code ? failed(code) : 0;
+}
+
+#define ENTRY(name) (table ? table->name : nullptr)
+
+int ofd_provider::digest_method(std::string *oid)
+{
+    return ask(ENTRY(OES_GetDigestMethod), oid,
+        [&](unsigned char *out, int *length) { return table->OES_GetDigestMethod(out, length); });
+}
+
+int ofd_provider::sign_method(std::string *oid)
+{
+    return ask(ENTRY(OES_GetSignMethod), oid,
+        [&](unsigned char *out, int *length) { return table->OES_GetSignMethod(out, length); });
+}
+
+int ofd_provider::sign_time(std::string *time)
+{
+    return ask(ENTRY(OES_GetSignDateTime), time,
+        [&](unsigned char *out, int *length) { return table->OES_GetSignDateTime(out, length); });
+}
+
+int ofd_provider::digest(const std::string &method, const std::string &data, std::string *digest)
+{
+    return ask(ENTRY(OES_Digest), digest, [&](unsigned char *out, int *length) {
+        return table->OES_Digest(IN(data), IN(method), out, length);
+    });
+}
+
+int ofd_provider::sign(const std::string &seal_id, const std::string &property, const std::string &digest,
+    const std::string &method, const std::string &time, std::string *signed_value)
+{
+    return ask(ENTRY(OES_Sign), signed_value, [&](unsigned char *out, int *length) {
+        return table->OES_Sign(IN(seal_id), IN(property), IN(digest), IN(method), IN(time), out, length);
+    });
+}
+
+int ofd_provider::raw_sign(const std::string &certificate_id, const std::string &property,
+    const std::string &digest, std::string *signed_value)
+{
+    return ask(ENTRY(OESV4_RawSign), signed_value, [&](unsigned char *out, int *length) {
+        return table->OESV4_RawSign(nullptr, IN(certificate_id), IN(property), IN(digest), out, length);
+    });
+}
+
+int ofd_provider::verify(const std::string &seal, const std::string &property, const std::string &digest,
+    const std::string &method, const std::string &time, const std::string &signed_value, int online)
+{
+    if (!ENTRY(OES_Verify))
+        return missing();
+    const int code = table->OES_Verify(
+        IN(seal), IN(property), IN(digest), IN(method), IN(time), IN(signed_value), online);
+    return code ? failed(code) : 0;
+}
+
+int ofd_provider::verify_plain(const std::string &digest, const std::string &signed_value)
+{
+    if (!ENTRY(OESV4_Verify))
+        return missing();
+    const int code = table->OESV4_Verify(nullptr, IN(digest), IN(signed_value), 0);
+    return code ? failed(code) : 0;
+}
+
+int ofd_provider::cancel(const std::string &signed_value)
+{
+    if (!ENTRY(OES_CancelSeal))
+        return missing();
+    const int code = table->OES_CancelSeal(IN(signed_value));
+    return code ? failed(code) : 0;
+}

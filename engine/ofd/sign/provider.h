@@ -1,0 +1,53 @@
+// The seal provider as the engine calls it: its entry table behind functions that answer texts and codes.
+#ifndef ENGINE_OFD_SIGN_PROVIDER_H
+#define ENGINE_OFD_SIGN_PROVIDER_H
+
+#include "engine/table/oes_entries.h"
+
+#include <string>
+
+enum {
+    SIGN_CANCELLED = 14,       // the user broke off at the provider
+    SIGN_PROVIDER_FAILED = 106 // its words are in message
+};
+
+struct ofd_provider_info {
+    std::string name, company, version;
+};
+
+// In the order of OES_GetSealInfo.
+struct ofd_seal_info {
+    std::string id, version, vendor, type, name, certificate, from, to, made, maker, method;
+};
+
+struct ofd_provider {
+    explicit ofd_provider(const ofd_sign_interface *entries)
+        : table(entries)
+    {
+    }
+    const ofd_sign_interface *table; // may be null: every function fails then
+    std::string message;             // why the last operation failed, for the user
+
+    // These answer 0 or one of the codes above.
+    int info(ofd_provider_info *info);
+    int seal_info(const std::string &seal, ofd_seal_info *info);
+    int digest_method(std::string *oid);
+    int sign_method(std::string *oid);
+    int sign_time(std::string *time);
+    int digest(const std::string &method, const std::string &data, std::string *digest);
+    int sign(const std::string &seal_id, const std::string &property, const std::string &digest,
+        const std::string &method, const std::string &time, std::string *signed_value);
+    int raw_sign(const std::string &certificate_id, const std::string &property, const std::string &digest,
+        std::string *signed_value);
+    int verify(const std::string &seal, const std::string &property, const std::string &digest,
+        const std::string &method, const std::string &time, const std::string &signed_value, int online);
+    int verify_plain(const std::string &digest, const std::string &signed_value);
+    int cancel(const std::string &signed_value);
+
+private:
+    template <class Entry, class Call> int ask(Entry entry, std::string *answer, const Call &call);
+    int failed(int code); // fetches its words
+    int missing();        // it has no such entry
+};
+
+#endif

@@ -1,0 +1,10 @@
+// The pictures of seals.
+#ifndef ENGINE_OFD_SIGN_SEAL_PICTURE_H
+#define ENGINE_OFD_SIGN_SEAL_PICTURE_H
+
+#include "engine/ofd/sign/signatures.h"
+
+// Belongs to the signature; null when its seal shows nothing that can be read.
+fz_image *ofd_seal_picture(fz_context *ctx, ofd_document *doc, ofd_signature *signature);
+
+#endif

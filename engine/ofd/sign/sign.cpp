@@ -1,0 +1,333 @@
+#include "engine/ofd/sign/sign.h"
+
+#include "engine/crypto/digest.h"
+#include "engine/crypto/ses.h"
+#include "engine/crypto/sm4crypto.h"
+#include "engine/fitz/util.h"
+#include "engine/ofd/read/annots.h"
+#include "engine/ofd/read/docinfo.h"
+#include "engine/ofd/read/entry.h"
+#include "engine/ofd/read/integrity.h"
+#include "engine/ofd/read/paths.h"
+#include "engine/ofd/sign/parts.h"
+#include "engine/ofd/sign/signature_entry.h"
+
+#include <algorithm>
+#include <ctime>
+#include <unordered_set>
+
+static const char ofdPath[] = "/OFD.xml";
+
+namespace {
+
+// One signing.
+class Signing {
+public:
+    Signing(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const ofd_sign_request &request)
+        : ctx(ctx)
+        , doc(doc)
+        , provider(provider)
+        , request(request)
+        , entry(ctx, doc, request.plain)
+    {
+    }
+    ~Signing() { fz_drop_xml_tree(ctx, root); }
+    Signing(const Signing &) = delete;
+    Signing &operator=(const Signing &) = delete;
+
+    int run();
+    int id() const { return entry.id; }
+    int state() const { return entry.state(); }
+
+private:
+    int describe();
+    int addReferences();
+    int addReference(const std::string &path, const std::string &digest);
+    void addStamps();
+    std::string property() const;
+    std::vector<std::string> coveredParts() const;
+    ofd_xml *add(ofd_xml *parent, const char *name, const std::string &text)
+    {
+        ofd_xml *child = fz_xml_append_child(ctx, parent, name, nullptr);
+        if (child && !text.empty())
+            fz_xml_set_text(ctx, child, text.c_str());
+        return child;
+    }
+    std::string bytesOf(ofd_xml *tree) const
+    {
+        fz_buffer *buffer = tree ? fz_xml_to_buffer(ctx, tree) : nullptr;
+        unsigned char *data = nullptr;
+        const size_t length = buffer ? fz_buffer_storage(ctx, buffer, &data) : 0;
+        const std::string bytes(reinterpret_cast<char *>(data), length);
+        fz_drop_buffer(ctx, buffer);
+        return bytes;
+    }
+
+    fz_context *ctx;
+    ofd_document *doc;
+    ofd_provider *provider;
+    const ofd_sign_request &request;
+    ofd_signature_entry entry;
+    ofd_xml *root = nullptr, *info = nullptr, *references = nullptr;
+    std::string digestMethod, signMethod, time;
+};
+
+std::string now()
+{
+    char text[32] = "";
+    const time_t seconds = ::time(nullptr);
+    tm utc = {};
+    if (gmtime_r(&seconds, &utc))
+        strftime(text, sizeof text, "%Y%m%d%H%M%SZ", &utc);
+    return text;
+}
+
+std::string escaped(const std::string &text) // for JSON
+{
+    std::string result;
+    for (const char c : text) {
+        if (c == '"' || c == '\\')
+            result += '\\';
+        result += (unsigned char)c < 0x20 ? ' ' : c;
+    }
+    return result;
+}
+
+std::string Signing::property() const
+{
+    std::string id;
+    ofd_get_doc_info(ctx, doc, "DocID", &id);
+    const std::string &name = request.document_name;
+    const std::string file = name.substr(name.find_last_of("/\\") + 1);
+    // "Docld" is how providers know the key.
+    return R"({"Docld":")" + escaped(id) + R"(","DocName":")" + escaped(file) + R"(","Entry":")"
+        + escaped(entry.path) + "\"}";
+}
+
+// A seal covers all of the document's folder but the list of signatures, so that others can sign after it,
+// and what its pages use elsewhere. A plain signature and a closing seal cover the whole package.
+std::vector<std::string> Signing::coveredParts() const
+{
+    const bool whole = request.plain
+        || (provider->table && provider->table->params && provider->table->params->closed_seal);
+    std::unordered_set<std::string> known = { entry.path };
+    if (!whole)
+        known.insert({ ofdPath, entry.list_path });
+    const std::string &folder = doc->active->folder;
+    std::vector<std::string> parts;
+    for (const std::string &path : ofd_list_parts(ctx, doc))
+        if ((whole || path.compare(0, folder.size(), folder) == 0) && known.insert(path).second)
+            parts.push_back(path);
+    if (whole && known.insert(entry.list_path).second)
+        parts.push_back(entry.list_path);
+    if (!whole)
+        for (const std::string &path : ofd_parts_of_pages(ctx, doc, true))
+            if (ofd_has_part(ctx, doc, path) && known.insert(path).second)
+                parts.push_back(path);
+    return parts;
+}
+
+int Signing::addReference(const std::string &path, const std::string &digest)
+{
+    ofd_xml *reference = fz_xml_append_child(
+        ctx, references, "Reference", fz_xml_new_attribute(ctx, "FileRef", path.c_str()));
+    const auto bytes = reinterpret_cast<const unsigned char *>(digest.data());
+    return add(reference, "CheckValue", base64_standard_encode(bytes, digest.size()))
+        ? 0
+        : int(OFD_ERROR_RESOURCE);
+}
+
+int Signing::addReferences()
+{
+    references = fz_xml_append_child(
+        ctx, info, "References", fz_xml_new_attribute(ctx, "CheckMethod", digestMethod.c_str()));
+    // These get their new content only once all is signed.
+    std::vector<std::pair<std::string, std::string>> coming = { { entry.list_path, bytesOf(entry.list) } };
+    if (entry.ofd)
+        coming.emplace_back(ofdPath, bytesOf(entry.ofd));
+    const auto digestOf = [&](const std::string &bytes, std::string *digest) {
+        *digest = digest_of(digestMethod, der_from(bytes));
+        return digest->empty() ? provider->digest(digestMethod, bytes, digest) : 0;
+    };
+    std::string digest;
+    int code = 0;
+    for (const std::string &path : coveredParts()) {
+        const auto isIt = [&path](const auto &part) { return part.first == path; };
+        const auto found = std::find_if(coming.begin(), coming.end(), isIt);
+        code = found != coming.end() ? digestOf(found->second, &digest)
+                                     : ofd_digest_part(ctx, doc, provider, digestMethod, path, &digest);
+        code = code ? code : addReference(path, digest);
+        if (code)
+            return code;
+    }
+    if (!request.plain) {
+        code = digestOf(request.seal, &digest);
+        code = code ? code : addReference(entry.folder + "Seal.esl", digest);
+    }
+    return code;
+}
+
+void Signing::addStamps()
+{
+    const auto boxText = [](const ofd_box &box) {
+        std::string text;
+        for (const float number : { box.x, box.y, box.w, box.h }) {
+            if (!text.empty())
+                text += ' ';
+            ofd_append_number(&text, double(number));
+        }
+        return text;
+    };
+    for (const ofd_page_signature &stamp : request.stamps) {
+        ofd_xml *node = fz_xml_append_child(ctx, info, "StampAnnot",
+            fz_xml_new_attribute_list(ctx, 3, "PageRef", std::to_string(stamp.page_id).c_str(), "ID",
+                std::to_string(entry.id).c_str(), "Boundary", boxText(stamp.box).c_str()));
+        if (request.clipped)
+            fz_xml_set_attribute(ctx, node, "Clip", boxText(stamp.clip).c_str());
+    }
+}
+
+int Signing::describe()
+{
+    root = fz_xml_new_element(ctx, "ofd", "Signature", fz_xml_new_attribute(ctx, "xmlns:ofd", ofd_namespace));
+    info = fz_xml_append_child(ctx, root, "SignedInfo", nullptr);
+    ofd_provider_info maker;
+    if (provider->info(&maker) == 0)
+        fz_xml_append_child(ctx, info, "Provider",
+            fz_xml_new_attribute_list(ctx, 3, "ProviderName", maker.name.c_str(), "Company",
+                maker.company.c_str(), "Version", maker.version.c_str()));
+    int code = provider->sign_method(&signMethod);
+    code = code ? code : provider->digest_method(&digestMethod);
+    if (code)
+        return code;
+    if (provider->sign_time(&time) != 0)
+        time = now();
+    add(info, "SignatureMethod", signMethod);
+    add(info, "SignatureDateTime", time);
+    code = addReferences();
+    if (code)
+        return code;
+    if (!request.annot)
+        addStamps();
+    if (!request.plain)
+        add(fz_xml_append_child(ctx, info, "Seal", nullptr), "BaseLoc", "Seal.esl");
+    return add(root, "SignedValue", "SignedValue.dat") ? 0 : int(OFD_ERROR_RESOURCE);
+}
+
+int Signing::run()
+{
+    int code = describe();
+    if (code)
+        return code;
+    const std::string xml = bytesOf(root);
+    std::string digest = digest_of(digestMethod, der_from(xml)), value;
+    if (digest.empty())
+        code = provider->digest(digestMethod, xml, &digest);
+    if (code || xml.empty())
+        return code ? code : int(OFD_ERROR_RESOURCE);
+    code = request.plain ? provider->raw_sign(request.seal_id, property(), digest, &value)
+                         : provider->sign(request.seal_id, property(), digest, signMethod, time, &value);
+    if (code)
+        return code;
+    ses_signature signature;
+    if (ses_read_signature(der_from(value), &signature) && !(signature.hash == der_from(digest))) {
+        provider->message = "签章组件返回的签名值无效";
+        return SIGN_PROVIDER_FAILED;
+    }
+    return entry.commit(xml, request.plain ? "" : request.seal, value);
+}
+
+// The annotation's parameter that names its signature, taken back unless it is kept.
+class AnnotReference {
+public:
+    AnnotReference(fz_context *ctx, ofd_annot *annot, int id)
+        : ctx(ctx)
+        , entry(annot ? ofd_annot_read_entry(ctx, annot) : nullptr)
+        , state(ofd_entry_state(entry))
+    {
+        if (!entry)
+            return;
+        list = fz_xml_find_down(annot->element, "Parameters");
+        newList = !list;
+        if (!list) // the standard wants it before the appearance
+            list = fz_xml_find_down(annot->element, "Appearance")
+                ? fz_xml_insert_before(
+                    ctx, fz_xml_find_down(annot->element, "Appearance"), "Parameters", nullptr)
+                : fz_xml_append_child(ctx, annot->element, "Parameters", nullptr);
+        parameter = fz_xml_find_child_by_attribute(list, "Name", "SignRef");
+        newParameter = !parameter;
+        if (!parameter)
+            parameter = fz_xml_append_child(
+                ctx, list, "Parameter", fz_xml_new_attribute(ctx, "Name", "SignRef"));
+        const char *text = fz_xml_get_text(parameter);
+        before = text ? text : "";
+        fz_xml_set_text(ctx, parameter, std::to_string(id).c_str());
+        ofd_set_entry_state(entry, ENTRY_CHANGED);
+    }
+    ~AnnotReference()
+    {
+        if (entry && !kept) {
+            if (newList)
+                fz_xml_remove(ctx, list);
+            else if (newParameter)
+                fz_xml_remove(ctx, parameter);
+            else
+                fz_xml_set_text(ctx, parameter, before.c_str());
+            entry->state = state;
+        }
+        ofd_drop_entry(ctx, entry);
+    }
+    AnnotReference(const AnnotReference &) = delete;
+    AnnotReference &operator=(const AnnotReference &) = delete;
+    bool kept = false;
+
+private:
+    fz_context *ctx;
+    ofd_entry *entry;
+    int state;
+    ofd_xml *list = nullptr, *parameter = nullptr;
+    bool newList = false, newParameter = false;
+    std::string before;
+};
+
+} // namespace
+
+int ofd_sign(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const ofd_sign_request &request)
+{
+    if (!request.plain && !request.annot && request.stamps.empty()) {
+        provider->message = "没有找到可签章页";
+        return OFD_ERROR_GENERIC;
+    }
+    Signing signing(ctx, doc, provider, request);
+    if (signing.state() == DOCUMENT_ENCRYPTED)
+        provider->message = "文档已加密";
+    if (signing.state())
+        return signing.state();
+    AnnotReference reference(ctx, request.annot, signing.id());
+    const int code = signing.run();
+    if (code)
+        return code;
+    reference.kept = true;
+    if (request.annot)
+        doc->signatures.back()->flags = SIGN_SHOWN_BY_ANNOT | SIGN_PRINTED;
+    return 0;
+}
+
+int ofd_sign_part(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const std::string &cert_id,
+    ofd_entry *entry, const char *signed_value_path)
+{
+    fz_buffer *buffer = entry ? ofd_entry_to_buffer(ctx, doc, entry) : nullptr;
+    if (!buffer)
+        return OFD_ERROR_ARGUMENT;
+    unsigned char *data = nullptr;
+    const size_t length = fz_buffer_storage(ctx, buffer, &data);
+    const std::string digest = digest_of("SM3", { data, length });
+    fz_drop_buffer(ctx, buffer);
+    std::string value;
+    const int code = provider->raw_sign(cert_id, "", digest, &value);
+    if (code)
+        return code;
+    ofd_entry *signedValue = ofd_put_entry(ctx, doc, nullptr, signed_value_path, ofd_new_bytes(ctx, value));
+    ofd_drop_entry(ctx, signedValue);
+    return signedValue ? 0 : int(OFD_ERROR_RESOURCE);
+}

@@ -1,0 +1,39 @@
+// A signature that is about to come into the package: its place there, and the two parts that will name it.
+#ifndef ENGINE_OFD_SIGN_SIGNATURE_ENTRY_H
+#define ENGINE_OFD_SIGN_SIGNATURE_ENTRY_H
+
+#include "engine/ofd/sign/signatures.h"
+
+extern const char ofd_namespace[];
+enum { DOCUMENT_ENCRYPTED = 17 };
+
+// Nothing of the package changes before commit.
+class ofd_signature_entry {
+public:
+    ofd_signature_entry(fz_context *ctx, ofd_document *doc, bool plain);
+    ~ofd_signature_entry();
+    ofd_signature_entry(const ofd_signature_entry &) = delete;
+    ofd_signature_entry &operator=(const ofd_signature_entry &) = delete;
+
+    // 0, or the error code that says why the package cannot take a signature.
+    int state() const { return code; }
+    // Puts the signature's files into the package and its record into the document's list. Without seal there
+    // is no such file.
+    int commit(const std::string &signature_xml, const std::string &seal, const std::string &signed_value);
+
+    int id = 0;
+    std::string folder, path; // of the new Signature.xml
+    std::string list_path;    // of Signatures.xml
+    ofd_xml *list = nullptr;  // its coming tree
+    ofd_xml *ofd = nullptr;   // that of OFD.xml, when it must change
+    const bool plain;
+
+private:
+    int prepare();
+
+    fz_context *ctx;
+    ofd_document *doc;
+    int code;
+};
+
+#endif

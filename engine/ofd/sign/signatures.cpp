@@ -1,0 +1,188 @@
+#include "engine/ofd/sign/signatures.h"
+
+#include "engine/crypto/ses.h"
+#include "engine/ofd/read/entry.h"
+#include "engine/ofd/read/geometry.h"
+#include "engine/ofd/read/page.h"
+#include "engine/ofd/read/paths.h"
+#include "engine/ofd/read/values.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+#include <strings.h>
+#include <unordered_set>
+
+// ---- bytes ----
+
+std::string ofd_read_part(fz_context *ctx, ofd_document *doc, const std::string &path)
+{
+    fz_buffer *buffer = path.empty() ? nullptr : ofd_read_entry_buffer(ctx, doc, path.c_str());
+    unsigned char *data = nullptr;
+    const size_t length = buffer ? fz_buffer_storage(ctx, buffer, &data) : 0;
+    const std::string bytes(reinterpret_cast<char *>(data), length);
+    fz_drop_buffer(ctx, buffer);
+    return bytes;
+}
+
+fz_buffer *ofd_new_bytes(fz_context *ctx, const std::string &bytes)
+{
+    fz_buffer *buffer = nullptr;
+    fz_var(buffer);
+    fz_try(ctx) buffer = fz_new_buffer_from_copied_data(
+        ctx, reinterpret_cast<const unsigned char *>(bytes.data()), bytes.size());
+    fz_catch(ctx) buffer = nullptr;
+    return buffer;
+}
+
+// ---- the list ----
+
+void ofd_read_stamps(ofd_xml *signature_xml, ofd_signature *signature)
+{
+    ofd_xml *info = fz_xml_find_down(signature_xml, "SignedInfo");
+    for (ofd_xml *node = fz_xml_find_down(info, "StampAnnot"); node;
+         node = fz_xml_find_next(node, "StampAnnot")) {
+        ofd_page_signature stamp = { signature, ofd_int_attribute(node, "PageRef", 0),
+            ofd_parse_box(fz_xml_att(node, "Boundary")), {} };
+        stamp.clip.w = stamp.box.w;
+        stamp.clip.h = stamp.box.h;
+        if (const char *clip = fz_xml_att(node, "Clip"))
+            stamp.clip = ofd_parse_box(clip);
+        signature->stamps.push_back(stamp);
+    }
+}
+
+void ofd_parse_signatures_xml(fz_context *ctx, ofd_document *doc, const char *path)
+{
+    ofd_entry *list = ofd_read_entry(ctx, doc, path);
+    std::unordered_set<std::string> known;
+    ofd_xml *node = list ? fz_xml_find_down(list->xml, "Signature") : nullptr;
+    for (; node; node = fz_xml_find_next(node, "Signature")) {
+        const std::string place = ofd_part_path(
+            ctx, doc, ofd_path_folder(list->path), fz_xml_att(node, "BaseLoc"));
+        if (!fz_xml_att(node, "BaseLoc") || !known.insert(place).second)
+            continue;
+        const auto signature = new ofd_signature;
+        const char *type = fz_xml_att(node, "Type");
+        signature->id = ofd_signature_number(fz_xml_att(node, "ID"));
+        signature->path = place;
+        signature->plain = type && strncasecmp(type, "Sign", 4) == 0;
+        ofd_entry *entry = ofd_read_entry(ctx, doc, place.c_str());
+        ofd_read_stamps(entry ? entry->xml : nullptr, signature);
+        ofd_drop_entry(ctx, entry);
+        doc->signatures.push_back(signature);
+    }
+    ofd_drop_entry(ctx, list);
+}
+
+void ofd_drop_signature(fz_context *ctx, ofd_signature *signature)
+{
+    fz_drop_image(ctx, signature->picture);
+    delete signature;
+}
+
+void ofd_drop_signatures(fz_context *ctx, ofd_document *doc)
+{
+    for (ofd_signature *signature : doc->signatures)
+        ofd_drop_signature(ctx, signature);
+    doc->signatures.clear();
+}
+
+int ofd_signature_number(const char *id)
+{
+    const size_t letters = id ? strcspn(id, "0123456789") : 0;
+    const long long number = id ? strtoll(id + letters, nullptr, 10) : 0;
+    return int(std::clamp(number, 0ll, 1000000000ll));
+}
+
+// ---- stamps ----
+
+int ofd_stamp_page(ofd_document *doc, const ofd_page_signature *stamp)
+{
+    return stamp ? ofd_page_number_from_id(doc, stamp->page_id) : -1;
+}
+
+ofd_box ofd_stamp_shown_box(const ofd_page_signature *stamp)
+{
+    const ofd_box &box = stamp->box, &clip = stamp->clip;
+    const fz_rect shown = fz_intersect_rect(
+        ofd_box_rect(box), ofd_box_rect({ box.x + clip.x, box.y + clip.y, clip.w, clip.h }));
+    return fz_is_empty_rect(shown) ? ofd_box()
+                                   : ofd_box{ shown.x0, shown.y0, shown.x1 - shown.x0, shown.y1 - shown.y0 };
+}
+
+const ofd_page_signature *ofd_next_stamp(const ofd_page_signature *stamp)
+{
+    return stamp && stamp != &stamp->owner->stamps.back() ? stamp + 1 : nullptr;
+}
+
+ofd_signature *ofd_find_signature_at(ofd_document *doc, int page, float x, float y)
+{
+    for (size_t i = doc->signatures.size(); i-- > 0;)
+        for (const ofd_page_signature &stamp : doc->signatures[i]->stamps) {
+            const ofd_box box = ofd_stamp_shown_box(&stamp);
+            if (ofd_stamp_page(doc, &stamp) == page && x >= box.x && x <= box.x + box.w && y >= box.y
+                && y <= box.y + box.h)
+                return doc->signatures[i];
+        }
+    return nullptr;
+}
+
+bool ofd_is_last_signature(const ofd_document *doc, const ofd_signature *signature)
+{
+    const auto newer = [signature](const ofd_signature *other) { return other->id > signature->id; };
+    return std::none_of(doc->signatures.begin(), doc->signatures.end(), newer);
+}
+
+// ---- files ----
+
+int ofd_read_signature_files(
+    fz_context *ctx, ofd_document *doc, const std::string &path, ofd_signature_files *files)
+{
+    ofd_entry *entry = ofd_read_entry(ctx, doc, path.c_str());
+    if (!entry)
+        return OFD_ERROR_NO_PART;
+    const std::string folder = ofd_path_folder(path);
+    ofd_xml *seal = fz_xml_find_down(fz_xml_find_down(entry->xml, "SignedInfo"), "Seal");
+    const char *sealName = fz_xml_get_text(fz_xml_find_down(seal, "BaseLoc"));
+    const char *valueName = fz_xml_get_text(fz_xml_find_down(entry->xml, "SignedValue"));
+    if (valueName)
+        files->signed_value_path = ofd_part_path(ctx, doc, folder, valueName);
+    if (sealName)
+        files->seal_path = ofd_part_path(ctx, doc, folder, sealName);
+    ofd_drop_entry(ctx, entry);
+    files->signature_xml = ofd_read_part(ctx, doc, path);
+    files->signed_value = ofd_read_part(ctx, doc, files->signed_value_path);
+    files->seal = ofd_read_part(ctx, doc, files->seal_path);
+    if (files->seal.empty()) // some programs leave the element away, or the file
+        files->seal = ofd_read_part(ctx, doc, ofd_find_part(ctx, doc, folder + "Seal.esl"));
+    files->own_seal = !files->seal.empty();
+    if (files->seal.empty())
+        files->seal = ses_find_seal(der_from(files->signed_value)).text();
+    return 0;
+}
+
+int ofd_sign_load_info(fz_context *ctx, ofd_document *doc, ofd_provider *provider, ofd_signature *signature)
+{
+    ofd_signature_files files;
+    const int code = ofd_read_signature_files(ctx, doc, signature->path, &files);
+    if (code || files.seal.empty())
+        return code ? code : int(OFD_ERROR_NO_PART);
+    return provider->seal_info(files.seal, &signature->seal);
+}
+
+const ofd_provider_info &ofd_sign_provider(fz_context *ctx, ofd_document *doc, ofd_signature *signature)
+{
+    ofd_provider_info &info = signature->provider;
+    ofd_entry *entry = info.company.empty() ? ofd_read_entry(ctx, doc, signature->path.c_str()) : nullptr;
+    if (entry) {
+        ofd_xml *node = fz_xml_find_down(fz_xml_find_down(entry->xml, "SignedInfo"), "Provider");
+        const auto text = [node](const char *name) {
+            const char *value = fz_xml_att(node, name);
+            return std::string(value ? value : "");
+        };
+        info = { text("ProviderName"), text("Company"), text("Version") };
+    }
+    ofd_drop_entry(ctx, entry);
+    return info;
+}

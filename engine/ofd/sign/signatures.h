@@ -1,0 +1,76 @@
+// The signatures of the active document, as its Signatures.xml lists them, and what they say of themselves.
+// Everything in sign/ is plain C++: nothing raises. Functions that can fail answer 0 or an error code.
+#ifndef ENGINE_OFD_SIGN_SIGNATURES_H
+#define ENGINE_OFD_SIGN_SIGNATURES_H
+
+#include "engine/crypto/der.h"
+#include "engine/ofd/document.h"
+#include "engine/ofd/sign/provider.h"
+
+// Where a signature shows its seal on a page. Millimetres.
+struct ofd_page_signature {
+    const ofd_signature *owner;
+    int page_id;
+    ofd_box box;  // of the whole seal, on the page
+    ofd_box clip; // the part of it that shows, relative to the box
+};
+
+enum ofd_signature_flags {
+    SIGN_SHOWN = 1,
+    SIGN_SHOWN_BY_ANNOT = 2,
+    SIGN_PRINTED = 4,
+    SIGN_PRINTED_GRAY = 0x400,
+};
+
+struct ofd_signature {
+    int id = 0;
+    std::string path;   // of its Signature.xml
+    bool plain = false; // no seal
+    int flags = SIGN_SHOWN | SIGN_PRINTED;
+    bool valid = true;    // until a check finds it wrong
+    std::string antifake; // picture drawn over the stamps
+    std::vector<ofd_page_signature> stamps;
+    fz_image *picture = nullptr; // of the seal, once it was drawn
+    bool picture_read = false;
+
+    // Filled by a check or by ofd_sign_load_info.
+    std::string time;   // "%Y%m%d%H%M%SZ", UTC
+    std::string signer; // certificate
+    int timestamp_state = -1;
+    std::string timestamp_authority;
+    int64_t timestamp_time = 0;
+    ofd_seal_info seal;
+    ofd_provider_info provider;
+};
+
+void ofd_drop_signature(fz_context *ctx, ofd_signature *signature);
+// The number in an ID such as "3" or "s003"; 0 without one.
+int ofd_signature_number(const char *id);
+// Of a Signature.xml.
+void ofd_read_stamps(ofd_xml *signature_xml, ofd_signature *signature);
+int ofd_stamp_page(ofd_document *doc, const ofd_page_signature *stamp); // number, 0 when the page is gone
+ofd_box ofd_stamp_shown_box(const ofd_page_signature *stamp);
+const ofd_page_signature *ofd_next_stamp(const ofd_page_signature *stamp);
+// The latest signature with a stamp at that point of the page (mm of the page itself), or null.
+ofd_signature *ofd_find_signature_at(ofd_document *doc, int page, float x, float y);
+bool ofd_is_last_signature(const ofd_document *doc, const ofd_signature *signature);
+
+// The files of a signature. Without data when a file is missing.
+struct ofd_signature_files {
+    std::string signature_xml, seal, signed_value;
+    std::string seal_path, signed_value_path; // "" when Signature.xml names none
+    bool own_seal = false;                    // the seal is a file, not taken out of the signed value
+};
+// 0, or OFD_ERROR_NO_PART without Signature.xml.
+int ofd_read_signature_files(
+    fz_context *ctx, ofd_document *doc, const std::string &path, ofd_signature_files *files);
+
+// Has the provider read the seal, so that the signature can be described before it is checked.
+int ofd_sign_load_info(fz_context *ctx, ofd_document *doc, ofd_provider *provider, ofd_signature *signature);
+// Name, company and version of the provider that signed, as Signature.xml has them.
+const ofd_provider_info &ofd_sign_provider(fz_context *ctx, ofd_document *doc, ofd_signature *signature);
+
+std::string ofd_read_part(fz_context *ctx, ofd_document *doc, const std::string &path); // "" when missing
+fz_buffer *ofd_new_bytes(fz_context *ctx, const std::string &bytes);                    // null without memory
+
+#endif

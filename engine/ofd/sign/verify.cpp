@@ -1,0 +1,239 @@
+#include "engine/ofd/sign/verify.h"
+
+#include "engine/crypto/digest.h"
+#include "engine/crypto/signed_data.h"
+#include "engine/crypto/sm4crypto.h"
+#include "engine/crypto/timestamp.h"
+#include "engine/fitz/zip_reader.h"
+#include "engine/ofd/read/entry.h"
+#include "engine/ofd/read/integrity.h"
+#include "engine/ofd/read/paths.h"
+#include "engine/ofd/sign/parts.h"
+
+#include <algorithm>
+#include <cstring>
+#include <ctime>
+#include <unordered_set>
+
+const char *ofd_verify_text(int code)
+{
+    static const struct {
+        int code;
+        const char *text;
+    } texts[] = {
+        { 2, "文档页面被修改" },
+        { PART_CHANGED, "验证<ofd:Reference>失败" },
+        { NO_SIGNED_VALUE, "摘要值验证通过，但无签名值" },
+        { SES_MALFORMED, "ASN.1 解析异常" },
+        { SES_BAD_TIMESTAMP, "时间戳验证失败" },
+        { SES_UNREADABLE_TIMESTAMP, "时间戳解析失败" },
+        { 304, "证书验证失败" },
+        { SES_BAD_SIGNATURE, "签名值验证失败" },
+        { SES_UNSUPPORTED, "不支持的过滤器" },
+        { SES_EXPIRED, "证书过期" },
+        { SES_NOT_LISTED, "证书不匹配" },
+        { SES_OUTSIDE_PERIOD, "签章时间过期" },
+    };
+    for (const auto &row : texts)
+        if (row.code == code)
+            return row.text;
+    return "";
+}
+
+// ---- what is covered ----
+
+// The archive's own name, whichever of its names a reference uses.
+static std::string partName(ofd_document *doc, const std::string &path)
+{
+    const ofd_zip_entry *archived = ofd_find_archive_entry(doc->archive, path.c_str());
+    return archived ? "/" + archived->name : path;
+}
+
+static int verifyReference(fz_context *ctx, ofd_document *doc, ofd_provider *provider, ofd_xml *reference,
+    const std::string &method, std::unordered_set<std::string> *covered)
+{
+    const char *file = fz_xml_att(reference, "FileRef");
+    const char *value = fz_xml_get_text(fz_xml_find_down(reference, "CheckValue"));
+    if (!file || !value)
+        return OFD_ERROR_NO_NODE;
+    if (strstr(file, "..")) {
+        fz_warn(ctx, "[ofd_verify_reference] %s does not name a part", file);
+        return PART_CHANGED;
+    }
+    const std::string path = ofd_part_path(ctx, doc, "/", file);
+    if (!ofd_has_part(ctx, doc, path)) {
+        fz_warn(ctx, "[ofd_verify_reference] %s is missing", file);
+        return OFD_ERROR_NO_PART;
+    }
+    std::string digest;
+    const int code = ofd_digest_part(ctx, doc, provider, method, path, &digest);
+    if (code)
+        return code;
+    sm4_bytes stated;
+    if (!base64_standard_decode(value, &stated)
+        || !(der_bytes{ stated.data(), stated.size() } == der_from(digest))) {
+        const auto bytes = reinterpret_cast<const unsigned char *>(digest.data());
+        fz_warn(ctx, "[ofd_verify_reference] %s %s != %s", file, value,
+            base64_standard_encode(bytes, digest.size()).c_str());
+        return PART_CHANGED;
+    }
+    covered->insert(partName(doc, path));
+    return 0;
+}
+
+// A signature that leaves out what the pages are made of says nothing about what the reader sees.
+static bool coversPages(fz_context *ctx, ofd_document *doc, const std::unordered_set<std::string> &covered)
+{
+    const auto isOpen = [&](const std::string &path) {
+        const bool open = !covered.count(partName(doc, path)) && ofd_has_part(ctx, doc, path);
+        if (open)
+            fz_warn(ctx, "the signature does not cover %s", path.c_str());
+        return open;
+    };
+    const auto coversAll = [&](const std::vector<std::string> &parts) {
+        return std::none_of(parts.begin(), parts.end(), isOpen);
+    };
+    if (!coversAll(ofd_parts_of_pages(ctx, doc, false)))
+        return false;
+    // Later signatures add these. Only when there is more must the pages be read for the files that they use.
+    std::unordered_set<std::string> later = { "/OFD.xml", doc->active->signatures };
+    for (const ofd_signature *signature : doc->signatures) {
+        const std::string folder = ofd_path_folder(signature->path);
+        later.insert({ signature->path, folder + "Seal.esl", folder + "SignedValue.dat" });
+    }
+    for (const std::string &path : ofd_list_parts(ctx, doc))
+        if (!covered.count(partName(doc, path)) && !later.count(path))
+            return coversAll(ofd_parts_of_pages(ctx, doc, true));
+    return true;
+}
+
+static int verifyReferences(fz_context *ctx, ofd_document *doc, ofd_provider *provider, ofd_xml *references)
+{
+    const char *named = fz_xml_att(references, "CheckMethod");
+    const std::string method = named ? named : "MD5";
+    ofd_xml *reference = fz_xml_find_down(references, "Reference");
+    if (!reference)
+        return OFD_ERROR_NO_ENTRY;
+    if (ofd_has_doubled_parts(ctx, doc)) {
+        fz_warn(ctx, "the package has two parts of one name");
+        return PART_CHANGED;
+    }
+    std::unordered_set<std::string> covered;
+    for (; reference; reference = fz_xml_find_next(reference, "Reference"))
+        if (const int code = verifyReference(ctx, doc, provider, reference, method, &covered))
+            return code;
+    return coversPages(ctx, doc, covered) ? 0 : int(PART_CHANGED);
+}
+
+// ---- the signed value ----
+
+static int digestOf(
+    ofd_provider *provider, const std::string &method, const std::string &bytes, std::string *digest)
+{
+    *digest = digest_of(method, der_from(bytes));
+    return digest->empty() ? provider->digest(method, bytes, digest) : 0;
+}
+
+static int verifyValue(ofd_provider *provider, const ofd_signature &signature,
+    const ofd_signature_files &files, ofd_xml *info, int online)
+{
+    ofd_xml *method = fz_xml_find_down(info, "SignatureMethod");
+    ofd_xml *time = fz_xml_find_down(info, "SignatureDateTime");
+    const char *digestMethod = fz_xml_att(fz_xml_find_down(info, "References"), "CheckMethod");
+    if (!method || (!signature.plain && !time))
+        return OFD_ERROR_NO_NODE;
+    if (files.signed_value_path.empty())
+        return NO_SIGNED_VALUE;
+    if (files.signed_value.empty() || (!signature.plain && files.seal.empty()))
+        return OFD_ERROR_NO_PART;
+    std::string digest;
+    int code = digestOf(provider, digestMethod ? digestMethod : "MD5", files.signature_xml, &digest);
+    if (code)
+        return code;
+    if (signature.plain)
+        return provider->verify_plain(digest, files.signed_value);
+
+    const auto textOf = [](ofd_xml *node, const char *otherwise) {
+        const char *text = fz_xml_get_text(node);
+        return std::string(text ? text : otherwise);
+    };
+    ses_signature value;
+    const bool known = ses_read_signature(der_from(files.signed_value), &value);
+    code = provider->verify(files.seal, value.property.text(), digest, textOf(method, sm2_with_sm3),
+        textOf(time, ""), files.signed_value, online);
+    // A provider that overlooks this would let a signature pass for every document.
+    return code || !known || value.hash == der_from(digest) ? code : int(SES_OTHER_DATA);
+}
+
+static int verify(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const ofd_signature &signature,
+    const ofd_signature_files &files, int online)
+{
+    ofd_entry *entry = ofd_read_entry(ctx, doc, signature.path.c_str());
+    ofd_xml *info = entry ? fz_xml_find_down(entry->xml, "SignedInfo") : nullptr;
+    ofd_xml *references = fz_xml_find_down(info, "References");
+    int code = !entry ? OFD_ERROR_NO_PART : references ? 0 : OFD_ERROR_NO_ENTRY;
+    code = code ? code : verifyReferences(ctx, doc, provider, references);
+    code = code ? code : verifyValue(provider, signature, files, info, online);
+    ofd_drop_entry(ctx, entry);
+    return code;
+}
+
+// ---- what the value says ----
+
+static void describe(const ofd_signature_files &files, ofd_signature *signature)
+{
+    const der_bytes bytes = der_from(files.signed_value);
+    ses_signature value;
+    signed_message message;
+    signature->timestamp_state = 1;
+    if (ses_read_signature(bytes, &value)) {
+        const time_t seconds = value.time;
+        char text[32] = "";
+        tm utc = {};
+        if (gmtime_r(&seconds, &utc))
+            strftime(text, sizeof text, "%Y%m%d%H%M%SZ", &utc);
+        signature->time = text;
+        signature->signer = value.signer.text();
+        timestamp_info stamp;
+        if (value.timestamp.size)
+            signature->timestamp_state = timestamp_verify(value.timestamp, value.signature, &stamp);
+        signature->timestamp_authority = stamp.authority;
+        signature->timestamp_time = stamp.time;
+    } else if (signed_message_read(bytes, &message))
+        signature->signer = x509_write(signed_message_certificate(message, message.signers.front()).get());
+}
+
+int ofd_verify_signature(
+    fz_context *ctx, ofd_document *doc, ofd_provider *provider, ofd_signature *signature, int online)
+{
+    signature->valid = false;
+    signature->timestamp_state = -1;
+    ofd_signature_files files;
+    int code = ofd_read_signature_files(ctx, doc, signature->path, &files);
+    code = code ? code : verify(ctx, doc, provider, *signature, files, online);
+    describe(files, signature);
+    const std::string reason = provider->message; // of the check, not of what follows
+    if (!signature->plain && signature->seal.id.empty() && !files.seal.empty())
+        provider->seal_info(files.seal, &signature->seal);
+    provider->message = reason;
+    signature->valid = code == 0;
+    if (code)
+        fz_warn(ctx, "[OFD][ofd_do_verify] ... catch! code: %d, message: %s", code, reason.c_str());
+    return code;
+}
+
+int ofd_verify_plain_signature(
+    fz_context *ctx, ofd_document *doc, ofd_provider *provider, ofd_entry *entry, const char *method)
+{
+    const std::string folder = ofd_path_folder(entry->path);
+    const char *name = fz_xml_get_text(fz_xml_find_down(entry->xml, "SignedValue"));
+    if (!name)
+        name = fz_xml_get_text(fz_xml_find_down(entry->xml, "SignedValueLoc"));
+    const std::string value = name ? ofd_read_part(ctx, doc, ofd_part_path(ctx, doc, folder, name))
+                                   : std::string();
+    if (value.empty())
+        return OFD_ERROR_NO_PART;
+    std::string digest;
+    const int code = digestOf(provider, method, ofd_read_part(ctx, doc, entry->path), &digest);
+    return code ? code : provider->verify_plain(digest, value);
+}

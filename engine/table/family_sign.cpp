@@ -1,0 +1,224 @@
+// Signing. Only packages can be signed here.
+#include "engine/ofd/read/annots.h"
+#include "engine/ofd/read/integrity.h"
+#include "engine/ofd/sign/remove.h"
+#include "engine/ofd/sign/sign.h"
+#include "engine/table/document.h"
+#include "engine/table/guard.h"
+#include "engine/table/on_file.h"
+#include "engine/table/page_list.h"
+
+#include <algorithm>
+
+// An operation of the provider as the table answers it, with its words for the user.
+static kwpw_result answer(kwpw_document *doc, const ofd_provider &provider, int code)
+{
+    if (code == 0) {
+        kwpw_forget_drawings(doc);
+        return KWPW_OK;
+    }
+    doc->last_error = provider.message.empty() && code != SIGN_CANCELLED ? "签章失败" : provider.message;
+    return code == SIGN_CANCELLED ? KWPW_SIGN_REFUSED : KWPW_SIGN_FAILED;
+}
+
+static std::string bytes(const void *data, int length)
+{
+    return { static_cast<const char *>(data), size_t(data && length > 0 ? length : 0) };
+}
+
+namespace {
+
+// What all signing operations do before and after they have found their places.
+struct SealOperation {
+    SealOperation(kwpw_document *doc, const ofd_sign_interface *provider, const void *seal, int seal_length,
+        const void *seal_id, int seal_id_length, float width, float height)
+        : doc(doc)
+        , provider(provider)
+    {
+        request.seal = bytes(seal, seal_length);
+        request.seal_id = bytes(seal_id, seal_id_length);
+        place.width = width;
+        place.height = height;
+        result = !doc || !provider || request.seal_id.empty() || request.seal.empty()
+                || !(width > 0 && height > 0) || width > 10000 || height > 10000
+            ? KWPW_BAD_ARGUMENT
+            : doc->ofd ? KWPW_OK
+                       : KWPW_NOT_PROVIDED;
+    }
+    // Fractions stay; px become mm.
+    void at(float x, float y)
+    {
+        const bool fraction = x > 0 && x < 1 && y > 0 && y < 1;
+        place.x = fraction || !doc ? x : x * 25.4f / doc->dpi;
+        place.y = fraction || !doc ? y : y * 25.4f / doc->dpi;
+    }
+    std::vector<int> pages(const char *text) const
+    {
+        std::vector<int> pages = kwpw_parse_pages(text, int(doc->ofd->pages.size()));
+        std::sort(pages.begin(), pages.end());
+        pages.erase(std::unique(pages.begin(), pages.end()), pages.end());
+        return pages;
+    }
+    kwpw_result sign()
+    {
+        request.document_name = doc->file_name;
+        return answer(doc, provider, ofd_sign(doc->ctx, doc->ofd, &provider, request));
+    }
+
+    kwpw_document *doc;
+    ofd_provider provider;
+    ofd_sign_request request;
+    ofd_stamp_request place;
+    kwpw_result result;
+};
+
+} // namespace
+
+kwpw_result kwpw_sign_page_with_annot(kwpw_document *doc, const ofd_sign_interface *provider,
+    const void *seal, int seal_length, const void *seal_id, int seal_id_length, float x, float y, float width,
+    float height, int page, kwpw_annot *annot)
+{
+    SealOperation operation(doc, provider, seal, seal_length, seal_id, seal_id_length, width, height);
+    if (operation.result || (annot && kwpw_owner(annot) != doc))
+        return operation.result ? operation.result : KWPW_BAD_ARGUMENT;
+    operation.at(x, y);
+    operation.request.annot = kwpw_record(annot);
+    operation.request.stamps = ofd_place_on_pages(doc->ctx, doc->ofd, operation.place, { page });
+    return operation.sign();
+}
+
+kwpw_result kwpw_sign_page(kwpw_document *doc, const ofd_sign_interface *provider, const void *seal,
+    int seal_length, const void *seal_id, int seal_id_length, float x, float y, float width, float height,
+    int page)
+{
+    return kwpw_sign_page_with_annot(
+        doc, provider, seal, seal_length, seal_id, seal_id_length, x, y, width, height, page, nullptr);
+}
+
+kwpw_result kwpw_sign_pages(kwpw_document *doc, const ofd_sign_interface *provider, const void *seal,
+    int seal_length, const void *seal_id, int seal_id_length, float x, float y, float width, float height,
+    const char *pages)
+{
+    SealOperation operation(doc, provider, seal, seal_length, seal_id, seal_id_length, width, height);
+    if (operation.result || !pages)
+        return operation.result ? operation.result : KWPW_BAD_ARGUMENT;
+    operation.at(x, y);
+    operation.request.stamps = ofd_place_on_pages(
+        doc->ctx, doc->ofd, operation.place, operation.pages(pages));
+    return operation.sign();
+}
+
+kwpw_result kwpw_sign_cross_page(kwpw_document *doc, const ofd_sign_interface *provider, const void *seal,
+    int seal_length, const void *seal_id, int seal_id_length, float y, float width, float height, int side,
+    int style, float first_ratio, int split_count, const char *page_ratios)
+{
+    SealOperation operation(doc, provider, seal, seal_length, seal_id, seal_id_length, width, height);
+    const bool sound = side >= 0 && side <= 2 && style >= 0 && style <= 5 && first_ratio >= 0
+        && first_ratio <= 1 && (style != 5 || page_ratios);
+    if (operation.result || !sound)
+        return operation.result ? operation.result : KWPW_BAD_ARGUMENT;
+    operation.place.y = y > 0 && y < 1 ? y : y * 25.4f / doc->dpi;
+    operation.request.clipped = true;
+    const ofd_cross_page cross = { side, style, first_ratio, split_count,
+        page_ratios ? page_ratios : std::string() };
+    if (!ofd_place_cross_page(doc->ctx, doc->ofd, operation.place, cross, &operation.request.stamps))
+        return KWPW_BAD_ARGUMENT;
+    return operation.sign();
+}
+
+kwpw_result kwpw_sign_keyword(kwpw_document *doc, const ofd_sign_interface *provider, const void *seal,
+    int seal_length, const void *seal_id, int seal_id_length, float width, float height, const char *keyword,
+    const char *pages, int first_only)
+{
+    SealOperation operation(doc, provider, seal, seal_length, seal_id, seal_id_length, width, height);
+    if (operation.result || !keyword || !*keyword)
+        return operation.result ? operation.result : KWPW_BAD_ARGUMENT;
+    operation.request.clipped = true;
+    operation.request.stamps = ofd_place_on_keyword(
+        doc->ctx, doc->ofd, operation.place, keyword, operation.pages(pages), first_only != 0);
+    return operation.sign();
+}
+
+// ---- signatures without a seal ----
+
+static kwpw_result whyNot(kwpw_document *doc, const void *provider, const char *cert_id, int length)
+{
+    if (!doc || !provider || !cert_id || length < 1)
+        return KWPW_BAD_ARGUMENT;
+    return doc->ofd ? KWPW_OK : KWPW_NOT_PROVIDED;
+}
+
+kwpw_result kwpw_sign_certificate(
+    kwpw_document *doc, const ofd_sign_interface *provider, const char *cert_id, int length)
+{
+    if (const kwpw_result result = whyNot(doc, provider, cert_id, length))
+        return result;
+    ofd_provider signer(provider);
+    ofd_sign_request request;
+    request.plain = true;
+    request.seal_id = bytes(cert_id, length);
+    request.document_name = doc->file_name;
+    return answer(doc, signer, ofd_sign(doc->ctx, doc->ofd, &signer, request));
+}
+
+kwpw_result kwpw_do_integrity(
+    kwpw_document *doc, const ofd_sign_interface *provider, const char *cert_id, int length)
+{
+    if (const kwpw_result result = whyNot(doc, provider, cert_id, length))
+        return result;
+    ofd_provider signer(provider);
+    return answer(doc, signer, ofd_do_integrity(doc->ctx, doc->ofd, &signer, bytes(cert_id, length)));
+}
+
+kwpw_result kwpw_file_do_integrity(
+    const char *src, const char *dst, const ofd_sign_interface *provider, const char *cert_id, int length)
+{
+    return kwpw_change_file(
+        src, dst, [&](kwpw_document *doc) { return kwpw_do_integrity(doc, provider, cert_id, length); });
+}
+
+kwpw_result kwpw_verify_integrity(kwpw_document *doc, const ofd_sign_interface *provider)
+{
+    if (!doc || !provider)
+        return KWPW_BAD_ARGUMENT;
+    if (!doc->ofd)
+        return KWPW_NOT_PROVIDED;
+    ofd_provider checker(provider);
+    const int code = ofd_verify_integrity(doc->ctx, doc->ofd, &checker);
+    if (code)
+        doc->last_error = checker.message;
+    return kwpw_answer(doc, code);
+}
+
+kwpw_result kwpw_file_verify_integrity(const char *path, const ofd_sign_interface *provider)
+{
+    kwpw_document *doc = nullptr;
+    kwpw_result result = kwpw_open_document(path, &doc, 0);
+    if (result == KWPW_OK)
+        result = kwpw_verify_integrity(doc, provider);
+    kwpw_close_document(doc);
+    return result;
+}
+
+// ---- removing ----
+
+kwpw_result kwpw_sign_delete(kwpw_document *doc, const ofd_sign_interface *provider, kwpw_sign *sign)
+{
+    if (!doc || !sign)
+        return KWPW_BAD_ARGUMENT;
+    if (!doc->ofd)
+        return KWPW_NO_VERIFY;
+    ofd_provider canceller(provider);
+    const auto signature = reinterpret_cast<ofd_signature *>(sign);
+    return answer(doc, canceller, ofd_cancel_signature(doc->ctx, doc->ofd, &canceller, signature));
+}
+
+kwpw_result kwpw_clear_signs(kwpw_document *doc)
+{
+    if (!doc)
+        return KWPW_BAD_ARGUMENT;
+    if (!doc->ofd)
+        return KWPW_NOT_PROVIDED;
+    kwpw_forget_drawings(doc);
+    return kwpw_answer(doc, ofd_clear_signatures(doc->ctx, doc->ofd));
+}

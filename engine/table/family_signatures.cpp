@@ -1,0 +1,374 @@
+// What signatures are and say. Those of packages only: a PDF document shows none, so none of its signatures
+// is ever called good.
+#include "engine/crypto/certificate.h"
+#include "engine/ofd/read/annots.h"
+#include "engine/ofd/read/page.h"
+#include "engine/ofd/sign/exchange.h"
+#include "engine/ofd/sign/verify.h"
+#include "engine/table/document.h"
+#include "engine/table/guard.h"
+
+#include <algorithm>
+#include <cstring>
+
+static ofd_signature *recordOf(kwpw_sign *sign) { return reinterpret_cast<ofd_signature *>(sign); }
+static kwpw_sign *handleOf(ofd_signature *signature) { return reinterpret_cast<kwpw_sign *>(signature); }
+
+// The handle's record while the document has it.
+static ofd_signature *find(const kwpw_document *doc, kwpw_sign *sign)
+{
+    if (!doc || !doc->ofd || !sign)
+        return nullptr;
+    const auto &all = doc->ofd->signatures;
+    const auto found = std::find(all.begin(), all.end(), recordOf(sign));
+    return found == all.end() ? nullptr : *found;
+}
+
+static kwpw_result whyNot(const kwpw_document *doc, const void *argument)
+{
+    return !doc || !argument ? KWPW_BAD_ARGUMENT : doc->ofd ? KWPW_OK : KWPW_NOT_PROVIDED;
+}
+
+// ---- the list ----
+
+static kwpw_sign *neighbour(const kwpw_document *doc, kwpw_sign *sign, int step)
+{
+    if (!find(doc, sign))
+        return nullptr;
+    const auto &all = doc->ofd->signatures;
+    const auto place = std::find(all.begin(), all.end(), recordOf(sign)) - all.begin() + step;
+    return place >= 0 && size_t(place) < all.size() ? handleOf(all[size_t(place)]) : nullptr;
+}
+
+kwpw_sign *kwpw_sign_get_next(kwpw_document *doc, kwpw_sign *sign) { return neighbour(doc, sign, 1); }
+kwpw_sign *kwpw_sign_get_prev(kwpw_document *doc, kwpw_sign *sign) { return neighbour(doc, sign, -1); }
+
+kwpw_sign *kwpw_get_sign_list(kwpw_document *doc)
+{
+    return doc && doc->ofd && !doc->ofd->signatures.empty() ? handleOf(doc->ofd->signatures.front())
+                                                            : nullptr;
+}
+kwpw_sign *kwpw_get_sign_list_b(kwpw_document *doc) { return kwpw_get_sign_list(doc); }
+
+kwpw_sign *kwpw_get_last_sign(kwpw_document *doc)
+{
+    return doc && doc->ofd && !doc->ofd->signatures.empty() ? handleOf(doc->ofd->signatures.back()) : nullptr;
+}
+
+int kwpw_is_last_signature(kwpw_document *doc, kwpw_sign *sign)
+{
+    const ofd_signature *signature = find(doc, sign);
+    return signature ? ofd_is_last_signature(doc->ofd, signature) : -1;
+}
+
+// Points and boxes of callers are px of the page as it is shown.
+static fz_matrix pageToPixels(kwpw_document *doc, int page)
+{
+    fixpage *fix = ofd_find_page(doc->ofd, page);
+    if (fix)
+        kwpw_guard(doc, __func__, [&](fz_context *ctx) { ofd_complete_page(ctx, doc->ofd, fix); });
+    const float scale = doc->dpi / 25.4f;
+    return fix ? fz_post_scale(fix->matrix, scale, scale) : fz_identity;
+}
+
+kwpw_sign *kwpw_find_signature_at(kwpw_document *doc, int page, int x, int y)
+{
+    if (!doc || !doc->ofd || !ofd_find_page(doc->ofd, page))
+        return nullptr;
+    const fz_point point = fz_transform_point_xy(
+        float(x), float(y), fz_invert_matrix(pageToPixels(doc, page)));
+    return handleOf(ofd_find_signature_at(doc->ofd, page, point.x, point.y));
+}
+
+// ---- stamps ----
+
+static const ofd_page_signature *stampOf(kwpw_stamp *stamp)
+{
+    return reinterpret_cast<ofd_page_signature *>(stamp);
+}
+static kwpw_stamp *handleOf(const ofd_page_signature *stamp)
+{
+    return reinterpret_cast<kwpw_stamp *>(const_cast<ofd_page_signature *>(stamp));
+}
+
+kwpw_stamp *kwpw_sign_first_stamp(kwpw_document *doc, kwpw_sign *sign)
+{
+    const ofd_signature *signature = find(doc, sign);
+    return signature && !signature->stamps.empty() ? handleOf(&signature->stamps.front()) : nullptr;
+}
+
+kwpw_stamp *kwpw_sign_next_stamp(kwpw_document *, kwpw_stamp *stamp)
+{
+    return handleOf(ofd_next_stamp(stampOf(stamp)));
+}
+
+int kwpw_stamp_get_page_no(kwpw_document *doc, kwpw_stamp *stamp)
+{
+    return doc && doc->ofd && stamp ? ofd_stamp_page(doc->ofd, stampOf(stamp)) : -1;
+}
+
+kwpw_result kwpw_stamp_get_rect(kwpw_document *doc, kwpw_stamp *stamp, float rect[4])
+{
+    if (const kwpw_result result = whyNot(doc, stamp))
+        return result;
+    if (!rect)
+        return KWPW_BAD_ARGUMENT;
+    const ofd_box box = ofd_stamp_shown_box(stampOf(stamp));
+    const fz_rect shown = fz_transform_rect(fz_make_rect(box.x, box.y, box.x + box.w, box.y + box.h),
+        pageToPixels(doc, kwpw_stamp_get_page_no(doc, stamp)));
+    rect[0] = shown.x0;
+    rect[1] = shown.y0;
+    rect[2] = shown.x1;
+    rect[3] = shown.y1;
+    return KWPW_OK;
+}
+
+kwpw_annot *kwpw_sign_get_annot(kwpw_document *doc, kwpw_sign *sign)
+{
+    const ofd_signature *signature = find(doc, sign);
+    if (!signature)
+        return nullptr;
+    const std::string id = std::to_string(signature->id);
+    for (const kwpw_page *page : doc->pages)
+        for (ofd_annot *annot : page->ofd->annots) {
+            const char *reference = ofd_annot_get_parameter(annot, "SignRef");
+            if (reference && id == reference)
+                return kwpw_handle(annot);
+        }
+    return nullptr;
+}
+
+// ---- files ----
+
+// The first call of two asks for the length.
+static kwpw_result handOut(const std::string &bytes, int *length, void *buffer)
+{
+    if (bytes.empty() || bytes.size() > INT32_MAX || (buffer && *length < 0))
+        return KWPW_SIGN_FAILED;
+    if (buffer) {
+        *length = int(std::min(size_t(*length), bytes.size()));
+        memcpy(buffer, bytes.data(), size_t(*length));
+    } else
+        *length = int(bytes.size());
+    return KWPW_OK;
+}
+
+static ofd_signature_files filesOf(kwpw_document *doc, const ofd_signature *signature)
+{
+    ofd_signature_files files;
+    if (signature)
+        ofd_read_signature_files(doc->ctx, doc->ofd, signature->path, &files);
+    return files;
+}
+
+kwpw_result kwpw_sign_get_seal_data(kwpw_document *doc, kwpw_sign *sign, int *length, void *buffer)
+{
+    const kwpw_result result = whyNot(doc, sign && length ? sign : nullptr);
+    return result ? result : handOut(filesOf(doc, find(doc, sign)).seal, length, buffer);
+}
+
+kwpw_result kwpw_sign_get_signed_value(kwpw_document *doc, kwpw_sign *sign, int *length, void *buffer)
+{
+    const kwpw_result result = whyNot(doc, sign && length ? sign : nullptr);
+    return result ? result : handOut(filesOf(doc, find(doc, sign)).signed_value, length, buffer);
+}
+
+kwpw_result kwpw_export_signature_files(kwpw_document *doc, kwpw_sign *sign, int *length, void *buffer)
+{
+    const kwpw_result result = whyNot(doc, sign && length ? sign : nullptr);
+    const ofd_signature *signature = find(doc, sign);
+    std::string block;
+    if (signature && !result)
+        ofd_export_signature_files(doc->ctx, doc->ofd, signature, &block);
+    if (!result && buffer && size_t(std::max(*length, 0)) < block.size())
+        return KWPW_BAD_ARGUMENT; // a part of it would be of no use
+    return result ? result : handOut(block, length, buffer);
+}
+
+static kwpw_result newBlock(kwpw_document *doc, const std::string &bytes, void **data, int *length)
+{
+    *data = nullptr;
+    *length = 0;
+    if (bytes.empty())
+        return KWPW_OK;
+    fz_buffer *buffer = ofd_new_bytes(doc->ctx, bytes);
+    const kwpw_result result = buffer
+        ? kwpw_guard(doc, __func__, [&](fz_context *ctx) { *length = kwpw_copy_bytes(ctx, buffer, data); })
+        : KWPW_NO_MEMORY;
+    fz_drop_buffer(doc->ctx, buffer);
+    return result;
+}
+
+kwpw_result kwpw_export_signature_zip(kwpw_document *doc, kwpw_sign *sign, void **data, int *length)
+{
+    if (const kwpw_result result = whyNot(doc, data && length ? sign : nullptr))
+        return result;
+    const ofd_signature *signature = find(doc, sign);
+    std::string zip;
+    *data = nullptr;
+    *length = 0;
+    if (!signature || ofd_export_signature_zip(doc->ctx, doc->ofd, signature, &zip))
+        return KWPW_SIGN_FAILED;
+    return newBlock(doc, zip, data, length);
+}
+
+static kwpw_result import(kwpw_document *doc, int length, const void *data,
+    int (*take)(fz_context *ctx, ofd_document *doc, der_bytes bytes))
+{
+    if (const kwpw_result result = whyNot(doc, length > 0 ? data : nullptr))
+        return result;
+    if (take(doc->ctx, doc->ofd, { static_cast<const unsigned char *>(data), size_t(length) })) {
+        doc->last_error = "签名数据无效";
+        return KWPW_SIGN_FAILED;
+    }
+    kwpw_forget_drawings(doc);
+    return KWPW_OK;
+}
+
+kwpw_result kwpw_import_signature_files(kwpw_document *doc, int length, const void *data)
+{
+    return import(doc, length, data, ofd_import_signature_files);
+}
+
+kwpw_result kwpw_import_signature_zip(kwpw_document *doc, int length, const void *data)
+{
+    return import(doc, length, data, ofd_import_signature_zip);
+}
+
+// ---- checking ----
+
+kwpw_result kwpw_verify_signature(
+    kwpw_document *doc, const ofd_sign_interface *provider, kwpw_sign *sign, int online)
+{
+    if (doc && !doc->ofd)
+        return KWPW_NO_VERIFY;
+    ofd_signature *signature = find(doc, sign);
+    if (!signature || !provider)
+        return KWPW_BAD_ARGUMENT;
+    ofd_provider checker(provider);
+    const int code = ofd_verify_signature(doc->ctx, doc->ofd, &checker, signature, online);
+    if (code)
+        doc->last_error = checker.message.empty() ? ofd_verify_text(code) : checker.message;
+    kwpw_forget_drawings(doc);
+    return kwpw_answer(doc, code);
+}
+
+kwpw_result kwpw_sign_load_info(kwpw_document *doc, const ofd_sign_interface *provider, kwpw_sign *sign)
+{
+    if (const kwpw_result result = whyNot(doc, provider ? sign : nullptr))
+        return result;
+    ofd_signature *signature = find(doc, sign);
+    ofd_provider reader(provider);
+    if (signature && ofd_sign_load_info(doc->ctx, doc->ofd, &reader, signature) == 0)
+        return KWPW_OK;
+    doc->last_error = reader.message;
+    return KWPW_SIGN_FAILED;
+}
+
+kwpw_result kwpw_sign_set_verify_status(kwpw_document *doc, kwpw_sign *sign, int)
+{
+    return whyNot(doc, sign);
+}
+
+// ---- what it says ----
+
+static const char *textOrNull(const std::string &text) { return text.empty() ? nullptr : text.c_str(); }
+
+#define TEXT(name, expression)                                                                               \
+    const char *kwpw_sign_get_##name(kwpw_document *doc, kwpw_sign *sign)                                    \
+    {                                                                                                        \
+        ofd_signature *signature = find(doc, sign);                                                          \
+        return signature ? textOrNull(expression) : nullptr;                                                 \
+    }
+TEXT(date_time, signature->time)
+TEXT(seal_name, signature->seal.name)
+TEXT(company, ofd_sign_provider(doc->ctx, doc->ofd, signature).company)
+TEXT(provider_version, ofd_sign_provider(doc->ctx, doc->ofd, signature).version)
+TEXT(seal_version, signature->seal.version)
+TEXT(seal_id, signature->seal.id)
+TEXT(valid_start, signature->seal.from)
+TEXT(valid_end, signature->seal.to)
+TEXT(signed_date, signature->seal.made)
+TEXT(method, signature->seal.method)
+#undef TEXT
+
+const char *kwpw_sign_get_type(kwpw_document *doc, kwpw_sign *sign)
+{
+    const ofd_signature *signature = find(doc, sign);
+    return !signature ? nullptr : signature->plain ? "Sign" : "Seal";
+}
+
+int kwpw_sign_has_value(kwpw_document *doc, kwpw_sign *sign)
+{
+    return doc && sign ? KWPW_NOT_PROVIDED : KWPW_BAD_ARGUMENT;
+}
+
+// The value's own certificate once it was read, else the one that the seal lists.
+static const std::string &certificateOf(const ofd_signature *signature)
+{
+    return signature->signer.empty() ? signature->seal.certificate : signature->signer;
+}
+
+const char *kwpw_sign_get_signer_name(kwpw_document *doc, kwpw_sign *sign)
+{
+    const ofd_signature *signature = find(doc, sign);
+    if (!signature)
+        return nullptr;
+    std::string &name = doc->texts["signer" + std::to_string(signature->id)];
+    name = x509_common_name(x509_read(der_from(certificateOf(signature))).get());
+    return textOrNull(name);
+}
+
+kwpw_result kwpw_sign_get_cert(kwpw_document *doc, kwpw_sign *sign, void **data, int *length)
+{
+    const ofd_signature *signature = find(doc, sign);
+    return signature && data && length ? newBlock(doc, certificateOf(signature), data, length) : KWPW_FAILED;
+}
+
+int kwpw_sign_get_timestamp_state(kwpw_document *doc, kwpw_sign *sign)
+{
+    const ofd_signature *signature = find(doc, sign);
+    return signature ? signature->timestamp_state : -1;
+}
+
+kwpw_result kwpw_sign_get_timestamp(kwpw_document *doc, kwpw_sign *sign, void **data, int *length)
+{
+    const ofd_signature *signature = find(doc, sign);
+    return signature && data && length ? newBlock(doc, signature->timestamp_authority, data, length)
+                                       : KWPW_BAD_ARGUMENT;
+}
+
+kwpw_result kwpw_sign_get_timestamp_time(kwpw_document *doc, kwpw_sign *sign, int64_t *seconds)
+{
+    const ofd_signature *signature = find(doc, sign);
+    if (!signature || !seconds)
+        return KWPW_BAD_ARGUMENT;
+    *seconds = signature->timestamp_time;
+    return KWPW_OK;
+}
+
+// ---- how it is drawn ----
+
+kwpw_result kwpw_sign_set_print_status(kwpw_document *doc, kwpw_sign *sign, int status)
+{
+    if (const kwpw_result result = whyNot(doc, sign))
+        return result;
+    ofd_signature *signature = find(doc, sign);
+    if (signature && status >= 0 && status <= 2) {
+        signature->flags &= ~(SIGN_PRINTED | SIGN_PRINTED_GRAY);
+        signature->flags |= status == 0 ? 0 : status == 1 ? SIGN_PRINTED : SIGN_PRINTED | SIGN_PRINTED_GRAY;
+    }
+    return KWPW_OK;
+}
+
+kwpw_result kwpw_sign_set_antifake(kwpw_document *doc, kwpw_sign *sign, const void *data, int length)
+{
+    if (const kwpw_result result = whyNot(doc, sign))
+        return result;
+    ofd_signature *signature = find(doc, sign);
+    if (!signature || (data && length < 1))
+        return KWPW_BAD_ARGUMENT;
+    signature->antifake.assign(static_cast<const char *>(data), size_t(data ? length : 0));
+    kwpw_forget_drawings(doc);
+    return KWPW_OK;
+}

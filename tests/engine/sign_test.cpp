@@ -1,0 +1,496 @@
+#include "engine/crypto/digest.h"
+#include "engine/ofd/sign/signatures.h"
+#include "engine/table/handles.h"
+#include "tests/engine/open_package.h"
+#include "tests/engine/seal_maker.h"
+
+#include <cstdio>
+#include <gtest/gtest.h>
+#include <thread>
+
+// An open document of the table, closed at the end.
+class Signed {
+public:
+    explicit Signed(const std::string &path)
+    {
+        kwpw_open_document(path.c_str(), &doc, 0);
+        if (!doc)
+            throw std::runtime_error("cannot open " + path);
+    }
+    ~Signed() { kwpw_close_document(doc); }
+    Signed(const Signed &) = delete;
+    Signed &operator=(const Signed &) = delete;
+    operator kwpw_document *() const { return doc; }
+
+    kwpw_result sign(TestProvider &provider, int page = 1, float x = 0.5f, float y = 0.5f)
+    {
+        const std::string &seal = provider.seal;
+        return kwpw_sign_page(doc, provider, seal.data(), int(seal.size()), "1001", 4, x, y, 40, 40, page);
+    }
+    // "0 0 101": the answers for all signatures.
+    std::string verify(const TestProvider &provider)
+    {
+        std::string codes;
+        for (kwpw_sign *sign = kwpw_get_sign_list(doc); sign; sign = kwpw_sign_get_next(doc, sign)) {
+            const kwpw_result code = kwpw_verify_signature(doc, provider, sign, 0);
+            codes += (codes.empty() ? "" : " ")
+                + (code == KWPW_SIGN_FAILED ? message(code) : std::to_string(code));
+        }
+        return codes;
+    }
+    std::string message(kwpw_result code = KWPW_FAILED)
+    {
+        char *text = kwpw_error_message(doc, code);
+        const std::string result = text;
+        free(text);
+        return result;
+    }
+    std::string save(const std::string &name = "saved.ofd")
+    {
+        const std::string path = testFolder() + "/" + name;
+        EXPECT_EQ(kwpw_save_document_as(doc, path.c_str()), KWPW_OK);
+        return path;
+    }
+
+private:
+    kwpw_document *doc = nullptr;
+};
+
+static PackageBuilder threePages()
+{
+    const std::string text = "<ofd:TextObject ID=\"10\" Boundary=\"20 20 50 10\" Font=\"3\" Size=\"5\">"
+                             "<ofd:TextCode X=\"0\" Y=\"5\" DeltaX=\"5 "
+                             "5\">甲方章</ofd:TextCode></ofd:TextObject>";
+    PackageBuilder package;
+    package.page(text).page("").page(text);
+    package.documentTail = "";
+    package.commonData = "<ofd:PublicRes>PublicRes.xml</ofd:PublicRes>";
+    package.part("Doc_0/PublicRes.xml",
+        PackageBuilder::root("Res", " BaseLoc=\"Res\"")
+            + "<ofd:Fonts><ofd:Font ID=\"3\" FontName=\"宋体\"/></ofd:Fonts><ofd:MultiMedias><ofd:MultiMedia "
+              "ID=\"4\" "
+              "Type=\"Image\"><ofd:MediaFile>a.png</ofd:MediaFile></ofd:MultiMedia></ofd:MultiMedias></"
+              "ofd:Res>");
+    return package.part("Doc_0/Res/a.png", redSquare());
+}
+
+static PackageParts partsOf(const std::string &path)
+{
+    const TestContext ctx;
+    fz_archive *archive = fz_open_archive(ctx, path.c_str());
+    PackageParts parts;
+    for (int i = 0; i < fz_count_archive_entries(ctx, archive); ++i) {
+        const std::string name = fz_list_archive_entry(ctx, archive, i);
+        parts.emplace_back(name, textOf(ctx, fz_read_archive_entry(ctx, archive, name.c_str())));
+    }
+    fz_drop_archive(ctx, archive);
+    return parts;
+}
+
+static std::string &partOf(PackageParts &parts, const std::string &name)
+{
+    for (auto &part : parts)
+        if (part.first == name)
+            return part.second;
+    throw std::runtime_error("no part " + name);
+}
+
+static std::string replaced(std::string text, const std::string &from, const std::string &to)
+{
+    const size_t at = text.rfind(from);
+    if (at == std::string::npos)
+        throw std::runtime_error("no " + from);
+    return text.replace(at, from.size(), to);
+}
+
+static std::string run(const std::string &command)
+{
+    FILE *pipe = popen(command.c_str(), "r");
+    std::string output;
+    for (int c = 0; (c = fgetc(pipe)) != EOF;)
+        output += char(c);
+    pclose(pipe);
+    while (!output.empty() && output.back() == '\n')
+        output.pop_back();
+    return output;
+}
+
+static const char *const place = "Doc_0/Signs/Sign_0/";
+
+// The programs unzip and openssl stand for everybody else.
+TEST(Sign, OthersFindTheSignatureRight)
+{
+    for (const int version : { 2, 4 }) {
+        TestProvider provider(version);
+        const std::string path = threePages().file("合同\"一\".ofd");
+        Signed document(path);
+        ASSERT_EQ(document.sign(provider), KWPW_OK) << document.message();
+        EXPECT_EQ(document.verify(provider), "0");
+        ASSERT_EQ(kwpw_save_document(document), KWPW_OK);
+        EXPECT_EQ(document.verify(provider), "0");
+        EXPECT_EQ(provider.property,
+            R"({"Docld":"0123456789abcdef0123456789abcdef","DocName":"合同\"一\".ofd","Entry":"/Doc_0/Signs/Sign_0/Signature.xml"})");
+
+        const std::string folder = testFolder() + "/unzipped" + std::to_string(version);
+        run("unzip -q -o '" + path + "' -d " + folder);
+        const std::string xml = readFile(folder + "/" + place + "Signature.xml");
+        int references = 0;
+        for (size_t at = 0; (at = xml.find("FileRef=\"", at)) != std::string::npos; ++references) {
+            at += 9;
+            const std::string file = xml.substr(at, xml.find('"', at) - at);
+            const size_t value = xml.find("CheckValue>", at) + 11;
+            EXPECT_EQ(xml.substr(value, xml.find('<', value) - value),
+                run("openssl dgst -sm3 -binary '" + folder + file + "' | base64 -w0"))
+                << file;
+        }
+        EXPECT_EQ(references, 7); // document, three pages, resources, picture, seal
+
+        // The signed value is SEQUENCE { toSign, ... }; signature and digest stand where asn1parse says.
+        const std::string value = folder + "/" + place + "SignedValue.dat", signature = folder + "/signature";
+        run("openssl asn1parse -inform DER -in " + value + " -strparse 4 -noout -out " + folder + "/toSign");
+        const std::string last = run("openssl asn1parse -inform DER -in " + value + " | tail -1");
+        run("openssl asn1parse -inform DER -in " + value + " -strparse " + last.substr(0, last.find(':'))
+            + " -noout -out " + signature);
+        writeFile("signer.der", provider.signer.certificate);
+        run("openssl x509 -inform DER -in " + testFolder() + "/signer.der -noout -pubkey > " + folder
+            + "/key.pem");
+        EXPECT_EQ(
+            run("openssl dgst -sm3 -verify " + folder + "/key.pem -sigopt distid:1234567812345678 -signature "
+                + signature + " " + folder + "/toSign 2>&1"),
+            "Verified OK");
+        const std::string digest = run("openssl dgst -sm3 -binary " + folder + "/" + place + "Signature.xml");
+        EXPECT_NE(readFile(folder + "/toSign").find(digest), std::string::npos);
+    }
+}
+
+// One changed byte in any file of the package, and what is told about it.
+TEST(Sign, NoChangedByteIsOverlooked)
+{
+    TestProvider provider;
+    Signed original(threePages().file());
+    ASSERT_EQ(original.sign(provider), KWPW_OK);
+    const PackageParts parts = partsOf(original.save());
+    const auto codesOf = [&](const PackageParts &changed) {
+        return Signed(writeFile("changed.ofd", zipOf(changed))).verify(provider);
+    };
+    EXPECT_EQ(codesOf(parts), "0");
+    PackageParts changed = parts;
+    const struct {
+        std::string name, from, to, codes;
+    } changes[] = {
+        { "Doc_0/Pages/Page_0/Content.xml", "甲方", "乙方", "101" },
+        { "Doc_0/Pages/Page_1/Content.xml", "Type=\"Body\"", "Type=\"Bodx\"", "101" },
+        { "Doc_0/Document.xml", "100000", "100001", "101" },
+        { "Doc_0/Res/a.png", "IHDR", "IHDS", "101" },
+        { place + std::string("Seal.esl"), "1001", "1002", "101" },
+        { place + std::string("Signature.xml"), "Boundary=\"", "Boundary=\"1", "code 311" },
+        { place + std::string("Signature.xml"), "<ofd:SignatureDateTime>2", "<ofd:SignatureDateTime>3",
+            "code 311" },
+        { place + std::string("SignedValue.dat"), "Docld", "Dockd", "code 305" },
+        { place + std::string("SignedValue.dat"),
+            "\x18\x0f"
+            "20",
+            "\x18\x0f"
+            "21",
+            "code 305" },
+    };
+    for (const auto &change : changes) {
+        changed = parts;
+        std::string &bytes = partOf(changed, change.name);
+        bytes = replaced(bytes, change.from, change.to);
+        EXPECT_EQ(codesOf(changed), change.codes) << change.name << " " << change.to;
+    }
+    // The embedded seal, too: everything that is signed begins with it.
+    for (const size_t at : { 60, 400, 900 }) {
+        changed = parts;
+        partOf(changed, place + std::string("SignedValue.dat"))[at] ^= 1;
+        EXPECT_NE(codesOf(changed), "0") << at;
+    }
+}
+
+// Packages made to look signed.
+TEST(Sign, WhatIsNotSignedIsNotGood)
+{
+    TestProvider provider;
+    Signed original(threePages().file());
+    ASSERT_EQ(original.sign(provider), KWPW_OK);
+    const PackageParts parts = partsOf(original.save());
+    const std::string signature = place + std::string("Signature.xml"),
+                      value = place + std::string("SignedValue.dat");
+    // Signed anew by a careless signer: the value fits the changed description.
+    const auto codesOf = [&](PackageParts changed) {
+        std::string &xml = partOf(changed, signature);
+        partOf(changed, value) = signedValue(
+            4, provider.seal, provider.signer, digest_of("SM3", der_from(xml)), "careless");
+        return Signed(writeFile("changed.ofd", zipOf(changed))).verify(provider);
+    };
+    EXPECT_EQ(codesOf(parts), "0");
+
+    const auto without = [&](const std::string &file) { // its Reference
+        PackageParts changed = parts;
+        std::string &xml = partOf(changed, signature);
+        const size_t begin = xml.find("<ofd:Reference FileRef=\"" + file),
+                     end = xml.find("</ofd:Reference>", begin);
+        xml.erase(begin, end + 16 - begin);
+        return changed;
+    };
+    for (const char *file : { "/Doc_0/Pages/Page_1/Content.xml", "/Doc_0/Document.xml",
+             "/Doc_0/PublicRes.xml", "/Doc_0/Res/a.png" })
+        EXPECT_EQ(codesOf(without(file)), "101") << file;
+
+    PackageParts changed = parts;
+    std::string &xml = partOf(changed, signature);
+    const size_t begin = xml.find("<ofd:Reference "), end = xml.find("</ofd:References>");
+    xml.erase(begin, end - begin);
+    EXPECT_EQ(codesOf(changed), "8");
+
+    changed = parts;
+    changed.push_back({ "Doc_0/Pages/Page_1/Content.xml", "<evil/>" });
+    EXPECT_EQ(codesOf(changed), "101");
+    changed = parts;
+    partOf(changed, signature) = replaced(partOf(changed, signature), "/Doc_0/Res/a.png", "/Doc_0/Res/b.png");
+    EXPECT_EQ(codesOf(changed), "9");
+    changed = parts;
+    partOf(changed, signature) = replaced(
+        partOf(changed, signature), "/Doc_0/Res/a.png", "/../Doc_0/Res/a.png");
+    EXPECT_EQ(codesOf(changed), "101");
+    // The list of documents is not covered: it must not lead to another one.
+    changed = parts;
+    changed.push_back(
+        { "Doc_1/Document.xml", replaced(partOf(changed, "Doc_0/Document.xml"), "100000", "100001") });
+    partOf(changed, "OFD.xml") = replaced(
+        partOf(changed, "OFD.xml"), "Doc_0/Document.xml", "Doc_1/Document.xml");
+    EXPECT_EQ(codesOf(changed), "101");
+    changed = parts;
+    partOf(changed, signature) = replaced(
+        partOf(changed, signature), "<ofd:SignedValue>SignedValue.dat</ofd:SignedValue>", "");
+    EXPECT_EQ(codesOf(changed), std::to_string(KWPW_NO_SIGNED_VALUE));
+}
+
+TEST(Sign, AFailedSigningChangesNothing)
+{
+    TestProvider provider;
+    Signed document(threePages().file());
+    ASSERT_EQ(document.sign(provider), KWPW_OK);
+    const std::string before = readFile(document.save());
+    provider.failure = 0x0D003014;
+    EXPECT_EQ(document.sign(provider), KWPW_SIGN_FAILED);
+    EXPECT_EQ(document.message(), "code " + std::to_string(0x0D003014));
+    provider.failure = 0x0D003021; // the user broke off
+    EXPECT_EQ(document.sign(provider), KWPW_SIGN_REFUSED);
+    EXPECT_EQ(kwpw_sign_certificate(document, provider, "id", 2), KWPW_SIGN_REFUSED);
+    EXPECT_EQ(kwpw_sign_delete(document, provider, kwpw_get_sign_list(document)), KWPW_SIGN_REFUSED);
+    EXPECT_EQ(kwpw_do_integrity(document, provider, "id", 2), KWPW_SIGN_REFUSED);
+    provider.failure = 0;
+    EXPECT_EQ(kwpw_sign_keyword(document, provider, provider.seal.data(), int(provider.seal.size()), "1001",
+                  4, 40, 40, "乙方", nullptr, 0),
+        KWPW_SIGN_FAILED);
+    EXPECT_EQ(document.message(), "没有找到可签章页");
+    EXPECT_EQ(readFile(document.save("again.ofd")), before);
+}
+
+TEST(Sign, LaterSignaturesLeaveEarlierOnesValid)
+{
+    TestProvider provider;
+    Signed document(threePages().file());
+    ASSERT_EQ(document.sign(provider), KWPW_OK);
+    ASSERT_EQ(document.sign(provider, 2), KWPW_OK); // unsaved
+    EXPECT_EQ(document.verify(provider), "0 0");
+    {
+        Signed saved(document.save());
+        ASSERT_EQ(saved.sign(provider, 3), KWPW_OK);
+        EXPECT_EQ(saved.verify(provider), "0 0 0");
+        kwpw_sign *last = kwpw_get_last_sign(saved);
+        EXPECT_EQ(kwpw_is_last_signature(saved, last), 1);
+        provider.failure = 2502;
+        EXPECT_EQ(kwpw_sign_delete(saved, provider, last), KWPW_SIGN_FAILED);
+        provider.failure = 0;
+        ASSERT_EQ(kwpw_sign_delete(saved, provider, last), KWPW_OK);
+        PackageParts parts = partsOf(saved.save("deleted.ofd"));
+        EXPECT_NE(partOf(parts, "Doc_0/Signatures.xml").find("<ofd:MaxSignId>3<"), std::string::npos);
+        EXPECT_EQ(Signed(testFolder() + "/deleted.ofd").verify(provider), "0 0");
+        EXPECT_EQ(kwpw_clear_signs(saved), KWPW_OK);
+        parts = partsOf(saved.save("cleared.ofd"));
+        EXPECT_EQ(partOf(parts, "OFD.xml").find("Signatures"), std::string::npos);
+        EXPECT_EQ(parts.size(), 7u);
+        ASSERT_EQ(saved.sign(provider), KWPW_OK);
+        EXPECT_EQ(Signed(saved.save("anew.ofd")).verify(provider), "0");
+    }
+    // A change on purpose shows.
+    Signed changed(testFolder() + "/saved.ofd");
+    ASSERT_EQ(kwpw_delete_page(changed, 3), KWPW_OK);
+    EXPECT_EQ(changed.verify(provider), "101 101");
+}
+
+// A signature with a certificate alone, and seals that close the document, cover all files.
+TEST(Sign, WholePackagesAreCovered)
+{
+    TestProvider provider;
+    Signed document(threePages().file());
+    ASSERT_EQ(kwpw_sign_certificate(document, provider, "id", 2), KWPW_OK) << document.message();
+    Signed plain(document.save());
+    EXPECT_EQ(plain.verify(provider), "0");
+    EXPECT_STREQ(kwpw_sign_get_type(plain, kwpw_get_sign_list(plain)), "Sign");
+    EXPECT_STREQ(kwpw_sign_get_signer_name(plain, kwpw_get_sign_list(plain)), "张三");
+    ASSERT_EQ(kwpw_set_title(plain, "Other"), KWPW_OK);
+    EXPECT_EQ(plain.verify(provider), "101");
+
+    provider.params.closed_seal = 1;
+    Signed closed(threePages().file());
+    ASSERT_EQ(closed.sign(provider), KWPW_OK);
+    EXPECT_EQ(Signed(closed.save()).verify(provider), "0");
+    provider.params.closed_seal = 0;
+    ASSERT_EQ(closed.sign(provider), KWPW_OK);
+    EXPECT_EQ(closed.verify(provider), "101 0");
+
+    Signed listed(threePages().file());
+    ASSERT_EQ(kwpw_do_integrity(listed, provider, "id", 2), KWPW_OK);
+    const std::string path = listed.save();
+    EXPECT_EQ(kwpw_file_verify_integrity(path.c_str(), provider), KWPW_OK);
+    PackageParts parts = partsOf(path);
+    parts.push_back({ "Doc_0/more.xml", "<a/>" });
+    EXPECT_EQ(kwpw_file_verify_integrity(writeFile("more.ofd", zipOf(parts)).c_str(), provider), 2);
+}
+
+// A fault of the seal or its people, and the text it is refused with. The seal's bytes are sound in each.
+TEST(Sign, EveryWrongSealIsRefusedForItsOwnReason)
+{
+    for (const int version : { 2, 4 }) {
+        TestProvider provider(version);
+        const TestIdentity stranger = newIdentity("外人"),
+                           late = newIdentity("过期", &provider.authority, -10, -1);
+        const auto sealed = [&](const TestIdentity &signer, const TestIdentity &listed, int to) {
+            TestSeal seal;
+            seal.version = version;
+            seal.toDay = to;
+            provider.seal = seal.bytes(provider.maker, listed);
+            provider.signer = signer;
+            Signed document(threePages().file());
+            EXPECT_EQ(document.sign(provider), KWPW_OK);
+            return Signed(document.save()).verify(provider);
+        };
+        const TestIdentity signer = provider.signer;
+        EXPECT_EQ(sealed(signer, signer, 5), "0");
+        EXPECT_EQ(sealed(signer, signer, -1), version == 2 ? "code 307" : "code 310");
+        EXPECT_EQ(sealed(late, late, 5), "code 307");
+        EXPECT_EQ(sealed(signer, stranger, 5), "code 308");
+        EXPECT_EQ(sealed(stranger, stranger, 5), "code 304");
+        TestIdentity forger = provider.maker; // has the maker's certificate, not the key
+        forger.key = stranger.key;
+        provider.maker = forger;
+        EXPECT_EQ(sealed(signer, signer, 5), "code 309");
+    }
+}
+
+static std::vector<std::string> stampsOf(kwpw_document *doc)
+{
+    std::vector<std::string> stamps;
+    for (const ofd_page_signature &stamp : doc->ofd->signatures.back()->stamps) {
+        char text[100];
+        snprintf(text, sizeof text, "%d: %.4g %.4g, %.4g %.4g", ofd_stamp_page(doc->ofd, &stamp),
+            double(stamp.box.x), double(stamp.box.y), double(stamp.clip.x), double(stamp.clip.w));
+        stamps.emplace_back(text);
+    }
+    return stamps;
+}
+
+// Pages of 210 by 297 mm, seals of 40 by 40.
+TEST(Sign, SealsLieWhereTheyWereAskedFor)
+{
+    using Stamps = std::vector<std::string>;
+    TestProvider provider;
+    const std::string &seal = provider.seal;
+    Signed document(threePages().page("").page("").file());
+    const auto cross = [&](int side, int style, float first, int split, const char *ratios) {
+        const kwpw_result result = kwpw_sign_cross_page(document, provider, seal.data(), int(seal.size()),
+            "1001", 4, 0.5f, 40, 40, side, style, first, split, ratios);
+        return result == KWPW_OK ? stampsOf(document) : Stamps{ std::to_string(result) };
+    };
+    document.sign(provider, 1, 0.5f, 0.5f);
+    EXPECT_EQ(stampsOf(document), Stamps{ "1: 105 148.5, 0 40" });
+    document.sign(provider, 2, 96, 192);
+    EXPECT_EQ(stampsOf(document), Stamps{ "2: 25.4 50.8, 0 40" });
+    document.sign(provider, 2, 5000, -20);
+    EXPECT_EQ(stampsOf(document), Stamps{ "2: 170 0, 0 40" });
+    EXPECT_EQ(kwpw_sign_pages(
+                  document, provider, seal.data(), int(seal.size()), "1001", 4, 0.1f, 0.1f, 40, 40, "3,1,9"),
+        KWPW_OK);
+    EXPECT_EQ(stampsOf(document), (Stamps{ "1: 21 29.7, 0 40", "3: 21 29.7, 0 40" }));
+
+    // One seal over each gap; a wide first part; equal parts; new seals every few pages; parts as told.
+    EXPECT_EQ(cross(1, 0, 0.25f, 0, nullptr),
+        (Stamps{ "1: 200 128.5, 0 10", "3: -10 128.5, 10 30", "3: 200 128.5, 0 10", "5: -10 128.5, 10 30" }));
+    EXPECT_EQ(cross(1, 1, 0.5f, 0, nullptr),
+        (Stamps{ "1: 190 128.5, 0 20", "3: 180 128.5, 20 10", "5: 170 128.5, 30 10" }));
+    EXPECT_EQ(cross(2, 2, 0, 0, nullptr), (Stamps{ "2: 190 128.5, 0 20", "4: 170 128.5, 20 20" }));
+    EXPECT_EQ(cross(0, 3, 0.5f, 1, nullptr),
+        (Stamps{ "1: 190 128.5, 0 20", "2: 170 128.5, 20 20", "3: 190 128.5, 0 20", "4: 180 128.5, 20 10",
+            "5: 170 128.5, 30 10" }));
+    EXPECT_EQ(cross(0, 4, 0, 2, nullptr).size(), 5u);
+    EXPECT_EQ(cross(0, 5, 0, 0, "1-0.5,3-0.5,"), (Stamps{ "1: 190 128.5, 0 20", "3: 170 128.5, 20 20" }));
+    EXPECT_EQ(cross(0, 5, 0, 0, "-1-0.5"), Stamps{ std::to_string(KWPW_BAD_ARGUMENT) });
+
+    const auto keyword = [&](int first) {
+        EXPECT_EQ(kwpw_sign_keyword(document, provider, seal.data(), int(seal.size()), "1001", 4, 40, 40,
+                      "甲方", "all", first),
+            KWPW_OK);
+        return stampsOf(document).size();
+    };
+    EXPECT_EQ(keyword(0), 2u);
+    const ofd_box box = document.operator kwpw_document *()->ofd->signatures.back()->stamps[0].box;
+    EXPECT_NEAR(box.x + 20, 25, 1); // two characters of 5 mm from 20 mm on
+    EXPECT_NEAR(box.y + 20, 23, 2);
+    EXPECT_EQ(keyword(1), 1u);
+    EXPECT_NE(kwpw_find_signature_at(document, 1, int(25 * 96 / 25.4), int(23 * 96 / 25.4)), nullptr);
+    EXPECT_EQ(kwpw_find_signature_at(document, 4, 10, 10), nullptr);
+    EXPECT_EQ(Signed(document.save()).verify(provider), "0 0 0 0 0 0 0 0 0 0 0 0");
+}
+
+TEST(Sign, ASignatureTravelsToAnotherCopy)
+{
+    TestProvider provider;
+    const std::string path = threePages().file();
+    Signed document(path);
+    ASSERT_EQ(document.sign(provider), KWPW_OK);
+    kwpw_sign *sign = kwpw_get_sign_list(document);
+    int length = 0;
+    ASSERT_EQ(kwpw_export_signature_files(document, sign, &length, nullptr), KWPW_OK);
+    std::string block(size_t(length), '\0');
+    ASSERT_EQ(kwpw_export_signature_files(document, sign, &length, block.data()), KWPW_OK);
+    void *zip = nullptr;
+    int zipLength = 0;
+    ASSERT_EQ(kwpw_export_signature_zip(document, sign, &zip, &zipLength), KWPW_OK);
+
+    Signed first(path), second(path);
+    EXPECT_EQ(kwpw_import_signature_files(first, length - 1, block.data()), KWPW_SIGN_FAILED);
+    EXPECT_EQ(kwpw_get_sign_list(first), nullptr);
+    EXPECT_EQ(kwpw_import_signature_files(first, length, block.data()), KWPW_OK);
+    EXPECT_EQ(Signed(first.save()).verify(provider), "0");
+    EXPECT_EQ(kwpw_import_signature_zip(second, zipLength, zip), KWPW_OK);
+    EXPECT_EQ(Signed(second.save()).verify(provider), "0");
+    free(zip);
+}
+
+TEST(Sign, WorksInEveryThreadAndTimeZone)
+{
+    setenv("TZ", "Asia/Shanghai", 1);
+    tzset();
+    const auto work = [](const std::string &name) {
+        TestProvider provider;
+        for (int i = 0; i < 3; ++i) {
+            Signed document(threePages().file(name + ".ofd"));
+            EXPECT_EQ(document.sign(provider), KWPW_OK);
+            Signed saved(document.save(name + "-签.ofd"));
+            EXPECT_EQ(saved.verify(provider), "0");
+            const std::string time = kwpw_sign_get_date_time(saved, kwpw_get_sign_list(saved));
+            int64_t seconds = 0;
+            EXPECT_TRUE(der_parse_time(time, &seconds));
+            EXPECT_NEAR(double(seconds), double(::time(nullptr)), 5);
+        }
+    };
+    std::thread other(work, "甲");
+    work("乙");
+    other.join();
+    unsetenv("TZ");
+    tzset();
+}
