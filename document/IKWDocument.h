@@ -67,6 +67,7 @@ public:
     virtual int pageFlag(int page) = 0;               // 1 while the page is protected and not yet opened
     // at the document's zoom and rotation; empty area: the whole page
     virtual QImage getPageImage(int page, const QRectF &area) = 0;
+    virtual QImage getPageImage(int page, const QRectF &area, float zoom) = 0; // for denser screens
     virtual QImage getThumbnail(int page, float zoom) = 0;
     virtual QImage printPage(int page, const KWPrintPageParams &params) = 0;
     virtual float scale() = 0;

@@ -126,6 +126,11 @@ QImage KWDocument_Img::getPageImage(int page, const QRectF &area)
     return draw(page, area, double(scale()), rotation());
 }
 
+QImage KWDocument_Img::getPageImage(int page, const QRectF &area, float zoom)
+{
+    return draw(page, area, double(zoom), rotation());
+}
+
 QImage KWDocument_Img::getThumbnail(int page, float zoom)
 {
     return draw(page, QRectF(), double(zoom), rotation());

@@ -27,6 +27,7 @@ public:
     QRect getPageBox(int page, int) override { return QRect(QPoint(), pageSize(page)); }
     QSize getDocPhysicalSize() override { return pageSize(1); }
     QImage getPageImage(int page, const QRectF &area) override;
+    QImage getPageImage(int page, const QRectF &area, float zoom) override;
     QImage getThumbnail(int page, float zoom) override;
     QImage printPage(int page, const KWPrintPageParams &params) override;
     // A picture has no measure but its pixels.

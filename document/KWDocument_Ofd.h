@@ -41,6 +41,7 @@ public:
     QRect getPageBox(int page, int kind) override;
     QSize getDocPhysicalSize() override;
     QImage getPageImage(int page, const QRectF &area) override;
+    QImage getPageImage(int page, const QRectF &area, float zoom) override;
     QImage getThumbnail(int page, float zoom) override;
     QImage printPage(int page, const KWPrintPageParams &params) override;
     bool coverImage(QImage *target) override;

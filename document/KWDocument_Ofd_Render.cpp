@@ -76,6 +76,11 @@ QImage KWDocument_Ofd::getPageImage(int page, const QRectF &area)
     return draw(page, area, double(scale()));
 }
 
+QImage KWDocument_Ofd::getPageImage(int page, const QRectF &area, float zoom)
+{
+    return draw(page, area, double(zoom));
+}
+
 QImage KWDocument_Ofd::getThumbnail(int page, float zoom) { return draw(page, QRectF(), double(zoom)); }
 
 QImage KWDocument_Ofd::draw(int page, QRectF area, double zoom)

@@ -1,7 +1,9 @@
 // Shows the toolkit's windows and widgets, to be looked at. `ui-gallery` opens them all, `ui-gallery NAME`
-// one of them, and `ui-gallery --shots FOLDER` writes a picture of each and ends.
+// one of them, `ui-gallery FILE` a document, and `ui-gallery --shots FOLDER` writes a picture of each window
+// and ends.
 #include <QApplication>
 #include <QDir>
+#include <QFile>
 #include <QTimer>
 #include <QWidget>
 
@@ -17,6 +19,13 @@ int main(int argc, char **argv)
 
     const QStringList arguments = application.arguments().mid(1);
     const bool shots = arguments.value(0) == "--shots";
+    if (arguments.size() == 1 && QFile::exists(arguments.first())) {
+        QWidget *window = documentView(arguments.first());
+        if (!window)
+            return 1;
+        window->show();
+        return application.exec();
+    }
     for (const GalleryPage &page : galleryPages()) {
         if (!shots && !arguments.isEmpty() && !arguments.contains(page.name))
             continue;

@@ -15,5 +15,6 @@ struct GalleryPage {
 };
 
 QList<GalleryPage> galleryPages();
+QWidget *documentView(const QString &path); // null when it cannot be opened
 
 #endif

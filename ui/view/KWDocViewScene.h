@@ -1,0 +1,123 @@
+#ifndef UI_VIEW_KWDOCVIEWSCENE_H
+#define UI_VIEW_KWDOCVIEWSCENE_H
+
+#include <memory>
+
+#include "ui/view/IKWDocViewScene.h"
+
+class KWDocViewScenePrivate;
+
+// The page view of OFD and PDF windows. What its files hold: _Layout places, zoom and scrolling, _Render the
+// pictures of the pages, _Mouse tools, keys and menus, _Reading links, search and full-screen reading.
+class KW_EXPORT KWDocViewScene : public IKWDocViewScene {
+    Q_OBJECT
+public:
+    KWDocViewScene(IKWMainWindow *window, QWidget *parent);
+    ~KWDocViewScene() override;
+
+    IKWDocument *document() override;
+    void setDocument(IKWDocument *document) override;
+    IKWMainWindow *mainWindow() override;
+
+    // _Layout
+    void gotoPage(int page, int x = -1, int y = -1) override;
+    QPointF pagePixelsToPoint(int page, QPointF p) override;
+    QPointF pagePointToPixels(int page, QPointF p) override;
+    QPointF viewportToPagePixels(int page, QPointF p) override;
+    QPointF viewportToPagePoint(int page, QPointF p) override;
+    QPointF pagePointToViewport(int page, QPointF p) override;
+    QPointF pagePixelsToViewport(int page, QPointF p) override;
+    int currentPage() override;
+    int firstVisiblePage() override;
+    QRect visiblePageRect(int page) override;
+    void setPageLayout(int layout) override;
+    int pageLayout() override;
+    void setZoomMode(int mode) override;
+    int zoomMode() override;
+    void zoomToRect(int page, double x1, double y1, double x2, double y2) override;
+    int pageAt(QPoint viewportPoint) override;
+    QRect pageRect(int page) override;
+    void reloadPageSizes() override;
+    bool isCoverMode() override;
+    void setCoverMode(bool on) override;
+    void setReviseColumnVisible(bool visible) override;
+    bool isReviseColumnVisible() override;
+    int reviseColumnWidth() override;
+
+    // _Render
+    void renderVisiblePages() override;
+    void reloadPages(int page) override;
+
+    // _Mouse
+    void setMouseMode(int mode) override;
+    int mouseMode() override;
+    bool lockView() override;
+    bool unlockView() override;
+    bool isViewLocked() override;
+
+    // _Reading
+    void selectText(const stTextChars &characters, int mode) override;
+    stTextChars selectedText() override;
+    int findText(const QString &text, bool wholeWord, bool caseSensitive, bool backward) override;
+    void runOpenActions() override;
+    void performAction(const stActionInfo &action) override;
+    bool isFullScreenRead() override;
+    QString getOpeParam() override;
+    void setOpeParamText(const QString &text) override;
+    bool setOpeParam(const QString &json) override;
+
+    // Seals, stamps, annotations, revisions and objects have no tool in the view yet. Records are kept for
+    // them; the rest does nothing.
+    void setSealRecord(const stSealData &record) override;
+    const stSealData *sealRecord() override;
+    void setChapterStampData(const ChapterPlacement &stamp) override;
+    void setPreSealData(const PreSealPlacement &seal) override;
+    void setStampData(const AffixPlacement &stamp) override;
+    void setInsertImagePath(const QString &path) override;
+    void rotateSealCursor(int) override { }
+    void signWithPlacedSeal() override { }
+    void clearAnnotSelection() override { }
+    void selectAnnot(void *) override { }
+    void selectAnnotsByType(int, bool) override { }
+    void finishAnnotDrawing() override { }
+    void selectSignature(int) override { }
+    void unselectSignature() override { }
+    void nextRevise() override { }
+    void previousRevise() override { }
+
+public slots:
+    void switchFullScreenRead(int unused) override;
+    void exitFullScreenRead() override;
+    void initMouseSignRotate() override { }
+    void copyShortCut() override;
+
+    void onScaleChanged(float zoom);
+    void onRotateChanged(int degrees);
+    void onOpenCloudFileFinished();
+    void onPageLoaded(int page);
+    void onHscrollBarChange(int value);
+    void onVscrollBarChange(int value);
+    void onDelayScrollTimeOut(); // the next step of a scroll that the wheel began
+    void onDelayRenderTimeOut(); // asks for the pictures that are missing
+    void onPageNoChanged();      // open actions of the page
+    void createContextMenu();    // the page menu
+
+protected:
+    void paintEvent(QPaintEvent *event) override;
+    void resizeEvent(QResizeEvent *event) override;
+    void showEvent(QShowEvent *event) override;
+    void mousePressEvent(QMouseEvent *event) override;
+    void mouseMoveEvent(QMouseEvent *event) override;
+    void mouseReleaseEvent(QMouseEvent *event) override;
+    void wheelEvent(QWheelEvent *event) override;
+    void keyPressEvent(QKeyEvent *event) override;
+    void leaveEvent(QEvent *event) override;
+
+private:
+    friend class KWDocViewScenePrivate;
+
+    IKWMainWindow *m_window;
+    std::unique_ptr<KWDocViewScenePrivate> d; // null without a document
+};
+
+#endif

@@ -1,0 +1,335 @@
+// Tools, keys and menus.
+#include "ui/view/KWDocViewScene_p.h"
+
+#include <QHelpEvent>
+#include <QMenu>
+#include <QToolTip>
+#include <QWheelEvent>
+
+#include "document/IKWDocActionManager.h"
+#include "document/IKWDocAnnotManager.h"
+#include "document/IKWDocEncryptManager.h"
+#include "document/IKWDocSignatureManager.h"
+#include "ui/widgets/KWMessageBox.h"
+#include "ui/widgets/KWTools.h"
+#include "ui/window/IKWMainWindow.h"
+
+namespace {
+
+enum { Hand, OverItem, OverLink, SelectText }; // mouse modes that this file gives a meaning of its own
+
+const int wheelStep = 90; // viewport pixels a notch
+
+// Markup kind of a mouse mode, -1 when it marks nothing.
+int markupKind(int mode)
+{
+    switch (mode) {
+    case 7:
+    case 8:
+    case 9:
+    case 10:
+        return mode - 7;
+    case 24:
+    case 25:
+    case 26:
+        return mode - 20;
+    case 32:
+        return 7;
+    }
+    return -1;
+}
+
+bool selectsText(int mode) { return mode == SelectText || markupKind(mode) >= 0; }
+
+} // namespace
+
+void KWDocViewScene::setMouseMode(int mode)
+{
+    if (!d)
+        return;
+    d->mouseMode = mode;
+    d->updateCursor();
+}
+
+int KWDocViewScene::mouseMode() { return d ? d->mouseMode : 0; }
+
+void KWDocViewScenePrivate::updateCursor()
+{
+    Qt::CursorShape shape = Qt::ArrowCursor;
+    if (mouseMode == Hand)
+        shape = dragging ? Qt::ClosedHandCursor : Qt::OpenHandCursor;
+    else if (mouseMode == OverLink)
+        shape = Qt::PointingHandCursor;
+    else if (selectsText(mouseMode))
+        shape = Qt::IBeamCursor;
+    if (view->viewport()->cursor().shape() != shape)
+        view->viewport()->setCursor(shape);
+}
+
+// What lies under the pointer. Waits while pages are drawn: the document answers one at a time.
+void KWDocViewScenePrivate::hoverUpdate()
+{
+    if (mouseMode > OverLink || dragging || locked)
+        return;
+    if (renderer->isBusy()) {
+        hoverTimer.start();
+        return;
+    }
+    const QPoint place = view->viewport()->mapFromGlobal(QCursor::pos());
+    const int page = view->pageAt(place);
+    int mode = Hand;
+    if (page > 0) {
+        const QPointF p = view->viewportToPagePoint(page, place);
+        const QPoint rounded = p.toPoint();
+        IKWDocSignatureManager *signatures = document->signatureManager();
+        IKWDocActionManager *actions = document->actionManager();
+        IKWDocAnnotManager *annots = document->annotManager();
+        stAnnotProp annot;
+        if (signatures && signatures->signatureAt(page, rounded.x(), rounded.y(), nullptr))
+            mode = OverItem;
+        else if (actions && actions->hasAction(p.x(), p.y(), page))
+            mode = OverLink;
+        else if (annots
+            && (annots->annotInfoAt(p.x(), p.y(), page, &annot) || annots->printAreaAt(page, p) >= 0))
+            mode = OverItem;
+    }
+    if (mode != mouseMode)
+        view->setMouseMode(mode);
+}
+
+bool KWDocViewScenePrivate::handleRightClick(QMouseEvent *event)
+{
+    const int page = view->pageAt(event->pos());
+    if (event->button() != Qt::RightButton || page < 1)
+        return false;
+    const QPointF p = view->viewportToPagePoint(page, event->pos());
+    const QPoint rounded = p.toPoint();
+    IKWDocSignatureManager *signatures = document->signatureManager();
+    bool last = false;
+    if (signatures && signatures->signatureAt(page, rounded.x(), rounded.y(), &last)) {
+        emit view->rightSignMenu(
+            event->globalPos(), signatures->signatureProviderAt(page, rounded.x(), rounded.y()), last);
+        return true;
+    }
+    IKWDocAnnotManager *annots = document->annotManager();
+    stAnnotProp annot;
+    if (annots && annots->annotInfoAt(p.x(), p.y(), page, &annot)) {
+        emit view->rightAnnotMenu(event->globalPos(), enAnnotType(annot.annotType));
+        return true;
+    }
+    const int area = annots ? annots->printAreaAt(page, p) : -1;
+    if (area < 0)
+        return false;
+    QMenu menu(view);
+    loadStyleSheet(&menu, QStringLiteral("qss/qtmenu.qss"));
+    menu.addAction(QStringLiteral("删除"));
+    if (menu.exec(event->globalPos())) {
+        annots->removePrintArea(area);
+        view->viewport()->update();
+    }
+    return true;
+}
+
+void KWDocViewScene::mousePressEvent(QMouseEvent *event)
+{
+    if (!d || d->locked)
+        return;
+    d->stopScrolling();
+    if (d->mouseMode <= OverLink || d->mouseMode == SelectText) {
+        if (event->button() == Qt::RightButton) {
+            if (!d->handleRightClick(event)) {
+                if (d->mouseMode == SelectText)
+                    d->textLayer.mousePress(event);
+                else
+                    emit contextMenu();
+            }
+            return;
+        }
+    }
+    if (selectsText(d->mouseMode)) {
+        d->textLayer.mousePress(event);
+        return;
+    }
+    if (event->button() != Qt::LeftButton && event->button() != Qt::MiddleButton)
+        return;
+    const int page = pageAt(event->pos());
+    if (d->mouseMode == Hand || event->button() == Qt::MiddleButton) {
+        d->textLayer.clearSelection();
+        d->dragAnchor = event->pos();
+        d->dragging = true;
+        d->updateCursor();
+    } else if (d->mouseMode == OverLink && page > 0) {
+        const QPointF p = viewportToPagePoint(page, event->pos());
+        for (const stActionInfo &action : d->document->actionManager()->getAction(p.x(), p.y(), page))
+            performAction(action);
+    }
+}
+
+void KWDocViewScene::mouseMoveEvent(QMouseEvent *event)
+{
+    if (!d || d->locked)
+        return;
+    if (d->dragging) {
+        const QPoint from = d->scroll(), to = from + d->dragAnchor - event->pos();
+        d->dragAnchor = event->pos();
+        d->setScroll(QPoint(to.x(), d->layout.settle(from.y(), to.y(), ViewLayout::Drag)));
+        d->scrolled();
+    } else if (selectsText(d->mouseMode)) {
+        d->textLayer.mouseMove(event);
+    } else if (d->mouseMode <= OverLink) {
+        d->hoverTimer.start();
+    }
+}
+
+void KWDocViewScene::mouseReleaseEvent(QMouseEvent *event)
+{
+    if (!d || d->locked)
+        return;
+    if (d->dragging) {
+        d->dragging = false;
+        d->updateCursor();
+        d->hoverTimer.start();
+    } else if (selectsText(d->mouseMode)) {
+        d->textLayer.mouseRelease(event);
+        IKWDocAnnotManager *annots = d->document->annotManager();
+        const int kind = markupKind(d->mouseMode);
+        if (kind < 0 || !annots || event->button() != Qt::LeftButton)
+            return;
+        annots->addHighLightAnnot(d->textLayer.selection(), kind);
+        d->textLayer.clearSelection();
+        reloadPages(-1);
+    }
+}
+
+void KWDocViewScene::leaveEvent(QEvent *event)
+{
+    if (d)
+        d->hoverTimer.stop();
+    IKWDocViewScene::leaveEvent(event);
+}
+
+void KWDocViewScene::wheelEvent(QWheelEvent *event)
+{
+    event->accept();
+    if (!d || d->locked || d->dragging)
+        return;
+    const QPoint angle = event->angleDelta();
+    if (event->modifiers() == Qt::ControlModifier) {
+        // A tenth of the page's size a notch; above 200 % a tenth of what is shown.
+        const double zoom = double(d->document->scale());
+        const double step = qMax(0.1, zoom / 20) * angle.y() / 120;
+        d->zoomAnchor = d->layout.anchorAt(event->position(), d->scroll());
+        setZoomMode(4);
+        d->document->setScale(float(qBound(smallestZoom, zoom + step, largestZoom)));
+        d->zoomAnchor = ViewAnchor();
+        return;
+    }
+    QPoint distance = event->pixelDelta();
+    if (distance.isNull() || d->layout.oneRowAtATime()) {
+        // Fine wheels turn in small parts; a page that comes alone waits for a whole notch.
+        d->wheelRest += angle;
+        const int part = d->layout.oneRowAtATime() ? 120 : 1;
+        const QPoint turned = d->wheelRest / part * part;
+        d->wheelRest -= turned;
+        distance = turned * wheelStep / 120;
+    }
+    if (event->modifiers() == Qt::ShiftModifier)
+        distance = QPoint(distance.y(), distance.x());
+    if (!distance.isNull())
+        d->scrollBy(-distance);
+    d->hoverTimer.start();
+}
+
+void KWDocViewScene::keyPressEvent(QKeyEvent *event)
+{
+    const bool wide = d && d->layout.right() > d->layout.left();
+    const int screen = viewport()->height() - 2 * horizontalScrollBar()->singleStep();
+    const int line = verticalScrollBar()->singleStep();
+    const int back = event->modifiers() == Qt::ShiftModifier ? -1 : 1;
+    if (!d || d->locked) {
+        event->ignore();
+        return;
+    }
+    switch (event->key()) {
+    case Qt::Key_Up:
+        return d->scrollBy(QPoint(0, -line));
+    case Qt::Key_Down:
+        return d->scrollBy(QPoint(0, line));
+    case Qt::Key_Left:
+        return wide ? d->scrollBy(QPoint(-line, 0)) : d->turnPage(-1);
+    case Qt::Key_Right:
+        return wide ? d->scrollBy(QPoint(line, 0)) : d->turnPage(1);
+    case Qt::Key_PageUp:
+        return d->scrollBy(QPoint(0, -screen));
+    case Qt::Key_PageDown:
+        return d->scrollBy(QPoint(0, screen));
+    case Qt::Key_Space:
+        return d->scrollBy(QPoint(0, screen * back));
+    case Qt::Key_Home:
+        return gotoPage(1);
+    case Qt::Key_End:
+        gotoPage(d->layout.count());
+        return d->scrollBy(QPoint(0, d->layout.bottom()));
+    }
+    event->ignore();
+}
+
+bool KWDocViewScene::lockView()
+{
+    if (d)
+        d->locked = true;
+    return d != nullptr;
+}
+
+bool KWDocViewScene::unlockView()
+{
+    if (d)
+        d->locked = false;
+    return d != nullptr;
+}
+
+bool KWDocViewScene::isViewLocked() { return d && d->locked; }
+
+// The page menu: entry, text, and the ribbon button that the host may have switched off.
+void KWDocViewScene::createContextMenu()
+{
+    struct Entry {
+        int number;
+        const char *text, *tool;
+    };
+    static const struct {
+        const char *text;
+        Entry entries[2];
+    } groups[] = {
+        { "缩放", { { 1, "放大", "ribb_btn_zoomin" }, { 2, "缩小", "ribb_btn_zoomout" } } },
+        { "页面显示",
+            { { 3, "单页", "ribb_btn_page_single" }, { 4, "单页连续", "ribb_btn_page_continue" } } },
+        { "页面大小", { { 5, "实际大小", "ribb_btn_actual" }, { 6, "适合宽度", "ribb_btn_width" } } },
+        { "页面旋转",
+            { { 7, "顺时针旋转90°", "ribb_btn_page_turnright" },
+                { 8, "逆时针旋转90°", "ribb_btn_page_turnleft" } } },
+    };
+    const QVariantMap tools = m_window
+        ? m_window->invoke(QStringLiteral("getSettingValue"), { QStringLiteral("ToolEnabled") }).toMap()
+        : QVariantMap();
+    QMenu menu(this);
+    loadStyleSheet(&menu, QStringLiteral("qss/qtmenu.qss"));
+    const auto add = [&](QMenu *to, const Entry &entry) {
+        QAction *action = to->addAction(QString::fromUtf8(entry.text));
+        action->setData(entry.number);
+        action->setEnabled(tools.value(QString::fromLatin1(entry.tool), 1).toInt() == 1);
+    };
+    if (isFullScreenRead()) {
+        add(&menu, { 10, "退出全屏", "" });
+    } else {
+        add(&menu, { 9, "全屏显示", "ribb_btn_fullscreen" });
+        menu.addSeparator();
+        for (const auto &group : groups) {
+            QMenu *below = menu.addMenu(QString::fromUtf8(group.text));
+            for (const Entry &entry : group.entries)
+                add(below, entry);
+        }
+    }
+    if (const QAction *chosen = menu.exec(QCursor::pos()))
+        emit rightContextMenu(chosen->data().toInt());
+}

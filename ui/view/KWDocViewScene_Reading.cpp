@@ -1,0 +1,254 @@
+// Links, search, full-screen reading, and annotations that a host describes.
+#include "ui/view/KWDocViewScene_p.h"
+
+#include <QApplication>
+#include <QDesktopServices>
+#include <QJsonArray>
+#include <QJsonDocument>
+#include <QJsonObject>
+#include <QScreen>
+#include <QUrl>
+#include <QWindow>
+
+#include "base/KWLog.h"
+#include "document/IKWDocActionManager.h"
+#include "document/IKWDocAnnotManager.h"
+#include "document/IKWDocBookmark.h"
+#include "document/IKWDocBookmarkManager.h"
+#include "document/IKWDocTextManager.h"
+#include "ui/widgets/KWMessageBox.h"
+
+void KWDocViewScene::selectText(const stTextChars &characters, int mode)
+{
+    if (d)
+        d->textLayer.setSelection(characters, mode);
+}
+
+stTextChars KWDocViewScene::selectedText() { return d ? d->textLayer.selection() : stTextChars(); }
+
+void KWDocViewScene::copyShortCut()
+{
+    if (d && d->textLayer.hasSelection())
+        d->textLayer.onCopyTextMenuEvent();
+}
+
+int KWDocViewScene::findText(const QString &text, bool wholeWord, bool caseSensitive, bool backward)
+{
+    IKWDocTextManager *manager = d ? d->document->textManager() : nullptr;
+    if (!manager)
+        return -1;
+    const bool further = text == d->lastFindText && wholeWord == d->lastFindWholeWord
+        && caseSensitive == d->lastFindCaseSensitive;
+    const int farEnd = backward ? d->layout.count() : 1;
+    if (!further)
+        d->findPage = firstVisiblePage();
+    stTextChars hit = manager->searchStart(text, d->findPage, wholeWord, caseSensitive, backward);
+    if (hit.isEmpty() && !further && d->findPage != farEnd) // it may stand before the page on the screen
+        hit = manager->searchStart(text, farEnd, wholeWord, caseSensitive, backward);
+    if (hit.isEmpty()) {
+        d->findPage = farEnd;
+        return further ? 2 : 1;
+    }
+    d->lastFindText = text;
+    d->lastFindWholeWord = wholeWord;
+    d->lastFindCaseSensitive = caseSensitive;
+    d->findPage = hit.first().page;
+    selectText(hit, 2);
+    QRectF rect;
+    for (const stTextChar &character : hit)
+        rect |= character.rect;
+    d->showRect(hit.first().page, rect);
+    return 0;
+}
+
+// Places of a document's own; the fit of a bookmark is written in small letters.
+void KWDocViewScenePrivate::goToPlace(int page, const QString &fit, const QRectF &rect, float zoom)
+{
+    const QString kind = fit.toLower();
+    if (page < 1 || page > layout.count())
+        return;
+    if (kind == QLatin1String("fitr") && rect.width() > 0 && rect.height() > 0) {
+        view->zoomToRect(page, rect.left(), rect.top(), rect.right(), rect.bottom());
+        return;
+    }
+    if (kind == QLatin1String("xyz") && zoom > 0) {
+        view->setZoomMode(4);
+        document->setScale(float(qBound(smallestZoom, double(zoom), largestZoom)));
+    }
+    const int mode = kind == QLatin1String("fith") ? 1
+        : kind == QLatin1String("fitv")            ? 2
+        : kind == QLatin1String("fit")             ? 3
+                                                   : 0;
+    view->gotoPage(page);
+    if (mode > 0)
+        view->setZoomMode(mode);
+    const QPoint place = view->pagePointToPixels(page, rect.topLeft()).toPoint();
+    const bool whole = kind.isEmpty() || kind == QLatin1String("fit");
+    view->gotoPage(
+        page, whole || mode == 1 ? -1 : qMax(0, place.x()), whole || mode == 2 ? -1 : qMax(0, place.y()));
+}
+
+void KWDocViewScene::performAction(const stActionInfo &action)
+{
+    if (!d)
+        return;
+    if (action.type == 0) {
+        static const QStringList known = { "XYZ", "Fit", "FitH", "FitV", "FitR" };
+        if (known.contains(action.destType))
+            d->goToPlace(action.page, action.destType, action.rect, action.zoom);
+    } else if (action.type == 1) {
+        IKWDocBookmarkManager *bookmarks = d->document->bookmarkManager();
+        IKWDocBookmark *bookmark = bookmarks ? bookmarks->findBookmark(action.name) : nullptr;
+        if (bookmark)
+            d->goToPlace(bookmark->page(), bookmark->destType(),
+                QRectF(bookmark->position(), bookmark->destCorner()), bookmark->zoom());
+    } else if (action.type <= 5) {
+        d->openOutside(action);
+    }
+}
+
+// Nothing of a document opens an address or a program without a question, and programs never.
+void KWDocViewScenePrivate::openOutside(const stActionInfo &action)
+{
+    const auto tell = [this](const QString &text) {
+        KWMessageBox::showMessage(view, QStringLiteral("错误"), text, 0x400, 3);
+    };
+    const auto agreed = [this](const QString &question, const QString &what) {
+        return KWMessageBox::showMessage(
+                   view, QStringLiteral("提示"), question + QLatin1Char('\n') + what, 0x4000 | 0x10000, 4)
+            == 0x4000;
+    };
+    if (action.type == 3) {
+        const QUrl address(action.name, QUrl::TolerantMode);
+        static const QStringList allowed = { "http", "https", "mailto" };
+        if (!address.isValid() || !allowed.contains(address.scheme().toLower()))
+            tell(QStringLiteral("不支持打开该链接：\n%1").arg(action.name));
+        else if (agreed(QStringLiteral("是否打开以下链接？"), address.toDisplayString()))
+            QDesktopServices::openUrl(address);
+        return;
+    }
+    static const QStringList documents = { "ofd", "pdf", "doc", "docx", "xls", "xlsx", "ppt", "pptx", "wps",
+        "et", "dps", "odt", "ods", "odp", "rtf", "txt", "csv", "xml", "png", "jpg", "jpeg", "bmp", "gif",
+        "tif", "tiff", "wav", "mp3", "ogg", "flac", "m4a", "mp4", "avi", "mkv", "mov", "wmv", "mpg", "mpeg",
+        "webm", "zip" };
+    const QString suffix = action.name.section(QLatin1Char('.'), -1).toLower();
+    if (!action.name.isEmpty() && !documents.contains(suffix)) {
+        tell(QStringLiteral("出于安全考虑，不能打开该类型的文件：\n%1").arg(action.name));
+        return;
+    }
+    if (!action.name.isEmpty() && !agreed(QStringLiteral("是否打开以下文件？"), action.name))
+        return;
+    const QString path = action.name.isEmpty() ? QString() : document->actionManager()->extractFile(action);
+    if (path.isEmpty() || !QDesktopServices::openUrl(QUrl::fromLocalFile(path)))
+        tell(QStringLiteral("文件打开失败"));
+}
+
+void KWDocViewScene::runOpenActions()
+{
+    IKWDocActionManager *actions = d ? d->document->actionManager() : nullptr;
+    if (!actions)
+        return;
+    for (const stActionInfo &action : actions->getDocOpenAction())
+        if (action.type <= 1)
+            performAction(action);
+    connect(this, &KWDocViewScene::currentPageChanged, this, &KWDocViewScene::onPageNoChanged,
+        Qt::UniqueConnection);
+    onPageNoChanged();
+}
+
+void KWDocViewScene::onPageNoChanged()
+{
+    IKWDocActionManager *actions = d ? d->document->actionManager() : nullptr;
+    if (!actions || d->actionPagesDone.contains(d->currentPage))
+        return;
+    d->actionPagesDone.insert(d->currentPage);
+    for (const stActionInfo &action : actions->getPageOpenAction(d->currentPage))
+        if (action.type <= 1)
+            performAction(action);
+}
+
+bool KWDocViewScene::isFullScreenRead() { return isWindow() && parentWidget(); }
+
+void KWDocViewScene::switchFullScreenRead(int)
+{
+    if (isFullScreenRead()) {
+        exitFullScreenRead();
+        return;
+    }
+    if (!parentWidget())
+        return;
+    const QWindow *window = parentWidget()->window()->windowHandle();
+    const QScreen *screen = window ? window->screen() : QApplication::primaryScreen();
+    setWindowFlags(Qt::Window | Qt::FramelessWindowHint);
+    setGeometry(screen->geometry());
+    showFullScreen();
+    activateWindow();
+    setFocus();
+}
+
+void KWDocViewScene::exitFullScreenRead()
+{
+    if (!isFullScreenRead())
+        return;
+    setWindowFlags(Qt::Widget);
+    showNormal();
+    if (!parentWidget()->layout())
+        setGeometry(parentWidget()->rect());
+    window()->activateWindow();
+    setFocus(Qt::OtherFocusReason);
+}
+
+QString KWDocViewScene::getOpeParam() { return d ? d->opeParamText : QString(); }
+
+void KWDocViewScene::setOpeParamText(const QString &text)
+{
+    if (d)
+        d->opeParamText = text;
+}
+
+static stAnnotParam annotParamOf(const QJsonObject &json)
+{
+    const auto colour = [&](const char *key) { return QColor(QRgb(json[QLatin1String(key)].toInt())); };
+    stAnnotParam param;
+    param.type = json["type"].toInt();
+    param.creator = json["creator"].toString();
+    for (const QJsonValue &line : json["contents"].toArray())
+        param.contents.append(line.toString());
+    param.textcolor = colour("textcolor");
+    param.textbkcolor = colour("textbkcolor");
+    param.color = colour("color");
+    param.fontname = json["fontname"].toString();
+    param.fontsize = json["fontsize"].toInt();
+    param.linewidth = json["linewidth"].toInt();
+    param.transper = json["transper"].toInt();
+    param.bold = json["bold"].toInt();
+    param.italic = json["italic"].toInt();
+    param.serif = json["serif"].toInt();
+    return param;
+}
+
+bool KWDocViewScene::setOpeParam(const QString &json)
+{
+    const QJsonObject request = QJsonDocument::fromJson(json.toUtf8()).object();
+    if (!d || !request.contains("header"))
+        return false;
+    KW_INFO(KWLogAnnot, QStringLiteral("setOpeParam(%1)").arg(json));
+    IKWDocAnnotManager *annots = d->document->annotManager();
+    if (request["header"].toString() != QLatin1String("AddAnnot_Point") || !annots)
+        return true;
+    const QJsonObject data = request["data"].toObject();
+    const int page = data["pageno"].toVariant().toInt();
+    QVector<QPoint> points;
+    for (const QJsonValue &point : data["points"].toArray()) {
+        const QStringList parts = point.toString().split(QLatin1Char(','));
+        if (parts.size() == 2)
+            points.append(QPoint(parts[0].toInt(), parts[1].toInt()));
+    }
+    stAnnotParam param = annotParamOf(data["annotparam"].toObject());
+    stAnnotParam *before = annots->annotStyle();
+    annots->setAnnotStyle(&param);
+    annots->addAnnotation(points, page);
+    annots->setAnnotStyle(before); // the manager keeps the pointer
+    reloadPages(page);
+    return true;
+}

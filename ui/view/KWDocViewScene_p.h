@@ -1,0 +1,106 @@
+// What a view keeps while it shows a document.
+#ifndef UI_VIEW_KWDOCVIEWSCENE_P_H
+#define UI_VIEW_KWDOCVIEWSCENE_P_H
+
+#include <QPointer>
+#include <QScrollBar>
+#include <QSet>
+#include <QTimer>
+
+#include "document/IKWDocument.h"
+#include "ui/view/KWDocViewPageCached.h"
+#include "ui/view/KWDocViewScene.h"
+#include "ui/view/KWDocViewText.h"
+#include "ui/view/PageRenderer.h"
+#include "ui/view/ViewLayout.h"
+
+const double smallestZoom = 0.1, largestZoom = 64;
+
+class KWDocViewScenePrivate {
+public:
+    KWDocViewScenePrivate(KWDocViewScene *view, IKWDocument *document);
+    ~KWDocViewScenePrivate();
+
+    KWDocViewScene *view;
+    QPointer<IKWDocument> document;
+
+    // _Layout
+    QPoint scroll() const;
+    void setScroll(QPoint to); // places it without the rules for scrolling by hand
+    void arrange();
+    void arrangeAround(const ViewAnchor &anchor);
+    ViewAnchor restingAnchor() const; // what the eye rests on while something around it changes
+    void readSizes(int first, int last);
+    void setSizes(int first, const QVector<QSize> &sizes); // those that came late
+    void applyZoomMode();
+    double fitZoom(int mode);
+    void updateCurrentPage();
+    void setCurrentPage(int page);
+    void scrollBy(
+        QPoint distance); // by wheel and keys: in a few steps, page by page where the layout says so
+    void scrolled();      // by the user
+    void stopScrolling();
+    void showRect(int page, const QRectF &rect); // px; scrolls only as far as needed
+    void turnPage(int rows);
+
+    ViewLayout layout;
+    QVector<QSize> sizes; // by position; invalid: not read yet
+    int pageLayout = 0, zoomMode = 4, currentPage = 0;
+    int pageAskedFor = 0; // stays the current page until the user scrolls
+    bool reviseColumn = false, coverMode = false;
+    QImage cover;
+    int lastScrollY = 0;
+    bool arranging = false, arrangeAgain = false;
+    bool placing = false; // the scroll bars move by code
+    ViewAnchor zoomAnchor;
+    QTimer delayScrollTimer;
+    QPoint scrollLeft; // of a scroll under way
+    QPoint wheelRest;  // turns of the wheel too small to act on
+
+    // _Render
+    void wantPictures();
+    void showPictures();
+    void paintPage(QPainter *painter, int position, const QRect &clip);
+    float pictureZoom() const;                                // picture pixels a px
+    QRect picturePart(int page, const QRect &viewport) const; // of the page's whole picture
+    bool isLocked(int page);                                  // protected and not opened
+    QRect lockRect(int page) const;                           // viewport; icon and the text below it
+
+    KWDocViewPageCached pageCache;
+    std::unique_ptr<PageRenderer> renderer;
+    QTimer delayRenderTimer;
+    int version = 0;
+    bool renderSuspended = true;
+    bool somePagesProtected = false;
+    QMap<int, bool> lockedPages;
+
+    // _Mouse
+    void hoverUpdate();
+    bool handleRightClick(QMouseEvent *event);
+    void updateCursor();
+    int mouseMode = 0;
+    bool locked = false, dragging = false;
+    QPoint dragAnchor;
+    QTimer hoverTimer;
+
+    // _Reading
+    void goToPlace(int page, const QString &fit, const QRectF &rect, float zoom);
+    void openOutside(const stActionInfo &action);
+    KWDocViewText textLayer;
+    QString lastFindText;
+    bool lastFindWholeWord = false, lastFindCaseSensitive = false;
+    int findPage = 1;
+    QSet<int> actionPagesDone;
+    bool openActionsRun = false;
+    QString opeParamText;
+
+    // For tools to come.
+    stSealData seal;
+    bool hasSeal = false;
+    ChapterPlacement chapterStamp;
+    PreSealPlacement preSeal;
+    AffixPlacement stamp;
+    QString insertImagePath;
+};
+
+#endif

@@ -1,0 +1,64 @@
+#ifndef UI_VIEW_KWDOCVIEWTEXT_H
+#define UI_VIEW_KWDOCVIEWTEXT_H
+
+#include <QMap>
+#include <QObject>
+#include <QPoint>
+
+#include "document/DocumentRecords.h"
+
+class IKWDocViewScene;
+class QMouseEvent;
+class QPainter;
+
+// A run of characters on one line, to be marked.
+struct TextRun {
+    int page = 0;
+    QRectF rect; // px
+};
+
+// The runs of a selection in reading order; blanks at their ends are left out.
+QVector<TextRun> textRuns(const stTextChars &characters);
+
+// Selects text with the mouse, marks it and copies it.
+class KWDocViewText : public QObject {
+    Q_OBJECT
+public:
+    explicit KWDocViewText(IKWDocViewScene *view);
+
+    void mousePress(QMouseEvent *event);
+    void mouseMove(QMouseEvent *event);
+    void mouseRelease(QMouseEvent *event);
+    void paint(QPainter *painter);
+
+    void setSelection(const stTextChars &characters, int mode);
+    const stTextChars &selection() const { return m_selection; }
+    void clearSelection();
+    bool hasSelection() const { return m_allPages || !m_selection.isEmpty(); }
+    bool copyAllowed() const;
+
+public slots:
+    void onCopyTextMenuEvent();
+    void onSelectCurPageMenuEvent();
+    void onSelectAllPageMenuEvent();
+    void onCancelSelectMenuEvent();
+    void FullScreen();
+    void exitFullScreen();
+
+private:
+    void updateSelection();
+    void showContextMenu(QPoint place);
+    void paintRuns(QPainter *painter, const QVector<TextRun> &runs);
+
+    IKWDocViewScene *m_view;
+    stTextChars m_selection;
+    QVector<TextRun> m_runs;
+    QMap<int, QVector<TextRun>> m_pageRuns; // of the pages shown while everything is selected
+    bool m_allPages = false, m_dragging = false, m_box = false;
+    int m_mode = 0;
+    int m_startPage = 0, m_endPage = 0;
+    QPointF m_start, m_end; // px
+    QPoint m_pressed;       // viewport
+};
+
+#endif

@@ -1,0 +1,81 @@
+// Draws pictures of pages on a thread of its own. The view tells what it wants to see now, the most urgent
+// first; what it no longer wants is forgotten.
+#ifndef UI_VIEW_PAGERENDERER_H
+#define UI_VIEW_PAGERENDERER_H
+
+#include <QImage>
+#include <QMutex>
+#include <QRect>
+#include <QThread>
+#include <QVector>
+#include <QWaitCondition>
+
+class IKWDocument;
+
+struct PagePicture {
+    enum Kind {
+        Sizes,   // of the pages from `page` on
+        Preview, // the whole page, small
+        Part,    // a part of the page, in tiles
+    };
+    Kind kind = Part;
+    int page = 0;
+    float zoom = 0; // picture pixels a px
+    int rotation = 0;
+    QSize pageSize;  // px
+    QRect part;      // in pixels of the page's whole picture, as shown; its corner lies on the grid of tiles
+    int version = 0; // of what the pages showed when it was wanted
+
+    bool operator==(const PagePicture &other) const
+    {
+        return kind == other.kind && page == other.page && zoom == other.zoom && rotation == other.rotation
+            && part == other.part && version == other.version;
+    }
+};
+
+struct PageTile {
+    QRect rect;        // in pixels of the page's whole picture
+    QImage image;      // null: nothing is there to be drawn
+    quint64 shown = 0; // when the view last showed it
+};
+
+struct PageResult {
+    PagePicture wanted;
+    QVector<PageTile> tiles;
+    QVector<QSize> sizes;
+};
+
+const int tileLength = 1000;
+
+// The size of a page's whole picture.
+QSize pictureSize(QSize pageSize, double zoom, int rotation);
+
+class PageRenderer : public QThread {
+    Q_OBJECT
+public:
+    PageRenderer(IKWDocument *document, QObject *parent);
+    ~PageRenderer() override; // waits for the picture that is being drawn
+
+    void want(const QVector<PagePicture> &pictures); // in place of all that were wanted before
+    QVector<PageResult> take();                      // what is ready
+    bool isBusy();
+
+signals:
+    void ready(); // for take
+
+protected:
+    void run() override;
+
+private:
+    PageResult draw(const PagePicture &wanted);
+
+    IKWDocument *m_document;
+    QMutex m_lock; // all below
+    QWaitCondition m_change;
+    QVector<PagePicture> m_wanted;
+    PagePicture m_current;
+    QVector<PageResult> m_ready;
+    bool m_busy = false, m_stop = false;
+};
+
+#endif
