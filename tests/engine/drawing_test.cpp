@@ -1,4 +1,5 @@
 // Pages as people see them: each row draws one small scene and looks at some points of it.
+#include "engine/ofd/edit/rotate.h"
 #include "engine/ofd/run/path.h"
 #include "engine/ofd/write/color_elements.h"
 #include "engine/table/kwpw_ops.h"
@@ -203,6 +204,23 @@ TEST(Drawing, KnowsWhatAPathCovers)
     fz_drop_xml_tree(opened.ctx, object);
 }
 
+// An object keeps its centre, and a picture that is turned step by step keeps its size.
+TEST(Drawing, TurnsObjectsAboutTheirCentre)
+{
+    fz_rect boundary = { 10, 10, 30, 20 };
+    fz_matrix ctm = fz_scale(20, 10);
+    for (int i = 0; i < 3; ++i)
+        ofd_rotate_rect(&boundary, &ctm, 30);
+    const fz_rect covered = fz_transform_rect(
+        fz_unit_rect, fz_concat(ctm, fz_translate(boundary.x0, boundary.y0)));
+    for (const fz_rect &turned : { boundary, covered }) {
+        EXPECT_NEAR(turned.x0, 15, 1e-3);
+        EXPECT_NEAR(turned.y0, 5, 1e-3);
+        EXPECT_NEAR(turned.x1, 25, 1e-3);
+        EXPECT_NEAR(turned.y1, 25, 1e-3);
+    }
+}
+
 TEST(Drawing, ClipsToUnionsWithinEachClipAndToWhatAllClipsShare)
 {
     const std::string corner = "M 0 0 L 20 0 L 20 20 L 0 20 C",
@@ -324,6 +342,27 @@ TEST(Drawing, PlacesImages)
             { { 28, 12, black }, { 12, 28, red } } },
         { "frame", image(size, border), { { 11, 20, "090" }, { 13, 13, red }, { 9, 20, white } } },
     });
+}
+
+TEST(Drawing, GivesFinePrintersTheirOwnPictures)
+{
+    const PackageBuilder builder = package(
+        "<ofd:ImageObject ID=\"10\" Boundary=\"0 0 50 50\" ResourceID=\"5\" Substitution=\"6\"/>");
+    kwpw_ops *ops = nullptr;
+    kwpw_load(&ops);
+    kwpw_document *doc = nullptr;
+    ASSERT_EQ(ops->open_document(builder.file().c_str(), &doc, 0), KWPW_OK);
+    const auto firstBlue = [&](float dpi) {
+        const unsigned contentInColor = 1;
+        kwpw_pixmap *print = ops->get_page_print_pixmap(
+            doc, 1, 0, nullptr, contentInColor, dpi, dpi, 0, nullptr, 0);
+        const int blue = print ? ops->pixmap_get_samples(print)[0] : -1;
+        ops->drop_pixmap(doc, print);
+        return blue;
+    };
+    EXPECT_EQ(firstBlue(96), 0);    // the red corner
+    EXPECT_EQ(firstBlue(300), 255); // white in the other one
+    ops->close_document(doc);
 }
 
 TEST(Drawing, CutsCompositeUnitsToTheirSizeAndEndsCircles)
