@@ -60,8 +60,6 @@ int addFonts(FcFontSet *set)
             continue;
         for (int n = 0; FcPatternGetString(pattern, FC_FAMILY, n, &text) == FcResultMatch; ++n)
             face->families.push_back(reinterpret_cast<char *>(text));
-        if (FcPatternGetString(pattern, FC_STYLE, 0, &text) == FcResultMatch)
-            face->style = reinterpret_cast<char *>(text);
         if (FcPatternGetString(pattern, FC_POSTSCRIPT_NAME, 0, &text) == FcResultMatch)
             face->name = reinterpret_cast<char *>(text);
         else if (!face->families.empty())
@@ -71,8 +69,6 @@ int addFonts(FcFontSet *set)
             face->weight = FcWeightToOpenType(number);
         if (FcPatternGetInteger(pattern, FC_SLANT, 0, &number) == FcResultMatch)
             face->italic = number != FC_SLANT_ROMAN;
-        if (FcPatternGetInteger(pattern, FC_SPACING, 0, &number) == FcResultMatch)
-            face->fixed = number == FC_MONO;
         FcCharSet *characters = nullptr;
         if (FcPatternGetCharSet(pattern, FC_CHARSET, 0, &characters) == FcResultMatch)
             face->characters = FcCharSetCopy(characters);
@@ -186,13 +182,16 @@ const fz_font_face *faceOfKind(const fz_font_kind *kind, int weight, bool italic
     return nullptr;
 }
 
+// A name that tells the weight means that face; only a bolder one can be asked for besides.
 int weightOf(const fz_font_request &request, const std::string &name, bool bold)
 {
-    if (request.weight || bold)
-        return request.weight ? request.weight : 700;
     const size_t mark = name.find_last_of("-,");
-    const int weight = mark == std::string::npos ? 0 : ofd_font_weight_from_name(name.c_str() + mark);
-    return weight ? weight : 400;
+    const int named = bold          ? 700
+        : mark == std::string::npos ? 0
+                                    : ofd_font_weight_from_name(name.c_str() + mark);
+    if (!named)
+        return request.weight ? request.weight : 400;
+    return request.weight >= 600 ? std::max(named, request.weight) : named;
 }
 
 } // namespace
@@ -217,12 +216,6 @@ int fz_add_font_folder(const char *folder)
         added = addFonts(FcConfigGetFonts(config, FcSetApplication));
     FcConfigDestroy(config);
     return added;
-}
-
-const fz_font_face *fz_system_font(int index)
-{
-    std::lock_guard<std::mutex> guard(listMutex);
-    return index >= 0 && size_t(index) < faces.size() ? faces[size_t(index)].get() : nullptr;
 }
 
 bool fz_face_has_character(const fz_font_face *face, int unicode)

@@ -13,11 +13,10 @@
 struct fz_font_face {
     std::string name;                  // PostScript name
     std::vector<std::string> families; // in all languages of the file
-    std::string style;
     std::string path;
     int index = 0; // within a collection
     int weight = 400;
-    bool italic = false, fixed = false;
+    bool italic = false;
     const void *characters = nullptr; // what it can show
 };
 
@@ -26,7 +25,7 @@ struct fz_font_request {
     const char *name = nullptr;
     const char *family = nullptr;
     int weight = 0; // 0: as the name says
-    bool italic = false, serif = false, fixed = false;
+    bool italic = false, serif = false;
     int script = -1; // FZ_ADOBE_CNS to FZ_ADOBE_KOREA, -1 for any
 };
 
@@ -40,7 +39,6 @@ enum fz_font_match {
 // The list is made by the first call; each answers the number of faces (that were added).
 int fz_load_system_font_list();
 int fz_add_font_folder(const char *folder);
-const fz_font_face *fz_system_font(int index); // null beyond the last
 
 const fz_font_face *fz_lookup_font(const fz_font_request &request, fz_font_match *match);
 // A face that has the character, of the kind that the request asks for if there is one; null when none has

@@ -45,6 +45,18 @@ TEST(FontList, NamesOfMissingFontsFallBackToTheNearestInstalledKind)
     }
 }
 
+TEST(FontList, NameOfABoldFaceOutweighsTheWeightAskedFor)
+{
+    fz_font_request request;
+    request.name = "MicrosoftYaHei-Bold";
+    request.weight = 400;
+    fz_font_match match = FONT_NONE;
+    EXPECT_EQ(fz_lookup_font(request, &match)->weight, 700);
+    request.name = "SimSun";
+    request.weight = 700;
+    EXPECT_EQ(fz_lookup_font(request, &match)->weight, 700);
+}
+
 TEST(FontList, TakesAFolderOnce)
 {
     const int count = fz_load_system_font_list();

@@ -150,7 +150,6 @@ static fz_font_request requestOf(const ofd_font_res *res, int weight, bool itali
     request.weight = weight;
     request.italic = italic;
     request.serif = res->serif;
-    request.fixed = res->fixed;
     return request;
 }
 
@@ -186,6 +185,8 @@ int ofd_encode_character(fz_context *ctx, ofd_document *doc, ofd_font_res *res, 
         || (unicode >= 0x2000 && unicode <= 0x200f) || (unicode >= 0x2028 && unicode <= 0x202f)
         || unicode == 0xfeff)
         return 0;
+    if (weight <= 0)
+        weight = res->bold ? 700 : 0;
     const int key = unicode * 4 + (weight >= 600 ? 2 : 0) + (italic ? 1 : 0);
     const auto known = res->others.find(key);
     fz_font *other = nullptr;
@@ -235,11 +236,9 @@ static ofd_font_res *newFontRes(ofd_xml *element)
     res->id = atoi(text("ID", "0").c_str());
     res->name = text("FontName", "");
     res->family = text("FamilyName", "");
-    res->charset = text("Charset", "unicode");
     res->bold = isSet(element, "Bold");
     res->italic = isSet(element, "Italic");
     res->serif = isSet(element, "Serif");
-    res->fixed = isSet(element, "FixedWidth");
     return res;
 }
 

@@ -24,8 +24,8 @@ struct ofd_font_choice {
 // The table hands it out under this name.
 struct kwpw_font {
     int id = 0;
-    std::string name, family, charset;
-    bool bold = false, italic = false, serif = false, fixed = false;
+    std::string name, family;
+    bool bold = false, italic = false, serif = false;
     bool embedded = false;       // drawn with the package's own font file
     bool missing = false;        // another installed font stands in for it
     bool symbols = false;        // one whose codes mean something else than in other fonts
