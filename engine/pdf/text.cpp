@@ -22,6 +22,6 @@ kwpw_text *pdf_page_load_text(fz_context *ctx, fz_page *page)
             for (const fz_stext_line *line = block->u.t.first_line; line; line = line->next)
                 addLine(text, line, id++, matrix);
     fz_drop_stext_page(ctx, source);
-    ofd_finish_text(text, false);
+    ofd_finish_text(text);
     return text;
 }

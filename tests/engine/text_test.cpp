@@ -171,6 +171,13 @@ TEST(PageText, OfFormsIsReadRowByRowAndOfColumnsOneAfterTheOther)
                   + at(4, 60, 20, "右二"))
                   .string(),
         "左一左二右一右二");
+    // a large text behind both columns changes nothing
+    EXPECT_EQ(
+        TextPage(at(1, 10, 10, "左一") + at(2, 10, 20, "左二") + at(3, 60, 10, "右一") + at(4, 60, 20, "右二")
+            + textObject("ID=\"5\" Boundary=\"10 5 90 30\" Font=\"3\" Size=\"25\"",
+                "<ofd:TextCode X=\"0\" Y=\"25\">底纹</ofd:TextCode>"))
+            .string(),
+        "左一左二右一右二底纹");
 }
 
 TEST(GlyphLists, ReplaceCharactersAndKeepTheirText)

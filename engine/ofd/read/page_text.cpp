@@ -60,10 +60,12 @@ struct Flow {
 
 } // namespace
 
+// A large text behind the page, such as a watermark, stands in no row.
 static bool inOneRow(const fz_rect &a, const fz_rect &b)
 {
     const float common = std::min(a.y1, b.y1) - std::max(a.y0, b.y0);
-    return common > 0.5f * std::min(a.y1 - a.y0, b.y1 - b.y0);
+    const float smaller = std::min(a.y1 - a.y0, b.y1 - b.y0), larger = std::max(a.y1 - a.y0, b.y1 - b.y0);
+    return common > 0.5f * smaller && larger < 2.5f * smaller;
 }
 
 static bool alternate(const std::vector<ofd_text_line> &lines, const Flow &a, const Flow &b)
@@ -131,14 +133,13 @@ static std::vector<ofd_text_line> readingOrder(const std::vector<ofd_text_line> 
     return result;
 }
 
-void ofd_finish_text(kwpw_text *text, bool reorder)
+void ofd_finish_text(kwpw_text *text)
 {
     auto &lines = text->lines;
     lines.erase(
         std::remove_if(lines.begin(), lines.end(), [](const ofd_text_line &line) { return line.count == 0; }),
         lines.end());
-    if (reorder)
-        lines = readingOrder(lines);
+    lines = readingOrder(lines);
     std::vector<kwpw_char> chars;
     chars.reserve(text->chars.size());
     for (ofd_text_line &line : lines) {
@@ -304,7 +305,7 @@ kwpw_text *ofd_page_read_text(fz_context *ctx, ofd_page *page)
         delete reader.text;
         fz_rethrow(ctx);
     }
-    ofd_finish_text(reader.text, true);
+    ofd_finish_text(reader.text);
     return reader.text;
 }
 

@@ -37,7 +37,7 @@ void ofd_page_drop_text(kwpw_text *text);
 void ofd_begin_text_line(kwpw_text *text, bool level);
 void ofd_add_text_char(kwpw_text *text, int code, int object_id, fz_rect box, fz_point baseline);
 // Ends the filling: drops empty lines, orders and numbers the rest.
-void ofd_finish_text(kwpw_text *text, bool reorder);
+void ofd_finish_text(kwpw_text *text);
 
 // What the user points at, in the record's millimetres. Boxes are met up to 1.059 mm beside them.
 const kwpw_char *ofd_text_char_at(const kwpw_text *text, fz_point point);
