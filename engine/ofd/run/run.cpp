@@ -156,7 +156,7 @@ void ofd_parse_element(
     fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run_context *run, ofd_xml *element)
 {
     const char *name = fz_xml_tag(element);
-    if (!name || (run->cookie && run->cookie->abort))
+    if (!name || (run->cookie && __atomic_load_n(&run->cookie->abort, __ATOMIC_RELAXED))) // set elsewhere
         return;
     if (doc->run_flags & RUN_TEXT_ONLY && strcmp(name, "PageBlock") && strcmp(name, "TextObject"))
         return;
