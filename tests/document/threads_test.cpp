@@ -22,11 +22,22 @@ static int drawPages(IKWDocument *document, int rounds)
     return good;
 }
 
-TEST(Threads, DrawTwoDocumentsAndOneDocumentAtOnce)
+class Threads : public testing::TestWithParam<const char *> {
+protected:
+    static IKWDocument *open(const char *name)
+    {
+        const QStringList pages = QVector<QString>(20, "some text").toList();
+        const bool pdf = QLatin1String(GetParam()) == QLatin1String("pdf");
+        return docManager()->open(
+            writeTestFile(QString(name) + GetParam(), (pdf ? pdfOf : ofdOf)(pages)), nullptr);
+    }
+};
+INSTANTIATE_TEST_SUITE_P(
+    , Threads, testing::Values("pdf", "ofd"), [](const auto &kind) { return kind.param; });
+
+TEST_P(Threads, DrawTwoDocumentsAndOneDocumentAtOnce)
 {
-    const QStringList pages = QVector<QString>(20, "some text").toList();
-    IKWDocument *first = docManager()->open(writeTestFile("first.pdf", pdfOf(pages)), nullptr);
-    IKWDocument *second = docManager()->open(writeTestFile("second.pdf", pdfOf(pages)), nullptr);
+    IKWDocument *first = open("first."), *second = open("second.");
     ASSERT_TRUE(first && second);
     IKWDocTextManager *texts = first->textManager();
     int good[3] = {};
@@ -48,11 +59,10 @@ TEST(Threads, DrawTwoDocumentsAndOneDocumentAtOnce)
     docManager()->close(second);
 }
 
-TEST(Threads, ClosingWaitsForThoseWhoDraw)
+TEST_P(Threads, ClosingWaitsForThoseWhoDraw)
 {
     for (int round = 0; round < 20; ++round) {
-        IKWDocument *document = docManager()->open(
-            writeTestFile("closing.pdf", pdfOf(QVector<QString>(20, "some text").toList())), nullptr);
+        IKWDocument *document = open("closing.");
         ASSERT_TRUE(document);
         std::atomic<int> drawn{ 0 };
         std::thread worker([&] {
