@@ -1,24 +1,17 @@
 // engine-driver: tries the document engine from the command line, through its table alone.
 // Answers 0 when done, else 1 and one line on standard error.
-#include "engine/table/kwpw_ops.h"
-
-#include <nlohmann/json.hpp>
+#include "tests/driver/driver.h"
 
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <stdexcept>
-#include <string>
-#include <vector>
 
-using Json = nlohmann::ordered_json;
-using Arguments = std::vector<std::string>;
+kwpw_ops *ops;
 
-static kwpw_ops *ops;
+void fail(const std::string &reason) { throw std::runtime_error(reason); }
 
-[[noreturn]] static void fail(const std::string &reason) { throw std::runtime_error(reason); }
-
-static std::string message(kwpw_document *doc, kwpw_result code)
+std::string message(kwpw_document *doc, kwpw_result code)
 {
     char *text = ops->error_message(doc, code);
     char number[24];
@@ -27,30 +20,6 @@ static std::string message(kwpw_document *doc, kwpw_result code)
     ops->free(text);
     return result;
 }
-
-// An open document, closed at the end.
-class Document {
-public:
-    explicit Document(const std::string &name)
-    {
-        const kwpw_result result = ops->open_document(name.c_str(), &handle, 0);
-        if (result != KWPW_OK)
-            fail(name + ": " + message(nullptr, result));
-    }
-    ~Document() { ops->close_document(handle); }
-    Document(const Document &) = delete;
-    Document &operator=(const Document &) = delete;
-
-    operator kwpw_document *() const { return handle; }
-    void check(kwpw_result result) const
-    {
-        if (result != KWPW_OK)
-            fail(message(handle, result));
-    }
-
-private:
-    kwpw_document *handle = nullptr;
-};
 
 class Page {
 public:
@@ -69,7 +38,7 @@ private:
     kwpw_page *handle;
 };
 
-static int toNumber(const std::string &text)
+int toNumber(const std::string &text)
 {
     char *end = nullptr;
     const long number = strtol(text.c_str(), &end, 10);
@@ -78,7 +47,7 @@ static int toNumber(const std::string &text)
     return int(number);
 }
 
-static void print(const Json &json)
+void print(const Json &json)
 {
     printf("%s\n", json.dump(-1, ' ', false, Json::error_handler_t::replace).c_str());
 }
@@ -278,6 +247,14 @@ static const struct {
     { "pages", 4, 5, "FILE OUT move FROM TO | copy PAGES TO | delete PAGE | insert PAGE [FILE]", pages },
     { "convert", 2, 3, "FILE OUT [PAGES]", convert },
     { "save", 2, 2, "FILE OUT", save },
+    { "sign", 4, 30,
+        "FILE OUT --seal ID [--size W,H mm] (--pages 1,3 --at X,Y | --cross STYLE [--side N] [--first RATIO] "
+        "[--split N] [--ratios 1-0.5,2-0.5] [--at Y] | --keyword TEXT [--pages 1,3] [--only-first]) "
+        "[--closed]\n"
+        "       engine-driver sign FILE OUT --certificate ID\n"
+        "The PIN is the first line of standard input.",
+        sign },
+    { "verify", 1, 1, "FILE", verify },
     { "png", 3, 4, "FILE PAGE OUT.png [DPI]", png },
 };
 

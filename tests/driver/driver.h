@@ -1,0 +1,49 @@
+// What the driver's commands share.
+#ifndef TESTS_DRIVER_DRIVER_H
+#define TESTS_DRIVER_DRIVER_H
+
+#include "engine/table/kwpw_ops.h"
+
+#include <nlohmann/json.hpp>
+
+#include <string>
+#include <vector>
+
+using Json = nlohmann::ordered_json;
+using Arguments = std::vector<std::string>;
+
+extern kwpw_ops *ops;
+
+[[noreturn]] void fail(const std::string &reason);
+std::string message(kwpw_document *doc, kwpw_result code);
+int toNumber(const std::string &text);
+void print(const Json &json);
+
+// An open document, closed at the end.
+class Document {
+public:
+    explicit Document(const std::string &name)
+    {
+        const kwpw_result result = ops->open_document(name.c_str(), &handle, 0);
+        if (result != KWPW_OK)
+            fail(name + ": " + message(nullptr, result));
+    }
+    ~Document() { ops->close_document(handle); }
+    Document(const Document &) = delete;
+    Document &operator=(const Document &) = delete;
+
+    operator kwpw_document *() const { return handle; }
+    void check(kwpw_result result) const
+    {
+        if (result != KWPW_OK)
+            fail(message(handle, result));
+    }
+
+private:
+    kwpw_document *handle = nullptr;
+};
+
+void sign(const Arguments &arguments);
+void verify(const Arguments &arguments);
+
+#endif

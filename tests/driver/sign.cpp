@@ -1,0 +1,145 @@
+// The commands that need a seal provider.
+#include "engine/table/oes_entries.h"
+#include "tests/driver/driver.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+#include <dlfcn.h>
+#include <filesystem>
+#include <iostream>
+
+#define BYTES(text) reinterpret_cast<const unsigned char *>((text).data()), int((text).size())
+
+// The provider's entry table. The library stays loaded: it may hold threads.
+class Provider {
+public:
+    Provider()
+    {
+        const char *home = getenv("OESV2_HOME");
+        const std::filesystem::path own = std::filesystem::read_symlink("/proc/self/exe").parent_path()
+            / "../plugins/seal/liboes.so";
+        const std::string path = home ? std::string(home) + "/liboes.so" : own.string();
+        void *library = dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
+        if (!library)
+            fail(dlerror());
+#define OES_ENTRY(type, name, args) table.name = reinterpret_cast<type(*) args>(dlsym(library, #name));
+#include "engine/table/oes_entries.def"
+#undef OES_ENTRY
+        table.params = &params;
+        if (table.OESV4_OpenSession)
+            table.OESV4_OpenSession(&table.session);
+    }
+    operator const ofd_sign_interface *() const { return &table; }
+
+    void check(int code) const
+    {
+        char text[1024] = "";
+        int length = sizeof text - 1;
+        if (code && table.OES_GetErrMessage)
+            table.OES_GetErrMessage(unsigned(code), reinterpret_cast<unsigned char *>(text), &length);
+        if (code)
+            fail(*text ? text : "the provider refused");
+    }
+    void login(const std::string &pin) const
+    {
+        if (table.OES_Login)
+            check(table.OES_Login(BYTES(pin)));
+    }
+    std::string seal(const std::string &id) const
+    {
+        int length = 0;
+        if (!table.OES_GetSeal)
+            fail("the provider has no seals");
+        check(table.OES_GetSeal(BYTES(id), nullptr, &length));
+        std::string seal(size_t(length) + 1, '\0');
+        check(table.OES_GetSeal(BYTES(id), reinterpret_cast<unsigned char *>(seal.data()), &length));
+        seal.resize(size_t(length));
+        return seal;
+    }
+
+    oes_params params = {};
+    ofd_sign_interface table = {};
+};
+
+// "--name value" pairs behind the files; "" for what is not there.
+class Options {
+public:
+    explicit Options(const Arguments &arguments)
+        : arguments(arguments)
+    {
+    }
+    bool has(const std::string &name) const
+    {
+        return std::find(arguments.begin(), arguments.end(), name) != arguments.end();
+    }
+    std::string text(const std::string &name) const
+    {
+        const auto found = std::find(arguments.begin(), arguments.end(), name);
+        return found == arguments.end() || found + 1 == arguments.end() ? "" : *(found + 1);
+    }
+    float number(const std::string &name, float otherwise, int place = 0) const // in "1.5,2"
+    {
+        std::string value = text(name);
+        for (; place > 0; --place)
+            value.erase(0, value.find(',') == std::string::npos ? value.size() : value.find(',') + 1);
+        return value.empty() ? otherwise : strtof(value.c_str(), nullptr);
+    }
+
+private:
+    const Arguments &arguments;
+};
+
+static kwpw_result signWithSeal(const Document &doc, const Provider &provider, const Options &options)
+{
+    const std::string id = options.text("--seal"), seal = provider.seal(id), pages = options.text("--pages"),
+                      keyword = options.text("--keyword"), ratios = options.text("--ratios");
+    const float width = options.number("--size", 40), height = options.number("--size", 40, 1);
+    const int sealLength = int(seal.size()), idLength = int(id.size());
+    if (options.has("--cross"))
+        return ops->sign_cross_page(doc, provider, seal.data(), sealLength, id.data(), idLength,
+            options.number("--at", 0.5f), width, height, int(options.number("--side", 0)),
+            int(options.number("--cross", 2)), options.number("--first", 0.5f),
+            int(options.number("--split", 0)), ratios.empty() ? nullptr : ratios.c_str());
+    if (options.has("--keyword"))
+        return ops->sign_keyword(doc, provider, seal.data(), sealLength, id.data(), idLength, width, height,
+            keyword.c_str(), pages.c_str(), options.has("--only-first"));
+    const float x = options.number("--at", 0.5f), y = options.number("--at", 0.5f, 1);
+    if (!pages.empty() && pages.find_first_not_of("0123456789") == std::string::npos)
+        return ops->sign_page(doc, provider, seal.data(), sealLength, id.data(), idLength, x, y, width,
+            height, toNumber(pages));
+    return ops->sign_pages(
+        doc, provider, seal.data(), sealLength, id.data(), idLength, x, y, width, height, pages.c_str());
+}
+
+void sign(const Arguments &arguments)
+{
+    const Options options(arguments);
+    const Document doc(arguments[0]);
+    Provider provider;
+    std::string pin;
+    std::getline(std::cin, pin);
+    provider.login(pin);
+    provider.params.closed_seal = options.has("--closed");
+    const std::string certificate = options.text("--certificate");
+    doc.check(certificate.empty()
+            ? signWithSeal(doc, provider, options)
+            : ops->sign_certificate(doc, provider, certificate.data(), int(certificate.size())));
+    doc.check(ops->save_document_as(doc, arguments[1].c_str()));
+}
+
+void verify(const Arguments &arguments)
+{
+    const Document doc(arguments[0]);
+    const Provider provider;
+    Json list = Json::array();
+    for (kwpw_sign *sign = ops->get_sign_list(doc); sign; sign = ops->sign_get_next(doc, sign)) {
+        const kwpw_result code = ops->verify_signature(doc, provider, sign, 0);
+        char *text = code ? ops->error_message(doc, code) : nullptr;
+        const char *signer = ops->sign_get_signer_name(doc, sign);
+        list.push_back({ { "index", list.size() }, { "code", unsigned(code) },
+            { "text", text ? text : "有效" }, { "signer", signer ? signer : "" } });
+        ops->free(text);
+    }
+    print(list);
+}
