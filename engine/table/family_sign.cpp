@@ -1,6 +1,8 @@
 // Signing. Only packages can be signed here.
+#include "engine/crypto/sm4crypto.h"
 #include "engine/ofd/read/annots.h"
 #include "engine/ofd/read/integrity.h"
+#include "engine/ofd/sign/gray_seals.h"
 #include "engine/ofd/sign/remove.h"
 #include "engine/ofd/sign/sign.h"
 #include "engine/table/document.h"
@@ -9,6 +11,7 @@
 #include "engine/table/page_list.h"
 
 #include <algorithm>
+#include <cstring>
 
 // An operation of the provider as the table answers it, with its words for the user.
 static kwpw_result answer(kwpw_document *doc, const ofd_provider &provider, int code)
@@ -222,3 +225,52 @@ kwpw_result kwpw_clear_signs(kwpw_document *doc)
     kwpw_forget_drawings(doc);
     return kwpw_answer(doc, ofd_clear_signatures(doc->ctx, doc->ofd));
 }
+
+// ---- copies whose seals are gray ----
+
+kwpw_result kwpw_save_as_gray_seal(kwpw_document *doc, const char *path)
+{
+    if (!doc || !path || !*path)
+        return KWPW_BAD_ARGUMENT;
+    if (!doc->ofd)
+        return KWPW_NOT_PROVIDED;
+    return kwpw_answer(doc, ofd_save_with_gray_seals(doc->ctx, doc->ofd, path));
+}
+
+kwpw_result kwpw_convert_to_gray_seal(const char *src, const char *dst)
+{
+    kwpw_document *doc = nullptr;
+    kwpw_result result = src && dst ? kwpw_open_document(src, &doc, 0) : KWPW_BAD_ARGUMENT;
+    if (result == KWPW_OK)
+        result = kwpw_save_as_gray_seal(doc, dst);
+    kwpw_close_document(doc);
+    return result;
+}
+
+// ---- self-tests ----
+
+// The key that this password must give, and a text that must survive Base64.
+int kwpw_run_self_test()
+{
+    static const unsigned char key[16] = { 0xad, 0x1f, 0xde, 0x0a, 0x7b, 0xf8, 0xad, 0x2f, 0xb2, 0xb2, 0xd2,
+        0x49, 0x04, 0xc9, 0xbe, 0x34 };
+    sm4_bytes derived, decoded;
+    if (!sm4crypto_kdf("20230718", 8, sizeof key, &derived) || memcmp(derived.data(), key, sizeof key) != 0)
+        return -1;
+    const std::string text = base64_standard_encode(key, sizeof key);
+    if (!base64_standard_decode(text.c_str(), &decoded))
+        return -2;
+    if (decoded != derived)
+        return -3;
+    sm4crypto crypto, other;
+    std::string iv, wrapped;
+    sm4_bytes secret, plain;
+    const bool done = sm4crypto_get_iv(&crypto, &iv) && sm4crypto_get_encryptwk(&crypto, &wrapped, "123456")
+        && sm4crypto_encrypt(&crypto, key, sizeof key, &secret)
+        && sm4crypto_rewrap_encryptwk(&crypto, &wrapped, "654321") && sm4crypto_set_iv(&other, iv.c_str())
+        && sm4crypto_set_encryptwk(&other, wrapped.c_str(), "654321")
+        && sm4crypto_decrypt(&other, secret.data(), secret.size(), &plain);
+    return !done ? -4 : plain == derived ? 0 : -5;
+}
+
+int kwpw_sm4_cert_self_test(const ofd_sign_interface *, const char *, const char *) { return -1; }

@@ -130,7 +130,7 @@ std::string TestSeal::bytes(const TestIdentity &maker, const TestIdentity &signe
         + (version == 2 ? "" : integer(1)) + sequence(octets(signer.certificate)) + day(-6) + day(fromDay)
         + day(toDay));
     const std::string show = sequence(derElement(0x16, pictureType)
-        + octets(picture.empty() ? redSquare() : picture) + integer(40) + integer(40));
+        + octets(picture.empty() ? squarePicture(0, 255, 0) : picture) + integer(40) + integer(40));
     const std::string info = sequence(header + derElement(0x16, "1001") + property + show);
     const std::string head = octets(maker.certificate) + oid(sm2Method);
     if (version == 2)
@@ -169,12 +169,13 @@ std::string plainSignature(const TestIdentity &signer, const std::string &digest
                 + derElement(0xa0, signer.certificate) + derElement(0x31, info))));
 }
 
-std::string redSquare()
+std::string squarePicture(int red, int green, int blue)
 {
     const TestContext ctx;
     fz_pixmap *pixels = fz_new_pixmap(ctx, fz_device_rgb(ctx), 8, 8, nullptr, 0);
+    const int color[] = { red, green, blue };
     for (int i = 0; i < 8 * 8 * 3; ++i)
-        pixels->samples[i] = i % 3 ? 0 : 255;
+        pixels->samples[i] = (unsigned char)color[i % 3];
     fz_buffer *png = fz_new_buffer_from_pixmap_as_png(ctx, pixels, fz_default_color_params);
     fz_drop_pixmap(ctx, pixels);
     return textOf(ctx, png);

@@ -33,7 +33,7 @@ std::string signedValue(int version, const std::string &seal, const TestIdentity
 // A message in the form of GB/T 35275 that holds the digest.
 std::string plainSignature(const TestIdentity &signer, const std::string &digest);
 
-std::string redSquare(); // a PNG of 8 by 8 pixels
+std::string squarePicture(int red, int green, int blue); // a PNG of 8 by 8 pixels
 
 // One signer with one seal, as a provider for the engine. Only one of them is in use at a time in a thread.
 class TestProvider {

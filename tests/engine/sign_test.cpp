@@ -71,7 +71,7 @@ static PackageBuilder threePages()
               "ID=\"4\" "
               "Type=\"Image\"><ofd:MediaFile>a.png</ofd:MediaFile></ofd:MultiMedia></ofd:MultiMedias></"
               "ofd:Res>");
-    return package.part("Doc_0/Res/a.png", redSquare());
+    return package.part("Doc_0/Res/a.png", squarePicture(255, 0, 0));
 }
 
 static PackageParts partsOf(const std::string &path)
@@ -493,4 +493,118 @@ TEST(Sign, WorksInEveryThreadAndTimeZone)
     other.join();
     unsetenv("TZ");
     tzset();
+}
+
+// "rgb" with a digit for each, at a place of the page in mm.
+static std::string colorAt(kwpw_document *doc, int number, int x, int y)
+{
+    kwpw_page *page = kwpw_load_page(doc, number);
+    kwpw_pixmap *pixmap = nullptr;
+    EXPECT_EQ(kwpw_get_page_pixmap(page, &pixmap), KWPW_OK);
+    const fz_pixmap *pixels = kwpw_pixels(pixmap);
+    const unsigned char *p = pixels->samples + y * 96 * 10 / 254 * pixels->stride
+        + x * 96 * 10 / 254 * pixels->n;
+    std::string color;
+    for (int i = 0; i < 3; ++i)
+        color += char('0' + (p[2 - i] * 9 + 127) / 255); // the table answers BGR
+    kwpw_drop_pixmap(doc, pixmap);
+    kwpw_drop_page(page);
+    return color;
+}
+
+TEST(Sign, PagesShowTheirSealsAndCrossOutWrongOnes)
+{
+    TestProvider provider;
+    const std::string &seal = provider.seal;
+    Signed document(threePages().file());
+    EXPECT_EQ(colorAt(document, 1, 120, 120), "999");
+    ASSERT_EQ(document.sign(provider, 1, 0.5f, 0.3f), KWPW_OK); // from 105, 89 mm on
+    ASSERT_EQ(kwpw_sign_cross_page(document, provider, seal.data(), int(seal.size()), "1001", 4, 0.8f, 60, 40,
+                  0, 2, 0, 0, nullptr),
+        KWPW_OK);
+    EXPECT_EQ(colorAt(document, 1, 120, 100), "090");
+    EXPECT_EQ(colorAt(document, 1, 150, 100), "999");
+    for (const int page : { 1, 2, 3 }) { // 20 of 60 mm on each
+        EXPECT_EQ(colorAt(document, page, 200, 240), "090") << page;
+        EXPECT_EQ(colorAt(document, page, 188, 240), "999") << page;
+    }
+    EXPECT_EQ(document.verify(provider), "0 0");
+    EXPECT_EQ(colorAt(document, 1, 125, 109), "090");
+    ASSERT_EQ(kwpw_delete_page(document, 2), KWPW_OK);
+    EXPECT_EQ(document.verify(provider), "101 101");
+    EXPECT_EQ(colorAt(document, 1, 125, 109), "900"); // the middle of the cross
+    EXPECT_EQ(colorAt(document, 1, 106, 90), "090");
+}
+
+// A seal's picture may be a document of its own.
+TEST(Sign, SealsDrawnFromDocuments)
+{
+    TestProvider provider;
+    PackageBuilder drawing;
+    drawing.size = "0 0 40 40";
+    drawing.page(
+        "<ofd:PathObject ID=\"10\" Boundary=\"0 0 20 40\" Fill=\"true\" Stroke=\"false\"><ofd:FillColor "
+        "Value=\"0 0 255\"/><ofd:AbbreviatedData>M 0 0 L 20 0 L 20 40 L 0 40 "
+        "C</ofd:AbbreviatedData></ofd:PathObject>");
+    TestSeal seal;
+    seal.pictureType = "ofd";
+    seal.picture = drawing.bytes();
+    provider.seal = seal.bytes(provider.maker, provider.signer);
+    Signed document(threePages().file());
+    ASSERT_EQ(document.sign(provider, 2, 0.1f, 0.1f), KWPW_OK); // from 21, 30 mm on
+    EXPECT_EQ(colorAt(document, 2, 30, 50), "009");
+    EXPECT_EQ(colorAt(document, 2, 50, 50), "999");
+}
+
+TEST(Sign, CopiesWithGraySealsKeepThePictureOnly)
+{
+    TestProvider provider;
+    Signed document(threePages().file());
+    ASSERT_EQ(document.sign(provider, 2, 0.1f, 0.1f), KWPW_OK);
+    const std::string path = testFolder() + "/gray.ofd";
+    ASSERT_EQ(kwpw_save_as_gray_seal(document, path.c_str()), KWPW_OK);
+    EXPECT_EQ(colorAt(document, 2, 30, 50), "090");
+    EXPECT_EQ(document.verify(provider), "0");
+    Signed gray(path);
+    EXPECT_EQ(kwpw_get_sign_list(gray), nullptr);
+    const std::string color = colorAt(gray, 2, 30, 50);
+    EXPECT_TRUE(color[0] == color[1] && color[1] == color[2] && color[0] > '2' && color[0] < '9') << color;
+    EXPECT_EQ(colorAt(gray, 1, 30, 50), "999");
+}
+
+TEST(Sign, AnAnnotationCanShowTheSignature)
+{
+    TestProvider provider;
+    PackageBuilder package = threePages();
+    package.documentTail = "<ofd:Annotations>Annotations.xml</ofd:Annotations>";
+    package.part("Doc_0/Annotations.xml",
+        PackageBuilder::root("Annotations")
+            + "<ofd:Page PageID=\"100\"><ofd:FileLoc>Annots.xml</ofd:FileLoc></ofd:Page></ofd:Annotations>");
+    package.part("Doc_0/Annots.xml",
+        PackageBuilder::root("PageAnnot")
+            + "<ofd:Annot ID=\"50\" Type=\"Stamp\"><ofd:Appearance Boundary=\"1 1 9 "
+              "9\"/></ofd:Annot></ofd:PageAnnot>");
+    Signed document(package.file());
+    kwpw_page *page = kwpw_load_page(document, 1);
+    kwpw_annot *annot = kwpw_page_first_annot(page);
+    const auto sign = [&] {
+        return kwpw_sign_page_with_annot(document, provider, provider.seal.data(), int(provider.seal.size()),
+            "1001", 4, 0.5f, 0.5f, 40, 40, 1, annot);
+    };
+    const std::string before = readFile(document.save());
+    provider.failure = 1;
+    EXPECT_EQ(sign(), KWPW_SIGN_FAILED);
+    EXPECT_EQ(readFile(document.save()), before);
+    provider.failure = 0;
+    ASSERT_EQ(sign(), KWPW_OK);
+    EXPECT_EQ(kwpw_sign_get_annot(document, kwpw_get_sign_list(document)), annot);
+    EXPECT_EQ(colorAt(document, 1, 120, 160), "999"); // no picture but the annotation's
+    kwpw_drop_page(page);
+    EXPECT_EQ(Signed(document.save()).verify(provider), "0");
+}
+
+TEST(Sign, NationalAlgorithmsGiveTheKnownAnswers)
+{
+    EXPECT_EQ(kwpw_run_self_test(), 0);
+    EXPECT_EQ(digest_of("SM3", der_from("abc")).substr(0, 4), "\x66\xc7\xf0\xf4");
 }

@@ -8,23 +8,12 @@
 #include <algorithm>
 #include <cstring>
 
-static std::string numbers(std::initializer_list<float> values)
-{
-    std::string text;
-    for (const float value : values) {
-        if (!text.empty())
-            text += ' ';
-        ofd_append_number(&text, double(value));
-    }
-    return text;
-}
-
 static ofd_xml *newAnnot(fz_context *ctx, const char *type, const ofd_box &box, ofd_xml **appearance)
 {
     ofd_xml *annot = fz_xml_new_element(
         ctx, "ofd", "Annot", fz_xml_new_attribute_list(ctx, 3, "ID", "0", "Type", type, "Subtype", "None"));
     *appearance = fz_xml_append_child(ctx, annot, "Appearance",
-        fz_xml_new_attribute(ctx, "Boundary", numbers({ box.x, box.y, box.w, box.h }).c_str()));
+        fz_xml_new_attribute(ctx, "Boundary", ofd_numbers_text({ box.x, box.y, box.w, box.h }).c_str()));
     return annot;
 }
 
@@ -34,8 +23,8 @@ static ofd_xml *newPicture(fz_context *ctx, const ofd_page_signature &stamp)
     ofd_xml *appearance = nullptr, *annot = newAnnot(ctx, "Stamp", box, &appearance);
     fz_xml_append_child(ctx, appearance, "ImageObject",
         fz_xml_new_attribute_list(ctx, 3, "SealAnnot", "true", "CTM",
-            numbers({ box.w, 0, 0, box.h, -clip.x, -clip.y }).c_str(), "Boundary",
-            numbers({ clip.x, clip.y, clip.w, clip.h }).c_str()));
+            ofd_numbers_text({ box.w, 0, 0, box.h, -clip.x, -clip.y }).c_str(), "Boundary",
+            ofd_numbers_text({ clip.x, clip.y, clip.w, clip.h }).c_str()));
     return annot;
 }
 
@@ -51,10 +40,10 @@ static ofd_xml *newCross(fz_context *ctx, const ofd_page_signature &stamp)
         { -m - o, m - o }, { -2 * o, 0 } };
     std::string path;
     for (const fz_point &corner : corners)
-        path += (path.empty() ? "M " : " L ") + numbers({ x + corner.x, y + corner.y });
+        path += (path.empty() ? "M " : " L ") + ofd_numbers_text({ x + corner.x, y + corner.y });
     ofd_xml *object = fz_xml_append_child(ctx, appearance, "PathObject",
-        fz_xml_new_attribute_list(ctx, 4, "Boundary", numbers({ 0, 0, shown.w, shown.h }).c_str(), "Stroke",
-            "true", "Fill", "true", "LineWidth", "0.01"));
+        fz_xml_new_attribute_list(ctx, 4, "Boundary", ofd_numbers_text({ 0, 0, shown.w, shown.h }).c_str(),
+            "Stroke", "true", "Fill", "true", "LineWidth", "0.01"));
     fz_xml_append_child(ctx, object, "FillColor", fz_xml_new_attribute(ctx, "Value", "255 0 0"));
     fz_xml_append_child(ctx, object, "StrokeColor", fz_xml_new_attribute(ctx, "Value", "64 64 64"));
     fz_xml_set_text(ctx, fz_xml_append_child(ctx, object, "AbbreviatedData", nullptr), (path + " C").c_str());

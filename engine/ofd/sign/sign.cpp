@@ -3,7 +3,6 @@
 #include "engine/crypto/digest.h"
 #include "engine/crypto/ses.h"
 #include "engine/crypto/sm4crypto.h"
-#include "engine/fitz/util.h"
 #include "engine/ofd/read/annots.h"
 #include "engine/ofd/read/docinfo.h"
 #include "engine/ofd/read/entry.h"
@@ -169,15 +168,7 @@ int Signing::addReferences()
 
 void Signing::addStamps()
 {
-    const auto boxText = [](const ofd_box &box) {
-        std::string text;
-        for (const float number : { box.x, box.y, box.w, box.h }) {
-            if (!text.empty())
-                text += ' ';
-            ofd_append_number(&text, double(number));
-        }
-        return text;
-    };
+    const auto boxText = [](const ofd_box &box) { return ofd_numbers_text({ box.x, box.y, box.w, box.h }); };
     for (const ofd_page_signature &stamp : request.stamps) {
         ofd_xml *node = fz_xml_append_child(ctx, info, "StampAnnot",
             fz_xml_new_attribute_list(ctx, 3, "PageRef", std::to_string(stamp.page_id).c_str(), "ID",

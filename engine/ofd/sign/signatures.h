@@ -70,6 +70,7 @@ int ofd_sign_load_info(fz_context *ctx, ofd_document *doc, ofd_provider *provide
 // Name, company and version of the provider that signed, as Signature.xml has them.
 const ofd_provider_info &ofd_sign_provider(fz_context *ctx, ofd_document *doc, ofd_signature *signature);
 
+std::string ofd_numbers_text(std::initializer_list<float> numbers); // "1 2.5", as attributes have them
 std::string ofd_read_part(fz_context *ctx, ofd_document *doc, const std::string &path); // "" when missing
 fz_buffer *ofd_new_bytes(fz_context *ctx, const std::string &bytes);                    // null without memory
 

@@ -1,0 +1,129 @@
+#include "engine/ofd/sign/gray_seals.h"
+
+#include "engine/fitz/util.h"
+#include "engine/ofd/read/document.h"
+#include "engine/ofd/read/document_xml.h"
+#include "engine/ofd/read/entry.h"
+#include "engine/ofd/read/page.h"
+#include "engine/ofd/sign/remove.h"
+#include "engine/ofd/sign/seal_picture.h"
+#include "engine/ofd/sign/signature_entry.h"
+#include "engine/ofd/write/save.h"
+
+static const char alpha[] = "190";
+
+// The document as it is now, on its own. Null when it cannot be written or read again.
+static ofd_document *copyOf(fz_context *ctx, ofd_document *doc)
+{
+    fz_buffer *bytes = ofd_write_document_to_buffer(ctx, doc);
+    fz_stream *stream = nullptr;
+    ofd_document *copy = nullptr;
+    fz_var(stream);
+    fz_var(copy);
+    fz_try(ctx)
+    {
+        stream = bytes ? fz_open_buffer(ctx, bytes) : nullptr;
+        copy = stream ? ofd_open_document_with_stream(ctx, stream, 0) : nullptr;
+    }
+    fz_always(ctx)
+    {
+        fz_drop_stream(ctx, stream);
+        fz_drop_buffer(ctx, bytes);
+    }
+    fz_catch(ctx) copy = nullptr;
+    return copy;
+}
+
+static fz_buffer *grayPng(fz_context *ctx, fz_image *picture)
+{
+    fz_image *gray = picture ? fz_gray_image(ctx, picture) : nullptr;
+    fz_buffer *png = nullptr;
+    fz_var(png);
+    fz_try(ctx) png = gray ? fz_new_buffer_from_image_as_png(ctx, gray, fz_default_color_params) : nullptr;
+    fz_always(ctx) fz_drop_image(ctx, gray);
+    fz_catch(ctx) png = nullptr;
+    return png;
+}
+
+static bool addObject(fz_context *ctx, ofd_document *doc, const ofd_page_signature &stamp, int picture)
+{
+    const fixpage *fix = ofd_find_page(doc, ofd_stamp_page(doc, &stamp));
+    ofd_entry *entry = fix ? ofd_read_entry_push(ctx, doc, nullptr, fix->path.c_str()) : nullptr;
+    ofd_xml *content = fz_xml_find_down(entry ? entry->xml : nullptr, "Content"), *layer = nullptr;
+    for (ofd_xml *node = fz_xml_find_down(content, "Layer"); node; node = fz_xml_find_next(node, "Layer"))
+        layer = node; // the last one, above the others
+    if (content && !layer)
+        layer = fz_xml_append_child(ctx, content, "Layer",
+            fz_xml_new_attribute(ctx, "ID", std::to_string(ofd_take_unit_id(ctx, doc)).c_str()));
+    const ofd_box &box = stamp.box, &clip = stamp.clip;
+    const std::string id = std::to_string(ofd_take_unit_id(ctx, doc)), resource = std::to_string(picture),
+                      ctm = ofd_numbers_text({ box.w, 0, 0, box.h, -clip.x, -clip.y }),
+                      boundary = ofd_numbers_text({ box.x + clip.x, box.y + clip.y, clip.w, clip.h });
+    const bool added = layer
+        && fz_xml_append_child(ctx, layer, "ImageObject",
+            fz_xml_new_attribute_list(ctx, 5, "ID", id.c_str(), "CTM", ctm.c_str(), "Boundary",
+                boundary.c_str(), "ResourceID", resource.c_str(), "Alpha", alpha));
+    if (added)
+        ofd_set_entry_state(entry, ENTRY_CHANGED);
+    ofd_drop_entry(ctx, entry);
+    return added;
+}
+
+// The pictures get a resource file of their own. Answers null when no seal has one.
+static ofd_xml *addPictures(fz_context *ctx, ofd_document *doc, const std::string &folder)
+{
+    ofd_xml *root = fz_xml_new_element(ctx, "ofd", "Res",
+        fz_xml_new_attribute_list(ctx, 2, "xmlns:ofd", ofd_namespace, "BaseLoc", folder.c_str()));
+    ofd_xml *list = fz_xml_append_child(ctx, root, "MultiMedias", nullptr);
+    for (ofd_signature *signature : doc->signatures) {
+        fz_buffer *png = signature->flags & SIGN_SHOWN && !signature->stamps.empty()
+            ? grayPng(ctx, ofd_seal_picture(ctx, doc, signature))
+            : nullptr;
+        if (!png)
+            continue;
+        const int id = ofd_take_unit_id(ctx, doc);
+        const std::string name = "Seal_" + std::to_string(id) + ".png";
+        ofd_xml *media = fz_xml_append_child(ctx, list, "MultiMedia",
+            fz_xml_new_attribute_list(
+                ctx, 3, "ID", std::to_string(id).c_str(), "Type", "Image", "Format", "PNG"));
+        fz_xml_set_text(ctx, fz_xml_append_child(ctx, media, "MediaFile", nullptr), name.c_str());
+        ofd_drop_entry(ctx, ofd_put_entry(ctx, doc, nullptr, (folder + "/" + name).c_str(), png));
+        for (const ofd_page_signature &stamp : signature->stamps)
+            addObject(ctx, doc, stamp, id);
+    }
+    if (fz_xml_down(list))
+        return root;
+    fz_drop_xml_tree(ctx, root);
+    return nullptr;
+}
+
+static int replaceSeals(fz_context *ctx, ofd_document *doc)
+{
+    const int number = ofd_take_unit_id(ctx, doc);
+    const std::string folder = doc->active->folder + "Res/Seals_" + std::to_string(number),
+                      path = folder + ".xml";
+    ofd_xml *pictures = addPictures(ctx, doc, folder);
+    int code = 0;
+    if (pictures) {
+        ofd_drop_entry(ctx, ofd_put_xml_entry(ctx, doc, nullptr, path.c_str(), pictures));
+        ofd_entry *entry = ofd_read_document_xml(ctx, doc);
+        code = entry ? ofd_add_public_res_node(ctx, entry, path.c_str()) : int(OFD_ERROR_NO_PART);
+        ofd_drop_entry(ctx, entry);
+        code = code ? code : ofd_update_max_unit_id(ctx, doc);
+    }
+    return code || doc->signatures.empty() ? code : ofd_clear_signatures(ctx, doc);
+}
+
+int ofd_save_with_gray_seals(fz_context *ctx, ofd_document *doc, const char *path)
+{
+    ofd_document *copy = copyOf(ctx, doc);
+    if (!copy || !copy->active) {
+        if (copy)
+            fz_drop_document(ctx, &copy->super);
+        return OFD_ERROR_RESOURCE;
+    }
+    int code = replaceSeals(ctx, copy);
+    code = code ? code : ofd_save_copy(ctx, copy, path);
+    fz_drop_document(ctx, &copy->super);
+    return code;
+}
