@@ -139,6 +139,9 @@ TEST(Encryption, ProtectsChosenPagesWhereverTheyMove)
     EXPECT_EQ(ofd_document_pwd_encrypt_pages(plain.ctx, plain, "admin", "other", &second, 1), 16);
     ASSERT_EQ(ofd_insert_empty_page(plain.ctx, plain, 1, ofd_parse_box("0 0 30 40")), 0);
     EXPECT_EQ(ofd_get_page_encrypt(plain.ctx, plain), "3");
+    ASSERT_EQ(ofd_copy_page_to(plain.ctx, plain, 3, 1), 0);
+    EXPECT_EQ(ofd_get_page_encrypt(plain.ctx, plain), "1,4");
+    ASSERT_EQ(ofd_delete_page(plain.ctx, plain, 1), 0);
 
     OpenPackage doc(saved(plain));
     EXPECT_EQ(doc->encryption_state, int(PAGES_ENCRYPTED));

@@ -299,7 +299,13 @@ int ofd_copy_page_to(fz_context *ctx, ofd_document *doc, int source, int positio
     }
     ofd_xml *annots = copyTree(ctx, doc, ofd_page_get_annot_path(ctx, doc, original));
     ofd_remove_seal_annots(ctx, annots);
-    return ofd_add_page(ctx, doc, content, annots, id, position);
+    const int code = ofd_add_page(ctx, doc, content, annots, id, position);
+    std::vector<int> locked = ofd_protected_page_ids(ctx, doc);
+    if (!code && std::find(locked.begin(), locked.end(), original->id) != locked.end()) {
+        locked.push_back(id); // what is protected stays so in its copy
+        ofd_set_protected_page_ids(ctx, doc, locked);
+    }
+    return code;
 }
 
 int ofd_delete_page(fz_context *ctx, ofd_document *doc, int number)
