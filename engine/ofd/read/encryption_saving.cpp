@@ -9,17 +9,6 @@
 #include <cctype>
 #include <unordered_set>
 
-static const char *archiveEntry(fz_context *ctx, fz_archive *archive, int index)
-{
-    const char *name = nullptr;
-    fz_var(name);
-    fz_try(ctx) name = archive && index < fz_count_archive_entries(ctx, archive)
-        ? fz_list_archive_entry(ctx, archive, index)
-        : nullptr;
-    fz_catch(ctx) name = nullptr;
-    return name;
-}
-
 static std::string folded(std::string text)
 {
     for (char &c : text)
@@ -152,8 +141,8 @@ static std::vector<std::string> partsToProtect(fz_context *ctx, ofd_document *do
         return parts;
     }
     if (encryption->protect_all) {
-        for (int i = 0; const char *name = archiveEntry(ctx, doc->archive, i); ++i)
-            add(ofd_absolute_path(name));
+        for (const std::string &path : ofd_archive_parts(ctx, doc))
+            add(path);
     }
     for (const ofd_entry *entry : doc->entries) {
         if (entry->state == ENTRY_CHANGED || entry->state == ENTRY_ADDED)
@@ -185,8 +174,8 @@ static bool protectParts(fz_context *ctx, ofd_document *doc)
     ofd_encryption *encryption = doc->encryption;
     const bool newKey = encryption->key.wk != encryption->next_key.wk;
     std::unordered_set<std::string> used;
-    for (int i = 0; const char *name = archiveEntry(ctx, doc->archive, i); ++i)
-        used.insert(folded(ofd_absolute_path(name)));
+    for (const std::string &path : ofd_archive_parts(ctx, doc))
+        used.insert(folded(path));
     for (const ofd_entry *entry : doc->entries)
         used.insert(folded(entry->path));
     used.insert(folded(encryption->info.map));

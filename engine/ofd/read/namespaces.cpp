@@ -1,6 +1,7 @@
 #include "engine/ofd/read/namespaces.h"
 
 #include "engine/ofd/read/entry.h"
+#include "engine/ofd/read/paths.h"
 #include "engine/ofd/read/schema_check.h"
 
 #include <algorithm>
@@ -56,38 +57,30 @@ bool ofd_check_xml_namespace(fz_context *ctx, ofd_xml *root, bool fix)
     return true;
 }
 
-static const char *entryName(fz_context *ctx, fz_archive *archive, int index)
+static bool needsRepair(fz_context *ctx, ofd_document *doc, const std::string &path)
 {
-    const char *name = nullptr;
-    fz_var(name);
-    fz_try(ctx) name = archive && index < fz_count_archive_entries(ctx, archive)
-        ? fz_list_archive_entry(ctx, archive, index)
-        : nullptr;
-    fz_catch(ctx) name = nullptr;
-    return name;
+    ofd_entry *entry = ofd_read_entry(ctx, doc, path.c_str());
+    const bool needed = entry && entry->xml && ofd_check_xml_namespace(ctx, entry->xml, false);
+    ofd_drop_entry(ctx, entry);
+    return needed;
 }
 
 int ofd_fixing_xml_namespace_(fz_context *ctx, ofd_document *doc)
 {
-    bool needed = false;
-    for (int i = 0; const char *name = needed ? nullptr : entryName(ctx, doc->archive, i); ++i) {
-        ofd_entry *entry = ofd_read_entry(ctx, doc, name);
-        needed = entry && entry->xml && ofd_check_xml_namespace(ctx, entry->xml, false);
-        ofd_drop_entry(ctx, entry);
+    for (const std::string &path : ofd_archive_parts(ctx, doc)) {
+        if (needsRepair(ctx, doc, path))
+            return OFD_ERROR_NO_NODE;
     }
-    return needed ? int(OFD_ERROR_NO_NODE) : 0;
+    return 0;
 }
 
 int ofd_fix_all_namespaces(fz_context *ctx, ofd_document *doc)
 {
     int code = OFD_ERROR_GENERIC;
-    for (int i = 0; const char *name = entryName(ctx, doc->archive, i); ++i) {
-        ofd_entry *entry = ofd_read_entry(ctx, doc, name);
-        const bool needed = entry && entry->xml && ofd_check_xml_namespace(ctx, entry->xml, false);
-        ofd_drop_entry(ctx, entry);
-        if (!needed)
+    for (const std::string &path : ofd_archive_parts(ctx, doc)) {
+        if (!needsRepair(ctx, doc, path))
             continue; // a part that is right does not stay in memory
-        entry = ofd_read_entry_push(ctx, doc, nullptr, name);
+        ofd_entry *entry = ofd_read_entry_push(ctx, doc, nullptr, path.c_str());
         ofd_check_xml_namespace(ctx, entry->xml, true);
         ofd_set_entry_state(entry, ENTRY_CHANGED);
         ofd_drop_entry(ctx, entry);

@@ -1,6 +1,6 @@
 #include "engine/ofd/read/paths.h"
 
-#include "engine/ofd/read/document_xml.h"
+#include "engine/fitz/zip_reader.h"
 #include "engine/ofd/read/encryption.h"
 #include "engine/ofd/read/entry.h"
 
@@ -71,19 +71,24 @@ static bool sameName(const char *a, const char *b)
 // The archive's own name for a part, whatever its letter case. Null when there is none.
 static const char *archiveName(fz_context *ctx, fz_archive *archive, const char *wanted)
 {
-    const char *found = nullptr;
-    fz_var(found);
-    fz_try(ctx)
-    {
-        const int count = archive ? fz_count_archive_entries(ctx, archive) : 0;
-        for (int i = 0; i < count && !found; ++i) {
-            const char *name = fz_list_archive_entry(ctx, archive, i);
-            if (name && sameName(name + (*name == '/'), wanted))
-                found = name;
-        }
+    const int count = archive ? fz_count_archive_entries(ctx, archive) : 0;
+    for (int i = 0; i < count; ++i) {
+        const ofd_zip_entry *entry = ofd_archive_entry_at(archive, i);
+        if (entry && sameName(entry->name.c_str(), wanted))
+            return entry->name.c_str();
     }
-    fz_catch(ctx) found = nullptr;
-    return found;
+    return nullptr;
+}
+
+std::vector<std::string> ofd_archive_parts(fz_context *ctx, ofd_document *doc)
+{
+    std::vector<std::string> parts;
+    const int count = doc->archive ? fz_count_archive_entries(ctx, doc->archive) : 0;
+    for (int i = 0; i < count; ++i) {
+        if (const ofd_zip_entry *entry = ofd_archive_entry_at(doc->archive, i))
+            parts.push_back("/" + entry->name);
+    }
+    return parts;
 }
 
 bool ofd_has_part(fz_context *ctx, ofd_document *doc, const std::string &path)
@@ -103,7 +108,7 @@ std::string ofd_find_part(fz_context *ctx, ofd_document *doc, const std::string 
     const char *name = archiveName(ctx, doc->archive, path.c_str() + 1);
     if (!name)
         return path;
-    const std::string actual = *name == '/' ? name : "/" + std::string(name);
+    const std::string actual = "/" + std::string(name);
     return ofd_has_part(ctx, doc, actual) ? actual : path;
 }
 

@@ -11,6 +11,8 @@ std::string ofd_clean_path(const std::string &path);
 std::string ofd_resolve_path(const std::string &folder, const char *location);
 std::string ofd_path_folder(const std::string &path); // with its last "/"
 
+// The parts of the archive, each once; what was added since is in the cache alone.
+std::vector<std::string> ofd_archive_parts(fz_context *ctx, ofd_document *doc);
 // Whether the package has the part, changed and protected parts included.
 bool ofd_has_part(fz_context *ctx, ofd_document *doc, const std::string &path);
 // The path under which the package has the part: programs write names in other letter case than the
