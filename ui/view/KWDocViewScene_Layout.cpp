@@ -7,6 +7,7 @@
 
 static const int reviseColumn = 250;
 static const int sizesReadAtOnce = 10;
+static const int scrollStep = 40; // of the arrow keys
 
 QPoint KWDocViewScenePrivate::scroll() const
 {
@@ -22,36 +23,26 @@ void KWDocViewScenePrivate::setScroll(QPoint to)
     lastScrollY = scroll().y();
 }
 
-// Scroll bars that come or go change the viewport, which asks for another round.
 void KWDocViewScenePrivate::arrange()
 {
-    if (arranging) {
-        arrangeAgain = true;
-        return;
-    }
-    arranging = placing = true;
-    for (int round = 0; round < 4; ++round) {
-        arrangeAgain = false;
-        ViewGeometry geometry;
-        geometry.layout = pageLayout;
-        geometry.zoom = double(document->scale());
-        geometry.rotation = document->rotation();
-        geometry.viewport = view->viewport()->size();
-        geometry.column = reviseColumn ? ::reviseColumn : 0;
-        geometry.cover = coverMode && !cover.isNull();
-        layout.arrange(geometry, sizes);
+    ViewGeometry geometry;
+    geometry.layout = pageLayout;
+    geometry.zoom = double(document->scale());
+    geometry.rotation = document->rotation();
+    geometry.viewport = view->viewport()->size();
+    geometry.column = reviseColumn ? ::reviseColumn : 0;
+    geometry.cover = coverMode && !cover.isNull();
+    layout.arrange(geometry, sizes);
 
-        QScrollBar *across = view->horizontalScrollBar(), *down = view->verticalScrollBar();
-        across->setPageStep(geometry.viewport.width());
-        across->setSingleStep(40);
-        across->setRange(layout.left(), layout.right());
-        down->setPageStep(geometry.viewport.height());
-        down->setSingleStep(40);
-        down->setRange(0, layout.bottom());
-        if (!arrangeAgain)
-            break;
-    }
-    arranging = placing = false;
+    placing = true;
+    QScrollBar *across = view->horizontalScrollBar(), *down = view->verticalScrollBar();
+    across->setPageStep(geometry.viewport.width());
+    across->setSingleStep(scrollStep);
+    across->setRange(layout.left(), layout.right());
+    down->setPageStep(geometry.viewport.height());
+    down->setSingleStep(scrollStep);
+    down->setRange(0, layout.bottom());
+    placing = false;
     view->viewport()->update();
 }
 
@@ -315,10 +306,6 @@ void KWDocViewScene::resizeEvent(QResizeEvent *event)
     IKWDocViewScene::resizeEvent(event);
     if (!d)
         return;
-    if (d->arranging) {
-        d->arrangeAgain = true;
-        return;
-    }
     const ViewAnchor anchor = d->restingAnchor();
     if (d->zoomMode >= 1 && d->zoomMode <= 3) {
         d->zoomAnchor = anchor;

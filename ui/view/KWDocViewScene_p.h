@@ -50,7 +50,6 @@ public:
     bool reviseColumn = false, coverMode = false;
     QImage cover;
     int lastScrollY = 0;
-    bool arranging = false, arrangeAgain = false;
     bool placing = false; // the scroll bars move by code
     ViewAnchor zoomAnchor;
     QTimer delayScrollTimer;

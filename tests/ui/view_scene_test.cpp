@@ -1,0 +1,253 @@
+#include <gtest/gtest.h>
+
+#include <QClipboard>
+#include <QGuiApplication>
+#include <QScrollBar>
+#include <QSignalSpy>
+#include <QTemporaryDir>
+#include <QTest>
+#include <QWheelEvent>
+
+#include "document/IKWDocManager.h"
+#include "document/IKWDocument.h"
+#include "tests/document/sample_files.h"
+#include "ui/view/KWDocViewScene.h"
+
+namespace {
+
+IKWDocManager *manager()
+{
+    void *manager = nullptr;
+    KW_CreateDocInstane(&manager, nullptr);
+    return static_cast<IKWDocManager *>(manager);
+}
+
+// A view of 800 x 600 on a document that is written for it.
+class View : public KWDocViewScene {
+public:
+    explicit View(const QByteArray &file, const QString &suffix = "pdf")
+        : KWDocViewScene(nullptr, nullptr)
+    {
+        static int number = 0;
+        QFile source(m_folder.filePath(QString("%1.%2").arg(++number).arg(suffix)));
+        source.open(QIODevice::WriteOnly);
+        source.write(file);
+        source.close();
+        doc = manager()->open(source.fileName(), nullptr);
+        resize(800, 600);
+        setDocument(doc);
+        renderVisiblePages();
+        show();
+        QApplication::setActiveWindow(this);
+        setFocus();
+    }
+    ~View() override
+    {
+        setDocument(nullptr);
+        manager()->close(doc);
+    }
+
+    QImage seen() { return viewport()->grab().toImage().convertToFormat(QImage::Format_RGB32); }
+
+    IKWDocument *doc;
+
+private:
+    QTemporaryDir m_folder;
+};
+
+QStringList pages(int count)
+{
+    QStringList texts;
+    for (int i = 1; i <= count; ++i)
+        texts << QString("first line of %1\nsecond line of %1\nthird line").arg(i);
+    return texts;
+}
+
+void turnWheel(View *view, QPoint place, int angle, Qt::KeyboardModifiers keys)
+{
+    QWheelEvent event(place, view->viewport()->mapToGlobal(place), QPoint(), QPoint(0, angle), Qt::NoButton,
+        keys, Qt::NoScrollPhase, false);
+    QApplication::sendEvent(view->viewport(), &event);
+}
+
+} // namespace
+
+TEST(View, AnswersDefaultsWithoutADocument)
+{
+    KWDocViewScene view(nullptr, nullptr);
+    view.show();
+    EXPECT_EQ(view.currentPage(), -1);
+    EXPECT_EQ(view.findText("a", false, false, false), -1);
+    EXPECT_EQ(view.pageAt(QPoint(5, 5)), 0);
+    EXPECT_FALSE(view.lockView());
+    EXPECT_FALSE(view.setOpeParam("{\"header\":\"x\"}"));
+    EXPECT_EQ(view.reviseColumnWidth(), 250);
+    view.gotoPage(1);
+    view.setZoomMode(1);
+    view.reloadPages(-1);
+    view.performAction(stActionInfo());
+}
+
+TEST(View, ShowsThePixelsOfThePage)
+{
+    View view(pdfOf(pages(3)));
+    const struct {
+        float zoom;
+        int rotation;
+        QPoint scroll;
+    } cases[] = { { 1, 0, { 0, 0 } }, { 2.5f, 0, { 300, 900 } }, { 2.5f, 90, { 400, 1500 } },
+        { 1.37f, 180, { 0, 1400 } }, { 1.37f, 270, { 90, 333 } }, { 0.25f, 0, { 0, 0 } },
+        { 64, 0, { 1500, 5200 } }, { 64, 270, { 5000, 40000 } } };
+    for (const auto &row : cases) {
+        view.doc->setScale(row.zoom);
+        view.doc->setRotate(row.rotation);
+        view.horizontalScrollBar()->setValue(row.scroll.x());
+        view.verticalScrollBar()->setValue(row.scroll.y());
+        // The part of the first page on the screen, drawn by the document itself.
+        const int page = view.firstVisiblePage();
+        const QRect part = view.visiblePageRect(page).adjusted(5, 5, -5, -5);
+        const QRectF area = QRectF(view.pagePixelsToPoint(page, part.topLeft()),
+            view.pagePixelsToPoint(page, part.bottomRight() + QPoint(1, 1)))
+                                .normalized();
+        const QImage bare = view.doc->getPageImage(page, area.adjusted(0.001, 0.001, -0.001, -0.001));
+        ASSERT_LT(qAbs(bare.width() - part.width()) + qAbs(bare.height() - part.height()), 3);
+        const QPoint corner = view.pagePixelsToViewport(page, part.topLeft()).toPoint();
+        const auto same = [&] {
+            const QImage seen = view.seen().copy(QRect(corner, part.size()));
+            // Turned pages may lie a part of a pixel aside.
+            qint64 difference = 0;
+            for (int y = 0; y < qMin(seen.height(), bare.height()); ++y)
+                for (int x = 0; x < qMin(seen.width(), bare.width()); ++x)
+                    difference += qAbs(qGray(seen.pixel(x, y)) - qGray(bare.pixel(x, y)));
+            return double(difference) / part.width() / part.height() < (row.rotation == 0 ? 0.01 : 0.5);
+        };
+        EXPECT_TRUE(QTest::qWaitFor(same, 3000))
+            << "zoom " << row.zoom << ", rotation " << row.rotation << ", page " << page;
+    }
+}
+
+TEST(View, DrawsAgainOnlyWhatItDoesNotHave)
+{
+    View view(pdfOf(pages(2)));
+    QTest::qWait(300);
+    const QImage before = view.seen();
+    view.verticalScrollBar()->setValue(100);
+    view.verticalScrollBar()->setValue(0);
+    EXPECT_EQ(view.seen(), before) << "at once, without waiting for a drawing";
+}
+
+TEST(View, ZoomKeepsThePointUnderThePointer)
+{
+    View view(pdfOf(pages(30)));
+    view.doc->setScale(2);
+    view.gotoPage(7, -1, 500);
+    const QPoint pointer(500, 350);
+    const int page = view.pageAt(pointer);
+    const QPointF point = view.viewportToPagePoint(page, pointer);
+    for (int i = 0; i < 10; ++i)
+        turnWheel(&view, pointer, i < 7 ? 120 : -120, Qt::ControlModifier);
+    EXPECT_EQ(view.pageAt(pointer), page);
+    EXPECT_LT((view.viewportToPagePoint(page, pointer) - point).manhattanLength(), 3);
+    EXPECT_EQ(view.zoomMode(), 4);
+
+    const struct {
+        float from;
+        int angle;
+        float to;
+    } ends[] = { { 1, 120, 1.1f }, { 0.15f, -120, 0.1f }, { 63.95f, 120, 64 } };
+    for (const auto &row : ends) {
+        view.doc->setScale(row.from);
+        turnWheel(&view, pointer, row.angle, Qt::ControlModifier);
+        EXPECT_FLOAT_EQ(view.doc->scale(), row.to);
+    }
+}
+
+TEST(View, TextIsSelectedByLinesAndCopiedWhenAllowed)
+{
+    View view(ofdOf(pages(2)), "ofd");
+    view.setMouseMode(3);
+    const auto at = [&](double xMM, double yMM) {
+        return view.pagePointToViewport(1, QPointF(xMM, yMM) * 96 / 25.4).toPoint();
+    };
+    // From the start of the first line to the end of the second.
+    QTest::mousePress(view.viewport(), Qt::LeftButton, {}, at(20.3, 23));
+    for (QPoint place : { at(60, 26), at(88, 30) }) {
+        QMouseEvent move(QEvent::MouseMove, place, Qt::NoButton, Qt::LeftButton, {});
+        QApplication::sendEvent(view.viewport(), &move);
+    }
+    QTest::mouseRelease(view.viewport(), Qt::LeftButton, {}, at(88, 30));
+    QClipboard *clipboard = QGuiApplication::clipboard();
+    for (int i = 0; i < 2; ++i) {
+        clipboard->clear();
+        QTest::keyClick(&view, Qt::Key_C, Qt::ControlModifier);
+        EXPECT_EQ(clipboard->text().remove('\n').toStdString(), "first line of 1second line of 1");
+    }
+    view.doc->setDocProperty("PermsExport", false);
+    clipboard->setText("as it was");
+    QTest::keyClick(&view, Qt::Key_C, Qt::ControlModifier);
+    EXPECT_EQ(clipboard->text(), "as it was");
+}
+
+TEST(View, SearchStepsBothWaysAndStartsOver)
+{
+    View view(pdfOf(pages(12)));
+    const struct {
+        bool backward;
+        int result, page;
+    } steps[] = { { false, 0, 11 }, { false, 0, 12 }, { true, 0, 11 }, { true, 0, 10 }, { true, 0, 1 },
+        { true, 2, 1 }, { true, 0, 12 } };
+    view.gotoPage(11);
+    for (const auto &step : steps) {
+        EXPECT_EQ(view.findText("first line of 1", false, false, step.backward), step.result);
+        if (step.result == 0) {
+            EXPECT_EQ(view.selectedText().value(0).page, step.page);
+            EXPECT_FALSE(view.visiblePageRect(step.page).isEmpty());
+        }
+    }
+    view.gotoPage(5);
+    EXPECT_EQ(view.findText("second line of 2", false, false, false), 0) << "it stands further up";
+    EXPECT_EQ(view.findText("nowhere", false, false, false), 1);
+}
+
+TEST(View, LateSizesDoNotMoveThePageOnTheScreen)
+{
+    // Pages from the eleventh on are measured later; one of them lies across.
+    QByteArray file = pdfOf(pages(40));
+    const int twelfth = file.indexOf("/Contents 27 0 R");
+    file.replace(twelfth, 16, "/MediaBox[0 0 842 300]/Contents 27 0 R");
+    View view(file);
+    view.gotoPage(30, -1, 200);
+    const QPointF before = view.pagePointToViewport(30, QPointF(50, 50));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return view.pageRect(12).height() == 400; }, 3000));
+    EXPECT_EQ(view.pagePointToViewport(30, QPointF(50, 50)), before);
+}
+
+TEST(View, PlacesOfTheDocumentAreShown)
+{
+    View view(pdfOf(pages(9)));
+    stActionInfo action;
+    action.type = 0;
+    action.page = 4;
+    action.destType = "XYZ";
+    action.rect = QRectF(0, 300, 0, 0);
+    view.performAction(action);
+    EXPECT_NEAR(view.pagePointToViewport(4, QPointF(0, 300)).y(), 0, 1);
+    action.page = 6;
+    action.destType = "Fit";
+    view.performAction(action);
+    EXPECT_EQ(view.currentPage(), 6);
+    EXPECT_EQ(view.zoomMode(), 3);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return view.visiblePageRect(6).size() == view.pageRect(6).size(); }));
+}
+
+TEST(View, LockedViewDoesNotMove)
+{
+    View view(pdfOf(pages(9)));
+    EXPECT_TRUE(view.lockView());
+    turnWheel(&view, QPoint(100, 100), -120, {});
+    QTest::keyClick(&view, Qt::Key_PageDown);
+    EXPECT_EQ(view.verticalScrollBar()->value(), 0);
+    view.unlockView();
+    turnWheel(&view, QPoint(100, 100), -120, {});
+    EXPECT_TRUE(QTest::qWaitFor([&] { return view.verticalScrollBar()->value() == 90; }, 2000));
+}
