@@ -1,0 +1,21 @@
+#include "reader/frames/ofd/KWOFDFrame.h"
+
+#include "reader/frames/ofd/OfdChildFrame.h"
+
+IKWAbstractFrame *loadFrame(IKWMainWindow *window) { return new KWOFDFrame(window); }
+
+QStringList KWOFDFrame::supportedSuffixes() { return { QStringLiteral("ofd") }; }
+
+IKWChildFrame *KWOFDFrame::createWindow(IKWMainWindow *window, IKWDocument *document, bool creationFlag)
+{
+    auto *frame = new OfdChildFrame(window, creationFlag);
+    if (frame->setDocument(document))
+        return frame;
+    delete frame;
+    return nullptr;
+}
+
+void KWOFDFrame::showDocument(IKWChildFrame *frame)
+{
+    static_cast<OfdChildFrame *>(frame)->onDocLoadFinished();
+}

@@ -1,0 +1,20 @@
+#ifndef READER_FRAMES_OFD_KWOFDFRAME_H
+#define READER_FRAMES_OFD_KWOFDFRAME_H
+
+#include "ui/window/KWAbstractFrame.h"
+
+// The plug-in for OFD documents.
+class KWOFDFrame : public KWAbstractFrame {
+    Q_OBJECT
+public:
+    using KWAbstractFrame::KWAbstractFrame;
+
+    QStringList supportedSuffixes() override;
+
+protected:
+    bool accepts(int docType) override { return docType >= 0 && docType <= 3; }
+    IKWChildFrame *createWindow(IKWMainWindow *window, IKWDocument *document, bool creationFlag) override;
+    void showDocument(IKWChildFrame *frame) override;
+};
+
+#endif

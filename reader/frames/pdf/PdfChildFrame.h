@@ -1,0 +1,18 @@
+#ifndef READER_FRAMES_PDF_PDFCHILDFRAME_H
+#define READER_FRAMES_PDF_PDFCHILDFRAME_H
+
+#include "ui/window/KWFixedChildFrame.h"
+
+// The window of a PDF document.
+class PdfChildFrame : public KWFixedChildFrame {
+    Q_OBJECT
+public:
+    using KWFixedChildFrame::KWFixedChildFrame;
+
+protected:
+    KWDocViewScene *createView() override;
+    KWNaviPanel *createNaviPanel(IKWDocViewScene *view) override;
+    KWRibbonGeneratorUI *createRibbonGenerator() override;
+};
+
+#endif

@@ -1,0 +1,131 @@
+#include "ui/panel/KWOutLineView.h"
+
+#include <QMenu>
+#include <QPointer>
+#include <QScrollBar>
+
+#include "document/IKWDocActionManager.h"
+#include "document/IKWDocOutline.h"
+#include "document/IKWDocOutlineManager.h"
+#include "document/IKWDocument.h"
+#include "ui/panel/KWCustomTagInputDialog.h"
+#include "ui/view/IKWDocViewScene.h"
+#include "ui/widgets/KWTools.h"
+#include "ui/widgets/KWTreeWidget.h"
+
+static IKWDocOutline *entryOf(const QTreeWidgetItem *item)
+{
+    return item ? static_cast<IKWDocOutline *>(item->data(0, Qt::UserRole).value<void *>()) : nullptr;
+}
+
+KWOutLineView::KWOutLineView(IKWDocViewScene *scene, QWidget *parent)
+    : KWPanelView(QStringLiteral("大纲"), scene, parent)
+    , m_tree(new KWTreeWidget(this))
+{
+    m_tree->setHeaderHidden(true);
+    m_tree->setTextElideMode(Qt::ElideRight);
+    setContent(m_tree);
+    connect(m_tree, &QTreeWidget::itemClicked, this, &KWOutLineView::on_outlineItemClicked);
+    connect(
+        m_tree, &QTreeWidget::customContextMenuRequested, this, &KWOutLineView::onCustomContextMenuRequested);
+}
+
+IKWDocOutline *KWOutLineView::root() const
+{
+    IKWDocOutlineManager *manager = document() ? document()->outlineManager() : nullptr;
+    return manager ? manager->root() : nullptr;
+}
+
+void KWOutLineView::refreshView()
+{
+    m_tree->clear();
+    if (IKWDocOutline *entry = root())
+        addChildren(entry, m_tree->invisibleRootItem());
+}
+
+QTreeWidgetItem *KWOutLineView::insertItem(QTreeWidgetItem *parent, int index, IKWDocOutline *entry)
+{
+    auto *item = new QTreeWidgetItem({ entry->title() });
+    item->setToolTip(0, entry->title());
+    item->setData(0, Qt::UserRole, QVariant::fromValue<void *>(entry));
+    parent->insertChild(index, item);
+    return item;
+}
+
+void KWOutLineView::addChildren(IKWDocOutline *entry, QTreeWidgetItem *item)
+{
+    for (int i = 0; i < entry->childCount(); ++i) {
+        IKWDocOutline *child = entry->child(i);
+        if (!child)
+            continue;
+        QTreeWidgetItem *added = insertItem(item, item->childCount(), child);
+        addChildren(child, added);
+        added->setExpanded(child->isExpanded());
+    }
+}
+
+void KWOutLineView::on_outlineItemClicked(QTreeWidgetItem *item, int)
+{
+    IKWDocOutline *entry = entryOf(item);
+    IKWDocActionManager *actions = document() ? document()->actionManager() : nullptr;
+    if (!entry || !actions)
+        return;
+    for (const stActionInfo &action : actions->getOulineAction(entry))
+        scene()->performAction(action);
+}
+
+void KWOutLineView::relocate(IKWDocOutline *entry)
+{
+    const int page = scene()->firstVisiblePage();
+    const QPoint corner = QPoint(
+                              scene()->horizontalScrollBar()->value(), scene()->verticalScrollBar()->value())
+        - scene()->pageRect(page).topLeft();
+    const QPointF place = scene()->pagePixelsToPoint(page, corner);
+    entry->relocate(page, QPointF(qMax(0., place.x()), qMax(0., place.y())));
+}
+
+void KWOutLineView::onCustomContextMenuRequested(const QPoint &pos)
+{
+    QTreeWidgetItem *item = m_tree->itemAt(pos);
+    IKWDocOutline *entry = item ? entryOf(item) : root();
+    if (!entry || (!item && m_tree->topLevelItemCount() > 0)
+        || !document()->getDocProperty(QStringLiteral("PermsEdit")).toBool())
+        return;
+    if (item)
+        m_tree->setCurrentItem(item);
+
+    QMenu menu(this);
+    loadStyleSheet(&menu, QStringLiteral("qss/qtmenu.qss"));
+    const auto action = [&](bool offered, const char *text) {
+        return offered ? menu.addAction(QString::fromUtf8(text)) : nullptr;
+    };
+    const QAction *addDown = action(true, item ? "添加子节点" : "添加节点");
+    const QAction *addPrev = action(item, "插入同级上节点");
+    const QAction *addNext = action(item, "插入同级下节点");
+    const QAction *remove = action(item, "删除节点");
+    const QAction *tie = action(item, "关联");
+    const QPointer<IKWDocument> asked = document();
+    const QAction *chosen = menu.exec(m_tree->viewport()->mapToGlobal(pos));
+    if (!chosen || asked != document() || !asked)
+        return;
+    if (chosen == tie)
+        return relocate(entry);
+    if (chosen == remove) {
+        if (entry->remove())
+            delete item;
+        return;
+    }
+    KWCustomTagInputDialog dialog(false, this);
+    if (dialog.exec() != QDialog::Accepted || asked != document() || !asked)
+        return;
+    IKWDocOutline *added = chosen == addDown ? entry->addDown(dialog.name())
+        : chosen == addPrev                  ? entry->addPrev(dialog.name())
+        : chosen == addNext                  ? entry->addNext(dialog.name())
+                                             : nullptr;
+    if (!added)
+        return;
+    QTreeWidgetItem *above = chosen == addDown ? item : item->parent();
+    if (!above)
+        above = m_tree->invisibleRootItem();
+    m_tree->setCurrentItem(insertItem(above, qBound(0, added->indexInParent(), above->childCount()), added));
+}

@@ -1,0 +1,47 @@
+#include "ui/window/KWAbstractFrame.h"
+
+#include <QFileInfo>
+#include <QPointer>
+
+#include "base/IKWGlobalManager.h"
+#include "base/IKWRecentFileManager.h"
+#include "document/IKWDocEncryptManager.h"
+#include "document/IKWDocument.h"
+#include "ui/window/IKWChildFrame.h"
+#include "ui/window/IKWMainWindow.h"
+
+KWAbstractFrame::KWAbstractFrame(IKWMainWindow *window)
+    : m_window(window)
+{
+}
+
+// What the lock on a document's tab stands for: 1 a permission password, 2 protection.
+static int tabFlags(IKWDocument *document)
+{
+    if (document->isCloudFile() || document->docType() > 3)
+        return 0;
+    IKWDocEncryptManager *protection = document->encryptManager();
+    return (protection && protection->docEncryptArea() != 0 ? 2 : 0)
+        | (document->checkDocPassword(QString()) != 2 ? 1 : 0);
+}
+
+bool KWAbstractFrame::createChildFrame(IKWDocument *document, bool creationFlag)
+{
+    if (!document || !m_window || !accepts(document->docType()))
+        return false;
+    IKWChildFrame *frame = createWindow(m_window, document, creationFlag);
+    if (!frame)
+        return false;
+    m_window->addChildFrame(frame, true);
+    // Later, so that the tab is there and current when the document first shows.
+    QMetaObject::invokeMethod(
+        frame, [this, frame] { showDocument(frame); }, Qt::QueuedConnection);
+    if (const int flags = tabFlags(document))
+        m_window->addTabFlags(frame, flags);
+    if (!creationFlag) {
+        const QString name = frame->infoText(2);
+        m_window->globalManager()->recentFileManager()->addRecentFile(
+            name, frame->infoText(3), QFileInfo(name).suffix().toLower());
+    }
+    return true;
+}

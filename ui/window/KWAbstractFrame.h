@@ -1,0 +1,36 @@
+// What the frame plug-ins have in common: each accepts some kinds of document and makes their windows.
+#ifndef UI_WINDOW_KWABSTRACTFRAME_H
+#define UI_WINDOW_KWABSTRACTFRAME_H
+
+#include "ui/window/IKWAbstractFrame.h"
+
+class IKWChildFrame;
+
+class KW_EXPORT KWAbstractFrame : public IKWAbstractFrame {
+    Q_OBJECT
+public:
+    explicit KWAbstractFrame(IKWMainWindow *window);
+
+    void initFrame() override { }
+    QString auxText() override { return {}; }
+    QString auxText2() override { return {}; }
+    int auxFlag() override { return 0; }
+    QString version() override { return QStringLiteral("1.0"); }
+    bool createChildFrame(IKWDocument *document, bool creationFlag) override;
+    bool openPath(const QString &) override { return false; }
+    void createRibbonControl(const QString &, QWidget *, IKWFixedChildFrame *) override { }
+    int auxQuery(const QString &) override { return 0; }
+    void funcBtnClicked() override { }
+
+protected:
+    virtual bool accepts(int docType) = 0;
+    // A window that holds the document, null when it cannot ...
+    virtual IKWChildFrame *createWindow(IKWMainWindow *window, IKWDocument *document, bool creationFlag) = 0;
+    // ... and shows it once it is a tab.
+    virtual void showDocument(IKWChildFrame *frame) = 0;
+
+private:
+    IKWMainWindow *m_window;
+};
+
+#endif

@@ -1,0 +1,267 @@
+#include "ui/window/KWFixedChildFrame.h"
+
+#include <QFileInfo>
+#include <QShortcut>
+#include <QUrlQuery>
+#include <QVBoxLayout>
+
+#include "base/KWLog.h"
+#include "document/IKWDocSignatureManager.h"
+#include "document/IKWDocument.h"
+#include "ui/panel/KWNaviPanel.h"
+#include "ui/view/KWDocViewScene.h"
+#include "ui/widgets/KWMessageBox.h"
+#include "ui/widgets/KWNavigationBar.h"
+#include "ui/widgets/KWTitleBar.h"
+#include "ui/window/IKWMainWindow.h"
+#include "ui/window/KWChildFrame.h"
+#include "ui/window/KWFindDialog.h"
+
+KWFixedChildFrame::KWFixedChildFrame(IKWMainWindow *window, bool creationFlag)
+    : IKWFixedChildFrame(window)
+    , m_window(window)
+    , m_creationFlag(creationFlag)
+{
+    setWindowFlags(Qt::Widget);                   // a page of the main window, no window of its own
+    setContextMenuPolicy(Qt::PreventContextMenu); // the bars are not to be hidden by a right click
+    auto *centre = new QWidget(this);
+    m_centre = new QVBoxLayout(centre);
+    m_centre->setContentsMargins(0, 0, 0, 0);
+    setCentralWidget(centre);
+    relaySignals(this, window);
+
+    const auto shortcut = [this](const char *keys, void (KWFixedChildFrame::*slot)()) {
+        // Of this tab only, also while a panel has the focus.
+        auto *made = new QShortcut(QKeySequence(QLatin1String(keys)), this);
+        made->setContext(Qt::WidgetWithChildrenShortcut);
+        connect(made, &QShortcut::activated, this, slot);
+    };
+    shortcut("Ctrl+O", &KWFixedChildFrame::on_appmenu_openmenu_local_clicked);
+    shortcut("Ctrl+S", &KWFixedChildFrame::on_shortcut_save_clicked);
+    shortcut("Ctrl+Shift+S", &KWFixedChildFrame::on_appmenu_saveas_clicked);
+    shortcut("Ctrl+Tab", &KWFixedChildFrame::on_change_item_index);
+    shortcut("Ctrl+F", &KWFixedChildFrame::triggeredTextFind);
+    shortcut("Ctrl+W", &KWFixedChildFrame::on_appmenu_close_clicked);
+}
+
+KWFixedChildFrame::~KWFixedChildFrame()
+{
+    releaseDocument();
+    delete m_findDialog;
+}
+
+QVariant KWFixedChildFrame::setting(const char *name)
+{
+    return m_window->invoke(QStringLiteral("getSettingValue"), { QString::fromLatin1(name) });
+}
+
+KWTitleBarTabItem *KWFixedChildFrame::tab() const
+{
+    return m_window->titleBar()
+        ? m_window->titleBar()->navigationBar()->findItem(const_cast<KWFixedChildFrame *>(this))
+        : nullptr;
+}
+
+void KWFixedChildFrame::tell(const QString &title, const QString &text, QWidget *parent)
+{
+    KWMessageBox::showMessage(parent ? parent : this, title, text, 0x400, 1);
+}
+
+bool KWFixedChildFrame::closeTab() { return removeTab(this, m_window); }
+
+int KWFixedChildFrame::tabMenuFlags()
+{
+    if (!m_document)
+        return 0;
+    if (!m_document->isCloudFile())
+        return 60;
+    return m_creationFlag ? 8 : 24;
+}
+
+// Names. "?docIndex=0&docVersion=1" at the end of a path chooses a document and a version of a package; any
+// other "?" belongs to the name.
+
+static int queryStart(const QString &address)
+{
+    const int start = address.lastIndexOf(QLatin1Char('?'));
+    if (start < 0)
+        return -1;
+    const QUrlQuery query(address.mid(start + 1));
+    return query.hasQueryItem("docIndex") || query.hasQueryItem("docVersion") ? start : -1;
+}
+
+static QString withoutDocQuery(const QString &address)
+{
+    const int start = queryStart(address);
+    if (start < 0)
+        return address;
+    QStringList rest;
+    for (const QString &item : address.mid(start + 1).split(QLatin1Char('&'), Qt::SkipEmptyParts)) {
+        if (!item.startsWith(QLatin1String("docIndex=")) && !item.startsWith(QLatin1String("docVersion=")))
+            rest.append(item);
+    }
+    return address.left(start)
+        + (rest.isEmpty() ? QString() : QLatin1Char('?') + rest.join(QLatin1Char('&')));
+}
+
+QString KWFixedChildFrame::docSuffixText(const QString &address)
+{
+    const int start = queryStart(address);
+    const QUrlQuery query(start < 0 ? QString() : address.mid(start + 1));
+    QString text;
+    if (query.hasQueryItem("docIndex"))
+        text += QStringLiteral("(文档:%1)").arg(query.queryItemValue("docIndex").toInt() + 1);
+    if (query.hasQueryItem("docVersion"))
+        text += QStringLiteral("(版本:%1)").arg(query.queryItemValue("docVersion"));
+    return text;
+}
+
+QString KWFixedChildFrame::stripDocQuery(const QString &address)
+{
+    return withoutDocQuery(address) + docSuffixText(address);
+}
+
+QString KWFixedChildFrame::currentFileName()
+{
+    if (!m_document)
+        return {};
+    if (isComplete() && m_document->getDocTabDisplay() == 1) {
+        const QString title = m_document->getDocProperty(QStringLiteral("Title")).toString();
+        if (!title.isEmpty())
+            return title;
+    }
+    if (m_creationFlag)
+        return m_document->cloudFileName();
+    if (m_document->isCloudFile())
+        return m_document->cloudFileName() + docSuffixText(m_document->filePath());
+    return QFileInfo(withoutDocQuery(m_document->filePath())).fileName()
+        + docSuffixText(m_document->filePath());
+}
+
+QString KWFixedChildFrame::currentFile()
+{
+    if (!m_document)
+        return {};
+    if (m_creationFlag)
+        return m_document->cloudFileName();
+    if (m_document->isCloudFile())
+        return m_document->cloudFileName() + docSuffixText(m_document->filePath());
+    return stripDocQuery(m_document->filePath());
+}
+
+QString KWFixedChildFrame::GetFilePath()
+{
+    return m_document ? withoutDocQuery(m_document->filePath()) : QString();
+}
+
+QString KWFixedChildFrame::infoText(int kind)
+{
+    if (!m_document)
+        return {};
+    switch (kind) {
+    case 0:
+        return currentFileName();
+    case 1:
+        return currentFile();
+    case 2:
+        return m_document->isCloudFile() ? m_document->cloudFileName() : QFileInfo(GetFilePath()).fileName();
+    case 3:
+        return GetFilePath();
+    case 4:
+        return m_document->filePath();
+    default:
+        return {};
+    }
+}
+
+// Plain answers from the document.
+
+IKWDocument *KWFixedChildFrame::getDoc() { return m_document; }
+IKWDocViewScene *KWFixedChildFrame::getView() { return m_view; }
+
+int KWFixedChildFrame::getPageCount() { return m_document ? m_document->pageCount() : 0; }
+int KWFixedChildFrame::getCurPageNo() { return m_view ? m_view->currentPage() : 0; }
+
+QByteArray KWFixedChildFrame::getFileStream(bool base64)
+{
+    const QByteArray content = m_document ? m_document->urlContent() : QByteArray();
+    return base64 ? content.toBase64() : content;
+}
+
+double KWFixedChildFrame::getZoomRadio() { return m_document ? double(m_document->scale()) * 100 : 1; }
+
+void KWFixedChildFrame::setZoomRadio(double percent)
+{
+    if (m_document && percent > 0)
+        m_document->setScale(float(percent / 100));
+}
+
+void KWFixedChildFrame::setMetaData(const QString &key, const QString &value)
+{
+    if (m_document && m_document->docType() == 0)
+        m_document->setDocumentMetaData(key, value);
+}
+
+QString KWFixedChildFrame::getMetaData(const QString &key)
+{
+    return m_document && m_document->docType() == 0 ? m_document->getDocumentMetaData(key) : QString();
+}
+
+void KWFixedChildFrame::setSealId(const QString &id)
+{
+    if (IKWDocSignatureManager *signatures = m_document ? m_document->signatureManager() : nullptr)
+        signatures->setBoundSealId(id);
+}
+
+int KWFixedChildFrame::GetDocSignsCount()
+{
+    IKWDocSignatureManager *signatures = m_document ? m_document->signatureManager() : nullptr;
+    return signatures ? signatures->getSignCount() : 0;
+}
+
+// Rights and permissions.
+
+void KWFixedChildFrame::setSaveRight(int right)
+{
+    m_saveRight = right != 0;
+    updateRibbons(0x02);
+}
+
+bool KWFixedChildFrame::setPrintRight(int right) { return m_printRight = right != 0; }
+
+void KWFixedChildFrame::setDocumentReadOnly(bool on)
+{
+    if (!m_document)
+        return;
+    m_document->setDocumentReadOnly(on);
+    updateRibbons(0x20);
+}
+
+void KWFixedChildFrame::setValidPeriod(const QString &start, const QString &end)
+{
+    if (!m_document)
+        return;
+    const QString format = QStringLiteral("yyyy-MM-dd");
+    m_document->setDocProperty(QStringLiteral("PermsValidPriodStart"), QDate::fromString(start, format));
+    m_document->setDocProperty(QStringLiteral("PermsValidPriodEnd"), QDate::fromString(end, format));
+    updateRibbons(0x20);
+}
+
+void KWFixedChildFrame::setPermission(int kind, bool allowed, int count)
+{
+    static const char *const names[] = { "PermsEdit", "PermsAnnot", "PermsExport", "PermsSignature",
+        "PermsWatermark", "PrintScreen" };
+    if (!m_document)
+        return;
+    if (kind >= 0 && kind < 6)
+        m_document->setDocProperty(QString::fromLatin1(names[kind]), allowed);
+    else if (kind == 6)
+        m_document->setDocProperty(
+            QStringLiteral("PermsPrint"), QStringLiteral("%1,%2").arg(int(allowed)).arg(count));
+    updateRibbons(0x20);
+}
+
+bool KWFixedChildFrame::permission(const char *name)
+{
+    return m_document && m_document->getDocProperty(QString::fromLatin1(name)).toBool();
+}

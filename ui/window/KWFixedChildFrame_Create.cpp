@@ -1,0 +1,92 @@
+// New documents: blank, or made from files.
+#include "ui/window/KWFixedChildFrame.h"
+
+#include <QDir>
+#include <QFileInfo>
+#include <QTemporaryDir>
+
+#include "base/IKWGlobalManager.h"
+#include "base/IKWRecentFileManager.h"
+#include "document/IKWDocManager.h"
+#include "document/IKWDocument.h"
+#include "ui/widgets/KWTools.h"
+#include "ui/window/IKWAbstractFrame.h"
+#include "ui/window/IKWFramesManager.h"
+#include "ui/window/IKWMainWindow.h"
+#include "ui/window/KWNewBlankFileDlg.h"
+
+static const QString errorTitle = QStringLiteral("错误");
+
+QString KWFixedChildFrame::untitledName(const QString &suffix)
+{
+    QString name = QStringLiteral("无标题.") + suffix;
+    for (int number = 1; m_window->findChildFrame(name); ++number)
+        name = QStringLiteral("无标题%1.%2").arg(number).arg(suffix);
+    return name;
+}
+
+bool KWFixedChildFrame::newBlankFile()
+{
+    IKWDocManager *documents = m_window->globalManager()->docManager();
+    if (!m_document || !documents)
+        return false;
+    KWNewBlankFileDlg dialog(this, m_document->docType());
+    if (dialog.exec() != QDialog::Accepted)
+        return false;
+    const bool pdf = dialog.docKind() == 1;
+    IKWDocument *document = documents->newDocument(pdf ? 4 : 0, dialog.pageSize());
+    if (!document) {
+        tell(errorTitle, QStringLiteral("创建文件失败!"));
+        return false;
+    }
+    const QString name = untitledName(pdf ? QStringLiteral("pdf") : QStringLiteral("ofd"));
+    document->setTemporaryName(name, QString());
+    for (const stFrameInfo &info : m_window->framesManager()->frames(m_window)) {
+        if (info.frame->createChildFrame(document, false)) {
+            m_window->globalManager()->recentFileManager()->removeRecentFile(name);
+            document->changeDocStatus(true);
+            return true;
+        }
+    }
+    documents->close(document);
+    return false;
+}
+
+// The new document lives in a folder of its own until it is saved.
+bool KWFixedChildFrame::createFromFile()
+{
+    IKWGlobalManager *global = m_window->globalManager();
+    if (!m_document || !global->docManager())
+        return false;
+    const QString source = getOpenFileName(this, QStringLiteral("打开文件"), global->lastOpenFilePath(),
+        QStringLiteral("版式文档(*.pdf *.ofd)"));
+    if (source.isEmpty())
+        return false;
+    const QString suffix = m_document->docType() == 4 ? QStringLiteral("pdf") : QStringLiteral("ofd");
+    QTemporaryDir folder(QDir::tempPath() + QStringLiteral("/quorelreader-new-XXXXXX"));
+    const QString target = folder.filePath(untitledName(suffix));
+    if (global->docManager()->documentConvert(
+            source, target, QFileInfo(source).suffix().toLower(), suffix, 1, QStringLiteral("*"), 0)
+        != 0) {
+        tell(errorTitle, QStringLiteral("创建文件失败!"));
+        return false;
+    }
+    folder.setAutoRemove(false); // the window that shows it removes it
+    onMergeSuccess(target);
+    return true;
+}
+
+// The merge dialog is not there yet, nor is the control that asks for it enabled.
+bool KWFixedChildFrame::createFromFiles() { return false; }
+
+void KWFixedChildFrame::onMergeSuccess(const QString &path)
+{
+    if (!m_window->openFile(path))
+        return;
+    m_window->globalManager()->recentFileManager()->removeRecentFile(path);
+    auto *frame = qobject_cast<IKWFixedChildFrame *>(m_window->currentChildFrame());
+    if (IKWDocument *document = frame ? frame->getDoc() : nullptr) {
+        document->setTemporaryName(QFileInfo(path).fileName(), path);
+        document->changeDocStatus(true);
+    }
+}

@@ -1,0 +1,328 @@
+// The life of the document in its window: bound, downloaded, shown, changed, closed.
+#include "ui/window/KWFixedChildFrame.h"
+
+#include <QDir>
+#include <QThread>
+#include <QVBoxLayout>
+
+#include "base/IKWGlobalManager.h"
+#include "base/IKWOESManager.h"
+#include "base/KWLog.h"
+#include "base/KWText.h"
+#include "document/IKWDocEncryptManager.h"
+#include "document/IKWDocManager.h"
+#include "document/IKWDocSignatureManager.h"
+#include "document/IKWDocument.h"
+#include "ui/panel/KWNaviPanel.h"
+#include "ui/ribbon/KWRibbonGeneratorUI.h"
+#include "ui/view/KWDocViewScene.h"
+#include "ui/widgets/KWBusyMark.h"
+#include "ui/widgets/KWMessageBox.h"
+#include "ui/window/IKWMainWindow.h"
+
+static const QString errorTitle = QStringLiteral("错误");
+
+bool KWFixedChildFrame::loadFile(const QString &path)
+{
+    KW_INFO(KWLogFileOperator, QStringLiteral("loadFile: %1").arg(withoutLogin(path)));
+    IKWDocManager *documents = m_window->globalManager()->docManager();
+    m_opening = true;
+    IKWDocument *document = documents && !m_document ? documents->open(path, nullptr) : nullptr;
+    m_opening = false;
+    if (!setDocument(document)) {
+        isWebUrl(path) ? onOpenURLError() : onOpenError();
+        return false;
+    }
+    QMetaObject::invokeMethod(this, &KWFixedChildFrame::onDocLoadFinished, Qt::QueuedConnection);
+    return true;
+}
+
+bool KWFixedChildFrame::setDocument(IKWDocument *document)
+{
+    if (!document || m_document)
+        return false;
+    m_document = document;
+    m_textManager = document->textManager();
+    createParts();
+    connectDocument();
+    if (!isComplete()) {
+        m_busyMark = new KWBusyMark(QStringLiteral("正在加载中，请耐心等待"), this);
+        m_busyMark->setGeometry(rect());
+        connect(m_busyMark, &KWBusyMark::cancelBtnClicked, this, &KWFixedChildFrame::on_appmenu_close_clicked,
+            Qt::QueuedConnection);
+        m_busyMark->show();
+    }
+    return true;
+}
+
+void KWFixedChildFrame::createParts()
+{
+    loadRibbonBar();
+    updatePageBackground();
+
+    m_view = createView();
+    m_centre->addWidget(m_view);
+    connect(m_view, &IKWDocViewScene::SignFinished, this, &KWFixedChildFrame::onMoveaction);
+    connect(m_view, &IKWDocViewScene::annotFinished, this, &KWFixedChildFrame::onMoveaction);
+    connect(m_view, &IKWDocViewScene::rightContextMenu, this, &KWFixedChildFrame::onRightContextMenu);
+    connect(m_view, &IKWDocViewScene::fullScreenRead, this, [this] { switchFullScreenRead(0); });
+    connect(m_view, &IKWDocViewScene::zoomModeChanged, this, &KWFixedChildFrame::updateZoom);
+    connect(m_view, &IKWDocViewScene::currentPageChanged, this, [this](int page) {
+        updatePageBtn();
+        emit OnPageNoChange(QString::number(page));
+    });
+
+    m_panel = createNaviPanel(m_view);
+    m_panel->setAllowedAreas(Qt::LeftDockWidgetArea);
+    m_panel->setFeatures(QDockWidget::NoDockWidgetFeatures);
+    addDockWidget(Qt::LeftDockWidgetArea, m_panel);
+    const int first = setting("DefaultNaviIndex").toInt();
+    m_panel->setCurrentIndex(first);
+    m_panelOpen = first != -1;
+    connect(m_panel, &KWNaviPanel::closePanel, this, &KWFixedChildFrame::triggeredNaviPanel);
+    connect(m_panel, &KWNaviPanel::openPanel, this, &KWFixedChildFrame::triggeredNaviPanel);
+}
+
+KWNaviPanel *KWFixedChildFrame::createNaviPanel(IKWDocViewScene *view)
+{
+    return new KWNaviPanel(view, QStringLiteral("导航"), this, {});
+}
+
+void KWFixedChildFrame::connectDocument()
+{
+    IKWDocument *document = m_document;
+    connect(document, &IKWDocument::scaleChanged, this, [this] {
+        updateZoom();
+        emit OnZoomChange();
+    });
+    connect(document, &IKWDocument::docModifyed, this, &KWFixedChildFrame::onDocContentChanged);
+    connect(document, &IKWDocument::documentSaveBefore, this, &IKWChildFrame::OnSave);
+    connect(document, &IKWDocument::documentSave, this, &IKWChildFrame::OnSaveDone);
+    connect(document, &IKWDocument::documentSaveAsBefore, this, &IKWChildFrame::OnSaveAs);
+    connect(document, &IKWDocument::documentSaveAs, this, &IKWChildFrame::OnSaveAsDone);
+    connect(document, &IKWDocument::openURLError, this, &KWFixedChildFrame::onOpenURLError);
+    connect(document, &IKWDocument::downloadCloudFileFinished, this, &KWFixedChildFrame::onDocLoadFinished);
+    connect(document, &IKWDocument::openCloudFileFinished, this, &KWFixedChildFrame::onDocLoadFinished);
+    connect(document, &IKWDocument::uploadURLError, this, &KWFixedChildFrame::onUploadURLError);
+    connect(document, &IKWDocument::uploadURLFinished, this, &KWFixedChildFrame::onUploadURLFinished);
+    for (auto changed : { &IKWDocument::removePageFinished, &IKWDocument::insertPageFinished })
+        connect(document, changed, this, &KWFixedChildFrame::updatePageBtn);
+    if (IKWDocEncryptManager *protection = document->encryptManager())
+        connect(protection, &IKWDocEncryptManager::decryptFinished, this, &KWFixedChildFrame::updatePermsBtn);
+}
+
+bool KWFixedChildFrame::isComplete() const
+{
+    return m_document && (!m_document->isCloudFile() || m_document->isDownloadCloudFileFinished());
+}
+
+void KWFixedChildFrame::onDocLoadFinished()
+{
+    if (!isComplete() || m_view->document())
+        return;
+    delete m_busyMark;
+    if (!checkValidPeriod())
+        return;
+    m_view->setDocument(m_document);
+    if (const int percent = setting("ZoomPercent").toInt(); percent > 0)
+        m_document->setScale(float(percent) / 100);
+    m_view->setPageLayout(setting("PageLayout").toInt());
+    m_view->setZoomMode(setting("ZoomMode").toInt());
+    applyViewPreferences();
+    m_view->renderVisiblePages();
+    updateRibbons(0xffff);
+    m_panel->refreshPanel();
+    m_view->setFocus();
+    if (setting("CheckSignOnOpen").toBool())
+        autoVerifySign();
+    m_view->runOpenActions();
+    emit OnOpen();
+    if (m_document->isCloudFile())
+        emit OnFileDownloadFinished(true);
+}
+
+// A document may be read on certain days only. Its window closes however the notice is dismissed.
+bool KWFixedChildFrame::checkValidPeriod()
+{
+    const QDate start = m_document->getDocProperty(QStringLiteral("PermsValidPriodStart")).toDate();
+    const QDate end = m_document->getDocProperty(QStringLiteral("PermsValidPriodEnd")).toDate();
+    const QDate today = QDate::currentDate();
+    if (!(start.isValid() && start > today) && !(end.isValid() && end < today))
+        return true;
+    const QString format = QStringLiteral("yyyy-MM-dd");
+    auto *notice = new KWMessageBox(m_window, QStringLiteral("提示"),
+        QStringLiteral("请在有效期内(%1~%2)阅读此文件！").arg(start.toString(format), end.toString(format)),
+        0x4000, 1);
+    notice->setButtonText(0x4000, QStringLiteral("确认"));
+    notice->setAttribute(Qt::WA_DeleteOnClose);
+    connect(notice, &QDialog::finished, this, &KWFixedChildFrame::on_appmenu_close_clicked);
+    if (m_window->invoke(QStringLiteral("getModalType")).toInt()) {
+        notice->exec();
+    } else {
+        notice->setModal(true);
+        notice->show();
+    }
+    return false;
+}
+
+// How the document asks to be shown, on top of what the user prefers.
+void KWFixedChildFrame::applyViewPreferences()
+{
+    const int mode = m_document->getDocPageMode();
+    if (setting("DefaultNaviIndex").toInt() == -2) { // the panel as the document asks
+        static const int views[] = { -1, -1, 0, 1, 3, 5, 9, 2 };
+        const int view = mode >= 0 && mode < 8 ? views[mode] : -1;
+        m_panelOpen = view >= 0;
+        if (view >= 0)
+            m_panel->setCurrentIndex(view);
+    }
+    // One continuous column is what a document without a wish reports: the user's own choice stays.
+    static const int layouts[] = { 1, -1, 3, 2, 5, 4 };
+    const int layout = m_document->getDocPageLayout();
+    if (layout >= 0 && layout < 6 && layouts[layout] >= 0)
+        m_view->setPageLayout(layouts[layout]);
+    const int zoomMode = m_document->getDocZoomMode();
+    if (zoomMode == 0 && m_document->getDocZoom() > 0.01f) {
+        m_view->setZoomMode(4);
+        m_document->setScale(m_document->getDocZoom());
+    } else if (zoomMode >= 1 && zoomMode <= 3) {
+        m_view->setZoomMode(zoomMode == 1 ? 2 : zoomMode == 2 ? 1 : 3);
+    }
+    if (mode == 1 && !m_view->isFullScreenRead())
+        switchFullScreenRead(0);
+}
+
+void KWFixedChildFrame::onDocContentChanged(bool)
+{
+    updateSaveButtons();
+    updatePermsBtn();
+    if (m_panel)
+        m_panel->refreshThumbnails();
+    emit OnModifyChange(); // the tab takes its mark from the document
+}
+
+void KWFixedChildFrame::onOpenError()
+{
+    tell(errorTitle, QStringLiteral("文件打开失败"), m_window);
+    closeTab();
+}
+
+void KWFixedChildFrame::onOpenURLError()
+{
+    tell(errorTitle, QStringLiteral("文件下载失败"), m_window);
+    emit OnFileDownloadFinished(false);
+    if (m_document)
+        closeTab();
+}
+
+void KWFixedChildFrame::autoVerifySign()
+{
+    KW_INFO(KWLogSign, QStringLiteral("autoVerifySign"));
+    IKWDocSignatureManager *signatures = m_document ? m_document->signatureManager() : nullptr;
+    if (!signatures || signatures->getSignCount() == 0)
+        return;
+    IKWOESManager *manager = m_window->globalManager()->oesManager();
+    manager->loadProviders();
+    stOESRefs providers;
+    for (const stOESInfo *provider : manager->providers())
+        providers.append({ provider->oesEntries, provider->name });
+    if (providers.isEmpty()) {
+        tell(QStringLiteral("提示"), QStringLiteral("OES电子签章库加载失败！"));
+        return;
+    }
+    signatures->autoVerifySign(providers);
+    m_view->reloadPages(-1);
+    m_panel->refreshThumbnails();
+}
+
+bool KWFixedChildFrame::close()
+{
+    if (m_opening)
+        return false;
+    if (!m_document)
+        return true;
+    KW_INFO(KWLogFileOperator, QStringLiteral("close: %1").arg(withoutLogin(m_document->filePath())));
+    if (m_closeQuestion) {
+        m_closeQuestion->raise();
+        return false;
+    }
+    m_view->finishAnnotDrawing();
+    if (!m_document->isModified() || !setting("SaveEnable").toBool() || !m_saveRight) {
+        releaseDocument();
+        emit OnClose();
+        return true;
+    }
+    if (!setting("SaveDocBeforeClose").toBool()) {
+        askBeforeClosing();
+        return false;
+    }
+    if (!save()) {
+        m_window->onChildFrameClosed(this, false);
+        return false;
+    }
+    releaseDocument();
+    return true;
+}
+
+void KWFixedChildFrame::askBeforeClosing()
+{
+    const int save = 0x4000, discard = 0x10000, cancel = 0x400000;
+    m_closeQuestion = new KWMessageBox(this, QStringLiteral("提示"),
+        QStringLiteral("是否保存对文件\"%1\"的修改?").arg(currentFileName()), save | discard | cancel, 1);
+    m_closeQuestion->setButtonText(save, QStringLiteral("保存"));
+    m_closeQuestion->setButtonText(discard, QStringLiteral("不保存"));
+    m_closeQuestion->setButtonText(cancel, QStringLiteral("取消"));
+    m_closeQuestion->setAttribute(Qt::WA_DeleteOnClose);
+    connect(m_closeQuestion, &QDialog::finished, this, &KWFixedChildFrame::onCloseFile);
+    if (m_window->invoke(QStringLiteral("getModalType")).toInt()) {
+        m_closeQuestion->exec();
+    } else {
+        m_closeQuestion->setModal(true);
+        m_closeQuestion->show();
+    }
+}
+
+void KWFixedChildFrame::onCloseFile()
+{
+    if (!m_closeQuestion || sender() != m_closeQuestion || !m_document)
+        return;
+    const int answer = m_closeQuestion->clickedButton();
+    m_closeQuestion = nullptr;
+    m_closing = true;
+    // A save that fails or is given up keeps the window and the changes.
+    const bool closes = answer == 0x10000 || (answer == 0x4000 && save());
+    m_closing = false;
+    if (closes) {
+        releaseDocument();
+        emit OnClose();
+    }
+    m_window->onChildFrameClosed(this, closes);
+}
+
+// A document that was made from files and never saved leaves its folder behind.
+static void removeDraft(const QFileInfo &draft)
+{
+    if (draft.path().startsWith(QDir::tempPath() + QStringLiteral("/quorelreader-new-")))
+        QDir(draft.path()).removeRecursively();
+}
+
+void KWFixedChildFrame::releaseDocument()
+{
+    if (!m_document)
+        return;
+    m_exportCancelled = true;
+    while (m_exportJobs > 0)
+        QThread::msleep(5);
+    disconnect(m_document, nullptr, this, nullptr);
+    if (m_view->isFullScreenRead())
+        m_view->exitFullScreenRead();
+    m_view->setDocument(nullptr);
+    m_panel->releaseDocument();
+    IKWDocument *document = m_document;
+    m_document = nullptr;
+    m_textManager = nullptr;
+    const QFileInfo draft(document->isTemporary() ? document->localFilePath() : QString());
+    if (IKWDocManager *documents = m_window->globalManager()->docManager())
+        documents->close(document);
+    removeDraft(draft);
+}

@@ -1,0 +1,112 @@
+// Export jobs. A dialog runs them on a worker thread, asks for their state and may cancel them.
+#include "ui/window/KWFixedChildFrame.h"
+
+#include <QFileInfo>
+#include <QSaveFile>
+
+#include "base/IKWGlobalManager.h"
+#include "document/IKWDocManager.h"
+#include "document/IKWDocTextManager.h"
+#include "document/IKWDocument.h"
+#include "ui/window/IKWMainWindow.h"
+
+enum ExportStatus { Running = 0, Done = 1, Cancelled = 2, Failed = 3 };
+
+namespace {
+
+class Job { // the window waits for it before it lets go of the document
+public:
+    explicit Job(std::atomic<int> &count)
+        : m_count(count)
+    {
+        ++m_count;
+    }
+    ~Job() { --m_count; }
+
+private:
+    std::atomic<int> &m_count;
+};
+
+} // namespace
+
+void KWFixedChildFrame::onCancelExport()
+{
+    m_exportCancelled = true;
+    m_exportStatus = Cancelled;
+}
+
+bool KWFixedChildFrame::endExport(bool success)
+{
+    int running = Running; // a cancelled job stays cancelled
+    m_exportStatus.compare_exchange_strong(running, success ? Done : Failed);
+    return success;
+}
+
+bool KWFixedChildFrame::exportFile(const QString &path, int, int dpi, const QString &pages, int)
+{
+    const Job job(m_exportJobs);
+    const QString suffix = QFileInfo(path).suffix();
+    IKWDocument *document = m_document;
+    if (!document || suffix.isEmpty())
+        return false;
+    static const QStringList pictures = { "png", "jpg", "bmp", "tif", "tiff" };
+    m_exportCancelled = false;
+    m_exportStatus = Running;
+    if (suffix == QLatin1String("pdf") || suffix == QLatin1String("ofd"))
+        return endExport(document->exportToFile(
+            path, pages == QLatin1String("all") ? QStringLiteral("1-%1").arg(document->pageCount()) : pages));
+    if (suffix == QLatin1String("txt"))
+        return endExport(exportText(path, document->parsePageDesc(pages)));
+    if (pictures.contains(suffix))
+        return endExport(exportPictures(path, document->parsePageDesc(pages), qMax(dpi, 72)));
+    return false;
+}
+
+bool KWFixedChildFrame::exportText(const QString &path, const QVector<int> &pages)
+{
+    QVector<uint> codes;
+    for (int page : pages) {
+        if (m_exportCancelled)
+            return false;
+        for (const stTextChar &character : m_textManager->getText(page))
+            codes.append(uint(character.code));
+    }
+    QSaveFile file(path);
+    return !codes.isEmpty() && file.open(QIODevice::WriteOnly)
+        && file.write(QString::fromUcs4(codes.constData(), codes.size()).toUtf8()) >= 0 && file.commit();
+}
+
+// Pictures are numbered in the order of the pages asked for, beside `path`.
+bool KWFixedChildFrame::exportPictures(const QString &path, const QVector<int> &pages, int dpi)
+{
+    KWPrintPageParams params;
+    params.flags = 0x1 | 0x2 | 0x4 | 0x20 | 0x100;
+    params.scale = float(dpi) / 96;
+    params.dpiX = params.dpiY = float(dpi);
+    const QFileInfo file(path);
+    int number = 0;
+    bool complete = !pages.isEmpty();
+    for (int page : pages) {
+        if (m_exportCancelled)
+            return false;
+        params.clip = m_document->getPageBox(page, 0);
+        const QString name = QStringLiteral("%1/%2.%3")
+                                 .arg(file.path())
+                                 .arg(++number, 6, 10, QLatin1Char('0'))
+                                 .arg(file.suffix());
+        complete = m_document->printPage(page, params).save(name) && complete;
+    }
+    return complete;
+}
+
+bool KWFixedChildFrame::exportImgResource(const QString &folder, const QString &pages)
+{
+    const Job job(m_exportJobs);
+    IKWDocManager *documents = m_window->globalManager()->docManager();
+    if (!m_document || pages.isEmpty() || !documents)
+        return false;
+    m_exportCancelled = false;
+    m_exportStatus = Running;
+    return endExport(documents->exportImageResources(m_document->localFilePath(), folder,
+        pages == QLatin1String("all") ? QStringLiteral("1-%1").arg(m_document->pageCount()) : pages));
+}

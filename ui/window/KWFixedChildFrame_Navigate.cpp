@@ -1,0 +1,287 @@
+// Pages, zoom, turning, tools and the menu's short ways.
+#include "ui/window/KWFixedChildFrame.h"
+
+#include <QComboBox>
+#include <QDesktopServices>
+#include <QScrollBar>
+#include <QUrl>
+
+#include "base/IKWConfigManager.h"
+#include "base/IKWGlobalManager.h"
+#include "base/IKWOESManager.h"
+#include "base/KWLog.h"
+#include "document/IKWDocument.h"
+#include "ui/panel/KWNaviPanel.h"
+#include "ui/ribbon/KWRibbonBar.h"
+#include "ui/ribbon/KWRibbonControl.h"
+#include "ui/view/KWDocViewScene.h"
+#include "ui/widgets/KWTools.h"
+#include "ui/window/IKWMainWindow.h"
+#include "ui/window/KWFindDialog.h"
+
+static const float smallestZoom = 0.1f, largestZoom = 64;
+
+bool KWFixedChildFrame::jumpToPage(int page)
+{
+    if (!m_document)
+        return false;
+    m_view->gotoPage(qBound(1, page, qMax(1, m_document->pageCount())), -1, -1);
+    return true;
+}
+
+void KWFixedChildFrame::triggeredHeadPage() { jumpToPage(1); }
+void KWFixedChildFrame::triggeredTailPage() { jumpToPage(getPageCount()); }
+
+// In a layout of two pages the first one may stand alone.
+void KWFixedChildFrame::triggeredFrontPage()
+{
+    if (m_view)
+        jumpToPage(m_view->currentPage() - (m_view->pageLayout() >= 2 ? 2 : 1));
+}
+
+void KWFixedChildFrame::triggeredNextPage()
+{
+    if (!m_view)
+        return;
+    const bool alone = m_view->pageLayout() >= 4 && m_view->currentPage() == 1;
+    jumpToPage(m_view->currentPage() + (m_view->pageLayout() >= 2 && !alone ? 2 : 1));
+}
+
+void KWFixedChildFrame::onGotoAction()
+{
+    const QString text = controlProperty(QStringLiteral("ribb_btn_goto"), QStringLiteral("text")).toString();
+    const int slash = text.indexOf(QLatin1Char('/'));
+    const int page = (slash > 0 ? text.left(slash) : text).trimmed().toInt();
+    if (m_document && qBound(1, page, getPageCount()) != m_view->currentPage())
+        jumpToPage(page);
+    updatePageBtn(); // shows the page that it is now
+}
+
+void KWFixedChildFrame::zoomTo(float zoom)
+{
+    if (!m_document)
+        return;
+    m_view->setZoomMode(4);
+    m_document->setScale(qBound(smallestZoom, zoom, largestZoom));
+    updateZoom();
+}
+
+void KWFixedChildFrame::onScaleUp()
+{
+    if (m_document)
+        zoomTo((m_document->scale() * 100 + 10) / 100);
+}
+
+void KWFixedChildFrame::onScaleDown()
+{
+    if (m_document)
+        zoomTo((m_document->scale() * 100 - 10) / 100);
+}
+
+void KWFixedChildFrame::onScaleChange(const QString &controlId)
+{
+    auto *control = m_document ? ribbonBar()->findChild<KWRibbonControl *>(controlId) : nullptr;
+    auto *box = control ? qobject_cast<QComboBox *>(control->widget()) : nullptr;
+    QString text = box ? box->currentText().trimmed() : QString();
+    if (text.isEmpty())
+        return;
+    if (text.endsWith(QLatin1Char('%')))
+        text.chop(1);
+    const float zoom = qBound(smallestZoom, text.toFloat() / 100, largestZoom);
+    if (qAbs(zoom - m_document->scale()) > 0.001f)
+        zoomTo(zoom);
+    else
+        updateZoom(); // writes the number as it is shown
+}
+
+void KWFixedChildFrame::triggeredShowRate(int kind)
+{
+    if (!m_document || kind == 1)
+        return;
+    const int mode = kind >= 2 && kind <= 4 ? kind - 2 : 3;
+    m_view->setZoomMode(mode);
+    if (mode == 0)
+        m_document->setScale(1);
+    updateZoom();
+}
+
+void KWFixedChildFrame::triggeredShowMode(int layout)
+{
+    if (!m_view)
+        return;
+    m_view->setPageLayout(layout);
+    updatePageLayoutButtons();
+    updatePageBtn();
+}
+
+// Layouts come in pairs: even ones run on, the odd one after each shows page by page.
+void KWFixedChildFrame::setLayoutPair(int continuous)
+{
+    if (m_view)
+        triggeredShowMode(continuous + m_view->pageLayout() % 2);
+}
+
+void KWFixedChildFrame::triggeredLeftTurn()
+{
+    KW_INFO(KWLogCommand, QStringLiteral("左旋转"));
+    if (m_document)
+        m_document->setRotate(m_document->rotation() - 90);
+}
+
+void KWFixedChildFrame::triggeredRightTurn()
+{
+    KW_INFO(KWLogCommand, QStringLiteral("右旋转"));
+    if (m_document)
+        m_document->setRotate(m_document->rotation() + 90);
+}
+
+void KWFixedChildFrame::setPanelOpen(bool open)
+{
+    if (!m_panel)
+        return;
+    m_panelOpen = open;
+    if (m_panel->isHidden() && open)
+        m_panel->show();
+    m_panel->setPanelVisible(open);
+    updateControlProp(QStringLiteral("ribb_btn_nav"), QStringLiteral("checked"), open);
+}
+
+void KWFixedChildFrame::triggeredNaviPanel() { setPanelOpen(!m_panelOpen); }
+
+void KWFixedChildFrame::showNaviPanel(bool show)
+{
+    KW_INFO(KWLogCommand, QStringLiteral("showNaviPanel: %1").arg(show));
+    setPanelOpen(show);
+    if (m_panel)
+        m_panel->setVisible(setting("NavigatorVisible").toBool());
+}
+
+void KWFixedChildFrame::triggeredTextFind()
+{
+    if (!m_findDialog)
+        m_findDialog = new KWFindDialog(m_window);
+    m_findDialog->show();
+    QRect place = m_findDialog->geometry();
+    place.moveCenter(m_window->mapToGlobal(m_window->rect().center()));
+    m_findDialog->move(place.topLeft());
+    m_findDialog->activateWindow();
+}
+
+void KWFixedChildFrame::switchFullScreenRead(int unused)
+{
+    if (m_view && m_document)
+        m_view->switchFullScreenRead(unused);
+}
+
+bool KWFixedChildFrame::LockScreen()
+{
+    if (!m_view)
+        return false;
+    m_view->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    m_view->setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    return m_view->lockView();
+}
+
+bool KWFixedChildFrame::UnLockScreen()
+{
+    if (!m_view)
+        return false;
+    m_view->setHorizontalScrollBarPolicy(Qt::ScrollBarAsNeeded);
+    m_view->setVerticalScrollBarPolicy(Qt::ScrollBarAsNeeded);
+    return m_view->unlockView();
+}
+
+bool KWFixedChildFrame::isLockScreen() { return m_view && m_view->isViewLocked(); }
+
+// The view's own page menu.
+void KWFixedChildFrame::onRightContextMenu(int entry)
+{
+    using Frame = KWFixedChildFrame;
+    static const QHash<int, std::function<void(Frame *)>> entries = {
+        { 1, &Frame::onScaleUp },
+        { 2, &Frame::onScaleDown },
+        { 3, [](Frame *frame) { frame->triggeredShowMode(1); } },
+        { 4, [](Frame *frame) { frame->triggeredShowMode(0); } },
+        { 5, [](Frame *frame) { frame->triggeredShowRate(2); } },
+        { 6, [](Frame *frame) { frame->triggeredShowRate(3); } },
+        { 7, &Frame::triggeredRightTurn },
+        { 8, &Frame::triggeredLeftTurn },
+        { 9, [](Frame *frame) { frame->switchFullScreenRead(0); } },
+        { 10, [](Frame *frame) { frame->m_view->exitFullScreenRead(); } },
+    };
+    const auto run = entries.value(entry);
+    if (run && m_document)
+        run(this);
+}
+
+void KWFixedChildFrame::setTool(int mouseMode, int tool)
+{
+    if (!m_view)
+        return;
+    m_view->setMouseMode(mouseMode);
+    m_currentTool = tool;
+    updateToolButtons();
+    m_view->selectAnnotsByType(AnnotNone, false);
+}
+
+void KWFixedChildFrame::onMoveaction() { setTool(0, 0); }
+void KWFixedChildFrame::onSelectaction() { setTool(3, 1); }
+
+void KWFixedChildFrame::on_change_item_index() { m_window->nextTab(); }
+void KWFixedChildFrame::on_appmenu_openmenu_blankfile_clicked() { newBlankFile(); }
+void KWFixedChildFrame::on_appmenu_openmenu_fromfile_clicked() { createFromFile(); }
+void KWFixedChildFrame::on_appmenu_openmenu_local_clicked() { m_window->invoke(QStringLiteral("openFile")); }
+void KWFixedChildFrame::on_appmenu_openmenu_network_clicked()
+{
+    m_window->invoke(QStringLiteral("openCloud"));
+}
+void KWFixedChildFrame::on_appmenu_save_clicked() { save(); }
+
+void KWFixedChildFrame::on_shortcut_save_clicked()
+{
+    if (m_saveRight && setting("SaveEnable").toBool())
+        save();
+}
+
+void KWFixedChildFrame::on_appmenu_saveas_clicked()
+{
+    if (m_saveRight && setting("SaveEnable").toBool() && setting("SaveAsEnble").toBool())
+        saveFileAs(QString());
+}
+
+void KWFixedChildFrame::on_appmenu_setting_clicked()
+{
+    IKWOESManager *manager = m_window->globalManager()->oesManager();
+    manager->loadProviders();
+    QStringList names;
+    for (const stOESInfo *provider : manager->providers())
+        names.append(provider->name);
+    m_window->invoke(QStringLiteral("showAppSet"), { names });
+}
+
+void KWFixedChildFrame::on_appmenu_about_clicked() { m_window->invoke(QStringLiteral("ShowAboutDlg")); }
+void KWFixedChildFrame::on_appmenu_thanks_clicked() { m_window->invoke(QStringLiteral("ShowThanksDlg")); }
+void KWFixedChildFrame::on_appmenu_helpmenu_manual_clicked() { m_window->invoke(QStringLiteral("Help")); }
+
+void KWFixedChildFrame::on_appmenu_fileAssoc_clicked()
+{
+    const QString programs = m_window->globalManager()->programPath();
+    const bool pdf = m_document && m_document->docType() == 4;
+    const bool done = registerFileAssociation(pdf ? QStringLiteral(".pdf") : QStringLiteral(".ofd"),
+        pdf ? QStringLiteral("QuorelReader.PDFDoc") : QStringLiteral("QuorelReader.OFDDoc"),
+        programs + (pdf ? QStringLiteral("/pdffile.ico") : QStringLiteral("/ofdfile.ico")),
+        programs + QStringLiteral("/QuorelReader"));
+    showStatusTip(done ? QStringLiteral("文件关联成功") : QStringLiteral("文件关联失败"), this);
+}
+
+void KWFixedChildFrame::on_appmenu_close_clicked() { closeTab(); }
+void KWFixedChildFrame::on_appmenu_exit_clicked() { window()->close(); }
+void KWFixedChildFrame::on_appmenu_historyfile_clicked(const QString &path) { m_window->openFile(path); }
+
+void KWFixedChildFrame::openWebSite()
+{
+    const QString address = m_window->globalManager()->configManager()->value(
+        QStringLiteral("Product"), QStringLiteral("WebSite"));
+    if (!address.isEmpty())
+        QDesktopServices::openUrl(QUrl(address));
+}

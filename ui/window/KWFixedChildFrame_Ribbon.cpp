@@ -1,0 +1,243 @@
+// What the controls of the ribbon do.
+#include "ui/window/KWFixedChildFrame.h"
+
+#include "base/IKWConfigManager.h"
+#include "base/IKWGlobalManager.h"
+#include "base/KWLog.h"
+#include "document/IKWDocument.h"
+#include "ui/ribbon/KWMenuItem.h"
+#include "ui/ribbon/KWRibbonBar.h"
+#include "ui/ribbon/KWRibbonControl.h"
+#include "ui/ribbon/KWRibbonGeneratorUI.h"
+#include "ui/view/KWDocViewScene.h"
+#include "ui/window/IKWAbstractFrame.h"
+#include "ui/window/IKWFramesManager.h"
+#include "ui/window/IKWMainWindow.h"
+
+using Frame = KWFixedChildFrame;
+
+const KWRibbonActions &KWFixedChildFrame::ribbonActions()
+{
+    const auto zoomBox = [](const char *id) {
+        return [id](Frame *frame) { frame->onScaleChange(QLatin1String(id)); };
+    };
+    const auto rate = [](int kind) { return [kind](Frame *frame) { frame->triggeredShowRate(kind); }; };
+    const auto layout = [](int pair) { return [pair](Frame *frame) { frame->setLayoutPair(pair); }; };
+
+    static const KWRibbonActions actions = {
+        { "ribb_btn_move", { &Frame::onMoveaction } },
+        { "ribb_btn_select", { &Frame::onSelectaction } },
+        { "ribb_btn_nav", { &Frame::triggeredNaviPanel } },
+
+        { "ribb_btn_zoom", { zoomBox("ribb_btn_zoom"), "editingFinished()|currentIndexChanged(int)" } },
+        { "ribb_btn_page_zoom",
+            { zoomBox("ribb_btn_page_zoom"), "editingFinished()|currentIndexChanged(int)" } },
+        { "ribb_btn_zoomout", { &Frame::onScaleDown } },
+        { "ribb_btn_zoomin", { &Frame::onScaleUp } },
+        { "ribb_btn_page_zoomout", { &Frame::onScaleDown } },
+        { "ribb_btn_page_zoomin", { &Frame::onScaleUp } },
+        { "ribb_btn_actual", { rate(2) } },
+        { "ribb_btn_width", { rate(3) } },
+        { "ribb_btn_height", { rate(4) } },
+        { "ribb_btn_wh", { rate(5) } },
+        { "ribb_btn_page_actual", { rate(2) } },
+        { "ribb_btn_page_width", { rate(3) } },
+        { "ribb_btn_page_height", { rate(4) } },
+        { "ribb_btn_page_wh", { rate(5) } },
+
+        { "ribb_btn_first", { &Frame::triggeredHeadPage } },
+        { "ribb_btn_pre", { &Frame::triggeredFrontPage } },
+        { "ribb_btn_next", { &Frame::triggeredNextPage } },
+        { "ribb_btn_last", { &Frame::triggeredTailPage } },
+        { "ribb_btn_goto", { &Frame::onGotoAction, "editingFinished()" } },
+        { "ribb_btn_page_single", { layout(0) } },
+        { "ribb_btn_page_double", { layout(2) } },
+        { "ribb_btn_page_right", { layout(4) } },
+        { "ribb_btn_page_continue", { [](Frame *frame) {
+             if (frame->m_view)
+                 frame->triggeredShowMode(frame->m_view->pageLayout() ^ 1);
+         } } },
+        { "ribb_btn_page_fm", { [](Frame *frame) { frame->triggeredShowMode(4); } } },
+        { "ribb_btn_page_cover", { [](Frame *frame) {
+             if (frame->m_view)
+                 frame->m_view->setCoverMode(!frame->m_view->isCoverMode());
+             frame->updatePageLayoutButtons();
+         } } },
+        { "ribb_btn_page_turnleft", { &Frame::triggeredLeftTurn } },
+        { "ribb_btn_page_turnright", { &Frame::triggeredRightTurn } },
+
+        { "ribb_btn_textfind", { &Frame::triggeredTextFind } },
+        { "ribb_btn_fullscreen",
+            { [](Frame *frame) { frame->switchFullScreenRead(frame->setting("FullScreen").toInt()); } } },
+
+        { "quick_access_open", { &Frame::on_appmenu_openmenu_local_clicked } },
+        { "quick_access_save", { &Frame::on_appmenu_save_clicked } },
+        { "quick_access_saveas", { &Frame::on_appmenu_saveas_clicked } },
+        { "ribb_menu_open", { &Frame::on_appmenu_openmenu_local_clicked } },
+        { "ribb_menu_popup_open_local", { &Frame::on_appmenu_openmenu_local_clicked } },
+        { "ribb_menu_popup_open_network", { &Frame::on_appmenu_openmenu_network_clicked } },
+        { "ribb_menu_popup_new_blankfile", { &Frame::on_appmenu_openmenu_blankfile_clicked } },
+        { "ribb_menu_popup_new_fromfile", { &Frame::on_appmenu_openmenu_fromfile_clicked } },
+        { "ribb_menu_close", { &Frame::on_appmenu_close_clicked } },
+        { "ribb_menu_save", { &Frame::on_appmenu_save_clicked } },
+        { "ribb_menu_saveAs", { &Frame::on_appmenu_saveas_clicked } },
+        { "ribb_menu_setting", { &Frame::on_appmenu_setting_clicked } },
+        { "ribb_menu_help_about", { &Frame::on_appmenu_about_clicked } },
+        { "ribb_menu_popup_help_manual", { &Frame::on_appmenu_helpmenu_manual_clicked } },
+        { "ribb_menu_popup_help_website", { &Frame::openWebSite } },
+        { "ribb_menu_popup_help_thanks", { &Frame::on_appmenu_thanks_clicked } },
+        { "ribb_menu_popup_help_fileAssico", { &Frame::on_appmenu_fileAssoc_clicked } },
+        { "ribb_menu_exit", { &Frame::on_appmenu_exit_clicked } },
+    };
+    return actions;
+}
+
+const KWRibbonAction *KWFixedChildFrame::ribbonAction(const QString &id) const
+{
+    for (const KWRibbonActions *actions : { ownRibbonActions(), &ribbonActions() }) {
+        const auto found = actions ? actions->constFind(id) : KWRibbonActions::const_iterator();
+        if (actions && found != actions->constEnd())
+            return &*found;
+    }
+    return nullptr;
+}
+
+void KWFixedChildFrame::onRibbonControlEvent(
+    QObject *control, const QString &signal, const QList<void *> &args)
+{
+    const QString id = control ? control->objectName() : QString();
+    if (signal == QLatin1String("clicked()"))
+        KW_INFO(KWLogCommand, QStringLiteral("onRibbonControlEvent: %1").arg(id));
+    if (id == QLatin1String("ribb_menu_recentFile")) {
+        if (!args.isEmpty())
+            on_appmenu_historyfile_clicked(*static_cast<QString *>(args.first()));
+        return;
+    }
+    const KWRibbonAction *action = ribbonAction(id);
+    if (action && QString::fromLatin1(action->signal).split(QLatin1Char('|')).contains(signal))
+        action->run(this);
+}
+
+// The same things by short names, for hosts.
+void KWFixedChildFrame::ribbonControlAction(const QString &name)
+{
+    static const QHash<QString, QString> ids = {
+        { "print", "quick_access_print" },
+        { "fullscreen", "ribb_btn_fullscreen" },
+        { "textfind", "ribb_btn_textfind" },
+        { "extractpage", "ribb_btn_page_extractpage" },
+        { "clippage", "ribb_btn_page_clippage" },
+        { "docmerge", "ribb_btn_modify_docmerge" },
+        { "docsplit", "ribb_btn_modify_docsplit" },
+        { "compareofd", "ribb_btn_modify_compareofd" },
+        { "antifake", "ribb_btn_handle_antifake" },
+        { "watermark", "ribb_btn_page_watermark" },
+        { "clearwatermark", "ribb_btn_page_watermark" },
+    };
+    const KWRibbonAction *action = ribbonAction(ids.value(name));
+    if (action)
+        action->run(this);
+}
+
+KWRibbonBar *KWFixedChildFrame::ribbonBar() { return m_ribbon ? m_ribbon->ribbonBar() : nullptr; }
+
+KWRibbonBar *KWFixedChildFrame::loadRibbonBar()
+{
+    KW_INFO(KWLogCommon, QStringLiteral("loadRibbonBar"));
+    delete m_ribbon;
+    m_laterControls.clear();
+    m_ribbon = createRibbonGenerator();
+    connect(m_ribbon, &KWRibbonGeneratorUI::createControl, this, &KWFixedChildFrame::onCreateControl);
+    const QString kind = m_document && m_document->docType() == 4 ? QStringLiteral("pdf")
+                                                                  : QStringLiteral("ofd");
+    m_ribbon->loadRibbon(m_window->globalManager()->qrcPath(QStringLiteral("ribbon/ribbon_%1.xml").arg(kind)),
+        setting("RibbonXml").toMap().value(kind).toByteArray());
+    KWRibbonBar *bar = ribbonBar();
+    if (!bar)
+        return nullptr;
+    disableLaterControls();
+    addToolBar(bar);
+    connect(m_ribbon, &KWRibbonGeneratorUI::controlSignal, this, &KWFixedChildFrame::onRibbonControlEvent);
+    return bar;
+}
+
+void KWFixedChildFrame::onCreateControl(const QString &name, const QString &kind)
+{
+    static const QStringList acting = { "KWRibbonButton", "KWRibbonMenuItem", "QuickAccessItem" };
+    if (kind == QLatin1String("WKRibbonControlButton")) {
+        for (const stFrameInfo &info : m_window->framesManager()->frames(m_window))
+            info.frame->createRibbonControl(name, ribbonBar(), this);
+    } else if (acting.contains(kind) && !ribbonAction(name)) {
+        m_laterControls.insert(name);
+    }
+}
+
+void KWFixedChildFrame::disableLaterControls()
+{
+    for (const QString &id : qAsConst(m_laterControls)) {
+        updateControlProp(id, QStringLiteral("enabled_later"), false, QStringLiteral("enabled"));
+        for (QWidget *control : controls(id)) {
+            auto *ribbonControl = qobject_cast<KWRibbonControl *>(control);
+            QWidget *shown = ribbonControl ? ribbonControl->widget() : control;
+            const QString caption = shown->property("text").toString();
+            shown->setToolTip(QStringLiteral("%1（此版本暂不支持）").arg(caption));
+        }
+    }
+    if (m_window->globalManager()
+            ->configManager()
+            ->value(QStringLiteral("Product"), QStringLiteral("WebSite"))
+            .isEmpty())
+        updateControlProp(QStringLiteral("ribb_menu_popup_help_website"), QStringLiteral("visible"), false);
+}
+
+QList<QWidget *> KWFixedChildFrame::controls(const QString &id)
+{
+    return ribbonBar() && !id.isEmpty() ? ribbonBar()->findChildren<QWidget *>(id) : QList<QWidget *>();
+}
+
+void KWFixedChildFrame::updateControlProp(
+    const QString &id, const QString &key, const QVariant &value, const QString &property)
+{
+    const QString name = property.isEmpty() ? key : property;
+    const bool later = name == QLatin1String("enabled") && m_laterControls.contains(id);
+    for (QWidget *control : controls(id)) {
+        if (auto *ribbonControl = qobject_cast<KWRibbonControl *>(control))
+            ribbonControl->setControlProperty(key, later ? QVariant(false) : value, property);
+        else
+            control->setProperty(name.toLatin1().constData(), later ? QVariant(false) : value);
+    }
+}
+
+QVariant KWFixedChildFrame::controlProperty(const QString &id, const QString &property)
+{
+    KWRibbonControl *control = ribbonBar() && !id.isEmpty() ? ribbonBar()->findChild<KWRibbonControl *>(id)
+                                                            : nullptr;
+    return control ? control->controlProperty(property) : QVariant();
+}
+
+void KWFixedChildFrame::updateToolEnabled(const QString &id, bool enabled, QObject *root)
+{
+    if (!root)
+        root = ribbonBar();
+    auto *control = root && !id.isEmpty() ? root->findChild<QWidget *>(id) : nullptr;
+    enabled = enabled && !m_laterControls.contains(id);
+    if (auto *ribbonControl = qobject_cast<KWRibbonControl *>(control))
+        ribbonControl->setControlProperty(QStringLiteral("enabled"), enabled);
+    else if (control)
+        control->setEnabled(enabled);
+}
+
+void KWFixedChildFrame::selectRibbinPage(const QString &name)
+{
+    static const QHash<QString, QString> tabs = {
+        { "tab_start", "ribb_tab_start" },
+        { "tab_page", "ribbon_tab_page" },
+        { "tab_annot", "ribbon_tab_annot" },
+        { "tab_stamp", "ribb_tab_stamp" },
+        { "tab_review", "ribbon_tab_review" },
+        { "tab_handle", "ribb_tab_handle" },
+        { "tab_edit", "ribb_tab_edit" },
+    };
+    if (ribbonBar())
+        ribbonBar()->setCurrentTab(tabs.value(name));
+}
