@@ -19,8 +19,9 @@ std::string pdfFile()
     const char content[] = "BT /F 12 Tf 28.35 785.2 Td (Seal 12) Tj 0 -28.35 Td (END) Tj ET";
     fz_buffer *text = fz_new_buffer_from_copied_data(
         ctx, reinterpret_cast<const unsigned char *>(content), sizeof content - 1);
-    pdf_insert_page(
-        ctx, doc, -1, pdf_add_page(ctx, doc, fz_make_rect(0, 0, 595.28f, 841.89f), 0, resources, text));
+    pdf_obj *page = pdf_add_page(ctx, doc, fz_make_rect(0, 0, 595.28f, 841.89f), 0, resources, text);
+    pdf_insert_page(ctx, doc, -1, page);
+    pdf_drop_obj(ctx, page);
     pdf_save_document(ctx, doc, path.c_str(), nullptr);
     fz_drop_buffer(ctx, text);
     pdf_drop_obj(ctx, resources);
