@@ -8,7 +8,6 @@
 WEAK ofd_drop_resources(fz_context *ctx, ofd_document *doc) { }
 WEAK ofd_drop_history(fz_context *ctx, ofd_document *doc) { }
 WEAK ofd_drop_page_actions(fz_context *ctx, ofd_page *page) { }
-WEAK ofd_drop_page_objects(fz_context *ctx, ofd_page *page) { }
 WEAK ofd_run_page_contents(fz_context *ctx, fz_page *page, fz_device *dev, fz_matrix ctm, fz_cookie *cookie)
 {
 }

@@ -80,5 +80,7 @@ inline kwpw_document *kwpw_owner(kwpw_document *doc) { return doc; }
 inline kwpw_document *kwpw_owner(kwpw_page *page) { return page ? page->doc : nullptr; }
 kwpw_document *kwpw_owner(kwpw_annot *annot);
 kwpw_document *kwpw_owner(kwpw_actions *actions);
+kwpw_document *kwpw_owner(kwpw_block *block);
+kwpw_document *kwpw_owner(kwpw_object *object);
 
 #endif

@@ -1,0 +1,307 @@
+#include "engine/ofd/edit/object_attrs.h"
+
+#include "engine/fitz/util.h"
+#include "engine/ofd/read/document_xml.h"
+#include "engine/ofd/read/geometry.h"
+#include "engine/ofd/read/values.h"
+#include "engine/ofd/run/graphic_unit.h"
+#include "engine/ofd/run/path_data.h"
+#include "engine/ofd/write/add_resource.h"
+
+#include <cmath>
+#include <cstring>
+
+namespace {
+
+std::string numbers(std::initializer_list<float> values)
+{
+    std::string text;
+    for (float value : values) {
+        text += text.empty() ? "" : " ";
+        ofd_append_number(&text, value);
+    }
+    return text;
+}
+
+void putBox(fz_context *ctx, kwpw_object *object, fz_rect box)
+{
+    object->box = box;
+    const std::string text = numbers({ box.x0, box.y0, box.x1 - box.x0, box.y1 - box.y0 });
+    fz_xml_set_attribute(ctx, object->element, "Boundary", text.c_str());
+}
+
+// From the object's own space to millimetres from the corner of its boundary.
+fz_matrix matrixOf(const kwpw_object *object) { return ofd_parse_ctm(fz_xml_att(object->element, "CTM")); }
+
+void putMatrix(fz_context *ctx, kwpw_object *object, fz_matrix matrix)
+{
+    const std::string text = numbers({ matrix.a, matrix.b, matrix.c, matrix.d, matrix.e, matrix.f });
+    fz_xml_set_attribute(ctx, object->element, "CTM", text.c_str());
+}
+
+// The child of that name; a new one comes before the others, as colours must stand before the shape.
+ofd_xml *childBefore(fz_context *ctx, ofd_xml *parent, const char *name)
+{
+    if (ofd_xml *found = fz_xml_find_down(parent, name))
+        return found;
+    ofd_xml *first = fz_xml_down(parent);
+    return first && fz_xml_tag(first) ? fz_xml_insert_before(ctx, first, name, nullptr)
+                                      : fz_xml_append_child(ctx, parent, name, nullptr);
+}
+
+ofd_xml *childOf(fz_context *ctx, ofd_xml *parent, const char *name)
+{
+    ofd_xml *found = fz_xml_find_down(parent, name);
+    return found ? found : fz_xml_append_child(ctx, parent, name, nullptr);
+}
+
+fz_rect boundsOf(fz_context *ctx, const char *data, fz_matrix matrix)
+{
+    fz_path *path = ofd_parse_abbreviated_data(ctx, data, false, nullptr);
+    fz_rect bounds = fz_empty_rect;
+    fz_try(ctx) bounds = fz_bound_path(ctx, path, nullptr, matrix);
+    fz_always(ctx) fz_drop_path(ctx, path);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return bounds;
+}
+
+// Writes the path into the element with its points taken through the matrix.
+void putPath(fz_context *ctx, ofd_xml *element, const char *data, fz_matrix matrix)
+{
+    char *text = path_transform(ctx, data, &matrix, 0, 0, 1, true);
+    if (ofd_xml *node = childOf(ctx, element, "AbbreviatedData"))
+        fz_xml_set_text(ctx, node, text);
+    fz_free(ctx, text);
+}
+
+bool isOn(ofd_xml *element, const char *name, bool otherwise)
+{
+    const char *text = fz_xml_att(element, name);
+    return text ? ofd_is_true(text) : otherwise;
+}
+
+} // namespace
+
+int ofd_object_set_boundary(fz_context *ctx, kwpw_object *object, fz_rect box)
+{
+    const float width = object->box.x1 - object->box.x0, height = object->box.y1 - object->box.y0;
+    if (!(box.x1 > box.x0 && box.y1 > box.y0))
+        return OFD_ERROR_ARGUMENT;
+    if (object->kind != OBJECT_TEXT && width > 1e-4f && height > 1e-4f) {
+        const fz_matrix scale = fz_scale((box.x1 - box.x0) / width, (box.y1 - box.y0) / height);
+        putMatrix(ctx, object, fz_concat(matrixOf(object), scale));
+    }
+    putBox(ctx, object, box);
+    return ofd_object_changed(ctx, object);
+}
+
+int ofd_object_move(fz_context *ctx, kwpw_object *object, fz_point by)
+{
+    putBox(ctx, object, fz_translate_rect(object->box, by.x, by.y));
+    return ofd_object_changed(ctx, object);
+}
+
+int ofd_object_rotate(fz_context *ctx, kwpw_object *object, float degrees)
+{
+    degrees = std::fmod(degrees, 360.f);
+    if (degrees == 0)
+        return 0;
+    const fz_rect box = object->box;
+    const fz_point half = { (box.x1 - box.x0) / 2, (box.y1 - box.y0) / 2 };
+    const fz_rect centred = { -half.x, -half.y, half.x, half.y };
+    const fz_rect turned = fz_transform_rect(centred, fz_rotate(degrees));
+    fz_matrix matrix = fz_concat(matrixOf(object), fz_translate(-half.x, -half.y));
+    matrix = fz_concat(matrix, fz_rotate(degrees));
+    putMatrix(ctx, object, fz_concat(matrix, fz_translate(-turned.x0, -turned.y0)));
+    putBox(ctx, object, fz_translate_rect(turned, box.x0 + half.x, box.y0 + half.y));
+    return ofd_object_changed(ctx, object);
+}
+
+float ofd_object_get_rotation(const kwpw_object *object)
+{
+    const fz_matrix matrix = matrixOf(object);
+    const float degrees = std::atan2(matrix.b, matrix.a) * 180 / FZ_PI;
+    return degrees < 0 ? degrees + 360 : degrees;
+}
+
+int ofd_object_mirror(fz_context *ctx, kwpw_object *object, bool vertical)
+{
+    const float width = object->box.x1 - object->box.x0, height = object->box.y1 - object->box.y0;
+    const fz_matrix mirror = vertical ? fz_make_matrix(1, 0, 0, -1, 0, height)
+                                      : fz_make_matrix(-1, 0, 0, 1, width, 0);
+    putMatrix(ctx, object, fz_concat(matrixOf(object), mirror));
+    return ofd_object_changed(ctx, object);
+}
+
+int ofd_object_set_color(fz_context *ctx, kwpw_object *object, bool stroke, const ofd_object_color &color)
+{
+    fz_xml_set_attribute(ctx, object->element, stroke ? "Stroke" : "Fill", color.used ? "true" : "false");
+    ofd_xml *element = childBefore(ctx, object->element, stroke ? "StrokeColor" : "FillColor");
+    if (!element)
+        return OFD_ERROR_RESOURCE;
+    // A shading or pattern, or another colour space, would still hold.
+    while (ofd_xml *child = fz_xml_down(element))
+        fz_xml_remove(ctx, child);
+    fz_xml_remove_attribute(ctx, element, "ColorSpace");
+    fz_xml_remove_attribute(ctx, element, "Index");
+    int values[4];
+    for (int i = 0; i < 4; ++i)
+        values[i] = int(fz_clamp(color.value[i], 0, 1) * 255 + 0.5f);
+    char text[48];
+    snprintf(text, sizeof text, "%d %d %d", values[0], values[1], values[2]);
+    fz_xml_set_attribute(ctx, element, "Value", text);
+    snprintf(text, sizeof text, "%d", values[3]);
+    fz_xml_set_attribute(ctx, element, "Alpha", text);
+    return ofd_object_changed(ctx, object);
+}
+
+ofd_object_color ofd_object_get_color(fz_context *ctx, const kwpw_object *object, bool stroke)
+{
+    ofd_graphic_unit unit;
+    ofd_parse_graphic_unit(ctx, object->page->doc, object->page, object->element, &unit);
+    const ofd_color &color = stroke ? unit.param.stroke : unit.param.fill;
+    const bool usual = (object->kind == OBJECT_TEXT) != stroke; // text is filled, a path stroked
+    ofd_object_color result = { isOn(object->element, stroke ? "Stroke" : "Fill", usual), { 0, 0, 0, 1 } };
+    if (color.kind == COLOR_PLAIN && color.colorspace)
+        fz_convert_color(ctx, color.colorspace, color.value, fz_device_rgb(ctx), result.value, nullptr,
+            fz_default_color_params);
+    if (color.kind != COLOR_UNSET)
+        result.value[3] = float(color.alpha) / 255;
+    return result;
+}
+
+float ofd_object_get_line_width(fz_context *ctx, const kwpw_object *object)
+{
+    ofd_graphic_unit unit;
+    ofd_parse_graphic_unit(ctx, object->page->doc, object->page, object->element, &unit);
+    return unit.param.line_width;
+}
+
+int ofd_object_set_attribute(fz_context *ctx, kwpw_object *object, const char *name, const char *value)
+{
+    if (value)
+        fz_xml_set_attribute(ctx, object->element, name, value);
+    else
+        fz_xml_remove_attribute(ctx, object->element, name);
+    return ofd_object_changed(ctx, object);
+}
+
+int ofd_object_set_font(
+    fz_context *ctx, kwpw_object *object, const char *family, const char *style, bool bold, bool italic)
+{
+    if (object->kind != OBJECT_TEXT)
+        return OFD_ERROR_ARGUMENT;
+    const std::string name = std::string(family) + (style && *style ? " " : "") + (style ? style : "");
+    const int id = ofd_add_font_resource(ctx, object->page->doc, name.c_str(), bold, italic);
+    return id < 0 ? int(OFD_ERROR_RESOURCE)
+                  : ofd_object_set_attribute(ctx, object, "Font", std::to_string(id).c_str());
+}
+
+int ofd_object_set_text(
+    fz_context *ctx, kwpw_object *object, const char *text, const char *advances, fz_point baseline)
+{
+    ofd_xml *code = object->kind == OBJECT_TEXT ? childOf(ctx, object->element, "TextCode") : nullptr;
+    if (!code || fz_xml_set_text(ctx, code, text))
+        return object->kind == OBJECT_TEXT ? OFD_ERROR_RESOURCE : OFD_ERROR_ARGUMENT;
+    while (ofd_xml *more = fz_xml_find_next(code, "TextCode"))
+        fz_xml_remove(ctx, more);
+    fz_xml_set_attribute(ctx, code, "X", numbers({ baseline.x }).c_str());
+    fz_xml_set_attribute(ctx, code, "Y", numbers({ baseline.y }).c_str());
+    fz_xml_remove_attribute(ctx, code, "DeltaY");
+    if (advances && *advances)
+        fz_xml_set_attribute(ctx, code, "DeltaX", advances);
+    else
+        fz_xml_remove_attribute(ctx, code, "DeltaX");
+    // Glyphs chosen for the old characters.
+    while (ofd_xml *glyphs = fz_xml_find_down(object->element, "CGTransform"))
+        fz_xml_remove(ctx, glyphs);
+    return ofd_object_changed(ctx, object);
+}
+
+int ofd_object_set_image(fz_context *ctx, kwpw_object *object, fz_buffer *picture, float width, float height)
+{
+    if (object->kind != OBJECT_IMAGE)
+        return OFD_ERROR_ARGUMENT;
+    const int id = ofd_add_image_resource(ctx, object->page->doc, picture);
+    if (id < 0)
+        return OFD_ERROR_RESOURCE;
+    fz_xml_set_attribute(ctx, object->element, "ResourceID", std::to_string(id).c_str());
+    putMatrix(ctx, object, fz_scale(width, height));
+    if (fz_is_empty_rect(object->box))
+        putBox(
+            ctx, object, { object->box.x0, object->box.y0, object->box.x0 + width, object->box.y0 + height });
+    return ofd_object_changed(ctx, object);
+}
+
+int ofd_object_set_path(fz_context *ctx, kwpw_object *object, const char *data, fz_matrix toPage)
+{
+    if (object->kind != OBJECT_PATH)
+        return OFD_ERROR_ARGUMENT;
+    const fz_rect bounds = boundsOf(ctx, data, toPage);
+    if (!fz_contains_rect(object->box, bounds))
+        putBox(ctx, object, fz_expand_rect(bounds, ofd_object_get_line_width(ctx, object)));
+    const fz_matrix local = fz_concat(toPage, fz_translate(-object->box.x0, -object->box.y0));
+    putPath(ctx, object->element, data, fz_concat(local, fz_invert_matrix(matrixOf(object))));
+    return ofd_object_changed(ctx, object);
+}
+
+kwpw_object *ofd_object_add_clip(fz_context *ctx, kwpw_object *object, const char *data, fz_matrix toPage)
+{
+    const fz_rect bounds = boundsOf(ctx, data, toPage), box = object->box;
+    if (fz_is_empty_rect(box))
+        ofd_throw(ctx, OFD_ERROR_ARGUMENT, "clip's parent no Boundary");
+    ofd_xml *clips = childBefore(ctx, object->element, "Clips");
+    fz_xml_set_attribute(ctx, clips, "TransFlag", "false");
+    ofd_xml *area = fz_xml_append_child(
+        ctx, fz_xml_append_child(ctx, clips, "Clip", nullptr), "Area", nullptr);
+    const int id = ofd_take_unit_id(ctx, object->page->doc);
+    char text[16];
+    snprintf(text, sizeof text, "%d", id);
+    ofd_xml *path = fz_xml_append_child(ctx, area, "Path", fz_xml_new_attribute(ctx, "ID", text));
+    if (!path)
+        ofd_throw(ctx, OFD_ERROR_RESOURCE, "the clip area cannot be made");
+    kwpw_object *clip = new kwpw_object{ object->page, nullptr, OBJECT_CLIP, id, path, object->part, {} };
+    putBox(ctx, clip, fz_translate_rect(bounds, -box.x0, -box.y0));
+    fz_try(ctx) putPath(ctx, path, data, fz_concat(toPage, fz_translate(-bounds.x0, -bounds.y0)));
+    fz_catch(ctx)
+    {
+        delete clip;
+        fz_rethrow(ctx);
+    }
+    ofd_update_max_unit_id(ctx, object->page->doc);
+    ofd_object_changed(ctx, object);
+    return clip;
+}
+
+int ofd_object_change_layer(fz_context *ctx, kwpw_object *object, bool up)
+{
+    static const char *const types[] = { "Background", "Body", "Foreground" };
+    ofd_xml *layer = fz_xml_up(object->element);
+    while (layer && !fz_xml_is_tag(layer, "Layer"))
+        layer = fz_xml_up(layer);
+    if (!layer)
+        return OFD_ERROR_NO_NODE;
+    const char *own = fz_xml_att(layer, "Type");
+    const int now = own && !strcmp(own, types[0]) ? 0 : own && !strcmp(own, types[2]) ? 2 : 1;
+    const int wanted = now + (up ? 1 : -1);
+    if (wanted < 0 || wanted > 2)
+        return 0;
+    ofd_xml *content = fz_xml_up(layer), *target = fz_xml_find_down(content, "Layer");
+    while (target) {
+        const char *type = fz_xml_att(target, "Type");
+        if (!strcmp(type ? type : types[1], types[wanted]))
+            break;
+        target = fz_xml_find_next(target, "Layer");
+    }
+    if (!target) {
+        const std::string id = std::to_string(ofd_take_unit_id(ctx, object->page->doc));
+        target = fz_xml_append_child(ctx, content, "Layer",
+            fz_xml_new_attribute_list(ctx, 2, "ID", id.c_str(), "Type", types[wanted]));
+        ofd_update_max_unit_id(ctx, object->page->doc);
+    }
+    if (!target)
+        return OFD_ERROR_RESOURCE;
+    fz_xml_detach(ctx, object->element);
+    fz_xml_attach(ctx, target, object->element);
+    return ofd_object_changed(ctx, object);
+}

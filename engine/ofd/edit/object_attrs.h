@@ -1,0 +1,41 @@
+// Reading and writing what one object of a page looks like. Lengths are millimetres of the page, unturned.
+// Setters answer 0 or an error code, OFD_ERROR_ARGUMENT for an object of another kind.
+#ifndef ENGINE_OFD_EDIT_OBJECT_ATTRS_H
+#define ENGINE_OFD_EDIT_OBJECT_ATTRS_H
+
+#include "engine/ofd/edit/objects.h"
+
+// The content is scaled with the boundary, but for text, which keeps its size.
+int ofd_object_set_boundary(fz_context *ctx, kwpw_object *object, fz_rect box);
+int ofd_object_move(fz_context *ctx, kwpw_object *object, fz_point by);
+// Turned clockwise about the centre of the boundary, which grows to hold it.
+int ofd_object_rotate(fz_context *ctx, kwpw_object *object, float degrees);
+float ofd_object_get_rotation(const kwpw_object *object);
+int ofd_object_mirror(fz_context *ctx, kwpw_object *object, bool vertical);
+
+// Colours are red, green, blue from 0 to 1 and alpha.
+struct ofd_object_color {
+    bool used;
+    float value[4];
+};
+int ofd_object_set_color(fz_context *ctx, kwpw_object *object, bool stroke, const ofd_object_color &color);
+ofd_object_color ofd_object_get_color(fz_context *ctx, const kwpw_object *object, bool stroke);
+float ofd_object_get_line_width(fz_context *ctx, const kwpw_object *object);
+
+// Any attribute, as text; null removes it.
+int ofd_object_set_attribute(fz_context *ctx, kwpw_object *object, const char *name, const char *value);
+
+int ofd_object_set_font(
+    fz_context *ctx, kwpw_object *object, const char *family, const char *style, bool bold, bool italic);
+// advances: millimetres from character to character, joined with blanks; null leaves them to the font.
+int ofd_object_set_text(
+    fz_context *ctx, kwpw_object *object, const char *text, const char *advances, fz_point baseline);
+int ofd_object_set_image(fz_context *ctx, kwpw_object *object, fz_buffer *picture, float width, float height);
+// Abbreviated data whose points the matrix takes to the page. The boundary stays when it holds the path.
+int ofd_object_set_path(fz_context *ctx, kwpw_object *object, const char *data, fz_matrix toPage);
+// A new clip area: its path, which the caller deletes.
+kwpw_object *ofd_object_add_clip(fz_context *ctx, kwpw_object *object, const char *data, fz_matrix toPage);
+// One step towards the foreground or the background; 0 too when it is there.
+int ofd_object_change_layer(fz_context *ctx, kwpw_object *object, bool up);
+
+#endif

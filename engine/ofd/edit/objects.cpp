@@ -1,0 +1,211 @@
+#include "engine/ofd/edit/objects.h"
+
+#include "engine/ofd/read/document_xml.h"
+#include "engine/ofd/read/entry.h"
+#include "engine/ofd/read/geometry.h"
+#include "engine/ofd/read/page.h"
+#include "engine/ofd/read/values.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace {
+
+const int deepest = 64;
+
+const struct {
+    const char *tag;
+    int kind;
+} kinds[] = { { "TextObject", OBJECT_TEXT }, { "ImageObject", OBJECT_IMAGE }, { "PathObject", OBJECT_PATH },
+    { "VideoObject", OBJECT_VIDEO }, { "AudioObject", OBJECT_AUDIO }, { "Vector3DObject", OBJECT_3D } };
+
+int kindOf(ofd_xml *element)
+{
+    for (const auto &kind : kinds) {
+        if (fz_xml_is_tag(element, kind.tag))
+            return kind.kind;
+    }
+    return 0;
+}
+
+bool hasText(ofd_xml *element)
+{
+    const char *text = fz_xml_get_text(fz_xml_find_down(element, "TextCode"));
+    return text && *text;
+}
+
+// Text that stands beside the block's text, closely enough to be read on.
+bool continuesLine(const kwpw_block *block, const kwpw_object *object)
+{
+    const fz_rect &line = block->box, &box = object->box;
+    const bool level = fz_abs(line.y0 - box.y0) <= 2
+        || (box.y0 <= line.y1 + 2 && box.y1 >= line.y0 - 2
+            && std::min(line.y1, box.y1) - std::max(line.y0, box.y0) > (box.y1 - box.y0) / 2);
+    return block->objects[0]->kind == OBJECT_TEXT && level && box.x0 <= line.x1 + 5 && box.x1 >= line.x0 - 5;
+}
+
+void place(ofd_page_objects *all, kwpw_object *object)
+{
+    kwpw_block *block = nullptr;
+    for (kwpw_block *line : all->blocks) {
+        if (object->kind == OBJECT_TEXT && continuesLine(line, object)) {
+            block = line;
+            break;
+        }
+    }
+    if (!block) {
+        block = new kwpw_block{ object->page, object->box, {} };
+        const auto before = [](const kwpw_block *a, const kwpw_block *b) {
+            return fz_abs(a->box.y0 - b->box.y0) > 1e-4f ? a->box.y0 < b->box.y0 : a->box.x0 < b->box.x0;
+        };
+        all->blocks.insert(std::upper_bound(all->blocks.begin(), all->blocks.end(), block, before), block);
+    }
+    const auto further = [](const kwpw_object *a, const kwpw_object *b) { return a->box.x0 < b->box.x0; };
+    block->objects.insert(
+        std::upper_bound(block->objects.begin(), block->objects.end(), object, further), object);
+    block->box = fz_union_rect(block->box, object->box);
+    object->block = block;
+}
+
+kwpw_object *newObject(ofd_page *page, ofd_xml *element, int kind, const std::string &part)
+{
+    const fz_rect box = ofd_box_rect(ofd_parse_box(fz_xml_att(element, "Boundary")));
+    return new kwpw_object{ page, nullptr, kind, ofd_int_attribute(element, "ID", 0), element, part, box };
+}
+
+void readObjects(ofd_page *page, ofd_xml *parent, const std::string &part, int depth)
+{
+    for (ofd_xml *element = fz_xml_down(parent); element && depth < deepest; element = fz_xml_next(element)) {
+        if (fz_xml_is_tag(element, "Layer") || fz_xml_is_tag(element, "PageBlock")) {
+            readObjects(page, element, part, depth + 1);
+            continue;
+        }
+        const int kind = kindOf(element);
+        if (!kind || ofd_is_false(fz_xml_att(element, "Visible"))
+            || (kind == OBJECT_TEXT && !hasText(element)))
+            continue;
+        kwpw_object *object = newObject(page, element, kind, part);
+        if (fz_is_empty_rect(object->box))
+            delete object;
+        else
+            place(page->objects, object);
+    }
+}
+
+// The content stays in the cache, so that the elements live as long as the document.
+ofd_xml *readPart(fz_context *ctx, ofd_document *doc, const std::string &path)
+{
+    ofd_entry *entry = ofd_read_entry_push(ctx, doc, nullptr, path.c_str());
+    ofd_xml *root = entry ? entry->xml : nullptr;
+    ofd_drop_entry(ctx, entry);
+    return root;
+}
+
+} // namespace
+
+ofd_page_objects *ofd_page_load_objects(fz_context *ctx, ofd_page *page)
+{
+    if (page->objects)
+        return page->objects;
+    page->objects = new ofd_page_objects;
+    ofd_xml *root = readPart(ctx, page->doc, page->fix->path);
+    for (ofd_xml *node = fz_xml_down(root); node; node = fz_xml_next(node)) {
+        if (fz_xml_is_tag(node, "Content"))
+            readObjects(page, node, page->fix->path, 0);
+        if (!fz_xml_is_tag(node, "Template"))
+            continue;
+        const std::string path = ofd_template_path(ctx, page->doc, fz_xml_att(node, "TemplateID"));
+        ofd_xml *content = path.empty() ? nullptr : readPart(ctx, page->doc, path);
+        readObjects(page, fz_xml_find_down(content, "Content"), path, 0);
+    }
+    return page->objects;
+}
+
+void ofd_drop_page_objects(fz_context *, ofd_page *page)
+{
+    if (!page->objects)
+        return;
+    for (kwpw_block *block : page->objects->blocks) {
+        for (kwpw_object *object : block->objects)
+            delete object;
+        delete block;
+    }
+    delete page->objects;
+    page->objects = nullptr;
+}
+
+kwpw_object *ofd_create_object(fz_context *ctx, ofd_page *page, int kind)
+{
+    if (kind != OBJECT_TEXT && kind != OBJECT_IMAGE && kind != OBJECT_PATH && kind != OBJECT_3D)
+        ofd_throw(ctx, OFD_ERROR_ARGUMENT, "Unsupported object type: %d", kind);
+    char id[16];
+    ofd_page_load_objects(ctx, page);
+    ofd_xml *root = readPart(ctx, page->doc, page->fix->path);
+    ofd_xml *content = fz_xml_find_down(root, "Content");
+    if (!content)
+        content = fz_xml_append_child(ctx, root, "Content", nullptr);
+    ofd_xml *layer = fz_xml_find_down(content, "Layer");
+    if (!layer) {
+        snprintf(id, sizeof id, "%d", ofd_take_unit_id(ctx, page->doc));
+        layer = fz_xml_append_child(ctx, content, "Layer", fz_xml_new_attribute(ctx, "ID", id));
+    }
+    // New objects lie on top.
+    for (ofd_xml *next = layer; next; next = fz_xml_find_next(next, "Layer"))
+        layer = next;
+    const char *tag = "";
+    for (const auto &known : kinds)
+        tag = known.kind == kind ? known.tag : tag;
+    snprintf(id, sizeof id, "%d", ofd_take_unit_id(ctx, page->doc));
+    ofd_xml *element = fz_xml_append_child(
+        ctx, layer, tag, fz_xml_new_attribute_list(ctx, 2, "ID", id, "Boundary", "0 0 0 0"));
+    if (!element)
+        ofd_throw(ctx, OFD_ERROR_RESOURCE, "new_object fail");
+    if (kind == OBJECT_TEXT)
+        fz_xml_set_attribute(ctx, element, "Size", "8");
+    if (kind == OBJECT_PATH)
+        fz_xml_set_attribute(ctx, element, "LineWidth", "1");
+    kwpw_object *object = newObject(page, element, kind, page->fix->path);
+    // It gets its place in the order of reading when the page is read again.
+    object->block = new kwpw_block{ page, object->box, { object } };
+    page->objects->blocks.push_back(object->block);
+    ofd_update_max_unit_id(ctx, page->doc);
+    ofd_object_changed(ctx, object);
+    return object;
+}
+
+int ofd_delete_object(fz_context *ctx, kwpw_object *object)
+{
+    ofd_object_changed(ctx, object);
+    fz_xml_remove(ctx, object->element);
+    kwpw_block *block = object->block;
+    block->objects.erase(std::find(block->objects.begin(), block->objects.end(), object));
+    if (block->objects.empty()) {
+        std::vector<kwpw_block *> &blocks = object->page->objects->blocks;
+        blocks.erase(std::find(blocks.begin(), blocks.end(), block));
+        delete block;
+    }
+    delete object;
+    return 0;
+}
+
+kwpw_object *ofd_object_at_point(fz_context *ctx, ofd_page *page, fz_point point)
+{
+    for (kwpw_block *block : ofd_page_load_objects(ctx, page)->blocks) {
+        for (kwpw_object *object : block->objects) {
+            if (fz_is_point_inside_rect(point, object->box))
+                return object;
+        }
+    }
+    return nullptr;
+}
+
+int ofd_object_changed(fz_context *ctx, kwpw_object *object)
+{
+    ofd_entry *entry = ofd_read_entry_push(ctx, object->page->doc, nullptr, object->part.c_str());
+    if (!entry)
+        return OFD_ERROR_NO_PART;
+    ofd_set_entry_state(entry, ENTRY_CHANGED);
+    ofd_drop_entry(ctx, entry);
+    object->page->content_stale = true;
+    return 0;
+}

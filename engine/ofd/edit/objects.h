@@ -1,0 +1,50 @@
+// What a page shows, piece by piece, for editing it in place. A block is a line of text or one other object.
+// Blocks and objects hold until an object is added or deleted.
+#ifndef ENGINE_OFD_EDIT_OBJECTS_H
+#define ENGINE_OFD_EDIT_OBJECTS_H
+
+#include "engine/ofd/document.h"
+
+enum ofd_object_kind {
+    OBJECT_TEXT = 1,
+    OBJECT_IMAGE = 2,
+    OBJECT_PATH = 3,
+    OBJECT_CLIP = 4, // the path of a clip area; in no block
+    OBJECT_VIDEO = 5,
+    OBJECT_AUDIO = 6,
+    OBJECT_3D = 7,
+};
+
+struct kwpw_block;
+
+struct kwpw_object {
+    ofd_page *page;
+    kwpw_block *block;
+    int kind, id;
+    ofd_xml *element;
+    std::string part; // that holds the element: the page's content or a template's
+    fz_rect box;      // its Boundary, in millimetres of the page
+};
+
+struct kwpw_block {
+    ofd_page *page;
+    fz_rect box;
+    std::vector<kwpw_object *> objects;
+};
+
+struct ofd_page_objects {
+    std::vector<kwpw_block *> blocks; // in reading order
+};
+
+// Read when first asked for; they belong to the page.
+ofd_page_objects *ofd_page_load_objects(fz_context *ctx, ofd_page *page);
+// A new object in the page's own content, or null for a kind that cannot be made.
+kwpw_object *ofd_create_object(fz_context *ctx, ofd_page *page, int kind);
+int ofd_delete_object(fz_context *ctx, kwpw_object *object);
+// Under a point in millimetres of the page.
+kwpw_object *ofd_object_at_point(fz_context *ctx, ofd_page *page, fz_point point);
+
+// After an edit of its element: the page is drawn anew, and saved.
+int ofd_object_changed(fz_context *ctx, kwpw_object *object);
+
+#endif

@@ -1,0 +1,135 @@
+#include "engine/ofd/write/add_resource.h"
+
+#include "engine/ofd/read/document_xml.h"
+#include "engine/ofd/read/entry.h"
+#include "engine/ofd/read/values.h"
+
+#include <cstring>
+
+namespace {
+
+// The resource file that new resources go to, made when the body has none; the caller drops it.
+ofd_entry *resourceFile(fz_context *ctx, ofd_document *doc)
+{
+    pagewell *body = doc->active;
+    for (const auto *files : { &body->document_res, &body->public_res }) {
+        for (const std::string &file : *files) {
+            if (ofd_entry *entry = ofd_read_entry_push(ctx, doc, nullptr, file.c_str()))
+                return entry;
+        }
+    }
+    ofd_entry *document = ofd_read_document_xml(ctx, doc);
+    const std::string path = body->folder + "PublicRes.xml";
+    ofd_entry *entry = nullptr;
+    if (document && ofd_add_public_res_node(ctx, document, "PublicRes.xml") == 0) {
+        entry = ofd_put_xml_entry(ctx, doc, nullptr, path.c_str(),
+            fz_xml_new_element(
+                ctx, "ofd", "Res", fz_xml_new_attribute(ctx, "xmlns:ofd", "http://www.ofdspec.org/2016")));
+        body->public_res.push_back(path);
+    }
+    ofd_drop_entry(ctx, document);
+    return entry;
+}
+
+ofd_xml *listIn(fz_context *ctx, ofd_entry *file, const char *name)
+{
+    ofd_xml *list = fz_xml_find_down(file->xml, name);
+    return list ? list : fz_xml_append_child(ctx, file->xml, name, nullptr);
+}
+
+const char *suffixOf(fz_context *ctx, fz_buffer *picture)
+{
+    unsigned char *data = nullptr;
+    const size_t length = fz_buffer_storage(ctx, picture, &data);
+    static const struct {
+        int type;
+        const char *suffix;
+    } suffixes[] = { { FZ_IMAGE_BMP, "bmp" }, { FZ_IMAGE_GIF, "gif" }, { FZ_IMAGE_JPEG, "jpeg" },
+        { FZ_IMAGE_JPX, "jpx" }, { FZ_IMAGE_JXR, "jxr" }, { FZ_IMAGE_PNM, "pnm" }, { FZ_IMAGE_TIFF, "tiff" },
+        { FZ_IMAGE_JBIG2, "jb2" } };
+    const int type = length >= 8 ? fz_recognize_image_format(ctx, data) : FZ_IMAGE_UNKNOWN;
+    for (const auto &known : suffixes) {
+        if (known.type == type)
+            return known.suffix;
+    }
+    return "png";
+}
+
+// A picture with the same bytes that was added before and not saved yet: its path, or "".
+std::string addedBefore(fz_context *ctx, ofd_document *doc, fz_buffer *picture)
+{
+    unsigned char *data = nullptr, *other = nullptr;
+    const size_t length = fz_buffer_storage(ctx, picture, &data);
+    for (const ofd_entry *entry : doc->entries) {
+        if (entry->state == ENTRY_ADDED && entry->bytes
+            && fz_buffer_storage(ctx, entry->bytes, &other) == length && !memcmp(data, other, length))
+            return entry->path;
+    }
+    return "";
+}
+
+} // namespace
+
+int ofd_add_image_resource(fz_context *ctx, ofd_document *doc, fz_buffer *picture)
+{
+    ofd_entry *file = doc && doc->active && picture ? resourceFile(ctx, doc) : nullptr;
+    ofd_xml *list = file ? listIn(ctx, file, "MultiMedias") : nullptr;
+    const std::string known = list ? addedBefore(ctx, doc, picture) : "";
+    int id = -1;
+    for (ofd_xml *medium = known.empty() ? nullptr : fz_xml_down(list); medium;
+         medium = fz_xml_next(medium)) {
+        const char *location = fz_xml_get_text(fz_xml_find_down(medium, "MediaFile"));
+        if (location && known == location)
+            id = ofd_int_attribute(medium, "ID", -1);
+    }
+    if (list && id < 0) {
+        id = ofd_take_unit_id(ctx, doc);
+        const std::string path = doc->active->folder + "Res/" + std::to_string(id) + "."
+            + suffixOf(ctx, picture);
+        ofd_xml *medium = fz_xml_append_child(ctx, list, "MultiMedia",
+            fz_xml_new_attribute_list(ctx, 2, "ID", std::to_string(id).c_str(), "Type", "Image"));
+        ofd_xml *location = fz_xml_append_child(ctx, medium, "MediaFile", nullptr);
+        ofd_entry *part = location && !fz_xml_set_text(ctx, location, path.c_str())
+            ? ofd_put_entry(ctx, doc, nullptr, path.c_str(), fz_keep_buffer(ctx, picture))
+            : nullptr;
+        if (!part) {
+            fz_xml_remove(ctx, medium);
+            id = -1;
+        }
+        ofd_drop_entry(ctx, part);
+        ofd_set_entry_state(file, ENTRY_CHANGED);
+        ofd_update_max_unit_id(ctx, doc);
+    }
+    ofd_drop_entry(ctx, file);
+    return id;
+}
+
+int ofd_add_font_resource(fz_context *ctx, ofd_document *doc, const char *name, bool bold, bool italic)
+{
+    ofd_entry *file = doc && doc->active && name && *name ? resourceFile(ctx, doc) : nullptr;
+    ofd_xml *list = file ? listIn(ctx, file, "Fonts") : nullptr;
+    int id = -1;
+    for (ofd_xml *font = fz_xml_down(list); font && id < 0; font = fz_xml_next(font)) {
+        const char *own = fz_xml_att(font, "FontName");
+        const bool same = own && !strcmp(own, name) && ofd_is_true(fz_xml_att(font, "Bold")) == bold
+            && ofd_is_true(fz_xml_att(font, "Italic")) == italic;
+        // A font of the document's own may lack the characters that are to come.
+        if (same && !fz_xml_find_down(font, "FontFile"))
+            id = ofd_int_attribute(font, "ID", -1);
+    }
+    if (list && id < 0) {
+        id = ofd_take_unit_id(ctx, doc);
+        ofd_xml *font = fz_xml_append_child(ctx, list, "Font",
+            fz_xml_new_attribute_list(
+                ctx, 3, "ID", std::to_string(id).c_str(), "FontName", name, "FamilyName", name));
+        if (font && bold)
+            fz_xml_set_attribute(ctx, font, "Bold", "true");
+        if (font && italic)
+            fz_xml_set_attribute(ctx, font, "Italic", "true");
+        id = font ? id : -1;
+        ofd_set_entry_state(file, ENTRY_CHANGED);
+        ofd_update_max_unit_id(ctx, doc);
+    }
+    ofd_drop_entry(ctx, file);
+    return id;
+}

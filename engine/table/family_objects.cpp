@@ -1,0 +1,512 @@
+// The objects of a page's content, for editing them in place.
+#include "engine/fitz/util.h"
+#include "engine/ofd/edit/object_attrs.h"
+#include "engine/ofd/read/page_text.h"
+#include "engine/ofd/read/values.h"
+#include "engine/ofd/run/fonts.h"
+#include "engine/table/document.h"
+#include "engine/table/guard.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+namespace {
+
+// From px of the page as shown to millimetres of the page itself.
+fz_matrix toPage(const ofd_page *page)
+{
+    const float mm = 25.4f / page->doc->handle->dpi;
+    return fz_concat(fz_scale(mm, mm), fz_invert_matrix(page->fix->matrix));
+}
+
+void putPixels(const ofd_page *page, fz_rect box, float rect[4])
+{
+    box = fz_transform_rect(box, fz_invert_matrix(toPage(page)));
+    std::copy_n(&box.x0, 4, rect);
+}
+
+fz_rect fromPixels(const ofd_page *page, float left, float top, float right, float bottom)
+{
+    const fz_rect pixels = { std::min(left, right), std::min(top, bottom), std::max(left, right),
+        std::max(top, bottom) };
+    return fz_transform_rect(pixels, toPage(page));
+}
+
+ofd_page_objects *objectsOf(kwpw_page *page, const char *operation)
+{
+    ofd_page_objects *objects = nullptr;
+    if (page && page->ofd)
+        kwpw_guard(
+            page->doc, operation, [&](fz_context *ctx) { objects = ofd_page_load_objects(ctx, page->ofd); });
+    return objects;
+}
+
+// The next or previous one of a list, null beyond its ends.
+template <class T> T *beside(const std::vector<T *> &list, const T *item, int step)
+{
+    const auto place = std::find(list.begin(), list.end(), item) - list.begin() + step;
+    return place >= 0 && size_t(place) < list.size() ? list[size_t(place)] : nullptr;
+}
+
+// Runs an edit of the object as `steps(ctx)`.
+template <class Steps> kwpw_result edit(kwpw_object *object, const char *operation, const Steps &steps)
+{
+    return object ? kwpw_guard(kwpw_owner(object), operation, steps) : KWPW_BAD_ARGUMENT;
+}
+
+// The same on every object of a block. `steps` gets the object, too, and may delete it.
+template <class Steps> kwpw_result editAll(kwpw_block *block, const char *operation, const Steps &steps)
+{
+    if (!block)
+        return KWPW_BAD_ARGUMENT;
+    const std::vector<kwpw_object *> objects = block->objects;
+    kwpw_result result = KWPW_OK;
+    for (size_t i = 0; i < objects.size() && result == KWPW_OK; ++i)
+        result = edit(objects[i], operation, [&](fz_context *ctx) { return steps(ctx, objects[i]); });
+    return result;
+}
+
+kwpw_result setAttribute(kwpw_object *object, const char *name, const char *value, const char *operation)
+{
+    return edit(object, operation,
+        [&](fz_context *ctx) { return ofd_object_set_attribute(ctx, object, name, value); });
+}
+
+kwpw_result setNumber(kwpw_object *object, const char *name, float value, const char *operation)
+{
+    std::string text;
+    ofd_append_number(&text, value);
+    return setAttribute(object, name, text.c_str(), operation);
+}
+
+kwpw_result setTextAttribute(kwpw_object *object, const char *name, const char *value, const char *operation)
+{
+    if (object && object->kind != OBJECT_TEXT)
+        return OFD_ERROR_ARGUMENT;
+    return setAttribute(object, name, value, operation);
+}
+
+kwpw_result setColor(
+    kwpw_object *object, bool stroke, int used, const float *color, int count, const char *operation)
+{
+    if (!object || !color || count < 1)
+        return KWPW_BAD_ARGUMENT;
+    ofd_object_color wanted = { used != 0, { color[0], color[0], color[0], 1 } };
+    if (count > 1)
+        std::copy_n(color, std::min(count, 4), wanted.value);
+    return edit(object, operation,
+        [&](fz_context *ctx) { return ofd_object_set_color(ctx, object, stroke, wanted); });
+}
+
+kwpw_result getColor(
+    kwpw_object *object, bool stroke, int *used, float color[4], int *count, const char *operation)
+{
+    return edit(object, operation, [&](fz_context *ctx) {
+        const ofd_object_color found = ofd_object_get_color(ctx, object, stroke);
+        if (used)
+            *used = found.used;
+        if (color)
+            std::copy_n(found.value, 4, color);
+        if (count)
+            *count = 4;
+    });
+}
+
+// Millimetres of the page for the px of its numbers.
+std::string scaleNumbers(const ofd_page *page, const char *text)
+{
+    std::string scaled;
+    for (const char *end; text && *text; text = end) {
+        const float value = ofd_parse_float(text, &end);
+        if (end == text)
+            break;
+        scaled += scaled.empty() ? "" : " ";
+        ofd_append_number(&scaled, value * 25.4f / page->doc->handle->dpi);
+    }
+    return scaled;
+}
+
+} // namespace
+
+kwpw_document *kwpw_owner(kwpw_block *block) { return block ? block->page->doc->handle : nullptr; }
+kwpw_document *kwpw_owner(kwpw_object *object) { return object ? object->page->doc->handle : nullptr; }
+
+// ---- blocks ----
+
+kwpw_block *kwpw_page_first_object(kwpw_page *page)
+{
+    const ofd_page_objects *objects = objectsOf(page, __func__);
+    return objects && !objects->blocks.empty() ? objects->blocks.front() : nullptr;
+}
+
+kwpw_block *kwpw_object_next(kwpw_block *block)
+{
+    return block ? beside(block->page->objects->blocks, block, 1) : nullptr;
+}
+
+kwpw_block *kwpw_object_prev(kwpw_block *block)
+{
+    return block ? beside(block->page->objects->blocks, block, -1) : nullptr;
+}
+
+int kwpw_page_object_count(kwpw_page *page)
+{
+    const ofd_page_objects *objects = objectsOf(page, __func__);
+    return objects ? int(objects->blocks.size()) : 0;
+}
+
+int kwpw_page_child_count(kwpw_page *page)
+{
+    int count = 0;
+    if (const ofd_page_objects *objects = objectsOf(page, __func__)) {
+        for (const kwpw_block *block : objects->blocks)
+            count += int(block->objects.size());
+    }
+    return count;
+}
+
+kwpw_result kwpw_object_bounds(kwpw_block *block, float rect[4])
+{
+    if (!block || !rect)
+        return KWPW_BAD_ARGUMENT;
+    fz_rect box = fz_empty_rect;
+    for (const kwpw_object *object : block->objects)
+        box = fz_union_rect(box, object->box);
+    if (fz_is_empty_rect(box))
+        return KWPW_FAILED;
+    putPixels(block->page, box, rect);
+    return KWPW_OK;
+}
+
+kwpw_result kwpw_object_set_visible(kwpw_block *block, int visible)
+{
+    return editAll(block, __func__, [&](fz_context *ctx, kwpw_object *object) {
+        return ofd_object_set_attribute(ctx, object, "Visible", visible ? "true" : "false");
+    });
+}
+
+kwpw_result kwpw_object_clear(kwpw_block *block)
+{
+    return editAll(
+        block, __func__, [](fz_context *ctx, kwpw_object *object) { return ofd_delete_object(ctx, object); });
+}
+
+kwpw_result kwpw_object_move(kwpw_block *block, float dx, float dy)
+{
+    if (!block || !std::isfinite(dx + dy))
+        return KWPW_BAD_ARGUMENT;
+    const fz_point by = fz_transform_vector(fz_make_point(dx, dy), toPage(block->page));
+    return editAll(block, __func__,
+        [&](fz_context *ctx, kwpw_object *object) { return ofd_object_move(ctx, object, by); });
+}
+
+// ---- objects ----
+
+kwpw_object *kwpw_object_first_child(kwpw_block *block) { return block ? block->objects.front() : nullptr; }
+
+kwpw_object *kwpw_object_next_child(kwpw_object *object)
+{
+    return object && object->block ? beside(object->block->objects, object, 1) : nullptr;
+}
+
+kwpw_object *kwpw_object_find_child(kwpw_block *block, int object_id)
+{
+    kwpw_object *object = kwpw_object_first_child(block);
+    while (object && object->id != object_id)
+        object = kwpw_object_next_child(object);
+    return object;
+}
+
+int kwpw_object_kind(kwpw_object *object) { return object ? object->kind : 0; }
+int kwpw_object_id(kwpw_object *object) { return object ? object->id : -1; }
+
+kwpw_object *kwpw_page_create_object(kwpw_page *page, int kind)
+{
+    kwpw_object *object = nullptr;
+    if (page && page->ofd)
+        kwpw_guard(
+            page->doc, __func__, [&](fz_context *ctx) { object = ofd_create_object(ctx, page->ofd, kind); });
+    return object;
+}
+
+kwpw_result kwpw_object_delete(kwpw_object *object)
+{
+    return edit(object, __func__, [&](fz_context *ctx) { return ofd_delete_object(ctx, object); });
+}
+
+kwpw_object *kwpw_page_object_at(kwpw_page *page, float x, float y)
+{
+    kwpw_object *object = nullptr;
+    if (page && page->ofd)
+        kwpw_guard(page->doc, __func__, [&](fz_context *ctx) {
+            const fz_point point = fz_transform_point_xy(x, y, toPage(page->ofd));
+            object = ofd_object_at_point(ctx, page->ofd, point);
+        });
+    return object;
+}
+
+kwpw_char *kwpw_object_chars(kwpw_block *block)
+{
+    if (!block)
+        return nullptr;
+    kwpw_text *all = new kwpw_text;
+    for (const kwpw_object *object : block->objects) {
+        kwpw_text *text = nullptr;
+        if (object->kind == OBJECT_TEXT)
+            kwpw_guard(kwpw_owner(block), __func__,
+                [&](fz_context *ctx) { text = ofd_read_object_text(ctx, object->page, object->element, 0); });
+        if (text)
+            all->chars.insert(all->chars.end(), text->chars.begin(), text->chars.end());
+        ofd_page_drop_text(text);
+    }
+    for (size_t i = 0; i < all->chars.size(); ++i) {
+        all->chars[i].text = all;
+        all->chars[i].index = int(i);
+    }
+    if (!all->chars.empty())
+        return all->chars.data();
+    ofd_page_drop_text(all);
+    return nullptr;
+}
+
+kwpw_result kwpw_object_drop_chars(kwpw_char *list)
+{
+    if (list)
+        ofd_page_drop_text(list->text);
+    return KWPW_OK;
+}
+
+kwpw_char *kwpw_object_next_char(kwpw_char *character)
+{
+    if (!character || size_t(character->index) + 1 >= character->text->chars.size())
+        return nullptr;
+    return &character->text->chars[size_t(character->index) + 1];
+}
+
+// ---- place ----
+
+kwpw_result kwpw_object_set_boundary(kwpw_object *object, float left, float top, float right, float bottom)
+{
+    if (!object || !std::isfinite(left + top + right + bottom))
+        return KWPW_BAD_ARGUMENT;
+    const fz_rect box = fromPixels(object->page, left, top, right, bottom);
+    return edit(object, __func__, [&](fz_context *ctx) { return ofd_object_set_boundary(ctx, object, box); });
+}
+
+kwpw_result kwpw_object_get_boundary(kwpw_object *object, float rect[4])
+{
+    if (!object || !rect)
+        return KWPW_BAD_ARGUMENT;
+    putPixels(object->page, object->box, rect);
+    return KWPW_OK;
+}
+
+kwpw_result kwpw_object_rotate(kwpw_object *object, float degrees)
+{
+    if (!std::isfinite(degrees))
+        return KWPW_BAD_ARGUMENT;
+    return edit(object, __func__, [&](fz_context *ctx) { return ofd_object_rotate(ctx, object, degrees); });
+}
+
+float kwpw_object_get_rotation(kwpw_object *object) { return object ? ofd_object_get_rotation(object) : 0; }
+
+kwpw_result kwpw_object_mirror(kwpw_object *object, int vertical)
+{
+    return edit(object, __func__, [&](fz_context *ctx) { return ofd_object_mirror(ctx, object, vertical); });
+}
+
+kwpw_result kwpw_object_layer_up(kwpw_object *object)
+{
+    return edit(
+        object, __func__, [&](fz_context *ctx) { return ofd_object_change_layer(ctx, object, true); });
+}
+
+kwpw_result kwpw_object_layer_down(kwpw_object *object)
+{
+    return edit(
+        object, __func__, [&](fz_context *ctx) { return ofd_object_change_layer(ctx, object, false); });
+}
+
+// ---- look ----
+
+kwpw_result kwpw_object_set_fill_color(kwpw_object *object, int used, const float *color, int count)
+{
+    return setColor(object, false, used, color, count, __func__);
+}
+
+kwpw_result kwpw_object_get_fill_color(kwpw_object *object, int *used, float color[4], int *count)
+{
+    return getColor(object, false, used, color, count, __func__);
+}
+
+kwpw_result kwpw_object_set_stroke_color(kwpw_object *object, int used, const float *color, int count)
+{
+    return setColor(object, true, used, color, count, __func__);
+}
+
+kwpw_result kwpw_object_get_stroke_color(kwpw_object *object, int *used, float color[4], int *count)
+{
+    return getColor(object, true, used, color, count, __func__);
+}
+
+kwpw_result kwpw_object_set_alpha(kwpw_object *object, float alpha)
+{
+    if (!(alpha >= 0 && alpha <= 1))
+        return KWPW_BAD_ARGUMENT;
+    return setAttribute(object, "Alpha", std::to_string(int(alpha * 255)).c_str(), __func__);
+}
+
+float kwpw_object_get_alpha(kwpw_object *object)
+{
+    return object ? float(ofd_int_attribute(object->element, "Alpha", 255)) / 255 : 1;
+}
+
+kwpw_result kwpw_object_set_line_width(kwpw_object *object, float width)
+{
+    if (!object || !(width >= 0) || !std::isfinite(width))
+        return KWPW_BAD_ARGUMENT;
+    return setNumber(object, "LineWidth", width * 25.4f / kwpw_owner(object)->dpi, __func__);
+}
+
+float kwpw_object_get_line_width(kwpw_object *object)
+{
+    float width = 0;
+    edit(object, __func__, [&](fz_context *ctx) { width = ofd_object_get_line_width(ctx, object); });
+    return object ? kwpw_px(kwpw_owner(object), width) : 0;
+}
+
+kwpw_result kwpw_object_set_dash(kwpw_object *object, float offset, float dash, float gap)
+{
+    if (!object)
+        return KWPW_BAD_ARGUMENT;
+    if (object->kind == OBJECT_TEXT || !(dash >= 0.0001f && gap >= 0.0001f))
+        return OFD_ERROR_ARGUMENT;
+    std::string pattern;
+    ofd_append_number(&pattern, dash);
+    pattern += " ";
+    ofd_append_number(&pattern, gap);
+    const kwpw_result result = setNumber(object, "DashOffset", offset, __func__);
+    return result == KWPW_OK ? setAttribute(object, "DashPattern", pattern.c_str(), __func__) : result;
+}
+
+char *kwpw_object_get_dash(kwpw_object *object)
+{
+    const char *pattern = object ? fz_xml_att(object->element, "DashPattern") : nullptr;
+    if (!pattern || object->kind == OBJECT_TEXT)
+        return nullptr;
+    std::string text;
+    ofd_append_number(&text, ofd_float_attribute(object->element, "DashOffset", 0));
+    return strdup((text + " " + pattern).c_str());
+}
+
+// ---- text, pictures and paths ----
+
+kwpw_result kwpw_object_set_font(
+    kwpw_object *object, const char *family, const char *style, int bold, int italic)
+{
+    if (!family || !*family)
+        return KWPW_BAD_ARGUMENT;
+    return edit(object, __func__,
+        [&](fz_context *ctx) { return ofd_object_set_font(ctx, object, family, style, bold, italic); });
+}
+
+kwpw_font *kwpw_object_get_font(kwpw_object *object)
+{
+    kwpw_font *font = nullptr;
+    if (object && object->kind == OBJECT_TEXT)
+        edit(object, __func__, [&](fz_context *ctx) {
+            font = ofd_load_font_res(
+                ctx, object->page->doc, object->page, fz_xml_att(object->element, "Font"));
+        });
+    return font;
+}
+
+kwpw_result kwpw_object_set_font_size(kwpw_object *object, float points)
+{
+    if (!object || !(points > 0) || !std::isfinite(points))
+        return KWPW_BAD_ARGUMENT;
+    return object->kind == OBJECT_TEXT ? setNumber(object, "Size", points * 25.4f / 72, __func__)
+                                       : kwpw_result(OFD_ERROR_ARGUMENT);
+}
+
+float kwpw_object_get_font_size(kwpw_object *object)
+{
+    if (!object || object->kind != OBJECT_TEXT)
+        return 0;
+    const float scale = fz_matrix_expansion(ofd_parse_ctm(fz_xml_att(object->element, "CTM")));
+    return ofd_float_attribute(object->element, "Size", 0) * scale * 72 / 25.4f;
+}
+
+kwpw_result kwpw_object_set_italic(kwpw_object *object, int italic)
+{
+    return setTextAttribute(object, "Italic", italic ? "true" : "false", __func__);
+}
+
+int kwpw_object_get_italic(kwpw_object *object)
+{
+    return object && ofd_is_true(fz_xml_att(object->element, "Italic"));
+}
+
+kwpw_result kwpw_object_set_weight(kwpw_object *object, int weight)
+{
+    return setTextAttribute(object, "Weight", std::to_string(weight).c_str(), __func__);
+}
+
+int kwpw_object_get_weight(kwpw_object *object)
+{
+    return object ? ofd_int_attribute(object->element, "Weight", 400) : 400;
+}
+
+kwpw_result kwpw_object_set_text(
+    kwpw_object *object, const char *text, const char *advances, int, const float baseline[2])
+{
+    if (!object || !text || !baseline || !std::isfinite(baseline[0] + baseline[1]))
+        return KWPW_BAD_ARGUMENT;
+    const float mm = 25.4f / kwpw_owner(object)->dpi;
+    const std::string offsets = scaleNumbers(object->page, advances);
+    return edit(object, __func__, [&](fz_context *ctx) {
+        const fz_point start = { baseline[0] * mm, baseline[1] * mm };
+        return ofd_object_set_text(ctx, object, text, offsets.c_str(), start);
+    });
+}
+
+kwpw_result kwpw_object_set_image(
+    kwpw_object *object, const void *data, int length, float width, float height)
+{
+    if (!object || !data || length <= 0 || !(width > 0 && height > 0) || !std::isfinite(width + height))
+        return KWPW_BAD_ARGUMENT;
+    const float mm = 25.4f / kwpw_owner(object)->dpi;
+    return edit(object, __func__, [&](fz_context *ctx) {
+        fz_buffer *picture = fz_new_buffer_from_copied_data(
+            ctx, static_cast<const unsigned char *>(data), size_t(length));
+        const int code = ofd_object_set_image(ctx, object, picture, width * mm, height * mm);
+        fz_drop_buffer(ctx, picture);
+        return code;
+    });
+}
+
+kwpw_result kwpw_object_set_path(kwpw_object *object, const char *path)
+{
+    if (!path)
+        return KWPW_BAD_ARGUMENT;
+    return edit(object, __func__,
+        [&](fz_context *ctx) { return ofd_object_set_path(ctx, object, path, toPage(object->page)); });
+}
+
+kwpw_object *kwpw_object_add_path(kwpw_object *object, const char *path)
+{
+    kwpw_object *clip = nullptr;
+    if (path)
+        edit(object, __func__,
+            [&](fz_context *ctx) { clip = ofd_object_add_clip(ctx, object, path, toPage(object->page)); });
+    return clip;
+}
+
+kwpw_result kwpw_path_finish(kwpw_object *path)
+{
+    if (!path || path->kind != OBJECT_CLIP)
+        return KWPW_BAD_ARGUMENT;
+    delete path;
+    return KWPW_OK;
+}

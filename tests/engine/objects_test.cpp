@@ -1,0 +1,172 @@
+#include "engine/table/kwpw_ops.h"
+#include "tests/engine/package_builder.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+namespace {
+
+// Editing page objects, looked at in the page's picture. 96 px are 25.4 mm.
+class Objects : public ::testing::Test {
+protected:
+    void SetUp() override
+    {
+        kwpw_load(&ops);
+        PackageBuilder package;
+        package.size = "0 0 101.6 101.6"; // 384 px
+        const auto text = [](const char *id, const char *box, const char *content) {
+            return std::string("<ofd:TextObject ID=\"") + id + "\" Boundary=\"" + box
+                + "\" Font=\"1\" Size=\"5\"><ofd:TextCode X=\"0\" Y=\"5\">" + content
+                + "</ofd:TextCode></ofd:TextObject>";
+        };
+        package.page(text("11", "60 70 20 8", "后") + text("12", "30 70 28 8", "先")
+            + text("13", "30 90 9 8", "末")
+            + "<ofd:PathObject ID=\"14\" Boundary=\"25.4 25.4 25.4 25.4\" Fill=\"true\" "
+              "Stroke=\"false\"><ofd:FillColor "
+              "Value=\"255 0 0\"/><ofd:AbbreviatedData>M 0 0 L 25.4 0 L 25.4 12.7 L 0 12.7 "
+              "C</ofd:AbbreviatedData>"
+              "</ofd:PathObject>");
+        open(package.file("objects.ofd"));
+    }
+    void TearDown() override { ops->close_document(doc); }
+    void open(const std::string &name)
+    {
+        ops->close_document(doc);
+        ASSERT_EQ(ops->open_document(name.c_str(), &doc, 0), KWPW_OK);
+        page = ops->load_page(doc, 1);
+    }
+    void reopen()
+    {
+        const std::string copy = testFolder() + "/objects-copy.ofd";
+        ASSERT_EQ(ops->save_document_as(doc, copy.c_str()), KWPW_OK);
+        open(copy);
+    }
+    std::string colour(int x, int y)
+    {
+        kwpw_pixmap *pixmap = nullptr;
+        EXPECT_EQ(ops->get_page_pixmap(page, &pixmap), KWPW_OK);
+        const unsigned char *at = ops->pixmap_get_samples(pixmap)
+            + (y * ops->pixmap_get_width(pixmap) + x) * 4;
+        char text[8];
+        snprintf(text, sizeof text, "%02x%02x%02x", at[2], at[1], at[0]);
+        ops->drop_pixmap(doc, pixmap);
+        return text;
+    }
+    kwpw_ops *ops = nullptr;
+    kwpw_document *doc = nullptr;
+    kwpw_page *page = nullptr;
+    const char *const red = "ff0000", *const white = "ffffff", *const blue = "0000ff";
+};
+
+} // namespace
+
+TEST_F(Objects, AreListedAsLinesInReadingOrder)
+{
+    std::string all;
+    for (kwpw_block *block = ops->page_first_object(page); block; block = ops->object_next(block)) {
+        for (kwpw_object *object = ops->object_first_child(block); object;
+             object = ops->object_next_child(object))
+            all += std::to_string(ops->object_id(object)) + " ";
+        all += "| ";
+    }
+    EXPECT_EQ(all, "14 | 12 11 | 13 | ");
+    EXPECT_EQ(ops->page_child_count(page), 4);
+    kwpw_object *path = ops->page_object_at(page, 150, 150);
+    EXPECT_EQ(ops->object_id(path), 14);
+    EXPECT_EQ(ops->object_kind(path), 3);
+    kwpw_block *line = ops->object_next(ops->page_first_object(page));
+    kwpw_char *first = ops->object_chars(line), *second = ops->object_next_char(first);
+    int code = 0;
+    EXPECT_EQ(
+        ops->text_glyph_geometry(page, second, &code, nullptr, nullptr, nullptr, nullptr, nullptr), KWPW_OK);
+    EXPECT_EQ(code, 0x540e);
+    EXPECT_EQ(ops->object_next_char(second), nullptr);
+    ops->object_drop_chars(first);
+}
+
+TEST_F(Objects, MoveTurnScaleAndMirrorWhatTheyShow)
+{
+    const auto path = [&] { return ops->page_object_at(page, 150, 150); };
+    EXPECT_EQ(colour(150, 120), red);
+    EXPECT_EQ(colour(150, 170), white);
+    EXPECT_EQ(ops->object_mirror(path(), 1), KWPW_OK);
+    EXPECT_EQ(colour(150, 120), white);
+    EXPECT_EQ(colour(150, 170), red);
+    EXPECT_EQ(ops->object_rotate(path(), 90), KWPW_OK); // what was below is now at the left
+    EXPECT_FLOAT_EQ(ops->object_get_rotation(path()), 90);
+    EXPECT_EQ(colour(120, 150), red);
+    EXPECT_EQ(colour(170, 150), white);
+    EXPECT_EQ(ops->object_set_boundary(path(), 96, 96, 288, 192), KWPW_OK);
+    EXPECT_EQ(colour(180, 150), red);
+    EXPECT_EQ(colour(200, 150), white);
+    EXPECT_EQ(ops->object_move(ops->page_first_object(page), 48, 0), KWPW_OK);
+    EXPECT_EQ(colour(120, 150), white);
+    EXPECT_EQ(colour(230, 150), red);
+    reopen();
+    EXPECT_EQ(colour(230, 150), red);
+    EXPECT_EQ(colour(250, 150), white);
+}
+
+TEST_F(Objects, TakeColoursAndAreDeleted)
+{
+    kwpw_object *path = ops->page_object_at(page, 150, 150);
+    const float wanted[4] = { 0, 0, 1, 1 };
+    float color[4] = {};
+    int used = 0, count = 0;
+    EXPECT_EQ(ops->object_get_fill_color(path, &used, color, &count), KWPW_OK);
+    EXPECT_EQ(std::vector<float>(color, color + 4), std::vector<float>({ 1, 0, 0, 1 }));
+    EXPECT_EQ(ops->object_set_fill_color(path, 1, wanted, 4), KWPW_OK);
+    EXPECT_EQ(colour(150, 120), blue);
+    EXPECT_EQ(ops->object_set_alpha(path, 2), KWPW_BAD_ARGUMENT);
+    EXPECT_EQ(ops->object_set_dash(path, 0, 0, 1), 6);
+    EXPECT_EQ(ops->object_layer_up(path), KWPW_OK);
+    EXPECT_EQ(colour(150, 120), blue);
+    EXPECT_EQ(ops->object_delete(path), KWPW_OK);
+    EXPECT_EQ(colour(150, 120), white);
+    reopen();
+    EXPECT_EQ(ops->page_object_count(page), 2);
+}
+
+TEST_F(Objects, AreMadeOfPathsTextAndPictures)
+{
+    kwpw_object *path = ops->page_create_object(page, 3);
+    const float fill[4] = { 0, 0, 1, 1 };
+    EXPECT_EQ(ops->object_set_boundary(path, 200, 0, 300, 90), KWPW_OK);
+    EXPECT_EQ(ops->object_set_path(path, "M 210 10 L 290 10 L 290 80 L 210 80 C"), KWPW_OK);
+    EXPECT_EQ(ops->object_set_fill_color(path, 1, fill, 4), KWPW_OK);
+    EXPECT_EQ(colour(250, 40), blue);
+    EXPECT_EQ(colour(205, 40), white);
+    kwpw_object *clip = ops->object_add_path(path, "M 210 10 L 250 10 L 250 80 L 210 80 C");
+    EXPECT_EQ(ops->path_finish(clip), KWPW_OK);
+    EXPECT_EQ(colour(230, 40), blue);
+    EXPECT_EQ(colour(270, 40), white);
+
+    const TestContext ctx;
+    fz_pixmap *pixels = fz_new_pixmap(ctx, fz_device_rgb(ctx), 2, 2, nullptr, 0);
+    fz_clear_pixmap_with_value(ctx, pixels, 0);
+    const std::string png = textOf(
+        ctx, fz_new_buffer_from_pixmap_as_png(ctx, pixels, fz_default_color_params));
+    fz_drop_pixmap(ctx, pixels);
+    kwpw_object *image = ops->page_create_object(page, 2);
+    EXPECT_EQ(ops->object_set_boundary(image, 10, 10, 60, 60), KWPW_OK);
+    EXPECT_EQ(ops->object_set_image(image, png.data(), int(png.size()), 50, 50), KWPW_OK);
+    EXPECT_EQ(colour(30, 30), "000000");
+
+    kwpw_object *text = ops->page_create_object(page, 1);
+    const float baseline[2] = { 0, 20 };
+    EXPECT_EQ(ops->object_set_font(text, "宋体", "", 0, 0), KWPW_OK);
+    EXPECT_EQ(ops->object_set_font_size(text, 12), KWPW_OK);
+    EXPECT_NEAR(ops->object_get_font_size(text), 12, 0.01);
+    EXPECT_EQ(ops->object_set_boundary(text, 0, 300, 90, 330), KWPW_OK);
+    EXPECT_EQ(ops->object_set_text(text, "新字", "16", 0, baseline), KWPW_OK);
+    EXPECT_EQ(ops->page_create_object(page, 5), nullptr);
+    reopen();
+    EXPECT_EQ(colour(30, 30), "000000");
+    kwpw_text *record = nullptr;
+    ASSERT_EQ(ops->page_load_text(page, &record), KWPW_OK);
+    kwpw_hit *hit = ops->search_text(doc, record, "新字", 0, 0, 0);
+    EXPECT_TRUE(hit);
+    ops->search_drop_hits(doc, hit);
+    ops->page_drop_text(page, record);
+}
