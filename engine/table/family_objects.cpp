@@ -248,25 +248,28 @@ kwpw_object *kwpw_page_object_at(kwpw_page *page, float x, float y)
 
 kwpw_char *kwpw_object_chars(kwpw_block *block)
 {
-    if (!block)
+    kwpw_text *text = nullptr;
+    if (block)
+        kwpw_guard(kwpw_owner(block), __func__,
+            [&](fz_context *ctx) { text = ofd_page_read_text(ctx, block->page); });
+    if (!text)
         return nullptr;
-    kwpw_text *all = new kwpw_text;
-    for (const kwpw_object *object : block->objects) {
-        kwpw_text *text = nullptr;
-        if (object->kind == OBJECT_TEXT)
-            kwpw_guard(kwpw_owner(block), __func__,
-                [&](fz_context *ctx) { text = ofd_read_object_text(ctx, object->page, object->element, 0); });
-        if (text)
-            all->chars.insert(all->chars.end(), text->chars.begin(), text->chars.end());
-        ofd_page_drop_text(text);
-    }
-    for (size_t i = 0; i < all->chars.size(); ++i) {
-        all->chars[i].text = all;
-        all->chars[i].index = int(i);
-    }
-    if (!all->chars.empty())
-        return all->chars.data();
-    ofd_page_drop_text(all);
+    std::vector<kwpw_char> &chars = text->chars;
+    const auto isElsewhere = [&](const kwpw_char &one) {
+        return !kwpw_object_find_child(block, one.object_id);
+    };
+    chars.erase(std::remove_if(chars.begin(), chars.end(), isElsewhere), chars.end());
+    // The page lists its text as the document writes it, a block from left to right.
+    const auto left = [&](const kwpw_char &one) {
+        return kwpw_object_find_child(block, one.object_id)->box.x0;
+    };
+    std::stable_sort(chars.begin(), chars.end(),
+        [&](const kwpw_char &one, const kwpw_char &other) { return left(one) < left(other); });
+    for (size_t i = 0; i < chars.size(); ++i)
+        chars[i].index = int(i);
+    if (!chars.empty())
+        return chars.data();
+    ofd_page_drop_text(text);
     return nullptr;
 }
 
