@@ -17,6 +17,8 @@ bool KWDocument_Ofd::urlAppendData(const QByteArray &data)
         if (engine->document_url_new(&handle) != KWPW_OK)
             return false;
         d->setHandle(handle);
+        // Opens nothing yet, but tells which document and version of a package the name chooses.
+        engine->document_url_open(handle, filePath().toUtf8().constData());
     }
     if (engine->document_url_append(d->handle(), data.constData(), data.size()) != KWPW_OK)
         return false;

@@ -56,6 +56,51 @@ TEST(Content, KeepsPropertiesAndCustomData)
     docManager()->close(document);
 }
 
+TEST(Content, ShowsEachDocumentOfAPackage)
+{
+    // The second document has the second page alone.
+    const QString path = writeTestFile("bodies.ofd", ofdOf({ "one", "two" }));
+    QScopedPointer<IKWDocComplianceCheck_Ofd> package(docManager()->createComplianceCheck(nullptr));
+    ASSERT_TRUE(package->openPackage(path));
+    const QByteArray bodies = package->readEntry("OFD.xml");
+    const int begin = bodies.indexOf("<ofd:DocBody>"), end = bodies.indexOf("</ofd:OFD>");
+    QByteArray second = bodies.mid(begin, end - begin);
+    second.replace("Document.xml", "Second.xml").replace("Test", "Annex");
+    ASSERT_TRUE(package->writeEntry("OFD.xml", bodies.left(end) + second + bodies.mid(end)));
+    QByteArray pages = package->readEntry("Doc_0/Document.xml");
+    const int first = pages.indexOf("<ofd:Page ");
+    pages.remove(first, pages.indexOf("<ofd:Page ", first + 1) - first);
+    ASSERT_TRUE(package->writeEntry("Doc_0/Second.xml", pages));
+    ASSERT_TRUE(package->savePackage());
+
+    IKWDocument *document = docManager()->open(path, nullptr);
+    ASSERT_TRUE(document);
+    EXPECT_EQ(document->documentCount(), 2);
+    EXPECT_EQ(document->getDocProperty("Title", 1).toString(), "Annex");
+    EXPECT_EQ(document->pageCount(), 2);
+    EXPECT_EQ(document->getPageImage(1, QRectF()).pixel(10, 10), pageColor(1));
+    int loaded = 0;
+    QObject::connect(document, &IKWDocument::pageLoaded, [&](int page) { loaded = page; });
+    EXPECT_FALSE(document->switchDoc(2));
+    EXPECT_EQ(loaded, 0);
+    EXPECT_TRUE(document->switchDoc(1));
+    EXPECT_EQ(loaded, 1);
+    EXPECT_EQ(document->pageCount(), 1);
+    EXPECT_EQ(document->getPageImage(1, QRectF()).pixel(10, 10), pageColor(2));
+
+    QFile file(path);
+    ASSERT_TRUE(file.open(QIODevice::ReadOnly));
+    const TestServer server(file.readAll(), "bodies.ofd");
+    for (const QString &name : { path, server.address() }) { // beside the first one, by its own name
+        IKWDocument *annex = docManager()->open(name + "?docIndex=1", nullptr);
+        ASSERT_TRUE(annex);
+        EXPECT_NE(annex, document);
+        EXPECT_EQ(annex->pageCount(), 1) << name.toStdString();
+        docManager()->close(annex);
+    }
+    docManager()->close(document);
+}
+
 TEST(Content, ReadsActionsAndWritesFilesOnlyWhenAsked)
 {
     const QByteArray click
