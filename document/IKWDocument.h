@@ -56,7 +56,7 @@ public:
     virtual bool isModified() = 0;
     virtual void changeDocStatus(bool modified) = 0;
     virtual bool isCloudFile() = 0;
-    virtual bool isDownloadCloudFileFinished() = 0; // true for local files
+    virtual bool isDownloadCloudFileFinished() = 0; // it can be shown; true for local files
 
     // Pages.
     virtual int pageCount() = 0;

@@ -6,7 +6,7 @@
 
 using Report = std::function<void(QString, QString, QString, QString, int)>;
 
-KWDocComplianceCheck_Ofd::~KWDocComplianceCheck_Ofd() { closePackage(); }
+KWDocComplianceCheck_Ofd::~KWDocComplianceCheck_Ofd() { KWDocComplianceCheck_Ofd::closePackage(); }
 
 bool KWDocComplianceCheck_Ofd::openPackage(const QString &path)
 {

@@ -11,7 +11,7 @@ KWDocCustomTag_Ofd::KWDocCustomTag_Ofd(KWDocument *document, kwpw_customtag *ite
 {
     if (parentItem())
         m_depth = parentItem()->m_depth + 1;
-    loadTag();
+    KWDocCustomTag_Ofd::loadTag();
 }
 
 void KWDocCustomTag_Ofd::loadTag()

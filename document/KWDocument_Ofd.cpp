@@ -13,7 +13,7 @@ KWDocument_Ofd::KWDocument_Ofd(kwpw_document *handle, QObject *parent)
 
 KWDocument_Ofd::~KWDocument_Ofd()
 {
-    close();
+    KWDocument_Ofd::close();
     while (!children().isEmpty()) // managers go while the document still answers them
         delete children().first();
     delete d;
@@ -52,7 +52,14 @@ int KWDocument_Ofd::docType()
     return type >= 2 && type <= 4 ? type - 1 : 0;
 }
 
-int KWDocument_Ofd::pageFlag(int page) { return d->isReloadPage(page); }
+int KWDocument_Ofd::pageFlag(int page)
+{
+    const int pagesAreProtected = 2;
+    if (kwEngine()->document_encrypt_type(d->handle()) != pagesAreProtected)
+        return 0;
+    d->getPageData(page); // loading tells
+    return d->isReloadPage(page);
+}
 
 bool KWDocument_Ofd::editPages(const std::function<bool()> &change, const std::function<int(int)> &newNumber)
 {

@@ -55,6 +55,8 @@ bool KWDocument_Ofd::saveAs(const QString &path, bool embedFonts, bool switchToP
         done = !data.isEmpty() && newUpload()->uploadFileToOfficeServerByData(data, uploadName(), path);
         if (!done)
             m_lastError = QStringLiteral("文件上传失败");
+        else if (switchToPath)
+            changeDocStatus(false);
     } else if (switchToPath) {
         const QByteArray name = path.toUtf8();
         done = finishSave(embedFonts

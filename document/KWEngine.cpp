@@ -41,14 +41,14 @@ void unloadEngine()
 
 QString takeText(char *text)
 {
-    const QString copy = QString::fromUtf8(text);
+    QString copy = QString::fromUtf8(text);
     kwEngine()->free(text);
     return copy;
 }
 
 QByteArray takeBytes(void *data, int length)
 {
-    const QByteArray copy = data && length > 0 ? QByteArray(static_cast<char *>(data), length) : QByteArray();
+    QByteArray copy = data && length > 0 ? QByteArray(static_cast<char *>(data), length) : QByteArray();
     kwEngine()->free(data);
     return copy;
 }

@@ -16,7 +16,7 @@ QString safeFileName(const QString &name)
 
 QString attachmentFileName(kwpw_document *document, kwpw_attachment *attachment)
 {
-    const QString name = safeFileName(takeText(kwEngine()->attachment_get_name(document, attachment)));
+    QString name = safeFileName(takeText(kwEngine()->attachment_get_name(document, attachment)));
     const QString format = takeText(kwEngine()->attachment_get_format(document, attachment));
     if (format.isEmpty() || QFileInfo(name).suffix().compare(format, Qt::CaseInsensitive) == 0)
         return name;

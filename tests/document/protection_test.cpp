@@ -80,6 +80,8 @@ TEST(Protection, ChangesItsPasswordAndItsPagesAndGoesAgain)
     protection = document->encryptManager();
     EXPECT_EQ(protection->docEncryptArea(), 2);
     EXPECT_EQ(protection->getEncryptPages(s_admin), QStringList({ "2", "3" }));
+    EXPECT_EQ(document->pageFlag(1), 0);
+    EXPECT_EQ(document->pageFlag(3), 1);
     EXPECT_EQ(document->getPageImage(1, QRectF()).pixel(10, 10), pageColor(1));
     EXPECT_NE(document->getPageImage(2, QRectF(8, 8, 4, 4)).pixel(1, 1), pageColor(2));
     EXPECT_EQ(document->pageFlag(2), 1);
