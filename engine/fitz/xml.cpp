@@ -55,10 +55,25 @@ std::string declaredEncoding(const char *data, size_t length)
     const size_t open = head.find_first_of("\"'", at);
     const size_t close = open < end ? head.find(head[open], open + 1) : std::string::npos;
     const std::string name = close < end ? head.substr(open + 1, close - open - 1) : std::string();
-    const bool plain
-        = name.find_first_not_of("ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_")
+    const bool plain = name.find_first_not_of(
+                           "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_")
         == std::string::npos;
     return plain ? name : std::string();
+}
+
+// One damaged character does not make a part anything else than UTF-8.
+bool isMostlyUtf8(const char *data, size_t length)
+{
+    size_t whole = 0, broken = 0;
+    for (size_t i = 0; i < length;) {
+        const unsigned char first = static_cast<unsigned char>(data[i]);
+        const size_t size = first < 0x80 ? 1 : first < 0xe0 ? 2 : first < 0xf0 ? 3 : 4;
+        const bool fits = size <= length - i && fz_is_utf8(data + i, size);
+        if (first >= 0x80)
+            ++(fits ? whole : broken);
+        i += fits ? size : 1;
+    }
+    return broken * 10 <= whole;
 }
 
 // A copy of the part in UTF-8 that the parser may cut up. Many writers declare an encoding they do not use,
@@ -68,12 +83,15 @@ char *copyAsUtf8(const char *data, size_t *length)
     std::string converted;
     const bool little = *length > 1 && data[1] == 0, big = *length > 1 && data[0] == 0;
     const bool mark = *length > 1 && (memcmp(data, "\xff\xfe", 2) == 0 || memcmp(data, "\xfe\xff", 2) == 0);
-    if (mark || little || big)
+    if (mark || little || big) {
         fz_to_utf8(mark ? "UTF-16" : little ? "UTF-16LE" : "UTF-16BE", data, *length, &converted);
-    else if (!fz_is_utf8(data, *length)) {
+    } else if (!isMostlyUtf8(data, *length)) {
+        // What calls itself GB2312 or GBK, or nothing, may hold any character of the largest of these sets.
         const std::string encoding = declaredEncoding(data, *length);
-        if (!encoding.empty() && strcasecmp(encoding.c_str(), "utf-8") != 0)
-            fz_to_utf8(encoding.c_str(), data, *length, &converted);
+        const bool other = !encoding.empty() && strcasecmp(encoding.c_str(), "utf-8") != 0
+            && strncasecmp(encoding.c_str(), "gb", 2) != 0;
+        if (!other || !fz_to_utf8(encoding.c_str(), data, *length, &converted))
+            fz_to_utf8("GB18030", data, *length, &converted);
     }
     if (!converted.empty()) {
         data = converted.data();
@@ -737,8 +755,8 @@ void fz_xml_write_element(fz_context *ctx, fz_buffer *out, ofd_xml *element)
 char *fz_xml_escape(fz_context *ctx, const char *text, size_t length)
 {
     const size_t size = text ? strnlen(text, length) : 0;
-    const auto result
-        = static_cast<char *>(text && size < SIZE_MAX / 6 ? fz_malloc_no_throw(ctx, size * 6 + 1) : nullptr);
+    const auto result = static_cast<char *>(
+        text && size < SIZE_MAX / 6 ? fz_malloc_no_throw(ctx, size * 6 + 1) : nullptr);
     if (!result) {
         fz_warn(ctx, "fz_xml_escape() ... catch!");
         return nullptr;

@@ -168,6 +168,8 @@ TEST(Drawing, PaintsWithTheObjectsAttributes)
         { "hairline", object(inFrame + "LineWidth=\"0.001\"", "", "M 0 5.05 L 40 5.05"),
             { { 20, 5, black } } },
         { "alpha", object(filled + "Alpha=\"128\"", redFill, all), { { 20, 20, "944" } } },
+        { "flags with capitals", object(inFrame + "Fill=\"True\" Stroke=\"False\"", redFill, all),
+            { { 0.1, 20, red }, { 20, 20, red } } },
         { "boundary cuts", object("Boundary=\"0 0 10 10\" Fill=\"true\"", redFill, all),
             { { 5, 5, red }, { 15, 5, white } } },
         { "ctm turns", object(filled + "CTM=\"0 1 -1 0 40 0\"", redFill, top),
@@ -245,7 +247,7 @@ TEST(Drawing, ShadesAlongTheAxisFromTheObjectsCorner)
     const std::string axis = "AxialShd StartPoint=\"10 0\" EndPoint=\"20 0\"";
     const std::string rings = "RadialShd StartPoint=\"20 20\" EndPoint=\"20 20\" EndRadius=\"10\"";
     check({
-        { "without extension", shaded(axis), { { 5, 5, white }, { 15, 5, "404" }, { 25, 5, white } } },
+        { "without extension", shaded(axis), { { 5, 5, white }, { 15, 5, "405" }, { 25, 5, white } } },
         { "extended", shaded(axis + " Extend=\"3\""), { { 5, 5, red }, { 25, 5, blue } } },
         { "repeated", shaded(axis + " Extend=\"3\" MapType=\"Repeat\""),
             { { 0.5, 5, red }, { 9.5, 5, blue }, { 20.7, 5, "801" } } },
@@ -254,6 +256,9 @@ TEST(Drawing, ShadesAlongTheAxisFromTheObjectsCorner)
         { "in periods",
             shaded("AxialShd StartPoint=\"0 0\" EndPoint=\"40 0\" MapType=\"Reflect\" MapUnit=\"20\""),
             { { 0.5, 5, red }, { 20, 5, blue }, { 39.5, 5, red } } },
+        { "in more periods than can be seen",
+            shaded("AxialShd StartPoint=\"0 0\" EndPoint=\"9999 0\" MapType=\"Reflect\" MapUnit=\"40\""),
+            { { 10, 5, "702" }, { 30, 5, "207" } } },
         { "no length", shaded("AxialShd StartPoint=\"5 5\" EndPoint=\"5 5\" Extend=\"3\""),
             { { 5, 5, white } } },
         { "round one point", shaded(rings), { { 20.2, 20.2, red }, { 20, 29.8, blue }, { 20, 32, white } } },

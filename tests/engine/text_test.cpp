@@ -124,6 +124,24 @@ TEST(PageText, WithoutOffsetsFollowsTheWidthOfItsCharacters)
     EXPECT_FLOAT_EQ(page.text->chars[2].box.x, 13);
 }
 
+TEST(PageText, WithANegativeSizeIsTurnedRoundItsOrigin)
+{
+    const TextPage page(
+        textObject("ID=\"7\" Boundary=\"10 10 100 10\" Font=\"3\" Size=\"-6\" CTM=\"-1 0 0 -1 0 0\"",
+            "<ofd:TextCode X=\"0\" Y=\"-6\" DeltaX=\"-8\">文字</ofd:TextCode>"));
+    ASSERT_EQ(page.string(), "文字");
+    EXPECT_NEAR(page.text->chars[1].box.x, 18, 1e-4);
+    EXPECT_NEAR(page.text->chars[1].box.y, 11, 1e-4);
+}
+
+TEST(PageText, LeavesOutTheIndentThatAFormatterPutBeforeIt)
+{
+    const TextPage page(textObject("ID=\"7\" Boundary=\"0 0 100 10\" Font=\"3\" Size=\"6\"",
+        "<ofd:TextCode X=\"1\" Y=\"6\" DeltaX=\"8\">\n    文字</ofd:TextCode>"));
+    EXPECT_EQ(page.string(), "文字");
+    EXPECT_FLOAT_EQ(page.text->chars[0].box.x, 1);
+}
+
 TEST(PageText, LeavesOutWhatIsNotSeen)
 {
     EXPECT_EQ(

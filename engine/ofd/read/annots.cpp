@@ -150,11 +150,7 @@ ofd_annot *ofd_load_annot(fz_context *ctx, ofd_page *page, ofd_xml *element)
     for (const char *name : { "ID", "Type" })
         if (!fz_xml_att(element, name))
             fz_warn(ctx, "[OFD][ofd_load_annot] %s attribute missing", name);
-    // Only this exact word switches a flag off.
-    const auto isOn = [&](const char *name) {
-        const char *text = fz_xml_att(element, name);
-        return !text || strcmp(text, "false") != 0;
-    };
+    const auto isOn = [&](const char *name) { return !ofd_is_false(fz_xml_att(element, name)); };
     ofd_annot *annot = newAnnot();
     annot->page = page;
     annot->element = element;
@@ -314,8 +310,7 @@ char *ofd_annot_get_path(fz_context *ctx, const ofd_annot *annot, int object_id)
 
 bool ofd_annot_is_shown(const ofd_annot *annot, const char *usage, int parts)
 {
-    const char *visible = fz_xml_att(annot->element, "Visible");
-    const bool shown = !visible || strcmp(visible, "false");
+    const bool shown = !ofd_is_false(fz_xml_att(annot->element, "Visible"));
     if (annot->hidden)
         return false;
     if (strcmp(usage, "Print"))

@@ -4,6 +4,7 @@
 
 #include <cmath>
 #include <cstring>
+#include <strings.h>
 
 static bool isSpace(char c) { return c == ' ' || c == '\t' || c == '\n' || c == '\r'; }
 static bool isDigit(char c) { return c >= '0' && c <= '9'; }
@@ -88,5 +89,6 @@ const char *ofd_parse_point(const char *text, fz_point *out)
     return text;
 }
 
-bool ofd_is_true(const char *text) { return text && (!strcmp(text, "true") || !strcmp(text, "1")); }
-bool ofd_is_false(const char *text) { return text && (!strcmp(text, "false") || !strcmp(text, "0")); }
+// Some programs write "True" and "False".
+bool ofd_is_true(const char *text) { return text && (!strcasecmp(text, "true") || !strcmp(text, "1")); }
+bool ofd_is_false(const char *text) { return text && (!strcasecmp(text, "false") || !strcmp(text, "0")); }

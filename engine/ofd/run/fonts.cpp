@@ -2,6 +2,7 @@
 
 #include "engine/fitz/font_rules.h"
 #include "engine/ofd/read/entry.h"
+#include "engine/ofd/read/values.h"
 #include "engine/ofd/run/resources.h"
 
 #include <cstring>
@@ -212,7 +213,7 @@ int ofd_encode_character(fz_context *ctx, ofd_document *doc, ofd_font_res *res, 
 static bool isSet(ofd_xml *element, const char *name)
 {
     const char *value = fz_xml_att(element, name);
-    return value && strcmp(value, "false") != 0 && strcmp(value, "0") != 0;
+    return value && !ofd_is_false(value);
 }
 
 static void dropFontRes(fz_context *ctx, void *built)

@@ -1,8 +1,7 @@
 #include "engine/ofd/run/text.h"
 
+#include "engine/ofd/read/values.h"
 #include "engine/ofd/run/context.h"
-
-#include <cstring>
 
 // Glyphs [first, end) as MuPDF's text in the object's millimetres.
 static fz_text *newText(fz_context *ctx, const ofd_text_layout *layout)
@@ -31,12 +30,6 @@ static fz_text *newText(fz_context *ctx, const ofd_text_layout *layout)
         fz_rethrow(ctx);
     }
     return text;
-}
-
-static bool isTrue(ofd_xml *element, const char *name, bool absent)
-{
-    const char *value = fz_xml_att(element, name);
-    return value ? !strcmp(value, "true") : absent;
 }
 
 static void fillText(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run_context *run,
@@ -88,9 +81,11 @@ static void drawText(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run
     ofd_parse_graphic_unit(ctx, doc, page, element, &unit);
     if (unit.param.fill.kind == COLOR_UNSET)
         unit.param.fill = ofd_black(ctx);
-    const float fill = isTrue(element, "Fill", true) ? float(fz_mini(unit.alpha, unit.param.fill.alpha)) / 255
-                                                     : 0;
-    const bool stroked = isTrue(element, "Stroke", false) && unit.param.stroke.kind != COLOR_UNSET;
+    const char *filled = fz_xml_att(element, "Fill");
+    const float fill = !filled || ofd_is_true(filled)
+        ? float(fz_mini(unit.alpha, unit.param.fill.alpha)) / 255
+        : 0;
+    const bool stroked = ofd_is_true(fz_xml_att(element, "Stroke")) && unit.param.stroke.kind != COLOR_UNSET;
     const float outline = stroked ? float(fz_mini(unit.alpha, unit.param.stroke.alpha)) / 255 : 0;
     if (!unit.visible || (fill <= 0 && outline <= 0))
         return;
@@ -108,8 +103,9 @@ static void drawText(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run
         text = newText(ctx, layout);
         if (outline > 0)
             stroke = newStroke(ctx, state, &unit, element);
-        // A stand-in reaches a little further up and down than the font that the box was made for.
-        const float reach = layout->style.font->missing ? layout->style.size * 0.15f : 0;
+        // Boxes are often made for the font's size alone, which some letters exceed; those of a stand-in may
+        // be larger, too.
+        const float reach = layout->style.size * 0.25f;
         const fz_rect clip = fz_expand_rect(state->clip, reach * fz_matrix_expansion(state->matrix));
         const fz_rect area = fz_intersect_rect(fz_bound_text(ctx, text, stroke, state->matrix), clip);
         if (!fz_is_empty_rect(area)) {
@@ -136,10 +132,7 @@ static void drawText(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run
 
 void ofd_run_text(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run_context *run, ofd_xml *element)
 {
-    if (fz_is_empty_rect(ofd_state(run)->clip) || !fz_xml_att(element, "Size"))
-        return;
-    const char *visible = fz_xml_att(element, "Visible");
-    if (visible && !strcmp(visible, "false"))
+    if (fz_is_empty_rect(ofd_state(run)->clip) || ofd_is_false(fz_xml_att(element, "Visible")))
         return;
     ofd_text_layout *layout = ofd_layout_text(ctx, doc, page, element);
     if (!layout)

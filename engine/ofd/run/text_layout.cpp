@@ -278,6 +278,8 @@ static void readText(ofd_xml *element, ofd_text_layout *layout)
         if (!fz_xml_is_tag(child, "TextCode"))
             continue;
         const char *text = fz_xml_get_text(fz_xml_down(child));
+        if (text && (*text == '\n' || *text == '\r')) // an XML formatter's line and indent
+            text += strspn(text, " \t\r\n");
         x = startX = ofd_float_attribute(child, "X", startX);
         y = startY = ofd_float_attribute(child, "Y", startY);
         if (text && *text && layout->glyphs.size() < mostCharacters) {
@@ -356,18 +358,20 @@ static void chooseGlyphs(fz_context *ctx, ofd_document *doc, ofd_text_layout *la
 ofd_text_layout *ofd_layout_text(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_xml *element)
 {
     const float size = ofd_float_attribute(element, "Size", 0);
-    if (size <= 0)
+    if (size == 0)
         return nullptr;
     ofd_text_layout *layout = new ofd_text_layout;
     const char *italic = fz_xml_att(element, "Italic");
     ofd_text_style &style = layout->style;
-    style.size = size;
+    style.size = std::fabs(size);
     style.hscale = ofd_float_attribute(element, "HScale", 1);
     if (style.hscale <= 0)
         style.hscale = 1;
     style.weight = std::clamp(ofd_int_attribute(element, "Weight", 0), 0, 1000);
     style.read_direction = ofd_int_attribute(element, "ReadDirection", 0);
     style.char_direction = ofd_int_attribute(element, "CharDirection", 0);
+    if (size < 0) // upside down, most often under a matrix that turns it back
+        style.char_direction += 180;
     readText(element, layout);
     if (!doc->hidden_keyword.empty())
         hideKeyword(doc->hidden_keyword, element, layout->glyphs);
@@ -378,7 +382,7 @@ ofd_text_layout *ofd_layout_text(fz_context *ctx, ofd_document *doc, ofd_page *p
     fz_try(ctx)
     {
         style.font = ofd_load_font_res(ctx, doc, page, fz_xml_att(element, "Font"));
-        style.italic = italic ? strcmp(italic, "false") != 0 : style.font->italic;
+        style.italic = italic ? !ofd_is_false(italic) : style.font->italic;
         chooseGlyphs(ctx, doc, layout);
     }
     fz_catch(ctx)
