@@ -599,7 +599,7 @@ static void streamLarge(
 void ofd_stream_zip_entry(
     fz_context *ctx, fz_archive *archive, const ofd_zip_entry *entry, ofd_take_bytes *take, void *user)
 {
-    if (archive->file && entry->size > 4 * pieceSize) {
+    if (archive->file && entry->size > pieceSize) {
         streamLarge(ctx, archive, entry, take, user);
         return;
     }

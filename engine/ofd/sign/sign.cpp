@@ -114,12 +114,16 @@ std::vector<std::string> Signing::coveredParts() const
         known.insert({ ofdPath, entry.list_path });
     const std::string &folder = doc->active->folder;
     std::vector<std::string> parts;
-    for (const std::string &path : ofd_list_parts(ctx, doc))
-        if ((whole || path.compare(0, folder.size(), folder) == 0) && known.insert(path).second)
+    bool outside = false;
+    for (const std::string &path : ofd_list_parts(ctx, doc)) {
+        const bool inside = path.compare(0, folder.size(), folder) == 0;
+        outside = outside || (!inside && !known.count(path));
+        if ((whole || inside) && known.insert(path).second)
             parts.push_back(path);
+    }
     if (whole && known.insert(entry.list_path).second)
         parts.push_back(entry.list_path);
-    if (!whole)
+    if (!whole && outside)
         for (const std::string &path : ofd_parts_of_pages(ctx, doc, true))
             if (ofd_has_part(ctx, doc, path) && known.insert(path).second)
                 parts.push_back(path);
