@@ -8,7 +8,7 @@
 // What a check finds wrong. The table hands these numbers on; ofd_verify_text has their texts.
 enum ses_result {
     SES_VALID = 0,
-    SES_BAD_ARGUMENT = 6,
+    SES_UNUSABLE_KEY = 2,
     SES_MALFORMED = 301,
     SES_BAD_TIMESTAMP = 302,
     SES_UNREADABLE_TIMESTAMP = 303,

@@ -5,6 +5,7 @@
 #include "engine/ofd/sign/gray_seals.h"
 #include "engine/ofd/sign/remove.h"
 #include "engine/ofd/sign/sign.h"
+#include "engine/ofd/sign/verify.h"
 #include "engine/table/document.h"
 #include "engine/table/guard.h"
 #include "engine/table/on_file.h"
@@ -189,7 +190,7 @@ kwpw_result kwpw_verify_integrity(kwpw_document *doc, const ofd_sign_interface *
     ofd_provider checker(provider);
     const int code = ofd_verify_integrity(doc->ctx, doc->ofd, &checker);
     if (code)
-        doc->last_error = checker.message;
+        doc->last_error = checker.message.empty() ? ofd_verify_text(code) : checker.message;
     return kwpw_answer(doc, code);
 }
 

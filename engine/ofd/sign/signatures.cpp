@@ -168,7 +168,6 @@ int ofd_read_signature_files(
     files->seal = ofd_read_part(ctx, doc, files->seal_path);
     if (files->seal.empty()) // some programs leave the element away, or the file
         files->seal = ofd_read_part(ctx, doc, ofd_find_part(ctx, doc, folder + "Seal.esl"));
-    files->own_seal = !files->seal.empty();
     if (files->seal.empty())
         files->seal = ses_find_seal(der_from(files->signed_value)).text();
     return 0;

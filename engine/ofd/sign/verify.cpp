@@ -22,6 +22,9 @@ const char *ofd_verify_text(int code)
         const char *text;
     } texts[] = {
         { 2, "文档页面被修改" },
+        { OFD_ERROR_NO_NODE, "签名描述文件不完整" },
+        { OFD_ERROR_NO_ENTRY, "签名没有保护任何文件" },
+        { OFD_ERROR_NO_PART, "签名文件或被保护的文件缺失" },
         { PART_CHANGED, "验证<ofd:Reference>失败" },
         { NO_SIGNED_VALUE, "摘要值验证通过，但无签名值" },
         { SES_MALFORMED, "ASN.1 解析异常" },
@@ -209,7 +212,8 @@ int ofd_verify_signature(
     signature->valid = false;
     signature->timestamp_state = -1;
     ofd_signature_files files;
-    int code = ofd_read_signature_files(ctx, doc, signature->path, &files);
+    int code = doc->progressive ? int(OFD_ERROR_TRY_LATER)
+                                : ofd_read_signature_files(ctx, doc, signature->path, &files);
     code = code ? code : verify(ctx, doc, provider, *signature, files, online);
     describe(files, signature);
     const std::string reason = provider->message; // of the check, not of what follows

@@ -1,0 +1,106 @@
+#include "engine/crypto/digest.h"
+#include "engine/crypto/pdf_value.h"
+#include "tests/engine/package_builder.h"
+#include "tests/engine/seal_maker.h"
+
+#include <gtest/gtest.h>
+
+// Runs openssl in a folder of its own with files "key.pem" and "cert.pem" of an RSA signer.
+static std::string openssl(const std::string &arguments, const std::string &output)
+{
+    static const std::string folder = testFolder() + "/openssl";
+    const auto run = [](const std::string &command) {
+        const std::string line = "cd " + folder + " && openssl " + command + " 2>>log";
+        if (system(line.c_str()) != 0)
+            throw std::runtime_error(line + "\n" + readFile(folder + "/log"));
+    };
+    if (!std::filesystem::exists(folder)) {
+        std::filesystem::create_directory(folder);
+        std::ofstream(folder + "/data") << "signed data";
+        std::ofstream(folder + "/tsa.cnf")
+            << "[tsa]\ndefault_tsa=t\n[t]\nserial=serial\ndigests=sha256,sm3\nsigner_digest=sha256\n";
+        run("req -x509 -newkey rsa:2048 -nodes -keyout key.pem -out cert.pem -subj /CN=Signer -addext "
+            "extendedKeyUsage=critical,timeStamping");
+        run("x509 -in cert.pem -outform DER -out cert.der");
+    }
+    run(arguments);
+    return readFile(folder + "/" + output);
+}
+
+static int check(const char *filter, const std::string &value, const std::string &data, pdf_value_info *info)
+{
+    const std::string certificate = openssl("version >/dev/null", "cert.der");
+    return pdf_value_verify(filter, der_from(value), source_of(der_from(data)), der_from(certificate), info);
+}
+
+TEST(SignatureValue, MessagesOfOtherProgramsAreUnderstood)
+{
+    const std::string sign = "-in data -binary -signer cert.pem -inkey key.pem -outform DER -out out";
+    const std::string sha1 = digest_of("SHA1", der_from("signed data"));
+    openssl("version >/dev/null", "data");
+    std::ofstream(testFolder() + "/openssl/digest") << sha1;
+    const std::string bare = openssl("dgst -sha256 -sign key.pem -out out data", "out");
+    const struct {
+        const char *filter;
+        std::string value;
+    } values[] = {
+        { "adbe.pkcs7.detached", openssl("smime -sign " + sign, "out") + std::string(50, '\0') },
+        { "adbe.pkcs7.detached", openssl("smime -sign -noattr -md sha384 " + sign, "out") },
+        { "adbe.pkcs7.detached", openssl("cms -sign -stream " + sign, "out") }, // BER
+        { "adbe.pkcs7.sha1",
+            openssl("smime -sign -nodetach -binary -in digest -signer cert.pem -inkey key.pem -outform DER "
+                    "-out out",
+                "out") },
+        { "adbe.x509.rsa_sha1", derElement(4, bare) },
+        { "adbe.x509.rsa_sha1", std::string(bare.rbegin(), bare.rend()) },
+    };
+    for (const auto &row : values) {
+        pdf_value_info info;
+        EXPECT_EQ(check(row.filter, row.value, "signed data", &info), SES_VALID) << row.filter;
+        EXPECT_EQ(info.signer, readFile(testFolder() + "/openssl/cert.der"));
+        EXPECT_EQ(check(row.filter, row.value, "signed date", &info), SES_BAD_SIGNATURE) << row.filter;
+        EXPECT_EQ(check("ETSI.CAdES.detached", row.value, "signed data", &info), SES_UNSUPPORTED);
+    }
+}
+
+TEST(SignatureValue, SealsSignPdfDataToo)
+{
+    for (const int version : { 2, 4 }) {
+        const TestIdentity authority = newIdentity("根"), maker = newIdentity("制章者", &authority),
+                           signer = newIdentity("李四", &authority);
+        TestSeal seal;
+        seal.version = version;
+        const std::string value = signedValue(version, seal.bytes(maker, signer), signer,
+                                      digest_of("SM3", der_from("signed data")), "property")
+            + std::string(9, '\0');
+        pdf_value_info info;
+        EXPECT_EQ(check("GM.sm2seal", value, "signed data", &info), SES_VALID);
+        EXPECT_EQ(info.timestamp_state, 1);
+        EXPECT_NEAR(double(info.time), double(time(nullptr)), 5);
+        EXPECT_EQ(check("GM.sm2seal", value, "signed date", &info), SES_OTHER_DATA);
+        EXPECT_EQ(check("GM.sm2seal", "no seal", "signed data", &info), SES_MALFORMED);
+    }
+}
+
+// A timestamp counts for one signature value only.
+TEST(SignatureValue, TimestampsBelongToTheirSignature)
+{
+    openssl("ts -query -data data -sha256 -cert -out query", "query");
+    const std::string reply = "ts -reply -queryfile query -config tsa.cnf -section t -signer cert.pem -inkey "
+                              "key.pem "
+                              "-tspolicy 1.2.3.4 -out reply";
+    for (const std::string &token : { openssl(reply, "reply"), openssl(reply + " -token_out", "reply") }) {
+        timestamp_info info;
+        EXPECT_EQ(timestamp_verify(der_from(token), der_from("signed data"), &info), SES_VALID);
+        EXPECT_NEAR(double(info.time), double(time(nullptr)), 5);
+        EXPECT_EQ(info.authority, readFile(testFolder() + "/openssl/cert.der"));
+        EXPECT_EQ(timestamp_verify(der_from(token), der_from("other data"), &info), SES_BAD_TIMESTAMP);
+        std::string changed = token;
+        changed.replace(changed.find("\x18\x0f"
+                                     "20"),
+            4,
+            "\x18\x0f"
+            "21");
+        EXPECT_EQ(timestamp_verify(der_from(changed), der_from("signed data"), &info), SES_BAD_TIMESTAMP);
+    }
+}
