@@ -82,5 +82,6 @@ kwpw_document *kwpw_owner(kwpw_annot *annot);
 kwpw_document *kwpw_owner(kwpw_actions *actions);
 kwpw_document *kwpw_owner(kwpw_block *block);
 kwpw_document *kwpw_owner(kwpw_object *object);
+kwpw_document *kwpw_owner(kwpw_template *form);
 
 #endif

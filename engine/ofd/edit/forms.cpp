@@ -1,0 +1,264 @@
+#include "engine/ofd/edit/forms.h"
+
+#include "engine/ofd/read/document_xml.h"
+#include "engine/ofd/read/entry.h"
+#include "engine/ofd/read/page.h"
+#include "engine/ofd/read/paths.h"
+#include "engine/ofd/read/values.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace {
+
+const char maintainer[] = "KW_CREATOR", templates[] = "QuorelTPLS/";
+
+std::string formsPath(fz_context *ctx, ofd_document *doc)
+{
+    ofd_entry *document = ofd_read_document_xml(ctx, doc);
+    const char *name = document ? fz_xml_get_text(fz_xml_find_down(document->xml, "PageForm")) : nullptr;
+    const std::string path = ofd_part_path(ctx, doc, doc->active->folder, name ? name : "Forms.xml");
+    ofd_drop_entry(ctx, document);
+    return path;
+}
+
+ofd_entry *readForms(fz_context *ctx, ofd_document *doc)
+{
+    return doc && doc->active ? ofd_read_entry_push(ctx, doc, nullptr, formsPath(ctx, doc).c_str()) : nullptr;
+}
+
+ofd_entry *newPart(fz_context *ctx, ofd_document *doc, const std::string &path, const char *root)
+{
+    return ofd_put_xml_entry(ctx, doc, nullptr, path.c_str(),
+        fz_xml_new_element(
+            ctx, "ofd", root, fz_xml_new_attribute(ctx, "xmlns:ofd", "http://www.ofdspec.org/2016")));
+}
+
+// The form file that Forms.xml names for the page, or "".
+std::string formFileOf(fz_context *ctx, ofd_document *doc, int page_id)
+{
+    std::string path;
+    ofd_entry *forms = readForms(ctx, doc);
+    for (ofd_xml *page = forms ? fz_xml_find_down(forms->xml, "Page") : nullptr; page;
+         page = fz_xml_find_next(page, "Page")) {
+        const char *location = fz_xml_get_text(fz_xml_find_down(page, "FileLoc"));
+        if (location && ofd_int_attribute(page, "PageID", 0) == page_id)
+            path = ofd_part_path(ctx, doc, doc->active->folder, location);
+    }
+    ofd_drop_entry(ctx, forms);
+    return path;
+}
+
+// The folder of the page's template, "QuorelTPLS/QuorelTPL_3/", made when the page has none. "" on failure.
+std::string makeTemplate(fz_context *ctx, ofd_document *doc, fixpage *fix)
+{
+    ofd_entry *document = ofd_read_document_xml(ctx, doc);
+    ofd_entry *page = ofd_read_entry_push(ctx, doc, nullptr, fix->path.c_str());
+    ofd_xml *content = page ? fz_xml_find_down(page->xml, "Content") : nullptr;
+    std::string folder;
+    for (ofd_xml *used = content ? fz_xml_find_down(page->xml, "Template") : nullptr; used;
+         used = fz_xml_find_next(used, "Template")) {
+        const std::string path = ofd_template_path(ctx, doc, fz_xml_att(used, "TemplateID"));
+        if (path.compare(0, doc->active->folder.size() + strlen(templates), doc->active->folder + templates)
+            == 0)
+            folder = ofd_path_folder(path).substr(doc->active->folder.size());
+    }
+    if (document && content && folder.empty()) {
+        // Pages may have moved since another one took this page's number.
+        int index = fix->number - 1;
+        do {
+            folder = templates + ("QuorelTPL_" + std::to_string(index++)) + "/";
+        } while (ofd_has_part(ctx, doc, doc->active->folder + folder + "Content.xml"));
+        const std::string location = folder + "Content.xml";
+        ofd_xml *copy = fz_xml_copy(ctx, nullptr, page->xml);
+        while (ofd_xml *nested = fz_xml_find_down(copy, "Template"))
+            fz_xml_remove(ctx, nested);
+        ofd_drop_entry(
+            ctx, ofd_put_xml_entry(ctx, doc, nullptr, (doc->active->folder + location).c_str(), copy));
+        const int id = ofd_take_unit_id(ctx, doc);
+        ofd_document_add_template_node(ctx, doc, document, id, location.c_str(), "Background");
+        fz_xml_insert_before(ctx, content, "Template",
+            fz_xml_new_attribute_list(
+                ctx, 2, "TemplateID", std::to_string(id).c_str(), "ZOrder", "Background"));
+        while (ofd_xml *layer = fz_xml_down(content))
+            fz_xml_remove(ctx, layer);
+        ofd_set_entry_state(page, ENTRY_CHANGED);
+        ofd_update_max_unit_id(ctx, doc);
+        if (fix->loaded) {
+            ofd_drop_page_objects(ctx, fix->loaded);
+            fix->loaded->content_stale = true;
+        }
+    }
+    ofd_drop_entry(ctx, page);
+    ofd_drop_entry(ctx, document);
+    return folder;
+}
+
+// The form file, made and listed in Forms.xml when it is missing; the caller drops it.
+ofd_entry *openFormFile(fz_context *ctx, kwpw_template *form)
+{
+    if (ofd_entry *entry = ofd_read_entry_push(ctx, form->doc, nullptr, form->form_file.c_str()))
+        return entry;
+    ofd_entry *forms = ofd_prepare_forms(ctx, form->doc) ? nullptr : readForms(ctx, form->doc);
+    if (!forms)
+        return nullptr;
+    ofd_xml *page = fz_xml_append_child(
+        ctx, forms->xml, "Page", fz_xml_new_attribute(ctx, "PageID", std::to_string(form->page_id).c_str()));
+    const std::string location = form->form_file.substr(form->doc->active->folder.size());
+    if (ofd_xml *file = fz_xml_append_child(ctx, page, "FileLoc", nullptr))
+        fz_xml_set_text(ctx, file, location.c_str());
+    ofd_set_entry_state(forms, ENTRY_CHANGED);
+    ofd_drop_entry(ctx, forms);
+    return newPart(ctx, form->doc, form->form_file, "Form");
+}
+
+bool belongsTo(const kwpw_template *form, const kwpw_field *field)
+{
+    return std::find(form->fields.begin(), form->fields.end(), field) != form->fields.end();
+}
+
+// Adds what one field holds to a page of the form data.
+void writeField(fz_context *ctx, ofd_xml *page, ofd_xml *field)
+{
+    ofd_xml *box = fz_xml_down(field);
+    const char *name = fz_xml_att(box, "DataRef"), *value = fz_xml_att(box, "Value");
+    if (!name || !*name)
+        return;
+    ofd_xml *element = fz_xml_append_child(ctx, page, name, nullptr);
+    const int rows = ofd_int_attribute(fz_xml_find_down(box, "Grow"), "MaxCount", 0);
+    for (int row = 0; element && row < std::min(rows, 10000); ++row) {
+        if (ofd_xml *line = fz_xml_append_child(ctx, element, name, nullptr))
+            fz_xml_set_text(ctx, line, value ? value : "");
+    }
+    if (element && rows <= 0)
+        fz_xml_set_text(ctx, element, value ? value : "");
+}
+
+} // namespace
+
+bool ofd_has_forms(fz_context *ctx, ofd_document *doc)
+{
+    ofd_entry *forms = readForms(ctx, doc);
+    const char *who = forms ? fz_xml_att(forms->xml, "maintainer") : nullptr;
+    const bool ours = who && !strcmp(who, maintainer);
+    ofd_drop_entry(ctx, forms);
+    return ours;
+}
+
+int ofd_prepare_forms(fz_context *ctx, ofd_document *doc)
+{
+    if (!doc->active)
+        return OFD_ERROR_ARGUMENT;
+    ofd_entry *forms = readForms(ctx, doc);
+    if (!forms)
+        forms = newPart(ctx, doc, formsPath(ctx, doc), "PageForm");
+    if (!forms)
+        return OFD_ERROR_RESOURCE;
+    const char *who = fz_xml_att(forms->xml, "maintainer");
+    if (!who || strcmp(who, maintainer)) {
+        fz_xml_set_attribute(ctx, forms->xml, "maintainer", maintainer);
+        ofd_set_entry_state(forms, ENTRY_CHANGED);
+    }
+    ofd_drop_entry(ctx, forms);
+    return 0;
+}
+
+kwpw_template *ofd_open_form(fz_context *ctx, ofd_document *doc, int page)
+{
+    fixpage *fix = ofd_find_page(doc, page);
+    if (!fix)
+        return nullptr;
+    std::string file = formFileOf(ctx, doc, fix->id);
+    if (file.empty()) {
+        const std::string folder = makeTemplate(ctx, doc, fix);
+        if (folder.empty())
+            return nullptr;
+        file = doc->active->folder + folder + "Form.xml";
+    }
+    kwpw_template *form = new kwpw_template{ doc, fix->id, file, {} };
+    ofd_entry *entry = ofd_read_entry_push(ctx, doc, nullptr, file.c_str());
+    for (ofd_xml *field = entry ? fz_xml_down(entry->xml) : nullptr; field; field = fz_xml_next(field)) {
+        if (fz_xml_tag(field))
+            form->fields.push_back(new kwpw_field{ field });
+    }
+    ofd_drop_entry(ctx, entry);
+    return form;
+}
+
+void ofd_drop_form(kwpw_template *form)
+{
+    if (form) {
+        for (kwpw_field *field : form->fields)
+            delete field;
+    }
+    delete form;
+}
+
+kwpw_field *ofd_set_field(fz_context *ctx, kwpw_template *form, kwpw_field *field, const char *xml)
+{
+    if (field && !belongsTo(form, field))
+        return nullptr;
+    ofd_xml *element = fz_parse_xml_tree(ctx, reinterpret_cast<const unsigned char *>(xml), strlen(xml));
+    ofd_entry *entry = element ? openFormFile(ctx, form) : nullptr;
+    if (!entry) {
+        fz_drop_xml_tree(ctx, element);
+        return nullptr;
+    }
+    fz_xml_attach(ctx, entry->xml, element);
+    if (field) {
+        fz_xml_remove(ctx, field->element);
+        field->element = element;
+    } else {
+        field = new kwpw_field{ element };
+        form->fields.push_back(field);
+    }
+    ofd_set_entry_state(entry, ENTRY_CHANGED);
+    ofd_drop_entry(ctx, entry);
+    return field;
+}
+
+int ofd_remove_field(fz_context *ctx, kwpw_template *form, kwpw_field *field)
+{
+    if (!belongsTo(form, field))
+        return OFD_ERROR_ARGUMENT;
+    ofd_entry *entry = openFormFile(ctx, form);
+    if (!entry)
+        return OFD_ERROR_NO_PART;
+    fz_xml_remove(ctx, field->element);
+    form->fields.erase(std::find(form->fields.begin(), form->fields.end(), field));
+    delete field;
+    ofd_set_entry_state(entry, ENTRY_CHANGED);
+    ofd_drop_entry(ctx, entry);
+    return 0;
+}
+
+int ofd_set_form_data(fz_context *ctx, ofd_document *doc, const char *xml)
+{
+    if (!doc->active)
+        return OFD_ERROR_ARGUMENT;
+    ofd_xml *root = fz_parse_xml_tree(ctx, reinterpret_cast<const unsigned char *>(xml), strlen(xml));
+    ofd_entry *entry = ofd_put_xml_entry(ctx, doc, nullptr, (doc->active->folder + "data.xml").c_str(), root);
+    ofd_drop_entry(ctx, entry);
+    return entry ? 0 : int(OFD_ERROR_RESOURCE);
+}
+
+fz_buffer *ofd_form_data_text(fz_context *ctx, ofd_document *doc)
+{
+    if (!ofd_has_forms(ctx, doc))
+        ofd_throw(ctx, OFD_ERROR_NO_PART, "forms.xml miss");
+    ofd_entry *forms = readForms(ctx, doc);
+    ofd_xml *data = fz_xml_new_element(ctx, nullptr, "QuorelOfdDesigner", nullptr);
+    for (ofd_xml *page = fz_xml_find_down(forms->xml, "Page"); page; page = fz_xml_find_next(page, "Page")) {
+        const int id = ofd_int_attribute(page, "PageID", 0);
+        ofd_entry *form = ofd_read_entry(ctx, doc, formFileOf(ctx, doc, id).c_str());
+        ofd_xml *filled = fz_xml_append_child(ctx, data, "Page",
+            fz_xml_new_attribute_list(ctx, 2, "order", "1", "pageID", std::to_string(id).c_str()));
+        for (ofd_xml *field = form ? fz_xml_down(form->xml) : nullptr; field; field = fz_xml_next(field))
+            writeField(ctx, filled, field);
+        ofd_drop_entry(ctx, form);
+    }
+    fz_buffer *text = fz_xml_to_buffer(ctx, data);
+    fz_drop_xml_tree(ctx, data);
+    ofd_drop_entry(ctx, forms);
+    return text;
+}

@@ -1,0 +1,33 @@
+// Pages as forms: the content becomes a background template, and a form file beside it lists the fields.
+// Forms.xml says which page has which form file; data.xml holds what was filled in.
+#ifndef ENGINE_OFD_EDIT_FORMS_H
+#define ENGINE_OFD_EDIT_FORMS_H
+
+#include "engine/ofd/document.h"
+
+bool ofd_has_forms(fz_context *ctx, ofd_document *doc);
+int ofd_prepare_forms(fz_context *ctx, ofd_document *doc); // makes Forms.xml when missing
+
+struct kwpw_field {
+    ofd_xml *element; // of the form file
+};
+
+struct kwpw_template {
+    ofd_document *doc;
+    int page_id;
+    std::string form_file;
+    std::vector<kwpw_field *> fields;
+};
+
+// Makes the page a form and reads its fields. New; null when there is no such page.
+kwpw_template *ofd_open_form(fz_context *ctx, ofd_document *doc, int page);
+void ofd_drop_form(kwpw_template *form);
+// Replaces the field, or adds one when it is null. Null for a field of another form, and for what is no XML.
+kwpw_field *ofd_set_field(fz_context *ctx, kwpw_template *form, kwpw_field *field, const char *xml);
+int ofd_remove_field(fz_context *ctx, kwpw_template *form, kwpw_field *field);
+
+int ofd_set_form_data(fz_context *ctx, ofd_document *doc, const char *xml); // replaces data.xml
+// Form data made from the fields and their values; raises without forms.
+fz_buffer *ofd_form_data_text(fz_context *ctx, ofd_document *doc);
+
+#endif

@@ -1,0 +1,123 @@
+// Form templates, form data and single parts of packages.
+#include "engine/ofd/edit/forms.h"
+#include "engine/ofd/read/entry.h"
+#include "engine/ofd/read/paths.h"
+#include "engine/table/guard.h"
+
+#include <cstring>
+
+kwpw_document *kwpw_owner(kwpw_template *form) { return form ? form->doc->handle : nullptr; }
+
+kwpw_result kwpw_document_prepare_forms(kwpw_document *doc)
+{
+    if (!doc)
+        return KWPW_BAD_ARGUMENT;
+    if (!doc->ofd)
+        return KWPW_NOT_PROVIDED;
+    const kwpw_result result = kwpw_guard(
+        doc, __func__, [&](fz_context *ctx) { return ofd_prepare_forms(ctx, doc->ofd); });
+    return result == KWPW_OK ? KWPW_OK : KWPW_FAILED;
+}
+
+kwpw_template *kwpw_template_open(kwpw_document *doc, int page)
+{
+    kwpw_template *form = nullptr;
+    if (doc && doc->ofd)
+        kwpw_guard(doc, __func__, [&](fz_context *ctx) { form = ofd_open_form(ctx, doc->ofd, page); });
+    return form;
+}
+
+kwpw_result kwpw_template_close(kwpw_template *form)
+{
+    ofd_drop_form(form);
+    return form ? KWPW_OK : KWPW_BAD_ARGUMENT;
+}
+
+int kwpw_template_field_count(kwpw_template *form) { return form ? int(form->fields.size()) : 0; }
+
+kwpw_field *kwpw_template_get_field(kwpw_template *form, int index, char **xml)
+{
+    if (xml)
+        *xml = nullptr;
+    if (!form || index < 0 || size_t(index) >= form->fields.size())
+        return nullptr;
+    kwpw_field *field = form->fields[size_t(index)];
+    kwpw_guard(kwpw_owner(form), __func__, [&](fz_context *ctx) {
+        fz_buffer *text = xml ? fz_xml_element_to_buffer(ctx, field->element) : nullptr;
+        void *data = nullptr;
+        if (!text)
+            return;
+        fz_try(ctx) kwpw_copy_bytes(ctx, text, &data);
+        fz_always(ctx) fz_drop_buffer(ctx, text);
+        fz_catch(ctx) fz_rethrow(ctx);
+        *xml = static_cast<char *>(data);
+    });
+    return field;
+}
+
+kwpw_field *kwpw_template_set_field(kwpw_template *form, kwpw_field *field, const char *xml)
+{
+    kwpw_field *result = nullptr;
+    if (form && xml)
+        kwpw_guard(kwpw_owner(form), __func__,
+            [&](fz_context *ctx) { result = ofd_set_field(ctx, form, field, xml); });
+    return result;
+}
+
+kwpw_result kwpw_template_remove_field(kwpw_template *form, kwpw_field *field)
+{
+    if (!form || !field)
+        return KWPW_BAD_ARGUMENT;
+    return kwpw_guard(
+        kwpw_owner(form), __func__, [&](fz_context *ctx) { return ofd_remove_field(ctx, form, field); });
+}
+
+kwpw_result kwpw_generate_form_data(kwpw_document *doc, const char *xml)
+{
+    if (!doc || !xml)
+        return KWPW_BAD_ARGUMENT;
+    if (!doc->ofd)
+        return KWPW_NOT_PROVIDED;
+    return kwpw_guard(doc, __func__, [&](fz_context *ctx) { return ofd_set_form_data(ctx, doc->ofd, xml); });
+}
+
+kwpw_result kwpw_form_data_text(kwpw_document *doc, char **xml, int *length)
+{
+    if (xml)
+        *xml = nullptr;
+    if (length)
+        *length = 0;
+    if (!doc || !xml || !length)
+        return KWPW_BAD_ARGUMENT;
+    if (!doc->ofd)
+        return KWPW_NOT_PROVIDED;
+    return kwpw_guard(doc, __func__, [&](fz_context *ctx) -> int {
+        fz_buffer *text = ofd_form_data_text(ctx, doc->ofd);
+        void *data = nullptr;
+        if (!text)
+            return OFD_ERROR_RESOURCE;
+        fz_try(ctx) *length = kwpw_copy_bytes(ctx, text, &data);
+        fz_always(ctx) fz_drop_buffer(ctx, text);
+        fz_catch(ctx) fz_rethrow(ctx);
+        *xml = static_cast<char *>(data);
+        return 0;
+    });
+}
+
+kwpw_result kwpw_set_document_part(kwpw_document *doc, const char *name, const void *data, int length)
+{
+    if (!doc || !name || !*name || length < 0 || (length && !data))
+        return KWPW_BAD_ARGUMENT;
+    if (!doc->ofd)
+        return KWPW_NOT_PROVIDED;
+    const std::string path = ofd_resolve_path("/", name);
+    if (path.size() < 2)
+        return KWPW_BAD_ARGUMENT;
+    return kwpw_guard(doc, __func__, [&](fz_context *ctx) -> int {
+        fz_buffer *bytes = fz_new_buffer_from_copied_data(
+            ctx, static_cast<const unsigned char *>(data), size_t(length));
+        ofd_entry *entry = ofd_put_entry(ctx, doc->ofd, nullptr, path.c_str(), bytes);
+        ofd_drop_entry(ctx, entry);
+        return entry ? 0 : int(OFD_ERROR_RESOURCE);
+    });
+}
