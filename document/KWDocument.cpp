@@ -9,6 +9,7 @@
 #include "document/KWDocCustomTagManager_Pdf.h"
 #include "document/KWDocEncryptManager_Pdf.h"
 #include "document/KWDocName.h"
+#include "document/KWDocObjectManager_Ofd.h"
 #include "document/KWDocOutlineManager_Pdf.h"
 #include "document/KWDocTextManager_Pdf.h"
 #include "document/KWDocWatermarkManager_Pdf.h"
@@ -193,6 +194,13 @@ IKWDocTextManager *KWDocument::textManager()
     return make<KWDocTextManager_Ofd, KWDocTextManager_Pdf>(m_textManager);
 }
 
+IKWDocObjectManager *KWDocument::objectManager()
+{
+    if (!m_objectManager && docType() <= 3)
+        m_objectManager = new KWDocObjectManager_Ofd(this);
+    return m_objectManager;
+}
+
 IKWDocActionManager *KWDocument::actionManager()
 {
     return make<KWDocActionManager_Ofd, KWDocActionManager_Pdf>(m_actionManager);
@@ -213,4 +221,3 @@ IKWDocWatermarkManager *KWDocument::watermarkManager()
 IKWDocSignatureManager *KWDocument::signatureManager() { return nullptr; }
 IKWDocAnnotManager *KWDocument::annotManager() { return nullptr; }
 IKWDocFormManager *KWDocument::formManager() { return nullptr; }
-IKWDocObjectManager *KWDocument::objectManager() { return nullptr; }

@@ -141,6 +141,7 @@ private:
     IKWDocCustomTagManager *m_customTagManager = nullptr;
     IKWDocBookmarkManager *m_bookmarkManager = nullptr;
     IKWDocAttachedManager *m_attachedManager = nullptr;
+    IKWDocObjectManager *m_objectManager = nullptr;
     IKWDocTextManager *m_textManager = nullptr;
     IKWDocActionManager *m_actionManager = nullptr;
 

@@ -1,0 +1,136 @@
+// Objects of a page, edited in place: what the page shows afterwards, and after saving.
+#include <QFile>
+#include <gtest/gtest.h>
+
+#include "document/IKWDocObjectManager.h"
+#include "document/IKWDocTextManager.h"
+#include "tests/document/sample_files.h"
+#include "tests/document/test_host.h"
+
+class PageObjects : public testing::Test {
+protected:
+    void SetUp() override
+    {
+        path = writeTestFile("objects.ofd", ofdOf({ "one line\nanother" }));
+        open();
+    }
+    void TearDown() override { docManager()->close(document); }
+    void open()
+    {
+        document = docManager()->open(path, nullptr);
+        ASSERT_TRUE(document);
+        objects = document->objectManager();
+        ASSERT_TRUE(objects);
+    }
+    void saveAndOpenAgain()
+    {
+        ASSERT_TRUE(document->save()) << document->lastError().toStdString();
+        docManager()->close(document);
+        open();
+    }
+    QRgb pixel(int x, int y) { return document->getPageImage(1, QRectF(x, y, 1, 1)).pixel(0, 0); }
+    std::string pageText()
+    {
+        QString text;
+        for (const stTextChar &character : document->textManager()->getText(1))
+            text += QChar(character.code);
+        return text.toStdString();
+    }
+    int indexOfType(int type)
+    {
+        for (int i = 0; i < objects->objectCount(1); ++i)
+            if (objects->objectType(1, i) == type)
+                return i;
+        return -1;
+    }
+
+    QString path;
+    IKWDocument *document = nullptr;
+    IKWDocObjectManager *objects = nullptr;
+};
+
+TEST_F(PageObjects, ChangeTheirLookAndPlace)
+{
+    EXPECT_EQ(objects->objectType(1, 99), 3);
+    EXPECT_TRUE(objects->objectRect(1, 99).isNull());
+    EXPECT_NE(objects->moveObject(1, 99, QRectF(5, 5, 0, 0)), 0);
+    EXPECT_FALSE(document->isModified());
+
+    const int square = indexOfType(2);
+    ASSERT_GE(square, 0);
+    EXPECT_EQ(objects->objectRect(1, square).toAlignedRect().width(), 46);
+    void *object = objects->objectAt(1, 10, 10);
+    ASSERT_TRUE(object);
+    EXPECT_EQ(objects->objectProperty(object, 1).value<QColor>(), QColor(255, 0, 0));
+    EXPECT_TRUE(objects->setObjectProperty(object, 1, QColor(0, 128, 0)));
+    EXPECT_EQ(pixel(10, 10), qRgb(0, 128, 0));
+    EXPECT_FALSE(objects->setObjectProperty(object, 3, 1.5));
+    EXPECT_FALSE(objects->setObjectProperty(object, 9, QVariantList({ 0, 5 })));
+    EXPECT_EQ(objects->moveObject(1, square, QRectF(300, 400, 0, 0)), 0);
+    saveAndOpenAgain();
+    EXPECT_EQ(pixel(10, 10), 0xffffffff);
+    EXPECT_EQ(pixel(310, 410), qRgb(0, 128, 0));
+
+    EXPECT_TRUE(objects->setObjectVisible(1, indexOfType(2), false));
+    EXPECT_EQ(pixel(310, 410), 0xffffffff);
+    EXPECT_TRUE(objects->clearObject(1, indexOfType(2)));
+    EXPECT_EQ(indexOfType(2), -1);
+}
+
+TEST_F(PageObjects, AreAddedAsShapesAndPictures)
+{
+    const int before = objects->objectCount(1);
+    EXPECT_EQ(objects->addShape({ { 50, 50 }, { 50, 50 } }, 1, 39), -1);
+    EXPECT_EQ(objects->addShape({ { 50, 50 }, { 90, 90 } }, 1, 7), -1);
+    EXPECT_EQ(objects->objectCount(1), before);
+    EXPECT_GT(objects->addShape({ { 200, 300 }, { 300, 350 } }, 1, 39), 0);
+    EXPECT_GT(objects->addShape({ { 500, 500 }, { 530, 540 } }, 1, 40), 0); // radius 50
+    EXPECT_LT(qGray(pixel(250, 300)), 200);
+    EXPECT_EQ(pixel(250, 325), 0xffffffff);
+    EXPECT_LT(qGray(pixel(450, 500)), 200);
+    EXPECT_LT(qGray(pixel(500, 550)), 200);
+
+    QImage picture(40, 30, QImage::Format_RGB32);
+    picture.fill(Qt::blue);
+    const QString blue = testFile("blue.png"), green = testFile("green.png");
+    picture.save(blue);
+    picture.fill(Qt::green);
+    picture.save(green);
+    EXPECT_FALSE(objects->addImage({ 100, 700 }, 1, testFile("missing.png"), 40, 30));
+    EXPECT_TRUE(objects->addImage({ 694, 700 }, 1, blue, 400, 300)); // 100 px are left
+    EXPECT_EQ(pixel(744, 735), 0xff0000ff);
+    EXPECT_EQ(pixel(744, 785), 0xffffffff);
+    void *image = objects->objectAt(1, 744, 735);
+    EXPECT_FALSE(objects->replaceImage(image, 1, testFile("missing.png"), 40, 30));
+    EXPECT_EQ(pixel(744, 735), 0xff0000ff);
+    EXPECT_TRUE(objects->replaceImage(image, 1, green, 80, 60));
+    EXPECT_EQ(pixel(744, 735), 0xff00ff00);
+    EXPECT_EQ(pixel(790, 735), 0xffffffff);
+}
+
+TEST_F(PageObjects, CarryTextThatIsWrittenAnew)
+{
+    const int line = indexOfType(0);
+    ASSERT_GE(line, 0);
+    QList<stTextObjectInfo> runs = objects->textObjects(1, line);
+    ASSERT_EQ(runs.size(), 1);
+    EXPECT_EQ(runs[0].text, "one line");
+    EXPECT_EQ(runs[0].characters.size(), 8);
+    EXPECT_NEAR(runs[0].font.pointSizeF(), 4 * 72 / 25.4, 0.1);
+
+    runs[0].text = "中文 text";
+    runs[0].color = Qt::red;
+    EXPECT_TRUE(objects->replaceText(1, line, runs));
+    saveAndOpenAgain();
+    EXPECT_NE(pageText().find("中文 text"), std::string::npos) << pageText();
+    EXPECT_EQ(pageText().find("one line"), std::string::npos) << pageText();
+    const stTextChars characters = document->textManager()->getText(1);
+    for (int i = 1; i < characters.size(); ++i) { // one beside the other
+        const bool sameLine = characters[i].objectId == characters[i - 1].objectId;
+        EXPECT_TRUE(!sameLine || characters[i].rect.left() > characters[i - 1].rect.left() + 1) << i;
+    }
+
+    stTextObjectInfo empty;
+    EXPECT_FALSE(objects->addText(1, empty));
+    EXPECT_TRUE(objects->replaceText(1, indexOfType(0), {}));
+}
