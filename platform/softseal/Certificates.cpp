@@ -1,0 +1,136 @@
+#include "platform/softseal/Certificates.h"
+
+#include <algorithm>
+
+#include <openssl/err.h>
+#include <openssl/pem.h>
+#include <openssl/rand.h>
+#include <openssl/x509v3.h>
+
+#include <QDateTime>
+
+#include "platform/softseal/ErrorText.h"
+#include "platform/softseal/Identity.h"
+#include "seal/format/yCertificate.h"
+
+using CertPtr = std::unique_ptr<X509, decltype(&X509_free)>;
+
+static CertPtr read(const QByteArray &der)
+{
+    const unsigned char *bytes = bytesOf(der);
+    CertPtr certificate(d2i_X509(nullptr, &bytes, der.size()), X509_free);
+    ERR_clear_error();
+    return certificate;
+}
+
+static QByteArray write(X509 *certificate)
+{
+    unsigned char *bytes = nullptr;
+    const int length = i2d_X509(certificate, &bytes);
+    const QByteArray der(reinterpret_cast<char *>(bytes), qMax(0, length));
+    OPENSSL_free(bytes);
+    return der;
+}
+
+static void addName(X509_NAME *name, const char *field, const QByteArray &text)
+{
+    if (!text.isEmpty())
+        X509_NAME_add_entry_by_txt(name, field, MBSTRING_UTF8, bytesOf(text), text.size(), -1, 0);
+}
+
+static void addExtension(X509 *certificate, X509V3_CTX *context, int kind, const char *value)
+{
+    X509_EXTENSION *extension = X509V3_EXT_conf_nid(nullptr, context, kind, value);
+    X509_add_ext(certificate, extension, -1);
+    X509_EXTENSION_free(extension);
+}
+
+QByteArray makeCertificate(const CertificateRequest &request, const KeyPtr &key, const Issuer &issuer)
+{
+    const CertPtr certificate(X509_new(), X509_free);
+    const CertPtr parent = read(issuer.certificate);
+    unsigned char serial[16];
+    if (!key || !issuer.key || RAND_bytes(serial, sizeof serial) != 1)
+        return {};
+    serial[0] = (serial[0] & 0x7f) | 0x40; // positive, and always of the same length
+    BIGNUM *number = BN_bin2bn(serial, sizeof serial, nullptr);
+    BN_to_ASN1_INTEGER(number, X509_get_serialNumber(certificate.get()));
+    BN_free(number);
+
+    const int years = 11;
+    const int leapDays = 3;
+    X509_set_version(certificate.get(), 2);
+    X509_time_adj_ex(X509_getm_notBefore(certificate.get()), -1, 0, nullptr);
+    X509_time_adj_ex(X509_getm_notAfter(certificate.get()), years * 365 + leapDays - 1, 0, nullptr);
+    X509_NAME *subject = X509_get_subject_name(certificate.get());
+    addName(subject, "C", "CN");
+    addName(subject, "O", request.organization);
+    addName(subject, "CN", request.commonName);
+    X509 *signer = parent ? parent.get() : certificate.get();
+    X509_set_issuer_name(certificate.get(), X509_get_subject_name(signer));
+    X509_set_pubkey(certificate.get(), key.get());
+
+    X509V3_CTX context;
+    X509V3_set_ctx(&context, signer, certificate.get(), nullptr, nullptr, 0);
+    addExtension(certificate.get(), &context, NID_subject_key_identifier, "hash");
+    if (parent)
+        addExtension(certificate.get(), &context, NID_authority_key_identifier, "keyid");
+    addExtension(certificate.get(), &context, NID_basic_constraints,
+        request.authority ? "critical,CA:TRUE" : "CA:FALSE");
+    addExtension(certificate.get(), &context, NID_key_usage, request.keyUsage);
+
+    const Sm2Context signing(issuer.key.get());
+    if (EVP_DigestSignInit(signing.digest, nullptr, EVP_sm3(), nullptr, issuer.key.get()) != 1
+        || X509_sign_ctx(certificate.get(), signing.digest) <= 0)
+        return {};
+    return write(certificate.get());
+}
+
+using BioPtr = std::unique_ptr<BIO, decltype(&BIO_free_all)>;
+
+QByteArray certificateToPem(const QByteArray &der)
+{
+    const CertPtr certificate = read(der);
+    const BioPtr out(BIO_new(BIO_s_mem()), BIO_free_all);
+    if (!certificate || !PEM_write_bio_X509(out.get(), certificate.get()))
+        return {};
+    char *text = nullptr;
+    const long length = BIO_get_mem_data(out.get(), &text);
+    return QByteArray(text, int(length));
+}
+
+QByteArray certificateFromPem(const QByteArray &pem)
+{
+    const BioPtr in(BIO_new_mem_buf(pem.constData(), pem.size()), BIO_free_all);
+    const CertPtr certificate(PEM_read_bio_X509(in.get(), nullptr, nullptr, nullptr), X509_free);
+    ERR_clear_error();
+    if (certificate)
+        return write(certificate.get());
+    return read(pem) ? pem : QByteArray();
+}
+
+bool isIssuedBy(const QByteArray &certificate, const QByteArray &authority)
+{
+    const CertPtr issued = read(certificate), issuer = read(authority);
+    EVP_PKEY *key = issuer ? X509_get0_pubkey(issuer.get()) : nullptr;
+    if (!issued || !key
+        || X509_NAME_cmp(X509_get_issuer_name(issued.get()), X509_get_subject_name(issuer.get())) != 0)
+        return false;
+    ASN1_OCTET_STRING *identity = ASN1_OCTET_STRING_new();
+    ASN1_OCTET_STRING_set(identity, reinterpret_cast<const unsigned char *>(sm2Identity), sm2IdentityLength);
+    X509_set0_distinguishing_id(issued.get(), identity); // which takes it over
+    const bool valid = X509_verify(issued.get(), key) == 1;
+    ERR_clear_error();
+    return valid;
+}
+
+int certificateStatus(const QByteArray &der, const QList<QByteArray> &authorities, const QDateTime &time)
+{
+    const auto issued = [&der](const QByteArray &authority) { return isIssuedBy(der, authority); };
+    yCertificate certificate;
+    if (!certificate.open(der) || std::none_of(authorities.begin(), authorities.end(), issued))
+        return SoftUnknownAuthority;
+    const bool valid = time.isValid() && certificate.getNotBefore() <= time
+        && time <= certificate.getNotAfter();
+    return valid ? 0 : SoftCertificateExpired;
+}

@@ -1,0 +1,28 @@
+// X.509 certificates: made for a store, and checked against the trusted authorities.
+#ifndef PLATFORM_SOFTSEAL_CERTIFICATES_H
+#define PLATFORM_SOFTSEAL_CERTIFICATES_H
+
+#include "platform/softseal/Keys.h"
+
+class QDateTime;
+
+struct CertificateRequest {
+    QByteArray commonName, organization;
+    const char *keyUsage; // as in OpenSSL's extension files
+    bool authority = false;
+};
+
+struct Issuer {
+    QByteArray certificate; // DER; empty: the certificate signs itself
+    KeyPtr key;
+};
+
+// DER, valid for eleven years from yesterday.
+QByteArray makeCertificate(const CertificateRequest &request, const KeyPtr &key, const Issuer &issuer);
+QByteArray certificateToPem(const QByteArray &der);
+QByteArray certificateFromPem(const QByteArray &pem); // or DER; empty when unreadable
+bool isIssuedBy(const QByteArray &certificate, const QByteArray &authority);
+// 0, 409 unknown authority, 410 not valid at the time.
+int certificateStatus(const QByteArray &der, const QList<QByteArray> &authorities, const QDateTime &time);
+
+#endif

@@ -1,0 +1,35 @@
+#include "platform/softseal/Component.h"
+
+#include <QProcess>
+
+#include "base/CJsonObject.h"
+#include "base/KWPaths.h"
+#include "platform/softseal/ErrorText.h"
+#include "platform/softseal/Keys.h"
+
+int runComponent(const QByteArray &program, const QByteArray &request, QByteArray *reply)
+{
+    const QByteArray platform = qgetenv("QT_QPA_PLATFORM");
+    const QString service = getProgramPath(QStringLiteral("yPlatform"));
+    if (service.isEmpty() || platform.startsWith("offscreen") || platform.startsWith("minimal"))
+        return SoftWrongPin;
+    QProcess process; // secrets go through its pipes alone
+    process.start(service, { QStringLiteral("-run"), QString::fromUtf8(program) });
+    process.write(request);
+    process.closeWriteChannel();
+    process.waitForFinished(-1); // the user takes his time
+    *reply = process.readAllStandardOutput();
+    return process.exitStatus() == QProcess::NormalExit && process.exitCode() == 0 ? SoftOk : SoftWrongPin;
+}
+
+int readLoginReply(QByteArray *reply, LoginReply *login)
+{
+    neb::CJsonObject json;
+    const bool readable = json.Parse(reply->toStdString());
+    wipe(reply);
+    if (!readable || json("Operation") != "Determine")
+        return readable ? SoftCancelled : SoftWrongPin;
+    *login = { QByteArray::fromStdString(json("ID")), QByteArray::fromStdString(json("Name")),
+        QByteArray::fromStdString(json("Password")) };
+    return SoftOk;
+}

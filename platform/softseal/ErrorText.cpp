@@ -1,0 +1,39 @@
+#include "platform/softseal/ErrorText.h"
+
+#include "seal/format/eSeal.h"
+
+// Callers take a text that begins with "12050_", "12051_" or "12053_" for "unknown, not bad".
+static const struct {
+    unsigned int code;
+    const char *text;
+} texts[] = {
+    { SoftBufferTooSmall, "缓冲区太小" },
+    { SoftBadArgument, "参数错误" },
+    { SoftNoSeal, "没有找到印章" },
+    { SoftBadSeal, "印章或签章数据无效" },
+    { SoftUnknownSeal, "所选印章不存在" },
+    { SoftNoCertificate, "没有找到证书" },
+    { SoftBadSignedValue, "签章数据格式错误" },
+    { SoftUnsupported, "不支持该操作" },
+    { SoftWrongPin, "密码错误" },
+    { SoftOtherData, "签章无效，原文已被修改" },
+    { SoftOutsidePeriod, "签章时间不在印章有效期内" },
+    { SoftCancelled, "使用者主动取消" },
+    { SoftUntrusted, "签章者的证书不受信任" },
+    { SoftUnknownAuthority, "12051_无法确认证书的状态" },
+    { SoftCertificateExpired, "12052_证书不在有效期内" },
+    { eSeal::MakerUnreadable, "制章者证书无效" },
+    { eSeal::MakerRefused, "制章者证书无效" },
+    { eSeal::Forged, "印章已被篡改" },
+    { eSeal::NotValidNow, "印章不在有效期内" },
+    { SoftNotOwner, "只能撤销自己的签章" },
+};
+
+QByteArray softErrorText(unsigned int code)
+{
+    for (const auto &each : texts) {
+        if (each.code == code)
+            return each.text;
+    }
+    return "操作失败（错误码 " + QByteArray::number(code) + "）";
+}

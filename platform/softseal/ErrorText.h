@@ -1,0 +1,29 @@
+// The codes of the seal platform, and their texts.
+#ifndef PLATFORM_SOFTSEAL_ERRORTEXT_H
+#define PLATFORM_SOFTSEAL_ERRORTEXT_H
+
+#include <QByteArray>
+
+enum SoftError {
+    SoftOk = 0,
+    SoftBufferTooSmall = 0x0D003004,
+    SoftBadArgument = 0x0D003005,
+    SoftNoSeal = 0x0D003008,
+    SoftBadSeal = 0x0D003009,
+    SoftUnknownSeal = 0x0D00300D,
+    SoftNoCertificate = 0x0D00300F,
+    SoftBadSignedValue = 0x0D003010,
+    SoftUnsupported = 0x0D003011,
+    SoftWrongPin = 0x0D003014,
+    SoftOtherData = 0x0D003016,
+    SoftOutsidePeriod = 0x0D003017,
+    SoftCancelled = 0x0D003021,
+    SoftUntrusted = 0x0D003023,
+    SoftUnknownAuthority = 409,
+    SoftCertificateExpired = 410,
+    SoftNotOwner = 2502,
+};
+
+QByteArray softErrorText(unsigned int code); // UTF-8, never empty
+
+#endif

@@ -1,0 +1,102 @@
+#include "platform/softseal/Keys.h"
+
+#include <openssl/bio.h>
+#include <openssl/crypto.h>
+#include <openssl/err.h>
+#include <openssl/pem.h>
+#include <openssl/pkcs12.h>
+
+#include "platform/softseal/Identity.h"
+
+using BioPtr = std::unique_ptr<BIO, decltype(&BIO_free_all)>;
+
+KeyPtr newSm2Key() { return KeyPtr(EVP_PKEY_Q_keygen(nullptr, nullptr, "SM2"), EVP_PKEY_free); }
+
+QByteArray encipherKey(const KeyPtr &key, const QByteArray &pin)
+{
+    const int rounds = 100000; // a PIN is short: make guessing it slow
+    const std::unique_ptr<PKCS8_PRIV_KEY_INFO, decltype(&PKCS8_PRIV_KEY_INFO_free)> plain(
+        EVP_PKEY2PKCS8(key.get()), PKCS8_PRIV_KEY_INFO_free);
+    X509_SIG *enciphered = plain
+        ? PKCS8_encrypt(-1, EVP_aes_256_cbc(), pin.constData(), pin.size(), nullptr, 0, rounds, plain.get())
+        : nullptr;
+    if (!enciphered)
+        return {};
+    const BioPtr out(BIO_new(BIO_s_mem()), BIO_free_all);
+    PEM_write_bio_PKCS8(out.get(), enciphered);
+    X509_SIG_free(enciphered);
+    char *text = nullptr;
+    const long length = BIO_get_mem_data(out.get(), &text);
+    return QByteArray(text, int(length));
+}
+
+KeyPtr decipherKey(const QByteArray &pem, const QByteArray &pin)
+{
+    const BioPtr in(BIO_new_mem_buf(pem.constData(), pem.size()), BIO_free_all);
+    const auto givePin = [](char *out, int capacity, int, void *data) {
+        const auto *text = static_cast<const QByteArray *>(data);
+        if (text->isEmpty() || text->size() > capacity)
+            return -1;
+        memcpy(out, text->constData(), size_t(text->size()));
+        return text->size();
+    };
+    EVP_PKEY *key = PEM_read_bio_PrivateKey(in.get(), nullptr, givePin, const_cast<QByteArray *>(&pin));
+    ERR_clear_error(); // a wrong PIN leaves some behind
+    return KeyPtr(key, EVP_PKEY_free);
+}
+
+QByteArray sm2Sign(const KeyPtr &key, const QByteArray &data)
+{
+    const Sm2Context context(key.get());
+    size_t length = 0;
+    if (!context.digest || EVP_DigestSignInit(context.digest, nullptr, EVP_sm3(), nullptr, key.get()) != 1
+        || EVP_DigestSign(context.digest, nullptr, &length, bytesOf(data), size_t(data.size())) != 1)
+        return {};
+    QByteArray signature(int(length), '\0');
+    if (EVP_DigestSign(context.digest, reinterpret_cast<unsigned char *>(signature.data()), &length,
+            bytesOf(data), size_t(data.size()))
+        != 1)
+        return {};
+    signature.truncate(int(length));
+    return signature;
+}
+
+const EVP_MD *digestMethod(const QByteArray &name)
+{
+    static const struct {
+        const char *name;
+        const EVP_MD *(*method)();
+    } methods[] = {
+        { "1.2.156.10197.1.401", EVP_sm3 },
+        { "sm3", EVP_sm3 },
+        { "1.3.14.3.2.26", EVP_sha1 },
+        { "1.2.840.113549.1.1.5", EVP_sha1 }, // named by signatures, as the next one with RSA
+        { "sha1", EVP_sha1 },
+        { "2.16.840.1.101.3.4.2.1", EVP_sha256 },
+        { "1.2.840.113549.1.1.11", EVP_sha256 },
+        { "sha256", EVP_sha256 },
+        { "1.2.840.113549.2.5", EVP_md5 }, // documents that name no method
+        { "md5", EVP_md5 },
+    };
+    const QByteArray wanted = name.toLower().replace("-", "");
+    for (const auto &each : methods) {
+        if (wanted == each.name)
+            return each.method();
+    }
+    return nullptr;
+}
+
+QByteArray digestOf(const EVP_MD *method, const QByteArray &data)
+{
+    unsigned char digest[EVP_MAX_MD_SIZE];
+    unsigned length = 0;
+    if (!method || EVP_Digest(data.constData(), size_t(data.size()), digest, &length, method, nullptr) != 1)
+        return {};
+    return QByteArray(reinterpret_cast<char *>(digest), int(length));
+}
+
+void wipe(QByteArray *secret)
+{
+    OPENSSL_cleanse(secret->data(), size_t(secret->size()));
+    secret->clear();
+}

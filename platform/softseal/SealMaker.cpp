@@ -1,0 +1,43 @@
+#include "platform/softseal/SealMaker.h"
+
+#include <memory>
+
+#include "seal/format/SESeal.h"
+
+bool buildSeal(const QByteArray &signer, const QByteArray &maker, const KeyPtr &makerKey, SoftSealEntry *seal)
+{
+    const int largestMM = 255;
+    const bool older = seal->sealDataType == eSeal::GmT0031;
+    const std::unique_ptr<eSeal> built(
+        older ? static_cast<eSeal *>(new eSealGMv2) : static_cast<eSeal *>(new eSealGMv4));
+    const auto time = [older](const QDateTime &when) {
+        return when.toUTC()
+            .toString(older ? QStringLiteral("yyMMddhhmmss'Z'") : QStringLiteral("yyyyMMddhhmmss'Z'"))
+            .toStdString();
+    };
+    if (!seal->isGM() || signer.isEmpty() || maker.isEmpty() || !makerKey || seal->picture.isEmpty()
+        || seal->widthMM < 1 || seal->widthMM > largestMM || seal->heightMM < 1 || seal->heightMM > largestMM)
+        return false;
+    stSealBuildData data;
+    data.esID = seal->esID.toStdString();
+    data.name = seal->name.toStdString();
+    data.createDate = time(QDateTime::currentDateTime());
+    data.validStart = time(seal->from);
+    data.validEnd = time(seal->to);
+    data.certList = { signer.toStdString() };
+    data.pictureType = "png";
+    data.pictureData = seal->picture.toStdString();
+    data.pictureWidth = (unsigned char)(seal->widthMM);
+    data.pictureHeight = (unsigned char)(seal->heightMM);
+    data.cert = maker.toStdString();
+    data.signatureAlgorithm = "1.2.156.10197.1.501";
+    if (built->BuildPreSealData(&data) != 0)
+        return false;
+    data.signedValue = sm2Sign(makerKey, QByteArray::fromStdString(data.preSealData)).toStdString();
+    if (data.signedValue.empty() || built->BuildSealData(&data) != 0)
+        return false;
+    const QByteArray subjectId = seal->subjectId;
+    *seal = entryOfSeal(QByteArray::fromStdString(built->getData()));
+    seal->subjectId = subjectId;
+    return true;
+}

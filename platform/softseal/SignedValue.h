@@ -1,0 +1,26 @@
+// Signed values in DER: those made with a seal, and plain ones in the form of GB/T 35275.
+#ifndef PLATFORM_SOFTSEAL_SIGNEDVALUE_H
+#define PLATFORM_SOFTSEAL_SIGNEDVALUE_H
+
+#include <QDateTime>
+
+#include "platform/softseal/Keys.h"
+
+struct SoftSealEntry;
+
+struct Signer {
+    QByteArray certificate; // DER
+    KeyPtr key;
+};
+
+// Empty when something is refused.
+QByteArray signWithSeal(const SoftSealEntry &seal, const Signer &signer, const QByteArray &property,
+    const QByteArray &digest, const QDateTime &time);
+QByteArray signPlainly(const Signer &signer, const QByteArray &digest);
+
+struct PlainSignature {
+    QByteArray digest, signer, signature;
+};
+KW_EXPORT bool readPlainSignature(const QByteArray &der, PlainSignature *out);
+
+#endif

@@ -1,0 +1,245 @@
+#include "platform/softseal/SoftSeal.h"
+
+#include <algorithm>
+
+#include <openssl/rand.h>
+
+#include "base/CJsonObject.h"
+#include "platform/softseal/Certificates.h"
+#include "platform/softseal/Component.h"
+#include "platform/softseal/SealMaker.h"
+#include "platform/softseal/SignedValue.h"
+#include "seal/format/ESealGM.h"
+#include "seal/format/eSeal.h"
+#include "seal/format/yCertificate.h"
+
+static const QByteArray nobody = QByteArrayLiteral(
+    "-"); // no subject has it: a subject's name begins otherwise
+
+SoftSeal &SoftSeal::instance()
+{
+    static auto *core = new SoftSeal; // callers' threads may outlive main()
+    return *core;
+}
+
+QByteArray SoftSeal::errorText(unsigned int code) { return softErrorText(code); }
+
+// ---- subjects and seals ----
+
+QList<SoftSubject> SoftSeal::subjects(int type, const QByteArray &id)
+{
+    QList<SoftSubject> all = SoftStore().subjects();
+    const auto other = [&](const SoftSubject &subject) {
+        return (type && subject.type != type) || (!id.isEmpty() && subject.id != id);
+    };
+    all.erase(std::remove_if(all.begin(), all.end(), other), all.end());
+    return all;
+}
+
+QList<SoftSealEntry> SoftSeal::seals(const QByteArray &subjectId)
+{
+    const SoftStore store;
+    const QByteArray wanted = subjectId.isEmpty() ? chosen() : subjectId;
+    if (!wanted.isEmpty())
+        return store.seals(wanted);
+    QList<SoftSealEntry> all;
+    for (const SoftSubject &subject : store.subjects())
+        all += store.seals(subject.id);
+    return all;
+}
+
+bool SoftSeal::seal(const QByteArray &esID, SoftSealEntry *out)
+{
+    QList<SoftSealEntry> all;
+    {
+        const QMutexLocker lock(&m_mutex);
+        all = m_made;
+    }
+    const SoftStore store;
+    const auto wanted = [&esID](const SoftSealEntry &entry) { return entry.esID == esID; };
+    auto found = std::find_if(all.cbegin(), all.cend(), wanted);
+    for (const SoftSubject &subject : found == all.cend() ? store.subjects() : QList<SoftSubject>()) {
+        all = store.seals(subject.id);
+        found = std::find_if(all.cbegin(), all.cend(), wanted);
+        if (found != all.cend())
+            break;
+    }
+    if (found == all.cend())
+        return false;
+    *out = *found;
+    return true;
+}
+
+void SoftSeal::choose(const QByteArray &subjectId)
+{
+    const QMutexLocker lock(&m_mutex);
+    m_chosen = subjectId;
+}
+
+void SoftSeal::chooseNobody() { choose(nobody); }
+
+QByteArray SoftSeal::chosen()
+{
+    const QMutexLocker lock(&m_mutex);
+    return m_chosen;
+}
+
+// ---- keys ----
+
+int SoftSeal::unlock(const QByteArray &subjectId, const QByteArray &pin)
+{
+    const SoftStore store;
+    const QByteArray wanted = subjectId.isEmpty() ? chosen() : subjectId;
+    QList<QByteArray> ids{ wanted };
+    if (wanted.isEmpty()) {
+        ids.clear();
+        for (const SoftSubject &subject : store.subjects())
+            ids.append(subject.id);
+    }
+    int result = SoftWrongPin;
+    for (const QByteArray &id : qAsConst(ids)) {
+        SubjectKeys keys;
+        if (readKeys(store, id, pin, &keys) != SoftOk)
+            continue;
+        const QMutexLocker lock(&m_mutex);
+        m_keys.insert(id, keys);
+        result = SoftOk;
+    }
+    return result;
+}
+
+bool SoftSeal::isUnlocked(const QByteArray &subjectId)
+{
+    const QMutexLocker lock(&m_mutex);
+    return m_keys.contains(subjectId);
+}
+
+void SoftSeal::lock()
+{
+    const QMutexLocker lock(&m_mutex);
+    m_keys.clear();
+}
+
+int SoftSeal::changePin(const QByteArray &subjectId, const QByteArray &oldPin, const QByteArray &newPin)
+{
+    const QMutexLocker lock(&m_mutex); // two changes at once would mix their keys
+    SoftStore store;
+    SubjectKeys keys;
+    const int code = readKeys(store, subjectId, oldPin, &keys);
+    if (code != SoftOk)
+        return code;
+    return isUsablePin(newPin) && writeKeys(&store, subjectId, newPin, keys) ? SoftOk : SoftBadArgument;
+}
+
+// The subject's keys, or those of any unlocked one. Else the user is asked, with the mutex free.
+int SoftSeal::needKeys(QByteArray *subjectId, SubjectKeys *keys)
+{
+    const auto take = [&] {
+        const QMutexLocker lock(&m_mutex);
+        if (subjectId->isEmpty())
+            *subjectId = !m_chosen.isEmpty() ? m_chosen
+                : m_keys.isEmpty()           ? QByteArray()
+                                             : m_keys.constBegin().key();
+        *keys = m_keys.value(*subjectId);
+        return bool(keys->sign);
+    };
+    if (take())
+        return SoftOk;
+    QByteArray reply;
+    const int code = runComponent("yUserLogin", R"({"ymUnit":"yUserLogin","Model":"0"})", &reply);
+    if (code != SoftOk)
+        return code;
+    LoginReply login;
+    const int answer = readLoginReply(&reply, &login);
+    if (answer != SoftOk)
+        return answer;
+    const int result = unlock(login.id, login.pin);
+    wipe(&login.pin);
+    if (result != SoftOk)
+        return result;
+    if (subjectId->isEmpty())
+        *subjectId = login.id;
+    return take() ? SoftOk : SoftWrongPin;
+}
+
+// ---- signing ----
+
+int SoftSeal::sign(const QByteArray &esID, const QByteArray &property, const QByteArray &digest,
+    const QDateTime &time, QByteArray *signedValue)
+{
+    const int digestLength = 32;
+    SoftSealEntry entry;
+    if (!seal(esID, &entry))
+        return SoftUnknownSeal;
+    const std::unique_ptr<eSeal> parsed(entry.isGM() ? ESealGM::createSealByData(entry.data) : nullptr);
+    if (!parsed)
+        return SoftBadSeal;
+    if (const int code = parsed->verify())
+        return code;
+    if (digest.size() != digestLength)
+        return SoftBadArgument;
+    SubjectKeys keys;
+    const int code = needKeys(&entry.subjectId, &keys);
+    if (code != SoftOk)
+        return code;
+    const Signer signer{ SoftStore().certificate(entry.subjectId, "sign"), keys.sign };
+    if (signer.certificate.isEmpty())
+        return SoftNoCertificate;
+    *signedValue = signWithSeal(
+        entry, signer, property, digest, time.isValid() ? time : QDateTime::currentDateTime());
+    return signedValue->isEmpty() ? int(SoftBadSignedValue) : int(SoftOk);
+}
+
+int SoftSeal::rawSign(const QByteArray &certId, const QByteArray &digest, QByteArray *signedValue)
+{
+    const SoftStore store;
+    for (const SoftSubject &subject : store.subjects()) {
+        Signer signer{ store.certificate(subject.id, "sign"), {} };
+        yCertificate certificate;
+        if (certId.isEmpty() || !certificate.open(signer.certificate)
+            || certificate.getSubjectKeyId() != certId.toLower().toStdString())
+            continue;
+        if (digest.isEmpty())
+            return SoftBadArgument;
+        QByteArray id = subject.id;
+        SubjectKeys keys;
+        const int code = needKeys(&id, &keys);
+        if (code != SoftOk)
+            return code;
+        signer.key = keys.sign;
+        *signedValue = signPlainly(signer, digest);
+        return signedValue->isEmpty() ? int(SoftBadSignedValue) : int(SoftOk);
+    }
+    return SoftNoCertificate;
+}
+
+int SoftSeal::makeSeal(const QByteArray &subjectId, int sealDataType, const QByteArray &name,
+    const QByteArray &png, int widthMM, int heightMM, SoftSealEntry *out)
+{
+    const int years = 10;
+    const QDateTime now = QDateTime::currentDateTime();
+    unsigned char number[8];
+    SoftSealEntry entry;
+    entry.subjectId = subjectId;
+    SubjectKeys keys;
+    const int code = needKeys(&entry.subjectId, &keys);
+    if (code != SoftOk)
+        return code;
+    if (RAND_bytes(number, sizeof number) != 1)
+        return SoftBadArgument;
+    entry.esID = QByteArray(reinterpret_cast<char *>(number), sizeof number).toHex();
+    entry.name = name;
+    entry.picture = png;
+    entry.sealDataType = sealDataType;
+    entry.widthMM = widthMM;
+    entry.heightMM = heightMM;
+    entry.from = now;
+    entry.to = now.addYears(years);
+    const SoftStore store;
+    if (!buildSeal(store.certificate(entry.subjectId, "sign"), store.makerCertificate(), keys.maker, &entry))
+        return SoftBadArgument;
+    const QMutexLocker lock(&m_mutex);
+    m_made.append(entry);
+    *out = entry;
+    return SoftOk;
+}

@@ -1,0 +1,240 @@
+#include "platform/softseal/SoftStore.h"
+
+#include <algorithm>
+#include <memory>
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <QDir>
+#include <QSaveFile>
+
+#include "base/CJsonObject.h"
+#include "base/KWPaths.h"
+#include "platform/softseal/Certificates.h"
+#include "platform/softseal/SealRecord.h"
+#include "seal/format/ESealGM.h"
+#include "seal/format/eSealUnKnown.h"
+
+bool SoftSealEntry::isGM() const { return sealDataType == eSeal::GmT0031 || sealDataType == eSeal::GbT38540; }
+
+bool isPlainId(const QByteArray &id)
+{
+    const auto plain = [](char c) { return isalnum(uchar(c)) || c == '-' || c == '_'; };
+    return !id.isEmpty() && id.size() <= 64 && std::all_of(id.begin(), id.end(), plain);
+}
+
+static SoftSealEntry entryOf(const eSeal &seal, const QByteArray &data)
+{
+    SoftSealEntry entry;
+    entry.esID = QByteArray::fromStdString(seal.getEsID());
+    entry.name = QByteArray::fromStdString(seal.getName());
+    entry.data = data;
+    entry.picture = QByteArray::fromStdString(seal.getPictureData());
+    entry.creator = QByteArray::fromStdString(seal.getSignerName());
+    entry.made = seal.getCreateDate();
+    entry.from = seal.getValidStart();
+    entry.to = seal.getValidEnd();
+    entry.sealDataType = seal.getSealDataType();
+    entry.widthMM = seal.getPictureWidth();
+    entry.heightMM = seal.getPictureHeight();
+    return entry;
+}
+
+SoftSealEntry entryOfSeal(const QByteArray &der)
+{
+    const std::unique_ptr<eSeal> seal(ESealGM::createSealByData(der));
+    return seal ? entryOf(*seal, der) : SoftSealEntry();
+}
+
+QString SoftStore::defaultPath()
+{
+    const QString chosen = qEnvironmentVariable("SOFTSEAL_STORE");
+    return chosen.isEmpty() ? getUserDataPath() + QStringLiteral("/softseal") : chosen;
+}
+
+SoftStore::SoftStore(const QString &path)
+    : m_path(path)
+{
+}
+
+// ---- reading ----
+
+static QByteArray readFile(const QString &path)
+{
+    const qint64 limit = 64 << 20;
+    QFile file(path);
+    return file.open(QIODevice::ReadOnly) ? file.read(limit) : QByteArray();
+}
+
+QString SoftStore::subjectPath(const QByteArray &subjectId) const
+{
+    return m_path + QStringLiteral("/subjects/") + QString::fromLatin1(subjectId);
+}
+
+static QStringList folders(const QString &path)
+{
+    return QDir(path).entryList(QDir::Dirs | QDir::NoDotAndDotDot, QDir::Name);
+}
+
+bool SoftStore::exists() const { return QFile::exists(m_path + QStringLiteral("/root.pem")); }
+
+QList<SoftSubject> SoftStore::subjects() const
+{
+    QList<SoftSubject> all;
+    for (const QString &name : folders(m_path + QStringLiteral("/subjects"))) {
+        neb::CJsonObject json;
+        SoftSubject subject;
+        subject.id = name.toLatin1();
+        if (!isPlainId(subject.id)
+            || !json.Parse(readFile(subjectPath(subject.id) + QStringLiteral("/subject.json")).toStdString()))
+            continue;
+        subject.name = QByteArray::fromStdString(json("name"));
+        subject.orgName = QByteArray::fromStdString(json("orgName"));
+        subject.type = json("type") == "2" ? 2 : 1;
+        all.append(subject);
+    }
+    return all;
+}
+
+// A picture-only seal is kept as the platform's record of it.
+static SoftSealEntry entryOfRecord(const QByteArray &json)
+{
+    eSealUnKnown seal;
+    seal.loadJson("{\"data\":[" + json.toStdString() + "]}");
+    return entryOf(seal, QByteArray::fromStdString(seal.getPictureData()));
+}
+
+QList<SoftSealEntry> SoftStore::seals(const QByteArray &subjectId) const
+{
+    QList<SoftSealEntry> all;
+    if (!isPlainId(subjectId))
+        return all;
+    const QDir folder(subjectPath(subjectId) + QStringLiteral("/seals"));
+    for (const QString &name : folder.entryList(QDir::Files, QDir::Name)) {
+        const QByteArray content = readFile(folder.filePath(name));
+        SoftSealEntry entry = name.endsWith(QStringLiteral(".esl")) ? entryOfSeal(content)
+            : name.endsWith(QStringLiteral(".json"))                ? entryOfRecord(content)
+                                                                    : SoftSealEntry();
+        if (entry.esID.isEmpty() || entry.data.isEmpty())
+            continue;
+        entry.subjectId = subjectId;
+        all.append(entry);
+    }
+    return all;
+}
+
+QByteArray SoftStore::makerCertificate() const
+{
+    return certificateFromPem(readFile(m_path + QStringLiteral("/maker.pem")));
+}
+
+QByteArray SoftStore::certificate(const QByteArray &subjectId, const char *name) const
+{
+    return isPlainId(subjectId) ? certificateFromPem(
+               readFile(subjectPath(subjectId) + QStringLiteral("/%1.pem").arg(QLatin1String(name))))
+                                : QByteArray();
+}
+
+QByteArray SoftStore::key(const QByteArray &subjectId, const char *name) const
+{
+    return isPlainId(subjectId)
+        ? readFile(subjectPath(subjectId) + QStringLiteral("/%1.key").arg(QLatin1String(name)))
+        : QByteArray();
+}
+
+QList<QByteArray> SoftStore::authorities() const
+{
+    QList<QByteArray> all{ certificateFromPem(readFile(m_path + QStringLiteral("/root.pem"))) };
+    const QDir trust(m_path + QStringLiteral("/trust"));
+    for (const QString &name : trust.entryList({ QStringLiteral("*.pem") }, QDir::Files, QDir::Name))
+        all.append(certificateFromPem(readFile(trust.filePath(name))));
+    all.removeAll(QByteArray());
+    return all;
+}
+
+// ---- writing ----
+
+static bool makeFolder(const QString &path)
+{
+    return mkdir(QFile::encodeName(path).constData(), 0700) == 0 || QFileInfo(path).isDir();
+}
+
+static bool prepare(QSaveFile *file, const QByteArray &content)
+{
+    return file->open(QIODevice::WriteOnly) && file->setPermissions(QFile::ReadOwner | QFile::WriteOwner)
+        && file->write(content) == content.size() && file->flush();
+}
+
+static bool writeFile(const QString &path, const QByteArray &content)
+{
+    QSaveFile file(path);
+    return !content.isEmpty() && prepare(&file, content) && file.commit();
+}
+
+bool SoftStore::create()
+{
+    const QDir folder(m_path);
+    if (folder.exists() && !folder.isEmpty())
+        return false;
+    return QDir().mkpath(QFileInfo(m_path).path()) && makeFolder(m_path)
+        && chmod(QFile::encodeName(m_path).constData(), 0700) == 0
+        && makeFolder(m_path + QStringLiteral("/trust")) && makeFolder(m_path + QStringLiteral("/subjects"));
+}
+
+bool SoftStore::writeAuthority(const char *name, const QByteArray &der)
+{
+    return writeFile(m_path + QStringLiteral("/%1.pem").arg(QLatin1String(name)), certificateToPem(der));
+}
+
+bool SoftStore::writeSubject(const SoftSubject &subject)
+{
+    neb::CJsonObject json;
+    json.Add("name", subject.name.toStdString());
+    json.Add("orgName", subject.orgName.toStdString());
+    json.Add("type", std::to_string(subject.type));
+    const QString path = subjectPath(subject.id);
+    return isPlainId(subject.id) && makeFolder(path) && makeFolder(path + QStringLiteral("/seals"))
+        && writeFile(path + QStringLiteral("/subject.json"), QByteArray::fromStdString(json.ToString()));
+}
+
+bool SoftStore::writeCertificate(const QByteArray &subjectId, const char *name, const QByteArray &der)
+{
+    return writeFile(
+        subjectPath(subjectId) + QStringLiteral("/%1.pem").arg(QLatin1String(name)), certificateToPem(der));
+}
+
+bool SoftStore::writeKeys(const QByteArray &subjectId, const QList<QPair<QByteArray, QByteArray>> &keys)
+{
+    std::vector<std::unique_ptr<QSaveFile>> files;
+    for (const auto &key : keys) {
+        files.push_back(std::make_unique<QSaveFile>(
+            subjectPath(subjectId) + QStringLiteral("/%1.key").arg(QString::fromLatin1(key.first))));
+        if (key.second.isEmpty() || !prepare(files.back().get(), key.second))
+            return false;
+    }
+    return std::all_of(files.begin(), files.end(), [](const auto &file) { return file->commit(); });
+}
+
+bool SoftStore::writeSeal(const SoftSealEntry &seal)
+{
+    const QString path = subjectPath(seal.subjectId) + QStringLiteral("/seals/")
+        + QString::fromLatin1(seal.esID);
+    if (!isPlainId(seal.esID))
+        return false;
+    if (seal.isGM())
+        return writeFile(path + QStringLiteral(".esl"), seal.data);
+    return writeFile(path + QStringLiteral(".json"), sealRecord(seal));
+}
+
+bool SoftStore::appendLog(const QByteArray &line)
+{
+    const int file = open(QFile::encodeName(m_path + QStringLiteral("/stamps.log")).constData(),
+        O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0600);
+    const QByteArray whole = line + '\n';
+    const bool done = file >= 0 && write(file, whole.constData(), size_t(whole.size())) == whole.size();
+    if (file >= 0)
+        close(file);
+    return done;
+}

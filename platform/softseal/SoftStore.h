@@ -1,0 +1,63 @@
+// The files of a store of certificates, enciphered keys and seals.
+#ifndef PLATFORM_SOFTSEAL_SOFTSTORE_H
+#define PLATFORM_SOFTSEAL_SOFTSTORE_H
+
+#include <QByteArray>
+#include <QDateTime>
+#include <QList>
+#include <QString>
+
+#include "base/KWExport.h"
+
+struct SoftSubject {
+    QByteArray id, name, orgName;
+    int type = 1; // 1 key, 2 account
+};
+
+struct KW_EXPORT SoftSealEntry {
+    QByteArray esID, name, subjectId;
+    QByteArray data; // DER, or the PNG of a picture-only seal
+    QByteArray picture;
+    QByteArray creator;
+    QDateTime made, from, to;
+    int sealDataType = 0, widthMM = 0, heightMM = 0;
+    bool isGM() const;
+};
+
+// Reads anew what it is asked for. Without a store everything is empty.
+class KW_EXPORT SoftStore {
+public:
+    static QString defaultPath(); // $SOFTSEAL_STORE, else the user's
+
+    explicit SoftStore(const QString &path = defaultPath());
+
+    bool exists() const;
+    bool create(); // the empty folders; false when there is something
+    QList<SoftSubject> subjects() const;
+    QList<SoftSealEntry> seals(const QByteArray &subjectId) const;
+    QByteArray makerCertificate() const;                                         // DER, as the next two
+    QByteArray certificate(const QByteArray &subjectId, const char *name) const; // "sign", "encrypt"
+    QList<QByteArray> authorities() const;
+    QByteArray key(
+        const QByteArray &subjectId, const char *name) const; // "sign", "encrypt", "maker": enciphered PEM
+
+    bool writeAuthority(const char *name, const QByteArray &der); // "root", "maker"
+    bool writeSubject(const SoftSubject &subject);
+    bool writeCertificate(const QByteArray &subjectId, const char *name, const QByteArray &der);
+    // All or none, as far as the disk allows.
+    bool writeKeys(const QByteArray &subjectId, const QList<QPair<QByteArray, QByteArray>> &keys);
+    bool writeSeal(const SoftSealEntry &seal);
+    bool appendLog(const QByteArray &line);
+
+private:
+    QString subjectPath(const QByteArray &subjectId) const;
+
+    QString m_path;
+};
+
+// A name that may stand in a path.
+bool isPlainId(const QByteArray &id);
+// The entry of a seal in DER; without data when unreadable.
+SoftSealEntry entryOfSeal(const QByteArray &der);
+
+#endif

@@ -1,0 +1,16 @@
+// A subject's keys: to sign, to decipher, and to make seals for him.
+#ifndef PLATFORM_SOFTSEAL_SUBJECTKEYS_H
+#define PLATFORM_SOFTSEAL_SUBJECTKEYS_H
+
+#include "platform/softseal/Keys.h"
+#include "platform/softseal/SoftStore.h"
+
+struct SubjectKeys {
+    KeyPtr sign, encrypt, maker;
+};
+
+int readKeys(const SoftStore &store, const QByteArray &subjectId, const QByteArray &pin, SubjectKeys *keys);
+bool writeKeys(SoftStore *store, const QByteArray &subjectId, const QByteArray &pin, const SubjectKeys &keys);
+bool isUsablePin(const QByteArray &pin); // 6 to 63 bytes
+
+#endif

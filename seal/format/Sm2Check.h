@@ -1,0 +1,15 @@
+// Checks of signature values with the platform's utility plug-in. Without it nothing verifies.
+#ifndef SEAL_FORMAT_SM2CHECK_H
+#define SEAL_FORMAT_SM2CHECK_H
+
+#include <QByteArray>
+
+#include "base/KWExport.h"
+
+static const char sm2WithSm3[] = "1.2.156.10197.1.501";
+
+// The key is X and Y; the signature r and s, 64 bytes or DER.
+KW_EXPORT bool sm2Verifies(const QByteArray &key, const QByteArray &data, const QByteArray &signature);
+bool rsaVerifies(const QByteArray &certificate, const QByteArray &data, const QByteArray &signature);
+
+#endif

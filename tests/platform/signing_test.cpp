@@ -1,0 +1,53 @@
+// Signed values: made, checked by OpenSSL, and refused for the right reason when something is wrong.
+#include <gtest/gtest.h>
+
+#include <QFile>
+#include <QTemporaryDir>
+
+#include "platform/softseal/SoftSeal.h"
+#include "seal/format/yAsn.h"
+#include "seal/format/yCertificate.h"
+#include "tests/platform/provider.h"
+
+static const QByteArray digest(32, 'd');
+
+class Signing : public testing::TestWithParam<const char *> { };
+
+TEST_P(Signing, VerifiesHereAndWithOpenSsl)
+{
+    const QByteArray seal = sealOf(GetParam());
+    const QByteArray value = signWith(GetParam(), digest, R"({"DocName":"合同 \"甲\".ofd"})");
+    EXPECT_EQ(verify(seal, digest, value), 0);
+    EXPECT_EQ(provider().OESV4_Verify(nullptr, IN(digest), IN(value), 0), 0);
+    EXPECT_LT(value.size(), seal.size() + 3072);
+
+    yAsn parts;
+    ASSERT_TRUE(parts.open(value));
+    QTemporaryDir folder;
+    const auto write = [&folder](const char *name, const QByteArray &content) {
+        QFile file(folder.filePath(QString::fromLatin1(name)));
+        EXPECT_TRUE(file.open(QIODevice::WriteOnly) && file.write(content) == content.size());
+        return file.fileName().toUtf8();
+    };
+    const QByteArray signature = write("signature", parts.getChild(parts.getChildCount() - 1)->toByteArray());
+    const QByteArray store = qgetenv("SOFTSEAL_STORE"), signer = store + "/subjects/UK00000001/sign.pem";
+    const QByteArray key = write("key.pem", openssl("x509 -noout -pubkey -in " + signer));
+    EXPECT_EQ(openssl("dgst -sm3 -verify " + key + " -sigopt distid:1234567812345678 -signature " + signature,
+                  parts.getChild(0)->build()),
+        "Verified OK\n");
+    EXPECT_EQ(openssl("verify -vfyopt distid:1234567812345678 -CAfile " + store + "/root.pem " + signer),
+        signer + ": OK\n");
+}
+
+TEST_P(Signing, RefusesAValueWithAnyByteChanged)
+{
+    const QByteArray value = signWith(GetParam(), digest);
+    const QByteArray seal = sealOf(GetParam());
+    for (int i = 0; i < value.size(); i += i < 700 || i > value.size() - 1300 ? 1 : 997) {
+        QByteArray changed = value;
+        changed[i] = char(changed[i] ^ 1);
+        EXPECT_NE(provider().OESV4_Verify(nullptr, IN(digest), IN(changed), 0), 0) << i;
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(Kinds, Signing, testing::Values("1001", "1002"));
