@@ -183,6 +183,7 @@ static ofd_entry *loadFixedPage(fz_context *ctx, ofd_document *doc, fixpage *fix
     }
     if (!fix->completed)
         complete(ctx, doc, fix, entry ? entry->xml : nullptr);
+    fix->completed = entry || !doc->progressive; // what has not arrived may still say more
     fix->has_actions = entry && fz_xml_find_down(entry->xml, "Actions");
     return entry;
 }
