@@ -22,6 +22,7 @@ class IKWDocOutlineManager;
 class IKWDocSignatureManager;
 class IKWDocTextManager;
 class IKWDocWatermarkManager;
+class QThread;
 
 // An open document. Coordinates are pixels of the unzoomed, unrotated page at 96 dpi unless a name ends in
 // MM; pages count from 1. Without an open document every operation answers false, 0, empty or null.
@@ -69,6 +70,8 @@ public:
     virtual QImage getPageImage(int page, const QRectF &area) = 0;
     virtual QImage getPageImage(int page, const QRectF &area, float zoom) = 0; // for denser screens
     virtual QImage getThumbnail(int page, float zoom) = 0;
+    // The picture that this thread is having drawn right now comes back null. Does not wait.
+    virtual void breakOffDrawing(QThread *thread) = 0;
     virtual QImage printPage(int page, const KWPrintPageParams &params) = 0;
     virtual float scale() = 0;
     virtual int rotation() = 0;

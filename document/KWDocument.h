@@ -47,6 +47,7 @@ public:
     int pageCount() override { return m_pageCount; }
     QSizeF pagePhysicalSize(int) override { return QSizeF(); }
     int pageFlag(int) override { return 0; }
+    void breakOffDrawing(QThread *) override { }
     float scale() override { return m_scale; }
     int rotation() override { return m_rotation; }
     void setScale(float zoom) override;

@@ -95,6 +95,13 @@ void KWDocumentPrivate_Ofd::renumber(const std::function<int(int)> &newNumber)
     readPageCount();
 }
 
+void KWDocumentPrivate_Ofd::breakOff(QThread *thread)
+{
+    kwpw_page *page = m_drawing;
+    if (page && m_drawingThread == thread)
+        kwEngine()->page_set_cookie(page, 1, 0, 0, 0, 0);
+}
+
 void KWDocumentPrivate_Ofd::close()
 {
     {
@@ -141,6 +148,12 @@ void KWDocumentUse::unlock()
     if (m_locked)
         d->m_lock.unlock();
     m_locked = false;
+}
+
+void KWDocumentUse::setDrawing(kwpw_page *page)
+{
+    d->m_drawingThread = QThread::currentThread();
+    d->m_drawing = page;
 }
 
 void KWDocumentUse::leave()

@@ -11,6 +11,7 @@
 #include "document/KWEngine.h"
 
 class KWDocument;
+class QThread;
 
 // The engine's side of an OFD or PDF document: its handle and the pages loaded so far. Managers work with
 // both on the UI thread as they like; work on another thread holds a KWDocumentUse.
@@ -30,6 +31,7 @@ public:
     void releasePages(); // after KWDocument::pagesEnd
     // After a page edit: the kept pages move to their new numbers, 0 drops one; counts anew.
     void renumber(const std::function<int(int)> &newNumber);
+    void breakOff(QThread *thread); // its drawing, when it is the one that runs
     void close(); // breaks off the drawing that runs and waits for other threads
 
 private:
@@ -46,6 +48,7 @@ private:
     int m_users = 0;
     std::atomic<bool> m_closing{ false };
     std::atomic<kwpw_page *> m_drawing{ nullptr };
+    std::atomic<QThread *> m_drawingThread{ nullptr };
 };
 
 // Keeps the handle and the pages of a document in place for one operation, on any thread. False when no
@@ -58,7 +61,7 @@ public:
     KWDocumentUse &operator=(const KWDocumentUse &) = delete;
 
     explicit operator bool() const { return d != nullptr; }
-    void setDrawing(kwpw_page *page) { d->m_drawing = page; } // closing breaks it off; null when it is done
+    void setDrawing(kwpw_page *page); // closing breaks it off; null when it is done
     // Others may use the document again; closing still waits for this use to end.
     void unlock();
 

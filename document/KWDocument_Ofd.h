@@ -43,6 +43,7 @@ public:
     QImage getPageImage(int page, const QRectF &area) override;
     QImage getPageImage(int page, const QRectF &area, float zoom) override;
     QImage getThumbnail(int page, float zoom) override;
+    void breakOffDrawing(QThread *thread) override { d->breakOff(thread); }
     QImage printPage(int page, const KWPrintPageParams &params) override;
     bool coverImage(QImage *target) override;
     bool getBodyVisible(int page) override;

@@ -67,6 +67,7 @@ void KWDocViewScene::setDocument(IKWDocument *document)
     connect(document, &IKWDocument::rotateChanged, this, &KWDocViewScene::onRotateChanged);
     connect(document, &IKWDocument::pageLoaded, this, &KWDocViewScene::onPageLoaded);
     connect(document, &IKWDocument::openCloudFileFinished, this, &KWDocViewScene::onOpenCloudFileFinished);
+    d->updateCursor();
     onOpenCloudFileFinished();
 }
 

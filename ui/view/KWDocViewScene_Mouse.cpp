@@ -6,10 +6,13 @@
 #include <QToolTip>
 #include <QWheelEvent>
 
+#include "base/IKWGlobalManager.h"
+#include "base/IKWOESManager.h"
 #include "document/IKWDocActionManager.h"
 #include "document/IKWDocAnnotManager.h"
 #include "document/IKWDocEncryptManager.h"
 #include "document/IKWDocSignatureManager.h"
+#include "ui/signing/KWDecryptDlg.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
 #include "ui/window/IKWMainWindow.h"
@@ -92,6 +95,8 @@ void KWDocViewScenePrivate::hoverUpdate()
         else if (annots
             && (annots->annotInfoAt(p.x(), p.y(), page, &annot) || annots->printAreaAt(page, p) >= 0))
             mode = OverItem;
+        else if (isLocked(page) && lockRect(page).contains(place))
+            mode = OverItem;
     }
     if (mode != mouseMode)
         view->setMouseMode(mode);
@@ -162,6 +167,9 @@ void KWDocViewScene::mousePressEvent(QMouseEvent *event)
         const QPointF p = viewportToPagePoint(page, event->pos());
         for (const stActionInfo &action : d->document->actionManager()->getAction(p.x(), p.y(), page))
             performAction(action);
+    } else if (d->mouseMode == OverItem && d->isLocked(page) && d->lockRect(page).contains(event->pos())) {
+        if (d->openProtectedPages())
+            reloadPages(-1);
     }
 }
 
@@ -289,6 +297,83 @@ bool KWDocViewScene::unlockView()
 }
 
 bool KWDocViewScene::isViewLocked() { return d && d->locked; }
+
+bool KWDocViewScenePrivate::openProtectedPages()
+{
+    const auto tell = [this](const char *text) {
+        KWMessageBox::showMessage(view, QStringLiteral("提示"), QString::fromUtf8(text), 0x400, 1);
+        return false;
+    };
+    enum { Machine = 1, Certificate };
+    const QString user = QStringLiteral("admin");
+    IKWDocEncryptManager *protection = document->encryptManager();
+    switch (protection->machineBindState(user)) {
+    case Machine:
+        return tell("该页面已与指定的机器绑定，当前版本不能打开！");
+    case Certificate: {
+        IKWOESManager *providers = kwGlobal() ? kwGlobal()->oesManager() : nullptr;
+        if (providers)
+            providers->loadProviders();
+        const stOESInfo *provider = providers ? providers->providerByName(QStringLiteral("Quorel")) : nullptr;
+        if (!provider || !provider->oesEntries)
+            return tell("文档已经进行证书加密，没有找到可用的签章组件！");
+        return protection->openEncryptDoc(user, QString(), provider->oesEntries) || tell("文档解密失败！");
+    }
+    }
+    return KWDecryptDlg(view, document).exec() == QDialog::Accepted;
+}
+
+// What lies under a resting pointer: who wrote the annotation, or, when the host wants it, the place.
+void KWDocViewScenePrivate::showToolTip(QHelpEvent *event)
+{
+    const QPoint place = event->pos();
+    const int page = view->pageAt(place);
+    if (page < 1)
+        return;
+    const QPointF pixels = view->viewportToPagePixels(page, place),
+                  point = view->pagePixelsToPoint(page, pixels);
+    IKWDocAnnotManager *annots = document->annotManager();
+    stAnnotProp annot;
+    QString text;
+    const QVariant showPlace = view->mainWindow()
+        ? view->mainWindow()->invoke(QStringLiteral("getSettingValue"), { QStringLiteral("ShowMousePos") })
+        : QVariant();
+    if (mouseMode == OverItem && annots && annots->annotInfoAt(point.x(), point.y(), page, &annot)
+        && !annot.creator.isEmpty()) {
+        text = QStringLiteral("创建者:%1 \r\n").arg(annot.creator);
+        if (!annot.remark.isEmpty())
+            text += QStringLiteral("备注:%1\r\n").arg(annot.remark);
+        text += QStringLiteral("修改时间:%1").arg(annot.modified);
+    } else if (showPlace.toBool()) {
+        const QSize size = layout.pageSize(page);
+        text = QStringLiteral("屏幕坐标:%1 %2        (ctrl+c)\r\n页号:%3\r\n页面坐标:%4 %5\r\n"
+                              "页面单位坐标:%6 %7\r\n页面区域:%8 %9 %10 %11")
+                   .arg(place.x())
+                   .arg(place.y())
+                   .arg(page)
+                   .arg(pixels.x())
+                   .arg(pixels.y())
+                   .arg(point.x())
+                   .arg(point.y())
+                   .arg(0)
+                   .arg(0)
+                   .arg(size.width())
+                   .arg(size.height());
+    }
+    if (text.isEmpty())
+        QToolTip::hideText();
+    else
+        QToolTip::showText(event->globalPos(), text, view->viewport());
+}
+
+bool KWDocViewScene::viewportEvent(QEvent *event)
+{
+    if (event->type() != QEvent::ToolTip || !d)
+        return IKWDocViewScene::viewportEvent(event);
+    d->showToolTip(static_cast<QHelpEvent *>(event));
+    event->accept();
+    return true;
+}
 
 // The page menu: entry, text, and the ribbon button that the host may have switched off.
 void KWDocViewScene::createContextMenu()

@@ -2,11 +2,13 @@
 #include "ui/view/KWDocViewScene_p.h"
 
 #include <QApplication>
+#include <QClipboard>
 #include <QDesktopServices>
 #include <QJsonArray>
 #include <QJsonDocument>
 #include <QJsonObject>
 #include <QScreen>
+#include <QToolTip>
 #include <QUrl>
 #include <QWindow>
 
@@ -28,7 +30,9 @@ stTextChars KWDocViewScene::selectedText() { return d ? d->textLayer.selection()
 
 void KWDocViewScene::copyShortCut()
 {
-    if (d && d->textLayer.hasSelection())
+    if (d && d->mouseMode == 0 && QToolTip::isVisible())
+        QApplication::clipboard()->setText(QToolTip::text());
+    else if (d && d->textLayer.hasSelection())
         d->textLayer.onCopyTextMenuEvent();
 }
 

@@ -16,6 +16,8 @@
 
 const double smallestZoom = 0.1, largestZoom = 64;
 
+class QHelpEvent;
+
 class KWDocViewScenePrivate {
 public:
     KWDocViewScenePrivate(KWDocViewScene *view, IKWDocument *document);
@@ -76,6 +78,8 @@ public:
     // _Mouse
     void hoverUpdate();
     bool handleRightClick(QMouseEvent *event);
+    bool openProtectedPages();
+    void showToolTip(QHelpEvent *event);
     void updateCursor();
     int mouseMode = 0;
     bool locked = false, dragging = false;

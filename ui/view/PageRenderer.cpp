@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cmath>
 
-#include <QElapsedTimer>
-
 #include "document/IKWDocument.h"
+
+static const int longDrawing = 50; // milliseconds
 
 QSize pictureSize(QSize pageSize, double zoom, int rotation)
 {
@@ -50,13 +50,19 @@ PageRenderer::~PageRenderer()
         m_wanted.clear();
         m_change.wakeAll();
     }
-    wait();
+    while (!wait(10))
+        m_document->breakOffDrawing(this); // again, should the drawing only have begun just now
 }
 
 void PageRenderer::want(const QVector<PagePicture> &pictures)
 {
     QMutexLocker lock(&m_lock);
     m_wanted.clear();
+    // A long drawing that nobody waits for stands in the way of the next.
+    if (m_busy && m_since.elapsed() > longDrawing && !pictures.contains(m_current)) {
+        m_brokenOff = true;
+        m_document->breakOffDrawing(this);
+    }
     for (const PagePicture &picture : pictures) {
         const bool onItsWay = (m_busy && m_current == picture)
             || std::any_of(m_ready.begin(), m_ready.end(),
@@ -91,6 +97,8 @@ void PageRenderer::run()
         }
         m_current = m_wanted.takeFirst();
         m_busy = true;
+        m_brokenOff = false;
+        m_since.start();
         const PagePicture wanted = m_current;
         lock.unlock();
         const PageResult result = draw(wanted);
@@ -98,6 +106,8 @@ void PageRenderer::run()
         m_busy = false;
         if (m_stop)
             return;
+        if (m_brokenOff)
+            continue;
         m_ready.append(result);
         if (m_ready.size() == 1) {
             lock.unlock();

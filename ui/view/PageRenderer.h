@@ -3,6 +3,7 @@
 #ifndef UI_VIEW_PAGERENDERER_H
 #define UI_VIEW_PAGERENDERER_H
 
+#include <QElapsedTimer>
 #include <QImage>
 #include <QMutex>
 #include <QRect>
@@ -54,7 +55,7 @@ class PageRenderer : public QThread {
     Q_OBJECT
 public:
     PageRenderer(IKWDocument *document, QObject *parent);
-    ~PageRenderer() override; // waits for the picture that is being drawn
+    ~PageRenderer() override; // breaks off the picture that is being drawn
 
     void want(const QVector<PagePicture> &pictures); // in place of all that were wanted before
     QVector<PageResult> take();                      // what is ready
@@ -75,7 +76,8 @@ private:
     QVector<PagePicture> m_wanted;
     PagePicture m_current;
     QVector<PageResult> m_ready;
-    bool m_busy = false, m_stop = false;
+    QElapsedTimer m_since; // began the current one
+    bool m_busy = false, m_brokenOff = false, m_stop = false;
 };
 
 #endif

@@ -1,0 +1,51 @@
+#include "ui/signing/KWDecryptDlg.h"
+
+#include <QLabel>
+#include <QLineEdit>
+#include <QPushButton>
+#include <QVBoxLayout>
+
+#include "document/IKWDocEncryptManager.h"
+#include "document/IKWDocument.h"
+#include "ui/widgets/KWTools.h"
+
+KWDecryptDlg::KWDecryptDlg(QWidget *parent, IKWDocument *document)
+    : KWDialog(parent)
+    , m_document(document)
+    , m_password(new QLineEdit)
+    , m_errorTips(new QLabel)
+{
+    setWindowTitle(QStringLiteral("打开加密文档"));
+    m_password->setEchoMode(QLineEdit::Password);
+    m_password->setPlaceholderText(QStringLiteral("请输入口令"));
+    m_errorTips->setStyleSheet(QStringLiteral("color: #E81123;"));
+    auto *ok = new QPushButton(QStringLiteral("确定"));
+    ok->setObjectName(QStringLiteral("dlgOK"));
+    ok->setDefault(true);
+
+    auto *content = new QWidget;
+    auto *column = new QVBoxLayout(content);
+    column->setContentsMargins(dpiScaled(24), dpiScaled(4), dpiScaled(24), dpiScaled(12));
+    column->setSpacing(dpiScaled(10));
+    column->addWidget(new QLabel(QStringLiteral("请输入文档加密口令")));
+    column->addWidget(m_password);
+    column->addWidget(m_errorTips);
+    column->addStretch(1);
+    column->addWidget(ok, 0, Qt::AlignRight);
+    setContentWidget(content);
+    connect(m_password, &QLineEdit::textChanged, m_errorTips, &QLabel::clear);
+    resize(dpiScaled(420), dpiScaled(210));
+    m_password->setFocus();
+}
+
+void KWDecryptDlg::on_dlgOK_clicked()
+{
+    IKWDocEncryptManager *protection = m_document ? m_document->encryptManager() : nullptr;
+    if (m_password->text().isEmpty())
+        m_errorTips->setText(QStringLiteral("请输入口令"));
+    else if (protection && !protection->openEncryptDoc(QStringLiteral("admin"), m_password->text()))
+        m_errorTips->setText(QStringLiteral("口令输入错误"));
+    else
+        return accept();
+    m_password->setFocus();
+}
