@@ -34,6 +34,8 @@ public:
         source.write(file);
         source.close();
         doc = manager()->open(source.fileName(), nullptr);
+        if (!doc)
+            throw std::runtime_error("the test's document does not open");
         resize(800, 600);
         setDocument(doc);
         renderVisiblePages();
@@ -61,6 +63,35 @@ QStringList pages(int count)
     for (int i = 1; i <= count; ++i)
         texts << QString("first line of %1\nsecond line of %1\nthird line").arg(i);
     return texts;
+}
+
+// Three pages; the first bears a square that leads to the third.
+QByteArray ofdWithLink()
+{
+    const auto part = [](const QByteArray &name, const QByteArray &content) {
+        return "<ofd:" + name + " xmlns:ofd=\"http://www.ofdspec.org/2016\" Version=\"1.0\" DocType=\"OFD\">"
+            + content + "</ofd:" + name + ">";
+    };
+    const QByteArray link = "<ofd:Content><ofd:Layer ID=\"11\"><ofd:PathObject ID=\"12\" Boundary=\"50 50 40 "
+                            "40\" Fill=\"true\">"
+                            "<ofd:Actions><ofd:Action Event=\"CLICK\"><ofd:Goto><ofd:Dest Type=\"XYZ\" "
+                            "PageID=\"3\" Left=\"0\" "
+                            "Top=\"100\" Zoom=\"0\"/></ofd:Goto></ofd:Action></ofd:Actions>"
+                            "<ofd:AbbreviatedData>M 0 0 L 40 0 L 40 40 L 0 40 "
+                            "C</ofd:AbbreviatedData></ofd:PathObject></ofd:Layer>"
+                            "</ofd:Content>";
+    return zipOf({ { "OFD.xml",
+                       part("OFD",
+                           "<ofd:DocBody><ofd:DocInfo><ofd:DocID>1</ofd:DocID></"
+                           "ofd:DocInfo><ofd:DocRoot>Document.xml"
+                           "</ofd:DocRoot></ofd:DocBody>") },
+        { "Document.xml",
+            part("Document",
+                "<ofd:CommonData><ofd:MaxUnitID>99</ofd:MaxUnitID><ofd:PageArea><ofd:PhysicalBox>0 0 210 297"
+                "</ofd:PhysicalBox></ofd:PageArea></ofd:CommonData><ofd:Pages><ofd:Page ID=\"1\" "
+                "BaseLoc=\"1.xml\"/>"
+                "<ofd:Page ID=\"2\" BaseLoc=\"2.xml\"/><ofd:Page ID=\"3\" BaseLoc=\"2.xml\"/></ofd:Pages>") },
+        { "1.xml", part("Page", link) }, { "2.xml", part("Page", "") } });
 }
 
 void turnWheel(View *view, QPoint place, int angle, Qt::KeyboardModifiers keys)
@@ -238,6 +269,28 @@ TEST(View, PlacesOfTheDocumentAreShown)
     EXPECT_EQ(view.currentPage(), 6);
     EXPECT_EQ(view.zoomMode(), 3);
     EXPECT_TRUE(QTest::qWaitFor([&] { return view.visiblePageRect(6).size() == view.pageRect(6).size(); }));
+}
+
+TEST(View, LinksAreFoundUnderThePointerAndFollowed)
+{
+    View view(ofdWithLink(), "ofd");
+    const auto hover = [&](QPoint place) {
+        QCursor::setPos(view.viewport()->mapToGlobal(place));
+        QMouseEvent move(QEvent::MouseMove, place, Qt::NoButton, Qt::NoButton, {});
+        QApplication::sendEvent(view.viewport(), &move);
+    };
+    for (int rotation : { 0, 90 }) {
+        view.doc->setRotate(rotation);
+        view.gotoPage(1);
+        const QPoint link = view.pagePointToViewport(1, QPointF(70, 70) * 96 / 25.4).toPoint();
+        hover(link);
+        ASSERT_TRUE(QTest::qWaitFor([&] { return view.mouseMode() == 2; }, 3000)) << rotation;
+        EXPECT_EQ(view.viewport()->cursor().shape(), Qt::PointingHandCursor);
+        QTest::mouseClick(view.viewport(), Qt::LeftButton, {}, link);
+        EXPECT_EQ(view.currentPage(), 3);
+        hover(QPoint(1, 1));
+        EXPECT_TRUE(QTest::qWaitFor([&] { return view.mouseMode() == 0; }, 3000));
+    }
 }
 
 TEST(View, LockedViewDoesNotMove)
