@@ -28,6 +28,7 @@ public:
     void zoomChanged();     // as outdate(0), but small pictures stay good
     void clear();
 
+    bool contains(int page) const { return m_pages.contains(page); }
     bool hasPreview(int page) const;
     // The part of `wanted` that no current tile covers, on the grid of tiles.
     QRect missing(int page, const QRect &wanted, const QRect &whole) const;

@@ -66,6 +66,7 @@ void KWDocViewScene::setDocument(IKWDocument *document)
     connect(document, &IKWDocument::scaleChanged, this, &KWDocViewScene::onScaleChanged);
     connect(document, &IKWDocument::rotateChanged, this, &KWDocViewScene::onRotateChanged);
     connect(document, &IKWDocument::pageLoaded, this, &KWDocViewScene::onPageLoaded);
+    connect(document, &QObject::destroyed, this, [this] { setDocument(nullptr); });
     connect(document, &IKWDocument::openCloudFileFinished, this, &KWDocViewScene::onOpenCloudFileFinished);
     d->updateCursor();
     onOpenCloudFileFinished();

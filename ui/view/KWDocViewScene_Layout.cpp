@@ -329,9 +329,15 @@ void KWDocViewScene::onOpenCloudFileFinished()
 void KWDocViewScene::onPageLoaded(int page)
 {
     KW_DEBUG(KWLogView, QStringLiteral("onPageLoaded(%1)").arg(page));
-    if (!d || page < 1 || page >= d->sizes.size())
+    if (!d || page < 1)
         return;
+    if (d->document->pageCount() != d->layout.count()) { // another document of the package
+        reloadPageSizes();
+        return;
+    }
     d->setSizes(page, { d->document->pageSize(page) });
+    if (d->pageCache.contains(page)) // it was clipped or turned
+        reloadPages(page);
 }
 
 void KWDocViewScene::reloadPageSizes()

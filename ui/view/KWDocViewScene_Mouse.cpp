@@ -155,21 +155,21 @@ void KWDocViewScene::mousePressEvent(QMouseEvent *event)
         d->textLayer.mousePress(event);
         return;
     }
-    if (event->button() != Qt::LeftButton && event->button() != Qt::MiddleButton)
+    if (event->button() != Qt::LeftButton || d->mouseMode > OverLink)
         return;
     const int page = pageAt(event->pos());
-    if (d->mouseMode == Hand || event->button() == Qt::MiddleButton) {
-        d->textLayer.clearSelection();
-        d->dragAnchor = event->pos();
-        d->dragging = true;
-        d->updateCursor();
-    } else if (d->mouseMode == OverLink && page > 0) {
+    if (d->mouseMode == OverLink && page > 0) {
         const QPointF p = viewportToPagePoint(page, event->pos());
         for (const stActionInfo &action : d->document->actionManager()->getAction(p.x(), p.y(), page))
             performAction(action);
     } else if (d->mouseMode == OverItem && d->isLocked(page) && d->lockRect(page).contains(event->pos())) {
         if (d->openProtectedPages())
             reloadPages(-1);
+    } else {
+        d->textLayer.clearSelection();
+        d->dragAnchor = event->pos();
+        d->dragging = true;
+        d->updateCursor();
     }
 }
 
