@@ -9,6 +9,7 @@
 #include "document/KWDocCustomTagManager_Pdf.h"
 #include "document/KWDocEncryptManager_Pdf.h"
 #include "document/KWDocName.h"
+#include "document/KWDocFormManager_Ofd.h"
 #include "document/KWDocObjectManager_Ofd.h"
 #include "document/KWDocOutlineManager_Pdf.h"
 #include "document/KWDocTextManager_Pdf.h"
@@ -194,6 +195,13 @@ IKWDocTextManager *KWDocument::textManager()
     return make<KWDocTextManager_Ofd, KWDocTextManager_Pdf>(m_textManager);
 }
 
+IKWDocFormManager *KWDocument::formManager()
+{
+    if (!m_formManager && docType() <= 3)
+        m_formManager = new KWDocFormManager_Ofd(this);
+    return m_formManager;
+}
+
 IKWDocObjectManager *KWDocument::objectManager()
 {
     if (!m_objectManager && docType() <= 3)
@@ -220,4 +228,3 @@ IKWDocWatermarkManager *KWDocument::watermarkManager()
 // Not written yet.
 IKWDocSignatureManager *KWDocument::signatureManager() { return nullptr; }
 IKWDocAnnotManager *KWDocument::annotManager() { return nullptr; }
-IKWDocFormManager *KWDocument::formManager() { return nullptr; }

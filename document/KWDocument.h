@@ -142,6 +142,7 @@ private:
     IKWDocCustomTagManager *m_customTagManager = nullptr;
     IKWDocBookmarkManager *m_bookmarkManager = nullptr;
     IKWDocAttachedManager *m_attachedManager = nullptr;
+    IKWDocFormManager *m_formManager = nullptr;
     IKWDocObjectManager *m_objectManager = nullptr;
     IKWDocTextManager *m_textManager = nullptr;
     IKWDocActionManager *m_actionManager = nullptr;

@@ -8,6 +8,7 @@
 #include "document/IKWDocComplianceCheck_Ofd.h"
 #include "document/IKWDocCustomTag.h"
 #include "document/IKWDocCustomTagManager.h"
+#include "document/IKWDocFormManager.h"
 #include "document/IKWDocWatermarkManager.h"
 #include "tests/document/sample_files.h"
 #include "tests/document/test_host.h"
@@ -228,6 +229,38 @@ TEST(Content, ChecksThePartsOfAPackage)
     EXPECT_TRUE(package->readEntry("OFD.xml").isEmpty());
     EXPECT_TRUE(package->openPackage(path)); // the same path again
     EXPECT_FALSE(package->openPackage(writeTestFile("no.zip", "text")));
+}
+
+TEST(Content, MakesPagesFormsWithFields)
+{
+    const QString path = writeTestFile("form.ofd", ofdOf({ "one", "two" }));
+    IKWDocument *document = docManager()->open(path, nullptr);
+    ASSERT_TRUE(document);
+    IKWDocFormManager *form = document->formManager();
+    EXPECT_FALSE(form->addField("<Field/>")); // no form is open
+    EXPECT_FALSE(form->loadTemplate(3));
+    EXPECT_FALSE(document->isModified());
+    EXPECT_TRUE(form->create(0));
+    ASSERT_TRUE(form->loadTemplate(1));
+    EXPECT_FALSE(form->addField("<Field"));
+    EXPECT_TRUE(form->addField("<Field/>"));
+    EXPECT_TRUE(form->addField("<Field/>"));
+    EXPECT_TRUE(form->changeField(1, "<Field><TextBox Value=\"张三\"/></Field>"));
+    EXPECT_FALSE(form->changeField(2, "<Field/>"));
+    EXPECT_TRUE(form->deleteField(0));
+    EXPECT_FALSE(form->deleteField(1));
+    ASSERT_TRUE(document->save());
+    docManager()->close(document); // with its form open
+
+    document = docManager()->open(path, nullptr);
+    ASSERT_TRUE(document);
+    form = document->formManager();
+    ASSERT_TRUE(form->loadTemplate(1));
+    ASSERT_EQ(form->fieldCount(), 1);
+    EXPECT_TRUE(form->fieldContent(0).contains("张三"));
+    EXPECT_EQ(form->fieldContent(1), "");
+    EXPECT_EQ(document->getPageImage(1, QRectF()).pixel(10, 10), pageColor(1));
+    docManager()->close(document);
 }
 
 TEST(Content, CarriesAttachments)

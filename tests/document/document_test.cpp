@@ -174,13 +174,25 @@ TEST_P(PagedDocument, FollowsMovedAndCopiedPages)
     OpenDocument document(file({ "one", "two", "three" }));
     ASSERT_EQ(pageOrder(document.document), "123");
     SignalLog log(document.document);
-    if (!document->movePage(1, 3))
-        GTEST_SKIP() << "the engine does not move pages yet";
+    EXPECT_TRUE(document->movePage(1, 3));
     EXPECT_EQ(log.take(), "modified 1; moved 1 3; ");
     EXPECT_EQ(pageOrder(document.document), "231");
     EXPECT_TRUE(document->copyPage(3, 1));
     EXPECT_EQ(log.take(), "modified 1; inserted 1; ");
     EXPECT_EQ(pageOrder(document.document), "1231");
+}
+
+TEST_P(PagedDocument, TakesPagesOfOtherFiles)
+{
+    const QString other = writeTestFile("other.ofd", ofdOf({ "one", "two", "three" }));
+    OpenDocument document(file({ "one", "two" }));
+    ASSERT_EQ(pageOrder(document.document), "12");
+    SignalLog log(document.document);
+    EXPECT_TRUE(document->insertPage(2, other, "3,1", QSizeF()));
+    EXPECT_EQ(log.take(), "modified 1; inserted 2; ");
+    EXPECT_EQ(pageOrder(document.document), "1312");
+    EXPECT_TRUE(document->appendDocument(other, "2-3"));
+    EXPECT_EQ(pageOrder(document.document), "131223");
 }
 
 TEST_P(PagedDocument, TurnsTheView)
@@ -198,8 +210,6 @@ TEST_P(PagedDocument, TurnsPages)
     OpenDocument document(file({ "one", "two" }));
     SignalLog log(document.document);
     document->setRotate(-90, QStringLiteral("2"));
-    if (!document->isModified())
-        GTEST_SKIP() << "the engine does not turn pages yet";
     EXPECT_EQ(log.take(), "loaded 2; modified 1; ");
     EXPECT_EQ(document->pageSize(1), QSize(794, 1123));
     EXPECT_EQ(document->pageSize(2), QSize(1123, 794));
