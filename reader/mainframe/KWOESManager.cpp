@@ -13,8 +13,8 @@
 #include "base/UserKeyring.h"
 #include "document/SealRecords.h"
 #include "engine/table/oes_entries.h"
-#include "reader/mainframe/Certificate.h"
 #include "reader/mainframe/OesCalls.h"
+#include "seal/format/yCertificate.h"
 #include "ui/widgets/KWMessageBox.h"
 
 using Bytes = unsigned char;
@@ -274,6 +274,15 @@ static QByteArray certificateById(ofd_sign_interface *entries, const QByteArray 
     return der;
 }
 
+// By its key usage; without one it serves for both.
+static bool servesFor(const yCertificate &certificate, bool encryption)
+{
+    const QByteArray usage = QByteArray::fromStdString(certificate.getKeyUsage());
+    return usage.isEmpty()
+        || (encryption ? usage.contains("Encipherment") || usage.contains("Key Agreement")
+                       : usage.contains("Digital Signature") || usage.contains("Non-Repudiation"));
+}
+
 bool KWOESManager::loadCertificates(stOESInfo *provider, bool forEncryption)
 {
     ofd_sign_interface *entries = provider->oesEntries;
@@ -285,10 +294,8 @@ bool KWOESManager::loadCertificates(stOESInfo *provider, bool forEncryption)
             return entries->OESV4_GetCertList(entries->session, out, length);
         });
     for (const KWOESItem &item : oesPairs(list)) {
-        KWOESCertInfo info;
-        CertificateUse use;
-        if (readCertificate(certificateById(entries, item.first), &info, &use)
-            && (forEncryption ? use.encrypts : use.signs))
+        yCertificate certificate;
+        if (certificate.open(certificateById(entries, item.first)) && servesFor(certificate, forEncryption))
             certificates.append(item);
     }
     return !certificates.isEmpty();
@@ -316,13 +323,15 @@ bool KWOESManager::signCertificateInfo(int index, KWOESCertInfo *out, stOESInfo 
     if (!provider || index < 0 || index >= provider->signCerts.size())
         return false;
     const KWOESItem &item = provider->signCerts[index];
-    KWOESCertInfo info;
-    CertificateUse use;
-    if (!readCertificate(certificateById(provider->oesEntries, item.first), &info, &use))
+    yCertificate certificate;
+    if (!certificate.open(certificateById(provider->oesEntries, item.first)))
         return false;
-    info.id = item.first;
-    info.name = item.second;
-    *out = info;
+    const auto text = [](const QDateTime &time) {
+        return time.toString(QStringLiteral("yyyy-MM-dd hh:mm:ss")).toUtf8();
+    };
+    *out = { item.first, item.second, QByteArray::fromStdString(certificate.getIssuerCN()),
+        QByteArray::fromStdString(certificate.getSubjectCN()), text(certificate.getNotBefore()),
+        text(certificate.getNotAfter()) };
     return true;
 }
 
