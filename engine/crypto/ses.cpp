@@ -5,12 +5,12 @@
 
 // ---- reading ----
 
-static bool readHeader(der_bytes header, int *version)
+static bool isHeader(der_bytes header)
 {
     der_reader reader(header);
-    der_element id, number, vendor;
-    return reader.next(DER_IA5_STRING, &id) && id.content.text() == "ES" && reader.next(DER_INTEGER, &number)
-        && der_get_int(number.content, version) && reader.next(DER_IA5_STRING, &vendor);
+    der_element id, version, vendor;
+    return reader.next(DER_IA5_STRING, &id) && id.content.text() == "ES" && reader.next(DER_INTEGER, &version)
+        && reader.next(DER_IA5_STRING, &vendor);
 }
 
 static bool readProperty(der_bytes property, ses_seal *seal)
@@ -19,8 +19,7 @@ static bool readProperty(der_bytes property, ses_seal *seal)
     der_element type, name, list, made, from, to;
     if (!reader.next(DER_INTEGER, &type) || !reader.next(DER_UTF8_STRING, &name))
         return false;
-    if (seal->version == 4
-        && (!reader.next(DER_INTEGER, &list) || !der_get_int(list.content, &seal->list_type)))
+    if (reader.next(DER_INTEGER, &list) && !der_get_int(list.content, &seal->list_type)) // version 4 has it
         return false;
     seal->name = name.content;
     if (!reader.next(DER_SEQUENCE, &list) || !reader.next(&made) || !reader.next(&from) || !reader.next(&to))
@@ -39,15 +38,13 @@ bool ses_read_seal(der_bytes bytes, ses_seal *seal)
     if (!parts.next(DER_SEQUENCE, &info))
         return false;
     der_reader fields(info.content);
-    if (!fields.next(DER_SEQUENCE, &header) || !readHeader(header.content, &seal->version)
-        || seal->version < 2 || seal->version > 4 || !fields.next(DER_IA5_STRING, &id)
+    if (!fields.next(DER_SEQUENCE, &header) || !isHeader(header.content) || !fields.next(DER_IA5_STRING, &id)
         || !fields.next(DER_SEQUENCE, &property) || !readProperty(property.content, seal)
         || !fields.next(DER_SEQUENCE, &picture))
         return false;
     seal->id = id.content;
-    const bool nested = seal->version < 4; // the maker's three fields stand in a SEQUENCE of their own
-    if (nested && !parts.next(DER_SEQUENCE, &signing))
-        return false;
+    // Before version 4 the maker's three fields stand in a SEQUENCE of their own.
+    const bool nested = parts.next(DER_SEQUENCE, &signing);
     der_reader makers = nested ? der_reader(signing.content) : parts;
     if (!makers.next(DER_OCTET_STRING, &maker) || !makers.next(DER_OID, &method)
         || !makers.next(DER_BIT_STRING, &signature) || !der_get_bits(signature.content, &seal->signature)
@@ -84,13 +81,13 @@ bool ses_read_signature(der_bytes bytes, ses_signature *signature)
     if (!parts.next(DER_SEQUENCE, &toSign))
         return false;
     der_reader fields(toSign.content);
-    if (!fields.next(DER_INTEGER, &version) || !der_get_int(version.content, &signature->version)
-        || (signature->version != 2 && signature->version != 4) || !fields.next(DER_SEQUENCE, &seal)
-        || !fields.next(&time) || !der_get_time(time, &signature->time) || !fields.next(DER_BIT_STRING, &hash)
+    if (!fields.next(DER_INTEGER, &version) || !fields.next(DER_SEQUENCE, &seal) || !fields.next(&time)
+        || !der_get_time(time, &signature->time) || !fields.next(DER_BIT_STRING, &hash)
         || !der_get_bits(hash.content, &signature->hash) || !fields.next(&property))
         return false;
-    // Version 2 signs the certificate and the method, too.
-    const bool inner = signature->version == 2;
+    // Before version 4 the certificate and the method are signed, too.
+    const bool inner = parts.peek() == DER_BIT_STRING;
+    signature->old = inner;
     if (!inner && !fields.at_end() && !fields.next(&extensions))
         return false;
     der_reader &certified = inner ? fields : parts;
@@ -165,7 +162,7 @@ int ses_verify(const ses_signature &signature, der_bytes digest)
     const x509_ptr maker = x509_read(seal.maker);
     if (!maker)
         return SES_MALFORMED;
-    const bool old = signature.version == 2;
+    const bool old = signature.old;
     const bool inPeriod = seal.from <= signature.time && signature.time <= seal.to;
     const bool signerValid = x509_valid_at(signer.get(), signature.time);
     const bool sameData = digest.size && signature.hash == digest;

@@ -1,5 +1,5 @@
-// Electronic seals and seal signatures: GM/T 0031 (version 2) and GB/T 38540 (version 4). Every part stays
-// the bytes that were signed; nothing is encoded anew. Plain C++, nothing raises.
+// Electronic seals and seal signatures: GM/T 0031 (versions 1 to 3) and GB/T 38540 (version 4). Every part
+// stays the bytes that were signed; nothing is encoded anew. Plain C++, nothing raises.
 #ifndef ENGINE_CRYPTO_SES_H
 #define ENGINE_CRYPTO_SES_H
 
@@ -22,7 +22,6 @@ enum ses_result {
 };
 
 struct ses_seal {
-    int version = 0;
     der_bytes id, name;
     int list_type = 1; // what the list of signers holds: 1 certificates, 2 digests of them
     der_bytes signers; // the list's elements
@@ -33,7 +32,7 @@ struct ses_seal {
 };
 
 struct ses_signature {
-    int version = 0;
+    bool old = false; // the layout before version 4
     der_bytes to_sign, seal, hash, property;
     int64_t time = 0;
     der_bytes signer, method, signature;
@@ -44,7 +43,7 @@ struct ses_signature {
 bool ses_read_seal(der_bytes bytes, ses_seal *seal);
 bool ses_read_signature(der_bytes bytes, ses_signature *signature);
 
-// These two also take structures of other versions. The seal inside a signed value, and the picture that a
+// These two ask for less. The seal inside a signed value, and the picture that a
 // seal shows: its type ("png", "ofd", ...) and data.
 der_bytes ses_find_seal(der_bytes signed_value);
 bool ses_read_picture(der_bytes seal, der_bytes *type, der_bytes *data);

@@ -608,3 +608,50 @@ TEST(Sign, NationalAlgorithmsGiveTheKnownAnswers)
     EXPECT_EQ(kwpw_run_self_test(), 0);
     EXPECT_EQ(digest_of("SM3", der_from("abc")).substr(0, 4), "\x66\xc7\xf0\xf4");
 }
+
+// Prefixes, line ends, names and IDs as other programs write them, and no seal file.
+TEST(Sign, DocumentsOfOtherProgramsVerifyAndTakeFurtherSignatures)
+{
+    for (const int version : { 2, 4 }) {
+        TestProvider provider(version);
+        PackageBuilder package = threePages();
+        package.bodyTail = "<ofd:Signatures>Doc_0/Signs/Signatures.xml</ofd:Signatures>";
+        PackageParts parts = package.parts();
+        std::string references;
+        for (const auto &[name, bytes] : parts) {
+            const std::string digest = digest_of("SM3", der_from(bytes));
+            std::string value(45, '\0');
+            EVP_EncodeBlock(reinterpret_cast<unsigned char *>(value.data()),
+                reinterpret_cast<const unsigned char *>(digest.data()), int(digest.size()));
+            value.resize(44);
+            if (name != "OFD.xml")
+                references += "\r\n  <Reference FileRef=\"/" + name + "\">\r\n    <CheckValue>"
+                    + value.insert(20, "\r\n") + "</CheckValue>\r\n  </Reference>";
+        }
+        const std::string xml
+            = "\xef\xbb\xbf<?xml version=\"1.0\"?>\r\n<!-- signed -->\r\n<Signature "
+              "xmlns=\"http://www.ofdspec.org/2016\">\r\n<SignedInfo><Provider ProviderName='x'/>"
+              "<SignatureMethod>1.2.156.10197.1.501</SignatureMethod><SignatureDateTime>20240101"
+              "</SignatureDateTime><References CheckMethod=\"1.2.156.10197.1.401\">"
+            + references
+            + "</References><StampAnnot ID=\"s1\" PageRef=\"100\" Boundary=\"10,10 30 30\"/></SignedInfo>\r\n"
+              "<SignedValue>/Doc_0/Signs/Sign_1/SignedValue.dat</SignedValue></Signature>";
+        parts.push_back({ "Doc_0/Signs/Signatures.xml",
+            "<Signatures xmlns=\"http://www.ofdspec.org/2016\"><MaxSignId>s001</MaxSignId><Signature "
+            "ID=\"s001\" "
+            "BaseLoc=\"Sign_1/Signature.xml\"/></Signatures>" });
+        parts.push_back({ "Doc_0/Signs/Sign_1/Signature.xml", xml });
+        parts.push_back({ "Doc_0/Signs/Sign_1/SignedValue.dat",
+            signedValue(version, provider.seal, provider.signer, digest_of("SM3", der_from(xml)), "文档") });
+        Signed document(writeFile("foreign.ofd", zipOf(parts)));
+        EXPECT_EQ(document.verify(provider), "0");
+        EXPECT_EQ(colorAt(document, 1, 20, 35), "090");
+        ASSERT_EQ(document.sign(provider), KWPW_OK);
+        Signed saved(document.save());
+        EXPECT_EQ(saved.verify(provider), "0 0");
+        kwpw_sign *last = kwpw_get_last_sign(saved);
+        EXPECT_EQ(kwpw_is_last_signature(saved, last), 1);
+        EXPECT_EQ(kwpw_sign_delete(saved, provider, last), KWPW_OK);
+        EXPECT_EQ(Signed(saved.save()).verify(provider), "0");
+    }
+}
