@@ -15,8 +15,6 @@
 
 namespace {
 
-const char *const ofdNamespace = "http://www.ofdspec.org/2016";
-
 // Attributes that name a resource, and the list it stands in.
 const struct {
     const char *attribute, *list;
@@ -45,7 +43,7 @@ public:
         , doc(doc)
         , source(source)
         , name("Import_" + std::to_string(ofd_take_unit_id(ctx, doc)))
-        , resources(newRoot("Res"))
+        , resources(ofd_new_root(ctx, "Res"))
     {
         fz_xml_set_attribute(ctx, resources, "BaseLoc", name.c_str());
     }
@@ -79,7 +77,7 @@ public:
         tree.id = again ? ofd_take_unit_id(ctx, doc) : expected;
         sourceIds[tree.id] = page->fix->id;
         recording = !again;
-        tree.root = content ? copy(content->xml) : newRoot("Page");
+        tree.root = content ? copy(content->xml) : ofd_new_root(ctx, "Page");
         recording = false;
         writeBoxes(tree.root);
         ofd_drop_entry(ctx, content);
@@ -195,11 +193,6 @@ private:
         std::string path;
         bool foreground = false;
     };
-
-    ofd_xml *newRoot(const char *root) const
-    {
-        return fz_xml_new_element(ctx, "ofd", root, fz_xml_new_attribute(ctx, "xmlns:ofd", ofdNamespace));
-    }
 
     // A page's or template page's tree as the document takes it.
     ofd_xml *copy(ofd_xml *root)

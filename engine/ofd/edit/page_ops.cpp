@@ -112,9 +112,7 @@ ofd_entry *ensureAnnotations(const PageList &list)
     if (index)
         return index;
     const std::string path = doc->active->folder + "Annotations.xml";
-    ofd_xml *root = fz_xml_new_element(
-        ctx, "ofd", "Annotations", fz_xml_new_attribute(ctx, "xmlns:ofd", "http://www.ofdspec.org/2016"));
-    index = ofd_put_xml_entry(ctx, doc, nullptr, path.c_str(), root);
+    index = ofd_put_xml_entry(ctx, doc, nullptr, path.c_str(), ofd_new_root(ctx, "Annotations"));
     if (index && !ofd_set_annotations_node(ctx, list.entry->xml, "Annotations.xml"))
         doc->active->annotations = path;
     return index;
@@ -174,8 +172,7 @@ ofd_xml *emptyPage(fz_context *ctx, const ofd_box &box, int layer)
     char area[96], id[16];
     snprintf(area, sizeof area, "%f %f %f %f", double(box.x), double(box.y), double(box.w), double(box.h));
     snprintf(id, sizeof id, "%d", layer);
-    ofd_xml *root = fz_xml_new_element(
-        ctx, "ofd", "Page", fz_xml_new_attribute(ctx, "xmlns:ofd", "http://www.ofdspec.org/2016"));
+    ofd_xml *root = ofd_new_root(ctx, "Page");
     ofd_xml *physical = fz_xml_append_child(
         ctx, fz_xml_append_child(ctx, root, "Area", nullptr), "PhysicalBox", nullptr);
     ofd_xml *content = fz_xml_append_child(ctx, root, "Content", nullptr);

@@ -193,11 +193,6 @@ ofd_xml *ofd_get_doc_body(fz_context *ctx, ofd_document *doc, ofd_xml *root)
     return nullptr;
 }
 
-int ofd_is_multi_doc(ofd_document *doc)
-{
-    return doc && (doc->bodies.size() > 1 || (doc->active && doc->active->versions.size() > 1));
-}
-
 int ofd_count_doc_bodies(ofd_document *doc) { return doc ? int(doc->bodies.size()) : 0; }
 
 static pagewell *bodyAt(ofd_document *doc, int index)

@@ -11,7 +11,6 @@ void ofd_drop_bodies(fz_context *ctx, ofd_document *doc); // with all that was r
 
 // The active body's DocBody in a tree of OFD.xml, or null.
 ofd_xml *ofd_get_doc_body(fz_context *ctx, ofd_document *doc, ofd_xml *root);
-int ofd_is_multi_doc(ofd_document *doc);
 
 // Indexes of bodies count from 0.
 int ofd_count_doc_bodies(ofd_document *doc);

@@ -198,8 +198,7 @@ static ofd_entry *newTagPart(
     fz_context *ctx, ofd_document *doc, const std::string &path, const char *prefix, const char *root)
 {
     const std::string declaration = std::string("xmlns:") + prefix;
-    const char *uri = strcmp(prefix, "od") ? "http://www.ofdspec.org/2016"
-                                           : "http://www.ofdspec.org/2016/officialdoc";
+    const char *uri = strcmp(prefix, "od") ? OFD_NAMESPACE : OFD_NAMESPACE "/officialdoc";
     return ofd_put_xml_entry(ctx, doc, nullptr, path.c_str(),
         fz_xml_new_element(ctx, prefix, root, fz_xml_new_attribute(ctx, declaration.c_str(), uri)));
 }

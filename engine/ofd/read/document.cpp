@@ -143,8 +143,8 @@ ofd_document *ofd_open_document_from_folder(fz_context *ctx, const char *folder)
 
 ofd_document *ofd_open_document_with_stream(fz_context *ctx, fz_stream *stream, int progressive)
 {
-    fz_archive *archive
-        = progressive ? ofd_open_progressive_zip(ctx, stream) : ofd_open_zip_archive_with_stream(ctx, stream);
+    fz_archive *archive = progressive ? ofd_open_progressive_zip(ctx, stream)
+                                      : ofd_open_zip_archive_with_stream(ctx, stream);
     return openArchive(ctx, archive, progressive);
 }
 
@@ -175,21 +175,6 @@ ofd_document *ofd_open_document(fz_context *ctx, const char *file)
     return doc;
 }
 
-int ofd_reset_archive(fz_context *ctx, ofd_document *doc, int kind, const void *source)
-{
-    if (kind != ARCHIVE_FROM_FILE && kind != ARCHIVE_FROM_STREAM)
-        return 0;
-    fz_archive *archive = kind == ARCHIVE_FROM_FILE
-        ? ofd_open_zip_archive(ctx, static_cast<const char *>(source))
-        : ofd_open_zip_archive_with_stream(ctx, static_cast<fz_stream *>(const_cast<void *>(source)));
-    fz_drop_archive(ctx, doc->archive);
-    doc->archive = archive;
-    doc->progressive = false;
-    if (kind == ARCHIVE_FROM_FILE)
-        doc->file_name = static_cast<const char *>(source);
-    return 0;
-}
-
 // ---- a new package ----
 
 static fz_buffer *textBuffer(fz_context *ctx, const std::string &text)
@@ -204,8 +189,8 @@ static fz_buffer *textBuffer(fz_context *ctx, const std::string &text)
 
 static std::string xmlPart(const std::string &root, const std::string &attributes, const std::string &content)
 {
-    return "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n<ofd:" + root
-        + " xmlns:ofd=\"http://www.ofdspec.org/2016\"" + attributes + ">" + content + "</ofd:" + root + ">\n";
+    return "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n<ofd:" + root + " xmlns:ofd=\"" OFD_NAMESPACE "\""
+        + attributes + ">" + content + "</ofd:" + root + ">\n";
 }
 
 static std::string element(const char *name, const std::string &text)
@@ -249,8 +234,8 @@ static fz_buffer *newPart(fz_context *ctx, int part, fz_rect mm)
 // The new parts as a zip file in memory: from there on the document is like any other.
 static fz_buffer *newPackage(fz_context *ctx, fz_rect mm)
 {
-    static const char *const names[]
-        = { "OFD.xml", "Doc_0/Document.xml", "Doc_0/PublicRes.xml", "Doc_0/Pages/Page_0/Content.xml" };
+    static const char *const names[] = { "OFD.xml", "Doc_0/Document.xml", "Doc_0/PublicRes.xml",
+        "Doc_0/Pages/Page_0/Content.xml" };
     fz_buffer *package = fz_new_buffer(ctx, 4096), *part = nullptr;
     fz_output *out = nullptr;
     fz_zip_writer *zip = nullptr;

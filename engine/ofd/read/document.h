@@ -19,10 +19,6 @@ void ofd_load_package(fz_context *ctx, ofd_document *doc);
 // is too little.
 void ofd_url_load_document(fz_context *ctx, ofd_document *doc);
 
-enum { ARCHIVE_FROM_FILE = 1, ARCHIVE_FROM_STREAM = 2 };
-// Goes on with the package saved in that file (source: const char *) or stream (fz_stream *).
-int ofd_reset_archive(fz_context *ctx, ofd_document *doc, int kind, const void *source);
-
 int ofd_count_pages(fz_context *ctx, ofd_document *doc);
 int ofd_lookup_metadata(fz_context *ctx, ofd_document *doc, const char *key, char *out, int size);
 

@@ -123,8 +123,6 @@ static bool passwordFits(const ofd_encryption *encryption, const char *password)
     return sm4crypto_set_encryptwk(&key, encryption->wrapped.c_str(), password);
 }
 
-int ofd_is_encrypted(fz_context *, ofd_document *doc) { return doc && doc->encryption_state != PLAIN; }
-
 // Reads the bodies of a package whose OFD.xml has just become readable.
 static int loadPackage(fz_context *ctx, ofd_document *doc)
 {

@@ -24,7 +24,6 @@ void ofd_set_protected_page_ids(fz_context *ctx, ofd_document *doc, const std::v
 
 // Operations for the user. They answer 0 or an error code, after which the document is as before.
 
-int ofd_is_encrypted(fz_context *ctx, ofd_document *doc);
 int ofd_open_encrypt_document(fz_context *ctx, ofd_document *doc, const char *user, const char *password);
 int ofd_document_pwd_encrypt(fz_context *ctx, ofd_document *doc, const char *user, const char *password);
 // pages: numbers from 1

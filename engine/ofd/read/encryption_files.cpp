@@ -8,8 +8,6 @@
 #include <cstring>
 #include <ctime>
 
-static const char *const ofdNamespace = "http://www.ofdspec.org/2016";
-
 ofd_xml *ofd_parse_bytes(fz_context *ctx, const unsigned char *data, size_t length)
 {
     ofd_xml *root = nullptr;
@@ -58,11 +56,6 @@ std::vector<ofd_encrypt_info> ofd_read_encrypt_infos(fz_context *ctx, ofd_docume
     return infos;
 }
 
-static ofd_xml *newRoot(fz_context *ctx, const char *name)
-{
-    return fz_xml_new_element(ctx, "ofd", name, fz_xml_new_attribute(ctx, "xmlns:ofd", ofdNamespace));
-}
-
 static ofd_xml *newInfo(fz_context *ctx, ofd_xml *root, const char *id)
 {
     ofd_xml *node = fz_xml_append_child(ctx, root, "EncryptInfo", fz_xml_new_attribute(ctx, "ID", id));
@@ -97,7 +90,7 @@ bool ofd_write_encrypt_info(fz_context *ctx, ofd_document *doc, const ofd_encryp
 {
     ofd_entry *entry = ofd_read_entry_push(ctx, doc, nullptr, "/Encryptions.xml");
     if (!entry)
-        entry = ofd_put_xml_entry(ctx, doc, nullptr, "/Encryptions.xml", newRoot(ctx, "Encryptions"));
+        entry = ofd_put_xml_entry(ctx, doc, nullptr, "/Encryptions.xml", ofd_new_root(ctx, "Encryptions"));
     if (!entry)
         return false;
     ofd_xml *node = fz_xml_find_child_by_attribute(entry->xml, "ID", info.id.c_str());
@@ -141,7 +134,7 @@ ofd_xml *ofd_seed_file::user(const char *name) const
 void ofd_seed_file::create(const std::string &id)
 {
     fz_drop_xml_tree(ctx, root);
-    root = newRoot(ctx, "DecyptSeed"); // spelled so in every package
+    root = ofd_new_root(ctx, "DecyptSeed"); // spelled so in every package
     fz_xml_set_attribute(ctx, root, "ID", id.c_str());
     fz_xml_set_attribute(ctx, root, "EncryptCaseId", "1.1.1");
     fz_xml_append_child(ctx, root, "ExtendParams", nullptr);

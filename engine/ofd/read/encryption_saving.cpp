@@ -154,9 +154,8 @@ static std::vector<std::string> partsToProtect(fz_context *ctx, ofd_document *do
 static bool storeMap(fz_context *ctx, ofd_document *doc)
 {
     const ofd_encryption *encryption = doc->encryption;
-    ofd_xml *root = fz_xml_new_element(ctx, "ofd", "EncryptedEntries",
-        fz_xml_new_attribute_list(
-            ctx, 2, "xmlns:ofd", "http://www.ofdspec.org/2016", "ID", encryption->info.id.c_str()));
+    ofd_xml *root = ofd_new_root(ctx, "EncryptedEntries");
+    fz_xml_set_attribute(ctx, root, "ID", encryption->info.id.c_str());
     bool done = root != nullptr;
     for (const auto &[path, place] : encryption->next_map)
         done = done

@@ -85,8 +85,8 @@ static ofd_entry *readFresh(fz_context *ctx, ofd_document *doc, const std::strin
         fz_drop_buffer(ctx, bytes);
         return nullptr;
     }
-    ofd_entry *entry
-        = newEntry(path, xml, xml ? nullptr : bytes, encrypted.empty() ? ENTRY_CLEAN : ENTRY_DECRYPTED);
+    ofd_entry *entry = newEntry(
+        path, xml, xml ? nullptr : bytes, encrypted.empty() ? ENTRY_CLEAN : ENTRY_DECRYPTED);
     if (xml && !encrypted.empty())
         entry->stored = bytes; // the archive has no plain form of it
     else if (xml)
@@ -169,6 +169,11 @@ void ofd_drop_entry(fz_context *ctx, ofd_entry *entry)
     fz_drop_buffer(ctx, entry->bytes);
     fz_drop_buffer(ctx, entry->stored);
     delete entry;
+}
+
+ofd_xml *ofd_new_root(fz_context *ctx, const char *name)
+{
+    return fz_xml_new_element(ctx, "ofd", name, fz_xml_new_attribute(ctx, "xmlns:ofd", OFD_NAMESPACE));
 }
 
 ofd_entry *ofd_put_xml_entry(

@@ -16,14 +16,18 @@ ofd_entry *ofd_read_entry_push(fz_context *ctx, ofd_document *doc, ofd_page *pag
 ofd_entry *ofd_keep_entry(ofd_entry *entry);
 void ofd_drop_entry(fz_context *ctx, ofd_entry *entry);
 
+#define OFD_NAMESPACE "http://www.ofdspec.org/2016"
+// The root element of a new part, in that namespace; null without memory.
+ofd_xml *ofd_new_root(fz_context *ctx, const char *name);
+
 // Puts a part into the cache in place of the one that was there. They take the tree or the bytes over; the
 // caller gets a reference. Null for a null tree or null bytes.
 ofd_entry *ofd_put_xml_entry(
     fz_context *ctx, ofd_document *doc, ofd_page *page, const char *path, ofd_xml *root);
 ofd_entry *ofd_put_entry(
     fz_context *ctx, ofd_document *doc, ofd_page *page, const char *path, fz_buffer *bytes);
-// For a new XML part that must keep its very bytes because a signature covers them. Null when it is no XML; the
-// bytes are taken over in any case.
+// For a new XML part that must keep its very bytes because a signature covers them. Null when it is no XML;
+// the bytes are taken over in any case.
 ofd_entry *ofd_add_signed_xml(fz_context *ctx, ofd_document *doc, const char *path, fz_buffer *bytes);
 void ofd_delete_entry(fz_context *ctx, ofd_document *doc, const char *path);
 // A part that was added stays "added" when it is marked changed.

@@ -18,7 +18,6 @@ static fz_rect scaled(fz_rect rect, float factor)
 }
 
 fz_rect ofd_rect_mm_to_px(const ofd_document *doc, fz_rect rect) { return scaled(rect, doc->dpi / 25.4f); }
-fz_rect ofd_rect_px_to_mm(const ofd_document *doc, fz_rect rect) { return scaled(rect, 25.4f / doc->dpi); }
 
 bool ofd_box_is_empty(const ofd_box &box) { return std::fabs(box.w) < 1e-4f || std::fabs(box.h) < 1e-4f; }
 
@@ -118,8 +117,8 @@ int ofd_write_page_area(fz_context *ctx, ofd_document *doc, int kind, int number
     int code = entry && entry->xml ? 0 : int(OFD_ERROR_NO_PART);
     if (!code) {
         ofd_xml *common = fix ? nullptr : ensureChild(ctx, entry->xml, "CommonData", fz_xml_down(entry->xml));
-        ofd_xml *area
-            = fix ? ensureArea(ctx, entry->xml) : ensureChild(ctx, common, "PageArea", fz_xml_down(common));
+        ofd_xml *area = fix ? ensureArea(ctx, entry->xml)
+                            : ensureChild(ctx, common, "PageArea", fz_xml_down(common));
         if (kind == BOX_PHYSICAL && area && !fz_xml_find_down(area, "BleedBox"))
             code = writeBox(ctx, area, BOX_BLEED, previous);
         if (!code)
@@ -127,8 +126,8 @@ int ofd_write_page_area(fz_context *ctx, ofd_document *doc, int kind, int number
         ofd_set_entry_state(entry, ENTRY_CHANGED);
         if (!fix)
             for (int each = BOX_PHYSICAL; each <= BOX_CONTENT; ++each)
-                doc->active->boxes[each]
-                    = ofd_parse_box(fz_xml_get_text(fz_xml_find_down(area, boxNames[each])));
+                doc->active->boxes[each] = ofd_parse_box(
+                    fz_xml_get_text(fz_xml_find_down(area, boxNames[each])));
     }
     ofd_drop_entry(ctx, entry);
     if (fix && !code)
@@ -184,8 +183,8 @@ int ofd_transform_page_rect(fz_context *ctx, ofd_document *doc, int number, fz_r
 
 void ofd_rotated_extent(float width, float height, float scale, float degrees, float *dx, float *dy)
 {
-    const fz_rect turned
-        = fz_transform_rect(fz_make_rect(0, 0, width * scale, height * scale), fz_rotate(degrees));
+    const fz_rect turned = fz_transform_rect(
+        fz_make_rect(0, 0, width * scale, height * scale), fz_rotate(degrees));
     *dx = turned.x1 - turned.x0;
     *dy = turned.y1 - turned.y0;
 }

@@ -7,7 +7,6 @@
 inline float ofd_mm_to_px(const ofd_document *doc, float mm) { return mm * doc->dpi / 25.4f; }
 inline float ofd_px_to_mm(const ofd_document *doc, float px) { return px * 25.4f / doc->dpi; }
 fz_rect ofd_rect_mm_to_px(const ofd_document *doc, fz_rect rect);
-fz_rect ofd_rect_px_to_mm(const ofd_document *doc, fz_rect rect);
 
 inline fz_rect ofd_box_rect(const ofd_box &box)
 {

@@ -8,10 +8,9 @@
 #include <cstring>
 #include <strings.h>
 
-static const char ofdNamespace[] = "http://www.ofdspec.org/2016";
 static const size_t hostLength = 22; // of "http://www.ofdspec.org"
 
-static bool isOfd(const char *uri) { return uri && !strncasecmp(uri, ofdNamespace, hostLength); }
+static bool isOfd(const char *uri) { return uri && !strncasecmp(uri, OFD_NAMESPACE, hostLength); }
 
 // Sets the prefix of every element that has another one; answers whether there was any.
 static bool walk(
@@ -51,7 +50,7 @@ bool ofd_check_xml_namespace(fz_context *ctx, ofd_xml *root, bool fix)
     if (!prefix.empty())
         return walk(ctx, root, prefix.c_str(), {}, fix);
     if (fix) {
-        fz_xml_set_attribute(ctx, root, "xmlns:ofd", ofdNamespace);
+        fz_xml_set_attribute(ctx, root, "xmlns:ofd", OFD_NAMESPACE);
         walk(ctx, root, "ofd", {}, true);
     }
     return true;

@@ -89,7 +89,8 @@ static ofd_box intersection(const ofd_box &a, const ofd_box &b)
     return box;
 }
 
-void ofd_set_page_matrix(ofd_document *, fixpage *fix)
+// From its rotation and PhysicalBox.
+static void setMatrix(fixpage *fix)
 {
     const fz_matrix turn = fix->has_rotation ? fz_rotate(fix->rotation) : fz_identity;
     const fz_rect shown = fz_transform_rect(ofd_box_rect(fix->boxes[BOX_PHYSICAL]), turn);
@@ -118,7 +119,7 @@ static void complete(fz_context *ctx, ofd_document *doc, fixpage *fix, ofd_xml *
     float degrees = 0;
     fix->has_rotation = ofd_parse_numbers(fz_xml_get_text(fz_xml_find_down(area, "Rotate")), &degrees, 1) > 0;
     fix->rotation = degrees;
-    ofd_set_page_matrix(doc, fix);
+    setMatrix(fix);
     fix->completed = true;
 }
 
@@ -342,11 +343,4 @@ fz_rect ofd_bound_page(fz_context *, fz_page *super)
     const ofd_page *page = reinterpret_cast<ofd_page *>(super);
     const fz_rect shown = fz_transform_rect(ofd_box_rect(page->fix->boxes[BOX_PHYSICAL]), page->fix->matrix);
     return ofd_rect_mm_to_px(page->doc, fz_make_rect(0, 0, shown.x1 - shown.x0, shown.y1 - shown.y0));
-}
-
-void ofd_page_box(ofd_page *page, int kind, fz_rect *out)
-{
-    if (page && out)
-        *out = ofd_rect_mm_to_px(
-            page->doc, ofd_box_rect(page->fix->boxes[kind < 0 || kind > BOX_CONTENT ? BOX_PHYSICAL : kind]));
 }

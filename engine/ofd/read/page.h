@@ -13,7 +13,6 @@ void ofd_complete_page(fz_context *ctx, ofd_document *doc, fixpage *fix);
 void ofd_refresh_page(fz_context *ctx, ofd_document *doc, fixpage *fix);
 // The page's Content.xml; the caller drops the entry. Null when missing.
 ofd_entry *ofd_read_page_content(fz_context *ctx, ofd_page *page);
-void ofd_set_page_matrix(ofd_document *doc, fixpage *fix); // from its rotation and PhysicalBox
 void ofd_drop_fixpage(fixpage *fix);
 
 fixpage *ofd_find_page(ofd_document *doc, int number);  // from 1; null when there is none
@@ -21,7 +20,6 @@ int ofd_page_number_from_id(ofd_document *doc, int id); // 0 when none
 int ofd_page_id_from_number(ofd_document *doc, int number);
 
 fz_rect ofd_bound_page(fz_context *ctx, fz_page *page);
-void ofd_page_box(ofd_page *page, int kind, fz_rect *out);  // in device units
 int ofd_reload_page_paths(fz_context *ctx, ofd_page *page); // resource files, annotation file and annotations
 
 // Drawing (run/). Both are the callbacks of fz_page.
