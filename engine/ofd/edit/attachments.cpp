@@ -180,6 +180,11 @@ kwpw_attachment *ofd_get_attachment(fz_context *ctx, ofd_document *doc, int posi
     return attachment;
 }
 
+int ofd_attachment_id(fz_context *ctx, ofd_document *doc, int position)
+{
+    return ofd_int_attribute(List(ctx, doc).at(position), "ID", 0);
+}
+
 int ofd_add_attachment(fz_context *ctx, ofd_document *doc, kwpw_attachment *attachment, int conflict)
 {
     if (!doc->active)

@@ -133,10 +133,10 @@ int ofd_object_mirror(fz_context *ctx, kwpw_object *object, bool vertical)
     return ofd_object_changed(ctx, object);
 }
 
-int ofd_object_set_color(fz_context *ctx, kwpw_object *object, bool stroke, const ofd_object_color &color)
+int ofd_set_color(fz_context *ctx, ofd_xml *object, bool stroke, const ofd_object_color &color)
 {
-    fz_xml_set_attribute(ctx, object->element, stroke ? "Stroke" : "Fill", color.used ? "true" : "false");
-    ofd_xml *element = childBefore(ctx, object->element, stroke ? "StrokeColor" : "FillColor");
+    fz_xml_set_attribute(ctx, object, stroke ? "Stroke" : "Fill", color.used ? "true" : "false");
+    ofd_xml *element = childBefore(ctx, object, stroke ? "StrokeColor" : "FillColor");
     if (!element)
         return OFD_ERROR_RESOURCE;
     // A shading or pattern, or another colour space, would still hold.
@@ -151,8 +151,15 @@ int ofd_object_set_color(fz_context *ctx, kwpw_object *object, bool stroke, cons
     snprintf(text, sizeof text, "%d %d %d", values[0], values[1], values[2]);
     fz_xml_set_attribute(ctx, element, "Value", text);
     snprintf(text, sizeof text, "%d", values[3]);
-    fz_xml_set_attribute(ctx, element, "Alpha", text);
-    return ofd_object_changed(ctx, object);
+    if (color.value[3] >= 0)
+        fz_xml_set_attribute(ctx, element, "Alpha", text);
+    return 0;
+}
+
+int ofd_object_set_color(fz_context *ctx, kwpw_object *object, bool stroke, const ofd_object_color &color)
+{
+    const int code = ofd_set_color(ctx, object->element, stroke, color);
+    return code ? code : ofd_object_changed(ctx, object);
 }
 
 ofd_object_color ofd_object_get_color(fz_context *ctx, const kwpw_object *object, bool stroke)

@@ -13,12 +13,13 @@ int ofd_object_rotate(fz_context *ctx, kwpw_object *object, float degrees);
 float ofd_object_get_rotation(const kwpw_object *object);
 int ofd_object_mirror(fz_context *ctx, kwpw_object *object, bool vertical);
 
-// Colours are red, green, blue from 0 to 1 and alpha.
+// Colours are red, green, blue from 0 to 1 and alpha, which stays as it was when below 0.
 struct ofd_object_color {
     bool used;
     float value[4];
 };
 int ofd_object_set_color(fz_context *ctx, kwpw_object *object, bool stroke, const ofd_object_color &color);
+int ofd_set_color(fz_context *ctx, ofd_xml *object, bool stroke, const ofd_object_color &color);
 ofd_object_color ofd_object_get_color(fz_context *ctx, const kwpw_object *object, bool stroke);
 float ofd_object_get_line_width(fz_context *ctx, const kwpw_object *object);
 

@@ -1,0 +1,445 @@
+#include "engine/ofd/edit/annot_edit.h"
+
+#include "engine/fitz/util.h"
+#include "engine/ofd/edit/object_attrs.h"
+#include "engine/ofd/read/document_xml.h"
+#include "engine/ofd/read/entry.h"
+#include "engine/ofd/read/geometry.h"
+#include "engine/ofd/read/paths.h"
+#include "engine/ofd/read/values.h"
+#include "engine/ofd/run/path_data.h"
+#include "engine/ofd/write/add_resource.h"
+
+#include <cmath>
+#include <cstring>
+#include <ctime>
+
+namespace {
+
+std::string numbers(std::initializer_list<float> values)
+{
+    std::string text;
+    for (float value : values) {
+        text += text.empty() ? "" : " ";
+        ofd_append_number(&text, value);
+    }
+    return text;
+}
+
+void putMatrix(fz_context *ctx, ofd_xml *object, fz_matrix matrix)
+{
+    const std::string text = numbers({ matrix.a, matrix.b, matrix.c, matrix.d, matrix.e, matrix.f });
+    fz_xml_set_attribute(ctx, object, "CTM", text.c_str());
+}
+
+void putBox(fz_context *ctx, ofd_xml *element, fz_rect box)
+{
+    const std::string text = numbers({ box.x0, box.y0, box.x1 - box.x0, box.y1 - box.y0 });
+    fz_xml_set_attribute(ctx, element, "Boundary", text.c_str());
+}
+
+ofd_xml *childOf(fz_context *ctx, ofd_xml *parent, const char *name)
+{
+    ofd_xml *found = fz_xml_find_down(parent, name);
+    return found ? found : fz_xml_append_child(ctx, parent, name, nullptr);
+}
+
+ofd_entry *newPart(fz_context *ctx, ofd_document *doc, const std::string &path, const char *root)
+{
+    return ofd_put_xml_entry(ctx, doc, nullptr, path.c_str(),
+        fz_xml_new_element(
+            ctx, "ofd", root, fz_xml_new_attribute(ctx, "xmlns:ofd", "http://www.ofdspec.org/2016")));
+}
+
+// The list of the document's annotation files, made when there is none; the caller drops it.
+ofd_entry *annotationList(fz_context *ctx, ofd_document *doc)
+{
+    const std::string known = ofd_get_annotations_path(ctx, doc);
+    if (ofd_entry *entry = known.empty() ? nullptr : ofd_read_entry_push(ctx, doc, nullptr, known.c_str()))
+        return entry;
+    ofd_entry *document = ofd_read_document_xml(ctx, doc);
+    ofd_entry *entry = nullptr;
+    if (document && !ofd_set_annotations_node(ctx, document->xml, "Annots/Annotations.xml")) {
+        doc->active->annotations = doc->active->folder + "Annots/Annotations.xml";
+        entry = newPart(ctx, doc, doc->active->annotations, "Annotations");
+        ofd_set_entry_state(document, ENTRY_CHANGED);
+    }
+    ofd_drop_entry(ctx, document);
+    return entry;
+}
+
+// The page's annotation file, made when it has none; the caller drops it.
+ofd_entry *annotationFile(fz_context *ctx, ofd_page *page)
+{
+    if (!page->annotation_path.empty())
+        return ofd_read_entry_push(ctx, page->doc, page, page->annotation_path.c_str());
+    ofd_entry *list = annotationList(ctx, page->doc);
+    if (!list)
+        return nullptr;
+    const std::string id = std::to_string(page->fix->id), name = "Page_" + id + "/Annotation.xml";
+    const std::string path = ofd_path_folder(page->doc->active->annotations) + name;
+    ofd_xml *entry = fz_xml_append_child(
+        ctx, list->xml, "Page", fz_xml_new_attribute(ctx, "PageID", id.c_str()));
+    if (ofd_xml *location = fz_xml_append_child(ctx, entry, "FileLoc", nullptr))
+        fz_xml_set_text(ctx, location, name.c_str());
+    ofd_set_entry_state(list, ENTRY_CHANGED);
+    ofd_drop_entry(ctx, list);
+    ofd_drop_entry(ctx, newPart(ctx, page->doc, path, "PageAnnot"));
+    page->annotation_path = path;
+    return ofd_read_entry_push(ctx, page->doc, page, path.c_str());
+}
+
+ofd_xml *newObject(fz_context *ctx, ofd_document *doc, ofd_xml *parent, const char *tag)
+{
+    char id[16];
+    snprintf(id, sizeof id, "%d", ofd_take_unit_id(ctx, doc));
+    ofd_xml *object = fz_xml_append_child(ctx, parent, tag, fz_xml_new_attribute(ctx, "ID", id));
+    if (object && strcmp(tag, "CompositeObject"))
+        fz_xml_set_attribute(ctx, object, "Boundary", "0 0 1 1");
+    return object;
+}
+
+void newColor(fz_context *ctx, ofd_xml *object, const char *name, const char *value, const char *alpha)
+{
+    ofd_xml *color = fz_xml_append_child(ctx, object, name, fz_xml_new_attribute(ctx, "Value", value));
+    if (color && alpha)
+        fz_xml_set_attribute(ctx, color, "Alpha", alpha);
+}
+
+void newPath(fz_context *ctx, ofd_document *doc, ofd_xml *parent, const char *fill, const char *alpha)
+{
+    ofd_xml *object = newObject(ctx, doc, parent, "PathObject");
+    fz_xml_set_attribute(ctx, object, "Fill", fill ? "true" : "false");
+    if (fill) {
+        fz_xml_set_attribute(ctx, object, "Stroke", "false");
+        newColor(ctx, object, "FillColor", fill, alpha);
+    }
+    newColor(ctx, object, "StrokeColor", "0 0 0", nullptr);
+    fz_xml_append_child(ctx, object, "AbbreviatedData", nullptr);
+}
+
+void newText(fz_context *ctx, ofd_document *doc, ofd_xml *parent)
+{
+    const int font = ofd_add_font_resource(ctx, doc, "宋体", false, false);
+    ofd_xml *object = newObject(ctx, doc, parent, "TextObject");
+    fz_xml_set_attribute(ctx, object, "Font", std::to_string(font).c_str());
+    fz_xml_set_attribute(ctx, object, "Size", "6.35");
+    newColor(ctx, object, "FillColor", "0 0 0", nullptr);
+}
+
+// What a new annotation shows, by its type.
+void newAppearance(fz_context *ctx, ofd_document *doc, ofd_xml *parent, const char *type, const char *subtype)
+{
+    const auto is = [](const char *text, std::initializer_list<const char *> names) {
+        for (const char *name : names) {
+            if (!strcmp(text, name))
+                return true;
+        }
+        return false;
+    };
+    if (is(type, { "Path" }) || is(subtype, { "Tablet" })) {
+        if (is(subtype, { "Tablet" }))
+            newPath(ctx, doc, parent, "255 0 0", "255");
+        else if (is(subtype, { "RectMask" }))
+            newPath(ctx, doc, parent, "255 255 255", nullptr);
+        else
+            newPath(ctx, doc, parent, is(subtype, { "Rectangle" }) ? "255 255 255" : "0 0 0", "0");
+    } else if (is(type, { "Highlight", "Strikeout" })) {
+        newPath(ctx, doc, parent, nullptr, nullptr);
+    } else if (is(type, { "Link", "PreSeal" }) || is(subtype, { "Chapter", "Stamp", "affix", "PictureDS" })) {
+        newObject(ctx, doc, parent, "ImageObject");
+    } else if (is(type, { "Stamp" })) {
+        newText(ctx, doc, parent);
+    } else if (is(type, { "Watermark" })) {
+        newObject(ctx, doc, parent, "CompositeObject");
+    }
+}
+
+ofd_xml *appearanceOf(const ofd_annot *annot) { return fz_xml_find_down(annot->element, "Appearance"); }
+
+// The object that the annotation is about.
+ofd_xml *mainObject(const ofd_annot *annot)
+{
+    const char *type = fz_xml_att(annot->element, "Type");
+    const bool note = type && !strcmp(type, "Stamp"); // a text, maybe before a drawn box
+    for (const char *tag : { note ? "TextObject" : "PathObject", note ? "PathObject" : "TextObject",
+             "CompositeObject", "ImageObject" }) {
+        if (ofd_xml *object = ofd_annot_find_object(annot, 0, tag))
+            return object;
+    }
+    return nullptr;
+}
+
+ofd_xml *objectOf(const ofd_annot *annot, int id)
+{
+    return id ? ofd_annot_find_object(annot, id, nullptr) : mainObject(annot);
+}
+
+fz_rect boxOf(ofd_xml *element) { return ofd_box_rect(ofd_parse_box(fz_xml_att(element, "Boundary"))); }
+
+// Moves what the matrix shows of a rectangle of that size to the corner 0, 0.
+fz_matrix toCorner(fz_matrix matrix, float width, float height, fz_rect *box)
+{
+    *box = fz_transform_rect(fz_make_rect(0, 0, width, height), matrix);
+    matrix = fz_concat(matrix, fz_translate(-box->x0, -box->y0));
+    *box = fz_translate_rect(*box, -box->x0, -box->y0);
+    return matrix;
+}
+
+// The size of a rectangle that was turned by the matrix and fills the box since.
+fz_point unturnedSize(fz_rect box, fz_matrix matrix)
+{
+    const float width = box.x1 - box.x0, height = box.y1 - box.y0;
+    const float length = std::hypot(matrix.a, matrix.b);
+    const float c = length > 0 ? matrix.a / length : 1, s = length > 0 ? matrix.b / length : 0;
+    if (std::fabs(s) < 1e-3f)
+        return { width, height };
+    if (std::fabs(c) < 1e-3f)
+        return { height, width };
+    if (s > 0)
+        return c > 0 ? fz_make_point((width - matrix.e) / c, matrix.e / s)
+                     : fz_make_point((height - matrix.f) / s, matrix.f / -c);
+    return c < 0 ? fz_make_point(matrix.e / -c, (width - matrix.e) / -s)
+                 : fz_make_point(matrix.f / -s, (height - matrix.f) / c);
+}
+
+} // namespace
+
+ofd_annot *ofd_create_annot(fz_context *ctx, ofd_page *page, int kind)
+{
+    const char *type = nullptr, *subtype = nullptr;
+    ofd_entry *file = ofd_annot_type_of_kind(kind, &type, &subtype) ? annotationFile(ctx, page) : nullptr;
+    if (!file)
+        return nullptr;
+    char id[16], date[64];
+    const time_t now = time(nullptr);
+    tm local = {};
+    strftime(date, sizeof date, "%Y-%m-%d %H:%M:%S", localtime_r(&now, &local));
+    snprintf(id, sizeof id, "%d", ofd_take_unit_id(ctx, page->doc));
+    ofd_xml *element = fz_xml_append_child(ctx, file->xml, "Annot",
+        fz_xml_new_attribute_list(
+            ctx, 5, "ID", id, "Type", type, "Subtype", subtype, "LastModDate", date, "ReadOnly", "false"));
+    ofd_drop_entry(ctx, file);
+    ofd_xml *appearance = fz_xml_append_child(ctx, element, "Appearance", nullptr);
+    newAppearance(ctx, page->doc, appearance, type, subtype);
+    ofd_annot *annot = ofd_load_annot(ctx, page, element);
+    if (annot)
+        page->annots.push_back(annot);
+    ofd_update_max_unit_id(ctx, page->doc);
+    if (annot)
+        ofd_annot_changed(ctx, annot);
+    return annot;
+}
+
+int ofd_delete_annot(fz_context *ctx, ofd_annot *annot)
+{
+    const int code = ofd_annot_changed(ctx, annot);
+    if (code)
+        return code;
+    fz_xml_remove(ctx, annot->element);
+    annot->page->annots.erase(annot->page->annots.begin() + ofd_annot_index(annot));
+    ofd_drop_annot(ctx, annot);
+    return 0;
+}
+
+int ofd_annot_changed(fz_context *ctx, ofd_annot *annot)
+{
+    ofd_entry *entry = ofd_annot_read_entry(ctx, annot);
+    if (!entry)
+        return OFD_ERROR_NO_PART;
+    ofd_set_entry_state(entry, ENTRY_CHANGED);
+    ofd_drop_entry(ctx, entry);
+    annot->page->content_stale = true;
+    return 0;
+}
+
+int ofd_annot_append_object(fz_context *ctx, ofd_annot *annot, const char *name, int *id)
+{
+    ofd_xml *appearance = appearanceOf(annot), *last = nullptr;
+    if (!appearance)
+        return OFD_ERROR_NO_NODE;
+    if (!strcmp(name, "PathObject"))
+        newPath(ctx, annot->page->doc, appearance, "0 0 0", "0");
+    else if (!strcmp(name, "TextObject"))
+        newText(ctx, annot->page->doc, appearance);
+    else if (!strcmp(name, "CompositeObject"))
+        newObject(ctx, annot->page->doc, appearance, name);
+    else
+        return 0;
+    for (ofd_xml *object = fz_xml_down(appearance); object; object = fz_xml_next(object))
+        last = object;
+    *id = ofd_int_attribute(last, "ID", 0);
+    return ofd_update_max_unit_id(ctx, annot->page->doc) ? int(OFD_ERROR_GENERIC) : 0;
+}
+
+int ofd_annot_set_rect(fz_context *ctx, ofd_annot *annot, int id, fz_rect rect)
+{
+    ofd_xml *appearance = appearanceOf(annot), *object = objectOf(annot, id);
+    if (!appearance)
+        return OFD_ERROR_NO_NODE;
+    if (!id)
+        putBox(ctx, appearance, rect);
+    if (!object)
+        return 0;
+    const fz_rect old = boxOf(object), box = { 0, 0, rect.x1 - rect.x0, rect.y1 - rect.y0 };
+    const char *ctm = fz_xml_is_tag(object, "ImageObject") ? fz_xml_att(object, "CTM") : nullptr;
+    if (ctm && !fz_is_empty_rect(old)) // the picture fills the new box as it filled the old one
+        putMatrix(ctx, object,
+            fz_concat(ofd_parse_ctm(ctm), fz_scale(box.x1 / (old.x1 - old.x0), box.y1 / (old.y1 - old.y0))));
+    putBox(ctx, object, box);
+    return 0;
+}
+
+int ofd_annot_set_color(
+    fz_context *ctx, ofd_annot *annot, int id, bool stroke, const float rgb[3], float alpha)
+{
+    ofd_xml *object = objectOf(annot, id);
+    if (!object)
+        return OFD_ERROR_NO_NODE;
+    const char *subtype = fz_xml_att(annot->element, "Subtype");
+    if (stroke && subtype && !strcmp(subtype, "Tablet"))
+        alpha = 0; // handwriting is filled between its edges
+    return ofd_set_color(ctx, object, stroke, { true, { rgb[0], rgb[1], rgb[2], alpha } });
+}
+
+int ofd_annot_set_path(fz_context *ctx, ofd_annot *annot, int id, const char *data, fz_matrix toPage)
+{
+    ofd_xml *object = ofd_annot_find_object(annot, id, "PathObject");
+    if (!object)
+        return OFD_ERROR_NO_NODE;
+    const fz_rect outer = boxOf(appearanceOf(annot)), inner = boxOf(object);
+    fz_matrix matrix = fz_concat(toPage, fz_translate(-outer.x0 - inner.x0, -outer.y0 - inner.y0));
+    matrix = fz_concat(matrix, fz_invert_matrix(ofd_parse_ctm(fz_xml_att(object, "CTM"))));
+    char *text = path_transform(ctx, data, &matrix, 0, 0, 1, true);
+    const int failed = fz_xml_set_text(ctx, childOf(ctx, object, "AbbreviatedData"), text);
+    fz_free(ctx, text);
+    return failed ? int(OFD_ERROR_TRY_LATER) : 0;
+}
+
+int ofd_annot_set_image(fz_context *ctx, ofd_annot *annot, fz_buffer *picture, float width, float height)
+{
+    ofd_xml *object = ofd_annot_find_object(annot, 0, "ImageObject");
+    if (!object) // the kind shows a composite unit at first
+        object = newObject(ctx, annot->page->doc, appearanceOf(annot), "ImageObject");
+    if (ofd_xml *unused = ofd_annot_find_object(annot, 0, "CompositeObject"))
+        fz_xml_remove(ctx, unused);
+    const int id = ofd_add_image_resource(ctx, annot->page->doc, picture);
+    if (id < 0)
+        return OFD_ERROR_RESOURCE;
+    fz_xml_set_attribute(ctx, object, "ResourceID", std::to_string(id).c_str());
+    // Upright on the page as it is shown.
+    fz_matrix turn = fz_invert_matrix(annot->page->fix->matrix);
+    turn.e = turn.f = 0;
+    fz_rect box;
+    putMatrix(ctx, object, toCorner(fz_concat(fz_scale(width, height), turn), 1, 1, &box));
+    putBox(ctx, object, box);
+    return 0;
+}
+
+int ofd_annot_set_rotation(fz_context *ctx, ofd_annot *annot, int id, float degrees)
+{
+    ofd_xml *object = objectOf(annot, id), *appearance = appearanceOf(annot);
+    if (!object)
+        return OFD_ERROR_NO_NODE;
+    const fz_matrix old = ofd_parse_ctm(fz_xml_att(object, "CTM"));
+    const bool picture = fz_xml_is_tag(object, "ImageObject"); // drawn in a unit square
+    const fz_point size = picture ? fz_make_point(std::hypot(old.a, old.b), std::hypot(old.c, old.d))
+                                  : unturnedSize(boxOf(object), old);
+    const fz_matrix turn = fz_concat(picture ? fz_scale(size.x, size.y) : fz_identity, fz_rotate(degrees));
+    fz_rect box;
+    putMatrix(ctx, object, toCorner(turn, picture ? 1 : size.x, picture ? 1 : size.y, &box));
+    // About the centre of what was there.
+    const fz_rect outer = boxOf(appearance);
+    const float dx = (outer.x0 + outer.x1 - box.x1) / 2, dy = (outer.y0 + outer.y1 - box.y1) / 2;
+    putBox(ctx, object, box);
+    if (!id)
+        putBox(ctx, appearance, fz_translate_rect(box, dx, dy));
+    return 0;
+}
+
+int ofd_annot_set_remark(fz_context *ctx, ofd_annot *annot, const char *remark)
+{
+    ofd_xml *node = fz_xml_find_down(annot->element, "Remark");
+    ofd_xml *first = fz_xml_down(annot->element);
+    if (!node) // the schema wants it first
+        node = first ? fz_xml_insert_before(ctx, first, "Remark", nullptr)
+                     : fz_xml_append_child(ctx, annot->element, "Remark", nullptr);
+    return node && !fz_xml_set_text(ctx, node, remark) ? 0 : int(OFD_ERROR_GENERIC);
+}
+
+int ofd_annot_set_parameter(fz_context *ctx, ofd_annot *annot, const char *name, const char *value)
+{
+    ofd_xml *list = fz_xml_find_down(annot->element, "Parameters");
+    if (!list) // the schema wants it before the appearance
+        list = appearanceOf(annot) ? fz_xml_insert_before(ctx, appearanceOf(annot), "Parameters", nullptr)
+                                   : fz_xml_append_child(ctx, annot->element, "Parameters", nullptr);
+    ofd_xml *node = fz_xml_find_child_by_attribute(list, "Name", name);
+    if (!node)
+        node = fz_xml_append_child(ctx, list, "Parameter", fz_xml_new_attribute(ctx, "Name", name));
+    return node && !fz_xml_set_text(ctx, node, value) ? 0 : int(OFD_ERROR_GENERIC);
+}
+
+int ofd_annot_set_text(fz_context *ctx, ofd_annot *annot, int id, const char *text, float size)
+{
+    ofd_xml *object = ofd_annot_find_object(annot, id, "TextObject");
+    if (!object)
+        return OFD_ERROR_ARGUMENT;
+    const float before = ofd_float_attribute(object, "Size", 8);
+    size = size > 0 ? size : before;
+    ofd_xml *code = childOf(ctx, object, "TextCode");
+    const float baseline = ofd_float_attribute(code, "Y", 0.86f * before) + 0.86f * (size - before);
+    if (text)
+        fz_xml_set_text(ctx, code, text);
+    if (!fz_xml_att(code, "X"))
+        fz_xml_set_attribute(ctx, code, "X", "0");
+    fz_xml_set_attribute(ctx, code, "Y", numbers({ baseline }).c_str());
+    fz_xml_set_attribute(ctx, object, "Size", numbers({ size }).c_str());
+    std::string advances;
+    const char *written = fz_xml_get_text(code);
+    for (const char *at = written ? written : ""; *at; ++at) {
+        if ((*at & 0xc0) != 0x80) // the first byte of a character
+            advances += (advances.empty() ? "" : " ") + numbers({ (*at & 0x80) ? size : size / 2 });
+    }
+    if (!advances.empty())
+        fz_xml_set_attribute(ctx, code, "DeltaX", advances.c_str());
+    return 0;
+}
+
+int ofd_annot_set_text_position(fz_context *ctx, ofd_annot *annot, int id, fz_point place)
+{
+    ofd_xml *object = ofd_annot_find_object(annot, id, "TextObject");
+    if (!object)
+        return OFD_ERROR_ARGUMENT;
+    ofd_xml *code = childOf(ctx, object, "TextCode");
+    const fz_rect outer = boxOf(appearanceOf(annot)), inner = boxOf(object);
+    const float baseline = place.y - outer.y0 - inner.y0 + ofd_float_attribute(object, "Size", 0);
+    fz_xml_set_attribute(ctx, code, "X", numbers({ place.x - outer.x0 - inner.x0 }).c_str());
+    fz_xml_set_attribute(ctx, code, "Y", numbers({ baseline }).c_str());
+    return 0;
+}
+
+int ofd_annot_set_link(
+    fz_context *ctx, ofd_annot *annot, int id, int action, const char *event, const char *value)
+{
+    ofd_xml *object = id ? ofd_annot_find_object(annot, id, nullptr)
+                         : ofd_annot_find_object(annot, 0, "ImageObject");
+    if (!object)
+        return OFD_ERROR_NO_NODE;
+    ofd_xml *node = fz_xml_append_child(ctx, childOf(ctx, object, "Actions"), "Action", nullptr);
+    if (event)
+        fz_xml_set_attribute(ctx, node, "Event", event);
+    if (action == 1) {
+        ofd_xml *jump = fz_xml_append_child(ctx, node, "Goto", nullptr);
+        fz_xml_append_child(
+            ctx, jump, "Dest", fz_xml_new_attribute_list(ctx, 2, "PageID", value, "Type", "XYZ"));
+    } else if (action == 2) {
+        fz_xml_append_child(
+            ctx, node, "GotoA", fz_xml_new_attribute_list(ctx, 2, "AttachID", value, "NewWindow", "true"));
+    } else if (action == 3) {
+        fz_xml_append_child(ctx, node, "URI", fz_xml_new_attribute(ctx, "URI", value));
+    } else if (action == 4 || action == 5) {
+        const char *name = action == 4 ? "Sound" : "Movie";
+        fz_xml_append_child(ctx, node, name, fz_xml_new_attribute(ctx, "ResourceID", value));
+    }
+    return 0;
+}

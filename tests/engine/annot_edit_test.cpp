@@ -1,0 +1,176 @@
+// Making and changing annotations through the operation table.
+#include "engine/table/kwpw_ops.h"
+#include "tests/engine/picture.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <cstring>
+
+namespace {
+
+const float px = 96 / 25.4f; // of a millimetre
+
+// The first page of a plain document of 50 x 50 mm, which may be saved and opened again.
+class AnnotEdit : public testing::Test {
+protected:
+    void SetUp() override
+    {
+        PackageBuilder builder;
+        builder.size = "0 0 50 50";
+        builder.page("");
+        kwpw_load(&ops);
+        open(builder.file());
+    }
+    void TearDown() override { close(); }
+
+    void open(const std::string &path)
+    {
+        ops->open_document(path.c_str(), &doc, 0);
+        page = ops->load_page(doc, 1);
+        ASSERT_TRUE(page);
+    }
+    void close()
+    {
+        ops->drop_page(page);
+        ops->close_document(doc);
+    }
+    void reopen()
+    {
+        const std::string path = testing::TempDir() + "annot_edit.ofd";
+        ASSERT_EQ(ops->save_document_as(doc, path.c_str()), KWPW_OK);
+        close();
+        open(path);
+    }
+    // Red, green and blue of the page at this place, in millimetres.
+    std::string colour(float x, float y)
+    {
+        kwpw_pixmap *pixmap = nullptr;
+        EXPECT_EQ(ops->get_page_pixmap(page, &pixmap), KWPW_OK);
+        const unsigned char *at = ops->pixmap_get_samples(pixmap)
+            + (int(y * px) * ops->pixmap_get_width(pixmap) + int(x * px)) * 4;
+        char text[8];
+        snprintf(text, sizeof text, "%02x%02x%02x", at[2], at[1], at[0]);
+        ops->drop_pixmap(doc, pixmap);
+        return text;
+    }
+
+    kwpw_ops *ops = nullptr;
+    kwpw_document *doc = nullptr;
+    kwpw_page *page = nullptr;
+    const float red[4] = { 1, 0, 0, 1 };
+};
+
+} // namespace
+
+TEST_F(AnnotEdit, ARectangleIsDrawnMovedAndSaved)
+{
+    kwpw_annot *annot = ops->page_create_annot(page, 4);
+    ASSERT_TRUE(annot);
+    EXPECT_EQ(ops->annot_set_rect(annot, 30 * px, 10 * px, 10 * px, 20 * px), KWPW_OK); // any corners
+    EXPECT_EQ(ops->annot_set_rectangle_path(annot, 10 * px, 10 * px, 30 * px, 20 * px), KWPW_OK);
+    EXPECT_EQ(colour(20, 15), "ffffff");
+    EXPECT_EQ(ops->annot_set_fill_color(annot, red, 4), KWPW_OK);
+    EXPECT_EQ(colour(20, 15), "ff0000");
+    EXPECT_EQ(colour(20, 25), "ffffff");
+    char *path = ops->annot_get_path(annot);
+    float x = 0, y = 0;
+    EXPECT_EQ(sscanf(path, "M %f %f", &x, &y), 2);
+    EXPECT_NEAR(x, 10 * px, 0.01);
+    EXPECT_NEAR(y, 10 * px, 0.01);
+    ops->free(path);
+    EXPECT_EQ(ops->annot_set_rect(annot, 10 * px, 30 * px, 30 * px, 40 * px), KWPW_OK);
+    EXPECT_EQ(colour(20, 15), "ffffff");
+    reopen();
+    EXPECT_EQ(colour(20, 35), "ff0000");
+    EXPECT_EQ(ops->annot_get_kind(ops->page_first_annot(page)), 4);
+}
+
+TEST_F(AnnotEdit, WhatIsSetIsRead)
+{
+    kwpw_annot *annot = ops->page_create_annot(page, 2);
+    ASSERT_TRUE(annot);
+    EXPECT_EQ(ops->annot_set_creator(annot, "张三"), KWPW_OK);
+    EXPECT_EQ(ops->annot_set_remark(annot, "a < b"), KWPW_OK);
+    EXPECT_EQ(ops->annot_set_last_mod_date(annot, 1714554303, 0), KWPW_OK);
+    EXPECT_EQ(ops->annot_set_group_id(annot, 4), KWPW_OK);
+    EXPECT_EQ(ops->annot_set_blend_mode(annot, 1), KWPW_OK);
+    EXPECT_EQ(ops->annot_set_blend_mode(annot, 2), 6u);
+    EXPECT_EQ(ops->annot_set_alpha(annot, 0.2f), KWPW_OK);
+    EXPECT_EQ(ops->annot_set_alpha(annot, 1.5f), KWPW_BAD_ARGUMENT);
+    EXPECT_EQ(ops->annot_set_text(annot, "备注 1"), KWPW_OK);
+    EXPECT_EQ(ops->annot_set_font_size(annot, 12), KWPW_OK);
+    EXPECT_EQ(ops->annot_set_font_weight(annot, 900), KWPW_OK);
+    EXPECT_EQ(ops->annot_set_font_weight(annot, 450), KWPW_BAD_ARGUMENT);
+    EXPECT_EQ(ops->annot_set_italic(annot, 1), KWPW_OK);
+    EXPECT_EQ(ops->annot_set_name(annot, "note"), KWPW_OK);
+    EXPECT_EQ(ops->annot_set_invisible(annot), KWPW_OK);
+    EXPECT_EQ(ops->annot_clear_print(annot), KWPW_OK);
+    EXPECT_EQ(ops->annot_set_readonly_attr(annot), KWPW_OK);
+    for (int round = 0; round < 2; ++round) {
+        EXPECT_STREQ(ops->annot_get_creator(annot), "张三");
+        EXPECT_STREQ(ops->annot_get_remark(annot), "a < b");
+        EXPECT_EQ(ops->annot_get_last_mod_date(annot), 1714554303);
+        EXPECT_EQ(ops->annot_get_group_id(annot), 4);
+        EXPECT_EQ(ops->annot_get_blend_mode(annot), 1);
+        EXPECT_NEAR(ops->annot_get_alpha(annot), 0.2, 0.01);
+        EXPECT_STREQ(ops->annot_get_text(annot), "备注 1");
+        EXPECT_NEAR(ops->annot_get_font_size(annot), 12, 0.001);
+        EXPECT_EQ(ops->annot_get_font_weight(annot), 900);
+        EXPECT_EQ(ops->annot_get_italic(annot), 1);
+        EXPECT_STREQ(ops->annot_get_name(annot), "note");
+        EXPECT_EQ(ops->annot_is_visible(annot), 0);
+        EXPECT_EQ(ops->annot_is_printable(annot), 0);
+        EXPECT_EQ(ops->annot_is_read_only(annot), 1);
+        reopen();
+        annot = ops->page_first_annot(page);
+        ASSERT_TRUE(annot);
+    }
+}
+
+TEST_F(AnnotEdit, EveryKindIsMadeAndDeleted)
+{
+    int made = 0;
+    for (int kind = 0; kind <= 50; ++kind) {
+        kwpw_annot *annot = ops->page_create_annot(page, kind);
+        if (!annot)
+            continue;
+        ++made;
+        EXPECT_EQ(ops->annot_get_kind(annot), kind == 33 ? 34 : kind); // a mask for paper is made invisible
+        int id = 0;
+        EXPECT_EQ(ops->annot_add_object(annot, "TextObject", &id), KWPW_OK);
+        EXPECT_EQ(ops->annot_set_object_text(annot, "text", id), KWPW_OK);
+        EXPECT_STREQ(ops->annot_get_object_text(annot, id), "text");
+        const int count = ops->annot_get_object_ids(annot, nullptr, 0);
+        EXPECT_EQ(ops->annot_remove_object(annot, std::to_string(id).c_str()), KWPW_OK);
+        EXPECT_EQ(ops->annot_get_object_ids(annot, nullptr, 0), count - 1);
+    }
+    EXPECT_EQ(made, 37);
+    EXPECT_EQ(ops->page_count_annots(page), made);
+    while (kwpw_annot *annot = ops->page_first_annot(page))
+        ASSERT_EQ(ops->page_delete_annot(annot), KWPW_OK);
+    reopen();
+    EXPECT_EQ(ops->page_count_annots(page), 0);
+}
+
+TEST_F(AnnotEdit, APictureIsShownAtItsSizeAndTurned)
+{
+    fz_context *ctx = fz_new_context(nullptr, nullptr, FZ_STORE_DEFAULT);
+    fz_pixmap *pixels = fz_new_pixmap(ctx, fz_device_rgb(ctx), 2, 2, nullptr, 0);
+    fz_clear_pixmap_with_value(ctx, pixels, 0);
+    fz_buffer *png = fz_new_buffer_from_pixmap_as_png(ctx, pixels, fz_default_color_params);
+    kwpw_annot *annot = ops->page_create_annot(page, 12);
+    EXPECT_EQ(ops->annot_set_rect(annot, 10 * px, 20 * px, 40 * px, 30 * px), KWPW_OK);
+    EXPECT_EQ(ops->annot_set_image(annot, png->data, int(png->len), 30 * px, 10 * px), KWPW_OK);
+    fz_drop_buffer(ctx, png);
+    fz_drop_pixmap(ctx, pixels);
+    fz_drop_context(ctx);
+    EXPECT_EQ(colour(12, 25), "000000");
+    EXPECT_EQ(colour(25, 12), "ffffff");
+    EXPECT_EQ(ops->annot_set_rotation(annot, 90), KWPW_OK);
+    EXPECT_EQ(colour(12, 25), "ffffff");
+    EXPECT_EQ(colour(25, 12), "000000");
+    EXPECT_NEAR(ops->annot_get_rotation(annot), 90, 0.01);
+    EXPECT_EQ(ops->annot_set_rotation(annot, 0), KWPW_OK);
+    EXPECT_EQ(colour(12, 25), "000000");
+}
