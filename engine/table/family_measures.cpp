@@ -1,5 +1,5 @@
 // Measures for callers that place things on pages, template pages, and the repair of XML namespaces.
-#include "engine/fitz/font_list.h"
+#include "engine/fitz/text_advances.h"
 #include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/namespaces.h"
@@ -7,34 +7,11 @@
 #include "engine/table/guard.h"
 
 #include <cmath>
+#include <numeric>
 
 float kwpw_pixels_to_mm(kwpw_document *doc, float pixels) { return doc ? pixels * 25.4f / doc->dpi : 0; }
 float kwpw_mm_to_pixels(kwpw_document *doc, float mm) { return doc ? kwpw_px(doc, mm) : 0; }
 float kwpw_mm_to_pixels_b(kwpw_document *doc, float mm) { return kwpw_mm_to_pixels(doc, mm); }
-
-// The text's advance in the face that a watermark without a font gets, for a size of 1.
-static float advanceOf(fz_context *ctx, const char *text)
-{
-    fz_font_request request;
-    request.name = "宋体";
-    fz_font_match match;
-    const fz_font_face *face = fz_lookup_font(request, &match);
-    fz_font *font = face ? fz_new_system_font(ctx, face, 0, false) : fz_new_cjk_font(ctx, FZ_ADOBE_GB);
-    float width = 0;
-    fz_var(width);
-    fz_try(ctx)
-    {
-        while (*text) {
-            int character;
-            text += fz_chartorune(&character, text);
-            const int glyph = fz_encode_character(ctx, font, character);
-            width += glyph ? fz_advance_glyph(ctx, font, glyph, 0) : character < 0x2e80 ? 0.5f : 1;
-        }
-    }
-    fz_always(ctx) fz_drop_font(ctx, font);
-    fz_catch(ctx) fz_rethrow(ctx);
-    return width;
-}
 
 kwpw_result kwpw_measure_text(
     kwpw_document *doc, const char *text, float font_size, float *width, float *height)
@@ -42,9 +19,10 @@ kwpw_result kwpw_measure_text(
     if (!doc || !text || !(font_size >= 1))
         return KWPW_OK;
     return kwpw_guard(doc, __func__, [&](fz_context *ctx) {
-        const float size = font_size * kwpw_scale(doc), advance = advanceOf(ctx, text) * size;
+        const float size = font_size * kwpw_scale(doc);
+        const std::vector<float> advances = fz_text_advances(ctx, "宋体", text); // a watermark's usual font
         if (width)
-            *width = advance;
+            *width = size * std::accumulate(advances.begin(), advances.end(), 0.0f);
         if (height)
             *height = size * 1.2f;
     });

@@ -11,6 +11,19 @@ namespace {
 
 const float px = 96 / 25.4f; // of a millimetre
 
+std::string blackPicture()
+{
+    fz_context *ctx = fz_new_context(nullptr, nullptr, FZ_STORE_DEFAULT);
+    fz_pixmap *pixels = fz_new_pixmap(ctx, fz_device_rgb(ctx), 2, 2, nullptr, 0);
+    fz_clear_pixmap_with_value(ctx, pixels, 0);
+    fz_buffer *png = fz_new_buffer_from_pixmap_as_png(ctx, pixels, fz_default_color_params);
+    const std::string bytes(reinterpret_cast<const char *>(png->data), png->len);
+    fz_drop_buffer(ctx, png);
+    fz_drop_pixmap(ctx, pixels);
+    fz_drop_context(ctx);
+    return bytes;
+}
+
 // The first page of a plain document of 50 x 50 mm, which may be saved and opened again.
 class AnnotEdit : public testing::Test {
 protected:
@@ -155,16 +168,10 @@ TEST_F(AnnotEdit, EveryKindIsMadeAndDeleted)
 
 TEST_F(AnnotEdit, APictureIsShownAtItsSizeAndTurned)
 {
-    fz_context *ctx = fz_new_context(nullptr, nullptr, FZ_STORE_DEFAULT);
-    fz_pixmap *pixels = fz_new_pixmap(ctx, fz_device_rgb(ctx), 2, 2, nullptr, 0);
-    fz_clear_pixmap_with_value(ctx, pixels, 0);
-    fz_buffer *png = fz_new_buffer_from_pixmap_as_png(ctx, pixels, fz_default_color_params);
+    const std::string png = blackPicture();
     kwpw_annot *annot = ops->page_create_annot(page, 12);
     EXPECT_EQ(ops->annot_set_rect(annot, 10 * px, 20 * px, 40 * px, 30 * px), KWPW_OK);
-    EXPECT_EQ(ops->annot_set_image(annot, png->data, int(png->len), 30 * px, 10 * px), KWPW_OK);
-    fz_drop_buffer(ctx, png);
-    fz_drop_pixmap(ctx, pixels);
-    fz_drop_context(ctx);
+    EXPECT_EQ(ops->annot_set_image(annot, png.data(), int(png.size()), 30 * px, 10 * px), KWPW_OK);
     EXPECT_EQ(colour(12, 25), "000000");
     EXPECT_EQ(colour(25, 12), "ffffff");
     EXPECT_EQ(ops->annot_set_rotation(annot, 90), KWPW_OK);
@@ -173,4 +180,48 @@ TEST_F(AnnotEdit, APictureIsShownAtItsSizeAndTurned)
     EXPECT_NEAR(ops->annot_get_rotation(annot), 90, 0.01);
     EXPECT_EQ(ops->annot_set_rotation(annot, 0), KWPW_OK);
     EXPECT_EQ(colour(12, 25), "000000");
+}
+
+TEST_F(AnnotEdit, WatermarksStandWhereTheyAreAsked)
+{
+    EXPECT_EQ(ops->add_text_watermark(
+                  doc, 27, "█", nullptr, 40, 0, 0, 0, 1, 1, 0, "#FFFF0000", "9", nullptr, nullptr, 0),
+        KWPW_OK); // no such page
+    EXPECT_EQ(ops->document_has_watermark(doc), 0);
+    EXPECT_EQ(ops->add_text_watermark(
+                  doc, 27, nullptr, nullptr, 40, 0, 0, 0, 1, 1, 0, nullptr, "all", nullptr, nullptr, 0),
+        KWPW_BAD_ARGUMENT);
+    const struct {
+        int position;
+        float x, y;
+    } rows[] = { { 0, 25, 25 }, { 1, 5, 25 }, { 2, 25, 5 }, { 3, 45, 25 }, { 4, 25, 45 }, { 5, 5, 5 },
+        { 6, 5, 45 }, { 7, 45, 5 }, { 8, 45, 45 } };
+    const std::string png = blackPicture();
+    for (const auto &row : rows) {
+        EXPECT_EQ(colour(row.x, row.y), "ffffff") << row.position;
+        const int id = ops->create_annot_picture_watermark(doc, png.data(), int(png.size()), int(10 * px),
+            int(10 * px), row.position, 0, 0, 1, 1, 45, "all", "me");
+        EXPECT_EQ(id, ops->annot_get_id(ops->page_first_annot(page)));
+        EXPECT_EQ(colour(row.x, row.y), "000000") << row.position;
+        EXPECT_EQ(colour(row.x + (row.x < 25 ? 4.5f : -4.5f), row.y + (row.y < 25 ? 4.5f : -4.5f)), "ffffff");
+        EXPECT_EQ(ops->page_delete_annot(ops->page_first_annot(page)), KWPW_OK);
+    }
+}
+
+TEST_F(AnnotEdit, WatermarksCoverAPage)
+{
+    const std::string png = blackPicture();
+    const float gaps[2] = { 10, 10 };
+    EXPECT_EQ(ops->add_picture_watermark(doc, 29, png.data(), int(png.size()), int(std::ceil(10 * px)),
+                  int(std::ceil(10 * px)), 0, 0, 0, 0.5f, 1, 0, "1", gaps, nullptr, 0),
+        KWPW_OK);
+    reopen();
+    EXPECT_EQ(ops->document_has_watermark(doc), 1);
+    EXPECT_EQ(ops->annot_get_kind(ops->page_first_annot(page)), 29);
+    for (int x = 5; x < 50; x += 10)
+        EXPECT_EQ(colour(float(x), 45) == "ffffff", x / 10 % 2 == 1) << x;
+    EXPECT_EQ(ops->add_text_watermark(
+                  doc, 29, "机密", nullptr, 18, 0, 0, 0, 1, 1, 30, "#FFFF0000", "1", nullptr, nullptr, 1),
+        KWPW_OK);
+    EXPECT_EQ(ops->annot_get_blend_mode(ops->annot_next(ops->page_first_annot(page))), 1);
 }

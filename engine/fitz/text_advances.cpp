@@ -1,0 +1,27 @@
+#include "engine/fitz/text_advances.h"
+
+#include "engine/fitz/font_list.h"
+
+std::vector<float> fz_text_advances(fz_context *ctx, const char *family, const char *text)
+{
+    fz_font_request request;
+    request.name = family;
+    fz_font_match match;
+    const fz_font_face *face = fz_lookup_font(request, &match);
+    fz_font *font = face ? fz_new_system_font(ctx, face, 0, false) : fz_new_cjk_font(ctx, FZ_ADOBE_GB);
+    std::vector<float> advances;
+    while (*text) {
+        int character;
+        text += fz_chartorune(&character, text);
+        float width = character < 0x2e80 ? 0.5f : 1; // of a character that the face does not have
+        fz_try(ctx)
+        {
+            if (const int glyph = fz_encode_character(ctx, font, character))
+                width = fz_advance_glyph(ctx, font, glyph, 0);
+        }
+        fz_catch(ctx) fz_warn(ctx, "the width of character %d is guessed", character);
+        advances.push_back(width);
+    }
+    fz_drop_font(ctx, font);
+    return advances;
+}

@@ -1,0 +1,121 @@
+// Watermarks on the pages of OFD documents.
+#include "engine/ofd/edit/watermark.h"
+#include "engine/table/document.h"
+#include "engine/table/guard.h"
+#include "engine/table/page_list.h"
+
+#include <cmath>
+#include <cstdio>
+
+namespace {
+
+// What both kinds of watermarks are placed by.
+void place(const kwpw_document *doc, ofd_watermark *mark, int position, int x, int y, float opacity,
+    float scale, float rotation, const float *spacing, const char *creator)
+{
+    const float mm = 25.4f / doc->dpi;
+    mark->position = position;
+    mark->offset = { float(x) * mm, float(y) * mm };
+    mark->opacity = opacity;
+    mark->scale = scale;
+    mark->rotation = rotation;
+    if (spacing)
+        mark->gap = { spacing[0], spacing[1] };
+    mark->creator = creator ? creator : "Admin";
+}
+
+// On each of the pages; *id gets that of the last one.
+kwpw_result add(
+    kwpw_document *doc, const ofd_watermark &mark, const char *pages, int *id, const char *operation)
+{
+    if (!doc->ofd)
+        return KWPW_NOT_PROVIDED;
+    if (!(mark.scale > 0) || !std::isfinite(mark.scale + mark.rotation + mark.opacity))
+        return KWPW_BAD_ARGUMENT;
+    kwpw_result result = KWPW_OK;
+    const std::vector<int> numbers = kwpw_parse_pages(pages, int(doc->ofd->pages.size()));
+    for (size_t i = 0; i < numbers.size() && result == KWPW_OK; ++i) {
+        result = kwpw_guard(doc, operation, [&](fz_context *ctx) {
+            fz_page *page = kwpw_load_fz_page(ctx, doc, numbers[i]);
+            int made = 0;
+            fz_var(made);
+            fz_try(ctx)
+            {
+                const ofd_annot *annot = ofd_add_watermark(ctx, reinterpret_cast<ofd_page *>(page), mark);
+                made = annot ? annot->id : 0;
+            }
+            fz_always(ctx) fz_drop_page(ctx, page);
+            fz_catch(ctx) fz_rethrow(ctx);
+            *id = made;
+            return made ? 0 : int(OFD_ERROR_RESOURCE);
+        });
+    }
+    return result;
+}
+
+} // namespace
+
+kwpw_result kwpw_add_text_watermark(kwpw_document *doc, int kind, const char *text, const char *font,
+    int font_size, int position, int x, int y, float opacity, float scale, float rotation, const char *color,
+    const char *pages, const float *spacing, const char *creator, int under_content)
+{
+    if (!doc || !text || !*text || !pages)
+        return KWPW_BAD_ARGUMENT;
+    ofd_watermark mark;
+    place(doc, &mark, position, x, y, opacity, scale, rotation, spacing, creator);
+    mark.tiled = kind == 29;
+    mark.multiply = under_content != 0;
+    mark.text = text;
+    mark.font = font && *font ? font : "宋体";
+    mark.font_size = float(font_size < 2 ? 18 : font_size) * 25.4f / 72;
+    int *const parts = mark.color;
+    if (!color || sscanf(color, "#%2x%2x%2x%2x", parts, parts + 1, parts + 2, parts + 3) != 4) {
+        parts[0] = 255;
+        if (!color || sscanf(color, "#%2x%2x%2x", parts + 1, parts + 2, parts + 3) != 3)
+            parts[1] = parts[2] = parts[3] = 255;
+    }
+    int id = 0;
+    return add(doc, mark, pages, &id, __func__);
+}
+
+static kwpw_result addPicture(kwpw_document *doc, ofd_watermark *mark, const void *data, int length,
+    int width, int height, const char *pages, int *id)
+{
+    if (!data || length < 1 || width < 1 || height < 1 || !pages)
+        return KWPW_BAD_ARGUMENT;
+    mark->width = float(width) * 25.4f / doc->dpi;
+    mark->height = float(height) * 25.4f / doc->dpi;
+    const kwpw_result read = kwpw_guard(doc, __func__, [&](fz_context *ctx) {
+        mark->picture = fz_new_buffer_from_copied_data(
+            ctx, static_cast<const unsigned char *>(data), size_t(length));
+    });
+    const kwpw_result result = read == KWPW_OK ? add(doc, *mark, pages, id, __func__) : read;
+    fz_drop_buffer(doc->ctx, mark->picture);
+    return result;
+}
+
+kwpw_result kwpw_add_picture_watermark(kwpw_document *doc, int kind, const void *data, int length, int width,
+    int height, int position, int x, int y, float opacity, float scale, float rotation, const char *pages,
+    const float *spacing, const char *creator, int under_content)
+{
+    if (!doc)
+        return KWPW_BAD_ARGUMENT;
+    ofd_watermark mark;
+    place(doc, &mark, position, x, y, opacity, scale, rotation, spacing, creator);
+    mark.tiled = kind == 29;
+    mark.multiply = under_content != 0;
+    int id = 0;
+    return addPicture(doc, &mark, data, length, width, height, pages, &id);
+}
+
+int kwpw_create_annot_picture_watermark(kwpw_document *doc, const void *data, int length, int width,
+    int height, int position, int x, int y, float opacity, float scale, float rotation, const char *pages,
+    const char *creator)
+{
+    if (!doc)
+        return 0;
+    ofd_watermark mark;
+    place(doc, &mark, position, x, y, opacity, scale, rotation, nullptr, creator);
+    int id = 0;
+    return addPicture(doc, &mark, data, length, width, height, pages, &id) == KWPW_OK ? id : 0;
+}
