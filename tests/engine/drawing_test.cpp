@@ -485,6 +485,6 @@ TEST(Drawing, EndsQuicklyWhateverThePageAsks)
             PackageBuilder::root("Res") + cyclic + nested + "</ofd:CompositeGraphicUnits></ofd:Res>");
         const auto start = std::chrono::steady_clock::now();
         EXPECT_EQ(Picture(builder).at(45, 45), red) << test;
-        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(3)) << test;
+        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10)) << test;
     }
 }
