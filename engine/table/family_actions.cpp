@@ -1,6 +1,7 @@
 // Actions of documents, pages, objects and outline entries, read one after the other.
 #include "engine/ofd/read/outline.h"
 #include "engine/ofd/read/page.h"
+#include "engine/pdf/links.h"
 #include "engine/table/document.h"
 #include "engine/table/guard.h"
 
@@ -69,7 +70,10 @@ kwpw_actions *kwpw_page_get_click_actions(kwpw_page *page)
     ofd_action *first = nullptr;
     if (page && page->ofd)
         kwpw_guard(page->doc, __func__, [&](fz_context *ctx) { first = ofd_page_actions(ctx, page->ofd); });
-    return newList(kwpw_owner(page), first, false);
+    else if (page && page->doc->pdf)
+        kwpw_guard(page->doc, __func__,
+            [&](fz_context *ctx) { first = pdf_link_actions(ctx, page->doc->doc, page->page); });
+    return newList(kwpw_owner(page), first, page && !page->ofd);
 }
 
 kwpw_actions *kwpw_outline_get_actions(kwpw_document *doc, kwpw_outline *item)
@@ -99,7 +103,7 @@ kwpw_result kwpw_action_get_goto(
         return KWPW_BAD_ARGUMENT;
     const ofd_dest &dest = action->dest;
     give(type, orNull(dest.type));
-    give(page, actions->doc->ofd ? ofd_page_number_from_id(actions->doc->ofd, dest.page_id) : 0);
+    give(page, actions->doc->ofd ? ofd_page_number_from_id(actions->doc->ofd, dest.page_id) : dest.page_id);
     if (rect)
         giveRect(actions->doc, { dest.left, dest.top, dest.right, dest.bottom }, rect);
     give(zoom, dest.zoom);

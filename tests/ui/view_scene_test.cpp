@@ -94,6 +94,13 @@ QByteArray ofdWithLink()
         { "1.xml", part("Page", link) }, { "2.xml", part("Page", "") } });
 }
 
+QByteArray pdfWithLink()
+{
+    // The square from (50 mm, 50 mm) to (90 mm, 90 mm), 100 mm down on the third page.
+    return pdfOf(pages(3)).replace("/Contents 5 0 R",
+        "/Annots[<</Type/Annot/Subtype/Link/Rect[142 587 255 700]/Dest[8 0 R/XYZ 0 558 0]>>]/Contents 5 0 R");
+}
+
 void turnWheel(View *view, QPoint place, int angle, Qt::KeyboardModifiers keys)
 {
     QWheelEvent event(place, view->viewport()->mapToGlobal(place), QPoint(), QPoint(0, angle), Qt::NoButton,
@@ -271,9 +278,11 @@ TEST(View, PlacesOfTheDocumentAreShown)
     EXPECT_TRUE(QTest::qWaitFor([&] { return view.visiblePageRect(6).size() == view.pageRect(6).size(); }));
 }
 
-TEST(View, LinksAreFoundUnderThePointerAndFollowed)
+class ViewLinks : public testing::TestWithParam<const char *> { };
+
+TEST_P(ViewLinks, AreFoundUnderThePointerAndFollowed)
 {
-    View view(ofdWithLink(), "ofd");
+    View view(GetParam() == std::string("ofd") ? ofdWithLink() : pdfWithLink(), GetParam());
     const auto hover = [&](QPoint place) {
         QCursor::setPos(view.viewport()->mapToGlobal(place));
         QMouseEvent move(QEvent::MouseMove, place, Qt::NoButton, Qt::NoButton, {});
@@ -288,10 +297,14 @@ TEST(View, LinksAreFoundUnderThePointerAndFollowed)
         EXPECT_EQ(view.viewport()->cursor().shape(), Qt::PointingHandCursor);
         QTest::mouseClick(view.viewport(), Qt::LeftButton, {}, link);
         EXPECT_EQ(view.currentPage(), 3);
+        const QPointF target = view.pagePointToViewport(3, QPointF(1, 100 * 96 / 25.4));
+        EXPECT_TRUE(view.viewport()->rect().adjusted(-2, -2, 2, 2).contains(target.toPoint())) << rotation;
         hover(QPoint(1, 1));
         EXPECT_TRUE(QTest::qWaitFor([&] { return view.mouseMode() == 0; }, 3000));
     }
 }
+
+INSTANTIATE_TEST_SUITE_P(Kinds, ViewLinks, testing::Values("ofd", "pdf"));
 
 TEST(View, LockedViewDoesNotMove)
 {
