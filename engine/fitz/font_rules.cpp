@@ -108,9 +108,9 @@ static const fz_font_kind kinds[] = {
     { "小标宋|大标宋|粗宋|xiaobiaosong|dabiaosong|cusong|fzxbs|fzdbs", songFamilies, 700, false },
     { "中宋|zhongsong", songFamilies, 600, false },
     { "stsong|adobesong|simsun", songFamilies, 400, true }, // "STSong-Light" is no light face
-    { "楷|kai|fzkt", "KaiTi|楷体|KaiTi_GB2312|STKaiti|AR PL UKai CN|LXGW WenKai", 0, true },
+    { "楷|kai|fzkt", "KaiTi|楷体|KaiTi_GB2312|STKaiti|AR PL KaitiM GB|AR PL UKai CN|LXGW WenKai", 0, true },
     { "隶|魏碑|舒体|瘦金|lisu|simli|stliti|xinwei|weibei|shuti|fzls",
-        "LiSu|隶书|STLiti|KaiTi|AR PL UKai CN|LXGW WenKai", 0, false },
+        "LiSu|隶书|STLiti|KaiTi|AR PL KaitiM GB|AR PL UKai CN|LXGW WenKai", 0, false },
     { "雅黑|等线|苹方|微黑|yahei|dengxian|pingfang|microhei|sourcehansans|notosanscjk|notosanssc",
         "Microsoft YaHei|Noto Sans CJK SC|Source Han Sans SC|SimHei|WenQuanYi Zen Hei", 0, false },
     { "大黑|粗黑|dahei|cuhei", heiFamilies, 700, false },

@@ -17,6 +17,7 @@ namespace {
 
 struct new_file {
     int file = -1;
+    bool named = false; // else it vanishes with this process
     char target[PATH_MAX];
     char folder[PATH_MAX];
     char temporary[PATH_MAX + 64];
@@ -61,22 +62,29 @@ fz_stream *readBack(fz_context *ctx, void *state)
     return fz_open_file(ctx, static_cast<new_file *>(state)->temporary);
 }
 
+void newName(new_file *file)
+{
+    static std::atomic<unsigned> counter{ 0 };
+    snprintf(file->temporary, sizeof file->temporary, "%s.kw-%d-%u", file->folder, int(getpid()), counter++);
+}
+
 // Makes the file beside the target, with the target's access rights.
 void create(fz_context *ctx, new_file *file, const char *path)
 {
-    static std::atomic<unsigned> counter{ 0 };
     if (!realpath(path, file->target))
         snprintf(file->target, sizeof file->target, "%s", path);
     const char *slash = strrchr(file->target, '/');
     snprintf(file->folder, sizeof file->folder, "%.*s", slash ? int(slash - file->target) + 1 : 2,
         slash ? file->target : "./");
-    do {
-        snprintf(
-            file->temporary, sizeof file->temporary, "%s.kw-%d-%u", file->folder, int(getpid()), counter++);
+    file->file = open(file->folder, O_RDWR | O_TMPFILE | O_CLOEXEC, 0666);
+    snprintf(file->temporary, sizeof file->temporary, "/proc/self/fd/%d", file->file);
+    file->named = file->file < 0; // not every file system knows files without a name
+    while (file->file < 0) {
+        newName(file);
         file->file = open(file->temporary, O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
-    } while (file->file < 0 && errno == EEXIST);
-    if (file->file < 0)
-        raiseSystemError(ctx, "cannot write beside", file->target);
+        if (file->file < 0 && errno != EEXIST)
+            raiseSystemError(ctx, "cannot write beside", file->target);
+    }
     struct stat old;
     if (stat(file->target, &old) == 0) {
         // Giving the file away needs rights that most users lack; then it is theirs.
@@ -88,9 +96,19 @@ void create(fz_context *ctx, new_file *file, const char *path)
 
 void replaceTarget(fz_context *ctx, new_file *file)
 {
-    if (fsync(file->file) != 0 || rename(file->temporary, file->target) != 0)
+    if (fsync(file->file) != 0)
         raiseSystemError(ctx, "cannot write", file->target);
-    file->temporary[0] = 0;
+    while (!file->named) {
+        char bytes[32];
+        snprintf(bytes, sizeof bytes, "/proc/self/fd/%d", file->file);
+        newName(file);
+        file->named = !linkat(AT_FDCWD, bytes, AT_FDCWD, file->temporary, AT_SYMLINK_FOLLOW);
+        if (!file->named && errno != EEXIST)
+            raiseSystemError(ctx, "cannot write", file->target);
+    }
+    if (rename(file->temporary, file->target) != 0)
+        raiseSystemError(ctx, "cannot write", file->target);
+    file->named = false;
     // The new name must be on the disk, too. That it cannot be flushed is no reason to report a failure now.
     const int folder = open(file->folder, O_RDONLY | O_DIRECTORY | O_CLOEXEC);
     if (folder >= 0) {
@@ -103,7 +121,7 @@ void discard(new_file *file)
 {
     if (file->file >= 0)
         close(file->file);
-    if (file->temporary[0])
+    if (file->named)
         unlink(file->temporary);
 }
 
@@ -171,7 +189,6 @@ fz_buffer *kw_written_bytes(fz_context *ctx, kw_write_fn *write, void *user)
     }
     fz_always(ctx)
     {
-        file->temporary[0] = 0;
         discard(file);
         fz_free(ctx, file);
     }
