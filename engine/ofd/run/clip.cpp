@@ -46,11 +46,6 @@ bool readArea(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run_contex
     // would hide nearly everything.
     const char *fill = fz_xml_att(shape, "Fill");
     const bool outline = ofd_is_stroked(shape, false) && (isText ? ofd_is_false(fill) : !ofd_is_true(fill));
-    if (outline) {
-        ofd_graphic_unit unit = ofd_state(run)->unit;
-        ofd_parse_graphic_unit(ctx, doc, page, shape, &unit);
-        area->stroke = ofd_new_stroke_state(ctx, &unit.param, unit.param.line_width);
-    }
     if (isText) {
         area->path = ofd_text_outline(ctx, doc, page, shape);
     } else {
@@ -58,6 +53,11 @@ bool readArea(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run_contex
         if (!data)
             return false;
         area->path = ofd_parse_abbreviated_data(ctx, data, true, nullptr);
+    }
+    if (outline) {
+        ofd_graphic_unit unit = ofd_state(run)->unit;
+        ofd_parse_graphic_unit(ctx, doc, page, shape, &unit);
+        area->stroke = ofd_new_stroke_state(ctx, &unit.param, unit.param.line_width, area->path);
     }
     return area->path != nullptr;
 }

@@ -3,7 +3,7 @@
 #include "engine/ofd/run/resources.h"
 
 static const int initialStates = 20;
-static const int nestedBudget = 1000000;
+static const int nestedBudget = 300000;
 
 ofd_run_context *ofd_new_run_context(
     fz_context *ctx, fz_device *dev, fz_cookie *cookie, fz_matrix page_matrix, const char *usage)

@@ -167,7 +167,8 @@ void ofd_parse_graphic_unit(
     parse_draw_param(ctx, doc, page, element, &unit->param);
 }
 
-fz_stroke_state *ofd_new_stroke_state(fz_context *ctx, const ofd_draw_param *param, float width)
+fz_stroke_state *ofd_new_stroke_state(
+    fz_context *ctx, const ofd_draw_param *param, float width, const fz_path *path)
 {
     float dashes[32], total = 0;
     int count = 0;
@@ -181,7 +182,8 @@ fz_stroke_state *ofd_new_stroke_state(fz_context *ctx, const ofd_draw_param *par
         text = *end == ',' ? end + 1 : end;
     }
     // Dashes too short to be seen make a solid line, and no million of pieces.
-    if (total < 0.01f)
+    const fz_rect bounds = count && path ? fz_bound_path(ctx, path, nullptr, fz_identity) : fz_empty_rect;
+    if (total < 0.01f || std::hypot(bounds.x1 - bounds.x0, bounds.y1 - bounds.y0) > 1e5f * total)
         count = 0;
     fz_stroke_state *stroke = fz_new_stroke_state_with_dash_len(ctx, count);
     stroke->start_cap = stroke->dash_cap = stroke->end_cap = param->cap;

@@ -30,8 +30,10 @@ void ofd_parse_graphic_unit(
 void parse_draw_param(
     fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_xml *element, ofd_draw_param *param);
 
-// The stroke of a path whose coordinates are millimetres; width replaces the draw parameter's.
-fz_stroke_state *ofd_new_stroke_state(fz_context *ctx, const ofd_draw_param *param, float width);
+// The stroke of a path whose coordinates are millimetres; width replaces the draw parameter's. A null path is
+// as small as letters are.
+fz_stroke_state *ofd_new_stroke_state(
+    fz_context *ctx, const ofd_draw_param *param, float width, const fz_path *path);
 // Hairlines stay visible: the width with which a line of this width is drawn under the matrix. minimum is in
 // device units.
 float ofd_visible_width(float width, fz_matrix matrix, float minimum);

@@ -83,12 +83,12 @@ void readBorder(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_xml *ele
 
     const float rx = std::min(ofd_float_attribute(element, "HorizonalCornerRadius", 0), box.w / 2);
     const float ry = std::min(ofd_float_attribute(element, "VerticalCornerRadius", 0), box.h / 2);
-    border->stroke = ofd_new_stroke_state(ctx, &param, param.line_width);
     border->path = fz_new_path(ctx);
     if (rx <= nothing || ry <= nothing)
         fz_rectto(ctx, border->path, 0, 0, box.w, box.h);
     else
         roundedRectangle(ctx, border->path, box.w, box.h, rx, ry);
+    border->stroke = ofd_new_stroke_state(ctx, &param, param.line_width, border->path);
 }
 
 void strokeBorder(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run_context *run,

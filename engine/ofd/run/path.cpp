@@ -121,7 +121,7 @@ void ofd_run_path_object(
         d.path = ofd_parse_abbreviated_data(ctx, data, false, nullptr);
         if (stroke)
             d.stroke = ofd_new_stroke_state(
-                ctx, &unit.param, ofd_visible_width(unit.param.line_width, d.matrix, thinnestLine));
+                ctx, &unit.param, ofd_visible_width(unit.param.line_width, d.matrix, thinnestLine), d.path);
         fz_rect bounds = fz_bound_path(ctx, d.path, nullptr, d.matrix);
         if (stroke) {
             // Corners reach farthest out: square caps, or joins up to the miter limit.
@@ -175,7 +175,7 @@ fz_rect ofd_path_object_bbox(fz_context *ctx, ofd_document *doc, ofd_page *page,
         path = ofd_parse_abbreviated_data(ctx, data, false, nullptr);
         if (ofd_is_stroked(element, true))
             stroke = ofd_new_stroke_state(
-                ctx, &unit.param, ofd_visible_width(unit.param.line_width, matrix, minimum));
+                ctx, &unit.param, ofd_visible_width(unit.param.line_width, matrix, minimum), path);
         bounds = grow(fz_bound_path(ctx, path, nullptr, matrix),
             stroke ? lineReach(stroke, matrix) : ofd_px_to_mm(doc, 0.5f));
     }

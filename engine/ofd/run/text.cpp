@@ -70,7 +70,7 @@ static fz_stroke_state *newStroke(
     const char *size = fz_xml_att(element, "Size");
     if (!fz_xml_att(element, "LineWidth") && size && fz_atof(size) == 1)
         width /= 10;
-    return ofd_new_stroke_state(ctx, &unit->param, ofd_visible_width(width, state->matrix, 0.3333f));
+    return ofd_new_stroke_state(ctx, &unit->param, ofd_visible_width(width, state->matrix, 0.3333f), nullptr);
 }
 
 static void drawText(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run_context *run,
