@@ -1,5 +1,6 @@
 // Pages and their screen pictures. A page is recorded once; every picture is drawn from the recording until
 // something on the page changes.
+#include "engine/fitz/screen_device.h"
 #include "engine/ofd/edit/page_ops.h"
 #include "engine/ofd/read/page.h"
 #include "engine/pdf/pages.h"
@@ -115,7 +116,7 @@ fz_pixmap *draw(fz_context *ctx, kwpw_page *page, fz_rect area, float dpi, float
         pixmap = fz_new_pixmap_with_bbox(
             ctx, page->doc->rgb ? fz_device_rgb(ctx) : fz_device_bgr(ctx), pixels, nullptr, 1);
         fz_clear_pixmap_with_value(ctx, pixmap, 0xff);
-        device = fz_new_draw_device(ctx, fz_identity, pixmap);
+        device = kw_new_screen_device(ctx, pixmap);
         fz_run_display_list(ctx, page->list, device, matrix, fz_rect_from_irect(pixels), &page->cookie);
         fz_close_device(ctx, device);
         checkAborted(ctx, page);

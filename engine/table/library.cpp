@@ -67,6 +67,7 @@ fz_context *newContext(const fz_locks_context *locks)
         return nullptr;
     }
     fz_set_use_document_css(ctx, 0);
+    fz_set_graphics_min_line_width(ctx, 1); // hairlines stay visible at every zoom
     return ctx;
 }
 

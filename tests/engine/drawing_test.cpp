@@ -165,8 +165,6 @@ TEST(Drawing, PaintsWithTheObjectsAttributes)
         { "square cap", object(inFrame + "LineWidth=\"10\" Cap=\"Square\"", "", "M 10 10 L 30 10"),
             { { 7, 7, black } } },
         { "butt cap", object(inFrame + "LineWidth=\"10\"", "", "M 10 10 L 30 10"), { { 7, 7, white } } },
-        { "hairline", object(inFrame + "LineWidth=\"0.001\"", "", "M 0 5.05 L 40 5.05"),
-            { { 20, 5, black } } },
         { "alpha", object(filled + "Alpha=\"128\"", redFill, all), { { 20, 20, "944" } } },
         { "flags with capitals", object(inFrame + "Fill=\"True\" Stroke=\"False\"", redFill, all),
             { { 0.1, 20, red }, { 20, 20, red } } },

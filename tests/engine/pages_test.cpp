@@ -1,3 +1,4 @@
+#include "tests/engine/package_builder.h"
 #include "tests/engine/pdf_file.h"
 
 #include <gtest/gtest.h>
@@ -108,4 +109,37 @@ TEST_F(Pages, AreDrawnByTwoThreadsAtOnce)
     std::thread first(draw, 1, red), second(draw, 2, green);
     first.join();
     second.join();
+}
+
+TEST_F(Pages, ShowThinLinesCrispAndAlikeAtEveryZoom)
+{
+    // Ten lines from left to right, every second one a filled rectangle; one on the lower edge of its
+    // Boundary.
+    std::string objects;
+    for (int i = 0; i < 10; ++i) {
+        const std::string left = std::to_string(5 + i * 4.7), id = std::to_string(10 + i);
+        objects += "<ofd:PathObject ID=\"" + id + "\" Boundary=\"" + left + " 0 1 50\" "
+            + (i % 2 ? "Fill=\"true\" Stroke=\"false\"><ofd:FillColor Value=\"0 0 0\"/><ofd:AbbreviatedData>"
+                       "M 0 0 L 0.05 0 L 0.05 50 L 0 50 C"
+                     : "LineWidth=\"0.05\"><ofd:AbbreviatedData>M 1 0 L 1 50")
+            + "</ofd:AbbreviatedData></ofd:PathObject>";
+    }
+    PackageBuilder package;
+    package.size = "0 0 60 50";
+    kwpw_document *doc = open(package.page(objects).file("lines.ofd"));
+    kwpw_page *page = ops->load_page(doc, 1);
+    for (const float zoom : { 0.4f, 1.0f, 1.3f, 3.0f }) {
+        kwpw_pixmap *pixmap = nullptr;
+        ASSERT_EQ(ops->page_get_custom_pixmap(page, 0, 0, 226, 100, zoom, 0, &pixmap), KWPW_OK);
+        const unsigned char *row = ops->pixmap_get_samples(pixmap) + 20 * ops->pixmap_get_width(pixmap) * 4;
+        int black = 0, gray = 0;
+        for (int x = 0; x < ops->pixmap_get_width(pixmap); ++x) {
+            black += row[x * 4] < 10;
+            gray += row[x * 4] >= 10 && row[x * 4] < 250;
+        }
+        EXPECT_EQ(black, 10) << zoom;
+        EXPECT_EQ(gray, 0) << zoom;
+        ops->drop_pixmap(doc, pixmap);
+    }
+    ops->drop_page(page);
 }

@@ -8,7 +8,7 @@
 #include <cmath>
 #include <strings.h>
 
-// Thinner lines are drawn with this width, in device units.
+// Thinner lines can still be hit, in pixels.
 static const float thinnestLine = 0.7055f;
 
 bool ofd_is_even_odd(ofd_xml *element)
@@ -69,7 +69,8 @@ void paint(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run_context *
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
-// A filled shape without width or height still shows: it becomes as thin as a device unit.
+// A filled shape without width or height still shows.
+const float thinnestFill = 0.3f; // to either side, in device units
 void thicken(fz_context *ctx, Drawing *d, fz_rect bounds)
 {
     fz_path *path = fz_new_path(ctx);
@@ -120,20 +121,22 @@ void ofd_run_path_object(
     {
         d.path = ofd_parse_abbreviated_data(ctx, data, false, nullptr);
         if (stroke)
-            d.stroke = ofd_new_stroke_state(
-                ctx, &unit.param, ofd_visible_width(unit.param.line_width, d.matrix, thinnestLine), d.path);
+            d.stroke = ofd_new_stroke_state(ctx, &unit.param, unit.param.line_width, d.path);
         fz_rect bounds = fz_bound_path(ctx, d.path, nullptr, d.matrix);
+        fz_rect clip = state.clip;
         if (stroke) {
+            // Many programs make the Boundary for the path without its line, which shows whole nevertheless.
+            clip = ofd_state(run)->clip = grow(clip, lineReach(d.stroke, d.matrix));
             // Corners reach farthest out: square caps, or joins up to the miter limit.
             const float corner = d.stroke->linejoin == FZ_LINEJOIN_MITER ? d.stroke->miterlimit : 1;
             bounds = grow(bounds, lineReach(d.stroke, d.matrix) * std::max(corner, 1.4143f));
         } else {
             const bool thin = bounds.x1 - bounds.x0 < 1e-4f || bounds.y1 - bounds.y0 < 1e-4f;
-            bounds = grow(bounds, 0.5f);
+            bounds = grow(bounds, thinnestFill);
             if (thin)
                 thicken(ctx, &d, bounds);
         }
-        d.area = fz_intersect_rect(bounds, state.clip);
+        d.area = fz_intersect_rect(bounds, clip);
         if (!fz_is_empty_rect(d.area)) {
             group = ofd_begin_blend(ctx, run, d.area);
             clips += ofd_push_boundary_clip(ctx, run, bounds);

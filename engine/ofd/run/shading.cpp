@@ -199,7 +199,7 @@ fz_matrix ellipseSpace(ofd_xml *element)
 // ---- meshes ----
 
 const int coordinateBits = 24, componentBits = 16;
-const int mostStrips = 100000; // of an axial gradient
+const int mostStrips = 10000; // of an axial gradient
 
 struct MeshPoint {
     float x, y, color[4];
@@ -439,12 +439,14 @@ void drawAxial(fz_context *ctx, ofd_run_context *run, const Gradient &gradient, 
         if (gradient.map == DIRECT) {
             addStrips(ctx, gradient, &strips, 0, 1, false);
         } else {
-            const float first = std::floor(strips.from / gradient.period);
-            const int most = mostStrips / (gradient.count + 1);
-            for (int i = 0; i < most && (first + float(i)) * gradient.period < strips.to; ++i) {
+            // Periods that nobody can tell apart become longer ones.
+            const int most = std::max(mostStrips / (gradient.count + 1), 1);
+            const float length = std::max(gradient.period, (strips.to - strips.from) / float(most));
+            const float first = std::floor(strips.from / length);
+            for (int i = 0; i <= most && (first + float(i)) * length < strips.to; ++i) {
                 const float period = first + float(i);
                 const bool back = gradient.map == REFLECT && std::fmod(std::fabs(period), 2.0f) > 0.5f;
-                addStrips(ctx, gradient, &strips, period * gradient.period, gradient.period, back);
+                addStrips(ctx, gradient, &strips, period * length, length, back);
             }
         }
         drawMesh(ctx, run, strips.mesh, matrix, alpha, area);

@@ -1,0 +1,179 @@
+#include "engine/fitz/screen_device.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cmath>
+
+namespace {
+
+using StrokePath = decltype(fz_device::stroke_path);
+using FillPath = decltype(fz_device::fill_path);
+
+// MuPDF's own, the same for every draw device.
+std::atomic<StrokePath> strokePath;
+std::atomic<FillPath> fillPath;
+
+const float widestLine = 4; // pixels; from there on a soft edge is no longer seen
+const float unseen = 0.01f;
+
+// Looks at a path, then builds it anew in pixels, on whole ones.
+struct Lines {
+    fz_matrix matrix;
+    fz_rect visible;
+    float width;
+    bool upright;
+    int contours;
+    fz_point start, now;
+    fz_path *aligned; // null while it only looks
+};
+
+// The place for the middle of a line, so that the line begins with a pixel and stays within what is visible.
+float align(float middle, float width, float first, float last)
+{
+    float edge = width > 1 ? std::round(middle - width / 2) : std::floor(middle);
+    if (middle < last + 1)
+        edge = std::min(edge, std::ceil(last) - std::ceil(width));
+    if (middle > first - 1)
+        edge = std::max(edge, std::floor(first));
+    return edge + width / 2;
+}
+
+fz_point place(const Lines &lines, float x, float y)
+{
+    const fz_point at = fz_transform_point_xy(x, y, lines.matrix);
+    return { align(at.x, lines.width, lines.visible.x0, lines.visible.x1),
+        align(at.y, lines.width, lines.visible.y0, lines.visible.y1) };
+}
+
+void go(Lines *lines, float x, float y)
+{
+    const fz_point to = fz_transform_point_xy(x, y, lines->matrix);
+    const float dx = std::fabs(to.x - lines->now.x), dy = std::fabs(to.y - lines->now.y);
+    lines->upright = lines->upright && (dx < unseen || dy < unseen);
+    lines->now = to;
+}
+
+void onMove(fz_context *ctx, void *arg, float x, float y)
+{
+    Lines *lines = static_cast<Lines *>(arg);
+    ++lines->contours;
+    lines->start = lines->now = fz_transform_point_xy(x, y, lines->matrix);
+    if (lines->aligned) {
+        const fz_point to = place(*lines, x, y);
+        fz_moveto(ctx, lines->aligned, to.x, to.y);
+    }
+}
+
+void onLine(fz_context *ctx, void *arg, float x, float y)
+{
+    Lines *lines = static_cast<Lines *>(arg);
+    go(lines, x, y);
+    if (lines->aligned) {
+        const fz_point to = place(*lines, x, y);
+        fz_lineto(ctx, lines->aligned, to.x, to.y);
+    }
+}
+
+void onCurve(fz_context *, void *arg, float, float, float, float, float, float)
+{
+    static_cast<Lines *>(arg)->upright = false;
+}
+
+void onClose(fz_context *ctx, void *arg)
+{
+    Lines *lines = static_cast<Lines *>(arg);
+    lines->upright = lines->upright
+        && (std::fabs(lines->start.x - lines->now.x) < unseen
+            || std::fabs(lines->start.y - lines->now.y) < unseen);
+    if (lines->aligned)
+        fz_closepath(ctx, lines->aligned);
+}
+
+const fz_path_walker walker = { onMove, onLine, onCurve, onClose, nullptr, nullptr, nullptr, nullptr };
+
+Lines look(fz_context *ctx, fz_device *device, const fz_path *path, fz_matrix matrix, float width)
+{
+    Lines lines = { matrix, fz_device_current_scissor(ctx, device), width, true, 0, {}, {}, nullptr };
+    fz_walk_path(ctx, path, &walker, &lines);
+    return lines;
+}
+
+void strokeAligned(fz_context *ctx, fz_device *device, const fz_path *path, const fz_stroke_state *stroke,
+    fz_matrix matrix, fz_colorspace *colorspace, const float *color, float alpha, fz_color_params params)
+{
+    const float expansion = fz_matrix_expansion(matrix);
+    const float width = stroke->linewidth * expansion;
+    const bool even = fz_is_rectilinear(matrix)
+        && std::fabs(std::hypot(matrix.a, matrix.b) - expansion) < 0.01f * expansion;
+    Lines lines = {};
+    if (even && width < widestLine)
+        lines = look(ctx, device, path, matrix, width < 1.5f ? 1 : width);
+    if (!lines.upright) {
+        strokePath.load()(ctx, device, path, stroke, matrix, colorspace, color, alpha, params);
+        return;
+    }
+    fz_stroke_state *fitting = nullptr;
+    fz_var(fitting);
+    fz_var(lines);
+    fz_try(ctx)
+    {
+        fitting = fz_clone_stroke_state(ctx, const_cast<fz_stroke_state *>(stroke));
+        fitting->linewidth = lines.width;
+        fitting->dash_phase *= expansion;
+        for (int i = 0; i < fitting->dash_len; ++i)
+            fitting->dash_list[i] *= expansion;
+        lines.aligned = fz_new_path(ctx);
+        fz_walk_path(ctx, path, &walker, &lines);
+        strokePath.load()(ctx, device, lines.aligned, fitting, fz_identity, colorspace, color, alpha, params);
+    }
+    fz_always(ctx)
+    {
+        fz_drop_path(ctx, lines.aligned);
+        fz_drop_stroke_state(ctx, fitting);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+// Many programs draw lines as filled rectangles: thinner than a pixel, they would come out pale or not.
+void fillAligned(fz_context *ctx, fz_device *device, const fz_path *path, int evenOdd, fz_matrix matrix,
+    fz_colorspace *colorspace, const float *color, float alpha, fz_color_params params)
+{
+    fz_rect box = fz_bound_path(ctx, path, nullptr, matrix);
+    const bool flat = box.y1 - box.y0 < 1, narrow = box.x1 - box.x0 < 1;
+    Lines lines = {};
+    if (flat != narrow)
+        lines = look(ctx, device, path, matrix, 1);
+    if (!lines.upright || lines.contours != 1) {
+        fillPath.load()(ctx, device, path, evenOdd, matrix, colorspace, color, alpha, params);
+        return;
+    }
+    if (flat) {
+        const float middle = align((box.y0 + box.y1) / 2, 1, lines.visible.y0, lines.visible.y1);
+        box.y0 = middle - 0.5f;
+        box.y1 = middle + 0.5f;
+    } else {
+        const float middle = align((box.x0 + box.x1) / 2, 1, lines.visible.x0, lines.visible.x1);
+        box.x0 = middle - 0.5f;
+        box.x1 = middle + 0.5f;
+    }
+    fz_path *line = fz_new_path(ctx);
+    fz_try(ctx)
+    {
+        fz_rectto(ctx, line, box.x0, box.y0, box.x1, box.y1);
+        fillPath.load()(ctx, device, line, 0, fz_identity, colorspace, color, alpha, params);
+    }
+    fz_always(ctx) fz_drop_path(ctx, line);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+} // namespace
+
+fz_device *kw_new_screen_device(fz_context *ctx, fz_pixmap *pixmap)
+{
+    fz_device *device = fz_new_draw_device(ctx, fz_identity, pixmap);
+    strokePath = device->stroke_path;
+    fillPath = device->fill_path;
+    device->stroke_path = strokeAligned;
+    device->fill_path = fillAligned;
+    return device;
+}
