@@ -230,10 +230,12 @@ static float readFontSize(kwpw_annot *annot, int id)
 
 static float readRotation(kwpw_annot *annot, int id)
 {
-    const char *ctm = fz_xml_att(objectOf(annot, id, nullptr), "CTM");
+    ofd_xml *object = objectOf(annot, id, nullptr);
+    const char *ctm = fz_xml_att(object, "CTM");
     if (!ctm)
         return 0;
-    const fz_matrix matrix = ofd_parse_ctm(ctm);
+    const fz_matrix upright = ofd_annot_upright(kwpw_record(annot), object);
+    const fz_matrix matrix = fz_concat(ofd_parse_ctm(ctm), fz_invert_matrix(upright));
     const float degrees = std::atan2(matrix.b, matrix.a) * 57.295776f;
     return degrees < 0 ? degrees + 360 : degrees;
 }
@@ -249,7 +251,10 @@ static char *readPath(kwpw_annot *annot, int id)
     kwpw_guard(kwpw_owner(annot), __func__, [&](fz_context *ctx) {
         char *points = ofd_annot_get_path(ctx, kwpw_record(annot), id);
         const float scale = kwpw_scale(kwpw_owner(annot));
-        fz_try(ctx) path = points ? path_transform(ctx, points, nullptr, 0, 0, scale, true) : nullptr;
+        fz_matrix shown = kwpw_record(annot)->page->fix->matrix; // of millimetres
+        shown.e *= 72 / 25.4f;
+        shown.f *= 72 / 25.4f;
+        fz_try(ctx) path = points ? path_transform(ctx, points, &shown, 0, 0, scale, true) : nullptr;
         fz_always(ctx) fz_free(ctx, points);
         fz_catch(ctx) fz_rethrow(ctx);
     });

@@ -166,6 +166,42 @@ TEST_F(AnnotEdit, EveryKindIsMadeAndDeleted)
     EXPECT_EQ(ops->page_count_annots(page), 0);
 }
 
+TEST_F(AnnotEdit, TextStandsUprightOnATurnedPage)
+{
+    close();
+    PackageBuilder builder;
+    builder.size = "0 0 50 80";
+    builder.page("").part("Doc_0/Pages/Page_0/Content.xml",
+        PackageBuilder::root("Page")
+            + "<ofd:Area><ofd:PhysicalBox>0 0 50 80</ofd:PhysicalBox><ofd:Rotate>90</ofd:Rotate></ofd:Area>"
+              "</ofd:Page>");
+    open(builder.file());
+    kwpw_annot *annot = ops->page_create_annot(page, 2);
+    EXPECT_EQ(ops->annot_set_font_size(annot, 10 / 25.4f * 72), KWPW_OK);
+    EXPECT_EQ(ops->annot_set_text(annot, "███"), KWPW_OK);
+    EXPECT_EQ(ops->annot_set_rect(annot, 40 * px, 10 * px, 80 * px, 20 * px), KWPW_OK);
+    EXPECT_NEAR(ops->annot_get_rotation(annot), 0, 0.01);
+    for (int x : { 43, 53, 63 })
+        EXPECT_EQ(colour(float(x), 15), "000000") << x;
+    EXPECT_EQ(colour(77, 15), "ffffff");
+    EXPECT_EQ(ops->annot_set_rotation(annot, 90), KWPW_OK);
+    EXPECT_NEAR(ops->annot_get_rotation(annot), 90, 0.01);
+    EXPECT_EQ(colour(43, 15), "ffffff");
+    EXPECT_EQ(colour(60, 9), "000000");
+
+    annot = ops->page_create_annot(page, 3);
+    EXPECT_EQ(ops->annot_set_rect(annot, 100, 50, 200, 90), KWPW_OK);
+    EXPECT_EQ(ops->annot_set_line(annot, 100, 50, 200, 90), KWPW_OK);
+    char *path = ops->annot_get_path(annot);
+    float x1 = 0, y1 = 0, x2 = 0, y2 = 0;
+    EXPECT_EQ(sscanf(path, "M %f %f L %f %f", &x1, &y1, &x2, &y2), 4) << path;
+    ops->free(path);
+    EXPECT_NEAR(x1, 100, 0.1);
+    EXPECT_NEAR(y1, 50, 0.1);
+    EXPECT_NEAR(x2, 200, 0.1);
+    EXPECT_NEAR(y2, 90, 0.1);
+}
+
 TEST_F(AnnotEdit, APictureIsShownAtItsSizeAndTurned)
 {
     const std::string png = blackPicture();

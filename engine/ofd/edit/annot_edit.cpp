@@ -203,6 +203,17 @@ fz_point unturnedSize(fz_rect box, fz_matrix matrix)
                  : fz_make_point(matrix.f / -s, (height - matrix.f) / c);
 }
 
+// On a page that is shown turned, the text is turned back. One turned by the user stays so.
+void layTextUpright(fz_context *ctx, const ofd_annot *annot, ofd_xml *object, fz_rect box)
+{
+    const char *ctm = fz_xml_att(object, "CTM");
+    const fz_matrix upright = ofd_annot_upright(annot, object);
+    if (std::fabs(upright.a - 1) < 1e-3f || (ctm && std::fabs(ofd_parse_ctm(ctm).b - upright.b) > 1e-3f))
+        return;
+    const fz_point size = unturnedSize(box, upright);
+    putMatrix(ctx, object, toCorner(upright, size.x, size.y, &box));
+}
+
 } // namespace
 
 ofd_annot *ofd_create_annot(fz_context *ctx, ofd_page *page, int kind)
@@ -287,6 +298,8 @@ int ofd_annot_set_rect(fz_context *ctx, ofd_annot *annot, int id, fz_rect rect)
         putMatrix(ctx, object,
             fz_concat(ofd_parse_ctm(ctm), fz_scale(box.x1 / (old.x1 - old.x0), box.y1 / (old.y1 - old.y0))));
     putBox(ctx, object, box);
+    if (fz_xml_is_tag(object, "TextObject"))
+        layTextUpright(ctx, annot, object, box);
     return 0;
 }
 
@@ -327,9 +340,7 @@ int ofd_annot_set_image(fz_context *ctx, ofd_annot *annot, fz_buffer *picture, f
     if (id < 0)
         return OFD_ERROR_RESOURCE;
     fz_xml_set_attribute(ctx, object, "ResourceID", std::to_string(id).c_str());
-    // Upright on the page as it is shown.
-    fz_matrix turn = fz_invert_matrix(annot->page->fix->matrix);
-    turn.e = turn.f = 0;
+    const fz_matrix turn = ofd_annot_upright(annot, object);
     fz_rect box;
     putMatrix(ctx, object, toCorner(fz_concat(fz_scale(width, height), turn), 1, 1, &box));
     putBox(ctx, object, box);
@@ -345,7 +356,8 @@ int ofd_annot_set_rotation(fz_context *ctx, ofd_annot *annot, int id, float degr
     const bool picture = fz_xml_is_tag(object, "ImageObject"); // drawn in a unit square
     const fz_point size = picture ? fz_make_point(std::hypot(old.a, old.b), std::hypot(old.c, old.d))
                                   : unturnedSize(boxOf(object), old);
-    const fz_matrix turn = fz_concat(picture ? fz_scale(size.x, size.y) : fz_identity, fz_rotate(degrees));
+    fz_matrix turn = fz_concat(picture ? fz_scale(size.x, size.y) : fz_identity, fz_rotate(degrees));
+    turn = fz_concat(turn, ofd_annot_upright(annot, object));
     fz_rect box;
     putMatrix(ctx, object, toCorner(turn, picture ? 1 : size.x, picture ? 1 : size.y, &box));
     // About the centre of what was there.
@@ -412,8 +424,11 @@ int ofd_annot_set_text_position(fz_context *ctx, ofd_annot *annot, int id, fz_po
         return OFD_ERROR_ARGUMENT;
     ofd_xml *code = childOf(ctx, object, "TextCode");
     const fz_rect outer = boxOf(appearanceOf(annot)), inner = boxOf(object);
-    const float baseline = place.y - outer.y0 - inner.y0 + ofd_float_attribute(object, "Size", 0);
-    fz_xml_set_attribute(ctx, code, "X", numbers({ place.x - outer.x0 - inner.x0 }).c_str());
+    const fz_matrix matrix = ofd_parse_ctm(fz_xml_att(object, "CTM"));
+    place = { place.x - outer.x0 - inner.x0, place.y - outer.y0 - inner.y0 };
+    place = fz_transform_point(place, fz_invert_matrix(matrix));
+    const float baseline = place.y + ofd_float_attribute(object, "Size", 0);
+    fz_xml_set_attribute(ctx, code, "X", numbers({ place.x }).c_str());
     fz_xml_set_attribute(ctx, code, "Y", numbers({ baseline }).c_str());
     return 0;
 }

@@ -292,6 +292,15 @@ ofd_xml *ofd_annot_find_object(const ofd_annot *annot, int id, const char *tag)
     return nullptr;
 }
 
+fz_matrix ofd_annot_upright(const ofd_annot *annot, ofd_xml *object)
+{
+    if (!fz_xml_is_tag(object, "TextObject") && !fz_xml_is_tag(object, "ImageObject"))
+        return fz_identity;
+    fz_matrix turn = fz_invert_matrix(annot->page->fix->matrix);
+    turn.e = turn.f = 0;
+    return turn;
+}
+
 char *ofd_annot_get_path(fz_context *ctx, const ofd_annot *annot, int object_id)
 {
     ofd_xml *object = ofd_annot_find_object(annot, object_id, "PathObject");

@@ -43,6 +43,8 @@ const char *ofd_annot_get_parameter(const ofd_annot *annot, const char *name);
 int ofd_annot_get_blend_mode(const ofd_annot *annot); // 0 normal, 1 multiply, -1 not set
 // An object of the appearance: that with the ID, or the first of the tag; id 0 and a null tag mean any.
 ofd_xml *ofd_annot_find_object(const ofd_annot *annot, int id, const char *tag);
+// How an object lies that is not turned: texts and pictures are upright on the page as shown.
+fz_matrix ofd_annot_upright(const ofd_annot *annot, ofd_xml *object);
 // A new text: the outline of a path object in device units of the unturned page. Null without one.
 char *ofd_annot_get_path(fz_context *ctx, const ofd_annot *annot, int object_id);
 
