@@ -254,6 +254,18 @@ TEST(Sign, WhatIsNotSignedIsNotGood)
     partOf(changed, signature) = replaced(
         partOf(changed, signature), "/Doc_0/Res/a.png", "/../Doc_0/Res/a.png");
     EXPECT_EQ(codesOf(changed), "101");
+    // Annotations can hide what was signed. This document names a list that nobody has written yet.
+    PackageBuilder open = threePages();
+    open.documentTail = "<ofd:Annotations>Annotations.xml</ofd:Annotations>";
+    Signed annotated(open.file());
+    ASSERT_EQ(annotated.sign(provider), KWPW_OK);
+    changed = partsOf(annotated.save());
+    EXPECT_EQ(codesOf(changed), "0");
+    changed.push_back({ "Doc_0/Annotations.xml",
+        PackageBuilder::root("Annotations")
+            + "<ofd:Page "
+              "PageID=\"100\"><ofd:FileLoc>Annots.xml</ofd:FileLoc></ofd:Page></ofd:Annotations>" });
+    EXPECT_EQ(codesOf(changed), "101");
     // The list of documents is not covered: it must not lead to another one.
     changed = parts;
     changed.push_back(
@@ -320,6 +332,8 @@ TEST(Sign, LaterSignaturesLeaveEarlierOnesValid)
     Signed changed(testFolder() + "/saved.ofd");
     ASSERT_EQ(kwpw_delete_page(changed, 3), KWPW_OK);
     EXPECT_EQ(changed.verify(provider), "101 101");
+    ASSERT_EQ(changed.sign(provider), KWPW_OK); // before the change is saved
+    EXPECT_EQ(Signed(changed.save()).verify(provider), "101 101 0");
 }
 
 // A signature with a certificate alone, and seals that close the document, cover all files.

@@ -7,6 +7,7 @@
 #include "tests/engine/package_builder.h"
 
 #include "engine/table/handles.h"
+#include "engine/table/oes_entries.h"
 
 #include <cstdint>
 
@@ -28,11 +29,21 @@ kwpw_ops *start()
 std::string document(uint8_t kind, const std::string &input)
 {
     static const char *const parts[] = { "Doc_0/Pages/Page_0/Content.xml", "Doc_0/PublicRes.xml",
-        "Doc_0/Document.xml", "OFD.xml", "Doc_0/Annots/Page_0.xml", "Doc_0/Res/picture" };
+        "Doc_0/Document.xml", "OFD.xml", "Doc_0/Annots/Page_0.xml", "Doc_0/Res/picture",
+        "Doc_0/Signatures.xml", "Doc_0/Signature.xml", "Doc_0/Seal.esl" };
     const size_t which = kind % (std::size(parts) + 2);
     PackageBuilder package;
     package.commonData = "<ofd:PublicRes>PublicRes.xml</ofd:PublicRes>";
     package.documentTail = "<ofd:Annotations>Annots/Annotations.xml</ofd:Annotations>";
+    package.bodyTail = "<ofd:Signatures>Doc_0/Signatures.xml</ofd:Signatures>";
+    package.part("Doc_0/Signatures.xml",
+        PackageBuilder::root("Signatures")
+            + "<ofd:Signature ID=\"1\" BaseLoc=\"Signature.xml\"/></ofd:Signatures>");
+    package.part("Doc_0/Signature.xml",
+        PackageBuilder::root("Signature")
+            + "<ofd:SignedInfo><ofd:StampAnnot ID=\"1\" PageRef=\"100\" Boundary=\"5 5 20 "
+              "20\"/></ofd:SignedInfo>"
+              "</ofd:Signature>");
     package.part("Doc_0/PublicRes.xml",
         PackageBuilder::root("Res", " BaseLoc=\"Res\"")
             + "<ofd:Fonts><ofd:Font ID=\"1\" FontName=\"宋体\"/></ofd:Fonts><ofd:MultiMedias>"
@@ -78,6 +89,10 @@ void use(kwpw_ops *ops, kwpw_document *doc)
         ops->page_first_annot(page);
         ops->drop_page(page);
     }
+    static const ofd_sign_interface provider = {}; // it can nothing, so no signature is good
+    for (kwpw_sign *sign = ops->get_sign_list(doc); sign; sign = ops->sign_get_next(doc, sign))
+        if (ops->verify_signature(doc, &provider, sign, 0) == KWPW_OK)
+            abort();
     void *bytes = nullptr;
     ops->document_url_get_content(doc, &bytes);
     ops->free(bytes);

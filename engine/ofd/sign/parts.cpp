@@ -70,8 +70,13 @@ std::vector<std::string> ofd_parts_of_pages(fz_context *ctx, ofd_document *doc, 
     if (!body)
         return {};
     std::vector<std::string> pages, resources;
-    for (const fixpage *fix : doc->pages)
+    const std::string annotations = ofd_get_annotations_path(ctx, doc);
+    for (const fixpage *fix : doc->pages) {
         pages.push_back(ofd_find_part(ctx, doc, fix->path));
+        const std::string annots = annotations.empty() ? "" : ofd_page_get_annot_path(ctx, doc, fix);
+        if (!annots.empty())
+            pages.push_back(annots);
+    }
     for (const auto *templates : { &doc->background_templates, &doc->foreground_templates })
         for (const ofd_template_page &page : *templates)
             pages.push_back(ofd_part_path(ctx, doc, body->folder, page.base_loc.c_str()));
@@ -88,6 +93,8 @@ std::vector<std::string> ofd_parts_of_pages(fz_context *ctx, ofd_document *doc, 
     parts.insert(pages.begin(), pages.end());
     parts.insert(resources.begin(), resources.end());
     parts.insert(body->doc_root);
+    if (!annotations.empty())
+        parts.insert(annotations);
     return { parts.begin(), parts.end() };
 }
 
