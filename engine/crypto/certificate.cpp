@@ -20,7 +20,7 @@ std::string x509_write(const X509 *certificate)
 {
     unsigned char *data = nullptr;
     const int length = certificate ? i2d_X509(certificate, &data) : 0;
-    const std::string bytes(reinterpret_cast<char *>(data), size_t(length > 0 ? length : 0));
+    std::string bytes(reinterpret_cast<char *>(data), size_t(length > 0 ? length : 0));
     OPENSSL_free(data);
     return bytes;
 }
@@ -40,7 +40,7 @@ std::string x509_common_name(const X509 *certificate)
     const int length = place < 0
         ? 0
         : ASN1_STRING_to_UTF8(&text, X509_NAME_ENTRY_get_data(X509_NAME_get_entry(subject, place)));
-    const std::string name(reinterpret_cast<char *>(text), size_t(length > 0 ? length : 0));
+    std::string name(reinterpret_cast<char *>(text), size_t(length > 0 ? length : 0));
     OPENSSL_free(text);
     return name;
 }

@@ -71,6 +71,16 @@ bool der_parse_time(const std::string &text, int64_t *seconds)
     return true;
 }
 
+std::string der_time_text(int64_t seconds)
+{
+    char text[32] = "";
+    const time_t time = seconds;
+    tm parts = {};
+    if (gmtime_r(&time, &parts))
+        strftime(text, sizeof text, "%Y%m%d%H%M%SZ", &parts);
+    return text;
+}
+
 bool der_get_time(const der_element &element, int64_t *seconds)
 {
     der_bytes text = element.content;

@@ -35,7 +35,7 @@ static std::string normalized(der_bytes message)
         d2i_PKCS7(nullptr, &at, long(message.size)), PKCS7_free);
     unsigned char *bytes = nullptr;
     const int length = parsed ? i2d_PKCS7(parsed.get(), &bytes) : 0;
-    const std::string result(reinterpret_cast<char *>(bytes), size_t(std::max(length, 0)));
+    std::string result(reinterpret_cast<char *>(bytes), size_t(std::max(length, 0)));
     OPENSSL_free(bytes);
     return result;
 }

@@ -57,7 +57,7 @@ private:
         fz_buffer *buffer = tree ? fz_xml_to_buffer(ctx, tree) : nullptr;
         unsigned char *data = nullptr;
         const size_t length = buffer ? fz_buffer_storage(ctx, buffer, &data) : 0;
-        const std::string bytes(reinterpret_cast<char *>(data), length);
+        std::string bytes(reinterpret_cast<char *>(data), length);
         fz_drop_buffer(ctx, buffer);
         return bytes;
     }
@@ -70,16 +70,6 @@ private:
     ofd_xml *root = nullptr, *info = nullptr, *references = nullptr;
     std::string digestMethod, signMethod, time;
 };
-
-std::string now()
-{
-    char text[32] = "";
-    const time_t seconds = ::time(nullptr);
-    tm utc = {};
-    if (gmtime_r(&seconds, &utc))
-        strftime(text, sizeof text, "%Y%m%d%H%M%SZ", &utc);
-    return text;
-}
 
 std::string escaped(const std::string &text) // for JSON
 {
@@ -196,7 +186,7 @@ int Signing::describe()
     if (code)
         return code;
     if (provider->sign_time(&time) != 0)
-        time = now();
+        time = der_time_text(::time(nullptr));
     add(info, "SignatureMethod", signMethod);
     add(info, "SignatureDateTime", time);
     code = addReferences();

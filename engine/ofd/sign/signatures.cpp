@@ -21,7 +21,7 @@ std::string ofd_read_part(fz_context *ctx, ofd_document *doc, const std::string 
     fz_buffer *buffer = path.empty() ? nullptr : ofd_read_entry_buffer(ctx, doc, path.c_str());
     unsigned char *data = nullptr;
     const size_t length = buffer ? fz_buffer_storage(ctx, buffer, &data) : 0;
-    const std::string bytes(reinterpret_cast<char *>(data), length);
+    std::string bytes(reinterpret_cast<char *>(data), length);
     fz_drop_buffer(ctx, buffer);
     return bytes;
 }

@@ -12,7 +12,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <ctime>
 #include <unordered_set>
 
 const char *ofd_verify_text(int code)
@@ -190,12 +189,7 @@ static void describe(const ofd_signature_files &files, ofd_signature *signature)
     signed_message message;
     signature->timestamp_state = 1;
     if (ses_read_signature(bytes, &value)) {
-        const time_t seconds = value.time;
-        char text[32] = "";
-        tm utc = {};
-        if (gmtime_r(&seconds, &utc))
-            strftime(text, sizeof text, "%Y%m%d%H%M%SZ", &utc);
-        signature->time = text;
+        signature->time = der_time_text(value.time);
         signature->signer = value.signer.text();
         timestamp_info stamp;
         if (value.timestamp.size)
