@@ -8,10 +8,10 @@
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
-#include <QSaveFile>
 #include <QStandardPaths>
 #include <QStringList>
 
+#include "base/KWFile.h"
 #include "base/KWXmlConfig.h"
 
 // The platform's core may run in a foreign program: then the library's place counts, not the program's.
@@ -56,11 +56,7 @@ static void makeUserCopy(const QString &installed, const QString &copy)
     if (!source.open(QIODevice::ReadOnly))
         return;
     QDir().mkpath(QFileInfo(copy).path());
-    QSaveFile target(copy);
-    if (target.open(QIODevice::WriteOnly)) {
-        target.write(source.readAll());
-        target.commit();
-    }
+    replaceFile(copy, source.readAll());
 }
 
 QString userCfgFile(const QString &name)
@@ -90,14 +86,21 @@ QString getProgramPath(const QString &name)
     return {};
 }
 
+// Makes the folder when it is missing; false when others could enter it.
+static bool makePrivateFolder(const QByteArray &path)
+{
+    mkdir(path.constData(), 0700);
+    struct stat info;
+    return lstat(path.constData(), &info) == 0 && S_ISDIR(info.st_mode) && info.st_uid == getuid()
+        && (info.st_mode & 077) == 0;
+}
+
 QString privateRuntimePath()
 {
-    const QByteArray runtime = qgetenv("XDG_RUNTIME_DIR");
-    const QByteArray folder = runtime.startsWith('/') ? runtime + "/yplatform"
-                                                      : "/tmp/yplatform-" + QByteArray::number(getuid());
-    mkdir(folder.constData(), 0700);
-    struct stat info;
-    const bool ours = lstat(folder.constData(), &info) == 0 && S_ISDIR(info.st_mode)
-        && info.st_uid == getuid() && (info.st_mode & 077) == 0;
-    return ours ? QFile::decodeName(folder) : QString();
+    // After a change of user the variable may still name the other user's folder.
+    const QByteArray session = qgetenv("XDG_RUNTIME_DIR");
+    if (session.startsWith('/') && makePrivateFolder(session + "/yplatform"))
+        return QFile::decodeName(session + "/yplatform");
+    const QByteArray own = "/tmp/yplatform-" + QByteArray::number(getuid());
+    return makePrivateFolder(own) ? QFile::decodeName(own) : QString();
 }

@@ -26,12 +26,8 @@ KWSingleInstance::KWSingleInstance(const QString &identity, QObject *parent)
         return;
     // The lock ends with its process, however that ends, so a socket that was left behind is no obstacle.
     m_lock = open((m_path + ".lock").constData(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600);
-    if (m_lock >= 0 && flock(m_lock, LOCK_EX | LOCK_NB) != 0) {
-        close(m_lock);
-        m_lock = -1;
-        return;
-    }
-    m_listener = m_lock >= 0 ? UnixSocket::listenAt(m_path) : -1;
+    m_running = m_lock >= 0 && flock(m_lock, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;
+    m_listener = m_lock >= 0 && !m_running ? UnixSocket::listenAt(m_path) : -1;
     if (m_listener < 0)
         return;
     auto *notifier = new QSocketNotifier(m_listener, QSocketNotifier::Read, this);
@@ -48,7 +44,7 @@ KWSingleInstance::~KWSingleInstance()
         close(m_lock);
 }
 
-bool KWSingleInstance::isRunning() { return !m_path.isEmpty() && m_lock < 0; }
+bool KWSingleInstance::isRunning() { return m_running; }
 
 bool KWSingleInstance::sendMessage(const QString &text, int timeoutMs)
 {

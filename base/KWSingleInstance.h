@@ -25,7 +25,8 @@ private:
     void readPeer(int peer);
 
     QByteArray m_path;
-    int m_lock = -1; // held by the instance
+    int m_lock = -1; // the instance holds the lock on it
+    bool m_running = false;
     int m_listener = -1;
 };
 

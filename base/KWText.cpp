@@ -6,6 +6,7 @@
 #include <QByteArray>
 #include <QDateTime>
 #include <QUrl>
+#include <QUrlQuery>
 
 bool isWebUrl(const QString &text)
 {
@@ -15,7 +16,13 @@ bool isWebUrl(const QString &text)
 
 QString withoutLogin(const QString &address)
 {
-    return isWebUrl(address) ? QUrl(address).toDisplayString(QUrl::RemoveUserInfo) : address;
+    if (!isWebUrl(address))
+        return address;
+    QUrl url(address);
+    QUrlQuery query(url);
+    query.removeAllQueryItems(QStringLiteral("header"));
+    url.setQuery(query.isEmpty() ? QString() : query.toString());
+    return url.toDisplayString(QUrl::RemoveUserInfo);
 }
 
 QString asn1TimeToText(const QString &text)

@@ -7,7 +7,8 @@
 #include "base/KWExport.h"
 
 KW_EXPORT bool isWebUrl(const QString &text); // begins with "http:" or "https:"
-// An address without user name and password, as it may stand in a log; other text comes back unchanged.
+// An address as it may stand in a log: without user name, password and the request headers that documents
+// take from its query. Other text comes back unchanged.
 KW_EXPORT QString withoutLogin(const QString &address);
 // An ASN.1 time in UTC as "yyyy-MM-dd hh:mm:ss" of Chinese time; other text comes back unchanged.
 KW_EXPORT QString asn1TimeToText(const QString &text);

@@ -3,7 +3,8 @@
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
-#include <QSaveFile>
+
+#include "base/KWFile.h"
 
 static QString text(const std::string &utf8) { return QString::fromStdString(utf8); }
 
@@ -117,10 +118,7 @@ int KWXmlConfig::change(const std::string &section, const std::function<bool(QDo
     if (!QDomDocument().setContent(bytes))
         return fail(CannotWrite);
     QDir().mkpath(QFileInfo(m_path).path());
-    QSaveFile file(m_path);
-    const bool written = file.open(QIODevice::WriteOnly) && file.write(bytes) == bytes.size()
-        && file.commit();
-    return fail(written ? NoError : CannotWrite);
+    return fail(replaceFile(m_path, bytes) ? NoError : CannotWrite);
 }
 
 int KWXmlConfig::setValue(const std::string &section, const std::string &key, const std::string &value)

@@ -2,8 +2,8 @@
 
 #include <QDateTime>
 #include <QFileInfo>
-#include <QSaveFile>
 
+#include "base/KWFile.h"
 #include "base/KWLog.h"
 #include "document/KWDocument.h"
 #include "document/KWDocumentPrivate_Ofd.h"
@@ -68,9 +68,7 @@ bool KWDocAttachedManager_Ofd::exportAttached(int index, const QString &path)
 {
     KW_DEBUG(KWLogFileOperator, QStringLiteral("exportAttached(%1,%2) start").arg(index).arg(path));
     const QByteArray data = content(index, nullptr);
-    QSaveFile file(path);
-    return !data.isEmpty() && file.open(QIODevice::WriteOnly) && file.write(data) == data.size()
-        && file.commit();
+    return !data.isEmpty() && replaceFile(path, data);
 }
 
 bool KWDocAttachedManager_Ofd::addAttached(const QString &path)

@@ -1,8 +1,8 @@
 #include "document/KWDocCustomTagManager_Ofd.h"
 
 #include <QFile>
-#include <QSaveFile>
 
+#include "base/KWFile.h"
 #include "base/KWLog.h"
 #include "document/KWDocCustomTag_Ofd.h"
 #include "document/KWDocument.h"
@@ -46,9 +46,7 @@ bool KWDocCustomTagManager_Ofd::exportCustomTagToXml(const QString &path)
     int length = 0;
     kwEngine()->customtag_export_xml(m_document->d->handle(), &text, &length);
     const QByteArray xml = takeBytes(text, length);
-    QSaveFile file(path);
-    return !xml.isEmpty() && file.open(QIODevice::WriteOnly) && file.write(xml) == xml.size()
-        && file.commit();
+    return !xml.isEmpty() && replaceFile(path, xml);
 }
 
 bool KWDocCustomTagManager_Ofd::importCustomTagFromXml(const QString &path)

@@ -50,7 +50,7 @@ void logResult(const char *operation, const QString &name, int result)
         "fail(url error or filename empty)", "fail(load error)", "fail(file doesn't exist)", "encrypt",
         "end" };
     const QString text = QStringLiteral("%1:%2 %3")
-                             .arg(QLatin1String(operation), loggedDocName(name), QLatin1String(ends[result]));
+                             .arg(QLatin1String(operation), withoutLogin(name), QLatin1String(ends[result]));
     if (result == Opened)
         KW_DEBUG(KWLogFileOperator, text);
     else
@@ -82,13 +82,13 @@ void KWDocManager::keep(const QString &name, KWDocument *document)
         m_documents.remove(before);
         m_documents[document->filePath()] = document;
         KW_DEBUG(KWLogFileOperator,
-            QStringLiteral("rename(%1,%2)").arg(loggedDocName(before), loggedDocName(document->filePath())));
+            QStringLiteral("rename(%1,%2)").arg(withoutLogin(before), withoutLogin(document->filePath())));
     });
 }
 
 IKWDocument *KWDocManager::open(const QString &name, int *result)
 {
-    KW_DEBUG(KWLogFileOperator, QStringLiteral("open(%1)").arg(loggedDocName(name)));
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("open(%1)").arg(withoutLogin(name)));
     if (IKWDocument *document = findDocument(name))
         return document;
     KWDocument *document = nullptr;
@@ -210,7 +210,7 @@ int KWDocManager::openUrl(const QString &name, KWDocument **document)
 
 IKWDocument *KWDocManager::openByStream(const QString &name, const QByteArray &data, int *result)
 {
-    KW_DEBUG(KWLogFileOperator, QStringLiteral("openByStream(%1)").arg(loggedDocName(name)));
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("openByStream(%1)").arg(withoutLogin(name)));
     if (IKWDocument *document = findDocument(name))
         return document;
     const QString fileName = QFileInfo(plainDocName(name)).fileName();
@@ -260,7 +260,7 @@ IKWDocComplianceCheck_Ofd *KWDocManager::createComplianceCheck(QObject *parent)
 void KWDocManager::close(IKWDocument *document)
 {
     const QString name = m_documents.key(document);
-    KW_DEBUG(KWLogFileOperator, QStringLiteral("close(%1)").arg(loggedDocName(name)));
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("close(%1)").arg(withoutLogin(name)));
     if (!document || m_documents.remove(name) == 0)
         return;
     document->close();

@@ -32,8 +32,6 @@ QString plainDocName(const QString &name)
 
 static const QString s_header = QStringLiteral("header");
 
-QString loggedDocName(const QString &name) { return withoutItems(name, { s_header }); }
-
 QList<QPair<QString, QString>> takeHeaders(QString *address)
 {
     QString text;

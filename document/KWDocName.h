@@ -9,8 +9,6 @@
 
 QString plainDocName(const QString &name); // without the choice of document and version
 
-QString loggedDocName(const QString &name); // without the headers, which may hold a secret
-
 // Takes the headers out of an address.
 QList<QPair<QString, QString>> takeHeaders(QString *address);
 

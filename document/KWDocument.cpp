@@ -3,6 +3,7 @@
 #include <QPainter>
 
 #include "base/KWLog.h"
+#include "base/KWText.h"
 #include "document/KWDocActionManager_Pdf.h"
 #include "document/KWDocAttachedManager_Pdf.h"
 #include "document/KWDocBookmarkManager_Pdf.h"
@@ -32,7 +33,7 @@ bool KWDocument::openLocalFile(const QString &path)
 
 bool KWDocument::openCloudFile(const QString &url, const QString &fileName)
 {
-    KW_DEBUG(KWLogFileOperator, QStringLiteral("openCloudFile(%1, %2)").arg(loggedDocName(url), fileName));
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("openCloudFile(%1, %2)").arg(withoutLogin(url), fileName));
     m_filePath = m_localFilePath = url;
     m_cloudFileName = fileName;
     m_cloudFile = true;

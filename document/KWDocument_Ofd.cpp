@@ -3,6 +3,7 @@
 #include <QFileInfo>
 
 #include "base/KWLog.h"
+#include "base/KWText.h"
 #include "document/KWDocName.h"
 
 KWDocument_Ofd::KWDocument_Ofd(kwpw_document *handle, QObject *parent)
@@ -35,7 +36,7 @@ bool KWDocument_Ofd::openLocalFile(const QString &path)
 
 void KWDocument_Ofd::close()
 {
-    KW_DEBUG(KWLogFileOperator, QStringLiteral("close():%1").arg(loggedDocName(filePath())));
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("close():%1").arg(withoutLogin(filePath())));
     if (!d->handle())
         return;
     emit pagesEnd();

@@ -1,9 +1,9 @@
 // Saving, exporting and sending a document.
 #include <QFileInfo>
-#include <QSaveFile>
 #include <QTemporaryDir>
 #include <QThread>
 
+#include "base/KWFile.h"
 #include "base/KWLog.h"
 #include "base/KWText.h"
 #include "document/IKWDocEncryptManager.h"
@@ -35,7 +35,7 @@ QString KWDocument_Ofd::failureText(kwpw_result result)
 
 bool KWDocument_Ofd::save()
 {
-    KW_DEBUG(KWLogFileOperator, QStringLiteral("save():%1").arg(loggedDocName(filePath())));
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("save():%1").arg(withoutLogin(filePath())));
     emit documentSaveBefore();
     if (!finishSave(kwEngine()->save_document(d->handle())))
         return false;
@@ -46,7 +46,10 @@ bool KWDocument_Ofd::save()
 bool KWDocument_Ofd::saveAs(const QString &path, bool embedFonts, bool switchToPath)
 {
     KW_DEBUG(KWLogFileOperator,
-        QStringLiteral("saveAs(%1,%2):%3").arg(path).arg(embedFonts).arg(loggedDocName(filePath())));
+        QStringLiteral("saveAs(%1,%2):%3")
+            .arg(withoutLogin(path))
+            .arg(embedFonts)
+            .arg(withoutLogin(filePath())));
     emit documentSaveAsBefore();
     switchToPath = switchToPath || path == localFilePath();
     bool done;
@@ -66,10 +69,10 @@ bool KWDocument_Ofd::saveAs(const QString &path, bool embedFonts, bool switchToP
         done = writeCopy(path, embedFonts);
     }
     if (!done) {
-        KW_INFO(KWLogFileOperator, QStringLiteral("saveAs(%1) fail").arg(path));
+        KW_INFO(KWLogFileOperator, QStringLiteral("saveAs(%1) fail").arg(withoutLogin(path)));
         return false;
     }
-    KW_DEBUG(KWLogFileOperator, QStringLiteral("saveAs(%1) success").arg(path));
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("saveAs(%1) success").arg(withoutLogin(path)));
     emit documentSaveAs();
     if (switchToPath) {
         m_filePath = m_localFilePath = path;
@@ -84,11 +87,9 @@ bool KWDocument_Ofd::saveAs(const QString &path, bool embedFonts, bool switchToP
 bool KWDocument_Ofd::writeCopy(const QString &path, bool embedFonts)
 {
     const QByteArray data = savedState(embedFonts);
-    QSaveFile file(path);
-    if (!data.isEmpty() && file.open(QIODevice::WriteOnly) && file.write(data) == data.size()
-        && file.commit())
-        return true;
-    m_lastError = data.isEmpty() ? failureText(KWPW_FAILED) : file.errorString();
+    if (!data.isEmpty())
+        return replaceFile(path, data, &m_lastError);
+    m_lastError = failureText(KWPW_FAILED);
     return false;
 }
 
@@ -168,7 +169,7 @@ KWHttpFile *KWDocument_Ofd::newUpload()
 
 bool KWDocument_Ofd::uploadFile(const QString &url, const QString &fileName)
 {
-    KW_DEBUG(KWLogFileOperator, QStringLiteral("uploadFile(%1)").arg(url));
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("uploadFile(%1)").arg(withoutLogin(url)));
     const QByteArray data = urlContent();
     return !data.isEmpty()
         && newUpload()->uploadFileToOfficeServerByData(
@@ -177,7 +178,7 @@ bool KWDocument_Ofd::uploadFile(const QString &url, const QString &fileName)
 
 QString KWDocument_Ofd::uploadFileWithResponse(const QString &url)
 {
-    KW_DEBUG(KWLogFileOperator, QStringLiteral("uploadFileWithResponse(%1)").arg(url));
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("uploadFileWithResponse(%1)").arg(withoutLogin(url)));
     const QByteArray data = urlContent();
     return data.isEmpty() ? QString() : newUpload()->uploadFileWithReponseByData(data, uploadName(), url);
 }

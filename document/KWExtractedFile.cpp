@@ -2,9 +2,9 @@
 
 #include <QFileInfo>
 #include <QRegularExpression>
-#include <QSaveFile>
 #include <QStandardPaths>
 
+#include "base/KWFile.h"
 #include "document/KWEngine.h"
 
 QString safeFileName(const QString &name)
@@ -38,7 +38,5 @@ QString writeExtractedFile(const QString &name, const QByteArray &data)
             return path; // written before
         path = QStringLiteral("%1%2(%3)%4").arg(folder, parts.completeBaseName()).arg(number).arg(suffix);
     }
-    QSaveFile file(path);
-    return file.open(QIODevice::WriteOnly) && file.write(data) == data.size() && file.commit() ? path
-                                                                                               : QString();
+    return replaceFile(path, data) ? path : QString();
 }

@@ -5,6 +5,7 @@
 #include "base/IKWCurlManager.h"
 #include "base/IKWGlobalManager.h"
 #include "base/KWLog.h"
+#include "base/KWText.h"
 
 KWHttpFile::KWHttpFile(QObject *parent)
     : IKWHttpFile(parent)
@@ -70,7 +71,7 @@ static bool finished(const char *name, int result)
 
 bool KWHttpFile::downloadFile(const QString &url, const QString &path)
 {
-    KW_DEBUG(KWLogFileOperator, QStringLiteral("downloadFile Start(%1,%2)").arg(url, path));
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("downloadFile Start(%1,%2)").arg(withoutLogin(url), path));
     m_uploading = m_inPieces = false;
     return finished("downloadFile",
         m_client ? m_client->downloadToFile(url.toStdString(), path.toStdString(), false) : -1);
@@ -78,7 +79,7 @@ bool KWHttpFile::downloadFile(const QString &url, const QString &path)
 
 QBuffer *KWHttpFile::downloadToMemory(const QString &url, const QList<QPair<QString, QString>> &headers)
 {
-    KW_DEBUG(KWLogFileOperator, QStringLiteral("downloadFile Start(%1)").arg(url));
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("downloadFile Start(%1)").arg(withoutLogin(url)));
     m_uploading = m_inPieces = false;
     if (!m_client)
         return nullptr;
@@ -88,7 +89,7 @@ QBuffer *KWHttpFile::downloadToMemory(const QString &url, const QList<QPair<QStr
 
 void KWHttpFile::startDownload(const QString &url, const QList<QPair<QString, QString>> &headers)
 {
-    KW_DEBUG(KWLogFileOperator, QStringLiteral("downloadFile Start(%1)").arg(url));
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("downloadFile Start(%1)").arg(withoutLogin(url)));
     m_uploading = false;
     m_inPieces = true;
     m_received = 0;
@@ -119,7 +120,8 @@ QByteArray KWHttpFile::data()
 
 bool KWHttpFile::uploadFile(const QString &url, const QString &path, const QString &fileName)
 {
-    KW_DEBUG(KWLogFileOperator, QStringLiteral("uploadFile Start(%1,%2,%3)").arg(url, path, fileName));
+    KW_DEBUG(KWLogFileOperator,
+        QStringLiteral("uploadFile Start(%1,%2,%3)").arg(withoutLogin(url), path, fileName));
     m_uploading = true;
     const QString name = fileName.isEmpty() ? QFileInfo(path).fileName() : fileName;
     return finished("uploadFile",
@@ -135,8 +137,8 @@ bool KWHttpFile::uploadFileToOfficeServer(const QString &url, const QString &pat
 bool KWHttpFile::uploadFileToOfficeServerByData(
     const QByteArray &data, const QString &fileName, const QString &url)
 {
-    KW_DEBUG(
-        KWLogFileOperator, QStringLiteral("uploadFileToOfficeServerByData Start(%1,%2)").arg(fileName, url));
+    KW_DEBUG(KWLogFileOperator,
+        QStringLiteral("uploadFileToOfficeServerByData Start(%1,%2)").arg(fileName, withoutLogin(url)));
     m_uploading = true;
     return finished("uploadFileToOfficeServerByData",
         m_client ? m_client->uploadData(

@@ -7,6 +7,8 @@
 #include <QTextCodec>
 #include <QUrl>
 
+#include "base/KWFile.h"
+
 static const long ConnectMs = 8 * 1000;
 static const long MaxRedirections = 5;
 
@@ -180,7 +182,7 @@ bool HttpRequest::run()
         done = done && perform(curl, [&file](const char *bytes, size_t count) {
             return file.write(bytes, qint64(count)) == qint64(count);
         });
-        if (done && !file.commit()) {
+        if (done && !commitWhole(&file)) {
             error = "cannot write " + targetPath;
             done = false;
         }

@@ -4,10 +4,10 @@
 
 #include <QDateTime>
 #include <QFile>
-#include <QSaveFile>
 #include <QXmlStreamReader>
 #include <QXmlStreamWriter>
 
+#include "base/KWFile.h"
 #include "base/KWLog.h"
 
 static const int MaxFiles = 20;
@@ -42,10 +42,8 @@ QList<stRecentFile> KWRecentFileManager::recentFiles()
 
 void KWRecentFileManager::save(const QList<stRecentFile> &files)
 {
-    QSaveFile file(m_file);
-    if (!file.open(QIODevice::WriteOnly))
-        return;
-    QXmlStreamWriter xml(&file);
+    QByteArray text;
+    QXmlStreamWriter xml(&text);
     xml.setAutoFormatting(true);
     xml.writeStartDocument();
     xml.writeStartElement(QStringLiteral("historydocs"));
@@ -57,7 +55,7 @@ void KWRecentFileManager::save(const QList<stRecentFile> &files)
         xml.writeAttribute(QStringLiteral("time"), entry.time);
     }
     xml.writeEndDocument();
-    if (xml.hasError() || !file.commit())
+    if (xml.hasError() || !replaceFile(m_file, text))
         KW_INFO(KWLogCommon, QStringLiteral("cannot write %1").arg(m_file));
 }
 

@@ -45,7 +45,8 @@ TEST(SingleInstance, messagesReachTheFirstOne)
     delete first;
     EXPECT_FALSE(KWSingleInstance(identity).isRunning());
     chmod(QFile::encodeName(privateRuntimePath()).constData(), 0777);
-    EXPECT_EQ(privateRuntimePath(), "") << "others could put their own socket there";
+    EXPECT_FALSE(privateRuntimePath().startsWith(runtime.path()))
+        << "others could put their own socket there";
     qunsetenv("XDG_RUNTIME_DIR");
 }
 

@@ -1,8 +1,13 @@
+#include <csignal>
+
+#include <sys/resource.h>
+
 #include <QDir>
 #include <QFile>
 #include <QTemporaryDir>
 #include <gtest/gtest.h>
 
+#include "base/KWFile.h"
 #include "base/KWPaths.h"
 #include "base/KWText.h"
 #include "base/KWXmlConfig.h"
@@ -101,11 +106,41 @@ TEST(Paths, userCopiesOfSettingsFollowTheInstallation)
     EXPECT_EQ(getProgramPath("none"), "");
 }
 
+TEST(Files, aFullDiskLeavesTheOldFile)
+{
+    QTemporaryDir folder;
+    const QString path = folder.filePath("a.xml");
+    ASSERT_TRUE(replaceFile(path, "old"));
+    rlimit before;
+    getrlimit(RLIMIT_FSIZE, &before);
+    const rlimit full = { 0, before.rlim_max };
+    const auto handler = signal(SIGXFSZ, SIG_IGN);
+    setrlimit(RLIMIT_FSIZE, &full);
+    QString error;
+    EXPECT_FALSE(replaceFile(path, "new", &error)); // small enough to wait in a buffer until the end
+    EXPECT_FALSE(replaceFile(path, QByteArray(100000, 'x')));
+    setrlimit(RLIMIT_FSIZE, &before);
+    signal(SIGXFSZ, handler);
+    EXPECT_EQ(readFile(path), "old");
+    EXPECT_FALSE(error.isEmpty());
+    EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files), QStringList("a.xml"));
+}
+
+TEST(Text, addressesInLogsHoldNoSecret)
+{
+    const std::pair<const char *, const char *> addresses[] = {
+        { "http://u:secret@h/a.ofd?id=1&header=Authorization,secret&n=2", "http://h/a.ofd?id=1&n=2" },
+        { "https://h/?header=secret", "https://h/" }, { "/tmp/a?header=b@c", "/tmp/a?header=b@c" }
+    };
+    for (const auto &[from, to] : addresses)
+        EXPECT_EQ(withoutLogin(from), QString(to));
+}
+
 TEST(Text, timesAndBase64)
 {
-    const std::pair<const char *, const char *> times[]
-        = { { "240501102030Z", "2024-05-01 18:20:30" }, { "20241231200000Z", "2025-01-01 04:00:00" },
-              { "2024-05-01", "2024-05-01" }, { "249901102030Z", "249901102030Z" } };
+    const std::pair<const char *, const char *> times[] = { { "240501102030Z", "2024-05-01 18:20:30" },
+        { "20241231200000Z", "2025-01-01 04:00:00" }, { "2024-05-01", "2024-05-01" },
+        { "249901102030Z", "249901102030Z" } };
     for (const auto &[from, to] : times)
         EXPECT_EQ(asn1TimeToText(from), QString(to));
     const unsigned char bytes[] = { 0, 255, 7, 0 };

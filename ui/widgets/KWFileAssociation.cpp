@@ -2,20 +2,16 @@
 #include <QFileInfo>
 #include <QMimeDatabase>
 #include <QProcess>
-#include <QSaveFile>
 #include <QStandardPaths>
 
+#include "base/KWFile.h"
 #include "ui/widgets/KWTools.h"
 
 namespace {
 
 bool writeFile(const QString &path, const QString &text)
 {
-    if (!QDir().mkpath(QFileInfo(path).path()))
-        return false;
-    QSaveFile file(path);
-    const QByteArray bytes = text.toUtf8();
-    return file.open(QIODevice::WriteOnly) && file.write(bytes) == bytes.size() && file.commit();
+    return QDir().mkpath(QFileInfo(path).path()) && replaceFile(path, text.toUtf8());
 }
 
 // As the value of Exec in a desktop entry: quoted, with both layers of escapes and the percent sign doubled.

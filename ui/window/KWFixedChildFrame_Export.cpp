@@ -2,9 +2,9 @@
 #include "ui/window/KWFixedChildFrame.h"
 
 #include <QFileInfo>
-#include <QSaveFile>
 
 #include "base/IKWGlobalManager.h"
+#include "base/KWFile.h"
 #include "document/IKWDocManager.h"
 #include "document/IKWDocTextManager.h"
 #include "document/IKWDocument.h"
@@ -71,9 +71,7 @@ bool KWFixedChildFrame::exportText(const QString &path, const QVector<int> &page
         for (const stTextChar &character : m_textManager->getText(page))
             codes.append(uint(character.code));
     }
-    QSaveFile file(path);
-    return !codes.isEmpty() && file.open(QIODevice::WriteOnly)
-        && file.write(QString::fromUcs4(codes.constData(), codes.size()).toUtf8()) >= 0 && file.commit();
+    return !codes.isEmpty() && replaceFile(path, QString::fromUcs4(codes.constData(), codes.size()).toUtf8());
 }
 
 // Pictures are numbered in the order of the pages asked for, beside `path`.

@@ -1,0 +1,18 @@
+// Writing files so that nothing is lost.
+#ifndef BASE_KWFILE_H
+#define BASE_KWFILE_H
+
+#include <QByteArray>
+#include <QString>
+
+#include "base/KWExport.h"
+
+class QSaveFile;
+
+// The content as a whole file under this name, or the old file stays and `error` says why.
+KW_EXPORT bool replaceFile(const QString &path, const QByteArray &content, QString *error = nullptr);
+// Ends what was written to `file`. QSaveFile::commit() alone replaces the old file also when the last bytes
+// did not fit on the disk.
+KW_EXPORT bool commitWhole(QSaveFile *file);
+
+#endif
