@@ -69,7 +69,7 @@ KWRibbonGroup::KWRibbonGroup(const QString &text, QWidget *parent)
     , m_row(new QHBoxLayout)
 {
     auto *column = new QVBoxLayout(this);
-    column->setContentsMargins(dpiScaled(6), dpiScaled(4), dpiScaled(7), dpiScaled(3));
+    column->setContentsMargins(dpiScaled(7), dpiScaled(4), dpiScaled(6), dpiScaled(3));
     column->setSpacing(0);
     m_row->setSpacing(dpiScaled(2));
     auto *content = new QWidget(this);
@@ -115,9 +115,11 @@ void KWRibbonGroup::hideWhenEmpty()
     setVisible(shown);
 }
 
+// The line parts this group from the one before it.
 void KWRibbonGroup::paintEvent(QPaintEvent *)
 {
-    QPainter(this).fillRect(width() - 1, dpiScaled(8), 1, height() - dpiScaled(16), QColor(0xE5, 0xE5, 0xE5));
+    if (x() > parentWidget()->layout()->contentsMargins().left())
+        QPainter(this).fillRect(0, dpiScaled(8), 1, height() - dpiScaled(16), QColor(0xE5, 0xE5, 0xE5));
 }
 
 KWRibbonPage::KWRibbonPage(QWidget *parent)

@@ -3,7 +3,9 @@
 #include <QMetaMethod>
 #include <QMouseEvent>
 #include <QPainter>
+#include <QScreen>
 #include <QSet>
+#include <QShowEvent>
 #include <QVBoxLayout>
 #include <QX11Info>
 #include <QGuiApplication>
@@ -185,6 +187,24 @@ void KWDialog::changeEvent(QEvent *event)
     if (event->type() == QEvent::WindowTitleChange)
         update();
     QDialog::changeEvent(event);
+}
+
+// In the middle of its window, until the user or the caller puts it elsewhere.
+void KWDialog::showEvent(QShowEvent *event)
+{
+    if (!event->spontaneous() && !testAttribute(Qt::WA_Moved)) {
+        const QWidget *over = parentWidget() ? parentWidget()->window() : nullptr;
+        const QScreen *screen = over ? over->screen() : QGuiApplication::primaryScreen();
+        const QRect room = screen->availableGeometry();
+        QRect place = rect();
+        place.moveCenter(over ? over->frameGeometry().center() : room.center());
+        place.moveRight(qMin(place.right(), room.right()));
+        place.moveBottom(qMin(place.bottom(), room.bottom()));
+        place.moveTopLeft(QPoint(qMax(place.left(), room.left()), qMax(place.top(), room.top())));
+        move(place.topLeft());
+        setAttribute(Qt::WA_Moved, false);
+    }
+    QDialog::showEvent(event);
 }
 
 void KWDialog::resizeEvent(QResizeEvent *event)

@@ -137,18 +137,8 @@ void KWMessageBox::onButton(int flag)
 
 void KWMessageBox::showEvent(QShowEvent *event)
 {
-    if (!event->spontaneous()) {
+    if (!event->spontaneous())
         m_clicked = 0;
-        const QWidget *over = parentWidget() ? parentWidget()->window() : nullptr;
-        const QScreen *screen = over ? over->screen() : QGuiApplication::primaryScreen();
-        const QRect room = screen->availableGeometry();
-        QRect place = rect();
-        place.moveCenter(over ? over->frameGeometry().center() : room.center());
-        place.moveRight(qMin(place.right(), room.right()));
-        place.moveBottom(qMin(place.bottom(), room.bottom()));
-        place.moveTopLeft(QPoint(qMax(place.left(), room.left()), qMax(place.top(), room.top())));
-        move(place.topLeft());
-    }
     KWDialog::showEvent(event);
 }
 
