@@ -27,19 +27,7 @@ void MessageHandler::handle(const QString &text)
     if (text.startsWith(FileScheme))
         handleFileAddress(text);
     else if (!text.isEmpty() && !text.startsWith(QLatin1String("/print ")))
-        openLater(text);
-}
-
-// Opening may ask or complain; the next file waits until that is answered.
-void MessageHandler::openLater(const QString &name)
-{
-    m_toOpen.append(name);
-    if (m_opening)
-        return;
-    m_opening = true;
-    while (!m_toOpen.isEmpty())
-        m_window->openFile(m_toOpen.takeFirst());
-    m_opening = false;
+        m_window->openFiles({ text });
 }
 
 // Behind the scheme stands the Base64 text of a JSON command or of a path; file managers write the path
@@ -51,9 +39,8 @@ void MessageHandler::handleFileAddress(const QString &text)
         encoded.chop(1);
     const QByteArray decoded = QByteArray::fromBase64(encoded);
     for (const QString &path : { QString::fromUtf8(decoded), QUrl(text).toLocalFile() }) {
-        if (QFileInfo(path).isFile()) {
-            return openLater(path);
-        }
+        if (QFileInfo(path).isFile())
+            return m_window->openFiles({ path });
     }
     postAnswer(m_window->jsonCommand(decoded)); // which says what is wrong with a broken one
 }

@@ -3,7 +3,6 @@
 #define READER_LAUNCHER_MESSAGEHANDLER_H
 
 #include <QObject>
-#include <QStringList>
 
 class IKWMainWindow;
 
@@ -16,12 +15,9 @@ public:
 
 private:
     void handleFileAddress(const QString &text);
-    void openLater(const QString &name);
     void postAnswer(const QByteArray &answer);
 
     IKWMainWindow *m_window;
-    QStringList m_toOpen;
-    bool m_opening = false;
 };
 
 #endif

@@ -1,4 +1,6 @@
 // QuorelReader: one instance a user; later starts hand their files and commands to it.
+#include <memory>
+
 #include <QApplication>
 #include <QDir>
 #include <QFileInfo>
@@ -19,6 +21,24 @@ static QString message(const QString &argument)
     return file.exists() ? QDir::cleanPath(file.absoluteFilePath()) : argument;
 }
 
+// True when the running instance has them all; else those that it has not are left.
+static bool handOver(KWSingleInstance *instance, QStringList *messages)
+{
+    const int patienceMs = 5000;
+    if (messages->isEmpty())
+        return instance->sendMessage(QString(), patienceMs);
+    while (!messages->isEmpty() && instance->sendMessage(messages->first(), patienceMs))
+        messages->removeFirst();
+    return messages->isEmpty();
+}
+
+static int fail(const QString &text)
+{
+    installFontSubstitutes();
+    KWMessageBox::showMessage(nullptr, QStringLiteral("错误"), text, 0x400, 3);
+    return 1;
+}
+
 int main(int argc, char **argv)
 {
     QCoreApplication::setAttribute(Qt::AA_UseHighDpiPixmaps);
@@ -28,29 +48,27 @@ int main(int argc, char **argv)
     for (const QString &argument : app.arguments().mid(1))
         messages.append(message(argument));
 
-    KWSingleInstance instance(QStringLiteral("quorelreader application"));
-    if (instance.isRunning()) {
-        for (const QString &text : messages.isEmpty() ? QStringList(QString()) : messages)
-            instance.sendMessage(text, 5000);
-        return 0;
+    const QString identity = QStringLiteral("quorelreader application");
+    auto instance = std::make_unique<KWSingleInstance>(identity);
+    if (instance->isRunning()) {
+        if (handOver(instance.get(), &messages))
+            return 0;
+        instance = std::make_unique<KWSingleInstance>(identity); // the other one may just have ended
+        if (instance->isRunning())
+            return fail(QStringLiteral("已经打开的阅读器没有响应，请稍后再试。"));
     }
 
-    if (KWMainFrame_Init("default") != 0) {
-        KWMessageBox::showMessage(
-            nullptr, QStringLiteral("错误"), QStringLiteral("资源加载失败，请确认资源是否完整！"), 0x400, 3);
-        return 1;
-    }
+    if (KWMainFrame_Init("default") != 0)
+        return fail(QStringLiteral("资源加载失败，请确认资源是否完整！"));
     installFontSubstitutes();
     IKWMainWindow *window = nullptr;
     KWMainFrame_CreateMainWindow(nullptr, false, nullptr, &window);
     window->show();
 
     MessageHandler handler(window);
-    QObject::connect(&instance, &KWSingleInstance::messageReceived, &handler, &MessageHandler::handle);
-    QTimer::singleShot(0, &handler, [&] {
-        for (const QString &text : qAsConst(messages))
-            handler.handle(text);
-    });
+    QObject::connect(instance.get(), &KWSingleInstance::messageReceived, &handler, &MessageHandler::handle);
+    for (const QString &text : qAsConst(messages)) // the same way as those of later starts
+        QTimer::singleShot(0, &handler, [&handler, text] { handler.handle(text); });
     const int result = app.exec();
     delete window;
     return result;

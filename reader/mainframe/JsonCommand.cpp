@@ -34,6 +34,15 @@ static QByteArray answer(const QVariant &result)
     return answer(Ran, result.toString());
 }
 
+static bool convertTo(int type, QVariant *value)
+{
+    static const QStringList flags = { "true", "false", "1", "0" };
+    if (type == QMetaType::Bool && value->userType() == QMetaType::QString
+        && !flags.contains(value->toString()))
+        return false; // Qt takes any other text for true
+    return value->convert(type);
+}
+
 static QByteArray runOnWindow(IKWMainWindow *window, const QByteArray &name, QVariantList params)
 {
     const QMetaObject &type = IKWMainWindow::staticMetaObject;
@@ -48,7 +57,7 @@ static QByteArray runOnWindow(IKWMainWindow *window, const QByteArray &name, QVa
                     .arg(method.parameterCount()));
         QGenericArgument arguments[10];
         for (int p = 0; p < params.size(); ++p) {
-            if (!params[p].convert(method.parameterType(p)))
+            if (!convertTo(method.parameterType(p), &params[p]))
                 return answer(BadRequest, QStringLiteral("parameter %1 has the wrong type").arg(p + 1));
             arguments[p] = QGenericArgument(params[p].typeName(), params[p].constData());
         }

@@ -53,6 +53,9 @@ KWHomePage::KWHomePage(IKWMainWindow *window)
         });
         return;
     }
+    auto *next = new QShortcut(QKeySequence(QStringLiteral("Ctrl+Tab")), this, nullptr, nullptr,
+        Qt::WidgetWithChildrenShortcut); // document windows have their own
+    connect(next, &QShortcut::activated, this, [this] { mainWindow()->nextTab(); });
     auto *row = new QHBoxLayout(page);
     row->setContentsMargins(0, 0, 0, 0);
     row->setSpacing(0);

@@ -313,10 +313,12 @@ void KWMainFrame::dragEnterEvent(QDragEnterEvent *event)
 void KWMainFrame::dropEvent(QDropEvent *event)
 {
     event->acceptProposedAction();
-    // Whoever drags waits until this returns: open afterwards.
+    QStringList paths;
     for (const QUrl &url : event->mimeData()->urls()) {
         if (url.isLocalFile())
-            QMetaObject::invokeMethod(
-                this, [this, url] { openFile(url.toLocalFile()); }, Qt::QueuedConnection);
+            paths.append(url.toLocalFile());
     }
+    // Whoever drags waits until this returns: open afterwards.
+    QMetaObject::invokeMethod(
+        this, [this, paths] { openFiles(paths); }, Qt::QueuedConnection);
 }

@@ -40,6 +40,7 @@ public:
 
     // For hosts: KWMainFrame_Host.cpp.
     bool openFile(const QString &path) override;
+    void openFiles(const QStringList &paths) override;
     bool printFile(const QString &docName, bool gray) override;
     void showTitle(bool show) override;
     void setCompositeEnable(const QString &name, bool enable) override;
@@ -98,6 +99,7 @@ private:
 
     // Opening: KWMainFrame_Open.cpp.
     QString askForFile();
+    bool isFull() const;
     bool showOpenDocument(const QString &name);
     bool openDocument(const QString &name, const QByteArray *content);
     bool openWithPlugins(const QString &path);
@@ -120,6 +122,7 @@ private:
     const bool m_embedded;
     bool m_alertBlocking = false;
     QString m_userName;
+    QStringList m_toOpen;                      // while openFiles() runs
     QPointer<IKWChildFrame> m_closingWaitsFor; // the window goes on closing when this tab has closed
 };
 

@@ -8,13 +8,13 @@
 #include <QPrinterInfo>
 #include <QPainter>
 
+#include "base/IKWCurlManager.h"
 #include "base/IKWOESManager.h"
 #include "base/ILog.h"
 #include "base/KWLog.h"
 #include "base/KWText.h"
 #include "document/IKWDocManager.h"
 #include "document/IKWDocument.h"
-#include "document/IKWHttpFile.h"
 #include "reader/mainframe/KWGlobalManager.h"
 #include "reader/mainframe/KWSetting.h"
 #include "ui/widgets/KWNavigationBar.h"
@@ -105,7 +105,7 @@ QString KWMainFrame::getUserName()
 
 void KWMainFrame::setLogSrvURL(const QString &url)
 {
-    KW_INFO(KWLogCommand, QStringLiteral("setLogSrvURL: %1").arg(url));
+    KW_INFO(KWLogCommand, QStringLiteral("setLogSrvURL: %1").arg(withoutLogin(url)));
     m_manager->setUserValue(QStringLiteral("LogSrvURL"), url);
 }
 
@@ -183,17 +183,16 @@ bool KWMainFrame::WebDownLoadFile(const QString &url, const QString &fileName)
 {
     KW_INFO(KWLogFileOperator,
         QStringLiteral("WebDownLoadFile: url(%1) fileName(%2)").arg(withoutLogin(url), fileName));
-    IKWDocManager *documents = m_manager->docManager();
-    IKWHttpFile *transfer = documents ? documents->createHttpFile(this) : nullptr;
-    if (!transfer)
+    if (!isWebUrl(url) || fileName.isEmpty())
         return false;
+    IKWCurlManager *transfer = m_manager->newCurlManager(this);
     const auto finish = [this, transfer](bool done) {
         transfer->deleteLater();
         emit OnFileDownloadFinished(done);
     };
-    connect(transfer, &IKWHttpFile::downloadFinished, this, [finish] { finish(true); });
-    connect(transfer, &IKWHttpFile::openURLError, this, [finish] { finish(false); });
-    return transfer->downloadFile(url, fileName);
+    connect(transfer, &IKWCurlManager::RequestSuccess, this, [finish] { finish(true); });
+    connect(transfer, &IKWCurlManager::RequestError, this, [finish] { finish(false); });
+    return transfer->downloadToFile(url.toStdString(), fileName.toStdString(), true) == 0;
 }
 
 bool KWMainFrame::opencloudFileBySaveUrl(const QString &openUrl, const QString &saveUrl)

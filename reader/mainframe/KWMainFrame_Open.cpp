@@ -12,6 +12,7 @@
 #include "document/IKWDocManager.h"
 #include "document/IKWDocument.h"
 #include "reader/mainframe/KWGlobalManager.h"
+#include "ui/signing/KWDecryptDlg.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWNavigationBar.h"
 #include "ui/widgets/KWTools.h"
@@ -62,6 +63,20 @@ bool KWMainFrame::openFile(const QString &path)
     return !name.isEmpty() && (showOpenDocument(name) || openDocument(name, nullptr));
 }
 
+void KWMainFrame::openFiles(const QStringList &paths)
+{
+    const bool running = !m_toOpen.isEmpty();
+    m_toOpen += paths;
+    while (!running && !m_toOpen.isEmpty()) {
+        const bool opened = openFile(m_toOpen.first()); // stays in the list, so that others see it at work
+        m_toOpen.removeFirst();
+        if (!opened && isFull())
+            m_toOpen.clear(); // the user has been told once
+    }
+}
+
+bool KWMainFrame::isFull() const { return m_pages->count() > MaxPages; }
+
 bool KWMainFrame::openFileByStream(const QString &name, const QByteArray &content, int mode)
 {
     KW_INFO(KWLogFileOperator,
@@ -79,7 +94,7 @@ bool KWMainFrame::showOpenDocument(const QString &name)
 
 bool KWMainFrame::openDocument(const QString &name, const QByteArray *content)
 {
-    if (m_pages->count() > MaxPages)
+    if (isFull())
         return tellFailure(QStringLiteral("打开的文档过多，请先关闭部分文档！"), QStringLiteral("提示"));
     IKWDocManager *documents = m_manager->docManager();
     if (!documents)
@@ -119,15 +134,18 @@ bool KWMainFrame::openWithPlugins(const QString &path)
 
 bool KWMainFrame::decrypt(IKWDocument *document, const QString &path)
 {
+    enum { ByMachine = 1, ByCertificate = 2 };
     const QString user = QStringLiteral("admin");
-    const int byCertificate = 2;
     IKWDocEncryptManager *protection = document->encryptManager();
-    bool opened = false;
-    if (protection && protection->machineBindState(user) == byCertificate) {
+    const int kind = protection ? protection->machineBindState(user) : 0;
+    if (kind == ByMachine) {
+        return tellFailure(QStringLiteral("该文档只能在指定的机器上打开"));
+    } else if (kind == ByCertificate) {
         stOESInfo *provider = m_manager->oesManager()->providerByName(QStringLiteral("Quorel"));
-        opened = provider && protection->openEncryptDoc(user, QString(), provider->oesEntries);
+        if (!provider || !protection->openEncryptDoc(user, QString(), provider->oesEntries))
+            return tellFailure(QStringLiteral("没有打开该文档所需的证书"));
+    } else if (KWDecryptDlg(this, document).exec() != QDialog::Accepted) {
+        return false;
     }
-    if (!opened)
-        return tellFailure(QStringLiteral("该文档已加密，无法打开"));
-    return document->pageCount() > 0 || document->openLocalFile(path);
+    return document->pageCount() > 0 || document->openLocalFile(path) || tellFailure(openFailed);
 }

@@ -1,10 +1,12 @@
 #include <memory>
 
-#include <QCoreApplication>
+#include <QApplication>
+#include <QDialog>
 #include <QDropEvent>
 #include <QJsonDocument>
 #include <QJsonObject>
 #include <QSignalSpy>
+#include <QTimer>
 #include <gtest/gtest.h>
 
 #include "base/IKWGlobalManager.h"
@@ -158,8 +160,28 @@ TEST_F(MainWindow, jsonCommandsAnswerWithTheirCode)
     EXPECT_EQ(command("{\"interface\":\"getUserName\",\"params\":[]}")["ret_msg"], "张三");
     for (const char *bad :
         { "", "{", "[]", "{\"params\":[]}", "{\"interface\":\"getVersion\",\"params\":[1]}",
-            "{\"interface\":\"EnableTools\",\"params\":[\"a\",[1]]}" })
+            "{\"interface\":\"EnableTools\",\"params\":[\"a\",[1]]}",
+            "{\"interface\":\"setCompositeEnable\",\"params\":[\"f_save\",\"off\"]}" })
         EXPECT_EQ(code(bad), 2) << bad;
+}
+
+TEST_F(MainWindow, aFullWindowAnswersOnceForAllFilesThatAreLeft)
+{
+    for (int i = 0; i < 10; ++i)
+        new Page(window.get(), QString::number(i));
+    int boxes = 0;
+    QTimer answer;
+    QObject::connect(&answer, &QTimer::timeout, [&] {
+        if (auto *box = qobject_cast<QDialog *>(QApplication::activeModalWidget())) {
+            if (++boxes == 1)
+                window->openFiles({ "/tmp/late" }); // comes while the box is open
+            box->accept();
+        }
+    });
+    answer.start(1);
+    window->openFiles({ "/tmp/5", "/tmp/new", "/tmp/newer" });
+    EXPECT_EQ(boxes, 1);
+    EXPECT_EQ(window->currentChildFrame()->infoText(0), "5");
 }
 
 TEST_F(MainWindow, hostSettingsBelongToOneWindow)

@@ -41,6 +41,9 @@ public:
 
     // For hosts; each is logged by its name. JSON commands reach those that KWMainFrame lists for them.
     Q_INVOKABLE virtual bool openFile(const QString &path) = 0; // empty: asks
+    // One after another, each when the question about the one before is answered; the rest is left when the
+    // window is full.
+    virtual void openFiles(const QStringList &paths) = 0;
     // default printer, only when "PermsPrint" allows; emits OnPrintStart, OnPrintEnd
     Q_INVOKABLE virtual bool printFile(const QString &docName, bool gray) = 0;
     Q_INVOKABLE virtual void showTitle(bool show) = 0;
