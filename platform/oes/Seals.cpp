@@ -1,10 +1,10 @@
 // Lists of seals and certificates, and what stands in seals.
+#include <atomic>
 #include <memory>
 
 #include <QImage>
 
 #include "platform/oes/Exports.h"
-#include "platform/oes/Settings.h"
 #include "platform/softseal/SoftSeal.h"
 #include "seal/format/ESealGM.h"
 #include "seal/format/eSeal.h"
@@ -12,13 +12,22 @@
 
 static SoftSeal &core() { return SoftSeal::instance(); }
 
+static std::atomic<int> fileType{ 0 }; // what the seals are for
+
+int OES_SetFileType(int kind)
+{
+    fileType = kind;
+    return SoftOk;
+}
+
 // ---- lists: id 0 name 0 … 0 ----
 
 static QByteArray sealList()
 {
+    const int pdf = 4; // which alone takes a mere picture
     QByteArray list;
     for (const SoftSealEntry &seal : core().seals()) {
-        if (seal.isGM() || forPdf()) // only PDF takes a mere picture
+        if (seal.isGM() || fileType == pdf)
             list += seal.esID + '\0' + seal.name + '\0';
     }
     return list + '\0';

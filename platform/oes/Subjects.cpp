@@ -1,9 +1,11 @@
-// The choice of a key or an account.
+// The choice of a key or an account, and the fields that callers set.
 #include <QMutex>
 
 #include "platform/oes/Exports.h"
+#include "platform/softseal/CustomFields.h"
 #include "platform/softseal/Keys.h"
 #include "platform/softseal/SoftSeal.h"
+#include "seal/format/yCertificate.h"
 
 static SoftSeal &core() { return SoftSeal::instance(); }
 
@@ -60,4 +62,37 @@ int OES_GetUSerLoginMessage(OES_TEXT(account), OES_TEXT(pin), OES_TEXT(login_mod
     const QMutexLocker lock(&login.mutex);
     return firstOf({ GIVE(account, login.account), GIVE(pin, login.pin), GIVE(login_model, login.model),
         GIVE(sub_name, login.name) });
+}
+
+// ---- fields ----
+
+int OES_SetCustomField(const char *name, const char *value)
+{
+    setCustomField(name, value);
+    return SoftOk;
+}
+
+int OES_GetCustomField(const char *name, OES_TEXT(value)) { return GIVE(value, customField(name)); }
+
+int OES_SetSoftType(const char *type) { return OES_SetCustomField("SoftType", type); }
+
+// The field that names the user: empty, or his key locked, asks for him.
+int OES_PlatformGetAuth()
+{
+    const bool byKey = customField("ScanSignModel") != "0";
+    QByteArray id = customField(byKey ? "UkeySN" : "PersionId");
+    if (id.isEmpty() || !core().isUnlocked(id)) {
+        const int code = core().login(&id);
+        if (code != SoftOk)
+            return code;
+        const QByteArray signer = SoftStore().certificate(id, "sign");
+        yCertificate certificate;
+        certificate.open(signer);
+        for (const char *field : { "UkeySN", "PersionId", "PersionCardNo" })
+            setCustomField(field, id);
+        setCustomField("UkeySignCertSN", QByteArray::fromStdString(certificate.getSerialNumber()));
+        setCustomField("PersionName", core().subjects(0, id).value(0).name);
+    }
+    core().choose(id);
+    return SoftOk;
 }

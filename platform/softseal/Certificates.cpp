@@ -109,6 +109,12 @@ QByteArray certificateFromPem(const QByteArray &pem)
     return read(pem) ? pem : QByteArray();
 }
 
+KeyPtr certificateKey(const QByteArray &der)
+{
+    const CertPtr certificate = read(der);
+    return KeyPtr(certificate ? X509_get_pubkey(certificate.get()) : nullptr, EVP_PKEY_free);
+}
+
 bool isIssuedBy(const QByteArray &certificate, const QByteArray &authority)
 {
     const CertPtr issued = read(certificate), issuer = read(authority);

@@ -22,14 +22,18 @@ int runComponent(const QByteArray &program, const QByteArray &request, QByteArra
     return process.exitStatus() == QProcess::NormalExit && process.exitCode() == 0 ? SoftOk : SoftWrongPin;
 }
 
-int readLoginReply(QByteArray *reply, LoginReply *login)
+int readReply(QByteArray *reply, ComponentReply *out)
 {
     neb::CJsonObject json;
     const bool readable = json.Parse(reply->toStdString());
     wipe(reply);
     if (!readable || json("Operation") != "Determine")
         return readable ? SoftCancelled : SoftWrongPin;
-    *login = { QByteArray::fromStdString(json("ID")), QByteArray::fromStdString(json("Name")),
-        QByteArray::fromStdString(json("Password")) };
+    const auto text = [&json](const char *key) { return QByteArray::fromStdString(json(key)); };
+    out->subjectId = text("ID") + text("SubjectID"); // each window has its own words
+    out->pin = text("Password") + text("PIN");
+    out->picture = QByteArray::fromBase64(text("imageData"));
+    out->widthMM = text("width").toInt();
+    out->heightMM = text("height").toInt();
     return SoftOk;
 }

@@ -9,10 +9,13 @@
 // Answers 0 and the program's reply; 0x0D003014 when it is not installed or no window may open.
 KW_EXPORT int runComponent(const QByteArray &program, const QByteArray &request, QByteArray *reply);
 
-struct LoginReply {
-    QByteArray id, name, pin;
+// What the user told the log-in or the handwriting window.
+struct ComponentReply {
+    QByteArray subjectId, pin;
+    QByteArray picture; // PNG
+    int widthMM = 0, heightMM = 0;
 };
-// Of yUserLogin; wipes the reply. 0x0D003021 when the user left.
-int readLoginReply(QByteArray *reply, LoginReply *login);
+// Wipes the reply. 0x0D003021 when the user left.
+KW_EXPORT int readReply(QByteArray *reply, ComponentReply *out);
 
 #endif

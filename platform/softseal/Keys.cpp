@@ -61,6 +61,36 @@ QByteArray sm2Sign(const KeyPtr &key, const QByteArray &data)
     return signature;
 }
 
+using Cipher = int (*)(EVP_PKEY_CTX *, unsigned char *, size_t *, const unsigned char *, size_t);
+
+static QByteArray crypt(
+    const KeyPtr &key, int (*begin)(EVP_PKEY_CTX *), Cipher cipher, const QByteArray &data)
+{
+    const std::unique_ptr<EVP_PKEY_CTX, decltype(&EVP_PKEY_CTX_free)> context(
+        EVP_PKEY_is_a(key.get(), "SM2") ? EVP_PKEY_CTX_new(key.get(), nullptr) : nullptr, EVP_PKEY_CTX_free);
+    size_t length = 0;
+    QByteArray result;
+    if (context && !data.isEmpty() && begin(context.get()) == 1
+        && cipher(context.get(), nullptr, &length, bytesOf(data), size_t(data.size())) == 1) {
+        result.resize(int(length));
+        const int done = cipher(context.get(), reinterpret_cast<unsigned char *>(result.data()), &length,
+            bytesOf(data), size_t(data.size()));
+        result.truncate(done == 1 ? int(length) : 0);
+    }
+    ERR_clear_error();
+    return result;
+}
+
+QByteArray sm2Encrypt(const KeyPtr &key, const QByteArray &data)
+{
+    return crypt(key, EVP_PKEY_encrypt_init, EVP_PKEY_encrypt, data);
+}
+
+QByteArray sm2Decrypt(const KeyPtr &key, const QByteArray &envelope)
+{
+    return crypt(key, EVP_PKEY_decrypt_init, EVP_PKEY_decrypt, envelope);
+}
+
 const EVP_MD *digestMethod(const QByteArray &name)
 {
     static const struct {

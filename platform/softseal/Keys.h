@@ -12,12 +12,16 @@
 
 using KeyPtr = std::shared_ptr<EVP_PKEY>; // wipes the key when the last one goes
 
-KeyPtr newSm2Key();
+KW_EXPORT KeyPtr newSm2Key();
 // The key as PKCS#8 in PEM, enciphered with the PIN.
 QByteArray encipherKey(const KeyPtr &key, const QByteArray &pin);
 KeyPtr decipherKey(const QByteArray &pem, const QByteArray &pin); // null: another PIN
 // Over the SM3 digest of the signer's identity and the data; DER of r and s.
 QByteArray sm2Sign(const KeyPtr &key, const QByteArray &data);
+
+// The ciphertext in DER. Empty when refused: another kind of key, or not meant for this one.
+QByteArray sm2Encrypt(const KeyPtr &key, const QByteArray &data);
+QByteArray sm2Decrypt(const KeyPtr &key, const QByteArray &envelope);
 
 // By OID or name. Null for a method that nobody here asks for.
 KW_EXPORT const EVP_MD *digestMethod(const QByteArray &name);

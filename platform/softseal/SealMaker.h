@@ -7,7 +7,7 @@
 
 // The entry's texts, picture, size, type and period become a seal for the signer, signed by the maker.
 // Certificates are in DER. False when something is missing or refused.
-bool buildSeal(
+KW_EXPORT bool buildSeal(
     const QByteArray &signer, const QByteArray &maker, const KeyPtr &makerKey, SoftSealEntry *seal);
 
 #endif

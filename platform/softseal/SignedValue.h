@@ -14,7 +14,7 @@ struct Signer {
 };
 
 // Empty when something is refused.
-QByteArray signWithSeal(const SoftSealEntry &seal, const Signer &signer, const QByteArray &property,
+KW_EXPORT QByteArray signWithSeal(const SoftSealEntry &seal, const Signer &signer, const QByteArray &property,
     const QByteArray &digest, const QDateTime &time);
 QByteArray signPlainly(const Signer &signer, const QByteArray &digest);
 

@@ -4,6 +4,7 @@
 
 #include "base/KWLog.h"
 #include "base/platform/PlatformHost.h"
+#include "platform/softseal/SealSignPlugin.h"
 #include "platform/softseal/UtilityPlugin.h"
 
 // Seals and signatures verify themselves in every process that has this library.
@@ -20,7 +21,7 @@ SoftPluginManager &SoftPluginManager::instance()
 }
 
 SoftPluginManager::SoftPluginManager()
-    : m_plugins{ new UtilityPlugin }
+    : m_plugins{ new UtilityPlugin, new SealSignPlugin }
 {
 }
 

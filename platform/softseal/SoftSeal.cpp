@@ -131,6 +131,21 @@ int SoftSeal::changePin(const QByteArray &subjectId, const QByteArray &oldPin, c
     return isUsablePin(newPin) && writeKeys(&store, subjectId, newPin, keys) ? SoftOk : SoftBadArgument;
 }
 
+int SoftSeal::login(QByteArray *subjectId)
+{
+    QByteArray reply;
+    int code = runComponent("yUserLogin", R"({"ymUnit":"yUserLogin","Model":"0"})", &reply);
+    ComponentReply user;
+    if (code == SoftOk)
+        code = readReply(&reply, &user);
+    if (code == SoftOk)
+        code = user.subjectId.isEmpty() ? int(SoftWrongPin) : unlock(user.subjectId, user.pin);
+    wipe(&user.pin);
+    if (code == SoftOk)
+        *subjectId = user.subjectId;
+    return code;
+}
+
 // The subject's keys, or those of any unlocked one. Else the user is asked, with the mutex free.
 int SoftSeal::needKeys(QByteArray *subjectId, SubjectKeys *keys)
 {
@@ -145,21 +160,13 @@ int SoftSeal::needKeys(QByteArray *subjectId, SubjectKeys *keys)
     };
     if (take())
         return SoftOk;
-    QByteArray reply;
-    const int code = runComponent("yUserLogin", R"({"ymUnit":"yUserLogin","Model":"0"})", &reply);
+    QByteArray user;
+    const int code = login(&user);
     if (code != SoftOk)
         return code;
-    LoginReply login;
-    const int answer = readLoginReply(&reply, &login);
-    if (answer != SoftOk)
-        return answer;
-    const int result = unlock(login.id, login.pin);
-    wipe(&login.pin);
-    if (result != SoftOk)
-        return result;
     if (subjectId->isEmpty())
-        *subjectId = login.id;
-    return take() ? SoftOk : SoftWrongPin;
+        *subjectId = user;
+    return take() ? SoftOk : SoftWrongPin; // he may be another one
 }
 
 // ---- signing ----
@@ -188,6 +195,17 @@ int SoftSeal::sign(const QByteArray &esID, const QByteArray &property, const QBy
     *signedValue = signWithSeal(
         entry, signer, property, digest, time.isValid() ? time : QDateTime::currentDateTime());
     return signedValue->isEmpty() ? int(SoftBadSignedValue) : int(SoftOk);
+}
+
+int SoftSeal::signData(const QByteArray &subjectId, const QByteArray &data, QByteArray *signature)
+{
+    QByteArray id = subjectId;
+    SubjectKeys keys;
+    const int code = needKeys(&id, &keys);
+    if (code != SoftOk)
+        return code;
+    *signature = sm2Sign(keys.sign, data);
+    return signature->isEmpty() ? int(SoftBadArgument) : int(SoftOk);
 }
 
 int SoftSeal::rawSign(const QByteArray &certId, const QByteArray &digest, QByteArray *signedValue)
@@ -225,7 +243,7 @@ int SoftSeal::makeSeal(const QByteArray &subjectId, int sealDataType, const QByt
     const int code = needKeys(&entry.subjectId, &keys);
     if (code != SoftOk)
         return code;
-    if (RAND_bytes(number, sizeof number) != 1)
+    if (!png.startsWith("\x89PNG") || RAND_bytes(number, sizeof number) != 1)
         return SoftBadArgument;
     entry.esID = QByteArray(reinterpret_cast<char *>(number), sizeof number).toHex();
     entry.name = name;

@@ -24,6 +24,7 @@ public:
 
     int unlock(
         const QByteArray &subjectId, const QByteArray &pin); // empty id: the chosen, else all that open
+    int login(QByteArray *subjectId);                        // asks the user who he is, and for the PIN
     bool isUnlocked(const QByteArray &subjectId);
     void lock(); // all; wipes the keys
     int changePin(const QByteArray &subjectId, const QByteArray &oldPin, const QByteArray &newPin);
@@ -31,6 +32,8 @@ public:
     // An operation that needs a locked key asks the user for the PIN.
     int sign(const QByteArray &esID, const QByteArray &property, const QByteArray &digest,
         const QDateTime &time, QByteArray *signedValue);
+    int signData(
+        const QByteArray &subjectId, const QByteArray &data, QByteArray *signature); // DER of r and s
     int rawSign(const QByteArray &certId, const QByteArray &digest, QByteArray *signedValue);
     int makeSeal(const QByteArray &subjectId, int sealDataType, const QByteArray &name, const QByteArray &png,
         int widthMM, int heightMM, SoftSealEntry *out);

@@ -65,7 +65,7 @@ static QByteArray readFile(const QString &path)
 {
     const qint64 limit = 64 << 20;
     QFile file(path);
-    return file.open(QIODevice::ReadOnly) ? file.read(limit) : QByteArray();
+    return file.open(QIODevice::ReadOnly) && file.size() <= limit ? file.readAll() : QByteArray();
 }
 
 QString SoftStore::subjectPath(const QByteArray &subjectId) const

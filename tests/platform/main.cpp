@@ -6,6 +6,10 @@
 #include "platform/softseal/StoreMaker.h"
 #include "tests/platform/provider.h"
 
+// Qt keeps what it made for its screens.
+extern "C" KW_EXPORT const char *__lsan_default_suppressions();
+const char *__lsan_default_suppressions() { return "leak:libQt5Core\nleak:libQt5Gui\nleak:libqoffscreen\n"; }
+
 int main(int argc, char **argv)
 {
     QTemporaryDir folder;

@@ -25,11 +25,15 @@ QByteArray sealOf(const QByteArray &id)
     return ask([&](unsigned char *out, int *length) { return provider().OES_GetSeal(IN(id), out, length); });
 }
 
-QByteArray signWith(
-    const QByteArray &sealId, const QByteArray &digest, const QByteArray &property, const QByteArray &time)
+void logIn()
 {
     const QByteArray pin = testPin;
     EXPECT_EQ(provider().OES_Login(IN(pin)), 0);
+}
+
+QByteArray signWith(
+    const QByteArray &sealId, const QByteArray &digest, const QByteArray &property, const QByteArray &time)
+{
     int code = 0;
     const QByteArray value = ask(
         [&](unsigned char *out, int *length) {

@@ -28,7 +28,7 @@ template <typename Call> QByteArray ask(const Call &call, int *code = nullptr)
 #define IN(data) reinterpret_cast<const unsigned char *>((data).constData()), (data).size()
 
 QByteArray sealOf(const QByteArray &id);
-// Logs in before.
+void logIn();
 QByteArray signWith(const QByteArray &sealId, const QByteArray &digest, const QByteArray &property = "{}",
     const QByteArray &time = {});
 int verify(const QByteArray &seal, const QByteArray &digest, const QByteArray &signedValue);

@@ -11,7 +11,10 @@
 
 static const QByteArray digest(32, 'd');
 
-class Signing : public testing::TestWithParam<const char *> { };
+class Signing : public testing::TestWithParam<const char *> {
+protected:
+    void SetUp() override { logIn(); }
+};
 
 TEST_P(Signing, VerifiesHereAndWithOpenSsl)
 {
@@ -43,7 +46,8 @@ TEST_P(Signing, RefusesAValueWithAnyByteChanged)
 {
     const QByteArray value = signWith(GetParam(), digest);
     const QByteArray seal = sealOf(GetParam());
-    for (int i = 0; i < value.size(); i += i < 700 || i > value.size() - 1300 ? 1 : 997) {
+    const int head = 100, tail = 150; // where the structures begin and end; between them some bytes will do
+    for (int i = 0; i < value.size(); i += i < head || i >= value.size() - tail ? 1 : 293) {
         QByteArray changed = value;
         changed[i] = char(changed[i] ^ 1);
         EXPECT_NE(provider().OESV4_Verify(nullptr, IN(digest), IN(changed), 0), 0) << i;

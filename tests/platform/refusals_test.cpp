@@ -1,0 +1,151 @@
+// Each thing that can be wrong with a signed value is refused for its own reason.
+#include <gtest/gtest.h>
+
+#include <QFile>
+
+#include "platform/softseal/Certificates.h"
+#include "platform/softseal/SealMaker.h"
+#include "platform/softseal/SignedValue.h"
+#include "tests/platform/provider.h"
+
+static const QByteArray digest(32, 'd');
+
+// Everything that goes into one signed value; a case changes some of it.
+struct Making {
+    int sealDataType;
+    Issuer authority, stranger; // the second one is not trusted
+    KeyPtr makerKey = newSm2Key(), signerKey = newSm2Key();
+    QByteArray maker, signer, listed;
+    QDateTime now = QDateTime::currentDateTime(), from = now.addDays(-5), to = now.addDays(5), time = now;
+    QByteArray asked = digest, otherSeal;
+
+    explicit Making(int type)
+        : sealDataType(type)
+        , authority(trusted())
+        , stranger(newAuthority())
+    {
+        maker = issue(makerKey, authority);
+        signer = listed = issue(signerKey, authority);
+    }
+
+    static Issuer newAuthority()
+    {
+        const KeyPtr key = newSm2Key();
+        return { makeCertificate({ "测试根", "测试", "keyCertSign", true }, key, { {}, key }), key };
+    }
+    static const Issuer &trusted()
+    {
+        static const Issuer authority = [] {
+            const Issuer made = newAuthority();
+            QFile file(qEnvironmentVariable("SOFTSEAL_STORE") + "/trust/authority.pem");
+            EXPECT_TRUE(
+                file.open(QIODevice::WriteOnly) && file.write(certificateToPem(made.certificate)) > 0);
+            return made;
+        }();
+        return authority;
+    }
+    static QByteArray issue(const KeyPtr &key, const Issuer &issuer)
+    {
+        return makeCertificate({ "某人", "测试", "digitalSignature" }, key, issuer);
+    }
+
+    int verify(const KeyPtr &sealKey)
+    {
+        SoftSealEntry seal;
+        seal.esID = "7";
+        seal.name = "公章";
+        seal.picture = "\x89PNG";
+        seal.sealDataType = sealDataType;
+        seal.widthMM = 200; // would be negative as one octet
+        seal.heightMM = 40;
+        seal.from = from;
+        seal.to = to;
+        EXPECT_TRUE(buildSeal(listed, maker, sealKey, &seal));
+        EXPECT_EQ(seal.widthMM, 200);
+        const QByteArray value = signWithSeal(seal, { signer, signerKey }, "{}", digest, time);
+        return ::verify(otherSeal.isEmpty() ? seal.data : otherSeal, asked, value);
+    }
+    int verify() { return verify(makerKey); }
+};
+
+class Refusals : public testing::TestWithParam<int> {
+protected:
+    Making making{ GetParam() };
+    const int twelveYears = 12 * 366; // certificates last eleven
+};
+
+TEST_P(Refusals, nothingIsWrong) { EXPECT_EQ(making.verify(), 0); }
+
+TEST_P(Refusals, otherData)
+{
+    making.asked = QByteArray(32, 'x');
+    EXPECT_EQ(making.verify(), 0x0D003016);
+    making.asked.clear();
+    EXPECT_EQ(making.verify(), 0x0D003016);
+}
+
+TEST_P(Refusals, otherSeal)
+{
+    making.otherSeal = sealOf("1001");
+    EXPECT_EQ(making.verify(), 0x0D003009);
+}
+
+TEST_P(Refusals, signerNotListed)
+{
+    making.listed = making.maker;
+    EXPECT_EQ(making.verify(), 0x0D003009);
+}
+
+TEST_P(Refusals, signedWithAnotherKey)
+{
+    making.signerKey = newSm2Key();
+    EXPECT_EQ(making.verify(), 0x0D003009);
+}
+
+TEST_P(Refusals, sealNotYetOrNoLongerValidWhenSigned)
+{
+    making.time = making.from.addSecs(-1);
+    EXPECT_EQ(making.verify(), 0x0D003017);
+    making.time = making.to.addSecs(1);
+    EXPECT_EQ(making.verify(), 0x0D003017);
+}
+
+TEST_P(Refusals, sealHasEndedSinceThenIsNoFault)
+{
+    making.from = making.now.addSecs(-7200);
+    making.time = making.now.addSecs(-3600);
+    making.to = making.now.addSecs(-1800);
+    EXPECT_EQ(making.verify(), 0);
+}
+
+TEST_P(Refusals, sealSignedByAnotherThanItsMaker) { EXPECT_EQ(making.verify(newSm2Key()), 772); }
+
+TEST_P(Refusals, makerWithoutCertificate)
+{
+    making.maker = "none";
+    EXPECT_EQ(making.verify(), 770);
+}
+
+TEST_P(Refusals, unknownAuthorityOfSignerOrMaker)
+{
+    Making other(GetParam());
+    other.maker = Making::issue(other.makerKey, other.stranger);
+    EXPECT_EQ(other.verify(), 0x0D003023);
+    making.signer = making.listed = Making::issue(making.signerKey, making.stranger);
+    EXPECT_EQ(making.verify(), 0x0D003023);
+}
+
+TEST_P(Refusals, certificateEndedBeforeTheSigning)
+{
+    making.to = making.now.addDays(twelveYears + 1);
+    making.time = making.now.addDays(twelveYears);
+    EXPECT_EQ(making.verify(), 0x0D003023);
+}
+
+INSTANTIATE_TEST_SUITE_P(Kinds, Refusals, testing::Values(2, 3));
+
+TEST(RefusalsOf, valuesThatAreNone)
+{
+    for (const QByteArray &value : { QByteArray(), QByteArray("x"), QByteArray("0\0", 2), sealOf("1001") })
+        EXPECT_EQ(verify({}, digest, value), 0x0D003010);
+}
