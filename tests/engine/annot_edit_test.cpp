@@ -6,6 +6,7 @@
 
 #include <cmath>
 #include <cstring>
+#include <unistd.h>
 
 namespace {
 
@@ -50,10 +51,11 @@ protected:
     }
     void reopen()
     {
-        const std::string path = testing::TempDir() + "annot_edit.ofd";
+        const std::string path = testing::TempDir() + "annot_edit" + std::to_string(getpid()) + ".ofd";
         ASSERT_EQ(ops->save_document_as(doc, path.c_str()), KWPW_OK);
         close();
         open(path);
+        unlink(path.c_str()); // the document keeps it open
     }
     // Red, green and blue of the page at this place, in millimetres.
     std::string colour(float x, float y)
@@ -260,4 +262,62 @@ TEST_F(AnnotEdit, WatermarksCoverAPage)
                   doc, 29, "机密", nullptr, 18, 0, 0, 0, 1, 1, 30, "#FFFF0000", "1", nullptr, nullptr, 1),
         KWPW_OK);
     EXPECT_EQ(ops->annot_get_blend_mode(ops->annot_next(ops->page_first_annot(page))), 1);
+}
+
+TEST_F(AnnotEdit, WhatHasNoAppearanceIsLeftAlone)
+{
+    close();
+    PackageBuilder builder;
+    builder.documentTail = "<ofd:Annotations>Annotations.xml</ofd:Annotations>";
+    builder.page("");
+    builder.part("Doc_0/Annotations.xml",
+        PackageBuilder::root("Annotations")
+            + "<ofd:Page "
+              "PageID=\"100\"><ofd:FileLoc>Annotation.xml</ofd:FileLoc></ofd:Page></ofd:Annotations>");
+    builder.part("Doc_0/Annotation.xml",
+        PackageBuilder::root("PageAnnot")
+            + "<ofd:Annot/><ofd:Annot ID=\"8\" Type=\"Stamp\"><ofd:Appearance/></ofd:Annot></ofd:PageAnnot>");
+    open(builder.file());
+    const std::string png = blackPicture();
+    const double place[2] = { 1, 2 };
+    const float numbers[6] = { 1, 0, 0, 1, 0, 0 };
+    int id = 0;
+    ASSERT_EQ(ops->page_count_annots(page), 2);
+    kwpw_annot *annot = ops->page_first_annot(page);
+    EXPECT_NE(ops->annot_set_image(annot, png.data(), int(png.size()), 9, 9), KWPW_OK);
+    EXPECT_NE(ops->annot_add_object(annot, "TextObject", &id), KWPW_OK);
+    for (; annot; annot = ops->annot_next(annot)) {
+        EXPECT_NE(ops->annot_set_text(annot, "a"), KWPW_OK);
+        EXPECT_NE(ops->annot_set_text_position(annot, place, 2), KWPW_OK);
+        EXPECT_NE(ops->annot_set_path(annot, "M 0 0"), KWPW_OK);
+        EXPECT_NE(ops->annot_set_ctm(annot, numbers), KWPW_OK);
+        EXPECT_NE(ops->annot_set_rotation(annot, 9), KWPW_OK);
+        EXPECT_NE(ops->annot_set_fill_color(annot, numbers, 3), KWPW_OK);
+        EXPECT_NE(ops->annot_set_link_action(annot, 3, 3, "http://localhost"), KWPW_OK);
+        EXPECT_EQ(ops->annot_set_remark(annot, "a"), KWPW_OK);
+        EXPECT_EQ(ops->annot_set_parameter(annot, "a", "b"), KWPW_OK);
+        EXPECT_STREQ(ops->annot_get_parameter(annot, "a"), "b");
+    }
+    EXPECT_EQ(ops->annot_set_text(nullptr, "a"), KWPW_BAD_ARGUMENT);
+    EXPECT_EQ(ops->page_delete_annot(nullptr), KWPW_BAD_ARGUMENT);
+    EXPECT_EQ(ops->page_create_annot(nullptr, 4), nullptr);
+    EXPECT_EQ(ops->page_create_annot(page, 13), nullptr);
+}
+
+TEST_F(AnnotEdit, ALinkLeadsToItsPage)
+{
+    kwpw_annot *annot = ops->page_create_annot(page, 1);
+    EXPECT_EQ(ops->annot_set_link_action(annot, 1, 3, "2"), 6u); // no such page
+    EXPECT_EQ(ops->annot_set_link_action(annot, 1, 3, "1"), KWPW_OK);
+    EXPECT_EQ(ops->annot_set_rect(annot, 10, 10, 50, 50), KWPW_OK);
+    reopen();
+    kwpw_actions *actions = ops->page_get_click_actions(page);
+    ASSERT_TRUE(actions);
+    const char *type = nullptr, *bookmark = nullptr;
+    int target = 0, rect[4];
+    float zoom = 0;
+    EXPECT_EQ(ops->action_get_type(actions), 1);
+    EXPECT_EQ(ops->action_get_goto(actions, &type, &target, rect, &zoom, &bookmark), KWPW_OK);
+    EXPECT_EQ(target, 1);
+    ops->document_release_actions(actions);
 }

@@ -332,6 +332,8 @@ int ofd_annot_set_path(fz_context *ctx, ofd_annot *annot, int id, const char *da
 int ofd_annot_set_image(fz_context *ctx, ofd_annot *annot, fz_buffer *picture, float width, float height)
 {
     ofd_xml *object = ofd_annot_find_object(annot, 0, "ImageObject");
+    if (!appearanceOf(annot))
+        return OFD_ERROR_NO_NODE;
     if (!object) // the kind shows a composite unit at first
         object = newObject(ctx, annot->page->doc, appearanceOf(annot), "ImageObject");
     if (ofd_xml *unused = ofd_annot_find_object(annot, 0, "CompositeObject"))

@@ -89,7 +89,8 @@ void ofd_run_page(fz_context *ctx, ofd_page *page, fz_device *dev, fz_matrix ctm
 
 void ofd_run_page_actions(fz_context *ctx, ofd_page *page)
 {
-    ofd_run_page(ctx, page, nullptr, fz_identity, nullptr, "View", PART_LAYERS | PART_TEMPLATES);
+    ofd_run_page(
+        ctx, page, nullptr, fz_identity, nullptr, "View", PART_LAYERS | PART_TEMPLATES | PART_ANNOTS);
 }
 
 // ---- callbacks ----
