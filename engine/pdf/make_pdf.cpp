@@ -220,8 +220,6 @@ void putWidths(fz_context *ctx, pdf_document *pdf, pdf_obj *descendant, const fo
 void putCharacters(fz_context *ctx, pdf_document *pdf, pdf_obj *font, const font_use &use)
 {
     pdf_obj *stream = pdf_dict_get(ctx, font, PDF_NAME(ToUnicode));
-    if (!stream)
-        return;
     fz_buffer *map = fz_new_buffer(ctx, 1024);
     fz_try(ctx)
     {
@@ -240,7 +238,10 @@ void putCharacters(fz_context *ctx, pdf_document *pdf, pdf_obj *font, const font
                 character > 0xffff ? 0xdc00 | (character & 0x3ff) : character);
         }
         fz_append_string(ctx, map, "endcmap\nCMapName currentdict /CMap defineresource pop\nend\nend\n");
-        pdf_update_stream(ctx, pdf, stream, map, 0);
+        if (stream)
+            pdf_update_stream(ctx, pdf, stream, map, 0);
+        else // the font itself does not know its characters
+            pdf_dict_put_drop(ctx, font, PDF_NAME(ToUnicode), pdf_add_stream(ctx, pdf, map, nullptr, 0));
     }
     fz_always(ctx) fz_drop_buffer(ctx, map);
     fz_catch(ctx) fz_rethrow(ctx);
@@ -271,8 +272,8 @@ void subsetFont(fz_context *ctx, pdf_document *pdf, pdf_obj *font, const font_us
                 pdf_dict_put_name(ctx, file, PDF_NAME(Subtype), "CIDFontType0C");
             pdf_update_stream(ctx, pdf, file, part, 0);
             putWidths(ctx, pdf, descendant, use);
-            putCharacters(ctx, pdf, font, use);
         }
+        putCharacters(ctx, pdf, font, use);
     }
     fz_always(ctx)
     {

@@ -166,3 +166,17 @@ TEST_F(Fonts, OfAPackageShowGlyphsByNumberWithoutACharacterMap)
     EXPECT_NE(picture(embedded("no font", "")), blank);
     EXPECT_NE(picture(embedded(withoutCharacterMap(sans), "")), blank);
 }
+
+TEST_F(Fonts, WithoutACharacterMapKeepTheirTextInPdfFiles)
+{
+    const std::string pdf = testFolder() + "/font.pdf";
+    const std::string ofd = embedded(withoutCharacterMap(sansFile()), "54 72 68 79");
+    ASSERT_EQ(ops->document_convert_file(ofd.c_str(), pdf.c_str(), "", "pdf", 1, nullptr, 0), KWPW_OK);
+    kwpw_document *doc = open(pdf);
+    void *text = nullptr;
+    int length = 0;
+    EXPECT_EQ(ops->document_convert_to_buffer(doc, &text, &length, "txt", 0, nullptr, 0), KWPW_OK);
+    EXPECT_EQ(std::string(static_cast<char *>(text)).substr(0, 2), "??");
+    ops->free(text);
+    ops->close_document(doc);
+}

@@ -7,6 +7,7 @@
 
 #include <cstring>
 #include <ft2build.h>
+#include FT_CID_H
 #include FT_FREETYPE_H
 #include FT_TRUETYPE_IDS_H
 #include <iconv.h>
@@ -73,13 +74,24 @@ static int glyphOf(fz_context *ctx, const ofd_font_res *res, fz_font *font, int 
     }
 }
 
-bool ofd_has_glyph(const ofd_font_res *res, const fz_font *font, int glyph)
+int ofd_listed_glyph(ofd_font_res *res, const fz_font *font, int number)
 {
-    if (!font || glyph <= 0 || res->missing)
-        return false;
-    // In a bare CID-keyed font the number is a character identifier.
+    if (!font || number <= 0 || res->missing)
+        return 0;
     const FT_Face face = faceOf(font);
-    return glyph < font->glyph_count || (face && FT_IS_CID_KEYED(face) && !FT_IS_SFNT(face) && glyph < 65536);
+    if (!face || !FT_IS_CID_KEYED(face) || FT_IS_SFNT(face))
+        return number < font->glyph_count ? number : 0;
+    // A bare CID-keyed font is asked for character identifiers. Documents give those, or places in the font.
+    if (res->identifiers.empty())
+        for (int place = 0; place < font->glyph_count; ++place) {
+            FT_UInt identifier = 0;
+            FT_Get_CID_From_Glyph_Index(face, FT_UInt(place), &identifier);
+            res->identifiers.push_back(int(identifier));
+            res->known_identifiers.insert(int(identifier));
+        }
+    if (res->known_identifiers.count(number))
+        return number;
+    return size_t(number) < res->identifiers.size() ? res->identifiers[size_t(number)] : 0;
 }
 
 // ---- fonts ----

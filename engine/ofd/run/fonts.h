@@ -5,6 +5,8 @@
 #include "engine/fitz/font_list.h"
 #include "engine/ofd/document.h"
 
+#include <unordered_set>
+
 // A font with the style that a text object asks for.
 struct ofd_font_variant {
     const fz_font_face *face; // null for the embedded font
@@ -26,14 +28,16 @@ struct kwpw_font {
     int id = 0;
     std::string name, family;
     bool bold = false, italic = false, serif = false;
-    bool embedded = false;       // drawn with the package's own font file
-    bool missing = false;        // another installed font stands in for it
-    bool symbols = false;        // one whose codes mean something else than in other fonts
-    bool foreign_glyphs = false; // the document names glyphs of the missing font by number
-    bool half_width = false;     // so does one whose Latin letters are wider than half a Chinese character
-    fz_buffer *bytes = nullptr;  // of the font file, when embedded
-    int charmap = CHARMAP_NONE;  // of the embedded font
-    fz_font *base = nullptr;     // its font without further style; belongs to variants or to the document
+    bool embedded = false;        // drawn with the package's own font file
+    bool missing = false;         // another installed font stands in for it
+    bool symbols = false;         // one whose codes mean something else than in other fonts
+    bool foreign_glyphs = false;  // the document names glyphs of the missing font by number
+    bool half_width = false;      // so does one whose Latin letters are wider than half a Chinese character
+    fz_buffer *bytes = nullptr;   // of the font file, when embedded
+    int charmap = CHARMAP_NONE;   // of the embedded font
+    std::vector<int> identifiers; // of the glyphs of a bare CID-keyed font
+    std::unordered_set<int> known_identifiers;
+    fz_font *base = nullptr; // its font without further style; belongs to variants or to the document
     std::vector<ofd_font_variant> variants; // of the embedded font
     std::vector<ofd_font_choice> choices;
     std::unordered_map<int, fz_font *> others; // fonts of characters that it lacks
@@ -57,8 +61,8 @@ fz_font *ofd_styled_font(fz_context *ctx, ofd_document *doc, ofd_font_res *res, 
 // The glyph of a character and the font that has it; 0 for a character that shows nothing anywhere.
 int ofd_encode_character(fz_context *ctx, ofd_document *doc, ofd_font_res *res, int weight, bool italic,
     int unicode, fz_font **font);
-// Whether glyph indexes written in the document fit the font.
-bool ofd_has_glyph(const ofd_font_res *res, const fz_font *font, int glyph);
+// The glyph that a number written in the document means; 0 when the font has no such glyph.
+int ofd_listed_glyph(ofd_font_res *res, const fz_font *font, int number);
 
 // The declared fonts: those of the DocumentRes files, then those of the PublicRes files.
 int ofd_count_fonts(fz_context *ctx, ofd_document *doc);

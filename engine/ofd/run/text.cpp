@@ -3,8 +3,12 @@
 #include "engine/ofd/read/values.h"
 #include "engine/ofd/run/context.h"
 
-// Glyphs [first, end) as MuPDF's text in the object's millimetres.
-static fz_text *newText(fz_context *ctx, const ofd_text_layout *layout)
+// MuPDF draws a font slanted or bold that has no such face, but its PDF device does not, nor does that know
+// how wide a letter's line is. There the text itself is slanted, and shapes are drawn over it.
+static const float slant = 0.36397f;
+
+// MuPDF's text in the object's millimetres.
+static fz_text *newText(fz_context *ctx, const ofd_text_layout *layout, bool plain)
 {
     const ofd_text_style &style = layout->style;
     fz_text *text = fz_new_text(ctx);
@@ -19,6 +23,8 @@ static fz_text *newText(fz_context *ctx, const ofd_text_layout *layout)
                 continue;
             fz_matrix trm = fz_concat(
                 fz_scale(style.size * style.hscale * glyph.stretch, -style.size), turned);
+            if (plain && fz_font_flags(font)->fake_italic)
+                trm = fz_pre_shear(trm, slant, 0);
             trm.e = glyph.x + glyph.indent;
             trm.f = glyph.y;
             fz_show_glyph(ctx, text, font, trm, glyph.glyph, glyph.unicode, 0, 0, FZ_BIDI_LTR, FZ_LANG_UNSET);
@@ -30,6 +36,61 @@ static fz_text *newText(fz_context *ctx, const ofd_text_layout *layout)
         fz_rethrow(ctx);
     }
     return text;
+}
+
+static void moveTo(fz_context *ctx, void *path, float x, float y)
+{
+    fz_moveto(ctx, static_cast<fz_path *>(path), x, y);
+}
+static void lineTo(fz_context *ctx, void *path, float x, float y)
+{
+    fz_lineto(ctx, static_cast<fz_path *>(path), x, y);
+}
+static void curveTo(fz_context *ctx, void *path, float x1, float y1, float x2, float y2, float x3, float y3)
+{
+    fz_curveto(ctx, static_cast<fz_path *>(path), x1, y1, x2, y2, x3, y3);
+}
+static void closePath(fz_context *ctx, void *path) { fz_closepath(ctx, static_cast<fz_path *>(path)); }
+
+static const fz_path_walker copier = { moveTo, lineTo, curveTo, closePath, nullptr, nullptr, nullptr,
+    nullptr };
+
+static void addOutline(fz_context *ctx, fz_path *path, const fz_text *text)
+{
+    for (const fz_text_span *span = text->head; span; span = span->next)
+        for (int i = 0; i < span->len; ++i) {
+            if (span->items[i].gid < 0)
+                continue;
+            fz_matrix trm = span->trm;
+            trm.e = span->items[i].x;
+            trm.f = span->items[i].y;
+            fz_path *glyph = fz_outline_glyph(ctx, span->font, span->items[i].gid, trm);
+            if (!glyph)
+                continue;
+            fz_try(ctx) fz_walk_path(ctx, glyph, &copier, path);
+            fz_always(ctx) fz_drop_path(ctx, glyph);
+            fz_catch(ctx) fz_rethrow(ctx);
+        }
+}
+
+// Draws the letters' shapes: filled, or their line when there is a stroke.
+static void drawShapes(fz_context *ctx, ofd_run_context *run, const fz_text *text,
+    const fz_stroke_state *stroke, const ofd_color *color, float alpha)
+{
+    const fz_matrix matrix = ofd_state(run)->matrix;
+    fz_path *path = fz_new_path(ctx);
+    fz_try(ctx)
+    {
+        addOutline(ctx, path, text);
+        if (stroke)
+            fz_stroke_path(ctx, run->dev, path, stroke, matrix, color->colorspace, color->value, alpha,
+                fz_default_color_params);
+        else
+            fz_fill_path(ctx, run->dev, path, 0, matrix, color->colorspace, color->value, alpha,
+                fz_default_color_params);
+    }
+    fz_always(ctx) fz_drop_path(ctx, path);
+    fz_catch(ctx) fz_rethrow(ctx);
 }
 
 static void fillText(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run_context *run,
@@ -100,7 +161,8 @@ static void drawText(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run
     fz_var(group);
     fz_try(ctx)
     {
-        text = newText(ctx, layout);
+        const bool plain = doc->run_flags & RUN_PLAIN_DEVICE;
+        text = newText(ctx, layout, plain);
         if (outline > 0)
             stroke = newStroke(ctx, state, &unit, element);
         // Boxes are often made for the font's size alone, which some letters exceed; those of a stand-in may
@@ -115,7 +177,12 @@ static void drawText(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run
             group = ofd_begin_blend(ctx, run, area);
             if (fill > 0)
                 fillText(ctx, doc, page, run, text, &unit.param.fill, fill, area);
-            if (outline > 0)
+            if (plain && fill >= 1 && unit.param.fill.kind == COLOR_PLAIN
+                && fz_font_flags(text->head->font)->fake_bold)
+                drawShapes(ctx, run, text, nullptr, &unit.param.fill, fill);
+            if (outline > 0 && plain && unit.param.stroke.kind == COLOR_PLAIN)
+                drawShapes(ctx, run, text, stroke, &unit.param.stroke, outline);
+            else if (outline > 0)
                 strokeText(ctx, doc, page, run, text, stroke, &unit.param.stroke, outline, area);
         }
     }
@@ -142,41 +209,6 @@ void ofd_run_text(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run_co
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
-static void moveTo(fz_context *ctx, void *path, float x, float y)
-{
-    fz_moveto(ctx, static_cast<fz_path *>(path), x, y);
-}
-static void lineTo(fz_context *ctx, void *path, float x, float y)
-{
-    fz_lineto(ctx, static_cast<fz_path *>(path), x, y);
-}
-static void curveTo(fz_context *ctx, void *path, float x1, float y1, float x2, float y2, float x3, float y3)
-{
-    fz_curveto(ctx, static_cast<fz_path *>(path), x1, y1, x2, y2, x3, y3);
-}
-static void closePath(fz_context *ctx, void *path) { fz_closepath(ctx, static_cast<fz_path *>(path)); }
-
-static const fz_path_walker copier = { moveTo, lineTo, curveTo, closePath, nullptr, nullptr, nullptr,
-    nullptr };
-
-static void addOutline(fz_context *ctx, fz_path *path, const fz_text *text)
-{
-    for (const fz_text_span *span = text->head; span; span = span->next)
-        for (int i = 0; i < span->len; ++i) {
-            if (span->items[i].gid < 0)
-                continue;
-            fz_matrix trm = span->trm;
-            trm.e = span->items[i].x;
-            trm.f = span->items[i].y;
-            fz_path *glyph = fz_outline_glyph(ctx, span->font, span->items[i].gid, trm);
-            if (!glyph)
-                continue;
-            fz_try(ctx) fz_walk_path(ctx, glyph, &copier, path);
-            fz_always(ctx) fz_drop_path(ctx, glyph);
-            fz_catch(ctx) fz_rethrow(ctx);
-        }
-}
-
 fz_path *ofd_text_outline(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_xml *element)
 {
     ofd_text_layout *layout = ofd_layout_text(ctx, doc, page, element);
@@ -188,7 +220,7 @@ fz_path *ofd_text_outline(fz_context *ctx, ofd_document *doc, ofd_page *page, of
     {
         path = fz_new_path(ctx);
         if (layout) {
-            text = newText(ctx, layout);
+            text = newText(ctx, layout, false);
             addOutline(ctx, path, text);
         }
     }

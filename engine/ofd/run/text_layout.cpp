@@ -341,9 +341,9 @@ static void chooseGlyphs(fz_context *ctx, ofd_document *doc, ofd_text_layout *la
         glyph.font = font;
         if (glyph.glyph > 0 && style.font->missing)
             style.font->foreign_glyphs = true;
-        if (!ofd_has_glyph(style.font, font, glyph.glyph))
-            glyph.glyph = glyph.unicode < 0 ? 0
-                                            : ofd_encode_character(ctx, doc, style.font, style.weight,
+        glyph.glyph = ofd_listed_glyph(style.font, font, glyph.glyph);
+        if (!glyph.glyph && glyph.unicode >= 0)
+            glyph.glyph = ofd_encode_character(ctx, doc, style.font, style.weight,
                                                 style.italic, glyph.unicode, &glyph.font);
         if (glyph.glyph <= 0) {
             glyph.font = nullptr;
