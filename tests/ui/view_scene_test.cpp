@@ -306,6 +306,29 @@ TEST_P(ViewLinks, AreFoundUnderThePointerAndFollowed)
 
 INSTANTIATE_TEST_SUITE_P(Kinds, ViewLinks, testing::Values("ofd", "pdf"));
 
+TEST(View, SealFollowsThePointerInItsSize)
+{
+    View view(pdfOf(pages(1)));
+    view.doc->setScale(2);
+    PreSealPlacement seal;
+    seal.picture = QPixmap(300, 100);
+    seal.picture.fill(Qt::red);
+    seal.widthMM = 30;
+    seal.heightMM = 10;
+    view.setPreSealData(seal);
+    QCursor::setPos(view.viewport()->mapToGlobal(QPoint(400, 300)));
+    view.setMouseMode(21);
+    const QSize half = QSizeF(30 * 96 / 25.4, 10 * 96 / 25.4).toSize(); // at zoom 2 half of the seal
+    QTest::qWait(100);
+    const QImage seen = view.seen();
+    EXPECT_EQ(seen.pixel(400 - half.width() + 2, 300 - half.height() + 2), QColor(Qt::red).rgb());
+    EXPECT_EQ(seen.pixel(400 + half.width() - 2, 300 + half.height() - 2), QColor(Qt::red).rgb());
+    EXPECT_NE(seen.pixel(400 + half.width() + 2, 300), QColor(Qt::red).rgb());
+    EXPECT_EQ(view.viewport()->cursor().shape(), Qt::BlankCursor);
+    view.setMouseMode(0);
+    EXPECT_NE(view.seen().pixel(400, 300), QColor(Qt::red).rgb());
+}
+
 TEST(View, LockedViewDoesNotMove)
 {
     View view(pdfOf(pages(9)));

@@ -8,7 +8,8 @@
 class KWDocViewScenePrivate;
 
 // The page view of OFD and PDF windows. What its files hold: _Layout places, zoom and scrolling, _Render the
-// pictures of the pages, _Mouse tools, keys and menus, _Reading links, search and full-screen reading.
+// pictures of the pages, _Mouse tools, keys and menus, _Preview their pointers, _Reading links, search and
+// full-screen reading.
 class KW_EXPORT KWDocViewScene : public IKWDocViewScene {
     Q_OBJECT
 public:
@@ -49,11 +50,14 @@ public:
     void reloadPages(int page) override;
 
     // _Mouse
-    void setMouseMode(int mode) override;
     int mouseMode() override;
     bool lockView() override;
     bool unlockView() override;
     bool isViewLocked() override;
+
+    // _Preview
+    void setMouseMode(int mode) override;
+    void rotateSealCursor(int degrees) override;
 
     // _Reading
     void selectText(const stTextChars &characters, int mode) override;
@@ -74,7 +78,6 @@ public:
     void setPreSealData(const PreSealPlacement &seal) override;
     void setStampData(const AffixPlacement &stamp) override;
     void setInsertImagePath(const QString &path) override;
-    void rotateSealCursor(int) override { }
     void signWithPlacedSeal() override { }
     void clearAnnotSelection() override { }
     void selectAnnot(void *) override { }
@@ -88,7 +91,7 @@ public:
 public slots:
     void switchFullScreenRead(int unused) override;
     void exitFullScreenRead() override;
-    void initMouseSignRotate() override { }
+    void initMouseSignRotate() override;
     void copyShortCut() override;
 
     void onScaleChanged(float zoom);

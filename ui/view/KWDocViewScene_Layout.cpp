@@ -279,6 +279,8 @@ void KWDocViewScene::onScaleChanged(float)
         anchor = d->layout.anchorAt(QRectF(viewport()->rect()).center(), d->scroll());
     d->stopScrolling();
     d->pageCache.zoomChanged();
+    if (!d->preview.isNull())
+        d->makePreview();
     d->delayRenderTimer.start(); // the zoom may go on: what is there serves until then
     d->arrangeAround(anchor);
 }

@@ -46,28 +46,7 @@ bool selectsText(int mode) { return mode == SelectText || markupKind(mode) >= 0;
 
 } // namespace
 
-void KWDocViewScene::setMouseMode(int mode)
-{
-    if (!d)
-        return;
-    d->mouseMode = mode;
-    d->updateCursor();
-}
-
 int KWDocViewScene::mouseMode() { return d ? d->mouseMode : 0; }
-
-void KWDocViewScenePrivate::updateCursor()
-{
-    Qt::CursorShape shape = Qt::ArrowCursor;
-    if (mouseMode == Hand)
-        shape = dragging ? Qt::ClosedHandCursor : Qt::OpenHandCursor;
-    else if (mouseMode == OverLink)
-        shape = Qt::PointingHandCursor;
-    else if (selectsText(mouseMode))
-        shape = Qt::IBeamCursor;
-    if (view->viewport()->cursor().shape() != shape)
-        view->viewport()->setCursor(shape);
-}
 
 // What lies under the pointer. Waits while pages are drawn: the document answers one at a time.
 void KWDocViewScenePrivate::hoverUpdate()
@@ -186,6 +165,8 @@ void KWDocViewScene::mouseMoveEvent(QMouseEvent *event)
         d->textLayer.mouseMove(event);
     } else if (d->mouseMode <= OverLink) {
         d->hoverTimer.start();
+    } else if (!d->preview.isNull()) {
+        viewport()->update();
     }
 }
 
@@ -213,6 +194,7 @@ void KWDocViewScene::leaveEvent(QEvent *event)
 {
     if (d)
         d->hoverTimer.stop();
+    viewport()->update(); // without the picture under the pointer
     IKWDocViewScene::leaveEvent(event);
 }
 

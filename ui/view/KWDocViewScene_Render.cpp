@@ -230,4 +230,5 @@ void KWDocViewScene::paintEvent(QPaintEvent *event)
         for (int position = d->layout.rows()[i].first; position <= d->layout.rows()[i].last; ++position)
             d->paintPage(&painter, position, clip);
     d->textLayer.paint(&painter);
+    d->paintPreview(&painter);
 }

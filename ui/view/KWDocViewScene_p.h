@@ -80,7 +80,6 @@ public:
     bool handleRightClick(QMouseEvent *event);
     bool openProtectedPages();
     void showToolTip(QHelpEvent *event);
-    void updateCursor();
     int mouseMode = 0;
     bool locked = false, dragging = false;
     QPoint dragAnchor;
@@ -97,7 +96,13 @@ public:
     bool openActionsRun = false;
     QString opeParamText;
 
-    // For tools to come.
+    // _Preview
+    void updateCursor();
+    void makePreview();
+    void paintPreview(QPainter *painter);
+    QPixmap sealPicture();
+    QPixmap preview; // of what the tool will place, at the present zoom
+    int sealRotation = 0;
     stSealData seal;
     bool hasSeal = false;
     ChapterPlacement chapterStamp;
