@@ -8,6 +8,7 @@
 #include <QTest>
 #include <QWheelEvent>
 
+#include "document/IKWDocAnnotManager.h"
 #include "document/IKWDocManager.h"
 #include "document/IKWDocument.h"
 #include "tests/document/sample_files.h"
@@ -99,6 +100,16 @@ QByteArray pdfWithLink()
     // The square from (50 mm, 50 mm) to (90 mm, 90 mm), 100 mm down on the third page.
     return pdfOf(pages(3)).replace("/Contents 5 0 R",
         "/Annots[<</Type/Annot/Subtype/Link/Rect[142 587 255 700]/Dest[8 0 R/XYZ 0 558 0]>>]/Contents 5 0 R");
+}
+
+void drag(View *view, QPoint from, QPoint to)
+{
+    QTest::mousePress(view->viewport(), Qt::LeftButton, {}, from);
+    for (QPoint place : { (from + to) / 2, to }) {
+        QMouseEvent move(QEvent::MouseMove, place, Qt::NoButton, Qt::LeftButton, {});
+        QApplication::sendEvent(view->viewport(), &move);
+    }
+    QTest::mouseRelease(view->viewport(), Qt::LeftButton, {}, to);
 }
 
 void turnWheel(View *view, QPoint place, int angle, Qt::KeyboardModifiers keys)
@@ -208,12 +219,7 @@ TEST(View, TextIsSelectedByLinesAndCopiedWhenAllowed)
         return view.pagePointToViewport(1, QPointF(xMM, yMM) * 96 / 25.4).toPoint();
     };
     // From the start of the first line to the end of the second.
-    QTest::mousePress(view.viewport(), Qt::LeftButton, {}, at(20.3, 23));
-    for (QPoint place : { at(60, 26), at(88, 30) }) {
-        QMouseEvent move(QEvent::MouseMove, place, Qt::NoButton, Qt::LeftButton, {});
-        QApplication::sendEvent(view.viewport(), &move);
-    }
-    QTest::mouseRelease(view.viewport(), Qt::LeftButton, {}, at(88, 30));
+    drag(&view, at(20.3, 23), at(88, 30));
     QClipboard *clipboard = QGuiApplication::clipboard();
     for (int i = 0; i < 2; ++i) {
         clipboard->clear();
@@ -224,6 +230,33 @@ TEST(View, TextIsSelectedByLinesAndCopiedWhenAllowed)
     clipboard->setText("as it was");
     QTest::keyClick(&view, Qt::Key_C, Qt::ControlModifier);
     EXPECT_EQ(clipboard->text(), "as it was");
+}
+
+TEST(View, SelectedTextAndDescribedPointsBecomeAnnotations)
+{
+    View view(ofdOf(pages(2)), "ofd");
+    EXPECT_FALSE(view.setOpeParam("{\"data\":{}}"));
+    EXPECT_FALSE(view.setOpeParam("no JSON"));
+    IKWDocAnnotManager *annots = view.doc->annotManager();
+    if (!annots)
+        GTEST_SKIP() << "documents have no annotation manager yet";
+    stAnnotParam style;
+    annots->setAnnotStyle(&style);
+    view.setMouseMode(7);
+    const auto at = [&](double xMM, double yMM) {
+        return view.pagePointToViewport(2, QPointF(xMM, yMM) * 96 / 25.4).toPoint();
+    };
+    view.gotoPage(2);
+    drag(&view, at(20.3, 23), at(70, 23));
+    EXPECT_EQ(annots->loadAnnot(2).size(), 1);
+    EXPECT_TRUE(view.selectedText().isEmpty());
+
+    EXPECT_TRUE(view.setOpeParam("{\"header\":\"AddAnnot_Point\",\"data\":{\"pageno\":\"1\",\"points\":"
+                                 "[\"10,20\",\"30\",\"40,50\"],\"annotparam\":{\"type\":5,\"color\":16711680,"
+                                 "\"linewidth\":2}}}"));
+    ASSERT_EQ(annots->loadAnnot(1).size(), 1);
+    EXPECT_TRUE(annots->loadAnnot(1).first().rect.intersects(QRectF(10, 20, 30, 30)));
+    EXPECT_EQ(annots->annotStyle(), &style);
 }
 
 TEST(View, SearchStepsBothWaysAndStartsOver)
