@@ -22,7 +22,8 @@ KWDocViewScenePrivate::KWDocViewScenePrivate(KWDocViewScene *view, IKWDocument *
     QObject::connect(&delayScrollTimer, &QTimer::timeout, view, &KWDocViewScene::onDelayScrollTimeOut);
     QObject::connect(&delayRenderTimer, &QTimer::timeout, view, &KWDocViewScene::onDelayRenderTimeOut);
     QObject::connect(&hoverTimer, &QTimer::timeout, view, [this] { hoverUpdate(); });
-    QObject::connect(renderer.get(), &PageRenderer::ready, view, [this] { showPictures(); });
+    // A picture that is announced while this object goes finds no timer any more, and is forgotten.
+    QObject::connect(renderer.get(), &PageRenderer::ready, &delayRenderTimer, [this] { showPictures(); });
 }
 
 KWDocViewScenePrivate::~KWDocViewScenePrivate() = default;
@@ -68,6 +69,7 @@ void KWDocViewScene::setDocument(IKWDocument *document)
     connect(document, &IKWDocument::pageLoaded, this, &KWDocViewScene::onPageLoaded);
     connect(document, &QObject::destroyed, this, [this] { setDocument(nullptr); });
     connect(document, &IKWDocument::openCloudFileFinished, this, &KWDocViewScene::onOpenCloudFileFinished);
+    connect(document, &IKWDocument::downloadCloudFileFinished, this, [this] { reloadPageSizes(); });
     d->updateCursor();
     onOpenCloudFileFinished();
 }

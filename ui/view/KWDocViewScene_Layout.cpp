@@ -348,6 +348,7 @@ void KWDocViewScene::reloadPageSizes()
         return;
     const int page = d->currentPage;
     d->sizes.fill(QSize());
+    d->sizes[0] = d->cover.size();
     d->readSizes(page - sizesReadAtOnce / 2, page + sizesReadAtOnce / 2);
     ++d->version;
     d->pageCache.clear();
