@@ -49,6 +49,8 @@ QVector<TextRun> textRuns(const stTextChars &characters)
 KWDocViewText::KWDocViewText(IKWDocViewScene *view)
     : m_view(view)
 {
+    m_scrolling.setInterval(30);
+    connect(&m_scrolling, &QTimer::timeout, this, &KWDocViewText::follow);
 }
 
 bool KWDocViewText::copyAllowed() const
@@ -97,10 +99,26 @@ void KWDocViewText::mouseMove(QMouseEvent *event)
 {
     if (!m_dragging || (event->pos() - m_pressed).manhattanLength() < 2)
         return;
-    const int page = m_view->pageAt(event->pos());
+    m_pointer = event->pos();
+    follow();
+}
+
+void KWDocViewText::follow()
+{
+    const int height = m_view->viewport()->height();
+    const int beyond = m_pointer.y() - qBound(0, m_pointer.y(), height);
+    if (beyond == 0 || !m_dragging) {
+        m_scrolling.stop();
+    } else {
+        QScrollBar *bar = m_view->verticalScrollBar();
+        bar->setValue(bar->value() + qBound(-height / 8, beyond, height / 8));
+        if (!m_scrolling.isActive())
+            m_scrolling.start();
+    }
+    const int page = m_view->pageAt(m_pointer);
     if (page > 0 && !m_box)
         m_endPage = page;
-    m_end = m_view->viewportToPagePoint(m_endPage, event->pos());
+    m_end = m_view->viewportToPagePoint(m_endPage, m_pointer);
     updateSelection();
 }
 
@@ -123,6 +141,7 @@ void KWDocViewText::mouseRelease(QMouseEvent *event)
     if (event->button() != Qt::LeftButton || !m_dragging)
         return;
     m_dragging = false;
+    m_scrolling.stop();
     m_view->viewport()->update();
     if (IKWDocument *document = m_view->document())
         if (IKWDocTextManager *manager = document->textManager())

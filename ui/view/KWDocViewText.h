@@ -4,6 +4,7 @@
 #include <QMap>
 #include <QObject>
 #include <QPoint>
+#include <QTimer>
 
 #include "document/DocumentRecords.h"
 
@@ -46,6 +47,7 @@ public slots:
     void exitFullScreen();
 
 private:
+    void follow(); // the pointer, also beyond the edges of the view
     void updateSelection();
     void showContextMenu(QPoint place);
     void paintRuns(QPainter *painter, const QVector<TextRun> &runs);
@@ -57,8 +59,9 @@ private:
     bool m_allPages = false, m_dragging = false, m_box = false;
     int m_mode = 0;
     int m_startPage = 0, m_endPage = 0;
-    QPointF m_start, m_end; // px
-    QPoint m_pressed;       // viewport
+    QPointF m_start, m_end;      // px
+    QPoint m_pressed, m_pointer; // viewport
+    QTimer m_scrolling;          // while the pointer is held beyond an edge
 };
 
 #endif
