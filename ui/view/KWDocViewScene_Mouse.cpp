@@ -26,20 +26,11 @@ const int wheelStep = 90; // viewport pixels a notch
 // Markup kind of a mouse mode, -1 when it marks nothing.
 int markupKind(int mode)
 {
-    switch (mode) {
-    case 7:
-    case 8:
-    case 9:
-    case 10:
+    if (mode >= 7 && mode <= 10)
         return mode - 7;
-    case 24:
-    case 25:
-    case 26:
+    if (mode >= 24 && mode <= 26)
         return mode - 20;
-    case 32:
-        return 7;
-    }
-    return -1;
+    return mode == 32 ? 7 : -1;
 }
 
 bool selectsText(int mode) { return mode == SelectText || markupKind(mode) >= 0; }
@@ -48,16 +39,19 @@ bool selectsText(int mode) { return mode == SelectText || markupKind(mode) >= 0;
 
 int KWDocViewScene::mouseMode() { return d ? d->mouseMode : 0; }
 
-// What lies under the pointer. Waits while pages are drawn: the document answers one at a time.
+// Waits while pages are drawn: the document answers one at a time.
 void KWDocViewScenePrivate::hoverUpdate()
 {
     if (mouseMode > OverLink || dragging || locked)
         return;
-    if (renderer->isBusy()) {
+    if (renderer->isBusy())
         hoverTimer.start();
-        return;
-    }
-    const QPoint place = view->viewport()->mapFromGlobal(QCursor::pos());
+    else
+        lookUnder(view->viewport()->mapFromGlobal(QCursor::pos()));
+}
+
+void KWDocViewScenePrivate::lookUnder(QPoint place)
+{
     const int page = view->pageAt(place);
     int mode = Hand;
     if (page > 0) {
@@ -137,7 +131,8 @@ void KWDocViewScene::mousePressEvent(QMouseEvent *event)
     if (event->button() != Qt::LeftButton || d->mouseMode > OverLink)
         return;
     const int page = pageAt(event->pos());
-    if (d->mouseMode == OverLink && page > 0) {
+    d->lookUnder(event->pos()); // the pointer may have come here just now
+    if (d->mouseMode == OverLink) {
         const QPointF p = viewportToPagePoint(page, event->pos());
         for (const stActionInfo &action : d->document->actionManager()->getAction(p.x(), p.y(), page))
             performAction(action);

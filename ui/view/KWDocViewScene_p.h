@@ -77,6 +77,7 @@ public:
 
     // _Mouse
     void hoverUpdate();
+    void lookUnder(QPoint place); // chooses among the mouse modes 0, 1 and 2
     bool handleRightClick(QMouseEvent *event);
     bool openProtectedPages();
     void showToolTip(QHelpEvent *event);
