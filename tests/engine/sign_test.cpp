@@ -346,6 +346,7 @@ TEST(Sign, WholePackagesAreCovered)
     EXPECT_EQ(plain.verify(provider), "0");
     EXPECT_STREQ(kwpw_sign_get_type(plain, kwpw_get_sign_list(plain)), "Sign");
     EXPECT_STREQ(kwpw_sign_get_signer_name(plain, kwpw_get_sign_list(plain)), "张三");
+    EXPECT_NE(kwpw_sign_get_date_time(plain, kwpw_get_sign_list(plain)), nullptr);
     ASSERT_EQ(kwpw_set_title(plain, "Other"), KWPW_OK);
     EXPECT_EQ(plain.verify(provider), "101");
 

@@ -155,8 +155,10 @@ int ofd_read_signature_files(
     if (!entry)
         return OFD_ERROR_NO_PART;
     const std::string folder = ofd_path_folder(path);
-    ofd_xml *seal = fz_xml_find_down(fz_xml_find_down(entry->xml, "SignedInfo"), "Seal");
-    const char *sealName = fz_xml_get_text(fz_xml_find_down(seal, "BaseLoc"));
+    ofd_xml *info = fz_xml_find_down(entry->xml, "SignedInfo");
+    const char *sealName = fz_xml_get_text(fz_xml_find_down(fz_xml_find_down(info, "Seal"), "BaseLoc"));
+    if (const char *time = fz_xml_get_text(fz_xml_find_down(info, "SignatureDateTime")))
+        files->date_time = time;
     const char *valueName = fz_xml_get_text(fz_xml_find_down(entry->xml, "SignedValue"));
     if (valueName)
         files->signed_value_path = ofd_part_path(ctx, doc, folder, valueName);

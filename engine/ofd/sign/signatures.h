@@ -59,6 +59,7 @@ bool ofd_is_last_signature(const ofd_document *doc, const ofd_signature *signatu
 struct ofd_signature_files {
     std::string signature_xml, seal, signed_value;
     std::string seal_path, signed_value_path; // "" when Signature.xml names none
+    std::string date_time;                    // as it is written there
 };
 // 0, or OFD_ERROR_NO_PART without Signature.xml.
 int ofd_read_signature_files(

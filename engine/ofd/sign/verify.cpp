@@ -188,6 +188,8 @@ static void describe(const ofd_signature_files &files, ofd_signature *signature)
     ses_signature value;
     signed_message message;
     signature->timestamp_state = 1;
+    int64_t stated = 0; // plain signatures have no time of their own
+    signature->time = der_parse_time(files.date_time, &stated) ? der_time_text(stated) : "";
     if (ses_read_signature(bytes, &value)) {
         signature->time = der_time_text(value.time);
         signature->signer = value.signer.text();
