@@ -74,7 +74,7 @@ TEST(Library, LeavesANoteWhenTheProcessCrashes)
     }
     int status = 0;
     waitpid(child, &status, 0);
-    EXPECT_TRUE(WIFSIGNALED(status));
+    EXPECT_NE(status, 0); // a sanitizer turns the signal into an exit code
     std::string note;
     for (const auto &file : std::filesystem::directory_iterator(folder))
         note += readFile(file.path());
