@@ -30,9 +30,13 @@ int OES_GetSignDateTime(OES_OUT(date_time))
 int OES_Digest(OES_IN(data), OES_IN(method), OES_OUT(digest))
 {
     const EVP_MD *kind = digestMethod(TAKE(method));
+    if (!kind)
+        return SoftUnsupported;
+    if (!digest) // the data may be large: digest it once
+        return GIVE(digest, QByteArray(EVP_MD_get_size(kind), '\0'));
     const QByteArray bytes = QByteArray::fromRawData(
-        reinterpret_cast<const char *>(data), data ? data_len : 0);
-    return kind ? GIVE(digest, digestOf(kind, bytes)) : int(SoftUnsupported);
+        reinterpret_cast<const char *>(data), data ? qMax(0, data_len) : 0);
+    return GIVE(digest, digestOf(kind, bytes));
 }
 
 int OESV4_Digest(void *, OES_IN(data), OES_IN(method), OES_OUT(digest))

@@ -13,7 +13,7 @@ int OES_GetUKeyList(int type, OES_TEXT(list))
 {
     const int singleCall = 1024; // what callers provide that never ask for the length
     QByteArray ids;
-    for (const SoftSubject &subject : core().subjects(type))
+    for (const SoftSubject &subject : core().subjects(type == 2 ? 2 : 1))
         ids += subject.id + '\0';
     ids += '\0';
     if (list && list_len && *list_len < ids.size() && ids.size() <= singleCall)
@@ -44,7 +44,7 @@ int OES_SetUSerLoginMessage(
         login.model = login_model;
         login.name = sub_name;
     }
-    const QByteArray id = account, secret = pin;
+    const QByteArray id = account, secret = borrowed(pin);
     if (id.isEmpty() && secret.isEmpty()) {
         core().choose({});
         return SoftOk;

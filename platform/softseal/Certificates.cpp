@@ -32,10 +32,10 @@ static QByteArray write(X509 *certificate)
     return der;
 }
 
-static void addName(X509_NAME *name, const char *field, const QByteArray &text)
+static bool addName(X509_NAME *name, const char *field, const QByteArray &text)
 {
-    if (!text.isEmpty())
-        X509_NAME_add_entry_by_txt(name, field, MBSTRING_UTF8, bytesOf(text), text.size(), -1, 0);
+    return text.isEmpty()
+        || X509_NAME_add_entry_by_txt(name, field, MBSTRING_UTF8, bytesOf(text), text.size(), -1, 0);
 }
 
 static void addExtension(X509 *certificate, X509V3_CTX *context, int kind, const char *value)
@@ -63,9 +63,9 @@ QByteArray makeCertificate(const CertificateRequest &request, const KeyPtr &key,
     X509_time_adj_ex(X509_getm_notBefore(certificate.get()), -1, 0, nullptr);
     X509_time_adj_ex(X509_getm_notAfter(certificate.get()), years * 365 + leapDays - 1, 0, nullptr);
     X509_NAME *subject = X509_get_subject_name(certificate.get());
-    addName(subject, "C", "CN");
-    addName(subject, "O", request.organization);
-    addName(subject, "CN", request.commonName);
+    if (!addName(subject, "C", "CN") || !addName(subject, "O", request.organization)
+        || !addName(subject, "CN", request.commonName))
+        return {}; // longer than X.509 allows
     X509 *signer = parent ? parent.get() : certificate.get();
     X509_set_issuer_name(certificate.get(), X509_get_subject_name(signer));
     X509_set_pubkey(certificate.get(), key.get());

@@ -18,7 +18,8 @@ struct Issuer {
 };
 
 // DER, valid for eleven years from yesterday.
-KW_EXPORT QByteArray makeCertificate(const CertificateRequest &request, const KeyPtr &key, const Issuer &issuer);
+KW_EXPORT QByteArray makeCertificate(
+    const CertificateRequest &request, const KeyPtr &key, const Issuer &issuer);
 KW_EXPORT QByteArray certificateToPem(const QByteArray &der);
 QByteArray certificateFromPem(const QByteArray &pem); // or DER; empty when unreadable
 KeyPtr certificateKey(const QByteArray &der);         // null when unreadable

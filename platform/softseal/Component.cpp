@@ -1,5 +1,6 @@
 #include "platform/softseal/Component.h"
 
+#include <QFileInfo>
 #include <QProcess>
 
 #include "base/CJsonObject.h"
@@ -9,12 +10,18 @@
 
 int runComponent(const QByteArray &program, const QByteArray &request, QByteArray *reply)
 {
+    static const QStringList components{ QStringLiteral("ySealCrossPageSet"), QStringLiteral("yUserLogin"),
+        QStringLiteral("yHandwriting"), QStringLiteral("PagewellPrinter") };
+    const QString name = QFileInfo(QString::fromUtf8(program).replace('\\', '/'))
+                             .completeBaseName(); // callers may name a path
+    if (!components.contains(name))
+        return SoftUnsupported;
     const QByteArray platform = qgetenv("QT_QPA_PLATFORM");
     const QString service = getProgramPath(QStringLiteral("yPlatform"));
     if (service.isEmpty() || platform.startsWith("offscreen") || platform.startsWith("minimal"))
         return SoftWrongPin;
     QProcess process; // secrets go through its pipes alone
-    process.start(service, { QStringLiteral("-run"), QString::fromUtf8(program) });
+    process.start(service, { QStringLiteral("-run"), name });
     process.write(request);
     process.closeWriteChannel();
     process.waitForFinished(-1); // the user takes his time

@@ -28,6 +28,11 @@ KW_EXPORT const EVP_MD *digestMethod(const QByteArray &name);
 KW_EXPORT QByteArray digestOf(const EVP_MD *method, const QByteArray &data);
 
 KW_EXPORT void wipe(QByteArray *secret);
+// A caller's secret without a copy that would stay behind.
+inline QByteArray borrowed(const char *secret)
+{
+    return QByteArray::fromRawData(secret, int(qstrlen(secret)));
+}
 
 inline const unsigned char *bytesOf(const QByteArray &data)
 {

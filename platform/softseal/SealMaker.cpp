@@ -36,6 +36,9 @@ bool buildSeal(const QByteArray &signer, const QByteArray &maker, const KeyPtr &
     data.signedValue = sm2Sign(makerKey, QByteArray::fromStdString(data.preSealData)).toStdString();
     if (data.signedValue.empty() || built->BuildSealData(&data) != 0)
         return false;
+    if (built->getValidStart().toSecsSinceEpoch() != seal->from.toSecsSinceEpoch()
+        || built->getValidEnd().toSecsSinceEpoch() != seal->to.toSecsSinceEpoch())
+        return false; // the older kind tells two digits of a year
     const QByteArray subjectId = seal->subjectId;
     *seal = entryOfSeal(QByteArray::fromStdString(built->getData()));
     seal->subjectId = subjectId;

@@ -204,7 +204,7 @@ const char *SealSignPlugin::ParseCert(const char *certB64, const char *fields)
 const char *SealSignPlugin::VerifyPin(const char *subjectId, const char *pin)
 {
     const QByteArray id = subjectId;
-    const int code = id.isEmpty() ? int(SoftWrongPin) : core().unlock(id, pin);
+    const int code = id.isEmpty() ? int(SoftWrongPin) : core().unlock(id, borrowed(pin));
     if (code == SoftOk)
         return succeed(Json::array({ { { "ret", "true" } } }));
     return succeed(Json::array({ { { "ret", "false" }, { "errorCode", std::to_string(code) } } }));
@@ -212,7 +212,7 @@ const char *SealSignPlugin::VerifyPin(const char *subjectId, const char *pin)
 
 const char *SealSignPlugin::UpdatePin(const char *subjectId, const char *oldPin, const char *newPin, int)
 {
-    return result(core().changePin(subjectId, oldPin, newPin));
+    return result(core().changePin(subjectId, borrowed(oldPin), borrowed(newPin)));
 }
 
 // ---- signatures ----
@@ -292,7 +292,7 @@ const char *SealSignPlugin::CancelSign(
     const SoftStore store;
     SubjectKeys keys;
     SoftSealEntry seal;
-    if (readKeys(store, subjectId, pin, &keys) != SoftOk)
+    if (readKeys(store, subjectId, borrowed(pin), &keys) != SoftOk)
         return result(SoftWrongPin);
     const bool own = QByteArray(tag) == "cert"
         ? store.certificate(subjectId, "sign") == QByteArray::fromBase64(identification)
@@ -305,7 +305,7 @@ const char *SealSignPlugin::MakeGMSeal(const char *subjectId, const char *pin, i
 {
     SoftSealEntry seal;
     const QByteArray id = subjectId;
-    int code = id.isEmpty() ? int(SoftBadArgument) : core().unlock(id, pin);
+    int code = id.isEmpty() ? int(SoftBadArgument) : core().unlock(id, borrowed(pin));
     if (code == SoftOk)
         code = core().makeSeal(id, sealType, name, QByteArray::fromBase64(imageB64), width, height, &seal);
     return code == SoftOk ? giveRecord(seal) : fail(code);
@@ -329,7 +329,7 @@ const char *SealSignPlugin::DecryptData(const char *envelopeB64, const char *pin
     bool fits = false;
     for (const SoftSubject &subject : store.subjects()) {
         SubjectKeys keys;
-        if (readKeys(store, subject.id, pin, &keys) != SoftOk)
+        if (readKeys(store, subject.id, borrowed(pin), &keys) != SoftOk)
             continue;
         fits = true;
         const QByteArray data = sm2Decrypt(keys.encrypt, envelope);

@@ -97,7 +97,7 @@ void Maker::makeSubject(const neb::CJsonObject &description)
         { subject.name, subject.orgName, "critical,digitalSignature,nonRepudiation" }, keys.sign, m_root);
     const QByteArray encryption = makeCertificate(
         { subject.name, subject.orgName, "critical,keyEncipherment,dataEncipherment" }, keys.encrypt, m_root);
-    must(!signer.isEmpty() && !encryption.isEmpty(), noCrypto);
+    must(!signer.isEmpty() && !encryption.isEmpty(), "无法生成证书，请检查用户和单位的名称（最多 64 个字）");
     must(m_store.writeSubject(subject) && m_store.writeCertificate(subject.id, "sign", signer)
             && m_store.writeCertificate(subject.id, "encrypt", encryption)
             && writeKeys(&m_store, subject.id, m_request.pin, keys),
