@@ -11,72 +11,39 @@ static const char signedData[] = "1.2.156.10197.6.1.4.2.2", plainData[] = "1.2.1
 
 // ---- writing ----
 
-using Tree = std::unique_ptr<ASN_BLOCK, decltype(&ASNFree)>;
-
-static Tree newSequence() { return Tree(ASNAddStruct(AsnSequence, nullptr), ASNFree); }
-
-static void add(ASN_BLOCK *parent, int tag, const QByteArray &content)
-{
-    ASN_BLOCK *node = ASNAddSample((unsigned char)(tag), parent);
-    if (tag == AsnBitString)
-        ASNSetBitString(node, bytesOf(content), unsigned(content.size()), 0);
-    else
-        ASNSetData(node, bytesOf(content), unsigned(content.size()));
-}
-
-static void addNumber(ASN_BLOCK *parent, int number) { add(parent, AsnInteger, QByteArray(1, char(number))); }
-
-static void addOid(ASN_BLOCK *parent, const char *text)
-{
-    unsigned char octets[64];
-    unsigned length = sizeof octets;
-    ASNOidFromText(text, octets, &length);
-    ASNSetData(ASNAddSample(AsnOid, parent), octets, length);
-}
-
-static bool addDer(ASN_BLOCK *parent, const QByteArray &der)
-{
-    return ASNParseData(parent, bytesOf(der), unsigned(der.size())) != nullptr;
-}
-
-static QByteArray build(ASN_BLOCK *root)
-{
-    ASNUpdate(root);
-    QByteArray der(int(ASNGetSize(root)), '\0');
-    ASNBuildData(root, reinterpret_cast<unsigned char *>(der.data()), unsigned(der.size()));
-    return der;
-}
-
 QByteArray signWithSeal(const SoftSealEntry &seal, const Signer &signer, const QByteArray &property,
     const QByteArray &digest, const QDateTime &time)
 {
     const bool older = seal.sealDataType == eSeal::GmT0031;
     const QByteArray when = time.toUTC().toString(QStringLiteral("yyyyMMddhhmmss'Z'")).toLatin1();
     const auto addSigner = [&signer](ASN_BLOCK *parent) {
-        add(parent, AsnOctetString, signer.certificate);
-        addOid(parent, sm2WithSm3);
+        ASNAddValue(parent, AsnOctetString, signer.certificate);
+        ASNAddOid(parent, sm2WithSm3);
     };
-    const Tree toSign = newSequence();
-    addNumber(toSign.get(), older ? 2 : 4);
-    if (!addDer(toSign.get(), seal.data))
+    const ASNTree toSign(ASNAddStruct(AsnSequence, nullptr));
+    ASNAddNumber(toSign.get(), older ? 2 : 4);
+    if (!ASNAddDer(toSign.get(), seal.data))
         return {};
-    add(toSign.get(), older ? AsnBitString : AsnGeneralizedTime, when);
-    add(toSign.get(), AsnBitString, digest);
-    add(toSign.get(), AsnIa5String, property);
+    ASNAddValue(toSign.get(), older ? AsnBitString : AsnGeneralizedTime, when);
+    ASNAddValue(toSign.get(), AsnBitString, digest);
+    ASNAddValue(toSign.get(), AsnIa5String, property);
     if (older)
         addSigner(toSign.get());
-    const QByteArray signedBytes = build(toSign.get());
+    const QByteArray signedBytes = ASNToDer(toSign.get());
     const QByteArray signature = sm2Sign(signer.key, signedBytes);
 
-    const Tree value = newSequence();
-    addDer(value.get(), signedBytes);
+    const ASNTree value(ASNAddStruct(AsnSequence, nullptr));
+    ASNAddDer(value.get(), signedBytes);
     if (!older)
         addSigner(value.get());
-    add(value.get(), AsnBitString, signature);
-    return signature.isEmpty() ? QByteArray() : build(value.get());
+    ASNAddValue(value.get(), AsnBitString, signature);
+    return signature.isEmpty() ? QByteArray() : ASNToDer(value.get());
 }
 
-static void addMethod(ASN_BLOCK *parent, const char *oid) { addOid(ASNAddStruct(AsnSequence, parent), oid); }
+static void addMethod(ASN_BLOCK *parent, const char *oid)
+{
+    ASNAddOid(ASNAddStruct(AsnSequence, parent), oid);
+}
 
 QByteArray signPlainly(const Signer &signer, const QByteArray &digest)
 {
@@ -89,24 +56,24 @@ QByteArray signPlainly(const Signer &signer, const QByteArray &digest)
         || signature.isEmpty())
         return {};
 
-    const Tree message = newSequence();
-    addOid(message.get(), signedData);
+    const ASNTree message(ASNAddStruct(AsnSequence, nullptr));
+    ASNAddOid(message.get(), signedData);
     ASN_BLOCK *data = ASNAddStruct(AsnSequence, ASNAddStruct(AsnContext0, message.get()));
-    addNumber(data, 1);
+    ASNAddNumber(data, 1);
     addMethod(ASNAddStruct(AsnSet, data), sm3);
     ASN_BLOCK *content = ASNAddStruct(AsnSequence, data);
-    addOid(content, plainData);
-    add(ASNAddStruct(AsnContext0, content), AsnOctetString, digest);
-    addDer(ASNAddStruct(AsnContext0, data), signer.certificate);
+    ASNAddOid(content, plainData);
+    ASNAddValue(ASNAddStruct(AsnContext0, content), AsnOctetString, digest);
+    ASNAddDer(ASNAddStruct(AsnContext0, data), signer.certificate);
     ASN_BLOCK *info = ASNAddStruct(AsnSequence, ASNAddStruct(AsnSet, data));
-    addNumber(info, 1);
+    ASNAddNumber(info, 1);
     ASN_BLOCK *issuerAndSerial = ASNAddStruct(AsnSequence, info);
-    addDer(issuerAndSerial, tbs->getChild(version + 2)->build());
-    addDer(issuerAndSerial, tbs->getChild(version)->build());
+    ASNAddDer(issuerAndSerial, tbs->getChild(version + 2)->build());
+    ASNAddDer(issuerAndSerial, tbs->getChild(version)->build());
     addMethod(info, sm3);
     addMethod(info, sm2Signing);
-    add(info, AsnOctetString, signature);
-    return build(message.get());
+    ASNAddValue(info, AsnOctetString, signature);
+    return ASNToDer(message.get());
 }
 
 // ---- reading ----

@@ -91,14 +91,6 @@ ASN_BLOCK *ASNAddSample(unsigned char tag, ASN_BLOCK *parent)
     return tag & constructedBit ? nullptr : attach(newNode(tag), parent);
 }
 
-int ASNRemoveChild(ASN_BLOCK *node, int index)
-{
-    if (!node || index < 0 || size_t(index) >= node->children.size())
-        return 0;
-    node->children.erase(node->children.begin() + index);
-    return 1;
-}
-
 int ASNSetData(ASN_BLOCK *node, const unsigned char *data, unsigned length)
 {
     if (!node)
@@ -241,3 +233,45 @@ int ASNBuildData(ASN_BLOCK *root, unsigned char *out, unsigned capacity)
 }
 
 void ASNFree(ASN_BLOCK *root) { delete root; }
+
+static const unsigned char *bytesOf(const QByteArray &data)
+{
+    return reinterpret_cast<const unsigned char *>(data.constData());
+}
+
+void ASNAddValue(ASN_BLOCK *parent, int tag, const QByteArray &content)
+{
+    ASN_BLOCK *node = ASNAddSample((unsigned char)(tag), parent);
+    if (!ASNSetBitString(node, bytesOf(content), unsigned(content.size()), 0))
+        ASNSetData(node, bytesOf(content), unsigned(content.size()));
+}
+
+void ASNAddNumber(ASN_BLOCK *parent, unsigned char number)
+{
+    const unsigned char integer = 0x02,
+                        octets[] = { 0, number }; // the first one keeps it from being negative
+    const unsigned length = number & 0x80 ? 2 : 1;
+    ASNSetData(ASNAddSample(integer, parent), octets + 2 - length, length);
+}
+
+bool ASNAddOid(ASN_BLOCK *parent, const char *text)
+{
+    const unsigned char oid = 0x06;
+    unsigned char octets[128];
+    unsigned length = sizeof octets;
+    return ASNOidFromText(text, octets, &length) && length
+        && ASNSetData(ASNAddSample(oid, parent), octets, length);
+}
+
+bool ASNAddDer(ASN_BLOCK *parent, const QByteArray &der)
+{
+    return ASNParseData(parent, bytesOf(der), unsigned(der.size())) != nullptr;
+}
+
+QByteArray ASNToDer(ASN_BLOCK *root)
+{
+    ASNUpdate(root);
+    QByteArray der(int(ASNGetSize(root)), '\0');
+    ASNBuildData(root, reinterpret_cast<unsigned char *>(der.data()), unsigned(der.size()));
+    return der;
+}

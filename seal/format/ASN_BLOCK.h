@@ -5,6 +5,8 @@
 #include <memory>
 #include <vector>
 
+#include <QByteArray>
+
 #include "base/KWExport.h"
 
 struct ASN_BLOCK {
@@ -21,7 +23,6 @@ struct ASN_BLOCK {
 KW_EXPORT ASN_BLOCK *ASNParseData(ASN_BLOCK *parent, const unsigned char *data, unsigned length);
 KW_EXPORT ASN_BLOCK *ASNAddStruct(unsigned char tag, ASN_BLOCK *parent); // constructed
 KW_EXPORT ASN_BLOCK *ASNAddSample(unsigned char tag, ASN_BLOCK *parent); // primitive
-KW_EXPORT int ASNRemoveChild(ASN_BLOCK *node, int index);
 KW_EXPORT int ASNSetData(ASN_BLOCK *node, const unsigned char *data, unsigned length);
 KW_EXPORT int ASNSetBitString(
     ASN_BLOCK *node, const unsigned char *data, unsigned length, unsigned char unusedBits);
@@ -34,5 +35,13 @@ KW_EXPORT int ASNUpdate(ASN_BLOCK *root);
 KW_EXPORT unsigned ASNGetSize(ASN_BLOCK *root);
 KW_EXPORT int ASNBuildData(ASN_BLOCK *root, unsigned char *out, unsigned capacity);
 KW_EXPORT void ASNFree(ASN_BLOCK *root);
+
+// In fewer words. A BIT STRING is made of whole octets; a number is not negative.
+using ASNTree = std::unique_ptr<ASN_BLOCK>;
+KW_EXPORT void ASNAddValue(ASN_BLOCK *parent, int tag, const QByteArray &content);
+KW_EXPORT void ASNAddNumber(ASN_BLOCK *parent, unsigned char number);
+KW_EXPORT bool ASNAddOid(ASN_BLOCK *parent, const char *text);
+KW_EXPORT bool ASNAddDer(ASN_BLOCK *parent, const QByteArray &der);
+KW_EXPORT QByteArray ASNToDer(ASN_BLOCK *root);
 
 #endif

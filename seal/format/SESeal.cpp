@@ -71,14 +71,12 @@ void SESeal::readMaker(const yAsnBlock *cert, const yAsnBlock *algorithm, const 
         m_sealDataType = GmT0031WithRsa;
 }
 
-static QByteArray sequence(const QByteArray &content)
+static QByteArray sequenceOf(std::initializer_list<const yAsnBlock *> elements)
 {
-    QByteArray length;
-    for (int rest = content.size(); rest; rest >>= 8)
-        length.prepend(char(rest));
-    if (content.size() >= 0x80)
-        length.prepend(char(0x80 | length.size()));
-    return char(AsnSequence) + length + content;
+    const ASNTree root(ASNAddStruct(AsnSequence, nullptr));
+    for (const yAsnBlock *element : elements)
+        ASNAddDer(root.get(), element->build());
+    return ASNToDer(root.get());
 }
 
 bool SESeal::load(const QByteArray &der)
@@ -109,7 +107,7 @@ bool SESeal::load(const QByteArray &der)
     readMaker(cert, algorithm, maker ? maker->getChild(first + 2, AsnBitString) : nullptr);
     m_toSign = info->build();
     if (m_layout == 2)
-        m_toSign = cert && algorithm ? sequence(m_toSign + cert->build() + algorithm->build()) : QByteArray();
+        m_toSign = cert && algorithm ? sequenceOf({ info, cert, algorithm }) : QByteArray();
     return true;
 }
 
@@ -132,94 +130,65 @@ int SESeal::verify()
 
 // ---- building ----
 
-static void add(ASN_BLOCK *parent, int tag, const std::string &content)
-{
-    ASNSetData(ASNAddSample((unsigned char)(tag), parent),
-        reinterpret_cast<const unsigned char *>(content.data()), unsigned(content.size()));
-}
-
-static void add(ASN_BLOCK *parent, int number)
-{
-    std::string octets(1, char(number));
-    if (number & 0x80) // else it would be negative
-        octets.insert(octets.begin(), '\0');
-    add(parent, AsnInteger, octets);
-}
+static QByteArray bytes(const std::string &text) { return QByteArray::fromStdString(text); }
 
 static bool addMaker(ASN_BLOCK *parent, const stSealBuildData &data)
 {
-    unsigned char oid[128];
-    unsigned length = sizeof oid;
-    add(parent, AsnOctetString, data.cert);
-    return ASNOidFromText(data.signatureAlgorithm.c_str(), oid, &length) && length
-        && ASNSetData(ASNAddSample(AsnOid, parent), oid, length);
+    ASNAddValue(parent, AsnOctetString, bytes(data.cert));
+    return ASNAddOid(parent, data.signatureAlgorithm.c_str());
 }
-
-static std::string build(ASN_BLOCK *root)
-{
-    ASNUpdate(root);
-    std::string der(ASNGetSize(root), '\0');
-    ASNBuildData(root, reinterpret_cast<unsigned char *>(&der[0]), unsigned(der.size()));
-    return der;
-}
-
-using Tree = std::unique_ptr<ASN_BLOCK, decltype(&ASNFree)>;
 
 int SESeal::BuildPreSealData(stSealBuildData *data)
 {
     if (!data)
         return 1;
     const int timeTag = m_layout == 2 ? AsnUtcTime : AsnGeneralizedTime;
-    const Tree root(ASNAddStruct(AsnSequence, nullptr), ASNFree);
+    const ASNTree root(ASNAddStruct(AsnSequence, nullptr));
     ASN_BLOCK *info = m_layout == 2 ? ASNAddStruct(AsnSequence, root.get()) : root.get();
     ASN_BLOCK *header = ASNAddStruct(AsnSequence, info);
-    add(header, AsnIa5String, sealId);
-    add(header, m_layout);
-    add(header, AsnIa5String, vendor);
-    add(info, AsnIa5String, data->esID);
+    ASNAddValue(header, AsnIa5String, sealId);
+    ASNAddNumber(header, (unsigned char)(m_layout));
+    ASNAddValue(header, AsnIa5String, vendor);
+    ASNAddValue(info, AsnIa5String, bytes(data->esID));
 
     ASN_BLOCK *property = ASNAddStruct(AsnSequence, info);
-    add(property, data->type & 0xff);
-    add(property, AsnUtf8String, data->name);
+    ASNAddNumber(property, (unsigned char)(data->type));
+    ASNAddValue(property, AsnUtf8String, bytes(data->name));
     if (m_layout == 4)
-        add(property, 1); // a list of certificates
+        ASNAddNumber(property, 1); // a list of certificates
     ASN_BLOCK *list = ASNAddStruct(AsnSequence, property);
     for (const std::string &cert : data->certList)
-        add(list, AsnOctetString, cert);
+        ASNAddValue(list, AsnOctetString, bytes(cert));
     for (const std::string &time : { data->createDate, data->validStart, data->validEnd })
-        add(property, timeTag, time);
+        ASNAddValue(property, timeTag, bytes(time));
 
     ASN_BLOCK *picture = ASNAddStruct(AsnSequence, info);
-    add(picture, AsnIa5String, data->pictureType);
-    add(picture, AsnOctetString, data->pictureData);
-    add(picture, data->pictureWidth);
-    add(picture, data->pictureHeight);
+    ASNAddValue(picture, AsnIa5String, bytes(data->pictureType));
+    ASNAddValue(picture, AsnOctetString, bytes(data->pictureData));
+    ASNAddNumber(picture, data->pictureWidth);
+    ASNAddNumber(picture, data->pictureHeight);
     if (m_layout == 4)
         ASNAddStruct(AsnSequence, info); // extensions
     else if (!addMaker(root.get(), *data))
         return 1;
-    data->preSealData = build(root.get());
+    data->preSealData = ASNToDer(root.get()).toStdString();
     return 0;
 }
 
 int SESeal::BuildSealData(stSealBuildData *data)
 {
-    if (!data || data->preSealData.empty())
+    const ASNTree root(ASNAddStruct(AsnSequence, nullptr));
+    yAsn signedPart;
+    if (!data || !signedPart.open(bytes(data->preSealData)))
         return 1;
-    const auto *signedBytes = reinterpret_cast<const unsigned char *>(data->preSealData.data());
-    const auto size = unsigned(data->preSealData.size());
-    Tree root(m_layout == 2 ? ASNParseData(nullptr, signedBytes, size) : ASNAddStruct(AsnSequence, nullptr),
-        ASNFree);
-    if (m_layout == 2) {
-        if (!ASNRemoveChild(root.get(), 2) || !ASNRemoveChild(root.get(), 1))
-            return 1;
-    } else if (!ASNParseData(root.get(), signedBytes, size))
+    const yAsnBlock *info = m_layout == 2 ? signedPart.getChild(0, AsnSequence) : &signedPart;
+    ASN_BLOCK *maker = root.get();
+    if (!info || !ASNAddDer(root.get(), info->build()))
         return 1;
-    ASN_BLOCK *maker = m_layout == 2 ? ASNAddStruct(AsnSequence, root.get()) : root.get();
+    if (m_layout == 2)
+        maker = ASNAddStruct(AsnSequence, root.get());
     if (!addMaker(maker, *data))
         return 1;
-    ASNSetBitString(ASNAddSample(AsnBitString, maker),
-        reinterpret_cast<const unsigned char *>(data->signedValue.data()), unsigned(data->signedValue.size()),
-        0);
-    return load(QByteArray::fromStdString(build(root.get()))) ? 0 : 1;
+    ASNAddValue(maker, AsnBitString, bytes(data->signedValue));
+    return load(ASNToDer(root.get())) ? 0 : 1;
 }

@@ -10,6 +10,7 @@ static const char sm2WithSm3[] = "1.2.156.10197.1.501";
 
 // The key is X and Y; the signature r and s, 64 bytes or DER.
 KW_EXPORT bool sm2Verifies(const QByteArray &key, const QByteArray &data, const QByteArray &signature);
-KW_EXPORT bool rsaVerifies(const QByteArray &certificate, const QByteArray &data, const QByteArray &signature);
+KW_EXPORT bool rsaVerifies(
+    const QByteArray &certificate, const QByteArray &data, const QByteArray &signature);
 
 #endif

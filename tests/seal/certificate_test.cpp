@@ -160,3 +160,20 @@ TEST(Certificate, isReadAnewEachTime)
     EXPECT_EQ(certificate.getSubjectCN(), "");
     EXPECT_EQ(certificate.getExtensionValue(0), "");
 }
+
+TEST(Certificate, isReadWithoutVersionAndExtensions)
+{
+    const QTemporaryDir folder;
+    const QString key = folder.filePath("key"), request = folder.filePath("request"),
+                  file = folder.filePath("v1");
+    openssl({ "req", "-new", "-nodes", "-newkey", "rsa:2048", "-keyout", key, "-subj", "/CN=v1", "-out",
+        request });
+    openssl({ "x509", "-req", "-in", request, "-signkey", key, "-outform", "DER", "-out", file });
+    QFile der(file);
+    ASSERT_TRUE(der.open(QIODevice::ReadOnly));
+    yCertificate certificate;
+    ASSERT_TRUE(certificate.open(der.readAll()));
+    EXPECT_EQ(certificate.getVersion(), "1");
+    EXPECT_EQ(certificate.getSubjectText(), "CN=v1");
+    EXPECT_EQ(certificate.getKeyUsage(), "");
+}
