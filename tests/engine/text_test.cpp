@@ -189,6 +189,14 @@ TEST(PageText, OfFormsIsReadRowByRowAndOfColumnsOneAfterTheOther)
                   + at(4, 60, 20, "右二"))
                   .string(),
         "左一左二右一右二");
+    // the same labels of two blocks in turns, then their values
+    std::string labels, values;
+    for (int i = 0; i < 6; ++i) {
+        const std::string number = std::to_string(i + 1);
+        labels += at(10 + i, 10, 10 + 10 * i, "买" + number) + at(20 + i, 10, 110 + 10 * i, "卖" + number);
+        values += at(30 + i, 60, 10 + 10 * i, "，");
+    }
+    EXPECT_EQ(TextPage(labels + values).string(), "买1，买2，买3，买4，买5，买6，卖1卖2卖3卖4卖5卖6");
     // a large text behind both columns changes nothing
     EXPECT_EQ(
         TextPage(at(1, 10, 10, "左一") + at(2, 10, 20, "左二") + at(3, 60, 10, "右一") + at(4, 60, 20, "右二")

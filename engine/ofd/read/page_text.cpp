@@ -105,6 +105,16 @@ static std::vector<ofd_text_line> readingOrder(const std::vector<ofd_text_line> 
             flows.push_back({ i, i, flows.size() });
         flows.back().end = i + 1;
     }
+    // Columns of text are few and long. Many short ones are those of a form, which is read row by row.
+    if (flows.size() > 5 && lines.size() < flows.size() * 8) {
+        std::vector<ofd_text_line> result = lines;
+        const auto end = std::stable_partition(
+            result.begin(), result.end(), [](const ofd_text_line &line) { return line.level; });
+        std::vector<ofd_text_line> level(result.begin(), end);
+        sortByRows(level);
+        std::copy(level.begin(), level.end(), result.begin());
+        return result;
+    }
     if (flows.size() < 2 || flows.size() > 400)
         return lines;
     for (size_t i = 1; i < flows.size(); ++i)
