@@ -74,7 +74,6 @@ KWThanksDlg::KWThanksDlg(QWidget *parent)
         { "libcurl", "curl" },
         { "libdeflate", "MIT" },
         { "zlib", "Zlib" },
-        { "uchardet", "MPL-1.1" },
         { "libqrencode", "LGPL-2.1" },
         { "LibreOffice Colibre", "CC0-1.0" },
     };
