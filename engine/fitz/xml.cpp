@@ -110,6 +110,13 @@ bool isText(const pugi::xml_node &node)
     return node.type() == pugi::node_pcdata || node.type() == pugi::node_cdata;
 }
 
+// Blanks alone mean something only as shown text.
+bool isIndent(const pugi::xml_node &node, const ofd_xml *parent)
+{
+    return node.type() == pugi::node_pcdata && !node.value()[strspn(node.value(), " \t\r\n")]
+        && (!parent->string || strcmp(parent->string, "TextCode") != 0);
+}
+
 pugi::xml_node after(const pugi::xml_node &node, int *depth)
 {
     if (pugi::xml_node child = node.first_child()) {
@@ -139,8 +146,8 @@ const char *parse(const unsigned char *data, size_t length, ofd_xml **root)
     if (!text)
         return "out of memory";
     pugi::xml_document document;
-    const pugi::xml_parse_result result = document.load_buffer_inplace(
-        text, length, pugi::parse_cdata | pugi::parse_escapes, pugi::encoding_utf8);
+    const pugi::xml_parse_result result = document.load_buffer_inplace(text, length,
+        pugi::parse_cdata | pugi::parse_escapes | pugi::parse_ws_pcdata_single, pugi::encoding_utf8);
 
     size_t nodes = 0, attributes = 0;
     const char *problem = result ? nullptr : result.description();
@@ -172,7 +179,7 @@ const char *parse(const unsigned char *data, size_t length, ofd_xml **root)
             // Cut apart by a comment or a CDATA mark; the gap between the two is free.
             const auto end = const_cast<char *>(parent->last->string) + strlen(parent->last->string);
             memmove(end, at.value(), strlen(at.value()) + 1);
-        } else {
+        } else if (!isIndent(at, parent)) {
             node->pool = pool;
             node->isText = isText(at);
             node->string = node->isText ? at.value() : at.name();
