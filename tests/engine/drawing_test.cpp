@@ -395,7 +395,7 @@ TEST(Drawing, LaysTemplatesAndLayersInOrder)
         PackageBuilder::root("Page") + "<ofd:Content>" + content("0 0 0", "", "30")
             + "</ofd:Content></ofd:Page>");
     builder.part("Doc_0/Pages/Page_0/Content.xml",
-        PackageBuilder::root("Page") + "<ofd:Template TemplateID=\"30\" ZOrder=\"Foreground\"/><ofd:Content>"
+        PackageBuilder::root("Page") + "<ofd:Template TemplateID=\"30\"/><ofd:Content>"
             + content("255 0 0", "Type=\"Foreground\"", "0") + content("0 255 0", "", "10")
             + content("0 0 255", "Type=\"Background\"", "20") + "</ofd:Content></ofd:Page>");
     const Picture shown(builder);

@@ -10,6 +10,7 @@
 #include "engine/ofd/run/resources.h"
 #include "engine/ofd/run/text.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstdio>
 #include <cstring>
@@ -205,6 +206,16 @@ static int placeOf(ofd_xml *element, const char *attribute, int fallback)
     return fallback;
 }
 
+// A reference that says nothing takes the place that the template page has by default.
+static int placeOfTemplate(const ofd_document *doc, ofd_xml *reference)
+{
+    const int id = ofd_int_attribute(reference, "TemplateID", 0);
+    const auto &front = doc->foreground_templates;
+    const bool inFront = std::any_of(
+        front.begin(), front.end(), [id](const ofd_template_page &page) { return page.id == id; });
+    return placeOf(reference, "ZOrder", inFront ? 2 : 0);
+}
+
 // The template's content unless it is switched off or missing. The caller drops the entry.
 static ofd_entry *readTemplate(fz_context *ctx, ofd_document *doc, const char *id)
 {
@@ -251,7 +262,7 @@ void ofd_run_content(
     for (int place = 0; place < 3; ++place) {
         for (ofd_xml *child = fz_xml_down(root); child; child = fz_xml_next(child)) {
             if (parts & PART_TEMPLATES && fz_xml_is_tag(child, "Template")
-                && placeOf(child, "ZOrder", 0) == place)
+                && placeOfTemplate(doc, child) == place)
                 runTemplate(ctx, doc, page, run, child);
             else if (parts & PART_LAYERS && fz_xml_is_tag(child, "Content"))
                 runLayers(ctx, doc, page, run, child, place);
