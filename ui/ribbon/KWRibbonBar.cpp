@@ -109,6 +109,7 @@ void KWRibbonBar::setTabAreaVisible(bool visible)
 KWRibbonMenu *KWRibbonBar::setMenu(const QString &text, const QIcon &icon, const QSize &iconSize)
 {
     m_menuButton->setText(text);
+    m_menuButton->setShortcut(QKeySequence(QStringLiteral("Alt+F"))); // setText() takes it away
     m_menuButton->setIcon(icon);
     m_menuButton->setIconSize(iconSize);
     m_menuButton->show();

@@ -22,6 +22,7 @@ KWRibbonMenu::KWRibbonMenu(QWidget *parent)
 {
     setObjectName(QStringLiteral("applicationMenu"));
     loadStyleSheet(this, QStringLiteral("ribbon/menu.qss"));
+    addStyleSheet(this, QStringLiteral("qss/qscrollbar_common.qss"));
     auto *row = new QHBoxLayout(this);
     const int padding = dpiScaled(4);
     row->setContentsMargins(padding, padding, padding, padding);
@@ -86,11 +87,15 @@ QWidget *KWRibbonMenu::addRecentFiles(const QString &id, const QString &text)
     m_recent->setTextElideMode(Qt::ElideMiddle);
     m_recent->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     m_recent->setMouseTracking(true);
+    m_recent->installEventFilter(this);
     const auto open = [this](QListWidgetItem *item) {
+        if (!isVisible()) // some desktops report a click as both
+            return;
         hide();
         emit recentFileClicked(m_recent, item->data(Qt::UserRole).toString());
     };
     connect(m_recent, &QListWidget::itemClicked, this, open);
+    connect(m_recent, &QListWidget::itemActivated, this, open); // Enter
     column->addWidget(m_recent);
     m_panes->show();
     return m_recent;
@@ -129,12 +134,46 @@ void KWRibbonMenu::popupBelow(QWidget *button)
     setFocus();
 }
 
+// The list would keep the key that leads back to the entries.
+bool KWRibbonMenu::eventFilter(QObject *watched, QEvent *event)
+{
+    const bool back = event->type() == QEvent::KeyPress
+        && static_cast<QKeyEvent *>(event)->key() == Qt::Key_Left;
+    if (back)
+        keyPressEvent(static_cast<QKeyEvent *>(event));
+    return back || QFrame::eventFilter(watched, event);
+}
+
 void KWRibbonMenu::keyPressEvent(QKeyEvent *event)
 {
-    if (event->key() == Qt::Key_Down)
+    const bool inPane = m_panes->isAncestorOf(focusWidget());
+    if (event->key() == Qt::Key_Down) {
         focusNextChild();
-    else if (event->key() == Qt::Key_Up)
+    } else if (event->key() == Qt::Key_Up) {
         focusPreviousChild();
-    else
+    } else if (event->key() == Qt::Key_Right && !inPane) {
+        m_entry = focusWidget();
+        const QList<QWidget *> choices = m_panes->currentWidget()->findChildren<QWidget *>();
+        const auto takesFocus = [](const QWidget *choice) { return choice->focusPolicy() & Qt::TabFocus; };
+        const auto first = std::find_if(choices.begin(), choices.end(), takesFocus);
+        if (first != choices.end())
+            (*first)->setFocus();
+    } else if (event->key() == Qt::Key_Left && inPane && m_entry) {
+        m_entry->setFocus();
+    } else if (KWMenuItem *item = itemOfLetter(event->text())) {
+        item->click();
+    } else {
         QFrame::keyPressEvent(event); // Escape closes a popup
+    }
+}
+
+// Captions name their letter: "打开(O)".
+KWMenuItem *KWRibbonMenu::itemOfLetter(const QString &letter) const
+{
+    const QString mark = QLatin1Char('(') + letter.toUpper() + QLatin1Char(')');
+    for (KWMenuItem *item : findChildren<KWMenuItem *>()) {
+        if (letter.size() == 1 && item->isVisible() && item->text().endsWith(mark))
+            return item;
+    }
+    return nullptr;
 }

@@ -4,6 +4,7 @@
 #define UI_RIBBON_KWRIBBONMENU_H
 
 #include <QFrame>
+#include <QPointer>
 
 class KWMenuItem;
 class QListWidget;
@@ -25,15 +26,18 @@ signals:
 
 protected:
     void keyPressEvent(QKeyEvent *event) override;
+    bool eventFilter(QObject *watched, QEvent *event) override;
 
 private:
     void showPaneOf(KWMenuItem *item, QWidget *pane);
     void fillRecentFiles();
+    KWMenuItem *itemOfLetter(const QString &letter) const;
 
     QVBoxLayout *m_items;
     QStackedWidget *m_panes;
     QListWidget *m_recent = nullptr;
-    QWidget *m_start; // the pane that shows first
+    QWidget *m_start;          // the pane that shows first
+    QPointer<QWidget> m_entry; // from which the keyboard went into the pane
 };
 
 #endif

@@ -1,5 +1,6 @@
 #include "ui/widgets/KWDialog.h"
 
+#include <QLineEdit>
 #include <QMetaMethod>
 #include <QMouseEvent>
 #include <QPainter>
@@ -167,8 +168,10 @@ void KWDialog::mousePressEvent(QMouseEvent *event)
 void KWDialog::mouseMoveEvent(QMouseEvent *event)
 {
     hoverClose(closeRect().contains(event->pos()));
-    if (m_dragging && (event->buttons() & Qt::LeftButton))
+    if (m_dragging && (event->buttons() & Qt::LeftButton)) {
         move(event->globalPos() - m_dragOffset);
+        m_centred = false;
+    }
 }
 
 void KWDialog::mouseReleaseEvent(QMouseEvent *event)
@@ -189,20 +192,23 @@ void KWDialog::changeEvent(QEvent *event)
     QDialog::changeEvent(event);
 }
 
-// In the middle of its window, until the user or the caller puts it elsewhere.
+// In the middle of its window, unless the caller or the user put it elsewhere.
 void KWDialog::showEvent(QShowEvent *event)
 {
-    if (!event->spontaneous() && !testAttribute(Qt::WA_Moved)) {
+    if (!event->spontaneous() && (m_centred || !testAttribute(Qt::WA_Moved))) {
         const QWidget *over = parentWidget() ? parentWidget()->window() : nullptr;
         const QScreen *screen = over ? over->screen() : QGuiApplication::primaryScreen();
         const QRect room = screen->availableGeometry();
         QRect place = rect();
         place.moveCenter(over ? over->frameGeometry().center() : room.center());
-        place.moveRight(qMin(place.right(), room.right()));
-        place.moveBottom(qMin(place.bottom(), room.bottom()));
-        place.moveTopLeft(QPoint(qMax(place.left(), room.left()), qMax(place.top(), room.top())));
-        move(place.topLeft());
-        setAttribute(Qt::WA_Moved, false);
+        move(keptWithin(place, room).topLeft());
+        m_centred = true;
+    }
+    // With a style sheet Qt writes hints as dark as text that was typed.
+    for (QLineEdit *edit : findChildren<QLineEdit *>()) {
+        QPalette palette = edit->palette();
+        palette.setColor(QPalette::PlaceholderText, QColor(0xA0, 0xA0, 0xA0));
+        edit->setPalette(palette);
     }
     QDialog::showEvent(event);
 }

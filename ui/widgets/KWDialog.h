@@ -44,6 +44,7 @@ private:
     bool m_closeHovered = false;
     bool m_closePressed = false;
     bool m_dragging = false;
+    bool m_centred = false; // the last place was not chosen by anybody
     QPoint m_dragOffset;
 };
 

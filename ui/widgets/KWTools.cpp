@@ -101,7 +101,16 @@ QColor colorFromHex(const QString &text)
 int dpiScaled(int length)
 {
     const QScreen *screen = QGuiApplication::primaryScreen();
-    return screen ? int(length * screen->logicalDotsPerInch() / 96.0) : length;
+    // Screens that state their size in whole millimetres come out a little beside 96.
+    return screen ? length * qRound(screen->logicalDotsPerInch()) / 96 : length;
+}
+
+QRect keptWithin(QRect place, const QRect &room)
+{
+    place.setSize(place.size().boundedTo(room.size()));
+    place.moveLeft(qBound(room.left(), place.left(), room.right() + 1 - place.width()));
+    place.moveTop(qBound(room.top(), place.top(), room.bottom() + 1 - place.height()));
+    return place;
 }
 
 QPixmap svgPixmap(const QString &file, int width, int height)

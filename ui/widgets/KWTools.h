@@ -18,6 +18,7 @@ KW_EXPORT QColor colorFromHex(const QString &text);
 
 // A length at 96 dpi as it is on this screen.
 KW_EXPORT int dpiScaled(int length);
+KW_EXPORT QRect keptWithin(QRect place, const QRect &room); // moved, and made smaller when it has to be
 
 // The picture at this size in logical pixels, sharp on every screen; null when unreadable.
 KW_EXPORT QPixmap svgPixmap(const QString &file, int width, int height);
