@@ -20,7 +20,10 @@ QString withoutLogin(const QString &address)
         return address;
     QUrl url(address);
     QUrlQuery query(url);
-    query.removeAllQueryItems(QStringLiteral("header"));
+    const QString headers = QStringLiteral("header");
+    if (url.userInfo().isEmpty() && !query.hasQueryItem(headers))
+        return address;
+    query.removeAllQueryItems(headers);
     url.setQuery(query.isEmpty() ? QString() : query.toString());
     return url.toDisplayString(QUrl::RemoveUserInfo);
 }

@@ -25,6 +25,7 @@ public:
     // result: 6 open, 5 encrypted, 0 unknown or damaged, 1 nothing came from the address, 2 the download has
     // no file name, 3 cannot be loaded, 4 no such file. Null is allowed.
     virtual IKWDocument *open(const QString &name, int *result) = 0;
+    virtual void breakOffOpening() = 0; // ends a download that open() waits for
     virtual IKWDocument *openByStream(const QString &name, const QByteArray &data, int *result) = 0;
     virtual IKWDocument *newDocument(int kind, QSizeF pageSizeMM) = 0; // 0 OFD or 4 PDF, with one blank page
     virtual IKWHttpFile *createHttpFile(QObject *parent) = 0;

@@ -3,6 +3,7 @@
 #include <QDir>
 #include <QEventLoop>
 #include <QFileInfo>
+#include <QGuiApplication>
 #include <QPointer>
 
 #include "base/IKWGlobalManager.h"
@@ -149,6 +150,8 @@ int KWDocManager::openUrl(const QString &name, KWDocument **document)
     QString address = plainDocName(name);
     const QList<QPair<QString, QString>> headers = takeHeaders(&address);
     KWHttpFile *transfer = new KWHttpFile(this);
+    KWHttpFile *outer = m_awaited;
+    m_awaited = transfer;
     QPointer<KWHttpFile> alive(transfer);
     QEventLoop loop;
     int result = NothingCame;
@@ -188,12 +191,15 @@ int KWDocManager::openUrl(const QString &name, KWDocument **document)
     });
     connect(transfer, &QObject::destroyed, &loop, &QEventLoop::quit);
     transfer->startDownload(address, headers);
+    // Only a caller that keeps the user in a modal window can have input go on.
     if (waiting)
-        loop.exec(QEventLoop::ExcludeUserInputEvents);
+        loop.exec(
+            QGuiApplication::modalWindow() ? QEventLoop::AllEvents : QEventLoop::ExcludeUserInputEvents);
     if (!alive) { // the manager went while this waited, and the document with it
         *document = nullptr;
         return NothingCame;
     }
+    m_awaited = outer;
     if (!loading || result != Opened) {
         transfer->deleteLater();
         return result;
@@ -206,6 +212,12 @@ int KWDocManager::openUrl(const QString &name, KWDocument **document)
     connect(transfer, &KWHttpFile::downloadFinished, transfer, &QObject::deleteLater);
     connect(transfer, &KWHttpFile::openURLError, transfer, &QObject::deleteLater);
     return Opened;
+}
+
+void KWDocManager::breakOffOpening()
+{
+    if (m_awaited)
+        emit m_awaited->openURLError();
 }
 
 IKWDocument *KWDocManager::openByStream(const QString &name, const QByteArray &data, int *result)

@@ -6,6 +6,7 @@
 #include "document/IKWDocManager.h"
 
 class KWDocument;
+class KWHttpFile;
 
 // The one manager of a process. It is the parent of its documents.
 class KWDocManager : public IKWDocManager {
@@ -15,6 +16,7 @@ public:
 
     IKWDocument *findDocument(const QString &name) override;
     IKWDocument *open(const QString &name, int *result) override;
+    void breakOffOpening() override;
     IKWDocument *openByStream(const QString &name, const QByteArray &data, int *result) override;
     IKWDocument *newDocument(int kind, QSizeF pageSizeMM) override;
     IKWHttpFile *createHttpFile(QObject *parent) override;
@@ -46,6 +48,7 @@ private:
 
     QMap<QString, IKWDocument *> m_documents; // by the name they were opened under
     int m_newDocuments = 0;
+    KWHttpFile *m_awaited = nullptr; // while open() waits for it
 };
 
 #endif

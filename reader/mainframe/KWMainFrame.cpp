@@ -61,6 +61,8 @@ KWMainFrame::KWMainFrame(KWGlobalManager *manager, QWidget *parent, bool embedde
         place.moveCenter(room.center());
         setGeometry(place);
         restoreGeometry(manager->userValue(QStringLiteral("geometry")).toByteArray());
+        if (!isMaximized()) // the screen may have been larger
+            setGeometry(keptWithin(geometry(), screen()->availableGeometry()));
     }
 
     m_home = new KWHomePage(this);

@@ -11,6 +11,7 @@
 #include "document/IKWDocEncryptManager.h"
 #include "document/IKWDocManager.h"
 #include "document/IKWDocument.h"
+#include "reader/mainframe/DownloadDialog.h"
 #include "reader/mainframe/KWGlobalManager.h"
 #include "ui/signing/KWDecryptDlg.h"
 #include "ui/widgets/KWMessageBox.h"
@@ -101,10 +102,18 @@ bool KWMainFrame::openDocument(const QString &name, const QByteArray *content)
         return tellFailure(openFailed);
 
     int status = UnknownFormat;
-    QGuiApplication::setOverrideCursor(Qt::WaitCursor);
-    IKWDocument *document = content ? documents->openByStream(name, *content, &status)
-                                    : documents->open(name, &status);
-    QGuiApplication::restoreOverrideCursor();
+    IKWDocument *document = nullptr;
+    if (!content && isWebUrl(name)) {
+        DownloadDialog dialog(this, documents);
+        document = documents->open(name, &status);
+        if (!document && dialog.isCancelled())
+            return false;
+    } else {
+        QGuiApplication::setOverrideCursor(Qt::WaitCursor);
+        document = content ? documents->openByStream(name, *content, &status)
+                           : documents->open(name, &status);
+        QGuiApplication::restoreOverrideCursor();
+    }
     if (status == UnknownFormat)
         return openWithPlugins(name) || tellFailure(openFailed);
     if (status == NoData || status == NoName)

@@ -9,6 +9,7 @@
 
 #include "base/KWFile.h"
 #include "base/KWLog.h"
+#include "base/KWText.h"
 
 static const int MaxFiles = 20;
 
@@ -59,8 +60,9 @@ void KWRecentFileManager::save(const QList<stRecentFile> &files)
         KW_INFO(KWLogCommon, QStringLiteral("cannot write %1").arg(m_file));
 }
 
-void KWRecentFileManager::addRecentFile(const QString &name, const QString &path, const QString &suffix)
+void KWRecentFileManager::addRecentFile(const QString &name, const QString &address, const QString &suffix)
 {
+    const QString path = withoutLogin(address);
     QList<stRecentFile> files = recentFiles();
     const auto same = [&](const stRecentFile &entry) {
         return path.isEmpty() ? entry.name == name : entry.path == path;

@@ -9,7 +9,7 @@ class KWRecentFileManager : public IKWRecentFileManager {
 public:
     KWRecentFileManager(const QString &file, QObject *parent);
 
-    void addRecentFile(const QString &name, const QString &path, const QString &suffix) override;
+    void addRecentFile(const QString &name, const QString &address, const QString &suffix) override;
     void removeRecentFile(const QString &nameOrPath) override;
     QList<stRecentFile> recentFiles() override;
 
