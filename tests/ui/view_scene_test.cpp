@@ -2,13 +2,16 @@
 
 #include <QClipboard>
 #include <QGuiApplication>
+#include <QLineEdit>
 #include <QScrollBar>
 #include <QSignalSpy>
 #include <QTemporaryDir>
 #include <QTest>
+#include <QTimer>
 #include <QWheelEvent>
 
 #include "document/IKWDocAnnotManager.h"
+#include "document/IKWDocEncryptManager.h"
 #include "document/IKWDocManager.h"
 #include "document/IKWDocument.h"
 #include "tests/document/sample_files.h"
@@ -360,6 +363,39 @@ TEST(View, SealFollowsThePointerInItsSize)
     EXPECT_EQ(view.viewport()->cursor().shape(), Qt::BlankCursor);
     view.setMouseMode(0);
     EXPECT_NE(view.seen().pixel(400, 300), QColor(Qt::red).rgb());
+}
+
+TEST(View, ProtectedPageOpensWithItsPassword)
+{
+    QTemporaryDir folder;
+    QFile file(folder.filePath("protected.ofd"));
+    file.open(QIODevice::WriteOnly);
+    file.write(ofdOf(pages(2)));
+    file.close();
+    IKWDocument *doc = manager()->open(file.fileName(), nullptr);
+    ASSERT_TRUE(doc->encryptManager()->encryptDocByPwd("admin", "secret", false, "2"));
+    ASSERT_TRUE(doc->save());
+    manager()->close(doc);
+    file.open(QIODevice::ReadOnly);
+
+    View view(file.readAll(), "ofd");
+    view.gotoPage(2);
+    const QPoint square = view.pagePointToViewport(2, QPointF(20, 20)).toPoint();
+    const QRect page = view.pageRect(2).translated(0, -view.verticalScrollBar()->value());
+    ASSERT_TRUE(QTest::qWaitFor([&] { return view.seen().pixel(page.center()) != QColor(Qt::white).rgb(); }))
+        << "the lock";
+    EXPECT_EQ(view.seen().pixel(square), QColor(Qt::white).rgb());
+    QTimer::singleShot(100, [] {
+        QWidget *question = QApplication::activeModalWidget();
+        ASSERT_TRUE(question);
+        QTest::keyClicks(question->findChild<QLineEdit *>(), "wrong");
+        QTest::keyClick(question, Qt::Key_Return);
+        EXPECT_TRUE(question->isVisible());
+        question->findChild<QLineEdit *>()->setText("secret");
+        QTest::keyClick(question, Qt::Key_Return);
+    });
+    QTest::mouseClick(view.viewport(), Qt::LeftButton, {}, page.center());
+    EXPECT_TRUE(QTest::qWaitFor([&] { return view.seen().pixel(square) == pageColor(2); }));
 }
 
 TEST(View, LockedViewDoesNotMove)
