@@ -117,6 +117,30 @@ bool isIndent(const pugi::xml_node &node, const ofd_xml *parent)
         && (!parent->string || strcmp(parent->string, "TextCode") != 0);
 }
 
+// Half of a character beyond U+FFFF, or 0.
+int surrogate(const char *at, int first)
+{
+    const int code = at[0] == '\xed' && at[1] && at[2] ? 0xd000 | (at[1] & 0x3f) << 6 | (at[2] & 0x3f) : 0;
+    return code >= first && code < first + 0x400 ? code : 0;
+}
+
+// Some programs write rare characters, most often those of names, as two halves.
+void joinSurrogates(char *text)
+{
+    char *to = strchr(text, '\xed');
+    for (const char *from = to; from && *from;) {
+        const int high = surrogate(from, 0xd800), low = high ? surrogate(from + 3, 0xdc00) : 0;
+        if (low) {
+            to += fz_runetochar(to, 0x10000 + (high - 0xd800) * 0x400 + low - 0xdc00);
+            from += 6;
+        } else {
+            *to++ = *from++;
+        }
+    }
+    if (to)
+        *to = 0;
+}
+
 pugi::xml_node after(const pugi::xml_node &node, int *depth)
 {
     if (pugi::xml_node child = node.first_child()) {
@@ -195,6 +219,8 @@ const char *parse(const unsigned char *data, size_t length, ofd_xml **root)
                 *tail = attribute;
                 tail = &attribute++->next;
             }
+            if (node->isText)
+                joinSurrogates(const_cast<char *>(node->string));
             link(parent, node);
             ++pool->live;
             ++node;
