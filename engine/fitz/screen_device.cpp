@@ -22,7 +22,7 @@ struct Lines {
     fz_rect visible;
     float width;
     bool upright;
-    int contours;
+    int contours, corners;
     fz_point start, now;
     fz_path *aligned; // null while it only looks
 };
@@ -57,6 +57,7 @@ void onMove(fz_context *ctx, void *arg, float x, float y)
 {
     Lines *lines = static_cast<Lines *>(arg);
     ++lines->contours;
+    ++lines->corners;
     lines->start = lines->now = fz_transform_point_xy(x, y, lines->matrix);
     if (lines->aligned) {
         const fz_point to = place(*lines, x, y);
@@ -67,6 +68,7 @@ void onMove(fz_context *ctx, void *arg, float x, float y)
 void onLine(fz_context *ctx, void *arg, float x, float y)
 {
     Lines *lines = static_cast<Lines *>(arg);
+    ++lines->corners;
     go(lines, x, y);
     if (lines->aligned) {
         const fz_point to = place(*lines, x, y);
@@ -93,7 +95,7 @@ const fz_path_walker walker = { onMove, onLine, onCurve, onClose, nullptr, nullp
 
 Lines look(fz_context *ctx, fz_device *device, const fz_path *path, fz_matrix matrix, float width)
 {
-    Lines lines = { matrix, fz_device_current_scissor(ctx, device), width, true, 0, {}, {}, nullptr };
+    Lines lines = { matrix, fz_device_current_scissor(ctx, device), width, true, 0, 0, {}, {}, nullptr };
     fz_walk_path(ctx, path, &walker, &lines);
     return lines;
 }
@@ -134,35 +136,69 @@ void strokeAligned(fz_context *ctx, fz_device *device, const fz_path *path, cons
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
-// Many programs draw lines as filled rectangles: thinner than a pixel, they would come out pale or not.
+// One direction of a rectangle.
+struct Range {
+    float from, to;
+    float length() const { return to - from; }
+    bool meets(const Range &other) const { return from < other.to && other.from < to; }
+};
+
+// A rectangle that is long and thin: a line, a part of a code, or a strip of a gradient.
+struct Bar {
+    bool flat;
+    Range across, along;
+};
+
+thread_local Bar previousBar; // what has no neighbour is a line
+
+bool standsBeside(const Bar &bar, const Bar &other)
+{
+    const float distance = std::fabs(bar.across.from - other.across.from);
+    return bar.flat == other.flat && distance > bar.across.length() / 2
+        && distance < 5 * std::max(bar.across.length(), other.across.length())
+        && bar.along.meets(other.along);
+}
+
+// Whole pixels, at least one. Neighbours that share an edge still do.
+Range onPixels(Range range)
+{
+    const float from = range.length() < 1 ? std::floor((range.from + range.to) / 2) : std::round(range.from);
+    return { from, std::max(from + 1, range.length() < 1 ? 0 : std::round(range.to)) };
+}
+
+// Rectangles end with a pixel: soft edges would show seams between those that touch, and pale lines where
+// programs draw lines as rectangles.
 void fillAligned(fz_context *ctx, fz_device *device, const fz_path *path, int evenOdd, fz_matrix matrix,
     fz_colorspace *colorspace, const float *color, float alpha, fz_color_params params)
 {
-    fz_rect box = fz_bound_path(ctx, path, nullptr, matrix);
-    const bool flat = box.y1 - box.y0 < 1, narrow = box.x1 - box.x0 < 1;
-    Lines lines = {};
-    if (flat != narrow)
-        lines = look(ctx, device, path, matrix, 1);
-    if (!lines.upright || lines.contours != 1) {
+    const fz_rect box = fz_bound_path(ctx, path, nullptr, matrix);
+    Range x = { box.x0, box.x1 }, y = { box.y0, box.y1 };
+    const Lines lines = look(ctx, device, path, matrix, 1);
+    const bool point = x.length() < 1 && y.length() < 1;
+    if (!lines.upright || lines.contours != 1 || lines.corners > 5 || point) {
         fillPath.load()(ctx, device, path, evenOdd, matrix, colorspace, color, alpha, params);
         return;
     }
-    if (flat) {
-        const float middle = align((box.y0 + box.y1) / 2, 1, lines.visible.y0, lines.visible.y1);
-        box.y0 = middle - 0.5f;
-        box.y1 = middle + 0.5f;
-    } else {
-        const float middle = align((box.x0 + box.x1) / 2, 1, lines.visible.x0, lines.visible.x1);
-        box.x0 = middle - 0.5f;
-        box.x1 = middle + 0.5f;
+    const bool flat = y.length() < x.length();
+    const Bar bar = flat ? Bar{ true, y, x } : Bar{ false, x, y };
+    x = onPixels(x);
+    y = onPixels(y);
+    if (bar.across.length() < widestLine && bar.along.length() > 12 * bar.across.length()) {
+        if (!standsBeside(bar, previousBar)) { // lines of one kind are equally thick
+            const float thickness = std::max(1.0f, std::round(bar.across.length()));
+            const float middle = align((bar.across.from + bar.across.to) / 2, thickness,
+                flat ? lines.visible.y0 : lines.visible.x0, flat ? lines.visible.y1 : lines.visible.x1);
+            (flat ? y : x) = { middle - thickness / 2, middle + thickness / 2 };
+        }
+        previousBar = bar;
     }
-    fz_path *line = fz_new_path(ctx);
+    fz_path *rectangle = fz_new_path(ctx);
     fz_try(ctx)
     {
-        fz_rectto(ctx, line, box.x0, box.y0, box.x1, box.y1);
-        fillPath.load()(ctx, device, line, 0, fz_identity, colorspace, color, alpha, params);
+        fz_rectto(ctx, rectangle, x.from, y.from, x.to, y.to);
+        fillPath.load()(ctx, device, rectangle, 0, fz_identity, colorspace, color, alpha, params);
     }
-    fz_always(ctx) fz_drop_path(ctx, line);
+    fz_always(ctx) fz_drop_path(ctx, rectangle);
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
@@ -175,5 +211,6 @@ fz_device *kw_new_screen_device(fz_context *ctx, fz_pixmap *pixmap)
     fillPath = device->fill_path;
     device->stroke_path = strokeAligned;
     device->fill_path = fillAligned;
+    previousBar = {};
     return device;
 }

@@ -143,3 +143,29 @@ TEST_F(Pages, ShowThinLinesCrispAndAlikeAtEveryZoom)
     }
     ops->drop_page(page);
 }
+
+TEST_F(Pages, ShowNoSeamsBetweenRectanglesThatTouch)
+{
+    std::string objects;
+    for (int i = 0; i < 100; ++i)
+        objects += "<ofd:PathObject ID=\"" + std::to_string(10 + i) + "\" Boundary=\"0 "
+            + std::to_string(i * 0.31)
+            + " 50 0.31\" Fill=\"true\" Stroke=\"false\"><ofd:FillColor "
+              "Value=\"0 0 0\"/><ofd:AbbreviatedData>M 0 0 L 50 0 L 50 0.31 L 0 0.31 C</ofd:AbbreviatedData>"
+              "</ofd:PathObject>";
+    PackageBuilder package;
+    package.size = "0 0 50 31";
+    kwpw_document *doc = open(package.page(objects).file("strips.ofd"));
+    kwpw_page *page = ops->load_page(doc, 1);
+    for (const float zoom : { 0.5f, 1.0f, 1.3f, 3.0f }) {
+        kwpw_pixmap *pixmap = nullptr;
+        ASSERT_EQ(ops->page_get_custom_pixmap(page, 0, 0, 180, 110, zoom, 0, &pixmap), KWPW_OK);
+        const int pixels = ops->pixmap_get_width(pixmap) * ops->pixmap_get_height(pixmap);
+        int black = 0;
+        for (int i = 0; i < pixels; ++i)
+            black += ops->pixmap_get_samples(pixmap)[i * 4] == 0;
+        EXPECT_EQ(black, pixels) << zoom;
+        ops->drop_pixmap(doc, pixmap);
+    }
+    ops->drop_page(page);
+}
