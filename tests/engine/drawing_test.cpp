@@ -96,6 +96,7 @@ PackageBuilder package(const std::string &objects)
     builder.commonData = "<ofd:PublicRes>PublicRes.xml</ofd:PublicRes>";
     builder.page(objects);
     builder.part("Doc_0/Res/picture.png", picture()).part("Doc_0/Res/mask.png", mask());
+    // The mask names its folder a second time, as some programs do.
     builder.part("Doc_0/PublicRes.xml",
         PackageBuilder::root("Res", " BaseLoc=\"Res\"")
             + "<ofd:ColorSpaces><ofd:ColorSpace ID=\"1\" Type=\"CMYK\"/><ofd:ColorSpace "
@@ -107,7 +108,7 @@ PackageBuilder package(const std::string &objects)
               "</ofd:DrawParam></ofd:DrawParms><ofd:MultiMedias><ofd:MultiMedia ID=\"5\" Type=\"Image\">"
               "<ofd:MediaFile>picture.png</ofd:MediaFile></ofd:MultiMedia><ofd:MultiMedia ID=\"6\" "
               "Type=\"Image\">"
-              "<ofd:MediaFile>mask.png</ofd:MediaFile></ofd:MultiMedia></ofd:MultiMedias>"
+              "<ofd:MediaFile>Res/mask.png</ofd:MediaFile></ofd:MultiMedia></ofd:MultiMedias>"
               "<ofd:CompositeGraphicUnits><ofd:CompositeGraphicUnit ID=\"7\" Width=\"10\" "
               "Height=\"10\"><ofd:Content>"
             + object("Boundary=\"0 0 10 20\" Fill=\"true\" Stroke=\"false\"", redFill,
