@@ -46,6 +46,18 @@ TEST_F(Convert, MakesAPdfThatKeepsChineseTextAndLittleOfItsFont)
     EXPECT_LT(readFile(pdf).size(), 500000u);
 }
 
+TEST_F(Convert, KeepsTheUnseenTextOfScannedPages)
+{
+    PackageBuilder package;
+    package.page(
+        "<ofd:TextObject ID=\"9\" Boundary=\"10 10 90 20\" Size=\"9\" Alpha=\"0\"><ofd:TextCode X=\"0\" "
+        "Y=\"9\">abc</ofd:TextCode></ofd:TextObject>");
+    const std::string pdf = target + ".pdf";
+    ASSERT_EQ(
+        ops->document_convert_file(package.file().c_str(), pdf.c_str(), "", "pdf", 1, nullptr, 0), KWPW_OK);
+    EXPECT_EQ(read(pdf).second.substr(0, 3), "abc");
+}
+
 TEST_F(Convert, TakesTheChosenPagesInTheirOrder)
 {
     const PdfFile file({ "1 0 0 rg", "0 1 0 rg", "0 0 1 rg" }, 100, 100);

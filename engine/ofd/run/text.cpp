@@ -148,7 +148,10 @@ static void drawText(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run
         : 0;
     const bool stroked = ofd_is_true(fz_xml_att(element, "Stroke")) && unit.param.stroke.kind != COLOR_UNSET;
     const float outline = stroked ? float(fz_mini(unit.alpha, unit.param.stroke.alpha)) / 255 : 0;
-    if (!unit.visible || (fill <= 0 && outline <= 0))
+    const bool plain = doc->run_flags & RUN_PLAIN_DEVICE;
+    const bool unseen = fill <= 0
+        && outline <= 0; // such as the text of a scanned page, which can be searched
+    if (!unit.visible || (unseen && !plain))
         return;
 
     fz_text *text = nullptr;
@@ -161,7 +164,6 @@ static void drawText(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run
     fz_var(group);
     fz_try(ctx)
     {
-        const bool plain = doc->run_flags & RUN_PLAIN_DEVICE;
         text = newText(ctx, layout, plain);
         if (outline > 0)
             stroke = newStroke(ctx, state, &unit, element);
@@ -175,7 +177,7 @@ static void drawText(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run
             clips = 1;
             clips += ofd_push_clips(ctx, doc, page, run, element);
             group = ofd_begin_blend(ctx, run, area);
-            if (fill > 0)
+            if (fill > 0 || unseen)
                 fillText(ctx, doc, page, run, text, &unit.param.fill, fill, area);
             if (plain && fill >= 1 && unit.param.fill.kind == COLOR_PLAIN
                 && fz_font_flags(text->head->font)->fake_bold)
