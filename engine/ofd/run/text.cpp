@@ -1,11 +1,20 @@
 #include "engine/ofd/run/text.h"
 
+#include "engine/fitz/font_rules.h"
 #include "engine/ofd/read/values.h"
 #include "engine/ofd/run/context.h"
 
+#include <cstring>
+
 // MuPDF draws a font slanted or bold that has no such face, but its PDF device does not, nor does that know
-// how wide a letter's line is. There the text itself is slanted, and shapes are drawn over it.
+// how wide a letter's line is, nor Type 1 fonts. There the text itself is slanted, and shapes are drawn.
 static const float slant = 0.36397f;
+
+static bool isType1(fz_font *font)
+{
+    const char *format = fz_font_format_name(font);
+    return format && !strcmp(format, "Type 1");
+}
 
 // MuPDF's text in the object's millimetres.
 static fz_text *newText(fz_context *ctx, const ofd_text_layout *layout, bool plain)
@@ -177,10 +186,11 @@ static void drawText(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run
             clips = 1;
             clips += ofd_push_clips(ctx, doc, page, run, element);
             group = ofd_begin_blend(ctx, run, area);
-            if (fill > 0 || unseen)
+            const bool plainFill = plain && fill > 0 && unit.param.fill.kind == COLOR_PLAIN;
+            const bool foreign = plainFill && isType1(text->head->font);
+            if ((fill > 0 || unseen) && !foreign)
                 fillText(ctx, doc, page, run, text, &unit.param.fill, fill, area);
-            if (plain && fill >= 1 && unit.param.fill.kind == COLOR_PLAIN
-                && fz_font_flags(text->head->font)->fake_bold)
+            if (foreign || (plainFill && fill >= 1 && fz_font_flags(text->head->font)->fake_bold))
                 drawShapes(ctx, run, text, nullptr, &unit.param.fill, fill);
             if (outline > 0 && plain && unit.param.stroke.kind == COLOR_PLAIN)
                 drawShapes(ctx, run, text, stroke, &unit.param.stroke, outline);
