@@ -74,7 +74,11 @@ KWMainFrame::KWMainFrame(KWGlobalManager *manager, QWidget *parent, bool embedde
     tabs()->setCurrentItem(home);
 }
 
-KWMainFrame::~KWMainFrame() { m_manager->windowClosed(this); }
+KWMainFrame::~KWMainFrame()
+{
+    dropDocuments(); // they still ask this window for things
+    m_manager->windowClosed(this);
+}
 
 KWNavigationBar *KWMainFrame::tabs() const { return m_titleBar->navigationBar(); }
 

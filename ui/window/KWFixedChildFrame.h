@@ -250,7 +250,8 @@ private:
     KWDocViewScene *m_view = nullptr;
     KWNaviPanel *m_panel = nullptr;
     KWRibbonGeneratorUI *m_ribbon = nullptr;
-    QSet<QString> m_laterControls; // that no action stands behind yet
+    QMultiHash<QString, QPointer<QWidget>> m_controls; // of the ribbon by id; empty: to be listed anew
+    QSet<QString> m_laterControls;                     // that no action stands behind yet
     QPointer<KWFindDialog> m_findDialog;
     QPointer<KWBusyMark> m_busyMark;
     QPointer<KWMessageBox> m_closeQuestion;

@@ -322,7 +322,7 @@ void KWFixedChildFrame::releaseDocument()
     m_document = nullptr;
     m_textManager = nullptr;
     const QFileInfo draft(document->isTemporary() ? document->localFilePath() : QString());
-    if (IKWDocManager *documents = m_window->globalManager()->docManager())
+    if (IKWDocManager *documents = kwGlobal()->docManager())
         documents->close(document);
     removeDraft(draft);
 }

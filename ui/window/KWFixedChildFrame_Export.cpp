@@ -87,7 +87,6 @@ bool KWFixedChildFrame::exportPictures(const QString &path, const QVector<int> &
     for (int page : pages) {
         if (m_exportCancelled)
             return false;
-        params.clip = m_document->getPageBox(page, 0);
         const QString name = QStringLiteral("%1/%2.%3")
                                  .arg(file.path())
                                  .arg(++number, 6, 10, QLatin1Char('0'))

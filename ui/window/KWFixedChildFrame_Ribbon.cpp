@@ -163,6 +163,7 @@ KWRibbonBar *KWFixedChildFrame::loadRibbonBar()
 
 void KWFixedChildFrame::onCreateControl(const QString &name, const QString &kind)
 {
+    m_controls.clear();
     static const QStringList acting = { "KWRibbonButton", "KWRibbonMenuItem", "QuickAccessItem" };
     if (kind == QLatin1String("WKRibbonControlButton")) {
         for (const stFrameInfo &info : m_window->framesManager()->frames(m_window))
@@ -192,7 +193,20 @@ void KWFixedChildFrame::disableLaterControls()
 
 QList<QWidget *> KWFixedChildFrame::controls(const QString &id)
 {
-    return ribbonBar() && !id.isEmpty() ? ribbonBar()->findChildren<QWidget *>(id) : QList<QWidget *>();
+    if (m_controls.isEmpty() && ribbonBar()) {
+        for (QWidget *widget : ribbonBar()->findChildren<QWidget *>()) {
+            if (qobject_cast<KWRibbonControl *>(widget) || qobject_cast<KWMenuItem *>(widget)
+                || widget->parent() == ribbonBar()->quickAccessBar())
+                m_controls.insert(widget->objectName(), widget);
+        }
+    }
+    QList<QWidget *> found;
+    for (auto control = m_controls.constFind(id); control != m_controls.constEnd() && control.key() == id;
+         ++control) {
+        if (*control)
+            found.append(*control);
+    }
+    return found;
 }
 
 void KWFixedChildFrame::updateControlProp(

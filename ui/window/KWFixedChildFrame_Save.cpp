@@ -21,7 +21,8 @@ static const QString errorTitle = QStringLiteral("错误");
 
 static bool isSameFile(const QString &a, const QString &b)
 {
-    return !a.isEmpty() && (a == b || QFileInfo(a) == QFileInfo(b));
+    const QString real = QFileInfo(a).canonicalFilePath(); // empty when there is no such file
+    return a == b || (!real.isEmpty() && real == QFileInfo(b).canonicalFilePath());
 }
 
 bool KWFixedChildFrame::save()

@@ -25,7 +25,7 @@ void KWFixedChildFrame::updateRibbons(int mask)
     if (!m_document || m_window->currentChildFrame() != this)
         return;
     KW_DEBUG(KWLogCommon, QStringLiteral("updateRibbons %1").arg(mask));
-    if (!isComplete())
+    if (!m_view->document()) // it refreshes everything once the document shows
         return;
     static const QPair<int, void (KWFixedChildFrame::*)()> updaters[] = {
         { 0x80, &KWFixedChildFrame::updatePageBackground },

@@ -1,0 +1,362 @@
+// The windows of documents, with the real plug-ins and documents.
+#include <memory>
+
+#include <QApplication>
+#include <QComboBox>
+#include <QLabel>
+#include <QPushButton>
+#include <QSignalSpy>
+#include <QTemporaryDir>
+#include <QTest>
+#include <QTimer>
+#include <gtest/gtest.h>
+
+#include "base/IKWGlobalManager.h"
+#include "base/IKWRecentFileManager.h"
+#include "base/IKWSetting.h"
+#include "document/IKWDocument.h"
+#include "reader/mainframe/KWMainFrameApi.h"
+#include "tests/document/sample_files.h"
+#include "ui/panel/KWNaviPanel.h"
+#include "ui/ribbon/KWMenuItem.h"
+#include "ui/ribbon/KWRibbonBar.h"
+#include "ui/ribbon/KWRibbonControl.h"
+#include "ui/view/IKWDocViewScene.h"
+#include "ui/widgets/KWListWidget.h"
+#include "ui/widgets/KWMessageBox.h"
+#include "ui/widgets/KWNavigationBar.h"
+#include "ui/widgets/KWTitleBar.h"
+#include "ui/window/IKWAbstractFrame.h"
+#include "ui/window/IKWFixedChildFrame.h"
+#include "ui/window/IKWFramesManager.h"
+#include "ui/window/IKWMainWindow.h"
+
+class DocumentWindow : public testing::Test {
+protected:
+    DocumentWindow()
+    {
+        IKWMainWindow *made = nullptr;
+        KWMainFrame_CreateMainWindow(nullptr, false, nullptr, &made);
+        window.reset(made);
+        window->resize(1200, 800);
+        window->show();
+    }
+
+    QString write(const QString &name, const QByteArray &data)
+    {
+        const QString path = folder.filePath(name);
+        QFile file(path);
+        EXPECT_TRUE(file.open(QIODevice::WriteOnly) && file.write(data) == data.size());
+        return path;
+    }
+    IKWFixedChildFrame *open(const QString &path)
+    {
+        EXPECT_TRUE(window->openFile(path));
+        auto *frame = qobject_cast<IKWFixedChildFrame *>(window->currentChildFrame());
+        EXPECT_TRUE(frame && QTest::qWaitFor([=] { return frame->getView()->document() != nullptr; }));
+        QCoreApplication::processEvents();
+        return frame;
+    }
+    IKWFixedChildFrame *openPages(int count = 3, const QString &name = "a.ofd")
+    {
+        QStringList pages;
+        for (int i = 1; i <= count; ++i)
+            pages << QString("page %1").arg(i);
+        return open(write(name, name.endsWith("pdf") ? pdfOf(pages) : ofdOf(pages)));
+    }
+
+    // Clicks a button of the message box that comes next, and keeps what it said.
+    void answerNext(const char *button)
+    {
+        QTimer::singleShot(5, window.get(), [this, button] {
+            auto *box = qobject_cast<KWMessageBox *>(QApplication::activeModalWidget());
+            auto *wanted = box ? box->findChild<QPushButton *>(button) : nullptr;
+            if (!wanted)
+                return answerNext(button);
+            for (QLabel *label : box->findChildren<QLabel *>())
+                said += label->text();
+            wanted->click();
+        });
+    }
+    void settle()
+    {
+        QTest::qWait(60);
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    }
+    bool enabled(IKWFixedChildFrame *frame, const char *id)
+    {
+        QWidget *control = frame->ribbonBar()->findChild<QWidget *>(id);
+        auto *ribbonControl = qobject_cast<KWRibbonControl *>(control);
+        return control && (ribbonControl ? ribbonControl->widget() : control)->isEnabled();
+    }
+    void click(IKWFixedChildFrame *frame, const char *id)
+    {
+        auto *control = frame->ribbonBar()->findChild<KWRibbonControl *>(id);
+        ASSERT_TRUE(control) << id;
+        qobject_cast<QAbstractButton *>(control->widget())->click();
+    }
+
+    QTemporaryDir folder;
+    std::unique_ptr<IKWMainWindow> window;
+    QString said;
+};
+
+TEST_F(DocumentWindow, eachPluginOpensItsOwnKinds)
+{
+    IKWFixedChildFrame *ofd = openPages(3, "a.ofd"), *pdf = openPages(2, "b.pdf");
+    EXPECT_STREQ(ofd->metaObject()->className(), "OfdChildFrame");
+    EXPECT_STREQ(pdf->metaObject()->className(), "PdfChildFrame");
+    EXPECT_EQ(pdf->infoText(0), "b.pdf");
+    EXPECT_EQ(window->windowTitle(), "b.pdf");
+    EXPECT_EQ(kwGlobal()->recentFileManager()->recentFiles().first().path, folder.filePath("b.pdf"));
+    for (const stFrameInfo &info : window->framesManager()->frames(window.get())) {
+        EXPECT_EQ(info.version, "1.0");
+        const bool forPdf = info.frame->supportedSuffixes().contains("pdf");
+        EXPECT_FALSE(info.frame->createChildFrame(forPdf ? ofd->getDoc() : pdf->getDoc(), false));
+        EXPECT_FALSE(info.frame->createChildFrame(nullptr, false));
+    }
+    EXPECT_EQ(window->titleBar()->navigationBar()->count(), 3);
+}
+
+TEST_F(DocumentWindow, namesWithMarksAreNamesAndOnlyADocumentQueryIsCutOff)
+{
+    IKWFixedChildFrame *frame = openPages(1, "a#b?c=%41.ofd");
+    EXPECT_EQ(frame->infoText(2), "a#b?c=%41.ofd");
+    EXPECT_EQ(frame->GetFilePath(), folder.filePath("a#b?c=%41.ofd"));
+    EXPECT_EQ(frame->stripDocQuery("/x/a.ofd?docIndex=0&docVersion=3"), "/x/a.ofd(文档:1)(版本:3)");
+    EXPECT_EQ(frame->stripDocQuery("http://h/f?fileID=7&docIndex=1"), "http://h/f?fileID=7(文档:2)");
+    EXPECT_EQ(frame->docSuffixText("/x/a?b.ofd"), "");
+    EXPECT_EQ(frame->infoText(5), "");
+}
+
+TEST_F(DocumentWindow, commandsAnswerByTheirTable)
+{
+    IKWFixedChildFrame *frame = openPages(3);
+    const QVariant none;
+    const struct {
+        const char *name;
+        QVariantList args;
+        QVariant answer;
+    } cases[] = {
+        { "isOpen", {}, true },
+        { "isOpen", { 1 }, none },
+        { "isopen", {}, none },
+        { "getPageCount", {}, 3 },
+        { "getCurPageNo", {}, 1 },
+        { "jumpToPage", { "2" }, true },
+        { "getCurPageNo", {}, 2 },
+        { "jumpToPage", { "x" }, true }, // no number is 0: the first page
+        { "getCurPageNo", {}, 1 },
+        { "jumpToPage", {}, none },
+        { "jumpToPage", { 3, 3 }, none },
+        { "getCurPageNo", {}, 1 },
+        { "setZoomRadio", { 150.0 }, none },
+        { "getZoomRadio", {}, 150.0 },
+        { "setZoomRadio", { 0 }, none }, // would divide by it
+        { "getZoomRadio", {}, 150.0 },
+        { "GetFilePath", {}, folder.filePath("a.ofd") },
+        { "currentFileName", {}, "a.ofd" },
+        { "DocumentModified", {}, false },
+        { "save", {}, false }, // nothing to save
+        { "save", { "b" }, none },
+        { "saveFile", { folder.filePath("copy.ofd") }, true },
+        { "saveFile", { 1, 2, 3 }, none },
+        { "currentFileName", {}, "copy.ofd" },
+        { "SaveRight", {}, true },
+        { "setSaveRight", { 0 }, none },
+        { "SaveRight", {}, false },
+        { "getDocProperty", { "PermsEdit" }, true },
+        { "setDocumentReadOnly", { "true" }, none },
+        { "getDocProperty", { "PermsEdit" }, false },
+        { "getDocProperty", { "Encrypt" }, false },
+        { "getCasesensitive", {}, false },
+        { "setCasesensitive", { true }, none },
+        { "getCasesensitive", {}, true },
+        { "search", { "page 3", false, false }, true },
+        { "getCurPageNo", {}, 3 },
+        { "search", { "page 9", false, false }, false },
+        { "GoToText", { "page 2", false, false, true, false }, 0 },
+        { "GoToText", { "nowhere", false, false, false, false }, 1 },
+        { "GoToText", { "page" }, none },
+        { "LockScreen", {}, true },
+        { "isLockScreen", {}, true },
+        { "UnLockScreen", {}, true },
+        { "isLockScreen", {}, false },
+        { "getTaggedText", { "a/b" }, "" },
+        { "exportFile", { folder.filePath("a.doc"), 0, 96, "all", 0 }, false },
+        { "setOpeParam", { "no json" }, false },
+        { "updateRibbons", {}, none },
+        { "updateRibbons", { none }, none },
+        { "upLoadFile", { "ftp://x" }, none },
+        { "getFileStream", { false, 1 }, none },
+    };
+    for (const auto &test : cases) {
+        const QVariant answer = frame->invoke(test.name, test.args);
+        EXPECT_EQ(answer, test.answer) << test.name << " answered " << answer.toString().toStdString();
+        EXPECT_EQ(answer.userType(), test.answer.userType()) << test.name;
+    }
+    EXPECT_EQ(frame->invoke("getDoc", { 1, 2 }).value<void *>(), frame->getDoc());
+    EXPECT_TRUE(frame->hasCommand("jumpToPage"));
+    EXPECT_FALSE(frame->hasCommand("CreateSignature")) << "not there yet";
+    EXPECT_FALSE(frame->invoke("CreateSignature", {}).isValid());
+}
+
+TEST_F(DocumentWindow, closingAChangedDocumentDoesWhatTheAnswerSays)
+{
+    QPointer<IKWFixedChildFrame> frame = openPages(3);
+    const QString path = folder.filePath("a.ofd");
+    const auto change = [&] {
+        EXPECT_TRUE(frame->getDoc()->movePage(3, 1));
+        EXPECT_TRUE(frame->getDoc()->isModified());
+    };
+    QSignalSpy closed(window.get(), &IKWMainWindow::OnClose);
+
+    change();
+    answerNext("CancelBtn");
+    EXPECT_FALSE(frame->closeTab());
+    settle();
+    ASSERT_TRUE(frame && frame->getDoc());
+    EXPECT_TRUE(frame->getDoc()->isModified());
+    EXPECT_EQ(said, "是否保存对文件\"a.ofd\"的修改?");
+
+    answerNext("YesBtn");
+    EXPECT_FALSE(frame->closeTab());
+    settle();
+    EXPECT_FALSE(frame);
+    EXPECT_EQ(closed.size(), 1);
+
+    frame = open(path);
+    EXPECT_TRUE(frame->search("page 3", false, false));
+    EXPECT_EQ(frame->getCurPageNo(), 1) << "the change was saved";
+    change();
+    answerNext("NoBtn");
+    frame->closeTab();
+    settle();
+    EXPECT_FALSE(frame);
+    frame = open(path);
+    EXPECT_TRUE(frame->search("page 3", false, false));
+    EXPECT_EQ(frame->getCurPageNo(), 1) << "the second change was not";
+}
+
+TEST_F(DocumentWindow, aFailedSaveKeepsTheWindowAndTheChanges)
+{
+    QDir(folder.path()).mkdir("sub");
+    QPointer<IKWFixedChildFrame> frame = openPages(3, "sub/a.ofd");
+    ASSERT_TRUE(frame->getDoc()->movePage(3, 1));
+    QDir(folder.filePath("sub")).removeRecursively(); // as when a drive was taken away
+    answerNext("YesBtn");
+    EXPECT_FALSE(frame->closeTab());
+    answerNext("OkBtn"); // what went wrong
+    settle();
+    ASSERT_TRUE(frame && frame->getDoc());
+    EXPECT_TRUE(frame->getDoc()->isModified());
+
+    window->setting()->setValue("SaveDocBeforeClose", true);
+    answerNext("OkBtn");
+    EXPECT_FALSE(window->close());
+    ASSERT_TRUE(frame && frame->getDoc());
+    EXPECT_TRUE(frame->saveFileAs(folder.filePath("b.ofd"))) << "the changes can still go elsewhere";
+    EXPECT_TRUE(window->close());
+}
+
+TEST_F(DocumentWindow, theRibbonFollowsTheDocument)
+{
+    IKWFixedChildFrame *frame = openPages(3);
+    EXPECT_FALSE(enabled(frame, "ribb_btn_pre"));
+    EXPECT_TRUE(enabled(frame, "ribb_btn_next"));
+    click(frame, "ribb_btn_last");
+    EXPECT_EQ(frame->getCurPageNo(), 3);
+    EXPECT_FALSE(enabled(frame, "ribb_btn_next"));
+    EXPECT_EQ(
+        frame->ribbonBar()->findChild<KWRibbonControl *>("ribb_btn_goto")->controlProperty("text"), "3/3");
+
+    click(frame, "ribb_btn_page_double");
+    EXPECT_EQ(frame->getView()->pageLayout(), 2);
+    click(frame, "ribb_btn_page_continue");
+    EXPECT_EQ(frame->getView()->pageLayout(), 3);
+    click(frame, "ribb_btn_page_single");
+    EXPECT_EQ(frame->getView()->pageLayout(), 1);
+
+    auto *zoom = qobject_cast<QComboBox *>(
+        frame->ribbonBar()->findChild<KWRibbonControl *>("ribb_btn_zoom")->widget());
+    zoom->setCurrentIndex(zoom->findText("200%"));
+    EXPECT_EQ(frame->getZoomRadio(), 200);
+    EXPECT_EQ(zoom->currentText(), "200.0%");
+    click(frame, "ribb_btn_zoomin");
+    EXPECT_EQ(zoom->currentText(), "210.0%");
+    frame->setZoomRadio(1200);
+    EXPECT_TRUE(enabled(frame, "ribb_btn_zoomin")) << "6400 % is the limit";
+
+    EXPECT_FALSE(enabled(frame, "quick_access_save"));
+    frame->getDoc()->movePage(1, 2);
+    EXPECT_TRUE(enabled(frame, "quick_access_save"));
+    frame->setSaveRight(0);
+    EXPECT_FALSE(enabled(frame, "quick_access_save"));
+}
+
+TEST_F(DocumentWindow, controlsWithoutAnActionAreDisabledAndStaySo)
+{
+    IKWFixedChildFrame *frame = openPages(1);
+    for (const char *id : { "ribb_btn_stamp_sign", "ribb_menu_print", "quick_access_print" }) {
+        EXPECT_FALSE(enabled(frame, id)) << id;
+        frame->invoke("EnableTools", { id, 1 });
+        frame->updateToolEnabled(id, true);
+        EXPECT_FALSE(enabled(frame, id)) << id;
+    }
+    EXPECT_TRUE(enabled(frame, "ribb_btn_move"));
+    frame->invoke("EnableTools", { "ribb_btn_move;ribb_btn_select", 0 });
+    EXPECT_FALSE(enabled(frame, "ribb_btn_move"));
+    frame->invoke("EnableTools", { "ribb_btn_move", 1 });
+    EXPECT_TRUE(enabled(frame, "ribb_btn_move"));
+    EXPECT_FALSE(enabled(frame, "ribb_btn_select"));
+}
+
+TEST_F(DocumentWindow, hostsChooseWhatTheRibbonHolds)
+{
+    window->setting()->setValue("ToolEnabled", QVariantMap{ { "ribb_btn_nav", 2 }, { "ribb_btn_move", 0 } });
+    IKWFixedChildFrame *frame = openPages(1);
+    EXPECT_FALSE(frame->ribbonBar()->findChild<QWidget *>("ribb_btn_nav"));
+    EXPECT_FALSE(enabled(frame, "ribb_btn_move"));
+    window->setRibbonXml("pdf", "<KWRibbonBar><KWRibbonTabBar/></KWRibbonBar>");
+    EXPECT_FALSE(openPages(1, "b.pdf")->ribbonBar()->findChild<QWidget *>("ribb_btn_select"));
+    window->setRibbonXml("pdf", "<broken");
+    EXPECT_EQ(openPages(1, "c.pdf")->getPageCount(), 1) << "a window works without a ribbon";
+}
+
+TEST_F(DocumentWindow, pagesAreExportedWithNumbersInTheOrderAskedFor)
+{
+    IKWFixedChildFrame *frame = openPages(3);
+    EXPECT_EQ(frame->getExportStatus(), -1);
+    EXPECT_TRUE(frame->exportFile(folder.filePath("p.png"), 0, 50, "3,1", 0));
+    EXPECT_EQ(frame->getExportStatus(), 1);
+    const QImage first(folder.filePath("000001.png")), second(folder.filePath("000002.png"));
+    EXPECT_NEAR(first.width(), 595, 1) << "72 dpi at least";
+    EXPECT_EQ(first.pixel(5, 5), pageColor(3));
+    EXPECT_EQ(second.pixel(5, 5), pageColor(1));
+    EXPECT_FALSE(QFile::exists(folder.filePath("000003.png")));
+
+    EXPECT_TRUE(frame->exportFile(folder.filePath("t.txt"), 0, 0, "2", 0));
+    QFile text(folder.filePath("t.txt"));
+    EXPECT_TRUE(text.open(QIODevice::ReadOnly) && text.readAll().contains("page 2"));
+    EXPECT_FALSE(frame->exportFile(folder.filePath("none/p.png"), 0, 72, "1", 0));
+    EXPECT_EQ(frame->getExportStatus(), 3) << "no picture was written";
+}
+
+TEST_F(DocumentWindow, thumbnailsShowTheirPagesAndFollowTheView)
+{
+    IKWFixedChildFrame *frame = openPages(30);
+    frame->naviPanel()->setCurrentIndex(1);
+    frame->showNaviPanel(true);
+    auto *list = frame->naviPanel()->findChild<KWListWidget *>();
+    ASSERT_TRUE(list);
+    EXPECT_EQ(list->count(), 30);
+    EXPECT_TRUE(QTest::qWaitFor([=] { return !list->item(0)->icon().isNull(); }));
+    const QImage picture = list->item(0)->icon().pixmap(400).toImage();
+    EXPECT_EQ(picture.pixel(3, 3), pageColor(1));
+    EXPECT_TRUE(list->item(29)->icon().isNull()) << "only what is seen is drawn";
+    frame->jumpToPage(30);
+    EXPECT_TRUE(
+        QTest::qWaitFor([=] { return list->currentRow() == 29 && !list->item(29)->icon().isNull(); }));
+    EXPECT_FALSE(list->item(29)->data(KWListWidget::FrameRole).toRect().isEmpty());
+    EXPECT_TRUE(list->item(0)->data(KWListWidget::FrameRole).toRect().isEmpty());
+}
