@@ -114,6 +114,8 @@ void KWThumbNailView::itemIconUpdate()
 
 void KWThumbNailView::takePictures()
 {
+    if (!m_renderer) // the signal was on its way when the document closed
+        return;
     for (const PageResult &result : m_renderer->take()) {
         const int row = result.wanted.page - 1;
         QListWidgetItem *item = m_list->item(row);
