@@ -360,3 +360,24 @@ TEST_F(DocumentWindow, thumbnailsShowTheirPagesAndFollowTheView)
     EXPECT_FALSE(list->item(29)->data(KWListWidget::FrameRole).toRect().isEmpty());
     EXPECT_TRUE(list->item(0)->data(KWListWidget::FrameRole).toRect().isEmpty());
 }
+
+TEST_F(DocumentWindow, picturesHaveAWindowOfTheirOwn)
+{
+    QImage picture(400, 200, QImage::Format_RGB32);
+    picture.fill(Qt::green);
+    ASSERT_TRUE(picture.save(folder.filePath("p.png")));
+    EXPECT_TRUE(window->openFile(folder.filePath("p.png")));
+    IKWChildFrame *frame = window->currentChildFrame();
+    ASSERT_STREQ(frame->metaObject()->className(), "ImageChildFrame");
+    auto *view = frame->findChild<IKWDocViewScene *>();
+    EXPECT_TRUE(QTest::qWaitFor([=] { return view->document() != nullptr; }));
+    frame->invoke("setZoomMode", { 0 });
+    EXPECT_EQ(view->document()->scale(), 1);
+    EXPECT_TRUE(QTest::qWaitFor([=] {
+        return view->viewport()->grab().toImage().pixelColor(view->viewport()->rect().center()) == Qt::green;
+    }));
+    frame->invoke("setZoomMode", { 1, 1 });
+    EXPECT_EQ(view->zoomMode(), 0) << "the wrong number of arguments does nothing";
+    EXPECT_EQ(frame->invoke("GetFilePath", {}), folder.filePath("p.png"));
+    EXPECT_TRUE(frame->closeTab());
+}

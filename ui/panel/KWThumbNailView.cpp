@@ -22,6 +22,7 @@ KWThumbNailView::KWThumbNailView(IKWDocViewScene *scene, QWidget *parent)
     m_list->setVerticalScrollMode(QAbstractItemView::ScrollPerPixel);
     m_list->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     m_list->setMouseTracking(true);
+    m_list->setSpacing(dpiScaled(3));
     m_list->setUniformItemSizes(true);
     m_list->setIconSize(pictureRoom());
     setContent(m_list);

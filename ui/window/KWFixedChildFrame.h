@@ -6,7 +6,6 @@
 
 #include <QDate>
 #include <QPointer>
-#include <QSet>
 
 #include "document/DocumentRecords.h"
 #include "ui/window/IKWFixedChildFrame.h"
@@ -16,6 +15,7 @@ class IKWDocTextManager;
 class KWBusyMark;
 class KWDocViewScene;
 class KWFindDialog;
+class KWFrameRibbon;
 class KWMessageBox;
 class KWRibbonGeneratorUI;
 class KWTitleBarTabItem;
@@ -33,7 +33,7 @@ using KWRibbonActions = QHash<QString, KWRibbonAction>; // by the control's id
 // by name, _Ribbon what the ribbon's controls do, _State how they look.
 //
 // Two tables decide what the window can do: commandTable() and ribbonActions(). A command that has no row is
-// unknown; a control without a row is disabled and says so.
+// unknown; a control without a row is disabled and says so (KWFrameRibbon).
 class KW_EXPORT KWFixedChildFrame : public IKWFixedChildFrame {
     Q_OBJECT
 public:
@@ -220,6 +220,7 @@ private:
     bool exportPictures(const QString &path, const QVector<int> &pages, int dpi);
 
     bool showHit(const stTextChars &hit);
+    void uncoverHit();
 
     void zoomTo(float zoom);
     void setTool(int mouseMode, int tool);
@@ -227,8 +228,6 @@ private:
     void setLayoutPair(int continuous); // keeps "continuous" or "by the page"
     void openWebSite();
 
-    QList<QWidget *> controls(const QString &id);
-    void disableLaterControls();
     void updatePageBackground();
     void updateToolButtons();
     void updatePageLayoutButtons();
@@ -249,9 +248,7 @@ private:
     QVBoxLayout *m_centre;
     KWDocViewScene *m_view = nullptr;
     KWNaviPanel *m_panel = nullptr;
-    KWRibbonGeneratorUI *m_ribbon = nullptr;
-    QMultiHash<QString, QPointer<QWidget>> m_controls; // of the ribbon by id; empty: to be listed anew
-    QSet<QString> m_laterControls;                     // that no action stands behind yet
+    QPointer<KWFrameRibbon> m_ribbon;
     QPointer<KWFindDialog> m_findDialog;
     QPointer<KWBusyMark> m_busyMark;
     QPointer<KWMessageBox> m_closeQuestion;

@@ -2,6 +2,7 @@
 #include "ui/window/KWFixedChildFrame.h"
 
 #include <QFontMetrics>
+#include <QScreen>
 #include <QXmlStreamReader>
 
 #include "document/IKWDocAnnotManager.h"
@@ -12,6 +13,7 @@
 #include "document/IKWDocument.h"
 #include "ui/panel/KWNaviPanel.h"
 #include "ui/view/KWDocViewScene.h"
+#include "ui/window/KWFindDialog.h"
 
 bool KWFixedChildFrame::showHit(const stTextChars &hit)
 {
@@ -40,7 +42,32 @@ bool KWFixedChildFrame::FindNext(bool reverse)
 
 int KWFixedChildFrame::GoToText(const QString &text, bool wholeWord, bool caseSensitive, bool backward, bool)
 {
-    return m_view ? m_view->findText(text, wholeWord, caseSensitive, backward) : -1;
+    const int result = m_view ? m_view->findText(text, wholeWord, caseSensitive, backward) : -1;
+    if (result == 0)
+        uncoverHit();
+    return result;
+}
+
+// The find dialog makes room when it lies over what it found.
+void KWFixedChildFrame::uncoverHit()
+{
+    const stTextChars hit = m_view->selectedText();
+    if (hit.isEmpty() || !m_findDialog || !m_findDialog->isVisible())
+        return;
+    QRectF place;
+    for (const stTextChar &character : hit)
+        place |= character.rect;
+    const int page = hit.first().page;
+    const QPoint top = m_view->viewport()->mapToGlobal(
+        m_view->pagePointToViewport(page, place.topLeft()).toPoint());
+    const QPoint bottom = m_view->viewport()->mapToGlobal(
+        m_view->pagePointToViewport(page, place.bottomRight()).toPoint());
+    const QRect covered = QRect(top, bottom).normalized(), dialog = m_findDialog->geometry();
+    if (!dialog.intersects(covered))
+        return;
+    const int below = covered.bottom() + 1, above = covered.top() - dialog.height();
+    const bool fitsBelow = below + dialog.height() <= m_findDialog->screen()->availableGeometry().bottom();
+    m_findDialog->move(dialog.left(), fitsBelow ? below : above);
 }
 
 void KWFixedChildFrame::addTextAnnot(int page, const QString &text, const QString &fontName,

@@ -1,7 +1,6 @@
 // Pages, zoom, turning, tools and the menu's short ways.
 #include "ui/window/KWFixedChildFrame.h"
 
-#include <QComboBox>
 #include <QDesktopServices>
 #include <QScrollBar>
 #include <QUrl>
@@ -12,14 +11,11 @@
 #include "base/KWLog.h"
 #include "document/IKWDocument.h"
 #include "ui/panel/KWNaviPanel.h"
-#include "ui/ribbon/KWRibbonBar.h"
-#include "ui/ribbon/KWRibbonControl.h"
 #include "ui/view/KWDocViewScene.h"
 #include "ui/widgets/KWTools.h"
 #include "ui/window/IKWMainWindow.h"
 #include "ui/window/KWFindDialog.h"
-
-static const float smallestZoom = 0.1f, largestZoom = 64;
+#include "ui/window/KWFrameRibbon.h"
 
 bool KWFixedChildFrame::jumpToPage(int page)
 {
@@ -62,7 +58,7 @@ void KWFixedChildFrame::zoomTo(float zoom)
     if (!m_document)
         return;
     m_view->setZoomMode(4);
-    m_document->setScale(qBound(smallestZoom, zoom, largestZoom));
+    m_document->setScale(qBound(smallestZoomChoice, zoom, largestZoomChoice));
     updateZoom();
 }
 
@@ -80,15 +76,8 @@ void KWFixedChildFrame::onScaleDown()
 
 void KWFixedChildFrame::onScaleChange(const QString &controlId)
 {
-    auto *control = m_document ? ribbonBar()->findChild<KWRibbonControl *>(controlId) : nullptr;
-    auto *box = control ? qobject_cast<QComboBox *>(control->widget()) : nullptr;
-    QString text = box ? box->currentText().trimmed() : QString();
-    if (text.isEmpty())
-        return;
-    if (text.endsWith(QLatin1Char('%')))
-        text.chop(1);
-    const float zoom = qBound(smallestZoom, text.toFloat() / 100, largestZoom);
-    if (qAbs(zoom - m_document->scale()) > 0.001f)
+    const float zoom = m_document ? m_ribbon->typedZoom(controlId) : 0;
+    if (zoom > 0 && qAbs(zoom - m_document->scale()) > 0.001f)
         zoomTo(zoom);
     else
         updateZoom(); // writes the number as it is shown

@@ -1,18 +1,15 @@
 // What the controls of the ribbon do.
 #include "ui/window/KWFixedChildFrame.h"
 
-#include "base/IKWConfigManager.h"
-#include "base/IKWGlobalManager.h"
 #include "base/KWLog.h"
 #include "document/IKWDocument.h"
-#include "ui/ribbon/KWMenuItem.h"
 #include "ui/ribbon/KWRibbonBar.h"
-#include "ui/ribbon/KWRibbonControl.h"
 #include "ui/ribbon/KWRibbonGeneratorUI.h"
 #include "ui/view/KWDocViewScene.h"
 #include "ui/window/IKWAbstractFrame.h"
 #include "ui/window/IKWFramesManager.h"
 #include "ui/window/IKWMainWindow.h"
+#include "ui/window/KWFrameRibbon.h"
 
 using Frame = KWFixedChildFrame;
 
@@ -139,106 +136,49 @@ void KWFixedChildFrame::ribbonControlAction(const QString &name)
         action->run(this);
 }
 
-KWRibbonBar *KWFixedChildFrame::ribbonBar() { return m_ribbon ? m_ribbon->ribbonBar() : nullptr; }
+KWRibbonBar *KWFixedChildFrame::ribbonBar() { return m_ribbon ? m_ribbon->bar() : nullptr; }
 
 KWRibbonBar *KWFixedChildFrame::loadRibbonBar()
 {
     KW_INFO(KWLogCommon, QStringLiteral("loadRibbonBar"));
-    delete m_ribbon;
-    m_laterControls.clear();
-    m_ribbon = createRibbonGenerator();
-    connect(m_ribbon, &KWRibbonGeneratorUI::createControl, this, &KWFixedChildFrame::onCreateControl);
-    const QString kind = m_document && m_document->docType() == 4 ? QStringLiteral("pdf")
-                                                                  : QStringLiteral("ofd");
-    m_ribbon->loadRibbon(m_window->globalManager()->qrcPath(QStringLiteral("ribbon/ribbon_%1.xml").arg(kind)),
-        setting("RibbonXml").toMap().value(kind).toByteArray());
-    KWRibbonBar *bar = ribbonBar();
-    if (!bar)
-        return nullptr;
-    disableLaterControls();
-    addToolBar(bar);
-    connect(m_ribbon, &KWRibbonGeneratorUI::controlSignal, this, &KWFixedChildFrame::onRibbonControlEvent);
+    if (m_ribbon)
+        delete m_ribbon->generator(); // and all of the old ribbon
+    KWRibbonGeneratorUI *generator = createRibbonGenerator();
+    m_ribbon = new KWFrameRibbon(
+        generator, m_window, [this](const QString &id) { return ribbonAction(id) != nullptr; });
+    connect(generator, &KWRibbonGeneratorUI::createControl, this, &KWFixedChildFrame::onCreateControl);
+    connect(generator, &KWRibbonGeneratorUI::controlSignal, this, &KWFixedChildFrame::onRibbonControlEvent);
+    KWRibbonBar *bar = m_ribbon->load(
+        m_document && m_document->docType() == 4 ? QStringLiteral("pdf") : QStringLiteral("ofd"));
+    if (bar)
+        addToolBar(bar);
     return bar;
 }
 
 void KWFixedChildFrame::onCreateControl(const QString &name, const QString &kind)
 {
-    m_controls.clear();
-    static const QStringList acting = { "KWRibbonButton", "KWRibbonMenuItem", "QuickAccessItem" };
-    if (kind == QLatin1String("WKRibbonControlButton")) {
-        for (const stFrameInfo &info : m_window->framesManager()->frames(m_window))
-            info.frame->createRibbonControl(name, ribbonBar(), this);
-    } else if (acting.contains(kind) && !ribbonAction(name)) {
-        m_laterControls.insert(name);
-    }
-}
-
-void KWFixedChildFrame::disableLaterControls()
-{
-    for (const QString &id : qAsConst(m_laterControls)) {
-        updateControlProp(id, QStringLiteral("enabled_later"), false, QStringLiteral("enabled"));
-        for (QWidget *control : controls(id)) {
-            auto *ribbonControl = qobject_cast<KWRibbonControl *>(control);
-            QWidget *shown = ribbonControl ? ribbonControl->widget() : control;
-            const QString caption = shown->property("text").toString();
-            shown->setToolTip(QStringLiteral("%1（此版本暂不支持）").arg(caption));
-        }
-    }
-    if (m_window->globalManager()
-            ->configManager()
-            ->value(QStringLiteral("Product"), QStringLiteral("WebSite"))
-            .isEmpty())
-        updateControlProp(QStringLiteral("ribb_menu_popup_help_website"), QStringLiteral("visible"), false);
-}
-
-QList<QWidget *> KWFixedChildFrame::controls(const QString &id)
-{
-    if (m_controls.isEmpty() && ribbonBar()) {
-        for (QWidget *widget : ribbonBar()->findChildren<QWidget *>()) {
-            if (qobject_cast<KWRibbonControl *>(widget) || qobject_cast<KWMenuItem *>(widget)
-                || widget->parent() == ribbonBar()->quickAccessBar())
-                m_controls.insert(widget->objectName(), widget);
-        }
-    }
-    QList<QWidget *> found;
-    for (auto control = m_controls.constFind(id); control != m_controls.constEnd() && control.key() == id;
-         ++control) {
-        if (*control)
-            found.append(*control);
-    }
-    return found;
+    if (kind != QLatin1String("WKRibbonControlButton"))
+        return;
+    for (const stFrameInfo &info : m_window->framesManager()->frames(m_window))
+        info.frame->createRibbonControl(name, ribbonBar(), this);
 }
 
 void KWFixedChildFrame::updateControlProp(
     const QString &id, const QString &key, const QVariant &value, const QString &property)
 {
-    const QString name = property.isEmpty() ? key : property;
-    const bool later = name == QLatin1String("enabled") && m_laterControls.contains(id);
-    for (QWidget *control : controls(id)) {
-        if (auto *ribbonControl = qobject_cast<KWRibbonControl *>(control))
-            ribbonControl->setControlProperty(key, later ? QVariant(false) : value, property);
-        else
-            control->setProperty(name.toLatin1().constData(), later ? QVariant(false) : value);
-    }
+    if (m_ribbon)
+        m_ribbon->set(id, key, value, property);
 }
 
 QVariant KWFixedChildFrame::controlProperty(const QString &id, const QString &property)
 {
-    KWRibbonControl *control = ribbonBar() && !id.isEmpty() ? ribbonBar()->findChild<KWRibbonControl *>(id)
-                                                            : nullptr;
-    return control ? control->controlProperty(property) : QVariant();
+    return m_ribbon ? m_ribbon->value(id, property) : QVariant();
 }
 
 void KWFixedChildFrame::updateToolEnabled(const QString &id, bool enabled, QObject *root)
 {
-    if (!root)
-        root = ribbonBar();
-    auto *control = root && !id.isEmpty() ? root->findChild<QWidget *>(id) : nullptr;
-    enabled = enabled && !m_laterControls.contains(id);
-    if (auto *ribbonControl = qobject_cast<KWRibbonControl *>(control))
-        ribbonControl->setControlProperty(QStringLiteral("enabled"), enabled);
-    else if (control)
-        control->setEnabled(enabled);
+    if (m_ribbon)
+        m_ribbon->setEnabled(id, enabled, root);
 }
 
 void KWFixedChildFrame::selectRibbinPage(const QString &name)

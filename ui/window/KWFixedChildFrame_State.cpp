@@ -2,22 +2,17 @@
 // what the host allows.
 #include "ui/window/KWFixedChildFrame.h"
 
-#include <QComboBox>
-#include <QLineEdit>
-#include <QRegularExpressionValidator>
-
 #include "base/KWLog.h"
 #include "document/IKWDocument.h"
 #include "ui/panel/KWNaviPanel.h"
 #include "ui/ribbon/KWRibbonBar.h"
-#include "ui/ribbon/KWRibbonControl.h"
 #include "ui/view/KWDocViewScene.h"
 #include "ui/window/IKWMainWindow.h"
+#include "ui/window/KWFrameRibbon.h"
 
 static const QString enabled = QStringLiteral("enabled"), checked = QStringLiteral("checked");
 // Reasons for "enabled"; a control is enabled when none speaks against it.
 static const QString byHost = QStringLiteral("enabled_if"), byDocument = QStringLiteral("enabled_perms"),
-                     byPlace = QStringLiteral("enabled_orgin"), byRange = QStringLiteral("enabled_range"),
                      byTools = QStringLiteral("enabled_enableTool");
 
 void KWFixedChildFrame::updateRibbons(int mask)
@@ -112,31 +107,8 @@ void KWFixedChildFrame::updateToolButtons()
 
 void KWFixedChildFrame::updateZoom()
 {
-    if (!m_document || !ribbonBar())
-        return;
-    const float zoom = m_document->scale();
-    const int mode = m_view->zoomMode();
-    for (const char *id : { "ribb_btn_zoom", "ribb_btn_page_zoom" }) {
-        auto *control = ribbonBar()->findChild<KWRibbonControl *>(QLatin1String(id));
-        auto *box = control ? qobject_cast<QComboBox *>(control->widget()) : nullptr;
-        if (!box)
-            continue;
-        if (!box->validator())
-            box->setValidator(new QRegularExpressionValidator(
-                QRegularExpression(QStringLiteral("[1-9][0-9]{0,3}(\\.[0-9]?)?%?")), box));
-        const QSignalBlocker quiet(box);
-        box->setCurrentIndex(-1); // so that choosing the same entry again is a change
-        box->setEditText(QString::number(double(zoom) * 100, 'f', 1) + QLatin1Char('%'));
-    }
-    for (const char *group : { "", "page_" }) {
-        const auto id = [group](const char *name) { return QLatin1String("ribb_btn_") + group + name; };
-        updateControlProp(id("zoomout"), byRange, zoom > 0.101f, enabled);
-        updateControlProp(id("zoomin"), byRange, zoom < 63.999f, enabled);
-        updateControlProp(id("actual"), checked, mode == 0);
-        updateControlProp(id("width"), checked, mode == 1);
-        updateControlProp(id("height"), checked, mode == 2);
-        updateControlProp(id("wh"), checked, mode == 3);
-    }
+    if (m_document && m_ribbon)
+        m_ribbon->showZoom(m_document->scale(), m_view->zoomMode());
 }
 
 // Whether a page follows the one (or two) that show.
@@ -151,15 +123,7 @@ void KWFixedChildFrame::updatePageBtn()
     if (!m_document || !m_view->document())
         return;
     const int page = qMax(1, m_view->currentPage()), count = m_document->pageCount();
-    const bool next = hasNextPage(m_view->pageLayout(), page, count);
-    for (const char *id : { "ribb_btn_first", "ribb_btn_pre" })
-        updateControlProp(QLatin1String(id), byPlace, page > 1, enabled);
-    for (const char *id : { "ribb_btn_next", "ribb_btn_last" })
-        updateControlProp(QLatin1String(id), byPlace, next, enabled);
-    updateControlProp(
-        QStringLiteral("ribb_btn_total"), QStringLiteral("text"), QStringLiteral("共%1页").arg(count));
-    updateControlProp(QStringLiteral("ribb_btn_goto"), QStringLiteral("text"),
-        QStringLiteral("%1/%2").arg(page).arg(count));
+    m_ribbon->showPage(page, count, hasNextPage(m_view->pageLayout(), page, count));
     m_panel->setCurrentPage(page);
 }
 

@@ -1,0 +1,25 @@
+#ifndef READER_FRAMES_IMAGE_IMAGEVIEWSCENE_H
+#define READER_FRAMES_IMAGE_IMAGEVIEWSCENE_H
+
+#include <QBuffer>
+#include <QMovie>
+
+#include "ui/view/KWDocViewScene.h"
+
+// The page view of a picture: one page at a time. Animated pictures move.
+class ImageViewScene : public KWDocViewScene {
+    Q_OBJECT
+public:
+    using KWDocViewScene::KWDocViewScene;
+
+    void setDocument(IKWDocument *document) override;
+
+protected:
+    void paintEvent(QPaintEvent *event) override;
+
+private:
+    QBuffer m_file;
+    QMovie m_movie; // reads the buffer
+};
+
+#endif

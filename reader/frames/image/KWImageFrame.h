@@ -1,0 +1,20 @@
+#ifndef READER_FRAMES_IMAGE_KWIMAGEFRAME_H
+#define READER_FRAMES_IMAGE_KWIMAGEFRAME_H
+
+#include "ui/window/KWAbstractFrame.h"
+
+// The plug-in for pictures.
+class KWImageFrame : public KWAbstractFrame {
+    Q_OBJECT
+public:
+    using KWAbstractFrame::KWAbstractFrame;
+
+    QStringList supportedSuffixes() override;
+
+protected:
+    bool accepts(int docType) override { return docType >= 5 && docType <= 9; }
+    IKWChildFrame *createWindow(IKWMainWindow *window, IKWDocument *document, bool creationFlag) override;
+    void showDocument(IKWChildFrame *frame) override;
+};
+
+#endif
