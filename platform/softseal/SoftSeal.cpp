@@ -13,8 +13,7 @@
 #include "seal/format/eSeal.h"
 #include "seal/format/yCertificate.h"
 
-static const QByteArray nobody = QByteArrayLiteral(
-    "-"); // no subject has it: a subject's name begins otherwise
+static const QByteArray nobody = QByteArrayLiteral("?"); // no subject can have this id
 
 SoftSeal &SoftSeal::instance()
 {

@@ -63,8 +63,9 @@ static QByteArray make(
     settings.close();
     const QString file = folder.filePath("certificate");
     openssl(QStringList{ "genpkey", "-out", folder.filePath("key"), "-algorithm" } + key);
-    openssl(QStringList{ "req", "-x509", "-key", folder.filePath("key"), "-config", settings.fileName(),
-                "-extensions", "all", "-days", "100", "-outform", "DER", "-out", file }
+    openssl(
+        QStringList{ "req", "-x509", "-key", folder.filePath("key"), "-config", settings.fileName(),
+            "-extensions", "all", "-days", "100", "-set_serial", "0xC301", "-outform", "DER", "-out", file }
         + signing);
     *shown = openssl({ "x509", "-inform", "DER", "-in", file, "-noout", "-serial", "-startdate", "-enddate",
         "-text", "-nameopt", "utf8,sep_multiline,sname", "-dateopt", "iso_8601" });
@@ -93,8 +94,7 @@ TEST_P(Certificates, readLikeOpenSslShowsThem)
         return time.toUTC().toString(QStringLiteral("yyyy-MM-dd hh:mm:ss'Z'")).toStdString();
     };
     EXPECT_EQ(certificate.getVersion(), "3");
-    EXPECT_TRUE(
-        shows("serial=" + QByteArray::fromStdString(certificate.getSerialNumber()).toUpper().toStdString()));
+    EXPECT_EQ(certificate.getSerialNumber(), "00c301") << "with the octet that keeps it positive";
     EXPECT_TRUE(shows("notBefore=" + utc(certificate.getNotBefore()))) << shown.constData();
     EXPECT_TRUE(shows("notAfter=" + utc(certificate.getNotAfter())));
     EXPECT_EQ(certificate.getSignatureAlgorithm(), kind.algorithm);
