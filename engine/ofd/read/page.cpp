@@ -40,15 +40,20 @@ void ofd_drop_fixpage(fixpage *fix)
         delete fix;
 }
 
+void ofd_locate_page(fz_context *ctx, ofd_document *doc, fixpage *fix)
+{
+    if (ofd_has_part(ctx, doc, fix->path) || !doc->active)
+        return;
+    const std::string &folder = doc->active->folder;
+    const bool inside = !fix->path.compare(0, folder.size(), folder);
+    fix->path = ofd_part_path(
+        ctx, doc, inside ? folder : "/", fix->path.c_str() + (inside ? folder.size() : 0));
+    fix->folder = ofd_path_folder(fix->path);
+}
+
 static ofd_entry *readContent(fz_context *ctx, ofd_document *doc, fixpage *fix)
 {
-    if (!ofd_has_part(ctx, doc, fix->path) && doc->active) {
-        const std::string &folder = doc->active->folder;
-        const bool inside = !fix->path.compare(0, folder.size(), folder);
-        fix->path = ofd_part_path(
-            ctx, doc, inside ? folder : "/", fix->path.c_str() + (inside ? folder.size() : 0));
-        fix->folder = ofd_path_folder(fix->path);
-    }
+    ofd_locate_page(ctx, doc, fix);
     ofd_entry *entry = ofd_read_entry(ctx, doc, fix->path.c_str());
     if (entry && !entry->xml) {
         ofd_drop_entry(ctx, entry);

@@ -14,6 +14,9 @@ void ofd_refresh_page(fz_context *ctx, ofd_document *doc, fixpage *fix);
 // The page's Content.xml; the caller drops the entry. Null when missing.
 ofd_entry *ofd_read_page_content(fz_context *ctx, ofd_page *page);
 void ofd_drop_fixpage(fixpage *fix);
+// Other programs name a page's file in several ways: puts the descriptor's path right when nothing lies
+// there.
+void ofd_locate_page(fz_context *ctx, ofd_document *doc, fixpage *fix);
 
 fixpage *ofd_find_page(ofd_document *doc, int number);  // from 1; null when there is none
 int ofd_page_number_from_id(ofd_document *doc, int id); // 0 when none

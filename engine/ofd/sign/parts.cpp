@@ -3,9 +3,11 @@
 #include "engine/crypto/digest.h"
 #include "engine/fitz/zip_reader.h"
 #include "engine/ofd/read/entry.h"
+#include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/sign/signatures.h"
 
+#include <strings.h>
 #include <unordered_set>
 
 std::vector<std::string> ofd_list_parts(fz_context *ctx, ofd_document *doc)
@@ -35,7 +37,24 @@ bool ofd_has_doubled_parts(fz_context *ctx, ofd_document *doc)
     return false;
 }
 
-// The files that a resource file names.
+std::string ofd_part_name(ofd_document *doc, const std::string &path)
+{
+    const ofd_zip_entry *archived = ofd_find_archive_entry(doc->archive, path.c_str());
+    return archived ? "/" + archived->name : path;
+}
+
+// Any text below a font, picture or colour space may be the name that drawing takes.
+static void addFiles(fz_context *ctx, ofd_document *doc, const std::string &folder, ofd_xml *node,
+    std::unordered_set<std::string> *parts)
+{
+    for (; node; node = fz_xml_next(node)) {
+        const char *file = fz_xml_tag(node) ? fz_xml_att(node, "Profile") : fz_xml_get_text(node);
+        if (file && *file)
+            parts->insert(ofd_part_path(ctx, doc, folder, file));
+        addFiles(ctx, doc, folder, fz_xml_down(node), parts);
+    }
+}
+
 static void addResourceFiles(
     fz_context *ctx, ofd_document *doc, const std::string &path, std::unordered_set<std::string> *parts)
 {
@@ -45,11 +64,8 @@ static void addResourceFiles(
     const std::string folder = ofd_path_folder(path);
     const std::string base = location && *location ? ofd_resolve_path(folder, location) : folder;
     for (ofd_xml *list = fz_xml_down(root); list; list = fz_xml_next(list))
-        for (ofd_xml *item = fz_xml_down(list); item; item = fz_xml_next(item))
-            for (const char *file : { fz_xml_get_text(fz_xml_find_down(item, "MediaFile")),
-                     fz_xml_get_text(fz_xml_find_down(item, "FontFile")), fz_xml_att(item, "Profile") })
-                if (file && *file)
-                    parts->insert(ofd_part_path(ctx, doc, base, file));
+        if (!fz_xml_is_tag(list, "CompositeGraphicUnits")) // drawings, which name no files
+            addFiles(ctx, doc, base, fz_xml_down(list), parts);
     ofd_drop_entry(ctx, entry);
 }
 
@@ -64,38 +80,42 @@ static void addPage(
     ofd_drop_entry(ctx, entry);
 }
 
-std::vector<std::string> ofd_parts_of_pages(fz_context *ctx, ofd_document *doc, bool files)
+std::vector<std::string> ofd_parts_of_pages(fz_context *ctx, ofd_document *doc)
 {
     const pagewell *body = doc->active;
     if (!body)
         return {};
-    std::vector<std::string> pages, resources;
+    std::unordered_set<std::string> parts = { body->doc_root };
     const std::string annotations = ofd_get_annotations_path(ctx, doc);
-    for (const fixpage *fix : doc->pages) {
-        pages.push_back(ofd_find_part(ctx, doc, fix->path));
+    if (!annotations.empty())
+        parts.insert(annotations);
+    for (fixpage *fix : doc->pages) {
+        ofd_locate_page(ctx, doc, fix);
+        addPage(ctx, doc, fix->path, &parts);
         const std::string annots = annotations.empty() ? "" : ofd_page_get_annot_path(ctx, doc, fix);
         if (!annots.empty())
-            pages.push_back(annots);
+            parts.insert(annots);
     }
     for (const auto *templates : { &doc->background_templates, &doc->foreground_templates })
         for (const ofd_template_page &page : *templates)
-            pages.push_back(ofd_part_path(ctx, doc, body->folder, page.base_loc.c_str()));
+            addPage(ctx, doc, ofd_part_path(ctx, doc, body->folder, page.base_loc.c_str()), &parts);
     for (const auto *list : { &body->public_res, &body->document_res })
         for (const std::string &file : *list)
-            resources.push_back(ofd_find_part(ctx, doc, file));
-    std::unordered_set<std::string> parts;
-    if (files) {
-        for (const std::string &path : pages)
-            addPage(ctx, doc, path, &parts);
-        for (const std::string &path : resources)
-            addResourceFiles(ctx, doc, path, &parts);
-    }
-    parts.insert(pages.begin(), pages.end());
-    parts.insert(resources.begin(), resources.end());
-    parts.insert(body->doc_root);
-    if (!annotations.empty())
-        parts.insert(annotations);
-    return { parts.begin(), parts.end() };
+            addResourceFiles(ctx, doc, ofd_find_part(ctx, doc, file), &parts);
+    std::vector<std::string> names;
+    for (const std::string &path : parts)
+        names.push_back(ofd_part_name(doc, path));
+    return names;
+}
+
+bool ofd_is_document_root(fz_context *ctx, ofd_document *doc, const std::string &path)
+{
+    const bool isXml = path.size() > 4 && strcasecmp(path.c_str() + path.size() - 4, ".xml") == 0;
+    ofd_entry *entry = isXml ? ofd_read_entry(ctx, doc, path.c_str()) : nullptr;
+    ofd_xml *root = entry ? entry->xml : nullptr;
+    const bool isRoot = fz_xml_find_down(root, "CommonData") && fz_xml_find_down(root, "Pages");
+    ofd_drop_entry(ctx, entry);
+    return isRoot;
 }
 
 static void digestPiece(void *digest, const unsigned char *data, size_t length)

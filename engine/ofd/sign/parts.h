@@ -9,9 +9,13 @@
 std::vector<std::string> ofd_list_parts(fz_context *ctx, ofd_document *doc);
 // Whether the archive has two files of one name: programs differ in which of them they read.
 bool ofd_has_doubled_parts(fz_context *ctx, ofd_document *doc);
-// The parts that the active document's pages are made of: contents, templates and resource files; with files
-// also the pictures, fonts and so on that these name, which takes reading them all.
-std::vector<std::string> ofd_parts_of_pages(fz_context *ctx, ofd_document *doc, bool files);
+// The archive's own name for a part, whichever of its names is given.
+std::string ofd_part_name(ofd_document *doc, const std::string &path);
+// All that the active document's pages are made of: contents, annotations, templates, resource files, and the
+// pictures and fonts that these name. Some may be missing in the package.
+std::vector<std::string> ofd_parts_of_pages(fz_context *ctx, ofd_document *doc);
+// Whether the part can be opened as a document: OFD.xml alone decides which of them is shown.
+bool ofd_is_document_root(fz_context *ctx, ofd_document *doc, const std::string &path);
 
 // The digest of the bytes that saving writes. Parts of the archive go through in pieces. The provider is only
 // asked for methods that the engine does not know. 0, OFD_ERROR_NO_PART or the provider's code.

@@ -93,7 +93,8 @@ fz_image *ofd_seal_picture(fz_context *ctx, ofd_document *doc, ofd_signature *si
     signature->picture_read = true;
     ofd_signature_files files;
     der_bytes type, data;
-    if (ofd_read_signature_files(ctx, doc, signature->path, &files)
+    // Nobody checks a seal that lies beside a plain signature.
+    if (signature->plain || ofd_read_signature_files(ctx, doc, signature->path, &files)
         || !ses_read_picture(der_from(files.seal), &type, &data))
         return nullptr;
     fz_buffer *bytes = ofd_new_bytes(ctx, data.text());

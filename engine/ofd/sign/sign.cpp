@@ -103,20 +103,18 @@ std::vector<std::string> Signing::coveredParts() const
     if (!whole)
         known.insert({ ofdPath, entry.list_path });
     const std::string &folder = doc->active->folder;
+    const std::vector<std::string> shown = ofd_parts_of_pages(ctx, doc);
+    const std::unordered_set<std::string> isShown(shown.begin(), shown.end());
     std::vector<std::string> parts;
-    bool outside = false;
     for (const std::string &path : ofd_list_parts(ctx, doc)) {
         const bool inside = path.compare(0, folder.size(), folder) == 0;
-        outside = outside || (!inside && !known.count(path));
-        if ((whole || inside) && known.insert(path).second)
+        // Older versions of the document may lie beside it. They are not what is signed.
+        const bool meant = isShown.count(path) || (inside && !ofd_is_document_root(ctx, doc, path));
+        if ((whole || meant) && known.insert(path).second)
             parts.push_back(path);
     }
     if (whole && known.insert(entry.list_path).second)
         parts.push_back(entry.list_path);
-    if (!whole && outside)
-        for (const std::string &path : ofd_parts_of_pages(ctx, doc, true))
-            if (ofd_has_part(ctx, doc, path) && known.insert(path).second)
-                parts.push_back(path);
     return parts;
 }
 

@@ -4,14 +4,12 @@
 #include "engine/crypto/signed_data.h"
 #include "engine/crypto/sm4crypto.h"
 #include "engine/crypto/timestamp.h"
-#include "engine/fitz/zip_reader.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/integrity.h"
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/sign/parts.h"
 
 #include <algorithm>
-#include <cstring>
 #include <unordered_set>
 
 const char *ofd_verify_text(int code)
@@ -34,7 +32,9 @@ const char *ofd_verify_text(int code)
         { SES_UNSUPPORTED, "不支持的过滤器" },
         { SES_EXPIRED, "证书过期" },
         { SES_NOT_LISTED, "证书不匹配" },
+        { SES_BAD_SEAL, "印章验证失败" },
         { SES_OUTSIDE_PERIOD, "签章时间过期" },
+        { SES_OTHER_DATA, "签名值不属于该文档" },
     };
     for (const auto &row : texts)
         if (row.code == code)
@@ -44,13 +44,6 @@ const char *ofd_verify_text(int code)
 
 // ---- what is covered ----
 
-// The archive's own name, whichever of its names a reference uses.
-static std::string partName(ofd_document *doc, const std::string &path)
-{
-    const ofd_zip_entry *archived = ofd_find_archive_entry(doc->archive, path.c_str());
-    return archived ? "/" + archived->name : path;
-}
-
 static int verifyReference(fz_context *ctx, ofd_document *doc, ofd_provider *provider, ofd_xml *reference,
     const std::string &method, std::unordered_set<std::string> *covered)
 {
@@ -58,7 +51,7 @@ static int verifyReference(fz_context *ctx, ofd_document *doc, ofd_provider *pro
     const char *value = fz_xml_get_text(fz_xml_find_down(reference, "CheckValue"));
     if (!file || !value)
         return OFD_ERROR_NO_NODE;
-    if (strstr(file, "..")) {
+    if (("/" + std::string(file)).find("/../") != std::string::npos) {
         fz_warn(ctx, "[ofd_verify_reference] %s does not name a part", file);
         return PART_CHANGED;
     }
@@ -79,34 +72,29 @@ static int verifyReference(fz_context *ctx, ofd_document *doc, ofd_provider *pro
             base64_standard_encode(bytes, digest.size()).c_str());
         return PART_CHANGED;
     }
-    covered->insert(partName(doc, path));
+    covered->insert(ofd_part_name(doc, path));
     return 0;
 }
 
 // A signature that leaves out what the pages are made of says nothing about what the reader sees.
 static bool coversPages(fz_context *ctx, ofd_document *doc, const std::unordered_set<std::string> &covered)
 {
-    const auto isOpen = [&](const std::string &path) {
-        const bool open = !covered.count(partName(doc, path)) && ofd_has_part(ctx, doc, path);
-        if (open)
-            fz_warn(ctx, "the signature does not cover %s", path.c_str());
-        return open;
+    const std::vector<std::string> shown = ofd_parts_of_pages(ctx, doc);
+    for (const std::string &name : shown)
+        if (!covered.count(name) && ofd_has_part(ctx, doc, name)) {
+            fz_warn(ctx, "the signature does not cover %s", name.c_str());
+            return false;
+        }
+    // Whoever may change OFD.xml could have another of the covered documents shown in place of the signed
+    // one.
+    const std::unordered_set<std::string> isShown(shown.begin(), shown.end());
+    const auto isOther = [&](const std::string &name) {
+        const bool other = !isShown.count(name) && ofd_is_document_root(ctx, doc, name);
+        if (other)
+            fz_warn(ctx, "the signature covers another document: %s", name.c_str());
+        return other;
     };
-    const auto coversAll = [&](const std::vector<std::string> &parts) {
-        return std::none_of(parts.begin(), parts.end(), isOpen);
-    };
-    if (!coversAll(ofd_parts_of_pages(ctx, doc, false)))
-        return false;
-    // Later signatures add these. Only when there is more must the pages be read for the files that they use.
-    std::unordered_set<std::string> later = { "/OFD.xml", doc->active->signatures };
-    for (const ofd_signature *signature : doc->signatures) {
-        const std::string folder = ofd_path_folder(signature->path);
-        later.insert({ signature->path, folder + "Seal.esl", folder + "SignedValue.dat" });
-    }
-    for (const std::string &path : ofd_list_parts(ctx, doc))
-        if (!covered.count(partName(doc, path)) && !later.count(path))
-            return coversAll(ofd_parts_of_pages(ctx, doc, true));
-    return true;
+    return covered.count("/OFD.xml") || std::none_of(covered.begin(), covered.end(), isOther);
 }
 
 static int verifyReferences(fz_context *ctx, ofd_document *doc, ofd_provider *provider, ofd_xml *references)
@@ -163,8 +151,13 @@ static int verifyValue(ofd_provider *provider, const ofd_signature &signature,
     const bool known = ses_read_signature(der_from(files.signed_value), &value);
     code = provider->verify(files.seal, value.property.text(), digest, textOf(method, sm2_with_sm3),
         textOf(time, ""), files.signed_value, online);
-    // A provider that overlooks this would let a signature pass for every document.
-    return code || !known || value.hash == der_from(digest) ? code : int(SES_OTHER_DATA);
+    if (code)
+        return code;
+    // A provider that overlooks these would let a signature pass for every document, or with another picture.
+    const der_bytes sealed = ses_find_seal(der_from(files.signed_value));
+    if (sealed.size && !(sealed == der_from(files.seal)))
+        return SES_BAD_SEAL;
+    return !known || value.hash == der_from(digest) ? 0 : int(SES_OTHER_DATA);
 }
 
 static int verify(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const ofd_signature &signature,

@@ -1,0 +1,75 @@
+// Signed documents in the hands of somebody who wants them to show something else.
+#include "engine/crypto/digest.h"
+#include "tests/engine/signed_document.h"
+
+struct Change {
+    std::string part, from, to; // without from: the whole part
+};
+
+static void apply(PackageParts *parts, const std::vector<Change> &changes)
+{
+    for (const Change &change : changes) {
+        const auto same = [&change](const auto &part) { return part.first == change.part; };
+        const auto found = std::find_if(parts->begin(), parts->end(), same);
+        if (found == parts->end())
+            parts->emplace_back(change.part, change.to);
+        else
+            found->second = change.from.empty() ? change.to : replaced(found->second, change.from, change.to);
+    }
+}
+
+// Each document is signed with a part that is idle or missing, which comes into play afterwards.
+TEST(SignAttack, PreparedDocumentsCannotChangeAfterwards)
+{
+    TestProvider provider;
+    const PackageParts original = threePages().parts();
+    PackageParts copy = original;
+    const std::string page = replaced(partOf(copy, "Doc_0/Pages/Page_0/Content.xml"), "甲方", "乙方"),
+                      document = replaced(partOf(copy, "Doc_0/Document.xml"), "Page_0", "Page_2"),
+                      red = squarePicture(255, 0, 0), blue = squarePicture(0, 0, 255);
+    const struct {
+        const char *what;
+        std::vector<Change> before, after;
+        std::string codes;
+    } attacks[] = {
+        { "another document root", { { "Doc_0/Old.xml", "", document } },
+            { { "OFD.xml", "Document.xml", "Old.xml" } }, "101" },
+        { "a missing page that is looked for in several places",
+            { { "Doc_0/Document.xml", "</ofd:Pages>",
+                "<ofd:Page ID=\"900\" BaseLoc=\"More/Content.xml\"/></ofd:Pages>" } },
+            { { "More/Content.xml", "", page } }, "101" },
+        { "a picture whose name stands in another element",
+            { { "Doc_0/PublicRes.xml", "<ofd:MediaFile>", "<ofd:File>/b.png</ofd:File><ofd:MediaFile>" },
+                { "b.png", "", red } },
+            { { "b.png", "", blue } }, "101" },
+        { "a missing picture that is listed as a signature",
+            { { "Doc_0/PublicRes.xml", "a.png", "Seal.esl" } },
+            { { "Doc_0/Res/Seal.esl", "", blue },
+                { "Doc_0/Signatures.xml", "</ofd:Signatures>",
+                    "<ofd:Signature ID=\"7\" BaseLoc=\"Res/Signature.xml\"/></ofd:Signatures>" } },
+            "101 9" },
+    };
+    for (const auto &attack : attacks) {
+        PackageParts parts = original;
+        apply(&parts, attack.before);
+        Signed prepared(writeFile("prepared.ofd", zipOf(parts)));
+        ASSERT_EQ(prepared.sign(provider), KWPW_OK) << attack.what;
+        parts = partsOf(prepared.save());
+        EXPECT_EQ(Signed(testFolder() + "/saved.ofd").verify(provider), "0") << attack.what;
+        apply(&parts, attack.after);
+        EXPECT_EQ(Signed(writeFile("changed.ofd", zipOf(parts))).verify(provider), attack.codes)
+            << attack.what;
+    }
+}
+
+// The list of signatures is not covered: it can call a seal a plain signature, whose seal nobody checks.
+TEST(SignAttack, NoSealShowsUnchecked)
+{
+    TestProvider provider;
+    Signed document(threePages().file());
+    ASSERT_EQ(document.sign(provider, 1, 0.5f, 0.3f), KWPW_OK);
+    PackageParts parts = partsOf(document.save());
+    EXPECT_EQ(colorAt(Signed(testFolder() + "/saved.ofd"), 1, 120, 100), "090");
+    apply(&parts, { { "Doc_0/Signatures.xml", "Type=\"Seal\"", "Type=\"Sign\"" } });
+    EXPECT_EQ(colorAt(Signed(writeFile("changed.ofd", zipOf(parts))), 1, 120, 100), "999");
+}
