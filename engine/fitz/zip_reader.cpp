@@ -572,7 +572,8 @@ static void streamLarge(
     fz_try(ctx)
     {
         pieces = static_cast<unsigned char *>(fz_malloc(ctx, 2 * pieceSize));
-        for (bool more = true; more && rest;) {
+        bool more = true;
+        while (more && rest) {
             const size_t length = readAt(ctx, archive->file, at, pieces, std::min(rest, pieceSize));
             if (!length)
                 ofd_throw(ctx, OFD_ERROR_GENERIC, "premature end of data in zip archive entry");
@@ -587,6 +588,8 @@ static void streamLarge(
             at += int64_t(length);
             rest -= length;
         }
+        if (method != 0 && more) // readers of the whole part refuse it, too
+            ofd_throw(ctx, OFD_ERROR_GENERIC, "zlib inflate error: unfinished data");
     }
     fz_always(ctx)
     {

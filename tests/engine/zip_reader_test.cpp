@@ -3,6 +3,7 @@
 #include "tests/engine/package_builder.h"
 
 #include <gtest/gtest.h>
+#include <zlib.h>
 
 namespace {
 
@@ -113,10 +114,10 @@ TEST_F(ZipReader, FindsPartsHoweverTheirNamesAreWritten)
     fz_archive *archive = open(bytes);
     ASSERT_NE(archive, nullptr) << message;
     EXPECT_EQ(fz_count_archive_entries(ctx, archive), 7);
-    const std::pair<const char *, const char *> parts[]
-        = { { "Doc_0/Document.xml", "one" }, { "/Doc_0/Document.xml", "one" }, { "中.xml", "two" },
-              { "图.png", "three" }, { "a/b.xml", "four" }, { "模.txt", "five" }, { "\xc4\xa3.txt", "five" },
-              { "x/y", "six" }, { "./x//y", "six" }, { "doc_0/document.xml", "error" } };
+    const std::pair<const char *, const char *> parts[] = { { "Doc_0/Document.xml", "one" },
+        { "/Doc_0/Document.xml", "one" }, { "中.xml", "two" }, { "图.png", "three" }, { "a/b.xml", "four" },
+        { "模.txt", "five" }, { "\xc4\xa3.txt", "five" }, { "x/y", "six" }, { "./x//y", "six" },
+        { "doc_0/document.xml", "error" } };
     for (const auto &[name, text] : parts)
         EXPECT_EQ(read(archive, name), text) << name;
     fz_drop_archive(ctx, archive);
@@ -141,9 +142,9 @@ TEST_F(ZipReader, OpensFilesWithTextInFront)
 TEST_F(ZipReader, RefusesEncryptedAndAbsurdParts)
 {
     RawZip zip;
-    zip.entries
-        = { { "secret", "x", 1 }, { "huge", "\3", 0, 8, 0x7ffffff0 }, { "beyond", "x", 0, 0, 0x7ffffff0 },
-              { "broken", "no deflate data", 0, 8 }, { "odd", "x", 0, 12 }, { "good", "fine" } };
+    zip.entries = { { "secret", "x", 1 }, { "huge", "\3", 0, 8, 0x7ffffff0 },
+        { "beyond", "x", 0, 0, 0x7ffffff0 }, { "broken", "no deflate data", 0, 8 }, { "odd", "x", 0, 12 },
+        { "good", "fine" } };
     const std::string bytes = zip.bytes();
     fz_archive *archive = open(bytes);
     ASSERT_NE(archive, nullptr) << message;
@@ -154,11 +155,47 @@ TEST_F(ZipReader, RefusesEncryptedAndAbsurdParts)
     fz_drop_archive(ctx, archive);
 }
 
+// A digest taken piece by piece must not stand for a part that nobody can read as a whole.
+TEST_F(ZipReader, PiecesAreRefusedWhereTheWholeIs)
+{
+    const std::string content(300000, 'x');
+    for (const int ending : { Z_FINISH, Z_SYNC_FLUSH }) {
+        std::string packed(content.size(), '\0');
+        z_stream deflater = {};
+        ASSERT_EQ(deflateInit2(&deflater, 9, Z_DEFLATED, -MAX_WBITS, 8, Z_DEFAULT_STRATEGY), Z_OK);
+        deflater.next_in = reinterpret_cast<Bytef *>(const_cast<char *>(content.data()));
+        deflater.avail_in = uInt(content.size());
+        deflater.next_out = reinterpret_cast<Bytef *>(packed.data());
+        deflater.avail_out = uInt(packed.size());
+        deflate(&deflater, ending);
+        packed.resize(deflater.total_out);
+        deflateEnd(&deflater);
+        RawZip zip;
+        zip.entries = { { "part", packed, 0, 8, uint32_t(content.size()) } };
+        const std::string bytes = zip.bytes();
+        fz_archive *archive = open(bytes);
+        ASSERT_NE(archive, nullptr) << message;
+        const auto take = [](void *user, const unsigned char *data, size_t length) {
+            static_cast<std::string *>(user)->append(reinterpret_cast<const char *>(data), length);
+        };
+        std::string pieces;
+        bool done = true;
+        fz_var(done);
+        fz_try(ctx)
+            ofd_stream_zip_entry(ctx, archive, ofd_find_archive_entry(archive, "part"), take, &pieces);
+        fz_catch(ctx) done = false;
+        EXPECT_EQ(done, ending == Z_FINISH);
+        EXPECT_EQ(pieces, content);
+        EXPECT_EQ(read(archive, "part"), done ? content : "error");
+        fz_drop_archive(ctx, archive);
+    }
+}
+
 TEST_F(ZipReader, TakesUpPartsAsTheyArrive)
 {
     RawZip zip;
-    zip.entries
-        = { { "OFD.xml", "root" }, { gbkName, "PK\7\10 streamed", 8 }, { "last", std::string(500, 'z') } };
+    zip.entries = { { "OFD.xml", "root" }, { gbkName, "PK\7\10 streamed", 8 },
+        { "last", std::string(500, 'z') } };
     const std::string bytes = zip.bytes();
     auto data = reinterpret_cast<unsigned char *>(const_cast<char *>(bytes.data()));
     fz_stream *stream = fz_open_memory(ctx, data, 20);
