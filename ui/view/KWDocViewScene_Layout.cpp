@@ -278,7 +278,6 @@ void KWDocViewScene::onScaleChanged(float)
     else if (d->zoomMode == 4 && d->scroll().y() > 0)
         anchor = d->layout.anchorAt(QRectF(viewport()->rect()).center(), d->scroll());
     d->stopScrolling();
-    d->pageCache.zoomChanged();
     if (!d->preview.isNull())
         d->makePreview();
     d->delayRenderTimer.start(); // the zoom may go on: what is there serves until then

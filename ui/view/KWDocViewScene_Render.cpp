@@ -36,6 +36,9 @@ void KWDocViewScenePrivate::wantPictures()
         return;
     PagePicture base;
     base.zoom = pictureZoom();
+    if (base.zoom != cachedZoom)
+        pageCache.zoomChanged();
+    cachedZoom = base.zoom;
     base.rotation = document->rotation();
     base.version = version;
     const QRect screen(QPoint(), view->viewport()->size());
@@ -222,6 +225,8 @@ void KWDocViewScene::paintEvent(QPaintEvent *event)
     painter.fillRect(event->rect(), colour.isValid() ? colour : QColor(0xa0, 0xa0, 0xa0));
     if (!d || d->layout.rows().isEmpty())
         return;
+    if (d->cachedZoom != d->pictureZoom()) // the window came to a denser screen
+        d->wantPictures();
     d->pageCache.beginPaint();
     const QRect clip = event->rect();
     const int top = d->scroll().y();

@@ -68,6 +68,7 @@ public:
     QRect lockRect(int page) const;                           // viewport; icon and the text below it
 
     KWDocViewPageCached pageCache;
+    float cachedZoom = 0; // picture zoom of its current tiles
     std::unique_ptr<PageRenderer> renderer;
     QTimer delayRenderTimer;
     int version = 0;
