@@ -186,12 +186,9 @@ const fz_font_face *faceOfKind(const fz_font_kind *kind, int weight, bool italic
 int weightOf(const fz_font_request &request, const std::string &name, bool bold)
 {
     const size_t mark = name.find_last_of("-,");
-    // "SimSun-ExtB" holds rare characters.
-    const bool extension = mark != std::string::npos && !name.compare(mark, 4, "-Ext")
-        && name.size() == mark + 5;
-    const int named = bold                       ? 700
-        : mark == std::string::npos || extension ? 0
-                                                 : ofd_font_weight_from_name(name.c_str() + mark);
+    const int named = bold          ? 700
+        : mark == std::string::npos ? 0
+                                    : ofd_font_weight_from_name(name.c_str() + mark);
     if (!named)
         return request.weight ? request.weight : 400;
     return request.weight >= 600 ? std::max(named, request.weight) : named;

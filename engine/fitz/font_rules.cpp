@@ -5,7 +5,8 @@
 #include FT_FREETYPE_H
 #include FT_FONT_FORMATS_H
 
-// The row decides before the place in the name, so "ExtraBold" counts as bold.
+// The row decides before the place in the name, so "ExtraBold" counts as bold. An abbreviation counts alone:
+// "MS-Mincho" is no medium face, and "SimSun-ExtB" no bold one.
 uint16_t ofd_font_weight_from_name(const char *name)
 {
     static const struct {
@@ -28,7 +29,7 @@ uint16_t ofd_font_weight_from_name(const char *name)
             text += *c;
     for (const auto &row : rows)
         for (const char *word : row.words)
-            if (word && text.find(word) != std::string::npos)
+            if (word && (strlen(word) > 2 ? text.find(word) != std::string::npos : text == word))
                 return row.weight;
     return 0;
 }

@@ -16,6 +16,7 @@ TEST(FontList, NamesOfMissingFontsFallBackToTheNearestInstalledKind)
         { "NSimSun", "Noto Serif CJK SC", 400 },
         { "STSong-Light", "Noto Serif CJK SC", 400 },
         { "SimSun-ExtB", "Noto Serif CJK SC", 400 },
+        { "MS-Mincho", "Noto Serif CJK JP", 400 },
         { "ABCDEF+SimSun", "Noto Serif CJK SC", 400 },
         { "SimSun,Bold", "Noto Serif CJK SC", 700 },
         { "方正小标宋简体", "Noto Serif CJK SC", 700 },
