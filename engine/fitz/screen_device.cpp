@@ -16,6 +16,9 @@ std::atomic<FillPath> fillPath;
 const float widestLine = 4; // pixels; from there on a soft edge is no longer seen
 const float unseen = 0.01f;
 
+// On small pictures of pages, lines that are wider than they should be are paler instead.
+thread_local float thinLineStrength = 1;
+
 // Looks at a path, then builds it anew in pixels, on whole ones.
 struct Lines {
     fz_matrix matrix;
@@ -107,6 +110,8 @@ void strokeAligned(fz_context *ctx, fz_device *device, const fz_path *path, cons
     const float width = stroke->linewidth * expansion;
     const bool even = fz_is_rectilinear(matrix)
         && std::fabs(std::hypot(matrix.a, matrix.b) - expansion) < 0.01f * expansion;
+    if (width < 1)
+        alpha *= thinLineStrength;
     Lines lines = {};
     if (even && width < widestLine)
         lines = look(ctx, device, path, matrix, width < 1.5f ? 1 : width);
@@ -151,19 +156,51 @@ struct Bar {
 
 thread_local Bar previousBar; // what has no neighbour is a line
 
-bool standsBeside(const Bar &bar, const Bar &other)
+enum Neighbour { NONE, NEAR, TOUCHING };
+
+Neighbour neighbourOf(const Bar &bar, const Bar &other)
 {
-    const float distance = std::fabs(bar.across.from - other.across.from);
-    return bar.flat == other.flat && distance > bar.across.length() / 2
-        && distance < 5 * std::max(bar.across.length(), other.across.length())
-        && bar.along.meets(other.along);
+    const float thickness = std::max(bar.across.length(), other.across.length());
+    const float gap = std::max(bar.across.from - other.across.to, other.across.from - bar.across.to);
+    if (bar.flat != other.flat || !bar.along.meets(other.along) || gap < -thickness / 2
+        || gap > 4 * thickness)
+        return NONE;
+    return gap < thickness / 20 ? TOUCHING : NEAR;
 }
 
 // Whole pixels, at least one. Neighbours that share an edge still do.
 Range onPixels(Range range)
 {
-    const float from = range.length() < 1 ? std::floor((range.from + range.to) / 2) : std::round(range.from);
-    return { from, std::max(from + 1, range.length() < 1 ? 0 : std::round(range.to)) };
+    if (range.length() < 1)
+        return { std::floor((range.from + range.to) / 2), std::floor((range.from + range.to) / 2) + 1 };
+    return { std::round(range.from), std::max(std::round(range.from) + 1, std::round(range.to)) };
+}
+
+// Moves the edges of a rectangle to whole pixels. False: it keeps its soft edges, since it is smaller than
+// that and no line.
+bool placeRectangle(fz_rect *box, fz_rect visible, float *alpha)
+{
+    Range x = { box->x0, box->x1 }, y = { box->y0, box->y1 };
+    const bool flat = y.length() < x.length();
+    const Bar bar = flat ? Bar{ true, y, x } : Bar{ false, x, y };
+    const float thickness = bar.across.length();
+    const bool isLong = thickness < widestLine && bar.along.length() > 12 * thickness;
+    const Neighbour neighbour = isLong ? neighbourOf(bar, previousBar) : NEAR;
+    if (isLong)
+        previousBar = bar;
+    if (thickness < 1 && neighbour == NEAR)
+        return false;
+    x = onPixels(x);
+    y = onPixels(y);
+    if (neighbour == NONE) { // lines of one kind are equally thick
+        const float width = std::max(1.0f, std::round(thickness));
+        const float middle = align((bar.across.from + bar.across.to) / 2, width,
+            flat ? visible.y0 : visible.x0, flat ? visible.y1 : visible.x1);
+        (flat ? y : x) = { middle - width / 2, middle + width / 2 };
+        *alpha *= thickness < 1 ? thinLineStrength : 1;
+    }
+    *box = { x.from, y.from, x.to, y.to };
+    return true;
 }
 
 // Rectangles end with a pixel: soft edges would show seams between those that touch, and pale lines where
@@ -171,31 +208,17 @@ Range onPixels(Range range)
 void fillAligned(fz_context *ctx, fz_device *device, const fz_path *path, int evenOdd, fz_matrix matrix,
     fz_colorspace *colorspace, const float *color, float alpha, fz_color_params params)
 {
-    const fz_rect box = fz_bound_path(ctx, path, nullptr, matrix);
-    Range x = { box.x0, box.x1 }, y = { box.y0, box.y1 };
+    fz_rect box = fz_bound_path(ctx, path, nullptr, matrix);
     const Lines lines = look(ctx, device, path, matrix, 1);
-    const bool point = x.length() < 1 && y.length() < 1;
-    if (!lines.upright || lines.contours != 1 || lines.corners > 5 || point) {
+    const bool isRectangle = lines.upright && lines.contours == 1 && lines.corners <= 5;
+    if (!isRectangle || !placeRectangle(&box, lines.visible, &alpha)) {
         fillPath.load()(ctx, device, path, evenOdd, matrix, colorspace, color, alpha, params);
         return;
-    }
-    const bool flat = y.length() < x.length();
-    const Bar bar = flat ? Bar{ true, y, x } : Bar{ false, x, y };
-    x = onPixels(x);
-    y = onPixels(y);
-    if (bar.across.length() < widestLine && bar.along.length() > 12 * bar.across.length()) {
-        if (!standsBeside(bar, previousBar)) { // lines of one kind are equally thick
-            const float thickness = std::max(1.0f, std::round(bar.across.length()));
-            const float middle = align((bar.across.from + bar.across.to) / 2, thickness,
-                flat ? lines.visible.y0 : lines.visible.x0, flat ? lines.visible.y1 : lines.visible.x1);
-            (flat ? y : x) = { middle - thickness / 2, middle + thickness / 2 };
-        }
-        previousBar = bar;
     }
     fz_path *rectangle = fz_new_path(ctx);
     fz_try(ctx)
     {
-        fz_rectto(ctx, rectangle, x.from, y.from, x.to, y.to);
+        fz_rectto(ctx, rectangle, box.x0, box.y0, box.x1, box.y1);
         fillPath.load()(ctx, device, rectangle, 0, fz_identity, colorspace, color, alpha, params);
     }
     fz_always(ctx) fz_drop_path(ctx, rectangle);
@@ -204,7 +227,7 @@ void fillAligned(fz_context *ctx, fz_device *device, const fz_path *path, int ev
 
 } // namespace
 
-fz_device *kw_new_screen_device(fz_context *ctx, fz_pixmap *pixmap)
+fz_device *kw_new_screen_device(fz_context *ctx, fz_pixmap *pixmap, float zoom)
 {
     fz_device *device = fz_new_draw_device(ctx, fz_identity, pixmap);
     strokePath = device->stroke_path;
@@ -212,5 +235,6 @@ fz_device *kw_new_screen_device(fz_context *ctx, fz_pixmap *pixmap)
     device->stroke_path = strokeAligned;
     device->fill_path = fillAligned;
     previousBar = {};
+    thinLineStrength = std::clamp(zoom * 2, 0.4f, 1.0f);
     return device;
 }

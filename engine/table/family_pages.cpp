@@ -116,7 +116,7 @@ fz_pixmap *draw(fz_context *ctx, kwpw_page *page, fz_rect area, float dpi, float
         pixmap = fz_new_pixmap_with_bbox(
             ctx, page->doc->rgb ? fz_device_rgb(ctx) : fz_device_bgr(ctx), pixels, nullptr, 1);
         fz_clear_pixmap_with_value(ctx, pixmap, 0xff);
-        device = kw_new_screen_device(ctx, pixmap);
+        device = kw_new_screen_device(ctx, pixmap, dpi / 96);
         fz_run_display_list(ctx, page->list, device, matrix, fz_rect_from_irect(pixels), &page->cookie);
         fz_close_device(ctx, device);
         checkAborted(ctx, page);

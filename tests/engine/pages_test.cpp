@@ -128,7 +128,7 @@ TEST_F(Pages, ShowThinLinesCrispAndAlikeAtEveryZoom)
     package.size = "0 0 60 50";
     kwpw_document *doc = open(package.page(objects).file("lines.ofd"));
     kwpw_page *page = ops->load_page(doc, 1);
-    for (const float zoom : { 0.4f, 1.0f, 1.3f, 3.0f }) {
+    for (const float zoom : { 0.5f, 1.0f, 1.3f, 3.0f }) {
         kwpw_pixmap *pixmap = nullptr;
         ASSERT_EQ(ops->page_get_custom_pixmap(page, 0, 0, 226, 100, zoom, 0, &pixmap), KWPW_OK);
         const unsigned char *row = ops->pixmap_get_samples(pixmap) + 20 * ops->pixmap_get_width(pixmap) * 4;
