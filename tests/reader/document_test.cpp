@@ -9,11 +9,15 @@
 #include <QTemporaryDir>
 #include <QTest>
 #include <QTimer>
+#include <QTreeWidget>
 #include <gtest/gtest.h>
 
 #include "base/IKWGlobalManager.h"
 #include "base/IKWRecentFileManager.h"
 #include "base/IKWSetting.h"
+#include "document/IKWDocBookmarkManager.h"
+#include "document/IKWDocOutline.h"
+#include "document/IKWDocOutlineManager.h"
 #include "document/IKWDocument.h"
 #include "reader/mainframe/KWMainFrameApi.h"
 #include "tests/document/sample_files.h"
@@ -188,6 +192,22 @@ TEST_F(DocumentWindow, commandsAnswerByTheirTable)
         { "updateRibbons", {}, none },
         { "updateRibbons", { none }, none },
         { "upLoadFile", { "ftp://x" }, none },
+        { "GotoLastPage", {}, 3 },
+        { "GotoPreviousPage", {}, 2 },
+        { "GotoFirstPage", { 1 }, none },
+        { "GotoFirstPage", {}, 1 },
+        { "setViewRotate", { 450 }, none },
+        { "getViewRotate", {}, 90 },
+        { "setViewRotate", { 45 }, none },
+        { "getViewRotate", {}, 90 },
+        { "GetPageSize", { 1, 0 }, 794 },
+        { "GetPageSize", { 1, 1 }, 1123 },
+        { "GetPageSize", { 1, 2 }, 90 },
+        { "GetPageSize", { 9, 0 }, 0 },
+        { "ContentText", {}, "page 1page 2page 3" },
+        { "GetBookMarks", {}, "{\"BookMarks\":[]}" },
+        { "GotoBookMark", { "none" }, 0 },
+        { "SetScrollBarPos", { 0, -2 }, true },
         { "getFileStream", { false, 1 }, none },
     };
     for (const auto &test : cases) {
@@ -199,6 +219,29 @@ TEST_F(DocumentWindow, commandsAnswerByTheirTable)
     EXPECT_TRUE(frame->hasCommand("jumpToPage"));
     EXPECT_FALSE(frame->hasCommand("CreateSignature")) << "not there yet";
     EXPECT_FALSE(frame->invoke("CreateSignature", {}).isValid());
+}
+
+TEST_F(DocumentWindow, aPlaceIsToldAndFoundAgain)
+{
+    IKWFixedChildFrame *frame = openPages(5);
+    frame->setZoomRadio(250);
+    frame->getView()->gotoPage(3, 120, 400);
+    const QString place = frame->invoke("GetCoordinate", {}).toString();
+    EXPECT_TRUE(place.startsWith("Rotation=0\nZoomValue=2.5\nCurrPageNo=3\nShowMode=0\nX="))
+        << place.toStdString();
+    frame->jumpToPage(1);
+    frame->setZoomRadio(80);
+    EXPECT_EQ(frame->invoke("SetCoordinate", { place }), true);
+    EXPECT_EQ(frame->invoke("GetCoordinate", {}), place);
+    EXPECT_EQ(frame->invoke("SetCoordinate", { place.section('\n', 0, 4) }), false);
+    EXPECT_EQ(frame->invoke("SetCoordinate", { place.section('\n', 0, 4) + "\nY=" }), false);
+    EXPECT_EQ(frame->invoke("GetCoordinate", {}), place);
+
+    ASSERT_TRUE(frame->getDoc()->bookmarkManager()->addBookmark(-1, 4, "a\"b", QPoint(0, 0)));
+    EXPECT_EQ(
+        frame->invoke("GetBookMarks", {}), "{\"BookMarks\":[{\"Parent\":\"\",\"BookMark\":\"a\\\"b\"}]}");
+    EXPECT_EQ(frame->invoke("GotoBookMark", { "a\"b" }), 1);
+    EXPECT_EQ(frame->getCurPageNo(), 4);
 }
 
 TEST_F(DocumentWindow, closingAChangedDocumentDoesWhatTheAnswerSays)
@@ -340,6 +383,35 @@ TEST_F(DocumentWindow, pagesAreExportedWithNumbersInTheOrderAskedFor)
     EXPECT_TRUE(text.open(QIODevice::ReadOnly) && text.readAll().contains("page 2"));
     EXPECT_FALSE(frame->exportFile(folder.filePath("none/p.png"), 0, 72, "1", 0));
     EXPECT_EQ(frame->getExportStatus(), 3) << "no picture was written";
+}
+
+TEST_F(DocumentWindow, aDocumentOutsideItsPeriodIsNotShown)
+{
+    QPointer<IKWFixedChildFrame> frame = openPages(1);
+    frame->setValidPeriod("2001-02-03", "2001-12-31");
+    ASSERT_TRUE(frame->save());
+    frame->closeTab();
+    settle();
+    answerNext("YesBtn");
+    EXPECT_TRUE(window->openFile(folder.filePath("a.ofd")));
+    frame = qobject_cast<IKWFixedChildFrame *>(window->currentChildFrame());
+    EXPECT_TRUE(QTest::qWaitFor([&] { return window->currentChildFrame() == nullptr; }));
+    EXPECT_EQ(said, "请在有效期内(2001-02-03~2001-12-31)阅读此文件！");
+}
+
+TEST_F(DocumentWindow, outlineEntriesLeadToTheirPlaces)
+{
+    IKWFixedChildFrame *frame = openPages(5);
+    IKWDocOutline *chapter = frame->getDoc()->outlineManager()->root()->addDown("one");
+    ASSERT_TRUE(chapter && chapter->relocate(2, QPointF(0, 0)));
+    ASSERT_TRUE(chapter->addDown("two") && chapter->child(0)->relocate(4, QPointF(0, 0)));
+    frame->showNaviPanel(true);
+    auto *tree = frame->naviPanel()->findChild<QTreeWidget *>();
+    ASSERT_TRUE(tree && tree->topLevelItemCount() == 1);
+    emit tree->itemClicked(tree->topLevelItem(0)->child(0), 0);
+    EXPECT_EQ(frame->getCurPageNo(), 4);
+    emit tree->itemClicked(tree->topLevelItem(0), 0);
+    EXPECT_EQ(frame->getCurPageNo(), 2);
 }
 
 TEST_F(DocumentWindow, thumbnailsShowTheirPagesAndFollowTheView)

@@ -182,6 +182,7 @@ public slots:
     virtual void onRibbonControlEvent(QObject *control, const QString &signal, const QList<void *> &args);
     virtual void onMoveaction();
     virtual void onSelectaction();
+    virtual void triggeredWatermarkMngDialog(); // removes all watermarks, when the user agrees
     virtual void updatePermsBtn();
 
 protected:

@@ -5,6 +5,7 @@
 #include <QScreen>
 #include <QXmlStreamReader>
 
+#include "base/KWLog.h"
 #include "document/IKWDocAnnotManager.h"
 #include "document/IKWDocCustomTag.h"
 #include "document/IKWDocCustomTagManager.h"
@@ -13,6 +14,7 @@
 #include "document/IKWDocument.h"
 #include "ui/panel/KWNaviPanel.h"
 #include "ui/view/KWDocViewScene.h"
+#include "ui/widgets/KWMessageBox.h"
 #include "ui/window/KWFindDialog.h"
 
 bool KWFixedChildFrame::showHit(const stTextChars &hit)
@@ -163,6 +165,20 @@ void KWFixedChildFrame::clearTrackInfo()
     watermarks->clearPrintWatermarks();
     m_view->reloadPages(-1);
     m_panel->refreshPanel();
+}
+
+void KWFixedChildFrame::triggeredWatermarkMngDialog()
+{
+    IKWDocWatermarkManager *watermarks = m_document ? m_document->watermarkManager() : nullptr;
+    if (!watermarks
+        || KWMessageBox::showMessage(
+               this, QStringLiteral("提示"), QStringLiteral("是否清除所有水印"), 0x4000 | 0x10000, 1)
+            != 0x4000)
+        return;
+    watermarks->clearWatermark();
+    clearTrackInfo();
+    m_panel->refreshThumbnails();
+    KW_INFO(KWLogCommand, QStringLiteral("清空水印"));
 }
 
 // The tags that "a/b/c" names, as far as they exist.

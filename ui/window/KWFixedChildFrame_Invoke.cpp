@@ -12,6 +12,7 @@
 #include "ui/view/KWDocViewScene.h"
 #include "ui/widgets/KWTools.h"
 #include "ui/window/IKWMainWindow.h"
+#include "ui/window/KWReadingCommands.h"
 
 using Frame = KWFixedChildFrame;
 
@@ -170,7 +171,7 @@ const KWCommandTable &KWFixedChildFrame::commandTable()
 
 QVariant KWFixedChildFrame::invoke(const QString &name, const QVariantList &args)
 {
-    for (const KWCommandTable *table : { ownCommands(), &commandTable() }) {
+    for (const KWCommandTable *table : { ownCommands(), &commandTable(), &readingCommands() }) {
         if (!table || !table->contains(name))
             continue;
         for (const KWCommand &command : table->values(name)) {
@@ -184,5 +185,6 @@ QVariant KWFixedChildFrame::invoke(const QString &name, const QVariantList &args
 
 bool KWFixedChildFrame::hasCommand(const QString &name)
 {
-    return (ownCommands() && ownCommands()->contains(name)) || commandTable().contains(name);
+    return (ownCommands() && ownCommands()->contains(name)) || commandTable().contains(name)
+        || readingCommands().contains(name);
 }

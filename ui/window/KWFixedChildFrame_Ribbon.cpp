@@ -67,6 +67,8 @@ const KWRibbonActions &KWFixedChildFrame::ribbonActions()
         { "ribb_btn_fullscreen",
             { [](Frame *frame) { frame->switchFullScreenRead(frame->setting("FullScreen").toInt()); } } },
 
+        { "ribb_btn_page_watermark_mng", { &Frame::triggeredWatermarkMngDialog } },
+
         { "quick_access_open", { &Frame::on_appmenu_openmenu_local_clicked } },
         { "quick_access_save", { &Frame::on_appmenu_save_clicked } },
         { "quick_access_saveas", { &Frame::on_appmenu_saveas_clicked } },

@@ -242,7 +242,8 @@ void KWFixedChildFrame::updateWindowParts()
             updateControlProp(QLatin1String(row.first), byHost, setting(row.second), enabled);
     }
     const bool offersPanel = setting("NavigatorVisible").toBool();
-    m_panel->setVisible(offersPanel && !m_document->docHideWindowUI() && setting("DefaultNaviIndex") != -1);
+    const bool atFirst = !m_document->docHideWindowUI() && setting("DefaultNaviIndex") != -1;
+    m_panel->setVisible(offersPanel && (atFirst || m_panelOpen));
     m_panel->setPanelVisible(m_panelOpen);
     updateControlProp(QStringLiteral("ribb_btn_nav"), checked, m_panelOpen);
     updateControlProp(QStringLiteral("ribb_btn_nav"), byHost, offersPanel, enabled);

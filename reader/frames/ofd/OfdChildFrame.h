@@ -12,6 +12,7 @@ public:
 protected:
     KWDocViewScene *createView() override;
     KWRibbonGeneratorUI *createRibbonGenerator() override;
+    const KWCommandTable *ownCommands() const override;
 };
 
 #endif
