@@ -80,12 +80,16 @@ protected:
             for (QLabel *label : box->findChildren<QLabel *>())
                 said += label->text();
             wanted->click();
+            ++answered;
         });
     }
-    void settle()
+    bool answersCame(int count)
     {
-        QTest::qWait(60);
-        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+        return QTest::qWaitFor([=] { return answered == count; });
+    }
+    bool goes(const QPointer<IKWFixedChildFrame> &frame)
+    {
+        return QTest::qWaitFor([&] { return frame.isNull(); });
     }
     bool enabled(IKWFixedChildFrame *frame, const char *id)
     {
@@ -103,6 +107,7 @@ protected:
     QTemporaryDir folder;
     std::unique_ptr<IKWMainWindow> window;
     QString said;
+    int answered = 0;
 };
 
 TEST_F(DocumentWindow, eachPluginOpensItsOwnKinds)
@@ -257,15 +262,14 @@ TEST_F(DocumentWindow, closingAChangedDocumentDoesWhatTheAnswerSays)
     change();
     answerNext("CancelBtn");
     EXPECT_FALSE(frame->closeTab());
-    settle();
+    EXPECT_TRUE(answersCame(1));
     ASSERT_TRUE(frame && frame->getDoc());
     EXPECT_TRUE(frame->getDoc()->isModified());
     EXPECT_EQ(said, "是否保存对文件\"a.ofd\"的修改?");
 
     answerNext("YesBtn");
     EXPECT_FALSE(frame->closeTab());
-    settle();
-    EXPECT_FALSE(frame);
+    EXPECT_TRUE(goes(frame));
     EXPECT_EQ(closed.size(), 1);
 
     frame = open(path);
@@ -274,8 +278,7 @@ TEST_F(DocumentWindow, closingAChangedDocumentDoesWhatTheAnswerSays)
     change();
     answerNext("NoBtn");
     frame->closeTab();
-    settle();
-    EXPECT_FALSE(frame);
+    EXPECT_TRUE(goes(frame));
     frame = open(path);
     EXPECT_TRUE(frame->search("page 3", false, false));
     EXPECT_EQ(frame->getCurPageNo(), 1) << "the second change was not";
@@ -290,7 +293,7 @@ TEST_F(DocumentWindow, aFailedSaveKeepsTheWindowAndTheChanges)
     answerNext("YesBtn");
     EXPECT_FALSE(frame->closeTab());
     answerNext("OkBtn"); // what went wrong
-    settle();
+    EXPECT_TRUE(answersCame(2));
     ASSERT_TRUE(frame && frame->getDoc());
     EXPECT_TRUE(frame->getDoc()->isModified());
 
@@ -391,7 +394,7 @@ TEST_F(DocumentWindow, aDocumentOutsideItsPeriodIsNotShown)
     frame->setValidPeriod("2001-02-03", "2001-12-31");
     ASSERT_TRUE(frame->save());
     frame->closeTab();
-    settle();
+    EXPECT_TRUE(goes(frame));
     answerNext("YesBtn");
     EXPECT_TRUE(window->openFile(folder.filePath("a.ofd")));
     frame = qobject_cast<IKWFixedChildFrame *>(window->currentChildFrame());
