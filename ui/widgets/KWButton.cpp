@@ -68,7 +68,7 @@ void KWButton::paintEvent(QPaintEvent *)
     QPainter painter(this);
     painter.setRenderHint(QPainter::Antialiasing);
     const int radius = dpiScaled(3);
-    const bool active = m_hovered || m_pressed || m_checked;
+    const bool active = isEnabled() && (m_hovered || m_pressed || m_checked);
     painter.setPen(hasFocus() ? QPen(QColor(0x3B, 0x86, 0xF5)) : QPen(Qt::NoPen));
     painter.setBrush(m_highlight && active ? QColor(0xEE, 0xEE, 0xEE) : m_background);
     painter.drawRoundedRect(QRectF(rect()).adjusted(.5, .5, -.5, -.5), radius, radius);
