@@ -10,6 +10,7 @@
 #include <gtest/gtest.h>
 
 #include "base/IKWGlobalManager.h"
+#include "base/IKWRecentFileManager.h"
 #include "base/IKWSetting.h"
 #include "reader/mainframe/KWMainFrameApi.h"
 #include "ui/widgets/KWNavigationBar.h"
@@ -49,6 +50,16 @@ public:
     bool asks = false; // a question is open when close() is called
     int asked = 0;
     QStringList commands;
+};
+
+// As a document's window does, it needs the main window until its end.
+class LastWish : public Page {
+public:
+    using Page::Page;
+    ~LastWish() override
+    {
+        mainWindow()->globalManager()->recentFileManager()->addRecentFile(name, name, "ofd");
+    }
 };
 
 } // namespace
@@ -104,6 +115,14 @@ TEST_F(MainWindow, tabsShowTheirPagesAndTitle)
     EXPECT_EQ(opened[0][0].toString(), "3");
     EXPECT_TRUE(b->closeTab());
     EXPECT_FALSE(window->homePage()->closeTab());
+}
+
+TEST_F(MainWindow, aHostMayDeleteTheWindowWithItsDocuments)
+{
+    new LastWish(window.get(), "last");
+    window.reset();
+    EXPECT_EQ(kwGlobal()->recentFileManager()->recentFiles().value(0).name, "last");
+    kwGlobal()->recentFileManager()->removeRecentFile("last");
 }
 
 TEST_F(MainWindow, closingATabWaitsForItsQuestion)
