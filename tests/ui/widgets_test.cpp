@@ -87,6 +87,8 @@ TEST(TabStrip, ATabStaysWhenTheAnswerIsNo)
     allow = true;
     EXPECT_TRUE(bar.removeItem(bar.findItem(&frames[1])));
     EXPECT_FALSE(bar.findItem(&frames[1]));
+    EXPECT_EQ(bar.currentItem()->frame(), &frames[2]) << "the next one takes its place";
+    EXPECT_TRUE(bar.removeItem(bar.currentItem()));
     EXPECT_EQ(bar.currentItem()->frame(), &frames[0]);
 }
 

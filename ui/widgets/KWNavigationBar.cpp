@@ -81,7 +81,7 @@ void KWNavigationBar::takeItem(KWTitleBarTabItem *item)
     if (m_current == item) {
         m_current = nullptr;
         if (!m_items.isEmpty())
-            setCurrentItem(m_items.at(qMax(0, index - 1)));
+            setCurrentItem(m_items.at(qMin(index, m_items.size() - 1)));
     }
     arrange();
 }

@@ -1,8 +1,8 @@
 #include "ui/widgets/KWTools.h"
 
 #include <QApplication>
+#include <QDir>
 #include <QFile>
-#include <QFileDialog>
 #include <QFontDatabase>
 #include <QLabel>
 #include <QPainter>
@@ -54,14 +54,6 @@ void useLightColours()
     QApplication::setPalette(palette);
     QToolTip::setPalette(palette);
 }
-
-QString firstSuffix(const QString &filter)
-{
-    static const QRegularExpression pattern(QStringLiteral("\\*\\.([A-Za-z0-9.]+)"));
-    return pattern.match(filter).captured(1);
-}
-
-QString joinedFilters(QString filters) { return filters.replace('\n', QStringLiteral(";;")); }
 
 // Null when the file is missing.
 QString readStyleSheet(IKWGlobalManager *manager, const QString &file)
@@ -155,33 +147,6 @@ void addStyleSheet(QWidget *widget, const QString &file)
 {
     widget->ensurePolished();
     widget->setStyleSheet(widget->styleSheet() + readStyleSheet(kwGlobal(), file));
-}
-
-QString getSaveFileNameWithSuffix(QWidget *parent, const QString &title, const QString &startPath,
-    const QString &filters, QString *chosenFilter)
-{
-    const QFileInfo start(startPath);
-    const bool folderOnly = start.isDir();
-    QFileDialog dialog(parent, title, folderOnly ? startPath : start.path(), joinedFilters(filters));
-    dialog.setAcceptMode(QFileDialog::AcceptSave);
-    dialog.setFileMode(QFileDialog::AnyFile);
-    if (!folderOnly)
-        dialog.selectFile(start.fileName());
-    if (chosenFilter && !chosenFilter->isEmpty())
-        dialog.selectNameFilter(*chosenFilter);
-    const auto useSuffix = [&dialog](const QString &filter) { dialog.setDefaultSuffix(firstSuffix(filter)); };
-    QObject::connect(&dialog, &QFileDialog::filterSelected, &dialog, useSuffix);
-    useSuffix(dialog.selectedNameFilter());
-    if (dialog.exec() != QDialog::Accepted || dialog.selectedFiles().isEmpty())
-        return QString();
-    if (chosenFilter)
-        *chosenFilter = dialog.selectedNameFilter();
-    return dialog.selectedFiles().first();
-}
-
-QString getOpenFileName(QWidget *parent, const QString &title, const QString &folder, const QString &filters)
-{
-    return QFileDialog::getOpenFileName(parent, title, folder, joinedFilters(filters));
 }
 
 void showStatusTip(const QString &text, QWidget *widget)

@@ -1,0 +1,84 @@
+// The questions for a file's name.
+#include <QFileDialog>
+#include <QHeaderView>
+#include <QRegularExpression>
+#include <QSplitter>
+#include <QStandardPaths>
+#include <QTreeView>
+
+#include "ui/widgets/KWTools.h"
+
+namespace {
+
+QString firstSuffix(const QString &filter)
+{
+    static const QRegularExpression pattern(QStringLiteral("\\*\\.([A-Za-z0-9.]+)"));
+    return pattern.match(filter).captured(1);
+}
+
+// Who never saved or opened a file has no folder yet, and "/" is no place for documents.
+QString startFolder(const QString &folder)
+{
+    if (!folder.isEmpty() && folder != QLatin1String("/"))
+        return folder;
+    const QString documents = QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation);
+    return QFileInfo(documents).isDir() ? documents : QDir::homePath();
+}
+
+// The desktop's own dialog where it has one; what is set here is for Qt's.
+class FileDialog : public QFileDialog {
+public:
+    FileDialog(QWidget *parent, const QString &title, const QString &folder, QString filters)
+        : QFileDialog(parent, title, startFolder(folder), filters.replace('\n', QStringLiteral(";;")))
+    {
+        QList<QUrl> places;
+        for (auto place : { QStandardPaths::HomeLocation, QStandardPaths::DesktopLocation,
+                 QStandardPaths::DocumentsLocation, QStandardPaths::DownloadLocation }) {
+            const QUrl url = QUrl::fromLocalFile(QStandardPaths::writableLocation(place));
+            if (!places.contains(url) && QFileInfo(url.toLocalFile()).isDir())
+                places.append(url);
+        }
+        setSidebarUrls(places);
+        setViewMode(Detail);
+        resize(dpiScaled(860), dpiScaled(540));
+        if (auto *files = findChild<QTreeView *>(QStringLiteral("treeView"))) {
+            files->header()->setSectionResizeMode(QHeaderView::ResizeToContents);
+            files->header()->setSectionResizeMode(0, QHeaderView::Stretch);
+        }
+        if (auto *parts = findChild<QSplitter *>(QStringLiteral("splitter")))
+            parts->setSizes({ dpiScaled(150), dpiScaled(700) });
+        loadStyleSheet(this, QStringLiteral("dialog/dialog.qss"));
+        setAcceptMode(AcceptOpen); // makes the buttons anew, without pictures as the sheet says
+    }
+};
+
+} // namespace
+
+QString getSaveFileNameWithSuffix(QWidget *parent, const QString &title, const QString &startPath,
+    const QString &filters, QString *chosenFilter)
+{
+    const QFileInfo start(startPath);
+    const bool folderOnly = start.isDir();
+    FileDialog dialog(parent, title, folderOnly ? startPath : start.path(), filters);
+    dialog.setAcceptMode(QFileDialog::AcceptSave);
+    dialog.setFileMode(QFileDialog::AnyFile);
+    if (!folderOnly)
+        dialog.selectFile(start.fileName());
+    if (chosenFilter && !chosenFilter->isEmpty())
+        dialog.selectNameFilter(*chosenFilter);
+    const auto useSuffix = [&dialog](const QString &filter) { dialog.setDefaultSuffix(firstSuffix(filter)); };
+    QObject::connect(&dialog, &QFileDialog::filterSelected, &dialog, useSuffix);
+    useSuffix(dialog.selectedNameFilter());
+    if (dialog.exec() != QDialog::Accepted || dialog.selectedFiles().isEmpty())
+        return QString();
+    if (chosenFilter)
+        *chosenFilter = dialog.selectedNameFilter();
+    return dialog.selectedFiles().first();
+}
+
+QString getOpenFileName(QWidget *parent, const QString &title, const QString &folder, const QString &filters)
+{
+    FileDialog dialog(parent, title, folder, filters);
+    dialog.setFileMode(QFileDialog::ExistingFile);
+    return dialog.exec() == QDialog::Accepted ? dialog.selectedFiles().value(0) : QString();
+}
