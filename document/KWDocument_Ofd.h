@@ -93,7 +93,6 @@ private:
     QImage draw(int page, QRectF area, double zoom);
     void drawWatermarks(QImage *image, int page, const QTransform &fromPage, bool print);
     bool finishSave(kwpw_result result);
-    QString failureText(kwpw_result result);
     kwpw_document *openCopy();
     QByteArray savedState(bool embedFonts);
     bool writeCopy(const QString &path, bool embedFonts);

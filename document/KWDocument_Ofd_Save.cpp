@@ -1,4 +1,7 @@
 // Saving, exporting and sending a document.
+#include <cerrno>
+#include <cstring>
+
 #include <QFileInfo>
 #include <QTemporaryDir>
 #include <QThread>
@@ -11,6 +14,23 @@
 #include "document/KWDocument_Ofd.h"
 #include "document/KWHttpFile.h"
 
+// The system's reason for a file that cannot be written, for the user.
+static QString writeFailure(const QString &cause)
+{
+    static const struct {
+        int code;
+        const char *text;
+    } reasons[] = { { ENOSPC, "磁盘空间不足" }, { EDQUOT, "磁盘配额已用完" }, { EFBIG, "文件过大" },
+        { EACCES, "没有写入权限" }, { EPERM, "没有写入权限" }, { EROFS, "磁盘是只读的" },
+        { ENOENT, "文件夹不存在" }, { ENOTDIR, "文件夹不存在" } };
+    const QString failed = QStringLiteral("文档保存失败");
+    for (const auto &reason : reasons) {
+        if (cause.contains(QString::fromLocal8Bit(strerror(reason.code))))
+            return failed + QStringLiteral("：") + QString::fromUtf8(reason.text);
+    }
+    return cause.isEmpty() ? failed : QStringLiteral("%1（%2）").arg(failed, cause);
+}
+
 // Keeps the engine's reason, or drops the modified flag.
 bool KWDocument_Ofd::finishSave(kwpw_result result)
 {
@@ -19,18 +39,9 @@ bool KWDocument_Ofd::finishSave(kwpw_result result)
         changeDocStatus(false);
         return true;
     }
-    m_lastError = failureText(result);
+    // The code says no more than that it failed; what the engine met beneath it says why.
+    m_lastError = writeFailure(takeText(kwEngine()->error_message(d->handle(), KWPW_FAILED)));
     return false;
-}
-
-// The code's text, and what the engine met beneath it ("no space left on device").
-QString KWDocument_Ofd::failureText(kwpw_result result)
-{
-    const QString text = takeText(kwEngine()->error_message(d->handle(), result));
-    const QString cause = takeText(kwEngine()->error_message(d->handle(), KWPW_FAILED));
-    if (text.isEmpty())
-        return QStringLiteral("文档保存失败");
-    return cause.isEmpty() || cause == text ? text : QStringLiteral("%1（%2）").arg(text, cause);
 }
 
 bool KWDocument_Ofd::save()
@@ -87,9 +98,10 @@ bool KWDocument_Ofd::saveAs(const QString &path, bool embedFonts, bool switchToP
 bool KWDocument_Ofd::writeCopy(const QString &path, bool embedFonts)
 {
     const QByteArray data = savedState(embedFonts);
-    if (!data.isEmpty())
-        return replaceFile(path, data, &m_lastError);
-    m_lastError = failureText(KWPW_FAILED);
+    QString cause;
+    if (!data.isEmpty() && replaceFile(path, data, &cause))
+        return true;
+    m_lastError = writeFailure(cause);
     return false;
 }
 

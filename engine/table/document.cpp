@@ -167,10 +167,14 @@ static kwpw_result save(kwpw_document *doc, const char *path, const char *operat
         const char *file = path ? path : doc->file_name.c_str();
         if (!*file)
             ofd_throw(ctx, OFD_ERROR_GENERIC, "the document has no file yet");
-        if (doc->ofd) // it was opened as a stream and does not know its file
-            return ofd_save_document_as(ctx, doc->ofd, file);
-        pdf_replace_file(ctx, doc->pdf, file);
-        return 0;
+        if (!doc->ofd) {
+            pdf_replace_file(ctx, doc->pdf, file);
+            return 0;
+        }
+        // It was opened as a stream and does not know its file.
+        const int code = ofd_save_document_as(ctx, doc->ofd, file);
+        doc->last_error = code == OFD_ERROR_GENERIC ? fz_caught_message(ctx) : "";
+        return code;
     });
     if (result != KWPW_OK)
         return KWPW_IN_USE;

@@ -132,8 +132,7 @@ TEST_P(Saving, KeepsTheOldFileWhenTheDiskIsFull)
     EXPECT_FALSE(saved);
     EXPECT_FALSE(savedAs);
     EXPECT_FALSE(copied);
-    EXPECT_FALSE(error.isEmpty());
-    RecordProperty("reason", error.toStdString());
+    EXPECT_EQ(error, "文档保存失败：文件过大");
     EXPECT_EQ(signalled, "before beforeAs beforeAs ");
     EXPECT_FALSE(QFile::exists(other));
     expectNothingChanged();
