@@ -94,8 +94,10 @@ static int signInTwoCalls(
     if (!out || kept.isEmpty() || request != keptRequest) {
         kept.clear();
         const int code = sign(&kept);
-        if (code != SoftOk)
+        if (code != SoftOk) {
+            kept.clear();
             return code;
+        }
         keptRequest = request;
     }
     const int code = give(kept, out, length);

@@ -193,7 +193,7 @@ int SoftSeal::sign(const QByteArray &esID, const QByteArray &property, const QBy
         return SoftNoCertificate;
     *signedValue = signWithSeal(
         entry, signer, property, digest, time.isValid() ? time : QDateTime::currentDateTime());
-    return signedValue->isEmpty() ? int(SoftBadSignedValue) : int(SoftOk);
+    return verify(digest, *signedValue); // what nobody would accept is no signature
 }
 
 int SoftSeal::signData(const QByteArray &subjectId, const QByteArray &data, QByteArray *signature)
@@ -225,7 +225,7 @@ int SoftSeal::rawSign(const QByteArray &certId, const QByteArray &digest, QByteA
             return code;
         signer.key = keys.sign;
         *signedValue = signPlainly(signer, digest);
-        return signedValue->isEmpty() ? int(SoftBadSignedValue) : int(SoftOk);
+        return verify(digest, *signedValue);
     }
     return SoftNoCertificate;
 }

@@ -106,6 +106,15 @@ TEST(Provider, refusesToSignWhileLocked)
     EXPECT_EQ(sign(unknown), 0x0D00300D);
 }
 
+TEST(Provider, makesNoSignatureThatItWouldRefuse)
+{
+    const QByteArray digest(32, 'd'), id = "1001", longAgo = "20010101000000Z";
+    int length = 0;
+    logIn();
+    EXPECT_EQ(provider().OES_Sign(IN(id), nullptr, 0, IN(digest), nullptr, 0, IN(longAgo), nullptr, &length),
+        0x0D003017);
+}
+
 TEST(Provider, makesASealThatSignsAtOnce)
 {
     const QByteArray digest(32, 'd'), seal = sealOf("1001");
