@@ -22,6 +22,7 @@ KWDocViewScenePrivate::KWDocViewScenePrivate(KWDocViewScene *view, IKWDocument *
     QObject::connect(&delayScrollTimer, &QTimer::timeout, view, &KWDocViewScene::onDelayScrollTimeOut);
     QObject::connect(&delayRenderTimer, &QTimer::timeout, view, &KWDocViewScene::onDelayRenderTimeOut);
     QObject::connect(&hoverTimer, &QTimer::timeout, view, [this] { hoverUpdate(); });
+    QObject::connect(&textLayer, &KWDocViewText::textWanted, view, [this] { wantPictures(); });
     // A picture that is announced while this object goes finds no timer any more, and is forgotten.
     QObject::connect(renderer.get(), &PageRenderer::ready, &delayRenderTimer, [this] { showPictures(); });
 }

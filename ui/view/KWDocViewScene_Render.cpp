@@ -45,7 +45,7 @@ void KWDocViewScenePrivate::wantPictures()
     const QRect around = screen.adjusted(0, -screen.height() / 2, 0, screen.height() / 2);
     const QPair<int, int> rows = layout.rowsBetween(
         around.top() + scroll().y(), around.bottom() + scroll().y());
-    QVector<PagePicture> unmeasured, small, sharp, ahead;
+    QVector<PagePicture> unmeasured, small, sharp, text, ahead;
     for (int i = rows.first; i <= rows.second; ++i) {
         for (int page = qMax(1, layout.rows()[i].first); page <= layout.rows()[i].last; ++page) {
             PagePicture picture = base;
@@ -55,6 +55,10 @@ void KWDocViewScenePrivate::wantPictures()
                 picture.kind = PagePicture::Sizes;
                 unmeasured.append(picture);
                 continue;
+            }
+            if (textLayer.lacksText(page)) {
+                picture.kind = PagePicture::Text;
+                text.append(picture);
             }
             const QRect whole(QPoint(), pictureSize(sizes[page], double(base.zoom), base.rotation));
             const QRect now = pageCache.missing(page, picturePart(page, screen), whole);
@@ -77,7 +81,7 @@ void KWDocViewScenePrivate::wantPictures()
     }
     if (delayRenderTimer.isActive())
         sharp.clear();
-    QVector<PagePicture> wanted = unmeasured + small + sharp;
+    QVector<PagePicture> wanted = unmeasured + small + sharp + text;
     if (!delayRenderTimer.isActive())
         wanted += ahead;
     for (int page = 1; page < sizes.size() && unmeasured.isEmpty(); ++page) {
@@ -105,7 +109,10 @@ void KWDocViewScenePrivate::showPictures()
         }
         if (wanted.kind == PagePicture::Part && wanted.zoom != pictureZoom())
             continue;
-        pageCache.insert(result);
+        if (wanted.kind == PagePicture::Text)
+            textLayer.setPageText(wanted.page, result.characters);
+        else
+            pageCache.insert(result);
         if (somePagesProtected)
             lockedPages[wanted.page] = document->pageFlag(wanted.page) == 1;
         view->viewport()->update(layout.pageRect(wanted.page).translated(-scroll()));

@@ -161,20 +161,9 @@ void KWDocViewText::paintRuns(QPainter *painter, const QVector<TextRun> &runs)
 
 void KWDocViewText::paint(QPainter *painter)
 {
-    if (m_allPages && m_view->document()) {
-        IKWDocTextManager *manager = m_view->document()->textManager();
-        for (int page = qMax(1, m_view->firstVisiblePage());
-             manager && page <= m_view->document()->pageCount(); ++page) {
-            if (m_view->visiblePageRect(page).isEmpty()) {
-                if (m_view->pageRect(page).top() > m_view->verticalScrollBar()->value())
-                    break;
-                continue;
-            }
-            if (!m_pageRuns.contains(page))
-                m_pageRuns[page] = textRuns(manager->getText(page));
-            paintRuns(painter, m_pageRuns[page]);
-        }
-    }
+    for (const QVector<TextRun> &runs : m_pageRuns)
+        if (!runs.isEmpty() && !m_view->visiblePageRect(runs.first().page).isEmpty())
+            paintRuns(painter, runs);
     paintRuns(painter, m_runs);
     if (m_box && m_dragging && m_start != m_end) {
         painter->setPen(QColor(0x3B, 0x86, 0xF5));
@@ -183,6 +172,12 @@ void KWDocViewText::paint(QPainter *painter)
             m_view->pagePointToViewport(m_startPage, m_start), m_view->pagePointToViewport(m_endPage, m_end))
                               .normalized());
     }
+}
+
+void KWDocViewText::setPageText(int page, const stTextChars &characters)
+{
+    if (m_allPages)
+        m_pageRuns[page] = textRuns(characters);
 }
 
 void KWDocViewText::showContextMenu(QPoint place)
@@ -229,7 +224,7 @@ void KWDocViewText::onSelectAllPageMenuEvent()
 {
     clearSelection();
     m_allPages = true;
-    m_view->viewport()->update();
+    emit textWanted();
 }
 
 void KWDocViewText::onCancelSelectMenuEvent() { clearSelection(); }

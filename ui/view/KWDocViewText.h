@@ -37,6 +37,9 @@ public:
     void clearSelection();
     bool hasSelection() const { return m_allPages || !m_selection.isEmpty(); }
     bool copyAllowed() const;
+    // While everything is selected, pages are marked as their text comes in.
+    bool lacksText(int page) const { return m_allPages && !m_pageRuns.contains(page); }
+    void setPageText(int page, const stTextChars &characters);
 
 public slots:
     void onCopyTextMenuEvent();
@@ -45,6 +48,9 @@ public slots:
     void onCancelSelectMenuEvent();
     void FullScreen();
     void exitFullScreen();
+
+signals:
+    void textWanted(); // see lacksText
 
 private:
     void follow(); // the pointer, also beyond the edges of the view

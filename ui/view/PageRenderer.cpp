@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "document/IKWDocTextManager.h"
 #include "document/IKWDocument.h"
 
 static const int longDrawing = 50; // milliseconds
@@ -38,6 +39,7 @@ static QRectF areaOf(const PagePicture &wanted)
 PageRenderer::PageRenderer(IKWDocument *document, QObject *parent)
     : QThread(parent)
     , m_document(document)
+    , m_text(document->textManager())
 {
     start();
 }
@@ -127,6 +129,11 @@ PageResult PageRenderer::draw(const PagePicture &wanted)
         const int count = m_document->pageCount();
         for (int page = wanted.page; page <= count && (page == wanted.page || time.elapsed() < 5); ++page)
             result.sizes.append(m_document->pageSize(page));
+        return result;
+    }
+    if (wanted.kind == PagePicture::Text) {
+        if (m_text)
+            result.characters = m_text->getText(wanted.page);
         return result;
     }
     if (wanted.kind == PagePicture::Preview) {

@@ -11,6 +11,9 @@
 #include <QVector>
 #include <QWaitCondition>
 
+#include "document/DocumentRecords.h"
+
+class IKWDocTextManager;
 class IKWDocument;
 
 struct PagePicture {
@@ -18,6 +21,7 @@ struct PagePicture {
         Sizes,   // of the pages from `page` on
         Preview, // the whole page, small
         Part,    // a part of the page, in tiles
+        Text,    // the page's characters
     };
     Kind kind = Part;
     int page = 0;
@@ -44,6 +48,7 @@ struct PageResult {
     PagePicture wanted;
     QVector<PageTile> tiles;
     QVector<QSize> sizes;
+    stTextChars characters;
 };
 
 const int tileLength = 1000;
@@ -71,6 +76,7 @@ private:
     PageResult draw(const PagePicture &wanted);
 
     IKWDocument *m_document;
+    IKWDocTextManager *m_text;
     QMutex m_lock; // all below
     QWaitCondition m_change;
     QVector<PagePicture> m_wanted;
