@@ -197,6 +197,8 @@ bool placeRectangle(fz_rect *box, fz_rect visible, float *alpha)
         const float middle = align((bar.across.from + bar.across.to) / 2, width,
             flat ? visible.y0 : visible.x0, flat ? visible.y1 : visible.x1);
         (flat ? y : x) = { middle - width / 2, middle + width / 2 };
+        (flat ? x : y) = { std::floor(bar.along.from + unseen),
+            std::ceil(bar.along.to - unseen) }; // meets others
         *alpha *= thickness < 1 ? thinLineStrength : 1;
     }
     *box = { x.from, y.from, x.to, y.to };
