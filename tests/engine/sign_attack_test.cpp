@@ -42,6 +42,8 @@ TEST(SignAttack, PreparedDocumentsCannotChangeAfterwards)
             { { "Doc_0/PublicRes.xml", "<ofd:MediaFile>", "<ofd:File>/b.png</ofd:File><ofd:MediaFile>" },
                 { "b.png", "", red } },
             { { "b.png", "", blue } }, "101" },
+        { "a missing picture whose folder is written twice",
+            { { "Doc_0/PublicRes.xml", "a.png", "Res/b.png" } }, { { "Doc_0/Res/b.png", "", blue } }, "101" },
         { "a missing picture that is listed as a signature",
             { { "Doc_0/PublicRes.xml", "a.png", "Seal.esl" } },
             { { "Doc_0/Res/Seal.esl", "", blue },

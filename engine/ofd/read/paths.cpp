@@ -123,6 +123,21 @@ std::string ofd_part_path(fz_context *ctx, ofd_document *doc, const std::string 
     return ofd_has_part(ctx, doc, rooted) ? rooted : path;
 }
 
+std::string ofd_resource_part(fz_context *ctx, ofd_document *doc, const std::string &base, const char *name)
+{
+    const std::string path = ofd_part_path(ctx, doc, base, name);
+    if (!doc->active || ofd_has_part(ctx, doc, path))
+        return path;
+    const std::string &folder = doc->active->folder;
+    const bool inside = !base.compare(0, folder.size(), folder);
+    for (const std::string &other : { folder, inside ? base.substr(folder.size() - 1) : folder }) {
+        const std::string part = ofd_part_path(ctx, doc, other, name);
+        if (ofd_has_part(ctx, doc, part))
+            return part;
+    }
+    return path;
+}
+
 std::string ofd_get_annotations_path(fz_context *ctx, ofd_document *doc)
 {
     return doc->active ? ofd_find_part(ctx, doc, doc->active->annotations) : std::string();

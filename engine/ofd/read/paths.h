@@ -22,6 +22,10 @@ std::string ofd_find_part(fz_context *ctx, ofd_document *doc, const std::string 
 std::string ofd_part_path(
     fz_context *ctx, ofd_document *doc, const std::string &folder, const char *location);
 
+// The part that a resource names, where base is its file's. Some programs write its folder twice or not at
+// all. Drawing and the check of signatures must meet the same part, so both ask here.
+std::string ofd_resource_part(fz_context *ctx, ofd_document *doc, const std::string &base, const char *name);
+
 // "/Doc_0/Annots/Annotations.xml", or "" when the document has none.
 std::string ofd_get_annotations_path(fz_context *ctx, ofd_document *doc);
 // The annotation file of a page, or "".

@@ -32,8 +32,6 @@ struct ofd_resources {
     std::unordered_map<Key, Built, Hash> built;
     std::string base; // of the last search's result
     size_t bytes = 0; // that can be read again at little cost
-    // The package's parts by their last name; "" where several have it. Empty until a location leads nowhere.
-    std::unordered_map<std::string, std::string> parts;
 };
 
 // More than this is forgotten after a page has run; a recorded page keeps what it shows.
@@ -196,29 +194,11 @@ void *ofd_load_res(
 
 // ---- files ----
 
-// Some programs write a folder twice or not at all. Then the part that alone has the name is meant.
-static std::string partPath(fz_context *ctx, ofd_document *doc, const char *base, const char *name)
-{
-    const std::string path = ofd_part_path(ctx, doc, base, name);
-    if (doc->progressive || ofd_has_part(ctx, doc, path))
-        return path;
-    const auto lastName = [](const std::string &part) { return part.substr(part.rfind('/') + 1); };
-    auto &parts = resourcesOf(doc)->parts;
-    if (parts.empty())
-        for (const std::string &part : ofd_archive_parts(ctx, doc)) {
-            const auto [entry, isNew] = parts.emplace(lastName(part), part);
-            if (!isNew)
-                entry->second.clear();
-        }
-    const auto found = parts.find(lastName(path));
-    return found == parts.end() || found->second.empty() ? path : found->second;
-}
-
 fz_buffer *ofd_read_res_file(fz_context *ctx, ofd_document *doc, const char *base, const char *name)
 {
     if (!name || !*name)
         return nullptr;
-    ofd_entry *entry = ofd_read_entry(ctx, doc, partPath(ctx, doc, base, name).c_str());
+    ofd_entry *entry = ofd_read_entry(ctx, doc, ofd_resource_part(ctx, doc, base, name).c_str());
     fz_buffer *bytes = entry ? fz_keep_buffer(ctx, entry->bytes) : nullptr;
     ofd_drop_entry(ctx, entry);
     return bytes;

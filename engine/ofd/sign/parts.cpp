@@ -50,7 +50,7 @@ static void addFiles(fz_context *ctx, ofd_document *doc, const std::string &fold
     for (; node; node = fz_xml_next(node)) {
         const char *file = fz_xml_tag(node) ? fz_xml_att(node, "Profile") : fz_xml_get_text(node);
         if (file && *file)
-            parts->insert(ofd_part_path(ctx, doc, folder, file));
+            parts->insert(ofd_resource_part(ctx, doc, folder, file));
         addFiles(ctx, doc, folder, fz_xml_down(node), parts);
     }
 }
