@@ -99,6 +99,11 @@ bool KWDocObjectManager_Ofd::deleteById(int page, int id)
     return false;
 }
 
+bool KWDocObjectManager_Ofd::deleteByIds(int page, const QVector<int> &ids)
+{
+    return std::all_of(ids.begin(), ids.end(), [=](int id) { return deleteById(page, id); });
+}
+
 bool KWDocObjectManager_Ofd::changed(kwpw_result result)
 {
     if (result == KWPW_OK)
@@ -327,12 +332,17 @@ bool KWDocObjectManager_Ofd::addTextObject(const QVector<QPoint> &, int page, co
 
 bool KWDocObjectManager_Ofd::addText(int page, const stTextObjectInfo &info)
 {
+    return writeText(page, info) >= 0 && changed(KWPW_OK);
+}
+
+int KWDocObjectManager_Ofd::writeText(int page, const stTextObjectInfo &info)
+{
     if (info.text.isEmpty())
-        return false;
+        return -1;
     const kwpw_ops *engine = kwEngine();
     kwpw_object *object = engine->page_create_object(pageData(page), TextKind);
     if (!object)
-        return false;
+        return -1;
     const QFont &font = info.font;
     const bool bold = font.weight() > 57, italic = font.style() != QFont::StyleNormal;
     const float color[4] = { float(info.color.redF()), float(info.color.greenF()), float(info.color.blueF()),
@@ -352,9 +362,9 @@ bool KWDocObjectManager_Ofd::addText(int page, const stTextObjectInfo &info)
     };
     if (std::all_of(
             std::begin(results), std::end(results), [](kwpw_result result) { return result == KWPW_OK; }))
-        return changed(KWPW_OK);
+        return engine->object_id(object);
     engine->object_delete(object);
-    return false;
+    return -1;
 }
 
 bool KWDocObjectManager_Ofd::replaceText(int page, int index, const QList<stTextObjectInfo> &texts)
@@ -368,13 +378,17 @@ bool KWDocObjectManager_Ofd::replaceText(int page, int index, const QList<stText
         oldIds.append(kwEngine()->object_id(child));
     if (oldIds.isEmpty())
         return false;
-    for (const stTextObjectInfo &text : texts)
-        if (!addText(page, text))
+    QVector<int> newIds;
+    for (const stTextObjectInfo &text : texts) {
+        newIds.append(writeText(page, text));
+        if (newIds.last() < 0) {
+            newIds.removeLast();
+            deleteByIds(page, newIds);
             return false;
-    for (int id : oldIds)
-        if (!deleteById(page, id))
-            return false;
-    return true;
+        }
+    }
+    changed(KWPW_OK);
+    return deleteByIds(page, oldIds);
 }
 
 QList<stTextObjectInfo> KWDocObjectManager_Ofd::textObjects(int page, int index)

@@ -39,8 +39,10 @@ private:
     kwpw_page *pageData(int page);
     kwpw_block *block(int page, int index);
     bool deleteById(int page, int id);
-    stTextObjectInfo formatOf(kwpw_object *object); // without its characters
-    bool changed(kwpw_result result);               // of an edit
+    bool deleteByIds(int page, const QVector<int> &ids);
+    int writeText(int page, const stTextObjectInfo &info); // the new object's ID; -1
+    stTextObjectInfo formatOf(kwpw_object *object);        // without its characters
+    bool changed(kwpw_result result);                      // of an edit
 
     KWDocument *m_document;
 };

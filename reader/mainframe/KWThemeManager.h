@@ -18,7 +18,7 @@ public:
     int intValue(const QString &key, int fallback = 0) override;
 
 private:
-    QString m_folder;
+    QString m_folder = QStringLiteral(":/resources/theme/default"); // until another one is loaded
     QHash<QString, QString> m_values; // "Element.Attribute"
 };
 

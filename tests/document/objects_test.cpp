@@ -132,5 +132,7 @@ TEST_F(PageObjects, CarryTextThatIsWrittenAnew)
 
     stTextObjectInfo empty;
     EXPECT_FALSE(objects->addText(1, empty));
+    EXPECT_FALSE(objects->replaceText(1, indexOfType(0), { runs[0], empty }));
+    EXPECT_EQ(document->textManager()->getText(1).size(), characters.size()) << "nothing came or went";
     EXPECT_TRUE(objects->replaceText(1, indexOfType(0), {}));
 }
