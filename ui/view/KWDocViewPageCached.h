@@ -3,14 +3,14 @@
 #ifndef UI_VIEW_KWDOCVIEWPAGECACHED_H
 #define UI_VIEW_KWDOCVIEWPAGECACHED_H
 
-#include <QImage>
 #include <QMap>
 #include <QRect>
 #include <QVector>
 
+#include "base/KWExport.h"
 #include "ui/view/PageRenderer.h"
 
-class KWDocViewPageCached {
+class KW_EXPORT KWDocViewPageCached {
 public:
     struct Level { // pictures of one page at one zoom
         float zoom = 0;

@@ -20,10 +20,10 @@
 #include "document/IKWDocTextManager.h"
 #include "ui/widgets/KWMessageBox.h"
 
-void KWDocViewScene::selectText(const stTextChars &characters, int mode)
+void KWDocViewScene::selectText(const stTextChars &characters, int)
 {
     if (d)
-        d->textLayer.setSelection(characters, mode);
+        d->textLayer.setSelection(characters);
 }
 
 stTextChars KWDocViewScene::selectedText() { return d ? d->textLayer.selection() : stTextChars(); }

@@ -95,7 +95,6 @@ public:
     bool lastFindWholeWord = false, lastFindCaseSensitive = false;
     int findPage = 1;
     QSet<int> actionPagesDone;
-    bool openActionsRun = false;
     QString opeParamText;
 
     // _Preview

@@ -59,12 +59,11 @@ bool KWDocViewText::copyAllowed() const
     return document && document->getDocProperty(QStringLiteral("PermsExport")).toBool();
 }
 
-void KWDocViewText::setSelection(const stTextChars &characters, int mode)
+void KWDocViewText::setSelection(const stTextChars &characters)
 {
     clearSelection();
     m_selection = characters;
     m_runs = textRuns(characters);
-    m_mode = mode;
     m_view->viewport()->update();
 }
 
@@ -76,7 +75,6 @@ void KWDocViewText::clearSelection()
     m_selection.clear();
     m_runs.clear();
     m_pageRuns.clear();
-    m_mode = 0;
     m_view->viewport()->update();
 }
 
@@ -217,7 +215,7 @@ void KWDocViewText::onSelectCurPageMenuEvent()
     const int page = m_view->pageAt(m_pressed);
     IKWDocTextManager *manager = m_view->document() ? m_view->document()->textManager() : nullptr;
     if (page > 0 && manager)
-        setSelection(manager->getText(page), 1);
+        setSelection(manager->getText(page));
 }
 
 void KWDocViewText::onSelectAllPageMenuEvent()

@@ -32,7 +32,7 @@ public:
     void mouseRelease(QMouseEvent *event);
     void paint(QPainter *painter);
 
-    void setSelection(const stTextChars &characters, int mode);
+    void setSelection(const stTextChars &characters);
     const stTextChars &selection() const { return m_selection; }
     void clearSelection();
     bool hasSelection() const { return m_allPages || !m_selection.isEmpty(); }
@@ -63,7 +63,6 @@ private:
     QVector<TextRun> m_runs;
     QMap<int, QVector<TextRun>> m_pageRuns; // of the pages shown while everything is selected
     bool m_allPages = false, m_dragging = false, m_box = false;
-    int m_mode = 0;
     int m_startPage = 0, m_endPage = 0;
     QPointF m_start, m_end;      // px
     QPoint m_pressed, m_pointer; // viewport

@@ -1,0 +1,52 @@
+#include <gtest/gtest.h>
+
+#include "ui/view/KWDocViewPageCached.h"
+
+namespace {
+
+const QRect page(0, 0, 1000, 2500);
+
+PageResult picture(int number, QRect part)
+{
+    PageResult result;
+    result.wanted.page = number;
+    result.wanted.zoom = 1;
+    result.wanted.part = part;
+    for (int y = part.top(); y < part.bottom(); y += tileLength)
+        result.tiles.append({ QRect(0, y, 1000, 1000) & page, QImage(1000, 1000, QImage::Format_RGB32) });
+    return result;
+}
+
+} // namespace
+
+TEST(ViewCache, AsksForTheTilesThatItLacks)
+{
+    KWDocViewPageCached cache(1 << 30);
+    EXPECT_EQ(cache.missing(1, QRect(5, 999, 10, 1), page), QRect(0, 0, 1000, 1000));
+    EXPECT_EQ(cache.missing(1, QRect(5, 999, 10, 2), page), QRect(0, 0, 1000, 2000));
+    cache.insert(picture(1, QRect(0, 1000, 1000, 1000)));
+    EXPECT_EQ(cache.missing(1, QRect(0, 1100, 1000, 1400), page), QRect(0, 2000, 1000, 500));
+    EXPECT_TRUE(cache.missing(1, QRect(0, 1100, 1000, 900), page).isEmpty());
+
+    cache.outdate(1);
+    EXPECT_FALSE(cache.missing(1, QRect(0, 1100, 1000, 900), page).isEmpty());
+    int shown = 0;
+    for (const KWDocViewPageCached::Level &level : cache.show(1, page, page))
+        shown += level.tiles.size();
+    EXPECT_EQ(shown, 1) << "the old picture stands in";
+}
+
+TEST(ViewCache, ForgetsWhatWasNotShownForLongest)
+{
+    KWDocViewPageCached cache(12 << 20); // three tiles
+    for (int number = 1; number <= 3; ++number)
+        cache.insert(picture(number, QRect(0, 0, 1000, 1000)));
+    cache.beginPaint();
+    cache.show(1, page, page);
+    cache.insert(picture(4, QRect(0, 0, 1000, 1000)));
+    EXPECT_LE(cache.size(), 12 << 20);
+    const QRect top(0, 0, 1000, 1000);
+    EXPECT_TRUE(cache.missing(1, top, page).isEmpty()) << "it is on the screen";
+    EXPECT_FALSE(cache.missing(2, top, page).isEmpty());
+    EXPECT_TRUE(cache.missing(4, top, page).isEmpty());
+}
