@@ -6,6 +6,7 @@
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
+#include <QStandardPaths>
 
 #include "base/KWLog.h"
 #include "base/KWPaths.h"
@@ -97,9 +98,18 @@ void KWGlobalManager::setUserValue(const QString &key, const QVariant &value)
     m_userSettings.setValue(QStringLiteral("DefSysCfg/") + key, value);
 }
 
+// Where a user who has not chosen a folder yet expects to begin.
+static QString folderOrDocuments(const QVariant &folder)
+{
+    const QString documents = QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation);
+    return !folder.toString().isEmpty() ? folder.toString()
+        : QFileInfo(documents).isDir()  ? documents
+                                        : QDir::homePath();
+}
+
 QString KWGlobalManager::lastOpenFilePath()
 {
-    return userValue(QStringLiteral("lastOpenFilePath")).toString();
+    return folderOrDocuments(userValue(QStringLiteral("lastOpenFilePath")));
 }
 
 void KWGlobalManager::setLastOpenFilePath(const QString &folder)
@@ -109,7 +119,7 @@ void KWGlobalManager::setLastOpenFilePath(const QString &folder)
 
 QString KWGlobalManager::lastSaveFilePath()
 {
-    return userValue(QStringLiteral("lastSaveFilePath")).toString();
+    return folderOrDocuments(userValue(QStringLiteral("lastSaveFilePath")));
 }
 
 void KWGlobalManager::setLastSaveFilePath(const QString &folder)

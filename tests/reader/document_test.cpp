@@ -4,6 +4,7 @@
 #include <QApplication>
 #include <QComboBox>
 #include <QLabel>
+#include <QProcess>
 #include <QPushButton>
 #include <QSignalSpy>
 #include <QTemporaryDir>
@@ -303,6 +304,36 @@ TEST_F(DocumentWindow, aFailedSaveKeepsTheWindowAndTheChanges)
     ASSERT_TRUE(frame && frame->getDoc());
     EXPECT_TRUE(frame->saveFileAs(folder.filePath("b.ofd"))) << "the changes can still go elsewhere";
     EXPECT_TRUE(window->close());
+}
+
+TEST_F(DocumentWindow, aDocumentFromAnAddressIsSavedToTheOneThatTheHostHasSet)
+{
+    QProcess server;
+    server.start(
+        "python3", { qEnvironmentVariable("KW_SOURCE") + "/tests/reader/http_server.py", folder.path() });
+    while (!server.canReadLine())
+        ASSERT_TRUE(server.waitForReadyRead(20000)) << server.readAllStandardError().constData();
+    const QString host = "http://127.0.0.1:" + server.readLine().trimmed().split(' ').first();
+
+    ASSERT_TRUE(window->openFileByStream(host + "/a.ofd?docIndex=0", ofdOf({ "one", "two" }), 1));
+    auto *frame = qobject_cast<IKWFixedChildFrame *>(window->currentChildFrame());
+    ASSERT_TRUE(frame && QTest::qWaitFor([=] { return frame->getView()->document() != nullptr; }));
+    EXPECT_EQ(frame->infoText(0), "a.ofd(文档:1)");
+    ASSERT_TRUE(frame->getDoc()->movePage(2, 1));
+    QSignalSpy uploaded(window.get(), &IKWMainWindow::OnFileUploadFinished);
+    frame->setSaveUrl("http://127.0.0.1:1/closed");
+    answerNext("OkBtn");
+    EXPECT_FALSE(frame->save());
+    EXPECT_EQ(said, "文件上传失败");
+    EXPECT_TRUE(frame->getDoc()->isModified());
+    frame->setSaveUrl(host + "/upload");
+    EXPECT_TRUE(frame->save());
+    EXPECT_FALSE(frame->getDoc()->isModified());
+    ASSERT_EQ(uploaded.size(), 2);
+    EXPECT_FALSE(uploaded[0][0].toBool());
+    EXPECT_TRUE(uploaded[1][0].toBool());
+    server.closeWriteChannel();
+    server.waitForFinished();
 }
 
 TEST_F(DocumentWindow, theRibbonFollowsTheDocument)

@@ -15,6 +15,8 @@ KWAbstractFrame::KWAbstractFrame(IKWMainWindow *window)
 {
 }
 
+QString KWAbstractFrame::version() { return QStringLiteral("1.0"); }
+
 // What the lock on a document's tab stands for: 1 a permission password, 2 protection.
 static int tabFlags(IKWDocument *document)
 {

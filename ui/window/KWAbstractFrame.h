@@ -15,7 +15,7 @@ public:
     QString auxText() override { return {}; }
     QString auxText2() override { return {}; }
     int auxFlag() override { return 0; }
-    QString version() override { return QStringLiteral("1.0"); }
+    QString version() override;
     bool createChildFrame(IKWDocument *document, bool creationFlag) override;
     bool openPath(const QString &) override { return false; }
     void createRibbonControl(const QString &, QWidget *, IKWFixedChildFrame *) override { }
