@@ -5,6 +5,7 @@
 #include <QFileInfo>
 #include <QGuiApplication>
 #include <QPointer>
+#include <QUrl>
 
 #include "base/IKWGlobalManager.h"
 #include "base/KWLog.h"
@@ -225,7 +226,8 @@ IKWDocument *KWDocManager::openByStream(const QString &name, const QByteArray &d
     KW_DEBUG(KWLogFileOperator, QStringLiteral("openByStream(%1)").arg(withoutLogin(name)));
     if (IKWDocument *document = findDocument(name))
         return document;
-    const QString fileName = QFileInfo(plainDocName(name)).fileName();
+    const QString plain = plainDocName(name);
+    const QString fileName = isWebUrl(plain) ? QUrl(plain).fileName() : QFileInfo(plain).fileName();
     KWDocument *document = newForBytes(fileName);
     int code = UnknownFormat;
     if (document) {

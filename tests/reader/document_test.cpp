@@ -315,7 +315,7 @@ TEST_F(DocumentWindow, aDocumentFromAnAddressIsSavedToTheOneThatTheHostHasSet)
         ASSERT_TRUE(server.waitForReadyRead(20000)) << server.readAllStandardError().constData();
     const QString host = "http://127.0.0.1:" + server.readLine().trimmed().split(' ').first();
 
-    ASSERT_TRUE(window->openFileByStream(host + "/a.ofd?docIndex=0", ofdOf({ "one", "two" }), 1));
+    ASSERT_TRUE(window->openFileByStream(host + "/a.ofd?fileID=7&docIndex=0", ofdOf({ "one", "two" }), 1));
     auto *frame = qobject_cast<IKWFixedChildFrame *>(window->currentChildFrame());
     ASSERT_TRUE(frame && QTest::qWaitFor([=] { return frame->getView()->document() != nullptr; }));
     EXPECT_EQ(frame->infoText(0), "a.ofd(文档:1)");
