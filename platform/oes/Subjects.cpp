@@ -16,7 +16,7 @@ int OES_GetUKeyList(int type, OES_TEXT(list))
     for (const SoftSubject &subject : core().subjects(type == 2 ? 2 : 1))
         ids += subject.id + '\0';
     ids += '\0';
-    if (list && list_len && *list_len < ids.size() && ids.size() <= singleCall)
+    if (list && list_len && *list_len == 0 && ids.size() <= singleCall)
         *list_len = ids.size();
     return GIVE(list, ids);
 }

@@ -4,6 +4,7 @@
 #include <QSize>
 #include <gtest/gtest.h>
 
+#include "platform/softseal/SoftSeal.h"
 #include "seal/format/yCertificate.h"
 #include "tests/platform/provider.h"
 
@@ -134,6 +135,37 @@ TEST(Provider, makesASealThatSignsAtOnce)
     id.truncate(idLength);
     EXPECT_EQ(verify(made, digest, signWith(id, digest)), 0);
     EXPECT_FALSE(seals().contains(id)) << "it goes with the process";
+}
+
+TEST(Provider, turnsAPictureIntoASealOnce)
+{
+    SoftSealEntry picture;
+    ASSERT_TRUE(SoftSeal::instance().seal("1001", &picture));
+    picture.esID = "3001";
+    picture.sealDataType = 1;
+    ASSERT_TRUE(SoftStore().writeSeal(picture));
+    EXPECT_FALSE(seals().contains("3001"));
+    provider().OES_SetFileType(4);
+    EXPECT_TRUE(seals().contains("3001")) << "PDF takes pictures";
+    provider().OES_SetFileType(0);
+
+    logIn();
+    const auto convert = [](const char *id, int *code = nullptr) {
+        return ask(
+            [id](unsigned char *out, int *length) {
+                return provider().OES_CommonSeal2GMSeal(id, reinterpret_cast<char *>(out), length, nullptr,
+                    nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
+                    nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
+                    nullptr, nullptr, nullptr);
+            },
+            code);
+    };
+    const QByteArray digest(32, 'd'), made = convert("3001");
+    EXPECT_EQ(convert("3001"), made);
+    EXPECT_EQ(verify(sealOf(made), digest, signWith(made, digest)), 0);
+    int code = 0;
+    convert("1001", &code);
+    EXPECT_EQ(code, 0x0D003009) << "it is no picture";
 }
 
 TEST(Provider, digests)
