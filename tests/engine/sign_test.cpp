@@ -282,8 +282,11 @@ TEST(Sign, WholePackagesAreCovered)
     const std::string path = listed.save();
     EXPECT_EQ(kwpw_file_verify_integrity(path.c_str(), provider), KWPW_OK);
     PackageParts parts = partsOf(path);
-    parts.push_back({ "Doc_0/more.xml", "<a/>" });
-    EXPECT_EQ(kwpw_file_verify_integrity(writeFile("more.ofd", zipOf(parts)).c_str(), provider), 2);
+    for (const char *added : { "Doc_0/Document.xml", "Doc_0/more.xml" }) {
+        PackageParts more = parts;
+        more.push_back({ added, "<a/>" });
+        EXPECT_EQ(kwpw_file_verify_integrity(writeFile("more.ofd", zipOf(more)).c_str(), provider), 2);
+    }
 }
 
 // A fault of the seal or its people, and the text it is refused with. The seal's bytes are sound in each.

@@ -1,7 +1,7 @@
 #include "engine/ofd/read/integrity.h"
 
-#include "engine/fitz/zip_reader.h"
 #include "engine/ofd/read/entry.h"
+#include "engine/ofd/sign/parts.h"
 
 #include <cstdlib>
 #include <cstring>
@@ -19,23 +19,6 @@ static std::string folded(const char *path)
     for (char &c : name)
         c = char(c >= 'A' && c <= 'Z' ? c + 'a' - 'A' : c);
     return name;
-}
-
-// What the package holds now, with a leading "/": what saving would write.
-static std::vector<std::string> partsOf(fz_context *ctx, ofd_document *doc)
-{
-    std::vector<std::string> parts;
-    for (const ofd_entry *entry : doc->entries)
-        if (entry->state != ENTRY_DELETED && entry->state != ENTRY_DECRYPTED)
-            parts.push_back(entry->path);
-    const int count = doc->archive ? fz_count_archive_entries(ctx, doc->archive) : 0;
-    for (int i = 0; i < count; ++i) {
-        const ofd_zip_entry *archived = ofd_archive_entry_at(doc->archive, i);
-        if (archived && !archived->name.empty() && archived->name.back() != '/'
-            && !ofd_cache_has_entry(doc, archived->name.c_str()))
-            parts.push_back("/" + archived->name);
-    }
-    return parts;
 }
 
 ofd_xml *ofd_new_filelist(fz_context *ctx)
@@ -60,7 +43,7 @@ void ofd_fill_filelist(fz_context *ctx, ofd_document *doc, ofd_xml *root)
     const char *id = fz_xml_att(root, "ID");
     int number = id ? atoi(id) : 0;
     std::unordered_set<std::string> known;
-    std::vector<std::string> parts = partsOf(ctx, doc);
+    std::vector<std::string> parts = ofd_list_parts(ctx, doc);
     parts.emplace_back(valuePath);
     for (const std::string &part : parts)
         if (known.insert(folded(part.c_str())).second)
@@ -99,11 +82,13 @@ int ofd_verify_filelist(fz_context *ctx, ofd_document *doc, ofd_xml *root)
     ofd_xml *list = fz_xml_find_down(root, "FileList");
     if (!list)
         return OFD_ERROR_NO_NODE;
+    if (ofd_has_doubled_parts(ctx, doc))
+        return OFD_ERROR_GENERIC;
     std::unordered_set<std::string> known;
     for (ofd_xml *file = fz_xml_find_down(list, "File"); file; file = fz_xml_find_next(file, "File"))
         if (const char *path = fz_xml_att(file, "FileLoc"))
             known.insert(folded(path));
-    for (const std::string &part : partsOf(ctx, doc))
+    for (const std::string &part : ofd_list_parts(ctx, doc))
         if (!known.count(folded(part.c_str()))) {
             fz_warn(ctx, "[ofd_verify_filelist] the file:%s are sandwiched", part.c_str());
             return OFD_ERROR_GENERIC;

@@ -14,7 +14,7 @@ std::vector<std::string> ofd_list_parts(fz_context *ctx, ofd_document *doc)
 {
     std::vector<std::string> parts;
     for (const ofd_entry *entry : doc->entries)
-        if (entry->state != ENTRY_DELETED)
+        if (entry->state != ENTRY_DELETED && entry->state != ENTRY_DECRYPTED)
             parts.push_back(entry->path);
     const int count = doc->archive ? fz_count_archive_entries(ctx, doc->archive) : 0;
     for (int i = 0; i < count; ++i) {

@@ -49,13 +49,14 @@ static int removeFromList(fz_context *ctx, ofd_document *doc, const std::string 
     if (doc->signatures.size() == 1)
         return removeList(ctx, doc);
     ofd_entry *list = ofd_read_entry_push(ctx, doc, nullptr, doc->active->signatures.c_str());
-    ofd_xml *node = list ? findNode(ctx, doc, list, path) : nullptr;
-    if (node) {
+    int code = OFD_ERROR_NO_NODE;
+    while (ofd_xml *node = list ? findNode(ctx, doc, list, path) : nullptr) { // some lists name it twice
         fz_xml_remove(ctx, node);
         ofd_set_entry_state(list, ENTRY_CHANGED);
+        code = 0;
     }
     ofd_drop_entry(ctx, list);
-    return node ? 0 : int(OFD_ERROR_NO_NODE);
+    return code;
 }
 
 int ofd_cancel_signature(fz_context *ctx, ofd_document *doc, ofd_provider *provider, ofd_signature *signature)
