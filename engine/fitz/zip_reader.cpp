@@ -170,8 +170,6 @@ fz_buffer *inflate(fz_context *ctx, fz_buffer *packed, size_t size)
 {
     unsigned char *from = nullptr;
     const size_t length = fz_buffer_storage(ctx, packed, &from);
-    if (size > (length + 1) * 1032) // more than deflate can ever yield
-        ofd_throw(ctx, OFD_ERROR_GENERIC, "wrong size of zip archive entry");
     const auto data = static_cast<unsigned char *>(fz_malloc(ctx, size + 1));
     size_t got = 0;
     libdeflate_decompressor *inflater = libdeflate_alloc_decompressor();
@@ -515,7 +513,8 @@ static int64_t findData(
     const int64_t start = entry->offset + stray + LOCAL_SIZE + get16(local + 26) + get16(local + 28);
     *length = *method == 0 ? entry->size : entry->compressed_size;
     const auto end = int64_t(indexOf(archive)->length);
-    if (entry->size > entryLimit || start > end || *length > size_t(end - start))
+    const uint64_t most = *method == 0 ? entry->size : (*length + 1) * 1032; // that deflate can ever yield
+    if (entry->size > std::min(entryLimit, most) || start > end || *length > size_t(end - start))
         ofd_throw(ctx, OFD_ERROR_GENERIC, "wrong size of zip archive entry");
     return start;
 }

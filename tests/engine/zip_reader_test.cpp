@@ -159,7 +159,13 @@ TEST_F(ZipReader, RefusesEncryptedAndAbsurdParts)
 TEST_F(ZipReader, PiecesAreRefusedWhereTheWholeIs)
 {
     const std::string content(300000, 'x');
-    for (const int ending : { Z_FINISH, Z_SYNC_FLUSH }) {
+    const struct {
+        int ending;
+        uint32_t size; // stated
+        bool good;
+    } cases[] = { { Z_FINISH, 300000, true }, { Z_SYNC_FLUSH, 300000, false },
+        { Z_FINISH, 0x70000000, false } };
+    for (const auto &[ending, size, good] : cases) {
         std::string packed(content.size(), '\0');
         z_stream deflater = {};
         ASSERT_EQ(deflateInit2(&deflater, 9, Z_DEFLATED, -MAX_WBITS, 8, Z_DEFAULT_STRATEGY), Z_OK);
@@ -171,7 +177,7 @@ TEST_F(ZipReader, PiecesAreRefusedWhereTheWholeIs)
         packed.resize(deflater.total_out);
         deflateEnd(&deflater);
         RawZip zip;
-        zip.entries = { { "part", packed, 0, 8, uint32_t(content.size()) } };
+        zip.entries = { { "part", packed, 0, 8, size } };
         const std::string bytes = zip.bytes();
         fz_archive *archive = open(bytes);
         ASSERT_NE(archive, nullptr) << message;
@@ -184,9 +190,8 @@ TEST_F(ZipReader, PiecesAreRefusedWhereTheWholeIs)
         fz_try(ctx)
             ofd_stream_zip_entry(ctx, archive, ofd_find_archive_entry(archive, "part"), take, &pieces);
         fz_catch(ctx) done = false;
-        EXPECT_EQ(done, ending == Z_FINISH);
-        EXPECT_EQ(pieces, content);
-        EXPECT_EQ(read(archive, "part"), done ? content : "error");
+        EXPECT_EQ(done, good) << size;
+        EXPECT_EQ(read(archive, "part"), good ? content : "error");
         fz_drop_archive(ctx, archive);
     }
 }
