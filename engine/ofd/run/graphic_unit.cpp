@@ -3,6 +3,7 @@
 #include "engine/ofd/read/values.h"
 #include "engine/ofd/run/resources.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 
@@ -180,6 +181,11 @@ fz_stroke_state *ofd_new_stroke_state(
         dashes[count] = std::fabs(dash);
         total += dashes[count++];
         text = *end == ',' ? end + 1 : end;
+    }
+    // An odd pattern means lines and gaps in turns: MuPDF forgets that when the offset is longer than it.
+    if (count % 2 && count <= 16) {
+        std::copy_n(dashes, count, dashes + count);
+        count *= 2;
     }
     // Dashes too short to be seen make a solid line, and no million of pieces.
     const fz_rect bounds = count && path ? fz_bound_path(ctx, path, nullptr, fz_identity) : fz_empty_rect;

@@ -126,7 +126,9 @@ void ofd_run_path_object(
         fz_rect clip = state.clip;
         if (stroke) {
             // Many programs make the Boundary for the path without its line, which shows whole nevertheless.
-            clip = ofd_state(run)->clip = grow(clip, lineReach(d.stroke, d.matrix));
+            const fz_rect around = grow(clip, 0.05f);
+            if (fz_contains_rect(around, bounds))
+                clip = ofd_state(run)->clip = grow(clip, lineReach(d.stroke, d.matrix));
             // Corners reach farthest out: square caps, or joins up to the miter limit.
             const float corner = d.stroke->linejoin == FZ_LINEJOIN_MITER ? d.stroke->miterlimit : 1;
             bounds = grow(bounds, lineReach(d.stroke, d.matrix) * std::max(corner, 1.4143f));
