@@ -1,5 +1,7 @@
 #include "seal/format/yCertificate.h"
 
+#include <QTextCodec>
+
 #include "seal/format/ExtensionText.h"
 #include "seal/format/yAsn.h"
 
@@ -24,6 +26,16 @@ bool yCertificate::open(const QByteArray &der)
     return true;
 }
 
+// Older authorities wrote GBK, whatever the tag says.
+static std::string utf8(const std::string &text)
+{
+    QTextCodec::ConverterState state(QTextCodec::IgnoreHeader);
+    QTextCodec::codecForName("UTF-8")->toUnicode(text.data(), int(text.size()), &state);
+    return state.invalidChars || state.remainingChars
+        ? QTextCodec::codecForName("GB18030")->toUnicode(text.data(), int(text.size())).toStdString()
+        : text;
+}
+
 yCertificate::Name yCertificate::readName(const yAsnBlock &sequence)
 {
     Name name;
@@ -33,7 +45,7 @@ yCertificate::Name yCertificate::readName(const yAsnBlock &sequence)
             const yAsnBlock *pair = set->getChild(k, AsnSequence);
             const yAsnBlock *oid = pair ? pair->getChild(0, AsnOid) : nullptr;
             if (oid && pair->getChild(1))
-                name.push_back({ oid->toString(), pair->getChild(1)->toString() });
+                name.push_back({ oid->toString(), utf8(pair->getChild(1)->toString()) });
         }
     }
     return name;

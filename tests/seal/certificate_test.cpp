@@ -155,7 +155,11 @@ TEST(Certificate, isReadAnewEachTime)
 {
     QByteArray shown;
     yCertificate certificate;
-    ASSERT_TRUE(certificate.open(make("utf8only", { "SM2" }, sm2Signing, &shown)));
+    QByteArray der = make("utf8only", { "SM2" }, sm2Signing, &shown);
+    ASSERT_TRUE(certificate.open(der));
+    der.replace("测试单位", QByteArray::fromHex("B2E2CAD4B5A5CEBBD2BBB2BF")); // GBK
+    ASSERT_TRUE(certificate.open(der));
+    EXPECT_EQ(certificate.getSubjectO(), "测试单位一部");
     EXPECT_FALSE(certificate.open("none"));
     EXPECT_EQ(certificate.getSubjectCN(), "");
     EXPECT_EQ(certificate.getExtensionValue(0), "");
