@@ -18,6 +18,8 @@
 #include "ui/view/KWDocViewScene.h"
 #include "ui/widgets/KWBusyMark.h"
 #include "ui/widgets/KWMessageBox.h"
+#include "ui/widgets/KWNavigationBar.h"
+#include "ui/widgets/KWTitleBar.h"
 #include "ui/window/IKWMainWindow.h"
 
 static const QString errorTitle = QStringLiteral("错误");
@@ -266,6 +268,8 @@ bool KWFixedChildFrame::close()
 
 void KWFixedChildFrame::askBeforeClosing()
 {
+    if (KWTitleBarTabItem *item = tab()) // so that the user sees what the question is about
+        m_window->titleBar()->navigationBar()->setCurrentItem(item);
     const int save = 0x4000, discard = 0x10000, cancel = 0x400000;
     m_closeQuestion = new KWMessageBox(this, QStringLiteral("提示"),
         QStringLiteral("是否保存对文件\"%1\"的修改?").arg(currentFileName()), save | discard | cancel, 1);
