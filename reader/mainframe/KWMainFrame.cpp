@@ -308,17 +308,24 @@ void KWMainFrame::paintEvent(QPaintEvent *) { QPainter(this).fillRect(rect(), QC
 
 void KWMainFrame::setDropEnabled(bool on) { setAcceptDrops(on); }
 
+// Whoever is told that his files were moved may delete them.
+static void acceptAsCopy(QDropEvent *event)
+{
+    event->setDropAction(Qt::CopyAction);
+    event->accept();
+}
+
 void KWMainFrame::dragEnterEvent(QDragEnterEvent *event)
 {
     for (const QUrl &url : event->mimeData()->urls()) {
         if (url.isLocalFile())
-            return event->acceptProposedAction();
+            return acceptAsCopy(event);
     }
 }
 
 void KWMainFrame::dropEvent(QDropEvent *event)
 {
-    event->acceptProposedAction();
+    acceptAsCopy(event);
     QStringList paths;
     for (const QUrl &url : event->mimeData()->urls()) {
         if (url.isLocalFile())

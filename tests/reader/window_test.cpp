@@ -5,6 +5,7 @@
 #include <QDropEvent>
 #include <QJsonDocument>
 #include <QJsonObject>
+#include <QMimeData>
 #include <QSignalSpy>
 #include <QTimer>
 #include <gtest/gtest.h>
@@ -201,6 +202,24 @@ TEST_F(MainWindow, aFullWindowAnswersOnceForAllFilesThatAreLeft)
     window->openFiles({ "/tmp/5", "/tmp/new", "/tmp/newer" });
     EXPECT_EQ(boxes, 1);
     EXPECT_EQ(window->currentChildFrame()->infoText(0), "5");
+}
+
+TEST_F(MainWindow, droppedFilesStayWhereTheyAre)
+{
+    auto *page = new Page(window.get(), "a.ofd");
+    new Page(window.get(), "b.ofd");
+    QMimeData files;
+    files.setUrls({ QUrl::fromLocalFile("/tmp/a.ofd") });
+    const Qt::DropActions offered = Qt::CopyAction | Qt::MoveAction;
+    QDragEnterEvent enter(QPoint(9, 9), offered, &files, Qt::LeftButton, Qt::NoModifier);
+    QCoreApplication::sendEvent(window.get(), &enter);
+    QDropEvent drop(QPointF(9, 9), offered, &files, Qt::LeftButton, Qt::NoModifier);
+    drop.setDropAction(Qt::MoveAction);
+    QCoreApplication::sendEvent(window.get(), &drop);
+    EXPECT_TRUE(drop.isAccepted());
+    EXPECT_EQ(drop.dropAction(), Qt::CopyAction) << "else their owner may delete them";
+    settle();
+    EXPECT_EQ(window->currentChildFrame(), page);
 }
 
 TEST_F(MainWindow, hostSettingsBelongToOneWindow)
