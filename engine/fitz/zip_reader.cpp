@@ -35,10 +35,20 @@ std::string keyOf(const char *name)
     return folder ? key + "/" : key;
 }
 
+std::string foldedKey(const char *name)
+{
+    std::string key = keyOf(name);
+    for (char &c : key)
+        c = char(c >= 'A' && c <= 'Z' ? c + 'a' - 'A' : c);
+    return key;
+}
+
 // What an archive holds, by name. Entries stay where they are while others are added.
 struct Index {
     std::deque<ofd_zip_entry> entries;
     std::unordered_map<std::string, size_t> names;
+    std::unordered_map<std::string, size_t> folded; // of the first entries, as far as somebody needed it
+    size_t foldedCount = 0;
     std::string comment;
     std::string folder;  // of a folder archive
     uint64_t length = 0; // of the file; of a download as far as its parts are taken up
@@ -48,6 +58,13 @@ struct Index {
     {
         const auto found = name ? names.find(keyOf(name)) : names.end();
         return found == names.end() ? nullptr : &entries[found->second];
+    }
+    const ofd_zip_entry *findFolded(const char *name)
+    {
+        for (; foldedCount < entries.size(); ++foldedCount)
+            folded.emplace(foldedKey(entries[foldedCount].name.c_str()), foldedCount);
+        const auto found = name ? folded.find(foldedKey(name)) : folded.end();
+        return found == folded.end() ? nullptr : &entries[found->second];
     }
     void add(ofd_zip_entry entry)
     {
@@ -487,6 +504,11 @@ void try_ensure_zip_entries(fz_context *ctx, fz_archive *archive)
 const ofd_zip_entry *ofd_find_archive_entry(fz_archive *archive, const char *name)
 {
     return isOurs(archive) ? indexOf(archive)->find(name) : nullptr;
+}
+
+const ofd_zip_entry *ofd_find_archive_entry_folded(fz_archive *archive, const char *name)
+{
+    return isOurs(archive) ? indexOf(archive)->findFolded(name) : nullptr;
 }
 
 const ofd_zip_entry *ofd_archive_entry_at(fz_archive *archive, int place)

@@ -4,7 +4,6 @@
 #include "engine/ofd/read/encryption.h"
 #include "engine/ofd/read/entry.h"
 
-#include <cctype>
 #include <cstring>
 
 // Most paths are clean as they stand.
@@ -59,27 +58,6 @@ std::string ofd_resolve_path(const std::string &folder, const char *location)
 
 std::string ofd_path_folder(const std::string &path) { return path.substr(0, path.rfind('/') + 1); }
 
-static bool sameName(const char *a, const char *b)
-{
-    for (; *a && *b; ++a, ++b)
-        if (tolower((unsigned char)(*a == '\\' ? '/' : *a))
-            != tolower((unsigned char)(*b == '\\' ? '/' : *b)))
-            return false;
-    return *a == *b;
-}
-
-// The archive's own name for a part, whatever its letter case. Null when there is none.
-static const char *archiveName(fz_context *ctx, fz_archive *archive, const char *wanted)
-{
-    const int count = archive ? fz_count_archive_entries(ctx, archive) : 0;
-    for (int i = 0; i < count; ++i) {
-        const ofd_zip_entry *entry = ofd_archive_entry_at(archive, i);
-        if (entry && sameName(entry->name.c_str(), wanted))
-            return entry->name.c_str();
-    }
-    return nullptr;
-}
-
 std::vector<std::string> ofd_archive_parts(fz_context *ctx, ofd_document *doc)
 {
     std::vector<std::string> parts;
@@ -105,10 +83,10 @@ std::string ofd_find_part(fz_context *ctx, ofd_document *doc, const std::string 
 {
     if (path.empty() || ofd_has_part(ctx, doc, path))
         return path;
-    const char *name = archiveName(ctx, doc->archive, path.c_str() + 1);
-    if (!name)
+    const ofd_zip_entry *entry = ofd_find_archive_entry_folded(doc->archive, path.c_str());
+    if (!entry)
         return path;
-    const std::string actual = "/" + std::string(name);
+    const std::string actual = "/" + entry->name;
     return ofd_has_part(ctx, doc, actual) ? actual : path;
 }
 
