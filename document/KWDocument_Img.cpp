@@ -5,6 +5,9 @@
 
 #include "document/KWDocName.h"
 
+// A few bytes can announce a picture that fills the memory; this is a sheet of A0 at 400 dpi.
+static const qint64 MostPixels = 256 << 20;
+
 KWDocument_Img::KWDocument_Img(QObject *parent)
     : KWDocument(parent)
     , m_frames(256 * 1024)
@@ -61,7 +64,7 @@ bool KWDocument_Img::readSizes(QIODevice *device)
         QSize size = m_reader.size();
         if (m_reader.transformation() & QImageIOHandler::TransformationRotate90)
             size.transpose();
-        if (!size.isValid())
+        if (!size.isValid() || qint64(size.width()) * size.height() > MostPixels)
             break;
         m_sizes.append(size);
     }

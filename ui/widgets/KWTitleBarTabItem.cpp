@@ -76,7 +76,8 @@ void KWTitleBarTabItem::paintEvent(QPaintEvent *)
         painter.fillPath(path, m_current ? QColor(Qt::white) : QColor(0xE4, 0xEA, 0xF4));
     }
 
-    QRect room = rect().adjusted(dpiScaled(12), 0, -dpiScaled(m_closable ? 28 : 12), 0);
+    const bool crossShows = m_closable && (m_current || m_hovered);
+    QRect room = rect().adjusted(dpiScaled(12), 0, -dpiScaled(crossShows ? 28 : 8), 0);
     if (m_flags & 3) {
         const int side = dpiScaled(14);
         const QPixmap lock = svgPixmap(themeFile(QStringLiteral("home/lock.svg")), side, side);
@@ -89,7 +90,7 @@ void KWTitleBarTabItem::paintEvent(QPaintEvent *)
         (m_closable ? Qt::AlignLeft : Qt::AlignHCenter) | Qt::AlignVCenter | Qt::TextSingleLine,
         fontMetrics().elidedText(caption, Qt::ElideRight, room.width()));
 
-    if (!m_closable || !(m_current || m_hovered))
+    if (!crossShows)
         return;
     const QRectF close = closeRect();
     if (m_closeHovered) {
