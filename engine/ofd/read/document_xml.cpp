@@ -153,17 +153,16 @@ int ofd_update_max_unit_id(fz_context *ctx, ofd_document *doc)
     if (common) {
         char text[16];
         snprintf(text, sizeof text, "%d", doc->max_unit_id);
-        ofd_xml *old = fz_xml_find_down(common, "MaxUnitID");
-        ofd_xml *node = fz_xml_append_child(ctx, common, "MaxUnitID", nullptr);
-        if (!node || fz_xml_set_text(ctx, node, text)) {
+        // In its place, the first of CommonData: strict readers insist on the order.
+        ofd_xml *node = fz_xml_find_down(common, "MaxUnitID");
+        if (!node && fz_xml_down(common))
+            node = fz_xml_insert_before(ctx, fz_xml_down(common), "MaxUnitID", nullptr);
+        else if (!node)
+            node = fz_xml_append_child(ctx, common, "MaxUnitID", nullptr);
+        if (fz_xml_set_text(ctx, node, text))
             code = OFD_ERROR_NO_ENTRY;
-            if (node)
-                fz_xml_remove(ctx, node);
-        } else {
-            if (old)
-                fz_xml_remove(ctx, old);
+        else
             ofd_set_entry_state(entry, ENTRY_CHANGED);
-        }
     } else {
         code = OFD_ERROR_NO_NODE;
     }
