@@ -75,3 +75,30 @@ TEST(SignAttack, NoSealShowsUnchecked)
     apply(&parts, { { "Doc_0/Signatures.xml", "Type=\"Seal\"", "Type=\"Sign\"" } });
     EXPECT_EQ(colorAt(Signed(writeFile("changed.ofd", zipOf(parts))), 1, 120, 100), "999");
 }
+
+// A signature of another program that leaves its seal file open, and a provider that says yes to everything.
+TEST(SignAttack, ACarelessProviderIsNotBelieved)
+{
+    TestProvider provider;
+    Signed document(threePages().file());
+    ASSERT_EQ(document.sign(provider), KWPW_OK);
+    PackageParts parts = partsOf(document.save());
+    const std::string folder = place;
+    std::string &xml = partOf(parts, folder + "Signature.xml");
+    const size_t begin = xml.find("<ofd:Reference FileRef=\"/" + folder + "Seal.esl"),
+                 end = xml.find("</ofd:Reference>", begin);
+    xml.erase(begin, end + 16 - begin);
+    partOf(parts, folder + "SignedValue.dat") = signedValue(
+        4, provider.seal, provider.signer, digest_of("SM3", der_from(xml)), "{}");
+    EXPECT_EQ(Signed(writeFile("open.ofd", zipOf(parts))).verify(provider), "0");
+
+    provider.table.OES_Verify = [](auto...) { return 0; };
+    TestSeal other;
+    other.picture = squarePicture(0, 0, 255);
+    PackageParts changed = parts;
+    apply(&changed, { { folder + "Seal.esl", "", other.bytes(provider.maker, provider.signer) } });
+    EXPECT_EQ(Signed(writeFile("changed.ofd", zipOf(changed))).verify(provider), "309");
+    changed = parts;
+    apply(&changed, { { folder + "Signature.xml", "Boundary=\"", "Boundary=\"1" } });
+    EXPECT_EQ(Signed(writeFile("changed.ofd", zipOf(changed))).verify(provider), "311");
+}
