@@ -57,7 +57,7 @@ bool KWMainFrame::openFile(const QString &path)
 {
     KW_INFO(KWLogFileOperator, QStringLiteral("openFile: %1").arg(withoutLogin(path)));
     QString name = path;
-    if (!isWebUrl(name))
+    if (!isWebUrl(name) && !QFileInfo::exists(name)) // a file's name may hold a backslash
         name.replace(QLatin1Char('\\'), QLatin1Char('/'));
     if (name.isEmpty())
         name = askForFile();
@@ -69,7 +69,8 @@ void KWMainFrame::openFiles(const QStringList &paths)
     const bool running = !m_toOpen.isEmpty();
     m_toOpen += paths;
     while (!running && !m_toOpen.isEmpty()) {
-        const bool opened = openFile(m_toOpen.first()); // stays in the list, so that others see it at work
+        const QString path = m_toOpen.first(); // stays in the list: calls that come meanwhile only add to it
+        const bool opened = openFile(path);
         m_toOpen.removeFirst();
         if (!opened && isFull())
             m_toOpen.clear(); // the user has been told once
@@ -147,9 +148,9 @@ bool KWMainFrame::decrypt(IKWDocument *document, const QString &path)
     const QString user = QStringLiteral("admin");
     IKWDocEncryptManager *protection = document->encryptManager();
     const int kind = protection ? protection->machineBindState(user) : 0;
-    if (kind == ByMachine) {
+    if (kind == ByMachine)
         return tellFailure(QStringLiteral("该文档只能在指定的机器上打开"));
-    } else if (kind == ByCertificate) {
+    if (kind == ByCertificate) {
         stOESInfo *provider = m_manager->oesManager()->providerByName(QStringLiteral("Quorel"));
         if (!provider || !protection->openEncryptDoc(user, QString(), provider->oesEntries))
             return tellFailure(QStringLiteral("没有打开该文档所需的证书"));
