@@ -1,6 +1,5 @@
 #include "reader/mainframe/RecentFileDelegate.h"
 
-#include <QFile>
 #include <QMouseEvent>
 #include <QPainter>
 
@@ -33,10 +32,8 @@ void RecentFileDelegate::paint(
     }
 
     const int side = dpiScaled(28), left = row.left() + dpiScaled(12);
-    QString picture = themeFile(index.data(Suffix).toString() + QStringLiteral(".svg"));
-    if (!QFile::exists(picture))
-        picture = themeFile(QStringLiteral("ofd.svg"));
-    painter->drawPixmap(left, row.center().y() - side / 2, svgPixmap(picture, side, side));
+    painter->drawPixmap(left, row.center().y() - side / 2,
+        svgPixmap(suffixPicture(index.data(Suffix).toString()), side, side));
 
     const int textLeft = left + side + dpiScaled(12), timeWidth = dpiScaled(150);
     const int textWidth = crossRect(row).left() - timeWidth - textLeft - dpiScaled(16);

@@ -1,6 +1,5 @@
 #include "ui/ribbon/KWRibbonMenu.h"
 
-#include <QFile>
 #include <QHBoxLayout>
 #include <QKeyEvent>
 #include <QLabel>
@@ -110,9 +109,7 @@ void KWRibbonMenu::fillRecentFiles()
     const QList<stRecentFile> files = manager ? manager->recentFiles() : QList<stRecentFile>();
     for (const stRecentFile &file : files) {
         auto *item = new QListWidgetItem(file.name, m_recent);
-        const QString picture = themeFile(file.suffix.toLower() + ".svg");
-        if (QFile::exists(picture))
-            item->setIcon(QIcon(picture));
+        item->setIcon(QIcon(suffixPicture(file.suffix)));
         item->setToolTip(file.path);
         item->setData(Qt::UserRole, file.path);
     }

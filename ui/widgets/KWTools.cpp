@@ -132,6 +132,12 @@ QFont themeFont(int pixels, int weight)
 
 QString themeFile(const QString &name) { return themeFileOf(kwGlobal(), name); }
 
+QString suffixPicture(const QString &suffix)
+{
+    const QString picture = themeFile(suffix.toLower() + QStringLiteral(".svg"));
+    return QFile::exists(picture) ? picture : themeFile(QStringLiteral("ofd.svg"));
+}
+
 void loadStyleSheet(IKWGlobalManager *manager, QWidget *widget, const QString &file)
 {
     const QString sheet = readStyleSheet(manager, file);

@@ -17,6 +17,8 @@ class QWidget;
 KW_EXPORT QColor colorFromHex(const QString &text);
 
 // A length at 96 dpi as it is on this screen.
+KW_EXPORT QString suffixPicture(
+    const QString &suffix); // of a kind of documents; unknown ones get that of OFD
 KW_EXPORT int dpiScaled(int length);
 KW_EXPORT QRect keptWithin(QRect place, const QRect &room); // moved, and made smaller when it has to be
 
