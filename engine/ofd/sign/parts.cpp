@@ -137,6 +137,12 @@ static bool digestArchived(
     return done;
 }
 
+int ofd_digest_bytes(ofd_provider *provider, const std::string &method, der_bytes bytes, std::string *digest)
+{
+    *digest = digest_of(method, bytes);
+    return digest->empty() ? provider->digest(method, bytes.text(), digest) : 0;
+}
+
 int ofd_digest_part(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const std::string &method,
     const std::string &path, std::string *digest)
 {
@@ -150,17 +156,12 @@ int ofd_digest_part(fz_context *ctx, ofd_document *doc, ofd_provider *provider, 
         *digest = done ? running.finish() : "";
         return digest->empty() ? OFD_ERROR_NO_PART : 0;
     }
-    fz_buffer *bytes = ofd_read_entry_buffer(ctx, doc, path.c_str());
-    if (!bytes)
+    fz_buffer *buffer = ofd_read_entry_buffer(ctx, doc, path.c_str());
+    if (!buffer)
         return OFD_ERROR_NO_PART;
     unsigned char *data = nullptr;
-    const size_t length = fz_buffer_storage(ctx, bytes, &data);
-    int code = 0;
-    if (running.known()) {
-        running.update(data, length);
-        *digest = running.finish();
-    } else
-        code = provider->digest(method, std::string(reinterpret_cast<char *>(data), length), digest);
-    fz_drop_buffer(ctx, bytes);
+    const size_t length = fz_buffer_storage(ctx, buffer, &data);
+    const int code = ofd_digest_bytes(provider, method, { data, length }, digest);
+    fz_drop_buffer(ctx, buffer);
     return code;
 }

@@ -2,6 +2,7 @@
 #ifndef ENGINE_OFD_SIGN_PARTS_H
 #define ENGINE_OFD_SIGN_PARTS_H
 
+#include "engine/crypto/der.h"
 #include "engine/ofd/document.h"
 #include "engine/ofd/sign/provider.h"
 
@@ -17,8 +18,9 @@ std::vector<std::string> ofd_parts_of_pages(fz_context *ctx, ofd_document *doc);
 // Whether the part can be opened as a document: OFD.xml alone decides which of them is shown.
 bool ofd_is_document_root(fz_context *ctx, ofd_document *doc, const std::string &path);
 
-// The digest of the bytes that saving writes. Parts of the archive go through in pieces. The provider is only
-// asked for methods that the engine does not know. 0, OFD_ERROR_NO_PART or the provider's code.
+// Digests answer 0 or the provider's code, which is only asked for methods that the engine does not know.
+int ofd_digest_bytes(ofd_provider *provider, const std::string &method, der_bytes bytes, std::string *digest);
+// Of the bytes that saving writes; also OFD_ERROR_NO_PART. Parts of the archive go through in pieces.
 int ofd_digest_part(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const std::string &method,
     const std::string &path, std::string *digest);
 

@@ -136,23 +136,20 @@ int Signing::addReferences()
     std::vector<std::pair<std::string, std::string>> coming = { { entry.list_path, bytesOf(entry.list) } };
     if (entry.ofd)
         coming.emplace_back(ofdPath, bytesOf(entry.ofd));
-    const auto digestOf = [&](const std::string &bytes, std::string *digest) {
-        *digest = digest_of(digestMethod, der_from(bytes));
-        return digest->empty() ? provider->digest(digestMethod, bytes, digest) : 0;
-    };
     std::string digest;
     int code = 0;
     for (const std::string &path : coveredParts()) {
         const auto isIt = [&path](const auto &part) { return part.first == path; };
         const auto found = std::find_if(coming.begin(), coming.end(), isIt);
-        code = found != coming.end() ? digestOf(found->second, &digest)
-                                     : ofd_digest_part(ctx, doc, provider, digestMethod, path, &digest);
+        code = found != coming.end()
+            ? ofd_digest_bytes(provider, digestMethod, der_from(found->second), &digest)
+            : ofd_digest_part(ctx, doc, provider, digestMethod, path, &digest);
         code = code ? code : addReference(path, digest);
         if (code)
             return code;
     }
     if (!request.plain) {
-        code = digestOf(request.seal, &digest);
+        code = ofd_digest_bytes(provider, digestMethod, der_from(request.seal), &digest);
         code = code ? code : addReference(entry.folder + "Seal.esl", digest);
     }
     return code;
@@ -203,11 +200,12 @@ int Signing::run()
     if (code)
         return code;
     const std::string xml = bytesOf(root);
-    std::string digest = digest_of(digestMethod, der_from(xml)), value;
-    if (digest.empty())
-        code = provider->digest(digestMethod, xml, &digest);
-    if (code || xml.empty())
-        return code ? code : int(OFD_ERROR_RESOURCE);
+    if (xml.empty())
+        return OFD_ERROR_RESOURCE;
+    std::string digest, value;
+    code = ofd_digest_bytes(provider, digestMethod, der_from(xml), &digest);
+    if (code)
+        return code;
     code = request.plain ? provider->raw_sign(request.seal_id, property(), digest, &value)
                          : provider->sign(request.seal_id, property(), digest, signMethod, time, &value);
     if (code)

@@ -1,6 +1,5 @@
 #include "engine/ofd/sign/verify.h"
 
-#include "engine/crypto/digest.h"
 #include "engine/crypto/signed_data.h"
 #include "engine/crypto/sm4crypto.h"
 #include "engine/crypto/timestamp.h"
@@ -117,13 +116,6 @@ static int verifyReferences(fz_context *ctx, ofd_document *doc, ofd_provider *pr
 
 // ---- the signed value ----
 
-static int digestOf(
-    ofd_provider *provider, const std::string &method, const std::string &bytes, std::string *digest)
-{
-    *digest = digest_of(method, der_from(bytes));
-    return digest->empty() ? provider->digest(method, bytes, digest) : 0;
-}
-
 static int verifyValue(ofd_provider *provider, const ofd_signature &signature,
     const ofd_signature_files &files, ofd_xml *info, int online)
 {
@@ -137,7 +129,8 @@ static int verifyValue(ofd_provider *provider, const ofd_signature &signature,
     if (files.signed_value.empty() || (!signature.plain && files.seal.empty()))
         return OFD_ERROR_NO_PART;
     std::string digest;
-    int code = digestOf(provider, digestMethod ? digestMethod : "MD5", files.signature_xml, &digest);
+    int code = ofd_digest_bytes(
+        provider, digestMethod ? digestMethod : "MD5", der_from(files.signature_xml), &digest);
     if (code)
         return code;
     if (signature.plain)
@@ -227,6 +220,7 @@ int ofd_verify_plain_signature(
     if (value.empty())
         return OFD_ERROR_NO_PART;
     std::string digest;
-    const int code = digestOf(provider, method, ofd_read_part(ctx, doc, entry->path), &digest);
+    const int code = ofd_digest_bytes(
+        provider, method, der_from(ofd_read_part(ctx, doc, entry->path)), &digest);
     return code ? code : provider->verify_plain(digest, value);
 }
