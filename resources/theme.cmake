@@ -2,7 +2,7 @@
 # style sheets, and the pictures that pictures.txt takes from the icon set of the package
 # libreoffice-style-colibre (CC0; its copyright file goes into the theme).
 set(theme_source ${CMAKE_SOURCE_DIR}/resources)
-set(theme_build ${CMAKE_BINARY_DIR}/resources)
+set(theme_build ${CMAKE_BINARY_DIR}/theme) # emptied before it is built
 set(picture_set /usr/share/libreoffice/share/config/images_colibre_svg.zip)
 set(picture_licence /usr/share/doc/libreoffice-style-colibre/copyright)
 if(NOT EXISTS ${picture_set})
