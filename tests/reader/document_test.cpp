@@ -4,6 +4,7 @@
 #include <QApplication>
 #include <QComboBox>
 #include <QLabel>
+#include <QLineEdit>
 #include <QProcess>
 #include <QPushButton>
 #include <QSignalSpy>
@@ -369,6 +370,23 @@ TEST_F(DocumentWindow, theRibbonFollowsTheDocument)
     EXPECT_TRUE(enabled(frame, "quick_access_save"));
     frame->setSaveRight(0);
     EXPECT_FALSE(enabled(frame, "quick_access_save"));
+}
+
+TEST_F(DocumentWindow, keysBelongToThePagesOnceABoxHasItsValue)
+{
+    IKWFixedChildFrame *frame = openPages(3);
+    QApplication::setActiveWindow(window.get());
+    auto *zoom = qobject_cast<QComboBox *>(
+        frame->ribbonBar()->findChild<KWRibbonControl *>("ribb_btn_zoom")->widget());
+    for (const auto &keys : { Qt::Key_Return, Qt::Key_Escape }) {
+        zoom->setFocus();
+        zoom->lineEdit()->selectAll();
+        QTest::keyClicks(QApplication::focusWidget(), keys == Qt::Key_Return ? "150" : "300");
+        QTest::keyClick(QApplication::focusWidget(), keys);
+        EXPECT_EQ(frame->getZoomRadio(), 150);
+        EXPECT_EQ(QApplication::focusWidget(), frame->getView()) << "page down would change the zoom";
+    }
+    EXPECT_EQ(zoom->currentText(), "150.0%");
 }
 
 TEST_F(DocumentWindow, controlsWithoutAnActionAreDisabledAndStaySo)

@@ -227,7 +227,7 @@ TEST(View, TextIsSelectedByLinesAndCopiedWhenAllowed)
     for (int i = 0; i < 2; ++i) {
         clipboard->clear();
         QTest::keyClick(&view, Qt::Key_C, Qt::ControlModifier);
-        EXPECT_EQ(clipboard->text().remove('\n').toStdString(), "first line of 1second line of 1");
+        EXPECT_EQ(clipboard->text().toStdString(), "first line of 1\nsecond line of 1");
     }
     view.doc->setDocProperty("PermsExport", false);
     clipboard->setText("as it was");
@@ -381,7 +381,8 @@ TEST(View, ProtectedPageOpensWithItsPassword)
     View view(file.readAll(), "ofd");
     view.gotoPage(2);
     const QPoint square = view.pagePointToViewport(2, QPointF(20, 20)).toPoint();
-    const QRect page = view.pageRect(2).translated(0, -view.verticalScrollBar()->value());
+    const QRect page = view.pageRect(2).translated(0, -view.verticalScrollBar()->value())
+        & view.viewport()->rect();
     ASSERT_TRUE(QTest::qWaitFor([&] { return view.seen().pixel(page.center()) != QColor(Qt::white).rgb(); }))
         << "the lock";
     EXPECT_EQ(view.seen().pixel(square), QColor(Qt::white).rgb());

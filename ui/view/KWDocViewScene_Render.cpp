@@ -158,8 +158,10 @@ bool KWDocViewScenePrivate::isLocked(int page) { return somePagesProtected && lo
 
 QRect KWDocViewScenePrivate::lockRect(int page) const
 {
+    // In the middle of what is seen of the page: a large one would look empty.
+    const QRect shown = layout.pageRect(page).translated(-scroll());
     QRect icon(0, 0, lockIcon, lockIcon);
-    icon.moveCenter(layout.pageRect(page).translated(-scroll()).center());
+    icon.moveCenter((shown & view->viewport()->rect()).center());
     return icon.adjusted(-60, 0, 60, lockIcon);
 }
 

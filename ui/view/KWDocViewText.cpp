@@ -46,6 +46,37 @@ QVector<TextRun> textRuns(const stTextChars &characters)
     return runs;
 }
 
+// What stands between two neighbours that are no blanks.
+static QString between(const QRectF &left, const QRectF &right)
+{
+    const double height = qMin(left.height(), right.height()), width = qMin(left.width(), right.width());
+    const double down = qMin(left.bottom(), right.bottom()) - qMax(left.top(), right.top());
+    const double across = qMin(left.right(), right.right()) - qMax(left.left(), right.left());
+    if (down > height / 4)
+        return QString(-across > height * 1.2 ? " " : "");
+    const bool vertical = across > width / 2 && right.top() > left.top() && -down < height / 4;
+    return QString(vertical ? "" : "\n");
+}
+
+QString textOf(const stTextChars &characters)
+{
+    QString text;
+    const stTextChar *before = nullptr;
+    for (const stTextChar &character : characters) {
+        const uint code = character.code == 13 ? '\n' : uint(character.code);
+        const bool blank = code <= 32 || character.rect.isEmpty();
+        if (!blank && before && before->page == character.page && !text.endsWith(QLatin1Char('\n'))) {
+            const QString gap = between(before->rect, character.rect);
+            if (gap != QLatin1String(" ") || !text.back().isSpace())
+                text += gap;
+        }
+        text += QString::fromUcs4(&code, 1);
+        if (!blank)
+            before = &character;
+    }
+    return text;
+}
+
 KWDocViewText::KWDocViewText(IKWDocViewScene *view)
     : m_view(view)
 {
@@ -200,12 +231,7 @@ void KWDocViewText::onCopyTextMenuEvent()
     if (!copyAllowed())
         return;
     IKWDocTextManager *manager = m_view->document()->textManager();
-    const stTextChars characters = m_allPages && manager ? manager->getAllText() : m_selection;
-    QVector<uint> codes;
-    codes.reserve(characters.size());
-    for (const stTextChar &character : characters)
-        codes.append(character.code == 13 ? '\n' : uint(character.code));
-    const QString text = QString::fromUcs4(codes.constData(), codes.size());
+    const QString text = textOf(m_allPages && manager ? manager->getAllText() : m_selection);
     if (!text.isEmpty())
         QGuiApplication::clipboard()->setText(text);
 }

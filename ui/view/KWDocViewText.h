@@ -20,6 +20,8 @@ struct TextRun {
 
 // The runs of a selection in reading order; blanks at their ends are left out.
 QVector<TextRun> textRuns(const stTextChars &characters);
+// The text as it is copied: a line of the page is a line, and columns are apart.
+QString textOf(const stTextChars &characters);
 
 // Selects text with the mouse, marks it and copies it.
 class KWDocViewText : public QObject {

@@ -195,6 +195,7 @@ protected:
     virtual const KWRibbonActions *ownRibbonActions() const { return nullptr; }
 
     QVariant setting(const char *name); // of the main window
+    void keyPressEvent(QKeyEvent *event) override;
 
 private:
     static const KWCommandTable &commandTable();
@@ -228,6 +229,7 @@ private:
     void setPanelOpen(bool open);
     void setLayoutPair(int continuous); // keeps "continuous" or "by the page"
     void openWebSite();
+    void leaveRibbon(const QWidget *part); // the focus goes to the pages when that part has it
 
     void updatePageBackground();
     void updateToolButtons();

@@ -1,6 +1,9 @@
 // What the controls of the ribbon do.
 #include "ui/window/KWFixedChildFrame.h"
 
+#include <QApplication>
+#include <QKeyEvent>
+
 #include "base/KWLog.h"
 #include "document/IKWDocument.h"
 #include "ui/ribbon/KWRibbonBar.h"
@@ -113,8 +116,34 @@ void KWFixedChildFrame::onRibbonControlEvent(
         return;
     }
     const KWRibbonAction *action = ribbonAction(id);
-    if (action && QString::fromLatin1(action->signal).split(QLatin1Char('|')).contains(signal))
-        action->run(this);
+    if (!action || !QString::fromLatin1(action->signal).split(QLatin1Char('|')).contains(signal))
+        return;
+    // Keys belong to the page again once a box has its value, else the next "page down" changes the zoom.
+    // What stands in another box is taken before a button acts.
+    const bool button = signal == QLatin1String("clicked()");
+    if (button)
+        leaveRibbon(ribbonBar());
+    action->run(this);
+    if (!button)
+        leaveRibbon(qobject_cast<QWidget *>(control));
+}
+
+void KWFixedChildFrame::leaveRibbon(const QWidget *part)
+{
+    const QWidget *focus = QApplication::focusWidget();
+    if (m_view && part && focus && part->isAncestorOf(focus))
+        m_view->setFocus();
+}
+
+void KWFixedChildFrame::keyPressEvent(QKeyEvent *event)
+{
+    if (event->key() != Qt::Key_Escape) {
+        IKWFixedChildFrame::keyPressEvent(event);
+        return;
+    }
+    updatePageBtn(); // what was typed and not entered goes
+    updateZoom();
+    leaveRibbon(ribbonBar());
 }
 
 // The same things by short names, for hosts.
