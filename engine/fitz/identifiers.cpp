@@ -21,12 +21,13 @@ std::string ofd_new_random_id(bool dashes)
     return id;
 }
 
-std::string ofd_format_date(int64_t seconds)
+static std::string format(int64_t seconds, const char *pattern)
 {
     const time_t time = seconds;
     tm local;
-    char text[32];
-    if (!localtime_r(&time, &local) || !strftime(text, sizeof text, "%Y-%m-%d", &local))
-        return std::string();
-    return text;
+    char text[64];
+    return localtime_r(&time, &local) && strftime(text, sizeof text, pattern, &local) ? text : "";
 }
+
+std::string ofd_format_date(int64_t seconds) { return format(seconds, "%Y-%m-%d"); }
+std::string ofd_format_time(int64_t seconds) { return format(seconds, "%Y-%m-%d %H:%M:%S"); }

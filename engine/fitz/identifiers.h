@@ -7,6 +7,8 @@
 
 // A random identifier in the layout of a version-4 UUID: 32 hexadecimal digits, with or without the dashes.
 std::string ofd_new_random_id(bool dashes);
-std::string ofd_format_date(int64_t seconds); // "2024-03-01" in local time; empty when that is no date
+// "2024-03-01" and "2024-03-01 09:30:00", in local time; empty when that is no date.
+std::string ofd_format_date(int64_t seconds);
+std::string ofd_format_time(int64_t seconds);
 
 #endif

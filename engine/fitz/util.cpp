@@ -22,6 +22,26 @@ void ofd_append_number(std::string *text, double number)
     text->append(digits, length);
 }
 
+std::string ofd_numbers_text(std::initializer_list<float> numbers)
+{
+    std::string text;
+    for (const float number : numbers) {
+        text += text.empty() ? "" : " ";
+        ofd_append_number(&text, double(number));
+    }
+    return text;
+}
+
+fz_buffer *ofd_new_bytes(fz_context *ctx, const void *data, size_t length)
+{
+    fz_buffer *buffer = nullptr;
+    fz_var(buffer);
+    fz_try(ctx) buffer = fz_new_buffer_from_copied_data(
+        ctx, static_cast<const unsigned char *>(data ? data : ""), length);
+    fz_catch(ctx) buffer = nullptr;
+    return buffer;
+}
+
 int fz_snprintf_float(fz_context *, char *buffer, size_t size, const char *format, ...)
 {
     if (!format || (!buffer && size))

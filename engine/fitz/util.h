@@ -11,6 +11,14 @@
 int fz_snprintf_float(fz_context *ctx, char *buffer, size_t size, const char *format, ...);
 // One number the same way, appended to a text.
 void ofd_append_number(std::string *text, double number);
+std::string ofd_numbers_text(std::initializer_list<float> numbers); // "1 2.5", as attributes have them
+
+// New bytes; null without memory. Null data has no length.
+fz_buffer *ofd_new_bytes(fz_context *ctx, const void *data, size_t length);
+inline fz_buffer *ofd_new_bytes(fz_context *ctx, const std::string &bytes)
+{
+    return ofd_new_bytes(ctx, bytes.data(), bytes.size());
+}
 
 fz_image *fz_gray_image(fz_context *ctx, fz_image *image); // new; null on failure
 

@@ -598,12 +598,25 @@ ofd_xml *fz_xml_insert_after(fz_context *ctx, ofd_xml *node, const char *name, o
     return element;
 }
 
-void fz_xml_attach(fz_context *, ofd_xml *parent, ofd_xml *detached)
+void fz_xml_attach(fz_context *, ofd_xml *parent, ofd_xml *element)
 {
-    if (!parent || !detached)
+    if (!parent || !element)
         return;
-    unlink(detached);
-    link(parent, detached);
+    unlink(element);
+    link(parent, element);
+}
+
+void fz_xml_attach_behind(fz_context *ctx, ofd_xml *parent, ofd_xml *child, ofd_xml *element)
+{
+    if (!parent || !element || child == element)
+        return;
+    unlink(element);
+    if (child)
+        linkBeside(child, element, false);
+    else if (parent->down)
+        linkBeside(parent->down, element, true);
+    else
+        fz_xml_attach(ctx, parent, element);
 }
 
 ofd_xml *fz_xml_add_attributes(fz_context *, ofd_xml *element, ofd_xml_attr *attributes)

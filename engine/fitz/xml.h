@@ -39,7 +39,9 @@ ofd_xml_attr *fz_xml_new_attribute_list(fz_context *ctx, int count, ...);
 ofd_xml *fz_xml_append_child(fz_context *ctx, ofd_xml *parent, const char *name, ofd_xml_attr *attributes);
 ofd_xml *fz_xml_insert_before(fz_context *ctx, ofd_xml *node, const char *name, ofd_xml_attr *attributes);
 ofd_xml *fz_xml_insert_after(fz_context *ctx, ofd_xml *node, const char *name, ofd_xml_attr *attributes);
-void fz_xml_attach(fz_context *ctx, ofd_xml *parent, ofd_xml *detached); // as last child
+void fz_xml_attach(fz_context *ctx, ofd_xml *parent, ofd_xml *element); // moves it there, as last child
+// The same behind a child of the parent; null: before all.
+void fz_xml_attach_behind(fz_context *ctx, ofd_xml *parent, ofd_xml *child, ofd_xml *element);
 ofd_xml *fz_xml_add_attributes(fz_context *ctx, ofd_xml *element, ofd_xml_attr *attributes);
 ofd_xml *fz_xml_set_attribute(fz_context *ctx, ofd_xml *element, const char *name, const char *value);
 void fz_xml_remove_attribute(fz_context *ctx, ofd_xml *element, const char *name);
@@ -54,7 +56,8 @@ ofd_xml *fz_xml_find_deep(ofd_xml *node, const char *name, int siblings);
 ofd_xml *fz_xml_copy(fz_context *ctx, ofd_xml *parent, ofd_xml *source);
 enum { XML_APPEND = 0, XML_BEFORE = 1, XML_AFTER = 2 };
 // Copies with new IDs from the counter on; the source keeps its own.
-ofd_xml *fz_xml_copy_renumbered(fz_context *ctx, ofd_xml *target, ofd_xml *source, int *counter, int placement);
+ofd_xml *fz_xml_copy_renumbered(
+    fz_context *ctx, ofd_xml *target, ofd_xml *source, int *counter, int placement);
 
 // Writing; null on failure.
 fz_buffer *fz_xml_to_buffer(fz_context *ctx, ofd_xml *first);

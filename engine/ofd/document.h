@@ -23,7 +23,6 @@ struct kwpw_outline;      // read/outline.h
 struct ofd_resources;     // run/resources.h: what was loaded by ID
 struct ofd_font_list;     // run/fonts.h
 struct ofd_actions_chain; // read/actions.h
-struct ofd_history;       // edit/history.h
 struct ofd_page_objects;  // edit/objects.h
 
 // A box in millimetres. It counts as empty when a side is below 1e-4.
@@ -159,7 +158,6 @@ struct ofd_document {
     ofd_resources *resources;
     ofd_font_list *fonts;
     std::vector<ofd_signature *> signatures;
-    ofd_history *history;
     ofd_run_context *run; // of the drawing in progress
     bool gray_seals, hide_annots;
 
@@ -174,7 +172,6 @@ void ofd_parse_signatures_xml(fz_context *ctx, ofd_document *doc, const char *pa
 void ofd_drop_signatures(fz_context *ctx, ofd_document *doc);
 void ofd_drop_resources(fz_context *ctx, ofd_document *doc);
 void ofd_drop_font_list(fz_context *ctx, ofd_document *doc);
-void ofd_drop_history(fz_context *ctx, ofd_document *doc);
 void ofd_drop_outlines(fz_context *ctx, pagewell *body); // bookmarks, too
 void ofd_drop_page_actions(fz_context *ctx, ofd_page *page);
 void ofd_drop_page_objects(fz_context *ctx, ofd_page *page);

@@ -1,6 +1,7 @@
 #include "engine/pdf/attachments.h"
 
 #include "engine/fitz/errors.h"
+#include "engine/fitz/identifiers.h"
 
 #include <ctime>
 
@@ -28,16 +29,6 @@ void storeFiles(fz_context *ctx, pdf_document *pdf, pdf_obj *files)
         pdf_array_push_string(ctx, list, name, strlen(name));
         pdf_array_push(ctx, list, pdf_dict_get_val(ctx, files, i));
     }
-}
-
-std::string dateText(int64_t seconds)
-{
-    char text[32] = "";
-    const time_t time = time_t(seconds);
-    tm local = {};
-    if (seconds > 0 && localtime_r(&time, &local))
-        strftime(text, sizeof text, "%Y-%m-%d %H:%M:%S", &local);
-    return text;
 }
 
 int64_t dateOf(const std::string &text)
@@ -70,8 +61,8 @@ kwpw_attachment *pdf_get_attachment(fz_context *ctx, pdf_document *pdf, int posi
             pdf_get_embedded_file_params(ctx, file, &about);
             fz_buffer *content = pdf_load_embedded_file_contents(ctx, file);
             attachment = ofd_new_attachment(ctx, about.filename ? about.filename : "", content);
-            attachment->created = dateText(about.created);
-            attachment->modified = dateText(about.modified);
+            attachment->created = about.created > 0 ? ofd_format_time(about.created) : "";
+            attachment->modified = about.modified > 0 ? ofd_format_time(about.modified) : "";
             attachment->usage = "none";
         }
     }
@@ -80,11 +71,10 @@ kwpw_attachment *pdf_get_attachment(fz_context *ctx, pdf_document *pdf, int posi
     return attachment;
 }
 
-int pdf_add_attachment(fz_context *ctx, pdf_document *pdf, kwpw_attachment *attachment, int conflict)
+void pdf_add_attachment(fz_context *ctx, pdf_document *pdf, kwpw_attachment *attachment, int conflict)
 {
     pdf_obj *files = loadFiles(ctx, pdf), *file = nullptr;
     fz_var(file);
-    int code = 0;
     fz_try(ctx)
     {
         char name[512];
@@ -111,7 +101,6 @@ int pdf_add_attachment(fz_context *ctx, pdf_document *pdf, kwpw_attachment *atta
         pdf_drop_obj(ctx, files);
     }
     fz_catch(ctx) fz_rethrow(ctx);
-    return code;
 }
 
 int pdf_remove_attachment(fz_context *ctx, pdf_document *pdf, int position)

@@ -6,7 +6,7 @@
 
 int pdf_count_attachments(fz_context *ctx, pdf_document *pdf);
 kwpw_attachment *pdf_get_attachment(fz_context *ctx, pdf_document *pdf, int position); // new, or null
-int pdf_add_attachment(fz_context *ctx, pdf_document *pdf, kwpw_attachment *attachment, int conflict);
+void pdf_add_attachment(fz_context *ctx, pdf_document *pdf, kwpw_attachment *attachment, int conflict);
 int pdf_remove_attachment(fz_context *ctx, pdf_document *pdf, int position);
 
 #endif

@@ -1,4 +1,5 @@
 // Making and changing annotations, those of OFD pages only.
+#include "engine/fitz/identifiers.h"
 #include "engine/fitz/util.h"
 #include "engine/ofd/edit/annot_edit.h"
 #include "engine/ofd/edit/attachments.h"
@@ -9,7 +10,6 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
-#include <ctime>
 
 namespace {
 
@@ -139,12 +139,8 @@ kwpw_result kwpw_annot_set_creator(kwpw_annot *annot, const char *creator)
 
 kwpw_result kwpw_annot_set_last_mod_date(kwpw_annot *annot, int64_t seconds, int)
 {
-    const time_t time = time_t(seconds);
-    tm local = {};
-    char text[64];
-    if (!localtime_r(&time, &local) || !strftime(text, sizeof text, "%Y-%m-%d %H:%M:%S", &local))
-        return KWPW_BAD_ARGUMENT;
-    return setAttribute(annot, "LastModDate", text, __func__);
+    const std::string date = ofd_format_time(seconds);
+    return date.empty() ? KWPW_BAD_ARGUMENT : setAttribute(annot, "LastModDate", date.c_str(), __func__);
 }
 
 kwpw_result kwpw_annot_set_group_id(kwpw_annot *annot, int group)

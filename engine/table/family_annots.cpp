@@ -1,5 +1,6 @@
 // What annotations are and say. Those of OFD pages only.
 #include "engine/ofd/read/annots.h"
+#include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/values.h"
 #include "engine/ofd/run/color.h"
@@ -437,8 +438,7 @@ kwpw_result kwpw_document_export_annots(
     *length = 0;
     if (!doc->ofd)
         return KWPW_NOT_PROVIDED;
-    ofd_xml *all = fz_xml_new_element(doc->ctx, "ofd", "TQAnnots",
-        fz_xml_new_attribute(doc->ctx, "xmlns:ofd", "http://www.ofdspec.org/2016"));
+    ofd_xml *all = ofd_new_root(doc->ctx, "TQAnnots");
     kwpw_result last = KWPW_OK;
     for (int number : kwpw_parse_pages(pages, int(doc->ofd->pages.size())))
         last = kwpw_guard(doc, __func__, [&](fz_context *ctx) { exportPage(ctx, doc, number, all); });

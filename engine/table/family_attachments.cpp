@@ -32,8 +32,10 @@ kwpw_result add(kwpw_document *doc, const char *path, int mode, const void *data
     attachment->modified = modified ? modified : "";
     attachment->visible = visible;
     result = kwpw_guard(doc, operation, [&](fz_context *ctx) {
-        return doc->ofd ? ofd_add_attachment(ctx, doc->ofd, attachment, mode)
-                        : pdf_add_attachment(ctx, doc->pdf, attachment, mode);
+        if (doc->ofd)
+            return ofd_add_attachment(ctx, doc->ofd, attachment, mode);
+        pdf_add_attachment(ctx, doc->pdf, attachment, mode);
+        return 0;
     });
     ofd_drop_attachment(doc->ctx, attachment);
     return result;

@@ -304,6 +304,20 @@ TEST_F(AnnotEdit, WhatHasNoAppearanceIsLeftAlone)
     EXPECT_EQ(ops->page_create_annot(page, 13), nullptr);
 }
 
+TEST_F(AnnotEdit, ALostAnnotationFileIsReplaced)
+{
+    close();
+    PackageBuilder builder;
+    builder.documentTail = "<ofd:Annotations>Annotations.xml</ofd:Annotations>";
+    builder.page("").part("Doc_0/Annotations.xml",
+        PackageBuilder::root("Annotations")
+            + "<ofd:Page PageID=\"100\"><ofd:FileLoc>Lost.xml</ofd:FileLoc></ofd:Page></ofd:Annotations>");
+    open(builder.file());
+    ASSERT_TRUE(ops->page_create_annot(page, 4));
+    reopen();
+    EXPECT_EQ(ops->page_count_annots(page), 1);
+}
+
 TEST_F(AnnotEdit, ALinkLeadsToItsPage)
 {
     kwpw_annot *annot = ops->page_create_annot(page, 1);

@@ -1,5 +1,7 @@
+#include "engine/ofd/edit/outline_edit.h"
 #include "engine/ofd/read/custom_data.h"
 #include "engine/ofd/read/docinfo.h"
+#include "engine/ofd/read/document_xml.h"
 #include "engine/table/kwpw_ops.h"
 #include "tests/engine/open_package.h"
 
@@ -99,6 +101,36 @@ TEST(DocInfo, SurvivesSaving)
     ops->free(xml);
     ops->close_document(doc);
     kwpw_unload();
+}
+
+static std::string childrenOf(const OpenPackage &doc, const char *path, const char *name)
+{
+    ofd_entry *entry = ofd_read_entry(doc.ctx, doc, path);
+    ofd_xml *parent = fz_xml_find_deep(entry->xml, name, 0);
+    std::string names;
+    for (ofd_xml *child = fz_xml_down(parent); child; child = fz_xml_next(child))
+        names += (names.empty() ? "" : " ") + std::string(fz_xml_tag(child));
+    ofd_drop_entry(doc.ctx, entry);
+    return names;
+}
+
+TEST(NewElements, StandWhereTheSchemaWantsThem)
+{
+    PackageBuilder package = withTail("<ofd:CustomTags>Tags.xml</ofd:CustomTags><ofd:Own/>");
+    package.commonData = "<ofd:TemplatePage ID=\"7\" BaseLoc=\"T.xml\"/>";
+    const OpenPackage doc(package);
+    EXPECT_EQ(ofd_set_doc_info(doc.ctx, doc, "Author", "a"), 0);
+    EXPECT_EQ(ofd_set_doc_info(doc.ctx, doc, "DocUsage", "b"), 0);
+    EXPECT_EQ(ofd_set_doc_info(doc.ctx, doc, "Subject", "c"), 0);
+    EXPECT_EQ(childrenOf(doc, "/OFD.xml", "DocInfo"), "DocID Title Author Subject DocUsage");
+    EXPECT_EQ(ofd_add_bookmark(doc.ctx, doc, 100, 0, 0, "b", nullptr), 0);
+    EXPECT_EQ(ofd_set_permission(doc.ctx, doc, "Print", true, 1), 0);
+    EXPECT_EQ(childrenOf(doc, "/Doc_0/Document.xml", "Document"),
+        "CommonData Pages Permissions Bookmarks CustomTags Own");
+    EXPECT_EQ(ofd_add_res_file(doc.ctx, doc, "DocumentRes", "/Doc_0/D.xml"), 0);
+    EXPECT_EQ(ofd_add_res_file(doc.ctx, doc, "PublicRes", "/Doc_0/P.xml"), 0);
+    EXPECT_EQ(childrenOf(doc, "/Doc_0/Document.xml", "CommonData"),
+        "MaxUnitID PageArea PublicRes DocumentRes TemplatePage");
 }
 
 TEST(CustomTags, AreFoundByTheirObjects)

@@ -87,3 +87,22 @@ TEST_F(Tags, LeaveNothingBehindAndComeFromXml)
     EXPECT_NE(std::string(out).find("<od:b>关于通知</od:b>"), std::string::npos) << out;
     ops->free(out);
 }
+
+TEST_F(Tags, MayReferToWhatIsNoPage)
+{
+    PackageBuilder package;
+    package.documentTail = "<ofd:CustomTags>Tags.xml</ofd:CustomTags>";
+    package.page("").part("Doc_0/Pages/Page_0/Content.xml",
+        PackageBuilder::root("Other")
+            + "<ofd:Content><ofd:Layer><ofd:TextObject ID=\"5\"/></ofd:Layer></ofd:Content></ofd:Other>");
+    package.part("Doc_0/Tags.xml",
+        PackageBuilder::root("CustomTags")
+            + "<ofd:CustomTag><ofd:FileLoc>Tag.xml</ofd:FileLoc></ofd:CustomTag></ofd:CustomTags>");
+    package.part("Doc_0/Tag.xml",
+        PackageBuilder::root("Tag")
+            + "<ofd:A><ofd:ObjectRef PageRef=\"100\">5</ofd:ObjectRef></ofd:A></ofd:Tag>");
+    open(package.file("no-page.ofd"));
+    int page = 0, x = 0, y = 0;
+    EXPECT_EQ(ops->customtag_get_pos(doc, ops->customtag_first(doc), &page, &x, &y, nullptr), KWPW_OK);
+    EXPECT_EQ(page, 1);
+}

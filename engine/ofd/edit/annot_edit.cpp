@@ -1,8 +1,11 @@
 #include "engine/ofd/edit/annot_edit.h"
 
+#include "engine/fitz/identifiers.h"
 #include "engine/fitz/util.h"
+#include "engine/ofd/edit/annot_list.h"
 #include "engine/ofd/edit/object_attrs.h"
 #include "engine/ofd/read/document_xml.h"
+#include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/paths.h"
@@ -16,56 +19,16 @@
 
 namespace {
 
-std::string numbers(std::initializer_list<float> values)
-{
-    std::string text;
-    for (float value : values) {
-        text += text.empty() ? "" : " ";
-        ofd_append_number(&text, value);
-    }
-    return text;
-}
-
 void putMatrix(fz_context *ctx, ofd_xml *object, fz_matrix matrix)
 {
-    const std::string text = numbers({ matrix.a, matrix.b, matrix.c, matrix.d, matrix.e, matrix.f });
+    const std::string text = ofd_numbers_text({ matrix.a, matrix.b, matrix.c, matrix.d, matrix.e, matrix.f });
     fz_xml_set_attribute(ctx, object, "CTM", text.c_str());
 }
 
 void putBox(fz_context *ctx, ofd_xml *element, fz_rect box)
 {
-    const std::string text = numbers({ box.x0, box.y0, box.x1 - box.x0, box.y1 - box.y0 });
+    const std::string text = ofd_numbers_text({ box.x0, box.y0, box.x1 - box.x0, box.y1 - box.y0 });
     fz_xml_set_attribute(ctx, element, "Boundary", text.c_str());
-}
-
-ofd_xml *childOf(fz_context *ctx, ofd_xml *parent, const char *name)
-{
-    ofd_xml *found = fz_xml_find_down(parent, name);
-    return found ? found : fz_xml_append_child(ctx, parent, name, nullptr);
-}
-
-ofd_entry *newPart(fz_context *ctx, ofd_document *doc, const std::string &path, const char *root)
-{
-    return ofd_put_xml_entry(ctx, doc, nullptr, path.c_str(),
-        fz_xml_new_element(
-            ctx, "ofd", root, fz_xml_new_attribute(ctx, "xmlns:ofd", "http://www.ofdspec.org/2016")));
-}
-
-// The list of the document's annotation files, made when there is none; the caller drops it.
-ofd_entry *annotationList(fz_context *ctx, ofd_document *doc)
-{
-    const std::string known = ofd_get_annotations_path(ctx, doc);
-    if (ofd_entry *entry = known.empty() ? nullptr : ofd_read_entry_push(ctx, doc, nullptr, known.c_str()))
-        return entry;
-    ofd_entry *document = ofd_read_document_xml(ctx, doc);
-    ofd_entry *entry = nullptr;
-    if (document && !ofd_set_annotations_node(ctx, document->xml, "Annots/Annotations.xml")) {
-        doc->active->annotations = doc->active->folder + "Annots/Annotations.xml";
-        entry = newPart(ctx, doc, doc->active->annotations, "Annotations");
-        ofd_set_entry_state(document, ENTRY_CHANGED);
-    }
-    ofd_drop_entry(ctx, document);
-    return entry;
 }
 
 // The page's annotation file, made when it has none; the caller drops it.
@@ -73,20 +36,14 @@ ofd_entry *annotationFile(fz_context *ctx, ofd_page *page)
 {
     if (!page->annotation_path.empty())
         return ofd_read_entry_push(ctx, page->doc, page, page->annotation_path.c_str());
-    ofd_entry *list = annotationList(ctx, page->doc);
-    if (!list)
+    const int id = page->fix->id;
+    std::string path = page->fix->folder + "Annotation.xml";
+    if (ofd_has_part(ctx, page->doc, path)) // of another page in the same folder
+        path = page->fix->folder + "Annotation_" + std::to_string(id) + ".xml";
+    if (!ofd_list_annot_file(ctx, page->doc, id, path))
         return nullptr;
-    const std::string id = std::to_string(page->fix->id), name = "Page_" + id + "/Annotation.xml";
-    const std::string path = ofd_path_folder(page->doc->active->annotations) + name;
-    ofd_xml *entry = fz_xml_append_child(
-        ctx, list->xml, "Page", fz_xml_new_attribute(ctx, "PageID", id.c_str()));
-    if (ofd_xml *location = fz_xml_append_child(ctx, entry, "FileLoc", nullptr))
-        fz_xml_set_text(ctx, location, name.c_str());
-    ofd_set_entry_state(list, ENTRY_CHANGED);
-    ofd_drop_entry(ctx, list);
-    ofd_drop_entry(ctx, newPart(ctx, page->doc, path, "PageAnnot"));
     page->annotation_path = path;
-    return ofd_read_entry_push(ctx, page->doc, page, path.c_str());
+    return ofd_put_xml_entry(ctx, page->doc, page, path.c_str(), ofd_new_root(ctx, "PageAnnot"));
 }
 
 ofd_xml *newObject(fz_context *ctx, ofd_document *doc, ofd_xml *parent, const char *tag)
@@ -101,7 +58,7 @@ ofd_xml *newObject(fz_context *ctx, ofd_document *doc, ofd_xml *parent, const ch
 
 void newColor(fz_context *ctx, ofd_xml *object, const char *name, const char *value, const char *alpha)
 {
-    ofd_xml *color = fz_xml_append_child(ctx, object, name, fz_xml_new_attribute(ctx, "Value", value));
+    ofd_xml *color = ofd_add_element(ctx, object, name, fz_xml_new_attribute(ctx, "Value", value));
     if (color && alpha)
         fz_xml_set_attribute(ctx, color, "Alpha", alpha);
 }
@@ -222,14 +179,11 @@ ofd_annot *ofd_create_annot(fz_context *ctx, ofd_page *page, int kind)
     ofd_entry *file = ofd_annot_type_of_kind(kind, &type, &subtype) ? annotationFile(ctx, page) : nullptr;
     if (!file)
         return nullptr;
-    char id[16], date[64];
-    const time_t now = time(nullptr);
-    tm local = {};
-    strftime(date, sizeof date, "%Y-%m-%d %H:%M:%S", localtime_r(&now, &local));
-    snprintf(id, sizeof id, "%d", ofd_take_unit_id(ctx, page->doc));
+    const std::string id = std::to_string(ofd_take_unit_id(ctx, page->doc)),
+                      date = ofd_format_time(time(nullptr));
     ofd_xml *element = fz_xml_append_child(ctx, file->xml, "Annot",
-        fz_xml_new_attribute_list(
-            ctx, 5, "ID", id, "Type", type, "Subtype", subtype, "LastModDate", date, "ReadOnly", "false"));
+        fz_xml_new_attribute_list(ctx, 5, "ID", id.c_str(), "Type", type, "Subtype", subtype, "LastModDate",
+            date.c_str(), "ReadOnly", "false"));
     ofd_drop_entry(ctx, file);
     ofd_xml *appearance = fz_xml_append_child(ctx, element, "Appearance", nullptr);
     newAppearance(ctx, page->doc, appearance, type, subtype);
@@ -324,7 +278,7 @@ int ofd_annot_set_path(fz_context *ctx, ofd_annot *annot, int id, const char *da
     fz_matrix matrix = fz_concat(toPage, fz_translate(-outer.x0 - inner.x0, -outer.y0 - inner.y0));
     matrix = fz_concat(matrix, fz_invert_matrix(ofd_parse_ctm(fz_xml_att(object, "CTM"))));
     char *text = path_transform(ctx, data, &matrix, 0, 0, 1, true);
-    const int failed = fz_xml_set_text(ctx, childOf(ctx, object, "AbbreviatedData"), text);
+    const int failed = fz_xml_set_text(ctx, ofd_ensure_element(ctx, object, "AbbreviatedData"), text);
     fz_free(ctx, text);
     return failed ? int(OFD_ERROR_TRY_LATER) : 0;
 }
@@ -373,20 +327,12 @@ int ofd_annot_set_rotation(fz_context *ctx, ofd_annot *annot, int id, float degr
 
 int ofd_annot_set_remark(fz_context *ctx, ofd_annot *annot, const char *remark)
 {
-    ofd_xml *node = fz_xml_find_down(annot->element, "Remark");
-    ofd_xml *first = fz_xml_down(annot->element);
-    if (!node) // the schema wants it first
-        node = first ? fz_xml_insert_before(ctx, first, "Remark", nullptr)
-                     : fz_xml_append_child(ctx, annot->element, "Remark", nullptr);
-    return node && !fz_xml_set_text(ctx, node, remark) ? 0 : int(OFD_ERROR_GENERIC);
+    return ofd_set_child_text(ctx, annot->element, "Remark", remark) ? 0 : int(OFD_ERROR_GENERIC);
 }
 
 int ofd_annot_set_parameter(fz_context *ctx, ofd_annot *annot, const char *name, const char *value)
 {
-    ofd_xml *list = fz_xml_find_down(annot->element, "Parameters");
-    if (!list) // the schema wants it before the appearance
-        list = appearanceOf(annot) ? fz_xml_insert_before(ctx, appearanceOf(annot), "Parameters", nullptr)
-                                   : fz_xml_append_child(ctx, annot->element, "Parameters", nullptr);
+    ofd_xml *list = ofd_ensure_element(ctx, annot->element, "Parameters");
     ofd_xml *node = fz_xml_find_child_by_attribute(list, "Name", name);
     if (!node)
         node = fz_xml_append_child(ctx, list, "Parameter", fz_xml_new_attribute(ctx, "Name", name));
@@ -400,19 +346,19 @@ int ofd_annot_set_text(fz_context *ctx, ofd_annot *annot, int id, const char *te
         return OFD_ERROR_ARGUMENT;
     const float before = ofd_float_attribute(object, "Size", 8);
     size = size > 0 ? size : before;
-    ofd_xml *code = childOf(ctx, object, "TextCode");
+    ofd_xml *code = ofd_ensure_element(ctx, object, "TextCode");
     const float baseline = ofd_float_attribute(code, "Y", 0.86f * before) + 0.86f * (size - before);
     if (text)
         fz_xml_set_text(ctx, code, text);
     if (!fz_xml_att(code, "X"))
         fz_xml_set_attribute(ctx, code, "X", "0");
-    fz_xml_set_attribute(ctx, code, "Y", numbers({ baseline }).c_str());
-    fz_xml_set_attribute(ctx, object, "Size", numbers({ size }).c_str());
+    fz_xml_set_attribute(ctx, code, "Y", ofd_numbers_text({ baseline }).c_str());
+    fz_xml_set_attribute(ctx, object, "Size", ofd_numbers_text({ size }).c_str());
     std::string advances;
     const char *written = fz_xml_get_text(code);
     for (const char *at = written ? written : ""; *at; ++at) {
         if ((*at & 0xc0) != 0x80) // the first byte of a character
-            advances += (advances.empty() ? "" : " ") + numbers({ (*at & 0x80) ? size : size / 2 });
+            advances += (advances.empty() ? "" : " ") + ofd_numbers_text({ (*at & 0x80) ? size : size / 2 });
     }
     if (!advances.empty())
         fz_xml_set_attribute(ctx, code, "DeltaX", advances.c_str());
@@ -424,14 +370,14 @@ int ofd_annot_set_text_position(fz_context *ctx, ofd_annot *annot, int id, fz_po
     ofd_xml *object = ofd_annot_find_object(annot, id, "TextObject");
     if (!object)
         return OFD_ERROR_ARGUMENT;
-    ofd_xml *code = childOf(ctx, object, "TextCode");
+    ofd_xml *code = ofd_ensure_element(ctx, object, "TextCode");
     const fz_rect outer = boxOf(appearanceOf(annot)), inner = boxOf(object);
     const fz_matrix matrix = ofd_parse_ctm(fz_xml_att(object, "CTM"));
     place = { place.x - outer.x0 - inner.x0, place.y - outer.y0 - inner.y0 };
     place = fz_transform_point(place, fz_invert_matrix(matrix));
     const float baseline = place.y + ofd_float_attribute(object, "Size", 0);
-    fz_xml_set_attribute(ctx, code, "X", numbers({ place.x }).c_str());
-    fz_xml_set_attribute(ctx, code, "Y", numbers({ baseline }).c_str());
+    fz_xml_set_attribute(ctx, code, "X", ofd_numbers_text({ place.x }).c_str());
+    fz_xml_set_attribute(ctx, code, "Y", ofd_numbers_text({ baseline }).c_str());
     return 0;
 }
 
@@ -442,7 +388,7 @@ int ofd_annot_set_link(
                          : ofd_annot_find_object(annot, 0, "ImageObject");
     if (!object)
         return OFD_ERROR_NO_NODE;
-    ofd_xml *node = fz_xml_append_child(ctx, childOf(ctx, object, "Actions"), "Action", nullptr);
+    ofd_xml *node = fz_xml_append_child(ctx, ofd_ensure_element(ctx, object, "Actions"), "Action", nullptr);
     if (event)
         fz_xml_set_attribute(ctx, node, "Event", event);
     if (action == 1) {

@@ -2,6 +2,7 @@
 
 #include "engine/fitz/identifiers.h"
 #include "engine/ofd/read/document_xml.h"
+#include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/read/values.h"
@@ -36,10 +37,9 @@ public:
         pagewell *body = doc->active;
         if (body->attachments.empty())
             body->attachments = body->folder + "Attachments.xml";
-        ofd_xml_attr *space = fz_xml_new_attribute_list(ctx, 1, "xmlns:ofd", "http://www.ofdspec.org/2016");
         ofd_drop_entry(ctx, entry);
-        entry = ofd_put_xml_entry(ctx, doc, nullptr, body->attachments.c_str(),
-            fz_xml_new_element(ctx, "ofd", "Attachments", space));
+        entry = ofd_put_xml_entry(
+            ctx, doc, nullptr, body->attachments.c_str(), ofd_new_root(ctx, "Attachments"));
         return root() && nameInDocument();
     }
 
@@ -92,15 +92,11 @@ public:
 private:
     bool nameInDocument()
     {
-        ofd_entry *document = ofd_read_document_xml(ctx, doc);
-        bool named = document != nullptr;
-        if (document && !fz_xml_find_down(document->xml, "Attachments")) {
-            ofd_xml *element = fz_xml_append_child(ctx, document->xml, "Attachments", nullptr);
-            named = element && !fz_xml_set_text(ctx, element, "Attachments.xml");
-            ofd_set_entry_state(document, ENTRY_CHANGED);
-        }
-        ofd_drop_entry(ctx, document);
-        return named;
+        const ofd_document_part document(ctx, doc);
+        if (fz_xml_find_down(document.root(), "Attachments"))
+            return true;
+        document.changed();
+        return ofd_set_child_text(ctx, document.root(), "Attachments", "Attachments.xml");
     }
 
     fz_context *ctx;
@@ -219,10 +215,9 @@ int ofd_add_attachment(fz_context *ctx, ofd_document *doc, kwpw_attachment *atta
         if (element && !attribute.value.empty())
             fz_xml_set_attribute(ctx, element, attribute.name, attribute.value.c_str());
     }
-    ofd_xml *file = element ? fz_xml_append_child(ctx, element, "FileLoc", nullptr) : nullptr;
-    ofd_entry *part = file && !fz_xml_set_text(ctx, file, location.c_str()) ? ofd_put_entry(ctx, doc, nullptr,
-                          (folder + location).c_str(), fz_keep_buffer(ctx, attachment->content))
-                                                                            : nullptr;
+    ofd_entry *part = ofd_set_child_text(ctx, element, "FileLoc", location.c_str()) ? ofd_put_entry(ctx, doc,
+                          nullptr, (folder + location).c_str(), fz_keep_buffer(ctx, attachment->content))
+                                                                                    : nullptr;
     if (!part) {
         fz_xml_remove(ctx, element);
         return OFD_ERROR_RESOURCE;

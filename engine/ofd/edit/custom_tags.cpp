@@ -135,12 +135,9 @@ void removeEmptyFile(fz_context *ctx, ofd_document *doc, const std::string &path
     if (index && !fz_xml_down(index->xml)) {
         ofd_delete_entry(ctx, doc, doc->active->custom_tags.c_str());
         doc->active->custom_tags.clear();
-        if (ofd_entry *document = ofd_read_document_xml(ctx, doc)) {
-            if (ofd_xml *node = fz_xml_find_down(document->xml, "CustomTags"))
-                fz_xml_remove(ctx, node);
-            ofd_set_entry_state(document, ENTRY_CHANGED);
-            ofd_drop_entry(ctx, document);
-        }
+        const ofd_document_part document(ctx, doc);
+        fz_xml_remove(ctx, fz_xml_find_down(document.root(), "CustomTags"));
+        document.changed();
     }
     ofd_drop_entry(ctx, index);
 }
@@ -280,9 +277,8 @@ kwpw_highlight *ofd_get_customtag_pos(fz_context *ctx, ofd_document *doc, const 
 {
     kwpw_highlight *first = nullptr, **end = &first;
     eachObject(ctx, doc, item->element, [&](fixpage *fix, ofd_xml *object) {
-        ofd_complete_page(ctx, doc, fix);
-        const fz_rect box = fz_transform_rect(
-            ofd_box_rect(ofd_parse_box(fz_xml_att(object, "Boundary"))), fix->matrix);
+        fz_rect box = ofd_box_rect(ofd_parse_box(fz_xml_att(object, "Boundary")));
+        ofd_transform_page_rect(ctx, doc, fix->number, &box);
         auto highlight = static_cast<kwpw_highlight *>(malloc(sizeof(kwpw_highlight)));
         if (!highlight)
             return;

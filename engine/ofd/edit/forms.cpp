@@ -1,6 +1,7 @@
 #include "engine/ofd/edit/forms.h"
 
 #include "engine/ofd/read/document_xml.h"
+#include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
@@ -15,11 +16,9 @@ const char maintainer[] = "KW_CREATOR", templates[] = "QuorelTPLS/";
 
 std::string formsPath(fz_context *ctx, ofd_document *doc)
 {
-    ofd_entry *document = ofd_read_document_xml(ctx, doc);
-    const char *name = document ? fz_xml_get_text(fz_xml_find_down(document->xml, "PageForm")) : nullptr;
-    const std::string path = ofd_part_path(ctx, doc, doc->active->folder, name ? name : "Forms.xml");
-    ofd_drop_entry(ctx, document);
-    return path;
+    const ofd_document_part document(ctx, doc);
+    const char *name = fz_xml_get_text(fz_xml_find_down(document.root(), "PageForm"));
+    return ofd_part_path(ctx, doc, doc->active->folder, name ? name : "Forms.xml");
 }
 
 ofd_entry *readForms(fz_context *ctx, ofd_document *doc)
@@ -27,24 +26,13 @@ ofd_entry *readForms(fz_context *ctx, ofd_document *doc)
     return doc && doc->active ? ofd_read_entry_push(ctx, doc, nullptr, formsPath(ctx, doc).c_str()) : nullptr;
 }
 
-ofd_entry *newPart(fz_context *ctx, ofd_document *doc, const std::string &path, const char *root)
-{
-    return ofd_put_xml_entry(ctx, doc, nullptr, path.c_str(),
-        fz_xml_new_element(
-            ctx, "ofd", root, fz_xml_new_attribute(ctx, "xmlns:ofd", "http://www.ofdspec.org/2016")));
-}
-
 // The form file that Forms.xml names for the page, or "".
 std::string formFileOf(fz_context *ctx, ofd_document *doc, int page_id)
 {
-    std::string path;
     ofd_entry *forms = readForms(ctx, doc);
-    for (ofd_xml *page = forms ? fz_xml_find_down(forms->xml, "Page") : nullptr; page;
-         page = fz_xml_find_next(page, "Page")) {
-        const char *location = fz_xml_get_text(fz_xml_find_down(page, "FileLoc"));
-        if (location && ofd_int_attribute(page, "PageID", 0) == page_id)
-            path = ofd_part_path(ctx, doc, doc->active->folder, location);
-    }
+    ofd_xml *page = forms ? ofd_find_listed_page(forms->xml, page_id) : nullptr;
+    const char *location = fz_xml_get_text(fz_xml_find_down(page, "FileLoc"));
+    const std::string path = location ? ofd_part_path(ctx, doc, doc->active->folder, location) : "";
     ofd_drop_entry(ctx, forms);
     return path;
 }
@@ -52,7 +40,7 @@ std::string formFileOf(fz_context *ctx, ofd_document *doc, int page_id)
 // The folder of the page's template, "QuorelTPLS/QuorelTPL_3/", made when the page has none. "" on failure.
 std::string makeTemplate(fz_context *ctx, ofd_document *doc, fixpage *fix)
 {
-    ofd_entry *document = ofd_read_document_xml(ctx, doc);
+    const ofd_document_part document(ctx, doc);
     ofd_entry *page = ofd_read_entry_push(ctx, doc, nullptr, fix->path.c_str());
     ofd_xml *content = page ? fz_xml_find_down(page->xml, "Content") : nullptr;
     std::string folder;
@@ -63,7 +51,7 @@ std::string makeTemplate(fz_context *ctx, ofd_document *doc, fixpage *fix)
             == 0)
             folder = ofd_path_folder(path).substr(doc->active->folder.size());
     }
-    if (document && content && folder.empty()) {
+    if (document.root() && content && folder.empty()) {
         // Pages may have moved since another one took this page's number.
         int index = fix->number - 1;
         do {
@@ -76,13 +64,14 @@ std::string makeTemplate(fz_context *ctx, ofd_document *doc, fixpage *fix)
         ofd_drop_entry(
             ctx, ofd_put_xml_entry(ctx, doc, nullptr, (doc->active->folder + location).c_str(), copy));
         const int id = ofd_take_unit_id(ctx, doc);
-        ofd_document_add_template_node(ctx, doc, document, id, location.c_str(), "Background");
-        fz_xml_insert_before(ctx, content, "Template",
+        ofd_document_add_template_node(ctx, doc, document.root(), id, location.c_str(), "Background");
+        ofd_add_element(ctx, page->xml, "Template",
             fz_xml_new_attribute_list(
                 ctx, 2, "TemplateID", std::to_string(id).c_str(), "ZOrder", "Background"));
         while (ofd_xml *layer = fz_xml_down(content))
             fz_xml_remove(ctx, layer);
         ofd_set_entry_state(page, ENTRY_CHANGED);
+        document.changed();
         ofd_update_max_unit_id(ctx, doc);
         if (fix->loaded) {
             ofd_drop_page_objects(ctx, fix->loaded);
@@ -90,7 +79,6 @@ std::string makeTemplate(fz_context *ctx, ofd_document *doc, fixpage *fix)
         }
     }
     ofd_drop_entry(ctx, page);
-    ofd_drop_entry(ctx, document);
     return folder;
 }
 
@@ -102,14 +90,11 @@ ofd_entry *openFormFile(fz_context *ctx, kwpw_template *form)
     ofd_entry *forms = ofd_prepare_forms(ctx, form->doc) ? nullptr : readForms(ctx, form->doc);
     if (!forms)
         return nullptr;
-    ofd_xml *page = fz_xml_append_child(
-        ctx, forms->xml, "Page", fz_xml_new_attribute(ctx, "PageID", std::to_string(form->page_id).c_str()));
-    const std::string location = form->form_file.substr(form->doc->active->folder.size());
-    if (ofd_xml *file = fz_xml_append_child(ctx, page, "FileLoc", nullptr))
-        fz_xml_set_text(ctx, file, location.c_str());
+    ofd_list_page_file(
+        ctx, forms->xml, form->page_id, form->form_file.substr(form->doc->active->folder.size()));
     ofd_set_entry_state(forms, ENTRY_CHANGED);
     ofd_drop_entry(ctx, forms);
-    return newPart(ctx, form->doc, form->form_file, "Form");
+    return ofd_put_xml_entry(ctx, form->doc, nullptr, form->form_file.c_str(), ofd_new_root(ctx, "Form"));
 }
 
 bool belongsTo(const kwpw_template *form, const kwpw_field *field)
@@ -126,11 +111,9 @@ void writeField(fz_context *ctx, ofd_xml *page, ofd_xml *field)
         return;
     ofd_xml *element = fz_xml_append_child(ctx, page, name, nullptr);
     const int rows = ofd_int_attribute(fz_xml_find_down(box, "Grow"), "MaxCount", 0);
-    for (int row = 0; element && row < std::min(rows, 10000); ++row) {
-        if (ofd_xml *line = fz_xml_append_child(ctx, element, name, nullptr))
-            fz_xml_set_text(ctx, line, value ? value : "");
-    }
-    if (element && rows <= 0)
+    for (int row = 0; row < std::min(rows, 10000); ++row)
+        fz_xml_set_text(ctx, fz_xml_append_child(ctx, element, name, nullptr), value ? value : "");
+    if (rows <= 0)
         fz_xml_set_text(ctx, element, value ? value : "");
 }
 
@@ -151,7 +134,8 @@ int ofd_prepare_forms(fz_context *ctx, ofd_document *doc)
         return OFD_ERROR_ARGUMENT;
     ofd_entry *forms = readForms(ctx, doc);
     if (!forms)
-        forms = newPart(ctx, doc, formsPath(ctx, doc), "PageForm");
+        forms = ofd_put_xml_entry(
+            ctx, doc, nullptr, formsPath(ctx, doc).c_str(), ofd_new_root(ctx, "PageForm"));
     if (!forms)
         return OFD_ERROR_RESOURCE;
     const char *who = fz_xml_att(forms->xml, "maintainer");

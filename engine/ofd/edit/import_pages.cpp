@@ -3,7 +3,9 @@
 #include "engine/ofd/edit/page_ops.h"
 #include "engine/ofd/read/custom_data.h"
 #include "engine/ofd/read/document_xml.h"
+#include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/entry.h"
+#include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/run/resources.h"
@@ -207,20 +209,10 @@ private:
     // A page may have had its size from the other document.
     void writeBoxes(ofd_xml *root) const
     {
-        ofd_xml *area = fz_xml_find_down(root, "Area"), *content = fz_xml_find_down(root, "Content");
-        if (fz_xml_find_down(area, "PhysicalBox") || !root)
-            return;
-        if (!area)
-            area = content ? fz_xml_insert_before(ctx, content, "Area", nullptr)
-                           : fz_xml_append_child(ctx, root, "Area", nullptr);
-        const ofd_box &box = page->fix->boxes[BOX_PHYSICAL];
-        char text[96];
-        snprintf(
-            text, sizeof text, "%g %g %g %g", double(box.x), double(box.y), double(box.w), double(box.h));
-        ofd_xml *first = fz_xml_down(area);
-        ofd_xml *node = first ? fz_xml_insert_before(ctx, first, "PhysicalBox", nullptr)
-                              : fz_xml_append_child(ctx, area, "PhysicalBox", nullptr);
-        fz_xml_set_text(ctx, node, text);
+        ofd_xml *area = ofd_ensure_element(ctx, root, "Area");
+        if (!fz_xml_find_down(area, "PhysicalBox"))
+            ofd_set_child_text(
+                ctx, area, "PhysicalBox", ofd_box_text(page->fix->boxes[BOX_PHYSICAL]).c_str());
     }
 
     // Gives the subtree new IDs and has its references name what was copied.
@@ -286,10 +278,7 @@ private:
         const std::string base = found.base;
         const bool before = recording;
         recording = false;
-        ofd_xml *parent = fz_xml_find_down(resources, list);
-        if (!parent)
-            parent = fz_xml_append_child(ctx, resources, list, nullptr);
-        ofd_xml *element = fz_xml_copy(ctx, parent, found.element);
+        ofd_xml *element = fz_xml_copy(ctx, ofd_ensure_element(ctx, resources, list), found.element);
         adapt(element);
         recording = before;
         setNumber(element, "ID", number);
@@ -353,9 +342,7 @@ private:
 
     void combineWith(ofd_entry *entry, Tree *tree, int number)
     {
-        ofd_xml *content = fz_xml_find_down(entry->xml, "Content");
-        if (!content)
-            content = fz_xml_append_child(ctx, entry->xml, "Content", nullptr);
+        ofd_xml *content = ofd_ensure_element(ctx, entry->xml, "Content");
         for (ofd_xml *node = fz_xml_down(tree->root); node; node = fz_xml_next(node)) {
             if (fz_xml_is_tag(node, "Template"))
                 fz_xml_copy_renumbered(ctx, content, node, nullptr, XML_BEFORE);
@@ -386,8 +373,8 @@ private:
     // Resources, files and templates. A failure leaves parts that nothing names.
     int commitShared()
     {
-        ofd_entry *document = ofd_read_document_xml(ctx, doc);
-        if (!document)
+        const ofd_document_part document(ctx, doc);
+        if (!document.root())
             return OFD_ERROR_NO_PART;
         const std::string &folder = doc->active->folder, file = name + ".xml";
         int code = 0;
@@ -400,20 +387,15 @@ private:
                 ctx, ofd_put_xml_entry(ctx, doc, nullptr, (folder + tree.path).c_str(), tree.root));
             tree.root = nullptr;
             if (!code)
-                code = ofd_document_add_template_node(
-                    ctx, doc, document, tree.id, tree.path.c_str(), tree.foreground ? "Foreground" : nullptr);
+                code = ofd_document_add_template_node(ctx, doc, document.root(), tree.id, tree.path.c_str(),
+                    tree.foreground ? "Foreground" : nullptr);
         }
         if (!code && fz_xml_down(resources)) {
             ofd_drop_entry(ctx, ofd_put_xml_entry(ctx, doc, nullptr, (folder + file).c_str(), resources));
             resources = nullptr;
-            ofd_xml *common = fz_xml_find_down(document->xml, "CommonData");
-            if (fz_xml_set_text(ctx, fz_xml_append_child(ctx, common, "DocumentRes", nullptr), file.c_str()))
-                code = OFD_ERROR_NO_NODE;
-            else
-                doc->active->document_res.push_back(folder + file);
+            code = ofd_add_res_file(ctx, doc, "DocumentRes", folder + file);
         }
-        ofd_set_entry_state(document, ENTRY_CHANGED);
-        ofd_drop_entry(ctx, document);
+        document.changed();
         return code;
     }
 

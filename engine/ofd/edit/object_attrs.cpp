@@ -2,6 +2,7 @@
 
 #include "engine/fitz/util.h"
 #include "engine/ofd/read/document_xml.h"
+#include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/values.h"
 #include "engine/ofd/run/graphic_unit.h"
@@ -13,20 +14,10 @@
 
 namespace {
 
-std::string numbers(std::initializer_list<float> values)
-{
-    std::string text;
-    for (float value : values) {
-        text += text.empty() ? "" : " ";
-        ofd_append_number(&text, value);
-    }
-    return text;
-}
-
 void putBox(fz_context *ctx, kwpw_object *object, fz_rect box)
 {
     object->box = box;
-    const std::string text = numbers({ box.x0, box.y0, box.x1 - box.x0, box.y1 - box.y0 });
+    const std::string text = ofd_numbers_text({ box.x0, box.y0, box.x1 - box.x0, box.y1 - box.y0 });
     fz_xml_set_attribute(ctx, object->element, "Boundary", text.c_str());
 }
 
@@ -35,24 +26,8 @@ fz_matrix matrixOf(const kwpw_object *object) { return ofd_parse_ctm(fz_xml_att(
 
 void putMatrix(fz_context *ctx, kwpw_object *object, fz_matrix matrix)
 {
-    const std::string text = numbers({ matrix.a, matrix.b, matrix.c, matrix.d, matrix.e, matrix.f });
+    const std::string text = ofd_numbers_text({ matrix.a, matrix.b, matrix.c, matrix.d, matrix.e, matrix.f });
     fz_xml_set_attribute(ctx, object->element, "CTM", text.c_str());
-}
-
-// The child of that name; a new one comes before the others, as colours must stand before the shape.
-ofd_xml *childBefore(fz_context *ctx, ofd_xml *parent, const char *name)
-{
-    if (ofd_xml *found = fz_xml_find_down(parent, name))
-        return found;
-    ofd_xml *first = fz_xml_down(parent);
-    return first && fz_xml_tag(first) ? fz_xml_insert_before(ctx, first, name, nullptr)
-                                      : fz_xml_append_child(ctx, parent, name, nullptr);
-}
-
-ofd_xml *childOf(fz_context *ctx, ofd_xml *parent, const char *name)
-{
-    ofd_xml *found = fz_xml_find_down(parent, name);
-    return found ? found : fz_xml_append_child(ctx, parent, name, nullptr);
 }
 
 fz_rect boundsOf(fz_context *ctx, const char *data, fz_matrix matrix)
@@ -69,8 +44,7 @@ fz_rect boundsOf(fz_context *ctx, const char *data, fz_matrix matrix)
 void putPath(fz_context *ctx, ofd_xml *element, const char *data, fz_matrix matrix)
 {
     char *text = path_transform(ctx, data, &matrix, 0, 0, 1, true);
-    if (ofd_xml *node = childOf(ctx, element, "AbbreviatedData"))
-        fz_xml_set_text(ctx, node, text);
+    ofd_set_child_text(ctx, element, "AbbreviatedData", text);
     fz_free(ctx, text);
 }
 
@@ -136,7 +110,7 @@ int ofd_object_mirror(fz_context *ctx, kwpw_object *object, bool vertical)
 int ofd_set_color(fz_context *ctx, ofd_xml *object, bool stroke, const ofd_object_color &color)
 {
     fz_xml_set_attribute(ctx, object, stroke ? "Stroke" : "Fill", color.used ? "true" : "false");
-    ofd_xml *element = childBefore(ctx, object, stroke ? "StrokeColor" : "FillColor");
+    ofd_xml *element = ofd_ensure_element(ctx, object, stroke ? "StrokeColor" : "FillColor");
     if (!element)
         return OFD_ERROR_RESOURCE;
     // A shading or pattern, or another colour space, would still hold.
@@ -207,13 +181,14 @@ int ofd_object_set_font(
 int ofd_object_set_text(
     fz_context *ctx, kwpw_object *object, const char *text, const char *advances, fz_point baseline)
 {
-    ofd_xml *code = object->kind == OBJECT_TEXT ? childOf(ctx, object->element, "TextCode") : nullptr;
+    ofd_xml *code = object->kind == OBJECT_TEXT ? ofd_ensure_element(ctx, object->element, "TextCode")
+                                                : nullptr;
     if (!code || fz_xml_set_text(ctx, code, text))
         return object->kind == OBJECT_TEXT ? OFD_ERROR_RESOURCE : OFD_ERROR_ARGUMENT;
     while (ofd_xml *more = fz_xml_find_next(code, "TextCode"))
         fz_xml_remove(ctx, more);
-    fz_xml_set_attribute(ctx, code, "X", numbers({ baseline.x }).c_str());
-    fz_xml_set_attribute(ctx, code, "Y", numbers({ baseline.y }).c_str());
+    fz_xml_set_attribute(ctx, code, "X", ofd_numbers_text({ baseline.x }).c_str());
+    fz_xml_set_attribute(ctx, code, "Y", ofd_numbers_text({ baseline.y }).c_str());
     fz_xml_remove_attribute(ctx, code, "DeltaY");
     if (advances && *advances)
         fz_xml_set_attribute(ctx, code, "DeltaX", advances);
@@ -257,7 +232,7 @@ kwpw_object *ofd_object_add_clip(fz_context *ctx, kwpw_object *object, const cha
     const fz_rect bounds = boundsOf(ctx, data, toPage), box = object->box;
     if (fz_is_empty_rect(box))
         ofd_throw(ctx, OFD_ERROR_ARGUMENT, "clip's parent no Boundary");
-    ofd_xml *clips = childBefore(ctx, object->element, "Clips");
+    ofd_xml *clips = ofd_ensure_element(ctx, object->element, "Clips");
     fz_xml_set_attribute(ctx, clips, "TransFlag", "false");
     ofd_xml *area = fz_xml_append_child(
         ctx, fz_xml_append_child(ctx, clips, "Clip", nullptr), "Area", nullptr);

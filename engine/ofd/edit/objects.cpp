@@ -1,6 +1,7 @@
 #include "engine/ofd/edit/objects.h"
 
 #include "engine/ofd/read/document_xml.h"
+#include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/page.h"
@@ -141,9 +142,7 @@ kwpw_object *ofd_create_object(fz_context *ctx, ofd_page *page, int kind)
     char id[16];
     ofd_page_load_objects(ctx, page);
     ofd_xml *root = readPart(ctx, page->doc, page->fix->path);
-    ofd_xml *content = fz_xml_find_down(root, "Content");
-    if (!content)
-        content = fz_xml_append_child(ctx, root, "Content", nullptr);
+    ofd_xml *content = ofd_ensure_element(ctx, root, "Content");
     ofd_xml *layer = fz_xml_find_down(content, "Layer");
     if (!layer) {
         snprintf(id, sizeof id, "%d", ofd_take_unit_id(ctx, page->doc));

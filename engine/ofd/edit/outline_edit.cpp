@@ -2,49 +2,16 @@
 
 #include "engine/fitz/util.h"
 #include "engine/ofd/read/document_xml.h"
-#include "engine/ofd/read/entry.h"
+#include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/geometry.h"
 
-#include <cstdio>
 #include <cstring>
 
 namespace {
 
-// Document.xml while it is being changed.
-class Edit {
-public:
-    Edit(fz_context *ctx, ofd_document *doc)
-        : ctx(ctx)
-        , entry(ofd_read_document_xml(ctx, doc))
-    {
-    }
-    ~Edit() { ofd_drop_entry(ctx, entry); }
-    Edit(const Edit &) = delete;
-    Edit &operator=(const Edit &) = delete;
-
-    ofd_xml *root() const { return entry ? entry->xml : nullptr; }
-    int done()
-    {
-        ofd_set_entry_state(entry, ENTRY_CHANGED);
-        return 0;
-    }
-
-private:
-    fz_context *ctx;
-    ofd_entry *entry;
-};
-
-ofd_xml *childOf(fz_context *ctx, ofd_xml *parent, const char *name)
-{
-    ofd_xml *found = fz_xml_find_down(parent, name);
-    return found ? found : fz_xml_append_child(ctx, parent, name, nullptr);
-}
-
 std::string millimetres(const ofd_document *doc, float value)
 {
-    std::string text;
-    ofd_append_number(&text, ofd_px_to_mm(doc, value));
-    return text;
+    return ofd_numbers_text({ ofd_px_to_mm(doc, value) });
 }
 
 // The Dest element of the destination, with what its type needs.
@@ -59,14 +26,11 @@ ofd_xml *writeDest(fz_context *ctx, const ofd_document *doc, ofd_xml *parent, co
     } sides[] = { { "Left", "XYZ FitV FitR", dest.left }, { "Top", "XYZ FitH FitR", dest.top },
         { "Right", "FitR", dest.right }, { "Bottom", "FitR", dest.bottom } };
     for (const auto &side : sides) {
-        if (element && strstr(side.types, type))
+        if (strstr(side.types, type))
             fz_xml_set_attribute(ctx, element, side.name, millimetres(doc, side.value).c_str());
     }
-    if (element && dest.type == "XYZ") {
-        std::string zoom;
-        ofd_append_number(&zoom, dest.zoom);
-        fz_xml_set_attribute(ctx, element, "Zoom", zoom.c_str());
-    }
+    if (dest.type == "XYZ")
+        fz_xml_set_attribute(ctx, element, "Zoom", ofd_numbers_text({ dest.zoom }).c_str());
     return element;
 }
 
@@ -81,8 +45,8 @@ int ofd_add_outline(fz_context *ctx, ofd_document *doc, const char *title, kwpw_
     ofd_outline_place place, kwpw_outline **out)
 {
     kwpw_outline **const first = ofd_load_outline(ctx, doc);
-    Edit edit(ctx, doc);
-    if (!first || !edit.root())
+    const ofd_document_part document(ctx, doc);
+    if (!first || !document.root())
         return OFD_ERROR_NO_PART;
     if (place != OUTLINE_AT_END && (!item || !item->element))
         return item ? OFD_ERROR_GENERIC : OFD_ERROR_ARGUMENT;
@@ -92,7 +56,8 @@ int ofd_add_outline(fz_context *ctx, ofd_document *doc, const char *title, kwpw_
     kwpw_outline *parent = item ? item->parent : nullptr, *prev = nullptr;
     switch (place) {
     case OUTLINE_AT_END:
-        element = fz_xml_append_child(ctx, childOf(ctx, edit.root(), "Outlines"), "OutlineElem", attributes);
+        element = fz_xml_append_child(
+            ctx, ofd_ensure_element(ctx, document.root(), "Outlines"), "OutlineElem", attributes);
         parent = nullptr;
         prev = ofd_last_outline(*first);
         break;
@@ -119,38 +84,41 @@ int ofd_add_outline(fz_context *ctx, ofd_document *doc, const char *title, kwpw_
     ofd_link_outline(first, parent, prev, added);
     if (out)
         *out = added;
-    return edit.done();
+    document.changed();
+    return 0;
 }
 
 int ofd_del_outline(fz_context *ctx, ofd_document *doc, kwpw_outline *item)
 {
     kwpw_outline **const first = ofd_load_outline(ctx, doc);
-    Edit edit(ctx, doc);
-    if (!first || !edit.root())
+    const ofd_document_part document(ctx, doc);
+    if (!first || !document.root())
         return OFD_ERROR_NO_PART;
     if (!item->element)
         return OFD_ERROR_GENERIC;
     fz_xml_remove(ctx, item->element);
     ofd_remove_outline(ctx, first, item);
-    return edit.done();
+    document.changed();
+    return 0;
 }
 
 int ofd_rename_outline(fz_context *ctx, ofd_document *doc, kwpw_outline *item, const char *title)
 {
-    Edit edit(ctx, doc);
-    if (!edit.root())
+    const ofd_document_part document(ctx, doc);
+    if (!document.root())
         return OFD_ERROR_NO_PART;
     if (!item->element || !fz_xml_set_attribute(ctx, item->element, "Title", title))
         return OFD_ERROR_GENERIC;
     item->title = title;
-    return edit.done();
+    document.changed();
+    return 0;
 }
 
 int ofd_set_outline_dest(
     fz_context *ctx, ofd_document *doc, kwpw_outline *item, int page_id, float left, float top)
 {
-    Edit edit(ctx, doc);
-    if (!edit.root())
+    const ofd_document_part document(ctx, doc);
+    if (!document.root())
         return OFD_ERROR_NO_PART;
     if (!item->element)
         return OFD_ERROR_GENERIC;
@@ -159,7 +127,7 @@ int ofd_set_outline_dest(
     if (action && !dest)
         return 0;
     if (!dest) {
-        action = fz_xml_append_child(ctx, childOf(ctx, item->element, "Actions"), "Action",
+        action = fz_xml_append_child(ctx, ofd_ensure_element(ctx, item->element, "Actions"), "Action",
             fz_xml_new_attribute_list(ctx, 1, "Event", "CLICK"));
         ofd_dest made;
         made.type = "XYZ";
@@ -172,23 +140,24 @@ int ofd_set_outline_dest(
     ofd_drop_actions(ctx, item->actions);
     item->actions = ofd_parse_actions(ctx, doc, nullptr, fz_xml_find_down(item->element, "Actions"), "CLICK");
     item->dest = ofd_parse_dest(doc, dest);
-    return edit.done();
+    document.changed();
+    return 0;
 }
 
 int ofd_add_bookmark(fz_context *ctx, ofd_document *doc, int page_id, float left, float top, const char *name,
     kwpw_outline **out)
 {
     kwpw_outline **const first = ofd_get_bookmarks(ctx, doc);
-    Edit edit(ctx, doc);
-    if (!first || !edit.root())
+    const ofd_document_part document(ctx, doc);
+    if (!first || !document.root())
         return OFD_ERROR_NO_PART;
     ofd_dest dest;
     dest.type = "XYZ";
     dest.page_id = page_id;
     dest.left = left;
     dest.top = top;
-    ofd_xml *element = fz_xml_append_child(ctx, childOf(ctx, edit.root(), "Bookmarks"), "Bookmark",
-        fz_xml_new_attribute_list(ctx, 1, "Name", name));
+    ofd_xml *element = fz_xml_append_child(ctx, ofd_ensure_element(ctx, document.root(), "Bookmarks"),
+        "Bookmark", fz_xml_new_attribute_list(ctx, 1, "Name", name));
     if (!element || !writeDest(ctx, doc, element, dest))
         return OFD_ERROR_GENERIC;
     kwpw_outline *added = new kwpw_outline;
@@ -197,37 +166,40 @@ int ofd_add_bookmark(fz_context *ctx, ofd_document *doc, int page_id, float left
     ofd_link_outline(first, nullptr, ofd_last_outline(*first), added);
     if (out)
         *out = added;
-    return edit.done();
+    document.changed();
+    return 0;
 }
 
 int ofd_del_bookmark(fz_context *ctx, ofd_document *doc, kwpw_outline *item)
 {
-    Edit edit(ctx, doc);
-    ofd_xml *element = findBookmark(edit.root(), item->title);
+    const ofd_document_part document(ctx, doc);
+    ofd_xml *element = findBookmark(document.root(), item->title);
     if (!element)
         return OFD_ERROR_NO_NODE;
     fz_xml_remove(ctx, element);
     ofd_remove_outline(ctx, ofd_get_bookmarks(ctx, doc), item);
-    return edit.done();
+    document.changed();
+    return 0;
 }
 
 int ofd_rename_bookmark(fz_context *ctx, ofd_document *doc, kwpw_outline *item, const char *name)
 {
-    Edit edit(ctx, doc);
-    ofd_xml *element = findBookmark(edit.root(), item->title);
+    const ofd_document_part document(ctx, doc);
+    ofd_xml *element = findBookmark(document.root(), item->title);
     if (!element)
         return OFD_ERROR_NO_NODE;
     if (!fz_xml_set_attribute(ctx, element, "Name", name))
         return OFD_ERROR_GENERIC;
     item->title = name;
-    return edit.done();
+    document.changed();
+    return 0;
 }
 
 int ofd_set_bookmark_dest(
     fz_context *ctx, ofd_document *doc, kwpw_outline *item, int page_id, float left, float top)
 {
-    Edit edit(ctx, doc);
-    ofd_xml *element = findBookmark(edit.root(), item->title);
+    const ofd_document_part document(ctx, doc);
+    ofd_xml *element = findBookmark(document.root(), item->title);
     if (!element)
         return OFD_ERROR_NO_NODE;
     ofd_dest dest = item->dest;
@@ -239,5 +211,6 @@ int ofd_set_bookmark_dest(
         return OFD_ERROR_GENERIC;
     fz_xml_remove(ctx, old);
     item->dest = dest;
-    return edit.done();
+    document.changed();
+    return 0;
 }

@@ -1,8 +1,11 @@
 #include "engine/ofd/edit/page_ops.h"
 
+#include "engine/ofd/edit/annot_list.h"
 #include "engine/ofd/read/document_xml.h"
+#include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/encryption.h"
 #include "engine/ofd/read/entry.h"
+#include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
 
@@ -40,18 +43,10 @@ struct PageList {
     // Puts the element into the place from 1 among the pages.
     void place(ofd_xml *page, int number) const
     {
-        std::vector<ofd_xml *> pages = elements(), all;
+        std::vector<ofd_xml *> pages = elements();
         pages.erase(std::find(pages.begin(), pages.end(), page));
-        ofd_xml *next = size_t(number) <= pages.size() ? pages[size_t(number) - 1] : nullptr;
-        for (ofd_xml *each = fz_xml_down(node); each; each = fz_xml_next(each)) {
-            if (each != page)
-                all.push_back(each);
-        }
-        all.insert(next ? std::find(all.begin(), all.end(), next) : all.end(), page);
-        for (ofd_xml *each : all)
-            fz_xml_detach(ctx, each);
-        for (ofd_xml *each : all)
-            fz_xml_attach(ctx, node, each);
+        const size_t before = std::min(size_t(number) - 1, pages.size());
+        fz_xml_attach_behind(ctx, node, before ? pages[before - 1] : nullptr, page);
     }
 
     // After the descriptors were changed: their numbers and all that counts by them.
@@ -103,36 +98,6 @@ void forgetPart(fz_context *ctx, ofd_document *doc, const std::string &path)
     ofd_drop_entry(ctx, entry);
 }
 
-// The body's Annotations.xml, made when it has none. The caller drops the entry.
-ofd_entry *ensureAnnotations(const PageList &list)
-{
-    fz_context *ctx = list.ctx;
-    ofd_document *doc = list.doc;
-    ofd_entry *index = ofd_read_entry_push(ctx, doc, nullptr, ofd_get_annotations_path(ctx, doc).c_str());
-    if (index)
-        return index;
-    const std::string path = doc->active->folder + "Annotations.xml";
-    index = ofd_put_xml_entry(ctx, doc, nullptr, path.c_str(), ofd_new_root(ctx, "Annotations"));
-    if (index && !ofd_set_annotations_node(ctx, list.entry->xml, "Annotations.xml"))
-        doc->active->annotations = path;
-    return index;
-}
-
-bool addAnnotations(const PageList &list, const std::string &path, int id)
-{
-    char text[16];
-    snprintf(text, sizeof text, "%d", id);
-    ofd_entry *index = ensureAnnotations(list);
-    ofd_xml *page = index
-        ? fz_xml_append_child(list.ctx, index->xml, "Page", fz_xml_new_attribute(list.ctx, "PageID", text))
-        : nullptr;
-    const bool done = !fz_xml_set_text(
-        list.ctx, fz_xml_append_child(list.ctx, page, "FileLoc", nullptr), path.c_str());
-    ofd_set_entry_state(index, ENTRY_CHANGED);
-    ofd_drop_entry(list.ctx, index);
-    return done;
-}
-
 // Takes both trees over; annots may be null.
 int addPage(const PageList &list, ofd_xml *content, ofd_xml *annots, int id, int position)
 {
@@ -144,7 +109,7 @@ int addPage(const PageList &list, ofd_xml *content, ofd_xml *annots, int id, int
     int code = content ? ofd_update_max_unit_id(ctx, doc) : int(OFD_ERROR_RESOURCE);
     ofd_drop_entry(ctx, ofd_put_xml_entry(ctx, doc, nullptr, path.c_str(), content));
     ofd_drop_entry(ctx, ofd_put_xml_entry(ctx, doc, nullptr, notes.c_str(), annots));
-    if (!code && annots && !addAnnotations(list, notes, id))
+    if (!code && annots && !ofd_list_annot_file(ctx, doc, id, notes))
         code = OFD_ERROR_NO_NODE;
     char text[16];
     snprintf(text, sizeof text, "%d", id);
@@ -169,15 +134,12 @@ int addPage(const PageList &list, ofd_xml *content, ofd_xml *annots, int id, int
 
 ofd_xml *emptyPage(fz_context *ctx, const ofd_box &box, int layer)
 {
-    char area[96], id[16];
-    snprintf(area, sizeof area, "%f %f %f %f", double(box.x), double(box.y), double(box.w), double(box.h));
-    snprintf(id, sizeof id, "%d", layer);
     ofd_xml *root = ofd_new_root(ctx, "Page");
-    ofd_xml *physical = fz_xml_append_child(
-        ctx, fz_xml_append_child(ctx, root, "Area", nullptr), "PhysicalBox", nullptr);
+    ofd_xml *area = fz_xml_append_child(ctx, root, "Area", nullptr);
     ofd_xml *content = fz_xml_append_child(ctx, root, "Content", nullptr);
-    if (!fz_xml_set_text(ctx, physical, area)
-        && fz_xml_append_child(ctx, content, "Layer", fz_xml_new_attribute(ctx, "ID", id)))
+    ofd_xml_attr *id = fz_xml_new_attribute(ctx, "ID", std::to_string(layer).c_str());
+    if (fz_xml_append_child(ctx, content, "Layer", id)
+        && ofd_set_child_text(ctx, area, "PhysicalBox", ofd_box_text(box).c_str()))
         return root;
     fz_drop_xml_tree(ctx, root);
     return nullptr;
@@ -203,38 +165,6 @@ bool rootResources(fz_context *ctx, ofd_document *doc, ofd_xml *page, const std:
             return false;
     }
     return true;
-}
-
-// The page's node in Annotations.xml.
-ofd_xml *findAnnotNode(ofd_xml *index, int id)
-{
-    ofd_xml *node = fz_xml_find_down(index, "Page");
-    for (; node; node = fz_xml_find_next(node, "Page")) {
-        const char *page = fz_xml_att(node, "PageID");
-        if (page && fz_atoi(page) == id)
-            break;
-    }
-    return node;
-}
-
-void deleteAnnotations(fz_context *ctx, ofd_document *doc, const fixpage *fix)
-{
-    if (ofd_page_number_from_id(doc, fix->id))
-        return; // a page of the same ID stays
-    const std::string path = ofd_page_get_annot_path(ctx, doc, fix),
-                      list = ofd_get_annotations_path(ctx, doc);
-    ofd_entry *index = ofd_read_entry_push(ctx, doc, nullptr, list.c_str());
-    ofd_xml *node = index ? findAnnotNode(index->xml, fix->id) : nullptr;
-    if (node) {
-        fz_xml_remove(ctx, node);
-        ofd_set_entry_state(index, ENTRY_CHANGED);
-    }
-    bool shared = false;
-    for (node = index ? fz_xml_down(index->xml) : nullptr; node && !shared; node = fz_xml_next(node))
-        shared = ofd_part_path(ctx, doc, ofd_path_folder(list), fz_xml_get_text(fz_xml_down(node))) == path;
-    ofd_drop_entry(ctx, index);
-    if (!path.empty() && !shared)
-        ofd_delete_entry(ctx, doc, path.c_str());
 }
 
 } // namespace
@@ -271,8 +201,7 @@ int ofd_add_page_annots(fz_context *ctx, ofd_document *doc, int number, ofd_xml 
     }
     const std::string path = newPartPath(doc, fix->id, number, "Annotation.xml");
     ofd_drop_entry(ctx, ofd_put_xml_entry(ctx, doc, nullptr, path.c_str(), annots));
-    ofd_set_entry_state(list.entry, ENTRY_CHANGED);
-    return addAnnotations(list, path, fix->id) ? 0 : int(OFD_ERROR_NO_NODE);
+    return ofd_list_annot_file(ctx, doc, fix->id, path) ? 0 : int(OFD_ERROR_NO_NODE);
 }
 
 int ofd_insert_empty_page(fz_context *ctx, ofd_document *doc, int position, const ofd_box &physical_box)
@@ -318,7 +247,7 @@ int ofd_delete_page(fz_context *ctx, ofd_document *doc, int number)
     fz_xml_remove(ctx, elements[size_t(number) - 1]);
     doc->pages.erase(doc->pages.begin() + number - 1);
     list.finish();
-    deleteAnnotations(ctx, doc, fix);
+    ofd_unlist_annot_file(ctx, doc, fix);
     // A page may stand in the list twice.
     const auto shares = [fix](const fixpage *other) { return other->path == fix->path; };
     if (std::none_of(doc->pages.begin(), doc->pages.end(), shares))

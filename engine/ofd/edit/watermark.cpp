@@ -4,6 +4,7 @@
 #include "engine/fitz/util.h"
 #include "engine/ofd/edit/annot_edit.h"
 #include "engine/ofd/read/document_xml.h"
+#include "engine/ofd/read/elements.h"
 #include "engine/ofd/write/add_resource.h"
 
 #include <algorithm>
@@ -15,12 +16,7 @@ enum { KIND_TEXT = 27, KIND_PICTURE = 28, KIND_TILED = 29 };
 
 void put(fz_context *ctx, ofd_xml *element, const char *name, std::initializer_list<float> values)
 {
-    std::string text;
-    for (float value : values) {
-        text += text.empty() ? "" : " ";
-        ofd_append_number(&text, value);
-    }
-    fz_xml_set_attribute(ctx, element, name, text.c_str());
+    fz_xml_set_attribute(ctx, element, name, ofd_numbers_text(values).c_str());
 }
 
 void putMatrix(fz_context *ctx, ofd_xml *element, fz_matrix m)
@@ -128,16 +124,9 @@ void showAllOver(fz_context *ctx, ofd_page *page, ofd_xml *appearance, const Con
     fz_xml_set_attribute(ctx, path, "Fill", "true");
     ofd_xml *pattern = fz_xml_append_child(
         ctx, fz_xml_append_child(ctx, path, "FillColor", nullptr), "Pattern", nullptr);
-    std::string outline = "M 0 0 L ";
-    ofd_append_number(&outline, width);
-    outline += " 0 L ";
-    ofd_append_number(&outline, width);
-    outline += ' ';
-    ofd_append_number(&outline, height);
-    outline += " L 0 ";
-    ofd_append_number(&outline, height);
-    fz_xml_set_text(
-        ctx, fz_xml_append_child(ctx, path, "AbbreviatedData", nullptr), (outline + " C").c_str());
+    const std::string outline = "M 0 0 L " + ofd_numbers_text({ width, 0 }) + " L "
+        + ofd_numbers_text({ width, height }) + " L " + ofd_numbers_text({ 0, height }) + " C";
+    ofd_set_child_text(ctx, path, "AbbreviatedData", outline.c_str());
 
     // Texts in a row would read as one without a blank between them.
     const float blank = mark.text ? 0.4f * mark.font_size : 0;

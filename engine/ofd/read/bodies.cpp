@@ -122,7 +122,6 @@ static void forgetActivated(fz_context *ctx, ofd_document *doc)
     ofd_drop_signatures(ctx, doc);
     ofd_drop_resources(ctx, doc);
     ofd_drop_font_list(ctx, doc);
-    ofd_drop_history(ctx, doc);
     for (pagewell *body : doc->bodies) {
         ofd_drop_outlines(ctx, body);
         body->public_res.clear();

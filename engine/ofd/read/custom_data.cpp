@@ -2,7 +2,7 @@
 
 #include "engine/ofd/read/docinfo.h"
 #include "engine/ofd/read/document_xml.h"
-#include "engine/ofd/read/encryption_files.h"
+#include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/paths.h"
 
@@ -79,9 +79,7 @@ static int put(ofd_docinfo *docinfo, const char *name, const char *value)
 {
     ofd_xml *data = named(*docinfo, name);
     if (!data) {
-        ofd_xml *info = docinfo->create(), *list = fz_xml_find_down(info, "CustomDatas");
-        if (!list)
-            list = fz_xml_append_child(docinfo->ctx, info, "CustomDatas", nullptr);
+        ofd_xml *list = ofd_ensure_element(docinfo->ctx, docinfo->create(), "CustomDatas");
         data = fz_xml_append_child(
             docinfo->ctx, list, "CustomData", fz_xml_new_attribute(docinfo->ctx, "Name", name));
     }

@@ -2,11 +2,14 @@
 
 #include "engine/ofd/read/bodies.h"
 #include "engine/ofd/read/document_xml.h"
+#include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/entry.h"
 
 #include <cmath>
 #include <cstring>
 #include <strings.h>
+
+static const int cannotWrite = 4;
 
 // ---- DocInfo ----
 
@@ -23,7 +26,7 @@ ofd_docinfo::~ofd_docinfo() { ofd_drop_entry(ctx, entry); }
 ofd_xml *ofd_docinfo::create()
 {
     if (!info)
-        info = fz_xml_append_child(ctx, body, "DocInfo", nullptr);
+        info = ofd_add_element(ctx, body, "DocInfo", nullptr);
     return info;
 }
 
@@ -59,7 +62,7 @@ static bool writeKeywords(fz_context *ctx, ofd_xml *info, const char *value)
 {
     if (ofd_xml *old = fz_xml_find_down(info, "Keywords"))
         fz_xml_remove(ctx, old);
-    ofd_xml *keywords = fz_xml_append_child(ctx, info, "Keywords", nullptr);
+    ofd_xml *keywords = ofd_add_element(ctx, info, "Keywords", nullptr);
     for (const char *at = value; keywords && *at; at += *at == ',') {
         const std::string word(at, strcspn(at, ","));
         at += word.size();
@@ -83,45 +86,18 @@ int ofd_set_doc_info(fz_context *ctx, ofd_document *doc, const char *name, const
     docinfo.changed();
     if (!strcmp(name, "Keywords"))
         return writeKeywords(ctx, info, value) ? 0 : int(OFD_ERROR_NO_NODE);
-    ofd_xml *node = fz_xml_find_down(info, name);
-    if (!node)
-        node = fz_xml_append_child(ctx, info, name, nullptr);
-    return !node ? int(OFD_ERROR_NO_NODE) : fz_xml_set_text(ctx, node, value) ? 4 : 0;
+    return ofd_set_child_text(ctx, info, name, value) ? 0 : cannotWrite;
 }
 
 // ---- permissions ----
 
-namespace {
+static bool allows(const char *text) { return !text || !*text || !strcasecmp(text, "true"); }
 
-// Document.xml for the time of one operation.
-struct Part {
-    Part(fz_context *ctx, ofd_document *doc)
-        : ctx(ctx)
-        , entry(ofd_read_document_xml(ctx, doc))
-    {
-    }
-    ~Part() { ofd_drop_entry(ctx, entry); }
-    Part(const Part &) = delete;
-    Part &operator=(const Part &) = delete;
-
-    ofd_xml *find(const char *name) const { return entry ? fz_xml_find_down(entry->xml, name) : nullptr; }
-    // The element of Permissions; both are made when missing.
-    ofd_xml *permission(const char *name) const
-    {
-        ofd_xml *list = find("Permissions");
-        if (!list)
-            list = fz_xml_append_child(ctx, entry->xml, "Permissions", nullptr);
-        ofd_xml *node = fz_xml_find_down(list, name);
-        return node ? node : fz_xml_append_child(ctx, list, name, nullptr);
-    }
-
-    fz_context *ctx;
-    ofd_entry *entry;
-};
-
-bool allows(const char *text) { return !text || !*text || !strcasecmp(text, "true"); }
-
-} // namespace
+// The element of Permissions; both are made when missing.
+static ofd_xml *ensurePermission(fz_context *ctx, const ofd_document_part &document, const char *name)
+{
+    return ofd_ensure_element(ctx, ofd_ensure_element(ctx, document.root(), "Permissions"), name);
+}
 
 ofd_permissions ofd_get_permissions(fz_context *ctx, ofd_document *doc)
 {
@@ -132,8 +108,8 @@ ofd_permissions ofd_get_permissions(fz_context *ctx, ofd_document *doc)
     } rights[] = { { "Edit", &permissions.edit }, { "Annot", &permissions.annot },
         { "Export", &permissions.export_ }, { "Signature", &permissions.signature },
         { "Watermark", &permissions.watermark }, { "PrintScreen", &permissions.print_screen } };
-    const Part part(ctx, doc);
-    ofd_xml *list = part.find("Permissions");
+    const ofd_document_part document(ctx, doc);
+    ofd_xml *list = fz_xml_find_down(document.root(), "Permissions");
     for (const auto &right : rights)
         *right.allowed = allows(fz_xml_get_text(fz_xml_find_down(list, right.name)));
 
@@ -155,16 +131,16 @@ int ofd_set_permission(fz_context *ctx, ofd_document *doc, const char *name, boo
 {
     if (!doc || !name)
         return OFD_ERROR_ARGUMENT;
-    const Part part(ctx, doc);
-    if (!part.entry)
+    const ofd_document_part document(ctx, doc);
+    if (!document.root())
         return OFD_ERROR_NO_PART;
-    ofd_xml *node = part.permission(name);
+    ofd_xml *node = ensurePermission(ctx, document, name);
     if (!node)
         return OFD_ERROR_NO_NODE;
     const char *text = allowed ? "true" : "false";
-    ofd_set_entry_state(part.entry, ENTRY_CHANGED);
+    document.changed();
     if (strcmp(name, "Print"))
-        return fz_xml_set_text(ctx, node, text) ? 4 : 0;
+        return fz_xml_set_text(ctx, node, text) ? cannotWrite : 0;
     fz_xml_set_attribute(ctx, node, "Printable", text);
     fz_xml_set_attribute(ctx, node, "Copies", std::to_string(copies).c_str());
     return 0;
@@ -174,18 +150,19 @@ int ofd_set_valid_period(fz_context *ctx, ofd_document *doc, const char *attribu
 {
     if (!doc || !attribute || !date || (strcmp(attribute, "StartDate") && strcmp(attribute, "EndDate")))
         return OFD_ERROR_ARGUMENT;
-    const Part part(ctx, doc);
-    if (!part.entry)
+    const ofd_document_part document(ctx, doc);
+    if (!document.root())
         return OFD_ERROR_NO_PART;
-    ofd_xml *period = *date ? part.permission("ValidPeriod")
-                            : fz_xml_find_down(part.find("Permissions"), "ValidPeriod");
+    ofd_xml *period = *date
+        ? ensurePermission(ctx, document, "ValidPeriod")
+        : fz_xml_find_down(fz_xml_find_down(document.root(), "Permissions"), "ValidPeriod");
     if (*date && !period)
         return OFD_ERROR_NO_NODE;
     if (*date)
         fz_xml_set_attribute(ctx, period, attribute, date);
     else if (period)
         fz_xml_remove(ctx, period);
-    ofd_set_entry_state(part.entry, ENTRY_CHANGED);
+    document.changed();
     return 0;
 }
 
@@ -218,8 +195,9 @@ ofd_vpreferences ofd_get_vpreferences(fz_context *ctx, ofd_document *doc)
         { "HideToolbar", &preferences.hide_toolbar, "false" },
         { "HideMenubar", &preferences.hide_menubar, "false" },
         { "HideWindowUI", &preferences.hide_window_ui, "false" } };
-    const Part part(ctx, doc);
-    for (ofd_xml *node = fz_xml_down(part.find("VPreferences")); node; node = fz_xml_next(node)) {
+    const ofd_document_part document(ctx, doc);
+    for (ofd_xml *node = fz_xml_down(fz_xml_find_down(document.root(), "VPreferences")); node;
+         node = fz_xml_next(node)) {
         const char *text = fz_xml_get_text(node);
         if (fz_xml_is_tag(node, "PageMode"))
             preferences.page_mode = text && !strcasecmp(text, "UseAttachs")

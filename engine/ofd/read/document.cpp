@@ -1,6 +1,7 @@
 #include "engine/ofd/read/document.h"
 
 #include "engine/fitz/identifiers.h"
+#include "engine/fitz/util.h"
 #include "engine/fitz/zip_reader.h"
 #include "engine/ofd/read/bodies.h"
 #include "engine/ofd/read/encryption.h"
@@ -177,16 +178,6 @@ ofd_document *ofd_open_document(fz_context *ctx, const char *file)
 
 // ---- a new package ----
 
-static fz_buffer *textBuffer(fz_context *ctx, const std::string &text)
-{
-    fz_buffer *buffer = nullptr;
-    fz_var(buffer);
-    fz_try(ctx) buffer = fz_new_buffer_from_copied_data(
-        ctx, reinterpret_cast<const unsigned char *>(text.data()), text.size());
-    fz_catch(ctx) buffer = nullptr;
-    return buffer;
-}
-
 static std::string xmlPart(const std::string &root, const std::string &attributes, const std::string &content)
 {
     return "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n<ofd:" + root + " xmlns:ofd=\"" OFD_NAMESPACE "\""
@@ -200,13 +191,11 @@ static std::string element(const char *name, const std::string &text)
 
 static fz_buffer *newPart(fz_context *ctx, int part, fz_rect mm)
 {
-    char box[128];
-    snprintf(box, sizeof box, "%g %g %g %g", double(mm.x0), double(mm.y0), double(mm.x1 - mm.x0),
-        double(mm.y1 - mm.y0));
+    const std::string box = ofd_box_text({ mm.x0, mm.y0, mm.x1 - mm.x0, mm.y1 - mm.y0 });
     const std::string date = ofd_format_date(time(nullptr));
     switch (part) {
     case 0:
-        return textBuffer(ctx,
+        return ofd_new_bytes(ctx,
             xmlPart("OFD", " DocType=\"OFD\" Version=\"1.0\"",
                 element("DocBody",
                     element("DocInfo",
@@ -214,7 +203,7 @@ static fz_buffer *newPart(fz_context *ctx, int part, fz_rect mm)
                             + element("ModDate", date) + element("Creator", "QuorelReader Creator"))
                         + element("DocRoot", "Doc_0/Document.xml"))));
     case 1:
-        return textBuffer(ctx,
+        return ofd_new_bytes(ctx,
             xmlPart("Document", "",
                 element("CommonData",
                     element("MaxUnitID", "2") + element("PageArea", element("PhysicalBox", box))
@@ -222,9 +211,9 @@ static fz_buffer *newPart(fz_context *ctx, int part, fz_rect mm)
                     + "<ofd:Pages><ofd:Page ID=\"1\" BaseLoc=\"Pages/Page_0/Content.xml\">"
                       "</ofd:Page></ofd:Pages>"));
     case 2:
-        return textBuffer(ctx, xmlPart("Res", " BaseLoc=\"Res\"", ""));
+        return ofd_new_bytes(ctx, xmlPart("Res", " BaseLoc=\"Res\"", ""));
     default:
-        return textBuffer(ctx,
+        return ofd_new_bytes(ctx,
             xmlPart("Page", "",
                 element("Area", element("PhysicalBox", box))
                     + "<ofd:Content><ofd:Layer ID=\"2\"></ofd:Layer></ofd:Content>"));

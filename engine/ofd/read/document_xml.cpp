@@ -1,10 +1,10 @@
 #include "engine/ofd/read/document_xml.h"
 
+#include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/paths.h"
 
-#include <cstdio>
 #include <cstring>
 
 // Above it no new ID could be given.
@@ -42,11 +42,7 @@ static void readCommonData(fz_context *ctx, ofd_document *doc, ofd_xml *common, 
 {
     readMaxUnitId(doc, common);
     doc->default_colorspace = -1;
-    static const char *const boxNames[] = { "PhysicalBox", "ApplicationBox", "BleedBox", "ContentBox" };
-    ofd_xml *area = fz_xml_find_down(common, "PageArea");
-    for (int kind = BOX_PHYSICAL; kind <= BOX_CONTENT; ++kind)
-        body->boxes[kind] = ofd_parse_box(fz_xml_get_text(fz_xml_find_down(area, boxNames[kind])));
-
+    ofd_read_boxes(fz_xml_find_down(common, "PageArea"), body->boxes);
     for (ofd_xml *node = fz_xml_down(common); node; node = fz_xml_next(node)) {
         const char *text = fz_xml_get_text(node);
         if (fz_xml_is_tag(node, "TemplatePage"))
@@ -115,6 +111,16 @@ ofd_entry *ofd_read_document_xml(fz_context *ctx, ofd_document *doc)
     return entry;
 }
 
+ofd_document_part::ofd_document_part(fz_context *ctx, ofd_document *doc)
+    : ctx(ctx)
+    , entry(ofd_read_document_xml(ctx, doc))
+{
+}
+
+ofd_document_part::~ofd_document_part() { ofd_drop_entry(ctx, entry); }
+ofd_xml *ofd_document_part::root() const { return entry ? entry->xml : nullptr; }
+void ofd_document_part::changed() const { ofd_set_entry_state(entry, ENTRY_CHANGED); }
+
 int ofd_max_res_id(fz_context *ctx, ofd_document *doc, const char *path)
 {
     ofd_entry *entry = ofd_read_entry(ctx, doc, path);
@@ -145,29 +151,16 @@ int ofd_take_unit_id(fz_context *ctx, ofd_document *doc)
 
 int ofd_update_max_unit_id(fz_context *ctx, ofd_document *doc)
 {
-    ofd_entry *entry = ofd_read_document_xml(ctx, doc);
-    if (!entry)
+    const ofd_document_part document(ctx, doc);
+    if (!document.root())
         return OFD_ERROR_NO_PART;
-    int code = 0;
-    ofd_xml *common = fz_xml_find_down(entry->xml, "CommonData");
-    if (common) {
-        char text[16];
-        snprintf(text, sizeof text, "%d", doc->max_unit_id);
-        // In its place, the first of CommonData: strict readers insist on the order.
-        ofd_xml *node = fz_xml_find_down(common, "MaxUnitID");
-        if (!node && fz_xml_down(common))
-            node = fz_xml_insert_before(ctx, fz_xml_down(common), "MaxUnitID", nullptr);
-        else if (!node)
-            node = fz_xml_append_child(ctx, common, "MaxUnitID", nullptr);
-        if (fz_xml_set_text(ctx, node, text))
-            code = OFD_ERROR_NO_ENTRY;
-        else
-            ofd_set_entry_state(entry, ENTRY_CHANGED);
-    } else {
-        code = OFD_ERROR_NO_NODE;
-    }
-    ofd_drop_entry(ctx, entry);
-    return code;
+    ofd_xml *common = fz_xml_find_down(document.root(), "CommonData");
+    if (!common)
+        return OFD_ERROR_NO_NODE;
+    if (!ofd_set_child_text(ctx, common, "MaxUnitID", std::to_string(doc->max_unit_id).c_str()))
+        return OFD_ERROR_NO_ENTRY;
+    document.changed();
+    return 0;
 }
 
 static int templateIds(fz_context *ctx, const std::vector<ofd_template_page> &list, int **ids)
@@ -220,39 +213,27 @@ std::string ofd_template_path(fz_context *ctx, ofd_document *doc, const char *id
 }
 
 int ofd_document_add_template_node(
-    fz_context *ctx, ofd_document *doc, ofd_entry *entry, int id, const char *location, const char *z_order)
+    fz_context *ctx, ofd_document *doc, ofd_xml *root, int id, const char *location, const char *z_order)
 {
-    if (!entry || !location)
-        return OFD_ERROR_ARGUMENT;
     const std::string text = std::to_string(id);
     ofd_xml_attr *attributes = fz_xml_new_attribute_list(
         ctx, z_order ? 3 : 2, "ID", text.c_str(), "BaseLoc", location, "ZOrder", z_order);
-    ofd_xml *common = fz_xml_find_down(entry->xml, "CommonData");
-    ofd_xml *node = fz_xml_append_child(ctx, common, "TemplatePage", attributes);
+    ofd_xml *common = fz_xml_find_down(root, "CommonData");
+    ofd_xml *node = ofd_add_element(ctx, common, "TemplatePage", attributes);
     if (!node)
         return OFD_ERROR_NO_NODE;
     readTemplate(doc, node);
-    ofd_set_entry_state(entry, ENTRY_CHANGED);
     return 0;
 }
 
-int ofd_set_annotations_node(fz_context *ctx, ofd_xml *root, const char *path)
+int ofd_add_res_file(fz_context *ctx, ofd_document *doc, const char *kind, const std::string &path)
 {
-    if (!root || !path)
-        return -1;
-    ofd_xml *node = fz_xml_find_down(root, "Annotations");
-    if (!node)
-        node = fz_xml_append_child(ctx, root, "Annotations", nullptr);
-    return node ? fz_xml_set_text(ctx, node, path) : -1;
-}
-
-int ofd_add_public_res_node(fz_context *ctx, ofd_entry *entry, const char *path)
-{
-    ofd_xml *common = entry && path ? fz_xml_find_down(entry->xml, "CommonData") : nullptr;
-    ofd_xml *node = common ? fz_xml_append_child(ctx, common, "PublicRes", nullptr) : nullptr;
-    if (!node)
-        return -1;
-    const int code = fz_xml_set_text(ctx, node, path);
-    ofd_set_entry_state(entry, ENTRY_CHANGED);
-    return code;
+    const ofd_document_part document(ctx, doc);
+    ofd_xml *common = fz_xml_find_down(document.root(), "CommonData");
+    const char *location = path.c_str() + (common ? doc->active->folder.size() : 0);
+    if (fz_xml_set_text(ctx, ofd_add_element(ctx, common, kind, nullptr), location))
+        return OFD_ERROR_NO_NODE;
+    (strcmp(kind, "PublicRes") ? doc->active->document_res : doc->active->public_res).push_back(path);
+    document.changed();
+    return 0;
 }

@@ -10,6 +10,19 @@ void ofd_parse_document_xml(fz_context *ctx, ofd_document *doc, ofd_xml *root, p
 
 // The active body's Document.xml, kept in the cache; the caller drops the entry. Null when missing.
 ofd_entry *ofd_read_document_xml(fz_context *ctx, ofd_document *doc);
+// The same for the time of one operation.
+struct ofd_document_part {
+    ofd_document_part(fz_context *ctx, ofd_document *doc);
+    ~ofd_document_part();
+    ofd_document_part(const ofd_document_part &) = delete;
+    ofd_document_part &operator=(const ofd_document_part &) = delete;
+    ofd_xml *root() const; // null when missing
+    void changed() const;
+
+private:
+    fz_context *ctx;
+    ofd_entry *entry;
+};
 
 // A new object ID. The resource files are looked through for higher ones before the first is given.
 int ofd_take_unit_id(fz_context *ctx, ofd_document *doc);
@@ -21,10 +34,11 @@ int ofd_get_foreground_templates(fz_context *ctx, ofd_document *doc, int **ids);
 int ofd_set_template_hidden(ofd_document *doc, int id, int hidden);
 // The place of a template page's content, or "" for an unknown ID.
 std::string ofd_template_path(fz_context *ctx, ofd_document *doc, const char *id);
-// Lists a template page under an ID from ofd_take_unit_id; z_order may be null. 0 or an error code.
+// Names a further resource file, which lies in the body's folder, as "PublicRes" or "DocumentRes".
+int ofd_add_res_file(fz_context *ctx, ofd_document *doc, const char *kind, const std::string &path);
+// Lists a template page in Document.xml under an ID from ofd_take_unit_id; z_order may be null. 0 or an error
+// code.
 int ofd_document_add_template_node(
-    fz_context *ctx, ofd_document *doc, ofd_entry *entry, int id, const char *location, const char *z_order);
-int ofd_set_annotations_node(fz_context *ctx, ofd_xml *root, const char *path);
-int ofd_add_public_res_node(fz_context *ctx, ofd_entry *entry, const char *path);
+    fz_context *ctx, ofd_document *doc, ofd_xml *root, int id, const char *location, const char *z_order);
 
 #endif

@@ -1,7 +1,9 @@
 #include "engine/ofd/read/encryption.h"
 
+#include "engine/fitz/util.h"
 #include "engine/ofd/read/bodies.h"
 #include "engine/ofd/read/document.h"
+#include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/encryption_state.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/page.h"
@@ -17,30 +19,10 @@ enum { WRONG_USER = 15, WRONG_PASSWORD = 16, NOT_OPENED = 17 };
 
 std::string ofd_absolute_path(const char *path) { return *path == '/' ? path : "/" + std::string(path); }
 
-fz_buffer *ofd_new_sm4_buffer(fz_context *ctx, const sm4_bytes &bytes)
-{
-    fz_buffer *buffer = nullptr;
-    const unsigned char *data = bytes.empty() ? reinterpret_cast<const unsigned char *>("") : bytes.data();
-    fz_var(buffer);
-    fz_try(ctx) buffer = fz_new_buffer_from_copied_data(ctx, data, bytes.size());
-    fz_catch(ctx) buffer = nullptr;
-    return buffer;
-}
-
-static fz_buffer *readArchive(fz_context *ctx, ofd_document *doc, const char *path)
-{
-    fz_buffer *bytes = nullptr;
-    fz_var(bytes);
-    fz_try(ctx) bytes = ofd_has_archive_entry(ctx, doc, path) ? fz_read_archive_entry(ctx, doc->archive, path)
-                                                              : nullptr;
-    fz_catch(ctx) bytes = nullptr;
-    return bytes;
-}
-
 bool ofd_decrypt_stored(
     fz_context *ctx, ofd_document *doc, const sm4crypto &key, const std::string &path, sm4_bytes *plain)
 {
-    fz_buffer *stored = readArchive(ctx, doc, path.c_str());
+    fz_buffer *stored = ofd_read_archive_part(ctx, doc, path.c_str());
     unsigned char *data = nullptr;
     const size_t length = stored ? fz_buffer_storage(ctx, stored, &data) : 0;
     const bool done = sm4crypto_decrypt(&key, data, length, plain);
@@ -59,7 +41,7 @@ fz_buffer *ofd_read_protected(
         || !ofd_decrypt_stored(ctx, doc, doc->encryption->key, found->second, &plain))
         return nullptr;
     *encrypted_path = found->second;
-    return ofd_new_sm4_buffer(ctx, plain);
+    return ofd_new_bytes(ctx, plain.data(), plain.size());
 }
 
 bool ofd_is_protected_part(fz_context *, ofd_document *doc, const char *path)

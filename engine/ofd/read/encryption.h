@@ -5,7 +5,10 @@
 
 #include "engine/ofd/document.h"
 
-// For reading and writing parts; none of these raises. Reading itself is ofd_read_protected (read/entry.h).
+// For reading and writing parts; none of these raises. The first gives the plain bytes of a part that the
+// entries map lists, and where its encrypted form lies; null when it is not listed or cannot be decrypted.
+fz_buffer *ofd_read_protected(
+    fz_context *ctx, ofd_document *doc, const char *path, std::string *encrypted_path);
 bool ofd_is_protected_part(fz_context *ctx, ofd_document *doc, const char *path);
 // Round every writing of the package, be it protected or not. The first puts the stored forms of parts that
 // are to be protected, or no longer, into the cache; plain forms that must not be written are ENTRY_DECRYPTED

@@ -1,29 +1,14 @@
 #include "engine/ofd/read/encryption_files.h"
 
 #include "engine/crypto/sm4crypto.h"
+#include "engine/fitz/identifiers.h"
+#include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/encryption.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/paths.h"
 
 #include <cstring>
 #include <ctime>
-
-ofd_xml *ofd_parse_bytes(fz_context *ctx, const unsigned char *data, size_t length)
-{
-    ofd_xml *root = nullptr;
-    fz_var(root);
-    fz_try(ctx) root = fz_parse_xml_tree(ctx, data, length);
-    fz_catch(ctx) root = nullptr;
-    return root;
-}
-
-bool ofd_set_child_text(fz_context *ctx, ofd_xml *parent, const char *name, const char *text)
-{
-    ofd_xml *child = fz_xml_find_down(parent, name);
-    if (!child)
-        child = fz_xml_append_child(ctx, parent, name, nullptr);
-    return !fz_xml_set_text(ctx, child, text);
-}
 
 static std::string partNamed(fz_context *ctx, ofd_document *doc, ofd_xml *location)
 {
@@ -61,12 +46,8 @@ static ofd_xml *newInfo(fz_context *ctx, ofd_xml *root, const char *id)
     ofd_xml *node = fz_xml_append_child(ctx, root, "EncryptInfo", fz_xml_new_attribute(ctx, "ID", id));
     fz_xml_append_child(ctx, node, "Provider",
         fz_xml_new_attribute_list(ctx, 3, "Company", "Quorel", "Name", "QuorelReader", "Version", "2.1.0.0"));
-    char date[32] = "";
-    const time_t now = time(nullptr);
-    tm local;
-    if (localtime_r(&now, &local))
-        strftime(date, sizeof date, "%Y-%m-%d %H:%M:%S", &local);
-    return ofd_set_child_text(ctx, node, "EncryptDate", date) ? node : nullptr;
+    return ofd_set_child_text(ctx, node, "EncryptDate", ofd_format_time(time(nullptr)).c_str()) ? node
+                                                                                                : nullptr;
 }
 
 static bool writePages(fz_context *ctx, ofd_xml *info, const ofd_encrypt_info &wanted)
@@ -77,12 +58,9 @@ static bool writePages(fz_context *ctx, ofd_xml *info, const ofd_encrypt_info &w
             fz_xml_remove(ctx, parameter);
         return true;
     }
-    ofd_xml *list = fz_xml_find_down(info, "Parameters");
-    if (!list)
-        list = fz_xml_append_child(ctx, info, "Parameters", nullptr);
     if (!parameter)
-        parameter = fz_xml_append_child(
-            ctx, list, "Parameter", fz_xml_new_attribute(ctx, "Name", "PageEncrypt"));
+        parameter = fz_xml_append_child(ctx, ofd_ensure_element(ctx, info, "Parameters"), "Parameter",
+            fz_xml_new_attribute(ctx, "Name", "PageEncrypt"));
     return !fz_xml_set_text(ctx, parameter, wanted.pages.c_str());
 }
 

@@ -34,9 +34,4 @@ struct ofd_seed_file {
     ofd_xml *root; // null when the file is missing
 };
 
-// A part's text as an XML tree; null when it is none.
-ofd_xml *ofd_parse_bytes(fz_context *ctx, const unsigned char *data, size_t length);
-// The child of that name with the text, made when missing.
-bool ofd_set_child_text(fz_context *ctx, ofd_xml *parent, const char *name, const char *text);
-
 #endif

@@ -1,4 +1,5 @@
 // What is stored encrypted, and where, when a protected package is written.
+#include "engine/fitz/util.h"
 #include "engine/ofd/read/encryption.h"
 #include "engine/ofd/read/encryption_state.h"
 #include "engine/ofd/read/entry.h"
@@ -46,7 +47,7 @@ static void remember(ofd_encryption *encryption, ofd_entry *entry, bool fresh, b
 static bool putForSaving(
     fz_context *ctx, ofd_document *doc, const std::string &path, const sm4_bytes &bytes, int state)
 {
-    fz_buffer *buffer = ofd_new_sm4_buffer(ctx, bytes);
+    fz_buffer *buffer = ofd_new_bytes(ctx, bytes.data(), bytes.size());
     if (!buffer)
         return false;
     ofd_entry *entry = ofd_lookup_entry(doc, path.c_str());

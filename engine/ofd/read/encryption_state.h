@@ -34,8 +34,7 @@ struct ofd_encryption {
 
 // Plain C++, or caught inside: none of these raises.
 std::string ofd_absolute_path(const char *path);
-std::vector<int> ofd_page_numbers(const std::string &text);             // "1,3"
-fz_buffer *ofd_new_sm4_buffer(fz_context *ctx, const sm4_bytes &bytes); // null without memory
+std::vector<int> ofd_page_numbers(const std::string &text); // "1,3"
 // Encrypted parts are read from the archive alone: a map that names its own parts leads nowhere.
 bool ofd_decrypt_stored(
     fz_context *ctx, ofd_document *doc, const sm4crypto &key, const std::string &path, sm4_bytes *plain);

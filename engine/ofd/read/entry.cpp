@@ -1,5 +1,7 @@
 #include "engine/ofd/read/entry.h"
 
+#include "engine/ofd/read/encryption.h"
+
 #include <algorithm>
 #include <cstring>
 #include <strings.h>
@@ -19,7 +21,7 @@ static bool isXmlName(const char *path)
     return length > 4 && strcasecmp(path + length - 4, ".xml") == 0;
 }
 
-static fz_buffer *readArchive(fz_context *ctx, ofd_document *doc, const char *path)
+fz_buffer *ofd_read_archive_part(fz_context *ctx, ofd_document *doc, const char *path)
 {
     fz_buffer *bytes = nullptr;
     fz_var(bytes);
@@ -42,24 +44,24 @@ static fz_buffer *readArchive(fz_context *ctx, ofd_document *doc, const char *pa
 static fz_buffer *readBytes(
     fz_context *ctx, ofd_document *doc, const std::string &path, std::string *encrypted_path)
 {
-    fz_buffer *bytes = readArchive(ctx, doc, path.c_str());
+    fz_buffer *bytes = ofd_read_archive_part(ctx, doc, path.c_str());
     return bytes || !doc->encryption ? bytes : ofd_read_protected(ctx, doc, path.c_str(), encrypted_path);
+}
+
+ofd_xml *ofd_parse_bytes(fz_context *ctx, const unsigned char *data, size_t length)
+{
+    ofd_xml *root = nullptr;
+    fz_var(root);
+    fz_try(ctx) root = length > xmlLimit ? nullptr : fz_parse_xml_tree(ctx, data, length);
+    fz_catch(ctx) root = nullptr;
+    return root;
 }
 
 static ofd_xml *parse(fz_context *ctx, fz_buffer *bytes)
 {
-    ofd_xml *root = nullptr;
-    fz_var(root);
-    fz_try(ctx)
-    {
-        unsigned char *data = nullptr;
-        const size_t length = fz_buffer_storage(ctx, bytes, &data);
-        if (length > xmlLimit)
-            ofd_throw(ctx, OFD_ERROR_GENERIC, "XML part is too large");
-        root = fz_parse_xml_tree(ctx, data, length);
-    }
-    fz_catch(ctx) root = nullptr;
-    return root;
+    unsigned char *data = nullptr;
+    const size_t length = fz_buffer_storage(ctx, bytes, &data);
+    return ofd_parse_bytes(ctx, data, length);
 }
 
 static ofd_entry *newEntry(std::string path, ofd_xml *xml, fz_buffer *bytes, int state)
@@ -305,9 +307,4 @@ ofd_entry *copy_entry(fz_context *ctx, ofd_entry *entry, int *counter)
     ofd_entry *copy = newEntry(entry->path, xml, bytes, entry->state);
     copy->encrypted_path = entry->encrypted_path;
     return copy;
-}
-
-__attribute__((weak)) fz_buffer *ofd_read_protected(fz_context *, ofd_document *, const char *, std::string *)
-{
-    return nullptr;
 }

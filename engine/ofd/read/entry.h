@@ -19,6 +19,8 @@ void ofd_drop_entry(fz_context *ctx, ofd_entry *entry);
 #define OFD_NAMESPACE "http://www.ofdspec.org/2016"
 // The root element of a new part, in that namespace; null without memory.
 ofd_xml *ofd_new_root(fz_context *ctx, const char *name);
+// The tree of a part's text; null when it is no XML.
+ofd_xml *ofd_parse_bytes(fz_context *ctx, const unsigned char *data, size_t length);
 
 // Puts a part into the cache in place of the one that was there. They take the tree or the bytes over; the
 // caller gets a reference. Null for a null tree or null bytes.
@@ -38,6 +40,7 @@ ofd_entry *ofd_lookup_entry(
     ofd_document *doc, const char *path); // in the cache, deleted ones too; new reference
 int ofd_cache_has_entry(ofd_document *doc, const char *path);
 int ofd_has_archive_entry(fz_context *ctx, ofd_document *doc, const char *path);
+fz_buffer *ofd_read_archive_part(fz_context *ctx, ofd_document *doc, const char *path); // null when missing
 // Takes an entry out of the cache: a saved deletion, or a part that is read again from the archive.
 void ofd_forget_entry(fz_context *ctx, ofd_document *doc, ofd_entry *entry);
 void ofd_drop_entry_list(fz_context *ctx, ofd_document *doc); // all of them, when the document ends
@@ -48,10 +51,5 @@ fz_buffer *ofd_read_entry_buffer(fz_context *ctx, ofd_document *doc, const char 
 
 // A copy outside the cache. With a counter the objects in the copy get new IDs from it on. Raises.
 ofd_entry *copy_entry(fz_context *ctx, ofd_entry *entry, int *counter);
-
-// Brought by the code for protected packages: the plain bytes of a part that the entries map lists, and where
-// its encrypted form lies. Null when it is not listed or cannot be decrypted. Without that code: null.
-fz_buffer *ofd_read_protected(
-    fz_context *ctx, ofd_document *doc, const char *path, std::string *encrypted_path);
 
 #endif

@@ -1,6 +1,7 @@
 #include "engine/ofd/read/geometry.h"
 
-#include "engine/ofd/read/document_xml.h"
+#include "engine/fitz/util.h"
+#include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
@@ -50,6 +51,22 @@ ofd_box ofd_parse_box(const char *text)
     return box;
 }
 
+std::string ofd_box_text(const ofd_box &box)
+{
+    std::string text;
+    for (const float number : { box.x, box.y, box.w, box.h }) {
+        text += text.empty() ? "" : " ";
+        ofd_append_number(&text, std::round(double(number) * 1e4) / 1e4 + 0.0); // never "-0"
+    }
+    return text;
+}
+
+void ofd_read_boxes(ofd_xml *area, ofd_box boxes[4])
+{
+    for (int kind = BOX_PHYSICAL; kind <= BOX_CONTENT; ++kind)
+        boxes[kind] = ofd_parse_box(fz_xml_get_text(fz_xml_find_down(area, boxNames[kind])));
+}
+
 int ofd_get_page_box(fz_context *ctx, ofd_document *doc, int kind, int number, ofd_box *out)
 {
     if (!doc || !out || kind < BOX_PHYSICAL || kind > BOX_CONTENT)
@@ -69,39 +86,6 @@ int ofd_get_page_box(fz_context *ctx, ofd_document *doc, int kind, int number, o
     return code;
 }
 
-// The element of that name below parent, made when missing.
-static ofd_xml *ensureChild(fz_context *ctx, ofd_xml *parent, const char *name, ofd_xml *before)
-{
-    ofd_xml *node = fz_xml_find_down(parent, name);
-    if (node)
-        return node;
-    return before ? fz_xml_insert_before(ctx, before, name, nullptr)
-                  : fz_xml_append_child(ctx, parent, name, nullptr);
-}
-
-static ofd_xml *ensureArea(fz_context *ctx, ofd_xml *page)
-{
-    return ensureChild(ctx, page, "Area", fz_xml_find_down(page, "Content"));
-}
-
-static int writeBox(fz_context *ctx, ofd_xml *area, int kind, const ofd_box &box)
-{
-    char text[80];
-    std::string numbers;
-    for (const float number : { box.x, box.y, box.w, box.h }) {
-        snprintf(text, sizeof text, "%.4f", double(number));
-        std::string shortest = text;
-        shortest.erase(shortest.find_last_not_of('0') + 1);
-        if (shortest.back() == '.')
-            shortest.pop_back();
-        numbers += (numbers.empty() ? "" : " ") + (shortest == "-0" ? "0" : shortest);
-    }
-    // The boxes stand in this order, the physical one first.
-    ofd_xml *before = kind == BOX_PHYSICAL ? fz_xml_down(area) : nullptr;
-    ofd_xml *node = ensureChild(ctx, area, boxNames[kind], before);
-    return node && !fz_xml_set_text(ctx, node, numbers.c_str()) ? 0 : int(OFD_ERROR_NO_NODE);
-}
-
 int ofd_write_page_area(fz_context *ctx, ofd_document *doc, int kind, int number, const ofd_box &box)
 {
     if (!doc || !doc->active || kind < BOX_PHYSICAL || kind > BOX_CONTENT)
@@ -116,18 +100,16 @@ int ofd_write_page_area(fz_context *ctx, ofd_document *doc, int kind, int number
     ofd_entry *entry = ofd_read_entry_push(ctx, doc, nullptr, path.c_str());
     int code = entry && entry->xml ? 0 : int(OFD_ERROR_NO_PART);
     if (!code) {
-        ofd_xml *common = fix ? nullptr : ensureChild(ctx, entry->xml, "CommonData", fz_xml_down(entry->xml));
-        ofd_xml *area = fix ? ensureArea(ctx, entry->xml)
-                            : ensureChild(ctx, common, "PageArea", fz_xml_down(common));
-        if (kind == BOX_PHYSICAL && area && !fz_xml_find_down(area, "BleedBox"))
-            code = writeBox(ctx, area, BOX_BLEED, previous);
-        if (!code)
-            code = area ? writeBox(ctx, area, kind, box) : int(OFD_ERROR_NO_NODE);
+        ofd_xml *area = fix
+            ? ofd_ensure_element(ctx, entry->xml, "Area")
+            : ofd_ensure_element(ctx, ofd_ensure_element(ctx, entry->xml, "CommonData"), "PageArea");
+        bool written = kind != BOX_PHYSICAL || fz_xml_find_down(area, "BleedBox")
+            || ofd_set_child_text(ctx, area, "BleedBox", ofd_box_text(previous).c_str());
+        written = written && ofd_set_child_text(ctx, area, boxNames[kind], ofd_box_text(box).c_str());
+        code = written ? 0 : int(OFD_ERROR_NO_NODE);
         ofd_set_entry_state(entry, ENTRY_CHANGED);
         if (!fix)
-            for (int each = BOX_PHYSICAL; each <= BOX_CONTENT; ++each)
-                doc->active->boxes[each] = ofd_parse_box(
-                    fz_xml_get_text(fz_xml_find_down(area, boxNames[each])));
+            ofd_read_boxes(area, doc->active->boxes);
     }
     ofd_drop_entry(ctx, entry);
     if (fix && !code)
@@ -158,9 +140,7 @@ int ofd_set_page_rotation(fz_context *ctx, ofd_document *doc, int number, float 
     if (entry && entry->xml) {
         char text[32];
         snprintf(text, sizeof text, "%f", double(degrees));
-        ofd_xml *area = ensureArea(ctx, entry->xml);
-        ofd_xml *rotate = area ? ensureChild(ctx, area, "Rotate", nullptr) : nullptr;
-        if (rotate && !fz_xml_set_text(ctx, rotate, text)) {
+        if (ofd_set_child_text(ctx, ofd_ensure_element(ctx, entry->xml, "Area"), "Rotate", text)) {
             ofd_set_entry_state(entry, ENTRY_CHANGED);
             code = 0;
         }

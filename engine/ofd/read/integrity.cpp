@@ -1,5 +1,6 @@
 #include "engine/ofd/read/integrity.h"
 
+#include "engine/fitz/identifiers.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/sign/parts.h"
 
@@ -23,14 +24,10 @@ static std::string folded(const char *path)
 
 ofd_xml *ofd_new_filelist(fz_context *ctx)
 {
-    char date[32] = "";
-    const time_t now = time(nullptr);
-    tm local;
-    if (localtime_r(&now, &local))
-        strftime(date, sizeof(date), "%Y-%m-%d %H:%M:%S", &local);
-    ofd_xml *root = fz_xml_new_element(ctx, "ofd", "DocEntries",
-        fz_xml_new_attribute_list(ctx, 5, "xmlns:ofd", "http://www.ofdspec.org/2016", "ID", "1",
-            "CreatorName", "QuorelPagewell", "Version", "2.1.0.20", "CreationDate", date));
+    ofd_xml *root = ofd_new_root(ctx, "DocEntries");
+    fz_xml_add_attributes(ctx, root,
+        fz_xml_new_attribute_list(ctx, 4, "ID", "1", "CreatorName", "QuorelPagewell", "Version", "2.1.0.20",
+            "CreationDate", ofd_format_time(time(nullptr)).c_str()));
     fz_xml_set_text(ctx, fz_xml_append_child(ctx, root, "SignedValueLoc", nullptr), valuePath);
     return root;
 }

@@ -2,7 +2,6 @@
 
 #include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/encryption.h"
-#include "engine/ofd/read/encryption_files.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/paths.h"
@@ -104,10 +103,8 @@ static void setMatrix(fixpage *fix)
 
 static void complete(fz_context *ctx, ofd_document *doc, fixpage *fix, ofd_xml *root)
 {
-    static const char *const names[] = { "PhysicalBox", "ApplicationBox", "BleedBox", "ContentBox" };
     ofd_xml *area = fz_xml_find_down(root, "Area");
-    for (int kind = BOX_PHYSICAL; kind <= BOX_CONTENT; ++kind)
-        fix->boxes[kind] = ofd_parse_box(fz_xml_get_text(fz_xml_find_down(area, names[kind])));
+    ofd_read_boxes(area, fix->boxes);
     ofd_box &physical = fix->boxes[BOX_PHYSICAL];
     if (ofd_box_is_empty(physical))
         physical = defaultBox(ctx, doc, fix);

@@ -1,8 +1,10 @@
 #include "engine/ofd/read/paths.h"
 
 #include "engine/fitz/zip_reader.h"
+#include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/encryption.h"
 #include "engine/ofd/read/entry.h"
+#include "engine/ofd/read/values.h"
 
 #include <cstring>
 
@@ -116,6 +118,23 @@ std::string ofd_resource_part(fz_context *ctx, ofd_document *doc, const std::str
     return path;
 }
 
+ofd_xml *ofd_find_listed_page(ofd_xml *list, int id)
+{
+    ofd_xml *page = fz_xml_find_down(list, "Page");
+    while (page && ofd_int_attribute(page, "PageID", 0) != id)
+        page = fz_xml_find_next(page, "Page");
+    return page;
+}
+
+bool ofd_list_page_file(fz_context *ctx, ofd_xml *list, int id, const std::string &location)
+{
+    ofd_xml *page = ofd_find_listed_page(list, id);
+    if (!page)
+        page = fz_xml_append_child(
+            ctx, list, "Page", fz_xml_new_attribute(ctx, "PageID", std::to_string(id).c_str()));
+    return ofd_set_child_text(ctx, page, "FileLoc", location.c_str());
+}
+
 std::string ofd_get_annotations_path(fz_context *ctx, ofd_document *doc)
 {
     return doc->active ? ofd_find_part(ctx, doc, doc->active->annotations) : std::string();
@@ -126,12 +145,7 @@ std::string ofd_page_get_annot_path(fz_context *ctx, ofd_document *doc, const fi
     const std::string index = ofd_get_annotations_path(ctx, doc);
     // It stays in the cache: every page that is loaded looks into it.
     ofd_entry *entry = index.empty() ? nullptr : ofd_read_entry_push(ctx, doc, nullptr, index.c_str());
-    ofd_xml *page = entry ? fz_xml_find_down(entry->xml, "Page") : nullptr;
-    for (; page; page = fz_xml_find_next(page, "Page")) {
-        const char *id = fz_xml_att(page, "PageID");
-        if (id && fz_atoi(id) == fix->id)
-            break;
-    }
+    ofd_xml *page = entry ? ofd_find_listed_page(entry->xml, fix->id) : nullptr;
     std::string path;
     if (const char *location = fz_xml_get_text(fz_xml_down(page))) {
         path = ofd_part_path(ctx, doc, ofd_path_folder(index), location);

@@ -26,6 +26,10 @@ std::string ofd_part_path(
 // all. Drawing and the check of signatures must meet the same part, so both ask here.
 std::string ofd_resource_part(fz_context *ctx, ofd_document *doc, const std::string &base, const char *name);
 
+// The Page element for that ID in a list of files by page, such as Annotations.xml; or null.
+ofd_xml *ofd_find_listed_page(ofd_xml *list, int id);
+// Has the list name this file for the page; false without memory.
+bool ofd_list_page_file(fz_context *ctx, ofd_xml *list, int id, const std::string &location);
 // "/Doc_0/Annots/Annotations.xml", or "" when the document has none.
 std::string ofd_get_annotations_path(fz_context *ctx, ofd_document *doc);
 // The annotation file of a page, or "".

@@ -1,8 +1,8 @@
 // The password that guards the document's permissions: a PermissionsEncrypt element in Document.xml.
 #include "engine/crypto/sm4crypto.h"
 #include "engine/ofd/read/document_xml.h"
+#include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/encryption.h"
-#include "engine/ofd/read/encryption_files.h"
 #include "engine/ofd/read/entry.h"
 
 #include <cstring>

@@ -106,9 +106,7 @@ static int replaceSeals(fz_context *ctx, ofd_document *doc)
     int code = 0;
     if (pictures) {
         ofd_drop_entry(ctx, ofd_put_xml_entry(ctx, doc, nullptr, path.c_str(), pictures));
-        ofd_entry *entry = ofd_read_document_xml(ctx, doc);
-        code = entry ? ofd_add_public_res_node(ctx, entry, path.c_str()) : int(OFD_ERROR_NO_PART);
-        ofd_drop_entry(ctx, entry);
+        code = ofd_add_res_file(ctx, doc, "PublicRes", path);
         code = code ? code : ofd_update_max_unit_id(ctx, doc);
     }
     return code || doc->signatures.empty() ? code : ofd_clear_signatures(ctx, doc);

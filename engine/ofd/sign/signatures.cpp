@@ -1,7 +1,6 @@
 #include "engine/ofd/sign/signatures.h"
 
 #include "engine/crypto/ses.h"
-#include "engine/fitz/util.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/page.h"
@@ -24,27 +23,6 @@ std::string ofd_read_part(fz_context *ctx, ofd_document *doc, const std::string 
     std::string bytes(reinterpret_cast<char *>(data), length);
     fz_drop_buffer(ctx, buffer);
     return bytes;
-}
-
-std::string ofd_numbers_text(std::initializer_list<float> numbers)
-{
-    std::string text;
-    for (const float number : numbers) {
-        if (!text.empty())
-            text += ' ';
-        ofd_append_number(&text, double(number));
-    }
-    return text;
-}
-
-fz_buffer *ofd_new_bytes(fz_context *ctx, const std::string &bytes)
-{
-    fz_buffer *buffer = nullptr;
-    fz_var(buffer);
-    fz_try(ctx) buffer = fz_new_buffer_from_copied_data(
-        ctx, reinterpret_cast<const unsigned char *>(bytes.data()), bytes.size());
-    fz_catch(ctx) buffer = nullptr;
-    return buffer;
 }
 
 // ---- the list ----

@@ -4,6 +4,7 @@
 #define ENGINE_OFD_SIGN_SIGNATURES_H
 
 #include "engine/crypto/der.h"
+#include "engine/fitz/util.h"
 #include "engine/ofd/document.h"
 #include "engine/ofd/sign/provider.h"
 
@@ -70,8 +71,6 @@ int ofd_sign_load_info(fz_context *ctx, ofd_document *doc, ofd_provider *provide
 // Name, company and version of the provider that signed, as Signature.xml has them.
 const ofd_provider_info &ofd_sign_provider(fz_context *ctx, ofd_document *doc, ofd_signature *signature);
 
-std::string ofd_numbers_text(std::initializer_list<float> numbers); // "1 2.5", as attributes have them
 std::string ofd_read_part(fz_context *ctx, ofd_document *doc, const std::string &path); // "" when missing
-fz_buffer *ofd_new_bytes(fz_context *ctx, const std::string &bytes);                    // null without memory
 
 #endif

@@ -1,6 +1,7 @@
 #include "engine/ofd/write/add_resource.h"
 
 #include "engine/ofd/read/document_xml.h"
+#include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/values.h"
 
@@ -18,23 +19,10 @@ ofd_entry *resourceFile(fz_context *ctx, ofd_document *doc)
                 return entry;
         }
     }
-    ofd_entry *document = ofd_read_document_xml(ctx, doc);
     const std::string path = body->folder + "PublicRes.xml";
-    ofd_entry *entry = nullptr;
-    if (document && ofd_add_public_res_node(ctx, document, "PublicRes.xml") == 0) {
-        entry = ofd_put_xml_entry(ctx, doc, nullptr, path.c_str(),
-            fz_xml_new_element(
-                ctx, "ofd", "Res", fz_xml_new_attribute(ctx, "xmlns:ofd", "http://www.ofdspec.org/2016")));
-        body->public_res.push_back(path);
-    }
-    ofd_drop_entry(ctx, document);
-    return entry;
-}
-
-ofd_xml *listIn(fz_context *ctx, ofd_entry *file, const char *name)
-{
-    ofd_xml *list = fz_xml_find_down(file->xml, name);
-    return list ? list : fz_xml_append_child(ctx, file->xml, name, nullptr);
+    return ofd_add_res_file(ctx, doc, "PublicRes", path)
+        ? nullptr
+        : ofd_put_xml_entry(ctx, doc, nullptr, path.c_str(), ofd_new_root(ctx, "Res"));
 }
 
 const char *suffixOf(fz_context *ctx, fz_buffer *picture)
@@ -73,7 +61,7 @@ std::string addedBefore(fz_context *ctx, ofd_document *doc, fz_buffer *picture)
 int ofd_add_image_resource(fz_context *ctx, ofd_document *doc, fz_buffer *picture)
 {
     ofd_entry *file = doc && doc->active && picture ? resourceFile(ctx, doc) : nullptr;
-    ofd_xml *list = file ? listIn(ctx, file, "MultiMedias") : nullptr;
+    ofd_xml *list = file ? ofd_ensure_element(ctx, file->xml, "MultiMedias") : nullptr;
     const std::string known = list ? addedBefore(ctx, doc, picture) : "";
     int id = -1;
     for (ofd_xml *medium = known.empty() ? nullptr : fz_xml_down(list); medium;
@@ -88,8 +76,7 @@ int ofd_add_image_resource(fz_context *ctx, ofd_document *doc, fz_buffer *pictur
             + suffixOf(ctx, picture);
         ofd_xml *medium = fz_xml_append_child(ctx, list, "MultiMedia",
             fz_xml_new_attribute_list(ctx, 2, "ID", std::to_string(id).c_str(), "Type", "Image"));
-        ofd_xml *location = fz_xml_append_child(ctx, medium, "MediaFile", nullptr);
-        ofd_entry *part = location && !fz_xml_set_text(ctx, location, path.c_str())
+        ofd_entry *part = ofd_set_child_text(ctx, medium, "MediaFile", path.c_str())
             ? ofd_put_entry(ctx, doc, nullptr, path.c_str(), fz_keep_buffer(ctx, picture))
             : nullptr;
         if (!part) {
@@ -107,7 +94,7 @@ int ofd_add_image_resource(fz_context *ctx, ofd_document *doc, fz_buffer *pictur
 int ofd_add_font_resource(fz_context *ctx, ofd_document *doc, const char *name, bool bold, bool italic)
 {
     ofd_entry *file = doc && doc->active && name && *name ? resourceFile(ctx, doc) : nullptr;
-    ofd_xml *list = file ? listIn(ctx, file, "Fonts") : nullptr;
+    ofd_xml *list = file ? ofd_ensure_element(ctx, file->xml, "Fonts") : nullptr;
     int id = -1;
     for (ofd_xml *font = fz_xml_down(list); font && id < 0; font = fz_xml_next(font)) {
         const char *own = fz_xml_att(font, "FontName");

@@ -1,6 +1,7 @@
 #include "engine/ofd/write/fonts_subset.h"
 
 #include "engine/fitz/font_subset.h"
+#include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
@@ -49,8 +50,7 @@ static void addFontFile(fz_context *ctx, ofd_document *doc, const std::string &f
     const char *id = fz_xml_att(element, "ID");
     const std::string path = newPath(ctx, doc, file, entry->xml, id, postscript ? ".otf" : ".ttf");
     ofd_drop_entry(ctx, ofd_put_entry(ctx, doc, nullptr, path.c_str(), bytes));
-    ofd_xml *fontFile = fz_xml_append_child(ctx, element, "FontFile", nullptr);
-    fz_xml_set_text(ctx, fontFile, path.c_str() + path.rfind('/') + 1);
+    ofd_set_child_text(ctx, element, "FontFile", path.c_str() + path.rfind('/') + 1);
     added->push_back({ file, id, path, entry->state });
     ofd_set_entry_state(entry, ENTRY_CHANGED);
 }

@@ -1,0 +1,68 @@
+#include "engine/ofd/read/elements.h"
+
+#include <cstring>
+
+// Elements of parents that no row names may stand in any order.
+static const struct {
+    const char *parent, *children;
+} orders[] = {
+    { "DocBody", "DocInfo DocRoot Versions Signatures" },
+    { "DocInfo",
+        "DocID Title Author Subject Abstract CreationDate ModDate DocUsage Cover Keywords Creator "
+        "CreatorVersion CustomDatas" },
+    { "Document",
+        "CommonData Pages Outlines Permissions Actions VPreferences Bookmarks Annotations CustomTags "
+        "Attachments Extensions" },
+    { "CommonData", "MaxUnitID PageArea PublicRes DocumentRes TemplatePage DefaultCS" },
+    { "PageArea", "PhysicalBox ApplicationBox ContentBox BleedBox" },
+    { "Permissions", "Edit Annot Export Signature Watermark PrintScreen Print ValidPeriod" },
+    { "Page", "Template PageRes Area Content Actions" },
+    { "Area", "PhysicalBox ApplicationBox ContentBox BleedBox" },
+    { "Annot", "Remark Parameters Appearance" },
+    { "PathObject", "Actions Clips StrokeColor FillColor AbbreviatedData" },
+    { "TextObject", "Actions Clips FillColor StrokeColor CGTransform TextCode" },
+    { "ImageObject", "Actions Clips Border" },
+    { "CompositeObject", "Actions Clips" },
+};
+
+// The place of the name in the row, 0 when it has none.
+static size_t placeOf(const char *row, const char *name)
+{
+    const size_t length = name ? strlen(name) : 0;
+    for (const char *at = length ? row : nullptr; at && (at = strstr(at, name)); at += length) {
+        if ((at == row || at[-1] == ' ') && (!at[length] || at[length] == ' '))
+            return size_t(at - row) + 1;
+    }
+    return 0;
+}
+
+ofd_xml *ofd_add_element(fz_context *ctx, ofd_xml *parent, const char *name, ofd_xml_attr *attributes)
+{
+    ofd_xml *element = fz_xml_append_child(ctx, parent, name, attributes);
+    for (const auto &order : orders) {
+        const size_t place = element && fz_xml_is_tag(parent, order.parent) ? placeOf(order.children, name)
+                                                                            : 0;
+        if (!place)
+            continue;
+        ofd_xml *before = nullptr;
+        for (ofd_xml *child = fz_xml_down(parent); child != element; child = fz_xml_next(child)) {
+            const size_t other = placeOf(order.children, fz_xml_tag(child));
+            if (other && other <= place)
+                before = child;
+        }
+        fz_xml_attach_behind(ctx, parent, before, element);
+        break;
+    }
+    return element;
+}
+
+ofd_xml *ofd_ensure_element(fz_context *ctx, ofd_xml *parent, const char *name)
+{
+    ofd_xml *found = fz_xml_find_down(parent, name);
+    return found ? found : ofd_add_element(ctx, parent, name, nullptr);
+}
+
+bool ofd_set_child_text(fz_context *ctx, ofd_xml *parent, const char *name, const char *text)
+{
+    return !fz_xml_set_text(ctx, ofd_ensure_element(ctx, parent, name), text);
+}

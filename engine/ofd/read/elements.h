@@ -1,0 +1,15 @@
+// New elements go where the schema of GB/T 33190 wants them: strict readers refuse a part that has them in
+// another order. None of these functions raises.
+#ifndef ENGINE_OFD_READ_ELEMENTS_H
+#define ENGINE_OFD_READ_ELEMENTS_H
+
+#include "engine/ofd/document.h"
+
+// A new element, behind those of its name; null without a parent. Takes the attributes over.
+ofd_xml *ofd_add_element(fz_context *ctx, ofd_xml *parent, const char *name, ofd_xml_attr *attributes);
+// The first element of that name below the parent, made when missing.
+ofd_xml *ofd_ensure_element(fz_context *ctx, ofd_xml *parent, const char *name);
+// The same with that text; false when it cannot be written.
+bool ofd_set_child_text(fz_context *ctx, ofd_xml *parent, const char *name, const char *text);
+
+#endif
