@@ -26,16 +26,22 @@ install_packages() {
 
 # build PRESET [cmake --build arguments]
 build() {
-    local preset=$1 folder=build
+    local preset=$1 folder=build notice code
     shift
     [ "$preset" = sanitize ] && folder=build/sanitize
-    [ "$(df --output=avail -k . | tail -1)" -gt 1500000 ] || fail "less than 1.5 GB free on the disk of $PWD"
     if [ ! -f "$folder/build.ninja" ]; then
-        echo "Building ($preset) ..."
-        cmake --preset "$preset" >"$log" 2>&1 || fail "cannot configure: $(grep -m1 -A3 'CMake Error' "$log" | tr '\n' ' ') (all of it in $log)"
+        [ "$(df --output=avail -k . | tail -1)" -gt 1500000 ] || fail "less than 1.5 GB free on the disk of $PWD"
+        cmake --preset "$preset" >"$log" 2>&1 ||
+            fail "cannot configure: $(grep -m1 -A3 'CMake Error' "$log" | tr '\n' ' ') (all of it in $log)"
     fi
-    cmake --build "$folder" "$@" >"$log" 2>&1 || {
-        grep -E -A5 'error:|FAILED|undefined reference' "$log" | head -40 >&2
-        fail "does not build; all of it in $log"
-    }
+    # Quiet when there is nothing to do.
+    (sleep 3 && echo "Building ($preset) ...") &
+    notice=$!
+    cmake --build "$folder" "$@" >"$log" 2>&1
+    code=$?
+    kill $notice 2>/dev/null
+    [ $code = 0 ] && return
+    grep -q 'No space left on device' "$log" && fail "the disk of $PWD is full"
+    grep -E -A5 'error:|FAILED|undefined reference' "$log" | head -40 >&2
+    fail "does not build; all of it in $log"
 }
