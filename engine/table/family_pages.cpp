@@ -77,8 +77,19 @@ void checkAborted(fz_context *ctx, kwpw_page *page)
         ofd_throw(ctx, OFD_ERROR_GENERIC, "the drawing was aborted");
 }
 
-// Draws the area (points) of the page, white where the page draws nothing.
-fz_pixmap *draw(fz_context *ctx, kwpw_page *page, fz_rect area, float dpi, float rotation)
+// The page's box in px is widened to whole px; this stretches the page to fill it, so that no white edge is
+// left where the page is coloured up to its border.
+fz_matrix stretchToPixels(kwpw_document *doc, fz_rect bounds)
+{
+    const float width = (bounds.x1 - bounds.x0) * kwpw_scale(doc),
+                height = (bounds.y1 - bounds.y0) * kwpw_scale(doc);
+    if (width < 1 || height < 1)
+        return fz_identity;
+    return fz_scale(std::ceil(width - 0.001f) / width, std::ceil(height - 0.001f) / height);
+}
+
+// Draws the area (points, stretched) of the page, white where the page draws nothing.
+fz_pixmap *draw(fz_context *ctx, kwpw_page *page, fz_rect area, fz_matrix stretch, float dpi, float rotation)
 {
     writeCookie(&page->cookie, {});
     if (page->ofd && page->ofd->content_stale) {
@@ -98,8 +109,9 @@ fz_pixmap *draw(fz_context *ctx, kwpw_page *page, fz_rect area, float dpi, float
     }
     keepRecording(page);
 
-    const fz_matrix matrix = fz_pre_rotate(fz_scale(dpi / 72, dpi / 72), rotation);
-    const fz_rect box = fz_transform_rect(area, matrix);
+    const fz_matrix turned = fz_pre_rotate(fz_scale(dpi / 72, dpi / 72), rotation);
+    const fz_matrix matrix = fz_concat(stretch, turned);
+    const fz_rect box = fz_transform_rect(area, turned);
     if (!(double(box.x1 - box.x0) * (box.y1 - box.y0) < largestPicture))
         ofd_throw(ctx, OFD_ERROR_ARGUMENT, "a picture of %g x %g pixels is too large", box.x1 - box.x0,
             box.y1 - box.y0);
@@ -236,8 +248,8 @@ kwpw_result kwpw_page_get_box_mm(kwpw_page *page, int, float rect[4])
     if (!page)
         return KWPW_BAD_ARGUMENT;
     return kwpw_guard(page->doc, __func__, [&](fz_context *ctx) {
-        const fz_rect box
-            = fz_transform_rect(fz_bound_page(ctx, page->page), fz_scale(25.4f / 72, 25.4f / 72));
+        const fz_rect box = fz_transform_rect(
+            fz_bound_page(ctx, page->page), fz_scale(25.4f / 72, 25.4f / 72));
         if (rect)
             std::copy_n(&box.x0, 4, rect);
     });
@@ -262,7 +274,7 @@ kwpw_result kwpw_get_page_pixmap(kwpw_page *page, kwpw_pixmap **out)
         return KWPW_BAD_ARGUMENT;
     return kwpw_guard(page->doc, __func__, [&](fz_context *ctx) {
         const fz_rect area = fz_bound_page(ctx, page->page);
-        *out = kwpw_handle(draw(ctx, page, area, page->doc->dpi, page->doc->rotation));
+        *out = kwpw_handle(draw(ctx, page, area, fz_identity, page->doc->dpi, page->doc->rotation));
     });
 }
 
@@ -277,7 +289,8 @@ kwpw_result kwpw_page_get_custom_pixmap(
         const float points = 72 / page->doc->dpi;
         const fz_rect area = { x * points, y * points, (x + width) * points, (y + height) * points };
         const float dpi = page->doc->dpi * std::clamp(zoom, 0.01f, 64.f);
-        *out = kwpw_handle(draw(ctx, page, area, dpi, std::fmod(rotate, 360.f)));
+        const fz_matrix stretch = stretchToPixels(page->doc, fz_bound_page(ctx, page->page));
+        *out = kwpw_handle(draw(ctx, page, area, stretch, dpi, std::fmod(rotate, 360.f)));
     });
 }
 

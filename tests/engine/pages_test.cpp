@@ -61,6 +61,20 @@ TEST_F(Pages, HaveTheirSizeAndPictureInPixels)
     ops->drop_pixmap(doc, inch);
 }
 
+TEST_F(Pages, ColouredToTheBorderHaveNoWhiteEdge)
+{
+    const PdfFile file({ "1 0 0 rg" }, 595, 842); // 793.3 x 1122.7 px
+    kwpw_page *page = ops->load_page(open(file.name), 1);
+    for (const float zoom : { 0.25f, 1.f, 1.572f }) {
+        kwpw_pixmap *pixmap = nullptr;
+        ASSERT_EQ(ops->page_get_custom_pixmap(page, 0, 0, 794, 1123, zoom, 0, &pixmap), KWPW_OK);
+        const int count = ops->pixmap_get_width(pixmap) * ops->pixmap_get_height(pixmap);
+        const unsigned char *corner = ops->pixmap_get_samples(pixmap) + 4 * (count - 1);
+        EXPECT_LT(corner[0], 128) << zoom; // less white than red
+        ops->drop_pixmap(opened.back(), pixmap);
+    }
+}
+
 TEST_F(Pages, StayThemselvesWhenOthersComeAndGo)
 {
     const PdfFile file({ "1 0 0 rg", "0 1 0 rg", "0 0 1 rg" }, 100, 100);
