@@ -74,7 +74,6 @@ KWThanksDlg::KWThanksDlg(QWidget *parent)
         { "libcurl", "curl" },
         { "libdeflate", "MIT" },
         { "zlib", "Zlib" },
-        { "libqrencode", "LGPL-2.1" },
         { "LibreOffice Colibre", "CC0-1.0" },
     };
     QString rows;
