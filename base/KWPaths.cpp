@@ -9,7 +9,6 @@
 #include <QFile>
 #include <QFileInfo>
 #include <QStandardPaths>
-#include <QStringList>
 
 #include "base/KWFile.h"
 #include "base/KWXmlConfig.h"
@@ -84,6 +83,11 @@ QString getProgramPath(const QString &name)
             return program.filePath();
     }
     return {};
+}
+
+QString pathBelow(const QString &folder, const QString &name)
+{
+    return folder + (name.startsWith(QLatin1Char('/')) ? QString() : QStringLiteral("/")) + name;
 }
 
 // Makes the folder when it is missing; false when others could enter it.

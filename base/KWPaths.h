@@ -14,6 +14,7 @@ KW_EXPORT QString getUserDataPath();
 KW_EXPORT QString userCfgFile(const QString &name);
 // A program of the installation by its bare name; "" when missing.
 KW_EXPORT QString getProgramPath(const QString &name);
+KW_EXPORT QString pathBelow(const QString &folder, const QString &name); // the name may begin with "/"
 // A folder for sockets that this user alone can enter, made when missing; "" when it cannot be trusted.
 KW_EXPORT QString privateRuntimePath();
 

@@ -7,7 +7,6 @@
 #include <unistd.h>
 
 #include <QCryptographicHash>
-#include <QElapsedTimer>
 #include <QSocketNotifier>
 #include <QtEndian>
 

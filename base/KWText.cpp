@@ -5,6 +5,8 @@
 
 #include <QByteArray>
 #include <QDateTime>
+#include <QRegularExpression>
+#include <QTextCodec>
 #include <QUrl>
 #include <QUrlQuery>
 
@@ -37,7 +39,29 @@ QString asn1TimeToText(const QString &text)
     if (!time.isValid())
         return text;
     time.setTimeSpec(Qt::UTC);
-    return time.toOffsetFromUtc(8 * 3600).toString(QStringLiteral("yyyy-MM-dd hh:mm:ss"));
+    return timeToText(time.toOffsetFromUtc(8 * 3600));
+}
+
+static const QString timeFormat = QStringLiteral("yyyy-MM-dd hh:mm:ss");
+
+QString timeToText(const QDateTime &time) { return time.toString(timeFormat); }
+
+QDateTime timeFromText(const QString &text) { return QDateTime::fromString(text, timeFormat); }
+
+QString safeFileName(const QString &name)
+{
+    QString safe = name.section(QRegularExpression(QStringLiteral("[/\\\\]")), -1);
+    safe.remove(QRegularExpression(QStringLiteral("^[.\\s]+|[\\x00-\\x1f\\x7f]")));
+    return safe.trimmed();
+}
+
+QString textFromUtf8OrGbk(const QByteArray &bytes)
+{
+    QTextCodec::ConverterState state(QTextCodec::IgnoreHeader);
+    const QString text = QTextCodec::codecForName("UTF-8")->toUnicode(
+        bytes.constData(), bytes.size(), &state);
+    return state.invalidChars || state.remainingChars ? QTextCodec::codecForName("GB18030")->toUnicode(bytes)
+                                                      : text;
 }
 
 static char *copyWithZero(const QByteArray &bytes)

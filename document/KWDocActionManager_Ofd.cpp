@@ -1,6 +1,7 @@
 #include "document/KWDocActionManager_Ofd.h"
 
 #include "base/KWLog.h"
+#include "base/KWText.h"
 #include "document/KWDocOutline_Ofd.h"
 #include "document/KWDocument.h"
 #include "document/KWDocumentPrivate_Ofd.h"

@@ -5,6 +5,7 @@
 
 #include "base/KWFile.h"
 #include "base/KWLog.h"
+#include "base/KWText.h"
 #include "document/KWDocument.h"
 #include "document/KWDocumentPrivate_Ofd.h"
 #include "document/KWExtractedFile.h"
@@ -76,9 +77,7 @@ bool KWDocAttachedManager_Ofd::addAttached(const QString &path)
     KW_DEBUG(KWLogFileOperator, QStringLiteral("addAttached(%1)").arg(path));
     const QFileInfo file(path);
     const auto text = [&](const QDateTime &time) {
-        return (time.isValid() ? time : file.lastModified())
-            .toString(QStringLiteral("yyyy-MM-dd hh:mm:ss"))
-            .toUtf8();
+        return timeToText(time.isValid() ? time : file.lastModified()).toUtf8();
     };
     const int replaceTheOldOne = 1;
     return finish(

@@ -1,18 +1,11 @@
 #include "document/KWExtractedFile.h"
 
 #include <QFileInfo>
-#include <QRegularExpression>
 #include <QStandardPaths>
 
 #include "base/KWFile.h"
+#include "base/KWText.h"
 #include "document/KWEngine.h"
-
-QString safeFileName(const QString &name)
-{
-    QString safe = name.section(QRegularExpression(QStringLiteral("[/\\\\]")), -1);
-    safe.remove(QRegularExpression(QStringLiteral("^[.\\s]+|[\\x00-\\x1f\\x7f]")));
-    return safe;
-}
 
 QString attachmentFileName(kwpw_document *document, kwpw_attachment *attachment)
 {

@@ -7,9 +7,6 @@
 
 #include "engine/table/kwpw_ops.h"
 
-// What a document calls a file, as a name that leads nowhere else: no folders, no leading dot.
-QString safeFileName(const QString &name);
-
 // The name of an attachment with its suffix, as a safe one.
 QString attachmentFileName(kwpw_document *document, kwpw_attachment *attachment);
 

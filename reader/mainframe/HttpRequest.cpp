@@ -4,31 +4,17 @@
 
 #include <QRegularExpression>
 #include <QSaveFile>
-#include <QTextCodec>
 #include <QUrl>
 
 #include "base/KWFile.h"
+#include "base/KWText.h"
 
 static const long ConnectMs = 8 * 1000;
 static const long MaxRedirections = 5;
 
-// Servers write a Chinese name as UTF-8 or as GB 18030 without saying so.
-static QString decodeName(const QByteArray &bytes)
+static std::string nameOf(const QString &encoded)
 {
-    QTextCodec::ConverterState state;
-    const QString text = QTextCodec::codecForName("UTF-8")->toUnicode(
-        bytes.constData(), bytes.size(), &state);
-    QTextCodec *chinese = state.invalidChars > 0 ? QTextCodec::codecForName("GB18030") : nullptr;
-    return chinese ? chinese->toUnicode(bytes) : text;
-}
-
-// A name from outside is never a path.
-static std::string plainName(QString name)
-{
-    name = name.replace(QLatin1Char('\\'), QLatin1Char('/')).section(QLatin1Char('/'), -1).trimmed();
-    while (name.startsWith(QLatin1Char('.')))
-        name.remove(0, 1);
-    return name.toStdString();
+    return safeFileName(textFromUtf8OrGbk(QByteArray::fromPercentEncoding(encoded.toLatin1()))).toStdString();
 }
 
 static std::string nameInDisposition(const QByteArray &header)
@@ -40,10 +26,9 @@ static std::string nameInDisposition(const QByteArray &header)
     const QString text = QString::fromLatin1(header);
     QRegularExpressionMatch match = extended.match(text);
     if (match.hasMatch())
-        return plainName(decodeName(QByteArray::fromPercentEncoding(match.captured(2).toLatin1())));
+        return nameOf(match.captured(2));
     match = plain.match(text);
-    return plainName(
-        decodeName(QByteArray::fromPercentEncoding((match.captured(1) + match.captured(2)).toLatin1())));
+    return nameOf(match.captured(1) + match.captured(2));
 }
 
 static size_t onBody(char *bytes, size_t, size_t count, void *store)
@@ -89,7 +74,7 @@ void HttpRequest::nameAnswer(CURL *curl)
         return;
     const QString last = QUrl(QString::fromUtf8(address)).path().section(QLatin1Char('/'), -1);
     if (last.indexOf(QLatin1Char('.')) > 0)
-        answerName = plainName(last);
+        answerName = safeFileName(last).toStdString();
 }
 
 bool HttpRequest::perform(CURL *curl, const std::function<bool(const char *, size_t)> &store)

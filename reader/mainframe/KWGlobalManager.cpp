@@ -8,8 +8,6 @@
 #include <QFileInfo>
 #include <QStandardPaths>
 
-#include "base/KWLog.h"
-#include "base/KWPaths.h"
 #include "base/PlatformBridge.h"
 #include "document/IKWDocManager.h"
 #include "reader/mainframe/KWConfigManager.h"
@@ -88,28 +86,16 @@ void KWGlobalManager::makeServices()
     m_framesManager = new KWFramesManager(frameDir(), this);
 }
 
-QString KWGlobalManager::below(const QString &folder, const QString &name)
-{
-    return folder + (name.startsWith(QLatin1Char('/')) ? QString() : QStringLiteral("/")) + name;
-}
-
-void KWGlobalManager::setUserValue(const QString &key, const QVariant &value)
+bool KWGlobalManager::setUserValue(const QString &key, const QVariant &value)
 {
     m_userSettings.setValue(QStringLiteral("DefSysCfg/") + key, value);
-}
-
-// Where a user who has not chosen a folder yet expects to begin.
-static QString folderOrDocuments(const QVariant &folder)
-{
-    const QString documents = QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation);
-    return !folder.toString().isEmpty() ? folder.toString()
-        : QFileInfo(documents).isDir()  ? documents
-                                        : QDir::homePath();
+    m_userSettings.sync();
+    return m_userSettings.status() != QSettings::AccessError;
 }
 
 QString KWGlobalManager::lastOpenFilePath()
 {
-    return folderOrDocuments(userValue(QStringLiteral("lastOpenFilePath")));
+    return userValue(QStringLiteral("lastOpenFilePath")).toString();
 }
 
 void KWGlobalManager::setLastOpenFilePath(const QString &folder)
@@ -119,7 +105,7 @@ void KWGlobalManager::setLastOpenFilePath(const QString &folder)
 
 QString KWGlobalManager::lastSaveFilePath()
 {
-    return folderOrDocuments(userValue(QStringLiteral("lastSaveFilePath")));
+    return userValue(QStringLiteral("lastSaveFilePath")).toString();
 }
 
 void KWGlobalManager::setLastSaveFilePath(const QString &folder)
@@ -130,7 +116,7 @@ void KWGlobalManager::setLastSaveFilePath(const QString &folder)
 void KWGlobalManager::ensureFile(const QString &folder, const QString &name)
 {
     QDir().mkpath(folder);
-    QFile file(below(folder, name));
+    QFile file(pathBelow(folder, name));
     file.open(QIODevice::WriteOnly | QIODevice::Append); // makes a missing one, leaves the others
 }
 

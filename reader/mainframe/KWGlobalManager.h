@@ -6,6 +6,7 @@
 #include <QSettings>
 
 #include "base/IKWGlobalManager.h"
+#include "base/KWPaths.h"
 
 class KWMainFrame;
 
@@ -19,12 +20,12 @@ public:
     QString resourcePath() override { return m_programPath + QStringLiteral("/resources"); }
     QString qrcPath(const QString &name) override { return QStringLiteral(":/resources/") + name; }
     QString configPath() override { return m_programPath + QStringLiteral("/config"); }
-    QString configFile(const QString &name) override { return below(configPath(), name); }
+    QString configFile(const QString &name) override { return pathBelow(configPath(), name); }
     QString userDataPath() override { return m_userDataPath; }
     QString userConfigPath() override { return m_userDataPath + QStringLiteral("/quorelreader/config"); }
-    QString userConfigFile(const QString &name) override { return below(userConfigPath(), name); }
+    QString userConfigFile(const QString &name) override { return pathBelow(userConfigPath(), name); }
     QString userHistoryPath() override { return m_userDataPath + QStringLiteral("/quorelreader/history"); }
-    QString userHistoryFile(const QString &name) override { return below(userHistoryPath(), name); }
+    QString userHistoryFile(const QString &name) override { return pathBelow(userHistoryPath(), name); }
     QString userLogPath() override { return m_userDataPath + QStringLiteral("/quorelreader/log"); }
     QString frameDir() override { return m_programPath + QStringLiteral("/frame"); }
 
@@ -57,15 +58,13 @@ public:
     {
         return m_userSettings.value(QStringLiteral("DefSysCfg/") + key);
     }
-    void setUserValue(const QString &key, const QVariant &value);
+    bool setUserValue(const QString &key, const QVariant &value); // false: it holds for this process only
 
     void windowActivated(KWMainFrame *window);
     void windowClosed(KWMainFrame *window) { m_windows.removeAll(window); }
     void closeDocuments(); // of all windows, without a question: the process ends
 
 private:
-    static QString below(const QString &folder, const QString &name);
-
     const QString m_programPath, m_userDataPath;
     QSettings m_userSettings;
     QString m_lastImagePath;

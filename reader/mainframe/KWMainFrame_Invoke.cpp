@@ -8,7 +8,6 @@
 
 #include "base/IKWConfigManager.h"
 #include "base/IKWCurlManager.h"
-#include "base/KWLog.h"
 #include "reader/mainframe/JsonCommand.h"
 #include "reader/mainframe/KWAboutDlg.h"
 #include "reader/mainframe/KWGlobalManager.h"
@@ -84,17 +83,18 @@ bool KWMainFrame::showSettings(QStringList providers)
     if (dialog.exec() != QDialog::Accepted)
         return false;
     QVariantMap values = dialog.values();
+    bool kept = true;
     if (!dialog.provider().isEmpty()) {
-        config->setValue(oes, defaultKey, dialog.provider());
+        kept = config->setValue(oes, defaultKey, dialog.provider());
         values.insert(QStringLiteral("OESProviderName"), dialog.provider());
     }
     for (auto value = values.begin(); value != values.end(); ++value) {
-        m_manager->setUserValue(QStringLiteral("setting/") + value.key(), value.value());
+        kept = m_manager->setUserValue(QStringLiteral("setting/") + value.key(), value.value()) && kept;
         m_manager->setting()->setValue(value.key(), value.value());
         m_setting->setValue(value.key(), value.value());
     }
     updateCurrentFrame();
-    return true;
+    return kept || tellFailure(QStringLiteral("设置无法保存，只在本次运行中有效"));
 }
 
 bool KWMainFrame::uploadToCloud(

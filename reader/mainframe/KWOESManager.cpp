@@ -10,6 +10,7 @@
 #include "base/IKWConfigManager.h"
 #include "base/KWLog.h"
 #include "base/KWPaths.h"
+#include "base/KWText.h"
 #include "base/UserKeyring.h"
 #include "document/SealRecords.h"
 #include "engine/table/oes_entries.h"
@@ -326,12 +327,9 @@ bool KWOESManager::signCertificateInfo(int index, KWOESCertInfo *out, stOESInfo 
     yCertificate certificate;
     if (!certificate.open(certificateById(provider->oesEntries, item.first)))
         return false;
-    const auto text = [](const QDateTime &time) {
-        return time.toString(QStringLiteral("yyyy-MM-dd hh:mm:ss")).toUtf8();
-    };
     *out = { item.first, item.second, QByteArray::fromStdString(certificate.getIssuerCN()),
-        QByteArray::fromStdString(certificate.getSubjectCN()), text(certificate.getNotBefore()),
-        text(certificate.getNotAfter()) };
+        QByteArray::fromStdString(certificate.getSubjectCN()),
+        timeToText(certificate.getNotBefore()).toUtf8(), timeToText(certificate.getNotAfter()).toUtf8() };
     return true;
 }
 

@@ -68,8 +68,7 @@ void KWRecentFileManager::addRecentFile(const QString &name, const QString &addr
         return path.isEmpty() ? entry.name == name : entry.path == path;
     };
     files.erase(std::remove_if(files.begin(), files.end(), same), files.end());
-    const QString time = QDateTime::currentDateTime().toString(QStringLiteral("yyyy-MM-dd hh:mm:ss"));
-    files.prepend({ name, path, suffix, time });
+    files.prepend({ name, path, suffix, timeToText(QDateTime::currentDateTime()) });
     save(files.mid(0, MaxFiles));
     emit recentFileAdd(path);
 }

@@ -3,6 +3,8 @@
 #include <QDomDocument>
 #include <QFile>
 
+#include "base/KWPaths.h"
+
 bool KWTheme::load(const QString &folder)
 {
     QFile file(folder + QStringLiteral("/theme.xml"));
@@ -23,10 +25,7 @@ bool KWTheme::load(const QString &folder)
     return true;
 }
 
-QString KWTheme::resourceFile(const QString &name)
-{
-    return m_folder + (name.startsWith(QLatin1Char('/')) ? QString() : QStringLiteral("/")) + name;
-}
+QString KWTheme::resourceFile(const QString &name) { return pathBelow(m_folder, name); }
 
 QString KWTheme::fontFamily()
 {

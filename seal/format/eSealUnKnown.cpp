@@ -12,17 +12,10 @@ eSealUnKnown::eSealUnKnown()
 
 static std::string decoded(const std::string &base64)
 {
-    int length = 0;
-    unsigned char *bytes = Base64Decode(base64.c_str(), &length);
-    const std::string data(reinterpret_cast<char *>(bytes), bytes ? size_t(length) : 0);
-    free(bytes);
-    return data;
+    return QByteArray::fromBase64(QByteArray::fromStdString(base64)).toStdString();
 }
 
-static QDateTime time(const std::string &text)
-{
-    return QDateTime::fromString(QString::fromStdString(text), QStringLiteral("yyyy-MM-dd hh:mm:ss"));
-}
+static QDateTime time(const std::string &text) { return timeFromText(QString::fromStdString(text)); }
 
 bool eSealUnKnown::loadJson(const std::string &json)
 {

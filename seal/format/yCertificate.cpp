@@ -1,7 +1,6 @@
 #include "seal/format/yCertificate.h"
 
-#include <QTextCodec>
-
+#include "base/KWText.h"
 #include "seal/format/ExtensionText.h"
 #include "seal/format/yAsn.h"
 
@@ -26,16 +25,6 @@ bool yCertificate::open(const QByteArray &der)
     return true;
 }
 
-// Older authorities wrote GBK, whatever the tag says.
-static std::string utf8(const std::string &text)
-{
-    QTextCodec::ConverterState state(QTextCodec::IgnoreHeader);
-    QTextCodec::codecForName("UTF-8")->toUnicode(text.data(), int(text.size()), &state);
-    return state.invalidChars || state.remainingChars
-        ? QTextCodec::codecForName("GB18030")->toUnicode(text.data(), int(text.size())).toStdString()
-        : text;
-}
-
 yCertificate::Name yCertificate::readName(const yAsnBlock &sequence)
 {
     Name name;
@@ -44,8 +33,10 @@ yCertificate::Name yCertificate::readName(const yAsnBlock &sequence)
         for (int k = 0; set && k < set->getChildCount(); ++k) {
             const yAsnBlock *pair = set->getChild(k, AsnSequence);
             const yAsnBlock *oid = pair ? pair->getChild(0, AsnOid) : nullptr;
-            if (oid && pair->getChild(1))
-                name.push_back({ oid->toString(), utf8(pair->getChild(1)->toString()) });
+            const yAsnBlock *value = oid ? pair->getChild(1) : nullptr;
+            if (value) // whatever its tag says, it may be GBK
+                name.push_back({ oid->toString(),
+                    textFromUtf8OrGbk(QByteArray::fromStdString(value->toString())).toStdString() });
         }
     }
     return name;

@@ -136,6 +136,16 @@ TEST(Text, addressesInLogsHoldNoSecret)
         EXPECT_EQ(withoutLogin(from), QString(to));
 }
 
+TEST(Text, fileNamesFromOutsideLeadNowhere)
+{
+    const std::pair<const char *, const char *> names[] = { { "../../.profile", "profile" },
+        { "C:\\a\\合同 1.ofd ", "合同 1.ofd" }, { "a\n\x7f.ofd", "a.ofd" }, { "..", "" }, { "a/", "" } };
+    for (const auto &[from, to] : names)
+        EXPECT_EQ(safeFileName(from), QString(to)) << from;
+    EXPECT_EQ(textFromUtf8OrGbk("合同"), "合同");
+    EXPECT_EQ(textFromUtf8OrGbk("\xBA\xCF\xCD\xAC"), "合同");
+}
+
 TEST(Text, timesAndBase64)
 {
     const std::pair<const char *, const char *> times[] = { { "240501102030Z", "2024-05-01 18:20:30" },
