@@ -70,7 +70,7 @@ int main(int argc, char **argv)
         request.description = file.readAll();
         request.pictures = QFileInfo(file).path();
     }
-    if (QFileInfo::exists(request.store + QStringLiteral("/root.pem")))
+    if (SoftStore(request.store).exists())
         return fail(QStringLiteral("%1 已有印章库，未作改动").arg(request.store));
 
     if (isatty(STDIN_FILENO)) {

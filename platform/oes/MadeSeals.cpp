@@ -10,10 +10,7 @@
 #include "platform/softseal/Component.h"
 #include "platform/softseal/Keys.h"
 #include "platform/softseal/SealRecord.h"
-#include "platform/softseal/SoftSeal.h"
 #include "seal/format/eSeal.h"
-
-static SoftSeal &core() { return SoftSeal::instance(); }
 
 // The thirteen outputs of an entry.
 struct SealOutputs {

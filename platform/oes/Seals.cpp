@@ -5,12 +5,9 @@
 #include <QImage>
 
 #include "platform/oes/Exports.h"
-#include "platform/softseal/SoftSeal.h"
 #include "seal/format/ESealGM.h"
 #include "seal/format/eSeal.h"
 #include "seal/format/yCertificate.h"
-
-static SoftSeal &core() { return SoftSeal::instance(); }
 
 static std::atomic<int> fileType{ 0 }; // what the seals are for
 
@@ -126,11 +123,6 @@ int OESV4_GetSealImageById(
         : int(SoftNoSeal);
 }
 
-static QByteArray text(const QDateTime &time)
-{
-    return time.toString(QStringLiteral("yyyy-MM-dd hh:mm:ss")).toLatin1();
-}
-
 static QByteArray firstSigner(const eSeal &seal)
 {
     const QList<std::string> &list = seal.getCertList();
@@ -149,8 +141,9 @@ int OES_GetSealInfo(OES_IN(seal), OES_OUT(seal_id), OES_OUT(version), OES_OUT(ve
         GIVE(vender_id, QByteArray::fromStdString(parsed->getVid())),
         GIVE(seal_type, QByteArray::number(parsed->getType())),
         GIVE(seal_name, QByteArray::fromStdString(parsed->getName())), GIVE(cert_info, firstSigner(*parsed)),
-        GIVE(valid_start, text(parsed->getValidStart())), GIVE(valid_end, text(parsed->getValidEnd())),
-        GIVE(signed_date, text(parsed->getCreateDate())),
+        GIVE(valid_start, timeBytes(parsed->getValidStart())),
+        GIVE(valid_end, timeBytes(parsed->getValidEnd())),
+        GIVE(signed_date, timeBytes(parsed->getCreateDate())),
         GIVE(signer_name, QByteArray::fromStdString(parsed->getCert())),
         GIVE(sign_method, QByteArray::fromStdString(parsed->getSignatureAlgorithm())) });
 }

@@ -2,7 +2,6 @@
 #include <cstring>
 
 #include "platform/oes/Exports.h"
-#include "platform/softseal/SoftSeal.h"
 
 int give(const QByteArray &data, void *out, int *length)
 {
@@ -48,7 +47,7 @@ int OES_GetErrMessage(unsigned long code, OES_OUT(message))
 {
     const unsigned long raised = 0x10000000;
     const auto number = (unsigned int)(code >= raised ? code - raised : code);
-    return GIVE(message, SoftSeal::instance().errorText(number));
+    return GIVE(message, core().errorText(number));
 }
 
 int OESV4_GetErrMessage(void *, unsigned long code, OES_OUT(message))
@@ -61,11 +60,11 @@ int OES_GetSignType() { return 0; } // with a PIN
 int OES_Login(OES_IN(pin))
 {
     const QByteArray secret = QByteArray::fromRawData(reinterpret_cast<const char *>(pin), pin ? pin_len : 0);
-    return SoftSeal::instance().unlock({}, secret);
+    return core().unlock({}, secret);
 }
 
 int OES_Logout()
 {
-    SoftSeal::instance().lock();
+    core().lock();
     return SoftOk;
 }

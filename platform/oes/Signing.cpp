@@ -5,20 +5,15 @@
 #include "platform/oes/Exports.h"
 #include "platform/softseal/Keys.h"
 #include "platform/softseal/SignedValue.h"
-#include "platform/softseal/SoftSeal.h"
 #include "seal/format/ESealGM.h"
+#include "seal/format/Sm2Check.h"
 #include "seal/format/eSeal.h"
 #include "seal/format/eSignature.h"
 
-static SoftSeal &core() { return SoftSeal::instance(); }
-
 // ---- digests ----
 
-static const QByteArray sm3 = QByteArrayLiteral("1.2.156.10197.1.401"),
-                        sm2WithSm3 = QByteArrayLiteral("1.2.156.10197.1.501");
-
-int OES_GetDigestMethod(OES_OUT(method)) { return GIVE(method, sm3); }
-int OESV4_GetDigestMethod(void *, OES_OUT(method)) { return GIVE(method, sm3); }
+int OES_GetDigestMethod(OES_OUT(method)) { return GIVE(method, sm3Method); }
+int OESV4_GetDigestMethod(void *, OES_OUT(method)) { return GIVE(method, sm3Method); }
 int OES_GetSignMethod(OES_OUT(method)) { return GIVE(method, sm2WithSm3); }
 
 int OES_GetSignDateTime(OES_OUT(date_time))
@@ -158,18 +153,12 @@ int OESV4_CancelSeal(void *, OES_IN(signed_value)) { return core().cancel(TAKE(s
 
 int OES_CheckCertStatus(const char *cert_b64, const char *date_time)
 {
-    const QDateTime time = QDateTime::fromString(
-        QString::fromLatin1(date_time), QStringLiteral("yyyy-MM-dd hh:mm:ss"));
-    return core().certStatus(
-        QByteArray::fromBase64(cert_b64), date_time && *date_time ? time : QDateTime::currentDateTime());
+    const bool now = !date_time || !*date_time;
+    return core().certStatus(QByteArray::fromBase64(cert_b64),
+        now ? QDateTime::currentDateTime() : timeFromText(QString::fromLatin1(date_time)));
 }
 
 // ---- what stands in a signed value ----
-
-static QByteArray text(const QDateTime &time)
-{
-    return time.toString(QStringLiteral("yyyy-MM-dd hh:mm:ss")).toLatin1();
-}
 
 static QByteArray bytes(const std::string &data) { return QByteArray::fromStdString(data); }
 
@@ -179,10 +168,10 @@ int OES_GetSignInfo(OES_IN(signed_value), OES_OUT(version), OES_OUT(date_time), 
     const std::unique_ptr<eSignature> value(ESealGM::createSignatureByData(TAKE(signed_value)));
     if (!value)
         return SoftBadSignedValue;
-    return firstOf(
-        { GIVE(version, QByteArray::number(value->getVersion())), GIVE(date_time, text(value->getTimeInfo())),
-            GIVE(digest, value->getDataHash()), GIVE(property, bytes(value->getPropertyInfo())),
-            GIVE(signer_cert, bytes(value->getCert())), GIVE(signature, bytes(value->getSignature())) });
+    return firstOf({ GIVE(version, QByteArray::number(value->getVersion())),
+        GIVE(date_time, timeBytes(value->getTimeInfo())), GIVE(digest, value->getDataHash()),
+        GIVE(property, bytes(value->getPropertyInfo())), GIVE(signer_cert, bytes(value->getCert())),
+        GIVE(signature, bytes(value->getSignature())) });
 }
 
 int OESV4_GetRawSignInfo(void *, OES_IN(signed_value), OES_OUT(sign_version), OES_OUT(time_info),

@@ -4,10 +4,7 @@
 #include "platform/oes/Exports.h"
 #include "platform/softseal/CustomFields.h"
 #include "platform/softseal/Keys.h"
-#include "platform/softseal/SoftSeal.h"
 #include "seal/format/yCertificate.h"
-
-static SoftSeal &core() { return SoftSeal::instance(); }
 
 int OES_GetUKeyList(int type, OES_TEXT(list))
 {

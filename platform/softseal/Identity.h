@@ -4,8 +4,7 @@
 
 #include <openssl/evp.h>
 
-static const char sm2Identity[] = "1234567812345678";
-static const int sm2IdentityLength = 16;
+#include "seal/format/Sm2Check.h"
 
 // To sign with, for EVP_DigestSignInit and X509_sign_ctx.
 struct Sm2Context {

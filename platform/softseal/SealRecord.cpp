@@ -1,11 +1,9 @@
 #include "platform/softseal/SealRecord.h"
 
 #include "base/CJsonObject.h"
+#include "base/KWText.h"
 
-static QByteArray text(const QDateTime &time)
-{
-    return time.toString(QStringLiteral("yyyy-MM-dd hh:mm:ss")).toLatin1();
-}
+static QByteArray text(const QDateTime &time) { return timeToText(time).toLatin1(); }
 
 std::array<QByteArray, sealTextCount> sealTexts(const SoftSealEntry &seal)
 {

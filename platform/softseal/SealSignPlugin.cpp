@@ -5,6 +5,7 @@
 #include <nlohmann/json.hpp>
 
 #include "base/KWPaths.h"
+#include "base/KWText.h"
 #include "base/KWXmlConfig.h"
 #include "platform/softseal/Certificates.h"
 #include "platform/softseal/CustomFields.h"
@@ -20,48 +21,18 @@ using Json = nlohmann::ordered_json;
 
 static SoftSeal &core() { return SoftSeal::instance(); }
 
-char *SealSignPlugin::GetName()
+SealSignPlugin::SealSignPlugin()
+    : SoftPlugin("ISealSignPlugin", "ymarkcloud")
 {
-    static char name[] = "ISealSignPlugin";
-    return name;
-}
-
-char *SealSignPlugin::GetDesc()
-{
-    static char text[] = "ymarkcloud";
-    return text;
-}
-
-char *SealSignPlugin::GetVersion()
-{
-    static char version[] = "4.0";
-    return version;
-}
-
-int SealSignPlugin::Release()
-{
-    delete this;
-    return 0;
 }
 
 // ---- answers ----
 
-static QByteArray &handedOut()
-{
-    static thread_local QByteArray text; // until this thread's next call
-    return text;
-}
-
-int SealSignPlugin::RecycleMemory()
-{
-    wipe(&handedOut());
-    return 0;
-}
-
 static const char *handOut(const QByteArray &text)
 {
-    handedOut() = text;
-    return handedOut().constData();
+    QByteArray &kept = SealSignPlugin::handedOut();
+    kept = text;
+    return kept.constData();
 }
 
 static const char *answer(const Json &reply)
@@ -82,10 +53,7 @@ static const char *give(const QByteArray &bytes)
 
 static std::string text(const QByteArray &bytes) { return bytes.toStdString(); }
 
-static std::string text(const QDateTime &time)
-{
-    return time.toString(QStringLiteral("yyyy-MM-dd hh:mm:ss")).toStdString();
-}
+static std::string text(const QDateTime &time) { return timeToText(time).toStdString(); }
 
 static std::string oneLine(std::string name)
 {
@@ -96,9 +64,7 @@ static std::string oneLine(std::string name)
 // An empty time means now.
 static QDateTime readTime(const char *time)
 {
-    return time && *time
-        ? QDateTime::fromString(QString::fromLatin1(time), QStringLiteral("yyyy-MM-dd hh:mm:ss"))
-        : QDateTime::currentDateTime();
+    return time && *time ? timeFromText(QString::fromLatin1(time)) : QDateTime::currentDateTime();
 }
 
 // ---- subjects, certificates and seals ----

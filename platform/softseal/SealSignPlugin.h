@@ -3,16 +3,11 @@
 #define PLATFORM_SOFTSEAL_SEALSIGNPLUGIN_H
 
 #include "base/platform/ISealSignPlugin.h"
+#include "platform/softseal/SoftPlugin.h"
 
-class SealSignPlugin : public ISealSignPlugin {
+class SealSignPlugin : public SoftPlugin<ISealSignPlugin> {
 public:
-    char *GetName() override;
-    char *GetDesc() override;
-    char *GetVersion() override;
-    int Type() override { return 0; }
-    int Release() override;
-    int RecycleMemory() override;
-    int GetCapability() override { return 10; }
+    SealSignPlugin();
 
     const char *GetSubjectList(int type, const char *account, int flag) override;
     const char *GetSubjectListV2(int type, const char *account, int flag) override;

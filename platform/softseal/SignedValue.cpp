@@ -2,11 +2,11 @@
 
 #include "platform/softseal/SoftStore.h"
 #include "seal/format/ASN_BLOCK.h"
+#include "seal/format/Sm2Check.h"
 #include "seal/format/eSeal.h"
 #include "seal/format/yAsn.h"
 
-static const char sm2WithSm3[] = "1.2.156.10197.1.501", sm2Signing[] = "1.2.156.10197.1.301.1",
-                  sm3[] = "1.2.156.10197.1.401";
+static const char sm2Signing[] = "1.2.156.10197.1.301.1";
 static const char signedData[] = "1.2.156.10197.6.1.4.2.2", plainData[] = "1.2.156.10197.6.1.4.2.1";
 
 // ---- writing ----
@@ -60,7 +60,7 @@ QByteArray signPlainly(const Signer &signer, const QByteArray &digest)
     ASNAddOid(message.get(), signedData);
     ASN_BLOCK *data = ASNAddStruct(AsnSequence, ASNAddStruct(AsnContext0, message.get()));
     ASNAddNumber(data, 1);
-    addMethod(ASNAddStruct(AsnSet, data), sm3);
+    addMethod(ASNAddStruct(AsnSet, data), sm3Method);
     ASN_BLOCK *content = ASNAddStruct(AsnSequence, data);
     ASNAddOid(content, plainData);
     ASNAddValue(ASNAddStruct(AsnContext0, content), AsnOctetString, digest);
@@ -70,7 +70,7 @@ QByteArray signPlainly(const Signer &signer, const QByteArray &digest)
     ASN_BLOCK *issuerAndSerial = ASNAddStruct(AsnSequence, info);
     ASNAddDer(issuerAndSerial, tbs->getChild(version + 2)->build());
     ASNAddDer(issuerAndSerial, tbs->getChild(version)->build());
-    addMethod(info, sm3);
+    addMethod(info, sm3Method);
     addMethod(info, sm2Signing);
     ASNAddValue(info, AsnOctetString, signature);
     return ASNToDer(message.get());

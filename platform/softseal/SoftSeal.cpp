@@ -4,8 +4,6 @@
 
 #include <openssl/rand.h>
 
-#include "base/CJsonObject.h"
-#include "platform/softseal/Certificates.h"
 #include "platform/softseal/Component.h"
 #include "platform/softseal/SealMaker.h"
 #include "platform/softseal/SignedValue.h"

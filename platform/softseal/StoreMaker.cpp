@@ -8,6 +8,7 @@
 #include <QSet>
 
 #include "base/CJsonObject.h"
+#include "base/KWText.h"
 #include "platform/softseal/Certificates.h"
 #include "platform/softseal/SealMaker.h"
 #include "platform/softseal/SealPicture.h"
@@ -126,9 +127,7 @@ void Maker::makeSeal(
 {
     const auto time = [&description](const char *key, const QDateTime &otherwise) {
         const std::string text = description(key);
-        return text.empty()
-            ? otherwise
-            : QDateTime::fromString(QString::fromStdString(text), QStringLiteral("yyyy-MM-dd hh:mm:ss"));
+        return text.empty() ? otherwise : timeFromText(QString::fromStdString(text));
     };
     const auto number = [&description](const char *key, int otherwise) {
         const std::string text = description(key);

@@ -10,51 +10,19 @@
 
 #include <QTextCodec>
 
-#include "platform/softseal/Keys.h"
-
 static const int keyBlockLength = 132, xPlace = 36, yPlace = 100, coordinateLength = 32;
 
-static QByteArray &handedOut()
+UtilityPlugin::UtilityPlugin()
+    : SoftPlugin("IUtilityPlugin", "SM2, SM3, RSA")
 {
-    static thread_local QByteArray bytes; // until this thread's next call
-    return bytes;
 }
 
 static const unsigned char *handOut(const QByteArray &bytes, int *length)
 {
-    handedOut() = bytes;
-    *length = bytes.size();
-    return bytesOf(handedOut());
-}
-
-char *UtilityPlugin::GetName()
-{
-    static char name[] = "IUtilityPlugin";
-    return name;
-}
-
-char *UtilityPlugin::GetDesc()
-{
-    static char text[] = "SM2, SM3, RSA";
-    return text;
-}
-
-char *UtilityPlugin::GetVersion()
-{
-    static char version[] = "4.0";
-    return version;
-}
-
-int UtilityPlugin::Release()
-{
-    delete this;
-    return 0;
-}
-
-int UtilityPlugin::RecycleMemory()
-{
-    handedOut().clear();
-    return 0;
+    QByteArray &kept = UtilityPlugin::handedOut();
+    kept = bytes;
+    *length = kept.size();
+    return bytesOf(kept);
 }
 
 // What a signer puts before his message: SM3 of his name, the curve and his key (GB/T 32918.2, 5.5).

@@ -3,16 +3,11 @@
 #define PLATFORM_SOFTSEAL_UTILITYPLUGIN_H
 
 #include "base/platform/IUtilityPlugin.h"
+#include "platform/softseal/SoftPlugin.h"
 
-class UtilityPlugin : public IUtilityPlugin {
+class UtilityPlugin : public SoftPlugin<IUtilityPlugin> {
 public:
-    char *GetName() override;
-    char *GetDesc() override;
-    char *GetVersion() override;
-    int Type() override { return 0; }
-    int Release() override;
-    int RecycleMemory() override;
-    int GetCapability() override { return 10; }
+    UtilityPlugin();
 
     int sm3_with_sm2(const unsigned char *message, int messageLength, const unsigned char *key, int keyLength,
         const unsigned char *userId, int userIdLength, unsigned char *digest) override;

@@ -17,10 +17,9 @@ bool sm2Verifies(const QByteArray &key, const QByteArray &data, const QByteArray
     block[1] = 1; // 256 bits, little-endian
     block.replace(36, 32, key.left(32));
     block.replace(100, 32, key.mid(32));
-    static const QByteArray userId = QByteArrayLiteral("1234567812345678");
     unsigned char digest[32] = {};
-    if (!plugin->sm3_with_sm2(
-            bytes(data), data.size(), bytes(block), block.size(), bytes(userId), userId.size(), digest))
+    if (!plugin->sm3_with_sm2(bytes(data), data.size(), bytes(block), block.size(),
+            reinterpret_cast<const unsigned char *>(sm2Identity), sm2IdentityLength, digest))
         return false;
     QByteArray der = signature;
     if (signature.size() == 64) {
