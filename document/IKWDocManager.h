@@ -21,9 +21,18 @@ public:
     {
     }
 
+    enum OpenResult {
+        UnknownFormat = 0, // or damaged
+        NothingCame = 1,   // from the address
+        NoFileName = 2,    // of the download
+        CannotLoad = 3,
+        NoSuchFile = 4,
+        Encrypted = 5, // it shows nothing before its encryptManager() has opened it
+        Opened = 6,
+    };
+
     virtual IKWDocument *findDocument(const QString &name) = 0;
-    // result: 6 open, 5 encrypted, 0 unknown or damaged, 1 nothing came from the address, 2 the download has
-    // no file name, 3 cannot be loaded, 4 no such file. Null is allowed.
+    // result: an OpenResult; null is allowed. A document that is open comes back again.
     virtual IKWDocument *open(const QString &name, int *result) = 0;
     virtual void breakOffOpening() = 0; // ends a download that open() waits for
     virtual IKWDocument *openByStream(const QString &name, const QByteArray &data, int *result) = 0;

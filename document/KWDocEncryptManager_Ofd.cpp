@@ -134,10 +134,14 @@ bool KWDocEncryptManager_Ofd::encryptDocByPwd(const QString &user, const QString
         // The same protection under another secret.
         kwpw_document *document = m_document->d->handle();
         const QByteArray name = user.toUtf8(), before = oldSecret.toUtf8(), after = secret.toUtf8();
-        done = kwEngine()->document_change_pwd(
-                   document, name.constData(), before.constData(), after.constData())
-                == KWPW_OK
-            && kwEngine()->document_set_maccode_bind_flag(document, name.constData(), bindMachine) == KWPW_OK;
+        const kwpw_ops *engine = kwEngine();
+        done = engine->document_set_maccode_bind_flag(document, name.constData(), bindMachine) == KWPW_OK;
+        if (done
+            && engine->document_change_pwd(document, name.constData(), before.constData(), after.constData())
+                != KWPW_OK) {
+            engine->document_set_maccode_bind_flag(document, name.constData(), wasBound);
+            done = false;
+        }
     } else {
         if (area != 0 && !removeProtection(user, provider))
             return false;

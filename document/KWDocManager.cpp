@@ -42,9 +42,6 @@ int KW_DestroyDocInstane(void *)
 
 namespace {
 
-// What open and openByStream answer.
-enum OpenResult { UnknownFormat, NothingCame, NoFileName, CannotLoad, NoSuchFile, Encrypted, Opened };
-
 // "open:a.ofd fail(format error)".
 void logResult(const char *operation, const QString &name, int result)
 {
@@ -53,7 +50,7 @@ void logResult(const char *operation, const QString &name, int result)
         "end" };
     const QString text = QStringLiteral("%1:%2 %3")
                              .arg(QLatin1String(operation), withoutLogin(name), QLatin1String(ends[result]));
-    if (result == Opened)
+    if (result == IKWDocManager::Opened)
         KW_DEBUG(KWLogFileOperator, text);
     else
         KW_INFO(KWLogFileOperator, text);
@@ -65,6 +62,14 @@ bool isImage(int kind) { return kind >= 5 && kind <= 9; }
 bool isLocked(const KWDocument *document)
 {
     return document->d && kwEngine()->document_encrypt_type(document->d->handle()) == 1;
+}
+
+// Of a document that has its bytes.
+int resultOf(IKWDocument *document)
+{
+    return document->pageCount() > 0                          ? IKWDocManager::Opened
+        : isLocked(static_cast<const KWDocument *>(document)) ? IKWDocManager::Encrypted
+                                                              : IKWDocManager::CannotLoad;
 }
 
 } // namespace
@@ -91,20 +96,34 @@ void KWDocManager::keep(const QString &name, KWDocument *document)
 IKWDocument *KWDocManager::open(const QString &name, int *result)
 {
     KW_DEBUG(KWLogFileOperator, QStringLiteral("open(%1)").arg(withoutLogin(name)));
-    if (IKWDocument *document = findDocument(name))
+    if (IKWDocument *document = findOpen(name, result))
         return document;
     KWDocument *document = nullptr;
     const int code = isWebUrl(name) ? openUrl(name, &document) : openFile(name, &document);
+    return finishOpening("open", name, document, code, result);
+}
+
+IKWDocument *KWDocManager::findOpen(const QString &name, int *result)
+{
+    IKWDocument *document = findDocument(name);
+    if (document && result)
+        *result = resultOf(document);
+    return document;
+}
+
+IKWDocument *KWDocManager::finishOpening(
+    const char *operation, const QString &name, KWDocument *document, int code, int *result)
+{
     if (result)
         *result = code;
-    logResult("open", name, code);
-    if (code != Opened && code != Encrypted) {
-        if (document)
-            document->deleteLater();
-        return nullptr;
+    logResult(operation, name, code);
+    if (code == Opened || code == Encrypted) {
+        keep(name, document);
+        return document;
     }
-    keep(name, document);
-    return document;
+    if (document)
+        document->deleteLater();
+    return nullptr;
 }
 
 int KWDocManager::openFile(const QString &name, KWDocument **document)
@@ -179,12 +198,8 @@ int KWDocManager::openUrl(const QString &name, KWDocument **document)
         loading = false;
         if (!*document)
             stop(result);
-        else if (!(*document)->urlDownloadFinished())
-            stop(CannotLoad);
-        else if ((*document)->pageCount() > 0)
-            stop(Opened);
         else
-            stop(isLocked(*document) ? Encrypted : CannotLoad);
+            stop((*document)->urlDownloadFinished() ? resultOf(*document) : CannotLoad);
     });
     connect(transfer, &KWHttpFile::openURLError, &loop, [&] {
         loading = false;
@@ -224,7 +239,7 @@ void KWDocManager::breakOffOpening()
 IKWDocument *KWDocManager::openByStream(const QString &name, const QByteArray &data, int *result)
 {
     KW_DEBUG(KWLogFileOperator, QStringLiteral("openByStream(%1)").arg(withoutLogin(name)));
-    if (IKWDocument *document = findDocument(name))
+    if (IKWDocument *document = findOpen(name, result))
         return document;
     const QString plain = plainDocName(name);
     const QString fileName = isWebUrl(plain) ? QUrl(plain).fileName() : QFileInfo(plain).fileName();
@@ -232,20 +247,10 @@ IKWDocument *KWDocManager::openByStream(const QString &name, const QByteArray &d
     int code = UnknownFormat;
     if (document) {
         document->openCloudFile(name, fileName);
-        const bool loaded = document->urlAppendData(data) && document->urlDownloadFinished()
-            && document->pageCount() > 0;
-        code = loaded ? Opened : CannotLoad;
+        code = document->urlAppendData(data) && document->urlDownloadFinished() ? resultOf(document)
+                                                                                : CannotLoad;
     }
-    if (result)
-        *result = code;
-    logResult("openByStream", name, code);
-    if (code != Opened) {
-        if (document)
-            document->deleteLater();
-        return nullptr;
-    }
-    keep(name, document);
-    return document;
+    return finishOpening("openByStream", name, document, code, result);
 }
 
 IKWDocument *KWDocManager::newDocument(int kind, QSizeF pageSizeMM)

@@ -45,6 +45,9 @@ private:
     int openUrl(const QString &name, KWDocument **document);
     KWDocument *newForBytes(const QString &fileName); // null for an unknown suffix
     void keep(const QString &name, KWDocument *document);
+    IKWDocument *findOpen(const QString &name, int *result);
+    IKWDocument *finishOpening(
+        const char *operation, const QString &name, KWDocument *document, int code, int *result);
 
     QMap<QString, IKWDocument *> m_documents; // by the name they were opened under
     int m_newDocuments = 0;

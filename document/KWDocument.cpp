@@ -9,7 +9,6 @@
 #include "document/KWDocBookmarkManager_Pdf.h"
 #include "document/KWDocCustomTagManager_Pdf.h"
 #include "document/KWDocEncryptManager_Pdf.h"
-#include "document/KWDocName.h"
 #include "document/KWDocFormManager_Ofd.h"
 #include "document/KWDocObjectManager_Ofd.h"
 #include "document/KWDocOutlineManager_Pdf.h"

@@ -141,16 +141,8 @@ QImage KWDocument_Img::getThumbnail(int page, float zoom)
 
 QImage KWDocument_Img::printPage(int page, const KWPrintPageParams &params)
 {
-    QImage image = draw(page, params.clip, double(params.scale), double(params.rotation));
+    const QImage image = draw(page, params.clip, double(params.scale), double(params.rotation));
     if (!(params.flags & 0x10))
         return image;
-    image = image.convertToFormat(QImage::Format_RGB32);
-    for (int y = 0; y < image.height(); ++y) {
-        QRgb *line = reinterpret_cast<QRgb *>(image.scanLine(y));
-        for (int x = 0; x < image.width(); ++x) {
-            const int gray = qGray(line[x]);
-            line[x] = qRgb(gray, gray, gray);
-        }
-    }
-    return image;
+    return image.convertToFormat(QImage::Format_Grayscale8).convertToFormat(QImage::Format_RGB32);
 }

@@ -4,7 +4,6 @@
 
 #include "base/KWLog.h"
 #include "base/KWText.h"
-#include "document/KWDocName.h"
 
 KWDocument_Ofd::KWDocument_Ofd(kwpw_document *handle, QObject *parent)
     : KWDocument(parent)
@@ -170,7 +169,11 @@ bool KWDocument_Ofd::appendDocument(const QString &file, const QString &pages)
         return kwEngine()->append_ofd(d->handle(), file.toUtf8().constData(), pages.toUtf8().constData())
             == KWPW_OK;
     };
-    return editPages(change, [](int n) { return n; });
+    const int first = pageCount() + 1;
+    if (!editPages(change, [](int n) { return n; }))
+        return false;
+    emit insertPageFinished(first);
+    return true;
 }
 
 bool KWDocument_Ofd::clipPage(int page, const QRectF &margins, QSizeF size)

@@ -106,11 +106,7 @@ QString KWHttpFile::fileName()
     return m_client ? QString::fromUtf8(m_client->downloadFileName()) : QString();
 }
 
-int KWHttpFile::state()
-{
-    const int state = m_client ? m_client->state() : 2;
-    return (state >= 0 && state <= 4) || state == 6 || state == 7 ? state : 11;
-}
+int KWHttpFile::state() { return m_client ? m_client->state() : 2; }
 
 QByteArray KWHttpFile::data()
 {

@@ -220,16 +220,16 @@ static bool printPages(IKWDocument *document, bool gray)
     printer.setDocName(QFileInfo(document->filePath()).fileName());
     QPainter painter;
     for (int page = 1; page <= document->pageCount(); ++page) {
-        const QSizeF size = document->pagePhysicalSize(page);
+        const QSizeF size = document->pageSize(page);
         printer.setPageOrientation(
             size.width() > size.height() ? QPageLayout::Landscape : QPageLayout::Portrait);
         if (page == 1 ? !painter.begin(&printer) : !printer.newPage())
             return false;
         const QRect sheet = printer.pageLayout().paintRectPixels(printer.resolution());
-        const QSizeF drawn = QSizeF(document->pageSize(page)).scaled(sheet.size(), Qt::KeepAspectRatio);
+        const QSizeF drawn = size.scaled(sheet.size(), Qt::KeepAspectRatio);
         KWPrintPageParams params;
         params.flags = everything | (gray ? grey : 0);
-        params.scale = float(drawn.width() / qMax(1, document->pageSize(page).width()));
+        params.scale = float(drawn.width() / qMax(1.0, size.width()));
         params.dpiX = params.dpiY = float(printer.resolution());
         const QImage image = document->printPage(page, params);
         if (image.isNull())
@@ -248,11 +248,12 @@ bool KWMainFrame::printFile(const QString &docName, bool gray)
     if (!documents || QPrinterInfo::defaultPrinter().isNull())
         return false;
     IKWDocument *open = documents->findDocument(docName);
-    int status = 6; // open
+    int status = IKWDocManager::Opened;
     IKWDocument *document = open ? open : documents->open(docName, &status);
     bool printed = false;
     const QVariant allowed = document ? document->getDocProperty(QStringLiteral("PermsPrint")) : QVariant();
-    if (document && status == 6 && (!allowed.isValid() || allowed.toBool())) { // a picture has no permissions
+    if (document && status == IKWDocManager::Opened
+        && (!allowed.isValid() || allowed.toBool())) { // a picture has no permissions
         emit OnPrintStart();
         printed = printPages(document, gray);
         emit OnPrintEnd();

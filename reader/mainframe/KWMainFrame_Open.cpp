@@ -23,16 +23,6 @@
 static const int MaxPages = 10; // the home page is one
 static const QString openFailed = QStringLiteral("文件打开失败");
 
-enum OpenStatus {
-    UnknownFormat = 0,
-    NoData = 1,
-    NoName = 2,
-    NotLoaded = 3,
-    NoFile = 4,
-    Encrypted = 5,
-    Open = 6
-};
-
 bool KWMainFrame::tellFailure(const QString &text, const QString &title)
 {
     KWMessageBox::showMessage(this, title.isEmpty() ? QStringLiteral("错误") : title, text, 0x400, 1);
@@ -101,8 +91,10 @@ bool KWMainFrame::openDocument(const QString &name, const QByteArray *content)
     IKWDocManager *documents = m_manager->docManager();
     if (!documents)
         return tellFailure(openFailed);
+    if (documents->findDocument(name)) // and its end is that window's affair
+        return tellFailure(QStringLiteral("该文档已在其他窗口中打开"));
 
-    int status = UnknownFormat;
+    int status = IKWDocManager::UnknownFormat;
     IKWDocument *document = nullptr;
     if (!content && isWebUrl(name)) {
         DownloadDialog dialog(this, documents);
@@ -115,13 +107,13 @@ bool KWMainFrame::openDocument(const QString &name, const QByteArray *content)
                            : documents->open(name, &status);
         QGuiApplication::restoreOverrideCursor();
     }
-    if (status == UnknownFormat)
+    if (status == IKWDocManager::UnknownFormat)
         return openWithPlugins(name) || tellFailure(openFailed);
-    if (status == NoData || status == NoName)
+    if (status == IKWDocManager::NothingCame || status == IKWDocManager::NoFileName)
         return tellFailure(QStringLiteral("文件下载失败"));
-    if (!document || status == NotLoaded || status == NoFile)
+    if (!document)
         return tellFailure(openFailed);
-    if (status == Encrypted && !decrypt(document, name)) {
+    if (status == IKWDocManager::Encrypted && !decrypt(document, name)) {
         documents->close(document);
         return false;
     }

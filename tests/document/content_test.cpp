@@ -312,8 +312,7 @@ TEST(Content, TagsObjectsOfItsPages)
     EXPECT_FALSE(tags->exportCustomTagToXml(testFile("none.xml")));
     EXPECT_FALSE(QFile::exists(testFile("none.xml")));
     IKWDocCustomTag *heading = root->addDown("Heading");
-    if (!heading)
-        GTEST_SKIP() << "the engine writes no tags yet";
+    ASSERT_TRUE(heading);
     EXPECT_EQ(root->addNext("x"), nullptr);
     EXPECT_TRUE(heading->addPrev("Number"));
     EXPECT_EQ(heading->indexInParent(), 1);

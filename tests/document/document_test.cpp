@@ -1,5 +1,4 @@
 // Documents of all kinds through the one manager: pages, sizes, pictures, signals.
-#include <QPainter>
 #include <gtest/gtest.h>
 
 #include "tests/document/sample_files.h"
@@ -74,7 +73,9 @@ TEST(DocumentManager, HandsOutTheSameDocumentUntilItIsClosed)
     int result = -1;
     IKWDocument *document = docManager()->open(path, &result);
     EXPECT_EQ(result, 6);
-    EXPECT_EQ(docManager()->open(path, nullptr), document);
+    result = -1;
+    EXPECT_EQ(docManager()->open(path, &result), document);
+    EXPECT_EQ(result, 6);
     EXPECT_EQ(docManager()->findDocument(path), document);
     EXPECT_EQ(document->filePath(), path);
     docManager()->close(document);
@@ -191,7 +192,9 @@ TEST_P(PagedDocument, TakesPagesOfOtherFiles)
     EXPECT_TRUE(document->insertPage(2, other, "3,1", QSizeF()));
     EXPECT_EQ(log.take(), "modified 1; inserted 2; ");
     EXPECT_EQ(pageOrder(document.document), "1312");
+    log.take();
     EXPECT_TRUE(document->appendDocument(other, "2-3"));
+    EXPECT_EQ(log.take(), "modified 1; inserted 5; ");
     EXPECT_EQ(pageOrder(document.document), "131223");
 }
 

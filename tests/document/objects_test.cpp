@@ -1,5 +1,4 @@
 // Objects of a page, edited in place: what the page shows afterwards, and after saving.
-#include <QFile>
 #include <gtest/gtest.h>
 
 #include "document/IKWDocObjectManager.h"

@@ -93,8 +93,12 @@ TEST_P(Places, BookmarksKeepTheirNamesApart)
 {
     IKWDocBookmarkManager *bookmarks = document->bookmarkManager();
     ASSERT_EQ(bookmarks->bookmarkCount(), 0);
-    if (!bookmarks->addBookmark(-1, 2, "封面", QPoint(30, 40)) && document->docType() == 4)
-        GTEST_SKIP() << "the engine keeps no bookmarks in PDF yet";
+    if (document->docType() == 4) { // its outline is all that PDF has
+        EXPECT_EQ(bookmarks->addBookmark(-1, 2, "封面", QPoint(30, 40)), nullptr);
+        EXPECT_FALSE(document->isModified());
+        return;
+    }
+    ASSERT_TRUE(bookmarks->addBookmark(-1, 2, "封面", QPoint(30, 40)));
     ASSERT_TRUE(bookmarks->addBookmark(0, 3, "end", QPoint(0, 0)));
     EXPECT_EQ(bookmarks->addBookmark(-1, 1, "end", QPoint(0, 0)), nullptr);
     EXPECT_EQ(bookmarks->bookmark(0)->name(), "end");

@@ -53,7 +53,14 @@ TEST(Protection, SurvivesSavingAndANewProcess)
     docManager()->close(document);
     QFile file(path);
     ASSERT_TRUE(file.open(QIODevice::ReadOnly));
-    EXPECT_FALSE(file.readAll().contains("Content.xml"));
+    const QByteArray content = file.readAll();
+    EXPECT_FALSE(content.contains("Content.xml"));
+    int result = -1;
+    document = docManager()->openByStream("secret-stream.ofd", content, &result);
+    ASSERT_TRUE(document && result == 5) << result;
+    EXPECT_TRUE(document->encryptManager()->openEncryptDoc(s_admin, "秘密 1"));
+    EXPECT_EQ(document->getPageImage(2, QRectF()), before);
+    docManager()->close(document);
 
     QProcess process;
     process.start(QCoreApplication::applicationFilePath(), { "-open-protected", path, picture });

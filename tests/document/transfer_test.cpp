@@ -82,7 +82,8 @@ TEST(Transfer, SaysWhatADownloadLacked)
     TestServer breaking(pdfOf({ "one" }), "a.pdf");
     breaking.holdAfter(100);
     std::thread later([&] {
-        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        while (breaking.request().isEmpty())
+            std::this_thread::yield();
         breaking.breakOff();
     });
     EXPECT_EQ(open(breaking), 1);
