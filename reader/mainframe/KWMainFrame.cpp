@@ -14,7 +14,6 @@
 #include <QVBoxLayout>
 
 #include "base/IKWConfigManager.h"
-#include "base/KWLog.h"
 #include "reader/mainframe/KWGlobalManager.h"
 #include "reader/mainframe/KWHomePage.h"
 #include "reader/mainframe/KWSetting.h"

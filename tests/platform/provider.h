@@ -3,7 +3,6 @@
 #define TESTS_PLATFORM_PROVIDER_H
 
 #include <QByteArray>
-#include <QList>
 
 #include "engine/table/oes_entries.h"
 

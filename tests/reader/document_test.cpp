@@ -24,7 +24,6 @@
 #include "reader/mainframe/KWMainFrameApi.h"
 #include "tests/document/sample_files.h"
 #include "ui/panel/KWNaviPanel.h"
-#include "ui/ribbon/KWMenuItem.h"
 #include "ui/ribbon/KWRibbonBar.h"
 #include "ui/ribbon/KWRibbonControl.h"
 #include "ui/view/IKWDocViewScene.h"

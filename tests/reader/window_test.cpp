@@ -16,7 +16,6 @@
 #include "reader/mainframe/KWMainFrameApi.h"
 #include "ui/widgets/KWNavigationBar.h"
 #include "ui/widgets/KWTitleBar.h"
-#include "ui/widgets/KWTitleBarTabItem.h"
 #include "ui/window/IKWMainWindow.h"
 #include "ui/window/KWChildFrame.h"
 

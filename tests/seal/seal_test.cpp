@@ -3,7 +3,6 @@
 
 #include <gtest/gtest.h>
 
-#include "base/CJsonObject.h"
 #include "seal/format/ESealGM.h"
 #include "seal/format/SESeal.h"
 #include "seal/format/eSealUnKnown.h"

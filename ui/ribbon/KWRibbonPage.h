@@ -7,7 +7,6 @@
 class KWRibbonControl;
 class QGridLayout;
 class QHBoxLayout;
-class QLabel;
 class QToolButton;
 
 // A place in a box: where, and how many columns wide. Without row and column the next free place is taken.

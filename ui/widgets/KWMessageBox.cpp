@@ -3,7 +3,6 @@
 #include <QCheckBox>
 #include <QGuiApplication>
 #include <QLabel>
-#include <QLayout>
 #include <QPushButton>
 #include <QScreen>
 #include <QShowEvent>

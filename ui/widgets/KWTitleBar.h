@@ -8,7 +8,6 @@
 
 class KWNavigationBar;
 class QLabel;
-class QToolButton;
 
 // Everything here acts on window(): dragging moves it, a double click maximises it.
 class KW_EXPORT KWTitleBar : public QWidget {

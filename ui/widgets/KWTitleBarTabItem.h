@@ -22,9 +22,7 @@ public:
     void removeFlags(int flags);
     bool isModified() const { return m_modified; }
     void setModified(bool modified);
-    bool isClosable() const { return m_closable; } // true at first; the home tab is not
-    void setClosable(bool closable);
-    bool isCurrent() const { return m_current; }
+    void setClosable(bool closable); // true at first; the home tab is not
     void setCurrent(bool current);
 
     QSize sizeHint() const override;

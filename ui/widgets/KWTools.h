@@ -17,8 +17,6 @@ class QWidget;
 KW_EXPORT QColor colorFromHex(const QString &text);
 
 // A length at 96 dpi as it is on this screen.
-KW_EXPORT QString suffixPicture(
-    const QString &suffix); // of a kind of documents; unknown ones get that of OFD
 KW_EXPORT int dpiScaled(int length);
 KW_EXPORT QRect keptWithin(QRect place, const QRect &room); // moved, and made smaller when it has to be
 
@@ -31,6 +29,7 @@ KW_EXPORT QFont themeFont(int pixels, int weight = QFont::Normal);
 // A file of the current theme, of the built-in one while no theme manager runs. Absolute names and names that
 // begin with ":" stay as they are.
 KW_EXPORT QString themeFile(const QString &name);
+KW_EXPORT QString suffixPicture(const QString &suffix); // of a kind of files; unknown ones get that of OFD
 
 // Gives the widget a style sheet of the theme. "resources_path/" in it becomes the theme's folder and
 // "KW_POINT[n]" a length of n pixels at 96 dpi. A missing file changes nothing.
