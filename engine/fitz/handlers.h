@@ -4,7 +4,7 @@
 
 #include "engine/fitz/mupdf.h"
 
-// As slot 258 answers it; an OFD package says itself which of its four kinds it is.
+// As the table's document_get_type answers it; an OFD package says itself which of its four kinds it is.
 enum kw_document_type {
     TYPE_UNKNOWN = 0,
     TYPE_OFD = 1,

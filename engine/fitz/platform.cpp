@@ -21,13 +21,6 @@ int ofd_make_folder(const char *path)
     return path && !error && std::filesystem::is_directory(path, error) ? 0 : -1;
 }
 
-std::string ofd_make_temp_folder()
-{
-    std::error_code error;
-    std::string path = (std::filesystem::temp_directory_path(error) / "pagewell-XXXXXX").string();
-    return !error && mkdtemp(path.data()) ? path : std::string();
-}
-
 int ofd_remove_folder(const char *path)
 {
     std::error_code error;

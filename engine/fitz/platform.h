@@ -6,7 +6,6 @@
 #include <string>
 
 int ofd_make_folder(const char *path);   // with its parents; 0 or -1
-std::string ofd_make_temp_folder();      // a new one that only this user can read; empty on failure
 int ofd_remove_folder(const char *path); // with all it holds, links not followed; 0 or -1
 
 // Runs a program with these arguments (the first is its name or path, the last null), without a shell, and

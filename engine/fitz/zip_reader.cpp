@@ -143,6 +143,7 @@ void readDirectory(Index *index, const unsigned char *at, size_t length, uint64_
         if (length - CENTRAL_SIZE < nameLength + extraLength)
             return;
         ofd_zip_entry entry = {};
+        entry.modified = get32(at + 12);
         entry.crc = get32(at + 16);
         entry.compressed_size = get32(at + 20);
         entry.size = get32(at + 24);
@@ -432,11 +433,6 @@ fz_buffer *readFolderEntry(fz_context *ctx, fz_archive *archive, const char *nam
 }
 
 } // namespace
-
-int ofd_is_zip_archive(fz_context *ctx, fz_stream *stream)
-{
-    return stream && findPrefix(ctx, stream) >= 0 ? 100 : 0;
-}
 
 fz_archive *ofd_open_zip_archive_with_stream(fz_context *ctx, fz_stream *stream)
 {

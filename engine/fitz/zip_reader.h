@@ -14,14 +14,12 @@ struct ofd_zip_entry {       // of a folder: name and size
     int64_t offset;          // of its local header
     uint64_t compressed_size, size;
     uint32_t crc;
+    uint32_t modified; // date and time as zip files have them; 0 without
 };
 
 fz_archive *ofd_open_zip_archive(fz_context *ctx, const char *path);
 fz_archive *ofd_open_zip_archive_with_stream(fz_context *ctx, fz_stream *stream); // keeps the stream
 fz_archive *ofd_open_folder_archive(fz_context *ctx, const char *path);
-// 100 when a zip file begins within the first 960 bytes, before any zero byte; else 0. The stream is at its
-// start again.
-int ofd_is_zip_archive(fz_context *ctx, fz_stream *stream);
 
 // A zip file of which only the beginning has arrived. The stream's buffer holds all received bytes: they end
 // at stream->wp, and stream->pos is their number.

@@ -2,7 +2,9 @@
 
 #include "engine/fitz/errors.h"
 
+#include <algorithm>
 #include <cstring>
+#include <ctime>
 #include <filesystem>
 #include <libdeflate.h>
 
@@ -11,6 +13,7 @@ struct ofd_zip_writer {
     fz_buffer *central;
     libdeflate_compressor *deflater;
     uint64_t position;
+    uint32_t now;
     int count;
     bool stamped, closed;
 };
@@ -18,12 +21,13 @@ struct ofd_zip_writer {
 static const uint64_t fileLimit = 0xffffffff; // offsets have 32 bits
 static const uint64_t unpackLimit = uint64_t(1) << 31;
 static const int utf8Name = 0x800;
+static const uint32_t sortedStamp = 0x56589307;
 
 // What both headers say of an entry.
 struct Facts {
     const char *name;
     int flags, method;
-    uint32_t crc;
+    uint32_t modified, crc;
     size_t compressed_size, size;
 };
 
@@ -41,13 +45,12 @@ static int flagsFor(const char *name)
     return *name ? utf8Name : 0;
 }
 
-static void append(fz_context *ctx, fz_buffer *to, const Facts &entry, int time, int date)
+static void append(fz_context *ctx, fz_buffer *to, const Facts &entry, uint32_t modified)
 {
     fz_append_int16_le(ctx, to, 20);
     fz_append_int16_le(ctx, to, entry.flags);
     fz_append_int16_le(ctx, to, entry.method);
-    fz_append_int16_le(ctx, to, time);
-    fz_append_int16_le(ctx, to, date);
+    fz_append_int32_le(ctx, to, int(modified));
     fz_append_int32_le(ctx, to, int(entry.crc));
     fz_append_int32_le(ctx, to, int(entry.compressed_size));
     fz_append_int32_le(ctx, to, int(entry.size));
@@ -64,14 +67,14 @@ static void writeEntry(fz_context *ctx, ofd_zip_writer *zip, const Facts &entry,
     fz_try(ctx)
     {
         fz_append_int32_le(ctx, local, 0x04034b50);
-        append(ctx, local, entry, zip->stamped ? 0x9307 : 0, zip->stamped ? 0x5658 : 0);
+        append(ctx, local, entry, zip->stamped ? sortedStamp : entry.modified);
         fz_append_data(ctx, local, entry.name, nameLength);
         fz_write_buffer(ctx, zip->out, local);
         fz_write_data(ctx, zip->out, data, entry.compressed_size);
 
         fz_append_int32_le(ctx, zip->central, 0x02014b50);
         fz_append_int16_le(ctx, zip->central, 0);
-        append(ctx, zip->central, entry, 0, 0);
+        append(ctx, zip->central, entry, entry.modified);
         fz_append_int16_le(ctx, zip->central, 0); // comment length
         fz_append_int32_le(ctx, zip->central, 0); // disk number, internal attributes
         fz_append_int32_le(ctx, zip->central, 0); // external attributes
@@ -85,12 +88,22 @@ static void writeEntry(fz_context *ctx, ofd_zip_writer *zip, const Facts &entry,
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
+// The local time as zip files have it, in steps of two seconds from 1980 on.
+static uint32_t zipTime(time_t seconds)
+{
+    tm at = {};
+    localtime_r(&seconds, &at);
+    return uint32_t(std::clamp(at.tm_year - 80, 0, 127) << 25 | (at.tm_mon + 1) << 21 | at.tm_mday << 16
+        | at.tm_hour << 11 | at.tm_min << 5 | at.tm_sec / 2);
+}
+
 ofd_zip_writer *ofd_new_zip_writer(fz_context *ctx, fz_output *out)
 {
     ofd_zip_writer *zip = fz_malloc_struct(ctx, ofd_zip_writer);
     fz_try(ctx)
     {
         zip->out = out;
+        zip->now = zipTime(time(nullptr));
         zip->central = fz_new_buffer(ctx, 4096);
         zip->deflater = libdeflate_alloc_compressor(6);
         if (!zip->deflater)
@@ -119,19 +132,11 @@ void ofd_write_zip_entry(fz_context *ctx, ofd_zip_writer *zip, const char *name,
         const size_t length = libdeflate_deflate_compress(zip->deflater, data, size, packed, room);
         if (length == 0)
             ofd_throw(ctx, OFD_ERROR_GENERIC, "cannot deflate %s", name);
-        writeEntry(
-            ctx, zip, { name, flagsFor(name), 8, libdeflate_crc32(0, data, size), length, size }, packed);
+        writeEntry(ctx, zip,
+            { name, flagsFor(name), 8, zip->now, libdeflate_crc32(0, data, size), length, size }, packed);
     }
     fz_always(ctx) fz_free(ctx, packed);
     fz_catch(ctx) fz_rethrow(ctx);
-}
-
-void ofd_write_zip_entry_stored(fz_context *ctx, ofd_zip_writer *zip, const char *name, fz_buffer *bytes)
-{
-    unsigned char *data = nullptr;
-    const size_t size = fz_buffer_storage(ctx, bytes, &data);
-    name = withoutSlash(name);
-    writeEntry(ctx, zip, { name, flagsFor(name), 0, libdeflate_crc32(0, data, size), size, size }, data);
 }
 
 void ofd_copy_zip_entry_raw(
@@ -149,7 +154,10 @@ void ofd_copy_zip_entry_raw(
         unsigned char *data = nullptr;
         const size_t length = fz_buffer_storage(ctx, bytes, &data);
         if (packed)
-            writeEntry(ctx, zip, { name, flags, method, entry->crc, length, entry->size }, data);
+            writeEntry(ctx, zip,
+                { name, flags, method, entry->modified ? entry->modified : zip->now, entry->crc, length,
+                    entry->size },
+                data);
         else
             ofd_write_zip_entry(ctx, zip, name, bytes);
     }

@@ -12,8 +12,7 @@ ofd_zip_writer *ofd_new_zip_writer(
 void ofd_stamp_next_zip_entry(ofd_zip_writer *zip);
 // A leading "/" of a name is dropped.
 void ofd_write_zip_entry(fz_context *ctx, ofd_zip_writer *zip, const char *name, fz_buffer *bytes);
-void ofd_write_zip_entry_stored(fz_context *ctx, ofd_zip_writer *zip, const char *name, fz_buffer *bytes);
-// Under the name it had. Parts of a folder are deflated.
+// Under the name and date it had. Parts of a folder are deflated.
 void ofd_copy_zip_entry_raw(
     fz_context *ctx, ofd_zip_writer *zip, fz_archive *source, const ofd_zip_entry *entry);
 void ofd_close_zip_writer(fz_context *ctx, ofd_zip_writer *zip, const char *comment); // null: "KWPW"

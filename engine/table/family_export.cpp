@@ -3,6 +3,7 @@
 #include "engine/fitz/page_images.h"
 #include "engine/fitz/replace_file.h"
 #include "engine/fitz/xml.h"
+#include "engine/fitz/zip_writer.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/page.h"
@@ -94,6 +95,21 @@ const char *fileName(const kwpw_image_entry *entry)
 {
     const char *slash = entry->path ? strrchr(entry->path, '/') : nullptr;
     return slash ? slash + 1 : entry->path;
+}
+
+void zipImages(fz_context *ctx, fz_output *out, void *list)
+{
+    ofd_zip_writer *zip = ofd_new_zip_writer(ctx, out);
+    fz_try(ctx)
+    {
+        for (auto entry = static_cast<const kwpw_image_entry *>(list); entry; entry = entry->next) {
+            if (entry->content)
+                ofd_write_zip_entry(ctx, zip, fileName(entry), entry->content);
+        }
+        ofd_close_zip_writer(ctx, zip, "");
+    }
+    fz_always(ctx) ofd_drop_zip_writer(ctx, zip);
+    fz_catch(ctx) fz_rethrow(ctx);
 }
 
 void addMedia(fz_context *ctx, ofd_document *ofd, const std::string &file, kwpw_resource_list *list)
@@ -202,24 +218,9 @@ kwpw_result kwpw_export_images_zip(kwpw_document *doc, const char *pages, int *l
     const kwpw_result result = kwpw_guard(doc, __func__, [&](fz_context *ctx) {
         if (!list)
             return;
-        fz_buffer *zip = fz_new_buffer(ctx, 1 << 20);
-        fz_zip_writer *writer = nullptr;
-        fz_var(writer);
-        fz_try(ctx)
-        {
-            writer = fz_new_zip_writer_with_output(ctx, fz_new_output_with_buffer(ctx, zip));
-            for (kwpw_image_entry *entry = list; entry; entry = entry->next) {
-                if (entry->content)
-                    fz_write_zip_entry(ctx, writer, fileName(entry), entry->content, 0);
-            }
-            fz_close_zip_writer(ctx, writer);
-            *length = kwpw_copy_bytes(ctx, zip, data);
-        }
-        fz_always(ctx)
-        {
-            fz_drop_zip_writer(ctx, writer);
-            fz_drop_buffer(ctx, zip);
-        }
+        fz_buffer *zip = kw_written_bytes(ctx, zipImages, list);
+        fz_try(ctx) *length = kwpw_copy_bytes(ctx, zip, data);
+        fz_always(ctx) fz_drop_buffer(ctx, zip);
         fz_catch(ctx) fz_rethrow(ctx);
     });
     dropImages(doc->ctx, list);

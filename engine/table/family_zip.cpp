@@ -1,4 +1,4 @@
-// Slots 270 to 276: the entries of any zip file, read, replaced and saved.
+// The entries of any zip file, read, replaced and saved.
 
 #include "engine/fitz/replace_file.h"
 #include "engine/fitz/zip_writer.h"
@@ -114,8 +114,8 @@ kwpw_result kwpw_zip_put_entry(kwpw_zip *zip, const char *name, const void *data
         return KWPW_BAD_ARGUMENT;
     fz_buffer *bytes = nullptr;
     fz_var(bytes);
-    fz_try(zip->ctx) bytes
-        = fz_new_buffer_from_copied_data(zip->ctx, static_cast<const unsigned char *>(data), size_t(length));
+    fz_try(zip->ctx) bytes = fz_new_buffer_from_copied_data(
+        zip->ctx, static_cast<const unsigned char *>(data), size_t(length));
     fz_catch(zip->ctx) return KWPW_NO_MEMORY;
     keep(zip, name, bytes, true);
     return KWPW_OK;

@@ -18,15 +18,15 @@ struct kwpw_document {
     ofd_document *ofd = nullptr;          // doc, when it is an OFD package
     pdf_document *pdf = nullptr;          // doc, when it is a PDF document
     kw_document_type type = TYPE_UNKNOWN; // an OFD package says more: ofd->type
-    std::string file_name;                // where slot 175 saves
+    std::string file_name;                // where it is saved
     float dpi = 96;                       // of every px
-    int rotation = 0;                     // turns slot 512 only
+    int rotation = 0;                     // turns pictures of whole pages only
     int doc_index = 0, doc_version = -1;
     bool rgb = false;
     bool hide_annots = false;
     int option_flags = 0;
     kwpw_stream *stream = nullptr;
-    kwpw_outline *outline = nullptr; // of a PDF document; a package's belongs to its body
+    kwpw_outline *outline = nullptr;   // of a PDF document; a package's belongs to its body
     std::vector<kwpw_page *> pages;    // loaded and not yet dropped
     std::vector<kwpw_page *> recorded; // those that hold a recorded drawing, the latest used last
     std::string last_error;            // text of the last error caught in this handle

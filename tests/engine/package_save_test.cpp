@@ -240,6 +240,19 @@ TEST_F(SavePackage, AKilledProcessLeavesAWholeFile)
     EXPECT_GT(kept, 0); // it was really saving
 }
 
+TEST_F(SavePackage, PartsBearTheDateOfTheirWriting)
+{
+    const std::string path = package("dated.ofd");
+    ofd_document *doc = open(path);
+    edit(doc, "new");
+    EXPECT_EQ(ofd_save_document(ctx, doc), 0);
+    const time_t now = time(nullptr);
+    const auto yearOf = [](const ofd_zip_entry *entry) { return int(entry->modified >> 25) + 80; };
+    EXPECT_EQ(yearOf(ofd_find_archive_entry(doc->archive, "OFD.xml")), localtime(&now)->tm_year);
+    EXPECT_EQ(yearOf(ofd_find_archive_entry(doc->archive, "Doc_0/old.txt")), localtime(&now)->tm_year);
+    close(doc);
+}
+
 TEST_F(SavePackage, ASortedCopyHasThePartsInReadingOrder)
 {
     const std::string path = package("unsorted.ofd"), sorted = testFolder() + "/sorted.ofd";
