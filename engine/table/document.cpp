@@ -76,6 +76,14 @@ void kwpw_read_query(kwpw_document *doc, std::string *name)
     name->resize(query);
 }
 
+fz_matrix kwpw_px_to_page(const ofd_page *page)
+{
+    const float mm = kwpw_mm(page->doc->handle, 1);
+    return fz_concat(fz_scale(mm, mm), fz_invert_matrix(page->fix->matrix));
+}
+
+char *kwpw_new_text(const std::string &text) { return text.empty() ? nullptr : strdup(text.c_str()); }
+
 void kwpw_forget_drawings(kwpw_document *doc)
 {
     for (kwpw_page *page : doc->pages)

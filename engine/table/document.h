@@ -23,7 +23,12 @@ void kwpw_forget_drawings(kwpw_document *doc);
 fz_page *kwpw_load_fz_page(fz_context *ctx, kwpw_document *doc, int page);
 // A page box in mm as the page is shown, of the document's default when page is 0. May raise.
 fz_rect kwpw_page_box(fz_context *ctx, kwpw_document *doc, int page, int kind);
-// mm to px of the handle.
+// mm to px of the handle, and back.
 inline float kwpw_px(const kwpw_document *doc, float mm) { return mm * doc->dpi / 25.4f; }
+inline float kwpw_mm(const kwpw_document *doc, float px) { return px * 25.4f / doc->dpi; }
+// From px of a page as it is shown to millimetres of the page itself.
+fz_matrix kwpw_px_to_page(const ofd_page *page);
+// A new text for the caller; null for an empty one.
+char *kwpw_new_text(const std::string &text);
 
 #endif

@@ -27,16 +27,9 @@ template <class Steps> kwpw_result edit(kwpw_annot *annot, const char *operation
     });
 }
 
-// From px of the page as shown to millimetres of the page itself.
-fz_matrix toPage(const ofd_annot *annot)
-{
-    const float mm = 25.4f / annot->page->doc->handle->dpi;
-    return fz_concat(fz_scale(mm, mm), fz_invert_matrix(annot->page->fix->matrix));
-}
-
 float toMillimetres(kwpw_annot *annot, float pixels)
 {
-    return annot ? pixels * 25.4f / kwpw_owner(annot)->dpi : 0;
+    return annot ? kwpw_mm(kwpw_owner(annot), pixels) : 0;
 }
 
 kwpw_result setAttribute(kwpw_annot *annot, const char *name, const char *value, const char *operation)
@@ -287,7 +280,7 @@ static kwpw_result writePath(kwpw_annot *annot, const char *path, int id)
     if (!path)
         return KWPW_BAD_ARGUMENT;
     return edit(annot, "kwpw_annot_set_path", [&](fz_context *ctx, ofd_annot *record) {
-        return ofd_annot_set_path(ctx, record, id, path, toPage(record));
+        return ofd_annot_set_path(ctx, record, id, path, kwpw_px_to_page(record->page));
     });
 }
 
@@ -331,7 +324,7 @@ static kwpw_result writeRect(kwpw_annot *annot, fz_rect pixels, int id)
     return edit(annot, "kwpw_annot_set_rect", [&](fz_context *ctx, ofd_annot *record) {
         const fz_rect sorted = { std::min(pixels.x0, pixels.x1), std::min(pixels.y0, pixels.y1),
             std::max(pixels.x0, pixels.x1), std::max(pixels.y0, pixels.y1) };
-        return ofd_annot_set_rect(ctx, record, id, fz_transform_rect(sorted, toPage(record)));
+        return ofd_annot_set_rect(ctx, record, id, fz_transform_rect(sorted, kwpw_px_to_page(record->page)));
     });
 }
 
@@ -415,7 +408,8 @@ static kwpw_result writeTextPosition(kwpw_annot *annot, const double *point, int
         return KWPW_BAD_ARGUMENT;
     return edit(annot, "kwpw_annot_set_text_position", [&](fz_context *ctx, ofd_annot *record) {
         const fz_point place = { float(point[0]), float(point[1]) };
-        return ofd_annot_set_text_position(ctx, record, id, fz_transform_point(place, toPage(record)));
+        return ofd_annot_set_text_position(
+            ctx, record, id, fz_transform_point(place, kwpw_px_to_page(record->page)));
     });
 }
 
@@ -437,12 +431,9 @@ kwpw_result kwpw_annot_set_image(kwpw_annot *annot, const void *data, int length
     return edit(annot, __func__, [&](fz_context *ctx, ofd_annot *record) {
         fz_buffer *picture = fz_new_buffer_from_copied_data(
             ctx, static_cast<const unsigned char *>(data), size_t(length));
-        int code = 0;
-        fz_var(code);
-        fz_try(ctx) code = ofd_annot_set_image(
+        const int code = ofd_annot_set_image(
             ctx, record, picture, toMillimetres(annot, width), toMillimetres(annot, height));
-        fz_always(ctx) fz_drop_buffer(ctx, picture);
-        fz_catch(ctx) fz_rethrow(ctx);
+        fz_drop_buffer(ctx, picture);
         return code;
     });
 }

@@ -384,21 +384,9 @@ kwpw_pixmap *kwpw_annot_get_image(kwpw_annot *annot)
 // Hands out the tree as a text and drops it.
 static void giveTree(fz_context *ctx, ofd_xml *tree, char **xml, int *length)
 {
-    fz_buffer *text = nullptr;
-    void *bytes = nullptr;
-    fz_var(text);
-    fz_try(ctx)
-    {
-        text = fz_xml_to_buffer(ctx, tree);
-        *length = kwpw_copy_bytes(ctx, text, &bytes);
-        *xml = static_cast<char *>(bytes);
-    }
-    fz_always(ctx)
-    {
-        fz_drop_buffer(ctx, text);
-        fz_drop_xml_tree(ctx, tree);
-    }
-    fz_catch(ctx) fz_rethrow(ctx);
+    fz_buffer *text = fz_xml_to_buffer(ctx, tree);
+    fz_drop_xml_tree(ctx, tree);
+    *length = kwpw_hand_out(ctx, text, xml);
 }
 
 kwpw_result kwpw_page_export_annots(kwpw_page *page, const char *, char **xml, int *length)

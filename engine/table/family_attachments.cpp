@@ -1,13 +1,12 @@
 // Files attached to documents.
 #include "engine/pdf/attachments.h"
+#include "engine/table/document.h"
 #include "engine/table/guard.h"
 #include "engine/table/on_file.h"
 
 #include <cstring>
 
 namespace {
-
-char *newText(const std::string &text) { return text.empty() ? nullptr : strdup(text.c_str()); }
 
 bool canAttach(const kwpw_document *doc) { return doc && (doc->ofd || doc->pdf); }
 
@@ -120,32 +119,32 @@ kwpw_result kwpw_attachment_release(kwpw_document *doc, kwpw_attachment *attachm
 
 char *kwpw_attachment_get_name(kwpw_document *, kwpw_attachment *attachment)
 {
-    return attachment ? newText(attachment->name) : nullptr;
+    return attachment ? kwpw_new_text(attachment->name) : nullptr;
 }
 
 char *kwpw_attachment_get_format(kwpw_document *, kwpw_attachment *attachment)
 {
-    return attachment ? newText(attachment->format) : nullptr;
+    return attachment ? kwpw_new_text(attachment->format) : nullptr;
 }
 
 char *kwpw_attachment_get_creation_date(kwpw_document *, kwpw_attachment *attachment)
 {
-    return attachment ? newText(attachment->created) : nullptr;
+    return attachment ? kwpw_new_text(attachment->created) : nullptr;
 }
 
 char *kwpw_attachment_get_mod_date(kwpw_document *, kwpw_attachment *attachment)
 {
-    return attachment ? newText(attachment->modified) : nullptr;
+    return attachment ? kwpw_new_text(attachment->modified) : nullptr;
 }
 
 char *kwpw_attachment_get_usage(kwpw_document *, kwpw_attachment *attachment)
 {
-    return attachment ? newText(attachment->usage) : nullptr;
+    return attachment ? kwpw_new_text(attachment->usage) : nullptr;
 }
 
 char *kwpw_attachment_get_size(kwpw_document *doc, kwpw_attachment *attachment)
 {
-    return doc && attachment && attachment->size ? newText(std::to_string(attachment->size)) : nullptr;
+    return doc && attachment && attachment->size ? kwpw_new_text(std::to_string(attachment->size)) : nullptr;
 }
 
 int kwpw_attachment_is_visible(kwpw_document *, kwpw_attachment *attachment)

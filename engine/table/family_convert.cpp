@@ -296,10 +296,7 @@ kwpw_result kwpw_document_convert_to_buffer(kwpw_document *doc, void **data, int
     if (!target)
         return KWPW_NO_WRITER;
     return convert(doc, pages, resolution, __func__, [&](fz_context *ctx, conversion *work) {
-        fz_buffer *bytes = target->make(ctx, work, target->format);
-        fz_try(ctx) *length = kwpw_copy_bytes(ctx, bytes, data);
-        fz_always(ctx) fz_drop_buffer(ctx, bytes);
-        fz_catch(ctx) fz_rethrow(ctx);
+        *length = kwpw_hand_out(ctx, target->make(ctx, work, target->format), data);
     });
 }
 

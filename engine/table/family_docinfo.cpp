@@ -63,8 +63,7 @@ int kwpw_get_cover(kwpw_document *doc, void **data)
     fz_buffer *bytes = ofd_read_entry_buffer(doc->ctx, doc->ofd, path.c_str());
     int length = 0;
     if (bytes)
-        kwpw_guard(doc, __func__, [&](fz_context *ctx) { length = kwpw_copy_bytes(ctx, bytes, data); });
-    fz_drop_buffer(doc->ctx, bytes);
+        kwpw_guard(doc, __func__, [&](fz_context *ctx) { length = kwpw_hand_out(ctx, bytes, data); });
     return length;
 }
 
@@ -138,12 +137,7 @@ kwpw_result kwpw_export_custom_data(kwpw_document *doc, char **xml, int *length)
     fz_buffer *text = ofd_export_custom_data(doc->ctx, doc->ofd);
     if (!text)
         return OFD_ERROR_NO_ENTRY;
-    void *bytes = nullptr;
-    const kwpw_result result = kwpw_guard(
-        doc, __func__, [&](fz_context *ctx) { *length = kwpw_copy_bytes(ctx, text, &bytes); });
-    *xml = static_cast<char *>(bytes);
-    fz_drop_buffer(doc->ctx, text);
-    return result;
+    return kwpw_guard(doc, __func__, [&](fz_context *ctx) { *length = kwpw_hand_out(ctx, text, xml); });
 }
 
 kwpw_result kwpw_import_custom_data(kwpw_document *doc, const char *xml, int length)

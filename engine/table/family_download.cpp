@@ -162,12 +162,8 @@ int kwpw_document_url_get_content(kwpw_document *doc, void **data)
         return 0;
     int length = 0;
     kwpw_guard(doc, __func__, [&](fz_context *ctx) {
-        fz_buffer *bytes = currentBytes(ctx, doc);
-        if (!bytes)
-            return;
-        fz_try(ctx) length = kwpw_copy_bytes(ctx, bytes, data);
-        fz_always(ctx) fz_drop_buffer(ctx, bytes);
-        fz_catch(ctx) fz_rethrow(ctx);
+        if (fz_buffer *bytes = currentBytes(ctx, doc))
+            length = kwpw_hand_out(ctx, bytes, data);
     });
     return length;
 }

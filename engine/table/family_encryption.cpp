@@ -53,19 +53,13 @@ int kwpw_document_encrypt_type(kwpw_document *doc)
     return doc->ofd ? doc->ofd->encryption_state : fz_needs_password(doc->ctx, doc->doc) != 0;
 }
 
-// Hands out a new text, null for an empty one.
-static void handOut(char **place, const std::string &text)
-{
-    *place = text.empty() ? nullptr : strdup(text.c_str());
-}
-
 kwpw_result kwpw_document_get_encrypt_user_list(kwpw_document *doc, char **users)
 {
     if (!users)
         return KWPW_BAD_ARGUMENT;
     *users = nullptr;
     return onPackage(doc, [&](fz_context *ctx, ofd_document *ofd) {
-        handOut(users, ofd_get_encrypt_user_list(ctx, ofd));
+        *users = kwpw_new_text(ofd_get_encrypt_user_list(ctx, ofd));
         return 0;
     });
 }
@@ -76,7 +70,7 @@ kwpw_result kwpw_document_get_encrypt_case_id(kwpw_document *doc, const char *us
         return KWPW_BAD_ARGUMENT;
     *case_id = nullptr;
     return onPackage(doc, [&](fz_context *ctx, ofd_document *ofd) {
-        handOut(case_id, ofd_get_encrypt_case_id(ctx, ofd, userOr(user)));
+        *case_id = kwpw_new_text(ofd_get_encrypt_case_id(ctx, ofd, userOr(user)));
         return *case_id ? 0 : int(OFD_ERROR_NO_NODE);
     });
 }
@@ -140,7 +134,7 @@ kwpw_result kwpw_document_get_page_encrypt(kwpw_document *doc, const char *, cha
     *pages = nullptr;
     return onPackage(doc, [&](fz_context *ctx, ofd_document *ofd) {
         if (ofd->encryption_state == PAGES_ENCRYPTED)
-            handOut(pages, ofd_get_page_encrypt(ctx, ofd));
+            *pages = kwpw_new_text(ofd_get_page_encrypt(ctx, ofd));
         return 0;
     });
 }

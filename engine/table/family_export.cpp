@@ -160,11 +160,9 @@ kwpw_image_entry *kwpw_document_buffer_extract(
     kwpw_guard(doc, __func__, [&](fz_context *ctx) {
         if (!entry->content)
             return;
-        void *bytes = nullptr;
-        *length = kwpw_copy_bytes(ctx, entry->content, &bytes);
-        *data = static_cast<char *>(bytes);
-        fz_drop_buffer(ctx, entry->content);
+        fz_buffer *content = entry->content;
         entry->content = nullptr;
+        *length = kwpw_hand_out(ctx, content, data);
         const char *point = strchr(fileName(entry), '.');
         if (format && point) {
             *format = strdup(point + 1);
@@ -218,10 +216,7 @@ kwpw_result kwpw_export_images_zip(kwpw_document *doc, const char *pages, int *l
     const kwpw_result result = kwpw_guard(doc, __func__, [&](fz_context *ctx) {
         if (!list)
             return;
-        fz_buffer *zip = kw_written_bytes(ctx, zipImages, list);
-        fz_try(ctx) *length = kwpw_copy_bytes(ctx, zip, data);
-        fz_always(ctx) fz_drop_buffer(ctx, zip);
-        fz_catch(ctx) fz_rethrow(ctx);
+        *length = kwpw_hand_out(ctx, kw_written_bytes(ctx, zipImages, list), data);
     });
     dropImages(doc->ctx, list);
     return result == KWPW_OK ? KWPW_OK : KWPW_FAILED;

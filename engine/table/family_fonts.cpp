@@ -156,25 +156,12 @@ kwpw_result kwpw_get_doc_font_info(kwpw_document *doc, char **xml, int *length)
         ofd_xml *list = fz_xml_new_element(ctx, nullptr, "font_list", nullptr);
         if (!list)
             ofd_throw(ctx, OFD_ERROR_GENERIC, "generate xml structure failed");
-        fz_buffer *text = nullptr;
-        fz_var(text);
-        fz_try(ctx)
-        {
-            for (kwpw_font *font = kwpw_font_get_font(doc); font; font = kwpw_font_next(doc, font))
-                describeFont(ctx, doc, font, list);
-            if (fz_xml_down(list)) {
-                text = fz_xml_to_buffer(ctx, list);
-                void *bytes = nullptr;
-                *length = int(kwpw_copy_bytes(ctx, text, &bytes));
-                *xml = static_cast<char *>(bytes);
-            }
-        }
-        fz_always(ctx)
-        {
-            fz_drop_buffer(ctx, text);
-            fz_drop_xml_tree(ctx, list);
-        }
-        fz_catch(ctx) fz_rethrow(ctx);
+        for (kwpw_font *font = kwpw_font_get_font(doc); font; font = kwpw_font_next(doc, font))
+            describeFont(ctx, doc, font, list);
+        fz_buffer *text = fz_xml_down(list) ? fz_xml_to_buffer(ctx, list) : nullptr;
+        fz_drop_xml_tree(ctx, list);
+        if (text)
+            *length = kwpw_hand_out(ctx, text, xml);
     });
 }
 

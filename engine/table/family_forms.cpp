@@ -43,14 +43,8 @@ kwpw_field *kwpw_template_get_field(kwpw_template *form, int index, char **xml)
         return nullptr;
     kwpw_field *field = form->fields[size_t(index)];
     kwpw_guard(kwpw_owner(form), __func__, [&](fz_context *ctx) {
-        fz_buffer *text = xml ? fz_xml_element_to_buffer(ctx, field->element) : nullptr;
-        void *data = nullptr;
-        if (!text)
-            return;
-        fz_try(ctx) kwpw_copy_bytes(ctx, text, &data);
-        fz_always(ctx) fz_drop_buffer(ctx, text);
-        fz_catch(ctx) fz_rethrow(ctx);
-        *xml = static_cast<char *>(data);
+        if (fz_buffer *text = xml ? fz_xml_element_to_buffer(ctx, field->element) : nullptr)
+            kwpw_hand_out(ctx, text, xml);
     });
     return field;
 }
@@ -93,13 +87,9 @@ kwpw_result kwpw_form_data_text(kwpw_document *doc, char **xml, int *length)
         return KWPW_NOT_PROVIDED;
     return kwpw_guard(doc, __func__, [&](fz_context *ctx) -> int {
         fz_buffer *text = ofd_form_data_text(ctx, doc->ofd);
-        void *data = nullptr;
         if (!text)
             return OFD_ERROR_RESOURCE;
-        fz_try(ctx) *length = kwpw_copy_bytes(ctx, text, &data);
-        fz_always(ctx) fz_drop_buffer(ctx, text);
-        fz_catch(ctx) fz_rethrow(ctx);
-        *xml = static_cast<char *>(data);
+        *length = kwpw_hand_out(ctx, text, xml);
         return 0;
     });
 }

@@ -9,7 +9,7 @@
 #include <cmath>
 #include <numeric>
 
-float kwpw_pixels_to_mm(kwpw_document *doc, float pixels) { return doc ? pixels * 25.4f / doc->dpi : 0; }
+float kwpw_pixels_to_mm(kwpw_document *doc, float pixels) { return doc ? kwpw_mm(doc, pixels) : 0; }
 float kwpw_mm_to_pixels(kwpw_document *doc, float mm) { return doc ? kwpw_px(doc, mm) : 0; }
 float kwpw_mm_to_pixels_b(kwpw_document *doc, float mm) { return kwpw_mm_to_pixels(doc, mm); }
 

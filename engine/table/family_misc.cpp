@@ -1,6 +1,5 @@
 // Small operations: kind of the document, Base64, colour order.
-#include "engine/table/document.h"
-#include "engine/table/guard.h"
+#include "engine/table/handles.h"
 
 #include <cstring>
 #include <mutex>

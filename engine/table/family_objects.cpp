@@ -13,16 +13,9 @@
 
 namespace {
 
-// From px of the page as shown to millimetres of the page itself.
-fz_matrix toPage(const ofd_page *page)
-{
-    const float mm = 25.4f / page->doc->handle->dpi;
-    return fz_concat(fz_scale(mm, mm), fz_invert_matrix(page->fix->matrix));
-}
-
 void putPixels(const ofd_page *page, fz_rect box, float rect[4])
 {
-    box = fz_transform_rect(box, fz_invert_matrix(toPage(page)));
+    box = fz_transform_rect(box, fz_invert_matrix(kwpw_px_to_page(page)));
     std::copy_n(&box.x0, 4, rect);
 }
 
@@ -30,7 +23,7 @@ fz_rect fromPixels(const ofd_page *page, float left, float top, float right, flo
 {
     const fz_rect pixels = { std::min(left, right), std::min(top, bottom), std::max(left, right),
         std::max(top, bottom) };
-    return fz_transform_rect(pixels, toPage(page));
+    return fz_transform_rect(pixels, kwpw_px_to_page(page));
 }
 
 ofd_page_objects *objectsOf(kwpw_page *page, const char *operation)
@@ -122,7 +115,7 @@ std::string scaleNumbers(const ofd_page *page, const char *text)
         if (end == text)
             break;
         scaled += scaled.empty() ? "" : " ";
-        ofd_append_number(&scaled, value * 25.4f / page->doc->handle->dpi);
+        ofd_append_number(&scaled, kwpw_mm(page->doc->handle, value));
     }
     return scaled;
 }
@@ -196,7 +189,7 @@ kwpw_result kwpw_object_move(kwpw_block *block, float dx, float dy)
 {
     if (!block || !std::isfinite(dx + dy))
         return KWPW_BAD_ARGUMENT;
-    const fz_point by = fz_transform_vector(fz_make_point(dx, dy), toPage(block->page));
+    const fz_point by = fz_transform_vector(fz_make_point(dx, dy), kwpw_px_to_page(block->page));
     return editAll(block, __func__,
         [&](fz_context *ctx, kwpw_object *object) { return ofd_object_move(ctx, object, by); });
 }
@@ -240,7 +233,7 @@ kwpw_object *kwpw_page_object_at(kwpw_page *page, float x, float y)
     kwpw_object *object = nullptr;
     if (page && page->ofd)
         kwpw_guard(page->doc, __func__, [&](fz_context *ctx) {
-            const fz_point point = fz_transform_point_xy(x, y, toPage(page->ofd));
+            const fz_point point = fz_transform_point_xy(x, y, kwpw_px_to_page(page->ofd));
             object = ofd_object_at_point(ctx, page->ofd, point);
         });
     return object;
@@ -369,7 +362,7 @@ kwpw_result kwpw_object_set_line_width(kwpw_object *object, float width)
 {
     if (!object || !(width >= 0) || !std::isfinite(width))
         return KWPW_BAD_ARGUMENT;
-    return setNumber(object, "LineWidth", width * 25.4f / kwpw_owner(object)->dpi, __func__);
+    return setNumber(object, "LineWidth", kwpw_mm(kwpw_owner(object), width), __func__);
 }
 
 float kwpw_object_get_line_width(kwpw_object *object)
@@ -466,7 +459,7 @@ kwpw_result kwpw_object_set_text(
 {
     if (!object || !text || !baseline || !std::isfinite(baseline[0] + baseline[1]))
         return KWPW_BAD_ARGUMENT;
-    const float mm = 25.4f / kwpw_owner(object)->dpi;
+    const float mm = kwpw_mm(kwpw_owner(object), 1);
     const std::string offsets = scaleNumbers(object->page, advances);
     return edit(object, __func__, [&](fz_context *ctx) {
         const fz_point start = { baseline[0] * mm, baseline[1] * mm };
@@ -479,7 +472,7 @@ kwpw_result kwpw_object_set_image(
 {
     if (!object || !data || length <= 0 || !(width > 0 && height > 0) || !std::isfinite(width + height))
         return KWPW_BAD_ARGUMENT;
-    const float mm = 25.4f / kwpw_owner(object)->dpi;
+    const float mm = kwpw_mm(kwpw_owner(object), 1);
     return edit(object, __func__, [&](fz_context *ctx) {
         fz_buffer *picture = fz_new_buffer_from_copied_data(
             ctx, static_cast<const unsigned char *>(data), size_t(length));
@@ -493,16 +486,18 @@ kwpw_result kwpw_object_set_path(kwpw_object *object, const char *path)
 {
     if (!path)
         return KWPW_BAD_ARGUMENT;
-    return edit(object, __func__,
-        [&](fz_context *ctx) { return ofd_object_set_path(ctx, object, path, toPage(object->page)); });
+    return edit(object, __func__, [&](fz_context *ctx) {
+        return ofd_object_set_path(ctx, object, path, kwpw_px_to_page(object->page));
+    });
 }
 
 kwpw_object *kwpw_object_add_path(kwpw_object *object, const char *path)
 {
     kwpw_object *clip = nullptr;
     if (path)
-        edit(object, __func__,
-            [&](fz_context *ctx) { clip = ofd_object_add_clip(ctx, object, path, toPage(object->page)); });
+        edit(object, __func__, [&](fz_context *ctx) {
+            clip = ofd_object_add_clip(ctx, object, path, kwpw_px_to_page(object->page));
+        });
     return clip;
 }
 

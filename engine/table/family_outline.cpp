@@ -17,8 +17,6 @@ void putPixels(const kwpw_document *doc, int *place, float value)
         *place = int(value * kwpw_scale(doc));
 }
 
-char *newText(const std::string &text) { return strdup(text.c_str()); }
-
 bool canHaveOutline(const kwpw_document *doc) { return doc && (doc->ofd || doc->pdf); }
 
 kwpw_outline **pdfOutline(fz_context *ctx, kwpw_document *doc)
@@ -222,12 +220,12 @@ kwpw_bookmark *kwpw_document_find_bookmark(kwpw_document *doc, const char *name)
 
 char *kwpw_bookmark_get_name(kwpw_document *, kwpw_bookmark *bookmark)
 {
-    return bookmark ? newText(bookmark->title) : nullptr;
+    return bookmark ? strdup(bookmark->title.c_str()) : nullptr;
 }
 
 char *kwpw_bookmark_get_dest_type(kwpw_document *, kwpw_bookmark *bookmark)
 {
-    return bookmark && !bookmark->dest.type.empty() ? newText(bookmark->dest.type) : nullptr;
+    return bookmark ? kwpw_new_text(bookmark->dest.type) : nullptr;
 }
 
 kwpw_result kwpw_bookmark_get_dest(

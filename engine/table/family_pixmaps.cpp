@@ -1,4 +1,5 @@
 // Pixmaps: their pixels, PNG files and the mosaic.
+#include "engine/fitz/replace_file.h"
 #include "engine/table/guard.h"
 
 #include <algorithm>
@@ -9,6 +10,17 @@ namespace {
 fz_pixmap *toRgb(fz_context *ctx, fz_pixmap *pixmap)
 {
     return fz_convert_pixmap(ctx, pixmap, fz_device_rgb(ctx), nullptr, nullptr, fz_default_color_params, 1);
+}
+
+fz_buffer *toPng(fz_context *ctx, fz_pixmap *pixmap)
+{
+    fz_pixmap *rgb = toRgb(ctx, pixmap);
+    fz_buffer *png = nullptr;
+    fz_var(png);
+    fz_try(ctx) png = fz_new_buffer_from_pixmap_as_png(ctx, rgb, fz_default_color_params);
+    fz_always(ctx) fz_drop_pixmap(ctx, rgb);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return png;
 }
 
 // Replaces each square of the area by its mean colour; alpha stays.
@@ -60,9 +72,9 @@ kwpw_result kwpw_pixmap_save_png(kwpw_document *doc, kwpw_pixmap *pixmap, const 
     if (!doc || !pixmap || !path)
         return KWPW_BAD_ARGUMENT;
     return kwpw_guard(doc, __func__, [&](fz_context *ctx) {
-        fz_pixmap *rgb = toRgb(ctx, kwpw_pixels(pixmap));
-        fz_try(ctx) fz_save_pixmap_as_png(ctx, rgb, path);
-        fz_always(ctx) fz_drop_pixmap(ctx, rgb);
+        fz_buffer *png = toPng(ctx, kwpw_pixels(pixmap));
+        fz_try(ctx) kw_replace_file_with(ctx, path, png);
+        fz_always(ctx) fz_drop_buffer(ctx, png);
         fz_catch(ctx) fz_rethrow(ctx);
     });
 }
@@ -75,22 +87,8 @@ kwpw_result kwpw_pixmap_to_png(kwpw_document *doc, kwpw_pixmap *pixmap, void **d
         *length = 0;
     if (!doc || !pixmap || !data || !length)
         return KWPW_BAD_ARGUMENT;
-    return kwpw_guard(doc, __func__, [&](fz_context *ctx) {
-        fz_pixmap *rgb = toRgb(ctx, kwpw_pixels(pixmap));
-        fz_buffer *png = nullptr;
-        fz_var(png);
-        fz_try(ctx)
-        {
-            png = fz_new_buffer_from_pixmap_as_png(ctx, rgb, fz_default_color_params);
-            *length = kwpw_copy_bytes(ctx, png, data);
-        }
-        fz_always(ctx)
-        {
-            fz_drop_buffer(ctx, png);
-            fz_drop_pixmap(ctx, rgb);
-        }
-        fz_catch(ctx) fz_rethrow(ctx);
-    });
+    return kwpw_guard(doc, __func__,
+        [&](fz_context *ctx) { *length = kwpw_hand_out(ctx, toPng(ctx, kwpw_pixels(pixmap)), data); });
 }
 
 kwpw_result kwpw_pixmap_mosaic(

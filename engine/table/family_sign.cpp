@@ -53,8 +53,8 @@ struct SealOperation {
     void at(float x, float y)
     {
         const bool fraction = x > 0 && x < 1 && y > 0 && y < 1;
-        place.x = fraction || !doc ? x : x * 25.4f / doc->dpi;
-        place.y = fraction || !doc ? y : y * 25.4f / doc->dpi;
+        place.x = fraction || !doc ? x : kwpw_mm(doc, x);
+        place.y = fraction || !doc ? y : kwpw_mm(doc, y);
     }
     std::vector<int> pages(const char *text) const
     {
@@ -121,7 +121,7 @@ kwpw_result kwpw_sign_cross_page(kwpw_document *doc, const ofd_sign_interface *p
         && first_ratio <= 1 && (style != 5 || page_ratios);
     if (operation.result || !sound)
         return operation.result ? operation.result : KWPW_BAD_ARGUMENT;
-    operation.place.y = y > 0 && y < 1 ? y : y * 25.4f / doc->dpi;
+    operation.place.y = y > 0 && y < 1 ? y : kwpw_mm(doc, y);
     operation.request.clipped = true;
     const ofd_cross_page cross = { side, style, first_ratio, split_count,
         page_ratios ? page_ratios : std::string() };

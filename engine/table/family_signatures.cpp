@@ -67,7 +67,7 @@ static fz_matrix pageToPixels(kwpw_document *doc, int page)
     fixpage *fix = ofd_find_page(doc->ofd, page);
     if (fix)
         kwpw_guard(doc, __func__, [&](fz_context *ctx) { ofd_complete_page(ctx, doc->ofd, fix); });
-    const float scale = doc->dpi / 25.4f;
+    const float scale = kwpw_px(doc, 1);
     return fix ? fz_post_scale(fix->matrix, scale, scale) : fz_identity;
 }
 

@@ -78,9 +78,7 @@ kwpw_result kwpw_customtag_get_text(kwpw_document *doc, kwpw_customtag *tag, cha
         *text = nullptr;
     if (!doc || !doc->ofd || !tag || !text)
         return KWPW_BAD_ARGUMENT;
-    const std::string joined = ofd_get_customtag_text(doc->ctx, doc->ofd, tag);
-    if (!joined.empty())
-        *text = strdup(joined.c_str());
+    *text = kwpw_new_text(ofd_get_customtag_text(doc->ctx, doc->ofd, tag));
     return KWPW_OK;
 }
 
@@ -180,11 +178,7 @@ kwpw_result kwpw_customtag_export_xml(kwpw_document *doc, char **xml, int *lengt
         fz_buffer *bytes = ofd_export_customtag(ctx, doc->ofd);
         if (!bytes)
             return OFD_ERROR_NO_PART;
-        void *data = nullptr;
-        fz_try(ctx) *length = kwpw_copy_bytes(ctx, bytes, &data);
-        fz_always(ctx) fz_drop_buffer(ctx, bytes);
-        fz_catch(ctx) fz_rethrow(ctx);
-        *xml = static_cast<char *>(data);
+        *length = kwpw_hand_out(ctx, bytes, xml);
         return 0;
     });
 }

@@ -14,8 +14,7 @@ struct kwpw_hit {
 // A point in px, in the millimetres of a page text.
 static fz_point toMm(const kwpw_page *page, const float point[2])
 {
-    const float scale = 25.4f / page->doc->dpi;
-    return fz_make_point(point[0] * scale, point[1] * scale);
+    return fz_make_point(kwpw_mm(page->doc, point[0]), kwpw_mm(page->doc, point[1]));
 }
 
 kwpw_result kwpw_page_load_text(kwpw_page *page, kwpw_text **out)

@@ -13,9 +13,8 @@ namespace {
 void place(const kwpw_document *doc, ofd_watermark *mark, int position, int x, int y, float opacity,
     float scale, float rotation, const float *spacing, const char *creator)
 {
-    const float mm = 25.4f / doc->dpi;
     mark->position = position;
-    mark->offset = { float(x) * mm, float(y) * mm };
+    mark->offset = { kwpw_mm(doc, float(x)), kwpw_mm(doc, float(y)) };
     mark->opacity = opacity;
     mark->scale = scale;
     mark->rotation = rotation;
@@ -83,8 +82,8 @@ static kwpw_result addPicture(kwpw_document *doc, ofd_watermark *mark, const voi
 {
     if (!data || length < 1 || width < 1 || height < 1 || !pages)
         return KWPW_BAD_ARGUMENT;
-    mark->width = float(width) * 25.4f / doc->dpi;
-    mark->height = float(height) * 25.4f / doc->dpi;
+    mark->width = kwpw_mm(doc, float(width));
+    mark->height = kwpw_mm(doc, float(height));
     const kwpw_result read = kwpw_guard(doc, __func__, [&](fz_context *ctx) {
         mark->picture = fz_new_buffer_from_copied_data(
             ctx, static_cast<const unsigned char *>(data), size_t(length));

@@ -46,3 +46,20 @@ int kwpw_copy_bytes(fz_context *ctx, fz_buffer *buffer, void **data)
     *data = block;
     return int(length);
 }
+
+int kwpw_hand_out(fz_context *ctx, fz_buffer *buffer, void **data)
+{
+    int length = 0;
+    fz_try(ctx) length = kwpw_copy_bytes(ctx, buffer, data);
+    fz_always(ctx) fz_drop_buffer(ctx, buffer);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return length;
+}
+
+int kwpw_hand_out(fz_context *ctx, fz_buffer *buffer, char **text)
+{
+    void *bytes = nullptr;
+    const int length = kwpw_hand_out(ctx, buffer, &bytes);
+    *text = static_cast<char *>(bytes);
+    return length;
+}

@@ -14,6 +14,9 @@ kwpw_result kwpw_caught(kwpw_document *doc, const char *operation);
 // Hands out the buffer's bytes as a new block that the caller frees, with a zero byte behind them; answers
 // their number.
 int kwpw_copy_bytes(fz_context *ctx, fz_buffer *buffer, void **data);
+// The same, and the buffer is dropped.
+int kwpw_hand_out(fz_context *ctx, fz_buffer *buffer, void **data);
+int kwpw_hand_out(fz_context *ctx, fz_buffer *buffer, char **text);
 
 // Runs `steps(ctx)`, which may raise; the code that they answer, if any, is the operation's. They follow the
 // rule of errors.h, so they hold plain values and references only.
