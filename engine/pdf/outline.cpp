@@ -137,18 +137,14 @@ kwpw_outline *pdf_add_outline(fz_context *ctx, pdf_document *pdf, kwpw_outline *
     kwpw_outline *item, ofd_outline_place place)
 {
     kwpw_outline *added = new kwpw_outline;
-    kwpw_outline *parent = place == OUTLINE_AS_CHILD ? item : item ? item->parent : nullptr;
-    kwpw_outline *prev = place == OUTLINE_AFTER ? item
-        : place == OUTLINE_BEFORE               ? item->prev
-                                                : ofd_last_outline(parent ? parent->down : *first);
     added->title = title;
     fz_try(ctx)
     {
         added->object = pdf_add_new_dict(ctx, pdf, 5);
         pdf_dict_put_text_string(ctx, added->object, PDF_NAME(Title), title);
-        ofd_link_outline(first, parent, prev, added);
-        writeLinks(ctx, parent ? parent->object : outlines(ctx, pdf), added);
-        writeChange(ctx, pdf, *first, parent, added->prev, added->next);
+        ofd_place_outline(first, item, place, added);
+        writeLinks(ctx, added->parent ? added->parent->object : outlines(ctx, pdf), added);
+        writeChange(ctx, pdf, *first, added->parent, added->prev, added->next);
     }
     fz_catch(ctx)
     {

@@ -137,8 +137,8 @@ kwpw_result kwpw_document_url_load(kwpw_document *doc)
         return KWPW_BAD_ARGUMENT;
     if (!doc->ofd || !doc->ofd->progressive)
         return KWPW_OK;
-    const kwpw_result result
-        = kwpw_guard(doc, __func__, [&](fz_context *ctx) { ofd_url_load_document(ctx, doc->ofd); });
+    const kwpw_result result = kwpw_guard(
+        doc, __func__, [&](fz_context *ctx) { ofd_url_load_document(ctx, doc->ofd); });
     return openAnswer(result == KWPW_OK ? kwpw_activate_body(doc) : result);
 }
 

@@ -42,8 +42,8 @@ char *kwpw_base64_encode(kwpw_document *doc, const void *data, int length)
     char *out = text;
     for (int i = 0; text && i < length; i += 3) {
         const int left = length - i;
-        const unsigned group
-            = bytes[i] << 16 | (left > 1 ? bytes[i + 1] << 8 : 0) | (left > 2 ? bytes[i + 2] : 0);
+        const unsigned group = bytes[i] << 16 | (left > 1 ? bytes[i + 1] << 8 : 0)
+            | (left > 2 ? bytes[i + 2] : 0);
         *out++ = digits[group >> 18];
         *out++ = digits[group >> 12 & 63];
         *out++ = digits[left > 1 ? group >> 6 & 63 : 64];

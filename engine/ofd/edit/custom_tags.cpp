@@ -182,32 +182,12 @@ int ofd_new_customtag(fz_context *ctx, ofd_document *doc, const char *name, kwpw
     ofd_entry *entry = item ? fileOf(ctx, doc, item->element) : ofd_ensure_customtag_file(ctx, doc);
     if (!entry)
         return OFD_ERROR_NO_PART;
-    kwpw_outline *parent = item ? item->parent : nullptr, *prev = nullptr;
-    ofd_xml *element = nullptr;
-    switch (place) {
-    case OUTLINE_AT_END:
-        element = fz_xml_append_child(ctx, entry->xml, name, nullptr);
-        prev = ofd_last_outline(*first);
-        break;
-    case OUTLINE_AS_CHILD:
-        element = fz_xml_append_child(ctx, item->element, name, nullptr);
-        parent = item;
-        prev = ofd_last_outline(item->down);
-        break;
-    case OUTLINE_AFTER:
-        element = fz_xml_insert_after(ctx, item->element, name, nullptr);
-        prev = item;
-        break;
-    case OUTLINE_BEFORE:
-        element = fz_xml_insert_before(ctx, item->element, name, nullptr);
-        prev = item->prev;
-        break;
-    }
+    ofd_xml *element = ofd_place_element(ctx, entry->xml, item, place, name, nullptr);
     if (element) {
         kwpw_outline *added = new kwpw_outline;
         added->title = name;
         added->element = element;
-        ofd_link_outline(first, parent, prev, added);
+        ofd_place_outline(first, item, place, added);
         ofd_set_entry_state(entry, ENTRY_CHANGED);
         if (out)
             *out = added;

@@ -41,6 +41,26 @@ ofd_xml *findBookmark(ofd_xml *root, const std::string &name)
 
 } // namespace
 
+void ofd_place_outline(
+    kwpw_outline **first, kwpw_outline *item, ofd_outline_place place, kwpw_outline *added)
+{
+    kwpw_outline *parent = place == OUTLINE_AT_END ? nullptr : place == OUTLINE_AS_CHILD ? item : item->parent;
+    kwpw_outline *prev = place == OUTLINE_AFTER ? item
+        : place == OUTLINE_BEFORE               ? item->prev
+                                                : ofd_last_outline(parent ? parent->down : *first);
+    ofd_link_outline(first, parent, prev, added);
+}
+
+ofd_xml *ofd_place_element(fz_context *ctx, ofd_xml *top, const kwpw_outline *item, ofd_outline_place place,
+    const char *name, ofd_xml_attr *attributes)
+{
+    if (place == OUTLINE_AFTER)
+        return fz_xml_insert_after(ctx, item->element, name, attributes);
+    if (place == OUTLINE_BEFORE)
+        return fz_xml_insert_before(ctx, item->element, name, attributes);
+    return fz_xml_append_child(ctx, place == OUTLINE_AS_CHILD ? item->element : top, name, attributes);
+}
+
 int ofd_add_outline(fz_context *ctx, ofd_document *doc, const char *title, kwpw_outline *item,
     ofd_outline_place place, kwpw_outline **out)
 {
@@ -52,36 +72,15 @@ int ofd_add_outline(fz_context *ctx, ofd_document *doc, const char *title, kwpw_
         return item ? OFD_ERROR_GENERIC : OFD_ERROR_ARGUMENT;
     ofd_xml_attr *attributes = fz_xml_new_attribute_list(
         ctx, 2, "Title", title, "Expanded", place == OUTLINE_AT_END ? "true" : "false");
-    ofd_xml *element = nullptr;
-    kwpw_outline *parent = item ? item->parent : nullptr, *prev = nullptr;
-    switch (place) {
-    case OUTLINE_AT_END:
-        element = fz_xml_append_child(
-            ctx, ofd_ensure_element(ctx, document.root(), "Outlines"), "OutlineElem", attributes);
-        parent = nullptr;
-        prev = ofd_last_outline(*first);
-        break;
-    case OUTLINE_AS_CHILD:
-        element = fz_xml_append_child(ctx, item->element, "OutlineElem", attributes);
-        parent = item;
-        prev = ofd_last_outline(item->down);
-        break;
-    case OUTLINE_AFTER:
-        element = fz_xml_insert_after(ctx, item->element, "OutlineElem", attributes);
-        prev = item;
-        break;
-    case OUTLINE_BEFORE:
-        element = fz_xml_insert_before(ctx, item->element, "OutlineElem", attributes);
-        prev = item->prev;
-        break;
-    }
+    ofd_xml *top = place == OUTLINE_AT_END ? ofd_ensure_element(ctx, document.root(), "Outlines") : nullptr;
+    ofd_xml *element = ofd_place_element(ctx, top, item, place, "OutlineElem", attributes);
     if (!element)
         return place == OUTLINE_AT_END ? 1 : int(OFD_ERROR_GENERIC);
     kwpw_outline *added = new kwpw_outline;
     added->title = title;
     added->open = place == OUTLINE_AT_END;
     added->element = element;
-    ofd_link_outline(first, parent, prev, added);
+    ofd_place_outline(first, item, place, added);
     if (out)
         *out = added;
     document.changed();
