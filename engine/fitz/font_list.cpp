@@ -2,11 +2,11 @@
 
 #include "engine/fitz/errors.h"
 #include "engine/fitz/font_rules.h"
+#include "engine/fitz/util.h"
 
 #include <cstring>
 #include <fcntl.h>
 #include <fontconfig/fontconfig.h>
-#include <iconv.h>
 #include <memory>
 #include <mutex>
 #include <sys/mman.h>
@@ -111,41 +111,13 @@ int readList()
     return int(faces.size());
 }
 
-bool isUtf8(const std::string &text)
-{
-    for (size_t i = 0; i < text.size();) {
-        const unsigned char c = static_cast<unsigned char>(text[i]);
-        const size_t length = c < 0x80 ? 1
-            : c >= 0xc2 && c < 0xe0    ? 2
-            : c >= 0xe0 && c < 0xf0    ? 3
-            : c >= 0xf0 && c < 0xf5    ? 4
-                                       : 0;
-        if (!length || i + length > text.size())
-            return false;
-        for (size_t n = 1; n < length; ++n)
-            if ((text[i + n] & 0xc0) != 0x80)
-                return false;
-        i += length;
-    }
-    return true;
-}
-
 // Font names in PDF files of Chinese programs are often GBK.
 std::string toUtf8(const char *name)
 {
     std::string text = name ? name : "";
-    if (isUtf8(text))
-        return text;
-    const iconv_t converter = iconv_open("UTF-8", "GB18030");
-    if (converter == iconv_t(-1))
-        return text;
-    std::string result(text.size() * 4, '\0');
-    char *in = text.data(), *out = result.data();
-    size_t inLeft = text.size(), outLeft = result.size();
-    const bool done = iconv(converter, &in, &inLeft, &out, &outLeft) != size_t(-1);
-    iconv_close(converter);
-    result.resize(result.size() - outLeft);
-    return done ? result : text;
+    if (!fz_is_utf8(text.data(), text.size()))
+        fz_to_utf8("GB18030", text.data(), text.size(), &text);
+    return text;
 }
 
 // The face of that name whose style is nearest.

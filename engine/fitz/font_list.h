@@ -5,7 +5,6 @@
 
 #include "engine/fitz/mupdf.h"
 
-#include <cstdint>
 #include <string>
 #include <vector>
 

@@ -3,7 +3,6 @@
 #define ENGINE_FITZ_PLATFORM_H
 
 #include <cstdint>
-#include <string>
 
 int ofd_make_folder(const char *path);   // with its parents; 0 or -1
 int ofd_remove_folder(const char *path); // with all it holds, links not followed; 0 or -1

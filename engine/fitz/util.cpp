@@ -3,7 +3,6 @@
 #include <cerrno>
 #include <cmath>
 #include <cstdarg>
-#include <cstring>
 #include <iconv.h>
 
 static int decimalsOf(double number)
@@ -93,6 +92,13 @@ fz_image *fz_gray_image(fz_context *ctx, fz_image *image)
         result = nullptr;
     }
     return result;
+}
+
+std::string fz_ascii_lower(std::string text)
+{
+    for (char &c : text)
+        c = char(c >= 'A' && c <= 'Z' ? c + 'a' - 'A' : c);
+    return text;
 }
 
 bool fz_is_utf8(const char *text, size_t length)

@@ -23,6 +23,7 @@ inline fz_buffer *ofd_new_bytes(fz_context *ctx, const std::string &bytes)
 fz_image *fz_gray_image(fz_context *ctx, fz_image *image); // new; null on failure
 
 // Plain C++: these never raise.
+std::string fz_ascii_lower(std::string text);
 bool fz_is_utf8(const char *text, size_t length);
 // False when the encoding is unknown or the bytes do not fit it.
 bool fz_to_utf8(const char *encoding, const char *text, size_t length, std::string *result);

@@ -35,13 +35,7 @@ std::string keyOf(const char *name)
     return folder ? key + "/" : key;
 }
 
-std::string foldedKey(const char *name)
-{
-    std::string key = keyOf(name);
-    for (char &c : key)
-        c = char(c >= 'A' && c <= 'Z' ? c + 'a' - 'A' : c);
-    return key;
-}
+std::string foldedKey(const char *name) { return fz_ascii_lower(keyOf(name)); }
 
 // What an archive holds, by name. Entries stay where they are while others are added.
 struct Index {

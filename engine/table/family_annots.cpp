@@ -14,7 +14,6 @@
 
 #include <cmath>
 #include <cstdio>
-#include <cstring>
 #include <ctime>
 
 kwpw_document *kwpw_owner(kwpw_annot *annot)

@@ -4,8 +4,6 @@
 #include "engine/table/guard.h"
 #include "engine/table/on_file.h"
 
-#include <cstring>
-
 namespace {
 
 bool canAttach(const kwpw_document *doc) { return doc && (doc->ofd || doc->pdf); }

@@ -7,7 +7,6 @@
 #include "engine/table/guard.h"
 #include "engine/table/on_file.h"
 
-#include <algorithm>
 #include <cstring>
 
 // ---- document information ----

@@ -4,8 +4,6 @@
 #include "engine/ofd/read/paths.h"
 #include "engine/table/guard.h"
 
-#include <cstring>
-
 kwpw_document *kwpw_owner(kwpw_template *form) { return form ? form->doc->handle : nullptr; }
 
 kwpw_result kwpw_document_prepare_forms(kwpw_document *doc)

@@ -4,7 +4,6 @@
 #include "engine/table/guard.h"
 
 #include <algorithm>
-#include <cmath>
 
 namespace {
 

@@ -1,6 +1,5 @@
 // Signing. Only packages can be signed here.
 #include "engine/crypto/sm4crypto.h"
-#include "engine/ofd/read/annots.h"
 #include "engine/ofd/read/integrity.h"
 #include "engine/ofd/sign/gray_seals.h"
 #include "engine/ofd/sign/remove.h"

@@ -4,8 +4,6 @@
 
 #include <gtest/gtest.h>
 
-#include <cstring>
-
 namespace {
 
 std::string appearance(const std::string &boundary, const std::string &objects)

@@ -3,8 +3,6 @@
 
 #include <gtest/gtest.h>
 
-#include <cmath>
-
 namespace {
 
 // Editing page objects, looked at in the page's picture. 96 px are 25.4 mm.

@@ -5,7 +5,6 @@
 #include "engine/table/kwpw_ops.h"
 
 #include <cstdio>
-#include <cstdlib>
 #include <fstream>
 #include <string>
 #include <unistd.h>

@@ -6,7 +6,6 @@
 #include "engine/ofd/run/page_run.h"
 #include "tests/engine/open_package.h"
 
-#include <cstdio>
 #include <string>
 
 class Picture {

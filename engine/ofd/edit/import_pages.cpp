@@ -12,8 +12,6 @@
 
 #include <algorithm>
 #include <cctype>
-#include <cstring>
-#include <strings.h>
 
 namespace {
 

@@ -4,11 +4,9 @@
 #include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/geometry.h"
-#include "engine/ofd/read/page.h"
 #include "engine/ofd/read/values.h"
 
 #include <algorithm>
-#include <cstring>
 
 namespace {
 

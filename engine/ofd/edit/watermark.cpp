@@ -7,7 +7,6 @@
 #include "engine/ofd/read/elements.h"
 #include "engine/ofd/write/add_resource.h"
 
-#include <algorithm>
 #include <numeric>
 
 namespace {

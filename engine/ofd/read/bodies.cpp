@@ -5,7 +5,6 @@
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
 
-#include <climits>
 #include <cstring>
 #include <strings.h>
 

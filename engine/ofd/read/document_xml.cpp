@@ -188,28 +188,39 @@ int ofd_get_foreground_templates(fz_context *ctx, ofd_document *doc, int **ids)
     return templateIds(ctx, doc->foreground_templates, ids);
 }
 
+static ofd_template_page *findTemplate(ofd_document *doc, int id)
+{
+    for (auto *list : { &doc->background_templates, &doc->foreground_templates })
+        for (ofd_template_page &page : *list)
+            if (page.id == id)
+                return &page;
+    return nullptr;
+}
+
 int ofd_set_template_hidden(ofd_document *doc, int id, int hidden)
 {
     if (hidden != 0 && hidden != 1)
         return OFD_ERROR_ARGUMENT;
-    for (auto *list : { &doc->background_templates, &doc->foreground_templates })
-        for (ofd_template_page &page : *list)
-            if (page.id == id) {
-                page.hidden = hidden;
-                return 0;
-            }
-    return OFD_ERROR_GENERIC;
+    ofd_template_page *page = findTemplate(doc, id);
+    if (!page)
+        return OFD_ERROR_GENERIC;
+    page->hidden = hidden;
+    return 0;
 }
 
 std::string ofd_template_path(fz_context *ctx, ofd_document *doc, const char *id)
 {
-    for (const auto *list : { &doc->background_templates, &doc->foreground_templates }) {
-        for (const ofd_template_page &page : *list) {
-            if (id && page.id == fz_atoi(id))
-                return ofd_part_path(ctx, doc, doc->active->folder, page.base_loc.c_str());
-        }
-    }
-    return std::string();
+    const ofd_template_page *page = id && doc->active ? findTemplate(doc, fz_atoi(id)) : nullptr;
+    return page ? ofd_part_path(ctx, doc, doc->active->folder, page->base_loc.c_str()) : std::string();
+}
+
+ofd_entry *ofd_read_template(fz_context *ctx, ofd_document *doc, ofd_xml *reference)
+{
+    const char *id = fz_xml_att(reference, "TemplateID");
+    const ofd_template_page *page = id ? findTemplate(doc, fz_atoi(id)) : nullptr;
+    if (!page || page->hidden)
+        return nullptr;
+    return ofd_read_entry_push(ctx, doc, nullptr, ofd_template_path(ctx, doc, id).c_str());
 }
 
 int ofd_document_add_template_node(

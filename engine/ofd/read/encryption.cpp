@@ -7,7 +7,6 @@
 #include "engine/ofd/read/encryption_state.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/page.h"
-#include "engine/ofd/read/paths.h"
 
 #include <algorithm>
 #include <cstring>

@@ -6,26 +6,17 @@
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
 
-#include <algorithm>
-#include <cctype>
 #include <unordered_set>
-
-static std::string folded(std::string text)
-{
-    for (char &c : text)
-        c = char(tolower((unsigned char)c));
-    return text;
-}
 
 // "/Doc_0/Content.xml" is stored as "/Doc_0/content.dat", or "content_3.dat" for protection 3. Two parts may
 // differ in their extensions alone, so a name in use gets a number.
 static std::string encryptedName(
     const std::string &path, const std::string &id, std::unordered_set<std::string> *used)
 {
-    const std::string folder = ofd_path_folder(path), file = folded(path.substr(folder.size()));
+    const std::string folder = ofd_path_folder(path), file = fz_ascii_lower(path.substr(folder.size()));
     const std::string stem = folder + file.substr(0, file.rfind('.')) + (id == "1" ? "" : "_" + id);
     std::string name = stem + ".dat";
-    for (int number = 2; !used->insert(folded(name)).second; ++number)
+    for (int number = 2; !used->insert(fz_ascii_lower(name)).second; ++number)
         name = stem + "-" + std::to_string(number) + ".dat";
     return name;
 }
@@ -109,7 +100,7 @@ static bool encryptPart(
 
 static bool describesProtection(const std::string &path)
 {
-    const std::string name = folded(path);
+    const std::string name = fz_ascii_lower(path);
     return name == "/encryptions.xml" || !name.compare(0, 12, "/decryptseed");
 }
 
@@ -175,10 +166,10 @@ static bool protectParts(fz_context *ctx, ofd_document *doc)
     const bool newKey = encryption->key.wk != encryption->next_key.wk;
     std::unordered_set<std::string> used;
     for (const std::string &path : ofd_archive_parts(ctx, doc))
-        used.insert(folded(path));
+        used.insert(fz_ascii_lower(path));
     for (const ofd_entry *entry : doc->entries)
-        used.insert(folded(entry->path));
-    used.insert(folded(encryption->info.map));
+        used.insert(fz_ascii_lower(entry->path));
+    used.insert(fz_ascii_lower(encryption->info.map));
 
     for (const std::string &path : partsToProtect(ctx, doc)) {
         ofd_entry *entry = ofd_lookup_entry(doc, path.c_str());

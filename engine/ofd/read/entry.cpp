@@ -15,9 +15,9 @@ static std::string normalized(const char *path)
     return std::string("/") + path;
 }
 
-static bool isXmlName(const char *path)
+bool ofd_is_xml_name(const char *path)
 {
-    const size_t length = strlen(path);
+    const size_t length = path ? strlen(path) : 0;
     return length > 4 && strcasecmp(path + length - 4, ".xml") == 0;
 }
 
@@ -81,8 +81,8 @@ static ofd_entry *readFresh(fz_context *ctx, ofd_document *doc, const std::strin
     fz_buffer *bytes = readBytes(ctx, doc, path, &encrypted);
     if (!bytes)
         return nullptr;
-    ofd_xml *xml = isXmlName(path.c_str()) ? parse(ctx, bytes) : nullptr;
-    if (!xml && isXmlName(path.c_str())) {
+    ofd_xml *xml = ofd_is_xml_name(path.c_str()) ? parse(ctx, bytes) : nullptr;
+    if (!xml && ofd_is_xml_name(path.c_str())) {
         fz_warn(ctx, "parse xml catch, used as buffer"); // by nobody: a broken tree is a missing part
         fz_drop_buffer(ctx, bytes);
         return nullptr;

@@ -8,6 +8,7 @@
 
 #include "engine/ofd/document.h"
 
+bool ofd_is_xml_name(const char *path); // by its extension; null is none
 // Null when the package has no such part, or when a part named .xml is no XML.
 ofd_entry *ofd_read_entry(fz_context *ctx, ofd_document *doc, const char *path);
 // The same for a part that is going to be changed: it stays in the cache, and in the page's list when a page

@@ -1,11 +1,11 @@
 #include "engine/ofd/read/integrity.h"
 
 #include "engine/fitz/identifiers.h"
+#include "engine/fitz/util.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/sign/parts.h"
 
 #include <cstdlib>
-#include <cstring>
 #include <ctime>
 #include <unordered_set>
 
@@ -14,13 +14,7 @@ static const char *const valuePath = "/signedvalue.dat";
 static const char sm3[] = "1.2.156.10197.1.401";
 
 // Paths are compared without case, with or without the first "/".
-static std::string folded(const char *path)
-{
-    std::string name(path + (*path == '/'));
-    for (char &c : name)
-        c = char(c >= 'A' && c <= 'Z' ? c + 'a' - 'A' : c);
-    return name;
-}
+static std::string folded(const char *path) { return fz_ascii_lower(path + (*path == '/')); }
 
 ofd_xml *ofd_new_filelist(fz_context *ctx)
 {

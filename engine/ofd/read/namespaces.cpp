@@ -5,7 +5,6 @@
 #include "engine/ofd/read/schema_check.h"
 
 #include <algorithm>
-#include <cstring>
 #include <strings.h>
 
 static const size_t hostLength = 22; // of "http://www.ofdspec.org"

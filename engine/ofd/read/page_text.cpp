@@ -1,5 +1,6 @@
 #include "engine/ofd/read/page_text.h"
 
+#include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/page.h"
@@ -267,17 +268,6 @@ static void readObjects(fz_context *ctx, Reader &reader, ofd_xml *first, fz_matr
     }
 }
 
-// Null for a hidden or unknown template page. The caller drops the entry.
-static ofd_entry *readTemplate(fz_context *ctx, ofd_document *doc, const char *id)
-{
-    for (const auto *list : { &doc->background_templates, &doc->foreground_templates })
-        for (const ofd_template_page &page : *list)
-            if (id && page.id == fz_atoi(id) && !page.hidden && doc->active)
-                return ofd_read_entry(
-                    ctx, doc, ofd_part_path(ctx, doc, doc->active->folder, page.base_loc.c_str()).c_str());
-    return nullptr;
-}
-
 static void readPage(fz_context *ctx, Reader &reader, ofd_xml *root, fz_matrix matrix)
 {
     for (ofd_xml *node = fz_xml_down(root); node; node = fz_xml_next(node)) {
@@ -285,7 +275,7 @@ static void readPage(fz_context *ctx, Reader &reader, ofd_xml *root, fz_matrix m
             readObjects(ctx, reader, fz_xml_down(node), matrix, 0);
         if (!fz_xml_is_tag(node, "Template"))
             continue;
-        ofd_entry *entry = readTemplate(ctx, reader.page->doc, fz_xml_att(node, "TemplateID"));
+        ofd_entry *entry = ofd_read_template(ctx, reader.page->doc, node);
         if (!entry)
             continue;
         fz_try(ctx) readObjects(ctx, reader, fz_xml_down(fz_xml_find_down(entry->xml, "Content")), matrix, 0);

@@ -1,5 +1,7 @@
 #include "engine/ofd/read/schema_check.h"
 
+#include "engine/ofd/read/entry.h"
+
 #include <cctype>
 #include <cstring>
 #include <strings.h>
@@ -31,12 +33,6 @@ static const char *rootOf(const char *text)
             name[length++] = *at;
     name[length] = 0;
     return ofd_part_root(name);
-}
-
-static bool isXml(const char *name)
-{
-    const size_t length = name ? strlen(name) : 0;
-    return length > 4 && strcasecmp(name + length - 4, ".xml") == 0;
 }
 
 static bool fails(
@@ -74,7 +70,7 @@ fz_buffer *fz_check_schema_inside_zip(
     {
         for (int i = 0; i < fz_count_archive_entries(ctx, archive); ++i) {
             const char *name = fz_list_archive_entry(ctx, archive, i);
-            if (isXml(name) && fails(ctx, archive, name, check, user)) {
+            if (ofd_is_xml_name(name) && fails(ctx, archive, name, check, user)) {
                 fz_append_string(ctx, failing, name);
                 fz_append_byte(ctx, failing, ';');
             }

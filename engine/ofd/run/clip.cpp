@@ -83,27 +83,11 @@ void addTo(fz_context *ctx, ofd_run_context *run, const Area &area)
             fz_default_color_params);
 }
 
-void addMove(fz_context *ctx, void *path, float x, float y)
-{
-    fz_moveto(ctx, static_cast<fz_path *>(path), x, y);
-}
-void addLine(fz_context *ctx, void *path, float x, float y)
-{
-    fz_lineto(ctx, static_cast<fz_path *>(path), x, y);
-}
-void addCurve(fz_context *ctx, void *path, float x1, float y1, float x2, float y2, float x3, float y3)
-{
-    fz_curveto(ctx, static_cast<fz_path *>(path), x1, y1, x2, y2, x3, y3);
-}
-void addClose(fz_context *ctx, void *path) { fz_closepath(ctx, static_cast<fz_path *>(path)); }
-
 // All areas as one shape, for a device without masks. What two areas share may be missing when their outlines
 // run in opposite directions.
 void clipToAll(
     fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run_context *run, ofd_xml *clip, fz_matrix base)
 {
-    static const fz_path_walker walker = { addMove, addLine, addCurve, addClose, nullptr, nullptr, nullptr,
-        nullptr };
     fz_path *all = fz_new_path(ctx);
     Area area = {};
     fz_var(area);
@@ -112,7 +96,7 @@ void clipToAll(
         for (ofd_xml *node = fz_xml_find_down(clip, "Area"); node; node = fz_xml_find_next(node, "Area")) {
             if (readArea(ctx, doc, page, run, node, base, &area)) {
                 fz_transform_path(ctx, area.path, area.matrix);
-                fz_walk_path(ctx, area.path, &walker, all);
+                ofd_append_path(ctx, all, area.path);
             }
             dropArea(ctx, &area);
             area = {};

@@ -1,7 +1,5 @@
 #include "engine/ofd/run/context.h"
 
-#include "engine/ofd/run/resources.h"
-
 static const int initialStates = 20;
 static const int nestedBudget = 300000;
 

@@ -5,7 +5,6 @@
 #include "engine/ofd/read/values.h"
 #include "engine/ofd/run/resources.h"
 
-#include <cstring>
 #include <ft2build.h>
 #include FT_CID_H
 #include FT_FREETYPE_H

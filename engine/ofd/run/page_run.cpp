@@ -7,8 +7,6 @@
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/run/resources.h"
 
-#include <cstring>
-
 fz_matrix ofd_page_to_device(const ofd_page *page, fz_matrix ctm)
 {
     const float scale = ofd_mm_to_px(page->doc, 1);

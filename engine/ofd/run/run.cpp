@@ -1,6 +1,8 @@
 #include "engine/ofd/run/run.h"
 
 #include "engine/ofd/read/actions.h"
+#include "engine/ofd/read/custom_data.h"
+#include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/paths.h"
@@ -11,7 +13,6 @@
 #include "engine/ofd/run/text.h"
 
 #include <algorithm>
-#include <cmath>
 #include <cstdio>
 #include <cstring>
 #include <strings.h>
@@ -117,9 +118,7 @@ static void pushObjectState(fz_context *ctx, ofd_run_context *run, ofd_xml *elem
 
 static ofd_xml *findTag(const ofd_document *doc, const ofd_page *page, const char *id)
 {
-    char key[32];
-    snprintf(key, sizeof key, "%05d%010d", page && page->fix ? page->fix->id : 0, fz_atoi(id));
-    const auto it = doc->tag_index.find(key);
+    const auto it = doc->tag_index.find(ofd_object_key(page && page->fix ? page->fix->id : 0, fz_atoi(id)));
     return it == doc->tag_index.end() ? nullptr : it->second;
 }
 
@@ -216,24 +215,10 @@ static int placeOfTemplate(const ofd_document *doc, ofd_xml *reference)
     return placeOf(reference, "ZOrder", inFront ? 2 : 0);
 }
 
-// The template's content unless it is switched off or missing. The caller drops the entry.
-static ofd_entry *readTemplate(fz_context *ctx, ofd_document *doc, const char *id)
-{
-    for (const auto *list : { &doc->background_templates, &doc->foreground_templates })
-        for (const ofd_template_page &page : *list)
-            if (id && page.id == fz_atoi(id)) {
-                if (page.hidden || !doc->active)
-                    return nullptr;
-                const std::string path = ofd_part_path(ctx, doc, doc->active->folder, page.base_loc.c_str());
-                return ofd_read_entry_push(ctx, doc, nullptr, path.c_str()); // other pages use it, too
-            }
-    return nullptr;
-}
-
 static void runTemplate(
     fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run_context *run, ofd_xml *reference)
 {
-    ofd_entry *entry = readTemplate(ctx, doc, fz_xml_att(reference, "TemplateID"));
+    ofd_entry *entry = ofd_read_template(ctx, doc, reference);
     ofd_xml *root = entry ? entry->xml : nullptr;
     if (root && ofd_enter(ctx, run, root)) {
         fz_try(ctx) ofd_run_content(ctx, doc, page, run, root, PART_LAYERS | PART_TEMPLATES);

@@ -3,6 +3,7 @@
 #include "engine/fitz/font_rules.h"
 #include "engine/ofd/read/values.h"
 #include "engine/ofd/run/context.h"
+#include "engine/ofd/run/path_data.h"
 
 #include <cstring>
 
@@ -47,23 +48,6 @@ static fz_text *newText(fz_context *ctx, const ofd_text_layout *layout, bool pla
     return text;
 }
 
-static void moveTo(fz_context *ctx, void *path, float x, float y)
-{
-    fz_moveto(ctx, static_cast<fz_path *>(path), x, y);
-}
-static void lineTo(fz_context *ctx, void *path, float x, float y)
-{
-    fz_lineto(ctx, static_cast<fz_path *>(path), x, y);
-}
-static void curveTo(fz_context *ctx, void *path, float x1, float y1, float x2, float y2, float x3, float y3)
-{
-    fz_curveto(ctx, static_cast<fz_path *>(path), x1, y1, x2, y2, x3, y3);
-}
-static void closePath(fz_context *ctx, void *path) { fz_closepath(ctx, static_cast<fz_path *>(path)); }
-
-static const fz_path_walker copier = { moveTo, lineTo, curveTo, closePath, nullptr, nullptr, nullptr,
-    nullptr };
-
 static void addOutline(fz_context *ctx, fz_path *path, const fz_text *text)
 {
     for (const fz_text_span *span = text->head; span; span = span->next)
@@ -76,7 +60,7 @@ static void addOutline(fz_context *ctx, fz_path *path, const fz_text *text)
             fz_path *glyph = fz_outline_glyph(ctx, span->font, span->items[i].gid, trm);
             if (!glyph)
                 continue;
-            fz_try(ctx) fz_walk_path(ctx, glyph, &copier, path);
+            fz_try(ctx) ofd_append_path(ctx, path, glyph);
             fz_always(ctx) fz_drop_path(ctx, glyph);
             fz_catch(ctx) fz_rethrow(ctx);
         }

@@ -3,9 +3,6 @@
 #include "engine/fitz/zip_reader.h"
 #include "engine/ofd/read/bodies.h"
 #include "engine/ofd/read/entry.h"
-#include "engine/ofd/read/paths.h"
-
-#include <cstring>
 
 namespace {
 
