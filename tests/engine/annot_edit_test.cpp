@@ -1,11 +1,7 @@
 // Making and changing annotations through the operation table.
-#include "engine/table/kwpw_ops.h"
-#include "tests/engine/picture.h"
-
-#include <gtest/gtest.h>
+#include "tests/engine/table_test.h"
 
 #include <cmath>
-#include <unistd.h>
 
 namespace {
 
@@ -25,52 +21,24 @@ std::string blackPicture()
 }
 
 // The first page of a plain document of 50 x 50 mm, which may be saved and opened again.
-class AnnotEdit : public testing::Test {
+class AnnotEdit : public TableTest {
 protected:
     void SetUp() override
     {
         PackageBuilder builder;
         builder.size = "0 0 50 50";
         builder.page("");
-        kwpw_load(&ops);
         open(builder.file());
     }
-    void TearDown() override { close(); }
-
-    void open(const std::string &path)
+    void open(const std::string &name) override
     {
-        ops->open_document(path.c_str(), &doc, 0);
+        TableTest::open(name);
         page = ops->load_page(doc, 1);
         ASSERT_TRUE(page);
     }
-    void close()
-    {
-        ops->drop_page(page);
-        ops->close_document(doc);
-    }
-    void reopen()
-    {
-        const std::string path = testing::TempDir() + "annot_edit" + std::to_string(getpid()) + ".ofd";
-        ASSERT_EQ(ops->save_document_as(doc, path.c_str()), KWPW_OK);
-        close();
-        open(path);
-        unlink(path.c_str()); // the document keeps it open
-    }
-    // Red, green and blue of the page at this place, in millimetres.
-    std::string colour(float x, float y)
-    {
-        kwpw_pixmap *pixmap = nullptr;
-        EXPECT_EQ(ops->get_page_pixmap(page, &pixmap), KWPW_OK);
-        const unsigned char *at = ops->pixmap_get_samples(pixmap)
-            + (int(y * px) * ops->pixmap_get_width(pixmap) + int(x * px)) * 4;
-        char text[8];
-        snprintf(text, sizeof text, "%02x%02x%02x", at[2], at[1], at[0]);
-        ops->drop_pixmap(doc, pixmap);
-        return text;
-    }
+    // Of the place in millimetres.
+    std::string colour(float x, float y) { return TableTest::colour(page, int(x * px), int(y * px)); }
 
-    kwpw_ops *ops = nullptr;
-    kwpw_document *doc = nullptr;
     kwpw_page *page = nullptr;
     const float red[4] = { 1, 0, 0, 1 };
 };
@@ -169,7 +137,6 @@ TEST_F(AnnotEdit, EveryKindIsMadeAndDeleted)
 
 TEST_F(AnnotEdit, TextStandsUprightOnATurnedPage)
 {
-    close();
     PackageBuilder builder;
     builder.size = "0 0 50 80";
     builder.page("").part("Doc_0/Pages/Page_0/Content.xml",
@@ -265,7 +232,6 @@ TEST_F(AnnotEdit, WatermarksCoverAPage)
 
 TEST_F(AnnotEdit, WhatHasNoAppearanceIsLeftAlone)
 {
-    close();
     PackageBuilder builder;
     builder.documentTail = "<ofd:Annotations>Annotations.xml</ofd:Annotations>";
     builder.page("");
@@ -305,7 +271,6 @@ TEST_F(AnnotEdit, WhatHasNoAppearanceIsLeftAlone)
 
 TEST_F(AnnotEdit, ALostAnnotationFileIsReplaced)
 {
-    close();
     PackageBuilder builder;
     builder.documentTail = "<ofd:Annotations>Annotations.xml</ofd:Annotations>";
     builder.page("").part("Doc_0/Annotations.xml",

@@ -1,19 +1,10 @@
-#include "tests/engine/package_builder.h"
 #include "tests/engine/pdf_file.h"
-
-#include <gtest/gtest.h>
+#include "tests/engine/table_test.h"
 
 namespace {
 
-class Attachments : public ::testing::Test {
+class Attachments : public TableTest {
 protected:
-    void SetUp() override { kwpw_load(&ops); }
-    void TearDown() override { ops->close_document(doc); }
-    void open(const std::string &name)
-    {
-        ops->close_document(doc);
-        ASSERT_EQ(ops->open_document(name.c_str(), &doc, 0), KWPW_OK) << name;
-    }
     // "name.format:content " for each, with "-" before a hidden one.
     std::string list()
     {
@@ -52,8 +43,6 @@ protected:
         open(copy);
         EXPECT_EQ(list(), "archive_1.tar.gz:two 报告.txt:new ");
     }
-    kwpw_ops *ops = nullptr;
-    kwpw_document *doc = nullptr;
     const std::string copy = testFolder() + "/attachments";
 };
 

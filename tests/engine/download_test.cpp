@@ -1,18 +1,11 @@
-#include "tests/engine/package_builder.h"
 #include "tests/engine/pdf_file.h"
-
-#include <gtest/gtest.h>
+#include "tests/engine/table_test.h"
 
 namespace {
 
-class Download : public ::testing::Test {
+class Download : public TableTest {
 protected:
-    void SetUp() override
-    {
-        kwpw_load(&ops);
-        ASSERT_EQ(ops->document_url_new(&doc), KWPW_OK);
-    }
-    void TearDown() override { ops->close_document(doc); }
+    void SetUp() override { ASSERT_EQ(ops->document_url_new(&doc), KWPW_OK); }
     kwpw_result append(const std::string &bytes)
     {
         return ops->document_url_append(doc, bytes.data(), int(bytes.size()));
@@ -25,8 +18,6 @@ protected:
         ops->free(data);
         return text;
     }
-    kwpw_ops *ops = nullptr;
-    kwpw_document *doc = nullptr;
 };
 
 } // namespace

@@ -1,17 +1,14 @@
-#include "tests/engine/package_builder.h"
 #include "tests/engine/pdf_file.h"
-
-#include <gtest/gtest.h>
+#include "tests/engine/table_test.h"
 
 #include <filesystem>
 
 namespace {
 
-class Export : public ::testing::Test {
+class Export : public TableTest {
 protected:
     void SetUp() override
     {
-        kwpw_load(&ops);
         // A picture on page 2 of 3, and one that nobody shows.
         const TestContext ctx;
         fz_pixmap *pixmap = fz_new_pixmap(ctx, fz_device_rgb(ctx), 3, 2, nullptr, 0);
@@ -32,14 +29,11 @@ protected:
             "<ofd:ImageObject ID=\"50\" Boundary=\"0 0 9 9\" CTM=\"9 0 0 9 0 0\" ResourceID=\"7\"/>");
         package.page("");
         name = package.file("export.ofd");
-        ASSERT_EQ(ops->open_document(name.c_str(), &doc, 0), KWPW_OK);
+        open(name);
     }
-    void TearDown() override { ops->close_document(doc); }
 
     PackageBuilder package;
     std::string picture, name;
-    kwpw_ops *ops = nullptr;
-    kwpw_document *doc = nullptr;
 };
 
 } // namespace

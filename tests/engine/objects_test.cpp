@@ -1,16 +1,12 @@
-#include "engine/table/kwpw_ops.h"
-#include "tests/engine/package_builder.h"
-
-#include <gtest/gtest.h>
+#include "tests/engine/table_test.h"
 
 namespace {
 
 // Editing page objects, looked at in the page's picture. 96 px are 25.4 mm.
-class Objects : public ::testing::Test {
+class Objects : public TableTest {
 protected:
     void SetUp() override
     {
-        kwpw_load(&ops);
         PackageBuilder package;
         package.size = "0 0 101.6 101.6"; // 384 px
         const auto text = [](const char *id, const char *box, const char *content) {
@@ -27,32 +23,12 @@ protected:
               "</ofd:PathObject>");
         open(package.file("objects.ofd"));
     }
-    void TearDown() override { ops->close_document(doc); }
-    void open(const std::string &name)
+    void open(const std::string &name) override
     {
-        ops->close_document(doc);
-        ASSERT_EQ(ops->open_document(name.c_str(), &doc, 0), KWPW_OK);
+        TableTest::open(name);
         page = ops->load_page(doc, 1);
     }
-    void reopen()
-    {
-        const std::string copy = testFolder() + "/objects-copy.ofd";
-        ASSERT_EQ(ops->save_document_as(doc, copy.c_str()), KWPW_OK);
-        open(copy);
-    }
-    std::string colour(int x, int y)
-    {
-        kwpw_pixmap *pixmap = nullptr;
-        EXPECT_EQ(ops->get_page_pixmap(page, &pixmap), KWPW_OK);
-        const unsigned char *at = ops->pixmap_get_samples(pixmap)
-            + (y * ops->pixmap_get_width(pixmap) + x) * 4;
-        char text[8];
-        snprintf(text, sizeof text, "%02x%02x%02x", at[2], at[1], at[0]);
-        ops->drop_pixmap(doc, pixmap);
-        return text;
-    }
-    kwpw_ops *ops = nullptr;
-    kwpw_document *doc = nullptr;
+    std::string colour(int x, int y) { return TableTest::colour(page, x, y); }
     kwpw_page *page = nullptr;
     const char *const red = "ff0000", *const white = "ffffff", *const blue = "0000ff";
 };

@@ -1,19 +1,10 @@
-#include "tests/engine/package_builder.h"
 #include "tests/engine/pdf_file.h"
-
-#include <gtest/gtest.h>
+#include "tests/engine/table_test.h"
 
 namespace {
 
-class Outline : public ::testing::Test {
+class Outline : public TableTest {
 protected:
-    void SetUp() override { kwpw_load(&ops); }
-    void TearDown() override { ops->close_document(doc); }
-    void open(const std::string &name)
-    {
-        ops->close_document(doc);
-        ASSERT_EQ(ops->open_document(name.c_str(), &doc, 0), KWPW_OK) << name;
-    }
     // "title>page@x,y(children)" with "-" before a closed entry.
     std::string describe(kwpw_outline *item)
     {
@@ -48,8 +39,6 @@ protected:
         EXPECT_EQ(ops->outline_delete(doc, third), KWPW_OK);
         EXPECT_EQ(ops->outline_delete(doc, first), KWPW_OK);
     }
-    kwpw_ops *ops = nullptr;
-    kwpw_document *doc = nullptr;
     const std::string copy = testFolder() + "/outline";
 };
 

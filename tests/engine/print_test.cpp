@@ -1,19 +1,13 @@
 #include "tests/engine/pdf_file.h"
-
-#include <gtest/gtest.h>
+#include "tests/engine/table_test.h"
 
 namespace {
 
 enum { CONTENT = 0x001, GRAY = 0x010, AT_CORNER = 0x400 };
 
-class Print : public ::testing::Test {
+class Print : public TableTest {
 protected:
-    void SetUp() override
-    {
-        kwpw_load(&ops);
-        ASSERT_EQ(ops->open_document(file.name.c_str(), &doc, 0), KWPW_OK);
-    }
-    void TearDown() override { ops->close_document(doc); }
+    void SetUp() override { open(file.name); }
     // "width x height: RRGGBB" with the colour of one pixel; drops the pixmap.
     std::string describe(kwpw_pixmap *pixmap, int x, int y)
     {
@@ -32,8 +26,6 @@ protected:
     }
     // One inch wide, two inches high.
     const PdfFile file{ { "1 0 0 rg" }, 25.4, 50.8 };
-    kwpw_ops *ops = nullptr;
-    kwpw_document *doc = nullptr;
 };
 
 } // namespace
@@ -41,11 +33,11 @@ protected:
 TEST_F(Print, MakesThePicturesThatAPrinterNeeds)
 {
     const float top[4] = { 0, 0, 96, 96 }, half[4] = { 0, 0, 48, -1 };
-    const auto print
-        = [&](int turn, const float *area, unsigned flags, float dpi, float zoom, const float *masks) {
-              return ops->get_page_print_pixmap(
-                  doc, 1, turn, area, flags, dpi, 2 * dpi, zoom, masks, masks != nullptr);
-          };
+    const auto print = [&](int turn, const float *area, unsigned flags, float dpi, float zoom,
+                           const float *masks) {
+        return ops->get_page_print_pixmap(
+            doc, 1, turn, area, flags, dpi, 2 * dpi, zoom, masks, masks != nullptr);
+    };
     EXPECT_EQ(describe(print(0, nullptr, CONTENT, 300, 0, nullptr), 5, 5), "300x600: ff0000");
     EXPECT_EQ(describe(print(-90, nullptr, CONTENT, 300, 0, nullptr), 5, 5), "600x300: ff0000");
     EXPECT_EQ(describe(print(0, top, CONTENT, 300, 200, nullptr), 5, 5), "192x192: ff0000");

@@ -1,27 +1,17 @@
-#include "engine/table/kwpw_ops.h"
-#include "tests/engine/package_builder.h"
-
-#include <gtest/gtest.h>
+#include "tests/engine/table_test.h"
 
 namespace {
 
-class Tags : public ::testing::Test {
+class Tags : public TableTest {
 protected:
     void SetUp() override
     {
-        kwpw_load(&ops);
         PackageBuilder package;
         package.page("").page(
             "<ofd:TextObject ID=\"50\" Boundary=\"25.4 50.8 50 9\" Font=\"1\" Size=\"5\">"
             "<ofd:TextCode X=\"0\" Y=\"5\">关于</ofd:TextCode><ofd:TextCode X=\"9\" Y=\"5\">通知"
             "</ofd:TextCode></ofd:TextObject>");
         open(package.file("tags.ofd"));
-    }
-    void TearDown() override { ops->close_document(doc); }
-    void open(const std::string &name)
-    {
-        ops->close_document(doc);
-        ASSERT_EQ(ops->open_document(name.c_str(), &doc, 0), KWPW_OK);
     }
     std::string describe(kwpw_customtag *tag)
     {
@@ -34,8 +24,6 @@ protected:
         return text;
     }
     std::string tags() { return describe(ops->customtag_first(doc)); }
-    kwpw_ops *ops = nullptr;
-    kwpw_document *doc = nullptr;
     const std::string copy = testFolder() + "/tags-copy.ofd";
 };
 
