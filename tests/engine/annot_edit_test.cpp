@@ -7,19 +7,6 @@ namespace {
 
 const float px = 96 / 25.4f; // of a millimetre
 
-std::string blackPicture()
-{
-    fz_context *ctx = fz_new_context(nullptr, nullptr, FZ_STORE_DEFAULT);
-    fz_pixmap *pixels = fz_new_pixmap(ctx, fz_device_rgb(ctx), 2, 2, nullptr, 0);
-    fz_clear_pixmap_with_value(ctx, pixels, 0);
-    fz_buffer *png = fz_new_buffer_from_pixmap_as_png(ctx, pixels, fz_default_color_params);
-    const std::string bytes(reinterpret_cast<const char *>(png->data), png->len);
-    fz_drop_buffer(ctx, png);
-    fz_drop_pixmap(ctx, pixels);
-    fz_drop_context(ctx);
-    return bytes;
-}
-
 // The first page of a plain document of 50 x 50 mm, which may be saved and opened again.
 class AnnotEdit : public TableTest {
 protected:
@@ -172,7 +159,7 @@ TEST_F(AnnotEdit, TextStandsUprightOnATurnedPage)
 
 TEST_F(AnnotEdit, APictureIsShownAtItsSizeAndTurned)
 {
-    const std::string png = blackPicture();
+    const std::string png = rgbPicture(2, 2, { 0 });
     kwpw_annot *annot = ops->page_create_annot(page, 12);
     EXPECT_EQ(ops->annot_set_rect(annot, 10 * px, 20 * px, 40 * px, 30 * px), KWPW_OK);
     EXPECT_EQ(ops->annot_set_image(annot, png.data(), int(png.size()), 30 * px, 10 * px), KWPW_OK);
@@ -200,7 +187,7 @@ TEST_F(AnnotEdit, WatermarksStandWhereTheyAreAsked)
         float x, y;
     } rows[] = { { 0, 25, 25 }, { 1, 5, 25 }, { 2, 25, 5 }, { 3, 45, 25 }, { 4, 25, 45 }, { 5, 5, 5 },
         { 6, 5, 45 }, { 7, 45, 5 }, { 8, 45, 45 } };
-    const std::string png = blackPicture();
+    const std::string png = rgbPicture(2, 2, { 0 });
     for (const auto &row : rows) {
         EXPECT_EQ(colour(row.x, row.y), "ffffff") << row.position;
         const int id = ops->create_annot_picture_watermark(doc, png.data(), int(png.size()), int(10 * px),
@@ -214,7 +201,7 @@ TEST_F(AnnotEdit, WatermarksStandWhereTheyAreAsked)
 
 TEST_F(AnnotEdit, WatermarksCoverAPage)
 {
-    const std::string png = blackPicture();
+    const std::string png = rgbPicture(2, 2, { 0 });
     const float gaps[2] = { 10, 10 };
     EXPECT_EQ(ops->add_picture_watermark(doc, 29, png.data(), int(png.size()), int(std::ceil(10 * px)),
                   int(std::ceil(10 * px)), 0, 0, 0, 0.5f, 1, 0, "1", gaps, nullptr, 0),
@@ -243,7 +230,7 @@ TEST_F(AnnotEdit, WhatHasNoAppearanceIsLeftAlone)
         PackageBuilder::root("PageAnnot")
             + "<ofd:Annot/><ofd:Annot ID=\"8\" Type=\"Stamp\"><ofd:Appearance/></ofd:Annot></ofd:PageAnnot>");
     open(builder.file());
-    const std::string png = blackPicture();
+    const std::string png = rgbPicture(2, 2, { 0 });
     const double place[2] = { 1, 2 };
     const float numbers[6] = { 1, 0, 0, 1, 0, 0 };
     int id = 0;

@@ -66,16 +66,7 @@ std::string tiled(const std::string &attributes)
 }
 
 // Four pixels: red and blue above white and black.
-std::string picture()
-{
-    const TestContext ctx;
-    fz_pixmap *pixels = fz_new_pixmap(ctx, fz_device_rgb(ctx), 2, 2, nullptr, 0);
-    const unsigned char samples[] = { 255, 0, 0, 0, 0, 255, 255, 255, 255, 0, 0, 0 };
-    std::copy(samples, samples + 12, pixels->samples);
-    fz_buffer *png = fz_new_buffer_from_pixmap_as_png(ctx, pixels, fz_default_color_params);
-    fz_drop_pixmap(ctx, pixels);
-    return textOf(ctx, png);
-}
+std::string picture() { return rgbPicture(2, 2, { 255, 0, 0, 0, 0, 255, 255, 255, 255, 0, 0, 0 }); }
 
 // White in its left half, black in the right one.
 std::string mask()

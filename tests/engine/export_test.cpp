@@ -10,11 +10,7 @@ protected:
     void SetUp() override
     {
         // A picture on page 2 of 3, and one that nobody shows.
-        const TestContext ctx;
-        fz_pixmap *pixmap = fz_new_pixmap(ctx, fz_device_rgb(ctx), 3, 2, nullptr, 0);
-        fz_clear_pixmap_with_value(ctx, pixmap, 0x40);
-        picture = textOf(ctx, fz_new_buffer_from_pixmap_as_png(ctx, pixmap, fz_default_color_params));
-        fz_drop_pixmap(ctx, pixmap);
+        picture = rgbPicture(3, 2, { 0x40 });
         package.commonData = "<ofd:DocumentRes>DocumentRes.xml</ofd:DocumentRes>";
         package.part("Doc_0/DocumentRes.xml",
             PackageBuilder::root("Res", " BaseLoc=\"Res\"")

@@ -116,12 +116,7 @@ TEST_F(Objects, AreMadeOfPathsTextAndPictures)
     EXPECT_EQ(colour(230, 40), blue);
     EXPECT_EQ(colour(270, 40), white);
 
-    const TestContext ctx;
-    fz_pixmap *pixels = fz_new_pixmap(ctx, fz_device_rgb(ctx), 2, 2, nullptr, 0);
-    fz_clear_pixmap_with_value(ctx, pixels, 0);
-    const std::string png = textOf(
-        ctx, fz_new_buffer_from_pixmap_as_png(ctx, pixels, fz_default_color_params));
-    fz_drop_pixmap(ctx, pixels);
+    const std::string png = rgbPicture(2, 2, { 0 });
     kwpw_object *image = ops->page_create_object(page, 2);
     EXPECT_EQ(ops->object_set_boundary(image, 10, 10, 60, 60), KWPW_OK);
     EXPECT_EQ(ops->object_set_image(image, png.data(), int(png.size()), 50, 50), KWPW_OK);

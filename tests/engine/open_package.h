@@ -2,6 +2,7 @@
 #ifndef TESTS_ENGINE_OPEN_PACKAGE_H
 #define TESTS_ENGINE_OPEN_PACKAGE_H
 
+#include "engine/fitz/util.h"
 #include "engine/ofd/read/document.h"
 #include "engine/ofd/read/entry.h"
 #include "tests/engine/package_builder.h"
@@ -34,21 +35,10 @@ private:
     static ofd_document *open(fz_context *ctx, const std::string &zip)
     {
         ofd_document *doc = nullptr;
-        fz_stream *stream = nullptr;
-        fz_buffer *bytes = fz_new_buffer_from_copied_data(
-            ctx, reinterpret_cast<const unsigned char *>(zip.data()), zip.size());
+        fz_buffer *bytes = ofd_new_bytes(ctx, zip);
         fz_var(doc);
-        fz_var(stream);
-        fz_try(ctx)
-        {
-            stream = fz_open_buffer(ctx, bytes);
-            doc = ofd_open_document_with_stream(ctx, stream, 0);
-        }
-        fz_always(ctx)
-        {
-            fz_drop_stream(ctx, stream);
-            fz_drop_buffer(ctx, bytes);
-        }
+        fz_try(ctx) doc = ofd_open_document_with_buffer(ctx, bytes);
+        fz_always(ctx) fz_drop_buffer(ctx, bytes);
         fz_catch(ctx) doc = nullptr;
         return doc;
     }

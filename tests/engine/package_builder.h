@@ -75,6 +75,18 @@ inline std::string textOf(fz_context *ctx, fz_buffer *buffer) // takes the buffe
     return text;
 }
 
+// A PNG whose pixels have these values in turn: red, green and blue.
+inline std::string rgbPicture(int width, int height, const std::vector<int> &values)
+{
+    const TestContext ctx;
+    fz_pixmap *pixels = fz_new_pixmap(ctx, fz_device_rgb(ctx), width, height, nullptr, 0);
+    for (size_t i = 0; i < size_t(width) * height * 3; ++i)
+        pixels->samples[i] = (unsigned char)values[i % values.size()];
+    fz_buffer *png = fz_new_buffer_from_pixmap_as_png(ctx, pixels, fz_default_color_params);
+    fz_drop_pixmap(ctx, pixels);
+    return textOf(ctx, png);
+}
+
 using PackageParts = std::vector<std::pair<std::string, std::string>>; // names and bytes, in order
 
 // The parts as a zip file. It is MuPDF's writer on purpose: not the one under test.

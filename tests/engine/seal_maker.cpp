@@ -169,17 +169,7 @@ std::string plainSignature(const TestIdentity &signer, const std::string &digest
                 + derElement(0xa0, signer.certificate) + derElement(0x31, info))));
 }
 
-std::string squarePicture(int red, int green, int blue)
-{
-    const TestContext ctx;
-    fz_pixmap *pixels = fz_new_pixmap(ctx, fz_device_rgb(ctx), 8, 8, nullptr, 0);
-    const int color[] = { red, green, blue };
-    for (int i = 0; i < 8 * 8 * 3; ++i)
-        pixels->samples[i] = (unsigned char)color[i % 3];
-    fz_buffer *png = fz_new_buffer_from_pixmap_as_png(ctx, pixels, fz_default_color_params);
-    fz_drop_pixmap(ctx, pixels);
-    return textOf(ctx, png);
-}
+std::string squarePicture(int red, int green, int blue) { return rgbPicture(8, 8, { red, green, blue }); }
 
 // ---- the provider ----
 

@@ -149,6 +149,17 @@ ofd_document *ofd_open_document_with_stream(fz_context *ctx, fz_stream *stream, 
     return openArchive(ctx, archive, progressive);
 }
 
+ofd_document *ofd_open_document_with_buffer(fz_context *ctx, fz_buffer *package)
+{
+    fz_stream *stream = fz_open_buffer(ctx, package);
+    ofd_document *doc = nullptr;
+    fz_var(doc);
+    fz_try(ctx) doc = ofd_open_document_with_stream(ctx, stream, 0);
+    fz_always(ctx) fz_drop_stream(ctx, stream);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return doc;
+}
+
 // The length of the folder's name when the file is the OFD.xml of an unpacked package, else 0.
 static size_t folderLength(const char *file)
 {
@@ -266,20 +277,10 @@ ofd_document *ofd_new_document(fz_context *ctx, const fz_rect *page)
         mm = fz_make_rect(page->x0 * scale, page->y0 * scale, page->x1 * scale, page->y1 * scale);
     }
     fz_buffer *package = newPackage(ctx, mm);
-    fz_stream *stream = nullptr;
     ofd_document *doc = nullptr;
-    fz_var(stream);
     fz_var(doc);
-    fz_try(ctx)
-    {
-        stream = fz_open_buffer(ctx, package);
-        doc = ofd_open_document_with_stream(ctx, stream, 0);
-    }
-    fz_always(ctx)
-    {
-        fz_drop_stream(ctx, stream);
-        fz_drop_buffer(ctx, package);
-    }
+    fz_try(ctx) doc = ofd_open_document_with_buffer(ctx, package);
+    fz_always(ctx) fz_drop_buffer(ctx, package);
     fz_catch(ctx) fz_rethrow(ctx);
     return doc;
 }

@@ -10,6 +10,7 @@ ofd_document *ofd_open_document(fz_context *ctx, const char *file);
 ofd_document *ofd_open_document_from_folder(fz_context *ctx, const char *folder);
 // progressive: the stream is still being filled; the package is read by ofd_load_package later.
 ofd_document *ofd_open_document_with_stream(fz_context *ctx, fz_stream *stream, int progressive);
+ofd_document *ofd_open_document_with_buffer(fz_context *ctx, fz_buffer *package);
 // A new package in memory with one empty page of that size in points, A4 when null or empty.
 ofd_document *ofd_new_document(fz_context *ctx, const fz_rect *page);
 
