@@ -1,12 +1,6 @@
-// Elements of a parsed part lie in one pool together with its text, which the parser cuts in place; elements
-// made later are blocks of their own. A pool lives as long as one of its elements does, so elements may move
-// between trees. The text of an element is always a text node below it.
-#include "engine/fitz/xml.h"
+#include "engine/fitz/xml_node.h"
 
 #include "engine/fitz/errors.h"
-#include "engine/fitz/util.h"
-
-#include <pugixml.hpp>
 
 #include <cstdarg>
 #include <cstdlib>
@@ -14,231 +8,6 @@
 #include <strings.h>
 
 namespace {
-
-const int maximumDepth = 256;
-
-struct Pool {
-    size_t live; // elements in use
-    char *text;
-};
-
-} // namespace
-
-struct ofd_xml_attr {
-    const char *name;
-    const char *value;
-    ofd_xml_attr *next;
-    bool pooled; // lies in a pool
-    bool ownsValue;
-};
-
-struct ofd_xml {
-    ofd_xml *parent, *down, *last, *prev, *next;
-    ofd_xml_attr *attributes;
-    const char *string; // the name, with "prefix\0" before it; or the text of a text node
-    Pool *pool;         // null: a block of its own
-    unsigned prefixLength;
-    bool isText;
-    bool ownsString;
-};
-
-namespace {
-
-// ---- parsing ----
-
-std::string declaredEncoding(const char *data, size_t length)
-{
-    const std::string head(data, std::min<size_t>(length, 200));
-    const size_t end = head.find("?>"), at = head.find("encoding");
-    if (head.compare(0, 5, "<?xml") != 0 || end == std::string::npos || at > end)
-        return {};
-    const size_t open = head.find_first_of("\"'", at);
-    const size_t close = open < end ? head.find(head[open], open + 1) : std::string::npos;
-    const std::string name = close < end ? head.substr(open + 1, close - open - 1) : std::string();
-    const bool plain = name.find_first_not_of(
-                           "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_")
-        == std::string::npos;
-    return plain ? name : std::string();
-}
-
-// One damaged character does not make a part anything else than UTF-8.
-bool isMostlyUtf8(const char *data, size_t length)
-{
-    size_t whole = 0, broken = 0;
-    for (size_t i = 0; i < length;) {
-        const unsigned char first = static_cast<unsigned char>(data[i]);
-        const size_t size = first < 0x80 ? 1 : first < 0xe0 ? 2 : first < 0xf0 ? 3 : 4;
-        const bool fits = size <= length - i && fz_is_utf8(data + i, size);
-        if (first >= 0x80)
-            ++(fits ? whole : broken);
-        i += fits ? size : 1;
-    }
-    return broken * 10 <= whole;
-}
-
-// A copy of the part in UTF-8 that the parser may cut up. Many writers declare an encoding they do not use,
-// so the declaration counts only when the bytes are no UTF-8.
-char *copyAsUtf8(const char *data, size_t *length)
-{
-    std::string converted;
-    const bool little = *length > 1 && data[1] == 0, big = *length > 1 && data[0] == 0;
-    const bool mark = *length > 1 && (memcmp(data, "\xff\xfe", 2) == 0 || memcmp(data, "\xfe\xff", 2) == 0);
-    if (mark || little || big) {
-        fz_to_utf8(mark ? "UTF-16" : little ? "UTF-16LE" : "UTF-16BE", data, *length, &converted);
-    } else if (!isMostlyUtf8(data, *length)) {
-        // What calls itself GB2312 or GBK, or nothing, may hold any character of the largest of these sets.
-        const std::string encoding = declaredEncoding(data, *length);
-        const bool other = !encoding.empty() && strcasecmp(encoding.c_str(), "utf-8") != 0
-            && strncasecmp(encoding.c_str(), "gb", 2) != 0;
-        if (!other || !fz_to_utf8(encoding.c_str(), data, *length, &converted))
-            fz_to_utf8("GB18030", data, *length, &converted);
-    }
-    if (!converted.empty()) {
-        data = converted.data();
-        *length = converted.size();
-    }
-    const auto copy = static_cast<char *>(malloc(*length + 1));
-    if (copy) {
-        memcpy(copy, data, *length);
-        copy[*length] = 0;
-    }
-    return copy;
-}
-
-bool isText(const pugi::xml_node &node)
-{
-    return node.type() == pugi::node_pcdata || node.type() == pugi::node_cdata;
-}
-
-// Blanks alone mean something only as shown text.
-bool isIndent(const pugi::xml_node &node, const ofd_xml *parent)
-{
-    return node.type() == pugi::node_pcdata && !node.value()[strspn(node.value(), " \t\r\n")]
-        && (!parent->string || strcmp(parent->string, "TextCode") != 0);
-}
-
-// Half of a character beyond U+FFFF, or 0.
-int surrogate(const char *at, int first)
-{
-    const int code = at[0] == '\xed' && at[1] && at[2] ? 0xd000 | (at[1] & 0x3f) << 6 | (at[2] & 0x3f) : 0;
-    return code >= first && code < first + 0x400 ? code : 0;
-}
-
-// Some programs write rare characters, most often those of names, as two halves.
-void joinSurrogates(char *text)
-{
-    char *to = strchr(text, '\xed');
-    for (const char *from = to; from && *from;) {
-        const int high = surrogate(from, 0xd800), low = high ? surrogate(from + 3, 0xdc00) : 0;
-        if (low) {
-            to += fz_runetochar(to, 0x10000 + (high - 0xd800) * 0x400 + low - 0xdc00);
-            from += 6;
-        } else {
-            *to++ = *from++;
-        }
-    }
-    if (to)
-        *to = 0;
-}
-
-pugi::xml_node after(const pugi::xml_node &node, int *depth)
-{
-    if (pugi::xml_node child = node.first_child()) {
-        ++*depth;
-        return child;
-    }
-    pugi::xml_node at = node;
-    while (at && !at.next_sibling()) {
-        at = at.parent();
-        --*depth;
-    }
-    return at.next_sibling();
-}
-
-void link(ofd_xml *parent, ofd_xml *node)
-{
-    node->parent = parent;
-    node->prev = parent->last;
-    (parent->last ? parent->last->next : parent->down) = node;
-    parent->last = node;
-}
-
-// Gives back what was wrong, or null. Leaf: no engine error passes through here.
-const char *parse(const unsigned char *data, size_t length, ofd_xml **root)
-{
-    char *text = copyAsUtf8(reinterpret_cast<const char *>(data), &length);
-    if (!text)
-        return "out of memory";
-    pugi::xml_document document;
-    const pugi::xml_parse_result result = document.load_buffer_inplace(text, length,
-        pugi::parse_cdata | pugi::parse_escapes | pugi::parse_ws_pcdata_single, pugi::encoding_utf8);
-
-    size_t nodes = 0, attributes = 0;
-    const char *problem = result ? nullptr : result.description();
-    int depth = 0;
-    for (pugi::xml_node at = document.first_child(); at && !problem; at = after(at, &depth)) {
-        ++nodes;
-        for (pugi::xml_attribute attribute : at.attributes()) {
-            (void)attribute;
-            ++attributes;
-        }
-        if (depth >= maximumDepth)
-            problem = "elements are nested too deeply";
-    }
-    const size_t size = sizeof(Pool) + nodes * sizeof(ofd_xml) + attributes * sizeof(ofd_xml_attr);
-    const auto pool = problem ? nullptr : static_cast<Pool *>(calloc(1, size));
-    if (!pool) {
-        free(text);
-        return problem ? problem : "out of memory";
-    }
-    pool->text = text;
-    auto node = reinterpret_cast<ofd_xml *>(pool + 1);
-    auto attribute = reinterpret_cast<ofd_xml_attr *>(node + nodes);
-
-    ofd_xml top = {};
-    ofd_xml *parent = &top;
-    depth = 0;
-    for (pugi::xml_node at = document.first_child(); at;) {
-        if (isText(at) && parent->last && parent->last->isText) {
-            // Cut apart by a comment or a CDATA mark; the gap between the two is free.
-            const auto end = const_cast<char *>(parent->last->string) + strlen(parent->last->string);
-            memmove(end, at.value(), strlen(at.value()) + 1);
-        } else if (!isIndent(at, parent)) {
-            node->pool = pool;
-            node->isText = isText(at);
-            node->string = node->isText ? at.value() : at.name();
-            const char *colon = node->isText ? nullptr : strchr(node->string, ':');
-            if (colon && colon != node->string && colon[1]) {
-                node->prefixLength = colon - node->string;
-                *const_cast<char *>(colon) = 0;
-                node->string = colon + 1;
-            }
-            ofd_xml_attr **tail = &node->attributes;
-            for (pugi::xml_attribute from : at.attributes()) {
-                *attribute = { from.name(), from.value(), nullptr, true, false };
-                *tail = attribute;
-                tail = &attribute++->next;
-            }
-            if (node->isText)
-                joinSurrogates(const_cast<char *>(node->string));
-            link(parent, node);
-            ++pool->live;
-            ++node;
-        }
-        const int before = depth;
-        at = after(at, &depth);
-        if (depth > before)
-            parent = parent->last;
-        for (int level = before; level > depth && parent != &top; --level)
-            parent = parent->parent;
-    }
-    for (ofd_xml *first = top.down; first; first = first->next)
-        first->parent = nullptr;
-    *root = top.down;
-    return nullptr;
-}
-
-// ---- making and freeing ----
 
 void freeAttributes(ofd_xml_attr *attribute)
 {
@@ -262,7 +31,7 @@ void freeNode(ofd_xml *node)
     freeAttributes(node->attributes);
     if (node->ownsString)
         free(const_cast<char *>(node->string) - (node->prefixLength ? node->prefixLength + 1 : 0));
-    Pool *pool = node->pool;
+    ofd_xml_pool *pool = node->pool;
     if (!pool)
         free(node);
     else if (--pool->live == 0) {
@@ -374,105 +143,19 @@ ofd_xml *copyNode(fz_context *ctx, ofd_xml *source, const char *from, const char
             freeNode(copy);
             return nullptr;
         }
-        link(copy, below);
+        ofd_xml_link(copy, below);
     }
     return copy;
 }
 
-// ---- writing ----
-
-const char *entityOf(char c)
-{
-    switch (c) {
-    case '"':
-        return "&quot;";
-    case '&':
-        return "&amp;";
-    case '\'':
-        return "&apos;";
-    case '<':
-        return "&lt;";
-    case '>':
-        return "&gt;";
-    default:
-        return nullptr;
-    }
-}
-
-void writeEscaped(fz_context *ctx, fz_buffer *out, const char *text)
-{
-    for (;;) {
-        const size_t plain = strcspn(text, "\"&'<>");
-        fz_append_data(ctx, out, text, plain);
-        text += plain;
-        if (!*text)
-            return;
-        fz_append_string(ctx, out, entityOf(*text++));
-    }
-}
-
-void writeName(fz_context *ctx, fz_buffer *out, ofd_xml *element)
-{
-    if (const char *prefix = fz_xml_prefix(element)) {
-        fz_append_data(ctx, out, prefix, element->prefixLength);
-        fz_append_byte(ctx, out, ':');
-    }
-    fz_append_string(ctx, out, element->string);
-}
-
-void writeNode(fz_context *ctx, fz_buffer *out, ofd_xml *node)
-{
-    if (node->isText) {
-        writeEscaped(ctx, out, node->string);
-        return;
-    }
-    fz_append_byte(ctx, out, '<');
-    writeName(ctx, out, node);
-    for (ofd_xml_attr *at = node->attributes; at; at = at->next) {
-        fz_append_byte(ctx, out, ' ');
-        fz_append_string(ctx, out, at->name);
-        fz_append_data(ctx, out, "=\"", 2);
-        writeEscaped(ctx, out, at->value);
-        fz_append_byte(ctx, out, '"');
-    }
-    fz_append_byte(ctx, out, '>');
-    for (ofd_xml *child = node->down; child; child = child->next)
-        writeNode(ctx, out, child);
-    fz_append_data(ctx, out, "</", 2);
-    writeName(ctx, out, node);
-    fz_append_data(ctx, out, ">\n", 2);
-}
-
-fz_buffer *writeDocument(fz_context *ctx, ofd_xml *first, ofd_xml *end)
-{
-    if (!first)
-        return nullptr;
-    fz_buffer *out = nullptr;
-    fz_var(out);
-    fz_try(ctx)
-    {
-        out = fz_new_buffer(ctx, 4096);
-        fz_append_string(ctx, out, "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n");
-        for (ofd_xml *node = first; node != end; node = node->next)
-            writeNode(ctx, out, node);
-    }
-    fz_catch(ctx)
-    {
-        fz_drop_buffer(ctx, out);
-        out = nullptr;
-    }
-    return out;
-}
-
 } // namespace
 
-ofd_xml *fz_parse_xml_tree(fz_context *ctx, const unsigned char *data, size_t length)
+void ofd_xml_link(ofd_xml *parent, ofd_xml *node)
 {
-    ofd_xml *root = nullptr;
-    const char *problem = data ? parse(data, length, &root) : "no data";
-    if (problem)
-        ofd_throw(ctx, OFD_ERROR_GENERIC, "%s", problem);
-    return root;
+    node->parent = parent;
+    node->prev = parent->last;
+    (parent->last ? parent->last->next : parent->down) = node;
+    parent->last = node;
 }
 
 void fz_drop_xml_tree(fz_context *, ofd_xml *node)
@@ -578,7 +261,7 @@ ofd_xml *fz_xml_append_child(fz_context *ctx, ofd_xml *parent, const char *name,
 {
     ofd_xml *element = fz_xml_new_element(ctx, fz_xml_prefix(parent), parent ? name : nullptr, attributes);
     if (element)
-        link(parent, element);
+        ofd_xml_link(parent, element);
     return element;
 }
 
@@ -603,7 +286,7 @@ void fz_xml_attach(fz_context *, ofd_xml *parent, ofd_xml *element)
     if (!parent || !element)
         return;
     unlink(element);
-    link(parent, element);
+    ofd_xml_link(parent, element);
 }
 
 void fz_xml_attach_behind(fz_context *ctx, ofd_xml *parent, ofd_xml *child, ofd_xml *element)
@@ -695,7 +378,7 @@ int fz_xml_set_text(fz_context *, ofd_xml *element, const char *text)
     if (node)
         linkBeside(node, added, true);
     else
-        link(element, added);
+        ofd_xml_link(element, added);
     return 0;
 }
 
@@ -778,43 +461,9 @@ ofd_xml *fz_xml_copy_renumbered(
     ofd_xml *copy = copyNode(ctx, source, from ? from : "", to, counter);
     if (copy && target) {
         if (placement == XML_APPEND)
-            link(target, copy);
+            ofd_xml_link(target, copy);
         else
             linkBeside(target, copy, placement == XML_BEFORE);
     }
     return copy;
-}
-
-fz_buffer *fz_xml_to_buffer(fz_context *ctx, ofd_xml *first) { return writeDocument(ctx, first, nullptr); }
-
-fz_buffer *fz_xml_element_to_buffer(fz_context *ctx, ofd_xml *element)
-{
-    return writeDocument(ctx, element, fz_xml_next(element));
-}
-
-void fz_xml_write_element(fz_context *ctx, fz_buffer *out, ofd_xml *element)
-{
-    if (out && element)
-        writeNode(ctx, out, element);
-}
-
-char *fz_xml_escape(fz_context *ctx, const char *text, size_t length)
-{
-    const size_t size = text ? strnlen(text, length) : 0;
-    const auto result = static_cast<char *>(
-        text && size < SIZE_MAX / 6 ? fz_malloc_no_throw(ctx, size * 6 + 1) : nullptr);
-    if (!result) {
-        fz_warn(ctx, "fz_xml_escape() ... catch!");
-        return nullptr;
-    }
-    char *to = result;
-    for (size_t i = 0; i < size; ++i) {
-        const char *entity = entityOf(text[i]);
-        if (entity)
-            to = stpcpy(to, entity);
-        else
-            *to++ = text[i];
-    }
-    *to = 0;
-    return result;
 }

@@ -84,6 +84,26 @@ fz_matrix kwpw_px_to_page(const ofd_page *page)
 
 char *kwpw_new_text(const std::string &text) { return text.empty() ? nullptr : strdup(text.c_str()); }
 
+kwpw_result kwpw_export_text(kwpw_document *doc, const char *operation,
+    fz_buffer *(*make)(fz_context *ctx, ofd_document *doc), int missing, char **text, int *length)
+{
+    if (text)
+        *text = nullptr;
+    if (length)
+        *length = 0;
+    if (!doc || !text || !length)
+        return KWPW_BAD_ARGUMENT;
+    if (!doc->ofd)
+        return KWPW_NOT_PROVIDED;
+    return kwpw_guard(doc, operation, [&](fz_context *ctx) -> int {
+        fz_buffer *bytes = make(ctx, doc->ofd);
+        if (!bytes)
+            return missing;
+        *length = kwpw_hand_out(ctx, bytes, text);
+        return 0;
+    });
+}
+
 void kwpw_forget_drawings(kwpw_document *doc)
 {
     for (kwpw_page *page : doc->pages)

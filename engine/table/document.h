@@ -30,5 +30,8 @@ inline float kwpw_mm(const kwpw_document *doc, float px) { return px * 25.4f / d
 fz_matrix kwpw_px_to_page(const ofd_page *page);
 // A new text for the caller; null for an empty one.
 char *kwpw_new_text(const std::string &text);
+// Hands out what `make` writes of a package; `missing` is the answer when that is nothing.
+kwpw_result kwpw_export_text(kwpw_document *doc, const char *operation,
+    fz_buffer *(*make)(fz_context *ctx, ofd_document *doc), int missing, char **text, int *length);
 
 #endif

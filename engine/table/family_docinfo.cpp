@@ -4,6 +4,7 @@
 #include "engine/ofd/read/docinfo.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/paths.h"
+#include "engine/table/document.h"
 #include "engine/table/guard.h"
 #include "engine/table/on_file.h"
 
@@ -127,16 +128,7 @@ kwpw_result kwpw_delete_custom_data(kwpw_document *doc, const char *name)
 
 kwpw_result kwpw_export_custom_data(kwpw_document *doc, char **xml, int *length)
 {
-    if (!doc || !xml || !length)
-        return KWPW_BAD_ARGUMENT;
-    *xml = nullptr;
-    *length = 0;
-    if (!doc->ofd)
-        return KWPW_NOT_PROVIDED;
-    fz_buffer *text = ofd_export_custom_data(doc->ctx, doc->ofd);
-    if (!text)
-        return OFD_ERROR_NO_ENTRY;
-    return kwpw_guard(doc, __func__, [&](fz_context *ctx) { *length = kwpw_hand_out(ctx, text, xml); });
+    return kwpw_export_text(doc, __func__, ofd_export_custom_data, OFD_ERROR_NO_ENTRY, xml, length);
 }
 
 kwpw_result kwpw_import_custom_data(kwpw_document *doc, const char *xml, int length)

@@ -2,6 +2,7 @@
 #include "engine/ofd/edit/forms.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/paths.h"
+#include "engine/table/document.h"
 #include "engine/table/guard.h"
 
 kwpw_document *kwpw_owner(kwpw_template *form) { return form ? form->doc->handle : nullptr; }
@@ -75,21 +76,7 @@ kwpw_result kwpw_generate_form_data(kwpw_document *doc, const char *xml)
 
 kwpw_result kwpw_form_data_text(kwpw_document *doc, char **xml, int *length)
 {
-    if (xml)
-        *xml = nullptr;
-    if (length)
-        *length = 0;
-    if (!doc || !xml || !length)
-        return KWPW_BAD_ARGUMENT;
-    if (!doc->ofd)
-        return KWPW_NOT_PROVIDED;
-    return kwpw_guard(doc, __func__, [&](fz_context *ctx) -> int {
-        fz_buffer *text = ofd_form_data_text(ctx, doc->ofd);
-        if (!text)
-            return OFD_ERROR_RESOURCE;
-        *length = kwpw_hand_out(ctx, text, xml);
-        return 0;
-    });
+    return kwpw_export_text(doc, __func__, ofd_form_data_text, OFD_ERROR_RESOURCE, xml, length);
 }
 
 kwpw_result kwpw_set_document_part(kwpw_document *doc, const char *name, const void *data, int length)

@@ -166,21 +166,7 @@ kwpw_result kwpw_customtag_relate_object(
 
 kwpw_result kwpw_customtag_export_xml(kwpw_document *doc, char **xml, int *length)
 {
-    if (xml)
-        *xml = nullptr;
-    if (length)
-        *length = 0;
-    if (!doc || !xml || !length)
-        return KWPW_BAD_ARGUMENT;
-    if (!doc->ofd)
-        return KWPW_NOT_PROVIDED;
-    return kwpw_guard(doc, __func__, [&](fz_context *ctx) -> int {
-        fz_buffer *bytes = ofd_export_customtag(ctx, doc->ofd);
-        if (!bytes)
-            return OFD_ERROR_NO_PART;
-        *length = kwpw_hand_out(ctx, bytes, xml);
-        return 0;
-    });
+    return kwpw_export_text(doc, __func__, ofd_export_customtag, OFD_ERROR_NO_PART, xml, length);
 }
 
 kwpw_result kwpw_customtag_import_xml(kwpw_document *doc, const char *xml, int length)

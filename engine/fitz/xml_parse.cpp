@@ -1,0 +1,209 @@
+#include "engine/fitz/xml_node.h"
+
+#include "engine/fitz/errors.h"
+#include "engine/fitz/util.h"
+
+#include <pugixml.hpp>
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+
+namespace {
+
+const int maximumDepth = 256;
+
+std::string declaredEncoding(const char *data, size_t length)
+{
+    const std::string head(data, std::min<size_t>(length, 200));
+    const size_t end = head.find("?>"), at = head.find("encoding");
+    if (head.compare(0, 5, "<?xml") != 0 || end == std::string::npos || at > end)
+        return {};
+    const size_t open = head.find_first_of("\"'", at);
+    const size_t close = open < end ? head.find(head[open], open + 1) : std::string::npos;
+    const std::string name = close < end ? head.substr(open + 1, close - open - 1) : std::string();
+    const bool plain = name.find_first_not_of(
+                           "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_")
+        == std::string::npos;
+    return plain ? name : std::string();
+}
+
+// One damaged character does not make a part anything else than UTF-8.
+bool isMostlyUtf8(const char *data, size_t length)
+{
+    size_t whole = 0, broken = 0;
+    for (size_t i = 0; i < length;) {
+        const unsigned char first = static_cast<unsigned char>(data[i]);
+        const size_t size = first < 0x80 ? 1 : first < 0xe0 ? 2 : first < 0xf0 ? 3 : 4;
+        const bool fits = size <= length - i && fz_is_utf8(data + i, size);
+        if (first >= 0x80)
+            ++(fits ? whole : broken);
+        i += fits ? size : 1;
+    }
+    return broken * 10 <= whole;
+}
+
+// A copy of the part in UTF-8 that the parser may cut up. Many writers declare an encoding they do not use,
+// so the declaration counts only when the bytes are no UTF-8.
+char *copyAsUtf8(const char *data, size_t *length)
+{
+    std::string converted;
+    const bool little = *length > 1 && data[1] == 0, big = *length > 1 && data[0] == 0;
+    const bool mark = *length > 1 && (memcmp(data, "\xff\xfe", 2) == 0 || memcmp(data, "\xfe\xff", 2) == 0);
+    if (mark || little || big) {
+        fz_to_utf8(mark ? "UTF-16" : little ? "UTF-16LE" : "UTF-16BE", data, *length, &converted);
+    } else if (!isMostlyUtf8(data, *length)) {
+        // What calls itself GB2312 or GBK, or nothing, may hold any character of the largest of these sets.
+        const std::string encoding = declaredEncoding(data, *length);
+        const bool other = !encoding.empty() && strcasecmp(encoding.c_str(), "utf-8") != 0
+            && strncasecmp(encoding.c_str(), "gb", 2) != 0;
+        if (!other || !fz_to_utf8(encoding.c_str(), data, *length, &converted))
+            fz_to_utf8("GB18030", data, *length, &converted);
+    }
+    if (!converted.empty()) {
+        data = converted.data();
+        *length = converted.size();
+    }
+    const auto copy = static_cast<char *>(malloc(*length + 1));
+    if (copy) {
+        memcpy(copy, data, *length);
+        copy[*length] = 0;
+    }
+    return copy;
+}
+
+bool isText(const pugi::xml_node &node)
+{
+    return node.type() == pugi::node_pcdata || node.type() == pugi::node_cdata;
+}
+
+// Blanks alone mean something only as shown text.
+bool isIndent(const pugi::xml_node &node, const ofd_xml *parent)
+{
+    return node.type() == pugi::node_pcdata && !node.value()[strspn(node.value(), " \t\r\n")]
+        && (!parent->string || strcmp(parent->string, "TextCode") != 0);
+}
+
+// Half of a character beyond U+FFFF, or 0.
+int surrogate(const char *at, int first)
+{
+    const int code = at[0] == '\xed' && at[1] && at[2] ? 0xd000 | (at[1] & 0x3f) << 6 | (at[2] & 0x3f) : 0;
+    return code >= first && code < first + 0x400 ? code : 0;
+}
+
+// Some programs write rare characters, most often those of names, as two halves.
+void joinSurrogates(char *text)
+{
+    char *to = strchr(text, '\xed');
+    for (const char *from = to; from && *from;) {
+        const int high = surrogate(from, 0xd800), low = high ? surrogate(from + 3, 0xdc00) : 0;
+        if (low) {
+            to += fz_runetochar(to, 0x10000 + (high - 0xd800) * 0x400 + low - 0xdc00);
+            from += 6;
+        } else {
+            *to++ = *from++;
+        }
+    }
+    if (to)
+        *to = 0;
+}
+
+pugi::xml_node after(const pugi::xml_node &node, int *depth)
+{
+    if (pugi::xml_node child = node.first_child()) {
+        ++*depth;
+        return child;
+    }
+    pugi::xml_node at = node;
+    while (at && !at.next_sibling()) {
+        at = at.parent();
+        --*depth;
+    }
+    return at.next_sibling();
+}
+
+// Gives back what was wrong, or null. Leaf: no engine error passes through here.
+const char *parse(const unsigned char *data, size_t length, ofd_xml **root)
+{
+    char *text = copyAsUtf8(reinterpret_cast<const char *>(data), &length);
+    if (!text)
+        return "out of memory";
+    pugi::xml_document document;
+    const pugi::xml_parse_result result = document.load_buffer_inplace(text, length,
+        pugi::parse_cdata | pugi::parse_escapes | pugi::parse_ws_pcdata_single, pugi::encoding_utf8);
+
+    size_t nodes = 0, attributes = 0;
+    const char *problem = result ? nullptr : result.description();
+    int depth = 0;
+    for (pugi::xml_node at = document.first_child(); at && !problem; at = after(at, &depth)) {
+        ++nodes;
+        for (pugi::xml_attribute attribute : at.attributes()) {
+            (void)attribute;
+            ++attributes;
+        }
+        if (depth >= maximumDepth)
+            problem = "elements are nested too deeply";
+    }
+    const size_t size = sizeof(ofd_xml_pool) + nodes * sizeof(ofd_xml) + attributes * sizeof(ofd_xml_attr);
+    const auto pool = problem ? nullptr : static_cast<ofd_xml_pool *>(calloc(1, size));
+    if (!pool) {
+        free(text);
+        return problem ? problem : "out of memory";
+    }
+    pool->text = text;
+    auto node = reinterpret_cast<ofd_xml *>(pool + 1);
+    auto attribute = reinterpret_cast<ofd_xml_attr *>(node + nodes);
+
+    ofd_xml top = {};
+    ofd_xml *parent = &top;
+    depth = 0;
+    for (pugi::xml_node at = document.first_child(); at;) {
+        if (isText(at) && parent->last && parent->last->isText) {
+            // Cut apart by a comment or a CDATA mark; the gap between the two is free.
+            const auto end = const_cast<char *>(parent->last->string) + strlen(parent->last->string);
+            memmove(end, at.value(), strlen(at.value()) + 1);
+        } else if (!isIndent(at, parent)) {
+            node->pool = pool;
+            node->isText = isText(at);
+            node->string = node->isText ? at.value() : at.name();
+            const char *colon = node->isText ? nullptr : strchr(node->string, ':');
+            if (colon && colon != node->string && colon[1]) {
+                node->prefixLength = colon - node->string;
+                *const_cast<char *>(colon) = 0;
+                node->string = colon + 1;
+            }
+            ofd_xml_attr **tail = &node->attributes;
+            for (pugi::xml_attribute from : at.attributes()) {
+                *attribute = { from.name(), from.value(), nullptr, true, false };
+                *tail = attribute;
+                tail = &attribute++->next;
+            }
+            if (node->isText)
+                joinSurrogates(const_cast<char *>(node->string));
+            ofd_xml_link(parent, node);
+            ++pool->live;
+            ++node;
+        }
+        const int before = depth;
+        at = after(at, &depth);
+        if (depth > before)
+            parent = parent->last;
+        for (int level = before; level > depth && parent != &top; --level)
+            parent = parent->parent;
+    }
+    for (ofd_xml *first = top.down; first; first = first->next)
+        first->parent = nullptr;
+    *root = top.down;
+    return nullptr;
+}
+
+} // namespace
+
+ofd_xml *fz_parse_xml_tree(fz_context *ctx, const unsigned char *data, size_t length)
+{
+    ofd_xml *root = nullptr;
+    const char *problem = data ? parse(data, length, &root) : "no data";
+    if (problem)
+        ofd_throw(ctx, OFD_ERROR_GENERIC, "%s", problem);
+    return root;
+}
