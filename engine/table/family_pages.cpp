@@ -77,15 +77,15 @@ void checkAborted(fz_context *ctx, kwpw_page *page)
         ofd_throw(ctx, OFD_ERROR_GENERIC, "the drawing was aborted");
 }
 
-// The page's box in px is widened to whole px; this stretches the page to fill it, so that no white edge is
-// left where the page is coloured up to its border.
-fz_matrix stretchToPixels(kwpw_document *doc, fz_rect bounds)
+// A page takes whole px, and whole pixels at every zoom. This stretches it to fill them, by less than a
+// pixel, so that no white edge is left where it is coloured up to its border.
+fz_matrix stretchToPixels(kwpw_document *doc, fz_rect bounds, float zoom)
 {
-    const float width = (bounds.x1 - bounds.x0) * kwpw_scale(doc),
-                height = (bounds.y1 - bounds.y0) * kwpw_scale(doc);
-    if (width < 1 || height < 1)
-        return fz_identity;
-    return fz_scale(std::ceil(width - 0.001f) / width, std::ceil(height - 0.001f) / height);
+    const auto factor = [=](float points) {
+        const float px = points * kwpw_scale(doc);
+        return px < 1 ? 1 : std::ceil(std::ceil(px - 0.001f) * zoom - 0.01f) / (px * zoom);
+    };
+    return fz_scale(factor(bounds.x1 - bounds.x0), factor(bounds.y1 - bounds.y0));
 }
 
 // Draws the area (points, stretched) of the page, white where the page draws nothing.
@@ -288,9 +288,9 @@ kwpw_result kwpw_page_get_custom_pixmap(
     return kwpw_guard(page->doc, __func__, [&](fz_context *ctx) {
         const float points = 72 / page->doc->dpi;
         const fz_rect area = { x * points, y * points, (x + width) * points, (y + height) * points };
-        const float dpi = page->doc->dpi * std::clamp(zoom, 0.01f, 64.f);
-        const fz_matrix stretch = stretchToPixels(page->doc, fz_bound_page(ctx, page->page));
-        *out = kwpw_handle(draw(ctx, page, area, stretch, dpi, std::fmod(rotate, 360.f)));
+        const float scale = std::clamp(zoom, 0.01f, 64.f);
+        const fz_matrix stretch = stretchToPixels(page->doc, fz_bound_page(ctx, page->page), scale);
+        *out = kwpw_handle(draw(ctx, page, area, stretch, page->doc->dpi * scale, std::fmod(rotate, 360.f)));
     });
 }
 

@@ -63,8 +63,13 @@ TEST_F(Pages, HaveTheirSizeAndPictureInPixels)
 
 TEST_F(Pages, ColouredToTheBorderHaveNoWhiteEdge)
 {
-    const PdfFile file({ "1 0 0 rg" }, 595, 842); // 793.3 x 1122.7 px
-    kwpw_page *page = ops->load_page(open(file.name), 1);
+    PackageBuilder package;
+    package.size = "0 0 210 297"; // 793.7 x 1122.5 px
+    package.page(
+        "<ofd:PathObject ID=\"10\" Boundary=\"0 0 210 297\" Fill=\"true\" Stroke=\"false\">"
+        "<ofd:FillColor Value=\"255 0 0\"/>"
+        "<ofd:AbbreviatedData>M 0 0 L 210 0 L 210 297 L 0 297 C</ofd:AbbreviatedData></ofd:PathObject>");
+    kwpw_page *page = ops->load_page(open(package.file("full.ofd")), 1);
     for (const float zoom : { 0.25f, 1.f, 1.572f }) {
         kwpw_pixmap *pixmap = nullptr;
         ASSERT_EQ(ops->page_get_custom_pixmap(page, 0, 0, 794, 1123, zoom, 0, &pixmap), KWPW_OK);
