@@ -225,6 +225,6 @@ IKWDocWatermarkManager *KWDocument::watermarkManager()
     return m_watermarkManager = make<KWDocWatermarkManager_Ofd, KWDocWatermarkManager_Pdf>(manager);
 }
 
-// Not written yet.
+// Documents hand out neither yet; callers test for null.
 IKWDocSignatureManager *KWDocument::signatureManager() { return nullptr; }
 IKWDocAnnotManager *KWDocument::annotManager() { return nullptr; }

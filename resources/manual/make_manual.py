@@ -116,7 +116,7 @@ def set_pages(text):
     cover = Page(ids)
     cover.box(0, 0, WIDTH, 96, gradient(WIDTH, '43 87 154', '86 143 255'))
     cover.text(title, MARGIN, 48, 12, HEI, '255 255 255')
-    cover.text('阅读、查找、签章与验证', MARGIN, 68, 5.5, SONG, '226 236 255')
+    cover.text('打开、阅读、查找与保存', MARGIN, 68, 5.5, SONG, '226 236 255')
     y = 120
     for name, number in outline:
         page_id = 100 + number + 1

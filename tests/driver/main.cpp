@@ -258,6 +258,14 @@ static const struct {
     { "png", 3, 4, "FILE PAGE OUT.png [DPI]", png },
 };
 
+static std::string usage()
+{
+    std::string text = "usage:";
+    for (const auto &command : commands)
+        text += "\n       engine-driver " + std::string(command.name) + " " + command.usage;
+    return text;
+}
+
 static void ignoreLog(const char *, ...) { }
 
 int main(int count, char **values)
@@ -280,7 +288,7 @@ int main(int count, char **values)
             result = 0;
         }
         if (result)
-            fail("unknown command " + name);
+            fail(usage());
     } catch (const std::exception &error) {
         fprintf(stderr, "%s\n", error.what());
     }
