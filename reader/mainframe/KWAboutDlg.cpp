@@ -7,7 +7,7 @@
 
 #include "base/IKWConfigManager.h"
 #include "base/IKWGlobalManager.h"
-#include "reader/mainframe/DialogButtons.h"
+#include "ui/widgets/DialogButtons.h"
 #include "ui/widgets/KWTools.h"
 
 static QVBoxLayout *newContent(KWDialog *dialog)

@@ -8,7 +8,7 @@
 #include <QVBoxLayout>
 
 #include "base/KWText.h"
-#include "reader/mainframe/DialogButtons.h"
+#include "ui/widgets/DialogButtons.h"
 #include "ui/widgets/KWTools.h"
 
 KWOpenUrlDlg::KWOpenUrlDlg(QWidget *parent)

@@ -9,7 +9,7 @@
 #include <QPushButton>
 
 #include "base/IKWSetting.h"
-#include "reader/mainframe/DialogButtons.h"
+#include "ui/widgets/DialogButtons.h"
 #include "ui/widgets/KWTools.h"
 
 static const QString pageBackground = QStringLiteral("PageBG");

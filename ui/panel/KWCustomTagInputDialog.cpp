@@ -3,8 +3,8 @@
 #include <QHBoxLayout>
 #include <QLabel>
 #include <QLineEdit>
-#include <QPushButton>
 
+#include "ui/widgets/DialogButtons.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
 
@@ -14,7 +14,6 @@ KWCustomTagInputDialog::KWCustomTagInputDialog(bool validate, QWidget *parent)
     , m_name(new QLineEdit)
 {
     setWindowTitle(QStringLiteral("节点名"));
-    loadStyleSheet(this, QStringLiteral("dialog/dialog.qss"));
     auto *content = new QWidget;
     auto *column = new QVBoxLayout(content);
     column->setContentsMargins(dpiScaled(30), 0, dpiScaled(30), dpiScaled(10));
@@ -25,13 +24,7 @@ KWCustomTagInputDialog::KWCustomTagInputDialog(bool validate, QWidget *parent)
     column->addStretch();
     column->addLayout(row);
     column->addStretch();
-    auto *buttons = new QHBoxLayout;
-    buttons->addStretch();
-    auto *ok = new QPushButton(QStringLiteral("确定"));
-    ok->setObjectName(QStringLiteral("dlgOK"));
-    ok->setDefault(true);
-    buttons->addWidget(ok);
-    column->addLayout(buttons);
+    column->addLayout(newDialogButtons(this, false));
     setContentWidget(content);
     setFixedSize(dpiScaled(376), dpiScaled(183));
     m_name->setFocus();
@@ -39,7 +32,7 @@ KWCustomTagInputDialog::KWCustomTagInputDialog(bool validate, QWidget *parent)
 
 QString KWCustomTagInputDialog::name() const { return m_name->text(); }
 
-void KWCustomTagInputDialog::on_dlgOK_clicked()
+void KWCustomTagInputDialog::accept()
 {
     const QString text = name();
     const bool bad = text.contains(QLatin1Char(' ')) || (!text.isEmpty() && text[0] >= '0' && text[0] <= '9');
@@ -47,5 +40,5 @@ void KWCustomTagInputDialog::on_dlgOK_clicked()
         KWMessageBox::showMessage(
             this, QStringLiteral("内容不符合要求"), QStringLiteral("内容首字母为数字或者包含空格"), 0x400, 1);
     else
-        accept();
+        KWDialog::accept();
 }

@@ -12,9 +12,7 @@ public:
     KWCustomTagInputDialog(bool validate, QWidget *parent); // validate: the name is to be an element's
 
     QString name() const;
-
-private slots:
-    void on_dlgOK_clicked();
+    void accept() override;
 
 private:
     bool m_validate;

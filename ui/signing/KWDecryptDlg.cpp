@@ -2,11 +2,11 @@
 
 #include <QLabel>
 #include <QLineEdit>
-#include <QPushButton>
 #include <QVBoxLayout>
 
 #include "document/IKWDocEncryptManager.h"
 #include "document/IKWDocument.h"
+#include "ui/widgets/DialogButtons.h"
 #include "ui/widgets/KWTools.h"
 
 KWDecryptDlg::KWDecryptDlg(QWidget *parent, IKWDocument *document)
@@ -19,9 +19,6 @@ KWDecryptDlg::KWDecryptDlg(QWidget *parent, IKWDocument *document)
     m_password->setEchoMode(QLineEdit::Password);
     m_password->setPlaceholderText(QStringLiteral("请输入口令"));
     m_errorTips->setStyleSheet(QStringLiteral("color: #E81123;"));
-    auto *ok = new QPushButton(QStringLiteral("确定"));
-    ok->setObjectName(QStringLiteral("dlgOK"));
-    ok->setDefault(true);
 
     auto *content = new QWidget;
     auto *column = new QVBoxLayout(content);
@@ -31,14 +28,14 @@ KWDecryptDlg::KWDecryptDlg(QWidget *parent, IKWDocument *document)
     column->addWidget(m_password);
     column->addWidget(m_errorTips);
     column->addStretch(1);
-    column->addWidget(ok, 0, Qt::AlignRight);
+    column->addLayout(newDialogButtons(this, false));
     setContentWidget(content);
     connect(m_password, &QLineEdit::textChanged, m_errorTips, &QLabel::clear);
     resize(dpiScaled(420), dpiScaled(210));
     m_password->setFocus();
 }
 
-void KWDecryptDlg::on_dlgOK_clicked()
+void KWDecryptDlg::accept()
 {
     IKWDocEncryptManager *protection = m_document ? m_document->encryptManager() : nullptr;
     if (m_password->text().isEmpty())
@@ -46,6 +43,6 @@ void KWDecryptDlg::on_dlgOK_clicked()
     else if (protection && !protection->openEncryptDoc(QStringLiteral("admin"), m_password->text()))
         m_errorTips->setText(QStringLiteral("口令输入错误"));
     else
-        return accept();
+        return KWDialog::accept();
     m_password->setFocus();
 }

@@ -13,8 +13,7 @@ class KW_EXPORT KWDecryptDlg : public KWDialog {
 public:
     KWDecryptDlg(QWidget *parent, IKWDocument *document);
 
-public slots:
-    void on_dlgOK_clicked();
+    void accept() override;
 
 private:
     IKWDocument *m_document;

@@ -6,9 +6,9 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QListView>
-#include <QPushButton>
 #include <QRadioButton>
 
+#include "ui/widgets/DialogButtons.h"
 #include "ui/widgets/KWTools.h"
 
 static const struct {
@@ -27,7 +27,6 @@ KWNewBlankFileDlg::KWNewBlankFileDlg(QWidget *parent, int documentKind)
     , m_landscape(new QRadioButton(QStringLiteral("横向")))
 {
     setWindowTitle(QStringLiteral("新建"));
-    loadStyleSheet(this, QStringLiteral("dialog/dialog.qss"));
     for (const auto &size : sizes)
         m_size->addItem(QStringLiteral("%1 (%2x%3毫米)").arg(size.name).arg(size.width).arg(size.height));
     m_kind->addItems({ QStringLiteral("OFD文档"), QStringLiteral("PDF文档") });
@@ -56,13 +55,7 @@ KWNewBlankFileDlg::KWNewBlankFileDlg(QWidget *parent, int documentKind)
     orientation->addWidget(m_landscape);
     orientation->addStretch();
     form->addRow(QStringLiteral("页面方向"), orientation);
-    auto *ok = new QPushButton(QStringLiteral("确定"));
-    ok->setObjectName(QStringLiteral("dlgOK"));
-    ok->setDefault(true);
-    auto *buttons = new QHBoxLayout;
-    buttons->addStretch();
-    buttons->addWidget(ok);
-    form->addRow(buttons);
+    form->addRow(newDialogButtons(this, false));
     setContentWidget(content);
     setFixedWidth(dpiScaled(400));
 
@@ -83,10 +76,10 @@ QSizeF KWNewBlankFileDlg::pageSize() const
 
 int KWNewBlankFileDlg::docKind() const { return m_kind->currentIndex(); }
 
-void KWNewBlankFileDlg::on_dlgOK_clicked()
+void KWNewBlankFileDlg::accept()
 {
     if (pageSize().width() >= 1 && pageSize().height() >= 1)
-        accept();
+        KWDialog::accept();
     else
         showStatusTip(QStringLiteral("请输入页面的宽度和高度"), this);
 }

@@ -15,9 +15,7 @@ public:
 
     QSizeF pageSize() const; // mm
     int docKind() const;     // 0 OFD, 1 PDF
-
-private slots:
-    void on_dlgOK_clicked();
+    void accept() override;
 
 private:
     QComboBox *m_size, *m_kind;

@@ -7,6 +7,7 @@
 #include <QPushButton>
 
 #include "base/IKWGlobalManager.h"
+#include "ui/widgets/DialogButtons.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
 
@@ -16,7 +17,6 @@ KWSaveAsDialog::KWSaveAsDialog(QWidget *parent)
 {
     setObjectName(QStringLiteral("KWSaveAsDialog"));
     setWindowTitle(QStringLiteral("另存为"));
-    loadStyleSheet(this, QStringLiteral("dialog/dialog.qss"));
     auto *content = new QWidget;
     auto *column = new QVBoxLayout(content);
     column->setContentsMargins(dpiScaled(40), 0, dpiScaled(40), dpiScaled(10));
@@ -31,13 +31,7 @@ KWSaveAsDialog::KWSaveAsDialog(QWidget *parent)
     row->addWidget(browse);
     column->addLayout(row);
     column->addStretch();
-    auto *buttons = new QHBoxLayout;
-    buttons->addStretch();
-    auto *ok = new QPushButton(QStringLiteral("确认"));
-    ok->setObjectName(QStringLiteral("dlgOK"));
-    ok->setDefault(true);
-    buttons->addWidget(ok);
-    column->addLayout(buttons);
+    column->addLayout(newDialogButtons(this, false));
     setContentWidget(content);
     setFixedSize(dpiScaled(450), dpiScaled(220));
 }
@@ -54,10 +48,10 @@ void KWSaveAsDialog::on_saveFile_clicked()
     m_path->setText(path);
 }
 
-void KWSaveAsDialog::on_dlgOK_clicked()
+void KWSaveAsDialog::accept()
 {
     if (fileName().isEmpty())
         KWMessageBox::showMessage(this, QStringLiteral("错误"), QStringLiteral("请选择保存地址！"), 0x400, 1);
     else
-        accept();
+        KWDialog::accept();
 }

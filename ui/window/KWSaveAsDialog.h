@@ -12,10 +12,10 @@ public:
     explicit KWSaveAsDialog(QWidget *parent);
 
     QString fileName() const;
+    void accept() override;
 
 private slots:
     void on_saveFile_clicked();
-    void on_dlgOK_clicked();
 
 private:
     QLineEdit *m_path;

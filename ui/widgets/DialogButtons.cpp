@@ -1,4 +1,4 @@
-#include "reader/mainframe/DialogButtons.h"
+#include "ui/widgets/DialogButtons.h"
 
 #include <QHBoxLayout>
 #include <QPushButton>
