@@ -8,6 +8,7 @@
 #include "document/IKWDocManager.h"
 #include "document/IKWDocTextManager.h"
 #include "document/IKWDocument.h"
+#include "ui/view/KWDocViewText.h"
 #include "ui/window/IKWMainWindow.h"
 
 enum ExportStatus { Running = 0, Done = 1, Cancelled = 2, Failed = 3 };
@@ -64,14 +65,14 @@ bool KWFixedChildFrame::exportFile(const QString &path, int, int dpi, const QStr
 
 bool KWFixedChildFrame::exportText(const QString &path, const QVector<int> &pages)
 {
-    QVector<uint> codes;
+    QString text;
     for (int page : pages) {
         if (m_exportCancelled)
             return false;
-        for (const stTextChar &character : m_textManager->getText(page))
-            codes.append(uint(character.code));
+        const QString onPage = textOf(m_textManager->getText(page));
+        text += text.isEmpty() || onPage.isEmpty() ? onPage : QLatin1Char('\n') + onPage;
     }
-    return !codes.isEmpty() && replaceFile(path, QString::fromUcs4(codes.constData(), codes.size()).toUtf8());
+    return !text.isEmpty() && replaceFile(path, text.toUtf8());
 }
 
 // Pictures are numbered in the order of the pages asked for, beside `path`.
