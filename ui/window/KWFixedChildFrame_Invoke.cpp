@@ -4,7 +4,6 @@
 #include <QFileInfo>
 
 #include "base/IKWGlobalManager.h"
-#include "document/IKWDocAnnotManager.h"
 #include "document/IKWDocEncryptManager.h"
 #include "document/IKWDocTextManager.h"
 #include "document/IKWDocument.h"
@@ -150,21 +149,12 @@ const KWCommandTable &KWFixedChildFrame::commandTable()
         { "getTaggedText", command(&Frame::getTaggedText) },
         { "getTaggedRect", command(&Frame::getTaggedRect) },
 
-        // Marks and signatures.
-        { "addTextAnnot", command(&Frame::addTextAnnot) },
-        { "deleteAnnot", command([](Frame *frame, int page, int x, int y) {
-             IKWDocAnnotManager *annots = frame->getDoc() ? frame->getDoc()->annotManager() : nullptr;
-             if (annots && annots->deleteAnnot(x, y, page))
-                 frame->getView()->reloadPages(page);
-         }) },
+        // Marks. Commands for annotations and signatures come with the managers that carry them out.
         { "addBarCode", command(&Frame::addBarCode) },
         { "addTrackInfo", command([](Frame *frame, const QString &xml) { frame->addTrackInfo(xml); }) },
         { "clearTrackInfo", command(&Frame::clearTrackInfo) },
         { "getOpeParam", command(&Frame::getOpeParam) },
         { "setOpeParam", command(&Frame::setOpeParam) },
-        { "setSealId", command(&Frame::setSealId) },
-        { "autoVerifySign", command(&Frame::autoVerifySign) },
-        { "GetDocSignsCount", command(&Frame::GetDocSignsCount) },
     };
     return table;
 }
