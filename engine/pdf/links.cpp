@@ -29,6 +29,7 @@ ofd_action *pdf_link_actions(fz_context *ctx, fz_document *doc, fz_page *page)
 {
     ofd_action *first = nullptr, **end = &first;
     fz_link *links = fz_load_links(ctx, page);
+    fz_var(first);
     fz_try(ctx)
     {
         for (const fz_link *link = links; link; link = link->next) {

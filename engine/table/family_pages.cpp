@@ -243,13 +243,14 @@ int kwpw_page_get_number(kwpw_page *page)
     return page->ofd ? page->ofd->fix->number : page->page->number + 1;
 }
 
-kwpw_result kwpw_page_get_box_mm(kwpw_page *page, int, float rect[4])
+kwpw_result kwpw_page_get_box_mm(kwpw_page *page, int kind, float rect[4])
 {
     if (!page)
         return KWPW_BAD_ARGUMENT;
     return kwpw_guard(page->doc, __func__, [&](fz_context *ctx) {
-        const fz_rect box = fz_transform_rect(
-            fz_bound_page(ctx, page->page), fz_scale(25.4f / 72, 25.4f / 72));
+        const fz_rect box = page->ofd
+            ? kwpw_page_box(ctx, page->doc, page->ofd->fix->number, kind < 0 || kind > 3 ? 0 : kind)
+            : fz_transform_rect(fz_bound_page(ctx, page->page), fz_scale(25.4f / 72, 25.4f / 72));
         if (rect)
             std::copy_n(&box.x0, 4, rect);
     });

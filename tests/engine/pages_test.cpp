@@ -61,6 +61,21 @@ TEST_F(Pages, HaveTheirSizeAndPictureInPixels)
     ops->drop_pixmap(doc, inch);
 }
 
+TEST_F(Pages, TellTheirBoxesByKind)
+{
+    PackageBuilder package;
+    package.page("").part("Doc_0/Pages/Page_0/Content.xml",
+        PackageBuilder::root("Page")
+            + "<ofd:Area><ofd:PhysicalBox>0 0 254 127</ofd:PhysicalBox><ofd:ContentBox>25.4 50.8 127 "
+              "25.4</ofd:ContentBox></ofd:Area></ofd:Page>");
+    kwpw_page *page = ops->load_page(open(package.file()), 1);
+    int box[4];
+    EXPECT_EQ(ops->page_get_box(page, 0, box), KWPW_OK);
+    EXPECT_EQ(std::vector<int>(box, box + 4), std::vector<int>({ 0, 0, 960, 480 }));
+    EXPECT_EQ(ops->page_get_box(page, 3, box), KWPW_OK);
+    EXPECT_EQ(std::vector<int>(box, box + 4), std::vector<int>({ 96, 192, 576, 288 }));
+}
+
 TEST_F(Pages, ColouredToTheBorderHaveNoWhiteEdge)
 {
     PackageBuilder package;

@@ -127,6 +127,7 @@ kwpw_outline **ofd_get_bookmarks(fz_context *ctx, ofd_document *doc)
 static fz_outline *copyEntries(fz_context *ctx, ofd_document *doc, const kwpw_outline *item)
 {
     fz_outline *first = nullptr, **end = &first;
+    fz_var(first);
     fz_try(ctx)
     {
         for (; item; item = item->next) {
