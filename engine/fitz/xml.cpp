@@ -411,13 +411,6 @@ void fz_xml_detach(fz_context *, ofd_xml *element)
         unlink(element);
 }
 
-void fz_xml_drop_attribute(fz_context *, ofd_xml_attr *attribute)
-{
-    if (attribute)
-        attribute->next = nullptr;
-    freeAttributes(attribute);
-}
-
 int fz_xml_count_children(ofd_xml *element)
 {
     int count = 0;

@@ -49,7 +49,6 @@ int fz_xml_set_text(fz_context *ctx, ofd_xml *element, const char *text);
 void fz_xml_set_prefix(fz_context *ctx, ofd_xml *element, const char *prefix);
 void fz_xml_remove(fz_context *ctx, ofd_xml *element);
 void fz_xml_detach(fz_context *ctx, ofd_xml *element);
-void fz_xml_drop_attribute(fz_context *ctx, ofd_xml_attr *attribute);
 int fz_xml_count_children(ofd_xml *element);
 ofd_xml *fz_xml_find_child_by_attribute(ofd_xml *element, const char *name, const char *value);
 ofd_xml *fz_xml_find_deep(ofd_xml *node, const char *name, int siblings);

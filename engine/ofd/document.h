@@ -174,6 +174,6 @@ void ofd_drop_resources(fz_context *ctx, ofd_document *doc);
 void ofd_drop_font_list(fz_context *ctx, ofd_document *doc);
 void ofd_drop_outlines(fz_context *ctx, pagewell *body); // bookmarks, too
 void ofd_drop_page_actions(fz_context *ctx, ofd_page *page);
-void ofd_drop_page_objects(fz_context *ctx, ofd_page *page);
+void ofd_drop_page_objects(ofd_page *page);
 
 #endif

@@ -74,7 +74,7 @@ std::string makeTemplate(fz_context *ctx, ofd_document *doc, fixpage *fix)
         document.changed();
         ofd_update_max_unit_id(ctx, doc);
         if (fix->loaded) {
-            ofd_drop_page_objects(ctx, fix->loaded);
+            ofd_drop_page_objects(fix->loaded);
             fix->loaded->content_stale = true;
         }
     }

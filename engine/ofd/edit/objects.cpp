@@ -120,7 +120,7 @@ ofd_page_objects *ofd_page_load_objects(fz_context *ctx, ofd_page *page)
     return page->objects;
 }
 
-void ofd_drop_page_objects(fz_context *, ofd_page *page)
+void ofd_drop_page_objects(ofd_page *page)
 {
     if (!page->objects)
         return;

@@ -43,7 +43,7 @@ fz_buffer *ofd_read_protected(
     return ofd_new_bytes(ctx, plain.data(), plain.size());
 }
 
-bool ofd_is_protected_part(fz_context *, ofd_document *doc, const char *path)
+bool ofd_is_protected_part(ofd_document *doc, const char *path)
 {
     return doc->encryption && doc->encryption->map.count(ofd_absolute_path(path));
 }
@@ -121,7 +121,7 @@ static int loadPackage(fz_context *ctx, ofd_document *doc)
 static void showUnlockedPages(fz_context *ctx, ofd_document *doc)
 {
     for (fixpage *fix : doc->pages) {
-        if (!ofd_is_protected_part(ctx, doc, fix->path.c_str()))
+        if (!ofd_is_protected_part(doc, fix->path.c_str()))
             continue;
         ofd_refresh_page(ctx, doc, fix);
         if (fix->loaded)

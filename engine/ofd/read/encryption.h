@@ -9,7 +9,7 @@
 // entries map lists, and where its encrypted form lies; null when it is not listed or cannot be decrypted.
 fz_buffer *ofd_read_protected(
     fz_context *ctx, ofd_document *doc, const char *path, std::string *encrypted_path);
-bool ofd_is_protected_part(fz_context *ctx, ofd_document *doc, const char *path);
+bool ofd_is_protected_part(ofd_document *doc, const char *path);
 // Round every writing of the package, be it protected or not. The first puts the stored forms of parts that
 // are to be protected, or no longer, into the cache; plain forms that must not be written are ENTRY_DECRYPTED
 // then, and a saver passes over those and leaves them in the cache. After an error nothing may be written.

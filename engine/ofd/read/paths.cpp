@@ -78,7 +78,7 @@ bool ofd_has_part(fz_context *ctx, ofd_document *doc, const std::string &path)
     const auto cached = doc->entry_index.find(path);
     if (cached != doc->entry_index.end())
         return cached->second->state != ENTRY_DELETED;
-    return ofd_has_archive_entry(ctx, doc, path.c_str()) || ofd_is_protected_part(ctx, doc, path.c_str());
+    return ofd_has_archive_entry(ctx, doc, path.c_str()) || ofd_is_protected_part(doc, path.c_str());
 }
 
 std::string ofd_find_part(fz_context *ctx, ofd_document *doc, const std::string &path)
