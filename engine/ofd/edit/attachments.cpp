@@ -61,12 +61,10 @@ public:
     }
     ofd_xml *withName(const std::string &name, const std::string &format) const
     {
-        const auto is = [](ofd_xml *element, const char *attribute, const std::string &text) {
-            const char *value = fz_xml_att(element, attribute);
-            return text == (value ? value : "");
-        };
         ofd_xml *element = first();
-        while (element && !(is(element, "Name", name) && is(element, "Format", format)))
+        while (element
+            && (ofd_text(fz_xml_att(element, "Name")) != name
+                || ofd_text(fz_xml_att(element, "Format")) != format))
             element = fz_xml_find_next(element, "Attachment");
         return element;
     }
@@ -115,8 +113,6 @@ std::string now()
     return text;
 }
 
-std::string orEmpty(const char *text) { return text ? text : ""; }
-
 } // namespace
 
 kwpw_attachment *ofd_new_attachment(fz_context *ctx, const char *path, fz_buffer *content)
@@ -162,14 +158,14 @@ kwpw_attachment *ofd_get_attachment(fz_context *ctx, ofd_document *doc, int posi
     if (!element)
         return nullptr;
     kwpw_attachment *attachment = new kwpw_attachment;
-    attachment->name = orEmpty(fz_xml_att(element, "Name"));
-    attachment->format = orEmpty(fz_xml_att(element, "Format"));
-    attachment->created = orEmpty(fz_xml_att(element, "CreationDate"));
-    attachment->modified = orEmpty(fz_xml_att(element, "ModDate"));
+    attachment->name = ofd_text(fz_xml_att(element, "Name"));
+    attachment->format = ofd_text(fz_xml_att(element, "Format"));
+    attachment->created = ofd_text(fz_xml_att(element, "CreationDate"));
+    attachment->modified = ofd_text(fz_xml_att(element, "ModDate"));
     const char *usage = fz_xml_att(element, "Usage");
     attachment->usage = usage ? usage : "none";
     attachment->size = ofd_int_attribute(element, "Size", 0);
-    attachment->visible = orEmpty(fz_xml_att(element, "Visible")) != "false";
+    attachment->visible = ofd_text(fz_xml_att(element, "Visible")) != "false";
     const std::string file = list.fileOf(element);
     if (!file.empty())
         attachment->content = ofd_read_entry_buffer(ctx, doc, file.c_str());

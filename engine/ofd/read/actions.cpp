@@ -16,8 +16,6 @@
 #include <cstring>
 #include <strings.h>
 
-static const char *orEmpty(const char *text) { return text ? text : ""; }
-
 // These flags are on unless they say "false".
 static bool isSet(ofd_xml *element, const char *name)
 {
@@ -108,7 +106,7 @@ bool readKind(const ofd_document *doc, ofd_xml *node, ofd_action *action)
         if (dest)
             action->dest = ofd_parse_dest(doc, dest);
         else
-            action->dest.bookmark = orEmpty(fz_xml_att(bookmark, "Name"));
+            action->dest.bookmark = ofd_text(fz_xml_att(bookmark, "Name"));
         action->kind = ACTION_GOTO;
     } else if (fz_xml_is_tag(node, "GotoA")) {
         const char *window = fz_xml_att(node, "NewWindow");
@@ -116,8 +114,8 @@ bool readKind(const ofd_document *doc, ofd_xml *node, ofd_action *action)
         action->new_window = !window || !strcasecmp(window, "true");
         action->kind = ACTION_GOTOA;
     } else if (fz_xml_is_tag(node, "URI")) {
-        action->uri = orEmpty(fz_xml_att(node, "URI"));
-        action->base = orEmpty(fz_xml_att(node, "Base"));
+        action->uri = ofd_text(fz_xml_att(node, "URI"));
+        action->base = ofd_text(fz_xml_att(node, "Base"));
         action->kind = ACTION_URI;
     } else if (fz_xml_is_tag(node, "Sound")) {
         action->volume = ofd_int_attribute(node, "Volume", 100);
@@ -125,7 +123,7 @@ bool readKind(const ofd_document *doc, ofd_xml *node, ofd_action *action)
         action->synchronous = isSet(node, "Synchronous");
         action->kind = ACTION_SOUND;
     } else if (fz_xml_is_tag(node, "Movie")) {
-        action->play_operator = orEmpty(fz_xml_att(node, "Operator"));
+        action->play_operator = ofd_text(fz_xml_att(node, "Operator"));
         action->kind = ACTION_MOVIE;
     } else if (fz_xml_is_tag(node, "Vector3D")) {
         action->kind = ACTION_VECTOR3D;
@@ -182,10 +180,11 @@ ofd_action *readEntryActions(fz_context *ctx, ofd_document *doc, ofd_entry *entr
 
 ofd_dest ofd_parse_dest(const ofd_document *doc, ofd_xml *element)
 {
-    const auto length
-        = [&](const char *name) { return ofd_mm_to_px(doc, ofd_float_attribute(element, name, 0)); };
+    const auto length = [&](const char *name) {
+        return ofd_mm_to_px(doc, ofd_float_attribute(element, name, 0));
+    };
     ofd_dest dest;
-    dest.type = orEmpty(fz_xml_att(element, "Type"));
+    dest.type = ofd_text(fz_xml_att(element, "Type"));
     dest.page_id = ofd_int_attribute(element, "PageID", 0);
     dest.left = length("Left");
     dest.top = length("Top");

@@ -5,6 +5,7 @@
 #include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/paths.h"
+#include "engine/ofd/read/values.h"
 
 #include <cstdio>
 #include <cstring>
@@ -35,8 +36,6 @@ static ofd_xml *at(const ofd_docinfo &docinfo, int index)
     return data;
 }
 
-static std::string textOf(const char *text) { return text ? text : ""; }
-
 int ofd_count_custom_data(fz_context *ctx, ofd_document *doc)
 {
     const ofd_docinfo docinfo(ctx, doc);
@@ -50,7 +49,7 @@ bool ofd_get_custom_data(fz_context *ctx, ofd_document *doc, const char *name, s
 {
     const ofd_docinfo docinfo(ctx, doc);
     ofd_xml *data = named(docinfo, name);
-    *value = textOf(fz_xml_get_text(data));
+    *value = ofd_text(fz_xml_get_text(data));
     return data != nullptr;
 }
 
@@ -59,8 +58,8 @@ bool ofd_get_custom_data_at(
 {
     const ofd_docinfo docinfo(ctx, doc);
     ofd_xml *data = at(docinfo, index);
-    *name = textOf(fz_xml_att(data, "Name"));
-    *value = textOf(fz_xml_get_text(data));
+    *name = ofd_text(fz_xml_att(data, "Name"));
+    *value = ofd_text(fz_xml_get_text(data));
     return data != nullptr;
 }
 

@@ -4,6 +4,7 @@
 #include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/entry.h"
+#include "engine/ofd/read/values.h"
 
 #include <cmath>
 #include <cstring>
@@ -54,7 +55,7 @@ bool ofd_get_doc_info(fz_context *ctx, ofd_document *doc, const char *name, std:
     if (!strcmp(name, "Keywords"))
         *value = joinKeywords(last);
     else
-        *value = text ? text : "";
+        *value = ofd_text(text);
     return last != nullptr;
 }
 
@@ -121,9 +122,8 @@ ofd_permissions ofd_get_permissions(fz_context *ctx, ofd_document *doc)
         permissions.printable = false;
 
     ofd_xml *period = fz_xml_find_down(list, "ValidPeriod");
-    const char *start = fz_xml_att(period, "StartDate"), *end = fz_xml_att(period, "EndDate");
-    permissions.start_date = std::string(start ? start : "").substr(0, 19);
-    permissions.end_date = std::string(end ? end : "").substr(0, 19);
+    permissions.start_date = ofd_text(fz_xml_att(period, "StartDate")).substr(0, 19);
+    permissions.end_date = ofd_text(fz_xml_att(period, "EndDate")).substr(0, 19);
     return permissions;
 }
 

@@ -6,6 +6,7 @@
 #include "engine/ofd/read/encryption.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/paths.h"
+#include "engine/ofd/read/values.h"
 
 #include <cstring>
 #include <ctime>
@@ -33,8 +34,7 @@ std::vector<ofd_encrypt_info> ofd_read_encrypt_infos(fz_context *ctx, ofd_docume
         info.seed = partNamed(ctx, doc, fz_xml_find_down(node, "DecryptSeedLoc"));
         info.map = partNamed(ctx, doc, fz_xml_find_down(node, "EntriesMapLoc"));
         info.has_pages = pagesParameter(node) != nullptr;
-        const char *pages = fz_xml_get_text(pagesParameter(node));
-        info.pages = pages ? pages : "";
+        info.pages = ofd_text(fz_xml_get_text(pagesParameter(node)));
         infos.push_back(info);
     }
     ofd_drop_entry(ctx, entry);

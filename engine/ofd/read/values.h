@@ -1,9 +1,10 @@
-// The numbers in attribute texts. Reading never fails; what is missing keeps its default.
+// Values in the texts of elements and attributes. Reading never fails; what is missing keeps its default.
 #ifndef ENGINE_OFD_READ_VALUES_H
 #define ENGINE_OFD_READ_VALUES_H
 
 #include "engine/ofd/document.h"
 
+inline std::string ofd_text(const char *text) { return text ? text : ""; }
 // The number at the text's start, after white space; *end is behind it, or the text itself when there is
 // none. Independent of the locale, never infinite.
 float ofd_parse_float(const char *text, const char **end);
