@@ -188,6 +188,14 @@ TEST(View, DrawsAgainOnlyWhatItDoesNotHave)
     EXPECT_EQ(view.seen(), before) << "at once, without waiting for a drawing";
 }
 
+TEST(View, AClickWhileDrawingLosesNoPicture)
+{
+    View view(pdfOf(pages(2)));
+    const QPoint square = view.pagePointToViewport(1, QPointF(20, 20)).toPoint();
+    QTest::mouseClick(view.viewport(), Qt::LeftButton, {}, QPoint(400, 300));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return view.seen().pixel(square) == pageColor(1); }));
+}
+
 TEST(View, ZoomKeepsThePointUnderThePointer)
 {
     View view(pdfOf(pages(30)));

@@ -23,6 +23,7 @@ KWDocViewScenePrivate::KWDocViewScenePrivate(KWDocViewScene *view, IKWDocument *
     QObject::connect(&delayRenderTimer, &QTimer::timeout, view, &KWDocViewScene::onDelayRenderTimeOut);
     QObject::connect(&hoverTimer, &QTimer::timeout, view, [this] { hoverUpdate(); });
     QObject::connect(&textLayer, &KWDocViewText::textWanted, view, [this] { wantPictures(); });
+    QObject::connect(&textLayer, &KWDocViewText::documentNeeded, view, [this] { freeDocument(); });
     // A picture that is announced while this object goes finds no timer any more, and is forgotten.
     QObject::connect(renderer.get(), &PageRenderer::ready, &delayRenderTimer, [this] { showPictures(); });
 }

@@ -113,6 +113,7 @@ void KWDocViewScene::mousePressEvent(QMouseEvent *event)
     if (!d || d->locked)
         return;
     d->stopScrolling();
+    d->freeDocument();
     if (d->mouseMode <= OverLink || d->mouseMode == SelectText) {
         if (event->button() == Qt::RightButton) {
             if (!d->handleRightClick(event)) {

@@ -41,6 +41,7 @@ int KWDocViewScene::findText(const QString &text, bool wholeWord, bool caseSensi
     IKWDocTextManager *manager = d ? d->document->textManager() : nullptr;
     if (!manager)
         return -1;
+    d->freeDocument();
     const bool further = text == d->lastFindText && wholeWord == d->lastFindWholeWord
         && caseSensitive == d->lastFindCaseSensitive;
     const int farEnd = backward ? d->layout.count() : 1;

@@ -95,6 +95,14 @@ void KWDocViewScenePrivate::wantPictures()
     renderer->want(wanted);
 }
 
+void KWDocViewScenePrivate::freeDocument()
+{
+    if (!renderer->isBusy())
+        return;
+    renderer->giveWay();
+    delayRenderTimer.start();
+}
+
 void KWDocViewScenePrivate::showPictures()
 {
     bool askAgain = false;

@@ -61,6 +61,7 @@ public:
     // _Render
     void wantPictures();
     void showPictures();
+    void freeDocument(); // before the window asks it for something: drawing goes on a little later
     void paintPage(QPainter *painter, int position, const QRect &clip);
     float pictureZoom() const;                                // picture pixels a px
     QRect picturePart(int page, const QRect &viewport) const; // of the page's whole picture

@@ -157,6 +157,7 @@ void KWDocViewText::updateSelection()
     IKWDocTextManager *manager = document ? document->textManager() : nullptr;
     if (!manager)
         return;
+    emit documentNeeded();
     const QRectF page(QPointF(), QSizeF(document->pageSize(m_endPage)));
     m_end = QPointF(qBound(0.0, m_end.x(), page.width() - 1), qBound(0.0, m_end.y(), page.height() - 1));
     m_selection = manager->getText(

@@ -52,7 +52,8 @@ public slots:
     void exitFullScreen();
 
 signals:
-    void textWanted(); // see lacksText
+    void textWanted();     // see lacksText
+    void documentNeeded(); // now, for the selection
 
 private:
     void follow(); // the pointer, also beyond the edges of the view

@@ -89,6 +89,20 @@ bool PageRenderer::isBusy()
     return m_busy || !m_wanted.isEmpty();
 }
 
+void PageRenderer::giveWay()
+{
+    QMutexLocker lock(&m_lock);
+    m_wanted.clear();
+    while (m_busy) {
+        if (m_since.elapsed() > longDrawing && m_current.kind != PagePicture::Sizes
+            && m_current.kind != PagePicture::Text) {
+            m_brokenOff = true;
+            m_document->breakOffDrawing(this);
+        }
+        m_change.wait(&m_lock, 5);
+    }
+}
+
 void PageRenderer::run()
 {
     QMutexLocker lock(&m_lock);
@@ -106,6 +120,7 @@ void PageRenderer::run()
         const PageResult result = draw(wanted);
         lock.relock();
         m_busy = false;
+        m_change.wakeAll();
         if (m_stop)
             return;
         if (m_brokenOff)

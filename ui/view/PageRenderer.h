@@ -65,6 +65,7 @@ public:
     void want(const QVector<PagePicture> &pictures); // in place of all that were wanted before
     QVector<PageResult> take();                      // what is ready
     bool isBusy();
+    void giveWay(); // leaves the document to the caller; a long drawing is broken off. Nothing is wanted then
 
 signals:
     void ready(); // for take
