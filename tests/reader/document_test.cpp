@@ -482,6 +482,11 @@ TEST_F(DocumentWindow, thumbnailsShowTheirPagesAndFollowTheView)
         QTest::qWaitFor([=] { return list->currentRow() == 29 && !list->item(29)->icon().isNull(); }));
     EXPECT_FALSE(list->item(29)->data(KWListWidget::FrameRole).toRect().isEmpty());
     EXPECT_TRUE(list->item(0)->data(KWListWidget::FrameRole).toRect().isEmpty());
+
+    QApplication::setActiveWindow(window.get());
+    QTest::mouseClick(list->viewport(), Qt::LeftButton, {}, list->visualItemRect(list->item(28)).center());
+    EXPECT_EQ(frame->getCurPageNo(), 29);
+    EXPECT_EQ(QApplication::focusWidget(), frame->getView()) << "page down goes on from there";
 }
 
 TEST_F(DocumentWindow, picturesHaveAWindowOfTheirOwn)

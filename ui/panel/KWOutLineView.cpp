@@ -72,6 +72,7 @@ void KWOutLineView::on_outlineItemClicked(QTreeWidgetItem *item, int)
         return;
     for (const stActionInfo &action : actions->getOulineAction(entry))
         scene()->performAction(action);
+    scene()->setFocus(); // keys go on reading there
 }
 
 void KWOutLineView::relocate(IKWDocOutline *entry)

@@ -194,6 +194,7 @@ void KWThumbNailView::onPageClicked(const QModelIndex &index)
         movePage(source, gap);
     else if (index.row() + 1 != m_framedPage)
         scene()->gotoPage(index.row() + 1, -1, -1);
+    scene()->setFocus(); // keys go on reading there
 }
 
 void KWThumbNailView::movePage(int row, int gap)
