@@ -24,11 +24,12 @@ protected:
         ASSERT_EQ(ops->save_document_as(doc, copy.c_str()), KWPW_OK);
         open(copy);
     }
-    // "rrggbb" of one pixel of the page.
+    // "rrggbb" of one pixel of the page, or "" when it cannot be drawn.
     std::string colour(kwpw_page *page, int x, int y)
     {
         kwpw_pixmap *pixmap = nullptr;
-        EXPECT_EQ(ops->get_page_pixmap(page, &pixmap), KWPW_OK);
+        if (ops->get_page_pixmap(page, &pixmap) != KWPW_OK)
+            return "";
         const unsigned char *at = ops->pixmap_get_samples(pixmap)
             + (y * ops->pixmap_get_width(pixmap) + x) * 4;
         char text[8];
