@@ -137,7 +137,8 @@ void KWFixedChildFrame::leaveRibbon(const QWidget *part)
 
 void KWFixedChildFrame::keyPressEvent(QKeyEvent *event)
 {
-    if (event->key() != Qt::Key_Escape) {
+    const bool inRibbon = ribbonBar() && ribbonBar()->isAncestorOf(QApplication::focusWidget());
+    if (event->key() != Qt::Key_Escape || !inRibbon) {
         IKWFixedChildFrame::keyPressEvent(event);
         return;
     }
