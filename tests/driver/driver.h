@@ -43,6 +43,7 @@ private:
     kwpw_document *handle = nullptr;
 };
 
+void seals(const Arguments &arguments);
 void sign(const Arguments &arguments);
 void verify(const Arguments &arguments);
 

@@ -247,6 +247,7 @@ static const struct {
     { "pages", 4, 5, "FILE OUT move FROM TO | copy PAGES TO | delete PAGE | insert PAGE [FILE]", pages },
     { "convert", 2, 3, "FILE OUT [PAGES]", convert },
     { "save", 2, 2, "FILE OUT", save },
+    { "seals", 0, 0, "", seals },
     { "sign", 4, 30,
         "FILE OUT --seal ID [--size W,H mm] (--pages 1,3 --at X,Y | --cross STYLE [--side N] [--first RATIO] "
         "[--split N] [--ratios 1-0.5,2-0.5] [--at Y] | --keyword TEXT [--pages 1,3] [--only-first]) "

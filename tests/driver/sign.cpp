@@ -7,6 +7,7 @@
 #include <dlfcn.h>
 #include <filesystem>
 #include <iostream>
+#include <sstream>
 
 #define BYTES(text) reinterpret_cast<const unsigned char *>((text).data()), int((text).size())
 
@@ -55,6 +56,19 @@ public:
         check(table.OES_GetSeal(BYTES(id), reinterpret_cast<unsigned char *>(seal.data()), &length));
         seal.resize(size_t(length));
         return seal;
+    }
+
+    // Identifier 0 name 0 ...
+    std::string sealList() const
+    {
+        int length = 0;
+        if (!table.OES_GetSealList)
+            fail("the provider has no seals");
+        check(table.OES_GetSealList(nullptr, &length));
+        std::string list(size_t(length) + 1, '\0');
+        check(table.OES_GetSealList(reinterpret_cast<unsigned char *>(list.data()), &length));
+        list.resize(size_t(length));
+        return list;
     }
 
     oes_params params = {};
@@ -141,4 +155,13 @@ void verify(const Arguments &arguments)
         ops->free(text);
     }
     print(list);
+}
+
+void seals(const Arguments &)
+{
+    std::istringstream list(Provider().sealList());
+    Json found = Json::array();
+    for (std::string id, name; std::getline(list, id, '\0') && !id.empty() && std::getline(list, name, '\0');)
+        found.push_back({ { "id", id }, { "name", name } });
+    print(found);
 }
