@@ -103,16 +103,33 @@ bool ses_read_signature(der_bytes bytes, ses_signature *signature)
     return true;
 }
 
-der_bytes ses_find_seal(der_bytes signed_value)
+// One of the fields that a signed value signs: version, seal, time, digest and so on.
+static der_element signedField(der_bytes signed_value, int place)
 {
-    der_element whole, toSign, version, seal;
+    der_element whole, toSign, field;
     if (!der_reader(signed_value).next(DER_SEQUENCE, &whole)
         || !der_reader(whole.content).next(DER_SEQUENCE, &toSign))
         return {};
     der_reader fields(toSign.content);
-    if (!fields.next(DER_INTEGER, &version) || !fields.next(&seal))
+    if (!fields.next(DER_INTEGER, &field))
         return {};
+    for (; place > 0; --place)
+        if (!fields.next(&field))
+            return {};
+    return field;
+}
+
+der_bytes ses_find_seal(der_bytes signed_value)
+{
+    const der_element seal = signedField(signed_value, 1);
     return seal.tag == DER_SEQUENCE ? seal.whole : seal.tag == DER_OCTET_STRING ? seal.content : der_bytes();
+}
+
+der_bytes ses_find_digest(der_bytes signed_value)
+{
+    const der_element hash = signedField(signed_value, 3);
+    der_bytes digest;
+    return hash.tag == DER_BIT_STRING && der_get_bits(hash.content, &digest) ? digest : der_bytes();
 }
 
 bool ses_read_picture(der_bytes seal, der_bytes *type, der_bytes *data)

@@ -43,9 +43,10 @@ struct ses_signature {
 bool ses_read_seal(der_bytes bytes, ses_seal *seal);
 bool ses_read_signature(der_bytes bytes, ses_signature *signature);
 
-// These two ask for less. The seal inside a signed value, and the picture that a
-// seal shows: its type ("png", "ofd", ...) and data.
+// These ask for less. The seal and the digest of the signed data inside a signed value, without data when it
+// has none; and the picture that a seal shows: its type ("png", "ofd", ...) and data.
 der_bytes ses_find_seal(der_bytes signed_value);
+der_bytes ses_find_digest(der_bytes signed_value);
 bool ses_read_picture(der_bytes seal, der_bytes *type, der_bytes *data);
 
 // Everything that can be checked without a list of trusted authorities. The digest is that of the signed

@@ -101,4 +101,6 @@ TEST(SignAttack, ACarelessProviderIsNotBelieved)
     changed = parts;
     apply(&changed, { { folder + "Signature.xml", "Boundary=\"", "Boundary=\"1" } });
     EXPECT_EQ(Signed(writeFile("changed.ofd", zipOf(changed))).verify(provider), "311");
+    partOf(changed, folder + "SignedValue.dat") += '\0'; // many readers pass over what follows
+    EXPECT_EQ(Signed(writeFile("changed.ofd", zipOf(changed))).verify(provider), "311");
 }

@@ -141,16 +141,18 @@ static int verifyValue(ofd_provider *provider, const ofd_signature &signature,
         return std::string(text ? text : otherwise);
     };
     ses_signature value;
-    const bool known = ses_read_signature(der_from(files.signed_value), &value);
+    ses_read_signature(der_from(files.signed_value), &value);
     code = provider->verify(files.seal, value.property.text(), digest, textOf(method, sm2_with_sm3),
         textOf(time, ""), files.signed_value, online);
     if (code)
         return code;
     // A provider that overlooks these would let a signature pass for every document, or with another picture.
-    const der_bytes sealed = ses_find_seal(der_from(files.signed_value));
+    // It may also read a value that ses_read_signature refuses, such as one with bytes behind it.
+    const der_bytes sealed = ses_find_seal(der_from(files.signed_value)),
+                    hash = ses_find_digest(der_from(files.signed_value));
     if (sealed.size && !(sealed == der_from(files.seal)))
         return SES_BAD_SEAL;
-    return !known || value.hash == der_from(digest) ? 0 : int(SES_OTHER_DATA);
+    return !hash || hash == der_from(digest) ? 0 : int(SES_OTHER_DATA);
 }
 
 static int verify(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const ofd_signature &signature,
