@@ -28,8 +28,9 @@ std::string x509_write(const X509 *certificate)
 bool x509_valid_at(const X509 *certificate, int64_t seconds)
 {
     const time_t time = seconds;
-    return ASN1_TIME_cmp_time_t(X509_get0_notBefore(certificate), time) <= 0
-        && ASN1_TIME_cmp_time_t(X509_get0_notAfter(certificate), time) >= 0;
+    const int from = ASN1_TIME_cmp_time_t(X509_get0_notBefore(certificate), time);
+    const int to = ASN1_TIME_cmp_time_t(X509_get0_notAfter(certificate), time);
+    return from != -2 && from <= 0 && to >= 0; // -2: no time at all
 }
 
 std::string x509_common_name(const X509 *certificate)

@@ -82,6 +82,20 @@ TEST(SignatureValue, SealsSignPdfDataToo)
     }
 }
 
+TEST(SignatureValue, CertificatesWithoutReadableDatesAreNeverValid)
+{
+    const std::string certificate = newIdentity("张三").certificate;
+    EXPECT_TRUE(x509_valid_at(x509_read(der_from(certificate)).get(), time(nullptr)));
+    const size_t from = certificate.find("\x17\x0d"), to = certificate.find("\x17\x0d", from + 15);
+    for (const size_t date : { from, to }) {
+        std::string changed = certificate;
+        changed.replace(date + 2, 2, "??");
+        const x509_ptr read = x509_read(der_from(changed));
+        ASSERT_TRUE(read);
+        EXPECT_FALSE(x509_valid_at(read.get(), time(nullptr)));
+    }
+}
+
 // A timestamp counts for one signature value only.
 TEST(SignatureValue, TimestampsBelongToTheirSignature)
 {
