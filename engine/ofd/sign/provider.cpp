@@ -28,7 +28,8 @@ int ofd_provider::failed(int code)
         return SIGN_CANCELLED;
     int length = 0;
     const auto number = (unsigned long)(unsigned(code));
-    if (table && table->OES_GetErrMessage && table->OES_GetErrMessage(number, nullptr, &length) == 0
+    // Without a code the provider gave no answer, and its words for that would tell of success.
+    if (code && table && table->OES_GetErrMessage && table->OES_GetErrMessage(number, nullptr, &length) == 0
         && length > 0 && length < answerLimit) {
         std::string text(size_t(length) + 1, '\0');
         if (table->OES_GetErrMessage(number, reinterpret_cast<unsigned char *>(text.data()), &length) == 0)
