@@ -479,7 +479,9 @@ TEST(Sign, SealsDrawnFromDocuments)
 TEST(Sign, CopiesWithGraySealsKeepThePictureOnly)
 {
     TestProvider provider;
-    Signed document(threePages().file());
+    PackageParts parts = threePages().parts();
+    partOf(parts, "Doc_0/Pages/Page_1/Content.xml") = PackageBuilder::root("Page") + "</ofd:Page>";
+    Signed document(writeFile("empty_page.ofd", zipOf(parts)));
     ASSERT_EQ(document.sign(provider, 2, 0.1f, 0.1f), KWPW_OK);
     const std::string path = testFolder() + "/gray.ofd";
     ASSERT_EQ(kwpw_save_as_gray_seal(document, path.c_str()), KWPW_OK);

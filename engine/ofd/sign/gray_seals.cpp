@@ -3,11 +3,11 @@
 #include "engine/fitz/util.h"
 #include "engine/ofd/read/document.h"
 #include "engine/ofd/read/document_xml.h"
+#include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/sign/remove.h"
 #include "engine/ofd/sign/seal_picture.h"
-#include "engine/ofd/sign/signature_entry.h"
 #include "engine/ofd/write/save.h"
 
 static const char alpha[] = "190";
@@ -16,20 +16,10 @@ static const char alpha[] = "190";
 static ofd_document *copyOf(fz_context *ctx, ofd_document *doc)
 {
     fz_buffer *bytes = ofd_write_document_to_buffer(ctx, doc);
-    fz_stream *stream = nullptr;
     ofd_document *copy = nullptr;
-    fz_var(stream);
     fz_var(copy);
-    fz_try(ctx)
-    {
-        stream = bytes ? fz_open_buffer(ctx, bytes) : nullptr;
-        copy = stream ? ofd_open_document_with_stream(ctx, stream, 0) : nullptr;
-    }
-    fz_always(ctx)
-    {
-        fz_drop_stream(ctx, stream);
-        fz_drop_buffer(ctx, bytes);
-    }
+    fz_try(ctx) copy = bytes ? ofd_open_document_with_buffer(ctx, bytes) : nullptr;
+    fz_always(ctx) fz_drop_buffer(ctx, bytes);
     fz_catch(ctx) copy = nullptr;
     return copy;
 }
@@ -45,11 +35,12 @@ static fz_buffer *grayPng(fz_context *ctx, fz_image *picture)
     return png;
 }
 
-static bool addObject(fz_context *ctx, ofd_document *doc, const ofd_page_signature &stamp, int picture)
+static void addObject(fz_context *ctx, ofd_document *doc, const ofd_page_signature &stamp, int picture)
 {
     const fixpage *fix = ofd_find_page(doc, ofd_stamp_page(doc, &stamp));
     ofd_entry *entry = fix ? ofd_read_entry_push(ctx, doc, nullptr, fix->path.c_str()) : nullptr;
-    ofd_xml *content = fz_xml_find_down(entry ? entry->xml : nullptr, "Content"), *layer = nullptr;
+    // An empty page may have no Content.
+    ofd_xml *content = ofd_ensure_element(ctx, entry ? entry->xml : nullptr, "Content"), *layer = nullptr;
     for (ofd_xml *node = fz_xml_find_down(content, "Layer"); node; node = fz_xml_find_next(node, "Layer"))
         layer = node; // the last one, above the others
     if (content && !layer)
@@ -59,21 +50,19 @@ static bool addObject(fz_context *ctx, ofd_document *doc, const ofd_page_signatu
     const std::string id = std::to_string(ofd_take_unit_id(ctx, doc)), resource = std::to_string(picture),
                       ctm = ofd_numbers_text({ box.w, 0, 0, box.h, -clip.x, -clip.y }),
                       boundary = ofd_numbers_text({ box.x + clip.x, box.y + clip.y, clip.w, clip.h });
-    const bool added = layer
-        && fz_xml_append_child(ctx, layer, "ImageObject",
-            fz_xml_new_attribute_list(ctx, 5, "ID", id.c_str(), "CTM", ctm.c_str(), "Boundary",
-                boundary.c_str(), "ResourceID", resource.c_str(), "Alpha", alpha));
-    if (added)
+    fz_xml_append_child(ctx, layer, "ImageObject",
+        fz_xml_new_attribute_list(ctx, 5, "ID", id.c_str(), "CTM", ctm.c_str(), "Boundary", boundary.c_str(),
+            "ResourceID", resource.c_str(), "Alpha", alpha));
+    if (layer)
         ofd_set_entry_state(entry, ENTRY_CHANGED);
     ofd_drop_entry(ctx, entry);
-    return added;
 }
 
 // The pictures get a resource file of their own. Answers null when no seal has one.
 static ofd_xml *addPictures(fz_context *ctx, ofd_document *doc, const std::string &folder)
 {
-    ofd_xml *root = fz_xml_new_element(ctx, "ofd", "Res",
-        fz_xml_new_attribute_list(ctx, 2, "xmlns:ofd", ofd_namespace, "BaseLoc", folder.c_str()));
+    ofd_xml *root = ofd_new_root(ctx, "Res");
+    fz_xml_set_attribute(ctx, root, "BaseLoc", folder.c_str());
     ofd_xml *list = fz_xml_append_child(ctx, root, "MultiMedias", nullptr);
     for (ofd_signature *signature : doc->signatures) {
         fz_buffer *png = signature->flags & SIGN_SHOWN && !signature->stamps.empty()
