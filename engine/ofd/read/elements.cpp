@@ -18,6 +18,7 @@ static const struct {
     { "Permissions", "Edit Annot Export Signature Watermark PrintScreen Print ValidPeriod" },
     { "Page", "Template PageRes Area Content Actions" },
     { "Area", "PhysicalBox ApplicationBox ContentBox BleedBox" },
+    { "Signatures", "MaxSignId Signature" },
     { "Annot", "Remark Parameters Appearance" },
     { "PathObject", "Actions Clips StrokeColor FillColor AbbreviatedData" },
     { "TextObject", "Actions Clips FillColor StrokeColor CGTransform TextCode" },

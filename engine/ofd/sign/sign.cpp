@@ -5,6 +5,7 @@
 #include "engine/crypto/sm4crypto.h"
 #include "engine/ofd/read/annots.h"
 #include "engine/ofd/read/docinfo.h"
+#include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/integrity.h"
 #include "engine/ofd/read/paths.h"
@@ -45,12 +46,9 @@ private:
     void addStamps();
     std::string property() const;
     std::vector<std::string> coveredParts() const;
-    ofd_xml *add(ofd_xml *parent, const char *name, const std::string &text)
+    bool add(ofd_xml *parent, const char *name, const std::string &text)
     {
-        ofd_xml *child = fz_xml_append_child(ctx, parent, name, nullptr);
-        if (child && !text.empty())
-            fz_xml_set_text(ctx, child, text.c_str());
-        return child;
+        return ofd_set_child_text(ctx, parent, name, text.c_str());
     }
     std::string bytesOf(ofd_xml *tree) const
     {
@@ -169,7 +167,7 @@ void Signing::addStamps()
 
 int Signing::describe()
 {
-    root = fz_xml_new_element(ctx, "ofd", "Signature", fz_xml_new_attribute(ctx, "xmlns:ofd", ofd_namespace));
+    root = ofd_new_root(ctx, "Signature");
     info = fz_xml_append_child(ctx, root, "SignedInfo", nullptr);
     ofd_provider_info maker;
     if (provider->info(&maker) == 0)
@@ -210,8 +208,8 @@ int Signing::run()
                          : provider->sign(request.seal_id, property(), digest, signMethod, time, &value);
     if (code)
         return code;
-    ses_signature signature;
-    if (ses_read_signature(der_from(value), &signature) && !(signature.hash == der_from(digest))) {
+    const der_bytes signedDigest = ses_find_digest(der_from(value));
+    if (signedDigest && !(signedDigest == der_from(digest))) {
         provider->message = "签章组件返回的签名值无效";
         return SIGN_PROVIDER_FAILED;
     }
@@ -228,13 +226,8 @@ public:
     {
         if (!entry)
             return;
-        list = fz_xml_find_down(annot->element, "Parameters");
-        newList = !list;
-        if (!list) // the standard wants it before the appearance
-            list = fz_xml_find_down(annot->element, "Appearance")
-                ? fz_xml_insert_before(
-                    ctx, fz_xml_find_down(annot->element, "Appearance"), "Parameters", nullptr)
-                : fz_xml_append_child(ctx, annot->element, "Parameters", nullptr);
+        newList = !fz_xml_find_down(annot->element, "Parameters");
+        list = ofd_ensure_element(ctx, annot->element, "Parameters");
         parameter = fz_xml_find_child_by_attribute(list, "Name", "SignRef");
         newParameter = !parameter;
         if (!parameter)

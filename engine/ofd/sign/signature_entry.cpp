@@ -1,13 +1,12 @@
 #include "engine/ofd/sign/signature_entry.h"
 
 #include "engine/ofd/read/bodies.h"
+#include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/paths.h"
 
 #include <algorithm>
 #include <cstring>
-
-const char ofd_namespace[] = "http://www.ofdspec.org/2016";
 
 ofd_signature_entry::ofd_signature_entry(fz_context *ctx, ofd_document *doc, bool plain)
     : plain(plain)
@@ -64,15 +63,11 @@ int ofd_signature_entry::prepare()
     list_path = body->signatures.empty() ? body->folder + "Signatures.xml" : body->signatures;
     list = copyOfPart(ctx, doc, list_path.c_str());
     if (!list)
-        list = fz_xml_new_element(
-            ctx, "ofd", "Signatures", fz_xml_new_attribute(ctx, "xmlns:ofd", ofd_namespace));
+        list = ofd_new_root(ctx, "Signatures");
     folder = freeFolder(ctx, doc, list);
     path = folder + "Signature.xml";
 
-    ofd_xml *highest = fz_xml_find_down(list, "MaxSignId");
-    if (!highest)
-        highest = fz_xml_down(list) ? fz_xml_insert_before(ctx, fz_xml_down(list), "MaxSignId", nullptr)
-                                    : fz_xml_append_child(ctx, list, "MaxSignId", nullptr);
+    ofd_xml *highest = ofd_ensure_element(ctx, list, "MaxSignId");
     id = ofd_signature_number(fz_xml_get_text(highest));
     for (ofd_xml *node = fz_xml_find_down(list, "Signature"); node;
          node = fz_xml_find_next(node, "Signature"))
@@ -88,16 +83,13 @@ int ofd_signature_entry::prepare()
     ofd_xml *own = ofd_get_doc_body(ctx, doc, ofd);
     if (!own)
         return OFD_ERROR_NO_NODE;
-    ofd_xml *reference = fz_xml_find_down(own, "Signatures");
-    const char *named = fz_xml_get_text(reference);
+    const char *named = fz_xml_get_text(fz_xml_find_down(own, "Signatures"));
     if (named && ofd_part_path(ctx, doc, "/", named) == list_path) {
         fz_drop_xml_tree(ctx, ofd);
         ofd = nullptr;
         return 0;
     }
-    if (!reference)
-        reference = fz_xml_append_child(ctx, own, "Signatures", nullptr);
-    return reference ? (fz_xml_set_text(ctx, reference, list_path.c_str()), 0) : int(OFD_ERROR_RESOURCE);
+    return ofd_set_child_text(ctx, own, "Signatures", list_path.c_str()) ? 0 : int(OFD_ERROR_RESOURCE);
 }
 
 int ofd_signature_entry::commit(

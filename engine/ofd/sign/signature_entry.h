@@ -4,7 +4,6 @@
 
 #include "engine/ofd/sign/signatures.h"
 
-extern const char ofd_namespace[];
 enum { DOCUMENT_ENCRYPTED = 17 };
 
 // Nothing of the package changes before commit.
