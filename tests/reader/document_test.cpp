@@ -194,6 +194,7 @@ TEST_F(DocumentWindow, commandsAnswerByTheirTable)
         { "isLockScreen", {}, false },
         { "getTaggedText", { "a/b" }, "" },
         { "exportFile", { folder.filePath("a.doc"), 0, 96, "all", 0 }, false },
+        { "getExportStatus", {}, 3 },
         { "setOpeParam", { "no json" }, false },
         { "updateRibbons", {}, none },
         { "updateRibbons", { none }, none },

@@ -60,7 +60,7 @@ bool KWFixedChildFrame::exportFile(const QString &path, int, int dpi, const QStr
         return endExport(exportText(path, document->parsePageDesc(pages)));
     if (pictures.contains(suffix))
         return endExport(exportPictures(path, document->parsePageDesc(pages), qMax(dpi, 72)));
-    return false;
+    return endExport(false);
 }
 
 bool KWFixedChildFrame::exportText(const QString &path, const QVector<int> &pages)
