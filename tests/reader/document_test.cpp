@@ -35,6 +35,7 @@
 #include "ui/window/IKWFixedChildFrame.h"
 #include "ui/window/IKWFramesManager.h"
 #include "ui/window/IKWMainWindow.h"
+#include "ui/window/KWFindDialog.h"
 
 class DocumentWindow : public testing::Test {
 protected:
@@ -387,6 +388,23 @@ TEST_F(DocumentWindow, keysBelongToThePagesOnceABoxHasItsValue)
         EXPECT_EQ(QApplication::focusWidget(), frame->getView()) << "page down would change the zoom";
     }
     EXPECT_EQ(zoom->currentText(), "150.0%");
+}
+
+TEST_F(DocumentWindow, textIsFoundInFullScreenToo)
+{
+    IKWFixedChildFrame *frame = openPages(3);
+    int page = 3;
+    for (QWidget *below :
+        { static_cast<QWidget *>(frame->getView()), static_cast<QWidget *>(window.get()) }) {
+        frame->switchFullScreenRead(0); // on, then off
+        QTest::keyClick(frame->getView(), Qt::Key_F, Qt::ControlModifier);
+        auto *dialog = below->findChild<KWFindDialog *>(QString(), Qt::FindDirectChildrenOnly);
+        ASSERT_TRUE(dialog && dialog->isVisible()) << "else the view covers it";
+        dialog->findChild<QLineEdit *>()->setText(QString("page %1").arg(page));
+        dialog->findChild<QPushButton *>("nextBtn")->click();
+        EXPECT_EQ(frame->getCurPageNo(), page--);
+        dialog->close();
+    }
 }
 
 TEST_F(DocumentWindow, controlsWithoutAnActionAreDisabledAndStaySo)

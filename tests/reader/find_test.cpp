@@ -61,4 +61,6 @@ TEST(FindDialog, AsksTheCurrentDocumentOnceAClickAndSaysWhatBecameOfIt)
     page->answer = 2;
     dialog.findChild<QPushButton *>("nextBtn")->click();
     EXPECT_EQ(message(), "已到文档末尾，再次查找将从头开始");
+    dialog.findChild<QPushButton *>("previousBtn")->click();
+    EXPECT_EQ(message(), "已到文档开头，再次查找将从末尾开始");
 }

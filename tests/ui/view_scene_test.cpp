@@ -277,7 +277,7 @@ TEST(View, SearchStepsBothWaysAndStartsOver)
         bool backward;
         int result, page;
     } steps[] = { { false, 0, 11 }, { false, 0, 12 }, { true, 0, 11 }, { true, 0, 10 }, { true, 0, 1 },
-        { true, 2, 1 }, { true, 0, 12 } };
+        { true, 2, 1 }, { true, 0, 12 }, { false, 2, 12 }, { true, 0, 12 } };
     view.gotoPage(11);
     for (const auto &step : steps) {
         EXPECT_EQ(view.findText("first line of 1", false, false, step.backward), step.result);

@@ -45,13 +45,12 @@ int KWDocViewScene::findText(const QString &text, bool wholeWord, bool caseSensi
     const bool further = text == d->lastFindText && wholeWord == d->lastFindWholeWord
         && caseSensitive == d->lastFindCaseSensitive;
     const int farEnd = backward ? d->layout.count() : 1;
-    if (!further)
-        d->findPage = firstVisiblePage();
-    stTextChars hit = manager->searchStart(text, d->findPage, wholeWord, caseSensitive, backward);
-    if (hit.isEmpty() && !further && d->findPage != farEnd) // it may stand before the page on the screen
+    const int start = !further ? firstVisiblePage() : d->findPage > 0 ? d->findPage : farEnd;
+    stTextChars hit = manager->searchStart(text, start, wholeWord, caseSensitive, backward);
+    if (hit.isEmpty() && !further && start != farEnd) // it may stand before the page on the screen
         hit = manager->searchStart(text, farEnd, wholeWord, caseSensitive, backward);
     if (hit.isEmpty()) {
-        d->findPage = farEnd;
+        d->findPage = 0;
         return further ? 2 : 1;
     }
     d->lastFindText = text;

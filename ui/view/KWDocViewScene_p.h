@@ -94,7 +94,7 @@ public:
     KWDocViewText textLayer;
     QString lastFindText;
     bool lastFindWholeWord = false, lastFindCaseSensitive = false;
-    int findPage = 1;
+    int findPage = 0; // of the last hit; 0: the next search starts over, at the end that its direction asks for
     QSet<int> actionPagesDone;
     QString opeParamText;
 

@@ -56,7 +56,7 @@ void KWFindDialog::on_nextBtn_clicked() { find(false); }
 
 void KWFindDialog::find(bool backward)
 {
-    IKWChildFrame *frame = m_window ? m_window->currentChildFrame() : nullptr;
+    IKWChildFrame *frame = m_window->currentChildFrame();
     if (!frame || m_text->text().isEmpty())
         return;
     const int result = frame
@@ -64,7 +64,11 @@ void KWFindDialog::find(bool backward)
                                { m_text->text(), m_wholeWord->isChecked(), m_caseSensitive->isChecked(),
                                    backward, false })
                            .toInt();
-    m_message->setText(result == 1 ? QStringLiteral("未找到要查找的内容")
-            : result == 2          ? QStringLiteral("已到文档末尾，再次查找将从头开始")
-                                   : QString());
+    if (result == 1)
+        m_message->setText(QStringLiteral("未找到要查找的内容"));
+    else if (result == 2)
+        m_message->setText(backward ? QStringLiteral("已到文档开头，再次查找将从末尾开始")
+                                    : QStringLiteral("已到文档末尾，再次查找将从头开始"));
+    else
+        m_message->clear();
 }

@@ -196,6 +196,7 @@ protected:
 
     QVariant setting(const char *name); // of the main window
     void keyPressEvent(QKeyEvent *event) override;
+    bool eventFilter(QObject *watched, QEvent *event) override;
 
 private:
     static const KWCommandTable &commandTable();

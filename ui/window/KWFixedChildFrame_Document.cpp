@@ -64,6 +64,7 @@ void KWFixedChildFrame::createParts()
 
     m_view = createView();
     m_centre->addWidget(m_view);
+    m_view->installEventFilter(this);
     connect(m_view, &IKWDocViewScene::SignFinished, this, &KWFixedChildFrame::onMoveaction);
     connect(m_view, &IKWDocViewScene::annotFinished, this, &KWFixedChildFrame::onMoveaction);
     connect(m_view, &IKWDocViewScene::rightContextMenu, this, &KWFixedChildFrame::onRightContextMenu);

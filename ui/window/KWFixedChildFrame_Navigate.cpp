@@ -2,7 +2,7 @@
 #include "ui/window/KWFixedChildFrame.h"
 
 #include <QDesktopServices>
-#include <QScrollBar>
+#include <QKeyEvent>
 #include <QUrl>
 
 #include "base/IKWConfigManager.h"
@@ -149,11 +149,25 @@ void KWFixedChildFrame::triggeredTextFind()
 {
     if (!m_findDialog)
         m_findDialog = new KWFindDialog(m_window);
+    // A full-screen view would cover a dialog that belongs to the window below it.
+    QWidget *below = m_view && m_view->isFullScreenRead() ? static_cast<QWidget *>(m_view) : m_window;
+    if (m_findDialog->parentWidget() != below)
+        m_findDialog->setParent(below, m_findDialog->windowFlags());
     m_findDialog->show();
     QRect place = m_findDialog->geometry();
-    place.moveCenter(m_window->mapToGlobal(m_window->rect().center()));
+    place.moveCenter(below->mapToGlobal(below->rect().center()));
     m_findDialog->move(place.topLeft());
     m_findDialog->activateWindow();
+}
+
+// A full-screen view is a window of its own, which the shortcuts of this one do not reach.
+bool KWFixedChildFrame::eventFilter(QObject *watched, QEvent *event)
+{
+    if (watched != m_view || event->type() != QEvent::KeyPress
+        || !static_cast<QKeyEvent *>(event)->matches(QKeySequence::Find))
+        return IKWFixedChildFrame::eventFilter(watched, event);
+    triggeredTextFind();
+    return true;
 }
 
 void KWFixedChildFrame::switchFullScreenRead(int unused)
