@@ -260,7 +260,7 @@ void KWDocViewScene::zoomToRect(int page, double x1, double y1, double x2, doubl
     const QSizeF size = viewport()->size();
     const double zoom = qMin(size.width() / qAbs(x2 - x1), size.height() / qAbs(y2 - y1));
     d->zoomMode = 4;
-    d->document->setScale(float(qBound(smallestZoom, zoom, largestZoom)));
+    d->document->setScale(withinZoomLimits(zoom));
     emit zoomModeChanged();
     const QRectF rect = QRectF(
         pagePointToPixels(page, QPointF(x1, y1)), pagePointToPixels(page, QPointF(x2, y2)))

@@ -77,7 +77,7 @@ void KWDocViewScenePrivate::goToPlace(int page, const QString &fit, const QRectF
     }
     if (kind == QLatin1String("xyz") && zoom > 0) {
         view->setZoomMode(4);
-        document->setScale(float(qBound(smallestZoom, double(zoom), largestZoom)));
+        document->setScale(withinZoomLimits(double(zoom)));
     }
     const int mode = kind == QLatin1String("fith") ? 1
         : kind == QLatin1String("fitv")            ? 2

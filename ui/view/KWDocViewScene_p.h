@@ -14,8 +14,6 @@
 #include "ui/view/PageRenderer.h"
 #include "ui/view/ViewLayout.h"
 
-const double smallestZoom = 0.1, largestZoom = 64;
-
 class QHelpEvent;
 
 class KWDocViewScenePrivate {
@@ -94,7 +92,7 @@ public:
     KWDocViewText textLayer;
     QString lastFindText;
     bool lastFindWholeWord = false, lastFindCaseSensitive = false;
-    int findPage = 0; // of the last hit; 0: the next search starts over, at the end that its direction asks for
+    int findPage = 0; // of the last hit; 0: the next search begins at an end of the document
     QSet<int> actionPagesDone;
     QString opeParamText;
 

@@ -6,7 +6,6 @@
 namespace {
 
 const int gap = 10; // between pages, and around them
-const double smallestZoom = 0.1;
 
 QSizeF turned(QSizeF size, int rotation) { return rotation % 180 == 0 ? size : size.transposed(); }
 
@@ -36,10 +35,8 @@ void ViewLayout::arrange(const ViewGeometry &geometry, const QVector<QSize> &siz
     m_count = qMax(0, sizes.size() - 1);
     m_rects.fill(QRect(), sizes.size());
     m_rows.clear();
-    QSize known = std::find_if(sizes.begin(), sizes.end(), [](QSize size) { return size.isValid(); })
-            == sizes.end()
-        ? QSize(794, 1123)
-        : *std::find_if(sizes.begin(), sizes.end(), [](QSize size) { return size.isValid(); });
+    const auto measured = std::find_if(sizes.begin(), sizes.end(), [](QSize size) { return size.isValid(); });
+    QSize known = measured == sizes.end() ? QSize(794, 1123) : *measured;
     for (int i = 1; i <= m_count; ++i)
         known = m_sizes[i] = m_sizes[i].isValid() ? m_sizes[i] : known;
 

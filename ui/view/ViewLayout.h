@@ -12,6 +12,9 @@
 
 #include "base/KWExport.h"
 
+const double smallestZoom = 0.1, largestZoom = 64;
+inline float withinZoomLimits(double zoom) { return float(qBound(smallestZoom, zoom, largestZoom)); }
+
 struct ViewGeometry {
     int layout = 0; // 0 and 1 one page, 2 to 5 two pages side by side; odd ones show a row at a time
     double zoom = 1;

@@ -1,7 +1,6 @@
 #include "ui/window/KWAbstractFrame.h"
 
 #include <QFileInfo>
-#include <QPointer>
 
 #include "base/IKWGlobalManager.h"
 #include "base/IKWRecentFileManager.h"
@@ -32,12 +31,7 @@ bool KWAbstractFrame::createChildFrame(IKWDocument *document, bool creationFlag)
     if (!document || !m_window || !accepts(document->docType()))
         return false;
     IKWChildFrame *frame = createWindow(m_window, document, creationFlag);
-    if (!frame)
-        return false;
     m_window->addChildFrame(frame, true);
-    // Later, so that the tab is there and current when the document first shows.
-    QMetaObject::invokeMethod(
-        frame, [this, frame] { showDocument(frame); }, Qt::QueuedConnection);
     if (const int flags = tabFlags(document))
         m_window->addTabFlags(frame, flags);
     if (!creationFlag) {

@@ -24,10 +24,8 @@ public:
 
 protected:
     virtual bool accepts(int docType) = 0;
-    // A window that holds the document, null when it cannot ...
+    // A window that holds the document and shows it from the event loop, when it is a tab.
     virtual IKWChildFrame *createWindow(IKWMainWindow *window, IKWDocument *document, bool creationFlag) = 0;
-    // ... and shows it once it is a tab.
-    virtual void showDocument(IKWChildFrame *frame) = 0;
 
 private:
     IKWMainWindow *m_window;

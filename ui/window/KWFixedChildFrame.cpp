@@ -1,5 +1,6 @@
 #include "ui/window/KWFixedChildFrame.h"
 
+#include <QDate>
 #include <QFileInfo>
 #include <QShortcut>
 #include <QUrlQuery>

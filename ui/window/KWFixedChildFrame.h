@@ -4,7 +4,6 @@
 
 #include <atomic>
 
-#include <QDate>
 #include <QPointer>
 
 #include "document/DocumentRecords.h"
@@ -17,7 +16,6 @@ class KWDocViewScene;
 class KWFindDialog;
 class KWFrameRibbon;
 class KWMessageBox;
-class KWRibbonGeneratorUI;
 class KWTitleBarTabItem;
 class QVBoxLayout;
 
@@ -138,61 +136,57 @@ public slots:
     void onUploadURLFinished() override;
 
     // document
-    virtual void onDocLoadFinished();
-    virtual void onDocContentChanged(bool modified);
-    virtual void onOpenError();
-    virtual void onOpenURLError();
-    virtual void onCloseFile(); // the answer to the question before closing
+    void onDocLoadFinished();
+    void onDocContentChanged(bool modified);
+    void onOpenError();
+    void onOpenURLError();
+    void onCloseFile(); // the answer to the question before closing
     // pages and zoom
-    virtual void triggeredHeadPage();
-    virtual void triggeredTailPage();
-    virtual void triggeredFrontPage();
-    virtual void triggeredNextPage();
-    virtual void onGotoAction();
-    virtual void updatePageBtn();
-    virtual void onScaleUp();
-    virtual void onScaleDown();
-    virtual void onScaleChange(const QString &controlId);
-    virtual void updateZoom();
-    virtual void triggeredShowRate(int kind); // 2 actual size, 3 width, 4 height, 5 whole page
-    virtual void triggeredShowMode(int layout);
-    virtual void triggeredLeftTurn();
-    virtual void triggeredRightTurn();
-    virtual void triggeredNaviPanel(); // opens or folds it
-    virtual void triggeredTextFind();
-    virtual void onRightContextMenu(int entry);
-    virtual void on_change_item_index(); // next tab
+    void triggeredHeadPage();
+    void triggeredTailPage();
+    void triggeredFrontPage();
+    void triggeredNextPage();
+    void onGotoAction();
+    void updatePageBtn();
+    void onScaleUp();
+    void onScaleDown();
+    void onScaleChange(const QString &controlId);
+    void updateZoom();
+    void triggeredShowRate(int kind); // 2 actual size, 3 width, 4 height, 5 whole page
+    void triggeredShowMode(int layout);
+    void triggeredLeftTurn();
+    void triggeredRightTurn();
+    void triggeredNaviPanel(); // opens or folds it
+    void triggeredTextFind();
+    void onRightContextMenu(int entry);
+    void on_change_item_index(); // next tab
     // menu
-    virtual void on_appmenu_openmenu_blankfile_clicked();
-    virtual void on_appmenu_openmenu_fromfile_clicked();
-    virtual void on_appmenu_openmenu_local_clicked();
-    virtual void on_appmenu_openmenu_network_clicked();
-    virtual void on_appmenu_save_clicked();
-    virtual void on_appmenu_saveas_clicked();
-    virtual void on_shortcut_save_clicked();
-    virtual void on_appmenu_setting_clicked();
-    virtual void on_appmenu_about_clicked();
-    virtual void on_appmenu_thanks_clicked();
-    virtual void on_appmenu_helpmenu_manual_clicked();
-    virtual void on_appmenu_fileAssoc_clicked();
-    virtual void on_appmenu_close_clicked();
-    virtual void on_appmenu_exit_clicked();
-    virtual void on_appmenu_historyfile_clicked(const QString &path);
+    void on_appmenu_openmenu_blankfile_clicked();
+    void on_appmenu_openmenu_fromfile_clicked();
+    void on_appmenu_openmenu_local_clicked();
+    void on_appmenu_openmenu_network_clicked();
+    void on_appmenu_save_clicked();
+    void on_appmenu_saveas_clicked();
+    void on_shortcut_save_clicked();
+    void on_appmenu_setting_clicked();
+    void on_appmenu_about_clicked();
+    void on_appmenu_thanks_clicked();
+    void on_appmenu_helpmenu_manual_clicked();
+    void on_appmenu_fileAssoc_clicked();
+    void on_appmenu_close_clicked();
+    void on_appmenu_exit_clicked();
+    void on_appmenu_historyfile_clicked(const QString &path);
     // tools
-    virtual void onRibbonControlEvent(QObject *control, const QString &signal, const QList<void *> &args);
-    virtual void onMoveaction();
-    virtual void onSelectaction();
-    virtual void triggeredWatermarkMngDialog(); // removes all watermarks, when the user agrees
-    virtual void updatePermsBtn();
+    void onRibbonControlEvent(QObject *control, const QString &signal, const QList<void *> &args);
+    void onMoveaction();
+    void onSelectaction();
+    void triggeredWatermarkMngDialog(); // removes all watermarks, when the user agrees
+    void updatePermsBtn();
 
 protected:
-    // What a window brings itself; each is called once, from setDocument.
-    virtual KWDocViewScene *createView() = 0;
     virtual KWNaviPanel *createNaviPanel(IKWDocViewScene *view);
-    virtual KWRibbonGeneratorUI *createRibbonGenerator() = 0;
-    // What only this window has; null: as the shared table says.
+    // Commands that only this window has; null: none.
     virtual const KWCommandTable *ownCommands() const { return nullptr; }
-    virtual const KWRibbonActions *ownRibbonActions() const { return nullptr; }
 
     QVariant setting(const char *name); // of the main window
     void keyPressEvent(QKeyEvent *event) override;
@@ -201,7 +195,7 @@ protected:
 private:
     static const KWCommandTable &commandTable();
     static const KWRibbonActions &ribbonActions();
-    const KWRibbonAction *ribbonAction(const QString &id) const;
+    static const KWRibbonAction *ribbonAction(const QString &id); // null: nothing stands behind it
     KWTitleBarTabItem *tab() const;
     void tell(const QString &title, const QString &text, QWidget *parent = nullptr);
     void tellSaveError();
@@ -212,6 +206,7 @@ private:
     bool checkValidPeriod();
     void applyViewPreferences();
     void askBeforeClosing();
+    void ask(KWMessageBox *question);
     bool isComplete() const; // all of it is here
 
     bool saveCopy(const QString &fileName, bool embedFonts);

@@ -1,6 +1,7 @@
 // The life of the document in its window: bound, downloaded, shown, changed, closed.
 #include "ui/window/KWFixedChildFrame.h"
 
+#include <QDate>
 #include <QDir>
 #include <QThread>
 #include <QVBoxLayout>
@@ -14,7 +15,6 @@
 #include "document/IKWDocSignatureManager.h"
 #include "document/IKWDocument.h"
 #include "ui/panel/KWNaviPanel.h"
-#include "ui/ribbon/KWRibbonGeneratorUI.h"
 #include "ui/view/KWDocViewScene.h"
 #include "ui/widgets/KWBusyMark.h"
 #include "ui/widgets/KWMessageBox.h"
@@ -35,7 +35,6 @@ bool KWFixedChildFrame::loadFile(const QString &path)
         isWebUrl(path) ? onOpenURLError() : onOpenError();
         return false;
     }
-    QMetaObject::invokeMethod(this, &KWFixedChildFrame::onDocLoadFinished, Qt::QueuedConnection);
     return true;
 }
 
@@ -54,6 +53,8 @@ bool KWFixedChildFrame::setDocument(IKWDocument *document)
             Qt::QueuedConnection);
         m_busyMark->show();
     }
+    // Later, so that the tab is there and current when the document first shows.
+    QMetaObject::invokeMethod(this, &KWFixedChildFrame::onDocLoadFinished, Qt::QueuedConnection);
     return true;
 }
 
@@ -62,7 +63,7 @@ void KWFixedChildFrame::createParts()
     loadRibbonBar();
     updatePageBackground();
 
-    m_view = createView();
+    m_view = new KWDocViewScene(m_window, centralWidget());
     m_centre->addWidget(m_view);
     m_view->installEventFilter(this);
     connect(m_view, &IKWDocViewScene::SignFinished, this, &KWFixedChildFrame::onMoveaction);
@@ -157,15 +158,21 @@ bool KWFixedChildFrame::checkValidPeriod()
         QStringLiteral("请在有效期内(%1~%2)阅读此文件！").arg(start.toString(format), end.toString(format)),
         0x4000, 1);
     notice->setButtonText(0x4000, QStringLiteral("确认"));
-    notice->setAttribute(Qt::WA_DeleteOnClose);
     connect(notice, &QDialog::finished, this, &KWFixedChildFrame::on_appmenu_close_clicked);
-    if (m_window->invoke(QStringLiteral("getModalType")).toInt()) {
-        notice->exec();
-    } else {
-        notice->setModal(true);
-        notice->show();
-    }
+    ask(notice);
     return false;
+}
+
+// The host decides whether the caller waits for the answer.
+void KWFixedChildFrame::ask(KWMessageBox *question)
+{
+    question->setAttribute(Qt::WA_DeleteOnClose);
+    if (m_window->invoke(QStringLiteral("getModalType")).toInt()) {
+        question->exec();
+    } else {
+        question->setModal(true);
+        question->show();
+    }
 }
 
 // How the document asks to be shown, on top of what the user prefers.
@@ -277,14 +284,8 @@ void KWFixedChildFrame::askBeforeClosing()
     m_closeQuestion->setButtonText(save, QStringLiteral("保存"));
     m_closeQuestion->setButtonText(discard, QStringLiteral("不保存"));
     m_closeQuestion->setButtonText(cancel, QStringLiteral("取消"));
-    m_closeQuestion->setAttribute(Qt::WA_DeleteOnClose);
     connect(m_closeQuestion, &QDialog::finished, this, &KWFixedChildFrame::onCloseFile);
-    if (m_window->invoke(QStringLiteral("getModalType")).toInt()) {
-        m_closeQuestion->exec();
-    } else {
-        m_closeQuestion->setModal(true);
-        m_closeQuestion->show();
-    }
+    ask(m_closeQuestion);
 }
 
 void KWFixedChildFrame::onCloseFile()

@@ -5,7 +5,6 @@
 
 #include "base/IKWGlobalManager.h"
 #include "document/IKWDocEncryptManager.h"
-#include "document/IKWDocTextManager.h"
 #include "document/IKWDocument.h"
 #include "ui/ribbon/KWRibbonBar.h"
 #include "ui/view/KWDocViewScene.h"
@@ -24,11 +23,6 @@ static QString askForPath(Frame *frame, const QString &name)
     if (!path.isEmpty())
         global->setLastSaveFilePath(QFileInfo(path).path());
     return path;
-}
-
-static IKWDocTextManager *textOf(Frame *frame)
-{
-    return frame->getDoc() ? frame->getDoc()->textManager() : nullptr;
 }
 
 static QVariant docFlag(Frame *frame, const QString &key)
@@ -129,20 +123,6 @@ const KWCommandTable &KWFixedChildFrame::commandTable()
         { "isLockScreen", command(&Frame::isLockScreen) },
 
         // Text and tags.
-        { "getCasesensitive", command([](Frame *frame) {
-             return textOf(frame) ? QVariant(textOf(frame)->getCasesensitive()) : QVariant();
-         }) },
-        { "setCasesensitive", command([](Frame *frame, bool on) {
-             if (textOf(frame))
-                 textOf(frame)->setCasesensitive(on);
-         }) },
-        { "getWholeWord", command([](Frame *frame) {
-             return textOf(frame) ? QVariant(textOf(frame)->getWholeWord()) : QVariant();
-         }) },
-        { "setWholeWord", command([](Frame *frame, bool on) {
-             if (textOf(frame))
-                 textOf(frame)->setWholeWord(on);
-         }) },
         { "search", command(&Frame::search) },
         { "GoToText", command(&Frame::GoToText) },
         { "FindNext", command(&Frame::FindNext) },

@@ -12,6 +12,7 @@
 #include "document/IKWDocument.h"
 #include "ui/panel/KWNaviPanel.h"
 #include "ui/view/KWDocViewScene.h"
+#include "ui/view/ViewLayout.h"
 #include "ui/widgets/KWTools.h"
 #include "ui/window/IKWMainWindow.h"
 #include "ui/window/KWFindDialog.h"
@@ -58,8 +59,7 @@ void KWFixedChildFrame::zoomTo(float zoom)
     if (!m_document)
         return;
     m_view->setZoomMode(4);
-    m_document->setScale(qBound(smallestZoomChoice, zoom, largestZoomChoice));
-    updateZoom();
+    m_document->setScale(withinZoomLimits(double(zoom)));
 }
 
 void KWFixedChildFrame::onScaleUp()
@@ -85,13 +85,8 @@ void KWFixedChildFrame::onScaleChange(const QString &controlId)
 
 void KWFixedChildFrame::triggeredShowRate(int kind)
 {
-    if (!m_document || kind == 1)
-        return;
-    const int mode = kind >= 2 && kind <= 4 ? kind - 2 : 3;
-    m_view->setZoomMode(mode);
-    if (mode == 0)
-        m_document->setScale(1);
-    updateZoom();
+    if (m_document)
+        m_view->setZoomMode(kind - 2);
 }
 
 void KWFixedChildFrame::triggeredShowMode(int layout)

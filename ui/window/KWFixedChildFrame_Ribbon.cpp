@@ -7,8 +7,8 @@
 #include "base/KWLog.h"
 #include "document/IKWDocument.h"
 #include "ui/ribbon/KWRibbonBar.h"
-#include "ui/ribbon/KWRibbonGeneratorUI.h"
 #include "ui/view/KWDocViewScene.h"
+#include "ui/window/FixedFrameUILoad.h"
 #include "ui/window/IKWAbstractFrame.h"
 #include "ui/window/IKWFramesManager.h"
 #include "ui/window/IKWMainWindow.h"
@@ -94,14 +94,10 @@ const KWRibbonActions &KWFixedChildFrame::ribbonActions()
     return actions;
 }
 
-const KWRibbonAction *KWFixedChildFrame::ribbonAction(const QString &id) const
+const KWRibbonAction *KWFixedChildFrame::ribbonAction(const QString &id)
 {
-    for (const KWRibbonActions *actions : { ownRibbonActions(), &ribbonActions() }) {
-        const auto found = actions ? actions->constFind(id) : KWRibbonActions::const_iterator();
-        if (actions && found != actions->constEnd())
-            return &*found;
-    }
-    return nullptr;
+    const auto found = ribbonActions().constFind(id);
+    return found == ribbonActions().constEnd() ? nullptr : &*found;
 }
 
 void KWFixedChildFrame::onRibbonControlEvent(
@@ -175,9 +171,9 @@ KWRibbonBar *KWFixedChildFrame::loadRibbonBar()
     KW_INFO(KWLogCommon, QStringLiteral("loadRibbonBar"));
     if (m_ribbon)
         delete m_ribbon->generator(); // and all of the old ribbon
-    KWRibbonGeneratorUI *generator = createRibbonGenerator();
+    auto *generator = new FixedFrameUILoad(m_window, this);
     m_ribbon = new KWFrameRibbon(
-        generator, m_window, [this](const QString &id) { return ribbonAction(id) != nullptr; });
+        generator, m_window, [](const QString &id) { return ribbonActions().contains(id); });
     connect(generator, &KWRibbonGeneratorUI::createControl, this, &KWFixedChildFrame::onCreateControl);
     connect(generator, &KWRibbonGeneratorUI::controlSignal, this, &KWFixedChildFrame::onRibbonControlEvent);
     KWRibbonBar *bar = m_ribbon->load(

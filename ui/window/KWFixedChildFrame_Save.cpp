@@ -12,7 +12,6 @@
 #include "document/IKWDocument.h"
 #include "document/IKWHttpFile.h"
 #include "ui/view/KWDocViewScene.h"
-#include "ui/widgets/KWTitleBarTabItem.h"
 #include "ui/widgets/KWTools.h"
 #include "ui/window/IKWMainWindow.h"
 #include "ui/window/KWSaveAsDialog.h"

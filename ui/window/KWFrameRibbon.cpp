@@ -9,6 +9,7 @@
 #include "ui/ribbon/KWRibbonBar.h"
 #include "ui/ribbon/KWRibbonControl.h"
 #include "ui/ribbon/KWRibbonGeneratorUI.h"
+#include "ui/view/ViewLayout.h"
 #include "ui/window/IKWMainWindow.h"
 
 static const QString enabled = QStringLiteral("enabled"), checked = QStringLiteral("checked"),
@@ -131,8 +132,8 @@ void KWFrameRibbon::showZoom(float zoom, int mode)
             choice->setCurrentIndex(-1); // so that choosing the same entry again is a change
             choice->setEditText(QString::number(double(zoom) * 100, 'f', 1) + QLatin1Char('%'));
         }
-        set(id("zoomout"), range, zoom > smallestZoomChoice + 0.001f, enabled);
-        set(id("zoomin"), range, zoom < largestZoomChoice - 0.001f, enabled);
+        set(id("zoomout"), range, double(zoom) > smallestZoom + 0.001, enabled);
+        set(id("zoomin"), range, double(zoom) < largestZoom - 0.001, enabled);
         set(id("actual"), checked, mode == 0);
         set(id("width"), checked, mode == 1);
         set(id("height"), checked, mode == 2);
@@ -148,7 +149,7 @@ float KWFrameRibbon::typedZoom(const QString &id) const
         return 0;
     if (number.endsWith(QLatin1Char('%')))
         number.chop(1);
-    return qBound(smallestZoomChoice, number.toFloat() / 100, largestZoomChoice);
+    return withinZoomLimits(number.toDouble() / 100);
 }
 
 void KWFrameRibbon::showPage(int page, int count, bool hasNext)

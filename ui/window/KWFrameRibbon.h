@@ -16,8 +16,6 @@ class KWRibbonBar;
 class KWRibbonGeneratorUI;
 class QComboBox;
 
-const float smallestZoomChoice = 0.1f, largestZoomChoice = 64;
-
 class KW_EXPORT KWFrameRibbon : public QObject {
     Q_OBJECT
 public:

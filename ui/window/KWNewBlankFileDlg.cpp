@@ -5,7 +5,6 @@
 #include <QFormLayout>
 #include <QLabel>
 #include <QLineEdit>
-#include <QListView>
 #include <QRadioButton>
 
 #include "ui/widgets/DialogButtons.h"

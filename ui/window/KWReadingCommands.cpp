@@ -215,6 +215,20 @@ const KWCommandTable &readingCommands()
         { "FileSize", command([](Frame *frame) { return uint(QFileInfo(frame->GetFilePath()).size()); }) },
         { "onMoveaction", commandWithAny([](Frame *frame) { frame->onMoveaction(); }) },
         { "FindFirst", command([](Frame *frame) { frame->triggeredTextFind(); }) },
+        { "getCasesensitive", command([](Frame *frame) {
+             return textOf(frame) ? QVariant(textOf(frame)->getCasesensitive()) : QVariant();
+         }) },
+        { "setCasesensitive", command([](Frame *frame, bool on) {
+             if (textOf(frame))
+                 textOf(frame)->setCasesensitive(on);
+         }) },
+        { "getWholeWord", command([](Frame *frame) {
+             return textOf(frame) ? QVariant(textOf(frame)->getWholeWord()) : QVariant();
+         }) },
+        { "setWholeWord", command([](Frame *frame, bool on) {
+             if (textOf(frame))
+                 textOf(frame)->setWholeWord(on);
+         }) },
         { "SearchText", command(&searchText) },
         { "GetTextPosition", command(&textPosition) },
         { "ContentText", command(&contentText) },

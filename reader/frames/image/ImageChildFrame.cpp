@@ -9,6 +9,7 @@
 #include "reader/frames/image/ImageViewScene.h"
 #include "ui/ribbon/KWRibbonBar.h"
 #include "ui/ribbon/KWRibbonGeneratorUI.h"
+#include "ui/view/ViewLayout.h"
 #include "ui/widgets/KWBusyMark.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/window/FixedFrameUILoad.h"
@@ -19,7 +20,7 @@ using Frame = ImageChildFrame;
 
 const QHash<QString, ImageChildFrame::Action> &ImageChildFrame::actions()
 {
-    const auto mode = [](int mode) { return [mode](Frame *frame) { frame->setZoomMode(mode); }; };
+    const auto mode = [](int mode) { return [mode](Frame *frame) { frame->m_view->setZoomMode(mode); }; };
     const auto zoomBy = [](float step) {
         return [step](Frame *frame) { frame->zoomTo(frame->m_document->scale() + step); };
     };
@@ -87,13 +88,15 @@ void ImageChildFrame::setDocument(IKWDocument *document)
     connect(document, &IKWDocument::scaleChanged, this, &ImageChildFrame::updateRibbon);
     connect(document, &IKWDocument::downloadCloudFileFinished, this, &ImageChildFrame::onDocLoadFinished);
     connect(document, &IKWDocument::openURLError, this, &ImageChildFrame::onDownloadError);
-    if (document->isDownloadCloudFileFinished())
-        return;
-    m_busyMark = new KWBusyMark(QStringLiteral("正在加载中，请耐心等待"), this);
-    m_busyMark->setGeometry(rect());
-    connect(
-        m_busyMark, &KWBusyMark::cancelBtnClicked, this, [this] { closeTab(); }, Qt::QueuedConnection);
-    m_busyMark->show();
+    if (!document->isDownloadCloudFileFinished()) {
+        m_busyMark = new KWBusyMark(QStringLiteral("正在加载中，请耐心等待"), this);
+        m_busyMark->setGeometry(rect());
+        connect(
+            m_busyMark, &KWBusyMark::cancelBtnClicked, this, [this] { closeTab(); }, Qt::QueuedConnection);
+        m_busyMark->show();
+    }
+    // Later, so that the tab is there and current when the document first shows.
+    QMetaObject::invokeMethod(this, &ImageChildFrame::onDocLoadFinished, Qt::QueuedConnection);
 }
 
 bool ImageChildFrame::loadFile(const QString &path)
@@ -102,7 +105,6 @@ bool ImageChildFrame::loadFile(const QString &path)
     if (!document)
         return false;
     setDocument(document);
-    onDocLoadFinished();
     return true;
 }
 
@@ -155,7 +157,7 @@ QVariant ImageChildFrame::invoke(const QString &name, const QVariantList &args)
         return infoText(3);
     if (name == QLatin1String("setZoomMode")) {
         if (args.size() == 1)
-            setZoomMode(args[0].toInt());
+            m_view->setZoomMode(args[0].toInt());
         return QVariant();
     }
     return KWChildFrame::invoke(name, args);
@@ -177,19 +179,10 @@ int ImageChildFrame::tabMenuFlags()
     return !m_document ? 0 : m_document->isCloudFile() ? KWChildFrame::tabMenuFlags() : 60;
 }
 
-void ImageChildFrame::setZoomMode(int mode)
-{
-    if (!m_view->document())
-        return;
-    m_view->setZoomMode(mode);
-    updateRibbon();
-}
-
 void ImageChildFrame::zoomTo(float zoom)
 {
     m_view->setZoomMode(4);
-    m_document->setScale(qBound(smallestZoomChoice, zoom, largestZoomChoice));
-    updateRibbon();
+    m_document->setScale(withinZoomLimits(double(zoom)));
 }
 
 void ImageChildFrame::turn(int degrees) { m_document->setRotate(m_document->rotation() + degrees); }

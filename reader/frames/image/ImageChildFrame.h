@@ -26,16 +26,13 @@ public:
     bool close() override;
     int tabMenuFlags() override;
 
-public slots:
-    void onDocLoadFinished();
-
 private:
     using Action = std::function<void(ImageChildFrame *)>;
     static const QHash<QString, Action> &actions(); // of the ribbon's controls
 
     void onRibbonControlEvent(QObject *control, const QString &signal, const QList<void *> &args);
+    void onDocLoadFinished();
     void onDownloadError();
-    void setZoomMode(int mode);
     void zoomTo(float zoom);
     void turn(int degrees);
     void goToPage(int page);

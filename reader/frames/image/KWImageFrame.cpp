@@ -15,8 +15,3 @@ IKWChildFrame *KWImageFrame::createWindow(IKWMainWindow *window, IKWDocument *do
     frame->setDocument(document);
     return frame;
 }
-
-void KWImageFrame::showDocument(IKWChildFrame *frame)
-{
-    static_cast<ImageChildFrame *>(frame)->onDocLoadFinished();
-}

@@ -14,7 +14,6 @@ public:
 protected:
     bool accepts(int docType) override { return docType >= 5 && docType <= 9; }
     IKWChildFrame *createWindow(IKWMainWindow *window, IKWDocument *document, bool creationFlag) override;
-    void showDocument(IKWChildFrame *frame) override;
 };
 
 #endif

@@ -9,13 +9,6 @@ QStringList KWOFDFrame::supportedSuffixes() { return { QStringLiteral("ofd") }; 
 IKWChildFrame *KWOFDFrame::createWindow(IKWMainWindow *window, IKWDocument *document, bool creationFlag)
 {
     auto *frame = new OfdChildFrame(window, creationFlag);
-    if (frame->setDocument(document))
-        return frame;
-    delete frame;
-    return nullptr;
-}
-
-void KWOFDFrame::showDocument(IKWChildFrame *frame)
-{
-    static_cast<OfdChildFrame *>(frame)->onDocLoadFinished();
+    frame->setDocument(document);
+    return frame;
 }

@@ -6,18 +6,6 @@
 #include "document/IKWDocBookmark.h"
 #include "document/IKWDocBookmarkManager.h"
 #include "document/IKWDocument.h"
-#include "reader/frames/ofd/KWFixedDocViewScene.h"
-#include "ui/window/FixedFrameUILoad.h"
-
-KWDocViewScene *OfdChildFrame::createView()
-{
-    return new KWFixedDocViewScene(mainWindow(), this, centralWidget());
-}
-
-KWRibbonGeneratorUI *OfdChildFrame::createRibbonGenerator()
-{
-    return new FixedFrameUILoad(mainWindow(), this);
-}
 
 // {"BookMarks":[{"Parent":"","BookMark":"name"},...]}, in this order.
 static QString bookmarks(KWFixedChildFrame *frame)

@@ -10,8 +10,6 @@ public:
     using KWFixedChildFrame::KWFixedChildFrame;
 
 protected:
-    KWDocViewScene *createView() override;
-    KWRibbonGeneratorUI *createRibbonGenerator() override;
     const KWCommandTable *ownCommands() const override;
 };
 

@@ -9,13 +9,6 @@ QStringList KWPDFFrame::supportedSuffixes() { return { QStringLiteral("pdf") }; 
 IKWChildFrame *KWPDFFrame::createWindow(IKWMainWindow *window, IKWDocument *document, bool creationFlag)
 {
     auto *frame = new PdfChildFrame(window, creationFlag);
-    if (frame->setDocument(document))
-        return frame;
-    delete frame;
-    return nullptr;
-}
-
-void KWPDFFrame::showDocument(IKWChildFrame *frame)
-{
-    static_cast<PdfChildFrame *>(frame)->onDocLoadFinished();
+    frame->setDocument(document);
+    return frame;
 }

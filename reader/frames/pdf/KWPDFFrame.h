@@ -14,7 +14,6 @@ public:
 protected:
     bool accepts(int docType) override { return docType == 4; }
     IKWChildFrame *createWindow(IKWMainWindow *window, IKWDocument *document, bool creationFlag) override;
-    void showDocument(IKWChildFrame *frame) override;
 };
 
 #endif

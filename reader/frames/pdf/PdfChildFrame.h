@@ -10,9 +10,7 @@ public:
     using KWFixedChildFrame::KWFixedChildFrame;
 
 protected:
-    KWDocViewScene *createView() override;
     KWNaviPanel *createNaviPanel(IKWDocViewScene *view) override;
-    KWRibbonGeneratorUI *createRibbonGenerator() override;
 };
 
 #endif
