@@ -74,39 +74,29 @@ KWNaviPanel::KWNaviPanel(IKWDocViewScene *scene, const QString &title, QWidget *
     setPanelVisible(false);
 }
 
-KWPanelView *KWNaviPanel::createView(int index)
-{
-    return rows[index].make ? rows[index].make(m_scene) : nullptr;
-}
-
 bool KWNaviPanel::isOpen() const { return !m_stack->isHidden(); }
 
-void KWNaviPanel::showCurrentView(bool refresh)
+void KWNaviPanel::showCurrentView()
 {
-    KWPanelView *view = m_views.value(m_current);
+    KWPanelView *&view = m_views[m_current];
     if (!view) {
-        view = createView(m_current);
-        if (!view)
-            return;
-        m_views[m_current] = view;
+        view = rows[m_current].make(m_scene);
         m_stack->addWidget(view);
         connect(view, &KWPanelView::closeBtnClicked, this, &KWNaviPanel::closePanel);
-        refresh = true;
     }
     m_stack->setCurrentWidget(view);
     m_toolBar->setCurrentIndex(m_indexes.indexOf(m_current));
-    if (refresh)
-        view->refreshView();
+    view->refreshView();
 }
 
 void KWNaviPanel::on_toolbar_clicked(int button)
 {
     m_current = m_indexes.value(button);
-    if (!isOpen())
-        emit openPanel(); // the window answers with setPanelVisible
     if (isOpen())
-        showCurrentView(true);
+        showCurrentView();
     else
+        emit openPanel(); // the window answers with setPanelVisible, which shows the view
+    if (!isOpen())
         m_toolBar->setCurrentIndex(-1);
 }
 
@@ -118,7 +108,7 @@ void KWNaviPanel::setCurrentIndex(int index)
         return;
     m_current = index;
     if (isOpen())
-        showCurrentView(true);
+        showCurrentView();
 }
 
 void KWNaviPanel::setPanelVisible(bool visible)
@@ -128,7 +118,7 @@ void KWNaviPanel::setPanelVisible(bool visible)
     setMinimumWidth(dpiScaled(visible ? leastWidth : foldedWidth));
     setMaximumWidth(dpiScaled(visible ? mostWidth : foldedWidth));
     if (opens)
-        showCurrentView(true);
+        showCurrentView();
     else if (!visible)
         m_toolBar->setCurrentIndex(-1);
 }

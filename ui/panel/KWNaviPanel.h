@@ -35,15 +35,12 @@ signals:
     void closePanel();
     void openPanel();
 
-protected:
-    virtual KWPanelView *createView(int index); // on its first showing; null: there is none
-
 private slots:
     void on_toolbar_clicked(int button);
 
 private:
     bool isOpen() const;
-    void showCurrentView(bool refresh);
+    void showCurrentView();
 
     IKWDocViewScene *m_scene;
     QList<int> m_indexes; // of the views that this window has, in the order of the buttons

@@ -35,8 +35,9 @@ void KWDocViewPageCached::insert(const PageResult &result)
     Level &level = preview ? page.preview : page.now;
     if (preview || level.zoom != result.wanted.zoom)
         drop(&level);
+    if (preview)
+        page.previewOutdated = false;
     level.zoom = result.wanted.zoom;
-    level.current = true;
     for (const PageTile &tile : result.tiles) {
         const auto same = std::find_if(level.tiles.begin(), level.tiles.end(),
             [&](const PageTile &other) { return other.rect.topLeft() == tile.rect.topLeft(); });
@@ -51,27 +52,28 @@ void KWDocViewPageCached::insert(const PageResult &result)
     trim();
 }
 
+void KWDocViewPageCached::standIn(Page *page)
+{
+    if (page->now.tiles.isEmpty())
+        return;
+    drop(&page->before);
+    std::swap(page->before, page->now);
+}
+
 void KWDocViewPageCached::outdate(int number)
 {
-    for (auto page = m_pages.begin(); page != m_pages.end(); ++page)
-        if (number == 0 || page.key() == number)
-            page->preview.current = false;
     for (auto page = m_pages.begin(); page != m_pages.end(); ++page) {
-        if ((number != 0 && page.key() != number) || page->now.tiles.isEmpty())
+        if (number != 0 && page.key() != number)
             continue;
-        drop(&page->before);
-        std::swap(page->before, page->now);
+        page->previewOutdated = true;
+        standIn(&*page);
     }
 }
 
 void KWDocViewPageCached::zoomChanged()
 {
-    for (Page &page : m_pages) {
-        if (page.now.tiles.isEmpty())
-            continue;
-        drop(&page.before);
-        std::swap(page.before, page.now);
-    }
+    for (Page &page : m_pages)
+        standIn(&page);
 }
 
 void KWDocViewPageCached::clear()
@@ -83,7 +85,7 @@ void KWDocViewPageCached::clear()
 bool KWDocViewPageCached::hasPreview(int page) const
 {
     const auto found = m_pages.find(page);
-    return found != m_pages.end() && found->preview.current && !found->preview.tiles.isEmpty();
+    return found != m_pages.end() && !found->previewOutdated && !found->preview.tiles.isEmpty();
 }
 
 QRect KWDocViewPageCached::missing(int page, const QRect &wanted, const QRect &whole) const

@@ -14,7 +14,6 @@ class KW_EXPORT KWDocViewPageCached {
 public:
     struct Level { // pictures of one page at one zoom
         float zoom = 0;
-        bool current = false; // false: it only stands in
         QVector<PageTile> tiles;
     };
 
@@ -40,9 +39,11 @@ public:
 private:
     struct Page {
         Level preview, before, now;
+        bool previewOutdated = false;
     };
 
     void drop(Level *level);
+    void standIn(Page *page); // its present tiles, until new ones are there
     void trim();
 
     QMap<int, Page> m_pages;

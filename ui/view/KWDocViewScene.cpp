@@ -4,6 +4,7 @@
 
 #include "ui/view/KWDocViewScene_p.h"
 #include "ui/widgets/KWTools.h"
+#include "ui/window/IKWMainWindow.h"
 
 static const qint64 cacheCapacity = 256 << 20;
 
@@ -11,7 +12,7 @@ KWDocViewScenePrivate::KWDocViewScenePrivate(KWDocViewScene *view, IKWDocument *
     : view(view)
     , document(document)
     , pageCache(cacheCapacity)
-    , renderer(new PageRenderer(document, nullptr))
+    , renderer(new PageRenderer(document))
     , textLayer(view)
 {
     delayScrollTimer.setInterval(12);
@@ -77,6 +78,12 @@ void KWDocViewScene::setDocument(IKWDocument *document)
 }
 
 IKWMainWindow *KWDocViewScene::mainWindow() { return m_window; }
+
+QVariant KWDocViewScene::setting(const char *name) const
+{
+    return m_window ? m_window->invoke(QStringLiteral("getSettingValue"), { QString::fromLatin1(name) })
+                    : QVariant();
+}
 
 void KWDocViewScene::setSealRecord(const stSealData &record)
 {

@@ -120,6 +120,8 @@ protected:
 private:
     friend class KWDocViewScenePrivate;
 
+    QVariant setting(const char *name) const; // of the main window; invalid without one
+
     IKWMainWindow *m_window;
     std::unique_ptr<KWDocViewScenePrivate> d; // null without a document
 };

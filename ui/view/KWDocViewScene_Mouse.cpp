@@ -15,7 +15,6 @@
 #include "ui/signing/KWDecryptDlg.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
-#include "ui/window/IKWMainWindow.h"
 
 namespace {
 
@@ -206,7 +205,7 @@ void KWDocViewScene::wheelEvent(QWheelEvent *event)
         const double step = qMax(0.1, zoom / 20) * angle.y() / 120;
         d->zoomAnchor = d->layout.anchorAt(event->position(), d->scroll());
         setZoomMode(4);
-        d->document->setScale(float(qBound(smallestZoom, zoom + step, largestZoom)));
+        d->document->setScale(withinZoomLimits(zoom + step));
         d->zoomAnchor = ViewAnchor();
         return;
     }
@@ -313,16 +312,13 @@ void KWDocViewScenePrivate::showToolTip(QHelpEvent *event)
     IKWDocAnnotManager *annots = document->annotManager();
     stAnnotProp annot;
     QString text;
-    const QVariant showPlace = view->mainWindow()
-        ? view->mainWindow()->invoke(QStringLiteral("getSettingValue"), { QStringLiteral("ShowMousePos") })
-        : QVariant();
     if (mouseMode == OverItem && annots && annots->annotInfoAt(point.x(), point.y(), page, &annot)
         && !annot.creator.isEmpty()) {
         text = QStringLiteral("创建者:%1 \r\n").arg(annot.creator);
         if (!annot.remark.isEmpty())
             text += QStringLiteral("备注:%1\r\n").arg(annot.remark);
         text += QStringLiteral("修改时间:%1").arg(annot.modified);
-    } else if (showPlace.toBool()) {
+    } else if (view->setting("ShowMousePos").toBool()) {
         const QSize size = layout.pageSize(page);
         text = QStringLiteral("屏幕坐标:%1 %2        (ctrl+c)\r\n页号:%3\r\n页面坐标:%4 %5\r\n"
                               "页面单位坐标:%6 %7\r\n页面区域:%8 %9 %10 %11")
@@ -372,9 +368,7 @@ void KWDocViewScene::createContextMenu()
             { { 7, "顺时针旋转90°", "ribb_btn_page_turnright" },
                 { 8, "逆时针旋转90°", "ribb_btn_page_turnleft" } } },
     };
-    const QVariantMap tools = m_window
-        ? m_window->invoke(QStringLiteral("getSettingValue"), { QStringLiteral("ToolEnabled") }).toMap()
-        : QVariantMap();
+    const QVariantMap tools = setting("ToolEnabled").toMap();
     QMenu menu(this);
     loadStyleSheet(&menu, QStringLiteral("qss/qtmenu.qss"));
     const auto add = [&](QMenu *to, const Entry &entry) {

@@ -6,7 +6,6 @@
 
 #include "document/IKWDocEncryptManager.h"
 #include "ui/widgets/KWTools.h"
-#include "ui/window/IKWMainWindow.h"
 
 static const int previewLength = 400; // picture pixels of a small picture's longer side
 static const int lockIcon = 48;
@@ -235,10 +234,7 @@ void KWDocViewScenePrivate::paintPage(QPainter *painter, int position, const QRe
 void KWDocViewScene::paintEvent(QPaintEvent *event)
 {
     QPainter painter(viewport());
-    const QVariant ground = m_window
-        ? m_window->invoke(QStringLiteral("getSettingValue"), { QStringLiteral("PageBG") })
-        : QVariant();
-    const QColor colour(ground.toString());
+    const QColor colour(setting("PageBG").toString());
     painter.fillRect(event->rect(), colour.isValid() ? colour : QColor(0xa0, 0xa0, 0xa0));
     if (!d || d->layout.rows().isEmpty())
         return;

@@ -36,9 +36,8 @@ static QRectF areaOf(const PagePicture &wanted)
     return QRectF(area.topLeft() / zoom, area.size() / zoom);
 }
 
-PageRenderer::PageRenderer(IKWDocument *document, QObject *parent)
-    : QThread(parent)
-    , m_document(document)
+PageRenderer::PageRenderer(IKWDocument *document)
+    : m_document(document)
     , m_text(document->textManager())
 {
     start();

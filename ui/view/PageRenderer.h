@@ -59,7 +59,7 @@ QSize pictureSize(QSize pageSize, double zoom, int rotation);
 class PageRenderer : public QThread {
     Q_OBJECT
 public:
-    PageRenderer(IKWDocument *document, QObject *parent);
+    explicit PageRenderer(IKWDocument *document);
     ~PageRenderer() override; // breaks off the picture that is being drawn
 
     void want(const QVector<PagePicture> &pictures); // in place of all that were wanted before
