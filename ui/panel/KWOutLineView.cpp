@@ -2,7 +2,6 @@
 
 #include <QMenu>
 #include <QPointer>
-#include <QScrollBar>
 
 #include "document/IKWDocActionManager.h"
 #include "document/IKWDocOutline.h"
@@ -78,11 +77,9 @@ void KWOutLineView::on_outlineItemClicked(QTreeWidgetItem *item, int)
 void KWOutLineView::relocate(IKWDocOutline *entry)
 {
     const int page = scene()->firstVisiblePage();
-    const QPoint corner = QPoint(
-                              scene()->horizontalScrollBar()->value(), scene()->verticalScrollBar()->value())
-        - scene()->pageRect(page).topLeft();
-    const QPointF place = scene()->pagePixelsToPoint(page, corner);
-    entry->relocate(page, QPointF(qMax(0., place.x()), qMax(0., place.y())));
+    const QPointF place = scene()->viewportToPagePoint(page, QPointF());
+    if (!entry->relocate(page, QPointF(qMax(0., place.x()), qMax(0., place.y()))))
+        showStatusTip(QStringLiteral("关联失败"), this);
 }
 
 void KWOutLineView::onCustomContextMenuRequested(const QPoint &pos)

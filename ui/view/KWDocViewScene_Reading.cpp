@@ -237,9 +237,11 @@ bool KWDocViewScene::setOpeParam(const QString &json)
     if (!d || !request.contains("header"))
         return false;
     KW_INFO(KWLogAnnot, QStringLiteral("setOpeParam(%1)").arg(json));
-    IKWDocAnnotManager *annots = d->document->annotManager();
-    if (request["header"].toString() != QLatin1String("AddAnnot_Point") || !annots)
+    if (request["header"].toString() != QLatin1String("AddAnnot_Point"))
         return true;
+    IKWDocAnnotManager *annots = d->document->annotManager();
+    if (!annots)
+        return false;
     const QJsonObject data = request["data"].toObject();
     const int page = data["pageno"].toVariant().toInt();
     QVector<QPoint> points;

@@ -212,6 +212,7 @@ private:
     bool saveCopy(const QString &fileName, bool embedFonts);
     bool saveToAddress(const QString &address);
     QString untitledName(const QString &suffix);
+    bool openUntitled(const QString &path); // a file that was made and never saved
 
     bool endExport(bool success);
     bool exportText(const QString &path, const QVector<int> &pages);

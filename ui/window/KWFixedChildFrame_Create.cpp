@@ -71,22 +71,26 @@ bool KWFixedChildFrame::createFromFile()
         tell(errorTitle, QStringLiteral("创建文件失败!"));
         return false;
     }
+    if (!openUntitled(target))
+        return false;
     folder.setAutoRemove(false); // the window that shows it removes it
-    onMergeSuccess(target);
     return true;
 }
 
 // The merge dialog is not there yet, nor is the control that asks for it enabled.
 bool KWFixedChildFrame::createFromFiles() { return false; }
 
-void KWFixedChildFrame::onMergeSuccess(const QString &path)
+void KWFixedChildFrame::onMergeSuccess(const QString &path) { openUntitled(path); }
+
+bool KWFixedChildFrame::openUntitled(const QString &path)
 {
     if (!m_window->openFile(path))
-        return;
+        return false;
     m_window->globalManager()->recentFileManager()->removeRecentFile(path);
     auto *frame = qobject_cast<IKWFixedChildFrame *>(m_window->currentChildFrame());
     if (IKWDocument *document = frame ? frame->getDoc() : nullptr) {
         document->setTemporaryName(QFileInfo(path).fileName(), path);
         document->changeDocStatus(true);
     }
+    return true;
 }
