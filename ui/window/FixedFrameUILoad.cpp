@@ -11,10 +11,9 @@ FixedFrameUILoad::FixedFrameUILoad(IKWMainWindow *window, QWidget *frame)
 QObject *FixedFrameUILoad::createElement(const QDomElement &element, QObject *parent)
 {
     const QString id = element.attribute(QStringLiteral("id"));
-    const QVariantMap tools = m_window
-                                  ->invoke(
-                                      QStringLiteral("getSettingValue"), { QStringLiteral("ToolEnabled") })
-                                  .toMap();
+    const QVariant setting = m_window->invoke(
+        QStringLiteral("getSettingValue"), { QStringLiteral("ToolEnabled") });
+    const QVariantMap tools = setting.toMap();
     const int state = tools.value(tools.contains(id) ? id : QStringLiteral("all")).toInt();
     return state == 2 && !id.isEmpty() ? nullptr : KWRibbonGeneratorUI::createElement(element, parent);
 }

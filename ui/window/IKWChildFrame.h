@@ -12,8 +12,7 @@ class IKWAbstractFrame;
 class KW_EXPORT IKWChildFrame : public QMainWindow {
     Q_OBJECT
 public:
-    explicit IKWChildFrame(QWidget *parent = nullptr);
-    ~IKWChildFrame() override;
+    using QMainWindow::QMainWindow;
 
     virtual QVariant invoke(const QString &name, const QVariantList &args) = 0; // commands by name
     virtual bool loadFile(const QString &path) = 0; // opens the path itself, then as setDocument
@@ -30,8 +29,8 @@ public:
     virtual bool creationFlag() = 0;
     // home page only
     virtual void addHomeEntry(const QString &text, const QString &icon, IKWAbstractFrame *frame) = 0;
-    virtual void loadFramePlugins() = 0;          // home page only
-    virtual bool hasCommand(const QString &name); // true; a window with a command table answers from it
+    virtual void loadFramePlugins() = 0;                      // home page only
+    virtual bool hasCommand(const QString &) { return true; } // a window with a command table answers from it
 
 signals:
     void OnOpen();                        // the document shows

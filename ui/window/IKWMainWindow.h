@@ -16,8 +16,7 @@ class KWTitleBar;
 class KW_EXPORT IKWMainWindow : public QWidget {
     Q_OBJECT
 public:
-    explicit IKWMainWindow(QWidget *parent = nullptr);
-    ~IKWMainWindow() override;
+    using QWidget::QWidget;
 
     virtual IKWGlobalManager *globalManager() = 0;
     virtual IKWFramesManager *framesManager() = 0;
@@ -51,8 +50,8 @@ public:
     Q_INVOKABLE virtual void setCompositeVisible(const QString &name, bool visible) = 0;
     // key "navigator": none, outline, thumbnail, bookmark, semanteme set DefaultNaviIndex to -1, 0, 1, 2, 3
     Q_INVOKABLE virtual void setViewPreference(const QString &key, const QString &value) = 0;
-    Q_INVOKABLE virtual bool setUserName(const QString &name) = 0; // unset: last component of the home folder
-    Q_INVOKABLE virtual QString getUserName() = 0;                 // unset: last component of the home folder
+    Q_INVOKABLE virtual bool setUserName(const QString &name) = 0;
+    Q_INVOKABLE virtual QString getUserName() = 0; // unset: last component of the home folder
     Q_INVOKABLE virtual void setLogSrvURL(const QString &url) = 0;
     Q_INVOKABLE virtual QString getLogFilePath() = 0;
     // puts the bytes into RibbonXml; for windows opened later
@@ -68,15 +67,14 @@ public:
     // true when started; the end comes as OnFileDownloadFinished
     Q_INVOKABLE virtual bool WebDownLoadFile(const QString &url, const QString &fileName) = 0;
     Q_INVOKABLE virtual QString getPrinterNames() = 0; // joined by ";"
-    // The keys of the provider "ymarkcloud"; an index out of range gives the first; "" when none.
-    Q_INVOKABLE virtual int GetUKeyCount() = 0;
-    // keys of "ymarkcloud"; an index out of range gives the first; "" when none
+    Q_INVOKABLE virtual int GetUKeyCount() = 0;        // of the provider "ymarkcloud"
+    // an index out of range gives the first; "" when none
     Q_INVOKABLE virtual QString GetUKeySN(const QString &index) = 0;
     // selects the key, reads its seals, joins their names by ";", clears the selection
     Q_INVOKABLE virtual QString GetSealNames(const QString &keySerial) = 0;
-    Q_INVOKABLE virtual bool alertBlocking() = 0;           // false at start
-    Q_INVOKABLE virtual bool setAlertBlocking(bool on) = 0; // false at start
-    Q_INVOKABLE virtual void setDropEnabled(bool on) = 0;   // files dropped on the window open; true at start
+    Q_INVOKABLE virtual bool alertBlocking() = 0; // false at start
+    Q_INVOKABLE virtual bool setAlertBlocking(bool on) = 0;
+    Q_INVOKABLE virtual void setDropEnabled(bool on) = 0; // files dropped on the window open; true at start
     // PageBG; the current frame gets updateRibbons
     Q_INVOKABLE virtual void setSettingColor(const QString &colour) = 0;
     // opens, then sends "setSaveUrl"

@@ -70,9 +70,8 @@ static QString coordinate(Frame *frame)
         return {};
     IKWDocViewScene *view = frame->getView();
     const int page = view->firstVisiblePage();
-    const QPoint corner = QPoint(view->horizontalScrollBar()->value(), view->verticalScrollBar()->value())
-        - view->pageRect(page).topLeft();
-    const QPointF place = view->pagePixelsToPoint(page, QPointF(qMax(0, corner.x()), qMax(0, corner.y())));
+    const QPointF corner = view->viewportToPagePixels(page, QPointF());
+    const QPointF place = view->pagePixelsToPoint(page, QPointF(qMax(0., corner.x()), qMax(0., corner.y())));
     const QStringList values = { QString::number(document->rotation()),
         QString::number(double(document->scale())), QString::number(page),
         QString::number(view->pageLayout()), QString::number(place.x()), QString::number(place.y()) };
