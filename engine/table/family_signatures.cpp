@@ -2,6 +2,7 @@
 // is ever called good.
 #include "engine/crypto/certificate.h"
 #include "engine/ofd/read/annots.h"
+#include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/sign/exchange.h"
 #include "engine/ofd/sign/verify.h"
@@ -114,8 +115,8 @@ kwpw_result kwpw_stamp_get_rect(kwpw_document *doc, kwpw_stamp *stamp, float rec
     if (!rect)
         return KWPW_BAD_ARGUMENT;
     const ofd_box box = ofd_stamp_shown_box(stampOf(stamp));
-    const fz_rect shown = fz_transform_rect(fz_make_rect(box.x, box.y, box.x + box.w, box.y + box.h),
-        pageToPixels(doc, kwpw_stamp_get_page_no(doc, stamp)));
+    const fz_rect shown = fz_transform_rect(
+        ofd_box_rect(box), pageToPixels(doc, kwpw_stamp_get_page_no(doc, stamp)));
     rect[0] = shown.x0;
     rect[1] = shown.y0;
     rect[2] = shown.x1;

@@ -131,14 +131,11 @@ int ofd_export_signature_zip(
         parts[i] = ofd_new_bytes(ctx, files.bytes[i]);
     code = buffer && parts[0] && parts[1] && parts[2] ? writeZip(ctx, parts, buffer)
                                                       : int(OFD_ERROR_RESOURCE);
-    if (!code) {
-        unsigned char *data = nullptr;
-        const size_t length = fz_buffer_storage(ctx, buffer, &data);
-        zip->assign(reinterpret_cast<char *>(data), length);
-    }
     for (fz_buffer *part : parts)
         fz_drop_buffer(ctx, part);
-    fz_drop_buffer(ctx, buffer);
+    const std::string written = ofd_take_content(ctx, buffer);
+    if (!code)
+        *zip = written;
     return code;
 }
 
@@ -177,13 +174,9 @@ int ofd_import_signature_zip(fz_context *ctx, ofd_document *doc, der_bytes zip)
     for (int i = 0; known && i < count; ++i) {
         const ofd_zip_entry *entry = ofd_archive_entry_at(archive, i);
         std::string *file = entry ? fileNamed(&files, entry->name) : nullptr;
-        fz_buffer *bytes = file ? readFile(ctx, archive, entry->name.c_str()) : nullptr;
-        unsigned char *data = nullptr;
-        const size_t length = bytes ? fz_buffer_storage(ctx, bytes, &data) : 0;
-        known = length > 0;
-        if (known)
-            file->assign(reinterpret_cast<char *>(data), length);
-        fz_drop_buffer(ctx, bytes);
+        if (file)
+            *file = ofd_take_content(ctx, readFile(ctx, archive, entry->name.c_str()));
+        known = file && !file->empty();
     }
     fz_drop_archive(ctx, archive);
     fz_drop_buffer(ctx, buffer);

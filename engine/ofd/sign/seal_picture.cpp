@@ -49,7 +49,6 @@ static fz_pixmap *drawFirstPage(fz_context *ctx, ofd_document *seal)
 
 static fz_image *imageOfDocument(fz_context *ctx, fz_buffer *bytes)
 {
-    fz_stream *stream = fz_open_buffer(ctx, bytes);
     ofd_document *seal = nullptr;
     fz_pixmap *pixmap = nullptr;
     fz_image *image = nullptr;
@@ -58,7 +57,7 @@ static fz_image *imageOfDocument(fz_context *ctx, fz_buffer *bytes)
     fz_var(image);
     fz_try(ctx)
     {
-        seal = ofd_open_document_with_stream(ctx, stream, 0);
+        seal = ofd_open_document_with_buffer(ctx, bytes);
         pixmap = drawFirstPage(ctx, seal);
         image = fz_new_image_from_pixmap(ctx, pixmap, nullptr);
     }
@@ -67,7 +66,6 @@ static fz_image *imageOfDocument(fz_context *ctx, fz_buffer *bytes)
         fz_drop_pixmap(ctx, pixmap);
         if (seal)
             fz_drop_document(ctx, &seal->super);
-        fz_drop_stream(ctx, stream);
     }
     fz_catch(ctx) fz_rethrow(ctx);
     return image;

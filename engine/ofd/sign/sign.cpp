@@ -9,6 +9,7 @@
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/integrity.h"
 #include "engine/ofd/read/paths.h"
+#include "engine/ofd/read/values.h"
 #include "engine/ofd/sign/parts.h"
 #include "engine/ofd/sign/signature_entry.h"
 
@@ -52,12 +53,7 @@ private:
     }
     std::string bytesOf(ofd_xml *tree) const
     {
-        fz_buffer *buffer = tree ? fz_xml_to_buffer(ctx, tree) : nullptr;
-        unsigned char *data = nullptr;
-        const size_t length = buffer ? fz_buffer_storage(ctx, buffer, &data) : 0;
-        std::string bytes(reinterpret_cast<char *>(data), length);
-        fz_drop_buffer(ctx, buffer);
-        return bytes;
+        return ofd_take_content(ctx, tree ? fz_xml_to_buffer(ctx, tree) : nullptr);
     }
 
     fz_context *ctx;
@@ -233,8 +229,7 @@ public:
         if (!parameter)
             parameter = fz_xml_append_child(
                 ctx, list, "Parameter", fz_xml_new_attribute(ctx, "Name", "SignRef"));
-        const char *text = fz_xml_get_text(parameter);
-        before = text ? text : "";
+        before = ofd_text(fz_xml_get_text(parameter));
         fz_xml_set_text(ctx, parameter, std::to_string(id).c_str());
         ofd_set_entry_state(entry, ENTRY_CHANGED);
     }

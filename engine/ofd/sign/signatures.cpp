@@ -17,7 +17,11 @@
 
 std::string ofd_read_part(fz_context *ctx, ofd_document *doc, const std::string &path)
 {
-    fz_buffer *buffer = path.empty() ? nullptr : ofd_read_entry_buffer(ctx, doc, path.c_str());
+    return ofd_take_content(ctx, path.empty() ? nullptr : ofd_read_entry_buffer(ctx, doc, path.c_str()));
+}
+
+std::string ofd_take_content(fz_context *ctx, fz_buffer *buffer)
+{
     unsigned char *data = nullptr;
     const size_t length = buffer ? fz_buffer_storage(ctx, buffer, &data) : 0;
     std::string bytes(reinterpret_cast<char *>(data), length);
@@ -135,8 +139,7 @@ int ofd_read_signature_files(
     const std::string folder = ofd_path_folder(path);
     ofd_xml *info = fz_xml_find_down(entry->xml, "SignedInfo");
     const char *sealName = fz_xml_get_text(fz_xml_find_down(fz_xml_find_down(info, "Seal"), "BaseLoc"));
-    if (const char *time = fz_xml_get_text(fz_xml_find_down(info, "SignatureDateTime")))
-        files->date_time = time;
+    files->date_time = ofd_text(fz_xml_get_text(fz_xml_find_down(info, "SignatureDateTime")));
     const char *valueName = fz_xml_get_text(fz_xml_find_down(entry->xml, "SignedValue"));
     if (valueName)
         files->signed_value_path = ofd_part_path(ctx, doc, folder, valueName);
@@ -168,11 +171,8 @@ const ofd_provider_info &ofd_sign_provider(fz_context *ctx, ofd_document *doc, o
     ofd_entry *entry = info.company.empty() ? ofd_read_entry(ctx, doc, signature->path.c_str()) : nullptr;
     if (entry) {
         ofd_xml *node = fz_xml_find_down(fz_xml_find_down(entry->xml, "SignedInfo"), "Provider");
-        const auto text = [node](const char *name) {
-            const char *value = fz_xml_att(node, name);
-            return std::string(value ? value : "");
-        };
-        info = { text("ProviderName"), text("Company"), text("Version") };
+        info = { ofd_text(fz_xml_att(node, "ProviderName")), ofd_text(fz_xml_att(node, "Company")),
+            ofd_text(fz_xml_att(node, "Version")) };
     }
     ofd_drop_entry(ctx, entry);
     return info;

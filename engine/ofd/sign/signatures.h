@@ -72,5 +72,6 @@ int ofd_sign_load_info(fz_context *ctx, ofd_document *doc, ofd_provider *provide
 const ofd_provider_info &ofd_sign_provider(fz_context *ctx, ofd_document *doc, ofd_signature *signature);
 
 std::string ofd_read_part(fz_context *ctx, ofd_document *doc, const std::string &path); // "" when missing
+std::string ofd_take_content(fz_context *ctx, fz_buffer *buffer); // drops the buffer; "" for null
 
 #endif

@@ -6,6 +6,7 @@
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/integrity.h"
 #include "engine/ofd/read/paths.h"
+#include "engine/ofd/read/values.h"
 #include "engine/ofd/sign/parts.h"
 
 #include <algorithm>
@@ -136,14 +137,11 @@ static int verifyValue(ofd_provider *provider, const ofd_signature &signature,
     if (signature.plain)
         return provider->verify_plain(digest, files.signed_value);
 
-    const auto textOf = [](ofd_xml *node, const char *otherwise) {
-        const char *text = fz_xml_get_text(node);
-        return std::string(text ? text : otherwise);
-    };
+    const char *methodText = fz_xml_get_text(method);
     ses_signature value;
     ses_read_signature(der_from(files.signed_value), &value);
-    code = provider->verify(files.seal, value.property.text(), digest, textOf(method, sm2_with_sm3),
-        textOf(time, ""), files.signed_value, online);
+    code = provider->verify(files.seal, value.property.text(), digest, methodText ? methodText : sm2_with_sm3,
+        ofd_text(fz_xml_get_text(time)), files.signed_value, online);
     if (code)
         return code;
     // A provider that overlooks these would let a signature pass for every document, or with another picture.
