@@ -21,7 +21,6 @@ static bool readProperty(der_bytes property, ses_seal *seal)
         return false;
     if (reader.next(DER_INTEGER, &list) && !der_get_int(list.content, &seal->list_type)) // version 4 has it
         return false;
-    seal->name = name.content;
     if (!reader.next(DER_SEQUENCE, &list) || !reader.next(&made) || !reader.next(&from) || !reader.next(&to))
         return false;
     seal->signers = list.content;
@@ -32,6 +31,7 @@ bool ses_read_seal(der_bytes bytes, ses_seal *seal)
 {
     *seal = ses_seal();
     der_element whole, info, header, id, property, picture, signing, maker, method, signature;
+    der_bytes type, data;
     if (!der_reader(bytes).next(DER_SEQUENCE, &whole))
         return false;
     der_reader parts(whole.content);
@@ -42,13 +42,12 @@ bool ses_read_seal(der_bytes bytes, ses_seal *seal)
         || !fields.next(DER_SEQUENCE, &property) || !readProperty(property.content, seal)
         || !fields.next(DER_SEQUENCE, &picture))
         return false;
-    seal->id = id.content;
     // Before version 4 the maker's three fields stand in a SEQUENCE of their own.
     const bool nested = parts.next(DER_SEQUENCE, &signing);
     der_reader makers = nested ? der_reader(signing.content) : parts;
     if (!makers.next(DER_OCTET_STRING, &maker) || !makers.next(DER_OID, &method)
         || !makers.next(DER_BIT_STRING, &signature) || !der_get_bits(signature.content, &seal->signature)
-        || !ses_read_picture(bytes, &seal->picture_type, &seal->picture))
+        || !ses_read_picture(bytes, &type, &data))
         return false;
     seal->maker = maker.content;
     seal->method = method.content;

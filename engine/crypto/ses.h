@@ -22,11 +22,9 @@ enum ses_result {
 };
 
 struct ses_seal {
-    der_bytes id, name;
     int list_type = 1; // what the list of signers holds: 1 certificates, 2 digests of them
     der_bytes signers; // the list's elements
     int64_t made = 0, from = 0, to = 0;
-    der_bytes picture_type, picture;
     der_bytes maker, method, signature;
     std::string signed_bytes;
 };

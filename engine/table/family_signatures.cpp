@@ -355,10 +355,8 @@ kwpw_result kwpw_sign_set_print_status(kwpw_document *doc, kwpw_sign *sign, int 
     if (const kwpw_result result = whyNot(doc, sign))
         return result;
     ofd_signature *signature = find(doc, sign);
-    if (signature && status >= 0 && status <= 2) {
-        signature->flags &= ~(SIGN_PRINTED | SIGN_PRINTED_GRAY);
-        signature->flags |= status == 0 ? 0 : status == 1 ? SIGN_PRINTED : SIGN_PRINTED | SIGN_PRINTED_GRAY;
-    }
+    if (signature && status >= SEAL_NOT_PRINTED && status <= SEAL_PRINTED_GRAY)
+        signature->printing = status;
     return KWPW_OK;
 }
 

@@ -93,7 +93,7 @@ static void drawSeal(fz_context *ctx, ofd_run_context *run, ofd_page *page, ofd_
     if (!picture)
         return;
     const bool print = run->usage && strcmp(run->usage, "Print") == 0;
-    const bool gray = print && signature->flags & SIGN_PRINTED_GRAY;
+    const bool gray = print && signature->printing == SEAL_PRINTED_GRAY;
     fz_image *shown = gray ? fz_gray_image(ctx, picture) : fz_keep_image(ctx, picture);
     fz_image *antifake = antifakePicture(ctx, signature);
     fz_try(ctx)
@@ -117,7 +117,7 @@ void ofd_run_page_seals(fz_context *ctx, ofd_document *doc, ofd_run_context *run
     const bool print = run->usage && strcmp(run->usage, "Print") == 0;
     for (size_t i = 0; i < doc->signatures.size(); ++i) {
         ofd_signature *signature = doc->signatures[i];
-        if (!(signature->flags & SIGN_SHOWN) || (print && !(signature->flags & SIGN_PRINTED)))
+        if (print && signature->printing == SEAL_NOT_PRINTED)
             continue;
         for (size_t k = 0; k < signature->stamps.size(); ++k)
             if (signature->stamps[k].page_id == page->fix->id)

@@ -1,6 +1,6 @@
 #include "engine/ofd/sign/sign.h"
 
-#include "engine/crypto/digest.h"
+#include "engine/crypto/certificate.h"
 #include "engine/crypto/ses.h"
 #include "engine/crypto/sm4crypto.h"
 #include "engine/ofd/read/annots.h"
@@ -274,12 +274,8 @@ int ofd_sign(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const o
         return signing.state();
     AnnotReference reference(ctx, request.annot, signing.id());
     const int code = signing.run();
-    if (code)
-        return code;
-    reference.kept = true;
-    if (request.annot)
-        doc->signatures.back()->flags = SIGN_SHOWN_BY_ANNOT | SIGN_PRINTED;
-    return 0;
+    reference.kept = code == 0;
+    return code;
 }
 
 int ofd_sign_part(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const std::string &cert_id,
@@ -290,10 +286,10 @@ int ofd_sign_part(fz_context *ctx, ofd_document *doc, ofd_provider *provider, co
         return OFD_ERROR_ARGUMENT;
     unsigned char *data = nullptr;
     const size_t length = fz_buffer_storage(ctx, buffer, &data);
-    const std::string digest = digest_of("SM3", { data, length });
+    std::string digest, value;
+    int code = ofd_digest_bytes(provider, sm3_oid, { data, length }, &digest);
     fz_drop_buffer(ctx, buffer);
-    std::string value;
-    const int code = provider->raw_sign(cert_id, "", digest, &value);
+    code = code ? code : provider->raw_sign(cert_id, "", digest, &value);
     if (code)
         return code;
     ofd_entry *signedValue = ofd_put_entry(ctx, doc, nullptr, signed_value_path, ofd_new_bytes(ctx, value));

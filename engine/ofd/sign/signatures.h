@@ -16,18 +16,13 @@ struct ofd_page_signature {
     ofd_box clip; // the part of it that shows, relative to the box
 };
 
-enum ofd_signature_flags {
-    SIGN_SHOWN = 1,
-    SIGN_SHOWN_BY_ANNOT = 2,
-    SIGN_PRINTED = 4,
-    SIGN_PRINTED_GRAY = 0x400,
-};
+enum ofd_seal_printing { SEAL_NOT_PRINTED, SEAL_PRINTED, SEAL_PRINTED_GRAY }; // the table's numbers
 
 struct ofd_signature {
     int id = 0;
     std::string path;   // of its Signature.xml
     bool plain = false; // no seal
-    int flags = SIGN_SHOWN | SIGN_PRINTED;
+    int printing = SEAL_PRINTED;
     bool valid = true;    // until a check finds it wrong
     std::string antifake; // picture drawn over the stamps
     std::vector<ofd_page_signature> stamps;
