@@ -28,6 +28,31 @@ struct ChapterPlacement { // a date stamp
     bool sign = false;
 };
 
+enum MouseMode {  // what the left button does
+    HandTool,     // the resting mode; the next two are the hand over something
+    HandOverItem, // a signature, an annotation, the lock of a protected page
+    HandOverLink,
+    TextTool,
+    SealTool,
+    AnnotTool,
+    CrossPageSealTool,
+    FirstMarkupTool, // a number for each kind of markup
+    LastMarkupTool = 10,
+    DateStampTool = 20,
+    PreSealTool,
+    RubberStampTool,
+    NameStampTool,
+    FirstReviseTool, // three more kinds of markup, then marks for changes of the text
+    MoveTextTool = 32,
+    LastReviseTool,
+    EditObjectTool = 35,
+    InsertTextTool,
+    InsertPictureTool,
+    LineTool,
+    RectangleTool,
+    CircleTool,
+};
+
 class KW_EXPORT IKWDocViewScene : public QAbstractScrollArea {
     Q_OBJECT
 public:
@@ -54,7 +79,7 @@ public:
     virtual void setReviseColumnVisible(bool visible) = 0;
     virtual bool isReviseColumnVisible() = 0;
     virtual int zoomMode() = 0;
-    virtual void setMouseMode(int mode) = 0; // the tool: see KWDocViewScene
+    virtual void setMouseMode(int mode) = 0; // a MouseMode
     virtual int mouseMode() = 0;
     virtual int pageAt(QPoint viewportPoint) = 0; // 0 when none
     virtual QRect pageRect(int page) = 0;         // scene
@@ -82,20 +107,20 @@ public:
     virtual void performAction(const stActionInfo &action) = 0;
     virtual void reloadPageSizes() = 0; // after page edits
     virtual bool isFullScreenRead() = 0;
-    // for mouse mode 20; copied into the view, as all placement records
+    // for DateStampTool; copied into the view, as all placement records
     virtual void setChapterStampData(const ChapterPlacement &stamp) = 0;
     virtual int reviseColumnWidth() = 0; // 250 × zoom
     virtual void nextRevise() = 0;
     virtual void previousRevise() = 0;
-    virtual void setPreSealData(const PreSealPlacement &seal) = 0; // for mouse mode 21
+    virtual void setPreSealData(const PreSealPlacement &seal) = 0; // for PreSealTool
     virtual QString getOpeParam() = 0;                             // what the next stored
     virtual void setOpeParamText(const QString &text) = 0;
     virtual bool setOpeParam(const QString &json) = 0;          // false when it is no JSON or lacks "header"
-    virtual void setStampData(const AffixPlacement &stamp) = 0; // for mouse modes 22 and 23
+    virtual void setStampData(const AffixPlacement &stamp) = 0; // for RubberStampTool and NameStampTool
     virtual void signWithPlacedSeal() = 0;                      // signs with a seal record of kind 2
     virtual bool isCoverMode() = 0;
     virtual void setCoverMode(bool on) = 0;
-    virtual void setInsertImagePath(const QString &path) = 0; // for mouse mode 37
+    virtual void setInsertImagePath(const QString &path) = 0; // for InsertPictureTool
     virtual IKWMainWindow *mainWindow() = 0;
     virtual void rotateSealCursor(int degrees) = 0; // turns by that much
 

@@ -18,21 +18,19 @@
 
 namespace {
 
-enum { Hand, OverItem, OverLink, SelectText }; // mouse modes that this file gives a meaning of its own
-
 const int wheelStep = 90; // viewport pixels a notch
 
 // Markup kind of a mouse mode, -1 when it marks nothing.
 int markupKind(int mode)
 {
-    if (mode >= 7 && mode <= 10)
-        return mode - 7;
-    if (mode >= 24 && mode <= 26)
-        return mode - 20;
-    return mode == 32 ? 7 : -1;
+    if (mode >= FirstMarkupTool && mode <= LastMarkupTool)
+        return mode - FirstMarkupTool;
+    if (mode >= FirstReviseTool && mode <= FirstReviseTool + 2)
+        return mode - FirstReviseTool + 4;
+    return mode == MoveTextTool ? 7 : -1;
 }
 
-bool selectsText(int mode) { return mode == SelectText || markupKind(mode) >= 0; }
+bool selectsText(int mode) { return mode == TextTool || markupKind(mode) >= 0; }
 
 } // namespace
 
@@ -41,7 +39,7 @@ int KWDocViewScene::mouseMode() { return d ? d->mouseMode : 0; }
 // Waits while pages are drawn: the document answers one at a time.
 void KWDocViewScenePrivate::hoverUpdate()
 {
-    if (mouseMode > OverLink || dragging || locked)
+    if (mouseMode > HandOverLink || dragging || locked)
         return;
     if (renderer->isBusy())
         hoverTimer.start();
@@ -52,7 +50,7 @@ void KWDocViewScenePrivate::hoverUpdate()
 void KWDocViewScenePrivate::lookUnder(QPoint place)
 {
     const int page = view->pageAt(place);
-    int mode = Hand;
+    int mode = HandTool;
     if (page > 0) {
         const QPointF p = view->viewportToPagePoint(page, place);
         const QPoint rounded = p.toPoint();
@@ -61,14 +59,14 @@ void KWDocViewScenePrivate::lookUnder(QPoint place)
         IKWDocAnnotManager *annots = document->annotManager();
         stAnnotProp annot;
         if (signatures && signatures->signatureAt(page, rounded.x(), rounded.y(), nullptr))
-            mode = OverItem;
+            mode = HandOverItem;
         else if (actions && actions->hasAction(p.x(), p.y(), page))
-            mode = OverLink;
+            mode = HandOverLink;
         else if (annots
             && (annots->annotInfoAt(p.x(), p.y(), page, &annot) || annots->printAreaAt(page, p) >= 0))
-            mode = OverItem;
+            mode = HandOverItem;
         else if (isLocked(page) && lockRect(page).contains(place))
-            mode = OverItem;
+            mode = HandOverItem;
     }
     if (mode != mouseMode)
         view->setMouseMode(mode);
@@ -113,10 +111,10 @@ void KWDocViewScene::mousePressEvent(QMouseEvent *event)
         return;
     d->stopScrolling();
     d->freeDocument();
-    if (d->mouseMode <= OverLink || d->mouseMode == SelectText) {
+    if (d->mouseMode <= HandOverLink || d->mouseMode == TextTool) {
         if (event->button() == Qt::RightButton) {
             if (!d->handleRightClick(event)) {
-                if (d->mouseMode == SelectText)
+                if (d->mouseMode == TextTool)
                     d->textLayer.mousePress(event);
                 else
                     emit contextMenu();
@@ -128,15 +126,16 @@ void KWDocViewScene::mousePressEvent(QMouseEvent *event)
         d->textLayer.mousePress(event);
         return;
     }
-    if (event->button() != Qt::LeftButton || d->mouseMode > OverLink)
+    if (event->button() != Qt::LeftButton || d->mouseMode > HandOverLink)
         return;
     const int page = pageAt(event->pos());
     d->lookUnder(event->pos()); // the pointer may have come here just now
-    if (d->mouseMode == OverLink) {
+    if (d->mouseMode == HandOverLink) {
         const QPointF p = viewportToPagePoint(page, event->pos());
         for (const stActionInfo &action : d->document->actionManager()->getAction(p.x(), p.y(), page))
             performAction(action);
-    } else if (d->mouseMode == OverItem && d->isLocked(page) && d->lockRect(page).contains(event->pos())) {
+    } else if (d->mouseMode == HandOverItem && d->isLocked(page)
+        && d->lockRect(page).contains(event->pos())) {
         if (d->openProtectedPages())
             reloadPages(-1);
     } else {
@@ -158,7 +157,7 @@ void KWDocViewScene::mouseMoveEvent(QMouseEvent *event)
         d->scrolled();
     } else if (selectsText(d->mouseMode)) {
         d->textLayer.mouseMove(event);
-    } else if (d->mouseMode <= OverLink) {
+    } else if (d->mouseMode <= HandOverLink) {
         d->hoverTimer.start();
     } else if (!d->preview.isNull()) {
         viewport()->update();
@@ -312,7 +311,7 @@ void KWDocViewScenePrivate::showToolTip(QHelpEvent *event)
     IKWDocAnnotManager *annots = document->annotManager();
     stAnnotProp annot;
     QString text;
-    if (mouseMode == OverItem && annots && annots->annotInfoAt(point.x(), point.y(), page, &annot)
+    if (mouseMode == HandOverItem && annots && annots->annotInfoAt(point.x(), point.y(), page, &annot)
         && !annot.creator.isEmpty()) {
         text = QStringLiteral("创建者:%1 \r\n").arg(annot.creator);
         if (!annot.remark.isEmpty())

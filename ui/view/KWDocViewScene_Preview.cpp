@@ -57,7 +57,7 @@ void KWDocViewScenePrivate::makePreview()
     const double zoom = double(document->scale());
     QPixmap picture;
     QSizeF size; // px
-    if (isOneOf(mouseMode, { 4, 6 }) && hasSeal) {
+    if (isOneOf(mouseMode, { SealTool, CrossPageSealTool }) && hasSeal) {
         picture = sealPicture();
         size = fromMM(double(seal.widthMM), double(seal.heightMM));
         if (sealRotation != 0) {
@@ -65,16 +65,16 @@ void KWDocViewScenePrivate::makePreview()
             if (sealRotation % 180 != 0)
                 size.transpose();
         }
-    } else if (mouseMode == 20) {
+    } else if (mouseMode == DateStampTool) {
         picture = chapterStamp.picture;
         size = picture.size();
-    } else if (mouseMode == 21) {
+    } else if (mouseMode == PreSealTool) {
         picture = preSeal.picture;
         size = fromMM(preSeal.widthMM, preSeal.heightMM);
-    } else if (isOneOf(mouseMode, { 22, 23 })) {
+    } else if (isOneOf(mouseMode, { RubberStampTool, NameStampTool })) {
         picture = stamp.picture;
         size = stamp.customSize ? fromMM(stamp.widthMM, stamp.heightMM) : QSizeF(picture.size());
-    } else if (mouseMode == 37) {
+    } else if (mouseMode == InsertPictureTool) {
         picture = QPixmap(insertImagePath);
         size = QSizeF(picture.size()) / zoom;
         const double longer = qMax(picture.width(), picture.height());
@@ -96,7 +96,7 @@ void KWDocViewScenePrivate::paintPreview(QPainter *painter)
     const QPoint pointer = view->viewport()->mapFromGlobal(QCursor::pos());
     if (preview.isNull() || !view->viewport()->rect().contains(pointer))
         return;
-    if (mouseMode == 37) {
+    if (mouseMode == InsertPictureTool) {
         painter->drawPixmap(pointer, preview);
         return;
     }
@@ -108,20 +108,22 @@ void KWDocViewScenePrivate::paintPreview(QPainter *painter)
 void KWDocViewScenePrivate::updateCursor()
 {
     QCursor cursor(Qt::ArrowCursor);
-    if (mouseMode == 0) {
+    if (mouseMode == HandTool) {
         cursor = dragging ? Qt::ClosedHandCursor : Qt::OpenHandCursor;
-    } else if (mouseMode == 2) {
+    } else if (mouseMode == HandOverLink) {
         cursor = Qt::PointingHandCursor;
     } else if (!preview.isNull()) {
         cursor = Qt::BlankCursor;
-    } else if (isOneOf(mouseMode, { 5, 38, 39, 40 })) {
+    } else if (isOneOf(mouseMode, { AnnotTool, LineTool, RectangleTool, CircleTool })) {
         IKWDocAnnotManager *annots = document->annotManager();
         const stAnnotParam *style = annots ? annots->annotStyle() : nullptr;
         const bool box = style && (style->type == AnnotTextBox || style->type == AnnotNoteBox);
-        cursor = mouseMode == 5 && box ? QCursor(Qt::CrossCursor)
-                                       : QCursor(QPixmap(themeFile(QStringLiteral("annot_mouse.png"))), 0, 0);
-    } else if (mouseMode == 3 || (mouseMode >= 7 && mouseMode <= 10) || (mouseMode >= 24 && mouseMode <= 33)
-        || mouseMode == 36) {
+        cursor = mouseMode == AnnotTool && box
+            ? QCursor(Qt::CrossCursor)
+            : QCursor(QPixmap(themeFile(QStringLiteral("annot_mouse.png"))), 0, 0);
+    } else if (isOneOf(mouseMode, { TextTool, InsertTextTool })
+        || (mouseMode >= FirstMarkupTool && mouseMode <= LastMarkupTool)
+        || (mouseMode >= FirstReviseTool && mouseMode <= LastReviseTool)) {
         cursor = Qt::IBeamCursor;
     }
     view->viewport()->setCursor(cursor);
@@ -138,10 +140,10 @@ void KWDocViewScene::setMouseMode(int mode)
 
 void KWDocViewScene::rotateSealCursor(int degrees)
 {
-    if (!d || d->mouseMode != 4)
+    if (!d || d->mouseMode != SealTool)
         return;
     d->sealRotation = (d->sealRotation + degrees) % 360;
-    setMouseMode(4);
+    setMouseMode(SealTool);
 }
 
 void KWDocViewScene::initMouseSignRotate()

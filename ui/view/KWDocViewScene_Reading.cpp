@@ -30,7 +30,7 @@ stTextChars KWDocViewScene::selectedText() { return d ? d->textLayer.selection()
 
 void KWDocViewScene::copyShortCut()
 {
-    if (d && d->mouseMode == 0 && viewport()->underMouse() && QToolTip::isVisible()) // the view's own
+    if (d && d->mouseMode == HandTool && viewport()->underMouse() && QToolTip::isVisible()) // the view's own
         QApplication::clipboard()->setText(QToolTip::text());
     else if (d && d->textLayer.hasSelection())
         d->textLayer.onCopyTextMenuEvent();

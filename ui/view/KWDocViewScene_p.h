@@ -77,11 +77,11 @@ public:
 
     // _Mouse
     void hoverUpdate();
-    void lookUnder(QPoint place); // chooses among the mouse modes 0, 1 and 2
+    void lookUnder(QPoint place); // chooses among the hand's mouse modes
     bool handleRightClick(QMouseEvent *event);
     bool openProtectedPages();
     void showToolTip(QHelpEvent *event);
-    int mouseMode = 0;
+    int mouseMode = HandTool;
     bool locked = false, dragging = false;
     QPoint dragAnchor;
     QTimer hoverTimer;

@@ -219,11 +219,11 @@ void KWDocViewText::showContextMenu(QPoint place)
             ->setEnabled(copyAllowed());
     menu.addAction(QStringLiteral("选择当前页"), this, &KWDocViewText::onSelectCurPageMenuEvent);
     menu.addAction(QStringLiteral("选择所有页"), this, &KWDocViewText::onSelectAllPageMenuEvent);
-    menu.addAction(QStringLiteral("取消选择"), this, &KWDocViewText::onCancelSelectMenuEvent);
+    menu.addAction(QStringLiteral("取消选择"), this, &KWDocViewText::clearSelection);
     if (m_view->isFullScreenRead())
-        menu.addAction(QStringLiteral("退出全屏"), this, &KWDocViewText::exitFullScreen);
+        menu.addAction(QStringLiteral("退出全屏"), m_view, &IKWDocViewScene::exitFullScreenRead);
     else
-        menu.addAction(QStringLiteral("全屏显示"), this, &KWDocViewText::FullScreen);
+        menu.addAction(QStringLiteral("全屏显示"), m_view, &IKWDocViewScene::fullScreenRead);
     menu.exec(place);
 }
 
@@ -251,9 +251,3 @@ void KWDocViewText::onSelectAllPageMenuEvent()
     m_allPages = true;
     emit textWanted();
 }
-
-void KWDocViewText::onCancelSelectMenuEvent() { clearSelection(); }
-
-void KWDocViewText::FullScreen() { m_view->switchFullScreenRead(0); }
-
-void KWDocViewText::exitFullScreen() { m_view->exitFullScreenRead(); }

@@ -47,9 +47,6 @@ public slots:
     void onCopyTextMenuEvent();
     void onSelectCurPageMenuEvent();
     void onSelectAllPageMenuEvent();
-    void onCancelSelectMenuEvent();
-    void FullScreen();
-    void exitFullScreen();
 
 signals:
     void textWanted();     // see lacksText

@@ -222,8 +222,8 @@ void KWFixedChildFrame::setTool(int mouseMode, int tool)
     m_view->selectAnnotsByType(AnnotNone, false);
 }
 
-void KWFixedChildFrame::onMoveaction() { setTool(0, 0); }
-void KWFixedChildFrame::onSelectaction() { setTool(3, 1); }
+void KWFixedChildFrame::onMoveaction() { setTool(HandTool, 0); }
+void KWFixedChildFrame::onSelectaction() { setTool(TextTool, 1); }
 
 void KWFixedChildFrame::on_change_item_index() { m_window->nextTab(); }
 void KWFixedChildFrame::on_appmenu_openmenu_blankfile_clicked() { newBlankFile(); }

@@ -100,9 +100,9 @@ void KWFixedChildFrame::updateToolButtons()
         updateControlProp(tool.key(), checked, tool.value() == m_currentTool);
     }
     const int mode = m_view->mouseMode();
-    updateControlProp(QStringLiteral("ribb_edit_edittxt"), checked, mode == 35);
-    updateControlProp(QStringLiteral("ribb_btn_insertText"), checked, mode == 36);
-    updateControlProp(QStringLiteral("ribb_btn_addImage"), checked, mode == 37);
+    updateControlProp(QStringLiteral("ribb_edit_edittxt"), checked, mode == EditObjectTool);
+    updateControlProp(QStringLiteral("ribb_btn_insertText"), checked, mode == InsertTextTool);
+    updateControlProp(QStringLiteral("ribb_btn_addImage"), checked, mode == InsertPictureTool);
 }
 
 void KWFixedChildFrame::updateZoom()
