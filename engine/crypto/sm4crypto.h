@@ -9,11 +9,6 @@
 
 using sm4_bytes = std::vector<unsigned char>;
 
-// Base64 of RFC 4648, whatever alphabet the engine's callers have chosen for their own texts. Blanks and line
-// ends between the digits are skipped.
-std::string base64_standard_encode(const unsigned char *data, size_t length);
-bool base64_standard_decode(const char *text, sm4_bytes *data);
-
 struct sm4crypto {
     sm4_bytes iv, wk; // 16 bytes each, or empty
 

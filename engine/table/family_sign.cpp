@@ -1,4 +1,5 @@
 // Signing. Only packages can be signed here.
+#include "engine/crypto/base64.h"
 #include "engine/crypto/sm4crypto.h"
 #include "engine/ofd/read/integrity.h"
 #include "engine/ofd/sign/gray_seals.h"

@@ -1,5 +1,6 @@
 #include "engine/ofd/read/encryption_files.h"
 
+#include "engine/crypto/base64.h"
 #include "engine/crypto/sm4crypto.h"
 #include "engine/fitz/identifiers.h"
 #include "engine/ofd/read/elements.h"

@@ -1,4 +1,5 @@
 // The password that guards the document's permissions: a PermissionsEncrypt element in Document.xml.
+#include "engine/crypto/base64.h"
 #include "engine/crypto/sm4crypto.h"
 #include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/elements.h"

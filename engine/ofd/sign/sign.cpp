@@ -2,7 +2,7 @@
 
 #include "engine/crypto/certificate.h"
 #include "engine/crypto/ses.h"
-#include "engine/crypto/sm4crypto.h"
+#include "engine/crypto/base64.h"
 #include "engine/ofd/read/annots.h"
 #include "engine/ofd/read/docinfo.h"
 #include "engine/ofd/read/elements.h"

@@ -1,7 +1,7 @@
 #include "engine/ofd/sign/verify.h"
 
 #include "engine/crypto/signed_data.h"
-#include "engine/crypto/sm4crypto.h"
+#include "engine/crypto/base64.h"
 #include "engine/crypto/timestamp.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/integrity.h"
@@ -64,7 +64,7 @@ static int verifyReference(fz_context *ctx, ofd_document *doc, ofd_provider *pro
     const int code = ofd_digest_part(ctx, doc, provider, method, path, &digest);
     if (code)
         return code;
-    sm4_bytes stated;
+    std::vector<unsigned char> stated;
     if (!base64_standard_decode(value, &stated)
         || !(der_bytes{ stated.data(), stated.size() } == der_from(digest))) {
         const auto bytes = reinterpret_cast<const unsigned char *>(digest.data());
