@@ -351,6 +351,11 @@ TEST_F(DocumentWindow, theRibbonFollowsTheDocument)
 
     click(frame, "ribb_btn_page_double");
     EXPECT_EQ(frame->getView()->pageLayout(), 2);
+    click(frame, "ribb_btn_pre");
+    EXPECT_EQ(frame->getCurPageNo(), 1) << "two pages at a time";
+    click(frame, "ribb_btn_next");
+    EXPECT_EQ(frame->getCurPageNo(), 3);
+    EXPECT_FALSE(enabled(frame, "ribb_btn_next"));
     click(frame, "ribb_btn_page_continue");
     EXPECT_EQ(frame->getView()->pageLayout(), 3);
     click(frame, "ribb_btn_page_single");

@@ -44,6 +44,8 @@ public:
     void setReviseColumnVisible(bool visible) override;
     bool isReviseColumnVisible() override;
     int reviseColumnWidth() override;
+    void turnPage(int rows); // by pages, or pairs of pages where the layout shows two
+    bool hasNextPage();
 
     // _Render
     void renderVisiblePages() override;

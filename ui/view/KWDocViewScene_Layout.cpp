@@ -204,11 +204,17 @@ void KWDocViewScene::onDelayScrollTimeOut()
     d->scrolled();
 }
 
-void KWDocViewScenePrivate::turnPage(int rows)
+void KWDocViewScene::turnPage(int rows)
 {
-    const int row = qBound(0, layout.rowOf(currentPage) + rows, layout.rows().size() - 1);
-    if (!layout.rows().isEmpty())
-        view->gotoPage(qMax(1, layout.rows()[row].first));
+    if (!d || d->layout.rows().isEmpty())
+        return;
+    const int row = qBound(0, d->layout.rowOf(d->currentPage) + rows, d->layout.rows().size() - 1);
+    gotoPage(qMax(1, d->layout.rows()[row].first));
+}
+
+bool KWDocViewScene::hasNextPage()
+{
+    return d && d->layout.rowOf(d->currentPage) < d->layout.rows().size() - 1;
 }
 
 void KWDocViewScene::onVscrollBarChange(int value)

@@ -240,9 +240,9 @@ void KWDocViewScene::keyPressEvent(QKeyEvent *event)
     case Qt::Key_Down:
         return d->scrollBy(QPoint(0, line));
     case Qt::Key_Left:
-        return wide ? d->scrollBy(QPoint(-line, 0)) : d->turnPage(-1);
+        return wide ? d->scrollBy(QPoint(-line, 0)) : turnPage(-1);
     case Qt::Key_Right:
-        return wide ? d->scrollBy(QPoint(line, 0)) : d->turnPage(1);
+        return wide ? d->scrollBy(QPoint(line, 0)) : turnPage(1);
     case Qt::Key_PageUp:
         return d->scrollBy(QPoint(0, -screen));
     case Qt::Key_PageDown:

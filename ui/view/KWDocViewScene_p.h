@@ -41,7 +41,6 @@ public:
     void scrolled();      // by the user
     void stopScrolling();
     void showRect(int page, const QRectF &rect); // px; scrolls only as far as needed
-    void turnPage(int rows);
 
     ViewLayout layout;
     QVector<QSize> sizes; // by position; invalid: not read yet

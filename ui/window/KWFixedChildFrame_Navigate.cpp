@@ -29,19 +29,16 @@ bool KWFixedChildFrame::jumpToPage(int page)
 void KWFixedChildFrame::triggeredHeadPage() { jumpToPage(1); }
 void KWFixedChildFrame::triggeredTailPage() { jumpToPage(getPageCount()); }
 
-// In a layout of two pages the first one may stand alone.
 void KWFixedChildFrame::triggeredFrontPage()
 {
     if (m_view)
-        jumpToPage(m_view->currentPage() - (m_view->pageLayout() >= 2 ? 2 : 1));
+        m_view->turnPage(-1);
 }
 
 void KWFixedChildFrame::triggeredNextPage()
 {
-    if (!m_view)
-        return;
-    const bool alone = m_view->pageLayout() >= 4 && m_view->currentPage() == 1;
-    jumpToPage(m_view->currentPage() + (m_view->pageLayout() >= 2 && !alone ? 2 : 1));
+    if (m_view)
+        m_view->turnPage(1);
 }
 
 void KWFixedChildFrame::onGotoAction()

@@ -111,19 +111,12 @@ void KWFixedChildFrame::updateZoom()
         m_ribbon->showZoom(m_document->scale(), m_view->zoomMode());
 }
 
-// Whether a page follows the one (or two) that show.
-static bool hasNextPage(int layout, int page, int count)
-{
-    const bool lastStandsAlone = layout < 2 || (layout < 4) == (count % 2 == 1);
-    return lastStandsAlone ? page < count : page < count - 1;
-}
-
 void KWFixedChildFrame::updatePageBtn()
 {
     if (!m_document || !m_view->document())
         return;
-    const int page = qMax(1, m_view->currentPage()), count = m_document->pageCount();
-    m_ribbon->showPage(page, count, hasNextPage(m_view->pageLayout(), page, count));
+    const int page = qMax(1, m_view->currentPage());
+    m_ribbon->showPage(page, m_document->pageCount(), m_view->hasNextPage());
     m_panel->setCurrentPage(page);
 }
 

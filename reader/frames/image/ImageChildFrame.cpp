@@ -25,9 +25,7 @@ const QHash<QString, ImageChildFrame::Action> &ImageChildFrame::actions()
         return [step](Frame *frame) { frame->zoomTo(frame->m_document->scale() + step); };
     };
     const auto turnBy = [](int degrees) { return [degrees](Frame *frame) { frame->turn(degrees); }; };
-    const auto step = [](int by) {
-        return [by](Frame *frame) { frame->goToPage(frame->m_view->currentPage() + by); };
-    };
+    const auto step = [](int by) { return [by](Frame *frame) { frame->m_view->turnPage(by); }; };
     const auto ask = [](const char *request) {
         return [request](Frame *frame) { frame->mainWindow()->invoke(QLatin1String(request)); };
     };
@@ -40,10 +38,10 @@ const QHash<QString, ImageChildFrame::Action> &ImageChildFrame::actions()
         { "ribb_btn_wh", mode(3) },
         { "ribb_btn_page_turnright", turnBy(90) },
         { "ribb_btn_page_turnleft", turnBy(-90) },
-        { "ribb_btn_first", [](Frame *frame) { frame->goToPage(1); } },
+        { "ribb_btn_first", [](Frame *frame) { frame->m_view->gotoPage(1); } },
         { "ribb_btn_pre", step(-1) },
         { "ribb_btn_next", step(1) },
-        { "ribb_btn_last", [](Frame *frame) { frame->goToPage(frame->m_document->pageCount()); } },
+        { "ribb_btn_last", [](Frame *frame) { frame->m_view->gotoPage(frame->m_document->pageCount()); } },
         { "quick_access_open", ask("openFile") },
         { "ribb_menu_open", ask("openFile") },
         { "ribb_menu_popup_open_local", ask("openFile") },
@@ -187,15 +185,12 @@ void ImageChildFrame::zoomTo(float zoom)
 
 void ImageChildFrame::turn(int degrees) { m_document->setRotate(m_document->rotation() + degrees); }
 
-void ImageChildFrame::goToPage(int page) { m_view->gotoPage(qBound(1, page, m_document->pageCount())); }
-
 void ImageChildFrame::updateRibbon()
 {
     if (!m_view->document())
         return;
-    const int page = qMax(1, m_view->currentPage()), count = m_document->pageCount();
     m_ribbon->showZoom(m_document->scale(), m_view->zoomMode());
-    m_ribbon->showPage(page, count, page < count);
+    m_ribbon->showPage(qMax(1, m_view->currentPage()), m_document->pageCount(), m_view->hasNextPage());
     const bool turns = m_document->docType() != 9; // animated pictures do not
     m_ribbon->setEnabled(QStringLiteral("ribb_btn_page_turnright"), turns);
     m_ribbon->setEnabled(QStringLiteral("ribb_btn_page_turnleft"), turns);

@@ -35,7 +35,6 @@ private:
     void onDownloadError();
     void zoomTo(float zoom);
     void turn(int degrees);
-    void goToPage(int page);
     void updateRibbon();
     void releaseDocument();
 
