@@ -16,6 +16,7 @@ class KWDocViewScene;
 class KWFindDialog;
 class KWFrameRibbon;
 class KWMessageBox;
+class KWRibbonGeneratorUI;
 class KWTitleBarTabItem;
 class QVBoxLayout;
 
@@ -136,55 +137,58 @@ public slots:
     void onUploadURLFinished() override;
 
     // document
-    void onDocLoadFinished();
-    void onDocContentChanged(bool modified);
-    void onOpenError();
-    void onOpenURLError();
-    void onCloseFile(); // the answer to the question before closing
+    virtual void onDocLoadFinished();
+    virtual void onDocContentChanged(bool modified);
+    virtual void onOpenError();
+    virtual void onOpenURLError();
+    virtual void onCloseFile(); // the answer to the question before closing
     // pages and zoom
-    void triggeredHeadPage();
-    void triggeredTailPage();
-    void triggeredFrontPage();
-    void triggeredNextPage();
-    void onGotoAction();
-    void updatePageBtn();
-    void onScaleUp();
-    void onScaleDown();
-    void onScaleChange(const QString &controlId);
-    void updateZoom();
-    void triggeredShowRate(int kind); // 2 actual size, 3 width, 4 height, 5 whole page
-    void triggeredShowMode(int layout);
-    void triggeredLeftTurn();
-    void triggeredRightTurn();
-    void triggeredNaviPanel(); // opens or folds it
-    void triggeredTextFind();
-    void onRightContextMenu(int entry);
-    void on_change_item_index(); // next tab
+    virtual void triggeredHeadPage();
+    virtual void triggeredTailPage();
+    virtual void triggeredFrontPage();
+    virtual void triggeredNextPage();
+    virtual void onGotoAction();
+    virtual void updatePageBtn();
+    virtual void onScaleUp();
+    virtual void onScaleDown();
+    virtual void onScaleChange(const QString &controlId);
+    virtual void updateZoom();
+    virtual void triggeredShowRate(int kind); // 2 actual size, 3 width, 4 height, 5 whole page
+    virtual void triggeredShowMode(int layout);
+    virtual void triggeredLeftTurn();
+    virtual void triggeredRightTurn();
+    virtual void triggeredNaviPanel(); // opens or folds it
+    virtual void triggeredTextFind();
+    virtual void onRightContextMenu(int entry);
+    virtual void on_change_item_index(); // next tab
     // menu
-    void on_appmenu_openmenu_blankfile_clicked();
-    void on_appmenu_openmenu_fromfile_clicked();
-    void on_appmenu_openmenu_local_clicked();
-    void on_appmenu_openmenu_network_clicked();
-    void on_appmenu_save_clicked();
-    void on_appmenu_saveas_clicked();
-    void on_shortcut_save_clicked();
-    void on_appmenu_setting_clicked();
-    void on_appmenu_about_clicked();
-    void on_appmenu_thanks_clicked();
-    void on_appmenu_helpmenu_manual_clicked();
-    void on_appmenu_fileAssoc_clicked();
-    void on_appmenu_close_clicked();
-    void on_appmenu_exit_clicked();
-    void on_appmenu_historyfile_clicked(const QString &path);
+    virtual void on_appmenu_openmenu_blankfile_clicked();
+    virtual void on_appmenu_openmenu_fromfile_clicked();
+    virtual void on_appmenu_openmenu_local_clicked();
+    virtual void on_appmenu_openmenu_network_clicked();
+    virtual void on_appmenu_save_clicked();
+    virtual void on_appmenu_saveas_clicked();
+    virtual void on_shortcut_save_clicked();
+    virtual void on_appmenu_setting_clicked();
+    virtual void on_appmenu_about_clicked();
+    virtual void on_appmenu_thanks_clicked();
+    virtual void on_appmenu_helpmenu_manual_clicked();
+    virtual void on_appmenu_fileAssoc_clicked();
+    virtual void on_appmenu_close_clicked();
+    virtual void on_appmenu_exit_clicked();
+    virtual void on_appmenu_historyfile_clicked(const QString &path);
     // tools
-    void onRibbonControlEvent(QObject *control, const QString &signal, const QList<void *> &args);
-    void onMoveaction();
-    void onSelectaction();
-    void triggeredWatermarkMngDialog(); // removes all watermarks, when the user agrees
-    void updatePermsBtn();
+    virtual void onRibbonControlEvent(QObject *control, const QString &signal, const QList<void *> &args);
+    virtual void onMoveaction();
+    virtual void onSelectaction();
+    virtual void triggeredWatermarkMngDialog(); // removes all watermarks, when the user agrees
+    virtual void updatePermsBtn();
 
 protected:
+    // What a window may bring itself.
+    virtual KWDocViewScene *createView();
     virtual KWNaviPanel *createNaviPanel(IKWDocViewScene *view);
+    virtual KWRibbonGeneratorUI *createRibbonGenerator();
     // Commands that only this window has; null: none.
     virtual const KWCommandTable *ownCommands() const { return nullptr; }
 

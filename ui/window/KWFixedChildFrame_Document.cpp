@@ -63,7 +63,7 @@ void KWFixedChildFrame::createParts()
     loadRibbonBar();
     updatePageBackground();
 
-    m_view = new KWDocViewScene(m_window, centralWidget());
+    m_view = createView();
     m_centre->addWidget(m_view);
     m_view->installEventFilter(this);
     connect(m_view, &IKWDocViewScene::SignFinished, this, &KWFixedChildFrame::onMoveaction);
@@ -86,6 +86,8 @@ void KWFixedChildFrame::createParts()
     connect(m_panel, &KWNaviPanel::closePanel, this, &KWFixedChildFrame::triggeredNaviPanel);
     connect(m_panel, &KWNaviPanel::openPanel, this, &KWFixedChildFrame::triggeredNaviPanel);
 }
+
+KWDocViewScene *KWFixedChildFrame::createView() { return new KWDocViewScene(m_window, centralWidget()); }
 
 KWNaviPanel *KWFixedChildFrame::createNaviPanel(IKWDocViewScene *view)
 {

@@ -166,12 +166,17 @@ void KWFixedChildFrame::ribbonControlAction(const QString &name)
 
 KWRibbonBar *KWFixedChildFrame::ribbonBar() { return m_ribbon ? m_ribbon->bar() : nullptr; }
 
+KWRibbonGeneratorUI *KWFixedChildFrame::createRibbonGenerator()
+{
+    return new FixedFrameUILoad(m_window, this);
+}
+
 KWRibbonBar *KWFixedChildFrame::loadRibbonBar()
 {
     KW_INFO(KWLogCommon, QStringLiteral("loadRibbonBar"));
     if (m_ribbon)
         delete m_ribbon->generator(); // and all of the old ribbon
-    auto *generator = new FixedFrameUILoad(m_window, this);
+    KWRibbonGeneratorUI *generator = createRibbonGenerator();
     m_ribbon = new KWFrameRibbon(
         generator, m_window, [](const QString &id) { return ribbonActions().contains(id); });
     connect(generator, &KWRibbonGeneratorUI::createControl, this, &KWFixedChildFrame::onCreateControl);

@@ -6,6 +6,12 @@
 #include "document/IKWDocBookmark.h"
 #include "document/IKWDocBookmarkManager.h"
 #include "document/IKWDocument.h"
+#include "reader/frames/ofd/KWFixedDocViewScene.h"
+
+KWDocViewScene *OfdChildFrame::createView()
+{
+    return new KWFixedDocViewScene(mainWindow(), this, centralWidget());
+}
 
 // {"BookMarks":[{"Parent":"","BookMark":"name"},...]}, in this order.
 static QString bookmarks(KWFixedChildFrame *frame)

@@ -10,6 +10,7 @@ public:
     using KWFixedChildFrame::KWFixedChildFrame;
 
 protected:
+    KWDocViewScene *createView() override;
     const KWCommandTable *ownCommands() const override;
 };
 
