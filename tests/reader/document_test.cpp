@@ -227,6 +227,8 @@ TEST_F(DocumentWindow, commandsAnswerByTheirTable)
     EXPECT_TRUE(frame->hasCommand("jumpToPage"));
     EXPECT_FALSE(frame->hasCommand("CreateSignature")) << "not there yet";
     EXPECT_FALSE(frame->invoke("CreateSignature", {}).isValid());
+    // Nothing makes bar codes yet, and a host must learn it.
+    EXPECT_EQ(frame->invoke("addBarCode", { "123", 1, 10, 10, 0, 0, 100, true, 0 }), false);
 }
 
 TEST_F(DocumentWindow, aPlaceIsToldAndFoundAgain)

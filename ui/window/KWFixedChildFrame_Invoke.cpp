@@ -130,7 +130,14 @@ const KWCommandTable &KWFixedChildFrame::commandTable()
         { "getTaggedRect", command(&Frame::getTaggedRect) },
 
         // Marks. Commands for annotations and signatures come with the managers that carry them out.
-        { "addBarCode", command(&Frame::addBarCode) },
+        { "addBarCode",
+            command([](Frame *frame, const QString &text, int page, int x, int y, int unused1, int unused2,
+                        int opacity, bool barCode, int rotation) {
+                if (barCode) // nothing makes bar codes yet: the host must not take it for done
+                    return QVariant(false);
+                frame->addBarCode(text, page, x, y, unused1, unused2, opacity, barCode, rotation);
+                return QVariant();
+            }) },
         { "addTrackInfo", command([](Frame *frame, const QString &xml) { frame->addTrackInfo(xml); }) },
         { "clearTrackInfo", command(&Frame::clearTrackInfo) },
         { "getOpeParam", command(&Frame::getOpeParam) },
