@@ -1,7 +1,7 @@
 #include "engine/fitz/handlers.h"
 
 #include "engine/fitz/errors.h"
-#include "engine/ofd/read/document.h"
+#include "engine/ofd/read/open.h"
 
 #include <cstring>
 #include <strings.h>

@@ -2,8 +2,8 @@
 #include "engine/ofd/read/outline.h"
 #include "engine/ofd/read/page.h"
 #include "engine/pdf/links.h"
-#include "engine/table/document.h"
 #include "engine/table/guard.h"
+#include "engine/table/handle_life.h"
 
 struct kwpw_actions {
     kwpw_document *doc;

@@ -4,8 +4,8 @@
 #include "engine/ofd/edit/annot_edit.h"
 #include "engine/ofd/edit/attachments.h"
 #include "engine/ofd/write/add_resource.h"
-#include "engine/table/document.h"
 #include "engine/table/guard.h"
+#include "engine/table/handle_life.h"
 
 #include <algorithm>
 #include <cmath>

@@ -8,8 +8,8 @@
 #include "engine/ofd/run/image.h"
 #include "engine/ofd/run/path_data.h"
 #include "engine/ofd/run/resources.h"
-#include "engine/table/document.h"
 #include "engine/table/guard.h"
+#include "engine/table/handle_life.h"
 #include "engine/table/page_list.h"
 
 #include <cmath>

@@ -1,7 +1,7 @@
 // Files attached to documents.
 #include "engine/pdf/attachments.h"
-#include "engine/table/document.h"
 #include "engine/table/guard.h"
+#include "engine/table/handle_life.h"
 #include "engine/table/on_file.h"
 
 namespace {

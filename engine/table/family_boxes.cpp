@@ -1,7 +1,7 @@
 // Page boxes: in px and mm, of documents, of pages by number and of loaded pages.
 #include "engine/ofd/read/geometry.h"
-#include "engine/table/document.h"
 #include "engine/table/guard.h"
+#include "engine/table/handle_life.h"
 
 #include <algorithm>
 #include <cmath>

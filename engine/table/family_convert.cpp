@@ -1,13 +1,13 @@
 // Making documents: new ones, the same in other formats, and files with a choice of a document's pages.
 #include "engine/fitz/replace_file.h"
-#include "engine/ofd/read/document.h"
+#include "engine/ofd/read/open.h"
 #include "engine/ofd/write/fonts_subset.h"
 #include "engine/ofd/write/save.h"
 #include "engine/pdf/attachments.h"
 #include "engine/pdf/make_pdf.h"
 #include "engine/pdf/save.h"
-#include "engine/table/document.h"
 #include "engine/table/guard.h"
+#include "engine/table/handle_life.h"
 #include "engine/table/page_list.h"
 
 #include <algorithm>

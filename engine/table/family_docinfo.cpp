@@ -4,8 +4,8 @@
 #include "engine/ofd/read/docinfo.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/paths.h"
-#include "engine/table/document.h"
 #include "engine/table/guard.h"
+#include "engine/table/handle_life.h"
 #include "engine/table/on_file.h"
 
 #include <cstring>

@@ -1,9 +1,9 @@
 // Opening a document while its bytes are still arriving, and handing out its bytes.
-#include "engine/ofd/read/document.h"
+#include "engine/ofd/read/open.h"
 #include "engine/ofd/write/save.h"
 #include "engine/pdf/save.h"
-#include "engine/table/document.h"
 #include "engine/table/guard.h"
+#include "engine/table/handle_life.h"
 
 #include <algorithm>
 #include <cstring>

@@ -1,6 +1,6 @@
 // Packages and pages protected with a password, and the password that guards permissions.
-#include "engine/ofd/read/encryption.h"
-#include "engine/table/document.h"
+#include "engine/ofd/protect/encryption.h"
+#include "engine/table/handle_life.h"
 #include "engine/table/on_file.h"
 #include "engine/table/page_list.h"
 

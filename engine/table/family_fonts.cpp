@@ -2,8 +2,8 @@
 #include "engine/fitz/font_rules.h"
 #include "engine/ofd/run/fonts.h"
 #include "engine/ofd/write/fonts_subset.h"
-#include "engine/table/document.h"
 #include "engine/table/guard.h"
+#include "engine/table/handle_life.h"
 
 #include <ft2build.h>
 #include FT_FREETYPE_H

@@ -2,8 +2,8 @@
 #include "engine/ofd/edit/forms.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/paths.h"
-#include "engine/table/document.h"
 #include "engine/table/guard.h"
+#include "engine/table/handle_life.h"
 
 kwpw_document *kwpw_owner(kwpw_template *form) { return form ? form->doc->handle : nullptr; }
 

@@ -3,8 +3,8 @@
 #include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/namespaces.h"
-#include "engine/table/document.h"
 #include "engine/table/guard.h"
+#include "engine/table/handle_life.h"
 
 #include <cmath>
 #include <numeric>

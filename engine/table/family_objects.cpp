@@ -4,8 +4,8 @@
 #include "engine/ofd/read/page_text.h"
 #include "engine/ofd/read/values.h"
 #include "engine/ofd/run/fonts.h"
-#include "engine/table/document.h"
 #include "engine/table/guard.h"
+#include "engine/table/handle_life.h"
 
 #include <algorithm>
 #include <cmath>

@@ -2,8 +2,8 @@
 #include "engine/ofd/edit/outline_edit.h"
 #include "engine/ofd/read/page.h"
 #include "engine/pdf/outline.h"
-#include "engine/table/document.h"
 #include "engine/table/guard.h"
+#include "engine/table/handle_life.h"
 
 #include <cstring>
 

@@ -4,8 +4,8 @@
 #include "engine/ofd/edit/page_ops.h"
 #include "engine/ofd/read/page.h"
 #include "engine/pdf/pages.h"
-#include "engine/table/document.h"
 #include "engine/table/guard.h"
+#include "engine/table/handle_life.h"
 
 #include <algorithm>
 #include <cmath>

@@ -3,8 +3,8 @@
 #include "engine/ofd/edit/page_ops.h"
 #include "engine/pdf/make_pdf.h"
 #include "engine/pdf/pages.h"
-#include "engine/table/document.h"
 #include "engine/table/guard.h"
+#include "engine/table/handle_life.h"
 #include "engine/table/on_file.h"
 #include "engine/table/page_list.h"
 

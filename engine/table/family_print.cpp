@@ -1,7 +1,7 @@
 // Pages for paper: as pixmaps, and straight onto a caller's printer.
 #include "engine/ofd/run/page_run.h"
-#include "engine/table/document.h"
 #include "engine/table/guard.h"
+#include "engine/table/handle_life.h"
 
 #include <algorithm>
 

@@ -1,13 +1,13 @@
 // Signing. Only packages can be signed here.
-#include "engine/crypto/base64.h"
-#include "engine/crypto/sm4crypto.h"
-#include "engine/ofd/read/integrity.h"
+#include "crypto/base64.h"
+#include "crypto/sm4crypto.h"
 #include "engine/ofd/sign/gray_seals.h"
+#include "engine/ofd/sign/integrity.h"
 #include "engine/ofd/sign/remove.h"
 #include "engine/ofd/sign/sign.h"
 #include "engine/ofd/sign/verify.h"
-#include "engine/table/document.h"
 #include "engine/table/guard.h"
+#include "engine/table/handle_life.h"
 #include "engine/table/on_file.h"
 #include "engine/table/page_list.h"
 

@@ -1,13 +1,13 @@
 // What signatures are and say. Those of packages only: a PDF document shows none, so none of its signatures
 // is ever called good.
-#include "engine/crypto/certificate.h"
+#include "crypto/certificate.h"
 #include "engine/ofd/read/annots.h"
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/sign/exchange.h"
 #include "engine/ofd/sign/verify.h"
-#include "engine/table/document.h"
 #include "engine/table/guard.h"
+#include "engine/table/handle_life.h"
 
 #include <algorithm>
 #include <cstring>

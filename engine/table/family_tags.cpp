@@ -1,8 +1,8 @@
 // Custom tags of packages.
 #include "engine/ofd/edit/custom_tags.h"
 #include "engine/ofd/read/page.h"
-#include "engine/table/document.h"
 #include "engine/table/guard.h"
+#include "engine/table/handle_life.h"
 
 #include <cstring>
 

@@ -1,8 +1,8 @@
 // The characters of a page: reading, pointing, selecting and searching.
 #include "engine/ofd/read/search.h"
 #include "engine/pdf/text.h"
-#include "engine/table/document.h"
 #include "engine/table/guard.h"
+#include "engine/table/handle_life.h"
 
 #include <algorithm>
 

@@ -1,7 +1,7 @@
 // Watermarks on the pages of OFD documents.
 #include "engine/ofd/edit/watermark.h"
-#include "engine/table/document.h"
 #include "engine/table/guard.h"
+#include "engine/table/handle_life.h"
 #include "engine/table/page_list.h"
 
 #include <cmath>

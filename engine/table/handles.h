@@ -4,7 +4,7 @@
 
 #include "engine/fitz/errors.h"
 #include "engine/fitz/handlers.h"
-#include "engine/ofd/document.h"
+#include "engine/ofd/package.h"
 #include "engine/table/kwpw_functions.h"
 
 #include <mutex>

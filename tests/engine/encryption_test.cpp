@@ -1,6 +1,6 @@
-#include "engine/crypto/sm4crypto.h"
+#include "crypto/sm4crypto.h"
 #include "engine/ofd/edit/page_ops.h"
-#include "engine/ofd/read/encryption.h"
+#include "engine/ofd/protect/encryption.h"
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/write/save.h"

@@ -1,5 +1,5 @@
-#include "engine/ofd/read/document.h"
 #include "engine/ofd/read/entry.h"
+#include "engine/ofd/read/open.h"
 #include "tests/engine/package_builder.h"
 
 #include <gtest/gtest.h>

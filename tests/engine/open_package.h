@@ -3,8 +3,8 @@
 #define TESTS_ENGINE_OPEN_PACKAGE_H
 
 #include "engine/fitz/util.h"
-#include "engine/ofd/read/document.h"
 #include "engine/ofd/read/entry.h"
+#include "engine/ofd/read/open.h"
 #include "tests/engine/package_builder.h"
 
 #include <stdexcept>

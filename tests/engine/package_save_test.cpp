@@ -1,6 +1,6 @@
 #include "engine/fitz/zip_reader.h"
-#include "engine/ofd/read/document.h"
 #include "engine/ofd/read/entry.h"
+#include "engine/ofd/read/open.h"
 #include "engine/ofd/write/save.h"
 #include "tests/engine/package_builder.h"
 

@@ -1,8 +1,8 @@
 #include "tests/engine/seal_maker.h"
 
-#include "engine/crypto/certificate.h"
-#include "engine/crypto/ses.h"
-#include "engine/crypto/signed_data.h"
+#include "crypto/certificate.h"
+#include "crypto/ses.h"
+#include "crypto/signed_data.h"
 #include "tests/engine/package_builder.h"
 
 #include <cstring>

@@ -1,5 +1,5 @@
 // Signed documents in the hands of somebody who wants them to show something else.
-#include "engine/crypto/digest.h"
+#include "crypto/digest.h"
 #include "tests/engine/signed_document.h"
 
 struct Change {

@@ -1,4 +1,4 @@
-#include "engine/crypto/digest.h"
+#include "crypto/digest.h"
 #include "engine/ofd/sign/signatures.h"
 #include "tests/engine/signed_document.h"
 

@@ -1,5 +1,5 @@
-#include "engine/crypto/digest.h"
-#include "engine/crypto/pdf_value.h"
+#include "crypto/digest.h"
+#include "crypto/pdf_value.h"
 #include "tests/engine/package_builder.h"
 #include "tests/engine/seal_maker.h"
 

@@ -1,6 +1,6 @@
 // Feeds damaged seals, signed values and timestamps to the readers of engine/crypto, for libFuzzer. Start it with a
 // folder of sound ones.
-#include "engine/crypto/timestamp.h"
+#include "crypto/timestamp.h"
 
 #include <cstdint>
 

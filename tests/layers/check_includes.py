@@ -6,8 +6,9 @@ import sys
 # The longest matching folder decides; beyond its list it may include from itself.
 MAY_INCLUDE = {
     "base": [],
-    "engine": [],
-    "seal": ["base"],
+    "crypto": [],
+    "engine": ["crypto"],
+    "seal": ["base", "crypto"],
     "document": ["base", "seal", "engine/table"],
     "ui": ["document", "seal", "base"],
     "reader/mainframe": ["ui", "document", "seal", "base"],
@@ -15,9 +16,9 @@ MAY_INCLUDE = {
     "reader/frames/ofd": ["ui", "document", "seal", "base"],
     "reader/frames/pdf": ["ui", "document", "seal", "base"],
     "reader/frames/image": ["ui", "document", "seal", "base"],
-    "programs": ["ui/widgets", "ui/print", "seal", "document", "base"],
+    "programs": ["ui/widgets", "ui/print", "seal", "document", "base", "crypto"],
     "automation": ["reader/mainframe/KWMainFrameApi.h", "ui/window", "ui/widgets", "base"],
-    "platform": ["seal/format", "base"],
+    "platform": ["seal/format", "base", "crypto"],
 }
 EVERYBODY = ["engine/table/oes_entries.h", "engine/table/oes_entries.def"]
 SOURCES = {".h", ".cpp", ".c", ".def"}

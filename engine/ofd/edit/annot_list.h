@@ -2,7 +2,7 @@
 #ifndef ENGINE_OFD_EDIT_ANNOT_LIST_H
 #define ENGINE_OFD_EDIT_ANNOT_LIST_H
 
-#include "engine/ofd/document.h"
+#include "engine/ofd/package.h"
 
 // Names the file as that of the page. The list is made when the document has none; false without memory.
 bool ofd_list_annot_file(fz_context *ctx, ofd_document *doc, int page_id, const std::string &path);

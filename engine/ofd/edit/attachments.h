@@ -2,7 +2,7 @@
 #ifndef ENGINE_OFD_EDIT_ATTACHMENTS_H
 #define ENGINE_OFD_EDIT_ATTACHMENTS_H
 
-#include "engine/ofd/document.h"
+#include "engine/ofd/package.h"
 
 // One attached file, of a PDF document, too.
 struct kwpw_attachment {

@@ -3,7 +3,7 @@
 #ifndef ENGINE_OFD_EDIT_FORMS_H
 #define ENGINE_OFD_EDIT_FORMS_H
 
-#include "engine/ofd/document.h"
+#include "engine/ofd/package.h"
 
 bool ofd_has_forms(fz_context *ctx, ofd_document *doc);
 int ofd_prepare_forms(fz_context *ctx, ofd_document *doc); // makes Forms.xml when missing

@@ -2,7 +2,7 @@
 #ifndef ENGINE_OFD_EDIT_IMPORT_PAGES_H
 #define ENGINE_OFD_EDIT_IMPORT_PAGES_H
 
-#include "engine/ofd/document.h"
+#include "engine/ofd/package.h"
 
 enum ofd_import_flags {
     IMPORT_TAGS = 1,    // with what the source's custom tags say of these pages

@@ -3,7 +3,7 @@
 #ifndef ENGINE_OFD_EDIT_OBJECTS_H
 #define ENGINE_OFD_EDIT_OBJECTS_H
 
-#include "engine/ofd/document.h"
+#include "engine/ofd/package.h"
 
 enum ofd_object_kind {
     OBJECT_TEXT = 1,

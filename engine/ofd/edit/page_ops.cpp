@@ -1,9 +1,9 @@
 #include "engine/ofd/edit/page_ops.h"
 
 #include "engine/ofd/edit/annot_list.h"
+#include "engine/ofd/protect/encryption.h"
 #include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/elements.h"
-#include "engine/ofd/read/encryption.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/page.h"

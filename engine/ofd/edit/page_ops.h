@@ -4,7 +4,7 @@
 #ifndef ENGINE_OFD_EDIT_PAGE_OPS_H
 #define ENGINE_OFD_EDIT_PAGE_OPS_H
 
-#include "engine/ofd/document.h"
+#include "engine/ofd/package.h"
 
 int ofd_insert_empty_page(fz_context *ctx, ofd_document *doc, int position, const ofd_box &physical_box);
 int ofd_delete_page(fz_context *ctx, ofd_document *doc, int number);

@@ -2,7 +2,7 @@
 #ifndef ENGINE_OFD_READ_ACTIONS_H
 #define ENGINE_OFD_READ_ACTIONS_H
 
-#include "engine/ofd/document.h"
+#include "engine/ofd/package.h"
 
 enum ofd_action_kind {
     ACTION_NONE = 0,

@@ -2,7 +2,7 @@
 #ifndef ENGINE_OFD_READ_ANNOTS_H
 #define ENGINE_OFD_READ_ANNOTS_H
 
-#include "engine/ofd/document.h"
+#include "engine/ofd/package.h"
 
 // One Annot element of the page's annotation file.
 struct ofd_annot {

@@ -2,7 +2,7 @@
 #ifndef ENGINE_OFD_READ_BODIES_H
 #define ENGINE_OFD_READ_BODIES_H
 
-#include "engine/ofd/document.h"
+#include "engine/ofd/package.h"
 
 void ofd_parse_ofd_xml(fz_context *ctx, ofd_document *doc, ofd_xml *root); // raises on a malformed one
 void ofd_parse(fz_context *ctx, ofd_document *doc);                        // reads the active body

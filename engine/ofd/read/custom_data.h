@@ -3,7 +3,7 @@
 #ifndef ENGINE_OFD_READ_CUSTOM_DATA_H
 #define ENGINE_OFD_READ_CUSTOM_DATA_H
 
-#include "engine/ofd/document.h"
+#include "engine/ofd/package.h"
 
 int ofd_count_custom_data(fz_context *ctx, ofd_document *doc);
 bool ofd_get_custom_data(fz_context *ctx, ofd_document *doc, const char *name, std::string *value);

@@ -3,7 +3,7 @@
 #ifndef ENGINE_OFD_READ_DOCINFO_H
 #define ENGINE_OFD_READ_DOCINFO_H
 
-#include "engine/ofd/document.h"
+#include "engine/ofd/package.h"
 
 // OFD.xml with the DocInfo element of the active body, for the time of one operation.
 struct ofd_docinfo {

@@ -2,7 +2,7 @@
 #ifndef ENGINE_OFD_READ_DOCUMENT_XML_H
 #define ENGINE_OFD_READ_DOCUMENT_XML_H
 
-#include "engine/ofd/document.h"
+#include "engine/ofd/package.h"
 
 enum { OFD_MOST_RES_FILES = 500 }; // of one kind; each is searched for every resource
 

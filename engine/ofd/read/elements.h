@@ -3,7 +3,7 @@
 #ifndef ENGINE_OFD_READ_ELEMENTS_H
 #define ENGINE_OFD_READ_ELEMENTS_H
 
-#include "engine/ofd/document.h"
+#include "engine/ofd/package.h"
 
 // A new element, behind those of its name; null without a parent. Takes the attributes over.
 ofd_xml *ofd_add_element(fz_context *ctx, ofd_xml *parent, const char *name, ofd_xml_attr *attributes);

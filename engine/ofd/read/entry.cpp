@@ -1,6 +1,6 @@
 #include "engine/ofd/read/entry.h"
 
-#include "engine/ofd/read/encryption.h"
+#include "engine/ofd/protect/encryption.h"
 
 #include <algorithm>
 #include <cstring>

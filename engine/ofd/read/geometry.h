@@ -2,7 +2,7 @@
 #ifndef ENGINE_OFD_READ_GEOMETRY_H
 #define ENGINE_OFD_READ_GEOMETRY_H
 
-#include "engine/ofd/document.h"
+#include "engine/ofd/package.h"
 
 inline float ofd_mm_to_px(const ofd_document *doc, float mm) { return mm * doc->dpi / 25.4f; }
 inline float ofd_px_to_mm(const ofd_document *doc, float px) { return px * 25.4f / doc->dpi; }

@@ -2,7 +2,7 @@
 #ifndef ENGINE_OFD_READ_NAMESPACES_H
 #define ENGINE_OFD_READ_NAMESPACES_H
 
-#include "engine/ofd/document.h"
+#include "engine/ofd/package.h"
 
 // Whether the part needs repair; with fix it is repaired. Elements of other declared namespaces stay.
 bool ofd_check_xml_namespace(fz_context *ctx, ofd_xml *root, bool fix);

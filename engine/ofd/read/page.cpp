@@ -1,7 +1,7 @@
 #include "engine/ofd/read/page.h"
 
+#include "engine/ofd/protect/encryption.h"
 #include "engine/ofd/read/document_xml.h"
-#include "engine/ofd/read/encryption.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/paths.h"

@@ -2,7 +2,7 @@
 #ifndef ENGINE_OFD_READ_PAGE_H
 #define ENGINE_OFD_READ_PAGE_H
 
-#include "engine/ofd/document.h"
+#include "engine/ofd/package.h"
 
 // The page at that place (from 0) with a new reference, or null past the last page. While it is loaded,
 // loading it again gives the same page. Raises when its content is no page, or has not arrived yet.

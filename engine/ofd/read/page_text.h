@@ -3,7 +3,7 @@
 #ifndef ENGINE_OFD_READ_PAGE_TEXT_H
 #define ENGINE_OFD_READ_PAGE_TEXT_H
 
-#include "engine/ofd/document.h"
+#include "engine/ofd/package.h"
 
 struct kwpw_text;
 

@@ -1,8 +1,8 @@
 #include "engine/ofd/read/paths.h"
 
 #include "engine/fitz/zip_reader.h"
+#include "engine/ofd/protect/encryption.h"
 #include "engine/ofd/read/elements.h"
-#include "engine/ofd/read/encryption.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/values.h"
 

@@ -2,7 +2,7 @@
 #ifndef ENGINE_OFD_READ_PATHS_H
 #define ENGINE_OFD_READ_PATHS_H
 
-#include "engine/ofd/document.h"
+#include "engine/ofd/package.h"
 
 // Removes ".", ".." with the segment before it and doubled or trailing "/"; "\" counts as "/". A path that
 // begins with "/" never leaves the package; an empty result is ".".

@@ -2,7 +2,7 @@
 #ifndef ENGINE_OFD_READ_VALUES_H
 #define ENGINE_OFD_READ_VALUES_H
 
-#include "engine/ofd/document.h"
+#include "engine/ofd/package.h"
 
 inline std::string ofd_text(const char *text) { return text ? text : ""; }
 // The number at the text's start, after white space; *end is behind it, or the text itself when there is

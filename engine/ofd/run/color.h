@@ -2,7 +2,7 @@
 #ifndef ENGINE_OFD_RUN_COLOR_H
 #define ENGINE_OFD_RUN_COLOR_H
 
-#include "engine/ofd/document.h"
+#include "engine/ofd/package.h"
 
 enum ofd_color_kind { COLOR_UNSET = 0, COLOR_PLAIN = 1, COLOR_PATTERN = 2, COLOR_SHADING = 3 };
 

@@ -3,7 +3,7 @@
 #define ENGINE_OFD_RUN_FONTS_H
 
 #include "engine/fitz/font_list.h"
-#include "engine/ofd/document.h"
+#include "engine/ofd/package.h"
 
 #include <unordered_set>
 

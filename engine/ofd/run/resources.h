@@ -3,7 +3,7 @@
 #ifndef ENGINE_OFD_RUN_RESOURCES_H
 #define ENGINE_OFD_RUN_RESOURCES_H
 
-#include "engine/ofd/document.h"
+#include "engine/ofd/package.h"
 
 struct ofd_res {
     ofd_xml *element; // null: not found. Belongs to the resource file, which stays cached

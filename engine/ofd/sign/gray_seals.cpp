@@ -1,10 +1,10 @@
 #include "engine/ofd/sign/gray_seals.h"
 
 #include "engine/fitz/util.h"
-#include "engine/ofd/read/document.h"
 #include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/entry.h"
+#include "engine/ofd/read/open.h"
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/sign/remove.h"
 #include "engine/ofd/sign/seal_picture.h"

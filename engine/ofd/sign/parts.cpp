@@ -1,6 +1,6 @@
 #include "engine/ofd/sign/parts.h"
 
-#include "engine/crypto/digest.h"
+#include "crypto/digest.h"
 #include "engine/fitz/zip_reader.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/page.h"

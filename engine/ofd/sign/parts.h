@@ -2,8 +2,8 @@
 #ifndef ENGINE_OFD_SIGN_PARTS_H
 #define ENGINE_OFD_SIGN_PARTS_H
 
-#include "engine/crypto/der.h"
-#include "engine/ofd/document.h"
+#include "crypto/der.h"
+#include "engine/ofd/package.h"
 #include "engine/ofd/sign/provider.h"
 
 // Paths of all parts as saving would write them, changed ones first. The form is that of ofd_entry::path.

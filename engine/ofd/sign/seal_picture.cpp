@@ -1,7 +1,7 @@
 #include "engine/ofd/sign/seal_picture.h"
 
-#include "engine/crypto/ses.h"
-#include "engine/ofd/read/document.h"
+#include "crypto/ses.h"
+#include "engine/ofd/read/open.h"
 #include "engine/ofd/read/page.h"
 
 #include <algorithm>

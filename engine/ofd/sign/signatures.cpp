@@ -1,6 +1,6 @@
 #include "engine/ofd/sign/signatures.h"
 
-#include "engine/crypto/ses.h"
+#include "crypto/ses.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/page.h"

@@ -3,9 +3,9 @@
 #ifndef ENGINE_OFD_SIGN_SIGNATURES_H
 #define ENGINE_OFD_SIGN_SIGNATURES_H
 
-#include "engine/crypto/der.h"
+#include "crypto/der.h"
 #include "engine/fitz/util.h"
-#include "engine/ofd/document.h"
+#include "engine/ofd/package.h"
 #include "engine/ofd/sign/provider.h"
 
 // Where a signature shows its seal on a page. Millimetres.

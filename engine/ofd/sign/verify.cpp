@@ -1,12 +1,12 @@
 #include "engine/ofd/sign/verify.h"
 
-#include "engine/crypto/signed_data.h"
-#include "engine/crypto/base64.h"
-#include "engine/crypto/timestamp.h"
+#include "crypto/base64.h"
+#include "crypto/signed_data.h"
+#include "crypto/timestamp.h"
 #include "engine/ofd/read/entry.h"
-#include "engine/ofd/read/integrity.h"
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/read/values.h"
+#include "engine/ofd/sign/integrity.h"
 #include "engine/ofd/sign/parts.h"
 
 #include <algorithm>

@@ -2,7 +2,7 @@
 #ifndef ENGINE_OFD_WRITE_COLOR_ELEMENTS_H
 #define ENGINE_OFD_WRITE_COLOR_ELEMENTS_H
 
-#include "engine/ofd/document.h"
+#include "engine/ofd/package.h"
 
 // Adds a plain colour. color is a text of alpha, red, green and blue; a negative alpha takes the first of
 // them.

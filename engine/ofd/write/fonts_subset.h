@@ -2,7 +2,7 @@
 #ifndef ENGINE_OFD_WRITE_FONTS_SUBSET_H
 #define ENGINE_OFD_WRITE_FONTS_SUBSET_H
 
-#include "engine/ofd/document.h"
+#include "engine/ofd/package.h"
 
 // What was put into the package, to take it back when it cannot be saved.
 struct ofd_embedded_font {

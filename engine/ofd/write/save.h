@@ -2,7 +2,7 @@
 #ifndef ENGINE_OFD_WRITE_SAVE_H
 #define ENGINE_OFD_WRITE_SAVE_H
 
-#include "engine/ofd/document.h"
+#include "engine/ofd/package.h"
 
 // These answer 0 or an error code, after which the old file and the document are as before.
 int ofd_save_document(fz_context *ctx, ofd_document *doc);                      // over its own file

@@ -3,7 +3,7 @@
 #ifndef ENGINE_OFD_WRITE_SHARED_FILE_H
 #define ENGINE_OFD_WRITE_SHARED_FILE_H
 
-#include "engine/ofd/document.h"
+#include "engine/ofd/package.h"
 
 // Before the package is saved over its own file: when another window has saved other documents of it since,
 // goes on from that file. The document itself stays as it is here; when the other window has changed it, too,

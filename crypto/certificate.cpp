@@ -1,0 +1,101 @@
+#include "crypto/certificate.h"
+
+#include "crypto/digest.h"
+
+#include <openssl/evp.h>
+
+const char sm2_with_sm3[] = "1.2.156.10197.1.501";
+const char sm3_oid[] = "1.2.156.10197.1.401";
+
+x509_ptr x509_read(der_bytes certificate)
+{
+    const unsigned char *at = certificate.data;
+    x509_ptr result(certificate.size ? d2i_X509(nullptr, &at, long(certificate.size)) : nullptr);
+    if (result && at != certificate.data + certificate.size)
+        result.reset();
+    return result;
+}
+
+std::string x509_write(const X509 *certificate)
+{
+    unsigned char *data = nullptr;
+    const int length = certificate ? i2d_X509(certificate, &data) : 0;
+    std::string bytes(reinterpret_cast<char *>(data), size_t(length > 0 ? length : 0));
+    OPENSSL_free(data);
+    return bytes;
+}
+
+bool x509_valid_at(const X509 *certificate, int64_t seconds)
+{
+    const time_t time = seconds;
+    const int from = ASN1_TIME_cmp_time_t(X509_get0_notBefore(certificate), time);
+    const int to = ASN1_TIME_cmp_time_t(X509_get0_notAfter(certificate), time);
+    return from != -2 && from <= 0 && to >= 0; // -2: no time at all
+}
+
+std::string x509_common_name(const X509 *certificate)
+{
+    const X509_NAME *subject = certificate ? X509_get_subject_name(certificate) : nullptr;
+    const int place = subject ? X509_NAME_get_index_by_NID(subject, NID_commonName, -1) : -1;
+    unsigned char *text = nullptr;
+    const int length = place < 0
+        ? 0
+        : ASN1_STRING_to_UTF8(&text, X509_NAME_ENTRY_get_data(X509_NAME_get_entry(subject, place)));
+    std::string name(reinterpret_cast<char *>(text), size_t(length > 0 ? length : 0));
+    OPENSSL_free(text);
+    return name;
+}
+
+// The DER INTEGER of a big-endian number.
+static std::string integerOf(der_bytes number)
+{
+    while (number.size > 1 && *number.data == 0)
+        number = { number.data + 1, number.size - 1 };
+    return der_wrap(
+        DER_INTEGER, (*number.data & 0x80 ? std::string(1, '\0') : std::string()) + number.text());
+}
+
+byte_source source_of(der_bytes data)
+{
+    return [data](const byte_sink &sink) {
+        sink(data);
+        return true;
+    };
+}
+
+bool signature_verify(
+    const X509 *certificate, const std::string &method, const byte_source &data, der_bytes signature)
+{
+    static const char identity[] = "1234567812345678";
+    EVP_PKEY *key = certificate ? X509_get0_pubkey(certificate) : nullptr;
+    const bool sm2 = key && EVP_PKEY_is_a(key, "SM2");
+    const EVP_MD *md = digest_method(sm2 ? sm3_oid : method);
+    if (!key || !md || !signature.size)
+        return false;
+    std::string converted;
+    if (sm2 && signature.size == 64) {
+        converted = der_wrap(
+            DER_SEQUENCE, integerOf({ signature.data, 32 }) + integerOf({ signature.data + 32, 32 }));
+        signature = der_from(converted);
+    }
+    const std::unique_ptr<EVP_PKEY_CTX, decltype(&EVP_PKEY_CTX_free)> context(
+        EVP_PKEY_CTX_new(key, nullptr), EVP_PKEY_CTX_free);
+    const std::unique_ptr<EVP_MD_CTX, decltype(&EVP_MD_CTX_free)> check(EVP_MD_CTX_new(), EVP_MD_CTX_free);
+    if (!check || !context
+        || (sm2 && EVP_PKEY_CTX_set1_id(context.get(), identity, sizeof identity - 1) <= 0))
+        return false;
+    EVP_MD_CTX_set_pkey_ctx(check.get(), context.get());
+    bool good = EVP_DigestVerifyInit(check.get(), nullptr, md, nullptr, key) == 1;
+    const byte_sink sink = [&](der_bytes piece) {
+        good = good && EVP_DigestVerifyUpdate(check.get(), piece.data, piece.size) == 1;
+    };
+    return good && data(sink) && good
+        && EVP_DigestVerifyFinal(check.get(), signature.data, signature.size) == 1;
+}
+
+bool sm2_verify(const X509 *certificate, der_bytes message, der_bytes signature)
+{
+    const EVP_PKEY *key = certificate ? X509_get0_pubkey(certificate) : nullptr;
+    return key && EVP_PKEY_is_a(key, "SM2")
+        && signature_verify(certificate, sm3_oid, source_of(message), signature);
+}

@@ -1,0 +1,36 @@
+// Certificates, and signatures that were made with their keys. Plain C++, nothing raises.
+#ifndef CRYPTO_CERTIFICATE_H
+#define CRYPTO_CERTIFICATE_H
+
+#include "crypto/der.h"
+
+#include <functional>
+#include <memory>
+#include <openssl/x509.h>
+
+extern const char sm2_with_sm3[]; // "1.2.156.10197.1.501"
+extern const char sm3_oid[];      // "1.2.156.10197.1.401"
+
+struct x509_free {
+    void operator()(X509 *certificate) const { X509_free(certificate); }
+};
+using x509_ptr = std::unique_ptr<X509, x509_free>;
+
+x509_ptr x509_read(der_bytes certificate); // null when it is none, or when bytes follow it
+std::string x509_write(const X509 *certificate);
+bool x509_valid_at(const X509 *certificate, int64_t seconds);
+std::string x509_common_name(const X509 *certificate); // of the subject, UTF-8
+
+// Hands signed data on piece by piece; false when it cannot be read.
+using byte_sink = std::function<void(der_bytes)>;
+using byte_source = std::function<bool(const byte_sink &)>;
+byte_source source_of(der_bytes data);
+
+// Whether the signature over the data was made with the certificate's key. The method is that of the digest,
+// by OID or name. With an SM2 key it is SM3, under the identity "1234567812345678" that every national
+// standard prescribes; such a signature is the DER of r and s, or their 64 bytes.
+bool signature_verify(
+    const X509 *certificate, const std::string &method, const byte_source &data, der_bytes signature);
+bool sm2_verify(const X509 *certificate, der_bytes message, der_bytes signature);
+
+#endif

@@ -1,0 +1,116 @@
+#include "crypto/der.h"
+
+#include <algorithm>
+#include <climits>
+#include <cstring>
+#include <ctime>
+#include <memory>
+#include <openssl/asn1.h>
+#include <openssl/objects.h>
+
+bool der_bytes::operator==(const der_bytes &other) const
+{
+    return size == other.size && (size == 0 || memcmp(data, other.data, size) == 0);
+}
+
+bool der_reader::next(der_element *element)
+{
+    // Tags of more than one byte occur in none of the structures read here.
+    if (rest.size < 2 || (rest.data[0] & 0x1f) == 0x1f)
+        return false;
+    size_t head = 2, length = rest.data[1];
+    if (length & 0x80) {
+        const size_t count = length & 0x7f;
+        if (count < 1 || count > 4 || rest.size < head + count)
+            return false;
+        length = 0;
+        for (size_t i = 0; i < count; ++i)
+            length = length << 8 | rest.data[head + i];
+        head += count;
+    }
+    if (length > rest.size - head)
+        return false;
+    element->tag = rest.data[0];
+    element->whole = { rest.data, head + length };
+    element->content = { rest.data + head, length };
+    rest = { rest.data + head + length, rest.size - head - length };
+    return true;
+}
+
+bool der_get_int(der_bytes integer, int *value)
+{
+    if (integer.size < 1 || integer.size > 5 || (integer.data[0] & 0x80))
+        return false;
+    uint64_t number = 0;
+    for (size_t i = 0; i < integer.size; ++i)
+        number = number << 8 | integer.data[i];
+    *value = int(number);
+    return number <= INT_MAX;
+}
+
+bool der_get_bits(der_bytes bit_string, der_bytes *content)
+{
+    if (bit_string.size < 1 || bit_string.data[0] != 0)
+        return false;
+    *content = { bit_string.data + 1, bit_string.size - 1 };
+    return true;
+}
+
+bool der_parse_time(const std::string &text, int64_t *seconds)
+{
+    const size_t digits = std::min(text.find_first_not_of("0123456789"), text.size());
+    const std::string zoned = digits == text.size() ? text + "Z" : text;
+    const std::unique_ptr<ASN1_TIME, decltype(&ASN1_TIME_free)> time(ASN1_TIME_new(), ASN1_TIME_free);
+    tm parts = {};
+    if (!time || zoned.size() > 64 || !ASN1_STRING_set(time.get(), zoned.data(), int(zoned.size())))
+        return false;
+    time->type = digits == 12 || digits == 10 ? V_ASN1_UTCTIME : V_ASN1_GENERALIZEDTIME;
+    if (!ASN1_TIME_to_tm(time.get(), &parts))
+        return false;
+    *seconds = timegm(&parts);
+    return true;
+}
+
+std::string der_time_text(int64_t seconds)
+{
+    char text[32] = "";
+    const time_t time = seconds;
+    tm parts = {};
+    if (gmtime_r(&time, &parts))
+        strftime(text, sizeof text, "%Y%m%d%H%M%SZ", &parts);
+    return text;
+}
+
+bool der_get_time(const der_element &element, int64_t *seconds)
+{
+    der_bytes text = element.content;
+    if (element.tag != DER_UTC_TIME && element.tag != DER_GENERALIZED_TIME
+        && (element.tag != DER_BIT_STRING || !der_get_bits(element.content, &text)))
+        return false;
+    return der_parse_time(text.text(), seconds);
+}
+
+std::string der_oid_text(der_bytes oid)
+{
+    if (oid.size < 1 || oid.size > 64)
+        return {};
+    const std::string whole = der_wrap(DER_OID, oid.text());
+    auto at = reinterpret_cast<const unsigned char *>(whole.data());
+    const std::unique_ptr<ASN1_OBJECT, decltype(&ASN1_OBJECT_free)> object(
+        d2i_ASN1_OBJECT(nullptr, &at, long(whole.size())), ASN1_OBJECT_free);
+    char text[256] = "";
+    const int length = object ? OBJ_obj2txt(text, sizeof text, object.get(), 1) : 0;
+    return length > 0 && size_t(length) < sizeof text ? text : "";
+}
+
+std::string der_wrap(int tag, const std::string &content)
+{
+    std::string head(1, char(tag));
+    size_t length = content.size();
+    if (length < 0x80)
+        return head + char(length) + content;
+    std::string bytes;
+    for (; length; length >>= 8)
+        bytes.insert(bytes.begin(), char(length));
+    return head + char(0x80 | bytes.size()) + bytes + content;
+}

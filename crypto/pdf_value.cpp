@@ -1,0 +1,115 @@
+#include "crypto/pdf_value.h"
+
+#include "crypto/digest.h"
+#include "crypto/signed_data.h"
+
+#include <algorithm>
+#include <openssl/pkcs7.h>
+
+static std::string digestOf(const std::string &method, const byte_source &data)
+{
+    message_digest digest(method);
+    return data([&](der_bytes piece) { digest.update(piece.data, piece.size); }) ? digest.finish() : "";
+}
+
+static int verifySeal(der_bytes value, const byte_source &data, pdf_value_info *info)
+{
+    ses_signature signature;
+    if (!ses_read_signature(value, &signature))
+        return SES_MALFORMED;
+    info->signer = signature.signer.text();
+    info->digest_method = sm3_oid;
+    info->sm2 = true;
+    info->time = signature.time;
+    if (signature.timestamp.size)
+        info->timestamp_state = timestamp_verify(signature.timestamp, signature.signature, &info->timestamp);
+    const std::string digest = digestOf(sm3_oid, data);
+    return ses_verify(signature, der_from(digest));
+}
+
+// Some programs write messages in BER. Answers them in DER, or "".
+static std::string normalized(der_bytes message)
+{
+    const unsigned char *at = message.data;
+    const std::unique_ptr<PKCS7, decltype(&PKCS7_free)> parsed(
+        d2i_PKCS7(nullptr, &at, long(message.size)), PKCS7_free);
+    unsigned char *bytes = nullptr;
+    const int length = parsed ? i2d_PKCS7(parsed.get(), &bytes) : 0;
+    std::string result(reinterpret_cast<char *>(bytes), size_t(std::max(length, 0)));
+    OPENSSL_free(bytes);
+    return result;
+}
+
+static int verifyMessage(der_bytes value, const byte_source &data, bool signsDigest, pdf_value_info *info)
+{
+    static const char pss[] = "1.2.840.113549.1.1.10";
+    std::string other;
+    signed_message message;
+    if (!signed_message_read(value, &message)) {
+        other = normalized(value);
+        if (!signed_message_read(der_from(other), &message))
+            return SES_MALFORMED;
+    }
+    const message_signer &signer = message.signers.front();
+    const x509_ptr certificate = signed_message_certificate(message, signer);
+    const EVP_PKEY *key = certificate ? X509_get0_pubkey(certificate.get()) : nullptr;
+    info->signer = x509_write(certificate.get());
+    info->digest_method = signer.digest_method;
+    info->sm2 = key && EVP_PKEY_is_a(key, "SM2");
+    der_element attributes, time;
+    if (der_reader(signer.attributes).next(&attributes)
+        && der_reader(message_attribute(attributes.content, "1.2.840.113549.1.9.5")).next(&time))
+        der_get_time(time, &info->time);
+    const der_bytes token = message_attribute(signer.unsigned_attributes, "1.2.840.113549.1.9.16.2.14");
+    if (token)
+        info->timestamp_state = timestamp_verify(token, signer.signature, &info->timestamp);
+
+    if (signer.signature_method == pss)
+        return SES_UNSUPPORTED;
+    if (signsDigest && !(message.content.size && message.content == der_from(digestOf("SHA1", data))))
+        return SES_BAD_SIGNATURE;
+    const bool good = signed_message_verify(message, signer, signsDigest ? source_of(message.content) : data);
+    return good ? SES_VALID : SES_BAD_SIGNATURE;
+}
+
+// The bare signature of an RSA key, mostly as an OCTET STRING. The field does not tell the digest, and some
+// programs write the bytes in reverse.
+static int verifyBare(der_bytes value, const byte_source &data, der_bytes certificate, pdf_value_info *info)
+{
+    const x509_ptr signer = x509_read(certificate);
+    const EVP_PKEY *key = signer ? X509_get0_pubkey(signer.get()) : nullptr;
+    if (!key)
+        return SES_MALFORMED;
+    if (!EVP_PKEY_is_a(key, "RSA"))
+        return SES_UNUSABLE_KEY;
+    info->signer = certificate.text();
+    der_element wrapped;
+    const auto length = size_t(EVP_PKEY_get_size(key));
+    if (value.size > length && der_reader(value).next(DER_OCTET_STRING, &wrapped))
+        value = wrapped.content;
+    std::string signature = der_bytes{ value.data, std::min(value.size, length) }.text();
+    for (int round = 0; round < 2; ++round) {
+        for (const char *method : { "SHA1", "SHA256", "SHA512" })
+            if (signature_verify(signer.get(), method, data, der_from(signature))) {
+                info->digest_method = method;
+                return SES_VALID;
+            }
+        std::reverse(signature.begin(), signature.end());
+    }
+    return SES_BAD_SIGNATURE;
+}
+
+int pdf_value_verify(const std::string &sub_filter, der_bytes contents, const byte_source &data,
+    der_bytes certificate, pdf_value_info *info)
+{
+    *info = pdf_value_info();
+    der_element value;
+    const bool whole = der_reader(contents).next(&value); // BER messages state no length
+    if (sub_filter == "GM.sm2seal" || sub_filter == "GM.sm2seal.detached" || sub_filter == "TG.Seal.Detached")
+        return verifySeal(value.whole, data, info);
+    if (sub_filter == "adbe.pkcs7.detached" || sub_filter == "adbe.pkcs7.sha1")
+        return verifyMessage(whole ? value.whole : contents, data, sub_filter == "adbe.pkcs7.sha1", info);
+    if (sub_filter == "adbe.x509.rsa_sha1")
+        return verifyBare(contents, data, certificate, info);
+    return SES_UNSUPPORTED;
+}

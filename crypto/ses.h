@@ -1,0 +1,54 @@
+// Electronic seals and seal signatures: GM/T 0031 (versions 1 to 3) and GB/T 38540 (version 4). Every part
+// stays the bytes that were signed; nothing is encoded anew. Plain C++, nothing raises.
+#ifndef CRYPTO_SES_H
+#define CRYPTO_SES_H
+
+#include "crypto/der.h"
+
+// What a check finds wrong. The table hands these numbers on; ofd_verify_text has their texts.
+enum ses_result {
+    SES_VALID = 0,
+    SES_UNUSABLE_KEY = 2,
+    SES_MALFORMED = 301,
+    SES_BAD_TIMESTAMP = 302,
+    SES_UNREADABLE_TIMESTAMP = 303,
+    SES_BAD_SIGNATURE = 305,
+    SES_UNSUPPORTED = 306,
+    SES_EXPIRED = 307,
+    SES_NOT_LISTED = 308,
+    SES_BAD_SEAL = 309,
+    SES_OUTSIDE_PERIOD = 310,
+    SES_OTHER_DATA = 311,
+};
+
+struct ses_seal {
+    int list_type = 1; // what the list of signers holds: 1 certificates, 2 digests of them
+    der_bytes signers; // the list's elements
+    int64_t made = 0, from = 0, to = 0;
+    der_bytes maker, method, signature;
+    std::string signed_bytes;
+};
+
+struct ses_signature {
+    bool old = false; // the layout before version 4
+    der_bytes to_sign, seal, hash, property;
+    int64_t time = 0;
+    der_bytes signer, method, signature;
+    der_bytes timestamp; // without data when there is none
+};
+
+// False when the bytes are no such structure.
+bool ses_read_seal(der_bytes bytes, ses_seal *seal);
+bool ses_read_signature(der_bytes bytes, ses_signature *signature);
+
+// These ask for less. The seal and the digest of the signed data inside a signed value, without data when it
+// has none; and the picture that a seal shows: its type ("png", "ofd", ...) and data.
+der_bytes ses_find_seal(der_bytes signed_value);
+der_bytes ses_find_digest(der_bytes signed_value);
+bool ses_read_picture(der_bytes seal, der_bytes *type, der_bytes *data);
+
+// Everything that can be checked without a list of trusted authorities. The digest is that of the signed
+// data.
+int ses_verify(const ses_signature &signature, der_bytes digest);
+
+#endif

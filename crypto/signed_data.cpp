@@ -1,0 +1,141 @@
+#include "crypto/signed_data.h"
+
+#include "crypto/digest.h"
+
+#include <openssl/x509v3.h>
+
+static const int certificateLimit = 1000;
+
+static bool readMethod(der_reader *reader, std::string *oid)
+{
+    der_element method, name;
+    if (!reader->next(DER_SEQUENCE, &method) || !der_reader(method.content).next(DER_OID, &name))
+        return false;
+    *oid = der_oid_text(name.content);
+    return !oid->empty();
+}
+
+static bool readSigner(der_bytes bytes, message_signer *signer)
+{
+    der_reader fields(bytes);
+    der_element version, name, issuer, serial, signature, rest;
+    if (!fields.next(DER_INTEGER, &version) || !fields.next(&name))
+        return false;
+    if (name.tag == DER_SEQUENCE) {
+        der_reader parts(name.content);
+        if (!parts.next(DER_SEQUENCE, &issuer) || !parts.next(DER_INTEGER, &serial))
+            return false;
+        signer->issuer = issuer.whole;
+        signer->serial = serial.content;
+    } else
+        signer->serial = name.content;
+    if (!readMethod(&fields, &signer->digest_method))
+        return false;
+    if (fields.peek() == DER_CONTEXT) {
+        if (!fields.next(&rest))
+            return false;
+        signer->attributes = rest.whole;
+    }
+    if (!readMethod(&fields, &signer->signature_method) || !fields.next(DER_OCTET_STRING, &signature))
+        return false;
+    signer->signature = signature.content;
+    if (fields.next(DER_CONTEXT + 1, &rest))
+        signer->unsigned_attributes = rest.content;
+    return true;
+}
+
+bool signed_message_read(der_bytes bytes, signed_message *message)
+{
+    *message = signed_message();
+    der_element outer, type, wrapped, data, version, methods, inner, content, certificates, signers;
+    if (!der_reader(bytes).next(DER_SEQUENCE, &outer))
+        return false;
+    der_reader parts(outer.content);
+    if (!parts.next(DER_OID, &type) || !parts.next(DER_CONTEXT, &wrapped)
+        || !der_reader(wrapped.content).next(DER_SEQUENCE, &data))
+        return false;
+    der_reader fields(data.content);
+    if (!fields.next(DER_INTEGER, &version) || !fields.next(DER_SET, &methods)
+        || !fields.next(DER_SEQUENCE, &inner))
+        return false;
+    der_reader body(inner.content);
+    if (!body.next(DER_OID, &type))
+        return false;
+    message->content_type = der_oid_text(type.content);
+    if (body.next(DER_CONTEXT, &wrapped) && der_reader(wrapped.content).next(&content))
+        message->content = content.content;
+    if (fields.next(DER_CONTEXT, &certificates)) {
+        der_reader list(certificates.content);
+        for (der_element one; message->certificates.size() < certificateLimit && list.next(&one);)
+            message->certificates.push_back(one.whole);
+    }
+    fields.next(DER_CONTEXT + 1, &certificates); // revocation lists
+    if (!fields.next(DER_SET, &signers))
+        return false;
+    der_reader list(signers.content);
+    for (der_element one; message->signers.size() < certificateLimit && list.next(DER_SEQUENCE, &one);) {
+        message_signer signer;
+        if (!readSigner(one.content, &signer))
+            return false;
+        message->signers.push_back(signer);
+    }
+    return !message->signers.empty();
+}
+
+static bool isNamed(const X509 *certificate, const message_signer &signer)
+{
+    const ASN1_OCTET_STRING *key = X509_get0_subject_key_id(const_cast<X509 *>(certificate));
+    if (!signer.issuer)
+        return key && signer.serial == der_bytes{ key->data, size_t(key->length) };
+    const unsigned char *at = signer.issuer.data;
+    const std::unique_ptr<X509_NAME, decltype(&X509_NAME_free)> issuer(
+        d2i_X509_NAME(nullptr, &at, long(signer.issuer.size)), X509_NAME_free);
+    const std::string serial = der_wrap(DER_INTEGER, signer.serial.text());
+    at = reinterpret_cast<const unsigned char *>(serial.data());
+    const std::unique_ptr<ASN1_INTEGER, decltype(&ASN1_INTEGER_free)> number(
+        d2i_ASN1_INTEGER(nullptr, &at, long(serial.size())), ASN1_INTEGER_free);
+    return issuer && number && X509_NAME_cmp(issuer.get(), X509_get_issuer_name(certificate)) == 0
+        && ASN1_INTEGER_cmp(number.get(), X509_get0_serialNumber(certificate)) == 0;
+}
+
+x509_ptr signed_message_certificate(const signed_message &message, const message_signer &signer)
+{
+    for (const der_bytes &one : message.certificates) {
+        x509_ptr certificate = x509_read(one);
+        if (certificate && isNamed(certificate.get(), signer))
+            return certificate;
+    }
+    return nullptr;
+}
+
+der_bytes message_attribute(der_bytes attributes, const char *oid)
+{
+    der_reader list(attributes);
+    for (der_element one, name, values, value; list.next(DER_SEQUENCE, &one);) {
+        der_reader parts(one.content);
+        if (parts.next(DER_OID, &name) && der_oid_text(name.content) == oid && parts.next(DER_SET, &values)
+            && der_reader(values.content).next(&value))
+            return value.whole;
+    }
+    return {};
+}
+
+bool signed_message_verify(
+    const signed_message &message, const message_signer &signer, const byte_source &data)
+{
+    const x509_ptr certificate = signed_message_certificate(message, signer);
+    if (!signer.attributes)
+        return signature_verify(certificate.get(), signer.digest_method, data, signer.signature);
+    // The attributes are signed, and one of them is the digest of the data.
+    der_element attributes, stated;
+    message_digest digest(signer.digest_method);
+    if (!digest.known() || !data([&](der_bytes piece) { digest.update(piece.data, piece.size); })
+        || !der_reader(signer.attributes).next(&attributes)
+        || !der_reader(message_attribute(attributes.content, "1.2.840.113549.1.9.4"))
+                .next(DER_OCTET_STRING, &stated))
+        return false;
+    const std::string signedBytes = der_wrap(DER_SET, attributes.content.text());
+    return stated.content.size && stated.content == der_from(digest.finish())
+        && signature_verify(
+            certificate.get(), signer.digest_method, source_of(der_from(signedBytes)), signer.signature);
+}

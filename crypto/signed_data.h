@@ -1,0 +1,33 @@
+// Signed messages: PKCS#7, CMS and GB/T 35275, which share one structure. Plain C++, nothing raises.
+#ifndef CRYPTO_SIGNED_DATA_H
+#define CRYPTO_SIGNED_DATA_H
+
+#include "crypto/certificate.h"
+
+#include <vector>
+
+struct message_signer {
+    der_bytes issuer, serial; // of its certificate; or the key identifier as serial, without issuer
+    std::string digest_method, signature_method; // OIDs
+    der_bytes attributes;                        // the whole [0] element; without data when there is none
+    der_bytes signature;
+    der_bytes unsigned_attributes; // the elements
+};
+
+struct signed_message {
+    std::string content_type; // OID
+    der_bytes content;        // without data when it lies elsewhere
+    std::vector<der_bytes> certificates;
+    std::vector<message_signer> signers;
+};
+
+// All points into the bytes given. False when they are no such structure in DER.
+bool signed_message_read(der_bytes bytes, signed_message *message);
+x509_ptr signed_message_certificate(const signed_message &message, const message_signer &signer);
+// Whether the signer signed this data.
+bool signed_message_verify(
+    const signed_message &message, const message_signer &signer, const byte_source &data);
+// The first value of an attribute, the whole element; without data when there is none.
+der_bytes message_attribute(der_bytes attributes, const char *oid);
+
+#endif

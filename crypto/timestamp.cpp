@@ -1,0 +1,54 @@
+#include "crypto/timestamp.h"
+
+#include "crypto/digest.h"
+#include "crypto/signed_data.h"
+
+static const size_t prefixLimit = 64;
+
+struct Stamp {
+    std::string method;
+    der_bytes imprint;
+    int64_t time;
+};
+
+static bool readStamp(der_bytes content, Stamp *stamp)
+{
+    der_element whole, version, policy, imprint, method, oid, digest, serial, time;
+    if (!der_reader(content).next(DER_SEQUENCE, &whole))
+        return false;
+    der_reader fields(whole.content);
+    if (!fields.next(DER_INTEGER, &version) || !fields.next(DER_OID, &policy)
+        || !fields.next(DER_SEQUENCE, &imprint) || !fields.next(DER_INTEGER, &serial) || !fields.next(&time)
+        || !der_get_time(time, &stamp->time))
+        return false;
+    der_reader parts(imprint.content);
+    if (!parts.next(DER_SEQUENCE, &method) || !der_reader(method.content).next(DER_OID, &oid)
+        || !parts.next(DER_OCTET_STRING, &digest))
+        return false;
+    stamp->method = der_oid_text(oid.content);
+    stamp->imprint = digest.content;
+    return true;
+}
+
+int timestamp_verify(der_bytes token, der_bytes signature_value, timestamp_info *info)
+{
+    // Some providers put a status or a few other bytes before the token.
+    signed_message message;
+    bool found = false;
+    for (size_t skip = 0; !found && skip < prefixLimit && skip < token.size; ++skip)
+        found = signed_message_read({ token.data + skip, token.size - skip }, &message);
+    if (!found)
+        return SES_MALFORMED;
+    const message_signer &signer = message.signers.front();
+    info->authority = x509_write(signed_message_certificate(message, signer).get());
+    if (info->authority.empty() && !message.certificates.empty())
+        info->authority = message.certificates.front().text();
+    Stamp stamp;
+    if (!readStamp(message.content, &stamp))
+        return SES_UNREADABLE_TIMESTAMP;
+    info->time = stamp.time;
+    const std::string digest = digest_of(stamp.method, signature_value);
+    const bool good = !digest.empty() && stamp.imprint == der_from(digest)
+        && signed_message_verify(message, signer, source_of(message.content));
+    return good ? SES_VALID : SES_BAD_TIMESTAMP;
+}

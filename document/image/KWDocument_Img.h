@@ -1,0 +1,49 @@
+#ifndef DOCUMENT_IMAGE_KWDOCUMENT_IMG_H
+#define DOCUMENT_IMAGE_KWDOCUMENT_IMG_H
+
+#include <memory>
+#include <mutex>
+
+#include <QCache>
+#include <QImageReader>
+
+#include "document/model/KWDocument.h"
+
+// A raster picture as a document, without the engine: a TIFF has a page a frame, every other picture one
+// page.
+class KWDocument_Img : public KWDocument {
+    Q_OBJECT
+public:
+    explicit KWDocument_Img(QObject *parent);
+
+    int docType() override;
+    bool openLocalFile(const QString &path) override;
+    void close() override;
+    QByteArray urlContent() override;
+    bool urlAppendData(const QByteArray &data) override;
+    bool urlDownloadFinished() override;
+
+    QSize pageSize(int page) override;
+    QRect getPageBox(int page, int) override { return QRect(QPoint(), pageSize(page)); }
+    QSize getDocPhysicalSize() override { return pageSize(1); }
+    QImage getPageImage(int page, const QRectF &area) override;
+    QImage getPageImage(int page, const QRectF &area, float zoom) override;
+    QImage getThumbnail(int page, float zoom) override;
+    QImage printPage(int page, const KWPrintPageParams &params) override;
+    // A picture has no measure but its pixels.
+    double pxConvertToMM(double px) override { return px; }
+    double mmConvertToPx(double mm) override { return mm; }
+
+private:
+    bool readSizes(QIODevice *device); // takes the device
+    QImage draw(int page, const QRectF &area, double zoom, double degrees);
+
+    QByteArray m_data; // of a download
+    std::mutex m_lock; // pages are drawn on any thread
+    std::unique_ptr<QIODevice> m_device;
+    QImageReader m_reader;
+    QVector<QSize> m_sizes;
+    QCache<int, QImage> m_frames; // decoded ones, by size in kilobytes
+};
+
+#endif

@@ -1,0 +1,18 @@
+// Names of documents as callers give them: a path or an address. Its query may choose a document and a
+// version of a package ("docIndex", "docVersion") and carry headers for the request ("header").
+#ifndef DOCUMENT_MODEL_KWDOCNAME_H
+#define DOCUMENT_MODEL_KWDOCNAME_H
+
+#include <QList>
+#include <QPair>
+#include <QString>
+
+QString plainDocName(const QString &name); // without the choice of document and version
+
+// Takes the headers out of an address.
+QList<QPair<QString, QString>> takeHeaders(QString *address);
+
+// 0 OFD, 4 PDF, 5 to 9 images, 10 unknown: by the suffix of a file name.
+int docKindOfName(const QString &fileName);
+
+#endif

@@ -1,0 +1,230 @@
+#include "document/model/KWDocument.h"
+
+#include <QPainter>
+
+#include "base/KWLog.h"
+#include "base/KWText.h"
+#include "document/ofd/KWDocFormManager_Ofd.h"
+#include "document/ofd/KWDocObjectManager_Ofd.h"
+#include "document/pdf/KWDocActionManager_Pdf.h"
+#include "document/pdf/KWDocAttachedManager_Pdf.h"
+#include "document/pdf/KWDocBookmarkManager_Pdf.h"
+#include "document/pdf/KWDocCustomTagManager_Pdf.h"
+#include "document/pdf/KWDocEncryptManager_Pdf.h"
+#include "document/pdf/KWDocOutlineManager_Pdf.h"
+#include "document/pdf/KWDocTextManager_Pdf.h"
+#include "document/pdf/KWDocWatermarkManager_Pdf.h"
+
+KWDocument::KWDocument(QObject *parent)
+    : IKWDocument(parent)
+{
+}
+
+KWDocument::~KWDocument() = default;
+
+bool KWDocument::openLocalFile(const QString &path)
+{
+    m_filePath = m_localFilePath = path;
+    m_cloudFileName.clear();
+    m_cloudFile = false;
+    return true;
+}
+
+bool KWDocument::openCloudFile(const QString &url, const QString &fileName)
+{
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("openCloudFile(%1, %2)").arg(withoutLogin(url), fileName));
+    m_filePath = m_localFilePath = url;
+    m_cloudFileName = fileName;
+    m_cloudFile = true;
+    m_downloadFinished = false;
+    return true;
+}
+
+bool KWDocument::setTemporaryName(const QString &name, const QString &path)
+{
+    m_filePath = name;
+    if (!path.isEmpty())
+        m_localFilePath = path;
+    m_temporary = true;
+    return true;
+}
+
+void KWDocument::setDocumentReadOnly(bool on)
+{
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("setDocumentReadOnly(%1)").arg(on));
+    m_readOnly = on;
+}
+
+void KWDocument::changeDocStatus(bool modified)
+{
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("changeDocStatus(%1)").arg(modified));
+    m_modified = modified;
+    emit docModifyed(modified);
+}
+
+void KWDocument::setScale(float zoom)
+{
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("setScale(%1)").arg(double(zoom)));
+    if (!(zoom > 0) || zoom == m_scale)
+        return;
+    m_scale = zoom;
+    emit scaleChanged(zoom);
+}
+
+void KWDocument::setRotate(int degrees)
+{
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("setRotate(%1)").arg(degrees));
+    const int rotation = (degrees % 360 + 360) % 360;
+    if (rotation % 90 != 0 || rotation == m_rotation)
+        return;
+    m_rotation = rotation;
+    emit rotateChanged(rotation);
+}
+
+QVector<int> KWDocument::parsePageDesc(const QString &pages)
+{
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("parsePageDesc(%1)").arg(pages));
+    const int count = m_pageCount;
+    QVector<int> result;
+    const QString all = QStringLiteral("all"), odd = QStringLiteral("odd"), even = QStringLiteral("even");
+    if (pages.contains(all) || pages.contains(odd) || pages.contains(even)) {
+        if (pages != all && pages != odd && pages != even)
+            return result; // a keyword stands alone
+        for (int page = pages == even ? 2 : 1; page <= count; page += pages == all ? 1 : 2)
+            result.append(page);
+        return result;
+    }
+    QVector<bool> named(count + 1);
+    const auto add = [&](int from, int to) {
+        for (int page = qMax(from, 1); page <= qMin(to, count); ++page)
+            if (!named[page]) {
+                named[page] = true;
+                result.append(page);
+            }
+    };
+    for (const QString &part : pages.split(QLatin1Char(','))) {
+        const QStringList ends = part.split(QLatin1Char('-'));
+        const int from = ends.first().toInt(), to = ends.last().toInt();
+        if (ends.size() == 1 || (ends.size() == 2 && !ends[0].isEmpty() && !ends[1].isEmpty()))
+            add(qMin(from, to), qMax(from, to));
+    }
+    return result;
+}
+
+bool KWDocument::visiblePages(const QString &pages, bool visible, const QString &prohibitText)
+{
+    KW_DEBUG(KWLogFileOperator,
+        QStringLiteral("visiblePages(%1,%2,%3)").arg(pages).arg(visible).arg(prohibitText));
+    if (m_pageCount == 0)
+        return false;
+    const QVector<int> named = parsePageDesc(pages);
+    std::lock_guard<std::mutex> lock(m_hiddenLock);
+    for (int page : named) {
+        m_hiddenPages.removeOne(page);
+        if (!visible)
+            m_hiddenPages.append(page);
+    }
+    m_prohibitText = prohibitText;
+    return true;
+}
+
+void KWDocument::renumberHiddenPages(const std::function<int(int)> &newNumber)
+{
+    std::lock_guard<std::mutex> lock(m_hiddenLock);
+    for (int &page : m_hiddenPages)
+        page = newNumber(page);
+    m_hiddenPages.removeAll(0);
+}
+
+bool KWDocument::hiddenPageImage(int page, const QRectF &area, double zoom, QImage *image)
+{
+    QString text;
+    {
+        std::lock_guard<std::mutex> lock(m_hiddenLock);
+        if (!m_hiddenPages.contains(page))
+            return false;
+        text = m_prohibitText;
+    }
+    if (text.isEmpty())
+        return true;
+    *image = QImage((area.size() * zoom).toSize(), QImage::Format_RGB32);
+    if (image->isNull())
+        return true;
+    image->fill(Qt::white);
+    QPainter painter(image);
+    QFont font(QStringLiteral("宋体"));
+    font.setPixelSize(qMax(1, qRound(70 * 96 / 72.0 * zoom)));
+    painter.setFont(font);
+    painter.setPen(QColor(0, 0, 0, 127));
+    const QRectF wholePage((-area.topLeft()) * zoom, QSizeF(pageSize(page)) * zoom);
+    painter.drawText(wholePage, Qt::AlignCenter | Qt::TextDontClip, text);
+    return true;
+}
+
+template <class Ofd, class Pdf, class Manager> Manager *KWDocument::make(Manager *&kept)
+{
+    if (!kept && docType() <= 3)
+        kept = new Ofd(this);
+    else if (!kept && docType() == 4)
+        kept = new Pdf(this);
+    return kept;
+}
+
+IKWDocOutlineManager *KWDocument::outlineManager()
+{
+    return make<KWDocOutlineManager_Ofd, KWDocOutlineManager_Pdf>(m_outlineManager);
+}
+
+IKWDocCustomTagManager *KWDocument::customTagManager()
+{
+    return make<KWDocCustomTagManager_Ofd, KWDocCustomTagManager_Pdf>(m_customTagManager);
+}
+
+IKWDocAttachedManager *KWDocument::attachedManager()
+{
+    return make<KWDocAttachedManager_Ofd, KWDocAttachedManager_Pdf>(m_attachedManager);
+}
+
+IKWDocBookmarkManager *KWDocument::bookmarkManager()
+{
+    return make<KWDocBookmarkManager_Ofd, KWDocBookmarkManager_Pdf>(m_bookmarkManager);
+}
+
+IKWDocTextManager *KWDocument::textManager()
+{
+    return make<KWDocTextManager_Ofd, KWDocTextManager_Pdf>(m_textManager);
+}
+
+IKWDocFormManager *KWDocument::formManager()
+{
+    if (!m_formManager && docType() <= 3)
+        m_formManager = new KWDocFormManager_Ofd(this);
+    return m_formManager;
+}
+
+IKWDocObjectManager *KWDocument::objectManager()
+{
+    if (!m_objectManager && docType() <= 3)
+        m_objectManager = new KWDocObjectManager_Ofd(this);
+    return m_objectManager;
+}
+
+IKWDocActionManager *KWDocument::actionManager()
+{
+    return make<KWDocActionManager_Ofd, KWDocActionManager_Pdf>(m_actionManager);
+}
+
+IKWDocEncryptManager *KWDocument::encryptManager()
+{
+    return make<KWDocEncryptManager_Ofd, KWDocEncryptManager_Pdf>(m_encryptManager);
+}
+
+IKWDocWatermarkManager *KWDocument::watermarkManager()
+{
+    IKWDocWatermarkManager *manager = m_watermarkManager;
+    return m_watermarkManager = make<KWDocWatermarkManager_Ofd, KWDocWatermarkManager_Pdf>(manager);
+}
+
+// Documents hand out neither yet; callers test for null.
+IKWDocSignatureManager *KWDocument::signatureManager() { return nullptr; }
+IKWDocAnnotManager *KWDocument::annotManager() { return nullptr; }

@@ -1,0 +1,157 @@
+#ifndef DOCUMENT_MODEL_KWDOCUMENT_H
+#define DOCUMENT_MODEL_KWDOCUMENT_H
+
+#include <atomic>
+#include <functional>
+#include <mutex>
+
+#include "document/IKWDocument.h"
+
+class KWDocumentPrivate_Ofd;
+
+// What documents of all kinds share: names and flags, zoom and rotation, hidden pages, page descriptions and
+// the managers. What only some kinds have is answered neutrally here.
+class KWDocument : public IKWDocument {
+    Q_OBJECT
+public:
+    explicit KWDocument(QObject *parent);
+    ~KWDocument() override;
+
+    KWDocumentPrivate_Ofd *d = nullptr; // the engine's side; null for images
+
+    void setPageCount(int count) { m_pageCount = count; }
+    void renumberHiddenPages(const std::function<int(int)> &newNumber);
+
+    // The file.
+    bool openLocalFile(const QString &path) override;
+    bool openCloudFile(const QString &url, const QString &fileName) override;
+    QString cloudFileName() override { return m_cloudFileName; }
+    QString filePath() override { return m_filePath; }
+    QString localFilePath() override { return m_localFilePath; }
+    QByteArray urlContent() override { return QByteArray(); }
+    bool setTemporaryName(const QString &name, const QString &path) override;
+    bool isTemporary() override { return m_temporary; }
+    int docType() override { return 10; }
+    bool save() override { return false; }
+    bool saveAs(const QString &, bool, bool) override { return false; }
+    void setDocumentReadOnly(bool on) override;
+    bool uploadFile(const QString &, const QString &) override { return false; }
+    QString uploadFileWithResponse(const QString &) override { return QString(); }
+    QString lastError() override { return m_lastError; }
+    bool isModified() override { return m_modified; }
+    void changeDocStatus(bool modified) override;
+    bool isCloudFile() override { return m_cloudFile; }
+    bool isDownloadCloudFileFinished() override { return !m_cloudFile || m_downloadFinished; }
+
+    // Pages.
+    int pageCount() override { return m_pageCount; }
+    QSizeF pagePhysicalSize(int) override { return QSizeF(); }
+    int pageFlag(int) override { return 0; }
+    void breakOffDrawing(QThread *) override { }
+    float scale() override { return m_scale; }
+    int rotation() override { return m_rotation; }
+    void setScale(float zoom) override;
+    void setRotate(int, const QString &) override { }
+    void setRotate(int degrees) override;
+    bool visiblePages(const QString &pages, bool visible, const QString &prohibitText) override;
+    QVector<int> parsePageDesc(const QString &pages) override;
+    double pxConvertToMM(double px) override { return px * 25.4 / 96; }
+    double mmConvertToPx(double mm) override { return mm * 96 / 25.4; }
+    bool deletePage(int) override { return false; }
+    bool insertPage(int, const QString &, const QString &, QSizeF) override { return false; }
+    bool insertPage(int, QSizeF) override { return false; }
+    bool movePage(int, int) override { return false; }
+    bool copyPage(int, int) override { return false; }
+    bool clipPage(int, const QRectF &, QSizeF) override { return false; }
+    bool exportToFile(const QString &, const QString &) override { return false; }
+    int pageNoToId(int) override { return -1; }
+    int pageIdToNo(int) override { return 0; }
+    bool getBodyVisible(int) override { return false; }
+    bool setBodyVisible(int, bool) override { return false; }
+    int getBackgroundTemplateCount() override { return 0; }
+    int getForegroundTemplateCount() override { return 0; }
+    bool setTemplateVisible(int, bool, bool) override { return false; }
+
+    // Managers.
+    IKWDocOutlineManager *outlineManager() override;
+    IKWDocCustomTagManager *customTagManager() override;
+    IKWDocBookmarkManager *bookmarkManager() override;
+    IKWDocSignatureManager *signatureManager() override;
+    IKWDocTextManager *textManager() override;
+    IKWDocWatermarkManager *watermarkManager() override;
+    IKWDocAnnotManager *annotManager() override;
+    IKWDocAttachedManager *attachedManager() override;
+    IKWDocFormManager *formManager() override;
+    IKWDocActionManager *actionManager() override;
+    IKWDocObjectManager *objectManager() override;
+    IKWDocEncryptManager *encryptManager() override;
+
+    // Properties, rights and passwords.
+    QVariant getDocProperty(const QString &, int, bool) override { return QVariant(); }
+    void setDocProperty(const QString &, const QVariant &, int) override { }
+    bool setDocPassword(const QString &) override { return false; }
+    int checkDocPassword(const QString &) override { return 2; }
+    QString getDocumentMetaData(const QString &) override { return QString(); }
+    void setDocumentMetaData(const QString &, const QString &) override { }
+    int getDocumentMetaDataCount() override { return 0; }
+    void getDocumentMetaDataByIndex(int, QString *, QString *) override { }
+    void deleteDocumentMateData(const QString &) override { }
+    QList<stFontInfo> getFontInfo() override { return {}; }
+    QList<stResourceInfo> getResourceInfo() override { return {}; }
+    int setDocumentData(const QString &, const QByteArray &) override { return -1; }
+    bool coverImage(QImage *) override { return false; }
+    bool saveAsGraySeal(const QString &) override { return false; }
+
+    // Documents and versions of a package; how it wants to be shown.
+    int documentCount() override { return 0; }
+    bool switchDoc(int) override { return false; }
+    QStringList versionList(int) override { return {}; }
+    int defaultVersion(int) override { return 0; }
+    bool appendDocument(const QString &, const QString &) override { return false; }
+    int getDocTabDisplay() override { return 0; }
+    bool docHideToolbar() override { return false; }
+    bool docHideWindowUI() override { return false; }
+    bool docHideMenubar() override { return false; }
+    int getDocPageMode() override { return 0; }
+    int getDocPageLayout() override { return 0; }
+    int getDocZoomMode() override { return 0; }
+    float getDocZoom() override { return 1; }
+
+signals:
+    // For the managers. Handles of pages, and of what lies on them, end after this signal ...
+    void pagesEnd();
+    // ... and after this one every other handle of the document too: it closes, or shows another content.
+    void contentEnds();
+
+protected:
+    // A white picture with the text that stands on hidden pages; false when the page is not hidden.
+    bool hiddenPageImage(int page, const QRectF &area, double zoom, QImage *image);
+
+    QString m_cloudFileName, m_filePath, m_localFilePath, m_lastError;
+    bool m_cloudFile = false, m_downloadFinished = false, m_temporary = false;
+    bool m_readOnly = false, m_modified = false;
+
+    IKWDocEncryptManager *m_encryptManager = nullptr;
+    std::atomic<IKWDocWatermarkManager *> m_watermarkManager{ nullptr }; // read wherever pages are drawn
+
+private:
+    // The manager for this kind of document, made on the first call.
+    template <class Ofd, class Pdf, class Manager> Manager *make(Manager *&kept);
+
+    IKWDocOutlineManager *m_outlineManager = nullptr;
+    IKWDocCustomTagManager *m_customTagManager = nullptr;
+    IKWDocBookmarkManager *m_bookmarkManager = nullptr;
+    IKWDocAttachedManager *m_attachedManager = nullptr;
+    IKWDocFormManager *m_formManager = nullptr;
+    IKWDocObjectManager *m_objectManager = nullptr;
+    IKWDocTextManager *m_textManager = nullptr;
+    IKWDocActionManager *m_actionManager = nullptr;
+
+    std::atomic<int> m_pageCount{ 0 }, m_rotation{ 0 };
+    std::atomic<float> m_scale{ 1 };
+    std::mutex m_hiddenLock; // pages are drawn on any thread
+    QVector<int> m_hiddenPages;
+    QString m_prohibitText;
+};
+
+#endif

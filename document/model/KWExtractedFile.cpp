@@ -1,0 +1,35 @@
+#include "document/model/KWExtractedFile.h"
+
+#include <QFileInfo>
+#include <QStandardPaths>
+
+#include "base/KWFile.h"
+#include "base/KWText.h"
+#include "document/model/KWEngine.h"
+
+QString attachmentFileName(kwpw_document *document, kwpw_attachment *attachment)
+{
+    QString name = safeFileName(takeText(kwEngine()->attachment_get_name(document, attachment)));
+    const QString format = takeText(kwEngine()->attachment_get_format(document, attachment));
+    if (format.isEmpty() || QFileInfo(name).suffix().compare(format, Qt::CaseInsensitive) == 0)
+        return name;
+    return safeFileName(name + QLatin1Char('.') + format);
+}
+
+QString writeExtractedFile(const QString &name, const QByteArray &data)
+{
+    const QString safe = safeFileName(name);
+    if (safe.isEmpty() || data.isEmpty())
+        return QString();
+    const QString folder = QStandardPaths::writableLocation(QStandardPaths::HomeLocation) + QLatin1Char('/');
+    const QFileInfo parts(safe);
+    const QString suffix = parts.suffix().isEmpty() ? QString() : QLatin1Char('.') + parts.suffix();
+    QString path = folder + safe;
+    for (int number = 1; QFileInfo::exists(path) || QFileInfo(path).isSymLink(); ++number) {
+        QFile there(path);
+        if (there.size() == data.size() && there.open(QIODevice::ReadOnly) && there.readAll() == data)
+            return path; // written before
+        path = QStringLiteral("%1%2(%3)%4").arg(folder, parts.completeBaseName()).arg(number).arg(suffix);
+    }
+    return replaceFile(path, data) ? path : QString();
+}

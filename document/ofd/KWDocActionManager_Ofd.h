@@ -1,0 +1,30 @@
+#ifndef DOCUMENT_OFD_KWDOCACTIONMANAGER_OFD_H
+#define DOCUMENT_OFD_KWDOCACTIONMANAGER_OFD_H
+
+#include "document/IKWDocActionManager.h"
+#include "engine/table/kwpw_ops.h"
+
+class KWDocument;
+
+// Reads the engine's action lists into records; keeps nothing between the calls.
+class KWDocActionManager_Ofd : public IKWDocActionManager {
+    Q_OBJECT
+public:
+    explicit KWDocActionManager_Ofd(KWDocument *document);
+
+    bool hasAction(double x, double y, int page) override;
+    QList<stActionInfo> getAction(double x, double y, int page) override;
+    QList<stActionInfo> getDocOpenAction() override;
+    QList<stActionInfo> getPageOpenAction(int page) override;
+    QList<stActionInfo> getOulineAction(IKWDocOutline *outline) override;
+    QString extractFile(const stActionInfo &action) override;
+
+private:
+    QList<stActionInfo> readAll(kwpw_actions *actions, const QPointF *point); // drops the list
+    stActionInfo read(kwpw_actions *action);
+    void readAttachment(kwpw_actions *action, stActionInfo *info);
+
+    KWDocument *m_document;
+};
+
+#endif

@@ -1,0 +1,90 @@
+#include "document/ofd/KWDocBookmarkManager_Ofd.h"
+
+#include "base/KWLog.h"
+#include "document/model/KWDocument.h"
+#include "document/ofd/KWDocBookmark_Ofd.h"
+#include "document/ofd/KWDocumentPrivate_Ofd.h"
+
+KWDocBookmarkManager_Ofd::KWDocBookmarkManager_Ofd(KWDocument *document)
+    : IKWDocBookmarkManager(document)
+    , m_document(document)
+{
+    connect(document, &KWDocument::contentEnds, this, [this] {
+        for (KWDocBookmark_Ofd *bookmark : m_bookmarks) {
+            bookmark->letGo();
+            bookmark->deleteLater();
+        }
+        m_bookmarks.clear();
+        m_loaded = false;
+    });
+    connect(document, &IKWDocument::removePageFinished, this, &KWDocBookmarkManager_Ofd::refresh);
+    connect(document, &IKWDocument::insertPageFinished, this, &KWDocBookmarkManager_Ofd::refresh);
+    connect(document, &IKWDocument::movePageFinished, this,
+        [this](int from, int to) { refresh(qMin(from, to)); });
+}
+
+QList<KWDocBookmark_Ofd *> &KWDocBookmarkManager_Ofd::list()
+{
+    kwpw_document *document = m_document->d->handle();
+    if (m_loaded || !document)
+        return m_bookmarks;
+    m_loaded = true;
+    const int count = kwEngine()->document_count_bookmarks(document);
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("bookmarkCount(%1)").arg(count));
+    for (int i = 0; i < count; ++i)
+        if (kwpw_bookmark *item = kwEngine()->document_get_bookmark(document, i))
+            m_bookmarks.append(new KWDocBookmark_Ofd(m_document, item, this));
+    return m_bookmarks;
+}
+
+void KWDocBookmarkManager_Ofd::refresh(int firstPage)
+{
+    for (KWDocBookmark_Ofd *bookmark : m_bookmarks)
+        if (bookmark->page() >= firstPage)
+            bookmark->read();
+}
+
+IKWDocBookmark *KWDocBookmarkManager_Ofd::bookmark(int index) { return list().value(index); }
+
+IKWDocBookmark *KWDocBookmarkManager_Ofd::findBookmark(const QString &name)
+{
+    for (KWDocBookmark_Ofd *bookmark : list())
+        if (bookmark->name() == name)
+            return bookmark;
+    return nullptr;
+}
+
+IKWDocBookmark *KWDocBookmarkManager_Ofd::addBookmark(
+    int index, int page, const QString &name, QPoint position)
+{
+    KW_DEBUG(KWLogFileOperator,
+        QStringLiteral("addBookmark(%1,%2,%3,QPoint(%4,%5))")
+            .arg(index)
+            .arg(page)
+            .arg(name)
+            .arg(position.x())
+            .arg(position.y()));
+    // The engine hands out the bookmark that has the name already.
+    kwpw_bookmark *item = nullptr;
+    if (name.isEmpty() || findBookmark(name)
+        || kwEngine()->document_add_bookmark(
+               m_document->d->handle(), page, position.x(), position.y(), name.toUtf8().constData(), &item)
+            != KWPW_OK
+        || !item)
+        return nullptr;
+    KWDocBookmark_Ofd *bookmark = new KWDocBookmark_Ofd(m_document, item, this);
+    m_bookmarks.insert(index == -1 ? m_bookmarks.size() : qBound(0, index, m_bookmarks.size()), bookmark);
+    m_document->changeDocStatus(true);
+    return bookmark;
+}
+
+bool KWDocBookmarkManager_Ofd::deleteBookmark(int index)
+{
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("deleteBookmark(%1)").arg(index));
+    KWDocBookmark_Ofd *bookmark = list().value(index);
+    if (!bookmark || !bookmark->removeFromDocument())
+        return false;
+    m_bookmarks.removeAt(index);
+    bookmark->deleteLater();
+    return true;
+}

@@ -1,0 +1,444 @@
+#include "document/ofd/KWDocObjectManager_Ofd.h"
+
+#include <cmath>
+
+#include <QFile>
+#include <QFontMetricsF>
+
+#include "document/model/KWDocument.h"
+#include "document/ofd/KWDocumentPrivate_Ofd.h"
+
+namespace {
+
+// The engine's kinds of objects.
+enum { TextKind = 1, ImageKind, PathKind };
+
+enum Property { LineWidth, FillColor, StrokeColor, Opacity, Type, Bounds, Stacking = 7, Rotation, Dash };
+
+kwpw_object *objectOf(void *handle) { return static_cast<kwpw_object *>(handle); }
+
+QColor colorOf(const float *color, int count)
+{
+    const auto part = [&](int i) { return qBound(0.0, double(color[count == 1 ? 0 : i]), 1.0); };
+    return QColor::fromRgbF(part(0), part(1), part(2), count == 4 ? part(3) : 1);
+}
+
+// A text's font in the page's own units.
+QFont fontInPixels(QFont font)
+{
+    font.setPixelSize(qMax(1, qRound(font.pointSizeF() * 96 / 72)));
+    font.setLetterSpacing(QFont::PercentageSpacing, 100);
+    return font;
+}
+
+// From character to character, in px. A spacing of 0 is the font's own, as of 100 percent.
+QByteArray advancesOf(const QString &text, const QFont &font)
+{
+    const double spacing = font.letterSpacing() > 0 ? font.letterSpacing() / 100 : 1;
+    const QFontMetricsF metrics(fontInPixels(font));
+    QByteArrayList advances;
+    for (uint code : text.toUcs4())
+        advances.append(
+            QByteArray::number(metrics.horizontalAdvance(QString::fromUcs4(&code, 1)) * spacing, 'f', 2));
+    advances.removeLast();
+    return advances.join(' ');
+}
+
+QByteArray shapePath(int shape, QPoint from, QPoint to)
+{
+    const auto draw = [](char command, std::initializer_list<double> numbers) {
+        QByteArray text(1, command);
+        for (double number : numbers)
+            text += ' ' + QByteArray::number(number);
+        return text + ' ';
+    };
+    const double x1 = from.x(), y1 = from.y(), x2 = to.x(), y2 = to.y();
+    switch (shape) {
+    case 38:
+        return draw('M', { x1, y1 }) + draw('L', { x2, y2 });
+    case 39:
+        return draw('M', { x1, y1 }) + draw('L', { x2, y1 }) + draw('L', { x2, y2 }) + draw('L', { x1, y2 })
+            + "C";
+    case 40: {
+        const double x = (x1 + x2) / 2, y = (y1 + y2) / 2, rx = std::abs(x2 - x1) / 2,
+                     ry = std::abs(y2 - y1) / 2;
+        const double kx = rx * 0.5522848, ky = ry * 0.5522848; // a Bezier curve's quarter of a circle
+        return draw('M', { x - rx, y }) + draw('B', { x - rx, y - ky, x - kx, y - ry, x, y - ry })
+            + draw('B', { x + kx, y - ry, x + rx, y - ky, x + rx, y })
+            + draw('B', { x + rx, y + ky, x + kx, y + ry, x, y + ry })
+            + draw('B', { x - kx, y + ry, x - rx, y + ky, x - rx, y });
+    }
+    default:
+        return QByteArray();
+    }
+}
+
+} // namespace
+
+KWDocObjectManager_Ofd::KWDocObjectManager_Ofd(KWDocument *document)
+    : IKWDocObjectManager(document)
+    , m_document(document)
+{
+}
+
+kwpw_page *KWDocObjectManager_Ofd::pageData(int page) { return m_document->d->getPageData(page); }
+
+kwpw_block *KWDocObjectManager_Ofd::block(int page, int index)
+{
+    kwpw_block *block = index < 0 ? nullptr : kwEngine()->page_first_object(pageData(page));
+    for (; block && index > 0; --index)
+        block = kwEngine()->object_next(block);
+    return block;
+}
+
+bool KWDocObjectManager_Ofd::deleteById(int page, int id)
+{
+    for (kwpw_block *block = this->block(page, 0); block; block = kwEngine()->object_next(block))
+        if (kwpw_object *object = kwEngine()->object_find_child(block, id))
+            return kwEngine()->object_delete(object) == KWPW_OK;
+    return false;
+}
+
+bool KWDocObjectManager_Ofd::deleteByIds(int page, const QVector<int> &ids)
+{
+    return std::all_of(ids.begin(), ids.end(), [=](int id) { return deleteById(page, id); });
+}
+
+bool KWDocObjectManager_Ofd::changed(kwpw_result result)
+{
+    if (result == KWPW_OK)
+        m_document->changeDocStatus(true);
+    return result == KWPW_OK;
+}
+
+int KWDocObjectManager_Ofd::objectCount(int page)
+{
+    return qMax(0, kwEngine()->page_object_count(pageData(page)));
+}
+
+void *KWDocObjectManager_Ofd::objectAt(int page, double x, double y)
+{
+    return kwEngine()->page_object_at(pageData(page), float(x), float(y));
+}
+
+void *KWDocObjectManager_Ofd::firstChild(int page, int index)
+{
+    return kwEngine()->object_first_child(block(page, index));
+}
+
+int KWDocObjectManager_Ofd::objectType(int page, int index)
+{
+    return objectProperty(firstChild(page, index), Type).value<int>();
+}
+
+QRectF KWDocObjectManager_Ofd::objectRect(int page, int index)
+{
+    kwpw_block *block = this->block(page, index);
+    float edges[4] = { 10, 10, 30, 30 };
+    if (!block)
+        return QRectF();
+    kwEngine()->object_bounds(block, edges);
+    return QRectF(QPointF(double(edges[0]), double(edges[1])), QPointF(double(edges[2]), double(edges[3])));
+}
+
+int KWDocObjectManager_Ofd::moveObject(int page, int index, const QRectF &offset)
+{
+    const kwpw_result result = kwEngine()->object_move(
+        block(page, index), float(offset.x()), float(offset.y()));
+    changed(result);
+    return result;
+}
+
+bool KWDocObjectManager_Ofd::setObjectVisible(int page, int index, bool visible)
+{
+    return changed(kwEngine()->object_set_visible(block(page, index), visible));
+}
+
+bool KWDocObjectManager_Ofd::clearObject(int page, int index)
+{
+    return changed(kwEngine()->object_clear(block(page, index)));
+}
+
+bool KWDocObjectManager_Ofd::deleteObject(void *object)
+{
+    return changed(kwEngine()->object_delete(objectOf(object)));
+}
+
+bool KWDocObjectManager_Ofd::mirrorObject(int page, int index, int vertical)
+{
+    return changed(kwEngine()->object_mirror(objectOf(firstChild(page, index)), vertical != 0));
+}
+
+QVariant KWDocObjectManager_Ofd::objectProperty(void *handle, int code)
+{
+    const kwpw_ops *engine = kwEngine();
+    kwpw_object *object = objectOf(handle);
+    if (code == Type) {
+        const int kind = object ? engine->object_kind(object) : 0;
+        return kind >= TextKind && kind <= PathKind ? kind - 1 : 3;
+    }
+    if (!object)
+        return QVariant();
+    float numbers[4] = {};
+    int used = 0, count = 0;
+    switch (code) {
+    case LineWidth:
+        return engine->object_get_line_width(object);
+    case FillColor:
+    case StrokeColor: {
+        const auto get = code == FillColor ? engine->object_get_fill_color : engine->object_get_stroke_color;
+        if (get(object, &used, numbers, &count) != KWPW_OK || !used)
+            return QVariant();
+        return colorOf(numbers, count);
+    }
+    case Opacity:
+        return engine->object_get_alpha(object);
+    case Bounds:
+        if (engine->object_get_boundary(object, numbers) != KWPW_OK)
+            return QVariant();
+        return QRectF(
+            QPointF(double(numbers[0]), double(numbers[1])), QPointF(double(numbers[2]), double(numbers[3])));
+    case Rotation:
+        return engine->object_get_rotation(object);
+    case Dash: {
+        const QStringList parts = takeText(engine->object_get_dash(object)).split(QLatin1Char(' '));
+        return parts.size() == 3 ? QVariant(parts) : QVariant();
+    }
+    default:
+        return QVariant();
+    }
+}
+
+bool KWDocObjectManager_Ofd::setObjectProperty(void *handle, int code, const QVariant &value)
+{
+    const kwpw_ops *engine = kwEngine();
+    kwpw_object *object = objectOf(handle);
+    switch (code) {
+    case LineWidth:
+        return changed(engine->object_set_line_width(object, value.toFloat()));
+    case FillColor:
+    case StrokeColor: {
+        const QColor color = value.value<QColor>();
+        const float parts[4] = { float(color.redF()), float(color.greenF()), float(color.blueF()),
+            float(color.alphaF()) };
+        const auto set = code == FillColor ? engine->object_set_fill_color : engine->object_set_stroke_color;
+        return changed(set(object, color.isValid(), parts, 4));
+    }
+    case Opacity:
+        return changed(engine->object_set_alpha(object, value.toFloat()));
+    case Bounds: {
+        const QRectF rect = value.toRectF();
+        return changed(engine->object_set_boundary(
+            object, float(rect.left()), float(rect.top()), float(rect.right()), float(rect.bottom())));
+    }
+    case Stacking:
+        return changed(value.toInt() ? engine->object_layer_down(object) : engine->object_layer_up(object));
+    case Rotation:
+        return changed(engine->object_rotate(object, value.toFloat()));
+    case Dash: {
+        const QVariantList parts = value.toList();
+        return parts.size() == 3
+            && changed(
+                engine->object_set_dash(object, parts[0].toFloat(), parts[1].toFloat(), parts[2].toFloat()));
+    }
+    default:
+        return false;
+    }
+}
+
+bool KWDocObjectManager_Ofd::addImage(
+    QPoint position, int page, const QString &imagePath, int width, int height)
+{
+    QFile file(imagePath);
+    const QSize space = m_document->pageSize(page) - QSize(position.x(), position.y());
+    if (width <= 0 || height <= 0 || space.isEmpty() || !file.open(QIODevice::ReadOnly))
+        return false;
+    const QByteArray picture = file.readAll();
+    const double ratio = qMax(
+        1.0, qMax(double(width) / space.width(), double(height) / space.height())); // shrinks it to fit
+    const float shownWidth = float(width / ratio), shownHeight = float(height / ratio);
+
+    const kwpw_ops *engine = kwEngine();
+    kwpw_object *object = engine->page_create_object(pageData(page), ImageKind);
+    if (!object)
+        return false;
+    if (engine->object_set_boundary(object, float(position.x()), float(position.y()),
+            float(position.x()) + shownWidth, float(position.y()) + shownHeight)
+            == KWPW_OK
+        && engine->object_set_image(object, picture.constData(), picture.size(), shownWidth, shownHeight)
+            == KWPW_OK)
+        return changed(KWPW_OK);
+    engine->object_delete(object);
+    return false;
+}
+
+bool KWDocObjectManager_Ofd::replaceImage(
+    void *object, int page, const QString &imagePath, int width, int height)
+{
+    const int id = kwEngine()->object_id(objectOf(object));
+    const QVariant bounds = objectProperty(object, Bounds);
+    return bounds.isValid() && addImage(bounds.toRectF().topLeft().toPoint(), page, imagePath, width, height)
+        && deleteById(page, id);
+}
+
+int KWDocObjectManager_Ofd::addShape(const QVector<QPoint> &points, int page, int shape)
+{
+    if (points.isEmpty())
+        return -1;
+    QPoint from = points.first(), to = points.last();
+    if (shape == 40) { // the centre and a point of the rim
+        const int radius = int(std::hypot(to.x() - from.x(), to.y() - from.y()));
+        to = from + QPoint(radius, radius);
+        from -= QPoint(radius, radius);
+    }
+    from = QPoint(qMax(0, from.x()), qMax(0, from.y()));
+    to = QPoint(qMax(0, to.x()), qMax(0, to.y()));
+    const QByteArray path = shapePath(shape, from, to);
+    if (from == to || path.isEmpty())
+        return -1;
+
+    const kwpw_ops *engine = kwEngine();
+    kwpw_object *object = engine->page_create_object(pageData(page), PathKind);
+    if (!object)
+        return -1;
+    const int margin = 11; // for the line's width
+    if (engine->object_set_boundary(object, float(qMin(from.x(), to.x()) - margin),
+            float(qMin(from.y(), to.y()) - margin), float(qMax(from.x(), to.x()) + margin),
+            float(qMax(from.y(), to.y()) + margin))
+            == KWPW_OK
+        && engine->object_set_path(object, path.constData()) == KWPW_OK
+        && changed(engine->object_set_line_width(object, 2)))
+        return engine->object_id(object);
+    engine->object_delete(object);
+    return -1;
+}
+
+bool KWDocObjectManager_Ofd::addCoverRect(void *handle, int left, int top, int right, int bottom)
+{
+    const kwpw_ops *engine = kwEngine();
+    const QByteArray path = shapePath(39, QPoint(left, top), QPoint(right, bottom));
+    kwpw_object *clip = engine->object_add_path(objectOf(handle), path.constData());
+    if (!clip)
+        return false;
+    const float clear[4] = { 1, 1, 1, 0 };
+    engine->object_set_fill_color(clip, 1, clear, 4);
+    return changed(engine->path_finish(clip));
+}
+
+bool KWDocObjectManager_Ofd::addTextObject(const QVector<QPoint> &, int page, const QList<stTextObjectInfo> &)
+{
+    return kwEngine()->page_create_object(pageData(page), TextKind) && changed(KWPW_OK);
+}
+
+bool KWDocObjectManager_Ofd::addText(int page, const stTextObjectInfo &info)
+{
+    return writeText(page, info) >= 0 && changed(KWPW_OK);
+}
+
+int KWDocObjectManager_Ofd::writeText(int page, const stTextObjectInfo &info)
+{
+    if (info.text.isEmpty())
+        return -1;
+    const kwpw_ops *engine = kwEngine();
+    kwpw_object *object = engine->page_create_object(pageData(page), TextKind);
+    if (!object)
+        return -1;
+    const QFont &font = info.font;
+    const bool bold = font.weight() > 57, italic = font.style() != QFont::StyleNormal;
+    const float color[4] = { float(info.color.redF()), float(info.color.greenF()), float(info.color.blueF()),
+        float(info.color.alphaF()) };
+    const float baseline[2] = { 0, float(QFontMetricsF(fontInPixels(font)).ascent()) };
+    const kwpw_result results[] = {
+        engine->object_set_font(
+            object, font.family().toUtf8().constData(), font.styleName().toUtf8().constData(), bold, italic),
+        engine->object_set_font_size(object, float(font.pointSizeF())),
+        engine->object_set_fill_color(object, 1, color, 4),
+        engine->object_set_italic(object, italic),
+        engine->object_set_weight(object, bold ? 700 : 400),
+        engine->object_set_boundary(object, float(info.rect.left()), float(info.rect.top()),
+            float(info.rect.right()), float(info.rect.bottom())),
+        engine->object_set_text(
+            object, info.text.toUtf8().constData(), advancesOf(info.text, font).constData(), 0, baseline),
+    };
+    if (std::all_of(
+            std::begin(results), std::end(results), [](kwpw_result result) { return result == KWPW_OK; }))
+        return engine->object_id(object);
+    engine->object_delete(object);
+    return -1;
+}
+
+bool KWDocObjectManager_Ofd::replaceText(int page, int index, const QList<stTextObjectInfo> &texts)
+{
+    if (texts.isEmpty())
+        return clearObject(page, index);
+    // The old text goes when the new one stands.
+    QVector<int> oldIds;
+    for (kwpw_object *child = objectOf(firstChild(page, index)); child;
+         child = kwEngine()->object_next_child(child))
+        oldIds.append(kwEngine()->object_id(child));
+    if (oldIds.isEmpty())
+        return false;
+    QVector<int> newIds;
+    for (const stTextObjectInfo &text : texts) {
+        newIds.append(writeText(page, text));
+        if (newIds.last() < 0) {
+            newIds.removeLast();
+            deleteByIds(page, newIds);
+            return false;
+        }
+    }
+    changed(KWPW_OK);
+    return deleteByIds(page, oldIds);
+}
+
+QList<stTextObjectInfo> KWDocObjectManager_Ofd::textObjects(int page, int index)
+{
+    const kwpw_ops *engine = kwEngine();
+    kwpw_block *block = this->block(page, index);
+    QList<stTextObjectInfo> runs;
+    kwpw_char *characters = engine->object_chars(block);
+    for (kwpw_char *item = characters; item; item = engine->object_next_char(item)) {
+        stTextChar character;
+        float left = 0, top = 0, width = 0, height = 0;
+        if (engine->text_glyph_geometry(
+                pageData(page), item, &character.code, &left, &top, &width, &height, &character.objectId)
+            != KWPW_OK)
+            continue;
+        character.page = page;
+        character.rect = QRectF(double(left), double(top), double(width), double(height));
+        if (runs.isEmpty() || runs.last().characters.last().objectId != character.objectId) {
+            const stTextObjectInfo run = formatOf(engine->object_find_child(block, character.objectId));
+            if (runs.isEmpty() || run.font != runs.last().font || run.color != runs.last().color
+                || run.lineWidth != runs.last().lineWidth)
+                runs.append(run);
+            else
+                runs.last().rect |= run.rect;
+        }
+        character.index = runs.last().characters.size();
+        runs.last().characters.append(character);
+        runs.last().text += QString::fromUcs4(reinterpret_cast<const uint *>(&character.code), 1);
+    }
+    engine->object_drop_chars(characters);
+    return runs;
+}
+
+stTextObjectInfo KWDocObjectManager_Ofd::formatOf(kwpw_object *object)
+{
+    const kwpw_ops *engine = kwEngine();
+    kwpw_document *document = m_document->d->handle();
+    stTextObjectInfo info;
+    if (!object)
+        return info;
+    kwpw_font *font = engine->object_get_font(object);
+    const QString family = QString::fromUtf8(engine->font_get_family(document, font));
+    info.font.setFamily(
+        family.compare(QLatin1String("simsun"), Qt::CaseInsensitive) ? family : QStringLiteral("宋体"));
+    info.font.setStyleName(QString::fromUtf8(engine->font_get_style(document, font)));
+    info.font.setPointSizeF(qMax(0.1, double(engine->object_get_font_size(object))));
+    info.font.setWeight(engine->object_get_weight(object) <= 400 ? QFont::Normal : QFont::Bold);
+    info.font.setItalic(engine->object_get_italic(object) == 1);
+    info.lineWidth = engine->object_get_line_width(object);
+    info.color = objectProperty(object, FillColor).value<QColor>();
+    info.rect = objectProperty(object, Bounds).toRectF();
+    return info;
+}

@@ -1,0 +1,131 @@
+#include "document/ofd/KWDocOutline_Ofd.h"
+
+#include "base/KWLog.h"
+#include "document/model/KWDocument.h"
+#include "document/ofd/KWDocumentPrivate_Ofd.h"
+
+KWDocOutline_Ofd::KWDocOutline_Ofd(KWDocument *document, kwpw_outline *item, QObject *parent)
+    : IKWDocOutline(parent)
+    , m_document(document)
+    , m_item(item)
+{
+    const kwpw_ops *engine = kwEngine();
+    read();
+    if (parentEntry())
+        m_depth = parentEntry()->m_depth + 1;
+    if (m_depth == 64) // nobody nests so deep but to do harm
+        return;
+    for (kwpw_outline *child = item ? engine->outline_first_child(item)
+                                    : engine->outline_first(document->d->handle());
+         child; child = engine->outline_next(child))
+        m_children.append(new KWDocOutline_Ofd(document, child, this));
+}
+
+void KWDocOutline_Ofd::read()
+{
+    if (!m_item)
+        return;
+    const kwpw_ops *engine = kwEngine();
+    m_title = QString::fromUtf8(engine->outline_get_title(m_item));
+    m_expanded = engine->outline_is_expanded(m_item) != 0;
+    int page = 0, x = 0, y = 0;
+    if (engine->outline_get_dest(m_document->d->handle(), m_item, &page, &x, &y) == KWPW_OK) {
+        m_page = page;
+        m_position = QPoint(x, y);
+    }
+}
+
+void KWDocOutline_Ofd::refresh(int firstPage, int lastPage)
+{
+    if (m_page >= firstPage && m_page <= lastPage)
+        read();
+    for (KWDocOutline_Ofd *child : m_children)
+        child->refresh(firstPage, lastPage);
+}
+
+void KWDocOutline_Ofd::letGo()
+{
+    m_item = nullptr;
+    m_document = nullptr;
+    for (KWDocOutline_Ofd *child : m_children)
+        child->letGo();
+    m_children.clear();
+    deleteLater();
+}
+
+int KWDocOutline_Ofd::indexInParent()
+{
+    KWDocOutline_Ofd *parent = parentEntry();
+    return parent ? parent->m_children.indexOf(this) : -1;
+}
+
+IKWDocOutline *KWDocOutline_Ofd::adopt(kwpw_result result, kwpw_outline *item, int index)
+{
+    if (result != KWPW_OK || !item)
+        return nullptr;
+    KWDocOutline_Ofd *entry = new KWDocOutline_Ofd(m_document, item, this);
+    m_children.insert(index, entry);
+    m_document->changeDocStatus(true);
+    return entry;
+}
+
+IKWDocOutline *KWDocOutline_Ofd::addDown(const QString &title)
+{
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("addDown(%1) start").arg(title));
+    if (!m_document || title.isEmpty())
+        return nullptr;
+    kwpw_document *document = m_document->d->handle();
+    const QByteArray text = title.toUtf8();
+    kwpw_outline *item = nullptr;
+    const kwpw_result result = m_item
+        ? kwEngine()->outline_add_child(document, text.constData(), m_item, &item)
+        : kwEngine()->outline_add(document, text.constData(), &item);
+    return adopt(result, item, m_children.size());
+}
+
+IKWDocOutline *KWDocOutline_Ofd::addNext(const QString &title)
+{
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("addNext(%1) start").arg(title));
+    if (!m_item || title.isEmpty())
+        return nullptr;
+    kwpw_outline *item = nullptr;
+    const kwpw_result result = kwEngine()->outline_insert_after(
+        m_document->d->handle(), title.toUtf8().constData(), m_item, &item);
+    return parentEntry()->adopt(result, item, indexInParent() + 1);
+}
+
+IKWDocOutline *KWDocOutline_Ofd::addPrev(const QString &title)
+{
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("addPrev(%1) start").arg(title));
+    if (!m_item || title.isEmpty())
+        return nullptr;
+    kwpw_outline *item = nullptr;
+    const kwpw_result result = kwEngine()->outline_insert_before(
+        m_document->d->handle(), title.toUtf8().constData(), m_item, &item);
+    return parentEntry()->adopt(result, item, indexInParent());
+}
+
+bool KWDocOutline_Ofd::relocate(int page, QPointF point)
+{
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("relocate(%1,%2,%3)").arg(page).arg(point.x()).arg(point.y()));
+    if (!m_item
+        || kwEngine()->outline_relocate(m_document->d->handle(), m_item, page, int(point.x()), int(point.y()))
+            != KWPW_OK)
+        return false;
+    m_page = page;
+    m_position = point.toPoint();
+    m_document->changeDocStatus(true);
+    return true;
+}
+
+bool KWDocOutline_Ofd::remove()
+{
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("remove() start"));
+    if (!m_item || kwEngine()->outline_delete(m_document->d->handle(), m_item) != KWPW_OK)
+        return false;
+    KWDocument *document = m_document;
+    parentEntry()->m_children.removeOne(this);
+    letGo();
+    document->changeDocStatus(true);
+    return true;
+}

@@ -1,0 +1,166 @@
+#include "document/ofd/KWDocumentPrivate_Ofd.h"
+
+#include <QThread>
+
+#include "base/KWLog.h"
+#include "document/model/KWDocument.h"
+
+KWDocumentPrivate_Ofd::KWDocumentPrivate_Ofd(KWDocument *document, kwpw_document *handle)
+    : q(document)
+    , m_handle(handle)
+{
+}
+
+KWDocumentPrivate_Ofd::~KWDocumentPrivate_Ofd() { close(); }
+
+kwpw_page *KWDocumentPrivate_Ofd::getPageData(int page)
+{
+    kwpw_page *data = nullptr;
+    {
+        KWDocumentUse use(this);
+        if (!use || page < 1 || page > q->pageCount())
+            return nullptr;
+        const auto kept = m_pages.find(page);
+        if (kept != m_pages.end())
+            return kept->second;
+        data = kwEngine()->load_page(m_handle, page);
+        KW_DEBUG(KWLogFileOperator, QStringLiteral("getPageData(%1)").arg(page));
+        if (!data)
+            return nullptr;
+        if (kwEngine()->page_is_encrypted(data) == 1)
+            m_reloadPages.insert(page);
+        m_pages[page] = data;
+    }
+    if (QThread::currentThread() == q->thread())
+        emit q->pageLoaded(page);
+    return data;
+}
+
+void KWDocumentPrivate_Ofd::setModified(bool on) { q->changeDocStatus(on); }
+
+bool KWDocumentPrivate_Ofd::isReloadPage(int page)
+{
+    KWDocumentUse use(this);
+    return use && m_reloadPages.count(page);
+}
+
+void KWDocumentPrivate_Ofd::releaseReloadPages()
+{
+    emit q->pagesEnd();
+    KWDocumentUse use(this);
+    if (!use)
+        return;
+    for (int page : m_reloadPages) {
+        kwEngine()->drop_page(m_pages[page]);
+        m_pages.erase(page);
+    }
+    m_reloadPages.clear();
+    readPageCount();
+}
+
+void KWDocumentPrivate_Ofd::setHandle(kwpw_document *handle) { m_handle = handle; }
+
+int KWDocumentPrivate_Ofd::readPageCount()
+{
+    const int count = qMax(0, kwEngine()->count_pages(m_handle)); // codes are negative
+    q->setPageCount(count);
+    return count;
+}
+
+void KWDocumentPrivate_Ofd::releasePages()
+{
+    for (const auto &page : m_pages)
+        kwEngine()->drop_page(page.second);
+    m_pages.clear();
+    m_reloadPages.clear();
+}
+
+void KWDocumentPrivate_Ofd::renumber(const std::function<int(int)> &newNumber)
+{
+    std::map<int, kwpw_page *> pages;
+    std::set<int> reloadPages;
+    for (const auto &page : m_pages) {
+        const int number = newNumber(page.first);
+        if (number == 0) {
+            kwEngine()->drop_page(page.second);
+            continue;
+        }
+        pages[number] = page.second;
+        if (m_reloadPages.count(page.first))
+            reloadPages.insert(number);
+    }
+    m_pages.swap(pages);
+    m_reloadPages.swap(reloadPages);
+    q->renumberHiddenPages(newNumber);
+    readPageCount();
+}
+
+void KWDocumentPrivate_Ofd::breakOff(QThread *thread)
+{
+    kwpw_page *page = m_drawing;
+    if (page && m_drawingThread == thread)
+        kwEngine()->page_set_cookie(page, 1, 0, 0, 0, 0);
+}
+
+void KWDocumentPrivate_Ofd::close()
+{
+    {
+        std::unique_lock<std::mutex> gate(m_gate);
+        m_closing = true;
+        if (kwpw_page *page = m_drawing)
+            kwEngine()->page_set_cookie(page, 1, 0, 0, 0, 0);
+        m_idle.wait(gate, [this] { return m_users == 0; });
+    }
+    releasePages();
+    if (m_handle)
+        kwEngine()->close_document(m_handle);
+    m_handle = nullptr;
+    q->setPageCount(0);
+    std::lock_guard<std::mutex> gate(m_gate);
+    m_closing = false;
+}
+
+KWDocumentUse::KWDocumentUse(KWDocumentPrivate_Ofd *document)
+{
+    if (!document)
+        return;
+    {
+        std::lock_guard<std::mutex> gate(document->m_gate);
+        if (document->m_closing || !document->m_handle)
+            return;
+        ++document->m_users;
+    }
+    document->m_lock.lock();
+    d = document;
+    m_locked = true;
+    if (document->m_closing) // it began while this thread waited
+        leave();
+}
+
+KWDocumentUse::~KWDocumentUse()
+{
+    if (d)
+        leave();
+}
+
+void KWDocumentUse::unlock()
+{
+    if (m_locked)
+        d->m_lock.unlock();
+    m_locked = false;
+}
+
+void KWDocumentUse::setDrawing(kwpw_page *page)
+{
+    d->m_drawingThread = QThread::currentThread();
+    d->m_drawing = page;
+}
+
+void KWDocumentUse::leave()
+{
+    unlock();
+    std::lock_guard<std::mutex> gate(d->m_gate);
+    if (--d->m_users == 0)
+        d->m_idle.notify_all();
+    d = nullptr;
+}

@@ -1,0 +1,264 @@
+#include "document/ofd/KWDocument_Ofd.h"
+
+#include <QFileInfo>
+
+#include "base/KWLog.h"
+#include "base/KWText.h"
+
+KWDocument_Ofd::KWDocument_Ofd(kwpw_document *handle, QObject *parent)
+    : KWDocument(parent)
+{
+    d = new KWDocumentPrivate_Ofd(this, handle);
+}
+
+KWDocument_Ofd::~KWDocument_Ofd()
+{
+    KWDocument_Ofd::close();
+    while (!children().isEmpty()) // managers go while the document still answers them
+        delete children().first();
+    delete d;
+}
+
+bool KWDocument_Ofd::openLocalFile(const QString &path)
+{
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("openLocalFile(%1) start").arg(path));
+    if (!d->handle()) {
+        kwpw_document *handle = nullptr;
+        kwEngine()->open_document(path.toUtf8().constData(), &handle, 0);
+        d->setHandle(handle);
+    }
+    if (d->readPageCount() == 0)
+        return false;
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("openLocalFile(%1) end").arg(path));
+    return KWDocument::openLocalFile(path);
+}
+
+void KWDocument_Ofd::close()
+{
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("close():%1").arg(withoutLogin(filePath())));
+    if (!d->handle())
+        return;
+    emit pagesEnd();
+    emit contentEnds();
+    d->close();
+}
+
+int KWDocument_Ofd::docType()
+{
+    if (isCloudFile())
+        return QFileInfo(cloudFileName()).suffix().compare(QLatin1String("ofdt"), Qt::CaseInsensitive) ? 0
+                                                                                                       : 2;
+    const int type = kwEngine()->document_get_type(d->handle());
+    return type >= 2 && type <= 4 ? type - 1 : 0;
+}
+
+int KWDocument_Ofd::pageFlag(int page)
+{
+    const int pagesAreProtected = 2;
+    if (kwEngine()->document_encrypt_type(d->handle()) != pagesAreProtected)
+        return 0;
+    d->getPageData(page); // loading tells
+    return d->isReloadPage(page);
+}
+
+bool KWDocument_Ofd::editPages(const std::function<bool()> &change, const std::function<int(int)> &newNumber)
+{
+    emit pagesEnd();
+    {
+        KWDocumentUse use(d);
+        if (!use || !change())
+            return false;
+        d->renumber(newNumber);
+    }
+    changeDocStatus(true);
+    return true;
+}
+
+bool KWDocument_Ofd::deletePage(int page)
+{
+    if (page < 1 || page > pageCount())
+        return false;
+    const auto change = [=] { return kwEngine()->delete_page(d->handle(), page) == KWPW_OK; };
+    if (!editPages(change, [=](int n) { return n == page ? 0 : n > page ? n - 1 : n; }))
+        return false;
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("deletePage(%1) success").arg(page));
+    emit removePageFinished(page);
+    return true;
+}
+
+bool KWDocument_Ofd::insertPage(int position, const QString &file, const QString &pages, QSizeF)
+{
+    position = qBound(1, position, pageCount() + 1);
+    int added = 0;
+    const auto change = [&] {
+        const int before = kwEngine()->count_pages(d->handle());
+        if (kwEngine()->insert_page_from_file(
+                d->handle(), file.toUtf8().constData(), pages.toUtf8().constData(), position)
+            != KWPW_OK)
+            return false;
+        added = kwEngine()->count_pages(d->handle()) - before;
+        return true;
+    };
+    if (!editPages(change, [&](int n) { return n >= position ? n + added : n; }))
+        return false;
+    KW_DEBUG(
+        KWLogFileOperator, QStringLiteral("insertPage(%1,%2,%3) success").arg(position).arg(file, pages));
+    emit insertPageFinished(position);
+    return true;
+}
+
+bool KWDocument_Ofd::insertPage(int position, QSizeF sizeMM)
+{
+    if (sizeMM.isEmpty())
+        return false;
+    position = qBound(1, position, pageCount() + 1);
+    const auto change = [=] {
+        kwpw_page *page = kwEngine()->insert_page(
+            d->handle(), position, 0, 0, float(sizeMM.width()), float(sizeMM.height()));
+        kwEngine()->drop_page(page);
+        return page != nullptr;
+    };
+    if (!editPages(change, [=](int n) { return n >= position ? n + 1 : n; }))
+        return false;
+    KW_DEBUG(KWLogFileOperator,
+        QStringLiteral("insertPage(%1, QSizeF(%2,%3)) success")
+            .arg(position)
+            .arg(sizeMM.width())
+            .arg(sizeMM.height()));
+    emit insertPageFinished(position);
+    return true;
+}
+
+bool KWDocument_Ofd::movePage(int from, int to)
+{
+    if (from == to || qMin(from, to) < 1 || qMax(from, to) > pageCount())
+        return false;
+    const auto change = [=] { return kwEngine()->move_page_to(d->handle(), from, to) == KWPW_OK; };
+    const auto newNumber = [=](int n) {
+        if (n == from)
+            return to;
+        if (n > from && n <= to)
+            return n - 1;
+        return n < from && n >= to ? n + 1 : n;
+    };
+    if (!editPages(change, newNumber))
+        return false;
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("movePage(%1,%2) success").arg(from).arg(to));
+    emit movePageFinished(from, to);
+    return true;
+}
+
+bool KWDocument_Ofd::copyPage(int from, int to)
+{
+    if (from < 1 || from > pageCount())
+        return false;
+    to = qBound(1, to, pageCount() + 1);
+    const auto change = [=] {
+        return kwEngine()->copy_pages_to(d->handle(), QByteArray::number(from).constData(), to) == KWPW_OK;
+    };
+    if (!editPages(change, [=](int n) { return n >= to ? n + 1 : n; }))
+        return false;
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("copyPage(%1,%2) success").arg(from).arg(to));
+    emit insertPageFinished(to);
+    return true;
+}
+
+bool KWDocument_Ofd::appendDocument(const QString &file, const QString &pages)
+{
+    const auto change = [&] {
+        return kwEngine()->append_ofd(d->handle(), file.toUtf8().constData(), pages.toUtf8().constData())
+            == KWPW_OK;
+    };
+    const int first = pageCount() + 1;
+    if (!editPages(change, [](int n) { return n; }))
+        return false;
+    emit insertPageFinished(first);
+    return true;
+}
+
+bool KWDocument_Ofd::clipPage(int page, const QRectF &margins, QSizeF size)
+{
+    float width = 0, height = 0, kept[4] = {};
+    if (kwEngine()->get_page_crop(d->handle(), page, &width, &height, kept) != KWPW_OK)
+        return false;
+    const auto mm = [this](double px) { return float(pxConvertToMM(px)); };
+    float edges[4] = { mm(margins.x()), mm(margins.y()), mm(margins.width()), mm(margins.height()) };
+    if (margins == QRectF(-1, -1, -1, -1))
+        std::copy(kept, kept + 4, edges);
+    if (kwEngine()->set_page_crop(
+            d->handle(), page, mm(size.width()), mm(size.height()), edges[0], edges[1], edges[2], edges[3])
+        != KWPW_OK)
+        return false;
+    changeDocStatus(true);
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("clipPage(%1) success").arg(page));
+    emit pageLoaded(page);
+    return true;
+}
+
+void KWDocument_Ofd::setRotate(int degrees, const QString &pages)
+{
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("setRotate(%1, %2)").arg(degrees).arg(pages));
+    bool turned = false;
+    for (int page : parsePageDesc(pages)) {
+        int before = 0;
+        if (kwEngine()->document_get_page_rotation(d->handle(), page, &before) != KWPW_OK)
+            continue;
+        const int after = ((before + degrees) % 360 + 360) % 360;
+        if (kwEngine()->document_set_page_rotation(d->handle(), page, after) != KWPW_OK)
+            continue;
+        turned = true;
+        emit pageLoaded(page);
+    }
+    if (turned)
+        changeDocStatus(true);
+}
+
+int KWDocument_Ofd::pageNoToId(int page)
+{
+    const int id = kwEngine()->document_get_page_id(d->handle(), page);
+    return id > 0 ? id : -1;
+}
+
+int KWDocument_Ofd::pageIdToNo(int id)
+{
+    return qMax(0, kwEngine()->document_get_page_number(d->handle(), id));
+}
+
+int KWDocument_Ofd::documentCount() { return qMax(0, kwEngine()->count_doc_bodies(d->handle())); }
+
+bool KWDocument_Ofd::switchDoc(int body)
+{
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("switchDoc(%1)").arg(body));
+    if (body < 0 || body >= documentCount())
+        return false;
+    emit pagesEnd();
+    emit contentEnds();
+    {
+        KWDocumentUse use(d);
+        if (!use)
+            return false;
+        d->releasePages();
+        if (kwEngine()->switch_doc(d->handle(), body) != KWPW_OK)
+            return false;
+        d->readPageCount();
+    }
+    emit pageLoaded(1);
+    return true;
+}
+
+QStringList KWDocument_Ofd::versionList(int body)
+{
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("versionList(%1)").arg(body));
+    int *versions = nullptr;
+    const int count = kwEngine()->get_doc_versions(d->handle(), body, &versions);
+    QStringList list;
+    for (int version : takeNumbers(versions, count))
+        list.append(QString::number(version));
+    return list;
+}
+
+int KWDocument_Ofd::defaultVersion(int body)
+{
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("defaultVersion(%1)").arg(body));
+    return d->handle() ? qMax(0, kwEngine()->get_doc_default_version(d->handle(), body)) : -1;
+}

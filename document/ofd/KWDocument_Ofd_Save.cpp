@@ -1,0 +1,196 @@
+// Saving, exporting and sending a document.
+#include <cerrno>
+#include <cstring>
+
+#include <QFileInfo>
+#include <QTemporaryDir>
+#include <QThread>
+
+#include "base/KWFile.h"
+#include "base/KWLog.h"
+#include "base/KWText.h"
+#include "document/IKWDocEncryptManager.h"
+#include "document/model/KWDocName.h"
+#include "document/model/KWHttpFile.h"
+#include "document/ofd/KWDocument_Ofd.h"
+
+// The system's reason for a file that cannot be written, for the user.
+static QString writeFailure(const QString &cause)
+{
+    static const struct {
+        int code;
+        const char *text;
+    } reasons[] = { { ENOSPC, "磁盘空间不足" }, { EDQUOT, "磁盘配额已用完" }, { EFBIG, "文件过大" },
+        { EACCES, "没有写入权限" }, { EPERM, "没有写入权限" }, { EROFS, "磁盘是只读的" },
+        { ENOENT, "文件夹不存在" }, { ENOTDIR, "文件夹不存在" } };
+    const QString failed = QStringLiteral("文档保存失败");
+    for (const auto &reason : reasons) {
+        if (cause.contains(QString::fromLocal8Bit(strerror(reason.code))))
+            return failed + QStringLiteral("：") + QString::fromUtf8(reason.text);
+    }
+    return cause.isEmpty() ? failed : QStringLiteral("%1（%2）").arg(failed, cause);
+}
+
+// Keeps the engine's reason, or drops the modified flag.
+bool KWDocument_Ofd::finishSave(kwpw_result result)
+{
+    if (result == KWPW_OK) {
+        m_lastError.clear();
+        changeDocStatus(false);
+        return true;
+    }
+    // The code says no more than that it failed; what the engine met beneath it says why.
+    m_lastError = writeFailure(takeText(kwEngine()->error_message(d->handle(), KWPW_FAILED)));
+    return false;
+}
+
+bool KWDocument_Ofd::save()
+{
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("save():%1").arg(withoutLogin(filePath())));
+    emit documentSaveBefore();
+    if (!finishSave(kwEngine()->save_document(d->handle())))
+        return false;
+    emit documentSave();
+    return true;
+}
+
+bool KWDocument_Ofd::saveAs(const QString &path, bool embedFonts, bool switchToPath)
+{
+    KW_DEBUG(KWLogFileOperator,
+        QStringLiteral("saveAs(%1,%2):%3")
+            .arg(withoutLogin(path))
+            .arg(embedFonts)
+            .arg(withoutLogin(filePath())));
+    emit documentSaveAsBefore();
+    switchToPath = switchToPath || path == localFilePath();
+    bool done;
+    if (isWebUrl(path)) {
+        const QByteArray data = savedState(embedFonts);
+        done = !data.isEmpty() && newUpload()->uploadFileToOfficeServerByData(data, uploadName(), path);
+        if (!done)
+            m_lastError = QStringLiteral("文件上传失败");
+        else if (switchToPath)
+            changeDocStatus(false);
+    } else if (switchToPath) {
+        const QByteArray name = path.toUtf8();
+        done = finishSave(embedFonts
+                ? kwEngine()->document_ofd_embedded_font_saveas(d->handle(), name.constData())
+                : kwEngine()->save_document_as(d->handle(), name.constData()));
+    } else {
+        done = writeCopy(path, embedFonts);
+    }
+    if (!done) {
+        KW_INFO(KWLogFileOperator, QStringLiteral("saveAs(%1) fail").arg(withoutLogin(path)));
+        return false;
+    }
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("saveAs(%1) success").arg(withoutLogin(path)));
+    emit documentSaveAs();
+    if (switchToPath) {
+        m_filePath = m_localFilePath = path;
+        m_temporary = false;
+        m_cloudFile = isWebUrl(path);
+        emit rename();
+    }
+    return true;
+}
+
+// The engine goes on with the file that it saved to, so a copy is written without it.
+bool KWDocument_Ofd::writeCopy(const QString &path, bool embedFonts)
+{
+    const QByteArray data = savedState(embedFonts);
+    QString cause;
+    if (!data.isEmpty() && replaceFile(path, data, &cause))
+        return true;
+    m_lastError = writeFailure(cause);
+    return false;
+}
+
+// A handle of its own over the document as it stands now; the caller closes it. Null on failure.
+kwpw_document *KWDocument_Ofd::openCopy()
+{
+    const kwpw_ops *engine = kwEngine();
+    const QByteArray data = urlContent();
+    kwpw_document *copy = nullptr;
+    engine->document_url_new(&copy);
+    engine->document_url_append(copy, data.constData(), data.size());
+    bool open = engine->document_url_download_finished(copy) == KWPW_OK;
+    if (open && engine->document_encrypt_type(copy) > 0 && m_encryptManager) {
+        const QByteArray password = m_encryptManager->storedPassword(QStringLiteral("admin")).toUtf8();
+        open = docType() == 4 ? engine->authenticate_password(copy, password.constData()) > 0
+                              : engine->open_encrypt_document(copy, "admin", password.constData()) == KWPW_OK;
+    }
+    if (open)
+        return copy;
+    engine->close_document(copy);
+    return nullptr;
+}
+
+// The bytes of the document file as saving would write it now.
+QByteArray KWDocument_Ofd::savedState(bool embedFonts)
+{
+    if (!embedFonts || docType() == 4)
+        return urlContent();
+    // The engine embeds fonts as it saves to a file, and stays with that file.
+    QTemporaryDir folder;
+    QFile file(folder.filePath(QStringLiteral("embedded.ofd")));
+    kwpw_document *copy = openCopy();
+    const kwpw_result result = kwEngine()->document_ofd_embedded_font_saveas(
+        copy, file.fileName().toUtf8().constData());
+    kwEngine()->close_document(copy);
+    return result == KWPW_OK && file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+}
+
+bool KWDocument_Ofd::saveAsGraySeal(const QString &path)
+{
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("saveAsGraySeal():%1").arg(path));
+    return kwEngine()->save_as_gray_seal(d->handle(), path.toUtf8().constData()) == KWPW_OK;
+}
+
+bool KWDocument_Ofd::exportToFile(const QString &path, const QString &pages)
+{
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("exportToFile(%1,%2)").arg(path, pages));
+    KWDocumentUse use(d);
+    if (!use)
+        return false;
+    // On a thread of its own it takes a copy, so that the user can read on.
+    kwpw_document *copy = QThread::currentThread() == thread() ? nullptr : openCopy();
+    if (copy)
+        use.unlock();
+    const kwpw_result result = kwEngine()->document_convert_range(copy ? copy : d->handle(),
+        path.toUtf8().constData(), QFileInfo(path).suffix().toUtf8().constData(), 1,
+        pages.toUtf8().constData(), 0);
+    if (copy)
+        kwEngine()->close_document(copy);
+    return result == KWPW_OK;
+}
+
+QString KWDocument_Ofd::uploadName()
+{
+    return cloudFileName().isEmpty() ? QFileInfo(plainDocName(filePath())).fileName() : cloudFileName();
+}
+
+// Reports through the document and goes away by itself.
+KWHttpFile *KWDocument_Ofd::newUpload()
+{
+    KWHttpFile *transfer = new KWHttpFile(this);
+    connect(transfer, &IKWHttpFile::uploadURLError, this, &IKWDocument::uploadURLError);
+    connect(transfer, &IKWHttpFile::uploadURLFinished, this, &IKWDocument::uploadURLFinished);
+    transfer->deleteLater();
+    return transfer;
+}
+
+bool KWDocument_Ofd::uploadFile(const QString &url, const QString &fileName)
+{
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("uploadFile(%1)").arg(withoutLogin(url)));
+    const QByteArray data = urlContent();
+    return !data.isEmpty()
+        && newUpload()->uploadFileToOfficeServerByData(
+            data, fileName.isEmpty() ? uploadName() : fileName, url);
+}
+
+QString KWDocument_Ofd::uploadFileWithResponse(const QString &url)
+{
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("uploadFileWithResponse(%1)").arg(withoutLogin(url)));
+    const QByteArray data = urlContent();
+    return data.isEmpty() ? QString() : newUpload()->uploadFileWithReponseByData(data, uploadName(), url);
+}

@@ -1,0 +1,14 @@
+#include "document/pdf/KWDocEncryptManager_Pdf.h"
+
+#include "document/model/KWDocument.h"
+#include "document/ofd/KWDocumentPrivate_Ofd.h"
+
+bool KWDocEncryptManager_Pdf::openEncryptDoc(const QString &user, const QString &secret, ofd_sign_interface *)
+{
+    kwpw_document *document = m_document->d->handle();
+    if (kwEngine()->document_encrypt_type(document) != 1
+        || kwEngine()->authenticate_password(document, secret.toUtf8().constData()) <= 0)
+        return false;
+    setOpened(user, secret);
+    return true;
+}

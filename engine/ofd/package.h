@@ -1,0 +1,179 @@
+// The records of an open OFD package that reading, drawing, writing and signing share.
+//
+// Records that C++ makes with new may hold std:: members; their functions follow the rule of errors.h: no
+// object with a destructor lives in a function across a call that can raise.
+#ifndef ENGINE_OFD_PACKAGE_H
+#define ENGINE_OFD_PACKAGE_H
+
+#include "engine/fitz/errors.h"
+#include "engine/fitz/xml.h"
+
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+struct kwpw_document;
+struct ofd_document;
+struct ofd_page;
+struct ofd_run_context;   // run/context.h
+struct ofd_annot;         // read/annots.h
+struct ofd_signature;     // sign/signatures.h
+struct ofd_encryption;    // protect/encryption.h
+struct kwpw_outline;      // read/outline.h
+struct ofd_resources;     // run/resources.h: what was loaded by ID
+struct ofd_font_list;     // run/fonts.h
+struct ofd_actions_chain; // read/actions.h
+struct ofd_page_objects;  // edit/objects.h
+
+// A box in millimetres. It counts as empty when a side is below 1e-4.
+struct ofd_box {
+    float x = 0, y = 0, w = 0, h = 0;
+};
+
+// ---- package parts (read/entry.h) ----
+
+enum ofd_entry_state {
+    ENTRY_CLEAN = 0,
+    ENTRY_CHANGED = 1,
+    ENTRY_ADDED = 2, // the archive does not hold it
+    ENTRY_DELETED = 3,
+    ENTRY_DECRYPTED = 4,  // plain form of an encrypted part
+    ENTRY_DECRYPTING = 5, // the same while the protection is being removed
+};
+
+// One part of the package: a parsed XML tree or bytes.
+struct ofd_entry {
+    int refs = 1;
+    int state = ENTRY_CLEAN;
+    std::string path;           // with one leading "/"
+    std::string encrypted_path; // of the part it was decrypted from
+    bool cached = false;
+    ofd_xml *xml = nullptr;      // owned; exactly one of xml and bytes is set
+    fz_buffer *bytes = nullptr;  // owned
+    fz_buffer *stored = nullptr; // the bytes that xml was parsed from, or last written as: what digests see
+};
+
+// ---- document bodies ----
+
+struct ofd_version {
+    std::string base_loc; // the version's own file
+    int index = 0;
+    bool current = false;
+    std::string doc_root;
+};
+
+struct ofd_template_page {
+    int id = 0;
+    std::string base_loc;
+    bool hidden = false;
+};
+
+enum ofd_box_kind { BOX_PHYSICAL = 0, BOX_APPLICATION = 1, BOX_BLEED = 2, BOX_CONTENT = 3 };
+
+// One DocBody of OFD.xml.
+struct pagewell {
+    std::string doc_root;   // path of Document.xml; the current version's once activated
+    std::string named_root; // the same as OFD.xml names it
+    std::string folder;     // with its last "/"
+    std::vector<ofd_version> versions;
+    int current_version = -1; // place in versions
+    std::vector<std::string> public_res, document_res;
+    std::string attachments, annotations, custom_tags, signatures, fields;
+    ofd_box boxes[4]; // by ofd_box_kind: the defaults of the body's pages
+    kwpw_outline *outline = nullptr, *bookmarks = nullptr, *tags = nullptr; // read when first asked for
+};
+
+// ---- pages ----
+
+// A page descriptor: what Document.xml says of a page, completed from its content when it is first loaded.
+struct fixpage {
+    std::string path;   // of its Content.xml
+    std::string folder; // with its last "/"
+    int id = 0;
+    int number = 0; // from 1: its place in ofd_document::pages + 1; 0 once the page was deleted
+    bool completed = false;
+    ofd_box boxes[4];
+    bool has_rotation = false;
+    bool has_actions = false; // known once the page was loaded
+    float rotation = 0;
+    fz_matrix matrix = fz_identity; // mm of the page to mm of the page as shown, with its corner at 0, 0
+    ofd_page *loaded = nullptr;
+};
+
+// A loaded page. MuPDF's record comes first, so it is an fz_page, too.
+struct ofd_page {
+    fz_page super;
+    ofd_document *doc;                  // kept by super
+    fixpage *fix;                       // never null, also after the page was deleted
+    bool encrypted;                     // loaded while its content could not be read
+    bool body_hidden;                   // draws templates and annotations only
+    bool content_stale;                 // the recorded drawing no longer fits
+    std::vector<std::string> resources; // PageRes files, its own before those of its templates
+    std::string annotation_path;
+    std::vector<ofd_annot *> annots;
+    std::vector<ofd_entry *> held; // parts it changed
+    ofd_entry *content;            // what loading has read, for the first ofd_read_page_content
+    ofd_actions_chain *actions;    // click actions found while it ran
+    ofd_page_objects *objects;
+};
+
+// ---- the document ----
+
+enum ofd_run_flags {
+    RUN_SUBSET = 1,
+    RUN_TEXT_ONLY = 2,
+    RUN_CONVERT = 4,
+    RUN_GRAY = 8,
+    RUN_PLAIN_DEVICE = 16, // it draws no shadings and no masks, as MuPDF's PDF device
+};
+enum ofd_encryption_state { PLAIN = 0, ENCRYPTED = 1, PAGES_ENCRYPTED = 2 };
+
+// One open package. MuPDF's record comes first, so it is an fz_document, too.
+struct ofd_document {
+    fz_document super;
+    kwpw_document *handle;
+    float dpi; // 72: one unit of device space is a point
+    int output_resolution;
+    std::string file_name; // empty for folders and streams
+    bool progressive;      // still being downloaded
+    int run_flags, option_flags;
+    int type; // 1 OFD, 2 and 3 forms, 4 OFD-A
+    int encryption_state;
+    fz_archive *archive;
+
+    std::vector<pagewell *> bodies;
+    pagewell *active;
+    std::vector<fixpage *> pages; // of the active body
+    int max_unit_id;              // the next free object ID; ofd_take_unit_id gives new ones
+    bool unit_ids_checked;        // no resource has a higher one
+    int default_colorspace;       // -1: none
+    std::vector<ofd_template_page> background_templates, foreground_templates;
+
+    std::vector<ofd_entry *> entries; // the cached parts in order of arrival
+    std::unordered_map<std::string, ofd_entry *> entry_index;
+    // While a sorted copy is made: the parts in the order of reading, an empty name behind each page.
+    std::vector<std::string> *read_log;
+
+    ofd_encryption *encryption;
+    ofd_resources *resources;
+    ofd_font_list *fonts;
+    std::vector<ofd_signature *> signatures;
+    ofd_run_context *run; // of the drawing in progress
+    bool gray_seals, hide_annots;
+
+    std::string hidden_keyword;
+    std::unordered_map<std::string, ofd_xml *> tag_index; // "%05d%010d" of page ID and object ID
+};
+
+// The body's signatures from its Signatures.xml (sign/signatures.h).
+void ofd_parse_signatures_xml(fz_context *ctx, ofd_document *doc, const char *path);
+
+// Each of these belongs to the file that owns the record, frees what hangs there and leaves null behind.
+void ofd_drop_signatures(fz_context *ctx, ofd_document *doc);
+void ofd_drop_resources(fz_context *ctx, ofd_document *doc);
+void ofd_drop_font_list(fz_context *ctx, ofd_document *doc);
+void ofd_drop_outlines(fz_context *ctx, pagewell *body); // bookmarks, too
+void ofd_drop_page_actions(fz_context *ctx, ofd_page *page);
+void ofd_drop_page_objects(ofd_page *page);
+
+#endif

@@ -1,0 +1,104 @@
+#include "engine/ofd/sign/integrity.h"
+
+#include "engine/fitz/identifiers.h"
+#include "engine/fitz/util.h"
+#include "engine/ofd/read/entry.h"
+#include "engine/ofd/sign/parts.h"
+
+#include <cstdlib>
+#include <ctime>
+#include <unordered_set>
+
+static const char *const listPath = "/OFDEntries.xml";
+static const char *const valuePath = "/signedvalue.dat";
+static const char sm3[] = "1.2.156.10197.1.401";
+
+// Paths are compared without case, with or without the first "/".
+static std::string folded(const char *path) { return fz_ascii_lower(path + (*path == '/')); }
+
+ofd_xml *ofd_new_filelist(fz_context *ctx)
+{
+    ofd_xml *root = ofd_new_root(ctx, "DocEntries");
+    fz_xml_add_attributes(ctx, root,
+        fz_xml_new_attribute_list(ctx, 4, "ID", "1", "CreatorName", "QuorelPagewell", "Version", "2.1.0.20",
+            "CreationDate", ofd_format_time(time(nullptr)).c_str()));
+    fz_xml_set_text(ctx, fz_xml_append_child(ctx, root, "SignedValueLoc", nullptr), valuePath);
+    return root;
+}
+
+void ofd_fill_filelist(fz_context *ctx, ofd_document *doc, ofd_xml *root)
+{
+    while (ofd_xml *old = fz_xml_find_down(root, "FileList"))
+        fz_xml_remove(ctx, old);
+    ofd_xml *list = fz_xml_append_child(ctx, root, "FileList", nullptr);
+    const char *id = fz_xml_att(root, "ID");
+    int number = id ? atoi(id) : 0;
+    std::unordered_set<std::string> known;
+    std::vector<std::string> parts = ofd_list_parts(ctx, doc);
+    parts.emplace_back(valuePath);
+    for (const std::string &part : parts)
+        if (known.insert(folded(part.c_str())).second)
+            fz_xml_append_child(ctx, list, "File",
+                fz_xml_new_attribute_list(
+                    ctx, 2, "ID", std::to_string(++number).c_str(), "FileLoc", part.c_str()));
+}
+
+int ofd_do_integrity(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const std::string &cert_id)
+{
+    if (!doc)
+        return OFD_ERROR_ARGUMENT;
+    ofd_entry *entry = ofd_read_entry_push(ctx, doc, nullptr, listPath);
+    const int state = ofd_entry_state(entry);
+    ofd_xml *before = entry ? fz_xml_copy(ctx, nullptr, entry->xml) : nullptr;
+    if (!entry)
+        entry = ofd_put_xml_entry(ctx, doc, nullptr, listPath, ofd_new_filelist(ctx));
+    ofd_fill_filelist(ctx, doc, entry->xml);
+    ofd_set_entry_state(entry, ENTRY_CHANGED);
+
+    const int code = ofd_sign_part(ctx, doc, provider, cert_id, entry, valuePath);
+    if (code && before) {
+        ofd_drop_entry(ctx, ofd_put_xml_entry(ctx, doc, nullptr, listPath, before));
+        entry->state = state;
+    } else if (code) {
+        ofd_forget_entry(ctx, doc, entry);
+    } else {
+        fz_drop_xml_tree(ctx, before);
+    }
+    ofd_drop_entry(ctx, entry);
+    return code;
+}
+
+int ofd_verify_filelist(fz_context *ctx, ofd_document *doc, ofd_xml *root)
+{
+    ofd_xml *list = fz_xml_find_down(root, "FileList");
+    if (!list)
+        return OFD_ERROR_NO_NODE;
+    if (ofd_has_doubled_parts(ctx, doc))
+        return OFD_ERROR_GENERIC;
+    std::unordered_set<std::string> known;
+    for (ofd_xml *file = fz_xml_find_down(list, "File"); file; file = fz_xml_find_next(file, "File"))
+        if (const char *path = fz_xml_att(file, "FileLoc"))
+            known.insert(folded(path));
+    for (const std::string &part : ofd_list_parts(ctx, doc))
+        if (!known.count(folded(part.c_str()))) {
+            fz_warn(ctx, "[ofd_verify_filelist] the file:%s are sandwiched", part.c_str());
+            return OFD_ERROR_GENERIC;
+        }
+    return 0;
+}
+
+int ofd_verify_integrity(fz_context *ctx, ofd_document *doc, ofd_provider *provider)
+{
+    if (!doc)
+        return OFD_ERROR_ARGUMENT;
+    ofd_entry *entry = ofd_read_entry(ctx, doc, listPath);
+    if (!entry)
+        return OFD_ERROR_NO_PART;
+    int code = ofd_verify_plain_signature(ctx, doc, provider, entry, sm3);
+    if (code)
+        fz_warn(ctx, "[ofd_verify_integrity]/OFDEntries.xml has been changed");
+    else
+        code = ofd_verify_filelist(ctx, doc, entry->xml);
+    ofd_drop_entry(ctx, entry);
+    return code;
+}

@@ -1,0 +1,31 @@
+// The signed list of all parts of a package, which shows when a part was added behind its back.
+#ifndef ENGINE_OFD_SIGN_INTEGRITY_H
+#define ENGINE_OFD_SIGN_INTEGRITY_H
+
+#include "engine/ofd/package.h"
+
+struct ofd_provider; // sign/provider.h
+
+// Makes or renews "/OFDEntries.xml" and signs it; both files are written by the next save. 0 or an error
+// code, after which the package is as before.
+int ofd_do_integrity(
+    fz_context *ctx, ofd_document *doc, ofd_provider *provider, const std::string &cert_id);
+// 0 intact, 2 parts were added, 9 no list, else the code of the signature check.
+int ofd_verify_integrity(fz_context *ctx, ofd_document *doc, ofd_provider *provider);
+
+// Their parts that need no signature. The list is the root of "/OFDEntries.xml".
+ofd_xml *ofd_new_filelist(fz_context *ctx);
+void ofd_fill_filelist(fz_context *ctx, ofd_document *doc, ofd_xml *root);
+int ofd_verify_filelist(fz_context *ctx, ofd_document *doc, ofd_xml *root); // 0, 2 or 7
+
+// ---- signatures over one part (sign/) ----
+
+// Signs the entry's bytes with that certificate and puts the signed value into the package under the path.
+int ofd_sign_part(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const std::string &cert_id,
+    ofd_entry *entry, const char *signed_value_path);
+// Checks the signed value that the entry names in SignedValue or SignedValueLoc against its bytes. The method
+// is the OID of the digest.
+int ofd_verify_plain_signature(
+    fz_context *ctx, ofd_document *doc, ofd_provider *provider, ofd_entry *entry, const char *method);
+
+#endif

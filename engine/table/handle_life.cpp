@@ -1,0 +1,332 @@
+// Document handles: opening, closing, bodies, display parameters and messages.
+#include "engine/table/handle_life.h"
+
+#include "engine/ofd/read/bodies.h"
+#include "engine/ofd/read/outline.h"
+#include "engine/ofd/write/save.h"
+#include "engine/pdf/save.h"
+#include "engine/table/guard.h"
+#include "engine/table/library.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <new>
+#include <unistd.h>
+
+kwpw_document *kwpw_new_handle()
+{
+    kwpw_document *doc = new (std::nothrow) kwpw_document;
+    if (doc && !(doc->ctx = kwpw_new_context())) {
+        delete doc;
+        return nullptr;
+    }
+    return doc;
+}
+
+void kwpw_drop_pages(kwpw_document *doc)
+{
+    while (!doc->pages.empty())
+        kwpw_drop_page(doc->pages.back());
+}
+
+void kwpw_set_document(kwpw_document *doc, fz_document *opened, kw_document_type type)
+{
+    kwpw_drop_pages(doc);
+    ofd_drop_outline(doc->ctx, doc->outline);
+    doc->outline = nullptr;
+    fz_drop_document(doc->ctx, doc->doc);
+    doc->doc = opened;
+    doc->type = type;
+    doc->pdf = opened ? pdf_document_from_fz_document(doc->ctx, opened) : nullptr;
+    doc->ofd = type == TYPE_OFD ? reinterpret_cast<ofd_document *>(opened) : nullptr;
+    const kwpw_defaults defaults = kwpw_get_defaults();
+    doc->hide_annots = defaults.hide_annots;
+    if (doc->ofd) {
+        doc->ofd->handle = doc;
+        doc->ofd->hide_annots = defaults.hide_annots;
+        doc->ofd->hidden_keyword = defaults.hide_keyword;
+    }
+}
+
+kwpw_result kwpw_activate_body(kwpw_document *doc)
+{
+    if (!doc->ofd || doc->ofd->bodies.empty())
+        return KWPW_OK;
+    if (doc->doc_index == 0 && doc->doc_version < 0 && doc->ofd->active == doc->ofd->bodies.front())
+        return KWPW_OK; // opening has read it
+    if (doc->doc_version >= 0)
+        set_active_version(doc->ofd, doc->doc_index, doc->doc_version);
+    return kwpw_switch_doc(doc, doc->doc_index);
+}
+
+void kwpw_read_query(kwpw_document *doc, std::string *name)
+{
+    doc->doc_index = 0;
+    doc->doc_version = -1;
+    const size_t query = name->find('?');
+    if (query == std::string::npos || access(name->c_str(), F_OK) == 0)
+        return;
+    const auto number = [&](const char *key, int otherwise) {
+        const size_t at = name->find(key, query);
+        return at == std::string::npos ? otherwise : atoi(name->c_str() + at + strlen(key));
+    };
+    doc->doc_index = number("docIndex=", 0);
+    doc->doc_version = number("docVersion=", -1);
+    name->resize(query);
+}
+
+fz_matrix kwpw_px_to_page(const ofd_page *page)
+{
+    const float mm = kwpw_mm(page->doc->handle, 1);
+    return fz_concat(fz_scale(mm, mm), fz_invert_matrix(page->fix->matrix));
+}
+
+char *kwpw_new_text(const std::string &text) { return text.empty() ? nullptr : strdup(text.c_str()); }
+
+kwpw_result kwpw_export_text(kwpw_document *doc, const char *operation,
+    fz_buffer *(*make)(fz_context *ctx, ofd_document *doc), int missing, char **text, int *length)
+{
+    if (text)
+        *text = nullptr;
+    if (length)
+        *length = 0;
+    if (!doc || !text || !length)
+        return KWPW_BAD_ARGUMENT;
+    if (!doc->ofd)
+        return KWPW_NOT_PROVIDED;
+    return kwpw_guard(doc, operation, [&](fz_context *ctx) -> int {
+        fz_buffer *bytes = make(ctx, doc->ofd);
+        if (!bytes)
+            return missing;
+        *length = kwpw_hand_out(ctx, bytes, text);
+        return 0;
+    });
+}
+
+void kwpw_forget_drawings(kwpw_document *doc)
+{
+    for (kwpw_page *page : doc->pages)
+        page->stale = true;
+}
+
+kwpw_result kwpw_open_document(const char *file, kwpw_document **out, int)
+{
+    kwpw_log("[KWPW][kwpw_open_document] ... call");
+    if (out)
+        *out = nullptr;
+    if (!file || !out)
+        return KWPW_BAD_ARGUMENT;
+    kwpw_document *doc = kwpw_new_handle();
+    if (!doc)
+        return KWPW_NO_MEMORY;
+    doc->file_name = file;
+    kwpw_read_query(doc, &doc->file_name);
+
+    fz_document *opened = nullptr;
+    kw_document_type type = TYPE_UNKNOWN;
+    kwpw_guard(doc, __func__,
+        [&](fz_context *ctx) { opened = kw_open_document(ctx, doc->file_name.c_str(), &type); });
+    if (!opened) {
+        kwpw_close_document(doc);
+        return KWPW_OPEN_FAILED;
+    }
+    kwpw_set_document(doc, opened, type);
+    const kwpw_result result = kwpw_activate_body(doc);
+    if (result != KWPW_OK) {
+        kwpw_close_document(doc);
+        return KWPW_OPEN_FAILED;
+    }
+    *out = doc;
+    return KWPW_OK;
+}
+
+kwpw_result kwpw_close_document(kwpw_document *doc)
+{
+    if (!doc)
+        return KWPW_BAD_ARGUMENT;
+    kwpw_set_document(doc, nullptr, TYPE_UNKNOWN);
+    kwpw_drop_stream(doc);
+    fz_drop_context(doc->ctx);
+    delete doc;
+    return KWPW_OK;
+}
+
+int kwpw_count_doc_bodies(kwpw_document *doc)
+{
+    if (!doc)
+        return KWPW_BAD_ARGUMENT;
+    return doc->ofd ? ofd_count_doc_bodies(doc->ofd) : KWPW_FAILED;
+}
+
+kwpw_result kwpw_switch_doc(kwpw_document *doc, int doc_index)
+{
+    if (!doc || doc_index < 0)
+        return KWPW_BAD_ARGUMENT;
+    if (!doc->ofd)
+        return doc_index == 0 ? KWPW_OK : KWPW_FAILED;
+    kwpw_drop_pages(doc);
+    const kwpw_result result = kwpw_guard(
+        doc, __func__, [&](fz_context *ctx) { return set_active_doc(ctx, doc->ofd, doc_index); });
+    if (result != KWPW_OK)
+        return KWPW_FAILED;
+    doc->doc_index = doc_index;
+    return KWPW_OK;
+}
+
+int kwpw_get_doc_versions(kwpw_document *doc, int doc_index, int **versions)
+{
+    if (versions)
+        *versions = nullptr;
+    return doc && doc->ofd && versions ? get_doc_versions(doc->ctx, doc->ofd, doc_index, versions) : 0;
+}
+
+int kwpw_get_doc_default_version(kwpw_document *doc, int doc_index)
+{
+    return doc && doc->ofd ? get_doc_default_version(doc->ofd, doc_index) : 0;
+}
+
+// A null path is the document's own file.
+static kwpw_result save(kwpw_document *doc, const char *path, const char *operation)
+{
+    if (!doc->ofd && !doc->pdf)
+        return KWPW_NOT_PROVIDED;
+    const kwpw_result result = kwpw_guard(doc, operation, [&](fz_context *ctx) -> int {
+        const char *file = path ? path : doc->file_name.c_str();
+        if (!*file)
+            ofd_throw(ctx, OFD_ERROR_GENERIC, "the document has no file yet");
+        if (!doc->ofd) {
+            pdf_replace_file(ctx, doc->pdf, file);
+            return 0;
+        }
+        // It was opened as a stream and does not know its file.
+        const int code = ofd_save_document_as(ctx, doc->ofd, file);
+        doc->last_error = code == OFD_ERROR_GENERIC ? fz_caught_message(ctx) : "";
+        return code;
+    });
+    if (result != KWPW_OK)
+        return KWPW_IN_USE;
+    if (path)
+        doc->file_name = path;
+    return KWPW_OK;
+}
+
+kwpw_result kwpw_save_document(kwpw_document *doc)
+{
+    return doc && doc->doc ? save(doc, nullptr, __func__) : KWPW_BAD_ARGUMENT;
+}
+
+kwpw_result kwpw_save_document_as(kwpw_document *doc, const char *path)
+{
+    return doc && doc->doc && path && *path ? save(doc, path, __func__) : KWPW_BAD_ARGUMENT;
+}
+
+int kwpw_authenticate_password(kwpw_document *doc, const char *password)
+{
+    if (!doc || !doc->doc || !password)
+        return KWPW_BAD_ARGUMENT;
+    int accepted = 0;
+    const kwpw_result result = kwpw_guard(doc, __func__, [&](fz_context *ctx) {
+        accepted = !fz_needs_password(ctx, doc->doc) || fz_authenticate_password(ctx, doc->doc, password);
+    });
+    return result == KWPW_OK ? accepted : 0;
+}
+
+int kwpw_count_pages(kwpw_document *doc)
+{
+    if (!doc || !doc->doc)
+        return KWPW_BAD_ARGUMENT;
+    int count = 0;
+    kwpw_guard(doc, __func__, [&](fz_context *ctx) { count = fz_count_pages(ctx, doc->doc); });
+    return count;
+}
+
+kwpw_result kwpw_set_show_params(kwpw_document *doc, float scale, float rotate)
+{
+    if (!doc || !std::isfinite(scale) || !std::isfinite(rotate))
+        return KWPW_BAD_ARGUMENT;
+    fz_warn(doc->ctx, "[KWPW][kwpw_set_show_params]....scale=%f, rotate=%d", scale, int(rotate));
+    doc->dpi = 96 * std::clamp(scale, 0.01f, 64.f);
+    rotate = std::fmod(rotate, 360.f);
+    doc->rotation = int(rotate < 0 ? rotate + 360 : rotate);
+    return KWPW_OK;
+}
+
+kwpw_result kwpw_get_show_params(kwpw_document *doc, float *scale, int *rotate)
+{
+    if (!doc)
+        return KWPW_BAD_ARGUMENT;
+    if (scale)
+        *scale = doc->dpi / 96;
+    if (rotate)
+        *rotate = doc->rotation;
+    return KWPW_OK;
+}
+
+char *kwpw_error_message(kwpw_document *doc, kwpw_result code)
+{
+    static const struct {
+        kwpw_result code;
+        const char *text;
+    } texts[] = {
+        { KWPW_NO_MEMORY, "内存空间不足" },
+        { KWPW_BAD_ARGUMENT, "无效参数" },
+        { KWPW_OPEN_FAILED, "文档打开失败" },
+        { KWPW_NO_DOCUMENT, "文档不存在" },
+        { KWPW_EMPTY_DOCUMENT, "文档为空" },
+        { KWPW_NO_WRITER, "创建输出设备失败" },
+        { KWPW_CONVERT_FAILED, "文档转换失败" },
+        { KWPW_IN_USE, "文档被占用" },
+        { KWPW_NO_SIGNED_VALUE, "摘要值验证通过，但无签名值" },
+    };
+    for (const auto &known : texts) {
+        if (known.code == code)
+            return strdup(known.text);
+    }
+    return strdup(doc ? doc->last_error.c_str() : "");
+}
+
+kwpw_result kwpw_check_flag(int flag) { return flag ? KWPW_OK : KWPW_BAD_ARGUMENT; }
+kwpw_result kwpw_check_flag_b(int flag) { return kwpw_check_flag(flag); }
+kwpw_result kwpw_unsupported() { return KWPW_FAILED; }
+kwpw_result kwpw_unsupported_b() { return KWPW_FAILED; }
+
+// Callers rely on this answer, strange as it is.
+kwpw_result kwpw_set_hide_keyword(const char *keyword)
+{
+    if (!keyword)
+        return KWPW_BAD_ARGUMENT;
+    kwpw_set_default_keyword(keyword);
+    return KWPW_FAILED;
+}
+
+kwpw_result kwpw_clear_hide_keyword()
+{
+    kwpw_set_default_keyword(nullptr);
+    return KWPW_FAILED;
+}
+
+static kwpw_result setHideAnnots(kwpw_document *doc, bool hide)
+{
+    kwpw_set_default_hide_annots(hide);
+    if (doc) {
+        doc->hide_annots = hide;
+        if (doc->ofd)
+            doc->ofd->hide_annots = hide;
+        kwpw_forget_drawings(doc);
+    }
+    return KWPW_OK;
+}
+
+kwpw_result kwpw_hide_annots(kwpw_document *doc) { return setHideAnnots(doc, true); }
+kwpw_result kwpw_show_annots(kwpw_document *doc) { return setHideAnnots(doc, false); }
+
+kwpw_result kwpw_set_document_flags(kwpw_document *doc, int value)
+{
+    if (!doc)
+        return KWPW_BAD_ARGUMENT;
+    doc->option_flags = value;
+    if (doc->ofd)
+        doc->ofd->option_flags = value;
+    return KWPW_OK;
+}
