@@ -56,8 +56,6 @@ void logResult(const char *operation, const QString &name, int result)
         KW_INFO(KWLogFileOperator, text);
 }
 
-bool isImage(int kind) { return kind >= 5 && kind <= 9; }
-
 // A protected document that shows nothing before it is opened with its password.
 bool isLocked(const KWDocument *document)
 {
@@ -131,7 +129,7 @@ int KWDocManager::openFile(const QString &name, KWDocument **document)
     const QString path = plainDocName(name);
     if (!QFileInfo::exists(path))
         return NoSuchFile;
-    if (isImage(docKindOfName(path))) {
+    if (isPictureKind(docKindOfName(path))) {
         *document = new KWDocument_Img(this);
         return (*document)->openLocalFile(name) ? Opened : CannotLoad;
     }
@@ -156,11 +154,11 @@ int KWDocManager::openFile(const QString &name, KWDocument **document)
 KWDocument *KWDocManager::newForBytes(const QString &fileName)
 {
     const int kind = docKindOfName(fileName);
-    if (isImage(kind))
+    if (isPictureKind(kind))
         return new KWDocument_Img(this);
-    if (kind == 4)
+    if (kind == PdfDocument)
         return new KWDocument_Pdf(nullptr, this);
-    return kind == 0 ? new KWDocument_Ofd(nullptr, this) : nullptr;
+    return kind == OfdDocument ? new KWDocument_Ofd(nullptr, this) : nullptr;
 }
 
 // Waits until the document shows something: that is its end, but for a package written in reading order. The
@@ -256,12 +254,13 @@ IKWDocument *KWDocManager::openByStream(const QString &name, const QByteArray &d
 IKWDocument *KWDocManager::newDocument(int kind, QSizeF pageSizeMM)
 {
     kwpw_document *handle = nullptr;
-    if ((kind != 0 && kind != 4)
+    const bool pdf = kind == PdfDocument;
+    if ((kind != OfdDocument && !pdf)
         || kwEngine()->create_document(
-               &handle, kind == 4, 0, 0, qRound(pageSizeMM.width()), qRound(pageSizeMM.height()))
+               &handle, pdf, 0, 0, qRound(pageSizeMM.width()), qRound(pageSizeMM.height()))
             != KWPW_OK)
         return nullptr;
-    KWDocument *document = kind == 4 ? new KWDocument_Pdf(handle, this) : new KWDocument_Ofd(handle, this);
+    KWDocument *document = pdf ? new KWDocument_Pdf(handle, this) : new KWDocument_Ofd(handle, this);
     document->d->readPageCount();
     const QString name = QStringLiteral("new:%1").arg(++m_newDocuments);
     document->setTemporaryName(name, QString());

@@ -31,7 +31,7 @@ public:
     QByteArray urlContent() override { return QByteArray(); }
     bool setTemporaryName(const QString &name, const QString &path) override;
     bool isTemporary() override { return m_temporary; }
-    int docType() override { return 10; }
+    int docType() override { return UnknownDocument; }
     bool save() override { return false; }
     bool saveAs(const QString &, bool, bool) override { return false; }
     void setDocumentReadOnly(bool on) override;

@@ -190,9 +190,9 @@ void KWHomePage::openRecentFile(const QString &path)
     if (!missing) {
         mainWindow()->openFile(path);
     } else if (KWMessageBox::showMessage(mainWindow(), QStringLiteral("提示"),
-                   QStringLiteral("文件不存在或已被移动，是否从列表中移除？\n%1").arg(path), 0x4000 | 0x10000,
-                   4)
-        == 0x4000) {
+                   QStringLiteral("文件不存在或已被移动，是否从列表中移除？\n%1").arg(path),
+                   KWMessageBox::Yes | KWMessageBox::No, KWMessageBox::Question)
+        == KWMessageBox::Yes) {
         mainWindow()->globalManager()->recentFileManager()->removeRecentFile(path);
     }
 }

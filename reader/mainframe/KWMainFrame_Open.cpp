@@ -25,7 +25,8 @@ static const QString openFailed = QStringLiteral("文件打开失败");
 
 bool KWMainFrame::tellFailure(const QString &text, const QString &title)
 {
-    KWMessageBox::showMessage(this, title.isEmpty() ? QStringLiteral("错误") : title, text, 0x400, 1);
+    KWMessageBox::showMessage(this, title.isEmpty() ? QStringLiteral("错误") : title, text, KWMessageBox::Ok,
+        KWMessageBox::Warning);
     return false;
 }
 

@@ -519,5 +519,6 @@ void KWOESManager::reportError(int code, ofd_sign_interface *entries)
     m_lastError = code;
     const QString text = code == userCancelled ? QString() : errorMessage(code, entries);
     if (!text.isEmpty())
-        KWMessageBox::showMessage(QApplication::activeWindow(), QStringLiteral("提示"), text, 0x400, 1);
+        KWMessageBox::showMessage(QApplication::activeWindow(), QStringLiteral("提示"), text,
+            KWMessageBox::Ok, KWMessageBox::Warning);
 }

@@ -19,11 +19,11 @@ struct ButtonKind {
 };
 
 const ButtonKind buttonKinds[] = {
-    { 0x400, "确定", "OkBtn", true },
-    { 0x4000, "是", "YesBtn", true },
-    { 0x10000, "否", "NoBtn", false },
-    { 0x80000, "重试", "RetryBtn", false },
-    { 0x400000, "取消", "CancelBtn", false },
+    { KWMessageBox::Ok, "确定", "OkBtn", true },
+    { KWMessageBox::Yes, "是", "YesBtn", true },
+    { KWMessageBox::No, "否", "NoBtn", false },
+    { KWMessageBox::Retry, "重试", "RetryBtn", false },
+    { KWMessageBox::Cancel, "取消", "CancelBtn", false },
 };
 
 const char *const iconFiles[] = { "", "information", "warning", "error", "question" };

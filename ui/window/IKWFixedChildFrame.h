@@ -11,6 +11,18 @@ class IKWMainWindow;
 class KWNaviPanel;
 class KWRibbonBar;
 
+enum RibbonPart { // what updateRibbons refreshes
+    RibbonTools = 0x01,
+    RibbonSaving = 0x02,
+    RibbonZoom = 0x04,
+    RibbonPages = 0x08,
+    RibbonPageLayout = 0x10,
+    RibbonPermissions = 0x20,
+    RibbonSeals = 0x40,
+    RibbonBackground = 0x80,
+    WholeRibbon = 0xffff, // and the parts of the window
+};
+
 class KW_EXPORT IKWFixedChildFrame : public IKWChildFrame {
     Q_OBJECT
 public:
@@ -82,8 +94,8 @@ public:
     virtual bool UnLockScreen() = 0;
     virtual int GetDocSignsCount() = 0;
     virtual bool isLockScreen() = 0;
-    virtual KWRibbonBar *loadRibbonBar() = 0; // null when the definition cannot be built
-    virtual void updateRibbons(int mask) = 0; // what to refresh: see KWFixedChildFrame
+    virtual KWRibbonBar *loadRibbonBar() = 0;  // null when the definition cannot be built
+    virtual void updateRibbons(int parts) = 0; // of RibbonPart
     // the suffix names the format; any thread
     virtual bool exportFile(const QString &path, int unused1, int dpi, const QString &pages, int unused2) = 0;
     virtual bool exportImgResource(const QString &folder, const QString &pages) = 0; // any thread

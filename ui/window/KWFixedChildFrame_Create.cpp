@@ -34,7 +34,7 @@ bool KWFixedChildFrame::newBlankFile()
     if (dialog.exec() != QDialog::Accepted)
         return false;
     const bool pdf = dialog.docKind() == 1;
-    IKWDocument *document = documents->newDocument(pdf ? 4 : 0, dialog.pageSize());
+    IKWDocument *document = documents->newDocument(pdf ? PdfDocument : OfdDocument, dialog.pageSize());
     if (!document) {
         tell(errorTitle, QStringLiteral("创建文件失败!"));
         return false;
@@ -62,7 +62,8 @@ bool KWFixedChildFrame::createFromFile()
         QStringLiteral("版式文档(*.pdf *.ofd)"));
     if (source.isEmpty())
         return false;
-    const QString suffix = m_document->docType() == 4 ? QStringLiteral("pdf") : QStringLiteral("ofd");
+    const QString suffix = m_document->docType() == PdfDocument ? QStringLiteral("pdf")
+                                                                : QStringLiteral("ofd");
     QTemporaryDir folder(QDir::tempPath() + QStringLiteral("/quorelreader-new-XXXXXX"));
     const QString target = folder.filePath(untitledName(suffix));
     if (global->docManager()->documentConvert(

@@ -46,7 +46,8 @@ bool KWFixedChildFrame::saveFileAs(const QString &fileName)
     QString target = fileName, filter;
     if (target.isEmpty()) {
         const QString pdf = QStringLiteral("版式文档(*.pdf)"), ofd = QStringLiteral("版式文档(*.ofd)");
-        const QString filters = m_document->docType() == 4 ? pdf : ofd + QStringLiteral(";;") + withFonts;
+        const QString filters = m_document->docType() == PdfDocument ? pdf
+                                                                     : ofd + QStringLiteral(";;") + withFonts;
         target = getSaveFileNameWithSuffix(this, QStringLiteral("另存为"),
             global->lastSaveFilePath() + QLatin1Char('/') + QFileInfo(infoText(2)).completeBaseName(),
             filters, &filter);
@@ -60,7 +61,7 @@ bool KWFixedChildFrame::saveFileAs(const QString &fileName)
         return false;
     m_creationFlag = false;
     emit OnModifyChange(); // the tab takes the new name
-    updateRibbons(0xffff);
+    updateRibbons(WholeRibbon);
     return true;
 }
 
