@@ -46,7 +46,7 @@ public:
     // names a document that has no file yet; empty path: unchanged
     virtual bool setTemporaryName(const QString &name, const QString &path) = 0;
     virtual bool isTemporary() = 0;
-    virtual int docType() = 0; // 0 to 3 OFD, 4 PDF, 5 to 9 images, 10 unknown
+    virtual int docType() = 0; // a KWDocKind
     virtual bool save() = 0;
     // an http address uploads
     virtual bool saveAs(const QString &path, bool embedFonts, bool switchToPath) = 0;
@@ -80,7 +80,7 @@ public:
     virtual void setRotate(int degrees) = 0;                       // turns the view
     // the text stands on hidden pages
     virtual bool visiblePages(const QString &pages, bool visible, const QString &prohibitText) = 0;
-    virtual QVector<int> parsePageDesc(const QString &pages) = 0; // "all", "odd", "even" or "1,3,5-8"
+    virtual QVector<int> parsePageDesc(const QString &pages) = 0; // "all", "odd", "even" or "1,3,5-N"
     virtual double pxConvertToMM(double px) = 0;
     virtual double mmConvertToPx(double mm) = 0;
     virtual bool deletePage(int page) = 0;
@@ -143,12 +143,10 @@ public:
     virtual bool docHideToolbar() = 0;
     virtual bool docHideWindowUI() = 0;
     virtual bool docHideMenubar() = 0;
-    // 0 none, 1 full screen, 2 outline, 3 thumbnails, 4 custom tags, 5 layers, 6 attachments, 7 bookmarks
-    virtual int getDocPageMode() = 0;
-    // 0 page, 1 column, 2 and 3 two pages and columns, 4 and 5 the same with page 1 on the right
-    virtual int getDocPageLayout() = 0;
-    virtual int getDocZoomMode() = 0; // 0 by getDocZoom, 1 height, 2 width, 3 page
-    virtual float getDocZoom() = 0;
+    virtual int getDocPageMode() = 0;   // a KWDocPageMode
+    virtual int getDocPageLayout() = 0; // a KWDocPageLayout
+    virtual int getDocZoomMode() = 0;   // a KWDocZoomMode
+    virtual float getDocZoom() = 0;     // for DocZoomByFactor
 
 public slots:
     virtual bool urlAppendData(const QByteArray &data) = 0;

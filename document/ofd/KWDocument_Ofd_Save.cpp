@@ -116,8 +116,9 @@ kwpw_document *KWDocument_Ofd::openCopy()
     bool open = engine->document_url_download_finished(copy) == KWPW_OK;
     if (open && engine->document_encrypt_type(copy) > 0 && m_encryptManager) {
         const QByteArray password = m_encryptManager->storedPassword(QStringLiteral("admin")).toUtf8();
-        open = docType() == 4 ? engine->authenticate_password(copy, password.constData()) > 0
-                              : engine->open_encrypt_document(copy, "admin", password.constData()) == KWPW_OK;
+        open = docType() == PdfDocument
+            ? engine->authenticate_password(copy, password.constData()) > 0
+            : engine->open_encrypt_document(copy, "admin", password.constData()) == KWPW_OK;
     }
     if (open)
         return copy;
@@ -128,7 +129,7 @@ kwpw_document *KWDocument_Ofd::openCopy()
 // The bytes of the document file as saving would write it now.
 QByteArray KWDocument_Ofd::savedState(bool embedFonts)
 {
-    if (!embedFonts || docType() == 4)
+    if (!embedFonts || docType() == PdfDocument)
         return urlContent();
     // The engine embeds fonts as it saves to a file, and stays with that file.
     QTemporaryDir folder;
@@ -149,16 +150,18 @@ bool KWDocument_Ofd::saveAsGraySeal(const QString &path)
 bool KWDocument_Ofd::exportToFile(const QString &path, const QString &pages)
 {
     KW_DEBUG(KWLogFileOperator, QStringLiteral("exportToFile(%1,%2)").arg(path, pages));
+    QByteArray numbers; // the same pages for every format
+    for (int page : parsePageDesc(pages))
+        numbers += QByteArray::number(page) + ',';
     KWDocumentUse use(d);
-    if (!use)
+    if (!use || numbers.isEmpty())
         return false;
     // On a thread of its own it takes a copy, so that the user can read on.
     kwpw_document *copy = QThread::currentThread() == thread() ? nullptr : openCopy();
     if (copy)
         use.unlock();
     const kwpw_result result = kwEngine()->document_convert_range(copy ? copy : d->handle(),
-        path.toUtf8().constData(), QFileInfo(path).suffix().toUtf8().constData(), 1,
-        pages.toUtf8().constData(), 0);
+        path.toUtf8().constData(), QFileInfo(path).suffix().toUtf8().constData(), 1, numbers.constData(), 0);
     if (copy)
         kwEngine()->close_document(copy);
     return result == KWPW_OK;
