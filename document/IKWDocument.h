@@ -9,6 +9,7 @@
 #include <QSize>
 #include <QStringList>
 #include <QVariant>
+#include <functional>
 
 class IKWDocActionManager;
 class IKWDocAnnotManager;
@@ -23,6 +24,9 @@ class IKWDocSignatureManager;
 class IKWDocTextManager;
 class IKWDocWatermarkManager;
 class QThread;
+
+// Does the work and returns when it is done; a window goes on painting meanwhile.
+using KWWorkRunner = std::function<void(const std::function<void()> &work)>;
 
 // An open document. Coordinates are pixels of the unzoomed, unrotated page at 96 dpi unless a name ends in
 // MM; pages count from 1. Without an open document every operation answers false, 0, empty or null.
@@ -53,7 +57,13 @@ public:
     virtual void setDocumentReadOnly(bool on) = 0;
     virtual bool uploadFile(const QString &url, const QString &fileName) = 0;
     virtual QString uploadFileWithResponse(const QString &url) = 0;
-    virtual QString lastError() = 0; // why the last save failed
+    virtual QString lastError() = 0; // why the last save or export failed
+    // How saving is done when the document's own thread asks for it; null: at once.
+    virtual void setWorkRunner(const KWWorkRunner &runner) = 0;
+    // What another program has put in the place of its file since it was opened or saved: another text each
+    // time, empty while the file is as the document knows it.
+    virtual QByteArray foreignFile() = 0;
+    virtual int signatureCount() = 0; // valid or not
     virtual bool isModified() = 0;
     virtual void changeDocStatus(bool modified) = 0;
     virtual bool isCloudFile() = 0;

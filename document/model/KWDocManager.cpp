@@ -8,6 +8,7 @@
 #include <QUrl>
 
 #include "base/IKWGlobalManager.h"
+#include "base/KWFile.h"
 #include "base/KWLog.h"
 #include "base/KWText.h"
 #include "document/image/KWDocument_Img.h"
@@ -77,7 +78,28 @@ KWDocManager::KWDocManager()
 {
 }
 
-IKWDocument *KWDocManager::findDocument(const QString &name) { return m_documents.value(name); }
+IKWDocument *KWDocManager::findDocument(const QString &name)
+{
+    if (IKWDocument *document = m_documents.value(name))
+        return document;
+    const QString real = realDocName(name);
+    for (auto open = m_documents.begin(); open != m_documents.end(); ++open) {
+        if (realDocName(open.key()) == real)
+            return open.value();
+    }
+    return nullptr;
+}
+
+IKWDocument *KWDocManager::documentIn(const QString &path, IKWDocument *except)
+{
+    const QString real = realDocName(plainDocName(path));
+    for (IKWDocument *document : qAsConst(m_documents)) {
+        if (document != except && !document->localFilePath().isEmpty()
+            && realDocName(plainDocName(document->localFilePath())) == real)
+            return document;
+    }
+    return nullptr;
+}
 
 void KWDocManager::keep(const QString &name, KWDocument *document)
 {
@@ -129,6 +151,15 @@ int KWDocManager::openFile(const QString &name, KWDocument **document)
     const QString path = plainDocName(name);
     if (!QFileInfo::exists(path))
         return NoSuchFile;
+    const QByteArray stamp = fileStamp(path); // before it is read
+    const int result = openExisting(name, path, document);
+    if (*document)
+        (*document)->rememberFile(stamp);
+    return result;
+}
+
+int KWDocManager::openExisting(const QString &name, const QString &path, KWDocument **document)
+{
     if (isPictureKind(docKindOfName(path))) {
         *document = new KWDocument_Img(this);
         return (*document)->openLocalFile(name) ? Opened : CannotLoad;

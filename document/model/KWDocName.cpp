@@ -31,6 +31,14 @@ QString plainDocName(const QString &name)
     return withoutItems(name, { QStringLiteral("docIndex"), QStringLiteral("docVersion") });
 }
 
+QString realDocName(const QString &name)
+{
+    if (isWebUrl(name))
+        return name;
+    const QString path = plainDocName(name), real = QFileInfo(path).canonicalFilePath();
+    return real.isEmpty() ? name : real + name.mid(path.size());
+}
+
 static const QString s_header = QStringLiteral("header");
 
 QList<QPair<QString, QString>> takeHeaders(QString *address)

@@ -9,6 +9,9 @@
 
 QString plainDocName(const QString &name); // without the choice of document and version
 
+// The same for all names of one file: a link, "..", a relative path. The choice of a document stays.
+QString realDocName(const QString &name);
+
 // Takes the headers out of an address.
 QList<QPair<QString, QString>> takeHeaders(QString *address);
 

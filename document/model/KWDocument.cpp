@@ -2,8 +2,10 @@
 
 #include <QPainter>
 
+#include "base/KWFile.h"
 #include "base/KWLog.h"
 #include "base/KWText.h"
+#include "document/model/KWDocName.h"
 #include "document/ofd/KWDocFormManager_Ofd.h"
 #include "document/ofd/KWDocObjectManager_Ofd.h"
 #include "document/pdf/KWDocActionManager_Pdf.h"
@@ -29,6 +31,19 @@ bool KWDocument::openLocalFile(const QString &path)
     m_cloudFileName.clear();
     m_cloudFile = false;
     return true;
+}
+
+void KWDocument::rememberFile(const QByteArray &stamp)
+{
+    m_fileStamp = stamp.isEmpty() ? fileStamp(plainDocName(m_localFilePath)) : stamp;
+}
+
+QByteArray KWDocument::foreignFile()
+{
+    if (m_cloudFile || m_temporary)
+        return {};
+    const QByteArray now = fileStamp(plainDocName(m_localFilePath));
+    return now == m_fileStamp ? QByteArray() : now;
 }
 
 bool KWDocument::openCloudFile(const QString &url, const QString &fileName)
@@ -60,6 +75,7 @@ void KWDocument::changeDocStatus(bool modified)
 {
     KW_DEBUG(KWLogFileOperator, QStringLiteral("changeDocStatus(%1)").arg(modified));
     m_modified = modified;
+    m_changes += modified;
     emit docModifyed(modified);
 }
 

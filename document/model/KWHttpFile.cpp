@@ -98,6 +98,7 @@ void KWHttpFile::startDownload(const QString &url, const QList<QPair<QString, QS
         return;
     }
     addHeaders(headers);
+    m_client->setProperty("piecesOnly", true); // the document keeps them
     m_client->downloadToMemory(url.toStdString(), true);
 }
 

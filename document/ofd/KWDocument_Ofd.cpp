@@ -53,6 +53,15 @@ int KWDocument_Ofd::docType()
     return type >= 2 && type <= 4 ? type - 1 : OfdDocument;
 }
 
+int KWDocument_Ofd::signatureCount()
+{
+    int count = 0;
+    for (kwpw_sign *sign = kwEngine()->get_sign_list(d->handle()); sign;
+         sign = kwEngine()->sign_get_next(d->handle(), sign))
+        ++count;
+    return count;
+}
+
 int KWDocument_Ofd::pageFlag(int page)
 {
     const int pagesAreProtected = 2;

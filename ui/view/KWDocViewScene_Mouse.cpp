@@ -6,14 +6,10 @@
 #include <QToolTip>
 #include <QWheelEvent>
 
-#include "base/IKWGlobalManager.h"
-#include "base/IKWOESManager.h"
 #include "document/IKWDocActionManager.h"
 #include "document/IKWDocAnnotManager.h"
-#include "document/IKWDocEncryptManager.h"
 #include "document/IKWDocSignatureManager.h"
-#include "ui/signing/KWDecryptDlg.h"
-#include "ui/widgets/KWMessageBox.h"
+#include "ui/signing/OpenProtection.h"
 #include "ui/widgets/KWTools.h"
 
 namespace {
@@ -274,30 +270,7 @@ bool KWDocViewScene::unlockView()
 
 bool KWDocViewScene::isViewLocked() { return d && d->locked; }
 
-bool KWDocViewScenePrivate::openProtectedPages()
-{
-    const auto tell = [this](const char *text) {
-        KWMessageBox::showMessage(view, QStringLiteral("提示"), QString::fromUtf8(text), 0x400, 1);
-        return false;
-    };
-    enum { Machine = 1, Certificate };
-    const QString user = QStringLiteral("admin");
-    IKWDocEncryptManager *protection = document->encryptManager();
-    switch (protection->machineBindState(user)) {
-    case Machine:
-        return tell("该页面已与指定的机器绑定，当前版本不能打开！");
-    case Certificate: {
-        IKWOESManager *providers = kwGlobal() ? kwGlobal()->oesManager() : nullptr;
-        if (providers)
-            providers->loadProviders();
-        const stOESInfo *provider = providers ? providers->providerByName(QStringLiteral("Quorel")) : nullptr;
-        if (!provider || !provider->oesEntries)
-            return tell("文档已经进行证书加密，没有找到可用的签章组件！");
-        return protection->openEncryptDoc(user, QString(), provider->oesEntries) || tell("文档解密失败！");
-    }
-    }
-    return KWDecryptDlg(view, document).exec() == QDialog::Accepted;
-}
+bool KWDocViewScenePrivate::openProtectedPages() { return openProtection(view, document); }
 
 // What lies under a resting pointer: who wrote the annotation, or, when the host wants it, the place.
 void KWDocViewScenePrivate::showToolTip(QHelpEvent *event)

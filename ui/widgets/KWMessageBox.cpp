@@ -37,7 +37,7 @@ KWMessageBox::KWMessageBox(QWidget *parent, const QString &title, const QString 
     , m_text(new QLabel(this))
     , m_remember(new QCheckBox(QStringLiteral("不再提示"), this))
 {
-    loadStyleSheet(this, QStringLiteral("MessageBox/messagebox.qss"));
+    addStyleSheet(this, QStringLiteral("MessageBox/messagebox.qss"));
     m_text->setFont(themeFont(14));
     m_text->setTextFormat(Qt::PlainText); // texts carry names from documents and servers
     m_text->setWordWrap(true);

@@ -6,6 +6,7 @@
 #include <QUrlQuery>
 #include <QVBoxLayout>
 
+#include "base/IKWSetting.h"
 #include "base/KWLog.h"
 #include "document/IKWDocSignatureManager.h"
 #include "document/IKWDocument.h"
@@ -53,7 +54,7 @@ KWFixedChildFrame::~KWFixedChildFrame()
 
 QVariant KWFixedChildFrame::setting(const char *name)
 {
-    return m_window->invoke(QStringLiteral("getSettingValue"), { QString::fromLatin1(name) });
+    return m_window->setting()->value(QLatin1String(name));
 }
 
 KWTitleBarTabItem *KWFixedChildFrame::tab() const
@@ -65,7 +66,9 @@ KWTitleBarTabItem *KWFixedChildFrame::tab() const
 
 void KWFixedChildFrame::tell(const QString &title, const QString &text, QWidget *parent)
 {
-    KWMessageBox::showMessage(parent ? parent : this, title, text, 0x400, 1);
+    const bool isError = title == QStringLiteral("错误");
+    KWMessageBox::showMessage(parent ? parent : this, title, text, KWMessageBox::Ok,
+        isError ? KWMessageBox::Error : KWMessageBox::Information);
 }
 
 bool KWFixedChildFrame::closeTab() { return removeTab(this, m_window); }

@@ -202,7 +202,7 @@ private:
     static const KWRibbonAction *ribbonAction(const QString &id); // null: nothing stands behind it
     KWTitleBarTabItem *tab() const;
     void tell(const QString &title, const QString &text, QWidget *parent = nullptr);
-    void tellSaveError();
+    void tellSaveError(const QString &fileName);
 
     void createParts();
     void connectDocument();
@@ -213,9 +213,10 @@ private:
     void ask(KWMessageBox *question);
     bool isComplete() const; // all of it is here
 
+    bool isPdf() const;
+    bool saveForUser();
     bool saveCopy(const QString &fileName, bool embedFonts);
     bool saveToAddress(const QString &address);
-    QString untitledName(const QString &suffix);
     bool openUntitled(const QString &path); // a file that was made and never saved
 
     bool endExport(bool success);
@@ -243,7 +244,7 @@ private:
     IKWMainWindow *m_window;
     bool m_creationFlag;
     bool m_saveRight = true, m_printRight = true;
-    bool m_opening = false, m_closing = false;
+    bool m_opening = false, m_closing = false, m_saving = false;
     bool m_panelOpen = false;
     int m_currentTool = 0; // of the tool buttons: see _State
     QString m_saveUrl;

@@ -15,6 +15,7 @@
 #include "ui/panel/KWNaviPanel.h"
 #include "ui/view/KWDocViewScene.h"
 #include "ui/widgets/KWMessageBox.h"
+#include "ui/window/EditGate.h"
 #include "ui/window/KWFindDialog.h"
 
 bool KWFixedChildFrame::showHit(const stTextChars &hit)
@@ -173,7 +174,8 @@ void KWFixedChildFrame::triggeredWatermarkMngDialog()
     if (!watermarks
         || KWMessageBox::showMessage(
                this, QStringLiteral("提示"), QStringLiteral("是否清除所有水印"), 0x4000 | 0x10000, 1)
-            != 0x4000)
+            != 0x4000
+        || !mayEdit(m_window, m_document, "PermsWatermark"))
         return;
     watermarks->clearWatermark();
     clearTrackInfo();

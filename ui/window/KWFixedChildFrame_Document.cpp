@@ -17,6 +17,7 @@
 #include "ui/panel/KWNaviPanel.h"
 #include "ui/view/KWDocViewScene.h"
 #include "ui/widgets/KWBusyMark.h"
+#include "ui/widgets/KWLongWork.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWNavigationBar.h"
 #include "ui/widgets/KWTitleBar.h"
@@ -111,6 +112,13 @@ void KWFixedChildFrame::connectDocument()
     connect(document, &IKWDocument::openCloudFileFinished, this, &KWFixedChildFrame::onDocLoadFinished);
     connect(document, &IKWDocument::uploadURLError, this, &KWFixedChildFrame::onUploadURLError);
     connect(document, &IKWDocument::uploadURLFinished, this, &KWFixedChildFrame::onUploadURLFinished);
+    document->setWorkRunner([this](const std::function<void()> &work) {
+        const QPointer<KWFixedChildFrame> alive(this);
+        m_saving = true;
+        doLongWork(m_window, QStringLiteral("正在保存，请稍候"), work);
+        if (alive)
+            m_saving = false;
+    });
     for (auto changed : { &IKWDocument::removePageFinished, &IKWDocument::insertPageFinished })
         connect(document, changed, this, &KWFixedChildFrame::updatePageBtn);
     if (IKWDocEncryptManager *protection = document->encryptManager())
@@ -252,7 +260,7 @@ void KWFixedChildFrame::autoVerifySign()
 
 bool KWFixedChildFrame::close()
 {
-    if (m_opening)
+    if (m_opening || m_saving)
         return false;
     if (!m_document)
         return true;
@@ -271,7 +279,7 @@ bool KWFixedChildFrame::close()
         askBeforeClosing();
         return false;
     }
-    if (!save()) {
+    if (!saveForUser() || m_document->isModified()) {
         m_window->onChildFrameClosed(this, false);
         return false;
     }
@@ -302,7 +310,8 @@ void KWFixedChildFrame::onCloseFile()
     m_closeQuestion = nullptr;
     m_closing = true;
     // A save that fails or is given up keeps the window and the changes.
-    const bool closes = answer == KWMessageBox::No || (answer == KWMessageBox::Yes && save());
+    const bool closes = answer == KWMessageBox::No
+        || (answer == KWMessageBox::Yes && saveForUser() && !m_document->isModified());
     m_closing = false;
     if (closes) {
         releaseDocument();
@@ -326,6 +335,7 @@ void KWFixedChildFrame::releaseDocument()
     while (m_exportJobs > 0)
         QThread::msleep(5);
     disconnect(m_document, nullptr, this, nullptr);
+    m_document->setWorkRunner(nullptr);
     if (m_view->isFullScreenRead())
         m_view->exitFullScreenRead();
     m_view->setDocument(nullptr);

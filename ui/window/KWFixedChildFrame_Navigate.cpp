@@ -230,13 +230,6 @@ void KWFixedChildFrame::on_appmenu_openmenu_network_clicked()
 {
     m_window->invoke(QStringLiteral("openCloud"));
 }
-void KWFixedChildFrame::on_appmenu_save_clicked() { save(); }
-
-void KWFixedChildFrame::on_shortcut_save_clicked()
-{
-    if (m_saveRight && setting("SaveEnable").toBool())
-        save();
-}
 
 void KWFixedChildFrame::on_appmenu_saveas_clicked()
 {

@@ -5,6 +5,7 @@
 
 #include "base/IKWConfigManager.h"
 #include "base/IKWGlobalManager.h"
+#include "base/IKWSetting.h"
 #include "ui/ribbon/KWMenuItem.h"
 #include "ui/ribbon/KWRibbonBar.h"
 #include "ui/ribbon/KWRibbonControl.h"
@@ -30,7 +31,7 @@ KWRibbonBar *KWFrameRibbon::bar() const { return m_generator->ribbonBar(); }
 KWRibbonBar *KWFrameRibbon::load(const QString &kind)
 {
     m_later.clear();
-    const QVariant own = m_window->invoke(QStringLiteral("getSettingValue"), { QStringLiteral("RibbonXml") });
+    const QVariant own = m_window->setting()->value(QStringLiteral("RibbonXml"));
     m_generator->loadRibbon(
         m_window->globalManager()->qrcPath(QStringLiteral("ribbon/ribbon_%1.xml").arg(kind)),
         own.toMap().value(kind).toByteArray());
