@@ -1,6 +1,7 @@
 #include "document/model/KWHttpFile.h"
 
 #include <QFileInfo>
+#include <QVariant>
 
 #include "base/IKWCurlManager.h"
 #include "base/IKWGlobalManager.h"

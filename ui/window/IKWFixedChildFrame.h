@@ -11,18 +11,6 @@ class IKWMainWindow;
 class KWNaviPanel;
 class KWRibbonBar;
 
-enum RibbonPart { // what updateRibbons refreshes
-    RibbonTools = 0x01,
-    RibbonSaving = 0x02,
-    RibbonZoom = 0x04,
-    RibbonPages = 0x08,
-    RibbonPageLayout = 0x10,
-    RibbonPermissions = 0x20,
-    RibbonSeals = 0x40,
-    RibbonBackground = 0x80,
-    WholeRibbon = 0xffff, // and the parts of the window
-};
-
 class KW_EXPORT IKWFixedChildFrame : public IKWChildFrame {
     Q_OBJECT
 public:
@@ -95,7 +83,7 @@ public:
     virtual int GetDocSignsCount() = 0;
     virtual bool isLockScreen() = 0;
     virtual KWRibbonBar *loadRibbonBar() = 0;  // null when the definition cannot be built
-    virtual void updateRibbons(int parts) = 0; // of RibbonPart
+    virtual void updateRibbons(int parts) = 0; // a mask of Controls: KWFrameFeature.h
     // the suffix names the format; any thread
     virtual bool exportFile(const QString &path, int unused1, int dpi, const QString &pages, int unused2) = 0;
     virtual bool exportImgResource(const QString &folder, const QString &pages) = 0; // any thread

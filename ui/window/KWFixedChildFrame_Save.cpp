@@ -47,14 +47,6 @@ bool KWFixedChildFrame::saveForUser()
     return answer == KWMessageBox::Yes ? saveFileAs(QString()) : answer == KWMessageBox::No && save();
 }
 
-void KWFixedChildFrame::on_appmenu_save_clicked() { saveForUser(); }
-
-void KWFixedChildFrame::on_shortcut_save_clicked()
-{
-    if (m_saveRight && setting("SaveEnable").toBool())
-        saveForUser();
-}
-
 // "report.v2" is the name of no document yet. The dialog has asked only about the name that was typed.
 static QString withSuffix(const QString &path, const QString &suffix, QWidget *parent)
 {
@@ -124,7 +116,7 @@ bool KWFixedChildFrame::saveCopy(const QString &fileName, bool embedFonts)
             m_window->globalManager()->recentFileManager()->addRecentFile(
                 infoText(2), GetFilePath(), QFileInfo(infoText(2)).suffix().toLower());
         emit OnModifyChange(); // the tab takes the new name
-        updateRibbons(WholeRibbon);
+        updateRibbons(Controls::All);
     }
     return saved;
 }
@@ -236,4 +228,16 @@ void KWFixedChildFrame::onSaveAsFile()
     auto *dialog = qobject_cast<KWSaveAsDialog *>(sender());
     if (dialog && !saveAsGraySeal(dialog->fileName()))
         tellSaveError(dialog->fileName());
+}
+
+void KWFixedChildFrame::on_appmenu_save_clicked()
+{
+    if (m_saveRight && setting("SaveEnable").toBool())
+        saveForUser();
+}
+
+void KWFixedChildFrame::on_appmenu_saveas_clicked()
+{
+    if (m_saveRight && setting("SaveEnable").toBool() && setting("SaveAsEnble").toBool())
+        saveFileAs(QString());
 }
