@@ -1,4 +1,5 @@
 // Documents of all kinds through the one manager: pages, sizes, pictures, signals.
+#include <QFile>
 #include <gtest/gtest.h>
 
 #include "tests/document/sample_files.h"
