@@ -16,7 +16,11 @@
 #include "ui/widgets/KWTitleBar.h"
 #include "ui/window/IKWMainWindow.h"
 #include "ui/window/KWChildFrame.h"
-#include "ui/window/KWFindDialog.h"
+#include "ui/window/KWExportFeature.h"
+#include "ui/window/KWMarksFeature.h"
+#include "ui/window/KWPagesFeature.h"
+#include "ui/window/KWTextFeature.h"
+#include "ui/window/SharedFeatures.h"
 
 KWFixedChildFrame::KWFixedChildFrame(IKWMainWindow *window, bool creationFlag)
     : IKWFixedChildFrame(window)
@@ -31,24 +35,34 @@ KWFixedChildFrame::KWFixedChildFrame(IKWMainWindow *window, bool creationFlag)
     setCentralWidget(centre);
     relaySignals(this, window);
 
-    const auto shortcut = [this](const char *keys, void (KWFixedChildFrame::*slot)()) {
+    addSharedFeatures(this);
+
+    const auto shortcut = [this](const char *keys, auto run) {
         // Of this tab only, also while a panel has the focus.
         auto *made = new QShortcut(QKeySequence(QLatin1String(keys)), this);
         made->setContext(Qt::WidgetWithChildrenShortcut);
-        connect(made, &QShortcut::activated, this, slot);
+        connect(made, &QShortcut::activated, this, run);
     };
-    shortcut("Ctrl+O", &KWFixedChildFrame::on_appmenu_openmenu_local_clicked);
-    shortcut("Ctrl+S", &KWFixedChildFrame::on_shortcut_save_clicked);
+    shortcut("Ctrl+O", [this] { m_window->invoke(QStringLiteral("openFile")); });
+    shortcut("Ctrl+S", &KWFixedChildFrame::on_appmenu_save_clicked);
     shortcut("Ctrl+Shift+S", &KWFixedChildFrame::on_appmenu_saveas_clicked);
     shortcut("Ctrl+Tab", &KWFixedChildFrame::on_change_item_index);
-    shortcut("Ctrl+F", &KWFixedChildFrame::triggeredTextFind);
+    shortcut("Ctrl+F", [this] { feature<KWTextFeature>()->triggeredTextFind(); });
     shortcut("Ctrl+W", &KWFixedChildFrame::on_appmenu_close_clicked);
 }
 
-KWFixedChildFrame::~KWFixedChildFrame()
+KWFixedChildFrame::~KWFixedChildFrame() { releaseDocument(); }
+
+// A feature that derives from one that is there takes its place.
+void KWFixedChildFrame::addFeature(KWFrameFeature *feature)
 {
-    releaseDocument();
-    delete m_findDialog;
+    for (int i = m_features.size() - 1; i >= 0; --i) {
+        const QMetaObject *there = m_features[i]->metaObject();
+        if (there != &KWFrameFeature::staticMetaObject && feature->metaObject()->inherits(there))
+            delete m_features.takeAt(i);
+    }
+    m_features.append(feature);
+    m_commands.clear();
 }
 
 QVariant KWFixedChildFrame::setting(const char *name)
@@ -69,6 +83,7 @@ void KWFixedChildFrame::tell(const QString &title, const QString &text, QWidget 
 }
 
 bool KWFixedChildFrame::closeTab() { return removeTab(this, m_window); }
+void KWFixedChildFrame::on_appmenu_close_clicked() { closeTab(); }
 
 int KWFixedChildFrame::tabMenuFlags()
 {
@@ -191,11 +206,7 @@ QByteArray KWFixedChildFrame::getFileStream(bool base64)
 
 double KWFixedChildFrame::getZoomRadio() { return m_document ? double(m_document->scale()) * 100 : 1; }
 
-void KWFixedChildFrame::setZoomRadio(double percent)
-{
-    if (m_document && percent > 0)
-        m_document->setScale(float(percent / 100));
-}
+void KWFixedChildFrame::setZoomRadio(double percent) { pages()->zoomTo(percent / 100); }
 
 void KWFixedChildFrame::setMetaData(const QString &key, const QString &value)
 {
@@ -219,6 +230,79 @@ int KWFixedChildFrame::GetDocSignsCount()
     IKWDocSignatureManager *signatures = m_document ? m_document->signatureManager() : nullptr;
     return signatures ? signatures->getSignCount() : 0;
 }
+
+// What the features carry out.
+
+KWPageNavigation *KWFixedChildFrame::pages() const { return feature<KWPagesFeature>()->navigation(); }
+bool KWFixedChildFrame::jumpToPage(int page) { return pages()->jumpToPage(page); }
+bool KWFixedChildFrame::LockScreen() { return feature<KWPagesFeature>()->LockScreen(); }
+bool KWFixedChildFrame::UnLockScreen() { return feature<KWPagesFeature>()->UnLockScreen(); }
+bool KWFixedChildFrame::isLockScreen() { return feature<KWPagesFeature>()->isLockScreen(); }
+
+bool KWFixedChildFrame::search(const QString &text, bool wholeWord, bool caseSensitive)
+{
+    return feature<KWTextFeature>()->search(text, wholeWord, caseSensitive);
+}
+
+bool KWFixedChildFrame::FindNext(bool reverse) { return feature<KWTextFeature>()->FindNext(reverse); }
+
+int KWFixedChildFrame::GoToText(
+    const QString &text, bool wholeWord, bool caseSensitive, bool backward, bool unused)
+{
+    return feature<KWTextFeature>()->GoToText(text, wholeWord, caseSensitive, backward, unused);
+}
+
+QString KWFixedChildFrame::getTaggedText(const QString &path)
+{
+    return feature<KWTextFeature>()->getTaggedText(path);
+}
+
+QString KWFixedChildFrame::getTaggedRect(const QString &path)
+{
+    return feature<KWTextFeature>()->getTaggedRect(path);
+}
+
+void KWFixedChildFrame::addTextAnnot(int page, const QString &text, const QString &fontName,
+    const QString &fontSize, int x, int y, const QString &colour)
+{
+    feature<KWMarksFeature>()->addTextAnnot(page, text, fontName, fontSize, x, y, colour);
+}
+
+void KWFixedChildFrame::addBarCode(const QString &text, int page, int x, int y, int unused1, int unused2,
+    int opacity, bool barCode, int rotation)
+{
+    feature<KWMarksFeature>()->addBarCode(text, page, x, y, unused1, unused2, opacity, barCode, rotation);
+}
+
+QString KWFixedChildFrame::addTrackInfo(const QString &xml)
+{
+    return feature<KWMarksFeature>()->addTrackInfo(xml);
+}
+
+void KWFixedChildFrame::clearTrackInfo() { feature<KWMarksFeature>()->clearTrackInfo(); }
+
+bool KWFixedChildFrame::exportFile(
+    const QString &path, int unused1, int dpi, const QString &pages, int unused2)
+{
+    return feature<KWExportFeature>()->exportFile(path, unused1, dpi, pages, unused2);
+}
+
+bool KWFixedChildFrame::exportImgResource(const QString &folder, const QString &pages)
+{
+    return feature<KWExportFeature>()->exportImgResource(folder, pages);
+}
+
+int KWFixedChildFrame::getExportStatus() { return feature<KWExportFeature>()->getExportStatus(); }
+void KWFixedChildFrame::onCancelExport() { feature<KWExportFeature>()->onCancelExport(); }
+
+void KWFixedChildFrame::switchFullScreenRead(int unused)
+{
+    if (m_view && m_document)
+        m_view->switchFullScreenRead(unused);
+}
+
+QString KWFixedChildFrame::getOpeParam() { return m_view ? m_view->getOpeParam() : QString(); }
+bool KWFixedChildFrame::setOpeParam(const QString &json) { return m_view && m_view->setOpeParam(json); }
 
 // Rights and permissions.
 
@@ -265,4 +349,33 @@ void KWFixedChildFrame::setPermission(int kind, bool allowed, int count)
 bool KWFixedChildFrame::permission(const char *name)
 {
     return m_document && m_document->getDocProperty(QString::fromLatin1(name)).toBool();
+}
+
+bool KWFixedChildFrame::hasRight(KWRight right)
+{
+    if (!m_document)
+        return false;
+    const bool saves = m_saveRight && setting("SaveEnable").toBool();
+    switch (right) {
+    case KWRight::None:
+        return true;
+    case KWRight::Edits:
+        return permission("PermsEdit");
+    case KWRight::Annotates:
+        return permission("PermsEdit") && permission("PermsAnnot");
+    case KWRight::Signs:
+        return permission("PermsEdit") && permission("PermsSignature");
+    case KWRight::Marks:
+        return permission("PermsEdit") && permission("PermsWatermark");
+    case KWRight::Exports:
+        return permission("PermsExport") && setting("ExportEnable").toBool();
+    case KWRight::Protects:
+        return !m_document->isCloudFile()
+            && m_document->getDocProperty(QStringLiteral("PermsEdit"), -1, false).toBool();
+    case KWRight::Saves:
+        return saves && m_document->isModified();
+    case KWRight::SavesCopies:
+        return saves && setting("SaveAsEnble").toBool() && permission("PermsExport");
+    }
+    return false;
 }

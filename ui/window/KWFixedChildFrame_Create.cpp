@@ -94,3 +94,6 @@ bool KWFixedChildFrame::openUntitled(const QString &path)
     }
     return true;
 }
+
+void KWFixedChildFrame::on_appmenu_openmenu_blankfile_clicked() { newBlankFile(); }
+void KWFixedChildFrame::on_appmenu_openmenu_fromfile_clicked() { createFromFile(); }

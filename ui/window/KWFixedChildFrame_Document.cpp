@@ -3,7 +3,6 @@
 
 #include <QDate>
 #include <QDir>
-#include <QThread>
 #include <QVBoxLayout>
 
 #include "base/IKWGlobalManager.h"
@@ -21,6 +20,7 @@
 #include "ui/widgets/KWNavigationBar.h"
 #include "ui/widgets/KWTitleBar.h"
 #include "ui/window/IKWMainWindow.h"
+#include "ui/window/KWFrameRibbon.h"
 
 static const QString errorTitle = QStringLiteral("错误");
 
@@ -43,9 +43,10 @@ bool KWFixedChildFrame::setDocument(IKWDocument *document)
     if (!document || m_document)
         return false;
     m_document = document;
-    m_textManager = document->textManager();
     createParts();
     connectDocument();
+    for (KWFrameFeature *feature : qAsConst(m_features))
+        feature->partsMade();
     if (!isComplete()) {
         m_busyMark = new KWBusyMark(QStringLiteral("正在加载中，请耐心等待"), this);
         m_busyMark->setGeometry(rect());
@@ -65,16 +66,10 @@ void KWFixedChildFrame::createParts()
 
     m_view = createView();
     m_centre->addWidget(m_view);
-    m_view->installEventFilter(this);
+    if (m_ribbon)
+        m_ribbon->setView(m_view);
     connect(m_view, &IKWDocViewScene::SignFinished, this, &KWFixedChildFrame::onMoveaction);
     connect(m_view, &IKWDocViewScene::annotFinished, this, &KWFixedChildFrame::onMoveaction);
-    connect(m_view, &IKWDocViewScene::rightContextMenu, this, &KWFixedChildFrame::onRightContextMenu);
-    connect(m_view, &IKWDocViewScene::fullScreenRead, this, [this] { switchFullScreenRead(0); });
-    connect(m_view, &IKWDocViewScene::zoomModeChanged, this, &KWFixedChildFrame::updateZoom);
-    connect(m_view, &IKWDocViewScene::currentPageChanged, this, [this](int page) {
-        updatePageBtn();
-        emit OnPageNoChange(QString::number(page));
-    });
 
     m_panel = createNaviPanel(m_view);
     m_panel->setAllowedAreas(Qt::LeftDockWidgetArea);
@@ -97,10 +92,6 @@ KWNaviPanel *KWFixedChildFrame::createNaviPanel(IKWDocViewScene *view)
 void KWFixedChildFrame::connectDocument()
 {
     IKWDocument *document = m_document;
-    connect(document, &IKWDocument::scaleChanged, this, [this] {
-        updateZoom();
-        emit OnZoomChange();
-    });
     connect(document, &IKWDocument::docModifyed, this, &KWFixedChildFrame::onDocContentChanged);
     connect(document, &IKWDocument::documentSaveBefore, this, &IKWChildFrame::OnSave);
     connect(document, &IKWDocument::documentSave, this, &IKWChildFrame::OnSaveDone);
@@ -111,8 +102,6 @@ void KWFixedChildFrame::connectDocument()
     connect(document, &IKWDocument::openCloudFileFinished, this, &KWFixedChildFrame::onDocLoadFinished);
     connect(document, &IKWDocument::uploadURLError, this, &KWFixedChildFrame::onUploadURLError);
     connect(document, &IKWDocument::uploadURLFinished, this, &KWFixedChildFrame::onUploadURLFinished);
-    for (auto changed : { &IKWDocument::removePageFinished, &IKWDocument::insertPageFinished })
-        connect(document, changed, this, &KWFixedChildFrame::updatePageBtn);
     if (IKWDocEncryptManager *protection = document->encryptManager())
         connect(protection, &IKWDocEncryptManager::decryptFinished, this, &KWFixedChildFrame::updatePermsBtn);
 }
@@ -142,6 +131,8 @@ void KWFixedChildFrame::onDocLoadFinished()
     if (setting("CheckSignOnOpen").toBool())
         autoVerifySign();
     m_view->runOpenActions();
+    for (KWFrameFeature *feature : qAsConst(m_features))
+        feature->documentShown();
     emit OnOpen();
     if (m_document->isCloudFile())
         emit OnFileDownloadFinished(true);
@@ -206,7 +197,6 @@ void KWFixedChildFrame::applyViewPreferences()
 
 void KWFixedChildFrame::onDocContentChanged(bool)
 {
-    updateSaveButtons();
     updatePermsBtn();
     if (m_panel)
         m_panel->refreshThumbnails();
@@ -318,9 +308,8 @@ void KWFixedChildFrame::releaseDocument()
 {
     if (!m_document)
         return;
-    m_exportCancelled = true;
-    while (m_exportJobs > 0)
-        QThread::msleep(5);
+    for (KWFrameFeature *feature : qAsConst(m_features))
+        feature->documentEnds();
     disconnect(m_document, nullptr, this, nullptr);
     if (m_view->isFullScreenRead())
         m_view->exitFullScreenRead();
@@ -328,7 +317,6 @@ void KWFixedChildFrame::releaseDocument()
     m_panel->releaseDocument();
     IKWDocument *document = m_document;
     m_document = nullptr;
-    m_textManager = nullptr;
     const QFileInfo draft(document->isTemporary() ? document->localFilePath() : QString());
     if (IKWDocManager *documents = kwGlobal()->docManager())
         documents->close(document);

@@ -191,3 +191,15 @@ void KWFixedChildFrame::onSaveAsFile()
     if (dialog && !saveAsGraySeal(dialog->fileName()))
         tellSaveError();
 }
+
+void KWFixedChildFrame::on_appmenu_save_clicked()
+{
+    if (m_saveRight && setting("SaveEnable").toBool())
+        save();
+}
+
+void KWFixedChildFrame::on_appmenu_saveas_clicked()
+{
+    if (m_saveRight && setting("SaveEnable").toBool() && setting("SaveAsEnble").toBool())
+        saveFileAs(QString());
+}
