@@ -15,6 +15,7 @@
 
 class IKWDocument;
 class IKWMainWindow;
+class ViewLayer;
 
 struct AffixPlacement { // a name stamp or rubber stamp to be placed
     QPixmap picture;
@@ -123,6 +124,7 @@ public:
     virtual void setInsertImagePath(const QString &path) = 0; // for InsertPictureTool
     virtual IKWMainWindow *mainWindow() = 0;
     virtual void rotateSealCursor(int degrees) = 0; // turns by that much
+    virtual void addLayer(ViewLayer *layer) = 0;    // the view's child, asked before those that are there
 
 public slots:
     virtual void switchFullScreenRead(int unused) = 0; // on, or off again
@@ -131,7 +133,8 @@ public slots:
     virtual void copyShortCut() = 0;        // copies the selected text, when PermsExport allows
 
 signals:
-    void SignFinished(); // the tool is done or was given up: the window goes back to the hand tool
+    // The tool is done or was given up, also by Escape: the window goes back to the hand tool.
+    void SignFinished();
     void annotFinished();
     void objectFinished();
     void currentPageChanged(int page);
