@@ -8,6 +8,7 @@
 
 #include "base/IKWConfigManager.h"
 #include "base/IKWGlobalManager.h"
+#include "base/IKWSetting.h"
 #include "base/KWLog.h"
 #include "document/IKWDocument.h"
 #include "ui/ribbon/KWMenuItem.h"
@@ -38,7 +39,7 @@ KWFrameRibbon::KWFrameRibbon(
 
 QVariant KWFrameRibbon::setting(const char *name) const
 {
-    return m_window->invoke(QStringLiteral("getSettingValue"), { QString::fromLatin1(name) });
+    return m_window->setting()->value(QLatin1String(name));
 }
 
 KWRibbonBar *KWFrameRibbon::bar() const { return m_generator->ribbonBar(); }
