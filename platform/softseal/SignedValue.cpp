@@ -55,8 +55,9 @@ static std::string attributesOf(
     };
     std::string attributes[] = { attribute("1.2.840.113549.1.9.3", contentType),
         attribute("1.2.840.113549.1.9.4", der_wrap(DER_OCTET_STRING, digest_of(sm3_oid, derOf(content)))),
-        attribute("1.2.840.113549.1.9.5", der_wrap(DER_GENERALIZED_TIME, timeOf(time))) };
-    std::sort(std::begin(attributes), std::end(attributes)); // as DER wants a set
+        attribute("1.2.840.113549.1.9.5",
+            der_wrap(DER_UTC_TIME, timeOf(time).substr(2))) }; // as messages ask until 2049
+    std::sort(std::begin(attributes), std::end(attributes));   // as DER wants a set
     return attributes[0] + attributes[1] + attributes[2];
 }
 

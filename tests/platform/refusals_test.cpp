@@ -157,6 +157,31 @@ TEST_P(Refusals, certificateNotValidWhenSigned)
 
 INSTANTIATE_TEST_SUITE_P(Kinds, Refusals, testing::Values(2, 3));
 
+TEST(RefusalsOf, plainSignatures)
+{
+    const Making making(3);
+    const QByteArray &real = making.signer;
+    QByteArray forged = real; // another name under the same issuer and number
+    forged.replace("某人", "董事");
+    const struct {
+        QByteArray certificates;
+        int days, code;
+    } cases[] = {
+        { real, 0, 0 },
+        { real + real, 0, 0 },
+        { forged + real, 0, 0x0D003009 },
+        { real + forged, 0, 0x0D003009 },
+        { Making::issue(making.signerKey, making.stranger), 0, 0x0D003023 },
+        { real, -3, 0x0D003023 }, // before its certificate
+        { real, 1, 0x0D003017 },
+    };
+    for (const auto &each : cases) {
+        const QByteArray value = signPlainly(
+            { each.certificates, making.signerKey }, digest, making.now.addDays(each.days));
+        EXPECT_EQ(provider().OESV4_Verify(nullptr, IN(digest), IN(value), 0), each.code) << &each - cases;
+    }
+}
+
 TEST(RefusalsOf, valuesThatAreNone)
 {
     for (const QByteArray &value : { QByteArray(), QByteArray("x"), QByteArray("0\0", 2), sealOf("1001") })
