@@ -192,14 +192,5 @@ void KWFixedChildFrame::onSaveAsFile()
         tellSaveError();
 }
 
-void KWFixedChildFrame::on_appmenu_save_clicked()
-{
-    if (m_saveRight && setting("SaveEnable").toBool())
-        save();
-}
-
-void KWFixedChildFrame::on_appmenu_saveas_clicked()
-{
-    if (m_saveRight && setting("SaveEnable").toBool() && setting("SaveAsEnble").toBool())
-        saveFileAs(QString());
-}
+void KWFixedChildFrame::on_appmenu_save_clicked() { save(); }
+void KWFixedChildFrame::on_appmenu_saveas_clicked() { saveFileAs(QString()); }
