@@ -15,6 +15,8 @@ kwpw_result kwpw_answer(const kwpw_document *doc, int code)
         return KWPW_SIGN_FAILED;
     case 201:
         return KWPW_NO_SIGNED_VALUE;
+    case 202:
+        return KWPW_PARTLY_COVERED;
     default:
         return code;
     }
