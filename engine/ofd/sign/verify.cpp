@@ -76,8 +76,7 @@ static int verifyValue(ofd_provider *provider, const ofd_signature &signature,
     if (files.signed_value.empty() || (!signature.plain && files.seal.empty()))
         return OFD_ERROR_NO_PART;
     std::string digest;
-    int code = ofd_digest_bytes(provider, ofd_check_method(fz_xml_find_down(info, "References")),
-        der_from(files.signature_xml), &digest);
+    int code = ofd_digest_bytes(provider, files.check_method, der_from(files.signature_xml), &digest);
     if (code)
         return code;
     if (signature.plain)
@@ -94,17 +93,13 @@ static int verifyValue(ofd_provider *provider, const ofd_signature &signature,
 }
 
 static int verify(fz_context *ctx, ofd_document *doc, ofd_provider *provider, ofd_signature *signature,
-    const ofd_signature_files &files, int online)
+    const ofd_signature_files &files, ofd_xml *signature_xml, int online)
 {
-    ofd_entry *entry = ofd_read_entry(ctx, doc, signature->path.c_str());
-    ofd_xml *info = entry ? fz_xml_find_down(entry->xml, "SignedInfo") : nullptr;
-    ofd_xml *references = fz_xml_find_down(info, "References");
-    int code = !entry ? OFD_ERROR_NO_PART : references ? 0 : OFD_ERROR_NO_ENTRY;
+    ofd_xml *info = fz_xml_find_down(signature_xml, "SignedInfo");
     ofd_covered_parts covered;
-    code = code ? code : ofd_check_references(ctx, doc, provider, references, &covered);
+    int code = ofd_check_references(ctx, doc, provider, fz_xml_find_down(info, "References"), &covered);
     code = code ? code : verifyValue(provider, *signature, files, info, online);
     code = code ? code : ofd_judge_coverage(ctx, doc, covered, &signature->open_parts);
-    ofd_drop_entry(ctx, entry);
     return code;
 }
 
@@ -116,7 +111,7 @@ static void describe(const ofd_signature_files &files, ofd_signature *signature)
     ses_signature value;
     signed_message message;
     signature->timestamp_state = 1;
-    int64_t stated = 0; // plain signatures have no time of their own
+    int64_t stated = 0; // plain signatures need not have a time of their own
     signature->time = der_parse_time(files.date_time, &stated) ? der_time_text(stated) : "";
     if (ses_read_signature(bytes, &value)) {
         signature->time = der_time_text(value.time);
@@ -126,8 +121,12 @@ static void describe(const ofd_signature_files &files, ofd_signature *signature)
             signature->timestamp_state = timestamp_verify(value.timestamp, value.signature, &stamp);
         signature->timestamp_authority = stamp.authority;
         signature->timestamp_time = stamp.time;
-    } else if (signed_message_read(bytes, &message))
-        signature->signer = x509_write(signed_message_certificate(message, message.signers.front()).get());
+    } else if (signed_message_read(bytes, &message)) {
+        const message_signer &signer = message.signers.front();
+        signature->signer = x509_write(signed_message_certificate(message, signer).get());
+        if (const int64_t signed_time = message_signing_time(signer))
+            signature->time = der_time_text(signed_time);
+    }
 }
 
 int ofd_verify_signature(
@@ -136,9 +135,11 @@ int ofd_verify_signature(
     signature->open_parts = 0;
     signature->timestamp_state = -1;
     ofd_signature_files files;
+    ofd_entry *entry = doc->progressive ? nullptr : ofd_read_entry(ctx, doc, signature->path.c_str());
     int code = doc->progressive ? int(OFD_ERROR_TRY_LATER)
-                                : ofd_read_signature_files(ctx, doc, signature->path, &files);
-    code = code ? code : verify(ctx, doc, provider, signature, files, online);
+                                : ofd_read_signature_files(ctx, doc, entry, &files);
+    code = code ? code : verify(ctx, doc, provider, signature, files, entry->xml, online);
+    ofd_drop_entry(ctx, entry);
     describe(files, signature);
     const std::string reason = provider->message; // of the check, not of what follows
     if (!signature->plain && signature->seal.id.empty() && !files.seal.empty())
