@@ -62,14 +62,26 @@ int ofd_check_references(fz_context *ctx, ofd_document *doc, ofd_provider *provi
 
 // ---- what is left open ----
 
-// Whoever may change OFD.xml could have another of the covered documents shown in place of the signed one.
+// OFD.xml says which document is shown, together with the file of its current version.
+static bool coversChoice(fz_context *ctx, ofd_document *doc, const ofd_covered_parts &covered)
+{
+    const pagewell *body = doc->active;
+    if (!covered.count("/OFD.xml") || body->current_version < 0)
+        return covered.count("/OFD.xml");
+    const ofd_version &version = body->versions[size_t(body->current_version)];
+    const std::string path = ofd_part_path(ctx, doc, "/", version.base_loc.c_str());
+    return covered.count(ofd_part_name(doc, path)) || !ofd_has_part(ctx, doc, path);
+}
+
+// Whoever may change that choice could have another of the covered documents shown in place of the signed
+// one.
 static bool coversOtherDocument(fz_context *ctx, ofd_document *doc, const ofd_covered_parts &covered)
 {
     const std::string root = ofd_part_name(doc, doc->active->doc_root);
     const auto isOther = [&](const auto &part) {
         return part.first != root && ofd_is_document_root(ctx, doc, part.first);
     };
-    return !covered.count("/OFD.xml") && std::any_of(covered.begin(), covered.end(), isOther);
+    return !coversChoice(ctx, doc, covered) && std::any_of(covered.begin(), covered.end(), isOther);
 }
 
 int ofd_judge_coverage(fz_context *ctx, ofd_document *doc, const ofd_covered_parts &covered, int *open)
