@@ -1,7 +1,7 @@
-// Export jobs. A dialog runs them on a worker thread, asks for their state and may cancel them.
-#include "ui/window/KWFixedChildFrame.h"
+#include "ui/window/KWExportFeature.h"
 
 #include <QFileInfo>
+#include <QThread>
 
 #include "base/IKWGlobalManager.h"
 #include "base/KWFile.h"
@@ -30,29 +30,48 @@ private:
 
 } // namespace
 
-void KWFixedChildFrame::onCancelExport()
+KWCommandTable KWExportFeature::commands()
 {
-    m_exportCancelled = true;
-    m_exportStatus = Cancelled;
+    return {
+        { "exportFile", command(this, &KWExportFeature::exportFile) },
+        { "exportImgResource", command(this, &KWExportFeature::exportImgResource) },
+        { "getExportStatus", command(this, &KWExportFeature::getExportStatus) },
+    };
 }
 
-bool KWFixedChildFrame::endExport(bool success)
+void KWExportFeature::partsMade() { m_text = document()->textManager(); }
+
+void KWExportFeature::documentEnds()
+{
+    m_cancelled = true;
+    while (m_jobs > 0)
+        QThread::msleep(5);
+    m_text = nullptr;
+}
+
+void KWExportFeature::onCancelExport()
+{
+    m_cancelled = true;
+    m_status = Cancelled;
+}
+
+bool KWExportFeature::endExport(bool success)
 {
     int running = Running; // a cancelled job stays cancelled
-    m_exportStatus.compare_exchange_strong(running, success ? Done : Failed);
+    m_status.compare_exchange_strong(running, success ? Done : Failed);
     return success;
 }
 
-bool KWFixedChildFrame::exportFile(const QString &path, int, int dpi, const QString &pages, int)
+bool KWExportFeature::exportFile(const QString &path, int, int dpi, const QString &pages, int)
 {
-    const Job job(m_exportJobs);
+    const Job job(m_jobs);
     const QString suffix = QFileInfo(path).suffix();
-    IKWDocument *document = m_document;
+    IKWDocument *document = this->document();
     if (!document || suffix.isEmpty())
         return false;
     static const QStringList pictures = { "png", "jpg", "bmp", "tif", "tiff" };
-    m_exportCancelled = false;
-    m_exportStatus = Running;
+    m_cancelled = false;
+    m_status = Running;
     if (suffix == QLatin1String("pdf") || suffix == QLatin1String("ofd"))
         return endExport(document->exportToFile(
             path, pages == QLatin1String("all") ? QStringLiteral("1-%1").arg(document->pageCount()) : pages));
@@ -63,48 +82,49 @@ bool KWFixedChildFrame::exportFile(const QString &path, int, int dpi, const QStr
     return endExport(false);
 }
 
-bool KWFixedChildFrame::exportText(const QString &path, const QVector<int> &pages)
+bool KWExportFeature::exportText(const QString &path, const QVector<int> &pages)
 {
     QString text;
     for (int page : pages) {
-        if (m_exportCancelled)
+        if (m_cancelled)
             return false;
-        const QString onPage = textOf(m_textManager->getText(page));
+        const QString onPage = textOf(m_text->getText(page));
         text += text.isEmpty() || onPage.isEmpty() ? onPage : QLatin1Char('\n') + onPage;
     }
     return !text.isEmpty() && replaceFile(path, text.toUtf8());
 }
 
 // Pictures are numbered in the order of the pages asked for, beside `path`.
-bool KWFixedChildFrame::exportPictures(const QString &path, const QVector<int> &pages, int dpi)
+bool KWExportFeature::exportPictures(const QString &path, const QVector<int> &pages, int dpi)
 {
     KWPrintPageParams params;
-    params.flags = 0x1 | 0x2 | 0x4 | 0x20 | 0x100;
+    params.flags = PrintBody | PrintAnnotations | PrintSeals | PrintFormFields | PrintTemplates
+        | PrintUnrotated;
     params.scale = float(dpi) / 96;
     params.dpiX = params.dpiY = float(dpi);
     const QFileInfo file(path);
     int number = 0;
     bool complete = !pages.isEmpty();
     for (int page : pages) {
-        if (m_exportCancelled)
+        if (m_cancelled)
             return false;
         const QString name = QStringLiteral("%1/%2.%3")
                                  .arg(file.path())
                                  .arg(++number, 6, 10, QLatin1Char('0'))
                                  .arg(file.suffix());
-        complete = m_document->printPage(page, params).save(name) && complete;
+        complete = document()->printPage(page, params).save(name) && complete;
     }
     return complete;
 }
 
-bool KWFixedChildFrame::exportImgResource(const QString &folder, const QString &pages)
+bool KWExportFeature::exportImgResource(const QString &folder, const QString &pages)
 {
-    const Job job(m_exportJobs);
-    IKWDocManager *documents = m_window->globalManager()->docManager();
-    if (!m_document || pages.isEmpty() || !documents)
+    const Job job(m_jobs);
+    IKWDocManager *documents = window()->globalManager()->docManager();
+    if (!document() || pages.isEmpty() || !documents)
         return false;
-    m_exportCancelled = false;
-    m_exportStatus = Running;
-    return endExport(documents->exportImageResources(m_document->localFilePath(), folder,
-        pages == QLatin1String("all") ? QStringLiteral("1-%1").arg(m_document->pageCount()) : pages));
+    m_cancelled = false;
+    m_status = Running;
+    return endExport(documents->exportImageResources(document()->localFilePath(), folder,
+        pages == QLatin1String("all") ? QStringLiteral("1-%1").arg(document()->pageCount()) : pages));
 }
