@@ -137,14 +137,14 @@ IKWChildFrame *KWMainFrame::currentChildFrame()
     return frame == m_home ? nullptr : frame;
 }
 
-void KWMainFrame::nextTab()
+void KWMainFrame::nextTab(bool backward)
 {
     const int count = tabs()->count();
     int current = 0;
     while (current < count && tabs()->itemAt(current) != tabs()->currentItem())
         ++current;
     for (int step = 1; step <= count; ++step) {
-        const int next = (current + step) % count;
+        const int next = (current + (backward ? count - step : step)) % count;
         if (frameAt(next) != m_home)
             return tabs()->setCurrentItem(tabs()->itemAt(next));
     }

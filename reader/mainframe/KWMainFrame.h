@@ -31,7 +31,7 @@ public:
     bool addTabFlags(IKWChildFrame *frame, int flags) override;
     IKWChildFrame *findChildFrame(const QString &name) override;
     IKWChildFrame *currentChildFrame() override;
-    void nextTab() override;
+    void nextTab(bool backward = false) override;
     void setTitle(const QString &text) override;
     KWTitleBar *titleBar() override { return m_titleBar; }
     void onChildFrameClosed(IKWChildFrame *frame, bool closed) override;

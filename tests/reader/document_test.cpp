@@ -229,8 +229,14 @@ TEST_F(DocumentWindow, commandsAnswerByTheirTable)
     EXPECT_TRUE(frame->hasCommand("jumpToPage"));
     EXPECT_FALSE(frame->hasCommand("CreateSignature")) << "not there yet";
     EXPECT_FALSE(frame->invoke("CreateSignature", {}).isValid());
-    // Nothing makes bar codes yet, and a host must learn it.
+    // A host must learn what nothing stands behind yet.
     EXPECT_EQ(frame->invoke("addBarCode", { "123", 1, 10, 10, 0, 0, 100, true, 0 }), false);
+    EXPECT_EQ(frame->invoke("ribbonControlAction", { "docmerge" }), false);
+    EXPECT_EQ(frame->invoke("ribbonControlAction", { "textfind" }), none);
+
+    const QVariant place = frame->invoke("GetTextPosition", { 1, "page", false, 1, false });
+    EXPECT_TRUE(place.toString().startsWith("Page:1,X:")) << place.toString().toStdString();
+    EXPECT_EQ(frame->invoke("GetTextPosition", { 1, "page", false, 1, false }), place) << "asked again";
 }
 
 TEST_F(DocumentWindow, aPlaceIsToldAndFoundAgain)
@@ -482,6 +488,46 @@ TEST_F(DocumentWindow, keysBelongToThePagesOnceABoxHasItsValue)
     EXPECT_EQ(zoom->currentText(), "150.0%");
 }
 
+TEST_F(DocumentWindow, aZoomThatAHostSetsStaysWhenTheWindowIsResized)
+{
+    IKWFixedChildFrame *frame = openPages(1);
+    frame->getView()->setZoomMode(1);
+    frame->setZoomRadio(130);
+    window->resize(900, 700);
+    QCoreApplication::processEvents();
+    EXPECT_EQ(qRound(frame->getZoomRadio()), 130);
+}
+
+TEST_F(DocumentWindow, theUsualKeysDoTheUsualThings)
+{
+    IKWFixedChildFrame *first = openPages(3, "a.ofd"), *frame = openPages(3, "b.pdf");
+    const auto press = [&](Qt::Key key, Qt::KeyboardModifiers modifiers = Qt::ControlModifier) {
+        QTest::keyClick(frame->getView(), key, modifiers);
+    };
+    press(Qt::Key_0);
+    EXPECT_EQ(frame->getZoomRadio(), 100);
+    press(Qt::Key_Plus, Qt::ControlModifier | Qt::ShiftModifier);
+    press(Qt::Key_Plus, Qt::ControlModifier | Qt::KeypadModifier);
+    EXPECT_EQ(qRound(frame->getZoomRadio()), 120);
+    press(Qt::Key_Minus);
+    EXPECT_EQ(qRound(frame->getZoomRadio()), 110);
+
+    press(Qt::Key_F);
+    auto *dialog = window->findChild<KWFindDialog *>();
+    dialog->findChild<QLineEdit *>()->setText("page");
+    dialog->close();
+    for (const int page : { 1, 2, 3 }) {
+        press(Qt::Key_F3, Qt::NoModifier);
+        EXPECT_EQ(frame->getCurPageNo(), page);
+    }
+    press(Qt::Key_F3, Qt::ShiftModifier);
+    EXPECT_EQ(frame->getCurPageNo(), 2);
+
+    press(Qt::Key_Tab, Qt::ControlModifier | Qt::ShiftModifier);
+    EXPECT_EQ(window->currentChildFrame(), first);
+    EXPECT_EQ(window->findChildren<KWFindDialog *>().size(), 1) << "one for all documents";
+}
+
 TEST_F(DocumentWindow, textIsFoundInFullScreenToo)
 {
     IKWFixedChildFrame *frame = openPages(3);
@@ -617,6 +663,14 @@ TEST_F(DocumentWindow, picturesHaveAWindowOfTheirOwn)
     }));
     frame->invoke("setZoomMode", { 1, 1 });
     EXPECT_EQ(view->zoomMode(), 0) << "the wrong number of arguments does nothing";
+
+    QApplication::setActiveWindow(window.get());
+    auto *zoom = qobject_cast<QComboBox *>(frame->findChild<KWRibbonControl *>("ribb_btn_zoom")->widget());
+    zoom->setFocus();
+    zoom->lineEdit()->selectAll();
+    QTest::keyClicks(QApplication::focusWidget(), "150\r");
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Down);
+    EXPECT_EQ(view->document()->scale(), 1.5f) << "the key belongs to the page";
     EXPECT_EQ(frame->invoke("GetFilePath", {}), folder.filePath("p.png"));
     EXPECT_TRUE(frame->closeTab());
 }

@@ -3,6 +3,7 @@
 //     { "ribb_btn_first", control(this, &KWPagesFeature::triggeredHeadPage) },
 //     { "ribb_btn_stamp_sign", control(this, &KWSigningFeature::triggeredSignStamp)
 //                                  .isTool(5).needs(KWRight::Signs).switchedBy("SealSignEnable") },
+//     { "ribb_btn_textfind", control(this, &KWTextFeature::triggeredTextFind).byKeys("Ctrl+F") },
 //
 // The ribbon (KWFrameRibbon) sends the clicks, shows the chosen tool and disables what is not allowed. A
 // control without a row, or whose row does nothing, is disabled and says so.
@@ -21,11 +22,13 @@ struct KWControl {
     std::function<void(const QString &text)> run;
     const char *signal = "clicked()"; // several: "a()|b(int)"
     int tool = -1;                    // is checked while this is the window's tool
+    const char *keys = nullptr;       // several: "F3|Ctrl+G"; they work without a control, too
     KWRight right = KWRight::None;
     const char *hostSwitch = nullptr; // the setting by which a host switches it off
 
     KWControl on(const char *name) const { return with(&KWControl::signal, name); }
     KWControl isTool(int number) const { return with(&KWControl::tool, number); }
+    KWControl byKeys(const char *sequences) const { return with(&KWControl::keys, sequences); }
     KWControl needs(KWRight needed) const { return with(&KWControl::right, needed); }
     KWControl switchedBy(const char *setting) const { return with(&KWControl::hostSwitch, setting); }
 

@@ -2,7 +2,6 @@
 
 #include <QDate>
 #include <QFileInfo>
-#include <QShortcut>
 #include <QUrlQuery>
 #include <QVBoxLayout>
 
@@ -37,19 +36,6 @@ KWFixedChildFrame::KWFixedChildFrame(IKWMainWindow *window, bool creationFlag)
     relaySignals(this, window);
 
     addSharedFeatures(this);
-
-    const auto shortcut = [this](const char *keys, auto run) {
-        // Of this tab only, also while a panel has the focus.
-        auto *made = new QShortcut(QKeySequence(QLatin1String(keys)), this);
-        made->setContext(Qt::WidgetWithChildrenShortcut);
-        connect(made, &QShortcut::activated, this, run);
-    };
-    shortcut("Ctrl+O", [this] { m_window->invoke(QStringLiteral("openFile")); });
-    shortcut("Ctrl+S", &KWFixedChildFrame::on_appmenu_save_clicked);
-    shortcut("Ctrl+Shift+S", &KWFixedChildFrame::on_appmenu_saveas_clicked);
-    shortcut("Ctrl+Tab", &KWFixedChildFrame::on_change_item_index);
-    shortcut("Ctrl+F", [this] { feature<KWTextFeature>()->triggeredTextFind(); });
-    shortcut("Ctrl+W", &KWFixedChildFrame::on_appmenu_close_clicked);
 }
 
 KWFixedChildFrame::~KWFixedChildFrame() { releaseDocument(); }
@@ -377,7 +363,7 @@ bool KWFixedChildFrame::hasRight(KWRight right)
         return !m_document->isCloudFile()
             && m_document->getDocProperty(QStringLiteral("PermsEdit"), -1, false).toBool();
     case KWRight::Saves:
-        return saves && m_document->isModified();
+        return saves;
     case KWRight::SavesCopies:
         return saves && setting("SaveAsEnble").toBool() && permission("PermsExport");
     }

@@ -129,7 +129,7 @@ public:
     QVariant controlProperty(const QString &id, const QString &property);
     void setExportEnabled(bool on);
     void setImportEnabled(bool on);
-    void ribbonControlAction(const QString &name);
+    QVariant ribbonControlAction(const QString &name);
     void selectRibbinPage(const QString &name);
 
 public slots:
@@ -153,9 +153,8 @@ public slots:
     virtual void on_appmenu_saveas_clicked();
     virtual void on_appmenu_close_clicked();
     // tools
-    virtual void onMoveaction();         // the hand
-    virtual void triggeredNaviPanel();   // opens or folds it
-    virtual void on_change_item_index(); // next tab
+    virtual void onMoveaction();       // the hand
+    virtual void triggeredNaviPanel(); // opens or folds it
     virtual void updatePermsBtn();
 
 protected:

@@ -18,17 +18,17 @@ KWControlTable KWFixedChildFrame::ownControls()
     const KWControl copies = control(this, &Frame::on_appmenu_saveas_clicked).needs(KWRight::SavesCopies);
     return {
         { "quick_access_save", saves },
-        { "ribb_menu_save", saves },
+        { "ribb_menu_save", saves.byKeys("Ctrl+S") },
         { "quick_access_saveas", copies },
-        { "ribb_menu_saveAs", copies },
+        { "ribb_menu_saveAs", copies.byKeys("Ctrl+Shift+S") },
         { "ribb_menu_popup_new_blankfile", control(this, &Frame::on_appmenu_openmenu_blankfile_clicked) },
         { "ribb_menu_popup_new_fromfile", control(this, &Frame::on_appmenu_openmenu_fromfile_clicked) },
         { "ribb_btn_nav", control(this, &Frame::triggeredNaviPanel).switchedBy("NavigatorVisible") },
     };
 }
 
-// The same things by short names, for hosts.
-void KWFixedChildFrame::ribbonControlAction(const QString &name)
+// The same things by short names, for hosts. Nothing when it was done, false when nothing stands behind it.
+QVariant KWFixedChildFrame::ribbonControlAction(const QString &name)
 {
     static const QHash<QString, QString> ids = {
         { "print", "quick_access_print" },
@@ -43,8 +43,7 @@ void KWFixedChildFrame::ribbonControlAction(const QString &name)
         { "watermark", "ribb_btn_page_watermark" },
         { "clearwatermark", "ribb_btn_page_watermark" },
     };
-    if (m_ribbon)
-        m_ribbon->click(ids.value(name));
+    return m_ribbon && m_ribbon->click(ids.value(name)) ? QVariant() : QVariant(false);
 }
 
 KWFrameRibbon *KWFixedChildFrame::ribbon() const { return m_ribbon; }
@@ -62,7 +61,8 @@ KWRibbonBar *KWFixedChildFrame::loadRibbonBar()
         delete m_ribbon->generator(); // and all of the old ribbon
     KWRibbonGeneratorUI *generator = createRibbonGenerator();
     collectRows();
-    m_ribbon = new KWFrameRibbon(generator, m_window, m_controls);
+    m_ribbon = new KWFrameRibbon(
+        generator, m_window, this, m_controls, [this](KWRight right) { return hasRight(right); });
     if (m_view)
         m_ribbon->setView(m_view);
     connect(generator, &KWRibbonGeneratorUI::createControl, this, &KWFixedChildFrame::onCreateControl);

@@ -44,8 +44,12 @@ void KWFixedChildFrame::updatePermsBtn()
         return;
     m_panel->setCustomTagExportEnabled(hasRight(KWRight::Exports));
     m_panel->setCustomTagImportEnabled(hasRight(KWRight::Edits) && setting("ImportEnable").toBool());
-    if (m_ribbon)
-        m_ribbon->showRights([this](KWRight right) { return hasRight(right); });
+    if (m_ribbon) {
+        m_ribbon->showRights();
+        for (const char *id : { "ribb_menu_save", "quick_access_save" })
+            m_ribbon->set(QLatin1String(id), QStringLiteral("enabled_modified"), m_document->isModified(),
+                QStringLiteral("enabled"));
+    }
 }
 
 void KWFixedChildFrame::updateWindowParts()
@@ -95,7 +99,6 @@ void KWFixedChildFrame::setTool(int mouseMode, int tool)
 }
 
 void KWFixedChildFrame::onMoveaction() { setTool(HandTool, 0); }
-void KWFixedChildFrame::on_change_item_index() { m_window->nextTab(); }
 
 void KWFixedChildFrame::setMenuBarVisible(bool visible)
 {

@@ -5,6 +5,7 @@
 #include <QKeyEvent>
 #include <QLineEdit>
 #include <QRegularExpressionValidator>
+#include <QShortcut>
 
 #include "base/IKWConfigManager.h"
 #include "base/IKWGlobalManager.h"
@@ -26,15 +27,53 @@ static const QString enabled = QStringLiteral("enabled"), checked = QStringLiter
 static const QString byHost = QStringLiteral("enabled_if"), byDocument = QStringLiteral("enabled_perms"),
                      byTools = QStringLiteral("enabled_enableTool");
 
-KWFrameRibbon::KWFrameRibbon(
-    KWRibbonGeneratorUI *generator, IKWMainWindow *window, const KWControlTable &rows)
+KWFrameRibbon::KWFrameRibbon(KWRibbonGeneratorUI *generator, IKWMainWindow *window, QWidget *frame,
+    const KWControlTable &rows, const Rights &granted)
     : QObject(generator)
     , m_generator(generator)
     , m_window(window)
     , m_rows(rows)
+    , m_granted(granted)
 {
     connect(generator, &KWRibbonGeneratorUI::createControl, this, &KWFrameRibbon::onCreateControl);
     connect(generator, &KWRibbonGeneratorUI::controlSignal, this, &KWFrameRibbon::onControlSignal);
+    addKeys(frame);
+}
+
+KWFrameRibbon::~KWFrameRibbon()
+{
+    for (QShortcut *shortcut : qAsConst(m_shortcuts))
+        delete shortcut;
+}
+
+void KWFrameRibbon::addKeys(QWidget *frame)
+{
+    for (auto row = m_rows.cbegin(); row != m_rows.cend(); ++row) {
+        for (const QString &keys :
+            QString::fromLatin1(row->keys).split(QLatin1Char('|'), Qt::SkipEmptyParts)) {
+            const QString id = row.key();
+            // Of this tab only, also while a panel has the focus.
+            auto *shortcut = new QShortcut(
+                QKeySequence(keys), frame, nullptr, nullptr, Qt::WidgetWithChildrenShortcut);
+            connect(shortcut, &QShortcut::activated, this, [this, id] { press(id); });
+            m_shortcuts.append(shortcut);
+            m_keys.insert(shortcut->key(), id);
+        }
+    }
+}
+
+void KWFrameRibbon::press(const QString &id)
+{
+    if (isAllowed(id))
+        m_rows.value(id).run(QString());
+}
+
+bool KWFrameRibbon::isAllowed(const QString &id) const
+{
+    const KWControl row = m_rows.value(id);
+    const QVariantMap tools = setting("ToolEnabled").toMap();
+    return row.run && (row.right == KWRight::None || !m_granted || m_granted(row.right))
+        && (!row.hostSwitch || setting(row.hostSwitch).toBool()) && tools.value(id, 1).toInt() == 1;
 }
 
 QVariant KWFrameRibbon::setting(const char *name) const
@@ -198,13 +237,25 @@ void KWFrameRibbon::leave(const QWidget *part)
 
 bool KWFrameRibbon::eventFilter(QObject *watched, QEvent *event)
 {
-    if (watched != bar() || event->type() != QEvent::KeyPress
-        || static_cast<QKeyEvent *>(event)->key() != Qt::Key_Escape)
+    if (event->type() != QEvent::KeyPress)
         return QObject::eventFilter(watched, event);
-    showPages(); // what was typed and not entered goes
-    showZoom();
-    leave(bar());
-    return true;
+    const auto *key = static_cast<QKeyEvent *>(event);
+    if (watched == bar() && key->key() == Qt::Key_Escape) {
+        showPages(); // what was typed and not entered goes
+        showZoom();
+        leave(bar());
+        return true;
+    }
+    if (watched != m_view)
+        return QObject::eventFilter(watched, event);
+    // A full-screen view is a window of its own, which the shortcuts of the frame do not reach.
+    const int modifiers = int(key->modifiers() & ~Qt::KeypadModifier);
+    QString id = m_keys.value(QKeySequence(modifiers | key->key()));
+    if (id.isEmpty() && !key->text().isEmpty()) // "+" needs the shift key on many keyboards
+        id = m_keys.value(QKeySequence((modifiers & ~int(Qt::ShiftModifier)) | key->key()));
+    if (!id.isEmpty())
+        press(id);
+    return !id.isEmpty();
 }
 
 // The state of the view.
@@ -212,6 +263,7 @@ bool KWFrameRibbon::eventFilter(QObject *watched, QEvent *event)
 void KWFrameRibbon::setView(KWDocViewScene *view)
 {
     m_view = view;
+    view->installEventFilter(this);
     connect(view, &IKWDocViewScene::zoomModeChanged, this, &KWFrameRibbon::showZoom);
     connect(view, &IKWDocViewScene::currentPageChanged, this, &KWFrameRibbon::showPages);
 }
@@ -291,14 +343,16 @@ void KWFrameRibbon::showTool(int tool)
     }
 }
 
-void KWFrameRibbon::showRights(const std::function<bool(KWRight)> &granted)
+void KWFrameRibbon::showRights()
 {
+    if (!m_granted)
+        return;
     QMap<KWRight, bool> answers; // many rows ask for the same
     for (auto row = m_rows.cbegin(); row != m_rows.cend(); ++row) {
         if (row->right == KWRight::None)
             continue;
         if (!answers.contains(row->right))
-            answers[row->right] = granted(row->right);
+            answers[row->right] = m_granted(row->right);
         set(row.key(), byDocument, answers[row->right], enabled);
     }
 }

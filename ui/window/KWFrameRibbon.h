@@ -4,6 +4,7 @@
 #define UI_WINDOW_KWFRAMERIBBON_H
 
 #include <QMultiHash>
+#include <QKeySequence>
 #include <QPointer>
 #include <QSet>
 #include <QVariant>
@@ -15,13 +16,18 @@ class IKWMainWindow;
 class KWDocViewScene;
 class KWRibbonBar;
 class KWRibbonGeneratorUI;
-class QComboBox;
+class QShortcut;
 
 class KW_EXPORT KWFrameRibbon : public QObject {
     Q_OBJECT
 public:
-    // The ribbon belongs to the generator.
-    KWFrameRibbon(KWRibbonGeneratorUI *generator, IKWMainWindow *window, const KWControlTable &rows);
+    using Rights = std::function<bool(KWRight)>; // null: everything is granted
+
+    // The ribbon belongs to the generator. The keys of the rows work in `frame`, and in its view when that
+    // fills the screen.
+    KWFrameRibbon(KWRibbonGeneratorUI *generator, IKWMainWindow *window, QWidget *frame,
+        const KWControlTable &rows, const Rights &granted = Rights());
+    ~KWFrameRibbon() override;
 
     // kind: "ofd", "pdf" or "img"; a host may bring a definition of its own. Null when it cannot be built.
     KWRibbonBar *load(const QString &kind);
@@ -43,12 +49,15 @@ public:
     void showLayout();
 
     void showTool(int tool);
-    void showRights(const std::function<bool(KWRight)> &granted);
+    void showRights();
     void showHostSwitches();
 
 private:
     void onCreateControl(const QString &name, const QString &kind);
     void onControlSignal(QObject *control, const QString &signal, const QList<void *> &args);
+    void addKeys(QWidget *frame);
+    bool isAllowed(const QString &id) const;
+    void press(const QString &id); // its keys
     bool eventFilter(QObject *watched, QEvent *event) override;
     void leave(const QWidget *part); // the focus goes to the pages when that part has it
     void disableLater();
@@ -58,6 +67,9 @@ private:
     KWRibbonGeneratorUI *m_generator;
     IKWMainWindow *m_window;
     KWControlTable m_rows;
+    Rights m_granted;
+    QHash<QKeySequence, QString> m_keys;    // to ids
+    QList<QPointer<QShortcut>> m_shortcuts; // of the frame
     QPointer<KWDocViewScene> m_view;
     QMultiHash<QString, QPointer<QWidget>> m_controls; // by id; empty: to be listed anew
     QSet<QString> m_later;                             // that nothing stands behind yet

@@ -27,12 +27,15 @@ KWControlTable menuControls(IKWChildFrame *frame, IKWMainWindow *window)
     const KWControl opens = asks("openFile").switchedBy("OpenEnable");
     return {
         { "quick_access_open", opens },
-        { "ribb_menu_open", opens },
+        { "ribb_menu_open", opens.byKeys("Ctrl+O") },
         { "ribb_menu_popup_open_local", opens },
         { "ribb_menu_popup_open_network", asks("openCloud") },
         { "ribb_menu_recentFile", control([window](const QString &path) { window->openFile(path); }) },
-        { "ribb_menu_close", control([frame] { frame->closeTab(); }).switchedBy("CloseEnable") },
+        { "ribb_menu_close",
+            control([frame] { frame->closeTab(); }).switchedBy("CloseEnable").byKeys("Ctrl+W") },
         { "ribb_menu_exit", control([window] { window->close(); }).switchedBy("ExitEnable") },
+        { "next_tab", control([window] { window->nextTab(); }).byKeys("Ctrl+Tab") },
+        { "previous_tab", control([window] { window->nextTab(true); }).byKeys("Ctrl+Shift+Tab") },
         { "ribb_menu_help_about", asks("ShowAboutDlg") },
         { "ribb_menu_popup_help_manual", asks("Help") },
         { "ribb_menu_popup_help_thanks", asks("ShowThanksDlg") },

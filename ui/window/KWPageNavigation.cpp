@@ -54,6 +54,9 @@ KWControlTable KWPageNavigation::controls()
         table[id("height")] = rate(4);
         table[id("wh")] = rate(5);
     }
+    table["ribb_btn_zoomin"].keys = "Ctrl++|Ctrl+=";
+    table["ribb_btn_zoomout"].keys = "Ctrl+-";
+    table["ribb_btn_actual"].keys = "Ctrl+0";
     return table;
 }
 

@@ -1,7 +1,6 @@
 #include "ui/window/KWTextFeature.h"
 
-#include <QKeyEvent>
-#include <QScreen>
+#include <QScrollBar>
 
 #include "document/IKWDocBookmark.h"
 #include "document/IKWDocBookmarkManager.h"
@@ -14,8 +13,6 @@
 #include "ui/window/KWFindDialog.h"
 
 using Feature = KWTextFeature;
-
-KWTextFeature::~KWTextFeature() { delete m_findDialog; }
 
 KWCommandTable KWTextFeature::commands()
 {
@@ -47,36 +44,23 @@ KWCommandTable KWTextFeature::commands()
 
 KWControlTable KWTextFeature::controls()
 {
-    return { { "ribb_btn_textfind", control(this, &Feature::triggeredTextFind) } };
-}
-
-void KWTextFeature::partsMade() { view()->installEventFilter(this); }
-
-// A full-screen view is a window of its own, which the shortcuts of this one do not reach.
-bool KWTextFeature::eventFilter(QObject *watched, QEvent *event)
-{
-    if (watched != view() || event->type() != QEvent::KeyPress
-        || !static_cast<QKeyEvent *>(event)->matches(QKeySequence::Find))
-        return KWFrameFeature::eventFilter(watched, event);
-    triggeredTextFind();
-    return true;
+    const auto again = [this](bool backward) { return control([this, backward] { findAgain(backward); }); };
+    return {
+        { "ribb_btn_textfind", control(this, &Feature::triggeredTextFind).byKeys("Ctrl+F") },
+        { "find_next", again(false).byKeys("F3") },
+        { "find_previous", again(true).byKeys("Shift+F3") },
+    };
 }
 
 IKWDocTextManager *KWTextFeature::text() const { return document() ? document()->textManager() : nullptr; }
 
-void KWTextFeature::triggeredTextFind()
+void KWTextFeature::triggeredTextFind() { KWFindDialog::of(window())->showBeside(view()); }
+
+void KWTextFeature::findAgain(bool backward)
 {
-    if (!m_findDialog)
-        m_findDialog = new KWFindDialog(window());
-    // A full-screen view would cover a dialog that belongs to the window below it.
-    QWidget *below = view() && view()->isFullScreenRead() ? static_cast<QWidget *>(view()) : window();
-    if (m_findDialog->parentWidget() != below)
-        m_findDialog->setParent(below, m_findDialog->windowFlags());
-    m_findDialog->show();
-    QRect place = m_findDialog->geometry();
-    place.moveCenter(below->mapToGlobal(below->rect().center()));
-    m_findDialog->move(place.topLeft());
-    m_findDialog->activateWindow();
+    KWFindDialog *dialog = KWFindDialog::of(window());
+    if (!dialog->find(backward))
+        dialog->showBeside(view()); // nothing to look for yet, or something to say
 }
 
 bool KWTextFeature::showHit(const stTextChars &hit)
@@ -108,26 +92,24 @@ int KWTextFeature::GoToText(const QString &text, bool wholeWord, bool caseSensit
     return result;
 }
 
-// The find dialog makes room when it lies over what it found.
+// Moves the pages when the find dialog lies over what it found: the dialog stays where the user expects it.
 void KWTextFeature::uncoverHit()
 {
+    const KWFindDialog *dialog = KWFindDialog::of(window());
     const stTextChars hit = view()->selectedText();
-    if (hit.isEmpty() || !m_findDialog || !m_findDialog->isVisible())
+    if (hit.isEmpty() || !dialog->isVisible())
         return;
     QRectF place;
     for (const stTextChar &character : hit)
         place |= character.rect;
     const int page = hit.first().page;
-    const QPoint top = view()->viewport()->mapToGlobal(
-        view()->pagePointToViewport(page, place.topLeft()).toPoint());
-    const QPoint bottom = view()->viewport()->mapToGlobal(
+    const QRect covered(view()->pagePointToViewport(page, place.topLeft()).toPoint(),
         view()->pagePointToViewport(page, place.bottomRight()).toPoint());
-    const QRect covered = QRect(top, bottom).normalized(), dialog = m_findDialog->geometry();
-    if (!dialog.intersects(covered))
+    const QRect above(view()->viewport()->mapFromGlobal(dialog->geometry().topLeft()), dialog->size());
+    if (!above.intersects(covered.normalized()))
         return;
-    const int below = covered.bottom() + 1, above = covered.top() - dialog.height();
-    const bool fitsBelow = below + dialog.height() <= m_findDialog->screen()->availableGeometry().bottom();
-    m_findDialog->move(dialog.left(), fitsBelow ? below : above);
+    QScrollBar *bar = view()->verticalScrollBar();
+    bar->setValue(bar->value() - (above.bottom() + 1 - covered.normalized().top()));
 }
 
 QString KWTextFeature::contentText()
@@ -159,6 +141,8 @@ QString KWTextFeature::textPosition(int page, const QString &text, bool caseSens
 {
     QString places;
     IKWDocTextManager *manager = this->text();
+    if (manager)
+        manager->searchEnd(); // else asking again answers the next place
     stTextChars hit = manager ? manager->searchStart(text, page, false, caseSensitive, false) : stTextChars();
     while (!hit.isEmpty()) {
         const QRectF first = hit.first().rect, last = hit.last().rect;

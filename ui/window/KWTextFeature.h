@@ -2,25 +2,21 @@
 #ifndef UI_WINDOW_KWTEXTFEATURE_H
 #define UI_WINDOW_KWTEXTFEATURE_H
 
-#include <QPointer>
-
 #include "document/DocumentRecords.h"
 #include "ui/window/KWFrameFeature.h"
 
 class IKWDocTextManager;
-class KWFindDialog;
 
 class KW_EXPORT KWTextFeature : public KWFrameFeature {
     Q_OBJECT
 public:
     using KWFrameFeature::KWFrameFeature;
-    ~KWTextFeature() override;
 
     KWCommandTable commands() override;
     KWControlTable controls() override;
-    void partsMade() override;
 
     void triggeredTextFind();
+    void findAgain(bool backward);
     bool search(const QString &text, bool wholeWord, bool caseSensitive);
     bool FindNext(bool reverse);
     int GoToText(const QString &text, bool wholeWord, bool caseSensitive, bool backward, bool unused);
@@ -28,7 +24,6 @@ public:
     QString getTaggedRect(const QString &path);
 
 private:
-    bool eventFilter(QObject *watched, QEvent *event) override;
     IKWDocTextManager *text() const;
     bool showHit(const stTextChars &hit);
     void uncoverHit();
@@ -36,8 +31,6 @@ private:
     QString textPosition(int page, const QString &text, bool caseSensitive, int corner, bool all);
     QString contentText();
     int goToBookmark(const QString &name);
-
-    QPointer<KWFindDialog> m_findDialog;
 };
 
 #endif

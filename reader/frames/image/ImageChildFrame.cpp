@@ -1,7 +1,6 @@
 #include "reader/frames/image/ImageChildFrame.h"
 
 #include <QFileInfo>
-#include <QShortcut>
 
 #include "base/IKWGlobalManager.h"
 #include "document/IKWDocManager.h"
@@ -20,7 +19,7 @@ ImageChildFrame::ImageChildFrame(IKWMainWindow *window, bool creationFlag)
     : KWChildFrame(window, creationFlag)
     , m_view(new ImageViewScene(window, this))
     , m_pages(new KWPageNavigation(this))
-    , m_ribbon(new KWFrameRibbon(new FixedFrameUILoad(window, this), window, controls()))
+    , m_ribbon(new KWFrameRibbon(new FixedFrameUILoad(window, this), window, this, controls()))
 {
     setContextMenuPolicy(Qt::PreventContextMenu);
     setCentralWidget(m_view);
@@ -28,13 +27,6 @@ ImageChildFrame::ImageChildFrame(IKWMainWindow *window, bool creationFlag)
         addToolBar(bar);
     m_ribbon->setView(m_view);
     m_pages->setView(m_view);
-    const auto shortcut = [this](const char *keys, const char *control) {
-        auto *made = new QShortcut(QKeySequence(QLatin1String(keys)), this);
-        made->setContext(Qt::WidgetWithChildrenShortcut);
-        connect(made, &QShortcut::activated, m_ribbon, [this, control] { m_ribbon->click(control); });
-    };
-    shortcut("Ctrl+O", "ribb_menu_open");
-    shortcut("Ctrl+W", "ribb_menu_close");
 }
 
 KWControlTable ImageChildFrame::controls()
