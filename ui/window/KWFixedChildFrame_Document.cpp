@@ -216,13 +216,13 @@ void KWFixedChildFrame::onDocContentChanged(bool)
 
 void KWFixedChildFrame::onOpenError()
 {
-    tell(errorTitle, QStringLiteral("文件打开失败"), m_window);
+    tell(errorTitle, QStringLiteral("文件打开失败\n%1").arg(GetFilePath()).trimmed(), m_window);
     closeTab();
 }
 
 void KWFixedChildFrame::onOpenURLError()
 {
-    tell(errorTitle, QStringLiteral("文件下载失败"), m_window);
+    tell(errorTitle, QStringLiteral("文件下载失败\n%1").arg(withoutLogin(GetFilePath())).trimmed(), m_window);
     emit OnFileDownloadFinished(false);
     if (m_document)
         closeTab();

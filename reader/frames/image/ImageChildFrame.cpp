@@ -82,7 +82,8 @@ void ImageChildFrame::onDocLoadFinished()
 
 void ImageChildFrame::onDownloadError()
 {
-    KWMessageBox::showMessage(mainWindow(), QStringLiteral("错误"), QStringLiteral("文件下载失败"), 0x400, 1);
+    KWMessageBox::showMessage(mainWindow(), QStringLiteral("错误"),
+        QStringLiteral("文件下载失败\n%1").arg(infoText(2)).trimmed(), KWMessageBox::Ok, KWMessageBox::Error);
     emit OnFileDownloadFinished(false);
     closeTab();
 }
