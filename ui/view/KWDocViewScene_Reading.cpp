@@ -77,7 +77,7 @@ void KWDocViewScenePrivate::goToPlace(int page, const QString &fit, const QRectF
         return;
     }
     if (kind == QLatin1String("xyz") && zoom > 0) {
-        view->setZoomMode(4);
+        view->setZoomMode(FreeZoom);
         document->setScale(withinZoomLimits(double(zoom)));
     }
     const int mode = kind == QLatin1String("fith") ? 1
@@ -116,12 +116,12 @@ void KWDocViewScene::performAction(const stActionInfo &action)
 void KWDocViewScenePrivate::openOutside(const stActionInfo &action)
 {
     const auto tell = [this](const QString &text) {
-        KWMessageBox::showMessage(view, QStringLiteral("错误"), text, 0x400, 3);
+        KWMessageBox::showMessage(view, QStringLiteral("错误"), text, KWMessageBox::Ok, KWMessageBox::Error);
     };
     const auto agreed = [this](const QString &question, const QString &what) {
-        return KWMessageBox::showMessage(
-                   view, QStringLiteral("提示"), question + QLatin1Char('\n') + what, 0x4000 | 0x10000, 4)
-            == 0x4000;
+        return KWMessageBox::showMessage(view, QStringLiteral("提示"), question + QLatin1Char('\n') + what,
+                   KWMessageBox::Yes | KWMessageBox::No, KWMessageBox::Question)
+            == KWMessageBox::Yes;
     };
     if (action.type == 3) {
         const QUrl address(action.name, QUrl::TolerantMode);
