@@ -173,7 +173,10 @@ std::string squarePicture(int red, int green, int blue) { return rgbPicture(8, 8
 
 // ---- the provider ----
 
-static thread_local TestProvider *provider;
+// The thread's own, or for threads without one the latest.
+static TestProvider *latest;
+static thread_local TestProvider *own;
+#define provider (own ? own : latest)
 static thread_local std::string kept; // SM2 values differ in length from run to run
 
 static int give(const std::string &data, unsigned char *out, int *length)
@@ -294,7 +297,12 @@ TestProvider::TestProvider(int version)
     table.OESV4_RawSign = rawSign;
     table.OESV4_Verify = verifyPlain;
     table.params = &params;
-    provider = this;
+    own = latest = this;
 }
 
-TestProvider::~TestProvider() { provider = nullptr; }
+TestProvider::~TestProvider()
+{
+    own = nullptr;
+    if (latest == this)
+        latest = nullptr;
+}
