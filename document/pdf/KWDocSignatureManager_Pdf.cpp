@@ -70,8 +70,7 @@ void KWDocSignatureManager_Pdf::checkFurther(
     const Answer answer = code == 0 ? Answer{ passed, QString() } : messageOf(entries, code);
     switch (answer.number) {
     case passed:
-        if (report->message.isEmpty())
-            report->message = QStringLiteral("签章有效，文档未被修改。签章证书由可信任的颁发机构签发。");
+        report->message = QStringLiteral("签章有效，文档未被修改。签章证书由可信任的颁发机构签发。");
         return;
     case 0:
     case 12051:

@@ -3,7 +3,6 @@
 #include "crypto/certificate.h"
 #include "crypto/ses.h"
 #include "crypto/signed_data.h"
-#include "tests/engine/package_builder.h"
 
 #include <cstring>
 #include <openssl/x509v3.h>
@@ -168,8 +167,6 @@ std::string plainSignature(const TestIdentity &signer, const std::string &digest
                 + sequence(oid("1.2.156.10197.6.1.4.2.1") + derElement(0xa0, octets(digest)))
                 + derElement(0xa0, signer.certificate) + derElement(0x31, info))));
 }
-
-std::string squarePicture(int red, int green, int blue) { return rgbPicture(8, 8, { red, green, blue }); }
 
 // ---- the provider ----
 
