@@ -8,13 +8,14 @@
 
 static int statusOf(kwpw_result result)
 {
-    const kwpw_result partChanged = 101, otherData = 311;
+    const kwpw_result pagesChanged = 2, partChanged = 101, otherData = 311;
     switch (result) {
     case KWPW_OK:
         return 1;
     case KWPW_NO_SIGNED_VALUE:
     case KWPW_PARTLY_COVERED:
         return 2;
+    case pagesChanged:
     case partChanged:
     case otherData:
         return 3;

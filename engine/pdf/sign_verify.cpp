@@ -123,6 +123,8 @@ int pdf_verify_signature(fz_context *ctx, pdf_document *pdf, ofd_provider *provi
             ? int(SES_BAD_SIGNATURE)
             : pdf_value_verify(
                 value.sub_filter, der_from(value.contents), data, der_from(value.certificate), &info);
+        if (code == SES_UNUSABLE_KEY) // its number means changed pages here
+            code = SES_UNSUPPORTED;
         if (info.time)
             signature->time = der_time_text(info.time);
         signature->signer = info.signer;

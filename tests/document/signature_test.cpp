@@ -104,7 +104,7 @@ TEST(Signatures, OfdIsSignedListedAndCleared)
     EXPECT_NE(file.signatures->deleteLastSignature(file.record, false), "true");
     EXPECT_EQ(file.signatures->getSignCount(), 4);
     EXPECT_EQ(file.signatures->deleteLastSignature(file.record, true), "true");
-    EXPECT_EQ(file.signatures->deleteSignature(3, 780, 560, file.record, true), "true") << file.log.toStdString();
+    EXPECT_EQ(file.signatures->deleteSignature(3, 10, 560, file.record, true), "true") << file.log.toStdString();
     file.reopen();
     EXPECT_EQ(file.list(), "1:2 1:1,3");
     file.signatures->deleteAllSignature({ { &file.provider.table, "other" } });
