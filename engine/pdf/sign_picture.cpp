@@ -50,6 +50,29 @@ fz_image *withMask(fz_context *ctx, fz_pixmap *pixels)
     return image;
 }
 
+// MuPDF compresses only files that it writes anew.
+void compress(fz_context *ctx, pdf_document *pdf, pdf_obj *picture)
+{
+    if (!picture || pdf_dict_get(ctx, picture, PDF_NAME(Filter)))
+        return;
+    fz_buffer *plain = pdf_load_raw_stream(ctx, picture), *packed = nullptr;
+    fz_var(packed);
+    fz_try(ctx)
+    {
+        size_t length = 0;
+        unsigned char *bytes = fz_new_deflated_data_from_buffer(ctx, &length, plain, FZ_DEFLATE_DEFAULT);
+        packed = fz_new_buffer_from_data(ctx, bytes, length);
+        pdf_update_stream(ctx, pdf, picture, packed, 1);
+        pdf_dict_put(ctx, picture, PDF_NAME(Filter), PDF_NAME(FlateDecode));
+    }
+    fz_always(ctx)
+    {
+        fz_drop_buffer(ctx, packed);
+        fz_drop_buffer(ctx, plain);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
 } // namespace
 
 pdf_obj *pdf_add_seal_picture(fz_context *ctx, pdf_document *pdf, const unsigned char *data, size_t length)
@@ -69,6 +92,8 @@ pdf_obj *pdf_add_seal_picture(fz_context *ctx, pdf_document *pdf, const unsigned
         pixels = fz_get_unscaled_pixmap_from_image(ctx, image);
         masked = pixels->alpha ? withMask(ctx, pixels) : fz_keep_image(ctx, image);
         object = pdf_add_image(ctx, pdf, masked);
+        compress(ctx, pdf, object);
+        compress(ctx, pdf, pdf_dict_get(ctx, object, PDF_NAME(SMask)));
     }
     fz_always(ctx)
     {
