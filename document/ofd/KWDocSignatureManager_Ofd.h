@@ -41,13 +41,13 @@ public:
     // _Verify
     bool verifySignatureEx(
         void *signature, const stSealData &provider, bool online, stSignVerifyInfo *report) override;
-    bool verifySignature(int page, int x, int y, const stSealData &provider, bool online,
-        stSignVerifyInfo *report) override;
+    bool verifySignature(
+        int page, int x, int y, const stSealData &provider, bool online, stSignVerifyInfo *report) override;
     void autoVerifySign(const stOESRefs &providers) override;
-    void batchVerifySign(const QString &providerName, const stOESRefs &providers,
-        QVector<stSignVerifyInfo> *reports) override;
-    void batchVerifySignNoThread(const QString &providerName, const stOESRefs &providers,
-        QVector<stSignVerifyInfo> *reports) override;
+    void batchVerifySign(
+        const QString &providerName, const stOESRefs &providers, QVector<stSignVerifyInfo> *reports) override;
+    void batchVerifySignNoThread(
+        const QString &providerName, const stOESRefs &providers, QVector<stSignVerifyInfo> *reports) override;
     void stopBatchVerify() override;
 
     // _Delete

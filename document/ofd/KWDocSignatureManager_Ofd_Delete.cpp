@@ -42,9 +42,11 @@ QString KWDocSignatureManager_Ofd::deleteSignatureEx(
         return QString();
     const QString name = sealNameOf(sign, provider.oesEntries);
     kwpw_annot *stamp = engine->sign_get_annot(handle(), sign);
-    const kwpw_result result = engine->sign_delete(handle(), useProvider ? provider.oesEntries : nullptr, sign);
+    const kwpw_result result = engine->sign_delete(
+        handle(), useProvider ? provider.oesEntries : nullptr, sign);
     if (result != KWPW_OK) {
-        const QString reason = result == KWPW_SIGN_REFUSED ? QStringLiteral("使用者主动取消") : errorText(result);
+        const QString reason = result == KWPW_SIGN_REFUSED ? QStringLiteral("使用者主动取消")
+                                                           : errorText(result);
         if (result != KWPW_SIGN_REFUSED)
             emit veritySignatureFail(reason);
         return reason;

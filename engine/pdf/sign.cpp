@@ -158,8 +158,8 @@ void addStamp(fz_context *ctx, pdf_document *pdf, const ofd_page_signature *stam
         pdf_dict_put(ctx, widget, PDF_NAME(V), value);
         pdf_dict_put_int(ctx, widget, PDF_NAME(F), printed | locked);
         pdf_dict_put(ctx, widget, PDF_NAME(P), page);
-        pdf_dict_put_rect(ctx, widget, PDF_NAME(Rect),
-            fz_transform_rect(ofd_box_rect(part), fz_invert_matrix(toShown)));
+        pdf_dict_put_rect(
+            ctx, widget, PDF_NAME(Rect), fz_transform_rect(ofd_box_rect(part), fz_invert_matrix(toShown)));
         pdf_obj *look = pdf_dict_put_dict(ctx, widget, PDF_NAME(MK), 1);
         if (turned)
             pdf_dict_put_int(ctx, look, PDF_NAME(R), turned);

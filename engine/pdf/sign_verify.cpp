@@ -25,8 +25,8 @@ int64_t readFile(fz_context *ctx, pdf_document *pdf, int64_t offset, unsigned ch
 std::string fileBytes(fz_context *ctx, pdf_document *pdf, int64_t offset, int64_t length)
 {
     std::string bytes(size_t(length), '\0');
-    const int64_t count
-        = readFile(ctx, pdf, offset, reinterpret_cast<unsigned char *>(bytes.data()), bytes.size());
+    const int64_t count = readFile(
+        ctx, pdf, offset, reinterpret_cast<unsigned char *>(bytes.data()), bytes.size());
     bytes.resize(size_t(std::max<int64_t>(count, 0)));
     return bytes;
 }
@@ -119,10 +119,9 @@ int pdf_verify_signature(fz_context *ctx, pdf_document *pdf, ofd_provider *provi
                 }
             return true;
         };
-        code = !coversFile(ctx, pdf, value)
-            ? int(SES_BAD_SIGNATURE)
-            : pdf_value_verify(
-                value.sub_filter, der_from(value.contents), data, der_from(value.certificate), &info);
+        code = !coversFile(ctx, pdf, value) ? int(SES_BAD_SIGNATURE)
+                                            : pdf_value_verify(value.sub_filter, der_from(value.contents),
+                                                data, der_from(value.certificate), &info);
         if (code == SES_UNUSABLE_KEY) // its number means changed pages here
             code = SES_UNSUPPORTED;
         if (info.time)

@@ -6,8 +6,8 @@
 
 enum { PDF_CHANGED_SINCE = 2 }; // further codes: crypto/ses.h
 
-// 0 when the value is good, covers the whole file of its time, and the pages still show the same; else a code.
-// Whom to trust, the provider says: without his word for the certificate, the verdict tells so.
+// 0 when the value is good, covers the whole file of its time, and the pages still show the same; else a
+// code. Whom to trust, the provider says: without his word for the certificate, the verdict tells so.
 int pdf_verify_signature(
     fz_context *ctx, pdf_document *pdf, ofd_provider *provider, ofd_signature *signature);
 // What can be said of it without a check.

@@ -38,6 +38,7 @@ void kwpw_set_document(kwpw_document *doc, fz_document *opened, kw_document_type
     ofd_drop_outline(doc->ctx, doc->outline);
     doc->outline = nullptr;
     pdf_drop_signatures(doc->ctx, &doc->pdf_signatures);
+    doc->signatures_read = false;
     fz_drop_document(doc->ctx, doc->doc);
     doc->doc = opened;
     doc->type = type;
