@@ -56,6 +56,7 @@ const kwpw_result KWPW_ENCRYPTED = kwpw_result(0x80001004);
 const kwpw_result KWPW_NO_WRITER = kwpw_result(0x80001005);
 const kwpw_result KWPW_CONVERT_FAILED = kwpw_result(0x80001006);
 const kwpw_result KWPW_IN_USE = kwpw_result(0x80001007);
+const kwpw_result KWPW_FILE_CHANGED = kwpw_result(0x80001010); // by another program, while it was open
 const kwpw_result KWPW_TRY_LATER = kwpw_result(0x8000100b);
 const kwpw_result KWPW_NO_PASSWORD = kwpw_result(0x8000100d);
 const kwpw_result KWPW_WRONG_PASSWORD = kwpw_result(0x8000100e);
@@ -90,7 +91,8 @@ struct kwpw_print_device { // filled by the caller over its printer
     void *user;
     // pixels as pixmap_get_components and pixmap_get_samples give them, top left corner at x, y of the
     // sheet; 0 done
-    int (*draw_image)(void *user, int x, int y, int width, int height, int components, const unsigned char *samples);
+    int (*draw_image)(
+        void *user, int x, int y, int width, int height, int components, const unsigned char *samples);
 };
 
 struct kwpw_ops {
@@ -101,7 +103,7 @@ struct kwpw_ops {
 #undef KWPW_GAP
 };
 
-#define KWPW_OP(slot, name, result, arguments) \
+#define KWPW_OP(slot, name, result, arguments)                                                               \
     static_assert(offsetof(kwpw_ops, name) == (slot) * sizeof(void *), #name " is in the wrong slot");
 #define KWPW_GAP(slot, answer) KWPW_OP(slot, gap_##slot, , )
 #include "engine/table/kwpw_ops.def"
