@@ -148,6 +148,8 @@ fz_page *kwpw_load_fz_page(fz_context *ctx, kwpw_document *doc, int page)
 {
     if (page < 1 || page > fz_count_pages(ctx, doc->doc))
         ofd_throw(ctx, OFD_ERROR_GENERIC, "there is no page %d", page);
+    if (doc->pdf && page > 1)
+        pdf_list_pages(ctx, doc->pdf);
     // MuPDF's own list of open pages knows nothing of a package's page edits.
     return doc->ofd ? &ofd_load_page(ctx, doc->ofd, page - 1)->super : fz_load_page(ctx, doc->doc, page - 1);
 }
@@ -192,7 +194,7 @@ kwpw_page *kwpw_insert_page(kwpw_document *doc, int position, float x, float y, 
         if (doc->ofd)
             return ofd_insert_empty_page(ctx, doc->ofd, position, { x, y, width, height });
         if (!doc->pdf)
-            return KWPW_NOT_PROVIDED;
+            return kwpw_why_not_edit(doc);
         const fz_rect box = { 0, 0, width * 72 / 25.4f, height * 72 / 25.4f };
         pdf_insert_empty_page(ctx, doc->pdf, position - 1, box);
         return 0;
@@ -220,7 +222,7 @@ kwpw_result kwpw_delete_page(kwpw_document *doc, int page)
         if (doc->ofd)
             return ofd_delete_page(ctx, doc->ofd, page);
         if (!doc->pdf)
-            return KWPW_NOT_PROVIDED;
+            return kwpw_why_not_edit(doc);
         pdf_remove_page(ctx, doc->pdf, page - 1);
         return 0;
     });
