@@ -13,6 +13,10 @@ enum ofd_error {
     OFD_ERROR_NO_NODE = 7, // an XML node is missing
     OFD_ERROR_NO_ENTRY = 8,
     OFD_ERROR_NO_PART = 9, // a package part is missing
+    OFD_ERROR_WRONG_USER = 15,
+    OFD_ERROR_WRONG_PASSWORD = 16,
+    OFD_ERROR_NOT_OPENED = 17, // the password was not given yet
+    OFD_ERROR_NO_PASSWORD = 18,
     OFD_ERROR_NO_ACTIVE_DOC = 107,
     OFD_ERROR_FILE_CHANGED = 110, // another program has written into the open file
     OFD_ERROR_UNPACKED = 111,     // an unpacked package is read only

@@ -35,6 +35,8 @@ const ofd_zip_entry *ofd_find_archive_entry_folded(fz_archive *archive, const ch
 // For a walk over all parts, from 0. Null past the end, and for a part that an earlier one of the same name
 // hides.
 const ofd_zip_entry *ofd_archive_entry_at(fz_archive *archive, int place);
+// That hidden part; null for all others.
+const ofd_zip_entry *ofd_hidden_archive_entry_at(fz_archive *archive, int place);
 // In UTF-8, of two readings the one that the document uses.
 const char *ofd_zip_entry_name(const ofd_zip_entry *entry);
 // Where the entry's bytes lie in the file, their method (0 stored, 8 deflated) and their number.

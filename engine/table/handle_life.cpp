@@ -3,6 +3,7 @@
 
 #include "engine/ofd/read/bodies.h"
 #include "engine/ofd/read/outline.h"
+#include "engine/ofd/sign/verify.h"
 #include "engine/ofd/write/save.h"
 #include "engine/pdf/pages.h"
 #include "engine/pdf/save.h"
@@ -325,7 +326,8 @@ char *kwpw_error_message(kwpw_document *doc, kwpw_result code)
         { KWPW_IN_USE, "文档被占用" },
         { KWPW_ENCRYPTED, "文档已加密，请先输入密码" },
         { KWPW_FILE_CHANGED, "文件已被其他程序修改" },
-        { KWPW_NO_SIGNED_VALUE, "摘要值验证通过，但无签名值" },
+        { KWPW_NO_SIGNED_VALUE, ofd_verify_text(NO_SIGNED_VALUE) },
+        { KWPW_PARTLY_COVERED, ofd_verify_text(PARTLY_COVERED) },
     };
     for (const auto &known : texts) {
         if (known.code == code)

@@ -64,7 +64,11 @@ const kwpw_result KWPW_NO_VERIFY = kwpw_result(0x80002001);
 const kwpw_result KWPW_SIGN_FAILED = kwpw_result(0x80002004);
 const kwpw_result KWPW_SIGN_REFUSED = kwpw_result(0x80002005);
 const kwpw_result KWPW_NO_SIGNED_VALUE = kwpw_result(0x80002006);
+const kwpw_result KWPW_PARTLY_COVERED = kwpw_result(0x80002007);
 const kwpw_result KWPW_NAME_EXISTS = kwpw_result(0x80004002);
+
+// What a valid signature leaves open, as bits: somebody may have changed it since.
+enum kwpw_open_parts { KWPW_OPEN_ANNOTATIONS = 1, KWPW_OPEN_ATTACHMENTS = 2 };
 
 typedef void (*kwpw_log_fn)(const char *format, ...);
 // One XML entry of a package; root is its root element's name when that is an OFD one, else null.

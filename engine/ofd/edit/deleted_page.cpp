@@ -6,6 +6,7 @@
 #include "engine/ofd/read/outline.h"
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
+#include "engine/ofd/sign/known_parts.h"
 #include "engine/ofd/sign/parts.h"
 
 namespace {
@@ -129,16 +130,9 @@ void ofd_note_deleted_page(fz_context *ctx, ofd_document *doc, const fixpage *fi
         return;
     const std::string path = ofd_find_part(ctx, doc, fix->path),
                       annots = ofd_page_get_annot_path(ctx, doc, fix);
-    withBytes(ctx, doc, path, [&](std::string_view page) {
-        addMediaIds(page, &doc->deleted_media);
-        const std::string_view name = "PageRes>";
-        for (size_t at = page.find(name); at != page.npos; at = page.find(name, at)) {
-            const size_t end = page.find('<', at += name.size());
-            const std::string file(page.substr(at, end == page.npos ? 0 : end - at));
-            if (file.find_first_not_of(" \t\r\n") != file.npos) // else it stands behind the end tag
-                doc->deleted_resources.insert(ofd_part_path(ctx, doc, ofd_path_folder(path), file.c_str()));
-        }
-    });
+    withBytes(ctx, doc, path, [doc](std::string_view part) { addMediaIds(part, &doc->deleted_media); });
+    for (const std::string &file : ofd_page_resources(ctx, doc, path))
+        doc->deleted_resources.insert(ofd_part_path(ctx, doc, ofd_path_folder(path), file.c_str()));
     if (!annots.empty())
         withBytes(ctx, doc, annots, [doc](std::string_view part) { addMediaIds(part, &doc->deleted_media); });
 }
@@ -174,10 +168,12 @@ void ofd_delete_unused_parts(fz_context *ctx, ofd_document *doc)
         for (const auto *list : { &doc->active->document_res, &doc->active->public_res })
             for (const std::string &path : *list)
                 removeMedia(ctx, doc, path, unused, &files);
-    for (const std::string &part : files.empty() ? std::vector<std::string>() : ofd_parts_of_pages(ctx, doc))
-        files.erase(part);
-    for (const std::string &path : files)
-        ofd_delete_entry(ctx, doc, path.c_str());
+    if (!files.empty()) {
+        const ofd_shown_parts shown = ofd_list_shown_parts(ctx, doc);
+        for (const std::string &path : files)
+            if (!shown.count(ofd_part_name(doc, path)))
+                ofd_delete_entry(ctx, doc, path.c_str());
+    }
     doc->deleted_media.clear();
     doc->deleted_resources.clear();
 }
