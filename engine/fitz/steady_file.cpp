@@ -30,7 +30,7 @@ struct steady_file {
     std::atomic<bool> held{ false }; // nobody can write before there is a copy
     bool watched = false;
     pthread_t watcher = {};
-    unsigned char buffer[1 << 14];
+    unsigned char buffer[1 << 15];
 };
 
 int wakeUp() { return SIGRTMIN + 9; } // goes to the watching thread alone, which waits for it
