@@ -11,6 +11,7 @@
 #include <fcntl.h>
 #include <new>
 #include <pthread.h>
+#include <semaphore.h>
 #include <sys/mman.h>
 #include <sys/sendfile.h>
 #include <sys/stat.h>
@@ -30,6 +31,7 @@ struct steady_file {
     std::atomic<bool> held{ false }; // nobody can write before there is a copy
     bool watched = false;
     pthread_t watcher = {};
+    sem_t ready = {};
     unsigned char buffer[1 << 15];
 };
 
@@ -92,6 +94,7 @@ void *watch(void *state)
     sigemptyset(&signals);
     sigaddset(&signals, wakeUp());
     file->held = holdOffWriters(file);
+    sem_post(&file->ready);
     if (file->held)
         while (sigwaitinfo(&signals, nullptr) < 0) { }
     if (!file->closing)
@@ -106,9 +109,11 @@ void startWatching(steady_file *file)
     // The thread is born with the signal blocked: one that arrives early would end the process.
     sigset_t all, old;
     sigfillset(&all);
+    sem_init(&file->ready, 0, 0);
     pthread_sigmask(SIG_SETMASK, &all, &old);
     file->watched = pthread_create(&file->watcher, nullptr, watch, file) == 0;
     pthread_sigmask(SIG_SETMASK, &old, nullptr);
+    while (file->watched && sem_wait(&file->ready) != 0) { }
 }
 
 void closeFile(steady_file *file)

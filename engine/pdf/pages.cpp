@@ -206,7 +206,7 @@ void copyLayers(fz_context *ctx, pdf_document *pdf, pdf_graft_map *map, pdf_docu
 
 void pdf_mend_page_count(fz_context *ctx, pdf_document *pdf)
 {
-    const int believed = 1000; // costs nobody anything
+    const int believed = std::min(pdf_xref_len(ctx, pdf), 100000); // counting them takes a while
     pdf_obj *pages = pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/Pages");
     pdf_obj *count = pdf_resolve_indirect_chain(ctx, pdf_dict_get(ctx, pages, PDF_NAME(Count)));
     if (pdf_to_int(ctx, count) <= believed)

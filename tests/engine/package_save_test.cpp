@@ -303,7 +303,6 @@ TEST_F(SavePackage, AFileOverwrittenWhileItIsOpenCanBeReadAndSaved)
         PackageBuilder builder;
         const std::string path = builder.page("").part("Doc_0/large", large).file("overwritten.ofd");
         ofd_document *doc = open(path);
-        usleep(20000); // the time in which nobody can be ready to write
         std::ofstream(path, std::ios::binary) << "something else";
         edit(doc, "mine");
         EXPECT_TRUE(part(doc, "/Doc_0/large") == large);
