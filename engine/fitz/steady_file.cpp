@@ -93,7 +93,7 @@ void *watch(void *state)
     sigset_t signals;
     sigemptyset(&signals);
     sigaddset(&signals, wakeUp());
-    file->held = holdOffWriters(file);
+    file->held = holdOffWriters(file) && isUnchanged(file);
     sem_post(&file->ready);
     if (file->held)
         while (sigwaitinfo(&signals, nullptr) < 0) { }

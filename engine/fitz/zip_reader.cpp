@@ -562,8 +562,8 @@ int64_t ofd_find_zip_data(
     const int stray = got >= 8 && get32(head) != LOCAL_HEADER ? 4 : 0;
     const unsigned char *local = head + stray;
     if (got < size_t(LOCAL_SIZE + stray) || get32(local) != LOCAL_HEADER)
-        ofd_throw(
-            ctx, OFD_ERROR_GENERIC, "wrong zip local file signature (0x%x)", got < 8 ? 0 : get32(local));
+        ofd_throw(ctx, kw_is_steady(archive->file) ? OFD_ERROR_GENERIC : OFD_ERROR_FILE_CHANGED,
+            "wrong zip local file signature (0x%x)", got < 8 ? 0 : get32(local));
     if (get16(local + 6) & 1)
         ofd_throw(ctx, OFD_ERROR_GENERIC, "zip content is encrypted");
     *method = int(get16(local + 8));
