@@ -54,6 +54,17 @@ enum MouseMode {  // what the left button does
     CircleTool,
 };
 
+enum ViewPageLayout {
+    OnePageContinuous,
+    OnePage,
+    TwoPagesContinuous,
+    TwoPages,
+    TwoPagesRightContinuous, // page 1 stands on the right
+    TwoPagesRight,
+};
+
+enum ViewZoomMode { ActualSize, FitWidth, FitHeight, FitPage, FreeZoom };
+
 class KW_EXPORT IKWDocViewScene : public QAbstractScrollArea {
     Q_OBJECT
 public:
@@ -72,11 +83,9 @@ public:
     virtual int currentPage() = 0;               // -1 without a document
     virtual int firstVisiblePage() = 0;          // the page at the viewport's top edge
     virtual QRect visiblePageRect(int page) = 0; // its visible part, page pixels
-    // 0 one page, continuous; 1 one page; 2 two pages, continuous; 3 two pages; 4 as 2 and 5 as 3 with page 1
-    // on the right
-    virtual void setPageLayout(int layout) = 0;
+    virtual void setPageLayout(int layout) = 0;  // a ViewPageLayout
     virtual int pageLayout() = 0;
-    virtual void setZoomMode(int mode) = 0; // 0 actual size, 1 width, 2 height, 3 whole page, 4 free
+    virtual void setZoomMode(int mode) = 0; // a ViewZoomMode
     virtual void setReviseColumnVisible(bool visible) = 0;
     virtual bool isReviseColumnVisible() = 0;
     virtual int zoomMode() = 0;

@@ -2,6 +2,7 @@
 
 #include <QShortcut>
 
+#include "base/IKWSetting.h"
 #include "ui/view/KWDocViewHand.h"
 #include "ui/view/KWDocViewModAnnot.h"
 #include "ui/view/KWDocViewObject.h"
@@ -96,8 +97,7 @@ IKWMainWindow *KWDocViewScene::mainWindow() { return m_window; }
 
 QVariant KWDocViewScene::setting(const char *name) const
 {
-    return m_window ? m_window->invoke(QStringLiteral("getSettingValue"), { QString::fromLatin1(name) })
-                    : QVariant();
+    return m_window ? m_window->setting()->value(QLatin1String(name)) : QVariant();
 }
 
 void KWDocViewScene::setSealRecord(const stSealData &record) { m_signatures->setSealData(record); }

@@ -6,11 +6,7 @@
 #include <QMenu>
 #include <QToolTip>
 
-#include "base/IKWGlobalManager.h"
-#include "base/IKWOESManager.h"
-#include "document/IKWDocEncryptManager.h"
-#include "ui/signing/KWDecryptDlg.h"
-#include "ui/widgets/KWMessageBox.h"
+#include "ui/signing/OpenProtection.h"
 #include "ui/widgets/KWTools.h"
 
 static const int wheelStep = 90; // viewport pixels a notch
@@ -169,30 +165,7 @@ bool KWDocViewScene::unlockView()
 
 bool KWDocViewScene::isViewLocked() { return d && d->locked; }
 
-bool KWDocViewScene::openProtectedPages()
-{
-    const auto tell = [this](const char *text) {
-        KWMessageBox::showMessage(this, QStringLiteral("提示"), QString::fromUtf8(text), 0x400, 1);
-        return false;
-    };
-    enum { Machine = 1, Certificate };
-    const QString user = QStringLiteral("admin");
-    IKWDocEncryptManager *protection = document()->encryptManager();
-    switch (protection->machineBindState(user)) {
-    case Machine:
-        return tell("该页面已与指定的机器绑定，当前版本不能打开！");
-    case Certificate: {
-        IKWOESManager *providers = kwGlobal() ? kwGlobal()->oesManager() : nullptr;
-        if (providers)
-            providers->loadProviders();
-        const stOESInfo *provider = providers ? providers->providerByName(QStringLiteral("Quorel")) : nullptr;
-        if (!provider || !provider->oesEntries)
-            return tell("文档已经进行证书加密，没有找到可用的签章组件！");
-        return protection->openEncryptDoc(user, QString(), provider->oesEntries) || tell("文档解密失败！");
-    }
-    }
-    return KWDecryptDlg(this, document()).exec() == QDialog::Accepted;
-}
+bool KWDocViewScene::openProtectedPages() { return openProtection(this, document()); }
 
 // What lies under a resting pointer, or, when the host wants it, the place.
 void KWDocViewScene::showToolTip(QHelpEvent *event)
