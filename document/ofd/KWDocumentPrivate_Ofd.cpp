@@ -27,16 +27,18 @@ kwpw_document *KWDocumentPrivate_Ofd::handle()
 
 void KWDocumentPrivate_Ofd::makeWay()
 {
-    m_askedAt = now();
-    // The page stays while it is drawn: only this thread ends pages.
-    for (kwpw_page *page = m_drawing; page && m_drawing == page && m_drawingThread != q->thread();
-         QThread::usleep(200)) {
-        if (now() - m_askedAt < shortDrawing)
-            continue;
-        m_madeWay = true;
-        kwEngine()->page_set_cookie(page, 1, 0, 0, 0, 0);
+    const qint64 start = m_askedAt = now();
+    // A page stays while it is drawn: only this thread ends pages.
+    while (kwpw_page *page = m_drawing) {
+        if (m_drawingThread == q->thread())
+            return;
+        if (now() - start >= shortDrawing) {
+            m_madeWay = true;
+            kwEngine()->page_set_cookie(page, 1, 0, 0, 0, 0);
+        }
+        QThread::usleep(200);
+        m_askedAt = now();
     }
-    m_askedAt = now();
 }
 
 void KWDocumentPrivate_Ofd::waitForWindow()

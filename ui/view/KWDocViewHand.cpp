@@ -54,8 +54,10 @@ bool KWDocViewHand::mousePress(QMouseEvent *event)
     const int page = view()->pageAt(event->pos());
     const QPointF point = view()->viewportToPagePoint(page, event->pos());
     if (view()->mouseMode() == HandOverLink) {
+        const QPointer<KWDocViewHand> alive(this); // an action may ask the user
         for (const stActionInfo &action : m_scene->d->actionsAt(page, point))
-            view()->performAction(action);
+            if (alive)
+                view()->performAction(action);
     } else if (view()->mouseMode() == HandOverItem && m_scene->d->isLockAt(page, point)) {
         if (m_scene->openProtectedPages())
             view()->reloadPages(-1);
