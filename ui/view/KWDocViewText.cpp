@@ -223,9 +223,18 @@ bool KWDocViewText::mouseDoubleClick(QMouseEvent *event)
         const uint code = i >= 0 && i < text.size() ? uint(text[i].code) : 0;
         return !QChar::isLetterOrNumber(code) ? 0 : QChar::script(code) == QChar::Script_Han ? 1 : 2;
     };
-    int first = 0;
-    while (first < text.size() && !text[first].rect.contains(point))
-        ++first;
+    int first = -1;
+    double nearest = 0;
+    for (int i = 0; i < text.size(); ++i) { // people click between letters, too
+        const QRectF &rect = text[i].rect;
+        const double aside = qMax(rect.left() - point.x(), point.x() - rect.right());
+        if (point.y() < rect.top() || point.y() > rect.bottom() || aside > rect.height() / 2)
+            continue;
+        if (first < 0 || aside < nearest) {
+            first = i;
+            nearest = aside;
+        }
+    }
     if (kind(first) == 0)
         return true;
     int last = first;
