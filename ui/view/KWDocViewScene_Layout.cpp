@@ -113,8 +113,9 @@ double KWDocViewScenePrivate::fitZoom(int mode)
 
 void KWDocViewScenePrivate::applyZoomMode()
 {
-    if (zoomMode == 0) // screens may have more dots than the 96 of an inch
-        document->setScale(float(dpiScaled(960)) / 960);
+    // Screens may have more dots than the 96 of an inch; a few more or less are only rounded millimetres.
+    if (zoomMode == 0)
+        document->setScale(float(qMax(1., std::round(dpiScaled(96) / 24.) / 4)));
     else if (zoomMode <= 3 && !view->viewport()->size().isEmpty())
         document->setScale(float(fitZoom(zoomMode)));
 }
