@@ -97,11 +97,12 @@ void KWOutLineView::onCustomContextMenuRequested(const QPoint &pos)
 
     QMenu *menu = newMenu(this);
     const auto offer = [&](const char *text, const std::function<void()> &edit) {
-        menu->addAction(QString::fromUtf8(text), this, [this, edit, asked = QPointer<IKWDocument>(document())] {
-            const QPointer<KWOutLineView> alive(this);
-            if (asked && mayEdit(scene()->mainWindow(), asked) && alive && asked == document())
-                edit();
-        });
+        menu->addAction(
+            QString::fromUtf8(text), this, [this, edit, asked = QPointer<IKWDocument>(document())] {
+                const QPointer<KWOutLineView> alive(this);
+                if (asked && mayEdit(scene()->mainWindow(), asked) && alive && asked == document())
+                    edit();
+            });
     };
     offer(item ? "添加子节点" : "添加节点", [=] { addEntry(entry, item, &IKWDocOutline::addDown); });
     if (item) {

@@ -1,5 +1,5 @@
-// Finds text, page after page on a thread of its own. What takes longer is told over the view, where it can be
-// stopped.
+// Finds text, page after page on a thread of its own. What takes longer is told over the view, where it can
+// be stopped.
 #ifndef UI_VIEW_KWDOCVIEWSEARCH_H
 #define UI_VIEW_KWDOCVIEWSEARCH_H
 
@@ -16,8 +16,8 @@ public:
     explicit KWDocViewSearch(IKWDocViewScene *view);
     ~KWDocViewSearch() override;
 
-    // The next hit from the last one on, or from the page at the top of the view when something else is looked
-    // for. At an end of the document it stops once, then goes on at the other one.
+    // The next hit from the last one on, or from the page at the top of the view when something else is
+    // looked for. At an end of the document it stops once, then goes on at the other one.
     Result find(const QString &text, bool wholeWord, bool caseSensitive, bool backward);
     stTextChars hit() const { return m_hits.value(m_hit); }
 
