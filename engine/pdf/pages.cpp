@@ -24,13 +24,6 @@ void closeGap(pdf_document *pdf, int at)
     }
 }
 
-// MuPDF finds a page by walking through the tree, unless it keeps a list, which no edit may outlive.
-void forgetPageList(fz_context *ctx, pdf_document *pdf)
-{
-    while (pdf->page_map_nesting > 0)
-        pdf_drop_page_tree(ctx, pdf);
-}
-
 bool isListed(fz_context *ctx, pdf_document *pdf, pdf_obj *page)
 {
     bool listed = false;
@@ -216,17 +209,8 @@ void pdf_mend_page_count(fz_context *ctx, pdf_document *pdf)
         pdf_set_int(ctx, count, real); // in memory alone: this is no change of the document
 }
 
-void pdf_list_pages(fz_context *ctx, pdf_document *pdf)
-{
-    if (pdf->page_map_nesting > 0)
-        return;
-    fz_try(ctx) pdf_load_page_tree(ctx, pdf);
-    fz_catch(ctx) fz_warn(ctx, "the tree of pages is damaged: %s", fz_caught_message(ctx));
-}
-
 void pdf_insert_empty_page(fz_context *ctx, pdf_document *pdf, int at, fz_rect box)
 {
-    forgetPageList(ctx, pdf);
     pdf_obj *page = pdf_add_page(ctx, pdf, box, 0, nullptr, nullptr);
     fz_try(ctx) pdf_insert_page(ctx, pdf, at, page);
     fz_always(ctx) pdf_drop_obj(ctx, page);
@@ -238,7 +222,6 @@ void pdf_remove_page(fz_context *ctx, pdf_document *pdf, int at)
 {
     if (pdf_count_pages(ctx, pdf) == 1)
         ofd_throw(ctx, OFD_ERROR_ARGUMENT, "the last page cannot be deleted");
-    forgetPageList(ctx, pdf);
     pdf_obj *page = pdf_keep_obj(ctx, pdf_lookup_page_obj(ctx, pdf, at));
     fz_try(ctx)
     {
@@ -258,7 +241,6 @@ void pdf_remove_page(fz_context *ctx, pdf_document *pdf, int at)
 
 void pdf_move_page(fz_context *ctx, pdf_document *pdf, int from, int to)
 {
-    forgetPageList(ctx, pdf);
     pdf_obj *page = pdf_keep_obj(ctx, pdf_lookup_page_obj(ctx, pdf, from));
     fz_try(ctx)
     {
@@ -284,7 +266,6 @@ void pdf_copy_page(fz_context *ctx, pdf_document *pdf, int from, int to)
     pdf_graft_map *out = nullptr, *back = nullptr;
     pdf_obj *copy = nullptr, *page = nullptr, *annots = nullptr;
     fz_page *shown = nullptr;
-    forgetPageList(ctx, pdf);
     fz_var(shown);
     fz_var(between);
     fz_var(out);
@@ -330,7 +311,6 @@ void pdf_copy_page(fz_context *ctx, pdf_document *pdf, int from, int to)
 void pdf_import_page(
     fz_context *ctx, pdf_document *pdf, pdf_graft_map *map, int to, pdf_document *source, int from)
 {
-    forgetPageList(ctx, pdf);
     pdf_graft_mapped_page(ctx, map, to, source, from);
     makeRoom(pdf, to);
     copyLayers(ctx, pdf, map, source);

@@ -7,8 +7,6 @@
 
 // After opening: a file may claim any number of pages. The document counts as unchanged.
 void pdf_mend_page_count(fz_context *ctx, pdf_document *pdf);
-// Before many pages are looked up: each is found at once then, until the next edit.
-void pdf_list_pages(fz_context *ctx, pdf_document *pdf);
 
 void pdf_insert_empty_page(fz_context *ctx, pdf_document *pdf, int at, fz_rect box);
 void pdf_remove_page(fz_context *ctx, pdf_document *pdf, int at);
