@@ -7,6 +7,7 @@
 
 #include "engine/fitz/errors.h"
 #include "engine/fitz/xml.h"
+#include "engine/records/box.h"
 
 #include <string>
 #include <unordered_map>
@@ -19,16 +20,11 @@ struct ofd_run_context;   // run/context.h
 struct ofd_annot;         // read/annots.h
 struct ofd_signature;     // sign/signatures.h
 struct ofd_encryption;    // protect/encryption.h
-struct kwpw_outline;      // read/outline.h
+struct kwpw_outline;      // records/outline.h
 struct ofd_resources;     // run/resources.h: what was loaded by ID
 struct ofd_font_list;     // run/fonts.h
 struct ofd_actions_chain; // read/actions.h
 struct ofd_page_objects;  // edit/objects.h
-
-// A box in millimetres. It counts as empty when a side is below 1e-4.
-struct ofd_box {
-    float x = 0, y = 0, w = 0, h = 0;
-};
 
 // ---- package parts (read/entry.h) ----
 

@@ -166,6 +166,7 @@ void KWMainFrame::onCurrentTab(int)
     m_pages->setCurrentWidget(frame);
     frame->invoke(QStringLiteral("updateRibbons"), {});
     setTitle(frame->infoText(0));
+    QMetaObject::invokeMethod(this, &KWMainFrame::offerReload, Qt::QueuedConnection);
 }
 
 void KWMainFrame::refreshTab(IKWChildFrame *frame)
@@ -294,8 +295,10 @@ void KWMainFrame::dropDocuments()
 
 bool KWMainFrame::event(QEvent *event)
 {
-    if (event->type() == QEvent::WindowActivate)
+    if (event->type() == QEvent::WindowActivate) {
         m_manager->windowActivated(this);
+        QMetaObject::invokeMethod(this, &KWMainFrame::offerReload, Qt::QueuedConnection);
+    }
     if (event->type() == QEvent::WindowStateChange && !m_embedded) {
         const int outline = isMaximized() || isFullScreen() ? 0 : 1;
         layout()->setContentsMargins(outline, outline, outline, outline);

@@ -104,10 +104,12 @@ private:
     bool openDocument(const QString &name, const QByteArray *content);
     bool openWithPlugins(const QString &path);
     bool decrypt(IKWDocument *document, const QString &path);
+    void offerReload();
+    void reload(IKWChildFrame *frame, IKWDocument *document);
     bool tellFailure(const QString &text, const QString &title = QString()); // always false
 
     // Requests by name and dialogs: KWMainFrame_Invoke.cpp.
-    bool showSettings(QStringList providers);
+    bool showSettings(QStringList providers); // none: all
     bool openAddress();
     bool uploadToCloud(
         const QString &name, const QString &fileId, const QByteArray &content, bool notClosing);

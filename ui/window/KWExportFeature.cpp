@@ -98,7 +98,8 @@ bool KWExportFeature::exportText(const QString &path, const QVector<int> &pages)
 bool KWExportFeature::exportPictures(const QString &path, const QVector<int> &pages, int dpi)
 {
     KWPrintPageParams params;
-    params.flags = 0x1 | 0x2 | 0x4 | 0x20 | 0x100;
+    params.flags = PrintBody | PrintAnnotations | PrintSeals | PrintFormFields | PrintTemplates
+        | PrintUnrotated;
     params.scale = float(dpi) / 96;
     params.dpiX = params.dpiY = float(dpi);
     const QFileInfo file(path);

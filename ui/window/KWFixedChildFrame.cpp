@@ -5,6 +5,7 @@
 #include <QUrlQuery>
 #include <QVBoxLayout>
 
+#include "base/IKWSetting.h"
 #include "base/KWLog.h"
 #include "document/IKWDocSignatureManager.h"
 #include "document/IKWDocument.h"
@@ -53,7 +54,7 @@ void KWFixedChildFrame::addFeature(KWFrameFeature *feature)
 
 QVariant KWFixedChildFrame::setting(const char *name)
 {
-    return m_window->invoke(QStringLiteral("getSettingValue"), { QString::fromLatin1(name) });
+    return m_window->setting()->value(QLatin1String(name));
 }
 
 KWTitleBarTabItem *KWFixedChildFrame::tab() const
@@ -65,7 +66,9 @@ KWTitleBarTabItem *KWFixedChildFrame::tab() const
 
 void KWFixedChildFrame::tell(const QString &title, const QString &text, QWidget *parent)
 {
-    KWMessageBox::showMessage(parent ? parent : this, title, text, 0x400, 1);
+    const bool isError = title == QStringLiteral("错误");
+    KWMessageBox::showMessage(parent ? parent : this, title, text, KWMessageBox::Ok,
+        isError ? KWMessageBox::Error : KWMessageBox::Information);
 }
 
 bool KWFixedChildFrame::closeTab() { return removeTab(this, m_window); }
@@ -196,13 +199,14 @@ void KWFixedChildFrame::setZoomRadio(double percent) { pages()->zoomTo(percent /
 
 void KWFixedChildFrame::setMetaData(const QString &key, const QString &value)
 {
-    if (m_document && m_document->docType() == 0)
+    if (m_document && m_document->docType() == OfdDocument)
         m_document->setDocumentMetaData(key, value);
 }
 
 QString KWFixedChildFrame::getMetaData(const QString &key)
 {
-    return m_document && m_document->docType() == 0 ? m_document->getDocumentMetaData(key) : QString();
+    return m_document && m_document->docType() == OfdDocument ? m_document->getDocumentMetaData(key)
+                                                              : QString();
 }
 
 void KWFixedChildFrame::setSealId(const QString &id)
@@ -295,7 +299,7 @@ bool KWFixedChildFrame::setOpeParam(const QString &json) { return m_view && m_vi
 void KWFixedChildFrame::setSaveRight(int right)
 {
     m_saveRight = right != 0;
-    updateRibbons(0x02);
+    updateRibbons(Controls::Saving);
 }
 
 bool KWFixedChildFrame::setPrintRight(int right) { return m_printRight = right != 0; }
@@ -305,7 +309,7 @@ void KWFixedChildFrame::setDocumentReadOnly(bool on)
     if (!m_document)
         return;
     m_document->setDocumentReadOnly(on);
-    updateRibbons(0x20);
+    updateRibbons(Controls::Rights);
 }
 
 void KWFixedChildFrame::setValidPeriod(const QString &start, const QString &end)
@@ -315,7 +319,7 @@ void KWFixedChildFrame::setValidPeriod(const QString &start, const QString &end)
     const QString format = QStringLiteral("yyyy-MM-dd");
     m_document->setDocProperty(QStringLiteral("PermsValidPriodStart"), QDate::fromString(start, format));
     m_document->setDocProperty(QStringLiteral("PermsValidPriodEnd"), QDate::fromString(end, format));
-    updateRibbons(0x20);
+    updateRibbons(Controls::Rights);
 }
 
 void KWFixedChildFrame::setPermission(int kind, bool allowed, int count)
@@ -329,7 +333,7 @@ void KWFixedChildFrame::setPermission(int kind, bool allowed, int count)
     else if (kind == 6)
         m_document->setDocProperty(
             QStringLiteral("PermsPrint"), QStringLiteral("%1,%2").arg(int(allowed)).arg(count));
-    updateRibbons(0x20);
+    updateRibbons(Controls::Rights);
 }
 
 bool KWFixedChildFrame::permission(const char *name)

@@ -168,7 +168,7 @@ private:
     KWControlTable ownControls();
     void collectRows();
     KWTitleBarTabItem *tab() const;
-    void tellSaveError();
+    void tellSaveError(const QString &fileName);
 
     void createParts();
     void connectDocument();
@@ -179,9 +179,10 @@ private:
     void ask(KWMessageBox *question);
     bool isComplete() const; // all of it is here
 
+    bool isPdf() const;
+    bool saveForUser();
     bool saveCopy(const QString &fileName, bool embedFonts);
     bool saveToAddress(const QString &address);
-    QString untitledName(const QString &suffix);
     bool openUntitled(const QString &path); // a file that was made and never saved
 
     KWPageNavigation *pages() const;
@@ -193,7 +194,7 @@ private:
     IKWMainWindow *m_window;
     bool m_creationFlag;
     bool m_saveRight = true, m_printRight = true;
-    bool m_opening = false, m_closing = false;
+    bool m_opening = false, m_closing = false, m_saving = false;
     bool m_panelOpen = false;
     int m_currentTool = 0;
     QString m_saveUrl;

@@ -16,6 +16,7 @@
 #include "ui/panel/KWNaviPanel.h"
 #include "ui/view/KWDocViewScene.h"
 #include "ui/widgets/KWBusyMark.h"
+#include "ui/widgets/KWLongWork.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWNavigationBar.h"
 #include "ui/widgets/KWTitleBar.h"
@@ -102,6 +103,13 @@ void KWFixedChildFrame::connectDocument()
     connect(document, &IKWDocument::openCloudFileFinished, this, &KWFixedChildFrame::onDocLoadFinished);
     connect(document, &IKWDocument::uploadURLError, this, &KWFixedChildFrame::onUploadURLError);
     connect(document, &IKWDocument::uploadURLFinished, this, &KWFixedChildFrame::onUploadURLFinished);
+    document->setWorkRunner([this](const std::function<void()> &work) {
+        const QPointer<KWFixedChildFrame> alive(this);
+        m_saving = true;
+        doLongWork(m_window, QStringLiteral("正在保存，请稍候"), work);
+        if (alive)
+            m_saving = false;
+    });
     if (IKWDocEncryptManager *protection = document->encryptManager())
         connect(protection, &IKWDocEncryptManager::decryptFinished, this, &KWFixedChildFrame::updatePermsBtn);
 }
@@ -125,7 +133,7 @@ void KWFixedChildFrame::onDocLoadFinished()
     m_view->setZoomMode(setting("ZoomMode").toInt());
     applyViewPreferences();
     m_view->renderVisiblePages();
-    updateRibbons(0xffff);
+    updateRibbons(Controls::All);
     m_panel->refreshPanel();
     m_view->setFocus();
     if (setting("CheckSignOnOpen").toBool())
@@ -149,8 +157,8 @@ bool KWFixedChildFrame::checkValidPeriod()
     const QString format = QStringLiteral("yyyy-MM-dd");
     auto *notice = new KWMessageBox(m_window, QStringLiteral("提示"),
         QStringLiteral("请在有效期内(%1~%2)阅读此文件！").arg(start.toString(format), end.toString(format)),
-        0x4000, 1);
-    notice->setButtonText(0x4000, QStringLiteral("确认"));
+        KWMessageBox::Ok, KWMessageBox::Information);
+    notice->setButtonText(KWMessageBox::Ok, QStringLiteral("确认"));
     connect(notice, &QDialog::finished, this, &KWFixedChildFrame::on_appmenu_close_clicked);
     ask(notice);
     return false;
@@ -180,18 +188,21 @@ void KWFixedChildFrame::applyViewPreferences()
             m_panel->setCurrentIndex(view);
     }
     // One continuous column is what a document without a wish reports: the user's own choice stays.
-    static const int layouts[] = { 1, -1, 3, 2, 5, 4 };
+    static const int layouts[] = { OnePage, -1, TwoPages, TwoPagesContinuous, TwoPagesRight,
+        TwoPagesRightContinuous };
     const int layout = m_document->getDocPageLayout();
     if (layout >= 0 && layout < 6 && layouts[layout] >= 0)
         m_view->setPageLayout(layouts[layout]);
     const int zoomMode = m_document->getDocZoomMode();
-    if (zoomMode == 0 && m_document->getDocZoom() > 0.01f) {
-        m_view->setZoomMode(4);
+    if (zoomMode == DocZoomByFactor && m_document->getDocZoom() > 0.01f) {
+        m_view->setZoomMode(FreeZoom);
         m_document->setScale(m_document->getDocZoom());
-    } else if (zoomMode >= 1 && zoomMode <= 3) {
-        m_view->setZoomMode(zoomMode == 1 ? 2 : zoomMode == 2 ? 1 : 3);
+    } else if (zoomMode >= DocFitHeight && zoomMode <= DocFitPage) {
+        m_view->setZoomMode(zoomMode == DocFitHeight ? FitHeight
+                : zoomMode == DocFitWidth            ? FitWidth
+                                                     : FitPage);
     }
-    if (mode == 1 && !m_view->isFullScreenRead())
+    if (mode == DocFullScreen && !m_view->isFullScreenRead())
         switchFullScreenRead(0);
 }
 
@@ -239,7 +250,7 @@ void KWFixedChildFrame::autoVerifySign()
 
 bool KWFixedChildFrame::close()
 {
-    if (m_opening)
+    if (m_opening || m_saving)
         return false;
     if (!m_document)
         return true;
@@ -258,7 +269,7 @@ bool KWFixedChildFrame::close()
         askBeforeClosing();
         return false;
     }
-    if (!save()) {
+    if (!saveForUser() || m_document->isModified()) {
         m_window->onChildFrameClosed(this, false);
         return false;
     }
@@ -270,9 +281,10 @@ void KWFixedChildFrame::askBeforeClosing()
 {
     if (KWTitleBarTabItem *item = tab()) // so that the user sees what the question is about
         m_window->titleBar()->navigationBar()->setCurrentItem(item);
-    const int save = 0x4000, discard = 0x10000, cancel = 0x400000;
+    const int save = KWMessageBox::Yes, discard = KWMessageBox::No, cancel = KWMessageBox::Cancel;
     m_closeQuestion = new KWMessageBox(this, QStringLiteral("提示"),
-        QStringLiteral("是否保存对文件\"%1\"的修改?").arg(currentFileName()), save | discard | cancel, 1);
+        QStringLiteral("是否保存对文件\"%1\"的修改?").arg(currentFileName()), save | discard | cancel,
+        KWMessageBox::Question);
     m_closeQuestion->setButtonText(save, QStringLiteral("保存"));
     m_closeQuestion->setButtonText(discard, QStringLiteral("不保存"));
     m_closeQuestion->setButtonText(cancel, QStringLiteral("取消"));
@@ -288,7 +300,8 @@ void KWFixedChildFrame::onCloseFile()
     m_closeQuestion = nullptr;
     m_closing = true;
     // A save that fails or is given up keeps the window and the changes.
-    const bool closes = answer == 0x10000 || (answer == 0x4000 && save());
+    const bool closes = answer == KWMessageBox::No
+        || (answer == KWMessageBox::Yes && saveForUser() && !m_document->isModified());
     m_closing = false;
     if (closes) {
         releaseDocument();
@@ -311,6 +324,7 @@ void KWFixedChildFrame::releaseDocument()
     for (KWFrameFeature *feature : qAsConst(m_features))
         feature->documentEnds();
     disconnect(m_document, nullptr, this, nullptr);
+    m_document->setWorkRunner(nullptr);
     if (m_view->isFullScreenRead())
         m_view->exitFullScreenRead();
     m_view->setDocument(nullptr);

@@ -89,9 +89,9 @@ KWCommandTable KWFixedChildFrame::ownCommands()
 
         // The ribbon and the panel.
         { "loadRibbonBar", command([this] { loadRibbonBar(); }) },
-        { "updateRibbons", command([this] { updateRibbons(0xffff); }) },
+        { "updateRibbons", command([this] { updateRibbons(Controls::All); }) },
         { "updateRibbons", command([this](const QVariant &mask) {
-             updateRibbons(mask.isValid() ? mask.toInt() : 0xffff);
+             updateRibbons(mask.isValid() ? mask.toInt() : Controls::All);
          }) },
         { "updateControlProp", command(this, &Frame::updateControlProp) },
         { "updateToolEnabled", command(this, &Frame::updateToolEnabled) },

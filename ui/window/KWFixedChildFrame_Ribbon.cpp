@@ -66,8 +66,7 @@ KWRibbonBar *KWFixedChildFrame::loadRibbonBar()
     if (m_view)
         m_ribbon->setView(m_view);
     connect(generator, &KWRibbonGeneratorUI::createControl, this, &KWFixedChildFrame::onCreateControl);
-    KWRibbonBar *bar = m_ribbon->load(
-        m_document && m_document->docType() == 4 ? QStringLiteral("pdf") : QStringLiteral("ofd"));
+    KWRibbonBar *bar = m_ribbon->load(isPdf() ? QStringLiteral("pdf") : QStringLiteral("ofd"));
     if (bar)
         addToolBar(bar);
     return bar;

@@ -9,6 +9,7 @@
 
 #include "base/IKWConfigManager.h"
 #include "base/IKWGlobalManager.h"
+#include "base/IKWSetting.h"
 #include "base/KWLog.h"
 #include "document/IKWDocument.h"
 #include "ui/ribbon/KWMenuItem.h"
@@ -77,7 +78,7 @@ bool KWFrameRibbon::isAllowed(const QString &id) const
 
 QVariant KWFrameRibbon::setting(const char *name) const
 {
-    return m_window->invoke(QStringLiteral("getSettingValue"), { QString::fromLatin1(name) });
+    return m_window->setting()->value(QLatin1String(name));
 }
 
 KWRibbonBar *KWFrameRibbon::bar() const { return m_generator->ribbonBar(); }

@@ -10,6 +10,7 @@
 #include "ui/panel/KWNaviPanel.h"
 #include "ui/view/KWDocViewScene.h"
 #include "ui/widgets/KWMessageBox.h"
+#include "ui/window/EditGate.h"
 #include "ui/window/KWFixedChildFrame.h"
 
 using Feature = KWMarksFeature;
@@ -135,9 +136,10 @@ void KWMarksFeature::triggeredWatermarkMngDialog()
 {
     IKWDocWatermarkManager *watermarks = document() ? document()->watermarkManager() : nullptr;
     if (!watermarks
-        || KWMessageBox::showMessage(
-               frame(), QStringLiteral("提示"), QStringLiteral("是否清除所有水印"), 0x4000 | 0x10000, 1)
-            != 0x4000)
+        || KWMessageBox::showMessage(frame(), QStringLiteral("提示"), QStringLiteral("是否清除所有水印"),
+               KWMessageBox::Yes | KWMessageBox::No, KWMessageBox::Question)
+            != KWMessageBox::Yes
+        || !mayEdit(frame()->mainWindow(), document(), "PermsWatermark"))
         return;
     watermarks->clearWatermark();
     clearTrackInfo();

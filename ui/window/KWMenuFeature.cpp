@@ -65,7 +65,7 @@ void KWMenuFeature::on_appmenu_setting_clicked()
 void KWMenuFeature::on_appmenu_fileAssoc_clicked()
 {
     const QString programs = window()->globalManager()->programPath();
-    const bool pdf = document() && document()->docType() == 4;
+    const bool pdf = document() && document()->docType() == PdfDocument;
     const bool done = registerFileAssociation(pdf ? QStringLiteral(".pdf") : QStringLiteral(".ofd"),
         pdf ? QStringLiteral("QuorelReader.PDFDoc") : QStringLiteral("QuorelReader.OFDDoc"),
         programs + (pdf ? QStringLiteral("/pdffile.ico") : QStringLiteral("/ofdfile.ico")),

@@ -1,6 +1,6 @@
 // The seals of a page, drawn as stamp annotations that no file holds.
 #include "engine/fitz/util.h"
-#include "engine/ofd/read/annots.h"
+#include "engine/ofd/run/annot_run.h"
 #include "engine/ofd/run/context.h"
 #include "engine/ofd/run/page_run.h"
 #include "engine/ofd/sign/seal_picture.h"
