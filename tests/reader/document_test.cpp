@@ -19,6 +19,7 @@
 #include "base/IKWSetting.h"
 #include "document/IKWDocBookmarkManager.h"
 #include "document/IKWDocOutline.h"
+#include "document/IKWDocManager.h"
 #include "document/IKWDocOutlineManager.h"
 #include "document/IKWDocument.h"
 #include "reader/mainframe/KWMainFrameApi.h"
@@ -31,6 +32,7 @@
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWNavigationBar.h"
 #include "ui/widgets/KWTitleBar.h"
+#include "ui/window/EditGate.h"
 #include "ui/window/IKWAbstractFrame.h"
 #include "ui/window/IKWFixedChildFrame.h"
 #include "ui/window/IKWFramesManager.h"
@@ -314,6 +316,84 @@ TEST_F(DocumentWindow, aFailedSaveKeepsTheWindowAndTheChanges)
     ASSERT_TRUE(frame && frame->getDoc());
     EXPECT_TRUE(frame->saveFileAs(folder.filePath("b.ofd"))) << "the changes can still go elsewhere";
     EXPECT_TRUE(window->close());
+}
+
+TEST_F(DocumentWindow, aNameDecidesTheFormatOfACopy)
+{
+    IKWFixedChildFrame *frame = openPages(2);
+    ASSERT_TRUE(frame->getDoc()->movePage(2, 1));
+    EXPECT_TRUE(frame->saveFileAs(folder.filePath("copy.PDF")));
+    QFile copy(folder.filePath("copy.PDF"));
+    ASSERT_TRUE(copy.open(QIODevice::ReadOnly));
+    EXPECT_TRUE(copy.read(5) == "%PDF-");
+    EXPECT_EQ(frame->infoText(0), "a.ofd");
+    EXPECT_TRUE(frame->getDoc()->isModified()) << "its own file lacks the change still";
+
+    EXPECT_TRUE(frame->saveFileAs(folder.filePath("b.ofd")));
+    EXPECT_EQ(frame->infoText(0), "b.ofd");
+    EXPECT_EQ(kwGlobal()->recentFileManager()->recentFiles().first().path, folder.filePath("b.ofd"));
+}
+
+TEST_F(DocumentWindow, whatOtherProgramsWroteIsNotReplacedUnasked)
+{
+    IKWFixedChildFrame *frame = openPages(2);
+    const QString path = folder.filePath("a.ofd");
+    const auto pages = [&] { return kwGlobal()->docManager()->filePageCount(path); };
+    ASSERT_TRUE(frame->getDoc()->movePage(2, 1));
+    write("a.ofd", ofdOf({ "1", "2", "3", "4" }));
+    answerNext("CancelBtn");
+    click(frame, "quick_access_save");
+    EXPECT_TRUE(answersCame(1));
+    EXPECT_EQ(pages(), 4);
+    answerNext("NoBtn");
+    click(frame, "quick_access_save");
+    EXPECT_TRUE(answersCame(2));
+    EXPECT_EQ(pages(), 2);
+
+    write("a.ofd", ofdOf({ "1", "2", "3", "4" }));
+    QPointer<IKWFixedChildFrame> before = frame;
+    answerNext("YesBtn");
+    QEvent activate(QEvent::WindowActivate);
+    QCoreApplication::sendEvent(window.get(), &activate);
+    EXPECT_TRUE(answersCame(3) && goes(before));
+    frame = qobject_cast<IKWFixedChildFrame *>(window->currentChildFrame());
+    ASSERT_TRUE(frame && frame->getDoc());
+    EXPECT_EQ(frame->getPageCount(), 4) << "the user had it read again";
+}
+
+TEST_F(DocumentWindow, theFirstChangeOfASignedDocumentIsTheUsersDecision)
+{
+    IKWFixedChildFrame *frame = open(write("s.ofd", ofdOf({ "one", "two" }, true)));
+    IKWDocument *document = frame->getDoc();
+    answerNext("CancelBtn");
+    EXPECT_FALSE(mayEdit(window.get(), document));
+    answerNext("NoBtn");
+    EXPECT_TRUE(mayEdit(window.get(), document));
+    EXPECT_TRUE(mayEdit(window.get(), document)) << "asked once";
+    EXPECT_EQ(answered, 2);
+    EXPECT_TRUE(said.contains("文档已签章，修改后签章失效"));
+    frame->setPermission(0, false, 0);
+    answerNext("OkBtn");
+    EXPECT_FALSE(mayEdit(window.get(), document));
+    EXPECT_EQ(answered, 3);
+}
+
+TEST_F(DocumentWindow, noWindowClosesUnderItsSaving)
+{
+    QPointer<IKWFixedChildFrame> frame = openPages(2);
+    ASSERT_TRUE(frame->getDoc()->movePage(2, 1));
+    bool closed = true, tried = false;
+    QObject::connect(frame->getDoc(), &IKWDocument::documentSaveBefore, window.get(), [&] {
+        QTimer::singleShot(0, window.get(), [&] { // as a host's command that comes meanwhile
+            tried = true;
+            closed = frame->closeTab();
+        });
+    });
+    EXPECT_TRUE(frame->save());
+    ASSERT_TRUE(tried);
+    EXPECT_FALSE(closed);
+    ASSERT_TRUE(frame && frame->getDoc());
+    EXPECT_FALSE(frame->getDoc()->isModified());
 }
 
 TEST_F(DocumentWindow, aDocumentFromAnAddressIsSavedToTheOneThatTheHostHasSet)
