@@ -3,7 +3,7 @@
 #define ENGINE_TABLE_HANDLES_H
 
 #include "engine/fitz/errors.h"
-#include "engine/fitz/handlers.h"
+#include "engine/table/handlers.h"
 #include "engine/ofd/package.h"
 #include "engine/table/kwpw_functions.h"
 

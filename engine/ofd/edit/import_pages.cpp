@@ -264,7 +264,7 @@ private:
     // has.
     int takeResource(const char *list, const char *id)
     {
-        const ofd_res found = ofd_find_res(ctx, source, page, list, id);
+        const ofd_res found = ofd_look_up_res(ctx, source, page, list, id);
         const auto known = resourceIds.find(found.element);
         if (found.element && known != resourceIds.end())
             return known->second;

@@ -1,6 +1,6 @@
 // Which kind of document a file is, and who opens it. The table of kinds stands in handlers.cpp.
-#ifndef ENGINE_FITZ_HANDLERS_H
-#define ENGINE_FITZ_HANDLERS_H
+#ifndef ENGINE_TABLE_HANDLERS_H
+#define ENGINE_TABLE_HANDLERS_H
 
 #include "engine/fitz/mupdf.h"
 
