@@ -135,7 +135,7 @@ struct ofd_document {
     std::string file_name; // empty for folders and streams
     bool progressive;      // still being downloaded
     int run_flags, option_flags;
-    int type; // 1 OFD, 2 and 3 forms, 4 OFD-A
+    int type; // a kw_document_type: OFD or OFD-A
     int encryption_state;
     fz_archive *archive;
 

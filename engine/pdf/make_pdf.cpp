@@ -108,6 +108,8 @@ void drawPage(fz_context *ctx, pdf_maker *maker, fz_page *page)
 
         embedAllFonts(maker, true);
         device = pdf_page_write(ctx, maker->pdf, bounds, &resources, &content);
+        // The device takes for granted that a page begins with white, and leaves that colour out.
+        fz_append_string(ctx, content, "1 g 1 G\n");
         fz_run_display_list(ctx, list, device, fz_identity, fz_infinite_rect, &cookie);
         fz_close_device(ctx, device);
         if (cookie.errors)

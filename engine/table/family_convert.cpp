@@ -1,6 +1,7 @@
 // Making documents: new ones, the same in other formats, and files with a choice of a document's pages.
 #include "engine/fitz/replace_file.h"
 #include "engine/ofd/edit/attachments.h"
+#include "engine/ofd/edit/forms.h"
 #include "engine/ofd/read/open.h"
 #include "engine/ofd/write/fonts_subset.h"
 #include "engine/ofd/write/save.h"
@@ -253,10 +254,7 @@ kwpw_result kwpw_document_resave_ofd(kwpw_document *doc, const char *dst)
     return kwpw_document_convert(doc, dst, "ofd", 1);
 }
 
-static bool isForm(const kwpw_document *doc)
-{
-    return doc->ofd && (doc->ofd->type == 2 || doc->ofd->type == 3);
-}
+static bool isForm(const kwpw_document *doc) { return doc->ofd && ofd_has_forms(doc->ctx, doc->ofd); }
 
 kwpw_result kwpw_convert_to_ofd(const char *src, const char *dst, const char *pages)
 {

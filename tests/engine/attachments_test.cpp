@@ -63,6 +63,21 @@ TEST_F(Attachments, OfAPackageComeAndGoWithTheirFiles)
     EXPECT_EQ(list(), "archive_1.tar.gz:two 报告.txt:new ");
 }
 
+TEST_F(Attachments, GetTheirEndingOnceInAPdf)
+{
+    PackageBuilder package;
+    package.documentTail = "<ofd:Attachments>Attachments.xml</ofd:Attachments>";
+    package.page("").part("Doc_0/a", "one");
+    package.part("Doc_0/Attachments.xml",
+        PackageBuilder::root("Attachments")
+            + "<ofd:Attachment ID=\"9\" Name=\"合同.DOCX\" Format=\"docx\"><ofd:FileLoc>a</ofd:FileLoc>"
+              "</ofd:Attachment></ofd:Attachments>");
+    open(package.file("attachments.ofd"));
+    ASSERT_EQ(ops->document_convert(doc, copy.c_str(), "pdf", 0), KWPW_OK);
+    open(copy);
+    EXPECT_EQ(list(), "合同.DOCX:one ");
+}
+
 TEST_F(Attachments, OfAPdfComeAndGo)
 {
     const PdfFile file({ "1 0 0 rg" }, 100, 100);
