@@ -62,6 +62,17 @@ int fz_snprintf_float(fz_context *, char *buffer, size_t size, const char *forma
     return int(text.size());
 }
 
+void fz_swap_to_bgr(fz_context *ctx, fz_pixmap *pixmap)
+{
+    for (int y = 0; y < pixmap->h; ++y) {
+        unsigned char *const row = pixmap->samples + y * pixmap->stride;
+        for (int x = 0; x < pixmap->w; ++x)
+            std::swap(row[4 * x], row[4 * x + 2]);
+    }
+    fz_drop_colorspace(ctx, pixmap->colorspace);
+    pixmap->colorspace = fz_keep_colorspace(ctx, fz_device_bgr(ctx));
+}
+
 fz_image *fz_gray_image(fz_context *ctx, fz_image *image)
 {
     fz_pixmap *pixmap = nullptr, *gray = nullptr;

@@ -207,10 +207,7 @@ private:
     // A page may have had its size from the other document.
     void writeBoxes(ofd_xml *root) const
     {
-        ofd_xml *area = ofd_ensure_element(ctx, root, "Area");
-        if (!fz_xml_find_down(area, "PhysicalBox"))
-            ofd_set_child_text(
-                ctx, area, "PhysicalBox", ofd_box_text(page->fix->boxes[BOX_PHYSICAL]).c_str());
+        ofd_ensure_page_area(ctx, root, page->fix->boxes[BOX_PHYSICAL]);
     }
 
     // Gives the subtree new IDs and has its references name what was copied.
