@@ -1,8 +1,7 @@
-// The fonts that a package declares, or that the pages of a PDF document use.
+// The fonts that a package declares.
 #include "engine/fitz/font_rules.h"
 #include "engine/ofd/run/fonts.h"
 #include "engine/ofd/write/fonts_subset.h"
-#include "engine/pdf/docinfo.h"
 #include "engine/table/guard.h"
 #include "engine/table/handle_life.h"
 
@@ -11,40 +10,9 @@
 
 static bool hasFonts(kwpw_document *doc, const char *operation)
 {
-    if (doc && doc->ctx && !doc->ofd && !doc->pdf)
+    if (doc && doc->ctx && !doc->ofd)
         fz_warn(doc->ctx, "[KWPW][%s] Warning: no interface", operation);
-    return doc && (doc->ofd || doc->pdf);
-}
-
-void kwpw_drop_pdf_fonts(kwpw_document *doc)
-{
-    for (kwpw_font *font : doc->fonts) {
-        fz_drop_font(doc->ctx, font->base);
-        delete font;
-    }
-    doc->fonts.clear();
-}
-
-// Read anew whenever somebody begins at the first one.
-static void readPdfFonts(kwpw_document *doc)
-{
-    kwpw_drop_pdf_fonts(doc);
-    std::vector<pdf_page_font> found;
-    kwpw_guard(doc, __func__, [&](fz_context *ctx) { pdf_list_fonts(ctx, doc->pdf, &found); });
-    for (const pdf_page_font &font : found) {
-        kwpw_font *record = new kwpw_font;
-        record->id = int(doc->fonts.size()) + 1;
-        record->name = font.name;
-        record->embedded = font.embedded;
-        record->missing = !font.embedded && font.font && fz_font_flags(font.font)->ft_substitute;
-        record->base = font.font;
-        doc->fonts.push_back(record);
-    }
-}
-
-static kwpw_font *pdfFont(const kwpw_document *doc, int place)
-{
-    return size_t(place) < doc->fonts.size() ? doc->fonts[size_t(place)] : nullptr;
+    return doc && doc->ofd;
 }
 
 static FT_Face faceOf(const kwpw_document *doc, const kwpw_font *font)
@@ -81,23 +49,14 @@ static const char *charsetName(FT_Encoding encoding)
 kwpw_font *kwpw_font_get_font(kwpw_document *doc)
 {
     kwpw_font *font = nullptr;
-    if (!hasFonts(doc, __func__))
-        return nullptr;
-    if (doc->pdf) {
-        readPdfFonts(doc);
-        return pdfFont(doc, 0);
-    }
-    kwpw_guard(doc, __func__, [&](fz_context *ctx) { font = ofd_first_font(ctx, doc->ofd); });
+    if (hasFonts(doc, __func__))
+        kwpw_guard(doc, __func__, [&](fz_context *ctx) { font = ofd_first_font(ctx, doc->ofd); });
     return font;
 }
 
 int kwpw_font_get_font_count(kwpw_document *doc)
 {
-    if (!hasFonts(doc, __func__))
-        return 0;
-    if (doc->pdf && doc->fonts.empty())
-        readPdfFonts(doc);
-    return doc->pdf ? int(doc->fonts.size()) : ofd_count_fonts(doc->ctx, doc->ofd);
+    return hasFonts(doc, __func__) ? ofd_count_fonts(doc->ctx, doc->ofd) : 0;
 }
 
 kwpw_font *kwpw_get_font_list(kwpw_document *doc, int *count)
@@ -110,18 +69,13 @@ kwpw_font *kwpw_get_font_list(kwpw_document *doc, int *count)
 kwpw_font *kwpw_font_next(kwpw_document *doc, kwpw_font *font)
 {
     kwpw_font *next = nullptr;
-    if (!font || !hasFonts(doc, __func__))
-        return nullptr;
-    if (doc->pdf)
-        return pdfFont(doc, font->id);
-    kwpw_guard(doc, __func__, [&](fz_context *ctx) { next = ofd_next_font(ctx, doc->ofd, font); });
+    if (font && hasFonts(doc, __func__))
+        kwpw_guard(doc, __func__, [&](fz_context *ctx) { next = ofd_next_font(ctx, doc->ofd, font); });
     return next;
 }
 
 const char *kwpw_font_get_name(kwpw_document *doc, kwpw_font *font)
 {
-    if (doc && doc->pdf && font)
-        return font->name.c_str();
     return doc && font && font->base ? fz_font_name(doc->ctx, font->base) : nullptr;
 }
 
@@ -137,12 +91,12 @@ const char *kwpw_font_get_family(kwpw_document *doc, kwpw_font *font)
 
 const char *kwpw_font_get_type(kwpw_document *doc, kwpw_font *font)
 {
-    return doc && font && font->base ? fz_font_format_name(font->base) : nullptr;
+    return doc && font ? fz_font_format_name(font->base) : nullptr;
 }
 
 const char *kwpw_font_get_style(kwpw_document *doc, kwpw_font *font)
 {
-    return doc && font && font->base ? fz_font_style_name(font->base) : nullptr;
+    return doc && font ? fz_font_style_name(font->base) : nullptr;
 }
 
 const char *kwpw_font_get_charset(kwpw_document *doc, kwpw_font *font)

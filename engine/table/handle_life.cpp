@@ -33,7 +33,6 @@ void kwpw_drop_pages(kwpw_document *doc)
 void kwpw_set_document(kwpw_document *doc, fz_document *opened, kw_document_type type)
 {
     kwpw_drop_pages(doc);
-    kwpw_drop_pdf_fonts(doc);
     ofd_drop_outline(doc->ctx, doc->outline);
     doc->outline = nullptr;
     fz_drop_document(doc->ctx, doc->doc);

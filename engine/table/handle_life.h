@@ -34,7 +34,4 @@ char *kwpw_new_text(const std::string &text);
 kwpw_result kwpw_export_text(kwpw_document *doc, const char *operation,
     fz_buffer *(*make)(fz_context *ctx, ofd_document *doc), int missing, char **text, int *length);
 
-// The fonts that were listed of a PDF document (family_fonts.cpp).
-void kwpw_drop_pdf_fonts(kwpw_document *doc);
-
 #endif
