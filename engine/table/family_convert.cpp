@@ -1,7 +1,6 @@
 // Making documents: new ones, the same in other formats, and files with a choice of a document's pages.
 #include "engine/fitz/replace_file.h"
 #include "engine/ofd/edit/attachments.h"
-#include "engine/ofd/edit/forms.h"
 #include "engine/ofd/read/open.h"
 #include "engine/ofd/write/fonts_subset.h"
 #include "engine/ofd/write/save.h"
@@ -254,7 +253,11 @@ kwpw_result kwpw_document_resave_ofd(kwpw_document *doc, const char *dst)
     return kwpw_document_convert(doc, dst, "ofd", 1);
 }
 
-static bool isForm(const kwpw_document *doc) { return doc->ofd && ofd_has_forms(doc->ctx, doc->ofd); }
+static bool isForm(kwpw_document *doc)
+{
+    const int type = kwpw_document_get_type(doc);
+    return type == 2 || type == 3;
+}
 
 kwpw_result kwpw_convert_to_ofd(const char *src, const char *dst, const char *pages)
 {

@@ -7,6 +7,7 @@
 #include "engine/pdf/pages.h"
 #include "engine/table/guard.h"
 #include "engine/table/handle_life.h"
+#include "engine/table/time_limit.h"
 
 #include <algorithm>
 #include <cmath>
@@ -14,6 +15,7 @@
 namespace {
 
 const size_t recordingsKept = 10;      // for each document
+const int longestRecording = 15;       // seconds
 const double largestPicture = 1 << 27; // pixels: half a gigabyte
 
 template <class T> void removeFrom(std::vector<T> &list, const T &item)
@@ -61,6 +63,22 @@ fz_display_list *record(fz_context *ctx, kwpw_page *page)
     return list;
 }
 
+fz_display_list *recordInTime(fz_context *ctx, kwpw_page *page)
+{
+    fz_display_list *list = nullptr;
+    fz_var(list);
+    kwpw_begin_time_limit(&page->cookie, longestRecording);
+    fz_try(ctx) list = record(ctx, page);
+    fz_always(ctx) page->endless = kwpw_end_time_limit();
+    fz_catch(ctx)
+    {
+        if (page->endless)
+            ofd_throw(ctx, OFD_ERROR_RESOURCE, "the page takes too long");
+        fz_rethrow(ctx);
+    }
+    return list;
+}
+
 // The record of a drawing is written while another thread draws.
 void writeCookie(fz_cookie *cookie, const fz_cookie &values)
 {
@@ -100,7 +118,9 @@ fz_pixmap *draw(fz_context *ctx, kwpw_page *page, fz_rect area, fz_matrix stretc
     }
     if (!page->list || page->stale) {
         dropRecording(page);
-        fz_display_list *list = record(ctx, page);
+        if (page->endless && !page->stale)
+            ofd_throw(ctx, OFD_ERROR_RESOURCE, "the page takes too long");
+        fz_display_list *list = recordInTime(ctx, page);
         if (__atomic_load_n(&page->cookie.abort, __ATOMIC_RELAXED)) {
             fz_drop_display_list(ctx, list);
             checkAborted(ctx, page);

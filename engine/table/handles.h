@@ -39,6 +39,7 @@ struct kwpw_page {
     fz_page *page;
     ofd_page *ofd;         // page, when it is one of an OFD package
     fz_display_list *list; // the recorded drawing, or null
+    bool endless;          // recording it was given up
     bool stale;            // it no longer fits: whoever changes what the page shows sets this
     fz_cookie cookie;
 };

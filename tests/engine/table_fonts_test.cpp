@@ -223,7 +223,7 @@ TEST_F(Fonts, OfAPdfAreListedWithItsTitle)
     EXPECT_EQ(ops->get_author(doc), nullptr);
     kwpw_font *font = ops->font_get_font(doc);
     ASSERT_NE(font, nullptr);
-    EXPECT_STREQ(ops->font_get_name(doc, font), "Helvetica");
+    EXPECT_STREQ(ops->font_get_family(doc, font), "Helvetica");
     EXPECT_EQ(ops->font_next(doc, font), nullptr);
     EXPECT_EQ(ops->font_get_font_count(doc), 1);
     ops->close_document(doc);

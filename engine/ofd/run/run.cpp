@@ -166,7 +166,7 @@ void ofd_parse_element(
         return;
     if (doc->run_flags & RUN_TEXT_ONLY && strcmp(name, "PageBlock") && strcmp(name, "TextObject"))
         return;
-    if (run->depth && --run->budget < 0)
+    if (!ofd_may_draw(run))
         return;
 
     // A device that writes a document asks for the custom tag of what it is given.

@@ -200,7 +200,8 @@ fz_matrix ellipseSpace(ofd_xml *element)
 // ---- meshes ----
 
 const int coordinateBits = 24, componentBits = 16;
-const int mostStrips = 10000; // of an axial gradient
+const size_t mostMeshPoints = 10000000; // of one page: its recording keeps them
+const int mostStrips = 10000;           // of an axial gradient
 
 struct MeshPoint {
     float x, y, color[4];
@@ -279,6 +280,9 @@ fz_shade *newMeshShade(fz_context *ctx, const Mesh &mesh, bool alphas)
 void drawMesh(
     fz_context *ctx, ofd_run_context *run, const Mesh &mesh, fz_matrix matrix, float alpha, fz_rect area)
 {
+    run->mesh_points += size_t(mesh.count);
+    if (run->mesh_points > mostMeshPoints)
+        ofd_throw(ctx, OFD_ERROR_RESOURCE, "the page has too many gradients");
     const bool transparent = std::any_of(
         mesh.points, mesh.points + mesh.count, [](const MeshPoint &point) { return point.color[3] < 1; });
     fz_shade *colors = nullptr, *alphas = nullptr;
@@ -517,7 +521,8 @@ void ofd_run_shading(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run
         draw = runGradient;
     else if (!strcmp(name, "GouraudShd") || !strcmp(name, "LaGouraudShd"))
         draw = runMesh;
-    if (!draw || fz_is_empty_rect(area))
+    const int cost = 20; // objects
+    if (!draw || fz_is_empty_rect(area) || !ofd_may_draw(run, cost))
         return;
     if (ofd_needs_picture(doc))
         ofd_draw_as_picture(ctx, doc, run, area, alpha, [&] { draw(ctx, doc, page, run, element, 1, area); });
