@@ -128,6 +128,21 @@ def tries(start, code, pads):
     return state
 
 
+def destroys(code, address):
+    """Whether a cleanup does anything: the allocator of a text about to be made has an empty destructor."""
+    i = bisect.bisect_left([step[0] for step in code], address)
+    for _ in range(1000):
+        if i >= len(code):
+            return True
+        _, kind, target, callee = code[i]
+        if callee == "_Unwind_Resume":
+            return False
+        if kind == "call" and not re.match(r"_ZN(Sa|St15__new_allocator)I.*ED[0-2]Ev$", callee or ""):
+            return True
+        i = bisect.bisect_left([step[0] for step in code], target) if kind == "jmp" and target else i + 1
+    return True
+
+
 def faults(path):
     library = Library(path)
     waiting = {function: sorted(library.cleanups(function, table))
@@ -135,6 +150,8 @@ def faults(path):
     callers, checks = collections.defaultdict(set), []
     for name, start, code in disassemble(path):
         rows = waiting.get(start, [])
+        idle = {pad for pad in {row[2] for row in rows} if not destroys(code, start + pad)}
+        rows = [row for row in rows if row[2] not in idle]
 
         def pads(address):
             i = bisect.bisect_right(rows, (address, 1 << 62)) - 1
