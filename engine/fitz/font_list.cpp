@@ -276,6 +276,15 @@ static SharedFile mappedFile(const std::string &path)
     return file;
 }
 
+bool fz_is_system_font(const fz_font *font)
+{
+    std::lock_guard<std::mutex> guard(listMutex);
+    for (const auto &[path, file] : files)
+        if (file.data && font->buffer && font->buffer->data == file.data)
+            return true;
+    return false;
+}
+
 fz_font *fz_new_system_font(fz_context *ctx, const fz_font_face *face, int weight, bool italic)
 {
     const SharedFile file = mappedFile(face->path);

@@ -48,6 +48,7 @@ bool fz_face_has_character(const fz_font_face *face, int unicode);
 // A new font of this context, made bold and slanted where the face itself is not. Raises when the file is
 // damaged.
 fz_font *fz_new_system_font(fz_context *ctx, const fz_font_face *face, int weight, bool italic);
+bool fz_is_system_font(const fz_font *font); // made by that function
 
 // Lets MuPDF find the installed fonts. To be called once for every context (mupdf_fonts.cpp).
 void fz_install_system_fonts(fz_context *ctx);

@@ -23,6 +23,7 @@ struct ofd_encryption;    // protect/encryption.h
 struct kwpw_outline;      // records/outline.h
 struct ofd_resources;     // run/resources.h: what was loaded by ID
 struct ofd_font_list;     // run/fonts.h
+struct ofd_known_parts;   // sign/known_parts.h
 struct ofd_actions_chain; // read/actions.h
 struct ofd_page_objects;  // edit/objects.h
 
@@ -156,6 +157,7 @@ struct ofd_document {
     ofd_resources *resources;
     ofd_font_list *fonts;
     std::vector<ofd_signature *> signatures;
+    ofd_known_parts *known_parts;
     ofd_run_context *run; // of the drawing in progress
     bool gray_seals, hide_annots;
 
@@ -168,6 +170,7 @@ void ofd_parse_signatures_xml(fz_context *ctx, ofd_document *doc, const char *pa
 
 // Each of these belongs to the file that owns the record, frees what hangs there and leaves null behind.
 void ofd_drop_signatures(fz_context *ctx, ofd_document *doc);
+void ofd_drop_known_parts(fz_context *ctx, ofd_document *doc);
 void ofd_drop_resources(fz_context *ctx, ofd_document *doc);
 void ofd_drop_font_list(fz_context *ctx, ofd_document *doc);
 void ofd_drop_outlines(fz_context *ctx, pagewell *body); // bookmarks, too

@@ -5,6 +5,7 @@
 #include "engine/ofd/write/fonts_subset.h"
 #include "engine/ofd/write/save.h"
 #include "engine/pdf/attachments.h"
+#include "engine/pdf/make_ofd.h"
 #include "engine/pdf/make_pdf.h"
 #include "engine/pdf/save.h"
 #include "engine/table/guard.h"
@@ -23,6 +24,7 @@ struct conversion {
     kwpw_document *doc;
     std::vector<int> pages;
     float resolution = 0;
+    bool embed = true; // fonts of this machine that the document uses
     pdf_maker maker;
 };
 
@@ -57,9 +59,9 @@ fz_buffer *makePicture(fz_context *ctx, conversion *work, const char *)
     return drawPicture(ctx, work, work->pages[0]);
 }
 
-void copyAttachments(fz_context *ctx, conversion *work)
+// Hands each attachment of the document over.
+template <class Add> void copyAttachments(fz_context *ctx, const kwpw_document *doc, const Add &add)
 {
-    kwpw_document *doc = work->doc;
     for (int i = 0;; ++i) {
         kwpw_attachment *attachment = doc->ofd ? ofd_get_attachment(ctx, doc->ofd, i, -1)
             : doc->pdf                         ? pdf_get_attachment(ctx, doc->pdf, i)
@@ -69,7 +71,7 @@ void copyAttachments(fz_context *ctx, conversion *work)
         fz_try(ctx)
         {
             if (attachment->content)
-                pdf_add_attachment(ctx, work->maker.pdf, attachment, ATTACHMENT_RENAME);
+                add(attachment);
         }
         fz_always(ctx) ofd_drop_attachment(ctx, attachment);
         fz_catch(ctx) fz_rethrow(ctx);
@@ -79,9 +81,29 @@ void copyAttachments(fz_context *ctx, conversion *work)
 fz_buffer *makePdf(fz_context *ctx, conversion *work, const char *)
 {
     pdf_make_pages(ctx, &work->maker, work->doc->doc, work->pages);
-    copyAttachments(ctx, work);
+    copyAttachments(ctx, work->doc, [&](kwpw_attachment *attachment) {
+        pdf_add_attachment(ctx, work->maker.pdf, attachment, ATTACHMENT_RENAME);
+    });
     pdf_subset_fonts(ctx, &work->maker);
     return pdf_write_to_buffer(ctx, work->maker.pdf);
+}
+
+void writeOfd(fz_context *ctx, fz_output *out, void *user)
+{
+    const auto work = static_cast<conversion *>(user);
+    ofd_package_writer *writer = ofd_new_package_writer(ctx, out, work->embed);
+    fz_try(ctx)
+    {
+        ofd_make_pages(ctx, writer, work->doc->doc, work->pages);
+        ofd_copy_information(ctx, writer, work->doc->doc);
+        copyAttachments(ctx, work->doc, [&](kwpw_attachment *attachment) {
+            if (ofd_add_attachment(ctx, ofd_written_document(writer), attachment, ATTACHMENT_RENAME))
+                ofd_throw(ctx, OFD_ERROR_RESOURCE, "an attachment cannot be written");
+        });
+        ofd_close_package_writer(ctx, writer);
+    }
+    fz_always(ctx) ofd_drop_package_writer(ctx, writer);
+    fz_catch(ctx) fz_rethrow(ctx);
 }
 
 // Text and the like: MuPDF writes them.
@@ -118,15 +140,17 @@ fz_buffer *makeOther(fz_context *ctx, conversion *work, const char *format)
 const struct target {
     const char *suffix;
     fz_buffer *(*make)(fz_context *ctx, conversion *work, const char *format);
-    const char *format; // for MuPDF
+    const char *format;  // for MuPDF
+    kw_write_fn *stream; // writes page by page, in place of make
 } targets[] = {
-    { "pdf", makePdf, "" },
-    { "png", makePicture, "" },
-    { "txt", makeOther, "text" },
-    { "html", makeOther, "html" },
-    { "xhtml", makeOther, "xhtml" },
-    { "docx", makeOther, "docx" },
-    { "odt", makeOther, "odt" },
+    { "ofd", nullptr, "", writeOfd },
+    { "pdf", makePdf, "", nullptr },
+    { "png", makePicture, "", nullptr },
+    { "txt", makeOther, "text", nullptr },
+    { "html", makeOther, "html", nullptr },
+    { "xhtml", makeOther, "xhtml", nullptr },
+    { "docx", makeOther, "docx", nullptr },
+    { "odt", makeOther, "odt", nullptr },
 };
 
 // A suffix, with or without its point.
@@ -161,14 +185,15 @@ void writePictures(fz_context *ctx, conversion *work, const char *path)
 
 // Runs `steps(ctx, work)` on the chosen pages.
 template <class Steps>
-kwpw_result convert(
-    kwpw_document *doc, const char *pages, float resolution, const char *operation, const Steps &steps)
+kwpw_result convert(kwpw_document *doc, const char *pages, int embed, float resolution, const char *operation,
+    const Steps &steps)
 {
     if (kwpw_document_encrypt_type(doc) > 0)
         return KWPW_ENCRYPTED;
     conversion work;
     work.doc = doc;
     work.resolution = resolution;
+    work.embed = embed == 1;
     work.pages = kwpw_parse_pages(pages, std::max(0, kwpw_count_pages(doc)));
     if (work.pages.empty())
         return KWPW_CONVERT_FAILED;
@@ -233,9 +258,11 @@ kwpw_result kwpw_document_convert_range(
     const target *target = findTarget(format);
     if (!target)
         return KWPW_NO_WRITER;
-    return convert(doc, pages, resolution, __func__, [&](fz_context *ctx, conversion *work) {
+    return convert(doc, pages, embed, resolution, __func__, [&](fz_context *ctx, conversion *work) {
         if (target->make == makePicture)
             return writePictures(ctx, work, dst);
+        if (target->stream)
+            return kw_replace_file(ctx, dst, target->stream, work);
         fz_buffer *bytes = target->make(ctx, work, target->format);
         fz_try(ctx) kw_replace_file_with(ctx, dst, bytes);
         fz_always(ctx) fz_drop_buffer(ctx, bytes);
@@ -286,7 +313,7 @@ kwpw_result kwpw_document_convert_file(const char *src, const char *dst, const c
 }
 
 kwpw_result kwpw_document_convert_to_buffer(kwpw_document *doc, void **data, int *length, const char *format,
-    int, const char *pages, float resolution)
+    int embed, const char *pages, float resolution)
 {
     if (data)
         *data = nullptr;
@@ -297,8 +324,10 @@ kwpw_result kwpw_document_convert_to_buffer(kwpw_document *doc, void **data, int
     const target *target = findTarget(format);
     if (!target)
         return KWPW_NO_WRITER;
-    return convert(doc, pages, resolution, __func__, [&](fz_context *ctx, conversion *work) {
-        *length = kwpw_hand_out(ctx, target->make(ctx, work, target->format), data);
+    return convert(doc, pages, embed, resolution, __func__, [&](fz_context *ctx, conversion *work) {
+        fz_buffer *bytes = target->stream ? kw_written_bytes(ctx, target->stream, work)
+                                          : target->make(ctx, work, target->format);
+        *length = kwpw_hand_out(ctx, bytes, data);
     });
 }
 

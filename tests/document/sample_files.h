@@ -11,7 +11,8 @@
 // its top left corner: see pageColor.
 QByteArray pdfOf(const QStringList &pages);
 QByteArray ofdOf(const QStringList &pages);
-QByteArray forStreaming(QByteArray package); // as one that was written in reading order
+QByteArray signedOfdOf(const QStringList &pages); // lists one signature, without a value
+QByteArray forStreaming(QByteArray package);      // as one that was written in reading order
 QByteArray zipOf(const QList<QPair<QByteArray, QByteArray>> &parts);
 
 // Red, green or blue, by turns.

@@ -68,15 +68,9 @@ public:
             element = fz_xml_find_next(element, "Attachment");
         return element;
     }
-    // Where the file of an attachment lies in the package; empty when the list does not say.
-    std::string fileOf(ofd_xml *element) const
-    {
-        const char *location = fz_xml_get_text(fz_xml_find_down(element, "FileLoc"));
-        return location ? ofd_part_path(ctx, doc, ofd_path_folder(doc->active->attachments), location) : "";
-    }
     void remove(ofd_xml *element)
     {
-        const std::string file = fileOf(element);
+        const std::string file = ofd_attachment_part(ctx, doc, element);
         if (!file.empty())
             ofd_delete_entry(ctx, doc, file.c_str());
         fz_xml_remove(ctx, element);
@@ -139,7 +133,7 @@ kwpw_attachment *ofd_get_attachment(fz_context *ctx, ofd_document *doc, int posi
     attachment->usage = usage ? usage : "none";
     attachment->size = ofd_int_attribute(element, "Size", 0);
     attachment->visible = ofd_text(fz_xml_att(element, "Visible")) != "false";
-    const std::string file = list.fileOf(element);
+    const std::string file = ofd_attachment_part(ctx, doc, element);
     if (!file.empty())
         attachment->content = ofd_read_entry_buffer(ctx, doc, file.c_str());
     return attachment;

@@ -90,7 +90,7 @@ static void writeUnseen(
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
-static void addOutline(fz_context *ctx, fz_path *path, const fz_text *text)
+void ofd_add_text_outline(fz_context *ctx, fz_path *path, const fz_text *text)
 {
     for (const fz_text_span *span = text->head; span; span = span->next)
         for (int i = 0; i < span->len; ++i) {
@@ -116,7 +116,7 @@ static void drawShapes(fz_context *ctx, ofd_run_context *run, const fz_text *tex
     fz_path *path = fz_new_path(ctx);
     fz_try(ctx)
     {
-        addOutline(ctx, path, text);
+        ofd_add_text_outline(ctx, path, text);
         if (stroke)
             fz_stroke_path(ctx, run->dev, path, stroke, matrix, color->colorspace, color->value, alpha,
                 fz_default_color_params);
@@ -278,7 +278,7 @@ fz_path *ofd_text_outline(fz_context *ctx, ofd_document *doc, ofd_page *page, of
         path = fz_new_path(ctx);
         if (layout) {
             text = newText(ctx, layout, false);
-            addOutline(ctx, path, text);
+            ofd_add_text_outline(ctx, path, text);
         }
     }
     fz_always(ctx)

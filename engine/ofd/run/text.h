@@ -13,6 +13,8 @@ void ofd_run_unseen_text(
     fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run_context *run, ofd_xml *element);
 // The outlines of a text element, such as the Text of a clip area, in its own millimetres: a new path.
 fz_path *ofd_text_outline(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_xml *element);
+// Adds the outlines of all glyphs to a path.
+void ofd_add_text_outline(fz_context *ctx, fz_path *path, const fz_text *text);
 
 // What a text element says of its characters as a whole.
 struct ofd_text_style {

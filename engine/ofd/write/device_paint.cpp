@@ -1,0 +1,286 @@
+// Paths, lines, colours and clips as XML.
+#include "engine/ofd/write/device.h"
+#include "engine/ofd/write/xml_text.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdio>
+
+namespace {
+
+// ---- paths ----
+
+struct Pen {
+    fz_buffer *out;
+    fz_matrix ctm;
+    int decimals;
+};
+
+void putPoints(fz_context *ctx, void *pen, char command, std::initializer_list<fz_point> points)
+{
+    const Pen &to = *static_cast<Pen *>(pen);
+    fz_append_byte(ctx, to.out, command);
+    fz_append_byte(ctx, to.out, ' ');
+    for (const fz_point point : points) {
+        const fz_point place = fz_transform_point(point, to.ctm);
+        ofd_put_numbers(ctx, to.out, { place.x, place.y }, to.decimals);
+    }
+}
+
+const fz_path_walker writer = {
+    [](fz_context *ctx, void *pen, float x, float y) { putPoints(ctx, pen, 'M', { { x, y } }); },
+    [](fz_context *ctx, void *pen, float x, float y) { putPoints(ctx, pen, 'L', { { x, y } }); },
+    [](fz_context *ctx, void *pen, float x1, float y1, float x2, float y2, float x3, float y3) {
+        putPoints(ctx, pen, 'B', { { x1, y1 }, { x2, y2 }, { x3, y3 } });
+    },
+    [](fz_context *ctx, void *pen) { fz_append_string(ctx, static_cast<Pen *>(pen)->out, "C "); },
+    nullptr, nullptr, nullptr, nullptr
+};
+
+// Follows a path as long as it may be one rectangle.
+struct Corners {
+    fz_matrix ctm;
+    fz_point points[6];
+    int count;
+    bool other;
+};
+
+void addCorner(Corners *corners, float x, float y, bool move)
+{
+    if (corners->count == 6 || (move && corners->count > 0))
+        corners->other = true;
+    else
+        corners->points[corners->count++] = fz_transform_point_xy(x, y, corners->ctm);
+}
+
+const fz_path_walker follower = {
+    [](fz_context *, void *to, float x, float y) { addCorner(static_cast<Corners *>(to), x, y, true); },
+    [](fz_context *, void *to, float x, float y) { addCorner(static_cast<Corners *>(to), x, y, false); },
+    [](fz_context *, void *to, float, float, float, float, float, float) {
+        static_cast<Corners *>(to)->other = true;
+    },
+    [](fz_context *, void *) {}, nullptr, nullptr, nullptr, nullptr
+};
+
+} // namespace
+
+bool ofd_is_rectangle(fz_context *ctx, const fz_path *path, fz_matrix ctm)
+{
+    Corners corners = {};
+    corners.ctm = ctm;
+    fz_walk_path(ctx, path, &follower, &corners);
+    const auto near = [](float a, float b) { return std::fabs(a - b) < 0.002f; };
+    const auto same = [&](fz_point a, fz_point b) { return near(a.x, b.x) && near(a.y, b.y); };
+    const fz_point *p = corners.points;
+    if (corners.other || corners.count == 0)
+        return !corners.other;
+    if (corners.count == 5 && same(p[0], p[4]))
+        corners.count = 4;
+    if (corners.count != 4)
+        return false;
+    const bool first = near(p[0].y, p[1].y) && near(p[1].x, p[2].x) && near(p[2].y, p[3].y) && near(p[3].x, p[0].x);
+    const bool second = near(p[0].x, p[1].x) && near(p[1].y, p[2].y) && near(p[2].x, p[3].x) && near(p[3].y, p[0].y);
+    return first || second;
+}
+
+void ofd_put_path(fz_context *ctx, fz_buffer *out, const fz_path *path, fz_matrix ctm, int decimals)
+{
+    Pen pen = { out, ctm, decimals };
+    const size_t start = out->len;
+    fz_walk_path(ctx, path, &writer, &pen);
+    if (out->len > start)
+        --out->len; // the last blank
+}
+
+void ofd_put_stroke(fz_context *ctx, fz_buffer *out, const fz_stroke_state *stroke, float scale)
+{
+    // A line of no width is the thinnest that a device can draw.
+    const float thinnest = 0.01f;
+    ofd_put_attribute(ctx, out, "LineWidth", { std::max(stroke->linewidth * scale, thinnest) }, 4);
+    if (stroke->linejoin == FZ_LINEJOIN_ROUND || stroke->linejoin == FZ_LINEJOIN_BEVEL)
+        fz_append_string(
+            ctx, out, stroke->linejoin == FZ_LINEJOIN_ROUND ? " Join=\"Round\"" : " Join=\"Bevel\"");
+    else if (std::fabs(stroke->miterlimit - 3.528f) > 0.01f)
+        ofd_put_attribute(ctx, out, "MiterLimit", { stroke->miterlimit });
+    if (stroke->start_cap == FZ_LINECAP_ROUND || stroke->start_cap == FZ_LINECAP_SQUARE)
+        fz_append_string(ctx, out, stroke->start_cap == FZ_LINECAP_ROUND ? " Cap=\"Round\"" : " Cap=\"Square\"");
+    if (stroke->dash_len <= 0)
+        return;
+    if (stroke->dash_phase != 0)
+        ofd_put_attribute(ctx, out, "DashOffset", { stroke->dash_phase * scale });
+    fz_append_string(ctx, out, " DashPattern=\"");
+    for (int i = 0; i < stroke->dash_len; ++i)
+        ofd_put_number(ctx, out, stroke->dash_list[i] * scale, 4);
+    out->data[out->len - 1] = '"';
+}
+
+void ofd_put_boundary(fz_context *ctx, const ofd_page_device *device)
+{
+    ofd_put_attribute(ctx, device->out, "Boundary", { 0, 0, device->width, device->height });
+}
+
+// ---- colours ----
+
+void ofd_color_bytes(fz_context *ctx, const ofd_page_device *device, fz_colorspace *colorspace,
+    const float *color, fz_color_params params, unsigned char rgb[3])
+{
+    float values[FZ_MAX_COLORS] = { 0, 0, 0 };
+    if (device->color)
+        std::copy_n(device->color, 3, values);
+    else if (colorspace && color && fz_colorspace_is_cmyk(ctx, colorspace) && !color[0] && !color[1] && !color[2])
+        std::fill_n(values, 3, 1 - color[3]); // black ink alone is black, and its shades are gray
+    else if (colorspace && color)
+        fz_convert_color(ctx, colorspace, color, fz_device_rgb(ctx), values, nullptr, params);
+    for (int i = 0; i < 3; ++i)
+        rgb[i] = (unsigned char)std::lround(std::clamp(values[i], 0.f, 1.f) * 255);
+}
+
+void ofd_color_text(fz_context *ctx, const ofd_page_device *device, fz_colorspace *colorspace,
+    const float *color, float alpha, fz_color_params params, char text[96])
+{
+    unsigned char rgb[3];
+    ofd_color_bytes(ctx, device, colorspace, color, params, rgb);
+    const int length = snprintf(text, 96, " Value=\"%d %d %d\"", rgb[0], rgb[1], rgb[2]);
+    const int opacity = int(std::lround(std::clamp(alpha * device->alpha, 0.f, 1.f) * 255));
+    if (opacity < 255)
+        snprintf(text + length, size_t(96 - length), " Alpha=\"%d\"", opacity);
+}
+
+// ---- clips ----
+
+void ofd_drop_clip(fz_context *ctx, ofd_clip *clip)
+{
+    fz_drop_buffer(ctx, clip->shape);
+    fz_drop_path(ctx, clip->path);
+    fz_drop_text(ctx, clip->text);
+    fz_drop_stroke_state(ctx, clip->stroke);
+}
+
+void ofd_push_clip(fz_context *ctx, ofd_page_device *device, const ofd_clip &clip)
+{
+    if (device->clip_count == device->clip_room) {
+        const int room = device->clip_room ? device->clip_room * 2 : 20;
+        ofd_clip *clips = nullptr;
+        fz_var(clips);
+        fz_try(ctx)
+            clips = static_cast<ofd_clip *>(fz_realloc(ctx, device->clips, size_t(room) * sizeof(ofd_clip)));
+        fz_catch(ctx)
+        {
+            ofd_clip unused = clip;
+            ofd_drop_clip(ctx, &unused);
+            fz_rethrow(ctx);
+        }
+        device->clips = clips;
+        device->clip_room = room;
+    }
+    device->clips[device->clip_count++] = clip;
+}
+
+void ofd_pop_page_clip(fz_context *ctx, ofd_page_device *device)
+{
+    if (device->clip_count > 1)
+        ofd_drop_clip(ctx, &device->clips[--device->clip_count]);
+}
+
+static void makeShape(fz_context *ctx, ofd_clip *clip)
+{
+    const bool isText = clip->text != nullptr;
+    fz_buffer *shape = fz_new_buffer(ctx, 256);
+    fz_path *outline = nullptr;
+    fz_var(outline);
+    fz_try(ctx)
+    {
+        if (isText)
+            outline = ofd_new_text_path(ctx, clip->text);
+        if (clip->stroke) {
+            ofd_put_stroke(ctx, shape, clip->stroke, fz_matrix_expansion(clip->ctm));
+            fz_append_string(ctx, shape, " Stroke=\"true\" Fill=\"false\">");
+        } else {
+            fz_append_string(ctx, shape,
+                clip->even_odd ? " Stroke=\"false\" Fill=\"true\" Rule=\"Even-Odd\">"
+                               : " Stroke=\"false\" Fill=\"true\">");
+        }
+        fz_append_string(ctx, shape, "<ofd:AbbreviatedData>");
+        ofd_put_path(ctx, shape, isText ? outline : clip->path, clip->ctm);
+        fz_append_string(ctx, shape, "</ofd:AbbreviatedData>\n</ofd:Path>\n</ofd:Area>\n</ofd:Clip>\n");
+        clip->shape = shape;
+    }
+    fz_always(ctx) fz_drop_path(ctx, outline);
+    fz_catch(ctx)
+    {
+        fz_drop_buffer(ctx, shape);
+        fz_rethrow(ctx);
+    }
+}
+
+bool ofd_is_clipped(const ofd_page_device *device)
+{
+    const ofd_clip &top = device->clips[device->clip_count - 1];
+    for (int i = 1; i < device->clip_count; ++i)
+        if (!device->clips[i].exact)
+            return true;
+    return !fz_contains_rect(top.rect, device->clips[0].rect);
+}
+
+void ofd_put_clips(fz_context *ctx, ofd_page_device *device, fz_rect bounds, float x, float y)
+{
+    fz_buffer *out = device->out;
+    bool any = false;
+    const auto begin = [&] {
+        fz_append_string(ctx, out, any ? "" : "<ofd:Clips TransFlag=\"false\">");
+        fz_append_string(ctx, out, "<ofd:Clip><ofd:Area><ofd:Path");
+        ofd_put_attribute(ctx, out, "Boundary", { -x, -y, device->width, device->height });
+        any = true;
+    };
+    for (int i = 1; i < device->clip_count; ++i) {
+        ofd_clip *clip = &device->clips[i];
+        if (clip->exact)
+            continue;
+        if (!clip->shape)
+            makeShape(ctx, clip);
+        begin();
+        fz_append_buffer(ctx, out, clip->shape);
+    }
+    const fz_rect page = device->clips[0].rect, rect = ofd_top_clip(device)->rect;
+    const float unseen = 0.01f;
+    const fz_rect shown = fz_intersect_rect(bounds, page);
+    if (shown.x0 < rect.x0 - unseen || shown.y0 < rect.y0 - unseen || shown.x1 > rect.x1 + unseen
+        || shown.y1 > rect.y1 + unseen) {
+        begin();
+        fz_append_string(ctx, out, " Stroke=\"false\" Fill=\"true\"><ofd:AbbreviatedData>M ");
+        ofd_put_numbers(ctx, out, { rect.x0, rect.y0 });
+        fz_append_string(ctx, out, "L ");
+        ofd_put_numbers(ctx, out, { rect.x1, rect.y0 });
+        fz_append_string(ctx, out, "L ");
+        ofd_put_numbers(ctx, out, { rect.x1, rect.y1 });
+        fz_append_string(ctx, out, "L ");
+        ofd_put_numbers(ctx, out, { rect.x0, rect.y1 });
+        fz_append_string(
+            ctx, out, "C</ofd:AbbreviatedData>\n</ofd:Path>\n</ofd:Area>\n</ofd:Clip>\n");
+    }
+    if (any)
+        fz_append_string(ctx, out, "</ofd:Clips>\n");
+}
+
+void ofd_open_clips(fz_context *ctx, ofd_page_device *device, fz_device *other)
+{
+    for (int i = 1; i < device->clip_count; ++i) {
+        const ofd_clip &clip = device->clips[i];
+        const fz_rect all = fz_infinite_rect;
+        if (clip.kind == CLIP_PATH)
+            fz_clip_path(ctx, other, clip.path, clip.even_odd, clip.ctm, all);
+        else if (clip.kind == CLIP_STROKE)
+            fz_clip_stroke_path(ctx, other, clip.path, clip.stroke, clip.ctm, all);
+        else if (clip.kind == CLIP_TEXT)
+            fz_clip_text(ctx, other, clip.text, clip.ctm, all);
+        else if (clip.kind == CLIP_STROKED_TEXT)
+            fz_clip_stroke_text(ctx, other, clip.text, clip.stroke, clip.ctm, all);
+    }
+}
+
+void ofd_close_clips(fz_context *ctx, ofd_page_device *device, fz_device *other)
+{
+    for (int i = 1; i < device->clip_count; ++i)
+        if (device->clips[i].kind != CLIP_NONE)
+            fz_pop_clip(ctx, other);
+}

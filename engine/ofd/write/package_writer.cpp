@@ -1,0 +1,251 @@
+#include "engine/ofd/write/package_writer.h"
+
+#include "engine/fitz/util.h"
+#include "engine/fitz/zip_writer.h"
+#include "engine/ofd/read/document_xml.h"
+#include "engine/ofd/read/elements.h"
+#include "engine/ofd/read/entry.h"
+#include "engine/ofd/read/geometry.h"
+#include "engine/ofd/read/open.h"
+#include "engine/ofd/read/paths.h"
+#include "engine/ofd/write/device.h"
+#include "engine/ofd/write/resource_writer.h"
+#include "engine/ofd/write/xml_text.h"
+
+#include <algorithm>
+#include <cstring>
+
+struct ofd_package_writer {
+    ofd_zip_writer *zip = nullptr;
+    ofd_resource_writer *resources = nullptr;
+    ofd_document *document = nullptr;
+    int pages = 0;
+    // The page that is being written.
+    fz_buffer *content = nullptr;
+    fz_device *device = nullptr;
+    float width = 0, height = 0;
+    int id = 0;
+};
+
+namespace {
+
+const char declaration[] = "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n";
+const char emptyPage[] = "/Doc_0/Pages/Page_0/Content.xml", resourceFile[] = "/Doc_0/PublicRes.xml";
+
+// A new document comes with a page, which the first written one replaces.
+void removePages(fz_context *ctx, ofd_document *doc)
+{
+    const ofd_document_part document(ctx, doc);
+    ofd_xml *pages = fz_xml_find_down(document.root(), "Pages");
+    while (ofd_xml *page = fz_xml_down(pages))
+        fz_xml_remove(ctx, page);
+    document.changed();
+}
+
+void listPage(fz_context *ctx, ofd_package_writer *writer, const char *location)
+{
+    const ofd_document_part document(ctx, writer->document);
+    ofd_xml *pages = fz_xml_find_down(document.root(), "Pages");
+    const std::string id = std::to_string(writer->id);
+    fz_xml_append_child(
+        ctx, pages, "Page", fz_xml_new_attribute_list(ctx, 2, "ID", id.c_str(), "BaseLoc", location));
+    if (writer->pages == 0) {
+        ofd_xml *area = fz_xml_find_down(fz_xml_find_down(document.root(), "CommonData"), "PageArea");
+        ofd_set_child_text(
+            ctx, area, "PhysicalBox", ofd_box_text({ 0, 0, writer->width, writer->height }).c_str());
+    }
+}
+
+void putDestination(fz_context *ctx, fz_buffer *out, const ofd_dest &dest)
+{
+    fz_append_string(ctx, out, "<ofd:Goto><ofd:Dest Type=\"");
+    ofd_put_escaped(ctx, out, dest.type.c_str());
+    fz_append_byte(ctx, out, '"');
+    ofd_put_attribute(ctx, out, "PageID", dest.page_id);
+    const struct {
+        const char *name;
+        float value;
+    } places[] = { { "Left", dest.left }, { "Top", dest.top }, { "Right", dest.right },
+        { "Bottom", dest.bottom } };
+    for (const auto &place : places)
+        if (place.value != 0 || place.name[0] == 'T')
+            ofd_put_attribute(ctx, out, place.name, { place.value * OFD_MM });
+    if (dest.zoom > 0.01f)
+        ofd_put_attribute(ctx, out, "Zoom", { dest.zoom });
+    fz_append_string(ctx, out, "></ofd:Dest>\n</ofd:Goto>\n");
+}
+
+// What stands in the document besides its pages and resources.
+void writeOtherParts(fz_context *ctx, ofd_package_writer *writer)
+{
+    ofd_document *doc = writer->document;
+    const std::vector<std::string> *names = nullptr;
+    fz_buffer *bytes = nullptr;
+    fz_var(names);
+    fz_var(bytes);
+    fz_try(ctx)
+    {
+        std::vector<std::string> *all = new std::vector<std::string>(ofd_archive_parts(ctx, doc));
+        names = all;
+        for (const ofd_entry *entry : doc->entries)
+            if (entry->state == ENTRY_ADDED)
+                all->push_back(entry->path);
+        for (size_t i = 0; i < all->size(); ++i) {
+            const char *name = (*all)[i].c_str();
+            if (!strcmp(name, emptyPage) || !strcmp(name, resourceFile))
+                continue;
+            bytes = ofd_read_entry_buffer(ctx, doc, name);
+            if (!bytes)
+                ofd_throw(ctx, OFD_ERROR_RESOURCE, "cannot write %s", name);
+            ofd_write_zip_entry(ctx, writer->zip, name, bytes);
+            fz_drop_buffer(ctx, bytes);
+            bytes = nullptr;
+        }
+    }
+    fz_always(ctx)
+    {
+        fz_drop_buffer(ctx, bytes);
+        delete names;
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+void writeResources(fz_context *ctx, ofd_package_writer *writer)
+{
+    ofd_write_fonts(ctx, writer->resources);
+    fz_buffer *out = writer->content;
+    fz_clear_buffer(ctx, out);
+    fz_append_printf(ctx, out, "%s<ofd:Res xmlns:ofd=\"" OFD_NAMESPACE "\" BaseLoc=\"Res\">", declaration);
+    ofd_put_resources(ctx, writer->resources, out);
+    fz_append_string(ctx, out, "</ofd:Res>\n");
+    ofd_write_zip_entry(ctx, writer->zip, resourceFile, out);
+}
+
+} // namespace
+
+ofd_package_writer *ofd_new_package_writer(fz_context *ctx, fz_output *out, bool embed_installed)
+{
+    ofd_package_writer *writer = new ofd_package_writer;
+    fz_try(ctx)
+    {
+        writer->zip = ofd_new_zip_writer(ctx, out);
+        writer->content = fz_new_buffer(ctx, 1 << 16);
+        writer->document = ofd_new_document(ctx, nullptr);
+        removePages(ctx, writer->document);
+        ofd_resource_writer *resources = writer->resources = new ofd_resource_writer{};
+        resources->zip = writer->zip;
+        resources->folder = "Doc_0/Res/";
+        resources->embed_installed = embed_installed;
+        resources->next_id = 1;
+    }
+    fz_catch(ctx)
+    {
+        ofd_drop_package_writer(ctx, writer);
+        fz_rethrow(ctx);
+    }
+    return writer;
+}
+
+void ofd_drop_package_writer(fz_context *ctx, ofd_package_writer *writer)
+{
+    if (!writer)
+        return;
+    fz_drop_device(ctx, writer->device);
+    if (writer->resources)
+        ofd_drop_resource_writer(ctx, writer->resources);
+    fz_drop_buffer(ctx, writer->content);
+    if (writer->document)
+        fz_drop_document(ctx, &writer->document->super);
+    ofd_drop_zip_writer(ctx, writer->zip);
+    delete writer;
+}
+
+int ofd_take_page_id(ofd_package_writer *writer) { return ofd_new_id(writer->resources); }
+
+fz_device *ofd_begin_page(
+    fz_context *ctx, ofd_package_writer *writer, float width, float height, int id, bool with_backdrop)
+{
+    fz_drop_device(ctx, writer->device);
+    writer->device = nullptr;
+    writer->width = width;
+    writer->height = height;
+    writer->id = id;
+    fz_buffer *out = writer->content;
+    fz_clear_buffer(ctx, out);
+    fz_append_printf(ctx, out,
+        "%s<ofd:Page xmlns:ofd=\"" OFD_NAMESPACE "\"><ofd:Area><ofd:PhysicalBox>0 0 ", declaration);
+    ofd_put_numbers(ctx, out, { width, height }, 4);
+    --out->len;
+    fz_append_printf(ctx, out,
+        "</ofd:PhysicalBox>\n</ofd:Area>\n<ofd:Content><ofd:Layer ID=\"%d\">", ofd_new_id(writer->resources));
+    writer->device = ofd_new_page_device(ctx, writer->resources, out, width, height, with_backdrop);
+    return writer->device;
+}
+
+bool ofd_page_wants_backdrop(const ofd_package_writer *writer)
+{
+    return writer->device && reinterpret_cast<ofd_page_device *>(writer->device)->wants_backdrop;
+}
+
+void ofd_add_page_action(fz_context *ctx, ofd_package_writer *writer, const ofd_action &action)
+{
+    fz_buffer *out = writer->content;
+    const fz_rect area = fz_transform_rect(action.area, fz_scale(OFD_MM, OFD_MM));
+    const float width = area.x1 - area.x0, height = area.y1 - area.y0;
+    if (!(width > 0) || !(height > 0))
+        return;
+    fz_append_string(ctx, out, "<ofd:PathObject");
+    ofd_put_attribute(ctx, out, "ID", ofd_new_id(writer->resources));
+    ofd_put_attribute(ctx, out, "Boundary", { area.x0, area.y0, width, height });
+    fz_append_string(ctx, out,
+        " Fill=\"false\" Stroke=\"false\"><ofd:Actions><ofd:Action Event=\"CLICK\">");
+    if (action.kind == ACTION_GOTO) {
+        putDestination(ctx, out, action.dest);
+    } else {
+        fz_append_string(ctx, out, "<ofd:URI URI=\"");
+        ofd_put_escaped(ctx, out, action.uri.c_str());
+        fz_append_string(ctx, out, "\"></ofd:URI>\n");
+    }
+    fz_append_string(ctx, out,
+        "</ofd:Action>\n</ofd:Actions>\n<ofd:AbbreviatedData>M 0 0 L ");
+    ofd_put_numbers(ctx, out, { width, 0 });
+    fz_append_string(ctx, out, "L ");
+    ofd_put_numbers(ctx, out, { width, height });
+    fz_append_string(ctx, out, "L ");
+    ofd_put_numbers(ctx, out, { 0, height });
+    fz_append_string(ctx, out, "C</ofd:AbbreviatedData>\n</ofd:PathObject>\n");
+}
+
+int ofd_end_page(fz_context *ctx, ofd_package_writer *writer)
+{
+    const ofd_page_device *device = reinterpret_cast<ofd_page_device *>(writer->device);
+    const int lost = device->lost;
+    if (device->error)
+        fz_throw(ctx, device->error, "a page cannot be written");
+    fz_drop_device(ctx, writer->device);
+    writer->device = nullptr;
+    fz_append_string(ctx, writer->content, "</ofd:Layer>\n</ofd:Content>\n</ofd:Page>\n");
+    char path[64];
+    snprintf(path, sizeof path, "Doc_0/Pages/Page_%d/Content.xml", writer->pages);
+    ofd_write_zip_entry(ctx, writer->zip, path, writer->content);
+    listPage(ctx, writer, path + 6);
+    ++writer->pages;
+    return lost;
+}
+
+ofd_document *ofd_written_document(ofd_package_writer *writer)
+{
+    ofd_document *doc = writer->document;
+    doc->max_unit_id = std::max(doc->max_unit_id, writer->resources->next_id);
+    return doc;
+}
+
+void ofd_close_package_writer(fz_context *ctx, ofd_package_writer *writer)
+{
+    if (writer->pages == 0)
+        ofd_throw(ctx, OFD_ERROR_ARGUMENT, "a package needs a page");
+    writeResources(ctx, writer);
+    ofd_update_max_unit_id(ctx, ofd_written_document(writer));
+    writeOtherParts(ctx, writer);
+    ofd_close_zip_writer(ctx, writer->zip, nullptr);
+}

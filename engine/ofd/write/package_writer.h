@@ -1,0 +1,41 @@
+// Writes a new package page by page. Contents, pictures and fonts go to the file as soon as they are complete,
+// so memory does not grow with the number of pages.
+//
+//     ofd_package_writer *writer = ofd_new_package_writer(ctx, out, embed_installed);
+//     fz_device *device = ofd_begin_page(ctx, writer, width, height, id, false);   // millimetres
+//     ... run a page into it ...
+//     ofd_end_page(ctx, writer);
+//     ofd_close_package_writer(ctx, writer);
+//     ofd_drop_package_writer(ctx, writer);
+#ifndef ENGINE_OFD_WRITE_PACKAGE_WRITER_H
+#define ENGINE_OFD_WRITE_PACKAGE_WRITER_H
+
+#include "engine/ofd/read/actions.h"
+
+struct ofd_package_writer;
+struct ofd_resource_writer;
+
+// The output stays the caller's. With `embed_installed` fonts that the source lacks, and took from this machine,
+// come along; without, the reader's own are used. Raises.
+ofd_package_writer *ofd_new_package_writer(fz_context *ctx, fz_output *out, bool embed_installed);
+void ofd_drop_package_writer(fz_context *ctx, ofd_package_writer *writer);
+
+// A page may be known by its ID before it is written, for links that lead to it.
+int ofd_take_page_id(ofd_package_writer *writer);
+// The device belongs to the writer. A page that blends with what lies below is drawn along `with_backdrop`.
+fz_device *ofd_begin_page(
+    fz_context *ctx, ofd_package_writer *writer, float width, float height, int id, bool with_backdrop);
+// Whether the page has to begin again, with a backdrop.
+bool ofd_page_wants_backdrop(const ofd_package_writer *writer);
+// Adds an area of the page that carries out the action on a click; its destination is a page's ID.
+void ofd_add_page_action(fz_context *ctx, ofd_package_writer *writer, const ofd_action &action);
+// Answers how many objects could not be written. Raises when memory or room ran out.
+int ofd_end_page(fz_context *ctx, ofd_package_writer *writer);
+
+// All else of the package, to be filled in by the functions for open documents: its information, attachments
+// and outline. It has no pages.
+ofd_document *ofd_written_document(ofd_package_writer *writer);
+
+void ofd_close_package_writer(fz_context *ctx, ofd_package_writer *writer);
+
+#endif

@@ -1,0 +1,165 @@
+#include "engine/ofd/write/picture_file.h"
+
+#include "engine/fitz/errors.h"
+
+#include <cstring>
+#include <initializer_list>
+
+namespace {
+
+// Samples mean what they say: no array turns them round, no colour is left out.
+bool isPlain(const fz_image *image)
+{
+    return !image->use_decode && !image->use_colorkey && !image->imagemask;
+}
+
+// A file of its own that every reader shows in the right colours; null else.
+const char *storedAs(fz_context *ctx, fz_image *image)
+{
+    const fz_compressed_buffer *stored = fz_compressed_image_buffer(ctx, image);
+    if (!stored || !isPlain(image))
+        return nullptr;
+    const auto colors = fz_colorspace_type(ctx, image->colorspace);
+    const bool usual = colors == FZ_COLORSPACE_GRAY || colors == FZ_COLORSPACE_RGB;
+    switch (stored->params.type) {
+    case FZ_IMAGE_JPEG:
+        return usual && stored->params.u.jpeg.color_transform != 0 ? "jpeg" : nullptr;
+    case FZ_IMAGE_PNG:
+        return "png";
+    case FZ_IMAGE_BMP:
+        return "bmp";
+    case FZ_IMAGE_GIF:
+        return "gif";
+    case FZ_IMAGE_TIFF:
+        return "tiff";
+    default:
+        return nullptr;
+    }
+}
+
+void put(fz_context *ctx, fz_buffer *out, std::initializer_list<int> values)
+{
+    for (const int value : values)
+        fz_append_int16_le(ctx, out, value);
+}
+
+// A fax page keeps its bytes, too: a TIFF file is a head before them.
+fz_buffer *newFaxFile(fz_context *ctx, const fz_image *image, const fz_compressed_buffer *stored)
+{
+    const auto &fax = stored->params.u.fax;
+    const int entries = 8, start = 8 + 2 + 12 * entries + 4;
+    const size_t length = stored->buffer->len;
+    fz_buffer *file = fz_new_buffer(ctx, length + size_t(start));
+    fz_try(ctx)
+    {
+        fz_append_data(ctx, file, "II*\0\10\0\0\0", 8);
+        put(ctx, file, { entries });
+        const int fields[entries][2] = { { 256, image->w }, { 257, image->h }, { 258, 1 }, { 259, 4 },
+            { 262, fax.black_is_1 ? 1 : 0 }, { 273, start }, { 278, image->h }, { 279, int(length) } };
+        for (const auto &field : fields) {
+            put(ctx, file, { field[0], 4, 1, 0 });
+            fz_append_int32_le(ctx, file, field[1]);
+        }
+        fz_append_int32_le(ctx, file, 0);
+        fz_append_buffer(ctx, file, stored->buffer);
+    }
+    fz_catch(ctx)
+    {
+        fz_drop_buffer(ctx, file);
+        fz_rethrow(ctx);
+    }
+    return file;
+}
+
+bool isFax(fz_context *ctx, fz_image *image)
+{
+    const fz_compressed_buffer *stored = fz_compressed_image_buffer(ctx, image);
+    if (!stored || stored->params.type != FZ_IMAGE_FAX || !isPlain(image) || image->bpc != 1 || image->n != 1
+        || fz_colorspace_type(ctx, image->colorspace) != FZ_COLORSPACE_GRAY)
+        return false;
+    const auto &fax = stored->params.u.fax;
+    return fax.k < 0 && !fax.encoded_byte_align && fax.columns == image->w;
+}
+
+// The picture's pixels as gray or RGB.
+fz_pixmap *newPixels(fz_context *ctx, fz_image *image)
+{
+    fz_pixmap *pixels = fz_get_unscaled_pixmap_from_image(ctx, image), *usual = nullptr;
+    fz_colorspace *colors = pixels->n - pixels->alpha == 1 && fz_colorspace_is_gray(ctx, pixels->colorspace)
+        ? fz_device_gray(ctx)
+        : fz_device_rgb(ctx);
+    if (!pixels->colorspace) { // of a mask
+        fz_try(ctx)
+        {
+            usual = fz_new_pixmap(ctx, fz_device_gray(ctx), pixels->w, pixels->h, nullptr, 0);
+            for (int y = 0; y < pixels->h; ++y)
+                memcpy(usual->samples + ptrdiff_t(y) * usual->stride,
+                    pixels->samples + ptrdiff_t(y) * pixels->stride, size_t(pixels->w));
+        }
+        fz_always(ctx) fz_drop_pixmap(ctx, pixels);
+        fz_catch(ctx) fz_rethrow(ctx);
+        return usual;
+    }
+    if (pixels->colorspace == colors && !pixels->s)
+        return pixels;
+    fz_try(ctx)
+        usual = fz_convert_pixmap(ctx, pixels, colors, nullptr, nullptr, fz_default_color_params, 1);
+    fz_always(ctx) fz_drop_pixmap(ctx, pixels);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return usual;
+}
+
+} // namespace
+
+bool ofd_keeps_picture_bytes(fz_context *ctx, fz_image *image)
+{
+    return storedAs(ctx, image) || isFax(ctx, image);
+}
+
+fz_buffer *ofd_new_picture_file(fz_context *ctx, fz_image *image, const char **suffix)
+{
+    *suffix = storedAs(ctx, image);
+    if (*suffix)
+        return fz_keep_buffer(ctx, fz_compressed_image_buffer(ctx, image)->buffer);
+    if (isFax(ctx, image)) {
+        *suffix = "tiff";
+        return newFaxFile(ctx, image, fz_compressed_image_buffer(ctx, image));
+    }
+    *suffix = "png";
+    fz_pixmap *pixels = newPixels(ctx, image);
+    fz_buffer *file = nullptr;
+    fz_var(file);
+    fz_try(ctx) file = ofd_new_png(ctx, pixels);
+    fz_always(ctx) fz_drop_pixmap(ctx, pixels);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return file;
+}
+
+fz_buffer *ofd_new_stencil_file(fz_context *ctx, fz_image *stencil, const unsigned char color[3])
+{
+    fz_pixmap *shape = fz_get_unscaled_pixmap_from_image(ctx, stencil), *pixels = nullptr;
+    fz_buffer *file = nullptr;
+    fz_var(pixels);
+    fz_var(file);
+    fz_try(ctx)
+    {
+        pixels = fz_new_pixmap(ctx, fz_device_rgb(ctx), shape->w, shape->h, nullptr, 1);
+        for (int y = 0; y < shape->h; ++y) {
+            const unsigned char *from = shape->samples + ptrdiff_t(y) * shape->stride;
+            unsigned char *to = pixels->samples + ptrdiff_t(y) * pixels->stride;
+            for (int x = 0; x < shape->w; ++x, from += shape->n, to += 4) {
+                for (int i = 0; i < 3; ++i)
+                    to[i] = (unsigned char)((color[i] * *from + 127) / 255);
+                to[3] = *from;
+            }
+        }
+        file = ofd_new_png(ctx, pixels);
+    }
+    fz_always(ctx)
+    {
+        fz_drop_pixmap(ctx, pixels);
+        fz_drop_pixmap(ctx, shape);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+    return file;
+}

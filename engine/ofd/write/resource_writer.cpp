@@ -1,0 +1,299 @@
+#include "engine/ofd/write/resource_writer.h"
+
+#include "engine/fitz/combine_image.h"
+#include "engine/fitz/errors.h"
+#include "engine/fitz/font_list.h"
+#include "engine/fitz/util.h"
+#include "engine/fitz/zip_writer.h"
+#include "engine/ofd/write/picture_file.h"
+#include "engine/ofd/write/xml_text.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace {
+
+// ---- pictures ----
+
+void addDigest(fz_md5 *md5, const void *data, size_t length)
+{
+    fz_md5_update(md5, static_cast<const unsigned char *>(data), length);
+}
+
+template <class Value> void addValue(fz_md5 *md5, const Value &value) { addDigest(md5, &value, sizeof value); }
+
+void addPixels(fz_md5 *md5, const fz_pixmap *pixels)
+{
+    for (const int value : { pixels->w, pixels->h, int(pixels->n), int(pixels->alpha) })
+        addValue(md5, value);
+    for (int y = 0; y < pixels->h; ++y)
+        addDigest(md5, pixels->samples + ptrdiff_t(y) * pixels->stride, size_t(pixels->w) * pixels->n);
+}
+
+// What tells one picture from another, without decoding it where it is stored packed.
+void addImage(fz_context *ctx, fz_md5 *md5, fz_image *image)
+{
+    const fz_compressed_buffer *stored = fz_compressed_image_buffer(ctx, image);
+    if (!stored) {
+        fz_pixmap *pixels = fz_get_unscaled_pixmap_from_image(ctx, image);
+        addPixels(md5, pixels);
+        fz_drop_pixmap(ctx, pixels);
+        return;
+    }
+    const int flags = image->imagemask | image->use_colorkey << 1 | image->use_decode << 2;
+    for (const int value : { image->w, image->h, int(image->bpc), int(image->n), flags, stored->params.type })
+        addValue(md5, value);
+    if (image->use_colorkey)
+        addDigest(md5, image->colorkey, sizeof(int) * 2 * image->n);
+    if (image->use_decode)
+        addDigest(md5, image->decode, sizeof(float) * 2 * image->n);
+    if (const fz_colorspace *colors = image->colorspace) {
+        addValue(md5, colors->type);
+        addDigest(md5, colors->name, strlen(colors->name));
+        if (colors->type == FZ_COLORSPACE_INDEXED)
+            addDigest(md5, colors->u.indexed.lookup,
+                size_t(colors->u.indexed.high + 1) * size_t(colors->u.indexed.base->n));
+    }
+    addDigest(md5, stored->buffer->data, stored->buffer->len);
+}
+
+// The place of the ID that belongs to the digest; 0 is none yet.
+int *find(ofd_resource_writer *resources, fz_md5 *md5)
+{
+    unsigned char digest[16];
+    fz_md5_final(md5, digest);
+    return &resources->images[std::string(reinterpret_cast<char *>(digest), 16)];
+}
+
+// Takes the file over.
+int writeFile(fz_context *ctx, ofd_resource_writer *resources, fz_buffer *file, const char *suffix)
+{
+    const int id = ofd_new_id(resources);
+    char name[40];
+    snprintf(name, sizeof name, "%d.%s", id, suffix);
+    fz_try(ctx)
+    {
+        char path[128];
+        snprintf(path, sizeof path, "%s%s", resources->folder.c_str(), name);
+        ofd_write_zip_entry(ctx, resources->zip, path, file);
+    }
+    fz_always(ctx) fz_drop_buffer(ctx, file);
+    fz_catch(ctx) fz_rethrow(ctx);
+    resources->media.emplace_back(id, name);
+    return id;
+}
+
+int writeImage(fz_context *ctx, ofd_resource_writer *resources, fz_image *image)
+{
+    const char *suffix = nullptr;
+    fz_buffer *file = ofd_new_picture_file(ctx, image, &suffix);
+    return writeFile(ctx, resources, file, suffix);
+}
+
+int imageId(fz_context *ctx, ofd_resource_writer *resources, fz_image *image)
+{
+    fz_md5 md5;
+    fz_md5_init(&md5);
+    addImage(ctx, &md5, image);
+    int *const id = find(resources, &md5);
+    if (!*id)
+        *id = writeImage(ctx, resources, image);
+    return *id;
+}
+
+} // namespace
+
+int ofd_image_id(
+    fz_context *ctx, ofd_resource_writer *resources, fz_image *image, fz_image *mask, int *mask_id)
+{
+    *mask_id = 0;
+    if (!mask)
+        return imageId(ctx, resources, image);
+    if (ofd_keeps_picture_bytes(ctx, image)) {
+        *mask_id = imageId(ctx, resources, mask);
+        return imageId(ctx, resources, image);
+    }
+    fz_md5 md5;
+    fz_md5_init(&md5);
+    addImage(ctx, &md5, image);
+    addImage(ctx, &md5, mask);
+    int *const id = find(resources, &md5);
+    if (!*id) {
+        fz_image *masked = fz_new_masked_image(ctx, image, mask);
+        fz_try(ctx) *id = writeImage(ctx, resources, masked);
+        fz_always(ctx) fz_drop_image(ctx, masked);
+        fz_catch(ctx) fz_rethrow(ctx);
+    }
+    return *id;
+}
+
+int ofd_stencil_id(
+    fz_context *ctx, ofd_resource_writer *resources, fz_image *stencil, const unsigned char color[3])
+{
+    fz_md5 md5;
+    fz_md5_init(&md5);
+    addImage(ctx, &md5, stencil);
+    addDigest(&md5, color, 3);
+    int *const id = find(resources, &md5);
+    if (!*id)
+        *id = writeFile(ctx, resources, ofd_new_stencil_file(ctx, stencil, color), "png");
+    return *id;
+}
+
+int ofd_png_id(fz_context *ctx, ofd_resource_writer *resources, const fz_pixmap *pixels)
+{
+    bool seen = !pixels->alpha;
+    for (int y = 0; y < pixels->h && !seen; ++y) {
+        const unsigned char *alpha = pixels->samples + ptrdiff_t(y) * pixels->stride + pixels->n - 1;
+        for (int x = 0; x < pixels->w && !seen; ++x)
+            seen = alpha[x * pixels->n] != 0;
+    }
+    if (!seen)
+        return 0;
+    fz_md5 md5;
+    fz_md5_init(&md5);
+    addPixels(&md5, pixels);
+    int *const id = find(resources, &md5);
+    if (!*id)
+        *id = writeFile(ctx, resources, ofd_new_png(ctx, pixels), "png");
+    return *id;
+}
+
+// ---- fonts ----
+
+namespace {
+
+bool hasSameGlyphs(const fz_font *a, const fz_font *b)
+{
+    const auto sameBytes = [](const void *one, const void *other, size_t length) {
+        return one == other || (one && other && !memcmp(one, other, length));
+    };
+    if (strcmp(a->name, b->name) || memcmp(&a->flags, &b->flags, sizeof a->flags)
+        || a->width_count != b->width_count || a->width_default != b->width_default || !a->buffer != !b->buffer
+        || !a->t3procs != !b->t3procs)
+        return false;
+    return sameBytes(a->width_table, b->width_table, size_t(a->width_count) * sizeof(short))
+        && (!a->buffer
+            || (a->buffer->len == b->buffer->len
+                && sameBytes(a->buffer->data, b->buffer->data, a->buffer->len)));
+}
+
+// The font's own name, without the mark of a subset, in UTF-8.
+std::string nameOf(const char *name)
+{
+    const char *plus = strchr(name, '+');
+    if (plus && plus - name == 6)
+        name = plus + 1;
+    std::string text = name, converted;
+    if (!fz_is_utf8(text.data(), text.size())) {
+        if (fz_to_utf8("GB18030", text.data(), text.size(), &converted))
+            return converted;
+        text.erase(std::remove_if(text.begin(), text.end(), [](char c) { return c < 0; }), text.end());
+    }
+    return text.empty() ? "Font" : text;
+}
+
+} // namespace
+
+ofd_written_font *ofd_font_of(fz_context *ctx, ofd_resource_writer *resources, fz_font *font)
+{
+    const auto known = resources->known_fonts.find(font);
+    if (known != resources->known_fonts.end())
+        return known->second;
+    ofd_written_font *found = nullptr;
+    for (ofd_written_font *other : resources->fonts)
+        if (hasSameGlyphs(other->font, font))
+            found = other;
+    if (!found) {
+        found = new ofd_written_font{ ofd_new_id(resources), fz_keep_font(ctx, font), nullptr, {}, false,
+            false, {}, {} };
+        found->name = nameOf(fz_font_name(ctx, font));
+        found->embed = !font->t3procs && (resources->embed_installed || !fz_is_system_font(font));
+        resources->fonts.push_back(found);
+    } else {
+        // A page that was loaded anew may have loaded its fonts anew. One at a time is remembered.
+        resources->known_fonts.erase(found->again);
+        fz_drop_font(ctx, found->again);
+        found->again = fz_keep_font(ctx, font);
+    }
+    resources->known_fonts[font] = found;
+    return found;
+}
+
+int ofd_glyph_of(ofd_written_font *font, int glyph)
+{
+    const auto [place, isNew] = font->glyphs.emplace(glyph, int(font->plan.glyphs.size()) + 1);
+    if (isNew)
+        font->plan.glyphs.push_back(glyph);
+    return place->second;
+}
+
+static void fontFileName(const ofd_written_font *font, char name[40])
+{
+    snprintf(name, 40, "font_%d.otf", font->id);
+}
+
+void ofd_write_fonts(fz_context *ctx, ofd_resource_writer *resources)
+{
+    for (size_t i = 0; i < resources->fonts.size(); ++i) {
+        ofd_written_font *font = resources->fonts[i];
+        if (!font->embed || !font->used)
+            continue;
+        fz_buffer *file = ofd_new_font_file(ctx, font->font, font->name.c_str(), font->plan);
+        fz_try(ctx)
+        {
+            char name[40], path[128];
+            fontFileName(font, name);
+            snprintf(path, sizeof path, "%s%s", resources->folder.c_str(), name);
+            ofd_write_zip_entry(ctx, resources->zip, path, file);
+        }
+        fz_always(ctx) fz_drop_buffer(ctx, file);
+        fz_catch(ctx) fz_rethrow(ctx);
+    }
+}
+
+void ofd_put_resources(fz_context *ctx, const ofd_resource_writer *resources, fz_buffer *out)
+{
+    fz_append_string(ctx, out, resources->fonts.empty() ? "" : "<ofd:Fonts>");
+    for (const ofd_written_font *font : resources->fonts) {
+        fz_append_printf(ctx, out, "<ofd:Font ID=\"%d\" FontName=\"", font->id);
+        ofd_put_escaped(ctx, out, font->name.c_str());
+        fz_append_string(ctx, out, "\" FamilyName=\"");
+        ofd_put_escaped(ctx, out, font->name.c_str());
+        fz_append_byte(ctx, out, '"');
+        // The letters of a font file are as bold and slanted as they were drawn.
+        const fz_font_flags_t &flags = font->font->flags;
+        if (flags.is_bold || (flags.fake_bold && !font->embed))
+            fz_append_string(ctx, out, " Bold=\"true\"");
+        if (flags.is_italic || (flags.fake_italic && !font->embed))
+            fz_append_string(ctx, out, " Italic=\"true\"");
+        if (flags.is_serif)
+            fz_append_string(ctx, out, " Serif=\"true\"");
+        if (flags.is_mono)
+            fz_append_string(ctx, out, " FixedWidth=\"true\"");
+        fz_append_byte(ctx, out, '>');
+        if (font->embed && font->used) {
+            char name[40];
+            fontFileName(font, name);
+            fz_append_printf(ctx, out, "<ofd:FontFile>%s</ofd:FontFile>\n", name);
+        }
+        fz_append_string(ctx, out, "</ofd:Font>\n");
+    }
+    fz_append_string(ctx, out, resources->fonts.empty() ? "" : "</ofd:Fonts>\n");
+    fz_append_string(ctx, out, resources->media.empty() ? "" : "<ofd:MultiMedias>");
+    for (const auto &[id, name] : resources->media)
+        fz_append_printf(ctx, out,
+            "<ofd:MultiMedia ID=\"%d\" Type=\"Image\"><ofd:MediaFile>%s</ofd:MediaFile>\n</ofd:MultiMedia>\n",
+            id, name.c_str());
+    fz_append_string(ctx, out, resources->media.empty() ? "" : "</ofd:MultiMedias>\n");
+}
+
+void ofd_drop_resource_writer(fz_context *ctx, ofd_resource_writer *resources)
+{
+    for (ofd_written_font *font : resources->fonts) {
+        fz_drop_font(ctx, font->font);
+        fz_drop_font(ctx, font->again);
+        delete font;
+    }
+    delete resources;
+}

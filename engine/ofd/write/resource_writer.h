@@ -1,0 +1,52 @@
+// The fonts and pictures of a package that is being written: each stands in it once.
+#ifndef ENGINE_OFD_WRITE_RESOURCE_WRITER_H
+#define ENGINE_OFD_WRITE_RESOURCE_WRITER_H
+
+#include "engine/ofd/write/font_file.h"
+
+#include <map>
+#include <string>
+
+struct ofd_zip_writer;
+
+struct ofd_written_font {
+    int id;
+    fz_font *font, *again; // kept; the latter is the same font, loaded once more
+    std::string name;
+    bool embed;      // else the reader's own font of that name shows the characters
+    bool used;       // something of it is seen
+    ofd_font_plan plan;
+    std::unordered_map<int, int> glyphs; // number in the source, in the file
+};
+
+struct ofd_resource_writer {
+    ofd_zip_writer *zip;      // pictures go there at once, so that memory does not grow with the pages
+    std::string folder;       // of resource files in the package: "Doc_0/Res/"
+    bool embed_installed;     // fonts that the source took from this machine, too
+    int next_id;
+    std::vector<ofd_written_font *> fonts;
+    std::unordered_map<const fz_font *, ofd_written_font *> known_fonts;
+    std::map<std::string, int> images; // digest, ID
+    std::vector<std::pair<int, std::string>> media;    // IDs and file names
+};
+
+inline int ofd_new_id(ofd_resource_writer *resources) { return resources->next_id++; }
+
+// All of these may raise. `mask` is a mask that the image does not name itself, or null; mask_id gets 0 when
+// the picture needs none.
+int ofd_image_id(
+    fz_context *ctx, ofd_resource_writer *resources, fz_image *image, fz_image *mask, int *mask_id);
+int ofd_stencil_id(
+    fz_context *ctx, ofd_resource_writer *resources, fz_image *stencil, const unsigned char color[3]);
+int ofd_png_id(fz_context *ctx, ofd_resource_writer *resources, const fz_pixmap *pixels);
+
+ofd_written_font *ofd_font_of(fz_context *ctx, ofd_resource_writer *resources, fz_font *font);
+// The glyph's number in the new file.
+int ofd_glyph_of(ofd_written_font *font, int glyph);
+// Writes the font files, after the last page.
+void ofd_write_fonts(fz_context *ctx, ofd_resource_writer *resources);
+// The content of the resource file.
+void ofd_put_resources(fz_context *ctx, const ofd_resource_writer *resources, fz_buffer *out);
+void ofd_drop_resource_writer(fz_context *ctx, ofd_resource_writer *resources);
+
+#endif
