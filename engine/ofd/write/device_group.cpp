@@ -9,7 +9,7 @@
 #include <cmath>
 #include <cstring>
 
-static const float dpiOfPictures = 200;
+static const float dpiOfPictures = 200, dpiOfBlending = 300;
 static const float mostPixels = 16e6f;
 
 // ---- recordings ----
@@ -360,7 +360,7 @@ ofd_backdrop *ofd_new_backdrop(fz_context *ctx, float width, float height)
     fz_rect page = { 0, 0, width, height };
     fz_try(ctx)
     {
-        backdrop->pixels = newPixels(ctx, &page, dpiOfPictures, &backdrop->scale);
+        backdrop->pixels = newPixels(ctx, &page, dpiOfBlending, &backdrop->scale);
         fz_clear_pixmap_with_value(ctx, backdrop->pixels, 255);
         listen(ctx, backdrop);
     }

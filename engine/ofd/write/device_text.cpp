@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 
 namespace {
 
@@ -95,7 +96,7 @@ bool isFoundByCharacter(const Run &run, int item)
     const int character = ofd_xml_character(it.ucs), glyph = ofd_glyph_of(run.font, it.gid);
     if (endOfGroup(run, item) != item + 1 || character == 0xfffd)
         return false;
-    return run.font->plan.characters.emplace(character, glyph).first->second == glyph;
+    return run.font->plan.characters.try_emplace(character, glyph).first->second == glyph;
 }
 
 void putGlyphs(fz_context *ctx, fz_buffer *out, const Run &run)
@@ -146,7 +147,7 @@ double along(fz_context *ctx, const Run &run, int item, int group)
 // Equal steps are counted: "g 3 2.5".
 void putStep(fz_context *ctx, fz_buffer *out, int64_t step, int count)
 {
-    if (count > 2) {
+    if (count > 7) {
         fz_append_string(ctx, out, "g ");
         ofd_put_number(ctx, out, count);
         count = 1;
@@ -155,31 +156,44 @@ void putStep(fz_context *ctx, fz_buffer *out, int64_t step, int count)
         ofd_put_number(ctx, out, double(step) / thousandths);
 }
 
+// Steps are rounded each by itself, so that a letter always has the same one and the file packs well. What that
+// adds up to is made good before it can be seen.
+int64_t roundStep(double step, double *error)
+{
+    const double unseen = 0.005;
+    int64_t rounded = std::llround(step * thousandths);
+    if (std::fabs(*error + step - double(rounded) / thousandths) > unseen)
+        rounded = std::llround((step + *error) * thousandths);
+    *error += step - double(rounded) / thousandths;
+    return rounded;
+}
+
 void putSteps(fz_context *ctx, fz_buffer *out, const Run &run)
 {
-    int64_t before = 0, step = 0;
+    double before = 0, error = 0;
+    int64_t last = 0;
     int count = 0, characters = 0, group = run.from;
     for (int item = run.from; item < run.to; ++item) {
         if (item >= endOfGroup(run, group))
             group = item;
         if (run.span->items[item].ucs == -1 && item != group)
             continue;
-        // Steps follow the rounded places, so that errors do not add up.
-        const int64_t at = std::llround(along(ctx, run, item, group) * thousandths);
+        const double at = along(ctx, run, item, group);
         if (characters++ > 0) {
-            if (count == 0 && characters == 2)
+            const int64_t step = roundStep(at - before, &error);
+            if (characters == 2)
                 fz_append_string(ctx, out, run.span->wmode ? " DeltaY=\"" : " DeltaX=\"");
-            if (count && step != at - before) {
-                putStep(ctx, out, step, count);
+            if (count && step != last) {
+                putStep(ctx, out, last, count);
                 count = 0;
             }
-            step = at - before;
+            last = step;
             ++count;
         }
         before = at;
     }
     if (count) {
-        putStep(ctx, out, step, count);
+        putStep(ctx, out, last, count);
         out->data[out->len - 1] = '"';
     }
 }
@@ -218,7 +232,7 @@ void putRun(fz_context *ctx, ofd_page_device *device, const Run &run, fz_rect bo
     fz_append_byte(ctx, out, '>');
     if (run.seen)
         ofd_put_clips(ctx, device, bounds);
-    if (fill)
+    if (fill && strcmp(fill, " Value=\"0 0 0\"")) // text is black by itself
         fz_append_printf(ctx, out, "<ofd:FillColor%s></ofd:FillColor>\n", fill);
     if (line)
         fz_append_printf(ctx, out, "<ofd:StrokeColor%s></ofd:StrokeColor>\n", line);

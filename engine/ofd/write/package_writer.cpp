@@ -129,6 +129,7 @@ ofd_package_writer *ofd_new_package_writer(fz_context *ctx, fz_output *out, bool
     fz_try(ctx)
     {
         writer->zip = ofd_new_zip_writer(ctx, out);
+        ofd_pack_zip_tighter(writer->zip);
         writer->content = fz_new_buffer(ctx, 1 << 16);
         writer->document = ofd_new_document(ctx, nullptr);
         removePages(ctx, writer->document);

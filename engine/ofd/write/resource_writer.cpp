@@ -222,7 +222,7 @@ ofd_written_font *ofd_font_of(fz_context *ctx, ofd_resource_writer *resources, f
 
 int ofd_glyph_of(ofd_written_font *font, int glyph)
 {
-    const auto [place, isNew] = font->glyphs.emplace(glyph, int(font->plan.glyphs.size()) + 1);
+    const auto [place, isNew] = font->glyphs.try_emplace(glyph, int(font->plan.glyphs.size()) + 1);
     if (isNew)
         font->plan.glyphs.push_back(glyph);
     return place->second;
