@@ -2,6 +2,7 @@
 
 #include "engine/fitz/errors.h"
 
+#include <algorithm>
 #include <cstring>
 #include <initializer_list>
 
@@ -143,14 +144,17 @@ fz_buffer *ofd_new_stencil_file(fz_context *ctx, fz_image *stencil, const unsign
     fz_var(file);
     fz_try(ctx)
     {
-        pixels = fz_new_pixmap(ctx, fz_device_rgb(ctx), shape->w, shape->h, nullptr, 1);
-        for (int y = 0; y < shape->h; ++y) {
-            const unsigned char *from = shape->samples + ptrdiff_t(y) * shape->stride;
+        // Small ones are meant to show their squares, where readers would smooth a picture.
+        const int side = std::max(shape->w, shape->h), times = side <= 32 ? 256 / side : 1;
+        pixels = fz_new_pixmap(ctx, fz_device_rgb(ctx), shape->w * times, shape->h * times, nullptr, 1);
+        for (int y = 0; y < pixels->h; ++y) {
+            const unsigned char *from = shape->samples + ptrdiff_t(y / times) * shape->stride;
             unsigned char *to = pixels->samples + ptrdiff_t(y) * pixels->stride;
-            for (int x = 0; x < shape->w; ++x, from += shape->n, to += 4) {
+            for (int x = 0; x < pixels->w; ++x, to += 4) {
+                const unsigned char alpha = from[x / times * shape->n];
                 for (int i = 0; i < 3; ++i)
-                    to[i] = (unsigned char)((color[i] * *from + 127) / 255);
-                to[3] = *from;
+                    to[i] = (unsigned char)((color[i] * alpha + 127) / 255);
+                to[3] = alpha;
             }
         }
         file = ofd_new_png(ctx, pixels);
