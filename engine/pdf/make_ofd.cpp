@@ -126,6 +126,7 @@ void addOutline(fz_context *ctx, const Making &making)
 int ofd_make_pages(
     fz_context *ctx, ofd_package_writer *writer, fz_document *source, const std::vector<int> &pages)
 {
+    ofd_expect_lossy_pictures(writer, pdf_document_from_fz_document(ctx, source));
     Making *making = new Making{ writer, source, &pages, {} };
     int lost = 0;
     fz_var(lost);

@@ -161,6 +161,11 @@ void ofd_drop_package_writer(fz_context *ctx, ofd_package_writer *writer)
     delete writer;
 }
 
+void ofd_expect_lossy_pictures(ofd_package_writer *writer, bool expected)
+{
+    writer->resources->lossy_pixels = expected;
+}
+
 int ofd_take_page_id(ofd_package_writer *writer) { return ofd_new_id(writer->resources); }
 
 fz_device *ofd_begin_page(

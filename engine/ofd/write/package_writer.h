@@ -19,6 +19,8 @@ struct ofd_resource_writer;
 // come along; without, the reader's own are used. Raises.
 ofd_package_writer *ofd_new_package_writer(fz_context *ctx, fz_output *out, bool embed_installed);
 void ofd_drop_package_writer(fz_context *ctx, ofd_package_writer *writer);
+// PDF documents lose the stored form of one kind of picture, which is packed with loss.
+void ofd_expect_lossy_pictures(ofd_package_writer *writer, bool expected);
 
 // A page may be known by its ID before it is written, for links that lead to it.
 int ofd_take_page_id(ofd_package_writer *writer);

@@ -117,7 +117,7 @@ bool ofd_keeps_picture_bytes(fz_context *ctx, fz_image *image)
     return storedAs(ctx, image) || isFax(ctx, image);
 }
 
-fz_buffer *ofd_new_picture_file(fz_context *ctx, fz_image *image, const char **suffix)
+fz_buffer *ofd_new_picture_file(fz_context *ctx, fz_image *image, bool lossy_pixels, const char **suffix)
 {
     *suffix = storedAs(ctx, image);
     if (*suffix)
@@ -126,11 +126,19 @@ fz_buffer *ofd_new_picture_file(fz_context *ctx, fz_image *image, const char **s
         *suffix = "tiff";
         return newFaxFile(ctx, image, fz_compressed_image_buffer(ctx, image));
     }
-    *suffix = "png";
+    const fz_compressed_buffer *stored = fz_compressed_image_buffer(ctx, image);
+    const int type = stored ? stored->params.type : int(FZ_IMAGE_UNKNOWN);
+    const bool lossy = type == FZ_IMAGE_JPEG || type == FZ_IMAGE_JPX || type == FZ_IMAGE_JXR
+        || (!stored && lossy_pixels);
     fz_pixmap *pixels = newPixels(ctx, image);
     fz_buffer *file = nullptr;
     fz_var(file);
-    fz_try(ctx) file = ofd_new_png(ctx, pixels);
+    fz_try(ctx)
+    {
+        const bool again = lossy && !pixels->alpha && pixels->w * pixels->h > 4096;
+        *suffix = again ? "jpeg" : "png";
+        file = again ? ofd_new_jpeg(ctx, pixels) : ofd_new_png(ctx, pixels);
+    }
     fz_always(ctx) fz_drop_pixmap(ctx, pixels);
     fz_catch(ctx) fz_rethrow(ctx);
     return file;

@@ -86,7 +86,7 @@ int writeFile(fz_context *ctx, ofd_resource_writer *resources, fz_buffer *file, 
 int writeImage(fz_context *ctx, ofd_resource_writer *resources, fz_image *image)
 {
     const char *suffix = nullptr;
-    fz_buffer *file = ofd_new_picture_file(ctx, image, &suffix);
+    fz_buffer *file = ofd_new_picture_file(ctx, image, resources->lossy_pixels, &suffix);
     return writeFile(ctx, resources, file, suffix);
 }
 

@@ -31,6 +31,7 @@ struct ofd_resource_writer {
     ofd_zip_writer *zip;      // pictures go there at once, so that memory does not grow with the pages
     std::string folder;       // of resource files in the package: "Doc_0/Res/"
     bool embed_installed;     // fonts that the source took from this machine, too
+    bool lossy_pixels;        // pictures without stored bytes come from a format with loss
     int next_id;
     std::vector<ofd_written_font *> fonts;
     std::unordered_map<const fz_font *, ofd_written_font *> known_fonts;
