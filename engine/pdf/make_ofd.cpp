@@ -1,10 +1,12 @@
 #include "engine/pdf/make_ofd.h"
 
+#include "engine/fitz/replace_file.h"
 #include "engine/fitz/util.h"
 #include "engine/ofd/read/actions.h"
 #include "engine/ofd/read/docinfo.h"
 #include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/elements.h"
+#include "engine/ofd/read/open.h"
 #include "engine/ofd/write/device.h"
 #include "engine/pdf/links.h"
 
@@ -128,6 +130,7 @@ int ofd_make_pages(
 {
     ofd_expect_lossy_pictures(writer, pdf_document_from_fz_document(ctx, source));
     Making *making = new Making{ writer, source, &pages, {} };
+    const int before = ofd_count_written_pages(writer);
     int lost = 0;
     fz_var(lost);
     fz_try(ctx)
@@ -151,8 +154,38 @@ int ofd_make_pages(
         addOutline(ctx, *making);
     }
     fz_always(ctx) delete making;
-    fz_catch(ctx) fz_rethrow(ctx);
+    fz_catch(ctx)
+    {
+        ofd_leave_out_pages(ctx, writer, before);
+        fz_rethrow(ctx);
+    }
     return lost;
+}
+
+ofd_document *ofd_new_document_of_pages(fz_context *ctx, fz_document *source, const std::vector<int> &pages)
+{
+    struct Work {
+        fz_document *source;
+        const std::vector<int> *pages;
+    } work = { source, &pages };
+    const auto write = [](fz_context *ctx, fz_output *out, void *user) {
+        const Work *work = static_cast<const Work *>(user);
+        ofd_package_writer *writer = ofd_new_package_writer(ctx, out, true);
+        fz_try(ctx)
+        {
+            ofd_make_pages(ctx, writer, work->source, *work->pages);
+            ofd_close_package_writer(ctx, writer);
+        }
+        fz_always(ctx) ofd_drop_package_writer(ctx, writer);
+        fz_catch(ctx) fz_rethrow(ctx);
+    };
+    fz_buffer *bytes = kw_written_bytes(ctx, write, &work);
+    ofd_document *doc = nullptr;
+    fz_var(doc);
+    fz_try(ctx) doc = ofd_open_document_with_buffer(ctx, bytes);
+    fz_always(ctx) fz_drop_buffer(ctx, bytes);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return doc;
 }
 
 void ofd_copy_information(fz_context *ctx, ofd_package_writer *writer, fz_document *source)

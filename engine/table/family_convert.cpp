@@ -329,20 +329,20 @@ kwpw_result kwpw_document_convert_to_buffer(kwpw_document *doc, void **data, int
     });
 }
 
-kwpw_result kwpw_document_convert_files(
-    const char *dst, const char *format, const char *, const char *files, int length)
-{
-    if (!dst || !format || (length > 0 && !files))
-        return KWPW_BAD_ARGUMENT;
-    if (strcasecmp(suffixOf(format), "pdf") != 0)
-        return KWPW_NO_WRITER;
-    // All files share one handle, for MuPDF copies pages within one context only.
-    kwpw_document *doc = kwpw_new_handle();
-    if (!doc)
-        return KWPW_NO_MEMORY;
+// The files of one conversion. All share one handle, for MuPDF copies pages within one context only.
+struct joining {
+    kwpw_document *doc;
+    const char *files;
+    int length;
     pdf_maker maker;
+};
+
+// Opens the files in turn and hands their pages to `add`; answers how many of them it took.
+template <class Add> static int joinFiles(const joining *work, const Add &add)
+{
+    kwpw_document *doc = work->doc;
     int written = 0;
-    for (const char *file = files, *end = files + length; file < end;
+    for (const char *file = work->files, *end = file + work->length; file < end;
          file += strnlen(file, size_t(end - file)) + 1) {
         const std::string path(file, strnlen(file, size_t(end - file)));
         kw_document_type type = TYPE_UNKNOWN;
@@ -354,19 +354,58 @@ kwpw_result kwpw_document_convert_files(
         if (!opened || kwpw_document_encrypt_type(doc) > 0)
             continue;
         pages = kwpw_parse_pages(nullptr, std::max(0, kwpw_count_pages(doc)));
-        written += kwpw_guard(doc, __func__, [&](fz_context *ctx) {
-            pdf_make_pages(ctx, &maker, doc->doc, pages);
-        }) == KWPW_OK;
+        written += !pages.empty()
+            && kwpw_guard(doc, __func__, [&](fz_context *ctx) { add(ctx, pages); }) == KWPW_OK;
     }
-    kwpw_result result = KWPW_CONVERT_FAILED;
-    if (written > 0)
-        result = kwpw_guard(doc, __func__, [&](fz_context *ctx) {
-            pdf_subset_fonts(ctx, &maker);
-            pdf_replace_file(ctx, maker.pdf, dst);
+    return written;
+}
+
+static void joinIntoPackage(fz_context *ctx, fz_output *out, void *user)
+{
+    const joining *work = static_cast<joining *>(user);
+    ofd_package_writer *writer = ofd_new_package_writer(ctx, out, true);
+    fz_try(ctx)
+    {
+        joinFiles(work, [&](fz_context *ctx, const std::vector<int> &pages) {
+            ofd_make_pages(ctx, writer, work->doc->doc, pages);
         });
-    pdf_drop_maker(doc->ctx, &maker);
+        ofd_close_package_writer(ctx, writer);
+    }
+    fz_always(ctx) ofd_drop_package_writer(ctx, writer);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+kwpw_result kwpw_document_convert_files(
+    const char *dst, const char *format, const char *, const char *files, int length)
+{
+    if (!dst || !format || (length > 0 && !files))
+        return KWPW_BAD_ARGUMENT;
+    const bool package = !strcasecmp(suffixOf(format), "ofd");
+    if (!package && strcasecmp(suffixOf(format), "pdf") != 0)
+        return KWPW_NO_WRITER;
+    joining work = { kwpw_new_handle(), files, length, {} };
+    kwpw_document *doc = work.doc;
+    if (!doc)
+        return KWPW_NO_MEMORY;
+    kwpw_result result = KWPW_CONVERT_FAILED;
+    if (package) {
+        if (kwpw_guard(doc, __func__,
+                [&](fz_context *ctx) { kw_replace_file(ctx, dst, joinIntoPackage, &work); })
+            == KWPW_OK)
+            result = KWPW_OK;
+    } else if (joinFiles(&work, [&](fz_context *ctx, const std::vector<int> &pages) {
+                   pdf_make_pages(ctx, &work.maker, doc->doc, pages);
+               }) > 0) {
+        result = kwpw_guard(doc, __func__, [&](fz_context *ctx) {
+            pdf_subset_fonts(ctx, &work.maker);
+            pdf_replace_file(ctx, work.maker.pdf, dst);
+        });
+        if (result != KWPW_OK)
+            result = KWPW_IN_USE;
+    }
+    pdf_drop_maker(doc->ctx, &work.maker);
     kwpw_close_document(doc);
-    return written > 0 && result != KWPW_OK ? KWPW_IN_USE : result;
+    return result;
 }
 
 kwpw_result kwpw_split_document(const char *src, const char *dst, const char *, const char *pages)

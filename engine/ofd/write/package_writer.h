@@ -34,6 +34,10 @@ void ofd_add_page_action(fz_context *ctx, ofd_package_writer *writer, const ofd_
 // Answers how many objects could not be written. Raises when memory or room ran out.
 int ofd_end_page(fz_context *ctx, ofd_package_writer *writer);
 
+int ofd_count_written_pages(const ofd_package_writer *writer);
+// Takes the pages behind the first `count` out of the document again.
+void ofd_leave_out_pages(fz_context *ctx, ofd_package_writer *writer, int count);
+
 // All else of the package, to be filled in by the functions for open documents: its information, attachments
 // and outline. It has no pages.
 ofd_document *ofd_written_document(ofd_package_writer *writer);
