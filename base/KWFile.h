@@ -14,5 +14,7 @@ KW_EXPORT bool replaceFile(const QString &path, const QByteArray &content, QStri
 // Ends what was written to `file`. QSaveFile::commit() alone replaces the old file also when the last bytes
 // did not fit on the disk.
 KW_EXPORT bool commitWhole(QSaveFile *file);
+// Differs once somebody has written or replaced the file; empty when there is none.
+KW_EXPORT QByteArray fileStamp(const QString &path);
 
 #endif

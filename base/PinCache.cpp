@@ -3,6 +3,7 @@
 #include <QJsonDocument>
 #include <QJsonObject>
 
+#include "base/KWSecret.h"
 #include "base/UserKeyring.h"
 
 static const char KeyName[] = "quorelreader:pins";
@@ -12,7 +13,11 @@ static QString entryName(const QString &id, int loginType)
     return QString::number(loginType) + QLatin1Char(':') + id;
 }
 
-static QJsonObject pins() { return QJsonDocument::fromJson(readSecret(KeyName)).object(); }
+static QJsonObject pins()
+{
+    const KWSecret kept(readSecret(KeyName));
+    return QJsonDocument::fromJson(kept.bytes()).object();
+}
 
 QString readPinCache(const QString &id, int loginType)
 {
@@ -26,8 +31,8 @@ bool savePinCache(const QString &id, const QString &pin, int loginType)
         all.remove(entryName(id, loginType));
     else
         all.insert(entryName(id, loginType), pin);
-    return keepSecret(
-        KeyName, all.isEmpty() ? QByteArray() : QJsonDocument(all).toJson(QJsonDocument::Compact));
+    const KWSecret text(all.isEmpty() ? QByteArray() : QJsonDocument(all).toJson(QJsonDocument::Compact));
+    return keepSecret(KeyName, text.bytes());
 }
 
 bool clearPinCache() { return keepSecret(KeyName, {}); }

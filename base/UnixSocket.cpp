@@ -2,6 +2,7 @@
 
 #include <cerrno>
 #include <cstring>
+#include <fcntl.h>
 #include <poll.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
@@ -59,9 +60,12 @@ int connectTo(const QByteArray &path, int timeoutMs)
     QElapsedTimer timer;
     timer.start();
     for (;;) {
-        const int peer = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
-        if (peer >= 0 && connect(peer, reinterpret_cast<sockaddr *>(&address), sizeof address) == 0)
+        // With a full queue a blocking connect() would wait as long as the listener hangs.
+        const int peer = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
+        if (peer >= 0 && connect(peer, reinterpret_cast<sockaddr *>(&address), sizeof address) == 0) {
+            fcntl(peer, F_SETFL, fcntl(peer, F_GETFL) & ~O_NONBLOCK);
             return peer;
+        }
         if (peer >= 0)
             close(peer);
         if (timer.elapsed() >= timeoutMs)

@@ -50,9 +50,9 @@ function(kw_program TARGET FOLDER)
     kw_place(${TARGET} ${FOLDER})
 endfunction()
 
-# The headers that nearly every file of the upper layers reads.
+# kw_precompile(target headers...): those that nearly every file of an upper layer reads.
 function(kw_precompile TARGET)
     if(KW_PCH)
-        target_precompile_headers(${TARGET} PRIVATE <QtWidgets>)
+        target_precompile_headers(${TARGET} PRIVATE ${ARGN})
     endif()
 endfunction()

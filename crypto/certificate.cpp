@@ -6,6 +6,7 @@
 
 const char sm2_with_sm3[] = "1.2.156.10197.1.501";
 const char sm3_oid[] = "1.2.156.10197.1.401";
+const char sm2_identity[] = "1234567812345678";
 
 x509_ptr x509_read(der_bytes certificate)
 {
@@ -66,7 +67,6 @@ byte_source source_of(der_bytes data)
 bool signature_verify(
     const X509 *certificate, const std::string &method, const byte_source &data, der_bytes signature)
 {
-    static const char identity[] = "1234567812345678";
     EVP_PKEY *key = certificate ? X509_get0_pubkey(certificate) : nullptr;
     const bool sm2 = key && EVP_PKEY_is_a(key, "SM2");
     const EVP_MD *md = digest_method(sm2 ? sm3_oid : method);
@@ -82,7 +82,7 @@ bool signature_verify(
         EVP_PKEY_CTX_new(key, nullptr), EVP_PKEY_CTX_free);
     const std::unique_ptr<EVP_MD_CTX, decltype(&EVP_MD_CTX_free)> check(EVP_MD_CTX_new(), EVP_MD_CTX_free);
     if (!check || !context
-        || (sm2 && EVP_PKEY_CTX_set1_id(context.get(), identity, sizeof identity - 1) <= 0))
+        || (sm2 && EVP_PKEY_CTX_set1_id(context.get(), sm2_identity, sizeof sm2_identity - 1) <= 0))
         return false;
     EVP_MD_CTX_set_pkey_ctx(check.get(), context.get());
     bool good = EVP_DigestVerifyInit(check.get(), nullptr, md, nullptr, key) == 1;

@@ -10,6 +10,8 @@
 
 extern const char sm2_with_sm3[]; // "1.2.156.10197.1.501"
 extern const char sm3_oid[];      // "1.2.156.10197.1.401"
+extern const char
+    sm2_identity[]; // "1234567812345678": the signer's, which every national standard prescribes
 
 struct x509_free {
     void operator()(X509 *certificate) const { X509_free(certificate); }
@@ -27,8 +29,8 @@ using byte_source = std::function<bool(const byte_sink &)>;
 byte_source source_of(der_bytes data);
 
 // Whether the signature over the data was made with the certificate's key. The method is that of the digest,
-// by OID or name. With an SM2 key it is SM3, under the identity "1234567812345678" that every national
-// standard prescribes; such a signature is the DER of r and s, or their 64 bytes.
+// by OID or name. With an SM2 key it is SM3, under sm2_identity; such a signature is the DER of r and s, or
+// their 64 bytes.
 bool signature_verify(
     const X509 *certificate, const std::string &method, const byte_source &data, der_bytes signature);
 bool sm2_verify(const X509 *certificate, der_bytes message, der_bytes signature);

@@ -37,6 +37,15 @@ bool der_reader::next(der_element *element)
     return true;
 }
 
+std::vector<der_element> der_list(der_bytes content)
+{
+    std::vector<der_element> all;
+    der_reader reader(content);
+    for (der_element one; reader.next(&one);)
+        all.push_back(one);
+    return all;
+}
+
 bool der_get_int(der_bytes integer, int *value)
 {
     if (integer.size < 1 || integer.size > 5 || (integer.data[0] & 0x80))
@@ -113,4 +122,27 @@ std::string der_wrap(int tag, const std::string &content)
     for (; length; length >>= 8)
         bytes.insert(bytes.begin(), char(length));
     return head + char(0x80 | bytes.size()) + bytes + content;
+}
+
+std::string der_number(unsigned number)
+{
+    std::string octets(1, char(number & 0xff));
+    while (number >>= 8)
+        octets.insert(octets.begin(), char(number & 0xff));
+    const bool negative = octets[0] & 0x80;
+    return der_wrap(DER_INTEGER, (negative ? std::string(1, '\0') : std::string()) + octets);
+}
+
+std::string der_bits(const std::string &octets)
+{
+    return der_wrap(DER_BIT_STRING, std::string(1, '\0') + octets);
+}
+
+std::string der_oid(const std::string &text)
+{
+    const std::unique_ptr<ASN1_OBJECT, decltype(&ASN1_OBJECT_free)> object(
+        OBJ_txt2obj(text.c_str(), 1), ASN1_OBJECT_free);
+    return object ? der_wrap(DER_OID,
+               { reinterpret_cast<const char *>(OBJ_get0_data(object.get())), OBJ_length(object.get()) })
+                  : std::string();
 }

@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <string>
+#include <vector>
 
 struct der_bytes { // belong to somebody else
     const unsigned char *data = nullptr;
@@ -26,9 +27,11 @@ enum der_tag {
     DER_OCTET_STRING = 0x04,
     DER_OID = 0x06,
     DER_UTF8_STRING = 0x0c,
+    DER_PRINTABLE_STRING = 0x13,
     DER_IA5_STRING = 0x16,
     DER_UTC_TIME = 0x17,
     DER_GENERALIZED_TIME = 0x18,
+    DER_BMP_STRING = 0x1e,
     DER_SEQUENCE = 0x30,
     DER_SET = 0x31,
     DER_CONTEXT = 0xa0, // [0], constructed; the next ones follow
@@ -56,6 +59,9 @@ private:
     der_bytes rest;
 };
 
+// All that can be read of them.
+std::vector<der_element> der_list(der_bytes content);
+
 // Values; false for other content than they expect.
 bool der_get_int(der_bytes integer, int *value);             // from 0 to 2^31 - 1
 bool der_get_bits(der_bytes bit_string, der_bytes *content); // of whole bytes only
@@ -65,7 +71,12 @@ bool der_get_time(const der_element &element, int64_t *seconds);
 bool der_parse_time(const std::string &text, int64_t *seconds);
 std::string der_time_text(int64_t seconds); // "20240301083000Z", UTC
 
-std::string der_oid_text(der_bytes oid);                   // "1.2.156.10197.1.501", or "" for a wrong one
-std::string der_wrap(int tag, const std::string &content); // one element
+std::string der_oid_text(der_bytes oid); // "1.2.156.10197.1.501", or "" for a wrong one
+
+// Writing: each answers one element.
+std::string der_wrap(int tag, const std::string &content);
+std::string der_number(unsigned number);
+std::string der_bits(const std::string &octets);
+std::string der_oid(const std::string &text); // "" for a wrong text
 
 #endif

@@ -22,7 +22,8 @@ static int verifySeal(der_bytes value, const byte_source &data, pdf_value_info *
     info->sm2 = true;
     info->time = signature.time;
     if (signature.timestamp.size)
-        info->timestamp_state = timestamp_verify(signature.timestamp, signature.signature, &info->timestamp);
+        info->timestamp_state = timestamp_verify(
+            signature.timestamp, signature.signature, &info->timestamp, signature.time);
     const std::string digest = digestOf(sm3_oid, data);
     return ses_verify(signature, der_from(digest));
 }
@@ -56,13 +57,10 @@ static int verifyMessage(der_bytes value, const byte_source &data, bool signsDig
     info->signer = x509_write(certificate.get());
     info->digest_method = signer.digest_method;
     info->sm2 = key && EVP_PKEY_is_a(key, "SM2");
-    der_element attributes, time;
-    if (der_reader(signer.attributes).next(&attributes)
-        && der_reader(message_attribute(attributes.content, "1.2.840.113549.1.9.5")).next(&time))
-        der_get_time(time, &info->time);
+    info->time = message_signing_time(signer);
     const der_bytes token = message_attribute(signer.unsigned_attributes, "1.2.840.113549.1.9.16.2.14");
     if (token)
-        info->timestamp_state = timestamp_verify(token, signer.signature, &info->timestamp);
+        info->timestamp_state = timestamp_verify(token, signer.signature, &info->timestamp, info->time);
 
     if (signer.signature_method == pss)
         return SES_UNSUPPORTED;

@@ -3,55 +3,110 @@
 #include "crypto/certificate.h"
 #include "crypto/digest.h"
 
+#include <algorithm>
+#include <ctime>
+
 // ---- reading ----
 
-static bool isHeader(der_bytes header)
+// A version of the standards, from 1 to 4.
+static bool readVersion(der_reader *reader, int *version)
+{
+    const int newest = 4;
+    der_element number;
+    return reader->next(DER_INTEGER, &number) && der_get_int(number.content, version) && *version >= 1
+        && *version <= newest;
+}
+
+static bool readHeader(der_bytes header, ses_seal *seal)
 {
     der_reader reader(header);
-    der_element id, version, vendor;
-    return reader.next(DER_IA5_STRING, &id) && id.content.text() == "ES" && reader.next(DER_INTEGER, &version)
-        && reader.next(DER_IA5_STRING, &vendor);
+    der_element id, vendor;
+    if (!reader.next(DER_IA5_STRING, &id) || id.content.text() != "ES"
+        || !readVersion(&reader, &seal->version) || !reader.next(DER_IA5_STRING, &vendor))
+        return false;
+    seal->vendor = vendor.content;
+    return true;
+}
+
+static bool readTime(der_reader *reader, int64_t *seconds)
+{
+    const int64_t yearOf1960 = -315619200, century = 36525LL * 86400;
+    der_element time;
+    if (!reader->next(&time) || !der_get_time(time, seconds))
+        return false;
+    // Certificates count the years 50 to 59 from 1900. There were no seals then, but many end in the 2050s.
+    if (time.tag == DER_UTC_TIME && *seconds < yearOf1960)
+        *seconds += century;
+    return true;
 }
 
 static bool readProperty(der_bytes property, ses_seal *seal)
 {
     der_reader reader(property);
-    der_element type, name, list, made, from, to;
-    if (!reader.next(DER_INTEGER, &type) || !reader.next(DER_UTF8_STRING, &name))
+    der_element type, name, list;
+    if (!reader.next(DER_INTEGER, &type) || !der_get_int(type.content, &seal->type)
+        || !reader.next(DER_UTF8_STRING, &name))
         return false;
     if (reader.next(DER_INTEGER, &list) && !der_get_int(list.content, &seal->list_type)) // version 4 has it
         return false;
-    if (!reader.next(DER_SEQUENCE, &list) || !reader.next(&made) || !reader.next(&from) || !reader.next(&to))
+    if (!reader.next(DER_SEQUENCE, &list))
         return false;
+    seal->name = name.content;
     seal->signers = list.content;
-    return der_get_time(made, &seal->made) && der_get_time(from, &seal->from) && der_get_time(to, &seal->to);
+    return readTime(&reader, &seal->made) && readTime(&reader, &seal->from) && readTime(&reader, &seal->to);
+}
+
+static int readLength(der_reader *reader)
+{
+    der_element number;
+    if (!reader->next(DER_INTEGER, &number) || number.content.size > 3)
+        return 0;
+    int length = 0; // some makers write 200 as the one octet C8
+    for (size_t i = 0; i < number.content.size; ++i)
+        length = length << 8 | number.content.data[i];
+    return length;
+}
+
+static bool readPicture(der_bytes picture, ses_seal *seal)
+{
+    der_reader reader(picture);
+    der_element type, data;
+    if (!reader.next(DER_IA5_STRING, &type) || !reader.next(DER_OCTET_STRING, &data))
+        return false;
+    seal->picture_type = type.content;
+    seal->picture = data.content;
+    seal->width = readLength(&reader);
+    seal->height = readLength(&reader);
+    return true;
 }
 
 bool ses_read_seal(der_bytes bytes, ses_seal *seal)
 {
     *seal = ses_seal();
     der_element whole, info, header, id, property, picture, signing, maker, method, signature;
-    der_bytes type, data;
-    if (!der_reader(bytes).next(DER_SEQUENCE, &whole))
+    der_reader outside(bytes);
+    if (!outside.next(DER_SEQUENCE, &whole) || !outside.at_end())
         return false;
     der_reader parts(whole.content);
     if (!parts.next(DER_SEQUENCE, &info))
         return false;
     der_reader fields(info.content);
-    if (!fields.next(DER_SEQUENCE, &header) || !isHeader(header.content) || !fields.next(DER_IA5_STRING, &id)
-        || !fields.next(DER_SEQUENCE, &property) || !readProperty(property.content, seal)
-        || !fields.next(DER_SEQUENCE, &picture))
+    if (!fields.next(DER_SEQUENCE, &header) || !readHeader(header.content, seal)
+        || !fields.next(DER_IA5_STRING, &id) || !fields.next(DER_SEQUENCE, &property)
+        || !readProperty(property.content, seal) || !fields.next(DER_SEQUENCE, &picture)
+        || !readPicture(picture.content, seal))
         return false;
     // Before version 4 the maker's three fields stand in a SEQUENCE of their own.
-    const bool nested = parts.next(DER_SEQUENCE, &signing);
-    der_reader makers = nested ? der_reader(signing.content) : parts;
-    if (!makers.next(DER_OCTET_STRING, &maker) || !makers.next(DER_OID, &method)
-        || !makers.next(DER_BIT_STRING, &signature) || !der_get_bits(signature.content, &seal->signature)
-        || !ses_read_picture(bytes, &type, &data))
+    seal->old = parts.next(DER_SEQUENCE, &signing);
+    der_reader makers = seal->old ? der_reader(signing.content) : parts;
+    if ((seal->old && !parts.at_end()) || !makers.next(DER_OCTET_STRING, &maker)
+        || !makers.next(DER_OID, &method) || !makers.next(DER_BIT_STRING, &signature) || !makers.at_end()
+        || !der_get_bits(signature.content, &seal->signature))
         return false;
+    seal->id = id.content;
     seal->maker = maker.content;
     seal->method = method.content;
-    seal->signed_bytes = nested
+    seal->signed_bytes = seal->old
         ? der_wrap(DER_SEQUENCE, info.whole.text() + maker.whole.text() + method.whole.text())
         : info.whole.text();
     return true;
@@ -72,7 +127,7 @@ static bool readTimestamp(der_reader *reader, der_bytes *timestamp)
 bool ses_read_signature(der_bytes bytes, ses_signature *signature)
 {
     *signature = ses_signature();
-    der_element whole, toSign, version, seal, time, hash, property, signer, method, value, extensions;
+    der_element whole, toSign, seal, hash, property, signer, method, value, extensions;
     der_reader outside(bytes);
     if (!outside.next(DER_SEQUENCE, &whole) || !outside.at_end())
         return false;
@@ -80,8 +135,8 @@ bool ses_read_signature(der_bytes bytes, ses_signature *signature)
     if (!parts.next(DER_SEQUENCE, &toSign))
         return false;
     der_reader fields(toSign.content);
-    if (!fields.next(DER_INTEGER, &version) || !fields.next(DER_SEQUENCE, &seal) || !fields.next(&time)
-        || !der_get_time(time, &signature->time) || !fields.next(DER_BIT_STRING, &hash)
+    if (!readVersion(&fields, &signature->version) || !fields.next(DER_SEQUENCE, &seal)
+        || !readTime(&fields, &signature->time) || !fields.next(DER_BIT_STRING, &hash)
         || !der_get_bits(hash.content, &signature->hash) || !fields.next(&property))
         return false;
     // Before version 4 the certificate and the method are signed, too.
@@ -151,47 +206,99 @@ bool ses_read_picture(der_bytes seal, der_bytes *type, der_bytes *data)
 
 // ---- checking ----
 
-static bool isListed(const ses_seal &seal, der_bytes signer)
+std::vector<der_bytes> ses_signers(const ses_seal &seal)
 {
-    der_reader list(seal.signers);
-    for (der_element entry; list.next(&entry);) {
-        if (seal.list_type == 1 && entry.tag == DER_OCTET_STRING && entry.content == signer)
-            return true;
+    std::vector<der_bytes> signers;
+    for (const der_element &entry : der_list(seal.signers)) {
         der_reader pair(entry.content);
-        der_element method, digest;
-        if (seal.list_type == 2 && entry.tag == DER_SEQUENCE && pair.next(&method)
-            && pair.next(DER_OCTET_STRING, &digest) && digest.content.size
-            && digest.content == der_from(digest_of(method.content.text(), signer)))
-            return true;
+        der_element name, value;
+        if (seal.list_type == 1 && entry.tag == DER_OCTET_STRING)
+            signers.push_back(entry.content);
+        else if (seal.list_type == 2 && entry.tag == DER_SEQUENCE && pair.next(&name)
+            && pair.next(DER_OCTET_STRING, &value))
+            signers.push_back(value.content);
     }
+    return signers;
+}
+
+bool ses_is_listed(const ses_seal &seal, der_bytes certificate)
+{
+    if (!certificate.size)
+        return false;
+    // The names beside digests are the makers' own.
+    const std::string digests[] = { digest_of(sm3_oid, certificate), digest_of("SHA256", certificate) };
+    for (const der_bytes &signer : ses_signers(seal))
+        if (signer == certificate || signer == der_from(digests[0]) || signer == der_from(digests[1]))
+            return true;
     return false;
 }
 
-static bool isSm2(der_bytes method) { return der_oid_text(method) == sm2_with_sm3; }
+static bool isOneOf(der_bytes method, std::initializer_list<const char *> names)
+{
+    const std::string text = der_oid_text(method);
+    return std::find(names.begin(), names.end(), text) != names.end();
+}
+
+bool ses_is_sm2(der_bytes method)
+{
+    return isOneOf(method, { sm2_with_sm3, "1.2.156.10197.1.301", "1.2.156.10197.1.301.1" });
+}
+
+bool ses_is_rsa(der_bytes method)
+{
+    // The last one is the text "SHA1WithRSA", written as an OID.
+    return isOneOf(
+        method, { "1.2.840.113549.1.1.5", "1.2.840.16013.1.1.5", "2.3.72.65.49.87.105.116.104.82.83.65" });
+}
+
+static bool isSigned(bool old, der_bytes certificate, der_bytes method, der_bytes data, der_bytes signature)
+{
+    const x509_ptr signer = x509_read(certificate);
+    const EVP_PKEY *key = signer ? X509_get0_pubkey(signer.get()) : nullptr;
+    if (old && ses_is_rsa(method))
+        return key && EVP_PKEY_is_a(key, "RSA")
+            && signature_verify(signer.get(), "SHA1", source_of(data), signature);
+    return ses_is_sm2(method) && sm2_verify(signer.get(), data, signature);
+}
+
+bool ses_is_genuine(const ses_seal &seal)
+{
+    return isSigned(seal.old, seal.maker, seal.method, der_from(seal.signed_bytes), seal.signature);
+}
+
+bool ses_is_genuine(const ses_signature &signature)
+{
+    return isSigned(
+        signature.old, signature.signer, signature.method, signature.to_sign, signature.signature);
+}
+
+bool ses_is_future(int64_t seconds) { return seconds > time(nullptr) + ses_clocks_differ; }
 
 int ses_verify(const ses_signature &signature, der_bytes digest)
 {
     ses_seal seal;
     const x509_ptr signer = x509_read(signature.signer);
-    if (!signer || !isSm2(signature.method) || !ses_read_seal(signature.seal, &seal) || !isSm2(seal.method))
+    if (!signer || !ses_is_sm2(signature.method) || !ses_read_seal(signature.seal, &seal)
+        || !ses_is_sm2(seal.method))
         return SES_MALFORMED;
     const x509_ptr maker = x509_read(seal.maker);
     if (!maker)
         return SES_MALFORMED;
     const bool old = signature.old;
-    const bool inPeriod = seal.from <= signature.time && signature.time <= seal.to;
+    const bool inPeriod = seal.from <= signature.time && signature.time <= seal.to
+        && !ses_is_future(signature.time);
     const bool signerValid = x509_valid_at(signer.get(), signature.time);
     const bool sameData = digest.size && signature.hash == digest;
     // Of several faults the first is told; callers know the order, which differs between the versions.
-    if (!sm2_verify(signer.get(), signature.to_sign, signature.signature))
+    if (!ses_is_genuine(signature))
         return SES_BAD_SIGNATURE;
     if (old && !signerValid)
         return SES_EXPIRED;
     if (old && !sameData)
         return SES_OTHER_DATA;
-    if (!isListed(seal, signature.signer))
+    if (!ses_is_listed(seal, signature.signer))
         return SES_NOT_LISTED;
-    if (!sm2_verify(maker.get(), der_from(seal.signed_bytes), seal.signature))
+    if (!ses_is_genuine(seal))
         return SES_BAD_SEAL;
     if (!x509_valid_at(maker.get(), seal.made))
         return SES_EXPIRED;

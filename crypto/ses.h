@@ -12,6 +12,7 @@ enum ses_result {
     SES_MALFORMED = 301,
     SES_BAD_TIMESTAMP = 302,
     SES_UNREADABLE_TIMESTAMP = 303,
+    SES_UNTRUSTED = 304,
     SES_BAD_SIGNATURE = 305,
     SES_UNSUPPORTED = 306,
     SES_EXPIRED = 307,
@@ -22,22 +23,28 @@ enum ses_result {
 };
 
 struct ses_seal {
-    int list_type = 1; // what the list of signers holds: 1 certificates, 2 digests of them
-    der_bytes signers; // the list's elements
+    bool old = false; // the layout before version 4
+    int version = 0, type = 0;
+    der_bytes vendor, id, name; // the name in UTF-8
+    int list_type = 1;          // what the list of signers holds: 1 certificates, 2 digests of them
+    der_bytes signers;          // the list's elements
     int64_t made = 0, from = 0, to = 0;
+    der_bytes picture_type, picture;
+    int width = 0, height = 0; // mm
     der_bytes maker, method, signature;
     std::string signed_bytes;
 };
 
 struct ses_signature {
     bool old = false; // the layout before version 4
+    int version = 0;
     der_bytes to_sign, seal, hash, property;
     int64_t time = 0;
     der_bytes signer, method, signature;
     der_bytes timestamp; // without data when there is none
 };
 
-// False when the bytes are no such structure.
+// False when the bytes are no such structure, or more than that.
 bool ses_read_seal(der_bytes bytes, ses_seal *seal);
 bool ses_read_signature(der_bytes bytes, ses_signature *signature);
 
@@ -46,6 +53,21 @@ bool ses_read_signature(der_bytes bytes, ses_signature *signature);
 der_bytes ses_find_seal(der_bytes signed_value);
 der_bytes ses_find_digest(der_bytes signed_value);
 bool ses_read_picture(der_bytes seal, der_bytes *type, der_bytes *data);
+
+// Who may sign with the seal: certificates, or digests of them.
+std::vector<der_bytes> ses_signers(const ses_seal &seal);
+bool ses_is_listed(const ses_seal &seal, der_bytes certificate);
+
+// SM2 with SM3, under any name that makers give it; and RSA with SHA-1, which only old seals know.
+bool ses_is_sm2(der_bytes method);
+bool ses_is_rsa(der_bytes method);
+
+// Whether the seal was signed with its maker's key, the value with its signer's.
+bool ses_is_genuine(const ses_seal &seal);
+bool ses_is_genuine(const ses_signature &signature);
+
+const int ses_clocks_differ = 10 * 60; // seconds; no time is compared more closely with another machine's
+bool ses_is_future(int64_t seconds);
 
 // Everything that can be checked without a list of trusted authorities. The digest is that of the signed
 // data.

@@ -100,12 +100,16 @@ static bool isNamed(const X509 *certificate, const message_signer &signer)
 
 x509_ptr signed_message_certificate(const signed_message &message, const message_signer &signer)
 {
+    x509_ptr found;
     for (const der_bytes &one : message.certificates) {
         x509_ptr certificate = x509_read(one);
-        if (certificate && isNamed(certificate.get(), signer))
-            return certificate;
+        if (!certificate || !isNamed(certificate.get(), signer))
+            continue;
+        if (found && X509_cmp(found.get(), certificate.get()) != 0)
+            return nullptr;
+        found = std::move(certificate);
     }
-    return nullptr;
+    return found;
 }
 
 der_bytes message_attribute(der_bytes attributes, const char *oid)
@@ -120,22 +124,58 @@ der_bytes message_attribute(der_bytes attributes, const char *oid)
     return {};
 }
 
+// The signed attributes as they are signed, and the digest that they state.
+static bool readAttributes(const message_signer &signer, std::string *signed_bytes, der_bytes *digest)
+{
+    der_element attributes, stated;
+    if (!der_reader(signer.attributes).next(&attributes)
+        || !der_reader(message_attribute(attributes.content, "1.2.840.113549.1.9.4"))
+                .next(DER_OCTET_STRING, &stated))
+        return false;
+    *signed_bytes = der_wrap(DER_SET, attributes.content.text());
+    *digest = stated.content;
+    return digest->size != 0;
+}
+
 bool signed_message_verify(
     const signed_message &message, const message_signer &signer, const byte_source &data)
 {
     const x509_ptr certificate = signed_message_certificate(message, signer);
     if (!signer.attributes)
         return signature_verify(certificate.get(), signer.digest_method, data, signer.signature);
-    // The attributes are signed, and one of them is the digest of the data.
-    der_element attributes, stated;
+    std::string signedBytes;
+    der_bytes stated;
     message_digest digest(signer.digest_method);
-    if (!digest.known() || !data([&](der_bytes piece) { digest.update(piece.data, piece.size); })
-        || !der_reader(signer.attributes).next(&attributes)
-        || !der_reader(message_attribute(attributes.content, "1.2.840.113549.1.9.4"))
-                .next(DER_OCTET_STRING, &stated))
-        return false;
-    const std::string signedBytes = der_wrap(DER_SET, attributes.content.text());
-    return stated.content.size && stated.content == der_from(digest.finish())
+    return readAttributes(signer, &signedBytes, &stated) && digest.known()
+        && data([&](der_bytes piece) { digest.update(piece.data, piece.size); })
+        && stated == der_from(digest.finish())
         && signature_verify(
             certificate.get(), signer.digest_method, source_of(der_from(signedBytes)), signer.signature);
+}
+
+bool signed_message_fits(const signed_message &message, der_bytes digest)
+{
+    if (message.signers.size() != 1 || !digest.size)
+        return false;
+    const message_signer &signer = message.signers.front();
+    std::string signedBytes;
+    der_bytes stated;
+    if (message.content.size)
+        return (message.content == digest
+                   || digest == der_from(digest_of(signer.digest_method, message.content)))
+            && signed_message_verify(message, signer, source_of(message.content));
+    if (signer.attributes && readAttributes(signer, &signedBytes, &stated) && stated == digest)
+        return signature_verify(signed_message_certificate(message, signer).get(), signer.digest_method,
+            source_of(der_from(signedBytes)), signer.signature);
+    return signed_message_verify(message, signer, source_of(digest));
+}
+
+int64_t message_signing_time(const message_signer &signer)
+{
+    der_element attributes, time;
+    int64_t seconds = 0;
+    const bool told = der_reader(signer.attributes).next(&attributes)
+        && der_reader(message_attribute(attributes.content, "1.2.840.113549.1.9.5")).next(&time)
+        && der_get_time(time, &seconds);
+    return told ? seconds : 0;
 }

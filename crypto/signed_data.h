@@ -23,10 +23,16 @@ struct signed_message {
 
 // All points into the bytes given. False when they are no such structure in DER.
 bool signed_message_read(der_bytes bytes, signed_message *message);
+// The signer's own; null also when several are named alike, as nobody can say then who signed.
 x509_ptr signed_message_certificate(const signed_message &message, const message_signer &signer);
 // Whether the signer signed this data.
 bool signed_message_verify(
     const signed_message &message, const message_signer &signer, const byte_source &data);
+// A plain signature tells only the digest of what it signs: whether its one signer signed that. The message
+// may hold the data, or the digest in its place, or neither.
+bool signed_message_fits(const signed_message &message, der_bytes digest);
+// When the signer says that he signed; 0 when he does not. It is signed, too.
+int64_t message_signing_time(const message_signer &signer);
 // The first value of an attribute, the whole element; without data when there is none.
 der_bytes message_attribute(der_bytes attributes, const char *oid);
 

@@ -3,6 +3,8 @@
 #include "crypto/digest.h"
 #include "crypto/signed_data.h"
 
+#include <openssl/x509v3.h>
+
 static const size_t prefixLimit = 64;
 
 struct Stamp {
@@ -30,7 +32,13 @@ static bool readStamp(der_bytes content, Stamp *stamp)
     return true;
 }
 
-int timestamp_verify(der_bytes token, der_bytes signature_value, timestamp_info *info)
+static bool isForTimestamps(X509 *certificate)
+{
+    return certificate && (X509_get_extension_flags(certificate) & EXFLAG_XKUSAGE)
+        && (X509_get_extended_key_usage(certificate) & XKU_TIMESTAMP);
+}
+
+int timestamp_verify(der_bytes token, der_bytes signature_value, timestamp_info *info, int64_t signed_at)
 {
     // Some providers put a status or a few other bytes before the token.
     signed_message message;
@@ -40,7 +48,8 @@ int timestamp_verify(der_bytes token, der_bytes signature_value, timestamp_info 
     if (!found)
         return SES_MALFORMED;
     const message_signer &signer = message.signers.front();
-    info->authority = x509_write(signed_message_certificate(message, signer).get());
+    const x509_ptr authority = signed_message_certificate(message, signer);
+    info->authority = x509_write(authority.get());
     if (info->authority.empty() && !message.certificates.empty())
         info->authority = message.certificates.front().text();
     Stamp stamp;
@@ -48,7 +57,9 @@ int timestamp_verify(der_bytes token, der_bytes signature_value, timestamp_info 
         return SES_UNREADABLE_TIMESTAMP;
     info->time = stamp.time;
     const std::string digest = digest_of(stamp.method, signature_value);
-    const bool good = !digest.empty() && stamp.imprint == der_from(digest)
-        && signed_message_verify(message, signer, source_of(message.content));
-    return good ? SES_VALID : SES_BAD_TIMESTAMP;
+    if (digest.empty() || !(stamp.imprint == der_from(digest)) || stamp.time + ses_clocks_differ < signed_at
+        || !signed_message_verify(message, signer, source_of(message.content)))
+        return SES_BAD_TIMESTAMP;
+    return isForTimestamps(authority.get()) && x509_valid_at(authority.get(), stamp.time) ? SES_VALID
+                                                                                          : SES_UNTRUSTED;
 }

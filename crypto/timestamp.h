@@ -9,8 +9,9 @@ struct timestamp_info {
     std::string authority; // its certificate; both are filled as far as the token can be read
 };
 
-// Whether the token is a timestamp of this signature value: SES_VALID, SES_MALFORMED, SES_BAD_TIMESTAMP or
-// SES_UNREADABLE_TIMESTAMP. Who the authority is does not matter here.
-int timestamp_verify(der_bytes token, der_bytes signature_value, timestamp_info *info);
+// Whether the token is a timestamp of this signature value: SES_VALID, SES_MALFORMED, SES_BAD_TIMESTAMP, also
+// when it is older than the signature, SES_UNREADABLE_TIMESTAMP, or SES_UNTRUSTED for an authority whose
+// certificate is not meant for timestamps or was not valid then. Who the authority is, the caller has to ask.
+int timestamp_verify(der_bytes token, der_bytes signature_value, timestamp_info *info, int64_t signed_at = 0);
 
 #endif

@@ -12,6 +12,41 @@
 #include <QString>
 #include <QVector>
 
+enum KWDocKind { // what IKWDocument::docType answers
+    OfdDocument, // to 3
+    OfdtDocument = 2,
+    PdfDocument = 4,
+    PngPicture, // the first of the pictures; also one of no known kind
+    JpegPicture,
+    BmpPicture,
+    TiffPicture,
+    GifPicture, // and the last
+    UnknownDocument,
+};
+inline bool isOfdKind(int kind) { return kind >= OfdDocument && kind < PdfDocument; }
+inline bool isPictureKind(int kind) { return kind >= PngPicture && kind <= GifPicture; }
+
+// How a document asks to be shown.
+enum KWDocPageMode {
+    DocShowsNone,
+    DocFullScreen,
+    DocShowsOutline,
+    DocShowsThumbnails,
+    DocShowsCustomTags,
+    DocShowsLayers,
+    DocShowsAttachments,
+    DocShowsBookmarks,
+};
+enum KWDocPageLayout {
+    DocOnePage,
+    DocOneColumn,
+    DocTwoPages,
+    DocTwoColumns,
+    DocTwoPagesRight, // page 1 stands on the right
+    DocTwoColumnsRight,
+};
+enum KWDocZoomMode { DocZoomByFactor, DocFitHeight, DocFitWidth, DocFitPage };
+
 struct stTextChar { // one character; lists stand in reading order
     int page = 0;
     int index = 0;    // in the page's text; in a search hit: in the hit
@@ -73,10 +108,24 @@ struct stResourceInfo {
     QString name;
 };
 
+enum KWPrintFlag : quint32 {
+    PrintBody = 0x1,
+    PrintAnnotations = 0x2,
+    PrintSeals = 0x4,
+    PrintFormFields = 0x8,
+    PrintTemplates = 0x100,
+    PrintMasks = 0x200,
+    PrintEverything = PrintBody | PrintAnnotations | PrintSeals | PrintFormFields | PrintTemplates
+        | PrintMasks,
+
+    PrintGrey = 0x10,
+    PrintUnrotated = 0x20,
+    PrintKeepsDpi = 0x40,
+    PrintNotCentred = 0x400,
+};
+
 struct KWPrintPageParams {
-    // 0x1 body, 0x2 annotations, 0x4 seals, 0x8 form fields, 0x10 grey, 0x20 no rotation, 0x40 keep the dpi,
-    // 0x100 templates, 0x200 masks, 0x400 not centred
-    quint32 flags = 0;
+    quint32 flags = 0;          // of KWPrintFlag
     float scale = 1;            // image pixels a page pixel
     float rotation = 0;         // 0 or 90
     float dpiY = 96, dpiX = 96; // of the target

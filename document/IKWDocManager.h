@@ -31,12 +31,16 @@ public:
         Opened = 6,
     };
 
+    // By any name of its file: a link to it, or a relative path.
     virtual IKWDocument *findDocument(const QString &name) = 0;
+    // An open document that lives in this file, whichever of the package it shows.
+    virtual IKWDocument *documentIn(const QString &path, IKWDocument *except = nullptr) = 0;
     // result: an OpenResult; null is allowed. A document that is open comes back again.
     virtual IKWDocument *open(const QString &name, int *result) = 0;
     virtual void breakOffOpening() = 0; // ends a download that open() waits for
     virtual IKWDocument *openByStream(const QString &name, const QByteArray &data, int *result) = 0;
-    virtual IKWDocument *newDocument(int kind, QSizeF pageSizeMM) = 0; // 0 OFD or 4 PDF, with one blank page
+    // OfdDocument or PdfDocument; it has one blank page
+    virtual IKWDocument *newDocument(int kind, QSizeF pageSizeMM) = 0;
     virtual IKWHttpFile *createHttpFile(QObject *parent) = 0;
     virtual IKWDocComplianceCheck_Ofd *createComplianceCheck(QObject *parent) = 0;
     virtual void close(IKWDocument *document) = 0;

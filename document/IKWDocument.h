@@ -9,6 +9,7 @@
 #include <QSize>
 #include <QStringList>
 #include <QVariant>
+#include <functional>
 
 class IKWDocActionManager;
 class IKWDocAnnotManager;
@@ -23,6 +24,9 @@ class IKWDocSignatureManager;
 class IKWDocTextManager;
 class IKWDocWatermarkManager;
 class QThread;
+
+// Does the work and returns when it is done; a window goes on painting meanwhile.
+using KWWorkRunner = std::function<void(const std::function<void()> &work)>;
 
 // An open document. Coordinates are pixels of the unzoomed, unrotated page at 96 dpi unless a name ends in
 // MM; pages count from 1. Without an open document every operation answers false, 0, empty or null.
@@ -46,14 +50,20 @@ public:
     // names a document that has no file yet; empty path: unchanged
     virtual bool setTemporaryName(const QString &name, const QString &path) = 0;
     virtual bool isTemporary() = 0;
-    virtual int docType() = 0; // 0 to 3 OFD, 4 PDF, 5 to 9 images, 10 unknown
+    virtual int docType() = 0; // a KWDocKind
     virtual bool save() = 0;
     // an http address uploads
     virtual bool saveAs(const QString &path, bool embedFonts, bool switchToPath) = 0;
     virtual void setDocumentReadOnly(bool on) = 0;
     virtual bool uploadFile(const QString &url, const QString &fileName) = 0;
     virtual QString uploadFileWithResponse(const QString &url) = 0;
-    virtual QString lastError() = 0; // why the last save failed
+    virtual QString lastError() = 0; // why the last save or export failed
+    // How saving is done when the document's own thread asks for it; null: at once.
+    virtual void setWorkRunner(const KWWorkRunner &runner) = 0;
+    // What another program has put in the place of its file since it was opened or saved: another text each
+    // time, empty while the file is as the document knows it.
+    virtual QByteArray foreignFile() = 0;
+    virtual int signatureCount() = 0; // valid or not
     virtual bool isModified() = 0;
     virtual void changeDocStatus(bool modified) = 0;
     virtual bool isCloudFile() = 0;
@@ -80,7 +90,7 @@ public:
     virtual void setRotate(int degrees) = 0;                       // turns the view
     // the text stands on hidden pages
     virtual bool visiblePages(const QString &pages, bool visible, const QString &prohibitText) = 0;
-    virtual QVector<int> parsePageDesc(const QString &pages) = 0; // "all", "odd", "even" or "1,3,5-8"
+    virtual QVector<int> parsePageDesc(const QString &pages) = 0; // "all", "odd", "even" or "1,3,5-N"
     virtual double pxConvertToMM(double px) = 0;
     virtual double mmConvertToPx(double mm) = 0;
     virtual bool deletePage(int page) = 0;
@@ -143,12 +153,10 @@ public:
     virtual bool docHideToolbar() = 0;
     virtual bool docHideWindowUI() = 0;
     virtual bool docHideMenubar() = 0;
-    // 0 none, 1 full screen, 2 outline, 3 thumbnails, 4 custom tags, 5 layers, 6 attachments, 7 bookmarks
-    virtual int getDocPageMode() = 0;
-    // 0 page, 1 column, 2 and 3 two pages and columns, 4 and 5 the same with page 1 on the right
-    virtual int getDocPageLayout() = 0;
-    virtual int getDocZoomMode() = 0; // 0 by getDocZoom, 1 height, 2 width, 3 page
-    virtual float getDocZoom() = 0;
+    virtual int getDocPageMode() = 0;   // a KWDocPageMode
+    virtual int getDocPageLayout() = 0; // a KWDocPageLayout
+    virtual int getDocZoomMode() = 0;   // a KWDocZoomMode
+    virtual float getDocZoom() = 0;     // for DocZoomByFactor
 
 public slots:
     virtual bool urlAppendData(const QByteArray &data) = 0;

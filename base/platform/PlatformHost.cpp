@@ -3,12 +3,10 @@
 #include <atomic>
 
 #include "base/platform/ISealSignPlugin.h"
-#include "base/platform/IUtilityPlugin.h"
 #include "base/platform/PluginManager.h"
 
 static std::atomic<PluginManager *> s_host{ nullptr };
 static std::atomic<IPlugin *> s_sealSign{ nullptr };
-static std::atomic<IPlugin *> s_utility{ nullptr };
 
 static IPlugin *findPlugin(std::atomic<IPlugin *> &kept, const char *name)
 {
@@ -23,7 +21,6 @@ void setHost(PluginManager *host)
 {
     s_host = host;
     s_sealSign = nullptr;
-    s_utility = nullptr;
 }
 
 PluginManager *getHost() { return s_host; }
@@ -31,9 +28,4 @@ PluginManager *getHost() { return s_host; }
 ISealSignPlugin *getSealSignPlugin()
 {
     return static_cast<ISealSignPlugin *>(findPlugin(s_sealSign, "ISealSignPlugin"));
-}
-
-IUtilityPlugin *getUtilityPlugin()
-{
-    return static_cast<IUtilityPlugin *>(findPlugin(s_utility, "IUtilityPlugin"));
 }

@@ -6,12 +6,10 @@
 
 class PluginManager;
 class ISealSignPlugin;
-class IUtilityPlugin;
 
 KW_EXPORT void setHost(PluginManager *host);
 KW_EXPORT PluginManager *getHost();
 // Null without host or plug-in. One that was found is kept; a missing one is asked for again.
 KW_EXPORT ISealSignPlugin *getSealSignPlugin();
-KW_EXPORT IUtilityPlugin *getUtilityPlugin();
 
 #endif

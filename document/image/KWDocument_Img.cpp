@@ -17,7 +17,7 @@ KWDocument_Img::KWDocument_Img(QObject *parent)
 int KWDocument_Img::docType()
 {
     const int kind = docKindOfName(isCloudFile() ? cloudFileName() : plainDocName(localFilePath()));
-    return kind >= 5 && kind <= 9 ? kind : 5;
+    return isPictureKind(kind) ? kind : PngPicture;
 }
 
 bool KWDocument_Img::openLocalFile(const QString &path)
@@ -57,7 +57,7 @@ bool KWDocument_Img::readSizes(QIODevice *device)
     m_reader.setDevice(device);
     m_reader.setDecideFormatFromContent(true);
     m_reader.setAutoTransform(true); // photos stand upright
-    const int count = docType() == 8 ? qMax(1, m_reader.imageCount()) : 1;
+    const int count = docType() == TiffPicture ? qMax(1, m_reader.imageCount()) : 1;
     for (int i = 0; i < count; ++i) {
         if (i > 0 && !m_reader.jumpToImage(i))
             break;
@@ -142,7 +142,7 @@ QImage KWDocument_Img::getThumbnail(int page, float zoom)
 QImage KWDocument_Img::printPage(int page, const KWPrintPageParams &params)
 {
     const QImage image = draw(page, params.clip, double(params.scale), double(params.rotation));
-    if (!(params.flags & 0x10))
+    if (!(params.flags & PrintGrey))
         return image;
     return image.convertToFormat(QImage::Format_Grayscale8).convertToFormat(QImage::Format_RGB32);
 }

@@ -8,6 +8,7 @@
 #include <QUrl>
 
 #include "base/IKWGlobalManager.h"
+#include "base/KWFile.h"
 #include "base/KWLog.h"
 #include "base/KWText.h"
 #include "document/image/KWDocument_Img.h"
@@ -56,8 +57,6 @@ void logResult(const char *operation, const QString &name, int result)
         KW_INFO(KWLogFileOperator, text);
 }
 
-bool isImage(int kind) { return kind >= 5 && kind <= 9; }
-
 // A protected document that shows nothing before it is opened with its password.
 bool isLocked(const KWDocument *document)
 {
@@ -79,7 +78,28 @@ KWDocManager::KWDocManager()
 {
 }
 
-IKWDocument *KWDocManager::findDocument(const QString &name) { return m_documents.value(name); }
+IKWDocument *KWDocManager::findDocument(const QString &name)
+{
+    if (IKWDocument *document = m_documents.value(name))
+        return document;
+    const QString real = realDocName(name);
+    for (auto open = m_documents.begin(); open != m_documents.end(); ++open) {
+        if (realDocName(open.key()) == real)
+            return open.value();
+    }
+    return nullptr;
+}
+
+IKWDocument *KWDocManager::documentIn(const QString &path, IKWDocument *except)
+{
+    const QString real = realDocName(plainDocName(path));
+    for (IKWDocument *document : qAsConst(m_documents)) {
+        if (document != except && !document->localFilePath().isEmpty()
+            && realDocName(plainDocName(document->localFilePath())) == real)
+            return document;
+    }
+    return nullptr;
+}
 
 void KWDocManager::keep(const QString &name, KWDocument *document)
 {
@@ -131,7 +151,16 @@ int KWDocManager::openFile(const QString &name, KWDocument **document)
     const QString path = plainDocName(name);
     if (!QFileInfo::exists(path))
         return NoSuchFile;
-    if (isImage(docKindOfName(path))) {
+    const QByteArray stamp = fileStamp(path); // before it is read
+    const int result = openExisting(name, path, document);
+    if (*document)
+        (*document)->rememberFile(stamp);
+    return result;
+}
+
+int KWDocManager::openExisting(const QString &name, const QString &path, KWDocument **document)
+{
+    if (isPictureKind(docKindOfName(path))) {
         *document = new KWDocument_Img(this);
         return (*document)->openLocalFile(name) ? Opened : CannotLoad;
     }
@@ -156,11 +185,11 @@ int KWDocManager::openFile(const QString &name, KWDocument **document)
 KWDocument *KWDocManager::newForBytes(const QString &fileName)
 {
     const int kind = docKindOfName(fileName);
-    if (isImage(kind))
+    if (isPictureKind(kind))
         return new KWDocument_Img(this);
-    if (kind == 4)
+    if (kind == PdfDocument)
         return new KWDocument_Pdf(nullptr, this);
-    return kind == 0 ? new KWDocument_Ofd(nullptr, this) : nullptr;
+    return kind == OfdDocument ? new KWDocument_Ofd(nullptr, this) : nullptr;
 }
 
 // Waits until the document shows something: that is its end, but for a package written in reading order. The
@@ -256,12 +285,13 @@ IKWDocument *KWDocManager::openByStream(const QString &name, const QByteArray &d
 IKWDocument *KWDocManager::newDocument(int kind, QSizeF pageSizeMM)
 {
     kwpw_document *handle = nullptr;
-    if ((kind != 0 && kind != 4)
+    const bool pdf = kind == PdfDocument;
+    if ((kind != OfdDocument && !pdf)
         || kwEngine()->create_document(
-               &handle, kind == 4, 0, 0, qRound(pageSizeMM.width()), qRound(pageSizeMM.height()))
+               &handle, pdf, 0, 0, qRound(pageSizeMM.width()), qRound(pageSizeMM.height()))
             != KWPW_OK)
         return nullptr;
-    KWDocument *document = kind == 4 ? new KWDocument_Pdf(handle, this) : new KWDocument_Ofd(handle, this);
+    KWDocument *document = pdf ? new KWDocument_Pdf(handle, this) : new KWDocument_Ofd(handle, this);
     document->d->readPageCount();
     const QString name = QStringLiteral("new:%1").arg(++m_newDocuments);
     document->setTemporaryName(name, QString());

@@ -15,6 +15,7 @@ public:
     KWDocManager();
 
     IKWDocument *findDocument(const QString &name) override;
+    IKWDocument *documentIn(const QString &path, IKWDocument *except) override;
     IKWDocument *open(const QString &name, int *result) override;
     void breakOffOpening() override;
     IKWDocument *openByStream(const QString &name, const QByteArray &data, int *result) override;
@@ -42,6 +43,7 @@ public:
 
 private:
     int openFile(const QString &name, KWDocument **document);
+    int openExisting(const QString &name, const QString &path, KWDocument **document);
     int openUrl(const QString &name, KWDocument **document);
     KWDocument *newForBytes(const QString &fileName); // null for an unknown suffix
     void keep(const QString &name, KWDocument *document);

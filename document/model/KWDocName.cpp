@@ -5,6 +5,7 @@
 #include <QUrl>
 
 #include "base/KWText.h"
+#include "document/DocumentRecords.h"
 
 // Removes the query's items of these keys; value gets the last one's.
 static QString withoutItems(const QString &name, const QStringList &keys, QString *value = nullptr)
@@ -30,6 +31,14 @@ QString plainDocName(const QString &name)
     return withoutItems(name, { QStringLiteral("docIndex"), QStringLiteral("docVersion") });
 }
 
+QString realDocName(const QString &name)
+{
+    if (isWebUrl(name))
+        return name;
+    const QString path = plainDocName(name), real = QFileInfo(path).canonicalFilePath();
+    return real.isEmpty() ? name : real + name.mid(path.size());
+}
+
 static const QString s_header = QStringLiteral("header");
 
 QList<QPair<QString, QString>> takeHeaders(QString *address)
@@ -51,11 +60,12 @@ int docKindOfName(const QString &fileName)
     static const struct {
         const char *suffix;
         int kind;
-    } kinds[] = { { "ofd", 0 }, { "ofdt", 0 }, { "pdf", 4 }, { "jpg", 6 }, { "jpeg", 6 }, { "bmp", 7 },
-        { "png", 5 }, { "tif", 8 }, { "tiff", 8 }, { "gif", 9 } };
+    } kinds[] = { { "ofd", OfdDocument }, { "ofdt", OfdDocument }, { "pdf", PdfDocument },
+        { "jpg", JpegPicture }, { "jpeg", JpegPicture }, { "bmp", BmpPicture }, { "png", PngPicture },
+        { "tif", TiffPicture }, { "tiff", TiffPicture }, { "gif", GifPicture } };
     const QString suffix = QFileInfo(fileName).suffix().toLower();
     for (const auto &known : kinds)
         if (suffix == QLatin1String(known.suffix))
             return known.kind;
-    return 10;
+    return UnknownDocument;
 }

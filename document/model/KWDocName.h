@@ -9,10 +9,13 @@
 
 QString plainDocName(const QString &name); // without the choice of document and version
 
+// The same for all names of one file: a link, "..", a relative path. The choice of a document stays.
+QString realDocName(const QString &name);
+
 // Takes the headers out of an address.
 QList<QPair<QString, QString>> takeHeaders(QString *address);
 
-// 0 OFD, 4 PDF, 5 to 9 images, 10 unknown: by the suffix of a file name.
+// A KWDocKind, by the suffix of a file name.
 int docKindOfName(const QString &fileName);
 
 #endif

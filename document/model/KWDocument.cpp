@@ -2,8 +2,10 @@
 
 #include <QPainter>
 
+#include "base/KWFile.h"
 #include "base/KWLog.h"
 #include "base/KWText.h"
+#include "document/model/KWDocName.h"
 #include "document/ofd/KWDocFormManager_Ofd.h"
 #include "document/ofd/KWDocObjectManager_Ofd.h"
 #include "document/pdf/KWDocActionManager_Pdf.h"
@@ -14,6 +16,7 @@
 #include "document/pdf/KWDocOutlineManager_Pdf.h"
 #include "document/pdf/KWDocTextManager_Pdf.h"
 #include "document/pdf/KWDocWatermarkManager_Pdf.h"
+#include "engine/table/page_list.h"
 
 KWDocument::KWDocument(QObject *parent)
     : IKWDocument(parent)
@@ -28,6 +31,19 @@ bool KWDocument::openLocalFile(const QString &path)
     m_cloudFileName.clear();
     m_cloudFile = false;
     return true;
+}
+
+void KWDocument::rememberFile(const QByteArray &stamp)
+{
+    m_fileStamp = stamp.isEmpty() ? fileStamp(plainDocName(m_localFilePath)) : stamp;
+}
+
+QByteArray KWDocument::foreignFile()
+{
+    if (m_cloudFile || m_temporary)
+        return {};
+    const QByteArray now = fileStamp(plainDocName(m_localFilePath));
+    return now == m_fileStamp ? QByteArray() : now;
 }
 
 bool KWDocument::openCloudFile(const QString &url, const QString &fileName)
@@ -59,6 +75,7 @@ void KWDocument::changeDocStatus(bool modified)
 {
     KW_DEBUG(KWLogFileOperator, QStringLiteral("changeDocStatus(%1)").arg(modified));
     m_modified = modified;
+    m_changes += modified;
     emit docModifyed(modified);
 }
 
@@ -84,29 +101,15 @@ void KWDocument::setRotate(int degrees)
 QVector<int> KWDocument::parsePageDesc(const QString &pages)
 {
     KW_DEBUG(KWLogFileOperator, QStringLiteral("parsePageDesc(%1)").arg(pages));
-    const int count = m_pageCount;
     QVector<int> result;
-    const QString all = QStringLiteral("all"), odd = QStringLiteral("odd"), even = QStringLiteral("even");
-    if (pages.contains(all) || pages.contains(odd) || pages.contains(even)) {
-        if (pages != all && pages != odd && pages != even)
-            return result; // a keyword stands alone
-        for (int page = pages == even ? 2 : 1; page <= count; page += pages == all ? 1 : 2)
-            result.append(page);
+    if (pages.isEmpty()) // a field without a word names no page
         return result;
-    }
+    const int count = m_pageCount;
     QVector<bool> named(count + 1);
-    const auto add = [&](int from, int to) {
-        for (int page = qMax(from, 1); page <= qMin(to, count); ++page)
-            if (!named[page]) {
-                named[page] = true;
-                result.append(page);
-            }
-    };
-    for (const QString &part : pages.split(QLatin1Char(','))) {
-        const QStringList ends = part.split(QLatin1Char('-'));
-        const int from = ends.first().toInt(), to = ends.last().toInt();
-        if (ends.size() == 1 || (ends.size() == 2 && !ends[0].isEmpty() && !ends[1].isEmpty()))
-            add(qMin(from, to), qMax(from, to));
+    for (int page : kwpw_parse_pages(pages.toUtf8().constData(), count, true)) {
+        if (!named[page])
+            result.append(page);
+        named[page] = true;
     }
     return result;
 }
@@ -163,9 +166,9 @@ bool KWDocument::hiddenPageImage(int page, const QRectF &area, double zoom, QIma
 
 template <class Ofd, class Pdf, class Manager> Manager *KWDocument::make(Manager *&kept)
 {
-    if (!kept && docType() <= 3)
+    if (!kept && isOfdKind(docType()))
         kept = new Ofd(this);
-    else if (!kept && docType() == 4)
+    else if (!kept && docType() == PdfDocument)
         kept = new Pdf(this);
     return kept;
 }
@@ -197,14 +200,14 @@ IKWDocTextManager *KWDocument::textManager()
 
 IKWDocFormManager *KWDocument::formManager()
 {
-    if (!m_formManager && docType() <= 3)
+    if (!m_formManager && isOfdKind(docType()))
         m_formManager = new KWDocFormManager_Ofd(this);
     return m_formManager;
 }
 
 IKWDocObjectManager *KWDocument::objectManager()
 {
-    if (!m_objectManager && docType() <= 3)
+    if (!m_objectManager && isOfdKind(docType()))
         m_objectManager = new KWDocObjectManager_Ofd(this);
     return m_objectManager;
 }

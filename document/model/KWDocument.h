@@ -20,6 +20,8 @@ public:
     KWDocumentPrivate_Ofd *d = nullptr; // the engine's side; null for images
 
     void setPageCount(int count) { m_pageCount = count; }
+    // Its file is what it should be, as of this stamp or now: it was just opened or written.
+    void rememberFile(const QByteArray &stamp = QByteArray());
     void renumberHiddenPages(const std::function<int(int)> &newNumber);
 
     // The file.
@@ -31,13 +33,16 @@ public:
     QByteArray urlContent() override { return QByteArray(); }
     bool setTemporaryName(const QString &name, const QString &path) override;
     bool isTemporary() override { return m_temporary; }
-    int docType() override { return 10; }
+    int docType() override { return UnknownDocument; }
     bool save() override { return false; }
     bool saveAs(const QString &, bool, bool) override { return false; }
     void setDocumentReadOnly(bool on) override;
     bool uploadFile(const QString &, const QString &) override { return false; }
     QString uploadFileWithResponse(const QString &) override { return QString(); }
     QString lastError() override { return m_lastError; }
+    void setWorkRunner(const KWWorkRunner &runner) override { m_runner = runner; }
+    QByteArray foreignFile() override;
+    int signatureCount() override { return 0; }
     bool isModified() override { return m_modified; }
     void changeDocStatus(bool modified) override;
     bool isCloudFile() override { return m_cloudFile; }
@@ -130,11 +135,15 @@ protected:
     QString m_cloudFileName, m_filePath, m_localFilePath, m_lastError;
     bool m_cloudFile = false, m_downloadFinished = false, m_temporary = false;
     bool m_readOnly = false, m_modified = false;
+    int m_changes = 0; // so far; saving on a thread sees those that came meanwhile
+    KWWorkRunner m_runner;
 
     IKWDocEncryptManager *m_encryptManager = nullptr;
     std::atomic<IKWDocWatermarkManager *> m_watermarkManager{ nullptr }; // read wherever pages are drawn
 
 private:
+    QByteArray m_fileStamp;
+
     // The manager for this kind of document, made on the first call.
     template <class Ofd, class Pdf, class Manager> Manager *make(Manager *&kept);
 

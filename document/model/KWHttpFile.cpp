@@ -1,6 +1,7 @@
 #include "document/model/KWHttpFile.h"
 
 #include <QFileInfo>
+#include <QVariant>
 
 #include "base/IKWCurlManager.h"
 #include "base/IKWGlobalManager.h"
@@ -98,6 +99,7 @@ void KWHttpFile::startDownload(const QString &url, const QList<QPair<QString, QS
         return;
     }
     addHeaders(headers);
+    m_client->setProperty("piecesOnly", true); // the document keeps them
     m_client->downloadToMemory(url.toStdString(), true);
 }
 

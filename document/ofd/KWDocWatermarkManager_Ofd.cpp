@@ -7,7 +7,7 @@
 #include "document/ofd/KWDocumentPrivate_Ofd.h"
 
 // The engine's kinds of watermark annotations.
-enum { TextWatermark = 27, PictureWatermark = 28, TiledWatermark = 29 };
+enum { ForeignWatermark = 23, TextWatermark = 27, PictureWatermark = 28, TiledWatermark = 29 };
 
 KWDocWatermarkManager_Ofd::KWDocWatermarkManager_Ofd(KWDocument *document)
     : IKWDocWatermarkManager(document)
@@ -65,7 +65,7 @@ bool KWDocWatermarkManager_Ofd::clearWatermark()
              annot = next) {
             next = engine->annot_next(annot);
             const int kind = engine->annot_get_kind(annot);
-            if (kind >= TextWatermark && kind <= TiledWatermark
+            if ((kind == ForeignWatermark || (kind >= TextWatermark && kind <= TiledWatermark))
                 && engine->page_delete_annot(annot) == KWPW_OK)
                 deleted = true;
         }

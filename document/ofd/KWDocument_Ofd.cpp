@@ -45,11 +45,21 @@ void KWDocument_Ofd::close()
 
 int KWDocument_Ofd::docType()
 {
-    if (isCloudFile())
-        return QFileInfo(cloudFileName()).suffix().compare(QLatin1String("ofdt"), Qt::CaseInsensitive) ? 0
-                                                                                                       : 2;
+    if (isCloudFile()) {
+        const bool ofdt = QFileInfo(cloudFileName()).suffix().toLower() == QLatin1String("ofdt");
+        return ofdt ? OfdtDocument : OfdDocument;
+    }
     const int type = kwEngine()->document_get_type(d->handle());
-    return type >= 2 && type <= 4 ? type - 1 : 0;
+    return type >= 2 && type <= 4 ? type - 1 : OfdDocument;
+}
+
+int KWDocument_Ofd::signatureCount()
+{
+    int count = 0;
+    for (kwpw_sign *sign = kwEngine()->get_sign_list(d->handle()); sign;
+         sign = kwEngine()->sign_get_next(d->handle(), sign))
+        ++count;
+    return count;
 }
 
 int KWDocument_Ofd::pageFlag(int page)

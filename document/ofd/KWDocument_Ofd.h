@@ -18,6 +18,7 @@ public:
     bool openLocalFile(const QString &path) override;
     void close() override;
     int docType() override;
+    int signatureCount() override;
     int pageFlag(int page) override;
     bool deletePage(int page) override;
     bool insertPage(int position, const QString &file, const QString &pages, QSizeF unused) override;
@@ -92,10 +93,13 @@ private:
     bool editPages(const std::function<bool()> &change, const std::function<int(int)> &newNumber);
     QImage draw(int page, QRectF area, double zoom);
     void drawWatermarks(QImage *image, int page, const QTransform &fromPage, bool print);
-    bool finishSave(kwpw_result result);
+    void work(const std::function<void()> &operation);
+    bool saveBy(const std::function<kwpw_result()> &operation);
+    bool isTaken(const QString &path, IKWDocument *except);
     kwpw_document *openCopy();
     QByteArray savedState(bool embedFonts);
     bool writeCopy(const QString &path, bool embedFonts);
+    bool convertPages(const QString &path, const QByteArray &pages);
     QString uploadName();
     KWHttpFile *newUpload();
     QStringList customDatas();

@@ -150,7 +150,7 @@ QImage KWDocument_Ofd::printPage(int page, const KWPrintPageParams &params)
     if (!pixmap)
         return QImage();
     image = takeImage(d->handle(), pixmap);
-    const bool upright = params.flags & 0x20;
+    const bool upright = params.flags & PrintUnrotated;
     const double rotation = upright ? 0 : double(params.rotation);
     const double across = std::fmod(rotation, 180) == 0 ? area.width() : area.height();
     drawWatermarks(&image, page, pageToImage(area, image.width() / across, rotation), true);

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include <QFileInfo>
+#include <QPointer>
 #include <QTemporaryDir>
 #include <QThread>
 
@@ -10,6 +11,7 @@
 #include "base/KWLog.h"
 #include "base/KWText.h"
 #include "document/IKWDocEncryptManager.h"
+#include "document/IKWDocManager.h"
 #include "document/model/KWDocName.h"
 #include "document/model/KWHttpFile.h"
 #include "document/ofd/KWDocument_Ofd.h"
@@ -22,21 +24,43 @@ static QString writeFailure(const QString &cause)
         const char *text;
     } reasons[] = { { ENOSPC, "磁盘空间不足" }, { EDQUOT, "磁盘配额已用完" }, { EFBIG, "文件过大" },
         { EACCES, "没有写入权限" }, { EPERM, "没有写入权限" }, { EROFS, "磁盘是只读的" },
-        { ENOENT, "文件夹不存在" }, { ENOTDIR, "文件夹不存在" } };
+        { ENOENT, "文件夹不存在" }, { ENOTDIR, "文件夹不存在" }, { EIO, "磁盘读写出错" },
+        { ENAMETOOLONG, "文件名过长" }, { EISDIR, "同名的文件夹已存在" } };
     const QString failed = QStringLiteral("文档保存失败");
     for (const auto &reason : reasons) {
         if (cause.contains(QString::fromLocal8Bit(strerror(reason.code))))
             return failed + QStringLiteral("：") + QString::fromUtf8(reason.text);
     }
-    return cause.isEmpty() ? failed : QStringLiteral("%1（%2）").arg(failed, cause);
+    KW_INFO(KWLogFileOperator, QStringLiteral("save fail: %1").arg(cause));
+    return failed;
 }
 
-// Keeps the engine's reason, or drops the modified flag.
-bool KWDocument_Ofd::finishSave(kwpw_result result)
+// Long work for the document's own thread: the window's runner lets it go on painting. Closing waits for it.
+void KWDocument_Ofd::work(const std::function<void()> &operation)
 {
+    if (!m_runner || QThread::currentThread() != thread())
+        return operation();
+    m_runner([this, &operation] {
+        KWDocumentUse use(d);
+        use.unlock();
+        if (use)
+            operation();
+    });
+}
+
+// Keeps the engine's reason, or drops the modified flag. False, too, when the document went meanwhile.
+bool KWDocument_Ofd::saveBy(const std::function<kwpw_result()> &operation)
+{
+    const QPointer<QObject> alive(this);
+    const int changes = m_changes;
+    kwpw_result result = KWPW_FAILED;
+    work([&] { result = operation(); });
+    if (!alive)
+        return false;
     if (result == KWPW_OK) {
         m_lastError.clear();
-        changeDocStatus(false);
+        if (m_changes == changes)
+            changeDocStatus(false);
         return true;
     }
     // The code says no more than that it failed; what the engine met beneath it says why.
@@ -44,12 +68,23 @@ bool KWDocument_Ofd::finishSave(kwpw_result result)
     return false;
 }
 
+// What shows in another window is not written over: its next save would bring the old content back.
+bool KWDocument_Ofd::isTaken(const QString &path, IKWDocument *except)
+{
+    auto *manager = qobject_cast<IKWDocManager *>(parent());
+    if (!manager || isWebUrl(path) || !manager->documentIn(path, except))
+        return false;
+    m_lastError = QStringLiteral("文档保存失败：同名的文件正在另一个窗口中打开");
+    return true;
+}
+
 bool KWDocument_Ofd::save()
 {
     KW_DEBUG(KWLogFileOperator, QStringLiteral("save():%1").arg(withoutLogin(filePath())));
     emit documentSaveBefore();
-    if (!finishSave(kwEngine()->save_document(d->handle())))
+    if (!saveBy([this] { return kwEngine()->save_document(d->handle()); }))
         return false;
+    rememberFile();
     emit documentSave();
     return true;
 }
@@ -61,8 +96,11 @@ bool KWDocument_Ofd::saveAs(const QString &path, bool embedFonts, bool switchToP
             .arg(withoutLogin(path))
             .arg(embedFonts)
             .arg(withoutLogin(filePath())));
+    if (isTaken(path, this))
+        return false;
     emit documentSaveAsBefore();
     switchToPath = switchToPath || path == localFilePath();
+    const QPointer<QObject> alive(this);
     bool done;
     if (isWebUrl(path)) {
         const QByteArray data = savedState(embedFonts);
@@ -72,10 +110,9 @@ bool KWDocument_Ofd::saveAs(const QString &path, bool embedFonts, bool switchToP
         else if (switchToPath)
             changeDocStatus(false);
     } else if (switchToPath) {
-        const QByteArray name = path.toUtf8();
-        done = finishSave(embedFonts
-                ? kwEngine()->document_ofd_embedded_font_saveas(d->handle(), name.constData())
-                : kwEngine()->save_document_as(d->handle(), name.constData()));
+        const auto save = embedFonts ? kwEngine()->document_ofd_embedded_font_saveas
+                                     : kwEngine()->save_document_as;
+        done = saveBy([this, save, name = path.toUtf8()] { return save(d->handle(), name.constData()); });
     } else {
         done = writeCopy(path, embedFonts);
     }
@@ -85,10 +122,11 @@ bool KWDocument_Ofd::saveAs(const QString &path, bool embedFonts, bool switchToP
     }
     KW_DEBUG(KWLogFileOperator, QStringLiteral("saveAs(%1) success").arg(withoutLogin(path)));
     emit documentSaveAs();
-    if (switchToPath) {
+    if (alive && switchToPath) {
         m_filePath = m_localFilePath = path;
         m_temporary = false;
         m_cloudFile = isWebUrl(path);
+        rememberFile();
         emit rename();
     }
     return true;
@@ -97,10 +135,15 @@ bool KWDocument_Ofd::saveAs(const QString &path, bool embedFonts, bool switchToP
 // The engine goes on with the file that it saved to, so a copy is written without it.
 bool KWDocument_Ofd::writeCopy(const QString &path, bool embedFonts)
 {
-    const QByteArray data = savedState(embedFonts);
+    const QPointer<QObject> alive(this);
     QString cause;
-    if (!data.isEmpty() && replaceFile(path, data, &cause))
-        return true;
+    bool written = false;
+    work([&] {
+        const QByteArray data = savedState(embedFonts);
+        written = !data.isEmpty() && replaceFile(path, data, &cause);
+    });
+    if (written || !alive)
+        return written;
     m_lastError = writeFailure(cause);
     return false;
 }
@@ -116,8 +159,9 @@ kwpw_document *KWDocument_Ofd::openCopy()
     bool open = engine->document_url_download_finished(copy) == KWPW_OK;
     if (open && engine->document_encrypt_type(copy) > 0 && m_encryptManager) {
         const QByteArray password = m_encryptManager->storedPassword(QStringLiteral("admin")).toUtf8();
-        open = docType() == 4 ? engine->authenticate_password(copy, password.constData()) > 0
-                              : engine->open_encrypt_document(copy, "admin", password.constData()) == KWPW_OK;
+        open = docType() == PdfDocument
+            ? engine->authenticate_password(copy, password.constData()) > 0
+            : engine->open_encrypt_document(copy, "admin", password.constData()) == KWPW_OK;
     }
     if (open)
         return copy;
@@ -128,7 +172,7 @@ kwpw_document *KWDocument_Ofd::openCopy()
 // The bytes of the document file as saving would write it now.
 QByteArray KWDocument_Ofd::savedState(bool embedFonts)
 {
-    if (!embedFonts || docType() == 4)
+    if (!embedFonts || docType() == PdfDocument)
         return urlContent();
     // The engine embeds fonts as it saves to a file, and stays with that file.
     QTemporaryDir folder;
@@ -143,22 +187,43 @@ QByteArray KWDocument_Ofd::savedState(bool embedFonts)
 bool KWDocument_Ofd::saveAsGraySeal(const QString &path)
 {
     KW_DEBUG(KWLogFileOperator, QStringLiteral("saveAsGraySeal():%1").arg(path));
-    return kwEngine()->save_as_gray_seal(d->handle(), path.toUtf8().constData()) == KWPW_OK;
+    return !isTaken(path, nullptr)
+        && kwEngine()->save_as_gray_seal(d->handle(), path.toUtf8().constData()) == KWPW_OK;
 }
 
 bool KWDocument_Ofd::exportToFile(const QString &path, const QString &pages)
 {
     KW_DEBUG(KWLogFileOperator, QStringLiteral("exportToFile(%1,%2)").arg(path, pages));
+    QByteArray numbers; // the same pages for every format
+    for (int page : parsePageDesc(pages))
+        numbers += QByteArray::number(page) + ',';
+    const bool ownThread = QThread::currentThread() == thread();
+    if (ownThread && isTaken(path, nullptr))
+        return false;
+    bool done = false;
+    const QPointer<QObject> alive(this);
+    work([&] { done = !numbers.isEmpty() && convertPages(path, numbers); });
+    if (!done && alive && ownThread)
+        m_lastError = QStringLiteral("文档导出失败");
+    return done;
+}
+
+bool KWDocument_Ofd::convertPages(const QString &path, const QByteArray &pages)
+{
     KWDocumentUse use(d);
     if (!use)
         return false;
-    // On a thread of its own it takes a copy, so that the user can read on.
-    kwpw_document *copy = QThread::currentThread() == thread() ? nullptr : openCopy();
+    // On a thread of its own it takes a copy, so that the user can read on. The engine converts nothing that
+    // is protected: who has opened a document gets a copy without the protection.
+    const bool isProtected = kwEngine()->document_encrypt_type(d->handle()) > 0;
+    kwpw_document *copy = QThread::currentThread() == thread() && !isProtected ? nullptr : openCopy();
     if (copy)
         use.unlock();
+    if (copy && isProtected && m_encryptManager && isOfdKind(docType()))
+        kwEngine()->document_pwd_decrypt(
+            copy, "admin", m_encryptManager->storedPassword(QStringLiteral("admin")).toUtf8().constData());
     const kwpw_result result = kwEngine()->document_convert_range(copy ? copy : d->handle(),
-        path.toUtf8().constData(), QFileInfo(path).suffix().toUtf8().constData(), 1,
-        pages.toUtf8().constData(), 0);
+        path.toUtf8().constData(), QFileInfo(path).suffix().toUtf8().constData(), 1, pages.constData(), 0);
     if (copy)
         kwEngine()->close_document(copy);
     return result == KWPW_OK;

@@ -8,7 +8,7 @@ class KWDocument_Pdf : public KWDocument_Ofd {
     Q_OBJECT
 public:
     using KWDocument_Ofd::KWDocument_Ofd;
-    int docType() override { return 4; }
+    int docType() override { return PdfDocument; }
 };
 
 #endif

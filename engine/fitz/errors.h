@@ -13,11 +13,16 @@ enum ofd_error {
     OFD_ERROR_NO_NODE = 7, // an XML node is missing
     OFD_ERROR_NO_ENTRY = 8,
     OFD_ERROR_NO_PART = 9, // a package part is missing
+    OFD_ERROR_WRONG_USER = 15,
+    OFD_ERROR_WRONG_PASSWORD = 16,
+    OFD_ERROR_NOT_OPENED = 17, // the password was not given yet
+    OFD_ERROR_NO_PASSWORD = 18,
     OFD_ERROR_NO_ACTIVE_DOC = 107,
 };
 
 // Raises an engine code with a message. Like fz_throw it does not return.
-[[noreturn]] void ofd_throw(fz_context *ctx, int code, const char *format, ...) __attribute__((format(printf, 3, 4)));
+[[noreturn]] void ofd_throw(fz_context *ctx, int code, const char *format, ...)
+    __attribute__((format(printf, 3, 4)));
 // The code of the caught error: an engine code as it was thrown; MuPDF's "try later" is OFD_ERROR_TRY_LATER.
 int ofd_caught(fz_context *ctx);
 

@@ -12,6 +12,9 @@ struct ofd_xml_attr; // an attribute, in a chain
 // Parses a whole part; raises OFD_ERROR_GENERIC with the parser's message. No entity is ever expanded from
 // a document type. White space alone makes no text node. The result is the root element.
 ofd_xml *fz_parse_xml_tree(fz_context *ctx, const unsigned char *data, size_t length);
+// Whether a part can have an element of that name, at the price of a search in its bytes. When it cannot,
+// nobody needs to parse it.
+bool fz_xml_may_have(const unsigned char *data, size_t length, const char *name);
 void fz_drop_xml_tree(fz_context *ctx, ofd_xml *node); // with its subtree and its following siblings
 
 ofd_xml *fz_xml_down(ofd_xml *node);

@@ -43,21 +43,30 @@ bool isMostlyUtf8(const char *data, size_t length)
     return broken * 10 <= whole;
 }
 
+bool isUtf16(const char *data, size_t length)
+{
+    return length > 1
+        && (!data[0] || !data[1] || memcmp(data, "\xff\xfe", 2) == 0 || memcmp(data, "\xfe\xff", 2) == 0);
+}
+
+// Neither declared as UTF-8 nor by one of the names of the Chinese character sets.
+bool isForeign(const std::string &encoding)
+{
+    return !encoding.empty() && strcasecmp(encoding.c_str(), "utf-8") != 0
+        && strncasecmp(encoding.c_str(), "gb", 2) != 0;
+}
+
 // A copy of the part in UTF-8 that the parser may cut up. Many writers declare an encoding they do not use,
 // so the declaration counts only when the bytes are no UTF-8.
 char *copyAsUtf8(const char *data, size_t *length)
 {
     std::string converted;
-    const bool little = *length > 1 && data[1] == 0, big = *length > 1 && data[0] == 0;
-    const bool mark = *length > 1 && (memcmp(data, "\xff\xfe", 2) == 0 || memcmp(data, "\xfe\xff", 2) == 0);
-    if (mark || little || big) {
-        fz_to_utf8(mark ? "UTF-16" : little ? "UTF-16LE" : "UTF-16BE", data, *length, &converted);
+    if (isUtf16(data, *length)) {
+        fz_to_utf8(!data[1] ? "UTF-16LE" : !data[0] ? "UTF-16BE" : "UTF-16", data, *length, &converted);
     } else if (!isMostlyUtf8(data, *length)) {
         // What calls itself GB2312 or GBK, or nothing, may hold any character of the largest of these sets.
         const std::string encoding = declaredEncoding(data, *length);
-        const bool other = !encoding.empty() && strcasecmp(encoding.c_str(), "utf-8") != 0
-            && strncasecmp(encoding.c_str(), "gb", 2) != 0;
-        if (!other || !fz_to_utf8(encoding.c_str(), data, *length, &converted))
+        if (!isForeign(encoding) || !fz_to_utf8(encoding.c_str(), data, *length, &converted))
             fz_to_utf8("GB18030", data, *length, &converted);
     }
     if (!converted.empty()) {
@@ -198,6 +207,20 @@ const char *parse(const unsigned char *data, size_t length, ofd_xml **root)
 }
 
 } // namespace
+
+bool fz_xml_may_have(const unsigned char *data, size_t length, const char *name)
+{
+    const char *at = reinterpret_cast<const char *>(data), *const end = at + length;
+    if (isUtf16(at, length) || isForeign(declaredEncoding(at, length)))
+        return true;
+    const size_t size = strlen(name);
+    while ((at = static_cast<const char *>(memmem(at, size_t(end - at), name, size)))) {
+        if (at > reinterpret_cast<const char *>(data) && (at[-1] == '<' || at[-1] == ':'))
+            return true;
+        at += size;
+    }
+    return false;
+}
 
 ofd_xml *fz_parse_xml_tree(fz_context *ctx, const unsigned char *data, size_t length)
 {

@@ -200,9 +200,8 @@ fz_buffer *inflate(fz_context *ctx, fz_buffer *packed, size_t size)
     return fz_new_buffer_from_data(ctx, data, got);
 }
 
-fz_buffer *readZipEntry(fz_context *ctx, fz_archive *archive, const char *name)
+fz_buffer *unpackEntry(fz_context *ctx, fz_archive *archive, const ofd_zip_entry *entry)
 {
-    const ofd_zip_entry *entry = findOrThrow(ctx, archive, name);
     int method = 0;
     fz_buffer *packed = ofd_read_zip_entry_raw(ctx, archive, entry, &method), *result = nullptr;
     if (method == 0)
@@ -217,6 +216,11 @@ fz_buffer *readZipEntry(fz_context *ctx, fz_archive *archive, const char *name)
     fz_always(ctx) fz_drop_buffer(ctx, packed);
     fz_catch(ctx) fz_rethrow(ctx);
     return result;
+}
+
+fz_buffer *readZipEntry(fz_context *ctx, fz_archive *archive, const char *name)
+{
+    return unpackEntry(ctx, archive, findOrThrow(ctx, archive, name));
 }
 
 // From memory, so that two open entries do not move the file's position under each other.
@@ -508,6 +512,12 @@ const ofd_zip_entry *ofd_archive_entry_at(fz_archive *archive, int place)
     return entry && indexOf(archive)->find(name) == entry ? entry : nullptr;
 }
 
+const ofd_zip_entry *ofd_hidden_archive_entry_at(fz_archive *archive, int place)
+{
+    const char *name = isOurs(archive) ? listEntry(nullptr, archive, place) : nullptr;
+    return name && !ofd_archive_entry_at(archive, place) ? &indexOf(archive)->entries[place] : nullptr;
+}
+
 // Where the entry's bytes lie in the file, and how many they are.
 static int64_t findData(
     fz_context *ctx, fz_archive *archive, const ofd_zip_entry *entry, int *method, size_t *length)
@@ -617,7 +627,9 @@ void ofd_stream_zip_entry(
         streamLarge(ctx, archive, entry, take, user);
         return;
     }
-    fz_buffer *bytes = fz_read_archive_entry(ctx, archive, entry->name.c_str());
+    // By its place: another part may hide it under its name.
+    fz_buffer *bytes = archive->file ? unpackEntry(ctx, archive, entry)
+                                     : fz_read_archive_entry(ctx, archive, entry->name.c_str());
     unsigned char *data = nullptr;
     const size_t length = fz_buffer_storage(ctx, bytes, &data);
     take(user, data, length);

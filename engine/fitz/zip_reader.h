@@ -34,6 +34,8 @@ const ofd_zip_entry *ofd_find_archive_entry_folded(fz_archive *archive, const ch
 // For a walk over all parts, from 0. Null past the end, and for a part that an earlier one of the same name
 // hides.
 const ofd_zip_entry *ofd_archive_entry_at(fz_archive *archive, int place);
+// That hidden part; null for all others.
+const ofd_zip_entry *ofd_hidden_archive_entry_at(fz_archive *archive, int place);
 // The entry's bytes as the file has them, and their method (0 stored, 8 deflated).
 fz_buffer *ofd_read_zip_entry_raw(
     fz_context *ctx, fz_archive *archive, const ofd_zip_entry *entry, int *method);

@@ -7,6 +7,7 @@
 
 #include "engine/fitz/errors.h"
 #include "engine/fitz/xml.h"
+#include "engine/records/box.h"
 
 #include <string>
 #include <unordered_map>
@@ -19,16 +20,12 @@ struct ofd_run_context;   // run/context.h
 struct ofd_annot;         // read/annots.h
 struct ofd_signature;     // sign/signatures.h
 struct ofd_encryption;    // protect/encryption.h
-struct kwpw_outline;      // read/outline.h
+struct kwpw_outline;      // records/outline.h
 struct ofd_resources;     // run/resources.h: what was loaded by ID
 struct ofd_font_list;     // run/fonts.h
+struct ofd_known_parts;   // sign/known_parts.h
 struct ofd_actions_chain; // read/actions.h
 struct ofd_page_objects;  // edit/objects.h
-
-// A box in millimetres. It counts as empty when a side is below 1e-4.
-struct ofd_box {
-    float x = 0, y = 0, w = 0, h = 0;
-};
 
 // ---- package parts (read/entry.h) ----
 
@@ -158,6 +155,7 @@ struct ofd_document {
     ofd_resources *resources;
     ofd_font_list *fonts;
     std::vector<ofd_signature *> signatures;
+    ofd_known_parts *known_parts;
     ofd_run_context *run; // of the drawing in progress
     bool gray_seals, hide_annots;
 
@@ -170,6 +168,7 @@ void ofd_parse_signatures_xml(fz_context *ctx, ofd_document *doc, const char *pa
 
 // Each of these belongs to the file that owns the record, frees what hangs there and leaves null behind.
 void ofd_drop_signatures(fz_context *ctx, ofd_document *doc);
+void ofd_drop_known_parts(fz_context *ctx, ofd_document *doc);
 void ofd_drop_resources(fz_context *ctx, ofd_document *doc);
 void ofd_drop_font_list(fz_context *ctx, ofd_document *doc);
 void ofd_drop_outlines(fz_context *ctx, pagewell *body); // bookmarks, too

@@ -1,8 +1,8 @@
-// Files embedded in a PDF document, in the records of engine/ofd/edit/attachments.h.
+// Files embedded in a PDF document.
 #ifndef ENGINE_PDF_ATTACHMENTS_H
 #define ENGINE_PDF_ATTACHMENTS_H
 
-#include "engine/ofd/edit/attachments.h"
+#include "engine/records/attachment.h"
 
 int pdf_count_attachments(fz_context *ctx, pdf_document *pdf);
 kwpw_attachment *pdf_get_attachment(fz_context *ctx, pdf_document *pdf, int position); // new, or null

@@ -2,7 +2,7 @@
 #ifndef ENGINE_PDF_OUTLINE_H
 #define ENGINE_PDF_OUTLINE_H
 
-#include "engine/ofd/edit/outline_edit.h"
+#include "engine/records/outline.h"
 
 kwpw_outline *pdf_read_outline(fz_context *ctx, pdf_document *pdf);
 // Where an entry leads: the page from 1 (0: nowhere) and the point in points of the page as shown.

@@ -2,7 +2,7 @@
 #ifndef ENGINE_PDF_TEXT_H
 #define ENGINE_PDF_TEXT_H
 
-#include "engine/ofd/read/page_text.h"
+#include "engine/records/text.h"
 
 kwpw_text *pdf_page_load_text(fz_context *ctx, fz_page *page); // a new record; raises
 

@@ -91,8 +91,7 @@ kwpw_actions *kwpw_actions_next(kwpw_actions *actions)
 
 int kwpw_action_get_type(kwpw_actions *actions)
 {
-    const int none = 7;
-    return actions && actions->current ? actions->current->kind : none;
+    return actions && actions->current ? actions->current->kind : int(ACTION_MISSING);
 }
 
 kwpw_result kwpw_action_get_goto(

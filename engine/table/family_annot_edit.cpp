@@ -4,6 +4,7 @@
 #include "engine/ofd/edit/annot_edit.h"
 #include "engine/ofd/edit/attachments.h"
 #include "engine/ofd/write/add_resource.h"
+#include "engine/records/action.h"
 #include "engine/table/guard.h"
 #include "engine/table/handle_life.h"
 
@@ -444,26 +445,26 @@ kwpw_result kwpw_annot_set_image(kwpw_annot *annot, const void *data, int length
 static int targetId(fz_context *ctx, ofd_document *doc, int action, const char *value)
 {
     const int number = fz_atoi(value);
-    if (action == 1)
+    if (action == ACTION_GOTO)
         return number > 0 && size_t(number) <= doc->pages.size() ? doc->pages[size_t(number) - 1]->id : 0;
     return ofd_attachment_id(ctx, doc, number - 1);
 }
 
 static kwpw_result addAction(kwpw_annot *annot, int action, int event, const char *value, int id)
 {
-    if (!value && action >= 1 && action <= 5)
+    if (!value && action >= ACTION_GOTO && action <= ACTION_MOVIE)
         return KWPW_BAD_ARGUMENT;
     static const char *const events[] = { nullptr, "DO", "PO", "CLICK" };
     return edit(annot, "kwpw_annot_set_link_action", [&](fz_context *ctx, ofd_annot *record) {
         char number[16] = "";
-        if (action == 1 || action == 2) {
+        if (action == ACTION_GOTO || action == ACTION_GOTOA) {
             const int target = targetId(ctx, record->page->doc, action, value);
             if (target <= 0)
                 return int(OFD_ERROR_ARGUMENT);
             snprintf(number, sizeof number, "%d", target);
         }
-        return ofd_annot_set_link(ctx, record, id, action, event >= 1 && event <= 3 ? events[event] : nullptr,
-            *number ? number : value);
+        return ofd_annot_set_link(ctx, record, id, action,
+            event >= EVENT_DO && event <= EVENT_CLICK ? events[event] : nullptr, *number ? number : value);
     });
 }
 

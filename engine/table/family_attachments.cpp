@@ -1,4 +1,5 @@
 // Files attached to documents.
+#include "engine/ofd/edit/attachments.h"
 #include "engine/pdf/attachments.h"
 #include "engine/table/guard.h"
 #include "engine/table/handle_life.h"

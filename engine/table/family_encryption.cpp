@@ -174,7 +174,9 @@ kwpw_result kwpw_document_property_verify(kwpw_document *doc, const char *passwo
         return KWPW_BAD_ARGUMENT;
     return onPackage(doc, [&](fz_context *ctx, ofd_document *ofd) -> int {
         const int code = ofd_document_property_verify(ctx, ofd, password);
-        return code == 16 ? KWPW_WRONG_PASSWORD : code == 18 ? KWPW_NO_PASSWORD : code;
+        return code == OFD_ERROR_WRONG_PASSWORD ? KWPW_WRONG_PASSWORD
+            : code == OFD_ERROR_NO_PASSWORD     ? KWPW_NO_PASSWORD
+                                                : code;
     });
 }
 

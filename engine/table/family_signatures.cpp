@@ -5,6 +5,7 @@
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/sign/exchange.h"
+#include "engine/ofd/sign/signature_entry.h"
 #include "engine/ofd/sign/verify.h"
 #include "engine/table/guard.h"
 #include "engine/table/handle_life.h"
@@ -218,8 +219,10 @@ static kwpw_result import(kwpw_document *doc, int length, const void *data,
 {
     if (const kwpw_result result = whyNot(doc, length > 0 ? data : nullptr))
         return result;
-    if (take(doc->ctx, doc->ofd, { static_cast<const unsigned char *>(data), size_t(length) })) {
-        doc->last_error = "签名数据无效";
+    if (const int code = take(
+            doc->ctx, doc->ofd, { static_cast<const unsigned char *>(data), size_t(length) })) {
+        const char *refusal = ofd_signing_refusal(code);
+        doc->last_error = refusal ? refusal : "签名数据无效";
         return KWPW_SIGN_FAILED;
     }
     kwpw_forget_drawings(doc);
@@ -249,7 +252,7 @@ kwpw_result kwpw_verify_signature(
     ofd_provider checker(provider);
     const int code = ofd_verify_signature(doc->ctx, doc->ofd, &checker, signature, online);
     if (code)
-        doc->last_error = checker.message.empty() ? ofd_verify_text(code) : checker.message;
+        doc->last_error = signature->verdict;
     kwpw_forget_drawings(doc);
     return kwpw_answer(doc, code);
 }
@@ -281,6 +284,7 @@ static const char *textOrNull(const std::string &text) { return text.empty() ? n
         ofd_signature *signature = find(doc, sign);                                                          \
         return signature ? textOrNull(expression) : nullptr;                                                 \
     }
+TEXT(verdict, signature->verdict) // null before a check, and where there is nothing to add to "valid"
 TEXT(date_time, signature->time)
 TEXT(seal_name, signature->seal.name)
 TEXT(company, ofd_sign_provider(doc->ctx, doc->ofd, signature).company)
@@ -297,6 +301,12 @@ const char *kwpw_sign_get_type(kwpw_document *doc, kwpw_sign *sign)
 {
     const ofd_signature *signature = find(doc, sign);
     return !signature ? nullptr : signature->plain ? "Sign" : "Seal";
+}
+
+int kwpw_sign_get_open_parts(kwpw_document *doc, kwpw_sign *sign)
+{
+    const ofd_signature *signature = find(doc, sign);
+    return signature ? signature->open_parts : 0;
 }
 
 int kwpw_sign_has_value(kwpw_document *doc, kwpw_sign *sign)

@@ -1,4 +1,5 @@
 // The characters of a page: reading, pointing, selecting and searching.
+#include "engine/ofd/read/page_text.h"
 #include "engine/ofd/read/search.h"
 #include "engine/pdf/text.h"
 #include "engine/table/guard.h"

@@ -1,5 +1,8 @@
 #include "engine/table/guard.h"
 
+#include "engine/ofd/sign/provider.h"
+#include "engine/ofd/sign/verify.h"
+
 #include <cstring>
 
 kwpw_result kwpw_answer(const kwpw_document *doc, int code)
@@ -7,14 +10,16 @@ kwpw_result kwpw_answer(const kwpw_document *doc, int code)
     switch (code) {
     case OFD_ERROR_TRY_LATER:
         return doc && doc->stream ? KWPW_TRY_LATER : code;
-    case 14:
+    case SIGN_CANCELLED:
         return KWPW_SIGN_REFUSED;
-    case 18:
+    case OFD_ERROR_NO_PASSWORD:
         return KWPW_NO_PASSWORD;
-    case 106:
+    case SIGN_PROVIDER_FAILED:
         return KWPW_SIGN_FAILED;
-    case 201:
+    case NO_SIGNED_VALUE:
         return KWPW_NO_SIGNED_VALUE;
+    case 202:
+        return KWPW_PARTLY_COVERED;
     default:
         return code;
     }

@@ -3,6 +3,7 @@
 
 #include "engine/ofd/read/bodies.h"
 #include "engine/ofd/read/outline.h"
+#include "engine/ofd/sign/verify.h"
 #include "engine/ofd/write/save.h"
 #include "engine/pdf/save.h"
 #include "engine/table/guard.h"
@@ -277,7 +278,8 @@ char *kwpw_error_message(kwpw_document *doc, kwpw_result code)
         { KWPW_NO_WRITER, "创建输出设备失败" },
         { KWPW_CONVERT_FAILED, "文档转换失败" },
         { KWPW_IN_USE, "文档被占用" },
-        { KWPW_NO_SIGNED_VALUE, "摘要值验证通过，但无签名值" },
+        { KWPW_NO_SIGNED_VALUE, ofd_verify_text(NO_SIGNED_VALUE) },
+        { KWPW_PARTLY_COVERED, ofd_verify_text(PARTLY_COVERED) },
     };
     for (const auto &known : texts) {
         if (known.code == code)

@@ -63,7 +63,11 @@ const kwpw_result KWPW_NO_VERIFY = kwpw_result(0x80002001);
 const kwpw_result KWPW_SIGN_FAILED = kwpw_result(0x80002004);
 const kwpw_result KWPW_SIGN_REFUSED = kwpw_result(0x80002005);
 const kwpw_result KWPW_NO_SIGNED_VALUE = kwpw_result(0x80002006);
+const kwpw_result KWPW_PARTLY_COVERED = kwpw_result(0x80002007);
 const kwpw_result KWPW_NAME_EXISTS = kwpw_result(0x80004002);
+
+// What a valid signature leaves open, as bits: somebody may have changed it since.
+enum kwpw_open_parts { KWPW_OPEN_ANNOTATIONS = 1, KWPW_OPEN_ATTACHMENTS = 2 };
 
 typedef void (*kwpw_log_fn)(const char *format, ...);
 // One XML entry of a package; root is its root element's name when that is an OFD one, else null.
@@ -90,7 +94,8 @@ struct kwpw_print_device { // filled by the caller over its printer
     void *user;
     // pixels as pixmap_get_components and pixmap_get_samples give them, top left corner at x, y of the
     // sheet; 0 done
-    int (*draw_image)(void *user, int x, int y, int width, int height, int components, const unsigned char *samples);
+    int (*draw_image)(
+        void *user, int x, int y, int width, int height, int components, const unsigned char *samples);
 };
 
 struct kwpw_ops {
@@ -101,7 +106,7 @@ struct kwpw_ops {
 #undef KWPW_GAP
 };
 
-#define KWPW_OP(slot, name, result, arguments) \
+#define KWPW_OP(slot, name, result, arguments)                                                               \
     static_assert(offsetof(kwpw_ops, name) == (slot) * sizeof(void *), #name " is in the wrong slot");
 #define KWPW_GAP(slot, answer) KWPW_OP(slot, gap_##slot, , )
 #include "engine/table/kwpw_ops.def"

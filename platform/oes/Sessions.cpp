@@ -1,4 +1,4 @@
-// What the provider says about itself, its log-in and its errors.
+// What the provider says about itself and its errors.
 #include <cstring>
 
 #include "platform/oes/Exports.h"
@@ -56,15 +56,3 @@ int OESV4_GetErrMessage(void *, unsigned long code, OES_OUT(message))
 }
 
 int OES_GetSignType() { return 0; } // with a PIN
-
-int OES_Login(OES_IN(pin))
-{
-    const QByteArray secret = QByteArray::fromRawData(reinterpret_cast<const char *>(pin), pin ? pin_len : 0);
-    return core().unlock({}, secret);
-}
-
-int OES_Logout()
-{
-    core().lock();
-    return SoftOk;
-}

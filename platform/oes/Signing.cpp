@@ -2,19 +2,20 @@
 #include <functional>
 #include <memory>
 
+#include "crypto/certificate.h"
+#include "crypto/digest.h"
 #include "platform/oes/Exports.h"
 #include "platform/softseal/Keys.h"
 #include "platform/softseal/SignedValue.h"
 #include "seal/format/ESealGM.h"
-#include "seal/format/Sm2Check.h"
 #include "seal/format/eSeal.h"
 #include "seal/format/eSignature.h"
 
 // ---- digests ----
 
-int OES_GetDigestMethod(OES_OUT(method)) { return GIVE(method, sm3Method); }
-int OESV4_GetDigestMethod(void *, OES_OUT(method)) { return GIVE(method, sm3Method); }
-int OES_GetSignMethod(OES_OUT(method)) { return GIVE(method, sm2WithSm3); }
+int OES_GetDigestMethod(OES_OUT(method)) { return GIVE(method, sm3_oid); }
+int OESV4_GetDigestMethod(void *, OES_OUT(method)) { return GIVE(method, sm3_oid); }
+int OES_GetSignMethod(OES_OUT(method)) { return GIVE(method, sm2_with_sm3); }
 
 int OES_GetSignDateTime(OES_OUT(date_time))
 {
@@ -24,14 +25,13 @@ int OES_GetSignDateTime(OES_OUT(date_time))
 
 int OES_Digest(OES_IN(data), OES_IN(method), OES_OUT(digest))
 {
-    const EVP_MD *kind = digestMethod(TAKE(method));
+    const EVP_MD *kind = digest_method(TAKE(method).toStdString());
     if (!kind)
         return SoftUnsupported;
     if (!digest) // the data may be large: digest it once
         return GIVE(digest, QByteArray(EVP_MD_get_size(kind), '\0'));
-    const QByteArray bytes = QByteArray::fromRawData(
-        reinterpret_cast<const char *>(data), data ? qMax(0, data_len) : 0);
-    return GIVE(digest, digestOf(kind, bytes));
+    const der_bytes bytes = { data, data ? size_t(qMax(0, data_len)) : 0 };
+    return GIVE(digest, QByteArray::fromStdString(digest_of(TAKE(method).toStdString(), bytes)));
 }
 
 int OESV4_Digest(void *, OES_IN(data), OES_IN(method), OES_OUT(digest))
@@ -41,7 +41,7 @@ int OESV4_Digest(void *, OES_IN(data), OES_IN(method), OES_OUT(digest))
 
 int OESV4_Digest_Init(void *, OES_IN(method), void **hash)
 {
-    const EVP_MD *kind = digestMethod(TAKE(method));
+    const EVP_MD *kind = digest_method(TAKE(method).toStdString());
     if (!kind || !hash)
         return kind ? SoftBadArgument : SoftUnsupported;
     EVP_MD_CTX *context = EVP_MD_CTX_new();
@@ -179,9 +179,9 @@ int OESV4_GetRawSignInfo(void *, OES_IN(signed_value), OES_OUT(sign_version), OE
 {
     PlainSignature plain;
     if (readPlainSignature(TAKE(signed_value), &plain))
-        return firstOf({ GIVE(sign_version, "1"), GIVE(time_info, {}), GIVE(data_hash, plain.digest),
-            GIVE(property_info, {}), GIVE(cert_list, plain.signer), GIVE(sign_method, sm2WithSm3),
-            GIVE(signature, plain.signature) });
+        return firstOf({ GIVE(sign_version, "1"), GIVE(time_info, timeBytes(plain.time)),
+            GIVE(data_hash, plain.digest), GIVE(property_info, {}), GIVE(cert_list, plain.signer),
+            GIVE(sign_method, sm2_with_sm3), GIVE(signature, plain.signature) });
     const std::unique_ptr<eSignature> value(ESealGM::createSignatureByData(TAKE(signed_value)));
     if (!value)
         return SoftBadSignedValue;

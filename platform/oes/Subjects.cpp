@@ -24,34 +24,57 @@ int OES_SetCurrentUKey(const char *key_id)
     return SoftOk;
 }
 
-// The texts of the last log-in, handed back on request.
+// ---- log-in ----
+
+// The texts of the log-in that holds, handed back on request.
 static struct {
     QMutex mutex;
     QByteArray account, pin, model, name;
+
+    void keep(const char *newAccount, const char *newPin, const char *newModel, const char *newName)
+    {
+        const QMutexLocker lock(&mutex);
+        wipe(&pin);
+        account = newAccount;
+        pin = newPin;
+        model = newModel;
+        name = newName;
+    }
 } login;
+
+static int loggedIn(int code)
+{
+    if (code != SoftOk)
+        login.keep("", "", "", "");
+    return code;
+}
+
+int OES_Login(OES_IN(pin))
+{
+    const QByteArray secret = QByteArray::fromRawData(reinterpret_cast<const char *>(pin), pin ? pin_len : 0);
+    return loggedIn(core().unlock({}, secret));
+}
+
+int OES_Logout()
+{
+    core().lock();
+    login.keep("", "", "", "");
+    return SoftOk;
+}
 
 int OES_SetUSerLoginMessage(
     const char *account, const char *pin, const char *login_model, const char *sub_name)
 {
-    {
-        const QMutexLocker lock(&login.mutex);
-        wipe(&login.pin);
-        login.account = account;
-        login.pin = pin;
-        login.model = login_model;
-        login.name = sub_name;
-    }
     const QByteArray id = account, secret = borrowed(pin);
-    if (id.isEmpty() && secret.isEmpty()) {
-        core().choose({});
-        return SoftOk;
-    }
-    const int code = id.isEmpty() ? int(SoftWrongPin) : core().unlock(id, secret);
+    const bool nobody = id.isEmpty() && secret.isEmpty();
+    const int code = nobody ? int(SoftOk) : id.isEmpty() ? int(SoftWrongPin) : core().unlock(id, secret);
     if (code == SoftOk)
         core().choose(id);
     else
         core().chooseNobody();
-    return code;
+    if (code == SoftOk)
+        login.keep(account, pin, login_model, sub_name);
+    return loggedIn(code);
 }
 
 int OES_GetUSerLoginMessage(OES_TEXT(account), OES_TEXT(pin), OES_TEXT(login_model), OES_TEXT(sub_name))

@@ -11,26 +11,6 @@
 
 #include "platform/softseal/ErrorText.h"
 #include "platform/softseal/Identity.h"
-#include "seal/format/yCertificate.h"
-
-using CertPtr = std::unique_ptr<X509, decltype(&X509_free)>;
-
-static CertPtr read(const QByteArray &der)
-{
-    const unsigned char *bytes = bytesOf(der);
-    CertPtr certificate(d2i_X509(nullptr, &bytes, der.size()), X509_free);
-    ERR_clear_error();
-    return certificate;
-}
-
-static QByteArray write(X509 *certificate)
-{
-    unsigned char *bytes = nullptr;
-    const int length = i2d_X509(certificate, &bytes);
-    const QByteArray der(reinterpret_cast<char *>(bytes), qMax(0, length));
-    OPENSSL_free(bytes);
-    return der;
-}
 
 static bool addName(X509_NAME *name, const char *field, const QByteArray &text)
 {
@@ -47,8 +27,8 @@ static void addExtension(X509 *certificate, X509V3_CTX *context, int kind, const
 
 QByteArray makeCertificate(const CertificateRequest &request, const KeyPtr &key, const Issuer &issuer)
 {
-    const CertPtr certificate(X509_new(), X509_free);
-    const CertPtr parent = read(issuer.certificate);
+    const x509_ptr certificate(X509_new());
+    const x509_ptr parent = x509_read(derOf(issuer.certificate));
     unsigned char serial[16];
     if (!key || !issuer.key || RAND_bytes(serial, sizeof serial) != 1)
         return {};
@@ -83,14 +63,14 @@ QByteArray makeCertificate(const CertificateRequest &request, const KeyPtr &key,
     if (EVP_DigestSignInit(signing.digest, nullptr, EVP_sm3(), nullptr, issuer.key.get()) != 1
         || X509_sign_ctx(certificate.get(), signing.digest) <= 0)
         return {};
-    return write(certificate.get());
+    return QByteArray::fromStdString(x509_write(certificate.get()));
 }
 
 using BioPtr = std::unique_ptr<BIO, decltype(&BIO_free_all)>;
 
 QByteArray certificateToPem(const QByteArray &der)
 {
-    const CertPtr certificate = read(der);
+    const x509_ptr certificate = x509_read(derOf(der));
     const BioPtr out(BIO_new(BIO_s_mem()), BIO_free_all);
     if (!certificate || !PEM_write_bio_X509(out.get(), certificate.get()))
         return {};
@@ -102,28 +82,29 @@ QByteArray certificateToPem(const QByteArray &der)
 QByteArray certificateFromPem(const QByteArray &pem)
 {
     const BioPtr in(BIO_new_mem_buf(pem.constData(), pem.size()), BIO_free_all);
-    const CertPtr certificate(PEM_read_bio_X509(in.get(), nullptr, nullptr, nullptr), X509_free);
+    const x509_ptr certificate(PEM_read_bio_X509(in.get(), nullptr, nullptr, nullptr));
     ERR_clear_error();
     if (certificate)
-        return write(certificate.get());
-    return read(pem) ? pem : QByteArray();
+        return QByteArray::fromStdString(x509_write(certificate.get()));
+    return x509_read(derOf(pem)) ? pem : QByteArray();
 }
 
 KeyPtr certificateKey(const QByteArray &der)
 {
-    const CertPtr certificate = read(der);
+    const x509_ptr certificate = x509_read(derOf(der));
     return KeyPtr(certificate ? X509_get_pubkey(certificate.get()) : nullptr, EVP_PKEY_free);
 }
 
 bool isIssuedBy(const QByteArray &certificate, const QByteArray &authority)
 {
-    const CertPtr issued = read(certificate), issuer = read(authority);
+    const x509_ptr issued = x509_read(derOf(certificate)), issuer = x509_read(derOf(authority));
     EVP_PKEY *key = issuer ? X509_get0_pubkey(issuer.get()) : nullptr;
     if (!issued || !key
         || X509_NAME_cmp(X509_get_issuer_name(issued.get()), X509_get_subject_name(issuer.get())) != 0)
         return false;
     ASN1_OCTET_STRING *identity = ASN1_OCTET_STRING_new();
-    ASN1_OCTET_STRING_set(identity, reinterpret_cast<const unsigned char *>(sm2Identity), sm2IdentityLength);
+    ASN1_OCTET_STRING_set(
+        identity, reinterpret_cast<const unsigned char *>(sm2_identity), int(strlen(sm2_identity)));
     X509_set0_distinguishing_id(issued.get(), identity); // which takes it over
     const bool valid = X509_verify(issued.get(), key) == 1;
     ERR_clear_error();
@@ -133,10 +114,10 @@ bool isIssuedBy(const QByteArray &certificate, const QByteArray &authority)
 int certificateStatus(const QByteArray &der, const QList<QByteArray> &authorities, const QDateTime &time)
 {
     const auto issued = [&der](const QByteArray &authority) { return isIssuedBy(der, authority); };
-    yCertificate certificate;
-    if (!certificate.open(der) || std::none_of(authorities.begin(), authorities.end(), issued))
+    const x509_ptr certificate = x509_read(derOf(der));
+    if (!certificate || std::none_of(authorities.begin(), authorities.end(), issued))
         return SoftUnknownAuthority;
-    const bool valid = time.isValid() && certificate.getNotBefore() <= time
-        && time <= certificate.getNotAfter();
-    return valid ? 0 : SoftCertificateExpired;
+    return time.isValid() && x509_valid_at(certificate.get(), time.toSecsSinceEpoch())
+        ? 0
+        : int(SoftCertificateExpired);
 }

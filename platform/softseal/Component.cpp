@@ -29,16 +29,39 @@ int runComponent(const QByteArray &program, const QByteArray &request, QByteArra
     return process.exitStatus() == QProcess::NormalExit && process.exitCode() == 0 ? SoftOk : SoftWrongPin;
 }
 
+// Takes a text out of JSON in place: a parser would leave copies of it behind. Empty without the key.
+static QByteArray takeSecret(QByteArray *json, const char *key)
+{
+    QByteArray secret;
+    const int name = json->indexOf('"' + QByteArray(key) + '"');
+    int i = name < 0 ? json->size() : json->indexOf(':', name) + 1;
+    while (i < json->size() && isspace(uchar(json->at(i))))
+        ++i;
+    if (i >= json->size() || json->at(i) != '"')
+        return secret;
+    secret.reserve(json->size()); // growing leaves copies, too
+    for (++i; i < json->size() && json->at(i) != '"'; ++i) {
+        if (json->at(i) == '\\' && i + 1 < json->size())
+            (*json)[i++] = ' ';
+        secret.append(json->at(i));
+        (*json)[i] = ' ';
+    }
+    return secret;
+}
+
 int readReply(QByteArray *reply, ComponentReply *out)
 {
+    QByteArray password = takeSecret(reply, "Password"), pin = takeSecret(reply, "PIN");
+    out->pin = password.isEmpty() ? pin : password; // each window has its own words
+    if (!password.isEmpty())
+        wipe(&pin);
     neb::CJsonObject json;
     const bool readable = json.Parse(reply->toStdString());
     wipe(reply);
     if (!readable || json("Operation") != "Determine")
         return readable ? SoftCancelled : SoftWrongPin;
     const auto text = [&json](const char *key) { return QByteArray::fromStdString(json(key)); };
-    out->subjectId = text("ID") + text("SubjectID"); // each window has its own words
-    out->pin = text("Password") + text("PIN");
+    out->subjectId = text("ID") + text("SubjectID");
     out->picture = QByteArray::fromBase64(text("imageData"));
     out->widthMM = text("width").toInt();
     out->heightMM = text("height").toInt();

@@ -2,9 +2,11 @@
 #ifndef PLATFORM_SOFTSEAL_IDENTITY_H
 #define PLATFORM_SOFTSEAL_IDENTITY_H
 
+#include <cstring>
+
 #include <openssl/evp.h>
 
-#include "seal/format/Sm2Check.h"
+#include "crypto/certificate.h"
 
 // To sign with, for EVP_DigestSignInit and X509_sign_ctx.
 struct Sm2Context {
@@ -12,7 +14,7 @@ struct Sm2Context {
         : key(EVP_PKEY_CTX_new(pair, nullptr))
         , digest(EVP_MD_CTX_new())
     {
-        if (key && digest && EVP_PKEY_CTX_set1_id(key, sm2Identity, sm2IdentityLength) > 0)
+        if (key && digest && EVP_PKEY_CTX_set1_id(key, sm2_identity, strlen(sm2_identity)) > 0)
             EVP_MD_CTX_set_pkey_ctx(digest, key);
     }
     ~Sm2Context()

@@ -91,40 +91,6 @@ QByteArray sm2Decrypt(const KeyPtr &key, const QByteArray &envelope)
     return crypt(key, EVP_PKEY_decrypt_init, EVP_PKEY_decrypt, envelope);
 }
 
-const EVP_MD *digestMethod(const QByteArray &name)
-{
-    static const struct {
-        const char *name;
-        const EVP_MD *(*method)();
-    } methods[] = {
-        { "1.2.156.10197.1.401", EVP_sm3 },
-        { "sm3", EVP_sm3 },
-        { "1.3.14.3.2.26", EVP_sha1 },
-        { "1.2.840.113549.1.1.5", EVP_sha1 }, // named by signatures, as the next one with RSA
-        { "sha1", EVP_sha1 },
-        { "2.16.840.1.101.3.4.2.1", EVP_sha256 },
-        { "1.2.840.113549.1.1.11", EVP_sha256 },
-        { "sha256", EVP_sha256 },
-        { "1.2.840.113549.2.5", EVP_md5 }, // documents that name no method
-        { "md5", EVP_md5 },
-    };
-    const QByteArray wanted = name.toLower().replace("-", "");
-    for (const auto &each : methods) {
-        if (wanted == each.name)
-            return each.method();
-    }
-    return nullptr;
-}
-
-QByteArray digestOf(const EVP_MD *method, const QByteArray &data)
-{
-    unsigned char digest[EVP_MAX_MD_SIZE];
-    unsigned length = 0;
-    if (!method || EVP_Digest(data.constData(), size_t(data.size()), digest, &length, method, nullptr) != 1)
-        return {};
-    return QByteArray(reinterpret_cast<char *>(digest), int(length));
-}
-
 void wipe(QByteArray *secret)
 {
     OPENSSL_cleanse(secret->data(), size_t(secret->size()));

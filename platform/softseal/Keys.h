@@ -1,4 +1,4 @@
-// SM2 keys, and digests.
+// SM2 keys.
 #ifndef PLATFORM_SOFTSEAL_KEYS_H
 #define PLATFORM_SOFTSEAL_KEYS_H
 
@@ -9,6 +9,7 @@
 #include <QByteArray>
 
 #include "base/KWExport.h"
+#include "crypto/der.h"
 
 using KeyPtr = std::shared_ptr<EVP_PKEY>; // wipes the key when the last one goes
 
@@ -23,10 +24,6 @@ QByteArray sm2Sign(const KeyPtr &key, const QByteArray &data);
 QByteArray sm2Encrypt(const KeyPtr &key, const QByteArray &data);
 QByteArray sm2Decrypt(const KeyPtr &key, const QByteArray &envelope);
 
-// By OID or name. Null for a method that nobody here asks for.
-KW_EXPORT const EVP_MD *digestMethod(const QByteArray &name);
-KW_EXPORT QByteArray digestOf(const EVP_MD *method, const QByteArray &data);
-
 KW_EXPORT void wipe(QByteArray *secret);
 // A caller's secret without a copy that would stay behind.
 inline QByteArray borrowed(const char *secret)
@@ -38,5 +35,7 @@ inline const unsigned char *bytesOf(const QByteArray &data)
 {
     return reinterpret_cast<const unsigned char *>(data.constData());
 }
+
+inline der_bytes derOf(const QByteArray &data) { return { bytesOf(data), size_t(data.size()) }; }
 
 #endif

@@ -2,8 +2,8 @@
 
 #include <memory>
 
+#include "crypto/certificate.h"
 #include "seal/format/SESeal.h"
-#include "seal/format/Sm2Check.h"
 
 bool buildSeal(const QByteArray &signer, const QByteArray &maker, const KeyPtr &makerKey, SoftSealEntry *seal)
 {
@@ -31,7 +31,7 @@ bool buildSeal(const QByteArray &signer, const QByteArray &maker, const KeyPtr &
     data.pictureWidth = (unsigned char)(seal->widthMM);
     data.pictureHeight = (unsigned char)(seal->heightMM);
     data.cert = maker.toStdString();
-    data.signatureAlgorithm = sm2WithSm3;
+    data.signatureAlgorithm = sm2_with_sm3;
     if (built->BuildPreSealData(&data) != 0)
         return false;
     data.signedValue = sm2Sign(makerKey, QByteArray::fromStdString(data.preSealData)).toStdString();

@@ -7,13 +7,13 @@
 #include "base/KWPaths.h"
 #include "base/KWText.h"
 #include "base/KWXmlConfig.h"
+#include "crypto/certificate.h"
 #include "platform/softseal/Certificates.h"
 #include "platform/softseal/CustomFields.h"
 #include "platform/softseal/SealRecord.h"
 #include "platform/softseal/ServerTest.h"
 #include "platform/softseal/SoftSeal.h"
 #include "seal/format/ESealGM.h"
-#include "seal/format/Sm2Check.h"
 #include "seal/format/eSeal.h"
 #include "seal/format/yCertificate.h"
 
@@ -211,12 +211,13 @@ const char *SealSignPlugin::VerifySignData(const char *certB64, const char *sign
                      value = QByteArray::fromBase64(signValueB64);
     if (QByteArray(signValueType) == "3")
         return result(core().verify(data, value));
-    yCertificate signer;
-    if (!signer.open(certificate))
+    const x509_ptr signer = x509_read(derOf(certificate));
+    if (!signer)
         return result(SoftNoCertificate);
-    const bool valid = signer.getPublicKeyAlgorithm() == "RSA" ? rsaVerifies(certificate, data, value)
-                                                               : sm2Verifies(signer.getSm2Key(), data, value);
-    return result(valid ? SoftOk : SoftOtherData);
+    const char rsaDigest[] = "SHA1"; // with SM2 it is SM3
+    return result(signature_verify(signer.get(), rsaDigest, source_of(derOf(data)), derOf(value))
+            ? SoftOk
+            : SoftOtherData);
 }
 
 const char *SealSignPlugin::VerifySignData(const char *certB64, const char *dateTime, int)

@@ -1,111 +1,100 @@
 #include "platform/softseal/SignedValue.h"
 
-#include "platform/softseal/SoftStore.h"
-#include "seal/format/ASN_BLOCK.h"
-#include "seal/format/Sm2Check.h"
-#include "seal/format/eSeal.h"
-#include "seal/format/yAsn.h"
+#include <algorithm>
 
-static const char sm2Signing[] = "1.2.156.10197.1.301.1";
-static const char signedData[] = "1.2.156.10197.6.1.4.2.2", plainData[] = "1.2.156.10197.6.1.4.2.1";
+#include "crypto/certificate.h"
+#include "crypto/digest.h"
+#include "crypto/signed_data.h"
+#include "platform/softseal/SoftStore.h"
+#include "seal/format/eSeal.h"
 
 // ---- writing ----
+
+static std::string timeOf(const QDateTime &time)
+{
+    return time.toUTC().toString(QStringLiteral("yyyyMMddhhmmss'Z'")).toStdString();
+}
 
 QByteArray signWithSeal(const SoftSealEntry &seal, const Signer &signer, const QByteArray &property,
     const QByteArray &digest, const QDateTime &time)
 {
     const bool older = seal.sealDataType == eSeal::GmT0031;
-    const QByteArray when = time.toUTC().toString(QStringLiteral("yyyyMMddhhmmss'Z'")).toLatin1();
-    const auto addSigner = [&signer](ASN_BLOCK *parent) {
-        ASNAddValue(parent, AsnOctetString, signer.certificate);
-        ASNAddOid(parent, sm2WithSm3);
+    const std::string certificate = der_wrap(DER_OCTET_STRING, signer.certificate.toStdString())
+        + der_oid(sm2_with_sm3);
+    const std::string toSign = der_wrap(DER_SEQUENCE,
+        der_number(older ? 2 : 4) + seal.data.toStdString()
+            + (older ? der_bits(timeOf(time)) : der_wrap(DER_GENERALIZED_TIME, timeOf(time)))
+            + der_bits(digest.toStdString()) + der_wrap(DER_IA5_STRING, property.toStdString())
+            + (older ? certificate : std::string()));
+    const QByteArray signature = sm2Sign(signer.key, QByteArray::fromStdString(toSign));
+    if (seal.data.isEmpty() || signature.isEmpty())
+        return {};
+    return QByteArray::fromStdString(der_wrap(
+        DER_SEQUENCE, toSign + (older ? std::string() : certificate) + der_bits(signature.toStdString())));
+}
+
+// The issuer and serial number by which messages name a certificate.
+static std::string nameOf(const QByteArray &certificate)
+{
+    der_element whole, tbs, version, serial, method, issuer;
+    if (!der_reader(derOf(certificate)).next(DER_SEQUENCE, &whole)
+        || !der_reader(whole.content).next(DER_SEQUENCE, &tbs))
+        return {};
+    der_reader parts(tbs.content);
+    parts.next(DER_CONTEXT, &version);
+    return parts.next(DER_INTEGER, &serial) && parts.next(&method) && parts.next(DER_SEQUENCE, &issuer)
+        ? der_wrap(DER_SEQUENCE, issuer.whole.text() + serial.whole.text())
+        : std::string();
+}
+
+static std::string attributesOf(
+    const std::string &contentType, const QByteArray &content, const QDateTime &time)
+{
+    const auto attribute = [](const char *oid, const std::string &value) {
+        return der_wrap(DER_SEQUENCE, der_oid(oid) + der_wrap(DER_SET, value));
     };
-    const ASNTree toSign(ASNAddStruct(AsnSequence, nullptr));
-    ASNAddNumber(toSign.get(), older ? 2 : 4);
-    if (!ASNAddDer(toSign.get(), seal.data))
-        return {};
-    ASNAddValue(toSign.get(), older ? AsnBitString : AsnGeneralizedTime, when);
-    ASNAddValue(toSign.get(), AsnBitString, digest);
-    ASNAddValue(toSign.get(), AsnIa5String, property);
-    if (older)
-        addSigner(toSign.get());
-    const QByteArray signedBytes = ASNToDer(toSign.get());
-    const QByteArray signature = sm2Sign(signer.key, signedBytes);
-
-    const ASNTree value(ASNAddStruct(AsnSequence, nullptr));
-    ASNAddDer(value.get(), signedBytes);
-    if (!older)
-        addSigner(value.get());
-    ASNAddValue(value.get(), AsnBitString, signature);
-    return signature.isEmpty() ? QByteArray() : ASNToDer(value.get());
+    std::string attributes[] = { attribute("1.2.840.113549.1.9.3", contentType),
+        attribute("1.2.840.113549.1.9.4", der_wrap(DER_OCTET_STRING, digest_of(sm3_oid, derOf(content)))),
+        attribute("1.2.840.113549.1.9.5",
+            der_wrap(DER_UTC_TIME, timeOf(time).substr(2))) }; // as messages ask until 2049
+    std::sort(std::begin(attributes), std::end(attributes));   // as DER wants a set
+    return attributes[0] + attributes[1] + attributes[2];
 }
 
-static void addMethod(ASN_BLOCK *parent, const char *oid)
+QByteArray signPlainly(const Signer &signer, const QByteArray &digest, const QDateTime &time)
 {
-    ASNAddOid(ASNAddStruct(AsnSequence, parent), oid);
-}
-
-QByteArray signPlainly(const Signer &signer, const QByteArray &digest)
-{
-    yAsn certificate;
-    const yAsnBlock *tbs = certificate.open(signer.certificate) ? certificate.getChild(0, AsnSequence)
-                                                                : nullptr;
-    const int version = tbs && tbs->getChild(0, AsnContext0) ? 1 : 0;
-    const QByteArray signature = sm2Sign(signer.key, digest);
-    if (!tbs || !tbs->getChild(version, AsnInteger) || !tbs->getChild(version + 2, AsnSequence)
-        || signature.isEmpty())
+    const std::string signedData = der_oid("1.2.156.10197.6.1.4.2.2"),
+                      plainData = der_oid("1.2.156.10197.6.1.4.2.1");
+    const std::string sm3 = der_wrap(DER_SEQUENCE, der_oid(sm3_oid)),
+                      sm2 = der_wrap(DER_SEQUENCE, der_oid("1.2.156.10197.1.301.1"));
+    const std::string name = nameOf(signer.certificate), attributes = attributesOf(plainData, digest, time);
+    const QByteArray signature = sm2Sign(
+        signer.key, QByteArray::fromStdString(der_wrap(DER_SET, attributes)));
+    if (name.empty() || digest.isEmpty() || signature.isEmpty())
         return {};
-
-    const ASNTree message(ASNAddStruct(AsnSequence, nullptr));
-    ASNAddOid(message.get(), signedData);
-    ASN_BLOCK *data = ASNAddStruct(AsnSequence, ASNAddStruct(AsnContext0, message.get()));
-    ASNAddNumber(data, 1);
-    addMethod(ASNAddStruct(AsnSet, data), sm3Method);
-    ASN_BLOCK *content = ASNAddStruct(AsnSequence, data);
-    ASNAddOid(content, plainData);
-    ASNAddValue(ASNAddStruct(AsnContext0, content), AsnOctetString, digest);
-    ASNAddDer(ASNAddStruct(AsnContext0, data), signer.certificate);
-    ASN_BLOCK *info = ASNAddStruct(AsnSequence, ASNAddStruct(AsnSet, data));
-    ASNAddNumber(info, 1);
-    ASN_BLOCK *issuerAndSerial = ASNAddStruct(AsnSequence, info);
-    ASNAddDer(issuerAndSerial, tbs->getChild(version + 2)->build());
-    ASNAddDer(issuerAndSerial, tbs->getChild(version)->build());
-    addMethod(info, sm3Method);
-    addMethod(info, sm2Signing);
-    ASNAddValue(info, AsnOctetString, signature);
-    return ASNToDer(message.get());
+    const std::string info = der_wrap(DER_SEQUENCE,
+        der_number(1) + name + sm3 + der_wrap(DER_CONTEXT, attributes) + sm2
+            + der_wrap(DER_OCTET_STRING, signature.toStdString()));
+    const std::string content = der_wrap(
+        DER_SEQUENCE, plainData + der_wrap(DER_CONTEXT, der_wrap(DER_OCTET_STRING, digest.toStdString())));
+    const std::string data = der_wrap(DER_SEQUENCE,
+        der_number(1) + der_wrap(DER_SET, sm3) + content
+            + der_wrap(DER_CONTEXT, signer.certificate.toStdString()) + der_wrap(DER_SET, info));
+    return QByteArray::fromStdString(der_wrap(DER_SEQUENCE, signedData + der_wrap(DER_CONTEXT, data)));
 }
 
 // ---- reading ----
 
-static const yAsnBlock *child(const yAsnBlock *parent, int index, int tag = 0)
-{
-    return parent ? parent->getChild(index, tag) : nullptr;
-}
-
 bool readPlainSignature(const QByteArray &der, PlainSignature *out)
 {
-    yAsn message;
-    const yAsnBlock *type = message.open(der) ? message.getChild(0, AsnOid) : nullptr;
-    if (!type || type->toString() != signedData)
+    signed_message message;
+    if (!signed_message_read(derOf(der), &message) || message.signers.size() != 1)
         return false;
-    const yAsnBlock *data = child(child(&message, 1, AsnContext0), 0, AsnSequence);
-    const yAsnBlock *digest = child(child(child(data, 2, AsnSequence), 1, AsnContext0), 0, AsnOctetString);
-    const yAsnBlock *certificates = child(data, 3, AsnContext0);
-    const yAsnBlock *signers = data ? data->getChild(data->getChildCount() - 1, AsnSet) : nullptr;
-    // One signer without attributes: they would be what is signed.
-    const yAsnBlock *info = signers && signers->getChildCount() == 1 ? child(signers, 0, AsnSequence)
-                                                                     : nullptr;
-    const yAsnBlock *signature = child(info, 4, AsnOctetString);
-    const yAsnBlock *serial = child(child(info, 1, AsnSequence), 1, AsnInteger);
-    if (!digest || !certificates || !signature || !serial)
-        return false;
-    *out = { digest->toByteArray(), {}, signature->toByteArray() };
-    for (int i = 0; i < certificates->getChildCount(); ++i) {
-        const yAsnBlock *tbs = child(certificates->getChild(i), 0, AsnSequence);
-        const yAsnBlock *number = child(tbs, child(tbs, 0, AsnContext0) ? 1 : 0, AsnInteger);
-        if (number && number->toByteArray() == serial->toByteArray())
-            out->signer = certificates->getChild(i)->build();
-    }
+    const message_signer &signer = message.signers.front();
+    const int64_t time = message_signing_time(signer);
+    out->digest = QByteArray::fromStdString(message.content.text());
+    out->signer = QByteArray::fromStdString(x509_write(signed_message_certificate(message, signer).get()));
+    out->signature = QByteArray::fromStdString(signer.signature.text());
+    out->time = time ? QDateTime::fromSecsSinceEpoch(time) : QDateTime();
     return !out->signer.isEmpty();
 }

@@ -16,10 +16,12 @@ struct Signer {
 // Empty when something is refused.
 KW_EXPORT QByteArray signWithSeal(const SoftSealEntry &seal, const Signer &signer, const QByteArray &property,
     const QByteArray &digest, const QDateTime &time);
-QByteArray signPlainly(const Signer &signer, const QByteArray &digest);
+// The time is signed, so that the value outlives its certificate.
+KW_EXPORT QByteArray signPlainly(const Signer &signer, const QByteArray &digest, const QDateTime &time);
 
 struct PlainSignature {
     QByteArray digest, signer, signature;
+    QDateTime time; // invalid when it tells none
 };
 KW_EXPORT bool readPlainSignature(const QByteArray &der, PlainSignature *out);
 

@@ -5,7 +5,6 @@
 #include "base/KWLog.h"
 #include "base/platform/PlatformHost.h"
 #include "platform/softseal/SealSignPlugin.h"
-#include "platform/softseal/UtilityPlugin.h"
 
 // Seals and signatures verify themselves in every process that has this library.
 static const bool installed = [] {
@@ -21,7 +20,7 @@ SoftPluginManager &SoftPluginManager::instance()
 }
 
 SoftPluginManager::SoftPluginManager()
-    : m_plugins{ new UtilityPlugin, new SealSignPlugin }
+    : m_plugins{ new SealSignPlugin }
 {
 }
 

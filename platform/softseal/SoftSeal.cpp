@@ -222,7 +222,7 @@ int SoftSeal::rawSign(const QByteArray &certId, const QByteArray &digest, QByteA
         if (code != SoftOk)
             return code;
         signer.key = keys.sign;
-        *signedValue = signPlainly(signer, digest);
+        *signedValue = signPlainly(signer, digest, QDateTime::currentDateTime());
         return verify(digest, *signedValue);
     }
     return SoftNoCertificate;

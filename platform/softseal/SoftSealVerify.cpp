@@ -1,70 +1,71 @@
 #include "platform/softseal/SoftSeal.h"
 
-#include <memory>
-
+#include "crypto/certificate.h"
+#include "crypto/ses.h"
+#include "crypto/signed_data.h"
 #include "platform/softseal/Certificates.h"
 #include "platform/softseal/SignedValue.h"
-#include "seal/format/ESealGM.h"
-#include "seal/format/Sm2Check.h"
 #include "seal/format/eSeal.h"
-#include "seal/format/eSignature.h"
-#include "seal/format/yCertificate.h"
 
-// The list holds certificates, or digests of them.
-static bool isListed(const eSeal &seal, const std::string &signer)
+static bool isTrusted(const QByteArray &certificate, const QDateTime &time)
 {
-    const QByteArray certificate = QByteArray::fromStdString(signer);
-    const QList<std::string> &list = seal.getCertList();
-    return !signer.empty()
-        && (list.contains(signer) || list.contains(digestOf(digestMethod("sm3"), certificate).toStdString())
-            || list.contains(digestOf(digestMethod("sha256"), certificate).toStdString()));
+    return certificateStatus(certificate, SoftStore().authorities(), time) == SoftOk;
 }
 
-static bool isTrusted(const std::string &certificate, const QDateTime &time)
+// An authority certifies many people; few of them may make seals, and those are listed.
+static bool mayMakeSeals(const ses_seal &seal)
 {
-    return certificateStatus(QByteArray::fromStdString(certificate), SoftStore().authorities(), time)
-        == SoftOk;
+    return SoftStore().makers().contains(QByteArray::fromStdString(seal.maker.text()))
+        && x509_valid_at(x509_read(seal.maker).get(), seal.made);
 }
 
-static int verifyWithSeal(eSignature *signature, const QByteArray &digest, const QByteArray &given)
+static int verifyWithSeal(const ses_signature &value, const ses_seal &seal, der_bytes digest)
 {
-    eSeal &seal = *signature->getESeal();
-    const QDateTime time = signature->getTimeInfo();
-    if (!given.isEmpty() && given.toStdString() != seal.getData())
-        return SoftBadSeal;
-    if (digest.isEmpty() || signature->getDataHash() != digest)
+    if (!digest.size || !(value.hash == digest))
         return SoftOtherData;
-    if (!isListed(seal, signature->getCert()) || !signature->verify())
+    if (!ses_is_listed(seal, value.signer) || !ses_is_genuine(value))
         return SoftBadSeal;
-    if (!seal.isValidAt(time))
+    if (value.time < seal.from || value.time > seal.to || ses_is_future(value.time))
         return SoftOutsidePeriod;
-    const int code = seal.verify();
-    if (code != eSeal::Valid && code != eSeal::NotValidNow)
-        return code;
-    return isTrusted(signature->getCert(), time) && isTrusted(seal.getCert(), seal.getCreateDate())
-        ? SoftOk
-        : SoftUntrusted;
+    if (!x509_read(seal.maker))
+        return eSeal::MakerUnreadable;
+    if (!ses_is_genuine(seal))
+        return eSeal::Forged;
+    if (!mayMakeSeals(seal))
+        return eSeal::MakerRefused;
+    const bool trusted = isTrusted(
+        QByteArray::fromStdString(value.signer.text()), QDateTime::fromSecsSinceEpoch(value.time));
+    return trusted ? SoftOk : SoftUntrusted;
 }
 
-static int verifyPlainly(const PlainSignature &signature, const QByteArray &digest)
+static int verifyPlainly(const signed_message &message, der_bytes digest)
 {
-    yCertificate signer;
-    if (digest.isEmpty() || signature.digest != digest)
-        return SoftOtherData;
-    if (!signer.open(signature.signer) || !sm2Verifies(signer.getSm2Key(), digest, signature.signature))
+    const message_signer &signer = message.signers.front();
+    const x509_ptr certificate = signed_message_certificate(message, signer);
+    const EVP_PKEY *key = certificate ? X509_get0_pubkey(certificate.get()) : nullptr;
+    if (!key || !EVP_PKEY_is_a(key, "SM2"))
         return SoftBadSeal;
-    // It tells no time of signing.
-    return isTrusted(signature.signer.toStdString(), QDateTime::currentDateTime()) ? SoftOk : SoftUntrusted;
+    if (!signed_message_fits(message, digest))
+        return signed_message_fits(message, message.content) ? SoftOtherData : SoftBadSeal;
+    const int64_t time = message_signing_time(signer);
+    if (ses_is_future(time))
+        return SoftOutsidePeriod;
+    const bool trusted = isTrusted(QByteArray::fromStdString(x509_write(certificate.get())),
+        time ? QDateTime::fromSecsSinceEpoch(time) : QDateTime::currentDateTime());
+    return trusted ? SoftOk : SoftUntrusted;
 }
 
 int SoftSeal::verify(const QByteArray &digest, const QByteArray &signedValue, const QByteArray &seal)
 {
-    const std::unique_ptr<eSignature> signature(ESealGM::createSignatureByData(signedValue));
-    if (signature && signature->getESeal())
-        return verifyWithSeal(signature.get(), digest, seal);
-    PlainSignature plain;
-    return seal.isEmpty() && readPlainSignature(signedValue, &plain) ? verifyPlainly(plain, digest)
-                                                                     : int(SoftBadSignedValue);
+    ses_signature value;
+    ses_seal used;
+    signed_message message;
+    if (ses_read_signature(derOf(signedValue), &value) && ses_read_seal(value.seal, &used))
+        return seal.isEmpty() || value.seal == derOf(seal) ? verifyWithSeal(value, used, derOf(digest))
+                                                           : int(SoftBadSeal);
+    return seal.isEmpty() && signed_message_read(derOf(signedValue), &message) && message.signers.size() == 1
+        ? verifyPlainly(message, derOf(digest))
+        : int(SoftBadSignedValue);
 }
 
 int SoftSeal::certStatus(const QByteArray &certDer, const QDateTime &time)
@@ -74,9 +75,10 @@ int SoftSeal::certStatus(const QByteArray &certDer, const QDateTime &time)
 
 int SoftSeal::cancel(const QByteArray &signedValueOrCert)
 {
-    const std::unique_ptr<eSignature> signature(ESealGM::createSignatureByData(signedValueOrCert));
+    ses_signature value;
     PlainSignature plain;
-    const QByteArray signer = signature                 ? QByteArray::fromStdString(signature->getCert())
+    const QByteArray signer = ses_read_signature(derOf(signedValueOrCert), &value)
+        ? QByteArray::fromStdString(value.signer.text())
         : readPlainSignature(signedValueOrCert, &plain) ? plain.signer
                                                         : signedValueOrCert;
     const QByteArray only = chosen();

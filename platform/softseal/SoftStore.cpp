@@ -144,14 +144,24 @@ QByteArray SoftStore::key(const QByteArray &subjectId, const char *name) const
         : QByteArray();
 }
 
-QList<QByteArray> SoftStore::authorities() const
+static QList<QByteArray> certificatesOf(const QByteArray &first, const QDir &folder)
 {
-    QList<QByteArray> all{ certificateFromPem(readFile(m_path + QStringLiteral("/root.pem"))) };
-    const QDir trust(m_path + QStringLiteral("/trust"));
-    for (const QString &name : trust.entryList({ QStringLiteral("*.pem") }, QDir::Files, QDir::Name))
-        all.append(certificateFromPem(readFile(trust.filePath(name))));
+    QList<QByteArray> all{ first };
+    for (const QString &name : folder.entryList({ QStringLiteral("*.pem") }, QDir::Files, QDir::Name))
+        all.append(certificateFromPem(readFile(folder.filePath(name))));
     all.removeAll(QByteArray());
     return all;
+}
+
+QList<QByteArray> SoftStore::authorities() const
+{
+    return certificatesOf(certificateFromPem(readFile(m_path + QStringLiteral("/root.pem"))),
+        QDir(m_path + QStringLiteral("/trust")));
+}
+
+QList<QByteArray> SoftStore::makers() const
+{
+    return certificatesOf(makerCertificate(), QDir(m_path + QStringLiteral("/trust/makers")));
 }
 
 // ---- writing ----
@@ -180,7 +190,9 @@ bool SoftStore::create()
         return false;
     return QDir().mkpath(QFileInfo(m_path).path()) && makeFolder(m_path)
         && chmod(QFile::encodeName(m_path).constData(), 0700) == 0
-        && makeFolder(m_path + QStringLiteral("/trust")) && makeFolder(m_path + QStringLiteral("/subjects"));
+        && makeFolder(m_path + QStringLiteral("/trust"))
+        && makeFolder(m_path + QStringLiteral("/trust/makers"))
+        && makeFolder(m_path + QStringLiteral("/subjects"));
 }
 
 bool SoftStore::writeAuthority(const char *name, const QByteArray &der)

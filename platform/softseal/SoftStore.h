@@ -37,7 +37,8 @@ public:
     QList<SoftSealEntry> seals(const QByteArray &subjectId) const;
     QByteArray makerCertificate() const;                                         // DER, as the next two
     QByteArray certificate(const QByteArray &subjectId, const char *name) const; // "sign", "encrypt"
-    QList<QByteArray> authorities() const;
+    QList<QByteArray> authorities() const; // root.pem and those of trust/
+    QList<QByteArray> makers() const;      // who may make seals: maker.pem and those of trust/makers/
     QByteArray key(
         const QByteArray &subjectId, const char *name) const; // "sign", "encrypt", "maker": enciphered PEM
 

@@ -35,7 +35,7 @@ static bool handOver(KWSingleInstance *instance, QStringList *messages)
 static int fail(const QString &text)
 {
     installFontSubstitutes();
-    KWMessageBox::showMessage(nullptr, QStringLiteral("错误"), text, 0x400, 3);
+    KWMessageBox::showMessage(nullptr, QStringLiteral("错误"), text, KWMessageBox::Ok, KWMessageBox::Error);
     return 1;
 }
 

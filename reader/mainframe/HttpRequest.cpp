@@ -146,12 +146,15 @@ bool HttpRequest::run()
     }
     bool done;
     if (targetPath.empty()) {
-        done = perform(curl, [this, curl](const char *bytes, size_t count) {
-            if (size_t(answer.size()) + count > size_t(INT_MAX) / 2)
+        size_t received = 0;
+        done = perform(curl, [this, curl, &received](const char *bytes, size_t count) {
+            received += count;
+            if (received > size_t(INT_MAX) / 2)
                 return false;
-            answer.append(bytes, int(count));
             long status = 0;
             curl_easy_getinfo(curl, CURLINFO_RESPONSE_CODE, &status);
+            if (keepsAnswer || status >= 400)
+                answer.append(bytes, int(count));
             if (onPiece && status < 400) {
                 nameAnswer(curl);
                 onPiece(QByteArray(bytes, int(count)));

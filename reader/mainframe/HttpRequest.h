@@ -23,6 +23,8 @@ struct HttpRequest {
     std::string uploadPath, uploadName;
     std::string targetPath; // the answer goes into this file instead of `answer`
 
+    bool keepsAnswer = true; // false: whoever takes the pieces keeps them; an error's text is kept all the
+                             // same
     QByteArray answer;
     std::string answerName; // the file name that the server gives, a plain one; "" without one
     std::string error;      // why it failed

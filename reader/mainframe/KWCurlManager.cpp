@@ -50,6 +50,7 @@ int KWCurlManager::start(const std::shared_ptr<HttpRequest> &request, Kind kind,
         QMetaObject::invokeMethod(
             this, [this, percent] { emit Progress(percent); }, Qt::QueuedConnection);
     };
+    request->keepsAnswer = kind != ToMemory || !m_piecesOnly;
     if (kind == ToMemory)
         request->onPiece = [this, name = &request->answerName](const QByteArray &piece) {
             QMetaObject::invokeMethod(

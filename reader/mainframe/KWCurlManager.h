@@ -15,6 +15,8 @@ struct HttpRequest;
 class KWCurlManager : public IKWCurlManager {
     Q_OBJECT
     Q_PROPERTY(int timeoutMs MEMBER m_timeoutMs) // of the next requests
+    // Downloads to memory in the background come as DataArrived alone, and memoryBuffer() stays empty.
+    Q_PROPERTY(bool piecesOnly MEMBER m_piecesOnly)
 public:
     explicit KWCurlManager(QObject *parent = nullptr);
     ~KWCurlManager() override; // ends running requests
@@ -51,6 +53,7 @@ private:
     std::string m_downloadName, m_uploadName, m_response;
     int m_state = Prepared;
     int m_timeoutMs = 120 * 1000;
+    bool m_piecesOnly = false;
 };
 
 #endif

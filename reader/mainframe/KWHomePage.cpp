@@ -13,12 +13,14 @@
 #include "base/IKWRecentFileManager.h"
 #include "base/IKWSetting.h"
 #include "base/KWText.h"
+#include "document/DocumentRecords.h"
 #include "reader/mainframe/RecentFileDelegate.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
 #include "ui/window/IKWAbstractFrame.h"
 #include "ui/window/IKWFramesManager.h"
 #include "ui/window/IKWMainWindow.h"
+#include "ui/window/NewDocument.h"
 
 static QLabel *newLabel(const QString &text, int pixels, const QColor &color, int weight = QFont::Normal)
 {
@@ -95,6 +97,12 @@ QWidget *KWHomePage::buildColumn()
     connect(open, &QPushButton::clicked, this, [this] { mainWindow()->openFile(QString()); });
     connect(addEntry(QStringLiteral("打开网络文档"), QStringLiteral("appmenu/popup_open_network.svg")),
         &QPushButton::clicked, this, [this] { mainWindow()->invoke(QStringLiteral("openCloud")); });
+    connect(addEntry(QStringLiteral("新建文档"), QStringLiteral("appmenu/popup_new_blankfile.svg")),
+        &QPushButton::clicked, this, [this] { newBlankDocument(mainWindow(), OfdDocument); });
+    connect(addEntry(QStringLiteral("设置"), QStringLiteral("appmenu/setting.svg")), &QPushButton::clicked,
+        this, [this] { mainWindow()->invoke(QStringLiteral("showAppSet")); });
+    connect(addEntry(QStringLiteral("用户手册"), QStringLiteral("appmenu/popup_help_manual.svg")),
+        &QPushButton::clicked, this, [this] { mainWindow()->invoke(QStringLiteral("Help")); });
     return column;
 }
 
@@ -190,9 +198,9 @@ void KWHomePage::openRecentFile(const QString &path)
     if (!missing) {
         mainWindow()->openFile(path);
     } else if (KWMessageBox::showMessage(mainWindow(), QStringLiteral("提示"),
-                   QStringLiteral("文件不存在或已被移动，是否从列表中移除？\n%1").arg(path), 0x4000 | 0x10000,
-                   4)
-        == 0x4000) {
+                   QStringLiteral("文件不存在或已被移动，是否从列表中移除？\n%1").arg(path),
+                   KWMessageBox::Yes | KWMessageBox::No, KWMessageBox::Question)
+        == KWMessageBox::Yes) {
         mainWindow()->globalManager()->recentFileManager()->removeRecentFile(path);
     }
 }

@@ -137,14 +137,14 @@ IKWChildFrame *KWMainFrame::currentChildFrame()
     return frame == m_home ? nullptr : frame;
 }
 
-void KWMainFrame::nextTab()
+void KWMainFrame::nextTab(bool backward)
 {
     const int count = tabs()->count();
     int current = 0;
     while (current < count && tabs()->itemAt(current) != tabs()->currentItem())
         ++current;
     for (int step = 1; step <= count; ++step) {
-        const int next = (current + step) % count;
+        const int next = (current + (backward ? count - step : step)) % count;
         if (frameAt(next) != m_home)
             return tabs()->setCurrentItem(tabs()->itemAt(next));
     }
@@ -166,6 +166,7 @@ void KWMainFrame::onCurrentTab(int)
     m_pages->setCurrentWidget(frame);
     frame->invoke(QStringLiteral("updateRibbons"), {});
     setTitle(frame->infoText(0));
+    QMetaObject::invokeMethod(this, &KWMainFrame::offerReload, Qt::QueuedConnection);
 }
 
 void KWMainFrame::refreshTab(IKWChildFrame *frame)
@@ -294,8 +295,10 @@ void KWMainFrame::dropDocuments()
 
 bool KWMainFrame::event(QEvent *event)
 {
-    if (event->type() == QEvent::WindowActivate)
+    if (event->type() == QEvent::WindowActivate) {
         m_manager->windowActivated(this);
+        QMetaObject::invokeMethod(this, &KWMainFrame::offerReload, Qt::QueuedConnection);
+    }
     if (event->type() == QEvent::WindowStateChange && !m_embedded) {
         const int outline = isMaximized() || isFullScreen() ? 0 : 1;
         layout()->setContentsMargins(outline, outline, outline, outline);

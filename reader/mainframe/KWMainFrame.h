@@ -31,7 +31,7 @@ public:
     bool addTabFlags(IKWChildFrame *frame, int flags) override;
     IKWChildFrame *findChildFrame(const QString &name) override;
     IKWChildFrame *currentChildFrame() override;
-    void nextTab() override;
+    void nextTab(bool backward = false) override;
     void setTitle(const QString &text) override;
     KWTitleBar *titleBar() override { return m_titleBar; }
     void onChildFrameClosed(IKWChildFrame *frame, bool closed) override;
@@ -104,10 +104,12 @@ private:
     bool openDocument(const QString &name, const QByteArray *content);
     bool openWithPlugins(const QString &path);
     bool decrypt(IKWDocument *document, const QString &path);
+    void offerReload();
+    void reload(IKWChildFrame *frame, IKWDocument *document);
     bool tellFailure(const QString &text, const QString &title = QString()); // always false
 
     // Requests by name and dialogs: KWMainFrame_Invoke.cpp.
-    bool showSettings(QStringList providers);
+    bool showSettings(QStringList providers); // none: all
     bool openAddress();
     bool uploadToCloud(
         const QString &name, const QString &fileId, const QByteArray &content, bool notClosing);

@@ -214,7 +214,6 @@ QString KWMainFrame::getPrinterNames()
 // One sheet a page, as large as the paper allows.
 static bool printPages(IKWDocument *document, bool gray)
 {
-    const quint32 everything = 0x1 | 0x2 | 0x4 | 0x8 | 0x100 | 0x200, grey = 0x10;
     QPrinter printer(QPrinterInfo::defaultPrinter(), QPrinter::HighResolution);
     printer.setColorMode(gray ? QPrinter::GrayScale : QPrinter::Color);
     printer.setDocName(QFileInfo(document->filePath()).fileName());
@@ -228,7 +227,7 @@ static bool printPages(IKWDocument *document, bool gray)
         const QRect sheet = printer.pageLayout().paintRectPixels(printer.resolution());
         const QSizeF drawn = size.scaled(sheet.size(), Qt::KeepAspectRatio);
         KWPrintPageParams params;
-        params.flags = everything | (gray ? grey : 0);
+        params.flags = gray ? PrintEverything | PrintGrey : PrintEverything;
         params.scale = float(drawn.width() / qMax(1.0, size.width()));
         params.dpiX = params.dpiY = float(printer.resolution());
         const QImage image = document->printPage(page, params);

@@ -8,6 +8,7 @@
 
 #include "base/IKWConfigManager.h"
 #include "base/IKWCurlManager.h"
+#include "base/IKWOESManager.h"
 #include "reader/mainframe/JsonCommand.h"
 #include "reader/mainframe/KWAboutDlg.h"
 #include "reader/mainframe/KWGlobalManager.h"
@@ -77,6 +78,10 @@ bool KWMainFrame::openAddress()
 
 bool KWMainFrame::showSettings(QStringList providers)
 {
+    if (providers.isEmpty()) {
+        for (const stOESInfo *provider : m_manager->oesManager()->providers())
+            providers.append(provider->name);
+    }
     providers.removeDuplicates();
     IKWConfigManager *config = m_manager->configManager();
     KWSettingDlg dialog(this, m_setting, providers, config->value(oes, defaultKey));

@@ -1,11 +1,10 @@
 // How documents get into the main window.
 #include "reader/mainframe/KWMainFrame.h"
 
+#include <QApplication>
 #include <QFileInfo>
-#include <QGuiApplication>
 #include <QStackedWidget>
 
-#include "base/IKWOESManager.h"
 #include "base/KWLog.h"
 #include "base/KWText.h"
 #include "document/IKWDocEncryptManager.h"
@@ -13,19 +12,38 @@
 #include "document/IKWDocument.h"
 #include "reader/mainframe/DownloadDialog.h"
 #include "reader/mainframe/KWGlobalManager.h"
-#include "ui/signing/KWDecryptDlg.h"
+#include "ui/signing/OpenProtection.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWNavigationBar.h"
 #include "ui/widgets/KWTools.h"
 #include "ui/window/IKWAbstractFrame.h"
+#include "ui/window/IKWFixedChildFrame.h"
 #include "ui/window/IKWFramesManager.h"
 
 static const int MaxPages = 10; // the home page is one
 static const QString openFailed = QStringLiteral("文件打开失败");
 
+// What went wrong, why, and with which file.
+static QString failure(int status, const QString &name)
+{
+    static const QHash<int, const char *> reasons = {
+        { IKWDocManager::UnknownFormat, "文件打开失败：不支持这种格式，或文件已损坏" },
+        { IKWDocManager::NothingCame, "文件下载失败：服务器没有响应，或没有这个文件" },
+        { IKWDocManager::NoFileName, "文件下载失败：服务器没有说明这是什么文件" },
+        { IKWDocManager::CannotLoad, "文件打开失败：文件已损坏" },
+        { IKWDocManager::NoSuchFile, "文件打开失败：文件不存在" },
+    };
+    const QFileInfo file(name);
+    const bool locked = !isWebUrl(name) && file.exists() && !file.isReadable();
+    const QString text = locked ? QStringLiteral("文件打开失败：没有读取权限")
+                                : QString::fromUtf8(reasons.value(status, "文件打开失败"));
+    return text + QLatin1Char('\n') + withoutLogin(name);
+}
+
 bool KWMainFrame::tellFailure(const QString &text, const QString &title)
 {
-    KWMessageBox::showMessage(this, title.isEmpty() ? QStringLiteral("错误") : title, text, 0x400, 1);
+    KWMessageBox::showMessage(this, title.isEmpty() ? QStringLiteral("错误") : title, text, KWMessageBox::Ok,
+        title.isEmpty() ? KWMessageBox::Error : KWMessageBox::Information);
     return false;
 }
 
@@ -47,8 +65,12 @@ bool KWMainFrame::openFile(const QString &path)
 {
     KW_INFO(KWLogFileOperator, QStringLiteral("openFile: %1").arg(withoutLogin(path)));
     QString name = path;
-    if (!isWebUrl(name) && !QFileInfo::exists(name)) // a file's name may hold a backslash
-        name.replace(QLatin1Char('\\'), QLatin1Char('/'));
+    if (!isWebUrl(name) && !QFileInfo::exists(name)) { // a file's name may hold a backslash
+        if (name.startsWith(QLatin1String("www."), Qt::CaseInsensitive))
+            name.prepend(QStringLiteral("http://"));
+        else
+            name.replace(QLatin1Char('\\'), QLatin1Char('/'));
+    }
     if (name.isEmpty())
         name = askForFile();
     return !name.isEmpty() && (showOpenDocument(name) || openDocument(name, nullptr));
@@ -78,7 +100,9 @@ bool KWMainFrame::openFileByStream(const QString &name, const QByteArray &conten
 
 bool KWMainFrame::showOpenDocument(const QString &name)
 {
-    IKWChildFrame *frame = findChildFrame(name);
+    IKWDocManager *documents = m_manager->docManager();
+    IKWDocument *open = documents ? documents->findDocument(name) : nullptr; // perhaps by another name
+    IKWChildFrame *frame = findChildFrame(open ? open->filePath() : name);
     if (frame)
         tabs()->setCurrentItem(tabOf(frame));
     return frame;
@@ -107,12 +131,10 @@ bool KWMainFrame::openDocument(const QString &name, const QByteArray *content)
                            : documents->open(name, &status);
         QGuiApplication::restoreOverrideCursor();
     }
-    if (status == IKWDocManager::UnknownFormat)
-        return openWithPlugins(name) || tellFailure(openFailed);
-    if (status == IKWDocManager::NothingCame || status == IKWDocManager::NoFileName)
-        return tellFailure(QStringLiteral("文件下载失败"));
+    if (status == IKWDocManager::UnknownFormat && openWithPlugins(name))
+        return true;
     if (!document)
-        return tellFailure(openFailed);
+        return tellFailure(failure(status, name));
     if (status == IKWDocManager::Encrypted && !decrypt(document, name)) {
         documents->close(document);
         return false;
@@ -122,7 +144,7 @@ bool KWMainFrame::openDocument(const QString &name, const QByteArray *content)
             return true;
     }
     documents->close(document);
-    return tellFailure(openFailed);
+    return tellFailure(failure(IKWDocManager::UnknownFormat, name));
 }
 
 bool KWMainFrame::openWithPlugins(const QString &path)
@@ -136,18 +158,50 @@ bool KWMainFrame::openWithPlugins(const QString &path)
 
 bool KWMainFrame::decrypt(IKWDocument *document, const QString &path)
 {
-    enum { ByMachine = 1, ByCertificate = 2 };
-    const QString user = QStringLiteral("admin");
-    IKWDocEncryptManager *protection = document->encryptManager();
-    const int kind = protection ? protection->machineBindState(user) : 0;
-    if (kind == ByMachine)
-        return tellFailure(QStringLiteral("该文档只能在指定的机器上打开"));
-    if (kind == ByCertificate) {
-        stOESInfo *provider = m_manager->oesManager()->providerByName(QStringLiteral("Quorel"));
-        if (!provider || !protection->openEncryptDoc(user, QString(), provider->oesEntries))
-            return tellFailure(QStringLiteral("没有打开该文档所需的证书"));
-    } else if (KWDecryptDlg(this, document).exec() != QDialog::Accepted) {
-        return false;
+    return openProtection(this, document)
+        && (document->pageCount() > 0 || document->openLocalFile(path)
+            || tellFailure(failure(IKWDocManager::CannotLoad, path)));
+}
+
+static const char offered[] = "offeredVersion"; // of a document: the foreign file that the user knows of
+
+// A file that another program has written since is read again when the user likes, asked once a version.
+void KWMainFrame::offerReload()
+{
+    const QPointer<IKWChildFrame> frame = currentChildFrame();
+    IKWDocManager *documents = m_manager->docManager();
+    const QPointer<IKWDocument> document = frame && documents ? documents->findDocument(frame->infoText(4))
+                                                              : nullptr;
+    const QByteArray version = document ? document->foreignFile() : QByteArray();
+    if (m_embedded || QApplication::activeModalWidget() || version.isEmpty()
+        || version == document->property(offered).toByteArray())
+        return;
+    document->setProperty(offered, version);
+    const QString question = document->isModified()
+        ? QStringLiteral("文件已被其他程序修改。重新打开后，您尚未保存的修改将丢失。\n%1")
+        : QStringLiteral("文件已被其他程序修改，是否重新打开？\n%1");
+    KWMessageBox box(this, QStringLiteral("提示"), question.arg(frame->infoText(3)),
+        KWMessageBox::Yes | KWMessageBox::No, KWMessageBox::Question);
+    box.setButtonText(KWMessageBox::Yes, QStringLiteral("重新打开"));
+    box.setButtonText(KWMessageBox::No, QStringLiteral("保留当前内容"));
+    if (box.exec() == KWMessageBox::Yes && frame && document)
+        reload(frame, document);
+}
+
+void KWMainFrame::reload(IKWChildFrame *frame, IKWDocument *document)
+{
+    const QString name = document->filePath();
+    const bool opensFreely = !isPictureKind(document->docType())
+        && document->encryptManager()->docEncryptArea() == 0;
+    if (opensFreely && m_manager->docManager()->filePageCount(frame->infoText(3)) == 0) {
+        tellFailure(failure(IKWDocManager::CannotLoad, name)); // what shows now is better than nothing
+        return;
     }
-    return document->pageCount() > 0 || document->openLocalFile(path) || tellFailure(openFailed);
+    auto *before = qobject_cast<IKWFixedChildFrame *>(frame);
+    const QString place = before ? before->getOpeParam() : QString();
+    document->changeDocStatus(false);
+    if (!tabs()->removeItem(tabOf(frame)) || !openFile(name))
+        return;
+    if (auto *after = qobject_cast<IKWFixedChildFrame *>(currentChildFrame()))
+        connect(after, &IKWChildFrame::OnOpen, after, [after, place] { after->setOpeParam(place); });
 }

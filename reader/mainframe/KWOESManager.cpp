@@ -10,6 +10,7 @@
 #include "base/IKWConfigManager.h"
 #include "base/KWLog.h"
 #include "base/KWPaths.h"
+#include "base/KWSecret.h"
 #include "base/KWText.h"
 #include "base/UserKeyring.h"
 #include "document/SealRecords.h"
@@ -42,7 +43,7 @@ KWOESManager::KWOESManager(IKWConfigManager *config, QObject *parent)
 {
 }
 
-KWOESManager::~KWOESManager() = default;
+KWOESManager::~KWOESManager() { wipeSecret(&m_keyPassword); }
 
 void KWOESManager::load(const QString &library)
 {
@@ -251,8 +252,8 @@ bool KWOESManager::loginProvider(const QString &pin)
     ofd_sign_interface *entries = provider->oesEntries;
     if (!entries->OES_Login || (entries->OES_GetSignType && entries->OES_GetSignType() != 0))
         return true;
-    const QByteArray secret = pin.toUtf8();
-    const int code = entries->OES_Login(oesBytes(secret), secret.size());
+    const KWSecret secret(pin);
+    const int code = entries->OES_Login(oesBytes(secret.bytes()), secret.bytes().size());
     if (code != 0)
         m_lastError = code;
     return code == 0;
@@ -401,9 +402,10 @@ void KWOESManager::setLoginInfo(const QString &account, const QString &pin, cons
     const QString &subName, stOESInfo *provider)
 {
     provider = orCurrent(provider);
+    const KWSecret secret(pin);
     if (provider && provider->oesEntries->OES_SetUSerLoginMessage)
-        provider->oesEntries->OES_SetUSerLoginMessage(account.toUtf8().constData(), pin.toUtf8().constData(),
-            loginModel.toUtf8().constData(), subName.toUtf8().constData());
+        provider->oesEntries->OES_SetUSerLoginMessage(account.toUtf8().constData(),
+            secret.bytes().constData(), loginModel.toUtf8().constData(), subName.toUtf8().constData());
 }
 
 void KWOESManager::loginInfo(
@@ -417,6 +419,7 @@ void KWOESManager::loginInfo(
         });
     *account = QString::fromUtf8(texts[0].constData());
     *pin = QString::fromUtf8(texts[1].constData());
+    wipeSecret(&texts[1]);
     *loginModel = QString::fromUtf8(texts[2].constData());
     *subName = QString::fromUtf8(texts[3].constData());
 }
@@ -485,14 +488,16 @@ int KWOESManager::loadPlatformSeals(stOESInfo *provider)
 
 QString KWOESManager::rememberedKeyPassword()
 {
-    const QByteArray kept = readSecret(keyPassword);
-    return QString::fromUtf8(kept.isEmpty() ? m_keyPassword : kept);
+    const KWSecret kept(readSecret(keyPassword));
+    return QString::fromUtf8(kept.bytes().isEmpty() ? m_keyPassword : kept.bytes());
 }
 
 bool KWOESManager::setRememberedKeyPassword(const QString &pin)
 {
-    const bool kept = keepSecret(keyPassword, pin.toUtf8());
-    m_keyPassword = kept ? QByteArray() : pin.toUtf8();
+    const KWSecret secret(pin);
+    wipeSecret(&m_keyPassword);
+    if (!keepSecret(keyPassword, secret.bytes()))
+        m_keyPassword = pin.toUtf8();
     return true;
 }
 
@@ -519,5 +524,6 @@ void KWOESManager::reportError(int code, ofd_sign_interface *entries)
     m_lastError = code;
     const QString text = code == userCancelled ? QString() : errorMessage(code, entries);
     if (!text.isEmpty())
-        KWMessageBox::showMessage(QApplication::activeWindow(), QStringLiteral("提示"), text, 0x400, 1);
+        KWMessageBox::showMessage(QApplication::activeWindow(), QStringLiteral("提示"), text,
+            KWMessageBox::Ok, KWMessageBox::Warning);
 }

@@ -14,6 +14,7 @@
 KWOpenUrlDlg::KWOpenUrlDlg(QWidget *parent)
     : KWDialog(parent)
     , m_address(new QLineEdit)
+    , m_hint(new QLabel)
 {
     setWindowTitle(QStringLiteral("打开网络文档"));
     auto *content = new QWidget;
@@ -23,6 +24,8 @@ KWOpenUrlDlg::KWOpenUrlDlg(QWidget *parent)
     column->addWidget(new QLabel(QStringLiteral("请输入文档地址：")));
     m_address->setPlaceholderText(QStringLiteral("http://"));
     column->addWidget(m_address);
+    m_hint->setStyleSheet(QStringLiteral("color: #E81123;"));
+    column->addWidget(m_hint);
     column->addStretch(1);
     QHBoxLayout *buttons = newDialogButtons(this, true);
     column->addLayout(buttons);
@@ -32,9 +35,18 @@ KWOpenUrlDlg::KWOpenUrlDlg(QWidget *parent)
     ok->setEnabled(false);
     connect(m_address, &QLineEdit::textChanged, ok, [this, ok] {
         const QUrl url(address());
-        ok->setEnabled(isWebUrl(address()) && url.isValid() && !url.host().isEmpty());
+        const bool web = isWebUrl(address());
+        ok->setEnabled(web && url.isValid() && !url.host().isEmpty());
+        m_hint->setText(m_address->text().trimmed().isEmpty() || ok->isEnabled() ? QString()
+                : web ? QStringLiteral("地址不完整")
+                      : QStringLiteral("只能打开以 http:// 或 https:// 开头的地址"));
     });
-    resize(dpiScaled(480), dpiScaled(190));
+    resize(dpiScaled(480), dpiScaled(210));
 }
 
-QString KWOpenUrlDlg::address() const { return m_address->text().trimmed(); }
+// "www.example.org/a.ofd" is how people write an address.
+QString KWOpenUrlDlg::address() const
+{
+    const QString text = m_address->text().trimmed();
+    return text.isEmpty() || text.contains(QLatin1String("://")) ? text : QStringLiteral("http://") + text;
+}

@@ -4,6 +4,7 @@
 
 #include "ui/widgets/KWDialog.h"
 
+class QLabel;
 class QLineEdit;
 
 class KWOpenUrlDlg : public KWDialog {
@@ -15,6 +16,7 @@ public:
 
 private:
     QLineEdit *m_address;
+    QLabel *m_hint; // why the address cannot be opened
 };
 
 #endif

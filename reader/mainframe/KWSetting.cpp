@@ -2,6 +2,8 @@
 
 #include <QStringList>
 
+#include "ui/view/IKWDocViewScene.h"
+
 static const QMap<QString, QVariant> &startValues()
 {
     static const QMap<QString, QVariant> values = {
@@ -31,8 +33,8 @@ static const QMap<QString, QVariant> &startValues()
         { "CheckSignOnOpen", false },
         { "CeckSignOnPrint", false },
         { "ZoomPercent", 100 },
-        { "PageLayout", 0 },
-        { "ZoomMode", 1 },
+        { "PageLayout", OnePageContinuous },
+        { "ZoomMode", FitWidth },
         { "FullScreen", 1 },
         { "OESProviderName", "" },
         { "PageBG", "#a0a0a0" },

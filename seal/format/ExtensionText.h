@@ -2,12 +2,13 @@
 #ifndef SEAL_FORMAT_EXTENSIONTEXT_H
 #define SEAL_FORMAT_EXTENSIONTEXT_H
 
-#include <string>
-
-#include <QByteArray>
+#include "crypto/der.h"
 
 // False when the extension has no text of its own.
-bool formatExtension(const std::string &oid, const QByteArray &value, std::string *text);
-std::string lastText(const QByteArray &value); // the last value in it
+bool formatExtension(const std::string &oid, der_bytes value, std::string *text);
+std::string lastText(der_bytes value); // the last value in it
+
+std::string derText(const der_element &element); // texts as UTF-8; an OID as dotted text
+std::string derHex(der_bytes bytes);             // lower-case
 
 #endif

@@ -1,12 +1,10 @@
-// The seals of GM/T 0031 (version 2) and GB/T 38540 (version 4), which their maker has signed.
+// The seals of GM/T 0031 (versions 1 to 3) and GB/T 38540 (version 4), which their maker has signed.
 #ifndef SEAL_FORMAT_SESEAL_H
 #define SEAL_FORMAT_SESEAL_H
 
 #include "seal/format/eSeal.h"
 
-class yAsnBlock;
-
-// The two differ in few places; m_layout tells them apart.
+// The two differ in few places; m_older tells them apart.
 class KW_EXPORT SESeal : public eSeal {
 public:
     bool load(const QByteArray &der) override;
@@ -18,11 +16,7 @@ protected:
     SESeal(int version, int sealDataType);
 
 private:
-    void readProperty(const yAsnBlock &property);
-    void readMaker(const yAsnBlock *cert, const yAsnBlock *algorithm, const yAsnBlock *signature);
-
-    const int m_layout;
-    QByteArray m_toSign;
+    const bool m_older;
 };
 
 class KW_EXPORT eSealGMv2 : public SESeal {

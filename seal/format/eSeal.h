@@ -59,7 +59,7 @@ public:
     QDateTime getValidStart() const { return m_validStart; }
     QDateTime getValidEnd() const { return m_validEnd; }
     bool isValidAt(const QDateTime &time) const;
-    const QList<std::string> &getCertList() const { return m_certList; }
+    const QList<std::string> &getCertList() const { return m_certList; } // of the signers, or their digests
     // The maker's certificate, its common name, his algorithm and signature.
     const std::string &getCert() const { return m_cert; }
     const std::string &getSignerName() const { return m_signerName; }

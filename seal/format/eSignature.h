@@ -1,4 +1,4 @@
-// A seal's signed value: GM/T 0031 (versions 1 and 2) or GB/T 38540 (version 4).
+// A seal's signed value: GM/T 0031 (versions 1 to 3) or GB/T 38540 (version 4).
 #ifndef SEAL_FORMAT_ESIGNATURE_H
 #define SEAL_FORMAT_ESIGNATURE_H
 
@@ -40,7 +40,7 @@ private:
     int m_type = 0, m_version = 0;
     std::unique_ptr<eSeal> m_seal;
     QDateTime m_time;
-    QByteArray m_dataHash, m_toSign;
+    QByteArray m_dataHash;
     std::string m_data, m_propertyInfo, m_cert, m_signatureAlgorithm, m_signature;
 };
 

@@ -1,8 +1,8 @@
 #include "seal/format/yCertificate.h"
 
 #include "base/KWText.h"
+#include "crypto/certificate_fields.h"
 #include "seal/format/ExtensionText.h"
-#include "seal/format/yAsn.h"
 
 static const char commonName[] = "2.5.4.3", country[] = "2.5.4.6", organization[] = "2.5.4.10",
                   unit[] = "2.5.4.11";
@@ -11,106 +11,42 @@ static const char sm2Curve[] = "1.2.156.10197.1.301";
 yCertificate::yCertificate() = default;
 yCertificate::~yCertificate() = default;
 
-bool yCertificate::open(const QByteArray &der)
-{
-    *this = yCertificate();
-    yAsn document;
-    if (!document.open(der) || document.type() != AsnSequence)
-        return false;
-    const yAsnBlock *tbs = document.getChild(0, AsnSequence);
-    if (!tbs || !parseTBSCertificate(*tbs)) {
-        *this = yCertificate();
-        return false;
-    }
-    return true;
-}
-
-yCertificate::Name yCertificate::readName(const yAsnBlock &sequence)
+yCertificate::Name yCertificate::readName(const std::vector<certificate_attribute> &attributes)
 {
     Name name;
-    for (int i = 0; i < sequence.getChildCount(); ++i) {
-        const yAsnBlock *set = sequence.getChild(i, AsnSet);
-        for (int k = 0; set && k < set->getChildCount(); ++k) {
-            const yAsnBlock *pair = set->getChild(k, AsnSequence);
-            const yAsnBlock *oid = pair ? pair->getChild(0, AsnOid) : nullptr;
-            const yAsnBlock *value = oid ? pair->getChild(1) : nullptr;
-            if (value) // whatever its tag says, it may be GBK
-                name.push_back({ oid->toString(),
-                    textFromUtf8OrGbk(QByteArray::fromStdString(value->toString())).toStdString() });
-        }
-    }
+    for (const certificate_attribute &attribute : attributes) // whatever its tag says, it may be GBK
+        name.push_back({ attribute.oid,
+            textFromUtf8OrGbk(QByteArray::fromStdString(derText(attribute.value))).toStdString() });
     return name;
 }
 
-// Only times with seconds, in UTC.
-static QDateTime readTime(const yAsnBlock *time)
+bool yCertificate::open(const QByteArray &der)
 {
-    const std::string text = time ? time->toString() : std::string();
-    const size_t length = time && time->type() == AsnUtcTime ? 13 : 15;
-    const bool valid = time && (time->type() == AsnUtcTime || time->type() == AsnGeneralizedTime)
-        && text.size() == length && text.back() == 'Z';
-    return valid ? asnTime(text, 50) : QDateTime();
-}
-
-bool yCertificate::parseTBSCertificate(const yAsnBlock &tbs)
-{
-    int i = 0;
-    if (const yAsnBlock *version = tbs.getChild(0, AsnContext0)) {
-        if (!version->getChild(0, AsnInteger))
-            return false;
-        m_version = version->getChild(0)->toInt();
-        ++i;
-    }
-    const yAsnBlock *serial = tbs.getChild(i++, AsnInteger);
-    const yAsnBlock *signature = tbs.getChild(i++, AsnSequence);
-    const yAsnBlock *issuer = tbs.getChild(i++, AsnSequence);
-    const yAsnBlock *validity = tbs.getChild(i++, AsnSequence);
-    const yAsnBlock *subject = tbs.getChild(i++, AsnSequence);
-    const yAsnBlock *keyInfo = tbs.getChild(i++, AsnSequence);
-    if (!serial || !signature || !signature->getChild(0, AsnOid) || !issuer || !validity || !subject
-        || !keyInfo)
+    *this = yCertificate();
+    certificate_fields fields;
+    if (!certificate_read_fields(
+            { reinterpret_cast<const unsigned char *>(der.constData()), size_t(der.size()) }, &fields))
         return false;
-    m_serialNumber = serial->toByteArray().toHex().toStdString();
-    m_signature = signature->getChild(0)->toString();
-    m_issuer = readName(*issuer);
-    m_subject = readName(*subject);
-    m_notBefore = readTime(validity->getChild(0));
-    m_notAfter = readTime(validity->getChild(1));
-
-    const yAsnBlock *algorithm = keyInfo->getChild(0, AsnSequence);
-    const yAsnBlock *key = keyInfo->getChild(1, AsnBitString);
-    if (!m_notBefore.isValid() || !m_notAfter.isValid() || !algorithm || !algorithm->getChild(0, AsnOid)
-        || !key)
-        return false;
-    m_keyAlgorithm = algorithm->getChild(0)->toString();
-    if (const yAsnBlock *parameters = algorithm->getChild(1, AsnOid))
-        m_keyParameters = parameters->toString();
-    m_publicKey = key->toByteArray();
-
-    const int extensionsTag = AsnContext0 + 3;
-    for (; i < tbs.getChildCount(); ++i) { // unique identifiers may stand before the extensions
-        const yAsnBlock *wrapper = tbs.getChild(i, extensionsTag);
-        const yAsnBlock *extensions = wrapper ? wrapper->getChild(0, AsnSequence) : nullptr;
-        for (int k = 0; extensions && k < extensions->getChildCount(); ++k)
-            readExtension(*extensions->getChild(k));
+    m_version = fields.version;
+    m_serialNumber = derHex(fields.serial);
+    m_signature = fields.method;
+    m_issuer = readName(fields.issuer);
+    m_subject = readName(fields.subject);
+    m_notBefore = QDateTime::fromSecsSinceEpoch(fields.from);
+    m_notAfter = QDateTime::fromSecsSinceEpoch(fields.to);
+    m_keyAlgorithm = fields.key_method;
+    m_keyParameters = fields.key_parameters;
+    m_publicKey = QByteArray::fromStdString(fields.key.text());
+    for (const certificate_extension &extension : fields.extensions) {
+        std::string text;
+        if (formatExtension(extension.oid, extension.value, &text))
+            m_texts.emplace_back(extension.oid, text);
+        else if (extension.oid == "1.3.6.1.4.1.18760.1.14")
+            m_others.emplace_back("用户证书服务号", lastText(extension.value));
+        else
+            m_others.emplace_back(extension.oid, derHex(extension.value));
     }
     return true;
-}
-
-void yCertificate::readExtension(const yAsnBlock &extension)
-{
-    const yAsnBlock *oid = extension.getChild(0, AsnOid);
-    const yAsnBlock *value = extension.getChild(extension.getChildCount() - 1, AsnOctetString);
-    if (!oid || !value)
-        return;
-    const std::string name = oid->toString();
-    std::string text;
-    if (formatExtension(name, value->toByteArray(), &text))
-        m_texts.emplace_back(name, text);
-    else if (name == "1.3.6.1.4.1.18760.1.14")
-        m_others.emplace_back("用户证书服务号", lastText(value->toByteArray()));
-    else
-        m_others.emplace_back(name, value->toByteArray().toHex().toStdString());
 }
 
 // ---- answers ----
@@ -143,7 +79,7 @@ std::string yCertificate::extensionText(const std::string &oid) const
     return text;
 }
 
-std::string yCertificate::getVersion() const { return m_version == 0 ? "1" : m_version == 1 ? "2" : "3"; }
+std::string yCertificate::getVersion() const { return std::to_string(m_version); }
 std::string yCertificate::getSerialNumber() const { return m_serialNumber; }
 std::string yCertificate::getSignatureAlgorithm() const { return oidName(m_signature); }
 

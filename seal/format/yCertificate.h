@@ -10,7 +10,7 @@
 
 #include "base/KWExport.h"
 
-class yAsnBlock;
+struct certificate_attribute;
 
 class KW_EXPORT yCertificate {
 public:
@@ -67,14 +67,12 @@ private:
     };
     using Name = std::vector<Attribute>;
 
-    bool parseTBSCertificate(const yAsnBlock &tbs);
-    void readExtension(const yAsnBlock &extension);
     std::string extensionText(const std::string &oid) const;
-    static Name readName(const yAsnBlock &sequence);
+    static Name readName(const std::vector<certificate_attribute> &attributes);
     static std::string valueOf(const Name &name, const char *oid);
     static std::string textOf(const Name &name);
 
-    int m_version = 0;
+    int m_version = 1;
     std::string m_serialNumber, m_signature, m_keyAlgorithm, m_keyParameters;
     Name m_issuer, m_subject;
     QDateTime m_notBefore, m_notAfter;

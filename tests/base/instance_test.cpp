@@ -4,6 +4,7 @@
 
 #include <QCoreApplication>
 #include <QDir>
+#include <QElapsedTimer>
 #include <QTemporaryDir>
 #include <gtest/gtest.h>
 
@@ -47,6 +48,20 @@ TEST(SingleInstance, messagesReachTheFirstOne)
     chmod(QFile::encodeName(privateRuntimePath()).constData(), 0777);
     EXPECT_FALSE(privateRuntimePath().startsWith(runtime.path()))
         << "others could put their own socket there";
+    qunsetenv("XDG_RUNTIME_DIR");
+}
+
+TEST(SingleInstance, aHangingOneHoldsUpNoLaterStart)
+{
+    QTemporaryDir runtime;
+    qputenv("XDG_RUNTIME_DIR", QFile::encodeName(runtime.path()));
+    const KWSingleInstance first("hangs"); // and never reads, as no event loop runs
+    KWSingleInstance later("hangs");
+    QElapsedTimer timer;
+    timer.start();
+    for (int start = 0; start < 25; ++start)
+        EXPECT_FALSE(later.sendMessage("x", 20));
+    EXPECT_LT(timer.elapsed(), 10000);
     qunsetenv("XDG_RUNTIME_DIR");
 }
 

@@ -1,4 +1,5 @@
 // Documents of all kinds through the one manager: pages, sizes, pictures, signals.
+#include <QFile>
 #include <gtest/gtest.h>
 
 #include "tests/document/sample_files.h"
@@ -81,6 +82,41 @@ TEST(DocumentManager, HandsOutTheSameDocumentUntilItIsClosed)
     docManager()->close(document);
     EXPECT_EQ(docManager()->findDocument(path), nullptr);
     docManager()->close(nullptr);
+}
+
+TEST(DocumentManager, KnowsAFileByAllItsNames)
+{
+    const QString path = writeTestFile("known.ofd", ofdOf({ "one" })), link = testFile("link.ofd");
+    QFile::remove(link);
+    ASSERT_TRUE(QFile::link(path, link));
+    IKWDocument *document = docManager()->open(path, nullptr);
+    ASSERT_TRUE(document);
+    EXPECT_EQ(docManager()->open(link, nullptr), document);
+    EXPECT_EQ(docManager()->findDocument(link + "?docIndex=0"), nullptr) << "perhaps another of the package";
+    EXPECT_EQ(docManager()->documentIn(link + "?docIndex=0"), document);
+
+    IKWDocument *other = docManager()->open(writeTestFile("other.ofd", ofdOf({ "two" })), nullptr);
+    ASSERT_TRUE(other);
+    EXPECT_FALSE(other->saveAs(link, false, true)) << "its next save would bring the old content back";
+    EXPECT_FALSE(other->lastError().isEmpty());
+    EXPECT_EQ(docManager()->filePageCount(path), 1);
+    docManager()->close(other);
+    docManager()->close(document);
+}
+
+TEST(DocumentManager, NoticesWhatOtherProgramsWrite)
+{
+    const QString path = writeTestFile("watched.ofd", ofdOf({ "one", "two" }));
+    IKWDocument *document = docManager()->open(path, nullptr);
+    ASSERT_TRUE(document);
+    EXPECT_TRUE(document->foreignFile().isEmpty());
+    EXPECT_TRUE(document->deletePage(1) && document->save());
+    EXPECT_TRUE(document->foreignFile().isEmpty()) << "its own saving is nothing new";
+    writeTestFile("watched.ofd", ofdOf({ "one", "two", "three" }));
+    const QByteArray version = document->foreignFile();
+    EXPECT_FALSE(version.isEmpty());
+    EXPECT_EQ(document->foreignFile(), version);
+    docManager()->close(document);
 }
 
 TEST(DocumentManager, SaysWhyItOpensNothing)
@@ -226,8 +262,8 @@ TEST_P(PagedDocument, ReadsPageDescriptions)
         const char *text, *pages;
     } cases[] = { { "all", "1 2 3 4 5 6 7 8 9 10" }, { "odd", "1 3 5 7 9" }, { "even", "2 4 6 8 10" },
         { "7-5,6", "5 6 7" }, { "8-20", "8 9 10" }, { "5,1-3", "5 1 2 3" }, { "2,2,1-3", "2 1 3" },
-        { "all,3", "" }, { "0,11,12-15", "" }, { "3-,-2,1-2-3,x", "" }, { "", "" },
-        { "1-2000000000", "1 2 3 4 5 6 7 8 9 10" } };
+        { "all,3", "" }, { "2;4,N", "2 4 10" }, { "9-N", "9 10" }, { "0,11,12-15", "" },
+        { "3-,-2,1-2-3,x", "" }, { "", "" }, { "1-2000000000", "1 2 3 4 5 6 7 8 9 10" } };
     for (const auto &c : cases)
         EXPECT_EQ(join(document->parsePageDesc(c.text)), c.pages) << c.text;
 }

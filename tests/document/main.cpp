@@ -1,6 +1,6 @@
 #include <cstring>
 
-#include <QApplication>
+#include <QGuiApplication>
 #include <gtest/gtest.h>
 
 #include "document/IKWDocManager.h"
@@ -10,7 +10,7 @@ int openProtected(const QString &path, const QString &picture);
 int main(int argc, char **argv)
 {
     testing::InitGoogleTest(&argc, argv);
-    QApplication app(argc, argv);
+    QGuiApplication app(argc, argv);
     const int result = argc == 4 && strcmp(argv[1], "-open-protected") == 0
         ? openProtected(QString::fromLocal8Bit(argv[2]), QString::fromLocal8Bit(argv[3]))
         : RUN_ALL_TESTS();

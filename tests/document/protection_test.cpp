@@ -60,6 +60,8 @@ TEST(Protection, SurvivesSavingAndANewProcess)
     ASSERT_TRUE(document && result == 5) << result;
     EXPECT_TRUE(document->encryptManager()->openEncryptDoc(s_admin, "秘密 1"));
     EXPECT_EQ(document->getPageImage(2, QRectF()), before);
+    EXPECT_TRUE(document->exportToFile(testFile("opened.pdf"), "1-N")) << "who has opened it may export it";
+    EXPECT_EQ(docManager()->filePageCount(testFile("opened.pdf")), 2);
     docManager()->close(document);
 
     QProcess process;

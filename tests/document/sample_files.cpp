@@ -84,7 +84,7 @@ static QByteArray part(const QByteArray &name, const QByteArray &content)
         + " xmlns:ofd=\"http://www.ofdspec.org/2016\">" + content + "</ofd:" + name + ">";
 }
 
-QByteArray ofdOf(const QStringList &pages)
+QByteArray ofdOf(const QStringList &pages, bool isSigned)
 {
     QList<QPair<QByteArray, QByteArray>> parts;
     QByteArray list;
@@ -117,10 +117,17 @@ QByteArray ofdOf(const QStringList &pages)
             "</ofd:PhysicalBox></ofd:PageArea><ofd:PublicRes>PublicRes.xml</ofd:PublicRes></ofd:CommonData>"
             "<ofd:Pages>"
                 + list + "</ofd:Pages>") });
+    if (isSigned) {
+        parts.append({ "Doc_0/Signs/Signatures.xml",
+            part("Signatures", "<ofd:Signature ID=\"1\" Type=\"Seal\" BaseLoc=\"Signature.xml\"/>") });
+        parts.append({ "Doc_0/Signs/Signature.xml", part("Signature", "<ofd:SignedInfo/>") });
+    }
+    const QByteArray signatures = "<ofd:Signatures>Doc_0/Signs/Signatures.xml</ofd:Signatures>";
     parts.prepend({ "OFD.xml",
         part("OFD",
             "<ofd:DocBody><ofd:DocInfo><ofd:DocID>0123456789abcdef0123456789abcdef</ofd:DocID><ofd:Title>Test"
-            "</ofd:Title></ofd:DocInfo><ofd:DocRoot>Doc_0/Document.xml</ofd:DocRoot></ofd:DocBody>")
+            "</ofd:Title></ofd:DocInfo><ofd:DocRoot>Doc_0/Document.xml</ofd:DocRoot>"
+                + (isSigned ? signatures : QByteArray()) + "</ofd:DocBody>")
             .replace("<ofd:OFD ", "<ofd:OFD Version=\"1.0\" DocType=\"OFD\" ") });
     return zipOf(parts);
 }

@@ -21,7 +21,7 @@ TEST(PageList, NamesPagesAsUsersWriteThem)
         { "N", { 5 } },
         { "4-99999999999999999999", { 4, 5 } },
         { "7,9-12", {} },
-        { "0,x,-3,2-,,5", { 5 } },
+        { "0,x,-3,2-,1-2-3,4x,,5", { 5 } },
     };
     for (const auto &one : cases)
         EXPECT_EQ(kwpw_parse_pages(one.text, 5), one.pages) << (one.text ? one.text : "null");

@@ -122,31 +122,31 @@ std::string TestSeal::bytes(const TestIdentity &maker, const TestIdentity &signe
 {
     const auto day = [this](int days) {
         const time_t when = time(nullptr) + days * 86400;
-        return version == 2 ? derElement(0x17, timeText("%y%m%d%H%M%SZ", when))
-                            : derElement(0x18, timeText("%Y%m%d%H%M%SZ", when));
+        return version < 4 ? derElement(0x17, timeText("%y%m%d%H%M%SZ", when))
+                           : derElement(0x18, timeText("%Y%m%d%H%M%SZ", when));
     };
     const std::string header = sequence(derElement(0x16, "ES") + integer(version) + derElement(0x16, "test"));
     const std::string property = sequence(integer(1) + derElement(0x0c, "测试公章")
-        + (version == 2 ? "" : integer(1)) + sequence(octets(signer.certificate)) + day(-6) + day(fromDay)
+        + (version < 4 ? "" : integer(1)) + sequence(octets(signer.certificate)) + day(-6) + day(fromDay)
         + day(toDay));
     const std::string show = sequence(derElement(0x16, pictureType)
         + octets(picture.empty() ? squarePicture(0, 255, 0) : picture) + integer(40) + integer(40));
     const std::string info = sequence(header + derElement(0x16, "1001") + property + show);
-    const std::string head = octets(maker.certificate) + oid(sm2Method);
-    if (version == 2)
+    const std::string head = octets(maker.certificate) + oid(method.c_str());
+    if (version < 4)
         return sequence(info + sequence(head + bits(sm2Sign(maker, sequence(info + head)))));
     return sequence(info + head + bits(sm2Sign(maker, info)));
 }
 
 std::string signedValue(int version, const std::string &seal, const TestIdentity &signer,
-    const std::string &digest, const std::string &property, time_t when)
+    const std::string &digest, const std::string &property, time_t when, const std::string &method)
 {
     const std::string time = timeText("%Y%m%d%H%M%SZ", when);
-    const std::string head = octets(signer.certificate) + oid(sm2Method);
+    const std::string head = octets(signer.certificate) + oid(method.c_str());
     const std::string toSign = sequence(integer(version) + seal
-        + (version == 2 ? bits(time) : derElement(0x18, time)) + bits(digest) + derElement(0x16, property)
-        + (version == 2 ? head : ""));
-    return sequence(toSign + (version == 2 ? "" : head) + bits(sm2Sign(signer, toSign)));
+        + (version < 4 ? bits(time) : derElement(0x18, time)) + bits(digest) + derElement(0x16, property)
+        + (version < 4 ? head : ""));
+    return sequence(toSign + (version < 4 ? "" : head) + bits(sm2Sign(signer, toSign)));
 }
 
 std::string plainSignature(const TestIdentity &signer, const std::string &digest)

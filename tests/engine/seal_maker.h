@@ -21,7 +21,8 @@ std::string sm2Sign(const TestIdentity &identity, const std::string &message); /
 std::string derElement(int tag, const std::string &content);
 
 struct TestSeal {
-    int version = 4; // or 2
+    int version = 4; // or from 1
+    std::string method = "1.2.156.10197.1.501";
     int fromDay = -5, toDay = 5;
     std::string picture; // PNG
     std::string pictureType = "png";
@@ -29,7 +30,8 @@ struct TestSeal {
 };
 
 std::string signedValue(int version, const std::string &seal, const TestIdentity &signer,
-    const std::string &digest, const std::string &property, time_t when = time(nullptr));
+    const std::string &digest, const std::string &property, time_t when = time(nullptr),
+    const std::string &method = "1.2.156.10197.1.501");
 // A message in the form of GB/T 35275 that holds the digest.
 std::string plainSignature(const TestIdentity &signer, const std::string &digest);
 

@@ -26,30 +26,44 @@ TEST(SignAttack, PreparedDocumentsCannotChangeAfterwards)
     PackageParts copy = original;
     const std::string page = replaced(partOf(copy, "Doc_0/Pages/Page_0/Content.xml"), "甲方", "乙方"),
                       document = replaced(partOf(copy, "Doc_0/Document.xml"), "Page_0", "Page_2"),
-                      red = squarePicture(255, 0, 0), blue = squarePicture(0, 0, 255);
+                      red = squarePicture(255, 0, 0), blue = squarePicture(0, 0, 255),
+                      media = "<ofd:MultiMedias><ofd:MultiMedia ID=\"77\" Type=\"Image\"><ofd:MediaFile>"
+                              "/b.png</ofd:MediaFile></ofd:MultiMedia></ofd:MultiMedias>";
     const struct {
         const char *what;
         std::vector<Change> before, after;
         std::string codes;
     } attacks[] = {
         { "another document root", { { "Doc_0/Old.xml", "", document } },
-            { { "OFD.xml", "Document.xml", "Old.xml" } }, "101" },
+            { { "OFD.xml", "Document.xml", "Old.xml" } }, "partly" },
         { "a missing page that is looked for in several places",
             { { "Doc_0/Document.xml", "</ofd:Pages>",
                 "<ofd:Page ID=\"900\" BaseLoc=\"More/Content.xml\"/></ofd:Pages>" } },
-            { { "More/Content.xml", "", page } }, "101" },
+            { { "More/Content.xml", "", page } }, "partly" },
         { "a picture whose name stands in another element",
             { { "Doc_0/PublicRes.xml", "<ofd:MediaFile>", "<ofd:File>/b.png</ofd:File><ofd:MediaFile>" },
                 { "b.png", "", red } },
             { { "b.png", "", blue } }, "101" },
+        { "a picture in Document.xml, which names itself as its resource file",
+            { { "Doc_0/Document.xml", "<ofd:PublicRes>",
+                  "<ofd:PublicRes>Document.xml</ofd:PublicRes><ofd:PublicRes>" },
+                { "Doc_0/Document.xml", "</ofd:Document>", media + "</ofd:Document>" },
+                { "b.png", "", red } },
+            { { "b.png", "", blue } }, "101" },
+        { "a picture in a page that names itself behind its content",
+            { { "Doc_0/Pages/Page_0/Content.xml", "</ofd:Page>",
+                  "<ofd:PageRes>Content.xml</ofd:PageRes>" + media + "</ofd:Page>" },
+                { "b.png", "", red } },
+            { { "b.png", "", blue } }, "101" },
         { "a missing picture whose folder is written twice",
-            { { "Doc_0/PublicRes.xml", "a.png", "Res/b.png" } }, { { "Doc_0/Res/b.png", "", blue } }, "101" },
+            { { "Doc_0/PublicRes.xml", "a.png", "Res/b.png" } }, { { "Doc_0/Res/b.png", "", blue } },
+            "partly" },
         { "a missing picture that is listed as a signature",
             { { "Doc_0/PublicRes.xml", "a.png", "Seal.esl" } },
             { { "Doc_0/Res/Seal.esl", "", blue },
                 { "Doc_0/Signatures.xml", "</ofd:Signatures>",
                     "<ofd:Signature ID=\"7\" BaseLoc=\"Res/Signature.xml\"/></ofd:Signatures>" } },
-            "101 9" },
+            "partly 9" },
     };
     for (const auto &attack : attacks) {
         PackageParts parts = original;
@@ -74,6 +88,38 @@ TEST(SignAttack, NoSealShowsUnchecked)
     EXPECT_EQ(colorAt(Signed(testFolder() + "/saved.ofd"), 1, 120, 100), "090");
     apply(&parts, { { "Doc_0/Signatures.xml", "Type=\"Seal\"", "Type=\"Sign\"" } });
     EXPECT_EQ(colorAt(Signed(writeFile("changed.ofd", zipOf(parts))), 1, 120, 100), "999");
+}
+
+// A list entry without a signed value, or with one made for something else, beside the true seal.
+TEST(SignAttack, NobodyPaintsOverASignedPage)
+{
+    TestProvider provider;
+    Signed document(threePages().file());
+    ASSERT_EQ(document.sign(provider, 2), KWPW_OK);
+    const PackageParts parts = partsOf(document.save());
+    const std::string folder = "Doc_0/Signs/Ink/";
+    const std::string xml = replaced(
+        replaced(partOf(parts, place + std::string("Signature.xml")), "\"200\"", "\"100\""),
+        "Boundary=\"105 148.5 40 40\"", "Boundary=\"10 10 60 60\"");
+    TestIdentity thief = provider.signer;
+    thief.key = newIdentity("外人").key;
+    const std::string values[] = { "", partOf(parts, place + std::string("SignedValue.dat")),
+        signedValue(4, provider.seal, thief, digest_of("SM3", der_from(xml)), "") };
+    for (const std::string &value : values) {
+        PackageParts changed = parts;
+        apply(&changed,
+            { { "Doc_0/Signatures.xml", "</ofd:Signatures>",
+                  "<ofd:Signature ID=\"7\" Type=\"Seal\" "
+                  "BaseLoc=\"Signs/Ink/Signature.xml\"/></ofd:Signatures>" },
+                { folder + "Signature.xml", "", xml }, { folder + "Seal.esl", "", provider.seal } });
+        if (!value.empty())
+            apply(&changed, { { folder + "SignedValue.dat", "", value } });
+        Signed inked(writeFile("inked.ofd", zipOf(changed)));
+        EXPECT_EQ(colorAt(inked, 1, 40, 15), "999");
+        EXPECT_EQ(colorAt(inked, 1, 40, 40), "900"); // the cross
+        EXPECT_EQ(colorAt(inked, 2, 120, 160), "090");
+        EXPECT_EQ(inked.verify(provider).substr(0, 2), "0 ");
+    }
 }
 
 // A signature of another program that leaves its seal file open, and a provider that says yes to everything.

@@ -136,7 +136,7 @@ TEST(Sign, WhatIsNotSignedIsNotGood)
     };
     for (const char *file : { "/Doc_0/Pages/Page_1/Content.xml", "/Doc_0/Document.xml",
              "/Doc_0/PublicRes.xml", "/Doc_0/Res/a.png" })
-        EXPECT_EQ(codesOf(without(file)), "101") << file;
+        EXPECT_EQ(codesOf(without(file)), "partly") << file;
 
     PackageParts changed = parts;
     std::string &xml = partOf(changed, signature);
@@ -154,7 +154,7 @@ TEST(Sign, WhatIsNotSignedIsNotGood)
     partOf(changed, signature) = replaced(
         partOf(changed, signature), "/Doc_0/Res/a.png", "/../Doc_0/Res/a.png");
     EXPECT_EQ(codesOf(changed), "101");
-    // Annotations can hide what was signed. This document names a list that nobody has written yet.
+    // This document names a list of annotations that nobody has written yet.
     PackageBuilder open = threePages();
     open.documentTail = "<ofd:Annotations>Annotations.xml</ofd:Annotations>";
     Signed annotated(open.file());
@@ -165,14 +165,16 @@ TEST(Sign, WhatIsNotSignedIsNotGood)
         PackageBuilder::root("Annotations")
             + "<ofd:Page "
               "PageID=\"100\"><ofd:FileLoc>Annots.xml</ofd:FileLoc></ofd:Page></ofd:Annotations>" });
-    EXPECT_EQ(codesOf(changed), "101");
+    Signed later(writeFile("later.ofd", zipOf(changed)));
+    EXPECT_EQ(later.verify(provider), "0");
+    EXPECT_EQ(kwpw_sign_get_open_parts(later, kwpw_get_sign_list(later)), KWPW_OPEN_ANNOTATIONS);
     // The list of documents is not covered: it must not lead to another one.
     changed = parts;
     changed.push_back(
         { "Doc_1/Document.xml", replaced(partOf(changed, "Doc_0/Document.xml"), "100000", "100001") });
     partOf(changed, "OFD.xml") = replaced(
         partOf(changed, "OFD.xml"), "Doc_0/Document.xml", "Doc_1/Document.xml");
-    EXPECT_EQ(codesOf(changed), "101");
+    EXPECT_EQ(codesOf(changed), "203");
     changed = parts;
     partOf(changed, signature) = replaced(
         partOf(changed, signature), "<ofd:SignedValue>SignedValue.dat</ofd:SignedValue>", "");
@@ -266,16 +268,19 @@ TEST(Sign, WholePackagesAreCovered)
     EXPECT_STREQ(kwpw_sign_get_type(plain, kwpw_get_sign_list(plain)), "Sign");
     EXPECT_STREQ(kwpw_sign_get_signer_name(plain, kwpw_get_sign_list(plain)), "张三");
     EXPECT_NE(kwpw_sign_get_date_time(plain, kwpw_get_sign_list(plain)), nullptr);
-    ASSERT_EQ(kwpw_set_title(plain, "Other"), KWPW_OK);
-    EXPECT_EQ(plain.verify(provider), "101");
 
     provider.params.closed_seal = 1;
     Signed closed(threePages().file());
     ASSERT_EQ(closed.sign(provider), KWPW_OK);
     EXPECT_EQ(Signed(closed.save()).verify(provider), "0");
     provider.params.closed_seal = 0;
-    ASSERT_EQ(closed.sign(provider), KWPW_OK);
-    EXPECT_EQ(closed.verify(provider), "101 0");
+    for (Signed *covered : { &closed, &plain }) { // unsaved and saved
+        EXPECT_EQ(covered->sign(provider), KWPW_SIGN_FAILED);
+        EXPECT_EQ(covered->message(), "文档已有封闭签章，不能再签章");
+        EXPECT_EQ(covered->verify(provider), "0");
+    }
+    ASSERT_EQ(kwpw_set_title(plain, "Other"), KWPW_OK);
+    EXPECT_EQ(plain.verify(provider), "101");
 
     Signed listed(threePages().file());
     ASSERT_EQ(kwpw_do_integrity(listed, provider, "id", 2), KWPW_OK);

@@ -65,13 +65,20 @@ TEST(SignatureValue, MessagesOfOtherProgramsAreUnderstood)
 
 TEST(SignatureValue, SealsSignPdfDataToo)
 {
-    for (const int version : { 2, 4 }) {
+    const struct {
+        int version;
+        const char *method;
+    } kinds[] = { { 1, "1.2.156.10197.1.501" }, { 2, "1.2.156.10197.1.301" }, { 3, "1.2.156.10197.1.501" },
+        { 4, "1.2.156.10197.1.501" }, { 4, "1.2.156.10197.1.301.1" } };
+    for (const auto &[version, method] : kinds) {
         const TestIdentity authority = newIdentity("根"), maker = newIdentity("制章者", &authority),
                            signer = newIdentity("李四", &authority);
         TestSeal seal;
         seal.version = version;
+        seal.method = method;
         const std::string value = signedValue(version, seal.bytes(maker, signer), signer,
-                                      digest_of("SM3", der_from("signed data")), "property")
+                                      digest_of("SM3", der_from("signed data")), "property", time(nullptr),
+                                      method)
             + std::string(9, '\0');
         pdf_value_info info;
         EXPECT_EQ(check("GM.sm2seal", value, "signed data", &info), SES_VALID);
@@ -116,5 +123,15 @@ TEST(SignatureValue, TimestampsBelongToTheirSignature)
             "\x18\x0f"
             "21");
         EXPECT_EQ(timestamp_verify(der_from(changed), der_from("signed data"), &info), SES_BAD_TIMESTAMP);
+        EXPECT_EQ(timestamp_verify(der_from(token), der_from("signed data"), &info, time(nullptr) + 3600),
+            SES_BAD_TIMESTAMP)
+            << "older than the signature";
+        const std::string purpose = "\x2b\x06\x01\x05\x05\x07\x03\x08"; // to stamp; with a 4 mail
+        changed = token;
+        changed[changed.find(purpose) + purpose.size() - 1] = 4;
+        EXPECT_EQ(timestamp_verify(der_from(changed), der_from("signed data"), &info), SES_UNTRUSTED);
+        changed = token;
+        changed.replace(changed.find("\x17\x0d") + 2, 2, "49"); // its certificate begins later
+        EXPECT_EQ(timestamp_verify(der_from(changed), der_from("signed data"), &info), SES_UNTRUSTED);
     }
 }

@@ -28,14 +28,16 @@ public:
         const std::string &seal = provider.seal;
         return kwpw_sign_page(doc, provider, seal.data(), int(seal.size()), "1001", 4, x, y, 40, 40, page);
     }
-    // "0 0 101": the answers for all signatures.
+    // "0 partly 101": the answers for all signatures.
     std::string verify(const TestProvider &provider)
     {
         std::string codes;
         for (kwpw_sign *sign = kwpw_get_sign_list(doc); sign; sign = kwpw_sign_get_next(doc, sign)) {
             const kwpw_result code = kwpw_verify_signature(doc, provider, sign, 0);
             codes += (codes.empty() ? "" : " ")
-                + (code == KWPW_SIGN_FAILED ? message(code) : std::to_string(code));
+                + (code == KWPW_SIGN_FAILED           ? message(code)
+                        : code == KWPW_PARTLY_COVERED ? "partly"
+                                                      : std::to_string(code));
         }
         return codes;
     }
@@ -88,7 +90,7 @@ inline PackageParts partsOf(const std::string &path)
     return parts;
 }
 
-inline std::string &partOf(PackageParts &parts, const std::string &name)
+template <class Parts> auto &partOf(Parts &parts, const std::string &name)
 {
     for (auto &part : parts)
         if (part.first == name)

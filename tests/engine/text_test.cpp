@@ -1,5 +1,6 @@
 #include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/page.h"
+#include "engine/ofd/read/page_text.h"
 #include "engine/ofd/read/search.h"
 #include "engine/ofd/run/text.h"
 #include "tests/engine/open_package.h"

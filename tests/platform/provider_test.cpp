@@ -39,6 +39,24 @@ TEST(Provider, listsTheSealsOfEverybodyOrOfTheChosen)
     EXPECT_EQ(seals().size(), 8);
 }
 
+TEST(Provider, forgetsThePinWithTheLogIn)
+{
+    const auto pin = [] {
+        return ask([](unsigned char *out, int *length) {
+            return provider().OES_GetUSerLoginMessage(
+                nullptr, nullptr, reinterpret_cast<char *>(out), length, nullptr, nullptr, nullptr, nullptr);
+        });
+    };
+    EXPECT_EQ(choose("ceshi", testPin), 0);
+    EXPECT_EQ(pin(), testPin);
+    provider().OES_Logout();
+    EXPECT_EQ(pin(), "");
+    EXPECT_EQ(choose("ceshi", testPin), 0);
+    EXPECT_NE(choose("ceshi", "wrong pin"), 0);
+    EXPECT_EQ(pin(), "");
+    EXPECT_EQ(choose("", ""), 0);
+}
+
 TEST(Provider, showsASeal)
 {
     const QByteArray seal = sealOf("1002");

@@ -18,6 +18,7 @@ struct Making {
     QByteArray maker, signer, listed;
     QDateTime now = QDateTime::currentDateTime(), from = now.addDays(-5), to = now.addDays(5), time = now;
     QByteArray asked = digest, otherSeal;
+    bool makesSeals = true; // stands on the list of those who may
 
     explicit Making(int type)
         : sealDataType(type)
@@ -37,12 +38,15 @@ struct Making {
     {
         static const Issuer authority = [] {
             const Issuer made = newAuthority();
-            QFile file(qEnvironmentVariable("SOFTSEAL_STORE") + "/trust/authority.pem");
-            EXPECT_TRUE(
-                file.open(QIODevice::WriteOnly) && file.write(certificateToPem(made.certificate)) > 0);
+            trust("authority.pem", made.certificate);
             return made;
         }();
         return authority;
+    }
+    static void trust(const char *name, const QByteArray &certificate)
+    {
+        QFile file(qEnvironmentVariable("SOFTSEAL_STORE") + "/trust/" + name);
+        EXPECT_TRUE(file.open(QIODevice::WriteOnly) && file.write(certificateToPem(certificate)) >= 0);
     }
     static QByteArray issue(const KeyPtr &key, const Issuer &issuer)
     {
@@ -63,6 +67,7 @@ struct Making {
         EXPECT_TRUE(buildSeal(listed, maker, sealKey, &seal));
         EXPECT_EQ(seal.widthMM, 200);
         const QByteArray value = signWithSeal(seal, { signer, signerKey }, "{}", digest, time);
+        trust("makers/maker.pem", makesSeals ? maker : QByteArray());
         return ::verify(otherSeal.isEmpty() ? seal.data : otherSeal, asked, value);
     }
     int verify() { return verify(makerKey); }
@@ -71,7 +76,6 @@ struct Making {
 class Refusals : public testing::TestWithParam<int> {
 protected:
     Making making{ GetParam() };
-    const int twelveYears = 12 * 366; // certificates last eleven
 };
 
 TEST_P(Refusals, nothingIsWrong) { EXPECT_EQ(making.verify(), 0); }
@@ -106,7 +110,8 @@ TEST_P(Refusals, sealNotYetOrNoLongerValidWhenSigned)
 {
     making.time = making.from.addSecs(-1);
     EXPECT_EQ(making.verify(), 0x0D003017);
-    making.time = making.to.addSecs(1);
+    making.to = making.now.addDays(-1);
+    making.time = making.now;
     EXPECT_EQ(making.verify(), 0x0D003017);
 }
 
@@ -126,23 +131,56 @@ TEST_P(Refusals, makerWithoutCertificate)
     EXPECT_EQ(making.verify(), 770);
 }
 
-TEST_P(Refusals, unknownAuthorityOfSignerOrMaker)
+TEST_P(Refusals, makerWhoIsOnlySomebodyWithACertificate)
 {
-    Making other(GetParam());
-    other.maker = Making::issue(other.makerKey, other.stranger);
-    EXPECT_EQ(other.verify(), 0x0D003023);
+    making.makesSeals = false;
+    EXPECT_EQ(making.verify(), 771);
+}
+
+TEST_P(Refusals, signedTomorrow)
+{
+    making.time = making.now.addDays(1);
+    EXPECT_EQ(making.verify(), 0x0D003017);
+}
+
+TEST_P(Refusals, unknownAuthority)
+{
     making.signer = making.listed = Making::issue(making.signerKey, making.stranger);
     EXPECT_EQ(making.verify(), 0x0D003023);
 }
 
-TEST_P(Refusals, certificateEndedBeforeTheSigning)
+TEST_P(Refusals, certificateNotValidWhenSigned)
 {
-    making.to = making.now.addDays(twelveYears + 1);
-    making.time = making.now.addDays(twelveYears);
+    making.time = making.now.addDays(-3); // it began yesterday
     EXPECT_EQ(making.verify(), 0x0D003023);
 }
 
 INSTANTIATE_TEST_SUITE_P(Kinds, Refusals, testing::Values(2, 3));
+
+TEST(RefusalsOf, plainSignatures)
+{
+    const Making making(3);
+    const QByteArray &real = making.signer;
+    QByteArray forged = real; // another name under the same issuer and number
+    forged.replace("某人", "董事");
+    const struct {
+        QByteArray certificates;
+        int days, code;
+    } cases[] = {
+        { real, 0, 0 },
+        { real + real, 0, 0 },
+        { forged + real, 0, 0x0D003009 },
+        { real + forged, 0, 0x0D003009 },
+        { Making::issue(making.signerKey, making.stranger), 0, 0x0D003023 },
+        { real, -3, 0x0D003023 }, // before its certificate
+        { real, 1, 0x0D003017 },
+    };
+    for (const auto &each : cases) {
+        const QByteArray value = signPlainly(
+            { each.certificates, making.signerKey }, digest, making.now.addDays(each.days));
+        EXPECT_EQ(provider().OESV4_Verify(nullptr, IN(digest), IN(value), 0), each.code) << &each - cases;
+    }
+}
 
 TEST(RefusalsOf, valuesThatAreNone)
 {

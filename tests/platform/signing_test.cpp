@@ -4,8 +4,8 @@
 #include <QFile>
 #include <QTemporaryDir>
 
+#include "crypto/ses.h"
 #include "platform/softseal/SoftSeal.h"
-#include "seal/format/yAsn.h"
 #include "seal/format/yCertificate.h"
 #include "tests/platform/provider.h"
 
@@ -24,19 +24,19 @@ TEST_P(Signing, VerifiesHereAndWithOpenSsl)
     EXPECT_EQ(provider().OESV4_Verify(nullptr, IN(digest), IN(value), 0), 0);
     EXPECT_LT(value.size(), seal.size() + 3072);
 
-    yAsn parts;
-    ASSERT_TRUE(parts.open(value));
+    ses_signature parts;
+    ASSERT_TRUE(ses_read_signature(derOf(value), &parts));
     QTemporaryDir folder;
     const auto write = [&folder](const char *name, const QByteArray &content) {
         QFile file(folder.filePath(QString::fromLatin1(name)));
         EXPECT_TRUE(file.open(QIODevice::WriteOnly) && file.write(content) == content.size());
         return file.fileName().toUtf8();
     };
-    const QByteArray signature = write("signature", parts.getChild(parts.getChildCount() - 1)->toByteArray());
+    const QByteArray signature = write("signature", QByteArray::fromStdString(parts.signature.text()));
     const QByteArray store = qgetenv("SOFTSEAL_STORE"), signer = store + "/subjects/UK00000001/sign.pem";
     const QByteArray key = write("key.pem", openssl("x509 -noout -pubkey -in " + signer));
     EXPECT_EQ(openssl("dgst -sm3 -verify " + key + " -sigopt distid:1234567812345678 -signature " + signature,
-                  parts.getChild(0)->build()),
+                  QByteArray::fromStdString(parts.to_sign.text())),
         "Verified OK\n");
     EXPECT_EQ(openssl("verify -vfyopt distid:1234567812345678 -CAfile " + store + "/root.pem " + signer),
         signer + ": OK\n");

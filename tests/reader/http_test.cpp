@@ -117,6 +117,14 @@ TEST_F(HttpClient, handsOutADownloadInPieces)
     EXPECT_EQ(whole.size(), 8000);
     EXPECT_EQ(name, "file.pdf");
 
+    EXPECT_EQ(client->memoryBuffer()->size(), 8000);
+    whole.clear();
+    client->setProperty("piecesOnly", true);
+    client->downloadToMemory(http + "/file", true);
+    ASSERT_TRUE(succeeded.wait(10000));
+    EXPECT_EQ(whole.size(), 8000);
+    EXPECT_EQ(client->memoryBuffer()->size(), 0) << "a large document is not kept twice";
+
     whole.clear();
     QSignalSpy failed(client.get(), &IKWCurlManager::RequestError);
     client->downloadToMemory(http + "/missing", true);

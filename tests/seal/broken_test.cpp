@@ -7,7 +7,6 @@
 #include "seal/format/ESealGM.h"
 #include "seal/format/SESeal.h"
 #include "seal/format/eSignature.h"
-#include "seal/format/yAsn.h"
 #include "seal/format/yCertificate.h"
 
 static QByteArray element(char tag, const QByteArray &content)
@@ -37,7 +36,7 @@ static QByteArray certificate()
         element(sequence,
             element('\xa0', QByteArray::fromHex("020102")) + QByteArray::fromHex("020107")
                 + element(sequence, oid) + name + element(sequence, time + time) + name
-                + element(sequence, element(sequence, oid + oid) + element(bits, QByteArray(66, '\4')))
+                + element(sequence, element(sequence, oid + oid) + element(bits, QByteArray(66, '\0')))
                 + element('\xa3', element(sequence, extensions)))
             + element(sequence, oid) + element(bits, QByteArray(70, '\0')));
 }

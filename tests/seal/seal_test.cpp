@@ -50,6 +50,15 @@ TEST(Seals, areReadBackAsTheyWereBuilt)
     expectReadBack(eSealGMv4(), "20260504030201Z", eSeal::GbT38540);
 }
 
+TEST(Seals, lastIntoThe2050s)
+{
+    stSealBuildData data = description("551231000000Z");
+    eSealGMv2 seal;
+    ASSERT_EQ(seal.BuildPreSealData(&data), 0);
+    ASSERT_EQ(seal.BuildSealData(&data), 0);
+    EXPECT_EQ(seal.getValidEnd().toUTC().date(), QDate(2055, 12, 31));
+}
+
 TEST(Seals, ofOtherVersionsAndNamesAreRefused)
 {
     stSealBuildData data = description("20260504030201Z");
@@ -59,11 +68,12 @@ TEST(Seals, ofOtherVersionsAndNamesAreRefused)
     const QByteArray der = QByteArray::fromStdString(seal.getData());
     const QByteArray header = QByteArray::fromHex("16024553020104");
     ASSERT_TRUE(der.contains(header));
-    for (const char *other : { "16024553020103", "16026573020104" }) {
+    for (const char *other : { "16024553020105", "16024553020100", "16026573020104" }) {
         QByteArray changed = der;
         changed.replace(header, QByteArray::fromHex(other));
         EXPECT_FALSE(ESealGM::createSealByData(changed)) << other;
     }
+    EXPECT_FALSE(ESealGM::createSealByData(der + '\0')) << "what stands behind it nobody has signed";
 }
 
 TEST(PictureSeals, areFilledFromAReply)

@@ -5,69 +5,13 @@
 #include <QLineEdit>
 #include <QScrollBar>
 #include <QSignalSpy>
-#include <QTemporaryDir>
-#include <QTest>
 #include <QTimer>
-#include <QWheelEvent>
 
 #include "document/IKWDocAnnotManager.h"
 #include "document/IKWDocEncryptManager.h"
-#include "document/IKWDocManager.h"
-#include "document/IKWDocument.h"
-#include "tests/document/sample_files.h"
-#include "ui/view/KWDocViewScene.h"
+#include "tests/ui/view.h"
 
 namespace {
-
-IKWDocManager *manager()
-{
-    void *manager = nullptr;
-    KW_CreateDocInstane(&manager, nullptr);
-    return static_cast<IKWDocManager *>(manager);
-}
-
-// A view of 800 x 600 on a document that is written for it.
-class View : public KWDocViewScene {
-public:
-    explicit View(const QByteArray &file, const QString &suffix = "pdf")
-        : KWDocViewScene(nullptr, nullptr)
-    {
-        static int number = 0;
-        QFile source(m_folder.filePath(QString("%1.%2").arg(++number).arg(suffix)));
-        source.open(QIODevice::WriteOnly);
-        source.write(file);
-        source.close();
-        doc = manager()->open(source.fileName(), nullptr);
-        if (!doc)
-            throw std::runtime_error("the test's document does not open");
-        resize(800, 600);
-        setDocument(doc);
-        renderVisiblePages();
-        show();
-        QApplication::setActiveWindow(this);
-        setFocus();
-    }
-    ~View() override
-    {
-        setDocument(nullptr);
-        manager()->close(doc);
-    }
-
-    QImage seen() { return viewport()->grab().toImage().convertToFormat(QImage::Format_RGB32); }
-
-    IKWDocument *doc;
-
-private:
-    QTemporaryDir m_folder;
-};
-
-QStringList pages(int count)
-{
-    QStringList texts;
-    for (int i = 1; i <= count; ++i)
-        texts << QString("first line of %1\nsecond line of %1\nthird line").arg(i);
-    return texts;
-}
 
 // Three pages; the first bears a square that leads to the third.
 QByteArray ofdWithLink()
@@ -103,23 +47,6 @@ QByteArray pdfWithLink()
     // The square from (50 mm, 50 mm) to (90 mm, 90 mm), 100 mm down on the third page.
     return pdfOf(pages(3)).replace("/Contents 5 0 R",
         "/Annots[<</Type/Annot/Subtype/Link/Rect[142 587 255 700]/Dest[8 0 R/XYZ 0 558 0]>>]/Contents 5 0 R");
-}
-
-void drag(View *view, QPoint from, QPoint to)
-{
-    QTest::mousePress(view->viewport(), Qt::LeftButton, {}, from);
-    for (QPoint place : { (from + to) / 2, to }) {
-        QMouseEvent move(QEvent::MouseMove, place, Qt::NoButton, Qt::LeftButton, {});
-        QApplication::sendEvent(view->viewport(), &move);
-    }
-    QTest::mouseRelease(view->viewport(), Qt::LeftButton, {}, to);
-}
-
-void turnWheel(View *view, QPoint place, int angle, Qt::KeyboardModifiers keys)
-{
-    QWheelEvent event(place, view->viewport()->mapToGlobal(place), QPoint(), QPoint(0, angle), Qt::NoButton,
-        keys, Qt::NoScrollPhase, false);
-    QApplication::sendEvent(view->viewport(), &event);
 }
 
 } // namespace
@@ -334,6 +261,7 @@ TEST_P(ViewLinks, AreFoundUnderThePointerAndFollowed)
     };
     for (int rotation : { 0, 90 }) {
         view.doc->setRotate(rotation);
+        view.doc->setScale(0.6f); // also a turned page is seen whole
         view.gotoPage(1);
         const QPoint link = view.pagePointToViewport(1, QPointF(70, 70) * 96 / 25.4).toPoint();
         hover(link);

@@ -11,6 +11,7 @@
 #include "ui/view/IKWDocViewScene.h"
 #include "ui/widgets/KWTools.h"
 #include "ui/widgets/KWTreeWidget.h"
+#include "ui/window/EditGate.h"
 
 static IKWDocOutline *entryOf(const QTreeWidgetItem *item)
 {
@@ -104,7 +105,7 @@ void KWOutLineView::onCustomContextMenuRequested(const QPoint &pos)
     const QAction *tie = action(item, "关联");
     const QPointer<IKWDocument> asked = document();
     const QAction *chosen = menu.exec(m_tree->viewport()->mapToGlobal(pos));
-    if (!chosen || asked != document() || !asked)
+    if (!chosen || !asked || !mayEdit(scene()->mainWindow(), asked) || asked != document())
         return;
     if (chosen == tie)
         return relocate(entry);

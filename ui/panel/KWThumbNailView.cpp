@@ -7,8 +7,8 @@
 #include "ui/view/IKWDocViewScene.h"
 #include "ui/view/PageRenderer.h"
 #include "ui/widgets/KWListWidget.h"
-#include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
+#include "ui/window/EditGate.h"
 #include "ui/window/IKWChildFrame.h"
 #include "ui/window/IKWMainWindow.h"
 
@@ -200,10 +200,7 @@ void KWThumbNailView::onPageClicked(const QModelIndex &index)
 void KWThumbNailView::movePage(int row, int gap)
 {
     const int from = row + 1, to = gap + (row > gap ? 1 : 0);
-    if (m_shown && gap >= 0 && !m_shown->getDocProperty(QStringLiteral("PermsEdit")).toBool()) {
-        KWMessageBox::showMessage(
-            this, QStringLiteral("提示"), QStringLiteral("当前文档不允许编辑"), 0x400, 1);
-    } else if (m_shown && gap >= 0 && m_shown->movePage(from, to)) {
+    if (gap >= 0 && from != to && mayEdit(scene()->mainWindow(), m_shown) && m_shown->movePage(from, to)) {
         scene()->reloadPageSizes();
         refreshView();
         IKWChildFrame *frame = scene()->mainWindow() ? scene()->mainWindow()->currentChildFrame() : nullptr;

@@ -1,5 +1,6 @@
 #include "ui/signing/KWDecryptDlg.h"
 
+#include <QFileInfo>
 #include <QLabel>
 #include <QLineEdit>
 #include <QVBoxLayout>
@@ -8,6 +9,11 @@
 #include "document/IKWDocument.h"
 #include "ui/widgets/DialogButtons.h"
 #include "ui/widgets/KWTools.h"
+
+static QString fileName(IKWDocument *document)
+{
+    return document->isCloudFile() ? document->cloudFileName() : QFileInfo(document->filePath()).fileName();
+}
 
 KWDecryptDlg::KWDecryptDlg(QWidget *parent, IKWDocument *document)
     : KWDialog(parent)
@@ -24,7 +30,15 @@ KWDecryptDlg::KWDecryptDlg(QWidget *parent, IKWDocument *document)
     auto *column = new QVBoxLayout(content);
     column->setContentsMargins(dpiScaled(24), dpiScaled(4), dpiScaled(24), dpiScaled(12));
     column->setSpacing(dpiScaled(10));
-    column->addWidget(new QLabel(QStringLiteral("请输入文档加密口令")));
+    auto *what = new QLabel;
+    what->setTextFormat(Qt::PlainText);
+    const QString name = document ? fileName(document) : QString();
+    what->setToolTip(name);
+    what->setText(name.isEmpty()
+            ? QStringLiteral("请输入文档加密口令")
+            : QStringLiteral("请输入“%1”的加密口令")
+                  .arg(what->fontMetrics().elidedText(name, Qt::ElideMiddle, dpiScaled(230))));
+    column->addWidget(what);
     column->addWidget(m_password);
     column->addWidget(m_errorTips);
     column->addStretch(1);
@@ -38,11 +52,10 @@ KWDecryptDlg::KWDecryptDlg(QWidget *parent, IKWDocument *document)
 void KWDecryptDlg::accept()
 {
     IKWDocEncryptManager *protection = m_document ? m_document->encryptManager() : nullptr;
-    if (m_password->text().isEmpty())
-        m_errorTips->setText(QStringLiteral("请输入口令"));
-    else if (protection && !protection->openEncryptDoc(QStringLiteral("admin"), m_password->text()))
-        m_errorTips->setText(QStringLiteral("口令输入错误"));
-    else
+    const bool empty = m_password->text().isEmpty();
+    if (!empty && (!protection || protection->openEncryptDoc(QStringLiteral("admin"), m_password->text())))
         return KWDialog::accept();
+    m_password->clear();
+    m_errorTips->setText(empty ? QStringLiteral("请输入口令") : QStringLiteral("口令输入错误"));
     m_password->setFocus();
 }

@@ -15,6 +15,7 @@
 
 class IKWDocument;
 class IKWMainWindow;
+class ViewLayer;
 
 struct AffixPlacement { // a name stamp or rubber stamp to be placed
     QPixmap picture;
@@ -53,6 +54,17 @@ enum MouseMode {  // what the left button does
     CircleTool,
 };
 
+enum ViewPageLayout {
+    OnePageContinuous,
+    OnePage,
+    TwoPagesContinuous,
+    TwoPages,
+    TwoPagesRightContinuous, // page 1 stands on the right
+    TwoPagesRight,
+};
+
+enum ViewZoomMode { ActualSize, FitWidth, FitHeight, FitPage, FreeZoom };
+
 class KW_EXPORT IKWDocViewScene : public QAbstractScrollArea {
     Q_OBJECT
 public:
@@ -71,11 +83,9 @@ public:
     virtual int currentPage() = 0;               // -1 without a document
     virtual int firstVisiblePage() = 0;          // the page at the viewport's top edge
     virtual QRect visiblePageRect(int page) = 0; // its visible part, page pixels
-    // 0 one page, continuous; 1 one page; 2 two pages, continuous; 3 two pages; 4 as 2 and 5 as 3 with page 1
-    // on the right
-    virtual void setPageLayout(int layout) = 0;
+    virtual void setPageLayout(int layout) = 0;  // a ViewPageLayout
     virtual int pageLayout() = 0;
-    virtual void setZoomMode(int mode) = 0; // 0 actual size, 1 width, 2 height, 3 whole page, 4 free
+    virtual void setZoomMode(int mode) = 0; // a ViewZoomMode
     virtual void setReviseColumnVisible(bool visible) = 0;
     virtual bool isReviseColumnVisible() = 0;
     virtual int zoomMode() = 0;
@@ -123,6 +133,7 @@ public:
     virtual void setInsertImagePath(const QString &path) = 0; // for InsertPictureTool
     virtual IKWMainWindow *mainWindow() = 0;
     virtual void rotateSealCursor(int degrees) = 0; // turns by that much
+    virtual void addLayer(ViewLayer *layer) = 0;    // the view's child, asked before those that are there
 
 public slots:
     virtual void switchFullScreenRead(int unused) = 0; // on, or off again
@@ -131,7 +142,8 @@ public slots:
     virtual void copyShortCut() = 0;        // copies the selected text, when PermsExport allows
 
 signals:
-    void SignFinished(); // the tool is done or was given up: the window goes back to the hand tool
+    // The tool is done or was given up, also by Escape: the window goes back to the hand tool.
+    void SignFinished();
     void annotFinished();
     void objectFinished();
     void currentPageChanged(int page);

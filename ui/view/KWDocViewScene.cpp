@@ -2,7 +2,13 @@
 
 #include <QShortcut>
 
+#include "base/IKWSetting.h"
+#include "ui/view/KWDocViewHand.h"
+#include "ui/view/KWDocViewModAnnot.h"
+#include "ui/view/KWDocViewObject.h"
 #include "ui/view/KWDocViewScene_p.h"
+#include "ui/view/KWDocViewSignature.h"
+#include "ui/view/KWDocViewText.h"
 #include "ui/widgets/KWTools.h"
 #include "ui/window/IKWMainWindow.h"
 
@@ -13,18 +19,15 @@ KWDocViewScenePrivate::KWDocViewScenePrivate(KWDocViewScene *view, IKWDocument *
     , document(document)
     , pageCache(cacheCapacity)
     , renderer(new PageRenderer(document))
-    , textLayer(view)
 {
     delayScrollTimer.setInterval(12);
     delayRenderTimer.setInterval(20);
     delayRenderTimer.setSingleShot(true);
-    hoverTimer.setInterval(15);
-    hoverTimer.setSingleShot(true);
     QObject::connect(&delayScrollTimer, &QTimer::timeout, view, &KWDocViewScene::onDelayScrollTimeOut);
     QObject::connect(&delayRenderTimer, &QTimer::timeout, view, &KWDocViewScene::onDelayRenderTimeOut);
-    QObject::connect(&hoverTimer, &QTimer::timeout, view, [this] { hoverUpdate(); });
-    QObject::connect(&textLayer, &KWDocViewText::textWanted, view, [this] { wantPictures(); });
-    QObject::connect(&textLayer, &KWDocViewText::documentNeeded, view, [this] { freeDocument(); });
+    QObject::connect(view->m_text, &KWDocViewText::textWanted, &delayRenderTimer, [this] { wantPictures(); });
+    QObject::connect(
+        view->m_text, &KWDocViewText::documentNeeded, &delayRenderTimer, [this] { freeDocument(); });
     // A picture that is announced while this object goes finds no timer any more, and is forgotten.
     QObject::connect(renderer.get(), &PageRenderer::ready, &delayRenderTimer, [this] { showPictures(); });
 }
@@ -49,9 +52,14 @@ KWDocViewScene::KWDocViewScene(IKWMainWindow *window, QWidget *parent)
         return new QShortcut(keys, this, nullptr, nullptr, Qt::WidgetWithChildrenShortcut);
     };
     connect(shortcut(Qt::Key_F11), &QShortcut::activated, this, &KWDocViewScene::fullScreenRead);
-    connect(shortcut(Qt::Key_Escape), &QShortcut::activated, this, [this] { exitFullScreenRead(); });
     connect(shortcut(QKeySequence::Copy), &QShortcut::activated, this, [this] { copyShortCut(); });
     connect(this, &KWDocViewScene::contextMenu, this, &KWDocViewScene::createContextMenu);
+
+    addLayer(m_hand = new KWDocViewHand(this));
+    addLayer(m_text = new KWDocViewText(this));
+    addLayer(new KWDocViewModAnnot(this));
+    addLayer(m_objects = new KWDocViewObject(this));
+    addLayer(m_signatures = new KWDocViewSignature(this));
 }
 
 KWDocViewScene::~KWDocViewScene() = default;
@@ -60,8 +68,14 @@ IKWDocument *KWDocViewScene::document() { return d ? d->document : nullptr; }
 
 void KWDocViewScene::setDocument(IKWDocument *document)
 {
-    if (d && d->document)
-        disconnect(d->document, nullptr, this, nullptr);
+    if (d) {
+        if (d->document)
+            disconnect(d->document, nullptr, this, nullptr);
+        for (ViewLayer *layer : layersOf(d->mouseMode))
+            layer->leave();
+        for (ViewLayer *layer : m_layers)
+            layer->documentEnds();
+    }
     d.reset(); // waits for the picture that is being drawn
     viewport()->update();
     if (!document)
@@ -73,7 +87,9 @@ void KWDocViewScene::setDocument(IKWDocument *document)
     connect(document, &QObject::destroyed, this, [this] { setDocument(nullptr); });
     connect(document, &IKWDocument::openCloudFileFinished, this, &KWDocViewScene::onOpenCloudFileFinished);
     connect(document, &IKWDocument::downloadCloudFileFinished, this, [this] { reloadPageSizes(); });
-    d->updateCursor();
+    for (ViewLayer *layer : m_layers)
+        layer->documentShown();
+    updateCursor();
     onOpenCloudFileFinished();
 }
 
@@ -81,40 +97,32 @@ IKWMainWindow *KWDocViewScene::mainWindow() { return m_window; }
 
 QVariant KWDocViewScene::setting(const char *name) const
 {
-    return m_window ? m_window->invoke(QStringLiteral("getSettingValue"), { QString::fromLatin1(name) })
-                    : QVariant();
+    return m_window ? m_window->setting()->value(QLatin1String(name)) : QVariant();
 }
 
-void KWDocViewScene::setSealRecord(const stSealData &record)
-{
-    if (!d)
-        return;
-    d->seal = record;
-    d->hasSeal = true;
-}
-
-const stSealData *KWDocViewScene::sealRecord() { return d && d->hasSeal ? &d->seal : nullptr; }
+void KWDocViewScene::setSealRecord(const stSealData &record) { m_signatures->setSealData(record); }
+const stSealData *KWDocViewScene::sealRecord() { return m_signatures->sealData(); }
+void KWDocViewScene::setPreSealData(const PreSealPlacement &seal) { m_signatures->setPreSeal(seal); }
+void KWDocViewScene::setStampData(const AffixPlacement &stamp) { m_signatures->setStamp(stamp); }
+void KWDocViewScene::setInsertImagePath(const QString &path) { m_objects->setPicturePath(path); }
+void KWDocViewScene::initMouseSignRotate() { m_signatures->setUpright(); }
 
 void KWDocViewScene::setChapterStampData(const ChapterPlacement &stamp)
 {
-    if (d)
-        d->chapterStamp = stamp;
+    m_signatures->setChapterStamp(stamp);
 }
 
-void KWDocViewScene::setPreSealData(const PreSealPlacement &seal)
+void KWDocViewScene::rotateSealCursor(int degrees)
 {
-    if (d)
-        d->preSeal = seal;
+    if (mouseMode() != SealTool)
+        return;
+    m_signatures->rotate(degrees);
+    setMouseMode(SealTool);
 }
 
-void KWDocViewScene::setStampData(const AffixPlacement &stamp)
+void KWDocViewScene::finishAnnotDrawing()
 {
-    if (d)
-        d->stamp = stamp;
-}
-
-void KWDocViewScene::setInsertImagePath(const QString &path)
-{
-    if (d)
-        d->insertImagePath = path;
+    for (ViewLayer *layer : layersOf(mouseMode()))
+        if (d)
+            layer->finish();
 }

@@ -3,13 +3,18 @@
 
 #include <memory>
 
-#include "ui/view/IKWDocViewScene.h"
+#include "ui/view/ViewLayer.h"
 
+class KWDocViewHand;
+class KWDocViewObject;
 class KWDocViewScenePrivate;
+class KWDocViewSignature;
+class KWDocViewText;
+class QHelpEvent;
 
 // The page view of OFD and PDF windows. What its files hold: _Layout places, zoom and scrolling, _Render the
-// pictures of the pages, _Mouse tools, keys and menus, _Preview their pointers, _Reading links, search and
-// full-screen reading.
+// pictures of the pages, _Mouse the way of mouse and keys to the layers, menus, _Reading actions, search and
+// full-screen reading. Tools are layers.
 class KW_EXPORT KWDocViewScene : public IKWDocViewScene {
     Q_OBJECT
 public:
@@ -52,14 +57,12 @@ public:
     void reloadPages(int page) override;
 
     // _Mouse
+    void addLayer(ViewLayer *layer) override;
+    void setMouseMode(int mode) override;
     int mouseMode() override;
     bool lockView() override;
     bool unlockView() override;
     bool isViewLocked() override;
-
-    // _Preview
-    void setMouseMode(int mode) override;
-    void rotateSealCursor(int degrees) override;
 
     // _Reading
     void selectText(const stTextChars &characters, int mode) override;
@@ -72,8 +75,8 @@ public:
     void setOpeParamText(const QString &text) override;
     bool setOpeParam(const QString &json) override;
 
-    // Seals, stamps, annotations, revisions and objects have no tool in the view yet. Records are kept for
-    // them; the rest does nothing.
+    // Passed on to the layers; what no layer does yet does nothing.
+    void rotateSealCursor(int degrees) override;
     void setSealRecord(const stSealData &record) override;
     const stSealData *sealRecord() override;
     void setChapterStampData(const ChapterPlacement &stamp) override;
@@ -84,7 +87,7 @@ public:
     void clearAnnotSelection() override { }
     void selectAnnot(void *) override { }
     void selectAnnotsByType(int, bool) override { }
-    void finishAnnotDrawing() override { }
+    void finishAnnotDrawing() override;
     void selectSignature(int) override { }
     void unselectSignature() override { }
     void nextRevise() override { }
@@ -115,16 +118,29 @@ protected:
     void mousePressEvent(QMouseEvent *event) override;
     void mouseMoveEvent(QMouseEvent *event) override;
     void mouseReleaseEvent(QMouseEvent *event) override;
+    void mouseDoubleClickEvent(QMouseEvent *event) override;
     void wheelEvent(QWheelEvent *event) override;
     void keyPressEvent(QKeyEvent *event) override;
     void leaveEvent(QEvent *event) override;
 
 private:
+    friend class KWDocViewHand;
     friend class KWDocViewScenePrivate;
 
     QVariant setting(const char *name) const; // of the main window; invalid without one
+    QVector<ViewLayer *> layersOf(int mode) const { return m_layersOfMode.value(mode); }
+    template <class Event> bool offer(bool (ViewLayer::*handler)(Event *), Event *event);
+    void updateCursor();
+    void showToolTip(QHelpEvent *event);
+    bool openProtectedPages();
 
     IKWMainWindow *m_window;
+    QVector<ViewLayer *> m_layers;                  // in the order of painting
+    QMap<int, QVector<ViewLayer *>> m_layersOfMode; // the last one first
+    KWDocViewHand *m_hand;
+    KWDocViewText *m_text;
+    KWDocViewObject *m_objects;
+    KWDocViewSignature *m_signatures;
     std::unique_ptr<KWDocViewScenePrivate> d; // null without a document
 };
 

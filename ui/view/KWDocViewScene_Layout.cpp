@@ -21,6 +21,13 @@ void KWDocViewScenePrivate::setScroll(QPoint to)
     view->verticalScrollBar()->setValue(to.y());
     placing = false;
     lastScrollY = scroll().y();
+    tellLayers();
+}
+
+void KWDocViewScenePrivate::tellLayers()
+{
+    for (ViewLayer *layer : view->m_layers)
+        layer->viewChanged();
 }
 
 void KWDocViewScenePrivate::arrange()
@@ -43,6 +50,7 @@ void KWDocViewScenePrivate::arrange()
     down->setSingleStep(scrollStep);
     down->setRange(0, layout.bottom());
     placing = false;
+    tellLayers();
     view->viewport()->update();
 }
 
@@ -167,6 +175,13 @@ void KWDocViewScenePrivate::scrolled()
     wantPictures();
 }
 
+void KWDocViewScenePrivate::dragBy(QPoint distance)
+{
+    const QPoint from = scroll(), to = from - distance;
+    setScroll(QPoint(to.x(), layout.settle(from.y(), to.y(), ViewLayout::Drag)));
+    scrolled();
+}
+
 void KWDocViewScenePrivate::stopScrolling()
 {
     scrollLeft = QPoint();
@@ -231,8 +246,10 @@ void KWDocViewScene::onVscrollBarChange(int value)
 
 void KWDocViewScene::onHscrollBarChange(int)
 {
-    if (d && !d->placing)
-        d->wantPictures();
+    if (!d || d->placing)
+        return;
+    d->tellLayers();
+    d->wantPictures();
 }
 
 void KWDocViewScene::setPageLayout(int layout)
@@ -284,8 +301,6 @@ void KWDocViewScene::onScaleChanged(float)
     else if (d->zoomMode == 4 && d->scroll().y() > 0)
         anchor = d->layout.anchorAt(QRectF(viewport()->rect()).center(), d->scroll());
     d->stopScrolling();
-    if (!d->preview.isNull())
-        d->makePreview();
     d->delayRenderTimer.start(); // the zoom may go on: what is there serves until then
     d->arrangeAround(anchor);
 }

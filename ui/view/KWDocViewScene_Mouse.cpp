@@ -1,108 +1,58 @@
-// Tools, keys and menus.
+// Where mouse, keys and menus go.
+#include "ui/view/KWDocViewHand.h"
 #include "ui/view/KWDocViewScene_p.h"
 
 #include <QHelpEvent>
 #include <QMenu>
 #include <QToolTip>
-#include <QWheelEvent>
 
-#include "base/IKWGlobalManager.h"
-#include "base/IKWOESManager.h"
-#include "document/IKWDocActionManager.h"
-#include "document/IKWDocAnnotManager.h"
-#include "document/IKWDocEncryptManager.h"
-#include "document/IKWDocSignatureManager.h"
-#include "ui/signing/KWDecryptDlg.h"
-#include "ui/widgets/KWMessageBox.h"
+#include "ui/signing/OpenProtection.h"
 #include "ui/widgets/KWTools.h"
 
-namespace {
+static const int wheelStep = 90; // viewport pixels a notch
 
-const int wheelStep = 90; // viewport pixels a notch
-
-// Markup kind of a mouse mode, -1 when it marks nothing.
-int markupKind(int mode)
+void KWDocViewScene::addLayer(ViewLayer *layer)
 {
-    if (mode >= FirstMarkupTool && mode <= LastMarkupTool)
-        return mode - FirstMarkupTool;
-    if (mode >= FirstReviseTool && mode <= FirstReviseTool + 2)
-        return mode - FirstReviseTool + 4;
-    return mode == MoveTextTool ? 7 : -1;
+    m_layers.append(layer);
+    for (int mode : layer->mouseModes())
+        m_layersOfMode[mode].prepend(layer);
+    if (d)
+        layer->documentShown();
 }
 
-bool selectsText(int mode) { return mode == TextTool || markupKind(mode) >= 0; }
-
-} // namespace
+template <class Event> bool KWDocViewScene::offer(bool (ViewLayer::*handler)(Event *), Event *event)
+{
+    if (!d || d->locked)
+        return true;
+    for (ViewLayer *layer : layersOf(d->mouseMode))
+        if ((layer->*handler)(event))
+            return true;
+    return false;
+}
 
 int KWDocViewScene::mouseMode() { return d ? d->mouseMode : 0; }
 
-// Waits while pages are drawn: the document answers one at a time.
-void KWDocViewScenePrivate::hoverUpdate()
+void KWDocViewScene::setMouseMode(int mode)
 {
-    if (mouseMode > HandOverLink || dragging || locked)
+    if (!d)
         return;
-    if (renderer->isBusy())
-        hoverTimer.start();
-    else
-        lookUnder(view->viewport()->mapFromGlobal(QCursor::pos()));
+    const QVector<ViewLayer *> before = layersOf(d->mouseMode), now = layersOf(mode);
+    d->mouseMode = mode;
+    for (ViewLayer *layer : before)
+        if (!now.contains(layer))
+            layer->leave();
+    for (ViewLayer *layer : now)
+        layer->activate(mode);
+    updateCursor();
 }
 
-void KWDocViewScenePrivate::lookUnder(QPoint place)
+void KWDocViewScene::updateCursor()
 {
-    const int page = view->pageAt(place);
-    int mode = HandTool;
-    if (page > 0) {
-        const QPointF p = view->viewportToPagePoint(page, place);
-        const QPoint rounded = p.toPoint();
-        IKWDocSignatureManager *signatures = document->signatureManager();
-        IKWDocActionManager *actions = document->actionManager();
-        IKWDocAnnotManager *annots = document->annotManager();
-        stAnnotProp annot;
-        if (signatures && signatures->signatureAt(page, rounded.x(), rounded.y(), nullptr))
-            mode = HandOverItem;
-        else if (actions && actions->hasAction(p.x(), p.y(), page))
-            mode = HandOverLink;
-        else if (annots
-            && (annots->annotInfoAt(p.x(), p.y(), page, &annot) || annots->printAreaAt(page, p) >= 0))
-            mode = HandOverItem;
-        else if (isLocked(page) && lockRect(page).contains(place))
-            mode = HandOverItem;
-    }
-    if (mode != mouseMode)
-        view->setMouseMode(mode);
-}
-
-bool KWDocViewScenePrivate::handleRightClick(QMouseEvent *event)
-{
-    const int page = view->pageAt(event->pos());
-    if (event->button() != Qt::RightButton || page < 1)
-        return false;
-    const QPointF p = view->viewportToPagePoint(page, event->pos());
-    const QPoint rounded = p.toPoint();
-    IKWDocSignatureManager *signatures = document->signatureManager();
-    bool last = false;
-    if (signatures && signatures->signatureAt(page, rounded.x(), rounded.y(), &last)) {
-        emit view->rightSignMenu(
-            event->globalPos(), signatures->signatureProviderAt(page, rounded.x(), rounded.y()), last);
-        return true;
-    }
-    IKWDocAnnotManager *annots = document->annotManager();
-    stAnnotProp annot;
-    if (annots && annots->annotInfoAt(p.x(), p.y(), page, &annot)) {
-        emit view->rightAnnotMenu(event->globalPos(), enAnnotType(annot.annotType));
-        return true;
-    }
-    const int area = annots ? annots->printAreaAt(page, p) : -1;
-    if (area < 0)
-        return false;
-    QMenu menu(view);
-    loadStyleSheet(&menu, QStringLiteral("qss/qtmenu.qss"));
-    menu.addAction(QStringLiteral("删除"));
-    if (menu.exec(event->globalPos())) {
-        annots->removePrintArea(area);
-        view->viewport()->update();
-    }
-    return true;
+    QCursor cursor(Qt::ArrowCursor);
+    for (const ViewLayer *layer : layersOf(mouseMode()))
+        if (layer->cursor(&cursor))
+            break;
+    viewport()->setCursor(cursor);
 }
 
 void KWDocViewScene::mousePressEvent(QMouseEvent *event)
@@ -111,83 +61,16 @@ void KWDocViewScene::mousePressEvent(QMouseEvent *event)
         return;
     d->stopScrolling();
     d->freeDocument();
-    if (d->mouseMode <= HandOverLink || d->mouseMode == TextTool) {
-        if (event->button() == Qt::RightButton) {
-            if (!d->handleRightClick(event)) {
-                if (d->mouseMode == TextTool)
-                    d->textLayer.mousePress(event);
-                else
-                    emit contextMenu();
-            }
-            return;
-        }
-    }
-    if (selectsText(d->mouseMode)) {
-        d->textLayer.mousePress(event);
-        return;
-    }
-    if (event->button() != Qt::LeftButton || d->mouseMode > HandOverLink)
-        return;
-    const int page = pageAt(event->pos());
-    d->lookUnder(event->pos()); // the pointer may have come here just now
-    if (d->mouseMode == HandOverLink) {
-        const QPointF p = viewportToPagePoint(page, event->pos());
-        for (const stActionInfo &action : d->document->actionManager()->getAction(p.x(), p.y(), page))
-            performAction(action);
-    } else if (d->mouseMode == HandOverItem && d->isLocked(page)
-        && d->lockRect(page).contains(event->pos())) {
-        if (d->openProtectedPages())
-            reloadPages(-1);
-    } else {
-        d->textLayer.clearSelection();
-        d->dragAnchor = event->pos();
-        d->dragging = true;
-        d->updateCursor();
-    }
+    offer(&ViewLayer::mousePress, event);
 }
 
-void KWDocViewScene::mouseMoveEvent(QMouseEvent *event)
-{
-    if (!d || d->locked)
-        return;
-    if (d->dragging) {
-        const QPoint from = d->scroll(), to = from + d->dragAnchor - event->pos();
-        d->dragAnchor = event->pos();
-        d->setScroll(QPoint(to.x(), d->layout.settle(from.y(), to.y(), ViewLayout::Drag)));
-        d->scrolled();
-    } else if (selectsText(d->mouseMode)) {
-        d->textLayer.mouseMove(event);
-    } else if (d->mouseMode <= HandOverLink) {
-        d->hoverTimer.start();
-    } else if (!d->preview.isNull()) {
-        viewport()->update();
-    }
-}
-
-void KWDocViewScene::mouseReleaseEvent(QMouseEvent *event)
-{
-    if (!d || d->locked)
-        return;
-    if (d->dragging) {
-        d->dragging = false;
-        d->updateCursor();
-        d->hoverTimer.start();
-    } else if (selectsText(d->mouseMode)) {
-        d->textLayer.mouseRelease(event);
-        IKWDocAnnotManager *annots = d->document->annotManager();
-        const int kind = markupKind(d->mouseMode);
-        if (kind < 0 || !annots || event->button() != Qt::LeftButton)
-            return;
-        annots->addHighLightAnnot(d->textLayer.selection(), kind);
-        d->textLayer.clearSelection();
-        reloadPages(-1);
-    }
-}
+void KWDocViewScene::mouseMoveEvent(QMouseEvent *event) { offer(&ViewLayer::mouseMove, event); }
+void KWDocViewScene::mouseReleaseEvent(QMouseEvent *event) { offer(&ViewLayer::mouseRelease, event); }
+void KWDocViewScene::mouseDoubleClickEvent(QMouseEvent *event) { offer(&ViewLayer::mouseDoubleClick, event); }
 
 void KWDocViewScene::leaveEvent(QEvent *event)
 {
-    if (d)
-        d->hoverTimer.stop();
+    m_hand->rest();
     viewport()->update(); // without the picture under the pointer
     IKWDocViewScene::leaveEvent(event);
 }
@@ -195,7 +78,7 @@ void KWDocViewScene::leaveEvent(QEvent *event)
 void KWDocViewScene::wheelEvent(QWheelEvent *event)
 {
     event->accept();
-    if (!d || d->locked || d->dragging)
+    if (offer(&ViewLayer::wheel, event))
         return;
     const QPoint angle = event->angleDelta();
     if (event->modifiers() == Qt::ControlModifier) {
@@ -221,7 +104,6 @@ void KWDocViewScene::wheelEvent(QWheelEvent *event)
         distance = QPoint(distance.y(), distance.x());
     if (!distance.isNull())
         d->scrollBy(-distance);
-    d->hoverTimer.start();
 }
 
 void KWDocViewScene::keyPressEvent(QKeyEvent *event)
@@ -230,11 +112,21 @@ void KWDocViewScene::keyPressEvent(QKeyEvent *event)
     const int screen = viewport()->height() - 2 * horizontalScrollBar()->singleStep();
     const int line = verticalScrollBar()->singleStep();
     const int back = event->modifiers() == Qt::ShiftModifier ? -1 : 1;
+    if (event->key() == Qt::Key_Escape && isFullScreenRead())
+        return exitFullScreenRead();
     if (!d || d->locked) {
         event->ignore();
         return;
     }
+    if (offer(&ViewLayer::keyPress, event))
+        return;
     switch (event->key()) {
+    case Qt::Key_Escape:
+        if (d->mouseMode <= HandOverLink)
+            break;
+        setMouseMode(HandTool);
+        emit SignFinished(); // the window shows the hand tool
+        return;
     case Qt::Key_Up:
         return d->scrollBy(QPoint(0, -line));
     case Qt::Key_Down:
@@ -274,51 +166,22 @@ bool KWDocViewScene::unlockView()
 
 bool KWDocViewScene::isViewLocked() { return d && d->locked; }
 
-bool KWDocViewScenePrivate::openProtectedPages()
-{
-    const auto tell = [this](const char *text) {
-        KWMessageBox::showMessage(view, QStringLiteral("提示"), QString::fromUtf8(text), 0x400, 1);
-        return false;
-    };
-    enum { Machine = 1, Certificate };
-    const QString user = QStringLiteral("admin");
-    IKWDocEncryptManager *protection = document->encryptManager();
-    switch (protection->machineBindState(user)) {
-    case Machine:
-        return tell("该页面已与指定的机器绑定，当前版本不能打开！");
-    case Certificate: {
-        IKWOESManager *providers = kwGlobal() ? kwGlobal()->oesManager() : nullptr;
-        if (providers)
-            providers->loadProviders();
-        const stOESInfo *provider = providers ? providers->providerByName(QStringLiteral("Quorel")) : nullptr;
-        if (!provider || !provider->oesEntries)
-            return tell("文档已经进行证书加密，没有找到可用的签章组件！");
-        return protection->openEncryptDoc(user, QString(), provider->oesEntries) || tell("文档解密失败！");
-    }
-    }
-    return KWDecryptDlg(view, document).exec() == QDialog::Accepted;
-}
+bool KWDocViewScene::openProtectedPages() { return openProtection(this, document()); }
 
-// What lies under a resting pointer: who wrote the annotation, or, when the host wants it, the place.
-void KWDocViewScenePrivate::showToolTip(QHelpEvent *event)
+// What lies under a resting pointer, or, when the host wants it, the place.
+void KWDocViewScene::showToolTip(QHelpEvent *event)
 {
     const QPoint place = event->pos();
-    const int page = view->pageAt(place);
+    const int page = pageAt(place);
     if (page < 1)
         return;
-    const QPointF pixels = view->viewportToPagePixels(page, place),
-                  point = view->pagePixelsToPoint(page, pixels);
-    IKWDocAnnotManager *annots = document->annotManager();
-    stAnnotProp annot;
+    const QPointF pixels = viewportToPagePixels(page, place), point = pagePixelsToPoint(page, pixels);
     QString text;
-    if (mouseMode == HandOverItem && annots && annots->annotInfoAt(point.x(), point.y(), page, &annot)
-        && !annot.creator.isEmpty()) {
-        text = QStringLiteral("创建者:%1 \r\n").arg(annot.creator);
-        if (!annot.remark.isEmpty())
-            text += QStringLiteral("备注:%1\r\n").arg(annot.remark);
-        text += QStringLiteral("修改时间:%1").arg(annot.modified);
-    } else if (view->setting("ShowMousePos").toBool()) {
-        const QSize size = layout.pageSize(page);
+    for (ViewLayer *layer : m_layers)
+        if (text.isEmpty())
+            text = layer->toolTip(page, point);
+    if (text.isEmpty() && setting("ShowMousePos").toBool()) {
+        const QSize size = d->layout.pageSize(page);
         text = QStringLiteral("屏幕坐标:%1 %2        (ctrl+c)\r\n页号:%3\r\n页面坐标:%4 %5\r\n"
                               "页面单位坐标:%6 %7\r\n页面区域:%8 %9 %10 %11")
                    .arg(place.x())
@@ -336,16 +199,24 @@ void KWDocViewScenePrivate::showToolTip(QHelpEvent *event)
     if (text.isEmpty())
         QToolTip::hideText();
     else
-        QToolTip::showText(event->globalPos(), text, view->viewport());
+        QToolTip::showText(event->globalPos(), text, viewport());
 }
 
 bool KWDocViewScene::viewportEvent(QEvent *event)
 {
-    if (event->type() != QEvent::ToolTip || !d)
+    switch (d ? event->type() : QEvent::None) {
+    case QEvent::ToolTip:
+        showToolTip(static_cast<QHelpEvent *>(event));
+        event->accept();
+        return true;
+    case QEvent::TabletPress:
+    case QEvent::TabletMove:
+    case QEvent::TabletRelease: // what nobody takes comes again from the mouse
+        event->setAccepted(offer(&ViewLayer::tablet, static_cast<QTabletEvent *>(event)));
+        return event->isAccepted();
+    default:
         return IKWDocViewScene::viewportEvent(event);
-    d->showToolTip(static_cast<QHelpEvent *>(event));
-    event->accept();
-    return true;
+    }
 }
 
 // The page menu: entry, text, and the ribbon button that the host may have switched off.
@@ -368,24 +239,23 @@ void KWDocViewScene::createContextMenu()
                 { 8, "逆时针旋转90°", "ribb_btn_page_turnleft" } } },
     };
     const QVariantMap tools = setting("ToolEnabled").toMap();
-    QMenu menu(this);
-    loadStyleSheet(&menu, QStringLiteral("qss/qtmenu.qss"));
+    QMenu *menu = newMenu(this);
     const auto add = [&](QMenu *to, const Entry &entry) {
-        QAction *action = to->addAction(QString::fromUtf8(entry.text));
-        action->setData(entry.number);
+        const int number = entry.number;
+        QAction *action = to->addAction(
+            QString::fromUtf8(entry.text), this, [this, number] { emit rightContextMenu(number); });
         action->setEnabled(tools.value(QString::fromLatin1(entry.tool), 1).toInt() == 1);
     };
     if (isFullScreenRead()) {
-        add(&menu, { 10, "退出全屏", "" });
+        add(menu, { 10, "退出全屏", "" });
     } else {
-        add(&menu, { 9, "全屏显示", "ribb_btn_fullscreen" });
-        menu.addSeparator();
+        add(menu, { 9, "全屏显示", "ribb_btn_fullscreen" });
+        menu->addSeparator();
         for (const auto &group : groups) {
-            QMenu *below = menu.addMenu(QString::fromUtf8(group.text));
+            QMenu *below = menu->addMenu(QString::fromUtf8(group.text));
             for (const Entry &entry : group.entries)
                 add(below, entry);
         }
     }
-    if (const QAction *chosen = menu.exec(QCursor::pos()))
-        emit rightContextMenu(chosen->data().toInt());
+    menu->popup(QCursor::pos());
 }

@@ -1,5 +1,6 @@
 // Links, search, full-screen reading, and annotations that a host describes.
 #include "ui/view/KWDocViewScene_p.h"
+#include "ui/view/KWDocViewText.h"
 
 #include <QApplication>
 #include <QClipboard>
@@ -23,17 +24,17 @@
 void KWDocViewScene::selectText(const stTextChars &characters, int)
 {
     if (d)
-        d->textLayer.setSelection(characters);
+        m_text->setSelection(characters);
 }
 
-stTextChars KWDocViewScene::selectedText() { return d ? d->textLayer.selection() : stTextChars(); }
+stTextChars KWDocViewScene::selectedText() { return d ? m_text->selection() : stTextChars(); }
 
 void KWDocViewScene::copyShortCut()
 {
     if (d && d->mouseMode == HandTool && viewport()->underMouse() && QToolTip::isVisible()) // the view's own
         QApplication::clipboard()->setText(QToolTip::text());
-    else if (d && d->textLayer.hasSelection())
-        d->textLayer.onCopyTextMenuEvent();
+    else if (d && m_text->hasSelection())
+        m_text->onCopyTextMenuEvent();
 }
 
 int KWDocViewScene::findText(const QString &text, bool wholeWord, bool caseSensitive, bool backward)

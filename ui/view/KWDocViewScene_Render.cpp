@@ -1,5 +1,6 @@
 // The pictures of the pages: which ones are wanted, and how the view paints them.
 #include "ui/view/KWDocViewScene_p.h"
+#include "ui/view/KWDocViewText.h"
 
 #include <QPaintEvent>
 #include <QPainter>
@@ -55,7 +56,7 @@ void KWDocViewScenePrivate::wantPictures()
                 unmeasured.append(picture);
                 continue;
             }
-            if (textLayer.lacksText(page)) {
+            if (view->m_text->lacksText(page)) {
                 picture.kind = PagePicture::Text;
                 text.append(picture);
             }
@@ -117,7 +118,7 @@ void KWDocViewScenePrivate::showPictures()
         if (wanted.kind == PagePicture::Part && wanted.zoom != pictureZoom())
             continue;
         if (wanted.kind == PagePicture::Text)
-            textLayer.setPageText(wanted.page, result.characters);
+            view->m_text->setPageText(wanted.page, result.characters);
         else
             pageCache.insert(result);
         if (somePagesProtected)
@@ -170,6 +171,11 @@ QRect KWDocViewScenePrivate::lockRect(int page) const
     QRect icon(0, 0, lockIcon, lockIcon);
     icon.moveCenter((shown & view->viewport()->rect()).center());
     return icon.adjusted(-60, 0, 60, lockIcon);
+}
+
+bool KWDocViewScenePrivate::isLockAt(int page, QPointF point)
+{
+    return isLocked(page) && lockRect(page).contains(view->pagePointToViewport(page, point).toPoint());
 }
 
 // A page stands on its ground with a thin edge and a soft shadow.
@@ -247,6 +253,9 @@ void KWDocViewScene::paintEvent(QPaintEvent *event)
     for (int i = rows.first; i <= rows.second; ++i)
         for (int position = d->layout.rows()[i].first; position <= d->layout.rows()[i].last; ++position)
             d->paintPage(&painter, position, clip);
-    d->textLayer.paint(&painter);
-    d->paintPreview(&painter);
+    for (ViewLayer *layer : m_layers) {
+        painter.save();
+        layer->paint(&painter);
+        painter.restore();
+    }
 }

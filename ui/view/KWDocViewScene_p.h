@@ -10,11 +10,8 @@
 #include "document/IKWDocument.h"
 #include "ui/view/KWDocViewPageCached.h"
 #include "ui/view/KWDocViewScene.h"
-#include "ui/view/KWDocViewText.h"
 #include "ui/view/PageRenderer.h"
 #include "ui/view/ViewLayout.h"
-
-class QHelpEvent;
 
 class KWDocViewScenePrivate {
 public:
@@ -41,6 +38,8 @@ public:
     void scrolled();      // by the user
     void stopScrolling();
     void showRect(int page, const QRectF &rect); // px; scrolls only as far as needed
+    void dragBy(QPoint distance);
+    void tellLayers(); // pages lie elsewhere
 
     ViewLayout layout;
     QVector<QSize> sizes; // by position; invalid: not read yet
@@ -64,6 +63,7 @@ public:
     QRect picturePart(int page, const QRect &viewport) const; // of the page's whole picture
     bool isLocked(int page);                                  // protected and not opened
     QRect lockRect(int page) const;                           // viewport; icon and the text below it
+    bool isLockAt(int page, QPointF point);
 
     KWDocViewPageCached pageCache;
     float cachedZoom = 0; // picture zoom of its current tiles
@@ -75,39 +75,17 @@ public:
     QMap<int, bool> lockedPages;
 
     // _Mouse
-    void hoverUpdate();
-    void lookUnder(QPoint place); // chooses among the hand's mouse modes
-    bool handleRightClick(QMouseEvent *event);
-    bool openProtectedPages();
-    void showToolTip(QHelpEvent *event);
     int mouseMode = HandTool;
-    bool locked = false, dragging = false;
-    QPoint dragAnchor;
-    QTimer hoverTimer;
+    bool locked = false;
 
     // _Reading
     void goToPlace(int page, const QString &fit, const QRectF &rect, float zoom);
     void openOutside(const stActionInfo &action);
-    KWDocViewText textLayer;
     QString lastFindText;
     bool lastFindWholeWord = false, lastFindCaseSensitive = false;
     int findPage = 0; // of the last hit; 0: the next search begins at an end of the document
     QSet<int> actionPagesDone;
     QString opeParamText;
-
-    // _Preview
-    void updateCursor();
-    void makePreview();
-    void paintPreview(QPainter *painter);
-    QPixmap sealPicture();
-    QPixmap preview; // of what the tool will place, at the present zoom
-    int sealRotation = 0;
-    stSealData seal;
-    bool hasSeal = false;
-    ChapterPlacement chapterStamp;
-    PreSealPlacement preSeal;
-    AffixPlacement stamp;
-    QString insertImagePath;
 };
 
 #endif

@@ -3,16 +3,21 @@
 #include <QClipboard>
 #include <QGuiApplication>
 #include <QMenu>
-#include <QMouseEvent>
-#include <QPainter>
 #include <QScrollBar>
 
+#include "document/IKWDocAnnotManager.h"
 #include "document/IKWDocTextManager.h"
-#include "document/IKWDocument.h"
-#include "ui/view/IKWDocViewScene.h"
 #include "ui/widgets/KWTools.h"
 
 static const QColor selectionColour(65, 200, 250, 100);
+
+// Markup kind of a mouse mode, -1 when it only selects.
+static int markupKind(int mode)
+{
+    static const QVector<int> modes = { FirstMarkupTool, FirstMarkupTool + 1, FirstMarkupTool + 2,
+        LastMarkupTool, FirstReviseTool, FirstReviseTool + 1, FirstReviseTool + 2, MoveTextTool };
+    return modes.indexOf(mode);
+}
 
 QVector<TextRun> textRuns(const stTextChars &characters)
 {
@@ -78,16 +83,30 @@ QString textOf(const stTextChars &characters)
 }
 
 KWDocViewText::KWDocViewText(IKWDocViewScene *view)
-    : m_view(view)
+    : ViewLayer(view)
 {
     m_scrolling.setInterval(30);
     connect(&m_scrolling, &QTimer::timeout, this, &KWDocViewText::follow);
 }
 
+QVector<int> KWDocViewText::mouseModes() const
+{
+    QVector<int> modes = { TextTool };
+    for (int mode = 0; mode <= LastReviseTool; ++mode)
+        if (markupKind(mode) >= 0)
+            modes.append(mode);
+    return modes;
+}
+
+bool KWDocViewText::cursor(QCursor *cursor) const
+{
+    *cursor = Qt::IBeamCursor;
+    return true;
+}
+
 bool KWDocViewText::copyAllowed() const
 {
-    IKWDocument *document = m_view->document();
-    return document && document->getDocProperty(QStringLiteral("PermsExport")).toBool();
+    return document() && document()->getDocProperty(QStringLiteral("PermsExport")).toBool();
 }
 
 void KWDocViewText::setSelection(const stTextChars &characters)
@@ -95,7 +114,7 @@ void KWDocViewText::setSelection(const stTextChars &characters)
     clearSelection();
     m_selection = characters;
     m_runs = textRuns(characters);
-    m_view->viewport()->update();
+    view()->viewport()->update();
 }
 
 void KWDocViewText::clearSelection()
@@ -106,84 +125,98 @@ void KWDocViewText::clearSelection()
     m_selection.clear();
     m_runs.clear();
     m_pageRuns.clear();
-    m_view->viewport()->update();
+    view()->viewport()->update();
 }
 
-void KWDocViewText::mousePress(QMouseEvent *event)
+void KWDocViewText::leave()
+{
+    m_dragging = false;
+    m_scrolling.stop();
+}
+
+void KWDocViewText::documentEnds() { clearSelection(); }
+
+bool KWDocViewText::mousePress(QMouseEvent *event)
 {
     m_pressed = event->pos();
-    if (event->button() != Qt::LeftButton) {
-        if (event->button() == Qt::RightButton)
-            showContextMenu(event->globalPos());
-        return;
-    }
+    if (event->button() == Qt::RightButton)
+        showContextMenu(event->globalPos());
+    if (event->button() != Qt::LeftButton)
+        return true;
     clearSelection();
-    m_startPage = m_endPage = m_view->pageAt(event->pos());
-    m_start = m_end = m_view->viewportToPagePoint(m_startPage, event->pos());
+    m_startPage = m_endPage = view()->pageAt(event->pos());
+    m_start = m_end = view()->viewportToPagePoint(m_startPage, event->pos());
     m_dragging = m_startPage > 0;
     m_box = false;
+    return true;
 }
 
-void KWDocViewText::mouseMove(QMouseEvent *event)
+bool KWDocViewText::mouseMove(QMouseEvent *event)
 {
-    if (!m_dragging || (event->pos() - m_pressed).manhattanLength() < 2)
-        return;
-    m_pointer = event->pos();
-    follow();
+    if (m_dragging && (event->pos() - m_pressed).manhattanLength() >= 2) {
+        m_pointer = event->pos();
+        follow();
+    }
+    return true;
 }
 
 void KWDocViewText::follow()
 {
-    const int height = m_view->viewport()->height();
+    const int height = view()->viewport()->height();
     const int beyond = m_pointer.y() - qBound(0, m_pointer.y(), height);
     if (beyond == 0 || !m_dragging) {
         m_scrolling.stop();
     } else {
-        QScrollBar *bar = m_view->verticalScrollBar();
+        QScrollBar *bar = view()->verticalScrollBar();
         bar->setValue(bar->value() + qBound(-height / 8, beyond, height / 8));
         if (!m_scrolling.isActive())
             m_scrolling.start();
     }
-    const int page = m_view->pageAt(m_pointer);
+    const int page = view()->pageAt(m_pointer);
     if (page > 0 && !m_box)
         m_endPage = page;
-    m_end = m_view->viewportToPagePoint(m_endPage, m_pointer);
+    m_end = view()->viewportToPagePoint(m_endPage, m_pointer);
     updateSelection();
 }
 
 void KWDocViewText::updateSelection()
 {
-    IKWDocument *document = m_view->document();
-    IKWDocTextManager *manager = document ? document->textManager() : nullptr;
+    IKWDocTextManager *manager = document()->textManager();
     if (!manager)
         return;
     emit documentNeeded();
-    const QRectF page(QPointF(), QSizeF(document->pageSize(m_endPage)));
+    const QRectF page(QPointF(), QSizeF(document()->pageSize(m_endPage)));
     m_end = QPointF(qBound(0.0, m_end.x(), page.width() - 1), qBound(0.0, m_end.y(), page.height() - 1));
     m_selection = manager->getText(
         m_startPage, m_start.toPoint(), m_endPage, m_end.toPoint(), &m_box, m_selection);
     m_runs = textRuns(m_selection);
-    m_view->viewport()->update();
+    view()->viewport()->update();
 }
 
-void KWDocViewText::mouseRelease(QMouseEvent *event)
+bool KWDocViewText::mouseRelease(QMouseEvent *event)
 {
     if (event->button() != Qt::LeftButton || !m_dragging)
-        return;
-    m_dragging = false;
-    m_scrolling.stop();
-    m_view->viewport()->update();
-    if (IKWDocument *document = m_view->document())
-        if (IKWDocTextManager *manager = document->textManager())
-            manager->releaseTextCache();
+        return true;
+    leave();
+    view()->viewport()->update();
+    if (IKWDocTextManager *manager = document()->textManager())
+        manager->releaseTextCache();
+    IKWDocAnnotManager *annots = document()->annotManager();
+    const int kind = markupKind(view()->mouseMode());
+    if (kind >= 0 && annots) {
+        annots->addHighLightAnnot(m_selection, kind);
+        clearSelection();
+        view()->reloadPages(-1);
+    }
+    return true;
 }
 
 void KWDocViewText::paintRuns(QPainter *painter, const QVector<TextRun> &runs)
 {
-    const QRectF screen(m_view->viewport()->rect());
+    const QRectF screen(view()->viewport()->rect());
     for (const TextRun &run : runs) {
-        const QRectF place(m_view->pagePointToViewport(run.page, run.rect.topLeft()),
-            m_view->pagePointToViewport(run.page, run.rect.bottomRight()));
+        const QRectF place(view()->pagePointToViewport(run.page, run.rect.topLeft()),
+            view()->pagePointToViewport(run.page, run.rect.bottomRight()));
         if (place.normalized().intersects(screen))
             painter->fillRect(place.normalized(), selectionColour);
     }
@@ -192,14 +225,14 @@ void KWDocViewText::paintRuns(QPainter *painter, const QVector<TextRun> &runs)
 void KWDocViewText::paint(QPainter *painter)
 {
     for (const QVector<TextRun> &runs : m_pageRuns)
-        if (!runs.isEmpty() && !m_view->visiblePageRect(runs.first().page).isEmpty())
+        if (!runs.isEmpty() && !view()->visiblePageRect(runs.first().page).isEmpty())
             paintRuns(painter, runs);
     paintRuns(painter, m_runs);
     if (m_box && m_dragging && m_start != m_end) {
         painter->setPen(QColor(0x3B, 0x86, 0xF5));
         painter->setBrush(Qt::NoBrush);
         painter->drawRect(QRectF(
-            m_view->pagePointToViewport(m_startPage, m_start), m_view->pagePointToViewport(m_endPage, m_end))
+            view()->pagePointToViewport(m_startPage, m_start), view()->pagePointToViewport(m_endPage, m_end))
                               .normalized());
     }
 }
@@ -212,26 +245,25 @@ void KWDocViewText::setPageText(int page, const stTextChars &characters)
 
 void KWDocViewText::showContextMenu(QPoint place)
 {
-    QMenu menu(m_view);
-    loadStyleSheet(&menu, QStringLiteral("qss/qtmenu.qss"));
+    QMenu *menu = newMenu(view());
     if (hasSelection())
-        menu.addAction(QStringLiteral("复制"), this, &KWDocViewText::onCopyTextMenuEvent)
+        menu->addAction(QStringLiteral("复制"), this, &KWDocViewText::onCopyTextMenuEvent)
             ->setEnabled(copyAllowed());
-    menu.addAction(QStringLiteral("选择当前页"), this, &KWDocViewText::onSelectCurPageMenuEvent);
-    menu.addAction(QStringLiteral("选择所有页"), this, &KWDocViewText::onSelectAllPageMenuEvent);
-    menu.addAction(QStringLiteral("取消选择"), this, &KWDocViewText::clearSelection);
-    if (m_view->isFullScreenRead())
-        menu.addAction(QStringLiteral("退出全屏"), m_view, &IKWDocViewScene::exitFullScreenRead);
+    menu->addAction(QStringLiteral("选择当前页"), this, &KWDocViewText::onSelectCurPageMenuEvent);
+    menu->addAction(QStringLiteral("选择所有页"), this, &KWDocViewText::onSelectAllPageMenuEvent);
+    menu->addAction(QStringLiteral("取消选择"), this, &KWDocViewText::clearSelection);
+    if (view()->isFullScreenRead())
+        menu->addAction(QStringLiteral("退出全屏"), view(), &IKWDocViewScene::exitFullScreenRead);
     else
-        menu.addAction(QStringLiteral("全屏显示"), m_view, &IKWDocViewScene::fullScreenRead);
-    menu.exec(place);
+        menu->addAction(QStringLiteral("全屏显示"), view(), &IKWDocViewScene::fullScreenRead);
+    menu->popup(place);
 }
 
 void KWDocViewText::onCopyTextMenuEvent()
 {
     if (!copyAllowed())
         return;
-    IKWDocTextManager *manager = m_view->document()->textManager();
+    IKWDocTextManager *manager = document()->textManager();
     const QString text = textOf(m_allPages && manager ? manager->getAllText() : m_selection);
     if (!text.isEmpty())
         QGuiApplication::clipboard()->setText(text);
@@ -239,8 +271,8 @@ void KWDocViewText::onCopyTextMenuEvent()
 
 void KWDocViewText::onSelectCurPageMenuEvent()
 {
-    const int page = m_view->pageAt(m_pressed);
-    IKWDocTextManager *manager = m_view->document() ? m_view->document()->textManager() : nullptr;
+    const int page = view()->pageAt(m_pressed);
+    IKWDocTextManager *manager = document() ? document()->textManager() : nullptr;
     if (page > 0 && manager)
         setSelection(manager->getText(page));
 }

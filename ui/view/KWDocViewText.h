@@ -2,15 +2,9 @@
 #define UI_VIEW_KWDOCVIEWTEXT_H
 
 #include <QMap>
-#include <QObject>
-#include <QPoint>
 #include <QTimer>
 
-#include "document/DocumentRecords.h"
-
-class IKWDocViewScene;
-class QMouseEvent;
-class QPainter;
+#include "ui/view/ViewLayer.h"
 
 // A run of characters on one line, to be marked.
 struct TextRun {
@@ -24,15 +18,19 @@ QVector<TextRun> textRuns(const stTextChars &characters);
 QString textOf(const stTextChars &characters);
 
 // Selects text with the mouse, marks it and copies it.
-class KWDocViewText : public QObject {
+class KWDocViewText : public ViewLayer {
     Q_OBJECT
 public:
     explicit KWDocViewText(IKWDocViewScene *view);
 
-    void mousePress(QMouseEvent *event);
-    void mouseMove(QMouseEvent *event);
-    void mouseRelease(QMouseEvent *event);
-    void paint(QPainter *painter);
+    QVector<int> mouseModes() const override;
+    bool mousePress(QMouseEvent *event) override;
+    bool mouseMove(QMouseEvent *event) override;
+    bool mouseRelease(QMouseEvent *event) override;
+    bool cursor(QCursor *cursor) const override;
+    void paint(QPainter *painter) override;
+    void leave() override;
+    void documentEnds() override;
 
     void setSelection(const stTextChars &characters);
     const stTextChars &selection() const { return m_selection; }
@@ -58,7 +56,6 @@ private:
     void showContextMenu(QPoint place);
     void paintRuns(QPainter *painter, const QVector<TextRun> &runs);
 
-    IKWDocViewScene *m_view;
     stTextChars m_selection;
     QVector<TextRun> m_runs;
     QMap<int, QVector<TextRun>> m_pageRuns; // of the pages shown while everything is selected

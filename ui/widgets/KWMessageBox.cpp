@@ -19,11 +19,11 @@ struct ButtonKind {
 };
 
 const ButtonKind buttonKinds[] = {
-    { 0x400, "确定", "OkBtn", true },
-    { 0x4000, "是", "YesBtn", true },
-    { 0x10000, "否", "NoBtn", false },
-    { 0x80000, "重试", "RetryBtn", false },
-    { 0x400000, "取消", "CancelBtn", false },
+    { KWMessageBox::Ok, "确定", "OkBtn", true },
+    { KWMessageBox::Yes, "是", "YesBtn", true },
+    { KWMessageBox::No, "否", "NoBtn", false },
+    { KWMessageBox::Retry, "重试", "RetryBtn", false },
+    { KWMessageBox::Cancel, "取消", "CancelBtn", false },
 };
 
 const char *const iconFiles[] = { "", "information", "warning", "error", "question" };
@@ -37,7 +37,7 @@ KWMessageBox::KWMessageBox(QWidget *parent, const QString &title, const QString 
     , m_text(new QLabel(this))
     , m_remember(new QCheckBox(QStringLiteral("不再提示"), this))
 {
-    loadStyleSheet(this, QStringLiteral("MessageBox/messagebox.qss"));
+    addStyleSheet(this, QStringLiteral("MessageBox/messagebox.qss"));
     m_text->setFont(themeFont(14));
     m_text->setTextFormat(Qt::PlainText); // texts carry names from documents and servers
     m_text->setWordWrap(true);

@@ -10,14 +10,16 @@ class QCheckBox;
 class QLabel;
 class QPushButton;
 
-// Buttons are the flags of QMessageBox: Ok 0x400, Yes 0x4000, No 0x10000, Retry 0x80000, Cancel 0x400000.
-// Icons: 0 none, 1 information, 2 warning, 3 error, 4 question.
 class KW_EXPORT KWMessageBox : public KWDialog {
     Q_OBJECT
 public:
+    // The flags of QMessageBox.
+    enum Button { Ok = 0x400, Yes = 0x4000, No = 0x10000, Retry = 0x80000, Cancel = 0x400000 };
+    enum Icon { NoIcon, Information, Warning, Error, Question };
+
     explicit KWMessageBox(QWidget *parent = nullptr, const QString &title = QString(),
-        const QString &text = QString(), int buttons = 0x400, int iconKind = 1, Qt::WindowFlags flags = {},
-        bool remember = false);
+        const QString &text = QString(), int buttons = Ok, int iconKind = Information,
+        Qt::WindowFlags flags = {}, bool remember = false);
 
     static int showMessage(
         QWidget *parent, const QString &title, const QString &text, int buttons, int iconKind);

@@ -5,6 +5,7 @@
 #include <QFile>
 #include <QFontDatabase>
 #include <QLabel>
+#include <QMenu>
 #include <QPainter>
 #include <QRegularExpression>
 #include <QScreen>
@@ -153,6 +154,14 @@ void addStyleSheet(QWidget *widget, const QString &file)
 {
     widget->ensurePolished();
     widget->setStyleSheet(widget->styleSheet() + readStyleSheet(kwGlobal(), file));
+}
+
+QMenu *newMenu(QWidget *owner)
+{
+    auto *menu = new QMenu(owner);
+    menu->setAttribute(Qt::WA_DeleteOnClose);
+    loadStyleSheet(menu, QStringLiteral("qss/qtmenu.qss"));
+    return menu;
 }
 
 void showStatusTip(const QString &text, QWidget *widget)

@@ -11,6 +11,7 @@
 #include "base/KWExport.h"
 
 class IKWGlobalManager;
+class QMenu;
 class QWidget;
 
 // "AARRGGBB", or "RRGGBB" for an opaque colour; anything else is opaque black.
@@ -43,6 +44,10 @@ KW_EXPORT QString getSaveFileNameWithSuffix(QWidget *parent, const QString &titl
     const QString &filters, QString *chosenFilter = nullptr);
 KW_EXPORT QString getOpenFileName(
     QWidget *parent, const QString &title, const QString &folder, const QString &filters);
+
+// A context menu. Show it with popup(): it deletes itself when it closes. exec() would come back to a widget
+// that a shortcut or a host may have closed meanwhile.
+KW_EXPORT QMenu *newMenu(QWidget *owner);
 
 // A strip in the middle of the widget's window that goes away by itself.
 KW_EXPORT void showStatusTip(const QString &text, QWidget *widget);

@@ -1,5 +1,6 @@
 #include "ui/window/FixedFrameUILoad.h"
 
+#include "base/IKWSetting.h"
 #include "ui/window/IKWMainWindow.h"
 
 FixedFrameUILoad::FixedFrameUILoad(IKWMainWindow *window, QWidget *frame)
@@ -11,9 +12,7 @@ FixedFrameUILoad::FixedFrameUILoad(IKWMainWindow *window, QWidget *frame)
 QObject *FixedFrameUILoad::createElement(const QDomElement &element, QObject *parent)
 {
     const QString id = element.attribute(QStringLiteral("id"));
-    const QVariant setting = m_window->invoke(
-        QStringLiteral("getSettingValue"), { QStringLiteral("ToolEnabled") });
-    const QVariantMap tools = setting.toMap();
+    const QVariantMap tools = m_window->setting()->value(QStringLiteral("ToolEnabled")).toMap();
     const int state = tools.value(tools.contains(id) ? id : QStringLiteral("all")).toInt();
     return state == 2 && !id.isEmpty() ? nullptr : KWRibbonGeneratorUI::createElement(element, parent);
 }

@@ -82,8 +82,8 @@ public:
     virtual bool UnLockScreen() = 0;
     virtual int GetDocSignsCount() = 0;
     virtual bool isLockScreen() = 0;
-    virtual KWRibbonBar *loadRibbonBar() = 0; // null when the definition cannot be built
-    virtual void updateRibbons(int mask) = 0; // what to refresh: see KWFixedChildFrame
+    virtual KWRibbonBar *loadRibbonBar() = 0;  // null when the definition cannot be built
+    virtual void updateRibbons(int parts) = 0; // a mask of Controls: KWFrameFeature.h
     // the suffix names the format; any thread
     virtual bool exportFile(const QString &path, int unused1, int dpi, const QString &pages, int unused2) = 0;
     virtual bool exportImgResource(const QString &folder, const QString &pages) = 0; // any thread

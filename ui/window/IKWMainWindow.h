@@ -31,9 +31,9 @@ public:
     virtual IKWChildFrame *findChildFrame(const QString &name) = 0;
     // document window of the current tab; null on the home page
     virtual IKWChildFrame *currentChildFrame() = 0;
-    virtual void nextTab() = 0;                     // next document tab, round
-    virtual void setTitle(const QString &text) = 0; // window title; empty: Product/Name
-    virtual KWTitleBar *titleBar() = 0;             // bar with the tab strip
+    virtual void nextTab(bool backward = false) = 0; // next document tab, round
+    virtual void setTitle(const QString &text) = 0;  // window title; empty: Product/Name
+    virtual KWTitleBar *titleBar() = 0;              // bar with the tab strip
     // end of a close that waited for the user
     virtual void onChildFrameClosed(IKWChildFrame *frame, bool closed) = 0;
     virtual QVariant invoke(const QString &name, const QVariantList &args = {}) = 0; // requests by name

@@ -1,7 +1,8 @@
-// Commands by name: a row of the table names what runs, and the arguments follow from its signature.
+// Commands by name: a row names what runs, and the arguments follow from its signature.
 //
-//     { "jumpToPage", command(&KWFixedChildFrame::jumpToPage) },
-//     { "isOpen", command([](KWFixedChildFrame *frame) { return frame->getDoc() != nullptr; }) },
+//     { "exportFile", command(this, &KWExportFeature::exportFile) },        a function of an object
+//     { "setViewRotate", command(frame(), &setRotation) },                  a function that takes it first
+//     { "FileSize", command([this] { return uint(file().size()); }) },
 //
 // A name may have several rows, one for each number of arguments.
 #ifndef UI_WINDOW_KWCOMMANDTABLE_H
@@ -14,11 +15,9 @@
 #include <QMultiHash>
 #include <QVariant>
 
-class KWFixedChildFrame;
-
 struct KWCommand {
     int count = -1; // of the arguments; -1: any, they are not looked at
-    std::function<QVariant(KWFixedChildFrame *, const QVariantList &)> run;
+    std::function<QVariant(const QVariantList &)> run;
 };
 using KWCommandTable = QMultiHash<QString, KWCommand>;
 
@@ -43,34 +42,39 @@ template <class T> QVariant answer(const T &value)
 template <class Result, class... Args, class Function, std::size_t... Index>
 KWCommand make(Function function, std::index_sequence<Index...>)
 {
-    return { int(sizeof...(Args)),
-        [function](KWFixedChildFrame *frame, const QVariantList &args) -> QVariant {
-            Q_UNUSED(args)
-            if constexpr (std::is_void_v<Result>) {
-                std::invoke(function, frame, argument<std::decay_t<Args>>(args[Index])...);
-                return QVariant();
-            } else {
-                return answer(std::invoke(function, frame, argument<std::decay_t<Args>>(args[Index])...));
-            }
-        } };
+    return { int(sizeof...(Args)), [function](const QVariantList &args) -> QVariant {
+                Q_UNUSED(args)
+                if constexpr (std::is_void_v<Result>) {
+                    function(argument<std::decay_t<Args>>(args[Index])...);
+                    return QVariant();
+                } else {
+                    return answer(function(argument<std::decay_t<Args>>(args[Index])...));
+                }
+            } };
 }
 
-template <class Function, class Result, class Frame, class... Args>
-KWCommand ofLambda(Function function, Result (Function::*)(Frame, Args...) const)
+template <class Function, class Result, class... Args>
+KWCommand ofLambda(Function function, Result (Function::*)(Args...) const)
 {
     return make<Result, Args...>(function, std::index_sequence_for<Args...>());
 }
 
 } // namespace commands
 
-template <class Result, class Frame, class... Args> KWCommand command(Result (Frame::*function)(Args...))
+template <class Object, class Class, class Result, class... Args>
+KWCommand command(Object *object, Result (Class::*function)(Args...))
 {
-    return commands::make<Result, Args...>(function, std::index_sequence_for<Args...>());
+    return commands::make<Result, Args...>(
+        [object, function](const std::decay_t<Args> &...args) { return (object->*function)(args...); },
+        std::index_sequence_for<Args...>());
 }
 
-template <class Result, class... Args> KWCommand command(Result (*function)(KWFixedChildFrame *, Args...))
+template <class Object, class First, class Result, class... Args>
+KWCommand command(Object *object, Result (*function)(First *, Args...))
 {
-    return commands::make<Result, Args...>(function, std::index_sequence_for<Args...>());
+    return commands::make<Result, Args...>(
+        [object, function](const std::decay_t<Args> &...args) { return function(object, args...); },
+        std::index_sequence_for<Args...>());
 }
 
 template <class Function> KWCommand command(Function function)
@@ -83,6 +87,15 @@ template <class Function> KWCommand commandWithAny(Function function)
     KWCommand made = command(function);
     made.count = -1;
     return made;
+}
+
+// The rows of `with` take the place of all that have the same names.
+template <class Table> void replaceRows(Table &table, const Table &with)
+{
+    for (const QString &name : with.keys())
+        table.remove(name);
+    for (auto row = with.cbegin(); row != with.cend(); ++row)
+        table.insert(row.key(), row.value());
 }
 
 #endif

@@ -5,6 +5,7 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
+#include <QShortcut>
 
 #include "ui/widgets/KWTools.h"
 #include "ui/window/IKWChildFrame.h"
@@ -41,6 +42,41 @@ KWFindDialog::KWFindDialog(IKWMainWindow *window)
     setContentWidget(content);
     setFixedSize(dpiScaled(380), dpiScaled(170));
     connect(m_text, &QLineEdit::textChanged, m_message, &QLabel::clear);
+    for (const bool backward : { false, true }) {
+        auto *again = new QShortcut(backward ? Qt::SHIFT + Qt::Key_F3 : int(Qt::Key_F3), this);
+        connect(again, &QShortcut::activated, this, [this, backward] { find(backward); });
+    }
+    // Later: the tab is still there while its document closes.
+    connect(
+        window, &IKWMainWindow::OnClose, this,
+        [this] {
+            if (!m_window->currentChildFrame())
+                hide();
+        },
+        Qt::QueuedConnection);
+}
+
+KWFindDialog *KWFindDialog::of(IKWMainWindow *window)
+{
+    // Below a full-screen view it is the window's grandchild.
+    auto *made = window->findChild<KWFindDialog *>();
+    return made ? made : new KWFindDialog(window);
+}
+
+void KWFindDialog::showBeside(QWidget *pages)
+{
+    // A full-screen view would cover a dialog that belongs to the window below it.
+    QWidget *below = pages && pages->isWindow() ? pages : m_window;
+    if (parentWidget() != below)
+        setParent(below, windowFlags());
+    show();
+    if (pages && !m_placed) {
+        const int margin = dpiScaled(24); // beside the scroll bar
+        const QPoint corner = pages->mapToGlobal(QPoint(pages->width() - width() - margin, margin / 2));
+        move(corner);
+        m_placed = true;
+    }
+    activateWindow();
 }
 
 void KWFindDialog::showEvent(QShowEvent *event)
@@ -54,11 +90,11 @@ void KWFindDialog::on_previousBtn_clicked() { find(true); }
 
 void KWFindDialog::on_nextBtn_clicked() { find(false); }
 
-void KWFindDialog::find(bool backward)
+bool KWFindDialog::find(bool backward)
 {
     IKWChildFrame *frame = m_window->currentChildFrame();
     if (!frame || m_text->text().isEmpty())
-        return;
+        return false;
     const int result = frame
                            ->invoke(QStringLiteral("GoToText"),
                                { m_text->text(), m_wholeWord->isChecked(), m_caseSensitive->isChecked(),
@@ -71,4 +107,5 @@ void KWFindDialog::find(bool backward)
                                     : QStringLiteral("已到文档末尾，再次查找将从头开始"));
     else
         m_message->clear();
+    return result == 0;
 }

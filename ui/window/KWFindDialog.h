@@ -1,4 +1,4 @@
-// Finds text in the current document; stays open beside it.
+// Finds text in the current document, and stays open while there is one.
 #ifndef UI_WINDOW_KWFINDDIALOG_H
 #define UI_WINDOW_KWFINDDIALOG_H
 
@@ -13,6 +13,10 @@ class KW_EXPORT KWFindDialog : public KWDialog {
     Q_OBJECT
 public:
     explicit KWFindDialog(IKWMainWindow *window);
+    static KWFindDialog *of(IKWMainWindow *window); // the one that all its documents share
+
+    void showBeside(QWidget *pages); // at their top right corner, and from then on where the user moved it
+    bool find(bool backward);        // false when there is something to say, or nothing to look for
 
 protected:
     void showEvent(QShowEvent *event) override;
@@ -22,9 +26,8 @@ private slots:
     void on_nextBtn_clicked();
 
 private:
-    void find(bool backward);
-
     IKWMainWindow *m_window;
+    bool m_placed = false;
     QLineEdit *m_text;
     QCheckBox *m_wholeWord;
     QCheckBox *m_caseSensitive;

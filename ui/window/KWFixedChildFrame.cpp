@@ -2,10 +2,10 @@
 
 #include <QDate>
 #include <QFileInfo>
-#include <QShortcut>
 #include <QUrlQuery>
 #include <QVBoxLayout>
 
+#include "base/IKWSetting.h"
 #include "base/KWLog.h"
 #include "document/IKWDocSignatureManager.h"
 #include "document/IKWDocument.h"
@@ -16,7 +16,11 @@
 #include "ui/widgets/KWTitleBar.h"
 #include "ui/window/IKWMainWindow.h"
 #include "ui/window/KWChildFrame.h"
-#include "ui/window/KWFindDialog.h"
+#include "ui/window/KWExportFeature.h"
+#include "ui/window/KWMarksFeature.h"
+#include "ui/window/KWPagesFeature.h"
+#include "ui/window/KWTextFeature.h"
+#include "ui/window/SharedFeatures.h"
 
 KWFixedChildFrame::KWFixedChildFrame(IKWMainWindow *window, bool creationFlag)
     : IKWFixedChildFrame(window)
@@ -31,29 +35,26 @@ KWFixedChildFrame::KWFixedChildFrame(IKWMainWindow *window, bool creationFlag)
     setCentralWidget(centre);
     relaySignals(this, window);
 
-    const auto shortcut = [this](const char *keys, void (KWFixedChildFrame::*slot)()) {
-        // Of this tab only, also while a panel has the focus.
-        auto *made = new QShortcut(QKeySequence(QLatin1String(keys)), this);
-        made->setContext(Qt::WidgetWithChildrenShortcut);
-        connect(made, &QShortcut::activated, this, slot);
-    };
-    shortcut("Ctrl+O", &KWFixedChildFrame::on_appmenu_openmenu_local_clicked);
-    shortcut("Ctrl+S", &KWFixedChildFrame::on_shortcut_save_clicked);
-    shortcut("Ctrl+Shift+S", &KWFixedChildFrame::on_appmenu_saveas_clicked);
-    shortcut("Ctrl+Tab", &KWFixedChildFrame::on_change_item_index);
-    shortcut("Ctrl+F", &KWFixedChildFrame::triggeredTextFind);
-    shortcut("Ctrl+W", &KWFixedChildFrame::on_appmenu_close_clicked);
+    addSharedFeatures(this);
 }
 
-KWFixedChildFrame::~KWFixedChildFrame()
+KWFixedChildFrame::~KWFixedChildFrame() { releaseDocument(); }
+
+// A feature that derives from one that is there takes its place.
+void KWFixedChildFrame::addFeature(KWFrameFeature *feature)
 {
-    releaseDocument();
-    delete m_findDialog;
+    for (int i = m_features.size() - 1; i >= 0; --i) {
+        const QMetaObject *there = m_features[i]->metaObject();
+        if (there != &KWFrameFeature::staticMetaObject && feature->metaObject()->inherits(there))
+            delete m_features.takeAt(i);
+    }
+    m_features.append(feature);
+    m_commands.clear();
 }
 
 QVariant KWFixedChildFrame::setting(const char *name)
 {
-    return m_window->invoke(QStringLiteral("getSettingValue"), { QString::fromLatin1(name) });
+    return m_window->setting()->value(QLatin1String(name));
 }
 
 KWTitleBarTabItem *KWFixedChildFrame::tab() const
@@ -65,10 +66,13 @@ KWTitleBarTabItem *KWFixedChildFrame::tab() const
 
 void KWFixedChildFrame::tell(const QString &title, const QString &text, QWidget *parent)
 {
-    KWMessageBox::showMessage(parent ? parent : this, title, text, 0x400, 1);
+    const bool isError = title == QStringLiteral("错误");
+    KWMessageBox::showMessage(parent ? parent : this, title, text, KWMessageBox::Ok,
+        isError ? KWMessageBox::Error : KWMessageBox::Information);
 }
 
 bool KWFixedChildFrame::closeTab() { return removeTab(this, m_window); }
+void KWFixedChildFrame::on_appmenu_close_clicked() { closeTab(); }
 
 int KWFixedChildFrame::tabMenuFlags()
 {
@@ -191,21 +195,18 @@ QByteArray KWFixedChildFrame::getFileStream(bool base64)
 
 double KWFixedChildFrame::getZoomRadio() { return m_document ? double(m_document->scale()) * 100 : 1; }
 
-void KWFixedChildFrame::setZoomRadio(double percent)
-{
-    if (m_document && percent > 0)
-        m_document->setScale(float(percent / 100));
-}
+void KWFixedChildFrame::setZoomRadio(double percent) { pages()->zoomTo(percent / 100); }
 
 void KWFixedChildFrame::setMetaData(const QString &key, const QString &value)
 {
-    if (m_document && m_document->docType() == 0)
+    if (m_document && m_document->docType() == OfdDocument)
         m_document->setDocumentMetaData(key, value);
 }
 
 QString KWFixedChildFrame::getMetaData(const QString &key)
 {
-    return m_document && m_document->docType() == 0 ? m_document->getDocumentMetaData(key) : QString();
+    return m_document && m_document->docType() == OfdDocument ? m_document->getDocumentMetaData(key)
+                                                              : QString();
 }
 
 void KWFixedChildFrame::setSealId(const QString &id)
@@ -220,12 +221,85 @@ int KWFixedChildFrame::GetDocSignsCount()
     return signatures ? signatures->getSignCount() : 0;
 }
 
+// What the features carry out.
+
+KWPageNavigation *KWFixedChildFrame::pages() const { return feature<KWPagesFeature>()->navigation(); }
+bool KWFixedChildFrame::jumpToPage(int page) { return pages()->jumpToPage(page); }
+bool KWFixedChildFrame::LockScreen() { return feature<KWPagesFeature>()->LockScreen(); }
+bool KWFixedChildFrame::UnLockScreen() { return feature<KWPagesFeature>()->UnLockScreen(); }
+bool KWFixedChildFrame::isLockScreen() { return feature<KWPagesFeature>()->isLockScreen(); }
+
+bool KWFixedChildFrame::search(const QString &text, bool wholeWord, bool caseSensitive)
+{
+    return feature<KWTextFeature>()->search(text, wholeWord, caseSensitive);
+}
+
+bool KWFixedChildFrame::FindNext(bool reverse) { return feature<KWTextFeature>()->FindNext(reverse); }
+
+int KWFixedChildFrame::GoToText(
+    const QString &text, bool wholeWord, bool caseSensitive, bool backward, bool unused)
+{
+    return feature<KWTextFeature>()->GoToText(text, wholeWord, caseSensitive, backward, unused);
+}
+
+QString KWFixedChildFrame::getTaggedText(const QString &path)
+{
+    return feature<KWTextFeature>()->getTaggedText(path);
+}
+
+QString KWFixedChildFrame::getTaggedRect(const QString &path)
+{
+    return feature<KWTextFeature>()->getTaggedRect(path);
+}
+
+void KWFixedChildFrame::addTextAnnot(int page, const QString &text, const QString &fontName,
+    const QString &fontSize, int x, int y, const QString &colour)
+{
+    feature<KWMarksFeature>()->addTextAnnot(page, text, fontName, fontSize, x, y, colour);
+}
+
+void KWFixedChildFrame::addBarCode(const QString &text, int page, int x, int y, int unused1, int unused2,
+    int opacity, bool barCode, int rotation)
+{
+    feature<KWMarksFeature>()->addBarCode(text, page, x, y, unused1, unused2, opacity, barCode, rotation);
+}
+
+QString KWFixedChildFrame::addTrackInfo(const QString &xml)
+{
+    return feature<KWMarksFeature>()->addTrackInfo(xml);
+}
+
+void KWFixedChildFrame::clearTrackInfo() { feature<KWMarksFeature>()->clearTrackInfo(); }
+
+bool KWFixedChildFrame::exportFile(
+    const QString &path, int unused1, int dpi, const QString &pages, int unused2)
+{
+    return feature<KWExportFeature>()->exportFile(path, unused1, dpi, pages, unused2);
+}
+
+bool KWFixedChildFrame::exportImgResource(const QString &folder, const QString &pages)
+{
+    return feature<KWExportFeature>()->exportImgResource(folder, pages);
+}
+
+int KWFixedChildFrame::getExportStatus() { return feature<KWExportFeature>()->getExportStatus(); }
+void KWFixedChildFrame::onCancelExport() { feature<KWExportFeature>()->onCancelExport(); }
+
+void KWFixedChildFrame::switchFullScreenRead(int unused)
+{
+    if (m_view && m_document)
+        m_view->switchFullScreenRead(unused);
+}
+
+QString KWFixedChildFrame::getOpeParam() { return m_view ? m_view->getOpeParam() : QString(); }
+bool KWFixedChildFrame::setOpeParam(const QString &json) { return m_view && m_view->setOpeParam(json); }
+
 // Rights and permissions.
 
 void KWFixedChildFrame::setSaveRight(int right)
 {
     m_saveRight = right != 0;
-    updateRibbons(0x02);
+    updateRibbons(Controls::Saving);
 }
 
 bool KWFixedChildFrame::setPrintRight(int right) { return m_printRight = right != 0; }
@@ -235,7 +309,7 @@ void KWFixedChildFrame::setDocumentReadOnly(bool on)
     if (!m_document)
         return;
     m_document->setDocumentReadOnly(on);
-    updateRibbons(0x20);
+    updateRibbons(Controls::Rights);
 }
 
 void KWFixedChildFrame::setValidPeriod(const QString &start, const QString &end)
@@ -245,7 +319,7 @@ void KWFixedChildFrame::setValidPeriod(const QString &start, const QString &end)
     const QString format = QStringLiteral("yyyy-MM-dd");
     m_document->setDocProperty(QStringLiteral("PermsValidPriodStart"), QDate::fromString(start, format));
     m_document->setDocProperty(QStringLiteral("PermsValidPriodEnd"), QDate::fromString(end, format));
-    updateRibbons(0x20);
+    updateRibbons(Controls::Rights);
 }
 
 void KWFixedChildFrame::setPermission(int kind, bool allowed, int count)
@@ -259,10 +333,39 @@ void KWFixedChildFrame::setPermission(int kind, bool allowed, int count)
     else if (kind == 6)
         m_document->setDocProperty(
             QStringLiteral("PermsPrint"), QStringLiteral("%1,%2").arg(int(allowed)).arg(count));
-    updateRibbons(0x20);
+    updateRibbons(Controls::Rights);
 }
 
 bool KWFixedChildFrame::permission(const char *name)
 {
     return m_document && m_document->getDocProperty(QString::fromLatin1(name)).toBool();
+}
+
+bool KWFixedChildFrame::hasRight(KWRight right)
+{
+    if (!m_document)
+        return false;
+    const bool saves = m_saveRight && setting("SaveEnable").toBool();
+    switch (right) {
+    case KWRight::None:
+        return true;
+    case KWRight::Edits:
+        return permission("PermsEdit");
+    case KWRight::Annotates:
+        return permission("PermsEdit") && permission("PermsAnnot");
+    case KWRight::Signs:
+        return permission("PermsEdit") && permission("PermsSignature");
+    case KWRight::Marks:
+        return permission("PermsEdit") && permission("PermsWatermark");
+    case KWRight::Exports:
+        return permission("PermsExport") && setting("ExportEnable").toBool();
+    case KWRight::Protects:
+        return !m_document->isCloudFile()
+            && m_document->getDocProperty(QStringLiteral("PermsEdit"), -1, false).toBool();
+    case KWRight::Saves:
+        return saves;
+    case KWRight::SavesCopies:
+        return saves && setting("SaveAsEnble").toBool() && permission("PermsExport");
+    }
+    return false;
 }

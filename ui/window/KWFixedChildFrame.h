@@ -2,42 +2,46 @@
 #ifndef UI_WINDOW_KWFIXEDCHILDFRAME_H
 #define UI_WINDOW_KWFIXEDCHILDFRAME_H
 
-#include <atomic>
-
 #include <QPointer>
 
-#include "document/DocumentRecords.h"
 #include "ui/window/IKWFixedChildFrame.h"
-#include "ui/window/KWCommandTable.h"
+#include "ui/window/KWFrameFeature.h"
 
-class IKWDocTextManager;
 class KWBusyMark;
 class KWDocViewScene;
-class KWFindDialog;
 class KWFrameRibbon;
 class KWMessageBox;
+class KWPageNavigation;
 class KWRibbonGeneratorUI;
 class KWTitleBarTabItem;
 class QVBoxLayout;
 
-// What a control of the ribbon does, and the signal of the control that asks for it.
-struct KWRibbonAction {
-    std::function<void(KWFixedChildFrame *)> run;
-    const char *signal = "clicked()";
-};
-using KWRibbonActions = QHash<QString, KWRibbonAction>; // by the control's id
-
-// What its files hold: _Document the life of the document, _Save saving and uploading, _Create new documents,
-// _Export export jobs, _Content text, marks and tags, _Navigate pages, zoom and tools, _Invoke the commands
-// by name, _Ribbon what the ribbon's controls do, _State how they look.
-//
-// Two tables decide what the window can do: commandTable() and ribbonActions(). A command that has no row is
-// unknown; a control without a row is disabled and says so (KWFrameRibbon).
+// What a window can do beyond the life of its document is a list of features (KWFrameFeature). Here is what
+// they share: _Document the life of the document, _Save saving and uploading, _Create new documents, _Invoke
+// the commands by name and the controls of the ribbon, _State how these look.
 class KW_EXPORT KWFixedChildFrame : public IKWFixedChildFrame {
     Q_OBJECT
 public:
     KWFixedChildFrame(IKWMainWindow *window, bool creationFlag);
     ~KWFixedChildFrame() override;
+
+    // For features, in the constructors of windows. The feature belongs to the window.
+    void addFeature(KWFrameFeature *feature);
+    template <class T> T *feature() const // null when the window has none of that class
+    {
+        for (KWFrameFeature *feature : m_features) {
+            if (auto *found = qobject_cast<T *>(feature))
+                return found;
+        }
+        return nullptr;
+    }
+    KWFrameRibbon *ribbon() const; // null before the document is set
+    KWDocViewScene *view() const { return m_view; }
+    QVariant setting(const char *name);    // of the main window
+    bool hasRight(KWRight right);          // what the document grants, and the host
+    void setTool(int mouseMode, int tool); // tool: the number in the control's row
+    int currentTool() const { return m_currentTool; }
+    void tell(const QString &title, const QString &text, QWidget *parent = nullptr);
 
     // IKWChildFrame
     QVariant invoke(const QString &name, const QVariantList &args) override;
@@ -111,7 +115,7 @@ public:
     bool exportImgResource(const QString &folder, const QString &pages) override;
     QString getOpeParam() override;
     bool setOpeParam(const QString &json) override;
-    int getExportStatus() override { return m_exportStatus; }
+    int getExportStatus() override;
     bool saveAsGraySeal(const QString &fileName) override;
     bool newBlankFile() override;
     bool createFromFile() override;
@@ -125,7 +129,7 @@ public:
     QVariant controlProperty(const QString &id, const QString &property);
     void setExportEnabled(bool on);
     void setImportEnabled(bool on);
-    void ribbonControlAction(const QString &name);
+    QVariant ribbonControlAction(const QString &name);
     void selectRibbinPage(const QString &name);
 
 public slots:
@@ -142,46 +146,15 @@ public slots:
     virtual void onOpenError();
     virtual void onOpenURLError();
     virtual void onCloseFile(); // the answer to the question before closing
-    // pages and zoom
-    virtual void triggeredHeadPage();
-    virtual void triggeredTailPage();
-    virtual void triggeredFrontPage();
-    virtual void triggeredNextPage();
-    virtual void onGotoAction();
-    virtual void updatePageBtn();
-    virtual void onScaleUp();
-    virtual void onScaleDown();
-    virtual void onScaleChange(const QString &controlId);
-    virtual void updateZoom();
-    virtual void triggeredShowRate(int kind); // 2 actual size, 3 width, 4 height, 5 whole page
-    virtual void triggeredShowMode(int layout);
-    virtual void triggeredLeftTurn();
-    virtual void triggeredRightTurn();
-    virtual void triggeredNaviPanel(); // opens or folds it
-    virtual void triggeredTextFind();
-    virtual void onRightContextMenu(int entry);
-    virtual void on_change_item_index(); // next tab
     // menu
     virtual void on_appmenu_openmenu_blankfile_clicked();
     virtual void on_appmenu_openmenu_fromfile_clicked();
-    virtual void on_appmenu_openmenu_local_clicked();
-    virtual void on_appmenu_openmenu_network_clicked();
     virtual void on_appmenu_save_clicked();
     virtual void on_appmenu_saveas_clicked();
-    virtual void on_shortcut_save_clicked();
-    virtual void on_appmenu_setting_clicked();
-    virtual void on_appmenu_about_clicked();
-    virtual void on_appmenu_thanks_clicked();
-    virtual void on_appmenu_helpmenu_manual_clicked();
-    virtual void on_appmenu_fileAssoc_clicked();
     virtual void on_appmenu_close_clicked();
-    virtual void on_appmenu_exit_clicked();
-    virtual void on_appmenu_historyfile_clicked(const QString &path);
     // tools
-    virtual void onRibbonControlEvent(QObject *control, const QString &signal, const QList<void *> &args);
-    virtual void onMoveaction();
-    virtual void onSelectaction();
-    virtual void triggeredWatermarkMngDialog(); // removes all watermarks, when the user agrees
+    virtual void onMoveaction();       // the hand
+    virtual void triggeredNaviPanel(); // opens or folds it
     virtual void updatePermsBtn();
 
 protected:
@@ -189,20 +162,13 @@ protected:
     virtual KWDocViewScene *createView();
     virtual KWNaviPanel *createNaviPanel(IKWDocViewScene *view);
     virtual KWRibbonGeneratorUI *createRibbonGenerator();
-    // Commands that only this window has; null: none.
-    virtual const KWCommandTable *ownCommands() const { return nullptr; }
-
-    QVariant setting(const char *name); // of the main window
-    void keyPressEvent(QKeyEvent *event) override;
-    bool eventFilter(QObject *watched, QEvent *event) override;
 
 private:
-    static const KWCommandTable &commandTable();
-    static const KWRibbonActions &ribbonActions();
-    static const KWRibbonAction *ribbonAction(const QString &id); // null: nothing stands behind it
+    KWCommandTable ownCommands(); // beside those of the features, as the next
+    KWControlTable ownControls();
+    void collectRows();
     KWTitleBarTabItem *tab() const;
-    void tell(const QString &title, const QString &text, QWidget *parent = nullptr);
-    void tellSaveError();
+    void tellSaveError(const QString &fileName);
 
     void createParts();
     void connectDocument();
@@ -213,53 +179,36 @@ private:
     void ask(KWMessageBox *question);
     bool isComplete() const; // all of it is here
 
+    bool isPdf() const;
+    bool saveForUser();
     bool saveCopy(const QString &fileName, bool embedFonts);
     bool saveToAddress(const QString &address);
-    QString untitledName(const QString &suffix);
     bool openUntitled(const QString &path); // a file that was made and never saved
 
-    bool endExport(bool success);
-    bool exportText(const QString &path, const QVector<int> &pages);
-    bool exportPictures(const QString &path, const QVector<int> &pages, int dpi);
-
-    bool showHit(const stTextChars &hit);
-    void uncoverHit();
-
-    void zoomTo(float zoom);
-    void setTool(int mouseMode, int tool);
+    KWPageNavigation *pages() const;
     void setPanelOpen(bool open);
-    void setLayoutPair(int continuous); // keeps "continuous" or "by the page"
-    void openWebSite();
-    void leaveRibbon(const QWidget *part); // the focus goes to the pages when that part has it
-
     void updatePageBackground();
-    void updateToolButtons();
-    void updatePageLayoutButtons();
-    void updateSaveButtons();
-    void updateSealButtons();
     void updateWindowParts();
     bool permission(const char *name);
 
     IKWMainWindow *m_window;
     bool m_creationFlag;
     bool m_saveRight = true, m_printRight = true;
-    bool m_opening = false, m_closing = false;
+    bool m_opening = false, m_closing = false, m_saving = false;
     bool m_panelOpen = false;
-    int m_currentTool = 0; // of the tool buttons: see _State
+    int m_currentTool = 0;
     QString m_saveUrl;
     QPointer<IKWDocument> m_document;
-    IKWDocTextManager *m_textManager = nullptr; // for export jobs, which may not ask for it
     QVBoxLayout *m_centre;
     KWDocViewScene *m_view = nullptr;
     KWNaviPanel *m_panel = nullptr;
     QPointer<KWFrameRibbon> m_ribbon;
-    QPointer<KWFindDialog> m_findDialog;
     QPointer<KWBusyMark> m_busyMark;
     QPointer<KWMessageBox> m_closeQuestion;
 
-    std::atomic<int> m_exportStatus{ -1 };
-    std::atomic<bool> m_exportCancelled{ false };
-    std::atomic<int> m_exportJobs{ 0 }; // on other threads
+    QVector<KWFrameFeature *> m_features;
+    KWCommandTable m_commands; // of the window and its features; empty: to be collected
+    KWControlTable m_controls;
 };
 
 #endif

@@ -10,46 +10,14 @@
 #include "document/IKWDocManager.h"
 #include "document/IKWDocument.h"
 #include "ui/widgets/KWTools.h"
-#include "ui/window/IKWAbstractFrame.h"
-#include "ui/window/IKWFramesManager.h"
 #include "ui/window/IKWMainWindow.h"
-#include "ui/window/KWNewBlankFileDlg.h"
+#include "ui/window/NewDocument.h"
 
 static const QString errorTitle = QStringLiteral("错误");
 
-QString KWFixedChildFrame::untitledName(const QString &suffix)
-{
-    QString name = QStringLiteral("无标题.") + suffix;
-    for (int number = 1; m_window->findChildFrame(name); ++number)
-        name = QStringLiteral("无标题%1.%2").arg(number).arg(suffix);
-    return name;
-}
-
 bool KWFixedChildFrame::newBlankFile()
 {
-    IKWDocManager *documents = m_window->globalManager()->docManager();
-    if (!m_document || !documents)
-        return false;
-    KWNewBlankFileDlg dialog(this, m_document->docType());
-    if (dialog.exec() != QDialog::Accepted)
-        return false;
-    const bool pdf = dialog.docKind() == 1;
-    IKWDocument *document = documents->newDocument(pdf ? 4 : 0, dialog.pageSize());
-    if (!document) {
-        tell(errorTitle, QStringLiteral("创建文件失败!"));
-        return false;
-    }
-    const QString name = untitledName(pdf ? QStringLiteral("pdf") : QStringLiteral("ofd"));
-    document->setTemporaryName(name, QString());
-    for (const stFrameInfo &info : m_window->framesManager()->frames(m_window)) {
-        if (info.frame->createChildFrame(document, false)) {
-            m_window->globalManager()->recentFileManager()->removeRecentFile(name);
-            document->changeDocStatus(true);
-            return true;
-        }
-    }
-    documents->close(document);
-    return false;
+    return m_document && newBlankDocument(m_window, m_document->docType());
 }
 
 // The new document lives in a folder of its own until it is saved.
@@ -62,13 +30,13 @@ bool KWFixedChildFrame::createFromFile()
         QStringLiteral("版式文档(*.pdf *.ofd)"));
     if (source.isEmpty())
         return false;
-    const QString suffix = m_document->docType() == 4 ? QStringLiteral("pdf") : QStringLiteral("ofd");
+    const QString suffix = isPdf() ? QStringLiteral("pdf") : QStringLiteral("ofd");
     QTemporaryDir folder(QDir::tempPath() + QStringLiteral("/quorelreader-new-XXXXXX"));
-    const QString target = folder.filePath(untitledName(suffix));
+    const QString target = folder.filePath(untitledName(m_window, suffix));
     if (global->docManager()->documentConvert(
             source, target, QFileInfo(source).suffix().toLower(), suffix, 1, QStringLiteral("*"), 0)
         != 0) {
-        tell(errorTitle, QStringLiteral("创建文件失败!"));
+        tell(errorTitle, QStringLiteral("创建文件失败!\n") + source);
         return false;
     }
     if (!openUntitled(target))
@@ -94,3 +62,6 @@ bool KWFixedChildFrame::openUntitled(const QString &path)
     }
     return true;
 }
+
+void KWFixedChildFrame::on_appmenu_openmenu_blankfile_clicked() { newBlankFile(); }
+void KWFixedChildFrame::on_appmenu_openmenu_fromfile_clicked() { createFromFile(); }

@@ -3,7 +3,6 @@
 
 #include <QDate>
 #include <QDir>
-#include <QThread>
 #include <QVBoxLayout>
 
 #include "base/IKWGlobalManager.h"
@@ -17,10 +16,12 @@
 #include "ui/panel/KWNaviPanel.h"
 #include "ui/view/KWDocViewScene.h"
 #include "ui/widgets/KWBusyMark.h"
+#include "ui/widgets/KWLongWork.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWNavigationBar.h"
 #include "ui/widgets/KWTitleBar.h"
 #include "ui/window/IKWMainWindow.h"
+#include "ui/window/KWFrameRibbon.h"
 
 static const QString errorTitle = QStringLiteral("错误");
 
@@ -43,9 +44,10 @@ bool KWFixedChildFrame::setDocument(IKWDocument *document)
     if (!document || m_document)
         return false;
     m_document = document;
-    m_textManager = document->textManager();
     createParts();
     connectDocument();
+    for (KWFrameFeature *feature : qAsConst(m_features))
+        feature->partsMade();
     if (!isComplete()) {
         m_busyMark = new KWBusyMark(QStringLiteral("正在加载中，请耐心等待"), this);
         m_busyMark->setGeometry(rect());
@@ -65,16 +67,10 @@ void KWFixedChildFrame::createParts()
 
     m_view = createView();
     m_centre->addWidget(m_view);
-    m_view->installEventFilter(this);
+    if (m_ribbon)
+        m_ribbon->setView(m_view);
     connect(m_view, &IKWDocViewScene::SignFinished, this, &KWFixedChildFrame::onMoveaction);
     connect(m_view, &IKWDocViewScene::annotFinished, this, &KWFixedChildFrame::onMoveaction);
-    connect(m_view, &IKWDocViewScene::rightContextMenu, this, &KWFixedChildFrame::onRightContextMenu);
-    connect(m_view, &IKWDocViewScene::fullScreenRead, this, [this] { switchFullScreenRead(0); });
-    connect(m_view, &IKWDocViewScene::zoomModeChanged, this, &KWFixedChildFrame::updateZoom);
-    connect(m_view, &IKWDocViewScene::currentPageChanged, this, [this](int page) {
-        updatePageBtn();
-        emit OnPageNoChange(QString::number(page));
-    });
 
     m_panel = createNaviPanel(m_view);
     m_panel->setAllowedAreas(Qt::LeftDockWidgetArea);
@@ -97,10 +93,6 @@ KWNaviPanel *KWFixedChildFrame::createNaviPanel(IKWDocViewScene *view)
 void KWFixedChildFrame::connectDocument()
 {
     IKWDocument *document = m_document;
-    connect(document, &IKWDocument::scaleChanged, this, [this] {
-        updateZoom();
-        emit OnZoomChange();
-    });
     connect(document, &IKWDocument::docModifyed, this, &KWFixedChildFrame::onDocContentChanged);
     connect(document, &IKWDocument::documentSaveBefore, this, &IKWChildFrame::OnSave);
     connect(document, &IKWDocument::documentSave, this, &IKWChildFrame::OnSaveDone);
@@ -111,8 +103,13 @@ void KWFixedChildFrame::connectDocument()
     connect(document, &IKWDocument::openCloudFileFinished, this, &KWFixedChildFrame::onDocLoadFinished);
     connect(document, &IKWDocument::uploadURLError, this, &KWFixedChildFrame::onUploadURLError);
     connect(document, &IKWDocument::uploadURLFinished, this, &KWFixedChildFrame::onUploadURLFinished);
-    for (auto changed : { &IKWDocument::removePageFinished, &IKWDocument::insertPageFinished })
-        connect(document, changed, this, &KWFixedChildFrame::updatePageBtn);
+    document->setWorkRunner([this](const std::function<void()> &work) {
+        const QPointer<KWFixedChildFrame> alive(this);
+        m_saving = true;
+        doLongWork(m_window, QStringLiteral("正在保存，请稍候"), work);
+        if (alive)
+            m_saving = false;
+    });
     if (IKWDocEncryptManager *protection = document->encryptManager())
         connect(protection, &IKWDocEncryptManager::decryptFinished, this, &KWFixedChildFrame::updatePermsBtn);
 }
@@ -136,12 +133,14 @@ void KWFixedChildFrame::onDocLoadFinished()
     m_view->setZoomMode(setting("ZoomMode").toInt());
     applyViewPreferences();
     m_view->renderVisiblePages();
-    updateRibbons(0xffff);
+    updateRibbons(Controls::All);
     m_panel->refreshPanel();
     m_view->setFocus();
     if (setting("CheckSignOnOpen").toBool())
         autoVerifySign();
     m_view->runOpenActions();
+    for (KWFrameFeature *feature : qAsConst(m_features))
+        feature->documentShown();
     emit OnOpen();
     if (m_document->isCloudFile())
         emit OnFileDownloadFinished(true);
@@ -158,8 +157,8 @@ bool KWFixedChildFrame::checkValidPeriod()
     const QString format = QStringLiteral("yyyy-MM-dd");
     auto *notice = new KWMessageBox(m_window, QStringLiteral("提示"),
         QStringLiteral("请在有效期内(%1~%2)阅读此文件！").arg(start.toString(format), end.toString(format)),
-        0x4000, 1);
-    notice->setButtonText(0x4000, QStringLiteral("确认"));
+        KWMessageBox::Ok, KWMessageBox::Information);
+    notice->setButtonText(KWMessageBox::Ok, QStringLiteral("确认"));
     connect(notice, &QDialog::finished, this, &KWFixedChildFrame::on_appmenu_close_clicked);
     ask(notice);
     return false;
@@ -189,24 +188,26 @@ void KWFixedChildFrame::applyViewPreferences()
             m_panel->setCurrentIndex(view);
     }
     // One continuous column is what a document without a wish reports: the user's own choice stays.
-    static const int layouts[] = { 1, -1, 3, 2, 5, 4 };
+    static const int layouts[] = { OnePage, -1, TwoPages, TwoPagesContinuous, TwoPagesRight,
+        TwoPagesRightContinuous };
     const int layout = m_document->getDocPageLayout();
     if (layout >= 0 && layout < 6 && layouts[layout] >= 0)
         m_view->setPageLayout(layouts[layout]);
     const int zoomMode = m_document->getDocZoomMode();
-    if (zoomMode == 0 && m_document->getDocZoom() > 0.01f) {
-        m_view->setZoomMode(4);
+    if (zoomMode == DocZoomByFactor && m_document->getDocZoom() > 0.01f) {
+        m_view->setZoomMode(FreeZoom);
         m_document->setScale(m_document->getDocZoom());
-    } else if (zoomMode >= 1 && zoomMode <= 3) {
-        m_view->setZoomMode(zoomMode == 1 ? 2 : zoomMode == 2 ? 1 : 3);
+    } else if (zoomMode >= DocFitHeight && zoomMode <= DocFitPage) {
+        m_view->setZoomMode(zoomMode == DocFitHeight ? FitHeight
+                : zoomMode == DocFitWidth            ? FitWidth
+                                                     : FitPage);
     }
-    if (mode == 1 && !m_view->isFullScreenRead())
+    if (mode == DocFullScreen && !m_view->isFullScreenRead())
         switchFullScreenRead(0);
 }
 
 void KWFixedChildFrame::onDocContentChanged(bool)
 {
-    updateSaveButtons();
     updatePermsBtn();
     if (m_panel)
         m_panel->refreshThumbnails();
@@ -249,7 +250,7 @@ void KWFixedChildFrame::autoVerifySign()
 
 bool KWFixedChildFrame::close()
 {
-    if (m_opening)
+    if (m_opening || m_saving)
         return false;
     if (!m_document)
         return true;
@@ -268,7 +269,7 @@ bool KWFixedChildFrame::close()
         askBeforeClosing();
         return false;
     }
-    if (!save()) {
+    if (!saveForUser() || m_document->isModified()) {
         m_window->onChildFrameClosed(this, false);
         return false;
     }
@@ -280,9 +281,10 @@ void KWFixedChildFrame::askBeforeClosing()
 {
     if (KWTitleBarTabItem *item = tab()) // so that the user sees what the question is about
         m_window->titleBar()->navigationBar()->setCurrentItem(item);
-    const int save = 0x4000, discard = 0x10000, cancel = 0x400000;
+    const int save = KWMessageBox::Yes, discard = KWMessageBox::No, cancel = KWMessageBox::Cancel;
     m_closeQuestion = new KWMessageBox(this, QStringLiteral("提示"),
-        QStringLiteral("是否保存对文件\"%1\"的修改?").arg(currentFileName()), save | discard | cancel, 1);
+        QStringLiteral("是否保存对文件\"%1\"的修改?").arg(currentFileName()), save | discard | cancel,
+        KWMessageBox::Question);
     m_closeQuestion->setButtonText(save, QStringLiteral("保存"));
     m_closeQuestion->setButtonText(discard, QStringLiteral("不保存"));
     m_closeQuestion->setButtonText(cancel, QStringLiteral("取消"));
@@ -298,7 +300,8 @@ void KWFixedChildFrame::onCloseFile()
     m_closeQuestion = nullptr;
     m_closing = true;
     // A save that fails or is given up keeps the window and the changes.
-    const bool closes = answer == 0x10000 || (answer == 0x4000 && save());
+    const bool closes = answer == KWMessageBox::No
+        || (answer == KWMessageBox::Yes && saveForUser() && !m_document->isModified());
     m_closing = false;
     if (closes) {
         releaseDocument();
@@ -318,17 +321,16 @@ void KWFixedChildFrame::releaseDocument()
 {
     if (!m_document)
         return;
-    m_exportCancelled = true;
-    while (m_exportJobs > 0)
-        QThread::msleep(5);
+    for (KWFrameFeature *feature : qAsConst(m_features))
+        feature->documentEnds();
     disconnect(m_document, nullptr, this, nullptr);
+    m_document->setWorkRunner(nullptr);
     if (m_view->isFullScreenRead())
         m_view->exitFullScreenRead();
     m_view->setDocument(nullptr);
     m_panel->releaseDocument();
     IKWDocument *document = m_document;
     m_document = nullptr;
-    m_textManager = nullptr;
     const QFileInfo draft(document->isTemporary() ? document->localFilePath() : QString());
     if (IKWDocManager *documents = kwGlobal()->docManager())
         documents->close(document);

@@ -1,4 +1,4 @@
-// The commands by name that every window of a fixed-layout document answers.
+// Commands by name: those of the window itself, and how all of them are found.
 #include "ui/window/KWFixedChildFrame.h"
 
 #include <QFileInfo>
@@ -10,7 +10,6 @@
 #include "ui/view/KWDocViewScene.h"
 #include "ui/widgets/KWTools.h"
 #include "ui/window/IKWMainWindow.h"
-#include "ui/window/KWReadingCommands.h"
 
 using Frame = KWFixedChildFrame;
 
@@ -25,6 +24,14 @@ static QString askForPath(Frame *frame, const QString &name)
     return path;
 }
 
+static bool closeFrame(Frame *frame)
+{
+    const bool closed = frame->close();
+    if (closed)
+        frame->mainWindow()->onChildFrameClosed(frame, true); // nobody else would take the tab away
+    return closed;
+}
+
 static QVariant docFlag(Frame *frame, const QString &key)
 {
     IKWDocument *document = frame->getDoc();
@@ -36,132 +43,103 @@ static QVariant docFlag(Frame *frame, const QString &key)
     return protection && protection->docEncryptArea() != 0;
 }
 
-const KWCommandTable &KWFixedChildFrame::commandTable()
+KWCommandTable KWFixedChildFrame::ownCommands()
 {
-    static const KWCommandTable table = {
+    return {
         // The parts, for callers in this process.
-        { "getDoc", commandWithAny([](Frame *frame) { return frame->getDoc(); }) },
-        { "getView", commandWithAny([](Frame *frame) { return frame->getView(); }) },
-        { "ribbonBar", commandWithAny([](Frame *frame) { return frame->ribbonBar(); }) },
+        { "getDoc", commandWithAny([this] { return getDoc(); }) },
+        { "getView", commandWithAny([this] { return getView(); }) },
+        { "ribbonBar", commandWithAny([this] { return ribbonBar(); }) },
 
         // The file.
-        { "isOpen", command([](Frame *frame) { return frame->isComplete(); }) },
-        { "close", command([](Frame *frame) {
-             const bool closed = frame->close();
-             if (closed)
-                 frame->m_window->onChildFrameClosed(frame, true); // nobody else would take the tab away
-             return closed;
-         }) },
-        { "save", command(&Frame::save) },
-        { "saveAs", command(&Frame::saveFileAs) },
-        { "saveFile", command(&Frame::save) },
-        { "saveFile",
-            command([](Frame *frame, const QString &path) { return frame->saveFile(path, false); }) },
-        { "saveFile", command(&Frame::saveFile) },
-        { "saveDialog", command([](Frame *frame) { return askForPath(frame, QString()); }) },
-        { "saveDialog", command(&askForPath) },
-        { "saveAsGraySeal", command(&Frame::saveAsGraySeal) },
-        { "setSaveUrl", command(&Frame::setSaveUrl) },
-        { "upLoadFile", command(&Frame::upLoadFile) },
-        { "saveFileWithResponse", command(&Frame::saveFileWithResponse) },
-        { "getFileStream", command(&Frame::getFileStream) },
-        { "currentFileName", command(&Frame::currentFileName) },
-        { "currentFile", command(&Frame::currentFile) },
-        { "GetFilePath", command(&Frame::GetFilePath) },
-        { "exportFile", command(&Frame::exportFile) },
-        { "exportImgResource", command(&Frame::exportImgResource) },
-        { "getExportStatus", command(&Frame::getExportStatus) },
+        { "isOpen", command([this] { return isComplete(); }) },
+        { "close", command(this, &closeFrame) },
+        { "save", command(this, &Frame::save) },
+        { "saveAs", command(this, &Frame::saveFileAs) },
+        { "saveFile", command(this, &Frame::save) },
+        { "saveFile", command([this](const QString &path) { return saveFile(path, false); }) },
+        { "saveFile", command(this, &Frame::saveFile) },
+        { "saveDialog", command([this] { return askForPath(this, QString()); }) },
+        { "saveDialog", command(this, &askForPath) },
+        { "saveAsGraySeal", command(this, &Frame::saveAsGraySeal) },
+        { "setSaveUrl", command(this, &Frame::setSaveUrl) },
+        { "upLoadFile", command(this, &Frame::upLoadFile) },
+        { "saveFileWithResponse", command(this, &Frame::saveFileWithResponse) },
+        { "getFileStream", command(this, &Frame::getFileStream) },
+        { "currentFileName", command(this, &Frame::currentFileName) },
+        { "currentFile", command(this, &Frame::currentFile) },
+        { "GetFilePath", command(this, &Frame::GetFilePath) },
+        { "FileSize", command([this] { return uint(QFileInfo(GetFilePath()).size()); }) },
 
         // Properties, rights.
-        { "DocumentModified", command([](Frame *frame) {
-             return frame->getDoc() ? QVariant(frame->getDoc()->isModified()) : QVariant();
+        { "DocumentModified",
+            command([this] { return getDoc() ? QVariant(getDoc()->isModified()) : QVariant(); }) },
+        { "setDocumentReadOnly", command(this, &Frame::setDocumentReadOnly) },
+        { "setDocProperty", command([this](const QString &key, const QVariant &value) {
+             if (getDoc())
+                 getDoc()->setDocProperty(key, value);
          }) },
-        { "setDocumentReadOnly", command(&Frame::setDocumentReadOnly) },
-        { "setDocProperty", command([](Frame *frame, const QString &key, const QVariant &value) {
-             if (frame->getDoc())
-                 frame->getDoc()->setDocProperty(key, value);
-         }) },
-        { "getDocProperty", command(&docFlag) },
-        { "setMetaData", command(&Frame::setMetaData) },
-        { "getMetaData", command(&Frame::getMetaData) },
-        { "SaveRight", command(&Frame::SaveRight) },
-        { "setSaveRight", command(&Frame::setSaveRight) },
-        { "PrintRight", command(&Frame::PrintRight) },
-        { "setPrintRight", command([](Frame *frame, int right) { frame->setPrintRight(right); }) },
+        { "getDocProperty", command(this, &docFlag) },
+        { "setMetaData", command(this, &Frame::setMetaData) },
+        { "getMetaData", command(this, &Frame::getMetaData) },
+        { "SaveRight", command(this, &Frame::SaveRight) },
+        { "setSaveRight", command(this, &Frame::setSaveRight) },
+        { "PrintRight", command(this, &Frame::PrintRight) },
+        { "setPrintRight", command([this](int right) { setPrintRight(right); }) },
 
         // The ribbon and the panel.
-        { "loadRibbonBar", command([](Frame *frame) { frame->loadRibbonBar(); }) },
-        { "updateRibbons", command([](Frame *frame) { frame->updateRibbons(0xffff); }) },
-        { "updateRibbons", command([](Frame *frame, const QVariant &mask) {
-             frame->updateRibbons(mask.isValid() ? mask.toInt() : 0xffff);
+        { "loadRibbonBar", command([this] { loadRibbonBar(); }) },
+        { "updateRibbons", command([this] { updateRibbons(Controls::All); }) },
+        { "updateRibbons", command([this](const QVariant &mask) {
+             updateRibbons(mask.isValid() ? mask.toInt() : Controls::All);
          }) },
-        { "updateControlProp", command(&Frame::updateControlProp) },
-        { "updateToolEnabled", command(&Frame::updateToolEnabled) },
-        { "EnableTools", command([](Frame *frame, const QString &ids, int state) {
+        { "updateControlProp", command(this, &Frame::updateControlProp) },
+        { "updateToolEnabled", command(this, &Frame::updateToolEnabled) },
+        { "EnableTools", command([this](const QString &ids, int state) {
              for (const QString &id : ids.split(QLatin1Char(';'), Qt::SkipEmptyParts))
-                 frame->updateControlProp(
+                 updateControlProp(
                      id, QStringLiteral("enabled_enableTool"), state == 1, QStringLiteral("enabled"));
              return true;
          }) },
-        { "ribbonControlAction", command(&Frame::ribbonControlAction) },
-        { "selectRibbinPage", command(&Frame::selectRibbinPage) },
-        { "setMenuBarVisible", command(&Frame::setMenuBarVisible) },
-        { "showNaviPanel", command(&Frame::showNaviPanel) },
-        { "setExportEnabled", command(&Frame::setExportEnabled) },
-        { "setImportEnabled", command(&Frame::setImportEnabled) },
+        { "ribbonControlAction", command(this, &Frame::ribbonControlAction) },
+        { "selectRibbinPage", command(this, &Frame::selectRibbinPage) },
+        { "setMenuBarVisible", command(this, &Frame::setMenuBarVisible) },
+        { "showNaviPanel", command(this, &Frame::showNaviPanel) },
+        { "setExportEnabled", command(this, &Frame::setExportEnabled) },
+        { "setImportEnabled", command(this, &Frame::setImportEnabled) },
 
-        // Pages and zoom.
-        { "getPageCount", command(&Frame::getPageCount) },
-        { "getCurPageNo", command(&Frame::getCurPageNo) },
-        { "jumpToPage", command(&Frame::jumpToPage) },
-        { "setZoomRadio", command(&Frame::setZoomRadio) },
-        { "getZoomRadio", command(&Frame::getZoomRadio) },
-        { "switchFullScreenRead", command([](Frame *frame) { frame->switchFullScreenRead(0); }) },
-        { "switchFullScreenRead", command(&Frame::switchFullScreenRead) },
-        { "LockScreen", command(&Frame::LockScreen) },
-        { "UnLockScreen", command(&Frame::UnLockScreen) },
-        { "isLockScreen", command(&Frame::isLockScreen) },
-
-        // Text and tags.
-        { "search", command(&Frame::search) },
-        { "GoToText", command(&Frame::GoToText) },
-        { "FindNext", command(&Frame::FindNext) },
-        { "getTaggedText", command(&Frame::getTaggedText) },
-        { "getTaggedRect", command(&Frame::getTaggedRect) },
-
-        // Marks. Commands for annotations and signatures come with the managers that carry them out.
-        { "addBarCode",
-            command([](Frame *frame, const QString &text, int page, int x, int y, int unused1, int unused2,
-                        int opacity, bool barCode, int rotation) {
-                if (barCode) // nothing makes bar codes yet: the host must not take it for done
-                    return QVariant(false);
-                frame->addBarCode(text, page, x, y, unused1, unused2, opacity, barCode, rotation);
-                return QVariant();
-            }) },
-        { "addTrackInfo", command([](Frame *frame, const QString &xml) { frame->addTrackInfo(xml); }) },
-        { "clearTrackInfo", command(&Frame::clearTrackInfo) },
-        { "getOpeParam", command(&Frame::getOpeParam) },
-        { "setOpeParam", command(&Frame::setOpeParam) },
+        // Parameters of the view.
+        { "getOpeParam", command(this, &Frame::getOpeParam) },
+        { "setOpeParam", command(this, &Frame::setOpeParam) },
     };
-    return table;
+}
+
+// The window first: what a feature brings of the same name takes its place.
+void KWFixedChildFrame::collectRows()
+{
+    if (!m_commands.isEmpty())
+        return;
+    m_commands = ownCommands();
+    m_controls = controlsToCome();
+    replaceRows(m_controls, ownControls());
+    for (KWFrameFeature *feature : qAsConst(m_features)) {
+        replaceRows(m_commands, feature->commands());
+        replaceRows(m_controls, feature->controls());
+    }
 }
 
 QVariant KWFixedChildFrame::invoke(const QString &name, const QVariantList &args)
 {
-    for (const KWCommandTable *table : { ownCommands(), &commandTable(), &readingCommands() }) {
-        if (!table || !table->contains(name))
-            continue;
-        for (const KWCommand &command : table->values(name)) {
-            if (command.count < 0 || command.count == args.size())
-                return command.run(this, args);
-        }
-        return QVariant(); // a window's own command never falls through to the shared one
+    collectRows();
+    for (const KWCommand &command : m_commands.values(name)) {
+        if (command.count < 0 || command.count == args.size())
+            return command.run(args);
     }
     return QVariant();
 }
 
 bool KWFixedChildFrame::hasCommand(const QString &name)
 {
-    return (ownCommands() && ownCommands()->contains(name)) || commandTable().contains(name)
-        || readingCommands().contains(name);
+    collectRows();
+    return m_commands.contains(name);
 }

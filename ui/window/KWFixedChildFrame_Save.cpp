@@ -12,6 +12,7 @@
 #include "document/IKWDocument.h"
 #include "document/IKWHttpFile.h"
 #include "ui/view/KWDocViewScene.h"
+#include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
 #include "ui/window/IKWMainWindow.h"
 #include "ui/window/KWSaveAsDialog.h"
@@ -32,6 +33,35 @@ bool KWFixedChildFrame::save()
     return m_document->isModified() && saveFile(m_document->filePath(), false);
 }
 
+// What another program has written meanwhile is not replaced without a question. Hosts save without one.
+bool KWFixedChildFrame::saveForUser()
+{
+    if (!m_document || !m_document->isModified() || m_document->foreignFile().isEmpty())
+        return save();
+    KWMessageBox question(this, QStringLiteral("提示"),
+        QStringLiteral("文件已被其他程序修改，覆盖后那些修改将丢失。\n%1").arg(GetFilePath()),
+        KWMessageBox::Yes | KWMessageBox::No | KWMessageBox::Cancel, KWMessageBox::Warning);
+    question.setButtonText(KWMessageBox::Yes, QStringLiteral("另存为"));
+    question.setButtonText(KWMessageBox::No, QStringLiteral("覆盖"));
+    const int answer = question.exec();
+    return answer == KWMessageBox::Yes ? saveFileAs(QString()) : answer == KWMessageBox::No && save();
+}
+
+// "report.v2" is the name of no document yet. The dialog has asked only about the name that was typed.
+static QString withSuffix(const QString &path, const QString &suffix, QWidget *parent)
+{
+    static const QStringList known = { "ofd", "ofdt", "pdf" };
+    if (path.isEmpty() || known.contains(QFileInfo(path).suffix().toLower()))
+        return path;
+    const QString whole = path + QLatin1Char('.') + suffix;
+    const bool free = !QFileInfo::exists(whole)
+        || KWMessageBox::showMessage(parent, QStringLiteral("另存为"),
+               QStringLiteral("文件已存在，是否替换？\n%1").arg(whole), KWMessageBox::Yes | KWMessageBox::No,
+               KWMessageBox::Question)
+            == KWMessageBox::Yes;
+    return free ? whole : QString();
+}
+
 bool KWFixedChildFrame::saveFileAs(const QString &fileName)
 {
     KW_INFO(KWLogFileOperator, QStringLiteral("saveFileAs: fileName(%1)").arg(withoutLogin(fileName)));
@@ -46,40 +76,57 @@ bool KWFixedChildFrame::saveFileAs(const QString &fileName)
     QString target = fileName, filter;
     if (target.isEmpty()) {
         const QString pdf = QStringLiteral("版式文档(*.pdf)"), ofd = QStringLiteral("版式文档(*.ofd)");
-        const QString filters = m_document->docType() == 4 ? pdf : ofd + QStringLiteral(";;") + withFonts;
+        const QString filters = isPdf() ? pdf : ofd + QStringLiteral(";;") + withFonts;
         target = getSaveFileNameWithSuffix(this, QStringLiteral("另存为"),
             global->lastSaveFilePath() + QLatin1Char('/') + QFileInfo(infoText(2)).completeBaseName(),
             filters, &filter);
+        target = withSuffix(target, isPdf() ? QStringLiteral("pdf") : QStringLiteral("ofd"), this);
         if (target.isEmpty())
             return false;
     }
     if (!isWebUrl(target))
         global->setLastSaveFilePath(QFileInfo(target).path());
     m_view->finishAnnotDrawing();
-    if (!saveCopy(target, filter == withFonts))
-        return false;
-    m_creationFlag = false;
-    emit OnModifyChange(); // the tab takes the new name
-    updateRibbons(0xffff);
-    return true;
+    return saveCopy(target, filter == withFonts);
 }
 
+bool KWFixedChildFrame::isPdf() const { return m_document && m_document->docType() == PdfDocument; }
+
 // The document lives at `fileName` afterwards. What stood there is replaced only when the new file is whole.
+// A name with the ending of the other format gets a file of that format, and the document stays where it is.
 bool KWFixedChildFrame::saveCopy(const QString &fileName, bool embedFonts)
 {
-    const bool saved = isSameFile(fileName, m_document->localFilePath()) && !m_document->isTemporary()
-            && !embedFonts
-        ? !m_document->isModified() || m_document->save()
-        : m_document->saveAs(fileName, embedFonts, true);
-    if (!saved)
-        tellSaveError();
+    const QPointer<KWFixedChildFrame> alive(this);
+    const bool converts = !isWebUrl(fileName)
+        && QFileInfo(fileName).suffix().toLower() == (isPdf() ? QLatin1String("ofd") : QLatin1String("pdf"));
+    const bool inPlace = isSameFile(fileName, m_document->localFilePath()) && !m_document->isTemporary()
+        && !embedFonts;
+    const bool saved = converts ? m_document->exportToFile(fileName, QStringLiteral("all"))
+        : inPlace               ? !m_document->isModified() || m_document->save()
+                                : m_document->saveAs(fileName, embedFonts, true);
+    if (!alive || !m_document)
+        return false;
+    if (!saved) {
+        tellSaveError(fileName);
+    } else if (converts) {
+        showStatusTip(QStringLiteral("已导出为 %1").arg(QFileInfo(fileName).fileName()), this);
+    } else {
+        m_creationFlag = false;
+        if (!isWebUrl(fileName))
+            m_window->globalManager()->recentFileManager()->addRecentFile(
+                infoText(2), GetFilePath(), QFileInfo(infoText(2)).suffix().toLower());
+        emit OnModifyChange(); // the tab takes the new name
+        updateRibbons(Controls::All);
+    }
     return saved;
 }
 
-void KWFixedChildFrame::tellSaveError()
+void KWFixedChildFrame::tellSaveError(const QString &fileName)
 {
     const QString reason = m_document->lastError();
-    tell(errorTitle, reason.isEmpty() ? QStringLiteral("保存失败!") : reason);
+    tell(errorTitle,
+        (reason.isEmpty() ? QStringLiteral("保存失败!") : reason) + QLatin1Char('\n')
+            + withoutLogin(fileName));
 }
 
 bool KWFixedChildFrame::saveFile(const QString &fileName, bool embedFonts)
@@ -94,17 +141,12 @@ bool KWFixedChildFrame::saveFile(const QString &fileName, bool embedFonts)
         return saveToAddress(own ? path : fileName);
     if (!own)
         return saveCopy(fileName, embedFonts);
-    if (m_document->isTemporary() || m_document->isCloudFile()) { // it never had a file
-        if (!saveFileAs(QString()))
-            return false;
-        const QFileInfo file(m_document->filePath());
-        m_window->globalManager()->recentFileManager()->addRecentFile(
-            file.fileName(), file.filePath(), file.suffix().toLower());
-        return true;
-    }
+    if (m_document->isTemporary() || m_document->isCloudFile()) // it never had a file
+        return saveFileAs(QString());
+    const QPointer<KWFixedChildFrame> alive(this);
     const bool saved = m_document->save();
-    if (!saved)
-        tellSaveError();
+    if (!saved && alive && m_document)
+        tellSaveError(GetFilePath());
     return saved;
 }
 
@@ -123,12 +165,8 @@ bool KWFixedChildFrame::saveToAddress(const QString &address)
                     ->invoke(QStringLiteral("uploadMyCloudFile"),
                         { currentFileName(), id, m_document->urlContent(), !m_closing })
                     .toBool();
-    } else { // a file of the user's own first; what becomes of the upload is told by itself
-        const QString target = GetFilePath();
-        if (!saveFileAs(QString()))
-            return false;
-        m_document->uploadFile(target, QString());
-        return true;
+    } else { // where it was read from, nobody has asked for it
+        return saveFileAs(QString());
     }
     if (saved)
         m_document->changeDocStatus(false);
@@ -189,5 +227,17 @@ void KWFixedChildFrame::onSaveAsFile()
 {
     auto *dialog = qobject_cast<KWSaveAsDialog *>(sender());
     if (dialog && !saveAsGraySeal(dialog->fileName()))
-        tellSaveError();
+        tellSaveError(dialog->fileName());
+}
+
+void KWFixedChildFrame::on_appmenu_save_clicked()
+{
+    if (m_saveRight && setting("SaveEnable").toBool())
+        saveForUser();
+}
+
+void KWFixedChildFrame::on_appmenu_saveas_clicked()
+{
+    if (m_saveRight && setting("SaveEnable").toBool() && setting("SaveAsEnble").toBool())
+        saveFileAs(QString());
 }

@@ -1,53 +1,76 @@
-// The ribbon of a document's window: what its controls show, and which can be used.
+// The ribbon of a document's window: sends what its controls report to the rows of the control table, and
+// shows the state of the view, the tool and what is allowed.
 #ifndef UI_WINDOW_KWFRAMERIBBON_H
 #define UI_WINDOW_KWFRAMERIBBON_H
 
-#include <functional>
-
 #include <QMultiHash>
+#include <QKeySequence>
 #include <QPointer>
 #include <QSet>
 #include <QVariant>
 
 #include "base/KWExport.h"
+#include "ui/window/KWControlTable.h"
 
 class IKWMainWindow;
+class KWDocViewScene;
 class KWRibbonBar;
 class KWRibbonGeneratorUI;
-class QComboBox;
+class QShortcut;
 
 class KW_EXPORT KWFrameRibbon : public QObject {
     Q_OBJECT
 public:
-    // A control for which `acts` answers false has nothing behind it yet: it is disabled and says so.
-    KWFrameRibbon(
-        KWRibbonGeneratorUI *generator, IKWMainWindow *window, std::function<bool(const QString &)> acts);
+    using Rights = std::function<bool(KWRight)>; // null: everything is granted
+
+    // The ribbon belongs to the generator. The keys of the rows work in `frame`, and in its view when that
+    // fills the screen.
+    KWFrameRibbon(KWRibbonGeneratorUI *generator, IKWMainWindow *window, QWidget *frame,
+        const KWControlTable &rows, const Rights &granted = Rights());
+    ~KWFrameRibbon() override;
 
     // kind: "ofd", "pdf" or "img"; a host may bring a definition of its own. Null when it cannot be built.
     KWRibbonBar *load(const QString &kind);
     KWRibbonBar *bar() const;
     KWRibbonGeneratorUI *generator() const { return m_generator; }
 
-    // As KWRibbonControl::setControlProperty, for every control with that id; of menu items and quick items
-    // it sets the property itself.
+    // Does what a click on the control does, for hosts; false when nothing stands behind it.
+    bool click(const QString &id);
+
+    // As KWRibbonControl::setControlProperty, for every control, menu item and quick item with that id.
     void set(
         const QString &id, const QString &key, const QVariant &value, const QString &property = QString());
     QVariant value(const QString &id, const QString &property);
     void setEnabled(const QString &id, bool enabled, QObject *root = nullptr); // null: the bar
 
-    void showZoom(float zoom, int mode);      // mode: as the views'
-    float typedZoom(const QString &id) const; // within the limits; 0 when nothing is typed
-    void showPage(int page, int count, bool hasNext);
+    void setView(KWDocViewScene *view); // whose state is shown, and which takes the keys when a box is done
+    void showZoom();
+    void showPages();
+    void showLayout();
+
+    void showTool(int tool);
+    void showRights();
+    void showHostSwitches();
 
 private:
     void onCreateControl(const QString &name, const QString &kind);
+    void onControlSignal(QObject *control, const QString &signal, const QList<void *> &args);
+    void addKeys(QWidget *frame);
+    bool isAllowed(const QString &id) const;
+    void press(const QString &id); // its keys
+    bool eventFilter(QObject *watched, QEvent *event) override;
+    void leave(const QWidget *part); // the focus goes to the pages when that part has it
     void disableLater();
     QList<QWidget *> controls(const QString &id);
-    QComboBox *box(const QString &id) const;
+    QVariant setting(const char *name) const;
 
     KWRibbonGeneratorUI *m_generator;
     IKWMainWindow *m_window;
-    std::function<bool(const QString &)> m_acts;
+    KWControlTable m_rows;
+    Rights m_granted;
+    QHash<QKeySequence, QString> m_keys;    // to ids
+    QList<QPointer<QShortcut>> m_shortcuts; // of the frame
+    QPointer<KWDocViewScene> m_view;
     QMultiHash<QString, QPointer<QWidget>> m_controls; // by id; empty: to be listed anew
     QSet<QString> m_later;                             // that nothing stands behind yet
 };

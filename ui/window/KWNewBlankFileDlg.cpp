@@ -7,6 +7,7 @@
 #include <QLineEdit>
 #include <QRadioButton>
 
+#include "document/DocumentRecords.h"
 #include "ui/widgets/DialogButtons.h"
 #include "ui/widgets/KWTools.h"
 
@@ -29,7 +30,7 @@ KWNewBlankFileDlg::KWNewBlankFileDlg(QWidget *parent, int documentKind)
     for (const auto &size : sizes)
         m_size->addItem(QStringLiteral("%1 (%2x%3毫米)").arg(size.name).arg(size.width).arg(size.height));
     m_kind->addItems({ QStringLiteral("OFD文档"), QStringLiteral("PDF文档") });
-    m_kind->setCurrentIndex(documentKind == 4);
+    m_kind->setCurrentIndex(documentKind == PdfDocument);
 
     auto *content = new QWidget;
     auto *form = new QFormLayout(content);

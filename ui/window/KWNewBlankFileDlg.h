@@ -11,7 +11,7 @@ class QRadioButton;
 class KW_EXPORT KWNewBlankFileDlg : public KWDialog {
     Q_OBJECT
 public:
-    KWNewBlankFileDlg(QWidget *parent, int documentKind); // of the window that asks: 4 offers PDF first
+    KWNewBlankFileDlg(QWidget *parent, int documentKind); // of the window that asks: offered first
 
     QSizeF pageSize() const; // mm
     int docKind() const;     // 0 OFD, 1 PDF

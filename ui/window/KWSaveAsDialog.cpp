@@ -51,7 +51,8 @@ void KWSaveAsDialog::on_saveFile_clicked()
 void KWSaveAsDialog::accept()
 {
     if (fileName().isEmpty())
-        KWMessageBox::showMessage(this, QStringLiteral("错误"), QStringLiteral("请选择保存地址！"), 0x400, 1);
+        KWMessageBox::showMessage(this, QStringLiteral("错误"), QStringLiteral("请选择保存地址！"),
+            KWMessageBox::Ok, KWMessageBox::Information);
     else
         KWDialog::accept();
 }

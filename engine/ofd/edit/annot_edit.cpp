@@ -12,6 +12,7 @@
 #include "engine/ofd/read/values.h"
 #include "engine/ofd/run/path_data.h"
 #include "engine/ofd/write/add_resource.h"
+#include "engine/records/action.h"
 
 #include <cmath>
 #include <cstring>
@@ -391,17 +392,17 @@ int ofd_annot_set_link(
     ofd_xml *node = fz_xml_append_child(ctx, ofd_ensure_element(ctx, object, "Actions"), "Action", nullptr);
     if (event)
         fz_xml_set_attribute(ctx, node, "Event", event);
-    if (action == 1) {
+    if (action == ACTION_GOTO) {
         ofd_xml *jump = fz_xml_append_child(ctx, node, "Goto", nullptr);
         fz_xml_append_child(
             ctx, jump, "Dest", fz_xml_new_attribute_list(ctx, 2, "PageID", value, "Type", "XYZ"));
-    } else if (action == 2) {
+    } else if (action == ACTION_GOTOA) {
         fz_xml_append_child(
             ctx, node, "GotoA", fz_xml_new_attribute_list(ctx, 2, "AttachID", value, "NewWindow", "true"));
-    } else if (action == 3) {
+    } else if (action == ACTION_URI) {
         fz_xml_append_child(ctx, node, "URI", fz_xml_new_attribute(ctx, "URI", value));
-    } else if (action == 4 || action == 5) {
-        const char *name = action == 4 ? "Sound" : "Movie";
+    } else if (action == ACTION_SOUND || action == ACTION_MOVIE) {
+        const char *name = action == ACTION_SOUND ? "Sound" : "Movie";
         fz_xml_append_child(ctx, node, name, fz_xml_new_attribute(ctx, "ResourceID", value));
     }
     return 0;

@@ -28,7 +28,8 @@ int ofd_annot_set_parameter(fz_context *ctx, ofd_annot *annot, const char *name,
 int ofd_annot_set_text(fz_context *ctx, ofd_annot *annot, int id, const char *text, float size);
 // The text's upper left corner.
 int ofd_annot_set_text_position(fz_context *ctx, ofd_annot *annot, int id, fz_point place);
-// action: 1 Goto a page ID, 2 GotoA an attachment ID, 3 URI, 4 Sound, 5 Movie a resource ID, else none.
+// action is an ofd_action_kind: Goto a page ID, GotoA an attachment ID, URI, Sound or Movie a resource ID;
+// else none.
 int ofd_annot_set_link(
     fz_context *ctx, ofd_annot *annot, int id, int action, const char *event, const char *value);
 

@@ -68,15 +68,9 @@ public:
             element = fz_xml_find_next(element, "Attachment");
         return element;
     }
-    // Where the file of an attachment lies in the package; empty when the list does not say.
-    std::string fileOf(ofd_xml *element) const
-    {
-        const char *location = fz_xml_get_text(fz_xml_find_down(element, "FileLoc"));
-        return location ? ofd_part_path(ctx, doc, ofd_path_folder(doc->active->attachments), location) : "";
-    }
     void remove(ofd_xml *element)
     {
-        const std::string file = fileOf(element);
+        const std::string file = ofd_attachment_part(ctx, doc, element);
         if (!file.empty())
             ofd_delete_entry(ctx, doc, file.c_str());
         fz_xml_remove(ctx, element);
@@ -115,33 +109,6 @@ std::string now()
 
 } // namespace
 
-kwpw_attachment *ofd_new_attachment(fz_context *ctx, const char *path, fz_buffer *content)
-{
-    const char *slash = strrchr(path, '/');
-    const char *name = slash ? slash + 1 : path;
-    if (const char *other = strrchr(name, '\\'))
-        name = other + 1;
-    const char *point = strchr(name, '.');
-    kwpw_attachment *attachment = new kwpw_attachment;
-    attachment->name = point ? std::string(name, size_t(point - name)) : name;
-    attachment->format = point ? point + 1 : "";
-    attachment->content = content;
-    attachment->size = int(fz_buffer_storage(ctx, content, nullptr) / 1024);
-    return attachment;
-}
-
-void ofd_drop_attachment(fz_context *ctx, kwpw_attachment *attachment)
-{
-    if (attachment)
-        fz_drop_buffer(ctx, attachment->content);
-    delete attachment;
-}
-
-std::string ofd_attachment_file_name(const kwpw_attachment *attachment)
-{
-    return attachment->name + (attachment->format.empty() ? "" : ".") + attachment->format;
-}
-
 int ofd_count_attachments(fz_context *ctx, ofd_document *doc)
 {
     const List list(ctx, doc);
@@ -166,7 +133,7 @@ kwpw_attachment *ofd_get_attachment(fz_context *ctx, ofd_document *doc, int posi
     attachment->usage = usage ? usage : "none";
     attachment->size = ofd_int_attribute(element, "Size", 0);
     attachment->visible = ofd_text(fz_xml_att(element, "Visible")) != "false";
-    const std::string file = list.fileOf(element);
+    const std::string file = ofd_attachment_part(ctx, doc, element);
     if (!file.empty())
         attachment->content = ofd_read_entry_buffer(ctx, doc, file.c_str());
     return attachment;

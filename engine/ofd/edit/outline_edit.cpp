@@ -41,17 +41,6 @@ ofd_xml *findBookmark(ofd_xml *root, const std::string &name)
 
 } // namespace
 
-void ofd_place_outline(kwpw_outline **first, kwpw_outline *item, ofd_outline_place place, kwpw_outline *added)
-{
-    kwpw_outline *parent = place == OUTLINE_AT_END ? nullptr
-        : place == OUTLINE_AS_CHILD                ? item
-                                                   : item->parent;
-    kwpw_outline *prev = place == OUTLINE_AFTER ? item
-        : place == OUTLINE_BEFORE               ? item->prev
-                                                : ofd_last_outline(parent ? parent->down : *first);
-    ofd_link_outline(first, parent, prev, added);
-}
-
 ofd_xml *ofd_place_element(fz_context *ctx, ofd_xml *top, const kwpw_outline *item, ofd_outline_place place,
     const char *name, ofd_xml_attr *attributes)
 {

@@ -5,11 +5,8 @@
 
 #include "engine/ofd/read/outline.h"
 
-enum ofd_outline_place { OUTLINE_AT_END, OUTLINE_AS_CHILD, OUTLINE_AFTER, OUTLINE_BEFORE };
-// Puts a new entry into a tree, of any kind, and a new element at the same place of an XML tree whose `top`
-// holds the first level.
-void ofd_place_outline(
-    kwpw_outline **first, kwpw_outline *item, ofd_outline_place place, kwpw_outline *added);
+// Puts a new element into an XML tree whose `top` holds the first level, at the same place that
+// ofd_place_outline would give it.
 ofd_xml *ofd_place_element(fz_context *ctx, ofd_xml *top, const kwpw_outline *item, ofd_outline_place place,
     const char *name, ofd_xml_attr *attributes);
 

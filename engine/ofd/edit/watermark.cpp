@@ -11,8 +11,6 @@
 
 namespace {
 
-enum { KIND_TEXT = 27, KIND_PICTURE = 28, KIND_TILED = 29 };
-
 void put(fz_context *ctx, ofd_xml *element, const char *name, std::initializer_list<float> values)
 {
     fz_xml_set_attribute(ctx, element, name, ofd_numbers_text(values).c_str());
@@ -147,9 +145,9 @@ ofd_annot *ofd_add_watermark(fz_context *ctx, ofd_page *page, const ofd_watermar
     if (content.resource <= 0 || !(content.width > 0 && content.height > 0))
         return nullptr;
     ofd_annot *annot = ofd_create_annot(ctx, page,
-        mark.tiled      ? KIND_TILED
-            : mark.text ? KIND_TEXT
-                        : KIND_PICTURE);
+        mark.tiled      ? ANNOT_TILED_WATERMARK
+            : mark.text ? ANNOT_TEXT_WATERMARK
+                        : ANNOT_PICTURE_WATERMARK);
     ofd_xml *appearance = annot ? fz_xml_find_down(annot->element, "Appearance") : nullptr;
     if (!appearance)
         return nullptr;

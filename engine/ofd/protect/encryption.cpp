@@ -12,8 +12,6 @@
 #include <cstring>
 #include <strings.h>
 
-enum { WRONG_USER = 15, WRONG_PASSWORD = 16, NOT_OPENED = 17 };
-
 // ---- reading ----
 
 std::string ofd_absolute_path(const char *path) { return *path == '/' ? path : "/" + std::string(path); }
@@ -78,7 +76,7 @@ static void setIv(sm4crypto *key, ofd_xml *user)
 static int unlock(
     fz_context *ctx, ofd_document *doc, const char *user, const char *password, ofd_encryption *encryption)
 {
-    int code = WRONG_USER;
+    int code = OFD_ERROR_WRONG_USER;
     for (const ofd_encrypt_info &info : ofd_read_encrypt_infos(ctx, doc)) {
         const ofd_seed_file seed(ctx, doc, info.seed);
         ofd_xml *node = seed.user(user);
@@ -93,7 +91,7 @@ static int unlock(
             encryption->next_key = encryption->key;
             return 0;
         }
-        code = wrapped ? int(WRONG_PASSWORD) : int(OFD_ERROR_NO_NODE);
+        code = wrapped ? int(OFD_ERROR_WRONG_PASSWORD) : int(OFD_ERROR_NO_NODE);
     }
     return code;
 }
@@ -137,13 +135,13 @@ int ofd_open_encrypt_document(fz_context *ctx, ofd_document *doc, const char *us
         return 0;
     if (doc->encryption) {
         if (doc->encryption->user != user)
-            return WRONG_USER;
-        return passwordFits(doc->encryption, password) ? 0 : int(WRONG_PASSWORD);
+            return OFD_ERROR_WRONG_USER;
+        return passwordFits(doc->encryption, password) ? 0 : int(OFD_ERROR_WRONG_PASSWORD);
     }
     ofd_encryption *encryption = new ofd_encryption;
     int code = unlock(ctx, doc, user, password, encryption);
     if (!code && !readMap(ctx, doc, encryption))
-        code = ofd_has_archive_entry(ctx, doc, encryption->info.map.c_str()) ? int(WRONG_PASSWORD)
+        code = ofd_has_archive_entry(ctx, doc, encryption->info.map.c_str()) ? int(OFD_ERROR_WRONG_PASSWORD)
                                                                              : int(OFD_ERROR_NO_PART);
     if (code) {
         delete encryption;
@@ -238,9 +236,9 @@ static ofd_encryption *beginProtection(ofd_document *doc, const char *user, int 
     ofd_encryption *encryption = doc->encryption;
     *code = 0;
     if (doc->encryption_state != PLAIN && !encryption)
-        *code = NOT_OPENED;
+        *code = OFD_ERROR_NOT_OPENED;
     else if (encryption && doc->encryption_state != PLAIN && strcasecmp(encryption->user.c_str(), user))
-        *code = WRONG_USER;
+        *code = OFD_ERROR_WRONG_USER;
     if (*code)
         return nullptr;
     if (!encryption)
@@ -291,7 +289,7 @@ int ofd_document_pwd_encrypt_pages(
         return code;
     const bool known = doc->encryption_state != PLAIN;
     if (known && !passwordFits(encryption, password))
-        return WRONG_PASSWORD;
+        return OFD_ERROR_WRONG_PASSWORD;
     if (doc->encryption_state == ENCRYPTED)
         return 0; // these pages are protected with all the others
 

@@ -8,8 +8,6 @@
 
 #include <cstring>
 
-enum { WRONG_PASSWORD = 16, NO_PASSWORD = 18 };
-
 static const char checkText[] = "Quorel18"; // 8 bytes, found again with the right password
 
 static bool writeLock(fz_context *ctx, ofd_xml *root, const char *password)
@@ -64,7 +62,7 @@ static int checkLock(ofd_xml *node, const char *password)
     // The key already tells a wrong password; other programs check with a text of their own.
     const bool right = sm4crypto_set_encryptwk(&key, wrapped, password)
         && sm4crypto_decrypt(&key, code.data(), code.size(), &plain) && plain.size() == strlen(checkText);
-    return right ? 0 : int(WRONG_PASSWORD);
+    return right ? 0 : int(OFD_ERROR_WRONG_PASSWORD);
 }
 
 int ofd_document_property_verify(fz_context *ctx, ofd_document *doc, const char *password)
@@ -73,7 +71,9 @@ int ofd_document_property_verify(fz_context *ctx, ofd_document *doc, const char 
         return OFD_ERROR_ARGUMENT;
     ofd_entry *entry = ofd_read_document_xml(ctx, doc);
     ofd_xml *node = entry ? fz_xml_find_down(entry->xml, "PermissionsEncrypt") : nullptr;
-    const int code = !entry ? int(OFD_ERROR_NO_NODE) : node ? checkLock(node, password) : int(NO_PASSWORD);
+    const int code = !entry ? int(OFD_ERROR_NO_NODE)
+        : node              ? checkLock(node, password)
+                            : int(OFD_ERROR_NO_PASSWORD);
     ofd_drop_entry(ctx, entry);
     return code;
 }

@@ -210,16 +210,6 @@ ofd_action *ofd_parse_actions(
     return first;
 }
 
-void ofd_drop_actions(fz_context *ctx, ofd_action *first)
-{
-    while (first) {
-        ofd_action *next = first->next;
-        fz_drop_buffer(ctx, first->media);
-        delete first;
-        first = next;
-    }
-}
-
 ofd_action *ofd_get_DO_actions(fz_context *ctx, ofd_document *doc)
 {
     return readEntryActions(ctx, doc, ofd_read_document_xml(ctx, doc), "DO");

@@ -18,60 +18,58 @@
 namespace {
 
 struct Kind {
-    int kind;
+    ofd_annot_kind kind;
     const char *type, *subtype; // null: any that no other row names
     bool made;                  // false: such annotations are only read
     bool outlined;              // a point must lie on its path
 };
 
 const Kind kinds[] = {
-    { 1, "Link", "Link", true, false },
-    { 1, "Link", nullptr, false, false },
-    { 2, "Stamp", "FreeText", true, false },
-    { 3, "Path", "Line", true, true },
-    { 4, "Path", "Rectangle", true, true },
-    { 5, "Path", "Ellipse", true, true },
-    { 5, "Path", "Circle", false, true },
-    { 6, "Path", "Polygon", true, true },
-    { 7, "Path", "PolyLine", true, true },
-    { 8, "Highlight", "Highlight", true, false },
-    { 9, "Highlight", "Underline", true, false },
-    { 10, "Highlight", "Squiggly", true, false },
-    { 11, "Highlight", "Strikeout", true, false },
-    { 12, "Stamp", "Stamp", true, false },
-    { 14, "Path", "Pencil", true, true },
-    { 27, "Watermark", "FreeText", true, false },
-    { 28, "Watermark", "Picture", true, false },
-    { 28, "MultiMedia", "Image", false, false },
-    { 29, "Watermark", "Pattern", true, false },
-    { 30, "Path", "Arrow", true, true },
-    { 31, "Stamp", "NoteBox", true, false },
-    { 32, "Stamp", "Tablet", true, false },
-    { 34, "Path", "RectMask", true, true },
-    { 35, "Path", "Cloud", true, true },
-    { 36, "Path", "IncreaseSpace", true, false },
-    { 37, "Path", "ReduceSpace", true, false },
-    { 38, "Path", "MoveBack", true, false },
-    { 39, "Path", "MoveForward", true, false },
-    { 40, "Highlight", "AddRevisions", true, false },
-    { 41, "Strikeout", "DelRevisions", true, false },
-    { 42, "Path", "InsertLine", true, false },
-    { 43, "Strikeout", "Replace", true, false },
-    { 44, "Path", "Movedout", true, false },
-    { 45, "Path", "MovedIn", true, false },
-    { 46, "Stamp", "Chapter", true, false },
-    { 47, "PreSeal", "None", true, false },
-    { 47, "PreSeal", nullptr, false, false },
-    { 48, "Stamp", "affix", true, false },
-    { 49, "Path", "RectangleDS", true, true },
-    { 50, "Watermark", "PictureDS", true, false },
-    { 7, "Path", "", false, true },
-    { 8, "Highlight", nullptr, false, false },
-    { 12, "Stamp", nullptr, false, false },
-    { 23, "Watermark", nullptr, false, false },
+    { ANNOT_LINK, "Link", "Link", true, false },
+    { ANNOT_LINK, "Link", nullptr, false, false },
+    { ANNOT_FREE_TEXT, "Stamp", "FreeText", true, false },
+    { ANNOT_LINE, "Path", "Line", true, true },
+    { ANNOT_RECTANGLE, "Path", "Rectangle", true, true },
+    { ANNOT_ELLIPSE, "Path", "Ellipse", true, true },
+    { ANNOT_ELLIPSE, "Path", "Circle", false, true },
+    { ANNOT_POLYGON, "Path", "Polygon", true, true },
+    { ANNOT_POLY_LINE, "Path", "PolyLine", true, true },
+    { ANNOT_HIGHLIGHT, "Highlight", "Highlight", true, false },
+    { ANNOT_UNDERLINE, "Highlight", "Underline", true, false },
+    { ANNOT_SQUIGGLY, "Highlight", "Squiggly", true, false },
+    { ANNOT_STRIKE_OUT, "Highlight", "Strikeout", true, false },
+    { ANNOT_STAMP, "Stamp", "Stamp", true, false },
+    { ANNOT_PENCIL, "Path", "Pencil", true, true },
+    { ANNOT_TEXT_WATERMARK, "Watermark", "FreeText", true, false },
+    { ANNOT_PICTURE_WATERMARK, "Watermark", "Picture", true, false },
+    { ANNOT_PICTURE_WATERMARK, "MultiMedia", "Image", false, false },
+    { ANNOT_TILED_WATERMARK, "Watermark", "Pattern", true, false },
+    { ANNOT_ARROW, "Path", "Arrow", true, true },
+    { ANNOT_NOTE_BOX, "Stamp", "NoteBox", true, false },
+    { ANNOT_TABLET, "Stamp", "Tablet", true, false },
+    { ANNOT_SCREEN_MASK, "Path", "RectMask", true, true },
+    { ANNOT_CLOUD, "Path", "Cloud", true, true },
+    { ANNOT_INCREASE_SPACE, "Path", "IncreaseSpace", true, false },
+    { ANNOT_REDUCE_SPACE, "Path", "ReduceSpace", true, false },
+    { ANNOT_MOVE_BACK, "Path", "MoveBack", true, false },
+    { ANNOT_MOVE_FORWARD, "Path", "MoveForward", true, false },
+    { ANNOT_ADD_REVISION, "Highlight", "AddRevisions", true, false },
+    { ANNOT_DELETE_REVISION, "Strikeout", "DelRevisions", true, false },
+    { ANNOT_INSERT_LINE, "Path", "InsertLine", true, false },
+    { ANNOT_REPLACE, "Strikeout", "Replace", true, false },
+    { ANNOT_MOVED_OUT, "Path", "Movedout", true, false },
+    { ANNOT_MOVED_IN, "Path", "MovedIn", true, false },
+    { ANNOT_CHAPTER, "Stamp", "Chapter", true, false },
+    { ANNOT_PRE_SEAL, "PreSeal", "None", true, false },
+    { ANNOT_PRE_SEAL, "PreSeal", nullptr, false, false },
+    { ANNOT_AFFIX, "Stamp", "affix", true, false },
+    { ANNOT_RECTANGLE_DS, "Path", "RectangleDS", true, true },
+    { ANNOT_PICTURE_DS, "Watermark", "PictureDS", true, false },
+    { ANNOT_POLY_LINE, "Path", "", false, true },
+    { ANNOT_HIGHLIGHT, "Highlight", nullptr, false, false },
+    { ANNOT_STAMP, "Stamp", nullptr, false, false },
+    { ANNOT_OTHER_WATERMARK, "Watermark", nullptr, false, false },
 };
-
-const int screenMask = 34, paperMask = 33;
 
 const Kind *findKind(const ofd_annot *annot)
 {
@@ -86,8 +84,6 @@ const Kind *findKind(const ofd_annot *annot)
     return nullptr;
 }
 
-ofd_xml *appearanceOf(const ofd_annot *annot) { return fz_xml_find_down(annot->element, "Appearance"); }
-
 // Comparisons of a visible size: thinner is empty.
 bool isThin(fz_rect r) { return std::fabs(r.x1 - r.x0) < 1e-4f || std::fabs(r.y1 - r.y0) < 1e-4f; }
 
@@ -96,7 +92,7 @@ fz_rect moved(fz_rect r, float x, float y) { return fz_make_rect(r.x0 + x, r.y0 
 // The Boundary of the appearance or of the annotation itself; thin when neither has one.
 fz_rect ownBoundary(const ofd_annot *annot)
 {
-    const char *text = fz_xml_att(appearanceOf(annot), "Boundary");
+    const char *text = fz_xml_att(ofd_annot_appearance(annot), "Boundary");
     return ofd_box_rect(ofd_parse_box(text ? text : fz_xml_att(annot->element, "Boundary")));
 }
 
@@ -119,18 +115,23 @@ fz_rect childrenBoundary(ofd_xml *parent, bool firstOnly)
 
 } // namespace
 
+ofd_xml *ofd_annot_appearance(const ofd_annot *annot)
+{
+    return fz_xml_find_down(annot->element, "Appearance");
+}
+
 int ofd_annot_get_kind(const ofd_annot *annot)
 {
     const Kind *row = annot ? findKind(annot) : nullptr;
     if (!row)
-        return -1;
-    return row->kind == screenMask && !annot->visible ? paperMask : row->kind;
+        return ANNOT_UNKNOWN;
+    return row->kind == ANNOT_SCREEN_MASK && !annot->visible ? ANNOT_PAPER_MASK : row->kind;
 }
 
 bool ofd_annot_type_of_kind(int kind, const char **type, const char **subtype)
 {
     for (const Kind &row : kinds) {
-        if (row.made && row.kind == (kind == paperMask ? screenMask : kind)) {
+        if (row.made && row.kind == (kind == ANNOT_PAPER_MASK ? ANNOT_SCREEN_MASK : kind)) {
             *type = row.type;
             *subtype = row.subtype;
             return true;
@@ -209,8 +210,17 @@ fz_rect ofd_annot_get_boundary(const ofd_annot *annot, bool children)
         return own;
     const char *type = fz_xml_att(annot->element, "Type"), *subtype = fz_xml_att(annot->element, "Subtype");
     const bool deleted = type && subtype && !strcmp(type, "Strikeout") && !strcmp(subtype, "DelRevisions");
-    const fz_rect covered = moved(childrenBoundary(appearanceOf(annot), deleted), own.x0, own.y0);
+    const fz_rect covered = moved(childrenBoundary(ofd_annot_appearance(annot), deleted), own.x0, own.y0);
     return isThin(own) || isThin(covered) ? covered : fz_intersect_rect(covered, own);
+}
+
+fz_rect ofd_annot_drawn_area(const ofd_annot *annot)
+{
+    const fz_rect own = ownBoundary(annot);
+    if (!isThin(own))
+        return own;
+    const fz_rect covered = childrenBoundary(ofd_annot_appearance(annot), false);
+    return fz_make_rect(0, 0, covered.x1, covered.y1);
 }
 
 fz_rect ofd_annot_get_rect(const ofd_annot *annot)
@@ -244,7 +254,7 @@ bool ofd_annot_contains_point(fz_context *ctx, ofd_annot *annot, float x, float 
     const float tolerance = 5;
     const Kind *kind = findKind(annot);
     if (!kind || !kind->outlined)
-        return kind && kind->kind != 23 && kind->kind != 50;
+        return kind && kind->kind != ANNOT_OTHER_WATERMARK && kind->kind != ANNOT_PICTURE_DS;
     char *path = nullptr;
     bool hit = false;
     fz_var(path);
@@ -286,7 +296,7 @@ int ofd_annot_get_blend_mode(const ofd_annot *annot)
 
 ofd_xml *ofd_annot_find_object(const ofd_annot *annot, int id, const char *tag)
 {
-    for (ofd_xml *node = fz_xml_down(appearanceOf(annot)); node; node = fz_xml_next(node))
+    for (ofd_xml *node = fz_xml_down(ofd_annot_appearance(annot)); node; node = fz_xml_next(node))
         if ((!id || ofd_int_attribute(node, "ID", 0) == id) && (!tag || fz_xml_is_tag(node, tag)))
             return node;
     return nullptr;
@@ -313,77 +323,6 @@ char *ofd_annot_get_path(fz_context *ctx, const ofd_annot *annot, int object_id)
     const fz_matrix matrix = ofd_parse_ctm(fz_xml_att(object, "CTM"));
     return path_transform(
         ctx, data, &matrix, outer.x0 + inner.x, outer.y0 + inner.y, ofd_mm_to_px(annot->page->doc, 1), true);
-}
-
-// ---- drawing ----
-
-bool ofd_annot_is_shown(const ofd_annot *annot, const char *usage, int parts)
-{
-    const bool shown = !ofd_is_false(fz_xml_att(annot->element, "Visible"));
-    if (annot->hidden)
-        return false;
-    if (strcmp(usage, "Print"))
-        return shown;
-    const char *subtype = fz_xml_att(annot->element, "Subtype");
-    if (subtype && !strcmp(subtype, "RectMask"))
-        return parts & PART_PRINT_MASKS && !shown;
-    return parts & PART_ANNOTS && shown && annot->print;
-}
-
-// Marks on text and stamps let the page shine through unless they say otherwise.
-static int blendOf(const ofd_annot *annot)
-{
-    const int own = annot->page->doc->run_flags & RUN_CONVERT ? -1 : ofd_annot_get_blend_mode(annot);
-    const char *type = fz_xml_att(annot->element, "Type"), *subtype = fz_xml_att(annot->element, "Subtype");
-    if (own >= 0 || !type)
-        return own == 1 ? FZ_BLEND_MULTIPLY : FZ_BLEND_NORMAL;
-    ofd_xml *first = fz_xml_down(appearanceOf(annot));
-    bool multiply = !strcasecmp(type, "Highlight");
-    if (!strcasecmp(type, "Watermark"))
-        multiply = !subtype || strcmp(subtype, "None");
-    else if (!strcasecmp(type, "Stamp"))
-        multiply = !subtype
-            || !((!strcmp(subtype, "None") && fz_xml_is_tag(first, "TextObject"))
-                || (!strcmp(subtype, "PDFWidgetSign") && fz_xml_is_tag(first, "CompositeObject")));
-    return multiply ? FZ_BLEND_MULTIPLY : FZ_BLEND_NORMAL;
-}
-
-void ofd_run_annot(fz_context *ctx, ofd_annot *annot, ofd_run_context *run)
-{
-    ofd_xml *appearance = appearanceOf(annot);
-    fz_rect area = ownBoundary(annot);
-    if (isThin(area)) {
-        const fz_rect covered = childrenBoundary(appearance, false);
-        area = fz_make_rect(0, 0, covered.x1, covered.y1);
-    }
-    if (!appearance || fz_is_empty_rect(area))
-        return;
-
-    const fz_matrix page = run->root;
-    fz_image *const seal = run->seal;
-    ofd_gsave(ctx, run);
-    fz_try(ctx)
-    {
-        ofd_gstate *state = ofd_state(run);
-        run->root = fz_pre_translate(page, area.x0, area.y0);
-        run->seal = annot->seal;
-        state->matrix = state->position = run->root;
-        state->clip = fz_transform_rect(area, page);
-        state->blend = blendOf(annot);
-        ofd_parse_children(ctx, annot->page->doc, annot->page, run, appearance);
-    }
-    fz_always(ctx)
-    {
-        run->root = page;
-        run->seal = seal;
-        ofd_grestore(ctx, run);
-    }
-    fz_catch(ctx)
-    {
-        if (ofd_caught(ctx) == OFD_ERROR_TRY_LATER)
-            fz_rethrow(ctx);
-        fz_warn(ctx, "[ofd_run_annot_with_usage] error:%s", fz_caught_message(ctx));
-    }
 }
 
 // ---- export ----

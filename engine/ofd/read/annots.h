@@ -1,8 +1,51 @@
-// The annotations of a loaded page: reading, hit test and drawing.
+// The annotations of a loaded page: reading and hit test.
 #ifndef ENGINE_OFD_READ_ANNOTS_H
 #define ENGINE_OFD_READ_ANNOTS_H
 
 #include "engine/ofd/package.h"
+
+// As the operation table numbers them.
+enum ofd_annot_kind {
+    ANNOT_UNKNOWN = -1,
+    ANNOT_LINK = 1,
+    ANNOT_FREE_TEXT = 2,
+    ANNOT_LINE = 3,
+    ANNOT_RECTANGLE = 4,
+    ANNOT_ELLIPSE = 5,
+    ANNOT_POLYGON = 6,
+    ANNOT_POLY_LINE = 7,
+    ANNOT_HIGHLIGHT = 8,
+    ANNOT_UNDERLINE = 9,
+    ANNOT_SQUIGGLY = 10,
+    ANNOT_STRIKE_OUT = 11,
+    ANNOT_STAMP = 12,
+    ANNOT_PENCIL = 14,
+    ANNOT_OTHER_WATERMARK = 23, // of a kind that no other name fits
+    ANNOT_TEXT_WATERMARK = 27,
+    ANNOT_PICTURE_WATERMARK = 28,
+    ANNOT_TILED_WATERMARK = 29,
+    ANNOT_ARROW = 30,
+    ANNOT_NOTE_BOX = 31,
+    ANNOT_TABLET = 32,
+    ANNOT_PAPER_MASK = 33, // a mask that shows on paper only
+    ANNOT_SCREEN_MASK = 34,
+    ANNOT_CLOUD = 35,
+    ANNOT_INCREASE_SPACE = 36,
+    ANNOT_REDUCE_SPACE = 37,
+    ANNOT_MOVE_BACK = 38,
+    ANNOT_MOVE_FORWARD = 39,
+    ANNOT_ADD_REVISION = 40,
+    ANNOT_DELETE_REVISION = 41,
+    ANNOT_INSERT_LINE = 42,
+    ANNOT_REPLACE = 43,
+    ANNOT_MOVED_OUT = 44,
+    ANNOT_MOVED_IN = 45,
+    ANNOT_CHAPTER = 46,
+    ANNOT_PRE_SEAL = 47,
+    ANNOT_AFFIX = 48,
+    ANNOT_RECTANGLE_DS = 49,
+    ANNOT_PICTURE_DS = 50,
+};
 
 // One Annot element of the page's annotation file.
 struct ofd_annot {
@@ -20,16 +63,20 @@ void ofd_drop_annot(fz_context *ctx, ofd_annot *annot);
 // ENTRY_CHANGED).
 ofd_entry *ofd_annot_read_entry(fz_context *ctx, ofd_annot *annot);
 
-// Kinds are the numbers that Type and Subtype go by in the operation table; -1 for other types.
 int ofd_annot_get_kind(const ofd_annot *annot);
 // What a kind is written as; false for a kind that cannot be made.
 bool ofd_annot_type_of_kind(int kind, const char **type, const char **subtype);
+
+ofd_xml *ofd_annot_appearance(const ofd_annot *annot); // null without one
 
 // The Boundary of the appearance in the page's millimetres; with children, what its objects cover of it.
 // Empty when nothing says.
 fz_rect ofd_annot_get_boundary(const ofd_annot *annot, bool children);
 // The same in device units of the page as shown, cut off at its edges.
 fz_rect ofd_annot_get_rect(const ofd_annot *annot);
+
+// What is drawn of it: its Boundary, or as far as its objects reach.
+fz_rect ofd_annot_drawn_area(const ofd_annot *annot);
 
 // Points are in device units of the page as shown.
 ofd_annot *ofd_page_annot_at_point(fz_context *ctx, ofd_page *page, float x, float y);
@@ -47,11 +94,6 @@ ofd_xml *ofd_annot_find_object(const ofd_annot *annot, int id, const char *tag);
 fz_matrix ofd_annot_upright(const ofd_annot *annot, ofd_xml *object);
 // A new text: the outline of a path object in device units of the unturned page. Null without one.
 char *ofd_annot_get_path(fz_context *ctx, const ofd_annot *annot, int object_id);
-
-// Whether it is drawn for that use ("View", "Print"); parts as in run/page_run.h.
-bool ofd_annot_is_shown(const ofd_annot *annot, const char *usage, int parts);
-// Draws it into the page that run draws.
-void ofd_run_annot(fz_context *ctx, ofd_annot *annot, ofd_run_context *run);
 
 // A detached copy of the page's annotations without watermarks, which means the same outside the package:
 // text names its font. The caller drops the tree. Raises when the page has no annotation file.

@@ -8,10 +8,6 @@ inline float ofd_mm_to_px(const ofd_document *doc, float mm) { return mm * doc->
 inline float ofd_px_to_mm(const ofd_document *doc, float px) { return px * 25.4f / doc->dpi; }
 fz_rect ofd_rect_mm_to_px(const ofd_document *doc, fz_rect rect);
 
-inline fz_rect ofd_box_rect(const ofd_box &box)
-{
-    return fz_make_rect(box.x, box.y, box.x + box.w, box.y + box.h);
-}
 bool ofd_box_is_empty(const ofd_box &box);
 
 // Up to count numbers, between blanks or commas; answers how many there were. No number is infinite or NaN.

@@ -145,13 +145,12 @@ static const char *findTag(const char *begin, const char *end, const char *name)
     return nullptr;
 }
 
-// What a page says of itself before its drawn content, which is nearly all of it. Null when that cannot be
-// told without reading everything.
-static ofd_xml *parseHead(fz_context *ctx, const char *begin, const char *end)
+ofd_xml *ofd_parse_page_head(fz_context *ctx, const unsigned char *data, size_t size, const char *wanted)
 {
+    const char *const begin = reinterpret_cast<const char *>(data), *const end = begin + size;
     const char *root = findTag(begin, end, "Page"), *content = findTag(begin, end, "Content");
     if (!root || !content || root > content
-        || (!findTag(root, content, "Area") && find(content, end, "Area")))
+        || fz_xml_may_have(data + (content - begin), size_t(end - content), wanted))
         return nullptr;
     const std::string name(root + 1, strcspn(root + 1, " \t\r\n/>"));
     const std::string head = std::string(begin, content) + "</" + name + ">";
@@ -166,8 +165,7 @@ static bool completeFromHead(fz_context *ctx, ofd_document *doc, fixpage *fix)
     fz_buffer *bytes = ofd_read_entry_buffer(ctx, doc, fix->path.c_str());
     unsigned char *data = nullptr;
     const size_t length = bytes ? fz_buffer_storage(ctx, bytes, &data) : 0;
-    const char *text = reinterpret_cast<const char *>(data);
-    ofd_xml *head = length ? parseHead(ctx, text, text + length) : nullptr;
+    ofd_xml *head = length ? ofd_parse_page_head(ctx, data, length, "Area") : nullptr;
     fz_drop_buffer(ctx, bytes);
     if (!head)
         return false;

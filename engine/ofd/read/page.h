@@ -13,6 +13,9 @@ void ofd_complete_page(fz_context *ctx, ofd_document *doc, fixpage *fix);
 void ofd_refresh_page(fz_context *ctx, ofd_document *doc, fixpage *fix);
 // The page's Content.xml; the caller drops the entry. Null when missing.
 ofd_entry *ofd_read_page_content(fz_context *ctx, ofd_page *page);
+// The tree of a page up to its drawn content, which is nearly all of it. Null when the wanted element may
+// stand behind that, and when the head cannot be told from the rest.
+ofd_xml *ofd_parse_page_head(fz_context *ctx, const unsigned char *data, size_t size, const char *wanted);
 void ofd_drop_fixpage(fixpage *fix);
 // Other programs name a page's file in several ways: puts the descriptor's path right when nothing lies
 // there.

@@ -1,48 +1,11 @@
-// The characters of a page with their boxes: what selecting, copying and searching work on. OFD and PDF pages
-// fill the same record.
+// The characters of an OFD page.
 #ifndef ENGINE_OFD_READ_PAGE_TEXT_H
 #define ENGINE_OFD_READ_PAGE_TEXT_H
 
 #include "engine/ofd/package.h"
-
-struct kwpw_text;
-
-// Millimetres of the page as it is shown, from its top left corner.
-struct kwpw_char {
-    kwpw_text *text;
-    int index; // in the page's text
-    int code;  // Unicode
-    int object_id;
-    ofd_box box;
-    fz_point baseline;
-};
-
-struct ofd_text_line {
-    int first, count; // of its characters, at least one
-    fz_rect box;
-    fz_point direction; // of reading: one of its parts is 1 or -1, the other 0
-    bool level;         // neither turned nor slanted
-};
-
-struct kwpw_text {
-    std::vector<kwpw_char> chars; // in reading order
-    std::vector<ofd_text_line> lines;
-};
+#include "engine/records/text.h"
 
 // A new record. Raises when the page cannot be read; a text object that cannot be read is left out.
 kwpw_text *ofd_page_read_text(fz_context *ctx, ofd_page *page);
-void ofd_page_drop_text(kwpw_text *text);
-
-// For those who fill a record: adds a character to the line that was begun last.
-void ofd_begin_text_line(kwpw_text *text, bool level);
-void ofd_add_text_char(kwpw_text *text, int code, int object_id, fz_rect box, fz_point baseline);
-// Ends the filling: drops empty lines, orders and numbers the rest.
-void ofd_finish_text(kwpw_text *text);
-
-// What the user points at, in the record's millimetres. Boxes are met up to 1.059 mm beside them.
-const kwpw_char *ofd_text_char_at(const kwpw_text *text, fz_point point);
-bool ofd_is_point_on_text(const kwpw_text *text, fz_point point);
-// The place between two characters that is nearest to a point: 0 to the number of characters.
-int ofd_text_position(const kwpw_text *text, fz_point point);
 
 #endif

@@ -140,20 +140,29 @@ std::string ofd_get_annotations_path(fz_context *ctx, ofd_document *doc)
     return doc->active ? ofd_find_part(ctx, doc, doc->active->annotations) : std::string();
 }
 
+std::string ofd_listed_page_file(
+    fz_context *ctx, ofd_document *doc, const std::string &index, ofd_xml *listed_page)
+{
+    const char *location = fz_xml_get_text(fz_xml_down(listed_page));
+    std::string path = location ? ofd_part_path(ctx, doc, ofd_path_folder(index), location) : "";
+    if (location && !ofd_has_part(ctx, doc, path))
+        path = ofd_part_path(ctx, doc, doc->active->folder, location);
+    return ofd_has_part(ctx, doc, path) ? path : "";
+}
+
+std::string ofd_attachment_part(fz_context *ctx, ofd_document *doc, ofd_xml *attachment)
+{
+    const char *location = fz_xml_get_text(fz_xml_find_down(attachment, "FileLoc"));
+    return location ? ofd_part_path(ctx, doc, ofd_path_folder(doc->active->attachments), location) : "";
+}
+
 std::string ofd_page_get_annot_path(fz_context *ctx, ofd_document *doc, const fixpage *fix)
 {
     const std::string index = ofd_get_annotations_path(ctx, doc);
     // It stays in the cache: every page that is loaded looks into it.
     ofd_entry *entry = index.empty() ? nullptr : ofd_read_entry_push(ctx, doc, nullptr, index.c_str());
     ofd_xml *page = entry ? ofd_find_listed_page(entry->xml, fix->id) : nullptr;
-    std::string path;
-    if (const char *location = fz_xml_get_text(fz_xml_down(page))) {
-        path = ofd_part_path(ctx, doc, ofd_path_folder(index), location);
-        if (!ofd_has_part(ctx, doc, path))
-            path = ofd_part_path(ctx, doc, doc->active->folder, location);
-        if (!ofd_has_part(ctx, doc, path))
-            path.clear();
-    }
+    const std::string path = ofd_listed_page_file(ctx, doc, index, page);
     ofd_drop_entry(ctx, entry);
     return path;
 }

@@ -28,10 +28,15 @@ std::string ofd_resource_part(fz_context *ctx, ofd_document *doc, const std::str
 
 // The Page element for that ID in a list of files by page, such as Annotations.xml; or null.
 ofd_xml *ofd_find_listed_page(ofd_xml *list, int id);
+// The file that this element of the list at that path names, or "".
+std::string ofd_listed_page_file(
+    fz_context *ctx, ofd_document *doc, const std::string &index, ofd_xml *listed_page);
 // Has the list name this file for the page; false without memory.
 bool ofd_list_page_file(fz_context *ctx, ofd_xml *list, int id, const std::string &location);
 // "/Doc_0/Annots/Annotations.xml", or "" when the document has none.
 std::string ofd_get_annotations_path(fz_context *ctx, ofd_document *doc);
+// The file of an element of the attachment list; "" when the list does not say.
+std::string ofd_attachment_part(fz_context *ctx, ofd_document *doc, ofd_xml *attachment);
 // The annotation file of a page, or "".
 std::string ofd_page_get_annot_path(fz_context *ctx, ofd_document *doc, const fixpage *fix);
 

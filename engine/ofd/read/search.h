@@ -1,18 +1,9 @@
-// Finding a text: on one page, and through the pages of a document.
+// Finding a text through the pages of a package.
 #ifndef ENGINE_OFD_READ_SEARCH_H
 #define ENGINE_OFD_READ_SEARCH_H
 
-#include "engine/ofd/read/page_text.h"
-
-struct ofd_text_match {
-    int first, count; // characters of the page's text
-};
-
-// All matches in reading order; they do not overlap. A match runs on from one text object to the next. A
-// blank fits any run of blanks, and also the end of a text object, where many programs write none. whole_word
-// counts for ASCII texts only: no ASCII letter may stand beside the match.
-std::vector<ofd_text_match> ofd_find_in_text(
-    const kwpw_text *text, const char *needle, bool whole_word, bool case_sensitive);
+#include "engine/ofd/package.h"
+#include "engine/records/find.h"
 
 // Where a match stands on its page: a box round the characters of each line, in millimetres of the page as
 // shown.

@@ -1,10 +1,10 @@
 #include "engine/ofd/run/page_run.h"
 
 #include "engine/ofd/read/actions.h"
-#include "engine/ofd/read/annots.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/page.h"
+#include "engine/ofd/run/annot_run.h"
 #include "engine/ofd/run/resources.h"
 
 fz_matrix ofd_page_to_device(const ofd_page *page, fz_matrix ctm)

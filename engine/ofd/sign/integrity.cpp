@@ -3,6 +3,7 @@
 #include "engine/fitz/identifiers.h"
 #include "engine/fitz/util.h"
 #include "engine/ofd/read/entry.h"
+#include "engine/ofd/sign/known_parts.h"
 #include "engine/ofd/sign/parts.h"
 
 #include <cstdlib>
@@ -73,7 +74,7 @@ int ofd_verify_filelist(fz_context *ctx, ofd_document *doc, ofd_xml *root)
     ofd_xml *list = fz_xml_find_down(root, "FileList");
     if (!list)
         return OFD_ERROR_NO_NODE;
-    if (ofd_has_doubled_parts(ctx, doc))
+    if (ofd_has_ambiguous_parts(ctx, doc))
         return OFD_ERROR_GENERIC;
     std::unordered_set<std::string> known;
     for (ofd_xml *file = fz_xml_find_down(list, "File"); file; file = fz_xml_find_next(file, "File"))

@@ -1,6 +1,6 @@
 // The seals of a page, drawn as stamp annotations that no file holds.
 #include "engine/fitz/util.h"
-#include "engine/ofd/read/annots.h"
+#include "engine/ofd/run/annot_run.h"
 #include "engine/ofd/run/context.h"
 #include "engine/ofd/run/page_run.h"
 #include "engine/ofd/sign/seal_picture.h"
@@ -28,11 +28,27 @@ static ofd_xml *newPicture(fz_context *ctx, const ofd_page_signature &stamp)
     return annot;
 }
 
+// The place of a seal that is not shown.
+static void addFrame(fz_context *ctx, ofd_xml *appearance, const ofd_box &shown)
+{
+    const float width = 0.5f, right = shown.w - width, bottom = shown.h - width;
+    ofd_xml *object = fz_xml_append_child(ctx, appearance, "PathObject",
+        fz_xml_new_attribute_list(ctx, 3, "Boundary", ofd_numbers_text({ 0, 0, shown.w, shown.h }).c_str(),
+            "Stroke", "true", "LineWidth", ofd_numbers_text({ width }).c_str()));
+    fz_xml_append_child(ctx, object, "StrokeColor", fz_xml_new_attribute(ctx, "Value", "255 0 0"));
+    fz_xml_set_text(ctx, fz_xml_append_child(ctx, object, "AbbreviatedData", nullptr),
+        ("M " + ofd_numbers_text({ width, width }) + " L " + ofd_numbers_text({ right, width }) + " L "
+            + ofd_numbers_text({ right, bottom }) + " L " + ofd_numbers_text({ width, bottom }) + " C")
+            .c_str());
+}
+
 // A red cross over what shows of the seal.
-static ofd_xml *newCross(fz_context *ctx, const ofd_page_signature &stamp)
+static ofd_xml *newCross(fz_context *ctx, const ofd_page_signature &stamp, bool framed)
 {
     const ofd_box shown = ofd_stamp_shown_box(&stamp);
     ofd_xml *appearance = nullptr, *annot = newAnnot(ctx, "Path", shown, &appearance);
+    if (framed)
+        addFrame(ctx, appearance, shown);
     const float x = shown.w / 2, y = shown.h / 2, m = 0.3f * std::min(shown.w, shown.h);
     const float o = std::max(1.f, 0.15f * m);
     const fz_point corners[] = { { -m - o, -m + o }, { -m + o, -m - o }, { 0, -2 * o }, { m - o, -m - o },
@@ -86,12 +102,9 @@ static void drawAntifake(
     draw(ctx, run, page, newPicture(ctx, whole), image);
 }
 
-static void drawSeal(fz_context *ctx, ofd_run_context *run, ofd_page *page, ofd_signature *signature,
-    const ofd_page_signature *stamp)
+static void drawPicture(fz_context *ctx, ofd_run_context *run, ofd_page *page, ofd_signature *signature,
+    const ofd_page_signature *stamp, fz_image *picture)
 {
-    fz_image *picture = ofd_seal_picture(ctx, page->doc, signature);
-    if (!picture)
-        return;
     const bool print = run->usage && strcmp(run->usage, "Print") == 0;
     const bool gray = print && signature->printing == SEAL_PRINTED_GRAY;
     fz_image *shown = gray ? fz_gray_image(ctx, picture) : fz_keep_image(ctx, picture);
@@ -101,8 +114,6 @@ static void drawSeal(fz_context *ctx, ofd_run_context *run, ofd_page *page, ofd_
         draw(ctx, run, page, newPicture(ctx, *stamp), shown ? shown : picture);
         if (antifake)
             drawAntifake(ctx, run, page, stamp, antifake);
-        if (!signature->valid)
-            draw(ctx, run, page, newCross(ctx, *stamp), nullptr);
     }
     fz_always(ctx)
     {
@@ -110,6 +121,19 @@ static void drawSeal(fz_context *ctx, ofd_run_context *run, ofd_page *page, ofd_
         fz_drop_image(ctx, antifake);
     }
     fz_catch(ctx) fz_rethrow(ctx);
+}
+
+static void drawSeal(fz_context *ctx, ofd_run_context *run, ofd_page *page, ofd_signature *signature,
+    const ofd_page_signature *stamp)
+{
+    fz_image *picture = ofd_seal_picture(ctx, page->doc, signature);
+    // Of a wrong seal the picture stays in sight only where its signer is sure to have put it there.
+    if (signature->crossed && signature->value_state != VALUE_SOUND)
+        picture = nullptr;
+    if (picture)
+        drawPicture(ctx, run, page, signature, stamp, picture);
+    if (!signature->plain && (signature->crossed || signature->value_state == VALUE_WRONG))
+        draw(ctx, run, page, newCross(ctx, *stamp, !picture), nullptr);
 }
 
 void ofd_run_page_seals(fz_context *ctx, ofd_document *doc, ofd_run_context *run, ofd_page *page)

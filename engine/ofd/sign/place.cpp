@@ -2,6 +2,7 @@
 
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/page.h"
+#include "engine/ofd/read/page_text.h"
 #include "engine/ofd/read/search.h"
 
 #include <algorithm>

@@ -2,7 +2,10 @@
 
 #include "crypto/ses.h"
 #include "engine/ofd/read/open.h"
+#include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/page.h"
+#include "engine/ofd/sign/known_parts.h"
+#include "engine/ofd/sign/verify.h"
 
 #include <algorithm>
 #include <strings.h>
@@ -84,6 +87,33 @@ static fz_image *read(fz_context *ctx, fz_buffer *bytes, bool isDocument)
     return image;
 }
 
+static ofd_value_state stateOf(fz_context *ctx, const ofd_signature_files &files)
+{
+    ofd_xml *root = ofd_parse_bytes(
+        ctx, reinterpret_cast<const unsigned char *>(files.signature_xml.data()), files.signature_xml.size());
+    ofd_provider none(nullptr);
+    std::string digest;
+    const int code = ofd_digest_bytes(&none,
+        ofd_check_method(fz_xml_find_down(fz_xml_find_down(root, "SignedInfo"), "References")),
+        der_from(files.signature_xml), &digest);
+    fz_drop_xml_tree(ctx, root);
+    if (code || ofd_match_signed_value(files, digest))
+        return VALUE_WRONG;
+    ses_signature value;
+    ses_read_signature(der_from(files.signed_value), &value);
+    switch (ses_verify(value, der_from(digest))) {
+    case SES_VALID:
+    case SES_EXPIRED:
+    case SES_OUTSIDE_PERIOD:
+        return VALUE_SOUND;
+    case SES_MALFORMED:
+    case SES_UNSUPPORTED:
+        return VALUE_UNKNOWN;
+    default:
+        return VALUE_WRONG;
+    }
+}
+
 fz_image *ofd_seal_picture(fz_context *ctx, ofd_document *doc, ofd_signature *signature)
 {
     if (signature->picture_read)
@@ -92,8 +122,11 @@ fz_image *ofd_seal_picture(fz_context *ctx, ofd_document *doc, ofd_signature *si
     ofd_signature_files files;
     der_bytes type, data;
     // Nobody checks a seal that lies beside a plain signature.
-    if (signature->plain || ofd_read_signature_files(ctx, doc, signature->path, &files)
-        || !ses_read_picture(der_from(files.seal), &type, &data))
+    if (signature->plain || ofd_read_signature_files(ctx, doc, signature->path, &files))
+        return nullptr;
+    // Without this anybody could list a "signature" that paints over the page.
+    signature->value_state = stateOf(ctx, files);
+    if (signature->value_state == VALUE_WRONG || !ses_read_picture(der_from(files.seal), &type, &data))
         return nullptr;
     fz_buffer *bytes = ofd_new_bytes(ctx, data.text());
     signature->picture = bytes ? read(ctx, bytes, strcasecmp(type.text().c_str(), "ofd") == 0) : nullptr;

@@ -4,7 +4,8 @@
 
 #include "engine/ofd/sign/signatures.h"
 
-// Belongs to the signature; null when its seal shows nothing that can be read.
+// Belongs to the signature; null when its seal shows nothing that can be read, and when the signed value does
+// not belong to it (signature->value_state).
 fz_image *ofd_seal_picture(fz_context *ctx, ofd_document *doc, ofd_signature *signature);
 
 #endif

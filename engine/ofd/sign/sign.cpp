@@ -10,6 +10,8 @@
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/read/values.h"
 #include "engine/ofd/sign/integrity.h"
+#include "engine/ofd/sign/coverage.h"
+#include "engine/ofd/sign/known_parts.h"
 #include "engine/ofd/sign/parts.h"
 #include "engine/ofd/sign/signature_entry.h"
 
@@ -88,7 +90,7 @@ std::string Signing::property() const
 }
 
 // A seal covers all of the document's folder but the list of signatures, so that others can sign after it,
-// and what its pages use elsewhere. A plain signature and a closing seal cover the whole package.
+// and what it shows or attaches from elsewhere. A plain signature and a closing seal cover the whole package.
 std::vector<std::string> Signing::coveredParts() const
 {
     const bool whole = request.plain
@@ -97,13 +99,12 @@ std::vector<std::string> Signing::coveredParts() const
     if (!whole)
         known.insert({ ofdPath, entry.list_path });
     const std::string &folder = doc->active->folder;
-    const std::vector<std::string> shown = ofd_parts_of_pages(ctx, doc);
-    const std::unordered_set<std::string> isShown(shown.begin(), shown.end());
+    const ofd_shown_parts shown = ofd_list_shown_parts(ctx, doc);
     std::vector<std::string> parts;
     for (const std::string &path : ofd_list_parts(ctx, doc)) {
         const bool inside = path.compare(0, folder.size(), folder) == 0;
         // Older versions of the document may lie beside it. They are not what is signed.
-        const bool meant = isShown.count(path) || (inside && !ofd_is_document_root(ctx, doc, path));
+        const bool meant = shown.count(path) || (inside && !ofd_is_document_root(ctx, doc, path));
         if ((whole || meant) && known.insert(path).second)
             parts.push_back(path);
     }
@@ -212,6 +213,15 @@ int Signing::run()
     return entry.commit(xml, request.plain ? "" : request.seal, value);
 }
 
+// The annotation that shows the signature is changed, too.
+int whyNotNamed(fz_context *ctx, ofd_document *doc, ofd_annot *annot)
+{
+    ofd_entry *entry = annot ? ofd_annot_read_entry(ctx, annot) : nullptr;
+    const bool sealed = entry && ofd_is_sealed(ctx, doc, { entry->path });
+    ofd_drop_entry(ctx, entry);
+    return sealed ? DOCUMENT_CLOSED : 0;
+}
+
 // The annotation's parameter that names its signature, taken back unless it is kept.
 class AnnotReference {
 public:
@@ -268,10 +278,11 @@ int ofd_sign(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const o
         return OFD_ERROR_GENERIC;
     }
     Signing signing(ctx, doc, provider, request);
-    if (signing.state() == DOCUMENT_ENCRYPTED)
-        provider->message = "文档已加密";
-    if (signing.state())
-        return signing.state();
+    const int state = signing.state() ? signing.state() : whyNotNamed(ctx, doc, request.annot);
+    if (const char *refusal = ofd_signing_refusal(state))
+        provider->message = refusal;
+    if (state)
+        return state;
     AnnotReference reference(ctx, request.annot, signing.id());
     const int code = signing.run();
     reference.kept = code == 0;

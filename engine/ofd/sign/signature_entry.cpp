@@ -4,9 +4,17 @@
 #include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/paths.h"
+#include "engine/ofd/sign/coverage.h"
 
 #include <algorithm>
 #include <cstring>
+
+const char *ofd_signing_refusal(int code)
+{
+    return code == DOCUMENT_ENCRYPTED ? "文档已加密"
+        : code == DOCUMENT_CLOSED     ? "文档已有封闭签章，不能再签章"
+                                      : nullptr;
+}
 
 ofd_signature_entry::ofd_signature_entry(fz_context *ctx, ofd_document *doc, bool plain)
     : plain(plain)
@@ -87,9 +95,12 @@ int ofd_signature_entry::prepare()
     if (named && ofd_part_path(ctx, doc, "/", named) == list_path) {
         fz_drop_xml_tree(ctx, ofd);
         ofd = nullptr;
-        return 0;
-    }
-    return ofd_set_child_text(ctx, own, "Signatures", list_path.c_str()) ? 0 : int(OFD_ERROR_RESOURCE);
+    } else if (!ofd_set_child_text(ctx, own, "Signatures", list_path.c_str()))
+        return OFD_ERROR_RESOURCE;
+    std::vector<std::string> changing = { list_path };
+    if (ofd)
+        changing.emplace_back("/OFD.xml");
+    return ofd_is_sealed(ctx, doc, changing) ? int(DOCUMENT_CLOSED) : 0;
 }
 
 int ofd_signature_entry::commit(

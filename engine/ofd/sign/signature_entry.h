@@ -4,7 +4,11 @@
 
 #include "engine/ofd/sign/signatures.h"
 
-enum { DOCUMENT_ENCRYPTED = 17 };
+enum {
+    DOCUMENT_ENCRYPTED = 17,
+    DOCUMENT_CLOSED = 19, // a signature covers what further ones would change
+};
+const char *ofd_signing_refusal(int code); // in words for the user; null for other codes
 
 // Nothing of the package changes before commit.
 class ofd_signature_entry {

@@ -18,16 +18,28 @@ struct ofd_page_signature {
 
 enum ofd_seal_printing { SEAL_NOT_PRINTED, SEAL_PRINTED, SEAL_PRINTED_GRAY }; // the table's numbers
 
+// What the signed value says without a provider, who alone knows whom to trust.
+enum ofd_value_state {
+    VALUE_UNKNOWN, // made in a way that only the provider understands
+    VALUE_SOUND,
+    VALUE_WRONG, // made by nobody, or for something else
+};
+
 struct ofd_signature {
     int id = 0;
     std::string path;   // of its Signature.xml
     bool plain = false; // no seal
     int printing = SEAL_PRINTED;
-    bool valid = true;    // until a check finds it wrong
+    bool crossed = false; // a check has found it wrong
     std::string antifake; // picture drawn over the stamps
     std::vector<ofd_page_signature> stamps;
     fz_image *picture = nullptr; // of the seal, once it was drawn
     bool picture_read = false;
+    ofd_value_state value_state = VALUE_UNKNOWN; // once the picture was read
+
+    // Of the last check: what it found, in words for the user, and kwpw_open_parts.
+    std::string verdict;
+    int open_parts = 0;
 
     // Filled by a check or by ofd_sign_load_info.
     std::string time;   // "%Y%m%d%H%M%SZ", UTC

@@ -1,16 +1,13 @@
 #include "engine/ofd/sign/verify.h"
 
-#include "crypto/base64.h"
 #include "crypto/signed_data.h"
 #include "crypto/timestamp.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/read/values.h"
 #include "engine/ofd/sign/integrity.h"
-#include "engine/ofd/sign/parts.h"
-
-#include <algorithm>
-#include <unordered_set>
+#include "engine/ofd/sign/known_parts.h"
+#include "engine/table/kwpw_ops.h"
 
 const char *ofd_verify_text(int code)
 {
@@ -24,6 +21,8 @@ const char *ofd_verify_text(int code)
         { OFD_ERROR_NO_PART, "签名文件或被保护的文件缺失" },
         { PART_CHANGED, "验证<ofd:Reference>失败" },
         { NO_SIGNED_VALUE, "摘要值验证通过，但无签名值" },
+        { PARTLY_COVERED, "签章本身有效，但只保护了文档的一部分，当前显示的内容可能不是签章时的内容。" },
+        { OTHER_DOCUMENT, "该签章保护的是另一份文档。" },
         { SES_MALFORMED, "ASN.1 解析异常" },
         { SES_BAD_TIMESTAMP, "时间戳验证失败" },
         { SES_UNREADABLE_TIMESTAMP, "时间戳解析失败" },
@@ -42,87 +41,34 @@ const char *ofd_verify_text(int code)
     return "";
 }
 
-// ---- what is covered ----
-
-static int verifyReference(fz_context *ctx, ofd_document *doc, ofd_provider *provider, ofd_xml *reference,
-    const std::string &method, std::unordered_set<std::string> *covered)
+static std::string openPartsText(int open)
 {
-    const char *file = fz_xml_att(reference, "FileRef");
-    const char *value = fz_xml_get_text(fz_xml_find_down(reference, "CheckValue"));
-    if (!file || !value)
-        return OFD_ERROR_NO_NODE;
-    if (("/" + std::string(file)).find("/../") != std::string::npos) {
-        fz_warn(ctx, "[ofd_verify_reference] %s does not name a part", file);
-        return PART_CHANGED;
-    }
-    const std::string path = ofd_part_path(ctx, doc, "/", file);
-    if (!ofd_has_part(ctx, doc, path)) {
-        fz_warn(ctx, "[ofd_verify_reference] %s is missing", file);
-        return OFD_ERROR_NO_PART;
-    }
-    std::string digest;
-    const int code = ofd_digest_part(ctx, doc, provider, method, path, &digest);
-    if (code)
-        return code;
-    std::vector<unsigned char> stated;
-    if (!base64_standard_decode(value, &stated)
-        || !(der_bytes{ stated.data(), stated.size() } == der_from(digest))) {
-        const auto bytes = reinterpret_cast<const unsigned char *>(digest.data());
-        fz_warn(ctx, "[ofd_verify_reference] %s %s != %s", file, value,
-            base64_standard_encode(bytes, digest.size()).c_str());
-        return PART_CHANGED;
-    }
-    covered->insert(ofd_part_name(doc, path));
-    return 0;
-}
-
-// A signature that leaves out what the pages are made of says nothing about what the reader sees.
-static bool coversPages(fz_context *ctx, ofd_document *doc, const std::unordered_set<std::string> &covered)
-{
-    const std::vector<std::string> shown = ofd_parts_of_pages(ctx, doc);
-    for (const std::string &name : shown)
-        if (!covered.count(name) && ofd_has_part(ctx, doc, name)) {
-            fz_warn(ctx, "the signature does not cover %s", name.c_str());
-            return false;
-        }
-    // Whoever may change OFD.xml could have another of the covered documents shown in place of the signed
-    // one.
-    const std::unordered_set<std::string> isShown(shown.begin(), shown.end());
-    const auto isOther = [&](const std::string &name) {
-        const bool other = !isShown.count(name) && ofd_is_document_root(ctx, doc, name);
-        if (other)
-            fz_warn(ctx, "the signature covers another document: %s", name.c_str());
-        return other;
-    };
-    return covered.count("/OFD.xml") || std::none_of(covered.begin(), covered.end(), isOther);
-}
-
-static int verifyReferences(fz_context *ctx, ofd_document *doc, ofd_provider *provider, ofd_xml *references)
-{
-    const char *named = fz_xml_att(references, "CheckMethod");
-    const std::string method = named ? named : "MD5";
-    ofd_xml *reference = fz_xml_find_down(references, "Reference");
-    if (!reference)
-        return OFD_ERROR_NO_ENTRY;
-    if (ofd_has_doubled_parts(ctx, doc)) {
-        fz_warn(ctx, "the package has two parts of one name");
-        return PART_CHANGED;
-    }
-    std::unordered_set<std::string> covered;
-    for (; reference; reference = fz_xml_find_next(reference, "Reference"))
-        if (const int code = verifyReference(ctx, doc, provider, reference, method, &covered))
-            return code;
-    return coversPages(ctx, doc, covered) ? 0 : int(PART_CHANGED);
+    const bool annotations = open & KWPW_OPEN_ANNOTATIONS, attachments = open & KWPW_OPEN_ATTACHMENTS;
+    if (!annotations && !attachments)
+        return "";
+    const std::string parts = annotations && attachments ? "批注和附件" : annotations ? "批注" : "附件";
+    return "签章有效。" + parts + "不受该签章保护，可能是签章之后添加的。";
 }
 
 // ---- the signed value ----
+
+int ofd_match_signed_value(const ofd_signature_files &files, const std::string &digest)
+{
+    const der_bytes bytes = der_from(files.signed_value), sealed = ses_find_seal(bytes),
+                    hash = ses_find_digest(bytes);
+    if (sealed.size && !(sealed == der_from(files.seal)))
+        return SES_BAD_SEAL;
+    if (hash && !(hash == der_from(digest)))
+        return SES_OTHER_DATA;
+    ses_signature value; // what cannot be read whole may say something else to others
+    return sealed.size && hash && ses_read_signature(bytes, &value) ? 0 : int(SES_MALFORMED);
+}
 
 static int verifyValue(ofd_provider *provider, const ofd_signature &signature,
     const ofd_signature_files &files, ofd_xml *info, int online)
 {
     ofd_xml *method = fz_xml_find_down(info, "SignatureMethod");
     ofd_xml *time = fz_xml_find_down(info, "SignatureDateTime");
-    const char *digestMethod = fz_xml_att(fz_xml_find_down(info, "References"), "CheckMethod");
     if (!method || (!signature.plain && !time))
         return OFD_ERROR_NO_NODE;
     if (files.signed_value_path.empty())
@@ -130,8 +76,8 @@ static int verifyValue(ofd_provider *provider, const ofd_signature &signature,
     if (files.signed_value.empty() || (!signature.plain && files.seal.empty()))
         return OFD_ERROR_NO_PART;
     std::string digest;
-    int code = ofd_digest_bytes(
-        provider, digestMethod ? digestMethod : "MD5", der_from(files.signature_xml), &digest);
+    int code = ofd_digest_bytes(provider, ofd_check_method(fz_xml_find_down(info, "References")),
+        der_from(files.signature_xml), &digest);
     if (code)
         return code;
     if (signature.plain)
@@ -142,26 +88,22 @@ static int verifyValue(ofd_provider *provider, const ofd_signature &signature,
     ses_read_signature(der_from(files.signed_value), &value);
     code = provider->verify(files.seal, value.property.text(), digest, methodText ? methodText : sm2_with_sm3,
         ofd_text(fz_xml_get_text(time)), files.signed_value, online);
-    if (code)
-        return code;
-    // A provider that overlooks these would let a signature pass for every document, or with another picture.
-    // It may also read a value that ses_read_signature refuses, such as one with bytes behind it.
-    const der_bytes sealed = ses_find_seal(der_from(files.signed_value)),
-                    hash = ses_find_digest(der_from(files.signed_value));
-    if (sealed.size && !(sealed == der_from(files.seal)))
-        return SES_BAD_SEAL;
-    return !hash || hash == der_from(digest) ? 0 : int(SES_OTHER_DATA);
+    // A provider that overlooks the rest would let a signature pass for every document, or with another
+    // picture.
+    return code ? code : ofd_match_signed_value(files, digest);
 }
 
-static int verify(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const ofd_signature &signature,
+static int verify(fz_context *ctx, ofd_document *doc, ofd_provider *provider, ofd_signature *signature,
     const ofd_signature_files &files, int online)
 {
-    ofd_entry *entry = ofd_read_entry(ctx, doc, signature.path.c_str());
+    ofd_entry *entry = ofd_read_entry(ctx, doc, signature->path.c_str());
     ofd_xml *info = entry ? fz_xml_find_down(entry->xml, "SignedInfo") : nullptr;
     ofd_xml *references = fz_xml_find_down(info, "References");
     int code = !entry ? OFD_ERROR_NO_PART : references ? 0 : OFD_ERROR_NO_ENTRY;
-    code = code ? code : verifyReferences(ctx, doc, provider, references);
-    code = code ? code : verifyValue(provider, signature, files, info, online);
+    ofd_covered_parts covered;
+    code = code ? code : ofd_check_references(ctx, doc, provider, references, &covered);
+    code = code ? code : verifyValue(provider, *signature, files, info, online);
+    code = code ? code : ofd_judge_coverage(ctx, doc, covered, &signature->open_parts);
     ofd_drop_entry(ctx, entry);
     return code;
 }
@@ -191,18 +133,21 @@ static void describe(const ofd_signature_files &files, ofd_signature *signature)
 int ofd_verify_signature(
     fz_context *ctx, ofd_document *doc, ofd_provider *provider, ofd_signature *signature, int online)
 {
-    signature->valid = false;
+    signature->open_parts = 0;
     signature->timestamp_state = -1;
     ofd_signature_files files;
     int code = doc->progressive ? int(OFD_ERROR_TRY_LATER)
                                 : ofd_read_signature_files(ctx, doc, signature->path, &files);
-    code = code ? code : verify(ctx, doc, provider, *signature, files, online);
+    code = code ? code : verify(ctx, doc, provider, signature, files, online);
     describe(files, signature);
     const std::string reason = provider->message; // of the check, not of what follows
     if (!signature->plain && signature->seal.id.empty() && !files.seal.empty())
         provider->seal_info(files.seal, &signature->seal);
     provider->message = reason;
-    signature->valid = code == 0;
+    signature->crossed = code && code != PARTLY_COVERED && code != OFD_ERROR_TRY_LATER;
+    signature->verdict = !reason.empty() ? reason
+        : code                           ? ofd_verify_text(code)
+                                         : openPartsText(signature->open_parts);
     if (code)
         fz_warn(ctx, "[OFD][ofd_do_verify] ... catch! code: %d, message: %s", code, reason.c_str());
     return code;

@@ -2,18 +2,18 @@
 #ifndef ENGINE_OFD_SIGN_VERIFY_H
 #define ENGINE_OFD_SIGN_VERIFY_H
 
-#include "engine/ofd/sign/signatures.h"
+#include "engine/ofd/sign/coverage.h"
 
-enum {
-    PART_CHANGED = 101,
-    NO_SIGNED_VALUE = 201,
-};
+enum { NO_SIGNED_VALUE = 201 }; // further codes: coverage.h and crypto/ses.h
 
-// 0 when the signature is valid, else a code that ofd_verify_text or provider->message explains. Time, signer
-// and timestamp are filled in every case.
+// 0 when the signature is valid, else a code; signature->verdict has the words for it. Time, signer and
+// timestamp are filled in every case.
 int ofd_verify_signature(
     fz_context *ctx, ofd_document *doc, ofd_provider *provider, ofd_signature *signature, int online);
 
 const char *ofd_verify_text(int code); // what users read; "" for codes of other operations
+
+// Whether the signed value belongs to its Signature.xml, whose digest is given, and to the seal beside it.
+int ofd_match_signed_value(const ofd_signature_files &files, const std::string &digest);
 
 #endif

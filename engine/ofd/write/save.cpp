@@ -161,6 +161,7 @@ bool goOnWith(fz_context *ctx, ofd_document *doc, const char *path)
         fz_warn(ctx, "cannot open the saved file again: %s", fz_caught_message(ctx));
         return false;
     }
+    ofd_drop_known_parts(ctx, doc);
     fz_drop_archive(ctx, doc->archive);
     doc->archive = archive;
     for (size_t i = doc->entries.size(); i-- > 0;) {

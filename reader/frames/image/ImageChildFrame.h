@@ -4,11 +4,13 @@
 #include <QPointer>
 
 #include "ui/window/KWChildFrame.h"
+#include "ui/window/KWControlTable.h"
 
 class IKWDocument;
 class ImageViewScene;
 class KWBusyMark;
 class KWFrameRibbon;
+class KWPageNavigation;
 
 // The window of a picture.
 class ImageChildFrame : public KWChildFrame {
@@ -27,19 +29,15 @@ public:
     int tabMenuFlags() override;
 
 private:
-    using Action = std::function<void(ImageChildFrame *)>;
-    static const QHash<QString, Action> &actions(); // of the ribbon's controls
-
-    void onRibbonControlEvent(QObject *control, const QString &signal, const QList<void *> &args);
+    KWControlTable controls(); // of the ribbon
     void onDocLoadFinished();
     void onDownloadError();
-    void zoomTo(float zoom);
-    void turn(int degrees);
     void updateRibbon();
     void releaseDocument();
 
     QPointer<IKWDocument> m_document;
     ImageViewScene *m_view;
+    KWPageNavigation *m_pages;
     KWFrameRibbon *m_ribbon;
     QPointer<KWBusyMark> m_busyMark;
 };

@@ -8,13 +8,8 @@
 #include "document/IKWDocument.h"
 #include "reader/frames/ofd/KWFixedDocViewScene.h"
 
-KWDocViewScene *OfdChildFrame::createView()
-{
-    return new KWFixedDocViewScene(mainWindow(), this, centralWidget());
-}
-
 // {"BookMarks":[{"Parent":"","BookMark":"name"},...]}, in this order.
-static QString bookmarks(KWFixedChildFrame *frame)
+static QString bookmarks(IKWFixedChildFrame *frame)
 {
     IKWDocBookmarkManager *manager = frame->getDoc() ? frame->getDoc()->bookmarkManager() : nullptr;
     if (!manager)
@@ -31,8 +26,24 @@ static QString bookmarks(KWFixedChildFrame *frame)
     return QStringLiteral("{\"BookMarks\":[%1]}").arg(entries.join(QLatin1Char(',')));
 }
 
-const KWCommandTable *OfdChildFrame::ownCommands() const
+namespace {
+
+class OfdCommands : public KWFrameFeature { // that only OFD documents have
+public:
+    using KWFrameFeature::KWFrameFeature;
+
+    KWCommandTable commands() override { return { { "GetBookMarks", command(frame(), &bookmarks) } }; }
+};
+
+} // namespace
+
+OfdChildFrame::OfdChildFrame(IKWMainWindow *window, bool creationFlag)
+    : KWFixedChildFrame(window, creationFlag)
 {
-    static const KWCommandTable table = { { "GetBookMarks", command(&bookmarks) } };
-    return &table;
+    addFeature(new OfdCommands(this));
+}
+
+KWDocViewScene *OfdChildFrame::createView()
+{
+    return new KWFixedDocViewScene(mainWindow(), this, centralWidget());
 }

@@ -7,11 +7,10 @@
 class OfdChildFrame : public KWFixedChildFrame {
     Q_OBJECT
 public:
-    using KWFixedChildFrame::KWFixedChildFrame;
+    OfdChildFrame(IKWMainWindow *window, bool creationFlag);
 
 protected:
     KWDocViewScene *createView() override;
-    const KWCommandTable *ownCommands() const override;
 };
 
 #endif

@@ -1,0 +1,32 @@
+// What stands in a certificate, to be shown. Reads also those whose texts break the rules, such as names in
+// GBK, which x509_read refuses. Plain C++, nothing raises.
+#ifndef CRYPTO_CERTIFICATE_FIELDS_H
+#define CRYPTO_CERTIFICATE_FIELDS_H
+
+#include "crypto/der.h"
+
+struct certificate_attribute {
+    std::string oid;
+    der_element value;
+};
+
+struct certificate_extension {
+    std::string oid;
+    der_bytes value; // DER
+};
+
+struct certificate_fields {
+    int version = 1;
+    der_bytes serial;
+    std::string method; // OID of its signature, as the next two
+    std::string key_method, key_parameters;
+    der_bytes key;
+    int64_t from = 0, to = 0;
+    std::vector<certificate_attribute> issuer, subject;
+    std::vector<certificate_extension> extensions;
+};
+
+// All points into the bytes given. False when they are no certificate.
+bool certificate_read_fields(der_bytes certificate, certificate_fields *fields);
+
+#endif

@@ -1,0 +1,134 @@
+#include "engine/ofd/sign/coverage.h"
+
+#include "crypto/base64.h"
+#include "engine/ofd/read/entry.h"
+#include "engine/ofd/read/paths.h"
+#include "engine/ofd/sign/known_parts.h"
+#include "engine/ofd/sign/parts.h"
+#include "engine/table/kwpw_ops.h"
+
+#include <algorithm>
+
+// ---- digests ----
+
+std::string ofd_check_method(ofd_xml *references)
+{
+    const char *method = fz_xml_att(references, "CheckMethod");
+    return method ? method : "MD5";
+}
+
+static bool isDigest(const std::string &digest, const char *stated)
+{
+    std::vector<unsigned char> bytes;
+    return base64_standard_decode(stated, &bytes)
+        && der_bytes{ bytes.data(), bytes.size() } == der_from(digest);
+}
+
+static int checkReference(fz_context *ctx, ofd_document *doc, ofd_provider *provider, ofd_xml *reference,
+    const std::string &method, ofd_covered_parts *covered)
+{
+    const char *file = fz_xml_att(reference, "FileRef");
+    const char *value = fz_xml_get_text(fz_xml_find_down(reference, "CheckValue"));
+    if (!file || !value)
+        return OFD_ERROR_NO_NODE;
+    if (("/" + std::string(file)).find("/../") != std::string::npos) {
+        fz_warn(ctx, "[ofd_verify_reference] %s does not name a part", file);
+        return PART_CHANGED;
+    }
+    const std::string path = ofd_part_path(ctx, doc, "/", file);
+    // Some programs name a part several times.
+    const auto [place, isNew] = covered->emplace(ofd_part_name(doc, path), std::string());
+    const int code = isNew ? ofd_digest_part(ctx, doc, provider, method, path, &place->second) : 0;
+    if (code) {
+        fz_warn(ctx, "[ofd_verify_reference] %s cannot be read", file);
+        return code;
+    }
+    if (isDigest(place->second, value))
+        return 0;
+    const auto bytes = reinterpret_cast<const unsigned char *>(place->second.data());
+    fz_warn(ctx, "[ofd_verify_reference] %s %s != %s", file, value,
+        base64_standard_encode(bytes, place->second.size()).c_str());
+    return PART_CHANGED;
+}
+
+int ofd_check_references(fz_context *ctx, ofd_document *doc, ofd_provider *provider, ofd_xml *references,
+    ofd_covered_parts *covered)
+{
+    const std::string method = ofd_check_method(references);
+    ofd_xml *reference = fz_xml_find_down(references, "Reference");
+    if (!reference)
+        return OFD_ERROR_NO_ENTRY;
+    if (ofd_has_ambiguous_parts(ctx, doc))
+        return PART_CHANGED;
+    for (; reference; reference = fz_xml_find_next(reference, "Reference"))
+        if (const int code = checkReference(ctx, doc, provider, reference, method, covered))
+            return code;
+    return 0;
+}
+
+// ---- what is left open ----
+
+// Whoever may change OFD.xml could have another of the covered documents shown in place of the signed one.
+static bool coversOtherDocument(fz_context *ctx, ofd_document *doc, const ofd_covered_parts &covered)
+{
+    const auto isOther = [&](const auto &part) {
+        return part.first != ofd_part_name(doc, doc->active->doc_root)
+            && ofd_is_document_root(ctx, doc, part.first);
+    };
+    return !covered.count("/OFD.xml") && std::any_of(covered.begin(), covered.end(), isOther);
+}
+
+int ofd_judge_coverage(fz_context *ctx, ofd_document *doc, const ofd_covered_parts &covered, int *open)
+{
+    const ofd_shown_parts shown = ofd_list_shown_parts(ctx, doc);
+    const std::string *openPart[PART_PAGE + 1] = {};
+    bool coversPage = false;
+    for (const auto &[name, role] : shown) {
+        if (covered.count(name))
+            coversPage = coversPage || role == PART_PAGE;
+        else if (!openPart[role] && ofd_has_part(ctx, doc, name))
+            openPart[role] = &name;
+    }
+    for (const std::string *name : openPart)
+        if (name)
+            fz_warn(ctx, "the signature does not cover %s", name->c_str());
+    *open = (openPart[PART_ANNOTATION] ? KWPW_OPEN_ANNOTATIONS : 0)
+        | (openPart[PART_ATTACHMENT] ? KWPW_OPEN_ATTACHMENTS : 0);
+    const bool whole = !openPart[PART_PAGE] && !openPart[PART_CONTENT];
+    if (!whole && !coversPage)
+        return OTHER_DOCUMENT;
+    return whole && !coversOtherDocument(ctx, doc, covered) ? 0 : int(PARTLY_COVERED);
+}
+
+// ---- what must not change ----
+
+static bool isCoveredBy(fz_context *ctx, ofd_document *doc, ofd_xml *references, const std::string &path)
+{
+    ofd_provider none(nullptr);
+    const std::string name = ofd_part_name(doc, path);
+    for (ofd_xml *node = fz_xml_find_down(references, "Reference"); node;
+         node = fz_xml_find_next(node, "Reference")) {
+        const char *file = fz_xml_att(node, "FileRef");
+        const char *value = fz_xml_get_text(fz_xml_find_down(node, "CheckValue"));
+        if (!file || !value || ofd_part_name(doc, ofd_part_path(ctx, doc, "/", file)) != name)
+            continue;
+        std::string digest;
+        const int code = ofd_digest_part(ctx, doc, &none, ofd_check_method(references), path, &digest);
+        return code == SIGN_PROVIDER_FAILED || (!code && isDigest(digest, value)); // when in doubt, it is
+    }
+    return false;
+}
+
+bool ofd_is_sealed(fz_context *ctx, ofd_document *doc, const std::vector<std::string> &paths)
+{
+    const auto isCovered = [&](const ofd_signature *signature) {
+        ofd_entry *entry = ofd_read_entry(ctx, doc, signature->path.c_str());
+        ofd_xml *info = entry ? fz_xml_find_down(entry->xml, "SignedInfo") : nullptr;
+        ofd_xml *references = fz_xml_find_down(info, "References");
+        const bool covered = std::any_of(paths.begin(), paths.end(),
+            [&](const std::string &path) { return isCoveredBy(ctx, doc, references, path); });
+        ofd_drop_entry(ctx, entry);
+        return covered;
+    };
+    return std::any_of(doc->signatures.begin(), doc->signatures.end(), isCovered);
+}

@@ -1,0 +1,26 @@
+// What signatures cover: whether it is as it was signed, and what of the document they leave open.
+#ifndef ENGINE_OFD_SIGN_COVERAGE_H
+#define ENGINE_OFD_SIGN_COVERAGE_H
+
+#include "engine/ofd/sign/provider.h"
+#include "engine/ofd/sign/signatures.h"
+
+enum {
+    PART_CHANGED = 101,
+    PARTLY_COVERED = 202, // neither good nor bad: what is shown may not be what was signed
+    OTHER_DOCUMENT = 203, // covers no page of the document shown
+};
+
+using ofd_covered_parts = std::unordered_map<std::string, std::string>; // digests by ofd_part_name
+
+std::string ofd_check_method(ofd_xml *references); // of all digests, also that of Signature.xml
+// Compares the covered parts with their digests; 0 or the code of the first that differs.
+int ofd_check_references(fz_context *ctx, ofd_document *doc, ofd_provider *provider, ofd_xml *references,
+    ofd_covered_parts *covered);
+// 0 or one of the last two codes above. `open` gets what a valid signature leaves open (kwpw_open_parts).
+int ofd_judge_coverage(fz_context *ctx, ofd_document *doc, const ofd_covered_parts &covered, int *open);
+
+// Whether a signature covers one of these parts as it is now, so that a change would break the signature.
+bool ofd_is_sealed(fz_context *ctx, ofd_document *doc, const std::vector<std::string> &paths);
+
+#endif

@@ -1,0 +1,242 @@
+#include "engine/ofd/sign/known_parts.h"
+
+#include "crypto/digest.h"
+#include "engine/fitz/zip_reader.h"
+#include "engine/ofd/read/entry.h"
+#include "engine/ofd/read/page.h"
+
+struct KnownPart {
+    std::vector<std::pair<const EVP_MD *, std::string>> digests;
+    bool looked_into = false;
+    bool is_root = false;
+    std::vector<std::string> page_resources;
+};
+
+struct ofd_known_parts {
+    fz_archive *archive; // kept, so that no other one can have its address
+    std::unordered_map<const ofd_zip_entry *, KnownPart> parts;
+    bool compared = false, ambiguous = false;
+};
+
+void ofd_drop_known_parts(fz_context *ctx, ofd_document *doc)
+{
+    if (doc->known_parts)
+        fz_drop_archive(ctx, doc->known_parts->archive);
+    delete doc->known_parts;
+    doc->known_parts = nullptr;
+}
+
+static ofd_known_parts *knownParts(fz_context *ctx, ofd_document *doc)
+{
+    if (doc->known_parts && doc->known_parts->archive != doc->archive)
+        ofd_drop_known_parts(ctx, doc);
+    if (!doc->known_parts) {
+        doc->known_parts = new ofd_known_parts;
+        doc->known_parts->archive = fz_keep_archive(ctx, doc->archive);
+    }
+    return doc->known_parts;
+}
+
+// The archive's entry when saving would copy the part from there, else null.
+static const ofd_zip_entry *unchangedEntry(ofd_document *doc, const std::string &path)
+{
+    const auto cached = doc->entry_index.find(path);
+    const ofd_entry *entry = cached == doc->entry_index.end() ? nullptr : cached->second;
+    const bool clean = !entry || (entry->state == ENTRY_CLEAN && !entry->bytes && !entry->stored);
+    return clean ? ofd_find_archive_entry(doc->archive, path.c_str()) : nullptr;
+}
+
+// The files of an unpacked package can change at any time, so nothing is known of them.
+static KnownPart *knownPart(fz_context *ctx, ofd_document *doc, const ofd_zip_entry *entry)
+{
+    return entry && doc->archive->file ? &knownParts(ctx, doc)->parts[entry] : nullptr;
+}
+
+// ---- what parts say ----
+
+static std::vector<std::string> namedResources(ofd_xml *page)
+{
+    std::vector<std::string> names;
+    for (ofd_xml *node = fz_xml_find_down(page, "PageRes"); node; node = fz_xml_find_next(node, "PageRes"))
+        if (const char *name = fz_xml_get_text(node))
+            names.emplace_back(name);
+    return names;
+}
+
+static bool isDocumentRoot(ofd_xml *root)
+{
+    return fz_xml_find_down(root, "CommonData") && fz_xml_find_down(root, "Pages");
+}
+
+// Few parts need to be parsed for this, and of pages the head is enough.
+static void lookInto(fz_context *ctx, const unsigned char *data, size_t length, KnownPart *known)
+{
+    known->looked_into = true;
+    if (fz_xml_may_have(data, length, "PageRes")) {
+        ofd_xml *page = ofd_parse_page_head(ctx, data, length, "PageRes");
+        page = page ? page : ofd_parse_bytes(ctx, data, length);
+        known->page_resources = namedResources(page);
+        fz_drop_xml_tree(ctx, page);
+    }
+    if (fz_xml_may_have(data, length, "CommonData")) {
+        ofd_xml *root = ofd_parse_bytes(ctx, data, length);
+        known->is_root = isDocumentRoot(root);
+        fz_drop_xml_tree(ctx, root);
+    }
+}
+
+// Also of changed parts.
+static KnownPart readFacts(fz_context *ctx, ofd_document *doc, const std::string &path)
+{
+    KnownPart facts;
+    ofd_entry *entry = ofd_is_xml_name(path.c_str()) ? ofd_read_entry(ctx, doc, path.c_str()) : nullptr;
+    if (entry) {
+        facts.page_resources = namedResources(entry->xml);
+        facts.is_root = isDocumentRoot(entry->xml);
+    }
+    ofd_drop_entry(ctx, entry);
+    return facts;
+}
+
+static KnownPart *lookedInto(fz_context *ctx, ofd_document *doc, const std::string &path)
+{
+    KnownPart *known = ofd_is_xml_name(path.c_str()) ? knownPart(ctx, doc, unchangedEntry(doc, path))
+                                                     : nullptr;
+    fz_buffer *bytes = known && !known->looked_into ? ofd_read_archive_part(ctx, doc, path.c_str()) : nullptr;
+    if (bytes) {
+        unsigned char *data = nullptr;
+        const size_t length = fz_buffer_storage(ctx, bytes, &data);
+        lookInto(ctx, data, length, known);
+        fz_drop_buffer(ctx, bytes);
+    }
+    return known;
+}
+
+std::vector<std::string> ofd_page_resources(fz_context *ctx, ofd_document *doc, const std::string &path)
+{
+    const KnownPart *known = lookedInto(ctx, doc, path);
+    return known ? known->page_resources : readFacts(ctx, doc, path).page_resources;
+}
+
+bool ofd_is_document_root(fz_context *ctx, ofd_document *doc, const std::string &path)
+{
+    const KnownPart *known = lookedInto(ctx, doc, path);
+    return known ? known->is_root : readFacts(ctx, doc, path).is_root;
+}
+
+// ---- digests ----
+
+int ofd_digest_bytes(ofd_provider *provider, const std::string &method, der_bytes bytes, std::string *digest)
+{
+    *digest = digest_of(method, bytes);
+    return digest->empty() ? provider->digest(method, bytes.text(), digest) : 0;
+}
+
+static void digestPiece(void *digest, const unsigned char *data, size_t length)
+{
+    static_cast<message_digest *>(digest)->update(data, length);
+}
+
+static bool digestInPieces(
+    fz_context *ctx, fz_archive *archive, const ofd_zip_entry *entry, message_digest *digest)
+{
+    bool done = true;
+    fz_var(done);
+    fz_try(ctx) ofd_stream_zip_entry(ctx, archive, entry, digestPiece, digest);
+    fz_catch(ctx)
+    {
+        fz_warn(ctx, "cannot digest %s: %s", entry->name.c_str(), fz_caught_message(ctx));
+        done = false;
+    }
+    return done;
+}
+
+// Who asks for the digest of an XML part will ask next what it says: it is read once for both.
+static std::string digestUnchanged(fz_context *ctx, ofd_document *doc, const ofd_zip_entry *entry,
+    const std::string &method, const std::string &path)
+{
+    message_digest running(method);
+    KnownPart *known = ofd_is_xml_name(path.c_str()) ? knownPart(ctx, doc, entry) : nullptr;
+    if (!known || known->looked_into)
+        return digestInPieces(ctx, doc->archive, entry, &running) ? running.finish() : "";
+    fz_buffer *bytes = ofd_read_archive_part(ctx, doc, path.c_str());
+    if (!bytes)
+        return "";
+    unsigned char *data = nullptr;
+    const size_t length = fz_buffer_storage(ctx, bytes, &data);
+    running.update(data, length);
+    lookInto(ctx, data, length, known);
+    fz_drop_buffer(ctx, bytes);
+    return running.finish();
+}
+
+static std::string *findDigest(KnownPart *known, const EVP_MD *method)
+{
+    if (known)
+        for (auto &digest : known->digests)
+            if (digest.first == method)
+                return &digest.second;
+    return nullptr;
+}
+
+int ofd_digest_part(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const std::string &method,
+    const std::string &path, std::string *digest)
+{
+    const EVP_MD *known_method = digest_method(method);
+    const ofd_zip_entry *entry = known_method ? unchangedEntry(doc, path) : nullptr;
+    if (entry) {
+        KnownPart *known = knownPart(ctx, doc, entry);
+        const std::string *earlier = findDigest(known, known_method);
+        *digest = earlier ? *earlier : digestUnchanged(ctx, doc, entry, method, path);
+        if (known && !earlier && !digest->empty())
+            known->digests.emplace_back(known_method, *digest);
+        return digest->empty() ? OFD_ERROR_NO_PART : 0;
+    }
+    fz_buffer *buffer = ofd_read_entry_buffer(ctx, doc, path.c_str());
+    if (!buffer)
+        return OFD_ERROR_NO_PART;
+    unsigned char *data = nullptr;
+    const size_t length = fz_buffer_storage(ctx, buffer, &data);
+    const int code = ofd_digest_bytes(provider, method, { data, length }, digest);
+    fz_drop_buffer(ctx, buffer);
+    return code;
+}
+
+// ---- parts of one name ----
+
+static std::string archivedDigest(fz_context *ctx, fz_archive *archive, const ofd_zip_entry *entry)
+{
+    message_digest digest("SHA-256");
+    return entry && digestInPieces(ctx, archive, entry, &digest) ? digest.finish() : "";
+}
+
+static bool hasAmbiguousParts(fz_context *ctx, fz_archive *archive)
+{
+    const int count = archive ? fz_count_archive_entries(ctx, archive) : 0;
+    std::unordered_map<const ofd_zip_entry *, std::string> digests; // of those that hide others
+    for (int i = 0; i < count; ++i) {
+        const ofd_zip_entry *hidden = ofd_hidden_archive_entry_at(archive, i);
+        if (!hidden || hidden->name.back() == '/')
+            continue;
+        const ofd_zip_entry *shown = ofd_find_archive_entry(archive, hidden->name.c_str());
+        std::string &digest = digests[shown];
+        if (digest.empty())
+            digest = archivedDigest(ctx, archive, shown);
+        if (digest.empty() || digest != archivedDigest(ctx, archive, hidden)) {
+            fz_warn(ctx, "the package has two parts of the name %s", hidden->name.c_str());
+            return true;
+        }
+    }
+    return false;
+}
+
+bool ofd_has_ambiguous_parts(fz_context *ctx, ofd_document *doc)
+{
+    if (!doc->archive || !doc->archive->file)
+        return false;
+    ofd_known_parts *known = knownParts(ctx, doc);
+    if (!known->compared)
+        known->ambiguous = hasAmbiguousParts(ctx, doc->archive);
+    known->compared = true;
+    return known->ambiguous;
+}

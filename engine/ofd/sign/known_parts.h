@@ -1,0 +1,24 @@
+// What signing and checking read of package parts: their digests, and what they say of other parts. Every
+// signature asks the same of the same parts, so the answers are kept for as long as the archive is the same
+// one. Parts that were changed since it was read are read anew each time.
+#ifndef ENGINE_OFD_SIGN_KNOWN_PARTS_H
+#define ENGINE_OFD_SIGN_KNOWN_PARTS_H
+
+#include "crypto/der.h"
+#include "engine/ofd/package.h"
+#include "engine/ofd/sign/provider.h"
+
+// Digests answer 0 or the provider's code, which is only asked for methods that the engine does not know.
+int ofd_digest_bytes(ofd_provider *provider, const std::string &method, der_bytes bytes, std::string *digest);
+// Of the bytes that saving writes; also OFD_ERROR_NO_PART. Large parts of the archive go through in pieces.
+int ofd_digest_part(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const std::string &method,
+    const std::string &path, std::string *digest);
+
+// The resource files that a page or template names, as it names them.
+std::vector<std::string> ofd_page_resources(fz_context *ctx, ofd_document *doc, const std::string &path);
+// Whether the part can be opened as a document: OFD.xml alone decides which of them is shown.
+bool ofd_is_document_root(fz_context *ctx, ofd_document *doc, const std::string &path);
+// Whether the archive has two different files of one name: programs differ in which of them they read.
+bool ofd_has_ambiguous_parts(fz_context *ctx, ofd_document *doc);
+
+#endif

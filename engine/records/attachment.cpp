@@ -1,0 +1,30 @@
+#include "engine/records/attachment.h"
+
+#include <cstring>
+
+kwpw_attachment *ofd_new_attachment(fz_context *ctx, const char *path, fz_buffer *content)
+{
+    const char *slash = strrchr(path, '/');
+    const char *name = slash ? slash + 1 : path;
+    if (const char *other = strrchr(name, '\\'))
+        name = other + 1;
+    const char *point = strchr(name, '.');
+    kwpw_attachment *attachment = new kwpw_attachment;
+    attachment->name = point ? std::string(name, size_t(point - name)) : name;
+    attachment->format = point ? point + 1 : "";
+    attachment->content = content;
+    attachment->size = int(fz_buffer_storage(ctx, content, nullptr) / 1024);
+    return attachment;
+}
+
+void ofd_drop_attachment(fz_context *ctx, kwpw_attachment *attachment)
+{
+    if (attachment)
+        fz_drop_buffer(ctx, attachment->content);
+    delete attachment;
+}
+
+std::string ofd_attachment_file_name(const kwpw_attachment *attachment)
+{
+    return attachment->name + (attachment->format.empty() ? "" : ".") + attachment->format;
+}

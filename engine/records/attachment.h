@@ -1,0 +1,24 @@
+#ifndef ENGINE_RECORDS_ATTACHMENT_H
+#define ENGINE_RECORDS_ATTACHMENT_H
+
+#include "engine/fitz/mupdf.h"
+
+#include <string>
+
+// One file attached to a document.
+struct kwpw_attachment {
+    std::string name, format; // the file's name up to its first point, and what follows it
+    std::string created, modified, usage;
+    int size = 0; // kilobytes
+    bool visible = true;
+    fz_buffer *content = nullptr; // null when the document lost the file
+};
+
+// From the last part of a path. Takes the content over.
+kwpw_attachment *ofd_new_attachment(fz_context *ctx, const char *path, fz_buffer *content);
+void ofd_drop_attachment(fz_context *ctx, kwpw_attachment *attachment);
+std::string ofd_attachment_file_name(const kwpw_attachment *attachment);
+
+enum ofd_attachment_conflict { ATTACHMENT_KEEP_OLD = 0, ATTACHMENT_REPLACE = 1, ATTACHMENT_RENAME = 2 };
+
+#endif

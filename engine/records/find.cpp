@@ -1,0 +1,87 @@
+#include "engine/records/find.h"
+
+#include <algorithm>
+#include <clocale>
+#include <cwctype>
+
+static bool isBlank(int code)
+{
+    return code == 0x20 || (code >= 9 && code <= 13) || code == 0xa0 || code == 0x3000;
+}
+
+static bool isLetter(int code) { return (code >= 'A' && code <= 'Z') || (code >= 'a' && code <= 'z'); }
+
+static int folded(int code)
+{
+    static const locale_t unicode = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
+    if (code < 128 || !unicode)
+        return code >= 'A' && code <= 'Z' ? code + 32 : code;
+    return int(towlower_l(wint_t(code), unicode));
+}
+
+// The code points, with one blank for each run of blanks and none at the ends.
+static std::vector<int> codesOf(const char *needle, bool fold)
+{
+    std::vector<int> codes;
+    for (const char *text = needle; *text;) {
+        int code = 0;
+        text += fz_chartorune(&code, text);
+        if (!isBlank(code))
+            codes.push_back(fold ? folded(code) : code);
+        else if (!codes.empty() && codes.back() != ' ')
+            codes.push_back(' ');
+    }
+    if (!codes.empty() && codes.back() == ' ')
+        codes.pop_back();
+    return codes;
+}
+
+// The end of a match that begins at the character, or -1.
+static int matchEnd(const std::vector<kwpw_char> &chars, size_t at, const std::vector<int> &needle, bool fold)
+{
+    for (const int wanted : needle) {
+        if (wanted == ' ') {
+            const size_t start = at;
+            while (at < chars.size() && isBlank(chars[at].code))
+                ++at;
+            if (at == start && at < chars.size() && chars[at].object_id == chars[at - 1].object_id)
+                return -1;
+            continue;
+        }
+        if (at == chars.size() || (fold ? folded(chars[at].code) : chars[at].code) != wanted)
+            return -1;
+        ++at;
+    }
+    return int(at);
+}
+
+// A letter there, next to a match, belongs to the same word: no line begins between them.
+static bool goesOn(const kwpw_text *text, int letter, int lineStart)
+{
+    return letter >= 0 && size_t(letter) < text->chars.size() && isLetter(text->chars[size_t(letter)].code)
+        && std::none_of(text->lines.begin(), text->lines.end(),
+            [lineStart](const ofd_text_line &line) { return line.first == lineStart; });
+}
+
+std::vector<ofd_text_match> ofd_find_in_text(
+    const kwpw_text *text, const char *needle, bool whole_word, bool case_sensitive)
+{
+    std::vector<ofd_text_match> matches;
+    const std::vector<int> codes = codesOf(needle, !case_sensitive);
+    if (codes.empty())
+        return matches;
+    const bool words = whole_word
+        && std::all_of(codes.begin(), codes.end(), [](int code) { return code <= 128; });
+    const std::vector<kwpw_char> &chars = text->chars;
+    for (size_t i = 0; i < chars.size();) {
+        const int end = matchEnd(chars, i, codes, !case_sensitive);
+        const bool inWord = words && end > 0 && (goesOn(text, int(i) - 1, int(i)) || goesOn(text, end, end));
+        if (end < 0 || inWord) {
+            ++i;
+            continue;
+        }
+        matches.push_back({ int(i), end - int(i) });
+        i = size_t(end);
+    }
+    return matches;
+}

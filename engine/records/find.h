@@ -1,0 +1,17 @@
+// Finding a text on a page.
+#ifndef ENGINE_RECORDS_FIND_H
+#define ENGINE_RECORDS_FIND_H
+
+#include "engine/records/text.h"
+
+struct ofd_text_match {
+    int first, count; // characters of the page's text
+};
+
+// All matches in reading order; they do not overlap. A match runs on from one text object to the next. A
+// blank fits any run of blanks, and also the end of a text object, where many programs write none. whole_word
+// counts for ASCII texts only: no ASCII letter may stand beside the match.
+std::vector<ofd_text_match> ofd_find_in_text(
+    const kwpw_text *text, const char *needle, bool whole_word, bool case_sensitive);
+
+#endif

@@ -1,0 +1,218 @@
+#include "engine/records/text.h"
+
+#include <algorithm>
+#include <cmath>
+
+static const size_t mostChars = 1 << 20; // a page that has more is no page
+
+// ---- filling a record ----
+
+void ofd_begin_text_line(kwpw_text *text, bool level)
+{
+    text->lines.push_back({ int(text->chars.size()), 0, fz_empty_rect, { 1, 0 }, level });
+}
+
+void ofd_add_text_char(kwpw_text *text, int code, int object_id, fz_rect box, fz_point baseline)
+{
+    if (text->chars.size() >= mostChars)
+        return;
+    const int index = int(text->chars.size());
+    text->chars.push_back(
+        { text, index, code, object_id, { box.x0, box.y0, box.x1 - box.x0, box.y1 - box.y0 }, baseline });
+    ofd_text_line &line = text->lines.back();
+    line.box = line.count ? fz_union_rect(line.box, box) : box;
+    ++line.count;
+}
+
+static fz_rect boxOf(const kwpw_char &character) { return ofd_box_rect(character.box); }
+
+static fz_point directionOf(const kwpw_text *text, const ofd_text_line &line)
+{
+    const fz_point from = text->chars[size_t(line.first)].baseline;
+    const fz_point to = text->chars[size_t(line.first + line.count - 1)].baseline;
+    const float x = to.x - from.x, y = to.y - from.y;
+    if (std::fabs(y) > std::fabs(x))
+        return { 0, y < 0 ? -1.0f : 1.0f };
+    return { x < 0 ? -1.0f : 1.0f, 0 };
+}
+
+// ---- reading order ----
+//
+// A page is written in reading order, but for forms: there the labels come first, the values later. A flow is
+// a sequence of lines that never goes up. Flows whose lines alternate in the same rows are read row by row;
+// flows beside each other, such as columns, are read one after the other.
+
+namespace {
+
+struct Flow {
+    size_t first, end; // lines
+    size_t group;
+};
+
+} // namespace
+
+// A large text behind the page, such as a watermark, stands in no row.
+static bool inOneRow(const fz_rect &a, const fz_rect &b)
+{
+    const float common = std::min(a.y1, b.y1) - std::max(a.y0, b.y0);
+    const float smaller = std::min(a.y1 - a.y0, b.y1 - b.y0), larger = std::max(a.y1 - a.y0, b.y1 - b.y0);
+    return common > 0.5f * smaller && larger < 2.5f * smaller;
+}
+
+static bool alternate(const std::vector<ofd_text_line> &lines, const Flow &a, const Flow &b)
+{
+    fz_rect left = fz_empty_rect, right = fz_empty_rect;
+    for (size_t i = a.first; i < a.end; ++i)
+        for (size_t k = b.first; k < b.end; ++k)
+            if (lines[i].level && lines[k].level && inOneRow(lines[i].box, lines[k].box)) {
+                left = fz_union_rect(left, lines[i].box);
+                right = fz_union_rect(right, lines[k].box);
+            }
+    return !fz_is_empty_rect(left) && left.x1 > right.x0 + 1 && right.x1 > left.x0 + 1;
+}
+
+static void sortByRows(std::vector<ofd_text_line> &lines)
+{
+    const auto higher = [](const ofd_text_line &a, const ofd_text_line &b) {
+        return a.box.y0 + a.box.y1 < b.box.y0 + b.box.y1;
+    };
+    const auto further = [](const ofd_text_line &a, const ofd_text_line &b) { return a.box.x0 < b.box.x0; };
+    std::stable_sort(lines.begin(), lines.end(), higher);
+    for (size_t first = 0, i = 1; i <= lines.size(); ++i)
+        if (i == lines.size() || !inOneRow(lines[first].box, lines[i].box)) {
+            std::stable_sort(lines.begin() + long(first), lines.begin() + long(i), further);
+            first = i;
+        }
+}
+
+static std::vector<ofd_text_line> readingOrder(const std::vector<ofd_text_line> &lines)
+{
+    std::vector<Flow> flows;
+    for (size_t i = 0; i < lines.size(); ++i) {
+        const bool goesUp = i && lines[i].box.y1 < lines[i - 1].box.y0 + 0.1f;
+        const bool goesBack = i && inOneRow(lines[i - 1].box, lines[i].box)
+            && lines[i].box.x1 < lines[i - 1].box.x0;
+        if (!i || goesUp || goesBack || !lines[i].level || !lines[i - 1].level)
+            flows.push_back({ i, i, flows.size() });
+        flows.back().end = i + 1;
+    }
+    // Columns of text are few and long. Many short ones are those of a form, which is read row by row.
+    if (flows.size() > 5 && lines.size() < flows.size() * 8) {
+        std::vector<ofd_text_line> result = lines;
+        const auto end = std::stable_partition(
+            result.begin(), result.end(), [](const ofd_text_line &line) { return line.level; });
+        std::vector<ofd_text_line> level(result.begin(), end);
+        sortByRows(level);
+        std::copy(level.begin(), level.end(), result.begin());
+        return result;
+    }
+    if (flows.size() < 2 || flows.size() > 400)
+        return lines;
+    for (size_t i = 1; i < flows.size(); ++i)
+        for (size_t k = 0; k < i; ++k)
+            if (flows[k].group != flows[i].group && alternate(lines, flows[k], flows[i])) {
+                const size_t from = std::max(flows[i].group, flows[k].group),
+                             to = std::min(flows[i].group, flows[k].group);
+                for (Flow &flow : flows)
+                    if (flow.group == from)
+                        flow.group = to;
+            }
+    std::vector<ofd_text_line> result;
+    for (size_t group = 0; group < flows.size(); ++group) {
+        std::vector<ofd_text_line> members;
+        int count = 0;
+        for (const Flow &flow : flows)
+            if (flow.group == group) {
+                members.insert(
+                    members.end(), lines.begin() + long(flow.first), lines.begin() + long(flow.end));
+                ++count;
+            }
+        if (count > 1)
+            sortByRows(members);
+        result.insert(result.end(), members.begin(), members.end());
+    }
+    return result;
+}
+
+void ofd_finish_text(kwpw_text *text)
+{
+    auto &lines = text->lines;
+    lines.erase(
+        std::remove_if(lines.begin(), lines.end(), [](const ofd_text_line &line) { return line.count == 0; }),
+        lines.end());
+    lines = readingOrder(lines);
+    std::vector<kwpw_char> chars;
+    chars.reserve(text->chars.size());
+    for (ofd_text_line &line : lines) {
+        line.direction = directionOf(text, line);
+        const int first = int(chars.size());
+        for (int i = line.first; i < line.first + line.count; ++i) {
+            chars.push_back(text->chars[size_t(i)]);
+            chars.back().index = int(chars.size()) - 1;
+        }
+        line.first = first;
+    }
+    text->chars.swap(chars);
+}
+
+void ofd_page_drop_text(kwpw_text *text) { delete text; }
+
+// ---- pointing ----
+
+static const float reach = 1.059f;
+
+static bool holds(fz_rect box, fz_point point, float margin)
+{
+    return point.x >= box.x0 - margin && point.x <= box.x1 + margin && point.y >= box.y0 - margin
+        && point.y <= box.y1 + margin;
+}
+
+const kwpw_char *ofd_text_char_at(const kwpw_text *text, fz_point point)
+{
+    // A neighbour's margin never wins over the character that is really there.
+    for (const float margin : { 0.0f, reach })
+        for (const ofd_text_line &line : text->lines)
+            for (int i = line.first; holds(line.box, point, margin) && i < line.first + line.count; ++i)
+                if (holds(boxOf(text->chars[size_t(i)]), point, margin))
+                    return &text->chars[size_t(i)];
+    return nullptr;
+}
+
+bool ofd_is_point_on_text(const kwpw_text *text, fz_point point)
+{
+    return std::any_of(text->lines.begin(), text->lines.end(),
+        [point](const ofd_text_line &line) { return holds(line.box, point, reach); });
+}
+
+// Beside a line belongs to that line, however near the line above is.
+static float distanceTo(const ofd_text_line &line, fz_point point)
+{
+    const float x = std::max({ line.box.x0 - point.x, point.x - line.box.x1, 0.0f });
+    const float y = std::max({ line.box.y0 - point.y, point.y - line.box.y1, 0.0f });
+    return line.direction.x ? y * 20 + x : x * 20 + y;
+}
+
+int ofd_text_position(const kwpw_text *text, fz_point point)
+{
+    if (text->lines.empty())
+        return 0;
+    fz_rect all = text->lines[0].box;
+    for (const ofd_text_line &line : text->lines)
+        all = fz_union_rect(all, line.box);
+    if (point.y < all.y0 - reach)
+        return 0;
+    if (point.y > all.y1 + reach)
+        return int(text->chars.size());
+    const ofd_text_line *nearest = &text->lines[0];
+    for (const ofd_text_line &line : text->lines)
+        if (distanceTo(line, point) < distanceTo(*nearest, point))
+            nearest = &line;
+    const auto along = [&](float x, float y) { return x * nearest->direction.x + y * nearest->direction.y; };
+    int position = nearest->first;
+    for (int i = nearest->first; i < nearest->first + nearest->count; ++i) {
+        const ofd_box &box = text->chars[size_t(i)].box;
+        if (along(box.x + box.w / 2, box.y + box.h / 2) <= along(point.x, point.y))
+            position = i + 1;
+    }
+    return position;
+}

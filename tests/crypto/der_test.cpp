@@ -1,0 +1,65 @@
+// Elements of DER: read, written, and refused.
+#include "crypto/der.h"
+
+#include <cstring>
+
+#include <gtest/gtest.h>
+
+static std::string hex(const char *text)
+{
+    std::string bytes;
+    for (; *text; text += 2)
+        bytes += char(std::stoi(std::string(text, 2), nullptr, 16));
+    return bytes;
+}
+
+static der_element read(const std::string &der)
+{
+    der_element element;
+    return der_reader(der_from(der)).next(&element) ? element : der_element();
+}
+
+TEST(Der, ReadsTimesOfEveryForm)
+{
+    const struct {
+        const char *prefix, *time, *utc;
+    } cases[] = {
+        { "170D", "491231160000Z", "20491231160000Z" },
+        { "170D", "600101000000Z", "19600101000000Z" },
+        { "180F", "20240301083000Z", "20240301083000Z" },
+        { "1813", "20240301163000+0800", "20240301083000Z" },
+        { "031000", "20240301083000Z", "20240301083000Z" },
+        { "0C0F", "20240301083000Z", "" },
+        { "180F", "20241301083000Z", "" },
+    };
+    for (const auto &each : cases) {
+        const std::string der = hex(each.prefix) + each.time;
+        int64_t seconds = 0;
+        EXPECT_EQ(der_get_time(read(der), &seconds) ? der_time_text(seconds) : "", each.utc) << each.time;
+    }
+}
+
+TEST(Der, WritesWhatItReads)
+{
+    EXPECT_EQ(der_oid("1.2.156.10197.1.401"), hex("06082A811CCF55018311"));
+    EXPECT_EQ(der_oid_text(read(der_oid("2.5.29.0")).content), "2.5.29.0");
+    EXPECT_EQ(der_oid("none"), "");
+    for (const int number : { 0, 127, 128, 200, 65536, 0x7fffffff }) {
+        int value = -1;
+        EXPECT_TRUE(der_get_int(read(der_number(unsigned(number))).content, &value));
+        EXPECT_EQ(value, number);
+    }
+    for (const auto &[size, header] : std::initializer_list<std::pair<size_t, const char *>>{
+             { 127, "047F" }, { 200, "0481C8" }, { 256, "04820100" }, { 65536, "0483010000" } }) {
+        const std::string der = der_wrap(DER_OCTET_STRING, std::string(size, 'x'));
+        EXPECT_EQ(der.substr(0, strlen(header) / 2), hex(header));
+        EXPECT_EQ(read(der).content.size, size);
+    }
+}
+
+TEST(Der, RefusesWhatIsBroken)
+{
+    for (const char *der :
+        { "", "30", "3001", "3084FFFFFFFF", "30850000000001", "1F810100", "30800201050000" })
+        EXPECT_EQ(read(hex(der)).tag, -1) << der;
+}

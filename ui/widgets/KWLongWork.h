@@ -1,0 +1,16 @@
+// Work that takes as long as a disk does.
+#ifndef UI_WIDGETS_KWLONGWORK_H
+#define UI_WIDGETS_KWLONGWORK_H
+
+#include <functional>
+
+#include "base/KWExport.h"
+
+class QString;
+class QWidget;
+
+// Does the work on a thread of its own and returns when it is done. The windows paint meanwhile; what the
+// user does waits, and after a moment `text` stands over his window.
+KW_EXPORT void doLongWork(QWidget *window, const QString &text, const std::function<void()> &work);
+
+#endif

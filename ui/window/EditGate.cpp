@@ -1,0 +1,45 @@
+#include "ui/window/EditGate.h"
+
+#include <QPointer>
+
+#include "document/IKWDocument.h"
+#include "ui/widgets/KWMessageBox.h"
+#include "ui/window/IKWChildFrame.h"
+#include "ui/window/IKWMainWindow.h"
+
+// So many signatures the user has agreed to lose; one that is added later is asked about again.
+static const char agreed[] = "signaturesGivenUp";
+
+static bool saveAsCopy(IKWMainWindow *window, const QPointer<IKWDocument> &document)
+{
+    const QString before = document->filePath();
+    IKWChildFrame *frame = window ? window->findChildFrame(before) : nullptr;
+    return frame && frame->saveFileAs(QString()) && document && document->filePath() != before;
+}
+
+bool mayEdit(IKWMainWindow *window, IKWDocument *document, const char *permission)
+{
+    const QPointer<IKWDocument> asked(document);
+    if (!document)
+        return false;
+    const QString title = QStringLiteral("提示");
+    if (!document->getDocProperty(QString::fromLatin1(permission)).toBool()) {
+        KWMessageBox::showMessage(
+            window, title, QStringLiteral("当前文档不允许编辑"), KWMessageBox::Ok, KWMessageBox::Information);
+        return false;
+    }
+    const int signatures = document->signatureCount();
+    if (signatures <= document->property(agreed).toInt())
+        return true;
+    KWMessageBox question(window, title,
+        QStringLiteral(
+            "文档已签章，修改后签章失效。\n可以先另存一个副本，在副本中修改，原文件的签章不受影响。"),
+        KWMessageBox::Yes | KWMessageBox::No | KWMessageBox::Cancel, KWMessageBox::Warning);
+    question.setButtonText(KWMessageBox::Yes, QStringLiteral("另存副本"));
+    question.setButtonText(KWMessageBox::No, QStringLiteral("仍要修改"));
+    const int answer = question.exec();
+    if (!asked || !(answer == KWMessageBox::No || (answer == KWMessageBox::Yes && saveAsCopy(window, asked))))
+        return false;
+    document->setProperty(agreed, signatures);
+    return true;
+}

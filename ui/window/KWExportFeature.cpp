@@ -1,0 +1,130 @@
+#include "ui/window/KWExportFeature.h"
+
+#include <QFileInfo>
+#include <QThread>
+
+#include "base/IKWGlobalManager.h"
+#include "base/KWFile.h"
+#include "document/IKWDocManager.h"
+#include "document/IKWDocTextManager.h"
+#include "document/IKWDocument.h"
+#include "ui/view/KWDocViewText.h"
+#include "ui/window/IKWMainWindow.h"
+
+enum ExportStatus { Running = 0, Done = 1, Cancelled = 2, Failed = 3 };
+
+namespace {
+
+class Job { // the window waits for it before it lets go of the document
+public:
+    explicit Job(std::atomic<int> &count)
+        : m_count(count)
+    {
+        ++m_count;
+    }
+    ~Job() { --m_count; }
+
+private:
+    std::atomic<int> &m_count;
+};
+
+} // namespace
+
+KWCommandTable KWExportFeature::commands()
+{
+    return {
+        { "exportFile", command(this, &KWExportFeature::exportFile) },
+        { "exportImgResource", command(this, &KWExportFeature::exportImgResource) },
+        { "getExportStatus", command(this, &KWExportFeature::getExportStatus) },
+    };
+}
+
+void KWExportFeature::partsMade() { m_text = document()->textManager(); }
+
+void KWExportFeature::documentEnds()
+{
+    m_cancelled = true;
+    while (m_jobs > 0)
+        QThread::msleep(5);
+    m_text = nullptr;
+}
+
+void KWExportFeature::onCancelExport()
+{
+    m_cancelled = true;
+    m_status = Cancelled;
+}
+
+bool KWExportFeature::endExport(bool success)
+{
+    int running = Running; // a cancelled job stays cancelled
+    m_status.compare_exchange_strong(running, success ? Done : Failed);
+    return success;
+}
+
+bool KWExportFeature::exportFile(const QString &path, int, int dpi, const QString &pages, int)
+{
+    const Job job(m_jobs);
+    const QString suffix = QFileInfo(path).suffix();
+    IKWDocument *document = this->document();
+    if (!document || suffix.isEmpty())
+        return false;
+    static const QStringList pictures = { "png", "jpg", "bmp", "tif", "tiff" };
+    m_cancelled = false;
+    m_status = Running;
+    if (suffix == QLatin1String("pdf") || suffix == QLatin1String("ofd"))
+        return endExport(document->exportToFile(
+            path, pages == QLatin1String("all") ? QStringLiteral("1-%1").arg(document->pageCount()) : pages));
+    if (suffix == QLatin1String("txt"))
+        return endExport(exportText(path, document->parsePageDesc(pages)));
+    if (pictures.contains(suffix))
+        return endExport(exportPictures(path, document->parsePageDesc(pages), qMax(dpi, 72)));
+    return endExport(false);
+}
+
+bool KWExportFeature::exportText(const QString &path, const QVector<int> &pages)
+{
+    QString text;
+    for (int page : pages) {
+        if (m_cancelled)
+            return false;
+        const QString onPage = textOf(m_text->getText(page));
+        text += text.isEmpty() || onPage.isEmpty() ? onPage : QLatin1Char('\n') + onPage;
+    }
+    return !text.isEmpty() && replaceFile(path, text.toUtf8());
+}
+
+// Pictures are numbered in the order of the pages asked for, beside `path`.
+bool KWExportFeature::exportPictures(const QString &path, const QVector<int> &pages, int dpi)
+{
+    KWPrintPageParams params;
+    params.flags = PrintBody | PrintAnnotations | PrintSeals | PrintFormFields | PrintTemplates
+        | PrintUnrotated;
+    params.scale = float(dpi) / 96;
+    params.dpiX = params.dpiY = float(dpi);
+    const QFileInfo file(path);
+    int number = 0;
+    bool complete = !pages.isEmpty();
+    for (int page : pages) {
+        if (m_cancelled)
+            return false;
+        const QString name = QStringLiteral("%1/%2.%3")
+                                 .arg(file.path())
+                                 .arg(++number, 6, 10, QLatin1Char('0'))
+                                 .arg(file.suffix());
+        complete = document()->printPage(page, params).save(name) && complete;
+    }
+    return complete;
+}
+
+bool KWExportFeature::exportImgResource(const QString &folder, const QString &pages)
+{
+    const Job job(m_jobs);
+    IKWDocManager *documents = window()->globalManager()->docManager();
+    if (!document() || pages.isEmpty() || !documents)
+        return false;
+    m_cancelled = false;
+    m_status = Running;
+    return endExport(documents->exportImageResources(document()->localFilePath(), folder,
+        pages == QLatin1String("all") ? QStringLiteral("1-%1").arg(document()->pageCount()) : pages));
+}

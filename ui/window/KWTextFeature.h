@@ -1,0 +1,36 @@
+// Finding and reading the text of a document, its bookmarks and its custom tags.
+#ifndef UI_WINDOW_KWTEXTFEATURE_H
+#define UI_WINDOW_KWTEXTFEATURE_H
+
+#include "document/DocumentRecords.h"
+#include "ui/window/KWFrameFeature.h"
+
+class IKWDocTextManager;
+
+class KW_EXPORT KWTextFeature : public KWFrameFeature {
+    Q_OBJECT
+public:
+    using KWFrameFeature::KWFrameFeature;
+
+    KWCommandTable commands() override;
+    KWControlTable controls() override;
+
+    void triggeredTextFind();
+    void findAgain(bool backward);
+    bool search(const QString &text, bool wholeWord, bool caseSensitive);
+    bool FindNext(bool reverse);
+    int GoToText(const QString &text, bool wholeWord, bool caseSensitive, bool backward, bool unused);
+    QString getTaggedText(const QString &path);
+    QString getTaggedRect(const QString &path);
+
+private:
+    IKWDocTextManager *text() const;
+    bool showHit(const stTextChars &hit);
+    void uncoverHit();
+    QString searchText(const QString &text);
+    QString textPosition(int page, const QString &text, bool caseSensitive, int corner, bool all);
+    QString contentText();
+    int goToBookmark(const QString &name);
+};
+
+#endif

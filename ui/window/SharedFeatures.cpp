@@ -1,0 +1,19 @@
+// What the windows of OFD and PDF documents can do: a line for each subject. This is the one place outside
+// its own files that a new feature touches.
+#include "ui/window/SharedFeatures.h"
+
+#include "ui/window/KWExportFeature.h"
+#include "ui/window/KWFixedChildFrame.h"
+#include "ui/window/KWMarksFeature.h"
+#include "ui/window/KWMenuFeature.h"
+#include "ui/window/KWPagesFeature.h"
+#include "ui/window/KWTextFeature.h"
+
+void addSharedFeatures(KWFixedChildFrame *frame)
+{
+    frame->addFeature(new KWMenuFeature(frame));
+    frame->addFeature(new KWPagesFeature(frame));
+    frame->addFeature(new KWTextFeature(frame));
+    frame->addFeature(new KWMarksFeature(frame));
+    frame->addFeature(new KWExportFeature(frame));
+}
