@@ -5,6 +5,7 @@
 #include "engine/ofd/write/fonts_subset.h"
 #include "engine/ofd/write/save.h"
 #include "engine/pdf/attachments.h"
+#include "engine/pdf/form_template.h"
 #include "engine/pdf/make_ofd.h"
 #include "engine/pdf/make_pdf.h"
 #include "engine/pdf/save.h"
@@ -280,9 +281,42 @@ kwpw_result kwpw_document_resave_ofd(kwpw_document *doc, const char *dst)
     return kwpw_document_convert(doc, dst, "ofd", 1);
 }
 
-static bool isForm(const kwpw_document *doc)
+static bool isForm(kwpw_document *doc)
 {
-    return doc->ofd && (doc->ofd->type == 2 || doc->ofd->type == 3);
+    const int type = kwpw_document_get_type(doc);
+    return type == 2 || type == 3;
+}
+
+static bool hasFields(kwpw_document *doc)
+{
+    bool found = false;
+    kwpw_guard(doc, __func__, [&](fz_context *ctx) {
+        pdf_obj *fields = pdf_dict_getp(ctx, pdf_trailer(ctx, doc->pdf), "Root/AcroForm/Fields");
+        found = pdf_array_len(ctx, fields) > 0;
+    });
+    return found;
+}
+
+// Forms are small: their package is made in memory. Other documents are written page by page.
+static kwpw_result convertForm(kwpw_document *doc, const char *dst, const char *pages)
+{
+    if (!hasFields(doc))
+        return kwpw_document_convert_range(doc, dst, "ofd", 1, pages, 0);
+    return convert(doc, pages, 1, 0, __func__, [&](fz_context *ctx, conversion *work) {
+        ofd_document *made = pdf_new_form_template(ctx, doc->pdf, work->pages);
+        const int code = ofd_save_copy(ctx, made, dst);
+        fz_drop_document(ctx, &made->super);
+        if (code)
+            ofd_throw(ctx, code, "the form cannot be written");
+    });
+}
+
+kwpw_result kwpw_pdf_form_to_ofd_template(const char *src, const char *dst, const char *pages)
+{
+    if (!src || !dst)
+        return KWPW_BAD_ARGUMENT;
+    return withFile(
+        src, [&](kwpw_document *doc) { return doc->pdf ? convertForm(doc, dst, pages) : KWPW_BAD_ARGUMENT; });
 }
 
 kwpw_result kwpw_convert_to_ofd(const char *src, const char *dst, const char *pages)
@@ -290,6 +324,8 @@ kwpw_result kwpw_convert_to_ofd(const char *src, const char *dst, const char *pa
     if (!src || !dst)
         return KWPW_BAD_ARGUMENT;
     return withFile(src, [&](kwpw_document *doc) {
+        if (doc->pdf)
+            return convertForm(doc, dst, pages);
         return isForm(doc) ? KWPW_OK : kwpw_document_convert_range(doc, dst, "ofd", 1, pages, 0);
     });
 }
