@@ -30,22 +30,24 @@ void addFont(fz_context *ctx, pdf_document *pdf, pdf_obj *resources, pdf_obj *ob
     pdf_font_desc *loaded = pdf_load_font(ctx, pdf, resources, object);
     fz_font *font = fz_keep_font(ctx, loaded->font);
     pdf_drop_font(ctx, loaded);
-    for (const kwpw_font *known : *search->fonts)
-        if (known->base == font) {
-            fz_drop_font(ctx, font);
-            return;
-        }
     kwpw_font *made = new kwpw_font;
     made->id = int(search->fonts->size()) + 1;
     made->name = nameOf(ctx, object);
     made->embedded = hasFile(ctx, object);
+    for (const kwpw_font *known : *search->fonts)
+        if (known->base == font || (!made->embedded && !known->embedded && known->name == made->name)) {
+            fz_drop_font(ctx, font);
+            delete made;
+            return;
+        }
     made->base = font;
     if (!made->embedded) {
         fz_font_request request;
         request.name = made->name.c_str();
         fz_font_match match = FONT_NONE;
         fz_lookup_font(request, &match);
-        made->missing = match != FONT_INSTALLED;
+        int length = 0; // MuPDF brings the standard fonts along
+        made->missing = match != FONT_INSTALLED && !fz_lookup_base14_font(ctx, made->name.c_str(), &length);
     }
     search->fonts->push_back(made);
 }

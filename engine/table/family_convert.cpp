@@ -3,6 +3,7 @@
 #include "engine/ofd/edit/attachments.h"
 #include "engine/ofd/read/open.h"
 #include "engine/ofd/write/fonts_subset.h"
+#include "engine/ofd/write/picture_file.h"
 #include "engine/ofd/write/save.h"
 #include "engine/pdf/attachments.h"
 #include "engine/pdf/form_template.h"
@@ -29,35 +30,84 @@ struct conversion {
     pdf_maker maker;
 };
 
-// A page as a PNG file; 0 takes the screen's resolution.
-fz_buffer *drawPicture(fz_context *ctx, conversion *work, int number)
+void putPixels(fz_context *ctx, fz_output *out, fz_pixmap *pixels, const char *format)
 {
-    const float zoom = (work->resolution > 0 ? std::min(work->resolution, 2400.f) : 96) / 72;
-    fz_page *page = kwpw_load_fz_page(ctx, work->doc, number);
-    fz_pixmap *pixmap = nullptr;
-    fz_buffer *png = nullptr;
-    fz_var(pixmap);
-    fz_var(png);
+    if (!strcmp(format, "png"))
+        return fz_write_pixmap_as_png(ctx, out, pixels);
+    if (!strcmp(format, "pnm"))
+        return fz_write_pixmap_as_pnm(ctx, out, pixels);
+    if (!strcmp(format, "pam"))
+        return fz_write_pixmap_as_pam(ctx, out, pixels);
+    fz_buffer *jpeg = ofd_new_jpeg(ctx, pixels);
+    fz_try(ctx) fz_write_buffer(ctx, out, jpeg);
+    fz_always(ctx) fz_drop_buffer(ctx, jpeg);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+void putPage(fz_context *ctx, fz_output *out, fz_page *page, const char *format, float zoom)
+{
+    const fz_rect bounds = fz_bound_page(ctx, page);
+    fz_pixmap *pixels = nullptr;
+    fz_device *device = nullptr;
+    fz_var(pixels);
+    fz_var(device);
     fz_try(ctx)
     {
-        pixmap = fz_new_pixmap_from_page(ctx, page, fz_scale(zoom, zoom), fz_device_rgb(ctx), 0);
-        fz_set_pixmap_resolution(ctx, pixmap, int(zoom * 72 + 0.5f), int(zoom * 72 + 0.5f));
-        png = fz_new_buffer_from_pixmap_as_png(ctx, pixmap, fz_default_color_params);
+        if (!strcmp(format, "svg")) {
+            const float width = bounds.x1 - bounds.x0, height = bounds.y1 - bounds.y0;
+            device = fz_new_svg_device(ctx, out, width, height, FZ_SVG_TEXT_AS_PATH, 1);
+            fz_run_page(ctx, page, device, fz_translate(-bounds.x0, -bounds.y0), nullptr);
+            fz_close_device(ctx, device);
+        } else {
+            const bool gray = !strcmp(format, "gray");
+            pixels = fz_new_pixmap_from_page(
+                ctx, page, fz_scale(zoom, zoom), gray ? fz_device_gray(ctx) : fz_device_rgb(ctx), 0);
+            fz_set_pixmap_resolution(ctx, pixels, int(zoom * 72 + 0.5f), int(zoom * 72 + 0.5f));
+            putPixels(ctx, out, pixels, gray ? "pnm" : format);
+        }
     }
     fz_always(ctx)
     {
-        fz_drop_pixmap(ctx, pixmap);
-        fz_drop_page(ctx, page);
+        fz_drop_device(ctx, device);
+        fz_drop_pixmap(ctx, pixels);
     }
     fz_catch(ctx) fz_rethrow(ctx);
-    return png;
 }
 
-fz_buffer *makePicture(fz_context *ctx, conversion *work, const char *)
+// A page as a picture file; a resolution of 0 takes the screen's.
+fz_buffer *drawPicture(fz_context *ctx, conversion *work, int number, const char *format)
+{
+    const float zoom = (work->resolution > 0 ? std::min(work->resolution, 2400.f) : 96) / 72;
+    fz_page *page = kwpw_load_fz_page(ctx, work->doc, number);
+    fz_buffer *picture = nullptr;
+    fz_output *out = nullptr;
+    fz_var(picture);
+    fz_var(out);
+    fz_try(ctx)
+    {
+        picture = fz_new_buffer(ctx, 1 << 14);
+        out = fz_new_output_with_buffer(ctx, picture);
+        putPage(ctx, out, page, format, zoom);
+        fz_close_output(ctx, out);
+    }
+    fz_always(ctx)
+    {
+        fz_drop_output(ctx, out);
+        fz_drop_page(ctx, page);
+    }
+    fz_catch(ctx)
+    {
+        fz_drop_buffer(ctx, picture);
+        fz_rethrow(ctx);
+    }
+    return picture;
+}
+
+fz_buffer *makePicture(fz_context *ctx, conversion *work, const char *format)
 {
     if (work->pages.size() != 1)
         ofd_throw(ctx, OFD_ERROR_ARGUMENT, "a picture shows one page");
-    return drawPicture(ctx, work, work->pages[0]);
+    return drawPicture(ctx, work, work->pages[0], format);
 }
 
 // Hands each attachment of the document over.
@@ -141,12 +191,20 @@ fz_buffer *makeOther(fz_context *ctx, conversion *work, const char *format)
 const struct target {
     const char *suffix;
     fz_buffer *(*make)(fz_context *ctx, conversion *work, const char *format);
-    const char *format;  // for MuPDF
+    const char *format;  // for `make`
     kw_write_fn *stream; // writes page by page, in place of make
 } targets[] = {
     { "ofd", nullptr, "", writeOfd },
     { "pdf", makePdf, "", nullptr },
-    { "png", makePicture, "", nullptr },
+    { "png", makePicture, "png", nullptr },
+    { "jpg", makePicture, "jpeg", nullptr },
+    { "jpeg", makePicture, "jpeg", nullptr },
+    { "svg", makePicture, "svg", nullptr },
+    { "pnm", makePicture, "pnm", nullptr },
+    { "ppm", makePicture, "pnm", nullptr },
+    { "pgm", makePicture, "gray", nullptr },
+    { "pam", makePicture, "pam", nullptr },
+    { "cbz", makeOther, "cbz", nullptr },
     { "txt", makeOther, "text", nullptr },
     { "html", makeOther, "html", nullptr },
     { "xhtml", makeOther, "xhtml", nullptr },
@@ -167,7 +225,7 @@ const target *findTarget(const char *format)
 }
 
 // "a.png" for a single page, else "a_1.png" and so on.
-void writePictures(fz_context *ctx, conversion *work, const char *path)
+void writePictures(fz_context *ctx, conversion *work, const char *path, const char *format)
 {
     const char *point = strrchr(path, '.');
     const int stem = int(point && !strchr(point, '/') ? point - path : ptrdiff_t(strlen(path)));
@@ -177,9 +235,9 @@ void writePictures(fz_context *ctx, conversion *work, const char *path)
             snprintf(name, sizeof name, "%s", path);
         else
             snprintf(name, sizeof name, "%.*s_%d%s", stem, path, number, path + stem);
-        fz_buffer *png = drawPicture(ctx, work, number);
-        fz_try(ctx) kw_replace_file_with(ctx, name, png);
-        fz_always(ctx) fz_drop_buffer(ctx, png);
+        fz_buffer *picture = drawPicture(ctx, work, number, format);
+        fz_try(ctx) kw_replace_file_with(ctx, name, picture);
+        fz_always(ctx) fz_drop_buffer(ctx, picture);
         fz_catch(ctx) fz_rethrow(ctx);
     }
 }
@@ -261,7 +319,7 @@ kwpw_result kwpw_document_convert_range(
         return KWPW_NO_WRITER;
     return convert(doc, pages, embed, resolution, __func__, [&](fz_context *ctx, conversion *work) {
         if (target->make == makePicture)
-            return writePictures(ctx, work, dst);
+            return writePictures(ctx, work, dst, target->format);
         if (target->stream)
             return kw_replace_file(ctx, dst, target->stream, work);
         fz_buffer *bytes = target->make(ctx, work, target->format);

@@ -136,7 +136,7 @@ void writeLine(const Writer &to, const Line &line, const ofd_box &box, ofd_xml *
     fz_xml_set_text(to.ctx, code, line.text.c_str());
 }
 
-void drawText(const Writer &to, ofd_xml *field, const ofd_box &box)
+void drawText(const Writer &to, ofd_xml *field, ofd_box box)
 {
     const char *value = fz_xml_att(field, "Value"), *font = fz_xml_att(field, "FontName");
     if (!value || !*value || ofd_is_true(fz_xml_att(field, "is_seal")))
@@ -145,6 +145,9 @@ void drawText(const Writer &to, ofd_xml *field, const ofd_box &box)
         font = "宋体";
     float size = ofd_float_attribute(field, "FontSize", 0);
     size = size > 0 ? size : std::min(14 * 25.4f / 72, box.h * 0.8f);
+    const float margin = std::min(0.7f, box.w / 20); // from the frame
+    box.x += margin;
+    box.w -= 2 * margin;
     const bool wraps = ofd_is_true(fz_xml_att(field, "WordWrap"));
     const std::vector<Line> lines = linesOf(to.ctx, font, value, wraps ? box.w / size : 0);
     float widest = 0;
@@ -172,10 +175,12 @@ void drawText(const Writer &to, ofd_xml *field, const ofd_box &box)
     }
 }
 
-void drawMark(const Writer &to, ofd_xml *field, const ofd_box &box)
+void drawMark(const Writer &to, ofd_xml *field, ofd_box box)
 {
     if (!ofd_is_true(fz_xml_att(field, "Checked")) && !ofd_is_true(fz_xml_att(field, "Value")))
         return;
+    if (ofd_is_true(fz_xml_att(field, "DrawAP"))) // of a PDF form: a box that begins before its frame
+        box = { box.x + 1, box.y + 1, box.w - 1, box.h - 1 };
     const float side = std::min(box.w, box.h), x = (box.w - side) / 2, y = (box.h - side) / 2;
     const auto at = [&](float across, float down) {
         return ofd_numbers_text({ x + side * across, y + side * down }) + " ";

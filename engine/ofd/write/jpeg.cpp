@@ -38,6 +38,9 @@ bool pack(Packer *packer, const fz_pixmap *pixels)
     state->in_color_space = pixels->n == 1 ? JCS_GRAYSCALE : JCS_RGB;
     jpeg_set_defaults(state);
     jpeg_set_quality(state, 90, TRUE);
+    state->density_unit = 1; // dots an inch
+    state->X_density = UINT16(pixels->xres);
+    state->Y_density = UINT16(pixels->yres);
     jpeg_start_compress(state, TRUE);
     while (state->next_scanline < state->image_height) {
         JSAMPROW row = pixels->samples + ptrdiff_t(state->next_scanline) * pixels->stride;
