@@ -2,7 +2,6 @@
 #include "tests/engine/table_test.h"
 
 #include <csignal>
-#include <numeric>
 #include <sys/resource.h>
 
 namespace {
@@ -60,7 +59,20 @@ protected:
         EXPECT_EQ(ops->document_convert_file(source.c_str(), target.c_str(), "", "ofd", 1, nullptr, 0), KWPW_OK);
         return target;
     }
-    // The page's pixels.
+    // The page in squares of 16 pixels, with the middle of the colours in each: what moves by part of a pixel is
+    // still the same.
+    std::vector<int> squares(const std::string &file, int number)
+    {
+        const std::vector<int> all = pixels(file, number);
+        const int side = 16, across = width / side, down = int(all.size()) / 4 / width / side;
+        std::vector<int> sums(size_t(across * down) * 4);
+        for (int y = 0; y < down * side; ++y)
+            for (int x = 0; x < across * side * 4; ++x)
+                sums[size_t((y / side * across + x / 4 / side) * 4 + x % 4)] += all[size_t(y * width * 4 + x)];
+        for (int &sum : sums)
+            sum /= side * side;
+        return sums;
+    }
     std::vector<int> pixels(const std::string &file, int number)
     {
         open(file);
@@ -69,7 +81,8 @@ protected:
         kwpw_pixmap *pixmap = nullptr;
         EXPECT_EQ(ops->get_page_pixmap(page, &pixmap), KWPW_OK);
         const unsigned char *samples = ops->pixmap_get_samples(pixmap);
-        const size_t count = size_t(ops->pixmap_get_width(pixmap)) * size_t(ops->pixmap_get_height(pixmap)) * 4;
+        width = ops->pixmap_get_width(pixmap);
+        const size_t count = size_t(width) * size_t(ops->pixmap_get_height(pixmap)) * 4;
         const std::vector<int> result(samples, samples + count);
         ops->drop_pixmap(doc, pixmap);
         ops->drop_page(page);
@@ -95,6 +108,7 @@ protected:
         fz_drop_archive(ctx, zip);
         return count;
     }
+    int width = 0; // of the page drawn last
     const std::string target = testFolder() + "/made.ofd";
 };
 
@@ -119,15 +133,15 @@ TEST_F(MakeOfd, LooksLikeTheSource)
     };
     const std::string pdf = pdfFile(pages), ofd = convert(pdf);
     for (size_t i = 0; i < pages.size(); ++i) {
-        const std::vector<int> expected = pixels(pdf, int(i) + 1), made = pixels(ofd, int(i) + 1);
+        const std::vector<int> expected = squares(pdf, int(i) + 1), made = squares(ofd, int(i) + 1);
         ASSERT_EQ(expected.size(), made.size()) << pages[i];
-        long difference = 0, drawn = 0;
+        int most = 0, darkest = 255;
         for (size_t at = 0; at < made.size(); ++at) {
-            difference += abs(made[at] - expected[at]);
-            drawn += 255 - expected[at];
+            most = std::max(most, abs(made[at] - expected[at]));
+            darkest = std::min(darkest, expected[at]);
         }
-        EXPECT_GT(drawn, 0) << pages[i];
-        EXPECT_LT(double(difference) / double(made.size()), 1.2) << pages[i];
+        EXPECT_LT(darkest, 200) << pages[i]; // something is there
+        EXPECT_LT(most, 16) << pages[i];
     }
 }
 
