@@ -12,6 +12,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 
 namespace {
 
@@ -81,6 +82,21 @@ void drawFrames(fz_context *ctx, pdf_page *page, fz_device *device, fz_matrix ct
     }
 }
 
+// MuPDF leaves out what it cannot draw, also when that is for want of memory: then the page is no good.
+struct MemoryWatch {
+    fz_error_cb *before;
+    void *user;
+    bool ranOut;
+};
+
+void watch(void *user, const char *message)
+{
+    MemoryWatch *memory = static_cast<MemoryWatch *>(user);
+    memory->ranOut |= strstr(message, "alloc") && strstr(message, "failed"); // "malloc of 9 bytes failed"
+    if (memory->before)
+        memory->before(memory->user, message);
+}
+
 void runPage(fz_context *ctx, const Making &making, fz_page *page, int id)
 {
     const fz_rect bounds = fz_bound_page(ctx, page);
@@ -99,6 +115,18 @@ void runPage(fz_context *ctx, const Making &making, fz_page *page, int id)
         if (!ofd_page_wants_backdrop(making.writer))
             return;
     }
+}
+
+void runWatched(fz_context *ctx, const Making &making, fz_page *page, int id)
+{
+    MemoryWatch memory = {};
+    memory.before = fz_error_callback(ctx, &memory.user);
+    fz_set_error_callback(ctx, watch, &memory);
+    fz_try(ctx) runPage(ctx, making, page, id);
+    fz_always(ctx) fz_set_error_callback(ctx, memory.before, memory.user);
+    fz_catch(ctx) fz_rethrow(ctx);
+    if (memory.ranOut)
+        fz_throw(ctx, FZ_ERROR_MEMORY, "no memory for a page");
 }
 
 void addLinks(fz_context *ctx, const Making &making, fz_page *page)
@@ -198,7 +226,7 @@ int ofd_make_pages(fz_context *ctx, ofd_package_writer *writer, fz_document *sou
             fz_page *page = fz_load_page(ctx, source, pages[i] - 1);
             fz_try(ctx)
             {
-                runPage(ctx, *making, page, making->ids[i]);
+                runWatched(ctx, *making, page, making->ids[i]);
                 addLinks(ctx, *making, page);
                 const int missing = ofd_end_page(ctx, writer);
                 if (missing)
