@@ -124,7 +124,7 @@ TEST_F(MakeOfd, LooksLikeTheSource)
         "3 0 0 1 0 0 cm 6 w 1 J 10 20 m 50 80 l S",
         "10 10 80 80 re W n 50 50 m 150 50 l 100 95 l h W n 0 1 0 rg 0 0 200 100 re f",
         "q 7 Tr BT /F 60 Tf 5 30 Td (Clip) Tj ET 1 0 0 rg 0 0 200 50 re f 0 0 1 rg 0 50 200 50 re f Q",
-        "1 1 0 rg 0 0 200 100 re f q 100 0 0 80 10 10 cm /I Do Q 0 .5 0 rg q 80 0 0 20 115 40 cm /S Do Q",
+        "1 1 0 rg 0 0 200 100 re f q /H gs 100 0 0 80 10 10 cm /I Do Q 0 .5 0 rg q 80 0 0 20 115 40 cm /S Do Q",
         "0 0 0 rg 0 40 200 20 re f /M gs 1 1 0 rg 50 10 60 80 re f 1 0 0 rg 90 10 60 80 re f",
         "1 0 0 rg 0 50 200 50 re f /H gs 0 0 1 rg 0 1 0 RG 12 w 20 20 100 60 re B",
         "/Pattern cs /P scn 9 9 180 81 re f",

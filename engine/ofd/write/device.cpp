@@ -496,6 +496,7 @@ void fillImage(fz_context *ctx, fz_device *super, fz_image *image, fz_matrix ctm
     if (ofd_recording *recording = self(super)->recording) {
         recording->image = image;
         recording->image_ctm = ctm;
+        recording->image_alpha = alpha;
     }
 }
 

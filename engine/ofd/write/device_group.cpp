@@ -340,7 +340,7 @@ void writeGroup(fz_context *ctx, ofd_page_device *device, ofd_recording *group)
         if (isMaskedImage(*group)) {
             int mask = 0;
             const int id = ofd_image_id(ctx, device->resources, group->image, group->mask, &mask);
-            ofd_write_image(ctx, device, id, mask, group->image_ctm, 1);
+            ofd_write_image(ctx, device, id, mask, group->image_ctm, group->image_alpha);
         } else {
             ofd_write_picture(ctx, device, area, dpiOfPictures, drawList, group->list, 1);
         }
