@@ -16,7 +16,7 @@ protected:
     {
         const bool pdf = QLatin1String(GetParam()) == QLatin1String("pdf");
         path = writeTestFile(
-            QStringLiteral("places.") + GetParam(), pdf ? pdfOf({ "one", "two", "three" }) : ofdOf({ "one", "two", "three" }));
+            QStringLiteral("places.") + GetParam(), (pdf ? pdfOf : ofdOf)({ "one", "two", "three" }));
         document = docManager()->open(path, nullptr);
         ASSERT_TRUE(document);
     }

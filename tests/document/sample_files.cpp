@@ -84,7 +84,7 @@ static QByteArray part(const QByteArray &name, const QByteArray &content)
         + " xmlns:ofd=\"http://www.ofdspec.org/2016\">" + content + "</ofd:" + name + ">";
 }
 
-QByteArray ofdOf(const QStringList &pages, bool isSigned)
+static QByteArray packageOf(const QStringList &pages, bool isSigned)
 {
     QList<QPair<QByteArray, QByteArray>> parts;
     QByteArray list;
@@ -131,6 +131,9 @@ QByteArray ofdOf(const QStringList &pages, bool isSigned)
             .replace("<ofd:OFD ", "<ofd:OFD Version=\"1.0\" DocType=\"OFD\" ") });
     return zipOf(parts);
 }
+
+QByteArray ofdOf(const QStringList &pages) { return packageOf(pages, false); }
+QByteArray signedOfdOf(const QStringList &pages) { return packageOf(pages, true); }
 
 QByteArray forStreaming(QByteArray package)
 {

@@ -10,8 +10,9 @@
 // A page a text, A4. Lines stand below each other from (20 mm, 20 mm); the page's number colours a square at
 // its top left corner: see pageColor.
 QByteArray pdfOf(const QStringList &pages);
-QByteArray ofdOf(const QStringList &pages, bool isSigned = false); // signed: a list with one signature
-QByteArray forStreaming(QByteArray package);                       // as one that was written in reading order
+QByteArray ofdOf(const QStringList &pages);
+QByteArray signedOfdOf(const QStringList &pages); // lists one signature, without a value
+QByteArray forStreaming(QByteArray package);      // as one that was written in reading order
 QByteArray zipOf(const QList<QPair<QByteArray, QByteArray>> &parts);
 
 // Red, green or blue, by turns.

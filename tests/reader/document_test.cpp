@@ -363,7 +363,7 @@ TEST_F(DocumentWindow, whatOtherProgramsWroteIsNotReplacedUnasked)
 
 TEST_F(DocumentWindow, theFirstChangeOfASignedDocumentIsTheUsersDecision)
 {
-    IKWFixedChildFrame *frame = open(write("s.ofd", ofdOf({ "one", "two" }, true)));
+    IKWFixedChildFrame *frame = open(write("s.ofd", signedOfdOf({ "one", "two" })));
     IKWDocument *document = frame->getDoc();
     answerNext("CancelBtn");
     EXPECT_FALSE(mayEdit(window.get(), document));
