@@ -3,6 +3,7 @@
 #include "engine/fitz/text_advances.h"
 #include "engine/fitz/util.h"
 #include "engine/ofd/edit/forms.h"
+#include "engine/ofd/edit/history.h"
 #include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/entry.h"
@@ -273,9 +274,11 @@ int ofd_fill_forms(fz_context *ctx, ofd_document *doc, const char *xml)
         fz_drop_xml_tree(ctx, data);
         return OFD_ERROR_ARGUMENT;
     }
+    ofd_snapshot *before = ofd_begin_snapshot(ctx, doc);
     int code = updateForms(ctx, doc, data);
     if (!code)
         code = ofd_set_form_data(ctx, doc, xml);
+    ofd_end_snapshot(ctx, doc, before, code != 0);
     fz_drop_xml_tree(ctx, data);
     return code;
 }

@@ -172,7 +172,7 @@ static void drawText(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run
             group = ofd_begin_blend(ctx, run, area);
             const bool plainFill = plain && fill > 0 && unit.param.fill.kind == COLOR_PLAIN;
             const bool foreign = plainFill && isType1(text->head->font);
-            if ((fill > 0 || plain) && !foreign) // there unseen text can be searched, too
+            if ((fill > 0 || unseen) && !foreign)
                 fillText(ctx, doc, page, run, text, &unit.param.fill, fill, area);
             if (foreign || (plainFill && fill >= 1 && fz_font_flags(text->head->font)->fake_bold))
                 drawShapes(ctx, run, text, nullptr, &unit.param.fill, fill);
