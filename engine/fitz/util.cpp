@@ -1,5 +1,7 @@
 #include "engine/fitz/util.h"
 
+#include "engine/fitz/errors.h"
+
 #include <cerrno>
 #include <cmath>
 #include <cstdarg>
@@ -60,6 +62,18 @@ int fz_snprintf_float(fz_context *, char *buffer, size_t size, const char *forma
     if (size)
         fz_strlcpy(buffer, text.c_str(), size);
     return int(text.size());
+}
+
+fz_irect fz_picture_box(fz_context *ctx, fz_rect area)
+{
+    const double largest = 1 << 27; // half a gigabyte
+    const float width = area.x1 - area.x0, height = area.y1 - area.y0;
+    if (!(double(width) * height < largest))
+        ofd_throw(ctx, OFD_ERROR_ARGUMENT, "a picture of %g x %g pixels is too large", width, height);
+    const fz_irect pixels = fz_round_rect(area);
+    if (fz_is_empty_irect(pixels))
+        ofd_throw(ctx, OFD_ERROR_ARGUMENT, "the picture is empty");
+    return pixels;
 }
 
 void fz_swap_to_bgr(fz_context *ctx, fz_pixmap *pixmap)

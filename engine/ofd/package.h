@@ -26,6 +26,8 @@ struct ofd_font_list;     // run/fonts.h
 struct ofd_known_parts;   // sign/known_parts.h
 struct ofd_actions_chain; // read/actions.h
 struct ofd_page_objects;  // edit/objects.h
+struct ofd_snapshot;      // edit/history.h
+struct ofd_history;
 
 // ---- package parts (read/entry.h) ----
 
@@ -153,6 +155,9 @@ struct ofd_document {
     // While a sorted copy is made: the parts in the order of reading, an empty name behind each page.
     std::vector<std::string> *read_log;
 
+    ofd_snapshot *recording; // parts are recorded there before they change; null: nowhere
+    ofd_history *history;
+
     ofd_encryption *encryption;
     ofd_resources *resources;
     ofd_font_list *fonts;
@@ -176,5 +181,8 @@ void ofd_drop_font_list(fz_context *ctx, ofd_document *doc);
 void ofd_drop_outlines(fz_context *ctx, pagewell *body); // bookmarks, too
 void ofd_drop_page_actions(fz_context *ctx, ofd_page *page);
 void ofd_drop_page_objects(ofd_page *page);
+void ofd_history_drop(fz_context *ctx, ofd_document *doc);
+// Before a part of the package changes, while something records.
+void ofd_record_part(fz_context *ctx, ofd_document *doc, const std::string &path);
 
 #endif

@@ -20,7 +20,8 @@ bool hasFile(fz_context *ctx, pdf_obj *font)
 {
     pdf_obj *below = pdf_array_get(ctx, pdf_dict_get(ctx, font, PDF_NAME(DescendantFonts)), 0);
     pdf_obj *descriptor = pdf_dict_get(ctx, below ? below : font, PDF_NAME(FontDescriptor));
-    return pdf_dict_get(ctx, descriptor, PDF_NAME(FontFile)) || pdf_dict_get(ctx, descriptor, PDF_NAME(FontFile2))
+    return pdf_dict_get(ctx, descriptor, PDF_NAME(FontFile))
+        || pdf_dict_get(ctx, descriptor, PDF_NAME(FontFile2))
         || pdf_dict_get(ctx, descriptor, PDF_NAME(FontFile3))
         || pdf_name_eq(ctx, pdf_dict_get(ctx, font, PDF_NAME(Subtype)), PDF_NAME(Type3));
 }
@@ -30,22 +31,24 @@ void addFont(fz_context *ctx, pdf_document *pdf, pdf_obj *resources, pdf_obj *ob
     pdf_font_desc *loaded = pdf_load_font(ctx, pdf, resources, object);
     fz_font *font = fz_keep_font(ctx, loaded->font);
     pdf_drop_font(ctx, loaded);
-    for (const kwpw_font *known : *search->fonts)
-        if (known->base == font) {
-            fz_drop_font(ctx, font);
-            return;
-        }
     kwpw_font *made = new kwpw_font;
     made->id = int(search->fonts->size()) + 1;
     made->name = nameOf(ctx, object);
     made->embedded = hasFile(ctx, object);
+    for (const kwpw_font *known : *search->fonts)
+        if (known->base == font || (!made->embedded && !known->embedded && known->name == made->name)) {
+            fz_drop_font(ctx, font);
+            delete made;
+            return;
+        }
     made->base = font;
     if (!made->embedded) {
         fz_font_request request;
         request.name = made->name.c_str();
         fz_font_match match = FONT_NONE;
         fz_lookup_font(request, &match);
-        made->missing = match != FONT_INSTALLED;
+        int length = 0; // MuPDF brings the standard fonts along
+        made->missing = match != FONT_INSTALLED && !fz_lookup_base14_font(ctx, made->name.c_str(), &length);
     }
     search->fonts->push_back(made);
 }
@@ -68,8 +71,8 @@ void searchResources(fz_context *ctx, pdf_document *pdf, pdf_obj *resources, Sea
         }
         pdf_obj *objects = pdf_dict_get(ctx, resources, PDF_NAME(XObject));
         for (int i = 0; i < pdf_dict_len(ctx, objects); ++i)
-            searchResources(ctx, pdf,
-                pdf_dict_get(ctx, pdf_dict_get_val(ctx, objects, i), PDF_NAME(Resources)), search);
+            searchResources(
+                ctx, pdf, pdf_dict_get(ctx, pdf_dict_get_val(ctx, objects, i), PDF_NAME(Resources)), search);
     }
     fz_always(ctx) pdf_unmark_obj(ctx, resources);
     fz_catch(ctx) fz_rethrow(ctx);

@@ -10,7 +10,8 @@ int kwpw_document_get_type(kwpw_document *doc)
     if (!doc || !doc->doc)
         return KWPW_BAD_ARGUMENT;
     const int type = doc->ofd && doc->ofd->type ? doc->ofd->type : int(doc->type);
-    return type == TYPE_OFD && doc->ofd && ofd_has_forms(doc->ctx, doc->ofd) ? int(TYPE_OFD_TEMPLATE) : type;
+    const int form = doc->ofd && type == TYPE_OFD ? ofd_form_kind(doc->ctx, doc->ofd) : 0;
+    return form ? form : type;
 }
 
 kwpw_result kwpw_document_set_rgb(kwpw_document *doc, int rgb)

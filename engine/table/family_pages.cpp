@@ -14,9 +14,8 @@
 
 namespace {
 
-const size_t recordingsKept = 10;      // for each document
-const int longestRecording = 15;       // seconds
-const double largestPicture = 1 << 27; // pixels: half a gigabyte
+const size_t recordingsKept = 10; // for each document
+const int longestRecording = 15;  // seconds
 
 template <class T> void removeFrom(std::vector<T> &list, const T &item)
 {
@@ -132,13 +131,7 @@ fz_pixmap *draw(fz_context *ctx, kwpw_page *page, fz_rect area, fz_matrix stretc
 
     const fz_matrix turned = fz_pre_rotate(fz_scale(dpi / 72, dpi / 72), rotation);
     const fz_matrix matrix = fz_concat(stretch, turned);
-    const fz_rect box = fz_transform_rect(area, turned);
-    if (!(double(box.x1 - box.x0) * (box.y1 - box.y0) < largestPicture))
-        ofd_throw(ctx, OFD_ERROR_ARGUMENT, "a picture of %g x %g pixels is too large", box.x1 - box.x0,
-            box.y1 - box.y0);
-    const fz_irect pixels = fz_round_rect(box);
-    if (fz_is_empty_irect(pixels))
-        ofd_throw(ctx, OFD_ERROR_ARGUMENT, "the picture is empty");
+    const fz_irect pixels = fz_picture_box(ctx, fz_transform_rect(area, turned));
 
     fz_pixmap *pixmap = nullptr;
     fz_device *device = nullptr;

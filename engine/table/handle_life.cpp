@@ -3,6 +3,7 @@
 
 #include "engine/ofd/read/bodies.h"
 #include "engine/ofd/read/outline.h"
+#include "engine/pdf/fonts.h"
 #include "engine/ofd/sign/verify.h"
 #include "engine/ofd/write/save.h"
 #include "engine/pdf/fonts.h"
