@@ -84,3 +84,17 @@ TEST_F(Attachments, OfAPdfComeAndGo)
     open(file.name);
     addAndRemove();
 }
+
+// Each node of the name tree holds the next one twice: there are 2^40 ways through them.
+TEST_F(Attachments, OfATangledPdfAreFoundAtOnce)
+{
+    std::string file = "%PDF-1.4\n1 0 obj<</Type/Catalog/Pages 2 0 R/Names<</EmbeddedFiles 4 0 R>>>>endobj\n"
+                       "2 0 obj<</Type/Pages/Count 1/Kids[3 0 R]/MediaBox[0 0 9 9]>>endobj\n"
+                       "3 0 obj<</Type/Page/Parent 2 0 R>>endobj\n";
+    for (int i = 4; i < 44; ++i) {
+        const std::string next = std::to_string(i + 1) + " 0 R ";
+        file += std::to_string(i) + " 0 obj<</Kids[" + next + next + "]>>endobj\n";
+    }
+    open(writeFile("tangled.pdf", file + "44 0 obj<</Names[(a) 3 0 R]>>endobj\ntrailer<</Root 1 0 R>>\n"));
+    EXPECT_EQ(ops->document_count_attachments(doc), 1);
+}

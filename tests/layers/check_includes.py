@@ -11,7 +11,7 @@ MAY_INCLUDE = {
     "engine/fitz": [],
     "engine/records": ["engine/fitz"],
     "engine/pdf": ["engine/fitz", "engine/records", "engine/ofd/package.h", "engine/ofd/read", "engine/ofd/run",
-                   "engine/ofd/write"],
+                   "engine/ofd/write", "engine/ofd/edit"],
     "engine/ofd/read": ["engine/fitz", "engine/records", "engine/ofd/package.h", "engine/ofd/run", "engine/ofd/protect"],
     "engine/ofd/run": ["engine/fitz", "engine/records", "engine/ofd/package.h", "engine/ofd/read"],
     "engine/ofd/protect": ["crypto", "engine/fitz", "engine/ofd/package.h", "engine/ofd/read"],
