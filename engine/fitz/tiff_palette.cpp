@@ -1,5 +1,5 @@
-// MuPDF takes a TIFF palette whose 16-bit values end in a zero byte for one of 8-bit values, and shows black. Many
-// programs write such palettes: each value times 256. They get what it should have been, times 257.
+// MuPDF takes a TIFF palette whose 16-bit values end in a zero byte for one of 8-bit values, and shows black.
+// Many programs write such palettes: each value times 256. They get what it should have been, times 257.
 #include "engine/fitz/mupdf.h"
 
 extern "C" {
@@ -64,7 +64,8 @@ unsigned char *mend(fz_context *ctx, const Tiff &tiff)
                 copy = static_cast<unsigned char *>(fz_malloc(ctx, tiff.size));
                 memcpy(copy, tiff.data, tiff.size);
             }
-            for (unsigned char *at = copy + palette.start; at < copy + palette.start + 2 * palette.count; at += 2)
+            for (unsigned char *at = copy + palette.start; at < copy + palette.start + 2 * palette.count;
+                 at += 2)
                 at[0] = at[1] = at[0] | at[1];
         }
         directory = tiff.number(directory + 2 + tiff.number(directory, 2) * 12, 4);

@@ -19,8 +19,8 @@ bool isOpaque(const fz_pixmap *pixmap)
     return true;
 }
 
-// A new pixmap in R G B order, with alpha only where something shines through: a file without is written in two
-// thirds of the time.
+// A new pixmap in R G B order, with alpha only where something shines through: a file without is written in
+// two thirds of the time.
 fz_pixmap *toRgb(fz_context *ctx, fz_pixmap *pixmap)
 {
     fz_colorspace *rgb = fz_device_rgb(ctx);

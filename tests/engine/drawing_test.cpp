@@ -465,15 +465,17 @@ TEST(Drawing, ShowsTheLastOfManyObjects)
 
 TEST(Drawing, ShowsPalettesOfTiffPictures)
 {
-    // Two pixels: red and blue, each value of the palette times 256.
-    std::string file("II*\0\x0a\0\0\0\0\1", 10);
+    // Red and blue in turn, each value of the palette times 256.
+    std::string file("II*\0\x08\1\0\0", 8);
+    for (int i = 0; i < 256; ++i)
+        file += char(i % 2);
     const auto number = [&file](unsigned value, int bytes) {
         for (int i = 0; i < bytes; ++i)
             file += char(value >> 8 * i & 255);
     };
-    const unsigned entries[][4] = { { 256, 3, 1, 2 }, { 257, 3, 1, 1 }, { 258, 3, 1, 8 }, { 259, 3, 1, 1 },
-        { 262, 3, 1, 3 }, { 273, 4, 1, 8 }, { 277, 3, 1, 1 }, { 278, 3, 1, 1 }, { 279, 4, 1, 2 },
-        { 320, 3, 768, 136 } };
+    const unsigned entries[][4] = { { 256, 3, 1, 16 }, { 257, 3, 1, 16 }, { 258, 3, 1, 8 }, { 259, 3, 1, 1 },
+        { 262, 3, 1, 3 }, { 273, 4, 1, 8 }, { 277, 3, 1, 1 }, { 278, 3, 1, 16 }, { 279, 4, 1, 256 },
+        { 320, 3, 768, 390 } };
     number(10, 2);
     for (const auto &entry : entries) {
         number(entry[0], 2);
