@@ -118,6 +118,14 @@ ofd_zip_writer *ofd_new_zip_writer(fz_context *ctx, fz_output *out)
     return zip;
 }
 
+void ofd_pack_zip_tighter(ofd_zip_writer *zip)
+{
+    if (libdeflate_compressor *tighter = libdeflate_alloc_compressor(7)) {
+        libdeflate_free_compressor(zip->deflater);
+        zip->deflater = tighter;
+    }
+}
+
 void ofd_stamp_next_zip_entry(ofd_zip_writer *zip) { zip->stamped = true; }
 
 void ofd_write_zip_entry(fz_context *ctx, ofd_zip_writer *zip, const char *name, fz_buffer *bytes)

@@ -1,6 +1,7 @@
 // Moving and copying pages, and bringing in pages of other files.
 #include "engine/ofd/edit/import_pages.h"
 #include "engine/ofd/edit/page_ops.h"
+#include "engine/pdf/make_ofd.h"
 #include "engine/pdf/make_pdf.h"
 #include "engine/pdf/pages.h"
 #include "engine/table/guard.h"
@@ -79,6 +80,21 @@ static void importIntoPdf(fz_context *ctx, pdf_document *pdf, fz_document *sourc
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
+// Other documents become a package first, whose pages are then taken over like those of any other.
+static kwpw_result importIntoPackage(
+    kwpw_document *doc, fz_document *source, const std::vector<int> &pages, int position, int flags)
+{
+    ofd_document *made = nullptr;
+    kwpw_guard(doc, __func__, [&](fz_context *ctx) { made = ofd_new_document_of_pages(ctx, source, pages); });
+    std::vector<int> all;
+    for (size_t i = 0; made && i < pages.size(); ++i)
+        all.push_back(int(i) + 1);
+    const int code = made ? ofd_import_pages(doc->ctx, doc->ofd, made, all, position, flags) : -1;
+    if (made)
+        fz_drop_document(doc->ctx, &made->super);
+    return code ? KWPW_FAILED : KWPW_OK;
+}
+
 static kwpw_result importPages(kwpw_document *doc, fz_document *source, kw_document_type type,
     const char *range, int position, int flags)
 {
@@ -92,6 +108,8 @@ static kwpw_result importPages(kwpw_document *doc, fz_document *source, kw_docum
     kwpw_result result = KWPW_FAILED;
     if (doc->ofd && package) {
         result = ofd_import_pages(doc->ctx, doc->ofd, package, pages, position, flags);
+    } else if (doc->ofd && !pages.empty()) {
+        result = importIntoPackage(doc, source, pages, position, flags);
     } else if (doc->pdf && !pages.empty() && !(flags & IMPORT_COMBINE)) {
         pdf_maker maker;
         result = kwpw_guard(doc, __func__,

@@ -5,6 +5,7 @@
 #include "engine/ofd/read/outline.h"
 #include "engine/ofd/sign/verify.h"
 #include "engine/ofd/write/save.h"
+#include "engine/pdf/fonts.h"
 #include "engine/pdf/pages.h"
 #include "engine/pdf/save.h"
 #include "engine/table/guard.h"
@@ -44,6 +45,7 @@ void kwpw_drop_pages(kwpw_document *doc)
 void kwpw_set_document(kwpw_document *doc, fz_document *opened, kw_document_type type)
 {
     kwpw_drop_pages(doc);
+    pdf_drop_fonts(doc->ctx, &doc->fonts);
     ofd_drop_outline(doc->ctx, doc->outline);
     doc->outline = nullptr;
     fz_drop_document(doc->ctx, doc->doc);

@@ -3,7 +3,7 @@
 #define ENGINE_TABLE_HANDLES_H
 
 #include "engine/fitz/errors.h"
-#include "engine/fitz/handlers.h"
+#include "engine/table/handlers.h"
 #include "engine/ofd/package.h"
 #include "engine/table/kwpw_functions.h"
 
@@ -29,6 +29,7 @@ struct kwpw_document {
     int option_flags = 0;
     kwpw_stream *stream = nullptr;
     kwpw_outline *outline = nullptr;   // of a PDF document; a package's belongs to its body
+    std::vector<kwpw_font *> fonts;    // the same, once they were asked for
     std::vector<kwpw_page *> pages;    // loaded and not yet dropped
     std::vector<kwpw_page *> recorded; // those that hold a recorded drawing, the latest used last
     std::string last_error;            // text of the last error caught in this handle
@@ -40,6 +41,7 @@ struct kwpw_page {
     fz_page *page;
     ofd_page *ofd;         // page, when it is one of an OFD package
     fz_display_list *list; // the recorded drawing, or null
+    bool endless;          // recording it was given up
     bool stale;            // it no longer fits: whoever changes what the page shows sets this
     fz_cookie cookie;
 };

@@ -5,6 +5,7 @@
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
 
+#include <algorithm>
 #include <cstring>
 #include <strings.h>
 
@@ -166,6 +167,43 @@ static void activate(fz_context *ctx, ofd_document *doc, pagewell *body)
     }
     fz_always(ctx) ofd_drop_entry(ctx, entry);
     fz_catch(ctx) fz_rethrow(ctx);
+}
+
+void ofd_read_body_again(fz_context *ctx, ofd_document *doc)
+{
+    const int highest = doc->max_unit_id;
+    std::vector<fixpage *> before;
+    before.swap(doc->pages);
+    fz_try(ctx) activate(ctx, doc, doc->active);
+    fz_catch(ctx) fz_warn(ctx, "the document cannot be read again: %s", fz_caught_message(ctx));
+    doc->max_unit_id = std::max(doc->max_unit_id, highest); // an ID is given once
+    for (fixpage *&page : doc->pages) {
+        const auto same = [&](const fixpage *old) {
+            return old && old->id == page->id && old->path == page->path;
+        };
+        const auto found = std::find_if(before.begin(), before.end(), same);
+        if (found == before.end())
+            continue;
+        (*found)->number = page->number;
+        ofd_drop_fixpage(page);
+        page = *found;
+        *found = nullptr;
+    }
+    for (fixpage *gone : before) {
+        if (gone && gone->loaded)
+            gone->loaded->super.number = -1;
+        if (gone)
+            ofd_drop_fixpage(gone);
+    }
+    for (fixpage *page : doc->pages) {
+        ofd_refresh_page(ctx, doc, page);
+        if (!page->loaded)
+            continue;
+        page->loaded->super.number = page->number - 1;
+        ofd_drop_page_objects(page->loaded);
+        ofd_drop_page_actions(ctx, page->loaded);
+        ofd_reload_page_paths(ctx, page->loaded);
+    }
 }
 
 void ofd_parse(fz_context *ctx, ofd_document *doc)
