@@ -244,7 +244,7 @@ bool sameQuickly(fz_context *ctx, comparison *all)
 
 } // namespace
 
-bool pdf_changed_since(fz_context *ctx, pdf_document *pdf, int64_t end)
+bool pdf_changed_since(fz_context *ctx, pdf_document *pdf, const char *password, int64_t end)
 {
     const bool edited = pdf_has_unsaved_changes(ctx, pdf);
     if (end >= pdf->file_size && !edited)
@@ -255,6 +255,8 @@ bool pdf_changed_since(fz_context *ctx, pdf_document *pdf, int64_t end)
     fz_try(ctx)
     {
         all->old = openBeginning(ctx, pdf->file, end);
+        if (pdf_needs_password(ctx, all->old))
+            pdf_authenticate_password(ctx, all->old, password);
         if (all->old->repair_attempted)
             ofd_throw(ctx, OFD_ERROR_GENERIC, "the signed state of the file is no document");
         changed = !sameQuickly(ctx, all);

@@ -294,7 +294,7 @@ kwpw_result kwpw_verify_signature(
     if (!signature || !provider)
         return KWPW_BAD_ARGUMENT;
     ofd_provider checker(provider);
-    const int code = doc->pdf ? pdf_verify_signature(doc->ctx, doc->pdf, &checker, signature)
+    const int code = doc->pdf ? pdf_verify_signature(doc->ctx, doc->pdf, doc->password, &checker, signature)
                               : ofd_verify_signature(doc->ctx, doc->ofd, &checker, signature, online);
     if (code)
         doc->last_error = signature->verdict;

@@ -60,7 +60,6 @@ void KWDocViewScene::mousePressEvent(QMouseEvent *event)
     if (!d || d->locked)
         return;
     d->stopScrolling();
-    d->freeDocument();
     offer(&ViewLayer::mousePress, event);
 }
 
