@@ -78,6 +78,7 @@ private:
     QString errorText(kwpw_result result) const;
     QString sealNameOf(kwpw_sign *signature, const ofd_sign_interface *provider);
     QString company(kwpw_sign *signature) const;
+    kwpw_annot *stampOf(kwpw_sign *signature);
     QByteArray signedValueOf(kwpw_sign *signature) const;
     stSignInfo describe(kwpw_sign *signature, const stOESRefs &providers);
     stSignVerifyInfo check(kwpw_sign *signature, const stOESRef &provider, bool online);

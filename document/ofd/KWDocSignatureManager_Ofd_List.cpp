@@ -40,9 +40,9 @@ stSignInfo KWDocSignatureManager_Ofd::describe(kwpw_sign *signature, const stOES
     const auto text = [&](auto get) { return QString::fromUtf8(get(handle(), signature)); };
     info.signature = signature;
     info.providerName = company(signature);
-    const ofd_sign_interface *provider = signatureProvider(providers, info.providerName, cloudProvider)
+    const ofd_sign_interface *provider = checkingProvider(providers, info.providerName, cloudProvider)
                                              .oesEntries;
-    if (!engine->sign_get_date_time(handle(), signature))
+    if (!engine->sign_get_signer_name(handle(), signature))
         engine->sign_load_info(handle(), provider, signature);
     info.sealName = text(engine->sign_get_seal_name);
     info.sealVersion = text(engine->sign_get_seal_version);

@@ -98,7 +98,7 @@ stSignVerifyInfo KWDocSignatureManager_Ofd::check(
         KWDocumentUse use(m_document->d);
         signer = use ? company(signature) : QString();
     }
-    return check(signature, signatureProvider(providers, signer, otherwise), false);
+    return check(signature, checkingProvider(providers, signer, otherwise), false);
 }
 
 void KWDocSignatureManager_Ofd::setRecordStatus(void *signature, int status)

@@ -59,6 +59,9 @@ void readPage(
 {
     pdf_obj *page = pdf_lookup_page_obj(ctx, pdf, number);
     pdf_obj *annots = pdf_dict_get(ctx, page, PDF_NAME(Annots));
+    // With the page tree loaded MuPDF answers the object itself, not a reference to it.
+    const int reference = pdf_to_num(ctx, page),
+              pageId = reference ? reference : pdf_obj_parent_num(ctx, page);
     for (int i = 0; i < pdf_array_len(ctx, annots); ++i) {
         pdf_obj *widget = pdf_array_get(ctx, annots, i);
         if (!isSignature(ctx, widget))
@@ -67,7 +70,7 @@ void readPage(
         const fz_rect box = pdf_dict_get_rect(ctx, widget, PDF_NAME(Rect));
         if (!fz_is_empty_rect(box))
             signature->stamps.push_back(
-                { signature, pdf_to_num(ctx, page), { box.x0, box.y0, box.x1 - box.x0, box.y1 - box.y0 },
+                { signature, pageId, { box.x0, box.y0, box.x1 - box.x0, box.y1 - box.y0 },
                     { 0, 0, box.x1 - box.x0, box.y1 - box.y0 } });
     }
 }

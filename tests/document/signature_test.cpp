@@ -203,6 +203,9 @@ TEST(Signatures, PdfStaysSignedThroughLaterSignatures)
     EXPECT_TRUE(file.signatures->addSignature(0, 0, 0.5, file.record, 1)) << file.log.toStdString();
     EXPECT_EQ(file.list(), "1:2 1:1 1:1,2,3");
     file.reopen();
+    file.signatures->loadAllSignV2(file.providers()); // without a check it tells who signed, too
+    EXPECT_EQ(file.signatures->recordAt(2).displayName, "张三");
+    EXPECT_EQ(file.signatures->recordAt(2).status, -1);
     EXPECT_EQ(file.list(), "1:2 1:1 1:1,2,3");
     EXPECT_TRUE(contentOf(file.path).startsWith(original));
     const stSignInfo info = file.signatures->recordAt(0);
