@@ -4,6 +4,7 @@ description alone.
 
 bridge.py INSTALLATION     copies what the bridge needs from there and puts this script in the programs' places
 """
+import base64
 import ctypes
 import json
 import os
@@ -65,8 +66,10 @@ class Bridge:
                  else self.library.yRPCInvokeComponent(text, 0))
         return json.loads(reply) if reply else None
 
-    def ask(self, function, *parameters, plugin="ISealSignPlugin", **more):
-        text = json.dumps(dict(plugin=plugin, fun=function, params=parameters, **more)).encode()
+    def ask(self, function, *parameters, plugin="ISealSignPlugin"):
+        return self.write(json.dumps(dict(plugin=plugin, fun=function, params=parameters)).encode())
+
+    def write(self, text):
         assert self.library.yRPCWrite(text, len(text)) == 0
         length = ctypes.c_int(0)
         assert self.library.yRPCRead(None, ctypes.byref(length)) == 0
@@ -130,14 +133,46 @@ def check_components(bridge, installation):
     assert not os.listdir(os.environ["XDG_RUNTIME_DIR"] + "/yplatform"), "a channel stays"
 
 
+def check_requests(bridge):
+    def data(function, *parameters):
+        reply = bridge.ask(function, *parameters)
+        assert reply["code"] == "0" and reply["reslut"]["code"] == "0", reply
+        return reply["reslut"]["data"]
+
+    subject = data("GetSubjectList", 1)[0]["subjectId"]
+    assert data("GetSubjectList", "1", subject, 0, "one too many")[0]["subjectId"] == subject
+    certificate = data("GetCertList", subject, 0)[0]["signCertB64"]
+    assert data("CheckCertStatus", subject, certificate, "") == [{"ret": "0"}]
+    assert data("VerifyPin", subject, 'a"\\\n{}')[0]["ret"] == "false"
+    assert data("VerifyPin", subject, PIN) == [{"ret": "true"}]
+    text = base64.b64encode("合同".encode()).decode()
+    signed = data("SignData", subject, "", "", text, 1, "1.2.840.113549.1.1.11", "")[0]
+    assert data("VerifySignData", signed["cert"], signed["signValueType"], text, signed["signValue"],
+                "1.2.840.113549.1.1.11") == [{"ret": "0"}]
+    assert data("VerifySignData", certificate, "2001-01-01 00:00:00", 0) == [{"ret": "410"}]
+    for function, parameters, answer in (
+            ("SetCustomField", ["SoftType", '{"01"}'], "0"), ("GetCustomField", ["SoftType"], '{"01"}'),
+            ("GetErrorString", [218116116], "密码错误"), ("GetErrorString", [4294967295], "操作失败（错误码 4294967295）"),
+            ("GetRenewalSite", [], "")):
+        assert bridge.ask(function, *parameters) == {"code": "0", "reslut": answer}, function
+    assert bridge.ask("GetAllNetInfo", plugin="ILocalHostNetPlugin")["reslut"]["code"] == "0"
+    for reply, code in ((bridge.ask("GetSeal", subject), "3"), (bridge.ask("Format"), "3"),
+                        (bridge.ask("ShutDownServer", plugin="SysCmd"), "2"), (bridge.write(b"[]"), "1"),
+                        (bridge.write(b'{"plugin":'), "1"), (bridge.write(b"{}"), "2")):
+        assert reply == {"code": code}
+    assert bridge.library.yRPCWrite(b"", 0) == 1 and bridge.library.yRPCRead(None, ctypes.byref(ctypes.c_int())) == 1
+
+
 def main():
     with tempfile.TemporaryDirectory() as home:
         installation = home + "/安装/platform"
         install(sys.argv[1], installation)
-        os.environ.update(XDG_RUNTIME_DIR=home, XDG_DATA_HOME=home + "/data", KW_TRACE=home + "/trace",
+        os.environ.update(XDG_RUNTIME_DIR=home, XDG_DATA_HOME=home + "/data", KW_TRACE=home + "/trace", SOFTSEAL_STORE=home + "/store",
                           QT_QPA_PLATFORM="xcb")
         bridge = Bridge(installation)
         assert bridge.library.yGetInstallPath().decode() == installation
+        subprocess.run([sys.argv[1] + "/bin/softseal"], input=PIN.encode(), check=True, stdout=subprocess.DEVNULL)
+        check_requests(bridge)
         check_components(bridge, installation)
 
 
