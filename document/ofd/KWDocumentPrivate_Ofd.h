@@ -32,7 +32,7 @@ public:
     // After a page edit: the kept pages move to their new numbers, 0 drops one; counts anew.
     void renumber(const std::function<int(int)> &newNumber);
     void breakOff(QThread *thread); // its drawing, when it is the one that runs
-    void close(); // breaks off the drawing that runs and waits for other threads
+    void close();                   // breaks off the drawing that runs and waits for other threads
 
 private:
     friend class KWDocumentUse;

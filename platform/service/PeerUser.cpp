@@ -24,9 +24,10 @@ bool isOwnUser(const QTcpSocket &socket)
         if (!table.open(QIODevice::ReadOnly))
             continue;
         for (const QByteArray &line : table.readAll().split('\n')) {
-            const QList<QByteArray> fields = line.simplified().split(' '); // number, from, to, …, user
-            if (fields.size() > 7 && fields[1].endsWith(caller) && fields[2].endsWith(here))
-                return fields[7].toUInt() == getuid();
+            const QList<QByteArray> fields = line.simplified().split(' '); // 1 from, 2 to, 7 user, 9 inode
+            if (fields.size() > 9 && fields[1].endsWith(caller) && fields[2].endsWith(here))
+                return fields[9] != "0"
+                    && fields[7].toUInt() == getuid(); // one closed by now counts as root's
         }
     }
     return false;

@@ -28,7 +28,8 @@ bool PlatformService::listen(quint16 commandPort, quint16 componentPort, int tim
     return true;
 }
 
-// Requests to the other plug-ins are the bridge's, in the caller's process: logins of two programs never meet.
+// Requests to the other plug-ins are the bridge's, in the caller's process: logins of two programs never
+// meet.
 LocalAnswer PlatformService::command(const LocalRequest &request)
 {
     if (request.method != "POST")
@@ -52,8 +53,8 @@ LocalAnswer PlatformService::component(const LocalRequest &request)
     if (request.path != "/components")
         return { 404, {}, {} };
     if (request.method == "GET") {
-        const QString name
-            = QUrlQuery(QString::fromUtf8(request.query)).queryItemValue("component", QUrl::FullyDecoded);
+        const QString name = QUrlQuery(QString::fromUtf8(request.query))
+                                 .queryItemValue("component", QUrl::FullyDecoded);
         const QByteArray answer = m_answers.take(name.toUtf8());
         return { answer.isEmpty() ? 204 : 200, answer, {} };
     }

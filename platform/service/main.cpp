@@ -1,4 +1,5 @@
-// yPlatform: the platform's local service. yPlatform -run <component>: runs one of its programs for the bridge.
+// yPlatform: the platform's local service. yPlatform -run <component>: runs one of its programs for the
+// bridge.
 #include <cstring>
 
 #include <QCoreApplication>

@@ -2,6 +2,7 @@
 import base64
 import json
 import os
+import signal
 import socket
 import sys
 import time
@@ -57,6 +58,14 @@ def as_another_user(call):
     return os.read(out, 1000)
 
 
+def leave_a_shutdown():
+    """Gone before the service looks who it was."""
+    text = base64.b64encode(b'{"plugin":"SysCmd","fun":"ShutDownServer"}')
+    with socket.socket() as connection:
+        connection.connect(("127.0.0.1", COMMANDS))
+        connection.sendall(request(COMMANDS, "POST", "/rpc", text))
+
+
 def main():
     assert ask(COMMANDS, "POST", "/heartbeat") == (200, b"ok")
     assert send(COMMANDS, request(COMMANDS, "POST", "/heartbeat"), socket.AF_INET6,
@@ -80,6 +89,9 @@ def main():
     if os.getuid() == 0:
         assert as_another_user(lambda: ask(COMPONENTS, "GET", kept)) == b"None"
         assert as_another_user(lambda: ask(COMMANDS, "POST", "/heartbeat")) == b"None"
+        os.kill(os.getppid(), signal.SIGSTOP)
+        assert as_another_user(leave_a_shutdown) == b"None"
+        os.kill(os.getppid(), signal.SIGCONT)
     assert ask(COMPONENTS, "GET", kept, host="localhost:7089") == (200, answer)
     assert ask(COMPONENTS, "GET", kept) == (204, b"")
 
