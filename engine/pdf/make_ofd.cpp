@@ -83,7 +83,8 @@ void addEntries(fz_context *ctx, const Making &making, ofd_xml *parent, const fz
             fz_xml_new_attribute_list(ctx, 2, "Title", entry->title ? entry->title : "", "Expanded",
                 entry->is_open ? "true" : "false"));
         const auto millimetres = [](float points) {
-            return ofd_numbers_text({ std::isfinite(points) ? std::round(points * OFD_MM * 1000) / 1000 : 0 });
+            return ofd_numbers_text(
+                { std::isfinite(points) ? std::round(points * OFD_MM * 1000) / 1000 : 0 });
         };
         if (id) {
             ofd_xml *go = fz_xml_append_child(ctx, addAction(ctx, element), "Goto", nullptr);

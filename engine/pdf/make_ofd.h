@@ -4,8 +4,8 @@
 
 #include "engine/ofd/write/package_writer.h"
 
-// Adds these pages (from 1) to the end, with their links and the outline entries that lead to them. Answers how
-// many objects had to be left out.
+// Adds these pages (from 1) to the end, with their links and the outline entries that lead to them. Answers
+// how many objects had to be left out.
 int ofd_make_pages(
     fz_context *ctx, ofd_package_writer *writer, fz_document *source, const std::vector<int> &pages);
 // Title, author and the like.

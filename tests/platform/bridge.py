@@ -49,6 +49,7 @@ def install(source, target):
                  "bin/libUtilityPlugin.so", "quorelreader/libKWBase.so", "quorelreader/libKWSeal.so"):
         os.makedirs(os.path.dirname(target + "/" + file), exist_ok=True)
         shutil.copy(source + "/" + file, target + "/" + file)
+    shutil.copytree(source + "/cfgs", target + "/cfgs")
     for program in ("bin/yUserLogin", "ySealCrossPageSet"):
         shutil.copy(__file__, target + "/" + program)
         os.chmod(target + "/" + program, 0o755)
@@ -163,6 +164,24 @@ def check_requests(bridge):
     assert bridge.library.yRPCWrite(b"", 0) == 1 and bridge.library.yRPCRead(None, ctypes.byref(ctypes.c_int())) == 1
 
 
+def check_core(installation):
+    """What a program uses that has the plug-ins in its own process."""
+    core = ctypes.CDLL(installation + "/bin/libyPlatformMain.so")
+    core.YM_GetConfigPath.restype = ctypes.c_char_p
+    manager = ctypes.c_void_p()
+    assert core.YM_InitPlugins(0) == 0 and core.YM_GetPluginManger(ctypes.byref(manager)) == 0 and manager
+    assert core.YM_UpdateCfg(b"") == 0
+    settings = core.YM_GetConfigPath().decode()
+    for name in ("yMarkMainCfg.dll", "yHandWriteCfg.dll", "addons/Quorel.OFDSealKit/OFDSealKitConfig.dll"):
+        with open(settings + "/" + name) as copy, open(installation + "/cfgs/" + name) as installed:
+            assert copy.read() == installed.read() != ""
+    core.YM_Log("登录\n2001-01-01 forged".encode(), 0)
+    log = settings + "/../logs/yPlatform.log"
+    assert os.stat(log).st_mode & 0o777 == 0o600
+    with open(log) as lines:
+        assert lines.read().endswith("] 登录 2001-01-01 forged\n")
+
+
 def main():
     with tempfile.TemporaryDirectory() as home:
         installation = home + "/安装/platform"
@@ -173,6 +192,7 @@ def main():
         assert bridge.library.yGetInstallPath().decode() == installation
         subprocess.run([sys.argv[1] + "/bin/softseal"], input=PIN.encode(), check=True, stdout=subprocess.DEVNULL)
         check_requests(bridge)
+        check_core(installation)
         check_components(bridge, installation)
 
 

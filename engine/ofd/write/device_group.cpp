@@ -1,5 +1,5 @@
-// Groups, masks and patterns. OFD has no blending and no soft masks, so what depends on them becomes a picture
-// with alpha; its text is kept, unseen. What does not is taken apart into plain objects.
+// Groups, masks and patterns. OFD has no blending and no soft masks, so what depends on them becomes a
+// picture with alpha; its text is kept, unseen. What does not is taken apart into plain objects.
 #include "engine/fitz/errors.h"
 #include "engine/ofd/write/device.h"
 #include "engine/ofd/write/resource_writer.h"
@@ -238,8 +238,7 @@ void writePattern(fz_context *ctx, ofd_page_device *device, const ofd_recording 
     ofd_put_attribute(ctx, out, "Height", { h }, 6);
     ofd_put_attribute(ctx, out, "XStep", { w }, 6);
     ofd_put_attribute(ctx, out, "YStep", { h }, 6);
-    ofd_put_attribute(
-        ctx, out, "CTM", { corner.a, corner.b, corner.c, corner.d, corner.e, corner.f }, 6);
+    ofd_put_attribute(ctx, out, "CTM", { corner.a, corner.b, corner.c, corner.d, corner.e, corner.f }, 6);
     fz_append_string(ctx, out, " RelativeTo=\"Page\"><ofd:CellContent><ofd:ImageObject");
     ofd_put_attribute(ctx, out, "ID", ofd_new_id(device->resources));
     ofd_put_attribute(ctx, out, "CTM", { w, 0, 0, h, 0, 0 }, 6);
@@ -248,7 +247,8 @@ void writePattern(fz_context *ctx, ofd_page_device *device, const ofd_recording 
     fz_append_string(ctx, out,
         "></ofd:ImageObject>\n</ofd:CellContent>\n</ofd:Pattern>\n</ofd:FillColor>\n<ofd:AbbreviatedData>M ");
     const fz_rect &all = tile.area;
-    const fz_point corners[] = { { all.x0, all.y0 }, { all.x1, all.y0 }, { all.x1, all.y1 }, { all.x0, all.y1 } };
+    const fz_point corners[] = { { all.x0, all.y0 }, { all.x1, all.y0 }, { all.x1, all.y1 },
+        { all.x0, all.y1 } };
     for (const fz_point &each : corners) {
         const fz_point at = fz_transform_point(each, tile.ctm);
         fz_append_string(ctx, out, &each == corners ? "" : "L ");
@@ -329,8 +329,8 @@ void ofd_end_recording(fz_context *ctx, ofd_page_device *device)
 
 // ---- blending ----
 
-// Blended colours are what they are only on what lies below. It is drawn here along with the page; the picture
-// then holds what the group changed, no more opaque than it must be: text below a marker stays text.
+// Blended colours are what they are only on what lies below. It is drawn here along with the page; the
+// picture then holds what the group changed, no more opaque than it must be: text below a marker stays text.
 struct ofd_backdrop {
     fz_pixmap *pixels;
     float scale;

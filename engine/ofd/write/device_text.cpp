@@ -65,7 +65,8 @@ float advanceOf(fz_context *ctx, const Run &run, int item)
     return glyph < 0 ? 0 : fz_advance_glyph(ctx, run.span->font, glyph, 0) * run.size;
 }
 
-// The end of the run that begins at `run->from`: where the line ends, or leaves a gap such as between columns.
+// The end of the run that begins at `run->from`: where the line ends, or leaves a gap such as between
+// columns.
 void findEnd(fz_context *ctx, Run *run)
 {
     const bool vertical = run->span->wmode;
