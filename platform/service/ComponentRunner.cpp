@@ -25,8 +25,8 @@ static const struct {
 } components[] = {
     { "yUserLogin", "yUserLogin" },
     { "ySealCrossPageSet", "ymSealCrossPageWndSet" },
-    { "yHandwriting", nullptr },
-    { "PagewellPrinter", nullptr },
+    { "yHandwriting", "yHandwriting" },
+    { "PagewellPrinter", "PagewellPrinter" },
 };
 
 // Callers may name a path, also one of another system.
@@ -115,6 +115,7 @@ int runComponentProgram(const QString &name)
     endWithCaller(child);
     QByteArray reply;
     const bool answered = server.write(request.bytes()) >= 0 && server.read(&reply) >= 0;
+    server.stop(); // a child that reads on learns it
     endChild(child);
     const bool delivered = answered && writeReply(reply);
     wipeSecret(&reply);

@@ -50,7 +50,7 @@ def install(source, target):
         os.makedirs(os.path.dirname(target + "/" + file), exist_ok=True)
         shutil.copy(source + "/" + file, target + "/" + file)
     shutil.copytree(source + "/cfgs", target + "/cfgs")
-    for program in ("bin/yUserLogin", "ySealCrossPageSet"):
+    for program in ("bin/yUserLogin", "ySealCrossPageSet", "yHandwriting", "other"):
         shutil.copy(__file__, target + "/" + program)
         os.chmod(target + "/" + program, 0o755)
 
@@ -103,7 +103,7 @@ def check_components(bridge, installation):
     assert reply == {"program": "ySealCrossPageSet", "request": request, "PIN": PIN}, str(reply)[:300]
     for program in (b"bin\\yUserLogin.exe", b"/elsewhere/yUserLogin", b"yUserLogin"):
         assert bridge.run({"Model": "1"}, program)["program"] == "yUserLogin"
-    for program in (b"yPlatform", b"../bin/sh", b"yHandwriting", b"yUserLogin.sh/"):
+    for program in (b"other", b"yPlatform", b"../bin/sh", b"yUserLogin/"):
         assert bridge.run({}, program) is None, program
     for what in ("leave", "die"):
         start = time.monotonic()
