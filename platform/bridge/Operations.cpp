@@ -3,6 +3,7 @@
 #include <array>
 
 #include <QMetaMethod>
+#include <QMutex>
 
 #include "base/platform/ILocalHostNetPlugin.h"
 #include "base/platform/ISealSignPlugin.h"
@@ -65,10 +66,12 @@ const Operation *findOperation(const std::string &plugin, const std::string &nam
 
 // ---- by name ----
 
+static const int MaxParameters = 10; // of Qt's calls by name
+
 struct Argument { // a parameter in each form that an operation may take
-    char *text;
-    int number;
-    qulonglong handle;
+    char *text = nullptr;
+    int number = 0;
+    qulonglong handle = 0;
 
     QGenericArgument as(const QByteArray &type) const
     {
@@ -80,33 +83,40 @@ struct Argument { // a parameter in each form that an operation may take
     }
 };
 
+static bool invoke(
+    IPlugin *plugin, const QMetaMethod &method, const Parameters &parameters, std::string *answer)
+{
+    static QMutex mutex; // an answer may last only until the plug-in's next one
+    const QMutexLocker lock(&mutex);
+    const QList<QByteArray> types = method.parameterTypes();
+    std::array<Argument, MaxParameters> values;
+    std::array<QGenericArgument, MaxParameters> a;
+    for (int i = 0; i < types.size(); ++i) {
+        const Parameter &given = parameters[size_t(i)];
+        values[i] = { const_cast<char *>(given.text.c_str()), int(given),
+            strtoull(given.text.c_str(), nullptr, 10) };
+        a[i] = values[i].as(types[i]);
+    }
+    char *text = nullptr;
+    int number = 0;
+    const bool isText = qstrcmp(method.typeName(), "char*") == 0;
+    const QGenericReturnArgument result(method.typeName(), isText ? static_cast<void *>(&text) : &number);
+    const bool done = method.invoke(
+        plugin, Qt::DirectConnection, result, a[0], a[1], a[2], a[3], a[4], a[5], a[6], a[7], a[8], a[9]);
+    *answer = isText ? answerText(text) : answerText(number);
+    return done;
+}
+
 bool callInvokable(
     IPlugin *plugin, const std::string &name, const Parameters &parameters, std::string *answer)
 {
     const QMetaObject *type = plugin->metaObject();
+    const int most = qMin(MaxParameters, int(parameters.size()));
     for (int i = IPlugin::staticMetaObject.methodCount(); i < type->methodCount(); ++i) {
         const QMetaMethod method = type->method(i);
-        const QList<QByteArray> types = method.parameterTypes();
-        if (method.name() != name.c_str() || size_t(types.size()) > parameters.size() || types.size() > 10
-            || name == "Release") // its life belongs to the host
-            continue;
-        std::array<Argument, 10> values{};
-        std::array<QGenericArgument, 10> a;
-        for (int n = 0; n < types.size(); ++n) {
-            const std::string &text = parameters[size_t(n)].text;
-            values[n] = { const_cast<char *>(text.c_str()), int(parameters[size_t(n)]),
-                strtoull(text.c_str(), nullptr, 10) };
-            a[n] = values[n].as(types[n]);
-        }
-        char *text = nullptr;
-        int number = 0;
-        const bool isText = qstrcmp(method.typeName(), "char*") == 0;
-        const QGenericReturnArgument result(method.typeName(), isText ? static_cast<void *>(&text) : &number);
-        if (!method.invoke(plugin, Qt::DirectConnection, result, a[0], a[1], a[2], a[3], a[4], a[5], a[6],
-                a[7], a[8], a[9]))
-            return false;
-        *answer = isText ? answerText(text) : answerText(number);
-        return true;
+        const bool endsIt = name == "Release"; // that is the host's
+        if (method.name() == name.c_str() && method.parameterCount() <= most && !endsIt)
+            return invoke(plugin, method, parameters, answer);
     }
     return false;
 }
