@@ -40,7 +40,8 @@ void KWDocument_Ofd::work(const std::function<void()> &operation)
 {
     if (!m_runner || QThread::currentThread() != thread())
         return operation();
-    m_runner([this, &operation] {
+    const KWWorkRunner runner = m_runner; // the window may take it back meanwhile
+    runner([this, &operation] {
         KWDocumentUse use(d);
         use.unlock();
         if (use)
@@ -63,8 +64,11 @@ bool KWDocument_Ofd::saveBy(const std::function<kwpw_result()> &operation)
             changeDocStatus(false);
         return true;
     }
-    // The code says no more than that it failed; what the engine met beneath it says why.
-    m_lastError = writeFailure(takeText(kwEngine()->error_message(d->handle(), KWPW_FAILED)));
+    // Most codes say no more than that it failed; what the engine met beneath it says why.
+    const bool saysWhy = result != KWPW_FAILED && result != KWPW_IN_USE;
+    m_lastError = saysWhy
+        ? QStringLiteral("文档保存失败：") + takeText(kwEngine()->error_message(d->handle(), result))
+        : writeFailure(takeText(kwEngine()->error_message(d->handle(), KWPW_FAILED)));
     return false;
 }
 

@@ -38,6 +38,8 @@
 #include "ui/window/IKWFramesManager.h"
 #include "ui/window/IKWMainWindow.h"
 #include "ui/window/KWFindDialog.h"
+#include "ui/window/KWFixedChildFrame.h"
+#include "ui/window/KWTextFeature.h"
 
 class DocumentWindow : public testing::Test {
 protected:
@@ -239,6 +241,27 @@ TEST_F(DocumentWindow, commandsAnswerByTheirTable)
     EXPECT_EQ(frame->invoke("GetTextPosition", { 1, "page", false, 1, false }), place) << "asked again";
 }
 
+TEST_F(DocumentWindow, aWindowsOwnFeatureTakesThePlaceOfTheSharedOne)
+{
+    class OwnText : public KWTextFeature {
+    public:
+        using KWTextFeature::KWTextFeature;
+        KWCommandTable commands() override
+        {
+            KWCommandTable table = KWTextFeature::commands();
+            replaceRows(table, { { "ContentText", command([] { return QString("own"); }) } });
+            return table;
+        }
+    };
+    auto *frame = qobject_cast<KWFixedChildFrame *>(openPages(2));
+    auto *own = new OwnText(frame);
+    frame->addFeature(own);
+    EXPECT_EQ(frame->feature<KWTextFeature>(), own);
+    EXPECT_EQ(frame->invoke("ContentText", {}), "own");
+    EXPECT_EQ(frame->search("page 2", false, false), true);
+    EXPECT_EQ(frame->invoke("getPageCount", {}), 2) << "the other features stay";
+}
+
 TEST_F(DocumentWindow, aPlaceIsToldAndFoundAgain)
 {
     IKWFixedChildFrame *frame = openPages(5);
@@ -338,19 +361,24 @@ TEST_F(DocumentWindow, whatOtherProgramsWroteIsNotReplacedUnasked)
 {
     IKWFixedChildFrame *frame = openPages(2);
     const QString path = folder.filePath("a.ofd");
+    const auto save = [&] { frame->ribbonBar()->findChild<QAbstractButton *>("quick_access_save")->click(); };
+    const auto replace = [&] {
+        QFile::remove(path);
+        write("a.ofd", ofdOf({ "1", "2", "3", "4" }));
+    };
     const auto pages = [&] { return kwGlobal()->docManager()->filePageCount(path); };
     ASSERT_TRUE(frame->getDoc()->movePage(2, 1));
-    write("a.ofd", ofdOf({ "1", "2", "3", "4" }));
+    replace();
     answerNext("CancelBtn");
-    click(frame, "quick_access_save");
+    save();
     EXPECT_TRUE(answersCame(1));
     EXPECT_EQ(pages(), 4);
     answerNext("NoBtn");
-    click(frame, "quick_access_save");
+    save();
     EXPECT_TRUE(answersCame(2));
     EXPECT_EQ(pages(), 2);
 
-    write("a.ofd", ofdOf({ "1", "2", "3", "4" }));
+    replace();
     QPointer<IKWFixedChildFrame> before = frame;
     answerNext("YesBtn");
     QEvent activate(QEvent::WindowActivate);

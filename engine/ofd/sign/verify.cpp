@@ -76,8 +76,7 @@ static int verifyValue(ofd_provider *provider, const ofd_signature &signature,
     if (files.signed_value.empty() || (!signature.plain && files.seal.empty()))
         return OFD_ERROR_NO_PART;
     std::string digest;
-    int code = ofd_digest_bytes(provider, ofd_check_method(fz_xml_find_down(info, "References")),
-        der_from(files.signature_xml), &digest);
+    int code = ofd_digest_bytes(provider, files.check_method, der_from(files.signature_xml), &digest);
     if (code)
         return code;
     if (signature.plain)
@@ -95,17 +94,13 @@ static int verifyValue(ofd_provider *provider, const ofd_signature &signature,
 }
 
 static int verify(fz_context *ctx, ofd_document *doc, ofd_provider *provider, ofd_signature *signature,
-    const ofd_signature_files &files, int online)
+    const ofd_signature_files &files, ofd_xml *signature_xml, int online)
 {
-    ofd_entry *entry = ofd_read_entry(ctx, doc, signature->path.c_str());
-    ofd_xml *info = entry ? fz_xml_find_down(entry->xml, "SignedInfo") : nullptr;
-    ofd_xml *references = fz_xml_find_down(info, "References");
-    int code = !entry ? OFD_ERROR_NO_PART : references ? 0 : OFD_ERROR_NO_ENTRY;
+    ofd_xml *info = fz_xml_find_down(signature_xml, "SignedInfo");
     ofd_covered_parts covered;
-    code = code ? code : ofd_check_references(ctx, doc, provider, references, &covered);
+    int code = ofd_check_references(ctx, doc, provider, fz_xml_find_down(info, "References"), &covered);
     code = code ? code : verifyValue(provider, *signature, files, info, online);
     code = code ? code : ofd_judge_coverage(ctx, doc, covered, &signature->open_parts);
-    ofd_drop_entry(ctx, entry);
     return code;
 }
 
@@ -150,9 +145,11 @@ int ofd_verify_signature(
     signature->open_parts = 0;
     signature->timestamp_state = -1;
     ofd_signature_files files;
+    ofd_entry *entry = doc->progressive ? nullptr : ofd_read_entry(ctx, doc, signature->path.c_str());
     int code = doc->progressive ? int(OFD_ERROR_TRY_LATER)
-                                : ofd_read_signature_files(ctx, doc, signature->path, &files);
-    code = code ? code : verify(ctx, doc, provider, signature, files, online);
+                                : ofd_read_signature_files(ctx, doc, entry, &files);
+    code = code ? code : verify(ctx, doc, provider, signature, files, entry->xml, online);
+    ofd_drop_entry(ctx, entry);
     describe(provider, files, signature);
     const std::string reason = provider->message; // of the check, not of what follows
     if (!signature->plain && signature->seal.id.empty() && !files.seal.empty())

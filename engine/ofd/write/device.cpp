@@ -394,7 +394,7 @@ void beginGroup(fz_context *ctx, fz_device *super, fz_rect area, fz_colorspace *
     const bool takenApart = device->take_apart;
     device->take_apart = false;
     // A group of no effect, such as the one round a whole page, is no group.
-    if (!device->recording && (takenApart || (blend == FZ_BLEND_NORMAL && alpha >= 1))) {
+    if (!device->recording && (takenApart || (blend == FZ_BLEND_NORMAL && alpha >= 1 && !knockout))) {
         ofd_write_object(ctx, device, [&] {
             ofd_clip made = *ofd_top_clip(device);
             made.kind = CLIP_NONE;
@@ -497,6 +497,7 @@ void fillImage(
     if (ofd_recording *recording = self(super)->recording) {
         recording->image = image;
         recording->image_ctm = ctm;
+        recording->image_alpha = alpha;
     }
 }
 

@@ -44,6 +44,7 @@ struct ofd_recording {
     fz_rect places[16]; // of the first ones
     fz_image *image;    // of the last object, which the list holds
     fz_matrix image_ctm;
+    float image_alpha;
     fz_image *mask; // that the recording began with
     // Of a pattern.
     fz_rect area, view;

@@ -219,13 +219,21 @@ static void makeShape(fz_context *ctx, ofd_clip *clip)
     }
 }
 
+// What reaches out by less than can be seen counts as within.
+static bool isWithin(fz_rect inner, fz_rect outer)
+{
+    const float unseen = 0.01f;
+    return inner.x0 >= outer.x0 - unseen && inner.y0 >= outer.y0 - unseen && inner.x1 <= outer.x1 + unseen
+        && inner.y1 <= outer.y1 + unseen;
+}
+
 bool ofd_is_clipped(const ofd_page_device *device)
 {
     const ofd_clip &top = device->clips[device->clip_count - 1];
     for (int i = 1; i < device->clip_count; ++i)
         if (!device->clips[i].exact)
             return true;
-    return !fz_contains_rect(top.rect, device->clips[0].rect);
+    return !isWithin(device->clips[0].rect, top.rect);
 }
 
 void ofd_put_clips(fz_context *ctx, ofd_page_device *device, fz_rect bounds, float x, float y)
@@ -248,10 +256,7 @@ void ofd_put_clips(fz_context *ctx, ofd_page_device *device, fz_rect bounds, flo
         fz_append_buffer(ctx, out, clip->shape);
     }
     const fz_rect page = device->clips[0].rect, rect = ofd_top_clip(device)->rect;
-    const float unseen = 0.01f;
-    const fz_rect shown = fz_intersect_rect(bounds, page);
-    if (shown.x0 < rect.x0 - unseen || shown.y0 < rect.y0 - unseen || shown.x1 > rect.x1 + unseen
-        || shown.y1 > rect.y1 + unseen) {
+    if (!isWithin(fz_intersect_rect(bounds, page), rect)) {
         begin();
         fz_append_string(ctx, out, " Stroke=\"false\" Fill=\"true\"><ofd:AbbreviatedData>M ");
         ofd_put_numbers(ctx, out, { rect.x0, rect.y0 });

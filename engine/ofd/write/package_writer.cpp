@@ -19,7 +19,7 @@ struct ofd_package_writer {
     ofd_zip_writer *zip = nullptr;
     ofd_resource_writer *resources = nullptr;
     ofd_document *document = nullptr;
-    int pages = 0;
+    int pages = 0, parts = 0; // in the document, in the file
     // The page that is being written.
     fz_buffer *content = nullptr;
     fz_device *device = nullptr;
@@ -129,6 +129,7 @@ ofd_package_writer *ofd_new_package_writer(fz_context *ctx, fz_output *out, bool
     fz_try(ctx)
     {
         writer->zip = ofd_new_zip_writer(ctx, out);
+        ofd_pack_zip_tighter(writer->zip);
         writer->content = fz_new_buffer(ctx, 1 << 16);
         writer->document = ofd_new_document(ctx, nullptr);
         removePages(ctx, writer->document);
@@ -158,6 +159,11 @@ void ofd_drop_package_writer(fz_context *ctx, ofd_package_writer *writer)
         fz_drop_document(ctx, &writer->document->super);
     ofd_drop_zip_writer(ctx, writer->zip);
     delete writer;
+}
+
+void ofd_expect_lossy_pictures(ofd_package_writer *writer, bool expected)
+{
+    writer->resources->lossy_pixels = expected;
 }
 
 int ofd_take_page_id(ofd_package_writer *writer) { return ofd_new_id(writer->resources); }
@@ -224,11 +230,26 @@ int ofd_end_page(fz_context *ctx, ofd_package_writer *writer)
     writer->device = nullptr;
     fz_append_string(ctx, writer->content, "</ofd:Layer>\n</ofd:Content>\n</ofd:Page>\n");
     char path[64];
-    snprintf(path, sizeof path, "Doc_0/Pages/Page_%d/Content.xml", writer->pages);
+    snprintf(path, sizeof path, "Doc_0/Pages/Page_%d/Content.xml", writer->parts++);
     ofd_write_zip_entry(ctx, writer->zip, path, writer->content);
     listPage(ctx, writer, path + 6);
     ++writer->pages;
     return lost;
+}
+
+int ofd_count_written_pages(const ofd_package_writer *writer) { return writer->pages; }
+
+void ofd_leave_out_pages(fz_context *ctx, ofd_package_writer *writer, int count)
+{
+    const ofd_document_part document(ctx, writer->document);
+    ofd_xml *pages = fz_xml_find_down(document.root(), "Pages"), *last = fz_xml_down(pages);
+    for (; writer->pages > count; --writer->pages) {
+        while (fz_xml_next(last))
+            last = fz_xml_next(last);
+        ofd_xml *before = fz_xml_prev(last);
+        fz_xml_remove(ctx, last);
+        last = before;
+    }
 }
 
 ofd_document *ofd_written_document(ofd_package_writer *writer)

@@ -89,7 +89,7 @@ int writeFile(fz_context *ctx, ofd_resource_writer *resources, fz_buffer *file, 
 int writeImage(fz_context *ctx, ofd_resource_writer *resources, fz_image *image)
 {
     const char *suffix = nullptr;
-    fz_buffer *file = ofd_new_picture_file(ctx, image, &suffix);
+    fz_buffer *file = ofd_new_picture_file(ctx, image, resources->lossy_pixels, &suffix);
     return writeFile(ctx, resources, file, suffix);
 }
 
@@ -225,7 +225,7 @@ ofd_written_font *ofd_font_of(fz_context *ctx, ofd_resource_writer *resources, f
 
 int ofd_glyph_of(ofd_written_font *font, int glyph)
 {
-    const auto [place, isNew] = font->glyphs.emplace(glyph, int(font->plan.glyphs.size()) + 1);
+    const auto [place, isNew] = font->glyphs.try_emplace(glyph, int(font->plan.glyphs.size()) + 1);
     if (isNew)
         font->plan.glyphs.push_back(glyph);
     return place->second;
