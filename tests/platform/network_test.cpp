@@ -32,9 +32,9 @@ protected:
     }
     QByteArray post(const QByteArray &path, const QByteArray &body, int *status)
     {
-        const HttpReply *reply
-            = plugin->request((address + path).constData(), "POST", reinterpret_cast<const uchar *>(body.constData()),
-                body.size(), "Content-Type: application/json\r\nAccept: application/json\r\n");
+        const HttpReply *reply = plugin->request((address + path).constData(), "POST",
+            reinterpret_cast<const uchar *>(body.constData()), body.size(),
+            "Content-Type: application/json\r\nAccept: application/json\r\n");
         *status = reply->status;
         return QByteArray(reinterpret_cast<const char *>(reply->body), reply->length);
     }
@@ -43,7 +43,8 @@ protected:
 TEST_F(NetworkPlugin, exchangesBytes)
 {
     int status = 0;
-    EXPECT_EQ(post("/echo", QByteArray("\0\xff", 2), &status), QByteArray("POST application/json \0\xff", 24));
+    EXPECT_EQ(
+        post("/echo", QByteArray("\0\xff", 2), &status), QByteArray("POST application/json \0\xff", 24));
     EXPECT_EQ(status, 200);
     EXPECT_EQ(post("/none", "", &status), "none");
     EXPECT_EQ(status, 404);
@@ -59,7 +60,8 @@ TEST_F(NetworkPlugin, downloadsWholeFilesOnly)
     const QByteArray path = (folder.path() + "/安装包").toUtf8();
     QFile file(QString::fromUtf8(path));
     const auto download = [&](const char *from) {
-        return plugin->downloadToFile((address + from).constData(), "GET", nullptr, 0, nullptr, path.constData());
+        return plugin->downloadToFile(
+            (address + from).constData(), "GET", nullptr, 0, nullptr, path.constData());
     };
     EXPECT_EQ(download("/moved"), 200);
     EXPECT_EQ(plugin->downloadProgress(), 100);
