@@ -39,7 +39,7 @@ struct ofd_recording {
     bool masks;         // holds a mask, or a group of its own kind
     bool overlaps;      // objects lie on each other
     float alpha;        // of the group
-    int objects, texts;
+    int objects, texts; // the latter unseen
     fz_rect bounds;     // of all objects
     fz_rect places[16]; // of the first ones
     fz_image *image;    // of the last object, which the list holds
@@ -51,19 +51,23 @@ struct ofd_recording {
     float x_step, y_step;
     fz_matrix ctm;
     bool tile;
+    bool clip;      // what is drawn within a shape that is long to write
+    ofd_clip shape; // that one
 };
 
 struct ofd_page_device {
     fz_device super;
     ofd_resource_writer *resources;
-    fz_buffer *out; // the objects
+    fz_buffer *out;   // the objects
+    fz_buffer *units; // CompositeGraphicUnit elements that they name
     float width, height;
     ofd_clip *clips; // the first one is the page
     int clip_count, clip_room;
     ofd_recording *recording; // null: objects are written at once
     ofd_backdrop *backdrop;   // what was drawn so far, on pages that blend with it
     bool wants_backdrop;      // the page has to be run again with one
-    bool take_apart;          // the next group that begins
+    bool take_apart;          // the next group that begins, or clip
+    bool leave_out_clip;      // the next one: whoever shows this content clips it
     float alpha;              // of the group that was taken apart
     const float *color;       // of a drawn letter: replaces the colour that it names
     fz_text *filled;          // the text written last, in case it is also stroked
@@ -74,8 +78,8 @@ struct ofd_page_device {
     int error;  // that ends the page
 };
 
-fz_device *ofd_new_page_device(
-    fz_context *ctx, ofd_resource_writer *resources, fz_buffer *out, float width, float height, bool backdrop);
+fz_device *ofd_new_page_device(fz_context *ctx, ofd_resource_writer *resources, fz_buffer *out,
+    fz_buffer *units, float width, float height, bool backdrop);
 
 // ---- between the files of the device ----
 

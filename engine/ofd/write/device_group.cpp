@@ -39,6 +39,7 @@ void ofd_drop_recording(fz_context *ctx, ofd_recording *recording)
     fz_drop_device(ctx, recording->device);
     fz_drop_display_list(ctx, recording->list);
     fz_drop_image(ctx, recording->mask);
+    ofd_drop_clip(ctx, &recording->shape);
     fz_free(ctx, recording);
 }
 
@@ -224,7 +225,8 @@ bool putCellObjects(
     fz_context *ctx, ofd_page_device *device, const ofd_recording &tile, float width, float height, fz_matrix cell)
 {
     const size_t start = device->out->len;
-    fz_device *to = ofd_new_page_device(ctx, device->resources, device->out, width, height, false);
+    fz_device *to = ofd_new_page_device(
+        ctx, device->resources, device->out, device->units, width, height, false);
     bool done = false;
     fz_var(done);
     fz_try(ctx)
@@ -348,6 +350,75 @@ void writeGroup(fz_context *ctx, ofd_page_device *device, ofd_recording *group)
     writeUnseenText(ctx, device, group->list);
 }
 
+// ---- clips ----
+
+// Puts what is drawn within the clip into a unit of its own; answers its ID.
+int makeUnit(fz_context *ctx, ofd_page_device *device, const ofd_recording &clip)
+{
+    fz_buffer *units = device->units, *content = fz_new_buffer(ctx, 1 << 14);
+    const int id = ofd_new_id(device->resources);
+    fz_device *to = nullptr;
+    fz_var(to);
+    fz_try(ctx)
+    {
+        to = ofd_new_page_device(
+            ctx, device->resources, content, units, device->width, device->height, false);
+        ofd_page_device *inner = reinterpret_cast<ofd_page_device *>(to);
+        inner->leave_out_clip = true;
+        inner->alpha = device->alpha;
+        inner->color = device->color;
+        fz_run_display_list(ctx, clip.list, to, fz_identity, fz_infinite_rect, nullptr);
+        fz_close_device(ctx, to);
+        device->lost += inner->lost;
+        device->error = inner->error ? inner->error : device->error;
+        fz_append_printf(ctx, units, "<ofd:CompositeGraphicUnit ID=\"%d\"", id);
+        ofd_put_attribute(ctx, units, "Width", { device->width });
+        ofd_put_attribute(ctx, units, "Height", { device->height });
+        fz_append_string(ctx, units, "><ofd:Content>");
+        fz_append_buffer(ctx, units, content);
+        fz_append_string(ctx, units, "</ofd:Content>\n</ofd:CompositeGraphicUnit>\n");
+    }
+    fz_always(ctx)
+    {
+        fz_drop_device(ctx, to);
+        fz_drop_buffer(ctx, content);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+    return id;
+}
+
+// The clip stands once, at the object that shows the unit. Few objects have it each for themselves, and so do
+// those that blend with the page.
+void writeClipped(fz_context *ctx, ofd_page_device *device, ofd_recording *clip)
+{
+    if (clip->blends && !device->backdrop) {
+        device->wants_backdrop = true;
+        return;
+    }
+    if (clip->blends || clip->objects + clip->texts < 4) {
+        device->take_apart = true;
+        drawList(ctx, &device->super, clip->list);
+        device->take_apart = false;
+        return;
+    }
+    if (device->backdrop)
+        drawList(ctx, ofd_backdrop_device(device->backdrop), clip->list);
+    const int unit = makeUnit(ctx, device, *clip);
+    fz_buffer *out = device->out;
+    fz_append_string(ctx, out, "<ofd:CompositeObject");
+    ofd_put_attribute(ctx, out, "ID", ofd_new_id(device->resources));
+    ofd_put_boundary(ctx, device);
+    ofd_put_attribute(ctx, out, "ResourceID", unit);
+    fz_append_byte(ctx, out, '>');
+    const ofd_clip shape = clip->shape;
+    clip->shape = {};
+    ofd_push_clip(ctx, device, shape);
+    fz_try(ctx) ofd_put_clips(ctx, device, clip->bounds);
+    fz_always(ctx) ofd_pop_page_clip(ctx, device);
+    fz_catch(ctx) fz_rethrow(ctx);
+    fz_append_string(ctx, out, "</ofd:CompositeObject>\n");
+}
+
 } // namespace
 
 void ofd_end_recording(fz_context *ctx, ofd_page_device *device)
@@ -358,6 +429,8 @@ void ofd_end_recording(fz_context *ctx, ofd_page_device *device)
         fz_close_device(ctx, recording->device);
         if (recording->tile)
             writeTile(ctx, device, *recording);
+        else if (recording->clip)
+            writeClipped(ctx, device, recording);
         else
             writeGroup(ctx, device, recording);
     });
