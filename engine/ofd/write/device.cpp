@@ -304,7 +304,7 @@ void clip(fz_context *ctx, fz_device *super, const PassOn &passOn, int kind, con
         made.path = path ? fz_keep_path(ctx, path) : nullptr;
         made.text = text ? fz_keep_text(ctx, text) : nullptr;
         made.stroke = stroke ? fz_keep_stroke_state(ctx, stroke) : nullptr;
-        if (!apart && !made.exact && isLong(ctx, path, text)) {
+        if (!apart && !made.exact && device->depth < OFD_DEEPEST_GROUP && isLong(ctx, path, text)) {
             ofd_begin_recording(ctx, device);
             device->recording->clip = true;
             device->recording->shape = made;
@@ -430,7 +430,7 @@ void beginGroup(fz_context *ctx, fz_device *super, fz_rect area, fz_colorspace *
     ofd_page_device *device = self(super);
     if (isOver(device))
         return;
-    const bool takenApart = device->take_apart;
+    const bool takenApart = device->take_apart || device->depth >= OFD_DEEPEST_GROUP;
     device->take_apart = false;
     // A group of no effect, such as the one round a whole page, is no group.
     if (!device->recording && (takenApart || (blend == FZ_BLEND_NORMAL && alpha >= 1 && !knockout))) {

@@ -13,6 +13,9 @@ struct ofd_backdrop;        // device_backdrop.cpp
 
 const float OFD_MM = 25.4f / 72; // of a point
 
+// Content may nest without end; below this everything is written as it comes.
+const int OFD_DEEPEST_GROUP = 16;
+
 enum ofd_clip_kind { CLIP_NONE, CLIP_PATH, CLIP_STROKE, CLIP_TEXT, CLIP_STROKED_TEXT };
 
 // A clip or group that is open. It holds for what is drawn until it ends, with those below it.
@@ -66,6 +69,7 @@ struct ofd_page_device {
     ofd_recording *recording; // null: objects are written at once
     ofd_backdrop *backdrop;   // what was drawn so far, on pages that blend with it
     bool wants_backdrop;      // the page has to be run again with one
+    int depth;                // of recordings that are being taken apart
     bool take_apart;          // the next group that begins, or clip
     bool leave_out_clip;      // the next one: whoever shows this content clips it
     float alpha;              // of the group that was taken apart

@@ -227,6 +227,7 @@ bool putCellObjects(
     const size_t start = device->out->len;
     fz_device *to = ofd_new_page_device(
         ctx, device->resources, device->out, device->units, width, height, false);
+    reinterpret_cast<ofd_page_device *>(to)->depth = device->depth;
     bool done = false;
     fz_var(done);
     fz_try(ctx)
@@ -281,7 +282,7 @@ void writePattern(fz_context *ctx, ofd_page_device *device, const ofd_recording 
     ofd_put_attribute(
         ctx, out, "CTM", { corner.a, corner.b, corner.c, corner.d, corner.e, corner.f }, 6);
     fz_append_string(ctx, out, " RelativeTo=\"Page\"><ofd:CellContent>");
-    if (!apart || !putCellObjects(ctx, device, tile, w, h, fz_invert_matrix(corner)))
+    if (!apart || device->depth >= OFD_DEEPEST_GROUP || !putCellObjects(ctx, device, tile, w, h, fz_invert_matrix(corner)))
         putCellPicture(ctx, device, tile, w, h);
     fz_append_string(
         ctx, out, "</ofd:CellContent>\n</ofd:Pattern>\n</ofd:FillColor>\n<ofd:AbbreviatedData>");
@@ -304,7 +305,7 @@ void writeTile(fz_context *ctx, ofd_page_device *device, const ofd_recording &ti
     const float cells = float(grid.x1 - grid.x0) * float(grid.y1 - grid.y0);
     if (!(cells > 0))
         return;
-    if (cells * float(tile.objects) <= fewCells || cells <= 1)
+    if ((cells * float(tile.objects) <= fewCells || cells <= 1) && device->depth < OFD_DEEPEST_GROUP)
         drawCells(ctx, &device->super, tile, grid);
     else
         writePattern(ctx, device, tile);
@@ -365,6 +366,7 @@ int makeUnit(fz_context *ctx, ofd_page_device *device, const ofd_recording &clip
             ctx, device->resources, content, units, device->width, device->height, false);
         ofd_page_device *inner = reinterpret_cast<ofd_page_device *>(to);
         inner->leave_out_clip = true;
+        inner->depth = device->depth;
         inner->alpha = device->alpha;
         inner->color = device->color;
         fz_run_display_list(ctx, clip.list, to, fz_identity, fz_infinite_rect, nullptr);
@@ -425,6 +427,7 @@ void ofd_end_recording(fz_context *ctx, ofd_page_device *device)
 {
     ofd_recording *recording = device->recording;
     device->recording = nullptr;
+    ++device->depth;
     ofd_write_object(ctx, device, [&] {
         fz_close_device(ctx, recording->device);
         if (recording->tile)
@@ -434,6 +437,7 @@ void ofd_end_recording(fz_context *ctx, ofd_page_device *device)
         else
             writeGroup(ctx, device, recording);
     });
+    --device->depth;
     ofd_drop_recording(ctx, recording);
 }
 
