@@ -20,7 +20,8 @@ bool hasFile(fz_context *ctx, pdf_obj *font)
 {
     pdf_obj *below = pdf_array_get(ctx, pdf_dict_get(ctx, font, PDF_NAME(DescendantFonts)), 0);
     pdf_obj *descriptor = pdf_dict_get(ctx, below ? below : font, PDF_NAME(FontDescriptor));
-    return pdf_dict_get(ctx, descriptor, PDF_NAME(FontFile)) || pdf_dict_get(ctx, descriptor, PDF_NAME(FontFile2))
+    return pdf_dict_get(ctx, descriptor, PDF_NAME(FontFile))
+        || pdf_dict_get(ctx, descriptor, PDF_NAME(FontFile2))
         || pdf_dict_get(ctx, descriptor, PDF_NAME(FontFile3))
         || pdf_name_eq(ctx, pdf_dict_get(ctx, font, PDF_NAME(Subtype)), PDF_NAME(Type3));
 }
@@ -70,8 +71,8 @@ void searchResources(fz_context *ctx, pdf_document *pdf, pdf_obj *resources, Sea
         }
         pdf_obj *objects = pdf_dict_get(ctx, resources, PDF_NAME(XObject));
         for (int i = 0; i < pdf_dict_len(ctx, objects); ++i)
-            searchResources(ctx, pdf,
-                pdf_dict_get(ctx, pdf_dict_get_val(ctx, objects, i), PDF_NAME(Resources)), search);
+            searchResources(
+                ctx, pdf, pdf_dict_get(ctx, pdf_dict_get_val(ctx, objects, i), PDF_NAME(Resources)), search);
     }
     fz_always(ctx) pdf_unmark_obj(ctx, resources);
     fz_catch(ctx) fz_rethrow(ctx);

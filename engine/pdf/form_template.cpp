@@ -67,8 +67,7 @@ void putStyle(const Field &field)
     const char *font = nullptr;
     float size = 0, color[4];
     int count = 0;
-    fz_try(field.ctx)
-        pdf_annot_default_appearance(field.ctx, field.widget, &font, &size, &count, color);
+    fz_try(field.ctx) pdf_annot_default_appearance(field.ctx, field.widget, &font, &size, &count, color);
     fz_catch(field.ctx) font = nullptr;
     // These are the names that forms give the standard fonts.
     static const struct {
@@ -91,15 +90,16 @@ void putStyle(const Field &field)
 void putOptions(const Field &field)
 {
     const int count = pdf_choice_widget_options(field.ctx, field.widget, 0, nullptr);
-    const char **options = static_cast<const char **>(fz_calloc(field.ctx, size_t(count) + 1, sizeof(char *)));
+    const char **options = static_cast<const char **>(
+        fz_calloc(field.ctx, size_t(count) + 1, sizeof(char *)));
     fz_try(field.ctx)
     {
         pdf_choice_widget_options(field.ctx, field.widget, 0, options);
-        ofd_xml *list = fz_xml_append_child(
-            field.ctx, field.box, "Opt", fz_xml_new_attribute(field.ctx, "num", std::to_string(count).c_str()));
+        ofd_xml *list = fz_xml_append_child(field.ctx, field.box, "Opt",
+            fz_xml_new_attribute(field.ctx, "num", std::to_string(count).c_str()));
         for (int i = 0; i < count; ++i) {
-            ofd_xml *option = fz_xml_append_child(
-                field.ctx, list, "value", fz_xml_new_attribute(field.ctx, "order", std::to_string(i).c_str()));
+            ofd_xml *option = fz_xml_append_child(field.ctx, list, "value",
+                fz_xml_new_attribute(field.ctx, "order", std::to_string(i).c_str()));
             fz_xml_set_text(field.ctx, option, options[i] ? options[i] : "");
         }
     }

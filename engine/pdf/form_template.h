@@ -4,7 +4,8 @@
 
 #include "engine/ofd/package.h"
 
-// A package of these pages (from 1). Pages with fields become form pages: the fields keep their values. Raises.
+// A package of these pages (from 1). Pages with fields become form pages: the fields keep their values.
+// Raises.
 ofd_document *pdf_new_form_template(fz_context *ctx, pdf_document *pdf, const std::vector<int> &pages);
 
 #endif

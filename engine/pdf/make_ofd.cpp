@@ -57,8 +57,8 @@ void drawFrames(fz_context *ctx, pdf_page *page, fz_device *device, fz_matrix ct
             }
             const auto paint = [&](const float color[3], float pen) {
                 stroke->linewidth = pen;
-                fz_stroke_path(ctx, device, path, stroke, ctm, fz_device_rgb(ctx), color, 1,
-                    fz_default_color_params);
+                fz_stroke_path(
+                    ctx, device, path, stroke, ctm, fz_device_rgb(ctx), color, 1, fz_default_color_params);
             };
             const bool framed = width > 0 && pdf_annot_MK_BC_rgb(ctx, field, line);
             if (framed && round)
@@ -67,8 +67,8 @@ void drawFrames(fz_context *ctx, pdf_page *page, fz_device *device, fz_matrix ct
                 if (round)
                     paint(ground, side - width);
                 else
-                    fz_fill_path(ctx, device, path, 0, ctm, fz_device_rgb(ctx), ground, 1,
-                        fz_default_color_params);
+                    fz_fill_path(
+                        ctx, device, path, 0, ctm, fz_device_rgb(ctx), ground, 1, fz_default_color_params);
             }
             if (framed && !round)
                 paint(line, width);
@@ -170,7 +170,8 @@ void addEntries(fz_context *ctx, const Making &making, ofd_xml *parent, const fz
             fz_xml_new_attribute_list(ctx, 2, "Title", entry->title ? entry->title : "", "Expanded",
                 entry->is_open ? "true" : "false"));
         const auto millimetres = [](float points) {
-            return ofd_numbers_text({ std::isfinite(points) ? std::round(points * OFD_MM * 1000) / 1000 : 0 });
+            return ofd_numbers_text(
+                { std::isfinite(points) ? std::round(points * OFD_MM * 1000) / 1000 : 0 });
         };
         if (id) {
             ofd_xml *go = fz_xml_append_child(ctx, addAction(ctx, element), "Goto", nullptr);

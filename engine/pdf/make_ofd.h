@@ -6,8 +6,8 @@
 
 enum ofd_making { MAKE_ALL, MAKE_WITHOUT_FIELDS }; // form fields are left out
 
-// Adds these pages (from 1) to the end, with their links and the outline entries that lead to them: all of them, or
-// none when it raises. Answers how many objects had to be left out.
+// Adds these pages (from 1) to the end, with their links and the outline entries that lead to them: all of
+// them, or none when it raises. Answers how many objects had to be left out.
 int ofd_make_pages(fz_context *ctx, ofd_package_writer *writer, fz_document *source,
     const std::vector<int> &pages, ofd_making what = MAKE_ALL);
 // Title, author and the like.

@@ -484,13 +484,15 @@ kwpw_result kwpw_document_convert_files(
         return KWPW_NO_MEMORY;
     kwpw_result result = KWPW_CONVERT_FAILED;
     if (package) {
-        if (kwpw_guard(doc, __func__,
-                [&](fz_context *ctx) { kw_replace_file(ctx, dst, joinIntoPackage, &work); })
+        if (kwpw_guard(
+                doc, __func__, [&](fz_context *ctx) { kw_replace_file(ctx, dst, joinIntoPackage, &work); })
             == KWPW_OK)
             result = KWPW_OK;
-    } else if (joinFiles(&work, [&](fz_context *ctx, const std::vector<int> &pages) {
-                   pdf_make_pages(ctx, &work.maker, doc->doc, pages);
-               }) > 0) {
+    } else if (joinFiles(&work,
+                   [&](fz_context *ctx, const std::vector<int> &pages) {
+                       pdf_make_pages(ctx, &work.maker, doc->doc, pages);
+                   })
+        > 0) {
         result = kwpw_guard(doc, __func__, [&](fz_context *ctx) {
             pdf_subset_fonts(ctx, &work.maker);
             pdf_replace_file(ctx, work.maker.pdf, dst);

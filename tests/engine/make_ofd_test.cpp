@@ -24,28 +24,34 @@ std::string pdfFile(const std::vector<std::string> &pages, const std::string &pa
                                   "/Pattern<</P 9 0 R>>/Shading<</A 10 0 R>>>>";
     std::string text = "%PDF-1.7\n" + object(1, "<</Type/Catalog/Pages 2 0 R/Outlines 20 0 R>>")
         + object(3, "<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>")
-        + object(4, "<</Type/Font/Subtype/Type3/FontBBox[0 0 1 1]/FontMatrix[1 0 0 1 0 0]/CharProcs<</a 5 0 R>>"
-                    "/Encoding<</Differences[97/a]>>/FirstChar 97/LastChar 97/Widths[1]>>")
+        + object(4,
+            "<</Type/Font/Subtype/Type3/FontBBox[0 0 1 1]/FontMatrix[1 0 0 1 0 0]/CharProcs<</a 5 0 R>>"
+            "/Encoding<</Differences[97/a]>>/FirstChar 97/LastChar 97/Widths[1]>>")
         + object(5, stream("", "1 0 0 0 1 1 d1 0 0 .8 .8 re f"))
-        + object(6, stream("/Type/XObject/Subtype/Image/Width 99/Height 1/BitsPerComponent 8/ColorSpace/DeviceRGB"
-                           "/SMask 7 0 R",
-                        std::string(150, '\xf0') + std::string(147, '\x30')))
-        + object(7, stream("/Type/XObject/Subtype/Image/Width 99/Height 1/BitsPerComponent 8/ColorSpace"
-                           "/DeviceGray",
-                        std::string(30, '\xff') + std::string(69, '\x80')))
+        + object(6,
+            stream("/Type/XObject/Subtype/Image/Width 99/Height 1/BitsPerComponent 8/ColorSpace/DeviceRGB"
+                   "/SMask 7 0 R",
+                std::string(150, '\xf0') + std::string(147, '\x30')))
+        + object(7,
+            stream("/Type/XObject/Subtype/Image/Width 99/Height 1/BitsPerComponent 8/ColorSpace"
+                   "/DeviceGray",
+                std::string(30, '\xff') + std::string(69, '\x80')))
         + object(8, stream("/Type/XObject/Subtype/Image/ImageMask true/Width 8/Height 1", "\xf0"))
-        + object(9, stream("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 3 3]/XStep 3/YStep 3/Resources<<>>",
-                        "1 0 0 rg 0 0 1.5 3 re f"))
-        + object(10, "<</ShadingType 2/ColorSpace/DeviceRGB/Coords[0 0 200 0]/Function<</FunctionType 2/Domain[0 1]"
-                     "/C0[1 0 0]/C1[0 0 1]/N 1>>>>")
+        + object(9,
+            stream("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 3 3]/XStep 3/YStep 3/Resources<<>>",
+                "1 0 0 rg 0 0 1.5 3 re f"))
+        + object(10,
+            "<</ShadingType 2/ColorSpace/DeviceRGB/Coords[0 0 200 0]/Function<</FunctionType 2/Domain[0 1]"
+            "/C0[1 0 0]/C1[0 0 1]/N 1>>>>")
         + object(20, "<</First 21 0 R/Last 21 0 R>>")
         + object(21, "<</Title(Chapter)/Parent 20 0 R/Dest[30 0 R/XYZ 0 80 0]>>");
     std::string kids;
     for (size_t i = 0; i < pages.size(); ++i) {
         const int number = 30 + 2 * int(i);
         kids += std::to_string(number) + " 0 R ";
-        text += object(number, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Resources" + resources
-                + "/Contents " + std::to_string(number + 1) + " 0 R" + page + ">>")
+        text += object(number,
+                    "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Resources" + resources + "/Contents "
+                        + std::to_string(number + 1) + " 0 R" + page + ">>")
             + object(number + 1, stream("", pages[i]));
     }
     text += object(2, "<</Type/Pages/Count " + std::to_string(pages.size()) + "/Kids[" + kids + "]>>");
@@ -56,11 +62,12 @@ class MakeOfd : public TableTest {
 protected:
     std::string convert(const std::string &source)
     {
-        EXPECT_EQ(ops->document_convert_file(source.c_str(), target.c_str(), "", "ofd", 1, nullptr, 0), KWPW_OK);
+        EXPECT_EQ(
+            ops->document_convert_file(source.c_str(), target.c_str(), "", "ofd", 1, nullptr, 0), KWPW_OK);
         return target;
     }
-    // The page in squares of 16 pixels, with the middle of the colours in each: what moves by part of a pixel is
-    // still the same.
+    // The page in squares of 16 pixels, with the middle of the colours in each: what moves by part of a pixel
+    // is still the same.
     std::vector<int> squares(const std::string &file, int number)
     {
         const std::vector<int> all = pixels(file, number);
@@ -68,7 +75,8 @@ protected:
         std::vector<int> sums(size_t(across * down) * 4);
         for (int y = 0; y < down * side; ++y)
             for (int x = 0; x < across * side * 4; ++x)
-                sums[size_t((y / side * across + x / 4 / side) * 4 + x % 4)] += all[size_t(y * width * 4 + x)];
+                sums[size_t((y / side * across + x / 4 / side) * 4 + x % 4)] += all[size_t(
+                    y * width * 4 + x)];
         for (int &sum : sums)
             sum /= side * side;
         return sums;
@@ -124,12 +132,14 @@ TEST_F(MakeOfd, LooksLikeTheSource)
         "BT /F 40 Tf 2 Tr 1 0 0 RG 2 w 10 30 Td (Lined) Tj ET",
         "BT /T 20 Tf 0 0 1 rg 10 30 Td (aaa) Tj ET",
         "0 0 1 rg 1 0 0 RG 8 w [20 8 4 8] 5 d 20 20 100 60 re B",
-        "10 10 80 80 re " + longPath + "W* n 1 0 0 rg 0 0 99 99 re f 0 0 1 rg 50 0 99 50 re f 0 1 0 rg 9 9 9 80 re f "
-                                       "BT /F 20 Tf 10 60 Td (Within) Tj ET",
+        "10 10 80 80 re " + longPath
+            + "W* n 1 0 0 rg 0 0 99 99 re f 0 0 1 rg 50 0 99 50 re f 0 1 0 rg 9 9 9 80 re f "
+              "BT /F 20 Tf 10 60 Td (Within) Tj ET",
         "3 0 0 1 0 0 cm 6 w 1 J 10 20 m 50 80 l S",
         "10 10 80 80 re W n 50 50 m 150 50 l 100 95 l h W n 0 1 0 rg 0 0 200 100 re f",
         "q 7 Tr BT /F 60 Tf 5 30 Td (Clip) Tj ET 1 0 0 rg 0 0 200 50 re f 0 0 1 rg 0 50 200 50 re f Q",
-        "1 1 0 rg 0 0 200 100 re f q /H gs 100 0 0 80 10 10 cm /I Do Q 0 .5 0 rg q 80 0 0 20 115 40 cm /S Do Q",
+        "1 1 0 rg 0 0 200 100 re f q /H gs 100 0 0 80 10 10 cm /I Do Q 0 .5 0 rg q 80 0 0 20 115 40 cm /S Do "
+        "Q",
         "0 0 0 rg 0 40 200 20 re f /M gs 1 1 0 rg 50 10 60 80 re f 1 0 0 rg 90 10 60 80 re f",
         "1 0 0 rg 0 50 200 50 re f /H gs 0 0 1 rg 0 1 0 RG 12 w 20 20 100 60 re B",
         "/Pattern cs /P scn 9 9 180 81 re f",
@@ -176,7 +186,8 @@ TEST_F(MakeOfd, StoresAPictureOnceWithItsOwnBytes)
     const TestContext ctx;
     const std::string png = writeFile("picture.png", rgbPicture(40, 20, { 200, 30, 30, 10, 90, 200 }));
     const std::string files = png + '\0' + png + '\0';
-    ASSERT_EQ(ops->document_convert_files(target.c_str(), "ofd", "", files.data(), int(files.size())), KWPW_OK);
+    ASSERT_EQ(
+        ops->document_convert_files(target.c_str(), "ofd", "", files.data(), int(files.size())), KWPW_OK);
     open(target);
     EXPECT_EQ(ops->count_pages(doc), 2);
     EXPECT_EQ(partsWith(target, ".png"), 1);
@@ -218,9 +229,9 @@ TEST_F(MakeOfd, LeavesTheOldFileWhenThereIsNoRoom)
 
 TEST_F(MakeOfd, TurnsAFormIntoATemplateThatDataFills)
 {
-    const std::string fields
-        = "/Annots[<</Subtype/Widget/FT/Tx/T(full name)/V(old)/DA(/F 12 Tf 0 g)/Rect[10 10 190 40]>>"
-          "<</Subtype/Widget/FT/Btn/T(yes)/AS/Off/Rect[10 50 40 80]/MK<</BG[1 1 0]>>>>]";
+    const std::string fields = "/Annots[<</Subtype/Widget/FT/Tx/T(full name)/V(old)/DA(/F 12 Tf 0 g)/Rect[10 "
+                               "10 190 40]>>"
+                               "<</Subtype/Widget/FT/Btn/T(yes)/AS/Off/Rect[10 50 40 80]/MK<</BG[1 1 0]>>>>]";
     std::string bytes = readFile(pdfFile({ "" }, fields));
     bytes.replace(bytes.find("/Catalog"), 8, "/Catalog/AcroForm<</Fields[30 0 R]>>");
     const std::string pdf = writeFile("form.pdf", bytes);

@@ -161,9 +161,7 @@ void drawText(const Writer &to, ofd_xml *field, ofd_box box)
     const int across = placeOf(fz_xml_att(field, "HorizontalAlign"), "Left", "Right");
     const int down = placeOf(fz_xml_att(field, "VerticalAlign"), "Top", "Bottom");
     // A single line that its field was made for stands in the middle, whatever the field says.
-    float y = all > box.h || (down < 0 && lines.size() > 1) ? 0
-        : down > 0                                          ? box.h - all
-                                                            : (box.h - all) / 2;
+    float y = all > box.h || (down < 0 && lines.size() > 1) ? 0 : down > 0 ? box.h - all : (box.h - all) / 2;
     const int resource = ofd_add_font_resource(
         to.ctx, to.doc, font, false, ofd_is_true(fz_xml_att(field, "Italic")));
     const bool centred = fz_xml_att(field, "HorizontalAlign") && across == 0;

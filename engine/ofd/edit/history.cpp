@@ -90,7 +90,8 @@ void restoreUncached(fz_context *ctx, ofd_document *doc, const ofd_snapshot &fro
         ofd_delete_entry(ctx, doc, path.c_str());
     } else if (ofd_is_xml_name(path.c_str())) {
         ofd_drop_entry(ctx,
-            ofd_put_xml_entry(ctx, doc, nullptr, path.c_str(), ofd_parse_bytes(ctx, bytes->data, bytes->len)));
+            ofd_put_xml_entry(
+                ctx, doc, nullptr, path.c_str(), ofd_parse_bytes(ctx, bytes->data, bytes->len)));
         fz_drop_buffer(ctx, bytes);
     } else {
         ofd_drop_entry(ctx, ofd_put_entry(ctx, doc, nullptr, path.c_str(), bytes));
@@ -204,7 +205,10 @@ int ofd_history_get_limit(const ofd_document *doc)
     return !doc ? 0 : doc->history ? doc->history->limit : 1;
 }
 
-int ofd_history_get_current(const ofd_document *doc) { return doc && doc->history ? doc->history->current : 0; }
+int ofd_history_get_current(const ofd_document *doc)
+{
+    return doc && doc->history ? doc->history->current : 0;
+}
 
 int ofd_history_get_count(const ofd_document *doc)
 {

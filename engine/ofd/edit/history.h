@@ -1,8 +1,8 @@
-// Takes changes of a package back: those of an operation that failed half-way, and those that were made since a
-// step began. While a snapshot or a step is open, every part is recorded before it is changed.
+// Takes changes of a package back: those of an operation that failed half-way, and those that were made since
+// a step began. While a snapshot or a step is open, every part is recorded before it is changed.
 //
-// What points into the parts (annotations, outline entries, tags, page objects, form fields, signatures) is read
-// anew afterwards: records of it that callers still hold are gone. Pages stay.
+// What points into the parts (annotations, outline entries, tags, page objects, form fields, signatures) is
+// read anew afterwards: records of it that callers still hold are gone. Pages stay.
 #ifndef ENGINE_OFD_EDIT_HISTORY_H
 #define ENGINE_OFD_EDIT_HISTORY_H
 
@@ -20,7 +20,8 @@ void ofd_end_snapshot(fz_context *ctx, ofd_document *doc, ofd_snapshot *snapshot
 
 enum { HISTORY_NOTHING_DONE = 105, HISTORY_NOTHING_UNDONE = 104 };
 
-// Each answers 0 or an error code. The limit is the number of steps that are kept; it only grows, and is 1 at first.
+// Each answers 0 or an error code. The limit is the number of steps that are kept; it only grows, and is 1 at
+// first.
 int ofd_history_set_limit(ofd_document *doc, int limit);
 int ofd_history_get_limit(const ofd_document *doc);
 int ofd_history_get_current(const ofd_document *doc); // steps that are done

@@ -172,7 +172,9 @@ void ofd_read_body_again(fz_context *ctx, ofd_document *doc)
     fz_catch(ctx) fz_warn(ctx, "the document cannot be read again: %s", fz_caught_message(ctx));
     doc->max_unit_id = std::max(doc->max_unit_id, highest); // an ID is given once
     for (fixpage *&page : doc->pages) {
-        const auto same = [&](const fixpage *old) { return old && old->id == page->id && old->path == page->path; };
+        const auto same = [&](const fixpage *old) {
+            return old && old->id == page->id && old->path == page->path;
+        };
         const auto found = std::find_if(before.begin(), before.end(), same);
         if (found == before.end())
             continue;

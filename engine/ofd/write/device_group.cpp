@@ -1,5 +1,5 @@
-// Groups, masks and patterns. OFD has no blending and no soft masks, so what depends on them becomes a picture
-// with alpha; its text is kept, unseen. What does not is taken apart into plain objects.
+// Groups, masks and patterns. OFD has no blending and no soft masks, so what depends on them becomes a
+// picture with alpha; its text is kept, unseen. What does not is taken apart into plain objects.
 #include "engine/fitz/errors.h"
 #include "engine/ofd/write/device.h"
 #include "engine/ofd/write/resource_writer.h"
@@ -221,8 +221,8 @@ int cellPicture(fz_context *ctx, ofd_page_device *device, const ofd_recording &t
 }
 
 // The cell's own drawings, in millimetres from its corner. False when they need a picture.
-bool putCellObjects(
-    fz_context *ctx, ofd_page_device *device, const ofd_recording &tile, float width, float height, fz_matrix cell)
+bool putCellObjects(fz_context *ctx, ofd_page_device *device, const ofd_recording &tile, float width,
+    float height, fz_matrix cell)
 {
     const size_t start = device->out->len;
     fz_device *to = ofd_new_page_device(
@@ -267,8 +267,7 @@ void writePattern(fz_context *ctx, ofd_page_device *device, const ofd_recording 
     const float scale = fz_matrix_expansion(tile.ctm);
     const float w = (apart ? view.x1 - view.x0 : tile.x_step) * scale;
     const float h = (apart ? view.y1 - view.y0 : tile.y_step) * scale;
-    const fz_matrix corner = fz_pre_scale(
-        fz_pre_translate(tile.ctm, view.x0, view.y0), 1 / scale, 1 / scale);
+    const fz_matrix corner = fz_pre_scale(fz_pre_translate(tile.ctm, view.x0, view.y0), 1 / scale, 1 / scale);
     fz_append_string(ctx, out, "<ofd:PathObject");
     ofd_put_attribute(ctx, out, "ID", ofd_new_id(device->resources));
     ofd_put_boundary(ctx, device);
@@ -279,13 +278,12 @@ void writePattern(fz_context *ctx, ofd_page_device *device, const ofd_recording 
     ofd_put_attribute(ctx, out, "Height", { h }, 6);
     ofd_put_attribute(ctx, out, "XStep", { tile.x_step * scale }, 6);
     ofd_put_attribute(ctx, out, "YStep", { tile.y_step * scale }, 6);
-    ofd_put_attribute(
-        ctx, out, "CTM", { corner.a, corner.b, corner.c, corner.d, corner.e, corner.f }, 6);
+    ofd_put_attribute(ctx, out, "CTM", { corner.a, corner.b, corner.c, corner.d, corner.e, corner.f }, 6);
     fz_append_string(ctx, out, " RelativeTo=\"Page\"><ofd:CellContent>");
-    if (!apart || device->depth >= OFD_DEEPEST_GROUP || !putCellObjects(ctx, device, tile, w, h, fz_invert_matrix(corner)))
+    if (!apart || device->depth >= OFD_DEEPEST_GROUP
+        || !putCellObjects(ctx, device, tile, w, h, fz_invert_matrix(corner)))
         putCellPicture(ctx, device, tile, w, h);
-    fz_append_string(
-        ctx, out, "</ofd:CellContent>\n</ofd:Pattern>\n</ofd:FillColor>\n<ofd:AbbreviatedData>");
+    fz_append_string(ctx, out, "</ofd:CellContent>\n</ofd:Pattern>\n</ofd:FillColor>\n<ofd:AbbreviatedData>");
     fz_path *area = fz_new_path(ctx);
     fz_try(ctx)
     {
@@ -443,8 +441,8 @@ void ofd_end_recording(fz_context *ctx, ofd_page_device *device)
 
 // ---- blending ----
 
-// Blended colours are what they are only on what lies below. It is drawn here along with the page; the picture
-// then holds what the group changed, no more opaque than it must be: text below a marker stays text.
+// Blended colours are what they are only on what lies below. It is drawn here along with the page; the
+// picture then holds what the group changed, no more opaque than it must be: text below a marker stays text.
 struct ofd_backdrop {
     fz_pixmap *pixels;
     float scale;

@@ -66,7 +66,8 @@ float advanceOf(fz_context *ctx, const Run &run, int item)
     return glyph < 0 ? 0 : fz_advance_glyph(ctx, run.span->font, glyph, 0) * run.size;
 }
 
-// The end of the run that begins at `run->from`: where the line ends, or leaves a gap such as between columns.
+// The end of the run that begins at `run->from`: where the line ends, or leaves a gap such as between
+// columns.
 void findEnd(fz_context *ctx, Run *run)
 {
     const bool vertical = run->span->wmode;
@@ -130,7 +131,8 @@ void addGroup(fz_context *ctx, const Run &run, int item, int end, std::vector<of
 {
     const fz_text_item *items = run.span->items;
     const fz_point place = placeOf(run, item);
-    const bool listed = run.seen && run.font->embed && items[item].gid >= 0 && !isFoundByCharacter(run, item, end);
+    const bool listed = run.seen && run.font->embed && items[item].gid >= 0
+        && !isFoundByCharacter(run, item, end);
     codes->push_back({ items[item].ucs, double(run.span->wmode ? place.y : place.x), item, end, listed });
     // Further characters share the room of the glyph.
     const float part = run.span->wmode || end == item + 1 ? 0 : advanceOf(ctx, run, item) / float(end - item);
@@ -156,9 +158,7 @@ void readCodes(fz_context *ctx, const Run &run, std::vector<ofd_text_code> *code
 
 void putGlyphs(fz_context *ctx, fz_buffer *out, const Run &run, const std::vector<ofd_text_code> &codes)
 {
-    const auto isSingle = [&](size_t i) {
-        return codes[i].listed && codes[i].end == codes[i].item + 1;
-    };
+    const auto isSingle = [&](size_t i) { return codes[i].listed && codes[i].end == codes[i].item + 1; };
     for (size_t i = 0; i < codes.size();) {
         size_t end = i + 1;
         if (!codes[i].listed) {
@@ -196,8 +196,8 @@ void putStep(fz_context *ctx, fz_buffer *out, int64_t step, int count)
         ofd_put_number(ctx, out, double(step) / thousandths);
 }
 
-// Steps are rounded each by itself, so that a letter always has the same one and the file packs well. What that
-// adds up to is made good before it can be seen.
+// Steps are rounded each by itself, so that a letter always has the same one and the file packs well. What
+// that adds up to is made good before it can be seen.
 int64_t roundStep(double step, double *error)
 {
     const double unseen = 0.01;

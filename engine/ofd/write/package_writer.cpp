@@ -118,7 +118,8 @@ void writeUnits(fz_context *ctx, ofd_package_writer *writer, int part)
     fz_try(ctx)
     {
         fz_append_printf(ctx, file,
-            "%s<ofd:Res xmlns:ofd=\"" OFD_NAMESPACE "\" BaseLoc=\".\"><ofd:CompositeGraphicUnits>", declaration);
+            "%s<ofd:Res xmlns:ofd=\"" OFD_NAMESPACE "\" BaseLoc=\".\"><ofd:CompositeGraphicUnits>",
+            declaration);
         fz_append_buffer(ctx, file, writer->units);
         fz_append_string(ctx, file, "</ofd:CompositeGraphicUnits>\n</ofd:Res>\n");
         char path[64];
@@ -207,12 +208,12 @@ fz_device *ofd_begin_page(
     fz_buffer *out = writer->content;
     fz_clear_buffer(ctx, out);
     fz_clear_buffer(ctx, writer->units);
-    fz_append_printf(ctx, out,
-        "%s<ofd:Page xmlns:ofd=\"" OFD_NAMESPACE "\"><ofd:Area><ofd:PhysicalBox>0 0 ", declaration);
+    fz_append_printf(
+        ctx, out, "%s<ofd:Page xmlns:ofd=\"" OFD_NAMESPACE "\"><ofd:Area><ofd:PhysicalBox>0 0 ", declaration);
     ofd_put_numbers(ctx, out, { width, height }, 4);
     --out->len;
-    fz_append_printf(ctx, out,
-        "</ofd:PhysicalBox>\n</ofd:Area>\n<ofd:Content><ofd:Layer ID=\"%d\">", ofd_new_id(writer->resources));
+    fz_append_printf(ctx, out, "</ofd:PhysicalBox>\n</ofd:Area>\n<ofd:Content><ofd:Layer ID=\"%d\">",
+        ofd_new_id(writer->resources));
     writer->device = ofd_new_page_device(
         ctx, writer->resources, out, writer->units, width, height, with_backdrop);
     return writer->device;
@@ -233,8 +234,7 @@ void ofd_add_page_action(fz_context *ctx, ofd_package_writer *writer, const ofd_
     fz_append_string(ctx, out, "<ofd:PathObject");
     ofd_put_attribute(ctx, out, "ID", ofd_new_id(writer->resources));
     ofd_put_attribute(ctx, out, "Boundary", { area.x0, area.y0, width, height });
-    fz_append_string(ctx, out,
-        " Fill=\"false\" Stroke=\"false\"><ofd:Actions><ofd:Action Event=\"CLICK\">");
+    fz_append_string(ctx, out, " Fill=\"false\" Stroke=\"false\"><ofd:Actions><ofd:Action Event=\"CLICK\">");
     if (action.kind == ACTION_GOTO) {
         putDestination(ctx, out, action.dest);
     } else {
@@ -242,8 +242,7 @@ void ofd_add_page_action(fz_context *ctx, ofd_package_writer *writer, const ofd_
         ofd_put_escaped(ctx, out, action.uri.c_str());
         fz_append_string(ctx, out, "\"></ofd:URI>\n");
     }
-    fz_append_string(ctx, out,
-        "</ofd:Action>\n</ofd:Actions>\n<ofd:AbbreviatedData>M 0 0 L ");
+    fz_append_string(ctx, out, "</ofd:Action>\n</ofd:Actions>\n<ofd:AbbreviatedData>M 0 0 L ");
     ofd_put_numbers(ctx, out, { width, 0 });
     fz_append_string(ctx, out, "L ");
     ofd_put_numbers(ctx, out, { width, height });

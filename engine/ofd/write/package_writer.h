@@ -1,5 +1,5 @@
-// Writes a new package page by page. Contents, pictures and fonts go to the file as soon as they are complete,
-// so memory does not grow with the number of pages.
+// Writes a new package page by page. Contents, pictures and fonts go to the file as soon as they are
+// complete, so memory does not grow with the number of pages.
 //
 //     ofd_package_writer *writer = ofd_new_package_writer(ctx, out, embed_installed);
 //     fz_device *device = ofd_begin_page(ctx, writer, width, height, id, false);   // millimetres
@@ -15,8 +15,8 @@
 struct ofd_package_writer;
 struct ofd_resource_writer;
 
-// The output stays the caller's. With `embed_installed` fonts that the source lacks, and took from this machine,
-// come along; without, the reader's own are used. Raises.
+// The output stays the caller's. With `embed_installed` fonts that the source lacks, and took from this
+// machine, come along; without, the reader's own are used. Raises.
 ofd_package_writer *ofd_new_package_writer(fz_context *ctx, fz_output *out, bool embed_installed);
 void ofd_drop_package_writer(fz_context *ctx, ofd_package_writer *writer);
 // PDF documents lose the stored form of one kind of picture, which is packed with loss.

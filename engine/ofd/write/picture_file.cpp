@@ -103,8 +103,7 @@ fz_pixmap *newPixels(fz_context *ctx, fz_image *image)
     }
     if (pixels->colorspace == colors && !pixels->s)
         return pixels;
-    fz_try(ctx)
-        usual = fz_convert_pixmap(ctx, pixels, colors, nullptr, nullptr, fz_default_color_params, 1);
+    fz_try(ctx) usual = fz_convert_pixmap(ctx, pixels, colors, nullptr, nullptr, fz_default_color_params, 1);
     fz_always(ctx) fz_drop_pixmap(ctx, pixels);
     fz_catch(ctx) fz_rethrow(ctx);
     return usual;
