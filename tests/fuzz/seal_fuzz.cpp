@@ -1,5 +1,5 @@
-// Feeds damaged seals, signed values and timestamps to the readers of engine/crypto, for libFuzzer. Start it
-// with a folder of sound ones.
+// Feeds damaged seals, signed values and timestamps to the readers of engine/crypto, for libFuzzer. Start it with a
+// folder of sound ones.
 #include "crypto/timestamp.h"
 
 #include <cstdint>
