@@ -142,6 +142,8 @@ void ofd_begin_recording(fz_context *ctx, ofd_page_device *device);
 void ofd_drop_recording(fz_context *ctx, ofd_recording *recording);
 // Writes what was recorded.
 void ofd_end_recording(fz_context *ctx, ofd_page_device *device);
+void ofd_write_tile(fz_context *ctx, ofd_page_device *device, const ofd_recording &tile);
+const float OFD_PICTURE_DPI = 200; // of what has no lines of its own
 // The picture of what `draw` draws within the area, with the clips that are open.
 void ofd_write_picture(fz_context *ctx, ofd_page_device *device, fz_rect area, float dpi,
     void (*draw)(fz_context *ctx, fz_device *to, const void *what), const void *what, float alpha);
