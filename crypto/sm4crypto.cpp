@@ -20,19 +20,20 @@ static void wipe(sm4_bytes *bytes)
 
 sm4crypto::~sm4crypto() { wipe(&wk); }
 
-// One run of SM4-CBC over whole blocks.
+// One run of SM4 over whole blocks.
 static bool crypt(
     const sm4crypto &crypto, bool encrypt, const unsigned char *data, size_t length, sm4_bytes *out)
 {
-    if (crypto.iv.size() != blockSize || crypto.wk.size() != blockSize || length > INT_MAX - blockSize)
+    if ((crypto.chained && crypto.iv.size() != blockSize) || crypto.wk.size() != blockSize
+        || length > INT_MAX - blockSize)
         return false;
     const std::unique_ptr<EVP_CIPHER_CTX, decltype(&EVP_CIPHER_CTX_free)> context(
         EVP_CIPHER_CTX_new(), EVP_CIPHER_CTX_free);
     sm4_bytes result(length + blockSize);
     int written = 0, tail = 0;
     if (!context
-        || !EVP_CipherInit_ex(
-            context.get(), EVP_sm4_cbc(), nullptr, crypto.wk.data(), crypto.iv.data(), encrypt)
+        || !EVP_CipherInit_ex(context.get(), crypto.chained ? EVP_sm4_cbc() : EVP_sm4_ecb(), nullptr,
+            crypto.wk.data(), crypto.chained ? crypto.iv.data() : nullptr, encrypt)
         || !EVP_CIPHER_CTX_set_padding(context.get(), encrypt)
         || !EVP_CipherUpdate(context.get(), result.data(), &written, data, int(length))
         || !EVP_CipherFinal_ex(context.get(), result.data() + written, &tail))

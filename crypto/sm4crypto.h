@@ -10,7 +10,8 @@
 using sm4_bytes = std::vector<unsigned char>;
 
 struct sm4crypto {
-    sm4_bytes iv, wk; // 16 bytes each, or empty
+    sm4_bytes iv, wk;    // 16 bytes each, or empty
+    bool chained = true; // CBC; else ECB, without iv, for peers that speak nothing else
 
     sm4crypto() = default;
     sm4crypto(const sm4crypto &) = default;

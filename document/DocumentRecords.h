@@ -92,6 +92,11 @@ struct stActionInfo {
     float zoom = 0; // for "XYZ"; 0 keeps the zoom
 };
 
+struct stPageLink { // something on a page that a click does
+    QVector<QRectF> areas;
+    stActionInfo action;
+};
+
 struct stAttachInfo {
     QString sizeText, name, creationDate, modDate, usage; // sizeText "12 KB" or "<1KB"
     bool visible = true;

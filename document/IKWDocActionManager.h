@@ -19,7 +19,8 @@ public:
     virtual bool hasAction(double x, double y, int page) = 0;
     virtual QList<stActionInfo> getAction(double x, double y, int page) = 0;
     virtual QList<stActionInfo> getDocOpenAction() = 0;
-    virtual QList<stActionInfo> getPageOpenAction(int page) = 0;
+    virtual QList<stActionInfo> getPageOpenAction(int page) = 0; // on any thread
+    virtual QVector<stPageLink> pageLinks(int page) = 0;         // on any thread
     virtual QList<stActionInfo> getOulineAction(IKWDocOutline *outline) = 0;
     // Writes the attachment, sound or movie of an action into the user's home folder, once the user agreed to
     // open it. The file's path; empty when nothing was written.

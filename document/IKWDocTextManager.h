@@ -27,7 +27,10 @@ public:
     virtual void searchEnd() = 0;
     // one list a hit
     virtual QList<stTextChars> searchAllText(const QString &text, bool wholeWord, bool caseSensitive) = 0;
-    virtual stTextChars getText(int page) = 0;
+    // Every hit on a page. Knows nothing of the search above; on any thread.
+    virtual QList<stTextChars>
+    searchPage(int page, const QString &text, bool wholeWord, bool caseSensitive) = 0;
+    virtual stTextChars getText(int page) = 0; // on any thread
     // from or up to the character under the point
     virtual stTextChars getText(int page, QPoint point, int length, bool backward) = 0;
     // a mouse selection; previous is the last result

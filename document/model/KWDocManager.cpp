@@ -104,6 +104,14 @@ IKWDocument *KWDocManager::documentIn(const QString &path, IKWDocument *except)
 void KWDocManager::keep(const QString &name, KWDocument *document)
 {
     m_documents[name] = document;
+    // The engine keeps the windows of one package together, so none of them takes this for another program's.
+    connect(document, &IKWDocument::documentSave, this, [this, document] {
+        const QString real = realDocName(plainDocName(document->localFilePath()));
+        for (IKWDocument *other : qAsConst(m_documents)) {
+            if (realDocName(plainDocName(other->localFilePath())) == real)
+                static_cast<KWDocument *>(other)->rememberFile();
+        }
+    });
     connect(document, &IKWDocument::rename, this, [this, document] {
         const QString before = m_documents.key(document);
         m_documents.remove(before);

@@ -1,5 +1,7 @@
 #include "document/ofd/KWDocActionManager_Ofd.h"
 
+#include <algorithm>
+
 #include "base/KWLog.h"
 #include "base/KWText.h"
 #include "document/model/KWDocument.h"
@@ -15,18 +17,25 @@ static QRectF toRect(const int edges[4])
     return QRectF(edges[0], edges[1], edges[2] - edges[0], edges[3] - edges[1]);
 }
 
-// Inside one of the action's areas, or, when it has none, inside the object that carries it.
-static bool contains(kwpw_actions *action, const QPointF &point)
+// The action's areas, or, when it has none, the object that carries it.
+static QVector<QRectF> areasOf(kwpw_actions *action)
 {
     const kwpw_ops *engine = kwEngine();
-    int areas = 0, edges[4];
-    engine->action_area_count(action, &areas);
-    if (areas == 0)
-        return engine->action_get_rect(action, edges) == KWPW_OK && toRect(edges).contains(point);
-    for (int i = 0; i < areas; ++i)
-        if (engine->action_area_get(action, i, edges) == KWPW_OK && toRect(edges).contains(point))
-            return true;
-    return false;
+    int count = 0, edges[4];
+    QVector<QRectF> areas;
+    engine->action_area_count(action, &count);
+    if (count == 0 && engine->action_get_rect(action, edges) == KWPW_OK)
+        areas.append(toRect(edges));
+    for (int i = 0; i < count; ++i)
+        if (engine->action_area_get(action, i, edges) == KWPW_OK)
+            areas.append(toRect(edges));
+    return areas;
+}
+
+static bool contains(kwpw_actions *action, const QPointF &point)
+{
+    const QVector<QRectF> areas = areasOf(action);
+    return std::any_of(areas.begin(), areas.end(), [&](const QRectF &area) { return area.contains(point); });
 }
 
 KWDocActionManager_Ofd::KWDocActionManager_Ofd(KWDocument *document)
@@ -62,7 +71,23 @@ QList<stActionInfo> KWDocActionManager_Ofd::getDocOpenAction()
 QList<stActionInfo> KWDocActionManager_Ofd::getPageOpenAction(int page)
 {
     KW_DEBUG(KWLogAction, QStringLiteral("getPageOpenAction(%1)").arg(page));
+    KWDocumentUse use(m_document->d);
+    if (!use)
+        return {};
     return readAll(kwEngine()->page_get_open_actions(m_document->d->getPageData(page)), nullptr);
+}
+
+QVector<stPageLink> KWDocActionManager_Ofd::pageLinks(int page)
+{
+    const kwpw_ops *engine = kwEngine();
+    KWDocumentUse use(m_document->d);
+    kwpw_page *data = use ? m_document->d->getPageData(page) : nullptr;
+    kwpw_actions *actions = data ? engine->page_get_click_actions(data) : nullptr;
+    QVector<stPageLink> links;
+    for (kwpw_actions *action = actions; action; action = engine->actions_next(action))
+        links.append({ areasOf(action), read(action) });
+    engine->document_release_actions(actions);
+    return links;
 }
 
 QList<stActionInfo> KWDocActionManager_Ofd::getOulineAction(IKWDocOutline *outline)

@@ -16,6 +16,7 @@ public:
     QList<stActionInfo> getAction(double x, double y, int page) override;
     QList<stActionInfo> getDocOpenAction() override;
     QList<stActionInfo> getPageOpenAction(int page) override;
+    QVector<stPageLink> pageLinks(int page) override;
     QList<stActionInfo> getOulineAction(IKWDocOutline *outline) override;
     QString extractFile(const stActionInfo &action) override;
 

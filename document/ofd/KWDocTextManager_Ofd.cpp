@@ -25,6 +25,17 @@ static stTextChars readCharacters(int number, kwpw_page *page, kwpw_text *text, 
     return characters;
 }
 
+static stTextChars hitCharacters(int number, kwpw_page *page, kwpw_text *text, kwpw_hit *hit)
+{
+    int start = 0, length = 0;
+    if (kwEngine()->search_hit_range(hit, &start, &length) != KWPW_OK)
+        return stTextChars();
+    stTextChars characters = readCharacters(number, page, text, start, length);
+    for (int i = 0; i < characters.size(); ++i)
+        characters[i].index = i;
+    return characters;
+}
+
 // Between the texts of two pages.
 static void appendSeparator(stTextChars *characters, int page)
 {
@@ -81,7 +92,7 @@ stTextChars KWDocTextManager_Ofd::searchFrom(int page, bool backward)
         m_hit = engine->search_text(m_document->d->handle(), text, m_text.toUtf8().constData(), m_wholeWord,
             m_caseSensitive, backward);
         m_hitPage = page;
-        const stTextChars characters = hitCharacters(data, text);
+        const stTextChars characters = hitCharacters(m_hitPage, data, text, m_hit);
         engine->page_drop_text(data, text);
         if (m_hit)
             return characters;
@@ -104,19 +115,8 @@ stTextChars KWDocTextManager_Ofd::step(bool backward)
     kwpw_page *data = m_document->d->getPageData(m_hitPage);
     kwpw_text *text = nullptr;
     engine->page_load_text(data, &text);
-    const stTextChars characters = hitCharacters(data, text);
+    const stTextChars characters = hitCharacters(m_hitPage, data, text, m_hit);
     engine->page_drop_text(data, text);
-    return characters;
-}
-
-stTextChars KWDocTextManager_Ofd::hitCharacters(kwpw_page *page, kwpw_text *text)
-{
-    int start = 0, length = 0;
-    if (kwEngine()->search_hit_range(m_hit, &start, &length) != KWPW_OK)
-        return stTextChars();
-    stTextChars characters = readCharacters(m_hitPage, page, text, start, length);
-    for (int i = 0; i < characters.size(); ++i)
-        characters[i].index = i;
     return characters;
 }
 
@@ -135,6 +135,25 @@ QList<stTextChars> KWDocTextManager_Ofd::searchAllText(
     for (stTextChars hit = searchStart(text, 1, wholeWord, caseSensitive, false); !hit.isEmpty();
          hit = step(false))
         hits.append(hit);
+    return hits;
+}
+
+QList<stTextChars> KWDocTextManager_Ofd::searchPage(
+    int page, const QString &text, bool wholeWord, bool caseSensitive)
+{
+    const kwpw_ops *engine = kwEngine();
+    KWDocumentUse use(m_document->d);
+    kwpw_page *data = use && !text.isEmpty() ? m_document->d->getPageData(page) : nullptr;
+    kwpw_text *characters = nullptr;
+    QList<stTextChars> hits;
+    if (!data || engine->page_load_text(data, &characters) != KWPW_OK)
+        return hits;
+    kwpw_hit *first = engine->search_text(
+        m_document->d->handle(), characters, text.toUtf8().constData(), wholeWord, caseSensitive, false);
+    for (kwpw_hit *hit = first; hit; hit = engine->search_next_hit(hit))
+        hits.append(hitCharacters(page, data, characters, hit));
+    engine->search_drop_hits(m_document->d->handle(), first);
+    engine->page_drop_text(data, characters);
     return hits;
 }
 

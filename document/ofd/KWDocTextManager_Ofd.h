@@ -26,6 +26,7 @@ public:
     stTextChars searchPrev(bool reverse) override { return step(!reverse); }
     void searchEnd() override;
     QList<stTextChars> searchAllText(const QString &text, bool wholeWord, bool caseSensitive) override;
+    QList<stTextChars> searchPage(int page, const QString &text, bool wholeWord, bool caseSensitive) override;
     stTextChars getText(int page) override;
     stTextChars getText(int page, QPoint point, int length, bool backward) override;
     stTextChars getText(int startPage, QPoint start, int endPage, QPoint end, bool *boxSelect,
@@ -42,7 +43,6 @@ private:
 
     stTextChars step(bool backward);
     stTextChars searchFrom(int page, bool backward);
-    stTextChars hitCharacters(kwpw_page *page, kwpw_text *text);
     const PageText &selectedText(int page);
     bool startsBox(int page, QPoint point);
     // The characters between two points in reading order; null is the page's start or end.

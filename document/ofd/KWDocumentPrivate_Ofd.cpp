@@ -1,9 +1,14 @@
 #include "document/ofd/KWDocumentPrivate_Ofd.h"
 
+#include <QDeadlineTimer>
 #include <QThread>
 
 #include "base/KWLog.h"
 #include "document/model/KWDocument.h"
+
+static const int shortDrawing = 30, uiPause = 2; // milliseconds
+
+static qint64 now() { return QDeadlineTimer::current().deadline(); }
 
 KWDocumentPrivate_Ofd::KWDocumentPrivate_Ofd(KWDocument *document, kwpw_document *handle)
     : q(document)
@@ -12,6 +17,35 @@ KWDocumentPrivate_Ofd::KWDocumentPrivate_Ofd(KWDocument *document, kwpw_document
 }
 
 KWDocumentPrivate_Ofd::~KWDocumentPrivate_Ofd() { close(); }
+
+kwpw_document *KWDocumentPrivate_Ofd::handle()
+{
+    if (QThread::currentThread() == q->thread())
+        makeWay();
+    return m_handle;
+}
+
+void KWDocumentPrivate_Ofd::makeWay()
+{
+    const qint64 start = m_askedAt = now();
+    // A page stays while it is drawn: only this thread ends pages.
+    while (kwpw_page *page = m_drawing) {
+        if (m_drawingThread == q->thread())
+            return;
+        if (now() - start >= shortDrawing) {
+            m_madeWay = true;
+            kwEngine()->page_set_cookie(page, 1, 0, 0, 0, 0);
+        }
+        QThread::usleep(200);
+        m_askedAt = now();
+    }
+}
+
+void KWDocumentPrivate_Ofd::waitForWindow()
+{
+    while (now() - m_askedAt < uiPause && !m_closing)
+        QThread::usleep(200);
+}
 
 kwpw_page *KWDocumentPrivate_Ofd::getPageData(int page)
 {
@@ -124,6 +158,10 @@ KWDocumentUse::KWDocumentUse(KWDocumentPrivate_Ofd *document)
 {
     if (!document)
         return;
+    if (QThread::currentThread() == document->q->thread())
+        document->makeWay();
+    else
+        document->waitForWindow();
     {
         std::lock_guard<std::mutex> gate(document->m_gate);
         if (document->m_closing || !document->m_handle)
@@ -154,6 +192,16 @@ void KWDocumentUse::setDrawing(kwpw_page *page)
 {
     d->m_drawingThread = QThread::currentThread();
     d->m_drawing = page;
+}
+
+bool KWDocumentUse::endDrawing(bool done)
+{
+    KWDocumentPrivate_Ofd *document = d;
+    d->m_drawing = nullptr;
+    if (!document->m_madeWay.exchange(false) || done)
+        return true;
+    leave();
+    return false;
 }
 
 void KWDocumentUse::leave()

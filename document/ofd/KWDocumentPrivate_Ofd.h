@@ -15,12 +15,14 @@ class QThread;
 
 // The engine's side of an OFD or PDF document: its handle and the pages loaded so far. Managers work with
 // both on the UI thread as they like; work on another thread holds a KWDocumentUse.
+//
+// The UI thread waits for no long drawing: it breaks off the one that runs, which begins again by itself.
 class KWDocumentPrivate_Ofd {
 public:
     KWDocumentPrivate_Ofd(KWDocument *document, kwpw_document *handle);
     ~KWDocumentPrivate_Ofd();
 
-    kwpw_document *handle() const { return m_handle; } // null while closed
+    kwpw_document *handle();          // null while closed
     kwpw_page *getPageData(int page); // loaded once, kept; null outside 1 to pageCount; never free it
     void setModified(bool on);        // flag and docModifyed
     void releaseReloadPages();        // protected pages load again, after a protection was opened
@@ -32,10 +34,13 @@ public:
     // After a page edit: the kept pages move to their new numbers, 0 drops one; counts anew.
     void renumber(const std::function<int(int)> &newNumber);
     void breakOff(QThread *thread); // its drawing, when it is the one that runs
-    void close(); // breaks off the drawing that runs and waits for other threads
+    void close();                   // breaks off the drawing that runs and waits for other threads
 
 private:
     friend class KWDocumentUse;
+
+    void makeWay();       // for the UI thread
+    void waitForWindow(); // others let the UI thread go first
 
     KWDocument *q;
     std::atomic<kwpw_document *> m_handle;
@@ -49,6 +54,8 @@ private:
     std::atomic<bool> m_closing{ false };
     std::atomic<kwpw_page *> m_drawing{ nullptr };
     std::atomic<QThread *> m_drawingThread{ nullptr };
+    std::atomic<bool> m_madeWay{ false };
+    std::atomic<qint64> m_askedAt{ 0 }; // when the UI thread last needed the document
 };
 
 // Keeps the handle and the pages of a document in place for one operation, on any thread. False when no
@@ -61,7 +68,9 @@ public:
     KWDocumentUse &operator=(const KWDocumentUse &) = delete;
 
     explicit operator bool() const { return d != nullptr; }
-    void setDrawing(kwpw_page *page); // closing breaks it off; null when it is done
+    void setDrawing(kwpw_page *page); // closing breaks it off
+    // False: the UI thread broke it off. Draw again, with a new use.
+    bool endDrawing(bool done);
     // Others may use the document again; closing still waits for this use to end.
     void unlock();
 

@@ -95,18 +95,21 @@ QImage KWDocument_Ofd::draw(int page, QRectF area, double zoom)
         return image.transformed(QTransform().rotate(rotation));
 
     d->getPageData(page); // announces the page when it loads now; listeners may do as they please
-    KWDocumentUse use(d);
-    kwpw_page *data = use ? d->getPageData(page) : nullptr;
-    if (!data)
+    for (bool ended = false; !ended;) {
+        KWDocumentUse use(d);
+        kwpw_page *data = use ? d->getPageData(page) : nullptr;
+        if (!data)
+            return QImage();
+        kwpw_pixmap *pixmap = nullptr;
+        use.setDrawing(data);
+        kwEngine()->page_get_custom_pixmap(data, float(area.x()), float(area.y()), float(area.width()),
+            float(area.height()), float(zoom), float(rotation), &pixmap);
+        ended = use.endDrawing(pixmap);
+        if (pixmap)
+            image = takeImage(d->handle(), pixmap);
+    }
+    if (image.isNull())
         return QImage();
-    kwpw_pixmap *pixmap = nullptr;
-    use.setDrawing(data);
-    const kwpw_result result = kwEngine()->page_get_custom_pixmap(data, float(area.x()), float(area.y()),
-        float(area.width()), float(area.height()), float(zoom), float(rotation), &pixmap);
-    use.setDrawing(nullptr);
-    if (result != KWPW_OK || !pixmap)
-        return QImage();
-    image = takeImage(d->handle(), pixmap);
     drawWatermarks(&image, page, pageToImage(area, zoom, rotation), false);
     return image;
 }

@@ -63,8 +63,11 @@ bool KWDocument_Ofd::saveBy(const std::function<kwpw_result()> &operation)
             changeDocStatus(false);
         return true;
     }
-    // The code says no more than that it failed; what the engine met beneath it says why.
-    m_lastError = writeFailure(takeText(kwEngine()->error_message(d->handle(), KWPW_FAILED)));
+    // Most codes say no more than that it failed; what the engine met beneath it says why.
+    const bool saysWhy = result != KWPW_FAILED && result != KWPW_IN_USE;
+    m_lastError = saysWhy
+        ? QStringLiteral("文档保存失败：") + takeText(kwEngine()->error_message(d->handle(), result))
+        : writeFailure(takeText(kwEngine()->error_message(d->handle(), KWPW_FAILED)));
     return false;
 }
 

@@ -21,7 +21,9 @@ static ofd_action *newAction(const fz_link *link, const fz_link_dest *place, int
     action->dest.top = orZero(place->y);
     action->dest.right = action->dest.left + orZero(place->w);
     action->dest.bottom = action->dest.top + orZero(place->h);
-    action->dest.zoom = orZero(place->zoom) / 100;
+    // MuPDF answers 100 % for "keep the zoom" too, and hardly a link means anything else.
+    const float zoom = orZero(place->zoom);
+    action->dest.zoom = zoom == 100 ? 0 : zoom / 100;
     return action;
 }
 

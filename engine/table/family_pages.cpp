@@ -37,6 +37,14 @@ void keepRecording(kwpw_page *page)
         dropRecording(recorded.front());
 }
 
+// An empty page is a statement too: one that cannot be read must not look like it. Packages count only what
+// costs the whole content, PDF files every slip.
+void checkReadable(fz_context *ctx, const kwpw_page *page, const fz_display_list *list)
+{
+    if (page->cookie.errors > 0 && (page->ofd || fz_display_list_is_empty(ctx, list)))
+        ofd_throw(ctx, OFD_ERROR_GENERIC, "the page cannot be read");
+}
+
 fz_display_list *record(fz_context *ctx, kwpw_page *page)
 {
     fz_display_list *list = fz_new_display_list(ctx, fz_bound_page(ctx, page->page));
@@ -50,6 +58,7 @@ fz_display_list *record(fz_context *ctx, kwpw_page *page)
             fz_run_page_annots(ctx, page->page, device, fz_identity, &page->cookie);
         fz_run_page_widgets(ctx, page->page, device, fz_identity, &page->cookie);
         fz_close_device(ctx, device);
+        checkReadable(ctx, page, list);
     }
     fz_always(ctx) fz_drop_device(ctx, device);
     fz_catch(ctx)

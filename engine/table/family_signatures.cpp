@@ -314,10 +314,11 @@ int kwpw_sign_has_value(kwpw_document *doc, kwpw_sign *sign)
     return doc && sign ? KWPW_NOT_PROVIDED : KWPW_BAD_ARGUMENT;
 }
 
-// The value's own certificate once it was read, else the one that the seal lists.
+// The value's own certificate once it was read. Before that the one that the seal lists; but nobody has
+// signed what a check found to be without a signer.
 static const std::string &certificateOf(const ofd_signature *signature)
 {
-    return signature->signer.empty() ? signature->seal.certificate : signature->signer;
+    return signature->signer.empty() && !signature->crossed ? signature->seal.certificate : signature->signer;
 }
 
 const char *kwpw_sign_get_signer_name(kwpw_document *doc, kwpw_sign *sign)

@@ -192,37 +192,38 @@ void KWMainFrame::showTabMenu(int index, const QPoint &pos)
     const QPointer<IKWChildFrame> frame = frameAt(index);
     if (!frame || frame == m_home)
         return;
-    QMenu menu(this);
-    loadStyleSheet(&menu, QStringLiteral("qss/qtmenu.qss"));
-    const QAction *close = menu.addAction(QStringLiteral("关闭"));
-    const QAction *closeOthers = menu.addAction(QStringLiteral("关闭其他"));
+    QMenu *menu = newMenu(this);
+    const QAction *close = menu->addAction(QStringLiteral("关闭"));
+    const QAction *closeOthers = menu->addAction(QStringLiteral("关闭其他"));
     const int flags = frame->tabMenuFlags();
     const auto addFor = [&](int flag, const QString &text) {
-        return flags & flag ? menu.addAction(text) : nullptr;
+        return flags & flag ? menu->addAction(text) : nullptr;
     };
     if (flags & (CopyName | CopyPath | OpenFolder))
-        menu.addSeparator();
+        menu->addSeparator();
     const QAction *copyName = addFor(CopyName, QStringLiteral("复制文件名"));
     const QAction *copyPath = addFor(CopyPath, QStringLiteral("复制文件路径"));
     const QAction *openFolder = addFor(OpenFolder, QStringLiteral("打开所在文件夹"));
 
-    const QAction *chosen = menu.exec(pos);
-    if (!chosen || !frame)
-        return;
-    if (chosen == close) {
-        tabs()->removeItem(tabOf(frame));
-    } else if (chosen == closeOthers) {
-        for (int i = tabs()->count() - 1; i >= 0; --i) {
-            if (frameAt(i) != frame && frameAt(i) != m_home)
-                tabs()->removeItem(tabs()->itemAt(i));
+    connect(menu, &QMenu::triggered, this, [=](const QAction *chosen) {
+        if (!frame)
+            return;
+        if (chosen == close) {
+            tabs()->removeItem(tabOf(frame));
+        } else if (chosen == closeOthers) {
+            for (int i = tabs()->count() - 1; i >= 0; --i) {
+                if (frameAt(i) != frame && frameAt(i) != m_home)
+                    tabs()->removeItem(tabs()->itemAt(i));
+            }
+        } else if (chosen == copyName) {
+            QGuiApplication::clipboard()->setText(frame->infoText(2));
+        } else if (chosen == copyPath) {
+            QGuiApplication::clipboard()->setText(frame->infoText(3));
+        } else if (chosen == openFolder) {
+            QDesktopServices::openUrl(QUrl::fromLocalFile(QFileInfo(frame->infoText(3)).path()));
         }
-    } else if (chosen == copyName) {
-        QGuiApplication::clipboard()->setText(frame->infoText(2));
-    } else if (chosen == copyPath) {
-        QGuiApplication::clipboard()->setText(frame->infoText(3));
-    } else if (chosen == openFolder) {
-        QDesktopServices::openUrl(QUrl::fromLocalFile(QFileInfo(frame->infoText(3)).path()));
-    }
+    });
+    menu->popup(pos);
 }
 
 void KWMainFrame::onTabRemoved(int index, bool &remove)

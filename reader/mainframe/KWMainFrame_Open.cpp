@@ -16,6 +16,7 @@
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWNavigationBar.h"
 #include "ui/widgets/KWTools.h"
+#include "ui/window/EditGate.h"
 #include "ui/window/IKWAbstractFrame.h"
 #include "ui/window/IKWFixedChildFrame.h"
 #include "ui/window/IKWFramesManager.h"
@@ -163,8 +164,6 @@ bool KWMainFrame::decrypt(IKWDocument *document, const QString &path)
             || tellFailure(failure(IKWDocManager::CannotLoad, path)));
 }
 
-static const char offered[] = "offeredVersion"; // of a document: the foreign file that the user knows of
-
 // A file that another program has written since is read again when the user likes, asked once a version.
 void KWMainFrame::offerReload()
 {
@@ -172,11 +171,8 @@ void KWMainFrame::offerReload()
     IKWDocManager *documents = m_manager->docManager();
     const QPointer<IKWDocument> document = frame && documents ? documents->findDocument(frame->infoText(4))
                                                               : nullptr;
-    const QByteArray version = document ? document->foreignFile() : QByteArray();
-    if (m_embedded || QApplication::activeModalWidget() || version.isEmpty()
-        || version == document->property(offered).toByteArray())
+    if (m_embedded || QApplication::activeModalWidget() || !takeForeignFile(document))
         return;
-    document->setProperty(offered, version);
     const QString question = document->isModified()
         ? QStringLiteral("文件已被其他程序修改。重新打开后，您尚未保存的修改将丢失。\n%1")
         : QStringLiteral("文件已被其他程序修改，是否重新打开？\n%1");

@@ -1,5 +1,7 @@
 #include "seal/format/yCertificate.h"
 
+#include <algorithm>
+
 #include "base/KWText.h"
 #include "crypto/certificate_fields.h"
 #include "seal/format/ExtensionText.h"
@@ -79,7 +81,7 @@ std::string yCertificate::extensionText(const std::string &oid) const
     return text;
 }
 
-std::string yCertificate::getVersion() const { return std::to_string(m_version); }
+std::string yCertificate::getVersion() const { return std::to_string(std::min(m_version, 3)); }
 std::string yCertificate::getSerialNumber() const { return m_serialNumber; }
 std::string yCertificate::getSignatureAlgorithm() const { return oidName(m_signature); }
 

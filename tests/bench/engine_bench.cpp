@@ -1,19 +1,22 @@
 // Speed of the document engine through its table. Build with -DKW_BENCH=ON in a release build.
+#include "crypto/digest.h"
 #include "tests/engine/package_builder.h"
+#include "tests/engine/seal_maker.h"
 
 #include "engine/table/kwpw_ops.h"
 
 #include <benchmark/benchmark.h>
+#include <chrono>
 
 namespace {
 
 kwpw_ops *ops;
 
 // A page full of Chinese text over ruled lines.
-std::string textPage()
+std::string textPage(int lines = 60)
 {
     std::string objects;
-    for (int line = 0; line < 60; ++line) {
+    for (int line = 0; line < lines; ++line) {
         const std::string top = std::to_string(20 + line * 4), id = std::to_string(1000 + 2 * line);
         objects += "<ofd:TextObject ID=\"" + id + "\" Boundary=\"20 " + top
             + " 170 5\" Font=\"1\" Size=\"3\"><ofd:TextCode X=\"0\" Y=\"3\" DeltaX=\"g 49 3\">"
@@ -109,6 +112,65 @@ void openToFirstPage(benchmark::State &state)
     }
 }
 
+// Checking all signatures of a package that was just opened, next to the pure digests of its parts.
+void verify(benchmark::State &state, PackageBuilder package, int signatures)
+{
+    TestProvider provider;
+    const PackageParts parts = package.parts();
+    const std::string name = testFolder() + "/signed.ofd", &seal = provider.seal;
+    kwpw_document *doc = open(package.file("unsigned.ofd"));
+    for (int i = 0; i < signatures; ++i)
+        if (ops->sign_page(doc, provider, seal.data(), int(seal.size()), "1001", 4, 0.5f, 0.5f, 40, 40, 1))
+            abort();
+    if (ops->save_document_as(doc, name.c_str()) != KWPW_OK)
+        abort();
+    ops->close_document(doc);
+
+    using Clock = std::chrono::steady_clock;
+    Clock::duration checking = {}, digesting = {};
+    for (auto _ : state) {
+        const Clock::time_point begin = Clock::now();
+        doc = open(name);
+        for (kwpw_sign *sign = ops->get_sign_list(doc); sign; sign = ops->sign_get_next(doc, sign))
+            if (ops->verify_signature(doc, provider, sign, 0) != KWPW_OK)
+                abort();
+        ops->close_document(doc);
+        const Clock::time_point end = Clock::now();
+        state.PauseTiming();
+        for (const auto &part : parts)
+            benchmark::DoNotOptimize(digest_of("SM3", der_from(part.second)));
+        checking += end - begin;
+        digesting += Clock::now() - end;
+        state.ResumeTiming();
+    }
+    state.counters["times_sm3"] = double(checking.count()) / double(digesting.count());
+}
+
+PackageBuilder pages(int count, const std::string &objects)
+{
+    PackageBuilder package;
+    for (int i = 0; i < count; ++i)
+        package.page(objects);
+    return package;
+}
+
+void verify200MB(benchmark::State &state)
+{
+    PackageBuilder package = pages(1, "");
+    std::string noise(2 << 20, '\0');
+    for (int i = 0; i < 100; ++i) {
+        for (char &c : noise)
+            c = char(rand());
+        package.part("Doc_0/Res/" + std::to_string(i) + ".png", noise);
+    }
+    verify(state, package, 1);
+}
+void verify10000Parts(benchmark::State &state) { verify(state, pages(10000, textPage(8)), 1); }
+void verify30Signatures(benchmark::State &state) { verify(state, pages(1000, textPage()), 30); }
+
+BENCHMARK(verify200MB)->Unit(benchmark::kMillisecond);
+BENCHMARK(verify10000Parts)->Unit(benchmark::kMillisecond);
+BENCHMARK(verify30Signatures)->Unit(benchmark::kMillisecond);
 BENCHMARK(showOfdPage)->Unit(benchmark::kMicrosecond);
 BENCHMARK(showSamePageAsPdf)->Unit(benchmark::kMicrosecond);
 BENCHMARK(showPageAgain)->Unit(benchmark::kMicrosecond);

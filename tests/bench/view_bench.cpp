@@ -1,5 +1,6 @@
 // How the page view keeps up with a reader: the first page, then 300 pages with the wheel held, a notch after
-// the other at 60 frames a second. Beside it the time that drawing these pages takes alone.
+// the other at 60 frames a second; the memory that this takes, and the longest event. Beside it the time that
+// drawing these pages takes alone, and that of a search through all of them.
 // `view-bench [FILE]`; run it with QT_QPA_PLATFORM=offscreen or on a screen.
 #include <QApplication>
 #include <QElapsedTimer>
@@ -48,11 +49,39 @@ bool showsText(KWDocViewScene *view)
 
 double milliseconds(const QElapsedTimer &time) { return time.nsecsElapsed() / 1e6; }
 
+int residentMegabytes()
+{
+    QFile file("/proc/self/statm");
+    file.open(QIODevice::ReadOnly);
+    return file.readAll().split(' ').value(1).toInt() / 256; // pages of 4 KB
+}
+
+// Tells how long single events take.
+class Application : public QApplication {
+public:
+    using QApplication::QApplication;
+
+    bool notify(QObject *receiver, QEvent *event) override
+    {
+        QElapsedTimer time;
+        time.start();
+        const bool done = QApplication::notify(receiver, event);
+        if (milliseconds(time) > longest) {
+            longest = milliseconds(time);
+            kind = event->type();
+        }
+        return done;
+    }
+
+    double longest = 0;
+    int kind = 0;
+};
+
 } // namespace
 
 int main(int argc, char **argv)
 {
-    QApplication application(argc, argv);
+    Application application(argc, argv);
     QTemporaryDir folder;
     const QString path = argc > 1 ? application.arguments()[1] : book(folder.path());
     void *library = nullptr;
@@ -74,6 +103,8 @@ int main(int argc, char **argv)
         application.processEvents(QEventLoop::WaitForMoreEvents, 5);
     printf("first page of %d: %.0f ms\n", document->pageCount(), milliseconds(time));
 
+    const int before = residentMegabytes();
+    application.longest = 0;
     QVector<double> frames;
     QElapsedTimer run;
     run.start();
@@ -91,6 +122,13 @@ int main(int argc, char **argv)
     std::sort(frames.begin(), frames.end());
     printf("scrolling: %d frames in %.0f ms; a frame takes %.1f ms, 99 of 100 below %.1f, the longest %.1f\n",
         frames.size(), length, frames[frames.size() / 2], frames[frames.size() * 99 / 100], frames.last());
+
+    printf("longest event: %.1f ms (type %d); memory: %d MB, %d before scrolling\n", application.longest,
+        application.kind, residentMegabytes(), before);
+
+    run.restart();
+    view.findText("no page has this text", false, false, false);
+    printf("searching all pages: %.0f ms\n", milliseconds(run));
 
     view.setDocument(nullptr);
     run.restart();

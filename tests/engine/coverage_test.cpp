@@ -107,6 +107,15 @@ TEST(Coverage, WhatASealLeavesOpenIsToldApart)
     Names names = namesOf(parts, {});
     names.emplace_back("/OFD.xml");
     EXPECT_EQ(verdictOf(provider, sealed(provider, parts, names)), "0 0 090 ");
+    partOf(parts, "OFD.xml") = replaced(partOf(parts, "OFD.xml"), "</ofd:DocBody>",
+        "<ofd:Versions><ofd:Version ID=\"1\" Index=\"1\" Current=\"true\" BaseLoc=\"V.xml\"/></ofd:Versions>"
+        "</ofd:DocBody>");
+    parts.emplace_back("V.xml",
+        PackageBuilder::root("DocVersion")
+            + "<ofd:DocRoot>Doc_0/Document.xml</ofd:DocRoot></ofd:DocVersion>");
+    EXPECT_EQ(verdictOf(provider, sealed(provider, parts, names)), partly);
+    names.emplace_back("/V.xml");
+    EXPECT_EQ(verdictOf(provider, sealed(provider, parts, names)), "0 0 090 ");
 }
 
 TEST(Coverage, HabitsOfOtherProgramsAreNoFault)

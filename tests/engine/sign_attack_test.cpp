@@ -119,6 +119,8 @@ TEST(SignAttack, NobodyPaintsOverASignedPage)
         EXPECT_EQ(colorAt(inked, 1, 40, 40), "900"); // the cross
         EXPECT_EQ(colorAt(inked, 2, 120, 160), "090");
         EXPECT_EQ(inked.verify(provider).substr(0, 2), "0 ");
+        const char *signer = kwpw_sign_get_signer_name(inked, kwpw_get_last_sign(inked));
+        EXPECT_EQ(signer == nullptr, value.empty());
     }
 }
 

@@ -1,7 +1,6 @@
 #include "crypto/digest.h"
 #include "crypto/pdf_value.h"
-#include "tests/engine/package_builder.h"
-#include "tests/engine/seal_maker.h"
+#include "tests/engine/signed_document.h"
 
 #include <gtest/gtest.h>
 
@@ -103,13 +102,14 @@ TEST(SignatureValue, CertificatesWithoutReadableDatesAreNeverValid)
     }
 }
 
+static const std::string reply = "ts -reply -queryfile query -config tsa.cnf -section t -signer cert.pem "
+                                 "-inkey "
+                                 "key.pem -tspolicy 1.2.3.4 -out reply";
+
 // A timestamp counts for one signature value only.
 TEST(SignatureValue, TimestampsBelongToTheirSignature)
 {
     openssl("ts -query -data data -sha256 -cert -out query", "query");
-    const std::string reply = "ts -reply -queryfile query -config tsa.cnf -section t -signer cert.pem -inkey "
-                              "key.pem "
-                              "-tspolicy 1.2.3.4 -out reply";
     for (const std::string &token : { openssl(reply, "reply"), openssl(reply + " -token_out", "reply") }) {
         timestamp_info info;
         EXPECT_EQ(timestamp_verify(der_from(token), der_from("signed data"), &info), SES_VALID);
@@ -134,4 +134,33 @@ TEST(SignatureValue, TimestampsBelongToTheirSignature)
         changed.replace(changed.find("\x17\x0d") + 2, 2, "49"); // its certificate begins later
         EXPECT_EQ(timestamp_verify(der_from(changed), der_from("signed data"), &info), SES_UNTRUSTED);
     }
+}
+
+TEST(SignatureValue, OnlyTrustedAuthoritiesStamp)
+{
+    TestProvider provider;
+    Signed document(threePages().file());
+    ASSERT_EQ(document.sign(provider), KWPW_OK);
+    PackageParts parts = partsOf(document.save());
+    std::string &value = partOf(parts, std::string(place) + "SignedValue.dat");
+    ses_signature signature;
+    ASSERT_TRUE(ses_read_signature(der_from(value), &signature));
+    openssl("version >/dev/null", "data");
+    std::ofstream(testFolder() + "/openssl/value") << signature.signature.text();
+    openssl("ts -query -data value -sha256 -cert -out query", "query");
+    const std::string token = openssl(reply + " -token_out", "reply");
+    der_element whole;
+    ASSERT_TRUE(der_reader(der_from(value)).next(&whole));
+    value = der_wrap(DER_SEQUENCE, whole.content.text() + der_wrap(DER_CONTEXT, der_bits(token)));
+
+    Signed stamped(writeFile("stamped.ofd", zipOf(parts)));
+    const auto state = [&] {
+        EXPECT_EQ(stamped.verify(provider), "0");
+        return kwpw_sign_get_timestamp_state(stamped, kwpw_get_sign_list(stamped));
+    };
+    EXPECT_EQ(state(), SES_UNTRUSTED);
+    provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 409; };
+    EXPECT_EQ(state(), SES_UNTRUSTED);
+    provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
+    EXPECT_EQ(state(), SES_VALID);
 }

@@ -338,19 +338,24 @@ TEST_F(DocumentWindow, whatOtherProgramsWroteIsNotReplacedUnasked)
 {
     IKWFixedChildFrame *frame = openPages(2);
     const QString path = folder.filePath("a.ofd");
+    const auto save = [&] { frame->ribbonBar()->findChild<QAbstractButton *>("quick_access_save")->click(); };
+    const auto replace = [&] {
+        QFile::remove(path);
+        write("a.ofd", ofdOf({ "1", "2", "3", "4" }));
+    };
     const auto pages = [&] { return kwGlobal()->docManager()->filePageCount(path); };
     ASSERT_TRUE(frame->getDoc()->movePage(2, 1));
-    write("a.ofd", ofdOf({ "1", "2", "3", "4" }));
+    replace();
     answerNext("CancelBtn");
-    click(frame, "quick_access_save");
+    save();
     EXPECT_TRUE(answersCame(1));
     EXPECT_EQ(pages(), 4);
     answerNext("NoBtn");
-    click(frame, "quick_access_save");
+    save();
     EXPECT_TRUE(answersCame(2));
     EXPECT_EQ(pages(), 2);
 
-    write("a.ofd", ofdOf({ "1", "2", "3", "4" }));
+    replace();
     QPointer<IKWFixedChildFrame> before = frame;
     answerNext("YesBtn");
     QEvent activate(QEvent::WindowActivate);

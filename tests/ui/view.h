@@ -2,6 +2,9 @@
 #ifndef TESTS_UI_VIEW_H
 #define TESTS_UI_VIEW_H
 
+#include <functional>
+#include <memory>
+
 #include <gtest/gtest.h>
 
 #include <QApplication>

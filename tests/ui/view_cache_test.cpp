@@ -21,7 +21,7 @@ PageResult picture(int number, QRect part)
 
 TEST(ViewCache, AsksForTheTilesThatItLacks)
 {
-    KWDocViewPageCached cache(1 << 30);
+    KWDocViewPageCached cache;
     EXPECT_EQ(cache.missing(1, QRect(5, 999, 10, 1), page), QRect(0, 0, 1000, 1000));
     EXPECT_EQ(cache.missing(1, QRect(5, 999, 10, 2), page), QRect(0, 0, 1000, 2000));
     cache.insert(picture(1, QRect(0, 1000, 1000, 1000)));
@@ -36,17 +36,22 @@ TEST(ViewCache, AsksForTheTilesThatItLacks)
     EXPECT_EQ(shown, 1) << "the old picture stands in";
 }
 
-TEST(ViewCache, ForgetsWhatWasNotShownForLongest)
+TEST(ViewCache, ForgetsWhatNoViewShowedForLongest)
 {
-    KWDocViewPageCached cache(12 << 20); // three tiles
+    TileBudget budget{ 16 << 20, 0, 0, {} }; // four tiles
+    KWDocViewPageCached cache(&budget), hidden(&budget);
+    const QRect top(0, 0, 1000, 1000);
+    hidden.beginPaint();
+    hidden.insert(picture(1, top));
+    hidden.show(1, page, page);
     for (int number = 1; number <= 3; ++number)
-        cache.insert(picture(number, QRect(0, 0, 1000, 1000)));
+        cache.insert(picture(number, top));
     cache.beginPaint();
     cache.show(1, page, page);
-    cache.insert(picture(4, QRect(0, 0, 1000, 1000)));
-    EXPECT_LE(cache.size(), 12 << 20);
-    const QRect top(0, 0, 1000, 1000);
+    cache.insert(picture(4, top));
+    EXPECT_LE(budget.size, budget.capacity);
     EXPECT_TRUE(cache.missing(1, top, page).isEmpty()) << "it is on the screen";
     EXPECT_FALSE(cache.missing(2, top, page).isEmpty());
     EXPECT_TRUE(cache.missing(4, top, page).isEmpty());
+    EXPECT_TRUE(hidden.missing(1, top, page).isEmpty()) << "a hidden tab keeps what it shows";
 }

@@ -1,8 +1,10 @@
 #include "tests/ui/view.h"
 
 #include <QSignalSpy>
+#include <QTimer>
 
 #include "ui/view/ViewLayer.h"
+#include "ui/widgets/KWDialog.h"
 
 namespace {
 
@@ -67,4 +69,25 @@ TEST(ViewLayer, ComesFromOutsideInOneLine)
 
     drag(&view, QPoint(300, 300), QPoint(300, 100)); // what the layer leaves, the hand gets
     EXPECT_EQ(view.verticalScrollBar()->value(), 200);
+}
+
+TEST(ViewMenus, OutliveNeitherTheirViewNorTheirDocument)
+{
+    auto view = std::make_unique<View>(pdfOf(pages(1)));
+    for (int mode : { HandTool, TextTool }) {
+        view->setMouseMode(mode);
+        QTest::mouseClick(view->viewport(), Qt::RightButton, {}, QPoint(300, 300));
+        EXPECT_TRUE(QApplication::activePopupWidget());
+    }
+    view.reset(); // the tab is closed by a key
+    EXPECT_FALSE(QApplication::activePopupWidget());
+}
+
+TEST(ViewMenus, ADialogSaysNoWhenItsParentGoes)
+{
+    auto *parent = new QWidget;
+    parent->show();
+    QTimer::singleShot(50, [parent] { delete parent; });
+    KWDialog dialog(parent);
+    EXPECT_EQ(dialog.exec(), QDialog::Rejected);
 }

@@ -13,7 +13,7 @@
 
 namespace {
 
-// Three pages; the first bears a square that leads to the third.
+// The first page bears a square that leads to the third; the fourth is missing.
 QByteArray ofdWithLink()
 {
     const auto part = [](const QByteArray &name, const QByteArray &content) {
@@ -38,7 +38,8 @@ QByteArray ofdWithLink()
                 "<ofd:CommonData><ofd:MaxUnitID>99</ofd:MaxUnitID><ofd:PageArea><ofd:PhysicalBox>0 0 210 297"
                 "</ofd:PhysicalBox></ofd:PageArea></ofd:CommonData><ofd:Pages><ofd:Page ID=\"1\" "
                 "BaseLoc=\"1.xml\"/>"
-                "<ofd:Page ID=\"2\" BaseLoc=\"2.xml\"/><ofd:Page ID=\"3\" BaseLoc=\"2.xml\"/></ofd:Pages>") },
+                "<ofd:Page ID=\"2\" BaseLoc=\"2.xml\"/><ofd:Page ID=\"3\" BaseLoc=\"2.xml\"/>"
+                "<ofd:Page ID=\"4\" BaseLoc=\"lost.xml\"/></ofd:Pages>") },
         { "1.xml", part("Page", link) }, { "2.xml", part("Page", "") } });
 }
 
@@ -164,6 +165,9 @@ TEST(View, TextIsSelectedByLinesAndCopiedWhenAllowed)
         QTest::keyClick(&view, Qt::Key_C, Qt::ControlModifier);
         EXPECT_EQ(clipboard->text().toStdString(), "first line of 1\nsecond line of 1");
     }
+    QTest::mouseDClick(view.viewport(), Qt::LeftButton, {}, at(55, 23));
+    QTest::keyClick(&view, Qt::Key_C, Qt::ControlModifier);
+    EXPECT_EQ(clipboard->text().toStdString(), "line") << "a double click takes a word";
     view.doc->setDocProperty("PermsExport", false);
     clipboard->setText("as it was");
     QTest::keyClick(&view, Qt::Key_C, Qt::ControlModifier);
@@ -247,6 +251,10 @@ TEST(View, PlacesOfTheDocumentAreShown)
     EXPECT_EQ(view.currentPage(), 6);
     EXPECT_EQ(view.zoomMode(), 3);
     EXPECT_TRUE(QTest::qWaitFor([&] { return view.visiblePageRect(6).size() == view.pageRect(6).size(); }));
+    view.doc->setScale(2);
+    view.gotoPage(7, -1, 1500);
+    view.setZoomMode(3);
+    EXPECT_EQ(view.visiblePageRect(7).size(), view.pageRect(7).size()) << "one page, not halves of two";
 }
 
 class ViewLinks : public testing::TestWithParam<const char *> { };
@@ -269,6 +277,7 @@ TEST_P(ViewLinks, AreFoundUnderThePointerAndFollowed)
         EXPECT_EQ(view.viewport()->cursor().shape(), Qt::PointingHandCursor);
         QTest::mouseClick(view.viewport(), Qt::LeftButton, {}, link);
         EXPECT_EQ(view.currentPage(), 3);
+        EXPECT_FLOAT_EQ(view.doc->scale(), 0.6f);
         const QPointF target = view.pagePointToViewport(3, QPointF(1, 100 * 96 / 25.4));
         EXPECT_TRUE(view.viewport()->rect().adjusted(-2, -2, 2, 2).contains(target.toPoint())) << rotation;
         hover(QPoint(1, 1));
@@ -277,6 +286,44 @@ TEST_P(ViewLinks, AreFoundUnderThePointerAndFollowed)
 }
 
 INSTANTIATE_TEST_SUITE_P(Kinds, ViewLinks, testing::Values("ofd", "pdf"));
+
+TEST(View, APageThatCannotBeReadSaysSo)
+{
+    View view(ofdWithLink(), "ofd");
+    const auto says = [&](int page) {
+        view.gotoPage(page);
+        QTest::qWait(200);
+        const QRect shown = view.pageRect(page).translated(0, -view.verticalScrollBar()->value());
+        const QImage middle = view.seen().copy((shown & view.viewport()->rect()).adjusted(50, 50, -50, -50));
+        const QRgb white = QColor(Qt::white).rgb();
+        for (int y = 0; y < middle.height(); ++y)
+            for (int x = 0; x < middle.width(); ++x)
+                if (middle.pixel(x, y) != white)
+                    return true;
+        return false;
+    };
+    EXPECT_FALSE(says(2)) << "this one is empty";
+    EXPECT_TRUE(says(4));
+}
+
+TEST(View, FollowsEditsOfThePages)
+{
+    View view(pdfOf(pages(9)));
+    const auto colourOf = [&](int page) {
+        return view.seen().pixel(view.pagePointToViewport(page, QPointF(20, 20)).toPoint());
+    };
+    view.gotoPage(5);
+    ASSERT_TRUE(QTest::qWaitFor([&] { return colourOf(5) == pageColor(5); }));
+    ASSERT_TRUE(view.doc->deletePage(2));
+    EXPECT_EQ(view.currentPage(), 4) << "the same page is on the screen";
+    EXPECT_TRUE(QTest::qWaitFor([&] { return colourOf(4) == pageColor(5); }));
+    ASSERT_TRUE(view.doc->deletePage(4));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return colourOf(4) == pageColor(6); }));
+    ASSERT_TRUE(view.doc->movePage(4, 5));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return colourOf(4) == pageColor(7); }));
+    ASSERT_TRUE(view.doc->insertPage(1, QSizeF(210, 297)));
+    EXPECT_EQ(view.currentPage(), 5);
+}
 
 TEST(View, SealFollowsThePointerInItsSize)
 {

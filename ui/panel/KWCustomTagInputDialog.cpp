@@ -37,8 +37,8 @@ void KWCustomTagInputDialog::accept()
     const QString text = name();
     const bool bad = text.contains(QLatin1Char(' ')) || (!text.isEmpty() && text[0] >= '0' && text[0] <= '9');
     if (m_validate && bad)
-        KWMessageBox::showMessage(
-            this, QStringLiteral("内容不符合要求"), QStringLiteral("内容首字母为数字或者包含空格"), 0x400, 1);
+        KWMessageBox::showMessage(this, QStringLiteral("内容不符合要求"),
+            QStringLiteral("内容首字母为数字或者包含空格"), KWMessageBox::Ok, KWMessageBox::Information);
     else
         KWDialog::accept();
 }

@@ -1,5 +1,7 @@
 #include "ui/panel/KWOutLineView.h"
 
+#include <functional>
+
 #include <QMenu>
 #include <QPointer>
 
@@ -93,37 +95,40 @@ void KWOutLineView::onCustomContextMenuRequested(const QPoint &pos)
     if (item)
         m_tree->setCurrentItem(item);
 
-    QMenu menu(this);
-    loadStyleSheet(&menu, QStringLiteral("qss/qtmenu.qss"));
-    const auto action = [&](bool offered, const char *text) {
-        return offered ? menu.addAction(QString::fromUtf8(text)) : nullptr;
+    QMenu *menu = newMenu(this);
+    const auto offer = [&](const char *text, const std::function<void()> &edit) {
+        menu->addAction(
+            QString::fromUtf8(text), this, [this, edit, asked = QPointer<IKWDocument>(document())] {
+                const QPointer<KWOutLineView> alive(this);
+                if (asked && mayEdit(scene()->mainWindow(), asked) && alive && asked == document())
+                    edit();
+            });
     };
-    const QAction *addDown = action(true, item ? "添加子节点" : "添加节点");
-    const QAction *addPrev = action(item, "插入同级上节点");
-    const QAction *addNext = action(item, "插入同级下节点");
-    const QAction *remove = action(item, "删除节点");
-    const QAction *tie = action(item, "关联");
-    const QPointer<IKWDocument> asked = document();
-    const QAction *chosen = menu.exec(m_tree->viewport()->mapToGlobal(pos));
-    if (!chosen || !asked || !mayEdit(scene()->mainWindow(), asked) || asked != document())
-        return;
-    if (chosen == tie)
-        return relocate(entry);
-    if (chosen == remove) {
-        if (entry->remove())
-            delete item;
-        return;
+    offer(item ? "添加子节点" : "添加节点", [=] { addEntry(entry, item, &IKWDocOutline::addDown); });
+    if (item) {
+        offer("插入同级上节点", [=] { addEntry(entry, item, &IKWDocOutline::addPrev); });
+        offer("插入同级下节点", [=] { addEntry(entry, item, &IKWDocOutline::addNext); });
+        offer("删除节点", [=] {
+            if (entry->remove())
+                delete item;
+        });
+        offer("关联", [=] { relocate(entry); });
     }
+    menu->popup(m_tree->viewport()->mapToGlobal(pos));
+}
+
+void KWOutLineView::addEntry(
+    IKWDocOutline *entry, QTreeWidgetItem *item, IKWDocOutline *(IKWDocOutline::*add)(const QString &))
+{
+    const QPointer<KWOutLineView> alive(this);
+    const QPointer<IKWDocument> asked = document();
     KWCustomTagInputDialog dialog(false, this);
-    if (dialog.exec() != QDialog::Accepted || asked != document() || !asked)
+    if (dialog.exec() != QDialog::Accepted || !alive || !asked || asked != document())
         return;
-    IKWDocOutline *added = chosen == addDown ? entry->addDown(dialog.name())
-        : chosen == addPrev                  ? entry->addPrev(dialog.name())
-        : chosen == addNext                  ? entry->addNext(dialog.name())
-                                             : nullptr;
+    IKWDocOutline *added = (entry->*add)(dialog.name());
     if (!added)
         return;
-    QTreeWidgetItem *above = chosen == addDown ? item : item->parent();
+    QTreeWidgetItem *above = add == &IKWDocOutline::addDown ? item : item->parent();
     if (!above)
         above = m_tree->invisibleRootItem();
     m_tree->setCurrentItem(insertItem(above, qBound(0, added->indexInParent(), above->childCount()), added));

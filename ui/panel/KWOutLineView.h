@@ -24,6 +24,8 @@ private:
     void addChildren(IKWDocOutline *entry, QTreeWidgetItem *item);
     QTreeWidgetItem *insertItem(QTreeWidgetItem *parent, int index, IKWDocOutline *entry);
     void relocate(IKWDocOutline *entry); // to what the page view shows
+    void addEntry(IKWDocOutline *entry, QTreeWidgetItem *item,
+        IKWDocOutline *(IKWDocOutline::*add)(const QString &title)); // asks for the title
 
     KWTreeWidget *m_tree;
 };

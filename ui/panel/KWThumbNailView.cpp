@@ -54,6 +54,8 @@ void KWThumbNailView::refreshView()
             connect(m_shown, &IKWDocument::rotateChanged, this, &KWThumbNailView::refreshView);
             for (auto changed : { &IKWDocument::insertPageFinished, &IKWDocument::removePageFinished })
                 connect(m_shown, changed, this, &KWThumbNailView::refreshView, Qt::QueuedConnection);
+            connect(m_shown, &IKWDocument::movePageFinished, this, &KWThumbNailView::refreshView,
+                Qt::QueuedConnection);
         }
     }
     ++m_version;
@@ -201,8 +203,6 @@ void KWThumbNailView::movePage(int row, int gap)
 {
     const int from = row + 1, to = gap + (row > gap ? 1 : 0);
     if (gap >= 0 && from != to && mayEdit(scene()->mainWindow(), m_shown) && m_shown->movePage(from, to)) {
-        scene()->reloadPageSizes();
-        refreshView();
         IKWChildFrame *frame = scene()->mainWindow() ? scene()->mainWindow()->currentChildFrame() : nullptr;
         if (frame)
             frame->invoke(QStringLiteral("updateRibbons"), { 8 });

@@ -106,7 +106,8 @@ public:
     virtual void unselectSignature() = 0;
     // clears; with select, then selects all of that enAnnotType
     virtual void selectAnnotsByType(int annotType, bool select) = 0;
-    // 0 found and shown, 1 none, 2 no further one (the next call starts over), -1 no document
+    // 0 found and shown, 1 none, 2 no further one (the next call starts over), 3 stopped by the user, -1 no
+    // document
     virtual int findText(const QString &text, bool wholeWord, bool caseSensitive, bool backward) = 0;
     virtual bool lockView() = 0; // no mouse, no wheel
     virtual bool unlockView() = 0;

@@ -1,6 +1,5 @@
 #include "ui/view/KWDocViewHand.h"
 
-#include "document/IKWDocActionManager.h"
 #include "ui/view/KWDocViewScene_p.h"
 
 KWDocViewHand::KWDocViewHand(KWDocViewScene *view)
@@ -40,8 +39,7 @@ void KWDocViewHand::lookUnder(QPoint place)
 
 int KWDocViewHand::under(int page, QPointF point)
 {
-    IKWDocActionManager *actions = document()->actionManager();
-    if (actions && actions->hasAction(point.x(), point.y(), page))
+    if (!m_scene->d->actionsAt(page, point).isEmpty())
         return HandOverLink;
     return m_scene->d->isLockAt(page, point) ? HandOverItem : HandTool;
 }
@@ -56,8 +54,10 @@ bool KWDocViewHand::mousePress(QMouseEvent *event)
     const int page = view()->pageAt(event->pos());
     const QPointF point = view()->viewportToPagePoint(page, event->pos());
     if (view()->mouseMode() == HandOverLink) {
-        for (const stActionInfo &action : document()->actionManager()->getAction(point.x(), point.y(), page))
-            view()->performAction(action);
+        const QPointer<KWDocViewHand> alive(this); // an action may ask the user
+        for (const stActionInfo &action : m_scene->d->actionsAt(page, point))
+            if (alive)
+                view()->performAction(action);
     } else if (view()->mouseMode() == HandOverItem && m_scene->d->isLockAt(page, point)) {
         if (m_scene->openProtectedPages())
             view()->reloadPages(-1);

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-static qint64 sizeOf(const KWDocViewPageCached::Level &level)
+static qint64 bytesOf(const KWDocViewPageCached::Level &level)
 {
     qint64 size = 0;
     for (const PageTile &tile : level.tiles)
@@ -22,10 +22,65 @@ static QRect gridOf(const QRect &wanted, const QRect &whole)
         & whole;
 }
 
+TileBudget *TileBudget::ofAllViews()
+{
+    static TileBudget budget{ 96 << 20, 0, 0, {} };
+    return &budget;
+}
+
+void TileBudget::trim()
+{
+    while (size > capacity) {
+        KWDocViewPageCached::Level *from = nullptr;
+        PageTile *oldest = nullptr;
+        for (KWDocViewPageCached *cache : caches) {
+            KWDocViewPageCached::Level *level = nullptr;
+            PageTile *tile = cache->oldest(&level);
+            if (tile && (!oldest || tile->shown < oldest->shown)) {
+                oldest = tile;
+                from = level;
+            }
+        }
+        if (!oldest)
+            return; // all of it is on the screen
+        size -= oldest->image.sizeInBytes();
+        from->tiles.removeAt(int(oldest - from->tiles.data()));
+    }
+}
+
+KWDocViewPageCached::KWDocViewPageCached(TileBudget *budget)
+    : m_budget(budget)
+{
+    m_budget->caches.append(this);
+}
+
+KWDocViewPageCached::~KWDocViewPageCached()
+{
+    clear();
+    m_budget->caches.removeOne(this);
+}
+
 void KWDocViewPageCached::drop(Level *level)
 {
-    m_size -= sizeOf(*level);
+    m_budget->size -= bytesOf(*level);
     *level = Level();
+}
+
+qint64 KWDocViewPageCached::sizeOf(const QRect &wanted, const QRect &whole)
+{
+    const QRect grid = gridOf(wanted, whole);
+    return qint64(grid.width()) * grid.height() * 4;
+}
+
+bool KWDocViewPageCached::hasRoomFor(qint64 size) const
+{
+    for (const KWDocViewPageCached *cache : qAsConst(m_budget->caches))
+        for (const Page &page : cache != this ? cache->m_pages : QMap<int, Page>())
+            for (const Level *level : { &page.preview, &page.before, &page.now })
+                for (const PageTile &tile : level->tiles)
+                    if (tile.shown >= cache->m_painted)
+                        size += tile.image.sizeInBytes();
+    return size <= m_budget->capacity;
 }
 
 void KWDocViewPageCached::insert(const PageResult &result)
@@ -42,14 +97,14 @@ void KWDocViewPageCached::insert(const PageResult &result)
         const auto same = std::find_if(level.tiles.begin(), level.tiles.end(),
             [&](const PageTile &other) { return other.rect.topLeft() == tile.rect.topLeft(); });
         if (same != level.tiles.end()) {
-            m_size -= same->image.sizeInBytes();
+            m_budget->size -= same->image.sizeInBytes();
             level.tiles.erase(same);
         }
         level.tiles.append(tile);
-        level.tiles.last().shown = m_clock;
-        m_size += tile.image.sizeInBytes();
+        level.tiles.last().shown = m_budget->clock;
+        m_budget->size += tile.image.sizeInBytes();
     }
-    trim();
+    m_budget->trim();
 }
 
 void KWDocViewPageCached::standIn(Page *page)
@@ -78,8 +133,10 @@ void KWDocViewPageCached::zoomChanged()
 
 void KWDocViewPageCached::clear()
 {
+    for (Page &page : m_pages)
+        for (Level *level : { &page.preview, &page.before, &page.now })
+            drop(level);
     m_pages.clear();
-    m_size = 0;
 }
 
 bool KWDocViewPageCached::hasPreview(int page) const
@@ -113,33 +170,26 @@ QVector<KWDocViewPageCached::Level> KWDocViewPageCached::show(
     if (!missing(number, wanted, whole).isEmpty()) {
         for (Level *level : { &page->preview, &page->before }) {
             for (PageTile &tile : level->tiles)
-                tile.shown = m_clock;
+                tile.shown = m_budget->clock;
             levels.append(*level);
         }
     }
     for (PageTile &tile : page->now.tiles)
         if (tile.rect.intersects(wanted))
-            tile.shown = m_clock;
+            tile.shown = m_budget->clock;
     levels.append(page->now);
     return levels;
 }
 
-void KWDocViewPageCached::trim()
+PageTile *KWDocViewPageCached::oldest(Level **of)
 {
-    while (m_size > m_capacity) {
-        Level *from = nullptr;
-        int oldest = 0;
-        for (Page &page : m_pages)
-            for (Level *level : { &page.preview, &page.before, &page.now })
-                for (int i = 0; i < level->tiles.size(); ++i)
-                    if (level->tiles[i].shown < m_clock
-                        && (!from || level->tiles[i].shown < from->tiles[oldest].shown)) {
-                        from = level;
-                        oldest = i;
-                    }
-        if (!from)
-            return; // all of it is on the screen
-        m_size -= from->tiles[oldest].image.sizeInBytes();
-        from->tiles.removeAt(oldest);
-    }
+    PageTile *found = nullptr;
+    for (Page &page : m_pages)
+        for (Level *level : { &page.preview, &page.before, &page.now })
+            for (PageTile &tile : level->tiles)
+                if (tile.shown < m_painted && (!found || tile.shown < found->shown)) {
+                    found = &tile;
+                    *of = level;
+                }
+    return found;
 }

@@ -1,5 +1,6 @@
 // The pictures of pages that the view has at hand: tiles at the present zoom, older ones that stand in until
-// then, and a small picture of each page. What was not shown for the longest time goes first.
+// then, and a small picture of each page. All views share one budget: what was not shown for the longest time
+// goes first, and what a view showed last stays, also while another tab hides it.
 #ifndef UI_VIEW_KWDOCVIEWPAGECACHED_H
 #define UI_VIEW_KWDOCVIEWPAGECACHED_H
 
@@ -10,6 +11,18 @@
 #include "base/KWExport.h"
 #include "ui/view/PageRenderer.h"
 
+class KWDocViewPageCached;
+
+// On the UI thread only.
+struct KW_EXPORT TileBudget {
+    static TileBudget *ofAllViews();
+    void trim();
+
+    qint64 capacity, size = 0;
+    quint64 clock = 0; // of what was shown when
+    QVector<KWDocViewPageCached *> caches;
+};
+
 class KW_EXPORT KWDocViewPageCached {
 public:
     struct Level { // pictures of one page at one zoom
@@ -17,10 +30,10 @@ public:
         QVector<PageTile> tiles;
     };
 
-    explicit KWDocViewPageCached(qint64 capacity)
-        : m_capacity(capacity)
-    {
-    }
+    explicit KWDocViewPageCached(TileBudget *budget = TileBudget::ofAllViews());
+    ~KWDocViewPageCached();
+    KWDocViewPageCached(const KWDocViewPageCached &) = delete;
+    KWDocViewPageCached &operator=(const KWDocViewPageCached &) = delete;
 
     void insert(const PageResult &result);
     void outdate(int page); // the page shows something else now; 0: all of them. What is there stands in
@@ -31,12 +44,15 @@ public:
     bool hasPreview(int page) const;
     // The part of `wanted` that no current tile covers, on the grid of tiles.
     QRect missing(int page, const QRect &wanted, const QRect &whole) const;
-    void beginPaint() { ++m_clock; } // tiles shown from now on stay until the next one
+    static qint64 sizeOf(const QRect &wanted, const QRect &whole); // of the tiles that show it
+    bool hasRoomFor(qint64 size) const;                            // beside what other views show
+    void beginPaint() { m_painted = ++m_budget->clock; } // tiles shown from now on stay until the next one
     // The small picture first, then what stands in, the current tiles last.
     QVector<Level> show(int page, const QRect &wanted, const QRect &whole);
-    qint64 size() const { return m_size; }
 
 private:
+    friend struct TileBudget;
+
     struct Page {
         Level preview, before, now;
         bool previewOutdated = false;
@@ -44,11 +60,12 @@ private:
 
     void drop(Level *level);
     void standIn(Page *page); // its present tiles, until new ones are there
-    void trim();
+    // The tile that was not shown for the longest time; null when all are on the screen.
+    PageTile *oldest(Level **level);
 
+    TileBudget *m_budget;
     QMap<int, Page> m_pages;
-    qint64 m_capacity, m_size = 0;
-    quint64 m_clock = 0;
+    quint64 m_painted = 0;
 };
 
 #endif

@@ -7,17 +7,15 @@
 #include "ui/view/KWDocViewModAnnot.h"
 #include "ui/view/KWDocViewObject.h"
 #include "ui/view/KWDocViewScene_p.h"
+#include "ui/view/KWDocViewSearch.h"
 #include "ui/view/KWDocViewSignature.h"
 #include "ui/view/KWDocViewText.h"
 #include "ui/widgets/KWTools.h"
 #include "ui/window/IKWMainWindow.h"
 
-static const qint64 cacheCapacity = 256 << 20;
-
 KWDocViewScenePrivate::KWDocViewScenePrivate(KWDocViewScene *view, IKWDocument *document)
     : view(view)
     , document(document)
-    , pageCache(cacheCapacity)
     , renderer(new PageRenderer(document))
 {
     delayScrollTimer.setInterval(12);
@@ -26,8 +24,6 @@ KWDocViewScenePrivate::KWDocViewScenePrivate(KWDocViewScene *view, IKWDocument *
     QObject::connect(&delayScrollTimer, &QTimer::timeout, view, &KWDocViewScene::onDelayScrollTimeOut);
     QObject::connect(&delayRenderTimer, &QTimer::timeout, view, &KWDocViewScene::onDelayRenderTimeOut);
     QObject::connect(view->m_text, &KWDocViewText::textWanted, &delayRenderTimer, [this] { wantPictures(); });
-    QObject::connect(
-        view->m_text, &KWDocViewText::documentNeeded, &delayRenderTimer, [this] { freeDocument(); });
     // A picture that is announced while this object goes finds no timer any more, and is forgotten.
     QObject::connect(renderer.get(), &PageRenderer::ready, &delayRenderTimer, [this] { showPictures(); });
 }
@@ -57,6 +53,7 @@ KWDocViewScene::KWDocViewScene(IKWMainWindow *window, QWidget *parent)
 
     addLayer(m_hand = new KWDocViewHand(this));
     addLayer(m_text = new KWDocViewText(this));
+    addLayer(m_search = new KWDocViewSearch(this));
     addLayer(new KWDocViewModAnnot(this));
     addLayer(m_objects = new KWDocViewObject(this));
     addLayer(m_signatures = new KWDocViewSignature(this));
@@ -84,6 +81,9 @@ void KWDocViewScene::setDocument(IKWDocument *document)
     connect(document, &IKWDocument::scaleChanged, this, &KWDocViewScene::onScaleChanged);
     connect(document, &IKWDocument::rotateChanged, this, &KWDocViewScene::onRotateChanged);
     connect(document, &IKWDocument::pageLoaded, this, &KWDocViewScene::onPageLoaded);
+    for (auto edited : { &IKWDocument::insertPageFinished, &IKWDocument::removePageFinished })
+        connect(document, edited, this, [this](int page) { d->pagesEdited(page); });
+    connect(document, &IKWDocument::movePageFinished, this, [this] { d->pagesEdited(0); });
     connect(document, &QObject::destroyed, this, [this] { setDocument(nullptr); });
     connect(document, &IKWDocument::openCloudFileFinished, this, &KWDocViewScene::onOpenCloudFileFinished);
     connect(document, &IKWDocument::downloadCloudFileFinished, this, [this] { reloadPageSizes(); });

@@ -8,6 +8,7 @@
 class KWDocViewHand;
 class KWDocViewObject;
 class KWDocViewScenePrivate;
+class KWDocViewSearch;
 class KWDocViewSignature;
 class KWDocViewText;
 class QHelpEvent;
@@ -107,7 +108,7 @@ public slots:
     void onVscrollBarChange(int value);
     void onDelayScrollTimeOut(); // the next step of a scroll that the wheel began
     void onDelayRenderTimeOut(); // asks for the pictures that are missing
-    void onPageNoChanged();      // open actions of the page
+    void onPageNoChanged();      // open actions of the page, as soon as they are known
     void createContextMenu();    // the page menu
 
 protected:
@@ -140,6 +141,7 @@ private:
     KWDocViewHand *m_hand;
     KWDocViewText *m_text;
     KWDocViewObject *m_objects;
+    KWDocViewSearch *m_search;
     KWDocViewSignature *m_signatures;
     std::unique_ptr<KWDocViewScenePrivate> d; // null without a document
 };

@@ -4,6 +4,9 @@
 #include <cmath>
 
 #include "base/KWLog.h"
+#include "ui/view/KWDocViewSearch.h"
+#include "ui/view/KWDocViewText.h"
+#include "ui/widgets/KWTools.h"
 
 static const int reviseColumn = 250;
 static const int sizesReadAtOnce = 10;
@@ -110,8 +113,9 @@ double KWDocViewScenePrivate::fitZoom(int mode)
 
 void KWDocViewScenePrivate::applyZoomMode()
 {
+    // Screens may have more dots than the 96 of an inch; a few more or less are only rounded millimetres.
     if (zoomMode == 0)
-        document->setScale(1);
+        document->setScale(float(qMax(1., std::round(dpiScaled(96) / 24.) / 4)));
     else if (zoomMode <= 3 && !view->viewport()->size().isEmpty())
         document->setScale(float(fitZoom(zoomMode)));
 }
@@ -271,6 +275,8 @@ void KWDocViewScene::setZoomMode(int mode)
         return;
     d->zoomMode = mode;
     d->applyZoomMode();
+    if (mode == 2 || mode == 3) // the whole page, not the halves of two
+        gotoPage(qMax(1, d->currentPage));
     emit zoomModeChanged();
 }
 
@@ -364,15 +370,28 @@ void KWDocViewScene::onPageLoaded(int page)
 
 void KWDocViewScene::reloadPageSizes()
 {
-    if (!d)
-        return;
-    const int page = d->currentPage;
-    d->sizes.fill(QSize());
-    d->sizes[0] = d->cover.size();
-    d->readSizes(page - sizesReadAtOnce / 2, page + sizesReadAtOnce / 2);
-    ++d->version;
-    d->pageCache.clear();
-    d->arrangeAround(d->restingAnchor());
+    if (d)
+        d->pagesEdited(0);
+}
+
+void KWDocViewScenePrivate::pagesEdited(int from)
+{
+    // The eye rests on the same page, whatever its number is now.
+    ViewAnchor anchor = restingAnchor();
+    const int count = document->pageCount(), added = count - layout.count();
+    if (from > 0 && anchor.page >= from + (added < 0))
+        anchor.page += added;
+    anchor.page = qBound(1, anchor.page, qMax(1, count));
+    sizes.fill(QSize());
+    readSizes(anchor.page - sizesReadAtOnce / 2, anchor.page + sizesReadAtOnce / 2);
+    sizes[0] = cover.size();
+    ++version;
+    facts.clear();
+    pageCache.clear();
+    view->m_text->clearSelection();
+    view->m_search->startOver();
+    pageAskedFor = 0;
+    arrangeAround(anchor);
 }
 
 int KWDocViewScene::currentPage() { return d ? d->currentPage : -1; }

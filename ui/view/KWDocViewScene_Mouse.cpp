@@ -60,7 +60,6 @@ void KWDocViewScene::mousePressEvent(QMouseEvent *event)
     if (!d || d->locked)
         return;
     d->stopScrolling();
-    d->freeDocument();
     offer(&ViewLayer::mousePress, event);
 }
 
@@ -86,7 +85,7 @@ void KWDocViewScene::wheelEvent(QWheelEvent *event)
         const double zoom = double(d->document->scale());
         const double step = qMax(0.1, zoom / 20) * angle.y() / 120;
         d->zoomAnchor = d->layout.anchorAt(event->position(), d->scroll());
-        setZoomMode(4);
+        setZoomMode(FreeZoom);
         d->document->setScale(withinZoomLimits(zoom + step));
         d->zoomAnchor = ViewAnchor();
         return;

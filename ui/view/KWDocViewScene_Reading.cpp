@@ -1,5 +1,6 @@
 // Links, search, full-screen reading, and annotations that a host describes.
 #include "ui/view/KWDocViewScene_p.h"
+#include "ui/view/KWDocViewSearch.h"
 #include "ui/view/KWDocViewText.h"
 
 #include <QApplication>
@@ -18,7 +19,6 @@
 #include "document/IKWDocAnnotManager.h"
 #include "document/IKWDocBookmark.h"
 #include "document/IKWDocBookmarkManager.h"
-#include "document/IKWDocTextManager.h"
 #include "ui/widgets/KWMessageBox.h"
 
 void KWDocViewScene::selectText(const stTextChars &characters, int)
@@ -39,31 +39,19 @@ void KWDocViewScene::copyShortCut()
 
 int KWDocViewScene::findText(const QString &text, bool wholeWord, bool caseSensitive, bool backward)
 {
-    IKWDocTextManager *manager = d ? d->document->textManager() : nullptr;
-    if (!manager)
-        return -1;
-    d->freeDocument();
-    const bool further = text == d->lastFindText && wholeWord == d->lastFindWholeWord
-        && caseSensitive == d->lastFindCaseSensitive;
-    const int farEnd = backward ? d->layout.count() : 1;
-    const int start = !further ? firstVisiblePage() : d->findPage > 0 ? d->findPage : farEnd;
-    stTextChars hit = manager->searchStart(text, start, wholeWord, caseSensitive, backward);
-    if (hit.isEmpty() && !further && start != farEnd) // it may stand before the page on the screen
-        hit = manager->searchStart(text, farEnd, wholeWord, caseSensitive, backward);
-    if (hit.isEmpty()) {
-        d->findPage = 0;
-        return further ? 2 : 1;
-    }
-    d->lastFindText = text;
-    d->lastFindWholeWord = wholeWord;
-    d->lastFindCaseSensitive = caseSensitive;
-    d->findPage = hit.first().page;
+    if (!d)
+        return KWDocViewSearch::NoDocument;
+    const int result = m_search->find(text, wholeWord, caseSensitive, backward);
+    if (result != KWDocViewSearch::Found) // the view may have gone while it was looked for
+        return result;
+    const stTextChars hit = m_search->hit();
     selectText(hit, 2);
     QRectF rect;
     for (const stTextChar &character : hit)
         rect |= character.rect;
-    d->showRect(hit.first().page, rect);
-    return 0;
+    if (!hit.isEmpty())
+        d->showRect(hit.first().page, rect);
+    return result;
 }
 
 // Places of a document's own; the fit of a bookmark is written in small letters.
@@ -77,7 +65,7 @@ void KWDocViewScenePrivate::goToPlace(int page, const QString &fit, const QRectF
         return;
     }
     if (kind == QLatin1String("xyz") && zoom > 0) {
-        view->setZoomMode(4);
+        view->setZoomMode(FreeZoom);
         document->setScale(withinZoomLimits(double(zoom)));
     }
     const int mode = kind == QLatin1String("fith") ? 1
@@ -116,12 +104,12 @@ void KWDocViewScene::performAction(const stActionInfo &action)
 void KWDocViewScenePrivate::openOutside(const stActionInfo &action)
 {
     const auto tell = [this](const QString &text) {
-        KWMessageBox::showMessage(view, QStringLiteral("错误"), text, 0x400, 3);
+        KWMessageBox::showMessage(view, QStringLiteral("错误"), text, KWMessageBox::Ok, KWMessageBox::Error);
     };
     const auto agreed = [this](const QString &question, const QString &what) {
-        return KWMessageBox::showMessage(
-                   view, QStringLiteral("提示"), question + QLatin1Char('\n') + what, 0x4000 | 0x10000, 4)
-            == 0x4000;
+        return KWMessageBox::showMessage(view, QStringLiteral("提示"), question + QLatin1Char('\n') + what,
+                   KWMessageBox::Yes | KWMessageBox::No, KWMessageBox::Question)
+            == KWMessageBox::Yes;
     };
     if (action.type == 3) {
         const QUrl address(action.name, QUrl::TolerantMode);
@@ -156,6 +144,7 @@ void KWDocViewScene::runOpenActions()
     for (const stActionInfo &action : actions->getDocOpenAction())
         if (action.type <= 1)
             performAction(action);
+    d->runsActions = true;
     connect(this, &KWDocViewScene::currentPageChanged, this, &KWDocViewScene::onPageNoChanged,
         Qt::UniqueConnection);
     onPageNoChanged();
@@ -163,13 +152,26 @@ void KWDocViewScene::runOpenActions()
 
 void KWDocViewScene::onPageNoChanged()
 {
-    IKWDocActionManager *actions = d ? d->document->actionManager() : nullptr;
-    if (!actions || d->actionPagesDone.contains(d->currentPage))
+    const int page = currentPage();
+    if (!d || !d->runsActions || !d->facts.contains(page) || d->actionPagesDone.contains(page))
         return;
-    d->actionPagesDone.insert(d->currentPage);
-    for (const stActionInfo &action : actions->getPageOpenAction(d->currentPage))
+    d->actionPagesDone.insert(page);
+    const QList<stActionInfo> actions = d->facts[page].openActions;
+    for (const stActionInfo &action : actions)
         if (action.type <= 1)
             performAction(action);
+}
+
+QList<stActionInfo> KWDocViewScenePrivate::actionsAt(int page, QPointF point) const
+{
+    QList<stActionInfo> actions;
+    for (const stPageLink &link : facts.value(page).links)
+        for (const QRectF &area : link.areas)
+            if (area.contains(point)) {
+                actions.append(link.action);
+                break;
+            }
+    return actions;
 }
 
 bool KWDocViewScene::isFullScreenRead() { return isWindow() && parentWidget(); }

@@ -2,14 +2,16 @@
 #include "ui/view/KWDocViewScene_p.h"
 #include "ui/view/KWDocViewText.h"
 
+#include <cmath>
+
+#include <QIcon>
 #include <QPaintEvent>
 #include <QPainter>
 
-#include "document/IKWDocEncryptManager.h"
 #include "ui/widgets/KWTools.h"
 
 static const int previewLength = 400; // picture pixels of a small picture's longer side
-static const int lockIcon = 48;
+static const int noticeIcon = 48;
 
 float KWDocViewScenePrivate::pictureZoom() const
 {
@@ -45,7 +47,8 @@ void KWDocViewScenePrivate::wantPictures()
     const QRect around = screen.adjusted(0, -screen.height() / 2, 0, screen.height() / 2);
     const QPair<int, int> rows = layout.rowsBetween(
         around.top() + scroll().y(), around.bottom() + scroll().y());
-    QVector<PagePicture> unmeasured, small, sharp, text, ahead;
+    QVector<PagePicture> unmeasured, small, sharp, more, ahead;
+    qint64 size = 0; // of all that is on the screen or near it
     for (int i = rows.first; i <= rows.second; ++i) {
         for (int page = qMax(1, layout.rows()[i].first); page <= layout.rows()[i].last; ++page) {
             PagePicture picture = base;
@@ -56,9 +59,13 @@ void KWDocViewScenePrivate::wantPictures()
                 unmeasured.append(picture);
                 continue;
             }
+            if (!facts.contains(page)) {
+                picture.kind = PagePicture::Facts;
+                more.append(picture);
+            }
             if (view->m_text->lacksText(page)) {
                 picture.kind = PagePicture::Text;
-                text.append(picture);
+                more.append(picture);
             }
             const QRect whole(QPoint(), pictureSize(sizes[page], double(base.zoom), base.rotation));
             const QRect now = pageCache.missing(page, picturePart(page, screen), whole);
@@ -75,13 +82,16 @@ void KWDocViewScenePrivate::wantPictures()
             picture.kind = PagePicture::Part;
             picture.zoom = base.zoom;
             picture.part = now.isEmpty() ? soon : now;
-            if (!picture.part.isEmpty())
-                (now.isEmpty() ? ahead : sharp).append(picture);
+            size += KWDocViewPageCached::sizeOf(picturePart(page, around), whole);
+            if (!now.isEmpty())
+                sharp.append(picture);
+            else if (!soon.isEmpty() && pageCache.hasRoomFor(size))
+                ahead.append(picture);
         }
     }
     if (delayRenderTimer.isActive())
         sharp.clear();
-    QVector<PagePicture> wanted = unmeasured + small + sharp + text;
+    QVector<PagePicture> wanted = unmeasured + small + sharp + more;
     if (!delayRenderTimer.isActive())
         wanted += ahead;
     for (int page = 1; page < sizes.size() && unmeasured.isEmpty(); ++page) {
@@ -93,14 +103,6 @@ void KWDocViewScenePrivate::wantPictures()
         break;
     }
     renderer->want(wanted);
-}
-
-void KWDocViewScenePrivate::freeDocument()
-{
-    if (!renderer->isBusy())
-        return;
-    renderer->giveWay();
-    delayRenderTimer.start();
 }
 
 void KWDocViewScenePrivate::showPictures()
@@ -117,12 +119,22 @@ void KWDocViewScenePrivate::showPictures()
         }
         if (wanted.kind == PagePicture::Part && wanted.zoom != pictureZoom())
             continue;
-        if (wanted.kind == PagePicture::Text)
+        if (wanted.kind == PagePicture::Facts) {
+            takeFacts(result);
+            continue;
+        }
+        if (wanted.kind == PagePicture::Text) {
             view->m_text->setPageText(wanted.page, result.characters);
-        else
+        } else {
             pageCache.insert(result);
-        if (somePagesProtected)
-            lockedPages[wanted.page] = document->pageFlag(wanted.page) == 1;
+            const auto remember = [&](QSet<int> *pages, bool on) {
+                pages->remove(wanted.page);
+                if (on)
+                    pages->insert(wanted.page);
+            };
+            remember(&lockedPages, result.locked);
+            remember(&unreadablePages, result.unreadable);
+        }
         view->viewport()->update(layout.pageRect(wanted.page).translated(-scroll()));
         askAgain |= wanted.kind == PagePicture::Part;
     }
@@ -130,13 +142,21 @@ void KWDocViewScenePrivate::showPictures()
         wantPictures();
 }
 
+void KWDocViewScenePrivate::takeFacts(const PageResult &result)
+{
+    const int pagesKept = 50; // sounds and films are in them
+    if (facts.size() >= pagesKept)
+        facts.clear();
+    facts[result.wanted.page] = result.facts;
+    if (result.wanted.page == currentPage)
+        view->onPageNoChanged();
+}
+
 void KWDocViewScene::renderVisiblePages()
 {
     if (!d)
         return;
     d->renderSuspended = false;
-    IKWDocEncryptManager *protection = d->document->encryptManager();
-    d->somePagesProtected = protection && protection->docEncryptArea() == 2;
     d->wantPictures();
 }
 
@@ -145,6 +165,7 @@ void KWDocViewScene::reloadPages(int page)
     if (!d)
         return;
     ++d->version;
+    d->facts.clear();
     d->pageCache.outdate(page < 0 ? 0 : qBound(1, page, d->layout.count()));
     d->wantPictures();
 }
@@ -162,40 +183,54 @@ void KWDocViewScene::showEvent(QShowEvent *event)
         d->wantPictures();
 }
 
-bool KWDocViewScenePrivate::isLocked(int page) { return somePagesProtected && lockedPages.value(page); }
-
-QRect KWDocViewScenePrivate::lockRect(int page) const
+QRect KWDocViewScenePrivate::noticeRect(int page) const
 {
     // In the middle of what is seen of the page: a large one would look empty.
     const QRect shown = layout.pageRect(page).translated(-scroll());
-    QRect icon(0, 0, lockIcon, lockIcon);
+    QRect icon(0, 0, noticeIcon, noticeIcon);
     icon.moveCenter((shown & view->viewport()->rect()).center());
-    return icon.adjusted(-60, 0, 60, lockIcon);
+    return icon.adjusted(-60, 0, 60, noticeIcon);
 }
 
 bool KWDocViewScenePrivate::isLockAt(int page, QPointF point)
 {
-    return isLocked(page) && lockRect(page).contains(view->pagePointToViewport(page, point).toPoint());
+    return isLocked(page) && noticeRect(page).contains(view->pagePointToViewport(page, point).toPoint());
 }
 
-// A page stands on its ground with a thin edge and a soft shadow.
-static void paintSheet(QPainter *painter, const QRect &sheet)
+// A page stands on its ground with a thin edge and a soft shadow. Only the rim of these is seen.
+static void paintRim(QPainter *painter, const QRect &sheet)
 {
+    painter->save();
+    painter->setClipRegion(QRegion(sheet.adjusted(-3, -2, 3, 4)) - sheet);
     painter->setPen(Qt::NoPen);
     for (int i = 3; i >= 1; --i) {
         painter->setBrush(QColor(0, 0, 0, 14));
         painter->drawRoundedRect(sheet.adjusted(-i, 1 - i, i, i + 1), i, i);
     }
     painter->fillRect(sheet.adjusted(-1, -1, 1, 1), QColor(0, 0, 0, 40));
-    painter->fillRect(sheet, Qt::white);
+    painter->restore();
+}
+
+// Something to be read in place of the page, with a picture above it.
+void KWDocViewScenePrivate::paintNotice(
+    QPainter *painter, int page, const QString &picture, const QString &text) const
+{
+    const QRect place = noticeRect(page);
+    painter->setRenderHint(QPainter::SmoothPixmapTransform);
+    painter->drawPixmap(QRect(place.center().x() - noticeIcon / 2, place.top(), noticeIcon, noticeIcon),
+        QIcon(themeFile(picture)).pixmap(noticeIcon));
+    painter->setFont(themeFont(14));
+    painter->setPen(QColor(0x33, 0x33, 0x33));
+    painter->drawText(place.adjusted(-40, noticeIcon, 40, 0), Qt::AlignCenter, text);
 }
 
 void KWDocViewScenePrivate::paintPage(QPainter *painter, int position, const QRect &clip)
 {
     const QRect shown = layout.pageRect(position).translated(-scroll());
-    const int column = reviseColumn ? view->reviseColumnWidth() : 0;
-    paintSheet(painter, shown.adjusted(0, 0, column, 0));
+    const QRect sheet = shown.adjusted(0, 0, reviseColumn ? view->reviseColumnWidth() : 0, 0);
+    paintRim(painter, sheet);
     if (position == 0) {
+        painter->fillRect(sheet, Qt::white);
         painter->setRenderHint(QPainter::SmoothPixmapTransform);
         painter->drawImage(shown, cover);
         return;
@@ -206,35 +241,51 @@ void KWDocViewScenePrivate::paintPage(QPainter *painter, int position, const QRe
     const QPointF corner(qRound(shown.x() * density), qRound(shown.y() * density));
     const QRect whole(
         QPoint(), pictureSize(layout.pageSize(position), double(pictureZoom()), document->rotation()));
+    const QVector<KWDocViewPageCached::Level> levels = pageCache.show(
+        position, picturePart(position, QRect(QPoint(), view->viewport()->size())), whole);
+    const auto placeOf = [&](const PageTile &tile, double factor) {
+        return QRectF(corner + QPointF(tile.rect.topLeft()) * factor, QSizeF(tile.rect.size()) * factor);
+    };
+    const auto factorOf = [&](const KWDocViewPageCached::Level &level) {
+        const double factor = layout.geometry().zoom * density / double(level.zoom);
+        return qAbs(factor - 1) < 1e-6 ? 1 : factor;
+    };
+
+    QRegion paper(sheet & clip); // white where no picture covers it
+    for (const KWDocViewPageCached::Level &level : levels) {
+        for (const PageTile &tile : level.tiles) {
+            const QRectF place = placeOf(tile, factorOf(level));
+            if (!tile.image.isNull() && !tile.image.hasAlphaChannel())
+                paper -= QRect(
+                    QPoint(int(std::ceil(place.left() / density)), int(std::ceil(place.top() / density))),
+                    QPoint(int(std::floor(place.right() / density)) - 1,
+                        int(std::floor(place.bottom() / density)) - 1));
+        }
+    }
+    for (const QRect &part : paper)
+        painter->fillRect(part, Qt::white);
+
     painter->save();
     painter->setClipRect(shown & clip);
     painter->scale(1 / density, 1 / density);
-    for (const KWDocViewPageCached::Level &level :
-        pageCache.show(position, picturePart(position, QRect(QPoint(), view->viewport()->size())), whole)) {
-        const double factor = layout.geometry().zoom * density / double(level.zoom);
-        const bool exact = qAbs(factor - 1) < 1e-6;
-        painter->setRenderHint(QPainter::SmoothPixmapTransform, !exact);
+    for (const KWDocViewPageCached::Level &level : levels) {
+        const double factor = factorOf(level);
+        painter->setRenderHint(QPainter::SmoothPixmapTransform, factor != 1);
         for (const PageTile &tile : level.tiles) {
-            if (exact)
-                painter->drawImage(corner + tile.rect.topLeft(), tile.image);
+            if (factor == 1)
+                painter->drawImage(placeOf(tile, 1).topLeft(), tile.image);
             else
-                painter->drawImage(
-                    QRectF(corner + QPointF(tile.rect.topLeft()) * factor, QSizeF(tile.rect.size()) * factor),
-                    tile.image);
+                painter->drawImage(placeOf(tile, factor), tile.image);
         }
     }
     painter->restore();
 
-    if (isLocked(position)) {
-        const QRect place = lockRect(position);
-        const QPixmap icon(themeFile(QStringLiteral("appmenu/encrypt.png")));
-        painter->setRenderHint(QPainter::SmoothPixmapTransform);
-        painter->drawPixmap(QRect(place.center().x() - lockIcon / 2, place.top(), lockIcon, lockIcon), icon);
-        painter->setFont(themeFont(14));
-        painter->setPen(QColor(0x33, 0x33, 0x33));
-        painter->drawText(place.adjusted(-20, lockIcon, 20, 0), Qt::AlignCenter,
+    if (isLocked(position))
+        paintNotice(painter, position, QStringLiteral("appmenu/encrypt.png"),
             QStringLiteral("当前页已加密,点击此处解密"));
-    }
+    else if (unreadablePages.contains(position))
+        paintNotice(painter, position, QStringLiteral("sign_warning.svg"),
+            QStringLiteral("此页无法读取，内容没有显示"));
 }
 
 void KWDocViewScene::paintEvent(QPaintEvent *event)

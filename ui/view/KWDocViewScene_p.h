@@ -28,6 +28,7 @@ public:
     void arrangeAround(const ViewAnchor &anchor);
     ViewAnchor restingAnchor() const; // what the eye rests on while something around it changes
     void readSizes(int first, int last);
+    void pagesEdited(int from);                            // pages were added or taken away there, or moved
     void setSizes(int first, const QVector<QSize> &sizes); // those that came late
     void applyZoomMode();
     double fitZoom(int mode);
@@ -57,12 +58,13 @@ public:
     // _Render
     void wantPictures();
     void showPictures();
-    void freeDocument(); // before the window asks it for something: drawing goes on a little later
+    void takeFacts(const PageResult &result);
     void paintPage(QPainter *painter, int position, const QRect &clip);
-    float pictureZoom() const;                                // picture pixels a px
-    QRect picturePart(int page, const QRect &viewport) const; // of the page's whole picture
-    bool isLocked(int page);                                  // protected and not opened
-    QRect lockRect(int page) const;                           // viewport; icon and the text below it
+    float pictureZoom() const;                                           // picture pixels a px
+    QRect picturePart(int page, const QRect &viewport) const;            // of the page's whole picture
+    bool isLocked(int page) const { return lockedPages.contains(page); } // protected and not opened
+    QRect noticeRect(int page) const; // viewport; a picture and the text below it
+    void paintNotice(QPainter *painter, int page, const QString &picture, const QString &text) const;
     bool isLockAt(int page, QPointF point);
 
     KWDocViewPageCached pageCache;
@@ -71,8 +73,8 @@ public:
     QTimer delayRenderTimer;
     int version = 0;
     bool renderSuspended = true;
-    bool somePagesProtected = false;
-    QMap<int, bool> lockedPages;
+    QSet<int> lockedPages, unreadablePages;
+    QMap<int, PageFacts> facts; // of the pages shown
 
     // _Mouse
     int mouseMode = HandTool;
@@ -81,9 +83,8 @@ public:
     // _Reading
     void goToPlace(int page, const QString &fit, const QRectF &rect, float zoom);
     void openOutside(const stActionInfo &action);
-    QString lastFindText;
-    bool lastFindWholeWord = false, lastFindCaseSensitive = false;
-    int findPage = 0; // of the last hit; 0: the next search begins at an end of the document
+    QList<stActionInfo> actionsAt(int page, QPointF point) const;
+    bool runsActions = false;
     QSet<int> actionPagesDone;
     QString opeParamText;
 };

@@ -184,7 +184,6 @@ void KWDocViewText::updateSelection()
     IKWDocTextManager *manager = document()->textManager();
     if (!manager)
         return;
-    emit documentNeeded();
     const QRectF page(QPointF(), QSizeF(document()->pageSize(m_endPage)));
     m_end = QPointF(qBound(0.0, m_end.x(), page.width() - 1), qBound(0.0, m_end.y(), page.height() - 1));
     m_selection = manager->getText(
@@ -208,6 +207,56 @@ bool KWDocViewText::mouseRelease(QMouseEvent *event)
         clearSelection();
         view()->reloadPages(-1);
     }
+    return true;
+}
+
+// The word under the pointer: without blanks and signs, and of one script.
+bool KWDocViewText::mouseDoubleClick(QMouseEvent *event)
+{
+    IKWDocTextManager *manager = document()->textManager();
+    const int page = view()->pageAt(event->pos());
+    if (event->button() != Qt::LeftButton || !manager || page < 1)
+        return true;
+    const QPointF point = view()->viewportToPagePoint(page, event->pos());
+    const stTextChars text = manager->getText(page);
+    const auto kind = [&](int i) {
+        const uint code = i >= 0 && i < text.size() ? uint(text[i].code) : 0;
+        return !QChar::isLetterOrNumber(code) ? 0 : QChar::script(code) == QChar::Script_Han ? 1 : 2;
+    };
+    int first = -1;
+    double nearest = 0;
+    for (int i = 0; i < text.size(); ++i) { // people click between letters, too
+        const QRectF &rect = text[i].rect;
+        const double aside = qMax(rect.left() - point.x(), point.x() - rect.right());
+        if (point.y() < rect.top() || point.y() > rect.bottom() || aside > rect.height() / 2)
+            continue;
+        if (first < 0 || aside < nearest) {
+            first = i;
+            nearest = aside;
+        }
+    }
+    if (kind(first) == 0)
+        return true;
+    int last = first;
+    const auto joined = [&](int i) { // with the one before, on one line
+        return kind(i) == kind(i - 1) && textRuns({ text[i - 1], text[i] }).size() == 1;
+    };
+    while (joined(first))
+        --first;
+    while (joined(last + 1))
+        ++last;
+    setSelection(text.mid(first, last - first + 1));
+    return true;
+}
+
+bool KWDocViewText::keyPress(QKeyEvent *event)
+{
+    if (event->matches(QKeySequence::SelectAll))
+        onSelectAllPageMenuEvent();
+    else if (event->key() == Qt::Key_Escape && hasSelection())
+        clearSelection();
+    else
+        return false;
     return true;
 }
 

@@ -27,6 +27,8 @@ public:
     bool mousePress(QMouseEvent *event) override;
     bool mouseMove(QMouseEvent *event) override;
     bool mouseRelease(QMouseEvent *event) override;
+    bool mouseDoubleClick(QMouseEvent *event) override;
+    bool keyPress(QKeyEvent *event) override;
     bool cursor(QCursor *cursor) const override;
     void paint(QPainter *painter) override;
     void leave() override;
@@ -47,8 +49,7 @@ public slots:
     void onSelectAllPageMenuEvent();
 
 signals:
-    void textWanted();     // see lacksText
-    void documentNeeded(); // now, for the selection
+    void textWanted(); // see lacksText
 
 private:
     void follow(); // the pointer, also beyond the edges of the view

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "document/IKWDocActionManager.h"
 #include "document/IKWDocTextManager.h"
 #include "document/IKWDocument.h"
 
@@ -39,6 +40,7 @@ static QRectF areaOf(const PagePicture &wanted)
 PageRenderer::PageRenderer(IKWDocument *document)
     : m_document(document)
     , m_text(document->textManager())
+    , m_actions(document->actionManager())
 {
     start();
 }
@@ -86,20 +88,6 @@ bool PageRenderer::isBusy()
 {
     QMutexLocker lock(&m_lock);
     return m_busy || !m_wanted.isEmpty();
-}
-
-void PageRenderer::giveWay()
-{
-    QMutexLocker lock(&m_lock);
-    m_wanted.clear();
-    while (m_busy) {
-        if (m_since.elapsed() > longDrawing && m_current.kind != PagePicture::Sizes
-            && m_current.kind != PagePicture::Text) {
-            m_brokenOff = true;
-            m_document->breakOffDrawing(this);
-        }
-        m_change.wait(&m_lock, 5);
-    }
 }
 
 void PageRenderer::run()
@@ -150,11 +138,19 @@ PageResult PageRenderer::draw(const PagePicture &wanted)
             result.characters = m_text->getText(wanted.page);
         return result;
     }
-    if (wanted.kind == PagePicture::Preview) {
-        result.tiles.append({ wanted.part, m_document->getPageImage(wanted.page, QRectF(), wanted.zoom) });
+    if (wanted.kind == PagePicture::Facts) {
+        if (m_actions)
+            result.facts = { m_actions->pageLinks(wanted.page), m_actions->getPageOpenAction(wanted.page) };
         return result;
     }
-    QImage image = m_document->getPageImage(wanted.page, areaOf(wanted), wanted.zoom);
+    const QRectF area = wanted.kind == PagePicture::Preview ? QRectF() : areaOf(wanted);
+    QImage image = m_document->getPageImage(wanted.page, area, wanted.zoom);
+    result.locked = m_document->pageFlag(wanted.page) == 1;
+    result.unreadable = image.isNull() && !result.locked;
+    if (wanted.kind == PagePicture::Preview) {
+        result.tiles.append({ wanted.part, image });
+        return result;
+    }
     if (!image.isNull()
         && image.size() != wanted.part.size()) // pages that are pictures have pixels of their own
         image = image.scaled(wanted.part.size(), Qt::IgnoreAspectRatio, Qt::SmoothTransformation);

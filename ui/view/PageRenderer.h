@@ -1,5 +1,6 @@
 // Draws pictures of pages on a thread of its own. The view tells what it wants to see now, the most urgent
-// first; what it no longer wants is forgotten.
+// first; what it no longer wants is forgotten. All that the window needs to know of a page comes with its
+// pictures: the document answers one thread at a time, and the window's never waits for it.
 #ifndef UI_VIEW_PAGERENDERER_H
 #define UI_VIEW_PAGERENDERER_H
 
@@ -13,6 +14,7 @@
 
 #include "document/DocumentRecords.h"
 
+class IKWDocActionManager;
 class IKWDocTextManager;
 class IKWDocument;
 
@@ -22,6 +24,7 @@ struct PagePicture {
         Preview, // the whole page, small
         Part,    // a part of the page, in tiles
         Text,    // the page's characters
+        Facts,   // what it does when it opens and when it is clicked
     };
     Kind kind = Part;
     int page = 0;
@@ -44,11 +47,19 @@ struct PageTile {
     quint64 shown = 0; // when the view last showed it
 };
 
+struct PageFacts {
+    QVector<stPageLink> links;
+    QList<stActionInfo> openActions;
+};
+
 struct PageResult {
     PagePicture wanted;
     QVector<PageTile> tiles;
+    bool unreadable = false; // the document has no picture of this page
+    bool locked = false;     // it is protected and was not opened
     QVector<QSize> sizes;
     stTextChars characters;
+    PageFacts facts;
 };
 
 const int tileLength = 1000;
@@ -65,7 +76,6 @@ public:
     void want(const QVector<PagePicture> &pictures); // in place of all that were wanted before
     QVector<PageResult> take();                      // what is ready
     bool isBusy();
-    void giveWay(); // leaves the document to the caller; a long drawing is broken off. Nothing is wanted then
 
 signals:
     void ready(); // for take
@@ -78,6 +88,7 @@ private:
 
     IKWDocument *m_document;
     IKWDocTextManager *m_text;
+    IKWDocActionManager *m_actions;
     QMutex m_lock; // all below
     QWaitCondition m_change;
     QVector<PagePicture> m_wanted;

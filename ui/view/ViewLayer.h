@@ -37,6 +37,7 @@ public:
 
     virtual bool cursor(QCursor *) const { return false; } // for the present mouse mode
     // What the hand finds at a point of a page (px): HandOverItem, HandOverLink, or HandTool for nothing.
+    // Asked wherever the pointer rests: answer from what the layer knows, not from the document.
     virtual int under(int /*page*/, QPointF /*point*/) { return HandTool; }
     virtual QString toolTip(int /*page*/, QPointF /*point*/) { return QString(); }
     virtual void paint(QPainter *) { } // in every mouse mode, over the pages, in pixels of the viewport

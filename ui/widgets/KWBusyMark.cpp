@@ -28,6 +28,7 @@ KWBusyMark::KWBusyMark(const QString &text, QWidget *parent)
     connect(m_cancel, &QPushButton::clicked, this, &KWBusyMark::cancelBtnClicked);
 }
 
+void KWBusyMark::setText(const QString &text) { m_text->setText(text); }
 void KWBusyMark::setCancelVisible(bool visible) { m_cancel->setVisible(visible); }
 
 QRect KWBusyMark::ringRect() const

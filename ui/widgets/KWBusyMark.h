@@ -16,6 +16,7 @@ public:
     // The owner sets its geometry; a mark that covers its parent goes on to do so.
     KWBusyMark(const QString &text, QWidget *parent);
 
+    void setText(const QString &text);
     void setCancelVisible(bool visible);
 
 signals:

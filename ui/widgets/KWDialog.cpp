@@ -51,6 +51,15 @@ bool desktopIsTranslucent()
 
 } // namespace
 
+OutlivesParent::OutlivesParent(QDialog *dialog)
+{
+    if (dialog->parentWidget())
+        m_parentGoes = QObject::connect(dialog->parentWidget(), &QObject::destroyed, dialog, [dialog] {
+            dialog->setParent(nullptr, dialog->windowFlags());
+            dialog->reject();
+        });
+}
+
 KWDialog::KWDialog(QWidget *parent, Qt::WindowFlags flags)
     : QDialog(parent,
         flags | Qt::Dialog | Qt::FramelessWindowHint
@@ -65,6 +74,12 @@ KWDialog::KWDialog(QWidget *parent, Qt::WindowFlags flags)
     box->setSpacing(dpiScaled(5));
     updateMargins();
     loadStyleSheet(this, QStringLiteral("dialog/dialog.qss"));
+}
+
+int KWDialog::exec()
+{
+    const OutlivesParent outlives(this);
+    return QDialog::exec();
 }
 
 QWidget *KWDialog::setContentWidget(QWidget *widget)

@@ -7,6 +7,17 @@
 
 #include "base/KWExport.h"
 
+// For the time of an exec(): the dialog's parent may be closed meanwhile, by a host or with its tab. Then the
+// answer is no, and the dialog stays with the caller, who looks whether he is still there himself.
+class KW_EXPORT OutlivesParent {
+public:
+    explicit OutlivesParent(QDialog *dialog);
+    ~OutlivesParent() { QObject::disconnect(m_parentGoes); }
+
+private:
+    QMetaObject::Connection m_parentGoes;
+};
+
 // Content goes into setContentWidget() or layout(). Slots of a subclass named on_<object>_<signal> are
 // connected to the content's objects; "dlgOK" is the OK button, "dlgClose" the cancel button.
 class KW_EXPORT KWDialog : public QDialog {
@@ -19,6 +30,9 @@ public:
     void setTitleFontSize(int pixels); // the title band is this + 24 high
     void setTitleFontWeight(int weight);
     QRect innerRect() const; // the area inside the shadow
+
+public slots:
+    int exec() override; // see OutlivesParent
 
 protected:
     void paintEvent(QPaintEvent *event) override;

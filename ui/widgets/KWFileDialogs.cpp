@@ -6,6 +6,7 @@
 #include <QStandardPaths>
 #include <QTreeView>
 
+#include "ui/widgets/KWDialog.h"
 #include "ui/widgets/KWTools.h"
 
 namespace {
@@ -69,6 +70,7 @@ QString getSaveFileNameWithSuffix(QWidget *parent, const QString &title, const Q
     const auto useSuffix = [&dialog](const QString &filter) { dialog.setDefaultSuffix(firstSuffix(filter)); };
     QObject::connect(&dialog, &QFileDialog::filterSelected, &dialog, useSuffix);
     useSuffix(dialog.selectedNameFilter());
+    const OutlivesParent outlives(&dialog);
     if (dialog.exec() != QDialog::Accepted || dialog.selectedFiles().isEmpty())
         return QString();
     if (chosenFilter)
@@ -80,5 +82,6 @@ QString getOpenFileName(QWidget *parent, const QString &title, const QString &fo
 {
     FileDialog dialog(parent, title, folder, filters);
     dialog.setFileMode(QFileDialog::ExistingFile);
+    const OutlivesParent outlives(&dialog);
     return dialog.exec() == QDialog::Accepted ? dialog.selectedFiles().value(0) : QString();
 }

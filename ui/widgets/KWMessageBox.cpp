@@ -119,7 +119,7 @@ void KWMessageBox::setIconKind(int kind)
 int KWMessageBox::exec()
 {
     m_clicked = 0;
-    QDialog::exec();
+    KWDialog::exec();
     return m_clicked;
 }
 

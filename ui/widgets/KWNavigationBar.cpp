@@ -143,15 +143,14 @@ void KWNavigationBar::arrange(bool showCurrent)
 
 void KWNavigationBar::showList()
 {
-    QMenu menu(this);
-    loadStyleSheet(&menu, QStringLiteral("qss/qtmenu.qss"));
+    QMenu *menu = newMenu(this);
     for (KWTitleBarTabItem *item : qAsConst(m_items)) {
         if (item->isHidden())
             continue;
-        QAction *action = menu.addAction(QString(item->text()).replace('&', QStringLiteral("&&")));
+        QAction *action = menu->addAction(QString(item->text()).replace('&', QStringLiteral("&&")));
         action->setCheckable(true);
         action->setChecked(item == m_current);
         connect(action, &QAction::triggered, item, [this, item] { setCurrentItem(item); });
     }
-    menu.exec(m_more->mapToGlobal(QPoint(0, m_more->height())));
+    menu->popup(m_more->mapToGlobal(QPoint(0, m_more->height())));
 }

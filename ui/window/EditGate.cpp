@@ -43,3 +43,13 @@ bool mayEdit(IKWMainWindow *window, IKWDocument *document, const char *permissio
     document->setProperty(agreed, signatures);
     return true;
 }
+
+bool takeForeignFile(IKWDocument *document)
+{
+    static const char told[] = "toldVersion";
+    const QByteArray version = document ? document->foreignFile() : QByteArray();
+    if (version.isEmpty() || version == document->property(told).toByteArray())
+        return false;
+    document->setProperty(told, version);
+    return true;
+}

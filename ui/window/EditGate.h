@@ -15,4 +15,8 @@ class IKWMainWindow;
 // on in a copy. Between question and answer the document may have gone; then the answer is false as well.
 KW_EXPORT bool mayEdit(IKWMainWindow *window, IKWDocument *document, const char *permission = "PermsEdit");
 
+// Another program has written the document's file, and the user has not heard of this version yet. Now he
+// has.
+KW_EXPORT bool takeForeignFile(IKWDocument *document);
+
 #endif

@@ -2,6 +2,7 @@
 #ifndef UI_WINDOW_KWABSTRACTFRAME_H
 #define UI_WINDOW_KWABSTRACTFRAME_H
 
+#include "document/DocumentRecords.h"
 #include "ui/window/IKWAbstractFrame.h"
 
 class IKWChildFrame;
@@ -23,7 +24,7 @@ public:
     void funcBtnClicked() override { }
 
 protected:
-    virtual bool accepts(int docType) = 0;
+    virtual bool accepts(int docType) = 0; // a KWDocKind
     // A window that holds the document and shows it from the event loop, when it is a tab.
     virtual IKWChildFrame *createWindow(IKWMainWindow *window, IKWDocument *document, bool creationFlag) = 0;
 

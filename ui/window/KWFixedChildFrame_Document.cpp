@@ -157,8 +157,8 @@ bool KWFixedChildFrame::checkValidPeriod()
     const QString format = QStringLiteral("yyyy-MM-dd");
     auto *notice = new KWMessageBox(m_window, QStringLiteral("提示"),
         QStringLiteral("请在有效期内(%1~%2)阅读此文件！").arg(start.toString(format), end.toString(format)),
-        KWMessageBox::Ok, KWMessageBox::Information);
-    notice->setButtonText(KWMessageBox::Ok, QStringLiteral("确认"));
+        KWMessageBox::Yes, KWMessageBox::Information);
+    notice->setButtonText(KWMessageBox::Yes, QStringLiteral("确认"));
     connect(notice, &QDialog::finished, this, &KWFixedChildFrame::on_appmenu_close_clicked);
     ask(notice);
     return false;
@@ -216,13 +216,13 @@ void KWFixedChildFrame::onDocContentChanged(bool)
 
 void KWFixedChildFrame::onOpenError()
 {
-    tell(errorTitle, QStringLiteral("文件打开失败"), m_window);
+    tell(errorTitle, QStringLiteral("文件打开失败\n%1").arg(GetFilePath()).trimmed(), m_window);
     closeTab();
 }
 
 void KWFixedChildFrame::onOpenURLError()
 {
-    tell(errorTitle, QStringLiteral("文件下载失败"), m_window);
+    tell(errorTitle, QStringLiteral("文件下载失败\n%1").arg(withoutLogin(GetFilePath())).trimmed(), m_window);
     emit OnFileDownloadFinished(false);
     if (m_document)
         closeTab();

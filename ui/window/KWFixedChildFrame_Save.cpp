@@ -14,6 +14,7 @@
 #include "ui/view/KWDocViewScene.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
+#include "ui/window/EditGate.h"
 #include "ui/window/IKWMainWindow.h"
 #include "ui/window/KWSaveAsDialog.h"
 
@@ -38,6 +39,7 @@ bool KWFixedChildFrame::saveForUser()
 {
     if (!m_document || !m_document->isModified() || m_document->foreignFile().isEmpty())
         return save();
+    takeForeignFile(m_document); // one question is enough
     KWMessageBox question(this, QStringLiteral("提示"),
         QStringLiteral("文件已被其他程序修改，覆盖后那些修改将丢失。\n%1").arg(GetFilePath()),
         KWMessageBox::Yes | KWMessageBox::No | KWMessageBox::Cancel, KWMessageBox::Warning);

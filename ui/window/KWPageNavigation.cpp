@@ -99,7 +99,7 @@ void KWPageNavigation::zoomTo(double zoom)
 {
     if (!document() || zoom <= 0)
         return;
-    m_view->setZoomMode(4); // else the next resize takes it back
+    m_view->setZoomMode(FreeZoom); // else the next resize takes it back
     document()->setScale(withinZoomLimits(zoom));
 }
 

@@ -25,6 +25,8 @@ static void runContent(fz_context *ctx, ofd_page *page, ofd_run_context *run, in
     ofd_entry *entry = ofd_read_page_content(ctx, page);
     if (!entry && page->doc->progressive)
         ofd_throw(ctx, OFD_ERROR_TRY_LATER, "the page's content has not arrived");
+    if ((!entry || !entry->xml) && !page->encrypted && run->cookie)
+        ++run->cookie->errors;
     if (!entry)
         return;
     const bool clipped = run->dev != nullptr;
@@ -82,6 +84,8 @@ void ofd_run_page(fz_context *ctx, ofd_page *page, fz_device *dev, fz_matrix ctm
         if (doc->progressive || fz_caught(ctx) == FZ_ERROR_ABORT)
             fz_rethrow(ctx);
         fz_warn(ctx, "cannot draw page %d: %s", page->fix->number, fz_caught_message(ctx));
+        if (cookie)
+            ++cookie->errors;
     }
 }
 

@@ -11,12 +11,6 @@
 
 // ---- digests ----
 
-std::string ofd_check_method(ofd_xml *references)
-{
-    const char *method = fz_xml_att(references, "CheckMethod");
-    return method ? method : "MD5";
-}
-
 static bool isDigest(const std::string &digest, const char *stated)
 {
     std::vector<unsigned char> bytes;
@@ -68,19 +62,31 @@ int ofd_check_references(fz_context *ctx, ofd_document *doc, ofd_provider *provi
 
 // ---- what is left open ----
 
-// Whoever may change OFD.xml could have another of the covered documents shown in place of the signed one.
+// OFD.xml says which document is shown, together with the file of its current version.
+static bool coversChoice(fz_context *ctx, ofd_document *doc, const ofd_covered_parts &covered)
+{
+    const pagewell *body = doc->active;
+    if (!covered.count("/OFD.xml") || body->current_version < 0)
+        return covered.count("/OFD.xml");
+    const ofd_version &version = body->versions[size_t(body->current_version)];
+    const std::string path = ofd_part_path(ctx, doc, "/", version.base_loc.c_str());
+    return covered.count(ofd_part_name(doc, path)) || !ofd_has_part(ctx, doc, path);
+}
+
+// Whoever may change that choice could have another of the covered documents shown in place of the signed
+// one.
 static bool coversOtherDocument(fz_context *ctx, ofd_document *doc, const ofd_covered_parts &covered)
 {
+    const std::string root = ofd_part_name(doc, doc->active->doc_root);
     const auto isOther = [&](const auto &part) {
-        return part.first != ofd_part_name(doc, doc->active->doc_root)
-            && ofd_is_document_root(ctx, doc, part.first);
+        return part.first != root && ofd_is_document_root(ctx, doc, part.first);
     };
-    return !covered.count("/OFD.xml") && std::any_of(covered.begin(), covered.end(), isOther);
+    return !coversChoice(ctx, doc, covered) && std::any_of(covered.begin(), covered.end(), isOther);
 }
 
 int ofd_judge_coverage(fz_context *ctx, ofd_document *doc, const ofd_covered_parts &covered, int *open)
 {
-    const ofd_shown_parts shown = ofd_list_shown_parts(ctx, doc);
+    const ofd_shown_parts &shown = ofd_list_shown_parts(ctx, doc);
     const std::string *openPart[PART_PAGE + 1] = {};
     bool coversPage = false;
     for (const auto &[name, role] : shown) {

@@ -13,7 +13,6 @@ enum {
 
 using ofd_covered_parts = std::unordered_map<std::string, std::string>; // digests by ofd_part_name
 
-std::string ofd_check_method(ofd_xml *references); // of all digests, also that of Signature.xml
 // Compares the covered parts with their digests; 0 or the code of the first that differs.
 int ofd_check_references(fz_context *ctx, ofd_document *doc, ofd_provider *provider, ofd_xml *references,
     ofd_covered_parts *covered);

@@ -8,8 +8,7 @@ struct ofd_provider; // sign/provider.h
 
 // Makes or renews "/OFDEntries.xml" and signs it; both files are written by the next save. 0 or an error
 // code, after which the package is as before.
-int ofd_do_integrity(
-    fz_context *ctx, ofd_document *doc, ofd_provider *provider, const std::string &cert_id);
+int ofd_do_integrity(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const std::string &cert_id);
 // 0 intact, 2 parts were added, 9 no list, else the code of the signature check.
 int ofd_verify_integrity(fz_context *ctx, ofd_document *doc, ofd_provider *provider);
 

@@ -16,6 +16,7 @@ struct ofd_known_parts {
     fz_archive *archive; // kept, so that no other one can have its address
     std::unordered_map<const ofd_zip_entry *, KnownPart> parts;
     bool compared = false, ambiguous = false;
+    ofd_shown_list shown;
 };
 
 void ofd_drop_known_parts(fz_context *ctx, ofd_document *doc)
@@ -46,10 +47,16 @@ static const ofd_zip_entry *unchangedEntry(ofd_document *doc, const std::string 
     return clean ? ofd_find_archive_entry(doc->archive, path.c_str()) : nullptr;
 }
 
-// The files of an unpacked package can change at any time, so nothing is known of them.
+bool ofd_is_archive_lasting(const ofd_document *doc) { return doc->archive && doc->archive->file; }
+
+ofd_shown_list *ofd_kept_shown_list(fz_context *ctx, ofd_document *doc)
+{
+    return &knownParts(ctx, doc)->shown;
+}
+
 static KnownPart *knownPart(fz_context *ctx, ofd_document *doc, const ofd_zip_entry *entry)
 {
-    return entry && doc->archive->file ? &knownParts(ctx, doc)->parts[entry] : nullptr;
+    return entry && ofd_is_archive_lasting(doc) ? &knownParts(ctx, doc)->parts[entry] : nullptr;
 }
 
 // ---- what parts say ----
@@ -232,7 +239,7 @@ static bool hasAmbiguousParts(fz_context *ctx, fz_archive *archive)
 
 bool ofd_has_ambiguous_parts(fz_context *ctx, ofd_document *doc)
 {
-    if (!doc->archive || !doc->archive->file)
+    if (!ofd_is_archive_lasting(doc))
         return false;
     ofd_known_parts *known = knownParts(ctx, doc);
     if (!known->compared)

@@ -6,6 +6,7 @@
 
 #include "crypto/der.h"
 #include "engine/ofd/package.h"
+#include "engine/ofd/sign/parts.h"
 #include "engine/ofd/sign/provider.h"
 
 // Digests answer 0 or the provider's code, which is only asked for methods that the engine does not know.
@@ -20,5 +21,14 @@ std::vector<std::string> ofd_page_resources(fz_context *ctx, ofd_document *doc, 
 bool ofd_is_document_root(fz_context *ctx, ofd_document *doc, const std::string &path);
 // Whether the archive has two different files of one name: programs differ in which of them they read.
 bool ofd_has_ambiguous_parts(fz_context *ctx, ofd_document *doc);
+
+// The files of an unpacked package can change at any time, so nothing is kept of them.
+bool ofd_is_archive_lasting(const ofd_document *doc);
+// Where ofd_list_shown_parts keeps its list, for the document with that root.
+struct ofd_shown_list {
+    std::string root;
+    ofd_shown_parts parts;
+};
+ofd_shown_list *ofd_kept_shown_list(fz_context *ctx, ofd_document *doc);
 
 #endif

@@ -19,6 +19,7 @@ enum ofd_part_role {
 // All that the active document is made of, by ofd_part_name. A part with several roles has the highest. Some
 // may be missing in the package.
 using ofd_shown_parts = std::unordered_map<std::string, ofd_part_role>;
-ofd_shown_parts ofd_list_shown_parts(fz_context *ctx, ofd_document *doc);
+// Holds until the next call.
+const ofd_shown_parts &ofd_list_shown_parts(fz_context *ctx, ofd_document *doc);
 
 #endif

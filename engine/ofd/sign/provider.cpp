@@ -1,9 +1,11 @@
 #include "engine/ofd/sign/provider.h"
 
+#include "crypto/base64.h"
 #include "engine/fitz/util.h"
 
 #include <algorithm>
 #include <cstring>
+#include <ctime>
 #include <functional>
 
 #define IN(text) reinterpret_cast<const unsigned char *>((text).data()), int((text).size())
@@ -175,4 +177,16 @@ int ofd_provider::cancel(const std::string &signed_value)
         return missing();
     const int code = table->OES_CancelSeal(IN(signed_value));
     return code ? failed(code) : 0;
+}
+
+bool ofd_provider::trusts(const std::string &certificate, int64_t seconds)
+{
+    char text[32] = ""; // providers read local time
+    const time_t time = seconds;
+    tm parts = {};
+    if (!ENTRY(OES_CheckCertStatus) || certificate.empty() || !localtime_r(&time, &parts)
+        || !strftime(text, sizeof text, "%Y-%m-%d %H:%M:%S", &parts))
+        return false;
+    const auto bytes = reinterpret_cast<const unsigned char *>(certificate.data());
+    return table->OES_CheckCertStatus(base64_standard_encode(bytes, certificate.size()).c_str(), text) == 0;
 }

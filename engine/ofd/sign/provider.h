@@ -4,6 +4,7 @@
 
 #include "engine/table/oes_entries.h"
 
+#include <cstdint>
 #include <string>
 
 enum {
@@ -43,6 +44,7 @@ struct ofd_provider {
         const std::string &method, const std::string &time, const std::string &signed_value, int online);
     int verify_plain(const std::string &digest, const std::string &signed_value);
     int cancel(const std::string &signed_value);
+    bool trusts(const std::string &certificate, int64_t seconds); // at that time
 
 private:
     template <class Entry, class Call> int ask(Entry entry, std::string *answer, const Call &call);

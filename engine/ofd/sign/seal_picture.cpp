@@ -1,10 +1,9 @@
 #include "engine/ofd/sign/seal_picture.h"
 
+#include "crypto/digest.h"
 #include "crypto/ses.h"
 #include "engine/ofd/read/open.h"
-#include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/page.h"
-#include "engine/ofd/sign/known_parts.h"
 #include "engine/ofd/sign/verify.h"
 
 #include <algorithm>
@@ -87,17 +86,10 @@ static fz_image *read(fz_context *ctx, fz_buffer *bytes, bool isDocument)
     return image;
 }
 
-static ofd_value_state stateOf(fz_context *ctx, const ofd_signature_files &files)
+static ofd_value_state stateOf(const ofd_signature_files &files)
 {
-    ofd_xml *root = ofd_parse_bytes(
-        ctx, reinterpret_cast<const unsigned char *>(files.signature_xml.data()), files.signature_xml.size());
-    ofd_provider none(nullptr);
-    std::string digest;
-    const int code = ofd_digest_bytes(&none,
-        ofd_check_method(fz_xml_find_down(fz_xml_find_down(root, "SignedInfo"), "References")),
-        der_from(files.signature_xml), &digest);
-    fz_drop_xml_tree(ctx, root);
-    if (code || ofd_match_signed_value(files, digest))
+    const std::string digest = digest_of(files.check_method, der_from(files.signature_xml));
+    if (digest.empty() || ofd_match_signed_value(files, digest))
         return VALUE_WRONG;
     ses_signature value;
     ses_read_signature(der_from(files.signed_value), &value);
@@ -118,14 +110,16 @@ fz_image *ofd_seal_picture(fz_context *ctx, ofd_document *doc, ofd_signature *si
 {
     if (signature->picture_read)
         return signature->picture;
-    signature->picture_read = true;
     ofd_signature_files files;
     der_bytes type, data;
     // Nobody checks a seal that lies beside a plain signature.
     if (signature->plain || ofd_read_signature_files(ctx, doc, signature->path, &files))
         return nullptr;
+    if (files.signed_value.empty() && (doc->progressive || doc->encryption_state != PLAIN))
+        return nullptr; // it may still come
+    signature->picture_read = true;
     // Without this anybody could list a "signature" that paints over the page.
-    signature->value_state = stateOf(ctx, files);
+    signature->value_state = stateOf(files);
     if (signature->value_state == VALUE_WRONG || !ses_read_picture(der_from(files.seal), &type, &data))
         return nullptr;
     fz_buffer *bytes = ofd_new_bytes(ctx, data.text());

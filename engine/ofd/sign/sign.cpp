@@ -99,7 +99,7 @@ std::vector<std::string> Signing::coveredParts() const
     if (!whole)
         known.insert({ ofdPath, entry.list_path });
     const std::string &folder = doc->active->folder;
-    const ofd_shown_parts shown = ofd_list_shown_parts(ctx, doc);
+    const ofd_shown_parts &shown = ofd_list_shown_parts(ctx, doc);
     std::vector<std::string> parts;
     for (const std::string &path : ofd_list_parts(ctx, doc)) {
         const bool inside = path.compare(0, folder.size(), folder) == 0;

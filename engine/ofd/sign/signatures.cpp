@@ -130,22 +130,36 @@ bool ofd_is_last_signature(const ofd_document *doc, const ofd_signature *signatu
 
 // ---- files ----
 
+std::string ofd_check_method(ofd_xml *references)
+{
+    const char *method = fz_xml_att(references, "CheckMethod");
+    return method ? method : "MD5";
+}
+
 int ofd_read_signature_files(
     fz_context *ctx, ofd_document *doc, const std::string &path, ofd_signature_files *files)
 {
     ofd_entry *entry = ofd_read_entry(ctx, doc, path.c_str());
+    const int code = ofd_read_signature_files(ctx, doc, entry, files);
+    ofd_drop_entry(ctx, entry);
+    return code;
+}
+
+int ofd_read_signature_files(fz_context *ctx, ofd_document *doc, ofd_entry *entry, ofd_signature_files *files)
+{
     if (!entry)
         return OFD_ERROR_NO_PART;
+    const std::string &path = entry->path;
     const std::string folder = ofd_path_folder(path);
     ofd_xml *info = fz_xml_find_down(entry->xml, "SignedInfo");
     const char *sealName = fz_xml_get_text(fz_xml_find_down(fz_xml_find_down(info, "Seal"), "BaseLoc"));
     files->date_time = ofd_text(fz_xml_get_text(fz_xml_find_down(info, "SignatureDateTime")));
+    files->check_method = ofd_check_method(fz_xml_find_down(info, "References"));
     const char *valueName = fz_xml_get_text(fz_xml_find_down(entry->xml, "SignedValue"));
     if (valueName)
         files->signed_value_path = ofd_part_path(ctx, doc, folder, valueName);
     if (sealName)
         files->seal_path = ofd_part_path(ctx, doc, folder, sealName);
-    ofd_drop_entry(ctx, entry);
     files->signature_xml = ofd_read_part(ctx, doc, path);
     files->signed_value = ofd_read_part(ctx, doc, files->signed_value_path);
     files->seal = ofd_read_part(ctx, doc, files->seal_path);

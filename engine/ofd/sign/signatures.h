@@ -68,10 +68,14 @@ struct ofd_signature_files {
     std::string signature_xml, seal, signed_value;
     std::string seal_path, signed_value_path; // "" when Signature.xml names none
     std::string date_time;                    // as it is written there
+    std::string check_method;                 // of all digests, also that of Signature.xml
 };
+std::string ofd_check_method(ofd_xml *references);
 // 0, or OFD_ERROR_NO_PART without Signature.xml.
 int ofd_read_signature_files(
     fz_context *ctx, ofd_document *doc, const std::string &path, ofd_signature_files *files);
+int ofd_read_signature_files(
+    fz_context *ctx, ofd_document *doc, ofd_entry *signature_xml, ofd_signature_files *files);
 
 // Has the provider read the seal, so that the signature can be described before it is checked.
 int ofd_sign_load_info(fz_context *ctx, ofd_document *doc, ofd_provider *provider, ofd_signature *signature);

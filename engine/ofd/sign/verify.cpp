@@ -26,7 +26,7 @@ const char *ofd_verify_text(int code)
         { SES_MALFORMED, "ASN.1 解析异常" },
         { SES_BAD_TIMESTAMP, "时间戳验证失败" },
         { SES_UNREADABLE_TIMESTAMP, "时间戳解析失败" },
-        { 304, "证书验证失败" },
+        { SES_UNTRUSTED, "证书验证失败" },
         { SES_BAD_SIGNATURE, "签名值验证失败" },
         { SES_UNSUPPORTED, "不支持的过滤器" },
         { SES_EXPIRED, "证书过期" },
@@ -76,8 +76,7 @@ static int verifyValue(ofd_provider *provider, const ofd_signature &signature,
     if (files.signed_value.empty() || (!signature.plain && files.seal.empty()))
         return OFD_ERROR_NO_PART;
     std::string digest;
-    int code = ofd_digest_bytes(provider, ofd_check_method(fz_xml_find_down(info, "References")),
-        der_from(files.signature_xml), &digest);
+    int code = ofd_digest_bytes(provider, files.check_method, der_from(files.signature_xml), &digest);
     if (code)
         return code;
     if (signature.plain)
@@ -90,44 +89,54 @@ static int verifyValue(ofd_provider *provider, const ofd_signature &signature,
         ofd_text(fz_xml_get_text(time)), files.signed_value, online);
     // A provider that overlooks the rest would let a signature pass for every document, or with another
     // picture.
-    return code ? code : ofd_match_signed_value(files, digest);
+    code = code ? code : ofd_match_signed_value(files, digest);
+    return !code && ses_is_future(value.time) ? int(SES_OUTSIDE_PERIOD) : code;
 }
 
 static int verify(fz_context *ctx, ofd_document *doc, ofd_provider *provider, ofd_signature *signature,
-    const ofd_signature_files &files, int online)
+    const ofd_signature_files &files, ofd_xml *signature_xml, int online)
 {
-    ofd_entry *entry = ofd_read_entry(ctx, doc, signature->path.c_str());
-    ofd_xml *info = entry ? fz_xml_find_down(entry->xml, "SignedInfo") : nullptr;
-    ofd_xml *references = fz_xml_find_down(info, "References");
-    int code = !entry ? OFD_ERROR_NO_PART : references ? 0 : OFD_ERROR_NO_ENTRY;
+    ofd_xml *info = fz_xml_find_down(signature_xml, "SignedInfo");
     ofd_covered_parts covered;
-    code = code ? code : ofd_check_references(ctx, doc, provider, references, &covered);
+    int code = ofd_check_references(ctx, doc, provider, fz_xml_find_down(info, "References"), &covered);
     code = code ? code : verifyValue(provider, *signature, files, info, online);
     code = code ? code : ofd_judge_coverage(ctx, doc, covered, &signature->open_parts);
-    ofd_drop_entry(ctx, entry);
     return code;
 }
 
 // ---- what the value says ----
 
-static void describe(const ofd_signature_files &files, ofd_signature *signature)
+static void readTimestamp(ofd_provider *provider, der_bytes token, der_bytes signature_value,
+    int64_t signed_at, ofd_signature *signature)
+{
+    timestamp_info stamp;
+    int state = token.size ? timestamp_verify(token, signature_value, &stamp, signed_at) : 1;
+    if (state == SES_VALID && !provider->trusts(stamp.authority, stamp.time))
+        state = SES_UNTRUSTED; // anybody can make one
+    signature->timestamp_state = state;
+    signature->timestamp_authority = stamp.authority;
+    signature->timestamp_time = stamp.time;
+}
+
+static void describe(ofd_provider *provider, const ofd_signature_files &files, ofd_signature *signature)
 {
     const der_bytes bytes = der_from(files.signed_value);
     ses_signature value;
     signed_message message;
     signature->timestamp_state = 1;
-    int64_t stated = 0; // plain signatures have no time of their own
+    int64_t stated = 0; // where the value has no time of its own
     signature->time = der_parse_time(files.date_time, &stated) ? der_time_text(stated) : "";
     if (ses_read_signature(bytes, &value)) {
         signature->time = der_time_text(value.time);
         signature->signer = value.signer.text();
-        timestamp_info stamp;
-        if (value.timestamp.size)
-            signature->timestamp_state = timestamp_verify(value.timestamp, value.signature, &stamp);
-        signature->timestamp_authority = stamp.authority;
-        signature->timestamp_time = stamp.time;
-    } else if (signed_message_read(bytes, &message))
-        signature->signer = x509_write(signed_message_certificate(message, message.signers.front()).get());
+        readTimestamp(provider, value.timestamp, value.signature, value.time, signature);
+    } else if (signed_message_read(bytes, &message)) {
+        const message_signer &signer = message.signers.front();
+        const int64_t time = message_signing_time(signer);
+        if (time)
+            signature->time = der_time_text(time);
+        signature->signer = x509_write(signed_message_certificate(message, signer).get());
+    }
 }
 
 int ofd_verify_signature(
@@ -136,10 +145,12 @@ int ofd_verify_signature(
     signature->open_parts = 0;
     signature->timestamp_state = -1;
     ofd_signature_files files;
+    ofd_entry *entry = doc->progressive ? nullptr : ofd_read_entry(ctx, doc, signature->path.c_str());
     int code = doc->progressive ? int(OFD_ERROR_TRY_LATER)
-                                : ofd_read_signature_files(ctx, doc, signature->path, &files);
-    code = code ? code : verify(ctx, doc, provider, signature, files, online);
-    describe(files, signature);
+                                : ofd_read_signature_files(ctx, doc, entry, &files);
+    code = code ? code : verify(ctx, doc, provider, signature, files, entry->xml, online);
+    ofd_drop_entry(ctx, entry);
+    describe(provider, files, signature);
     const std::string reason = provider->message; // of the check, not of what follows
     if (!signature->plain && signature->seal.id.empty() && !files.seal.empty())
         provider->seal_info(files.seal, &signature->seal);

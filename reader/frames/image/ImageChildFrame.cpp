@@ -70,8 +70,8 @@ void ImageChildFrame::onDocLoadFinished()
         return;
     delete m_busyMark;
     m_view->setDocument(m_document);
-    m_view->setPageLayout(1);
-    m_view->setZoomMode(3);
+    m_view->setPageLayout(OnePage);
+    m_view->setZoomMode(FitPage);
     m_view->renderVisiblePages();
     m_view->setFocus();
     updateRibbon();
@@ -82,7 +82,8 @@ void ImageChildFrame::onDocLoadFinished()
 
 void ImageChildFrame::onDownloadError()
 {
-    KWMessageBox::showMessage(mainWindow(), QStringLiteral("错误"), QStringLiteral("文件下载失败"), 0x400, 1);
+    KWMessageBox::showMessage(mainWindow(), QStringLiteral("错误"),
+        QStringLiteral("文件下载失败\n%1").arg(infoText(2)).trimmed(), KWMessageBox::Ok, KWMessageBox::Error);
     emit OnFileDownloadFinished(false);
     closeTab();
 }
@@ -140,7 +141,7 @@ void ImageChildFrame::updateRibbon()
     m_ribbon->showZoom();
     m_ribbon->showPages();
     m_ribbon->showHostSwitches();
-    const bool turns = m_document->docType() != 9; // animated pictures do not
+    const bool turns = m_document->docType() != GifPicture; // animated pictures do not
     m_ribbon->setEnabled(QStringLiteral("ribb_btn_page_turnright"), turns);
     m_ribbon->setEnabled(QStringLiteral("ribb_btn_page_turnleft"), turns);
 }

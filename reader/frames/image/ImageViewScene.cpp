@@ -10,7 +10,7 @@ void ImageViewScene::setDocument(IKWDocument *document)
     m_movie.setDevice(nullptr);
     m_file.close();
     KWDocViewScene::setDocument(document);
-    if (!document || document->docType() != 9)
+    if (!document || document->docType() != GifPicture)
         return;
     m_file.setData(document->urlContent());
     m_file.open(QIODevice::ReadOnly);

@@ -12,7 +12,7 @@ public:
     QStringList supportedSuffixes() override;
 
 protected:
-    bool accepts(int docType) override { return docType >= 5 && docType <= 9; }
+    bool accepts(int docType) override { return isPictureKind(docType); }
     IKWChildFrame *createWindow(IKWMainWindow *window, IKWDocument *document, bool creationFlag) override;
 };
 

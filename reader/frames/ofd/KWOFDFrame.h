@@ -12,7 +12,7 @@ public:
     QStringList supportedSuffixes() override;
 
 protected:
-    bool accepts(int docType) override { return docType >= 0 && docType <= 3; }
+    bool accepts(int docType) override { return isOfdKind(docType); }
     IKWChildFrame *createWindow(IKWMainWindow *window, IKWDocument *document, bool creationFlag) override;
 };
 

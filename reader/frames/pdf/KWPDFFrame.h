@@ -12,7 +12,7 @@ public:
     QStringList supportedSuffixes() override;
 
 protected:
-    bool accepts(int docType) override { return docType == 4; }
+    bool accepts(int docType) override { return docType == PdfDocument; }
     IKWChildFrame *createWindow(IKWMainWindow *window, IKWDocument *document, bool creationFlag) override;
 };
 
