@@ -175,6 +175,7 @@ TEST_F(MakeOfd, KeepsTextLinksAndOutline)
     kwpw_actions *second = ops->actions_next(actions);
     ASSERT_TRUE(second);
     EXPECT_EQ(ops->actions_next(second), nullptr);
+    ops->document_release_actions(actions);
     ops->drop_page(page);
     kwpw_outline *outline = ops->outline_first(doc);
     ASSERT_TRUE(outline);
@@ -212,7 +213,7 @@ TEST_F(MakeOfd, LeavesTheOldFileWhenThereIsNoRoom)
 {
     std::string noise;
     for (int i = 0; i < 30000; ++i)
-        noise += std::to_string(i * 7919 % 200) + " " + std::to_string(i * 104729 % 100) + " l\n";
+        noise += std::to_string(i * 79 % 199) + " " + std::to_string(i * 31 % 97) + " l\n";
     const std::string pdf = pdfFile({ "0 0 m " + noise + "S" });
     writeFile("made.ofd", "old");
     rlimit limit = {};
