@@ -370,6 +370,7 @@ struct joining {
     const char *files;
     int length;
     pdf_maker maker;
+    int written = 0; // files
 };
 
 // Opens the files in turn and hands their pages to `add`; answers how many of them it took.
@@ -397,11 +398,11 @@ template <class Add> static int joinFiles(const joining *work, const Add &add)
 
 static void joinIntoPackage(fz_context *ctx, fz_output *out, void *user)
 {
-    const joining *work = static_cast<joining *>(user);
+    joining *work = static_cast<joining *>(user);
     ofd_package_writer *writer = ofd_new_package_writer(ctx, out, true);
     fz_try(ctx)
     {
-        joinFiles(work, [&](fz_context *ctx, const std::vector<int> &pages) {
+        work->written = joinFiles(work, [&](fz_context *ctx, const std::vector<int> &pages) {
             ofd_make_pages(ctx, writer, work->doc->doc, pages);
         });
         ofd_close_package_writer(ctx, writer);
