@@ -47,8 +47,10 @@ struct ofd_entry {
     std::string path;           // with one leading "/"
     std::string encrypted_path; // of the part it was decrypted from
     bool cached = false;
-    ofd_xml *xml = nullptr;      // owned; exactly one of xml and bytes is set
-    fz_buffer *bytes = nullptr;  // owned
+    ofd_xml *xml = nullptr;     // owned; exactly one of xml and bytes is set
+    fz_buffer *bytes = nullptr; // owned
+    // Of a resource file: its elements by kind and ID, made by the first search. A change empties it.
+    std::unordered_map<std::string, ofd_xml *> resources;
     fz_buffer *stored = nullptr; // the bytes that xml was parsed from, or last written as: what digests see
 };
 
@@ -136,7 +138,7 @@ struct ofd_document {
     std::string file_name; // empty for folders and streams
     bool progressive;      // still being downloaded
     int run_flags, option_flags;
-    int type; // 1 OFD, 2 and 3 forms, 4 OFD-A
+    int type; // a kw_document_type: OFD or OFD-A
     int encryption_state;
     fz_archive *archive;
 

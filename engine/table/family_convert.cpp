@@ -425,10 +425,10 @@ kwpw_result kwpw_document_convert_files(
         return KWPW_NO_MEMORY;
     kwpw_result result = KWPW_CONVERT_FAILED;
     if (package) {
-        if (kwpw_guard(
-                doc, __func__, [&](fz_context *ctx) { kw_replace_file(ctx, dst, joinIntoPackage, &work); })
-            == KWPW_OK)
-            result = KWPW_OK;
+        result = kwpw_guard(
+            doc, __func__, [&](fz_context *ctx) { kw_replace_file(ctx, dst, joinIntoPackage, &work); });
+        if (result != KWPW_OK)
+            result = work.written > 0 ? KWPW_IN_USE : KWPW_CONVERT_FAILED;
     } else if (joinFiles(&work,
                    [&](fz_context *ctx, const std::vector<int> &pages) {
                        pdf_make_pages(ctx, &work.maker, doc->doc, pages);

@@ -6,6 +6,7 @@
 #include "engine/pdf/fonts.h"
 #include "engine/ofd/sign/verify.h"
 #include "engine/ofd/write/save.h"
+#include "engine/pdf/fonts.h"
 #include "engine/pdf/save.h"
 #include "engine/table/guard.h"
 #include "engine/table/library.h"

@@ -3,7 +3,7 @@
 #define ENGINE_TABLE_HANDLES_H
 
 #include "engine/fitz/errors.h"
-#include "engine/fitz/handlers.h"
+#include "engine/table/handlers.h"
 #include "engine/ofd/package.h"
 #include "engine/table/kwpw_functions.h"
 
@@ -39,6 +39,7 @@ struct kwpw_page {
     fz_page *page;
     ofd_page *ofd;         // page, when it is one of an OFD package
     fz_display_list *list; // the recorded drawing, or null
+    bool endless;          // recording it was given up
     bool stale;            // it no longer fits: whoever changes what the page shows sets this
     fz_cookie cookie;
 };

@@ -1,5 +1,6 @@
 #include "engine/table/page_picture.h"
 
+#include "engine/fitz/util.h"
 #include "engine/ofd/write/picture_file.h"
 
 #include <cstring>
@@ -36,6 +37,7 @@ void putPage(fz_context *ctx, fz_output *out, fz_page *page, const char *format,
             fz_close_device(ctx, device);
         } else {
             const bool gray = !strcmp(format, "gray");
+            fz_picture_box(ctx, fz_transform_rect(bounds, fz_scale(zoom, zoom))); // no larger than it may be
             pixels = fz_new_pixmap_from_page(
                 ctx, page, fz_scale(zoom, zoom), gray ? fz_device_gray(ctx) : fz_device_rgb(ctx), 0);
             fz_set_pixmap_resolution(ctx, pixels, int(zoom * 72 + 0.5f), int(zoom * 72 + 0.5f));

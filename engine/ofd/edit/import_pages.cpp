@@ -202,13 +202,7 @@ private:
     }
 
     // A page may have had its size from the other document.
-    void writeBoxes(ofd_xml *root) const
-    {
-        ofd_xml *area = ofd_ensure_element(ctx, root, "Area");
-        if (!fz_xml_find_down(area, "PhysicalBox"))
-            ofd_set_child_text(
-                ctx, area, "PhysicalBox", ofd_box_text(page->fix->boxes[BOX_PHYSICAL]).c_str());
-    }
+    void writeBoxes(ofd_xml *root) const { ofd_ensure_page_area(ctx, root, page->fix->boxes[BOX_PHYSICAL]); }
 
     // Gives the subtree new IDs and has its references name what was copied.
     void adapt(ofd_xml *node)
@@ -261,7 +255,7 @@ private:
     // has.
     int takeResource(const char *list, const char *id)
     {
-        const ofd_res found = ofd_find_res(ctx, source, page, list, id);
+        const ofd_res found = ofd_look_up_res(ctx, source, page, list, id);
         const auto known = resourceIds.find(found.element);
         if (found.element && known != resourceIds.end())
             return known->second;

@@ -224,6 +224,8 @@ int ofd_set_entry_state(ofd_entry *entry, int state)
 {
     if (entry && !(entry->state == ENTRY_ADDED && state == ENTRY_CHANGED && !entry->stored))
         entry->state = state;
+    if (entry)
+        entry->resources.clear();
     return state;
 }
 

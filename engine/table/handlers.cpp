@@ -1,4 +1,4 @@
-#include "engine/fitz/handlers.h"
+#include "engine/table/handlers.h"
 
 #include "engine/fitz/errors.h"
 #include "engine/ofd/read/open.h"
