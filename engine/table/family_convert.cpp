@@ -182,13 +182,19 @@ void writePictures(fz_context *ctx, conversion *work, const char *path, const ch
     }
 }
 
+// The author of a protected PDF document decides whether others may take its content.
+bool forbidsCopies(const kwpw_document *doc)
+{
+    return doc->pdf && doc->needs_password && !pdf_has_permission(doc->ctx, doc->pdf, FZ_PERMISSION_COPY);
+}
+
 // Runs `steps(ctx, work)` on the chosen pages.
 template <class Steps>
 kwpw_result convert(kwpw_document *doc, const char *pages, int embed, float resolution, const char *operation,
     const Steps &steps)
 {
-    if (kwpw_document_encrypt_type(doc) > 0)
-        return KWPW_ENCRYPTED;
+    if (!doc || !doc->doc || kwpw_is_locked(doc) || forbidsCopies(doc))
+        return doc && doc->doc ? KWPW_ENCRYPTED : KWPW_BAD_ARGUMENT;
     conversion work;
     work.doc = doc;
     work.resolution = resolution;

@@ -216,7 +216,7 @@ kwpw_page *kwpw_insert_page(kwpw_document *doc, int position, float x, float y, 
         if (doc->ofd)
             return ofd_insert_empty_page(ctx, doc->ofd, position, { x, y, width, height });
         if (!doc->pdf)
-            return KWPW_NOT_PROVIDED;
+            return kwpw_why_not_edit(doc);
         const fz_rect box = { 0, 0, width * 72 / 25.4f, height * 72 / 25.4f };
         pdf_insert_empty_page(ctx, doc->pdf, position - 1, box);
         return 0;
@@ -244,7 +244,7 @@ kwpw_result kwpw_delete_page(kwpw_document *doc, int page)
         if (doc->ofd)
             return ofd_delete_page(ctx, doc->ofd, page);
         if (!doc->pdf)
-            return KWPW_NOT_PROVIDED;
+            return kwpw_why_not_edit(doc);
         pdf_remove_page(ctx, doc->pdf, page - 1);
         return 0;
     });
