@@ -3,7 +3,7 @@
 #include "engine/fitz/identifiers.h"
 #include "engine/fitz/util.h"
 #include "engine/fitz/zip_writer.h"
-#include "engine/ofd/edit/annot_list.h"
+#include "engine/ofd/write/annot_list.h"
 #include "engine/ofd/read/annots.h"
 #include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/elements.h"
