@@ -68,7 +68,12 @@ struct Making {
         EXPECT_EQ(seal.widthMM, 200);
         const QByteArray value = signWithSeal(seal, { signer, signerKey }, "{}", digest, time);
         trust("makers/maker.pem", makesSeals ? maker : QByteArray());
-        return ::verify(otherSeal.isEmpty() ? seal.data : otherSeal, asked, value);
+        const int code = ::verify(otherSeal.isEmpty() ? seal.data : otherSeal, asked, value);
+        const bool good = callOes("OES_Verify", asked.toBase64(), value.toBase64(), 1)
+            == R"({"oes_code":0,"result":0})";
+        EXPECT_EQ(good, code == 0 || !otherSeal.isEmpty())
+            << "the plug-in knows no other seal than the value's";
+        return code;
     }
     int verify() { return verify(makerKey); }
 };
