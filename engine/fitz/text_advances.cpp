@@ -1,6 +1,7 @@
 #include "engine/fitz/text_advances.h"
 
 #include "engine/fitz/font_list.h"
+#include "engine/fitz/font_rules.h"
 
 std::vector<float> fz_text_advances(fz_context *ctx, const char *family, const char *text)
 {
@@ -9,6 +10,9 @@ std::vector<float> fz_text_advances(fz_context *ctx, const char *family, const c
     fz_font_match match;
     const fz_font_face *face = fz_lookup_font(request, &match);
     fz_font *font = face ? fz_new_system_font(ctx, face, 0, false) : fz_new_cjk_font(ctx, FZ_ADOBE_GB);
+    // A missing font's Latin letters take the room that they have where the font is installed.
+    const fz_font_kind *kind = match == FONT_INSTALLED ? nullptr : fz_font_kind_of(fz_font_key(family));
+    const bool halves = kind && kind->half_width;
     std::vector<float> advances;
     while (*text) {
         int character;
@@ -16,7 +20,8 @@ std::vector<float> fz_text_advances(fz_context *ctx, const char *family, const c
         float width = character < 0x2e80 ? 0.5f : 1; // of a character that the face does not have
         fz_try(ctx)
         {
-            if (const int glyph = fz_encode_character(ctx, font, character))
+            const int glyph = halves && character < 0x2e80 ? 0 : fz_encode_character(ctx, font, character);
+            if (glyph)
                 width = fz_advance_glyph(ctx, font, glyph, 0);
         }
         fz_catch(ctx) fz_warn(ctx, "the width of character %d is guessed", character);

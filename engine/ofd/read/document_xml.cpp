@@ -10,7 +10,7 @@
 // Above it no new ID could be given.
 static const int highestUnitId = 0x7f000000;
 
-static void raiseMaxUnitId(ofd_document *doc, int used)
+void ofd_note_unit_id(ofd_document *doc, int used)
 {
     if (used >= doc->max_unit_id && used < highestUnitId)
         doc->max_unit_id = used + 1;
@@ -35,7 +35,7 @@ static void readTemplate(ofd_document *doc, ofd_xml *node)
     page.id = fz_atoi(id);
     page.base_loc = location;
     list.push_back(page);
-    raiseMaxUnitId(doc, page.id);
+    ofd_note_unit_id(doc, page.id);
 }
 
 static void readCommonData(fz_context *ctx, ofd_document *doc, ofd_xml *common, pagewell *body)
@@ -70,7 +70,7 @@ static void readPages(ofd_document *doc, ofd_xml *pages, const pagewell *body)
         fix->id = fz_atoi(id);
         fix->number = int(doc->pages.size()) + 1;
         doc->pages.push_back(fix);
-        raiseMaxUnitId(doc, fix->id);
+        ofd_note_unit_id(doc, fix->id);
     }
 }
 
@@ -143,7 +143,7 @@ int ofd_take_unit_id(fz_context *ctx, ofd_document *doc)
     if (!doc->unit_ids_checked && doc->active) {
         for (const auto *files : { &doc->active->public_res, &doc->active->document_res })
             for (const std::string &path : *files)
-                raiseMaxUnitId(doc, ofd_max_res_id(ctx, doc, path.c_str()));
+                ofd_note_unit_id(doc, ofd_max_res_id(ctx, doc, path.c_str()));
         doc->unit_ids_checked = true;
     }
     return doc->max_unit_id++;

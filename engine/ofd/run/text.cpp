@@ -171,7 +171,7 @@ static void drawText(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run
             clips += ofd_push_clips(ctx, doc, page, run, element);
             group = ofd_begin_blend(ctx, run, area);
             const bool plainFill = plain && fill > 0 && unit.param.fill.kind == COLOR_PLAIN;
-            const bool foreign = plainFill && isType1(text->head->font);
+            const bool foreign = plainFill && (doc->run_flags & RUN_OUTLINES || isType1(text->head->font));
             if ((fill > 0 || unseen) && !foreign)
                 fillText(ctx, doc, page, run, text, &unit.param.fill, fill, area);
             if (foreign || (plainFill && fill >= 1 && fz_font_flags(text->head->font)->fake_bold))
