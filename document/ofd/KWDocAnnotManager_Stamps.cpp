@@ -59,10 +59,15 @@ bool KWDocAnnotManager_Ofd::addHandwritingImage(const QPixmap &image, const QRec
 {
     const int pictureWatermark = 28;
     const QByteArray png = kwPng(image), creator = m_style ? m_style->creator.toUtf8() : QByteArray();
-    if (kwEngine()->add_picture_watermark(m_document->d->handle(), pictureWatermark, png.constData(),
-            png.size(), image.width(), image.height(), 0, 0, 0, 1, 1, 0, QByteArray::number(page).constData(),
-            nullptr, creator.constData(), 1)
-        != KWPW_OK)
+    const kwpw_result result = kwEngine()->add_picture_watermark(m_document->d->handle(), pictureWatermark,
+        png.constData(), png.size(), image.width(), image.height(), 0, 0, 0, 1, 1, 0,
+        QByteArray::number(page).constData(), nullptr, creator.constData(), 1);
+    if (result == KWPW_NOT_PROVIDED) { // PDF documents have stamps for it
+        QRect place(QPoint(), image.size());
+        place.moveCenter(QRect(QPoint(), m_document->pageSize(page)).center());
+        return keep(stamp(page, AnnotStamp, image, place), page, AnnotTablet);
+    }
+    if (result != KWPW_OK)
         return false;
     m_document->changeDocStatus(true);
     emit addAnnotSuccess(page, AnnotTablet);

@@ -74,6 +74,11 @@ fz_matrix toDocument(fz_context *ctx, pdf_page *page)
     return fz_invert_matrix(shown);
 }
 
+fz_rect areaOf(const ofd_annot *annot) // points of the page as it is shown
+{
+    return fz_transform_rect(ofd_annot_drawn_area(annot), ofd_page_to_device(annot->page, fz_identity));
+}
+
 // ---- writing: what the annotation is ----
 
 // The strokes of its paths, each an array of numbers.
@@ -103,7 +108,10 @@ pdf_obj *strokesOf(fz_context *ctx, pdf_document *pdf, const ofd_annot *annot, f
             addPoint(c, static_cast<Strokes *>(arg), x, y);
         },
         [](fz_context *, void *) {}, nullptr, nullptr, nullptr, nullptr };
-    Strokes strokes = { pdf, pdf_new_array(ctx, pdf, 4), nullptr, toDocument };
+    fz_matrix shown = annot->page->fix->matrix; // of millimetres
+    shown.e /= mmOfPoint;
+    shown.f /= mmOfPoint;
+    Strokes strokes = { pdf, pdf_new_array(ctx, pdf, 4), nullptr, fz_concat(shown, toDocument) };
     for (ofd_xml *object = fz_xml_down(ofd_annot_appearance(annot)); object; object = fz_xml_next(object)) {
         char *data = fz_xml_is_tag(object, "PathObject")
             ? ofd_annot_get_path(ctx, annot, ofd_int_attribute(object, "ID", 0))
@@ -171,16 +179,20 @@ int flagsOf(const ofd_annot *annot, int before)
     return flags;
 }
 
-void putColor(fz_context *ctx, pdf_obj *dict, const ofd_annot *annot)
+void putLine(fz_context *ctx, pdf_document *pdf, pdf_obj *dict, const ofd_annot *annot)
 {
-    const char *value = fz_xml_att(
-        fz_xml_find_down(ofd_annot_find_object(annot, 0, "PathObject"), "StrokeColor"), "Value");
+    ofd_xml *object = ofd_annot_find_object(annot, 0, "PathObject");
+    const char *value = fz_xml_att(fz_xml_find_down(object, "StrokeColor"), "Value");
     int rgb[3] = {};
     if (!value || sscanf(value, "%d %d %d", rgb, rgb + 1, rgb + 2) != 3)
         return;
     pdf_obj *color = pdf_dict_put_array(ctx, dict, PDF_NAME(C), 3);
     for (int part : rgb)
         pdf_array_push_real(ctx, color, part / 255.0);
+    pdf_obj *style = pdf_new_dict(ctx, pdf, 1);
+    pdf_dict_put_drop(ctx, dict, PDF_NAME(BS), style);
+    pdf_dict_put_real(
+        ctx, style, PDF_NAME(W), double(ofd_float_attribute(object, "LineWidth", 0.353f) / mmOfPoint));
 }
 
 // What other readers list: the text that stands in it, else the remark.
@@ -218,10 +230,6 @@ void putOwnWords(fz_context *ctx, pdf_obj *dict, const ofd_annot *annot)
 
 // ---- writing: its looks ----
 
-fz_rect areaOf(const ofd_annot *annot)
-{
-    return fz_transform_rect(ofd_annot_drawn_area(annot), fz_scale(1 / mmOfPoint, 1 / mmOfPoint));
-}
 
 // All that is drawn, but for the place. A picture that only the document has cannot be drawn again.
 bool takeLooks(fz_context *ctx, ofd_annot *annot)
@@ -327,6 +335,7 @@ void drawOutline(fz_context *ctx, pdf_annot *source, AnnotType type, fz_rect box
 
 void takeOutline(fz_context *ctx, ofd_annot *annot, pdf_annot *source, AnnotType type, fz_rect box)
 {
+    const fz_matrix toSheet = fz_invert_matrix(ofd_page_to_device(annot->page, fz_identity));
     fz_buffer *path = fz_new_buffer(ctx, 64);
     fz_try(ctx)
     {
@@ -338,9 +347,8 @@ void takeOutline(fz_context *ctx, ofd_annot *annot, pdf_annot *source, AnnotType
             const float rgb[3] = { color[0], color[count < 3 ? 0 : 1], color[count < 3 ? 0 : 2] };
             ofd_xml *object = ofd_annot_find_object(annot, id, nullptr);
             ofd_annot_set_color(ctx, annot, id, true, rgb, -1);
-            ofd_annot_set_rect(ctx, annot, id, fz_transform_rect(box, fz_scale(mmOfPoint, mmOfPoint)));
-            ofd_annot_set_path(
-                ctx, annot, id, fz_string_from_buffer(ctx, path), fz_scale(mmOfPoint, mmOfPoint));
+            ofd_annot_set_rect(ctx, annot, id, fz_transform_rect(box, toSheet));
+            ofd_annot_set_path(ctx, annot, id, fz_string_from_buffer(ctx, path), toSheet);
             char width[32];
             snprintf(width, sizeof width, "%g", double(pdf_annot_border(ctx, source) * mmOfPoint));
             fz_xml_set_attribute(ctx, object, "LineWidth", width);
@@ -379,14 +387,21 @@ ofd_annot *readForeign(fz_context *ctx, ofd_page *sheet, pdf_annot *source)
     ofd_annot *annot = ofd_import_annot(ctx, sheet, element);
     const fz_rect box = pdf_bound_annot(ctx, source);
     if (annot) {
-        ofd_annot_set_rect(ctx, annot, 0, fz_transform_rect(box, fz_scale(mmOfPoint, mmOfPoint)));
+        ofd_annot_set_rect(ctx, annot, 0,
+            fz_transform_rect(box, fz_invert_matrix(ofd_page_to_device(sheet, fz_identity))));
         takeOutline(ctx, annot, source, type, box);
     }
     return annot;
 }
 
+bool isAlike(fz_rect a, fz_rect b)
+{
+    return std::fabs(a.x0 - b.x0) + std::fabs(a.y0 - b.y0) + std::fabs(a.x1 - b.x1) + std::fabs(a.y1 - b.y1)
+        < 1;
+}
+
 // Null when there are no own words, or somebody has changed the annotation since.
-ofd_annot *readOwn(fz_context *ctx, ofd_page *sheet, pdf_obj *dict)
+ofd_annot *readOwn(fz_context *ctx, ofd_page *sheet, pdf_page *page, pdf_obj *dict)
 {
     size_t length = 0;
     const char *text = pdf_to_string(ctx, pdf_dict_gets(ctx, dict, own), &length);
@@ -404,15 +419,14 @@ ofd_annot *readOwn(fz_context *ctx, ofd_page *sheet, pdf_obj *dict)
             annot = ofd_import_annot(ctx, sheet, element);
         else
             fz_drop_xml_tree(ctx, element);
+        const fz_rect place = pdf_dict_get_rect(ctx, dict, PDF_NAME(Rect));
+        if (annot && !isAlike(fz_transform_rect(areaOf(annot), toDocument(ctx, page)), place)) {
+            ofd_delete_annot(ctx, annot);
+            annot = nullptr;
+        }
     }
     fz_catch(ctx) fz_warn(ctx, "an annotation is read like those of others: %s", fz_caught_message(ctx));
     return annot;
-}
-
-bool isAlike(fz_rect a, fz_rect b)
-{
-    return std::fabs(a.x0 - b.x0) + std::fabs(a.y0 - b.y0) + std::fabs(a.x1 - b.x1) + std::fabs(a.y1 - b.y1)
-        < 1;
 }
 
 // Those that were made here. The many that a document comes with are part of it.
@@ -422,7 +436,7 @@ void readLinks(fz_context *ctx, ofd_page *sheet, pdf_page *page)
     for (int i = 0; i < pdf_array_len(ctx, all); ++i) {
         pdf_obj *dict = pdf_array_get(ctx, all, i);
         const bool link = pdf_name_eq(ctx, pdf_dict_get(ctx, dict, PDF_NAME(Subtype)), PDF_NAME(Link));
-        ofd_annot *annot = link ? readOwn(ctx, sheet, dict) : nullptr;
+        ofd_annot *annot = link ? readOwn(ctx, sheet, page, dict) : nullptr;
         for (fz_link *known = annot ? page->links : nullptr; known; known = known->next)
             if (isAlike(known->rect, areaOf(annot)))
                 annot->link = known;
@@ -435,7 +449,7 @@ void readAnnots(fz_context *ctx, ofd_page *sheet, pdf_page *page)
     for (pdf_annot *source = pdf_first_annot(ctx, page); source; source = pdf_next_annot(ctx, source)) {
         if (pdf_annot_type(ctx, source) == PDF_ANNOT_POPUP)
             continue;
-        ofd_annot *annot = readOwn(ctx, sheet, pdf_annot_obj(ctx, source));
+        ofd_annot *annot = readOwn(ctx, sheet, page, pdf_annot_obj(ctx, source));
         if (!annot)
             annot = readForeign(ctx, sheet, source);
         if (!annot)
@@ -447,9 +461,23 @@ void readAnnots(fz_context *ctx, ofd_page *sheet, pdf_page *page)
 
 } // namespace
 
+static fz_rect mediaBox(fz_context *ctx, pdf_page *page)
+{
+    return pdf_to_rect(ctx, pdf_dict_get_inheritable(ctx, page->obj, PDF_NAME(MediaBox)));
+}
+
+void pdf_fit_annot_sheet(fz_context *ctx, pdf_page *page, ofd_page *sheet)
+{
+    const fz_rect media = mediaBox(ctx, page);
+    const fz_matrix document = { 1 / mmOfPoint, 0, 0, -1 / mmOfPoint, media.x0, media.y1 };
+    fz_matrix shown = fz_concat(document, fz_invert_matrix(toDocument(ctx, page)));
+    sheet->fix->matrix = fz_concat(shown, fz_scale(mmOfPoint, mmOfPoint));
+}
+
 ofd_page *pdf_new_annot_sheet(fz_context *ctx, pdf_page *page, kwpw_document *handle)
 {
-    const fz_rect box = fz_bound_page(ctx, &page->super);
+    const fz_rect media = mediaBox(ctx, page),
+                  box = { 0, 0, media.x1 - media.x0, media.y1 - media.y0 };
     ofd_document *doc = ofd_new_document(ctx, &box);
     ofd_page *sheet = nullptr;
     fz_var(sheet);
@@ -458,6 +486,7 @@ ofd_page *pdf_new_annot_sheet(fz_context *ctx, pdf_page *page, kwpw_document *ha
         doc->handle = handle;
         doc->run_flags |= RUN_PLAIN_DEVICE | RUN_OUTLINES;
         sheet = ofd_load_page(ctx, doc, 0);
+        pdf_fit_annot_sheet(ctx, page, sheet);
         readAnnots(ctx, sheet, page);
     }
     fz_always(ctx) fz_drop_document(ctx, &doc->super); // the sheet keeps it
@@ -489,7 +518,7 @@ void pdf_write_annot(fz_context *ctx, pdf_page *page, ofd_annot *annot)
     putGeometry(ctx, pdf, dict, annot, matrix);
     putOwnWords(ctx, dict, annot);
     if (takeLooks(ctx, annot)) {
-        putColor(ctx, dict, annot);
+        putLine(ctx, pdf, dict, annot);
         draw(ctx, pdf, dict, annot, matrix);
     }
     pdf_set_annot_resynthesised(ctx, annot->twin); // it is drawn as it should be

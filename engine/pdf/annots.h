@@ -1,5 +1,5 @@
 // The annotations of a PDF page. They are edited as those of a package are: on a sheet, the one page of a
-// package of its own, which lies over the page as it is shown. From there each is written into the document
+// package of its own, which lies over the page. From there each is written into the document
 // as an annotation that every reader shows.
 #ifndef ENGINE_PDF_ANNOTS_H
 #define ENGINE_PDF_ANNOTS_H
@@ -8,6 +8,9 @@
 
 // The sheet with what the page has now; the caller drops it before the page. handle: whose px it counts in.
 ofd_page *pdf_new_annot_sheet(fz_context *ctx, pdf_page *page, kwpw_document *handle);
+
+// The page may have been turned or cropped since.
+void pdf_fit_annot_sheet(fz_context *ctx, pdf_page *page, ofd_page *sheet);
 
 // Puts what the sheet shows into the document, for a new annotation as for a changed one. What was drawn by
 // others and is only moved keeps its looks.

@@ -26,15 +26,18 @@ kwpw_document *kwpw_owner(kwpw_annot *annot)
 
 ofd_page *kwpw_annot_page(kwpw_page *page)
 {
-    if (!page || page->ofd || page->sheet || !page->doc->pdf)
-        return !page ? nullptr : page->ofd ? page->ofd : page->sheet;
+    if (!page || page->ofd || !page->doc->pdf)
+        return page ? page->ofd : nullptr;
     for (const kwpw_page *other : page->doc->pages)
-        if (other->page == page->page && other->sheet)
+        if (!page->sheet && other->page == page->page && other->sheet)
             page->sheet = reinterpret_cast<ofd_page *>(fz_keep_page(page->doc->ctx, &other->sheet->super));
-    if (!page->sheet)
-        kwpw_guard(page->doc, __func__, [&](fz_context *ctx) {
-            page->sheet = pdf_new_annot_sheet(ctx, pdf_page_from_fz_page(ctx, page->page), page->doc);
-        });
+    kwpw_guard(page->doc, __func__, [&](fz_context *ctx) {
+        pdf_page *pdf = pdf_page_from_fz_page(ctx, page->page);
+        if (page->sheet)
+            pdf_fit_annot_sheet(ctx, pdf, page->sheet);
+        else
+            page->sheet = pdf_new_annot_sheet(ctx, pdf, page->doc);
+    });
     return page->sheet;
 }
 

@@ -211,8 +211,11 @@ TEST_P(Annotations, ShowPictures)
     ASSERT_EQ(added->size(), 4);
     EXPECT_EQ(added->at(1), Numbers({ 1, 17 }));
     EXPECT_FALSE(annots->addStampAnnot({ 100, 300 }, 1, QPixmap(), 120, 80));
+    EXPECT_TRUE(annots->addHandwritingImage(pictureOf(Qt::blue), {}, 3));
     saveAndOpenAgain();
     EXPECT_EQ(annots->loadAnnot(1).size(), 4);
+    const QSizeF size = document->pageSize(3);
+    EXPECT_GT(inked({ size.width() / 2 - 25, size.height() / 2 - 10, 50, 20 }, 3), 0.9);
     EXPECT_EQ(pixel(160, 340), 0xffff0000);
     EXPECT_EQ(pixel(225, 340), 0xffffffff);
     EXPECT_EQ(pixel(332, 316), 0xff0000ff);
@@ -353,4 +356,26 @@ TEST_P(Annotations, KnowPrintAreas)
     EXPECT_FALSE(document->isModified());
 }
 
-INSTANTIATE_TEST_SUITE_P(Ofd, Annotations, testing::Values("ofd"));
+TEST_P(Annotations, LieWhereTheyWereDrawnOnATurnedPage)
+{
+    ASSERT_TRUE(add(AnnotLine, { { 100, 300 }, { 200, 300 } }));
+    document->setRotate(90, "1");
+    const int width = document->pageSize(1).width();
+    const QRectF turned(width - 305, 100, 10, 100);
+    EXPECT_GT(inked(turned), 0.1);
+    ASSERT_TRUE(annots->annotInfoAt(turned.center().x(), 150, 1, nullptr));
+    style.contents = QStringList("批注");
+    ASSERT_TRUE(add(AnnotTextBox, { { 500, 300 }, { 600, 350 } }));
+    ASSERT_TRUE(add(AnnotRectangle, { { 300, 500 }, { 400, 600 } }));
+    ASSERT_TRUE(annots->addStampAnnot({ 500, 500 }, 1, pictureOf(Qt::green), 64, 32));
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_GT(inked({ 500, 300, 30, 25 }), 0.05) << "upright, from the left";
+        EXPECT_EQ(inked({ 500, 325, 100, 100 }), 0);
+        EXPECT_GT(inked({ 295, 495, 10, 110 }), 0.1);
+        EXPECT_EQ(pixel(560, 528), 0xff00ff00);
+        EXPECT_EQ(pixel(520, 540), 0xffffffff);
+        saveAndOpenAgain();
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(Of, Annotations, testing::Values("ofd", "pdf"));
