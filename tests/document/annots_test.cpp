@@ -378,4 +378,57 @@ TEST_P(Annotations, LieWhereTheyWereDrawnOnATurnedPage)
     }
 }
 
+// Written by another program: a blue form as the looks of a square, a line without looks, and a note.
+static QByteArray annotatedPdf()
+{
+    QByteArray pdf = pdfOf({ "text" });
+    pdf.replace("/Contents 5 0 R", "/Contents 5 0 R/Annots[20 0 R 21 0 R 22 0 R]");
+    pdf.insert(pdf.indexOf("xref"),
+        "20 0 obj\n<</Type/Annot/Subtype/Square/Rect[75 541.89 150 616.89]/T(Ann)/Contents(look)/F 4"
+        "/AP<</N 23 0 R>>>>\nendobj\n"
+        "21 0 obj\n<</Type/Annot/Subtype/Line/Rect[300 540 400 560]/L[300 550 400 550]/C[0 1 0]/F 68>>\nendobj\n"
+        "22 0 obj\n<</Type/Annot/Subtype/Text/Rect[300 300 320 320]/Contents(a note)/F 28>>\nendobj\n"
+        "23 0 obj\n<</Type/XObject/Subtype/Form/BBox[0 0 10 10]/Length 25>>stream\n"
+        "0 0 1 rg 0 0 10 10 re f  \nendstream\nendobj\n");
+    return pdf; // its table is wrong now, as in many files
+}
+
+TEST(ForeignPdfAnnotations, KeepTheirLooksWhenTheyMove)
+{
+    const QString path = writeTestFile("foreign.pdf", annotatedPdf());
+    const auto colorAt = [](IKWDocument *document, int x, int y) {
+        return document->getPageImage(1, QRectF(x, y, 1, 1)).pixel(0, 0);
+    };
+    IKWDocument *document = docManager()->open(path, nullptr);
+    ASSERT_TRUE(document);
+    IKWDocAnnotManager *annots = document->annotManager();
+    QList<stAnnotProp> all = annots->loadAnnot(1);
+    ASSERT_EQ(all.size(), 3);
+    EXPECT_EQ(all[0].annotType, AnnotRectangle);
+    EXPECT_EQ(all[0].creator, "Ann");
+    EXPECT_EQ(all[0].remark, "look");
+    EXPECT_EQ(all[0].rect.toRect(), QRect(100, 300, 100, 100));
+    EXPECT_EQ(annots->getAnnotProperty(all[1].handle, 2).value<QColor>(), QColor(Qt::green));
+    EXPECT_EQ(all[2].remark, "a note");
+    EXPECT_EQ(colorAt(document, 150, 350), 0xff0000ff);
+    EXPECT_TRUE(annots->modifyAnnotPos(all[0].handle, { { 100, 600 }, { 200, 700 } }, 1));
+    EXPECT_TRUE(annots->setAnnotRemark(all[0].handle, "moved"));
+    EXPECT_TRUE(annots->setAnnotProperty(all[1].handle, 2, QColor(Qt::red)));
+    ASSERT_TRUE(document->save());
+    docManager()->close(document);
+
+    document = docManager()->open(path, nullptr);
+    annots = document->annotManager();
+    all = annots->loadAnnot(1);
+    ASSERT_EQ(all.size(), 3);
+    EXPECT_EQ(all[0].remark, "moved");
+    EXPECT_EQ(colorAt(document, 150, 350), 0xffffffff);
+    EXPECT_EQ(colorAt(document, 150, 650), 0xff0000ff);
+    EXPECT_EQ(qGreen(colorAt(document, 450, 389)), 0);
+    EXPECT_EQ(annots->deleteAnnots(0), 1);
+    EXPECT_EQ(annots->loadAnnot(1).size(), 1) << "the line is read-only";
+    EXPECT_EQ(colorAt(document, 150, 650), 0xffffffff);
+    docManager()->close(document);
+}
+
 INSTANTIATE_TEST_SUITE_P(Of, Annotations, testing::Values("ofd", "pdf"));
