@@ -1,5 +1,5 @@
-// A device that writes what is drawn as the content of an OFD page. It is run with a matrix to millimetres, the
-// page's corner at 0, 0, so every number it gets is one of the file.
+// A device that writes what is drawn as the content of an OFD page. It is run with a matrix to millimetres,
+// the page's corner at 0, 0, so every number it gets is one of the file.
 //
 // No function of it raises: MuPDF would switch the device off for the rest of the page and go on. What cannot
 // be written is left out, counted and reported; the lack of memory or room ends the page afterwards.
@@ -13,14 +13,17 @@ struct ofd_backdrop;        // device_backdrop.cpp
 
 const float OFD_MM = 25.4f / 72; // of a point
 
+// Content may nest without end; below this everything is written as it comes.
+const int OFD_DEEPEST_GROUP = 16;
+
 enum ofd_clip_kind { CLIP_NONE, CLIP_PATH, CLIP_STROKE, CLIP_TEXT, CLIP_STROKED_TEXT };
 
 // A clip or group that is open. It holds for what is drawn until it ends, with those below it.
 struct ofd_clip {
     int kind;
-    bool exact;     // `rect` says all
-    fz_rect rect;   // of this clip and all below it that are rectangles
-    fz_rect bounds; // nothing outside shows
+    bool exact;       // `rect` says all
+    fz_rect rect;     // of this clip and all below it that are rectangles
+    fz_rect bounds;   // nothing outside shows
     fz_buffer *shape; // else: the Path element from behind its Boundary on
     // What it was given, for the pictures that are drawn within it.
     fz_path *path;
@@ -39,42 +42,49 @@ struct ofd_recording {
     bool masks;         // holds a mask, or a group of its own kind
     bool overlaps;      // objects lie on each other
     float alpha;        // of the group
-    int objects, texts;
+    int objects, texts; // the latter unseen
     fz_rect bounds;     // of all objects
     fz_rect places[16]; // of the first ones
     fz_image *image;    // of the last object, which the list holds
     fz_matrix image_ctm;
+    float image_alpha;
     fz_image *mask; // that the recording began with
     // Of a pattern.
     fz_rect area, view;
     float x_step, y_step;
     fz_matrix ctm;
     bool tile;
+    bool clip;      // what is drawn within a shape that is long to write
+    ofd_clip shape; // that one
 };
 
 struct ofd_page_device {
     fz_device super;
     ofd_resource_writer *resources;
-    fz_buffer *out; // the objects
+    fz_buffer *out;   // the objects
+    fz_buffer *units; // CompositeGraphicUnit elements that they name
     float width, height;
+    fz_point origin; // of the objects' millimetres on the page: an annotation counts from its own corner
     ofd_clip *clips; // the first one is the page
     int clip_count, clip_room;
     ofd_recording *recording; // null: objects are written at once
     ofd_backdrop *backdrop;   // what was drawn so far, on pages that blend with it
     bool wants_backdrop;      // the page has to be run again with one
-    bool take_apart;          // the next group that begins
+    int depth;                // of recordings that are being taken apart
+    bool take_apart;          // the next group that begins, or clip
+    bool leave_out_clip;      // the next one: whoever shows this content clips it
     float alpha;              // of the group that was taken apart
     const float *color;       // of a drawn letter: replaces the colour that it names
     fz_text *filled;          // the text written last, in case it is also stroked
     fz_matrix filled_ctm;
     size_t filled_at;
     char fill[96];
-    int lost;   // objects
-    int error;  // that ends the page
+    int lost;  // objects
+    int error; // that ends the page
 };
 
-fz_device *ofd_new_page_device(
-    fz_context *ctx, ofd_resource_writer *resources, fz_buffer *out, float width, float height, bool backdrop);
+fz_device *ofd_new_page_device(fz_context *ctx, ofd_resource_writer *resources, fz_buffer *out,
+    fz_buffer *units, float width, float height, bool backdrop);
 
 // ---- between the files of the device ----
 
@@ -124,8 +134,8 @@ enum ofd_text_way { TEXT_FILLED, TEXT_STROKED, TEXT_UNSEEN };
 void ofd_write_text(fz_context *ctx, ofd_page_device *device, const fz_text *text, fz_matrix ctm,
     const char *fill, const char *stroke_color, const fz_stroke_state *stroke);
 
-void ofd_write_image(fz_context *ctx, ofd_page_device *device, int resource, int mask, fz_matrix ctm,
-    float alpha);
+void ofd_write_image(
+    fz_context *ctx, ofd_page_device *device, int resource, int mask, fz_matrix ctm, float alpha);
 void ofd_write_shade(fz_context *ctx, ofd_page_device *device, fz_shade *shade, fz_matrix ctm, float alpha,
     fz_color_params params);
 
@@ -133,6 +143,8 @@ void ofd_begin_recording(fz_context *ctx, ofd_page_device *device);
 void ofd_drop_recording(fz_context *ctx, ofd_recording *recording);
 // Writes what was recorded.
 void ofd_end_recording(fz_context *ctx, ofd_page_device *device);
+void ofd_write_tile(fz_context *ctx, ofd_page_device *device, const ofd_recording &tile);
+const float OFD_PICTURE_DPI = 200; // of what has no lines of its own
 // The picture of what `draw` draws within the area, with the clips that are open.
 void ofd_write_picture(fz_context *ctx, ofd_page_device *device, fz_rect area, float dpi,
     void (*draw)(fz_context *ctx, fz_device *to, const void *what), const void *what, float alpha);
