@@ -270,7 +270,15 @@ int kwpw_page_get_number(kwpw_page *page)
 {
     if (!page)
         return 0;
-    return page->ofd ? page->ofd->fix->number : page->page->number + 1;
+    if (page->ofd)
+        return page->ofd->fix->number;
+    int number = page->page->number; // when it was loaded; pages of PDF documents move, too
+    if (page->doc->pdf)
+        kwpw_guard(page->doc, __func__, [&](fz_context *ctx) {
+            number = pdf_lookup_page_number(
+                ctx, page->doc->pdf, pdf_page_from_fz_page(ctx, page->page)->obj);
+        });
+    return number + 1;
 }
 
 kwpw_result kwpw_page_get_box_mm(kwpw_page *page, int kind, float rect[4])
