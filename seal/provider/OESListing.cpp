@@ -15,6 +15,8 @@ static bool isGiven(const char *text) { return text && *text; }
 
 // ---- loading ----
 
+static bool needsGMSeals(int fileType) { return fileType == 0 || fileType == 1 || fileType == 3; }
+
 void OESProvider::clearSeals()
 {
     m_seals.clear();
@@ -39,8 +41,8 @@ int OESProvider::checkSubject(ISealSignPlugin *platform, Form form)
 // The entry stays without a seal when the caller's kind of file cannot show it.
 int OESProvider::loadSeal(ISealSignPlugin *platform, Form form, OESSealEntry *entry)
 {
-    const std::string text = platform->GetSeal(m_subject.c_str(), entry->id.c_str());
-    const PlatformReply reply(text.c_str());
+    const QByteArray text = platform->GetSeal(m_subject.c_str(), entry->id.c_str());
+    const PlatformReply reply(text.constData());
     if (reply.check(OESNotMade))
         return OESNotMade;
     const int kind = atoi(reply("sealDataType").c_str());
@@ -50,11 +52,10 @@ int OESProvider::loadSeal(ISealSignPlugin *platform, Form form, OESSealEntry *en
         return entry->seal ? OESOk : OESNotMade;
     }
     m_sawPictures = true;
-    const bool onlyGM = m_fileType == 0 || m_fileType == 1 || m_fileType == 3
-        || (m_fileType == 2 && form == WithSession);
+    const bool onlyGM = needsGMSeals(m_fileType) || (m_fileType == 2 && form == WithSession);
     if (!onlyGM) {
         auto picture = std::make_unique<eSealUnKnown>();
-        picture->loadJson(text);
+        picture->loadJson(text.toStdString());
         entry->seal = std::move(picture);
     }
     return OESOk;
@@ -82,8 +83,7 @@ int OESProvider::loadSeals(Form form)
         if (entry.seal)
             m_seals.push_back(std::move(entry));
     }
-    const bool isOfd = m_fileType == 0 || m_fileType == 1 || m_fileType == 3;
-    if (m_sawPictures && isOfd && m_seals.empty())
+    if (m_sawPictures && needsGMSeals(m_fileType) && m_seals.empty())
         return OESOnlyPictures;
     if (form == WithSession)
         writeTrace("loadSeals", " end");

@@ -127,6 +127,7 @@ private:
     char *answer(int code, const OESAnswer &good) { return code ? answerCode(code) : answer(good); }
 
     bool isOpen(qulonglong session) const;
+    bool isOfd() const { return m_fileType >= 0 && m_fileType <= 3; } // what the caller signs
     std::string errorMessage(qulonglong errCode, const char *function);
     int setCustomField(const char *name, const char *value);
     int login(const char *pin);

@@ -20,8 +20,8 @@ static const char sm3[] = "1.2.156.10197.1.401", sm3ForSeals[] = "1.2.156.10197.
 
 // ---- signing ----
 
-// A reason against a certificate or seal, or 0. It is none that the platform could not ask; its text for 409
-// tells by the number before "_" whether that is so.
+// What a check found against a certificate or seal, or 0. Under 409 the platform's text begins with a number
+// that tells whether it found something, or only could not ask anybody, which speaks against nobody.
 int OESProvider::certainStatus(ISealSignPlugin *platform, const std::string &ret)
 {
     int status = 0;
@@ -29,9 +29,8 @@ int OESProvider::certainStatus(ISealSignPlugin *platform, const std::string &ret
         return OESStatusUnknown;
     if (status != OESStatusUnknown)
         return status;
-    const std::string text = platform->GetErrorString(OESStatusUnknown);
-    const size_t end = text.find('_');
-    const std::string reason = text.substr(0, end == std::string::npos ? 0 : end);
+    const QByteArray text = platform->GetErrorString(OESStatusUnknown);
+    const QByteArray reason = text.left(qMax(0, text.indexOf('_')));
     return reason == "12050" || reason == "12051" || reason == "12053" ? OESOk : OESStatusUnknown;
 }
 
@@ -48,16 +47,15 @@ int OESProvider::checkSealStatus(ISealSignPlugin *platform, const OESSealEntry &
 
 int OESProvider::saveStampLog(ISealSignPlugin *platform, const char *sealId, const char *docProperty)
 {
-    const bool isOfd = m_fileType >= 0 && m_fileType <= 3;
     neb::CJsonObject document;
     document.Parse(fromBase64(docProperty));
     std::string id = document("DocID");
     if (id.empty())
         id = document("Docld");
-    if (id.empty() && !isOfd)
+    if (id.empty() && !isOfd())
         id = "P6P6010MP0P803030N05PL0K0408PM0L"; // the platform asks for one
     const PlatformReply reply(platform->SaveStampLog(
-        m_subject.c_str(), sealId, id.c_str(), document("DocName").c_str(), isOfd ? "02" : "01"));
+        m_subject.c_str(), sealId, id.c_str(), document("DocName").c_str(), isOfd() ? "02" : "01"));
     int result = OESBadReply;
     if (const int code = reply.check(OESBadReply))
         return code;
@@ -202,8 +200,7 @@ char *OESProvider::OES_GetDigestMethod()
 
 char *OESProvider::OES_GetSignMethod()
 {
-    const bool isOfd = m_fileType >= 0 && m_fileType <= 3;
-    return answer(OESAnswer().text("sign_method", isOfd ? sm2WithSm3 : ""));
+    return answer(OESAnswer().text("sign_method", isOfd() ? sm2WithSm3 : ""));
 }
 
 char *OESProvider::OES_GetSignDateTime()
