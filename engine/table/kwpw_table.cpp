@@ -6,11 +6,12 @@
 
 namespace {
 
-// Operations that must not wait: the first ends the lock, the others reach a drawing that runs.
+// Operations that must not wait: the first two end a lock, the others reach a drawing that runs.
 constexpr bool needsNoLock(const char *name)
 {
     const std::string_view operation(name);
-    return operation == "close_document" || operation == "page_set_cookie" || operation == "page_get_cookie";
+    return operation == "close_document" || operation == "sheets_end" || operation == "page_set_cookie"
+        || operation == "page_get_cookie";
 }
 
 template <class T> auto ownerOf(T handle, int) -> decltype(kwpw_owner(handle)) { return kwpw_owner(handle); }
