@@ -135,14 +135,6 @@ void addObject(fz_context *ctx, pdf_sheets *sheets, pdf_obj *object, fz_matrix m
         clip.x0, height - clip.y1, clip.x1 - clip.x0, clip.y1 - clip.y0, m.a, m.b, m.c, m.d, m.e, m.f, name);
 }
 
-// A copy of what belongs to the document that is printed; made once.
-pdf_obj *graft(fz_context *ctx, pdf_sheets *sheets, pdf_obj *object)
-{
-    if (!sheets->grafted)
-        sheets->grafted = pdf_new_graft_map(ctx, sheets->maker.pdf);
-    return pdf_graft_mapped_object(ctx, sheets->grafted, object);
-}
-
 void makeForm(fz_context *ctx, pdf_obj *stream, pdf_obj *resources, fz_rect box)
 {
     pdf_dict_put(ctx, stream, PDF_NAME(Type), PDF_NAME(XObject));
@@ -223,6 +215,8 @@ pdf_obj *pdf_import_form(fz_context *ctx, pdf_sheets *sheets, pdf_page *page, fz
         return nullptr;
     fz_rect box;
     pdf_page_transform(ctx, page, &box, toPage);
+    if (!sheets->grafted)
+        sheets->grafted = pdf_new_graft_map(ctx, sheets->maker.pdf);
     fz_stream *contents = nullptr;
     fz_buffer *content = nullptr;
     pdf_obj *resources = nullptr, *form = nullptr;
@@ -234,7 +228,7 @@ pdf_obj *pdf_import_form(fz_context *ctx, pdf_sheets *sheets, pdf_page *page, fz
     {
         contents = pdf_open_contents_stream(ctx, page->doc, pdf_page_contents(ctx, page));
         content = fz_read_all(ctx, contents, 1024);
-        resources = graft(ctx, sheets, pdf_page_resources(ctx, page));
+        resources = pdf_graft_mapped_object(ctx, sheets->grafted, pdf_page_resources(ctx, page));
         form = pdf_add_stream(ctx, sheets->maker.pdf, content, nullptr, 0);
         makeForm(ctx, form, resources, box);
     }
@@ -248,15 +242,24 @@ pdf_obj *pdf_import_form(fz_context *ctx, pdf_sheets *sheets, pdf_page *page, fz
     return form;
 }
 
+// Looks that the document lacks are made up outside its own objects, under numbers that another annotation
+// may have, too: so each is copied by itself.
 pdf_obj *pdf_import_annot(fz_context *ctx, pdf_sheets *sheets, pdf_annot *annot, fz_matrix *toPage)
 {
-    pdf_obj *looks = pdf_annot_ap(ctx, annot);
-    if (!pdf_is_stream(ctx, looks))
-        return nullptr;
     fz_rect box;
     pdf_page_transform(ctx, pdf_annot_page(ctx, annot), &box, toPage);
-    *toPage = fz_concat(pdf_annot_transform(ctx, annot), *toPage);
-    return graft(ctx, sheets, looks);
+    pdf_obj *form = nullptr;
+    pdf_annot_push_local_xref(ctx, annot);
+    fz_try(ctx)
+    {
+        pdf_obj *looks = pdf_annot_ap(ctx, annot);
+        *toPage = fz_concat(pdf_annot_transform(ctx, annot), *toPage);
+        if (pdf_is_stream(ctx, looks))
+            form = pdf_graft_object(ctx, sheets->maker.pdf, looks);
+    }
+    fz_always(ctx) pdf_annot_pop_local_xref(ctx, annot);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return form;
 }
 
 void pdf_sheet_add_form(fz_context *ctx, pdf_sheets *sheets, pdf_obj *form, fz_matrix toSheet, fz_rect clip)

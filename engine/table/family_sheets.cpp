@@ -130,6 +130,7 @@ bool importPage(fz_context *ctx, kwpw_sheets *sheets, const print_job *job, unsi
             return false;
         addForm(ctx, sheets, form, toPage, job, place);
     }
+    pdf_update_page(ctx, page); // gives annotations without looks some
     importAnnots(ctx, sheets, job, flags, place, pdf_first_annot(ctx, page), pdf_next_annot);
     importAnnots(ctx, sheets, job, flags, place, pdf_first_widget(ctx, page), pdf_next_widget);
     return true;
