@@ -171,6 +171,7 @@ QWidget *KWAbstractPrintDialog::newSettingsPane()
     addRangeRows(grid);
     addMethodRows(grid);
     column->addLayout(grid);
+    column->addSpacing(dpiScaled(14));
     column->addStretch(1);
 
     m_ok = named(new QPushButton(QStringLiteral("打印")), "dlgOK");
@@ -533,10 +534,11 @@ void KWAbstractPrintDialog::accept()
     KWDialog::accept();
 }
 
-void KWAbstractPrintDialog::resizeEvent(QResizeEvent *event)
+void KWAbstractPrintDialog::showEvent(QShowEvent *event)
 {
-    KWDialog::resizeEvent(event);
-    updatePreview();
+    KWDialog::showEvent(event);
+    QMetaObject::invokeMethod(
+        this, &KWAbstractPrintDialog::updatePreview, Qt::QueuedConnection); // has its size then
 }
 
 // Drawn on a thread, the last request first: a heavy page holds up nobody.

@@ -58,7 +58,7 @@ protected:
     virtual bool printsAreas() const { return false; } // only the print areas of the pages
     virtual void methodChanged(int) { }                // a PrintLayout::Method
     IKWDocument *document() const { return m_document; }
-    void resizeEvent(QResizeEvent *event) override;
+    void showEvent(QShowEvent *event) override;
 
 private:
     QWidget *newPreviewPane();

@@ -4,6 +4,7 @@
 #include <QFileInfo>
 #include <QTimer>
 
+#include "base/KWLog.h"
 #include "document/IKWDocSignatureManager.h"
 #include "document/IKWDocument.h"
 #include "ui/print/KWAbstractPrintDialog.h"
@@ -67,8 +68,8 @@ bool KWPrintSet::prepare()
         return false;
     if (!mayPrint(&reason)) {
         if (!m_silent)
-            KWMessageBox::showMessage(windowOf(),
-                QStringLiteral("打印失败"), reason, KWMessageBox::Ok, KWMessageBox::Information);
+            KWMessageBox::showMessage(
+                windowOf(), QStringLiteral("打印失败"), reason, KWMessageBox::Ok, KWMessageBox::Information);
         return false;
     }
     m_dialog->setPageInfo(m_currentPage, m_document->pageCount());
@@ -112,7 +113,8 @@ bool KWPrintSet::openDialog(const std::function<void()> &choose)
         m_dialog->setMostCopies(left);
     choose();
     connect(m_dialog, &QDialog::accepted, this, [this] {
-        if (!startRun())
+        const QPointer<KWPrintSet> self(this);
+        if (!startRun() && self)
             end(false);
     });
     connect(m_dialog, &QDialog::rejected, this, [this] { end(false); });
@@ -162,7 +164,8 @@ bool KWPrintSet::printDocument()
         loop.quit();
     });
     if (m_unknownPrinter || !prepare() || !startRun()) {
-        end(false);
+        if (self)
+            end(false);
         return false;
     }
     loop.exec();
@@ -189,8 +192,11 @@ bool KWPrintSet::startRun()
     if (order.layout.pages.isEmpty() || (left >= 0 && m_copies > left))
         return false;
 
-    emit startPrint();
     m_run = std::make_unique<PrintRun>(m_document, order, nullptr);
+    const QPointer<KWPrintSet> self(this); // a host may close the document when it hears of the print
+    emit startPrint();
+    if (!self)
+        return false;
     connect(m_run.get(), &PrintRun::finished, this, &KWPrintSet::onRunFinished, Qt::QueuedConnection);
     m_progress = new PrintProgress(order.layout.sheetCount(), windowOf());
     connect(m_run.get(), &PrintRun::progress, m_progress, &PrintProgress::setProgress, Qt::QueuedConnection);
@@ -207,11 +213,13 @@ void KWPrintSet::onRunFinished()
     delete m_progress;
     if (run->isComplete())
         countCopies(m_document, m_copies);
+    if (!run->error().isEmpty())
+        KW_INFO(KWLogPrint, run->error());
     const QPointer<KWPrintSet> self(this);
     emit endPrint();
     if (self && !run->error().isEmpty() && !m_silent)
-        KWMessageBox::showMessage(windowOf(), QStringLiteral("打印"),
-            run->error(), KWMessageBox::Ok, KWMessageBox::Warning);
+        KWMessageBox::showMessage(
+            windowOf(), QStringLiteral("打印"), run->error(), KWMessageBox::Ok, KWMessageBox::Warning);
     if (self)
         end(run->isComplete());
 }
