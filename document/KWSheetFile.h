@@ -12,6 +12,10 @@ class IKWDocument;
 class KWDocument;
 struct kwpw_sheets;
 
+// A further flag of KWPrintPageParams for sheets: the place becomes a picture, so that nothing of the page
+// beside the clip is in the file.
+constexpr quint32 PrintAsPicture = 0x800;
+
 // On any thread, and on one at a time. The document stays open meanwhile.
 class KW_EXPORT KWSheetFile {
 public:

@@ -1,5 +1,7 @@
 // Pages on sheets of paper, as a PDF file that a printer or a reader takes. Text stays text where the PDF
 // device can write all of a page; else the page becomes a picture.
+#include "engine/ofd/read/annots.h"
+#include "engine/ofd/read/page.h"
 #include "engine/pdf/sheets.h"
 #include "engine/table/print_job.h"
 
@@ -136,10 +138,23 @@ bool importPage(fz_context *ctx, kwpw_sheets *sheets, const print_job *job, unsi
     return true;
 }
 
+// What lies under a mask must not be found in the file.
+bool hasMasks(const print_job *job)
+{
+    if (!job->doc->ofd)
+        return false;
+    for (const ofd_annot *annot : reinterpret_cast<ofd_page *>(job->page)->annots) {
+        const int kind = ofd_annot_get_kind(annot);
+        if (kind == ANNOT_PAPER_MASK || kind == ANNOT_SCREEN_MASK || kind == ANNOT_RECTANGLE_DS)
+            return true;
+    }
+    return false;
+}
+
 bool drawPage(fz_context *ctx, kwpw_sheets *sheets, const print_job *job, fz_rect place)
 {
     fz_matrix toPage;
-    if (!pdf_device_can_write(ctx, job->list))
+    if (hasMasks(job) || !pdf_device_can_write(ctx, job->list))
         return false;
     pdf_obj *form = pdf_draw_form(ctx, sheets->sheets, job->list, job->bounds, &toPage);
     addForm(ctx, sheets, form, toPage, job, place);
@@ -180,7 +195,7 @@ kwpw_result kwpw_sheets_add_page(kwpw_sheets *sheets, int page, int rotation, co
     const int turn = turnOf(rotation, flags);
     const float resolution = dpi * (to.x1 - to.x0) / (turn % 180 ? from.y1 - from.y0 : from.x1 - from.x0);
     bool done = false;
-    if (!(flags & PRINT_GRAY)) {
+    if (!(flags & (PRINT_GRAY | PRINT_AS_PICTURE))) {
         const bool import = sheets->doc->pdf; // then nothing needs to be recorded
         const auto add = [&](fz_context *ctx, print_job *job) {
             ::place(job, from, resolution, turn);

@@ -16,6 +16,7 @@ enum print_flags {
     PRINT_TEMPLATES = 0x100,
     PRINT_MASKS = 0x200,
     PRINT_AT_CORNER = 0x400,
+    PRINT_AS_PICTURE = 0x800, // on sheets: nothing beside the area is in the file
 };
 
 // One page made ready for paper: what to draw, and how it lies on the paper.

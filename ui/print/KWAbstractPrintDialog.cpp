@@ -102,10 +102,19 @@ KWAbstractPrintDialog::KWAbstractPrintDialog(IKWDocument *document, QWidget *par
     setPageInfo(1, document ? document->pageCount() : 0);
 }
 
-KWAbstractPrintDialog::~KWAbstractPrintDialog()
+KWAbstractPrintDialog::~KWAbstractPrintDialog() { stopPreview(); }
+
+// The document may close once the dialog is gone.
+void KWAbstractPrintDialog::stopPreview()
 {
     m_drawing.clear();
     m_drawing.waitForDone();
+}
+
+void KWAbstractPrintDialog::hideEvent(QHideEvent *event)
+{
+    stopPreview();
+    KWDialog::hideEvent(event);
 }
 
 QWidget *KWAbstractPrintDialog::newPreviewPane()

@@ -59,6 +59,7 @@ protected:
     virtual void methodChanged(int) { }                // a PrintLayout::Method
     IKWDocument *document() const { return m_document; }
     void showEvent(QShowEvent *event) override;
+    void hideEvent(QHideEvent *event) override;
 
 private:
     QWidget *newPreviewPane();
@@ -82,6 +83,7 @@ private:
     int step() const; // list entries that one preview shows
     QPageLayout paper() const;
     void showPreview(const QImage &image, int request);
+    void stopPreview();
 
     QPointer<IKWDocument> m_document;
     int m_currentPage = 1, m_pageCount = 0;

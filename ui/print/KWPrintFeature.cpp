@@ -47,7 +47,10 @@ KWPrintSet *KWWindowPrinter::newSet()
     if (!m_document || m_set)
         return nullptr;
     m_set = new KWPrintSet(newPrintDialog(m_document, m_frame), m_document, m_window, m_frame);
-    connect(m_set, &KWPrintSet::done, m_set, &QObject::deleteLater);
+    connect(m_set, &KWPrintSet::done, this, [this] {
+        m_set->deleteLater();
+        m_set = nullptr;
+    });
     if (m_currentPage)
         m_set->setCurrentPage(m_currentPage());
     return m_set;

@@ -64,7 +64,6 @@ bool PrintRun::writeSheets(const QString &path)
     if (!file.isOpen())
         return false;
     KWPrintPageParams params;
-    params.flags = m_order.flags;
     params.dpiX = params.dpiY = float(m_order.dpi);
     const PrintLayout &layout = m_order.layout;
     QStringList failed;
@@ -75,6 +74,7 @@ bool PrintRun::writeSheets(const QString &path)
         for (const PrintedPart &part : layout.partsOf(sheet, sizeOf)) {
             params.clip = part.clip;
             params.rotation = part.turned ? 90 : 0;
+            params.flags = m_order.flags | (layout.areas.contains(part.page) ? PrintAsPicture : 0);
             const QString page = QString::number(part.page);
             if (!m_stopped && !file.addPage(part.page, params, part.place) && !failed.contains(page))
                 failed.append(page);
