@@ -22,12 +22,16 @@ template <class T> void removeFrom(std::vector<T> &list, const T &item)
     list.erase(std::remove(list.begin(), list.end(), item), list.end());
 }
 
-void dropRecording(kwpw_page *page)
+} // namespace
+
+void kwpw_drop_recording(kwpw_page *page)
 {
     fz_drop_display_list(page->doc->ctx, page->list);
     page->list = nullptr;
     removeFrom(page->doc->recorded, page);
 }
+
+namespace {
 
 // Puts the page behind the others, and forgets the recording that was not used for the longest time.
 void keepRecording(kwpw_page *page)
@@ -36,7 +40,7 @@ void keepRecording(kwpw_page *page)
     removeFrom(recorded, page);
     recorded.push_back(page);
     if (recorded.size() > recordingsKept)
-        dropRecording(recorded.front());
+        kwpw_drop_recording(recorded.front());
 }
 
 // An empty page is a statement too: one that cannot be read must not look like it. Packages count only what
@@ -125,7 +129,7 @@ fz_pixmap *draw(fz_context *ctx, kwpw_page *page, fz_rect area, fz_matrix stretc
         page->ofd->content_stale = false;
     }
     if (!page->list || page->stale) {
-        dropRecording(page);
+        kwpw_drop_recording(page);
         if (page->endless && !page->stale)
             ofd_throw(ctx, OFD_ERROR_RESOURCE, "the page takes too long");
         fz_display_list *list = recordInTime(ctx, page);
@@ -200,7 +204,7 @@ kwpw_result kwpw_drop_page(kwpw_page *page)
 {
     if (!page)
         return KWPW_OK;
-    dropRecording(page);
+    kwpw_drop_recording(page);
     removeFrom(page->doc->pages, page);
     fz_drop_page(page->doc->ctx, page->page);
     delete page;
@@ -216,7 +220,7 @@ kwpw_page *kwpw_insert_page(kwpw_document *doc, int position, float x, float y, 
         if (doc->ofd)
             return ofd_insert_empty_page(ctx, doc->ofd, position, { x, y, width, height });
         if (!doc->pdf)
-            return KWPW_NOT_PROVIDED;
+            return kwpw_why_not_edit(doc);
         const fz_rect box = { 0, 0, width * 72 / 25.4f, height * 72 / 25.4f };
         pdf_insert_empty_page(ctx, doc->pdf, position - 1, box);
         return 0;
@@ -244,7 +248,7 @@ kwpw_result kwpw_delete_page(kwpw_document *doc, int page)
         if (doc->ofd)
             return ofd_delete_page(ctx, doc->ofd, page);
         if (!doc->pdf)
-            return KWPW_NOT_PROVIDED;
+            return kwpw_why_not_edit(doc);
         pdf_remove_page(ctx, doc->pdf, page - 1);
         return 0;
     });
