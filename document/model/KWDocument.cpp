@@ -239,7 +239,10 @@ IKWDocSignatureManager *KWDocument::signatureManager()
 // Documents hand out none yet; callers test for null.
 IKWDocAnnotManager *KWDocument::annotManager() { return nullptr; }
 
-kwpw_sheets *KWDocument::newSheets(const QByteArray &path) { return kwEngine()->new_sheets(nullptr, path.constData()); }
+kwpw_sheets *KWDocument::newSheets(const QByteArray &path)
+{
+    return kwEngine()->new_sheets(nullptr, path.constData());
+}
 
 // A picture keeps its own pixels, unless there are far more than paper can show.
 bool KWDocument::addToSheet(
@@ -263,7 +266,7 @@ bool KWDocument::addPictureToSheet(
     const int quality = !qstrcmp(format, "JPG") ? 95 : 80; // of a PNG: quickly packed
     if (picture.isNull() || !picture.save(&buffer, format, quality))
         return false;
-    const float box[4]
-        = { float(place.left()), float(place.top()), float(place.right()), float(place.bottom()) };
+    const float box[4] = { float(place.left()), float(place.top()), float(place.right()),
+        float(place.bottom()) };
     return kwEngine()->sheets_add_picture(sheets, bytes.constData(), bytes.size(), box) == KWPW_OK;
 }

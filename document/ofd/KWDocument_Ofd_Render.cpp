@@ -181,10 +181,10 @@ bool KWDocument_Ofd::addToSheet(
     if (hiddenPageImage(page, clip, zoom, &picture))
         return picture.isNull() || addPicture(picture);
 
-    const float rect[4]
-        = { float(clip.left()), float(clip.top()), float(clip.right()), float(clip.bottom()) };
-    const float box[4]
-        = { float(place.left()), float(place.top()), float(place.right()), float(place.bottom()) };
+    const float rect[4] = { float(clip.left()), float(clip.top()), float(clip.right()),
+        float(clip.bottom()) };
+    const float box[4] = { float(place.left()), float(place.top()), float(place.right()),
+        float(place.bottom()) };
     {
         KWDocumentUse use(d);
         if (!use

@@ -207,10 +207,7 @@ bool KWMainFrame::opencloudFileBySaveUrl(const QString &openUrl, const QString &
     return frame;
 }
 
-QString KWMainFrame::getPrinterNames()
-{
-    return printerNames().join(QLatin1Char(';'));
-}
+QString KWMainFrame::getPrinterNames() { return printerNames().join(QLatin1Char(';')); }
 
 bool KWMainFrame::printFile(const QString &docName, bool gray)
 {
