@@ -17,6 +17,7 @@ PrintProgress::PrintProgress(int sheets, QWidget *parent)
     m_bar->setTextVisible(false);
     m_bar->setRange(0, sheets);
     auto *stop = new QPushButton(QStringLiteral("停止"));
+    stop->setAutoDefault(false); // no key pressed by chance ends a print
     connect(stop, &QPushButton::clicked, this, &QDialog::reject);
     auto *content = new QWidget;
     auto *column = new QVBoxLayout(content);
