@@ -2,10 +2,12 @@
 // device can write all of a page; else the page becomes a picture.
 #include "engine/ofd/read/annots.h"
 #include "engine/ofd/read/page.h"
+#include "engine/pdf/annot_parts.h"
 #include "engine/pdf/sheets.h"
 #include "engine/table/print_job.h"
 
 #include <algorithm>
+#include <cstring>
 
 struct kwpw_sheets {
     kwpw_document *doc; // whose pages these are
@@ -109,6 +111,27 @@ void addForm(fz_context *ctx, kwpw_sheets *sheets, pdf_obj *form, fz_matrix toPa
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
+// What lies under a mask must not be found in the file.
+bool hasMasks(const print_job *job)
+{
+    for (const ofd_annot *annot : reinterpret_cast<ofd_page *>(job->page)->annots) {
+        const int kind = ofd_annot_get_kind(annot);
+        if (kind == ANNOT_PAPER_MASK || kind == ANNOT_SCREEN_MASK || kind == ANNOT_RECTANGLE_DS)
+            return true;
+    }
+    return false;
+}
+
+bool hasMasks(fz_context *ctx, pdf_page *page)
+{
+    for (pdf_annot *annot = pdf_first_annot(ctx, page); annot; annot = pdf_next_annot(ctx, annot)) {
+        const char *own = pdf_to_str_buf(ctx, pdf_dict_gets(ctx, pdf_annot_obj(ctx, annot), own_annot_key));
+        if (strstr(own, "RectMask") || strstr(own, "RectangleDS"))
+            return true;
+    }
+    return false;
+}
+
 void importAnnots(fz_context *ctx, kwpw_sheets *sheets, const print_job *job, unsigned flags, fz_rect place,
     pdf_annot *first, pdf_annot *(*next)(fz_context *, pdf_annot *))
 {
@@ -126,6 +149,8 @@ bool importPage(fz_context *ctx, kwpw_sheets *sheets, const print_job *job, unsi
 {
     fz_matrix toPage;
     pdf_page *page = pdf_page_from_fz_page(ctx, job->page);
+    if (hasMasks(ctx, page))
+        return false;
     if (flags & PRINT_CONTENT) {
         pdf_obj *form = pdf_import_form(ctx, sheets->sheets, page, &toPage);
         if (!form)
@@ -138,23 +163,10 @@ bool importPage(fz_context *ctx, kwpw_sheets *sheets, const print_job *job, unsi
     return true;
 }
 
-// What lies under a mask must not be found in the file.
-bool hasMasks(const print_job *job)
-{
-    if (!job->doc->ofd)
-        return false;
-    for (const ofd_annot *annot : reinterpret_cast<ofd_page *>(job->page)->annots) {
-        const int kind = ofd_annot_get_kind(annot);
-        if (kind == ANNOT_PAPER_MASK || kind == ANNOT_SCREEN_MASK || kind == ANNOT_RECTANGLE_DS)
-            return true;
-    }
-    return false;
-}
-
 bool drawPage(fz_context *ctx, kwpw_sheets *sheets, const print_job *job, fz_rect place)
 {
     fz_matrix toPage;
-    if (hasMasks(job) || !pdf_device_can_write(ctx, job->list))
+    if ((job->doc->ofd && hasMasks(job)) || !pdf_device_can_write(ctx, job->list))
         return false;
     pdf_obj *form = pdf_draw_form(ctx, sheets->sheets, job->list, job->bounds, &toPage);
     addForm(ctx, sheets, form, toPage, job, place);

@@ -59,12 +59,11 @@ void runPage(fz_context *ctx, const print_job *job, fz_device *device, unsigned 
 bool isPrinted(fz_context *ctx, pdf_annot *annot, unsigned flags)
 {
     const int own = pdf_annot_flags(ctx, annot);
-    if (own & (PDF_ANNOT_IS_INVISIBLE | PDF_ANNOT_IS_HIDDEN))
-        return false;
-    if (pdf_annot_type(ctx, annot) != PDF_ANNOT_WIDGET)
-        return flags & PRINT_ANNOTS;
-    const bool seal = pdf_widget_type(ctx, annot) == PDF_WIDGET_TYPE_SIGNATURE;
-    return flags & (seal ? PRINT_SEALS : PRINT_FIELDS) && own & PDF_ANNOT_IS_PRINT;
+    const unsigned part = pdf_annot_type(ctx, annot) != PDF_ANNOT_WIDGET ? PRINT_ANNOTS
+        : pdf_widget_type(ctx, annot) == PDF_WIDGET_TYPE_SIGNATURE       ? PRINT_SEALS
+                                                                         : PRINT_FIELDS;
+    return flags & part && own & PDF_ANNOT_IS_PRINT
+        && !(own & (PDF_ANNOT_IS_INVISIBLE | PDF_ANNOT_IS_HIDDEN));
 }
 
 void loadJob(fz_context *ctx, print_job *job, int page, unsigned flags)
