@@ -115,6 +115,7 @@ QWidget *CertificateWindow::newDetailsTab()
     m_table->verticalHeader()->hide();
     m_table->verticalHeader()->setDefaultSectionSize(dpiScaled(26));
     m_table->setShowGrid(false);
+    m_table->setStyleSheet(QStringLiteral("QTableWidget::item { padding-left: 3px; }"));
     m_table->setWordWrap(false);
     m_table->setEditTriggers(QAbstractItemView::NoEditTriggers);
     m_table->setSelectionBehavior(QAbstractItemView::SelectRows);

@@ -46,6 +46,9 @@ LoginPage::LoginPage(const LoginPlatform *platform)
     m_pages->addWidget(newForm());
     m_pages->addWidget(newKeyWanted());
 
+    setFont(themeFont(14));
+    setStyleSheet(
+        QStringLiteral("QLineEdit, QComboBox, QPushButton { min-height: %1px; }").arg(dpiScaled(36)));
     auto *rows = new QVBoxLayout(this);
     rows->setContentsMargins(dpiScaled(60), dpiScaled(16), dpiScaled(60), dpiScaled(30));
     rows->setSpacing(dpiScaled(30));
@@ -57,9 +60,6 @@ LoginPage::LoginPage(const LoginPlatform *platform)
 
 QWidget *LoginPage::newForm()
 {
-    for (QWidget *field : { static_cast<QWidget *>(m_key), static_cast<QWidget *>(m_account),
-             static_cast<QWidget *>(m_pin), static_cast<QWidget *>(m_ok) })
-        field->setMinimumHeight(dpiScaled(38));
     m_account->setPlaceholderText(QStringLiteral("账户"));
     m_pin->setPlaceholderText(QStringLiteral("PIN码"));
     m_pin->setEchoMode(QLineEdit::Password);
@@ -74,6 +74,7 @@ QWidget *LoginPage::newForm()
     connect(m_remember, &QCheckBox::toggled, this,
         [](bool remember) { keepLoginSetting("RememberPin", remember ? "1" : "0"); });
     connect(m_ok, &QPushButton::clicked, this, &LoginPage::checkLogin);
+    connect(m_pin, &QLineEdit::textEdited, m_error, &QLabel::clear);
 
     auto *form = new QWidget;
     auto *rows = new QVBoxLayout(form);
@@ -100,7 +101,6 @@ QWidget *LoginPage::newKeyWanted()
     picture->setAlignment(Qt::AlignCenter);
     auto *read = new QPushButton(QStringLiteral("读取UKey"));
     read->setObjectName(QStringLiteral("PBReadUkey"));
-    read->setMinimumHeight(dpiScaled(38));
     connect(read, &QPushButton::clicked, this, &LoginPage::readKeys);
     auto *page = new QWidget;
     auto *rows = new QVBoxLayout(page);

@@ -43,6 +43,7 @@ SealPage::SealPage()
     cancel->setAutoDefault(false);
     connect(other, &QToolButton::clicked, this, &SealPage::otherUserWanted);
     connect(ok, &QPushButton::clicked, this, &SealPage::choose);
+    connect(m_strip, &KWPictureStrip::currentChanged, m_error, &QLabel::clear);
     connect(m_strip, &KWPictureStrip::confirmed, this, &SealPage::choose);
     connect(cancel, &QPushButton::clicked, this, &SealPage::cancelled);
 

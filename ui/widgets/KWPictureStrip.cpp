@@ -2,20 +2,24 @@
 
 #include <QHBoxLayout>
 #include <QListWidget>
+#include <QPainter>
 #include <QScrollBar>
 #include <QToolButton>
 
 #include "ui/widgets/KWTools.h"
 
+// In the middle of the room.
 static QPixmap fitted(const QImage &picture, const QSizeF &size, const QSize &room, qreal density)
 {
-    if (picture.isNull() || size.isEmpty())
-        return QPixmap();
     const bool fits = size.width() <= room.width() && size.height() <= room.height();
-    const QSizeF shown = fits ? size : size.scaled(room, Qt::KeepAspectRatio);
-    const QSize pixels = (shown * density).toSize().expandedTo(QSize(1, 1));
-    QPixmap result = QPixmap::fromImage(
-        picture.scaled(pixels, Qt::IgnoreAspectRatio, Qt::SmoothTransformation));
+    QRectF place(QPointF(), fits ? size : size.scaled(room, Qt::KeepAspectRatio));
+    place.moveCenter(QRectF(QPointF(), room).center());
+    const QRect pixels(QRectF(place.topLeft() * density, place.size() * density).toRect());
+    QPixmap result(room * density);
+    result.fill(Qt::transparent);
+    if (!picture.isNull() && !pixels.isEmpty())
+        QPainter(&result).drawImage(
+            pixels.topLeft(), picture.scaled(pixels.size(), Qt::IgnoreAspectRatio, Qt::SmoothTransformation));
     result.setDevicePixelRatio(density);
     return result;
 }
@@ -38,10 +42,11 @@ KWPictureStrip::KWPictureStrip(const QSize &picture, int cellsShown, QWidget *pa
     m_list->setFixedSize(cellsShown * cell().width() + 2, cell().height() + 2);
     m_list->setStyleSheet(QStringLiteral(
         "QListWidget{border:none;background:transparent;}"
-        "QListWidget::item{border:1px solid #E6E8EC;border-radius:3px;margin:4px;padding-top:6px;"
+        "QListWidget::item{border:1px solid #E6E8EC;border-radius:3px;margin:4px;padding:6px 0;"
         "color:#40454F;background:#FFFFFF;}"
         "QListWidget::item:hover{border-color:#9DBEF6;}"
         "QListWidget::item:selected{border:2px solid #3B86F5;color:#1F5FC4;background:#F6FAFF;}"));
+    connect(m_list, &QListWidget::currentRowChanged, this, &KWPictureStrip::currentChanged);
     connect(m_list, &QListWidget::itemActivated, this, &KWPictureStrip::confirmed);
     connect(m_list->horizontalScrollBar(), &QScrollBar::valueChanged, this, &KWPictureStrip::updateArrows);
     connect(m_list->horizontalScrollBar(), &QScrollBar::rangeChanged, this, &KWPictureStrip::updateArrows);

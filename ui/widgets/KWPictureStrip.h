@@ -23,6 +23,7 @@ public:
     void setCurrent(int index);
 
 signals:
+    void currentChanged();
     void confirmed(); // by a double click or the enter key
 
 private:
