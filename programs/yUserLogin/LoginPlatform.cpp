@@ -70,8 +70,10 @@ QString LoginPlatform::errorText(const QString &code, const char *otherwise) con
 {
     bool isNumber = false;
     const qlonglong number = code.toLongLong(&isNumber);
+    if (code.isEmpty() || (isNumber && number == 0)) // no error, and yet no success
+        return QString::fromUtf8(otherwise);
     if (!isNumber)
-        return code.isEmpty() ? QString::fromUtf8(otherwise) : code;
+        return code;
     const QString text = QString::fromUtf8(m_plugin->GetErrorString(static_cast<unsigned int>(number)));
     return text.isEmpty() ? QString::fromUtf8(otherwise) : text.section('_', -1);
 }
@@ -114,7 +116,7 @@ QString LoginPlatform::wrongPin(const QString &id, const QString &pin) const
         return QString::fromUtf8(unreadable);
     const Answer answer(m_plugin->VerifyPin(id.toUtf8().constData(), secret.bytes().constData()));
     if (!answer.isGood() || answer.count() == 0)
-        return errorText(answer.isGood() ? QString() : answer.code, unreadable);
+        return errorText(answer.code, unreadable);
     return answer.text("ret") == QLatin1String("true") ? QString()
                                                        : errorText(answer.text("errorCode"), "密码错误");
 }
