@@ -184,9 +184,9 @@ void ySealCrossPageSetMainWnd::showChoice()
     for (int field = 0; field < FieldCount; ++field)
         m_fields[size_t(field)]->setText(QString::fromStdString(settings.value(section, fields[field].key)));
     m_ranges->button(m_pageRange)->setChecked(true);
-    m_strategies->button(m_strategy)->setChecked(true);
     if (QAbstractButton *side = m_sides->button(m_oneSide))
         side->setChecked(true);
+    showStrategy();
     updateShares();
     for (int field = 0; field < FieldCount; ++field) {
         QLineEdit *edit = m_fields[size_t(field)];
@@ -203,6 +203,7 @@ void ySealCrossPageSetMainWnd::showChoice()
             updateShares();
     };
     connect(m_ranges, &QButtonGroup::idToggled, this, update);
+    connect(m_sides, &QButtonGroup::idToggled, this, &ySealCrossPageSetMainWnd::showStrategy);
     connect(m_sides, &QButtonGroup::idToggled, this, update);
     connect(m_strategies, &QButtonGroup::idToggled, this, update);
     connect(m_strategies, &QButtonGroup::idClicked, this, [this](int id) { choose(id + FirstThenEven); });
@@ -213,6 +214,20 @@ void ySealCrossPageSetMainWnd::showChoice()
                     m_fields[size_t(field)]->setFocus();
             }
         });
+}
+
+// With a seal on two sides none is marked, or it would look like the one that counts.
+void ySealCrossPageSetMainWnd::showStrategy()
+{
+    const int side = m_sides->checkedId();
+    if (side == 1 && !m_strategies->checkedButton()) {
+        m_strategies->button(m_strategy)->setChecked(true);
+    } else if (side == 0 && m_strategies->checkedButton()) {
+        m_strategy = m_strategies->checkedId();
+        m_strategies->setExclusive(false);
+        m_strategies->checkedButton()->setChecked(false);
+        m_strategies->setExclusive(true);
+    }
 }
 
 void ySealCrossPageSetMainWnd::choose(int way)
@@ -275,7 +290,8 @@ void ySealCrossPageSetMainWnd::accept()
     }
     m_pageRange = m_ranges->checkedId();
     m_oneSide = m_sides->checkedId();
-    m_strategy = m_strategies->checkedId();
+    if (m_strategies->checkedButton())
+        m_strategy = m_strategies->checkedId();
     KWXmlConfig settings = settingsFile();
     for (const auto &choice : { std::make_pair("OddOrEven", m_pageRange),
              std::make_pair("OneSide", m_oneSide), std::make_pair("OneSideStrategy", m_strategy) })

@@ -32,6 +32,7 @@ private:
     QWidget *newRangeBox();
     QLayout *newWays();
     void showChoice();
+    void showStrategy();
     void choose(int way);
     int way() const; // SealWay; -1 before a choice
     int number(int field) const;

@@ -88,6 +88,10 @@ TEST(CrossPageSettings, answerTheUsersChoiceAndKeepIt)
     EXPECT_TRUE(window.findChild<QAbstractButton *>("pRadioStrategy4")->isChecked());
     EXPECT_TRUE(window.findChild<QAbstractButton *>("pRadioRangeEven")->isChecked());
     EXPECT_EQ(window.findChild<QLineEdit *>("pEditStrategy4Pages")->text(), "2");
+    click(window, "pRadioTwoSide");
+    EXPECT_FALSE(window.findChild<QAbstractButton *>("pRadioStrategy4")->isChecked());
+    click(window, "pRadioOneSide");
+    EXPECT_TRUE(window.findChild<QAbstractButton *>("pRadioStrategy4")->isChecked());
     click(window, "dlgClose");
     EXPECT_EQ(window.reply(), R"({"ret":1})");
 }
