@@ -14,6 +14,7 @@
 #include "document/pdf/KWDocCustomTagManager_Pdf.h"
 #include "document/pdf/KWDocEncryptManager_Pdf.h"
 #include "document/pdf/KWDocOutlineManager_Pdf.h"
+#include "document/pdf/KWDocSignatureManager_Pdf.h"
 #include "document/pdf/KWDocTextManager_Pdf.h"
 #include "document/pdf/KWDocWatermarkManager_Pdf.h"
 #include "engine/table/page_list.h"
@@ -228,6 +229,10 @@ IKWDocWatermarkManager *KWDocument::watermarkManager()
     return m_watermarkManager = make<KWDocWatermarkManager_Ofd, KWDocWatermarkManager_Pdf>(manager);
 }
 
-// Documents hand out neither yet; callers test for null.
-IKWDocSignatureManager *KWDocument::signatureManager() { return nullptr; }
+IKWDocSignatureManager *KWDocument::signatureManager()
+{
+    return make<KWDocSignatureManager_Ofd, KWDocSignatureManager_Pdf>(m_signatureManager);
+}
+
+// Documents hand out none yet; callers test for null.
 IKWDocAnnotManager *KWDocument::annotManager() { return nullptr; }

@@ -20,12 +20,16 @@ template <class T> void removeFrom(std::vector<T> &list, const T &item)
     list.erase(std::remove(list.begin(), list.end(), item), list.end());
 }
 
-void dropRecording(kwpw_page *page)
+} // namespace
+
+void kwpw_drop_recording(kwpw_page *page)
 {
     fz_drop_display_list(page->doc->ctx, page->list);
     page->list = nullptr;
     removeFrom(page->doc->recorded, page);
 }
+
+namespace {
 
 // Puts the page behind the others, and forgets the recording that was not used for the longest time.
 void keepRecording(kwpw_page *page)
@@ -34,7 +38,7 @@ void keepRecording(kwpw_page *page)
     removeFrom(recorded, page);
     recorded.push_back(page);
     if (recorded.size() > recordingsKept)
-        dropRecording(recorded.front());
+        kwpw_drop_recording(recorded.front());
 }
 
 // An empty page is a statement too: one that cannot be read must not look like it. Packages count only what
@@ -107,7 +111,7 @@ fz_pixmap *draw(fz_context *ctx, kwpw_page *page, fz_rect area, fz_matrix stretc
         page->ofd->content_stale = false;
     }
     if (!page->list || page->stale) {
-        dropRecording(page);
+        kwpw_drop_recording(page);
         fz_display_list *list = record(ctx, page);
         if (__atomic_load_n(&page->cookie.abort, __ATOMIC_RELAXED)) {
             fz_drop_display_list(ctx, list);
@@ -185,7 +189,7 @@ kwpw_result kwpw_drop_page(kwpw_page *page)
 {
     if (!page)
         return KWPW_OK;
-    dropRecording(page);
+    kwpw_drop_recording(page);
     removeFrom(page->doc->pages, page);
     fz_drop_page(page->doc->ctx, page->page);
     delete page;

@@ -6,6 +6,7 @@
 #include "engine/ofd/sign/verify.h"
 #include "engine/ofd/write/save.h"
 #include "engine/pdf/save.h"
+#include "engine/pdf/sign_records.h"
 #include "engine/table/guard.h"
 #include "engine/table/library.h"
 
@@ -36,6 +37,7 @@ void kwpw_set_document(kwpw_document *doc, fz_document *opened, kw_document_type
     kwpw_drop_pages(doc);
     ofd_drop_outline(doc->ctx, doc->outline);
     doc->outline = nullptr;
+    pdf_drop_signatures(doc->ctx, &doc->pdf_signatures);
     fz_drop_document(doc->ctx, doc->doc);
     doc->doc = opened;
     doc->type = type;

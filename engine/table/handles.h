@@ -27,6 +27,7 @@ struct kwpw_document {
     int option_flags = 0;
     kwpw_stream *stream = nullptr;
     kwpw_outline *outline = nullptr;   // of a PDF document; a package's belongs to its body
+    std::vector<ofd_signature *> pdf_signatures; // as last read; a package has its own
     std::vector<kwpw_page *> pages;    // loaded and not yet dropped
     std::vector<kwpw_page *> recorded; // those that hold a recorded drawing, the latest used last
     std::string last_error;            // text of the last error caught in this handle
