@@ -56,7 +56,8 @@ TEST(Verdicts, OneForEachSignature)
     good.message = "该签章有效";
     changed.status = 3;
     changed.sealName = "合同章";
-    changed.message = "12053_内容被改过_两次";
+    changed.message = "内容被改过";
+    unreadable.message = "12053_证书过期";
     KWSignVerifyResultDlg dialog(true, nullptr);
     dialog.setAttribute(Qt::WA_DeleteOnClose, false);
     EXPECT_FALSE(dialog.setSignatures({}));
@@ -64,7 +65,7 @@ TEST(Verdicts, OneForEachSignature)
     auto *list = dialog.findChild<QListWidget *>();
     ASSERT_EQ(list->count(), 3);
     EXPECT_EQ(list->item(2)->text(), "未知印章");
-    const char *const said[] = { "该签章有效", "内容被改过_两次", "签章无效" };
+    const char *const said[] = { "该签章有效", "签章无效，受该签章保护的文档内容被篡改！", "签章无效，证书过期" };
     for (int i = 0; i < 3; ++i) {
         list->setCurrentRow(i);
         EXPECT_EQ(dialog.findChild<QLabel *>("resultLB")->text(), said[i]);

@@ -53,6 +53,7 @@ KWDigitalSignDlg::KWDigitalSignDlg(QWidget *parent)
     connect(m_providers, changed, this, &KWDigitalSignDlg::refreshCertificates);
     connect(m_certificates, changed, this, &KWDigitalSignDlg::showCertificate);
     refreshCertificates();
+    m_pin->setFocus();
 }
 
 stOESInfo *KWDigitalSignDlg::provider() const

@@ -41,7 +41,7 @@ KWPlatformSignatureDlg::KWPlatformSignatureDlg(QWidget *parent, bool closedSealO
 
     auto *other = new QToolButton;
     other->setText(QStringLiteral("切换用户"));
-    other->setAutoRaise(true);
+    other->setStyleSheet(QStringLiteral("border:none;color:#3B86F5;"));
     other->setFocusPolicy(Qt::NoFocus);
     connect(other, &QToolButton::clicked, this, &KWPlatformSignatureDlg::switchUser);
     auto *user = new QHBoxLayout;

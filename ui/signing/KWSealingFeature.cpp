@@ -58,7 +58,7 @@ KWControlTable KWSealingFeature::controls()
         { "ribb_btn_stamp_cross_page_sign", signs(&Feature::triggeredCrossSignStamp, 6, "CrossSignEnable") },
         { "ribb_btn_stamp_handwriting_sign",
             signs(&Feature::triggeredHandWritingSign, 7, "HandWriteSignEnable") },
-        { "ribb_btn_stamp_tlkey_sign", signs(&Feature::triggeredTlKeySign, 5, "TlKeySignEnable") },
+        { "ribb_btn_stamp_tlkey_sign", signs(&Feature::triggeredTlKeySign, -1, "TlKeySignEnable") },
         { "ribb_btn_stamp_tlscan_sign", signs(&Feature::triggeredTlScanSign, 8, "TlScanSignEnable") },
         { "ribb_btn_stamp_digital_sign",
             control(this, &Feature::triggeredDigitalSign)

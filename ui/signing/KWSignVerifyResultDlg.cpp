@@ -103,7 +103,10 @@ bool KWSignVerifyResultDlg::setSignatures(const QVector<stSignVerifyInfo> &repor
         QString name = report.sealName.isEmpty() ? signerOf(report) : report.sealName;
         if (name.isEmpty())
             name = QStringLiteral("未知印章");
-        auto *item = new QListWidgetItem(QIcon(signatureState(report.status).pixmap(dpiScaled(16))), name);
+        const QPixmap state = signatureState(report.status).pixmap(dpiScaled(16));
+        QIcon icon(state);
+        icon.addPixmap(state, QIcon::Selected); // not tinted
+        auto *item = new QListWidgetItem(icon, name);
         item->setToolTip(name);
         item->setSizeHint(QSize(0, dpiScaled(30)));
         m_list->addItem(item);
@@ -172,6 +175,8 @@ void KWSignVerifyResultDlg::showSeal(const stSignVerifyInfo &report)
         const std::string &data = seal->getPictureData();
         picture.loadFromData(reinterpret_cast<const uchar *>(data.data()), uint(data.size()));
     }
+    if (!verdictText(report).contains(reasonText(report)))
+        addFact("验证说明 :", reasonText(report));
     addFact("签章时间 :", report.signTime);
     addFact("签名算法 :", text(yCertificate::oidName(report.signMethod.toStdString())));
     addFact("签章厂商 :", report.providerName);

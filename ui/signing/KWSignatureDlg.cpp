@@ -24,6 +24,7 @@ KWSignatureDlg::KWSignatureDlg(bool crossPage, bool, bool chooseProvider, QWidge
     buttons->setContentsMargins(0, 0, dpiScaled(20), 0);
     column->addLayout(buttons);
     setContentWidget(content);
+    m_panel->setFocus();
     connect(m_panel, &SealPanel::confirmed, this, &KWSignatureDlg::accept);
 }
 

@@ -47,7 +47,7 @@ void KWVerifyingFeature::partsMade()
     m_bar = new VerdictBar;
     if (auto *column = qobject_cast<QBoxLayout *>(frame()->centralWidget()->layout()))
         column->insertWidget(0, m_bar);
-    connect(m_bar, &VerdictBar::detailsWanted, this, [this] { showVerdicts(view(), m_reports, true); });
+    connect(m_bar, &VerdictBar::detailsWanted, this, [this] { showVerdicts(view(), m_reports); });
     connect(view(), &IKWDocViewScene::rightSignMenu, this, &Feature::onRightSignMenu);
     IKWDocSignatureManager *manager = signatures();
     if (!manager)
@@ -130,11 +130,11 @@ void KWVerifyingFeature::batchVerifySucess()
     const bool asked = m_asked;
     m_checking = m_asked = false;
     m_bar->showVerdict(m_reports);
-    view()->viewport()->update();
+    view()->reloadPages(-1); // the pages strike wrong seals out
     for (const stSignVerifyInfo &report : qAsConst(m_reports))
         emit frame()->OnModSignature(placeOfSeal(report.sealName), report.status == 1 || report.status == 2);
     if (asked && !m_reports.isEmpty())
-        showVerdicts(view(), m_reports, true);
+        showVerdicts(view(), m_reports);
 }
 
 void KWVerifyingFeature::onRightSignMenu(QPoint global, const QString &provider, bool isLast)

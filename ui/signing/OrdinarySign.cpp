@@ -34,6 +34,7 @@ OrdinarySign::OrdinarySign(bool chooseProvider, QWidget *parent)
     first->addWidget(m_once);
     first->addWidget(m_again);
     first->addStretch(1);
+    second->setSpacing(dpiScaled(10));
     second->addWidget(m_pages);
     second->addWidget(m_range);
     second->addStretch(1);

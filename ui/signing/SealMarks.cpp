@@ -93,8 +93,6 @@ void SealMarks::paintMark(QPainter *painter, const QRect &seal, int status) cons
     const SignatureState &state = signatureState(status);
     const int size = dpiScaled(18);
     if (isWrong(status)) {
-        painter->setPen(QPen(QColor(state.colour), 2));
-        painter->drawRect(seal);
         painter->setFont(themeFont(13, QFont::Bold));
         QRect band = painter->fontMetrics().boundingRect(state.name()).adjusted(-8, -4, 8, 4);
         band.moveCenter(seal.center());

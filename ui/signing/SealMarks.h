@@ -1,4 +1,4 @@
-// What the last check found, shown at each seal: a small sign, and a red frame round one that is not good.
+// What the last check found, shown at each seal: a small sign, and in words what is wrong with it.
 #ifndef UI_SIGNING_SEALMARKS_H
 #define UI_SIGNING_SEALMARKS_H
 

@@ -82,7 +82,7 @@ SealPanel::SealPanel(bool chooseProvider, QWidget *parent)
     auto *again = new QToolButton;
     again->setText(QStringLiteral("切换用户"));
     again->setToolTip(QStringLiteral("换一位用户，或在插入钥匙后重新读取印章"));
-    again->setAutoRaise(true);
+    again->setStyleSheet(QStringLiteral("border:none;color:#3B86F5;"));
     again->setFocusPolicy(Qt::NoFocus);
     connect(again, &QToolButton::clicked, this, &SealPanel::switchUser);
 
@@ -103,6 +103,7 @@ SealPanel::SealPanel(bool chooseProvider, QWidget *parent)
     column->addWidget(m_closedSeal);
     column->addWidget(m_error);
     m_closedSeal->setVisible(chooseProvider);
+    setFocusProxy(m_pin);
     connect(m_seals, &SealStrip::confirmed, this, &SealPanel::confirmed);
     connect(m_pin, &PinRow::edited, m_error, &QLabel::clear);
 }
@@ -125,7 +126,6 @@ void SealPanel::ready()
     connect(m_providers, qOverload<int>(&QComboBox::currentIndexChanged), this, &SealPanel::onProviderChosen);
     onProviderChosen();
     m_seals->setCurrent(settings.value(QStringLiteral("DefSysCfg/sign/SelIndex")).toInt());
-    m_pin->setFocus();
 }
 
 stOESInfo *SealPanel::provider() const

@@ -44,7 +44,7 @@ SealStrip::SealStrip(QWidget *parent)
     m_list->setFixedSize(dpiScaled(shown * cellWidth) + 2, dpiScaled(cellHeight) + 2);
     m_list->setStyleSheet(QStringLiteral(
         "QListWidget{border:none;background:transparent;}"
-        "QListWidget::item{border:1px solid #E6E8EC;border-radius:3px;margin:4px;padding-top:6px;"
+        "QListWidget::item{border:1px solid #E6E8EC;border-radius:3px;margin:4px;padding:6px 0;"
         "color:#40454F;background:#FFFFFF;}"
         "QListWidget::item:hover{border-color:#9DBEF6;}"
         "QListWidget::item:selected{border:2px solid #3B86F5;color:#1F5FC4;background:#F6FAFF;}"));

@@ -63,7 +63,7 @@ void checkSignature(IKWDocViewScene *view, void *signature, const QString &provi
     KW_INFO(KWLogSign, QStringLiteral("verify one signature: %1").arg(report.status));
     view->viewport()->update();
     if (checked)
-        showVerdicts(view, { report }, false);
+        showVerdicts(view, { report });
 }
 
 void revokeSignature(IKWDocViewScene *view, void *signature, const QString &provider)
@@ -88,9 +88,9 @@ void revokeSignature(IKWDocViewScene *view, void *signature, const QString &prov
         view->reloadPages(-1);
 }
 
-void showVerdicts(IKWDocViewScene *view, const QVector<stSignVerifyInfo> &reports, bool batch)
+void showVerdicts(IKWDocViewScene *view, const QVector<stSignVerifyInfo> &reports)
 {
-    auto *dialog = new KWSignVerifyResultDlg(batch, view);
+    auto *dialog = new KWSignVerifyResultDlg(reports.size() > 1, view);
     if (!dialog->setSignatures(reports))
         return dialog->deleteLater();
     if (view->mainWindow() && view->mainWindow()->invoke(QStringLiteral("getModalType")).toInt()) {

@@ -14,6 +14,6 @@ KW_EXPORT void checkSignature(
     IKWDocViewScene *view, void *signature, const QString &provider, bool online = false);
 KW_EXPORT void revokeSignature(IKWDocViewScene *view, void *signature, const QString &provider);
 
-KW_EXPORT void showVerdicts(IKWDocViewScene *view, const QVector<stSignVerifyInfo> &reports, bool batch);
+KW_EXPORT void showVerdicts(IKWDocViewScene *view, const QVector<stSignVerifyInfo> &reports);
 
 #endif

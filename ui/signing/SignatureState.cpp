@@ -22,11 +22,21 @@ const SignatureState &signatureState(int status)
 }
 
 // Providers put a number and "_" before what they say.
-QString verdictText(const stSignVerifyInfo &report)
+QString reasonText(const stSignVerifyInfo &report)
 {
     const int cut = report.message.indexOf(QLatin1Char('_'));
     bool number = false;
     report.message.left(cut).toInt(&number);
-    const QString said = cut > 0 && number ? report.message.mid(cut + 1) : report.message;
-    return said.isEmpty() ? signatureState(report.status).name() : said;
+    return cut > 0 && number ? report.message.mid(cut + 1) : report.message;
+}
+
+QString verdictText(const stSignVerifyInfo &report)
+{
+    const QString reason = reasonText(report);
+    const int changed = 3;
+    if (report.status == changed)
+        return QStringLiteral("签章无效，受该签章保护的文档内容被篡改！");
+    if (reason.isEmpty())
+        return signatureState(report.status).name();
+    return isWrong(report.status) ? QStringLiteral("签章无效，%1").arg(reason) : reason;
 }

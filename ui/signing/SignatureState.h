@@ -18,7 +18,8 @@ struct SignatureState {
 };
 
 const SignatureState &signatureState(int status);    // as in stSignInfo
-QString verdictText(const stSignVerifyInfo &report); // in the words of whoever checked
+QString verdictText(const stSignVerifyInfo &report); // for everybody
+QString reasonText(const stSignVerifyInfo &report);  // in the words of whoever checked
 inline bool isWrong(int status) { return status == 0 || status == 3; }
 
 #endif
