@@ -1,5 +1,6 @@
 #include "ui/signing/KWSealingFeature.h"
 
+#include <QMenu>
 #include <QPointer>
 #include <QProcess>
 
@@ -16,6 +17,8 @@
 #include "ui/signing/SealProviders.h"
 #include "ui/view/KWDocViewScene.h"
 #include "ui/widgets/KWMessageBox.h"
+#include "ui/widgets/KWTools.h"
+#include "ui/window/EditGate.h"
 #include "ui/window/KWFixedChildFrame.h"
 
 using Feature = KWSealingFeature;
@@ -71,6 +74,7 @@ KWControlTable KWSealingFeature::controls()
 void KWSealingFeature::partsMade()
 {
     connect(view(), &IKWDocViewScene::startUseSign, this, &Feature::onStartUseSign);
+    connect(view(), &IKWDocViewScene::rightAnnotMenu, this, &Feature::onRightAnnotMenu);
     connect(view()->findChild<KWDocViewSignature *>(), &KWDocViewSignature::placingEnded, this,
         &Feature::lockKey);
     IKWDocSignatureManager *signatures = document()->signatureManager();
@@ -274,6 +278,61 @@ void KWSealingFeature::onStartUseSign(int page, QPoint place, void *annotation, 
         lockKey();
         view()->reloadPages(page);
     }
+}
+
+// The place that was kept for a seal has a menu of its own.
+void KWSealingFeature::onRightAnnotMenu(QPoint global, int type)
+{
+    if (type != AnnotPreSeal)
+        return;
+    const QPoint place = view()->viewport()->mapFromGlobal(global);
+    const int page = view()->pageAt(place);
+    const QPointF point = view()->viewportToPagePoint(page, place);
+    QMenu *menu = newMenu(view());
+    menu->addAction(QStringLiteral("应用签名"), this, [this, page, point] { usePreSeal(page, point); })
+        ->setEnabled(frame()->hasRight(KWRight::Signs));
+    menu->addAction(QStringLiteral("删除"), this, [this, page, point] {
+        const QPointer<Feature> alive(this);
+        if (document() && mayEdit(window(), document(), "PermsAnnot") && alive && document()
+            && document()->annotManager()->deleteAnnot(point.x(), point.y(), page))
+            view()->reloadPages(page);
+    });
+    menu->popup(global);
+}
+
+void KWSealingFeature::usePreSeal(int page, QPointF point)
+{
+    const QPointer<Feature> alive(this);
+    if (!mayBegin() || !alive)
+        return;
+    IKWDocAnnotManager *annots = document()->annotManager();
+    QRectF rect;
+    int type = 0;
+    void *placeholder = annots->annotAt(point.x(), point.y(), page, &rect, &type);
+    if (!placeholder || type != AnnotPreSeal)
+        return;
+    sealProviders()->loadSealList(sealProviders()->currentProvider());
+    stSealData seal;
+    if (!takeSeal(annots->getAnnotParam(placeholder, QStringLiteral("sealID")).toUtf8(), &seal))
+        return frame()->tell(title, QStringLiteral("未找到指定印章，应用签名失败"));
+    if (!annots->deleteAnnot(placeholder)) // later it would break the signature
+        return;
+    view()->clearAnnotSelection();
+    const bool done = document()->signatureManager()->addSignature(page, rect.left(), rect.top(), seal, 0);
+    if (!alive || !document())
+        return;
+    if (!done) { // the place stays kept
+        PreSealPlacement kept;
+        kept.picture.loadFromData(seal.sealImage);
+        kept.id = seal.sealIdText;
+        kept.name = seal.sealName;
+        kept.widthMM = int(seal.widthMM);
+        kept.heightMM = int(seal.heightMM);
+        annots->addPreSealAnnot(
+            rect.topLeft().toPoint(), page, kept, int(rect.width()), int(rect.height()));
+    }
+    lockKey();
+    view()->reloadPages(page);
 }
 
 // Signed is what is stored.

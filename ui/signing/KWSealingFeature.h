@@ -34,6 +34,8 @@ private:
     void tellNoSeal();
     void lockKey();
 
+    void onRightAnnotMenu(QPoint global, int type);
+    void usePreSeal(int page, QPointF point);
     void onStartUseSign(int page, QPoint place, void *annotation, const stMakeSealData &picture);
     void onAddSignatureSuccess(const QString &sealName);
     void onFailure(const QString &reason);
