@@ -22,6 +22,8 @@ kwpw_document *KWDocSignatureManager_Ofd::handle() const { return m_document->d-
 
 QString KWDocSignatureManager_Ofd::errorText(kwpw_result result) const
 {
+    if (result == KWPW_NOT_PROVIDED)
+        return QStringLiteral("当前文档不支持该操作！");
     return takeText(kwEngine()->error_message(handle(), result));
 }
 
@@ -47,8 +49,7 @@ void *KWDocSignatureManager_Ofd::signatureAt(int page, int x, int y, bool *isLas
 
 bool KWDocSignatureManager_Ofd::isLastSignature(void *signature)
 {
-    return signature
-        && kwEngine()->is_last_signature(handle(), static_cast<kwpw_sign *>(signature)) == 1;
+    return signature && kwEngine()->is_last_signature(handle(), static_cast<kwpw_sign *>(signature)) == 1;
 }
 
 QString KWDocSignatureManager_Ofd::company(kwpw_sign *signature) const

@@ -41,13 +41,13 @@ public:
     // _Verify
     bool verifySignatureEx(
         void *signature, const stSealData &provider, bool online, stSignVerifyInfo *report) override;
-    bool verifySignature(int page, int x, int y, const stSealData &provider, bool online,
-        stSignVerifyInfo *report) override;
+    bool verifySignature(
+        int page, int x, int y, const stSealData &provider, bool online, stSignVerifyInfo *report) override;
     void autoVerifySign(const stOESRefs &providers) override;
-    void batchVerifySign(const QString &providerName, const stOESRefs &providers,
-        QVector<stSignVerifyInfo> *reports) override;
-    void batchVerifySignNoThread(const QString &providerName, const stOESRefs &providers,
-        QVector<stSignVerifyInfo> *reports) override;
+    void batchVerifySign(
+        const QString &providerName, const stOESRefs &providers, QVector<stSignVerifyInfo> *reports) override;
+    void batchVerifySignNoThread(
+        const QString &providerName, const stOESRefs &providers, QVector<stSignVerifyInfo> *reports) override;
     void stopBatchVerify() override;
 
     // _Delete
@@ -78,6 +78,7 @@ private:
     QString errorText(kwpw_result result) const;
     QString sealNameOf(kwpw_sign *signature, const ofd_sign_interface *provider);
     QString company(kwpw_sign *signature) const;
+    kwpw_annot *stampOf(kwpw_sign *signature);
     QByteArray signedValueOf(kwpw_sign *signature) const;
     stSignInfo describe(kwpw_sign *signature, const stOESRefs &providers);
     stSignVerifyInfo check(kwpw_sign *signature, const stOESRef &provider, bool online);

@@ -18,9 +18,9 @@ public:
         m_before = *m_params;
         m_params->picture = reinterpret_cast<const unsigned char *>(record.sealImage.constData());
         m_params->picture_len = record.sealImage.size();
-        m_params->extra_data
-            = record.extraData.isEmpty() ? nullptr
-                                         : reinterpret_cast<const unsigned char *>(record.extraData.constData());
+        m_params->extra_data = record.extraData.isEmpty()
+            ? nullptr
+            : reinterpret_cast<const unsigned char *>(record.extraData.constData());
         m_params->closed_seal = record.closedSeal;
     }
     ~SigningParams()
@@ -45,8 +45,7 @@ KWDocSignatureManager_Ofd::Seal KWDocSignatureManager_Ofd::sealOf(const stSealDa
     return { record.sealData, record.sealId, record.widthMM, record.heightMM };
 }
 
-bool KWDocSignatureManager_Ofd::addSignature(
-    int page, double x, double y, const stSealData &record, int mode)
+bool KWDocSignatureManager_Ofd::addSignature(int page, double x, double y, const stSealData &record, int mode)
 {
     KW_DEBUG(KWLogSign, QStringLiteral("addSignature() mode %1, %2").arg(mode).arg(record.placementMode));
     const kwpw_ops *engine = kwEngine();

@@ -3,6 +3,8 @@
 #include "base/KWLog.h"
 #include "document/model/KWDocument.h"
 #include "document/model/KWEngine.h"
+#include "document/ofd/KWDocumentPrivate_Ofd.h"
+#include "document/ofd/SignatureProvider.h"
 #include "engine/table/oes_entries.h"
 
 bool KWDocSignatureManager_Ofd::cancelSeal(void *signature, const QString &, const stSealData &provider)
@@ -33,6 +35,20 @@ QString KWDocSignatureManager_Ofd::deleteLastSignature(const stSealData &provide
     return deleteSignatureEx(kwEngine()->get_last_sign(handle()), provider, useProvider);
 }
 
+// The annotation that shows the signature. The engine knows those of loaded pages only.
+kwpw_annot *KWDocSignatureManager_Ofd::stampOf(kwpw_sign *signature)
+{
+    const kwpw_ops *engine = kwEngine();
+    kwpw_annot *stamp = engine->sign_get_annot(handle(), signature);
+    const bool shown = engine->sign_first_stamp(handle(), signature)
+        || qstrcmp(engine->sign_get_type(handle(), signature), "Seal") != 0;
+    for (int page = 1; !stamp && !shown && page <= m_document->pageCount(); ++page) {
+        m_document->d->getPageData(page);
+        stamp = engine->sign_get_annot(handle(), signature);
+    }
+    return stamp;
+}
+
 QString KWDocSignatureManager_Ofd::deleteSignatureEx(
     void *signature, const stSealData &provider, bool useProvider)
 {
@@ -41,10 +57,12 @@ QString KWDocSignatureManager_Ofd::deleteSignatureEx(
     if (!signatures().contains(sign))
         return QString();
     const QString name = sealNameOf(sign, provider.oesEntries);
-    kwpw_annot *stamp = engine->sign_get_annot(handle(), sign);
-    const kwpw_result result = engine->sign_delete(handle(), useProvider ? provider.oesEntries : nullptr, sign);
+    kwpw_annot *stamp = stampOf(sign);
+    const kwpw_result result = engine->sign_delete(
+        handle(), useProvider ? provider.oesEntries : nullptr, sign);
     if (result != KWPW_OK) {
-        const QString reason = result == KWPW_SIGN_REFUSED ? QStringLiteral("使用者主动取消") : errorText(result);
+        const QString reason = result == KWPW_SIGN_REFUSED ? QStringLiteral("使用者主动取消")
+                                                           : errorText(result);
         if (result != KWPW_SIGN_REFUSED)
             emit veritySignatureFail(reason);
         return reason;
@@ -63,15 +81,12 @@ void KWDocSignatureManager_Ofd::deleteAllSignature(const stOESRefs &providers)
     const QVector<kwpw_sign *> all = signatures();
     // The latest first: it may cover those before it.
     for (int i = all.size() - 1; i >= 0; --i) {
-        const QString signer = company(all[i]);
-        for (const stOESRef &provider : providers) {
-            if (provider.name != signer)
-                continue;
-            const QString name = sealNameOf(all[i], provider.oesEntries);
-            if (kwEngine()->sign_delete(handle(), provider.oesEntries, all[i]) == KWPW_OK)
-                deleted.append(name);
-            break;
-        }
+        const ofd_sign_interface *provider = signingProvider(providers, company(all[i])).oesEntries;
+        if (!provider)
+            continue;
+        const QString name = sealNameOf(all[i], provider);
+        if (kwEngine()->sign_delete(handle(), provider, all[i]) == KWPW_OK)
+            deleted.append(name);
     }
     if (!deleted.isEmpty())
         m_document->changeDocStatus(true);

@@ -40,9 +40,9 @@ stSignInfo KWDocSignatureManager_Ofd::describe(kwpw_sign *signature, const stOES
     const auto text = [&](auto get) { return QString::fromUtf8(get(handle(), signature)); };
     info.signature = signature;
     info.providerName = company(signature);
-    const ofd_sign_interface *provider
-        = signatureProvider(providers, info.providerName, cloudProvider).oesEntries;
-    if (!engine->sign_get_date_time(handle(), signature))
+    const ofd_sign_interface *provider = checkingProvider(providers, info.providerName, cloudProvider)
+                                             .oesEntries;
+    if (!engine->sign_get_signer_name(handle(), signature))
         engine->sign_load_info(handle(), provider, signature);
     info.sealName = text(engine->sign_get_seal_name);
     info.sealVersion = text(engine->sign_get_seal_version);
@@ -56,8 +56,8 @@ stSignInfo KWDocSignatureManager_Ofd::describe(kwpw_sign *signature, const stOES
     for (; stamp; stamp = engine->sign_next_stamp(handle(), stamp)) {
         float rect[4] = {};
         if (pages.isEmpty() && engine->stamp_get_rect(handle(), stamp, rect) == KWPW_OK)
-            info.stampRect = QRectF(QPointF(double(rect[0]), double(rect[1])),
-                QPointF(double(rect[2]), double(rect[3])))
+            info.stampRect = QRectF(
+                QPointF(double(rect[0]), double(rect[1])), QPointF(double(rect[2]), double(rect[3])))
                                  .toRect();
         pages.append(QString::number(engine->stamp_get_page_no(handle(), stamp)));
     }
@@ -80,8 +80,7 @@ void KWDocSignatureManager_Ofd::loadAllSign(const stOESRefs &providers)
     KW_DEBUG(KWLogSign, QStringLiteral("loadAllSign() start"));
     m_records.clear();
     for (kwpw_sign *signature : signatures()) {
-        const int status
-            = providers.isEmpty() ? -1 : check(signature, providers, cloudProvider).status;
+        const int status = providers.isEmpty() ? -1 : check(signature, providers, cloudProvider).status;
         stSignInfo info = describe(signature, providers); // the check has found out who signed
         info.status = status;
         if (info.displayName == unknownSeal)

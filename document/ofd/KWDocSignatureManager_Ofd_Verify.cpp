@@ -27,8 +27,8 @@ static int statusOf(kwpw_result result)
 }
 
 // The engine hands them out in two calls: the first tells the length.
-static QByteArray fetch(kwpw_result (*get)(kwpw_document *, kwpw_sign *, int *, void *), kwpw_document *doc,
-    kwpw_sign *signature)
+static QByteArray fetch(
+    kwpw_result (*get)(kwpw_document *, kwpw_sign *, int *, void *), kwpw_document *doc, kwpw_sign *signature)
 {
     int length = 0;
     if (get(doc, signature, &length, nullptr) != KWPW_OK || length <= 0)
@@ -42,8 +42,7 @@ QByteArray KWDocSignatureManager_Ofd::signedValueOf(kwpw_sign *signature) const
     return fetch(kwEngine()->sign_get_signed_value, handle(), signature);
 }
 
-stSignVerifyInfo KWDocSignatureManager_Ofd::check(
-    kwpw_sign *signature, const stOESRef &provider, bool online)
+stSignVerifyInfo KWDocSignatureManager_Ofd::check(kwpw_sign *signature, const stOESRef &provider, bool online)
 {
     stSignVerifyInfo report;
     KWDocumentUse use(m_document->d); // also for the texts, which the next check replaces
@@ -99,7 +98,7 @@ stSignVerifyInfo KWDocSignatureManager_Ofd::check(
         KWDocumentUse use(m_document->d);
         signer = use ? company(signature) : QString();
     }
-    return check(signature, signatureProvider(providers, signer, otherwise), false);
+    return check(signature, checkingProvider(providers, signer, otherwise), false);
 }
 
 void KWDocSignatureManager_Ofd::setRecordStatus(void *signature, int status)

@@ -40,7 +40,8 @@ void KWDocument_Ofd::work(const std::function<void()> &operation)
 {
     if (!m_runner || QThread::currentThread() != thread())
         return operation();
-    m_runner([this, &operation] {
+    const KWWorkRunner runner = m_runner; // the window may take it back meanwhile
+    runner([this, &operation] {
         KWDocumentUse use(d);
         use.unlock();
         if (use)

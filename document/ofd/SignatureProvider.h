@@ -6,14 +6,28 @@
 
 const QString cloudProvider = QStringLiteral("ymarkcloud");
 
-// The one that signed; else the one with the other name; else the first. Without any, one without entries.
-inline stOESRef signatureProvider(
-    const stOESRefs &providers, const QString &company, const QString &otherwise)
+// The one that signed, by the company that the signature names; a provider's name may say more than that.
+// Without entries when it is not there.
+inline stOESRef signingProvider(const stOESRefs &providers, const QString &company)
 {
-    for (const QString &name : { company, otherwise })
-        for (const stOESRef &provider : providers)
-            if (!name.isEmpty() && provider.name == name)
-                return provider;
+    for (const stOESRef &provider : providers)
+        if (provider.name == company)
+            return provider;
+    for (const stOESRef &provider : providers)
+        if (!company.isEmpty() && provider.name.contains(company))
+            return provider;
+    return {};
+}
+
+// The one that signed; else the one with the other name; else the first.
+inline stOESRef checkingProvider(const stOESRefs &providers, const QString &company, const QString &otherwise)
+{
+    const stOESRef own = signingProvider(providers, company);
+    if (own.oesEntries)
+        return own;
+    for (const stOESRef &provider : providers)
+        if (provider.name == otherwise)
+            return provider;
     return providers.value(0);
 }
 

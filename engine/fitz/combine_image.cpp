@@ -94,8 +94,10 @@ fz_pixmap *combine(fz_context *ctx, MaskedImage *masked)
     return out;
 }
 
-fz_pixmap *getPixmap(fz_context *ctx, fz_image *image, fz_irect *, int, int, int *)
+fz_pixmap *getPixmap(fz_context *ctx, fz_image *image, fz_irect *area, int, int, int *)
 {
+    if (area) // of what was asked for, all is answered
+        *area = fz_make_irect(0, 0, image->w, image->h);
     MaskedImage *masked = reinterpret_cast<MaskedImage *>(image);
     fz_pixmap *pixels = combine(ctx, masked);
     return pixels ? pixels : fz_get_pixmap_from_image(ctx, masked->image, nullptr, nullptr, nullptr, nullptr);

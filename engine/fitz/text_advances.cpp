@@ -2,13 +2,23 @@
 
 #include "engine/fitz/font_list.h"
 
-std::vector<float> fz_text_advances(fz_context *ctx, const char *family, const char *text)
+// Null when there is none that can be read.
+static fz_font *openFont(fz_context *ctx, const char *family)
 {
     fz_font_request request;
     request.name = family;
     fz_font_match match;
     const fz_font_face *face = fz_lookup_font(request, &match);
-    fz_font *font = face ? fz_new_system_font(ctx, face, 0, false) : fz_new_cjk_font(ctx, FZ_ADOBE_GB);
+    fz_font *font = nullptr;
+    fz_var(font);
+    fz_try(ctx) font = face ? fz_new_system_font(ctx, face, 0, false) : fz_new_cjk_font(ctx, FZ_ADOBE_GB);
+    fz_catch(ctx) fz_warn(ctx, "the widths of a text are guessed: %s", fz_caught_message(ctx));
+    return font;
+}
+
+std::vector<float> fz_text_advances(fz_context *ctx, const char *family, const char *text)
+{
+    fz_font *font = openFont(ctx, family);
     std::vector<float> advances;
     while (*text) {
         int character;
@@ -16,7 +26,7 @@ std::vector<float> fz_text_advances(fz_context *ctx, const char *family, const c
         float width = character < 0x2e80 ? 0.5f : 1; // of a character that the face does not have
         fz_try(ctx)
         {
-            if (const int glyph = fz_encode_character(ctx, font, character))
+            if (const int glyph = font ? fz_encode_character(ctx, font, character) : 0)
                 width = fz_advance_glyph(ctx, font, glyph, 0);
         }
         fz_catch(ctx) fz_warn(ctx, "the width of character %d is guessed", character);

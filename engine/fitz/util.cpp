@@ -1,5 +1,7 @@
 #include "engine/fitz/util.h"
 
+#include "engine/fitz/errors.h"
+
 #include <cerrno>
 #include <cmath>
 #include <cstdarg>
@@ -60,6 +62,29 @@ int fz_snprintf_float(fz_context *, char *buffer, size_t size, const char *forma
     if (size)
         fz_strlcpy(buffer, text.c_str(), size);
     return int(text.size());
+}
+
+fz_irect fz_picture_box(fz_context *ctx, fz_rect area)
+{
+    const double largest = 1 << 27; // half a gigabyte
+    const float width = area.x1 - area.x0, height = area.y1 - area.y0;
+    if (!(double(width) * height < largest))
+        ofd_throw(ctx, OFD_ERROR_ARGUMENT, "a picture of %g x %g pixels is too large", width, height);
+    const fz_irect pixels = fz_round_rect(area);
+    if (fz_is_empty_irect(pixels))
+        ofd_throw(ctx, OFD_ERROR_ARGUMENT, "the picture is empty");
+    return pixels;
+}
+
+void fz_swap_to_bgr(fz_context *ctx, fz_pixmap *pixmap)
+{
+    for (int y = 0; y < pixmap->h; ++y) {
+        unsigned char *const row = pixmap->samples + y * pixmap->stride;
+        for (int x = 0; x < pixmap->w; ++x)
+            std::swap(row[4 * x], row[4 * x + 2]);
+    }
+    fz_drop_colorspace(ctx, pixmap->colorspace);
+    pixmap->colorspace = fz_keep_colorspace(ctx, fz_device_bgr(ctx));
 }
 
 fz_image *fz_gray_image(fz_context *ctx, fz_image *image)

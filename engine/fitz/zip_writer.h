@@ -8,6 +8,8 @@ struct ofd_zip_writer;
 
 ofd_zip_writer *ofd_new_zip_writer(
     fz_context *ctx, fz_output *out); // keeps using the output, does not own it
+// For files that are written once and read often: packs the entries from here on tighter.
+void ofd_pack_zip_tighter(ofd_zip_writer *zip);
 // Gives the next entry's local header a fixed time by which a sorted package is known.
 void ofd_stamp_next_zip_entry(ofd_zip_writer *zip);
 // A leading "/" of a name is dropped.

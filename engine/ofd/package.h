@@ -11,6 +11,7 @@
 
 #include <string>
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 struct kwpw_document;
@@ -26,6 +27,8 @@ struct ofd_font_list;     // run/fonts.h
 struct ofd_known_parts;   // sign/known_parts.h
 struct ofd_actions_chain; // read/actions.h
 struct ofd_page_objects;  // edit/objects.h
+struct ofd_snapshot;      // edit/history.h
+struct ofd_history;
 
 // ---- package parts (read/entry.h) ----
 
@@ -45,8 +48,10 @@ struct ofd_entry {
     std::string path;           // with one leading "/"
     std::string encrypted_path; // of the part it was decrypted from
     bool cached = false;
-    ofd_xml *xml = nullptr;      // owned; exactly one of xml and bytes is set
-    fz_buffer *bytes = nullptr;  // owned
+    ofd_xml *xml = nullptr;     // owned; exactly one of xml and bytes is set
+    fz_buffer *bytes = nullptr; // owned
+    // Of a resource file: its elements by kind and ID, made by the first search. A change empties it.
+    std::unordered_map<std::string, ofd_xml *> resources;
     fz_buffer *stored = nullptr; // the bytes that xml was parsed from, or last written as: what digests see
 };
 
@@ -134,7 +139,7 @@ struct ofd_document {
     std::string file_name; // empty for folders and streams
     bool progressive;      // still being downloaded
     int run_flags, option_flags;
-    int type; // 1 OFD, 2 and 3 forms, 4 OFD-A
+    int type; // a kw_document_type: OFD or OFD-A
     int encryption_state;
     fz_archive *archive;
 
@@ -143,13 +148,19 @@ struct ofd_document {
     std::vector<fixpage *> pages; // of the active body
     int max_unit_id;              // the next free object ID; ofd_take_unit_id gives new ones
     bool unit_ids_checked;        // no resource has a higher one
+    bool all_ids_checked;         // nothing has
     int default_colorspace;       // -1: none
     std::vector<ofd_template_page> background_templates, foreground_templates;
 
     std::vector<ofd_entry *> entries; // the cached parts in order of arrival
     std::unordered_map<std::string, ofd_entry *> entry_index;
+    // What deleted pages used, until the next saving: IDs of pictures and the like, and resource files.
+    std::unordered_set<std::string> deleted_media, deleted_resources;
     // While a sorted copy is made: the parts in the order of reading, an empty name behind each page.
     std::vector<std::string> *read_log;
+
+    ofd_snapshot *recording; // parts are recorded there before they change; null: nowhere
+    ofd_history *history;
 
     ofd_encryption *encryption;
     ofd_resources *resources;
@@ -174,5 +185,8 @@ void ofd_drop_font_list(fz_context *ctx, ofd_document *doc);
 void ofd_drop_outlines(fz_context *ctx, pagewell *body); // bookmarks, too
 void ofd_drop_page_actions(fz_context *ctx, ofd_page *page);
 void ofd_drop_page_objects(ofd_page *page);
+void ofd_history_drop(fz_context *ctx, ofd_document *doc);
+// Before a part of the package changes, while something records.
+void ofd_record_part(fz_context *ctx, ofd_document *doc, const std::string &path);
 
 #endif

@@ -2,16 +2,48 @@
 
 #include "engine/fitz/errors.h"
 #include "engine/fitz/identifiers.h"
+#include "engine/pdf/save.h"
 
 #include <ctime>
+#include <unordered_set>
 
 namespace {
+
+const int deepest = 64;
+
+// Adds what a node of a name tree holds. Nodes that are named more than once, which no sound tree has, are
+// read once: MuPDF's own reader would go all ways through them.
+void readNames(fz_context *ctx, pdf_obj *node, std::unordered_set<int> *seen, pdf_obj *names, int depth)
+{
+    if (depth > deepest || (pdf_is_indirect(ctx, node) && !seen->insert(pdf_to_num(ctx, node)).second))
+        return;
+    pdf_obj *kids = pdf_dict_get(ctx, node, PDF_NAME(Kids)), *own = pdf_dict_get(ctx, node, PDF_NAME(Names));
+    for (int i = 0; i < pdf_array_len(ctx, kids); ++i)
+        readNames(ctx, pdf_array_get(ctx, kids, i), seen, names, depth + 1);
+    for (int i = 0; i + 1 < pdf_array_len(ctx, own); i += 2) {
+        const char *name = pdf_to_text_string(ctx, pdf_array_get(ctx, own, i));
+        if (*name)
+            pdf_dict_puts(ctx, names, name, pdf_array_get(ctx, own, i + 1));
+    }
+}
 
 // The embedded files by name, in the order of their names.
 pdf_obj *loadFiles(fz_context *ctx, pdf_document *pdf)
 {
-    pdf_obj *files = pdf_load_name_tree(ctx, pdf, PDF_NAME(EmbeddedFiles));
-    return files ? files : pdf_new_dict(ctx, pdf, 1);
+    pdf_obj *files = pdf_new_dict(ctx, pdf, 8);
+    const auto seen = new std::unordered_set<int>;
+    fz_try(ctx)
+    {
+        pdf_obj *tree = pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/Names/EmbeddedFiles");
+        readNames(ctx, tree, seen, files, 0);
+    }
+    fz_always(ctx) delete seen;
+    fz_catch(ctx)
+    {
+        pdf_drop_obj(ctx, files);
+        fz_rethrow(ctx);
+    }
+    return files;
 }
 
 // Writes them back as a tree of one node, which names them in order.
@@ -113,6 +145,7 @@ int pdf_remove_attachment(fz_context *ctx, pdf_document *pdf, int position)
         if (pdf_obj *key = position < 0 ? nullptr : pdf_dict_get_key(ctx, files, position)) {
             pdf_dict_del(ctx, files, key);
             storeFiles(ctx, pdf, files);
+            pdf->redacted |= !pdf_is_signed(ctx, pdf); // it must not stay in the file
             code = 0;
         }
     }

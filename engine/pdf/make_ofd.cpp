@@ -1,15 +1,18 @@
 #include "engine/pdf/make_ofd.h"
 
+#include "engine/fitz/replace_file.h"
 #include "engine/fitz/util.h"
 #include "engine/ofd/read/actions.h"
 #include "engine/ofd/read/docinfo.h"
 #include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/elements.h"
+#include "engine/ofd/read/open.h"
 #include "engine/ofd/write/device.h"
 #include "engine/pdf/links.h"
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 
 namespace {
 
@@ -18,6 +21,7 @@ struct Making {
     ofd_package_writer *writer;
     fz_document *source;
     const std::vector<int> *pages;
+    ofd_making what;
     std::vector<int> ids; // of the new pages
 
     // The new page's ID, or 0 when the page is left out.
@@ -28,6 +32,71 @@ struct Making {
     }
 };
 
+// The frames of form fields belong to the paper, what is in them does not.
+void drawFrames(fz_context *ctx, pdf_page *page, fz_device *device, fz_matrix ctm)
+{
+    for (pdf_annot *field = pdf_first_widget(ctx, page); field; field = pdf_next_widget(ctx, field)) {
+        const bool round = pdf_widget_type(ctx, field) == PDF_WIDGET_TYPE_RADIOBUTTON;
+        const float width = pdf_annot_border(ctx, field);
+        const fz_rect box = fz_expand_rect(pdf_bound_widget(ctx, field), -width / 2);
+        float ground[3], line[3];
+        fz_path *path = fz_new_path(ctx);
+        fz_stroke_state *stroke = nullptr;
+        fz_var(stroke);
+        fz_try(ctx)
+        {
+            if (round)
+                fz_moveto(ctx, path, (box.x0 + box.x1) / 2, (box.y0 + box.y1) / 2);
+            else
+                fz_rectto(ctx, path, box.x0, box.y0, box.x1, box.y1);
+            const float side = std::min(box.x1 - box.x0, box.y1 - box.y0);
+            stroke = fz_new_stroke_state(ctx);
+            if (round) { // a dot of a round pen
+                fz_lineto(ctx, path, (box.x0 + box.x1) / 2 + 0.01f, (box.y0 + box.y1) / 2);
+                stroke->start_cap = stroke->dash_cap = stroke->end_cap = FZ_LINECAP_ROUND;
+            }
+            const auto paint = [&](const float color[3], float pen) {
+                stroke->linewidth = pen;
+                fz_stroke_path(
+                    ctx, device, path, stroke, ctm, fz_device_rgb(ctx), color, 1, fz_default_color_params);
+            };
+            const bool framed = width > 0 && pdf_annot_MK_BC_rgb(ctx, field, line);
+            if (framed && round)
+                paint(line, side + width);
+            if (pdf_annot_MK_BG_rgb(ctx, field, ground)) {
+                if (round)
+                    paint(ground, side - width);
+                else
+                    fz_fill_path(
+                        ctx, device, path, 0, ctm, fz_device_rgb(ctx), ground, 1, fz_default_color_params);
+            }
+            if (framed && !round)
+                paint(line, width);
+        }
+        fz_always(ctx)
+        {
+            fz_drop_stroke_state(ctx, stroke);
+            fz_drop_path(ctx, path);
+        }
+        fz_catch(ctx) fz_rethrow(ctx);
+    }
+}
+
+// MuPDF leaves out what it cannot draw, also when that is for want of memory: then the page is no good.
+struct MemoryWatch {
+    fz_error_cb *before;
+    void *user;
+    bool ranOut;
+};
+
+void watch(void *user, const char *message)
+{
+    MemoryWatch *memory = static_cast<MemoryWatch *>(user);
+    memory->ranOut |= strstr(message, "alloc") && strstr(message, "failed"); // "malloc of 9 bytes failed"
+    if (memory->before)
+        memory->before(memory->user, message);
+}
+
 void runPage(fz_context *ctx, const Making &making, fz_page *page, int id)
 {
     const fz_rect bounds = fz_bound_page(ctx, page);
@@ -35,11 +104,29 @@ void runPage(fz_context *ctx, const Making &making, fz_page *page, int id)
     const float width = (bounds.x1 - bounds.x0) * OFD_MM, height = (bounds.y1 - bounds.y0) * OFD_MM;
     for (const bool backdrop : { false, true }) {
         fz_device *device = ofd_begin_page(ctx, making.writer, width, height, id, backdrop);
-        fz_run_page(ctx, page, device, ctm, nullptr);
+        if (making.what == MAKE_WITHOUT_FIELDS) {
+            fz_run_page_contents(ctx, page, device, ctm, nullptr);
+            fz_run_page_annots(ctx, page, device, ctm, nullptr);
+            drawFrames(ctx, pdf_page_from_fz_page(ctx, page), device, ctm);
+        } else {
+            fz_run_page(ctx, page, device, ctm, nullptr);
+        }
         fz_close_device(ctx, device);
         if (!ofd_page_wants_backdrop(making.writer))
             return;
     }
+}
+
+void runWatched(fz_context *ctx, const Making &making, fz_page *page, int id)
+{
+    MemoryWatch memory = {};
+    memory.before = fz_error_callback(ctx, &memory.user);
+    fz_set_error_callback(ctx, watch, &memory);
+    fz_try(ctx) runPage(ctx, making, page, id);
+    fz_always(ctx) fz_set_error_callback(ctx, memory.before, memory.user);
+    fz_catch(ctx) fz_rethrow(ctx);
+    if (memory.ranOut)
+        fz_throw(ctx, FZ_ERROR_MEMORY, "no memory for a page");
 }
 
 void addLinks(fz_context *ctx, const Making &making, fz_page *page)
@@ -83,7 +170,8 @@ void addEntries(fz_context *ctx, const Making &making, ofd_xml *parent, const fz
             fz_xml_new_attribute_list(ctx, 2, "Title", entry->title ? entry->title : "", "Expanded",
                 entry->is_open ? "true" : "false"));
         const auto millimetres = [](float points) {
-            return ofd_numbers_text({ std::isfinite(points) ? std::round(points * OFD_MM * 1000) / 1000 : 0 });
+            return ofd_numbers_text(
+                { std::isfinite(points) ? std::round(points * OFD_MM * 1000) / 1000 : 0 });
         };
         if (id) {
             ofd_xml *go = fz_xml_append_child(ctx, addAction(ctx, element), "Goto", nullptr);
@@ -123,10 +211,12 @@ void addOutline(fz_context *ctx, const Making &making)
 
 } // namespace
 
-int ofd_make_pages(
-    fz_context *ctx, ofd_package_writer *writer, fz_document *source, const std::vector<int> &pages)
+int ofd_make_pages(fz_context *ctx, ofd_package_writer *writer, fz_document *source,
+    const std::vector<int> &pages, ofd_making what)
 {
-    Making *making = new Making{ writer, source, &pages, {} };
+    ofd_expect_lossy_pictures(writer, pdf_document_from_fz_document(ctx, source));
+    Making *making = new Making{ writer, source, &pages, what, {} };
+    const int before = ofd_count_written_pages(writer);
     int lost = 0;
     fz_var(lost);
     fz_try(ctx)
@@ -137,7 +227,7 @@ int ofd_make_pages(
             fz_page *page = fz_load_page(ctx, source, pages[i] - 1);
             fz_try(ctx)
             {
-                runPage(ctx, *making, page, making->ids[i]);
+                runWatched(ctx, *making, page, making->ids[i]);
                 addLinks(ctx, *making, page);
                 const int missing = ofd_end_page(ctx, writer);
                 if (missing)
@@ -150,8 +240,41 @@ int ofd_make_pages(
         addOutline(ctx, *making);
     }
     fz_always(ctx) delete making;
-    fz_catch(ctx) fz_rethrow(ctx);
+    fz_catch(ctx)
+    {
+        ofd_leave_out_pages(ctx, writer, before);
+        fz_rethrow(ctx);
+    }
     return lost;
+}
+
+ofd_document *ofd_new_document_of_pages(
+    fz_context *ctx, fz_document *source, const std::vector<int> &pages, ofd_making what)
+{
+    struct Work {
+        fz_document *source;
+        const std::vector<int> *pages;
+        ofd_making what;
+    } work = { source, &pages, what };
+    const auto write = [](fz_context *ctx, fz_output *out, void *user) {
+        const Work *work = static_cast<const Work *>(user);
+        ofd_package_writer *writer = ofd_new_package_writer(ctx, out, true);
+        fz_try(ctx)
+        {
+            ofd_make_pages(ctx, writer, work->source, *work->pages, work->what);
+            ofd_copy_information(ctx, writer, work->source);
+            ofd_close_package_writer(ctx, writer);
+        }
+        fz_always(ctx) ofd_drop_package_writer(ctx, writer);
+        fz_catch(ctx) fz_rethrow(ctx);
+    };
+    fz_buffer *bytes = kw_written_bytes(ctx, write, &work);
+    ofd_document *doc = nullptr;
+    fz_var(doc);
+    fz_try(ctx) doc = ofd_open_document_with_buffer(ctx, bytes);
+    fz_always(ctx) fz_drop_buffer(ctx, bytes);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return doc;
 }
 
 void ofd_copy_information(fz_context *ctx, ofd_package_writer *writer, fz_document *source)

@@ -4,11 +4,17 @@
 
 #include "engine/ofd/write/package_writer.h"
 
-// Adds these pages (from 1) to the end, with their links and the outline entries that lead to them. Answers how
-// many objects had to be left out.
-int ofd_make_pages(
-    fz_context *ctx, ofd_package_writer *writer, fz_document *source, const std::vector<int> &pages);
+enum ofd_making { MAKE_ALL, MAKE_WITHOUT_FIELDS }; // form fields are left out
+
+// Adds these pages (from 1) to the end, with their links and the outline entries that lead to them: all of
+// them, or none when it raises. Answers how many objects had to be left out.
+int ofd_make_pages(fz_context *ctx, ofd_package_writer *writer, fz_document *source,
+    const std::vector<int> &pages, ofd_making what = MAKE_ALL);
 // Title, author and the like.
 void ofd_copy_information(fz_context *ctx, ofd_package_writer *writer, fz_document *source);
+
+// A package of these pages alone, to take them over from. Raises.
+ofd_document *ofd_new_document_of_pages(
+    fz_context *ctx, fz_document *source, const std::vector<int> &pages, ofd_making what = MAKE_ALL);
 
 #endif

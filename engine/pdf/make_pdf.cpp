@@ -15,7 +15,9 @@
 // MuPDF's writer refuses fonts from a collection (.ttc), as most Chinese ones are, and would leave out the
 // text. It may write them here: subsetFont() puts the one face that is meant in the collection's place.
 extern "C" int __real_pdf_font_writing_supported(fz_font *font);
-extern "C" int __wrap_pdf_font_writing_supported(fz_font *font)
+extern "C" int __wrap_pdf_font_writing_supported(fz_font *font);
+
+int __wrap_pdf_font_writing_supported(fz_font *font)
 {
     const FT_Face face = static_cast<FT_Face>(fz_font_ft_face(nullptr, font));
     const bool inMemory = face && face->stream && face->stream->base && face->stream->size > 4;
@@ -106,6 +108,8 @@ void drawPage(fz_context *ctx, pdf_maker *maker, fz_page *page)
 
         embedAllFonts(maker, true);
         device = pdf_page_write(ctx, maker->pdf, bounds, &resources, &content);
+        // The device takes for granted that a page begins with white, and leaves that colour out.
+        fz_append_string(ctx, content, "1 g 1 G\n");
         fz_run_display_list(ctx, list, device, fz_identity, fz_infinite_rect, &cookie);
         fz_close_device(ctx, device);
         if (cookie.errors)

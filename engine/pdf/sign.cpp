@@ -32,6 +32,7 @@ struct signing {
     const unsigned char *picture;
     size_t picture_length;
     value_marks marks;
+    const char *password;
     const char *refusal; // for the user, when it is his document that is in the way
 };
 
@@ -51,26 +52,17 @@ value_marks newMarks(size_t room)
 pdf_document *openCopy(fz_context *ctx, pdf_document *pdf, signing *job)
 {
     fz_buffer *bytes = pdf_write_to_buffer(ctx, pdf);
-    fz_stream *stream = nullptr;
     pdf_document *copy = nullptr;
-    fz_var(stream);
     fz_var(copy);
     fz_try(ctx)
     {
-        stream = fz_open_buffer(ctx, bytes);
-        copy = pdf_open_document_with_stream(ctx, stream);
-        if (pdf_needs_password(ctx, copy))
-            job->refusal = "文档设有打开密码，取消密码后才能签章。";
-        else if (!pdf_can_be_saved_incrementally(ctx, copy))
+        copy = pdf_open_bytes(ctx, bytes, job->password);
+        if (!pdf_can_be_saved_incrementally(ctx, copy)) {
             job->refusal = "请先保存文档！";
-        if (job->refusal)
             ofd_throw(ctx, OFD_ERROR_RESOURCE, "the document cannot be signed as it is");
+        }
     }
-    fz_always(ctx)
-    {
-        fz_drop_stream(ctx, stream);
-        fz_drop_buffer(ctx, bytes);
-    }
+    fz_always(ctx) fz_drop_buffer(ctx, bytes);
     fz_catch(ctx)
     {
         pdf_drop_document(ctx, copy);
@@ -158,8 +150,8 @@ void addStamp(fz_context *ctx, pdf_document *pdf, const ofd_page_signature *stam
         pdf_dict_put(ctx, widget, PDF_NAME(V), value);
         pdf_dict_put_int(ctx, widget, PDF_NAME(F), printed | locked);
         pdf_dict_put(ctx, widget, PDF_NAME(P), page);
-        pdf_dict_put_rect(ctx, widget, PDF_NAME(Rect),
-            fz_transform_rect(ofd_box_rect(part), fz_invert_matrix(toShown)));
+        pdf_dict_put_rect(
+            ctx, widget, PDF_NAME(Rect), fz_transform_rect(ofd_box_rect(part), fz_invert_matrix(toShown)));
         pdf_obj *look = pdf_dict_put_dict(ctx, widget, PDF_NAME(MK), 1);
         if (turned)
             pdf_dict_put_int(ctx, look, PDF_NAME(R), turned);
@@ -273,8 +265,28 @@ int refused(ofd_provider *provider, const char *reason)
 
 } // namespace
 
-int pdf_sign(fz_context *ctx, pdf_document *pdf, ofd_provider *provider, const ofd_sign_request &request,
-    fz_buffer **signed_file)
+pdf_document *pdf_open_bytes(fz_context *ctx, fz_buffer *bytes, const char *password)
+{
+    fz_stream *stream = fz_open_buffer(ctx, bytes);
+    pdf_document *pdf = nullptr;
+    fz_var(pdf);
+    fz_try(ctx)
+    {
+        pdf = pdf_open_document_with_stream(ctx, stream);
+        if (pdf_needs_password(ctx, pdf) && !pdf_authenticate_password(ctx, pdf, password))
+            ofd_throw(ctx, OFD_ERROR_WRONG_PASSWORD, "the document's password is not known");
+    }
+    fz_always(ctx) fz_drop_stream(ctx, stream);
+    fz_catch(ctx)
+    {
+        pdf_drop_document(ctx, pdf);
+        fz_rethrow(ctx);
+    }
+    return pdf;
+}
+
+int pdf_sign(fz_context *ctx, pdf_document *pdf, const std::string &password, ofd_provider *provider,
+    const ofd_sign_request &request, fz_buffer **signed_file)
 {
     *signed_file = nullptr;
     if (request.stamps.empty())
@@ -291,7 +303,7 @@ int pdf_sign(fz_context *ctx, pdf_document *pdf, ofd_provider *provider, const o
     const size_t mostForCertificates = 6144, besidesSeal = 3072;
     signing job = { request.stamps.data(), request.stamps.size(), sm2 ? "GM.PkiLite" : "Adobe.PPKLite",
         subFilter.c_str(), program.c_str(), maker.version.c_str(), picture.data, picture.size,
-        newMarks(sm2 ? request.seal.size() + besidesSeal : mostForCertificates), nullptr };
+        newMarks(sm2 ? request.seal.size() + besidesSeal : mostForCertificates), password.c_str(), nullptr };
 
     fz_buffer *buffer = nullptr;
     fz_var(buffer);
@@ -328,10 +340,12 @@ int pdf_sign(fz_context *ctx, pdf_document *pdf, ofd_provider *provider, const o
     return *signed_file ? 0 : int(OFD_ERROR_RESOURCE);
 }
 
-int pdf_withdraw_signature(fz_context *ctx, pdf_document *pdf, int id, fz_buffer **file)
+int pdf_withdraw_signature(
+    fz_context *ctx, pdf_document *pdf, const std::string &password, int id, fz_buffer **file)
 {
     *file = nullptr;
     signing job = {};
+    job.password = password.c_str();
     pdf_document *copy = nullptr;
     fz_var(copy);
     fz_try(ctx)

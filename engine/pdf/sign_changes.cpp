@@ -73,9 +73,9 @@ using object_pair = std::pair<pdf_obj *, pdf_obj *>;
 
 struct comparison {
     pdf_document *old, *now;
-    bool same_file;                  // the document is as its file is
+    bool same_file;                     // the document is as its file is
     std::set<std::pair<int, int>> seen; // numbers of objects that were compared, or are being
-    std::vector<object_pair> open;   // still to be compared
+    std::vector<object_pair> open;      // still to be compared
 };
 
 // These lead back to pages, which are compared for themselves.
@@ -188,7 +188,8 @@ bool sameAnnots(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
 {
     for (int i = 0; i < pdf_array_len(ctx, old); ++i) {
         pdf_obj *before = pdf_array_get(ctx, old, i), *after = findAnnot(ctx, now, before, i);
-        const bool justSigned = isSignatureField(ctx, before) && !isSigned(ctx, before) && isSigned(ctx, after);
+        const bool justSigned = isSignatureField(ctx, before) && !isSigned(ctx, before)
+            && isSigned(ctx, after);
         if (!after || (!justSigned && !same(ctx, all, before, after)))
             return false;
     }
@@ -223,15 +224,27 @@ bool sameDocument(fz_context *ctx, comparison *all)
             pdf_dict_get(ctx, now, PDF_NAME(OCProperties))))
         return false;
     for (int i = 0; i < count; ++i)
-        if (!samePage(
-                ctx, all, pdf_lookup_page_obj(ctx, all->old, i), pdf_lookup_page_obj(ctx, all->now, i)))
+        if (!samePage(ctx, all, pdf_lookup_page_obj(ctx, all->old, i), pdf_lookup_page_obj(ctx, all->now, i)))
             return false;
     return true;
 }
 
+// With the page trees at hand: else every page is looked for from the first one on.
+bool sameQuickly(fz_context *ctx, comparison *all)
+{
+    bool same = false;
+    fz_var(same);
+    pdf_load_page_tree(ctx, all->old);
+    pdf_load_page_tree(ctx, all->now);
+    fz_try(ctx) same = sameDocument(ctx, all);
+    fz_always(ctx) pdf_drop_page_tree(ctx, all->now);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return same;
+}
+
 } // namespace
 
-bool pdf_changed_since(fz_context *ctx, pdf_document *pdf, int64_t end)
+bool pdf_changed_since(fz_context *ctx, pdf_document *pdf, const char *password, int64_t end)
 {
     const bool edited = pdf_has_unsaved_changes(ctx, pdf);
     if (end >= pdf->file_size && !edited)
@@ -242,9 +255,11 @@ bool pdf_changed_since(fz_context *ctx, pdf_document *pdf, int64_t end)
     fz_try(ctx)
     {
         all->old = openBeginning(ctx, pdf->file, end);
+        if (pdf_needs_password(ctx, all->old))
+            pdf_authenticate_password(ctx, all->old, password);
         if (all->old->repair_attempted)
             ofd_throw(ctx, OFD_ERROR_GENERIC, "the signed state of the file is no document");
-        changed = !sameDocument(ctx, all);
+        changed = !sameQuickly(ctx, all);
     }
     fz_always(ctx)
     {

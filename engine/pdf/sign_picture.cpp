@@ -124,8 +124,8 @@ pdf_obj *pdf_add_stamp_appearance(
         content = fz_new_buffer(ctx, 64);
         fz_append_printf(ctx, content, "/Ink gs q %g 0 0 %g %g %g cm /Seal Do Q", box.w, box.h, -clip.x,
             clip.y + clip.h - box.h);
-        look = pdf_new_xobject(ctx, pdf, fz_make_rect(0, 0, clip.w, clip.h), fz_rotate(float(turned)),
-            resources, content);
+        look = pdf_new_xobject(
+            ctx, pdf, fz_make_rect(0, 0, clip.w, clip.h), fz_rotate(float(turned)), resources, content);
     }
     fz_always(ctx)
     {

@@ -30,8 +30,7 @@ pdf_obj *valueOf(fz_context *ctx, pdf_obj *object)
     return pdf_is_dict(ctx, value) ? value : object;
 }
 
-ofd_signature *recordOf(
-    fz_context *ctx, pdf_signature_list *before, pdf_signature_list *now, pdf_obj *field)
+ofd_signature *recordOf(fz_context *ctx, pdf_signature_list *before, pdf_signature_list *now, pdf_obj *field)
 {
     const int id = idOf(ctx, field);
     const auto isIt = [id](const ofd_signature *signature) { return signature->id == id; };
@@ -55,10 +54,14 @@ ofd_signature *recordOf(
     return signature;
 }
 
-void readPage(fz_context *ctx, pdf_document *pdf, int number, pdf_signature_list *before, pdf_signature_list *now)
+void readPage(
+    fz_context *ctx, pdf_document *pdf, int number, pdf_signature_list *before, pdf_signature_list *now)
 {
     pdf_obj *page = pdf_lookup_page_obj(ctx, pdf, number);
     pdf_obj *annots = pdf_dict_get(ctx, page, PDF_NAME(Annots));
+    // With the page tree loaded MuPDF answers the object itself, not a reference to it.
+    const int reference = pdf_to_num(ctx, page),
+              pageId = reference ? reference : pdf_obj_parent_num(ctx, page);
     for (int i = 0; i < pdf_array_len(ctx, annots); ++i) {
         pdf_obj *widget = pdf_array_get(ctx, annots, i);
         if (!isSignature(ctx, widget))
@@ -66,9 +69,9 @@ void readPage(fz_context *ctx, pdf_document *pdf, int number, pdf_signature_list
         ofd_signature *signature = recordOf(ctx, before, now, widget);
         const fz_rect box = pdf_dict_get_rect(ctx, widget, PDF_NAME(Rect));
         if (!fz_is_empty_rect(box))
-            signature->stamps.push_back({ signature, pdf_to_num(ctx, page),
-                { box.x0, box.y0, box.x1 - box.x0, box.y1 - box.y0 },
-                { 0, 0, box.x1 - box.x0, box.y1 - box.y0 } });
+            signature->stamps.push_back(
+                { signature, pageId, { box.x0, box.y0, box.x1 - box.x0, box.y1 - box.y0 },
+                    { 0, 0, box.x1 - box.x0, box.y1 - box.y0 } });
     }
 }
 
@@ -104,18 +107,21 @@ void pdf_read_signatures(fz_context *ctx, pdf_document *pdf, pdf_signature_list 
     fz_try(ctx)
     {
         fields = pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/AcroForm/Fields");
-        count = fields ? pdf_count_pages(ctx, pdf) : 0; // most documents have no form
+        if (fields) {                     // most documents have no form
+            pdf_load_page_tree(ctx, pdf); // or every page is looked for from the first one on
+            count = pdf_count_pages(ctx, pdf);
+        }
     }
     fz_catch(ctx) fz_warn(ctx, "cannot read the form: %s", fz_caught_message(ctx));
     for (int i = 0; i < count; ++i) {
         fz_try(ctx) readPage(ctx, pdf, i, &before, &now);
         fz_catch(ctx) fz_warn(ctx, "cannot read the signatures of a page: %s", fz_caught_message(ctx));
     }
-    fz_try(ctx)
-    {
-        pdf_walk_tree(ctx, fields, PDF_NAME(Kids), readField, nullptr, &walk, nullptr, nullptr);
-    }
+    fz_try(ctx) { pdf_walk_tree(ctx, fields, PDF_NAME(Kids), readField, nullptr, &walk, nullptr, nullptr); }
     fz_catch(ctx) fz_warn(ctx, "cannot read the form: %s", fz_caught_message(ctx));
+
+    if (count)
+        pdf_drop_page_tree(ctx, pdf);
 
     std::vector<std::pair<int64_t, ofd_signature *>> order;
     for (ofd_signature *signature : now)
@@ -138,7 +144,8 @@ void pdf_drop_signatures(fz_context *ctx, pdf_signature_list *signatures)
 
 bool pdf_is_seal_filter(const std::string &sub_filter)
 {
-    return sub_filter == "GM.sm2seal" || sub_filter == "GM.sm2seal.detached" || sub_filter == "TG.Seal.Detached";
+    return sub_filter == "GM.sm2seal" || sub_filter == "GM.sm2seal.detached"
+        || sub_filter == "TG.Seal.Detached";
 }
 
 bool pdf_read_signature_value(fz_context *ctx, pdf_document *pdf, int id, pdf_signature_value *value)

@@ -1,6 +1,6 @@
-// The signatures of a PDF document, as its signature fields tell them. They are records like those of packages
-// (ofd/sign/signatures.h): the ID is the object number of the value, or of the field that holds it directly;
-// page_id is the object number of a page; boxes are in the page's own units. 
+// The signatures of a PDF document, as its signature fields tell them. They are records like those of
+// packages (ofd/sign/signatures.h): the ID is the object number of the value, or of the field that holds it
+// directly; page_id is the object number of a page; boxes are in the page's own units.
 #ifndef ENGINE_PDF_SIGN_RECORDS_H
 #define ENGINE_PDF_SIGN_RECORDS_H
 
@@ -14,9 +14,9 @@ void pdf_drop_signatures(fz_context *ctx, pdf_signature_list *signatures);
 
 struct pdf_signature_value {
     std::string sub_filter, certificate;
-    std::string contents;     // the whole string
-    int64_t range[4] = {};    // offset and length, twice
-    bool has_range = false;   // of four numbers
+    std::string contents;   // the whole string
+    int64_t range[4] = {};  // offset and length, twice
+    bool has_range = false; // of four numbers
     int64_t end() const { return range[2] + range[3]; }
 };
 // False without a value.

@@ -25,8 +25,8 @@ int64_t readFile(fz_context *ctx, pdf_document *pdf, int64_t offset, unsigned ch
 std::string fileBytes(fz_context *ctx, pdf_document *pdf, int64_t offset, int64_t length)
 {
     std::string bytes(size_t(length), '\0');
-    const int64_t count
-        = readFile(ctx, pdf, offset, reinterpret_cast<unsigned char *>(bytes.data()), bytes.size());
+    const int64_t count = readFile(
+        ctx, pdf, offset, reinterpret_cast<unsigned char *>(bytes.data()), bytes.size());
     bytes.resize(size_t(std::max<int64_t>(count, 0)));
     return bytes;
 }
@@ -76,11 +76,11 @@ const char *methodName(const pdf_value_info &info)
 }
 
 // 0, or PDF_CHANGED_SINCE; -1 when it cannot be told.
-int changesSince(fz_context *ctx, pdf_document *pdf, int64_t end)
+int changesSince(fz_context *ctx, pdf_document *pdf, const char *password, int64_t end)
 {
     int code = -1;
     fz_var(code);
-    fz_try(ctx) code = pdf_changed_since(ctx, pdf, end) ? int(PDF_CHANGED_SINCE) : 0;
+    fz_try(ctx) code = pdf_changed_since(ctx, pdf, password, end) ? int(PDF_CHANGED_SINCE) : 0;
     fz_catch(ctx) fz_warn(ctx, "cannot compare with the signed state: %s", fz_caught_message(ctx));
     return code;
 }
@@ -97,7 +97,8 @@ void readSeal(ofd_provider *provider, const ofd_signature_files &files, ofd_sign
 
 } // namespace
 
-int pdf_verify_signature(fz_context *ctx, pdf_document *pdf, ofd_provider *provider, ofd_signature *signature)
+int pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::string &password,
+    ofd_provider *provider, ofd_signature *signature)
 {
     signature->verdict.clear();
     signature->timestamp_state = -1;
@@ -119,10 +120,9 @@ int pdf_verify_signature(fz_context *ctx, pdf_document *pdf, ofd_provider *provi
                 }
             return true;
         };
-        code = !coversFile(ctx, pdf, value)
-            ? int(SES_BAD_SIGNATURE)
-            : pdf_value_verify(
-                value.sub_filter, der_from(value.contents), data, der_from(value.certificate), &info);
+        code = !coversFile(ctx, pdf, value) ? int(SES_BAD_SIGNATURE)
+                                            : pdf_value_verify(value.sub_filter, der_from(value.contents),
+                                                data, der_from(value.certificate), &info);
         if (code == SES_UNUSABLE_KEY) // its number means changed pages here
             code = SES_UNSUPPORTED;
         if (info.time)
@@ -137,7 +137,7 @@ int pdf_verify_signature(fz_context *ctx, pdf_document *pdf, ofd_provider *provi
         && !provider->trusts(signature->timestamp_authority, signature->timestamp_time))
         signature->timestamp_state = SES_UNTRUSTED; // anybody can make one
     if (code == 0) {
-        code = changesSince(ctx, pdf, value.end());
+        code = changesSince(ctx, pdf, password.c_str(), value.end());
         if (code < 0) {
             code = SES_BAD_SIGNATURE;
             signature->verdict = "无法确定签章之后文档是否被修改";

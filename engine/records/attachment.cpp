@@ -1,6 +1,8 @@
 #include "engine/records/attachment.h"
 
+#include <algorithm>
 #include <cstring>
+#include <strings.h>
 
 kwpw_attachment *ofd_new_attachment(fz_context *ctx, const char *path, fz_buffer *content)
 {
@@ -26,5 +28,8 @@ void ofd_drop_attachment(fz_context *ctx, kwpw_attachment *attachment)
 
 std::string ofd_attachment_file_name(const kwpw_attachment *attachment)
 {
-    return attachment->name + (attachment->format.empty() ? "" : ".") + attachment->format;
+    // Some programs write the ending into the name, too.
+    const std::string &name = attachment->name, ending = "." + attachment->format;
+    const size_t start = name.size() - std::min(ending.size(), name.size());
+    return ending.size() == 1 || !strcasecmp(name.c_str() + start, ending.c_str()) ? name : name + ending;
 }

@@ -1,10 +1,13 @@
 // Making documents: new ones, the same in other formats, and files with a choice of a document's pages.
 #include "engine/fitz/replace_file.h"
+#include "engine/fitz/util.h"
 #include "engine/ofd/edit/attachments.h"
 #include "engine/ofd/read/open.h"
 #include "engine/ofd/write/fonts_subset.h"
+#include "engine/ofd/write/picture_file.h"
 #include "engine/ofd/write/save.h"
 #include "engine/pdf/attachments.h"
+#include "engine/pdf/form_template.h"
 #include "engine/pdf/make_ofd.h"
 #include "engine/pdf/make_pdf.h"
 #include "engine/pdf/save.h"
@@ -28,35 +31,85 @@ struct conversion {
     pdf_maker maker;
 };
 
-// A page as a PNG file; 0 takes the screen's resolution.
-fz_buffer *drawPicture(fz_context *ctx, conversion *work, int number)
+void putPixels(fz_context *ctx, fz_output *out, fz_pixmap *pixels, const char *format)
 {
-    const float zoom = (work->resolution > 0 ? std::min(work->resolution, 2400.f) : 96) / 72;
-    fz_page *page = kwpw_load_fz_page(ctx, work->doc, number);
-    fz_pixmap *pixmap = nullptr;
-    fz_buffer *png = nullptr;
-    fz_var(pixmap);
-    fz_var(png);
+    if (!strcmp(format, "png"))
+        return fz_write_pixmap_as_png(ctx, out, pixels);
+    if (!strcmp(format, "pnm"))
+        return fz_write_pixmap_as_pnm(ctx, out, pixels);
+    if (!strcmp(format, "pam"))
+        return fz_write_pixmap_as_pam(ctx, out, pixels);
+    fz_buffer *jpeg = ofd_new_jpeg(ctx, pixels);
+    fz_try(ctx) fz_write_buffer(ctx, out, jpeg);
+    fz_always(ctx) fz_drop_buffer(ctx, jpeg);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+void putPage(fz_context *ctx, fz_output *out, fz_page *page, const char *format, float zoom)
+{
+    const fz_rect bounds = fz_bound_page(ctx, page);
+    fz_pixmap *pixels = nullptr;
+    fz_device *device = nullptr;
+    fz_var(pixels);
+    fz_var(device);
     fz_try(ctx)
     {
-        pixmap = fz_new_pixmap_from_page(ctx, page, fz_scale(zoom, zoom), fz_device_rgb(ctx), 0);
-        fz_set_pixmap_resolution(ctx, pixmap, int(zoom * 72 + 0.5f), int(zoom * 72 + 0.5f));
-        png = fz_new_buffer_from_pixmap_as_png(ctx, pixmap, fz_default_color_params);
+        if (!strcmp(format, "svg")) {
+            const float width = bounds.x1 - bounds.x0, height = bounds.y1 - bounds.y0;
+            device = fz_new_svg_device(ctx, out, width, height, FZ_SVG_TEXT_AS_PATH, 1);
+            fz_run_page(ctx, page, device, fz_translate(-bounds.x0, -bounds.y0), nullptr);
+            fz_close_device(ctx, device);
+        } else {
+            const bool gray = !strcmp(format, "gray");
+            fz_picture_box(ctx, fz_transform_rect(bounds, fz_scale(zoom, zoom)));
+            pixels = fz_new_pixmap_from_page(
+                ctx, page, fz_scale(zoom, zoom), gray ? fz_device_gray(ctx) : fz_device_rgb(ctx), 0);
+            fz_set_pixmap_resolution(ctx, pixels, int(zoom * 72 + 0.5f), int(zoom * 72 + 0.5f));
+            putPixels(ctx, out, pixels, gray ? "pnm" : format);
+        }
     }
     fz_always(ctx)
     {
-        fz_drop_pixmap(ctx, pixmap);
-        fz_drop_page(ctx, page);
+        fz_drop_device(ctx, device);
+        fz_drop_pixmap(ctx, pixels);
     }
     fz_catch(ctx) fz_rethrow(ctx);
-    return png;
 }
 
-fz_buffer *makePicture(fz_context *ctx, conversion *work, const char *)
+// A page as a picture file; a resolution of 0 takes the screen's.
+fz_buffer *drawPicture(fz_context *ctx, conversion *work, int number, const char *format)
+{
+    const float zoom = (work->resolution > 0 ? std::min(work->resolution, 2400.f) : 96) / 72;
+    fz_page *page = kwpw_load_fz_page(ctx, work->doc, number);
+    fz_buffer *picture = nullptr;
+    fz_output *out = nullptr;
+    fz_var(picture);
+    fz_var(out);
+    fz_try(ctx)
+    {
+        picture = fz_new_buffer(ctx, 1 << 14);
+        out = fz_new_output_with_buffer(ctx, picture);
+        putPage(ctx, out, page, format, zoom);
+        fz_close_output(ctx, out);
+    }
+    fz_always(ctx)
+    {
+        fz_drop_output(ctx, out);
+        fz_drop_page(ctx, page);
+    }
+    fz_catch(ctx)
+    {
+        fz_drop_buffer(ctx, picture);
+        fz_rethrow(ctx);
+    }
+    return picture;
+}
+
+fz_buffer *makePicture(fz_context *ctx, conversion *work, const char *format)
 {
     if (work->pages.size() != 1)
         ofd_throw(ctx, OFD_ERROR_ARGUMENT, "a picture shows one page");
-    return drawPicture(ctx, work, work->pages[0]);
+    return drawPicture(ctx, work, work->pages[0], format);
 }
 
 // Hands each attachment of the document over.
@@ -140,12 +193,20 @@ fz_buffer *makeOther(fz_context *ctx, conversion *work, const char *format)
 const struct target {
     const char *suffix;
     fz_buffer *(*make)(fz_context *ctx, conversion *work, const char *format);
-    const char *format;  // for MuPDF
+    const char *format;  // for `make`
     kw_write_fn *stream; // writes page by page, in place of make
 } targets[] = {
     { "ofd", nullptr, "", writeOfd },
     { "pdf", makePdf, "", nullptr },
-    { "png", makePicture, "", nullptr },
+    { "png", makePicture, "png", nullptr },
+    { "jpg", makePicture, "jpeg", nullptr },
+    { "jpeg", makePicture, "jpeg", nullptr },
+    { "svg", makePicture, "svg", nullptr },
+    { "pnm", makePicture, "pnm", nullptr },
+    { "ppm", makePicture, "pnm", nullptr },
+    { "pgm", makePicture, "gray", nullptr },
+    { "pam", makePicture, "pam", nullptr },
+    { "cbz", makeOther, "cbz", nullptr },
     { "txt", makeOther, "text", nullptr },
     { "html", makeOther, "html", nullptr },
     { "xhtml", makeOther, "xhtml", nullptr },
@@ -166,7 +227,7 @@ const target *findTarget(const char *format)
 }
 
 // "a.png" for a single page, else "a_1.png" and so on.
-void writePictures(fz_context *ctx, conversion *work, const char *path)
+void writePictures(fz_context *ctx, conversion *work, const char *path, const char *format)
 {
     const char *point = strrchr(path, '.');
     const int stem = int(point && !strchr(point, '/') ? point - path : ptrdiff_t(strlen(path)));
@@ -176,11 +237,17 @@ void writePictures(fz_context *ctx, conversion *work, const char *path)
             snprintf(name, sizeof name, "%s", path);
         else
             snprintf(name, sizeof name, "%.*s_%d%s", stem, path, number, path + stem);
-        fz_buffer *png = drawPicture(ctx, work, number);
-        fz_try(ctx) kw_replace_file_with(ctx, name, png);
-        fz_always(ctx) fz_drop_buffer(ctx, png);
+        fz_buffer *picture = drawPicture(ctx, work, number, format);
+        fz_try(ctx) kw_replace_file_with(ctx, name, picture);
+        fz_always(ctx) fz_drop_buffer(ctx, picture);
         fz_catch(ctx) fz_rethrow(ctx);
     }
+}
+
+// The author of a protected PDF document decides whether others may take its content.
+bool forbidsCopies(const kwpw_document *doc)
+{
+    return doc->pdf && doc->needs_password && !pdf_has_permission(doc->ctx, doc->pdf, FZ_PERMISSION_COPY);
 }
 
 // Runs `steps(ctx, work)` on the chosen pages.
@@ -188,8 +255,8 @@ template <class Steps>
 kwpw_result convert(kwpw_document *doc, const char *pages, int embed, float resolution, const char *operation,
     const Steps &steps)
 {
-    if (kwpw_document_encrypt_type(doc) > 0)
-        return KWPW_ENCRYPTED;
+    if (!doc || !doc->doc || kwpw_is_locked(doc) || forbidsCopies(doc))
+        return doc && doc->doc ? KWPW_ENCRYPTED : KWPW_BAD_ARGUMENT;
     conversion work;
     work.doc = doc;
     work.resolution = resolution;
@@ -260,7 +327,7 @@ kwpw_result kwpw_document_convert_range(
         return KWPW_NO_WRITER;
     return convert(doc, pages, embed, resolution, __func__, [&](fz_context *ctx, conversion *work) {
         if (target->make == makePicture)
-            return writePictures(ctx, work, dst);
+            return writePictures(ctx, work, dst, target->format);
         if (target->stream)
             return kw_replace_file(ctx, dst, target->stream, work);
         fz_buffer *bytes = target->make(ctx, work, target->format);
@@ -280,9 +347,42 @@ kwpw_result kwpw_document_resave_ofd(kwpw_document *doc, const char *dst)
     return kwpw_document_convert(doc, dst, "ofd", 1);
 }
 
-static bool isForm(const kwpw_document *doc)
+static bool isForm(kwpw_document *doc)
 {
-    return doc->ofd && (doc->ofd->type == 2 || doc->ofd->type == 3);
+    const int type = kwpw_document_get_type(doc);
+    return type == 2 || type == 3;
+}
+
+static bool hasFields(kwpw_document *doc)
+{
+    bool found = false;
+    kwpw_guard(doc, __func__, [&](fz_context *ctx) {
+        pdf_obj *fields = pdf_dict_getp(ctx, pdf_trailer(ctx, doc->pdf), "Root/AcroForm/Fields");
+        found = pdf_array_len(ctx, fields) > 0;
+    });
+    return found;
+}
+
+// Forms are small: their package is made in memory. Other documents are written page by page.
+static kwpw_result convertForm(kwpw_document *doc, const char *dst, const char *pages)
+{
+    if (!hasFields(doc))
+        return kwpw_document_convert_range(doc, dst, "ofd", 1, pages, 0);
+    return convert(doc, pages, 1, 0, __func__, [&](fz_context *ctx, conversion *work) {
+        ofd_document *made = pdf_new_form_template(ctx, doc->pdf, work->pages);
+        const int code = ofd_save_copy(ctx, made, dst);
+        fz_drop_document(ctx, &made->super);
+        if (code)
+            ofd_throw(ctx, code, "the form cannot be written");
+    });
+}
+
+kwpw_result kwpw_pdf_form_to_ofd_template(const char *src, const char *dst, const char *pages)
+{
+    if (!src || !dst)
+        return KWPW_BAD_ARGUMENT;
+    return withFile(
+        src, [&](kwpw_document *doc) { return doc->pdf ? convertForm(doc, dst, pages) : KWPW_BAD_ARGUMENT; });
 }
 
 kwpw_result kwpw_convert_to_ofd(const char *src, const char *dst, const char *pages)
@@ -290,6 +390,8 @@ kwpw_result kwpw_convert_to_ofd(const char *src, const char *dst, const char *pa
     if (!src || !dst)
         return KWPW_BAD_ARGUMENT;
     return withFile(src, [&](kwpw_document *doc) {
+        if (doc->pdf)
+            return convertForm(doc, dst, pages);
         return isForm(doc) ? KWPW_OK : kwpw_document_convert_range(doc, dst, "ofd", 1, pages, 0);
     });
 }
@@ -330,20 +432,20 @@ kwpw_result kwpw_document_convert_to_buffer(kwpw_document *doc, void **data, int
     });
 }
 
-kwpw_result kwpw_document_convert_files(
-    const char *dst, const char *format, const char *, const char *files, int length)
-{
-    if (!dst || !format || (length > 0 && !files))
-        return KWPW_BAD_ARGUMENT;
-    if (strcasecmp(suffixOf(format), "pdf") != 0)
-        return KWPW_NO_WRITER;
-    // All files share one handle, for MuPDF copies pages within one context only.
-    kwpw_document *doc = kwpw_new_handle();
-    if (!doc)
-        return KWPW_NO_MEMORY;
+// The files of one conversion. All share one handle, for MuPDF copies pages within one context only.
+struct joining {
+    kwpw_document *doc;
+    const char *files;
+    int length;
     pdf_maker maker;
+};
+
+// Opens the files in turn and hands their pages to `add`; answers how many of them it took.
+template <class Add> static int joinFiles(const joining *work, const Add &add)
+{
+    kwpw_document *doc = work->doc;
     int written = 0;
-    for (const char *file = files, *end = files + length; file < end;
+    for (const char *file = work->files, *end = file + work->length; file < end;
          file += strnlen(file, size_t(end - file)) + 1) {
         const std::string path(file, strnlen(file, size_t(end - file)));
         kw_document_type type = TYPE_UNKNOWN;
@@ -355,19 +457,60 @@ kwpw_result kwpw_document_convert_files(
         if (!opened || kwpw_document_encrypt_type(doc) > 0)
             continue;
         pages = kwpw_parse_pages(nullptr, std::max(0, kwpw_count_pages(doc)));
-        written += kwpw_guard(doc, __func__, [&](fz_context *ctx) {
-            pdf_make_pages(ctx, &maker, doc->doc, pages);
-        }) == KWPW_OK;
+        written += !pages.empty()
+            && kwpw_guard(doc, __func__, [&](fz_context *ctx) { add(ctx, pages); }) == KWPW_OK;
     }
-    kwpw_result result = KWPW_CONVERT_FAILED;
-    if (written > 0)
-        result = kwpw_guard(doc, __func__, [&](fz_context *ctx) {
-            pdf_subset_fonts(ctx, &maker);
-            pdf_replace_file(ctx, maker.pdf, dst);
+    return written;
+}
+
+static void joinIntoPackage(fz_context *ctx, fz_output *out, void *user)
+{
+    const joining *work = static_cast<joining *>(user);
+    ofd_package_writer *writer = ofd_new_package_writer(ctx, out, true);
+    fz_try(ctx)
+    {
+        joinFiles(work, [&](fz_context *ctx, const std::vector<int> &pages) {
+            ofd_make_pages(ctx, writer, work->doc->doc, pages);
         });
-    pdf_drop_maker(doc->ctx, &maker);
+        ofd_close_package_writer(ctx, writer);
+    }
+    fz_always(ctx) ofd_drop_package_writer(ctx, writer);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+kwpw_result kwpw_document_convert_files(
+    const char *dst, const char *format, const char *, const char *files, int length)
+{
+    if (!dst || !format || (length > 0 && !files))
+        return KWPW_BAD_ARGUMENT;
+    const bool package = !strcasecmp(suffixOf(format), "ofd");
+    if (!package && strcasecmp(suffixOf(format), "pdf") != 0)
+        return KWPW_NO_WRITER;
+    joining work = { kwpw_new_handle(), files, length, {} };
+    kwpw_document *doc = work.doc;
+    if (!doc)
+        return KWPW_NO_MEMORY;
+    kwpw_result result = KWPW_CONVERT_FAILED;
+    if (package) {
+        if (kwpw_guard(
+                doc, __func__, [&](fz_context *ctx) { kw_replace_file(ctx, dst, joinIntoPackage, &work); })
+            == KWPW_OK)
+            result = KWPW_OK;
+    } else if (joinFiles(&work,
+                   [&](fz_context *ctx, const std::vector<int> &pages) {
+                       pdf_make_pages(ctx, &work.maker, doc->doc, pages);
+                   })
+        > 0) {
+        result = kwpw_guard(doc, __func__, [&](fz_context *ctx) {
+            pdf_subset_fonts(ctx, &work.maker);
+            pdf_replace_file(ctx, work.maker.pdf, dst);
+        });
+        if (result != KWPW_OK)
+            result = KWPW_IN_USE;
+    }
+    pdf_drop_maker(doc->ctx, &work.maker);
     kwpw_close_document(doc);
-    return written > 0 && result != KWPW_OK ? KWPW_IN_USE : result;
+    return result;
 }
 
 kwpw_result kwpw_split_document(const char *src, const char *dst, const char *, const char *pages)

@@ -4,6 +4,7 @@
 #include "engine/ofd/read/docinfo.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/paths.h"
+#include "engine/pdf/docinfo.h"
 #include "engine/table/guard.h"
 #include "engine/table/handle_life.h"
 #include "engine/table/on_file.h"
@@ -15,10 +16,12 @@
 // The handle keeps the text for the caller. Null when the document says nothing.
 static const char *getField(kwpw_document *doc, const char *name)
 {
-    if (!doc || !doc->ofd)
+    if (!doc || (!doc->ofd && !doc->pdf))
         return nullptr;
     std::string &text = doc->texts[name];
-    return ofd_get_doc_info(doc->ctx, doc->ofd, name, &text) ? text.c_str() : nullptr;
+    const bool known = doc->ofd ? ofd_get_doc_info(doc->ctx, doc->ofd, name, &text)
+                                : pdf_get_doc_info(doc->ctx, doc->pdf, name, &text);
+    return known ? text.c_str() : nullptr;
 }
 
 static kwpw_result setField(kwpw_document *doc, const char *name, const char *text)

@@ -1,18 +1,28 @@
-// The fonts that a package declares.
+// The fonts that a package declares, or a PDF document uses.
 #include "engine/fitz/font_rules.h"
 #include "engine/ofd/run/fonts.h"
 #include "engine/ofd/write/fonts_subset.h"
+#include "engine/pdf/fonts.h"
 #include "engine/table/guard.h"
 #include "engine/table/handle_life.h"
 
+#include <algorithm>
 #include <ft2build.h>
 #include FT_FREETYPE_H
 
 static bool hasFonts(kwpw_document *doc, const char *operation)
 {
-    if (doc && doc->ctx && !doc->ofd)
+    if (doc && doc->ctx && !doc->ofd && !doc->pdf)
         fz_warn(doc->ctx, "[KWPW][%s] Warning: no interface", operation);
-    return doc && doc->ofd;
+    return doc && (doc->ofd || doc->pdf);
+}
+
+// Those of a PDF document, collected when first asked for.
+static const std::vector<kwpw_font *> &pdfFonts(kwpw_document *doc)
+{
+    if (doc->fonts.empty())
+        pdf_collect_font(doc->ctx, doc->pdf, &doc->fonts);
+    return doc->fonts;
 }
 
 static FT_Face faceOf(const kwpw_document *doc, const kwpw_font *font)
@@ -49,6 +59,8 @@ static const char *charsetName(FT_Encoding encoding)
 kwpw_font *kwpw_font_get_font(kwpw_document *doc)
 {
     kwpw_font *font = nullptr;
+    if (hasFonts(doc, __func__) && doc->pdf)
+        return pdfFonts(doc).empty() ? nullptr : doc->fonts.front();
     if (hasFonts(doc, __func__))
         kwpw_guard(doc, __func__, [&](fz_context *ctx) { font = ofd_first_font(ctx, doc->ofd); });
     return font;
@@ -56,7 +68,9 @@ kwpw_font *kwpw_font_get_font(kwpw_document *doc)
 
 int kwpw_font_get_font_count(kwpw_document *doc)
 {
-    return hasFonts(doc, __func__) ? ofd_count_fonts(doc->ctx, doc->ofd) : 0;
+    if (!hasFonts(doc, __func__))
+        return 0;
+    return doc->pdf ? int(pdfFonts(doc).size()) : ofd_count_fonts(doc->ctx, doc->ofd);
 }
 
 kwpw_font *kwpw_get_font_list(kwpw_document *doc, int *count)
@@ -69,6 +83,10 @@ kwpw_font *kwpw_get_font_list(kwpw_document *doc, int *count)
 kwpw_font *kwpw_font_next(kwpw_document *doc, kwpw_font *font)
 {
     kwpw_font *next = nullptr;
+    if (font && doc && doc->pdf) {
+        const auto found = std::find(doc->fonts.begin(), doc->fonts.end(), font);
+        return found == doc->fonts.end() || found + 1 == doc->fonts.end() ? nullptr : found[1];
+    }
     if (font && hasFonts(doc, __func__))
         kwpw_guard(doc, __func__, [&](fz_context *ctx) { next = ofd_next_font(ctx, doc->ofd, font); });
     return next;

@@ -1,9 +1,13 @@
 // Form templates, form data and single parts of packages.
+#include "engine/ofd/edit/form_fill.h"
 #include "engine/ofd/edit/forms.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/paths.h"
 #include "engine/table/guard.h"
 #include "engine/table/handle_life.h"
+#include "engine/table/on_file.h"
+
+#include <cstring>
 
 kwpw_document *kwpw_owner(kwpw_template *form) { return form ? form->doc->handle : nullptr; }
 
@@ -72,6 +76,32 @@ kwpw_result kwpw_generate_form_data(kwpw_document *doc, const char *xml)
     if (!doc->ofd)
         return KWPW_NOT_PROVIDED;
     return kwpw_guard(doc, __func__, [&](fz_context *ctx) { return ofd_set_form_data(ctx, doc->ofd, xml); });
+}
+
+kwpw_result kwpw_generate_designer_doc(kwpw_document *doc, const char *kind, const char *source)
+{
+    if (!doc || !kind || !source)
+        return KWPW_BAD_ARGUMENT;
+    if (!doc->ofd)
+        return KWPW_NOT_PROVIDED;
+    return kwpw_guard(doc, __func__, [&](fz_context *ctx) -> int {
+        if (!strcmp(kind, "data"))
+            return ofd_fill_forms(ctx, doc->ofd, source);
+        fz_buffer *file = fz_read_file(ctx, source);
+        int code = 0;
+        fz_var(code);
+        fz_try(ctx) code = ofd_fill_forms(ctx, doc->ofd, fz_string_from_buffer(ctx, file));
+        fz_always(ctx) fz_drop_buffer(ctx, file);
+        fz_catch(ctx) fz_rethrow(ctx);
+        return code;
+    });
+}
+
+kwpw_result kwpw_file_generate_designer_doc(
+    const char *src, const char *dst, const char *kind, const char *source)
+{
+    return kwpw_change_file(
+        src, dst, [&](kwpw_document *doc) { return kwpw_generate_designer_doc(doc, kind, source); });
 }
 
 kwpw_result kwpw_form_data_text(kwpw_document *doc, char **xml, int *length)

@@ -1,4 +1,5 @@
 // Small operations: kind of the document, Base64, colour order.
+#include "engine/ofd/edit/forms.h"
 #include "engine/table/handles.h"
 
 #include <cstring>
@@ -8,7 +9,9 @@ int kwpw_document_get_type(kwpw_document *doc)
 {
     if (!doc || !doc->doc)
         return KWPW_BAD_ARGUMENT;
-    return doc->ofd && doc->ofd->type ? doc->ofd->type : int(doc->type);
+    const int type = doc->ofd && doc->ofd->type ? doc->ofd->type : int(doc->type);
+    const int form = doc->ofd && type == TYPE_OFD ? ofd_form_kind(doc->ctx, doc->ofd) : 0;
+    return form ? form : type;
 }
 
 kwpw_result kwpw_document_set_rgb(kwpw_document *doc, int rgb)

@@ -1,19 +1,21 @@
 // Pages and their screen pictures. A page is recorded once; every picture is drawn from the recording until
 // something on the page changes.
 #include "engine/fitz/screen_device.h"
+#include "engine/fitz/util.h"
 #include "engine/ofd/edit/page_ops.h"
 #include "engine/ofd/read/page.h"
 #include "engine/pdf/pages.h"
 #include "engine/table/guard.h"
 #include "engine/table/handle_life.h"
+#include "engine/table/time_limit.h"
 
 #include <algorithm>
 #include <cmath>
 
 namespace {
 
-const size_t recordingsKept = 10;      // for each document
-const double largestPicture = 1 << 27; // pixels: half a gigabyte
+const size_t recordingsKept = 10; // for each document
+const int longestRecording = 15;  // seconds
 
 template <class T> void removeFrom(std::vector<T> &list, const T &item)
 {
@@ -73,6 +75,22 @@ fz_display_list *record(fz_context *ctx, kwpw_page *page)
     return list;
 }
 
+fz_display_list *recordInTime(fz_context *ctx, kwpw_page *page)
+{
+    fz_display_list *list = nullptr;
+    fz_var(list);
+    kwpw_begin_time_limit(&page->cookie, longestRecording);
+    fz_try(ctx) list = record(ctx, page);
+    fz_always(ctx) page->endless = kwpw_end_time_limit();
+    fz_catch(ctx)
+    {
+        if (page->endless)
+            ofd_throw(ctx, OFD_ERROR_RESOURCE, "the page takes too long");
+        fz_rethrow(ctx);
+    }
+    return list;
+}
+
 // The record of a drawing is written while another thread draws.
 void writeCookie(fz_cookie *cookie, const fz_cookie &values)
 {
@@ -112,7 +130,9 @@ fz_pixmap *draw(fz_context *ctx, kwpw_page *page, fz_rect area, fz_matrix stretc
     }
     if (!page->list || page->stale) {
         kwpw_drop_recording(page);
-        fz_display_list *list = record(ctx, page);
+        if (page->endless && !page->stale)
+            ofd_throw(ctx, OFD_ERROR_RESOURCE, "the page takes too long");
+        fz_display_list *list = recordInTime(ctx, page);
         if (__atomic_load_n(&page->cookie.abort, __ATOMIC_RELAXED)) {
             fz_drop_display_list(ctx, list);
             checkAborted(ctx, page);
@@ -124,13 +144,7 @@ fz_pixmap *draw(fz_context *ctx, kwpw_page *page, fz_rect area, fz_matrix stretc
 
     const fz_matrix turned = fz_pre_rotate(fz_scale(dpi / 72, dpi / 72), rotation);
     const fz_matrix matrix = fz_concat(stretch, turned);
-    const fz_rect box = fz_transform_rect(area, turned);
-    if (!(double(box.x1 - box.x0) * (box.y1 - box.y0) < largestPicture))
-        ofd_throw(ctx, OFD_ERROR_ARGUMENT, "a picture of %g x %g pixels is too large", box.x1 - box.x0,
-            box.y1 - box.y0);
-    const fz_irect pixels = fz_round_rect(box);
-    if (fz_is_empty_irect(pixels))
-        ofd_throw(ctx, OFD_ERROR_ARGUMENT, "the picture is empty");
+    const fz_irect pixels = fz_picture_box(ctx, fz_transform_rect(area, turned));
 
     fz_pixmap *pixmap = nullptr;
     fz_device *device = nullptr;
@@ -138,13 +152,14 @@ fz_pixmap *draw(fz_context *ctx, kwpw_page *page, fz_rect area, fz_matrix stretc
     fz_var(device);
     fz_try(ctx)
     {
-        pixmap = fz_new_pixmap_with_bbox(
-            ctx, page->doc->rgb ? fz_device_rgb(ctx) : fz_device_bgr(ctx), pixels, nullptr, 1);
+        pixmap = fz_new_pixmap_with_bbox(ctx, fz_device_rgb(ctx), pixels, nullptr, 1);
         fz_clear_pixmap_with_value(ctx, pixmap, 0xff);
         device = kw_new_screen_device(ctx, pixmap, dpi / 96);
         fz_run_display_list(ctx, page->list, device, matrix, fz_rect_from_irect(pixels), &page->cookie);
         fz_close_device(ctx, device);
         checkAborted(ctx, page);
+        if (!page->doc->rgb)
+            fz_swap_to_bgr(ctx, pixmap);
     }
     fz_always(ctx) fz_drop_device(ctx, device);
     fz_catch(ctx)
@@ -205,7 +220,7 @@ kwpw_page *kwpw_insert_page(kwpw_document *doc, int position, float x, float y, 
         if (doc->ofd)
             return ofd_insert_empty_page(ctx, doc->ofd, position, { x, y, width, height });
         if (!doc->pdf)
-            return KWPW_NOT_PROVIDED;
+            return kwpw_why_not_edit(doc);
         const fz_rect box = { 0, 0, width * 72 / 25.4f, height * 72 / 25.4f };
         pdf_insert_empty_page(ctx, doc->pdf, position - 1, box);
         return 0;
@@ -233,7 +248,7 @@ kwpw_result kwpw_delete_page(kwpw_document *doc, int page)
         if (doc->ofd)
             return ofd_delete_page(ctx, doc->ofd, page);
         if (!doc->pdf)
-            return KWPW_NOT_PROVIDED;
+            return kwpw_why_not_edit(doc);
         pdf_remove_page(ctx, doc->pdf, page - 1);
         return 0;
     });

@@ -1,6 +1,7 @@
 // Moving and copying pages, and bringing in pages of other files.
 #include "engine/ofd/edit/import_pages.h"
 #include "engine/ofd/edit/page_ops.h"
+#include "engine/pdf/make_ofd.h"
 #include "engine/pdf/make_pdf.h"
 #include "engine/pdf/pages.h"
 #include "engine/table/guard.h"
@@ -19,7 +20,7 @@ kwpw_result kwpw_move_page_to(kwpw_document *doc, int from, int to)
     if (from > count || to > count)
         return KWPW_FAILED;
     if (!doc->ofd && !doc->pdf)
-        return KWPW_NOT_PROVIDED;
+        return kwpw_why_not_edit(doc);
     const kwpw_result result = kwpw_guard(doc, __func__, [&](fz_context *ctx) -> int {
         if (doc->ofd)
             return ofd_move_page_to(ctx, doc->ofd, from, to);
@@ -45,7 +46,7 @@ kwpw_result kwpw_copy_pages_to(kwpw_document *doc, const char *pages, int to)
     if (!doc || !doc->doc || !pages || to < 1)
         return KWPW_BAD_ARGUMENT;
     if (!doc->ofd && !doc->pdf)
-        return KWPW_NOT_PROVIDED;
+        return kwpw_why_not_edit(doc);
     const int count = kwpw_count_pages(doc);
     const std::vector<int> numbers = kwpw_parse_pages(pages, count);
     to = std::min(to, count + 1);
@@ -79,6 +80,21 @@ static void importIntoPdf(fz_context *ctx, pdf_document *pdf, fz_document *sourc
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
+// Other documents become a package first, whose pages are then taken over like those of any other.
+static kwpw_result importIntoPackage(
+    kwpw_document *doc, fz_document *source, const std::vector<int> &pages, int position, int flags)
+{
+    ofd_document *made = nullptr;
+    kwpw_guard(doc, __func__, [&](fz_context *ctx) { made = ofd_new_document_of_pages(ctx, source, pages); });
+    std::vector<int> all;
+    for (size_t i = 0; made && i < pages.size(); ++i)
+        all.push_back(int(i) + 1);
+    const int code = made ? ofd_import_pages(doc->ctx, doc->ofd, made, all, position, flags) : -1;
+    if (made)
+        fz_drop_document(doc->ctx, &made->super);
+    return code ? KWPW_FAILED : KWPW_OK;
+}
+
 static kwpw_result importPages(kwpw_document *doc, fz_document *source, kw_document_type type,
     const char *range, int position, int flags)
 {
@@ -92,6 +108,8 @@ static kwpw_result importPages(kwpw_document *doc, fz_document *source, kw_docum
     kwpw_result result = KWPW_FAILED;
     if (doc->ofd && package) {
         result = ofd_import_pages(doc->ctx, doc->ofd, package, pages, position, flags);
+    } else if (doc->ofd && !pages.empty()) {
+        result = importIntoPackage(doc, source, pages, position, flags);
     } else if (doc->pdf && !pages.empty() && !(flags & IMPORT_COMBINE)) {
         pdf_maker maker;
         result = kwpw_guard(doc, __func__,
@@ -108,7 +126,7 @@ static kwpw_result importFile(
     if (!doc || !doc->doc || !file)
         return KWPW_BAD_ARGUMENT;
     if (!doc->ofd && !doc->pdf)
-        return KWPW_NOT_PROVIDED;
+        return kwpw_why_not_edit(doc);
     fz_document *source = nullptr;
     kw_document_type type = TYPE_UNKNOWN;
     kwpw_guard(doc, __func__, [&](fz_context *ctx) { source = kw_open_document(ctx, file, &type); });

@@ -60,8 +60,10 @@ kwpw_sign *kwpw_sign_get_prev(kwpw_document *doc, kwpw_sign *sign) { return neig
 // Edits of a PDF document may have taken signatures with them.
 static void readAnew(kwpw_document *doc)
 {
-    if (doc && doc->pdf)
+    if (doc && doc->pdf) {
         pdf_read_signatures(doc->ctx, doc->pdf, &doc->pdf_signatures);
+        doc->signatures_read = true;
+    }
 }
 
 kwpw_sign *kwpw_get_sign_list(kwpw_document *doc)
@@ -114,6 +116,8 @@ kwpw_sign *kwpw_find_signature_at(kwpw_document *doc, int page, int x, int y)
         return nullptr;
     const fz_point point = fz_transform_point_xy(
         float(x), float(y), fz_invert_matrix(pageToPixels(doc, page)));
+    if (doc->pdf && !doc->signatures_read)
+        readAnew(doc);
     if (doc->pdf)
         return handleOf(findInPdf(doc, page, point));
     return handleOf(ofd_find_signature_at(doc->ofd, page, point.x, point.y));
@@ -290,7 +294,7 @@ kwpw_result kwpw_verify_signature(
     if (!signature || !provider)
         return KWPW_BAD_ARGUMENT;
     ofd_provider checker(provider);
-    const int code = doc->pdf ? pdf_verify_signature(doc->ctx, doc->pdf, &checker, signature)
+    const int code = doc->pdf ? pdf_verify_signature(doc->ctx, doc->pdf, doc->password, &checker, signature)
                               : ofd_verify_signature(doc->ctx, doc->ofd, &checker, signature, online);
     if (code)
         doc->last_error = signature->verdict;
@@ -365,8 +369,9 @@ int kwpw_sign_get_open_parts(kwpw_document *doc, kwpw_sign *sign)
 int kwpw_sign_has_value(kwpw_document *doc, kwpw_sign *sign)
 {
     const kwpw_result result = whyNot(doc, sign);
-    return result ? result : doc->pdf ? int(!filesOf(doc, find(doc, sign)).signed_value.empty())
-                                      : int(KWPW_NOT_PROVIDED);
+    return result  ? result
+        : doc->pdf ? int(!filesOf(doc, find(doc, sign)).signed_value.empty())
+                   : int(KWPW_NOT_PROVIDED);
 }
 
 // The value's own certificate once it was read. Before that the one that the seal lists; but nobody has

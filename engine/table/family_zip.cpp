@@ -81,11 +81,21 @@ const char *kwpw_zip_check_schema(kwpw_zip *zip, kwpw_schema_fn check, void *use
         return nullptr;
     fz_buffer *failing = nullptr;
     fz_var(failing);
-    fz_try(zip->ctx) failing = fz_check_schema_inside_zip(zip->ctx, zip->archive, check, user);
-    fz_catch(zip->ctx) return nullptr;
+    const char *text = nullptr;
+    fz_var(text);
+    fz_try(zip->ctx)
+    {
+        failing = fz_check_schema_inside_zip(zip->ctx, zip->archive, check, user);
+        text = fz_string_from_buffer(zip->ctx, failing);
+    }
+    fz_catch(zip->ctx)
+    {
+        fz_drop_buffer(zip->ctx, failing);
+        return nullptr;
+    }
     fz_drop_buffer(zip->ctx, zip->failing);
     zip->failing = failing;
-    return fz_string_from_buffer(zip->ctx, failing);
+    return text;
 }
 
 const void *kwpw_zip_read_entry(kwpw_zip *zip, const char *name, int *length)

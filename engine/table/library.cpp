@@ -4,18 +4,20 @@
 #include "engine/fitz/font_list.h"
 #include "engine/table/crash_dump.h"
 #include "engine/table/kwpw_functions.h"
+#include "engine/table/time_limit.h"
 
 #include <atomic>
 #include <cstdarg>
 #include <cstdio>
 #include <cstdlib>
+#include <malloc.h>
 #include <mutex>
 #include <unistd.h>
 
 namespace {
 
 const char versionText[] = "2.1.0.12_20231109";
-const size_t storeLimit = 256 << 20; // of decoded pictures and the like, for each document
+const size_t storeLimit = 64 << 20; // of decoded pictures and the like, for each document
 
 std::atomic<kwpw_log_fn> logSink{ nullptr };
 
@@ -49,7 +51,7 @@ fz_locks_context locks = { nullptr, lockContext, unlockContext };
 
 fz_context *newContext(const fz_locks_context *locks)
 {
-    fz_context *ctx = fz_new_context(nullptr, locks, storeLimit);
+    fz_context *ctx = fz_new_context(&kwpw_allocator, locks, storeLimit);
     if (!ctx)
         return nullptr;
     fz_set_warning_callback(ctx, passToSink, nullptr);
@@ -146,6 +148,9 @@ int kwpw_library_init(int load_fonts, int mode)
         fz_context *ctx = newContext(&locks);
         if (!ctx)
             endWithoutMemory("");
+        // Drawing takes and frees large blocks all the time: the system need not clear them anew each time.
+        mallopt(M_MMAP_THRESHOLD, 64 << 20);
+        mallopt(M_TRIM_THRESHOLD, 128 << 20);
         library = new kwpw_library();
         library->context = ctx;
         library->locks = &locks;

@@ -22,17 +22,6 @@ void pointOutline(fz_context *ctx, pdf_document *pdf, kwpw_outline *item)
     }
 }
 
-fz_document *openBytes(fz_context *ctx, fz_buffer *bytes)
-{
-    fz_stream *stream = fz_open_buffer(ctx, bytes);
-    pdf_document *pdf = nullptr;
-    fz_var(pdf);
-    fz_try(ctx) pdf = pdf_open_document_with_stream(ctx, stream);
-    fz_always(ctx) fz_drop_stream(ctx, stream);
-    fz_catch(ctx) fz_rethrow(ctx);
-    return &pdf->super;
-}
-
 // The pages that callers hold, from the next state of the document; null for those that went.
 void loadPages(fz_context *ctx, const kwpw_document *doc, fz_document *next, std::vector<fz_page *> *pages)
 {
@@ -47,7 +36,7 @@ int replace(kwpw_document *doc, fz_buffer *bytes)
     std::vector<fz_page *> *list = &pages;
     fz_document *next = nullptr;
     const kwpw_result result = kwpw_guard(doc, __func__, [&](fz_context *ctx) {
-        next = openBytes(ctx, bytes);
+        next = &pdf_open_bytes(ctx, bytes, doc->password.c_str())->super;
         loadPages(ctx, doc, next, list);
         pointOutline(ctx, reinterpret_cast<pdf_document *>(next), doc->outline);
     });
@@ -61,6 +50,7 @@ int replace(kwpw_document *doc, fz_buffer *bytes)
     for (size_t i = 0; i < pages.size(); ++i) {
         kwpw_page *page = doc->pages[i];
         kwpw_drop_recording(page);
+        page->stale = true;
         if (pages[i])
             std::swap(page->page, pages[i]);
         fz_drop_page(doc->ctx, pages[i]);
@@ -87,7 +77,7 @@ std::string cancelled(const kwpw_document *doc, const ofd_signature *signature)
 int kwpw_sign_pdf(kwpw_document *doc, ofd_provider *provider, const ofd_sign_request &request)
 {
     fz_buffer *file = nullptr;
-    const int code = pdf_sign(doc->ctx, doc->pdf, provider, request, &file);
+    const int code = pdf_sign(doc->ctx, doc->pdf, doc->password, provider, request, &file);
     return code ? code : replace(doc, file);
 }
 
@@ -96,6 +86,6 @@ int kwpw_cancel_pdf_signature(kwpw_document *doc, ofd_provider *provider, ofd_si
     if (const int code = provider->cancel(cancelled(doc, signature)))
         return code;
     fz_buffer *file = nullptr;
-    const int code = pdf_withdraw_signature(doc->ctx, doc->pdf, signature->id, &file);
+    const int code = pdf_withdraw_signature(doc->ctx, doc->pdf, doc->password, signature->id, &file);
     return code ? code : replace(doc, file);
 }

@@ -6,6 +6,7 @@
 #include "engine/table/kwpw_ops.h"
 
 #include <benchmark/benchmark.h>
+#include <fcntl.h>
 #include <chrono>
 
 namespace {
@@ -71,15 +72,78 @@ void showNewPage(benchmark::State &state, const std::string &name)
     ops->close_document(doc);
 }
 
-void showOfdPage(benchmark::State &state) { showNewPage(state, package(1)); }
+// The same page by MuPDF alone, in the same run: ours may take 1.1 times as long.
+void showWithMuPdf(benchmark::State &state, const std::string &name)
+{
+    const TestContext ctx;
+    fz_document *doc = fz_open_document(ctx, name.c_str());
+    for (auto _ : state) {
+        fz_page *page = fz_load_page(ctx, doc, 0);
+        fz_drop_pixmap(
+            ctx, fz_new_pixmap_from_page(ctx, page, fz_scale(96 / 72.f, 96 / 72.f), fz_device_rgb(ctx), 0));
+        fz_drop_page(ctx, page);
+    }
+    fz_drop_document(ctx, doc);
+}
 
-void showSamePageAsPdf(benchmark::State &state)
+std::string pdfOf(const std::string &package)
 {
     const std::string pdf = testFolder() + "/bench.pdf";
-    if (ops->document_convert_file(package(1).c_str(), pdf.c_str(), "", "pdf", 1, "", 0) != KWPW_OK)
+    if (ops->document_convert_file(package.c_str(), pdf.c_str(), "", "pdf", 1, "", 0) != KWPW_OK)
         abort();
-    showNewPage(state, pdf);
+    return pdf;
 }
+
+// Half-transparent groups, each over the whole page.
+std::string groupsPdf()
+{
+    std::string content;
+    for (int i = 0; i < 10; ++i)
+        content += "/G gs /F Do ";
+    const auto stream = [](const std::string &head, const std::string &body) {
+        return "<<" + head + "/Length " + std::to_string(body.size()) + ">>stream\n" + body
+            + "\nendstream endobj\n";
+    };
+    return writeFile("groups.pdf",
+        "%PDF-1.4\n1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj\n"
+        "2 0 obj<</Type/Pages/Count 1/Kids[3 0 R]/MediaBox[0 0 595 842]>>endobj\n"
+        "3 0 obj<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</XObject<</F 5 0 R>>/ExtGState<</G<</ca "
+        "0.5>>"
+        ">>>>>>endobj\n4 0 obj"
+            + stream("", content) + "5 0 obj"
+            + stream("/Type/XObject/Subtype/Form/BBox[0 0 595 842]/Group<</S/Transparency/CS/DeviceRGB>>",
+                "1 0 0 rg 9 9 400 600 re f 0 0 1 rg 90 90 400 600 re f")
+            + "trailer<</Root 1 0 R>>\n");
+}
+
+void showGroups(benchmark::State &state) { showNewPage(state, groupsPdf()); }
+void showGroupsWithMuPdf(benchmark::State &state) { showWithMuPdf(state, groupsPdf()); }
+void showPdfWithMuPdf(benchmark::State &state) { showWithMuPdf(state, pdfOf(package(1))); }
+
+// Every object of the page is a composite unit of its own.
+void showUnits(benchmark::State &state)
+{
+    std::string units, objects;
+    for (int i = 0; i < state.range(0); ++i) {
+        const std::string id = std::to_string(1000 + i);
+        units += "<ofd:CompositeGraphicUnit ID=\"" + id
+            + "\" Width=\"9\" Height=\"9\"><ofd:Content><ofd:PathObject Boundary=\"0 0 9 "
+              "9\"><ofd:AbbreviatedData>"
+              "M 0 0 L 9 9</ofd:AbbreviatedData></ofd:PathObject></ofd:Content></ofd:CompositeGraphicUnit>";
+        objects += "<ofd:CompositeObject ID=\"" + std::to_string(50000 + i) + "\" Boundary=\""
+            + std::to_string(i % 200) + " " + std::to_string(i / 100) + " 9 9\" ResourceID=\"" + id + "\"/>";
+    }
+    PackageBuilder package;
+    package.commonData = "<ofd:PublicRes>PublicRes.xml</ofd:PublicRes>";
+    package.page(objects).part("Doc_0/PublicRes.xml",
+        PackageBuilder::root("Res") + "<ofd:CompositeGraphicUnits>" + units
+            + "</ofd:CompositeGraphicUnits></ofd:Res>");
+    showNewPage(state, package.file("units.ofd"));
+}
+
+void showOfdPage(benchmark::State &state) { showNewPage(state, package(1)); }
+
+void showSamePageAsPdf(benchmark::State &state) { showNewPage(state, pdfOf(package(1))); }
 
 void showPageAgain(benchmark::State &state)
 {
@@ -112,6 +176,49 @@ void openToFirstPage(benchmark::State &state)
     }
 }
 
+// Saving after a bookmark, and what copying the same file to the disk costs: 10,000 small parts, or few large
+// ones. To compare, divide one by the other.
+std::string packageOfParts(int count)
+{
+    PackageBuilder package;
+    package.page("");
+    const size_t size = (size_t(100) << 20) / size_t(count);
+    std::string bytes(size, ' ');
+    unsigned random = 1;
+    for (char &byte : bytes)
+        byte = char((random = random * 1103515245 + 12345) >> 16);
+    for (int i = 0; i < count; ++i)
+        package.part("Doc_0/Res/" + std::to_string(i) + ".png", bytes);
+    return package.file("parts" + std::to_string(count) + ".ofd");
+}
+
+void saveAfterBookmark(benchmark::State &state)
+{
+    const std::string name = packageOfParts(int(state.range(0)));
+    kwpw_document *doc = open(name);
+    int number = 0;
+    for (auto _ : state) {
+        ops->document_add_bookmark(doc, 1, 0, 0, std::to_string(number++).c_str(), nullptr);
+        if (ops->save_document(doc) != KWPW_OK)
+            abort();
+    }
+    ops->close_document(doc);
+}
+
+void copyAndSync(benchmark::State &state)
+{
+    const std::string name = packageOfParts(int(state.range(0))), copy = name + ".copy";
+    for (auto _ : state) {
+        std::filesystem::remove(copy);
+        std::filesystem::copy_file(name, copy);
+        const int file = ::open(copy.c_str(), O_RDONLY);
+        fsync(file);
+        close(file);
+    }
+}
+
+BENCHMARK(saveAfterBookmark)->Arg(10)->Arg(10000)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(copyAndSync)->Arg(10)->Arg(10000)->Unit(benchmark::kMillisecond)->UseRealTime();
 // Checking all signatures of a package that was just opened, next to the pure digests of its parts.
 void verify(benchmark::State &state, PackageBuilder package, int signatures)
 {
@@ -173,6 +280,10 @@ BENCHMARK(verify10000Parts)->Unit(benchmark::kMillisecond);
 BENCHMARK(verify30Signatures)->Unit(benchmark::kMillisecond);
 BENCHMARK(showOfdPage)->Unit(benchmark::kMicrosecond);
 BENCHMARK(showSamePageAsPdf)->Unit(benchmark::kMicrosecond);
+BENCHMARK(showPdfWithMuPdf)->Unit(benchmark::kMicrosecond);
+BENCHMARK(showGroups)->Unit(benchmark::kMicrosecond);
+BENCHMARK(showGroupsWithMuPdf)->Unit(benchmark::kMicrosecond);
+BENCHMARK(showUnits)->Arg(1000)->Arg(16000)->Unit(benchmark::kMicrosecond);
 BENCHMARK(showPageAgain)->Unit(benchmark::kMicrosecond);
 BENCHMARK(openPackage)->Arg(10)->Arg(1000)->Unit(benchmark::kMicrosecond);
 BENCHMARK(openToFirstPage)->Arg(10)->Arg(1000)->Unit(benchmark::kMicrosecond);

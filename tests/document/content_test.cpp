@@ -155,6 +155,35 @@ TEST(Content, ReadsActionsAndWritesFilesOnlyWhenAsked)
     docManager()->close(document);
 }
 
+TEST(Content, RemovesWatermarksOfOtherMakersToo)
+{
+    const QString path = writeTestFile("watermark.ofd", ofdOf({ "one" }));
+    IKWDocument *document = docManager()->open(path, nullptr);
+    ASSERT_TRUE(document);
+    KWWatermarkParam mark;
+    mark.text = "内部";
+    mark.fontSize = 40;
+    mark.opacity = mark.scale = 1;
+    mark.pages = "1";
+    ASSERT_TRUE(document->watermarkManager()->addWatermark(mark, 0));
+    ASSERT_TRUE(document->save());
+    docManager()->close(document);
+
+    QScopedPointer<IKWDocComplianceCheck_Ofd> package(docManager()->createComplianceCheck(nullptr));
+    ASSERT_TRUE(package->openPackage(path));
+    const QString part = "Doc_0/Pages/Page_0/Annotation.xml";
+    QByteArray annots = package->readEntry(part);
+    ASSERT_TRUE(annots.contains(" Subtype=\"FreeText\"")) << annots.toStdString();
+    ASSERT_TRUE(package->writeEntry(part, annots.replace(" Subtype=\"FreeText\"", "")));
+    ASSERT_TRUE(package->savePackage());
+
+    document = docManager()->open(path, nullptr);
+    ASSERT_TRUE(document);
+    EXPECT_TRUE(document->watermarkManager()->clearWatermark());
+    EXPECT_FALSE(document->watermarkManager()->clearWatermark()) << "none is left";
+    docManager()->close(document);
+}
+
 TEST(Content, DrawsWatermarksThatAreOnlyShownOrPrinted)
 {
     IKWDocument *document = docManager()->open(writeTestFile("marks.pdf", pdfOf({ "one", "two" })), nullptr);

@@ -62,7 +62,8 @@ struct Signed {
         signatures->loadAllSign(providers());
         QString text;
         for (int i = 0; i < signatures->recordCount(); ++i)
-            text += QString::number(signatures->recordAt(i).status) + ":" + signatures->recordAt(i).pages + " ";
+            text += QString::number(signatures->recordAt(i).status) + ":" + signatures->recordAt(i).pages
+                + " ";
         return text.trimmed();
     }
 
@@ -104,7 +105,8 @@ TEST(Signatures, OfdIsSignedListedAndCleared)
     EXPECT_NE(file.signatures->deleteLastSignature(file.record, false), "true");
     EXPECT_EQ(file.signatures->getSignCount(), 4);
     EXPECT_EQ(file.signatures->deleteLastSignature(file.record, true), "true");
-    EXPECT_EQ(file.signatures->deleteSignature(3, 10, 560, file.record, true), "true") << file.log.toStdString();
+    EXPECT_EQ(file.signatures->deleteSignature(3, 10, 560, file.record, true), "true")
+        << file.log.toStdString();
     file.reopen();
     EXPECT_EQ(file.list(), "1:2 1:1,3");
     file.signatures->deleteAllSignature({ { &file.provider.table, "other" } });
@@ -179,8 +181,9 @@ static QByteArray revised(const QByteArray &file, int number, const QByteArray &
     const QByteArray previous = file.mid(before, file.indexOf('\n', before) - before);
     const QByteArray body = file + QByteArray::number(number) + " 0 obj\n" + object + "\nendobj\n";
     return body + "xref\n" + QByteArray::number(number) + " 1\n"
-        + QByteArray::number(file.size()).rightJustified(10, '0') + " 00000 n \ntrailer<</Root 1 0 R/Size 99/Prev "
-        + previous + ">>\nstartxref\n" + QByteArray::number(body.size()) + "\n%%EOF\n";
+        + QByteArray::number(file.size()).rightJustified(10, '0')
+        + " 00000 n \ntrailer<</Root 1 0 R/Size 99/Prev " + previous + ">>\nstartxref\n"
+        + QByteArray::number(body.size()) + "\n%%EOF\n";
 }
 
 TEST(Signatures, PdfStaysSignedThroughLaterSignatures)
@@ -200,6 +203,9 @@ TEST(Signatures, PdfStaysSignedThroughLaterSignatures)
     EXPECT_TRUE(file.signatures->addSignature(0, 0, 0.5, file.record, 1)) << file.log.toStdString();
     EXPECT_EQ(file.list(), "1:2 1:1 1:1,2,3");
     file.reopen();
+    file.signatures->loadAllSignV2(file.providers()); // without a check it tells who signed, too
+    EXPECT_EQ(file.signatures->recordAt(2).displayName, "张三");
+    EXPECT_EQ(file.signatures->recordAt(2).status, -1);
     EXPECT_EQ(file.list(), "1:2 1:1 1:1,2,3");
     EXPECT_TRUE(contentOf(file.path).startsWith(original));
     const stSignInfo info = file.signatures->recordAt(0);
@@ -227,8 +233,8 @@ TEST(Signatures, PdfShowsWhatWasChangedSince)
     QByteArray touched = good;
     touched.replace("(two)", "(six)");
     const QList<QPair<QByteArray, QString>> files = { { good, "1:1" }, { touched, "3:1" },
-        { revised(good, 7, content), "3:1" },              // another page
-        { revised(good, 60, content), "1:1" },             // nothing that shows
+        { revised(good, 7, content), "3:1" },                                          // another page
+        { revised(good, 60, content), "1:1" },                                         // nothing that shows
         { revised(good, 3, "<</Type/Font/Subtype/Type1/BaseFont/Symbol>>"), "3:1" } }; // other letters
     for (const auto &one : files) {
         docManager()->close(file.document);

@@ -63,9 +63,38 @@ TEST_F(Attachments, OfAPackageComeAndGoWithTheirFiles)
     EXPECT_EQ(list(), "archive_1.tar.gz:two 报告.txt:new ");
 }
 
+TEST_F(Attachments, GetTheirEndingOnceInAPdf)
+{
+    PackageBuilder package;
+    package.documentTail = "<ofd:Attachments>Attachments.xml</ofd:Attachments>";
+    package.page("").part("Doc_0/a", "one");
+    package.part("Doc_0/Attachments.xml",
+        PackageBuilder::root("Attachments")
+            + "<ofd:Attachment ID=\"9\" Name=\"合同.DOCX\" Format=\"docx\"><ofd:FileLoc>a</ofd:FileLoc>"
+              "</ofd:Attachment></ofd:Attachments>");
+    open(package.file("attachments.ofd"));
+    ASSERT_EQ(ops->document_convert(doc, copy.c_str(), "pdf", 0), KWPW_OK);
+    open(copy);
+    EXPECT_EQ(list(), "合同.DOCX:one ");
+}
+
 TEST_F(Attachments, OfAPdfComeAndGo)
 {
     const PdfFile file({ "1 0 0 rg" }, 100, 100);
     open(file.name);
     addAndRemove();
+}
+
+// Each node of the name tree holds the next one twice: there are 2^40 ways through them.
+TEST_F(Attachments, OfATangledPdfAreFoundAtOnce)
+{
+    std::string file = "%PDF-1.4\n1 0 obj<</Type/Catalog/Pages 2 0 R/Names<</EmbeddedFiles 4 0 R>>>>endobj\n"
+                       "2 0 obj<</Type/Pages/Count 1/Kids[3 0 R]/MediaBox[0 0 9 9]>>endobj\n"
+                       "3 0 obj<</Type/Page/Parent 2 0 R>>endobj\n";
+    for (int i = 4; i < 44; ++i) {
+        const std::string next = std::to_string(i + 1) + " 0 R ";
+        file += std::to_string(i) + " 0 obj<</Kids[" + next + next + "]>>endobj\n";
+    }
+    open(writeFile("tangled.pdf", file + "44 0 obj<</Names[(a) 3 0 R]>>endobj\ntrailer<</Root 1 0 R>>\n"));
+    EXPECT_EQ(ops->document_count_attachments(doc), 1);
 }

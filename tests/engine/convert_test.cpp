@@ -1,6 +1,7 @@
 #include "engine/fitz/font_subset.h"
 #include "tests/engine/package_builder.h"
 #include "tests/engine/pdf_file.h"
+#include "tests/engine/picture.h"
 
 #include <gtest/gtest.h>
 
@@ -56,6 +57,62 @@ TEST_F(Convert, KeepsTheUnseenTextOfScannedPages)
     ASSERT_EQ(
         ops->document_convert_file(package.file().c_str(), pdf.c_str(), "", "pdf", 1, nullptr, 0), KWPW_OK);
     EXPECT_EQ(read(pdf).second.substr(0, 3), "abc");
+
+    // Letters that are drawn as lines are found, too.
+    PackageBuilder outlined;
+    outlined.page(
+        "<ofd:TextObject ID=\"9\" Boundary=\"10 10 90 20\" Size=\"9\" Fill=\"false\" Stroke=\"true\">"
+        "<ofd:StrokeColor Value=\"255 0 0\"/><ofd:TextCode X=\"0\" Y=\"9\">abc</ofd:TextCode>"
+        "</ofd:TextObject>");
+    ASSERT_EQ(
+        ops->document_convert_file(outlined.file().c_str(), pdf.c_str(), "", "pdf", 1, nullptr, 0), KWPW_OK);
+    EXPECT_EQ(read(pdf).second.substr(0, 3), "abc");
+}
+
+// What MuPDF's PDF device cannot draw itself looks the same nevertheless.
+TEST_F(Convert, MakesAPdfThatLooksLikeThePackage)
+{
+    const auto path = [](const std::string &attributes, const std::string &children) {
+        return "<ofd:PathObject ID=\"9\" Boundary=\"0 0 40 40\" " + attributes + ">" + children
+            + "<ofd:AbbreviatedData>M 0 0 L 40 0 L 40 40 L 0 40 C</ofd:AbbreviatedData></ofd:PathObject>";
+    };
+    const std::string blueGround = path("Fill=\"true\"", "<ofd:FillColor Value=\"0 0 255\"/>");
+    const std::string shading = "<ofd:AxialShd StartPoint=\"0 0\" EndPoint=\"40 0\"><ofd:Segment><ofd:Color "
+                                "Value=\"255 0 0\"/></ofd:Segment><ofd:Segment><ofd:Color Value=\"255 0 0\"/>"
+                                "</ofd:Segment></ofd:AxialShd>";
+    const std::string clip = "<ofd:Clips><ofd:Clip><ofd:Area><ofd:Path Boundary=\"0 0 40 40\" "
+                             "Stroke=\"true\" "
+                             "LineWidth=\"8\"><ofd:AbbreviatedData>M 0 20 L 40 20</ofd:AbbreviatedData>"
+                             "</ofd:Path></ofd:Area></ofd:Clip></ofd:Clips>";
+    const struct {
+        const char *name;
+        std::string objects;
+        const char *at_edge, *in_the_middle; // colours
+    } scenes[] = {
+        { "white of a gray colour space comes first",
+            path("Fill=\"true\" Stroke=\"false\"", "<ofd:FillColor ColorSpace=\"1\" Value=\"255\"/>"), "999",
+            "999" },
+        { "a line with a gradient",
+            blueGround + path("LineWidth=\"8\"", "<ofd:StrokeColor>" + shading + "</ofd:StrokeColor>"), "900",
+            "009" },
+        { "a region that is a line",
+            blueGround + path("Fill=\"true\"", "<ofd:FillColor Value=\"255 0 0\"/>" + clip), "009", "900" },
+    };
+    const std::string pdf = target + ".pdf";
+    for (const auto &scene : scenes) {
+        PackageBuilder package;
+        package.size = "0 0 50 50";
+        package.commonData = "<ofd:PublicRes>PublicRes.xml</ofd:PublicRes>";
+        package.part("Doc_0/PublicRes.xml",
+            PackageBuilder::root("Res")
+                + "<ofd:ColorSpaces><ofd:ColorSpace ID=\"1\" Type=\"GRAY\"/></ofd:ColorSpaces></ofd:Res>");
+        package.page(scene.objects);
+        ASSERT_EQ(ops->document_convert_file(package.file().c_str(), pdf.c_str(), "", "pdf", 1, nullptr, 0),
+            KWPW_OK);
+        const Picture shown(pdf);
+        EXPECT_EQ(shown.at(20, 2), scene.at_edge) << scene.name;
+        EXPECT_EQ(shown.at(20, 20), scene.in_the_middle) << scene.name;
+    }
 }
 
 TEST_F(Convert, TakesTheChosenPagesInTheirOrder)

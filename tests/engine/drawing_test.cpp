@@ -443,6 +443,64 @@ TEST(Drawing, LooksTheSameInPdfFiles)
     }
 }
 
+// What limits repeated content leaves out nothing that stands in the file.
+TEST(Drawing, ShowsTheLastOfManyObjects)
+{
+    std::string objects;
+    for (int i = 0; i < 25000; ++i)
+        objects += "<ofd:PathObject Boundary=\"0 0 1 1\"><ofd:AbbreviatedData>M 0 0 L 1 "
+                   "1</ofd:AbbreviatedData>"
+                   "</ofd:PathObject>";
+    PackageBuilder builder = package(
+        "<ofd:CompositeObject ID=\"1\" Boundary=\"0 0 50 50\" ResourceID=\"100\"/>");
+    builder.commonData += "<ofd:DocumentRes>More.xml</ofd:DocumentRes>";
+    builder.part("Doc_0/More.xml",
+        PackageBuilder::root("Res")
+            + "<ofd:CompositeGraphicUnits><ofd:CompositeGraphicUnit ID=\"100\" Width=\"50\" Height=\"50\">"
+              "<ofd:Content>"
+            + objects + object(filled, redFill, all)
+            + "</ofd:Content></ofd:CompositeGraphicUnit></ofd:CompositeGraphicUnits></ofd:Res>");
+    EXPECT_EQ(Picture(builder).at(20, 20), red);
+}
+
+TEST(Drawing, ShowsPalettesOfTiffPictures)
+{
+    // Red and blue in turn, each value of the palette times 256.
+    std::string file("II*\0\x08\1\0\0", 8);
+    for (int i = 0; i < 256; ++i)
+        file += char(i % 2);
+    const auto number = [&file](unsigned value, int bytes) {
+        for (int i = 0; i < bytes; ++i)
+            file += char(value >> 8 * i & 255);
+    };
+    const unsigned entries[][4] = { { 256, 3, 1, 16 }, { 257, 3, 1, 16 }, { 258, 3, 1, 8 }, { 259, 3, 1, 1 },
+        { 262, 3, 1, 3 }, { 273, 4, 1, 8 }, { 277, 3, 1, 1 }, { 278, 3, 1, 16 }, { 279, 4, 1, 256 },
+        { 320, 3, 768, 390 } };
+    number(10, 2);
+    for (const auto &entry : entries) {
+        number(entry[0], 2);
+        number(entry[1], 2);
+        number(entry[2], 4);
+        number(entry[3], 4);
+    }
+    number(0, 4);
+    for (int i = 0; i < 768; ++i)
+        number(i == 0 || i == 513 ? 0xff00 : 0, 2);
+
+    const TestContext ctx;
+    fz_buffer *bytes = fz_new_buffer_from_copied_data(
+        ctx, reinterpret_cast<const unsigned char *>(file.data()), file.size());
+    fz_image *image = fz_new_image_from_buffer(ctx, bytes);
+    fz_pixmap *pixels = fz_get_pixmap_from_image(ctx, image, nullptr, nullptr, nullptr, nullptr);
+    const unsigned char *at = pixels->samples;
+    EXPECT_GT(at[0], 240);
+    EXPECT_LT(at[2], 20);
+    EXPECT_GT(at[pixels->n + 2], 240);
+    fz_drop_pixmap(ctx, pixels);
+    fz_drop_image(ctx, image);
+    fz_drop_buffer(ctx, bytes);
+}
+
 // Each of these once took minutes or all memory in some program.
 TEST(Drawing, EndsQuicklyWhateverThePageAsks)
 {

@@ -1,3 +1,5 @@
+#include "engine/table/library.h"
+#include "engine/table/time_limit.h"
 #include "tests/engine/package_builder.h"
 #include "tests/engine/pdf_file.h"
 
@@ -202,4 +204,36 @@ TEST_F(Pages, ShowNoSeamsBetweenRectanglesThatTouch)
         ops->drop_pixmap(doc, pixmap);
     }
     ops->drop_page(page);
+}
+
+// Forms that call forms: ten billion of them in a few lines.
+TEST_F(Pages, ThatWouldTakeForEverAreGivenUp)
+{
+    std::string file = "%PDF-1.4\n1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj\n"
+                       "2 0 obj<</Type/Pages/Count 1/Kids[3 0 R]/MediaBox[0 0 9 9]>>endobj\n"
+                       "3 0 obj<</Type/Page/Parent 2 0 R/Contents 5 0 R/Resources<</XObject<</F 5 0 "
+                       "R>>>>>>endobj\n";
+    for (int i = 5; i < 16; ++i)
+        file += std::to_string(i)
+            + " 0 obj<</Type/XObject/Subtype/Form/BBox[0 0 9 9]/Resources<</XObject<</F "
+            + std::to_string(i + 1)
+            + " 0 R>>>>/Length 60>>stream\n"
+              "/F Do /F Do /F Do /F Do /F Do /F Do /F Do /F Do /F Do /F Do \nendstream endobj\n";
+    const std::string name = writeFile("endless.pdf", file + "trailer<</Root 1 0 R>>\n");
+    fz_context *ctx = kwpw_new_context();
+    fz_document *doc = fz_open_document(ctx, name.c_str());
+    fz_page *page = fz_load_page(ctx, doc, 0);
+    fz_cookie cookie = {};
+    fz_display_list *list = fz_new_display_list(ctx, fz_infinite_rect);
+    fz_device *device = fz_new_list_device(ctx, list);
+    kwpw_begin_time_limit(&cookie, -1);
+    fz_try(ctx) fz_run_page(ctx, page, device, fz_identity, &cookie);
+    fz_catch(ctx) { }
+    EXPECT_TRUE(kwpw_end_time_limit());
+    EXPECT_EQ(cookie.abort, 1);
+    fz_drop_device(ctx, device);
+    fz_drop_display_list(ctx, list);
+    fz_drop_page(ctx, page);
+    fz_drop_document(ctx, doc);
+    fz_drop_context(ctx);
 }

@@ -156,6 +156,79 @@ TEST_F(Fonts, AreSavedAsSmallPartsThatLookTheSame)
     ops->close_document(doc);
 }
 
+// A heading in the bold style of the text's font keeps all its letters in one font.
+TEST_F(Fonts, AreSavedWithTheCharactersOfEveryStyle)
+{
+    const auto text = [](const char *attributes, const char *letters) {
+        return std::string("<ofd:TextObject ID=\"9\" Boundary=\"10 10 90 20\" Font=\"3\" Size=\"9\" ")
+            + attributes + "><ofd:TextCode X=\"0\" Y=\"9\">" + letters + "</ofd:TextCode></ofd:TextObject>";
+    };
+    const std::string heading = text("Weight=\"700\"", "标"), target = testFolder() + "/styles.ofd";
+    for (const std::string &page : { heading, text("", "公") + heading }) {
+        PackageBuilder builder;
+        builder.commonData = "<ofd:PublicRes>PublicRes.xml</ofd:PublicRes>";
+        builder.page(page).part("Doc_0/PublicRes.xml", resources);
+        kwpw_document *doc = open(builder.file("styles-before.ofd"));
+        ASSERT_EQ(ops->document_ofd_embedded_font_saveas(doc, target.c_str()), KWPW_OK);
+        ops->close_document(doc);
+        doc = open(target);
+        const void *data = nullptr;
+        int length = 0;
+        kwpw_font *song = ops->font_get_font(doc);
+        EXPECT_EQ(ops->font_is_system(doc, song), 0);
+        ASSERT_EQ(ops->font_get_data(doc, song, &data, &length), KWPW_OK);
+        hb_blob_t *blob = hb_blob_create(
+            static_cast<const char *>(data), unsigned(length), HB_MEMORY_MODE_READONLY, nullptr, nullptr);
+        hb_face_t *face = hb_face_create(blob, 0);
+        hb_font_t *font = hb_font_create(face);
+        hb_codepoint_t glyph = 0;
+        EXPECT_TRUE(hb_font_get_nominal_glyph(font, 0x6807, &glyph));
+        hb_font_destroy(font);
+        hb_face_destroy(face);
+        hb_blob_destroy(blob);
+        ops->close_document(doc);
+    }
+}
+
+TEST_F(Fonts, TwoOfOneNumberAreOne)
+{
+    PackageBuilder builder;
+    builder.commonData = "<ofd:PublicRes>PublicRes.xml</ofd:PublicRes>";
+    builder.page(textPage())
+        .part("Doc_0/PublicRes.xml",
+            PackageBuilder::root("Res")
+                + "<ofd:Fonts><ofd:Font ID=\"3\" FontName=\"宋体\"/><ofd:Font ID=\"4\" FontName=\"黑体\"/>"
+                  "<ofd:Font ID=\"3\" FontName=\"楷体\"/></ofd:Fonts></ofd:Res>");
+    kwpw_document *doc = open(builder.file("doubled-fonts.ofd"));
+    EXPECT_EQ(ops->font_get_font_count(doc), 2);
+    int count = 0;
+    for (kwpw_font *font = ops->font_get_font(doc); font && count < 9; font = ops->font_next(doc, font))
+        ++count;
+    EXPECT_EQ(count, 2);
+    ops->close_document(doc);
+}
+
+TEST_F(Fonts, OfAPdfAreListedWithItsTitle)
+{
+    const std::string name = writeFile("fonts.pdf",
+        "%PDF-1.4\n1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj\n"
+        "2 0 obj<</Type/Pages/Count 1/Kids[3 0 R]/Resources<</Font<</F 4 0 R/G 4 0 R>>>>>>endobj\n"
+        "3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]>>endobj\n"
+        "4 0 obj<</Type/Font/Subtype/Type1/BaseFont/ABCDEF+Helvetica>>endobj\n"
+        "5 0 obj<</Title(\xfe\xff\x54\x08\x54\x0c)/CreationDate(D:20240301093000Z)>>endobj\n"
+        "trailer<</Root 1 0 R/Info 5 0 R>>\n");
+    kwpw_document *doc = open(name);
+    EXPECT_STREQ(ops->get_title(doc), "合同");
+    EXPECT_EQ(std::string(ops->get_creation_date(doc)).substr(0, 8), "2024-03-");
+    EXPECT_EQ(ops->get_author(doc), nullptr);
+    kwpw_font *font = ops->font_get_font(doc);
+    ASSERT_NE(font, nullptr);
+    EXPECT_STREQ(ops->font_get_family(doc, font), "Helvetica");
+    EXPECT_EQ(ops->font_next(doc, font), nullptr);
+    EXPECT_EQ(ops->font_get_font_count(doc), 1);
+    ops->close_document(doc);
+}
+
 TEST_F(Fonts, OfAPackageShowGlyphsByNumberWithoutACharacterMap)
 {
     const std::string sans = sansFile(), blank = picture(embedded(sans, "3 3 3 3"));

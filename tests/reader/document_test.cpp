@@ -38,6 +38,8 @@
 #include "ui/window/IKWFramesManager.h"
 #include "ui/window/IKWMainWindow.h"
 #include "ui/window/KWFindDialog.h"
+#include "ui/window/KWFixedChildFrame.h"
+#include "ui/window/KWTextFeature.h"
 
 class DocumentWindow : public testing::Test {
 protected:
@@ -237,6 +239,27 @@ TEST_F(DocumentWindow, commandsAnswerByTheirTable)
     const QVariant place = frame->invoke("GetTextPosition", { 1, "page", false, 1, false });
     EXPECT_TRUE(place.toString().startsWith("Page:1,X:")) << place.toString().toStdString();
     EXPECT_EQ(frame->invoke("GetTextPosition", { 1, "page", false, 1, false }), place) << "asked again";
+}
+
+TEST_F(DocumentWindow, aWindowsOwnFeatureTakesThePlaceOfTheSharedOne)
+{
+    class OwnText : public KWTextFeature {
+    public:
+        using KWTextFeature::KWTextFeature;
+        KWCommandTable commands() override
+        {
+            KWCommandTable table = KWTextFeature::commands();
+            replaceRows(table, { { "ContentText", command([] { return QString("own"); }) } });
+            return table;
+        }
+    };
+    auto *frame = qobject_cast<KWFixedChildFrame *>(openPages(2));
+    auto *own = new OwnText(frame);
+    frame->addFeature(own);
+    EXPECT_EQ(frame->feature<KWTextFeature>(), own);
+    EXPECT_EQ(frame->invoke("ContentText", {}), "own");
+    EXPECT_EQ(frame->search("page 2", false, false), true);
+    EXPECT_EQ(frame->invoke("getPageCount", {}), 2) << "the other features stay";
 }
 
 TEST_F(DocumentWindow, aPlaceIsToldAndFoundAgain)

@@ -5,6 +5,7 @@
 #include <QFile>
 #include <QLineEdit>
 #include <QSet>
+#include <QTest>
 #include <QToolButton>
 
 #include "ui/ribbon/KWMenuItem.h"
@@ -230,6 +231,60 @@ TEST(Ribbon, ASubclassSkipsAnElementWithAllItHolds)
     EXPECT_FALSE(generator.ribbonBar()->applicationMenu()->findChild<QWidget *>("ribb_menu_print"));
     EXPECT_TRUE(generator.ribbonBar()->applicationMenu()->findChild<QWidget *>("ribb_menu_open"));
     EXPECT_TRUE(generator.ribbonBar()->quickAccessBar()->findChild<QWidget *>("quick_access_open"));
+}
+
+TEST(Ribbon, ShortOfRoomTextsGoBeforeButtons)
+{
+    Fixture ribbon(read("ribbon_ofd_all.xml"));
+    KWRibbonBar *bar = ribbon.generator.ribbonBar();
+    const KWRibbonControl *last = ribbon.control("ribb_btn_fullscreen");
+    const auto *single = qobject_cast<QToolButton *>(ribbon.control("ribb_btn_page_single")->widget());
+    const auto end = [&] { return last->mapTo(bar, last->rect().bottomRight()).x(); };
+    const auto resize = [&](int width) {
+        bar->resize(width, bar->height());
+        QCoreApplication::processEvents();
+    };
+    ribbon.owner.show();
+    resize(2000);
+    const int needed = end();
+    EXPECT_EQ(single->toolButtonStyle(), Qt::ToolButtonTextBesideIcon);
+    resize(needed - 100);
+    EXPECT_LT(end(), needed - 100);
+    EXPECT_EQ(single->toolButtonStyle(), Qt::ToolButtonIconOnly);
+    resize(2000);
+    EXPECT_EQ(end(), needed);
+    EXPECT_EQ(single->toolButtonStyle(), Qt::ToolButtonTextBesideIcon);
+}
+
+TEST(Ribbon, ArrowKeysLeadThroughTheMenu)
+{
+    Fixture ribbon(read("ribbon_ofd_all.xml"));
+    ribbon.owner.show();
+    QWidget *menu = ribbon.generator.ribbonBar()->applicationMenu();
+    menu->show();
+    menu->setFocus();
+    menu->findChild<QWidget *>("ribb_menu_close")->setEnabled(false);
+    const struct {
+        Qt::Key key;
+        const char *reached;
+    } steps[] = {
+        { Qt::Key_Down, "ribb_menu_popup_new" },
+        { Qt::Key_Right, "ribb_menu_popup_new_blankfile" },
+        { Qt::Key_Down, "ribb_menu_popup_new_fromfile" },
+        { Qt::Key_Left, "ribb_menu_popup_new" },
+        { Qt::Key_Down, "ribb_menu_open" },
+        { Qt::Key_Down, "ribb_menu_popup_open" },
+        { Qt::Key_Down, "ribb_menu_save" }, // not the one that is disabled
+        { Qt::Key_Up, "ribb_menu_popup_open" },
+        { Qt::Key_Up, "ribb_menu_open" },
+        { Qt::Key_Up, "ribb_menu_popup_new" },
+        { Qt::Key_Up, "ribb_menu_exit" },
+    };
+    for (const auto &step : steps) {
+        QTest::keyClick(menu->focusWidget() ? menu->focusWidget() : menu, step.key);
+        ASSERT_TRUE(menu->focusWidget());
+        EXPECT_EQ(menu->focusWidget()->objectName(), step.reached);
+    }
 }
 
 TEST(Ribbon, ADefinitionThatCannotBeReadLeavesNoBar)

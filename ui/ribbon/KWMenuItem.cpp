@@ -65,8 +65,8 @@ void KWMenuItem::keyPressEvent(QKeyEvent *event)
 {
     if (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter)
         click();
-    else if (event->key() == Qt::Key_Left || event->key() == Qt::Key_Right)
-        event->ignore(); // the menu's: between its entries and the pane
+    else if (event->key() >= Qt::Key_Left && event->key() <= Qt::Key_Down)
+        event->ignore(); // the menu's, which knows the way
     else
         QAbstractButton::keyPressEvent(event);
 }

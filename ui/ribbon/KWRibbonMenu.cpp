@@ -64,6 +64,7 @@ QWidget *KWRibbonMenu::addPopup(KWMenuItem *item)
 // A moment late, so that the mouse may cross other entries on its way into a pane.
 void KWRibbonMenu::showPaneOf(KWMenuItem *item, QWidget *pane)
 {
+    m_paneOf.insert(item, pane);
     connect(item, &KWMenuItem::entered, this, [=] {
         QTimer::singleShot(150, item, [=] {
             if (item->underMouse() || item->hasFocus())
@@ -143,18 +144,19 @@ bool KWRibbonMenu::eventFilter(QObject *watched, QEvent *event)
 
 void KWRibbonMenu::keyPressEvent(QKeyEvent *event)
 {
-    const bool inPane = m_panes->isAncestorOf(focusWidget());
-    if (event->key() == Qt::Key_Down) {
-        focusNextChild();
-    } else if (event->key() == Qt::Key_Up) {
-        focusPreviousChild();
+    QWidget *focus = focusWidget();
+    const bool inPane = m_panes->isAncestorOf(focus);
+    if (event->key() == Qt::Key_Down || event->key() == Qt::Key_Up) {
+        step(inPane ? m_panes->currentWidget() : this, event->key() == Qt::Key_Down ? 1 : -1);
     } else if (event->key() == Qt::Key_Right && !inPane) {
-        m_entry = focusWidget();
-        const QList<QWidget *> choices = m_panes->currentWidget()->findChildren<QWidget *>();
-        const auto takesFocus = [](const QWidget *choice) { return choice->focusPolicy() & Qt::TabFocus; };
-        const auto first = std::find_if(choices.begin(), choices.end(), takesFocus);
-        if (first != choices.end())
-            (*first)->setFocus();
+        m_entry = focus;
+        m_panes->setCurrentWidget(m_paneOf.value(focus, m_start));
+        if (m_recent && m_panes->currentWidget() == m_start) {
+            m_recent->setFocus();
+            m_recent->setCurrentRow(qMax(0, m_recent->currentRow()));
+        } else {
+            step(m_panes->currentWidget(), 1);
+        }
     } else if (event->key() == Qt::Key_Left && inPane && m_entry) {
         m_entry->setFocus();
     } else if (KWMenuItem *item = itemOfLetter(event->text())) {
@@ -162,6 +164,21 @@ void KWRibbonMenu::keyPressEvent(QKeyEvent *event)
     } else {
         QFrame::keyPressEvent(event); // Escape closes a popup
     }
+}
+
+// To the next entry of the column that can be chosen, and round.
+void KWRibbonMenu::step(QWidget *column, int by)
+{
+    QList<KWMenuItem *> entries = column->findChildren<KWMenuItem *>(QString(), Qt::FindDirectChildrenOnly);
+    for (int i = entries.size() - 1; i >= 0; --i) {
+        if (!entries[i]->isEnabled() || entries[i]->isHidden())
+            entries.removeAt(i);
+    }
+    if (entries.isEmpty())
+        return;
+    const int now = entries.indexOf(qobject_cast<KWMenuItem *>(focusWidget()));
+    const int next = now < 0 ? (by > 0 ? 0 : entries.size() - 1) : now + by;
+    entries[(next + entries.size()) % entries.size()]->setFocus();
 }
 
 // Captions name their letter: "打开(O)".

@@ -4,6 +4,7 @@
 #define UI_RIBBON_KWRIBBONMENU_H
 
 #include <QFrame>
+#include <QHash>
 #include <QPointer>
 
 class KWMenuItem;
@@ -31,13 +32,15 @@ protected:
 private:
     void showPaneOf(KWMenuItem *item, QWidget *pane);
     void fillRecentFiles();
+    void step(QWidget *column, int by);
     KWMenuItem *itemOfLetter(const QString &letter) const;
 
     QVBoxLayout *m_items;
     QStackedWidget *m_panes;
     QListWidget *m_recent = nullptr;
-    QWidget *m_start;          // the pane that shows first
-    QPointer<QWidget> m_entry; // from which the keyboard went into the pane
+    QWidget *m_start;                     // the pane that shows first
+    QPointer<QWidget> m_entry;            // from which the keyboard went into the pane
+    QHash<QWidget *, QWidget *> m_paneOf; // that an entry shows
 };
 
 #endif

@@ -64,6 +64,29 @@ void KWRibbonBox::arrange()
         entry.first->widget()->setFixedHeight(dpiScaled(tight ? 22 : 24));
 }
 
+// Layouts learn of it at once, up to the page's content.
+void KWRibbonBox::setCompact(bool on)
+{
+    const Qt::ToolButtonStyle before = on ? Qt::ToolButtonTextBesideIcon : Qt::ToolButtonIconOnly;
+    const char *mark = "compact"; // some buttons never show a text
+    for (const auto &entry : qAsConst(m_controls)) {
+        auto *button = qobject_cast<QToolButton *>(entry.first->widget());
+        if (!button || button->toolButtonStyle() != before || button->property(mark).toBool() == on)
+            continue;
+        if (on && button->icon().isNull())
+            continue;
+        button->setProperty(mark, on);
+        button->setToolButtonStyle(on ? Qt::ToolButtonIconOnly : Qt::ToolButtonTextBesideIcon);
+        entry.first->layout()->activate();
+    }
+    for (QWidget *part = this; part && !qobject_cast<KWRibbonPage *>(part); part = part->parentWidget()) {
+        if (part->layout()) {
+            part->layout()->invalidate();
+            part->layout()->activate();
+        }
+    }
+}
+
 KWRibbonGroup::KWRibbonGroup(const QString &text, QWidget *parent)
     : QFrame(parent)
     , m_row(new QHBoxLayout)
@@ -153,11 +176,26 @@ KWRibbonGroup *KWRibbonPage::addGroup(const QString &text)
 bool KWRibbonPage::event(QEvent *event)
 {
     if (event->type() == QEvent::Show)
-        scrollBy(0);
+        fit();
     return QWidget::event(event);
 }
 
-void KWRibbonPage::resizeEvent(QResizeEvent *) { scrollBy(0); }
+void KWRibbonPage::resizeEvent(QResizeEvent *) { fit(); }
+
+void KWRibbonPage::fit()
+{
+    if (m_fitting) // the content tells of each step
+        return;
+    m_fitting = true;
+    const QList<KWRibbonBox *> boxes = m_content->findChildren<KWRibbonBox *>();
+    for (KWRibbonBox *box : boxes)
+        box->setCompact(false);
+    for (auto box = boxes.rbegin(); box != boxes.rend() && m_content->sizeHint().width() > width(); ++box)
+        (*box)->setCompact(true);
+    m_content->adjustSize();
+    m_fitting = false;
+    scrollBy(0);
+}
 
 void KWRibbonPage::wheelEvent(QWheelEvent *event)
 {
@@ -168,7 +206,7 @@ void KWRibbonPage::wheelEvent(QWheelEvent *event)
 bool KWRibbonPage::eventFilter(QObject *watched, QEvent *event)
 {
     if (event->type() == QEvent::Resize)
-        scrollBy(0);
+        fit();
     return QWidget::eventFilter(watched, event);
 }
 

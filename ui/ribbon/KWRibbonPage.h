@@ -23,6 +23,7 @@ public:
     explicit KWRibbonBox(int columns, QWidget *parent = nullptr); // 0: as many as the widest control takes
 
     void addControl(KWRibbonControl *control, const KWRibbonPlace &place);
+    void setCompact(bool on); // buttons show their pictures alone, and their texts as tips
 
 signals:
     void shownChanged(); // of one of the controls
@@ -55,7 +56,8 @@ private:
     KWRibbonBox *m_open = nullptr;
 };
 
-// The groups of one tab; what does not fit is reached with arrows at the ends or the wheel.
+// The groups of one tab. Where room is short the boxes become compact, the last one first; what still does
+// not fit is reached with arrows at the ends or the wheel.
 class KWRibbonPage : public QWidget {
     Q_OBJECT
 public:
@@ -70,8 +72,10 @@ protected:
     bool eventFilter(QObject *watched, QEvent *event) override;
 
 private:
+    void fit();
     void scrollBy(int pixels);
 
+    bool m_fitting = false;
     QWidget *m_content;
     QToolButton *m_left;
     QToolButton *m_right;

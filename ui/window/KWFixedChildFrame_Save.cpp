@@ -232,14 +232,5 @@ void KWFixedChildFrame::onSaveAsFile()
         tellSaveError(dialog->fileName());
 }
 
-void KWFixedChildFrame::on_appmenu_save_clicked()
-{
-    if (m_saveRight && setting("SaveEnable").toBool())
-        saveForUser();
-}
-
-void KWFixedChildFrame::on_appmenu_saveas_clicked()
-{
-    if (m_saveRight && setting("SaveEnable").toBool() && setting("SaveAsEnble").toBool())
-        saveFileAs(QString());
-}
+void KWFixedChildFrame::on_appmenu_save_clicked() { saveForUser(); }
+void KWFixedChildFrame::on_appmenu_saveas_clicked() { saveFileAs(QString()); }

@@ -26,17 +26,6 @@ ofd_entry *readForms(fz_context *ctx, ofd_document *doc)
     return doc && doc->active ? ofd_read_entry_push(ctx, doc, nullptr, formsPath(ctx, doc).c_str()) : nullptr;
 }
 
-// The form file that Forms.xml names for the page, or "".
-std::string formFileOf(fz_context *ctx, ofd_document *doc, int page_id)
-{
-    ofd_entry *forms = readForms(ctx, doc);
-    ofd_xml *page = forms ? ofd_find_listed_page(forms->xml, page_id) : nullptr;
-    const char *location = fz_xml_get_text(fz_xml_find_down(page, "FileLoc"));
-    const std::string path = location ? ofd_part_path(ctx, doc, doc->active->folder, location) : "";
-    ofd_drop_entry(ctx, forms);
-    return path;
-}
-
 // The folder of the page's template, "QuorelTPLS/QuorelTPL_3/", made when the page has none. "" on failure.
 std::string makeTemplate(fz_context *ctx, ofd_document *doc, fixpage *fix)
 {
@@ -119,6 +108,16 @@ void writeField(fz_context *ctx, ofd_xml *page, ofd_xml *field)
 
 } // namespace
 
+std::string ofd_form_file(fz_context *ctx, ofd_document *doc, int page_id)
+{
+    ofd_entry *forms = readForms(ctx, doc);
+    ofd_xml *page = forms ? ofd_find_listed_page(forms->xml, page_id) : nullptr;
+    const char *location = fz_xml_get_text(fz_xml_find_down(page, "FileLoc"));
+    const std::string path = location ? ofd_part_path(ctx, doc, doc->active->folder, location) : "";
+    ofd_drop_entry(ctx, forms);
+    return path;
+}
+
 bool ofd_has_forms(fz_context *ctx, ofd_document *doc)
 {
     ofd_entry *forms = readForms(ctx, doc);
@@ -126,6 +125,13 @@ bool ofd_has_forms(fz_context *ctx, ofd_document *doc)
     const bool ours = who && !strcmp(who, maintainer);
     ofd_drop_entry(ctx, forms);
     return ours;
+}
+
+int ofd_form_kind(fz_context *ctx, ofd_document *doc)
+{
+    if (!ofd_has_forms(ctx, doc))
+        return 0;
+    return ofd_has_part(ctx, doc, doc->active->folder + "data.xml") ? 2 : 3;
 }
 
 int ofd_prepare_forms(fz_context *ctx, ofd_document *doc)
@@ -152,7 +158,7 @@ kwpw_template *ofd_open_form(fz_context *ctx, ofd_document *doc, int page)
     fixpage *fix = ofd_find_page(doc, page);
     if (!fix)
         return nullptr;
-    std::string file = formFileOf(ctx, doc, fix->id);
+    std::string file = ofd_form_file(ctx, doc, fix->id);
     if (file.empty()) {
         const std::string folder = makeTemplate(ctx, doc, fix);
         if (folder.empty())
@@ -234,7 +240,7 @@ fz_buffer *ofd_form_data_text(fz_context *ctx, ofd_document *doc)
     ofd_xml *data = fz_xml_new_element(ctx, nullptr, "QuorelOfdDesigner", nullptr);
     for (ofd_xml *page = fz_xml_find_down(forms->xml, "Page"); page; page = fz_xml_find_next(page, "Page")) {
         const int id = ofd_int_attribute(page, "PageID", 0);
-        ofd_entry *form = ofd_read_entry(ctx, doc, formFileOf(ctx, doc, id).c_str());
+        ofd_entry *form = ofd_read_entry(ctx, doc, ofd_form_file(ctx, doc, id).c_str());
         ofd_xml *filled = fz_xml_append_child(ctx, data, "Page",
             fz_xml_new_attribute_list(ctx, 2, "order", "1", "pageID", std::to_string(id).c_str()));
         for (ofd_xml *field = form ? fz_xml_down(form->xml) : nullptr; field; field = fz_xml_next(field))

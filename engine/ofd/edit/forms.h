@@ -7,6 +7,10 @@
 
 bool ofd_has_forms(fz_context *ctx, ofd_document *doc);
 int ofd_prepare_forms(fz_context *ctx, ofd_document *doc); // makes Forms.xml when missing
+// 0 for a package without forms, else 2 when they hold form data and 3 when they are a template.
+int ofd_form_kind(fz_context *ctx, ofd_document *doc);
+// The form file of the page with that ID, or "".
+std::string ofd_form_file(fz_context *ctx, ofd_document *doc, int page_id);
 
 struct kwpw_field {
     ofd_xml *element; // of the form file

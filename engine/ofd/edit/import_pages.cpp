@@ -1,5 +1,6 @@
 #include "engine/ofd/edit/import_pages.h"
 
+#include "engine/ofd/edit/history.h"
 #include "engine/ofd/edit/page_ops.h"
 #include "engine/ofd/read/custom_data.h"
 #include "engine/ofd/read/document_xml.h"
@@ -124,16 +125,12 @@ public:
     {
         if (const int code = commitShared())
             return code;
-        int done = 0, code = 0;
-        for (Tree &tree : pages) {
-            code = ofd_add_page(ctx, doc, tree.root, tree.annots, tree.id, position + done);
+        int code = 0;
+        for (size_t i = 0; i < pages.size() && !code; ++i) {
+            Tree &tree = pages[i];
+            code = ofd_add_page(ctx, doc, tree.root, tree.annots, tree.id, position + int(i));
             tree.root = tree.annots = nullptr;
-            if (code)
-                break;
-            ++done;
         }
-        for (; code && done > 0; --done)
-            ofd_delete_page(ctx, doc, position);
         return code;
     }
 
@@ -205,13 +202,7 @@ private:
     }
 
     // A page may have had its size from the other document.
-    void writeBoxes(ofd_xml *root) const
-    {
-        ofd_xml *area = ofd_ensure_element(ctx, root, "Area");
-        if (!fz_xml_find_down(area, "PhysicalBox"))
-            ofd_set_child_text(
-                ctx, area, "PhysicalBox", ofd_box_text(page->fix->boxes[BOX_PHYSICAL]).c_str());
-    }
+    void writeBoxes(ofd_xml *root) const { ofd_ensure_page_area(ctx, root, page->fix->boxes[BOX_PHYSICAL]); }
 
     // Gives the subtree new IDs and has its references name what was copied.
     void adapt(ofd_xml *node)
@@ -264,7 +255,7 @@ private:
     // has.
     int takeResource(const char *list, const char *id)
     {
-        const ofd_res found = ofd_find_res(ctx, source, page, list, id);
+        const ofd_res found = ofd_look_up_res(ctx, source, page, list, id);
         const auto known = resourceIds.find(found.element);
         if (found.element && known != resourceIds.end())
             return known->second;
@@ -368,7 +359,7 @@ private:
             ofd_reload_page_paths(ctx, fix->loaded);
     }
 
-    // Resources, files and templates. A failure leaves parts that nothing names.
+    // Resources, files and templates.
     int commitShared()
     {
         const ofd_document_part document(ctx, doc);
@@ -424,6 +415,7 @@ int ofd_import_pages(fz_context *ctx, ofd_document *doc, ofd_document *source, c
         if (!ofd_find_page(source, number))
             return OFD_ERROR_ARGUMENT;
     }
+    ofd_check_unit_ids(ctx, doc);
     Import import(ctx, doc, source);
     for (const int number : pages)
         import.expect(number);
@@ -432,8 +424,10 @@ int ofd_import_pages(fz_context *ctx, ofd_document *doc, ofd_document *source, c
             return OFD_ERROR_RESOURCE;
     }
     position = std::max(1, std::min(position, int(doc->pages.size()) + 1));
+    ofd_snapshot *before = ofd_begin_snapshot(ctx, doc);
     const int code = flags & IMPORT_COMBINE ? import.combine(position) : import.commit(position);
     if (!code && flags & IMPORT_TAGS)
         import.addTags();
+    ofd_end_snapshot(ctx, doc, before, code != 0);
     return code;
 }

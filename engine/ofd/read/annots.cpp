@@ -169,6 +169,12 @@ void ofd_drop_annot(fz_context *ctx, ofd_annot *annot)
     delete annot;
 }
 
+static void numberAnnots(ofd_page *page)
+{
+    for (size_t i = 0; i < page->annots.size(); ++i)
+        page->annots[i]->place = i;
+}
+
 void ofd_load_page_annots(fz_context *ctx, ofd_page *page)
 {
     ofd_drop_page_annots(ctx, page);
@@ -179,6 +185,7 @@ void ofd_load_page_annots(fz_context *ctx, ofd_page *page)
     for (ofd_xml *node = entry ? fz_xml_down(entry->xml) : nullptr; node; node = fz_xml_next(node))
         if (fz_xml_tag(node))
             page->annots.push_back(ofd_load_annot(ctx, page, node));
+    numberAnnots(page);
     ofd_drop_entry(ctx, entry);
 }
 
@@ -194,11 +201,13 @@ ofd_entry *ofd_annot_read_entry(fz_context *ctx, ofd_annot *annot)
     return ofd_read_entry_push(ctx, annot->page->doc, annot->page, annot->page->annotation_path.c_str());
 }
 
-int ofd_annot_index(const ofd_annot *annot)
+int ofd_annot_index(ofd_annot *annot)
 {
     const auto &all = annot->page->annots;
-    const auto it = std::find(all.begin(), all.end(), annot);
-    return it == all.end() ? -1 : int(it - all.begin());
+    const auto isThere = [&] { return annot->place < all.size() && all[annot->place] == annot; };
+    if (!isThere())
+        numberAnnots(annot->page);
+    return isThere() ? int(annot->place) : -1;
 }
 
 // ---- places ----

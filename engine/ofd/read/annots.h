@@ -50,6 +50,7 @@ enum ofd_annot_kind {
 // One Annot element of the page's annotation file.
 struct ofd_annot {
     ofd_page *page = nullptr; // not kept: it owns the annotation
+    size_t place = 0;         // in the page's list when last looked for
     int id = 0;
     bool visible = true, print = true, read_only = true; // as the element says
     bool hidden = false;                                 // for the time being; never saved
@@ -83,7 +84,7 @@ ofd_annot *ofd_page_annot_at_point(fz_context *ctx, ofd_page *page, float x, flo
 bool ofd_annot_contains_point(fz_context *ctx, ofd_annot *annot, float x, float y);
 
 // Place in the page's list, -1 when it is not there.
-int ofd_annot_index(const ofd_annot *annot);
+int ofd_annot_index(ofd_annot *annot);
 
 // Texts belong to the element; null when missing.
 const char *ofd_annot_get_parameter(const ofd_annot *annot, const char *name);

@@ -5,6 +5,7 @@
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
 
+#include <algorithm>
 #include <cstring>
 #include <strings.h>
 
@@ -71,9 +72,8 @@ void ofd_parse_ofd_xml(fz_context *ctx, ofd_document *doc, ofd_xml *root)
         ofd_throw(ctx, OFD_ERROR_NO_NODE, "OFD.xml miss required node: ofd:DocBody");
     ofd_xml *node = fz_xml_find_down(root, "DocBody");
     for (; node && doc->bodies.size() < mostBodies; node = fz_xml_find_next(node, "DocBody")) {
-        const char *fault = addBody(ctx, doc, node);
-        if (fault)
-            ofd_throw(ctx, OFD_ERROR_NO_NODE, "%s", fault);
+        if (const char *fault = addBody(ctx, doc, node))
+            fz_warn(ctx, "[ofd_parse_ofd_xml] a document is left out: %s", fault);
     }
     if (!doc->active && !doc->bodies.empty())
         doc->active = doc->bodies.front();
@@ -86,13 +86,18 @@ static void readVersionRoot(fz_context *ctx, ofd_document *doc, ofd_version *ver
     ofd_entry *entry = ofd_read_entry(ctx, doc, path.c_str());
     ofd_xml *root = entry ? fz_xml_find_down(entry->xml, "DocRoot") : nullptr;
     const char *location = fz_xml_get_text(root);
+    // It is said from the package's root, but some programs mean the folder of the version file.
     if (location && *location)
-        version->doc_root = ofd_part_path(ctx, doc, "/", location);
-    else
+        for (const std::string &folder : { std::string("/"), ofd_path_folder(path) }) {
+            const std::string named = ofd_part_path(ctx, doc, folder, location);
+            if (version->doc_root.empty() && ofd_has_part(ctx, doc, named))
+                version->doc_root = named;
+        }
+    if (version->doc_root.empty())
         fz_warn(ctx, "[ofd_parse_version_xml] %s",
             !entry      ? "failed to read the version file"
                 : !root ? "not found DocRoot node"
-                        : "DocRoot node has no text");
+                        : "DocRoot names no part");
     ofd_drop_entry(ctx, entry);
 }
 
@@ -117,7 +122,9 @@ static void forgetActivated(fz_context *ctx, ofd_document *doc)
     doc->background_templates.clear();
     doc->foreground_templates.clear();
     doc->tag_index.clear();
-    doc->unit_ids_checked = false;
+    doc->deleted_media.clear();
+    doc->deleted_resources.clear();
+    doc->unit_ids_checked = doc->all_ids_checked = false;
     ofd_drop_signatures(ctx, doc);
     ofd_drop_resources(ctx, doc);
     ofd_drop_font_list(ctx, doc);
@@ -162,6 +169,43 @@ static void activate(fz_context *ctx, ofd_document *doc, pagewell *body)
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
+void ofd_read_body_again(fz_context *ctx, ofd_document *doc)
+{
+    const int highest = doc->max_unit_id;
+    std::vector<fixpage *> before;
+    before.swap(doc->pages);
+    fz_try(ctx) activate(ctx, doc, doc->active);
+    fz_catch(ctx) fz_warn(ctx, "the document cannot be read again: %s", fz_caught_message(ctx));
+    doc->max_unit_id = std::max(doc->max_unit_id, highest); // an ID is given once
+    for (fixpage *&page : doc->pages) {
+        const auto same = [&](const fixpage *old) {
+            return old && old->id == page->id && old->path == page->path;
+        };
+        const auto found = std::find_if(before.begin(), before.end(), same);
+        if (found == before.end())
+            continue;
+        (*found)->number = page->number;
+        ofd_drop_fixpage(page);
+        page = *found;
+        *found = nullptr;
+    }
+    for (fixpage *gone : before) {
+        if (gone && gone->loaded)
+            gone->loaded->super.number = -1;
+        if (gone)
+            ofd_drop_fixpage(gone);
+    }
+    for (fixpage *page : doc->pages) {
+        ofd_refresh_page(ctx, doc, page);
+        if (!page->loaded)
+            continue;
+        page->loaded->super.number = page->number - 1;
+        ofd_drop_page_objects(page->loaded);
+        ofd_drop_page_actions(ctx, page->loaded);
+        ofd_reload_page_paths(ctx, page->loaded);
+    }
+}
+
 void ofd_parse(fz_context *ctx, ofd_document *doc)
 {
     if (doc->bodies.empty())
@@ -179,16 +223,19 @@ void ofd_parse(fz_context *ctx, ofd_document *doc)
     }
 }
 
-ofd_xml *ofd_get_doc_body(fz_context *ctx, ofd_document *doc, ofd_xml *root)
+static ofd_xml *elementOf(fz_context *ctx, ofd_document *doc, ofd_xml *root, const pagewell *body)
 {
-    if (!doc || !doc->active)
-        return nullptr;
     for (ofd_xml *node = fz_xml_find_down(root, "DocBody"); node; node = fz_xml_find_next(node, "DocBody")) {
         const char *location = fz_xml_get_text(fz_xml_find_down(node, "DocRoot"));
-        if (location && ofd_part_path(ctx, doc, "/", location) == doc->active->named_root)
+        if (location && ofd_part_path(ctx, doc, "/", location) == body->named_root)
             return node;
     }
     return nullptr;
+}
+
+ofd_xml *ofd_get_doc_body(fz_context *ctx, ofd_document *doc, ofd_xml *root)
+{
+    return doc && doc->active ? elementOf(ctx, doc, root, doc->active) : nullptr;
 }
 
 int ofd_count_doc_bodies(ofd_document *doc) { return doc ? int(doc->bodies.size()) : 0; }
@@ -258,10 +305,9 @@ int set_active_version(ofd_document *doc, int index, int version)
 
 char *get_multi_doc_title(fz_context *ctx, ofd_document *doc, int index)
 {
-    ofd_entry *entry = doc && index >= 0 ? ofd_read_entry(ctx, doc, "/OFD.xml") : nullptr;
-    ofd_xml *node = entry ? fz_xml_find_down(entry->xml, "DocBody") : nullptr;
-    for (; node && index > 0; --index)
-        node = fz_xml_find_next(node, "DocBody");
+    const pagewell *body = bodyAt(doc, index);
+    ofd_entry *entry = body ? ofd_read_entry(ctx, doc, "/OFD.xml") : nullptr;
+    ofd_xml *node = entry ? elementOf(ctx, doc, entry->xml, body) : nullptr;
     const char *title = fz_xml_get_text(fz_xml_find_down(fz_xml_find_down(node, "DocInfo"), "Title"));
     char *copy = title ? static_cast<char *>(fz_malloc_no_throw(ctx, strlen(title) + 1)) : nullptr;
     if (copy)

@@ -22,4 +22,7 @@ int get_doc_default_version(ofd_document *doc, int index);
 int set_active_version(ofd_document *doc, int index, int version);
 char *get_multi_doc_title(fz_context *ctx, ofd_document *doc, int index); // new text (fz_malloc), or null
 
+// Reads the active body again after its parts were put back. Its pages stay the same records. Never raises.
+void ofd_read_body_again(fz_context *ctx, ofd_document *doc);
+
 #endif

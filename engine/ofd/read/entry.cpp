@@ -115,6 +115,8 @@ static ofd_entry *put(
     fz_context *ctx, ofd_document *doc, ofd_page *page, const char *path, ofd_xml *xml, fz_buffer *bytes)
 {
     const std::string name = normalized(path);
+    if (doc->recording)
+        ofd_record_part(ctx, doc, name);
     const int state = ofd_has_archive_entry(ctx, doc, path) ? ENTRY_CHANGED : ENTRY_ADDED;
     ofd_entry *entry = ofd_lookup_entry(doc, path);
     if (entry) { // others may hold it, so it gets the new content
@@ -150,6 +152,8 @@ ofd_entry *ofd_read_entry_push(fz_context *ctx, ofd_document *doc, ofd_page *pag
     ofd_entry *entry = ofd_read_entry(ctx, doc, path);
     if (!entry)
         return nullptr;
+    if (doc->recording)
+        ofd_record_part(ctx, doc, entry->path);
     if (!entry->cached)
         cache(doc, entry);
     hold(page, entry);
@@ -203,6 +207,8 @@ ofd_entry *ofd_add_signed_xml(fz_context *ctx, ofd_document *doc, const char *pa
 
 void ofd_delete_entry(fz_context *ctx, ofd_document *doc, const char *path)
 {
+    if (doc && doc->recording)
+        ofd_record_part(ctx, doc, normalized(path));
     ofd_entry *entry = ofd_lookup_entry(doc, path);
     if (!entry) {
         if (!ofd_has_archive_entry(ctx, doc, path))
@@ -218,6 +224,8 @@ int ofd_set_entry_state(ofd_entry *entry, int state)
 {
     if (entry && !(entry->state == ENTRY_ADDED && state == ENTRY_CHANGED && !entry->stored))
         entry->state = state;
+    if (entry)
+        entry->resources.clear();
     return state;
 }
 

@@ -86,6 +86,14 @@ int ofd_get_page_box(fz_context *ctx, ofd_document *doc, int kind, int number, o
     return code;
 }
 
+ofd_xml *ofd_ensure_page_area(fz_context *ctx, ofd_xml *page, const ofd_box &physical)
+{
+    ofd_xml *area = ofd_ensure_element(ctx, page, "Area");
+    if (!fz_xml_find_down(area, "PhysicalBox"))
+        ofd_set_child_text(ctx, area, "PhysicalBox", ofd_box_text(physical).c_str());
+    return area;
+}
+
 int ofd_write_page_area(fz_context *ctx, ofd_document *doc, int kind, int number, const ofd_box &box)
 {
     if (!doc || !doc->active || kind < BOX_PHYSICAL || kind > BOX_CONTENT)
@@ -101,7 +109,7 @@ int ofd_write_page_area(fz_context *ctx, ofd_document *doc, int kind, int number
     int code = entry && entry->xml ? 0 : int(OFD_ERROR_NO_PART);
     if (!code) {
         ofd_xml *area = fix
-            ? ofd_ensure_element(ctx, entry->xml, "Area")
+            ? ofd_ensure_page_area(ctx, entry->xml, previous)
             : ofd_ensure_element(ctx, ofd_ensure_element(ctx, entry->xml, "CommonData"), "PageArea");
         bool written = kind != BOX_PHYSICAL || fz_xml_find_down(area, "BleedBox")
             || ofd_set_child_text(ctx, area, "BleedBox", ofd_box_text(previous).c_str());
@@ -140,7 +148,9 @@ int ofd_set_page_rotation(fz_context *ctx, ofd_document *doc, int number, float 
     if (entry && entry->xml) {
         char text[32];
         snprintf(text, sizeof text, "%f", double(degrees));
-        if (ofd_set_child_text(ctx, ofd_ensure_element(ctx, entry->xml, "Area"), "Rotate", text)) {
+        ofd_box physical;
+        ofd_get_page_box(ctx, doc, BOX_PHYSICAL, number, &physical);
+        if (ofd_set_child_text(ctx, ofd_ensure_page_area(ctx, entry->xml, physical), "Rotate", text)) {
             ofd_set_entry_state(entry, ENTRY_CHANGED);
             code = 0;
         }

@@ -22,6 +22,8 @@ void ofd_read_boxes(ofd_xml *area, ofd_box boxes[4]);
 // An empty box takes the document's default, then the PhysicalBox; the document's takes the first page's.
 // 0, or OFD_ERROR_ARGUMENT for an unknown kind.
 int ofd_get_page_box(fz_context *ctx, ofd_document *doc, int kind, int number, ofd_box *out);
+// The Area element of a page's root. A new one gets the PhysicalBox, without which it would be invalid.
+ofd_xml *ofd_ensure_page_area(fz_context *ctx, ofd_xml *page, const ofd_box &physical);
 // Writes the box into the page's Area, or with a number of 0 or less into the document's PageArea.
 int ofd_write_page_area(fz_context *ctx, ofd_document *doc, int kind, int number, const ofd_box &box);
 

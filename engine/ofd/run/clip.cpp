@@ -27,6 +27,15 @@ void dropArea(fz_context *ctx, Area *area)
     fz_drop_stroke_state(ctx, area->stroke);
 }
 
+// A shape that says neither is a region, whatever the defaults of drawn objects are: its outline alone would
+// hide nearly everything.
+bool isOutline(ofd_xml *shape)
+{
+    const char *fill = fz_xml_att(shape, "Fill");
+    return ofd_is_stroked(shape, false)
+        && (fz_xml_is_tag(shape, "Text") ? ofd_is_false(fill) : !ofd_is_true(fill));
+}
+
 // False for an area without a shape.
 bool readArea(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run_context *run, ofd_xml *element,
     fz_matrix base, Area *area)
@@ -42,10 +51,6 @@ bool readArea(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run_contex
     area->matrix = fz_concat(area->matrix, base);
     area->even_odd = ofd_is_even_odd(shape);
 
-    // A shape that says neither is a region, whatever the defaults of drawn objects are: its outline alone
-    // would hide nearly everything.
-    const char *fill = fz_xml_att(shape, "Fill");
-    const bool outline = ofd_is_stroked(shape, false) && (isText ? ofd_is_false(fill) : !ofd_is_true(fill));
     if (isText) {
         area->path = ofd_text_outline(ctx, doc, page, shape);
     } else {
@@ -54,7 +59,7 @@ bool readArea(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run_contex
             return false;
         area->path = ofd_parse_abbreviated_data(ctx, data, true, nullptr);
     }
-    if (outline) {
+    if (isOutline(shape)) {
         ofd_graphic_unit unit = ofd_state(run)->unit;
         ofd_parse_graphic_unit(ctx, doc, page, shape, &unit);
         area->stroke = ofd_new_stroke_state(ctx, &unit.param, unit.param.line_width, area->path);
@@ -151,6 +156,16 @@ bool pushClip(
 }
 
 } // namespace
+
+bool ofd_is_clipped_to_lines(ofd_xml *object)
+{
+    ofd_xml *clip = fz_xml_find_down(fz_xml_find_down(object, "Clips"), "Clip");
+    for (; clip; clip = fz_xml_find_next(clip, "Clip"))
+        for (ofd_xml *area = fz_xml_find_down(clip, "Area"); area; area = fz_xml_find_next(area, "Area"))
+            if (isOutline(fz_xml_down(area)))
+                return true;
+    return false;
+}
 
 int ofd_push_clips(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run_context *run, ofd_xml *object)
 {

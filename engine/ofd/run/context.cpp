@@ -1,7 +1,9 @@
 #include "engine/ofd/run/context.h"
 
+#include <algorithm>
+
 static const int initialStates = 20;
-static const int nestedBudget = 300000;
+static const int firstBudget = 20000, largestBudget = 300000, budgetPerObject = 50;
 
 ofd_run_context *ofd_new_run_context(
     fz_context *ctx, fz_device *dev, fz_cookie *cookie, fz_matrix page_matrix, const char *usage)
@@ -18,7 +20,8 @@ ofd_run_context *ofd_new_run_context(
     run->usage = usage;
     run->root = page_matrix;
     run->capacity = initialStates;
-    run->budget = nestedBudget;
+    run->budget = firstBudget;
+    run->drawn = new std::unordered_set<ofd_xml *>;
     run->states[0] = ofd_gstate{ page_matrix, page_matrix, fz_empty_rect, FZ_BLEND_NORMAL, {} };
     return run;
 }
@@ -27,6 +30,7 @@ void ofd_drop_run_context(fz_context *ctx, ofd_run_context *run)
 {
     if (!run)
         return;
+    delete run->drawn;
     fz_free(ctx, run->states);
     fz_free(ctx, run);
 }
@@ -50,7 +54,7 @@ void ofd_grestore(fz_context *ctx, ofd_run_context *run)
         fz_warn(ctx, "ofd context param underflow in page or annotation content!");
 }
 
-bool ofd_enter(fz_context *ctx, ofd_run_context *run, ofd_xml *content)
+bool ofd_enter(fz_context *ctx, ofd_run_context *run, ofd_xml *content, bool repeats)
 {
     const int limit = int(sizeof run->nested / sizeof *run->nested);
     for (int i = 0; i < run->depth; ++i) {
@@ -61,11 +65,24 @@ bool ofd_enter(fz_context *ctx, ofd_run_context *run, ofd_xml *content)
     }
     if (run->depth == limit)
         return false;
+    const bool again = !run->drawn->insert(content).second || repeats;
+    run->again[run->depth] = again;
+    run->repeated += again;
     run->nested[run->depth++] = content;
     return true;
 }
 
-void ofd_leave(ofd_run_context *run) { --run->depth; }
+void ofd_leave(ofd_run_context *run) { run->repeated -= run->again[--run->depth]; }
+
+bool ofd_may_draw(ofd_run_context *run, int objects)
+{
+    if (!run->repeated) {
+        run->budget = std::min(run->budget + budgetPerObject, largestBudget);
+        return true;
+    }
+    run->budget -= objects;
+    return run->budget >= 0;
+}
 
 void ofd_pop_clip(fz_context *ctx, ofd_run_context *run)
 {

@@ -7,6 +7,8 @@
 
 #include "engine/ofd/run/graphic_unit.h"
 
+#include <unordered_set>
+
 struct ofd_gstate {
     fz_matrix matrix;   // object space to device, with the object's own CTM
     fz_matrix position; // the same without that CTM: the Boundary's corner is its origin
@@ -24,8 +26,12 @@ struct ofd_run_context {
     ofd_gstate *states;
     int capacity, top;
     ofd_xml *nested[64]; // composite units and pattern cells being drawn
+    bool again[64];      // of each: it was drawn before, or is drawn many times
     int depth;
-    int budget; // objects that nested content may still draw
+    std::unordered_set<ofd_xml *> *drawn; // content that was entered
+    int repeated;                         // how many of `again` are set
+    int budget;                           // objects that repeated content may still draw
+    size_t mesh_points;                   // of the gradients that were drawn
 };
 
 // page_matrix maps the page's millimetres to the device. The first state holds it, with nothing visible.
@@ -38,8 +44,12 @@ void ofd_gsave(fz_context *ctx, ofd_run_context *run);
 void ofd_grestore(fz_context *ctx, ofd_run_context *run);
 
 // Guards what refers to content elsewhere (composite units, patterns, templates) against running in circles.
-// Answers false when the content must be left out; else ofd_leave ends it.
-bool ofd_enter(fz_context *ctx, ofd_run_context *run, ofd_xml *content);
+// Answers false when the content must be left out; else ofd_leave ends it. repeats: it will be drawn many
+// times.
+bool ofd_enter(fz_context *ctx, ofd_run_context *run, ofd_xml *content, bool repeats = false);
+// Counts an object, or one that costs as much as several. False when the page has drawn enough: what stands
+// in the file is always drawn, but what it repeats has a limit that grows with the file.
+bool ofd_may_draw(ofd_run_context *run, int objects = 1);
 void ofd_leave(ofd_run_context *run);
 
 // Pops a clip without ever raising, so that it may stand in fz_always.
@@ -50,6 +60,8 @@ void ofd_push_rect_clip(fz_context *ctx, ofd_run_context *run, fz_rect rect); //
 int ofd_push_boundary_clip(fz_context *ctx, ofd_run_context *run, fz_rect covered);
 // Pushes what the object's Clips element says, if it has one; answers the number of clips to pop.
 int ofd_push_clips(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run_context *run, ofd_xml *object);
+// Whether only an outline is left to be seen somewhere.
+bool ofd_is_clipped_to_lines(ofd_xml *object);
 // A state that blends needs a group round the object; area is in device units. Answers whether one began.
 bool ofd_begin_blend(fz_context *ctx, ofd_run_context *run, fz_rect area);
 void ofd_end_blend(fz_context *ctx, ofd_run_context *run, bool began); // never raises

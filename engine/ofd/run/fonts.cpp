@@ -5,6 +5,7 @@
 #include "engine/ofd/read/values.h"
 #include "engine/ofd/run/resources.h"
 
+#include <algorithm>
 #include <ft2build.h>
 #include FT_CID_H
 #include FT_FREETYPE_H
@@ -338,16 +339,20 @@ static std::vector<std::string> resourceFiles(const ofd_document *doc)
     return files;
 }
 
-// The IDs of all declared fonts, in the order of the walk.
-static std::vector<std::string> declaredFonts(fz_context *ctx, ofd_document *doc)
+// The IDs of all declared fonts, in the order of the walk. Careless producers give two fonts one number: the
+// first is meant wherever it is named.
+static std::vector<int> declaredFonts(fz_context *ctx, ofd_document *doc)
 {
-    std::vector<std::string> ids;
+    std::vector<int> ids;
+    std::unordered_set<int> known;
     for (const std::string &path : resourceFiles(doc)) {
         ofd_entry *entry = ofd_read_entry(ctx, doc, path.c_str());
         ofd_xml *fonts = entry ? fz_xml_find_down(entry->xml, "Fonts") : nullptr;
-        for (ofd_xml *font = fz_xml_down(fonts); font; font = fz_xml_next(font))
-            if (const char *id = fz_xml_att(font, "ID"))
+        for (ofd_xml *font = fz_xml_down(fonts); font; font = fz_xml_next(font)) {
+            const int id = ofd_int_attribute(font, "ID", 0);
+            if (id && known.insert(id).second)
                 ids.push_back(id);
+        }
         ofd_drop_entry(ctx, entry);
     }
     return ids;
@@ -358,10 +363,11 @@ int ofd_count_fonts(fz_context *ctx, ofd_document *doc) { return int(declaredFon
 // The ID at that place, or 0 past the end.
 static int declaredFont(fz_context *ctx, ofd_document *doc, int after)
 {
-    const std::vector<std::string> ids = declaredFonts(ctx, doc);
-    size_t next = 0;
-    while (after && next < ids.size() && atoi(ids[next++].c_str()) != after) { }
-    return next < ids.size() ? atoi(ids[next].c_str()) : 0;
+    const std::vector<int> ids = declaredFonts(ctx, doc);
+    auto next = after ? std::find(ids.begin(), ids.end(), after) : ids.begin();
+    if (after && next != ids.end())
+        ++next;
+    return next == ids.end() ? 0 : *next;
 }
 
 static ofd_font_res *fontAfter(fz_context *ctx, ofd_document *doc, int after)

@@ -3,6 +3,7 @@
 #include "engine/fitz/combine_image.h"
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/values.h"
+#include "engine/ofd/run/as_picture.h"
 #include "engine/ofd/run/resources.h"
 
 #include <algorithm>
@@ -100,6 +101,11 @@ void strokeBorder(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run_co
     if (border.color.kind == COLOR_PLAIN) {
         fz_stroke_path(ctx, run->dev, border.path, border.stroke, matrix, border.color.colorspace,
             border.color.value, alpha, fz_default_color_params);
+        return;
+    }
+    if (ofd_needs_picture(doc)) {
+        ofd_draw_as_picture(
+            ctx, doc, run, state->clip, 1, [&] { strokeBorder(ctx, doc, page, run, border, unitAlpha); });
         return;
     }
     fz_clip_stroke_path(ctx, run->dev, border.path, border.stroke, matrix, state->clip);

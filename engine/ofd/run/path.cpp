@@ -2,6 +2,7 @@
 
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/values.h"
+#include "engine/ofd/run/as_picture.h"
 #include "engine/ofd/run/path_data.h"
 
 #include <algorithm>
@@ -58,6 +59,10 @@ void paint(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run_context *
         else
             fz_fill_path(ctx, run->dev, d.path, d.even_odd, d.matrix, color.colorspace, color.value, alpha,
                 fz_default_color_params);
+        return;
+    }
+    if (stroke && ofd_needs_picture(doc)) {
+        ofd_draw_as_picture(ctx, doc, run, d.area, 1, [&] { paint(ctx, doc, page, run, d, color, stroke); });
         return;
     }
     if (stroke)

@@ -103,7 +103,7 @@ void ofd_run_pattern(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run
     if (std::fabs(grid.matrix.a * grid.matrix.d - grid.matrix.b * grid.matrix.c) < 1e-9f)
         return;
 
-    if (!ofd_enter(ctx, run, element))
+    if (!ofd_enter(ctx, run, element, true))
         return;
     fz_try(ctx) runGrid(ctx, doc, page, run, grid, area);
     fz_always(ctx) ofd_leave(run);

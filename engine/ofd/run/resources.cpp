@@ -1,5 +1,6 @@
 #include "engine/ofd/run/resources.h"
 
+#include "engine/fitz/util.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/read/values.h"
@@ -98,20 +99,24 @@ void ofd_trim_resources(fz_context *ctx, ofd_document *doc)
 
 // ---- search ----
 
-static ofd_xml *findInFile(ofd_xml *root, const char *list, const char *id)
+static std::string indexKey(const char *list, const char *id)
 {
     // Some programs misspell the list of draw parameters.
-    const char *other = strcmp(list, "DrawParams") ? list : "DrawParms";
-    for (ofd_xml *node = fz_xml_down(root); node; node = fz_xml_next(node)) {
-        if (!fz_xml_is_tag(node, list) && !fz_xml_is_tag(node, other))
-            continue;
-        for (ofd_xml *item = fz_xml_down(node); item; item = fz_xml_next(item)) {
-            const char *own = fz_xml_att(item, "ID");
-            if (own && !strcasecmp(own, id))
-                return item;
+    return fz_ascii_lower(std::string(strcmp(list, "DrawParms") ? list : "DrawParams") + " " + id);
+}
+
+// The first of a file's resources that bears the ID.
+static ofd_xml *findInFile(ofd_entry *file, const char *list, const char *id)
+{
+    if (file->resources.empty()) {
+        for (ofd_xml *node = fz_xml_down(file->xml); node; node = fz_xml_next(node)) {
+            for (ofd_xml *item = fz_xml_down(node); item; item = fz_xml_next(item))
+                if (const char *own = fz_xml_att(item, "ID"))
+                    file->resources.emplace(indexKey(fz_xml_tag(node), own), item);
         }
     }
-    return nullptr;
+    const auto found = file->resources.find(indexKey(list, id));
+    return found == file->resources.end() ? nullptr : found->second;
 }
 
 static const char *setBase(ofd_document *doc, const std::string &file, ofd_xml *root)
@@ -124,34 +129,41 @@ static const char *setBase(ofd_document *doc, const std::string &file, ofd_xml *
     return base.c_str();
 }
 
+// Ends at a file that has not arrived yet, too.
 static bool searchFiles(fz_context *ctx, ofd_document *doc, const std::vector<std::string> &files,
     const char *list, const char *id, ofd_res *found)
 {
-    for (size_t i = 0; i < files.size(); ++i) {
+    for (const std::string &file : files) {
         // The entry stays in the document's cache, so its elements outlive this reference.
-        ofd_entry *entry = ofd_read_entry_push(ctx, doc, nullptr, files[i].c_str());
-        if (!entry && doc->progressive)
-            ofd_throw(ctx, OFD_ERROR_TRY_LATER, "the resource file %s has not arrived", files[i].c_str());
-        ofd_xml *root = entry ? entry->xml : nullptr;
-        found->element = findInFile(root, list, id);
+        ofd_entry *entry = ofd_read_entry_push(ctx, doc, nullptr, file.c_str());
+        found->missing = !entry && doc->progressive;
+        found->element = entry && entry->xml ? findInFile(entry, list, id) : nullptr;
         if (found->element)
-            found->base = setBase(doc, files[i], root);
+            found->base = setBase(doc, file, entry->xml);
         ofd_drop_entry(ctx, entry);
-        if (found->element)
+        if (found->element || found->missing)
             return true;
     }
     return false;
 }
 
-ofd_res ofd_find_res(fz_context *ctx, ofd_document *doc, ofd_page *page, const char *list, const char *id)
+ofd_res ofd_look_up_res(fz_context *ctx, ofd_document *doc, ofd_page *page, const char *list, const char *id)
 {
-    ofd_res found = { nullptr, "", false, page };
+    ofd_res found = { nullptr, "", false, false, page };
     if (!id || !*id)
         return found;
     if (page && searchFiles(ctx, doc, page->resources, list, id, &found))
         found.of_page = true;
     else if (doc->active && !searchFiles(ctx, doc, doc->active->public_res, list, id, &found))
         searchFiles(ctx, doc, doc->active->document_res, list, id, &found);
+    return found;
+}
+
+ofd_res ofd_find_res(fz_context *ctx, ofd_document *doc, ofd_page *page, const char *list, const char *id)
+{
+    const ofd_res found = ofd_look_up_res(ctx, doc, page, list, id);
+    if (found.missing)
+        ofd_throw(ctx, OFD_ERROR_TRY_LATER, "the file of resource %s has not arrived", id);
     return found;
 }
 

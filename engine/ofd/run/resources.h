@@ -9,12 +9,15 @@ struct ofd_res {
     ofd_xml *element; // null: not found. Belongs to the resource file, which stays cached
     const char *base; // folder that file names in the element are relative to
     bool of_page;     // found in the page's own files
+    bool missing;     // a file where it may stand has not arrived yet
     ofd_page *page;   // that it was searched for
 };
 
 // list is "Fonts", "DrawParams", "MultiMedias", "ColorSpaces" or "CompositeGraphicUnits". page may be null.
-// A found result's base is valid until the next search.
+// A found result's base is valid until the next search. Raises when a file has not arrived yet.
 ofd_res ofd_find_res(fz_context *ctx, ofd_document *doc, ofd_page *page, const char *list, const char *id);
+// The same, but it never raises.
+ofd_res ofd_look_up_res(fz_context *ctx, ofd_document *doc, ofd_page *page, const char *list, const char *id);
 // Bytes of a package part named in a resource; null when it is missing. The caller drops them.
 fz_buffer *ofd_read_res_file(fz_context *ctx, ofd_document *doc, const char *base, const char *name);
 

@@ -7,6 +7,7 @@
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/read/values.h"
+#include "engine/ofd/run/as_picture.h"
 #include "engine/ofd/run/image.h"
 #include "engine/ofd/run/path.h"
 #include "engine/ofd/run/resources.h"
@@ -138,9 +139,14 @@ static void runElement(
         pushObjectState(ctx, run, element, object.is_image);
         fz_try(ctx)
         {
-            if (run->dev)
+            if (run->dev && ofd_needs_picture(doc) && ofd_is_clipped_to_lines(element)) {
+                ofd_draw_as_picture(ctx, doc, run, ofd_state(run)->clip, 1,
+                    [&] { object.run(ctx, doc, page, run, element); });
+                if (object.run == ofd_run_text)
+                    ofd_run_unseen_text(ctx, doc, page, run, element);
+            } else if (run->dev) {
                 object.run(ctx, doc, page, run, element);
-            else {
+            } else {
                 ofd_collect_click_actions(ctx, doc, page, run, element);
                 if (object.run == runComposite)
                     runComposite(ctx, doc, page, run, element);
@@ -160,7 +166,7 @@ void ofd_parse_element(
         return;
     if (doc->run_flags & RUN_TEXT_ONLY && strcmp(name, "PageBlock") && strcmp(name, "TextObject"))
         return;
-    if (run->depth && --run->budget < 0)
+    if (!ofd_may_draw(run))
         return;
 
     // A device that writes a document asks for the custom tag of what it is given.

@@ -1,6 +1,7 @@
 #include "engine/ofd/run/shading.h"
 
 #include "engine/ofd/read/values.h"
+#include "engine/ofd/run/as_picture.h"
 
 #include <algorithm>
 #include <cmath>
@@ -199,7 +200,8 @@ fz_matrix ellipseSpace(ofd_xml *element)
 // ---- meshes ----
 
 const int coordinateBits = 24, componentBits = 16;
-const int mostStrips = 10000; // of an axial gradient
+const size_t mostMeshPoints = 10000000; // of one page: its recording keeps them
+const int mostStrips = 10000;           // of an axial gradient
 
 struct MeshPoint {
     float x, y, color[4];
@@ -278,6 +280,9 @@ fz_shade *newMeshShade(fz_context *ctx, const Mesh &mesh, bool alphas)
 void drawMesh(
     fz_context *ctx, ofd_run_context *run, const Mesh &mesh, fz_matrix matrix, float alpha, fz_rect area)
 {
+    run->mesh_points += size_t(mesh.count);
+    if (run->mesh_points > mostMeshPoints)
+        ofd_throw(ctx, OFD_ERROR_RESOURCE, "the page has too many gradients");
     const bool transparent = std::any_of(
         mesh.points, mesh.points + mesh.count, [](const MeshPoint &point) { return point.color[3] < 1; });
     fz_shade *colors = nullptr, *alphas = nullptr;
@@ -505,42 +510,6 @@ void runGradient(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run_con
 typedef void RunShading(
     fz_context *, ofd_document *, ofd_page *, ofd_run_context *, ofd_xml *, float alpha, fz_rect area);
 
-// Draws the shading as a picture, for a device that knows only those.
-void runAsPicture(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run_context *run, ofd_xml *element,
-    float alpha, fz_rect area, RunShading *draw)
-{
-    const float finest = 300.0f / 72, largest = 2000; // pixels a unit, pixels a side
-    const float width = area.x1 - area.x0, height = area.y1 - area.y0;
-    const float scale = std::min(finest, largest / std::max(width, height));
-    fz_device *const device = run->dev;
-    fz_pixmap *pixels = nullptr;
-    fz_image *image = nullptr;
-    fz_var(pixels);
-    fz_var(image);
-    fz_try(ctx)
-    {
-        pixels = fz_new_pixmap(ctx, fz_device_rgb(ctx), std::max(1, int(width * scale)),
-            std::max(1, int(height * scale)), nullptr, 1);
-        fz_clear_pixmap(ctx, pixels);
-        const fz_matrix place = fz_make_matrix(width, 0, 0, height, area.x0, area.y0);
-        run->dev = fz_new_draw_device(
-            ctx, fz_concat(fz_invert_matrix(place), fz_scale(float(pixels->w), float(pixels->h))), pixels);
-        draw(ctx, doc, page, run, element, 1, area);
-        fz_close_device(ctx, run->dev);
-        image = fz_new_image_from_pixmap(ctx, pixels, nullptr);
-        fz_fill_image(ctx, device, image, place, alpha, fz_default_color_params);
-    }
-    fz_always(ctx)
-    {
-        if (run->dev != device)
-            fz_drop_device(ctx, run->dev);
-        run->dev = device;
-        fz_drop_image(ctx, image);
-        fz_drop_pixmap(ctx, pixels);
-    }
-    fz_catch(ctx) fz_rethrow(ctx);
-}
-
 } // namespace
 
 void ofd_run_shading(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run_context *run,
@@ -552,10 +521,11 @@ void ofd_run_shading(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run
         draw = runGradient;
     else if (!strcmp(name, "GouraudShd") || !strcmp(name, "LaGouraudShd"))
         draw = runMesh;
-    if (!draw || fz_is_empty_rect(area))
+    const int cost = 20; // objects
+    if (!draw || fz_is_empty_rect(area) || !ofd_may_draw(run, cost))
         return;
-    if (doc->run_flags & RUN_PLAIN_DEVICE)
-        runAsPicture(ctx, doc, page, run, element, alpha, area, draw);
+    if (ofd_needs_picture(doc))
+        ofd_draw_as_picture(ctx, doc, run, area, alpha, [&] { draw(ctx, doc, page, run, element, 1, area); });
     else
         draw(ctx, doc, page, run, element, alpha, area);
 }

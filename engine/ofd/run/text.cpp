@@ -2,7 +2,7 @@
 
 #include "engine/fitz/font_rules.h"
 #include "engine/ofd/read/values.h"
-#include "engine/ofd/run/context.h"
+#include "engine/ofd/run/as_picture.h"
 #include "engine/ofd/run/path_data.h"
 
 #include <cstring>
@@ -46,6 +46,48 @@ static fz_text *newText(fz_context *ctx, const ofd_text_layout *layout, bool pla
         fz_rethrow(ctx);
     }
     return text;
+}
+
+// What the letters of a Type 1 font are written with where only their characters count: a font that the PDF
+// device can write, as wide as they are.
+static ofd_glyph standInFor(fz_context *ctx, ofd_document *doc, const ofd_text_style &style, ofd_glyph glyph)
+{
+    if (!glyph.font || glyph.unicode <= 0 || !isType1(glyph.font))
+        return glyph;
+    ofd_font_res *fallback = ofd_load_font_res(ctx, doc, nullptr, nullptr);
+    glyph.glyph = ofd_encode_character(ctx, doc, fallback, 0, false, glyph.unicode, &glyph.font);
+    const float width = glyph.font
+        ? fz_advance_glyph(ctx, glyph.font, glyph.glyph, 0) * style.size * style.hscale
+        : 0;
+    if (width > 0 && glyph.advance > 0)
+        glyph.stretch *= glyph.advance / width;
+    return glyph;
+}
+
+// Text that is found and copied, but not seen: the letters are drawn by other means, or not at all.
+static void writeUnseen(
+    fz_context *ctx, ofd_document *doc, ofd_run_context *run, const ofd_text_layout *layout)
+{
+    ofd_text_layout *writable = nullptr;
+    fz_text *text = nullptr;
+    fz_var(writable);
+    fz_var(text);
+    fz_try(ctx)
+    {
+        writable = new ofd_text_layout(*layout);
+        for (size_t i = 0; i < writable->glyphs.size(); ++i)
+            writable->glyphs[i] = standInFor(ctx, doc, layout->style, writable->glyphs[i]);
+        text = newText(ctx, writable, true);
+        const float black = 0;
+        fz_fill_text(ctx, run->dev, text, ofd_state(run)->matrix, fz_device_gray(ctx), &black, 0,
+            fz_default_color_params);
+    }
+    fz_always(ctx)
+    {
+        fz_drop_text(ctx, text);
+        ofd_drop_text_layout(writable);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
 }
 
 void ofd_add_text_outline(fz_context *ctx, fz_path *path, const fz_text *text)
@@ -110,6 +152,11 @@ static void strokeText(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_r
             fz_default_color_params);
         return;
     }
+    if (ofd_needs_picture(doc)) {
+        ofd_draw_as_picture(ctx, doc, run, area, 1,
+            [&] { strokeText(ctx, doc, page, run, text, stroke, color, alpha, area); });
+        return;
+    }
     fz_clip_stroke_text(ctx, run->dev, text, stroke, matrix, area);
     fz_try(ctx) ofd_fill_clip(ctx, doc, page, run, color, alpha, area);
     fz_always(ctx) ofd_pop_clip(ctx, run);
@@ -171,10 +218,13 @@ static void drawText(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run
             clips += ofd_push_clips(ctx, doc, page, run, element);
             group = ofd_begin_blend(ctx, run, area);
             const bool plainFill = plain && fill > 0 && unit.param.fill.kind == COLOR_PLAIN;
-            const bool foreign = plainFill && isType1(text->head->font);
-            if ((fill > 0 || unseen) && !foreign)
+            const bool foreign = plain && text->head && isType1(text->head->font);
+            if (fill > 0 && !foreign)
                 fillText(ctx, doc, page, run, text, &unit.param.fill, fill, area);
-            if (foreign || (plainFill && fill >= 1 && fz_font_flags(text->head->font)->fake_bold))
+            else if (plain)
+                writeUnseen(ctx, doc, run, layout);
+            if ((plainFill && foreign)
+                || (plainFill && fill >= 1 && fz_font_flags(text->head->font)->fake_bold))
                 drawShapes(ctx, run, text, nullptr, &unit.param.fill, fill);
             if (outline > 0 && plain && unit.param.stroke.kind == COLOR_PLAIN)
                 drawShapes(ctx, run, text, stroke, &unit.param.stroke, outline);
@@ -201,6 +251,17 @@ void ofd_run_text(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run_co
     if (!layout)
         return;
     fz_try(ctx) drawText(ctx, doc, page, run, element, layout);
+    fz_always(ctx) ofd_drop_text_layout(layout);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+void ofd_run_unseen_text(
+    fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run_context *run, ofd_xml *element)
+{
+    ofd_text_layout *layout = ofd_layout_text(ctx, doc, page, element);
+    if (!layout)
+        return;
+    fz_try(ctx) writeUnseen(ctx, doc, run, layout);
     fz_always(ctx) ofd_drop_text_layout(layout);
     fz_catch(ctx) fz_rethrow(ctx);
 }

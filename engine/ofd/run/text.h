@@ -8,6 +8,9 @@ struct ofd_run_context;
 
 // Draws a TextObject in the current state.
 void ofd_run_text(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run_context *run, ofd_xml *element);
+// Writes its characters alone, for programs that search.
+void ofd_run_unseen_text(
+    fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run_context *run, ofd_xml *element);
 // The outlines of a text element, such as the Text of a clip area, in its own millimetres: a new path.
 fz_path *ofd_text_outline(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_xml *element);
 // Adds the outlines of all glyphs to a path.

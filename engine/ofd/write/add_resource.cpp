@@ -56,13 +56,25 @@ std::string addedBefore(fz_context *ctx, ofd_document *doc, fz_buffer *picture)
     return "";
 }
 
+// Stores the bytes and names them in that child of the element, from the package's root.
+bool putFile(fz_context *ctx, ofd_document *doc, ofd_xml *element, const char *child, const std::string &path,
+    fz_buffer *bytes)
+{
+    if (!ofd_set_child_text(ctx, element, child, path.c_str()))
+        return false;
+    ofd_entry *part = ofd_put_entry(ctx, doc, nullptr, path.c_str(), fz_keep_buffer(ctx, bytes));
+    ofd_drop_entry(ctx, part);
+    return part;
+}
+
 } // namespace
 
-int ofd_add_image_resource(fz_context *ctx, ofd_document *doc, fz_buffer *picture)
+int ofd_add_media_resource(
+    fz_context *ctx, ofd_document *doc, fz_buffer *bytes, const char *type, const char *suffix)
 {
-    ofd_entry *file = doc && doc->active && picture ? resourceFile(ctx, doc) : nullptr;
+    ofd_entry *file = doc && doc->active && bytes ? resourceFile(ctx, doc) : nullptr;
     ofd_xml *list = file ? ofd_ensure_element(ctx, file->xml, "MultiMedias") : nullptr;
-    const std::string known = list ? addedBefore(ctx, doc, picture) : "";
+    const std::string known = list ? addedBefore(ctx, doc, bytes) : "";
     int id = -1;
     for (ofd_xml *medium = known.empty() ? nullptr : fz_xml_down(list); medium;
          medium = fz_xml_next(medium)) {
@@ -72,23 +84,46 @@ int ofd_add_image_resource(fz_context *ctx, ofd_document *doc, fz_buffer *pictur
     }
     if (list && id < 0) {
         id = ofd_take_unit_id(ctx, doc);
-        const std::string path = doc->active->folder + "Res/" + std::to_string(id) + "."
-            + suffixOf(ctx, picture);
+        const std::string path = doc->active->folder + "Res/" + std::to_string(id) + "." + suffix;
         ofd_xml *medium = fz_xml_append_child(ctx, list, "MultiMedia",
-            fz_xml_new_attribute_list(ctx, 2, "ID", std::to_string(id).c_str(), "Type", "Image"));
-        ofd_entry *part = ofd_set_child_text(ctx, medium, "MediaFile", path.c_str())
-            ? ofd_put_entry(ctx, doc, nullptr, path.c_str(), fz_keep_buffer(ctx, picture))
-            : nullptr;
-        if (!part) {
+            fz_xml_new_attribute_list(ctx, 2, "ID", std::to_string(id).c_str(), "Type", type));
+        if (!putFile(ctx, doc, medium, "MediaFile", path, bytes)) {
             fz_xml_remove(ctx, medium);
             id = -1;
         }
-        ofd_drop_entry(ctx, part);
         ofd_set_entry_state(file, ENTRY_CHANGED);
         ofd_update_max_unit_id(ctx, doc);
     }
     ofd_drop_entry(ctx, file);
     return id;
+}
+
+int ofd_add_image_resource(fz_context *ctx, ofd_document *doc, fz_buffer *picture)
+{
+    return picture ? ofd_add_media_resource(ctx, doc, picture, "Image", suffixOf(ctx, picture)) : -1;
+}
+
+int ofd_embedded_font_file(fz_context *ctx, ofd_document *doc, int id, fz_buffer *font)
+{
+    if (!doc || !doc->active || !font || id < 1)
+        return OFD_ERROR_ARGUMENT;
+    const std::string number = std::to_string(id);
+    for (const auto *files : { &doc->active->document_res, &doc->active->public_res }) {
+        for (const std::string &file : *files) {
+            ofd_entry *entry = ofd_read_entry_push(ctx, doc, nullptr, file.c_str());
+            ofd_xml *fonts = entry ? fz_xml_find_down(entry->xml, "Fonts") : nullptr;
+            ofd_xml *element = fz_xml_find_child_by_attribute(fonts, "ID", number.c_str());
+            // The ID in the name keeps fonts apart that are called the same.
+            const std::string path = doc->active->folder + "Res/font_" + number + ".ttf";
+            const bool done = element && putFile(ctx, doc, element, "FontFile", path, font);
+            if (done)
+                ofd_set_entry_state(entry, ENTRY_CHANGED);
+            ofd_drop_entry(ctx, entry);
+            if (element)
+                return done ? 0 : int(OFD_ERROR_RESOURCE);
+        }
+    }
+    return OFD_ERROR_GENERIC;
 }
 
 int ofd_add_font_resource(fz_context *ctx, ofd_document *doc, const char *name, bool bold, bool italic)

@@ -71,8 +71,7 @@ void endPath(fz_context *ctx, ofd_page_device *device, const char *color, const 
     const fz_path *path, fz_matrix ctm, int decimals = 3)
 {
     fz_buffer *out = device->out;
-    fz_append_printf(
-        ctx, out, "<ofd:%s%s></ofd:%s>\n<ofd:AbbreviatedData>", color, value, color);
+    fz_append_printf(ctx, out, "<ofd:%s%s></ofd:%s>\n<ofd:AbbreviatedData>", color, value, color);
     ofd_put_path(ctx, out, path, ctm, decimals);
     fz_append_string(ctx, out, "</ofd:AbbreviatedData>\n</ofd:PathObject>\n");
 }
@@ -81,10 +80,9 @@ void fillPath(fz_context *ctx, fz_device *super, const fz_path *path, int even_o
     fz_colorspace *colorspace, const float *color, float alpha, fz_color_params params)
 {
     const auto place = [&] { return fz_bound_path(ctx, path, nullptr, ctm); };
-    draw(ctx, super,
-        [&](fz_device *to) {
-            fz_fill_path(ctx, to, path, even_odd, ctm, colorspace, color, alpha, params);
-        },
+    draw(
+        ctx, super,
+        [&](fz_device *to) { fz_fill_path(ctx, to, path, even_odd, ctm, colorspace, color, alpha, params); },
         place,
         [&](ofd_page_device *device) {
             const fz_rect bounds = place();
@@ -111,10 +109,9 @@ void strokePath(fz_context *ctx, fz_device *super, const fz_path *path, const fz
     fz_matrix ctm, fz_colorspace *colorspace, const float *color, float alpha, fz_color_params params)
 {
     const auto place = [&] { return fz_bound_path(ctx, path, stroke, ctm); };
-    draw(ctx, super,
-        [&](fz_device *to) {
-            fz_stroke_path(ctx, to, path, stroke, ctm, colorspace, color, alpha, params);
-        },
+    draw(
+        ctx, super,
+        [&](fz_device *to) { fz_stroke_path(ctx, to, path, stroke, ctm, colorspace, color, alpha, params); },
         place,
         [&](ofd_page_device *device) {
             const fz_rect bounds = place();
@@ -183,7 +180,8 @@ void fillText(fz_context *ctx, fz_device *super, const fz_text *text, fz_matrix 
 {
     ofd_page_device *const device = self(super);
     bool letters = false;
-    draw(ctx, super,
+    draw(
+        ctx, super,
         [&](fz_device *to) { fz_fill_text(ctx, to, text, ctm, colorspace, color, alpha, params); },
         [&] { return fz_bound_text(ctx, text, nullptr, ctm); },
         [&](ofd_page_device *) {
@@ -213,10 +211,9 @@ void strokeText(fz_context *ctx, fz_device *super, const fz_text *text, const fz
     fz_matrix ctm, fz_colorspace *colorspace, const float *color, float alpha, fz_color_params params)
 {
     ofd_page_device *const device = self(super);
-    draw(ctx, super,
-        [&](fz_device *to) {
-            fz_stroke_text(ctx, to, text, stroke, ctm, colorspace, color, alpha, params);
-        },
+    draw(
+        ctx, super,
+        [&](fz_device *to) { fz_stroke_text(ctx, to, text, stroke, ctm, colorspace, color, alpha, params); },
         [&] { return fz_bound_text(ctx, text, stroke, ctm); },
         [&](ofd_page_device *) {
             char value[96];
@@ -232,11 +229,9 @@ void strokeText(fz_context *ctx, fz_device *super, const fz_text *text, const fz
 
 void ignoreText(fz_context *ctx, fz_device *super, const fz_text *text, fz_matrix ctm)
 {
-    draw(ctx, super, [&](fz_device *to) { fz_ignore_text(ctx, to, text, ctm); },
-        [] { return fz_empty_rect; },
-        [&](ofd_page_device *device) {
-            ofd_write_text(ctx, device, text, ctm, nullptr, nullptr, nullptr);
-        });
+    draw(
+        ctx, super, [&](fz_device *to) { fz_ignore_text(ctx, to, text, ctm); }, [] { return fz_empty_rect; },
+        [&](ofd_page_device *device) { ofd_write_text(ctx, device, text, ctm, nullptr, nullptr, nullptr); });
 }
 
 // ---- clips ----
@@ -285,17 +280,19 @@ void clip(fz_context *ctx, fz_device *super, const PassOn &passOn, int kind, con
         device->error = FZ_ERROR_GENERIC; // the pops would no longer fit
 }
 
-void clipPath(fz_context *ctx, fz_device *super, const fz_path *path, int even_odd, fz_matrix ctm,
-    fz_rect scissor)
+void clipPath(
+    fz_context *ctx, fz_device *super, const fz_path *path, int even_odd, fz_matrix ctm, fz_rect scissor)
 {
-    clip(ctx, super, [&](fz_device *to) { fz_clip_path(ctx, to, path, even_odd, ctm, scissor); }, CLIP_PATH,
+    clip(
+        ctx, super, [&](fz_device *to) { fz_clip_path(ctx, to, path, even_odd, ctm, scissor); }, CLIP_PATH,
         path, nullptr, nullptr, even_odd, ctm);
 }
 
 void clipStrokePath(fz_context *ctx, fz_device *super, const fz_path *path, const fz_stroke_state *stroke,
     fz_matrix ctm, fz_rect scissor)
 {
-    clip(ctx, super, [&](fz_device *to) { fz_clip_stroke_path(ctx, to, path, stroke, ctm, scissor); },
+    clip(
+        ctx, super, [&](fz_device *to) { fz_clip_stroke_path(ctx, to, path, stroke, ctm, scissor); },
         CLIP_STROKE, path, nullptr, stroke, 0, ctm);
 }
 
@@ -311,7 +308,8 @@ void keepClipText(fz_context *ctx, fz_device *super, const fz_text *text, fz_mat
 void clipText(fz_context *ctx, fz_device *super, const fz_text *text, fz_matrix ctm, fz_rect scissor)
 {
     keepClipText(ctx, super, text, ctm);
-    clip(ctx, super, [&](fz_device *to) { fz_clip_text(ctx, to, text, ctm, scissor); }, CLIP_TEXT, nullptr,
+    clip(
+        ctx, super, [&](fz_device *to) { fz_clip_text(ctx, to, text, ctm, scissor); }, CLIP_TEXT, nullptr,
         text, nullptr, 0, ctm);
 }
 
@@ -319,7 +317,8 @@ void clipStrokeText(fz_context *ctx, fz_device *super, const fz_text *text, cons
     fz_matrix ctm, fz_rect scissor)
 {
     keepClipText(ctx, super, text, ctm);
-    clip(ctx, super, [&](fz_device *to) { fz_clip_stroke_text(ctx, to, text, stroke, ctm, scissor); },
+    clip(
+        ctx, super, [&](fz_device *to) { fz_clip_stroke_text(ctx, to, text, stroke, ctm, scissor); },
         CLIP_STROKED_TEXT, nullptr, text, stroke, 0, ctm);
 }
 
@@ -395,7 +394,7 @@ void beginGroup(fz_context *ctx, fz_device *super, fz_rect area, fz_colorspace *
     const bool takenApart = device->take_apart;
     device->take_apart = false;
     // A group of no effect, such as the one round a whole page, is no group.
-    if (!device->recording && (takenApart || (blend == FZ_BLEND_NORMAL && alpha >= 1))) {
+    if (!device->recording && (takenApart || (blend == FZ_BLEND_NORMAL && alpha >= 1 && !knockout))) {
         ofd_write_object(ctx, device, [&] {
             ofd_clip made = *ofd_top_clip(device);
             made.kind = CLIP_NONE;
@@ -473,18 +472,20 @@ void endTile(fz_context *ctx, fz_device *super)
 
 // ---- pictures and shadings ----
 
-void fillShade(fz_context *ctx, fz_device *super, fz_shade *shade, fz_matrix ctm, float alpha,
-    fz_color_params params)
+void fillShade(
+    fz_context *ctx, fz_device *super, fz_shade *shade, fz_matrix ctm, float alpha, fz_color_params params)
 {
-    draw(ctx, super, [&](fz_device *to) { fz_fill_shade(ctx, to, shade, ctm, alpha, params); },
+    draw(
+        ctx, super, [&](fz_device *to) { fz_fill_shade(ctx, to, shade, ctm, alpha, params); },
         [&] { return fz_bound_shade(ctx, shade, ctm); },
         [&](ofd_page_device *device) { ofd_write_shade(ctx, device, shade, ctm, alpha, params); });
 }
 
-void fillImage(fz_context *ctx, fz_device *super, fz_image *image, fz_matrix ctm, float alpha,
-    fz_color_params params)
+void fillImage(
+    fz_context *ctx, fz_device *super, fz_image *image, fz_matrix ctm, float alpha, fz_color_params params)
 {
-    draw(ctx, super, [&](fz_device *to) { fz_fill_image(ctx, to, image, ctm, alpha, params); },
+    draw(
+        ctx, super, [&](fz_device *to) { fz_fill_image(ctx, to, image, ctm, alpha, params); },
         [&] { return fz_transform_rect(fz_unit_rect, ctm); },
         [&](ofd_page_device *device) {
             if (!isSeen(device, fz_transform_rect(fz_unit_rect, ctm)))
@@ -496,16 +497,16 @@ void fillImage(fz_context *ctx, fz_device *super, fz_image *image, fz_matrix ctm
     if (ofd_recording *recording = self(super)->recording) {
         recording->image = image;
         recording->image_ctm = ctm;
+        recording->image_alpha = alpha;
     }
 }
 
 void fillImageMask(fz_context *ctx, fz_device *super, fz_image *image, fz_matrix ctm,
     fz_colorspace *colorspace, const float *color, float alpha, fz_color_params params)
 {
-    draw(ctx, super,
-        [&](fz_device *to) {
-            fz_fill_image_mask(ctx, to, image, ctm, colorspace, color, alpha, params);
-        },
+    draw(
+        ctx, super,
+        [&](fz_device *to) { fz_fill_image_mask(ctx, to, image, ctm, colorspace, color, alpha, params); },
         [&] { return fz_transform_rect(fz_unit_rect, ctm); },
         [&](ofd_page_device *device) {
             if (!isSeen(device, fz_transform_rect(fz_unit_rect, ctm)))

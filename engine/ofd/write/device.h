@@ -1,5 +1,5 @@
-// A device that writes what is drawn as the content of an OFD page. It is run with a matrix to millimetres, the
-// page's corner at 0, 0, so every number it gets is one of the file.
+// A device that writes what is drawn as the content of an OFD page. It is run with a matrix to millimetres,
+// the page's corner at 0, 0, so every number it gets is one of the file.
 //
 // No function of it raises: MuPDF would switch the device off for the rest of the page and go on. What cannot
 // be written is left out, counted and reported; the lack of memory or room ends the page afterwards.
@@ -18,9 +18,9 @@ enum ofd_clip_kind { CLIP_NONE, CLIP_PATH, CLIP_STROKE, CLIP_TEXT, CLIP_STROKED_
 // A clip or group that is open. It holds for what is drawn until it ends, with those below it.
 struct ofd_clip {
     int kind;
-    bool exact;     // `rect` says all
-    fz_rect rect;   // of this clip and all below it that are rectangles
-    fz_rect bounds; // nothing outside shows
+    bool exact;       // `rect` says all
+    fz_rect rect;     // of this clip and all below it that are rectangles
+    fz_rect bounds;   // nothing outside shows
     fz_buffer *shape; // else: the Path element from behind its Boundary on
     // What it was given, for the pictures that are drawn within it.
     fz_path *path;
@@ -34,16 +34,17 @@ struct ofd_clip {
 struct ofd_recording {
     fz_display_list *list;
     fz_device *device;
-    int depth;          // clips, masks and groups open in it
-    bool blends;        // with what lies below the group
-    bool masks;         // holds a mask, or a group of its own kind
-    bool overlaps;      // objects lie on each other
-    float alpha;        // of the group
+    int depth;     // clips, masks and groups open in it
+    bool blends;   // with what lies below the group
+    bool masks;    // holds a mask, or a group of its own kind
+    bool overlaps; // objects lie on each other
+    float alpha;   // of the group
     int objects, texts;
     fz_rect bounds;     // of all objects
     fz_rect places[16]; // of the first ones
     fz_image *image;    // of the last object, which the list holds
     fz_matrix image_ctm;
+    float image_alpha;
     fz_image *mask; // that the recording began with
     // Of a pattern.
     fz_rect area, view;
@@ -69,12 +70,12 @@ struct ofd_page_device {
     fz_matrix filled_ctm;
     size_t filled_at;
     char fill[96];
-    int lost;   // objects
-    int error;  // that ends the page
+    int lost;  // objects
+    int error; // that ends the page
 };
 
-fz_device *ofd_new_page_device(
-    fz_context *ctx, ofd_resource_writer *resources, fz_buffer *out, float width, float height, bool backdrop);
+fz_device *ofd_new_page_device(fz_context *ctx, ofd_resource_writer *resources, fz_buffer *out, float width,
+    float height, bool backdrop);
 
 // ---- between the files of the device ----
 
@@ -124,8 +125,8 @@ enum ofd_text_way { TEXT_FILLED, TEXT_STROKED, TEXT_UNSEEN };
 void ofd_write_text(fz_context *ctx, ofd_page_device *device, const fz_text *text, fz_matrix ctm,
     const char *fill, const char *stroke_color, const fz_stroke_state *stroke);
 
-void ofd_write_image(fz_context *ctx, ofd_page_device *device, int resource, int mask, fz_matrix ctm,
-    float alpha);
+void ofd_write_image(
+    fz_context *ctx, ofd_page_device *device, int resource, int mask, fz_matrix ctm, float alpha);
 void ofd_write_shade(fz_context *ctx, ofd_page_device *device, fz_shade *shade, fz_matrix ctm, float alpha,
     fz_color_params params);
 

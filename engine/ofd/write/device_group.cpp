@@ -1,5 +1,5 @@
-// Groups, masks and patterns. OFD has no blending and no soft masks, so what depends on them becomes a picture
-// with alpha; its text is kept, unseen. What does not is taken apart into plain objects.
+// Groups, masks and patterns. OFD has no blending and no soft masks, so what depends on them becomes a
+// picture with alpha; its text is kept, unseen. What does not is taken apart into plain objects.
 #include "engine/fitz/errors.h"
 #include "engine/ofd/write/device.h"
 #include "engine/ofd/write/resource_writer.h"
@@ -9,7 +9,7 @@
 #include <cmath>
 #include <cstring>
 
-static const float dpiOfPictures = 200;
+static const float dpiOfPictures = 200, dpiOfBlending = 300;
 static const float mostPixels = 16e6f;
 
 // ---- recordings ----
@@ -219,42 +219,76 @@ int cellPicture(fz_context *ctx, ofd_page_device *device, const ofd_recording &t
     return id;
 }
 
-void writePattern(fz_context *ctx, ofd_page_device *device, const ofd_recording &tile)
+// The cell's own drawings, in millimetres from its corner. False when they need a picture.
+bool putCellObjects(fz_context *ctx, ofd_page_device *device, const ofd_recording &tile, float width,
+    float height, fz_matrix cell)
+{
+    const size_t start = device->out->len;
+    fz_device *to = ofd_new_page_device(ctx, device->resources, device->out, width, height, false);
+    bool done = false;
+    fz_var(done);
+    fz_try(ctx)
+    {
+        fz_run_display_list(ctx, tile.list, to, cell, fz_infinite_rect, nullptr);
+        fz_close_device(ctx, to);
+        const ofd_page_device *made = reinterpret_cast<ofd_page_device *>(to);
+        done = !made->wants_backdrop && !made->lost && !made->error;
+    }
+    fz_always(ctx) fz_drop_device(ctx, to);
+    fz_catch(ctx) fz_rethrow(ctx);
+    if (!done)
+        device->out->len = start;
+    return done;
+}
+
+void putCellPicture(fz_context *ctx, ofd_page_device *device, const ofd_recording &tile, float w, float h)
 {
     const int picture = cellPicture(ctx, device, tile);
-    if (!picture)
+    if (!picture) // nothing of it shows
         return;
     fz_buffer *out = device->out;
-    const float w = tile.x_step, h = tile.y_step;
-    const fz_matrix corner = fz_pre_translate(tile.ctm, tile.view.x0, tile.view.y0);
-    const fz_rect area = fz_transform_rect(tile.area, tile.ctm);
-    fz_append_string(ctx, out, "<ofd:PathObject");
-    ofd_put_attribute(ctx, out, "ID", ofd_new_id(device->resources));
-    ofd_put_boundary(ctx, device);
-    fz_append_string(ctx, out, " Fill=\"true\" Stroke=\"false\">");
-    ofd_put_clips(ctx, device, area);
-    fz_append_string(ctx, out, "<ofd:FillColor><ofd:Pattern");
-    ofd_put_attribute(ctx, out, "Width", { w }, 6);
-    ofd_put_attribute(ctx, out, "Height", { h }, 6);
-    ofd_put_attribute(ctx, out, "XStep", { w }, 6);
-    ofd_put_attribute(ctx, out, "YStep", { h }, 6);
-    ofd_put_attribute(
-        ctx, out, "CTM", { corner.a, corner.b, corner.c, corner.d, corner.e, corner.f }, 6);
-    fz_append_string(ctx, out, " RelativeTo=\"Page\"><ofd:CellContent><ofd:ImageObject");
+    fz_append_string(ctx, out, "<ofd:ImageObject");
     ofd_put_attribute(ctx, out, "ID", ofd_new_id(device->resources));
     ofd_put_attribute(ctx, out, "CTM", { w, 0, 0, h, 0, 0 }, 6);
     ofd_put_attribute(ctx, out, "Boundary", { 0, 0, w, h }, 6);
     ofd_put_attribute(ctx, out, "ResourceID", picture);
-    fz_append_string(ctx, out,
-        "></ofd:ImageObject>\n</ofd:CellContent>\n</ofd:Pattern>\n</ofd:FillColor>\n<ofd:AbbreviatedData>M ");
-    const fz_rect &all = tile.area;
-    const fz_point corners[] = { { all.x0, all.y0 }, { all.x1, all.y0 }, { all.x1, all.y1 }, { all.x0, all.y1 } };
-    for (const fz_point &each : corners) {
-        const fz_point at = fz_transform_point(each, tile.ctm);
-        fz_append_string(ctx, out, &each == corners ? "" : "L ");
-        ofd_put_numbers(ctx, out, { at.x, at.y });
+    fz_append_string(ctx, out, "></ofd:ImageObject>\n");
+}
+
+void writePattern(fz_context *ctx, ofd_page_device *device, const ofd_recording &tile)
+{
+    fz_buffer *out = device->out;
+    // A cell that reaches over its neighbours becomes a picture of one step.
+    const fz_rect &view = tile.view;
+    const bool apart = view.x1 - view.x0 <= tile.x_step * 1.001f && view.y1 - view.y0 <= tile.y_step * 1.001f;
+    const float scale = fz_matrix_expansion(tile.ctm);
+    const float w = (apart ? view.x1 - view.x0 : tile.x_step) * scale;
+    const float h = (apart ? view.y1 - view.y0 : tile.y_step) * scale;
+    const fz_matrix corner = fz_pre_scale(fz_pre_translate(tile.ctm, view.x0, view.y0), 1 / scale, 1 / scale);
+    fz_append_string(ctx, out, "<ofd:PathObject");
+    ofd_put_attribute(ctx, out, "ID", ofd_new_id(device->resources));
+    ofd_put_boundary(ctx, device);
+    fz_append_string(ctx, out, " Fill=\"true\" Stroke=\"false\">");
+    ofd_put_clips(ctx, device, fz_transform_rect(tile.area, tile.ctm));
+    fz_append_string(ctx, out, "<ofd:FillColor><ofd:Pattern");
+    ofd_put_attribute(ctx, out, "Width", { w }, 6);
+    ofd_put_attribute(ctx, out, "Height", { h }, 6);
+    ofd_put_attribute(ctx, out, "XStep", { tile.x_step * scale }, 6);
+    ofd_put_attribute(ctx, out, "YStep", { tile.y_step * scale }, 6);
+    ofd_put_attribute(ctx, out, "CTM", { corner.a, corner.b, corner.c, corner.d, corner.e, corner.f }, 6);
+    fz_append_string(ctx, out, " RelativeTo=\"Page\"><ofd:CellContent>");
+    if (!apart || !putCellObjects(ctx, device, tile, w, h, fz_invert_matrix(corner)))
+        putCellPicture(ctx, device, tile, w, h);
+    fz_append_string(ctx, out, "</ofd:CellContent>\n</ofd:Pattern>\n</ofd:FillColor>\n<ofd:AbbreviatedData>");
+    fz_path *area = fz_new_path(ctx);
+    fz_try(ctx)
+    {
+        fz_rectto(ctx, area, tile.area.x0, tile.area.y0, tile.area.x1, tile.area.y1);
+        ofd_put_path(ctx, out, area, tile.ctm);
     }
-    fz_append_string(ctx, out, "C</ofd:AbbreviatedData>\n</ofd:PathObject>\n");
+    fz_always(ctx) fz_drop_path(ctx, area);
+    fz_catch(ctx) fz_rethrow(ctx);
+    fz_append_string(ctx, out, "</ofd:AbbreviatedData>\n</ofd:PathObject>\n");
 }
 
 void writeTile(fz_context *ctx, ofd_page_device *device, const ofd_recording &tile)
@@ -303,7 +337,7 @@ void writeGroup(fz_context *ctx, ofd_page_device *device, ofd_recording *group)
         if (isMaskedImage(*group)) {
             int mask = 0;
             const int id = ofd_image_id(ctx, device->resources, group->image, group->mask, &mask);
-            ofd_write_image(ctx, device, id, mask, group->image_ctm, 1);
+            ofd_write_image(ctx, device, id, mask, group->image_ctm, group->image_alpha);
         } else {
             ofd_write_picture(ctx, device, area, dpiOfPictures, drawList, group->list, 1);
         }
@@ -329,8 +363,8 @@ void ofd_end_recording(fz_context *ctx, ofd_page_device *device)
 
 // ---- blending ----
 
-// Blended colours are what they are only on what lies below. It is drawn here along with the page; the picture
-// then holds what the group changed, no more opaque than it must be: text below a marker stays text.
+// Blended colours are what they are only on what lies below. It is drawn here along with the page; the
+// picture then holds what the group changed, no more opaque than it must be: text below a marker stays text.
 struct ofd_backdrop {
     fz_pixmap *pixels;
     float scale;
@@ -360,7 +394,7 @@ ofd_backdrop *ofd_new_backdrop(fz_context *ctx, float width, float height)
     fz_rect page = { 0, 0, width, height };
     fz_try(ctx)
     {
-        backdrop->pixels = newPixels(ctx, &page, dpiOfPictures, &backdrop->scale);
+        backdrop->pixels = newPixels(ctx, &page, dpiOfBlending, &backdrop->scale);
         fz_clear_pixmap_with_value(ctx, backdrop->pixels, 255);
         listen(ctx, backdrop);
     }

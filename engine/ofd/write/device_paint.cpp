@@ -27,15 +27,17 @@ void putPoints(fz_context *ctx, void *pen, char command, std::initializer_list<f
     }
 }
 
-const fz_path_walker writer = {
-    [](fz_context *ctx, void *pen, float x, float y) { putPoints(ctx, pen, 'M', { { x, y } }); },
-    [](fz_context *ctx, void *pen, float x, float y) { putPoints(ctx, pen, 'L', { { x, y } }); },
+const fz_path_walker writer = { [](fz_context *ctx, void *pen, float x, float y) {
+                                   putPoints(ctx, pen, 'M', { { x, y } });
+                               },
+    [](fz_context *ctx, void *pen, float x, float y) {
+        putPoints(ctx, pen, 'L', { { x, y } });
+    },
     [](fz_context *ctx, void *pen, float x1, float y1, float x2, float y2, float x3, float y3) {
         putPoints(ctx, pen, 'B', { { x1, y1 }, { x2, y2 }, { x3, y3 } });
     },
-    [](fz_context *ctx, void *pen) { fz_append_string(ctx, static_cast<Pen *>(pen)->out, "C "); },
-    nullptr, nullptr, nullptr, nullptr
-};
+    [](fz_context *ctx, void *pen) { fz_append_string(ctx, static_cast<Pen *>(pen)->out, "C "); }, nullptr,
+    nullptr, nullptr, nullptr };
 
 // Follows a path as long as it may be one rectangle.
 struct Corners {
@@ -53,14 +55,14 @@ void addCorner(Corners *corners, float x, float y, bool move)
         corners->points[corners->count++] = fz_transform_point_xy(x, y, corners->ctm);
 }
 
-const fz_path_walker follower = {
-    [](fz_context *, void *to, float x, float y) { addCorner(static_cast<Corners *>(to), x, y, true); },
+const fz_path_walker follower = { [](fz_context *, void *to, float x, float y) {
+                                     addCorner(static_cast<Corners *>(to), x, y, true);
+                                 },
     [](fz_context *, void *to, float x, float y) { addCorner(static_cast<Corners *>(to), x, y, false); },
     [](fz_context *, void *to, float, float, float, float, float, float) {
         static_cast<Corners *>(to)->other = true;
     },
-    [](fz_context *, void *) {}, nullptr, nullptr, nullptr, nullptr
-};
+    [](fz_context *, void *) {}, nullptr, nullptr, nullptr, nullptr };
 
 } // namespace
 
@@ -78,8 +80,10 @@ bool ofd_is_rectangle(fz_context *ctx, const fz_path *path, fz_matrix ctm)
         corners.count = 4;
     if (corners.count != 4)
         return false;
-    const bool first = near(p[0].y, p[1].y) && near(p[1].x, p[2].x) && near(p[2].y, p[3].y) && near(p[3].x, p[0].x);
-    const bool second = near(p[0].x, p[1].x) && near(p[1].y, p[2].y) && near(p[2].x, p[3].x) && near(p[3].y, p[0].y);
+    const bool first = near(p[0].y, p[1].y) && near(p[1].x, p[2].x) && near(p[2].y, p[3].y)
+        && near(p[3].x, p[0].x);
+    const bool second = near(p[0].x, p[1].x) && near(p[1].y, p[2].y) && near(p[2].x, p[3].x)
+        && near(p[3].y, p[0].y);
     return first || second;
 }
 
@@ -103,7 +107,8 @@ void ofd_put_stroke(fz_context *ctx, fz_buffer *out, const fz_stroke_state *stro
     else if (std::fabs(stroke->miterlimit - 3.528f) > 0.01f)
         ofd_put_attribute(ctx, out, "MiterLimit", { stroke->miterlimit });
     if (stroke->start_cap == FZ_LINECAP_ROUND || stroke->start_cap == FZ_LINECAP_SQUARE)
-        fz_append_string(ctx, out, stroke->start_cap == FZ_LINECAP_ROUND ? " Cap=\"Round\"" : " Cap=\"Square\"");
+        fz_append_string(
+            ctx, out, stroke->start_cap == FZ_LINECAP_ROUND ? " Cap=\"Round\"" : " Cap=\"Square\"");
     if (stroke->dash_len <= 0)
         return;
     if (stroke->dash_phase != 0)
@@ -127,7 +132,8 @@ void ofd_color_bytes(fz_context *ctx, const ofd_page_device *device, fz_colorspa
     float values[FZ_MAX_COLORS] = { 0, 0, 0 };
     if (device->color)
         std::copy_n(device->color, 3, values);
-    else if (colorspace && color && fz_colorspace_is_cmyk(ctx, colorspace) && !color[0] && !color[1] && !color[2])
+    else if (colorspace && color && fz_colorspace_is_cmyk(ctx, colorspace) && !color[0] && !color[1]
+        && !color[2])
         std::fill_n(values, 3, 1 - color[3]); // black ink alone is black, and its shades are gray
     else if (colorspace && color)
         fz_convert_color(ctx, colorspace, color, fz_device_rgb(ctx), values, nullptr, params);
@@ -162,8 +168,8 @@ void ofd_push_clip(fz_context *ctx, ofd_page_device *device, const ofd_clip &cli
         const int room = device->clip_room ? device->clip_room * 2 : 20;
         ofd_clip *clips = nullptr;
         fz_var(clips);
-        fz_try(ctx)
-            clips = static_cast<ofd_clip *>(fz_realloc(ctx, device->clips, size_t(room) * sizeof(ofd_clip)));
+        fz_try(ctx) clips = static_cast<ofd_clip *>(
+            fz_realloc(ctx, device->clips, size_t(room) * sizeof(ofd_clip)));
         fz_catch(ctx)
         {
             ofd_clip unused = clip;
@@ -213,13 +219,21 @@ static void makeShape(fz_context *ctx, ofd_clip *clip)
     }
 }
 
+// What reaches out by less than can be seen counts as within.
+static bool isWithin(fz_rect inner, fz_rect outer)
+{
+    const float unseen = 0.01f;
+    return inner.x0 >= outer.x0 - unseen && inner.y0 >= outer.y0 - unseen && inner.x1 <= outer.x1 + unseen
+        && inner.y1 <= outer.y1 + unseen;
+}
+
 bool ofd_is_clipped(const ofd_page_device *device)
 {
     const ofd_clip &top = device->clips[device->clip_count - 1];
     for (int i = 1; i < device->clip_count; ++i)
         if (!device->clips[i].exact)
             return true;
-    return !fz_contains_rect(top.rect, device->clips[0].rect);
+    return !isWithin(device->clips[0].rect, top.rect);
 }
 
 void ofd_put_clips(fz_context *ctx, ofd_page_device *device, fz_rect bounds, float x, float y)
@@ -242,10 +256,7 @@ void ofd_put_clips(fz_context *ctx, ofd_page_device *device, fz_rect bounds, flo
         fz_append_buffer(ctx, out, clip->shape);
     }
     const fz_rect page = device->clips[0].rect, rect = ofd_top_clip(device)->rect;
-    const float unseen = 0.01f;
-    const fz_rect shown = fz_intersect_rect(bounds, page);
-    if (shown.x0 < rect.x0 - unseen || shown.y0 < rect.y0 - unseen || shown.x1 > rect.x1 + unseen
-        || shown.y1 > rect.y1 + unseen) {
+    if (!isWithin(fz_intersect_rect(bounds, page), rect)) {
         begin();
         fz_append_string(ctx, out, " Stroke=\"false\" Fill=\"true\"><ofd:AbbreviatedData>M ");
         ofd_put_numbers(ctx, out, { rect.x0, rect.y0 });
@@ -255,8 +266,7 @@ void ofd_put_clips(fz_context *ctx, ofd_page_device *device, fz_rect bounds, flo
         ofd_put_numbers(ctx, out, { rect.x1, rect.y1 });
         fz_append_string(ctx, out, "L ");
         ofd_put_numbers(ctx, out, { rect.x0, rect.y1 });
-        fz_append_string(
-            ctx, out, "C</ofd:AbbreviatedData>\n</ofd:Path>\n</ofd:Area>\n</ofd:Clip>\n");
+        fz_append_string(ctx, out, "C</ofd:AbbreviatedData>\n</ofd:Path>\n</ofd:Area>\n</ofd:Clip>\n");
     }
     if (any)
         fz_append_string(ctx, out, "</ofd:Clips>\n");

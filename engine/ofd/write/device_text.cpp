@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 
 namespace {
 
@@ -65,7 +66,8 @@ float advanceOf(fz_context *ctx, const Run &run, int item)
     return glyph < 0 ? 0 : fz_advance_glyph(ctx, run.span->font, glyph, 0) * run.size;
 }
 
-// The end of the run that begins at `run->from`: where the line ends, or leaves a gap such as between columns.
+// The end of the run that begins at `run->from`: where the line ends, or leaves a gap such as between
+// columns.
 void findEnd(fz_context *ctx, Run *run)
 {
     const bool vertical = run->span->wmode;
@@ -86,67 +88,106 @@ void findEnd(fz_context *ctx, Run *run)
     }
 }
 
-// ---- glyph lists ----
+// ---- characters ----
 
 // Whether readers find the glyph by its character alone. The first glyph of a character is the one.
-bool isFoundByCharacter(const Run &run, int item)
+bool isFoundByCharacter(const Run &run, int item, int end)
 {
     const fz_text_item &it = run.span->items[item];
     const int character = ofd_xml_character(it.ucs), glyph = ofd_glyph_of(run.font, it.gid);
-    if (endOfGroup(run, item) != item + 1 || character == 0xfffd)
+    if (end != item + 1 || character == 0xfffd)
         return false;
-    return run.font->plan.characters.emplace(character, glyph).first->second == glyph;
+    return run.font->plan.characters.try_emplace(character, glyph).first->second == glyph;
 }
 
-void putGlyphs(fz_context *ctx, fz_buffer *out, const Run &run)
+bool isBlank(int character) { return character == ' ' || character == 0xa0 || character == 0x3000; }
+
+// The room between a glyph and the next.
+float gapBehind(fz_context *ctx, const Run &run, int item, int next)
 {
-    int position = 0;
-    for (int item = run.from; item < run.to;) {
-        if (run.span->items[item].gid < 0 || isFoundByCharacter(run, item)) {
-            position += run.span->items[item].ucs != -1;
-            ++item;
-            continue;
-        }
-        // Glyphs of one character each share a list; others have their own.
-        int end = endOfGroup(run, item);
-        const bool single = end == item + 1;
-        while (single && end < run.to && endOfGroup(run, end) == end + 1 && run.span->items[end].gid >= 0
-            && !isFoundByCharacter(run, end))
-            ++end;
-        int characters = 0, glyphs = 0;
-        for (int i = item; i < end; ++i) {
-            characters += run.span->items[i].ucs != -1 || i == item;
-            glyphs += run.span->items[i].gid >= 0;
-        }
-        fz_append_printf(ctx, out,
-            "<ofd:CGTransform CodePosition=\"%d\" CodeCount=\"%d\" GlyphCount=\"%d\"><ofd:Glyphs>", position,
-            characters, glyphs);
-        for (int i = item; i < end; ++i)
-            if (run.span->items[i].gid >= 0)
-                ofd_put_number(ctx, out, ofd_glyph_of(run.font, run.span->items[i].gid));
-        --out->len;
-        fz_append_string(ctx, out, "</ofd:Glyphs>\n</ofd:CGTransform>\n");
-        position += characters;
+    return placeOf(run, next).x - placeOf(run, item).x - advanceOf(ctx, run, item);
+}
+
+// What all letters of the run keep between them.
+float letterSpacing(fz_context *ctx, const Run &run)
+{
+    float least = run.size;
+    for (int item = run.from, next; (next = endOfGroup(run, item)) < run.to; item = next)
+        least = std::min(least, gapBehind(ctx, run, item, next));
+    return std::max(least, 0.f);
+}
+
+// Many programs leave room between words and write no blank: here it becomes one, so that words stay words.
+void addBlank(fz_context *ctx, const Run &run, int before, int item, std::vector<ofd_text_code> *codes)
+{
+    if (run.span->wmode || isBlank(run.span->items[item].ucs) || isBlank(codes->back().character))
+        return;
+    const float gap = gapBehind(ctx, run, before, item), least = run.size * 0.18f;
+    if (gap > least && gap - letterSpacing(ctx, run) > least)
+        codes->push_back({ ' ', double(placeOf(run, item).x - gap), 0, 0, false });
+}
+
+void addGroup(fz_context *ctx, const Run &run, int item, int end, std::vector<ofd_text_code> *codes)
+{
+    const fz_text_item *items = run.span->items;
+    const fz_point place = placeOf(run, item);
+    const bool listed = run.seen && run.font->embed && items[item].gid >= 0
+        && !isFoundByCharacter(run, item, end);
+    codes->push_back({ items[item].ucs, double(run.span->wmode ? place.y : place.x), item, end, listed });
+    // Further characters share the room of the glyph.
+    const float part = run.span->wmode || end == item + 1 ? 0 : advanceOf(ctx, run, item) / float(end - item);
+    for (int i = item + 1; i < end; ++i)
+        if (items[i].ucs != -1)
+            codes->push_back({ items[i].ucs, double(place.x + part * float(i - item)), 0, 0, listed });
+}
+
+void readCodes(fz_context *ctx, const Run &run, std::vector<ofd_text_code> *codes)
+{
+    codes->clear();
+    for (int item = run.from, before = -1; item < run.to;) {
+        if (before >= 0)
+            addBlank(ctx, run, before, item, codes);
+        const int end = endOfGroup(run, item);
+        addGroup(ctx, run, item, end, codes);
+        before = item;
         item = end;
     }
 }
 
-// ---- characters and places ----
+// ---- as XML ----
 
-// The place of a character on the line. Those that share a glyph share its room.
-double along(fz_context *ctx, const Run &run, int item, int group)
+void putGlyphs(fz_context *ctx, fz_buffer *out, const Run &run, const std::vector<ofd_text_code> &codes)
 {
-    const fz_point place = placeOf(run, group);
-    if (run.span->wmode)
-        return double(place.y);
-    const float part = float(item - group) / float(endOfGroup(run, group) - group);
-    return double(place.x + (part > 0 ? part * advanceOf(ctx, run, group) : 0));
+    const auto isSingle = [&](size_t i) { return codes[i].listed && codes[i].end == codes[i].item + 1; };
+    for (size_t i = 0; i < codes.size();) {
+        size_t end = i + 1;
+        if (!codes[i].listed) {
+            i = end;
+            continue;
+        }
+        // Glyphs of one character each share a list; others have their own.
+        while (end < codes.size() && (isSingle(i) ? isSingle(end) : codes[end].listed && !codes[end].end))
+            ++end;
+        const int first = codes[i].item, last = codes[end - 1].end ? codes[end - 1].end : codes[i].end;
+        int glyphs = 0;
+        for (int item = first; item < last; ++item)
+            glyphs += run.span->items[item].gid >= 0;
+        fz_append_printf(ctx, out,
+            "<ofd:CGTransform CodePosition=\"%d\" CodeCount=\"%d\" GlyphCount=\"%d\"><ofd:Glyphs>", int(i),
+            int(end - i), glyphs);
+        for (int item = first; item < last; ++item)
+            if (run.span->items[item].gid >= 0)
+                ofd_put_number(ctx, out, ofd_glyph_of(run.font, run.span->items[item].gid));
+        --out->len;
+        fz_append_string(ctx, out, "</ofd:Glyphs>\n</ofd:CGTransform>\n");
+        i = end;
+    }
 }
 
 // Equal steps are counted: "g 3 2.5".
 void putStep(fz_context *ctx, fz_buffer *out, int64_t step, int count)
 {
-    if (count > 2) {
+    if (count > 7) {
         fz_append_string(ctx, out, "g ");
         ofd_put_number(ctx, out, count);
         count = 1;
@@ -155,46 +196,49 @@ void putStep(fz_context *ctx, fz_buffer *out, int64_t step, int count)
         ofd_put_number(ctx, out, double(step) / thousandths);
 }
 
-void putSteps(fz_context *ctx, fz_buffer *out, const Run &run)
+// Steps are rounded each by itself, so that a letter always has the same one and the file packs well. What
+// that adds up to is made good before it can be seen.
+int64_t roundStep(double step, double *error)
 {
-    int64_t before = 0, step = 0;
-    int count = 0, characters = 0, group = run.from;
-    for (int item = run.from; item < run.to; ++item) {
-        if (item >= endOfGroup(run, group))
-            group = item;
-        if (run.span->items[item].ucs == -1 && item != group)
-            continue;
-        // Steps follow the rounded places, so that errors do not add up.
-        const int64_t at = std::llround(along(ctx, run, item, group) * thousandths);
-        if (characters++ > 0) {
-            if (count == 0 && characters == 2)
-                fz_append_string(ctx, out, run.span->wmode ? " DeltaY=\"" : " DeltaX=\"");
-            if (count && step != at - before) {
-                putStep(ctx, out, step, count);
-                count = 0;
-            }
-            step = at - before;
-            ++count;
-        }
-        before = at;
-    }
-    if (count) {
-        putStep(ctx, out, step, count);
-        out->data[out->len - 1] = '"';
-    }
+    const double unseen = 0.01;
+    int64_t rounded = std::llround(step * thousandths);
+    if (std::fabs(*error + step - double(rounded) / thousandths) > unseen)
+        rounded = std::llround((step + *error) * thousandths);
+    *error += step - double(rounded) / thousandths;
+    return rounded;
 }
 
-void putText(fz_context *ctx, fz_buffer *out, const Run &run)
+void putSteps(fz_context *ctx, fz_buffer *out, const Run &run, const std::vector<ofd_text_code> &codes)
+{
+    if (codes.size() < 2)
+        return;
+    double error = 0;
+    int64_t last = 0;
+    int count = 0;
+    fz_append_string(ctx, out, run.span->wmode ? " DeltaY=\"" : " DeltaX=\"");
+    for (size_t i = 1; i < codes.size(); ++i) {
+        const int64_t step = roundStep(codes[i].at - codes[i - 1].at, &error);
+        if (count && step != last) {
+            putStep(ctx, out, last, count);
+            count = 0;
+        }
+        last = step;
+        ++count;
+    }
+    putStep(ctx, out, last, count);
+    out->data[out->len - 1] = '"';
+}
+
+void putText(fz_context *ctx, fz_buffer *out, const Run &run, const std::vector<ofd_text_code> &codes)
 {
     const fz_point start = placeOf(run, run.from);
     fz_append_string(ctx, out, "<ofd:TextCode");
     ofd_put_attribute(ctx, out, "X", { start.x });
     ofd_put_attribute(ctx, out, "Y", { start.y });
-    putSteps(ctx, out, run);
+    putSteps(ctx, out, run, codes);
     fz_append_byte(ctx, out, '>');
-    for (int item = run.from; item < run.to; ++item)
-        if (run.span->items[item].ucs != -1 || item == run.from)
-            ofd_put_character(ctx, out, run.span->items[item].ucs);
+    for (const ofd_text_code &code : codes)
+        ofd_put_character(ctx, out, code.character);
     fz_append_string(ctx, out, "</ofd:TextCode>\n</ofd:TextObject>\n");
 }
 
@@ -202,6 +246,8 @@ void putRun(fz_context *ctx, ofd_page_device *device, const Run &run, fz_rect bo
     const char *line, const fz_stroke_state *stroke, float scale)
 {
     fz_buffer *out = device->out;
+    std::vector<ofd_text_code> &codes = device->resources->codes;
+    readCodes(ctx, run, &codes);
     fz_append_string(ctx, out, "<ofd:TextObject");
     ofd_put_attribute(ctx, out, "ID", ofd_new_id(device->resources));
     ofd_put_boundary(ctx, device);
@@ -218,13 +264,12 @@ void putRun(fz_context *ctx, ofd_page_device *device, const Run &run, fz_rect bo
     fz_append_byte(ctx, out, '>');
     if (run.seen)
         ofd_put_clips(ctx, device, bounds);
-    if (fill)
+    if (fill && strcmp(fill, " Value=\"0 0 0\"")) // text is black by itself
         fz_append_printf(ctx, out, "<ofd:FillColor%s></ofd:FillColor>\n", fill);
     if (line)
         fz_append_printf(ctx, out, "<ofd:StrokeColor%s></ofd:StrokeColor>\n", line);
-    if (run.seen && run.font->embed)
-        putGlyphs(ctx, out, run);
-    putText(ctx, out, run);
+    putGlyphs(ctx, out, run, codes);
+    putText(ctx, out, run, codes);
 }
 
 } // namespace

@@ -55,8 +55,28 @@ static void addFontFile(fz_context *ctx, ofd_document *doc, const std::string &f
     ofd_set_entry_state(entry, ENTRY_CHANGED);
 }
 
-static void embedFontsOf(fz_context *ctx, ofd_document *doc, const std::string &file,
-    const fz_shown_glyphs *glyphs, ofd_embedded_fonts *added)
+// The face to embed for a resource: its own, or the bold or slanted one when nothing else is shown. It gets
+// the characters of the other styles, too, which are made from it later; else those texts would mix two
+// fonts. Null when no text uses the resource.
+static fz_font *shownFace(fz_context *ctx, const ofd_font_res *font, fz_shown_glyphs *glyphs)
+{
+    fz_font *face = glyphs->count(font->base) ? font->base : nullptr;
+    for (const ofd_font_choice &choice : font->choices) {
+        const auto shown = glyphs->find(choice.font);
+        if (shown == glyphs->end() || shown->first == face)
+            continue;
+        if (!face)
+            face = shown->first;
+        else
+            for (const auto &[other, character] : shown->second)
+                if (const int glyph = character > 0 ? fz_encode_character(ctx, face, character) : 0)
+                    glyphs->at(face).emplace(glyph, character);
+    }
+    return face;
+}
+
+static void embedFontsOf(fz_context *ctx, ofd_document *doc, const std::string &file, fz_shown_glyphs *glyphs,
+    ofd_embedded_fonts *added)
 {
     ofd_entry *entry = ofd_read_entry_push(ctx, doc, nullptr, file.c_str());
     ofd_xml *fonts = entry ? fz_xml_find_down(entry->xml, "Fonts") : nullptr;
@@ -67,12 +87,12 @@ static void embedFontsOf(fz_context *ctx, ofd_document *doc, const std::string &
             if (!id || fz_xml_find_down(element, "FontFile"))
                 continue;
             const ofd_font_res *font = ofd_load_font_res(ctx, doc, nullptr, id);
-            const auto shown = glyphs->find(font->base);
             // Glyph numbers of the missing font mean nothing in the one that stands in for it.
-            if (font->embedded || font->foreign_glyphs || shown == glyphs->end())
+            fz_font *shown = font->embedded || font->foreign_glyphs ? nullptr : shownFace(ctx, font, glyphs);
+            if (!shown)
                 continue;
-            const int face = int(static_cast<FT_Face>(font->base->ft_face)->face_index & 0xffff);
-            fz_buffer *bytes = fz_subset_font(ctx, font->base->buffer, face, shown->second);
+            const int face = int(static_cast<FT_Face>(shown->ft_face)->face_index & 0xffff);
+            fz_buffer *bytes = fz_subset_font(ctx, shown->buffer, face, glyphs->at(shown));
             if (bytes)
                 addFontFile(ctx, doc, file, entry, element, bytes, added);
         }

@@ -19,7 +19,7 @@ struct ofd_package_writer {
     ofd_zip_writer *zip = nullptr;
     ofd_resource_writer *resources = nullptr;
     ofd_document *document = nullptr;
-    int pages = 0;
+    int pages = 0, parts = 0; // in the document, in the file
     // The page that is being written.
     fz_buffer *content = nullptr;
     fz_device *device = nullptr;
@@ -129,6 +129,7 @@ ofd_package_writer *ofd_new_package_writer(fz_context *ctx, fz_output *out, bool
     fz_try(ctx)
     {
         writer->zip = ofd_new_zip_writer(ctx, out);
+        ofd_pack_zip_tighter(writer->zip);
         writer->content = fz_new_buffer(ctx, 1 << 16);
         writer->document = ofd_new_document(ctx, nullptr);
         removePages(ctx, writer->document);
@@ -160,6 +161,11 @@ void ofd_drop_package_writer(fz_context *ctx, ofd_package_writer *writer)
     delete writer;
 }
 
+void ofd_expect_lossy_pictures(ofd_package_writer *writer, bool expected)
+{
+    writer->resources->lossy_pixels = expected;
+}
+
 int ofd_take_page_id(ofd_package_writer *writer) { return ofd_new_id(writer->resources); }
 
 fz_device *ofd_begin_page(
@@ -172,12 +178,12 @@ fz_device *ofd_begin_page(
     writer->id = id;
     fz_buffer *out = writer->content;
     fz_clear_buffer(ctx, out);
-    fz_append_printf(ctx, out,
-        "%s<ofd:Page xmlns:ofd=\"" OFD_NAMESPACE "\"><ofd:Area><ofd:PhysicalBox>0 0 ", declaration);
+    fz_append_printf(
+        ctx, out, "%s<ofd:Page xmlns:ofd=\"" OFD_NAMESPACE "\"><ofd:Area><ofd:PhysicalBox>0 0 ", declaration);
     ofd_put_numbers(ctx, out, { width, height }, 4);
     --out->len;
-    fz_append_printf(ctx, out,
-        "</ofd:PhysicalBox>\n</ofd:Area>\n<ofd:Content><ofd:Layer ID=\"%d\">", ofd_new_id(writer->resources));
+    fz_append_printf(ctx, out, "</ofd:PhysicalBox>\n</ofd:Area>\n<ofd:Content><ofd:Layer ID=\"%d\">",
+        ofd_new_id(writer->resources));
     writer->device = ofd_new_page_device(ctx, writer->resources, out, width, height, with_backdrop);
     return writer->device;
 }
@@ -197,8 +203,7 @@ void ofd_add_page_action(fz_context *ctx, ofd_package_writer *writer, const ofd_
     fz_append_string(ctx, out, "<ofd:PathObject");
     ofd_put_attribute(ctx, out, "ID", ofd_new_id(writer->resources));
     ofd_put_attribute(ctx, out, "Boundary", { area.x0, area.y0, width, height });
-    fz_append_string(ctx, out,
-        " Fill=\"false\" Stroke=\"false\"><ofd:Actions><ofd:Action Event=\"CLICK\">");
+    fz_append_string(ctx, out, " Fill=\"false\" Stroke=\"false\"><ofd:Actions><ofd:Action Event=\"CLICK\">");
     if (action.kind == ACTION_GOTO) {
         putDestination(ctx, out, action.dest);
     } else {
@@ -206,8 +211,7 @@ void ofd_add_page_action(fz_context *ctx, ofd_package_writer *writer, const ofd_
         ofd_put_escaped(ctx, out, action.uri.c_str());
         fz_append_string(ctx, out, "\"></ofd:URI>\n");
     }
-    fz_append_string(ctx, out,
-        "</ofd:Action>\n</ofd:Actions>\n<ofd:AbbreviatedData>M 0 0 L ");
+    fz_append_string(ctx, out, "</ofd:Action>\n</ofd:Actions>\n<ofd:AbbreviatedData>M 0 0 L ");
     ofd_put_numbers(ctx, out, { width, 0 });
     fz_append_string(ctx, out, "L ");
     ofd_put_numbers(ctx, out, { width, height });
@@ -226,11 +230,26 @@ int ofd_end_page(fz_context *ctx, ofd_package_writer *writer)
     writer->device = nullptr;
     fz_append_string(ctx, writer->content, "</ofd:Layer>\n</ofd:Content>\n</ofd:Page>\n");
     char path[64];
-    snprintf(path, sizeof path, "Doc_0/Pages/Page_%d/Content.xml", writer->pages);
+    snprintf(path, sizeof path, "Doc_0/Pages/Page_%d/Content.xml", writer->parts++);
     ofd_write_zip_entry(ctx, writer->zip, path, writer->content);
     listPage(ctx, writer, path + 6);
     ++writer->pages;
     return lost;
+}
+
+int ofd_count_written_pages(const ofd_package_writer *writer) { return writer->pages; }
+
+void ofd_leave_out_pages(fz_context *ctx, ofd_package_writer *writer, int count)
+{
+    const ofd_document_part document(ctx, writer->document);
+    ofd_xml *pages = fz_xml_find_down(document.root(), "Pages"), *last = fz_xml_down(pages);
+    for (; writer->pages > count; --writer->pages) {
+        while (fz_xml_next(last))
+            last = fz_xml_next(last);
+        ofd_xml *before = fz_xml_prev(last);
+        fz_xml_remove(ctx, last);
+        last = before;
+    }
 }
 
 ofd_document *ofd_written_document(ofd_package_writer *writer)

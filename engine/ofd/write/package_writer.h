@@ -1,5 +1,5 @@
-// Writes a new package page by page. Contents, pictures and fonts go to the file as soon as they are complete,
-// so memory does not grow with the number of pages.
+// Writes a new package page by page. Contents, pictures and fonts go to the file as soon as they are
+// complete, so memory does not grow with the number of pages.
 //
 //     ofd_package_writer *writer = ofd_new_package_writer(ctx, out, embed_installed);
 //     fz_device *device = ofd_begin_page(ctx, writer, width, height, id, false);   // millimetres
@@ -15,10 +15,12 @@
 struct ofd_package_writer;
 struct ofd_resource_writer;
 
-// The output stays the caller's. With `embed_installed` fonts that the source lacks, and took from this machine,
-// come along; without, the reader's own are used. Raises.
+// The output stays the caller's. With `embed_installed` fonts that the source lacks, and took from this
+// machine, come along; without, the reader's own are used. Raises.
 ofd_package_writer *ofd_new_package_writer(fz_context *ctx, fz_output *out, bool embed_installed);
 void ofd_drop_package_writer(fz_context *ctx, ofd_package_writer *writer);
+// PDF documents lose the stored form of one kind of picture, which is packed with loss.
+void ofd_expect_lossy_pictures(ofd_package_writer *writer, bool expected);
 
 // A page may be known by its ID before it is written, for links that lead to it.
 int ofd_take_page_id(ofd_package_writer *writer);
@@ -31,6 +33,10 @@ bool ofd_page_wants_backdrop(const ofd_package_writer *writer);
 void ofd_add_page_action(fz_context *ctx, ofd_package_writer *writer, const ofd_action &action);
 // Answers how many objects could not be written. Raises when memory or room ran out.
 int ofd_end_page(fz_context *ctx, ofd_package_writer *writer);
+
+int ofd_count_written_pages(const ofd_package_writer *writer);
+// Takes the pages behind the first `count` out of the document again.
+void ofd_leave_out_pages(fz_context *ctx, ofd_package_writer *writer, int count);
 
 // All else of the package, to be filled in by the functions for open documents: its information, attachments
 // and outline. It has no pages.

@@ -2,6 +2,7 @@
 
 #include "engine/fitz/errors.h"
 
+#include <algorithm>
 #include <cstring>
 #include <initializer_list>
 
@@ -102,8 +103,7 @@ fz_pixmap *newPixels(fz_context *ctx, fz_image *image)
     }
     if (pixels->colorspace == colors && !pixels->s)
         return pixels;
-    fz_try(ctx)
-        usual = fz_convert_pixmap(ctx, pixels, colors, nullptr, nullptr, fz_default_color_params, 1);
+    fz_try(ctx) usual = fz_convert_pixmap(ctx, pixels, colors, nullptr, nullptr, fz_default_color_params, 1);
     fz_always(ctx) fz_drop_pixmap(ctx, pixels);
     fz_catch(ctx) fz_rethrow(ctx);
     return usual;
@@ -116,7 +116,7 @@ bool ofd_keeps_picture_bytes(fz_context *ctx, fz_image *image)
     return storedAs(ctx, image) || isFax(ctx, image);
 }
 
-fz_buffer *ofd_new_picture_file(fz_context *ctx, fz_image *image, const char **suffix)
+fz_buffer *ofd_new_picture_file(fz_context *ctx, fz_image *image, bool lossy_pixels, const char **suffix)
 {
     *suffix = storedAs(ctx, image);
     if (*suffix)
@@ -125,11 +125,19 @@ fz_buffer *ofd_new_picture_file(fz_context *ctx, fz_image *image, const char **s
         *suffix = "tiff";
         return newFaxFile(ctx, image, fz_compressed_image_buffer(ctx, image));
     }
-    *suffix = "png";
+    const fz_compressed_buffer *stored = fz_compressed_image_buffer(ctx, image);
+    const int type = stored ? stored->params.type : int(FZ_IMAGE_UNKNOWN);
+    const bool lossy = type == FZ_IMAGE_JPEG || type == FZ_IMAGE_JPX || type == FZ_IMAGE_JXR
+        || (!stored && lossy_pixels);
     fz_pixmap *pixels = newPixels(ctx, image);
     fz_buffer *file = nullptr;
     fz_var(file);
-    fz_try(ctx) file = ofd_new_png(ctx, pixels);
+    fz_try(ctx)
+    {
+        const bool again = lossy && !pixels->alpha && pixels->w * pixels->h > 4096;
+        *suffix = again ? "jpeg" : "png";
+        file = again ? ofd_new_jpeg(ctx, pixels) : ofd_new_png(ctx, pixels);
+    }
     fz_always(ctx) fz_drop_pixmap(ctx, pixels);
     fz_catch(ctx) fz_rethrow(ctx);
     return file;
@@ -143,14 +151,17 @@ fz_buffer *ofd_new_stencil_file(fz_context *ctx, fz_image *stencil, const unsign
     fz_var(file);
     fz_try(ctx)
     {
-        pixels = fz_new_pixmap(ctx, fz_device_rgb(ctx), shape->w, shape->h, nullptr, 1);
-        for (int y = 0; y < shape->h; ++y) {
-            const unsigned char *from = shape->samples + ptrdiff_t(y) * shape->stride;
+        // Small ones are meant to show their squares, where readers would smooth a picture.
+        const int side = std::max(shape->w, shape->h), times = side <= 32 ? 256 / side : 1;
+        pixels = fz_new_pixmap(ctx, fz_device_rgb(ctx), shape->w * times, shape->h * times, nullptr, 1);
+        for (int y = 0; y < pixels->h; ++y) {
+            const unsigned char *from = shape->samples + ptrdiff_t(y / times) * shape->stride;
             unsigned char *to = pixels->samples + ptrdiff_t(y) * pixels->stride;
-            for (int x = 0; x < shape->w; ++x, from += shape->n, to += 4) {
+            for (int x = 0; x < pixels->w; ++x, to += 4) {
+                const unsigned char alpha = from[x / times * shape->n];
                 for (int i = 0; i < 3; ++i)
-                    to[i] = (unsigned char)((color[i] * *from + 127) / 255);
-                to[3] = *from;
+                    to[i] = (unsigned char)((color[i] * alpha + 127) / 255);
+                to[3] = alpha;
             }
         }
         file = ofd_new_png(ctx, pixels);

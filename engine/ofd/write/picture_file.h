@@ -5,13 +5,16 @@
 #include "engine/fitz/mupdf.h"
 
 // The picture as it is stored where that is a file of its own, such as a scan's JPEG; else as the smallest
-// PNG without loss. Its mask is left out. `suffix` gets "jpeg", "png" and so on. Raises.
-fz_buffer *ofd_new_picture_file(fz_context *ctx, fz_image *image, const char **suffix);
+// PNG without loss. Pictures that were packed with loss, but in a form that many readers do not show, become
+// JPEG; `lossy_pixels` says that pictures without stored bytes are such. A mask is left out. `suffix` gets
+// "jpeg", "png" and so on. Raises.
+fz_buffer *ofd_new_picture_file(fz_context *ctx, fz_image *image, bool lossy_pixels, const char **suffix);
 // Whether it would keep its bytes.
 bool ofd_keeps_picture_bytes(fz_context *ctx, fz_image *image);
 // The shape of a stencil in one colour (red, green, blue from 0 to 255), transparent elsewhere.
 fz_buffer *ofd_new_stencil_file(fz_context *ctx, fz_image *stencil, const unsigned char color[3]);
 // Gray, RGB or either with alpha.
 fz_buffer *ofd_new_png(fz_context *ctx, const fz_pixmap *pixels);
+fz_buffer *ofd_new_jpeg(fz_context *ctx, const fz_pixmap *pixels); // without alpha
 
 #endif

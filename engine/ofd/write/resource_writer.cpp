@@ -20,7 +20,10 @@ void addDigest(fz_md5 *md5, const void *data, size_t length)
     fz_md5_update(md5, static_cast<const unsigned char *>(data), length);
 }
 
-template <class Value> void addValue(fz_md5 *md5, const Value &value) { addDigest(md5, &value, sizeof value); }
+template <class Value> void addValue(fz_md5 *md5, const Value &value)
+{
+    addDigest(md5, &value, sizeof value);
+}
 
 void addPixels(fz_md5 *md5, const fz_pixmap *pixels)
 {
@@ -86,7 +89,7 @@ int writeFile(fz_context *ctx, ofd_resource_writer *resources, fz_buffer *file, 
 int writeImage(fz_context *ctx, ofd_resource_writer *resources, fz_image *image)
 {
     const char *suffix = nullptr;
-    fz_buffer *file = ofd_new_picture_file(ctx, image, &suffix);
+    fz_buffer *file = ofd_new_picture_file(ctx, image, resources->lossy_pixels, &suffix);
     return writeFile(ctx, resources, file, suffix);
 }
 
@@ -169,8 +172,8 @@ bool hasSameGlyphs(const fz_font *a, const fz_font *b)
         return one == other || (one && other && !memcmp(one, other, length));
     };
     if (strcmp(a->name, b->name) || memcmp(&a->flags, &b->flags, sizeof a->flags)
-        || a->width_count != b->width_count || a->width_default != b->width_default || !a->buffer != !b->buffer
-        || !a->t3procs != !b->t3procs)
+        || a->width_count != b->width_count || a->width_default != b->width_default
+        || !a->buffer != !b->buffer || !a->t3procs != !b->t3procs)
         return false;
     return sameBytes(a->width_table, b->width_table, size_t(a->width_count) * sizeof(short))
         && (!a->buffer
@@ -222,7 +225,7 @@ ofd_written_font *ofd_font_of(fz_context *ctx, ofd_resource_writer *resources, f
 
 int ofd_glyph_of(ofd_written_font *font, int glyph)
 {
-    const auto [place, isNew] = font->glyphs.emplace(glyph, int(font->plan.glyphs.size()) + 1);
+    const auto [place, isNew] = font->glyphs.try_emplace(glyph, int(font->plan.glyphs.size()) + 1);
     if (isNew)
         font->plan.glyphs.push_back(glyph);
     return place->second;

@@ -13,21 +13,31 @@ struct ofd_written_font {
     int id;
     fz_font *font, *again; // kept; the latter is the same font, loaded once more
     std::string name;
-    bool embed;      // else the reader's own font of that name shows the characters
-    bool used;       // something of it is seen
+    bool embed; // else the reader's own font of that name shows the characters
+    bool used;  // something of it is seen
     ofd_font_plan plan;
     std::unordered_map<int, int> glyphs; // number in the source, in the file
 };
 
+// A character of a text object that is being written.
+struct ofd_text_code {
+    int character;
+    double at;     // on its line
+    int item, end; // what shows it in the source; 0, 0: it shares the glyph before, or has none
+    bool listed;   // the glyph is named by its number
+};
+
 struct ofd_resource_writer {
-    ofd_zip_writer *zip;      // pictures go there at once, so that memory does not grow with the pages
-    std::string folder;       // of resource files in the package: "Doc_0/Res/"
-    bool embed_installed;     // fonts that the source took from this machine, too
+    ofd_zip_writer *zip;  // pictures go there at once, so that memory does not grow with the pages
+    std::string folder;   // of resource files in the package: "Doc_0/Res/"
+    bool embed_installed; // fonts that the source took from this machine, too
+    bool lossy_pixels;    // pictures without stored bytes come from a format with loss
     int next_id;
     std::vector<ofd_written_font *> fonts;
     std::unordered_map<const fz_font *, ofd_written_font *> known_fonts;
-    std::map<std::string, int> images; // digest, ID
-    std::vector<std::pair<int, std::string>> media;    // IDs and file names
+    std::map<std::string, int> images;              // digest, ID
+    std::vector<std::pair<int, std::string>> media; // IDs and file names
+    std::vector<ofd_text_code> codes;               // kept for its room
 };
 
 inline int ofd_new_id(ofd_resource_writer *resources) { return resources->next_id++; }

@@ -1,13 +1,14 @@
 // Which kind of document a file is, and who opens it. The table of kinds stands in handlers.cpp.
-#ifndef ENGINE_FITZ_HANDLERS_H
-#define ENGINE_FITZ_HANDLERS_H
+#ifndef ENGINE_TABLE_HANDLERS_H
+#define ENGINE_TABLE_HANDLERS_H
 
 #include "engine/fitz/mupdf.h"
 
-// As the table's document_get_type answers it; an OFD package says itself which of its four kinds it is.
+// As the table's document_get_type answers it; an OFD package says itself which of its kinds it is.
 enum kw_document_type {
     TYPE_UNKNOWN = 0,
     TYPE_OFD = 1,
+    TYPE_OFD_TEMPLATE = 3, // with form fields to fill in
     TYPE_OFD_A = 4,
     TYPE_PDF = 5,
     TYPE_IMAGE = 7,

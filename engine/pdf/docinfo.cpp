@@ -1,0 +1,27 @@
+#include "engine/pdf/docinfo.h"
+
+#include "engine/fitz/identifiers.h"
+
+#include <cstring>
+
+bool pdf_get_doc_info(fz_context *ctx, pdf_document *pdf, const char *name, std::string *value)
+{
+    char *text = nullptr;
+    int64_t date = 0;
+    fz_var(text);
+    fz_var(date);
+    fz_try(ctx)
+    {
+        pdf_obj *info = pdf_dict_get(ctx, pdf_trailer(ctx, pdf), PDF_NAME(Info));
+        pdf_obj *entry = pdf_dict_gets(ctx, info, name);
+        if (pdf_is_string(ctx, entry))
+            text = fz_strdup(ctx, pdf_to_text_string(ctx, entry));
+        if (text && strstr(name, "Date"))
+            date = pdf_parse_date(ctx, text);
+    }
+    fz_catch(ctx) fz_warn(ctx, "%s cannot be read: %s", name, fz_caught_message(ctx));
+    if (text)
+        *value = date > 0 ? ofd_format_time(date) : text;
+    fz_free(ctx, text);
+    return text != nullptr;
+}

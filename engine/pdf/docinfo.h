@@ -1,0 +1,13 @@
+// What a PDF document says of itself.
+#ifndef ENGINE_PDF_DOCINFO_H
+#define ENGINE_PDF_DOCINFO_H
+
+#include "engine/fitz/mupdf.h"
+
+#include <string>
+
+// "Title", "Author", "Subject", "Keywords", "Creator", "CreationDate" or "ModDate", dates in local time.
+// False when the document says nothing. Never raises.
+bool pdf_get_doc_info(fz_context *ctx, pdf_document *pdf, const char *name, std::string *value);
+
+#endif

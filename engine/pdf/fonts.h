@@ -1,0 +1,11 @@
+// The fonts of a PDF document.
+#ifndef ENGINE_PDF_FONTS_H
+#define ENGINE_PDF_FONTS_H
+
+#include "engine/ofd/run/fonts.h"
+
+// Adds each font that pages and annotations name, once. A page that cannot be read is left out. Never raises.
+void pdf_collect_font(fz_context *ctx, pdf_document *pdf, std::vector<kwpw_font *> *fonts);
+void pdf_drop_fonts(fz_context *ctx, std::vector<kwpw_font *> *fonts);
+
+#endif

@@ -1,0 +1,221 @@
+#include "engine/pdf/form_template.h"
+
+#include "engine/fitz/util.h"
+#include "engine/ofd/edit/form_fill.h"
+#include "engine/ofd/edit/forms.h"
+#include "engine/ofd/write/device.h"
+#include "engine/pdf/make_ofd.h"
+
+#include <cmath>
+#include <cstring>
+
+namespace {
+
+// One field on its way from a page to a form.
+struct Field {
+    fz_context *ctx;
+    pdf_page *page;
+    pdf_annot *widget;
+    int number, page_number; // index among the page's fields; from 1
+    ofd_xml *box;
+
+    void set(const char *name, const char *value) const { fz_xml_set_attribute(ctx, box, name, value); }
+    void set(const char *name, const std::string &value) const { set(name, value.c_str()); }
+};
+
+// Names become those of elements. Letters of other scripts stay.
+std::string elementName(const char *name)
+{
+    std::string clean = name;
+    for (char &c : clean)
+        if (c >= 0 && !isalnum(c) && !strchr("-._", c))
+            c = '_';
+    return !clean.empty() && (clean[0] < 0 || isalpha(clean[0]) || clean[0] == '_') ? clean : "_" + clean;
+}
+
+void putName(const Field &field, const char *kind, bool numbered)
+{
+    const std::string number = std::to_string(field.number);
+    char *name = nullptr;
+    fz_var(name);
+    fz_try(field.ctx) name = pdf_field_name(field.ctx, pdf_annot_obj(field.ctx, field.widget));
+    fz_catch(field.ctx) name = nullptr;
+    const bool named = name && *name;
+    const std::string custom = named ? elementName(name) : kind + ("_" + number);
+    const std::string reference = named && numbered ? custom + "_" + number : custom;
+    field.set("DataRef", reference);
+    field.set("CustomDataName", custom);
+    field.set("CustomTagName", "/ofd_designer/" + reference);
+    if (name && numbered && (strstr(name, "@Sign") || !strcmp(name, "Sign")))
+        field.set("is_seal", "true");
+    fz_free(field.ctx, name);
+}
+
+void putBoundary(const Field &field, float margin)
+{
+    const fz_rect origin = fz_bound_page(field.ctx, &field.page->super);
+    const fz_rect rect = fz_transform_rect(pdf_bound_widget(field.ctx, field.widget),
+        fz_concat(fz_translate(-origin.x0, -origin.y0), fz_scale(OFD_MM, OFD_MM)));
+    const auto rounded = [](float value) { return std::round(value * 1e4f) / 1e4f; };
+    field.set("Boundary",
+        ofd_numbers_text({ rounded(rect.x0 - margin), rounded(rect.y0 - margin),
+            rounded(rect.x1 - rect.x0 + margin), rounded(rect.y1 - rect.y0 + margin) }));
+}
+
+void putStyle(const Field &field)
+{
+    const char *font = nullptr;
+    float size = 0, color[4];
+    int count = 0;
+    fz_try(field.ctx) pdf_annot_default_appearance(field.ctx, field.widget, &font, &size, &count, color);
+    fz_catch(field.ctx) font = nullptr;
+    // These are the names that forms give the standard fonts.
+    static const struct {
+        const char *name, *font;
+    } standard[] = { { "Helv", "Helvetica" }, { "TiRo", "Times New Roman" }, { "Cour", "Courier New" } };
+    for (const auto &known : standard)
+        if (font && !strcmp(font, known.name))
+            font = known.font;
+    const char *const sides[] = { "Left", "Center", "Right" };
+    const int side = fz_clampi(pdf_annot_quadding(field.ctx, field.widget), 0, 2);
+    const int flags = pdf_annot_field_flags(field.ctx, field.widget);
+    field.set("FontName", font && *font ? font : "宋体");
+    field.set("FontSize", ofd_numbers_text({ std::round((size > 0 ? size : 14) * OFD_MM * 1e4f) / 1e4f }));
+    field.set("WordWrap", flags & PDF_TX_FIELD_IS_MULTILINE ? "true" : "false");
+    field.set("AutoZoom", size > 0 ? "false" : "true"); // such text fits its field
+    field.set("VerticalAlign", "Top");
+    field.set("HorizontalAlign", sides[side]);
+}
+
+void putOptions(const Field &field)
+{
+    const int count = pdf_choice_widget_options(field.ctx, field.widget, 0, nullptr);
+    const char **options = static_cast<const char **>(
+        fz_calloc(field.ctx, size_t(count) + 1, sizeof(char *)));
+    fz_try(field.ctx)
+    {
+        pdf_choice_widget_options(field.ctx, field.widget, 0, options);
+        ofd_xml *list = fz_xml_append_child(field.ctx, field.box, "Opt",
+            fz_xml_new_attribute(field.ctx, "num", std::to_string(count).c_str()));
+        for (int i = 0; i < count; ++i) {
+            ofd_xml *option = fz_xml_append_child(field.ctx, list, "value",
+                fz_xml_new_attribute(field.ctx, "order", std::to_string(i).c_str()));
+            fz_xml_set_text(field.ctx, option, options[i] ? options[i] : "");
+        }
+    }
+    fz_always(field.ctx) fz_free(field.ctx, options);
+    fz_catch(field.ctx) fz_rethrow(field.ctx);
+}
+
+bool isOn(const Field &field)
+{
+    pdf_obj *state = pdf_dict_get(field.ctx, pdf_annot_obj(field.ctx, field.widget), PDF_NAME(AS));
+    return state && !pdf_name_eq(field.ctx, state, PDF_NAME(Off));
+}
+
+void readButton(const Field &field, int type)
+{
+    putBoundary(field, 1);
+    putName(field, "check", false);
+    const bool radio = type == PDF_WIDGET_TYPE_RADIOBUTTON;
+    if (type != PDF_WIDGET_TYPE_BUTTON) {
+        field.set("GlyphsIndex", radio ? "8" : "3");
+        field.set("Symbol", radio ? "." : "√");
+        field.set("ButtonType", radio ? "1" : "0");
+    }
+    field.set("Checked", isOn(field) ? "true" : "false");
+    field.set("Value", isOn(field) ? "true" : "false");
+    field.set("DrawAP", "true");
+    field.set("VerticalAlign", "Middle");
+    field.set("HorizontalAlign", "Center");
+}
+
+void readText(const Field &field, bool choice)
+{
+    putBoundary(field, 0);
+    putName(field, choice ? "combo" : "text", !choice);
+    if (!fz_xml_att(field.box, "is_seal"))
+        putStyle(field);
+    const char *value = pdf_annot_field_value(field.ctx, field.widget);
+    if (value && *value)
+        field.set("Value", value);
+    if (choice)
+        putOptions(field);
+}
+
+// Adds the widget to the form, if it is a field that people fill in.
+void addField(fz_context *ctx, kwpw_template *form, Field field)
+{
+    const int type = pdf_widget_type(ctx, field.widget);
+    const bool button = type == PDF_WIDGET_TYPE_BUTTON || type == PDF_WIDGET_TYPE_CHECKBOX
+        || type == PDF_WIDGET_TYPE_RADIOBUTTON;
+    const bool choice = type == PDF_WIDGET_TYPE_COMBOBOX || type == PDF_WIDGET_TYPE_LISTBOX;
+    if (!button && !choice && type != PDF_WIDGET_TYPE_TEXT)
+        return;
+    ofd_xml *element = fz_xml_new_element(ctx, nullptr, "Field", nullptr);
+    fz_buffer *text = nullptr;
+    fz_var(text);
+    fz_try(ctx)
+    {
+        field.box = fz_xml_append_child(ctx, element, button ? "CheckBox" : "TextBox", nullptr);
+        if (button)
+            readButton(field, type);
+        else
+            readText(field, choice);
+        field.set("PageNo", std::to_string(field.page_number));
+        field.set("ID", std::to_string(field.number));
+        field.set("FixedNode", "false");
+        text = fz_xml_element_to_buffer(ctx, element);
+        if (!text || !ofd_set_field(ctx, form, nullptr, fz_string_from_buffer(ctx, text)))
+            ofd_throw(ctx, OFD_ERROR_RESOURCE, "a form field cannot be written");
+    }
+    fz_always(ctx)
+    {
+        fz_drop_buffer(ctx, text);
+        fz_drop_xml_tree(ctx, element);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+bool addFields(fz_context *ctx, ofd_document *made, int number, pdf_page *page)
+{
+    pdf_annot *widget = pdf_first_widget(ctx, page);
+    if (!widget)
+        return false;
+    kwpw_template *form = ofd_open_form(ctx, made, number);
+    if (!form)
+        ofd_throw(ctx, OFD_ERROR_RESOURCE, "a page cannot become a form");
+    fz_try(ctx)
+    {
+        for (int i = 0; widget; widget = pdf_next_widget(ctx, widget), ++i)
+            addField(ctx, form, { ctx, page, widget, i, number, nullptr });
+    }
+    fz_always(ctx) ofd_drop_form(form);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return true;
+}
+
+} // namespace
+
+ofd_document *pdf_new_form_template(fz_context *ctx, pdf_document *pdf, const std::vector<int> &pages)
+{
+    ofd_document *made = ofd_new_document_of_pages(ctx, &pdf->super, pages, MAKE_WITHOUT_FIELDS);
+    fz_try(ctx)
+    {
+        bool forms = false;
+        for (size_t i = 0; i < pages.size(); ++i) {
+            pdf_page *page = pdf_load_page(ctx, pdf, pages[i] - 1);
+            fz_try(ctx) forms |= addFields(ctx, made, int(i) + 1, page);
+            fz_always(ctx) fz_drop_page(ctx, &page->super);
+            fz_catch(ctx) fz_rethrow(ctx);
+        }
+        if (forms && ofd_draw_forms(ctx, made))
+            ofd_throw(ctx, OFD_ERROR_RESOURCE, "form fields cannot be drawn");
+    }
+    fz_catch(ctx)
+    {
+        fz_drop_document(ctx, &made->super);
+        fz_rethrow(ctx);
+    }
+    return made;
+}

@@ -1,0 +1,11 @@
+// The fields of PDF forms as those of OFD form templates.
+#ifndef ENGINE_PDF_FORM_TEMPLATE_H
+#define ENGINE_PDF_FORM_TEMPLATE_H
+
+#include "engine/ofd/package.h"
+
+// A package of these pages (from 1). Pages with fields become form pages: the fields keep their values.
+// Raises.
+ofd_document *pdf_new_form_template(fz_context *ctx, pdf_document *pdf, const std::vector<int> &pages);
+
+#endif

@@ -1,0 +1,48 @@
+#include "engine/table/time_limit.h"
+
+#include <cstdlib>
+#include <ctime>
+
+namespace {
+
+struct Limit {
+    fz_cookie *cookie; // null: none
+    time_t end;
+    unsigned calls;
+    bool over;
+};
+thread_local Limit limit;
+
+time_t now()
+{
+    timespec time;
+    clock_gettime(CLOCK_MONOTONIC_COARSE, &time);
+    return time.tv_sec;
+}
+
+bool isOver()
+{
+    if (!limit.cookie)
+        return false;
+    if (!limit.over && ++limit.calls % 256 == 0 && now() > limit.end) {
+        limit.over = true;
+        __atomic_store_n(&limit.cookie->abort, 1, __ATOMIC_RELAXED);
+    }
+    return limit.over;
+}
+
+void *allocate(void *, size_t size) { return isOver() ? nullptr : malloc(size); }
+void *resize(void *, void *block, size_t size) { return isOver() ? nullptr : realloc(block, size); }
+void release(void *, void *block) { free(block); }
+
+} // namespace
+
+const fz_alloc_context kwpw_allocator = { nullptr, allocate, resize, release };
+
+void kwpw_begin_time_limit(fz_cookie *cookie, int seconds) { limit = { cookie, now() + seconds, 0, false }; }
+
+bool kwpw_end_time_limit()
+{
+    limit.cookie = nullptr;
+    return limit.over;
+}

@@ -1,0 +1,15 @@
+// Ends the drawing of a page that would take for ever. A few lines of PDF can call each other billions of
+// times, and MuPDF asks nobody between the calls, but for memory: there the clock is read.
+#ifndef ENGINE_TABLE_TIME_LIMIT_H
+#define ENGINE_TABLE_TIME_LIMIT_H
+
+#include "engine/fitz/mupdf.h"
+
+// For every context that draws pages.
+extern const fz_alloc_context kwpw_allocator;
+
+// From now on this thread gets no memory once the seconds are over, and the cookie says "abort".
+void kwpw_begin_time_limit(fz_cookie *cookie, int seconds);
+bool kwpw_end_time_limit(); // whether they were over
+
+#endif

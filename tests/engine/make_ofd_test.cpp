@@ -1,0 +1,251 @@
+// PDF documents and pictures as OFD packages.
+#include "tests/engine/table_test.h"
+
+#include <csignal>
+#include <sys/resource.h>
+
+namespace {
+
+std::string object(int number, const std::string &body)
+{
+    return std::to_string(number) + " 0 obj\n" + body + "\nendobj\n";
+}
+
+std::string stream(const std::string &head, const std::string &content)
+{
+    return "<<" + head + "/Length " + std::to_string(content.size()) + ">>stream\n" + content + "\nendstream";
+}
+
+// A PDF file of pages of 200 by 100 points that share their resources.
+std::string pdfFile(const std::vector<std::string> &pages, const std::string &page = "")
+{
+    const std::string resources = "<</Font<</F 3 0 R/T 4 0 R>>/XObject<</I 6 0 R/S 8 0 R>>"
+                                  "/ExtGState<</M<</BM/Multiply>>/H<</ca .5/CA .5>>>>"
+                                  "/Pattern<</P 9 0 R>>/Shading<</A 10 0 R>>>>";
+    std::string text = "%PDF-1.7\n" + object(1, "<</Type/Catalog/Pages 2 0 R/Outlines 20 0 R>>")
+        + object(3, "<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>")
+        + object(4,
+            "<</Type/Font/Subtype/Type3/FontBBox[0 0 1 1]/FontMatrix[1 0 0 1 0 0]/CharProcs<</a 5 0 R>>"
+            "/Encoding<</Differences[97/a]>>/FirstChar 97/LastChar 97/Widths[1]>>")
+        + object(5, stream("", "1 0 0 0 1 1 d1 0 0 .8 .8 re f"))
+        + object(6,
+            stream("/Type/XObject/Subtype/Image/Width 99/Height 1/BitsPerComponent 8/ColorSpace/DeviceRGB"
+                   "/SMask 7 0 R",
+                std::string(150, '\xf0') + std::string(147, '\x30')))
+        + object(7,
+            stream("/Type/XObject/Subtype/Image/Width 99/Height 1/BitsPerComponent 8/ColorSpace"
+                   "/DeviceGray",
+                std::string(30, '\xff') + std::string(69, '\x80')))
+        + object(8, stream("/Type/XObject/Subtype/Image/ImageMask true/Width 8/Height 1", "\xf0"))
+        + object(9,
+            stream("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 3 3]/XStep 3/YStep 3/Resources<<>>",
+                "1 0 0 rg 0 0 1.5 3 re f"))
+        + object(10,
+            "<</ShadingType 2/ColorSpace/DeviceRGB/Coords[0 0 200 0]/Function<</FunctionType 2/Domain[0 1]"
+            "/C0[1 0 0]/C1[0 0 1]/N 1>>>>")
+        + object(20, "<</First 21 0 R/Last 21 0 R>>")
+        + object(21, "<</Title(Chapter)/Parent 20 0 R/Dest[30 0 R/XYZ 0 80 0]>>");
+    std::string kids;
+    for (size_t i = 0; i < pages.size(); ++i) {
+        const int number = 30 + 2 * int(i);
+        kids += std::to_string(number) + " 0 R ";
+        text += object(number,
+                    "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Resources" + resources + "/Contents "
+                        + std::to_string(number + 1) + " 0 R" + page + ">>")
+            + object(number + 1, stream("", pages[i]));
+    }
+    text += object(2, "<</Type/Pages/Count " + std::to_string(pages.size()) + "/Kids[" + kids + "]>>");
+    return writeFile("made.pdf", text + "trailer<</Root 1 0 R>>\n");
+}
+
+class MakeOfd : public TableTest {
+protected:
+    std::string convert(const std::string &source)
+    {
+        EXPECT_EQ(
+            ops->document_convert_file(source.c_str(), target.c_str(), "", "ofd", 1, nullptr, 0), KWPW_OK);
+        return target;
+    }
+    // The page in squares of 16 pixels, with the middle of the colours in each: what moves by part of a pixel
+    // is still the same.
+    std::vector<int> squares(const std::string &file, int number)
+    {
+        const std::vector<int> all = pixels(file, number);
+        const int side = 16, across = width / side, down = int(all.size()) / 4 / width / side;
+        std::vector<int> sums(size_t(across * down) * 4);
+        for (int y = 0; y < down * side; ++y)
+            for (int x = 0; x < across * side * 4; ++x)
+                sums[size_t((y / side * across + x / 4 / side) * 4 + x % 4)] += all[size_t(
+                    y * width * 4 + x)];
+        for (int &sum : sums)
+            sum /= side * side;
+        return sums;
+    }
+    std::vector<int> pixels(const std::string &file, int number)
+    {
+        open(file);
+        ops->set_show_params(doc, 2, 0);
+        kwpw_page *page = ops->load_page(doc, number);
+        kwpw_pixmap *pixmap = nullptr;
+        EXPECT_EQ(ops->get_page_pixmap(page, &pixmap), KWPW_OK);
+        const unsigned char *samples = ops->pixmap_get_samples(pixmap);
+        width = ops->pixmap_get_width(pixmap);
+        const size_t count = size_t(width) * size_t(ops->pixmap_get_height(pixmap)) * 4;
+        const std::vector<int> result(samples, samples + count);
+        ops->drop_pixmap(doc, pixmap);
+        ops->drop_page(page);
+        return result;
+    }
+    std::string text(const std::string &file)
+    {
+        open(file);
+        void *bytes = nullptr;
+        int length = 0;
+        EXPECT_EQ(ops->document_convert_to_buffer(doc, &bytes, &length, "txt", 0, nullptr, 0), KWPW_OK);
+        const std::string result(static_cast<char *>(bytes), size_t(length));
+        ops->free(bytes);
+        return result;
+    }
+    int partsWith(const std::string &file, const std::string &name)
+    {
+        const TestContext ctx;
+        fz_archive *zip = fz_open_archive(ctx, file.c_str());
+        int count = 0;
+        for (int i = 0; i < fz_count_archive_entries(ctx, zip); ++i)
+            count += std::string(fz_list_archive_entry(ctx, zip, i)).find(name) != std::string::npos;
+        fz_drop_archive(ctx, zip);
+        return count;
+    }
+    int width = 0; // of the page drawn last
+    const std::string target = testFolder() + "/made.ofd";
+};
+
+} // namespace
+
+TEST_F(MakeOfd, LooksLikeTheSource)
+{
+    const std::vector<std::string> pages = {
+        "BT /F 20 Tf 10 60 Td (Plain text) Tj .7 .7 -.7 .7 150 10 Tm (turned) Tj ET",
+        "BT /F 40 Tf 2 Tr 1 0 0 RG 2 w 10 30 Td (Lined) Tj ET",
+        "BT /T 20 Tf 0 0 1 rg 10 30 Td (aaa) Tj ET",
+        "0 0 1 rg 1 0 0 RG 8 w [20 8 4 8] 5 d 20 20 100 60 re B",
+        "3 0 0 1 0 0 cm 6 w 1 J 10 20 m 50 80 l S",
+        "10 10 80 80 re W n 50 50 m 150 50 l 100 95 l h W n 0 1 0 rg 0 0 200 100 re f",
+        "q 7 Tr BT /F 60 Tf 5 30 Td (Clip) Tj ET 1 0 0 rg 0 0 200 50 re f 0 0 1 rg 0 50 200 50 re f Q",
+        "1 1 0 rg 0 0 200 100 re f q /H gs 100 0 0 80 10 10 cm /I Do Q 0 .5 0 rg q 80 0 0 20 115 40 cm /S Do "
+        "Q",
+        "0 0 0 rg 0 40 200 20 re f /M gs 1 1 0 rg 50 10 60 80 re f 1 0 0 rg 90 10 60 80 re f",
+        "1 0 0 rg 0 50 200 50 re f /H gs 0 0 1 rg 0 1 0 RG 12 w 20 20 100 60 re B",
+        "/Pattern cs /P scn 9 9 180 81 re f",
+        "20 20 160 60 re W n /A sh",
+        "0 0 0 1 k 0 0 50 100 re f .2 .7 .1 0 k 50 0 50 100 re f .4 g 100 0 50 100 re f",
+    };
+    const std::string pdf = pdfFile(pages), ofd = convert(pdf);
+    for (size_t i = 0; i < pages.size(); ++i) {
+        const std::vector<int> expected = squares(pdf, int(i) + 1), made = squares(ofd, int(i) + 1);
+        ASSERT_EQ(expected.size(), made.size()) << pages[i];
+        int most = 0, darkest = 255;
+        for (size_t at = 0; at < made.size(); ++at) {
+            most = std::max(most, abs(made[at] - expected[at]));
+            darkest = std::min(darkest, expected[at]);
+        }
+        EXPECT_LT(darkest, 200) << pages[i]; // something is there
+        EXPECT_LT(most, 16) << pages[i];
+    }
+}
+
+TEST_F(MakeOfd, KeepsTextLinksAndOutline)
+{
+    const std::string link = "/Annots[<</Subtype/Link/Rect[10 10 60 30]/Dest[32 0 R/Fit]>>"
+                             "<</Subtype/Link/Rect[80 10 99 30]/A<</S/URI/URI(http://a/?b&c)>>>>]";
+    const std::string words = "BT /F 12 Tf 10 60 Td [(Two)-400(words)] TJ 0 -20 Td (<&>) Tj ET";
+    const std::string pdf = pdfFile({ words, words }, link), ofd = convert(pdf);
+    EXPECT_EQ(text(ofd).substr(0, 14), "Two words\n\n<&>");
+    EXPECT_EQ(partsWith(ofd, ".otf"), 1); // one font for both pages
+
+    kwpw_page *page = ops->load_page(doc, 1);
+    kwpw_actions *actions = ops->page_get_click_actions(page);
+    ASSERT_TRUE(actions);
+    kwpw_actions *second = ops->actions_next(actions);
+    ASSERT_TRUE(second);
+    EXPECT_EQ(ops->actions_next(second), nullptr);
+    ops->drop_page(page);
+    kwpw_outline *outline = ops->outline_first(doc);
+    ASSERT_TRUE(outline);
+    EXPECT_STREQ(ops->outline_get_title(outline), "Chapter");
+}
+
+TEST_F(MakeOfd, StoresAPictureOnceWithItsOwnBytes)
+{
+    const TestContext ctx;
+    const std::string png = writeFile("picture.png", rgbPicture(40, 20, { 200, 30, 30, 10, 90, 200 }));
+    const std::string files = png + '\0' + png + '\0';
+    ASSERT_EQ(
+        ops->document_convert_files(target.c_str(), "ofd", "", files.data(), int(files.size())), KWPW_OK);
+    open(target);
+    EXPECT_EQ(ops->count_pages(doc), 2);
+    EXPECT_EQ(partsWith(target, ".png"), 1);
+    EXPECT_EQ(pixels(png, 1), pixels(target, 2));
+}
+
+TEST_F(MakeOfd, GivesItsPagesToAnOpenPackage)
+{
+    PackageBuilder package;
+    package.page("");
+    const std::string pdf = pdfFile({ "1 0 0 rg 0 0 200 100 re f" });
+    open(package.file("into.ofd"));
+    ASSERT_EQ(ops->insert_page_from_file(doc, pdf.c_str(), nullptr, 1), KWPW_OK);
+    reopen();
+    EXPECT_EQ(ops->count_pages(doc), 2);
+    kwpw_page *page = ops->load_page(doc, 1);
+    EXPECT_EQ(colour(page, 20, 20), "ff0000");
+    ops->drop_page(page);
+}
+
+TEST_F(MakeOfd, LeavesTheOldFileWhenThereIsNoRoom)
+{
+    std::string noise;
+    for (int i = 0; i < 30000; ++i)
+        noise += std::to_string(i * 7919 % 200) + " " + std::to_string(i * 104729 % 100) + " l\n";
+    const std::string pdf = pdfFile({ "0 0 m " + noise + "S" });
+    writeFile("made.ofd", "old");
+    rlimit limit = {};
+    getrlimit(RLIMIT_FSIZE, &limit);
+    const rlimit tiny = { 2000, limit.rlim_max };
+    signal(SIGXFSZ, SIG_IGN);
+    setrlimit(RLIMIT_FSIZE, &tiny);
+    const kwpw_result result = ops->document_convert_file(
+        pdf.c_str(), target.c_str(), "", "ofd", 1, nullptr, 0);
+    setrlimit(RLIMIT_FSIZE, &limit);
+    EXPECT_EQ(result, KWPW_CONVERT_FAILED);
+    EXPECT_TRUE(readFile(target) == "old");
+}
+
+TEST_F(MakeOfd, TurnsAFormIntoATemplateThatDataFills)
+{
+    const std::string fields = "/Annots[<</Subtype/Widget/FT/Tx/T(full name)/V(old)/DA(/F 12 Tf 0 g)/Rect[10 "
+                               "10 190 40]>>"
+                               "<</Subtype/Widget/FT/Btn/T(yes)/AS/Off/Rect[10 50 40 80]/MK<</BG[1 1 0]>>>>]";
+    std::string bytes = readFile(pdfFile({ "" }, fields));
+    bytes.replace(bytes.find("/Catalog"), 8, "/Catalog/AcroForm<</Fields[30 0 R]>>");
+    const std::string pdf = writeFile("form.pdf", bytes);
+    ASSERT_EQ(ops->pdf_form_to_ofd_template(pdf.c_str(), target.c_str(), nullptr), KWPW_OK);
+    open(target);
+    EXPECT_EQ(ops->document_get_type(doc), 3);
+    char *data = nullptr;
+    int length = 0;
+    ASSERT_EQ(ops->form_data_text(doc, &data, &length), KWPW_OK);
+    std::string filled = data;
+    ops->free(data);
+    ASSERT_NE(filled.find("<full_name_0>old<"), std::string::npos) << filled;
+    filled.replace(filled.find("old"), 3, "new");
+    filled.replace(filled.find("false"), 5, "true");
+    EXPECT_NE(ops->generate_designer_doc(doc, "data", "<other/>"), KWPW_OK);
+    ASSERT_EQ(ops->generate_designer_doc(doc, "data", filled.c_str()), KWPW_OK);
+    reopen();
+    EXPECT_EQ(ops->document_get_type(doc), 2);
+    kwpw_page *page = ops->load_page(doc, 1);
+    EXPECT_EQ(colour(page, 15, 30), "ffff00"); // the frame
+    ops->drop_page(page);
+    EXPECT_EQ(text(testFolder() + "/reopened.ofd").substr(0, 3), "new");
+}
