@@ -2,7 +2,6 @@
 
 #include "engine/fitz/identifiers.h"
 #include "engine/fitz/util.h"
-#include "engine/ofd/edit/annot_list.h"
 #include "engine/ofd/edit/object_attrs.h"
 #include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/elements.h"
@@ -12,6 +11,7 @@
 #include "engine/ofd/read/values.h"
 #include "engine/ofd/run/path_data.h"
 #include "engine/ofd/write/add_resource.h"
+#include "engine/ofd/write/annot_list.h"
 #include "engine/records/action.h"
 
 #include <cmath>
