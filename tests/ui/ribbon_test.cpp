@@ -138,7 +138,7 @@ TEST(Ribbon, TheFullDefinitionHoldsEveryCommandOfTheOfdWindow)
           "stamp_sign "
           "stamp_cross_page_sign stamp_tlkey_sign stamp_tlscan_sign stamp_batch_verify "
           "stamp_handwriting_sign "
-          "stamp_cfg_set stamp_affix stamp_chapter stamp_preseal stamp_stamp stamp_encrypt review_showrevise "
+          "stamp_digital_sign stamp_cfg_set stamp_affix stamp_chapter stamp_preseal stamp_stamp stamp_encrypt review_showrevise "
           "review_prerevise review_nextrevise review_annotrevise review_deleterevise review_insertrevise "
           "review_replacerevise review_moverevise review_incspacerevise review_reducespacerevise "
           "review_moveforwardrevise review_movebackrevise review_clearrevise page_watermark "

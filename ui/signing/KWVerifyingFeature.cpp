@@ -64,10 +64,8 @@ void KWVerifyingFeature::partsMade()
         if (modified)
             forgetVerdicts();
     });
-    connect(document(), &IKWDocument::documentSave, this, [this] {
-        if (setting("CheckSignOnOpen").toBool())
-            checkAll();
-    });
+    for (auto saved : { &IKWDocument::documentSave, &IKWDocument::documentSaveAs })
+        connect(document(), saved, this, &Feature::documentShown);
 }
 
 void KWVerifyingFeature::documentShown()
@@ -129,7 +127,7 @@ void KWVerifyingFeature::batchVerifySucess()
         return;
     const bool asked = m_asked;
     m_checking = m_asked = false;
-    m_bar->showVerdict(m_reports);
+    m_bar->showVerdict(m_reports, signatures()->getSignCount());
     view()->reloadPages(-1); // the pages strike wrong seals out
     for (const stSignVerifyInfo &report : qAsConst(m_reports))
         emit frame()->OnModSignature(placeOfSeal(report.sealName), report.status == 1 || report.status == 2);
