@@ -87,8 +87,9 @@ TEST_F(HostSeals, ByTextPointAndPercentAndAcrossPages)
         { "123456", 1, 0, "100*200", -1, 0 }, { "123456", 1, 4, "100*200", -1, 0 },
         { "123456", 1, 1, "100,200", -1, 0 }, { "123456", 9, 1, "100*200", -1, 0 },
         { "123456", 0, 1, "beta", -1, 0 }, // stands on another page
-        { "123456", 0, 2, "beta", 0, 1 }, { "123456", 1, 1, "300*400", 0, 2 },
-        { "123456", 2, 3, "50*50", 0, 3 }, { "123456", 5, 2, "contract", 0, 5 }, // each from page 2 on
+        { "000000", 0, 2, "beta", -1, 0 }, { "123456", 0, 2, "beta", 0, 1 },
+        { "123456", 1, 1, "300*400", 0, 2 }, { "123456", 2, 3, "50*50", 0, 3 },
+        { "123456", 5, 2, "contract", 0, 5 }, // each from page 2 on
     };
     for (const auto &each : cases) {
         EXPECT_EQ(sign(each.pin, each.mode, each.page, each.pos), each.answer) << each.mode << each.pos;

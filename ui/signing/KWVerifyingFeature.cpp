@@ -91,7 +91,7 @@ void KWVerifyingFeature::forgetVerdicts()
     if (m_checking || m_reports.isEmpty())
         return;
     m_reports.clear();
-    m_bar->hide();
+    m_bar->showNotice(-1, QStringLiteral("文档已修改，保存后重新验证签章。"));
     signatures()->loadAllSignV2(providerRefs());
     view()->viewport()->update();
 }
@@ -108,8 +108,10 @@ void KWVerifyingFeature::triggeredBatchVerify()
 void KWVerifyingFeature::checkAll()
 {
     const int count = signatures() ? signatures()->getSignCount() : 0;
-    if (count == 0 || m_checking)
+    if (m_checking)
         return;
+    if (count == 0)
+        return m_bar->hide();
     KW_INFO(KWLogSign, QStringLiteral("verify %1 signatures").arg(count));
     const stOESRefs providers = providerRefs();
     if (providers.isEmpty())
