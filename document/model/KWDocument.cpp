@@ -9,6 +9,7 @@
 #include "document/ofd/KWDocFormManager_Ofd.h"
 #include "document/ofd/KWDocObjectManager_Ofd.h"
 #include "document/pdf/KWDocActionManager_Pdf.h"
+#include "document/pdf/KWDocAnnotManager_Pdf.h"
 #include "document/pdf/KWDocAttachedManager_Pdf.h"
 #include "document/pdf/KWDocBookmarkManager_Pdf.h"
 #include "document/pdf/KWDocCustomTagManager_Pdf.h"
@@ -234,5 +235,7 @@ IKWDocSignatureManager *KWDocument::signatureManager()
     return make<KWDocSignatureManager_Ofd, KWDocSignatureManager_Pdf>(m_signatureManager);
 }
 
-// Documents hand out none yet; callers test for null.
-IKWDocAnnotManager *KWDocument::annotManager() { return nullptr; }
+IKWDocAnnotManager *KWDocument::annotManager()
+{
+    return make<KWDocAnnotManager_Ofd, KWDocAnnotManager_Pdf>(m_annotManager);
+}
