@@ -3,6 +3,10 @@
 #include "ui/window/SharedFeatures.h"
 
 #include "ui/print/KWPrintFeature.h"
+#include "ui/signing/KWAutoSealFeature.h"
+#include "ui/signing/KWProtectionFeature.h"
+#include "ui/signing/KWSealingFeature.h"
+#include "ui/signing/KWVerifyingFeature.h"
 #include "ui/window/KWExportFeature.h"
 #include "ui/window/KWFixedChildFrame.h"
 #include "ui/window/KWMarksFeature.h"
@@ -18,4 +22,8 @@ void addSharedFeatures(KWFixedChildFrame *frame)
     frame->addFeature(new KWMarksFeature(frame));
     frame->addFeature(new KWExportFeature(frame));
     frame->addFeature(new KWPrintFeature(frame));
+    frame->addFeature(new KWSealingFeature(frame));
+    frame->addFeature(new KWVerifyingFeature(frame));
+    frame->addFeature(new KWAutoSealFeature(frame));
+    frame->addFeature(new KWProtectionFeature(frame));
 }
