@@ -42,6 +42,7 @@ public:
     void setTool(int mouseMode, int tool); // tool: the number in the control's row
     int currentTool() const { return m_currentTool; }
     void tell(const QString &title, const QString &text, QWidget *parent = nullptr);
+    bool checkValidPeriod(); // false: not to be read today; the user is told, and the window closes
 
     // IKWChildFrame
     QVariant invoke(const QString &name, const QVariantList &args) override;
@@ -173,7 +174,6 @@ private:
     void createParts();
     void connectDocument();
     void releaseDocument(); // lets go of it everywhere, ends the work on it and closes it
-    bool checkValidPeriod();
     void applyViewPreferences();
     void askBeforeClosing();
     void ask(KWMessageBox *question);

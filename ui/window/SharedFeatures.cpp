@@ -7,6 +7,7 @@
 #include "ui/window/KWMarksFeature.h"
 #include "ui/window/KWMenuFeature.h"
 #include "ui/window/KWPagesFeature.h"
+#include "ui/window/KWPropertiesFeature.h"
 #include "ui/window/KWTextFeature.h"
 
 void addSharedFeatures(KWFixedChildFrame *frame)
@@ -16,4 +17,5 @@ void addSharedFeatures(KWFixedChildFrame *frame)
     frame->addFeature(new KWTextFeature(frame));
     frame->addFeature(new KWMarksFeature(frame));
     frame->addFeature(new KWExportFeature(frame));
+    frame->addFeature(new KWPropertiesFeature(frame));
 }
