@@ -12,6 +12,7 @@ namespace {
 struct Report {
     xmlTextReaderPtr reader;
     const std::function<void(const KWPartFault &)> &tell;
+    int lastLine;
     bool failed = false;
 };
 
@@ -23,7 +24,7 @@ void onError(void *user, xmlErrorPtr error)
     fault.element = QString::fromUtf8(reinterpret_cast<const char *>(xmlTextReaderConstName(report->reader)));
     fault.text = QString::fromUtf8(error->message).trimmed().remove(
         QStringLiteral("{http://www.ofdspec.org/2016}"));
-    fault.line = error->line > 0 ? error->line : xmlTextReaderGetParserLineNumber(report->reader);
+    fault.line = error->line > 0 ? error->line : report->lastLine; // the end came too early
     report->tell(fault);
 }
 
@@ -51,7 +52,7 @@ bool checkPart(const QByteArray &xml, bool known, const std::function<void(const
         xmlReaderForMemory(xml.constData(), xml.size(), nullptr, nullptr, XML_PARSE_NONET), xmlFreeTextReader);
     if (!reader)
         return false;
-    Report errors{ reader.get(), report };
+    Report errors{ reader.get(), report, xml.count('\n') + 1 };
     xmlTextReaderSetStructuredErrorHandler(reader.get(), onError, &errors);
     if (known && (!schema() || xmlTextReaderSetSchema(reader.get(), schema()) != 0))
         return false;

@@ -94,20 +94,20 @@ TEST_F(Panel, bookmarksAreAddedRenamedAndDeleted)
     ASSERT_TRUE(editor);
     editor->setText("第一章");
     QTest::keyClick(editor, Qt::Key_Return);
+    QCoreApplication::processEvents();
     ASSERT_TRUE(bookmarks->findBookmark("第一章"));
     EXPECT_EQ(bookmarks->findBookmark("第一章")->page(), 2);
 
-    answerNext("dlgOK"); // the name is taken
+    answerNext("OkBtn"); // the name is taken
     tree->editItem(tree->topLevelItem(1));
-    editor = tree->findChild<QLineEdit *>();
-    ASSERT_TRUE(editor);
+    editor = tree->findChildren<QLineEdit *>().last();
     editor->setText("无标题3");
     QTest::keyClick(editor, Qt::Key_Return);
     EXPECT_TRUE(answersCame(1));
     EXPECT_EQ(tree->topLevelItem(1)->text(0), "第一章");
 
     click(tree->topLevelItem(0));
-    answerNext("dlgOK");
+    answerNext("YesBtn");
     press(byTip<QPushButton>(frame->naviPanel(), "删除书签"));
     EXPECT_EQ(textsOf(tree), QStringList("第一章"));
     EXPECT_EQ(bookmarks->bookmarkCount(), 1);
@@ -121,17 +121,17 @@ TEST_F(Panel, attachmentsOpenAfterAQuestionAndProgramsNever)
     QTreeWidget *tree = show(frame, "附件");
     ASSERT_TRUE(tree);
     ASSERT_EQ(textsOf(tree), QStringList({ "run.sh", "a.txt" }));
-    answerNext("dlgOK");
+    answerNext("OkBtn");
     click(tree->topLevelItem(0), true);
     EXPECT_TRUE(said.contains("出于安全考虑")) << said.toStdString();
     said.clear();
-    answerNext("dlgClose");
+    answerNext("NoBtn");
     click(tree->topLevelItem(1), true);
     EXPECT_TRUE(said.contains("是否打开以下文件")) << said.toStdString();
 
     ASSERT_TRUE(files->deleteAttached(0)); // not through the panel: its rows stand for others now
     click(tree->topLevelItem(0));
-    answerNext("dlgOK");
+    answerNext("YesBtn");
     press(byTip<QPushButton>(frame->naviPanel(), "删除附件"));
     EXPECT_EQ(files->attachedCount(), 1);
     EXPECT_EQ(textsOf(tree), QStringList("a.txt"));
@@ -161,6 +161,7 @@ TEST_F(Panel, documentsOfAPackageHaveTabsOfTheirOwn)
     click(tree->topLevelItem(1), true);
     auto *other = qobject_cast<IKWFixedChildFrame *>(window->currentChildFrame());
     ASSERT_NE(other, frame);
+    ASSERT_TRUE(QTest::qWaitFor([=] { return other->getView()->document() != nullptr; }));
     EXPECT_EQ(other->getPageCount(), 1);
     tree = show(other, "多文档");
     ASSERT_EQ(tree->currentItem(), tree->topLevelItem(1));
@@ -225,6 +226,8 @@ TEST_F(Panel, propertiesAreWrittenAndSaved)
             title->setFocus();
             title->setText("合同 & Co");
             QTest::keyClick(title, Qt::Key_Return); // saves, too
+            QPushButton *d = dialog->findChild<QPushButton *>("dlgOK");
+            fprintf(stderr, "XX %s def %d vis %d %d\n", qPrintable(title->text()), d->isDefault(), d->isVisible(), dialog->isVisible());
         });
         frame->feature<KWPropertiesFeature>()->on_appmenu_docproperty_clicked();
         EXPECT_FALSE(frame->getDoc()->isModified()) << name;
@@ -248,7 +251,7 @@ TEST_F(Panel, onlyThePasswordLiftsRestrictions)
     {
         KWDocPropEncrypt dialog(frame, frame->getDoc());
         dialog.findChildren<QCheckBox *>().value(0)->setChecked(true);
-        answerNext("dlgOK");
+        answerNext("OkBtn");
         fill(&dialog, { "secret", "other" });
         EXPECT_EQ(said, "两次密码不一致");
         EXPECT_EQ(frame->getDoc()->checkDocPassword(""), 2);

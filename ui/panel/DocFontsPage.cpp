@@ -31,7 +31,7 @@ void DocFontsPage::load()
         xml.writeAttribute(QStringLiteral("label"), label);
     };
     for (const stFontInfo &font : document()->getFontInfo()) {
-        begin(font.name);
+        begin(font.family.isEmpty() ? font.name : font.family); // as the document calls it
         xml.writeAttribute(QStringLiteral("collapse"), QStringLiteral("0"));
         for (const QString &detail : { QStringLiteral("编码：") + font.encoding,
                  QStringLiteral("类型：") + font.type,

@@ -36,7 +36,7 @@ KWDocPropDialog::KWDocPropDialog(IKWFixedChildFrame *frame)
     if (frame->getDoc() && isOfdKind(frame->getDoc()->docType())) {
         auto *metaData = new DocMetaDataPage(frame);
         const int page = add(metaData, "metadata.svg", "元数据");
-        add(new DocOfficialPage(frame), "official_metadata.png", "公文元数据");
+        add(new DocOfficialPage(frame), "official_metadata.svg", "公文元数据");
         connect(tabs, &KWTinyTabWidget::currentChanged, this, [=](int current) {
             (current == page ? static_cast<QPushButton *>(metaData->addButton()) : save)->setDefault(true);
         });
@@ -53,6 +53,7 @@ KWDocPropDialog::KWDocPropDialog(IKWFixedChildFrame *frame)
     column->addLayout(buttons);
     setContentWidget(content);
     setFixedSize(dpiScaled(830), dpiScaled(620));
+    save->setFocus();
 }
 
 void KWDocPropDialog::slotOkClicked()
