@@ -56,7 +56,10 @@ bool checkPart(const QByteArray &xml, bool known, const std::function<void(const
     xmlTextReaderSetStructuredErrorHandler(reader.get(), onError, &errors);
     if (known && (!schema() || xmlTextReaderSetSchema(reader.get(), schema()) != 0))
         return false;
-    while (xmlTextReaderRead(reader.get()) == 1)
-        continue;
-    return !errors.failed;
+    int state = 1;
+    while (state == 1)
+        state = xmlTextReaderRead(reader.get());
+    if (state < 0 && !errors.failed) // the library says nothing of a part that is cut off
+        report({ QString(), QStringLiteral("XML 不完整"), errors.lastLine });
+    return state == 0 && !errors.failed;
 }

@@ -62,7 +62,7 @@ protected:
     {
         QTimer::singleShot(5, window.get(), [=] {
             auto *dialog = qobject_cast<QDialog *>(QApplication::activeModalWidget());
-            if (dialog && dialog->windowTitle() == title)
+            if (dialog && dialog->isVisible() && dialog->windowTitle() == title)
                 act(dialog);
             else
                 inDialog(title, act);
@@ -222,12 +222,13 @@ TEST_F(Panel, propertiesAreWrittenAndSaved)
     for (const char *name : { "a.ofd", "b.pdf" }) {
         auto *frame = static_cast<KWFixedChildFrame *>(openPages(1, name));
         inDialog("文档属性", [](QDialog *dialog) {
-            QLineEdit *title = dialog->findChildren<QLineEdit *>().value(0);
+            QLineEdit *title = nullptr;
+            for (QLineEdit *edit : dialog->findChildren<QLineEdit *>())
+                if (edit->isVisible() && !title)
+                    title = edit;
             title->setFocus();
             title->setText("合同 & Co");
             QTest::keyClick(title, Qt::Key_Return); // saves, too
-            QPushButton *d = dialog->findChild<QPushButton *>("dlgOK");
-            fprintf(stderr, "XX %s def %d vis %d %d\n", qPrintable(title->text()), d->isDefault(), d->isVisible(), dialog->isVisible());
         });
         frame->feature<KWPropertiesFeature>()->on_appmenu_docproperty_clicked();
         EXPECT_FALSE(frame->getDoc()->isModified()) << name;
