@@ -18,6 +18,8 @@ enum ofd_error {
     OFD_ERROR_NOT_OPENED = 17, // the password was not given yet
     OFD_ERROR_NO_PASSWORD = 18,
     OFD_ERROR_NO_ACTIVE_DOC = 107,
+    OFD_ERROR_FILE_CHANGED = 110, // another program has written into the open file
+    OFD_ERROR_UNPACKED = 111,     // an unpacked package is read only
 };
 
 // Raises an engine code with a message. Like fz_throw it does not return.

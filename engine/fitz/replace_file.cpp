@@ -1,13 +1,18 @@
 #include "engine/fitz/replace_file.h"
 
+#include "engine/fitz/access_rights.h"
 #include "engine/fitz/errors.h"
 
+#include <algorithm>
 #include <atomic>
 #include <cerrno>
 #include <climits>
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <ctime>
+#include <dirent.h>
 #include <fcntl.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
@@ -68,6 +73,26 @@ void newName(new_file *file)
     snprintf(file->temporary, sizeof file->temporary, "%s.kw-%d-%u", file->folder, int(getpid()), counter++);
 }
 
+// Removes what saves left in the folder that were killed at their last step. On a shared disk the process may
+// live on another machine, so young files stay.
+void clearLeftovers(const char *path)
+{
+    DIR *folder = opendir(path);
+    while (const dirent *found = folder ? readdir(folder) : nullptr) {
+        int process = 0;
+        unsigned number = 0;
+        struct stat info;
+        if (sscanf(found->d_name, ".kw-%d-%u", &process, &number) != 2 || process <= 0)
+            continue;
+        const bool ended = kill(process, 0) != 0 && errno == ESRCH;
+        if (ended && fstatat(dirfd(folder), found->d_name, &info, AT_SYMLINK_NOFOLLOW) == 0
+            && info.st_mtime < time(nullptr) - 3600)
+            unlinkat(dirfd(folder), found->d_name, 0);
+    }
+    if (folder)
+        closedir(folder);
+}
+
 // Makes the file beside the target, with the target's access rights.
 void create(fz_context *ctx, new_file *file, const char *path)
 {
@@ -86,12 +111,8 @@ void create(fz_context *ctx, new_file *file, const char *path)
             raiseSystemError(ctx, "cannot write beside", file->target);
     }
     struct stat old;
-    if (stat(file->target, &old) == 0) {
-        // Giving the file away needs rights that most users lack; then it is theirs.
-        if (fchown(file->file, old.st_uid, old.st_gid) != 0)
-            errno = 0;
-        fchmod(file->file, old.st_mode & 07777);
-    }
+    if (stat(file->target, &old) == 0)
+        kw_copy_access_rights(file->file, file->target, old);
 }
 
 void replaceTarget(fz_context *ctx, new_file *file)
@@ -114,6 +135,22 @@ void replaceTarget(fz_context *ctx, new_file *file)
     if (folder >= 0) {
         fsync(folder);
         close(folder);
+    }
+}
+
+void writeAllOf(fz_context *ctx, fz_output *out, int file, int64_t offset, size_t length)
+{
+    char piece[1 << 15];
+    while (length > 0) {
+        const ssize_t got = pread(file, piece, std::min(length, sizeof piece), offset);
+        if (got == 0 || (got < 0 && errno != EINTR))
+            ofd_throw(
+                ctx, OFD_ERROR_GENERIC, "cannot copy: %s", got ? strerror(errno) : "the file ends early");
+        if (got > 0) {
+            fz_write_data(ctx, out, piece, size_t(got));
+            offset += got;
+            length -= size_t(got);
+        }
     }
 }
 
@@ -157,6 +194,7 @@ void kw_replace_file(fz_context *ctx, const char *path, kw_write_fn *write, void
         create(ctx, file, path);
         writeContent(ctx, file, write, user);
         replaceTarget(ctx, file);
+        clearLeftovers(file->folder);
     }
     fz_always(ctx)
     {
@@ -164,6 +202,18 @@ void kw_replace_file(fz_context *ctx, const char *path, kw_write_fn *write, void
         fz_free(ctx, file);
     }
     fz_catch(ctx) fz_rethrow(ctx);
+}
+
+void kw_write_from_file(fz_context *ctx, fz_output *out, int file, int64_t offset, size_t length)
+{
+    if (out->write == writeBytes) {
+        fz_flush_output(ctx, out);
+        const int to = static_cast<new_file *>(out->state)->file;
+        // Between some file systems the kernel copies nothing; the rest is written as usual.
+        for (ssize_t copied = 1; length > 0 && copied > 0; length -= size_t(std::max<ssize_t>(copied, 0)))
+            copied = copy_file_range(file, &offset, to, nullptr, length, 0);
+    }
+    writeAllOf(ctx, out, file, offset, length);
 }
 
 void kw_replace_file_with(fz_context *ctx, const char *path, fz_buffer *content)

@@ -10,6 +10,8 @@ typedef void kw_write_fn(fz_context *ctx, fz_output *out, void *user);
 // it was. A link stays a link, and the file keeps its access rights.
 void kw_replace_file(fz_context *ctx, const char *path, kw_write_fn *write, void *user);
 void kw_replace_file_with(fz_context *ctx, const char *path, fz_buffer *content);
+// For `write`: copies bytes of another open file, inside the kernel where it can.
+void kw_write_from_file(fz_context *ctx, fz_output *out, int file, int64_t offset, size_t length);
 // The same content as new bytes.
 fz_buffer *kw_written_bytes(fz_context *ctx, kw_write_fn *write, void *user);
 

@@ -1,6 +1,7 @@
 #include "engine/fitz/zip_reader.h"
 
 #include "engine/fitz/errors.h"
+#include "engine/fitz/steady_file.h"
 #include "engine/fitz/util.h"
 
 #include <algorithm>
@@ -48,10 +49,15 @@ struct Index {
     uint64_t length = 0; // of the file; of a download as far as its parts are taken up
     bool growing = false;
 
-    const ofd_zip_entry *find(const char *name) const
+    const ofd_zip_entry *find(const char *name)
     {
-        const auto found = name ? names.find(keyOf(name)) : names.end();
-        return found == names.end() ? nullptr : &entries[found->second];
+        const std::string key = name ? keyOf(name) : "";
+        const auto found = names.find(key);
+        if (found == names.end())
+            return nullptr;
+        ofd_zip_entry *entry = &entries[found->second];
+        entry->called_as_stored |= !entry->stored_name.empty() && key == keyOf(entry->stored_name.c_str());
+        return entry;
     }
     const ofd_zip_entry *findFolded(const char *name)
     {
@@ -104,21 +110,46 @@ void setName(ofd_zip_entry *entry, std::string name, bool markedUtf8)
     entry->name = name.substr(std::min(name.find_first_not_of('/'), name.size()));
 }
 
-// Sizes and offset that do not fit 32 bits stand in an extra field, in this order.
-void applyZip64(const unsigned char *extra, size_t length, ofd_zip_entry *entry, uint64_t *offset)
+struct Bytes {
+    const unsigned char *at, *end;
+};
+
+Bytes findExtra(const unsigned char *extra, size_t length, uint32_t type)
 {
     while (length >= 4) {
-        const size_t type = get16(extra), size = std::min<size_t>(get16(extra + 2), length - 4);
+        const size_t size = std::min<size_t>(get16(extra + 2), length - 4);
         const unsigned char *at = extra + 4, *const end = at + size;
-        if (type == 1)
-            for (uint64_t *value : { &entry->size, &entry->compressed_size, offset })
-                if (*value == 0xffffffff && end - at >= 8) {
-                    *value = get64(at);
-                    at += 8;
-                }
+        if (get16(extra) == type)
+            return { at, end };
         extra = end;
         length -= 4 + size;
     }
+    return { nullptr, nullptr };
+}
+
+// Sizes and offset that do not fit 32 bits stand in an extra field, in this order.
+void applyZip64(const unsigned char *extra, size_t length, ofd_zip_entry *entry, uint64_t *offset)
+{
+    Bytes field = findExtra(extra, length, 1);
+    for (uint64_t *value : { &entry->size, &entry->compressed_size, offset })
+        if (*value == 0xffffffff && field.end - field.at >= 8) {
+            *value = get64(field.at);
+            field.at += 8;
+        }
+}
+
+// The name at `at`, with the extra fields behind it. One of them may say it in UTF-8, for the very bytes of
+// whose CRC it speaks.
+void readName(
+    ofd_zip_entry *entry, const unsigned char *at, size_t length, size_t extraLength, uint32_t flags)
+{
+    const Bytes utf8 = findExtra(at + length, extraLength, 0x7075);
+    const auto text = [](const unsigned char *from, const unsigned char *to) {
+        return std::string(reinterpret_cast<const char *>(from), size_t(to - from));
+    };
+    const bool stated = utf8.end - utf8.at > 5 && utf8.at[0] == 1
+        && get32(utf8.at + 1) == libdeflate_crc32(0, at, length);
+    setName(entry, stated ? text(utf8.at + 5, utf8.end) : text(at, at + length), stated || flags & 0x800);
 }
 
 // Reads records for as long as there are any: the count in the end record is often wrong. One stray word
@@ -145,7 +176,7 @@ void readDirectory(Index *index, const unsigned char *at, size_t length, uint64_
         const unsigned char *name = at + CENTRAL_SIZE;
         applyZip64(name + nameLength, extraLength, &entry, &offset);
         entry.offset = int64_t(std::min<uint64_t>(offset, INT64_MAX / 2) + base);
-        setName(&entry, std::string(reinterpret_cast<const char *>(name), nameLength), get16(at + 8) & 0x800);
+        readName(&entry, name, nameLength, extraLength, get16(at + 8));
         index->add(std::move(entry));
         const size_t size = std::min(length, CENTRAL_SIZE + nameLength + extraLength + commentLength);
         at += size;
@@ -389,7 +420,7 @@ Arrival takeRecord(Index *index, const unsigned char *file, size_t received)
     }
     if (left - head < packed)
         return INCOMPLETE;
-    setName(&entry, std::string(reinterpret_cast<const char *>(at) + LOCAL_SIZE, nameLength), flags & 0x800);
+    readName(&entry, at + LOCAL_SIZE, nameLength, get16(at + 28), flags);
     index->add(std::move(entry));
     index->length += head + packed;
     return TAKEN;
@@ -449,7 +480,7 @@ fz_archive *ofd_open_zip_archive_with_stream(fz_context *ctx, fz_stream *stream)
 
 fz_archive *ofd_open_zip_archive(fz_context *ctx, const char *path)
 {
-    fz_stream *stream = fz_open_file(ctx, path);
+    fz_stream *stream = kw_open_steady_file(ctx, path);
     fz_archive *archive = nullptr;
     fz_var(archive);
     fz_try(ctx) archive = ofd_open_zip_archive_with_stream(ctx, stream);
@@ -518,8 +549,12 @@ const ofd_zip_entry *ofd_hidden_archive_entry_at(fz_archive *archive, int place)
     return name && !ofd_archive_entry_at(archive, place) ? &indexOf(archive)->entries[place] : nullptr;
 }
 
-// Where the entry's bytes lie in the file, and how many they are.
-static int64_t findData(
+const char *ofd_zip_entry_name(const ofd_zip_entry *entry)
+{
+    return (entry->called_as_stored ? entry->stored_name : entry->name).c_str();
+}
+
+int64_t ofd_find_zip_data(
     fz_context *ctx, fz_archive *archive, const ofd_zip_entry *entry, int *method, size_t *length)
 {
     unsigned char head[LOCAL_SIZE + 4];
@@ -527,8 +562,8 @@ static int64_t findData(
     const int stray = got >= 8 && get32(head) != LOCAL_HEADER ? 4 : 0;
     const unsigned char *local = head + stray;
     if (got < size_t(LOCAL_SIZE + stray) || get32(local) != LOCAL_HEADER)
-        ofd_throw(
-            ctx, OFD_ERROR_GENERIC, "wrong zip local file signature (0x%x)", got < 8 ? 0 : get32(local));
+        ofd_throw(ctx, kw_is_steady(archive->file) ? OFD_ERROR_GENERIC : OFD_ERROR_FILE_CHANGED,
+            "wrong zip local file signature (0x%x)", got < 8 ? 0 : get32(local));
     if (get16(local + 6) & 1)
         ofd_throw(ctx, OFD_ERROR_GENERIC, "zip content is encrypted");
     *method = int(get16(local + 8));
@@ -545,7 +580,7 @@ fz_buffer *ofd_read_zip_entry_raw(
     fz_context *ctx, fz_archive *archive, const ofd_zip_entry *entry, int *method)
 {
     size_t length = 0;
-    const int64_t start = findData(ctx, archive, entry, method, &length);
+    const int64_t start = ofd_find_zip_data(ctx, archive, entry, method, &length);
     const auto data = static_cast<unsigned char *>(fz_malloc(ctx, length + 1));
     fz_try(ctx)
     {
@@ -559,6 +594,17 @@ fz_buffer *ofd_read_zip_entry_raw(
         fz_rethrow(ctx);
     }
     return fz_new_buffer_from_data(ctx, data, length);
+}
+
+void ofd_check_zip_entry(fz_context *ctx, const ofd_zip_entry *entry, int method, fz_buffer *raw)
+{
+    fz_buffer *bytes = method == 8 ? inflate(ctx, raw, entry->size) : fz_keep_buffer(ctx, raw);
+    unsigned char *data = nullptr;
+    const size_t length = fz_buffer_storage(ctx, bytes, &data);
+    const bool right = libdeflate_crc32(0, data, length) == entry->crc;
+    fz_drop_buffer(ctx, bytes);
+    if (!right)
+        ofd_throw(ctx, OFD_ERROR_FILE_CHANGED, "another program has changed %s", entry->name.c_str());
 }
 
 static const size_t pieceSize = 1 << 18;
@@ -584,7 +630,7 @@ static void streamLarge(
 {
     int method = 0;
     size_t rest = 0;
-    int64_t at = findData(ctx, archive, entry, &method, &rest);
+    int64_t at = ofd_find_zip_data(ctx, archive, entry, &method, &rest);
     z_stream inflater = {};
     if ((method != 0 && method != 8) || inflateInit2(&inflater, -MAX_WBITS) != Z_OK)
         ofd_throw(ctx, OFD_ERROR_GENERIC, "unknown zip method: %d", method);

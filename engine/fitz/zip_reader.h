@@ -14,7 +14,8 @@ struct ofd_zip_entry {       // of a folder: name and size
     int64_t offset;          // of its local header
     uint64_t compressed_size, size;
     uint32_t crc;
-    uint32_t modified; // date and time as zip files have them; 0 without
+    uint32_t modified;     // date and time as zip files have them; 0 without
+    bool called_as_stored; // the document names it as the file has it, not as GBK
 };
 
 fz_archive *ofd_open_zip_archive(fz_context *ctx, const char *path);
@@ -36,9 +37,16 @@ const ofd_zip_entry *ofd_find_archive_entry_folded(fz_archive *archive, const ch
 const ofd_zip_entry *ofd_archive_entry_at(fz_archive *archive, int place);
 // That hidden part; null for all others.
 const ofd_zip_entry *ofd_hidden_archive_entry_at(fz_archive *archive, int place);
-// The entry's bytes as the file has them, and their method (0 stored, 8 deflated).
+// In UTF-8, of two readings the one that the document uses.
+const char *ofd_zip_entry_name(const ofd_zip_entry *entry);
+// Where the entry's bytes lie in the file, their method (0 stored, 8 deflated) and their number.
+int64_t ofd_find_zip_data(
+    fz_context *ctx, fz_archive *archive, const ofd_zip_entry *entry, int *method, size_t *length);
+// The entry's bytes as the file has them.
 fz_buffer *ofd_read_zip_entry_raw(
     fz_context *ctx, fz_archive *archive, const ofd_zip_entry *entry, int *method);
+// Raises OFD_ERROR_FILE_CHANGED when these are no longer the bytes that the directory speaks of.
+void ofd_check_zip_entry(fz_context *ctx, const ofd_zip_entry *entry, int method, fz_buffer *raw);
 // The entry's unpacked bytes, piece by piece: a large part is never in memory as a whole.
 typedef void ofd_take_bytes(void *user, const unsigned char *data, size_t length);
 void ofd_stream_zip_entry(

@@ -1,6 +1,8 @@
 #include "engine/fitz/zip_writer.h"
 
 #include "engine/fitz/errors.h"
+#include "engine/fitz/replace_file.h"
+#include "engine/fitz/steady_file.h"
 
 #include <algorithm>
 #include <cstring>
@@ -10,7 +12,7 @@
 
 struct ofd_zip_writer {
     fz_output *out;
-    fz_buffer *central;
+    fz_buffer *local, *central;
     libdeflate_compressor *deflater;
     uint64_t position;
     uint32_t now;
@@ -20,6 +22,7 @@ struct ofd_zip_writer {
 
 static const uint64_t fileLimit = 0xffffffff; // offsets have 32 bits
 static const uint64_t unpackLimit = uint64_t(1) << 31;
+static const size_t copiedByKernel = 1 << 16;
 static const int utf8Name = 0x800;
 static const uint32_t sortedStamp = 0x56589307;
 
@@ -58,34 +61,29 @@ static void append(fz_context *ctx, fz_buffer *to, const Facts &entry, uint32_t 
     fz_append_int16_le(ctx, to, 0);
 }
 
-static void writeEntry(fz_context *ctx, ofd_zip_writer *zip, const Facts &entry, const unsigned char *data)
+// Writes the header; the caller writes the data behind it.
+static void beginEntry(fz_context *ctx, ofd_zip_writer *zip, const Facts &entry)
 {
     const size_t nameLength = strlen(entry.name);
     if (nameLength > 0xffff || zip->position + entry.compressed_size + nameLength + 30 > fileLimit)
         ofd_throw(ctx, OFD_ERROR_GENERIC, "package is too large");
-    fz_buffer *local = fz_new_buffer(ctx, 30);
-    fz_try(ctx)
-    {
-        fz_append_int32_le(ctx, local, 0x04034b50);
-        append(ctx, local, entry, zip->stamped ? sortedStamp : entry.modified);
-        fz_append_data(ctx, local, entry.name, nameLength);
-        fz_write_buffer(ctx, zip->out, local);
-        fz_write_data(ctx, zip->out, data, entry.compressed_size);
+    fz_clear_buffer(ctx, zip->local);
+    fz_append_int32_le(ctx, zip->local, 0x04034b50);
+    append(ctx, zip->local, entry, zip->stamped ? sortedStamp : entry.modified);
+    fz_append_data(ctx, zip->local, entry.name, nameLength);
+    fz_write_buffer(ctx, zip->out, zip->local);
 
-        fz_append_int32_le(ctx, zip->central, 0x02014b50);
-        fz_append_int16_le(ctx, zip->central, 0);
-        append(ctx, zip->central, entry, entry.modified);
-        fz_append_int16_le(ctx, zip->central, 0); // comment length
-        fz_append_int32_le(ctx, zip->central, 0); // disk number, internal attributes
-        fz_append_int32_le(ctx, zip->central, 0); // external attributes
-        fz_append_int32_le(ctx, zip->central, int(zip->position));
-        fz_append_data(ctx, zip->central, entry.name, nameLength);
-        zip->position += 30 + nameLength + entry.compressed_size;
-        zip->stamped = false;
-        ++zip->count;
-    }
-    fz_always(ctx) fz_drop_buffer(ctx, local);
-    fz_catch(ctx) fz_rethrow(ctx);
+    fz_append_int32_le(ctx, zip->central, 0x02014b50);
+    fz_append_int16_le(ctx, zip->central, 0);
+    append(ctx, zip->central, entry, entry.modified);
+    fz_append_int16_le(ctx, zip->central, 0); // comment length
+    fz_append_int32_le(ctx, zip->central, 0); // disk number, internal attributes
+    fz_append_int32_le(ctx, zip->central, 0); // external attributes
+    fz_append_int32_le(ctx, zip->central, int(zip->position));
+    fz_append_data(ctx, zip->central, entry.name, nameLength);
+    zip->position += 30 + nameLength + entry.compressed_size;
+    zip->stamped = false;
+    ++zip->count;
 }
 
 // The local time as zip files have it, in steps of two seconds from 1980 on.
@@ -104,6 +102,7 @@ ofd_zip_writer *ofd_new_zip_writer(fz_context *ctx, fz_output *out)
     {
         zip->out = out;
         zip->now = zipTime(time(nullptr));
+        zip->local = fz_new_buffer(ctx, 256);
         zip->central = fz_new_buffer(ctx, 4096);
         zip->deflater = libdeflate_alloc_compressor(6);
         if (!zip->deflater)
@@ -112,6 +111,7 @@ ofd_zip_writer *ofd_new_zip_writer(fz_context *ctx, fz_output *out)
     fz_catch(ctx)
     {
         fz_drop_buffer(ctx, zip->central);
+        fz_drop_buffer(ctx, zip->local);
         fz_free(ctx, zip);
         fz_rethrow(ctx);
     }
@@ -140,37 +140,69 @@ void ofd_write_zip_entry(fz_context *ctx, ofd_zip_writer *zip, const char *name,
         const size_t length = libdeflate_deflate_compress(zip->deflater, data, size, packed, room);
         if (length == 0)
             ofd_throw(ctx, OFD_ERROR_GENERIC, "cannot deflate %s", name);
-        writeEntry(ctx, zip,
-            { name, flagsFor(name), 8, zip->now, libdeflate_crc32(0, data, size), length, size }, packed);
+        beginEntry(
+            ctx, zip, { name, flagsFor(name), 8, zip->now, libdeflate_crc32(0, data, size), length, size });
+        fz_write_data(ctx, zip->out, packed, length);
     }
     fz_always(ctx) fz_free(ctx, packed);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+// Small parts pass through the buffers of both files, so that many of them cost few system calls.
+static void copyData(fz_context *ctx, fz_output *out, fz_stream *from, int64_t offset, size_t length)
+{
+    const int file = kw_steady_descriptor(from);
+    if (file >= 0 && length > copiedByKernel)
+        return kw_write_from_file(ctx, out, file, offset, length);
+    fz_seek(ctx, from, offset, SEEK_SET);
+    while (length > 0) {
+        const size_t got = std::min(length, fz_available(ctx, from, length));
+        if (got == 0)
+            ofd_throw(ctx, OFD_ERROR_GENERIC, "premature end of data in zip archive entry");
+        fz_write_data(ctx, out, from->rp, got);
+        from->rp += got;
+        length -= got;
+    }
+}
+
+// Another program was faster than our private copy of the file: what is no longer whole must not be copied.
+static void copyChecked(
+    fz_context *ctx, ofd_zip_writer *zip, fz_archive *source, const ofd_zip_entry *entry, const Facts &facts)
+{
+    int method = 0;
+    fz_buffer *bytes = ofd_read_zip_entry_raw(ctx, source, entry, &method);
+    fz_try(ctx)
+    {
+        ofd_check_zip_entry(ctx, entry, method, bytes);
+        beginEntry(ctx, zip, facts);
+        fz_write_buffer(ctx, zip->out, bytes);
+    }
+    fz_always(ctx) fz_drop_buffer(ctx, bytes);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+static void copyFromFolder(
+    fz_context *ctx, ofd_zip_writer *zip, fz_archive *source, const ofd_zip_entry *entry)
+{
+    fz_buffer *bytes = fz_read_archive_entry(ctx, source, entry->name.c_str());
+    fz_try(ctx) ofd_write_zip_entry(ctx, zip, entry->name.c_str(), bytes);
+    fz_always(ctx) fz_drop_buffer(ctx, bytes);
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
 void ofd_copy_zip_entry_raw(
     fz_context *ctx, ofd_zip_writer *zip, fz_archive *source, const ofd_zip_entry *entry)
 {
-    const bool packed = strcmp(fz_archive_format(ctx, source), "zip") == 0;
-    // A name that can be read in two ways keeps its bytes, and so both ways.
-    const char *name = entry->stored_name.empty() ? entry->name.c_str() : entry->stored_name.c_str();
-    const int flags = entry->stored_name.empty() ? flagsFor(name) : 0;
-    int method = 0;
-    fz_buffer *bytes = packed ? ofd_read_zip_entry_raw(ctx, source, entry, &method)
-                              : fz_read_archive_entry(ctx, source, name);
-    fz_try(ctx)
-    {
-        unsigned char *data = nullptr;
-        const size_t length = fz_buffer_storage(ctx, bytes, &data);
-        if (packed)
-            writeEntry(ctx, zip,
-                { name, flags, method, entry->modified ? entry->modified : zip->now, entry->crc, length,
-                    entry->size },
-                data);
-        else
-            ofd_write_zip_entry(ctx, zip, name, bytes);
-    }
-    fz_always(ctx) fz_drop_buffer(ctx, bytes);
-    fz_catch(ctx) fz_rethrow(ctx);
+    if (strcmp(fz_archive_format(ctx, source), "zip") != 0)
+        return copyFromFolder(ctx, zip, source, entry);
+    const char *name = ofd_zip_entry_name(entry);
+    Facts facts = { name, flagsFor(name), 0, entry->modified ? entry->modified : zip->now, entry->crc, 0,
+        entry->size };
+    const int64_t offset = ofd_find_zip_data(ctx, source, entry, &facts.method, &facts.compressed_size);
+    if (!kw_is_steady(source->file))
+        return copyChecked(ctx, zip, source, entry, facts);
+    beginEntry(ctx, zip, facts);
+    copyData(ctx, zip->out, source->file, offset, facts.compressed_size);
 }
 
 void ofd_close_zip_writer(fz_context *ctx, ofd_zip_writer *zip, const char *comment)
@@ -202,6 +234,7 @@ void ofd_drop_zip_writer(fz_context *ctx, ofd_zip_writer *zip)
         fz_warn(ctx, "dropping unclosed zip writer");
     libdeflate_free_compressor(zip->deflater);
     fz_drop_buffer(ctx, zip->central);
+    fz_drop_buffer(ctx, zip->local);
     fz_free(ctx, zip);
 }
 

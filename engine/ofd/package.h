@@ -11,6 +11,7 @@
 
 #include <string>
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 struct kwpw_document;
@@ -126,6 +127,7 @@ enum ofd_run_flags {
     RUN_CONVERT = 4,
     RUN_GRAY = 8,
     RUN_PLAIN_DEVICE = 16, // it draws no shadings and no masks, as MuPDF's PDF device
+    RUN_OUTLINES = 32,     // there, texts as shapes: no font is needed to show them
 };
 enum ofd_encryption_state { PLAIN = 0, ENCRYPTED = 1, PAGES_ENCRYPTED = 2 };
 
@@ -147,11 +149,14 @@ struct ofd_document {
     std::vector<fixpage *> pages; // of the active body
     int max_unit_id;              // the next free object ID; ofd_take_unit_id gives new ones
     bool unit_ids_checked;        // no resource has a higher one
+    bool all_ids_checked;         // nothing has
     int default_colorspace;       // -1: none
     std::vector<ofd_template_page> background_templates, foreground_templates;
 
     std::vector<ofd_entry *> entries; // the cached parts in order of arrival
     std::unordered_map<std::string, ofd_entry *> entry_index;
+    // What deleted pages used, until the next saving: IDs of pictures and the like, and resource files.
+    std::unordered_set<std::string> deleted_media, deleted_resources;
     // While a sorted copy is made: the parts in the order of reading, an empty name behind each page.
     std::vector<std::string> *read_log;
 

@@ -2,6 +2,7 @@
 
 #include "engine/fitz/errors.h"
 #include "engine/fitz/identifiers.h"
+#include "engine/pdf/save.h"
 
 #include <ctime>
 #include <unordered_set>
@@ -144,6 +145,7 @@ int pdf_remove_attachment(fz_context *ctx, pdf_document *pdf, int position)
         if (pdf_obj *key = position < 0 ? nullptr : pdf_dict_get_key(ctx, files, position)) {
             pdf_dict_del(ctx, files, key);
             storeFiles(ctx, pdf, files);
+            pdf->redacted |= !pdf_is_signed(ctx, pdf); // it must not stay in the file
             code = 0;
         }
     }

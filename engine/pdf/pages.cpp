@@ -1,6 +1,7 @@
 #include "engine/pdf/pages.h"
 
 #include "engine/fitz/errors.h"
+#include "engine/pdf/save.h"
 
 #include <algorithm>
 
@@ -23,53 +24,190 @@ void closeGap(pdf_document *pdf, int at)
     }
 }
 
-bool belongsToForm(fz_context *ctx, pdf_obj *annot)
+bool isListed(fz_context *ctx, pdf_document *pdf, pdf_obj *page)
+{
+    bool listed = false;
+    fz_var(listed);
+    fz_try(ctx) listed = pdf_lookup_page_number(ctx, pdf, page) >= 0;
+    fz_catch(ctx) listed = false;
+    return listed;
+}
+
+int countPages(fz_context *ctx, pdf_obj *node, int most, int depth)
+{
+    pdf_obj *kids = pdf_dict_get(ctx, node, PDF_NAME(Kids));
+    if (!pdf_is_array(ctx, kids))
+        return pdf_is_dict(ctx, node);
+    if (depth == 64 || pdf_mark_obj(ctx, node)) // it leads in a circle
+        return 0;
+    int count = 0;
+    for (int i = 0; i < pdf_array_len(ctx, kids) && count < most; ++i)
+        count += countPages(ctx, pdf_array_get(ctx, kids, i), most - count, depth + 1);
+    pdf_unmark_obj(ctx, node);
+    return count;
+}
+
+bool isField(fz_context *ctx, pdf_obj *annot)
 {
     return pdf_name_eq(ctx, pdf_dict_get(ctx, annot, PDF_NAME(Subtype)), PDF_NAME(Widget));
 }
 
-// Gives the page copies of the annotations. Those of one document go through an empty one, because MuPDF only
-// copies between two.
-void copyAnnotations(fz_context *ctx, pdf_document *pdf, pdf_graft_map *map, pdf_obj *page, pdf_obj *annots)
+// Of a box or a button one of several pictures is seen.
+pdf_obj *shownPicture(fz_context *ctx, pdf_obj *field)
 {
-    pdf_obj *list = nullptr, *copy = nullptr, *grafted = nullptr;
-    fz_var(list);
-    fz_var(copy);
+    pdf_obj *picture = pdf_dict_getp(ctx, field, "AP/N");
+    return pdf_is_stream(ctx, picture) ? picture
+                                       : pdf_dict_get(ctx, picture, pdf_dict_get(ctx, field, PDF_NAME(AS)));
+}
+
+// A field belongs to the form of its document: a copy of the page shows what stands in it, as a picture.
+pdf_obj *pictureOfField(fz_context *ctx, pdf_document *source, pdf_obj *field)
+{
+    pdf_obj *picture = shownPicture(ctx, field);
+    if (!pdf_is_stream(ctx, picture))
+        return nullptr;
+    pdf_obj *copy = pdf_new_dict(ctx, source, 6);
+    fz_try(ctx)
+    {
+        pdf_dict_put(ctx, copy, PDF_NAME(Type), PDF_NAME(Annot));
+        pdf_dict_put(ctx, copy, PDF_NAME(Subtype), PDF_NAME(Stamp));
+        for (pdf_obj *key : { PDF_NAME(Rect), PDF_NAME(F), PDF_NAME(OC) })
+            if (pdf_obj *value = pdf_dict_get(ctx, field, key))
+                pdf_dict_put(ctx, copy, key, value);
+        pdf_dict_put(ctx, pdf_dict_put_dict(ctx, copy, PDF_NAME(AP), 1), PDF_NAME(N), picture);
+    }
+    fz_catch(ctx)
+    {
+        pdf_drop_obj(ctx, copy);
+        fz_rethrow(ctx);
+    }
+    return copy;
+}
+
+pdf_obj *copyWithoutLinks(fz_context *ctx, pdf_obj *annot)
+{
+    pdf_obj *copy = pdf_copy_dict(ctx, annot);
+    // These lead to other annotations and pages, and through them to the whole document.
+    for (pdf_obj *key : { PDF_NAME(P), PDF_NAME(Parent), PDF_NAME(Popup), PDF_NAME(IRT), PDF_NAME(Dest) })
+        pdf_dict_del(ctx, copy, key);
+    if (pdf_dict_getp(ctx, copy, "A/D"))
+        pdf_dict_del(ctx, copy, PDF_NAME(A));
+    return copy;
+}
+
+void addCopy(
+    fz_context *ctx, pdf_document *pdf, pdf_graft_map *map, pdf_obj *page, pdf_obj *list, pdf_obj *copy)
+{
+    pdf_obj *grafted = nullptr;
     fz_var(grafted);
     fz_try(ctx)
     {
-        const int count = pdf_array_len(ctx, annots);
-        list = pdf_new_array(ctx, pdf, count);
-        for (int i = 0; i < count; ++i) {
-            pdf_obj *annot = pdf_array_get(ctx, annots, i);
-            if (!pdf_is_dict(ctx, annot) || belongsToForm(ctx, annot))
-                continue;
-            copy = pdf_copy_dict(ctx, annot);
-            // These lead to other annotations and pages, and through them to the whole document.
-            for (pdf_obj *key :
-                { PDF_NAME(P), PDF_NAME(Parent), PDF_NAME(Popup), PDF_NAME(IRT), PDF_NAME(Dest) })
-                pdf_dict_del(ctx, copy, key);
-            if (pdf_dict_getp(ctx, copy, "A/D"))
-                pdf_dict_del(ctx, copy, PDF_NAME(A));
-            grafted = pdf_graft_mapped_object(ctx, map, copy);
-            pdf_dict_put(ctx, grafted, PDF_NAME(P), page);
-            pdf_array_push_drop(ctx, list, pdf_add_object(ctx, pdf, grafted));
-            pdf_drop_obj(ctx, grafted);
-            pdf_drop_obj(ctx, copy);
-            grafted = copy = nullptr;
-        }
-        pdf_dict_put(ctx, page, PDF_NAME(Annots), list);
+        grafted = pdf_graft_mapped_object(ctx, map, copy);
+        pdf_dict_put(ctx, grafted, PDF_NAME(P), page);
+        pdf_array_push_drop(ctx, list, pdf_add_object(ctx, pdf, grafted));
     }
     fz_always(ctx)
     {
         pdf_drop_obj(ctx, grafted);
         pdf_drop_obj(ctx, copy);
-        pdf_drop_obj(ctx, list);
     }
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
+// MuPDF makes pictures of fields that have none, and shows them to those who ask for the field's own view.
+void addFields(fz_context *ctx, pdf_document *pdf, pdf_graft_map *map, pdf_obj *page, pdf_obj *list,
+    pdf_page *source, bool withSeals)
+{
+    for (pdf_annot *field = pdf_first_widget(ctx, source); field; field = pdf_next_widget(ctx, field)) {
+        if (!withSeals && pdf_widget_type(ctx, field) == PDF_WIDGET_TYPE_SIGNATURE)
+            continue;
+        pdf_annot_push_local_xref(ctx, field);
+        fz_try(ctx)
+        {
+            if (pdf_obj *picture = pictureOfField(ctx, source->doc, pdf_annot_obj(ctx, field)))
+                addCopy(ctx, pdf, map, page, list, picture);
+        }
+        fz_always(ctx) pdf_annot_pop_local_xref(ctx, field);
+        fz_catch(ctx) fz_rethrow(ctx);
+    }
+}
+
+// Gives the page copies of the annotations. Those of one document go through an empty one, because MuPDF only
+// copies between two. The source is null when its fields were copied before.
+void copyAnnotations(fz_context *ctx, pdf_document *pdf, pdf_graft_map *map, pdf_obj *page, pdf_obj *annots,
+    pdf_page *source, bool withSeals)
+{
+    const int count = pdf_array_len(ctx, annots);
+    pdf_obj *list = pdf_new_array(ctx, pdf, count);
+    fz_try(ctx)
+    {
+        for (int i = 0; i < count; ++i) {
+            pdf_obj *annot = pdf_array_get(ctx, annots, i);
+            if (pdf_is_dict(ctx, annot) && !isField(ctx, annot))
+                addCopy(ctx, pdf, map, page, list, copyWithoutLinks(ctx, annot));
+        }
+        if (source)
+            addFields(ctx, pdf, map, page, list, source, withSeals);
+        pdf_dict_put(ctx, page, PDF_NAME(Annots), list);
+    }
+    fz_always(ctx) pdf_drop_obj(ctx, list);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+pdf_obj *ensure(fz_context *ctx, pdf_obj *dict, pdf_obj *key, bool array)
+{
+    pdf_obj *found = pdf_dict_get(ctx, dict, key);
+    return found ? found
+        : array  ? pdf_dict_put_array(ctx, dict, key, 4)
+                 : pdf_dict_put_dict(ctx, dict, key, 4);
+}
+
+// What the source's pages hide stays hidden: the document must know their layers, and which are switched off.
+void copyLayers(fz_context *ctx, pdf_document *pdf, pdf_graft_map *map, pdf_document *source)
+{
+    pdf_obj *layers = pdf_dict_getp(ctx, pdf_trailer(ctx, source), "Root/OCProperties/OCGs");
+    const int count = pdf_array_len(ctx, layers);
+    if (count == 0)
+        return;
+    pdf_obj *root = pdf_dict_get(ctx, pdf_trailer(ctx, pdf), PDF_NAME(Root));
+    pdf_obj *properties = ensure(ctx, root, PDF_NAME(OCProperties), false);
+    pdf_obj *known = ensure(ctx, properties, PDF_NAME(OCGs), true);
+    pdf_obj *hidden = ensure(ctx, ensure(ctx, properties, PDF_NAME(D), false), PDF_NAME(OFF), true);
+    bool added = false;
+    for (int i = 0; i < count; ++i) {
+        pdf_obj *layer = pdf_array_get(ctx, layers, i);
+        pdf_obj *copy = pdf_graft_mapped_object(ctx, map, layer);
+        fz_try(ctx)
+        {
+            if (!pdf_array_contains(ctx, known, copy)) {
+                pdf_array_push(ctx, known, copy);
+                if (pdf_is_ocg_hidden(ctx, source, nullptr, "View", layer))
+                    pdf_array_push(ctx, hidden, copy);
+                added = true;
+            }
+        }
+        fz_always(ctx) pdf_drop_obj(ctx, copy);
+        fz_catch(ctx) fz_rethrow(ctx);
+    }
+    if (added) { // MuPDF reads them once
+        pdf_drop_ocg(ctx, pdf);
+        pdf->ocg = nullptr;
+    }
+}
+
 } // namespace
+
+void pdf_mend_page_count(fz_context *ctx, pdf_document *pdf)
+{
+    const int believed = std::min(pdf_xref_len(ctx, pdf), 100000); // counting them takes a while
+    pdf_obj *pages = pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/Pages");
+    pdf_obj *count = pdf_resolve_indirect_chain(ctx, pdf_dict_get(ctx, pages, PDF_NAME(Count)));
+    if (pdf_to_int(ctx, count) <= believed)
+        return;
+    const int real = countPages(ctx, pages, pdf_xref_len(ctx, pdf), 0);
+    if (real < pdf_to_int(ctx, count))
+        pdf_set_int(ctx, count, real); // in memory alone: this is no change of the document
+}
 
 void pdf_insert_empty_page(fz_context *ctx, pdf_document *pdf, int at, fz_rect box)
 {
@@ -84,7 +222,20 @@ void pdf_remove_page(fz_context *ctx, pdf_document *pdf, int at)
 {
     if (pdf_count_pages(ctx, pdf) == 1)
         ofd_throw(ctx, OFD_ERROR_ARGUMENT, "the last page cannot be deleted");
-    pdf_delete_page(ctx, pdf, at);
+    pdf_obj *page = pdf_keep_obj(ctx, pdf_lookup_page_obj(ctx, pdf, at));
+    fz_try(ctx)
+    {
+        pdf_delete_page(ctx, pdf, at);
+        // Outline entries and links may go on naming the page, which would keep its content in the file.
+        if (!pdf_is_signed(ctx, pdf) && !isListed(ctx, pdf, page)) {
+            for (pdf_obj *key : { PDF_NAME(Contents), PDF_NAME(Resources), PDF_NAME(Annots) })
+                pdf_dict_del(ctx, page, key);
+            pdf_dict_dels(ctx, page, "Thumb");
+            pdf->redacted = 1; // the old bytes must not stand before the new ones
+        }
+    }
+    fz_always(ctx) pdf_drop_obj(ctx, page);
+    fz_catch(ctx) fz_rethrow(ctx);
     closeGap(pdf, at);
 }
 
@@ -114,6 +265,8 @@ void pdf_copy_page(fz_context *ctx, pdf_document *pdf, int from, int to)
     pdf_document *between = nullptr;
     pdf_graft_map *out = nullptr, *back = nullptr;
     pdf_obj *copy = nullptr, *page = nullptr, *annots = nullptr;
+    fz_page *shown = nullptr;
+    fz_var(shown);
     fz_var(between);
     fz_var(out);
     fz_var(back);
@@ -133,14 +286,17 @@ void pdf_copy_page(fz_context *ctx, pdf_document *pdf, int from, int to)
             out = pdf_new_graft_map(ctx, between);
             back = pdf_new_graft_map(ctx, pdf);
             annots = pdf_new_dict(ctx, between, 1);
-            copyAnnotations(ctx, between, out, annots, pdf_dict_get(ctx, source, PDF_NAME(Annots)));
+            shown = fz_load_page(ctx, &pdf->super, from);
+            copyAnnotations(ctx, between, out, annots, pdf_dict_get(ctx, source, PDF_NAME(Annots)),
+                pdf_page_from_fz_page(ctx, shown), false);
             pdf_obj *list = pdf_dict_get(ctx, annots, PDF_NAME(Annots));
-            copyAnnotations(ctx, pdf, back, page, list);
+            copyAnnotations(ctx, pdf, back, page, list, nullptr, false);
         }
         pdf_insert_page(ctx, pdf, to, page);
     }
     fz_always(ctx)
     {
+        fz_drop_page(ctx, shown);
         pdf_drop_obj(ctx, annots);
         pdf_drop_obj(ctx, page);
         pdf_drop_obj(ctx, copy);
@@ -157,7 +313,13 @@ void pdf_import_page(
 {
     pdf_graft_mapped_page(ctx, map, to, source, from);
     makeRoom(pdf, to);
+    copyLayers(ctx, pdf, map, source);
     pdf_obj *annots = pdf_dict_get(ctx, pdf_lookup_page_obj(ctx, source, from), PDF_NAME(Annots));
-    if (annots)
-        copyAnnotations(ctx, pdf, map, pdf_lookup_page_obj(ctx, pdf, to), annots);
+    if (!annots)
+        return;
+    fz_page *shown = fz_load_page(ctx, &source->super, from);
+    fz_try(ctx) copyAnnotations(
+        ctx, pdf, map, pdf_lookup_page_obj(ctx, pdf, to), annots, pdf_page_from_fz_page(ctx, shown), true);
+    fz_always(ctx) fz_drop_page(ctx, shown);
+    fz_catch(ctx) fz_rethrow(ctx);
 }

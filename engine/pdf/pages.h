@@ -5,12 +5,17 @@
 
 #include "engine/fitz/mupdf.h"
 
+// After opening: a file may claim any number of pages. The document counts as unchanged.
+void pdf_mend_page_count(fz_context *ctx, pdf_document *pdf);
+
 void pdf_insert_empty_page(fz_context *ctx, pdf_document *pdf, int at, fz_rect box);
 void pdf_remove_page(fz_context *ctx, pdf_document *pdf, int at);
 void pdf_move_page(fz_context *ctx, pdf_document *pdf, int from, int to);
-// The copy has annotations of its own; form fields and signatures stay with the first page.
+// The copy has annotations of its own. Form fields stay with the first page, and the copy shows what stands
+// in them; signatures are seen on the first page alone.
 void pdf_copy_page(fz_context *ctx, pdf_document *pdf, int from, int to);
-// The same from another document. One map serves all pages of one source, so that they go on sharing fonts.
+// The same from another document, with the look of its signatures and with its layers. One map serves all
+// pages of one source, so that they go on sharing fonts.
 void pdf_import_page(
     fz_context *ctx, pdf_document *pdf, pdf_graft_map *map, int to, pdf_document *source, int from);
 

@@ -2,11 +2,16 @@
 
 #include "engine/fitz/errors.h"
 #include "engine/fitz/replace_file.h"
+#include "engine/fitz/steady_file.h"
 
 namespace {
 
 void copyOriginal(fz_context *ctx, pdf_document *pdf, fz_output *out)
 {
+    const int file = kw_steady_descriptor(pdf->file);
+    fz_seek(ctx, pdf->file, 0, SEEK_END);
+    if (file >= 0)
+        return kw_write_from_file(ctx, out, file, 0, size_t(fz_tell(ctx, pdf->file)));
     unsigned char block[1 << 14];
     fz_seek(ctx, pdf->file, 0, SEEK_SET);
     while (const size_t length = fz_read(ctx, pdf->file, block, sizeof block))
@@ -23,12 +28,15 @@ void write(fz_context *ctx, fz_output *out, void *user)
 {
     auto pdf = static_cast<pdf_document *>(user);
     pdf_write_options options = pdf_default_write_options;
+    if (!kw_is_steady(pdf->file))
+        ofd_throw(ctx, OFD_ERROR_FILE_CHANGED, "another program has changed the file");
     if (pdf->file && !pdf_has_unsaved_changes(ctx, pdf))
         return copyOriginal(ctx, pdf, out);
-    if (pdf->file && pdf_is_signed(ctx, pdf)) {
-        if (!pdf_can_be_saved_incrementally(ctx, pdf))
-            ofd_throw(
-                ctx, OFD_ERROR_GENERIC, "the signed document is damaged: saving would break its signatures");
+    const bool appends = pdf->file && pdf_can_be_saved_incrementally(ctx, pdf);
+    if (pdf->file && !appends && pdf_is_signed(ctx, pdf))
+        ofd_throw(
+            ctx, OFD_ERROR_GENERIC, "the signed document is damaged: saving would break its signatures");
+    if (appends) {
         copyOriginal(ctx, pdf, out);
         options.do_incremental = options.do_snapshot = 1;
     } else {

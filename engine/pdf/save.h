@@ -6,8 +6,8 @@
 
 bool pdf_is_signed(fz_context *ctx, pdf_document *pdf);
 
-// Over the file or into a new one. What did not change keeps its bytes; a signed document gets its changes
-// behind them, so that what was signed stays readable.
+// Over the file or into a new one. Changes stand behind the old bytes, which is quick and leaves what was
+// signed readable. Only after something was deleted for good is the file written anew.
 void pdf_replace_file(fz_context *ctx, pdf_document *pdf, const char *path);
 fz_buffer *pdf_write_to_buffer(fz_context *ctx, pdf_document *pdf);
 

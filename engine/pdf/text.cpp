@@ -9,6 +9,14 @@ static void addLine(kwpw_text *text, const fz_stext_line *line, int id, fz_matri
             fz_transform_point(character->origin, matrix));
 }
 
+template <class Use> static void forEachLine(const fz_stext_page *page, const Use &use)
+{
+    for (const fz_stext_block *block = page->first_block; block; block = block->next)
+        if (block->type == FZ_STEXT_BLOCK_TEXT)
+            for (const fz_stext_line *line = block->u.t.first_line; line; line = line->next)
+                use(line);
+}
+
 kwpw_text *pdf_page_load_text(fz_context *ctx, fz_page *page)
 {
     const fz_rect bounds = fz_bound_page(ctx, page);
@@ -16,11 +24,14 @@ kwpw_text *pdf_page_load_text(fz_context *ctx, fz_page *page)
     const fz_stext_options options = {};
     fz_stext_page *source = fz_new_stext_page_from_page(ctx, page, &options);
     kwpw_text *text = new kwpw_text;
+    size_t count = 0;
     int id = 0;
-    for (const fz_stext_block *block = source->first_block; block; block = block->next)
-        if (block->type == FZ_STEXT_BLOCK_TEXT)
-            for (const fz_stext_line *line = block->u.t.first_line; line; line = line->next)
-                addLine(text, line, id++, matrix);
+    forEachLine(source, [&](const fz_stext_line *line) {
+        for (const fz_stext_char *character = line->first_char; character; character = character->next)
+            ++count;
+    });
+    text->chars.reserve(count);
+    forEachLine(source, [&](const fz_stext_line *line) { addLine(text, line, id++, matrix); });
     fz_drop_stext_page(ctx, source);
     ofd_finish_text(text);
     return text;

@@ -16,7 +16,7 @@ kwpw_result add(kwpw_document *doc, const char *path, int mode, const void *data
     if (!doc || !doc->doc || !path || !*path || length < 0)
         return KWPW_BAD_ARGUMENT;
     if (!canAttach(doc))
-        return KWPW_NOT_PROVIDED;
+        return kwpw_why_not_edit(doc);
     kwpw_attachment *attachment = nullptr;
     kwpw_result result = kwpw_guard(doc, operation, [&](fz_context *ctx) {
         fz_buffer *content = data
@@ -71,7 +71,7 @@ kwpw_result kwpw_document_delete_attachment(kwpw_document *doc, int index)
     if (!doc || !doc->doc)
         return KWPW_BAD_ARGUMENT;
     if (!canAttach(doc))
-        return KWPW_NOT_PROVIDED;
+        return kwpw_why_not_edit(doc);
     return kwpw_guard(doc, __func__, [&](fz_context *ctx) {
         return doc->ofd ? ofd_remove_attachment(ctx, doc->ofd, index)
                         : pdf_remove_attachment(ctx, doc->pdf, index);

@@ -50,7 +50,7 @@ int kwpw_document_encrypt_type(kwpw_document *doc)
 {
     if (!doc || !doc->doc)
         return KWPW_BAD_ARGUMENT;
-    return doc->ofd ? doc->ofd->encryption_state : fz_needs_password(doc->ctx, doc->doc) != 0;
+    return doc->ofd ? doc->ofd->encryption_state : doc->needs_password;
 }
 
 kwpw_result kwpw_document_get_encrypt_user_list(kwpw_document *doc, char **users)

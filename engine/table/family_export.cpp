@@ -245,7 +245,7 @@ kwpw_result kwpw_document_set_page_rotation(kwpw_document *doc, int page, int de
         if (doc->ofd)
             return ofd_set_page_rotation(ctx, doc->ofd, page, float(degrees));
         if (!doc->pdf)
-            return KWPW_NOT_PROVIDED;
+            return kwpw_why_not_edit(doc);
         if (degrees % 90)
             return KWPW_BAD_ARGUMENT; // such a file would not be read
         pdf_dict_put_int(ctx, pdf_lookup_page_obj(ctx, doc->pdf, page - 1), PDF_NAME(Rotate), degrees % 360);

@@ -32,7 +32,7 @@ kwpw_result add(kwpw_document *doc, const char *title, kwpw_outline *item, ofd_o
     if (out)
         *out = nullptr;
     if (!canHaveOutline(doc) || !title || (place != OUTLINE_AT_END && !item))
-        return doc && title ? KWPW_NOT_PROVIDED : KWPW_BAD_ARGUMENT;
+        return doc && title ? kwpw_why_not_edit(doc) : KWPW_BAD_ARGUMENT;
     return kwpw_guard(doc, operation, [&](fz_context *ctx) -> int {
         if (doc->ofd)
             return ofd_add_outline(ctx, doc->ofd, title, item, place, out);

@@ -20,7 +20,7 @@ kwpw_result kwpw_move_page_to(kwpw_document *doc, int from, int to)
     if (from > count || to > count)
         return KWPW_FAILED;
     if (!doc->ofd && !doc->pdf)
-        return KWPW_NOT_PROVIDED;
+        return kwpw_why_not_edit(doc);
     const kwpw_result result = kwpw_guard(doc, __func__, [&](fz_context *ctx) -> int {
         if (doc->ofd)
             return ofd_move_page_to(ctx, doc->ofd, from, to);
@@ -46,7 +46,7 @@ kwpw_result kwpw_copy_pages_to(kwpw_document *doc, const char *pages, int to)
     if (!doc || !doc->doc || !pages || to < 1)
         return KWPW_BAD_ARGUMENT;
     if (!doc->ofd && !doc->pdf)
-        return KWPW_NOT_PROVIDED;
+        return kwpw_why_not_edit(doc);
     const int count = kwpw_count_pages(doc);
     const std::vector<int> numbers = kwpw_parse_pages(pages, count);
     to = std::min(to, count + 1);
@@ -126,7 +126,7 @@ static kwpw_result importFile(
     if (!doc || !doc->doc || !file)
         return KWPW_BAD_ARGUMENT;
     if (!doc->ofd && !doc->pdf)
-        return KWPW_NOT_PROVIDED;
+        return kwpw_why_not_edit(doc);
     fz_document *source = nullptr;
     kw_document_type type = TYPE_UNKNOWN;
     kwpw_guard(doc, __func__, [&](fz_context *ctx) { source = kw_open_document(ctx, file, &type); });

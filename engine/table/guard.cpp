@@ -10,6 +10,10 @@ kwpw_result kwpw_answer(const kwpw_document *doc, int code)
     switch (code) {
     case OFD_ERROR_TRY_LATER:
         return doc && doc->stream ? KWPW_TRY_LATER : code;
+    case OFD_ERROR_FILE_CHANGED:
+        return KWPW_FILE_CHANGED;
+    case OFD_ERROR_UNPACKED:
+        return KWPW_NOT_PROVIDED;
     case SIGN_CANCELLED:
         return KWPW_SIGN_REFUSED;
     case OFD_ERROR_NO_PASSWORD:

@@ -3,17 +3,20 @@
 
 #include "engine/ofd/read/bodies.h"
 #include "engine/ofd/read/outline.h"
-#include "engine/pdf/fonts.h"
 #include "engine/ofd/sign/verify.h"
 #include "engine/ofd/write/save.h"
 #include "engine/pdf/fonts.h"
+#include "engine/pdf/pages.h"
 #include "engine/pdf/save.h"
+#include "engine/pdf/sign_records.h"
 #include "engine/table/guard.h"
 #include "engine/table/library.h"
 
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <filesystem>
+#include <malloc.h>
 #include <new>
 #include <unistd.h>
 
@@ -25,6 +28,13 @@ kwpw_document *kwpw_new_handle()
         return nullptr;
     }
     return doc;
+}
+
+// No secret stays in freed memory.
+static void wipe(std::string *secret)
+{
+    explicit_bzero(&(*secret)[0], secret->size());
+    secret->clear();
 }
 
 void kwpw_drop_pages(kwpw_document *doc)
@@ -39,10 +49,16 @@ void kwpw_set_document(kwpw_document *doc, fz_document *opened, kw_document_type
     pdf_drop_fonts(doc->ctx, &doc->fonts);
     ofd_drop_outline(doc->ctx, doc->outline);
     doc->outline = nullptr;
+    pdf_drop_signatures(doc->ctx, &doc->pdf_signatures);
+    doc->signatures_read = false;
     fz_drop_document(doc->ctx, doc->doc);
     doc->doc = opened;
     doc->type = type;
-    doc->pdf = opened ? pdf_document_from_fz_document(doc->ctx, opened) : nullptr;
+    doc->needs_password = opened && fz_needs_password(doc->ctx, opened);
+    wipe(&doc->password);
+    doc->pdf = opened && !doc->needs_password ? pdf_document_from_fz_document(doc->ctx, opened) : nullptr;
+    if (doc->pdf)
+        kwpw_guard(doc, __func__, [&](fz_context *ctx) { pdf_mend_page_count(ctx, doc->pdf); });
     doc->ofd = type == TYPE_OFD ? reinterpret_cast<ofd_document *>(opened) : nullptr;
     const kwpw_defaults defaults = kwpw_get_defaults();
     doc->hide_annots = defaults.hide_annots;
@@ -145,6 +161,15 @@ kwpw_result kwpw_open_document(const char *file, kwpw_document **out, int)
     return KWPW_OK;
 }
 
+// Freed memory stays with the process, which makes drawing quick. Much of it is given back when a document
+// goes.
+static void returnMemory()
+{
+    const size_t worthIt = 16 << 20;
+    if (mallinfo2().fordblks > worthIt)
+        malloc_trim(0);
+}
+
 kwpw_result kwpw_close_document(kwpw_document *doc)
 {
     if (!doc)
@@ -153,6 +178,7 @@ kwpw_result kwpw_close_document(kwpw_document *doc)
     kwpw_drop_stream(doc);
     fz_drop_context(doc->ctx);
     delete doc;
+    returnMemory();
     return KWPW_OK;
 }
 
@@ -190,11 +216,18 @@ int kwpw_get_doc_default_version(kwpw_document *doc, int doc_index)
     return doc && doc->ofd ? get_doc_default_version(doc->ofd, doc_index) : 0;
 }
 
+static bool isOwnFile(const kwpw_document *doc, const char *path)
+{
+    std::error_code ignored;
+    return !path || std::filesystem::equivalent(path, doc->file_name, ignored);
+}
+
 // A null path is the document's own file.
 static kwpw_result save(kwpw_document *doc, const char *path, const char *operation)
 {
     if (!doc->ofd && !doc->pdf)
-        return KWPW_NOT_PROVIDED;
+        return kwpw_why_not_edit(doc);
+    const bool own = isOwnFile(doc, path);
     const kwpw_result result = kwpw_guard(doc, operation, [&](fz_context *ctx) -> int {
         const char *file = path ? path : doc->file_name.c_str();
         if (!*file)
@@ -203,11 +236,15 @@ static kwpw_result save(kwpw_document *doc, const char *path, const char *operat
             pdf_replace_file(ctx, doc->pdf, file);
             return 0;
         }
-        // It was opened as a stream and does not know its file.
-        const int code = ofd_save_document_as(ctx, doc->ofd, file);
+        // What was opened as a stream does not know its file.
+        if (own)
+            doc->ofd->file_name = doc->file_name;
+        const int code = own ? ofd_save_document(ctx, doc->ofd) : ofd_save_document_as(ctx, doc->ofd, file);
         doc->last_error = code == OFD_ERROR_GENERIC ? fz_caught_message(ctx) : "";
         return code;
     });
+    if (result == KWPW_FILE_CHANGED || result == KWPW_NOT_PROVIDED)
+        return result;
     if (result != KWPW_OK)
         return KWPW_IN_USE;
     if (path)
@@ -229,11 +266,22 @@ int kwpw_authenticate_password(kwpw_document *doc, const char *password)
 {
     if (!doc || !doc->doc || !password)
         return KWPW_BAD_ARGUMENT;
+    if (!doc->needs_password)
+        return 1;
     int accepted = 0;
-    const kwpw_result result = kwpw_guard(doc, __func__, [&](fz_context *ctx) {
-        accepted = !fz_needs_password(ctx, doc->doc) || fz_authenticate_password(ctx, doc->doc, password);
+    kwpw_guard(doc, __func__, [&](fz_context *ctx) {
+        accepted = fz_authenticate_password(ctx, doc->doc, password) != 0;
+        // Every try derives the key anew, also that of a wrong password.
+        if (!accepted && doc->pdf)
+            fz_authenticate_password(ctx, doc->doc, doc->password.c_str());
     });
-    return result == KWPW_OK ? accepted : 0;
+    if (!accepted)
+        return 0;
+    wipe(&doc->password);
+    doc->password = password;
+    doc->pdf = pdf_document_from_fz_document(doc->ctx, doc->doc);
+    kwpw_guard(doc, __func__, [&](fz_context *ctx) { pdf_mend_page_count(ctx, doc->pdf); });
+    return 1;
 }
 
 int kwpw_count_pages(kwpw_document *doc)
@@ -281,6 +329,8 @@ char *kwpw_error_message(kwpw_document *doc, kwpw_result code)
         { KWPW_NO_WRITER, "创建输出设备失败" },
         { KWPW_CONVERT_FAILED, "文档转换失败" },
         { KWPW_IN_USE, "文档被占用" },
+        { KWPW_ENCRYPTED, "文档已加密，请先输入密码" },
+        { KWPW_FILE_CHANGED, "文件已被其他程序修改" },
         { KWPW_NO_SIGNED_VALUE, ofd_verify_text(NO_SIGNED_VALUE) },
         { KWPW_PARTLY_COVERED, ofd_verify_text(PARTLY_COVERED) },
     };

@@ -1,6 +1,7 @@
 #include "engine/table/handlers.h"
 
 #include "engine/fitz/errors.h"
+#include "engine/fitz/steady_file.h"
 #include "engine/ofd/read/open.h"
 
 #include <cstring>
@@ -122,7 +123,7 @@ fz_document *kw_open_document(fz_context *ctx, const char *path, kw_document_typ
         return &ofd_open_document(ctx, path)->super;
     }
     fz_document *doc = nullptr;
-    fz_stream *stream = fz_open_file(ctx, path);
+    fz_stream *stream = kw_open_steady_file(ctx, path);
     fz_var(doc);
     fz_try(ctx) doc = kw_open_stream(ctx, stream, path, false, type);
     fz_always(ctx) fz_drop_stream(ctx, stream);

@@ -16,7 +16,9 @@ struct kwpw_document {
     fz_context *ctx = nullptr;
     fz_document *doc = nullptr;           // null before a download has arrived
     ofd_document *ofd = nullptr;          // doc, when it is an OFD package
-    pdf_document *pdf = nullptr;          // doc, when it is a PDF document
+    pdf_document *pdf = nullptr;          // doc, when it is a PDF document that can be read and changed
+    bool needs_password = false;          // asked once: MuPDF forgets the right password when it is asked
+    std::string password;                 // the accepted one, to return to after a wrong one
     kw_document_type type = TYPE_UNKNOWN; // an OFD package says more: ofd->type
     std::string file_name;                // where it is saved
     float dpi = 96;                       // of every px
@@ -26,8 +28,10 @@ struct kwpw_document {
     bool hide_annots = false;
     int option_flags = 0;
     kwpw_stream *stream = nullptr;
-    kwpw_outline *outline = nullptr;   // of a PDF document; a package's belongs to its body
-    std::vector<kwpw_font *> fonts;    // the same, once they were asked for
+    kwpw_outline *outline = nullptr;             // of a PDF document; a package's belongs to its body
+    std::vector<kwpw_font *> fonts;              // the same, once they were asked for
+    std::vector<ofd_signature *> pdf_signatures; // as last read
+    bool signatures_read = false;
     std::vector<kwpw_page *> pages;    // loaded and not yet dropped
     std::vector<kwpw_page *> recorded; // those that hold a recorded drawing, the latest used last
     std::string last_error;            // text of the last error caught in this handle
@@ -38,6 +42,7 @@ struct kwpw_page {
     kwpw_document *doc;
     fz_page *page;
     ofd_page *ofd;         // page, when it is one of an OFD package
+    ofd_page *sheet;       // of a PDF page: where its annotations are edited (pdf/annots.h), once asked for
     fz_display_list *list; // the recorded drawing, or null
     bool endless;          // recording it was given up
     bool stale;            // it no longer fits: whoever changes what the page shows sets this
@@ -47,11 +52,23 @@ struct kwpw_page {
 // px of the table to points of MuPDF, and back.
 inline float kwpw_scale(const kwpw_document *doc) { return doc->dpi / 72; }
 
+// Protected with a password that nobody has given yet.
+inline bool kwpw_is_locked(const kwpw_document *doc)
+{
+    return doc->ofd ? doc->ofd->encryption_state != PLAIN && !doc->ofd->encryption
+                    : doc->needs_password && !doc->pdf;
+}
+// The answer to an edit that the document does not take.
+inline kwpw_result kwpw_why_not_edit(const kwpw_document *doc)
+{
+    return !doc->ofd && kwpw_is_locked(doc) ? KWPW_ENCRYPTED : KWPW_NOT_PROVIDED;
+}
+
 // A pixmap of the table is MuPDF's own.
 inline fz_pixmap *kwpw_pixels(kwpw_pixmap *pixmap) { return reinterpret_cast<fz_pixmap *>(pixmap); }
 inline kwpw_pixmap *kwpw_handle(fz_pixmap *pixmap) { return reinterpret_cast<kwpw_pixmap *>(pixmap); }
 
-// So is an annotation the page's own record. Only OFD pages have them.
+// So is an annotation the record of its page, or of a PDF page's sheet.
 inline ofd_annot *kwpw_record(kwpw_annot *annot) { return reinterpret_cast<ofd_annot *>(annot); }
 inline kwpw_annot *kwpw_handle(ofd_annot *annot) { return reinterpret_cast<kwpw_annot *>(annot); }
 

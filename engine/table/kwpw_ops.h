@@ -56,6 +56,7 @@ const kwpw_result KWPW_ENCRYPTED = kwpw_result(0x80001004);
 const kwpw_result KWPW_NO_WRITER = kwpw_result(0x80001005);
 const kwpw_result KWPW_CONVERT_FAILED = kwpw_result(0x80001006);
 const kwpw_result KWPW_IN_USE = kwpw_result(0x80001007);
+const kwpw_result KWPW_FILE_CHANGED = kwpw_result(0x80001010); // by another program, while it was open
 const kwpw_result KWPW_TRY_LATER = kwpw_result(0x8000100b);
 const kwpw_result KWPW_NO_PASSWORD = kwpw_result(0x8000100d);
 const kwpw_result KWPW_WRONG_PASSWORD = kwpw_result(0x8000100e);

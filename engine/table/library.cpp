@@ -10,6 +10,7 @@
 #include <cstdarg>
 #include <cstdio>
 #include <cstdlib>
+#include <malloc.h>
 #include <mutex>
 #include <unistd.h>
 
@@ -147,6 +148,9 @@ int kwpw_library_init(int load_fonts, int mode)
         fz_context *ctx = newContext(&locks);
         if (!ctx)
             endWithoutMemory("");
+        // Drawing takes and frees large blocks all the time: the system need not clear them anew each time.
+        mallopt(M_MMAP_THRESHOLD, 64 << 20);
+        mallopt(M_TRIM_THRESHOLD, 128 << 20);
         library = new kwpw_library();
         library->context = ctx;
         library->locks = &locks;

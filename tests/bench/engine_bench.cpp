@@ -6,6 +6,7 @@
 #include "engine/table/kwpw_ops.h"
 
 #include <benchmark/benchmark.h>
+#include <fcntl.h>
 #include <chrono>
 
 namespace {
@@ -175,6 +176,49 @@ void openToFirstPage(benchmark::State &state)
     }
 }
 
+// Saving after a bookmark, and what copying the same file to the disk costs: 10,000 small parts, or few large
+// ones. To compare, divide one by the other.
+std::string packageOfParts(int count)
+{
+    PackageBuilder package;
+    package.page("");
+    const size_t size = (size_t(100) << 20) / size_t(count);
+    std::string bytes(size, ' ');
+    unsigned random = 1;
+    for (char &byte : bytes)
+        byte = char((random = random * 1103515245 + 12345) >> 16);
+    for (int i = 0; i < count; ++i)
+        package.part("Doc_0/Res/" + std::to_string(i) + ".png", bytes);
+    return package.file("parts" + std::to_string(count) + ".ofd");
+}
+
+void saveAfterBookmark(benchmark::State &state)
+{
+    const std::string name = packageOfParts(int(state.range(0)));
+    kwpw_document *doc = open(name);
+    int number = 0;
+    for (auto _ : state) {
+        ops->document_add_bookmark(doc, 1, 0, 0, std::to_string(number++).c_str(), nullptr);
+        if (ops->save_document(doc) != KWPW_OK)
+            abort();
+    }
+    ops->close_document(doc);
+}
+
+void copyAndSync(benchmark::State &state)
+{
+    const std::string name = packageOfParts(int(state.range(0))), copy = name + ".copy";
+    for (auto _ : state) {
+        std::filesystem::remove(copy);
+        std::filesystem::copy_file(name, copy);
+        const int file = ::open(copy.c_str(), O_RDONLY);
+        fsync(file);
+        close(file);
+    }
+}
+
+BENCHMARK(saveAfterBookmark)->Arg(10)->Arg(10000)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(copyAndSync)->Arg(10)->Arg(10000)->Unit(benchmark::kMillisecond)->UseRealTime();
 // Checking all signatures of a package that was just opened, next to the pure digests of its parts.
 void verify(benchmark::State &state, PackageBuilder package, int signatures)
 {

@@ -146,6 +146,24 @@ TEST(Bodies, ShowTheirCurrentVersion)
     }
 }
 
+TEST(Bodies, AreFoundWhereOtherProgramsPutThem)
+{
+    // The version file says its root from its own folder, and a second body says none.
+    PackageBuilder package;
+    package.page("").part("Doc_0/V.xml",
+        PackageBuilder::root("DocVersion") + "<ofd:DocRoot>Document.xml</ofd:DocRoot></ofd:DocVersion>");
+    package.bodyTail = "<ofd:Versions><ofd:Version ID=\"1\" Index=\"1\" Current=\"true\" "
+                       "BaseLoc=\"Doc_0/V.xml\"/></ofd:Versions>";
+    PackageParts parts = package.parts();
+    parts[0].second.insert(
+        parts[0].second.find("<ofd:DocBody>"), "<ofd:DocBody><ofd:DocInfo/></ofd:DocBody>");
+    OpenPackage doc(zipOf(parts));
+    EXPECT_EQ(ofd_count_pages(doc.ctx, doc), 1);
+    char *title = get_multi_doc_title(doc.ctx, doc, 0);
+    EXPECT_STREQ(title, "Test");
+    fz_free(doc.ctx, title);
+}
+
 TEST(UnitIds, AreAboveThoseInUse)
 {
     const std::pair<const char *, int> cases[] = { { "<ofd:MaxUnitID>57</ofd:MaxUnitID>", 81 },

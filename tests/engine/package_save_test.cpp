@@ -2,9 +2,12 @@
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/open.h"
 #include "engine/ofd/write/save.h"
+#include "engine/table/kwpw_ops.h"
 #include "tests/engine/package_builder.h"
 
 #include <csignal>
+#include <fcntl.h>
+#include <grp.h>
 #include <gtest/gtest.h>
 #include <sys/mount.h>
 #include <sys/resource.h>
@@ -217,27 +220,33 @@ TEST_F(SavePackage, AKilledProcessLeavesAWholeFile)
 {
     std::filesystem::create_directories(testFolder() + "/killed");
     const std::string path = package("killed/a.ofd");
-    int kept = 0;
     for (int round = 0; round < 25; ++round) {
+        int saved[2];
+        ASSERT_EQ(pipe(saved), 0);
         const pid_t child = fork();
         if (child == 0) {
             ofd_document *doc = open(path);
             for (int i = 0; doc; ++i) {
                 edit(doc, std::to_string(i).c_str());
                 ofd_save_document(ctx, doc);
+                if (i == 0 && write(saved[1], "", 1) != 1)
+                    break;
             }
             _exit(1);
         }
-        usleep(1000 + round * 700);
+        ::close(saved[1]);
+        char first;
+        ASSERT_EQ(read(saved[0], &first, 1), 1); // it is really saving
+        ::close(saved[0]);
+        usleep(round * 700);
         kill(child, SIGKILL);
         int status = 0;
         waitpid(child, &status, 0);
         ASSERT_TRUE(WIFSIGNALED(status));
         const std::string mark = savedMark(path);
         ASSERT_NE(mark, "cannot be opened");
-        kept += !mark.empty();
+        ASSERT_NE(mark, "");
     }
-    EXPECT_GT(kept, 0); // it was really saving
 }
 
 TEST_F(SavePackage, PartsBearTheDateOfTheirWriting)
@@ -282,4 +291,102 @@ TEST_F(SavePackage, ASortedCopyHasThePartsInReadingOrder)
     EXPECT_LT(place("OFD.xml"), place("Doc_0/Pages/Page_0/Content.xml"));
     EXPECT_LT(place("Doc_0/Pages/Page_1/Content.xml"), place("Doc_0/Pages/Page_0/Content.xml"));
     EXPECT_EQ(names.back(), "Doc_0/old.txt");
+}
+
+// Another program writes into the open file in place: a small one is in memory, for a larger one it waits.
+TEST_F(SavePackage, AFileOverwrittenWhileItIsOpenCanBeReadAndSaved)
+{
+    for (const size_t size : { size_t(1000), size_t(3) << 20 }) {
+        std::string large(size, ' ');
+        for (unsigned i = 0, x = 1; i < size; ++i)
+            large[i] = char((x = x * 1103515245 + 12345) >> 16);
+        PackageBuilder builder;
+        const std::string path = builder.page("").part("Doc_0/large", large).file("overwritten.ofd");
+        ofd_document *doc = open(path);
+        std::ofstream(path, std::ios::binary) << "something else";
+        edit(doc, "mine");
+        EXPECT_TRUE(part(doc, "/Doc_0/large") == large);
+        ASSERT_EQ(ofd_save_document(ctx, doc), 0);
+        EXPECT_TRUE(part(doc, "/Doc_0/large") == large);
+        close(doc);
+        EXPECT_EQ(savedMark(path), "mine");
+        EXPECT_EQ(system(("unzip -tqq " + path).c_str()), 0);
+    }
+}
+
+TEST_F(SavePackage, AnUnpackedPackageIsNotOverwritten)
+{
+    const std::string folder = testFolder() + "/unpacked";
+    ASSERT_EQ(system(("unzip -qo " + package("packed.ofd") + " -d " + folder).c_str()), 0);
+    const std::string root = readFile(folder + "/OFD.xml"), packed = testFolder() + "/repacked.ofd";
+    kwpw_ops *ops = nullptr;
+    kwpw_load(&ops);
+    kwpw_document *doc = nullptr;
+    ASSERT_EQ(ops->open_document((folder + "/OFD.xml").c_str(), &doc, 0), KWPW_OK);
+    EXPECT_EQ(ops->save_document(doc), KWPW_NOT_PROVIDED);
+    EXPECT_EQ(readFile(folder + "/OFD.xml"), root);
+    EXPECT_EQ(ops->save_document_as(doc, packed.c_str()), KWPW_OK);
+    EXPECT_EQ(ops->save_document(doc), KWPW_OK);
+    ops->close_document(doc);
+    EXPECT_EQ(savedMark(packed), "");
+}
+
+// Saved by somebody who can give away neither the file nor its group.
+TEST_F(SavePackage, ASharedFileStaysOpenToThoseWhoHadItAndToNobodyElse)
+{
+    if (getuid() != 0)
+        GTEST_SKIP() << "only an administrator can make files of other users";
+    const std::string folder = testFolder() + "/shared";
+    std::filesystem::create_directories(folder);
+    const std::string made = package("shared/a.ofd");
+    ASSERT_EQ(chown(made.c_str(), 1001, 2001) | chmod(made.c_str(), 0664) | chmod(folder.c_str(), 0777)
+            | chmod(testFolder().c_str(), 0755),
+        0);
+    const auto asUser = [&](uid_t user, gid_t group, const auto &run) {
+        const pid_t child = fork();
+        if (child == 0) {
+            if (setgroups(0, nullptr) != 0 || setgid(group) != 0 || setuid(user) != 0)
+                _exit(2);
+            _exit(run() ? 0 : 1);
+        }
+        int status = 0;
+        waitpid(child, &status, 0);
+        return WIFEXITED(status) && WEXITSTATUS(status) == 0;
+    };
+    const auto canWrite = [&made] { return ::access(made.c_str(), W_OK) == 0; };
+    EXPECT_TRUE(asUser(1002, 2002, [&] {
+        ofd_document *doc = open(made);
+        edit(doc, "shared");
+        return ofd_save_document(ctx, doc) == 0;
+    }));
+    EXPECT_EQ(savedMark(made), "shared");
+    EXPECT_TRUE(asUser(1001, 2003, canWrite));  // the owner
+    EXPECT_TRUE(asUser(1003, 2001, canWrite));  // the group
+    EXPECT_FALSE(asUser(1003, 2002, canWrite)); // the group of him who saved
+}
+
+TEST_F(SavePackage, ClearsWhatAKilledSaveLeft)
+{
+    std::filesystem::create_directories(testFolder() + "/leftovers");
+    const std::string path = package("leftovers/a.ofd");
+    const pid_t ended = fork();
+    if (ended == 0)
+        _exit(0);
+    waitpid(ended, nullptr, 0);
+    const auto leave = [](pid_t process, int age) {
+        const std::string file = writeFile(
+            "leftovers/.kw-" + std::to_string(process) + "-" + std::to_string(age), "");
+        const timespec times[2] = { { time(nullptr) - age, 0 }, { time(nullptr) - age, 0 } };
+        utimensat(AT_FDCWD, file.c_str(), times, 0);
+        return std::filesystem::path(file).filename().string();
+    };
+    const std::string old = leave(ended, 90000), young = leave(ended, 0), living = leave(getpid(), 90000);
+    ofd_document *doc = open(path);
+    EXPECT_EQ(ofd_save_document(ctx, doc), 0);
+    close(doc);
+    std::vector<std::string> left = filesIn(testFolder() + "/leftovers"),
+                             expected = { "a.ofd", young, living };
+    std::sort(left.begin(), left.end());
+    std::sort(expected.begin(), expected.end());
+    EXPECT_EQ(left, expected);
 }

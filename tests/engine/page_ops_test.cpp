@@ -148,3 +148,70 @@ TEST(PageOps, DeleteNoContentThatAnotherPageShows)
     EXPECT_EQ(ofd_delete_page(doc.ctx, doc, 1), 0);
     EXPECT_EQ(widths(doc.ctx, doc), "1");
 }
+
+TEST(PageOps, DeleteWhatOnlyTheDeletedPageHadAndWhereItWasNamed)
+{
+    const auto image = [](int id) {
+        return "<ofd:ImageObject ID=\"7" + std::to_string(id) + "\" Boundary=\"0 0 9 9\" ResourceID=\""
+            + std::to_string(id) + "\"/>";
+    };
+    const auto media = [](int id) {
+        return "<ofd:MultiMedia ID=\"" + std::to_string(id) + "\" Type=\"Image\"><ofd:MediaFile>"
+            + std::to_string(id) + ".png</ofd:MediaFile></ofd:MultiMedia>";
+    };
+    PackageBuilder package;
+    package.commonData = "<ofd:DocumentRes>Res.xml</ofd:DocumentRes>";
+    package.page(image(11) + image(12)).page(image(12));
+    for (int id = 11; id < 15; ++id)
+        package.part("Doc_0/" + std::to_string(id) + ".png", "picture");
+    package.part("Doc_0/Res.xml",
+        PackageBuilder::root("Res") + "<ofd:MultiMedias>" + media(11) + media(12) + media(13)
+            + "</ofd:MultiMedias></ofd:Res>");
+    package.part("Doc_0/Own.xml",
+        PackageBuilder::root("Res") + "<ofd:MultiMedias>" + media(14) + "</ofd:MultiMedias></ofd:Res>");
+    PackageParts parts = package.parts();
+    for (auto &[name, bytes] : parts)
+        if (name == "Doc_0/Pages/Page_0/Content.xml")
+            bytes.insert(bytes.find("<ofd:Content>"), "<ofd:PageRes>../../Own.xml</ofd:PageRes>");
+    const auto entry = [](int page) {
+        return "<ofd:OutlineElem Title=\"entry\"><ofd:Actions><ofd:Action "
+               "Event=\"CLICK\"><ofd:Goto><ofd:Dest "
+               "Type=\"XYZ\" PageID=\""
+            + std::to_string(page)
+            + "\"/></ofd:Goto></ofd:Action></ofd:Actions>"
+              "</ofd:OutlineElem>";
+    };
+    parts[1].second.insert(parts[1].second.find("</ofd:Document>"),
+        "<ofd:Outlines>" + entry(100) + entry(200)
+            + "</ofd:Outlines><ofd:Bookmarks><ofd:Bookmark "
+              "Name=\"b\"><ofd:Dest Type=\"XYZ\" PageID=\"100\"/></ofd:Bookmark></ofd:Bookmarks>");
+    OpenPackage doc(zipOf(parts));
+    ASSERT_EQ(ofd_delete_page(doc.ctx, doc, 1), 0);
+
+    OpenPackage saved(textOf(doc.ctx, ofd_write_document_to_buffer(doc.ctx, doc)));
+    const std::string document = saved.text("/Doc_0/Document.xml");
+    EXPECT_EQ(document.find("\"100\""), std::string::npos) << document;
+    EXPECT_NE(document.find("PageID=\"200\""), std::string::npos) << document;
+    // 13 was nobody's before, so nobody knows what it is for.
+    for (const char *name : { "/Doc_0/12.png", "/Doc_0/13.png" })
+        EXPECT_EQ(saved.text(name), "picture") << name;
+    for (const char *name : { "/Doc_0/11.png", "/Doc_0/14.png", "/Doc_0/Own.xml" })
+        EXPECT_EQ(saved.text(name), "") << name;
+    EXPECT_EQ(saved.text("/Doc_0/Res.xml").find("\"11\""), std::string::npos);
+}
+
+TEST(PageOps, GiveEveryNumberOnce)
+{
+    PackageBuilder package = pages(1);
+    package.part("Doc_0/Document.xml",
+        PackageBuilder::root("Document")
+            + "<ofd:CommonData><ofd:MaxUnitID>100</ofd:MaxUnitID></ofd:CommonData><ofd:Pages><ofd:Page "
+              "ID=\"100\" "
+              "BaseLoc=\"Pages/Page_0/Content.xml\"/></ofd:Pages></ofd:Document>");
+    package.part("Doc_0/Pages/Page_0/Res.xml",
+        PackageBuilder::root("Res")
+            + "<ofd:DrawParams><ofd:DrawParam ID=\"500\"/></ofd:DrawParams></ofd:Res>");
+    OpenPackage doc(package);
+    ASSERT_EQ(ofd_copy_page_to(doc.ctx, doc, 1, 2), 0);
+    EXPECT_GT(ofd_find_page(doc, 2)->id, 500);
+}

@@ -24,8 +24,65 @@ protected:
         ops->close_document(doc);
         return count;
     }
+    // The document with other objects behind its own; "@" in them is the number of the first.
+    std::string withObjects(const PdfFile &file, const std::vector<std::string> &objects)
+    {
+        std::string text = readFile(file.name);
+        const size_t size = text.rfind("/Size ") + 6, previous = text.rfind("startxref") + 10;
+        const int first = atoi(text.c_str() + size);
+        const std::string prev = std::to_string(atoi(text.c_str() + previous));
+        std::string table;
+        for (size_t i = 0; i < objects.size(); ++i) {
+            std::string body = objects[i];
+            int number = first + int(i);
+            if (body[0] == '=') { // in place of an object that is there
+                number = atoi(body.c_str() + 1);
+                body.erase(0, body.find(' '));
+            }
+            for (size_t at; (at = body.find('@')) != body.npos;)
+                body.replace(at, 1, std::to_string(first));
+            char line[40];
+            snprintf(line, sizeof line, "%d 1\n%010zu 00000 n \n", number, text.size());
+            table += line;
+            text += std::to_string(number) + " 0 obj\n" + body + "\nendobj\n";
+        }
+        const std::string start = std::to_string(text.size());
+        text += "xref\n" + table + "trailer<</Root 1 0 R/Size 30/Prev " + prev + ">>\nstartxref\n" + start
+            + "\n%%EOF\n";
+        return writeFile("objects.pdf", text);
+    }
+    std::string colour(kwpw_document *doc, int number, int x, int y)
+    {
+        kwpw_page *page = ops->load_page(doc, number);
+        kwpw_pixmap *pixmap = nullptr;
+        char text[8] = "";
+        if (page && ops->get_page_pixmap(page, &pixmap) == KWPW_OK) {
+            const unsigned char *at = ops->pixmap_get_samples(pixmap)
+                + (y * ops->pixmap_get_width(pixmap) + x) * 4;
+            snprintf(text, sizeof text, "%02x%02x%02x", at[2], at[1], at[0]);
+            ops->drop_pixmap(doc, pixmap);
+        }
+        ops->drop_page(page);
+        return text;
+    }
     kwpw_ops *ops = nullptr;
 };
+
+// The file protected with the password "right".
+std::string protect(const std::string &name)
+{
+    const TestContext ctx;
+    pdf_document *pdf = pdf_open_document(ctx, name.c_str());
+    pdf_write_options options = pdf_default_write_options;
+    options.do_encrypt = PDF_ENCRYPT_AES_128;
+    options.permissions = ~0;
+    strcpy(options.upwd_utf8, "right");
+    strcpy(options.opwd_utf8, "owner");
+    const std::string path = testFolder() + "/protected.pdf";
+    pdf_save_document(ctx, pdf, path.c_str(), &options);
+    pdf_drop_document(ctx, pdf);
+    return path;
+}
 
 } // namespace
 
@@ -91,4 +148,98 @@ TEST_F(SavePdf, LeavesTheOldFileWhenTheDiskIsFull)
     EXPECT_EQ(ops->save_document(doc), KWPW_OK);
     ops->close_document(doc);
     EXPECT_EQ(pagesIn(file.name), 2);
+}
+
+TEST_F(SavePdf, KeepsTheContentOfAProtectedDocument)
+{
+    const PdfFile file({ "1 0 0 rg", "0 1 0 rg" }, 100, 100);
+    const std::string name = protect(file.name);
+    kwpw_document *doc = open(name);
+    EXPECT_EQ(ops->copy_pages_to(doc, "1", 2), KWPW_ENCRYPTED);
+    EXPECT_EQ(ops->move_page_to(doc, 1, 2), KWPW_ENCRYPTED);
+    EXPECT_EQ(ops->delete_page(doc, 1), KWPW_ENCRYPTED);
+    EXPECT_EQ(ops->insert_page_from_file(doc, file.name.c_str(), "1", 1), KWPW_ENCRYPTED);
+    EXPECT_EQ(ops->authenticate_password(doc, "wrong"), 0);
+    EXPECT_EQ(ops->authenticate_password(doc, "right"), 1);
+    // What derived the key anew.
+    EXPECT_EQ(ops->document_encrypt_type(doc), 1);
+    EXPECT_EQ(ops->authenticate_password(doc, "wrong"), 0);
+    EXPECT_EQ(colour(doc, 2, 5, 5), "00ff00");
+    const std::string exported = testFolder() + "/exported.pdf";
+    EXPECT_EQ(ops->document_convert(doc, exported.c_str(), "pdf", 1), KWPW_OK);
+    ASSERT_EQ(ops->copy_pages_to(doc, "1", 1), KWPW_OK);
+    ASSERT_EQ(ops->save_document(doc), KWPW_OK);
+    ops->close_document(doc);
+
+    doc = open(name);
+    EXPECT_EQ(ops->authenticate_password(doc, "right"), 1);
+    EXPECT_EQ(colour(doc, 1, 5, 5) + colour(doc, 2, 5, 5) + colour(doc, 3, 5, 5), "ff0000ff000000ff00");
+    ops->close_document(doc);
+}
+
+TEST_F(SavePdf, CopiedPagesShowTheirFieldsAndHideTheirLayers)
+{
+    const PdfFile file({ "1 1 1 rg", "0 1 0 rg" }, 100, 100);
+    // A ticked box on page 1; page 2 is a hidden layer.
+    const std::string name = withObjects(file,
+        { "<</Type/Annot/Subtype/Widget/FT/Btn/T(a)/F 4/Rect[0 180 100 290]/AS/On/AP<</N<</On 26 0 R>>>>>>",
+            "=1 <</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[@ 0 R]>>/OCProperties<</OCGs[25 0 "
+            "R]/D<</OFF[25 0 "
+            "R]>>>>>>",
+            "=3 <</Type/Page/Parent 2 0 R/Resources<<>>/Contents 4 0 R/Annots[@ 0 R]>>",
+            "=5 <</Type/Page/Parent 2 0 R/Resources<</Properties<</L 25 0 R>>>>/Contents 24 0 R>>",
+            "=24 <</Length 44>>stream\n/OC /L BDC 0 1 0 rg 0 0 999 999 re f EMC    \nendstream",
+            "=25 <</Type/OCG/Name(layer)>>",
+            "=26 <</Type/XObject/Subtype/Form/BBox[0 0 9 9]/Length 22>>stream\n0 0 1 rg 0 0 9 9 re f "
+            "\nendstream" });
+    kwpw_document *doc = open(name);
+    ASSERT_EQ(colour(doc, 1, 9, 9) + colour(doc, 2, 9, 9), "0000ffffffff");
+    EXPECT_EQ(ops->copy_pages_to(doc, "1", 3), KWPW_OK);
+    EXPECT_EQ(colour(doc, 3, 9, 9), "0000ff");
+    ops->close_document(doc);
+
+    doc = open(file.name);
+    EXPECT_EQ(ops->insert_page_from_file(doc, name.c_str(), "1-2", 1), KWPW_OK);
+    EXPECT_EQ(colour(doc, 1, 9, 9) + colour(doc, 2, 9, 9), "0000ffffffff");
+    ASSERT_EQ(ops->save_document(doc), KWPW_OK);
+    ops->close_document(doc);
+    doc = open(file.name);
+    EXPECT_EQ(colour(doc, 1, 9, 9) + colour(doc, 2, 9, 9), "0000ffffffff");
+    ops->close_document(doc);
+}
+
+TEST_F(SavePdf, AppendsChangesButLeavesNothingOfADeletedPage)
+{
+    const PdfFile file({ "1 0 0 rg", "0 1 0 rg", "0 0 1 rg" }, 100, 100);
+    const std::string before = readFile(file.name);
+    kwpw_document *doc = open(file.name);
+    kwpw_outline *item = nullptr;
+    ASSERT_EQ(ops->outline_add(doc, "entry", &item), KWPW_OK);
+    ASSERT_EQ(ops->outline_relocate(doc, item, 1, 0, 0), KWPW_OK);
+    ASSERT_EQ(ops->save_document(doc), KWPW_OK);
+    EXPECT_EQ(readFile(file.name).compare(0, before.size(), before), 0);
+    ASSERT_EQ(ops->delete_page(doc, 1), KWPW_OK);
+    ASSERT_EQ(ops->save_document(doc), KWPW_OK);
+    ops->close_document(doc);
+
+    const TestContext ctx;
+    pdf_document *pdf = pdf_open_document(ctx, file.name.c_str());
+    std::string streams;
+    for (int i = 1; i < pdf_xref_len(ctx, pdf); ++i)
+        if (pdf_obj_num_is_stream(ctx, pdf, i))
+            streams += textOf(ctx, pdf_load_stream_number(ctx, pdf, i));
+    EXPECT_EQ(streams.find("1 0 0 rg"), std::string::npos);
+    EXPECT_NE(streams.find("0 1 0 rg"), std::string::npos);
+    pdf_drop_document(ctx, pdf);
+}
+
+TEST_F(SavePdf, BelievesNoMorePagesThanThereAre)
+{
+    const PdfFile file({ "1 0 0 rg", "0 1 0 rg" }, 100, 100);
+    std::string text = readFile(file.name);
+    text.replace(text.find("/Count 2"), 8, "/Count 100000000");
+    kwpw_document *doc = open(writeFile("many.pdf", text));
+    EXPECT_EQ(ops->count_pages(doc), 2);
+    EXPECT_EQ(colour(doc, 2, 5, 5), "00ff00");
+    ops->close_document(doc);
 }

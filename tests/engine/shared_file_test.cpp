@@ -1,7 +1,6 @@
-#include "engine/ofd/edit/page_ops.h"
 #include "engine/ofd/read/bodies.h"
 #include "engine/ofd/read/docinfo.h"
-#include "engine/ofd/write/save.h"
+#include "engine/table/kwpw_ops.h"
 #include "tests/engine/open_package.h"
 
 #include <gtest/gtest.h>
@@ -20,16 +19,16 @@ TEST(SharedFile, KeepsWhatEachWindowSaved)
         "<ofd:DocBody><ofd:DocInfo/><ofd:DocRoot>Doc_1/Document.xml</ofd:DocRoot></ofd:DocBody></ofd:OFD>");
     const std::string path = writeFile("shared.ofd", zipOf(parts));
 
-    const TestContext ctx;
-    ofd_document *windows[2];
-    for (int i = 0; i < 2; ++i) {
-        windows[i] = ofd_open_document(ctx, path.c_str());
-        set_active_doc(ctx, windows[i], i);
-    }
+    kwpw_ops *ops = nullptr;
+    kwpw_load(&ops);
+    kwpw_document *windows[2];
+    for (int i = 0; i < 2; ++i)
+        ASSERT_EQ(
+            ops->open_document((path + "?docIndex=" + std::to_string(i)).c_str(), &windows[i], 0), KWPW_OK);
     const auto change = [&](int i, const char *title) {
-        EXPECT_EQ(ofd_copy_page_to(ctx, windows[i], 1, 1), 0);
-        EXPECT_EQ(ofd_set_doc_info(ctx, windows[i], "Title", title), 0);
-        EXPECT_EQ(ofd_save_document(ctx, windows[i]), 0);
+        EXPECT_EQ(ops->copy_pages_to(windows[i], "1", 1), KWPW_OK);
+        EXPECT_EQ(ops->set_title(windows[i], title), KWPW_OK);
+        EXPECT_EQ(ops->save_document(windows[i]), KWPW_OK);
     };
     change(0, "first");
     change(1, "second");
@@ -42,6 +41,6 @@ TEST(SharedFile, KeepsWhatEachWindowSaved)
         std::string title;
         ofd_get_doc_info(saved.ctx, saved, "Title", &title);
         EXPECT_EQ(std::make_pair(ofd_count_pages(saved.ctx, saved), title), expected[i]);
-        fz_drop_document(ctx, &windows[i]->super);
+        ops->close_document(windows[i]);
     }
 }

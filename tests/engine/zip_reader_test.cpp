@@ -1,5 +1,6 @@
 #include "engine/fitz/errors.h"
 #include "engine/fitz/zip_reader.h"
+#include "engine/fitz/zip_writer.h"
 #include "tests/engine/package_builder.h"
 
 #include <gtest/gtest.h>
@@ -232,4 +233,30 @@ TEST_F(ZipReader, ReadsFoldersButNothingOutsideThem)
     for (const char *name : { "../outside", "link", "Doc_0" })
         EXPECT_EQ(read(archive, name), "error");
     fz_drop_archive(ctx, archive);
+}
+
+// 图.png in GBK reads as UTF-8, too. Other programs find it under one name only.
+TEST_F(ZipReader, WritesNamesThatCanBeReadInOneWay)
+{
+    const std::string gbk = "\xcd\xbc.png";
+    RawZip zip;
+    zip.entries = { { gbk, "picture" }, { "\xc3\xa9.png", "other" } };
+    const std::string bytes = zip.bytes();
+    fz_archive *archive = open(bytes);
+    ASSERT_NE(archive, nullptr) << message;
+    EXPECT_EQ(read(archive, "é.png"), "other"); // so it is called
+    fz_buffer *written = fz_new_buffer(ctx, 1000);
+    fz_output *out = fz_new_output_with_buffer(ctx, written);
+    ofd_zip_writer *writer = ofd_new_zip_writer(ctx, out);
+    for (int i = 0; i < 2; ++i)
+        ofd_copy_zip_entry_raw(ctx, writer, archive, ofd_archive_entry_at(archive, i));
+    ofd_close_zip_writer(ctx, writer, nullptr);
+    ofd_drop_zip_writer(ctx, writer);
+    fz_close_output(ctx, out);
+    fz_drop_output(ctx, out);
+    fz_drop_archive(ctx, archive);
+    const std::string saved = textOf(ctx, written);
+    EXPECT_EQ(saved.substr(6, 2), std::string("\0\x08", 2)); // the flag that says UTF-8
+    EXPECT_EQ(saved.substr(30, 7), "图.png");
+    EXPECT_NE(saved.find("é.png"), std::string::npos);
 }

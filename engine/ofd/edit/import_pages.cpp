@@ -415,6 +415,7 @@ int ofd_import_pages(fz_context *ctx, ofd_document *doc, ofd_document *source, c
         if (!ofd_find_page(source, number))
             return OFD_ERROR_ARGUMENT;
     }
+    ofd_check_unit_ids(ctx, doc);
     Import import(ctx, doc, source);
     for (const int number : pages)
         import.expect(number);

@@ -1,6 +1,5 @@
 #include "engine/ofd/edit/page_ops.h"
 
-#include "engine/ofd/edit/annot_list.h"
 #include "engine/ofd/protect/encryption.h"
 #include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/elements.h"
@@ -8,6 +7,8 @@
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
+#include "engine/ofd/write/annot_list.h"
+#include "engine/ofd/write/deleted_page.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -216,6 +217,7 @@ int ofd_copy_page_to(fz_context *ctx, ofd_document *doc, int source, int positio
     const fixpage *original = ofd_find_page(doc, source);
     if (!original || position < 1)
         return OFD_ERROR_ARGUMENT;
+    ofd_check_unit_ids(ctx, doc);
     const int id = ofd_take_unit_id(ctx, doc);
     ofd_xml *content = copyTree(ctx, doc, ofd_find_part(ctx, doc, original->path));
     if (!content || !rootResources(ctx, doc, content, original->folder)) {
@@ -239,17 +241,22 @@ int ofd_delete_page(fz_context *ctx, ofd_document *doc, int number)
     if (!fix)
         return OFD_ERROR_ARGUMENT;
     const PageList list(ctx, doc);
-    const std::vector<ofd_xml *> elements = list.elements();
     if (const char *fault = listFault(list))
         return refuse(ctx, "ofd_delete_page", OFD_ERROR_NO_NODE, fault);
+    ofd_xml *const element = list.elements()[size_t(number) - 1];
 
-    fz_xml_remove(ctx, elements[size_t(number) - 1]);
+    // A page may stand in the list twice.
+    const auto shares = [fix](const fixpage *other) { return other != fix && other->path == fix->path; };
+    const bool shared = std::any_of(doc->pages.begin(), doc->pages.end(), shares);
+    if (!shared)
+        ofd_note_deleted_page(ctx, doc, fix);
+    fz_xml_remove(ctx, element);
     doc->pages.erase(doc->pages.begin() + number - 1);
     list.finish();
     ofd_unlist_annot_file(ctx, doc, fix);
-    // A page may stand in the list twice.
-    const auto shares = [fix](const fixpage *other) { return other->path == fix->path; };
-    if (std::none_of(doc->pages.begin(), doc->pages.end(), shares))
+    if (ofd_page_number_from_id(doc, fix->id) == 0)
+        ofd_forget_places_on_page(ctx, doc, fix->id);
+    if (!shared)
         ofd_delete_entry(ctx, doc, ofd_find_part(ctx, doc, fix->path).c_str());
     if (fix->loaded)
         fix->loaded->super.number = -1;

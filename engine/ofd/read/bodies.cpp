@@ -72,9 +72,8 @@ void ofd_parse_ofd_xml(fz_context *ctx, ofd_document *doc, ofd_xml *root)
         ofd_throw(ctx, OFD_ERROR_NO_NODE, "OFD.xml miss required node: ofd:DocBody");
     ofd_xml *node = fz_xml_find_down(root, "DocBody");
     for (; node && doc->bodies.size() < mostBodies; node = fz_xml_find_next(node, "DocBody")) {
-        const char *fault = addBody(ctx, doc, node);
-        if (fault)
-            ofd_throw(ctx, OFD_ERROR_NO_NODE, "%s", fault);
+        if (const char *fault = addBody(ctx, doc, node))
+            fz_warn(ctx, "[ofd_parse_ofd_xml] a document is left out: %s", fault);
     }
     if (!doc->active && !doc->bodies.empty())
         doc->active = doc->bodies.front();
@@ -87,13 +86,18 @@ static void readVersionRoot(fz_context *ctx, ofd_document *doc, ofd_version *ver
     ofd_entry *entry = ofd_read_entry(ctx, doc, path.c_str());
     ofd_xml *root = entry ? fz_xml_find_down(entry->xml, "DocRoot") : nullptr;
     const char *location = fz_xml_get_text(root);
+    // It is said from the package's root, but some programs mean the folder of the version file.
     if (location && *location)
-        version->doc_root = ofd_part_path(ctx, doc, "/", location);
-    else
+        for (const std::string &folder : { std::string("/"), ofd_path_folder(path) }) {
+            const std::string named = ofd_part_path(ctx, doc, folder, location);
+            if (version->doc_root.empty() && ofd_has_part(ctx, doc, named))
+                version->doc_root = named;
+        }
+    if (version->doc_root.empty())
         fz_warn(ctx, "[ofd_parse_version_xml] %s",
             !entry      ? "failed to read the version file"
                 : !root ? "not found DocRoot node"
-                        : "DocRoot node has no text");
+                        : "DocRoot names no part");
     ofd_drop_entry(ctx, entry);
 }
 
@@ -118,7 +122,9 @@ static void forgetActivated(fz_context *ctx, ofd_document *doc)
     doc->background_templates.clear();
     doc->foreground_templates.clear();
     doc->tag_index.clear();
-    doc->unit_ids_checked = false;
+    doc->deleted_media.clear();
+    doc->deleted_resources.clear();
+    doc->unit_ids_checked = doc->all_ids_checked = false;
     ofd_drop_signatures(ctx, doc);
     ofd_drop_resources(ctx, doc);
     ofd_drop_font_list(ctx, doc);
@@ -217,16 +223,19 @@ void ofd_parse(fz_context *ctx, ofd_document *doc)
     }
 }
 
-ofd_xml *ofd_get_doc_body(fz_context *ctx, ofd_document *doc, ofd_xml *root)
+static ofd_xml *elementOf(fz_context *ctx, ofd_document *doc, ofd_xml *root, const pagewell *body)
 {
-    if (!doc || !doc->active)
-        return nullptr;
     for (ofd_xml *node = fz_xml_find_down(root, "DocBody"); node; node = fz_xml_find_next(node, "DocBody")) {
         const char *location = fz_xml_get_text(fz_xml_find_down(node, "DocRoot"));
-        if (location && ofd_part_path(ctx, doc, "/", location) == doc->active->named_root)
+        if (location && ofd_part_path(ctx, doc, "/", location) == body->named_root)
             return node;
     }
     return nullptr;
+}
+
+ofd_xml *ofd_get_doc_body(fz_context *ctx, ofd_document *doc, ofd_xml *root)
+{
+    return doc && doc->active ? elementOf(ctx, doc, root, doc->active) : nullptr;
 }
 
 int ofd_count_doc_bodies(ofd_document *doc) { return doc ? int(doc->bodies.size()) : 0; }
@@ -296,10 +305,9 @@ int set_active_version(ofd_document *doc, int index, int version)
 
 char *get_multi_doc_title(fz_context *ctx, ofd_document *doc, int index)
 {
-    ofd_entry *entry = doc && index >= 0 ? ofd_read_entry(ctx, doc, "/OFD.xml") : nullptr;
-    ofd_xml *node = entry ? fz_xml_find_down(entry->xml, "DocBody") : nullptr;
-    for (; node && index > 0; --index)
-        node = fz_xml_find_next(node, "DocBody");
+    const pagewell *body = bodyAt(doc, index);
+    ofd_entry *entry = body ? ofd_read_entry(ctx, doc, "/OFD.xml") : nullptr;
+    ofd_xml *node = entry ? elementOf(ctx, doc, entry->xml, body) : nullptr;
     const char *title = fz_xml_get_text(fz_xml_find_down(fz_xml_find_down(node, "DocInfo"), "Title"));
     char *copy = title ? static_cast<char *>(fz_malloc_no_throw(ctx, strlen(title) + 1)) : nullptr;
     if (copy)

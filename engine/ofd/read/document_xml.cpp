@@ -1,10 +1,12 @@
 #include "engine/ofd/read/document_xml.h"
 
+#include "engine/ofd/read/attributes.h"
 #include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/paths.h"
 
+#include <cstdlib>
 #include <cstring>
 
 // Above it no new ID could be given.
@@ -147,6 +149,22 @@ int ofd_take_unit_id(fz_context *ctx, ofd_document *doc)
         doc->unit_ids_checked = true;
     }
     return doc->max_unit_id++;
+}
+
+void ofd_check_unit_ids(fz_context *ctx, ofd_document *doc)
+{
+    if (doc->all_ids_checked)
+        return;
+    for (const std::string &path : ofd_archive_parts(ctx, doc)) {
+        fz_buffer *bytes = ofd_is_xml_name(path.c_str()) ? ofd_read_entry_buffer(ctx, doc, path.c_str())
+                                                         : nullptr;
+        unsigned char *data = nullptr;
+        const size_t length = bytes ? fz_buffer_storage(ctx, bytes, &data) : 0;
+        ofd_scan_attribute({ reinterpret_cast<const char *>(data), length }, "ID",
+            [doc](std::string_view id) { raiseMaxUnitId(doc, atoi(std::string(id).c_str())); });
+        fz_drop_buffer(ctx, bytes);
+    }
+    doc->all_ids_checked = true;
 }
 
 int ofd_update_max_unit_id(fz_context *ctx, ofd_document *doc)

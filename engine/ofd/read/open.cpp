@@ -162,8 +162,7 @@ ofd_document *ofd_open_document_with_buffer(fz_context *ctx, fz_buffer *package)
     return doc;
 }
 
-// The length of the folder's name when the file is the OFD.xml of an unpacked package, else 0.
-static size_t folderLength(const char *file)
+size_t ofd_unpacked_folder_length(const char *file)
 {
     const char *name = strstr(file, "/OFD.xml");
     if (!name)
@@ -175,7 +174,7 @@ ofd_document *ofd_open_document(fz_context *ctx, const char *file)
 {
     ofd_document *doc = nullptr;
     fz_var(doc);
-    const size_t length = folderLength(file);
+    const size_t length = ofd_unpacked_folder_length(file);
     if (length) {
         char *folder = fz_strdup(ctx, file);
         folder[length] = 0;

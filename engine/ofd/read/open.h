@@ -5,8 +5,9 @@
 #include "engine/ofd/package.h"
 
 // Openers answer a new reference (drop it with fz_drop_document) or raise.
-// A name that contains "/OFD.xml" opens the folder before it.
+// A name that contains "/OFD.xml" opens the folder before it, an unpacked package.
 ofd_document *ofd_open_document(fz_context *ctx, const char *file);
+size_t ofd_unpacked_folder_length(const char *file); // of the folder's name; 0 for other files
 ofd_document *ofd_open_document_from_folder(fz_context *ctx, const char *folder);
 // progressive: the stream is still being filled; the package is read by ofd_load_package later.
 ofd_document *ofd_open_document_with_stream(fz_context *ctx, fz_stream *stream, int progressive);

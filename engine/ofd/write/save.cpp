@@ -2,8 +2,10 @@
 
 #include "engine/fitz/replace_file.h"
 #include "engine/fitz/zip_writer.h"
+#include "engine/ofd/write/deleted_page.h"
 #include "engine/ofd/protect/encryption.h"
 #include "engine/ofd/read/entry.h"
+#include "engine/ofd/read/open.h"
 #include "engine/ofd/write/shared_file.h"
 
 #include <unordered_set>
@@ -82,7 +84,7 @@ void writePart(fz_context *ctx, ofd_document *doc, ofd_zip_writer *zip, const st
     fz_buffer *bytes = ofd_entry_to_buffer(ctx, doc, entry);
     if (!bytes)
         ofd_throw(ctx, OFD_ERROR_RESOURCE, "cannot write %s", name.c_str());
-    fz_try(ctx) ofd_write_zip_entry(ctx, zip, name.c_str(), bytes);
+    fz_try(ctx) ofd_write_zip_entry(ctx, zip, archived ? ofd_zip_entry_name(archived) : name.c_str(), bytes);
     fz_always(ctx) fz_drop_buffer(ctx, bytes);
     fz_catch(ctx) fz_rethrow(ctx);
 }
@@ -119,6 +121,7 @@ void writePackage(fz_context *ctx, fz_output *out, void *user)
 // With a path into that file, without one into new bytes.
 fz_buffer *write(fz_context *ctx, ofd_document *doc, const char *path, bool sorted)
 {
+    ofd_delete_unused_parts(ctx, doc);
     const int code = ofd_encrypt_parts(ctx, doc);
     if (code)
         ofd_throw(ctx, code, "cannot encrypt the package");
@@ -133,6 +136,8 @@ int whyNot(const ofd_document *doc, const char *path)
 {
     if (!doc || !path || !*path)
         return OFD_ERROR_ARGUMENT;
+    if (ofd_unpacked_folder_length(path))
+        return OFD_ERROR_UNPACKED;                     // the name stands for a whole folder
     return doc->progressive ? OFD_ERROR_TRY_LATER : 0; // what has not arrived would be missing
 }
 

@@ -1,0 +1,215 @@
+#include "engine/fitz/steady_file.h"
+
+#include "engine/fitz/errors.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cerrno>
+#include <csignal>
+#include <cstdlib>
+#include <cstring>
+#include <fcntl.h>
+#include <new>
+#include <pthread.h>
+#include <semaphore.h>
+#include <sys/mman.h>
+#include <sys/sendfile.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace {
+
+const off_t readAtOnce = 1 << 20;
+const off_t copiedInMemory = 64 << 20;
+const size_t pieceSize = 4 << 20;
+
+struct steady_file {
+    int file = -1;
+    struct stat opened = {};
+    std::atomic<int> copy{ -1 };
+    std::atomic<bool> closing{ false };
+    std::atomic<bool> held{ false }; // nobody can write before there is a copy
+    bool watched = false;
+    pthread_t watcher = {};
+    sem_t ready = {};
+    unsigned char buffer[1 << 15];
+};
+
+int wakeUp() { return SIGRTMIN + 9; } // goes to the watching thread alone, which waits for it
+
+// Asks the server, too, where the file lies on one.
+bool isUnchanged(const steady_file *file)
+{
+    struct statx now;
+    if (statx(file->file, "", AT_EMPTY_PATH | AT_STATX_FORCE_SYNC, STATX_SIZE | STATX_MTIME, &now) != 0)
+        return false;
+    return off_t(now.stx_size) == file->opened.st_size && now.stx_mtime.tv_sec == file->opened.st_mtim.tv_sec
+        && now.stx_mtime.tv_nsec == file->opened.st_mtim.tv_nsec;
+}
+
+// A file without a name, which vanishes with its last descriptor.
+int newPrivateFile(off_t size)
+{
+    const char *folder = getenv("TMPDIR");
+    int file = -1;
+    for (const char *place : { folder, "/var/tmp" }) {
+        if (file < 0 && size > copiedInMemory && place && *place)
+            file = open(place, O_RDWR | O_TMPFILE | O_CLOEXEC, 0600);
+        if (file >= 0 && posix_fallocate(file, 0, size) != 0) {
+            close(file);
+            file = -1;
+        }
+    }
+    return file >= 0 ? file : memfd_create("document", MFD_CLOEXEC);
+}
+
+void copyAll(steady_file *file)
+{
+    const off_t size = file->opened.st_size;
+    const int copy = newPrivateFile(size);
+    off_t done = 0;
+    while (copy >= 0 && done < size && !file->closing) {
+        const ssize_t length = sendfile(copy, file->file, &done, std::min(size_t(size - done), pieceSize));
+        if (length == 0 || (length < 0 && errno != EINTR))
+            break;
+    }
+    if (done == size && isUnchanged(file))
+        file->copy = copy;
+    else if (copy >= 0)
+        close(copy);
+}
+
+// Lets nobody write into the file before this thread gives it free. False where the system does not do that.
+bool holdOffWriters(const steady_file *file)
+{
+    const f_owner_ex thisThread = { F_OWNER_TID, gettid() };
+    return fcntl(file->file, F_SETSIG, wakeUp()) == 0 && fcntl(file->file, F_SETOWN_EX, &thisThread) == 0
+        && fcntl(file->file, F_SETLEASE, F_RDLCK) == 0;
+}
+
+void *watch(void *state)
+{
+    const auto file = static_cast<steady_file *>(state);
+    sigset_t signals;
+    sigemptyset(&signals);
+    sigaddset(&signals, wakeUp());
+    file->held = holdOffWriters(file) && isUnchanged(file);
+    sem_post(&file->ready);
+    if (file->held)
+        while (sigwaitinfo(&signals, nullptr) < 0) { }
+    if (!file->closing)
+        copyAll(file);
+    file->held = false;
+    fcntl(file->file, F_SETLEASE, F_UNLCK);
+    return nullptr;
+}
+
+void startWatching(steady_file *file)
+{
+    // The thread is born with the signal blocked: one that arrives early would end the process.
+    sigset_t all, old;
+    sigfillset(&all);
+    sem_init(&file->ready, 0, 0);
+    pthread_sigmask(SIG_SETMASK, &all, &old);
+    file->watched = pthread_create(&file->watcher, nullptr, watch, file) == 0;
+    pthread_sigmask(SIG_SETMASK, &old, nullptr);
+    while (file->watched && sem_wait(&file->ready) != 0) { }
+}
+
+void closeFile(steady_file *file)
+{
+    file->closing = true;
+    if (file->watched) {
+        pthread_kill(file->watcher, wakeUp());
+        pthread_join(file->watcher, nullptr);
+    }
+    if (file->copy >= 0)
+        close(file->copy);
+    if (file->file >= 0)
+        close(file->file);
+    delete file;
+}
+
+// ---- the stream ----
+
+int descriptor(const steady_file *file)
+{
+    const int copy = file->copy;
+    return copy >= 0 ? copy : file->file;
+}
+
+int readNext(fz_context *ctx, fz_stream *stream, size_t)
+{
+    const auto file = static_cast<steady_file *>(stream->state);
+    ssize_t length = 0;
+    do
+        length = pread(descriptor(file), file->buffer, sizeof file->buffer, stream->pos);
+    while (length < 0 && errno == EINTR);
+    if (length < 0)
+        ofd_throw(ctx, OFD_ERROR_GENERIC, "read error: %s", strerror(errno));
+    stream->rp = file->buffer;
+    stream->wp = file->buffer + length;
+    stream->pos += length;
+    return length ? *stream->rp++ : EOF;
+}
+
+void seekTo(fz_context *, fz_stream *stream, int64_t offset, int whence)
+{
+    const auto file = static_cast<steady_file *>(stream->state);
+    if (whence == SEEK_END)
+        offset += file->opened.st_size;
+    offset = std::max<int64_t>(offset, 0);
+    const int64_t start = stream->pos - (stream->wp - file->buffer);
+    if (offset >= start && offset <= stream->pos) { // still in the buffer
+        stream->rp = file->buffer + (offset - start);
+        return;
+    }
+    stream->pos = offset;
+    stream->rp = stream->wp = file->buffer;
+}
+
+void dropStream(fz_context *, void *state) { closeFile(static_cast<steady_file *>(state)); }
+
+const steady_file *fileOf(const fz_stream *stream)
+{
+    return stream && stream->next == readNext ? static_cast<steady_file *>(stream->state) : nullptr;
+}
+
+} // namespace
+
+fz_stream *kw_open_steady_file(fz_context *ctx, const char *path)
+{
+    const auto file = new (std::nothrow) steady_file;
+    if (!file)
+        ofd_throw(ctx, OFD_ERROR_RESOURCE, "no memory to open %s", path);
+    file->file = open(path, O_RDONLY | O_CLOEXEC);
+    if (file->file < 0 || fstat(file->file, &file->opened) != 0) {
+        const int reason = errno;
+        closeFile(file);
+        ofd_throw(ctx, OFD_ERROR_GENERIC, "cannot open %s: %s", path, strerror(reason));
+    }
+    if (!S_ISREG(file->opened.st_mode)) { // a pipe or the like has no place to go back to
+        closeFile(file);
+        return fz_open_file(ctx, path);
+    }
+    if (file->opened.st_size <= readAtOnce)
+        copyAll(file);
+    else
+        startWatching(file);
+    fz_stream *stream = fz_new_stream(ctx, file, readNext, dropStream); // drops the file when it fails
+    stream->seek = seekTo;
+    stream->rp = stream->wp = file->buffer;
+    return stream;
+}
+
+int kw_steady_descriptor(const fz_stream *stream)
+{
+    const steady_file *file = fileOf(stream);
+    return file ? descriptor(file) : -1;
+}
+
+bool kw_is_steady(const fz_stream *stream)
+{
+    const steady_file *file = fileOf(stream);
+    return !file || file->held || file->copy >= 0 || isUnchanged(file);
+}

@@ -1,0 +1,19 @@
+// Files that keep the bytes they were opened with, whatever other programs write into them afterwards.
+//
+// A small file is read at once. For a larger one the system tells us when somebody is about to write into it,
+// and makes him wait until we have a private copy; so opening costs nothing, and most files are never copied.
+// Where the system cannot do that (files of other users, network shares) the copy is made behind the scenes.
+#ifndef ENGINE_FITZ_STEADY_FILE_H
+#define ENGINE_FITZ_STEADY_FILE_H
+
+#include "engine/fitz/mupdf.h"
+
+fz_stream *kw_open_steady_file(fz_context *ctx, const char *path);
+
+// The descriptor to copy the stream's bytes from as they stand in the file; -1 for other streams. It belongs
+// to the stream and may differ at the next call.
+int kw_steady_descriptor(const fz_stream *stream);
+// False when another program wrote before the copy was complete: old and new bytes may stand side by side.
+bool kw_is_steady(const fz_stream *stream);
+
+#endif

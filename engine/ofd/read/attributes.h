@@ -1,0 +1,27 @@
+// The values of an attribute in all of a part, found in its bytes. Where every part of a large package is
+// asked, parsing them would take many times as long.
+#ifndef ENGINE_OFD_READ_ATTRIBUTES_H
+#define ENGINE_OFD_READ_ATTRIBUTES_H
+
+#include <cstring>
+#include <string_view>
+
+// Calls `take(value)` for each; values in character references are given as they are written.
+template <class Take> void ofd_scan_attribute(std::string_view part, std::string_view name, const Take &take)
+{
+    const char *const blanks = " \t\r\n";
+    for (size_t at = part.find(name); at != part.npos; at = part.find(name, at)) {
+        const bool begins = at > 0 && strchr(blanks, part[at - 1]);
+        const size_t equals = part.find_first_not_of(blanks, at += name.size());
+        if (!begins || equals == part.npos || part[equals] != '=')
+            continue;
+        const size_t quote = part.find_first_not_of(blanks, equals + 1);
+        const size_t end = quote == part.npos ? quote : part.find(part[quote], quote + 1);
+        if (end == part.npos)
+            return;
+        take(part.substr(quote + 1, end - quote - 1));
+        at = end;
+    }
+}
+
+#endif

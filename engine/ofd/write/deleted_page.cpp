@@ -1,0 +1,179 @@
+#include "engine/ofd/write/deleted_page.h"
+
+#include "engine/ofd/read/attributes.h"
+#include "engine/ofd/read/document_xml.h"
+#include "engine/ofd/read/entry.h"
+#include "engine/ofd/read/outline.h"
+#include "engine/ofd/read/page.h"
+#include "engine/ofd/read/paths.h"
+#include "engine/ofd/sign/known_parts.h"
+#include "engine/ofd/sign/parts.h"
+
+namespace {
+
+using Names = std::unordered_set<std::string>;
+
+// Attributes that name a picture, sound or film.
+const char *const mediaAttributes[] = { "ResourceID", "Substitution", "ImageMask", "Thumbnail" };
+
+// Runs `read(bytes)` on what saving writes of a part.
+template <class Read>
+void withBytes(fz_context *ctx, ofd_document *doc, const std::string &part, const Read &read)
+{
+    fz_buffer *bytes = ofd_read_entry_buffer(ctx, doc, part.c_str());
+    unsigned char *data = nullptr;
+    const size_t length = bytes ? fz_buffer_storage(ctx, bytes, &data) : 0;
+    read(std::string_view(reinterpret_cast<const char *>(data), length));
+    fz_drop_buffer(ctx, bytes);
+}
+
+void addMediaIds(std::string_view part, Names *ids)
+{
+    for (const char *attribute : mediaAttributes)
+        ofd_scan_attribute(part, attribute, [ids](std::string_view id) { ids->emplace(id); });
+}
+
+// The files that a resource file's elements name, from `element` on.
+void addFiles(fz_context *ctx, ofd_document *doc, const std::string &base, ofd_xml *element, Names *files)
+{
+    for (const char *name : { "MediaFile", "FontFile" })
+        if (const char *file = fz_xml_get_text(fz_xml_find_down(element, name)))
+            files->insert(ofd_resource_part(ctx, doc, base, file));
+    if (const char *profile = fz_xml_att(element, "Profile"))
+        files->insert(ofd_resource_part(ctx, doc, base, profile));
+}
+
+std::string baseOf(const std::string &path, ofd_xml *root)
+{
+    const char *location = fz_xml_att(root, "BaseLoc");
+    const std::string folder = ofd_path_folder(path);
+    return location && *location ? ofd_resolve_path(folder, location) : folder;
+}
+
+void addFilesOfResources(fz_context *ctx, ofd_document *doc, const std::string &path, Names *files)
+{
+    ofd_entry *entry = ofd_read_entry(ctx, doc, path.c_str());
+    ofd_xml *root = entry ? entry->xml : nullptr;
+    files->insert(path);
+    for (ofd_xml *list = fz_xml_down(root); list; list = fz_xml_next(list))
+        for (ofd_xml *element = fz_xml_down(list); element; element = fz_xml_next(element))
+            addFiles(ctx, doc, baseOf(path, root), element, files);
+    ofd_drop_entry(ctx, entry);
+}
+
+// Removes the pictures of a resource file that nobody names any more.
+void removeMedia(
+    fz_context *ctx, ofd_document *doc, const std::string &path, const Names &unused, Names *files)
+{
+    ofd_entry *entry = ofd_read_entry_push(ctx, doc, nullptr, ofd_find_part(ctx, doc, path).c_str());
+    ofd_xml *root = entry ? entry->xml : nullptr;
+    for (ofd_xml *list = fz_xml_find_down(root, "MultiMedias"); list;
+         list = fz_xml_find_next(list, "MultiMedias"))
+        for (ofd_xml *element = fz_xml_down(list), *next; element; element = next) {
+            next = fz_xml_next(element);
+            const char *id = fz_xml_att(element, "ID");
+            if (!id || !unused.count(id))
+                continue;
+            addFiles(ctx, doc, baseOf(path, root), element, files);
+            fz_xml_remove(ctx, element);
+            ofd_set_entry_state(entry, ENTRY_CHANGED);
+        }
+    ofd_drop_entry(ctx, entry);
+}
+
+Names unusedMedia(fz_context *ctx, ofd_document *doc)
+{
+    Names used, unused;
+    for (const std::string &part : ofd_list_parts(ctx, doc))
+        if (ofd_is_xml_name(part.c_str()))
+            withBytes(ctx, doc, part, [&used](std::string_view bytes) { addMediaIds(bytes, &used); });
+    for (const std::string &id : doc->deleted_media)
+        if (!used.count(id))
+            unused.insert(id);
+    return unused;
+}
+
+// Other documents and older versions in the package may use the same files without our knowledge.
+bool standsAlone(const ofd_document *doc)
+{
+    return doc->active && doc->active->versions.empty() && doc->bodies.size() == 1;
+}
+
+bool leadsTo(ofd_xml *node, int page_id)
+{
+    const char *id = fz_xml_att(node, "PageID");
+    return id && fz_atoi(id) == page_id;
+}
+
+void forgetEntries(fz_context *ctx, kwpw_outline *item, int page_id, const ofd_document_part &document)
+{
+    for (; item; item = item->next) {
+        forgetEntries(ctx, item->down, page_id, document);
+        if (item->dest.page_id != page_id)
+            continue;
+        ofd_xml *actions = fz_xml_find_down(item->element, "Actions");
+        if (leadsTo(fz_xml_find_deep(fz_xml_down(actions), "Dest", 1), page_id)) {
+            fz_xml_remove(ctx, actions);
+            document.changed();
+        }
+        ofd_drop_actions(ctx, item->actions);
+        item->actions = nullptr;
+        item->dest = ofd_dest();
+    }
+}
+
+} // namespace
+
+void ofd_note_deleted_page(fz_context *ctx, ofd_document *doc, const fixpage *fix)
+{
+    if (!standsAlone(doc))
+        return;
+    const std::string path = ofd_find_part(ctx, doc, fix->path),
+                      annots = ofd_page_get_annot_path(ctx, doc, fix);
+    withBytes(ctx, doc, path, [doc](std::string_view part) { addMediaIds(part, &doc->deleted_media); });
+    for (const std::string &file : ofd_page_resources(ctx, doc, path))
+        doc->deleted_resources.insert(ofd_part_path(ctx, doc, ofd_path_folder(path), file.c_str()));
+    if (!annots.empty())
+        withBytes(ctx, doc, annots, [doc](std::string_view part) { addMediaIds(part, &doc->deleted_media); });
+}
+
+void ofd_forget_places_on_page(fz_context *ctx, ofd_document *doc, int page_id)
+{
+    kwpw_outline **outline = ofd_load_outline(ctx, doc), **bookmarks = ofd_get_bookmarks(ctx, doc);
+    const ofd_document_part document(ctx, doc);
+    if (outline)
+        forgetEntries(ctx, *outline, page_id, document);
+    ofd_xml *list = fz_xml_find_down(document.root(), "Bookmarks");
+    for (ofd_xml *mark = fz_xml_down(list), *next; mark; mark = next) {
+        next = fz_xml_next(mark);
+        if (leadsTo(fz_xml_find_down(mark, "Dest"), page_id)) {
+            fz_xml_remove(ctx, mark);
+            document.changed();
+        }
+    }
+    for (kwpw_outline *item = bookmarks ? *bookmarks : nullptr; item; item = item->next)
+        if (item->dest.page_id == page_id)
+            item->dest = ofd_dest();
+}
+
+void ofd_delete_unused_parts(fz_context *ctx, ofd_document *doc)
+{
+    if (doc->deleted_media.empty() && doc->deleted_resources.empty())
+        return;
+    Names files;
+    for (const std::string &path : doc->deleted_resources)
+        addFilesOfResources(ctx, doc, path, &files);
+    const Names unused = unusedMedia(ctx, doc);
+    if (!unused.empty())
+        for (const auto *list : { &doc->active->document_res, &doc->active->public_res })
+            for (const std::string &path : *list)
+                removeMedia(ctx, doc, path, unused, &files);
+    if (!files.empty()) {
+        const ofd_shown_parts shown = ofd_list_shown_parts(ctx, doc);
+        for (const std::string &path : files)
+            if (!shown.count(ofd_part_name(doc, path)))
+                ofd_delete_entry(ctx, doc, path.c_str());
+    }
+    doc->deleted_media.clear();
+    doc->deleted_resources.clear();
+}

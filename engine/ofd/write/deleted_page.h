@@ -1,0 +1,17 @@
+// What a deleted page would leave behind: pictures that could still be taken out of the file, and entries
+// that lead nowhere.
+#ifndef ENGINE_OFD_WRITE_DELETED_PAGE_H
+#define ENGINE_OFD_WRITE_DELETED_PAGE_H
+
+#include "engine/ofd/package.h"
+
+// Before the page is deleted: remembers what it uses.
+void ofd_note_deleted_page(fz_context *ctx, ofd_document *doc, const fixpage *fix);
+// Outline entries that lead to the page lead nowhere, and its bookmarks go. Their records stay, for callers
+// hold them.
+void ofd_forget_places_on_page(fz_context *ctx, ofd_document *doc, int page_id);
+// Before the package is written: deletes what deleted pages alone have used. That takes a look at every part,
+// so it is done once for all of them.
+void ofd_delete_unused_parts(fz_context *ctx, ofd_document *doc);
+
+#endif
