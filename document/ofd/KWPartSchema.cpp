@@ -22,8 +22,9 @@ void onError(void *user, xmlErrorPtr error)
     report->failed = true;
     KWPartFault fault;
     fault.element = QString::fromUtf8(reinterpret_cast<const char *>(xmlTextReaderConstName(report->reader)));
-    fault.text = QString::fromUtf8(error->message).trimmed().remove(
-        QStringLiteral("{http://www.ofdspec.org/2016}"));
+    fault.text = QString::fromUtf8(error->message)
+                     .trimmed()
+                     .remove(QStringLiteral("{http://www.ofdspec.org/2016}"));
     fault.line = error->line > 0 ? error->line : report->lastLine; // the end came too early
     report->tell(fault);
 }
@@ -49,7 +50,8 @@ xmlSchemaPtr schema() // read once; it stays the same for all threads
 bool checkPart(const QByteArray &xml, bool known, const std::function<void(const KWPartFault &)> &report)
 {
     const std::unique_ptr<xmlTextReader, void (*)(xmlTextReaderPtr)> reader(
-        xmlReaderForMemory(xml.constData(), xml.size(), nullptr, nullptr, XML_PARSE_NONET), xmlFreeTextReader);
+        xmlReaderForMemory(xml.constData(), xml.size(), nullptr, nullptr, XML_PARSE_NONET),
+        xmlFreeTextReader);
     if (!reader)
         return false;
     Report errors{ reader.get(), report, xml.count('\n') + 1 };

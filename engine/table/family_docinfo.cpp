@@ -33,8 +33,8 @@ static kwpw_result setField(kwpw_document *doc, const char *name, const char *te
     static const char *const writable[] = { "Title", "Author", "Subject", "Keywords" };
     for (const char *one : writable)
         if (doc->pdf && strcmp(one, name) == 0)
-            return kwpw_guard(doc, __func__,
-                [&](fz_context *ctx) { pdf_set_doc_info(ctx, doc->pdf, name, text); });
+            return kwpw_guard(
+                doc, __func__, [&](fz_context *ctx) { pdf_set_doc_info(ctx, doc->pdf, name, text); });
     return KWPW_NOT_PROVIDED;
 }
 

@@ -250,16 +250,16 @@ TEST(Content, ChecksThePartsOfAPackage)
     QScopedPointer<IKWDocComplianceCheck_Ofd> package(docManager()->createComplianceCheck(nullptr));
     ASSERT_TRUE(package->openPackage(path));
     QStringList faulty;
-    package->checkSchema([&](const QString &part, const QString &, const QString &, const QString &,
-                             int line) {
-        if (!faulty.contains(part) && line > 0)
-            faulty.append(part);
-    },
+    package->checkSchema(
+        [&](const QString &part, const QString &, const QString &, const QString &, int line) {
+            if (!faulty.contains(part) && line > 0)
+                faulty.append(part);
+        },
         0);
     faulty.sort();
     EXPECT_EQ(faulty,
-        QStringList({ "Doc_0/Document.xml", "Doc_0/Pages/Page_0/Content.xml", "Doc_0/Pages/Page_1/Content.xml",
-            "Doc_0/PublicRes.xml" }));
+        QStringList({ "Doc_0/Document.xml", "Doc_0/Pages/Page_0/Content.xml",
+            "Doc_0/Pages/Page_1/Content.xml", "Doc_0/PublicRes.xml" }));
     EXPECT_TRUE(package->closePackage());
     EXPECT_FALSE(package->closePackage());
     EXPECT_TRUE(package->readEntry("OFD.xml").isEmpty());

@@ -33,9 +33,10 @@ void DocFontsPage::load()
     for (const stFontInfo &font : document()->getFontInfo()) {
         begin(font.family.isEmpty() ? font.name : font.family); // as the document calls it
         xml.writeAttribute(QStringLiteral("collapse"), QStringLiteral("0"));
-        for (const QString &detail : { QStringLiteral("编码：") + font.encoding,
-                 QStringLiteral("类型：") + font.type,
-                 font.missing ? QStringLiteral("状态：未找到（已用宋体替代）") : QStringLiteral("状态：已加载") }) {
+        for (const QString &detail :
+            { QStringLiteral("编码：") + font.encoding, QStringLiteral("类型：") + font.type,
+                font.missing ? QStringLiteral("状态：未找到（已用宋体替代）")
+                             : QStringLiteral("状态：已加载") }) {
             begin(detail);
             xml.writeEndElement();
         }

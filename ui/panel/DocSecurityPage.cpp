@@ -156,8 +156,7 @@ void DocSecurityPage::removeProtection()
         tell(QStringLiteral("清除权限密码失败"));
         return;
     }
-    for (const char *right :
-        { "PermsEdit", "PermsSignature", "PermsWatermark", "PermsAnnot", "PermsExport" })
+    for (const char *right : { "PermsEdit", "PermsSignature", "PermsWatermark", "PermsAnnot", "PermsExport" })
         document()->setDocProperty(QLatin1String(right), true);
     document()->setDocProperty(QStringLiteral("PermsPrint"), QStringLiteral("1,-1"));
     for (const char *date : { "PermsValidPriodStart", "PermsValidPriodEnd" })

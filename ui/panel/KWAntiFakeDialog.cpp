@@ -122,8 +122,8 @@ void KWAntiFakeDialog::addTextRows(QFormLayout *form)
     m_size = newBox(sizes);
     form->addRow(QStringLiteral("字号"), m_size);
 
-    m_slant = newBox({ QStringLiteral("倾斜"), QStringLiteral("水平"), QStringLiteral("反向"),
-        QStringLiteral("自定义") });
+    m_slant = newBox(
+        { QStringLiteral("倾斜"), QStringLiteral("水平"), QStringLiteral("反向"), QStringLiteral("自定义") });
     m_angle = newSpin(360);
     m_angle->setSuffix(QStringLiteral("°"));
     auto *row = new QHBoxLayout;

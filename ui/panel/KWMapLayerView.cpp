@@ -67,6 +67,7 @@ void KWMapLayerView::onItemChanged(QTreeWidgetItem *item)
     if (item->type() == Body)
         document()->setBodyVisible(page, visible);
     else
-        document()->setTemplateVisible(item->parent()->indexOfChild(item), visible, item->type() == Background);
+        document()->setTemplateVisible(
+            item->parent()->indexOfChild(item), visible, item->type() == Background);
     scene()->reloadPages(page);
 }

@@ -38,7 +38,8 @@ void KWMultiDocView::refreshView()
     if (!document() || document()->docType() != OfdDocument)
         return;
     const QString name = document()->filePath();
-    const QUrlQuery query(name == packageName() ? QString() : name.mid(name.lastIndexOf(QLatin1Char('?')) + 1));
+    const QUrlQuery query(
+        name == packageName() ? QString() : name.mid(name.lastIndexOf(QLatin1Char('?')) + 1));
     const int shown = query.queryItemValue(docIndex).toInt();
     const int version = query.hasQueryItem(docVersion) ? query.queryItemValue(docVersion).toInt()
                                                        : document()->defaultVersion(shown);

@@ -30,7 +30,7 @@ public:
     void setCustomTagExportEnabled(bool on);
     void setCustomTagImportEnabled(bool on);
     KWBookMarkView *bookmarkView() const; // null until first opened
-    void releaseDocument(); // no view holds on to it afterwards
+    void releaseDocument();               // no view holds on to it afterwards
 
 signals:
     // The user asks for it; the window answers with setPanelVisible.

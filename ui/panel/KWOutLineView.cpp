@@ -87,8 +87,7 @@ void KWOutLineView::onCustomContextMenuRequested(const QPoint &pos)
 {
     QTreeWidgetItem *item = m_tree->itemAt(pos);
     IKWDocOutline *entry = item ? entryOf(item) : root();
-    if (!entry || (!item && m_tree->topLevelItemCount() > 0)
-        || !isEditable())
+    if (!entry || (!item && m_tree->topLevelItemCount() > 0) || !isEditable())
         return;
     if (item)
         m_tree->setCurrentItem(item);

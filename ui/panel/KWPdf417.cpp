@@ -72,8 +72,8 @@ void KWPdf417::addCorrection()
 void KWPdf417::draw(int rows)
 {
     // One black line above and at the left belongs to the picture, as does the white strip below.
-    image = QImage(moduleWidth * (17 * (columns + 2) + 39), rows * rowHeight + 4 * moduleWidth,
-        QImage::Format_RGB888);
+    image = QImage(
+        moduleWidth * (17 * (columns + 2) + 39), rows * rowHeight + 4 * moduleWidth, QImage::Format_RGB888);
     image.fill(Qt::white);
     QPainter painter(&image);
     painter.setPen(Qt::black);

@@ -20,8 +20,9 @@ public:
     QString addTrackInfo(const QString &xml);
     void clearTrackInfo();
     // For hosts. `opacity` in percent.
-    bool AddWaterMark(int startPage, int endPage, const QString &text, int opacity, int fontSize, int rotation,
-        bool behind, int x, int y, const QString &name, const QString &colour, int alignment, double scale);
+    bool AddWaterMark(int startPage, int endPage, const QString &text, int opacity, int fontSize,
+        int rotation, bool behind, int x, int y, const QString &name, const QString &colour, int alignment,
+        double scale);
     bool PrintWaterMark(const QString &text, const QString &fontName, int fontSize, int red, int green,
         int blue, int rotation);
     bool antiFake(

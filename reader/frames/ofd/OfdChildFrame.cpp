@@ -57,8 +57,9 @@ public:
                  KWBookMarkView *view = panel() ? panel()->bookmarkView() : nullptr;
                  return view ? view->currentBookmarkName() : QString();
              }) },
-            { "getUILoad",
-                commandWithAny([this] { return frame()->ribbon() ? frame()->ribbon()->generator() : nullptr; }) },
+            { "getUILoad", commandWithAny([this] {
+                 return frame()->ribbon() ? frame()->ribbon()->generator() : nullptr;
+             }) },
             { "antiFake", command(frame()->feature<KWMarksFeature>(), &KWMarksFeature::antiFake) },
             { "appendFileInOfd", command(frame(), &appendFile) },
         };
