@@ -1,8 +1,8 @@
 #!/usr/bin/env python3
 """Sets the manual's text (用户手册.txt) as an OFD package: make_manual.py TEXT OUT.ofd
 
-The text's marks: "# " the title (a line after it the subtitle), "## " a chapter (it begins a page and enters the outline), "- " a list
-entry, an empty line parts paragraphs.
+The text's marks: "# " the title (a line after it is the subtitle), "## " a chapter (it begins a page and
+enters the outline), "- " a list entry, an empty line parts paragraphs.
 """
 import sys
 import zipfile
