@@ -2,6 +2,7 @@
 // its own files that a new feature touches.
 #include "ui/window/SharedFeatures.h"
 
+#include "ui/print/KWPrintFeature.h"
 #include "ui/window/KWExportFeature.h"
 #include "ui/window/KWFixedChildFrame.h"
 #include "ui/window/KWMarksFeature.h"
@@ -18,4 +19,5 @@ void addSharedFeatures(KWFixedChildFrame *frame)
     frame->addFeature(new KWMarksFeature(frame));
     frame->addFeature(new KWExportFeature(frame));
     frame->addFeature(new KWPropertiesFeature(frame));
+    frame->addFeature(new KWPrintFeature(frame));
 }
