@@ -12,6 +12,7 @@
 #include "ui/window/KWMarksFeature.h"
 #include "ui/window/KWMenuFeature.h"
 #include "ui/window/KWPagesFeature.h"
+#include "ui/window/KWPropertiesFeature.h"
 #include "ui/window/KWTextFeature.h"
 
 void addSharedFeatures(KWFixedChildFrame *frame)
@@ -21,6 +22,7 @@ void addSharedFeatures(KWFixedChildFrame *frame)
     frame->addFeature(new KWTextFeature(frame));
     frame->addFeature(new KWMarksFeature(frame));
     frame->addFeature(new KWExportFeature(frame));
+    frame->addFeature(new KWPropertiesFeature(frame));
     frame->addFeature(new KWPrintFeature(frame));
     frame->addFeature(new KWSealingFeature(frame));
     frame->addFeature(new KWVerifyingFeature(frame));
