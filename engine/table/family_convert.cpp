@@ -1,10 +1,8 @@
 // Making documents: new ones, the same in other formats, and files with a choice of a document's pages.
 #include "engine/fitz/replace_file.h"
-#include "engine/fitz/util.h"
 #include "engine/ofd/edit/attachments.h"
 #include "engine/ofd/read/open.h"
 #include "engine/ofd/write/fonts_subset.h"
-#include "engine/ofd/write/picture_file.h"
 #include "engine/ofd/write/save.h"
 #include "engine/pdf/attachments.h"
 #include "engine/pdf/form_template.h"
@@ -14,6 +12,7 @@
 #include "engine/table/guard.h"
 #include "engine/table/handle_life.h"
 #include "engine/table/page_list.h"
+#include "engine/table/page_picture.h"
 
 #include <algorithm>
 #include <climits>
@@ -31,77 +30,16 @@ struct conversion {
     pdf_maker maker;
 };
 
-void putPixels(fz_context *ctx, fz_output *out, fz_pixmap *pixels, const char *format)
-{
-    if (!strcmp(format, "png"))
-        return fz_write_pixmap_as_png(ctx, out, pixels);
-    if (!strcmp(format, "pnm"))
-        return fz_write_pixmap_as_pnm(ctx, out, pixels);
-    if (!strcmp(format, "pam"))
-        return fz_write_pixmap_as_pam(ctx, out, pixels);
-    fz_buffer *jpeg = ofd_new_jpeg(ctx, pixels);
-    fz_try(ctx) fz_write_buffer(ctx, out, jpeg);
-    fz_always(ctx) fz_drop_buffer(ctx, jpeg);
-    fz_catch(ctx) fz_rethrow(ctx);
-}
-
-void putPage(fz_context *ctx, fz_output *out, fz_page *page, const char *format, float zoom)
-{
-    const fz_rect bounds = fz_bound_page(ctx, page);
-    fz_pixmap *pixels = nullptr;
-    fz_device *device = nullptr;
-    fz_var(pixels);
-    fz_var(device);
-    fz_try(ctx)
-    {
-        if (!strcmp(format, "svg")) {
-            const float width = bounds.x1 - bounds.x0, height = bounds.y1 - bounds.y0;
-            device = fz_new_svg_device(ctx, out, width, height, FZ_SVG_TEXT_AS_PATH, 1);
-            fz_run_page(ctx, page, device, fz_translate(-bounds.x0, -bounds.y0), nullptr);
-            fz_close_device(ctx, device);
-        } else {
-            const bool gray = !strcmp(format, "gray");
-            fz_picture_box(ctx, fz_transform_rect(bounds, fz_scale(zoom, zoom)));
-            pixels = fz_new_pixmap_from_page(
-                ctx, page, fz_scale(zoom, zoom), gray ? fz_device_gray(ctx) : fz_device_rgb(ctx), 0);
-            fz_set_pixmap_resolution(ctx, pixels, int(zoom * 72 + 0.5f), int(zoom * 72 + 0.5f));
-            putPixels(ctx, out, pixels, gray ? "pnm" : format);
-        }
-    }
-    fz_always(ctx)
-    {
-        fz_drop_device(ctx, device);
-        fz_drop_pixmap(ctx, pixels);
-    }
-    fz_catch(ctx) fz_rethrow(ctx);
-}
-
-// A page as a picture file; a resolution of 0 takes the screen's.
+// A resolution of 0 takes the screen's.
 fz_buffer *drawPicture(fz_context *ctx, conversion *work, int number, const char *format)
 {
-    const float zoom = (work->resolution > 0 ? std::min(work->resolution, 2400.f) : 96) / 72;
+    const float dpi = work->resolution > 0 ? std::min(work->resolution, 2400.f) : 96;
     fz_page *page = kwpw_load_fz_page(ctx, work->doc, number);
     fz_buffer *picture = nullptr;
-    fz_output *out = nullptr;
     fz_var(picture);
-    fz_var(out);
-    fz_try(ctx)
-    {
-        picture = fz_new_buffer(ctx, 1 << 14);
-        out = fz_new_output_with_buffer(ctx, picture);
-        putPage(ctx, out, page, format, zoom);
-        fz_close_output(ctx, out);
-    }
-    fz_always(ctx)
-    {
-        fz_drop_output(ctx, out);
-        fz_drop_page(ctx, page);
-    }
-    fz_catch(ctx)
-    {
-        fz_drop_buffer(ctx, picture);
-        fz_rethrow(ctx);
-    }
+    fz_try(ctx) picture = kwpw_page_picture(ctx, page, format, dpi);
+    fz_always(ctx) fz_drop_page(ctx, page);
+    fz_catch(ctx) fz_rethrow(ctx);
     return picture;
 }
 
@@ -438,6 +376,7 @@ struct joining {
     const char *files;
     int length;
     pdf_maker maker;
+    int written = 0; // files
 };
 
 // Opens the files in turn and hands their pages to `add`; answers how many of them it took.
@@ -465,11 +404,11 @@ template <class Add> static int joinFiles(const joining *work, const Add &add)
 
 static void joinIntoPackage(fz_context *ctx, fz_output *out, void *user)
 {
-    const joining *work = static_cast<joining *>(user);
+    joining *work = static_cast<joining *>(user);
     ofd_package_writer *writer = ofd_new_package_writer(ctx, out, true);
     fz_try(ctx)
     {
-        joinFiles(work, [&](fz_context *ctx, const std::vector<int> &pages) {
+        work->written = joinFiles(work, [&](fz_context *ctx, const std::vector<int> &pages) {
             ofd_make_pages(ctx, writer, work->doc->doc, pages);
         });
         ofd_close_package_writer(ctx, writer);
@@ -492,10 +431,10 @@ kwpw_result kwpw_document_convert_files(
         return KWPW_NO_MEMORY;
     kwpw_result result = KWPW_CONVERT_FAILED;
     if (package) {
-        if (kwpw_guard(
-                doc, __func__, [&](fz_context *ctx) { kw_replace_file(ctx, dst, joinIntoPackage, &work); })
-            == KWPW_OK)
-            result = KWPW_OK;
+        result = kwpw_guard(
+            doc, __func__, [&](fz_context *ctx) { kw_replace_file(ctx, dst, joinIntoPackage, &work); });
+        if (result != KWPW_OK)
+            result = work.written > 0 ? KWPW_IN_USE : KWPW_CONVERT_FAILED;
     } else if (joinFiles(&work,
                    [&](fz_context *ctx, const std::vector<int> &pages) {
                        pdf_make_pages(ctx, &work.maker, doc->doc, pages);

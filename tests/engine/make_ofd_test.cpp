@@ -124,11 +124,17 @@ protected:
 
 TEST_F(MakeOfd, LooksLikeTheSource)
 {
+    std::string longPath = "20 20 m "; // too long to stand with each object that it clips
+    for (int i = 0; i < 120; ++i)
+        longPath += std::to_string(20 + i % 60) + " " + std::to_string(20 + i / 2) + " l ";
     const std::vector<std::string> pages = {
         "BT /F 20 Tf 10 60 Td (Plain text) Tj .7 .7 -.7 .7 150 10 Tm (turned) Tj ET",
         "BT /F 40 Tf 2 Tr 1 0 0 RG 2 w 10 30 Td (Lined) Tj ET",
         "BT /T 20 Tf 0 0 1 rg 10 30 Td (aaa) Tj ET",
         "0 0 1 rg 1 0 0 RG 8 w [20 8 4 8] 5 d 20 20 100 60 re B",
+        "10 10 80 80 re " + longPath
+            + "W* n 1 0 0 rg 0 0 99 99 re f 0 0 1 rg 50 0 99 50 re f 0 1 0 rg 9 9 9 80 re f "
+              "BT /F 20 Tf 10 60 Td (Within) Tj ET",
         "3 0 0 1 0 0 cm 6 w 1 J 10 20 m 50 80 l S",
         "10 10 80 80 re W n 50 50 m 150 50 l 100 95 l h W n 0 1 0 rg 0 0 200 100 re f",
         "q 7 Tr BT /F 60 Tf 5 30 Td (Clip) Tj ET 1 0 0 rg 0 0 200 50 re f 0 0 1 rg 0 50 200 50 re f Q",
@@ -169,6 +175,7 @@ TEST_F(MakeOfd, KeepsTextLinksAndOutline)
     kwpw_actions *second = ops->actions_next(actions);
     ASSERT_TRUE(second);
     EXPECT_EQ(ops->actions_next(second), nullptr);
+    ops->document_release_actions(actions);
     ops->drop_page(page);
     kwpw_outline *outline = ops->outline_first(doc);
     ASSERT_TRUE(outline);
@@ -206,7 +213,7 @@ TEST_F(MakeOfd, LeavesTheOldFileWhenThereIsNoRoom)
 {
     std::string noise;
     for (int i = 0; i < 30000; ++i)
-        noise += std::to_string(i * 7919 % 200) + " " + std::to_string(i * 104729 % 100) + " l\n";
+        noise += std::to_string(i * 79 % 199) + " " + std::to_string(i * 31 % 97) + " l\n";
     const std::string pdf = pdfFile({ "0 0 m " + noise + "S" });
     writeFile("made.ofd", "old");
     rlimit limit = {};

@@ -229,12 +229,33 @@ void strokeText(fz_context *ctx, fz_device *super, const fz_text *text, const fz
 
 void ignoreText(fz_context *ctx, fz_device *super, const fz_text *text, fz_matrix ctm)
 {
+    if (self(super)->recording)
+        ++self(super)->recording->texts;
     draw(
         ctx, super, [&](fz_device *to) { fz_ignore_text(ctx, to, text, ctm); }, [] { return fz_empty_rect; },
         [&](ofd_page_device *device) { ofd_write_text(ctx, device, text, ctm, nullptr, nullptr, nullptr); });
 }
 
 // ---- clips ----
+
+// Every object within a clip repeats its shape, unless they share one unit.
+bool isLong(fz_context *ctx, const fz_path *path, const fz_text *text)
+{
+    int pieces = 0;
+    for (const fz_text_span *span = text ? text->head : nullptr; span; span = span->next)
+        pieces += span->len * 20;
+    static const fz_path_walker counter = { [](fz_context *, void *count, float, float) {
+                                               ++*static_cast<int *>(count);
+                                           },
+        [](fz_context *, void *count, float, float) { ++*static_cast<int *>(count); },
+        [](fz_context *, void *count, float, float, float, float, float, float) {
+            *static_cast<int *>(count) += 3;
+        },
+        [](fz_context *, void *) {}, nullptr, nullptr, nullptr, nullptr };
+    if (path)
+        fz_walk_path(ctx, path, &counter, &pieces);
+    return pieces > 100;
+}
 
 // Opens a clip here, and in the recording or the backdrop.
 template <class PassOn>
@@ -252,6 +273,8 @@ void clip(fz_context *ctx, fz_device *super, const PassOn &passOn, int kind, con
     made.kind = kind;
     made.ctm = ctm;
     made.even_odd = even_odd;
+    const bool apart = device->take_apart, leaveOut = device->leave_out_clip;
+    device->take_apart = device->leave_out_clip = false;
     bool pushed = false;
     fz_var(made);
     fz_var(pushed);
@@ -262,17 +285,33 @@ void clip(fz_context *ctx, fz_device *super, const PassOn &passOn, int kind, con
             pushed = true;
             return;
         }
-        if (device->backdrop)
-            passOn(ofd_backdrop_device(device->backdrop));
+        if (leaveOut) {
+            made.kind = CLIP_NONE;
+            made.exact = true;
+            ofd_push_clip(ctx, device, made);
+            pushed = true;
+            return;
+        }
         const fz_rect bounds = text ? fz_bound_text(ctx, text, stroke, ctm)
                                     : fz_bound_path(ctx, path, stroke, ctm);
-        made.exact = kind == CLIP_PATH && (ofd_is_rectangle(ctx, path, ctm));
+        made.exact = kind == CLIP_PATH && ofd_is_rectangle(ctx, path, ctm);
         made.bounds = fz_intersect_rect(made.bounds, bounds);
         if (made.exact)
             made.rect = fz_intersect_rect(made.rect, bounds);
         made.path = path ? fz_keep_path(ctx, path) : nullptr;
         made.text = text ? fz_keep_text(ctx, text) : nullptr;
         made.stroke = stroke ? fz_keep_stroke_state(ctx, stroke) : nullptr;
+        if (!apart && !made.exact && device->depth < OFD_DEEPEST_GROUP && isLong(ctx, path, text)) {
+            ofd_begin_recording(ctx, device);
+            device->recording->clip = true;
+            device->recording->shape = made;
+            passOn(device->recording->device);
+            ++device->recording->depth;
+            pushed = true;
+            return;
+        }
+        if (device->backdrop)
+            passOn(ofd_backdrop_device(device->backdrop));
         ofd_push_clip(ctx, device, made);
         pushed = true;
     });
@@ -300,7 +339,8 @@ void clipStrokePath(fz_context *ctx, fz_device *super, const fz_path *path, cons
 void keepClipText(fz_context *ctx, fz_device *super, const fz_text *text, fz_matrix ctm)
 {
     ofd_page_device *device = self(super);
-    if (!device->recording && !isOver(device))
+    const bool again = device->take_apart || device->leave_out_clip; // of a recording
+    if (!device->recording && !again && !isOver(device))
         ofd_write_object(
             ctx, device, [&] { ofd_write_text(ctx, device, text, ctm, nullptr, nullptr, nullptr); });
 }
@@ -391,7 +431,7 @@ void beginGroup(fz_context *ctx, fz_device *super, fz_rect area, fz_colorspace *
     ofd_page_device *device = self(super);
     if (isOver(device))
         return;
-    const bool takenApart = device->take_apart;
+    const bool takenApart = device->take_apart || device->depth >= OFD_DEEPEST_GROUP;
     device->take_apart = false;
     // A group of no effect, such as the one round a whole page, is no group.
     if (!device->recording && (takenApart || (blend == FZ_BLEND_NORMAL && alpha >= 1 && !knockout))) {
@@ -530,8 +570,8 @@ void dropDevice(fz_context *ctx, fz_device *super)
 
 } // namespace
 
-fz_device *ofd_new_page_device(
-    fz_context *ctx, ofd_resource_writer *resources, fz_buffer *out, float width, float height, bool backdrop)
+fz_device *ofd_new_page_device(fz_context *ctx, ofd_resource_writer *resources, fz_buffer *out,
+    fz_buffer *units, float width, float height, bool backdrop)
 {
     ofd_page_device *device = fz_new_derived_device(ctx, ofd_page_device);
     fz_device &super = device->super;
@@ -558,6 +598,7 @@ fz_device *ofd_new_page_device(
     super.end_tile = endTile;
     device->resources = resources;
     device->out = out;
+    device->units = units;
     device->width = width;
     device->height = height;
     device->alpha = 1;

@@ -13,6 +13,9 @@ struct ofd_backdrop;        // device_backdrop.cpp
 
 const float OFD_MM = 25.4f / 72; // of a point
 
+// Content may nest without end; below this everything is written as it comes.
+const int OFD_DEEPEST_GROUP = 16;
+
 enum ofd_clip_kind { CLIP_NONE, CLIP_PATH, CLIP_STROKE, CLIP_TEXT, CLIP_STROKED_TEXT };
 
 // A clip or group that is open. It holds for what is drawn until it ends, with those below it.
@@ -34,12 +37,12 @@ struct ofd_clip {
 struct ofd_recording {
     fz_display_list *list;
     fz_device *device;
-    int depth;     // clips, masks and groups open in it
-    bool blends;   // with what lies below the group
-    bool masks;    // holds a mask, or a group of its own kind
-    bool overlaps; // objects lie on each other
-    float alpha;   // of the group
-    int objects, texts;
+    int depth;          // clips, masks and groups open in it
+    bool blends;        // with what lies below the group
+    bool masks;         // holds a mask, or a group of its own kind
+    bool overlaps;      // objects lie on each other
+    float alpha;        // of the group
+    int objects, texts; // the latter unseen
     fz_rect bounds;     // of all objects
     fz_rect places[16]; // of the first ones
     fz_image *image;    // of the last object, which the list holds
@@ -51,19 +54,24 @@ struct ofd_recording {
     float x_step, y_step;
     fz_matrix ctm;
     bool tile;
+    bool clip;      // what is drawn within a shape that is long to write
+    ofd_clip shape; // that one
 };
 
 struct ofd_page_device {
     fz_device super;
     ofd_resource_writer *resources;
-    fz_buffer *out; // the objects
+    fz_buffer *out;   // the objects
+    fz_buffer *units; // CompositeGraphicUnit elements that they name
     float width, height;
     ofd_clip *clips; // the first one is the page
     int clip_count, clip_room;
     ofd_recording *recording; // null: objects are written at once
     ofd_backdrop *backdrop;   // what was drawn so far, on pages that blend with it
     bool wants_backdrop;      // the page has to be run again with one
-    bool take_apart;          // the next group that begins
+    int depth;                // of recordings that are being taken apart
+    bool take_apart;          // the next group that begins, or clip
+    bool leave_out_clip;      // the next one: whoever shows this content clips it
     float alpha;              // of the group that was taken apart
     const float *color;       // of a drawn letter: replaces the colour that it names
     fz_text *filled;          // the text written last, in case it is also stroked
@@ -74,8 +82,8 @@ struct ofd_page_device {
     int error; // that ends the page
 };
 
-fz_device *ofd_new_page_device(fz_context *ctx, ofd_resource_writer *resources, fz_buffer *out, float width,
-    float height, bool backdrop);
+fz_device *ofd_new_page_device(fz_context *ctx, ofd_resource_writer *resources, fz_buffer *out,
+    fz_buffer *units, float width, float height, bool backdrop);
 
 // ---- between the files of the device ----
 
@@ -134,6 +142,8 @@ void ofd_begin_recording(fz_context *ctx, ofd_page_device *device);
 void ofd_drop_recording(fz_context *ctx, ofd_recording *recording);
 // Writes what was recorded.
 void ofd_end_recording(fz_context *ctx, ofd_page_device *device);
+void ofd_write_tile(fz_context *ctx, ofd_page_device *device, const ofd_recording &tile);
+const float OFD_PICTURE_DPI = 200; // of what has no lines of its own
 // The picture of what `draw` draws within the area, with the clips that are open.
 void ofd_write_picture(fz_context *ctx, ofd_page_device *device, fz_rect area, float dpi,
     void (*draw)(fz_context *ctx, fz_device *to, const void *what), const void *what, float alpha);

@@ -18,8 +18,7 @@ void ofd_write_image(
     box.y1 = std::max(box.y1, box.y0 + least);
     fz_append_string(ctx, out, "<ofd:ImageObject");
     ofd_put_attribute(ctx, out, "ID", ofd_new_id(device->resources));
-    ofd_put_attribute(
-        ctx, out, "CTM", { ctm.a, ctm.b, ctm.c, ctm.d, ctm.e - box.x0, ctm.f - box.y0 }, 4);
+    ofd_put_attribute(ctx, out, "CTM", { ctm.a, ctm.b, ctm.c, ctm.d, ctm.e - box.x0, ctm.f - box.y0 }, 4);
     ofd_put_attribute(ctx, out, "Boundary", { box.x0, box.y0, box.x1 - box.x0, box.y1 - box.y0 }, 4);
     const int opacity = int(std::lround(std::clamp(alpha * device->alpha, 0.f, 1.f) * 255));
     if (opacity < 255)
@@ -52,7 +51,8 @@ int readStops(fz_context *ctx, const fz_shade *shade, fz_color_params params, St
         for (int i = from + 1; i < to; ++i)
             for (int c = 0; c < 3; ++c) {
                 const float part = float(i - from) / float(to - from);
-                if (std::fabs(colors[from][c] + (colors[to][c] - colors[from][c]) * part - colors[i][c]) > 1.5f)
+                if (std::fabs(colors[from][c] + (colors[to][c] - colors[from][c]) * part - colors[i][c])
+                    > 1.5f)
                     return false;
             }
         return true;
@@ -69,8 +69,8 @@ int readStops(fz_context *ctx, const fz_shade *shade, fz_color_params params, St
     return count;
 }
 
-// The axis on the page. A matrix that is no turn and no zoom would lean the lines of equal colour: the end moves
-// to where the colours run square to the axis again.
+// The axis on the page. A matrix that is no turn and no zoom would lean the lines of equal colour: the end
+// moves to where the colours run square to the axis again.
 void readAxis(const fz_shade *shade, fz_matrix ctm, fz_point ends[2])
 {
     const fz_matrix matrix = fz_concat(shade->matrix, ctm), back = fz_invert_matrix(matrix);
@@ -84,8 +84,7 @@ void readAxis(const fz_shade *shade, fz_matrix ctm, fz_point ends[2])
     ends[1] = fz_make_point(ends[0].x + gx / growth, ends[0].y + gy / growth);
 }
 
-void putAxis(
-    fz_context *ctx, fz_buffer *out, const fz_shade *shade, fz_matrix ctm, fz_color_params params)
+void putAxis(fz_context *ctx, fz_buffer *out, const fz_shade *shade, fz_matrix ctm, fz_color_params params)
 {
     Stops stops;
     ofd_axial_shading axis = {};

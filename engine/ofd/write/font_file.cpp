@@ -86,19 +86,19 @@ struct Program {
 
 enum { MOVE = 21, LINE = 5, CURVE = 8, END = 14 };
 
-const fz_path_walker walker = {
+const fz_path_walker walker = { [](fz_context *, void *to, float x, float y) {
+                                   static_cast<Program *>(to)->finish();
+                                   static_cast<Program *>(to)->step(MOVE, { x, y });
+                                   static_cast<Program *>(to)->finish();
+                               },
     [](fz_context *, void *to, float x, float y) {
-        static_cast<Program *>(to)->finish();
-        static_cast<Program *>(to)->step(MOVE, { x, y });
-        static_cast<Program *>(to)->finish();
+        static_cast<Program *>(to)->step(LINE, { x, y });
     },
-    [](fz_context *, void *to, float x, float y) { static_cast<Program *>(to)->step(LINE, { x, y }); },
     [](fz_context *, void *to, float x1, float y1, float x2, float y2, float x3, float y3) {
         static_cast<Program *>(to)->step(CURVE, { x1, y1, x2, y2, x3, y3 });
     },
     [](fz_context *, void *) {}, // shapes close by themselves
-    nullptr, nullptr, nullptr, nullptr
-};
+    nullptr, nullptr, nullptr, nullptr };
 
 struct Glyph {
     int width = 0;
@@ -306,7 +306,8 @@ std::string systemMetrics(const ofd_font_plan &plan, const Metrics &metrics)
     table.append(10 + 16, '\0'); // kind of letters, ranges of characters
     table += "KWPW";
     put(&table, metrics.bold || metrics.italic ? unsigned(metrics.bold << 5 | metrics.italic) : 0x40, 2);
-    for (const int value : { first, last, metrics.ascent, metrics.descent, 0, metrics.ascent, -metrics.descent })
+    for (const int value :
+        { first, last, metrics.ascent, metrics.descent, 0, metrics.ascent, -metrics.descent })
         put(&table, unsigned(value), 2);
     table.append(8, '\0');
     for (const unsigned value : { 500u, 700u, 0u, 32u, 1u })
@@ -335,8 +336,8 @@ void assemble(Parts *parts, const std::string &name, const ofd_font_plan &plan, 
         { "name", names(name) }, { "post", post } };
     hb_face_t *face = hb_face_builder_create();
     for (const auto &table : tables) {
-        hb_blob_t *blob = hb_blob_create(table.bytes.data(), unsigned(table.bytes.size()),
-            HB_MEMORY_MODE_READONLY, nullptr, nullptr);
+        hb_blob_t *blob = hb_blob_create(
+            table.bytes.data(), unsigned(table.bytes.size()), HB_MEMORY_MODE_READONLY, nullptr, nullptr);
         hb_face_builder_add_table(face, hb_tag_from_string(table.tag, -1), blob);
         hb_blob_destroy(blob);
     }

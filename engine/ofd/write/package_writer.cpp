@@ -21,7 +21,7 @@ struct ofd_package_writer {
     ofd_document *document = nullptr;
     int pages = 0, parts = 0; // in the document, in the file
     // The page that is being written.
-    fz_buffer *content = nullptr;
+    fz_buffer *content = nullptr, *units = nullptr;
     fz_device *device = nullptr;
     float width = 0, height = 0;
     int id = 0;
@@ -110,6 +110,33 @@ void writeOtherParts(fz_context *ctx, ofd_package_writer *writer)
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
+// The page's own resource file, which its content names before all else.
+void writeUnits(fz_context *ctx, ofd_package_writer *writer, int part)
+{
+    static const char reference[] = "<ofd:PageRes>PageRes.xml</ofd:PageRes>\n", area[] = "<ofd:Area>";
+    fz_buffer *content = writer->content, *file = fz_new_buffer(ctx, writer->units->len + 256);
+    fz_try(ctx)
+    {
+        fz_append_printf(ctx, file,
+            "%s<ofd:Res xmlns:ofd=\"" OFD_NAMESPACE "\" BaseLoc=\".\"><ofd:CompositeGraphicUnits>",
+            declaration);
+        fz_append_buffer(ctx, file, writer->units);
+        fz_append_string(ctx, file, "</ofd:CompositeGraphicUnits>\n</ofd:Res>\n");
+        char path[64];
+        snprintf(path, sizeof path, "Doc_0/Pages/Page_%d/PageRes.xml", part);
+        ofd_write_zip_entry(ctx, writer->zip, path, file);
+
+        const size_t length = sizeof reference - 1;
+        fz_append_string(ctx, content, reference); // makes room
+        unsigned char *at = static_cast<unsigned char *>(
+            memmem(content->data, content->len, area, sizeof area - 1));
+        memmove(at + length, at, size_t(content->data + content->len - at) - length);
+        memcpy(at, reference, length);
+    }
+    fz_always(ctx) fz_drop_buffer(ctx, file);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
 void writeResources(fz_context *ctx, ofd_package_writer *writer)
 {
     ofd_write_fonts(ctx, writer->resources);
@@ -131,6 +158,7 @@ ofd_package_writer *ofd_new_package_writer(fz_context *ctx, fz_output *out, bool
         writer->zip = ofd_new_zip_writer(ctx, out);
         ofd_pack_zip_tighter(writer->zip);
         writer->content = fz_new_buffer(ctx, 1 << 16);
+        writer->units = fz_new_buffer(ctx, 256);
         writer->document = ofd_new_document(ctx, nullptr);
         removePages(ctx, writer->document);
         ofd_resource_writer *resources = writer->resources = new ofd_resource_writer{};
@@ -155,6 +183,7 @@ void ofd_drop_package_writer(fz_context *ctx, ofd_package_writer *writer)
     if (writer->resources)
         ofd_drop_resource_writer(ctx, writer->resources);
     fz_drop_buffer(ctx, writer->content);
+    fz_drop_buffer(ctx, writer->units);
     if (writer->document)
         fz_drop_document(ctx, &writer->document->super);
     ofd_drop_zip_writer(ctx, writer->zip);
@@ -178,13 +207,15 @@ fz_device *ofd_begin_page(
     writer->id = id;
     fz_buffer *out = writer->content;
     fz_clear_buffer(ctx, out);
+    fz_clear_buffer(ctx, writer->units);
     fz_append_printf(
         ctx, out, "%s<ofd:Page xmlns:ofd=\"" OFD_NAMESPACE "\"><ofd:Area><ofd:PhysicalBox>0 0 ", declaration);
     ofd_put_numbers(ctx, out, { width, height }, 4);
     --out->len;
     fz_append_printf(ctx, out, "</ofd:PhysicalBox>\n</ofd:Area>\n<ofd:Content><ofd:Layer ID=\"%d\">",
         ofd_new_id(writer->resources));
-    writer->device = ofd_new_page_device(ctx, writer->resources, out, width, height, with_backdrop);
+    writer->device = ofd_new_page_device(
+        ctx, writer->resources, out, writer->units, width, height, with_backdrop);
     return writer->device;
 }
 
@@ -229,8 +260,11 @@ int ofd_end_page(fz_context *ctx, ofd_package_writer *writer)
     fz_drop_device(ctx, writer->device);
     writer->device = nullptr;
     fz_append_string(ctx, writer->content, "</ofd:Layer>\n</ofd:Content>\n</ofd:Page>\n");
+    const int part = writer->parts++;
+    if (writer->units->len > 0)
+        writeUnits(ctx, writer, part);
     char path[64];
-    snprintf(path, sizeof path, "Doc_0/Pages/Page_%d/Content.xml", writer->parts++);
+    snprintf(path, sizeof path, "Doc_0/Pages/Page_%d/Content.xml", part);
     ofd_write_zip_entry(ctx, writer->zip, path, writer->content);
     listPage(ctx, writer, path + 6);
     ++writer->pages;

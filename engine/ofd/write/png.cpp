@@ -16,9 +16,9 @@ typedef unsigned char Byte;
 // What becomes of the pixels before they are packed.
 struct Rows {
     int width = 0, height = 0, channels = 0, bits = 8;
-    int type = 0;                                   // as in the file
-    std::vector<uint32_t> palette;                  // red, green, blue, alpha
-    std::vector<Byte> bytes;                        // each row behind its filter
+    int type = 0;                  // as in the file
+    std::vector<uint32_t> palette; // red, green, blue, alpha
+    std::vector<Byte> bytes;       // each row behind its filter
     size_t length() const { return (size_t(width) * channels * bits + 7) / 8; }
 };
 

@@ -46,8 +46,8 @@ void ofd_put_numbers(fz_context *ctx, fz_buffer *out, std::initializer_list<floa
     fz_append_data(ctx, out, text, size_t(end - text));
 }
 
-void ofd_put_attribute(fz_context *ctx, fz_buffer *out, const char *name,
-    std::initializer_list<float> numbers, int decimals)
+void ofd_put_attribute(
+    fz_context *ctx, fz_buffer *out, const char *name, std::initializer_list<float> numbers, int decimals)
 {
     fz_append_byte(ctx, out, ' ');
     fz_append_string(ctx, out, name);

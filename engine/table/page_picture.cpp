@@ -1,0 +1,75 @@
+#include "engine/table/page_picture.h"
+
+#include "engine/fitz/util.h"
+#include "engine/ofd/write/picture_file.h"
+
+#include <cstring>
+
+namespace {
+
+void putPixels(fz_context *ctx, fz_output *out, fz_pixmap *pixels, const char *format)
+{
+    if (!strcmp(format, "png"))
+        return fz_write_pixmap_as_png(ctx, out, pixels);
+    if (!strcmp(format, "pnm"))
+        return fz_write_pixmap_as_pnm(ctx, out, pixels);
+    if (!strcmp(format, "pam"))
+        return fz_write_pixmap_as_pam(ctx, out, pixels);
+    fz_buffer *jpeg = ofd_new_jpeg(ctx, pixels);
+    fz_try(ctx) fz_write_buffer(ctx, out, jpeg);
+    fz_always(ctx) fz_drop_buffer(ctx, jpeg);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+void putPage(fz_context *ctx, fz_output *out, fz_page *page, const char *format, float zoom)
+{
+    const fz_rect bounds = fz_bound_page(ctx, page);
+    fz_pixmap *pixels = nullptr;
+    fz_device *device = nullptr;
+    fz_var(pixels);
+    fz_var(device);
+    fz_try(ctx)
+    {
+        if (!strcmp(format, "svg")) {
+            const float width = bounds.x1 - bounds.x0, height = bounds.y1 - bounds.y0;
+            device = fz_new_svg_device(ctx, out, width, height, FZ_SVG_TEXT_AS_PATH, 1);
+            fz_run_page(ctx, page, device, fz_translate(-bounds.x0, -bounds.y0), nullptr);
+            fz_close_device(ctx, device);
+        } else {
+            const bool gray = !strcmp(format, "gray");
+            fz_picture_box(ctx, fz_transform_rect(bounds, fz_scale(zoom, zoom))); // no larger than it may be
+            pixels = fz_new_pixmap_from_page(
+                ctx, page, fz_scale(zoom, zoom), gray ? fz_device_gray(ctx) : fz_device_rgb(ctx), 0);
+            fz_set_pixmap_resolution(ctx, pixels, int(zoom * 72 + 0.5f), int(zoom * 72 + 0.5f));
+            putPixels(ctx, out, pixels, gray ? "pnm" : format);
+        }
+    }
+    fz_always(ctx)
+    {
+        fz_drop_device(ctx, device);
+        fz_drop_pixmap(ctx, pixels);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+} // namespace
+
+fz_buffer *kwpw_page_picture(fz_context *ctx, fz_page *page, const char *format, float dpi)
+{
+    fz_buffer *picture = fz_new_buffer(ctx, 1 << 14);
+    fz_output *out = nullptr;
+    fz_var(out);
+    fz_try(ctx)
+    {
+        out = fz_new_output_with_buffer(ctx, picture);
+        putPage(ctx, out, page, format, dpi / 72);
+        fz_close_output(ctx, out);
+    }
+    fz_always(ctx) fz_drop_output(ctx, out);
+    fz_catch(ctx)
+    {
+        fz_drop_buffer(ctx, picture);
+        fz_rethrow(ctx);
+    }
+    return picture;
+}
