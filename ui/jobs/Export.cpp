@@ -59,6 +59,7 @@ KWExportDlg::KWExportDlg(IKWFixedChildFrame *window, const QString &title)
     pages->addLayout(part);
     m_form->addRow(QStringLiteral("页面范围："), pages);
     auto *folder = new QHBoxLayout;
+    folder->setSpacing(dpiScaled(8));
     folder->addWidget(m_folder, 1);
     folder->addWidget(choose);
     m_form->addRow(QStringLiteral("保存路径："), folder);

@@ -56,6 +56,7 @@ KWBatchDlg::KWBatchDlg(QWidget *parent, const QString &title, const QString &ver
     m_start->setObjectName(QStringLiteral("dlgOK"));
     m_start->setDefault(true);
     m_stop->setObjectName(QStringLiteral("stopButton"));
+    m_stop->setAutoDefault(false);
     m_stop->hide();
 
     const auto newTool = [this](const char *name, const QString &text, void (KWBatchDlg::*slot)()) {

@@ -98,18 +98,20 @@ BatchResult split(KWBatchThread *thread, IKWDocManager *documents, const QString
     const QFileInfo file(source);
     const QString plain = QStringLiteral("%1/%2.%3").arg(folder, file.baseName(), file.suffix());
     const QString stem = QFileInfo(freeSeries(plain, false)).completeBaseName();
-    int written = 0;
+    QStringList made;
     for (const QString &pages : parts) {
         const QString target = QStringLiteral("%1/%2_%3.%4")
                                    .arg(folder, stem)
-                                   .arg(written + 1)
+                                   .arg(made.size() + 1)
                                    .arg(file.suffix());
         if (thread->isStopped() || !documents->documentSplit(source, target, file.suffix(), pages))
             break;
-        ++written;
+        made.append(target);
     }
-    if (written == parts.size() && written > 0)
+    if (made.size() == parts.size() && !made.isEmpty())
         return { BatchState::Done, QStringLiteral("成功"), folder, QStringLiteral("目录") };
+    for (const QString &part : made) // some of them would look like all
+        QFile::remove(part);
     return { BatchState::Failed, QStringLiteral("失败"), {}, {} };
 }
 

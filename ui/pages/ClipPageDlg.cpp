@@ -24,7 +24,7 @@
 #include "ui/window/IKWMainWindow.h"
 
 enum Side { Left, Top, Right, Bottom };
-enum Box { PhysicalBox = 0, WholeBox = 2 };
+static const int wholeBox = 2; // of getPageBox
 
 ClipPageDlg::ClipPageDlg(IKWFixedChildFrame *frame)
     : KWDialog(frame)
@@ -248,7 +248,7 @@ void ClipPageDlg::showPage(int index)
         range.isEmpty() ? QString() : QStringLiteral("%1/%2").arg(m_index + 1).arg(range.size()));
     m_size->clear();
     if (m_page > 0) {
-        const QSize whole = m_document->getPageBox(m_page, WholeBox).size();
+        const QSize whole = m_document->getPageBox(m_page, wholeBox).size();
         m_size->setText(QStringLiteral("页面尺寸：%1 * %2 毫米")
                             .arg(qRound(m_document->pxConvertToMM(whole.width())))
                             .arg(qRound(m_document->pxConvertToMM(whole.height()))));
@@ -288,8 +288,11 @@ void ClipPageDlg::redrawPreview()
     canvas.fill(Qt::white);
     QPainter painter(&canvas);
     painter.setRenderHint(QPainter::SmoothPixmapTransform);
-    const QRect now = m_document->getPageBox(m_page, PhysicalBox);
-    painter.drawImage(QRectF(QPointF(now.topLeft()) * scale, QSizeF(now.size()) * scale), m_picture);
+    // The document does not say where a page that was cropped before lies on its whole size.
+    const QSizeF now = m_document->pageSize(m_page);
+    const QSizeF cut = (QSizeF(m_document->getPageBox(m_page, wholeBox).size()) - now) / 2;
+    const QPointF corner(qMax(0., cut.width()), qMax(0., cut.height()));
+    painter.drawImage(QRectF(corner * scale, now * scale), m_picture);
     const QRectF margins = marginsPx();
     QRectF seen(QPointF(), size);
     if (m_hasMargins->isChecked())
@@ -316,7 +319,7 @@ QString ClipPageDlg::whyNot(const QVector<int> &pages) const
         return QStringLiteral("请输入页面范围");
     for (int page : pages) {
         const QSizeF size = targetSizePx(page);
-        const QSize now = m_document->getPageBox(page, WholeBox).size();
+        const QSize now = m_document->getPageBox(page, wholeBox).size();
         if (size.width() < now.width() - tolerance || size.height() < now.height() - tolerance)
             return QStringLiteral("页面尺寸不能小于原有尺寸！");
         if (margins.x() + margins.width() >= size.width() || margins.y() + margins.height() >= size.height())

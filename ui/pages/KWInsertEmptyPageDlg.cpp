@@ -35,6 +35,7 @@ KWInsertEmptyPageDlg::KWInsertEmptyPageDlg(int position, IKWMainWindow *mainWind
         validator->setNotation(QDoubleValidator::StandardNotation);
         edit->setValidator(validator);
         auto *row = new QHBoxLayout;
+        row->setSpacing(dpiScaled(8));
         row->addWidget(edit, 1);
         row->addWidget(new QLabel(QStringLiteral("毫米")));
         return row;

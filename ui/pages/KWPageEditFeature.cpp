@@ -8,6 +8,7 @@
 #include "ui/view/KWDocViewScene.h"
 #include "ui/window/KWFixedChildFrame.h"
 #include "ui/window/KWFrameRibbon.h"
+#include "ui/window/KWPagesFeature.h"
 
 static const char *const dragControls[] = { "ribb_btn_movepage", "ribb_btn_copypage", "ribb_btn_exchange" };
 
@@ -38,6 +39,10 @@ KWControlTable KWPageEditFeature::controls()
         { "ribb_btn_page_turnleft_page", edits([](PageEditScene *pages) { pages->rotatePages(-90); }) },
         { "ribb_btn_page_turnright_page", edits([](PageEditScene *pages) { pages->rotatePages(90); }) },
     };
+    // While the grid shows, they make its pictures larger and smaller.
+    for (const int step : { -1, 1 })
+        table.insert(step < 0 ? "ribb_btn_page_zoomout" : "ribb_btn_page_zoomin",
+            control([this, step] { zoomBy(step); }));
     for (int mode = 0; mode < 3; ++mode)
         table.insert(QLatin1String(dragControls[mode]),
             control([this, mode] { setDragMode(mode); }).needs(KWRight::Edits));
@@ -53,6 +58,15 @@ PageEditScene *KWPageEditFeature::scene()
         m_scene->setDocument(document());
     }
     return m_scene;
+}
+
+void KWPageEditFeature::zoomBy(int steps)
+{
+    KWPageNavigation *pages = frame()->feature<KWPagesFeature>()->navigation();
+    if (m_scene && m_scene->isVisible())
+        m_scene->zoomBy(steps);
+    else
+        steps < 0 ? pages->onScaleDown() : pages->onScaleUp();
 }
 
 void KWPageEditFeature::setDragMode(int mode)

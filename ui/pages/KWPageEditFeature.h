@@ -25,6 +25,7 @@ private slots:
     void showTab(int index);
 
 private:
+    void zoomBy(int steps);
     void setDragMode(int mode);
     void followRibbon();
 

@@ -53,6 +53,7 @@ KWSourceFileDlg::KWSourceFileDlg(const QString &title, const QString &filePath, 
     form->setVerticalSpacing(dpiScaled(10));
     const auto row = [](QWidget *first, QWidget *second) {
         auto *box = new QHBoxLayout;
+        box->setSpacing(dpiScaled(8));
         box->addWidget(first, first->inherits("QLineEdit"));
         box->addWidget(second, second->inherits("QLineEdit"));
         return box;

@@ -79,6 +79,7 @@ void PageEditScene::setDocument(IKWDocument *document)
 void PageEditScene::contentChanged()
 {
     ++m_version;
+    m_sizes.clear();
     if (isVisible())
         m_refresh.start();
 }
@@ -91,7 +92,6 @@ void PageEditScene::renumber(const std::function<int(int)> &newNumber)
         pictures.insert(newNumber(it.key()), it.value());
     pictures.remove(0);
     m_pictures.swap(pictures);
-    m_sizes.clear();
     m_selected.clear();
     m_anchor = 0;
     m_pageCount = m_document->pageCount();
@@ -222,6 +222,9 @@ void PageEditScene::paintEvent(QPaintEvent *)
     painter.setOpacity(0.5);
     painter.fillRect(ghost, QColor(160, 160, 160, 80));
     paintPicture(&painter, m_pressed, ghost);
+    painter.setOpacity(1);
+    if (m_target > 0)
+        paintDropMark(&painter, m_grid.cell(m_target).translated(0, -top));
 }
 
 void PageEditScene::paintPage(QPainter *painter, int page, const QRect &cell)
@@ -236,8 +239,6 @@ void PageEditScene::paintPage(QPainter *painter, int page, const QRect &cell)
     painter->setPen(Qt::black);
     painter->drawText(m_grid.label(page).translated(0, -verticalScrollBar()->value()), Qt::AlignCenter,
         QStringLiteral("第 %1 页").arg(page));
-    if (m_dragging && page == m_target)
-        paintDropMark(painter, cell);
 }
 
 void PageEditScene::paintDropMark(QPainter *painter, const QRect &cell)

@@ -31,6 +31,7 @@ public:
     void setDocument(IKWDocument *document); // null lets go of it
     void refreshOnShow();
 
+    void zoomBy(int steps);
     void setDragMode(int mode);
     int dragMode() const { return m_dragMode; }
     QList<int> selectedPages() const { return m_selected; } // in the order of choosing

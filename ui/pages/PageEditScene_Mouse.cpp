@@ -145,7 +145,12 @@ void PageEditScene::wheelEvent(QWheelEvent *event)
         return;
     if (event->modifiers() != Qt::ControlModifier)
         return QAbstractScrollArea::wheelEvent(event);
-    m_zoom = qBound(smallestZoom, m_zoom + (event->angleDelta().y() > 0 ? 0.1 : -0.1), largestZoom);
+    zoomBy(event->angleDelta().y() > 0 ? 1 : -1);
+}
+
+void PageEditScene::zoomBy(int steps)
+{
+    m_zoom = qBound(smallestZoom, m_zoom + steps * 0.1, largestZoom);
     ++m_version; // sharp again at their new size
     updateLayout();
     loadThumbnails();
