@@ -1,8 +1,13 @@
 #include "base/KWFile.h"
 
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <QDir>
 #include <QFile>
 #include <QSaveFile>
-#include <sys/stat.h>
 
 bool commitWhole(QSaveFile *file) { return file->flush() && file->commit(); }
 
@@ -14,6 +19,19 @@ bool replaceFile(const QString &path, const QByteArray &content, QString *error)
     if (!done && error)
         *error = file.errorString();
     return done;
+}
+
+KWFolderLock::KWFolderLock(const QString &folder)
+{
+    QDir().mkpath(folder);
+    m_folder = open(QFile::encodeName(folder).constData(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    while (m_folder >= 0 && flock(m_folder, LOCK_EX) != 0 && errno == EINTR) { }
+}
+
+KWFolderLock::~KWFolderLock()
+{
+    if (m_folder >= 0)
+        close(m_folder);
 }
 
 QByteArray fileStamp(const QString &path)

@@ -14,6 +14,18 @@ KW_EXPORT bool replaceFile(const QString &path, const QByteArray &content, QStri
 // Ends what was written to `file`. QSaveFile::commit() alone replaces the old file also when the last bytes
 // did not fit on the disk.
 KW_EXPORT bool commitWhole(QSaveFile *file);
+// While it lives, no other of these locks the folder, in this or another program. For changes that begin with
+// reading what is there.
+class KWFolderLock {
+public:
+    explicit KWFolderLock(const QString &folder); // made when missing
+    ~KWFolderLock();
+    KWFolderLock(const KWFolderLock &) = delete;
+    KWFolderLock &operator=(const KWFolderLock &) = delete;
+
+private:
+    int m_folder;
+};
 // Differs once somebody has written or replaced the file; empty when there is none.
 KW_EXPORT QByteArray fileStamp(const QString &path);
 

@@ -54,8 +54,9 @@ static void makeUserCopy(const QString &installed, const QString &copy)
     QFile source(installed);
     if (!source.open(QIODevice::ReadOnly))
         return;
-    QDir().mkpath(QFileInfo(copy).path());
-    replaceFile(copy, source.readAll());
+    const KWFolderLock lock(QFileInfo(copy).path());
+    if (!QFileInfo::exists(copy)) // another program may have made and changed it meanwhile
+        replaceFile(copy, source.readAll());
 }
 
 QString userCfgFile(const QString &name)

@@ -1,6 +1,5 @@
 #include "base/KWXmlConfig.h"
 
-#include <QDir>
 #include <QFile>
 #include <QFileInfo>
 
@@ -89,6 +88,7 @@ std::string KWXmlConfig::valueByAttribute(const std::string &section, const std:
 
 int KWXmlConfig::change(const std::string &section, const std::function<bool(QDomElement)> &edit)
 {
+    const KWFolderLock lock(QFileInfo(m_path).path()); // a change by another program stays
     QDomDocument document;
     if (!read(&document)) {
         if (m_error == CannotOpen && QFileInfo::exists(m_path))
@@ -117,7 +117,6 @@ int KWXmlConfig::change(const std::string &section, const std::function<bool(QDo
     // A name or character that XML does not know would make the whole file unreadable.
     if (!QDomDocument().setContent(bytes))
         return fail(CannotWrite);
-    QDir().mkpath(QFileInfo(m_path).path());
     return fail(replaceFile(m_path, bytes) ? NoError : CannotWrite);
 }
 

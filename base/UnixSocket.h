@@ -4,13 +4,15 @@
 
 #include <QByteArray>
 
+#include "base/KWExport.h"
+
 namespace UnixSocket {
 
 // "<private folder>/<name>"; empty when the name is no plain file name or the folder cannot be trusted.
 QByteArray path(const QByteArray &name);
 int listenAt(const QByteArray &path);                 // a descriptor, -1
 int connectTo(const QByteArray &path, int timeoutMs); // tries until somebody listens there; -1
-bool sendAll(int socket, const char *bytes, qint64 count);
+KW_EXPORT bool sendAll(int socket, const char *bytes, qint64 count);
 bool waitReadable(int socket, int timeoutMs); // data or the end
 
 } // namespace UnixSocket

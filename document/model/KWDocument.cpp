@@ -9,11 +9,13 @@
 #include "document/ofd/KWDocFormManager_Ofd.h"
 #include "document/ofd/KWDocObjectManager_Ofd.h"
 #include "document/pdf/KWDocActionManager_Pdf.h"
+#include "document/pdf/KWDocAnnotManager_Pdf.h"
 #include "document/pdf/KWDocAttachedManager_Pdf.h"
 #include "document/pdf/KWDocBookmarkManager_Pdf.h"
 #include "document/pdf/KWDocCustomTagManager_Pdf.h"
 #include "document/pdf/KWDocEncryptManager_Pdf.h"
 #include "document/pdf/KWDocOutlineManager_Pdf.h"
+#include "document/pdf/KWDocSignatureManager_Pdf.h"
 #include "document/pdf/KWDocTextManager_Pdf.h"
 #include "document/pdf/KWDocWatermarkManager_Pdf.h"
 #include "engine/table/page_list.h"
@@ -228,6 +230,12 @@ IKWDocWatermarkManager *KWDocument::watermarkManager()
     return m_watermarkManager = make<KWDocWatermarkManager_Ofd, KWDocWatermarkManager_Pdf>(manager);
 }
 
-// Documents hand out neither yet; callers test for null.
-IKWDocSignatureManager *KWDocument::signatureManager() { return nullptr; }
-IKWDocAnnotManager *KWDocument::annotManager() { return nullptr; }
+IKWDocSignatureManager *KWDocument::signatureManager()
+{
+    return make<KWDocSignatureManager_Ofd, KWDocSignatureManager_Pdf>(m_signatureManager);
+}
+
+IKWDocAnnotManager *KWDocument::annotManager()
+{
+    return make<KWDocAnnotManager_Ofd, KWDocAnnotManager_Pdf>(m_annotManager);
+}

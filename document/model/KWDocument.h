@@ -147,12 +147,14 @@ private:
     // The manager for this kind of document, made on the first call.
     template <class Ofd, class Pdf, class Manager> Manager *make(Manager *&kept);
 
+    IKWDocAnnotManager *m_annotManager = nullptr;
     IKWDocOutlineManager *m_outlineManager = nullptr;
     IKWDocCustomTagManager *m_customTagManager = nullptr;
     IKWDocBookmarkManager *m_bookmarkManager = nullptr;
     IKWDocAttachedManager *m_attachedManager = nullptr;
     IKWDocFormManager *m_formManager = nullptr;
     IKWDocObjectManager *m_objectManager = nullptr;
+    IKWDocSignatureManager *m_signatureManager = nullptr;
     IKWDocTextManager *m_textManager = nullptr;
     IKWDocActionManager *m_actionManager = nullptr;
 

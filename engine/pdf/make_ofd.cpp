@@ -3,6 +3,7 @@
 #include "engine/fitz/replace_file.h"
 #include "engine/fitz/util.h"
 #include "engine/ofd/read/actions.h"
+#include "engine/ofd/read/annots.h"
 #include "engine/ofd/read/docinfo.h"
 #include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/elements.h"
@@ -97,6 +98,43 @@ void watch(void *user, const char *message)
         memory->before(memory->user, message);
 }
 
+int kindOf(fz_context *ctx, pdf_annot *annot)
+{
+    static const struct {
+        enum pdf_annot_type type;
+        ofd_annot_kind kind;
+    } kinds[] = { { PDF_ANNOT_FREE_TEXT, ANNOT_FREE_TEXT }, { PDF_ANNOT_LINE, ANNOT_LINE },
+        { PDF_ANNOT_SQUARE, ANNOT_RECTANGLE }, { PDF_ANNOT_CIRCLE, ANNOT_ELLIPSE },
+        { PDF_ANNOT_POLYGON, ANNOT_POLYGON }, { PDF_ANNOT_POLY_LINE, ANNOT_POLY_LINE },
+        { PDF_ANNOT_HIGHLIGHT, ANNOT_HIGHLIGHT }, { PDF_ANNOT_UNDERLINE, ANNOT_UNDERLINE },
+        { PDF_ANNOT_SQUIGGLY, ANNOT_SQUIGGLY }, { PDF_ANNOT_STRIKE_OUT, ANNOT_STRIKE_OUT },
+        { PDF_ANNOT_INK, ANNOT_PENCIL } };
+    const int type = pdf_annot_type(ctx, annot);
+    for (const auto &row : kinds)
+        if (row.type == type)
+            return row.kind;
+    return ANNOT_STAMP;
+}
+
+// Annotations stay what they are; links are actions of the page.
+void runAnnots(fz_context *ctx, const Making &making, pdf_page *page, fz_matrix ctm)
+{
+    for (pdf_annot *annot = pdf_first_annot(ctx, page); annot; annot = pdf_next_annot(ctx, annot)) {
+        const int type = pdf_annot_type(ctx, annot);
+        if (type == PDF_ANNOT_LINK || type == PDF_ANNOT_POPUP)
+            continue;
+        const fz_rect box = fz_expand_rect(fz_transform_rect(pdf_bound_annot(ctx, annot), ctm), 0.5f);
+        const ofd_written_annot written = { kindOf(ctx, annot), box,
+            pdf_annot_has_author(ctx, annot) ? pdf_annot_author(ctx, annot) : nullptr,
+            pdf_annot_contents(ctx, annot), pdf_annot_modification_date(ctx, annot),
+            (pdf_annot_flags(ctx, annot) & PDF_ANNOT_IS_PRINT) != 0 };
+        fz_device *device = ofd_begin_annot(ctx, making.writer, written);
+        pdf_run_annot(ctx, annot, device, ctm, nullptr);
+        fz_close_device(ctx, device);
+        ofd_end_annot(ctx, making.writer);
+    }
+}
+
 void runPage(fz_context *ctx, const Making &making, fz_page *page, int id)
 {
     const fz_rect bounds = fz_bound_page(ctx, page);
@@ -104,13 +142,16 @@ void runPage(fz_context *ctx, const Making &making, fz_page *page, int id)
     const float width = (bounds.x1 - bounds.x0) * OFD_MM, height = (bounds.y1 - bounds.y0) * OFD_MM;
     for (const bool backdrop : { false, true }) {
         fz_device *device = ofd_begin_page(ctx, making.writer, width, height, id, backdrop);
-        if (making.what == MAKE_WITHOUT_FIELDS) {
-            fz_run_page_contents(ctx, page, device, ctm, nullptr);
+        pdf_page *pdf = pdf_page_from_fz_page(ctx, page);
+        fz_run_page_contents(ctx, page, device, ctm, nullptr);
+        if (making.what == MAKE_WITHOUT_FIELDS)
+            drawFrames(ctx, pdf, device, ctm);
+        else
+            fz_run_page_widgets(ctx, page, device, ctm, nullptr);
+        if (pdf)
+            runAnnots(ctx, making, pdf, ctm);
+        else
             fz_run_page_annots(ctx, page, device, ctm, nullptr);
-            drawFrames(ctx, pdf_page_from_fz_page(ctx, page), device, ctm);
-        } else {
-            fz_run_page(ctx, page, device, ctm, nullptr);
-        }
         fz_close_device(ctx, device);
         if (!ofd_page_wants_backdrop(making.writer))
             return;

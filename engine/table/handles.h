@@ -28,8 +28,10 @@ struct kwpw_document {
     bool hide_annots = false;
     int option_flags = 0;
     kwpw_stream *stream = nullptr;
-    kwpw_outline *outline = nullptr;   // of a PDF document; a package's belongs to its body
-    std::vector<kwpw_font *> fonts;    // the same, once they were asked for
+    kwpw_outline *outline = nullptr;             // of a PDF document; a package's belongs to its body
+    std::vector<kwpw_font *> fonts;              // the same, once they were asked for
+    std::vector<ofd_signature *> pdf_signatures; // as last read
+    bool signatures_read = false;
     std::vector<kwpw_page *> pages;    // loaded and not yet dropped
     std::vector<kwpw_page *> recorded; // those that hold a recorded drawing, the latest used last
     std::string last_error;            // text of the last error caught in this handle
@@ -40,6 +42,7 @@ struct kwpw_page {
     kwpw_document *doc;
     fz_page *page;
     ofd_page *ofd;         // page, when it is one of an OFD package
+    ofd_page *sheet;       // of a PDF page: where its annotations are edited (pdf/annots.h), once asked for
     fz_display_list *list; // the recorded drawing, or null
     bool endless;          // recording it was given up
     bool stale;            // it no longer fits: whoever changes what the page shows sets this
@@ -65,7 +68,7 @@ inline kwpw_result kwpw_why_not_edit(const kwpw_document *doc)
 inline fz_pixmap *kwpw_pixels(kwpw_pixmap *pixmap) { return reinterpret_cast<fz_pixmap *>(pixmap); }
 inline kwpw_pixmap *kwpw_handle(fz_pixmap *pixmap) { return reinterpret_cast<kwpw_pixmap *>(pixmap); }
 
-// So is an annotation the page's own record. Only OFD pages have them.
+// So is an annotation the record of its page, or of a PDF page's sheet.
 inline ofd_annot *kwpw_record(kwpw_annot *annot) { return reinterpret_cast<ofd_annot *>(annot); }
 inline kwpw_annot *kwpw_handle(ofd_annot *annot) { return reinterpret_cast<kwpw_annot *>(annot); }
 

@@ -1,32 +1,59 @@
 #include "platform/softseal/Component.h"
 
-#include <QFileInfo>
-#include <QProcess>
+#include <spawn.h>
+#include <sys/socket.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <QFile>
 
 #include "base/CJsonObject.h"
 #include "base/KWPaths.h"
+#include "base/UnixSocket.h"
 #include "platform/softseal/ErrorText.h"
 #include "platform/softseal/Keys.h"
 
-int runComponent(const QByteArray &program, const QByteArray &request, QByteArray *reply)
+// yPlatform with `socket` as its standard input and output. The caller may be any program, with or without
+// Qt.
+static pid_t startRunner(const QByteArray &name, int socket)
 {
-    static const QStringList components{ QStringLiteral("ySealCrossPageSet"), QStringLiteral("yUserLogin"),
-        QStringLiteral("yHandwriting"), QStringLiteral("PagewellPrinter") };
-    const QString name = QFileInfo(QString::fromUtf8(program).replace('\\', '/'))
-                             .completeBaseName(); // callers may name a path
-    if (!components.contains(name))
-        return SoftUnsupported;
+    QByteArray program = QFile::encodeName(getProgramPath(QStringLiteral("yPlatform")));
+    QByteArray run = "-run", component = name;
+    char *const arguments[] = { program.data(), run.data(), component.data(), nullptr };
+    posix_spawn_file_actions_t actions;
+    posix_spawn_file_actions_init(&actions);
+    posix_spawn_file_actions_adddup2(&actions, socket, STDIN_FILENO);
+    posix_spawn_file_actions_adddup2(&actions, socket, STDOUT_FILENO);
+    pid_t runner = -1;
+    if (posix_spawn(&runner, program.constData(), &actions, nullptr, arguments, environ) != 0)
+        runner = -1;
+    posix_spawn_file_actions_destroy(&actions);
+    return runner;
+}
+
+int runComponent(const QByteArray &name, const QByteArray &request, QByteArray *reply)
+{
     const QByteArray platform = qgetenv("QT_QPA_PLATFORM");
-    const QString service = getProgramPath(QStringLiteral("yPlatform"));
-    if (service.isEmpty() || platform.startsWith("offscreen") || platform.startsWith("minimal"))
+    int ends[2]; // secrets go through it alone
+    if (platform.startsWith("offscreen") || platform.startsWith("minimal")
+        || socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0)
         return SoftWrongPin;
-    QProcess process; // secrets go through its pipes alone
-    process.start(service, { QStringLiteral("-run"), name });
-    process.write(request);
-    process.closeWriteChannel();
-    process.waitForFinished(-1); // the user takes his time
-    *reply = process.readAllStandardOutput();
-    return process.exitStatus() == QProcess::NormalExit && process.exitCode() == 0 ? SoftOk : SoftWrongPin;
+    const pid_t runner = startRunner(name, ends[1]);
+    close(ends[1]);
+    reply->clear();
+    if (runner > 0 && UnixSocket::sendAll(ends[0], request.constData(), request.size())) {
+        shutdown(ends[0], SHUT_WR);
+        char piece[65536];
+        ssize_t count = 0;
+        do { // the user takes his time
+            count = recv(ends[0], piece, sizeof piece, 0);
+            reply->append(piece, int(qMax<ssize_t>(count, 0)));
+        } while (count > 0 || (count < 0 && errno == EINTR));
+        explicit_bzero(piece, sizeof piece);
+    }
+    close(ends[0]);
+    while (runner > 0 && waitpid(runner, nullptr, 0) < 0 && errno == EINTR) { }
+    return reply->isEmpty() ? SoftWrongPin : SoftOk;
 }
 
 // Takes a text out of JSON in place: a parser would leave copies of it behind. Empty without the key.

@@ -6,8 +6,9 @@
 
 #include "base/KWExport.h"
 
-// Answers 0 and the program's reply; 0x0D003014 when it is not installed or no window may open.
-KW_EXPORT int runComponent(const QByteArray &program, const QByteArray &request, QByteArray *reply);
+// By its program's name or path, or by the name that requests give it. Answers 0 and its reply; 0x0D003014
+// when it gave none, is not installed, or no window may open.
+KW_EXPORT int runComponent(const QByteArray &name, const QByteArray &request, QByteArray *reply);
 
 // What the user told the log-in or the handwriting window.
 struct ComponentReply {

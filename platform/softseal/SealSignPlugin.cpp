@@ -10,8 +10,8 @@
 #include "crypto/certificate.h"
 #include "platform/softseal/Certificates.h"
 #include "platform/softseal/CustomFields.h"
+#include "platform/softseal/Http.h"
 #include "platform/softseal/SealRecord.h"
-#include "platform/softseal/ServerTest.h"
 #include "platform/softseal/SoftSeal.h"
 #include "seal/format/ESealGM.h"
 #include "seal/format/eSeal.h"
@@ -312,7 +312,13 @@ const char *SealSignPlugin::GetTimeStamp(const char *, const char *) { return fa
 
 const char *SealSignPlugin::IsOfflineWork() { return fail(SoftOk); } // its "code" says it: online
 
-const char *SealSignPlugin::TestSealSvr(const char *url) { return fail(serverAnswers(url) ? SoftOk : 1); }
+const char *SealSignPlugin::TestSealSvr(const char *url)
+{
+    HttpExchange test;
+    test.url = url;
+    test.timeoutMs = 5000;
+    return fail(exchangeHttp(test) > 0 ? SoftOk : 1); // any answer is good
+}
 
 int SealSignPlugin::SetCustomField(const char *name, const char *value)
 {

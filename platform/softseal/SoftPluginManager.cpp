@@ -2,8 +2,8 @@
 
 #include <cstring>
 
-#include "base/KWLog.h"
 #include "base/platform/PlatformHost.h"
+#include "platform/softseal/PlatformLog.h"
 #include "platform/softseal/SealSignPlugin.h"
 
 // Seals and signatures verify themselves in every process that has this library.
@@ -50,6 +50,6 @@ int SoftPluginManager::unregisterPlugin(IPlugin *plugin)
     return m_plugins.removeAll(plugin) ? 0 : 1;
 }
 
-void SoftPluginManager::writeLog(QString line) { KW_DEBUG(KWLogSign, line); }
+void SoftPluginManager::writeLog(QString line) { writePlatformLog(line.toUtf8()); }
 
-void SoftPluginManager::setLastError(int code) { KW_DEBUG(KWLogSign, QString::number(code)); }
+void SoftPluginManager::setLastError(int code) { writePlatformLog("error " + QByteArray::number(code)); }

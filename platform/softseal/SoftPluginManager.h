@@ -9,7 +9,7 @@
 
 class KW_EXPORT SoftPluginManager : public PluginManager {
 public:
-    static SoftPluginManager &instance(); // with the utility and the seal-sign plug-in
+    static SoftPluginManager &instance(); // with the seal-sign plug-in
 
     int getPlugin(const char *interfaceName, IPlugin **plugin) override;
     int registerPlugin(IPlugin *plugin) override;

@@ -5,6 +5,8 @@
 #include <QDir>
 #include <QFile>
 #include <QTemporaryDir>
+#include <thread>
+
 #include <gtest/gtest.h>
 
 #include "base/KWFile.h"
@@ -80,6 +82,21 @@ TEST_F(Settings, writeThatWouldSpoilTheFileIsRefused)
     const QByteArray before = readFile(path);
     EXPECT_EQ(config.setValue("Global", "1 key", "y"), 51);
     EXPECT_EQ(readFile(path), before);
+}
+
+TEST_F(Settings, changesOfSeveralProgramsAtOnceAllStay)
+{
+    const int writers = 4, changes = 25;
+    std::vector<std::thread> threads;
+    for (int writer = 0; writer < writers; ++writer) {
+        threads.emplace_back([this, writer] {
+            for (int i = 0; i < changes; ++i)
+                KWXmlConfig(path).setValue("Writer" + std::to_string(writer), "key" + std::to_string(i), "x");
+        });
+    }
+    for (std::thread &thread : threads)
+        thread.join();
+    EXPECT_EQ(readFile(path).count(">x</key"), writers * changes);
 }
 
 TEST(Paths, userCopiesOfSettingsFollowTheInstallation)

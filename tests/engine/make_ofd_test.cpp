@@ -58,6 +58,15 @@ std::string pdfFile(const std::vector<std::string> &pages, const std::string &pa
     return writeFile("made.pdf", text + "trailer<</Root 1 0 R>>\n");
 }
 
+// Of those two squares that differ most.
+int difference(const std::vector<int> &a, const std::vector<int> &b)
+{
+    int most = a.size() == b.size() ? 0 : 999;
+    for (size_t i = 0; i < a.size() && most < 999; ++i)
+        most = std::max(most, abs(a[i] - b[i]));
+    return most;
+}
+
 class MakeOfd : public TableTest {
 protected:
     std::string convert(const std::string &source)
@@ -149,14 +158,9 @@ TEST_F(MakeOfd, LooksLikeTheSource)
     const std::string pdf = pdfFile(pages), ofd = convert(pdf);
     for (size_t i = 0; i < pages.size(); ++i) {
         const std::vector<int> expected = squares(pdf, int(i) + 1), made = squares(ofd, int(i) + 1);
-        ASSERT_EQ(expected.size(), made.size()) << pages[i];
-        int most = 0, darkest = 255;
-        for (size_t at = 0; at < made.size(); ++at) {
-            most = std::max(most, abs(made[at] - expected[at]));
-            darkest = std::min(darkest, expected[at]);
-        }
+        const int darkest = *std::min_element(expected.begin(), expected.end());
         EXPECT_LT(darkest, 200) << pages[i]; // something is there
-        EXPECT_LT(most, 16) << pages[i];
+        EXPECT_LT(difference(expected, made), 16) << pages[i];
     }
 }
 
@@ -180,6 +184,22 @@ TEST_F(MakeOfd, KeepsTextLinksAndOutline)
     kwpw_outline *outline = ops->outline_first(doc);
     ASSERT_TRUE(outline);
     EXPECT_STREQ(ops->outline_get_title(outline), "Chapter");
+}
+
+TEST_F(MakeOfd, KeepsAnnotations)
+{
+    const std::string pdf = pdfFile({ "0 g 0 40 200 20 re f" },
+        "/Annots[<</Subtype/Highlight/Rect[20 20 100 80]/QuadPoints[20 80 100 80 20 20 100 20]/C[1 1 "
+        "0]/T(Li)/F 4>>"
+        "<</Subtype/Link/Rect[0 0 9 9]/A<</S/URI/URI(http://a)>>>>]");
+    const std::vector<int> expected = squares(pdf, 1);
+    EXPECT_LT(difference(expected, squares(convert(pdf), 1)), 16);
+    kwpw_page *page = ops->load_page(doc, 1);
+    kwpw_annot *annot = ops->page_first_annot(page);
+    ASSERT_TRUE(annot);
+    EXPECT_EQ(ops->annot_get_kind(annot), 8);
+    EXPECT_EQ(ops->page_count_annots(page), 1);
+    ops->drop_page(page);
 }
 
 TEST_F(MakeOfd, StoresAPictureOnceWithItsOwnBytes)

@@ -1,7 +1,5 @@
 #include "engine/ofd/edit/page_ops.h"
 
-#include "engine/ofd/edit/annot_list.h"
-#include "engine/ofd/edit/deleted_page.h"
 #include "engine/ofd/protect/encryption.h"
 #include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/elements.h"
@@ -9,6 +7,8 @@
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
+#include "engine/ofd/write/annot_list.h"
+#include "engine/ofd/write/deleted_page.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -241,16 +241,16 @@ int ofd_delete_page(fz_context *ctx, ofd_document *doc, int number)
     if (!fix)
         return OFD_ERROR_ARGUMENT;
     const PageList list(ctx, doc);
-    const std::vector<ofd_xml *> elements = list.elements();
     if (const char *fault = listFault(list))
         return refuse(ctx, "ofd_delete_page", OFD_ERROR_NO_NODE, fault);
+    ofd_xml *const element = list.elements()[size_t(number) - 1];
 
     // A page may stand in the list twice.
     const auto shares = [fix](const fixpage *other) { return other != fix && other->path == fix->path; };
     const bool shared = std::any_of(doc->pages.begin(), doc->pages.end(), shares);
     if (!shared)
         ofd_note_deleted_page(ctx, doc, fix);
-    fz_xml_remove(ctx, elements[size_t(number) - 1]);
+    fz_xml_remove(ctx, element);
     doc->pages.erase(doc->pages.begin() + number - 1);
     list.finish();
     ofd_unlist_annot_file(ctx, doc, fix);

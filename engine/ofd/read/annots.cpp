@@ -164,8 +164,10 @@ ofd_annot *ofd_load_annot(fz_context *ctx, ofd_page *page, ofd_xml *element)
 
 void ofd_drop_annot(fz_context *ctx, ofd_annot *annot)
 {
-    if (annot)
+    if (annot) {
         fz_drop_image(ctx, annot->seal);
+        pdf_drop_annot(ctx, annot->twin);
+    }
     delete annot;
 }
 
@@ -347,6 +349,13 @@ static void nameFonts(fz_context *ctx, ofd_page *page, ofd_xml *annot)
         if (const char *name = fz_xml_att(font.element, "FontName"))
             fz_xml_set_attribute(ctx, text, "Font", name);
     }
+}
+
+ofd_xml *ofd_export_annot(fz_context *ctx, const ofd_annot *annot)
+{
+    ofd_xml *copy = fz_xml_copy(ctx, nullptr, annot->element);
+    nameFonts(ctx, annot->page, copy);
+    return copy;
 }
 
 ofd_xml *ofd_page_export_annots(fz_context *ctx, ofd_page *page)

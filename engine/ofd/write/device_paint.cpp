@@ -121,7 +121,8 @@ void ofd_put_stroke(fz_context *ctx, fz_buffer *out, const fz_stroke_state *stro
 
 void ofd_put_boundary(fz_context *ctx, const ofd_page_device *device)
 {
-    ofd_put_attribute(ctx, device->out, "Boundary", { 0, 0, device->width, device->height });
+    const fz_point &origin = device->origin;
+    ofd_put_attribute(ctx, device->out, "Boundary", { -origin.x, -origin.y, device->width, device->height });
 }
 
 // ---- colours ----

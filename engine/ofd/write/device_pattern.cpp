@@ -132,7 +132,9 @@ void writePattern(fz_context *ctx, ofd_page_device *device, const ofd_recording 
     const float scale = fz_matrix_expansion(tile.ctm);
     const float w = (apart ? view.x1 - view.x0 : tile.x_step) * scale;
     const float h = (apart ? view.y1 - view.y0 : tile.y_step) * scale;
-    const fz_matrix corner = fz_pre_scale(fz_pre_translate(tile.ctm, view.x0, view.y0), 1 / scale, 1 / scale);
+    const fz_matrix corner = fz_concat(
+        fz_pre_scale(fz_pre_translate(tile.ctm, view.x0, view.y0), 1 / scale, 1 / scale),
+        fz_translate(-device->origin.x, -device->origin.y));
     fz_append_string(ctx, out, "<ofd:PathObject");
     ofd_put_attribute(ctx, out, "ID", ofd_new_id(device->resources));
     ofd_put_boundary(ctx, device);
@@ -146,7 +148,8 @@ void writePattern(fz_context *ctx, ofd_page_device *device, const ofd_recording 
     ofd_put_attribute(ctx, out, "CTM", { corner.a, corner.b, corner.c, corner.d, corner.e, corner.f }, 6);
     fz_append_string(ctx, out, " RelativeTo=\"Page\"><ofd:CellContent>");
     if (!apart || device->depth >= OFD_DEEPEST_GROUP
-        || !putCellObjects(ctx, device, tile, w, h, fz_invert_matrix(corner)))
+        || !putCellObjects(ctx, device, tile, w, h,
+            fz_invert_matrix(fz_concat(corner, fz_translate(device->origin.x, device->origin.y)))))
         putCellPicture(ctx, device, tile, w, h);
     fz_append_string(ctx, out, "</ofd:CellContent>\n</ofd:Pattern>\n</ofd:FillColor>\n<ofd:AbbreviatedData>");
     fz_path *area = fz_new_path(ctx);

@@ -19,7 +19,9 @@ void ofd_write_image(
     fz_append_string(ctx, out, "<ofd:ImageObject");
     ofd_put_attribute(ctx, out, "ID", ofd_new_id(device->resources));
     ofd_put_attribute(ctx, out, "CTM", { ctm.a, ctm.b, ctm.c, ctm.d, ctm.e - box.x0, ctm.f - box.y0 }, 4);
-    ofd_put_attribute(ctx, out, "Boundary", { box.x0, box.y0, box.x1 - box.x0, box.y1 - box.y0 }, 4);
+    const fz_point &origin = device->origin;
+    ofd_put_attribute(
+        ctx, out, "Boundary", { box.x0 - origin.x, box.y0 - origin.y, box.x1 - box.x0, box.y1 - box.y0 }, 4);
     const int opacity = int(std::lround(std::clamp(alpha * device->alpha, 0.f, 1.f) * 255));
     if (opacity < 255)
         ofd_put_attribute(ctx, out, "Alpha", opacity);

@@ -1,19 +1,23 @@
 #include "engine/ofd/write/package_writer.h"
 
+#include "engine/fitz/identifiers.h"
 #include "engine/fitz/util.h"
 #include "engine/fitz/zip_writer.h"
+#include "engine/ofd/read/annots.h"
 #include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/open.h"
 #include "engine/ofd/read/paths.h"
+#include "engine/ofd/write/annot_list.h"
 #include "engine/ofd/write/device.h"
 #include "engine/ofd/write/resource_writer.h"
 #include "engine/ofd/write/xml_text.h"
 
 #include <algorithm>
 #include <cstring>
+#include <ctime>
 
 struct ofd_package_writer {
     ofd_zip_writer *zip = nullptr;
@@ -21,8 +25,9 @@ struct ofd_package_writer {
     ofd_document *document = nullptr;
     int pages = 0, parts = 0; // in the document, in the file
     // The page that is being written.
-    fz_buffer *content = nullptr, *units = nullptr;
-    fz_device *device = nullptr;
+    fz_buffer *content = nullptr, *units = nullptr, *annots = nullptr;
+    fz_device *device = nullptr, *annot_device = nullptr;
+    size_t annot_start = 0, annot_content = 0; // of the one that is being written
     float width = 0, height = 0;
     int id = 0;
 };
@@ -137,6 +142,33 @@ void writeUnits(fz_context *ctx, ofd_package_writer *writer, int part)
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
+void writeAnnots(fz_context *ctx, ofd_package_writer *writer, int part)
+{
+    fz_buffer *file = fz_new_buffer(ctx, writer->annots->len + 256);
+    fz_try(ctx)
+    {
+        fz_append_printf(ctx, file, "%s<ofd:PageAnnot xmlns:ofd=\"" OFD_NAMESPACE "\">", declaration);
+        fz_append_buffer(ctx, file, writer->annots);
+        fz_append_string(ctx, file, "</ofd:PageAnnot>\n");
+        char path[64];
+        snprintf(path, sizeof path, "/Doc_0/Pages/Page_%d/Annotation.xml", part);
+        ofd_write_zip_entry(ctx, writer->zip, path, file);
+        if (!ofd_list_annot_file(ctx, writer->document, writer->id, path))
+            ofd_throw(ctx, OFD_ERROR_RESOURCE, "annotations cannot be listed");
+    }
+    fz_always(ctx) fz_drop_buffer(ctx, file);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+// It draws on the backdrop of the page, which keeps it.
+void dropAnnotDevice(fz_context *ctx, ofd_package_writer *writer)
+{
+    if (writer->annot_device)
+        reinterpret_cast<ofd_page_device *>(writer->annot_device)->backdrop = nullptr;
+    fz_drop_device(ctx, writer->annot_device);
+    writer->annot_device = nullptr;
+}
+
 void writeResources(fz_context *ctx, ofd_package_writer *writer)
 {
     ofd_write_fonts(ctx, writer->resources);
@@ -159,6 +191,7 @@ ofd_package_writer *ofd_new_package_writer(fz_context *ctx, fz_output *out, bool
         ofd_pack_zip_tighter(writer->zip);
         writer->content = fz_new_buffer(ctx, 1 << 16);
         writer->units = fz_new_buffer(ctx, 256);
+        writer->annots = fz_new_buffer(ctx, 256);
         writer->document = ofd_new_document(ctx, nullptr);
         removePages(ctx, writer->document);
         ofd_resource_writer *resources = writer->resources = new ofd_resource_writer{};
@@ -179,11 +212,13 @@ void ofd_drop_package_writer(fz_context *ctx, ofd_package_writer *writer)
 {
     if (!writer)
         return;
+    dropAnnotDevice(ctx, writer);
     fz_drop_device(ctx, writer->device);
     if (writer->resources)
         ofd_drop_resource_writer(ctx, writer->resources);
     fz_drop_buffer(ctx, writer->content);
     fz_drop_buffer(ctx, writer->units);
+    fz_drop_buffer(ctx, writer->annots);
     if (writer->document)
         fz_drop_document(ctx, &writer->document->super);
     ofd_drop_zip_writer(ctx, writer->zip);
@@ -200,6 +235,7 @@ int ofd_take_page_id(ofd_package_writer *writer) { return ofd_new_id(writer->res
 fz_device *ofd_begin_page(
     fz_context *ctx, ofd_package_writer *writer, float width, float height, int id, bool with_backdrop)
 {
+    dropAnnotDevice(ctx, writer);
     fz_drop_device(ctx, writer->device);
     writer->device = nullptr;
     writer->width = width;
@@ -208,6 +244,7 @@ fz_device *ofd_begin_page(
     fz_buffer *out = writer->content;
     fz_clear_buffer(ctx, out);
     fz_clear_buffer(ctx, writer->units);
+    fz_clear_buffer(ctx, writer->annots);
     fz_append_printf(
         ctx, out, "%s<ofd:Page xmlns:ofd=\"" OFD_NAMESPACE "\"><ofd:Area><ofd:PhysicalBox>0 0 ", declaration);
     ofd_put_numbers(ctx, out, { width, height }, 4);
@@ -251,6 +288,52 @@ void ofd_add_page_action(fz_context *ctx, ofd_package_writer *writer, const ofd_
     fz_append_string(ctx, out, "C</ofd:AbbreviatedData>\n</ofd:PathObject>\n");
 }
 
+fz_device *ofd_begin_annot(fz_context *ctx, ofd_package_writer *writer, const ofd_written_annot &annot)
+{
+    const char *type = "Stamp", *subtype = "Stamp";
+    ofd_annot_type_of_kind(annot.kind, &type, &subtype);
+    fz_buffer *out = writer->annots;
+    writer->annot_start = out->len;
+    char date[32];
+    snprintf(
+        date, sizeof date, "%s", ofd_format_date(annot.changed > 0 ? annot.changed : time(nullptr)).c_str());
+    fz_append_printf(ctx, out, "<ofd:Annot ID=\"%d\" Type=\"%s\" Subtype=\"%s\" Creator=\"",
+        ofd_new_id(writer->resources), type, subtype);
+    ofd_put_escaped(ctx, out, annot.creator && *annot.creator ? annot.creator : "Admin");
+    fz_append_printf(
+        ctx, out, "\" LastModDate=\"%s\"%s ReadOnly=\"false\">", date, annot.print ? "" : " Print=\"false\"");
+    if (annot.remark && *annot.remark) {
+        fz_append_string(ctx, out, "<ofd:Remark>");
+        ofd_put_escaped(ctx, out, annot.remark);
+        fz_append_string(ctx, out, "</ofd:Remark>\n");
+    }
+    const fz_rect &box = annot.box;
+    fz_append_string(ctx, out, "<ofd:Appearance");
+    ofd_put_attribute(ctx, out, "Boundary", { box.x0, box.y0, box.x1 - box.x0, box.y1 - box.y0 });
+    fz_append_byte(ctx, out, '>');
+    writer->annot_content = out->len;
+    writer->annot_device = ofd_new_page_device(
+        ctx, writer->resources, out, writer->units, writer->width, writer->height, false);
+    ofd_page_device *device = reinterpret_cast<ofd_page_device *>(writer->annot_device);
+    device->origin = fz_make_point(box.x0, box.y0);
+    device->backdrop = reinterpret_cast<ofd_page_device *>(writer->device)->backdrop;
+    return writer->annot_device;
+}
+
+void ofd_end_annot(fz_context *ctx, ofd_package_writer *writer)
+{
+    const ofd_page_device *device = reinterpret_cast<ofd_page_device *>(writer->annot_device);
+    ofd_page_device *page = reinterpret_cast<ofd_page_device *>(writer->device);
+    page->lost += device->lost;
+    page->error = device->error ? device->error : page->error;
+    page->wants_backdrop |= device->wants_backdrop;
+    dropAnnotDevice(ctx, writer);
+    if (writer->annots->len == writer->annot_content) // nothing to be seen
+        writer->annots->len = writer->annot_start;
+    else
+        fz_append_string(ctx, writer->annots, "</ofd:Appearance>\n</ofd:Annot>\n");
+}
+
 int ofd_end_page(fz_context *ctx, ofd_package_writer *writer)
 {
     const ofd_page_device *device = reinterpret_cast<ofd_page_device *>(writer->device);
@@ -263,6 +346,8 @@ int ofd_end_page(fz_context *ctx, ofd_package_writer *writer)
     const int part = writer->parts++;
     if (writer->units->len > 0)
         writeUnits(ctx, writer, part);
+    if (writer->annots->len > 0)
+        writeAnnots(ctx, writer, part);
     char path[64];
     snprintf(path, sizeof path, "Doc_0/Pages/Page_%d/Content.xml", part);
     ofd_write_zip_entry(ctx, writer->zip, path, writer->content);

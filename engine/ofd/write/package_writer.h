@@ -34,6 +34,18 @@ void ofd_add_page_action(fz_context *ctx, ofd_package_writer *writer, const ofd_
 // Answers how many objects could not be written. Raises when memory or room ran out.
 int ofd_end_page(fz_context *ctx, ofd_package_writer *writer);
 
+// What an annotation says of itself. Texts may be null.
+struct ofd_written_annot {
+    int kind;    // as in read/annots.h
+    fz_rect box; // millimetres of the page
+    const char *creator, *remark;
+    int64_t changed; // seconds since 1970
+    bool print;
+};
+// The device is run as that of the page, after its content, and ended before the page is.
+fz_device *ofd_begin_annot(fz_context *ctx, ofd_package_writer *writer, const ofd_written_annot &annot);
+void ofd_end_annot(fz_context *ctx, ofd_package_writer *writer);
+
 int ofd_count_written_pages(const ofd_package_writer *writer);
 // Takes the pages behind the first `count` out of the document again.
 void ofd_leave_out_pages(fz_context *ctx, ofd_package_writer *writer, int count);

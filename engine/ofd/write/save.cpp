@@ -2,7 +2,7 @@
 
 #include "engine/fitz/replace_file.h"
 #include "engine/fitz/zip_writer.h"
-#include "engine/ofd/edit/deleted_page.h"
+#include "engine/ofd/write/deleted_page.h"
 #include "engine/ofd/protect/encryption.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/open.h"

@@ -1,4 +1,4 @@
-#include "engine/ofd/edit/annot_list.h"
+#include "engine/ofd/write/annot_list.h"
 
 #include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/elements.h"

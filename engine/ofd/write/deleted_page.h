@@ -1,7 +1,7 @@
 // What a deleted page would leave behind: pictures that could still be taken out of the file, and entries
 // that lead nowhere.
-#ifndef ENGINE_OFD_EDIT_DELETED_PAGE_H
-#define ENGINE_OFD_EDIT_DELETED_PAGE_H
+#ifndef ENGINE_OFD_WRITE_DELETED_PAGE_H
+#define ENGINE_OFD_WRITE_DELETED_PAGE_H
 
 #include "engine/ofd/package.h"
 

@@ -1,4 +1,4 @@
-#include "engine/ofd/edit/deleted_page.h"
+#include "engine/ofd/write/deleted_page.h"
 
 #include "engine/ofd/read/attributes.h"
 #include "engine/ofd/read/document_xml.h"

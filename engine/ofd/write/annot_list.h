@@ -1,6 +1,6 @@
 // Annotations.xml: which page has which annotation file.
-#ifndef ENGINE_OFD_EDIT_ANNOT_LIST_H
-#define ENGINE_OFD_EDIT_ANNOT_LIST_H
+#ifndef ENGINE_OFD_WRITE_ANNOT_LIST_H
+#define ENGINE_OFD_WRITE_ANNOT_LIST_H
 
 #include "engine/ofd/package.h"
 
