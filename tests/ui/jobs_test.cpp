@@ -90,6 +90,32 @@ TEST_F(Jobs, eachFileIsConvertedToANameOfItsOwn)
     EXPECT_EQ(QDir(path("out")).entryList(QDir::Files).size(), 4);
 }
 
+TEST_F(Jobs, everyDirectionWorks)
+{
+    QImage picture(300, 200, QImage::Format_RGB32);
+    picture.fill(Qt::red);
+    picture.save(path("p.png"));
+    picture.save(path("j.jpeg"));
+    const QMap<int, QString> sources = { { OfdDocument, write("o.ofd", ofdOf({ "1" })) },
+        { PdfDocument, write("d.pdf", pdfOf({ "1" })) }, { PngPicture, path("p.png") },
+        { JpegPicture, path("j.jpeg") } };
+    const QMap<int, QString> suffixes = { { OfdDocument, "ofd" }, { PdfDocument, "pdf" },
+        { PngPicture, "png" }, { JpegPicture, "jpg" } };
+    for (int from : sources.keys()) {
+        for (int to : suffixes.keys()) {
+            if (from == to || (from >= PngPicture && to >= PngPicture))
+                continue;
+            KWConvertDlg dialog(nullptr, from, to);
+            dialog.addFiles({ sources[from] });
+            run(&dialog);
+            const QString made = path(QFileInfo(sources[from]).baseName() + '.' + suffixes[to]);
+            EXPECT_EQ(state(&dialog, sources[from]), "转换成功") << from << " to " << to;
+            EXPECT_EQ(manager()->filePageCount(made), 1) << made.toStdString();
+            EXPECT_TRUE(to < PngPicture || !QImage(made).isNull());
+        }
+    }
+}
+
 TEST_F(Jobs, picturesOfPagesTakeTheNamesOfNoOthers)
 {
     write("a_1.png", "was there");
