@@ -182,6 +182,8 @@ Export::Export(IKWFixedChildFrame *window)
     m_dpi->setEnabled(false);
     form()->insertRow(0, QStringLiteral("DPI："), m_dpi);
     form()->insertRow(0, QStringLiteral("导出类型："), m_type);
+    setTabOrder(m_type, m_dpi);
+    setTabOrder(m_dpi, findChild<QWidget *>(QStringLiteral("allpage")));
     connect(m_type, QOverload<int>::of(&QComboBox::currentIndexChanged), this,
         [this] { m_dpi->setEnabled(types[m_type->currentData().toInt()].isPicture); });
 }
