@@ -59,11 +59,6 @@ KWControlTable controlsToCome()
         { "ribb_btn_stamp_encrypt", needs(KWRight::Protects) },
         { "ribb_btn_stamp_ukey_sign", signs(5, "SealSignEnable") },
 
-        // Printing.
-        { "ribb_menu_print", switchedBy("PrintEnable") },
-        { "quick_access_print", switchedBy("PrintEnable") },
-        { "ribb_btn_print", switchedBy("PrintEnable") },
-
         // Objects and marks.
         { "ribb_btn_page_watermark", needs(KWRight::Marks) },
         { "ribb_btn_handle_antifake", needs(KWRight::Marks) },

@@ -4,6 +4,7 @@
 
 #include "ui/jobs/KWJobsFeature.h"
 #include "ui/pages/KWPageEditFeature.h"
+#include "ui/print/KWPrintFeature.h"
 #include "ui/window/KWExportFeature.h"
 #include "ui/window/KWFixedChildFrame.h"
 #include "ui/window/KWMarksFeature.h"
@@ -20,4 +21,5 @@ void addSharedFeatures(KWFixedChildFrame *frame)
     frame->addFeature(new KWExportFeature(frame));
     frame->addFeature(new KWJobsFeature(frame));
     frame->addFeature(new KWPageEditFeature(frame));
+    frame->addFeature(new KWPrintFeature(frame));
 }
