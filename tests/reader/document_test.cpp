@@ -495,8 +495,15 @@ TEST_F(DocumentWindow, textIsFoundInFullScreenToo)
 
 TEST_F(DocumentWindow, controlsWithoutAnActionAreDisabledAndStaySo)
 {
+    window->setRibbonXml("ofd",
+        "<KWRibbonBar><KWRibbonTabBar>"
+        "<Menu id='menu' name='menu' text='m'><KWRibbonMenuItem id='item_without_row' text='i'/></Menu>"
+        "<KWRibbonTab id='tab' name='tab' text='t'><KWRibbonGroup>"
+        "<KWRibbonButton id='ribb_btn_move' text='a'/><KWRibbonButton id='ribb_btn_select' text='b'/>"
+        "<KWRibbonButton id='button_without_row' text='c'/>"
+        "</KWRibbonGroup></KWRibbonTab></KWRibbonTabBar></KWRibbonBar>");
     IKWFixedChildFrame *frame = openPages(1);
-    for (const char *id : { "ribb_btn_stamp_sign", "ribb_menu_export" }) {
+    for (const char *id : { "button_without_row", "item_without_row" }) {
         EXPECT_FALSE(enabled(frame, id)) << id;
         frame->invoke("EnableTools", { id, 1 });
         frame->updateToolEnabled(id, true);
