@@ -222,11 +222,10 @@ void KWBatchDlg::start()
     const QVector<KWBatchThread::Task> found = tasks();
     if (found.isEmpty())
         return;
-    m_unsaved.clear();
+    m_lacksChanges = false;
     for (const QString &path : files()) {
         IKWDocument *document = documents()->documentIn(path);
-        if (document && document->isModified())
-            m_unsaved.append(path);
+        m_lacksChanges = m_lacksChanges || (document && document->isModified());
     }
     m_stop->setEnabled(true);
     m_stop->show();
@@ -246,16 +245,13 @@ void KWBatchDlg::taken(const QString &source, const BatchResult &result)
 void KWBatchDlg::showState(int row, const BatchResult &result)
 {
     const int last = m_table->columnCount() - 1;
-    QString text = result.text.toHtmlEscaped(), hint = result.text;
+    QString text = result.text.toHtmlEscaped();
     if (!result.link.isEmpty())
         text += QStringLiteral(" (<a href=\"%1\">%2</a>)")
                     .arg(QUrl::fromLocalFile(result.link).toString(QUrl::FullyEncoded), result.linkText);
-    if (result.state == BatchState::Done
-        && m_unsaved.contains(m_table->item(row, 0)->data(pathRole).toString()))
-        hint += QStringLiteral("，不含尚未保存的修改");
     auto *label = new QLabel(text);
     label->setAlignment(Qt::AlignCenter);
-    label->setToolTip(hint);
+    label->setToolTip(result.text);
     connect(label, &QLabel::linkActivated, this, &KWBatchDlg::openLink);
     m_table->item(row, last)->setData(stateRole, int(result.state));
     m_table->setCellWidget(row, last, label);
@@ -274,6 +270,8 @@ void KWBatchDlg::showProgress()
     QString text = QStringLiteral("已完成 %1/%2").arg(done).arg(m_table->rowCount());
     if (failed > 0)
         text += QStringLiteral("，失败 %1").arg(failed);
+    if (done > 0 && m_lacksChanges)
+        text += QStringLiteral("。结果不含打开的文档中尚未保存的修改");
     m_progress->setText(text);
 }
 

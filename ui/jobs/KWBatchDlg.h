@@ -68,9 +68,9 @@ private:
     QComboBox *m_place;
     QLabel *m_folder, *m_progress;
     QPushButton *m_start, *m_stop;
-    QStringList m_unsaved; // whose open document has changes that the file lacks
     QString m_toOpen;
     bool m_closing = false;
+    bool m_lacksChanges = false; // an open document has some that its file lacks
 };
 
 #endif
