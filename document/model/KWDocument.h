@@ -151,6 +151,7 @@ protected:
 
 private:
     QByteArray m_fileStamp;
+    bool m_saving = false; // what comes into its file now is its own
 
     // The manager for this kind of document, made on the first call.
     template <class Ofd, class Pdf, class Manager> Manager *make(Manager *&kept);

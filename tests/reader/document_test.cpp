@@ -154,10 +154,18 @@ TEST_F(DocumentWindow, commandsAnswerByTheirTable)
     }
     EXPECT_EQ(frame->invoke("getDoc", { 1, 2 }).value<void *>(), frame->getDoc());
     EXPECT_TRUE(frame->hasCommand("jumpToPage"));
-    EXPECT_FALSE(frame->hasCommand("CreateSignature")) << "not there yet";
+    EXPECT_FALSE(frame->hasCommand("createsignature")) << "names are taken as they are written";
     EXPECT_FALSE(frame->invoke("CreateSignature", {}).isValid());
+    EXPECT_FALSE(frame->invoke("addBarCode", { "123", 1, 10, 10, 0, 0, 100, true, 0 }).isValid());
+    EXPECT_TRUE(
+        frame->invoke("AddWaterMark", { 1, 1, "draft", 50, 20, 45, false, 0, 0, "", "#ff0000", 0, 1.0 })
+            .toBool());
+    EXPECT_TRUE(frame->invoke("PrintWaterMark", { "copy", "宋体", 20, 255, 0, 0, 45 }).toBool());
+    EXPECT_FALSE(frame->invoke("PrintWaterMark", { "copy", "宋体", 20, 256, 0, 0, 45 }).toBool());
+    EXPECT_TRUE(frame->invoke("antiFake", { "copy", "宋体", 20, 16, 45, 0 }).toBool());
+    EXPECT_FALSE(frame->invoke("antiFake", { "copy", "宋体", 20, 300, 45, 0 }).toBool());
+    EXPECT_TRUE(frame->invoke("clearTrackInfo", {}).isNull());
     // A host must learn what nothing stands behind yet.
-    EXPECT_EQ(frame->invoke("addBarCode", { "123", 1, 10, 10, 0, 0, 100, true, 0 }), false);
     EXPECT_EQ(frame->invoke("ribbonControlAction", { "compareofd" }), false);
     EXPECT_EQ(frame->invoke("ribbonControlAction", { "textfind" }), none);
 

@@ -5,11 +5,16 @@
 #include "ui/jobs/KWJobsFeature.h"
 #include "ui/pages/KWPageEditFeature.h"
 #include "ui/print/KWPrintFeature.h"
+#include "ui/signing/KWAutoSealFeature.h"
+#include "ui/signing/KWProtectionFeature.h"
+#include "ui/signing/KWSealingFeature.h"
+#include "ui/signing/KWVerifyingFeature.h"
 #include "ui/window/KWExportFeature.h"
 #include "ui/window/KWFixedChildFrame.h"
 #include "ui/window/KWMarksFeature.h"
 #include "ui/window/KWMenuFeature.h"
 #include "ui/window/KWPagesFeature.h"
+#include "ui/window/KWPropertiesFeature.h"
 #include "ui/window/KWTextFeature.h"
 
 void addSharedFeatures(KWFixedChildFrame *frame)
@@ -21,5 +26,10 @@ void addSharedFeatures(KWFixedChildFrame *frame)
     frame->addFeature(new KWExportFeature(frame));
     frame->addFeature(new KWJobsFeature(frame));
     frame->addFeature(new KWPageEditFeature(frame));
+    frame->addFeature(new KWPropertiesFeature(frame));
     frame->addFeature(new KWPrintFeature(frame));
+    frame->addFeature(new KWSealingFeature(frame));
+    frame->addFeature(new KWVerifyingFeature(frame));
+    frame->addFeature(new KWAutoSealFeature(frame));
+    frame->addFeature(new KWProtectionFeature(frame));
 }
