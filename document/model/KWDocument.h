@@ -145,13 +145,13 @@ protected:
     bool m_readOnly = false, m_modified = false;
     int m_changes = 0; // so far; saving on a thread sees those that came meanwhile
     KWWorkRunner m_runner;
+    bool m_saving = false; // what comes into its file now is its own
 
     IKWDocEncryptManager *m_encryptManager = nullptr;
     std::atomic<IKWDocWatermarkManager *> m_watermarkManager{ nullptr }; // read wherever pages are drawn
 
 private:
     QByteArray m_fileStamp;
-    bool m_saving = false; // what comes into its file now is its own
 
     // The manager for this kind of document, made on the first call.
     template <class Ofd, class Pdf, class Manager> Manager *make(Manager *&kept);
