@@ -258,9 +258,11 @@ comparison *findLater(fz_context *ctx, comparison *all, int id)
 }
 
 // A later signature may paint on the page, for its signer answers for what it shows: it must be good, and
-// look as it did when it was made.
+// look as it did when it was made. One that shows nothing may be whatever it is.
 bool isLaterSignature(fz_context *ctx, comparison *all, pdf_obj *annot)
 {
+    if (fz_is_empty_rect(pdf_dict_get_rect(ctx, annot, PDF_NAME(Rect))))
+        return true;
     comparison *own = findLater(ctx, all, pdf_signature_field_id(ctx, annot));
     const int number = pdf_to_num(ctx, annot);
     return own && number && sameNumbered(ctx, own, number);

@@ -96,8 +96,8 @@ int checkValue(fz_context *ctx, pdf_document *pdf, const pdf_signature_value &va
                                        : int(SES_BAD_SIGNATURE);
 }
 
-// 0, PDF_CHANGED_SINCE, or PARTLY_COVERED when strangers have signed since: what they show on the pages
-// could be anything. -1 when it cannot be told.
+// 0, PDF_CHANGED_SINCE, or PARTLY_COVERED when strangers have signed since, or in a way that is not
+// understood here: what they show on the pages could be anything. -1 when it cannot be told.
 int changesSince(
     fz_context *ctx, pdf_document *pdf, const char *password, ofd_provider *provider, int id, int64_t end)
 {
@@ -106,10 +106,14 @@ int changesSince(
         pdf_signature_value value;
         pdf_value_info info;
         // A value that ends no later is none of a later signature; that saves its digest.
-        if (!pdf_read_signature_value(ctx, pdf, other, &value) || value.end() <= end
-            || checkValue(ctx, pdf, value, &info) != 0)
+        if (!pdf_read_signature_value(ctx, pdf, other, &value) || value.end() <= end)
             return 0;
-        strangers = strangers || !provider->trusts(info.signer, info.time ? info.time : time(nullptr));
+        const int code = checkValue(ctx, pdf, value, &info);
+        const bool foreign = code == SES_UNSUPPORTED || code == SES_UNUSABLE_KEY;
+        if (code && !foreign)
+            return 0;
+        strangers = strangers || foreign
+            || !provider->trusts(info.signer, info.time ? info.time : time(nullptr));
         return value.end();
     };
     int code = -1;

@@ -273,9 +273,10 @@ TEST(Signatures, PdfIsNotRepaintedAfterSigning)
     // On the second page, whose dictionary is object 6.
     const auto withField = [&](const QByteArray &entries) {
         const QByteArray painted = revised(revised(good, 60, drawing("XObject", white)), 61, value);
-        return revised(revised(painted, 62, "<</Type/Annot/FT/Sig/T(new)/Rect[0 0 500 800]" + entries + ">>"),
-            6, "<</Type/Page/Parent 2 0 R/Contents 7 0 R/Annots[62 0 R]>>");
+        return revised(revised(painted, 62, "<</Type/Annot/FT/Sig/T(new)" + entries + ">>"), 6,
+            "<</Type/Page/Parent 2 0 R/Contents 7 0 R/Annots[62 0 R]>>");
     };
+    const QByteArray large = "/Rect[0 0 500 800]";
     const struct {
         const char *name;
         QByteArray file;
@@ -284,10 +285,12 @@ TEST(Signatures, PdfIsNotRepaintedAfterSigning)
         { "a drawing named like a way back", revised(good, 50, drawing("XObject", white)), "3:1" },
         { "a drawing that calls itself a page", revised(good, 51, drawing("Page", white)), "3:1" },
         { "an attachment", revised(good, 52, drawing("EmbeddedFile", white)), "3:1" },
-        { "an empty field", withField("/Subtype/Widget"), "1:1" },
-        { "a field without a signature", withField("/Subtype/Widget/V 5/AP<</N 60 0 R>>"), "3:1" },
-        { "another's signature", withField("/Subtype/Widget/V 61 0 R/AP<</N 60 0 R>>"), "3:1 3:2" },
-        { "a text that calls itself a field", withField("/Subtype/FreeText/Contents(1000)"), "3:1" },
+        { "an empty field", withField(large + "/Subtype/Widget"), "1:1" },
+        { "a field without a signature", withField(large + "/Subtype/Widget/V 5/AP<</N 60 0 R>>"), "3:1" },
+        { "another's signature", withField(large + "/Subtype/Widget/V 61 0 R/AP<</N 60 0 R>>"), "3:1 3:2" },
+        { "an unknown signature that shows nothing",
+            withField("/Rect[0 0 0 0]/Subtype/Widget/V<</SubFilter/ETSI.RFC3161/Contents<30>>>"), "0: 1:1" },
+        { "a text that calls itself a field", withField(large + "/Subtype/FreeText/Contents(1000)"), "3:1" },
     };
     for (const auto &one : cases) {
         docManager()->close(file.document);
