@@ -290,10 +290,14 @@ bool sameAnnot(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
 {
     if (isSignatureField(ctx, old) && !isSigned(ctx, old) && isSigned(ctx, now))
         return isLaterSignature(ctx, all, now);
-    // Some programs draw the value of a field themselves.
-    return same(ctx, all, old, now, false)
-        && same(ctx, all, pdf_dict_get_inheritable(ctx, old, PDF_NAME(V)),
-            pdf_dict_get_inheritable(ctx, now, PDF_NAME(V)), false);
+    if (!same(ctx, all, old, now, false))
+        return false;
+    // Some programs draw fields anew, from what these inherit.
+    for (pdf_obj *key : { PDF_NAME(V), PDF_NAME(DA), PDF_NAME(Q), PDF_NAME(Ff), PDF_NAME(Opt) })
+        if (!same(ctx, all, pdf_dict_get_inheritable(ctx, old, key), pdf_dict_get_inheritable(ctx, now, key),
+                false))
+            return false;
+    return true;
 }
 
 // Signatures may come, and an empty field may be signed. Nothing else may come, go or look different.

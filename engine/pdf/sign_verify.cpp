@@ -165,7 +165,8 @@ int pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::string &
         if (code < 0) {
             code = SES_BAD_SIGNATURE;
             signature->verdict = "无法确定签章之后文档是否被修改";
-        }
+        } else if (code == PARTLY_COVERED)
+            signature->verdict = "签章有效，但之后有来源未知的签章，其图案可能遮盖文档内容。";
     }
     int64_t when = signature->timestamp_state == 0 ? signature->timestamp_time : info.time;
     when = when ? when : time(nullptr);
