@@ -9,6 +9,7 @@
 #include "document/ofd/KWDocFormManager_Ofd.h"
 #include "document/ofd/KWDocObjectManager_Ofd.h"
 #include "document/pdf/KWDocActionManager_Pdf.h"
+#include "document/pdf/KWDocAnnotManager_Pdf.h"
 #include "document/pdf/KWDocAttachedManager_Pdf.h"
 #include "document/pdf/KWDocBookmarkManager_Pdf.h"
 #include "document/pdf/KWDocCustomTagManager_Pdf.h"
@@ -228,6 +229,10 @@ IKWDocWatermarkManager *KWDocument::watermarkManager()
     return m_watermarkManager = make<KWDocWatermarkManager_Ofd, KWDocWatermarkManager_Pdf>(manager);
 }
 
-// Documents hand out neither yet; callers test for null.
+IKWDocAnnotManager *KWDocument::annotManager()
+{
+    return make<KWDocAnnotManager_Ofd, KWDocAnnotManager_Pdf>(m_annotManager);
+}
+
+// Documents hand out none yet; callers test for null.
 IKWDocSignatureManager *KWDocument::signatureManager() { return nullptr; }
-IKWDocAnnotManager *KWDocument::annotManager() { return nullptr; }

@@ -147,6 +147,7 @@ private:
     // The manager for this kind of document, made on the first call.
     template <class Ofd, class Pdf, class Manager> Manager *make(Manager *&kept);
 
+    IKWDocAnnotManager *m_annotManager = nullptr;
     IKWDocOutlineManager *m_outlineManager = nullptr;
     IKWDocCustomTagManager *m_customTagManager = nullptr;
     IKWDocBookmarkManager *m_bookmarkManager = nullptr;

@@ -1,14 +1,14 @@
 #include "engine/fitz/text_advances.h"
 
 #include "engine/fitz/font_list.h"
+#include "engine/fitz/font_rules.h"
 
 // Null when there is none that can be read.
-static fz_font *openFont(fz_context *ctx, const char *family)
+static fz_font *openFont(fz_context *ctx, const char *family, fz_font_match *match)
 {
     fz_font_request request;
     request.name = family;
-    fz_font_match match;
-    const fz_font_face *face = fz_lookup_font(request, &match);
+    const fz_font_face *face = fz_lookup_font(request, match);
     fz_font *font = nullptr;
     fz_var(font);
     fz_try(ctx) font = face ? fz_new_system_font(ctx, face, 0, false) : fz_new_cjk_font(ctx, FZ_ADOBE_GB);
@@ -18,7 +18,11 @@ static fz_font *openFont(fz_context *ctx, const char *family)
 
 std::vector<float> fz_text_advances(fz_context *ctx, const char *family, const char *text)
 {
-    fz_font *font = openFont(ctx, family);
+    fz_font_match match;
+    fz_font *font = openFont(ctx, family, &match);
+    // A missing font's Latin letters take the room that they have where the font is installed.
+    const fz_font_kind *kind = match == FONT_INSTALLED ? nullptr : fz_font_kind_of(fz_font_key(family));
+    const bool halves = kind && kind->half_width;
     std::vector<float> advances;
     while (*text) {
         int character;
@@ -26,7 +30,8 @@ std::vector<float> fz_text_advances(fz_context *ctx, const char *family, const c
         float width = character < 0x2e80 ? 0.5f : 1; // of a character that the face does not have
         fz_try(ctx)
         {
-            if (const int glyph = font ? fz_encode_character(ctx, font, character) : 0)
+            const bool known = font && (!halves || character >= 0x2e80);
+            if (const int glyph = known ? fz_encode_character(ctx, font, character) : 0)
                 width = fz_advance_glyph(ctx, font, glyph, 0);
         }
         fz_catch(ctx) fz_warn(ctx, "the width of character %d is guessed", character);

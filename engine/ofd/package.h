@@ -127,6 +127,7 @@ enum ofd_run_flags {
     RUN_CONVERT = 4,
     RUN_GRAY = 8,
     RUN_PLAIN_DEVICE = 16, // it draws no shadings and no masks, as MuPDF's PDF device
+    RUN_OUTLINES = 32,     // there, texts as shapes: no font is needed to show them
 };
 enum ofd_encryption_state { PLAIN = 0, ENCRYPTED = 1, PAGES_ENCRYPTED = 2 };
 

@@ -1,9 +1,11 @@
-// Making and changing annotations, those of OFD pages only.
+// Making and changing annotations. Those of a PDF page are changed on its sheet; kwpw_annot_notify puts them
+// into the document.
 #include "engine/fitz/identifiers.h"
 #include "engine/fitz/util.h"
 #include "engine/ofd/edit/annot_edit.h"
 #include "engine/ofd/edit/attachments.h"
 #include "engine/ofd/write/add_resource.h"
+#include "engine/pdf/annots.h"
 #include "engine/records/action.h"
 #include "engine/table/guard.h"
 #include "engine/table/handle_life.h"
@@ -82,16 +84,21 @@ kwpw_result setNumber(
 kwpw_annot *kwpw_page_create_annot(kwpw_page *page, int kind)
 {
     ofd_annot *annot = nullptr;
-    if (page && page->ofd)
-        kwpw_guard(
-            page->doc, __func__, [&](fz_context *ctx) { annot = ofd_create_annot(ctx, page->ofd, kind); });
+    if (ofd_page *list = kwpw_annot_page(page))
+        kwpw_guard(page->doc, __func__, [&](fz_context *ctx) { annot = ofd_create_annot(ctx, list, kind); });
     return kwpw_handle(annot);
 }
 
 kwpw_result kwpw_page_delete_annot(kwpw_annot *annot)
 {
-    return kwpw_guard(kwpw_owner(annot), __func__,
-        [&](fz_context *ctx) { return ofd_delete_annot(ctx, kwpw_record(annot)); });
+    return kwpw_guard(kwpw_owner(annot), __func__, [&](fz_context *ctx) {
+        kwpw_page *page = kwpw_page_of(kwpw_record(annot));
+        if (page && page->sheet) {
+            pdf_remove_annot(ctx, pdf_page_from_fz_page(ctx, page->page), kwpw_record(annot));
+            kwpw_show_anew(page);
+        }
+        return ofd_delete_annot(ctx, kwpw_record(annot));
+    });
 }
 
 // ---- the annotation itself ----
@@ -441,10 +448,13 @@ kwpw_result kwpw_annot_set_image(kwpw_annot *annot, const void *data, int length
 
 // ---- actions ----
 
-// What the file names the target by: a page or an attachment has an ID there. 0 when there is none.
+// What the file names the target by: a page or an attachment has an ID there, but a PDF page its number. 0
+// when there is none.
 static int targetId(fz_context *ctx, ofd_document *doc, int action, const char *value)
 {
     const int number = fz_atoi(value);
+    if (pdf_document *pdf = doc->handle->pdf)
+        return action == ACTION_GOTO && number <= pdf_count_pages(ctx, pdf) ? number : 0;
     if (action == ACTION_GOTO)
         return number > 0 && size_t(number) <= doc->pages.size() ? doc->pages[size_t(number) - 1]->id : 0;
     return ofd_attachment_id(ctx, doc, number - 1);
@@ -456,6 +466,8 @@ static kwpw_result addAction(kwpw_annot *annot, int action, int event, const cha
         return KWPW_BAD_ARGUMENT;
     static const char *const events[] = { nullptr, "DO", "PO", "CLICK" };
     return edit(annot, "kwpw_annot_set_link_action", [&](fz_context *ctx, ofd_annot *record) {
+        if (record->page->doc->handle->pdf && action != ACTION_GOTO && action != ACTION_URI)
+            return int(OFD_ERROR_ARGUMENT);
         char number[16] = "";
         if (action == ACTION_GOTO || action == ACTION_GOTOA) {
             const int target = targetId(ctx, record->page->doc, action, value);

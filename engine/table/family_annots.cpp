@@ -1,4 +1,4 @@
-// What annotations are and say. Those of OFD pages only.
+// What annotations are and say.
 #include "engine/ofd/read/annots.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/geometry.h"
@@ -8,6 +8,7 @@
 #include "engine/ofd/run/image.h"
 #include "engine/ofd/run/path_data.h"
 #include "engine/ofd/run/resources.h"
+#include "engine/pdf/annots.h"
 #include "engine/table/guard.h"
 #include "engine/table/handle_life.h"
 #include "engine/table/page_list.h"
@@ -23,12 +24,42 @@ kwpw_document *kwpw_owner(kwpw_annot *annot)
 
 // ---- the page's list ----
 
-kwpw_annot *kwpw_page_first_annot(kwpw_page *page)
+ofd_page *kwpw_annot_page(kwpw_page *page)
 {
-    return page && page->ofd && !page->ofd->annots.empty() ? kwpw_handle(page->ofd->annots.front()) : nullptr;
+    if (!page || page->ofd || !page->doc->pdf)
+        return page ? page->ofd : nullptr;
+    for (const kwpw_page *other : page->doc->pages)
+        if (!page->sheet && other->page == page->page && other->sheet)
+            page->sheet = reinterpret_cast<ofd_page *>(fz_keep_page(page->doc->ctx, &other->sheet->super));
+    kwpw_guard(page->doc, __func__, [&](fz_context *ctx) {
+        pdf_page *pdf = pdf_page_from_fz_page(ctx, page->page);
+        if (page->sheet)
+            pdf_fit_annot_sheet(ctx, pdf, page->sheet);
+        else
+            page->sheet = pdf_new_annot_sheet(ctx, pdf, page->doc);
+    });
+    return page->sheet;
 }
 
-int kwpw_page_count_annots(kwpw_page *page) { return page && page->ofd ? int(page->ofd->annots.size()) : 0; }
+kwpw_page *kwpw_page_of(ofd_annot *annot)
+{
+    for (kwpw_page *page : annot->page->doc->handle->pages)
+        if (page->ofd == annot->page || page->sheet == annot->page)
+            return page;
+    return nullptr;
+}
+
+kwpw_annot *kwpw_page_first_annot(kwpw_page *page)
+{
+    const ofd_page *list = kwpw_annot_page(page);
+    return list && !list->annots.empty() ? kwpw_handle(list->annots.front()) : nullptr;
+}
+
+int kwpw_page_count_annots(kwpw_page *page)
+{
+    const ofd_page *list = kwpw_annot_page(page);
+    return list ? int(list->annots.size()) : 0;
+}
 
 static kwpw_annot *neighbour(kwpw_annot *annot, int step)
 {
@@ -44,12 +75,13 @@ kwpw_annot *kwpw_annot_prev(kwpw_annot *annot) { return neighbour(annot, -1); }
 
 kwpw_annot *kwpw_page_annot_at_point(kwpw_page *page, float x, float y)
 {
-    if (!page || !page->ofd)
+    ofd_page *list = kwpw_annot_page(page);
+    if (!list)
         return nullptr;
     const float scale = kwpw_scale(page->doc);
     ofd_annot *found = nullptr;
     kwpw_guard(page->doc, __func__,
-        [&](fz_context *ctx) { found = ofd_page_annot_at_point(ctx, page->ofd, x / scale, y / scale); });
+        [&](fz_context *ctx) { found = ofd_page_annot_at_point(ctx, list, x / scale, y / scale); });
     return kwpw_handle(found);
 }
 
@@ -67,12 +99,29 @@ kwpw_result kwpw_annot_get_page_no(kwpw_annot *annot, int *page)
 {
     if (!annot || !page)
         return KWPW_BAD_ARGUMENT;
-    const int number = kwpw_record(annot)->page->fix->number;
+    const int number = kwpw_page_get_number(kwpw_page_of(kwpw_record(annot)));
     *page = number > 0 ? number : KWPW_BAD_ARGUMENT;
     return KWPW_OK;
 }
 
-kwpw_result kwpw_annot_notify(kwpw_annot *annot) { return annot ? KWPW_OK : KWPW_BAD_ARGUMENT; }
+void kwpw_show_anew(const kwpw_page *changed)
+{
+    for (kwpw_page *page : changed->doc->pages)
+        page->stale |= page->page == changed->page;
+}
+
+kwpw_result kwpw_annot_notify(kwpw_annot *annot)
+{
+    kwpw_page *page = annot ? kwpw_page_of(kwpw_record(annot)) : nullptr;
+    if (!page)
+        return KWPW_BAD_ARGUMENT;
+    if (page->ofd)
+        return KWPW_OK;
+    kwpw_show_anew(page);
+    return kwpw_guard(page->doc, __func__, [&](fz_context *ctx) {
+        pdf_write_annot(ctx, pdf_page_from_fz_page(ctx, page->page), kwpw_record(annot));
+    });
+}
 
 // ---- flags ----
 
@@ -81,9 +130,8 @@ static kwpw_result setHidden(kwpw_annot *annot, bool hidden)
     if (!annot)
         return KWPW_BAD_ARGUMENT;
     kwpw_record(annot)->hidden = hidden;
-    for (kwpw_page *page : kwpw_owner(annot)->pages)
-        if (page->ofd == kwpw_record(annot)->page)
-            page->stale = true;
+    if (const kwpw_page *page = kwpw_page_of(kwpw_record(annot)))
+        kwpw_show_anew(page);
     return KWPW_OK;
 }
 

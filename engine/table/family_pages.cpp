@@ -4,6 +4,7 @@
 #include "engine/fitz/util.h"
 #include "engine/ofd/edit/page_ops.h"
 #include "engine/ofd/read/page.h"
+#include "engine/pdf/annots.h"
 #include "engine/pdf/pages.h"
 #include "engine/table/guard.h"
 #include "engine/table/handle_life.h"
@@ -56,7 +57,10 @@ fz_display_list *record(fz_context *ctx, kwpw_page *page)
     {
         device = fz_new_list_device(ctx, list);
         fz_run_page_contents(ctx, page->page, device, fz_identity, &page->cookie);
-        if (!page->doc->hide_annots)
+        if (!page->doc->hide_annots && page->sheet)
+            pdf_run_shown_annots(
+                ctx, pdf_page_from_fz_page(ctx, page->page), page->sheet, device, &page->cookie);
+        else if (!page->doc->hide_annots)
             fz_run_page_annots(ctx, page->page, device, fz_identity, &page->cookie);
         fz_run_page_widgets(ctx, page->page, device, fz_identity, &page->cookie);
         fz_close_device(ctx, device);
@@ -202,6 +206,8 @@ kwpw_result kwpw_drop_page(kwpw_page *page)
         return KWPW_OK;
     dropRecording(page);
     removeFrom(page->doc->pages, page);
+    if (page->sheet) // it refers to the page
+        fz_drop_page(page->doc->ctx, &page->sheet->super);
     fz_drop_page(page->doc->ctx, page->page);
     delete page;
     return KWPW_OK;

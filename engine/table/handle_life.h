@@ -26,6 +26,9 @@ fz_rect kwpw_page_box(fz_context *ctx, kwpw_document *doc, int page, int kind);
 // mm to px of the handle, and back.
 inline float kwpw_px(const kwpw_document *doc, float mm) { return mm * doc->dpi / 25.4f; }
 inline float kwpw_mm(const kwpw_document *doc, float px) { return px * 25.4f / doc->dpi; }
+ofd_page *kwpw_annot_page(kwpw_page *page);    // that has the annotations; null when they cannot be edited
+kwpw_page *kwpw_page_of(ofd_annot *annot);     // one of the handles of its page, or null
+void kwpw_show_anew(const kwpw_page *changed); // by all handles of the page
 // From px of a page as it is shown to millimetres of the page itself.
 fz_matrix kwpw_px_to_page(const ofd_page *page);
 // A new text for the caller; null for an empty one.

@@ -40,6 +40,7 @@ struct kwpw_page {
     kwpw_document *doc;
     fz_page *page;
     ofd_page *ofd;         // page, when it is one of an OFD package
+    ofd_page *sheet;       // of a PDF page: where its annotations are edited (pdf/annots.h), once asked for
     fz_display_list *list; // the recorded drawing, or null
     bool endless;          // recording it was given up
     bool stale;            // it no longer fits: whoever changes what the page shows sets this
@@ -65,7 +66,7 @@ inline kwpw_result kwpw_why_not_edit(const kwpw_document *doc)
 inline fz_pixmap *kwpw_pixels(kwpw_pixmap *pixmap) { return reinterpret_cast<fz_pixmap *>(pixmap); }
 inline kwpw_pixmap *kwpw_handle(fz_pixmap *pixmap) { return reinterpret_cast<kwpw_pixmap *>(pixmap); }
 
-// So is an annotation the page's own record. Only OFD pages have them.
+// So is an annotation the record of its page, or of a PDF page's sheet.
 inline ofd_annot *kwpw_record(kwpw_annot *annot) { return reinterpret_cast<ofd_annot *>(annot); }
 inline kwpw_annot *kwpw_handle(ofd_annot *annot) { return reinterpret_cast<kwpw_annot *>(annot); }
 

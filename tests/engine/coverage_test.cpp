@@ -176,6 +176,27 @@ TEST(Coverage, AnAttachedOriginalIsSealedWhereverItLies)
     EXPECT_EQ(Signed(writeFile("changed.ofd", zipOf(parts))).verify(provider), "101");
 }
 
+TEST(Coverage, AnnotationsCanBeAddedWhereASealLeavesThemOpen)
+{
+    const TestProvider provider;
+    const Names names = namesOf(invoice(), { "Doc_0/Annotations.xml", "Doc_0/Annots.xml" });
+    std::string path = writeFile("open.ofd", zipOf(sealed(provider, invoice(), names)));
+    std::set<int> ids;
+    for (int round = 0; round < 2; ++round) {
+        Signed document(path);
+        for (int number : { 1, 2 }) {
+            kwpw_annot *annot = kwpw_page_create_annot(kwpw_load_page(document, number), 4);
+            ASSERT_TRUE(annot);
+            EXPECT_EQ(kwpw_annot_set_rect(annot, 10, 10, 90, 90), KWPW_OK);
+            EXPECT_EQ(kwpw_annot_set_rectangle_path(annot, 20, 20, 80, 80), KWPW_OK);
+            if (number == 1)
+                EXPECT_TRUE(ids.insert(kwpw_annot_get_id(annot)).second) << "an ID is given once";
+        }
+        path = document.save("annotated" + std::to_string(round) + ".ofd");
+        EXPECT_EQ(Signed(path).verify(provider), "0");
+    }
+}
+
 // What is checked once need not be read again, but every change must show.
 TEST(Coverage, ChangesShowAfterEarlierChecks)
 {

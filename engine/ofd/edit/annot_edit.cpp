@@ -1,6 +1,7 @@
 #include "engine/ofd/edit/annot_edit.h"
 
 #include "engine/fitz/identifiers.h"
+#include "engine/fitz/text_advances.h"
 #include "engine/fitz/util.h"
 #include "engine/ofd/write/annot_list.h"
 #include "engine/ofd/edit/object_attrs.h"
@@ -11,6 +12,8 @@
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/read/values.h"
 #include "engine/ofd/run/path_data.h"
+#include "engine/ofd/run/resources.h"
+#include "engine/ofd/sign/coverage.h"
 #include "engine/ofd/write/add_resource.h"
 #include "engine/records/action.h"
 
@@ -45,6 +48,14 @@ ofd_entry *annotationFile(fz_context *ctx, ofd_page *page)
         return nullptr;
     page->annotation_path = path;
     return ofd_put_xml_entry(ctx, page->doc, page, path.c_str(), ofd_new_root(ctx, "PageAnnot"));
+}
+
+// The document's own part says how far IDs are used. A seal that covers it may leave annotations open; then
+// it stays as it is, and reading the annotations tells.
+int noteUnitIds(fz_context *ctx, ofd_document *doc)
+{
+    const bool sealed = !doc->signatures.empty() && ofd_is_sealed(ctx, doc, { doc->active->doc_root });
+    return sealed ? 0 : ofd_update_max_unit_id(ctx, doc);
 }
 
 ofd_xml *newObject(fz_context *ctx, ofd_document *doc, ofd_xml *parent, const char *tag)
@@ -191,9 +202,29 @@ ofd_annot *ofd_create_annot(fz_context *ctx, ofd_page *page, int kind)
     ofd_annot *annot = ofd_load_annot(ctx, page, element);
     if (annot)
         page->annots.push_back(annot);
-    ofd_update_max_unit_id(ctx, page->doc);
+    noteUnitIds(ctx, page->doc);
     if (annot)
         ofd_annot_changed(ctx, annot);
+    return annot;
+}
+
+ofd_annot *ofd_import_annot(fz_context *ctx, ofd_page *page, ofd_xml *element)
+{
+    ofd_entry *file = annotationFile(ctx, page);
+    if (!file) {
+        fz_drop_xml_tree(ctx, element);
+        return nullptr;
+    }
+    fz_xml_attach(ctx, file->xml, element);
+    ofd_drop_entry(ctx, file);
+    ofd_xml *text = fz_xml_find_down(fz_xml_find_down(element, "Appearance"), "TextObject");
+    for (; text; text = fz_xml_find_next(text, "TextObject")) {
+        const int font = ofd_add_font_resource(ctx, page->doc, fz_xml_att(text, "Font"), false, false);
+        fz_xml_set_attribute(ctx, text, "Font", std::to_string(font).c_str());
+    }
+    ofd_annot *annot = ofd_load_annot(ctx, page, element);
+    page->annots.push_back(annot);
+    ofd_annot_changed(ctx, annot);
     return annot;
 }
 
@@ -235,7 +266,27 @@ int ofd_annot_append_object(fz_context *ctx, ofd_annot *annot, const char *name,
     for (ofd_xml *object = fz_xml_down(appearance); object; object = fz_xml_next(object))
         last = object;
     *id = ofd_int_attribute(last, "ID", 0);
-    return ofd_update_max_unit_id(ctx, annot->page->doc) ? int(OFD_ERROR_GENERIC) : 0;
+    return noteUnitIds(ctx, annot->page->doc) ? int(OFD_ERROR_GENERIC) : 0;
+}
+
+// The paths fill the new box as they filled the old one.
+static void stretchPaths(fz_context *ctx, ofd_xml *appearance, fz_rect from, fz_rect to)
+{
+    const fz_matrix stretch = fz_scale(
+        (to.x1 - to.x0) / (from.x1 - from.x0), (to.y1 - to.y0) / (from.y1 - from.y0));
+    if (std::fabs(stretch.a - 1) < 1e-3f && std::fabs(stretch.d - 1) < 1e-3f)
+        return;
+    for (ofd_xml *object = fz_xml_down(appearance); object; object = fz_xml_next(object)) {
+        ofd_xml *node = fz_xml_is_tag(object, "PathObject") ? fz_xml_find_down(object, "AbbreviatedData")
+                                                            : nullptr;
+        const char *data = fz_xml_get_text(node);
+        if (!data)
+            continue;
+        char *text = path_transform(ctx, data, &stretch, 0, 0, 1, true);
+        fz_xml_set_text(ctx, node, text);
+        fz_free(ctx, text);
+        putBox(ctx, object, fz_transform_rect(boxOf(object), stretch));
+    }
 }
 
 int ofd_annot_set_rect(fz_context *ctx, ofd_annot *annot, int id, fz_rect rect)
@@ -243,8 +294,12 @@ int ofd_annot_set_rect(fz_context *ctx, ofd_annot *annot, int id, fz_rect rect)
     ofd_xml *appearance = appearanceOf(annot), *object = objectOf(annot, id);
     if (!appearance)
         return OFD_ERROR_NO_NODE;
-    if (!id)
+    if (!id) {
+        const fz_rect before = boxOf(appearance);
+        if (!fz_is_empty_rect(before) && !fz_is_empty_rect(rect))
+            stretchPaths(ctx, appearance, before, rect);
         putBox(ctx, appearance, rect);
+    }
     if (!object)
         return 0;
     const fz_rect old = boxOf(object), box = { 0, 0, rect.x1 - rect.x0, rect.y1 - rect.y0 };
@@ -355,12 +410,12 @@ int ofd_annot_set_text(fz_context *ctx, ofd_annot *annot, int id, const char *te
         fz_xml_set_attribute(ctx, code, "X", "0");
     fz_xml_set_attribute(ctx, code, "Y", ofd_numbers_text({ baseline }).c_str());
     fz_xml_set_attribute(ctx, object, "Size", ofd_numbers_text({ size }).c_str());
+    const ofd_res font = ofd_find_res(
+        ctx, annot->page->doc, annot->page, "Fonts", fz_xml_att(object, "Font"));
+    const char *family = fz_xml_att(font.element, "FontName"), *written = fz_xml_get_text(code);
     std::string advances;
-    const char *written = fz_xml_get_text(code);
-    for (const char *at = written ? written : ""; *at; ++at) {
-        if ((*at & 0xc0) != 0x80) // the first byte of a character
-            advances += (advances.empty() ? "" : " ") + ofd_numbers_text({ (*at & 0x80) ? size : size / 2 });
-    }
+    for (float width : fz_text_advances(ctx, family ? family : "", written ? written : ""))
+        advances += (advances.empty() ? "" : " ") + ofd_numbers_text({ width * size });
     if (!advances.empty())
         fz_xml_set_attribute(ctx, code, "DeltaX", advances.c_str());
     return 0;

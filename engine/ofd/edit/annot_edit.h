@@ -8,6 +8,8 @@
 
 // New, at the end of the page's list; null for a kind that cannot be made.
 ofd_annot *ofd_create_annot(fz_context *ctx, ofd_page *page, int kind);
+// The same from an element of another package, which it takes over; its texts name their fonts.
+ofd_annot *ofd_import_annot(fz_context *ctx, ofd_page *page, ofd_xml *element);
 int ofd_delete_annot(fz_context *ctx, ofd_annot *annot);
 // The page is drawn anew, and its annotations are saved.
 int ofd_annot_changed(fz_context *ctx, ofd_annot *annot);

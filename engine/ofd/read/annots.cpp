@@ -1,5 +1,6 @@
 #include "engine/ofd/read/annots.h"
 
+#include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/page.h"
@@ -158,14 +159,19 @@ ofd_annot *ofd_load_annot(fz_context *ctx, ofd_page *page, ofd_xml *element)
     annot->id = ofd_int_attribute(element, "ID", 0);
     annot->visible = isOn("Visible");
     annot->print = isOn("Print");
+    ofd_note_unit_id(page->doc, annot->id);
+    for (ofd_xml *object = fz_xml_down(ofd_annot_appearance(annot)); object; object = fz_xml_next(object))
+        ofd_note_unit_id(page->doc, ofd_int_attribute(object, "ID", 0));
     annot->read_only = isOn("ReadOnly");
     return annot;
 }
 
 void ofd_drop_annot(fz_context *ctx, ofd_annot *annot)
 {
-    if (annot)
+    if (annot) {
         fz_drop_image(ctx, annot->seal);
+        pdf_drop_annot(ctx, annot->twin);
+    }
     delete annot;
 }
 
@@ -347,6 +353,13 @@ static void nameFonts(fz_context *ctx, ofd_page *page, ofd_xml *annot)
         if (const char *name = fz_xml_att(font.element, "FontName"))
             fz_xml_set_attribute(ctx, text, "Font", name);
     }
+}
+
+ofd_xml *ofd_export_annot(fz_context *ctx, const ofd_annot *annot)
+{
+    ofd_xml *copy = fz_xml_copy(ctx, nullptr, annot->element);
+    nameFonts(ctx, annot->page, copy);
+    return copy;
 }
 
 ofd_xml *ofd_page_export_annots(fz_context *ctx, ofd_page *page)

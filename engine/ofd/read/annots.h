@@ -56,6 +56,10 @@ struct ofd_annot {
     bool hidden = false;                                 // for the time being; never saved
     ofd_xml *element = nullptr; // belongs to the annotation file, which the page holds
     fz_image *seal = nullptr;   // what an ImageObject with SealAnnot shows; owned
+    // On the sheet of a PDF page (pdf/annots.h): what the document has of it, and as what that was drawn.
+    pdf_annot *twin = nullptr;
+    fz_link *link = nullptr; // of a link, instead; belongs to the PDF page
+    std::string looks;
 };
 
 ofd_annot *ofd_load_annot(fz_context *ctx, ofd_page *page, ofd_xml *element);
@@ -99,5 +103,6 @@ char *ofd_annot_get_path(fz_context *ctx, const ofd_annot *annot, int object_id)
 // A detached copy of the page's annotations without watermarks, which means the same outside the package:
 // text names its font. The caller drops the tree. Raises when the page has no annotation file.
 ofd_xml *ofd_page_export_annots(fz_context *ctx, ofd_page *page);
+ofd_xml *ofd_export_annot(fz_context *ctx, const ofd_annot *annot); // the same of one
 
 #endif

@@ -60,7 +60,7 @@ static void runParts(fz_context *ctx, ofd_page *page, ofd_run_context *run, int 
 }
 
 void ofd_run_page(fz_context *ctx, ofd_page *page, fz_device *dev, fz_matrix ctm, fz_cookie *cookie,
-    const char *usage, int parts)
+    const char *usage, int parts, ofd_annot *only)
 {
     ofd_document *doc = page->doc;
     ofd_run_context *const outer = doc->run; // a seal's own page may be drawn within a page
@@ -69,6 +69,8 @@ void ofd_run_page(fz_context *ctx, ofd_page *page, fz_device *dev, fz_matrix ctm
     {
         doc->run = ofd_new_run_context(ctx, dev, cookie, matrix, usage);
         ofd_state(doc->run)->clip = shownArea(page, matrix);
+        if (only)
+            ofd_run_annot(ctx, only, doc->run);
         runParts(ctx, page, doc->run, parts);
     }
     fz_always(ctx)

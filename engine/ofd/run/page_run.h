@@ -12,9 +12,10 @@ enum ofd_page_overlay {
 };
 
 // Draws the parts in the order of their numbers, but seals last. usage is "View" or "Print". An error stays
-// inside unless the package is still being downloaded: then the caller tries again.
+// inside unless the package is still being downloaded: then the caller tries again. With `only`, that
+// annotation alone is drawn, whether it is shown or not.
 void ofd_run_page(fz_context *ctx, ofd_page *page, fz_device *dev, fz_matrix ctm, fz_cookie *cookie,
-    const char *usage, int parts);
+    const char *usage, int parts, ofd_annot *only = nullptr);
 
 // Collects the click actions of the page's objects (read/actions.h) without drawing.
 void ofd_run_page_actions(fz_context *ctx, ofd_page *page);

@@ -218,10 +218,11 @@ static void drawText(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run
             clips += ofd_push_clips(ctx, doc, page, run, element);
             group = ofd_begin_blend(ctx, run, area);
             const bool plainFill = plain && fill > 0 && unit.param.fill.kind == COLOR_PLAIN;
-            const bool foreign = plain && text->head && isType1(text->head->font);
+            const bool outlines = doc->run_flags & RUN_OUTLINES;
+            const bool foreign = plain && text->head && (outlines || isType1(text->head->font));
             if (fill > 0 && !foreign)
                 fillText(ctx, doc, page, run, text, &unit.param.fill, fill, area);
-            else if (plain)
+            else if (plain && !outlines)
                 writeUnseen(ctx, doc, run, layout);
             if ((plainFill && foreign)
                 || (plainFill && fill >= 1 && fz_font_flags(text->head->font)->fake_bold))

@@ -1,0 +1,164 @@
+// Finding annotations and deleting them.
+#include "document/ofd/KWDocAnnotManager_Ofd.h"
+
+#include <QDateTime>
+
+#include "base/KWLog.h"
+#include "document/model/KWDocument.h"
+#include "document/ofd/KWAnnotKinds.h"
+#include "document/ofd/KWAnnotObjects.h"
+#include "document/ofd/KWDocumentPrivate_Ofd.h"
+
+stAnnotProp KWDocAnnotManager_Ofd::describe(kwpw_annot *annot, int page)
+{
+    const kwpw_ops *engine = kwEngine();
+    const KWAnnotKind &kind = kwAnnotKind(engine->annot_get_kind(annot));
+    const QDateTime date = QDateTime::fromSecsSinceEpoch(engine->annot_get_last_mod_date(annot));
+    stAnnotProp info;
+    info.creator = QString::fromUtf8(engine->annot_get_creator(annot));
+    info.remark = QString::fromUtf8(engine->annot_get_remark(annot));
+    info.modified = date.toString(QStringLiteral("yyyy-MM-dd hh:mm:ss"));
+    info.typeName = QString::fromUtf8(kind.name);
+    info.page = page;
+    info.visible = engine->annot_is_hidden(annot) != 1;
+    info.handle = annot;
+    info.annotType = kind.type;
+    info.rect = kwAnnotRect(annot);
+    return info;
+}
+
+// ---- lists ----
+
+QList<stAnnotProp> KWDocAnnotManager_Ofd::loadAnnot(int page)
+{
+    KW_DEBUG(KWLogAnnot, QStringLiteral("loadAnnot(%1) start").arg(page));
+    QList<stAnnotProp> annots;
+    for (kwpw_annot *annot = kwEngine()->page_first_annot(pageData(page)); annot;
+         annot = kwEngine()->annot_next(annot))
+        if (!isWatermark(kwEngine()->annot_get_kind(annot)))
+            annots.append(describe(annot, page));
+    KW_DEBUG(KWLogAnnot, QStringLiteral("loadAnnot(%1) end").arg(page));
+    return annots;
+}
+
+void KWDocAnnotManager_Ofd::loadAllAnnot()
+{
+    enum { Widget = 19, ForeignWatermark = 23, AddSeal = 25 };
+    KW_DEBUG(KWLogAnnot, QStringLiteral("loadAllAnnot() start"));
+    m_annots.clear();
+    for (int page = 1; page <= m_document->pageCount(); ++page) {
+        for (const stAnnotProp &annot : loadAnnot(page)) {
+            const int kind = kwEngine()->annot_get_kind(static_cast<kwpw_annot *>(annot.handle));
+            if (kind != Widget && kind != ForeignWatermark && kind != AddSeal)
+                m_annots.append(annot);
+        }
+    }
+    KW_DEBUG(KWLogAnnot, QStringLiteral("loadAllAnnot() end"));
+}
+
+stAnnotProp KWDocAnnotManager_Ofd::getAnnotInfoById(int page, int id)
+{
+    KW_DEBUG(KWLogAnnot, QStringLiteral("getAnnotInfoById(%1,%2) start").arg(page).arg(id));
+    for (kwpw_annot *annot = kwEngine()->page_first_annot(pageData(page)); annot;
+         annot = kwEngine()->annot_next(annot))
+        if (kwEngine()->annot_get_id(annot) == id)
+            return describe(annot, page);
+    return stAnnotProp();
+}
+
+// ---- at a point ----
+
+kwpw_annot *KWDocAnnotManager_Ofd::at(double x, double y, int page)
+{
+    kwpw_page *data = pageData(page);
+    kwpw_annot *annot = data ? kwEngine()->page_annot_at_point(data, float(x), float(y)) : nullptr;
+    return annot && !isWatermark(kwEngine()->annot_get_kind(annot)) ? annot : nullptr;
+}
+
+void *KWDocAnnotManager_Ofd::annotAt(double x, double y, int page, QRectF *rect, int *annotType)
+{
+    kwpw_annot *annot = at(x, y, page);
+    if (annot && rect)
+        *rect = kwAnnotRect(annot);
+    if (annot && annotType)
+        *annotType = kwAnnotKind(kwEngine()->annot_get_kind(annot)).type;
+    return annot;
+}
+
+bool KWDocAnnotManager_Ofd::annotInfoAt(double x, double y, int page, stAnnotProp *info)
+{
+    kwpw_annot *annot = at(x, y, page);
+    if (!annot || kwEngine()->annot_is_read_only(annot) == 1)
+        return false;
+    const stAnnotProp found = describe(annot, page);
+    if (kwEngine()->annot_is_visible(annot) != 1 && found.annotType != AnnotPrintMask)
+        return false;
+    if (info)
+        *info = found;
+    return true;
+}
+
+QString KWDocAnnotManager_Ofd::sealIdAt(double x, double y, int page)
+{
+    kwpw_annot *annot = at(x, y, page);
+    return annot ? getAnnotParam(annot, QStringLiteral("sealID")) : QString();
+}
+
+// ---- deleting ----
+
+bool KWDocAnnotManager_Ofd::deleteAnnot(void *handle)
+{
+    KW_DEBUG(KWLogAnnot, QStringLiteral("deleteAnnot() start"));
+    auto annot = static_cast<kwpw_annot *>(handle);
+    int page = 0;
+    if (!annot || kwEngine()->annot_get_page_no(annot, &page) != KWPW_OK
+        || kwEngine()->page_delete_annot(annot) != KWPW_OK)
+        return false;
+    m_document->changeDocStatus(true);
+    emit deleteAnnotSuccess(page);
+    KW_DEBUG(KWLogAnnot, QStringLiteral("deleteAnnot() end"));
+    return true;
+}
+
+bool KWDocAnnotManager_Ofd::deleteAnnot(double x, double y, int page) { return deleteAnnot(at(x, y, page)); }
+
+int KWDocAnnotManager_Ofd::deleteWhere(int page, const std::function<bool(kwpw_annot *)> &goes)
+{
+    int deleted = 0;
+    const int first = page ? page : 1, last = page ? page : m_document->pageCount();
+    for (int number = first; number <= last; ++number) {
+        bool changed = false;
+        kwpw_annot *next = nullptr;
+        for (kwpw_annot *annot = kwEngine()->page_first_annot(pageData(number)); annot; annot = next) {
+            next = kwEngine()->annot_next(annot);
+            changed |= goes(annot) && kwEngine()->page_delete_annot(annot) == KWPW_OK;
+        }
+        if (!changed)
+            continue;
+        deleted = 1;
+        m_document->changeDocStatus(true);
+        emit deleteAnnotSuccess(number);
+    }
+    return deleted;
+}
+
+int KWDocAnnotManager_Ofd::deleteAnnots(int page)
+{
+    KW_DEBUG(KWLogAnnot, QStringLiteral("deleteAnnot() All start"));
+    const int deleted = deleteWhere(page, [this](kwpw_annot *annot) {
+        const int kind = kwEngine()->annot_get_kind(annot);
+        return !isWatermark(kind) && !isRevision(kind) && kwEngine()->annot_is_read_only(annot) != 1
+            && getAnnotParam(annot, QStringLiteral("SignRef")).isEmpty();
+    });
+    KW_DEBUG(KWLogAnnot, QStringLiteral("deleteAnnot() All end"));
+    return deleted;
+}
+
+int KWDocAnnotManager_Ofd::deleteRevise(int page)
+{
+    KW_DEBUG(KWLogAnnot, QStringLiteral("deleteRevise() All start"));
+    const int deleted = deleteWhere(
+        page, [](kwpw_annot *annot) { return isRevision(kwEngine()->annot_get_kind(annot)); });
+    KW_DEBUG(KWLogAnnot, QStringLiteral("deleteRevise() All end"));
+    return deleted;
+}

@@ -1,0 +1,24 @@
+// The annotations of a PDF page. They are edited as those of a package are: on a sheet, the one page of a
+// package of its own, which lies over the page. From there each is written into the document
+// as an annotation that every reader shows.
+#ifndef ENGINE_PDF_ANNOTS_H
+#define ENGINE_PDF_ANNOTS_H
+
+#include "engine/ofd/read/annots.h"
+
+// The sheet with what the page has now; the caller drops it before the page. handle: whose px it counts in.
+ofd_page *pdf_new_annot_sheet(fz_context *ctx, pdf_page *page, kwpw_document *handle);
+
+// The page may have been turned or cropped since.
+void pdf_fit_annot_sheet(fz_context *ctx, pdf_page *page, ofd_page *sheet);
+
+// Puts what the sheet shows into the document, for a new annotation as for a changed one. What was drawn by
+// others and is only moved keeps its looks.
+void pdf_write_annot(fz_context *ctx, pdf_page *page, ofd_annot *annot);
+void pdf_remove_annot(fz_context *ctx, pdf_page *page, ofd_annot *annot); // out of the document only
+
+// Draws those that are not hidden for the time being.
+void pdf_run_shown_annots(
+    fz_context *ctx, pdf_page *page, const ofd_page *sheet, fz_device *device, fz_cookie *cookie);
+
+#endif

@@ -1,0 +1,434 @@
+// Annotations: what the page shows, and what is found again after saving.
+#include <memory>
+
+#include <gtest/gtest.h>
+
+#include <QDateTime>
+#include <QFont>
+
+#include "document/IKWDocAnnotManager.h"
+#include "document/IKWDocTextManager.h"
+#include "tests/document/sample_files.h"
+#include "tests/document/test_host.h"
+
+namespace {
+
+class Annotations : public testing::TestWithParam<const char *> {
+protected:
+    void SetUp() override
+    {
+        const QStringList pages = { "one line\nanother", "second page\nmore", "third" };
+        const bool pdf = !strcmp(GetParam(), "pdf");
+        path = writeTestFile("annots." + QString(GetParam()), pdf ? pdfOf(pages) : ofdOf(pages));
+        open();
+    }
+    void TearDown() override { docManager()->close(document); }
+    void open()
+    {
+        document = docManager()->open(path, nullptr);
+        ASSERT_TRUE(document);
+        annots = document->annotManager();
+        ASSERT_TRUE(annots);
+        style.creator = "张三";
+        annots->setAnnotStyle(&style);
+    }
+    void saveAndOpenAgain()
+    {
+        ASSERT_TRUE(document->save()) << document->lastError().toStdString();
+        docManager()->close(document);
+        open();
+    }
+    bool add(int type, const QVector<QPoint> &points, int page = 1)
+    {
+        style.type = type;
+        return annots->addAnnotation(points, page);
+    }
+    // Part of the place that is not white.
+    double inked(const QRectF &place, int page = 1)
+    {
+        const QImage picture = document->getPageImage(page, place);
+        int count = 0;
+        for (int y = 0; y < picture.height(); ++y)
+            for (int x = 0; x < picture.width(); ++x)
+                count += (picture.pixel(x, y) & 0xffffff) != 0xffffff;
+        return picture.isNull() ? -1 : double(count) / (picture.width() * picture.height());
+    }
+    QRgb pixel(int x, int y) { return document->getPageImage(1, QRectF(x, y, 1, 1)).pixel(0, 0); }
+    void *first(int page = 1) { return annots->loadAnnot(page).value(0).handle; }
+
+    QString path;
+    IKWDocument *document = nullptr;
+    IKWDocAnnotManager *annots = nullptr;
+    stAnnotParam style;
+};
+
+using Numbers = QList<int>;
+
+// What a signal of the manager says, call by call.
+template <class Signal> std::shared_ptr<QList<Numbers>> heard(IKWDocAnnotManager *annots, Signal signal)
+{
+    auto calls = std::make_shared<QList<Numbers>>();
+    if constexpr (std::is_same_v<Signal, void (IKWDocAnnotManager::*)(int)>)
+        QObject::connect(annots, signal, annots, [calls](int page) { calls->append({ page }); });
+    else
+        QObject::connect(annots, signal, annots, [calls](int page, int type) {
+            calls->append({ page, type });
+        });
+    return calls;
+}
+
+QPixmap pictureOf(const QColor &color)
+{
+    QPixmap picture(64, 32);
+    picture.fill(color);
+    return picture;
+}
+
+} // namespace
+
+TEST_P(Annotations, ThatAreDrawnStayWhereTheyWere)
+{
+    const QVector<QPoint> corners = { { 100, 300 }, { 200, 360 } };
+    const QVector<QPoint> triangle = { { 100, 300 }, { 200, 300 }, { 150, 360 } };
+    const struct {
+        int type;
+        QVector<QPoint> points;
+    } cases[] = {
+        { AnnotPen, { { 100, 300 }, { 150, 360 }, { 200, 300 } } },
+        { AnnotRectangle, corners },
+        { AnnotEllipse, corners },
+        { AnnotLine, corners },
+        { AnnotArrow, { { 100, 300 }, { 200, 360 }, { 185, 359 }, { 192, 347 } } },
+        { AnnotTextBox, corners },
+        { AnnotNoteBox,
+            { { 100, 300 }, { 130, 310 }, { 200, 360 }, { 130, 320 }, { 105, 310 }, { 108, 303 },
+                { 130, 330 } } },
+        { AnnotPolygon, triangle },
+        { AnnotPolyline, triangle },
+        { AnnotCloud, triangle },
+    };
+    style.contents = QStringList{ "批注", "note" };
+    for (const auto &one : cases) {
+        const auto added = heard(annots, &IKWDocAnnotManager::addAnnotSuccess);
+        ASSERT_TRUE(add(one.type, one.points)) << one.type;
+        EXPECT_EQ(added->value(0), Numbers({ 1, one.type }));
+        const double shown = inked({ 90, 290, 120, 80 });
+        EXPECT_GT(shown, 0.01) << one.type;
+        saveAndOpenAgain();
+        EXPECT_NEAR(inked({ 90, 290, 120, 80 }), shown, 0.01) << one.type;
+        EXPECT_EQ(inked({ 300, 300, 300, 300 }), 0) << one.type;
+        const stAnnotProp info = annots->loadAnnot(1).value(0);
+        EXPECT_EQ(info.annotType, one.type);
+        EXPECT_EQ(info.creator, "张三");
+        EXPECT_LT(
+            QDateTime::fromString(info.modified, "yyyy-MM-dd hh:mm:ss").secsTo(QDateTime::currentDateTime()),
+            60);
+        EXPECT_TRUE(info.rect.contains(QRectF(101, 301, 98, 58)))
+            << one.type << " " << info.rect.x() << " " << info.rect.y() << " " << info.rect.right() << " "
+            << info.rect.bottom();
+        EXPECT_TRUE(annots->deleteAnnot(info.handle));
+        EXPECT_EQ(inked({ 90, 290, 120, 80 }), 0) << one.type;
+    }
+}
+
+TEST_P(Annotations, ThatCannotBeDrawnLeaveNothing)
+{
+    const struct {
+        int type, page;
+        QVector<QPoint> points;
+    } cases[] = {
+        { AnnotLine, 1, {} }, { AnnotLine, 1, { { 5, 5 } } }, { AnnotLine, 1, { { 5, 5 }, { 5, 5 } } },
+        { AnnotLine, 1, { { -5, -5 }, { 0, -9 } } }, { AnnotLine, 4, { { 5, 5 }, { 50, 50 } } },
+        { AnnotArrow, 1, { { 5, 5 }, { 50, 50 }, { 45, 40 } } },
+        { AnnotTextBox, 1, { { 5, 5 }, { 50, 50 } } }, // without text
+        { AnnotTablet, 1, { { 5, 5 }, { 50, 50 } } },
+        { AnnotIncreaseSpace, 1, { { 400, 900 } } }, // beside the text
+    };
+    for (const auto &one : cases)
+        EXPECT_FALSE(add(one.type, one.points, one.page)) << one.type;
+    annots->setAnnotStyle(nullptr);
+    EXPECT_FALSE(annots->addAnnotation({ { 5, 5 }, { 50, 50 } }, 1));
+    EXPECT_TRUE(annots->loadAnnot(1).isEmpty());
+    EXPECT_FALSE(document->isModified());
+}
+
+TEST_P(Annotations, MarkTheLinesOfAText)
+{
+    stTextChars selection = document->textManager()->getText(1);
+    selection += document->textManager()->getText(2);
+    const QRectF line = selection.first().rect;
+    for (int kind = 0; kind < 8; ++kind) {
+        void *mark = annots->addHighLightAnnot(selection, kind);
+        ASSERT_TRUE(mark) << kind;
+        EXPECT_EQ(annots->loadAnnot(1).size(), 1);
+        EXPECT_EQ(annots->loadAnnot(2).size(), kind < 4 ? 1 : 0) << "revisions keep to one page";
+        const QRectF rect = annots->loadAnnot(1).first().rect;
+        EXPECT_GT(rect.height(), line.height() * 1.5) << kind << ": both lines";
+        EXPECT_LT(rect.width(), 300);
+        EXPECT_TRUE(annots->deleteAnnot(mark));
+        annots->deleteAnnots(2);
+    }
+    annots->addHighLightAnnot(selection, 0);
+    EXPECT_EQ(pixel(int(line.left()) + 1, int(line.top()) + 1), 0xffffff00);
+    EXPECT_LT(inked(line), 1.01);
+}
+
+TEST_P(Annotations, PointAtACharacterOfTheText)
+{
+    const QRectF character = document->textManager()->getText(1).at(2).rect;
+    const QPoint inside = character.center().toPoint();
+    for (int type : { AnnotIncreaseSpace, AnnotReduceSpace, AnnotMoveBack, AnnotMoveForward, AnnotInsertion })
+        EXPECT_TRUE(add(type, { inside })) << type;
+    void *moved = annots->addHighLightAnnot(document->textManager()->getText(2), 7);
+    ASSERT_TRUE(moved);
+    EXPECT_FALSE(annots->addMoveInRevise(moved, 700, 900, 1));
+    EXPECT_TRUE(annots->addMoveInRevise(moved, inside.x(), inside.y(), 1));
+    saveAndOpenAgain();
+    const QList<stAnnotProp> marks = annots->loadAnnot(1);
+    ASSERT_EQ(marks.size(), 6);
+    moved = first(2);
+    EXPECT_EQ(annots->getAnnotParam(moved, "index"), "0");
+    EXPECT_EQ(annots->getAnnotParam(marks.last().handle, "index"), "1");
+    const int target = annots->getAnnotParam(moved, "ConnectID").toInt();
+    EXPECT_EQ(annots->getAnnotInfoById(1, target).handle, marks.last().handle);
+
+    EXPECT_EQ(annots->deleteAnnots(0), 0) << "revisions have a way of their own";
+    EXPECT_EQ(annots->deleteRevise(0), 1);
+    EXPECT_TRUE(annots->loadAnnot(1).isEmpty());
+}
+
+TEST_P(Annotations, ShowPictures)
+{
+    const auto added = heard(annots, &IKWDocAnnotManager::addAnnotSuccess);
+    EXPECT_TRUE(annots->addStampAnnot({ 100, 300 }, 1, pictureOf(Qt::red), 120, 80));
+    EXPECT_TRUE(annots->addChapterAnnot({ 300, 300 }, 1, pictureOf(Qt::blue)));
+    EXPECT_TRUE(annots->addAffixAnnot({ 100, 500 }, 1, pictureOf(Qt::green), 60, 60));
+    PreSealPlacement seal;
+    seal.picture = pictureOf(Qt::red);
+    seal.id = "seal-7";
+    seal.name = "合同章";
+    EXPECT_TRUE(annots->addPreSealAnnot({ 300, 500 }, 1, seal, 50, 50));
+    ASSERT_EQ(added->size(), 4);
+    EXPECT_EQ(added->at(1), Numbers({ 1, 17 }));
+    EXPECT_FALSE(annots->addStampAnnot({ 100, 300 }, 1, QPixmap(), 120, 80));
+    EXPECT_TRUE(annots->addHandwritingImage(pictureOf(Qt::blue), {}, 3));
+    saveAndOpenAgain();
+    EXPECT_EQ(annots->loadAnnot(1).size(), 4);
+    const QSizeF size = document->pageSize(3);
+    EXPECT_GT(inked({ size.width() / 2 - 25, size.height() / 2 - 10, 50, 20 }, 3), 0.9);
+    EXPECT_EQ(pixel(160, 340), 0xffff0000);
+    EXPECT_EQ(pixel(225, 340), 0xffffffff);
+    EXPECT_EQ(pixel(332, 316), 0xff0000ff);
+    EXPECT_EQ(pixel(130, 530), 0xff00ff00);
+    EXPECT_EQ(annots->sealIdAt(320, 520, 1), "seal-7");
+    EXPECT_TRUE(annots->sealIdAt(600, 900, 1).isEmpty());
+    EXPECT_EQ(annots->loadAnnot(1).size(), 4);
+}
+
+TEST_P(Annotations, TakeInkFromATablet)
+{
+    EXPECT_FALSE(annots->addWacom("", { 100, 300, 50, 50 }, 1));
+    EXPECT_TRUE(annots->addWacom(
+        "M 100 300 B 120 300 150 320 150 350 B 140 330 120 310 100 310 ", { 100, 300, 50, 50 }, 1));
+    saveAndOpenAgain();
+    EXPECT_GT(inked({ 100, 300, 50, 50 }), 0.02);
+    EXPECT_EQ(annots->loadAnnot(1).first().annotType, AnnotTablet);
+}
+
+TEST_P(Annotations, AreFoundChangedAndMoved)
+{
+    ASSERT_TRUE(add(AnnotRectangle, { { 100, 300 }, { 200, 360 } }));
+    document->changeDocStatus(false);
+    stAnnotProp found;
+    EXPECT_FALSE(annots->annotInfoAt(400, 330, 1, &found));
+    ASSERT_TRUE(annots->annotInfoAt(100, 330, 1, &found));
+    void *annot = found.handle;
+    QRectF rect;
+    int type = 0;
+    EXPECT_EQ(annots->annotAt(100, 330, 1, &rect, &type), annot);
+    EXPECT_EQ(type, AnnotRectangle);
+    EXPECT_EQ(rect.toRect(), QRect(89, 289, 122, 82));
+
+    const QDateTime date = QDateTime::fromSecsSinceEpoch(1600000000);
+    const struct {
+        int property;
+        QVariant value;
+    } values[] = { { 0, 5.0f }, { 1, QColor(Qt::green) }, { 2, QColor(0, 0, 255) }, { 3, 128 }, { 6, "看看" },
+        { 7, "李四" }, { 8, date } };
+    const auto changed = heard(annots, &IKWDocAnnotManager::annotChanged);
+    for (const auto &one : values)
+        EXPECT_TRUE(annots->setAnnotProperty(annot, one.property, one.value)) << one.property;
+    EXPECT_EQ(changed->size(), 7);
+    EXPECT_TRUE(document->isModified());
+    EXPECT_FALSE(annots->setAnnotProperty(annot, 9, 3));
+    EXPECT_FALSE(annots->setAnnotProperty(annot, 13, "no box with text"));
+    saveAndOpenAgain();
+    annot = first();
+    for (const auto &one : values) {
+        const QVariant value = annots->getAnnotProperty(annot, one.property);
+        if (one.property == 0)
+            EXPECT_NEAR(value.toFloat(), 5, 0.01);
+        else
+            EXPECT_EQ(value, one.value) << one.property;
+    }
+
+    EXPECT_TRUE(annots->modifyAnnotPos(annot, { { 289, 489 }, { 0, 0 }, { 411, 571 } }, 1));
+    EXPECT_EQ(inked({ 80, 280, 140, 100 }), 0);
+    EXPECT_GT(inked({ 289, 489, 122, 82 }), 0.1);
+    EXPECT_TRUE(annots->setAnnotVisable(annot, false));
+    EXPECT_EQ(inked({ 289, 489, 122, 82 }), 0);
+    EXPECT_FALSE(annots->loadAnnot(1).first().visible);
+    saveAndOpenAgain();
+    EXPECT_GT(inked({ 289, 489, 122, 82 }), 0.1) << "hiding is for the time being";
+    annot = first();
+    EXPECT_TRUE(annots->setAnnotProperty(annot, 11, false));
+    EXPECT_EQ(inked({ 289, 489, 122, 82 }), 0);
+    EXPECT_FALSE(annots->annotInfoAt(300, 530, 1, nullptr));
+    EXPECT_TRUE(annots->annotAt(300, 530, 1, nullptr, nullptr));
+}
+
+TEST_P(Annotations, WithTextKeepItWhenItChanges)
+{
+    style.contents = QStringList{ "第一行", "", "third" };
+    style.bold = true;
+    ASSERT_TRUE(add(AnnotTextBox, { { 100, 300 }, { 120, 310 } }));
+    saveAndOpenAgain();
+    void *annot = first();
+    EXPECT_EQ(annots->getAnnotProperty(annot, 13), "第一行\n\nthird");
+    EXPECT_EQ(annots->getAnnotProperty(annot, 5).value<QColor>(), QColor(255, 0, 0));
+    QFont font = annots->getAnnotProperty(annot, 4).value<QFont>();
+    EXPECT_EQ(font.family(), "宋体");
+    EXPECT_EQ(font.pointSize(), 10);
+    EXPECT_TRUE(font.bold());
+    font.setPointSize(20);
+    EXPECT_TRUE(annots->setAnnotProperty(annot, 4, font));
+    EXPECT_TRUE(annots->setAnnotProperty(annot, 13, "a\nb\nc\nd\ne"));
+    saveAndOpenAgain();
+    annot = first();
+    EXPECT_EQ(annots->getAnnotProperty(annot, 13), "a\nb\nc\nd\ne");
+    EXPECT_EQ(annots->getAnnotProperty(annot, 4).value<QFont>().pointSize(), 20);
+    const QRectF box = annots->getAnnotProperty(annot, 10).toRectF();
+    EXPECT_EQ(box.topLeft().toPoint(), QPoint(100, 300));
+    EXPECT_GT(inked({ 100, box.bottom() - 35, 30, 30 }), 0.01) << "the last line is inside";
+}
+
+TEST_P(Annotations, OfOthersStayWhenAllAreDeleted)
+{
+    ASSERT_TRUE(add(AnnotRectangle, { { 100, 300 }, { 200, 360 } }));
+    ASSERT_TRUE(add(AnnotLine, { { 100, 400 }, { 200, 460 } }));
+    ASSERT_TRUE(add(AnnotLine, { { 100, 400 }, { 200, 460 } }, 3));
+    EXPECT_TRUE(annots->setAnnotParam(first(), "SignRef", "1")); // the picture of a signature
+    annots->loadAllAnnot();
+    EXPECT_EQ(annots->annotCount(), 3);
+    EXPECT_EQ(annots->annotInfo(2).page, 3);
+    EXPECT_FALSE(annots->annotInfo(3).handle);
+    const auto deleted = heard(annots, &IKWDocAnnotManager::deleteAnnotSuccess);
+    EXPECT_EQ(annots->deleteAnnots(0), 1);
+    EXPECT_EQ(*deleted, QList<Numbers>({ { 1 }, { 3 } }));
+    EXPECT_EQ(annots->loadAnnot(1).size(), 1);
+    EXPECT_TRUE(annots->deleteAnnot(100, 330, 1));
+    EXPECT_FALSE(annots->deleteAnnot(100, 330, 1));
+}
+
+TEST_P(Annotations, HideOnPaperOrOnTheScreen)
+{
+    EXPECT_FALSE(annots->addMaskAnnot(1, { 100, 300, 50, 50 }, AnnotRectangle));
+    EXPECT_TRUE(annots->addMaskAnnot(1, { 0, 0, 30, 30 }, AnnotPrintMask));
+    EXPECT_EQ(pixel(10, 10), pageColor(1));
+    stAnnotProp found;
+    EXPECT_TRUE(annots->annotInfoAt(0, 15, 1, &found)) << "it can be selected though it is not shown";
+    EXPECT_EQ(found.annotType, AnnotPrintMask);
+    EXPECT_TRUE(annots->addMaskAnnot(1, { 0, 0, 30, 30 }, AnnotDisplayMask));
+    EXPECT_EQ(pixel(10, 10), 0xffffffff);
+}
+
+TEST_P(Annotations, KnowPrintAreas)
+{
+    annots->addPrintArea(2, { 0, 0, 50, 50 });
+    annots->addPrintArea(1, { 20, 20, 50, 50 });
+    annots->addPrintArea(1, { 0, 0, 50, 50 });
+    EXPECT_EQ(annots->printAreaAt(1, { 30, 30 }), 1);
+    EXPECT_EQ(annots->printAreaAt(1, { 90, 90 }), -1);
+    annots->removePrintArea(7);
+    annots->removePrintArea(1);
+    EXPECT_EQ(annots->printAreas(1), QList<QRectF>({ { 0, 0, 50, 50 } }));
+    EXPECT_EQ(annots->allPrintAreas().keys(), QList<int>({ 1, 2 }));
+    EXPECT_FALSE(document->isModified());
+}
+
+TEST_P(Annotations, LieWhereTheyWereDrawnOnATurnedPage)
+{
+    ASSERT_TRUE(add(AnnotLine, { { 100, 300 }, { 200, 300 } }));
+    document->setRotate(90, "1");
+    const int width = document->pageSize(1).width();
+    const QRectF turned(width - 305, 100, 10, 100);
+    EXPECT_GT(inked(turned), 0.1);
+    ASSERT_TRUE(annots->annotInfoAt(turned.center().x(), 150, 1, nullptr));
+    style.contents = QStringList("批注");
+    ASSERT_TRUE(add(AnnotTextBox, { { 500, 300 }, { 600, 350 } }));
+    ASSERT_TRUE(add(AnnotRectangle, { { 300, 500 }, { 400, 600 } }));
+    ASSERT_TRUE(annots->addStampAnnot({ 500, 500 }, 1, pictureOf(Qt::green), 64, 32));
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_GT(inked({ 500, 300, 30, 25 }), 0.05) << "upright, from the left";
+        EXPECT_EQ(inked({ 500, 325, 100, 100 }), 0);
+        EXPECT_GT(inked({ 295, 495, 10, 110 }), 0.1);
+        EXPECT_EQ(pixel(560, 528), 0xff00ff00);
+        EXPECT_EQ(pixel(520, 540), 0xffffffff);
+        saveAndOpenAgain();
+    }
+}
+
+// Written by another program: a blue form as the looks of a square, a line without looks, and a note.
+static QByteArray annotatedPdf()
+{
+    QByteArray pdf = pdfOf({ "text" });
+    pdf.replace("/Contents 5 0 R", "/Contents 5 0 R/Annots[20 0 R 21 0 R 22 0 R]");
+    pdf.insert(pdf.indexOf("xref"),
+        "20 0 obj\n<</Type/Annot/Subtype/Square/Rect[75 541.89 150 616.89]/T(Ann)/Contents(look)/F 4"
+        "/AP<</N 23 0 R>>>>\nendobj\n"
+        "21 0 obj\n<</Type/Annot/Subtype/Line/Rect[300 540 400 560]/L[300 550 400 550]/C[0 1 0]/F 68>>\nendobj\n"
+        "22 0 obj\n<</Type/Annot/Subtype/Text/Rect[300 300 320 320]/Contents(a note)/F 28>>\nendobj\n"
+        "23 0 obj\n<</Type/XObject/Subtype/Form/BBox[0 0 10 10]/Length 25>>stream\n"
+        "0 0 1 rg 0 0 10 10 re f  \nendstream\nendobj\n");
+    return pdf; // its table is wrong now, as in many files
+}
+
+TEST(ForeignPdfAnnotations, KeepTheirLooksWhenTheyMove)
+{
+    const QString path = writeTestFile("foreign.pdf", annotatedPdf());
+    const auto colorAt = [](IKWDocument *document, int x, int y) {
+        return document->getPageImage(1, QRectF(x, y, 1, 1)).pixel(0, 0);
+    };
+    IKWDocument *document = docManager()->open(path, nullptr);
+    ASSERT_TRUE(document);
+    IKWDocAnnotManager *annots = document->annotManager();
+    QList<stAnnotProp> all = annots->loadAnnot(1);
+    ASSERT_EQ(all.size(), 3);
+    EXPECT_EQ(all[0].annotType, AnnotRectangle);
+    EXPECT_EQ(all[0].creator, "Ann");
+    EXPECT_EQ(all[0].remark, "look");
+    EXPECT_EQ(all[0].rect.toRect(), QRect(100, 300, 100, 100));
+    EXPECT_EQ(annots->getAnnotProperty(all[1].handle, 2).value<QColor>(), QColor(Qt::green));
+    EXPECT_EQ(all[2].remark, "a note");
+    EXPECT_EQ(colorAt(document, 150, 350), 0xff0000ff);
+    EXPECT_TRUE(annots->modifyAnnotPos(all[0].handle, { { 100, 600 }, { 200, 700 } }, 1));
+    EXPECT_TRUE(annots->setAnnotRemark(all[0].handle, "moved"));
+    EXPECT_TRUE(annots->setAnnotProperty(all[1].handle, 2, QColor(Qt::red)));
+    ASSERT_TRUE(document->save());
+    docManager()->close(document);
+
+    document = docManager()->open(path, nullptr);
+    annots = document->annotManager();
+    all = annots->loadAnnot(1);
+    ASSERT_EQ(all.size(), 3);
+    EXPECT_EQ(all[0].remark, "moved");
+    EXPECT_EQ(colorAt(document, 150, 350), 0xffffffff);
+    EXPECT_EQ(colorAt(document, 150, 650), 0xff0000ff);
+    EXPECT_EQ(qGreen(colorAt(document, 450, 389)), 0);
+    EXPECT_EQ(annots->deleteAnnots(0), 1);
+    EXPECT_EQ(annots->loadAnnot(1).size(), 1) << "the line is read-only";
+    EXPECT_EQ(colorAt(document, 150, 650), 0xffffffff);
+    docManager()->close(document);
+}
+
+INSTANTIATE_TEST_SUITE_P(Of, Annotations, testing::Values("ofd", "pdf"));
