@@ -3,6 +3,7 @@
 #include <QHBoxLayout>
 #include <QStackedWidget>
 
+#include "ui/annot/KWAnnotView.h"
 #include "ui/panel/KWOutLineView.h"
 #include "ui/panel/KWThumbNailView.h"
 #include "ui/widgets/KWButton.h"
@@ -23,11 +24,11 @@ const ViewRow rows[] = {
     { "缩略图", "thumbnail", make<KWThumbNailView> },
     { "书签", "bookmark", nullptr },
     { "语义", "customtag", nullptr },
-    { "批注", "annot", nullptr },
+    { "批注", "annot", make<KWAnnotView> },
     { "图层", "maplayer", nullptr },
     { "数字签名", "signature", nullptr },
     { "多文档", "multiDoc", nullptr },
-    { "修订", "modify", nullptr },
+    { "修订", "modify", make<KWModifyView> },
     { "附件", "attached", nullptr },
 };
 const int rowCount = sizeof rows / sizeof *rows, thumbnails = 1;

@@ -2,6 +2,7 @@
 // its own files that a new feature touches.
 #include "ui/window/SharedFeatures.h"
 
+#include "ui/annot/KWAnnotFeature.h"
 #include "ui/window/KWExportFeature.h"
 #include "ui/window/KWFixedChildFrame.h"
 #include "ui/window/KWMarksFeature.h"
@@ -16,4 +17,5 @@ void addSharedFeatures(KWFixedChildFrame *frame)
     frame->addFeature(new KWTextFeature(frame));
     frame->addFeature(new KWMarksFeature(frame));
     frame->addFeature(new KWExportFeature(frame));
+    frame->addFeature(new KWAnnotFeature(frame));
 }
