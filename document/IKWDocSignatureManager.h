@@ -38,6 +38,7 @@ public:
     virtual void batchVerifySign(
         const QString &providerName, const stOESRefs &providers, QVector<stSignVerifyInfo> *reports)
         = 0;
+    virtual void stopBatchVerify() = 0; // batchVeritySuccess follows, with the reports made so far
     virtual void batchVerifySignNoThread(
         const QString &providerName, const stOESRefs &providers, QVector<stSignVerifyInfo> *reports)
         = 0;

@@ -15,6 +15,7 @@
 #include "document/pdf/KWDocCustomTagManager_Pdf.h"
 #include "document/pdf/KWDocEncryptManager_Pdf.h"
 #include "document/pdf/KWDocOutlineManager_Pdf.h"
+#include "document/pdf/KWDocSignatureManager_Pdf.h"
 #include "document/pdf/KWDocTextManager_Pdf.h"
 #include "document/pdf/KWDocWatermarkManager_Pdf.h"
 #include "engine/table/page_list.h"
@@ -229,10 +230,12 @@ IKWDocWatermarkManager *KWDocument::watermarkManager()
     return m_watermarkManager = make<KWDocWatermarkManager_Ofd, KWDocWatermarkManager_Pdf>(manager);
 }
 
+IKWDocSignatureManager *KWDocument::signatureManager()
+{
+    return make<KWDocSignatureManager_Ofd, KWDocSignatureManager_Pdf>(m_signatureManager);
+}
+
 IKWDocAnnotManager *KWDocument::annotManager()
 {
     return make<KWDocAnnotManager_Ofd, KWDocAnnotManager_Pdf>(m_annotManager);
 }
-
-// Documents hand out none yet; callers test for null.
-IKWDocSignatureManager *KWDocument::signatureManager() { return nullptr; }

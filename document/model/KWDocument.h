@@ -154,6 +154,7 @@ private:
     IKWDocAttachedManager *m_attachedManager = nullptr;
     IKWDocFormManager *m_formManager = nullptr;
     IKWDocObjectManager *m_objectManager = nullptr;
+    IKWDocSignatureManager *m_signatureManager = nullptr;
     IKWDocTextManager *m_textManager = nullptr;
     IKWDocActionManager *m_actionManager = nullptr;
 

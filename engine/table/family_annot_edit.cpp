@@ -4,7 +4,6 @@
 #include "engine/fitz/util.h"
 #include "engine/ofd/edit/annot_edit.h"
 #include "engine/ofd/edit/attachments.h"
-#include "engine/ofd/write/add_resource.h"
 #include "engine/pdf/annots.h"
 #include "engine/records/action.h"
 #include "engine/table/guard.h"
@@ -262,7 +261,7 @@ static kwpw_result writeFont(kwpw_annot *annot, const char *family, int id)
         return KWPW_BAD_ARGUMENT;
     int font = -1;
     const kwpw_result result = kwpw_guard(kwpw_owner(annot), "kwpw_annot_set_font", [&](fz_context *ctx) {
-        font = ofd_add_font_resource(ctx, kwpw_record(annot)->page->doc, family, false, false);
+        font = ofd_annot_font(ctx, kwpw_record(annot)->page->doc, family);
         return font > 0 ? 0 : int(OFD_ERROR_RESOURCE);
     });
     return result != KWPW_OK

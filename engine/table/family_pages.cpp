@@ -23,12 +23,16 @@ template <class T> void removeFrom(std::vector<T> &list, const T &item)
     list.erase(std::remove(list.begin(), list.end(), item), list.end());
 }
 
-void dropRecording(kwpw_page *page)
+} // namespace
+
+void kwpw_drop_recording(kwpw_page *page)
 {
     fz_drop_display_list(page->doc->ctx, page->list);
     page->list = nullptr;
     removeFrom(page->doc->recorded, page);
 }
+
+namespace {
 
 // Puts the page behind the others, and forgets the recording that was not used for the longest time.
 void keepRecording(kwpw_page *page)
@@ -37,7 +41,7 @@ void keepRecording(kwpw_page *page)
     removeFrom(recorded, page);
     recorded.push_back(page);
     if (recorded.size() > recordingsKept)
-        dropRecording(recorded.front());
+        kwpw_drop_recording(recorded.front());
 }
 
 // An empty page is a statement too: one that cannot be read must not look like it. Packages count only what
@@ -129,7 +133,7 @@ fz_pixmap *draw(fz_context *ctx, kwpw_page *page, fz_rect area, fz_matrix stretc
         page->ofd->content_stale = false;
     }
     if (!page->list || page->stale) {
-        dropRecording(page);
+        kwpw_drop_recording(page);
         if (page->endless && !page->stale)
             ofd_throw(ctx, OFD_ERROR_RESOURCE, "the page takes too long");
         fz_display_list *list = recordInTime(ctx, page);
@@ -204,7 +208,7 @@ kwpw_result kwpw_drop_page(kwpw_page *page)
 {
     if (!page)
         return KWPW_OK;
-    dropRecording(page);
+    kwpw_drop_recording(page);
     removeFrom(page->doc->pages, page);
     if (page->sheet) // it refers to the page
         fz_drop_page(page->doc->ctx, &page->sheet->super);
@@ -270,7 +274,15 @@ int kwpw_page_get_number(kwpw_page *page)
 {
     if (!page)
         return 0;
-    return page->ofd ? page->ofd->fix->number : page->page->number + 1;
+    if (page->ofd)
+        return page->ofd->fix->number;
+    int number = page->page->number; // when it was loaded; pages of PDF documents move, too
+    if (page->doc->pdf)
+        kwpw_guard(page->doc, __func__, [&](fz_context *ctx) {
+            number = pdf_lookup_page_number(
+                ctx, page->doc->pdf, pdf_page_from_fz_page(ctx, page->page)->obj);
+        });
+    return number + 1;
 }
 
 kwpw_result kwpw_page_get_box_mm(kwpw_page *page, int kind, float rect[4])

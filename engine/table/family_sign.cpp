@@ -1,4 +1,4 @@
-// Signing. Only packages can be signed here.
+// Signing.
 #include "crypto/base64.h"
 #include "crypto/sm4crypto.h"
 #include "engine/ofd/sign/gray_seals.h"
@@ -6,10 +6,12 @@
 #include "engine/ofd/sign/remove.h"
 #include "engine/ofd/sign/sign.h"
 #include "engine/ofd/sign/verify.h"
+#include "engine/pdf/sign_place.h"
 #include "engine/table/guard.h"
 #include "engine/table/handle_life.h"
 #include "engine/table/on_file.h"
 #include "engine/table/page_list.h"
+#include "engine/table/signed_pdf.h"
 
 #include <algorithm>
 #include <cstring>
@@ -46,8 +48,8 @@ struct SealOperation {
         result = !doc || !provider || request.seal_id.empty() || request.seal.empty()
                 || !(width > 0 && height > 0) || width > 10000 || height > 10000
             ? KWPW_BAD_ARGUMENT
-            : doc->ofd ? KWPW_OK
-                       : KWPW_NOT_PROVIDED;
+            : doc->ofd || doc->pdf ? KWPW_OK
+                                   : KWPW_NOT_PROVIDED;
     }
     // Fractions stay; px become mm.
     void at(float x, float y)
@@ -58,14 +60,21 @@ struct SealOperation {
     }
     std::vector<int> pages(const char *text) const
     {
-        std::vector<int> pages = kwpw_parse_pages(text, int(doc->ofd->pages.size()));
+        std::vector<int> pages = kwpw_parse_pages(text, std::max(kwpw_count_pages(doc), 0));
         std::sort(pages.begin(), pages.end());
         pages.erase(std::unique(pages.begin(), pages.end()), pages.end());
         return pages;
     }
+    void placeOn(const std::vector<int> &pages)
+    {
+        request.stamps = doc->pdf ? pdf_place_on_pages(doc->ctx, doc->pdf, place, pages)
+                                  : ofd_place_on_pages(doc->ctx, doc->ofd, place, pages);
+    }
     kwpw_result sign()
     {
         request.document_name = doc->file_name;
+        if (doc->pdf)
+            return answer(doc, provider, kwpw_sign_pdf(doc, &provider, request));
         return answer(doc, provider, ofd_sign(doc->ctx, doc->ofd, &provider, request));
     }
 
@@ -87,7 +96,7 @@ kwpw_result kwpw_sign_page_with_annot(kwpw_document *doc, const ofd_sign_interfa
         return operation.result ? operation.result : KWPW_BAD_ARGUMENT;
     operation.at(x, y);
     operation.request.annot = kwpw_record(annot);
-    operation.request.stamps = ofd_place_on_pages(doc->ctx, doc->ofd, operation.place, { page });
+    operation.placeOn({ page });
     return operation.sign();
 }
 
@@ -107,8 +116,7 @@ kwpw_result kwpw_sign_pages(kwpw_document *doc, const ofd_sign_interface *provid
     if (operation.result || !pages)
         return operation.result ? operation.result : KWPW_BAD_ARGUMENT;
     operation.at(x, y);
-    operation.request.stamps = ofd_place_on_pages(
-        doc->ctx, doc->ofd, operation.place, operation.pages(pages));
+    operation.placeOn(operation.pages(pages));
     return operation.sign();
 }
 
@@ -125,7 +133,9 @@ kwpw_result kwpw_sign_cross_page(kwpw_document *doc, const ofd_sign_interface *p
     operation.request.clipped = true;
     const ofd_cross_page cross = { side, style, first_ratio, split_count,
         page_ratios ? page_ratios : std::string() };
-    if (!ofd_place_cross_page(doc->ctx, doc->ofd, operation.place, cross, &operation.request.stamps))
+    ofd_stamp_list *stamps = &operation.request.stamps;
+    if (!(doc->pdf ? pdf_place_cross_page(doc->ctx, doc->pdf, operation.place, cross, stamps)
+                   : ofd_place_cross_page(doc->ctx, doc->ofd, operation.place, cross, stamps)))
         return KWPW_BAD_ARGUMENT;
     return operation.sign();
 }
@@ -138,8 +148,10 @@ kwpw_result kwpw_sign_keyword(kwpw_document *doc, const ofd_sign_interface *prov
     if (operation.result || !keyword || !*keyword)
         return operation.result ? operation.result : KWPW_BAD_ARGUMENT;
     operation.request.clipped = true;
-    operation.request.stamps = ofd_place_on_keyword(
-        doc->ctx, doc->ofd, operation.place, keyword, operation.pages(pages), first_only != 0);
+    const std::vector<int> list = operation.pages(pages);
+    operation.request.stamps = doc->pdf
+        ? pdf_place_on_keyword(doc->ctx, doc->pdf, operation.place, keyword, list, first_only != 0)
+        : ofd_place_on_keyword(doc->ctx, doc->ofd, operation.place, keyword, list, first_only != 0);
     return operation.sign();
 }
 
@@ -210,10 +222,16 @@ kwpw_result kwpw_sign_delete(kwpw_document *doc, const ofd_sign_interface *provi
 {
     if (!doc || !sign)
         return KWPW_BAD_ARGUMENT;
-    if (!doc->ofd)
-        return KWPW_NO_VERIFY;
     ofd_provider canceller(provider);
     const auto signature = reinterpret_cast<ofd_signature *>(sign);
+    if (doc->pdf) {
+        const auto &all = doc->pdf_signatures;
+        return std::find(all.begin(), all.end(), signature) == all.end()
+            ? KWPW_BAD_ARGUMENT
+            : answer(doc, canceller, kwpw_cancel_pdf_signature(doc, &canceller, signature));
+    }
+    if (!doc->ofd)
+        return KWPW_NO_VERIFY;
     return answer(doc, canceller, ofd_cancel_signature(doc->ctx, doc->ofd, &canceller, signature));
 }
 

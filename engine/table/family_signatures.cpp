@@ -1,5 +1,4 @@
-// What signatures are and say. Those of packages only: a PDF document shows none, so none of its signatures
-// is ever called good.
+// What signatures are and say. Those of PDF documents have records like those of packages.
 #include "crypto/certificate.h"
 #include "engine/ofd/read/annots.h"
 #include "engine/ofd/read/geometry.h"
@@ -7,6 +6,7 @@
 #include "engine/ofd/sign/exchange.h"
 #include "engine/ofd/sign/signature_entry.h"
 #include "engine/ofd/sign/verify.h"
+#include "engine/pdf/sign_verify.h"
 #include "engine/table/guard.h"
 #include "engine/table/handle_life.h"
 
@@ -16,19 +16,31 @@
 static ofd_signature *recordOf(kwpw_sign *sign) { return reinterpret_cast<ofd_signature *>(sign); }
 static kwpw_sign *handleOf(ofd_signature *signature) { return reinterpret_cast<kwpw_sign *>(signature); }
 
+static const std::vector<ofd_signature *> &listOf(const kwpw_document *doc)
+{
+    return doc->ofd ? doc->ofd->signatures : doc->pdf_signatures;
+}
+
 // The handle's record while the document has it.
 static ofd_signature *find(const kwpw_document *doc, kwpw_sign *sign)
 {
-    if (!doc || !doc->ofd || !sign)
+    if (!doc || !sign)
         return nullptr;
-    const auto &all = doc->ofd->signatures;
+    const auto &all = listOf(doc);
     const auto found = std::find(all.begin(), all.end(), recordOf(sign));
     return found == all.end() ? nullptr : *found;
 }
 
 static kwpw_result whyNot(const kwpw_document *doc, const void *argument)
 {
-    return !doc || !argument ? KWPW_BAD_ARGUMENT : doc->ofd ? KWPW_OK : KWPW_NOT_PROVIDED;
+    return !doc || !argument ? KWPW_BAD_ARGUMENT : doc->ofd || doc->pdf ? KWPW_OK : KWPW_NOT_PROVIDED;
+}
+
+// For what only packages have.
+static kwpw_result whyNotPackage(const kwpw_document *doc, const void *argument)
+{
+    const kwpw_result result = whyNot(doc, argument);
+    return result || doc->ofd ? result : KWPW_NOT_PROVIDED;
 }
 
 // ---- the list ----
@@ -37,7 +49,7 @@ static kwpw_sign *neighbour(const kwpw_document *doc, kwpw_sign *sign, int step)
 {
     if (!find(doc, sign))
         return nullptr;
-    const auto &all = doc->ofd->signatures;
+    const auto &all = listOf(doc);
     const auto place = std::find(all.begin(), all.end(), recordOf(sign)) - all.begin() + step;
     return place >= 0 && size_t(place) < all.size() ? handleOf(all[size_t(place)]) : nullptr;
 }
@@ -45,27 +57,41 @@ static kwpw_sign *neighbour(const kwpw_document *doc, kwpw_sign *sign, int step)
 kwpw_sign *kwpw_sign_get_next(kwpw_document *doc, kwpw_sign *sign) { return neighbour(doc, sign, 1); }
 kwpw_sign *kwpw_sign_get_prev(kwpw_document *doc, kwpw_sign *sign) { return neighbour(doc, sign, -1); }
 
+// Edits of a PDF document may have taken signatures with them.
+static void readAnew(kwpw_document *doc)
+{
+    if (doc && doc->pdf) {
+        pdf_read_signatures(doc->ctx, doc->pdf, &doc->pdf_signatures);
+        doc->signatures_read = true;
+    }
+}
+
 kwpw_sign *kwpw_get_sign_list(kwpw_document *doc)
 {
-    return doc && doc->ofd && !doc->ofd->signatures.empty() ? handleOf(doc->ofd->signatures.front())
-                                                            : nullptr;
+    readAnew(doc);
+    return doc && !listOf(doc).empty() ? handleOf(listOf(doc).front()) : nullptr;
 }
 kwpw_sign *kwpw_get_sign_list_b(kwpw_document *doc) { return kwpw_get_sign_list(doc); }
 
 kwpw_sign *kwpw_get_last_sign(kwpw_document *doc)
 {
-    return doc && doc->ofd && !doc->ofd->signatures.empty() ? handleOf(doc->ofd->signatures.back()) : nullptr;
+    readAnew(doc);
+    return doc && !listOf(doc).empty() ? handleOf(listOf(doc).back()) : nullptr;
 }
 
 int kwpw_is_last_signature(kwpw_document *doc, kwpw_sign *sign)
 {
     const ofd_signature *signature = find(doc, sign);
+    if (signature && doc->pdf)
+        return signature == listOf(doc).back();
     return signature ? ofd_is_last_signature(doc->ofd, signature) : -1;
 }
 
 // Points and boxes of callers are px of the page as it is shown.
 static fz_matrix pageToPixels(kwpw_document *doc, int page)
 {
+    if (doc->pdf)
+        return fz_post_scale(pdf_shown_matrix(doc->ctx, doc->pdf, page), kwpw_scale(doc), kwpw_scale(doc));
     fixpage *fix = ofd_find_page(doc->ofd, page);
     if (fix)
         kwpw_guard(doc, __func__, [&](fz_context *ctx) { ofd_complete_page(ctx, doc->ofd, fix); });
@@ -73,12 +99,27 @@ static fz_matrix pageToPixels(kwpw_document *doc, int page)
     return fix ? fz_post_scale(fix->matrix, scale, scale) : fz_identity;
 }
 
+static ofd_signature *findInPdf(const kwpw_document *doc, int page, fz_point point)
+{
+    const auto &all = doc->pdf_signatures;
+    for (auto signature = all.rbegin(); signature != all.rend(); ++signature)
+        for (const ofd_page_signature &stamp : (*signature)->stamps)
+            if (fz_is_point_inside_rect(point, ofd_box_rect(stamp.box))
+                && pdf_stamp_page(doc->ctx, doc->pdf, &stamp) == page)
+                return *signature;
+    return nullptr;
+}
+
 kwpw_sign *kwpw_find_signature_at(kwpw_document *doc, int page, int x, int y)
 {
-    if (!doc || !doc->ofd || !ofd_find_page(doc->ofd, page))
+    if (!doc || !(doc->pdf || (doc->ofd && ofd_find_page(doc->ofd, page))))
         return nullptr;
     const fz_point point = fz_transform_point_xy(
         float(x), float(y), fz_invert_matrix(pageToPixels(doc, page)));
+    if (doc->pdf && !doc->signatures_read)
+        readAnew(doc);
+    if (doc->pdf)
+        return handleOf(findInPdf(doc, page, point));
     return handleOf(ofd_find_signature_at(doc->ofd, page, point.x, point.y));
 }
 
@@ -106,7 +147,10 @@ kwpw_stamp *kwpw_sign_next_stamp(kwpw_document *, kwpw_stamp *stamp)
 
 int kwpw_stamp_get_page_no(kwpw_document *doc, kwpw_stamp *stamp)
 {
-    return doc && doc->ofd && stamp ? ofd_stamp_page(doc->ofd, stampOf(stamp)) : -1;
+    if (!doc || !stamp || !(doc->ofd || doc->pdf))
+        return -1;
+    return doc->ofd ? ofd_stamp_page(doc->ofd, stampOf(stamp))
+                    : pdf_stamp_page(doc->ctx, doc->pdf, stampOf(stamp));
 }
 
 kwpw_result kwpw_stamp_get_rect(kwpw_document *doc, kwpw_stamp *stamp, float rect[4])
@@ -128,7 +172,7 @@ kwpw_result kwpw_stamp_get_rect(kwpw_document *doc, kwpw_stamp *stamp, float rec
 kwpw_annot *kwpw_sign_get_annot(kwpw_document *doc, kwpw_sign *sign)
 {
     const ofd_signature *signature = find(doc, sign);
-    if (!signature)
+    if (!signature || !doc->ofd)
         return nullptr;
     const std::string id = std::to_string(signature->id);
     for (const kwpw_page *page : doc->pages)
@@ -158,6 +202,8 @@ static kwpw_result handOut(const std::string &bytes, int *length, void *buffer)
 static ofd_signature_files filesOf(kwpw_document *doc, const ofd_signature *signature)
 {
     ofd_signature_files files;
+    if (signature && doc->pdf)
+        return pdf_signature_files(doc->ctx, doc->pdf, signature->id);
     if (signature)
         ofd_read_signature_files(doc->ctx, doc->ofd, signature->path, &files);
     return files;
@@ -177,7 +223,7 @@ kwpw_result kwpw_sign_get_signed_value(kwpw_document *doc, kwpw_sign *sign, int 
 
 kwpw_result kwpw_export_signature_files(kwpw_document *doc, kwpw_sign *sign, int *length, void *buffer)
 {
-    const kwpw_result result = whyNot(doc, sign && length ? sign : nullptr);
+    const kwpw_result result = whyNotPackage(doc, sign && length ? sign : nullptr);
     const ofd_signature *signature = find(doc, sign);
     std::string block;
     if (signature && !result)
@@ -203,7 +249,7 @@ static kwpw_result newBlock(kwpw_document *doc, const std::string &bytes, void *
 
 kwpw_result kwpw_export_signature_zip(kwpw_document *doc, kwpw_sign *sign, void **data, int *length)
 {
-    if (const kwpw_result result = whyNot(doc, data && length ? sign : nullptr))
+    if (const kwpw_result result = whyNotPackage(doc, data && length ? sign : nullptr))
         return result;
     const ofd_signature *signature = find(doc, sign);
     std::string zip;
@@ -217,7 +263,7 @@ kwpw_result kwpw_export_signature_zip(kwpw_document *doc, kwpw_sign *sign, void 
 static kwpw_result import(kwpw_document *doc, int length, const void *data,
     int (*take)(fz_context *ctx, ofd_document *doc, der_bytes bytes))
 {
-    if (const kwpw_result result = whyNot(doc, length > 0 ? data : nullptr))
+    if (const kwpw_result result = whyNotPackage(doc, length > 0 ? data : nullptr))
         return result;
     if (const int code = take(
             doc->ctx, doc->ofd, { static_cast<const unsigned char *>(data), size_t(length) })) {
@@ -244,13 +290,12 @@ kwpw_result kwpw_import_signature_zip(kwpw_document *doc, int length, const void
 kwpw_result kwpw_verify_signature(
     kwpw_document *doc, const ofd_sign_interface *provider, kwpw_sign *sign, int online)
 {
-    if (doc && !doc->ofd)
-        return KWPW_NO_VERIFY;
     ofd_signature *signature = find(doc, sign);
     if (!signature || !provider)
         return KWPW_BAD_ARGUMENT;
     ofd_provider checker(provider);
-    const int code = ofd_verify_signature(doc->ctx, doc->ofd, &checker, signature, online);
+    const int code = doc->pdf ? pdf_verify_signature(doc->ctx, doc->pdf, doc->password, &checker, signature)
+                              : ofd_verify_signature(doc->ctx, doc->ofd, &checker, signature, online);
     if (code)
         doc->last_error = signature->verdict;
     kwpw_forget_drawings(doc);
@@ -263,20 +308,32 @@ kwpw_result kwpw_sign_load_info(kwpw_document *doc, const ofd_sign_interface *pr
         return result;
     ofd_signature *signature = find(doc, sign);
     ofd_provider reader(provider);
+    if (signature && doc->pdf) {
+        pdf_describe_signature(doc->ctx, doc->pdf, &reader, signature);
+        return KWPW_OK;
+    }
     if (signature && ofd_sign_load_info(doc->ctx, doc->ofd, &reader, signature) == 0)
         return KWPW_OK;
     doc->last_error = reader.message;
     return KWPW_SIGN_FAILED;
 }
 
-kwpw_result kwpw_sign_set_verify_status(kwpw_document *doc, kwpw_sign *sign, int)
+kwpw_result kwpw_sign_set_verify_status(kwpw_document *doc, kwpw_sign *sign, int status)
 {
+    ofd_signature *signature = find(doc, sign);
+    if (signature && doc->pdf)
+        signature->crossed = status == 0;
     return whyNot(doc, sign);
 }
 
 // ---- what it says ----
 
 static const char *textOrNull(const std::string &text) { return text.empty() ? nullptr : text.c_str(); }
+
+static const ofd_provider_info &providerOf(kwpw_document *doc, ofd_signature *signature)
+{
+    return doc->pdf ? signature->provider : ofd_sign_provider(doc->ctx, doc->ofd, signature);
+}
 
 #define TEXT(name, expression)                                                                               \
     const char *kwpw_sign_get_##name(kwpw_document *doc, kwpw_sign *sign)                                    \
@@ -287,8 +344,8 @@ static const char *textOrNull(const std::string &text) { return text.empty() ? n
 TEXT(verdict, signature->verdict) // null before a check, and where there is nothing to add to "valid"
 TEXT(date_time, signature->time)
 TEXT(seal_name, signature->seal.name)
-TEXT(company, ofd_sign_provider(doc->ctx, doc->ofd, signature).company)
-TEXT(provider_version, ofd_sign_provider(doc->ctx, doc->ofd, signature).version)
+TEXT(company, providerOf(doc, signature).company)
+TEXT(provider_version, providerOf(doc, signature).version)
 TEXT(seal_version, signature->seal.version)
 TEXT(seal_id, signature->seal.id)
 TEXT(valid_start, signature->seal.from)
@@ -311,7 +368,10 @@ int kwpw_sign_get_open_parts(kwpw_document *doc, kwpw_sign *sign)
 
 int kwpw_sign_has_value(kwpw_document *doc, kwpw_sign *sign)
 {
-    return doc && sign ? KWPW_NOT_PROVIDED : KWPW_BAD_ARGUMENT;
+    const kwpw_result result = whyNot(doc, sign);
+    return result  ? result
+        : doc->pdf ? int(!filesOf(doc, find(doc, sign)).signed_value.empty())
+                   : int(KWPW_NOT_PROVIDED);
 }
 
 // The value's own certificate once it was read. Before that the one that the seal lists; but nobody has
@@ -363,7 +423,7 @@ kwpw_result kwpw_sign_get_timestamp_time(kwpw_document *doc, kwpw_sign *sign, in
 
 kwpw_result kwpw_sign_set_print_status(kwpw_document *doc, kwpw_sign *sign, int status)
 {
-    if (const kwpw_result result = whyNot(doc, sign))
+    if (const kwpw_result result = whyNotPackage(doc, sign))
         return result;
     ofd_signature *signature = find(doc, sign);
     if (signature && status >= SEAL_NOT_PRINTED && status <= SEAL_PRINTED_GRAY)
@@ -373,7 +433,7 @@ kwpw_result kwpw_sign_set_print_status(kwpw_document *doc, kwpw_sign *sign, int 
 
 kwpw_result kwpw_sign_set_antifake(kwpw_document *doc, kwpw_sign *sign, const void *data, int length)
 {
-    if (const kwpw_result result = whyNot(doc, sign))
+    if (const kwpw_result result = whyNotPackage(doc, sign))
         return result;
     ofd_signature *signature = find(doc, sign);
     if (!signature || (data && length < 1))

@@ -16,6 +16,7 @@ kwpw_result kwpw_activate_body(kwpw_document *doc);
 // Reads docIndex and docVersion from the query of a name and cuts it off; a file that has that very name
 // keeps it.
 void kwpw_read_query(kwpw_document *doc, std::string *name);
+void kwpw_drop_recording(kwpw_page *page);
 // Every page is recorded anew before it is drawn again.
 void kwpw_forget_drawings(kwpw_document *doc);
 

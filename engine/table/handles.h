@@ -28,8 +28,10 @@ struct kwpw_document {
     bool hide_annots = false;
     int option_flags = 0;
     kwpw_stream *stream = nullptr;
-    kwpw_outline *outline = nullptr;   // of a PDF document; a package's belongs to its body
-    std::vector<kwpw_font *> fonts;    // the same, once they were asked for
+    kwpw_outline *outline = nullptr;             // of a PDF document; a package's belongs to its body
+    std::vector<kwpw_font *> fonts;              // the same, once they were asked for
+    std::vector<ofd_signature *> pdf_signatures; // as last read
+    bool signatures_read = false;
     std::vector<kwpw_page *> pages;    // loaded and not yet dropped
     std::vector<kwpw_page *> recorded; // those that hold a recorded drawing, the latest used last
     std::string last_error;            // text of the last error caught in this handle

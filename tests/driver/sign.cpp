@@ -149,9 +149,14 @@ void verify(const Arguments &arguments)
     for (kwpw_sign *sign = ops->get_sign_list(doc); sign; sign = ops->sign_get_next(doc, sign)) {
         const kwpw_result code = ops->verify_signature(doc, provider, sign, 0);
         char *text = code ? ops->error_message(doc, code) : nullptr;
-        const char *signer = ops->sign_get_signer_name(doc, sign);
+        const char *signer = ops->sign_get_signer_name(doc, sign),
+                   *verdict = ops->sign_get_verdict(doc, sign);
         list.push_back({ { "index", list.size() }, { "code", unsigned(code) },
-            { "text", text ? text : "有效" }, { "signer", signer ? signer : "" } });
+            { "text",
+                verdict && *verdict ? verdict
+                    : text          ? text
+                                    : "有效" },
+            { "signer", signer ? signer : "" } });
         ops->free(text);
     }
     print(list);

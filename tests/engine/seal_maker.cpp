@@ -3,7 +3,6 @@
 #include "crypto/certificate.h"
 #include "crypto/ses.h"
 #include "crypto/signed_data.h"
-#include "tests/engine/package_builder.h"
 
 #include <cstring>
 #include <openssl/x509v3.h>
@@ -169,11 +168,12 @@ std::string plainSignature(const TestIdentity &signer, const std::string &digest
                 + derElement(0xa0, signer.certificate) + derElement(0x31, info))));
 }
 
-std::string squarePicture(int red, int green, int blue) { return rgbPicture(8, 8, { red, green, blue }); }
-
 // ---- the provider ----
 
-static thread_local TestProvider *provider;
+// The thread's own, or for threads without one the latest.
+static TestProvider *latest;
+static thread_local TestProvider *own;
+#define provider (own ? own : latest)
 static thread_local std::string kept; // SM2 values differ in length from run to run
 
 static int give(const std::string &data, unsigned char *out, int *length)
@@ -294,7 +294,12 @@ TestProvider::TestProvider(int version)
     table.OESV4_RawSign = rawSign;
     table.OESV4_Verify = verifyPlain;
     table.params = &params;
-    provider = this;
+    own = latest = this;
 }
 
-TestProvider::~TestProvider() { provider = nullptr; }
+TestProvider::~TestProvider()
+{
+    own = nullptr;
+    if (latest == this)
+        latest = nullptr;
+}

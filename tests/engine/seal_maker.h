@@ -35,7 +35,8 @@ std::string signedValue(int version, const std::string &seal, const TestIdentity
 // A message in the form of GB/T 35275 that holds the digest.
 std::string plainSignature(const TestIdentity &signer, const std::string &digest);
 
-std::string squarePicture(int red, int green, int blue); // a PNG of 8 by 8 pixels
+// A PNG of 8 by 8 pixels. Each test program that makes seals draws it with what it links.
+std::string squarePicture(int red, int green, int blue);
 
 // One signer with one seal, as a provider for the engine. Only one of them is in use at a time in a thread.
 class TestProvider {

@@ -3,18 +3,18 @@
 #include "engine/fitz/identifiers.h"
 #include "engine/fitz/text_advances.h"
 #include "engine/fitz/util.h"
-#include "engine/ofd/write/annot_list.h"
 #include "engine/ofd/edit/object_attrs.h"
 #include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/paths.h"
+#include "engine/ofd/read/sealed.h"
 #include "engine/ofd/read/values.h"
 #include "engine/ofd/run/path_data.h"
 #include "engine/ofd/run/resources.h"
-#include "engine/ofd/sign/coverage.h"
 #include "engine/ofd/write/add_resource.h"
+#include "engine/ofd/write/annot_list.h"
 #include "engine/records/action.h"
 
 #include <cmath>
@@ -58,6 +58,22 @@ int noteUnitIds(fz_context *ctx, ofd_document *doc)
     return sealed ? 0 : ofd_update_max_unit_id(ctx, doc);
 }
 
+// The font of that name that the body has, else its first one; -1 when it has none.
+int knownFont(fz_context *ctx, ofd_document *doc, const char *family)
+{
+    int first = -1;
+    for (const auto *files : { &doc->active->document_res, &doc->active->public_res })
+        for (const std::string &file : *files) {
+            ofd_entry *entry = ofd_read_entry_push(ctx, doc, nullptr, file.c_str());
+            ofd_xml *fonts = entry ? fz_xml_find_down(entry->xml, "Fonts") : nullptr;
+            ofd_drop_entry(ctx, entry); // the document keeps it
+            if (ofd_xml *font = fz_xml_find_child_by_attribute(fonts, "FontName", family))
+                return ofd_int_attribute(font, "ID", -1);
+            first = first < 0 ? ofd_int_attribute(fz_xml_find_down(fonts, "Font"), "ID", -1) : first;
+        }
+    return first;
+}
+
 ofd_xml *newObject(fz_context *ctx, ofd_document *doc, ofd_xml *parent, const char *tag)
 {
     char id[16];
@@ -89,7 +105,7 @@ void newPath(fz_context *ctx, ofd_document *doc, ofd_xml *parent, const char *fi
 
 void newText(fz_context *ctx, ofd_document *doc, ofd_xml *parent)
 {
-    const int font = ofd_add_font_resource(ctx, doc, "宋体", false, false);
+    const int font = ofd_annot_font(ctx, doc, "宋体");
     ofd_xml *object = newObject(ctx, doc, parent, "TextObject");
     fz_xml_set_attribute(ctx, object, "Font", std::to_string(font).c_str());
     fz_xml_set_attribute(ctx, object, "Size", "6.35");
@@ -185,6 +201,18 @@ void layTextUpright(fz_context *ctx, const ofd_annot *annot, ofd_xml *object, fz
 
 } // namespace
 
+int ofd_annot_font(fz_context *ctx, ofd_document *doc, const char *family)
+{
+    if (!doc->signatures.empty()
+        && (ofd_is_sealed(ctx, doc, doc->active->document_res)
+            || ofd_is_sealed(ctx, doc, doc->active->public_res))) {
+        const int known = knownFont(ctx, doc, family);
+        if (known > 0)
+            return known;
+    }
+    return ofd_add_font_resource(ctx, doc, family, false, false);
+}
+
 ofd_annot *ofd_create_annot(fz_context *ctx, ofd_page *page, int kind)
 {
     const char *type = nullptr, *subtype = nullptr;
@@ -219,7 +247,7 @@ ofd_annot *ofd_import_annot(fz_context *ctx, ofd_page *page, ofd_xml *element)
     ofd_drop_entry(ctx, file);
     ofd_xml *text = fz_xml_find_down(fz_xml_find_down(element, "Appearance"), "TextObject");
     for (; text; text = fz_xml_find_next(text, "TextObject")) {
-        const int font = ofd_add_font_resource(ctx, page->doc, fz_xml_att(text, "Font"), false, false);
+        const int font = ofd_annot_font(ctx, page->doc, fz_xml_att(text, "Font"));
         fz_xml_set_attribute(ctx, text, "Font", std::to_string(font).c_str());
     }
     ofd_annot *annot = ofd_load_annot(ctx, page, element);

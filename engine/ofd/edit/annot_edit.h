@@ -10,6 +10,8 @@
 ofd_annot *ofd_create_annot(fz_context *ctx, ofd_page *page, int kind);
 // The same from an element of another package, which it takes over; its texts name their fonts.
 ofd_annot *ofd_import_annot(fz_context *ctx, ofd_page *page, ofd_xml *element);
+// The ID of a font resource for its texts. Where a seal covers the resources, one that is there has to do.
+int ofd_annot_font(fz_context *ctx, ofd_document *doc, const char *family);
 int ofd_delete_annot(fz_context *ctx, ofd_annot *annot);
 // The page is drawn anew, and its annotations are saved.
 int ofd_annot_changed(fz_context *ctx, ofd_annot *annot);

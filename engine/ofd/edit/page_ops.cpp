@@ -1,7 +1,5 @@
 #include "engine/ofd/edit/page_ops.h"
 
-#include "engine/ofd/write/annot_list.h"
-#include "engine/ofd/write/deleted_page.h"
 #include "engine/ofd/protect/encryption.h"
 #include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/elements.h"
@@ -9,6 +7,8 @@
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
+#include "engine/ofd/write/annot_list.h"
+#include "engine/ofd/write/deleted_page.h"
 
 #include <algorithm>
 #include <cstdio>

@@ -2,6 +2,7 @@
 #ifndef ENGINE_OFD_SIGN_COVERAGE_H
 #define ENGINE_OFD_SIGN_COVERAGE_H
 
+#include "engine/ofd/read/sealed.h"
 #include "engine/ofd/sign/provider.h"
 #include "engine/ofd/sign/signatures.h"
 
@@ -18,8 +19,5 @@ int ofd_check_references(fz_context *ctx, ofd_document *doc, ofd_provider *provi
     ofd_covered_parts *covered);
 // 0 or one of the last two codes above. `open` gets what a valid signature leaves open (kwpw_open_parts).
 int ofd_judge_coverage(fz_context *ctx, ofd_document *doc, const ofd_covered_parts &covered, int *open);
-
-// Whether a signature covers one of these parts as it is now, so that a change would break the signature.
-bool ofd_is_sealed(fz_context *ctx, ofd_document *doc, const std::vector<std::string> &paths);
 
 #endif

@@ -24,7 +24,7 @@ static const fixpage *findPage(fz_context *ctx, ofd_document *doc, int number)
     return fix;
 }
 
-static bool isFraction(const ofd_stamp_request &request)
+bool ofd_is_fraction(const ofd_stamp_request &request)
 {
     return request.x > 0 && request.x < 1 && request.y > 0 && request.y < 1;
 }
@@ -38,8 +38,7 @@ static ofd_page_signature stampAround(const fixpage *fix, fz_point centre, const
     return { nullptr, fix->id, box, { 0, 0, request.width, request.height } };
 }
 
-// Within 0 to size; a longer seal ends at the page's end.
-static float clampedStart(float start, float length, float size)
+float ofd_clamped_start(float start, float length, float size)
 {
     return std::min(std::max(start, 0.f), size - length);
 }
@@ -53,10 +52,10 @@ ofd_stamp_list ofd_place_on_pages(
         if (!fix)
             continue;
         const fz_rect shown = fz_transform_rect(ofd_box_rect(fix->boxes[BOX_PHYSICAL]), fix->matrix);
-        const float x = isFraction(request) ? shown.x1 * request.x : request.x;
-        const float y = isFraction(request) ? shown.y1 * request.y : request.y;
-        const fz_point centre = { clampedStart(x, request.width, shown.x1) + request.width / 2,
-            clampedStart(y, request.height, shown.y1) + request.height / 2 };
+        const float x = ofd_is_fraction(request) ? shown.x1 * request.x : request.x;
+        const float y = ofd_is_fraction(request) ? shown.y1 * request.y : request.y;
+        const fz_point centre = { ofd_clamped_start(x, request.width, shown.x1) + request.width / 2,
+            ofd_clamped_start(y, request.height, shown.y1) + request.height / 2 };
         stamps.push_back(stampAround(fix, centre, request));
     }
     return stamps;
@@ -82,13 +81,7 @@ static bool parseRatios(const std::string &text, std::map<int, float> *ratios)
     return !ratios->empty();
 }
 
-struct Part {
-    int page;
-    float share;
-    bool left; // at the page's left edge
-};
-
-static std::vector<Part> partsOf(
+static std::vector<ofd_seal_part> partsOf(
     const ofd_cross_page &cross, int pageCount, const std::map<int, float> &ratios)
 {
     std::vector<int> pages;
@@ -98,7 +91,7 @@ static std::vector<Part> partsOf(
             pages.push_back(page);
     const int count = int(pages.size());
     const float first = cross.first_ratio;
-    std::vector<Part> parts;
+    std::vector<ofd_seal_part> parts;
     if (cross.style == 5) {
         for (const auto &[page, ratio] : ratios)
             if (page >= 1 && page <= pageCount)
@@ -133,14 +126,23 @@ static std::vector<Part> partsOf(
     return parts;
 }
 
-bool ofd_place_cross_page(fz_context *ctx, ofd_document *doc, const ofd_stamp_request &request,
-    const ofd_cross_page &cross, ofd_stamp_list *stamps)
+bool ofd_cut_seal(const ofd_cross_page &cross, int page_count, std::vector<ofd_seal_part> *parts)
 {
     std::map<int, float> ratios;
     if (cross.style == 5 && !parseRatios(cross.page_ratios, &ratios))
         return false;
+    *parts = partsOf(cross, page_count, ratios);
+    return true;
+}
+
+bool ofd_place_cross_page(fz_context *ctx, ofd_document *doc, const ofd_stamp_request &request,
+    const ofd_cross_page &cross, ofd_stamp_list *stamps)
+{
+    std::vector<ofd_seal_part> parts;
+    if (!ofd_cut_seal(cross, int(doc->pages.size()), &parts))
+        return false;
     float offset = 0; // the share of the seal that earlier pages show
-    for (const Part &part : partsOf(cross, int(doc->pages.size()), ratios)) {
+    for (const ofd_seal_part &part : parts) {
         const fixpage *fix = findPage(ctx, doc, part.page);
         if (!fix)
             continue;
@@ -149,7 +151,7 @@ bool ofd_place_cross_page(fz_context *ctx, ofd_document *doc, const ofd_stamp_re
         const float w = request.width, h = request.height;
         const float centre = request.y > 0 && request.y < 1 ? page.h * request.y : request.y;
         ofd_box box = { page.x + page.w - (offset + part.share) * w,
-            page.y + clampedStart(centre - h / 2, h, page.h), w, h };
+            page.y + ofd_clamped_start(centre - h / 2, h, page.h), w, h };
         if (part.left)
             box.x = page.x - offset * w;
         if (part.share > 0)
@@ -179,8 +181,7 @@ static kwpw_text *readText(fz_context *ctx, ofd_document *doc, int number)
     return text;
 }
 
-// The hit's first line: a keyword may run on to the next one.
-static fz_rect boxOf(const kwpw_text *text, const ofd_text_match &match)
+fz_rect ofd_match_box(const kwpw_text *text, const ofd_text_match &match)
 {
     fz_rect all = ofd_box_rect(text->chars[size_t(match.first)].box);
     for (int i = match.first + 1; i < match.first + match.count; ++i) {
@@ -204,7 +205,7 @@ ofd_stamp_list ofd_place_on_keyword(fz_context *ctx, ofd_document *doc, const of
         for (const ofd_text_match &match : ofd_find_in_text(text, keyword.c_str(), true, true)) {
             if (first_only && !stamps.empty())
                 break;
-            const fz_rect box = boxOf(text, match);
+            const fz_rect box = ofd_match_box(text, match);
             stamps.push_back(stampAround(fix, { (box.x0 + box.x1) / 2, (box.y0 + box.y1) / 2 }, request));
         }
         ofd_page_drop_text(text);

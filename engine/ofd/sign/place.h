@@ -3,6 +3,7 @@
 #define ENGINE_OFD_SIGN_PLACE_H
 
 #include "engine/ofd/sign/signatures.h"
+#include "engine/records/find.h"
 
 // A seal cut over the edges of several pages.
 struct ofd_cross_page {
@@ -31,5 +32,20 @@ bool ofd_place_cross_page(fz_context *ctx, ofd_document *doc, const ofd_stamp_re
 // Centred on what is found; with first_only on the first hit alone.
 ofd_stamp_list ofd_place_on_keyword(fz_context *ctx, ofd_document *doc, const ofd_stamp_request &request,
     const std::string &keyword, const std::vector<int> &pages, bool first_only);
+
+// ---- what PDF documents share ----
+
+struct ofd_seal_part {
+    int page;
+    float share; // of the seal's width
+    bool left;   // at the page's left edge
+};
+// One part after another of each seal. False when page_ratios cannot be read.
+bool ofd_cut_seal(const ofd_cross_page &cross, int page_count, std::vector<ofd_seal_part> *parts);
+bool ofd_is_fraction(const ofd_stamp_request &request);
+// Within 0 to size; a longer seal ends at the page's end.
+float ofd_clamped_start(float start, float length, float size);
+// The hit's first line: a keyword may run on to the next one.
+fz_rect ofd_match_box(const kwpw_text *text, const ofd_text_match &match);
 
 #endif

@@ -21,6 +21,26 @@
 
 static const char ofdPath[] = "/OFD.xml";
 
+static std::string escaped(const std::string &text) // for JSON
+{
+    std::string result;
+    for (const char c : text) {
+        if (c == '"' || c == '\\')
+            result += '\\';
+        result += (unsigned char)c < 0x20 ? ' ' : c;
+    }
+    return result;
+}
+
+std::string ofd_signing_property(
+    const std::string &doc_id, const std::string &document_name, const std::string &entry)
+{
+    const std::string file = document_name.substr(document_name.find_last_of("/\\") + 1);
+    // "Docld" is how providers know the key.
+    return R"({"Docld":")" + escaped(doc_id) + R"(","DocName":")" + escaped(file) + R"(","Entry":")"
+        + escaped(entry) + "\"}";
+}
+
 namespace {
 
 // One signing.
@@ -67,26 +87,11 @@ private:
     std::string digestMethod, signMethod, time;
 };
 
-std::string escaped(const std::string &text) // for JSON
-{
-    std::string result;
-    for (const char c : text) {
-        if (c == '"' || c == '\\')
-            result += '\\';
-        result += (unsigned char)c < 0x20 ? ' ' : c;
-    }
-    return result;
-}
-
 std::string Signing::property() const
 {
     std::string id;
     ofd_get_doc_info(ctx, doc, "DocID", &id);
-    const std::string &name = request.document_name;
-    const std::string file = name.substr(name.find_last_of("/\\") + 1);
-    // "Docld" is how providers know the key.
-    return R"({"Docld":")" + escaped(id) + R"(","DocName":")" + escaped(file) + R"(","Entry":")"
-        + escaped(entry.path) + "\"}";
+    return ofd_signing_property(id, request.document_name, entry.path);
 }
 
 // A seal covers all of the document's folder but the list of signatures, so that others can sign after it,

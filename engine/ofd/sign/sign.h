@@ -20,4 +20,8 @@ struct ofd_sign_request {
 // 0 or an error code; provider->message says why. The new signature is the last of doc->signatures.
 int ofd_sign(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const ofd_sign_request &request);
 
+// What the provider is told of the document: JSON.
+std::string ofd_signing_property(
+    const std::string &doc_id, const std::string &document_name, const std::string &entry);
+
 #endif

@@ -170,15 +170,6 @@ int ofd_read_signature_files(fz_context *ctx, ofd_document *doc, ofd_entry *entr
     return 0;
 }
 
-int ofd_sign_load_info(fz_context *ctx, ofd_document *doc, ofd_provider *provider, ofd_signature *signature)
-{
-    ofd_signature_files files;
-    const int code = ofd_read_signature_files(ctx, doc, signature->path, &files);
-    if (code || files.seal.empty())
-        return code ? code : int(OFD_ERROR_NO_PART);
-    return provider->seal_info(files.seal, &signature->seal);
-}
-
 const ofd_provider_info &ofd_sign_provider(fz_context *ctx, ofd_document *doc, ofd_signature *signature)
 {
     ofd_provider_info &info = signature->provider;

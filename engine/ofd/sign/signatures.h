@@ -77,8 +77,6 @@ int ofd_read_signature_files(
 int ofd_read_signature_files(
     fz_context *ctx, ofd_document *doc, ofd_entry *signature_xml, ofd_signature_files *files);
 
-// Has the provider read the seal, so that the signature can be described before it is checked.
-int ofd_sign_load_info(fz_context *ctx, ofd_document *doc, ofd_provider *provider, ofd_signature *signature);
 // Name, company and version of the provider that signed, as Signature.xml has them.
 const ofd_provider_info &ofd_sign_provider(fz_context *ctx, ofd_document *doc, ofd_signature *signature);
 

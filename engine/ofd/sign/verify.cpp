@@ -118,7 +118,8 @@ static void readTimestamp(ofd_provider *provider, der_bytes token, der_bytes sig
     signature->timestamp_time = stamp.time;
 }
 
-static void describe(ofd_provider *provider, const ofd_signature_files &files, ofd_signature *signature)
+void ofd_describe_signature(
+    ofd_provider *provider, const ofd_signature_files &files, ofd_signature *signature)
 {
     const der_bytes bytes = der_from(files.signed_value);
     ses_signature value;
@@ -139,6 +140,16 @@ static void describe(ofd_provider *provider, const ofd_signature_files &files, o
     }
 }
 
+int ofd_sign_load_info(fz_context *ctx, ofd_document *doc, ofd_provider *provider, ofd_signature *signature)
+{
+    ofd_signature_files files;
+    const int code = ofd_read_signature_files(ctx, doc, signature->path, &files);
+    if (code)
+        return code;
+    ofd_describe_signature(provider, files, signature);
+    return files.seal.empty() ? int(OFD_ERROR_NO_PART) : provider->seal_info(files.seal, &signature->seal);
+}
+
 int ofd_verify_signature(
     fz_context *ctx, ofd_document *doc, ofd_provider *provider, ofd_signature *signature, int online)
 {
@@ -150,7 +161,7 @@ int ofd_verify_signature(
                                 : ofd_read_signature_files(ctx, doc, entry, &files);
     code = code ? code : verify(ctx, doc, provider, signature, files, entry->xml, online);
     ofd_drop_entry(ctx, entry);
-    describe(provider, files, signature);
+    ofd_describe_signature(provider, files, signature);
     const std::string reason = provider->message; // of the check, not of what follows
     if (!signature->plain && signature->seal.id.empty() && !files.seal.empty())
         provider->seal_info(files.seal, &signature->seal);

@@ -11,6 +11,14 @@ enum { NO_SIGNED_VALUE = 201 }; // further codes: coverage.h and crypto/ses.h
 int ofd_verify_signature(
     fz_context *ctx, ofd_document *doc, ofd_provider *provider, ofd_signature *signature, int online);
 
+// Reads the signed value and has the provider read the seal, so that the signature can be described before it
+// is checked.
+int ofd_sign_load_info(fz_context *ctx, ofd_document *doc, ofd_provider *provider, ofd_signature *signature);
+
+// Time, signer and timestamp, as the signed value has them.
+void ofd_describe_signature(
+    ofd_provider *provider, const ofd_signature_files &files, ofd_signature *signature);
+
 const char *ofd_verify_text(int code); // what users read; "" for codes of other operations
 
 // Whether the signed value belongs to its Signature.xml, whose digest is given, and to the seal beside it.

@@ -1,0 +1,28 @@
+#include "document/ofd/KWDocBatchVerifyThread.h"
+
+#include "document/ofd/KWDocSignatureManager_Ofd.h"
+
+KWDocBatchVerifyThread::KWDocBatchVerifyThread(
+    KWDocSignatureManager_Ofd *manager, const stOESRefs &providers, const QString &otherwise)
+    : m_manager(manager)
+    , m_providers(providers)
+    , m_otherwise(otherwise)
+{
+}
+
+KWDocBatchVerifyThread::~KWDocBatchVerifyThread()
+{
+    requestInterruption();
+    wait();
+}
+
+void KWDocBatchVerifyThread::run()
+{
+    for (kwpw_sign *signature : m_manager->signatures()) {
+        if (isInterruptionRequested())
+            return;
+        m_reports.append(m_manager->check(signature, m_providers, m_otherwise));
+        emit ThreadUpdateProgress(m_reports.size(), signature, m_reports.last().status);
+        msleep(1); // whoever waits for the document, to draw a page, comes first
+    }
+}

@@ -1,0 +1,74 @@
+#include "document/ofd/KWDocSignatureManager_Ofd.h"
+
+#include "base/KWLog.h"
+#include "document/model/KWDocument.h"
+#include "document/ofd/KWDocBatchVerifyThread.h"
+#include "document/ofd/KWDocumentPrivate_Ofd.h"
+
+KWDocSignatureManager_Ofd::KWDocSignatureManager_Ofd(KWDocument *document)
+    : IKWDocSignatureManager(document)
+    , m_document(document)
+{
+    connect(document, &KWDocument::contentEnds, this, [this] {
+        m_batch.reset();
+        m_reports = nullptr;
+        m_records.clear();
+    });
+}
+
+KWDocSignatureManager_Ofd::~KWDocSignatureManager_Ofd() = default;
+
+kwpw_document *KWDocSignatureManager_Ofd::handle() const { return m_document->d->handle(); }
+
+QString KWDocSignatureManager_Ofd::errorText(kwpw_result result) const
+{
+    if (result == KWPW_NOT_PROVIDED)
+        return QStringLiteral("当前文档不支持该操作！");
+    return takeText(kwEngine()->error_message(handle(), result));
+}
+
+QVector<kwpw_sign *> KWDocSignatureManager_Ofd::signatures()
+{
+    QVector<kwpw_sign *> all;
+    KWDocumentUse use(m_document->d);
+    kwpw_sign *signature = use ? kwEngine()->get_sign_list(handle()) : nullptr;
+    for (; signature; signature = kwEngine()->sign_get_next(handle(), signature))
+        all.append(signature);
+    return all;
+}
+
+int KWDocSignatureManager_Ofd::getSignCount() { return m_document->signatureCount(); }
+
+void *KWDocSignatureManager_Ofd::signatureAt(int page, int x, int y, bool *isLast)
+{
+    kwpw_sign *signature = kwEngine()->find_signature_at(handle(), page, x, y);
+    if (isLast)
+        *isLast = isLastSignature(signature);
+    return signature;
+}
+
+bool KWDocSignatureManager_Ofd::isLastSignature(void *signature)
+{
+    return signature && kwEngine()->is_last_signature(handle(), static_cast<kwpw_sign *>(signature)) == 1;
+}
+
+QString KWDocSignatureManager_Ofd::company(kwpw_sign *signature) const
+{
+    return QString::fromUtf8(kwEngine()->sign_get_company(handle(), signature));
+}
+
+QString KWDocSignatureManager_Ofd::signatureProviderAt(int page, int x, int y)
+{
+    KWDocumentUse use(m_document->d);
+    return use ? company(kwEngine()->find_signature_at(handle(), page, x, y)) : QString();
+}
+
+bool KWDocSignatureManager_Ofd::setSignPrintStatus(int status)
+{
+    KW_DEBUG(KWLogSign, QStringLiteral("setSignPrintStatus(%1)").arg(status));
+    if (!handle())
+        return false;
+    for (kwpw_sign *signature : signatures())
+        kwEngine()->sign_set_print_status(handle(), signature, status);
+    return true;
+}

@@ -1,0 +1,127 @@
+#include "document/ofd/KWDocSignatureManager_Ofd.h"
+
+#include "base/KWLog.h"
+#include "document/model/KWDocument.h"
+#include "document/model/KWEngine.h"
+#include "engine/table/oes_entries.h"
+
+namespace {
+
+// What the provider and the engine may read of the seal while they sign.
+class SigningParams {
+public:
+    SigningParams(const ofd_sign_interface *provider, const stSealData &record)
+        : m_params(provider ? provider->params : nullptr)
+    {
+        if (!m_params)
+            return;
+        m_before = *m_params;
+        m_params->picture = reinterpret_cast<const unsigned char *>(record.sealImage.constData());
+        m_params->picture_len = record.sealImage.size();
+        m_params->extra_data = record.extraData.isEmpty()
+            ? nullptr
+            : reinterpret_cast<const unsigned char *>(record.extraData.constData());
+        m_params->closed_seal = record.closedSeal;
+    }
+    ~SigningParams()
+    {
+        if (m_params)
+            *m_params = m_before;
+    }
+    SigningParams(const SigningParams &) = delete;
+    SigningParams &operator=(const SigningParams &) = delete;
+
+private:
+    oes_params *m_params, m_before = {};
+};
+
+} // namespace
+
+KWDocSignatureManager_Ofd::Seal KWDocSignatureManager_Ofd::sealOf(const stSealData &record)
+{
+    if (record.sealData.isEmpty() && !record.sealDataBase64.isEmpty())
+        return { QByteArray::fromBase64(record.sealDataBase64.toLatin1()), record.sealIdBytes, record.widthMM,
+            record.heightMM };
+    return { record.sealData, record.sealId, record.widthMM, record.heightMM };
+}
+
+bool KWDocSignatureManager_Ofd::addSignature(int page, double x, double y, const stSealData &record, int mode)
+{
+    KW_DEBUG(KWLogSign, QStringLiteral("addSignature() mode %1, %2").arg(mode).arg(record.placementMode));
+    const kwpw_ops *engine = kwEngine();
+    const bool onPage = mode == 0 && (record.placementMode == 0 || record.placementMode == 1),
+               onPages = mode == 0 && record.placementMode == 2, across = mode == 1,
+               onKeyword = mode == 2 && m_document->docType() == PdfDocument;
+    if (!handle() || !(onPage || onPages || across || onKeyword))
+        return false;
+    const Seal seal = sealOf(record);
+    if (!m_boundSealId.isEmpty() && m_boundSealId != QString::fromUtf8(seal.id)) {
+        emit addSignatureFail(QStringLiteral("不能对当前文档应用该印章！"));
+        return false;
+    }
+    kwpw_result result = KWPW_FAILED;
+    {
+        const SigningParams params(record.oesEntries, record);
+        const auto sign = [&](auto operation, auto... place) {
+            result = operation(handle(), record.oesEntries, seal.data.constData(), seal.data.size(),
+                seal.id.constData(), seal.id.size(), place...);
+        };
+        if (onPage)
+            sign(engine->sign_page, float(int(x)), float(int(y)), seal.widthMM, seal.heightMM, page);
+        else if (onPages)
+            sign(engine->sign_pages, float(x), float(y), seal.widthMM, seal.heightMM,
+                record.pageRange.toUtf8().constData());
+        else if (onKeyword)
+            sign(engine->sign_keyword, seal.widthMM, seal.heightMM, record.keyword.toUtf8().constData(),
+                record.keywordPages.toUtf8().constData(), record.firstOnly);
+        else
+            sign(engine->sign_cross_page, float(y), seal.widthMM, seal.heightMM, record.oddOrEven,
+                record.oneSide, float(record.firstSideScale) / 100, record.reservedCross,
+                record.oneSideSplit.constData());
+    }
+    return finishSigning(result, record.oesEntries);
+}
+
+bool KWDocSignatureManager_Ofd::addSignatureWithAnnot(
+    int page, double x, double y, const stSealData &record, void *annot, int widthMM, int heightMM)
+{
+    KW_DEBUG(KWLogSign, QStringLiteral("addSignatureWithAnnot() start"));
+    if (!handle())
+        return false;
+    const Seal seal = sealOf(record);
+    if (!m_boundSealId.isEmpty() && m_boundSealId != QString::fromUtf8(seal.id)) {
+        emit addSignatureFail(QStringLiteral("不能对当前文档应用该印章！"));
+        return false;
+    }
+    kwpw_result result = KWPW_FAILED;
+    {
+        const SigningParams params(record.oesEntries, record);
+        result = kwEngine()->sign_page_with_annot(handle(), record.oesEntries, seal.data.constData(),
+            seal.data.size(), seal.id.constData(), seal.id.size(), float(int(x)), float(int(y)),
+            float(widthMM), float(heightMM), page, static_cast<kwpw_annot *>(annot));
+    }
+    return finishSigning(result, record.oesEntries);
+}
+
+bool KWDocSignatureManager_Ofd::digitalSign(ofd_sign_interface *oesEntries, const QString &certificateId)
+{
+    KW_DEBUG(KWLogSign, QStringLiteral("digitalSign() start"));
+    if (!handle())
+        return false;
+    const QByteArray id = certificateId.toUtf8();
+    return finishSigning(
+        kwEngine()->sign_certificate(handle(), oesEntries, id.constData(), id.size()), oesEntries);
+}
+
+bool KWDocSignatureManager_Ofd::finishSigning(kwpw_result result, const ofd_sign_interface *provider)
+{
+    if (result != KWPW_OK) {
+        emit addSignatureFail(
+            result == KWPW_SIGN_REFUSED ? QStringLiteral("使用者主动取消") : errorText(result));
+        return false;
+    }
+    const QString name = sealNameOf(kwEngine()->get_last_sign(handle()), provider);
+    m_document->changeDocStatus(true);
+    emit addSignatureSuccess(name);
+    return true;
+}

@@ -1,0 +1,95 @@
+#include "document/ofd/KWDocSignatureManager_Ofd.h"
+
+#include "base/KWLog.h"
+#include "document/model/KWDocument.h"
+#include "document/model/KWEngine.h"
+#include "document/ofd/KWDocumentPrivate_Ofd.h"
+#include "document/ofd/SignatureProvider.h"
+#include "engine/table/oes_entries.h"
+
+bool KWDocSignatureManager_Ofd::cancelSeal(void *signature, const QString &, const stSealData &provider)
+{
+    const ofd_sign_interface *entries = provider.oesEntries;
+    if (!handle() || !signature || !entries)
+        return false;
+    const QByteArray value = signedValueOf(static_cast<kwpw_sign *>(signature));
+    if (value.isEmpty()) {
+        emit veritySignatureFail(QStringLiteral("获取印章失败！"));
+        return false;
+    }
+    const auto bytes = reinterpret_cast<const unsigned char *>(value.constData());
+    if (entries->session && entries->OESV4_CancelSeal)
+        return entries->OESV4_CancelSeal(entries->session, bytes, value.size()) == 0;
+    return entries->OES_CancelSeal && entries->OES_CancelSeal(bytes, value.size()) == 0;
+}
+
+QString KWDocSignatureManager_Ofd::deleteSignature(
+    int page, int x, int y, const stSealData &provider, bool useProvider)
+{
+    KW_DEBUG(KWLogSign, QStringLiteral("deleteSignature(%1,%2,%3) start").arg(page).arg(x).arg(y));
+    return deleteSignatureEx(signatureAt(page, x, y, nullptr), provider, useProvider);
+}
+
+QString KWDocSignatureManager_Ofd::deleteLastSignature(const stSealData &provider, bool useProvider)
+{
+    return deleteSignatureEx(kwEngine()->get_last_sign(handle()), provider, useProvider);
+}
+
+// The annotation that shows the signature. The engine knows those of loaded pages only.
+kwpw_annot *KWDocSignatureManager_Ofd::stampOf(kwpw_sign *signature)
+{
+    const kwpw_ops *engine = kwEngine();
+    kwpw_annot *stamp = engine->sign_get_annot(handle(), signature);
+    const bool shown = engine->sign_first_stamp(handle(), signature)
+        || qstrcmp(engine->sign_get_type(handle(), signature), "Seal") != 0;
+    for (int page = 1; !stamp && !shown && page <= m_document->pageCount(); ++page) {
+        m_document->d->getPageData(page);
+        stamp = engine->sign_get_annot(handle(), signature);
+    }
+    return stamp;
+}
+
+QString KWDocSignatureManager_Ofd::deleteSignatureEx(
+    void *signature, const stSealData &provider, bool useProvider)
+{
+    const kwpw_ops *engine = kwEngine();
+    const auto sign = static_cast<kwpw_sign *>(signature);
+    if (!signatures().contains(sign))
+        return QString();
+    const QString name = sealNameOf(sign, provider.oesEntries);
+    kwpw_annot *stamp = stampOf(sign);
+    const kwpw_result result = engine->sign_delete(
+        handle(), useProvider ? provider.oesEntries : nullptr, sign);
+    if (result != KWPW_OK) {
+        const QString reason = result == KWPW_SIGN_REFUSED ? QStringLiteral("使用者主动取消")
+                                                           : errorText(result);
+        if (result != KWPW_SIGN_REFUSED)
+            emit veritySignatureFail(reason);
+        return reason;
+    }
+    if (stamp)
+        engine->page_delete_annot(stamp);
+    m_document->changeDocStatus(true);
+    emit deleteSignatureSuccess(name);
+    return QStringLiteral("true");
+}
+
+void KWDocSignatureManager_Ofd::deleteAllSignature(const stOESRefs &providers)
+{
+    KW_DEBUG(KWLogSign, QStringLiteral("deleteAllSignature() start"));
+    QStringList deleted;
+    const QVector<kwpw_sign *> all = signatures();
+    // The latest first: it may cover those before it.
+    for (int i = all.size() - 1; i >= 0; --i) {
+        const ofd_sign_interface *provider = signingProvider(providers, company(all[i])).oesEntries;
+        if (!provider)
+            continue;
+        const QString name = sealNameOf(all[i], provider);
+        if (kwEngine()->sign_delete(handle(), provider, all[i]) == KWPW_OK)
+            deleted.append(name);
+    }
+    if (!deleted.isEmpty())
+        m_document->changeDocStatus(true);
+    for (const QString &name : qAsConst(deleted))
+        emit deleteSignatureSuccess(name);
+}

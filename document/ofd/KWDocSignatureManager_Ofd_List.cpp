@@ -1,0 +1,113 @@
+#include "document/ofd/KWDocSignatureManager_Ofd.h"
+
+#include <QDateTime>
+#include <QStringList>
+
+#include "base/KWLog.h"
+#include "base/KWText.h"
+#include "document/model/KWDocument.h"
+#include "document/ofd/KWDocumentPrivate_Ofd.h"
+#include "document/ofd/SignatureProvider.h"
+
+static const QString unknownSeal = QStringLiteral("未知签章");
+
+QString signingTimeText(const char *time)
+{
+    QDateTime utc = QDateTime::fromString(QString::fromLatin1(time), QStringLiteral("yyyyMMddhhmmss'Z'"));
+    utc.setTimeSpec(Qt::UTC);
+    return utc.isValid() ? timeToText(utc.toLocalTime()) : QString();
+}
+
+QString KWDocSignatureManager_Ofd::sealNameOf(kwpw_sign *signature, const ofd_sign_interface *provider)
+{
+    KWDocumentUse use(m_document->d);
+    if (!use || !signature)
+        return QString();
+    const char *name = kwEngine()->sign_get_seal_name(handle(), signature);
+    if (!name && kwEngine()->sign_load_info(handle(), provider, signature) == KWPW_OK)
+        name = kwEngine()->sign_get_seal_name(handle(), signature);
+    return QString::fromUtf8(name);
+}
+
+// What can be said of a signature whether it is checked or not. A broken one is listed, too.
+stSignInfo KWDocSignatureManager_Ofd::describe(kwpw_sign *signature, const stOESRefs &providers)
+{
+    KWDocumentUse use(m_document->d);
+    stSignInfo info;
+    if (!use)
+        return info;
+    const kwpw_ops *engine = kwEngine();
+    const auto text = [&](auto get) { return QString::fromUtf8(get(handle(), signature)); };
+    info.signature = signature;
+    info.providerName = company(signature);
+    const ofd_sign_interface *provider = checkingProvider(providers, info.providerName, cloudProvider)
+                                             .oesEntries;
+    if (!engine->sign_get_signer_name(handle(), signature))
+        engine->sign_load_info(handle(), provider, signature);
+    info.sealName = text(engine->sign_get_seal_name);
+    info.sealVersion = text(engine->sign_get_seal_version);
+    info.sealId = text(engine->sign_get_seal_id);
+    info.signKind = text(engine->sign_get_type);
+    info.signerName = text(engine->sign_get_signer_name);
+    info.signTime = signingTimeText(engine->sign_get_date_time(handle(), signature));
+
+    QStringList pages;
+    kwpw_stamp *stamp = engine->sign_first_stamp(handle(), signature);
+    for (; stamp; stamp = engine->sign_next_stamp(handle(), stamp)) {
+        float rect[4] = {};
+        if (pages.isEmpty() && engine->stamp_get_rect(handle(), stamp, rect) == KWPW_OK)
+            info.stampRect = QRectF(
+                QPointF(double(rect[0]), double(rect[1])), QPointF(double(rect[2]), double(rect[3])))
+                                 .toRect();
+        pages.append(QString::number(engine->stamp_get_page_no(handle(), stamp)));
+    }
+    pages.removeDuplicates();
+    info.pages = pages.join(QLatin1Char(','));
+
+    const auto firstOf = [](const QStringList &names) {
+        for (const QString &name : names)
+            if (!name.isEmpty())
+                return name;
+        return unknownSeal;
+    };
+    info.displayName = firstOf({ info.signerName, info.sealName });
+    info.ownerName = firstOf({ info.sealName, info.signerName });
+    return info;
+}
+
+void KWDocSignatureManager_Ofd::loadAllSign(const stOESRefs &providers)
+{
+    KW_DEBUG(KWLogSign, QStringLiteral("loadAllSign() start"));
+    m_records.clear();
+    for (kwpw_sign *signature : signatures()) {
+        const int status = providers.isEmpty() ? -1 : check(signature, providers, cloudProvider).status;
+        stSignInfo info = describe(signature, providers); // the check has found out who signed
+        info.status = status;
+        if (info.displayName == unknownSeal)
+            info.displayName = QStringLiteral("签章%1").arg(m_records.size() + 1);
+        m_records.append(info);
+        emit updateProgress(m_records.size());
+    }
+    KW_DEBUG(KWLogSign, QStringLiteral("loadAllSign() end"));
+}
+
+void KWDocSignatureManager_Ofd::loadAllSignV2(const stOESRefs &providers)
+{
+    KW_DEBUG(KWLogSign, QStringLiteral("loadAllSignV2() start"));
+    m_records.clear();
+    for (kwpw_sign *signature : signatures())
+        m_records.append(describe(signature, providers));
+}
+
+void KWDocSignatureManager_Ofd::loadLastSign(const stOESRefs &providers)
+{
+    KW_DEBUG(KWLogSign, QStringLiteral("loadLastSign start"));
+    if (kwpw_sign *signature = kwEngine()->get_last_sign(handle()))
+        m_records.append(describe(signature, providers));
+}
+
+void KWDocSignatureManager_Ofd::removeLastRecord()
+{
+    if (!m_records.isEmpty())
+        m_records.removeLast();
+}

@@ -1,0 +1,10 @@
+// What may not be changed without breaking a seal. Brought by the code for signatures.
+#ifndef ENGINE_OFD_READ_SEALED_H
+#define ENGINE_OFD_READ_SEALED_H
+
+#include "engine/ofd/package.h"
+
+// Whether a signature covers one of these parts as it is now, so that a change would break the signature.
+bool ofd_is_sealed(fz_context *ctx, ofd_document *doc, const std::vector<std::string> &paths);
+
+#endif

@@ -1,0 +1,31 @@
+// What reading and writing the annotations of a PDF page share.
+#ifndef ENGINE_PDF_ANNOT_PARTS_H
+#define ENGINE_PDF_ANNOT_PARTS_H
+
+#include "engine/ofd/read/annots.h"
+
+using pdf_kind_of_annot = enum pdf_annot_type; // the function of that name hides it
+
+const float mm_of_point = 25.4f / 72;
+// The key of an annotation as the sheet has it, for the next time it is edited.
+const char own_annot_key[] = "KWAnnot";
+// An attribute on the sheet: another program drew it.
+const char foreign_annot_mark[] = "Foreign";
+
+// How a kind is written, and read where there are no own words of it.
+struct pdf_annot_kind {
+    int kind;
+    pdf_kind_of_annot type;
+};
+extern const pdf_annot_kind pdf_annot_kinds[27];
+
+fz_matrix pdf_to_document(fz_context *ctx, pdf_page *page); // from points of the page as it is shown
+fz_rect pdf_annot_area(const ofd_annot *annot);             // points of the page as it is shown
+
+// Takes down all that is drawn, but for the place. True when that is new and can be drawn.
+bool pdf_take_looks(fz_context *ctx, ofd_annot *annot);
+
+// Puts what the document has on the page onto the sheet.
+void pdf_read_annots(fz_context *ctx, ofd_page *sheet, pdf_page *page);
+
+#endif

@@ -1,0 +1,172 @@
+// Reading the annotations of a PDF document.
+#include "engine/ofd/edit/annot_edit.h"
+#include "engine/ofd/run/page_run.h"
+#include "engine/pdf/annot_parts.h"
+
+#include <cmath>
+#include <cstring>
+#include <ctime>
+
+namespace {
+
+// The outline that the point of the mouse is looked for on, in points of the page as it is shown.
+void drawOutline(fz_context *ctx, pdf_annot *source, pdf_kind_of_annot type, fz_rect box, fz_buffer *path)
+{
+    const auto put = [&](int index, fz_point point) {
+        fz_append_printf(ctx, path, "%s %g %g ", index ? "L" : "M", point.x, point.y);
+    };
+    if (type == PDF_ANNOT_LINE) {
+        fz_point a, b;
+        pdf_annot_line(ctx, source, &a, &b);
+        put(0, a);
+        put(1, b);
+    } else if (type == PDF_ANNOT_INK) {
+        for (int i = 0; i < pdf_annot_ink_list_count(ctx, source); ++i)
+            for (int k = 0; k < pdf_annot_ink_list_stroke_count(ctx, source, i); ++k)
+                put(k, pdf_annot_ink_list_stroke_vertex(ctx, source, i, k));
+    } else if (type == PDF_ANNOT_POLYGON || type == PDF_ANNOT_POLY_LINE) {
+        for (int i = 0; i < pdf_annot_vertex_count(ctx, source); ++i)
+            put(i, pdf_annot_vertex(ctx, source, i));
+        fz_append_string(ctx, path, type == PDF_ANNOT_POLYGON ? "C" : "");
+    } else if (type == PDF_ANNOT_SQUARE || type == PDF_ANNOT_CIRCLE) {
+        const int corners = type == PDF_ANNOT_SQUARE ? 4 : 32;
+        const float rx = (box.x1 - box.x0) / 2, ry = (box.y1 - box.y0) / 2;
+        for (int i = 0; i < corners; ++i) {
+            const double angle = (i + 0.5) * 2 * M_PI / corners, stretch = corners == 4 ? M_SQRT2 : 1;
+            put(i,
+                { box.x0 + rx + rx * float(stretch * std::cos(angle)),
+                    box.y0 + ry + ry * float(stretch * std::sin(angle)) });
+        }
+        fz_append_string(ctx, path, "C");
+    }
+}
+
+void takeOutline(fz_context *ctx, ofd_annot *annot, pdf_annot *source, pdf_kind_of_annot type, fz_rect box)
+{
+    const fz_matrix toSheet = fz_invert_matrix(ofd_page_to_device(annot->page, fz_identity));
+    fz_buffer *path = fz_new_buffer(ctx, 64);
+    fz_try(ctx)
+    {
+        drawOutline(ctx, source, type, box, path);
+        int id = 0, count = 0;
+        float color[4] = {};
+        if (path->len && !ofd_annot_append_object(ctx, annot, "PathObject", &id)) {
+            pdf_annot_color(ctx, source, &count, color);
+            const float rgb[3] = { color[0], color[count < 3 ? 0 : 1], color[count < 3 ? 0 : 2] };
+            ofd_xml *object = ofd_annot_find_object(annot, id, nullptr);
+            ofd_annot_set_color(ctx, annot, id, true, rgb, -1);
+            ofd_annot_set_rect(ctx, annot, id, fz_transform_rect(box, toSheet));
+            ofd_annot_set_path(ctx, annot, id, fz_string_from_buffer(ctx, path), toSheet);
+            char width[32];
+            snprintf(width, sizeof width, "%g", double(pdf_annot_border(ctx, source) * mm_of_point));
+            fz_xml_set_attribute(ctx, object, "LineWidth", width);
+        }
+    }
+    fz_always(ctx) fz_drop_buffer(ctx, path);
+    fz_catch(ctx) fz_warn(ctx, "the outline of an annotation cannot be read: %s", fz_caught_message(ctx));
+}
+
+ofd_annot *readForeign(fz_context *ctx, ofd_page *sheet, pdf_annot *source)
+{
+    pdf_obj *dict = pdf_annot_obj(ctx, source);
+    const pdf_kind_of_annot type = pdf_annot_type(ctx, source);
+    const int flags = pdf_annot_flags(ctx, source);
+    const char *kind = pdf_string_from_annot_type(ctx, type), *subtype = "None";
+    for (const auto &row : pdf_annot_kinds)
+        if (row.type == type && ofd_annot_type_of_kind(row.kind, &kind, &subtype))
+            break;
+    const auto onOff = [](bool on) { return on ? "true" : "false"; };
+    const char *creator = pdf_dict_get_text_string(ctx, dict, PDF_NAME(T));
+    ofd_xml *element = fz_xml_new_element(ctx, "ofd", "Annot",
+        fz_xml_new_attribute_list(ctx, 7, "ID", "0", "Type", kind, "Subtype", subtype, "Creator", creator,
+            "ReadOnly", onOff(flags & (PDF_ANNOT_IS_READ_ONLY | PDF_ANNOT_IS_LOCKED)), "Visible",
+            onOff(!(flags & (PDF_ANNOT_IS_HIDDEN | PDF_ANNOT_IS_NO_VIEW))), "Print",
+            onOff(flags & PDF_ANNOT_IS_PRINT)));
+    char id[16], date[32];
+    snprintf(id, sizeof id, "%d", pdf_to_num(ctx, dict));
+    fz_xml_set_attribute(ctx, element, "ID", id);
+    fz_xml_set_attribute(ctx, element, foreign_annot_mark, "true");
+    const time_t seconds = time_t(pdf_dict_get_date(ctx, dict, PDF_NAME(M)));
+    struct tm local;
+    if (seconds > 0 && strftime(date, sizeof date, "%Y-%m-%d %H:%M:%S", localtime_r(&seconds, &local)))
+        fz_xml_set_attribute(ctx, element, "LastModDate", date);
+    fz_xml_set_text(ctx, fz_xml_append_child(ctx, element, "Remark", nullptr),
+        pdf_dict_get_text_string(ctx, dict, PDF_NAME(Contents)));
+    fz_xml_append_child(ctx, element, "Appearance", nullptr);
+    ofd_annot *annot = ofd_import_annot(ctx, sheet, element);
+    const fz_rect box = pdf_bound_annot(ctx, source);
+    if (annot) {
+        ofd_annot_set_rect(
+            ctx, annot, 0, fz_transform_rect(box, fz_invert_matrix(ofd_page_to_device(sheet, fz_identity))));
+        takeOutline(ctx, annot, source, type, box);
+    }
+    return annot;
+}
+
+bool isAlike(fz_rect a, fz_rect b)
+{
+    return std::fabs(a.x0 - b.x0) + std::fabs(a.y0 - b.y0) + std::fabs(a.x1 - b.x1) + std::fabs(a.y1 - b.y1)
+        < 1;
+}
+
+// Null when there are no own words, or somebody has changed the annotation since.
+ofd_annot *readOwn(fz_context *ctx, ofd_page *sheet, pdf_page *page, pdf_obj *dict)
+{
+    size_t length = 0;
+    const char *text = pdf_to_string(ctx, pdf_dict_gets(ctx, dict, own_annot_key), &length);
+    ofd_annot *annot = nullptr;
+    if (!length)
+        return nullptr;
+    fz_var(annot);
+    fz_try(ctx)
+    {
+        ofd_xml *element = fz_parse_xml_tree(ctx, reinterpret_cast<const unsigned char *>(text), length);
+        const char *written = fz_xml_att(element, "Written");
+        const bool current = written && fz_xml_is_tag(element, "Annot")
+            && !strcmp(written, pdf_dict_get_text_string(ctx, dict, PDF_NAME(M)));
+        fz_xml_remove_attribute(ctx, element, "Written");
+        if (current)
+            annot = ofd_import_annot(ctx, sheet, element);
+        else
+            fz_drop_xml_tree(ctx, element);
+        const fz_rect place = pdf_dict_get_rect(ctx, dict, PDF_NAME(Rect));
+        if (annot && !isAlike(fz_transform_rect(pdf_annot_area(annot), pdf_to_document(ctx, page)), place)) {
+            ofd_delete_annot(ctx, annot);
+            annot = nullptr;
+        }
+    }
+    fz_catch(ctx) fz_warn(ctx, "an annotation is read like those of others: %s", fz_caught_message(ctx));
+    return annot;
+}
+
+// Those that were made here. The many that a document comes with are part of it.
+void readLinks(fz_context *ctx, ofd_page *sheet, pdf_page *page)
+{
+    pdf_obj *all = pdf_dict_get(ctx, page->obj, PDF_NAME(Annots));
+    for (int i = 0; i < pdf_array_len(ctx, all); ++i) {
+        pdf_obj *dict = pdf_array_get(ctx, all, i);
+        const bool link = pdf_name_eq(ctx, pdf_dict_get(ctx, dict, PDF_NAME(Subtype)), PDF_NAME(Link));
+        ofd_annot *annot = link ? readOwn(ctx, sheet, page, dict) : nullptr;
+        for (fz_link *known = annot ? page->links : nullptr; known; known = known->next)
+            if (isAlike(known->rect, pdf_annot_area(annot)))
+                annot->link = known;
+    }
+}
+
+} // namespace
+
+void pdf_read_annots(fz_context *ctx, ofd_page *sheet, pdf_page *page)
+{
+    readLinks(ctx, sheet, page);
+    for (pdf_annot *source = pdf_first_annot(ctx, page); source; source = pdf_next_annot(ctx, source)) {
+        if (pdf_annot_type(ctx, source) == PDF_ANNOT_POPUP)
+            continue;
+        ofd_annot *annot = readOwn(ctx, sheet, page, pdf_annot_obj(ctx, source));
+        if (!annot)
+            annot = readForeign(ctx, sheet, source);
+        if (!annot)
+            continue;
+        annot->twin = pdf_keep_annot(ctx, source);
+        pdf_take_looks(ctx, annot);
+    }
+}

@@ -1,0 +1,255 @@
+// Writing annotations into a PDF document.
+#include "engine/fitz/util.h"
+#include "engine/ofd/read/document_xml.h"
+#include "engine/ofd/read/geometry.h"
+#include "engine/ofd/read/values.h"
+#include "engine/ofd/run/page_run.h"
+#include "engine/ofd/run/path_data.h"
+#include "engine/pdf/annot_parts.h"
+#include "engine/pdf/annots.h"
+
+#include <ctime>
+
+namespace {
+
+pdf_kind_of_annot typeOf(int kind)
+{
+    pdf_kind_of_annot type = PDF_ANNOT_INK; // any strokes
+    for (const auto &row : pdf_annot_kinds)
+        if (row.kind == kind)
+            type = row.type;
+    return type;
+}
+
+// ---- what the annotation is ----
+
+// The strokes of its paths, each an array of numbers.
+struct Strokes {
+    pdf_document *pdf;
+    pdf_obj *all, *stroke;
+    fz_matrix toDocument;
+};
+
+void addPoint(fz_context *ctx, Strokes *strokes, float x, float y)
+{
+    const fz_point point = fz_transform_point_xy(x, y, strokes->toDocument);
+    pdf_array_push_real(ctx, strokes->stroke, double(point.x));
+    pdf_array_push_real(ctx, strokes->stroke, double(point.y));
+}
+
+pdf_obj *strokesOf(fz_context *ctx, pdf_document *pdf, const ofd_annot *annot, fz_matrix toDocument)
+{
+    static const fz_path_walker walker = { [](fz_context *c, void *arg, float x, float y) {
+                                              auto strokes = static_cast<Strokes *>(arg);
+                                              strokes->stroke = pdf_new_array(c, strokes->pdf, 8);
+                                              pdf_array_push_drop(c, strokes->all, strokes->stroke);
+                                              addPoint(c, strokes, x, y);
+                                          },
+        [](fz_context *c, void *arg, float x, float y) { addPoint(c, static_cast<Strokes *>(arg), x, y); },
+        [](fz_context *c, void *arg, float, float, float, float, float x, float y) {
+            addPoint(c, static_cast<Strokes *>(arg), x, y);
+        },
+        [](fz_context *, void *) {}, nullptr, nullptr, nullptr, nullptr };
+    fz_matrix shown = annot->page->fix->matrix; // of millimetres
+    shown.e /= mm_of_point;
+    shown.f /= mm_of_point;
+    Strokes strokes = { pdf, pdf_new_array(ctx, pdf, 4), nullptr, fz_concat(shown, toDocument) };
+    for (ofd_xml *object = fz_xml_down(ofd_annot_appearance(annot)); object; object = fz_xml_next(object)) {
+        char *data = fz_xml_is_tag(object, "PathObject")
+            ? ofd_annot_get_path(ctx, annot, ofd_int_attribute(object, "ID", 0))
+            : nullptr;
+        fz_path *path = data ? ofd_parse_abbreviated_data(ctx, data, false, nullptr) : nullptr;
+        if (path)
+            fz_walk_path(ctx, path, &walker, &strokes);
+        fz_drop_path(ctx, path);
+        fz_free(ctx, data);
+    }
+    return strokes.all;
+}
+
+// The text that a mark is on, as far as the mark itself tells.
+void putMarkedPlaces(fz_context *ctx, pdf_obj *dict, pdf_kind_of_annot type, pdf_obj *strokes)
+{
+    const float text = 12,
+                above = type == PDF_ANNOT_HIGHLIGHT ? 0
+        : type == PDF_ANNOT_STRIKE_OUT              ? text / 2
+                                                    : text,
+                below = type == PDF_ANNOT_STRIKE_OUT ? text / 2 : 0;
+    pdf_obj *quads = pdf_dict_put_array(ctx, dict, PDF_NAME(QuadPoints), 8);
+    for (int i = 0; i < pdf_array_len(ctx, strokes); ++i) {
+        pdf_obj *stroke = pdf_array_get(ctx, strokes, i);
+        fz_rect box = {};
+        for (int k = 0; k + 1 < pdf_array_len(ctx, stroke); k += 2) {
+            const float x = pdf_array_get_real(ctx, stroke, k), y = pdf_array_get_real(ctx, stroke, k + 1);
+            box = k ? fz_include_point_in_rect(box, { x, y }) : fz_make_rect(x, y, x, y);
+        }
+        const float corners[] = { box.x0, box.y1 + above, box.x1, box.y1 + above, box.x0, box.y0 - below,
+            box.x1, box.y0 - below };
+        for (float number : corners)
+            pdf_array_push_real(ctx, quads, double(number));
+    }
+}
+
+void putGeometry(
+    fz_context *ctx, pdf_document *pdf, pdf_obj *dict, const ofd_annot *annot, fz_matrix toDocument)
+{
+    const pdf_kind_of_annot type = typeOf(ofd_annot_get_kind(annot));
+    pdf_obj *strokes = strokesOf(ctx, pdf, annot, toDocument), *first = pdf_array_get(ctx, strokes, 0);
+    if (type == PDF_ANNOT_INK && first)
+        pdf_dict_put(ctx, dict, PDF_NAME(InkList), strokes);
+    else if (type == PDF_ANNOT_LINE && pdf_array_len(ctx, first) == 4)
+        pdf_dict_put(ctx, dict, PDF_NAME(L), first);
+    else if ((type == PDF_ANNOT_POLYGON || type == PDF_ANNOT_POLY_LINE) && first)
+        pdf_dict_put(ctx, dict, PDF_NAME(Vertices), first);
+    else if (type >= PDF_ANNOT_HIGHLIGHT && type <= PDF_ANNOT_STRIKE_OUT && first)
+        putMarkedPlaces(ctx, dict, type, strokes);
+    pdf_drop_obj(ctx, strokes);
+}
+
+int flagsOf(const ofd_annot *annot, int before)
+{
+    const int kind = ofd_annot_get_kind(annot);
+    int flags = before
+        & ~(PDF_ANNOT_IS_READ_ONLY | PDF_ANNOT_IS_HIDDEN | PDF_ANNOT_IS_PRINT | PDF_ANNOT_IS_NO_VIEW);
+    flags |= annot->read_only ? PDF_ANNOT_IS_READ_ONLY : 0;
+    if (kind == ANNOT_PAPER_MASK)
+        flags |= PDF_ANNOT_IS_PRINT | PDF_ANNOT_IS_NO_VIEW;
+    else if (!annot->visible)
+        flags |= PDF_ANNOT_IS_HIDDEN;
+    else if (annot->print && kind != ANNOT_SCREEN_MASK)
+        flags |= PDF_ANNOT_IS_PRINT;
+    return flags;
+}
+
+void putLine(fz_context *ctx, pdf_document *pdf, pdf_obj *dict, const ofd_annot *annot)
+{
+    ofd_xml *object = ofd_annot_find_object(annot, 0, "PathObject");
+    const char *value = fz_xml_att(fz_xml_find_down(object, "StrokeColor"), "Value");
+    int rgb[3] = {};
+    if (!value || sscanf(value, "%d %d %d", rgb, rgb + 1, rgb + 2) != 3)
+        return;
+    pdf_obj *color = pdf_dict_put_array(ctx, dict, PDF_NAME(C), 3);
+    for (int part : rgb)
+        pdf_array_push_real(ctx, color, part / 255.0);
+    pdf_obj *style = pdf_new_dict(ctx, pdf, 1);
+    pdf_dict_put_drop(ctx, dict, PDF_NAME(BS), style);
+    pdf_dict_put_real(
+        ctx, style, PDF_NAME(W), double(ofd_float_attribute(object, "LineWidth", 0.353f) / mm_of_point));
+}
+
+// What other readers list: the text that stands in it, else the remark.
+void putContents(fz_context *ctx, pdf_obj *dict, const ofd_annot *annot)
+{
+    fz_buffer *text = fz_new_buffer(ctx, 64);
+    for (ofd_xml *object = fz_xml_down(ofd_annot_appearance(annot)); object; object = fz_xml_next(object)) {
+        if (!fz_xml_is_tag(object, "TextObject"))
+            continue;
+        const char *line = fz_xml_get_text(fz_xml_find_down(object, "TextCode"));
+        fz_append_printf(ctx, text, "%s%s", text->len ? "\r" : "", line ? line : "");
+    }
+    const char *remark = fz_xml_get_text(fz_xml_find_down(annot->element, "Remark"));
+    if (!text->len && remark)
+        fz_append_string(ctx, text, remark);
+    pdf_dict_put_text_string(ctx, dict, PDF_NAME(Contents), fz_string_from_buffer(ctx, text));
+    fz_drop_buffer(ctx, text);
+}
+
+void putOwnWords(fz_context *ctx, pdf_obj *dict, const ofd_annot *annot)
+{
+    ofd_xml *copy = ofd_export_annot(ctx, annot);
+    // Pictures stay in what is drawn; the sheet's own resources are gone the next time.
+    for (ofd_xml *object = fz_xml_down(fz_xml_find_down(copy, "Appearance")); object;
+         object = fz_xml_next(object))
+        fz_xml_remove_attribute(ctx, object, "ResourceID");
+    fz_xml_set_attribute(ctx, copy, "Written", pdf_dict_get_text_string(ctx, dict, PDF_NAME(M)));
+    fz_buffer *text = fz_xml_element_to_buffer(ctx, copy);
+    fz_drop_xml_tree(ctx, copy);
+    unsigned char *bytes = nullptr;
+    const size_t length = fz_buffer_storage(ctx, text, &bytes);
+    pdf_dict_puts_drop(
+        ctx, dict, own_annot_key, pdf_new_string(ctx, reinterpret_cast<const char *>(bytes), length));
+    fz_drop_buffer(ctx, text);
+}
+
+// ---- its looks ----
+
+void draw(fz_context *ctx, pdf_document *pdf, pdf_obj *dict, ofd_annot *annot, fz_matrix toDocument)
+{
+    pdf_obj *resources = pdf_new_dict(ctx, pdf, 2);
+    fz_buffer *contents = fz_new_buffer(ctx, 256);
+    fz_device *device = nullptr;
+    fz_var(device);
+    fz_try(ctx)
+    {
+        device = pdf_new_pdf_device(ctx, pdf, toDocument, resources, contents);
+        ofd_run_page(ctx, annot->page, device, fz_identity, nullptr, "View", 0, annot);
+        fz_close_device(ctx, device);
+        pdf_obj *looks = pdf_dict_put_dict(ctx, dict, PDF_NAME(AP), 1);
+        pdf_dict_put_drop(ctx, looks, PDF_NAME(N),
+            pdf_new_xobject(ctx, pdf, fz_transform_rect(pdf_annot_area(annot), toDocument), fz_identity,
+                resources, contents));
+    }
+    fz_always(ctx)
+    {
+        fz_drop_device(ctx, device);
+        fz_drop_buffer(ctx, contents);
+        pdf_drop_obj(ctx, resources);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+// ---- links, which MuPDF keeps apart from other annotations ----
+
+// Where it leads, as MuPDF names it; empty for nowhere.
+void addTarget(fz_context *ctx, const ofd_annot *annot, fz_buffer *uri)
+{
+    ofd_xml *action = fz_xml_find_deep(ofd_annot_appearance(annot), "Action", 0);
+    if (const char *page = fz_xml_att(fz_xml_find_down(fz_xml_find_down(action, "Goto"), "Dest"), "PageID"))
+        fz_append_printf(ctx, uri, "#page=%s", page);
+    else if (const char *address = fz_xml_att(fz_xml_find_down(action, "URI"), "URI"))
+        fz_append_string(ctx, uri, address);
+}
+
+void writeLink(fz_context *ctx, pdf_page *page, ofd_annot *annot)
+{
+    if (annot->link)
+        pdf_delete_link(ctx, page, annot->link);
+    annot->link = nullptr;
+    fz_buffer *uri = fz_new_buffer(ctx, 64);
+    addTarget(ctx, annot, uri);
+    annot->link = pdf_create_link(ctx, page, pdf_annot_area(annot), fz_string_from_buffer(ctx, uri));
+    fz_drop_buffer(ctx, uri);
+    pdf_obj *all = pdf_dict_get(ctx, page->obj, PDF_NAME(Annots));
+    pdf_obj *dict = pdf_array_get(ctx, all, pdf_array_len(ctx, all) - 1);
+    pdf_dict_put_date(ctx, dict, PDF_NAME(M), time(nullptr));
+    putOwnWords(ctx, dict, annot);
+}
+
+} // namespace
+
+void pdf_write_annot(fz_context *ctx, pdf_page *page, ofd_annot *annot)
+{
+    if (ofd_annot_get_kind(annot) == ANNOT_LINK)
+        return writeLink(ctx, page, annot);
+    pdf_document *pdf = page->doc;
+    const fz_matrix matrix = pdf_to_document(ctx, page);
+    if (!annot->twin)
+        annot->twin = pdf_create_annot(ctx, page, typeOf(ofd_annot_get_kind(annot)));
+    pdf_obj *dict = pdf_annot_obj(ctx, annot->twin);
+    const char *creator = fz_xml_att(annot->element, "Creator");
+    pdf_dict_put_rect(ctx, dict, PDF_NAME(Rect), fz_transform_rect(pdf_annot_area(annot), matrix));
+    if (creator)
+        pdf_dict_put_text_string(ctx, dict, PDF_NAME(T), creator);
+    pdf_dict_put_date(ctx, dict, PDF_NAME(M), time(nullptr));
+    pdf_dict_put_int(ctx, dict, PDF_NAME(F), flagsOf(annot, pdf_annot_flags(ctx, annot->twin)));
+    putContents(ctx, dict, annot);
+    putGeometry(ctx, pdf, dict, annot, matrix);
+    if (pdf_take_looks(ctx, annot)) {
+        fz_xml_remove_attribute(ctx, annot->element, foreign_annot_mark);
+        pdf_take_looks(ctx, annot);
+        putLine(ctx, pdf, dict, annot);
+        draw(ctx, pdf, dict, annot, matrix);
+    }
+    putOwnWords(ctx, dict, annot);
+    pdf_set_annot_resynthesised(ctx, annot->twin); // it is drawn as it should be
+}

@@ -1,0 +1,360 @@
+#include "engine/pdf/sign.h"
+
+#include "crypto/certificate.h"
+#include "crypto/digest.h"
+#include "crypto/pdf_value.h"
+#include "crypto/ses.h"
+#include "engine/fitz/errors.h"
+#include "engine/ofd/sign/verify.h"
+#include "engine/pdf/save.h"
+#include "engine/pdf/sign_picture.h"
+#include "engine/pdf/sign_records.h"
+
+#include <cstring>
+#include <ctime>
+#include <openssl/rand.h>
+
+namespace {
+
+// The value dictionary is written with these marks, which are replaced once the file's length and the
+// signature are known. They are random, so that nothing else in the file looks like them.
+struct value_marks {
+    unsigned char contents[16];
+    int64_t ranges[3];
+    size_t room; // bytes for the signature
+};
+
+// Only plain values, for the functions that may raise.
+struct signing {
+    const ofd_page_signature *stamps;
+    size_t stamp_count;
+    const char *filter, *sub_filter, *program, *version;
+    const unsigned char *picture;
+    size_t picture_length;
+    value_marks marks;
+    const char *password;
+    const char *refusal; // for the user, when it is his document that is in the way
+};
+
+value_marks newMarks(size_t room)
+{
+    value_marks marks = {};
+    RAND_bytes(marks.contents, sizeof marks.contents);
+    unsigned char digits[3][4];
+    RAND_bytes(digits[0], sizeof digits);
+    for (int i = 0; i < 3; ++i) // always ten digits
+        marks.ranges[i] = 1000000000
+            + (int64_t(digits[i][0]) << 20 | digits[i][1] << 12 | digits[i][2] << 4 | digits[i][3] >> 4);
+    marks.room = room;
+    return marks;
+}
+
+pdf_document *openCopy(fz_context *ctx, pdf_document *pdf, signing *job)
+{
+    fz_buffer *bytes = pdf_write_to_buffer(ctx, pdf);
+    pdf_document *copy = nullptr;
+    fz_var(copy);
+    fz_try(ctx)
+    {
+        copy = pdf_open_bytes(ctx, bytes, job->password);
+        if (!pdf_can_be_saved_incrementally(ctx, copy)) {
+            job->refusal = "请先保存文档！";
+            ofd_throw(ctx, OFD_ERROR_RESOURCE, "the document cannot be signed as it is");
+        }
+    }
+    fz_always(ctx) fz_drop_buffer(ctx, bytes);
+    fz_catch(ctx)
+    {
+        pdf_drop_document(ctx, copy);
+        fz_rethrow(ctx);
+    }
+    return copy;
+}
+
+pdf_obj *addValue(fz_context *ctx, pdf_document *pdf, const signing *job)
+{
+    pdf_obj *value = pdf_add_new_dict(ctx, pdf, 10);
+    char *contents = nullptr;
+    fz_var(contents);
+    fz_try(ctx)
+    {
+        // Bytes that cannot be shown: MuPDF then writes them in hexadecimal.
+        contents = static_cast<char *>(fz_malloc(ctx, job->marks.room));
+        memset(contents, 0xff, job->marks.room);
+        memcpy(contents, job->marks.contents, sizeof job->marks.contents);
+        pdf_dict_put(ctx, value, PDF_NAME(Type), PDF_NAME(Sig));
+        pdf_obj *range = pdf_dict_put_array(ctx, value, PDF_NAME(ByteRange), 4);
+        pdf_array_push_int(ctx, range, 0);
+        for (const int64_t mark : job->marks.ranges)
+            pdf_array_push_int(ctx, range, mark);
+        pdf_dict_put_string(ctx, value, PDF_NAME(Contents), contents, job->marks.room);
+        pdf_dict_put_name(ctx, value, PDF_NAME(Filter), job->filter);
+        pdf_dict_put_name(ctx, value, PDF_NAME(SubFilter), job->sub_filter);
+        pdf_dict_put_date(ctx, value, PDF_NAME(M), time(nullptr));
+        pdf_obj *build = pdf_dict_put_dict(ctx, value, PDF_NAME(Prop_Build), 1);
+        pdf_obj *app = pdf_dict_put_dict(ctx, build, PDF_NAME(App), 2);
+        pdf_dict_put_name(ctx, app, PDF_NAME(Name), job->program);
+        pdf_dict_puts_drop(ctx, app, "REx", pdf_new_text_string(ctx, job->version));
+    }
+    fz_always(ctx) fz_free(ctx, contents);
+    fz_catch(ctx)
+    {
+        pdf_drop_obj(ctx, value);
+        fz_rethrow(ctx);
+    }
+    return value;
+}
+
+// The form of the document and its list of fields, made when missing.
+pdf_obj *formFields(fz_context *ctx, pdf_document *pdf)
+{
+    pdf_obj *root = pdf_dict_get(ctx, pdf_trailer(ctx, pdf), PDF_NAME(Root));
+    pdf_obj *form = pdf_dict_get(ctx, root, PDF_NAME(AcroForm));
+    if (!pdf_is_dict(ctx, form))
+        form = pdf_dict_put_dict(ctx, root, PDF_NAME(AcroForm), 2);
+    const int signatures = 1, appendOnly = 2;
+    pdf_dict_put_int(ctx, form, PDF_NAME(SigFlags),
+        pdf_dict_get_int(ctx, form, PDF_NAME(SigFlags)) | signatures | appendOnly);
+    pdf_obj *fields = pdf_dict_get(ctx, form, PDF_NAME(Fields));
+    return pdf_is_array(ctx, fields) ? fields : pdf_dict_put_array(ctx, form, PDF_NAME(Fields), 1);
+}
+
+// Only the first stamp is a field of the form: one signature, one field.
+void addStamp(fz_context *ctx, pdf_document *pdf, const ofd_page_signature *stamp, pdf_obj *value,
+    pdf_obj *picture, bool first)
+{
+    pdf_obj *page = pdf_lookup_page_obj(ctx, pdf, stamp->page_id - 1);
+    fz_rect box;
+    fz_matrix toShown;
+    pdf_page_obj_transform(ctx, page, &box, &toShown);
+    const ofd_box part = { stamp->box.x + stamp->clip.x, stamp->box.y + stamp->clip.y, stamp->clip.w,
+        stamp->clip.h };
+    const int turned = pdf_dict_get_inheritable(ctx, page, PDF_NAME(Rotate))
+        ? pdf_to_int(ctx, pdf_dict_get_inheritable(ctx, page, PDF_NAME(Rotate)))
+        : 0;
+
+    unsigned char random[8];
+    RAND_bytes(random, sizeof random);
+    char name[64];
+    fz_snprintf(name, sizeof name, "quorel_%d_%02x%02x%02x%02x%02x%02x%02x%02x", stamp->page_id, random[0],
+        random[1], random[2], random[3], random[4], random[5], random[6], random[7]);
+
+    pdf_obj *widget = pdf_add_new_dict(ctx, pdf, 12);
+    fz_try(ctx)
+    {
+        const int printed = 4, locked = 128;
+        pdf_dict_put(ctx, widget, PDF_NAME(Type), PDF_NAME(Annot));
+        pdf_dict_put(ctx, widget, PDF_NAME(Subtype), PDF_NAME(Widget));
+        pdf_dict_put(ctx, widget, PDF_NAME(FT), PDF_NAME(Sig));
+        pdf_dict_put_text_string(ctx, widget, PDF_NAME(T), name);
+        pdf_dict_put(ctx, widget, PDF_NAME(V), value);
+        pdf_dict_put_int(ctx, widget, PDF_NAME(F), printed | locked);
+        pdf_dict_put(ctx, widget, PDF_NAME(P), page);
+        pdf_dict_put_rect(
+            ctx, widget, PDF_NAME(Rect), fz_transform_rect(ofd_box_rect(part), fz_invert_matrix(toShown)));
+        pdf_obj *look = pdf_dict_put_dict(ctx, widget, PDF_NAME(MK), 1);
+        if (turned)
+            pdf_dict_put_int(ctx, look, PDF_NAME(R), turned);
+        pdf_dict_put_drop(ctx, pdf_dict_put_dict(ctx, widget, PDF_NAME(AP), 1), PDF_NAME(N),
+            pdf_add_stamp_appearance(ctx, pdf, picture, stamp, turned));
+
+        pdf_obj *annots = pdf_dict_get(ctx, page, PDF_NAME(Annots));
+        if (!pdf_is_array(ctx, annots))
+            annots = pdf_dict_put_array(ctx, page, PDF_NAME(Annots), 1);
+        pdf_array_push(ctx, annots, widget);
+        if (first)
+            pdf_array_push(ctx, formFields(ctx, pdf), widget);
+    }
+    fz_always(ctx) pdf_drop_obj(ctx, widget);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+// The file with the new signature's marks.
+fz_buffer *draft(fz_context *ctx, pdf_document *pdf, signing *job)
+{
+    pdf_document *copy = openCopy(ctx, pdf, job);
+    pdf_obj *value = nullptr, *picture = nullptr;
+    fz_buffer *file = nullptr;
+    fz_var(value);
+    fz_var(picture);
+    fz_try(ctx)
+    {
+        job->refusal = "操作签章图片外观失败！";
+        picture = pdf_add_seal_picture(ctx, copy, job->picture, job->picture_length);
+        job->refusal = nullptr;
+        value = addValue(ctx, copy, job);
+        for (size_t i = 0; i < job->stamp_count; ++i)
+            addStamp(ctx, copy, &job->stamps[i], value, picture, i == 0);
+        file = pdf_write_to_buffer(ctx, copy);
+    }
+    fz_always(ctx)
+    {
+        pdf_drop_obj(ctx, picture);
+        pdf_drop_obj(ctx, value);
+        pdf_drop_document(ctx, copy);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+    return file;
+}
+
+std::string hexadecimal(der_bytes bytes)
+{
+    std::string text;
+    for (size_t i = 0; i < bytes.size; ++i)
+        for (const int digit : { bytes.data[i] >> 4, bytes.data[i] & 15 })
+            text += "0123456789ABCDEF"[digit];
+    return text;
+}
+
+// Where the marks stand in the file: the Contents string with its brackets, and the four numbers.
+struct value_place {
+    size_t contents = 0, contents_length = 0, range = 0, range_length = 0;
+};
+
+bool findMarks(const std::string &file, const value_marks &marks, value_place *place)
+{
+    const std::string upper = hexadecimal({ marks.contents, sizeof marks.contents });
+    std::string lower = upper, numbers = "0";
+    for (char &digit : lower)
+        digit = char(tolower(digit));
+    for (const int64_t mark : marks.ranges)
+        numbers += " " + std::to_string(mark);
+    size_t digits = file.rfind(upper);
+    if (digits == std::string::npos)
+        digits = file.rfind(lower);
+    place->range = file.rfind(numbers);
+    place->range_length = numbers.size();
+    if (digits == std::string::npos || digits == 0 || place->range == std::string::npos)
+        return false;
+    place->contents = digits - 1;
+    place->contents_length = 2 * marks.room + 2;
+    const size_t end = place->contents + place->contents_length;
+    return end <= file.size() && file[place->contents] == '<' && file[end - 1] == '>';
+}
+
+int digestAndSign(ofd_provider *provider, const ofd_sign_request &request, const byte_source &data, bool sm2,
+    std::string *value)
+{
+    std::string digestMethod = sm3_oid, signMethod = sm2_with_sm3, time;
+    if (!sm2 && provider->digest_method(&digestMethod) != 0)
+        return SIGN_PROVIDER_FAILED;
+    provider->sign_method(&signMethod);
+    if (provider->sign_time(&time) != 0)
+        time = der_time_text(::time(nullptr));
+    message_digest digest(digestMethod);
+    data([&](der_bytes piece) { digest.update(piece.data, piece.size); });
+    return provider->sign(request.seal_id, ofd_signing_property("", request.document_name, ""),
+        digest.finish(), signMethod, time, value);
+}
+
+// What the provider shows of the seal, or what the seal itself holds.
+der_bytes pictureOf(const ofd_provider &provider, const ofd_sign_request &request)
+{
+    const oes_params *params = provider.table ? provider.table->params : nullptr;
+    der_bytes type, picture;
+    if (params && params->picture && params->picture_len > 0)
+        return { params->picture, size_t(params->picture_len) };
+    return ses_read_picture(der_from(request.seal), &type, &picture) ? picture : der_bytes();
+}
+
+int refused(ofd_provider *provider, const char *reason)
+{
+    provider->message = reason;
+    return OFD_ERROR_GENERIC;
+}
+
+} // namespace
+
+pdf_document *pdf_open_bytes(fz_context *ctx, fz_buffer *bytes, const char *password)
+{
+    fz_stream *stream = fz_open_buffer(ctx, bytes);
+    pdf_document *pdf = nullptr;
+    fz_var(pdf);
+    fz_try(ctx)
+    {
+        pdf = pdf_open_document_with_stream(ctx, stream);
+        if (pdf_needs_password(ctx, pdf) && !pdf_authenticate_password(ctx, pdf, password))
+            ofd_throw(ctx, OFD_ERROR_WRONG_PASSWORD, "the document's password is not known");
+    }
+    fz_always(ctx) fz_drop_stream(ctx, stream);
+    fz_catch(ctx)
+    {
+        pdf_drop_document(ctx, pdf);
+        fz_rethrow(ctx);
+    }
+    return pdf;
+}
+
+int pdf_sign(fz_context *ctx, pdf_document *pdf, const std::string &password, ofd_provider *provider,
+    const ofd_sign_request &request, fz_buffer **signed_file)
+{
+    *signed_file = nullptr;
+    if (request.stamps.empty())
+        return refused(provider, "没有找到可签章页");
+    ofd_provider_info maker;
+    ofd_seal_info seal;
+    provider->info(&maker);
+    // What is no national seal is the picture of an RSA key.
+    const bool sm2 = !provider->table || !provider->table->OES_GetSealInfo
+        || provider->seal_info(request.seal, &seal) == 0;
+    const std::string subFilter = sm2 ? "GM.sm2seal" : "adbe.pkcs7.detached";
+    const std::string program = maker.company.empty() ? "ymarkcloud" : maker.company;
+    const der_bytes picture = pictureOf(*provider, request);
+    const size_t mostForCertificates = 6144, besidesSeal = 3072;
+    signing job = { request.stamps.data(), request.stamps.size(), sm2 ? "GM.PkiLite" : "Adobe.PPKLite",
+        subFilter.c_str(), program.c_str(), maker.version.c_str(), picture.data, picture.size,
+        newMarks(sm2 ? request.seal.size() + besidesSeal : mostForCertificates), password.c_str(), nullptr };
+
+    fz_buffer *buffer = nullptr;
+    fz_var(buffer);
+    fz_try(ctx) buffer = draft(ctx, pdf, &job);
+    fz_catch(ctx) fz_warn(ctx, "cannot prepare the signature: %s", fz_caught_message(ctx));
+    std::string file = ofd_take_content(ctx, buffer);
+    value_place place;
+    if (file.empty() || !findMarks(file, job.marks, &place))
+        return refused(provider, job.refusal ? job.refusal : "签名失败！");
+
+    const size_t end = place.contents + place.contents_length;
+    std::string range = "0 " + std::to_string(place.contents) + " " + std::to_string(end) + " "
+        + std::to_string(file.size() - end);
+    range.resize(place.range_length, ' ');
+    file.replace(place.range, range.size(), range);
+    const auto bytes = reinterpret_cast<const unsigned char *>(file.data());
+    const byte_source data = [&](const byte_sink &sink) {
+        sink({ bytes, place.contents });
+        sink({ bytes + end, file.size() - end });
+        return true;
+    };
+
+    std::string value;
+    if (const int code = digestAndSign(provider, request, data, sm2, &value))
+        return code;
+    if (value.size() > job.marks.room)
+        return refused(provider, "签章数据过长，签名失败！");
+    pdf_value_info info;
+    if (const int code = pdf_value_verify(subFilter, der_from(value), data, {}, &info))
+        return refused(provider, (std::string("签章组件返回的签名值无效：") + ofd_verify_text(code)).c_str());
+    value.resize(job.marks.room, '\0');
+    file.replace(place.contents + 1, 2 * job.marks.room, hexadecimal(der_from(value)));
+    *signed_file = ofd_new_bytes(ctx, file);
+    return *signed_file ? 0 : int(OFD_ERROR_RESOURCE);
+}
+
+int pdf_withdraw_signature(
+    fz_context *ctx, pdf_document *pdf, const std::string &password, int id, fz_buffer **file)
+{
+    *file = nullptr;
+    signing job = {};
+    job.password = password.c_str();
+    pdf_document *copy = nullptr;
+    fz_var(copy);
+    fz_try(ctx)
+    {
+        copy = openCopy(ctx, pdf, &job);
+        pdf_remove_signature(ctx, copy, id);
+        *file = pdf_write_to_buffer(ctx, copy);
+    }
+    fz_always(ctx) pdf_drop_document(ctx, copy);
+    fz_catch(ctx) fz_warn(ctx, "cannot withdraw the signature: %s", fz_caught_message(ctx));
+    return *file ? 0 : int(OFD_ERROR_GENERIC);
+}

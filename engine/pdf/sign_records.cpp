@@ -1,0 +1,251 @@
+#include "engine/pdf/sign_records.h"
+
+#include "crypto/ses.h"
+
+#include <algorithm>
+
+namespace {
+
+pdf_obj *inherited(fz_context *ctx, pdf_obj *field, pdf_obj *key)
+{
+    return pdf_dict_get_inheritable(ctx, field, key);
+}
+
+bool isSignature(fz_context *ctx, pdf_obj *field)
+{
+    return pdf_name_eq(ctx, inherited(ctx, field, PDF_NAME(FT)), PDF_NAME(Sig))
+        && pdf_is_dict(ctx, inherited(ctx, field, PDF_NAME(V)));
+}
+
+int idOf(fz_context *ctx, pdf_obj *field)
+{
+    const int value = pdf_to_num(ctx, inherited(ctx, field, PDF_NAME(V)));
+    return value > 0 ? value : pdf_to_num(ctx, field);
+}
+
+// The value of the object that an ID names.
+pdf_obj *valueOf(fz_context *ctx, pdf_obj *object)
+{
+    pdf_obj *value = inherited(ctx, object, PDF_NAME(V));
+    return pdf_is_dict(ctx, value) ? value : object;
+}
+
+ofd_signature *recordOf(fz_context *ctx, pdf_signature_list *before, pdf_signature_list *now, pdf_obj *field)
+{
+    const int id = idOf(ctx, field);
+    const auto isIt = [id](const ofd_signature *signature) { return signature->id == id; };
+    const auto found = std::find_if(now->begin(), now->end(), isIt);
+    if (found != now->end())
+        return *found;
+    const auto known = std::find_if(before->begin(), before->end(), isIt);
+    ofd_signature *signature = known == before->end() ? new ofd_signature : *known;
+    if (known != before->end())
+        before->erase(known);
+    now->push_back(signature);
+    signature->id = id;
+    signature->stamps.clear();
+    pdf_obj *value = inherited(ctx, field, PDF_NAME(V));
+    signature->provider.company = pdf_to_name(ctx, pdf_dict_getp(ctx, value, "Prop_Build/App/Name"));
+    signature->plain = !pdf_is_seal_filter(pdf_to_name(ctx, pdf_dict_get(ctx, value, PDF_NAME(SubFilter))));
+    if (signature->time.empty()) {
+        const int64_t time = pdf_dict_get_date(ctx, value, PDF_NAME(M));
+        signature->time = time > 0 ? der_time_text(time) : "";
+    }
+    return signature;
+}
+
+void readPage(
+    fz_context *ctx, pdf_document *pdf, int number, pdf_signature_list *before, pdf_signature_list *now)
+{
+    pdf_obj *page = pdf_lookup_page_obj(ctx, pdf, number);
+    pdf_obj *annots = pdf_dict_get(ctx, page, PDF_NAME(Annots));
+    // With the page tree loaded MuPDF answers the object itself, not a reference to it.
+    const int reference = pdf_to_num(ctx, page),
+              pageId = reference ? reference : pdf_obj_parent_num(ctx, page);
+    for (int i = 0; i < pdf_array_len(ctx, annots); ++i) {
+        pdf_obj *widget = pdf_array_get(ctx, annots, i);
+        if (!isSignature(ctx, widget))
+            continue;
+        ofd_signature *signature = recordOf(ctx, before, now, widget);
+        const fz_rect box = pdf_dict_get_rect(ctx, widget, PDF_NAME(Rect));
+        if (!fz_is_empty_rect(box))
+            signature->stamps.push_back(
+                { signature, pageId, { box.x0, box.y0, box.x1 - box.x0, box.y1 - box.y0 },
+                    { 0, 0, box.x1 - box.x0, box.y1 - box.y0 } });
+    }
+}
+
+struct field_walk {
+    pdf_signature_list *before, *now;
+};
+
+// Some signatures stand on no page.
+void readField(fz_context *ctx, pdf_obj *field, void *user, pdf_obj **)
+{
+    auto walk = static_cast<field_walk *>(user);
+    if (isSignature(ctx, field))
+        recordOf(ctx, walk->before, walk->now, field);
+}
+
+int64_t endOf(fz_context *ctx, pdf_document *pdf, int id)
+{
+    pdf_signature_value value;
+    return pdf_read_signature_value(ctx, pdf, id, &value) ? value.end() : 0;
+}
+
+} // namespace
+
+void pdf_read_signatures(fz_context *ctx, pdf_document *pdf, pdf_signature_list *signatures)
+{
+    pdf_signature_list before, now;
+    before.swap(*signatures);
+    field_walk walk = { &before, &now };
+    pdf_obj *fields = nullptr;
+    int count = 0;
+    fz_var(fields);
+    fz_var(count);
+    fz_try(ctx)
+    {
+        fields = pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/AcroForm/Fields");
+        if (fields) {                     // most documents have no form
+            pdf_load_page_tree(ctx, pdf); // or every page is looked for from the first one on
+            count = pdf_count_pages(ctx, pdf);
+        }
+    }
+    fz_catch(ctx) fz_warn(ctx, "cannot read the form: %s", fz_caught_message(ctx));
+    for (int i = 0; i < count; ++i) {
+        fz_try(ctx) readPage(ctx, pdf, i, &before, &now);
+        fz_catch(ctx) fz_warn(ctx, "cannot read the signatures of a page: %s", fz_caught_message(ctx));
+    }
+    fz_try(ctx) { pdf_walk_tree(ctx, fields, PDF_NAME(Kids), readField, nullptr, &walk, nullptr, nullptr); }
+    fz_catch(ctx) fz_warn(ctx, "cannot read the form: %s", fz_caught_message(ctx));
+
+    if (count)
+        pdf_drop_page_tree(ctx, pdf);
+
+    std::vector<std::pair<int64_t, ofd_signature *>> order;
+    for (ofd_signature *signature : now)
+        order.emplace_back(endOf(ctx, pdf, signature->id), signature);
+    std::stable_sort(
+        order.begin(), order.end(), [](const auto &a, const auto &b) { return a.first < b.first; });
+    for (const auto &entry : order)
+        signatures->push_back(entry.second);
+    pdf_drop_signatures(ctx, &before);
+}
+
+void pdf_drop_signatures(fz_context *ctx, pdf_signature_list *signatures)
+{
+    for (ofd_signature *signature : *signatures)
+        ofd_drop_signature(ctx, signature);
+    signatures->clear();
+}
+
+// ---- the value ----
+
+bool pdf_is_seal_filter(const std::string &sub_filter)
+{
+    return sub_filter == "GM.sm2seal" || sub_filter == "GM.sm2seal.detached"
+        || sub_filter == "TG.Seal.Detached";
+}
+
+bool pdf_read_signature_value(fz_context *ctx, pdf_document *pdf, int id, pdf_signature_value *value)
+{
+    pdf_obj *object = nullptr, *plain = nullptr;
+    bool found = false;
+    fz_var(object);
+    fz_var(plain);
+    fz_var(found);
+    fz_try(ctx)
+    {
+        object = pdf_load_object(ctx, pdf, id);
+        pdf_obj *dict = valueOf(ctx, object);
+        value->sub_filter = pdf_to_name(ctx, pdf_dict_get(ctx, dict, PDF_NAME(SubFilter)));
+        pdf_obj *certificate = pdf_dict_get(ctx, dict, PDF_NAME(Cert));
+        if (pdf_is_array(ctx, certificate))
+            certificate = pdf_array_get(ctx, certificate, 0);
+        size_t length = 0;
+        const char *bytes = pdf_to_string(ctx, certificate, &length);
+        value->certificate.assign(bytes, length);
+        pdf_obj *range = pdf_dict_get(ctx, dict, PDF_NAME(ByteRange));
+        value->has_range = pdf_array_len(ctx, range) == 4;
+        for (int i = 0; value->has_range && i < 4; ++i)
+            value->range[i] = pdf_to_int64(ctx, pdf_array_get(ctx, range, i));
+
+        // The one string of an encrypted document that is not encrypted.
+        plain = pdf->crypt ? pdf_load_unencrypted_object(ctx, pdf, id) : nullptr;
+        pdf_obj *contents = pdf_dict_get(ctx, plain ? valueOf(ctx, plain) : dict, PDF_NAME(Contents));
+        bytes = pdf_to_string(ctx, contents, &length);
+        value->contents.assign(bytes, length);
+        found = length > 0;
+    }
+    fz_always(ctx)
+    {
+        pdf_drop_obj(ctx, plain);
+        pdf_drop_obj(ctx, object);
+    }
+    fz_catch(ctx) fz_warn(ctx, "cannot read signature %d: %s", id, fz_caught_message(ctx));
+    return found;
+}
+
+ofd_signature_files pdf_signature_files(fz_context *ctx, pdf_document *pdf, int id)
+{
+    ofd_signature_files files;
+    pdf_signature_value value;
+    if (!pdf_read_signature_value(ctx, pdf, id, &value))
+        return files;
+    der_element whole;
+    const der_bytes contents = der_from(value.contents);
+    files.signed_value = der_reader(contents).next(&whole) ? whole.whole.text() : value.contents;
+    if (pdf_is_seal_filter(value.sub_filter))
+        files.seal = ses_find_seal(der_from(files.signed_value)).text();
+    return files;
+}
+
+// ---- where it shows ----
+
+int pdf_stamp_page(fz_context *ctx, pdf_document *pdf, const ofd_page_signature *stamp)
+{
+    int number = -1;
+    pdf_obj *page = nullptr;
+    fz_var(number);
+    fz_var(page);
+    fz_try(ctx)
+    {
+        page = pdf_new_indirect(ctx, pdf, stamp->page_id, 0);
+        number = pdf_lookup_page_number(ctx, pdf, page);
+    }
+    fz_always(ctx) pdf_drop_obj(ctx, page);
+    fz_catch(ctx) number = -1;
+    return number + 1;
+}
+
+fz_matrix pdf_shown_matrix(fz_context *ctx, pdf_document *pdf, int page)
+{
+    fz_matrix matrix = fz_identity;
+    fz_try(ctx)
+    {
+        fz_rect box;
+        pdf_page_obj_transform(ctx, pdf_lookup_page_obj(ctx, pdf, page - 1), &box, &matrix);
+    }
+    fz_catch(ctx) fz_warn(ctx, "page %d: %s", page, fz_caught_message(ctx));
+    return matrix;
+}
+
+// ---- removing ----
+
+static void removeFrom(fz_context *ctx, pdf_obj *list, int id)
+{
+    for (int i = pdf_array_len(ctx, list) - 1; i >= 0; --i) {
+        pdf_obj *field = pdf_array_get(ctx, list, i);
+        if (isSignature(ctx, field) && idOf(ctx, field) == id)
+            pdf_array_delete(ctx, list, i);
+    }
+}
+
+void pdf_remove_signature(fz_context *ctx, pdf_document *pdf, int id)
+{
+    const int count = pdf_count_pages(ctx, pdf);
+    for (int i = 0; i < count; ++i)
+        removeFrom(ctx, pdf_dict_get(ctx, pdf_lookup_page_obj(ctx, pdf, i), PDF_NAME(Annots)), id);
+    removeFrom(ctx, pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/AcroForm/Fields"), id);
+}

@@ -1,0 +1,164 @@
+#include "engine/pdf/sign_verify.h"
+
+#include "crypto/digest.h"
+#include "crypto/pdf_value.h"
+#include "engine/ofd/sign/verify.h"
+
+#include <algorithm>
+
+namespace {
+
+// Up to `length` bytes of the document's own file; -1 when it cannot be read.
+int64_t readFile(fz_context *ctx, pdf_document *pdf, int64_t offset, unsigned char *bytes, size_t length)
+{
+    int64_t count = -1;
+    fz_var(count);
+    fz_try(ctx)
+    {
+        fz_seek(ctx, pdf->file, offset, SEEK_SET);
+        count = int64_t(fz_read(ctx, pdf->file, bytes, length));
+    }
+    fz_catch(ctx) fz_warn(ctx, "cannot read the signed file: %s", fz_caught_message(ctx));
+    return count;
+}
+
+std::string fileBytes(fz_context *ctx, pdf_document *pdf, int64_t offset, int64_t length)
+{
+    std::string bytes(size_t(length), '\0');
+    const int64_t count = readFile(
+        ctx, pdf, offset, reinterpret_cast<unsigned char *>(bytes.data()), bytes.size());
+    bytes.resize(size_t(std::max<int64_t>(count, 0)));
+    return bytes;
+}
+
+int digitValue(char digit)
+{
+    return digit >= '0' && digit <= '9' ? digit - '0'
+        : digit >= 'a' && digit <= 'f'  ? digit - 'a' + 10
+        : digit >= 'A' && digit <= 'F'  ? digit - 'A' + 10
+                                        : -1;
+}
+
+// Nothing but the Contents string may stand in the gap between the ranges: what is there is not signed.
+bool isContents(const std::string &gap, const std::string &contents)
+{
+    if (gap.size() != 2 * contents.size() + 2 || gap.front() != '<' || gap.back() != '>')
+        return false;
+    for (size_t i = 0; i < contents.size(); ++i) {
+        const int high = digitValue(gap[2 * i + 1]), low = digitValue(gap[2 * i + 2]);
+        if (high < 0 || low < 0 || (unsigned char)contents[i] != high * 16 + low)
+            return false;
+    }
+    return true;
+}
+
+bool coversFile(fz_context *ctx, pdf_document *pdf, const pdf_signature_value &value)
+{
+    const int64_t *range = value.range, size = pdf->file_size;
+    const int64_t longest = 1 << 26; // no signature fills that
+    return value.has_range && range[0] == 0 && range[1] > 0 && range[2] > range[1] && range[3] > 0
+        && range[2] <= size && range[3] <= size - range[2] && range[2] - range[1] < longest
+        && isContents(fileBytes(ctx, pdf, range[1], range[2] - range[1]), value.contents);
+}
+
+const char *methodName(const pdf_value_info &info)
+{
+    static const struct {
+        const char *digest, *rsa, *sm2;
+    } names[] = { { "MD5", "MD5WithRSA", "MD5WithSM2" }, { "SHA1", "SHA1WithRSA", "SHA1WithSM2" },
+        { "SHA256", "SHA256WithRSA", "SHA256WithSM2" }, { "SHA384", "SHA384WithRSA", "SHA384WithSM2" },
+        { "SHA512", "SHA512WithRSA", "SHA512WithSM2" }, { "SM3", "SM3WithRSA", "SM3WithSM2" } };
+    const EVP_MD *method = digest_method(info.digest_method);
+    for (const auto &name : names)
+        if (method && EVP_MD_is_a(method, name.digest))
+            return info.sm2 ? name.sm2 : name.rsa;
+    return "unknow";
+}
+
+// 0, or PDF_CHANGED_SINCE; -1 when it cannot be told.
+int changesSince(fz_context *ctx, pdf_document *pdf, const char *password, int64_t end)
+{
+    int code = -1;
+    fz_var(code);
+    fz_try(ctx) code = pdf_changed_since(ctx, pdf, password, end) ? int(PDF_CHANGED_SINCE) : 0;
+    fz_catch(ctx) fz_warn(ctx, "cannot compare with the signed state: %s", fz_caught_message(ctx));
+    return code;
+}
+
+// Its method stays that of the signature.
+void readSeal(ofd_provider *provider, const ofd_signature_files &files, ofd_signature *signature)
+{
+    const std::string method = signature->seal.method, message = provider->message;
+    if (signature->seal.id.empty() && !files.seal.empty())
+        provider->seal_info(files.seal, &signature->seal);
+    signature->seal.method = method;
+    provider->message = message;
+}
+
+} // namespace
+
+int pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::string &password,
+    ofd_provider *provider, ofd_signature *signature)
+{
+    signature->verdict.clear();
+    signature->timestamp_state = -1;
+    pdf_signature_value value;
+    int code = SES_MALFORMED;
+    pdf_value_info info;
+    if (pdf->file && pdf_read_signature_value(ctx, pdf, signature->id, &value)) {
+        const byte_source data = [&](const byte_sink &sink) {
+            std::vector<unsigned char> block(1 << 18);
+            for (int part = 0; part < 4; part += 2)
+                for (int64_t done = 0; done < value.range[part + 1];) {
+                    const int64_t left = value.range[part + 1] - done;
+                    const int64_t count = readFile(ctx, pdf, value.range[part] + done, block.data(),
+                        size_t(std::min<int64_t>(left, int64_t(block.size()))));
+                    if (count <= 0)
+                        return false;
+                    sink({ block.data(), size_t(count) });
+                    done += count;
+                }
+            return true;
+        };
+        code = !coversFile(ctx, pdf, value) ? int(SES_BAD_SIGNATURE)
+                                            : pdf_value_verify(value.sub_filter, der_from(value.contents),
+                                                data, der_from(value.certificate), &info);
+        if (code == SES_UNUSABLE_KEY) // its number means changed pages here
+            code = SES_UNSUPPORTED;
+        if (info.time)
+            signature->time = der_time_text(info.time);
+        signature->signer = info.signer;
+        signature->timestamp_state = info.timestamp_state;
+        signature->timestamp_authority = info.timestamp.authority;
+        signature->timestamp_time = info.timestamp.time;
+        signature->seal.method = methodName(info);
+    }
+    if (signature->timestamp_state == 0
+        && !provider->trusts(signature->timestamp_authority, signature->timestamp_time))
+        signature->timestamp_state = SES_UNTRUSTED; // anybody can make one
+    if (code == 0) {
+        code = changesSince(ctx, pdf, password.c_str(), value.end());
+        if (code < 0) {
+            code = SES_BAD_SIGNATURE;
+            signature->verdict = "无法确定签章之后文档是否被修改";
+        }
+    }
+    int64_t when = signature->timestamp_state == 0 ? signature->timestamp_time : info.time;
+    when = when ? when : time(nullptr);
+    if (code == 0 && !provider->trusts(signature->signer, when))
+        signature->verdict = "签章有效，证书有效性未知";
+    if (code && signature->verdict.empty())
+        signature->verdict = ofd_verify_text(code);
+    signature->crossed = code != 0;
+    readSeal(provider, pdf_signature_files(ctx, pdf, signature->id), signature);
+    return code;
+}
+
+void pdf_describe_signature(
+    fz_context *ctx, pdf_document *pdf, ofd_provider *provider, ofd_signature *signature)
+{
+    ofd_signature_files files = pdf_signature_files(ctx, pdf, signature->id);
+    files.date_time = signature->time;
+    ofd_describe_signature(provider, files, signature);
+    readSeal(provider, files, signature);
+}

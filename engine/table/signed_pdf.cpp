@@ -1,0 +1,91 @@
+#include "engine/table/signed_pdf.h"
+
+#include "crypto/signed_data.h"
+#include "engine/pdf/sign.h"
+#include "engine/pdf/sign_records.h"
+#include "engine/records/outline.h"
+#include "engine/table/guard.h"
+#include "engine/table/handle_life.h"
+
+#include <utility>
+
+namespace {
+
+void pointOutline(fz_context *ctx, pdf_document *pdf, kwpw_outline *item)
+{
+    for (; item; item = item->next) {
+        const int number = pdf_to_num(ctx, item->object);
+        pdf_obj *object = number ? pdf_new_indirect(ctx, pdf, number, 0) : pdf_new_dict(ctx, pdf, 1);
+        pdf_drop_obj(ctx, item->object);
+        item->object = object;
+        pointOutline(ctx, pdf, item->down);
+    }
+}
+
+// The pages that callers hold, from the next state of the document; null for those that went.
+void loadPages(fz_context *ctx, const kwpw_document *doc, fz_document *next, std::vector<fz_page *> *pages)
+{
+    for (const kwpw_page *page : doc->pages)
+        pages->push_back(page->page->number < 0 ? nullptr : fz_load_page(ctx, next, page->page->number));
+}
+
+// Puts the next state of the same document under the handle; nothing changes when it cannot be read.
+int replace(kwpw_document *doc, fz_buffer *bytes)
+{
+    std::vector<fz_page *> pages;
+    std::vector<fz_page *> *list = &pages;
+    fz_document *next = nullptr;
+    const kwpw_result result = kwpw_guard(doc, __func__, [&](fz_context *ctx) {
+        next = &pdf_open_bytes(ctx, bytes, doc->password.c_str())->super;
+        loadPages(ctx, doc, next, list);
+        pointOutline(ctx, reinterpret_cast<pdf_document *>(next), doc->outline);
+    });
+    fz_drop_buffer(doc->ctx, bytes);
+    if (result != KWPW_OK) {
+        for (fz_page *page : pages)
+            fz_drop_page(doc->ctx, page);
+        fz_drop_document(doc->ctx, next);
+        return OFD_ERROR_GENERIC;
+    }
+    for (size_t i = 0; i < pages.size(); ++i) {
+        kwpw_page *page = doc->pages[i];
+        kwpw_drop_recording(page);
+        page->stale = true;
+        if (pages[i])
+            std::swap(page->page, pages[i]);
+        fz_drop_page(doc->ctx, pages[i]);
+    }
+    fz_drop_document(doc->ctx, doc->doc);
+    doc->doc = next;
+    doc->pdf = reinterpret_cast<pdf_document *>(next);
+    pdf_read_signatures(doc->ctx, doc->pdf, &doc->pdf_signatures);
+    return 0;
+}
+
+// What the provider needs to know of the signature that he is to cancel.
+std::string cancelled(const kwpw_document *doc, const ofd_signature *signature)
+{
+    const std::string value = pdf_signature_files(doc->ctx, doc->pdf, signature->id).signed_value;
+    signed_message message;
+    if (signature->plain && signed_message_read(der_from(value), &message))
+        return x509_write(signed_message_certificate(message, message.signers.front()).get());
+    return value;
+}
+
+} // namespace
+
+int kwpw_sign_pdf(kwpw_document *doc, ofd_provider *provider, const ofd_sign_request &request)
+{
+    fz_buffer *file = nullptr;
+    const int code = pdf_sign(doc->ctx, doc->pdf, doc->password, provider, request, &file);
+    return code ? code : replace(doc, file);
+}
+
+int kwpw_cancel_pdf_signature(kwpw_document *doc, ofd_provider *provider, ofd_signature *signature)
+{
+    if (const int code = provider->cancel(cancelled(doc, signature)))
+        return code;
+    fz_buffer *file = nullptr;
+    const int code = pdf_withdraw_signature(doc->ctx, doc->pdf, doc->password, signature->id, &file);
+    return code ? code : replace(doc, file);
+}

@@ -1,0 +1,14 @@
+// What signing and its withdrawal do to the handle of a PDF document.
+#ifndef ENGINE_TABLE_SIGNED_PDF_H
+#define ENGINE_TABLE_SIGNED_PDF_H
+
+#include "engine/ofd/sign/sign.h"
+#include "engine/table/handles.h"
+
+// Signs, and puts the signed file under the handle: objects keep their numbers, so pages, outline entries and
+// signatures that callers hold stay valid. Saving then writes these very bytes.
+int kwpw_sign_pdf(kwpw_document *doc, ofd_provider *provider, const ofd_sign_request &request);
+// The provider cancels the seal first; when it refuses, nothing changes.
+int kwpw_cancel_pdf_signature(kwpw_document *doc, ofd_provider *provider, ofd_signature *signature);
+
+#endif

@@ -1,0 +1,247 @@
+// Signatures through the document model: what a window does from the choice of a seal to the list of results.
+#include <QBuffer>
+#include <QFile>
+#include <QImage>
+#include <gtest/gtest.h>
+
+#include "document/IKWDocSignatureManager.h"
+#include "tests/document/sample_files.h"
+#include "tests/document/test_host.h"
+#include "tests/engine/seal_maker.h"
+
+std::string squarePicture(int red, int green, int blue)
+{
+    QImage image(8, 8, QImage::Format_RGB32);
+    image.fill(QColor(red, green, blue));
+    QBuffer png;
+    png.open(QIODevice::WriteOnly);
+    image.save(&png, "PNG");
+    return png.data().toStdString();
+}
+
+namespace {
+
+// A document on the disk, opened, and what its signature manager reports.
+struct Signed {
+    explicit Signed(const QString &name, const QByteArray &content)
+        : path(writeTestFile(name, content))
+    {
+        open();
+        record.oesEntries = &provider.table;
+        record.providerName = "测试";
+        record.sealData = QByteArray::fromStdString(provider.seal);
+        record.sealId = "1001";
+        record.sealImage = QByteArray::fromStdString(squarePicture(200, 0, 0));
+        record.widthMM = record.heightMM = 40;
+    }
+    ~Signed() { docManager()->close(document); }
+
+    void open()
+    {
+        document = docManager()->open(path, nullptr);
+        signatures = document->signatureManager();
+        QObject::connect(signatures, &IKWDocSignatureManager::addSignatureSuccess,
+            [this](const QString &name) { log += "added " + name + ";"; });
+        QObject::connect(signatures, &IKWDocSignatureManager::addSignatureFail,
+            [this](const QString &reason) { log += "failed " + reason + ";"; });
+        QObject::connect(signatures, &IKWDocSignatureManager::veritySignatureFail,
+            [this](const QString &reason) { log += "refused " + reason + ";"; });
+        QObject::connect(signatures, &IKWDocSignatureManager::deleteSignatureSuccess,
+            [this](const QString &) { log += "deleted;"; });
+    }
+    void reopen()
+    {
+        EXPECT_TRUE(document->save());
+        docManager()->close(document);
+        open();
+    }
+    stOESRefs providers() { return { { &provider.table, "测试" } }; }
+    // Status and pages of each.
+    QString list()
+    {
+        signatures->loadAllSign(providers());
+        QString text;
+        for (int i = 0; i < signatures->recordCount(); ++i)
+            text += QString::number(signatures->recordAt(i).status) + ":" + signatures->recordAt(i).pages
+                + " ";
+        return text.trimmed();
+    }
+
+    TestProvider provider;
+    QString path, log;
+    stSealData record;
+    IKWDocument *document = nullptr;
+    IKWDocSignatureManager *signatures = nullptr;
+};
+
+} // namespace
+
+TEST(Signatures, OfdIsSignedListedAndCleared)
+{
+    Signed file("signed.ofd", ofdOf({ "one", "two", "three" }));
+    ASSERT_TRUE(file.signatures);
+    EXPECT_TRUE(file.signatures->addSignature(2, 100, 100, file.record, 0));
+    file.record.placementMode = 2;
+    file.record.pageRange = "1,3";
+    EXPECT_TRUE(file.signatures->addSignature(0, 0.5, 0.5, file.record, 0));
+    file.record.kind = 1;
+    EXPECT_TRUE(file.signatures->addSignature(0, 0, 0.5, file.record, 1));
+    EXPECT_TRUE(file.signatures->digitalSign(&file.provider.table, "证书"));
+    EXPECT_TRUE(file.document->isModified());
+    EXPECT_EQ(file.log.count("added"), 4) << file.log.toStdString();
+    file.reopen();
+    EXPECT_EQ(file.list(), "1:2 1:1,3 1:1,2,3 1:");
+
+    const stSignInfo info = file.signatures->recordAt(0);
+    EXPECT_EQ(info.displayName, "张三");
+    EXPECT_EQ(info.stampRect, QRect(100, 100, 151, 151));
+    EXPECT_EQ(info.signTime.size(), 19);
+    EXPECT_EQ(file.signatures->signatureAt(2, 110, 110, nullptr), info.signature);
+    EXPECT_EQ(file.signatures->signatureProviderAt(2, 110, 110), "测试");
+    EXPECT_EQ(file.signatures->getSignCount(), 4);
+
+    // Each covers those before it, so the last one goes first. Without a provider none goes.
+    file.log.clear();
+    EXPECT_NE(file.signatures->deleteLastSignature(file.record, false), "true");
+    EXPECT_EQ(file.signatures->getSignCount(), 4);
+    EXPECT_EQ(file.signatures->deleteLastSignature(file.record, true), "true");
+    EXPECT_EQ(file.signatures->deleteSignature(3, 10, 560, file.record, true), "true")
+        << file.log.toStdString();
+    file.reopen();
+    EXPECT_EQ(file.list(), "1:2 1:1,3");
+    file.signatures->deleteAllSignature({ { &file.provider.table, "other" } });
+    EXPECT_EQ(file.signatures->getSignCount(), 2);
+    file.signatures->deleteAllSignature(file.providers());
+    EXPECT_EQ(file.list(), "");
+}
+
+TEST(Signatures, RefusalsLeaveTheDocumentAlone)
+{
+    Signed file("refused.ofd", ofdOf({ "one" }));
+    file.signatures->setBoundSealId("A");
+    EXPECT_FALSE(file.signatures->addSignature(1, 10, 10, file.record, 0));
+    file.signatures->setBoundSealId("");
+    EXPECT_FALSE(file.signatures->addSignature(1, 10, 10, file.record, 2)); // keywords are for PDF
+    file.provider.failure = 7;
+    EXPECT_FALSE(file.signatures->addSignature(1, 10, 10, file.record, 0));
+    file.provider.failure = 0x0D003021;
+    EXPECT_FALSE(file.signatures->addSignature(1, 10, 10, file.record, 0));
+    EXPECT_EQ(file.log, "failed 不能对当前文档应用该印章！;failed code 7;failed 使用者主动取消;");
+    EXPECT_FALSE(file.document->isModified());
+    EXPECT_EQ(file.signatures->getSignCount(), 0);
+}
+
+TEST(Signatures, ABatchReportsEveryone)
+{
+    Signed file("batch.ofd", signedOfdOf({ "one" })); // the one it has cannot be read
+    for (int i = 0; i < 4; ++i)
+        ASSERT_TRUE(file.signatures->addSignature(1, 50 * i, 100, file.record, 0));
+    file.signatures->loadAllSignV2(file.providers());
+    ASSERT_EQ(file.signatures->recordCount(), 5);
+    EXPECT_EQ(file.signatures->recordAt(4).status, -1);
+    EXPECT_EQ(file.signatures->recordAt(4).displayName, "张三");
+
+    QVector<stSignVerifyInfo> reports;
+    QVector<int> progress;
+    int ends = 0;
+    const auto onProgress = [&](int done) { progress.append(done); };
+    QObject::connect(file.signatures, &IKWDocSignatureManager::updateProgress, onProgress);
+    QObject::connect(file.signatures, &IKWDocSignatureManager::batchVeritySuccess, [&] { ++ends; });
+    file.signatures->batchVerifySign("", file.providers(), &reports);
+    EXPECT_TRUE(reports.isEmpty());
+    ASSERT_TRUE(waitFor([&] { return ends == 1; }));
+    EXPECT_EQ(progress, QVector<int>({ 1, 2, 3, 4, 5 }));
+    ASSERT_EQ(reports.size(), 5);
+    EXPECT_NE(reports[0].status, 1);
+    EXPECT_FALSE(reports[0].message.isEmpty());
+    EXPECT_EQ(reports[4].status, 1) << reports[4].message.toStdString();
+    EXPECT_EQ(file.signatures->recordAt(4).status, 1);
+
+    // Closing breaks it off; nobody writes into the reports any more.
+    reports.clear();
+    file.signatures->batchVerifySign("", file.providers(), &reports);
+    file.document->close();
+    waitFor([&] { return ends > 1 || !reports.isEmpty() || !file.document->pageCount(); });
+    EXPECT_TRUE(reports.isEmpty());
+}
+
+// ---- PDF ----
+
+static QByteArray contentOf(const QString &path)
+{
+    QFile file(path);
+    EXPECT_TRUE(file.open(QIODevice::ReadOnly));
+    return file.readAll();
+}
+
+// A later revision of the file, in which the object is another one.
+static QByteArray revised(const QByteArray &file, int number, const QByteArray &object)
+{
+    const int before = file.lastIndexOf("startxref") + 10;
+    const QByteArray previous = file.mid(before, file.indexOf('\n', before) - before);
+    const QByteArray body = file + QByteArray::number(number) + " 0 obj\n" + object + "\nendobj\n";
+    return body + "xref\n" + QByteArray::number(number) + " 1\n"
+        + QByteArray::number(file.size()).rightJustified(10, '0')
+        + " 00000 n \ntrailer<</Root 1 0 R/Size 99/Prev " + previous + ">>\nstartxref\n"
+        + QByteArray::number(body.size()) + "\n%%EOF\n";
+}
+
+TEST(Signatures, PdfStaysSignedThroughLaterSignatures)
+{
+    const QByteArray original = pdfOf({ "one word", "two", "three word word" });
+    Signed file("signed.pdf", original);
+    file.provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
+    ASSERT_TRUE(file.signatures);
+    const QImage before = file.document->getPageImage(2, QRectF());
+    EXPECT_TRUE(file.signatures->addSignature(2, 100, 100, file.record, 0)) << file.log.toStdString();
+    EXPECT_NE(file.document->getPageImage(2, QRectF()), before); // it shows at once
+    file.record.keyword = "word";
+    file.record.keywordPages = "odd";
+    file.record.firstOnly = 1;
+    EXPECT_TRUE(file.signatures->addSignature(0, 0, 0, file.record, 2)) << file.log.toStdString();
+    file.record.kind = 1;
+    EXPECT_TRUE(file.signatures->addSignature(0, 0, 0.5, file.record, 1)) << file.log.toStdString();
+    EXPECT_EQ(file.list(), "1:2 1:1 1:1,2,3");
+    file.reopen();
+    file.signatures->loadAllSignV2(file.providers()); // without a check it tells who signed, too
+    EXPECT_EQ(file.signatures->recordAt(2).displayName, "张三");
+    EXPECT_EQ(file.signatures->recordAt(2).status, -1);
+    EXPECT_EQ(file.list(), "1:2 1:1 1:1,2,3");
+    EXPECT_TRUE(contentOf(file.path).startsWith(original));
+    const stSignInfo info = file.signatures->recordAt(0);
+    EXPECT_EQ(info.displayName, "张三");
+    EXPECT_EQ(info.stampRect, QRect(100, 100, 151, 151));
+    EXPECT_EQ(file.signatures->signatureAt(2, 110, 110, nullptr), info.signature);
+
+    // Without anybody's word for the certificate it is not called good.
+    file.provider.table.OES_CheckCertStatus = nullptr;
+    EXPECT_EQ(file.list(), "2:2 2:1 2:1,2,3");
+    file.provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
+
+    EXPECT_EQ(file.signatures->deleteLastSignature(file.record, true), "true");
+    file.reopen();
+    EXPECT_EQ(file.list(), "1:2 1:1");
+}
+
+TEST(Signatures, PdfShowsWhatWasChangedSince)
+{
+    Signed file("changed.pdf", pdfOf({ "one", "two" }));
+    file.provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
+    ASSERT_TRUE(file.signatures->addSignature(1, 100, 100, file.record, 0)) << file.log.toStdString();
+    ASSERT_TRUE(file.document->save());
+    const QByteArray good = contentOf(file.path), content = "<</Length 1>>stream\n \nendstream";
+    QByteArray touched = good;
+    touched.replace("(two)", "(six)");
+    const QList<QPair<QByteArray, QString>> files = { { good, "1:1" }, { touched, "3:1" },
+        { revised(good, 7, content), "3:1" },                                          // another page
+        { revised(good, 60, content), "1:1" },                                         // nothing that shows
+        { revised(good, 3, "<</Type/Font/Subtype/Type1/BaseFont/Symbol>>"), "3:1" } }; // other letters
+    for (const auto &one : files) {
+        docManager()->close(file.document);
+        writeTestFile("changed.pdf", one.first);
+        file.open();
+        QVector<stSignVerifyInfo> reports;
+        file.signatures->batchVerifySignNoThread("", file.providers(), &reports);
+        EXPECT_EQ(file.list(), one.second) << reports.value(0).message.toStdString();
+    }
+}
