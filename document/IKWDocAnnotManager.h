@@ -78,6 +78,9 @@ public:
     virtual int printAreaAt(int page, QPointF point) = 0; // index or -1
     virtual void removePrintArea(int index) = 0;
 
+    // Of these, a change of annotations breaks the value; others leave them open. As of the last check.
+    virtual int signaturesOnAnnots() = 0;
+
 signals:
     void deleteAnnotSuccess(int page);
     void addAnnotSuccess(int page, int annotType);

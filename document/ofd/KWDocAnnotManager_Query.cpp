@@ -105,6 +105,16 @@ QString KWDocAnnotManager_Ofd::sealIdAt(double x, double y, int page)
     return annot ? getAnnotParam(annot, QStringLiteral("sealID")) : QString();
 }
 
+int KWDocAnnotManager_Ofd::signaturesOnAnnots()
+{
+    const kwpw_ops *engine = kwEngine();
+    kwpw_document *document = m_document->d->handle();
+    int count = 0;
+    for (kwpw_sign *sign = engine->get_sign_list(document); sign; sign = engine->sign_get_next(document, sign))
+        count += !(engine->sign_get_open_parts(document, sign) & KWPW_OPEN_ANNOTATIONS);
+    return count;
+}
+
 // ---- deleting ----
 
 bool KWDocAnnotManager_Ofd::deleteAnnot(void *handle)

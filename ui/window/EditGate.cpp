@@ -1,7 +1,10 @@
 #include "ui/window/EditGate.h"
 
+#include <cstring>
+
 #include <QPointer>
 
+#include "document/IKWDocAnnotManager.h"
 #include "document/IKWDocument.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/window/IKWChildFrame.h"
@@ -15,6 +18,13 @@ static bool saveAsCopy(IKWMainWindow *window, const QPointer<IKWDocument> &docum
     const QString before = document->filePath();
     IKWChildFrame *frame = window ? window->findChildFrame(before) : nullptr;
     return frame && frame->saveFileAs(QString()) && document && document->filePath() != before;
+}
+
+// That such a change breaks.
+static int signaturesAt(IKWDocument *document, const char *permission)
+{
+    IKWDocAnnotManager *annots = !strcmp(permission, "PermsAnnot") ? document->annotManager() : nullptr;
+    return annots ? annots->signaturesOnAnnots() : document->signatureCount();
 }
 
 bool isPermitted(IKWMainWindow *window, IKWDocument *document, const char *permission)
@@ -35,7 +45,7 @@ bool mayEdit(IKWMainWindow *window, IKWDocument *document, const char *permissio
     const QString title = QStringLiteral("提示");
     if (!isPermitted(window, document, permission))
         return false;
-    const int signatures = document->signatureCount();
+    const int signatures = signaturesAt(document, permission);
     if (signatures <= document->property(agreed).toInt())
         return true;
     KWMessageBox question(window, title,
