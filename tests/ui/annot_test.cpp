@@ -57,7 +57,7 @@ TEST(AnnotTools, DrawWhereTheMouseIsHoweverThePageIsShown)
         AnnotatedView view;
         view.setZoomMode(FreeZoom);
         view.doc->setScale(shown.zoom);
-        view.doc->setRotation(shown.rotation);
+        view.doc->setRotate(shown.rotation);
         const QPoint corner = view.pagePointToPixels(1, { 200, 300 }).toPoint();
         view.gotoPage(1, qMax(0, corner.x() - 300), qMax(0, corner.y() - 200));
         for (int type : { AnnotLine, AnnotRectangle, AnnotEllipse, AnnotArrow, AnnotPen }) {
@@ -106,7 +106,7 @@ TEST(AnnotTools, TextIsTypedOnThePageAndTypedInAgain)
     AnnotatedView view;
     view.choose(AnnotTextBox);
     drag(&view, view.seenAt(200, 300), view.seenAt(400, 360));
-    QTextEdit *editor = view.findChild<QTextEdit *>("annotText");
+    auto *editor = view.findChild<QTextEdit *>("annotText");
     ASSERT_TRUE(editor && editor->isVisible());
     QTest::keyClicks(editor, "first note");
     view.finishAnnotDrawing(); // before saving
@@ -139,10 +139,16 @@ TEST(AnnotSelection, MovesWithTheMouseAndStaysOnThePage)
     drag(&view, view.seenAt(200, 300), view.seenAt(280, 360));
     view.setMouseMode(HandTool);
     const QRectF before = view.first().rect;
+    drag(&view, view.seenAt(240, 330), view.seenAt(290, 400)); // beside its lines
+    EXPECT_EQ(view.first().rect, before);
+    QTest::mouseClick(view.viewport(), Qt::LeftButton, {}, view.seenAt(200, 320));
     drag(&view, view.seenAt(240, 330), view.seenAt(290, 400));
     EXPECT_NEAR(view.first().rect.left(), before.left() + 50, 1.5);
     EXPECT_NEAR(view.first().rect.top(), before.top() + 70, 1.5);
     EXPECT_EQ(view.first().rect.size().toSize(), before.size().toSize());
+    const QPointF corner = view.first().rect.bottomRight();
+    drag(&view, view.seenAt(corner.x(), corner.y()), view.seenAt(corner.x() + 40, corner.y() + 30));
+    EXPECT_NEAR(view.first().rect.width(), before.width() + 40, 1.5);
     drag(&view, view.seenAt(290, 400), view.seenAt(-500, 400));
     EXPECT_NEAR(view.first().rect.left(), 0, 1.5);
     QTest::keyClick(&view, Qt::Key_Delete);

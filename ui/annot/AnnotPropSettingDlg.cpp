@@ -73,8 +73,9 @@ void AnnotPropSettingDlg::showColor(const ColorButton &of)
 {
     const bool none = !of.color.isValid() || of.color.alpha() == 0;
     of.button->setText(none ? QStringLiteral("无") : QString());
-    of.button->setStyleSheet(QStringLiteral("QToolButton{background:%1;border:1px solid #C1C1C1;border-radius:3px;}")
-                                 .arg(none ? QStringLiteral("white") : of.color.name()));
+    of.button->setStyleSheet(
+        QStringLiteral("QToolButton{background:%1;border:1px solid #C1C1C1;border-radius:3px;}")
+            .arg(none ? QStringLiteral("white") : of.color.name()));
 }
 
 void AnnotPropSettingDlg::choose(ColorButton *of)

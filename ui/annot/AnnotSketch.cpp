@@ -14,8 +14,7 @@ QVector<QPointF> barbs(QPointF tip, QPointF tail, double length)
     const QPointF back = tail - tip;
     const double distance = std::hypot(back.x(), back.y());
     for (double side : { 0.5, -0.5 }) { // the sine of 30 degrees
-        const QPointF turned(
-            back.x() * 0.8660254 - back.y() * side, back.x() * side + back.y() * 0.8660254);
+        const QPointF turned(back.x() * 0.8660254 - back.y() * side, back.x() * side + back.y() * 0.8660254);
         ends.append(distance > 0 ? tip + turned / distance * length : tip);
     }
     return ends;
@@ -121,18 +120,18 @@ void AnnotSketch::paint(QPainter *painter, IKWDocViewScene *view) const
         return;
     const QPointF origin = view->pagePointToViewport(page, {}), x = view->pagePointToViewport(page, { 1, 0 }),
                   y = view->pagePointToViewport(page, { 0, 1 });
-    const QTransform toView(
-        x.x() - origin.x(), x.y() - origin.y(), y.x() - origin.x(), y.y() - origin.y(), origin.x(), origin.y());
+    const QTransform toView(x.x() - origin.x(), x.y() - origin.y(), y.x() - origin.x(), y.y() - origin.y(),
+        origin.x(), origin.y());
     const bool outline = style.type == AnnotTextBox || style.type == AnnotLink;
     const bool isNote = style.type == AnnotNoteBox;
     const double width = outline || isNote ? 1 : style.linewidth * double(view->document()->scale());
     const bool ink = style.type == AnnotPen;
     painter->save();
-    painter->setClipRect(view->pageRect(page).translated(
-        view->viewport()->rect().topLeft() - QPoint(view->horizontalScrollBar()->value(), view->verticalScrollBar()->value())));
+    painter->setClipRect(view->pageRect(page).translated(view->viewport()->rect().topLeft()
+        - QPoint(view->horizontalScrollBar()->value(), view->verticalScrollBar()->value())));
     painter->setRenderHint(QPainter::Antialiasing);
-    painter->setPen(QPen(isNote ? QColor(Qt::red) : style.color, width, outline ? Qt::DashLine : Qt::SolidLine,
-        Qt::FlatCap, ink ? Qt::RoundJoin : Qt::MiterJoin));
+    painter->setPen(QPen(isNote ? QColor(Qt::red) : style.color, width,
+        outline ? Qt::DashLine : Qt::SolidLine, Qt::FlatCap, ink ? Qt::RoundJoin : Qt::MiterJoin));
     painter->drawPath(toView.map(path()));
     const QRectF seen = toView.mapRect(QRectF(drawn.first(), drawn.last()).normalized());
     if (labels.contains(style.type))

@@ -91,8 +91,7 @@ KWControlTable KWAnnotFeature::controls()
         { showsRevisions, control([this] { showRevisions(!view()->isReviseColumnVisible()); }) },
         { "ribb_btn_review_prerevise", control([this] { goToRevision(false); }) },
         { "ribb_btn_review_nextrevise", control([this] { goToRevision(true); }) },
-        { "ribb_btn_review_clearrevise",
-            control(this, &Feature::clearRevisions).needs(KWRight::Annotates) },
+        { "ribb_btn_review_clearrevise", control(this, &Feature::clearRevisions).needs(KWRight::Annotates) },
     };
     for (const auto &tool : tools) {
         const int type = tool.type;
@@ -177,9 +176,9 @@ void KWAnnotFeature::showPen(int page, const char *control)
 
 void KWAnnotFeature::showPenColor()
 {
-    auto *control = frame()->ribbonBar() ? frame()->ribbonBar()->findChild<KWRibbonControl *>(
-                        QStringLiteral("ribb_btn_annot_setting_color"))
-                                         : nullptr;
+    auto *control = frame()->ribbonBar()
+        ? frame()->ribbonBar()->findChild<KWRibbonControl *>(QStringLiteral("ribb_btn_annot_setting_color"))
+        : nullptr;
     auto *button = control ? qobject_cast<QToolButton *>(control->widget()) : nullptr;
     if (!button || !m_pen)
         return;

@@ -26,7 +26,10 @@ AnnotTreeView::AnnotTreeView(const QString &title, IKWDocViewScene *scene, QWidg
     connect(m_tree, &QTreeWidget::customContextMenuRequested, this, &AnnotTreeView::onAnnotPopMenu);
 }
 
-IKWDocAnnotManager *AnnotTreeView::annots() const { return document() ? document()->annotManager() : nullptr; }
+IKWDocAnnotManager *AnnotTreeView::annots() const
+{
+    return document() ? document()->annotManager() : nullptr;
+}
 
 // Many changes may come at once; handles are good until then.
 void AnnotTreeView::refreshSoon()

@@ -1,5 +1,5 @@
-// Two lists of the navigation panel: the annotations of the document, and the marks for changes of the text on
-// the current page. Each shows or hides what it names, and leads there.
+// Two lists of the navigation panel: the annotations of the document, and the marks for changes of the text
+// on the current page. Each shows or hides what it names, and leads there.
 #ifndef UI_ANNOT_KWANNOTVIEW_H
 #define UI_ANNOT_KWANNOTVIEW_H
 

@@ -9,16 +9,15 @@
 // Nearer points say nothing but how the hand trembles.
 static const double leastStep = 2; // viewport pixels
 
-KWDocViewAnnot::KWDocViewAnnot(IKWDocViewScene *view)
-    : ViewLayer(view)
-    , m_editor(new KWTextEditCtrl(view->viewport()))
-{
-    m_editor->hide();
-}
-
 QVector<int> KWDocViewAnnot::mouseModes() const { return { AnnotTool, 27, 28, 29, 30, 31, LastReviseTool }; }
 
-IKWDocAnnotManager *KWDocViewAnnot::annots() const { return document() ? document()->annotManager() : nullptr; }
+// Also while another tab is seen.
+bool KWDocViewAnnot::isTyping() const { return m_editor && !m_editor->isHidden(); }
+
+IKWDocAnnotManager *KWDocViewAnnot::annots() const
+{
+    return document() ? document()->annotManager() : nullptr;
+}
 stAnnotParam *KWDocViewAnnot::style() const { return annots() ? annots()->annotStyle() : nullptr; }
 
 QPointF KWDocViewAnnot::placeOn(int page, QPoint viewport) const
@@ -47,7 +46,7 @@ bool KWDocViewAnnot::mousePress(QMouseEvent *event)
     if (!style())
         return true;
     const int type = style()->type;
-    if (m_editor->isVisible()) {
+    if (isTyping()) {
         if (event->button() == Qt::LeftButton || event->button() == Qt::RightButton) {
             keepText();
             emit view()->annotFinished();
@@ -78,7 +77,7 @@ bool KWDocViewAnnot::mousePress(QMouseEvent *event)
 
 bool KWDocViewAnnot::mouseMove(QMouseEvent *event)
 {
-    if (!m_sketch.page || m_editor->isVisible())
+    if (!m_sketch.page || isTyping())
         return true;
     const QPointF point = placeOn(m_sketch.page, event->pos());
     if (m_sketch.style.type != AnnotPen)
@@ -92,8 +91,8 @@ bool KWDocViewAnnot::mouseMove(QMouseEvent *event)
 bool KWDocViewAnnot::mouseRelease(QMouseEvent *event)
 {
     const int type = m_sketch.style.type;
-    if (event->button() != Qt::LeftButton || !m_sketch.page || m_editor->isVisible()
-        || AnnotSketch::growsByClicks(type) || type == AnnotNoteBox)
+    if (event->button() != Qt::LeftButton || !m_sketch.page || isTyping() || AnnotSketch::growsByClicks(type)
+        || type == AnnotNoteBox)
         return true;
     m_sketch.drawn.last() = placeOn(m_sketch.page, event->pos());
     const QRectF box = m_sketch.drawn.boundingRect();
@@ -203,12 +202,23 @@ void KWDocViewAnnot::openEditor()
             dropText();
         return;
     }
-    const bool note = m_sketch.style.type == AnnotNoteBox;
-    const QRectF box = note ? QRectF(m_sketch.drawn.last(), m_sketch.note)
-                            : QRectF(m_sketch.drawn.first(), m_sketch.drawn.last()).normalized();
-    m_editor->setEditSize(box.size());
+    type(QString());
+}
+
+QRectF KWDocViewAnnot::textRect() const
+{
+    return m_sketch.style.type == AnnotNoteBox
+        ? QRectF(m_sketch.drawn.last(), m_sketch.note)
+        : QRectF(m_sketch.drawn.first(), m_sketch.drawn.last()).normalized();
+}
+
+void KWDocViewAnnot::type(const QString &text)
+{
+    if (!m_editor)
+        m_editor = new KWTextEditCtrl(view()->viewport());
+    m_editor->setEditSize(textRect().size());
     m_editor->setLooks(m_sketch.style);
-    m_editor->setText(QString());
+    m_editor->setText(text);
     placeEditor();
     m_editor->open();
 }
@@ -227,16 +237,13 @@ void KWDocViewAnnot::editText(void *textBox)
     looks.bold = font.weight() > QFont::Medium;
     looks.italic = font.italic();
     looks.textcolor = annots()->getAnnotProperty(textBox, 5).value<QColor>();
+    looks.contents = annots()->getAnnotProperty(textBox, 13).toString().split(QLatin1Char('\n'));
     view()->clearAnnotSelection();
     view()->setMouseMode(AnnotTool);
     m_sketch = AnnotSketch(
         annots()->getAnnotProperty(textBox, 12).toInt(), { box.topLeft(), box.bottomRight() }, looks);
     m_edited = textBox;
-    m_editor->setEditSize(box.size());
-    m_editor->setLooks(looks);
-    m_editor->setText(annots()->getAnnotProperty(textBox, 13).toString());
-    placeEditor();
-    m_editor->open();
+    type(looks.contents.join(QLatin1Char('\n')));
     annots()->setAnnotVisable(textBox, false); // else it shows through what is typed
     view()->reloadPages(m_sketch.page);
 }
@@ -245,9 +252,7 @@ void KWDocViewAnnot::placeEditor()
 {
     if (!m_sketch.page)
         return;
-    const QPolygonF corners = m_sketch.drawn;
-    const bool note = m_sketch.style.type == AnnotNoteBox;
-    const QRectF box = note ? QRectF(corners.last(), m_sketch.note) : corners.boundingRect();
+    const QRectF box = textRect();
     const QRectF seen = QRectF(view()->pagePointToViewport(m_sketch.page, box.topLeft()),
         view()->pagePointToViewport(m_sketch.page, box.bottomRight()))
                             .normalized();
@@ -255,9 +260,17 @@ void KWDocViewAnnot::placeEditor()
     m_editor->moveTo(seen.topLeft().toPoint());
 }
 
+static QFont fontOf(const stAnnotParam &looks)
+{
+    QFont font(looks.fontname, looks.fontsize);
+    font.setBold(looks.bold);
+    font.setItalic(looks.italic);
+    return font;
+}
+
 void KWDocViewAnnot::keepText()
 {
-    if (!m_editor->isVisible() || !style())
+    if (!isTyping() || !style())
         return;
     stAnnotParam *style = this->style();
     AnnotSketch sketch = m_sketch;
@@ -269,15 +282,18 @@ void KWDocViewAnnot::keepText()
     if (edited && empty) {
         annots()->deleteAnnot(edited);
     } else if (edited) {
-        QFont font(typed.fontname, typed.fontsize);
-        font.setBold(typed.bold);
-        font.setItalic(typed.italic);
-        annots()->setAnnotProperty(edited, 4, font);
-        annots()->setAnnotProperty(edited, 5, typed.textcolor);
-        annots()->setAnnotProperty(edited, 13, typed.contents.join(QLatin1Char('\n')));
+        const stAnnotParam &before = sketch.style;
+        if (fontOf(typed) != fontOf(before))
+            annots()->setAnnotProperty(edited, 4, fontOf(typed));
+        if (typed.textcolor != before.textcolor)
+            annots()->setAnnotProperty(edited, 5, typed.textcolor);
+        if (typed.contents != before.contents)
+            annots()->setAnnotProperty(edited, 13, typed.contents.join(QLatin1Char('\n')));
     } else if (!empty) {
-        *style = typed; // the next text looks the same
+        const int chosen = style->type; // perhaps the next tool already
+        *style = typed;                 // the next text looks the same
         annots()->addAnnotation(sketch.points(), sketch.page);
+        style->type = chosen;
         style->contents.clear();
     }
     view()->reloadPages(sketch.page);
@@ -291,7 +307,7 @@ void KWDocViewAnnot::dropText()
     }
     m_edited = nullptr;
     m_sketch = AnnotSketch();
-    if (m_editor->isVisible()) {
+    if (isTyping()) {
         m_editor->hide();
         view()->setFocus();
     }
@@ -303,7 +319,7 @@ void KWDocViewAnnot::dropText()
 void KWDocViewAnnot::paint(QPainter *painter)
 {
     m_dry.paint(painter, view());
-    if (!m_editor->isVisible() || m_sketch.style.type == AnnotNoteBox)
+    if (!isTyping() || m_sketch.style.type == AnnotNoteBox)
         m_sketch.paint(painter, view());
 }
 
@@ -348,7 +364,7 @@ void KWDocViewAnnot::dropMovedText()
 
 void KWDocViewAnnot::viewChanged()
 {
-    if (m_editor->isVisible())
+    if (isTyping())
         placeEditor();
 }
 
@@ -356,5 +372,6 @@ void KWDocViewAnnot::documentEnds()
 {
     m_edited = m_movedOut = nullptr;
     m_sketch = m_dry = AnnotSketch();
-    m_editor->hide();
+    if (m_editor)
+        m_editor->hide();
 }

@@ -12,7 +12,7 @@ class KWTextEditCtrl;
 class KW_EXPORT KWDocViewAnnot : public ViewLayer {
     Q_OBJECT
 public:
-    explicit KWDocViewAnnot(IKWDocViewScene *view);
+    using ViewLayer::ViewLayer;
 
     QVector<int> mouseModes() const override;
     bool mousePress(QMouseEvent *event) override;
@@ -37,19 +37,22 @@ private:
     IKWDocAnnotManager *annots() const;
     stAnnotParam *style() const;
     QPointF placeOn(int page, QPoint viewport) const; // px, kept on the page
-    void add(); // what was drawn
+    void add();                                       // what was drawn
     void placeOnText(int page, QPointF point);
     void openEditor();
+    void type(const QString &text);
+    QRectF textRect() const; // px
     void placeEditor();
-    void keepText();  // makes the annotation from what was typed
+    bool isTyping() const;
+    void keepText(); // makes the annotation from what was typed
     void dropText();
     void dropMovedText();
 
-    AnnotSketch m_sketch; // being drawn, or about to be typed in
-    AnnotSketch m_dry;    // is in the document, but not yet in the picture of the page
-    KWTextEditCtrl *m_editor;
-    void *m_edited = nullptr;   // the text box typed in; null: a new one
-    void *m_movedOut = nullptr; // text that waits for its new place
+    AnnotSketch m_sketch;               // being drawn, or about to be typed in
+    AnnotSketch m_dry;                  // is in the document, but not yet in the picture of the page
+    KWTextEditCtrl *m_editor = nullptr; // made when it is first needed
+    void *m_edited = nullptr;           // the text box typed in; null: a new one
+    void *m_movedOut = nullptr;         // text that waits for its new place
 };
 
 #endif

@@ -54,14 +54,41 @@ bool KWDocViewModAnnot::mousePress(QMouseEvent *event)
     }
     if (event->button() != Qt::LeftButton || view()->mouseMode() == TextTool)
         return false;
-    if (!found || annot.annotType == AnnotLink) {
+    m_grip = gripAt(event->pos());
+    // Shapes are found by their lines; what is selected moves by its whole frame.
+    const bool again = m_grip != Whole
+        || (!found && m_selected.handle && m_selected.page == page && m_selected.rect.contains(point));
+    if (!again && (!found || annot.annotType == AnnotLink)) {
         clearSelection();
         return false;
     }
-    selectFound(annot);
-    m_dragging = isMovable(annot);
+    if (!again)
+        selectFound(annot);
+    m_dragging = isMovable(m_selected);
     m_anchor = point;
+    m_place = m_selected.rect;
     return true;
+}
+
+static QVector<QPointF> cornersOf(const QRectF &rect)
+{
+    return { rect.topLeft(), rect.topRight(), rect.bottomRight(), rect.bottomLeft() };
+}
+
+// Only what is drawn can be stretched.
+static bool isShape(int annotType)
+{
+    return annotType <= AnnotCloud && annotType != AnnotPrintMask && annotType != AnnotDisplayMask
+        && annotType != AnnotTextBox && annotType != AnnotNoteBox;
+}
+
+int KWDocViewModAnnot::gripAt(QPoint place) const
+{
+    const QVector<QPointF> corners = cornersOf(m_selected.rect);
+    for (int i = 0; m_selected.handle && isShape(m_selected.annotType) && i < corners.size(); ++i)
+        if ((view()->pagePointToViewport(m_selected.page, corners[i]) - place).manhattanLength() <= 8)
+            return i;
+    return Whole;
 }
 
 // Marks on text stay with their text, masks and signed ones where they were put.
@@ -77,12 +104,23 @@ bool KWDocViewModAnnot::mouseMove(QMouseEvent *event)
 {
     if (!m_dragging)
         return false;
+    const double least = 10;
     const QSizeF page = document()->pageSize(m_selected.page);
     const QRectF rect = m_selected.rect;
     const QPointF by = view()->viewportToPagePoint(m_selected.page, event->pos()) - m_anchor;
-    const auto kept = [](double by, double least, double most) { return qMax(least, qMin(by, most)); };
-    m_moved = { kept(by.x(), -rect.left(), page.width() - rect.right()),
-        kept(by.y(), -rect.top(), page.height() - rect.bottom()) };
+    const auto kept = [](double value, double low, double high) { return qMax(low, qMin(value, high)); };
+    m_place = rect;
+    if (m_grip == Whole)
+        m_place.translate(kept(by.x(), -rect.left(), page.width() - rect.right()),
+            kept(by.y(), -rect.top(), page.height() - rect.bottom()));
+    if (m_grip == 0 || m_grip == 3)
+        m_place.setLeft(kept(rect.left() + by.x(), 0, rect.right() - least));
+    if (m_grip == 1 || m_grip == 2)
+        m_place.setRight(kept(rect.right() + by.x(), rect.left() + least, page.width()));
+    if (m_grip == 0 || m_grip == 1)
+        m_place.setTop(kept(rect.top() + by.y(), 0, rect.bottom() - least));
+    if (m_grip == 2 || m_grip == 3)
+        m_place.setBottom(kept(rect.bottom() + by.y(), rect.top() + least, page.height()));
     view()->viewport()->update();
     return true;
 }
@@ -91,18 +129,18 @@ bool KWDocViewModAnnot::mouseRelease(QMouseEvent *event)
 {
     if (!m_dragging || event->button() != Qt::LeftButton)
         return false;
+    const QPointF by = view()->viewportToPagePoint(m_selected.page, event->pos()) - m_anchor;
+    if (by.manhattanLength() * double(document()->scale()) >= 3) // else the hand only trembled
+        move();
     m_dragging = false;
-    if (m_moved.manhattanLength() * double(document()->scale()) >= 3)
-        move(m_moved);
-    m_moved = QPointF();
     view()->viewport()->update();
     return true;
 }
 
-void KWDocViewModAnnot::move(QPointF by)
+void KWDocViewModAnnot::move()
 {
     const stAnnotProp annot = m_selected;
-    const QRectF place = annot.rect.translated(by);
+    const QRectF place = m_place;
     const QPointer<KWDocViewModAnnot> alive(this);
     if (!mayAnnotate(view()) || !alive || m_selected.handle != annot.handle)
         return;
@@ -171,7 +209,6 @@ void KWDocViewModAnnot::clearSelection()
     m_selected = stAnnotProp();
     m_outlined.clear();
     m_dragging = false;
-    m_moved = QPointF();
     view()->viewport()->update();
 }
 
@@ -222,7 +259,7 @@ void KWDocViewModAnnot::paintFrame(
     painter->setBrush(Qt::NoBrush);
     painter->drawRect(seen);
     painter->drawText(seen.topLeft() + QPointF(2, 12), labels.value(annotType));
-    if (!isSelection)
+    if (!isSelection || !isShape(annotType))
         return;
     painter->setPen(blue);
     painter->setBrush(Qt::white);
@@ -235,7 +272,8 @@ void KWDocViewModAnnot::paint(QPainter *painter)
     for (const stAnnotProp &annot : qAsConst(m_outlined))
         paintFrame(painter, annot.page, annot.rect, annot.annotType, false);
     if (m_selected.handle)
-        paintFrame(painter, m_selected.page, m_selected.rect.translated(m_moved), m_selected.annotType, true);
+        paintFrame(
+            painter, m_selected.page, m_dragging ? m_place : m_selected.rect, m_selected.annotType, true);
     if (!annots())
         return;
     const QMap<int, QList<QRectF>> areas = annots()->allPrintAreas();

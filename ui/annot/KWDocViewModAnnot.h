@@ -36,14 +36,18 @@ private:
     bool find(int page, QPointF point, stAnnotProp *annot) const;
     void selectFound(const stAnnotProp &annot);
     bool isMovable(const stAnnotProp &annot) const;
-    void move(QPointF by); // px
+    int gripAt(QPoint place) const; // a corner of the selection; Whole for none
+    void move();
     void paintFrame(QPainter *painter, int page, const QRectF &rect, int annotType, bool isSelection) const;
     void showPrintAreaMenu(int area, QPoint place);
 
     stAnnotProp m_selected; // without a handle: nothing
     QList<stAnnotProp> m_outlined;
+    enum { Whole = -1 };
     bool m_dragging = false;
-    QPointF m_anchor, m_moved; // px
+    int m_grip = Whole; // what is dragged: that corner, or all of it
+    QPointF m_anchor;   // px
+    QRectF m_place;     // px; of the selection while it is dragged
 };
 
 #endif

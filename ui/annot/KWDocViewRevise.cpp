@@ -39,8 +39,8 @@ QVector<ReviseCard> KWDocViewRevise::cardsOf(int page) const
 {
     const double zoom = double(document()->scale());
     return reviseCards(annots(), page, view()->pageRect(page).height() / zoom, [&](const QRectF &rect) {
-        const QRectF turned(
-            view()->pagePointToPixels(page, rect.topLeft()), view()->pagePointToPixels(page, rect.bottomRight()));
+        const QRectF turned(view()->pagePointToPixels(page, rect.topLeft()),
+            view()->pagePointToPixels(page, rect.bottomRight()));
         return turned.normalized().top() / zoom;
     });
 }
@@ -150,7 +150,7 @@ void KWDocViewRevise::paint(QPainter *painter)
 
 void KWDocViewRevise::viewChanged()
 {
-    if (m_editor->isVisible())
+    if (!m_editor->isHidden())
         placeEditor();
 }
 
@@ -208,7 +208,7 @@ bool KWDocViewRevise::wheel(QWheelEvent *event)
 
 bool KWDocViewRevise::keyPress(QKeyEvent *event)
 {
-    if (event->key() != Qt::Key_Escape || !m_editor->isVisible())
+    if (event->key() != Qt::Key_Escape || m_editor->isHidden())
         return false;
     m_edited = stAnnotProp();
     m_editor->hide();
@@ -303,7 +303,7 @@ void KWDocViewRevise::keepRemark()
     const stAnnotProp edited = m_edited;
     const QString text = m_editor->toPlainText();
     m_edited = stAnnotProp();
-    if (m_editor->isVisible())
+    if (!m_editor->isHidden())
         m_editor->hide();
     if (!edited.handle || !annots() || (text == edited.remark && !text.isEmpty()))
         return;

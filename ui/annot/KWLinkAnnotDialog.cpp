@@ -65,7 +65,8 @@ QList<QPair<QString, QString>> KWLinkAnnotDialog::files(int kind) const
 
 void KWLinkAnnotDialog::slotComboTypeChanged(int kind)
 {
-    static const char *const none[] = { "", "", "文档内没有音频文件", "文档内没有视频文件", "文档内没有附件" };
+    static const char *const none[] = { "", "", "文档内没有音频文件", "文档内没有视频文件",
+        "文档内没有附件" };
     const bool typed = kind == ToPage || kind == ToAddress;
     const int pages = m_document ? m_document->pageCount() : 0;
     m_target->clear();

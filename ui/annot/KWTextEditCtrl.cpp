@@ -42,10 +42,10 @@ KWTextEditCtrl::KWTextEditCtrl(QWidget *parent)
 
     m_tools->setObjectName(QStringLiteral("annotTextTools"));
     m_tools->setAttribute(Qt::WA_StyledBackground);
-    m_tools->setStyleSheet(QStringLiteral(
-        "#annotTextTools{background:#FAFAFA;border:1px solid #D0D0D0;border-radius:3px;}"
-        "QToolButton{border:none;border-radius:3px;}QToolButton:hover{background:#F1F8FF;}"
-        "QToolButton:checked{background:#D5E5FC;}"));
+    m_tools->setStyleSheet(
+        QStringLiteral("#annotTextTools{background:#FAFAFA;border:1px solid #D0D0D0;border-radius:3px;}"
+                       "QToolButton{border:none;border-radius:3px;}QToolButton:hover{background:#F1F8FF;}"
+                       "QToolButton:checked{background:#D5E5FC;}"));
     auto *row = new QHBoxLayout(m_tools);
     row->setContentsMargins(dpiScaled(5), dpiScaled(3), dpiScaled(5), dpiScaled(3));
     row->setSpacing(dpiScaled(3));
@@ -213,7 +213,8 @@ void KWTextEditCtrl::fit()
         m_text->document()->rootFrame()->setFrameFormat(frame);
     }
     m_text->document()->setTextWidth(width);
-    const int height = qMax(qRound(m_least.height() * m_zoom), int(m_text->document()->size().height()) + top);
+    const int height = qMax(
+        qRound(m_least.height() * m_zoom), int(m_text->document()->size().height()) + top);
     m_text->setFixedSize(width, height);
     moveTo(m_place);
 }

@@ -81,7 +81,7 @@ void ReviseCard::paint(QPainter *painter, bool isCurrent) const
     painter->setFont(font);
     const QString other = otherPage > 0 ? QString::number(otherPage) : QStringLiteral("?");
     painter->drawText(body(), Qt::AlignLeft | Qt::AlignTop | Qt::TextWrapAnywhere,
-        mark.annotType == AnnotMovedIn       ? QStringLiteral("从第%1页移入").arg(other)
+        mark.annotType == AnnotMovedIn        ? QStringLiteral("从第%1页移入").arg(other)
             : mark.annotType == AnnotMovedOut ? QStringLiteral("移出到第%1页").arg(other)
                                               : mark.remark);
 }
