@@ -170,7 +170,10 @@ void KWAnnotFeature::showPen(int page, const char *control)
         : nullptr;
     if (!button || !m_pen)
         return;
+    QAction *action = m_penMenu->actions().first();
+    m_penMenu->removeAction(action); // else the menu keeps the size of the other page
     m_pen->showControlsFor(page);
+    m_penMenu->addAction(action);
     m_penMenu->popup(button->widget()->mapToGlobal(QPoint(0, button->widget()->height())));
 }
 

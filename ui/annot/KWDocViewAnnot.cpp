@@ -221,6 +221,7 @@ void KWDocViewAnnot::type(const QString &text)
     m_editor->setText(text);
     placeEditor();
     m_editor->open();
+    view()->viewport()->update();
 }
 
 void KWDocViewAnnot::editText(void *textBox)

@@ -12,6 +12,7 @@
 
 // As the document sets the text of its boxes, in px.
 static const int marginLeft = 4, marginTop = 5, lineDistance = 3;
+static const int frame = 1; // around the text
 
 static QStringList families()
 {
@@ -74,7 +75,6 @@ KWTextEditCtrl::KWTextEditCtrl(QWidget *parent)
     row->addWidget(m_size);
 
     m_text->setObjectName(QStringLiteral("annotText"));
-    m_text->setStyleSheet(QStringLiteral("#annotText{background:transparent;border:none;}"));
     m_text->viewport()->setAutoFillBackground(false);
     m_text->setAcceptRichText(false);
     m_text->setWordWrapMode(QTextOption::WrapAnywhere);
@@ -160,13 +160,12 @@ void KWTextEditCtrl::showLooks()
     m_colorButton->setStyleSheet(
         QStringLiteral("QToolButton{background:%1;border:4px solid #FAFAFA;}").arg(m_color.name()));
     const QSignalBlocker quiet(m_text);
+    m_text->setStyleSheet(
+        QStringLiteral("#annotText{background:transparent;border:1px dashed #3B86F5;color:%1;}")
+            .arg(m_color.name()));
     m_text->setFont(font(m_zoom));
     QTextCursor all(m_text->document());
     all.select(QTextCursor::Document);
-    QTextCharFormat characters;
-    characters.setForeground(m_color);
-    all.mergeCharFormat(characters);
-    m_text->setTextColor(m_color);
     QTextBlockFormat lines;
     lines.setLineHeight(lineDistance * m_zoom, QTextBlockFormat::LineDistanceHeight);
     all.mergeBlockFormat(lines);
@@ -190,7 +189,10 @@ void KWTextEditCtrl::setEditSize(const QSizeF &size)
     fit();
 }
 
-QSizeF KWTextEditCtrl::editSize() const { return QSizeF(m_text->size()) / m_zoom; }
+QSizeF KWTextEditCtrl::editSize() const
+{
+    return QSizeF(m_text->size() - QSize(2 * frame, 2 * frame)) / m_zoom;
+}
 
 void KWTextEditCtrl::setZoom(double zoom)
 {
@@ -205,17 +207,17 @@ void KWTextEditCtrl::fit()
 {
     const int left = qRound(marginLeft * m_zoom), top = qRound(marginTop * m_zoom);
     const int width = qRound(m_least.width() * m_zoom);
-    QTextFrameFormat frame = m_text->document()->rootFrame()->frameFormat();
-    if (frame.leftMargin() != left || frame.topMargin() != top) {
-        frame.setLeftMargin(left);
-        frame.setTopMargin(top);
+    QTextFrameFormat margins = m_text->document()->rootFrame()->frameFormat();
+    if (margins.leftMargin() != left || margins.topMargin() != top) {
+        margins.setLeftMargin(left);
+        margins.setTopMargin(top);
         const QSignalBlocker quiet(m_text);
-        m_text->document()->rootFrame()->setFrameFormat(frame);
+        m_text->document()->rootFrame()->setFrameFormat(margins);
     }
     m_text->document()->setTextWidth(width);
     const int height = qMax(
         qRound(m_least.height() * m_zoom), int(m_text->document()->size().height()) + top);
-    m_text->setFixedSize(width, height);
+    m_text->setFixedSize(width + 2 * frame, height + 2 * frame);
     moveTo(m_place);
 }
 
@@ -226,7 +228,7 @@ void KWTextEditCtrl::moveTo(QPoint place)
     const int above = m_tools->height() + m_column->spacing();
     const bool fits = place.y() >= above; // else the tools stand below the text
     m_column->setDirection(fits ? QBoxLayout::TopToBottom : QBoxLayout::BottomToTop);
-    setGeometry(QRect(place - QPoint(0, fits ? above : 0),
+    setGeometry(QRect(place - QPoint(frame, frame + (fits ? above : 0)),
         QSize(qMax(m_tools->width(), m_text->width()), above + m_text->height())));
 }
 
