@@ -1,9 +1,12 @@
 // Annotating with the mouse: what is drawn lies where the pointer was, however the page is shown.
+#include <QElapsedTimer>
 #include <QPointer>
+#include <QPushButton>
 #include <QTextEdit>
 #include <QTimer>
 
 #include "document/IKWDocAnnotManager.h"
+#include "document/IKWDocTextManager.h"
 #include "tests/ui/view.h"
 #include "ui/annot/AnnotPropSettingDlg.h"
 #include "ui/annot/KWAnnotView.h"
@@ -177,6 +180,69 @@ TEST(AnnotRights, ADocumentThatForbidsItStaysAsItIs)
     EXPECT_EQ(view.count(), 0);
 }
 
+TEST(AnnotRights, OnlyASealOnCommentsAsksBeforeOne)
+{
+    View view(signedOfdOf(pages(1)), "ofd");
+    stAnnotParam style;
+    style.type = AnnotLine;
+    view.doc->annotManager()->setAnnotStyle(&style);
+    view.setMouseMode(AnnotTool);
+    int asked = 0;
+    int answer = KWMessageBox::Cancel;
+    QTimer answers;
+    QObject::connect(&answers, &QTimer::timeout, [&] {
+        auto *box = qobject_cast<KWMessageBox *>(QApplication::activeModalWidget());
+        if (!box)
+            return;
+        ++asked;
+        for (QPushButton *button : box->findChildren<QPushButton *>())
+            if (button->text() == (answer == KWMessageBox::No ? "仍要修改" : "取消"))
+                return button->click();
+    });
+    answers.start(10);
+    const auto count = [&] { return view.doc->annotManager()->loadAnnot(1).size(); };
+    drag(&view, QPoint(200, 300), QPoint(300, 400));
+    EXPECT_EQ(asked, 1);
+    EXPECT_EQ(count(), 0);
+    answer = KWMessageBox::No;
+    for (int i = 0; i < 2; ++i)
+        drag(&view, QPoint(200, 300), QPoint(300, 400));
+    EXPECT_EQ(asked, 2) << "agreed is agreed";
+    EXPECT_EQ(count(), 2);
+}
+
+// A comment on a crowded page costs no more than on an empty one, and moving it draws no page.
+TEST(AnnotSelection, StaysFluentAmongManyAnnotations)
+{
+    AnnotatedView view;
+    const auto slowestFrame = [&] {
+        QTest::mousePress(view.viewport(), Qt::LeftButton, {}, view.seenAt(200, 320));
+        qint64 slowest = 0;
+        for (int i = 0; i < 30; ++i) {
+            QElapsedTimer frame;
+            frame.start();
+            QMouseEvent move(
+                QEvent::MouseMove, view.seenAt(200 + i * 3, 320 + i * 2), Qt::NoButton, Qt::LeftButton, {});
+            QApplication::sendEvent(view.viewport(), &move);
+            view.viewport()->repaint();
+            slowest = qMax(slowest, frame.elapsed());
+        }
+        QTest::mouseRelease(view.viewport(), Qt::LeftButton, {}, view.seenAt(287, 378));
+        return slowest;
+    };
+    view.style.type = AnnotLine;
+    for (int i = 0; i < 2000; ++i)
+        view.annots->addAnnotation({ { 20 + i % 50, 500 + i / 10 }, { 60 + i % 50, 520 + i / 10 } }, 1);
+    view.choose(AnnotRectangle);
+    QElapsedTimer adding;
+    adding.start();
+    drag(&view, view.seenAt(200, 300), view.seenAt(280, 360));
+    EXPECT_LT(adding.elapsed(), 50);
+    view.setMouseMode(HandTool);
+    EXPECT_LT(slowestFrame(), 50);
+    EXPECT_GT(view.annots->loadAnnot(1).last().rect.left(), 260);
+}
+
 TEST(Revisions, StandBesideThePageAndAreFoundInOrder)
 {
     AnnotatedView view;
@@ -234,4 +300,34 @@ TEST(AnnotProperties, WriteOnlyWhatWasChanged)
     dialog.accept();
     EXPECT_EQ(view.first().remark, "看这里");
     EXPECT_TRUE(view.doc->isModified());
+}
+
+TEST(Revisions, ANewNoteIsWrittenAtOnceAndAnEmptyOneGoes)
+{
+    AnnotatedView view;
+    view.resize(1200, 700);
+    view.setReviseColumnVisible(true);
+    view.choose(AnnotInsertion, 27);
+    const stTextChars text = view.doc->textManager()->getText(1);
+    const QPointF letter = text.value(3).rect.center();
+    auto *editor = view.findChild<QTextEdit *>("reviseRemark");
+    QTest::mouseClick(view.viewport(), Qt::LeftButton, {}, view.seenAt(letter.x(), letter.y()));
+    ASSERT_EQ(view.count(), 1);
+    EXPECT_TRUE(editor->isVisible() && editor->hasFocus());
+    QTest::keyClicks(editor, "add this");
+    const QPointF next = text.value(20).rect.center();
+    view.setFocus(); // as a click on the page does
+    QTest::mouseClick(view.viewport(), Qt::LeftButton, {}, view.seenAt(next.x(), next.y()));
+    QTest::qWait(20);
+    ASSERT_EQ(view.count(), 2) << "the second one is not taken for finished";
+    QTest::keyClick(editor, Qt::Key_Escape);
+    EXPECT_TRUE(view.annots->deleteAnnot(view.annots->loadAnnot(1).last().handle));
+    EXPECT_EQ(view.first().remark, "add this");
+    QTest::qWait(20); // the cards follow
+    QTest::mouseDClick(view.viewport(), Qt::LeftButton, {},
+        view.pagePointToViewport(1, { view.doc->pageSize(1).width() + 100.0, letter.y() + 30 }).toPoint());
+    ASSERT_TRUE(editor->isVisible());
+    editor->clear();
+    view.finishAnnotDrawing();
+    EXPECT_EQ(view.count(), 0);
 }

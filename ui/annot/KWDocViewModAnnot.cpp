@@ -57,7 +57,8 @@ bool KWDocViewModAnnot::mousePress(QMouseEvent *event)
     m_grip = gripAt(event->pos());
     // Shapes are found by their lines; what is selected moves by its whole frame.
     const bool again = m_grip != Whole
-        || (!found && m_selected.handle && m_selected.page == page && m_selected.rect.contains(point));
+        || (m_selected.handle && m_selected.page == page && m_selected.rect.contains(point)
+            && (!found || isMovable(m_selected)));
     if (!again && (!found || annot.annotType == AnnotLink)) {
         clearSelection();
         return false;
@@ -130,10 +131,13 @@ bool KWDocViewModAnnot::mouseRelease(QMouseEvent *event)
     if (!m_dragging || event->button() != Qt::LeftButton)
         return false;
     const QPointF by = view()->viewportToPagePoint(m_selected.page, event->pos()) - m_anchor;
-    if (by.manhattanLength() * double(document()->scale()) >= 3) // else the hand only trembled
-        move();
+    stAnnotProp annot;
     m_dragging = false;
     view()->viewport()->update();
+    if (by.manhattanLength() * double(document()->scale()) >= 3) // else the hand only trembled
+        move();                                                  // this view may be gone afterwards
+    else if (find(m_selected.page, m_anchor, &annot) && annot.handle != m_selected.handle)
+        selectFound(annot); // a click on what lies within the frame
     return true;
 }
 

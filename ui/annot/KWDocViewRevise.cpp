@@ -323,8 +323,12 @@ bool KWDocViewRevise::eventFilter(QObject *watched, QEvent *event)
 {
     if (event->type() == QEvent::FocusOut) {
         const Qt::FocusReason reason = static_cast<QFocusEvent *>(event)->reason();
+        const auto keep = [this] {
+            if (!m_editor->hasFocus()) // else the next note has it already
+                keepRemark();
+        };
         if (reason != Qt::ActiveWindowFocusReason && reason != Qt::PopupFocusReason) // he comes back
-            QMetaObject::invokeMethod(this, &KWDocViewRevise::keepRemark, Qt::QueuedConnection);
+            QMetaObject::invokeMethod(this, keep, Qt::QueuedConnection);
     }
     return ViewLayer::eventFilter(watched, event);
 }
