@@ -78,7 +78,7 @@ public:
     virtual int printAreaAt(int page, QPointF point) = 0; // index or -1
     virtual void removePrintArea(int index) = 0;
 
-    // Of these, a change of annotations breaks the value; others leave them open. As of the last check.
+    // How many there are while a change of annotations breaks one; 0 when they leave annotations open.
     virtual int signaturesOnAnnots() = 0;
 
 signals:

@@ -82,7 +82,7 @@ QSizeF KWAnnotLines::size() const
     for (const QString &line : lines) {
         double ems = 0; // as a Chinese font has it, which may stand in for this one elsewhere
         for (uint character : line.toUcs4())
-            ems += character < 0x2e80 ? 0.5 : 1;
+            ems += character < 0x250 ? 0.5 : 1;
         width = qMax(width, qMax(metrics.horizontalAdvance(line), ems * font.pointSizeF() * 96 / 72));
     }
     return { width + 2 * margin.x(), lines.size() * (metrics.height() + lead) + 2 * margin.y() };

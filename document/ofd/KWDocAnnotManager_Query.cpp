@@ -107,12 +107,8 @@ QString KWDocAnnotManager_Ofd::sealIdAt(double x, double y, int page)
 
 int KWDocAnnotManager_Ofd::signaturesOnAnnots()
 {
-    const kwpw_ops *engine = kwEngine();
-    kwpw_document *document = m_document->d->handle();
-    int count = 0;
-    for (kwpw_sign *sign = engine->get_sign_list(document); sign; sign = engine->sign_get_next(document, sign))
-        count += !(engine->sign_get_open_parts(document, sign) & KWPW_OPEN_ANNOTATIONS);
-    return count;
+    const int signatures = m_document->signatureCount();
+    return signatures && kwEngine()->annots_are_sealed(m_document->d->handle()) ? signatures : 0;
 }
 
 // ---- deleting ----

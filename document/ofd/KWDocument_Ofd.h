@@ -46,6 +46,9 @@ public:
     QImage getThumbnail(int page, float zoom) override;
     void breakOffDrawing(QThread *thread) override { d->breakOff(thread); }
     QImage printPage(int page, const KWPrintPageParams &params) override;
+    kwpw_sheets *newSheets(const QByteArray &path) override;
+    bool addToSheet(
+        kwpw_sheets *sheets, int page, const KWPrintPageParams &params, const QRectF &place) override;
     bool coverImage(QImage *target) override;
     bool getBodyVisible(int page) override;
     bool setBodyVisible(int page, bool visible) override;
@@ -103,6 +106,7 @@ private:
     QString uploadName();
     KWHttpFile *newUpload();
     QStringList customDatas();
+    bool mayLiftRights();
 
     QVector<int> m_backgroundTemplates, m_foregroundTemplates; // as last counted
     QString m_password;                                        // permission password

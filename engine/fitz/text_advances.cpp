@@ -20,18 +20,17 @@ std::vector<float> fz_text_advances(fz_context *ctx, const char *family, const c
 {
     fz_font_match match;
     fz_font *font = openFont(ctx, family, &match);
-    // A missing font's Latin letters take the room that they have where the font is installed.
+    // The letters of a missing font take the room that they have where it is installed.
     const fz_font_kind *kind = match == FONT_INSTALLED ? nullptr : fz_font_kind_of(fz_font_key(family));
     const bool halves = kind && kind->half_width;
     std::vector<float> advances;
     while (*text) {
         int character;
         text += fz_chartorune(&character, text);
-        float width = character < 0x2e80 ? 0.5f : 1; // of a character that the face does not have
+        float width = character < (halves ? 0x250 : 0x2e80) ? 0.5f : 1; // unless the face tells
         fz_try(ctx)
         {
-            const bool known = font && (!halves || character >= 0x2e80);
-            if (const int glyph = known ? fz_encode_character(ctx, font, character) : 0)
+            if (const int glyph = font && !halves ? fz_encode_character(ctx, font, character) : 0)
                 width = fz_advance_glyph(ctx, font, glyph, 0);
         }
         fz_catch(ctx) fz_warn(ctx, "the width of character %d is guessed", character);

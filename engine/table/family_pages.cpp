@@ -279,8 +279,7 @@ int kwpw_page_get_number(kwpw_page *page)
     int number = page->page->number; // when it was loaded; pages of PDF documents move, too
     if (page->doc->pdf)
         kwpw_guard(page->doc, __func__, [&](fz_context *ctx) {
-            number = pdf_lookup_page_number(
-                ctx, page->doc->pdf, pdf_page_from_fz_page(ctx, page->page)->obj);
+            number = pdf_lookup_page_number(ctx, page->doc->pdf, pdf_page_from_fz_page(ctx, page->page)->obj);
         });
     return number + 1;
 }

@@ -386,7 +386,8 @@ static QByteArray annotatedPdf()
     pdf.insert(pdf.indexOf("xref"),
         "20 0 obj\n<</Type/Annot/Subtype/Square/Rect[75 541.89 150 616.89]/T(Ann)/Contents(look)/F 4"
         "/AP<</N 23 0 R>>>>\nendobj\n"
-        "21 0 obj\n<</Type/Annot/Subtype/Line/Rect[300 540 400 560]/L[300 550 400 550]/C[0 1 0]/F 68>>\nendobj\n"
+        "21 0 obj\n<</Type/Annot/Subtype/Line/Rect[300 540 400 560]/L[300 550 400 550]/C[0 1 0]/F "
+        "68>>\nendobj\n"
         "22 0 obj\n<</Type/Annot/Subtype/Text/Rect[300 300 320 320]/Contents(a note)/F 28>>\nendobj\n"
         "23 0 obj\n<</Type/XObject/Subtype/Form/BBox[0 0 10 10]/Length 25>>stream\n"
         "0 0 1 rg 0 0 10 10 re f  \nendstream\nendobj\n");

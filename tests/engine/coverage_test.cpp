@@ -189,8 +189,7 @@ TEST(Coverage, AnnotationsCanBeAddedWhereASealLeavesThemOpen)
             ASSERT_TRUE(annot);
             EXPECT_EQ(kwpw_annot_set_rect(annot, 10, 10, 90, 90), KWPW_OK);
             EXPECT_EQ(kwpw_annot_set_rectangle_path(annot, 20, 20, 80, 80), KWPW_OK);
-            const bool isNew = ids.insert(kwpw_annot_get_id(annot)).second;
-            EXPECT_TRUE(isNew || number == 2) << "a page's IDs are given once";
+            EXPECT_TRUE(ids.insert(kwpw_annot_get_id(annot)).second) << "an ID is given once";
             annot = kwpw_page_create_annot(kwpw_load_page(document, number), 2);
             EXPECT_EQ(kwpw_annot_set_font(annot, "a font that the document lacks"), KWPW_OK);
             EXPECT_EQ(kwpw_annot_set_text(annot, "comment"), KWPW_OK);

@@ -14,6 +14,7 @@ class KWDocViewScenePrivate;
 class KWDocViewSearch;
 class KWDocViewSignature;
 class KWDocViewText;
+class SealMarks;
 class QHelpEvent;
 
 // The page view of OFD and PDF windows. What its files hold: _Layout places, zoom and scrolling, _Render the
@@ -87,13 +88,13 @@ public:
     void setPreSealData(const PreSealPlacement &seal) override;
     void setStampData(const AffixPlacement &stamp) override;
     void setInsertImagePath(const QString &path) override;
-    void signWithPlacedSeal() override { }
+    void signWithPlacedSeal() override;
     void clearAnnotSelection() override;
     void selectAnnot(void *handle) override;
     void selectAnnotsByType(int annotType, bool select) override;
     void finishAnnotDrawing() override;
-    void selectSignature(int) override { }
-    void unselectSignature() override { }
+    void selectSignature(int index) override;
+    void unselectSignature() override { selectSignature(-1); }
     void nextRevise() override;
     void previousRevise() override;
 
@@ -148,6 +149,7 @@ private:
     KWDocViewText *m_text;
     KWDocViewObject *m_objects;
     KWDocViewSearch *m_search;
+    SealMarks *m_sealMarks;
     KWDocViewSignature *m_signatures;
     std::unique_ptr<KWDocViewScenePrivate> d; // null without a document
 };

@@ -5,7 +5,6 @@
 KWControlTable controlsToCome()
 {
     const auto needs = [](KWRight right) { return KWControl().needs(right); };
-    const auto switchedBy = [](const char *setting) { return KWControl().switchedBy(setting); };
     const auto annotates = [=](int tool) { return needs(KWRight::Annotates).isTool(tool); };
     const auto signs = [=](int tool, const char *setting) {
         return needs(KWRight::Signs).isTool(tool).switchedBy(setting);
@@ -13,25 +12,11 @@ KWControlTable controlsToCome()
     return {
         { "ribb_btn_annot_wacom", annotates(19) },
 
-        // Seals and signatures.
-        { "ribb_menu_encrypt", needs(KWRight::Protects) },
-        { "ribb_btn_stamp_sign", signs(5, "SealSignEnable") },
-        { "ribb_btn_stamp_cross_page_sign", signs(6, "CrossSignEnable") },
-        { "ribb_btn_stamp_tlkey_sign", signs(5, "TlKeySignEnable") },
-        { "ribb_btn_stamp_tlscan_sign", signs(8, "TlScanSignEnable") },
-        { "ribb_btn_stamp_batch_verify", switchedBy("VerifySignEnable") },
-        { "ribb_btn_stamp_handwriting_sign", signs(7, "HandWriteSignEnable") },
+        // Stamps.
         { "ribb_btn_stamp_affix", signs(27, "VerifySignEnable") },
         { "ribb_btn_stamp_chapter", signs(24, "VerifySignEnable") },
         { "ribb_btn_stamp_preseal", signs(25, "VerifySignEnable") },
         { "ribb_btn_stamp_stamp", signs(26, "VerifySignEnable") },
-        { "ribb_btn_stamp_encrypt", needs(KWRight::Protects) },
-        { "ribb_btn_stamp_ukey_sign", signs(5, "SealSignEnable") },
-
-        // Printing.
-        { "ribb_menu_print", switchedBy("PrintEnable") },
-        { "quick_access_print", switchedBy("PrintEnable") },
-        { "ribb_btn_print", switchedBy("PrintEnable") },
 
         // Pages and objects.
         { "ribb_btn_movepage", needs(KWRight::Edits) },
@@ -47,7 +32,6 @@ KWControlTable controlsToCome()
         { "ribb_btn_page_turnleft_page", needs(KWRight::Edits) },
         { "ribb_btn_page_turnright_page", needs(KWRight::Edits) },
         { "ribb_btn_page_watermark", needs(KWRight::Marks) },
-        { "ribb_btn_handle_antifake", needs(KWRight::Marks) },
         { "ribb_btn_insertText", needs(KWRight::Edits) },
         { "ribb_edit_edittxt", needs(KWRight::Edits) },
         { "ribb_btn_addImage", needs(KWRight::Edits) },

@@ -11,6 +11,7 @@
 #include "document/IKWDocument.h"
 #include "ui/annot/KWAnnotFeature.h"
 #include "ui/panel/KWNaviPanel.h"
+#include "ui/signing/KWVerifyingFeature.h"
 #include "ui/view/KWDocViewScene.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWNavigationBar.h"
@@ -242,6 +243,8 @@ int KWFixedChildFrame::GoToText(
 {
     return feature<KWTextFeature>()->GoToText(text, wholeWord, caseSensitive, backward, unused);
 }
+
+void KWFixedChildFrame::autoVerifySign() { feature<KWVerifyingFeature>()->autoVerifySign(); }
 
 QString KWFixedChildFrame::getTaggedText(const QString &path)
 {

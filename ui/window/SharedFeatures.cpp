@@ -3,11 +3,17 @@
 #include "ui/window/SharedFeatures.h"
 
 #include "ui/annot/KWAnnotFeature.h"
+#include "ui/print/KWPrintFeature.h"
+#include "ui/signing/KWAutoSealFeature.h"
+#include "ui/signing/KWProtectionFeature.h"
+#include "ui/signing/KWSealingFeature.h"
+#include "ui/signing/KWVerifyingFeature.h"
 #include "ui/window/KWExportFeature.h"
 #include "ui/window/KWFixedChildFrame.h"
 #include "ui/window/KWMarksFeature.h"
 #include "ui/window/KWMenuFeature.h"
 #include "ui/window/KWPagesFeature.h"
+#include "ui/window/KWPropertiesFeature.h"
 #include "ui/window/KWTextFeature.h"
 
 void addSharedFeatures(KWFixedChildFrame *frame)
@@ -18,4 +24,10 @@ void addSharedFeatures(KWFixedChildFrame *frame)
     frame->addFeature(new KWMarksFeature(frame));
     frame->addFeature(new KWExportFeature(frame));
     frame->addFeature(new KWAnnotFeature(frame));
+    frame->addFeature(new KWPropertiesFeature(frame));
+    frame->addFeature(new KWPrintFeature(frame));
+    frame->addFeature(new KWSealingFeature(frame));
+    frame->addFeature(new KWVerifyingFeature(frame));
+    frame->addFeature(new KWAutoSealFeature(frame));
+    frame->addFeature(new KWProtectionFeature(frame));
 }

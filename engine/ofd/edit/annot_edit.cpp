@@ -51,7 +51,7 @@ ofd_entry *annotationFile(fz_context *ctx, ofd_page *page)
 }
 
 // The document's own part says how far IDs are used. A seal that covers it may leave annotations open; then
-// it stays as it is, and reading the annotations tells.
+// it stays as it is, and the parts themselves tell.
 int noteUnitIds(fz_context *ctx, ofd_document *doc)
 {
     const bool sealed = !doc->signatures.empty() && ofd_is_sealed(ctx, doc, { doc->active->doc_root });
@@ -216,6 +216,8 @@ int ofd_annot_font(fz_context *ctx, ofd_document *doc, const char *family)
 ofd_annot *ofd_create_annot(fz_context *ctx, ofd_page *page, int kind)
 {
     const char *type = nullptr, *subtype = nullptr;
+    if (!page->doc->signatures.empty())
+        ofd_check_unit_ids(ctx, page->doc);
     ofd_entry *file = ofd_annot_type_of_kind(kind, &type, &subtype) ? annotationFile(ctx, page) : nullptr;
     if (!file)
         return nullptr;
@@ -236,6 +238,15 @@ ofd_annot *ofd_create_annot(fz_context *ctx, ofd_page *page, int kind)
     return annot;
 }
 
+// They are not given again.
+static void keepIds(ofd_document *doc, ofd_xml *element)
+{
+    const int used = fz_clampi(ofd_int_attribute(element, "ID", 0), 0, 0x7effffff);
+    doc->max_unit_id = fz_maxi(doc->max_unit_id, used + 1);
+    for (ofd_xml *child = fz_xml_down(element); child; child = fz_xml_next(child))
+        keepIds(doc, child);
+}
+
 ofd_annot *ofd_import_annot(fz_context *ctx, ofd_page *page, ofd_xml *element)
 {
     ofd_entry *file = annotationFile(ctx, page);
@@ -245,6 +256,7 @@ ofd_annot *ofd_import_annot(fz_context *ctx, ofd_page *page, ofd_xml *element)
     }
     fz_xml_attach(ctx, file->xml, element);
     ofd_drop_entry(ctx, file);
+    keepIds(page->doc, element);
     ofd_xml *text = fz_xml_find_down(fz_xml_find_down(element, "Appearance"), "TextObject");
     for (; text; text = fz_xml_find_next(text, "TextObject")) {
         const int font = ofd_annot_font(ctx, page->doc, fz_xml_att(text, "Font"));

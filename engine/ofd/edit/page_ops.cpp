@@ -241,16 +241,16 @@ int ofd_delete_page(fz_context *ctx, ofd_document *doc, int number)
     if (!fix)
         return OFD_ERROR_ARGUMENT;
     const PageList list(ctx, doc);
-    const std::vector<ofd_xml *> elements = list.elements();
     if (const char *fault = listFault(list))
         return refuse(ctx, "ofd_delete_page", OFD_ERROR_NO_NODE, fault);
+    ofd_xml *const element = list.elements()[size_t(number) - 1];
 
     // A page may stand in the list twice.
     const auto shares = [fix](const fixpage *other) { return other != fix && other->path == fix->path; };
     const bool shared = std::any_of(doc->pages.begin(), doc->pages.end(), shares);
     if (!shared)
         ofd_note_deleted_page(ctx, doc, fix);
-    fz_xml_remove(ctx, elements[size_t(number) - 1]);
+    fz_xml_remove(ctx, element);
     doc->pages.erase(doc->pages.begin() + number - 1);
     list.finish();
     ofd_unlist_annot_file(ctx, doc, fix);

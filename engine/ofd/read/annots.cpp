@@ -1,6 +1,5 @@
 #include "engine/ofd/read/annots.h"
 
-#include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/page.h"
@@ -159,9 +158,6 @@ ofd_annot *ofd_load_annot(fz_context *ctx, ofd_page *page, ofd_xml *element)
     annot->id = ofd_int_attribute(element, "ID", 0);
     annot->visible = isOn("Visible");
     annot->print = isOn("Print");
-    ofd_note_unit_id(page->doc, annot->id);
-    for (ofd_xml *object = fz_xml_down(ofd_annot_appearance(annot)); object; object = fz_xml_next(object))
-        ofd_note_unit_id(page->doc, ofd_int_attribute(object, "ID", 0));
     annot->read_only = isOn("ReadOnly");
     return annot;
 }

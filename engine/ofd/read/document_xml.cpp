@@ -12,7 +12,7 @@
 // Above it no new ID could be given.
 static const int highestUnitId = 0x7f000000;
 
-void ofd_note_unit_id(ofd_document *doc, int used)
+static void raiseMaxUnitId(ofd_document *doc, int used)
 {
     if (used >= doc->max_unit_id && used < highestUnitId)
         doc->max_unit_id = used + 1;
@@ -37,7 +37,7 @@ static void readTemplate(ofd_document *doc, ofd_xml *node)
     page.id = fz_atoi(id);
     page.base_loc = location;
     list.push_back(page);
-    ofd_note_unit_id(doc, page.id);
+    raiseMaxUnitId(doc, page.id);
 }
 
 static void readCommonData(fz_context *ctx, ofd_document *doc, ofd_xml *common, pagewell *body)
@@ -72,7 +72,7 @@ static void readPages(ofd_document *doc, ofd_xml *pages, const pagewell *body)
         fix->id = fz_atoi(id);
         fix->number = int(doc->pages.size()) + 1;
         doc->pages.push_back(fix);
-        ofd_note_unit_id(doc, fix->id);
+        raiseMaxUnitId(doc, fix->id);
     }
 }
 
@@ -145,7 +145,7 @@ int ofd_take_unit_id(fz_context *ctx, ofd_document *doc)
     if (!doc->unit_ids_checked && doc->active) {
         for (const auto *files : { &doc->active->public_res, &doc->active->document_res })
             for (const std::string &path : *files)
-                ofd_note_unit_id(doc, ofd_max_res_id(ctx, doc, path.c_str()));
+                raiseMaxUnitId(doc, ofd_max_res_id(ctx, doc, path.c_str()));
         doc->unit_ids_checked = true;
     }
     return doc->max_unit_id++;
@@ -161,7 +161,7 @@ void ofd_check_unit_ids(fz_context *ctx, ofd_document *doc)
         unsigned char *data = nullptr;
         const size_t length = bytes ? fz_buffer_storage(ctx, bytes, &data) : 0;
         ofd_scan_attribute({ reinterpret_cast<const char *>(data), length }, "ID",
-            [doc](std::string_view id) { ofd_note_unit_id(doc, atoi(std::string(id).c_str())); });
+            [doc](std::string_view id) { raiseMaxUnitId(doc, atoi(std::string(id).c_str())); });
         fz_drop_buffer(ctx, bytes);
     }
     doc->all_ids_checked = true;

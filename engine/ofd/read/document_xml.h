@@ -26,7 +26,6 @@ private:
 
 // A new object ID. The resource files are looked through for higher ones before the first is given.
 int ofd_take_unit_id(fz_context *ctx, ofd_document *doc);
-void ofd_note_unit_id(ofd_document *doc, int used); // it is not given again
 // The same for all parts, before many new IDs are given: some programs state a MaxUnitID that is too low.
 void ofd_check_unit_ids(fz_context *ctx, ofd_document *doc);
 int ofd_update_max_unit_id(fz_context *ctx, ofd_document *doc); // writes MaxUnitID back into Document.xml
