@@ -27,7 +27,7 @@ MAY_INCLUDE = {
     "ui/widgets": ["base"],
     "ui/ribbon": ["ui/widgets", "base"],
     "ui/view": ["ui/widgets", "ui/signing", "ui/window/IKWMainWindow.h", "document", "seal", "base"],
-    "ui/panel": ["ui/view", "ui/widgets", "ui/window/IKWMainWindow.h", "ui/window/IKWChildFrame.h",
+    "ui/panel": ["ui/signing", "ui/view", "ui/widgets", "ui/window/IKWMainWindow.h", "ui/window/IKWChildFrame.h",
                  "ui/window/EditGate.h", "document", "seal", "base"],
     "reader/mainframe": ["ui", "document", "seal", "base"],
     "reader/launcher": ["reader/mainframe", "ui", "document", "seal", "base"],

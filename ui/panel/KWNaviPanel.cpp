@@ -5,6 +5,7 @@
 
 #include "ui/panel/KWOutLineView.h"
 #include "ui/panel/KWThumbNailView.h"
+#include "ui/signing/KWSignatureView.h"
 #include "ui/widgets/KWButton.h"
 #include "ui/widgets/KWPanelToolBar.h"
 #include "ui/widgets/KWTools.h"
@@ -25,7 +26,7 @@ const ViewRow rows[] = {
     { "语义", "customtag", nullptr },
     { "批注", "annot", nullptr },
     { "图层", "maplayer", nullptr },
-    { "数字签名", "signature", nullptr },
+    { "数字签名", "signature", make<KWSignatureView> },
     { "多文档", "multiDoc", nullptr },
     { "修订", "modify", nullptr },
     { "附件", "attached", nullptr },

@@ -44,20 +44,11 @@ KWControlTable controlsToCome()
         { "ribb_btn_review_movebackrevise", annotates(35) },
         { "ribb_btn_review_clearrevise", needs(KWRight::Annotates) },
 
-        // Seals and signatures.
-        { "ribb_menu_encrypt", needs(KWRight::Protects) },
-        { "ribb_btn_stamp_sign", signs(5, "SealSignEnable") },
-        { "ribb_btn_stamp_cross_page_sign", signs(6, "CrossSignEnable") },
-        { "ribb_btn_stamp_tlkey_sign", signs(5, "TlKeySignEnable") },
-        { "ribb_btn_stamp_tlscan_sign", signs(8, "TlScanSignEnable") },
-        { "ribb_btn_stamp_batch_verify", switchedBy("VerifySignEnable") },
-        { "ribb_btn_stamp_handwriting_sign", signs(7, "HandWriteSignEnable") },
+        // Stamps.
         { "ribb_btn_stamp_affix", signs(27, "VerifySignEnable") },
         { "ribb_btn_stamp_chapter", signs(24, "VerifySignEnable") },
         { "ribb_btn_stamp_preseal", signs(25, "VerifySignEnable") },
         { "ribb_btn_stamp_stamp", signs(26, "VerifySignEnable") },
-        { "ribb_btn_stamp_encrypt", needs(KWRight::Protects) },
-        { "ribb_btn_stamp_ukey_sign", signs(5, "SealSignEnable") },
 
         // Printing.
         { "ribb_menu_print", switchedBy("PrintEnable") },

@@ -41,6 +41,7 @@ public:
     bool hasRight(KWRight right);          // what the document grants, and the host
     void setTool(int mouseMode, int tool); // tool: the number in the control's row
     int currentTool() const { return m_currentTool; }
+    bool hasSaveAddress() const { return m_creationFlag || !m_saveUrl.isEmpty(); } // where saving uploads to
     void tell(const QString &title, const QString &text, QWidget *parent = nullptr);
 
     // IKWChildFrame

@@ -2,6 +2,10 @@
 // its own files that a new feature touches.
 #include "ui/window/SharedFeatures.h"
 
+#include "ui/signing/KWAutoSealFeature.h"
+#include "ui/signing/KWProtectionFeature.h"
+#include "ui/signing/KWSealingFeature.h"
+#include "ui/signing/KWVerifyingFeature.h"
 #include "ui/window/KWExportFeature.h"
 #include "ui/window/KWFixedChildFrame.h"
 #include "ui/window/KWMarksFeature.h"
@@ -16,4 +20,8 @@ void addSharedFeatures(KWFixedChildFrame *frame)
     frame->addFeature(new KWTextFeature(frame));
     frame->addFeature(new KWMarksFeature(frame));
     frame->addFeature(new KWExportFeature(frame));
+    frame->addFeature(new KWSealingFeature(frame));
+    frame->addFeature(new KWVerifyingFeature(frame));
+    frame->addFeature(new KWAutoSealFeature(frame));
+    frame->addFeature(new KWProtectionFeature(frame));
 }
