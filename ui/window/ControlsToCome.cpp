@@ -45,10 +45,6 @@ KWControlTable controlsToCome()
         { "ribb_btn_review_clearrevise", needs(KWRight::Annotates) },
 
         // Stamps.
-        { "ribb_btn_stamp_affix", signs(27, "VerifySignEnable") },
-        { "ribb_btn_stamp_chapter", signs(24, "VerifySignEnable") },
-        { "ribb_btn_stamp_preseal", signs(25, "VerifySignEnable") },
-        { "ribb_btn_stamp_stamp", signs(26, "VerifySignEnable") },
 
         // Printing.
         { "ribb_menu_print", switchedBy("PrintEnable") },
@@ -68,7 +64,6 @@ KWControlTable controlsToCome()
         { "ribb_btn_page_deletepage", needs(KWRight::Edits) },
         { "ribb_btn_page_turnleft_page", needs(KWRight::Edits) },
         { "ribb_btn_page_turnright_page", needs(KWRight::Edits) },
-        { "ribb_btn_page_watermark", needs(KWRight::Marks) },
         { "ribb_btn_handle_antifake", needs(KWRight::Marks) },
         { "ribb_btn_insertText", needs(KWRight::Edits) },
         { "ribb_edit_edittxt", needs(KWRight::Edits) },
