@@ -229,7 +229,7 @@ TEST_F(DocumentWindow, commandsAnswerByTheirTable)
     }
     EXPECT_EQ(frame->invoke("getDoc", { 1, 2 }).value<void *>(), frame->getDoc());
     EXPECT_TRUE(frame->hasCommand("jumpToPage"));
-    EXPECT_FALSE(frame->hasCommand("CreateSignature")) << "not there yet";
+    EXPECT_FALSE(frame->hasCommand("createsignature")) << "names are taken as they are written";
     EXPECT_FALSE(frame->invoke("CreateSignature", {}).isValid());
     // A host must learn what nothing stands behind yet.
     EXPECT_EQ(frame->invoke("addBarCode", { "123", 1, 10, 10, 0, 0, 100, true, 0 }), false);
@@ -571,7 +571,7 @@ TEST_F(DocumentWindow, textIsFoundInFullScreenToo)
 TEST_F(DocumentWindow, controlsWithoutAnActionAreDisabledAndStaySo)
 {
     IKWFixedChildFrame *frame = openPages(1);
-    for (const char *id : { "ribb_btn_stamp_sign", "ribb_menu_print", "quick_access_print" }) {
+    for (const char *id : { "ribb_btn_annot_pen", "ribb_menu_print", "quick_access_print" }) {
         EXPECT_FALSE(enabled(frame, id)) << id;
         frame->invoke("EnableTools", { id, 1 });
         frame->updateToolEnabled(id, true);

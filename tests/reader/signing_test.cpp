@@ -2,6 +2,9 @@
 #include <memory>
 
 #include <QApplication>
+#include <QBuffer>
+#include <QImage>
+#include <QPointer>
 #include <QProcess>
 #include <QTemporaryDir>
 #include <QTest>
@@ -70,8 +73,7 @@ protected:
 
 TEST_F(HostSeals, ByTextPointAndPercentAndAcrossPages)
 {
-    IKWFixedChildFrame *frame
-        = open("a.ofd", ofdOf({ "alpha contract", "beta contract", "gamma contract" }));
+    IKWFixedChildFrame *frame = open("a.ofd", ofdOf({ "alpha contract", "beta contract", "gamma contract" }));
     ASSERT_TRUE(frame);
     const auto sign = [&](const char *pin, int mode, int page, const char *pos) {
         return frame->invoke("CreateSignature", { "", "0", pin, mode, page, pos, "" }).toInt();
@@ -82,14 +84,11 @@ TEST_F(HostSeals, ByTextPointAndPercentAndAcrossPages)
         const char *pos;
         int answer, signatures;
     } cases[] = {
-        { "123456", 1, 0, "100*200", -1, 0 },
-        { "123456", 1, 4, "100*200", -1, 0 },
-        { "123456", 1, 1, "100,200", -1, 0 },
-        { "123456", 9, 1, "100*200", -1, 0 },
+        { "123456", 1, 0, "100*200", -1, 0 }, { "123456", 1, 4, "100*200", -1, 0 },
+        { "123456", 1, 1, "100,200", -1, 0 }, { "123456", 9, 1, "100*200", -1, 0 },
         { "123456", 0, 1, "beta", -1, 0 }, // stands on another page
-        { "123456", 0, 2, "beta", 0, 1 },
-        { "123456", 1, 1, "300*400", 0, 2 },
-        { "123456", 2, 3, "50*50", 0, 3 },
+        { "000000", 0, 2, "beta", -1, 0 }, { "123456", 0, 2, "beta", 0, 1 },
+        { "123456", 1, 1, "300*400", 0, 2 }, { "123456", 2, 3, "50*50", 0, 3 },
         { "123456", 5, 2, "contract", 0, 5 }, // each from page 2 on
     };
     for (const auto &each : cases) {
@@ -112,7 +111,42 @@ TEST_F(HostSeals, ByTextPointAndPercentAndAcrossPages)
     const QString all = frame->invoke("SignatureItem", { -1 }).toString();
     EXPECT_EQ(all.count("<SignatureVerify>True"), 7) << all.toStdString();
     EXPECT_EQ(frame->invoke("SignatureItem", { 1 }).toString().count("<Item>"), 1);
-    EXPECT_GE(told, 3);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return told == 4; })) << "the wrong PIN and the wrong shares";
+
+    EXPECT_EQ(frame->invoke("AuthSignature", { qlonglong(4711), "" }), false) << "no handle of a signature";
+    EXPECT_EQ(frame->invoke("DestroySignature", {}), true);
+    EXPECT_EQ(frame->invoke("GetDocSignsCount", {}), 0);
+}
+
+TEST_F(HostSeals, AWindowClosesInTheMiddleOfTheCheck)
+{
+    QPointer<IKWFixedChildFrame> frame = open("a.ofd", ofdOf({ "one", "two", "three" }));
+    ASSERT_TRUE(frame);
+    ASSERT_EQ(frame->invoke("SeriesSignature", { "", "0", "123456", 1, 1, 3, "200*700", "", 0 }), true);
+    frame->invoke("autoVerifySign", {});
+    EXPECT_EQ(frame->invoke("close", {}), true);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return frame.isNull(); }));
+}
+
+// A seal is made of the picture, and signs.
+TEST_F(HostSeals, WithAPicture)
+{
+    IKWFixedChildFrame *frame = open("a.pdf", pdfOf({ "one", "two" }));
+    ASSERT_TRUE(frame);
+    QByteArray png;
+    QBuffer buffer(&png);
+    QImage picture(40, 20, QImage::Format_RGB32);
+    picture.fill(Qt::red);
+    picture.save(&buffer, "PNG");
+    const auto sign = [&](const QString &image) {
+        return frame
+            ->invoke(
+                "CreateSignatureByImage", { "UK00000001", "123456", image, 40, 20, 1, 1, 2, "200*300", "" })
+            .toInt();
+    };
+    EXPECT_EQ(sign("no picture"), -1);
+    EXPECT_EQ(sign(QString::fromLatin1(png.toBase64())), 0);
+    EXPECT_TRUE(frame->invoke("SignatureItem", { 0 }).toString().contains("<SignatureVerify>True"));
 }
 
 // The word stands in the middle of the seal, however the page is turned for reading.

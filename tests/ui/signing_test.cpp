@@ -65,7 +65,8 @@ TEST(Verdicts, OneForEachSignature)
     auto *list = dialog.findChild<QListWidget *>();
     ASSERT_EQ(list->count(), 3);
     EXPECT_EQ(list->item(2)->text(), "未知印章");
-    const char *const said[] = { "该签章有效", "签章无效，受该签章保护的文档内容被篡改！", "签章无效，证书过期" };
+    const char *const said[] = { "该签章有效", "签章无效，受该签章保护的文档内容被篡改！",
+        "签章无效，证书过期" };
     for (int i = 0; i < 3; ++i) {
         list->setCurrentRow(i);
         EXPECT_EQ(dialog.findChild<QLabel *>("resultLB")->text(), said[i]);

@@ -90,12 +90,6 @@ void KWSealingFeature::partsMade()
         [this](const QString &name) { emit frame()->OnDelSignature(placeOfSeal(name)); });
 }
 
-void KWSealingFeature::documentEnds()
-{
-    if (sealProviders())
-        lockKey();
-}
-
 int placeOfSeal(const QString &name)
 {
     const stOESInfo *provider = sealProviders() ? sealProviders()->currentProvider() : nullptr;
@@ -328,8 +322,7 @@ void KWSealingFeature::usePreSeal(int page, QPointF point)
         kept.name = seal.sealName;
         kept.widthMM = int(seal.widthMM);
         kept.heightMM = int(seal.heightMM);
-        annots->addPreSealAnnot(
-            rect.topLeft().toPoint(), page, kept, int(rect.width()), int(rect.height()));
+        annots->addPreSealAnnot(rect.topLeft().toPoint(), page, kept, int(rect.width()), int(rect.height()));
     }
     lockKey();
     view()->reloadPages(page);

@@ -15,7 +15,6 @@ public:
     KWCommandTable commands() override;
     KWControlTable controls() override;
     void partsMade() override;
-    void documentEnds() override;
 
     void triggeredSignStamp() { sealByDialog(false); }
     void triggeredCrossSignStamp() { sealByDialog(true); }

@@ -64,10 +64,8 @@ void KWVerifyingFeature::partsMade()
         if (modified)
             forgetVerdicts();
     });
-    connect(document(), &IKWDocument::documentSave, this, [this] {
-        if (setting("CheckSignOnOpen").toBool())
-            checkAll();
-    });
+    for (auto saved : { &IKWDocument::documentSave, &IKWDocument::documentSaveAs })
+        connect(document(), saved, this, &Feature::documentShown);
 }
 
 void KWVerifyingFeature::documentShown()
@@ -93,7 +91,7 @@ void KWVerifyingFeature::forgetVerdicts()
     if (m_checking || m_reports.isEmpty())
         return;
     m_reports.clear();
-    m_bar->hide();
+    m_bar->showNotice(-1, QStringLiteral("文档已修改，保存后重新验证签章。"));
     signatures()->loadAllSignV2(providerRefs());
     view()->viewport()->update();
 }
@@ -110,8 +108,10 @@ void KWVerifyingFeature::triggeredBatchVerify()
 void KWVerifyingFeature::checkAll()
 {
     const int count = signatures() ? signatures()->getSignCount() : 0;
-    if (count == 0 || m_checking)
+    if (m_checking)
         return;
+    if (count == 0)
+        return m_bar->hide();
     KW_INFO(KWLogSign, QStringLiteral("verify %1 signatures").arg(count));
     const stOESRefs providers = providerRefs();
     if (providers.isEmpty())
@@ -129,7 +129,7 @@ void KWVerifyingFeature::batchVerifySucess()
         return;
     const bool asked = m_asked;
     m_checking = m_asked = false;
-    m_bar->showVerdict(m_reports);
+    m_bar->showVerdict(m_reports, signatures()->getSignCount());
     view()->reloadPages(-1); // the pages strike wrong seals out
     for (const stSignVerifyInfo &report : qAsConst(m_reports))
         emit frame()->OnModSignature(placeOfSeal(report.sealName), report.status == 1 || report.status == 2);

@@ -10,7 +10,7 @@ QPixmap SignatureState::pixmap(int size, bool large) const
 
 const SignatureState &signatureState(int status)
 {
-    static const SignatureState notChecked = { "notverified.svg", "sign_warning.svg", "未验证", 0xFFF5F6F8,
+    static const SignatureState notChecked = { "notverified.svg", "notverified.svg", "未验证", 0xFFF5F6F8,
         0xFF666666 };
     static const SignatureState states[] = {
         { "invalid.svg", "sign_error.svg", "签章无效", 0xFFFDECEA, 0xFFD93025 },

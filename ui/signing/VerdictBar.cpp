@@ -86,7 +86,7 @@ void VerdictBar::showNotice(int status, const QString &text)
 }
 
 // The worst of them speaks.
-void VerdictBar::showVerdict(const QVector<stSignVerifyInfo> &reports)
+void VerdictBar::showVerdict(const QVector<stSignVerifyInfo> &reports, int total)
 {
     const auto gravity = [](const stSignVerifyInfo &report) {
         return isWrong(report.status) ? 3 : report.status == 2 ? 2 : report.status == 1 ? 0 : 1;
@@ -98,8 +98,12 @@ void VerdictBar::showVerdict(const QVector<stSignVerifyInfo> &reports)
     const auto alike = std::count_if(reports.begin(), reports.end(),
         [&](const stSignVerifyInfo &report) { return gravity(report) == gravity(*worst); });
     const QString said = verdictText(*worst);
-    showNotice(worst->status,
-        reports.size() == 1 ? said
+    const bool unfinished = reports.size() < total && gravity(*worst) == 0;
+    showNotice(unfinished ? -1 : worst->status,
+        unfinished ? QStringLiteral("已停止：%1 个签章中只验证了 %2 个，其余尚未验证。")
+                         .arg(total)
+                         .arg(reports.size())
+            : reports.size() == 1 ? said
             : gravity(*worst) == 0
             ? QStringLiteral("%1 个签章全部有效，受保护的内容未被修改。").arg(reports.size())
             : QStringLiteral("%1 个签章中有 %2 个需要注意：%3").arg(reports.size()).arg(alike).arg(said));
