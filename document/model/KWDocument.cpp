@@ -1,11 +1,13 @@
 #include "document/model/KWDocument.h"
 
+#include <QBuffer>
 #include <QPainter>
 
 #include "base/KWFile.h"
 #include "base/KWLog.h"
 #include "base/KWText.h"
 #include "document/model/KWDocName.h"
+#include "document/model/KWEngine.h"
 #include "document/ofd/KWDocFormManager_Ofd.h"
 #include "document/ofd/KWDocObjectManager_Ofd.h"
 #include "document/pdf/KWDocActionManager_Pdf.h"
@@ -238,4 +240,36 @@ IKWDocSignatureManager *KWDocument::signatureManager()
 IKWDocAnnotManager *KWDocument::annotManager()
 {
     return make<KWDocAnnotManager_Ofd, KWDocAnnotManager_Pdf>(m_annotManager);
+}
+
+kwpw_sheets *KWDocument::newSheets(const QByteArray &path)
+{
+    return kwEngine()->new_sheets(nullptr, path.constData());
+}
+
+// A picture keeps its own pixels, unless there are far more than paper can show.
+bool KWDocument::addToSheet(
+    kwpw_sheets *sheets, int page, const KWPrintPageParams &params, const QRectF &place)
+{
+    KWPrintPageParams own = params;
+    const bool turned = int(params.rotation) % 180;
+    const double across = turned ? params.clip.height() : params.clip.width();
+    const double finest = 600 / 72.0;
+    own.scale = float(qMin(1.0, finest * place.width() / qMax(1.0, across)));
+    own.rotation = 0;
+    const QImage picture = printPage(page, own).transformed(QTransform().rotate(double(-params.rotation)));
+    return addPictureToSheet(sheets, picture, docType() == JpegPicture ? "JPG" : "PNG", place);
+}
+
+bool KWDocument::addPictureToSheet(
+    kwpw_sheets *sheets, const QImage &picture, const char *format, const QRectF &place)
+{
+    QByteArray bytes;
+    QBuffer buffer(&bytes);
+    const int quality = !qstrcmp(format, "JPG") ? 95 : 80; // of a PNG: quickly packed
+    if (picture.isNull() || !picture.save(&buffer, format, quality))
+        return false;
+    const float box[4] = { float(place.left()), float(place.top()), float(place.right()),
+        float(place.bottom()) };
+    return kwEngine()->sheets_add_picture(sheets, bytes.constData(), bytes.size(), box) == KWPW_OK;
 }

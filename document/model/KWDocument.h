@@ -8,6 +8,7 @@
 #include "document/IKWDocument.h"
 
 class KWDocumentPrivate_Ofd;
+struct kwpw_sheets;
 
 // What documents of all kinds share: names and flags, zoom and rotation, hidden pages, page descriptions and
 // the managers. What only some kinds have is answered neutrally here.
@@ -122,6 +123,11 @@ public:
     int getDocZoomMode() override { return 0; }
     float getDocZoom() override { return 1; }
 
+    // For KWSheetFile. A sheet shows the clip of the page in that place (points).
+    virtual kwpw_sheets *newSheets(const QByteArray &path);
+    virtual bool addToSheet(
+        kwpw_sheets *sheets, int page, const KWPrintPageParams &params, const QRectF &place);
+
 signals:
     // For the managers. Handles of pages, and of what lies on them, end after this signal ...
     void pagesEnd();
@@ -131,6 +137,8 @@ signals:
 protected:
     // A white picture with the text that stands on hidden pages; false when the page is not hidden.
     bool hiddenPageImage(int page, const QRectF &area, double zoom, QImage *image);
+    static bool addPictureToSheet(
+        kwpw_sheets *sheets, const QImage &picture, const char *format, const QRectF &place);
 
     QString m_cloudFileName, m_filePath, m_localFilePath, m_lastError;
     bool m_cloudFile = false, m_downloadFinished = false, m_temporary = false;

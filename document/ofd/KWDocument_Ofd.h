@@ -46,6 +46,9 @@ public:
     QImage getThumbnail(int page, float zoom) override;
     void breakOffDrawing(QThread *thread) override { d->breakOff(thread); }
     QImage printPage(int page, const KWPrintPageParams &params) override;
+    kwpw_sheets *newSheets(const QByteArray &path) override;
+    bool addToSheet(
+        kwpw_sheets *sheets, int page, const KWPrintPageParams &params, const QRectF &place) override;
     bool coverImage(QImage *target) override;
     bool getBodyVisible(int page) override;
     bool setBodyVisible(int page, bool visible) override;

@@ -160,6 +160,48 @@ QImage KWDocument_Ofd::printPage(int page, const KWPrintPageParams &params)
     return image;
 }
 
+kwpw_sheets *KWDocument_Ofd::newSheets(const QByteArray &path)
+{
+    KWDocumentUse use(d);
+    return use ? kwEngine()->new_sheets(d->handle(), path.constData()) : nullptr;
+}
+
+// Hidden pages show their notice, and watermarks for paper lie over the page: the engine knows of neither.
+bool KWDocument_Ofd::addToSheet(
+    kwpw_sheets *sheets, int page, const KWPrintPageParams &params, const QRectF &place)
+{
+    const QRectF clip = params.clip;
+    const double across = int(params.rotation) % 180 ? clip.height() : clip.width();
+    const double zoom = double(params.dpiX) / 72 * place.width() / qMax(1.0, across);
+    const auto addPicture = [&](const QImage &upright) {
+        return addPictureToSheet(
+            sheets, upright.transformed(QTransform().rotate(double(-params.rotation))), "PNG", place);
+    };
+    QImage picture;
+    if (hiddenPageImage(page, clip, zoom, &picture))
+        return picture.isNull() || addPicture(picture);
+
+    const float rect[4] = { float(clip.left()), float(clip.top()), float(clip.right()),
+        float(clip.bottom()) };
+    const float box[4] = { float(place.left()), float(place.top()), float(place.right()),
+        float(place.bottom()) };
+    {
+        KWDocumentUse use(d);
+        if (!use
+            || kwEngine()->sheets_add_page(
+                   sheets, page, int(params.rotation), rect, box, params.flags, params.dpiX)
+                != KWPW_OK)
+            return false;
+    }
+    IKWDocWatermarkManager *marks = m_watermarkManager;
+    if (!marks || !marks->hasPrintWatermarks())
+        return true;
+    picture = QImage((clip.size() * zoom).toSize(), QImage::Format_ARGB32);
+    picture.fill(Qt::transparent);
+    drawWatermarks(&picture, page, pageToImage(clip, zoom, 0), true);
+    return addPicture(picture);
+}
+
 bool KWDocument_Ofd::coverImage(QImage *target)
 {
     void *data = nullptr;

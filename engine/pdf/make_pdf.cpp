@@ -88,44 +88,18 @@ void shareResources(fz_context *ctx, pdf_document *pdf, pdf_obj *resources)
 
 void drawPage(fz_context *ctx, pdf_maker *maker, fz_page *page)
 {
-    const fz_rect bounds = fz_bound_page(ctx, page);
     fz_display_list *list = recordPage(ctx, page);
-    fz_device *device = nullptr;
-    pdf_obj *resources = nullptr, *added = nullptr;
-    fz_buffer *content = nullptr;
-    fz_cookie cookie = {};
-    fz_var(device);
-    fz_var(resources);
+    pdf_obj *added = nullptr;
     fz_var(added);
-    fz_var(content);
     fz_try(ctx)
     {
-        device = fz_new_glyph_device(ctx, &maker->glyphs);
-        fz_run_display_list(ctx, list, device, fz_identity, fz_infinite_rect, nullptr);
-        fz_close_device(ctx, device);
-        fz_drop_device(ctx, device);
-        device = nullptr;
-
-        embedAllFonts(maker, true);
-        device = pdf_page_write(ctx, maker->pdf, bounds, &resources, &content);
-        // The device takes for granted that a page begins with white, and leaves that colour out.
-        fz_append_string(ctx, content, "1 g 1 G\n");
-        fz_run_display_list(ctx, list, device, fz_identity, fz_infinite_rect, &cookie);
-        fz_close_device(ctx, device);
-        if (cookie.errors)
-            ofd_throw(ctx, OFD_ERROR_GENERIC, "a page cannot be written completely");
-        shareResources(ctx, maker->pdf, resources);
-        added = pdf_add_page(ctx, maker->pdf, bounds, 0, resources, content);
+        added = pdf_add_drawn_page(ctx, maker, fz_bound_page(ctx, page), list);
         pdf_insert_page(ctx, maker->pdf, -1, added);
     }
     fz_always(ctx)
     {
-        embedAllFonts(maker, false);
-        fz_drop_device(ctx, device);
         fz_drop_display_list(ctx, list);
         pdf_drop_obj(ctx, added);
-        pdf_drop_obj(ctx, resources);
-        fz_drop_buffer(ctx, content);
     }
     fz_catch(ctx) fz_rethrow(ctx);
 }
@@ -288,6 +262,46 @@ void subsetFont(fz_context *ctx, pdf_document *pdf, pdf_obj *font, const font_us
 }
 
 } // namespace
+
+pdf_obj *pdf_add_drawn_page(fz_context *ctx, pdf_maker *maker, fz_rect bounds, fz_display_list *list)
+{
+    fz_device *device = nullptr;
+    pdf_obj *resources = nullptr, *added = nullptr;
+    fz_buffer *content = nullptr;
+    fz_cookie cookie = {};
+    fz_var(device);
+    fz_var(resources);
+    fz_var(added);
+    fz_var(content);
+    fz_try(ctx)
+    {
+        device = fz_new_glyph_device(ctx, &maker->glyphs);
+        fz_run_display_list(ctx, list, device, fz_identity, fz_infinite_rect, nullptr);
+        fz_close_device(ctx, device);
+        fz_drop_device(ctx, device);
+        device = nullptr;
+
+        embedAllFonts(maker, true);
+        device = pdf_page_write(ctx, maker->pdf, bounds, &resources, &content);
+        // The device takes for granted that a page begins with white, and leaves that colour out.
+        fz_append_string(ctx, content, "1 g 1 G\n");
+        fz_run_display_list(ctx, list, device, fz_identity, fz_infinite_rect, &cookie);
+        fz_close_device(ctx, device);
+        if (cookie.errors)
+            ofd_throw(ctx, OFD_ERROR_GENERIC, "a page cannot be written completely");
+        shareResources(ctx, maker->pdf, resources);
+        added = pdf_add_page(ctx, maker->pdf, bounds, 0, resources, content);
+    }
+    fz_always(ctx)
+    {
+        embedAllFonts(maker, false);
+        fz_drop_device(ctx, device);
+        pdf_drop_obj(ctx, resources);
+        fz_drop_buffer(ctx, content);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+    return added;
+}
 
 pdf_document *pdf_create_document_with_page(fz_context *ctx, const fz_rect *page)
 {

@@ -21,6 +21,8 @@ struct pdf_maker {
 // Adds these pages (from 1) to the end, with the outline entries that lead to them. A PDF source hands its
 // pages over as they are, every other one draws them.
 void pdf_make_pages(fz_context *ctx, pdf_maker *maker, fz_document *source, const std::vector<int> &pages);
+// Adds a page that shows the list (points), but not to the document's order of pages.
+pdf_obj *pdf_add_drawn_page(fz_context *ctx, pdf_maker *maker, fz_rect bounds, fz_display_list *list);
 // Cuts the fonts of drawn pages down to what they show.
 void pdf_subset_fonts(fz_context *ctx, pdf_maker *maker);
 void pdf_drop_maker(fz_context *ctx, pdf_maker *maker);

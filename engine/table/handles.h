@@ -102,5 +102,6 @@ kwpw_document *kwpw_owner(kwpw_actions *actions);
 kwpw_document *kwpw_owner(kwpw_block *block);
 kwpw_document *kwpw_owner(kwpw_object *object);
 kwpw_document *kwpw_owner(kwpw_template *form);
+kwpw_document *kwpw_owner(kwpw_sheets *sheets);
 
 #endif

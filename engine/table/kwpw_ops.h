@@ -36,6 +36,7 @@ struct kwpw_zip;
 struct kwpw_font;
 struct kwpw_sign;
 struct kwpw_stamp;
+struct kwpw_sheets; // sheets of paper on their way into a PDF file
 struct kwpw_outline;
 typedef kwpw_outline kwpw_bookmark;
 typedef kwpw_outline kwpw_customtag;

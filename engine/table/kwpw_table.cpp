@@ -6,17 +6,21 @@
 
 namespace {
 
-// Operations that must not wait: the first ends the lock, the others reach a drawing that runs.
+// Operations that must not wait: the first two end a lock, the others reach a drawing that runs.
 constexpr bool needsNoLock(const char *name)
 {
     const std::string_view operation(name);
-    return operation == "close_document" || operation == "page_set_cookie" || operation == "page_get_cookie";
+    return operation == "close_document" || operation == "sheets_end" || operation == "page_set_cookie"
+        || operation == "page_get_cookie";
 }
 
 template <class T> auto ownerOf(T handle, int) -> decltype(kwpw_owner(handle)) { return kwpw_owner(handle); }
 template <class T> kwpw_document *ownerOf(T, long) { return nullptr; }
 kwpw_document *firstOwner() { return nullptr; }
-template <class First, class... Rest> kwpw_document *firstOwner(First first, Rest...) { return ownerOf(first, 0); }
+template <class First, class... Rest> kwpw_document *firstOwner(First first, Rest...)
+{
+    return ownerOf(first, 0);
+}
 
 template <auto operation> struct kwpw_locked;
 template <class Result, class... Arguments, Result (*operation)(Arguments...)> struct kwpw_locked<operation> {
@@ -37,7 +41,7 @@ int kwpw_load(kwpw_ops **out)
     std::lock_guard<std::mutex> guard(tableMutex);
     if (!table) {
         table = new kwpw_ops;
-#define KWPW_OP(slot, name, result, arguments) \
+#define KWPW_OP(slot, name, result, arguments)                                                               \
     table->name = needsNoLock(#name) ? kwpw_##name : kwpw_locked<kwpw_##name>::call;
 #define KWPW_GAP(slot, answer) table->gap_##slot = []() -> kwpw_result { return answer; };
 #include "engine/table/kwpw_ops.def"

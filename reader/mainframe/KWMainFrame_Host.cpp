@@ -4,9 +4,7 @@
 #include <QDir>
 #include <QFileInfo>
 #include <QLibrary>
-#include <QPrinter>
 #include <QPrinterInfo>
-#include <QPainter>
 
 #include "base/IKWCurlManager.h"
 #include "base/IKWOESManager.h"
@@ -17,6 +15,9 @@
 #include "document/IKWDocument.h"
 #include "reader/mainframe/KWGlobalManager.h"
 #include "reader/mainframe/KWSetting.h"
+#include "ui/print/KWAbstractPrintDialog.h"
+#include "ui/print/KWPrintFeature.h"
+#include "ui/print/KWPrintSet.h"
 #include "ui/widgets/KWNavigationBar.h"
 #include "ui/widgets/KWTitleBar.h"
 #include "ui/window/IKWChildFrame.h"
@@ -206,59 +207,31 @@ bool KWMainFrame::opencloudFileBySaveUrl(const QString &openUrl, const QString &
     return frame;
 }
 
-QString KWMainFrame::getPrinterNames()
-{
-    return QPrinterInfo::availablePrinterNames().join(QLatin1Char(';'));
-}
-
-// One sheet a page, as large as the paper allows.
-static bool printPages(IKWDocument *document, bool gray)
-{
-    QPrinter printer(QPrinterInfo::defaultPrinter(), QPrinter::HighResolution);
-    printer.setColorMode(gray ? QPrinter::GrayScale : QPrinter::Color);
-    printer.setDocName(QFileInfo(document->filePath()).fileName());
-    QPainter painter;
-    for (int page = 1; page <= document->pageCount(); ++page) {
-        const QSizeF size = document->pageSize(page);
-        printer.setPageOrientation(
-            size.width() > size.height() ? QPageLayout::Landscape : QPageLayout::Portrait);
-        if (page == 1 ? !painter.begin(&printer) : !printer.newPage())
-            return false;
-        const QRect sheet = printer.pageLayout().paintRectPixels(printer.resolution());
-        const QSizeF drawn = size.scaled(sheet.size(), Qt::KeepAspectRatio);
-        KWPrintPageParams params;
-        params.flags = gray ? PrintEverything | PrintGrey : PrintEverything;
-        params.scale = float(drawn.width() / qMax(1.0, size.width()));
-        params.dpiX = params.dpiY = float(printer.resolution());
-        const QImage image = document->printPage(page, params);
-        if (image.isNull())
-            return false;
-        QRectF target(QPointF(), drawn);
-        target.moveCenter(QRectF(QPointF(), sheet.size()).center());
-        painter.drawImage(target, image);
-    }
-    return painter.end();
-}
+QString KWMainFrame::getPrinterNames() { return printerNames().join(QLatin1Char(';')); }
 
 bool KWMainFrame::printFile(const QString &docName, bool gray)
 {
     KW_INFO(KWLogPrint, QStringLiteral("printFile: docName(%1)").arg(docName));
+    const QString printer = QPrinterInfo::defaultPrinterName();
     IKWDocManager *documents = m_manager->docManager();
-    if (!documents || QPrinterInfo::defaultPrinter().isNull())
+    if (!documents || printer.isEmpty())
         return false;
-    IKWDocument *open = documents->findDocument(docName);
-    int status = IKWDocManager::Opened;
-    IKWDocument *document = open ? open : documents->open(docName, &status);
-    bool printed = false;
-    const QVariant allowed = document ? document->getDocProperty(QStringLiteral("PermsPrint")) : QVariant();
-    if (document && status == IKWDocManager::Opened
-        && (!allowed.isValid() || allowed.toBool())) { // a picture has no permissions
-        emit OnPrintStart();
-        printed = printPages(document, gray);
-        emit OnPrintEnd();
+    if (IKWChildFrame *frame = findChildFrame(docName)) {
+        auto *window = frame->findChild<KWWindowPrinter *>();
+        return window && window->printAll(printer, gray);
     }
-    if (!open)
-        documents->close(document);
+    int status = IKWDocManager::Opened;
+    IKWDocument *document = documents->open(docName, &status);
+    bool printed = false;
+    if (document && status == IKWDocManager::Opened) {
+        KWPrintSet print(newPrintDialog(document, this), document, this, nullptr);
+        connect(&print, &KWPrintSet::startPrint, this, &KWMainFrame::OnPrintStart);
+        connect(&print, &KWPrintSet::endPrint, this, &KWMainFrame::OnPrintEnd);
+        print.setPrinterName(printer);
+        print.setGrayPrint(gray);
+        printed = print.printDocument();
+    }
+    documents->close(document);
     return printed;
 }
 

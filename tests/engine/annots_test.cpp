@@ -91,6 +91,38 @@ TEST(Annotations, AreDrawnWhereTheyAreMeantToShow)
     }
 }
 
+TEST(Annotations, MasksLeaveNoTextInPrintedFiles)
+{
+    const auto printedCharacters = [](const std::string &annots) {
+        const PackageBuilder builder = package(annots,
+            "<ofd:TextObject ID=\"10\" Boundary=\"0 0 40 10\" Size=\"5\"><ofd:TextCode X=\"0\" Y=\"5\">"
+            "abc</ofd:TextCode></ofd:TextObject>");
+        const OpenPage open(builder);
+        const std::string path = builder.file() + ".pdf";
+        const float page[4] = { 0, 0, 50 * px, 50 * px }, place[4] = { 0, 0, 200, 200 };
+        kwpw_sheets *sheets = open->new_sheets(open.doc, path.c_str());
+        EXPECT_EQ(open->sheets_begin(sheets, 200, 200), KWPW_OK);
+        EXPECT_EQ(open->sheets_add_page(sheets, 1, 0, page, place, 0x207, 96), KWPW_OK);
+        EXPECT_EQ(open->sheets_end(sheets, true), KWPW_OK);
+
+        kwpw_document *printed = nullptr;
+        EXPECT_EQ(open->open_document(path.c_str(), &printed, 0), KWPW_OK);
+        kwpw_page *sheet = open->load_page(printed, 1);
+        kwpw_text *text = nullptr;
+        open->page_load_text(sheet, &text);
+        const int characters = text ? open->text_count_glyphs(sheet, text) : 0;
+        open->page_drop_text(sheet, text);
+        open->drop_page(sheet);
+        open->close_document(printed);
+        remove(path.c_str());
+        return characters;
+    };
+    EXPECT_GE(printedCharacters(""), 3);
+    EXPECT_EQ(printedCharacters("<ofd:Annot ID=\"4\" Type=\"Path\" Subtype=\"RectMask\" Visible=\"false\">"
+                  + appearance("0 0 40 10", box("11", "Fill=\"true\"", "0 0 0")) + "</ofd:Annot>"),
+        0);
+}
+
 TEST(Annotations, AreFoundUnderThePoint)
 {
     const OpenPage open(package("<ofd:Annot ID=\"1\" Type=\"Path\" Subtype=\"Rectangle\">"

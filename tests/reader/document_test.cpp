@@ -571,7 +571,11 @@ TEST_F(DocumentWindow, textIsFoundInFullScreenToo)
 TEST_F(DocumentWindow, controlsWithoutAnActionAreDisabledAndStaySo)
 {
     IKWFixedChildFrame *frame = openPages(1);
+<<<<<<< HEAD
     for (const char *id : { "ribb_btn_annot_pen", "ribb_menu_print", "quick_access_print" }) {
+=======
+    for (const char *id : { "ribb_btn_stamp_sign", "ribb_menu_export" }) {
+>>>>>>> main
         EXPECT_FALSE(enabled(frame, id)) << id;
         frame->invoke("EnableTools", { id, 1 });
         frame->updateToolEnabled(id, true);

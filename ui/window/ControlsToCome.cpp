@@ -46,11 +46,6 @@ KWControlTable controlsToCome()
 
         // Stamps.
 
-        // Printing.
-        { "ribb_menu_print", switchedBy("PrintEnable") },
-        { "quick_access_print", switchedBy("PrintEnable") },
-        { "ribb_btn_print", switchedBy("PrintEnable") },
-
         // Pages and objects.
         { "ribb_btn_movepage", needs(KWRight::Edits) },
         { "ribb_btn_copypage", needs(KWRight::Edits) },

@@ -7,6 +7,7 @@
 #include "ui/signing/KWSealingFeature.h"
 #include "ui/signing/KWVerifyingFeature.h"
 #include "ui/stamp/KWStampFeature.h"
+#include "ui/print/KWPrintFeature.h"
 #include "ui/window/KWExportFeature.h"
 #include "ui/window/KWFixedChildFrame.h"
 #include "ui/window/KWMarksFeature.h"
@@ -26,4 +27,5 @@ void addSharedFeatures(KWFixedChildFrame *frame)
     frame->addFeature(new KWAutoSealFeature(frame));
     frame->addFeature(new KWProtectionFeature(frame));
     frame->addFeature(new KWStampFeature(frame));
+    frame->addFeature(new KWPrintFeature(frame));
 }

@@ -6,6 +6,7 @@
 #include "document/IKWDocManager.h"
 #include "document/IKWDocument.h"
 #include "reader/frames/image/ImageViewScene.h"
+#include "ui/print/KWPrintFeature.h"
 #include "ui/ribbon/KWRibbonBar.h"
 #include "ui/widgets/KWBusyMark.h"
 #include "ui/widgets/KWMessageBox.h"
@@ -19,6 +20,7 @@ ImageChildFrame::ImageChildFrame(IKWMainWindow *window, bool creationFlag)
     : KWChildFrame(window, creationFlag)
     , m_view(new ImageViewScene(window, this))
     , m_pages(new KWPageNavigation(this))
+    , m_printer(new KWWindowPrinter(window, this))
     , m_ribbon(new KWFrameRibbon(new FixedFrameUILoad(window, this), window, this, controls()))
 {
     setContextMenuPolicy(Qt::PreventContextMenu);
@@ -27,12 +29,14 @@ ImageChildFrame::ImageChildFrame(IKWMainWindow *window, bool creationFlag)
         addToolBar(bar);
     m_ribbon->setView(m_view);
     m_pages->setView(m_view);
+    m_printer->setCurrentPage([this] { return m_view->currentPage(); });
 }
 
 KWControlTable ImageChildFrame::controls()
 {
     KWControlTable table = menuControls(this, mainWindow());
     replaceRows(table, m_pages->controls());
+    replaceRows(table, m_printer->controls());
     return table;
 }
 
@@ -70,6 +74,7 @@ void ImageChildFrame::onDocLoadFinished()
         return;
     delete m_busyMark;
     m_view->setDocument(m_document);
+    m_printer->setDocument(m_document);
     m_view->setPageLayout(OnePage);
     m_view->setZoomMode(FitPage);
     m_view->renderVisiblePages();
@@ -102,6 +107,7 @@ void ImageChildFrame::releaseDocument()
     if (!m_document)
         return;
     disconnect(m_document, nullptr, this, nullptr);
+    m_printer->setDocument(nullptr);
     m_view->exitFullScreenRead();
     m_view->setDocument(nullptr);
     kwGlobal()->docManager()->close(m_document);
@@ -117,12 +123,14 @@ QVariant ImageChildFrame::invoke(const QString &name, const QVariantList &args)
             m_view->setZoomMode(args[0].toInt());
         return QVariant();
     }
+    if (name == QLatin1String("PrintOut"))
+        return args.size() == 5 ? m_printer->commands().value(name).run(args) : QVariant();
     return KWChildFrame::invoke(name, args);
 }
 
 bool ImageChildFrame::hasCommand(const QString &name)
 {
-    return QStringList({ "GetFilePath", "setZoomMode", "isOpen" }).contains(name);
+    return QStringList({ "GetFilePath", "setZoomMode", "PrintOut", "isOpen" }).contains(name);
 }
 
 QString ImageChildFrame::infoText(int kind)

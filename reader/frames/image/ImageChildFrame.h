@@ -11,6 +11,7 @@ class ImageViewScene;
 class KWBusyMark;
 class KWFrameRibbon;
 class KWPageNavigation;
+class KWWindowPrinter;
 
 // The window of a picture.
 class ImageChildFrame : public KWChildFrame {
@@ -38,6 +39,7 @@ private:
     QPointer<IKWDocument> m_document;
     ImageViewScene *m_view;
     KWPageNavigation *m_pages;
+    KWWindowPrinter *m_printer;
     KWFrameRibbon *m_ribbon;
     QPointer<KWBusyMark> m_busyMark;
 };

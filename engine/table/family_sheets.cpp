@@ -1,0 +1,265 @@
+// Pages on sheets of paper, as a PDF file that a printer or a reader takes. Text stays text where the PDF
+// device can write all of a page; else the page becomes a picture.
+#include "engine/ofd/read/annots.h"
+#include "engine/ofd/read/page.h"
+#include "engine/pdf/annot_parts.h"
+#include "engine/pdf/sheets.h"
+#include "engine/table/print_job.h"
+
+#include <algorithm>
+#include <cstring>
+
+struct kwpw_sheets {
+    kwpw_document *doc; // whose pages these are
+    bool ownsDoc;       // none: there are only pictures
+    pdf_sheets *sheets;
+};
+
+kwpw_document *kwpw_owner(kwpw_sheets *sheets) { return sheets ? sheets->doc : nullptr; }
+
+namespace {
+
+const int piecePixels = 1 << 24; // drawn at once
+
+// Gray or RGB, without the opacity, which is full.
+fz_buffer *plainSamples(fz_context *ctx, const fz_pixmap *pixmap)
+{
+    const int colors = pixmap->n - 1;
+    const size_t length = size_t(pixmap->w) * size_t(pixmap->h) * size_t(colors);
+    fz_buffer *plain = fz_new_buffer(ctx, length);
+    unsigned char *to = nullptr;
+    plain->len = length;
+    fz_buffer_storage(ctx, plain, &to);
+    for (int y = 0; y < pixmap->h; ++y) {
+        const unsigned char *from = pixmap->samples + y * pixmap->stride;
+        for (int x = 0; x < pixmap->w; ++x, from += pixmap->n) {
+            for (int i = colors - 1; i >= 0; --i) // from BGR
+                *to++ = from[i];
+        }
+    }
+    return plain;
+}
+
+// Its pixels are kept deflated, since a sheet keeps all its pictures until it ends.
+fz_image *newPackedImage(fz_context *ctx, const fz_pixmap *pixmap)
+{
+    fz_buffer *plain = plainSamples(ctx, pixmap);
+    fz_compressed_buffer *packed = nullptr;
+    fz_image *image = nullptr;
+    fz_var(packed);
+    fz_try(ctx)
+    {
+        packed = fz_malloc_struct(ctx, fz_compressed_buffer);
+        packed->params.type = FZ_IMAGE_FLATE;
+        packed->params.u.flate.columns = pixmap->w;
+        packed->params.u.flate.colors = pixmap->n - 1;
+        packed->params.u.flate.bpc = 8;
+        packed->params.u.flate.predictor = 1;
+        size_t length = 0;
+        unsigned char *data = fz_new_deflated_data_from_buffer(ctx, &length, plain, FZ_DEFLATE_BEST_SPEED);
+        packed->buffer = fz_new_buffer_from_data(ctx, data, length);
+        fz_compressed_buffer *taken = packed;
+        packed = nullptr;
+        image = fz_new_image_from_compressed_buffer(ctx, pixmap->w, pixmap->h, 8,
+            pixmap->n == 2 ? fz_device_gray(ctx) : fz_device_rgb(ctx), 96, 96, 0, 0, nullptr, nullptr, taken,
+            nullptr);
+    }
+    fz_always(ctx)
+    {
+        fz_drop_compressed_buffer(ctx, packed);
+        fz_drop_buffer(ctx, plain);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+    return image;
+}
+
+void addAsPicture(fz_context *ctx, kwpw_sheets *sheets, const print_job *job, fz_rect place)
+{
+    const int width = job->box.x1, height = job->box.y1;
+    const int rows = std::max(1, piecePixels / std::max(1, width));
+    const float across = (place.x1 - place.x0) / float(width), down = (place.y1 - place.y0) / float(height);
+    for (int top = 0; top < height; top += rows) {
+        // Each piece reaches a little below the next one: no reader shows a seam.
+        const fz_irect box = { 0, top, width, std::min(top + rows + 2, height) };
+        fz_pixmap *pixmap = drawPart(ctx, job, box);
+        fz_image *image = nullptr;
+        fz_var(image);
+        fz_try(ctx)
+        {
+            image = newPackedImage(ctx, pixmap);
+            pdf_sheet_add_image(ctx, sheets->sheets, image,
+                { place.x0, place.y0 + float(box.y0) * down, place.x0 + float(width) * across,
+                    place.y0 + float(box.y1) * down });
+        }
+        fz_always(ctx)
+        {
+            fz_drop_image(ctx, image);
+            fz_drop_pixmap(ctx, pixmap);
+        }
+        fz_catch(ctx) fz_rethrow(ctx);
+    }
+}
+
+void addForm(fz_context *ctx, kwpw_sheets *sheets, pdf_obj *form, fz_matrix toPage, const print_job *job,
+    fz_rect place)
+{
+    const fz_matrix toPlace = { (place.x1 - place.x0) / float(job->box.x1), 0, 0,
+        (place.y1 - place.y0) / float(job->box.y1), place.x0, place.y0 };
+    fz_try(ctx) pdf_sheet_add_form(
+        ctx, sheets->sheets, form, fz_concat(fz_concat(toPage, job->matrix), toPlace), place);
+    fz_always(ctx) pdf_drop_obj(ctx, form);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+// What lies under a mask must not be found in the file.
+bool hasMasks(const print_job *job)
+{
+    for (const ofd_annot *annot : reinterpret_cast<ofd_page *>(job->page)->annots) {
+        const int kind = ofd_annot_get_kind(annot);
+        if (kind == ANNOT_PAPER_MASK || kind == ANNOT_SCREEN_MASK || kind == ANNOT_RECTANGLE_DS)
+            return true;
+    }
+    return false;
+}
+
+bool hasMasks(fz_context *ctx, pdf_page *page)
+{
+    for (pdf_annot *annot = pdf_first_annot(ctx, page); annot; annot = pdf_next_annot(ctx, annot)) {
+        const char *own = pdf_to_str_buf(ctx, pdf_dict_gets(ctx, pdf_annot_obj(ctx, annot), own_annot_key));
+        if (strstr(own, "RectMask") || strstr(own, "RectangleDS"))
+            return true;
+    }
+    return false;
+}
+
+void importAnnots(fz_context *ctx, kwpw_sheets *sheets, const print_job *job, unsigned flags, fz_rect place,
+    pdf_annot *first, pdf_annot *(*next)(fz_context *, pdf_annot *))
+{
+    for (pdf_annot *annot = first; annot; annot = next(ctx, annot)) {
+        fz_matrix toPage;
+        pdf_obj *form = isPrinted(ctx, annot, flags) ? pdf_import_annot(ctx, sheets->sheets, annot, &toPage)
+                                                     : nullptr;
+        if (form)
+            addForm(ctx, sheets, form, toPage, job, place);
+    }
+}
+
+// A PDF document's pages are handed over as they are. False when the page can only be drawn.
+bool importPage(fz_context *ctx, kwpw_sheets *sheets, const print_job *job, unsigned flags, fz_rect place)
+{
+    fz_matrix toPage;
+    pdf_page *page = pdf_page_from_fz_page(ctx, job->page);
+    if (hasMasks(ctx, page))
+        return false;
+    if (flags & PRINT_CONTENT) {
+        pdf_obj *form = pdf_import_form(ctx, sheets->sheets, page, &toPage);
+        if (!form)
+            return false;
+        addForm(ctx, sheets, form, toPage, job, place);
+    }
+    pdf_update_page(ctx, page); // gives annotations without looks some
+    importAnnots(ctx, sheets, job, flags, place, pdf_first_annot(ctx, page), pdf_next_annot);
+    importAnnots(ctx, sheets, job, flags, place, pdf_first_widget(ctx, page), pdf_next_widget);
+    return true;
+}
+
+bool drawPage(fz_context *ctx, kwpw_sheets *sheets, const print_job *job, fz_rect place)
+{
+    fz_matrix toPage;
+    if ((job->doc->ofd && hasMasks(job)) || !pdf_device_can_write(ctx, job->list))
+        return false;
+    pdf_obj *form = pdf_draw_form(ctx, sheets->sheets, job->list, job->bounds, &toPage);
+    addForm(ctx, sheets, form, toPage, job, place);
+    return true;
+}
+
+} // namespace
+
+kwpw_sheets *kwpw_new_sheets(kwpw_document *doc, const char *path)
+{
+    kwpw_document *owner = doc ? doc : kwpw_new_handle();
+    if (!path || !owner)
+        return nullptr;
+    auto sheets = new kwpw_sheets{ owner, !doc, nullptr };
+    if (kwpw_guard(owner, __func__, [&](fz_context *ctx) { sheets->sheets = pdf_new_sheets(ctx, path); })
+        == KWPW_OK)
+        return sheets;
+    kwpw_sheets_end(sheets, 0);
+    return nullptr;
+}
+
+kwpw_result kwpw_sheets_begin(kwpw_sheets *sheets, float width, float height)
+{
+    if (!sheets || !(width > 0) || !(height > 0))
+        return KWPW_BAD_ARGUMENT;
+    return kwpw_guard(
+        sheets->doc, __func__, [&](fz_context *ctx) { pdf_begin_sheet(ctx, sheets->sheets, width, height); });
+}
+
+kwpw_result kwpw_sheets_add_page(kwpw_sheets *sheets, int page, int rotation, const float rect[4],
+    const float place[4], unsigned flags, float dpi)
+{
+    if (!sheets || !rect || !place || !pdf_has_sheet(sheets->sheets) || !(dpi > 0))
+        return KWPW_BAD_ARGUMENT;
+    const fz_rect to = toRect(place), from = toPoints(sheets->doc, toRect(rect));
+    if (fz_is_empty_rect(to) || fz_is_empty_rect(from))
+        return KWPW_OK;
+    const int turn = turnOf(rotation, flags);
+    const float resolution = dpi * (to.x1 - to.x0) / (turn % 180 ? from.y1 - from.y0 : from.x1 - from.x0);
+    bool done = false;
+    if (!(flags & (PRINT_GRAY | PRINT_AS_PICTURE))) {
+        const bool import = sheets->doc->pdf; // then nothing needs to be recorded
+        const auto add = [&](fz_context *ctx, print_job *job) {
+            ::place(job, from, resolution, turn);
+            done = import ? importPage(ctx, sheets, job, flags, to) : drawPage(ctx, sheets, job, to);
+        };
+        withJob(sheets->doc, page, import ? 0 : flags, dpi, __func__, add, true);
+    }
+    if (done)
+        return KWPW_OK;
+    return withJob(sheets->doc, page, flags, dpi, __func__, [&](fz_context *ctx, print_job *job) {
+        ::place(job, from, resolution, turn);
+        addAsPicture(ctx, sheets, job, to);
+    });
+}
+
+kwpw_result kwpw_sheets_add_picture(kwpw_sheets *sheets, const void *data, int length, const float place[4])
+{
+    if (!sheets || !data || length <= 0 || !place || !pdf_has_sheet(sheets->sheets))
+        return KWPW_BAD_ARGUMENT;
+    return kwpw_guard(sheets->doc, __func__, [&](fz_context *ctx) {
+        fz_buffer *file = fz_new_buffer_from_copied_data(
+            ctx, static_cast<const unsigned char *>(data), size_t(length));
+        fz_image *image = nullptr;
+        fz_var(image);
+        fz_try(ctx)
+        {
+            image = fz_new_image_from_buffer(ctx, file);
+            pdf_sheet_add_image(ctx, sheets->sheets, image, toRect(place));
+        }
+        fz_always(ctx)
+        {
+            fz_drop_image(ctx, image);
+            fz_drop_buffer(ctx, file);
+        }
+        fz_catch(ctx) fz_rethrow(ctx);
+    });
+}
+
+kwpw_result kwpw_sheets_end(kwpw_sheets *sheets, int complete)
+{
+    if (!sheets)
+        return KWPW_BAD_ARGUMENT;
+    kwpw_result result = KWPW_OK;
+    {
+        kwpw_lock lock(sheets->doc);
+        if (complete)
+            result = kwpw_guard(
+                sheets->doc, __func__, [&](fz_context *ctx) { pdf_close_sheets(ctx, sheets->sheets); });
+        pdf_drop_sheets(sheets->doc->ctx, sheets->sheets);
+    }
+    if (sheets->ownsDoc)
+        kwpw_close_document(sheets->doc);
+    delete sheets;
+    return result;
+}

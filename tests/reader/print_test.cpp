@@ -1,0 +1,163 @@
+// Printing, by every road that ends in a PDF file: what comes out is opened again and read.
+#include <memory>
+
+#include <QComboBox>
+#include <QImage>
+#include <QLineEdit>
+#include <QRadioButton>
+#include <QSignalSpy>
+#include <QTemporaryDir>
+#include <QTest>
+#include <gtest/gtest.h>
+
+#include "base/IKWGlobalManager.h"
+#include "document/IKWDocManager.h"
+#include "document/IKWDocTextManager.h"
+#include "document/IKWDocument.h"
+#include "reader/mainframe/KWMainFrameApi.h"
+#include "tests/document/sample_files.h"
+#include "ui/print/KWAbstractPrintDialog.h"
+#include "ui/print/KWPrintSet.h"
+#include "ui/window/IKWChildFrame.h"
+#include "ui/window/IKWMainWindow.h"
+
+namespace {
+
+IKWDocManager *documents() { return kwGlobal()->docManager(); }
+
+// The pages' texts, a sheet a word: "p3 p2+p1" for two sheets.
+std::string sheetsOf(const QString &path)
+{
+    IKWDocument *printed = documents()->open(path, nullptr);
+    if (!printed)
+        return "no document";
+    QStringList sheets;
+    for (int sheet = 1; sheet <= printed->pageCount(); ++sheet) {
+        QString text;
+        for (const stTextChar &character : printed->textManager()->getText(sheet))
+            text += QChar(character.code);
+        sheets += text.simplified().remove(' ').split('p', Qt::SkipEmptyParts).join('+');
+    }
+    documents()->close(printed);
+    return sheets.join(' ').toStdString();
+}
+
+} // namespace
+
+class Printing : public testing::Test {
+protected:
+    QString write(const QString &name, const QByteArray &data)
+    {
+        QFile file(folder.filePath(name));
+        EXPECT_TRUE(file.open(QIODevice::WriteOnly) && file.write(data) == data.size());
+        return file.fileName();
+    }
+    IKWDocument *open(int pages, const char *kind = "ofd")
+    {
+        QStringList texts;
+        for (int i = 1; i <= pages; ++i)
+            texts << QString("p%1").arg(i);
+        const bool pdf = !qstrcmp(kind, "pdf");
+        document = documents()->open(write(QString("a.") + kind, (pdf ? pdfOf : ofdOf)(texts)), nullptr);
+        return document;
+    }
+    void TearDown() override
+    {
+        if (document)
+            documents()->close(document);
+    }
+
+    QTemporaryDir folder;
+    const QString out = folder.filePath("out.pdf");
+    IKWDocument *document = nullptr;
+};
+
+TEST_F(Printing, sheetsHoldTheChosenPagesInOrder)
+{
+    using Choices = QMap<QString, int>; // of the dialog's boxes, by name
+    const struct {
+        int pages;
+        QString range;
+        Choices choices;
+        std::string sheets;
+    } cases[] = {
+        { 3, "", {}, "1 2 3" },
+        { 10, "1,3,5-12", { { "scope", 1 } }, "1 3 5 7 9" },
+        { 10, "2，2,1,-3,99,4", {}, "2 1 3" },
+        { 3, "", { { "reverseprint", 1 } }, "3 2 1" },
+        { 9, "", { { "printmethod", 2 }, { "pagenumber", 1 } }, "1+2+3+4 5+6+7+8 9" },
+        { 3, "", { { "printmethod", 2 }, { "reverseprint", 1 } }, "3+2 1" },
+        { 2, "2", { { "printmethod", 1 } }, "2 2 2 2" },
+    };
+    for (const auto &expected : cases) {
+        IKWDocument *opened = open(expected.pages);
+        KWAbstractPrintDialog *dialog = newPrintDialog(opened, nullptr);
+        KWPrintSet print(dialog, opened, nullptr, nullptr);
+        ASSERT_TRUE(print.setPrinterName(out));
+        print.setPageRange(expected.range);
+        for (auto choice = expected.choices.begin(); choice != expected.choices.end(); ++choice) {
+            if (auto *box = dialog->findChild<QComboBox *>(choice.key()))
+                box->setCurrentIndex(choice.value());
+            else
+                dialog->findChild<QAbstractButton *>(choice.key())->setChecked(choice.value());
+        }
+        EXPECT_TRUE(print.printDocument());
+        EXPECT_EQ(sheetsOf(out), expected.sheets) << expected.range.toStdString();
+        documents()->close(std::exchange(document, nullptr));
+    }
+}
+
+TEST_F(Printing, aDocumentKeepsItsWordOnHowOftenItIsPrinted)
+{
+    const auto print = [&](int copies, const QString &printer) {
+        KWPrintSet set(newPrintDialog(document, nullptr), document, nullptr, nullptr);
+        QSignalSpy started(&set, &KWPrintSet::startPrint), ended(&set, &KWPrintSet::endPrint);
+        set.setCopies(copies);
+        set.setPrinterName(printer);
+        const bool printed = set.printDocument();
+        EXPECT_EQ(started.size(), ended.size());
+        return printed;
+    };
+    open(1);
+    document->setDocProperty("PermsPrint", "1,2");
+    EXPECT_FALSE(print(1, "no such printer"));
+    EXPECT_FALSE(print(1, "/no such folder/out.pdf"));
+    EXPECT_TRUE(print(1, out));
+    EXPECT_FALSE(print(2, out));
+    EXPECT_TRUE(print(1, out));
+    EXPECT_FALSE(print(1, out));
+    document->setDocProperty("PermsPrint", "0,-1");
+    EXPECT_FALSE(print(1, out));
+}
+
+TEST_F(Printing, hostsPrintFromTheWindowsOfAllKinds)
+{
+    IKWMainWindow *made = nullptr;
+    KWMainFrame_CreateMainWindow(nullptr, false, nullptr, &made);
+    const std::unique_ptr<IKWMainWindow> window(made);
+    window->show();
+    QImage picture(400, 200, QImage::Format_RGB32);
+    picture.fill(0xff204080);
+    picture.save(folder.filePath("c.png"));
+    write("a.ofd", ofdOf({ "p1", "p2" }));
+    write("b.pdf", pdfOf({ "p1", "p2" }));
+    for (const char *name : { "a.ofd", "b.pdf", "c.png" }) {
+        ASSERT_TRUE(window->openFile(folder.filePath(name)));
+        IKWChildFrame *frame = window->currentChildFrame();
+        QSignalSpy shown(frame, &IKWChildFrame::OnOpen), ended(frame, &IKWChildFrame::OnPrintEnd);
+        ASSERT_TRUE(shown.size() || shown.wait());
+        EXPECT_TRUE(frame->invoke("PrintOut", { out, "", -1, 1, "" }).toBool()) << name;
+        EXPECT_EQ(ended.size(), 1);
+        const bool isPicture = !qstrcmp(name, "c.png");
+        EXPECT_EQ(sheetsOf(out), isPicture ? "" : "1 2") << name;
+        QFile::remove(out);
+        if (isPicture)
+            continue;
+        EXPECT_TRUE(frame->invoke("Print", { 1, out, "2", false, 1, true }).toBool()) << name;
+        EXPECT_EQ(sheetsOf(out), "2") << name;
+        EXPECT_FALSE(frame->invoke("WebPrint", { 1, "no such printer", "", false, 1, false }).toBool());
+        frame->invoke("setPrintRight", { 0 });
+        EXPECT_FALSE(frame->invoke("WebPrint", { 1, out, "", false, 1, false }).toBool());
+        EXPECT_EQ(ended.size(), 2);
+    }
+}

@@ -1,0 +1,225 @@
+#include "ui/print/KWPrintSet.h"
+
+#include <QEventLoop>
+#include <QFileInfo>
+#include <QTimer>
+
+#include "base/KWLog.h"
+#include "document/IKWDocSignatureManager.h"
+#include "document/IKWDocument.h"
+#include "ui/print/KWAbstractPrintDialog.h"
+#include "ui/print/PrintProgress.h"
+#include "ui/print/PrintedCopies.h"
+#include "ui/widgets/KWMessageBox.h"
+#include "ui/window/IKWFixedChildFrame.h"
+#include "ui/window/IKWMainWindow.h"
+
+KWPrintSet::KWPrintSet(
+    KWAbstractPrintDialog *dialog, IKWDocument *document, IKWMainWindow *window, IKWChildFrame *frame)
+    : m_dialog(dialog)
+    , m_document(document)
+    , m_window(window)
+    , m_frame(frame)
+{
+    if (frame) {
+        connect(this, &KWPrintSet::startPrint, frame, &IKWChildFrame::OnPrintStart);
+        connect(this, &KWPrintSet::endPrint, frame, &IKWChildFrame::OnPrintEnd);
+    }
+}
+
+KWPrintSet::~KWPrintSet()
+{
+    const bool running = m_run != nullptr;
+    m_run.reset();
+    if (running)
+        emit endPrint();
+    end(false);
+    delete m_progress;
+    delete m_dialog;
+}
+
+void KWPrintSet::end(bool printed)
+{
+    if (!std::exchange(m_done, true))
+        emit done(printed);
+}
+
+QWidget *KWPrintSet::windowOf() const { return m_frame ? m_frame->window() : m_window.data(); }
+
+// The document's own word, the host's, and how often it was printed already.
+bool KWPrintSet::mayPrint(QString *reason)
+{
+    const QVariant allowed = m_document->getDocProperty(QStringLiteral("PermsPrint")); // pictures have none
+    auto *frame = qobject_cast<IKWFixedChildFrame *>(m_frame.data());
+    const int left = copiesLeft(m_document);
+    *reason = QStringLiteral("当前文档不允许打印");
+    if ((allowed.isValid() && !allowed.toBool()) || (frame && !frame->PrintRight()))
+        return false;
+    if (left == 0)
+        *reason = QStringLiteral("当前文档允许打印的份数已用完");
+    return left != 0;
+}
+
+// Tells the user when it may not be printed; a host sees the answer.
+bool KWPrintSet::prepare()
+{
+    QString reason;
+    if (!m_document || !m_dialog)
+        return false;
+    if (!mayPrint(&reason)) {
+        if (!m_silent)
+            KWMessageBox::showMessage(
+                windowOf(), QStringLiteral("打印失败"), reason, KWMessageBox::Ok, KWMessageBox::Information);
+        return false;
+    }
+    m_dialog->setPageInfo(m_currentPage, m_document->pageCount());
+    return true;
+}
+
+bool KWPrintSet::showPrintDialog()
+{
+    return openDialog([] {});
+}
+
+bool KWPrintSet::printWithOptions(const stPrintOptions &options)
+{
+    return openDialog([this, options] {
+        setSignPrintStatus(options.signStatus);
+        setCopies(options.copies);
+        if (!options.printer.isEmpty())
+            setPrinterName(options.printer);
+        setPageRange(options.pages);
+        setDoublePrint(options.duplex);
+        setPrintOptions(options.content);
+    });
+}
+
+bool KWPrintSet::openDialog(const std::function<void()> &choose)
+{
+    const QPointer<KWPrintSet> self(this); // its window may close while a message is open
+    if (!prepare()) {
+        if (self)
+            end(false);
+        return false;
+    }
+    auto *frame = qobject_cast<IKWFixedChildFrame *>(m_frame.data());
+    if (frame && m_window
+        && m_window->invoke(QStringLiteral("getSettingValue"), { QStringLiteral("CeckSignOnPrint") })
+               .toBool())
+        frame->autoVerifySign();
+    if (!self || !m_dialog)
+        return false;
+    if (const int left = copiesLeft(m_document); left > 0)
+        m_dialog->setMostCopies(left);
+    choose();
+    connect(m_dialog, &QDialog::accepted, this, [this] {
+        const QPointer<KWPrintSet> self(this);
+        if (!startRun() && self)
+            end(false);
+    });
+    connect(m_dialog, &QDialog::rejected, this, [this] { end(false); });
+    if (!m_window || m_window->invoke(QStringLiteral("getModalType")).toInt()) {
+        m_dialog->exec();
+    } else {
+        m_dialog->setWindowModality(Qt::WindowModal);
+        m_dialog->show();
+    }
+    return true;
+}
+
+void KWPrintSet::setCopies(int copies)
+{
+    m_copies = copies;
+    m_dialog->setCopies(copies, false);
+}
+
+bool KWPrintSet::setPrinterName(const QString &name)
+{
+    m_unknownPrinter = !m_dialog->setPrinters({ name }, false);
+    return !m_unknownPrinter;
+}
+
+void KWPrintSet::setPageRange(const QString &pages) { m_dialog->setPageRange(pages); }
+
+void KWPrintSet::setPrintOptions(int content) { m_dialog->setContent(content); }
+
+void KWPrintSet::setSignPrintStatus(int status)
+{
+    if (IKWDocSignatureManager *signatures = m_document ? m_document->signatureManager() : nullptr)
+        signatures->setSignPrintStatus(status);
+}
+
+void KWPrintSet::setDoublePrint(bool on) { m_dialog->setDoublePrint(on, true); }
+
+void KWPrintSet::setGrayPrint(bool on) { m_dialog->setGrayPrint(on, true); }
+
+bool KWPrintSet::printDocument()
+{
+    m_silent = true;
+    const QPointer<KWPrintSet> self(this);
+    bool printed = false;
+    QEventLoop loop;
+    connect(this, &KWPrintSet::done, &loop, [&](bool complete) {
+        printed = complete;
+        loop.quit();
+    });
+    if (m_unknownPrinter || !prepare() || !startRun()) {
+        if (self)
+            end(false);
+        return false;
+    }
+    loop.exec();
+    return printed;
+}
+
+bool KWPrintSet::startRun()
+{
+    PrintOrder order;
+    order.layout = m_dialog->layoutOfSheets();
+    order.job = m_dialog->printerJob();
+    order.flags = m_dialog->printFlags();
+    order.dpi = m_dialog->dpi();
+    const QString name = m_document->isCloudFile() ? m_document->cloudFileName() : m_document->filePath();
+    order.job.title = QFileInfo(name).fileName();
+    if (writesPdfFile(order.job.printer)) {
+        const QString chosen = m_dialog->pdfFile();
+        order.pdfFile = !chosen.isEmpty()           ? chosen
+            : order.job.printer == pdfFilePrinter() ? pdfFileFor(m_document)
+                                                    : order.job.printer;
+    }
+    m_copies = qMax(order.job.copies, m_silent ? m_copies : 1);
+    const int left = copiesLeft(m_document);
+    if (order.layout.pages.isEmpty() || (left >= 0 && m_copies > left))
+        return false;
+
+    m_run = std::make_unique<PrintRun>(m_document, order, nullptr);
+    const QPointer<KWPrintSet> self(this); // a host may close the document when it hears of the print
+    emit startPrint();
+    if (!self)
+        return false;
+    connect(m_run.get(), &PrintRun::finished, this, &KWPrintSet::onRunFinished, Qt::QueuedConnection);
+    m_progress = new PrintProgress(order.layout.sheetCount(), windowOf());
+    connect(m_run.get(), &PrintRun::progress, m_progress, &PrintProgress::setProgress, Qt::QueuedConnection);
+    connect(m_progress, &QDialog::rejected, m_run.get(), &PrintRun::stop);
+    const int unnoticedMs = 300;
+    QTimer::singleShot(unnoticedMs, m_progress, &QWidget::show);
+    m_run->start();
+    return true;
+}
+
+void KWPrintSet::onRunFinished()
+{
+    const std::unique_ptr<PrintRun> run = std::move(m_run);
+    delete m_progress;
+    if (run->isComplete())
+        countCopies(m_document, m_copies);
+    if (!run->error().isEmpty())
+        KW_INFO(KWLogPrint, run->error());
+    const QPointer<KWPrintSet> self(this);
+    emit endPrint();
+    if (self && !run->error().isEmpty() && !m_silent)
+        KWMessageBox::showMessage(
+            windowOf(), QStringLiteral("打印"), run->error(), KWMessageBox::Ok, KWMessageBox::Warning);
+    if (self)
+        end(run->isComplete());
+}

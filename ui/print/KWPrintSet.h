@@ -1,0 +1,74 @@
+// One print of a document: with the dialog or without, by a user, a host or a program without windows.
+#ifndef UI_PRINT_KWPRINTSET_H
+#define UI_PRINT_KWPRINTSET_H
+
+#include <memory>
+
+#include <QPointer>
+
+#include "ui/print/PrintRun.h"
+
+class IKWChildFrame;
+class IKWDocument;
+class IKWMainWindow;
+class KWAbstractPrintDialog;
+class PrintProgress;
+
+struct stPrintOptions {
+    int copies = 1;
+    QString printer, pages;
+    int signStatus = 1; // 0: without signatures, 1: with them, 2: grey
+    bool duplex = false;
+    int content = -1; // as KWAbstractPrintDialog::setContent
+};
+
+// Owns the dialog, whose choices it prints. Window and frame may be null. It must live until done(), and end
+// before the document closes: its destructor stops what still runs.
+class KW_EXPORT KWPrintSet : public QObject {
+    Q_OBJECT
+public:
+    KWPrintSet(
+        KWAbstractPrintDialog *dialog, IKWDocument *document, IKWMainWindow *window, IKWChildFrame *frame);
+    ~KWPrintSet() override;
+
+    void setCurrentPage(int page) { m_currentPage = page; }
+
+    // The dialog. False when the document may not be printed; the user was told.
+    bool showPrintDialog();
+    bool printWithOptions(const stPrintOptions &options); // the dialog, with these choices
+
+    // Without the dialog.
+    void setCopies(int copies);
+    bool setPrinterName(const QString &name); // false: there is none, and nothing will be printed
+    void setPageRange(const QString &pages);
+    void setPrintOptions(int content);
+    void setSignPrintStatus(int status);
+    void setDoublePrint(bool on);
+    void setGrayPrint(bool on);
+    bool printDocument(); // comes back when it is printed; windows stay alive meanwhile
+
+signals:
+    void startPrint(); // always followed by the next
+    void endPrint();
+    void done(bool printed); // once; also when the dialog was cancelled
+
+private:
+    QWidget *windowOf() const;
+    bool mayPrint(QString *reason);
+    bool prepare();
+    bool openDialog(const std::function<void()> &choose);
+    bool startRun();
+    void onRunFinished();
+    void end(bool printed);
+
+    QPointer<KWAbstractPrintDialog> m_dialog;
+    QPointer<IKWDocument> m_document;
+    QPointer<IKWMainWindow> m_window;
+    QPointer<IKWChildFrame> m_frame;
+    QPointer<PrintProgress> m_progress;
+    std::unique_ptr<PrintRun> m_run;
+    int m_currentPage = 1, m_copies = 1;
+    bool m_silent = false, m_unknownPrinter = false, m_done = false;
+};
+
+#endif

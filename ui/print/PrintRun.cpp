@@ -1,0 +1,89 @@
+#include "ui/print/PrintRun.h"
+
+#include <cstdio>
+
+#include <QFile>
+#include <QTemporaryDir>
+#include <QUuid>
+
+#include "base/KWLog.h"
+#include "document/IKWDocument.h"
+#include "document/KWSheetFile.h"
+
+PrintRun::PrintRun(IKWDocument *document, const PrintOrder &order, QObject *parent)
+    : QObject(parent)
+    , m_document(document)
+    , m_order(order)
+{
+}
+
+PrintRun::~PrintRun()
+{
+    m_stopped = true;
+    if (m_thread.joinable())
+        m_thread.join();
+}
+
+void PrintRun::start()
+{
+    m_thread = std::thread([this] {
+        run();
+        emit finished();
+    });
+}
+
+void PrintRun::run()
+{
+    KW_INFO(KWLogPrint, QStringLiteral("drawPages print start"));
+    if (m_order.pdfFile.isEmpty()) {
+        const QTemporaryDir folder; // that nobody else can read
+        const QString path = folder.filePath(QStringLiteral("print.pdf"));
+        if (!writeSheets(path))
+            return;
+        const QString refused = sendToPrinter(path, m_order.job);
+        m_complete = refused.isEmpty();
+        if (!m_complete)
+            m_error = QStringLiteral("打印机“%1”无法打印：%2").arg(m_order.job.printer, refused);
+        return;
+    }
+    // Beside the old file, which stays until the new one is whole.
+    const QString path = m_order.pdfFile + QLatin1Char('.') + QUuid::createUuid().toString(QUuid::Id128);
+    m_complete = writeSheets(path)
+        && std::rename(QFile::encodeName(path).constData(), QFile::encodeName(m_order.pdfFile).constData())
+            == 0;
+    if (m_complete)
+        return;
+    QFile::remove(path);
+    if (!m_stopped && m_error.isEmpty())
+        m_error = QStringLiteral("无法写入文件“%1”").arg(m_order.pdfFile);
+}
+
+bool PrintRun::writeSheets(const QString &path)
+{
+    KWSheetFile file(m_document, path);
+    if (!file.isOpen())
+        return false;
+    KWPrintPageParams params;
+    params.dpiX = params.dpiY = float(m_order.dpi);
+    const PrintLayout &layout = m_order.layout;
+    QStringList failed;
+    for (int sheet = 0; sheet < layout.sheetCount(); ++sheet) {
+        if (m_stopped || !file.beginSheet(layout.sheet))
+            return false;
+        const auto sizeOf = [this](int page) { return QSizeF(m_document->pageSize(page)); };
+        for (const PrintedPart &part : layout.partsOf(sheet, sizeOf)) {
+            params.clip = part.clip;
+            params.rotation = part.turned ? 90 : 0;
+            params.flags = m_order.flags | (layout.areas.contains(part.page) ? PrintAsPicture : 0);
+            const QString page = QString::number(part.page);
+            if (!m_stopped && !file.addPage(part.page, params, part.place) && !failed.contains(page))
+                failed.append(page);
+        }
+        emit progress(sheet + 1);
+    }
+    if (m_stopped || !file.finish())
+        return false;
+    if (!failed.isEmpty())
+        m_error = QStringLiteral("第%1页的内容无法打印").arg(failed.join(QStringLiteral("、")));
+    return true;
+}

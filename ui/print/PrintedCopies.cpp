@@ -1,0 +1,52 @@
+#include "ui/print/PrintedCopies.h"
+
+#include <QCryptographicHash>
+#include <QHash>
+#include <QSettings>
+
+#include "base/IKWGlobalManager.h"
+#include "document/IKWDocument.h"
+
+static int allowedCopies(IKWDocument *document)
+{
+    const QVariant count = document->getDocProperty(QStringLiteral("PermsPrintCount"));
+    return count.isValid() ? count.toInt() : -1;
+}
+
+static QString keyOf(IKWDocument *document)
+{
+    const QString id = document->getDocProperty(QStringLiteral("DocID")).toString();
+    return QString::fromLatin1(QCryptographicHash::hash(
+        (id.isEmpty() ? document->filePath() : id).toUtf8(), QCryptographicHash::Sha256)
+                                   .toHex());
+}
+
+static QHash<QString, int> countedHere; // while no settings can be written
+
+static QString file()
+{
+    return kwGlobal() ? kwGlobal()->userConfigFile(QStringLiteral("printed.ini")) : QString();
+}
+
+static int printedCopies(IKWDocument *document)
+{
+    const QString key = keyOf(document);
+    const int here = countedHere.value(key);
+    return file().isEmpty() ? here : qMax(here, QSettings(file(), QSettings::IniFormat).value(key).toInt());
+}
+
+int copiesLeft(IKWDocument *document)
+{
+    const int allowed = allowedCopies(document);
+    return allowed < 0 ? -1 : qMax(0, allowed - printedCopies(document));
+}
+
+void countCopies(IKWDocument *document, int copies)
+{
+    if (allowedCopies(document) < 0)
+        return;
+    const int printed = printedCopies(document) + copies;
+    countedHere[keyOf(document)] = printed;
+    if (!file().isEmpty())
+        QSettings(file(), QSettings::IniFormat).setValue(keyOf(document), printed);
+}

@@ -1,0 +1,60 @@
+#include "ui/print/PrinterProperties.h"
+
+#include <QComboBox>
+#include <QFormLayout>
+#include <QLabel>
+#include <QPrinterInfo>
+
+#include "ui/widgets/DialogButtons.h"
+#include "ui/widgets/KWTools.h"
+
+enum Sides { OneSided, LongEdge, ShortEdge };
+
+PrinterProperties::PrinterProperties(const QString &printer, QWidget *parent)
+    : KWDialog(parent)
+    , m_direction(new QComboBox)
+    , m_sides(new QComboBox)
+{
+    setWindowTitle(QStringLiteral("打印机属性"));
+    const QPrinterInfo info = QPrinterInfo::printerInfo(printer);
+    m_direction->addItems({ QStringLiteral("纵向"), QStringLiteral("横向") });
+    m_sides->addItem(QStringLiteral("单面"), OneSided);
+    const QList<QPrinter::DuplexMode> modes = info.supportedDuplexModes();
+    if (modes.isEmpty() || modes.contains(QPrinter::DuplexLongSide))
+        m_sides->addItem(QStringLiteral("双面，沿长边翻转"), LongEdge);
+    if (modes.isEmpty() || modes.contains(QPrinter::DuplexShortSide))
+        m_sides->addItem(QStringLiteral("双面，沿短边翻转"), ShortEdge);
+
+    auto *content = new QWidget;
+    auto *form = new QFormLayout(content);
+    form->setContentsMargins(dpiScaled(30), 0, dpiScaled(30), dpiScaled(20));
+    form->setVerticalSpacing(dpiScaled(10));
+    form->setHorizontalSpacing(dpiScaled(16));
+    const auto add = [form](const QString &name, const QString &value) {
+        if (!value.isEmpty())
+            form->addRow(name, new QLabel(value));
+    };
+    add(QStringLiteral("名称"), printer);
+    add(QStringLiteral("型号"), info.makeAndModel());
+    add(QStringLiteral("位置"), info.location());
+    form->addRow(QStringLiteral("方向"), m_direction);
+    form->addRow(QStringLiteral("双面打印"), m_sides);
+    form->addRow(newDialogButtons(this, true));
+    setContentWidget(content);
+    setMinimumWidth(dpiScaled(380));
+}
+
+void PrinterProperties::setChoices(bool landscape, bool twoSided, bool shortEdge)
+{
+    m_direction->setCurrentIndex(landscape);
+    m_sides->setCurrentIndex(qMax(0,
+        m_sides->findData(!twoSided ? OneSided
+                : shortEdge         ? ShortEdge
+                                    : LongEdge)));
+}
+
+bool PrinterProperties::isLandscape() const { return m_direction->currentIndex() == 1; }
+
+bool PrinterProperties::isTwoSided() const { return m_sides->currentData() != OneSided; }
+
+bool PrinterProperties::turnsOnShortEdge() const { return m_sides->currentData() == ShortEdge; }

@@ -1,0 +1,38 @@
+// The printers of this machine, and the one that writes PDF files.
+#ifndef UI_PRINT_PRINTERS_H
+#define UI_PRINT_PRINTERS_H
+
+#include <QPageLayout>
+#include <QStringList>
+
+#include "base/KWExport.h"
+
+class IKWDocument;
+
+// Always the last of the printers.
+KW_EXPORT QString pdfFilePrinter();
+KW_EXPORT QStringList printerNames();
+// What a host may name: one of these, or a full path that ends in ".pdf", which the PDF printer writes.
+KW_EXPORT bool isPrinter(const QString &name);
+inline bool writesPdfFile(const QString &printer)
+{
+    return printer == pdfFilePrinter() || printer.endsWith(QLatin1String(".pdf"), Qt::CaseInsensitive);
+}
+// Where the PDF printer writes when nobody says more: a new file in the user's documents.
+KW_EXPORT QString pdfFileFor(IKWDocument *document);
+// The last one chosen in a dialog, else the system's.
+KW_EXPORT QString usualPrinter();
+KW_EXPORT void rememberPrinter(const QString &name);
+// The part of this paper that the printer reaches, in points.
+KW_EXPORT QRectF printableArea(const QString &printer, const QPageLayout &paper);
+
+struct PrinterJob {
+    QString printer, title;
+    int copies = 1;
+    bool twoSided = false, shortEdge = false, grey = false;
+    QPageSize paper;
+};
+// Hands a PDF file to the print system; answers why that failed, or nothing. On any thread.
+KW_EXPORT QString sendToPrinter(const QString &file, const PrinterJob &job);
+
+#endif
