@@ -53,14 +53,14 @@ class Page:
         self.objects.append(f'<ofd:{element} ID="{self.ids[0]}" Boundary="{x:g} {y:g} {w:g} {h:g}" {attributes}>'
                             f'{content}</ofd:{element}>')
 
-    def text(self, text, x, y, size, font=SONG, color='51 51 51', after=''):
+    def text(self, text, x, y, size, font=SONG, color='51 51 51', actions=''):
         """One line whose top is y."""
         steps = [advance(c, size) for c in text]
         delta = ' '.join(f'{s:.3f}' for s in steps[:-1])
         delta = f' DeltaX="{delta}"' if delta else ''
         self.add('TextObject', x, round(y, 3), round(sum(steps) + 1, 3), round(size * 1.3, 3),
                  f'Font="{font}" Size="{size}"',
-                 f'<ofd:FillColor Value="{color}"/>{after}'
+                 f'{actions}<ofd:FillColor Value="{color}"/>'
                  f'<ofd:TextCode X="0" Y="{size:.3f}"{delta}>{escape(text)}</ofd:TextCode>')
 
     def box(self, x, y, w, h, fill):

@@ -34,5 +34,6 @@ void KWPageView::paintEvent(QPaintEvent *)
     if (m_pixmap.isNull())
         return;
     const QSize size = m_pixmap.size().scaled(width() - 16, height() - 16, Qt::KeepAspectRatio);
-    painter.drawPixmap(QRect(QPoint((width() - size.width()) / 2, (height() - size.height()) / 2), size), m_pixmap);
+    painter.drawPixmap(
+        QRect(QPoint((width() - size.width()) / 2, (height() - size.height()) / 2), size), m_pixmap);
 }

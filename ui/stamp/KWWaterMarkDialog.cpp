@@ -18,15 +18,6 @@
 #include "ui/widgets/DialogButtons.h"
 #include "ui/widgets/KWTools.h"
 
-static QFormLayout *newForm()
-{
-    auto *form = new QFormLayout;
-    form->setHorizontalSpacing(dpiScaled(12));
-    form->setVerticalSpacing(dpiScaled(6));
-    form->setLabelAlignment(Qt::AlignRight | Qt::AlignVCenter);
-    return form;
-}
-
 KWWaterMarkDialog::KWWaterMarkDialog(IKWDocViewScene *view)
     : KWDialog(view)
     , m_view(view)
@@ -64,7 +55,7 @@ QFormLayout *KWWaterMarkDialog::addPanel(QVBoxLayout *column, Panel *panel, cons
     column->addWidget(panel->options);
     connect(panel->chosen, &QRadioButton::toggled, this, &KWWaterMarkDialog::redraw);
     connect(panel->tiled, &QCheckBox::toggled, this, &KWWaterMarkDialog::redraw);
-    QFormLayout *form = newForm();
+    QFormLayout *form = newMarkForm();
     form->setContentsMargins(0, 0, 0, 0);
     panel->options->setLayout(form);
     return form;
@@ -84,18 +75,7 @@ void KWWaterMarkDialog::addTextOptions(QVBoxLayout *column)
     form->addRow(QStringLiteral("颜色"), m_colorBox);
     m_text.place = new MarkPlaceRows(form, MarkPlaceRows::Rising, this);
 
-    m_transparency = new QSlider(Qt::Horizontal);
-    m_transparency->setRange(0, 100);
-    m_transparency->setSingleStep(10);
-    m_transparency->setValue(50);
-    auto *percent = new QLabel(QStringLiteral("50%"));
-    percent->setMinimumWidth(dpiScaled(40));
-    connect(m_transparency, &QSlider::valueChanged, percent,
-        [percent](int value) { percent->setText(QStringLiteral("%1%").arg(value)); });
-    auto *row = new QHBoxLayout;
-    row->addWidget(m_transparency, 1);
-    row->addWidget(percent);
-    form->addRow(QStringLiteral("透明度"), row);
+    m_transparency = addTransparencyRow(form);
 
     connect(m_colorBox, QOverload<int>::of(&QComboBox::activated), this,
         &KWWaterMarkDialog::slotDrawColorChanged); // also when the same entry is chosen again
@@ -131,7 +111,7 @@ QVBoxLayout *KWWaterMarkDialog::newPreviewColumn()
     m_type->addItems(
         { QStringLiteral("文档水印"), QStringLiteral("运行时水印"), QStringLiteral("打印时水印") });
     connect(m_type, &QComboBox::currentTextChanged, this, &KWWaterMarkDialog::redraw);
-    QFormLayout *form = newForm();
+    QFormLayout *form = newMarkForm();
     form->addRow(QStringLiteral("水印位置"), m_position);
     form->addRow(QStringLiteral("水印类型"), m_type);
     m_pages = new MarkPagesRows(form, this);
@@ -206,8 +186,6 @@ void KWWaterMarkDialog::redraw()
 void KWWaterMarkDialog::accept()
 {
     const KWWatermarkParam mark = this->mark();
-    if (mark.type == 0 && mark.text.trimmed().isEmpty())
-        return tellAboutStamp(this, QStringLiteral("请输入水印内容！"));
     if (mark.type == 1 && mark.image.isNull())
         return tellAboutStamp(this, QStringLiteral("请选择图片！"));
     if (addMark(this, m_view, mark, m_type->currentIndex()))

@@ -3,8 +3,10 @@
 #include <QComboBox>
 #include <QFontDatabase>
 #include <QFormLayout>
+#include <QLabel>
 #include <QLineEdit>
 #include <QPainter>
+#include <QSlider>
 #include <QSpinBox>
 
 #include "document/IKWDocWatermarkManager.h"
@@ -18,6 +20,32 @@ static const int smallestSize = 12, automaticSize = 70;
 static const int slants[] = { -45, 0, 45, 0 };
 
 // ---- rows ----
+
+QFormLayout *newMarkForm()
+{
+    auto *form = new QFormLayout;
+    form->setHorizontalSpacing(dpiScaled(12));
+    form->setVerticalSpacing(dpiScaled(6));
+    form->setLabelAlignment(Qt::AlignRight | Qt::AlignVCenter);
+    return form;
+}
+
+QSlider *addTransparencyRow(QFormLayout *form)
+{
+    auto *slider = new QSlider(Qt::Horizontal);
+    slider->setRange(0, 100);
+    slider->setSingleStep(10);
+    slider->setValue(50);
+    auto *percent = new QLabel(QStringLiteral("50%"));
+    percent->setMinimumWidth(dpiScaled(40));
+    QObject::connect(slider, &QSlider::valueChanged, percent,
+        [percent](int value) { percent->setText(QStringLiteral("%1%").arg(value)); });
+    auto *row = new QHBoxLayout;
+    row->addWidget(slider, 1);
+    row->addWidget(percent);
+    form->addRow(QStringLiteral("透明度"), row);
+    return slider;
+}
 
 QComboBox *MarkRows::newBox(const QStringList &texts, int current)
 {
@@ -172,6 +200,10 @@ bool addMark(QWidget *dialog, IKWDocViewScene *view, const KWWatermarkParam &mar
     const QPointer<QWidget> alive(dialog);
     const QPointer<IKWDocument> document(view->document());
     IKWDocWatermarkManager *manager = document ? document->watermarkManager() : nullptr;
+    if (mark.type == 0 && mark.text.trimmed().isEmpty()) {
+        tellAboutStamp(dialog, QStringLiteral("请输入内容！"));
+        return false;
+    }
     if (!manager || document->parsePageDesc(mark.pages).isEmpty()) {
         tellAboutStamp(dialog, QStringLiteral("文档中没有这些页面：%1").arg(mark.pages));
         return false;

@@ -13,7 +13,11 @@ class IKWDocViewScene;
 class QComboBox;
 class QFormLayout;
 class QLineEdit;
+class QSlider;
 class QSpinBox;
+
+QFormLayout *newMarkForm();
+QSlider *addTransparencyRow(QFormLayout *form); // percent
 
 class KW_EXPORT MarkRows : public QObject { // they live as long as the parent
     Q_OBJECT

@@ -59,7 +59,6 @@ KWControlTable controlsToCome()
         { "ribb_btn_page_deletepage", needs(KWRight::Edits) },
         { "ribb_btn_page_turnleft_page", needs(KWRight::Edits) },
         { "ribb_btn_page_turnright_page", needs(KWRight::Edits) },
-        { "ribb_btn_handle_antifake", needs(KWRight::Marks) },
         { "ribb_btn_insertText", needs(KWRight::Edits) },
         { "ribb_edit_edittxt", needs(KWRight::Edits) },
         { "ribb_btn_addImage", needs(KWRight::Edits) },

@@ -13,6 +13,7 @@
 #include "ui/window/KWMarksFeature.h"
 #include "ui/window/KWMenuFeature.h"
 #include "ui/window/KWPagesFeature.h"
+#include "ui/window/KWPropertiesFeature.h"
 #include "ui/window/KWTextFeature.h"
 
 void addSharedFeatures(KWFixedChildFrame *frame)
@@ -28,4 +29,5 @@ void addSharedFeatures(KWFixedChildFrame *frame)
     frame->addFeature(new KWProtectionFeature(frame));
     frame->addFeature(new KWStampFeature(frame));
     frame->addFeature(new KWPrintFeature(frame));
+    frame->addFeature(new KWPropertiesFeature(frame));
 }
