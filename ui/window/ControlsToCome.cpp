@@ -5,11 +5,7 @@
 KWControlTable controlsToCome()
 {
     const auto needs = [](KWRight right) { return KWControl().needs(right); };
-    const auto switchedBy = [](const char *setting) { return KWControl().switchedBy(setting); };
     const auto annotates = [=](int tool) { return needs(KWRight::Annotates).isTool(tool); };
-    const auto signs = [=](int tool, const char *setting) {
-        return needs(KWRight::Signs).isTool(tool).switchedBy(setting);
-    };
     return {
         // Annotations.
         { "ribb_btn_annot_pen", annotates(4) },
@@ -43,8 +39,6 @@ KWControlTable controlsToCome()
         { "ribb_btn_review_moveforwardrevise", annotates(34) },
         { "ribb_btn_review_movebackrevise", annotates(35) },
         { "ribb_btn_review_clearrevise", needs(KWRight::Annotates) },
-
-        // Stamps.
 
         // Pages and objects.
         { "ribb_btn_movepage", needs(KWRight::Edits) },
