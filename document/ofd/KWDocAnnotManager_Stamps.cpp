@@ -34,7 +34,7 @@ void *KWDocAnnotManager_Ofd::addStampAnnot(
 void *KWDocAnnotManager_Ofd::addChapterAnnot(QPoint topLeft, int page, const QPixmap &picture)
 {
     KW_DEBUG(KWLogAnnot, QStringLiteral("addChapterAnnot() start"));
-    const QSize size = picture.size() / picture.devicePixelRatio();
+    const QSize size = picture.size() / qMax(1.0, picture.devicePixelRatio());
     return keep(stamp(page, AnnotChapter, picture, QRect(topLeft, size)), page, AnnotLink);
 }
 

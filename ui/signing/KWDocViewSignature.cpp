@@ -28,7 +28,10 @@ QByteArray pngOf(const QPixmap &picture)
 }
 
 // At 96 dpi; the picture may hold more pixels, for the printer.
-QSizeF ownSize(const QPixmap &picture) { return QSizeF(picture.size()) / picture.devicePixelRatioF(); }
+QSizeF ownSize(const QPixmap &picture)
+{
+    return picture.isNull() ? QSizeF() : QSizeF(picture.size()) / picture.devicePixelRatioF();
+}
 
 class WaitCursor {
 public:

@@ -11,7 +11,6 @@
 #include <QLineEdit>
 #include <QPushButton>
 #include <QRadioButton>
-#include <QScrollArea>
 #include <QSpinBox>
 #include <QTimer>
 
@@ -36,16 +35,12 @@ AffixPage::AffixPage(int affixType)
     m_form->setVerticalSpacing(dpiScaled(12));
     m_form->setLabelAlignment(Qt::AlignRight | Qt::AlignVCenter);
     m_preview->setAlignment(Qt::AlignCenter);
-    auto *scroll = new QScrollArea; // a large stamp is shown as it is
-    scroll->setWidget(m_preview);
-    scroll->setWidgetResizable(true);
-    scroll->setFrameShape(QFrame::NoFrame);
-    scroll->setStyleSheet(
-        QStringLiteral("QScrollArea, QScrollArea > QWidget > QWidget { background: #f5f5f5; }"));
+    m_preview->setStyleSheet(QStringLiteral("QLabel { background: #f5f5f5; }"));
+    m_preview->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Ignored); // not that of the picture
     column->addLayout(m_top);
     column->addLayout(m_form);
     column->addWidget(new QLabel(QStringLiteral("预览")));
-    column->addWidget(scroll, 1);
+    column->addWidget(m_preview, 1);
 }
 
 QComboBox *AffixPage::newBox(const QStringList &texts, const QString &chosen)
@@ -87,9 +82,9 @@ void AffixPage::addLetterRows()
         auto *button = new QPushButton(text);
         button->setToolTip(tip);
         button->setAutoDefault(false);
-        button->setFixedWidth(dpiScaled(34));
-        button->setStyleSheet(QStringLiteral(
-            "QPushButton { min-width: 0; padding: 0; } QPushButton:checked { background: #D6E6FF; }"));
+        button->setStyleSheet(QStringLiteral("QPushButton { min-width: %1px; padding: 0; }"
+                                             "QPushButton:checked { background: #D6E6FF; }")
+                                  .arg(dpiScaled(28)));
         return button;
     };
     m_bold = newButton(QStringLiteral("B"), QStringLiteral("加粗"));
@@ -168,7 +163,17 @@ AffixEntry AffixPage::entry() const
     return entry;
 }
 
-void AffixPage::updateImage() { m_preview->setPixmap(composeAffixPicture(entry())); }
+void AffixPage::updateImage()
+{
+    m_preview->setPixmap(
+        fittedStamp(composeAffixPicture(entry()), m_preview->size() - QSize(10, 10), devicePixelRatioF()));
+}
+
+void AffixPage::resizeEvent(QResizeEvent *)
+{
+    layout()->activate(); // the preview has its size now
+    updateImage();
+}
 
 // ---- texts ----
 
@@ -274,7 +279,7 @@ AffixDrawingPage::AffixDrawingPage()
     : AffixPage(AffixDrawing)
     , m_pad(new KWDrawPicCtrl)
 {
-    m_pad->setFixedHeight(dpiScaled(190));
+    m_pad->setFixedHeight(dpiScaled(180));
     m_pad->installEventFilter(this);
     auto *again = new QPushButton(QStringLiteral("重新绘制"));
     again->setAutoDefault(false);
@@ -289,8 +294,10 @@ AffixDrawingPage::AffixDrawingPage()
     auto *inFrame = new QVBoxLayout(frame);
     inFrame->setContentsMargins(1, 1, 1, 1);
     inFrame->addWidget(m_pad);
-    top()->addWidget(frame);
-    top()->addWidget(again, 0, Qt::AlignRight);
+    auto *row = new QHBoxLayout;
+    row->addWidget(frame, 1);
+    row->addWidget(again, 0, Qt::AlignBottom);
+    top()->addLayout(row);
     addLetterRows();
     addPlaceRow();
     updateImage();

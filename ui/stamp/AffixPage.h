@@ -36,6 +36,7 @@ protected:
     void addPlaceRow();                        // where the line stands below a picture
     QButtonGroup *addChoice(QHBoxLayout *row, const QStringList &texts);
     void updateImage();
+    void resizeEvent(QResizeEvent *event) override;
 
 private:
     QComboBox *newBox(const QStringList &texts, const QString &chosen = QString());

@@ -17,7 +17,23 @@
 
 // ---- what the dialogs share ----
 
-QSizeF stampSize(const QPixmap &picture) { return QSizeF(picture.size()) / picture.devicePixelRatioF(); }
+QSizeF stampSize(const QPixmap &picture)
+{
+    return picture.isNull() ? QSizeF() : QSizeF(picture.size()) / picture.devicePixelRatioF();
+}
+
+QPixmap fittedStamp(const QPixmap &picture, QSize room, double density)
+{
+    if (picture.isNull())
+        return picture;
+    QSizeF size = stampSize(picture);
+    if (size.width() > room.width() || size.height() > room.height())
+        size.scale(room, Qt::KeepAspectRatio);
+    QPixmap fitted = picture.scaled(
+        (size * density).toSize().expandedTo(QSize(1, 1)), Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
+    fitted.setDevicePixelRatio(density);
+    return fitted;
+}
 
 IKWDocument *documentOf(IKWMainWindow *window)
 {
@@ -135,16 +151,7 @@ int StampShelf::current() const
 
 void StampShelf::showPicture(const QPixmap &picture)
 {
-    if (picture.isNull())
-        return m_preview->clear();
-    const QSizeF own = stampSize(picture), room = m_preview->size() - QSize(10, 10);
-    const QSizeF size = own.width() > room.width() || own.height() > room.height()
-        ? own.scaled(room, Qt::KeepAspectRatio)
-        : own;
-    QPixmap shown = picture.scaled((size * devicePixelRatioF()).toSize().expandedTo(QSize(1, 1)),
-        Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
-    shown.setDevicePixelRatio(devicePixelRatioF());
-    m_preview->setPixmap(shown);
+    m_preview->setPixmap(fittedStamp(picture, m_preview->size() - QSize(10, 10), devicePixelRatioF()));
 }
 
 bool StampShelf::showsPicture() const { return m_preview->pixmap(Qt::ReturnByValue).width() > 0; }

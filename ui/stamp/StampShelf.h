@@ -64,7 +64,8 @@ private:
     QLineEdit *m_width, *m_height;
 };
 
-QSizeF stampSize(const QPixmap &picture);       // px at 96 dpi
+QPixmap fittedStamp(const QPixmap &picture, QSize room, double density); // never larger than it is
+QSizeF stampSize(const QPixmap &picture);                                // px at 96 dpi
 IKWDocument *documentOf(IKWMainWindow *window); // of its current tab; null when it has none
 QVBoxLayout *newStampColumn(QWidget *content);  // with the margins of these dialogs
 void tellAboutStamp(QWidget *dialog, const QString &text);
