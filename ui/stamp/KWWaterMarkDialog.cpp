@@ -30,7 +30,6 @@ KWWaterMarkDialog::KWWaterMarkDialog(IKWDocViewScene *view)
     options->addSpacing(dpiScaled(8));
     addPictureOptions(options);
     options->addStretch(1);
-    m_text.chosen->setChecked(true);
 
     auto *content = new QWidget;
     auto *row = new QHBoxLayout(content);
@@ -40,7 +39,7 @@ KWWaterMarkDialog::KWWaterMarkDialog(IKWDocViewScene *view)
     row->addLayout(newPreviewColumn(), 1);
     setContentWidget(content);
     setFixedSize(dpiScaled(740), dpiScaled(640));
-    redraw();
+    m_text.chosen->setChecked(true); // draws the preview
 }
 
 QFormLayout *KWWaterMarkDialog::addPanel(QVBoxLayout *column, Panel *panel, const QString &name)
