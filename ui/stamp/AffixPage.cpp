@@ -110,6 +110,7 @@ void AffixPage::addLetterRows()
     letters->addStretch(1);
     m_date = newBox(dateTimeSamples(false));
     m_time = newBox(dateTimeSamples(true));
+    m_date->setMinimumWidth(dpiScaled(150)); // the longest form
     moment->addWidget(m_date);
     moment->addSpacing(dpiScaled(10));
     moment->addWidget(new QLabel(QStringLiteral("时间格式")));
