@@ -47,6 +47,15 @@ std::string x509_common_name(const X509 *certificate)
     return name;
 }
 
+int public_key_bits(der_bytes key_info)
+{
+    const unsigned char *at = key_info.data;
+    EVP_PKEY *key = key_info.size ? d2i_PUBKEY(nullptr, &at, long(key_info.size)) : nullptr;
+    const int bits = key ? EVP_PKEY_get_bits(key) : 0;
+    EVP_PKEY_free(key);
+    return bits;
+}
+
 // The DER INTEGER of a big-endian number.
 static std::string integerOf(der_bytes number)
 {

@@ -22,6 +22,7 @@ x509_ptr x509_read(der_bytes certificate); // null when it is none, or when byte
 std::string x509_write(const X509 *certificate);
 bool x509_valid_at(const X509 *certificate, int64_t seconds);
 std::string x509_common_name(const X509 *certificate); // of the subject, UTF-8
+int public_key_bits(der_bytes key_info);               // 0 for a key that cannot be read
 
 // Hands signed data on piece by piece; false when it cannot be read.
 using byte_sink = std::function<void(der_bytes)>;

@@ -74,6 +74,7 @@ bool certificate_read_fields(der_bytes certificate, certificate_fields *fields)
     der_reader times(validity.content);
     if (!readTime(&times, &fields->from) || !readTime(&times, &fields->to))
         return false;
+    fields->key_info = key.whole;
     fields->serial = serial.content;
     fields->method = der_oid_text(oid.content);
     fields->issuer = readName(issuer);

@@ -21,6 +21,7 @@ struct certificate_fields {
     std::string method; // OID of its signature, as the next two
     std::string key_method, key_parameters;
     der_bytes key;
+    der_bytes key_info; // key and methods, in DER
     int64_t from = 0, to = 0;
     std::vector<certificate_attribute> issuer, subject;
     std::vector<certificate_extension> extensions;

@@ -1,8 +1,6 @@
 #include "reader/mainframe/KWMainFrameApi.h"
 
 #include <QCoreApplication>
-#include <QLibraryInfo>
-#include <QTranslator>
 
 #include "base/IKWThemeManager.h"
 #include "base/KWLog.h"
@@ -11,6 +9,7 @@
 #include "document/IKWDocManager.h"
 #include "reader/mainframe/KWGlobalManager.h"
 #include "reader/mainframe/KWMainFrame.h"
+#include "ui/widgets/QtTexts.h"
 
 static KWGlobalManager *s_manager = nullptr; // lives until the process ends
 
@@ -24,16 +23,6 @@ int KWMainFrame_Init(const char *)
     return s_manager->themeManager()->loadTheme(QStringLiteral("default"));
 }
 
-static void installTranslations()
-{
-    for (const char *name : { "qt_zh_CN", "qtbase_zh_CN" }) {
-        auto *translator = new QTranslator(qApp);
-        if (translator->load(QLatin1String(name), s_manager->programPath() + QStringLiteral("/translations"))
-            || translator->load(QLatin1String(name), QLibraryInfo::location(QLibraryInfo::TranslationsPath)))
-            QCoreApplication::installTranslator(translator);
-    }
-}
-
 // What the first window of a process needs.
 static void prepareProcess()
 {
@@ -41,7 +30,7 @@ static void prepareProcess()
     if (done)
         return;
     done = true;
-    installTranslations();
+    installQtTexts(s_manager->programPath());
     if (!LoadPlatformBridge(getInstallPath() + QStringLiteral("/bin/yPlatformBridge")))
         KW_INFO(KWLogCommon, QStringLiteral("no platform bridge"));
     QObject::connect(qApp, &QCoreApplication::aboutToQuit, [] {

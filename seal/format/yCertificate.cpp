@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/KWText.h"
+#include "crypto/certificate.h"
 #include "crypto/certificate_fields.h"
 #include "seal/format/ExtensionText.h"
 
@@ -39,6 +40,7 @@ bool yCertificate::open(const QByteArray &der)
     m_keyAlgorithm = fields.key_method;
     m_keyParameters = fields.key_parameters;
     m_publicKey = QByteArray::fromStdString(fields.key.text());
+    m_keyInfo = QByteArray::fromStdString(fields.key_info.text());
     for (const certificate_extension &extension : fields.extensions) {
         std::string text;
         if (formatExtension(extension.oid, extension.value, &text))
@@ -126,6 +128,12 @@ std::string yCertificate::getPublicKeyParameters() const
 }
 
 QByteArray yCertificate::getPublicKey() const { return m_publicKey; }
+
+int yCertificate::getPublicKeyBits() const
+{
+    return public_key_bits(
+        { reinterpret_cast<const unsigned char *>(m_keyInfo.constData()), size_t(m_keyInfo.size()) });
+}
 
 QByteArray yCertificate::getSm2Key() const
 {

@@ -40,6 +40,7 @@ public:
     std::string getPublicKeyAlgorithm() const;  // "RSA", "ECC"
     std::string getPublicKeyParameters() const; // name of the curve, or empty
     QByteArray getPublicKey() const;            // of the BIT STRING, as it is
+    int getPublicKeyBits() const;               // 0 for a key of an unknown kind
     QByteArray getSm2Key() const;               // X and Y, 64 bytes; empty for another key
 
     // Texts to be shown, of several lines; empty without the extension.
@@ -76,7 +77,7 @@ private:
     std::string m_serialNumber, m_signature, m_keyAlgorithm, m_keyParameters;
     Name m_issuer, m_subject;
     QDateTime m_notBefore, m_notAfter;
-    QByteArray m_publicKey;
+    QByteArray m_publicKey, m_keyInfo;
     std::vector<std::pair<std::string, std::string>> m_texts;  // OID and text of the extensions above
     std::vector<std::pair<std::string, std::string>> m_others; // name and value
 };

@@ -48,6 +48,8 @@ static const OidName names[] = {
     { "2.23.140.1.2.2", "organization-validated" },
     { "1.3.6.1.4.1.4146.1.20", "organisation-validation" },
     { "1.2.840.10045.3.1.7", "ECDSA_P256" },
+    { "1.3.132.0.34", "ECDSA_P384" },
+    { "1.3.132.0.35", "ECDSA_P521" },
     { "1.3.6.1.5.5.7.2.2", "The user notices" },
     { "2.16.840.1.114414.1.7.23.1", "Domain validated certificate" },
     { "1.3.6.1.5.5.7.3.4", "Secure E-mail" },

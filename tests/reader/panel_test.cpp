@@ -217,6 +217,15 @@ TEST_F(Panel, layersAreShownAndHidden)
     EXPECT_TRUE(frame->getDoc()->getBodyVisible(2));
 }
 
+TEST_F(Panel, hostsAppendPagesOfAnotherFile)
+{
+    IKWFixedChildFrame *frame = openPages(2);
+    const QString other = write("b.ofd", ofdOf({ "x", "y", "z" }));
+    EXPECT_TRUE(frame->invoke("appendFileInOfd", { other, "2-3" }).toBool());
+    EXPECT_EQ(frame->getPageCount(), 4);
+    EXPECT_FALSE(frame->invoke("appendFileInOfd", { "missing.ofd", "" }).toBool());
+}
+
 TEST_F(Panel, propertiesAreWrittenAndSaved)
 {
     for (const char *name : { "a.ofd", "b.pdf" }) {

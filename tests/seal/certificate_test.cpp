@@ -102,6 +102,7 @@ TEST_P(Certificates, readLikeOpenSslShowsThem)
     EXPECT_EQ(certificate.getPublicKeyAlgorithm(), kind.keyAlgorithm);
     EXPECT_EQ(certificate.getPublicKeyParameters(), kind.curve);
     EXPECT_EQ(certificate.getSm2Key().size(), kind.sm2Key);
+    EXPECT_TRUE(shows("Public-Key: (" + std::to_string(certificate.getPublicKeyBits()) + " bit)"));
     EXPECT_EQ(certificate.getSubjectText(), "C=CN\nO=测试单位\nOU=一部\nOU=二部\nCN=张三\nE=a@b.cn");
     EXPECT_EQ(certificate.getSubjectOU(), "二部");
     EXPECT_EQ(certificate.getSubjectE(), "a@b.cn");

@@ -31,7 +31,6 @@ KWDocPropDialog::KWDocPropDialog(IKWFixedChildFrame *frame)
 
     auto *save = new QPushButton(QStringLiteral("保存"));
     save->setObjectName(QStringLiteral("dlgOK"));
-    save->setDefault(true);
     connect(save, &QPushButton::clicked, this, &KWDocPropDialog::slotOkClicked);
     if (frame->getDoc() && isOfdKind(frame->getDoc()->docType())) {
         auto *metaData = new DocMetaDataPage(frame);
@@ -53,6 +52,7 @@ KWDocPropDialog::KWDocPropDialog(IKWFixedChildFrame *frame)
     column->addLayout(buttons);
     setContentWidget(content);
     setFixedSize(dpiScaled(830), dpiScaled(620));
+    save->setDefault(true); // holds once it belongs to the dialog
     save->setFocus();
 }
 

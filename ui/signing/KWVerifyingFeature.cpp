@@ -102,12 +102,14 @@ void KWVerifyingFeature::triggeredBatchVerify()
     if (!signatures() || signatures()->getSignCount() == 0)
         return frame()->tell(QStringLiteral("提示"), QStringLiteral("该文档没有电子签章！"));
     m_asked = true;
-    checkAll();
+    if (!m_checking)
+        checkAll();
 }
 
 void KWVerifyingFeature::checkAll()
 {
     const int count = signatures() ? signatures()->getSignCount() : 0;
+    m_again = m_checking; // what runs has begun with the document as it was
     if (m_checking)
         return;
     if (count == 0)
@@ -127,8 +129,11 @@ void KWVerifyingFeature::batchVerifySucess()
 {
     if (!m_checking)
         return;
+    m_checking = false;
+    if (m_again)
+        return checkAll();
     const bool asked = m_asked;
-    m_checking = m_asked = false;
+    m_asked = false;
     m_bar->showVerdict(m_reports, signatures()->getSignCount());
     view()->reloadPages(-1); // the pages strike wrong seals out
     for (const stSignVerifyInfo &report : qAsConst(m_reports))

@@ -32,7 +32,7 @@ private:
 
     VerdictBar *m_bar = nullptr;
     QVector<stSignVerifyInfo> m_reports; // of the last check, or of the one that runs
-    bool m_checking = false, m_asked = false;
+    bool m_checking = false, m_asked = false, m_again = false;
 };
 
 #endif

@@ -2,12 +2,14 @@
 // its own files that a new feature touches.
 #include "ui/window/SharedFeatures.h"
 
+#include "ui/jobs/KWJobsFeature.h"
+#include "ui/pages/KWPageEditFeature.h"
+#include "ui/print/KWPrintFeature.h"
 #include "ui/signing/KWAutoSealFeature.h"
 #include "ui/signing/KWProtectionFeature.h"
 #include "ui/signing/KWSealingFeature.h"
 #include "ui/signing/KWVerifyingFeature.h"
 #include "ui/stamp/KWStampFeature.h"
-#include "ui/print/KWPrintFeature.h"
 #include "ui/window/KWExportFeature.h"
 #include "ui/window/KWFixedChildFrame.h"
 #include "ui/window/KWMarksFeature.h"
@@ -23,11 +25,13 @@ void addSharedFeatures(KWFixedChildFrame *frame)
     frame->addFeature(new KWTextFeature(frame));
     frame->addFeature(new KWMarksFeature(frame));
     frame->addFeature(new KWExportFeature(frame));
+    frame->addFeature(new KWJobsFeature(frame));
+    frame->addFeature(new KWPageEditFeature(frame));
+    frame->addFeature(new KWPropertiesFeature(frame));
+    frame->addFeature(new KWPrintFeature(frame));
     frame->addFeature(new KWSealingFeature(frame));
     frame->addFeature(new KWVerifyingFeature(frame));
     frame->addFeature(new KWAutoSealFeature(frame));
     frame->addFeature(new KWProtectionFeature(frame));
     frame->addFeature(new KWStampFeature(frame));
-    frame->addFeature(new KWPrintFeature(frame));
-    frame->addFeature(new KWPropertiesFeature(frame));
 }
