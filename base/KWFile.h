@@ -16,7 +16,7 @@ KW_EXPORT bool replaceFile(const QString &path, const QByteArray &content, QStri
 KW_EXPORT bool commitWhole(QSaveFile *file);
 // While it lives, no other of these locks the folder, in this or another program. For changes that begin with
 // reading what is there.
-class KWFolderLock {
+class KW_EXPORT KWFolderLock {
 public:
     explicit KWFolderLock(const QString &folder); // made when missing
     ~KWFolderLock();

@@ -34,7 +34,8 @@ void *KWDocAnnotManager_Ofd::addStampAnnot(
 void *KWDocAnnotManager_Ofd::addChapterAnnot(QPoint topLeft, int page, const QPixmap &picture)
 {
     KW_DEBUG(KWLogAnnot, QStringLiteral("addChapterAnnot() start"));
-    return keep(stamp(page, AnnotChapter, picture, QRect(topLeft, picture.size())), page, AnnotLink);
+    const QSize size = picture.size() / qMax(1.0, picture.devicePixelRatio());
+    return keep(stamp(page, AnnotChapter, picture, QRect(topLeft, size)), page, AnnotLink);
 }
 
 bool KWDocAnnotManager_Ofd::addAffixAnnot(

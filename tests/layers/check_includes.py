@@ -28,7 +28,7 @@ MAY_INCLUDE = {
     "ui/ribbon": ["ui/widgets", "base"],
     "ui/view": ["ui/widgets", "ui/annot", "ui/signing", "ui/window/IKWMainWindow.h", "ui/window/EditGate.h",
                 "document", "seal", "base"],
-    "ui/panel": ["ui/annot", "ui/signing", "ui/view", "ui/widgets", "ui/stamp/KWPageView.h", "ui/window/IKWMainWindow.h",
+    "ui/panel": ["ui/annot", "ui/signing", "ui/view", "ui/widgets", "ui/stamp/MarkForm.h", "ui/window/IKWMainWindow.h",
                  "ui/window/IKWChildFrame.h", "ui/window/IKWFixedChildFrame.h",
                  "ui/window/EditGate.h", "document", "seal", "base"],
     "reader/mainframe": ["ui", "document", "seal", "base"],

@@ -5,14 +5,14 @@
 #include "document/DocumentRecords.h"
 #include "ui/widgets/KWDialog.h"
 
-class IKWDocument;
 class IKWDocViewScene;
-class KWPageView;
+class MarkPagesRows;
+class MarkPlaceRows;
+class MarkPreview;
+class MarkTextRows;
 class QComboBox;
 class QFormLayout;
-class QLineEdit;
 class QSlider;
-class QSpinBox;
 
 class KW_EXPORT KWAntiFakeDialog : public KWDialog {
     Q_OBJECT
@@ -25,32 +25,17 @@ public:
 signals:
     void openTestFileClicked();
 
-private slots:
-    void renderPage(); // in the size of the preview
+private:
+    void addOpacityRow(QFormLayout *form);
     void redrawPreview();
 
-private:
-    struct Place { // along one side of the page
-        QComboBox *side;
-        QSpinBox *offset;
-    };
-
-    void addTextRows(QFormLayout *form);
-    void addOpacityRow(QFormLayout *form);
-    void addTargetRows(QFormLayout *form);
-    Place addPlaceRow(QFormLayout *form, const QString &name, const QStringList &sides);
-    QComboBox *newBox(const QStringList &texts, int current = 0);
-    QSpinBox *newSpin(int most);
-
     IKWDocViewScene *m_view;
-    IKWDocument *m_document;
-    KWPageView *m_preview;
-    QPixmap m_page;
-    QComboBox *m_text, *m_font, *m_size, *m_slant, *m_level, *m_kind, *m_range;
-    QSpinBox *m_angle;
-    Place m_x, m_y;
+    MarkPreview *m_preview;
+    MarkTextRows *m_text;
+    MarkPlaceRows *m_place;
+    MarkPagesRows *m_pages;
+    QComboBox *m_level, *m_kind;
     QSlider *m_transparency;
-    QLineEdit *m_pages;
 };
 
 #endif

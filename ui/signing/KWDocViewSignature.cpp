@@ -8,6 +8,7 @@
 #include "document/IKWDocSignatureManager.h"
 #include "ui/signing/SealProviders.h"
 #include "ui/widgets/KWMessageBox.h"
+#include "ui/window/EditGate.h"
 
 namespace {
 
@@ -24,6 +25,12 @@ QByteArray pngOf(const QPixmap &picture)
     png.open(QIODevice::WriteOnly);
     picture.save(&png, "PNG");
     return png.data();
+}
+
+// At 96 dpi; the picture may hold more pixels, for the printer.
+QSizeF ownSize(const QPixmap &picture)
+{
+    return picture.isNull() ? QSizeF() : QSizeF(picture.size()) / picture.devicePixelRatioF();
 }
 
 class WaitCursor {
@@ -84,7 +91,7 @@ void KWDocViewSignature::activate(int mode)
         return;
     case DateStampTool:
         m_picture = m_chapterStamp.picture;
-        m_size = m_picture.size();
+        m_size = ownSize(m_picture);
         return;
     case PreSealTool:
         m_picture = m_preSeal.picture;
@@ -93,7 +100,7 @@ void KWDocViewSignature::activate(int mode)
     case RubberStampTool:
     case NameStampTool:
         m_picture = m_stamp.picture;
-        m_size = m_stamp.customSize ? fromMM(m_stamp.widthMM, m_stamp.heightMM) : QSizeF(m_picture.size());
+        m_size = m_stamp.customSize ? fromMM(m_stamp.widthMM, m_stamp.heightMM) : ownSize(m_picture);
     }
 }
 
@@ -165,7 +172,8 @@ void KWDocViewSignature::place(int mode, int page, QPointF centre)
     const bool seals = mode == SealTool || mode == CrossPageSealTool;
     StampSeal toSign;
     const bool done = seals ? sign(mode, page, centre, topLeft)
-                            : stamp(mode, page, topLeft.toPoint(), m_size.toSize(), &toSign);
+                            : mayStamp(mode) && alive && document()
+            && stamp(mode, page, topLeft.toPoint(), m_size.toSize(), &toSign);
     if (!alive || !document())
         return;
     if (done)
@@ -192,6 +200,13 @@ bool KWDocViewSignature::sign(int mode, int page, QPointF centre, QPointF topLef
     const WaitCursor waiting;
     return mode == SealTool ? signatures->addSignature(page, topLeft.x(), topLeft.y(), seal, 0)
                             : signatures->addSignature(page, topLeft.x(), centre.y(), seal, 1);
+}
+
+// A name stamp that signs changes nothing beside its signature.
+bool KWDocViewSignature::mayStamp(int mode) const
+{
+    return (mode == NameStampTool && m_stamp.sign)
+        || mayEdit(view()->mainWindow(), document(), "PermsSignature");
 }
 
 bool KWDocViewSignature::stamp(int mode, int page, QPoint topLeft, QSize size, StampSeal *toSign)

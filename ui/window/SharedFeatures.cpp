@@ -10,6 +10,7 @@
 #include "ui/signing/KWProtectionFeature.h"
 #include "ui/signing/KWSealingFeature.h"
 #include "ui/signing/KWVerifyingFeature.h"
+#include "ui/stamp/KWStampFeature.h"
 #include "ui/window/KWExportFeature.h"
 #include "ui/window/KWFixedChildFrame.h"
 #include "ui/window/KWMarksFeature.h"
@@ -34,4 +35,5 @@ void addSharedFeatures(KWFixedChildFrame *frame)
     frame->addFeature(new KWVerifyingFeature(frame));
     frame->addFeature(new KWAutoSealFeature(frame));
     frame->addFeature(new KWProtectionFeature(frame));
+    frame->addFeature(new KWStampFeature(frame));
 }

@@ -1,0 +1,106 @@
+#include "ui/stamp/KWStampFeature.h"
+
+#include <QPointer>
+
+#include "base/KWLog.h"
+#include "document/IKWDocument.h"
+#include "ui/panel/KWNaviPanel.h"
+#include "ui/stamp/KWAffixDialog.h"
+#include "ui/stamp/KWChapterDialog.h"
+#include "ui/stamp/KWPreSealDialog.h"
+#include "ui/stamp/KWStampDialog.h"
+#include "ui/stamp/KWWaterMarkDialog.h"
+#include "ui/view/KWDocViewScene.h"
+#include "ui/window/KWFixedChildFrame.h"
+
+using Feature = KWStampFeature;
+
+enum StampTools { DayStamp = 24, PreSeal, RubberStamp, NameStamp }; // as the ribbon counts them
+
+KWControlTable KWStampFeature::controls()
+{
+    const auto stamps = [this](void (Feature::*slot)(), int tool) {
+        return control(this, slot).isTool(tool).needs(KWRight::Signs).switchedBy("VerifySignEnable");
+    };
+    return {
+        { "ribb_btn_stamp_affix", stamps(&Feature::triggeredAffix, NameStamp) },
+        { "ribb_btn_stamp_chapter", stamps(&Feature::triggeredChapter, DayStamp) },
+        { "ribb_btn_stamp_preseal", stamps(&Feature::triggeredPreSeal, PreSeal) },
+        { "ribb_btn_stamp_stamp", stamps(&Feature::triggeredStamp, RubberStamp) },
+        { "ribb_btn_page_watermark",
+            control(this, &Feature::triggeredWatermarkDialog).needs(KWRight::Marks) },
+    };
+}
+
+// A signature covers what is saved.
+bool KWStampFeature::mayPlace(bool signs)
+{
+    if (!signs || !document()->isModified())
+        return true;
+    frame()->tell(QStringLiteral("提示"), QStringLiteral("文档已经修改，请先保存然后签章"));
+    return false;
+}
+
+// place: hands the chosen stamp to the view, and answers whether it is to be signed.
+template <class Dialog, class Place>
+void KWStampFeature::placeByDialog(const QString &name, int mouseMode, int tool, const Place &place)
+{
+    KW_INFO(KWLogCommand, name);
+    const QPointer<Feature> alive(this);
+    frame()->onMoveaction();
+    if (!document())
+        return;
+    Dialog dialog(window());
+    if (dialog.exec() == QDialog::Accepted && alive && document() && mayPlace(place(dialog)))
+        frame()->setTool(mouseMode, tool);
+}
+
+void KWStampFeature::triggeredAffix()
+{
+    placeByDialog<KWAffixDialog>(
+        QStringLiteral("署名章"), NameStampTool, NameStamp, [this](const KWAffixDialog &dialog) {
+            const AffixPlacement stamp = dialog.affixData();
+            view()->setStampData(stamp);
+            return stamp.sign;
+        });
+}
+
+void KWStampFeature::triggeredChapter()
+{
+    placeByDialog<KWChapterDialog>(
+        QStringLiteral("戳记"), DateStampTool, DayStamp, [this](const KWChapterDialog &dialog) {
+            ChapterPlacement stamp;
+            stamp.picture = dialog.stampPixmap(&stamp.sign);
+            view()->setChapterStampData(stamp);
+            return stamp.sign;
+        });
+}
+
+void KWStampFeature::triggeredPreSeal()
+{
+    placeByDialog<KWPreSealDialog>(
+        QStringLiteral("预盖章"), PreSealTool, PreSeal, [this](const KWPreSealDialog &dialog) {
+            view()->setPreSealData(dialog.selectedSeal());
+            return false;
+        });
+}
+
+void KWStampFeature::triggeredStamp()
+{
+    placeByDialog<KWStampDialog>(
+        QStringLiteral("橡皮图章"), RubberStampTool, RubberStamp, [this](const KWStampDialog &dialog) {
+            const AffixPlacement stamp = dialog.stampData();
+            view()->setStampData(stamp);
+            return stamp.sign;
+        });
+}
+
+void KWStampFeature::triggeredWatermarkDialog()
+{
+    if (!document())
+        return;
+    const QPointer<Feature> alive(this);
+    KWWaterMarkDialog dialog(view());
+    if (dialog.exec() == QDialog::Accepted && alive && panel())
+        panel()->refreshThumbnails();
+}
