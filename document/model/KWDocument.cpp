@@ -44,7 +44,7 @@ void KWDocument::rememberFile(const QByteArray &stamp)
 
 QByteArray KWDocument::foreignFile()
 {
-    if (m_cloudFile || m_temporary)
+    if (m_cloudFile || m_temporary || m_saving)
         return {};
     const QByteArray now = fileStamp(plainDocName(m_localFilePath));
     return now == m_fileStamp ? QByteArray() : now;

@@ -1,8 +1,7 @@
 #include "document/ofd/KWDocComplianceCheck_Ofd.h"
 
-#include <QXmlStreamReader>
-
 #include "document/model/KWEngine.h"
+#include "document/ofd/KWPartSchema.h"
 
 using Report = std::function<void(QString, QString, QString, QString, int)>;
 
@@ -37,37 +36,19 @@ bool KWDocComplianceCheck_Ofd::closePackage()
     return true;
 }
 
-// One XML part: it must be well formed, and the root elements of OFD belong into its namespace.
-static int checkPart(const char *data, int length, const char *root, const char *entry, void *user)
+static int check(const char *data, int length, const char *root, const char *entry, void *user)
 {
     const Report &report = *static_cast<const Report *>(user);
-    const QString name = QString::fromUtf8(entry);
-    QXmlStreamReader xml(QByteArray::fromRawData(data, length));
-    QString rootName, element;
-    bool failed = false;
-    while (!xml.atEnd()) {
-        if (xml.readNext() != QXmlStreamReader::StartElement)
-            continue;
-        element = xml.qualifiedName().toString();
-        if (!rootName.isEmpty())
-            continue;
-        rootName = element;
-        if (root && xml.namespaceUri() != QLatin1String("http://www.ofdspec.org/2016")) {
-            report(name, rootName, element, QStringLiteral("命名空间错误"), int(xml.lineNumber()));
-            failed = true;
-        }
-    }
-    if (xml.hasError()) {
-        report(name, rootName, element, xml.errorString(), int(xml.lineNumber()));
-        failed = true;
-    }
-    return failed;
+    const auto tell = [&](const KWPartFault &fault) {
+        report(QString::fromUtf8(entry), QString::fromUtf8(root), fault.element, fault.text, fault.line);
+    };
+    return !checkPart(QByteArray::fromRawData(data, length), root != nullptr, tell);
 }
 
 void KWDocComplianceCheck_Ofd::checkSchema(const Report &report, int)
 {
     if (m_package && report)
-        kwEngine()->zip_check_schema(m_package, checkPart, const_cast<Report *>(&report));
+        kwEngine()->zip_check_schema(m_package, check, const_cast<Report *>(&report));
 }
 
 QByteArray KWDocComplianceCheck_Ofd::readEntry(const QString &name)

@@ -106,6 +106,7 @@ private:
     QString uploadName();
     KWHttpFile *newUpload();
     QStringList customDatas();
+    bool mayLiftRights();
 
     QVector<int> m_backgroundTemplates, m_foregroundTemplates; // as last counted
     QString m_password;                                        // permission password

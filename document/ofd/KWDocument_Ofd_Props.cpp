@@ -116,6 +116,15 @@ QVariant KWDocument_Ofd::getDocProperty(const QString &key, int body, bool effec
     return QVariant();
 }
 
+// Whoever does not know the document's password, a host included, may take rights but give none.
+bool KWDocument_Ofd::mayLiftRights()
+{
+    if (!m_password.isEmpty())
+        return true;
+    const kwpw_result answer = kwEngine()->document_property_verify(d->handle(), "");
+    return answer == KWPW_NO_PASSWORD || answer == KWPW_NOT_PROVIDED;
+}
+
 void KWDocument_Ofd::setDocProperty(const QString &key, const QVariant &value, int)
 {
     KW_DEBUG(KWLogFileOperator, QStringLiteral("setDocProperty(%1)").arg(key));
@@ -130,12 +139,15 @@ void KWDocument_Ofd::setDocProperty(const QString &key, const QVariant &value, i
         const QStringList parts = text.split(QLatin1Char(','));
         bool isFlag = false, isCount = false;
         const int allowed = parts.first().toInt(&isFlag), copies = parts.last().toInt(&isCount);
-        if (parts.size() == 2 && isFlag && isCount)
+        const int before = engine->get_perm_print(document) == 1 ? engine->get_perm_print_count(document) : 0;
+        const bool lifts = allowed && before >= 0 && (copies < 0 || copies > before); // below 0: any number
+        if (parts.size() == 2 && isFlag && isCount && (!lifts || mayLiftRights()))
             result = engine->set_perm_print(document, allowed, copies);
     } else if (const Right *right = find(s_rights, key)) {
-        if (right->set && value.toBool() != isAllowed(document, *right))
+        if (right->set && value.toBool() != isAllowed(document, *right)
+            && (!value.toBool() || mayLiftRights()))
             result = (engine->*right->set)(document, value.toBool());
-    } else if (const Date *date = find(s_dates, key)) {
+    } else if (const Date *date = mayLiftRights() ? find(s_dates, key) : nullptr) {
         // Removing one end removes the whole period: the other end is written again.
         const Date &other = date == s_dates ? s_dates[1] : s_dates[0];
         const QString kept = dateText(document, other);
@@ -179,7 +191,7 @@ QStringList KWDocument_Ofd::customDatas()
 
 bool KWDocument_Ofd::setDocPassword(const QString &password)
 {
-    if (!d->handle())
+    if (!d->handle() || !mayLiftRights())
         return false;
     const kwpw_ops *engine = kwEngine();
     if (!m_password.isEmpty()) {

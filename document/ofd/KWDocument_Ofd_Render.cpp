@@ -7,7 +7,7 @@
 #include "base/KWLog.h"
 #include "document/IKWDocWatermarkManager.h"
 #include "document/ofd/KWDocument_Ofd.h"
-#include "document/ofd/KWWatermarkPainter.h"
+#include "document/KWWatermarkPainter.h"
 
 // The pixmap's pixels; the pixmap is dropped.
 static QImage takeImage(kwpw_document *document, kwpw_pixmap *pixmap)

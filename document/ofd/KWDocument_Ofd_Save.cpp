@@ -55,9 +55,11 @@ bool KWDocument_Ofd::saveBy(const std::function<kwpw_result()> &operation)
     const QPointer<QObject> alive(this);
     const int changes = m_changes;
     kwpw_result result = KWPW_FAILED;
+    m_saving = true;
     work([&] { result = operation(); });
     if (!alive)
         return false;
+    m_saving = false;
     if (result == KWPW_OK) {
         m_lastError.clear();
         if (m_changes == changes)

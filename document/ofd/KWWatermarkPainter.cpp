@@ -1,4 +1,4 @@
-#include "document/ofd/KWWatermarkPainter.h"
+#include "document/KWWatermarkPainter.h"
 
 #include <QFontMetricsF>
 

@@ -25,3 +25,16 @@ bool pdf_get_doc_info(fz_context *ctx, pdf_document *pdf, const char *name, std:
     fz_free(ctx, text);
     return text != nullptr;
 }
+
+void pdf_set_doc_info(fz_context *ctx, pdf_document *pdf, const char *name, const char *value)
+{
+    pdf_obj *info = pdf_dict_get(ctx, pdf_trailer(ctx, pdf), PDF_NAME(Info));
+    if (!pdf_is_dict(ctx, info)) {
+        pdf_obj *made = pdf_add_new_dict(ctx, pdf, 4);
+        fz_try(ctx) pdf_dict_put(ctx, pdf_trailer(ctx, pdf), PDF_NAME(Info), made);
+        fz_always(ctx) pdf_drop_obj(ctx, made);
+        fz_catch(ctx) fz_rethrow(ctx);
+        info = pdf_dict_get(ctx, pdf_trailer(ctx, pdf), PDF_NAME(Info));
+    }
+    pdf_dict_puts_drop(ctx, info, name, pdf_new_text_string(ctx, value));
+}

@@ -9,5 +9,7 @@
 // "Title", "Author", "Subject", "Keywords", "Creator", "CreationDate" or "ModDate", dates in local time.
 // False when the document says nothing. Never raises.
 bool pdf_get_doc_info(fz_context *ctx, pdf_document *pdf, const char *name, std::string *value);
+// Raises when it cannot.
+void pdf_set_doc_info(fz_context *ctx, pdf_document *pdf, const char *name, const char *value);
 
 #endif

@@ -28,7 +28,14 @@ static kwpw_result setField(kwpw_document *doc, const char *name, const char *te
 {
     if (!doc || !text)
         return KWPW_BAD_ARGUMENT;
-    return doc->ofd ? ofd_set_doc_info(doc->ctx, doc->ofd, name, text) : KWPW_NOT_PROVIDED;
+    if (doc->ofd)
+        return ofd_set_doc_info(doc->ctx, doc->ofd, name, text);
+    static const char *const writable[] = { "Title", "Author", "Subject", "Keywords" };
+    for (const char *one : writable)
+        if (doc->pdf && strcmp(one, name) == 0)
+            return kwpw_guard(
+                doc, __func__, [&](fz_context *ctx) { pdf_set_doc_info(ctx, doc->pdf, name, text); });
+    return KWPW_NOT_PROVIDED;
 }
 
 #define FIELD(operation, name)                                                                               \

@@ -30,7 +30,7 @@ static const QMap<QString, QVariant> &startValues()
         { "NavigatorVisible", true },
         { "DefaultNaviIndex", -2 }, // as the document asks
         { "SaveDocBeforeClose", false },
-        { "CheckSignOnOpen", false },
+        { "CheckSignOnOpen", true },
         { "CeckSignOnPrint", false },
         { "ZoomPercent", 100 },
         { "PageLayout", OnePageContinuous },

@@ -1,8 +1,8 @@
 #!/usr/bin/env python3
 """Sets the manual's text (用户手册.txt) as an OFD package: make_manual.py TEXT OUT.ofd
 
-The text's marks: "# " the title, "## " a chapter (it begins a page and enters the outline), "- " a list
-entry, an empty line parts paragraphs.
+The text's marks: "# " the title (a line after it is the subtitle), "## " a chapter (it begins a page and
+enters the outline), "- " a list entry, an empty line parts paragraphs.
 """
 import sys
 import zipfile
@@ -53,14 +53,14 @@ class Page:
         self.objects.append(f'<ofd:{element} ID="{self.ids[0]}" Boundary="{x:g} {y:g} {w:g} {h:g}" {attributes}>'
                             f'{content}</ofd:{element}>')
 
-    def text(self, text, x, y, size, font=SONG, color='51 51 51', after=''):
+    def text(self, text, x, y, size, font=SONG, color='51 51 51', actions=''):
         """One line whose top is y."""
         steps = [advance(c, size) for c in text]
         delta = ' '.join(f'{s:.3f}' for s in steps[:-1])
         delta = f' DeltaX="{delta}"' if delta else ''
         self.add('TextObject', x, round(y, 3), round(sum(steps) + 1, 3), round(size * 1.3, 3),
                  f'Font="{font}" Size="{size}"',
-                 f'<ofd:FillColor Value="{color}"/>{after}'
+                 f'{actions}<ofd:FillColor Value="{color}"/>'
                  f'<ofd:TextCode X="0" Y="{size:.3f}"{delta}>{escape(text)}</ofd:TextCode>')
 
     def box(self, x, y, w, h, fill):
@@ -90,6 +90,8 @@ def set_pages(text):
             chapters.append((line[3:], []))
         elif chapters:
             chapters[-1][1].append(line)
+        elif line:
+            subtitle = line
 
     body, outline = [], []
     for name, paragraphs in chapters:
@@ -116,7 +118,7 @@ def set_pages(text):
     cover = Page(ids)
     cover.box(0, 0, WIDTH, 96, gradient(WIDTH, '43 87 154', '86 143 255'))
     cover.text(title, MARGIN, 48, 12, HEI, '255 255 255')
-    cover.text('打开、阅读、查找与保存', MARGIN, 68, 5.5, SONG, '226 236 255')
+    cover.text(subtitle, MARGIN, 68, 5.5, SONG, '226 236 255')
     y = 120
     for name, number in outline:
         page_id = 100 + number + 1

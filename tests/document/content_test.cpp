@@ -244,15 +244,22 @@ TEST(Content, StartsNewDocumentsAndConvertsFiles)
 TEST(Content, ChecksThePartsOfAPackage)
 {
     const QString path = changedPackage("faulty.ofd",
-        { { "Doc_0/Pages/Page_1/Content.xml|</ofd:Page>", "" }, { "Doc_0/PublicRes.xml|2016", "2015" } });
+        { { "Doc_0/Pages/Page_1/Content.xml|</ofd:Page>", "" }, { "Doc_0/PublicRes.xml|2016", "2015" },
+            { "Doc_0/Document.xml|</ofd:CommonData>", "<ofd:MaxUnitID>9</ofd:MaxUnitID></ofd:CommonData>" },
+            { "Doc_0/Pages/Page_0/Content.xml|Size=\"4\"", "Size=\"big\"" } });
     QScopedPointer<IKWDocComplianceCheck_Ofd> package(docManager()->createComplianceCheck(nullptr));
     ASSERT_TRUE(package->openPackage(path));
     QStringList faulty;
-    package->checkSchema([&](const QString &part, const QString &, const QString &, const QString &,
-                             int) { faulty.append(part); },
+    package->checkSchema(
+        [&](const QString &part, const QString &, const QString &, const QString &, int line) {
+            if (!faulty.contains(part) && line > 0)
+                faulty.append(part);
+        },
         0);
     faulty.sort();
-    EXPECT_EQ(faulty, QStringList({ "Doc_0/Pages/Page_1/Content.xml", "Doc_0/PublicRes.xml" }));
+    EXPECT_EQ(faulty,
+        QStringList({ "Doc_0/Document.xml", "Doc_0/Pages/Page_0/Content.xml",
+            "Doc_0/Pages/Page_1/Content.xml", "Doc_0/PublicRes.xml" }));
     EXPECT_TRUE(package->closePackage());
     EXPECT_FALSE(package->closePackage());
     EXPECT_TRUE(package->readEntry("OFD.xml").isEmpty());

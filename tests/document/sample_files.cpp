@@ -110,7 +110,8 @@ static QByteArray packageOf(const QStringList &pages, bool isSigned)
                     + objects + "</ofd:Layer></ofd:Content>") });
     }
     parts.prepend({ "Doc_0/PublicRes.xml",
-        part("Res", "<ofd:Fonts><ofd:Font ID=\"2\" FontName=\"宋体\"/></ofd:Fonts>") });
+        part("Res", "<ofd:Fonts><ofd:Font ID=\"2\" FontName=\"宋体\"/></ofd:Fonts>")
+            .replace("<ofd:Res ", "<ofd:Res BaseLoc=\"Res\" ") });
     parts.prepend({ "Doc_0/Document.xml",
         part("Document",
             "<ofd:CommonData><ofd:MaxUnitID>100000</ofd:MaxUnitID><ofd:PageArea><ofd:PhysicalBox>0 0 210 297"

@@ -46,7 +46,8 @@ def be_component():
 
 def install(source, target):
     for file in ("yPlatform", "bin/libyPlatformBridge.so", "bin/libyPlatformMain.so", "bin/libSoftSeal.so",
-                 "bin/libUtilityPlugin.so", "quorelreader/libKWBase.so", "quorelreader/libKWSeal.so"):
+                 "bin/libUtilityPlugin.so", "quorelreader/libKWBase.so", "quorelreader/libKWSeal.so",
+                 "plugins/platform/libOESProvider.so"):
         os.makedirs(os.path.dirname(target + "/" + file), exist_ok=True)
         shutil.copy(source + "/" + file, target + "/" + file)
     shutil.copytree(source + "/cfgs", target + "/cfgs")
@@ -164,6 +165,21 @@ def check_requests(bridge):
     assert bridge.library.yRPCWrite(b"", 0) == 1 and bridge.library.yRPCRead(None, ctypes.byref(ctypes.c_int())) == 1
 
 
+def check_provider(bridge):
+    """The provider's operations are found by their names, and its answers come through whole."""
+    def ask(function, *parameters):
+        reply = bridge.ask(function, *parameters, plugin="IOESProvider")
+        assert reply["code"] == "0" and reply["reslut"].pop("oes_code") == 0, reply
+        return reply["reslut"]
+
+    digest = base64.b64encode(b"d" * 32).decode()
+    session = ask("OESV4_OpenSession")["session"]
+    ask("OESV4_GetSealList", session, "UK00000001", "None", PIN, "1", "false")
+    value = ask("OESV4_Sign", session, "1001", "", digest)["sign_data"]
+    assert ask("OES_Verify", digest, value, 1) == {"result": 0}
+    assert bridge.ask("OES_Verify", digest, plugin="IOESProvider") == {"code": "3"}
+
+
 def check_core(installation):
     """What a program uses that has the plug-ins in its own process."""
     core = ctypes.CDLL(installation + "/bin/libyPlatformMain.so")
@@ -192,6 +208,7 @@ def main():
         assert bridge.library.yGetInstallPath().decode() == installation
         subprocess.run([sys.argv[1] + "/bin/softseal"], input=PIN.encode(), check=True, stdout=subprocess.DEVNULL)
         check_requests(bridge)
+        check_provider(bridge)
         check_core(installation)
         check_components(bridge, installation)
 

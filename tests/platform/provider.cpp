@@ -2,8 +2,12 @@
 
 #include <dlfcn.h>
 
+#include <QLibrary>
 #include <QProcess>
 #include <gtest/gtest.h>
+
+#include "base/platform/PlatformHost.h"
+#include "base/platform/PluginManager.h"
 
 const ofd_sign_interface &provider()
 {
@@ -49,6 +53,21 @@ int verify(const QByteArray &seal, const QByteArray &digest, const QByteArray &s
 {
     return provider().OES_Verify(
         IN(seal), nullptr, 0, IN(digest), nullptr, 0, nullptr, 0, IN(signedValue), 0);
+}
+
+QObject *oesPlugin(bool fresh)
+{
+    static QLibrary library(qEnvironmentVariable("KW_INST") + "/plugins/platform/libOESProvider.so");
+    const auto call = [](const char *name) {
+        const auto entry = reinterpret_cast<int (*)(PluginManager *)>(library.resolve(name));
+        EXPECT_TRUE(entry && entry(getHost()) == 0) << qPrintable(library.errorString());
+    };
+    if (fresh)
+        call("UnloadPlugin");
+    call("LoadPlugin");
+    IPlugin *plugin = nullptr;
+    getHost()->getPlugin("IOESProvider", &plugin);
+    return plugin;
 }
 
 QByteArray openssl(const QByteArray &arguments, const QByteArray &input)

@@ -3,6 +3,7 @@
 #define TESTS_PLATFORM_PROVIDER_H
 
 #include <QByteArray>
+#include <QObject>
 
 #include "engine/table/oes_entries.h"
 
@@ -31,6 +32,28 @@ void logIn();
 QByteArray signWith(const QByteArray &sealId, const QByteArray &digest, const QByteArray &property = "{}",
     const QByteArray &time = {});
 int verify(const QByteArray &seal, const QByteArray &digest, const QByteArray &signedValue);
+
+// The plug-in through which other programs reach a provider. They call it by name, and it answers in JSON.
+QObject *oesPlugin(bool fresh = false);
+inline const char *plain(const char *text) { return text; }
+inline const char *plain(const QByteArray &text) { return text.constData(); }
+inline int plain(int number) { return number; }
+inline qulonglong plain(qulonglong number) { return number; }
+inline QGenericArgument argument(const char *const &text) { return { "char*", &text }; }
+inline QGenericArgument argument(const int &number) { return { "int", &number }; }
+inline QGenericArgument argument(const qulonglong &number) { return { "qulonglong", &number }; }
+template <typename... Plain> QByteArray callPlainly(const char *name, Plain... arguments)
+{
+    char *answer = nullptr;
+    const QReturnArgument<char *> result("char*", answer);
+    const bool called = QMetaObject::invokeMethod(
+        oesPlugin(), name, Qt::DirectConnection, result, argument(arguments)...);
+    return called ? answer : "no such operation";
+}
+template <typename... Arguments> QByteArray callOes(const char *name, const Arguments &...arguments)
+{
+    return callPlainly(name, plain(arguments)...);
+}
 
 // Runs openssl; its output, or "failed: " and what it said.
 QByteArray openssl(const QByteArray &arguments, const QByteArray &input = {});

@@ -68,7 +68,12 @@ struct Making {
         EXPECT_EQ(seal.widthMM, 200);
         const QByteArray value = signWithSeal(seal, { signer, signerKey }, "{}", digest, time);
         trust("makers/maker.pem", makesSeals ? maker : QByteArray());
-        return ::verify(otherSeal.isEmpty() ? seal.data : otherSeal, asked, value);
+        const int code = ::verify(otherSeal.isEmpty() ? seal.data : otherSeal, asked, value);
+        const bool good = callOes("OES_Verify", asked.toBase64(), value.toBase64(), 1)
+            == R"({"oes_code":0,"result":0})";
+        EXPECT_EQ(good, code == 0 || !otherSeal.isEmpty())
+            << "the plug-in knows no other seal than the value's";
+        return code;
     }
     int verify() { return verify(makerKey); }
 };
@@ -172,6 +177,8 @@ TEST(RefusalsOf, plainSignatures)
         { forged + real, 0, 0x0D003009 },
         { real + forged, 0, 0x0D003009 },
         { Making::issue(making.signerKey, making.stranger), 0, 0x0D003023 },
+        { makeCertificate({ "某人", "测试", "keyEncipherment" }, making.signerKey, making.authority), 0,
+            0x0D003023 },
         { real, -3, 0x0D003023 }, // before its certificate
         { real, 1, 0x0D003017 },
     };

@@ -23,7 +23,7 @@
 #include "document/IKWDocOutlineManager.h"
 #include "document/IKWDocument.h"
 #include "reader/mainframe/KWMainFrameApi.h"
-#include "tests/document/sample_files.h"
+#include "tests/reader/document_window.h"
 #include "ui/panel/KWNaviPanel.h"
 #include "ui/ribbon/KWRibbonBar.h"
 #include "ui/ribbon/KWRibbonControl.h"
@@ -40,81 +40,6 @@
 #include "ui/window/KWFindDialog.h"
 #include "ui/window/KWFixedChildFrame.h"
 #include "ui/window/KWTextFeature.h"
-
-class DocumentWindow : public testing::Test {
-protected:
-    DocumentWindow()
-    {
-        IKWMainWindow *made = nullptr;
-        KWMainFrame_CreateMainWindow(nullptr, false, nullptr, &made);
-        window.reset(made);
-        window->resize(1200, 800);
-        window->show();
-    }
-
-    QString write(const QString &name, const QByteArray &data)
-    {
-        const QString path = folder.filePath(name);
-        QFile file(path);
-        EXPECT_TRUE(file.open(QIODevice::WriteOnly) && file.write(data) == data.size());
-        return path;
-    }
-    IKWFixedChildFrame *open(const QString &path)
-    {
-        EXPECT_TRUE(window->openFile(path));
-        auto *frame = qobject_cast<IKWFixedChildFrame *>(window->currentChildFrame());
-        EXPECT_TRUE(frame && QTest::qWaitFor([=] { return frame->getView()->document() != nullptr; }));
-        QCoreApplication::processEvents();
-        return frame;
-    }
-    IKWFixedChildFrame *openPages(int count = 3, const QString &name = "a.ofd")
-    {
-        QStringList pages;
-        for (int i = 1; i <= count; ++i)
-            pages << QString("page %1").arg(i);
-        return open(write(name, name.endsWith("pdf") ? pdfOf(pages) : ofdOf(pages)));
-    }
-
-    // Clicks a button of the message box that comes next, and keeps what it said.
-    void answerNext(const char *button)
-    {
-        QTimer::singleShot(5, window.get(), [this, button] {
-            auto *box = qobject_cast<KWMessageBox *>(QApplication::activeModalWidget());
-            auto *wanted = box ? box->findChild<QPushButton *>(button) : nullptr;
-            if (!wanted)
-                return answerNext(button);
-            for (QLabel *label : box->findChildren<QLabel *>())
-                said += label->text();
-            wanted->click();
-            ++answered;
-        });
-    }
-    bool answersCame(int count)
-    {
-        return QTest::qWaitFor([=] { return answered == count; });
-    }
-    bool goes(const QPointer<IKWFixedChildFrame> &frame)
-    {
-        return QTest::qWaitFor([&] { return frame.isNull(); });
-    }
-    bool enabled(IKWFixedChildFrame *frame, const char *id)
-    {
-        QWidget *control = frame->ribbonBar()->findChild<QWidget *>(id);
-        auto *ribbonControl = qobject_cast<KWRibbonControl *>(control);
-        return control && (ribbonControl ? ribbonControl->widget() : control)->isEnabled();
-    }
-    void click(IKWFixedChildFrame *frame, const char *id)
-    {
-        auto *control = frame->ribbonBar()->findChild<KWRibbonControl *>(id);
-        ASSERT_TRUE(control) << id;
-        qobject_cast<QAbstractButton *>(control->widget())->click();
-    }
-
-    QTemporaryDir folder;
-    std::unique_ptr<IKWMainWindow> window;
-    QString said;
-    int answered = 0;
-};
 
 TEST_F(DocumentWindow, eachPluginOpensItsOwnKinds)
 {
@@ -229,11 +154,19 @@ TEST_F(DocumentWindow, commandsAnswerByTheirTable)
     }
     EXPECT_EQ(frame->invoke("getDoc", { 1, 2 }).value<void *>(), frame->getDoc());
     EXPECT_TRUE(frame->hasCommand("jumpToPage"));
-    EXPECT_FALSE(frame->hasCommand("CreateSignature")) << "not there yet";
+    EXPECT_FALSE(frame->hasCommand("createsignature")) << "names are taken as they are written";
     EXPECT_FALSE(frame->invoke("CreateSignature", {}).isValid());
+    EXPECT_FALSE(frame->invoke("addBarCode", { "123", 1, 10, 10, 0, 0, 100, true, 0 }).isValid());
+    EXPECT_TRUE(
+        frame->invoke("AddWaterMark", { 1, 1, "draft", 50, 20, 45, false, 0, 0, "", "#ff0000", 0, 1.0 })
+            .toBool());
+    EXPECT_TRUE(frame->invoke("PrintWaterMark", { "copy", "宋体", 20, 255, 0, 0, 45 }).toBool());
+    EXPECT_FALSE(frame->invoke("PrintWaterMark", { "copy", "宋体", 20, 256, 0, 0, 45 }).toBool());
+    EXPECT_TRUE(frame->invoke("antiFake", { "copy", "宋体", 20, 16, 45, 0 }).toBool());
+    EXPECT_FALSE(frame->invoke("antiFake", { "copy", "宋体", 20, 300, 45, 0 }).toBool());
+    EXPECT_TRUE(frame->invoke("clearTrackInfo", {}).isNull());
     // A host must learn what nothing stands behind yet.
-    EXPECT_EQ(frame->invoke("addBarCode", { "123", 1, 10, 10, 0, 0, 100, true, 0 }), false);
-    EXPECT_EQ(frame->invoke("ribbonControlAction", { "docmerge" }), false);
+    EXPECT_EQ(frame->invoke("ribbonControlAction", { "compareofd" }), false);
     EXPECT_EQ(frame->invoke("ribbonControlAction", { "textfind" }), none);
 
     const QVariant place = frame->invoke("GetTextPosition", { 1, "page", false, 1, false });
@@ -570,8 +503,15 @@ TEST_F(DocumentWindow, textIsFoundInFullScreenToo)
 
 TEST_F(DocumentWindow, controlsWithoutAnActionAreDisabledAndStaySo)
 {
+    window->setRibbonXml("ofd",
+        "<KWRibbonBar><KWRibbonTabBar>"
+        "<Menu id='menu' name='menu' text='m'><KWRibbonMenuItem id='item_without_row' text='i'/></Menu>"
+        "<KWRibbonTab id='tab' name='tab' text='t'><KWRibbonGroup>"
+        "<KWRibbonButton id='ribb_btn_move' text='a'/><KWRibbonButton id='ribb_btn_select' text='b'/>"
+        "<KWRibbonButton id='button_without_row' text='c'/>"
+        "</KWRibbonGroup></KWRibbonTab></KWRibbonTabBar></KWRibbonBar>");
     IKWFixedChildFrame *frame = openPages(1);
-    for (const char *id : { "ribb_btn_stamp_sign", "ribb_menu_export" }) {
+    for (const char *id : { "button_without_row", "item_without_row" }) {
         EXPECT_FALSE(enabled(frame, id)) << id;
         frame->invoke("EnableTools", { id, 1 });
         frame->updateToolEnabled(id, true);

@@ -3,8 +3,14 @@
 #include <QHBoxLayout>
 #include <QStackedWidget>
 
+#include "ui/panel/KWAttachedView.h"
+#include "ui/panel/KWBookMarkView.h"
+#include "ui/panel/KWCustomTagView.h"
+#include "ui/panel/KWMapLayerView.h"
+#include "ui/panel/KWMultiDocView.h"
 #include "ui/panel/KWOutLineView.h"
 #include "ui/panel/KWThumbNailView.h"
+#include "ui/signing/KWSignatureView.h"
 #include "ui/widgets/KWButton.h"
 #include "ui/widgets/KWPanelToolBar.h"
 #include "ui/widgets/KWTools.h"
@@ -21,16 +27,17 @@ struct ViewRow {
 const ViewRow rows[] = {
     { "大纲", "outline", make<KWOutLineView> },
     { "缩略图", "thumbnail", make<KWThumbNailView> },
-    { "书签", "bookmark", nullptr },
-    { "语义", "customtag", nullptr },
+    { "书签", "bookmark", make<KWBookMarkView> },
+    { "语义", "customtag", make<KWCustomTagView> },
     { "批注", "annot", nullptr },
-    { "图层", "maplayer", nullptr },
-    { "数字签名", "signature", nullptr },
-    { "多文档", "multiDoc", nullptr },
+    { "图层", "maplayer", make<KWMapLayerView> },
+    { "数字签名", "signature", make<KWSignatureView> },
+    { "多文档", "multiDoc", make<KWMultiDocView> },
     { "修订", "modify", nullptr },
-    { "附件", "attached", nullptr },
+    { "附件", "attached", make<KWAttachedView> },
 };
-const int rowCount = sizeof rows / sizeof *rows, thumbnails = 1;
+const int rowCount = sizeof rows / sizeof *rows;
+enum { Thumbnails = 1, Bookmarks = 2, CustomTags = 3 };
 
 const int foldedWidth = 45, leastWidth = 300, mostWidth = 600;
 
@@ -83,6 +90,7 @@ void KWNaviPanel::showCurrentView()
         view = rows[m_current].make(m_scene);
         m_stack->addWidget(view);
         connect(view, &KWPanelView::closeBtnClicked, this, &KWNaviPanel::closePanel);
+        showTagRights();
     }
     m_stack->setCurrentWidget(view);
     m_toolBar->setCurrentIndex(m_indexes.indexOf(m_current));
@@ -132,16 +140,41 @@ void KWNaviPanel::refreshPanel()
 
 void KWNaviPanel::refreshThumbnails()
 {
-    auto *view = qobject_cast<KWThumbNailView *>(m_views.value(thumbnails));
+    auto *view = qobject_cast<KWThumbNailView *>(m_views.value(Thumbnails));
     if (view && view->isVisible())
         view->redraw();
 }
 
 void KWNaviPanel::setCurrentPage(int page)
 {
-    auto *view = qobject_cast<KWThumbNailView *>(m_views.value(thumbnails));
+    auto *view = qobject_cast<KWThumbNailView *>(m_views.value(Thumbnails));
     if (view && view->isVisible())
         view->setCurrentPage(page);
+}
+
+KWBookMarkView *KWNaviPanel::bookmarkView() const
+{
+    return qobject_cast<KWBookMarkView *>(m_views.value(Bookmarks));
+}
+
+void KWNaviPanel::setCustomTagExportEnabled(bool on)
+{
+    m_tagExport = on;
+    showTagRights();
+}
+
+void KWNaviPanel::setCustomTagImportEnabled(bool on)
+{
+    m_tagImport = on;
+    showTagRights();
+}
+
+void KWNaviPanel::showTagRights()
+{
+    if (auto *view = qobject_cast<KWCustomTagView *>(m_views.value(CustomTags))) {
+        view->setExportButtonEnabled(m_tagExport);
+        view->setImportButtonEnabled(m_tagImport);
+    }
 }
 
 void KWNaviPanel::releaseDocument()

@@ -8,6 +8,7 @@
 #include "ui/widgets/KWPanel.h"
 
 class IKWDocViewScene;
+class KWBookMarkView;
 class KWPanelToolBar;
 class KWPanelView;
 class QStackedWidget;
@@ -26,9 +27,10 @@ public:
     void refreshPanel() override;       // the current view
     void refreshThumbnails();           // draws them again
     void setCurrentPage(int page);
-    void setCustomTagExportEnabled(bool on) { m_tagExport = on; }
-    void setCustomTagImportEnabled(bool on) { m_tagImport = on; }
-    void releaseDocument(); // no view holds on to it afterwards
+    void setCustomTagExportEnabled(bool on);
+    void setCustomTagImportEnabled(bool on);
+    KWBookMarkView *bookmarkView() const; // null until first opened
+    void releaseDocument();               // no view holds on to it afterwards
 
 signals:
     // The user asks for it; the window answers with setPanelVisible.
@@ -41,6 +43,7 @@ private slots:
 private:
     bool isOpen() const;
     void showCurrentView();
+    void showTagRights();
 
     IKWDocViewScene *m_scene;
     QList<int> m_indexes; // of the views that this window has, in the order of the buttons

@@ -13,7 +13,6 @@
 #include "ui/view/IKWDocViewScene.h"
 #include "ui/widgets/KWTools.h"
 #include "ui/widgets/KWTreeWidget.h"
-#include "ui/window/EditGate.h"
 
 static IKWDocOutline *entryOf(const QTreeWidgetItem *item)
 {
@@ -79,9 +78,8 @@ void KWOutLineView::on_outlineItemClicked(QTreeWidgetItem *item, int)
 
 void KWOutLineView::relocate(IKWDocOutline *entry)
 {
-    const int page = scene()->firstVisiblePage();
-    const QPointF place = scene()->viewportToPagePoint(page, QPointF());
-    if (!entry->relocate(page, QPointF(qMax(0., place.x()), qMax(0., place.y()))))
+    const Place place = readingPlace();
+    if (!entry->relocate(place.page, place.point))
         showStatusTip(QStringLiteral("关联失败"), this);
 }
 
@@ -89,20 +87,17 @@ void KWOutLineView::onCustomContextMenuRequested(const QPoint &pos)
 {
     QTreeWidgetItem *item = m_tree->itemAt(pos);
     IKWDocOutline *entry = item ? entryOf(item) : root();
-    if (!entry || (!item && m_tree->topLevelItemCount() > 0)
-        || !document()->getDocProperty(QStringLiteral("PermsEdit")).toBool())
+    if (!entry || (!item && m_tree->topLevelItemCount() > 0) || !isEditable())
         return;
     if (item)
         m_tree->setCurrentItem(item);
 
     QMenu *menu = newMenu(this);
     const auto offer = [&](const char *text, const std::function<void()> &edit) {
-        menu->addAction(
-            QString::fromUtf8(text), this, [this, edit, asked = QPointer<IKWDocument>(document())] {
-                const QPointer<KWOutLineView> alive(this);
-                if (asked && mayEdit(scene()->mainWindow(), asked) && alive && asked == document())
-                    edit();
-            });
+        menu->addAction(QString::fromUtf8(text), this, [this, edit] {
+            if (mayChange())
+                edit();
+        });
     };
     offer(item ? "添加子节点" : "添加节点", [=] { addEntry(entry, item, &IKWDocOutline::addDown); });
     if (item) {

@@ -3,10 +3,26 @@
 #include <QFrame>
 #include <QHBoxLayout>
 #include <QLabel>
+#include <QPointer>
 
+#include "document/IKWDocument.h"
 #include "ui/view/IKWDocViewScene.h"
+#include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWPushButton.h"
 #include "ui/widgets/KWTools.h"
+#include "ui/window/EditGate.h"
+
+static KWPushButton *newIconButton(const QString &picture, int size, QWidget *parent)
+{
+    auto *button = new KWPushButton(parent);
+    button->setThemeSize(24, 24);
+    button->setThemeBackground(Qt::white);
+    button->setThemeHoverBackground(QColor(0xF2, 0xF2, 0xF4));
+    button->setThemeBorderRadius(3);
+    button->setIcon(QIcon(svgPixmap(themeFile(picture), dpiScaled(size), dpiScaled(size))));
+    button->setIconSize(QSize(dpiScaled(size), dpiScaled(size)));
+    return button;
+}
 
 KWPanelView::KWPanelView(const QString &title, IKWDocViewScene *scene, QWidget *parent)
     : QWidget(parent)
@@ -24,16 +40,8 @@ KWPanelView::KWPanelView(const QString &title, IKWDocViewScene *scene, QWidget *
     caption->setFixedHeight(dpiScaled(40));
     header->addWidget(caption);
     header->addStretch();
-    auto *close = new KWPushButton(this);
-    close->setThemeSize(20, 20);
-    close->setThemeBackground(Qt::white);
-    close->setThemeHoverBackground(QColor(0xF2, 0xF2, 0xF4));
-    close->setThemeBorderRadius(3);
-    close->setIcon(
-        QIcon(svgPixmap(themeFile(QStringLiteral("tab_close.svg")), dpiScaled(12), dpiScaled(12))));
-    close->setIconSize(QSize(dpiScaled(12), dpiScaled(12)));
+    KWPushButton *close = newIconButton(QStringLiteral("tab_close.svg"), 12, this);
     close->setToolTip(QStringLiteral("关闭"));
-    close->setCursor(Qt::PointingHandCursor);
     close->setFocusPolicy(Qt::NoFocus);
     connect(close, &QPushButton::clicked, this, &KWPanelView::closeBtnClicked);
     header->addWidget(close);
@@ -47,5 +55,55 @@ KWPanelView::KWPanelView(const QString &title, IKWDocViewScene *scene, QWidget *
 }
 
 IKWDocument *KWPanelView::document() const { return m_scene ? m_scene->document() : nullptr; }
+
+KWPanelView::Place KWPanelView::readingPlace() const
+{
+    const int page = m_scene->firstVisiblePage();
+    const QPointF point = m_scene->viewportToPagePoint(page, QPointF());
+    return { page, QPointF(qMax(0., point.x()), qMax(0., point.y())) };
+}
+
+bool KWPanelView::isEditable() const
+{
+    return document() && document()->getDocProperty(QStringLiteral("PermsEdit")).toBool();
+}
+
+bool KWPanelView::mayChange()
+{
+    const QPointer<KWPanelView> alive(this);
+    const QPointer<IKWDocument> asked(document());
+    return asked && mayEdit(m_scene->mainWindow(), asked) && alive && asked && asked == document();
+}
+
+void KWPanelView::tell(const QString &text)
+{
+    KWMessageBox::showMessage(
+        this, QStringLiteral("提示"), text, KWMessageBox::Ok, KWMessageBox::Information);
+}
+
+bool KWPanelView::agreed(const QString &question)
+{
+    const QPointer<KWPanelView> alive(this);
+    return KWMessageBox::showMessage(this, QStringLiteral("提示"), question,
+               KWMessageBox::Yes | KWMessageBox::No, KWMessageBox::Question)
+        == KWMessageBox::Yes
+        && alive && document();
+}
+
+KWPushButton *KWPanelView::addButton(const char *icon, const QString &tip)
+{
+    if (!m_buttons) {
+        m_buttons = new QHBoxLayout;
+        m_buttons->setContentsMargins(0, 0, 0, dpiScaled(6));
+        m_buttons->setSpacing(dpiScaled(4));
+        m_buttons->addStretch();
+        m_column->insertLayout(1, m_buttons);
+    }
+    KWPushButton *button = newIconButton(QLatin1String(icon), 16, this);
+    button->setToolTip(tip);
+    button->setAccessibleName(tip);
+    m_buttons->insertWidget(m_buttons->count() - 1, button);
+    return button;
+}
 
 void KWPanelView::setContent(QWidget *content) { m_column->addWidget(content, 1); }

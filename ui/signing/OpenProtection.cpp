@@ -4,6 +4,7 @@
 #include "base/IKWOESManager.h"
 #include "document/IKWDocEncryptManager.h"
 #include "document/IKWDocument.h"
+#include "ui/signing/KWComputerInfo.h"
 #include "ui/signing/KWDecryptDlg.h"
 #include "ui/widgets/KWMessageBox.h"
 
@@ -19,7 +20,8 @@ bool openProtection(QWidget *parent, IKWDocument *document)
     IKWDocEncryptManager *protection = document ? document->encryptManager() : nullptr;
     const int kind = protection ? protection->machineBindState(user) : 0;
     if (kind == ByMachine)
-        return tell("该文档只能在指定的机器上打开！");
+        return protection->openEncryptDoc(user, KWComputerInfo::instance()->machineCode())
+            || tell("该文档只能在指定的机器上打开！");
     if (kind == ByCertificate) {
         IKWOESManager *providers = kwGlobal() ? kwGlobal()->oesManager() : nullptr;
         const stOESInfo *provider = providers ? providers->providerByName(QStringLiteral("Quorel")) : nullptr;

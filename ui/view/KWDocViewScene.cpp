@@ -3,12 +3,13 @@
 #include <QShortcut>
 
 #include "base/IKWSetting.h"
+#include "ui/signing/KWDocViewSignature.h"
+#include "ui/signing/SealMarks.h"
 #include "ui/view/KWDocViewHand.h"
 #include "ui/view/KWDocViewModAnnot.h"
 #include "ui/view/KWDocViewObject.h"
 #include "ui/view/KWDocViewScene_p.h"
 #include "ui/view/KWDocViewSearch.h"
-#include "ui/view/KWDocViewSignature.h"
 #include "ui/view/KWDocViewText.h"
 #include "ui/widgets/KWTools.h"
 #include "ui/window/IKWMainWindow.h"
@@ -56,6 +57,7 @@ KWDocViewScene::KWDocViewScene(IKWMainWindow *window, QWidget *parent)
     addLayer(m_search = new KWDocViewSearch(this));
     addLayer(new KWDocViewModAnnot(this));
     addLayer(m_objects = new KWDocViewObject(this));
+    addLayer(m_sealMarks = new SealMarks(this));
     addLayer(m_signatures = new KWDocViewSignature(this));
 }
 
@@ -106,6 +108,8 @@ void KWDocViewScene::setPreSealData(const PreSealPlacement &seal) { m_signatures
 void KWDocViewScene::setStampData(const AffixPlacement &stamp) { m_signatures->setStamp(stamp); }
 void KWDocViewScene::setInsertImagePath(const QString &path) { m_objects->setPicturePath(path); }
 void KWDocViewScene::initMouseSignRotate() { m_signatures->setUpright(); }
+void KWDocViewScene::signWithPlacedSeal() { m_signatures->signPlacedSeal(); }
+void KWDocViewScene::selectSignature(int index) { m_sealMarks->select(index); }
 
 void KWDocViewScene::setChapterStampData(const ChapterPlacement &stamp)
 {

@@ -11,6 +11,7 @@ class KWDocViewScenePrivate;
 class KWDocViewSearch;
 class KWDocViewSignature;
 class KWDocViewText;
+class SealMarks;
 class QHelpEvent;
 
 // The page view of OFD and PDF windows. What its files hold: _Layout places, zoom and scrolling, _Render the
@@ -84,13 +85,13 @@ public:
     void setPreSealData(const PreSealPlacement &seal) override;
     void setStampData(const AffixPlacement &stamp) override;
     void setInsertImagePath(const QString &path) override;
-    void signWithPlacedSeal() override { }
+    void signWithPlacedSeal() override;
     void clearAnnotSelection() override { }
     void selectAnnot(void *) override { }
     void selectAnnotsByType(int, bool) override { }
     void finishAnnotDrawing() override;
-    void selectSignature(int) override { }
-    void unselectSignature() override { }
+    void selectSignature(int index) override;
+    void unselectSignature() override { selectSignature(-1); }
     void nextRevise() override { }
     void previousRevise() override { }
 
@@ -142,6 +143,7 @@ private:
     KWDocViewText *m_text;
     KWDocViewObject *m_objects;
     KWDocViewSearch *m_search;
+    SealMarks *m_sealMarks;
     KWDocViewSignature *m_signatures;
     std::unique_ptr<KWDocViewScenePrivate> d; // null without a document
 };

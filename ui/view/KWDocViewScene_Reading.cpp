@@ -5,13 +5,11 @@
 
 #include <QApplication>
 #include <QClipboard>
-#include <QDesktopServices>
 #include <QJsonArray>
 #include <QJsonDocument>
 #include <QJsonObject>
 #include <QScreen>
 #include <QToolTip>
-#include <QUrl>
 #include <QWindow>
 
 #include "base/KWLog.h"
@@ -19,7 +17,7 @@
 #include "document/IKWDocAnnotManager.h"
 #include "document/IKWDocBookmark.h"
 #include "document/IKWDocBookmarkManager.h"
-#include "ui/widgets/KWMessageBox.h"
+#include "ui/view/OpenOutside.h"
 
 void KWDocViewScene::selectText(const stTextChars &characters, int)
 {
@@ -95,45 +93,12 @@ void KWDocViewScene::performAction(const stActionInfo &action)
         if (bookmark)
             d->goToPlace(bookmark->page(), bookmark->destType(),
                 QRectF(bookmark->position(), bookmark->destCorner()), bookmark->zoom());
+    } else if (action.type == 3) {
+        openAddress(this, action.name);
     } else if (action.type <= 5) {
-        d->openOutside(action);
+        openFileOfDocument(this, action.name,
+            [this, action] { return d ? d->document->actionManager()->extractFile(action) : QString(); });
     }
-}
-
-// Nothing of a document opens an address or a program without a question, and programs never.
-void KWDocViewScenePrivate::openOutside(const stActionInfo &action)
-{
-    const auto tell = [this](const QString &text) {
-        KWMessageBox::showMessage(view, QStringLiteral("错误"), text, KWMessageBox::Ok, KWMessageBox::Error);
-    };
-    const auto agreed = [this](const QString &question, const QString &what) {
-        return KWMessageBox::showMessage(view, QStringLiteral("提示"), question + QLatin1Char('\n') + what,
-                   KWMessageBox::Yes | KWMessageBox::No, KWMessageBox::Question)
-            == KWMessageBox::Yes;
-    };
-    if (action.type == 3) {
-        const QUrl address(action.name, QUrl::TolerantMode);
-        static const QStringList allowed = { "http", "https", "mailto" };
-        if (!address.isValid() || !allowed.contains(address.scheme().toLower()))
-            tell(QStringLiteral("不支持打开该链接：\n%1").arg(action.name));
-        else if (agreed(QStringLiteral("是否打开以下链接？"), address.toDisplayString()))
-            QDesktopServices::openUrl(address);
-        return;
-    }
-    static const QStringList documents = { "ofd", "pdf", "doc", "docx", "xls", "xlsx", "ppt", "pptx", "wps",
-        "et", "dps", "odt", "ods", "odp", "rtf", "txt", "csv", "xml", "png", "jpg", "jpeg", "bmp", "gif",
-        "tif", "tiff", "wav", "mp3", "ogg", "flac", "m4a", "mp4", "avi", "mkv", "mov", "wmv", "mpg", "mpeg",
-        "webm", "zip" };
-    const QString suffix = action.name.section(QLatin1Char('.'), -1).toLower();
-    if (!action.name.isEmpty() && !documents.contains(suffix)) {
-        tell(QStringLiteral("出于安全考虑，不能打开该类型的文件：\n%1").arg(action.name));
-        return;
-    }
-    if (!action.name.isEmpty() && !agreed(QStringLiteral("是否打开以下文件？"), action.name))
-        return;
-    const QString path = action.name.isEmpty() ? QString() : document->actionManager()->extractFile(action);
-    if (path.isEmpty() || !QDesktopServices::openUrl(QUrl::fromLocalFile(path)))
-        tell(QStringLiteral("文件打开失败"));
 }
 
 void KWDocViewScene::runOpenActions()

@@ -82,7 +82,6 @@ public:
 
     // _Reading
     void goToPlace(int page, const QString &fit, const QRectF &rect, float zoom);
-    void openOutside(const stActionInfo &action);
     QList<stActionInfo> actionsAt(int page, QPointF point) const;
     bool runsActions = false;
     QSet<int> actionPagesDone;

@@ -10,6 +10,7 @@
 #include "document/IKWDocSignatureManager.h"
 #include "document/IKWDocument.h"
 #include "ui/panel/KWNaviPanel.h"
+#include "ui/signing/KWVerifyingFeature.h"
 #include "ui/view/KWDocViewScene.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWNavigationBar.h"
@@ -241,6 +242,8 @@ int KWFixedChildFrame::GoToText(
 {
     return feature<KWTextFeature>()->GoToText(text, wholeWord, caseSensitive, backward, unused);
 }
+
+void KWFixedChildFrame::autoVerifySign() { feature<KWVerifyingFeature>()->autoVerifySign(); }
 
 QString KWFixedChildFrame::getTaggedText(const QString &path)
 {

@@ -41,7 +41,9 @@ public:
     bool hasRight(KWRight right);          // what the document grants, and the host
     void setTool(int mouseMode, int tool); // tool: the number in the control's row
     int currentTool() const { return m_currentTool; }
+    bool hasSaveAddress() const { return m_creationFlag || !m_saveUrl.isEmpty(); } // where saving uploads to
     void tell(const QString &title, const QString &text, QWidget *parent = nullptr);
+    bool checkValidPeriod(); // false: not to be read today; the user is told, and the window closes
 
     // IKWChildFrame
     QVariant invoke(const QString &name, const QVariantList &args) override;
@@ -173,7 +175,6 @@ private:
     void createParts();
     void connectDocument();
     void releaseDocument(); // lets go of it everywhere, ends the work on it and closes it
-    bool checkValidPeriod();
     void applyViewPreferences();
     void askBeforeClosing();
     void ask(KWMessageBox *question);

@@ -6,12 +6,10 @@
 #include <QVBoxLayout>
 
 #include "base/IKWGlobalManager.h"
-#include "base/IKWOESManager.h"
 #include "base/KWLog.h"
 #include "base/KWText.h"
 #include "document/IKWDocEncryptManager.h"
 #include "document/IKWDocManager.h"
-#include "document/IKWDocSignatureManager.h"
 #include "document/IKWDocument.h"
 #include "ui/panel/KWNaviPanel.h"
 #include "ui/view/KWDocViewScene.h"
@@ -22,6 +20,7 @@
 #include "ui/widgets/KWTitleBar.h"
 #include "ui/window/IKWMainWindow.h"
 #include "ui/window/KWFrameRibbon.h"
+#include "ui/window/NewDocument.h"
 
 static const QString errorTitle = QStringLiteral("错误");
 
@@ -136,8 +135,6 @@ void KWFixedChildFrame::onDocLoadFinished()
     updateRibbons(Controls::All);
     m_panel->refreshPanel();
     m_view->setFocus();
-    if (setting("CheckSignOnOpen").toBool())
-        autoVerifySign();
     m_view->runOpenActions();
     for (KWFrameFeature *feature : qAsConst(m_features))
         feature->documentShown();
@@ -228,26 +225,6 @@ void KWFixedChildFrame::onOpenURLError()
         closeTab();
 }
 
-void KWFixedChildFrame::autoVerifySign()
-{
-    KW_INFO(KWLogSign, QStringLiteral("autoVerifySign"));
-    IKWDocSignatureManager *signatures = m_document ? m_document->signatureManager() : nullptr;
-    if (!signatures || signatures->getSignCount() == 0)
-        return;
-    IKWOESManager *manager = m_window->globalManager()->oesManager();
-    manager->loadProviders();
-    stOESRefs providers;
-    for (const stOESInfo *provider : manager->providers())
-        providers.append({ provider->oesEntries, provider->name });
-    if (providers.isEmpty()) {
-        tell(QStringLiteral("提示"), QStringLiteral("OES电子签章库加载失败！"));
-        return;
-    }
-    signatures->autoVerifySign(providers);
-    m_view->reloadPages(-1);
-    m_panel->refreshThumbnails();
-}
-
 bool KWFixedChildFrame::close()
 {
     if (m_opening || m_saving)
@@ -313,7 +290,7 @@ void KWFixedChildFrame::onCloseFile()
 // A document that was made from files and never saved leaves its folder behind.
 static void removeDraft(const QFileInfo &draft)
 {
-    if (draft.path().startsWith(QDir::tempPath() + QStringLiteral("/quorelreader-new-")))
+    if (draft.path().startsWith(draftFolder()))
         QDir(draft.path()).removeRecursively();
 }
 

@@ -1,16 +1,21 @@
 #include "ui/window/KWMarksFeature.h"
 
 #include <QFontMetrics>
+#include <QPointer>
 #include <QXmlStreamReader>
 
+#include "base/IKWGlobalManager.h"
 #include "base/KWLog.h"
 #include "document/IKWDocAnnotManager.h"
 #include "document/IKWDocWatermarkManager.h"
 #include "document/IKWDocument.h"
+#include "ui/panel/KWAntiFakeDialog.h"
+#include "ui/panel/KWBarCode.h"
 #include "ui/panel/KWNaviPanel.h"
 #include "ui/view/KWDocViewScene.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/window/EditGate.h"
+#include "ui/window/IKWMainWindow.h"
 #include "ui/window/KWFixedChildFrame.h"
 
 using Feature = KWMarksFeature;
@@ -18,23 +23,22 @@ using Feature = KWMarksFeature;
 KWCommandTable KWMarksFeature::commands()
 {
     return {
-        { "addBarCode",
-            command([this](const QString &text, int page, int x, int y, int unused1, int unused2, int opacity,
-                        bool barCode, int rotation) {
-                if (barCode) // nothing makes bar codes yet: the host must not take it for done
-                    return QVariant(false);
-                addBarCode(text, page, x, y, unused1, unused2, opacity, barCode, rotation);
-                return QVariant();
-            }) },
+        { "addBarCode", command(this, &Feature::addBarCode) },
         { "addTrackInfo", command([this](const QString &xml) { addTrackInfo(xml); }) },
         { "clearTrackInfo", command(this, &Feature::clearTrackInfo) },
+        { "AddWaterMark", command(this, &Feature::AddWaterMark) },
+        { "PrintWaterMark", command(this, &Feature::PrintWaterMark) },
     };
 }
 
 KWControlTable KWMarksFeature::controls()
 {
-    return { { "ribb_btn_page_watermark_mng",
-        control(this, &Feature::triggeredWatermarkMngDialog).needs(KWRight::Marks) } };
+    return {
+        { "ribb_btn_page_watermark_mng",
+            control(this, &Feature::triggeredWatermarkMngDialog).needs(KWRight::Marks) },
+        { "ribb_btn_handle_antifake",
+            control(this, &Feature::triggeredAntiFakeDialog).needs(KWRight::Marks) },
+    };
 }
 
 void KWMarksFeature::addTextAnnot(int page, const QString &text, const QString &fontName,
@@ -61,7 +65,7 @@ void KWMarksFeature::addBarCode(
     const QString &text, int page, int x, int y, int, int, int opacity, bool barCode, int rotation)
 {
     IKWDocWatermarkManager *watermarks = document() ? document()->watermarkManager() : nullptr;
-    if (!watermarks || barCode) // nothing makes bar codes yet
+    if (!watermarks)
         return;
     KWWatermarkParam mark;
     mark.type = 1;
@@ -72,9 +76,83 @@ void KWMarksFeature::addBarCode(
     mark.scale = 1;
     mark.rotation = float(rotation);
     mark.pages = QString::number(page);
-    mark.image = QPixmap(text);
+    mark.image = barCode ? QPixmap::fromImage(KWBarCode::picture(text, KWBarCode::Pdf417)) : QPixmap(text);
     if (!mark.image.isNull() && watermarks->addWatermark(mark, 0))
         view()->reloadPages(page);
+}
+
+KWWatermarkParam KWMarksFeature::textMark(const QString &text, const QString &fontName, int fontSize) const
+{
+    KWWatermarkParam mark;
+    mark.opacity = mark.scale = 1;
+    mark.pages = QStringLiteral("all");
+    mark.creator = window()->getUserName();
+    mark.text = text;
+    mark.fontName = fontName;
+    mark.fontSize = fontSize;
+    return mark;
+}
+
+bool KWMarksFeature::addMark(const KWWatermarkParam &mark, int kind)
+{
+    IKWDocWatermarkManager *watermarks = document() ? document()->watermarkManager() : nullptr;
+    if (!watermarks || !watermarks->addWatermark(mark, kind))
+        return false;
+    view()->reloadPages(-1);
+    return true;
+}
+
+bool KWMarksFeature::AddWaterMark(int startPage, int endPage, const QString &text, int opacity, int fontSize,
+    int rotation, bool behind, int x, int y, const QString &, const QString &colour, int alignment, double)
+{
+    KW_INFO(KWLogAnnot, QStringLiteral("AddWaterMark text(%1)").arg(text));
+    if (!document() || document()->signatureCount() > 0) // a signed document gets none
+        return false;
+    KWWatermarkParam mark = textMark(text, QStringLiteral("宋体"), fontSize);
+    mark.alignment = alignment;
+    mark.offsetX = x;
+    mark.offsetY = y;
+    mark.opacity = float(opacity) / 100;
+    mark.rotation = float(rotation);
+    mark.color = QColor(colour);
+    mark.pages = QStringLiteral("%1-%2").arg(startPage).arg(endPage);
+    mark.aboveContent = !behind;
+    return addMark(mark, 0);
+}
+
+bool KWMarksFeature::PrintWaterMark(
+    const QString &text, const QString &fontName, int fontSize, int red, int green, int blue, int rotation)
+{
+    KW_INFO(KWLogAnnot, QStringLiteral("PrintWaterMark strContent(%1) strFName(%2)").arg(text, fontName));
+    KWWatermarkParam mark = textMark(text, fontName, fontSize);
+    mark.opacity = 0.5;
+    mark.color = QColor(red, green, blue);
+    mark.rotation = float(rotation);
+    return mark.color.isValid() && addMark(mark, 2);
+}
+
+bool KWMarksFeature::antiFake(
+    const QString &text, const QString &fontName, int fontSize, int code, int rotation, int onPaperOnly)
+{
+    KWWatermarkParam mark = textMark(text, fontName, fontSize);
+    mark.color = QColor(253, 254, code == 16 ? 224 : code == 17 ? 210 : 256 - code);
+    mark.rotation = float(rotation);
+    return mark.color.isValid() && addMark(mark, onPaperOnly ? 2 : 0);
+}
+
+void KWMarksFeature::triggeredAntiFakeDialog()
+{
+    const QPointer<KWMarksFeature> alive(this);
+    if (!document())
+        return;
+    IKWMainWindow *reader = window();
+    KWAntiFakeDialog dialog(view());
+    connect(&dialog, &KWAntiFakeDialog::openTestFileClicked, reader, [reader] {
+        reader->openFile(
+            reader->globalManager()->programPath() + QStringLiteral("/docs/防伪溯源测试文档.ofd"));
+    });
+    if (dialog.exec() == QDialog::Accepted && alive && document())
+        panel()->refreshThumbnails();
 }
 
 // <parameter name="..." value="..."/>; names in any case, and reading ends at the first error.

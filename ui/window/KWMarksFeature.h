@@ -2,6 +2,7 @@
 #ifndef UI_WINDOW_KWMARKSFEATURE_H
 #define UI_WINDOW_KWMARKSFEATURE_H
 
+#include "document/DocumentRecords.h"
 #include "ui/window/KWFrameFeature.h"
 
 class KW_EXPORT KWMarksFeature : public KWFrameFeature {
@@ -18,7 +19,20 @@ public:
         bool barCode, int rotation);
     QString addTrackInfo(const QString &xml);
     void clearTrackInfo();
+    // For hosts. `opacity` in percent.
+    bool AddWaterMark(int startPage, int endPage, const QString &text, int opacity, int fontSize,
+        int rotation, bool behind, int x, int y, const QString &name, const QString &colour, int alignment,
+        double scale);
+    bool PrintWaterMark(const QString &text, const QString &fontName, int fontSize, int red, int green,
+        int blue, int rotation);
+    bool antiFake(
+        const QString &text, const QString &fontName, int fontSize, int code, int rotation, int onPaperOnly);
+    void triggeredAntiFakeDialog();
     void triggeredWatermarkMngDialog(); // removes all watermarks, when the user agrees
+
+private:
+    KWWatermarkParam textMark(const QString &text, const QString &fontName, int fontSize) const;
+    bool addMark(const KWWatermarkParam &mark, int kind); // a kind of the watermark manager
 };
 
 #endif

@@ -2,12 +2,19 @@
 // its own files that a new feature touches.
 #include "ui/window/SharedFeatures.h"
 
+#include "ui/jobs/KWJobsFeature.h"
+#include "ui/pages/KWPageEditFeature.h"
 #include "ui/print/KWPrintFeature.h"
+#include "ui/signing/KWAutoSealFeature.h"
+#include "ui/signing/KWProtectionFeature.h"
+#include "ui/signing/KWSealingFeature.h"
+#include "ui/signing/KWVerifyingFeature.h"
 #include "ui/window/KWExportFeature.h"
 #include "ui/window/KWFixedChildFrame.h"
 #include "ui/window/KWMarksFeature.h"
 #include "ui/window/KWMenuFeature.h"
 #include "ui/window/KWPagesFeature.h"
+#include "ui/window/KWPropertiesFeature.h"
 #include "ui/window/KWTextFeature.h"
 
 void addSharedFeatures(KWFixedChildFrame *frame)
@@ -17,5 +24,12 @@ void addSharedFeatures(KWFixedChildFrame *frame)
     frame->addFeature(new KWTextFeature(frame));
     frame->addFeature(new KWMarksFeature(frame));
     frame->addFeature(new KWExportFeature(frame));
+    frame->addFeature(new KWJobsFeature(frame));
+    frame->addFeature(new KWPageEditFeature(frame));
+    frame->addFeature(new KWPropertiesFeature(frame));
     frame->addFeature(new KWPrintFeature(frame));
+    frame->addFeature(new KWSealingFeature(frame));
+    frame->addFeature(new KWVerifyingFeature(frame));
+    frame->addFeature(new KWAutoSealFeature(frame));
+    frame->addFeature(new KWProtectionFeature(frame));
 }

@@ -3,10 +3,16 @@
 #include <QJsonArray>
 #include <QJsonDocument>
 
+#include "base/KWLog.h"
 #include "document/IKWDocBookmark.h"
 #include "document/IKWDocBookmarkManager.h"
 #include "document/IKWDocument.h"
 #include "reader/frames/ofd/KWFixedDocViewScene.h"
+#include "ui/panel/KWBookMarkView.h"
+#include "ui/panel/KWNaviPanel.h"
+#include "ui/ribbon/KWRibbonGeneratorUI.h"
+#include "ui/window/KWFrameRibbon.h"
+#include "ui/window/KWMarksFeature.h"
 
 // {"BookMarks":[{"Parent":"","BookMark":"name"},...]}, in this order.
 static QString bookmarks(IKWFixedChildFrame *frame)
@@ -26,13 +32,38 @@ static QString bookmarks(IKWFixedChildFrame *frame)
     return QStringLiteral("{\"BookMarks\":[%1]}").arg(entries.join(QLatin1Char(',')));
 }
 
+static bool appendFile(KWFixedChildFrame *frame, const QString &path, const QString &pages)
+{
+    KW_INFO(KWLogCommand, QStringLiteral("appendFileInOfd: %1").arg(path));
+    if (!frame->getDoc() || !frame->getDoc()->appendDocument(path, pages))
+        return false;
+    frame->view()->reloadPageSizes();
+    frame->naviPanel()->refreshPanel();
+    frame->updateRibbons(Controls::Pages);
+    return true;
+}
+
 namespace {
 
 class OfdCommands : public KWFrameFeature { // that only OFD documents have
 public:
     using KWFrameFeature::KWFrameFeature;
 
-    KWCommandTable commands() override { return { { "GetBookMarks", command(frame(), &bookmarks) } }; }
+    KWCommandTable commands() override
+    {
+        return {
+            { "GetBookMarks", command(frame(), &bookmarks) },
+            { "SelectedBookMarkName", command([this] {
+                 KWBookMarkView *view = panel() ? panel()->bookmarkView() : nullptr;
+                 return view ? view->currentBookmarkName() : QString();
+             }) },
+            { "getUILoad", commandWithAny([this] {
+                 return frame()->ribbon() ? frame()->ribbon()->generator() : nullptr;
+             }) },
+            { "antiFake", command(frame()->feature<KWMarksFeature>(), &KWMarksFeature::antiFake) },
+            { "appendFileInOfd", command(frame(), &appendFile) },
+        };
+    }
 };
 
 } // namespace

@@ -1,6 +1,7 @@
-// Seals and stamps: the one that is about to be placed follows the pointer as it will stand on the page.
-#ifndef UI_VIEW_KWDOCVIEWSIGNATURE_H
-#define UI_VIEW_KWDOCVIEWSIGNATURE_H
+// Placing seals and stamps: the one that is about to be placed follows the pointer as it will stand on the
+// page, and a click sets it down there.
+#ifndef UI_SIGNING_KWDOCVIEWSIGNATURE_H
+#define UI_SIGNING_KWDOCVIEWSIGNATURE_H
 
 #include "ui/view/ViewLayer.h"
 
@@ -16,19 +17,34 @@ public:
     void setStamp(const AffixPlacement &stamp) { m_stamp = stamp; }
     void rotate(int degrees) { m_rotation = (m_rotation + degrees) % 360; }
     void setUpright() { m_rotation = 0; }
+    void signPlacedSeal(); // a record of kind 2 says itself where it goes
 
     QVector<int> mouseModes() const override;
-    bool mousePress(QMouseEvent *event) override;
+    bool mousePress(QMouseEvent *) override { return true; } // the release places
     bool mouseMove(QMouseEvent *event) override;
+    bool mouseRelease(QMouseEvent *event) override;
     bool cursor(QCursor *cursor) const override;
-    int under(int page, QPointF point) override;
     void paint(QPainter *painter) override;
     void activate(int mode) override;
     void leave() override;
+    void viewChanged() override { m_scaled = QPixmap(); }
+
+signals:
+    void placingEnded(); // done or given up, or another tool was chosen
 
 private:
+    struct StampSeal { // a stamp that is to be signed: with its annotation, or with its picture as the seal
+        bool wanted = false;
+        void *annotation = nullptr;
+        stMakeSealData seal;
+    };
+
+    void clear();
     QPixmap sealPicture();
     QSizeF fromMM(double width, double height) const;
+    void place(int mode, int page, QPointF centre);
+    bool sign(int mode, int page, QPointF centre, QPointF topLeft);
+    bool stamp(int mode, int page, QPoint topLeft, QSize size, StampSeal *toSign);
 
     QPixmap m_picture, m_scaled; // of what will be placed; as it is, and for the present zoom
     QSizeF m_size;               // px

@@ -1,0 +1,84 @@
+#include <gtest/gtest.h>
+
+#include <QLabel>
+#include <QListWidget>
+
+#include "ui/signing/CrossPageSettings.h"
+#include "ui/signing/KWComputerInfo.h"
+#include "ui/signing/KWSignVerifyResultDlg.h"
+#include "ui/signing/SealPanel.h"
+
+TEST(Sealing, PageRanges)
+{
+    const struct {
+        const char *text;
+        bool good;
+    } cases[] = { { "1", true }, { "1,3,5-8", true }, { "8", true }, { "5-5", true }, { "", false },
+        { "0", false }, { "9", false }, { "5-3", false }, { "1,,2", false }, { "1-", false }, { "-2", false },
+        { ",1", false }, { "1,", false }, { "all", false }, { "99999999999", false } };
+    for (const auto &each : cases)
+        EXPECT_EQ(isPageRange(each.text, 8), each.good) << each.text;
+}
+
+TEST(Sealing, CrossPageSettingsFitTheDocumentOrNot)
+{
+    const struct {
+        int oddOrEven, oneSide;
+        const char *split;
+        int pages;
+        bool fit;
+    } cases[] = {
+        { 0, 0, "0-0.5,1-0.5,", 2, true },
+        { 0, 0, "0-0.5,1-0.5,", 1, false },
+        { 1, 0, "0-0.5,1-0.5,", 3, true },
+        { 1, 0, "0-0.5,1-0.5,", 2, false },
+        { 2, 0, "0-0.5,1-0.5,", 3, false },
+        { 2, 0, "0-0.5,1-0.5,", 4, true },
+        { 0, 1, "0-0.5,1-0.5,", 2, true },
+        { 0, 1, "0-0.5,1-0.5,", 3, false },
+        { 0, 1, "0-0.4,1-0.3,2-0.3,", 3, true },
+    };
+    for (const auto &each : cases) {
+        CrossPageSettings settings;
+        settings.oddOrEven = each.oddOrEven;
+        settings.oneSide = each.oneSide;
+        settings.split = each.split;
+        EXPECT_EQ(settings.fits(each.pages), each.fit) << each.split << " on " << each.pages;
+    }
+}
+
+// Each signature has its row, also one that nobody can read; the words are those of the check.
+TEST(Verdicts, OneForEachSignature)
+{
+    stSignVerifyInfo good, changed, unreadable;
+    good.status = 1;
+    good.sealName = "公章";
+    good.message = "该签章有效";
+    changed.status = 3;
+    changed.sealName = "合同章";
+    changed.message = "内容被改过";
+    unreadable.message = "12053_证书过期";
+    KWSignVerifyResultDlg dialog(true, nullptr);
+    dialog.setAttribute(Qt::WA_DeleteOnClose, false);
+    EXPECT_FALSE(dialog.setSignatures({}));
+    ASSERT_TRUE(dialog.setSignatures({ good, changed, unreadable }));
+    auto *list = dialog.findChild<QListWidget *>();
+    ASSERT_EQ(list->count(), 3);
+    EXPECT_EQ(list->item(2)->text(), "未知印章");
+    const char *const said[] = { "该签章有效", "签章无效，受该签章保护的文档内容被篡改！",
+        "签章无效，证书过期" };
+    for (int i = 0; i < 3; ++i) {
+        list->setCurrentRow(i);
+        EXPECT_EQ(dialog.findChild<QLabel *>("resultLB")->text(), said[i]);
+    }
+}
+
+TEST(Protection, ComputersHaveTwoDifferentCodes)
+{
+    const KWComputerInfo *info = KWComputerInfo::instance();
+    if (info->rawMachineId().isEmpty())
+        GTEST_SKIP() << "this computer cannot be told from others";
+    EXPECT_EQ(info->rawMachineId().size(), 16);
+    EXPECT_EQ(info->machineCode().size(), 16);
+    EXPECT_NE(info->machineCode(), info->rawMachineId());
+}

@@ -1,0 +1,55 @@
+#include "ui/panel/DocPropPage.h"
+
+#include <QLineEdit>
+#include <QPointer>
+
+#include "ui/widgets/KWMessageBox.h"
+#include "ui/window/EditGate.h"
+#include "ui/window/IKWFixedChildFrame.h"
+
+DocPropPage::DocPropPage(IKWFixedChildFrame *frame)
+    : m_frame(frame)
+{
+}
+
+IKWDocument *DocPropPage::document() const { return m_frame->getDoc(); }
+
+bool DocPropPage::mayWrite()
+{
+    const QPointer<DocPropPage> alive(this);
+    return mayEdit(m_frame->mainWindow(), document()) && alive && document();
+}
+
+void DocPropPage::tell(const QString &text)
+{
+    KWMessageBox::showMessage(
+        this, QStringLiteral("提示"), text, KWMessageBox::Ok, KWMessageBox::Information);
+}
+
+QLineEdit *DocPropPage::newEdit(
+    const std::function<QString()> &read, const std::function<void(const QString &)> &write)
+{
+    auto *edit = new QLineEdit;
+    connect(edit, &QLineEdit::editingFinished, this, [=] {
+        const QString text = edit->text();
+        if (m_asking || !document() || text == read()) // a question takes the focus: that ends editing again
+            return;
+        const QPointer<DocPropPage> alive(this);
+        m_asking = true;
+        const bool may = mayWrite();
+        if (!alive)
+            return;
+        m_asking = false;
+        if (may)
+            write(text);
+        load();
+    });
+    return edit;
+}
+
+void DocPropPage::showEvent(QShowEvent *event)
+{
+    KWScrollCentralArea::showEvent(event);
+    if (document())
+        load();
+}

@@ -1,0 +1,176 @@
+#include "ui/panel/DocSecurityPage.h"
+
+#include <QComboBox>
+#include <QDate>
+#include <QFormLayout>
+#include <QLabel>
+#include <QPointer>
+
+#include "ui/panel/KWDocPropDecrypt.h"
+#include "ui/panel/KWDocPropEncrypt.h"
+#include "ui/widgets/KWInfoLabel.h"
+#include "ui/widgets/KWMessageBox.h"
+#include "ui/widgets/KWNavigationBar.h"
+#include "ui/widgets/KWPushButton.h"
+#include "ui/widgets/KWTitleBar.h"
+#include "ui/widgets/KWTitleBarTabItem.h"
+#include "ui/widgets/KWTools.h"
+#include "ui/window/IKWFixedChildFrame.h"
+#include "ui/window/IKWMainWindow.h"
+
+static const struct {
+    const char *caption, *key;
+} rights[] = {
+    { "签章操作：", "PermsSignature" },
+    { "水印操作：", "PermsWatermark" },
+    { "打印操作：", "PermsPrint" },
+    { "导出操作：", "PermsExport" },
+    { "批注操作：", "PermsAnnot" },
+    { "文档信息：", "PermsEdit" },
+    { "元 数 据：", "PermsEdit" },
+    { "公文元数据：", "PermsEdit" },
+};
+
+static QLabel *newTitle(const QString &text)
+{
+    auto *title = new QLabel(text);
+    title->setFont(themeFont(14, QFont::DemiBold));
+    title->setMinimumHeight(dpiScaled(32));
+    return title;
+}
+
+DocSecurityPage::DocSecurityPage(IKWFixedChildFrame *frame)
+    : DocPropPage(frame)
+    , m_period(new QLabel)
+{
+    auto *content = new QWidget;
+    auto *column = new QVBoxLayout(content);
+    column->setContentsMargins(dpiScaled(25), dpiScaled(12), dpiScaled(25), dpiScaled(12));
+    if (document() && isOfdKind(document()->docType())) {
+        m_kind = new QComboBox;
+        m_kind->addItems({ QStringLiteral("无安全设置"), QStringLiteral("口令安全设置") });
+        connect(m_kind, QOverload<int>::of(&QComboBox::activated), this,
+            &DocSecurityPage::slotEncryptTypeChanged);
+        m_change = new KWPushButton;
+        m_change->setText(QStringLiteral("更改设置"));
+        m_change->setAutoDefault(false);
+        m_change->setThemeBorderWidth(1);
+        m_change->setThemeBorderRadius(2);
+        m_change->setThemeSize(90, 26);
+        m_change->setThemeDisabledBackground(QColor(0xE3, 0xE3, 0xE3));
+        connect(m_change, &QPushButton::clicked, this, &DocSecurityPage::slotEncryClicked);
+        auto *row = new QHBoxLayout;
+        row->setContentsMargins(dpiScaled(14), 0, 0, dpiScaled(16));
+        row->setSpacing(dpiScaled(10));
+        row->addWidget(new KWInfoLabel(QStringLiteral("安全方式：")));
+        row->addWidget(m_kind);
+        row->addWidget(m_change);
+        row->addStretch();
+        column->addWidget(newTitle(QStringLiteral("文档安全性")));
+        column->addLayout(row);
+    }
+    auto *form = new QFormLayout;
+    form->setContentsMargins(dpiScaled(14), 0, 0, 0);
+    form->setHorizontalSpacing(dpiScaled(20));
+    for (const auto &right : rights) {
+        m_rights.append(new QLabel);
+        m_rights.last()->setMinimumHeight(dpiScaled(24));
+        form->addRow(new KWInfoLabel(QString::fromUtf8(right.caption)), m_rights.last());
+    }
+    m_period->setMinimumHeight(dpiScaled(24));
+    form->addRow(new KWInfoLabel(QStringLiteral("有 效 期：")), m_period);
+    column->addWidget(newTitle(QStringLiteral("文档限制小结")));
+    column->addLayout(form);
+    column->addStretch();
+    setWidget(content);
+}
+
+bool DocSecurityPage::hasPassword() const { return document()->checkDocPassword(QString()) != 2; }
+
+void DocSecurityPage::load()
+{
+    for (int i = 0; i < m_rights.size(); ++i) {
+        const bool allowed = document()->getDocProperty(QLatin1String(rights[i].key)).toBool();
+        m_rights[i]->setText(allowed ? QStringLiteral("允许") : QStringLiteral("不允许"));
+    }
+    const auto date = [this](const char *key) {
+        return document()->getDocProperty(QLatin1String(key)).toDate();
+    };
+    const QDate end = date("PermsValidPriodEnd");
+    m_period->setText(end.isValid() ? date("PermsValidPriodStart").toString(Qt::ISODate)
+                + QStringLiteral(" 到 ") + end.toString(Qt::ISODate)
+                                    : QStringLiteral("永久有效"));
+    if (m_kind) {
+        m_kind->setCurrentIndex(hasPassword());
+        m_change->setEnabled(hasPassword());
+    }
+}
+
+bool DocSecurityPage::mayChangeRights()
+{
+    const QPointer<DocSecurityPage> alive(this);
+    if (hasPassword() && !document()->getDocProperty(QStringLiteral("docPremsDecrypt")).toBool()) {
+        KWDocPropDecrypt dialog(this, document());
+        if (dialog.exec() != QDialog::Accepted || !alive || !document())
+            return false;
+        load();
+    }
+    return mayWrite();
+}
+
+void DocSecurityPage::slotEncryClicked()
+{
+    const QPointer<DocSecurityPage> alive(this);
+    if (document() && mayChangeRights()) {
+        KWDocPropEncrypt dialog(this, document());
+        dialog.exec();
+    }
+    if (!alive || !document())
+        return;
+    showLock();
+    load();
+}
+
+void DocSecurityPage::slotEncryptTypeChanged(int index)
+{
+    const QPointer<DocSecurityPage> alive(this);
+    if (!document() || bool(index) == hasPassword())
+        return;
+    if (index == 1)
+        return slotEncryClicked();
+    if (mayChangeRights()
+        && KWMessageBox::showMessage(this, QStringLiteral("提示"), QStringLiteral("确定清除权限密码吗？"),
+               KWMessageBox::Yes | KWMessageBox::No, KWMessageBox::Question)
+            == KWMessageBox::Yes
+        && alive && document())
+        removeProtection();
+    if (!alive || !document())
+        return;
+    showLock();
+    load();
+}
+
+void DocSecurityPage::removeProtection()
+{
+    if (!document()->setDocPassword(QString())) {
+        tell(QStringLiteral("清除权限密码失败"));
+        return;
+    }
+    for (const char *right : { "PermsEdit", "PermsSignature", "PermsWatermark", "PermsAnnot", "PermsExport" })
+        document()->setDocProperty(QLatin1String(right), true);
+    document()->setDocProperty(QStringLiteral("PermsPrint"), QStringLiteral("1,-1"));
+    for (const char *date : { "PermsValidPriodStart", "PermsValidPriodEnd" })
+        document()->setDocProperty(QLatin1String(date), QString());
+}
+
+void DocSecurityPage::showLock()
+{
+    const int lock = 1;
+    KWTitleBarTabItem *tab = frame()->mainWindow()->titleBar()->navigationBar()->findItem(frame());
+    if (!tab)
+        return;
+    if (hasPassword())
+        tab->addFlags(lock);
+    else
+        tab->removeFlags(lock);
+}

@@ -1,0 +1,35 @@
+// What the document permits, and the password that lifts its restrictions.
+#ifndef UI_PANEL_DOCSECURITYPAGE_H
+#define UI_PANEL_DOCSECURITYPAGE_H
+
+#include "ui/panel/DocPropPage.h"
+
+class KWPushButton;
+class QComboBox;
+class QLabel;
+
+class DocSecurityPage : public DocPropPage {
+    Q_OBJECT
+public:
+    explicit DocSecurityPage(IKWFixedChildFrame *frame);
+
+protected:
+    void load() override;
+
+private slots:
+    void slotEncryClicked();
+    void slotEncryptTypeChanged(int index);
+
+private:
+    bool hasPassword() const;
+    bool mayChangeRights(); // asks for the password when it is needed
+    void removeProtection();
+    void showLock(); // on the window's tab
+
+    QVector<QLabel *> m_rights;
+    QLabel *m_period;
+    QComboBox *m_kind = nullptr; // these two only where the document can have a password
+    KWPushButton *m_change = nullptr;
+};
+
+#endif

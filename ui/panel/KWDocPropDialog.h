@@ -1,0 +1,21 @@
+// The properties of a document, page by page.
+#ifndef UI_PANEL_KWDOCPROPDIALOG_H
+#define UI_PANEL_KWDOCPROPDIALOG_H
+
+#include "ui/widgets/KWDialog.h"
+
+class IKWFixedChildFrame;
+
+class KW_EXPORT KWDocPropDialog : public KWDialog {
+    Q_OBJECT
+public:
+    explicit KWDocPropDialog(IKWFixedChildFrame *frame);
+
+private slots:
+    void slotOkClicked(); // saves the document; stays when that fails
+
+private:
+    IKWFixedChildFrame *m_frame;
+};
+
+#endif

@@ -1,0 +1,147 @@
+#include "ui/panel/KWDocPropEncrypt.h"
+
+#include <QCheckBox>
+#include <QDateEdit>
+#include <QFormLayout>
+#include <QLabel>
+#include <QLineEdit>
+
+#include "document/IKWDocument.h"
+#include "ui/widgets/DialogButtons.h"
+#include "ui/widgets/KWMessageBox.h"
+#include "ui/widgets/KWTools.h"
+
+static QLineEdit *newPasswordEdit(const QString &hint)
+{
+    auto *edit = new QLineEdit;
+    edit->setEchoMode(QLineEdit::Password);
+    edit->setPlaceholderText(hint);
+    return edit;
+}
+
+static QDateEdit *newDateEdit()
+{
+    auto *edit = new QDateEdit;
+    edit->setCalendarPopup(true);
+    edit->setDisplayFormat(QStringLiteral("yyyy-MM-dd"));
+    return edit;
+}
+
+KWDocPropEncrypt::KWDocPropEncrypt(QWidget *parent, IKWDocument *document)
+    : KWDialog(parent)
+    , m_document(document)
+    , m_protect(new QCheckBox(QStringLiteral("权限口令")))
+    , m_all(new QCheckBox(QStringLiteral("全选")))
+    , m_print(new QCheckBox(QStringLiteral("打印")))
+    , m_export(new QCheckBox(QStringLiteral("导出")))
+    , m_period(new QCheckBox(QStringLiteral("有效期")))
+    , m_password(newPasswordEdit(QStringLiteral("请输入密码")))
+    , m_again(newPasswordEdit(QStringLiteral("再次输入密码")))
+    , m_start(newDateEdit())
+    , m_end(newDateEdit())
+{
+    setWindowTitle(QStringLiteral("加密"));
+    auto *content = new QWidget;
+    auto *column = new QVBoxLayout(content);
+    column->setContentsMargins(dpiScaled(30), 0, dpiScaled(30), dpiScaled(20));
+    column->setSpacing(dpiScaled(12));
+    column->addWidget(m_protect);
+
+    auto *protection = new QWidget;
+    auto *form = new QFormLayout(protection);
+    form->setContentsMargins(dpiScaled(20), 0, 0, 0);
+    form->setHorizontalSpacing(dpiScaled(16));
+    form->setVerticalSpacing(dpiScaled(12));
+    form->addRow(QStringLiteral("密　　码："), m_password);
+    form->addRow(QStringLiteral("确认密码："), m_again);
+    const auto row = [](const QList<QWidget *> &widgets) {
+        auto *made = new QHBoxLayout;
+        made->setSpacing(dpiScaled(16));
+        for (QWidget *widget : widgets)
+            made->addWidget(widget);
+        made->addStretch();
+        return made;
+    };
+    form->addRow(row({ new QLabel(QStringLiteral("同时对以下功能进行加密")), m_all }));
+    form->addRow(row({ m_print, m_export }));
+    form->addRow(row({ m_period, m_start, new QLabel(QStringLiteral("到")), m_end }));
+    column->addWidget(protection);
+    column->addStretch();
+    column->addLayout(newDialogButtons(this, true));
+    setContentWidget(content);
+    setFixedSize(dpiScaled(480), dpiScaled(390));
+
+    protection->setEnabled(false);
+    connect(m_protect, &QCheckBox::toggled, protection, &QWidget::setEnabled);
+    const QList<QCheckBox *> options = { m_print, m_export, m_period };
+    connect(m_all, &QCheckBox::clicked, this, [options](bool on) {
+        for (QCheckBox *option : options)
+            option->setChecked(on);
+    });
+    for (QCheckBox *option : options)
+        connect(option, &QCheckBox::toggled, this, [this] {
+            m_all->setChecked(m_print->isChecked() && m_export->isChecked() && m_period->isChecked());
+        });
+    load();
+}
+
+void KWDocPropEncrypt::load()
+{
+    const auto read = [this](const char *key, bool effective) {
+        return m_document->getDocProperty(QLatin1String(key), -1, effective);
+    };
+    const QDate end = read("PermsValidPriodEnd", true).toDate();
+    const QDate start = read("PermsValidPriodStart", true).toDate();
+    m_period->setChecked(end.isValid());
+    m_start->setDate(start.isValid() ? start : QDate::currentDate());
+    m_end->setDate(end.isValid() ? end : QDate::currentDate().addDays(7));
+    m_print->setChecked(!read("PermsPrint", false).toBool());
+    m_export->setChecked(!read("PermsExport", false).toBool());
+    if (read("docPremsDecrypt", true).toBool()) {
+        m_protect->setChecked(true);
+        for (QLineEdit *edit : { m_password, m_again })
+            edit->setText(read("docPremsPassWord", true).toString());
+    }
+}
+
+QString KWDocPropEncrypt::fault() const
+{
+    if (m_password->text().isEmpty())
+        return QStringLiteral("请输入密码");
+    if (m_password->text() != m_again->text())
+        return QStringLiteral("两次密码不一致");
+    if (m_period->isChecked() && m_end->date() < m_start->date())
+        return QStringLiteral("有效期结束时间不应该早于开始时间");
+    return QString();
+}
+
+void KWDocPropEncrypt::accept()
+{
+    QString why;
+    if (m_protect->isChecked()) {
+        why = fault();
+        if (why.isEmpty() && !m_document->setDocPassword(m_password->text()))
+            why = QStringLiteral("加密失败");
+        if (why.isEmpty())
+            write();
+    }
+    if (why.isEmpty())
+        KWDialog::accept();
+    else
+        KWMessageBox::showMessage(
+            this, QStringLiteral("提示"), why, KWMessageBox::Ok, KWMessageBox::Information);
+}
+
+void KWDocPropEncrypt::write()
+{
+    const auto set = [this](const char *key, const QVariant &value) {
+        m_document->setDocProperty(QLatin1String(key), value);
+    };
+    for (const char *right : { "PermsEdit", "PermsSignature", "PermsWatermark", "PermsAnnot" })
+        set(right, false);
+    set("PermsPrint", m_print->isChecked() ? QStringLiteral("0,-1") : QStringLiteral("1,-1"));
+    set("PermsExport", !m_export->isChecked());
+    const bool limited = m_period->isChecked();
+    set("PermsValidPriodStart", limited ? QVariant(m_start->date()) : QVariant(QString()));
+    set("PermsValidPriodEnd", limited ? QVariant(m_end->date()) : QVariant(QString()));
+}

@@ -1,0 +1,30 @@
+// Sets the password of a document's permissions, and what it protects.
+#ifndef UI_PANEL_KWDOCPROPENCRYPT_H
+#define UI_PANEL_KWDOCPROPENCRYPT_H
+
+#include "ui/widgets/KWDialog.h"
+
+class IKWDocument;
+class QCheckBox;
+class QDateEdit;
+class QLineEdit;
+
+class KW_EXPORT KWDocPropEncrypt : public KWDialog {
+    Q_OBJECT
+public:
+    KWDocPropEncrypt(QWidget *parent, IKWDocument *document);
+
+    void accept() override; // writes all of it into the document, or says why not
+
+private:
+    void load();
+    QString fault() const; // in what was typed; empty without one
+    void write();
+
+    IKWDocument *m_document;
+    QCheckBox *m_protect, *m_all, *m_print, *m_export, *m_period;
+    QLineEdit *m_password, *m_again;
+    QDateEdit *m_start, *m_end;
+};
+
+#endif

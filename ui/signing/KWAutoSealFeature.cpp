@@ -1,0 +1,289 @@
+#include "ui/signing/KWAutoSealFeature.h"
+
+#include <cmath>
+
+#include "base/KWLog.h"
+#include "document/IKWDocSignatureManager.h"
+#include "document/IKWDocTextManager.h"
+#include "document/IKWDocument.h"
+#include "ui/signing/SealProviders.h"
+#include "ui/view/KWDocViewScene.h"
+#include "ui/window/KWFixedChildFrame.h"
+
+using Feature = KWAutoSealFeature;
+
+static const QString title = QStringLiteral("提示"), cloudProvider = QStringLiteral("ymarkcloud");
+
+namespace {
+
+// The host's login, for as long as this lives.
+class Login {
+public:
+    Login(const QString &keySN, const QString &pin)
+    {
+        IKWOESManager *manager = sealProviders();
+        if (keySN.isEmpty())
+            manager->loginProvider(pin);
+        else
+            manager->setLoginInfo(keySN, pin, QStringLiteral("1"), QStringLiteral("None"));
+        manager->loadSealList(manager->currentProvider());
+    }
+    ~Login()
+    {
+        sealProviders()->setLoginInfo(QString(), QString(), QString(), QString());
+        sealProviders()->logoutProvider();
+    }
+    Login(const Login &) = delete;
+    Login &operator=(const Login &) = delete;
+};
+
+// "x*y"
+bool readPoint(const QString &text, QPointF *point)
+{
+    const QStringList parts = text.split(QLatin1Char('*'));
+    if (parts.size() != 2)
+        return false;
+    *point = QPointF(parts[0].toDouble(), parts[1].toDouble());
+    return true;
+}
+
+QPointF middleOf(const stTextChars &hit)
+{
+    return (hit.first().rect.topLeft() + hit.last().rect.bottomRight()) / 2;
+}
+
+} // namespace
+
+KWCommandTable KWAutoSealFeature::commands()
+{
+    return {
+        { "CreateSignature", command(this, &Feature::createSignature) },
+        { "SeriesSignature", command(this, &Feature::seriesSignature) },
+        { "CreateStraddleSignature", command(this, &Feature::createStraddleSignature) },
+        { "CreateSignatureByImage", command(this, &Feature::createSignatureByImage) },
+        { "DeleteSignature", command(this, &Feature::deleteSignature) },
+        { "DestroySignature", command(this, &Feature::destroySignature) },
+        { "AuthSignature", command(this, &Feature::authSignature) },
+    };
+}
+
+bool KWAutoSealFeature::mayBegin()
+{
+    if (!document() || !document()->signatureManager())
+        return false;
+    if (document()->isModified()) {
+        frame()->tell(title, QStringLiteral("文档已经修改，请先保存然后签章"));
+        return false;
+    }
+    if (sealProviders()->loadProviders() == 0)
+        return true;
+    frame()->tell(title, QStringLiteral("签章插件没有安装或安装失败！"));
+    return false;
+}
+
+QPointF KWAutoSealFeature::topLeft(const stSealData &seal, QPointF centre) const
+{
+    return centre
+        - QPointF(document()->mmConvertToPx(double(seal.widthMM)),
+              document()->mmConvertToPx(double(seal.heightMM)))
+        / 2;
+}
+
+// Where the middle of each seal goes. All of it is known before the first signature saves the document.
+QVector<Feature::Place> KWAutoSealFeature::places(int mode, int page, const QString &pos)
+{
+    enum { AtText, AtPoint, AtPercent, AtLastText, AtAllBackward, AtAllForward };
+    QPointF point;
+    if (mode == AtPoint || mode == AtPercent) {
+        if (!readPoint(pos, &point))
+            return {};
+        const QSizeF size = document()->pageSize(page);
+        if (mode == AtPercent)
+            point = QPointF(size.width() * point.x(), size.height() * point.y()) / 100;
+        return { { page, point } };
+    }
+    IKWDocTextManager *text = document()->textManager();
+    if (mode < AtText || mode > AtAllForward || !text || pos.isEmpty())
+        return {};
+    const bool backward = mode == AtLastText || mode == AtAllBackward;
+    const bool onOnePage = mode == AtText || mode == AtLastText;
+    QVector<Place> found;
+    for (int at = page; at >= 1 && at <= document()->pageCount(); at += backward ? -1 : 1) {
+        QVector<Place> here;
+        for (const stTextChars &hit : text->searchPage(at, pos, false, false))
+            here.append({ at, middleOf(hit) });
+        if (backward)
+            std::reverse(here.begin(), here.end());
+        if (onOnePage)
+            return here.mid(0, 1);
+        found += here;
+    }
+    return found;
+}
+
+bool KWAutoSealFeature::finish(bool signedIt)
+{
+    if (!signedIt || !document())
+        return false;
+    if (!document()->isCloudFile() && document()->isModified())
+        document()->save();
+    view()->reloadPages(-1);
+    return true;
+}
+
+int KWAutoSealFeature::createSignature(const QString &keySN, const QString &sealIndex, const QString &pin,
+    int mode, int page, const QString &pos, const QString &param)
+{
+    KW_INFO(KWLogSign, QStringLiteral("CreateSignature: pos %1 area %2").arg(pos, param));
+    if (!document() || page < 1 || page > document()->pageCount() || !mayBegin())
+        return -1;
+    const Login login(keySN, pin);
+    stSealData seal;
+    if (!takeSeal(sealIndex.toInt(), &seal))
+        return -1;
+    bool done = false;
+    for (const Place &place : places(mode, page, pos)) {
+        const QPointF corner = topLeft(seal, place.point);
+        done = document()->signatureManager()->addSignature(place.page, corner.x(), corner.y(), seal, 0);
+    }
+    return finish(done) ? 0 : -1;
+}
+
+bool KWAutoSealFeature::signOnPages(
+    stSealData seal, int mode, int startPage, int endPage, const QString &pos, bool centred)
+{
+    const int atPoint = 1, atPercent = 2;
+    if ((mode != atPoint && mode != atPercent) || startPage < 1 || endPage < startPage
+        || endPage > document()->pageCount())
+        return false;
+    const QVector<Place> where = places(mode, startPage, pos);
+    if (where.isEmpty())
+        return false;
+    seal.placementMode = 2;
+    seal.pageRange = QStringLiteral("%1-%2").arg(startPage).arg(endPage);
+    const QPointF corner = centred ? topLeft(seal, where.first().point) : where.first().point;
+    return document()->signatureManager()->addSignature(startPage, corner.x(), corner.y(), seal, 0);
+}
+
+bool KWAutoSealFeature::seriesSignature(const QString &keySN, const QString &sealIndex, const QString &pin,
+    int mode, int startPage, int endPage, const QString &pos, const QString &param, int align)
+{
+    KW_INFO(KWLogSign, QStringLiteral("SeriesSignature: pos %1 area %2").arg(pos, param));
+    if (!mayBegin())
+        return false;
+    const Login login(keySN, pin);
+    stSealData seal;
+    return takeSeal(sealIndex.toInt(), &seal)
+        && finish(signOnPages(seal, mode, startPage, endPage, pos, align == 0));
+}
+
+int KWAutoSealFeature::createSignatureByImage(const QString &keySN, const QString &pin, const QString &image,
+    int width, int height, int mode, int startPage, int endPage, const QString &pos, const QString &param)
+{
+    KW_INFO(KWLogSign, QStringLiteral("CreateSignatureByImage: pos %1 area %2").arg(pos, param));
+    if (!mayBegin())
+        return -1;
+    const Login login(keySN, pin);
+    stMakeSealData picture;
+    picture.picture.loadFromData(QByteArray::fromBase64(image.toLatin1()));
+    picture.widthMM = width;
+    picture.heightMM = height;
+    picture.pictureType = QStringLiteral("PNG");
+    picture.makeFromPicture = true;
+    stSealData seal;
+    return !picture.picture.isNull() && width > 0 && height > 0
+            && sealProviders()->makeSealData(picture, &seal)
+            && finish(signOnPages(seal, mode, startPage, endPage, pos, true))
+        ? 0
+        : -1;
+}
+
+// How much of the seal each page gets, in percent: that of the first page, or of every one.
+bool KWAutoSealFeature::shares(int ratioMode, const QString &ratios, stSealData *seal)
+{
+    const int firstPageOnly = 2, least = 3, most = 97;
+    const auto refuse = [this](const char *why) {
+        frame()->tell(QStringLiteral("错误"), QString::fromUtf8(why));
+        return false;
+    };
+    const QStringList parts = ratios.split(QLatin1Char(','));
+    if (ratioMode == firstPageOnly && ratios.isEmpty())
+        return refuse("请设置首页占比！");
+    int sum = 0;
+    for (int i = 0; i < parts.size(); ++i) {
+        const int share = parts[i].toInt();
+        if (share < least || share > most)
+            return refuse("印章显示比例必须在3%至97%区间！");
+        if (ratioMode == firstPageOnly) {
+            seal->firstSideScale = share;
+            return true;
+        }
+        sum += share;
+        seal->oneSideSplit += QStringLiteral("%1-%2,").arg(i + 1).arg(share / 100.).toLatin1();
+    }
+    seal->oneSide = 5;
+    return sum == 100 || refuse("所有比例之和不是100%！");
+}
+
+int KWAutoSealFeature::createStraddleSignature(int sealIndex, const QString &pin, const QString &pos,
+    int ratioMode, int pages, const QString &ratios, const QString &area)
+{
+    KW_INFO(KWLogSign, QStringLiteral("CreateStraddleSignature: pos %1 area %2").arg(pos, area));
+    if (!mayBegin())
+        return -1;
+    const Login login(QString(), pin);
+    stSealData seal;
+    QPointF centre;
+    if (!takeSeal(sealIndex, &seal) || !shares(ratioMode, ratios, &seal) || !readPoint(pos, &centre))
+        return -1;
+    seal.kind = 1;
+    seal.oddOrEven = pages - 1;
+    return finish(document()->signatureManager()->addSignature(0, centre.x(), centre.y(), seal, 1)) ? 0 : -1;
+}
+
+bool KWAutoSealFeature::deleteSignature(const QString &keySN, const QString &)
+{
+    if (!document() || !document()->signatureManager())
+        return false;
+    IKWOESManager *manager = sealProviders();
+    stOESInfo *provider = manager->providerByName(cloudProvider);
+    if (!provider) {
+        frame()->tell(title, QStringLiteral("没有找到对应的签章插件，无法删除该签章！"));
+        return false;
+    }
+    if (!keySN.isEmpty())
+        manager->setCurrentUKey(keySN, provider);
+    const QString result = document()->signatureManager()->deleteLastSignature(
+        providerRecord(provider), true);
+    manager->setCurrentUKey(QString(), provider);
+    view()->reloadPages(-1);
+    return result == QLatin1String("true");
+}
+
+bool KWAutoSealFeature::destroySignature()
+{
+    KW_INFO(KWLogSign, QStringLiteral("DestroySignature"));
+    IKWDocSignatureManager *signatures = document() ? document()->signatureManager() : nullptr;
+    if (!signatures)
+        return false;
+    signatures->deleteAllSignature(providerRefs());
+    view()->reloadPages(-1);
+    return signatures->getSignCount() == 0;
+}
+
+// The provider cancels the seal; the signature stays. The handle must be that of a listed signature.
+bool KWAutoSealFeature::authSignature(qlonglong handle, const QString &text)
+{
+    KW_INFO(KWLogSign, QStringLiteral("AuthSignature"));
+    IKWDocSignatureManager *signatures = document() ? document()->signatureManager() : nullptr;
+    for (int i = 0; signatures && i < signatures->recordCount(); ++i) {
+        const stSignInfo record = signatures->recordAt(i);
+        if (reinterpret_cast<qlonglong>(record.signature) != handle)
+            continue;
+        const stOESInfo *provider = sealProviders()->providerByName(record.providerName);
+        if (!provider)
+            provider = sealProviders()->providerByName(cloudProvider);
+        return provider && signatures->cancelSeal(record.signature, text, providerRecord(provider));
+    }
+    return false;
+}

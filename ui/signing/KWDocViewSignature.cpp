@@ -1,0 +1,234 @@
+#include "ui/signing/KWDocViewSignature.h"
+
+#include <QApplication>
+#include <QBuffer>
+#include <QPointer>
+
+#include "document/IKWDocAnnotManager.h"
+#include "document/IKWDocSignatureManager.h"
+#include "ui/signing/SealProviders.h"
+#include "ui/widgets/KWMessageBox.h"
+
+namespace {
+
+QPixmap pixmapOf(const QByteArray &data)
+{
+    QPixmap picture;
+    picture.loadFromData(data);
+    return picture;
+}
+
+QByteArray pngOf(const QPixmap &picture)
+{
+    QBuffer png;
+    png.open(QIODevice::WriteOnly);
+    picture.save(&png, "PNG");
+    return png.data();
+}
+
+class WaitCursor {
+public:
+    WaitCursor() { QApplication::setOverrideCursor(Qt::WaitCursor); }
+    ~WaitCursor() { QApplication::restoreOverrideCursor(); }
+    WaitCursor(const WaitCursor &) = delete;
+    WaitCursor &operator=(const WaitCursor &) = delete;
+};
+
+} // namespace
+
+QVector<int> KWDocViewSignature::mouseModes() const
+{
+    return { SealTool, CrossPageSealTool, DateStampTool, PreSealTool, RubberStampTool, NameStampTool };
+}
+
+void KWDocViewSignature::setSealData(const stSealData &record)
+{
+    m_seal = record;
+    m_hasSeal = true;
+}
+
+// The seal's picture; its size in the record follows the picture's shape.
+QPixmap KWDocViewSignature::sealPicture()
+{
+    if (m_seal.sealImage.isEmpty() && !m_seal.sealImageBase64.isEmpty())
+        m_seal.sealImage = QByteArray::fromBase64(m_seal.sealImageBase64.toLatin1());
+    if (m_seal.sealImage.isEmpty())
+        takeSeal(m_seal.sealIndex, &m_seal);
+    const QPixmap picture = pixmapOf(m_seal.sealImage);
+    if (!picture.isNull()) {
+        const float scale = qMin(m_seal.widthMM / picture.width(), m_seal.heightMM / picture.height());
+        m_seal.widthMM = picture.width() * scale;
+        m_seal.heightMM = picture.height() * scale;
+    }
+    return picture;
+}
+
+QSizeF KWDocViewSignature::fromMM(double width, double height) const
+{
+    return QSizeF(document()->mmConvertToPx(width), document()->mmConvertToPx(height));
+}
+
+void KWDocViewSignature::activate(int mode)
+{
+    clear();
+    switch (mode) {
+    case SealTool:
+    case CrossPageSealTool:
+        if (!m_hasSeal)
+            return;
+        m_picture = sealPicture();
+        m_size = fromMM(double(m_seal.widthMM), double(m_seal.heightMM));
+        m_picture = m_picture.transformed(QTransform().rotate(m_rotation));
+        if (m_rotation % 180 != 0)
+            m_size.transpose();
+        return;
+    case DateStampTool:
+        m_picture = m_chapterStamp.picture;
+        m_size = m_picture.size();
+        return;
+    case PreSealTool:
+        m_picture = m_preSeal.picture;
+        m_size = fromMM(m_preSeal.widthMM, m_preSeal.heightMM);
+        return;
+    case RubberStampTool:
+    case NameStampTool:
+        m_picture = m_stamp.picture;
+        m_size = m_stamp.customSize ? fromMM(m_stamp.widthMM, m_stamp.heightMM) : QSizeF(m_picture.size());
+    }
+}
+
+void KWDocViewSignature::clear()
+{
+    view()->viewport()->update();
+    m_picture = m_scaled = QPixmap();
+}
+
+void KWDocViewSignature::leave()
+{
+    clear();
+    emit placingEnded();
+}
+
+bool KWDocViewSignature::cursor(QCursor *cursor) const
+{
+    if (!m_picture.isNull())
+        *cursor = Qt::BlankCursor; // the picture is the pointer
+    return !m_picture.isNull();
+}
+
+bool KWDocViewSignature::mouseMove(QMouseEvent *)
+{
+    view()->viewport()->update();
+    return true;
+}
+
+void KWDocViewSignature::paint(QPainter *painter)
+{
+    const QPoint pointer = view()->viewport()->mapFromGlobal(QCursor::pos());
+    if (m_picture.isNull() || !view()->viewport()->rect().contains(pointer))
+        return;
+    const double density = view()->devicePixelRatioF();
+    const QSize pixels = (m_size * double(document()->scale()) * density).toSize();
+    if (pixels.isEmpty())
+        return;
+    if (m_scaled.isNull()) {
+        m_scaled = m_picture.scaled(pixels, Qt::IgnoreAspectRatio, Qt::SmoothTransformation)
+                       .transformed(QTransform().rotate(document()->rotation())); // it turns with the page
+        m_scaled.setDevicePixelRatio(density);
+    }
+    const QSizeF size = QSizeF(m_scaled.size()) / density;
+    painter->setCompositionMode(QPainter::CompositionMode_Multiply);
+    painter->drawPixmap(pointer - QPoint(qRound(size.width() / 2), qRound(size.height() / 2)), m_scaled);
+}
+
+bool KWDocViewSignature::mouseRelease(QMouseEvent *event)
+{
+    if (event->button() == Qt::RightButton) {
+        view()->setMouseMode(HandTool);
+        emit view()->SignFinished();
+    }
+    if (event->button() != Qt::LeftButton || m_picture.isNull())
+        return true;
+    const int page = view()->pageAt(event->pos());
+    if (page > 0)
+        place(view()->mouseMode(), page, view()->viewportToPagePoint(page, event->pos()));
+    else // the tool stays: the next click may hit one
+        KWMessageBox::showMessage(view(), QStringLiteral("提示"), QStringLiteral("盖章位置不在页面范围内"),
+            KWMessageBox::Ok, KWMessageBox::Information);
+    return true;
+}
+
+void KWDocViewSignature::place(int mode, int page, QPointF centre)
+{
+    const QPointer<KWDocViewSignature> alive(this); // a provider may ask the user
+    const QPointF topLeft = centre - QPointF(m_size.width() / 2, m_size.height() / 2);
+    const bool seals = mode == SealTool || mode == CrossPageSealTool;
+    StampSeal toSign;
+    const bool done = seals ? sign(mode, page, centre, topLeft)
+                            : stamp(mode, page, topLeft.toPoint(), m_size.toSize(), &toSign);
+    if (!alive || !document())
+        return;
+    if (done)
+        view()->reloadPages(seals ? -1 : page);
+    if (done && mode == SealTool && m_seal.placementMode == 1)
+        return; // the next one
+    view()->setMouseMode(HandTool);
+    emit view()->SignFinished();
+    if (done && toSign.wanted)
+        emit view()->startUseSign(page, topLeft.toPoint(), toSign.annotation, toSign.seal);
+}
+
+bool KWDocViewSignature::sign(int mode, int page, QPointF centre, QPointF topLeft)
+{
+    IKWDocSignatureManager *signatures = document()->signatureManager();
+    if (!signatures)
+        return false;
+    stSealData seal = m_seal;
+    if (m_rotation != 0) {
+        seal.sealImage = pngOf(m_picture);
+        if (m_rotation % 180 != 0)
+            std::swap(seal.widthMM, seal.heightMM);
+    }
+    const WaitCursor waiting;
+    return mode == SealTool ? signatures->addSignature(page, topLeft.x(), topLeft.y(), seal, 0)
+                            : signatures->addSignature(page, topLeft.x(), centre.y(), seal, 1);
+}
+
+bool KWDocViewSignature::stamp(int mode, int page, QPoint topLeft, QSize size, StampSeal *toSign)
+{
+    if (mode == NameStampTool && m_stamp.sign) { // the picture itself becomes a seal
+        toSign->wanted = toSign->seal.makeFromPicture = true;
+        toSign->seal.sealName = QStringLiteral("署名签");
+        toSign->seal.picture = m_stamp.picture;
+        toSign->seal.widthMM = int(document()->pxConvertToMM(size.width()));
+        toSign->seal.heightMM = int(document()->pxConvertToMM(size.height()));
+        toSign->seal.pictureType = QStringLiteral("PNG");
+        return true;
+    }
+    IKWDocAnnotManager *annots = document()->annotManager();
+    if (!annots)
+        return false;
+    if (mode == PreSealTool)
+        return annots->addPreSealAnnot(topLeft, page, m_preSeal, size.width(), size.height());
+    toSign->wanted = mode == DateStampTool ? m_chapterStamp.sign : m_stamp.sign;
+    toSign->annotation = mode == DateStampTool
+        ? annots->addChapterAnnot(topLeft, page, m_chapterStamp.picture)
+        : annots->addStampAnnot(topLeft, page, m_stamp.picture, size.width(), size.height());
+    return toSign->annotation;
+}
+
+void KWDocViewSignature::signPlacedSeal()
+{
+    const int byKeyword = 2;
+    IKWDocSignatureManager *signatures = document() ? document()->signatureManager() : nullptr;
+    if (!signatures || !m_hasSeal || m_seal.kind != byKeyword)
+        return;
+    sealPicture();
+    const QPointer<KWDocViewSignature> alive(this);
+    const WaitCursor waiting;
+    const bool done = signatures->addSignature(0, 0, 0, m_seal, byKeyword);
+    if (alive && done)
+        view()->reloadPages(-1);
+    if (alive)
+        emit view()->SignFinished();
+}

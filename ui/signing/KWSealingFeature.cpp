@@ -1,0 +1,347 @@
+#include "ui/signing/KWSealingFeature.h"
+
+#include <QMenu>
+#include <QPointer>
+#include <QProcess>
+
+#include "base/KWLog.h"
+#include "base/KWPaths.h"
+#include "document/IKWDocAnnotManager.h"
+#include "document/IKWDocSignatureManager.h"
+#include "document/IKWDocument.h"
+#include "ui/signing/KWDigitalSignDlg.h"
+#include "ui/signing/KWDocViewSignature.h"
+#include "ui/signing/KWPlatformSignatureDlg.h"
+#include "ui/signing/KWSignatureDlg.h"
+#include "ui/signing/KWVerifyingFeature.h"
+#include "ui/signing/SealProviders.h"
+#include "ui/view/KWDocViewScene.h"
+#include "ui/widgets/KWMessageBox.h"
+#include "ui/widgets/KWTools.h"
+#include "ui/window/EditGate.h"
+#include "ui/window/KWFixedChildFrame.h"
+
+using Feature = KWSealingFeature;
+
+static const QString title = QStringLiteral("提示");
+
+KWCommandTable KWSealingFeature::commands()
+{
+    return {
+        { "setSealId", command(frame(), &KWFixedChildFrame::setSealId) },
+        { "SetDisplaySignName", command([](const QString &name) {
+             sealProviders()->setDisplaySignName(name);
+             return true;
+         }) },
+        { "ShowSignDlg", command([this](int kind) {
+             switch (kind) {
+             case 0:
+                 triggeredCrossSignStamp();
+                 return true;
+             case 1:
+                 triggeredSignStamp();
+                 return true;
+             case 2:
+                 frame()->feature<KWVerifyingFeature>()->triggeredBatchVerify();
+                 return true;
+             }
+             return false;
+         }) },
+    };
+}
+
+KWControlTable KWSealingFeature::controls()
+{
+    const auto signs = [this](void (Feature::*slot)(), int tool, const char *setting) {
+        return control(this, slot).isTool(tool).needs(KWRight::Signs).switchedBy(setting);
+    };
+    return {
+        { "ribb_btn_stamp_sign", signs(&Feature::triggeredSignStamp, 5, "SealSignEnable") },
+        { "ribb_btn_stamp_ukey_sign", signs(&Feature::triggeredSignStamp, 5, "SealSignEnable") },
+        { "ribb_btn_stamp_cross_page_sign", signs(&Feature::triggeredCrossSignStamp, 6, "CrossSignEnable") },
+        { "ribb_btn_stamp_handwriting_sign",
+            signs(&Feature::triggeredHandWritingSign, 7, "HandWriteSignEnable") },
+        { "ribb_btn_stamp_tlkey_sign", signs(&Feature::triggeredTlKeySign, -1, "TlKeySignEnable") },
+        { "ribb_btn_stamp_tlscan_sign", signs(&Feature::triggeredTlScanSign, 8, "TlScanSignEnable") },
+        { "ribb_btn_stamp_digital_sign",
+            control(this, &Feature::triggeredDigitalSign)
+                .needs(KWRight::Signs)
+                .switchedBy("SealSignEnable") },
+        { "ribb_btn_stamp_cfg_set", control(this, &Feature::triggeredSetCfg) },
+    };
+}
+
+void KWSealingFeature::partsMade()
+{
+    connect(view(), &IKWDocViewScene::startUseSign, this, &Feature::onStartUseSign);
+    connect(view(), &IKWDocViewScene::rightAnnotMenu, this, &Feature::onRightAnnotMenu);
+    connect(view()->findChild<KWDocViewSignature *>(), &KWDocViewSignature::placingEnded, this,
+        &Feature::lockKey);
+    IKWDocSignatureManager *signatures = document()->signatureManager();
+    if (!signatures)
+        return;
+    // Queued: the manager is in the middle of its work when it tells.
+    connect(signatures, &IKWDocSignatureManager::addSignatureSuccess, this, &Feature::onAddSignatureSuccess,
+        Qt::QueuedConnection);
+    for (auto failed :
+        { &IKWDocSignatureManager::addSignatureFail, &IKWDocSignatureManager::veritySignatureFail })
+        connect(signatures, failed, this, &Feature::onFailure, Qt::QueuedConnection);
+    connect(signatures, &IKWDocSignatureManager::deleteSignatureSuccess, this,
+        [this](const QString &name) { emit frame()->OnDelSignature(placeOfSeal(name)); });
+}
+
+int placeOfSeal(const QString &name)
+{
+    const stOESInfo *provider = sealProviders() ? sealProviders()->currentProvider() : nullptr;
+    for (int i = 0; provider && i < provider->seals.size(); ++i) {
+        if (QString::fromUtf8(provider->seals[i].second) == name)
+            return i;
+    }
+    return -1;
+}
+
+void KWSealingFeature::lockKey()
+{
+    sealProviders()->logoutProvider();
+    sealProviders()->setCustomField(QStringLiteral("ScanSign"), QStringLiteral("false"));
+}
+
+// The hand tool, a saved document and a provider.
+bool KWSealingFeature::mayBegin(bool byHand)
+{
+    frame()->onMoveaction();
+    if (!document() || !document()->signatureManager())
+        return false;
+    if (document()->isCloudFile() && (byHand || document()->docType() == PdfDocument)) {
+        frame()->tell(title, QStringLiteral("远程文档不支持签章！"));
+        return false;
+    }
+    const QPointer<Feature> alive(this);
+    if (document()->isModified()) {
+        KWMessageBox question(frame(), title, QStringLiteral("文档已经修改，请先保存然后签章"),
+            KWMessageBox::Yes | KWMessageBox::No, KWMessageBox::Question);
+        question.setButtonText(KWMessageBox::Yes, QStringLiteral("立即保存"));
+        question.setButtonText(KWMessageBox::No, QStringLiteral("稍后保存"));
+        if (question.exec() != KWMessageBox::Yes || !alive || !document() || !frame()->SaveRight()
+            || !frame()->save() || !alive || !document() || document()->isModified())
+            return false;
+    }
+    if (sealProviders()->loadProviders() != 0) {
+        frame()->tell(title, QStringLiteral("签章插件没有安装或安装失败！"));
+        return false;
+    }
+    sealProviders()->setFileType(document()->docType());
+    return true;
+}
+
+void KWSealingFeature::tellNoSeal()
+{
+    const QString maker = getProgramPath(QStringLiteral("softseal"));
+    QString text = QStringLiteral("没有找到可用的印章。\n如果您的印章在 UKey 中，请插入后再试。");
+    if (!maker.isEmpty())
+        text += QStringLiteral(
+            "\n\n只想先试一试？在终端中运行下面的程序并设置一个密码，就会得到一枚测试印章。"
+            "它仅供试用，没有法律效力。\n%1")
+                    .arg(maker);
+    frame()->tell(title, text);
+}
+
+void KWSealingFeature::sealByDialog(bool crossPage)
+{
+    const QPointer<Feature> alive(this);
+    if (!mayBegin())
+        return;
+    if (crossPage && document()->pageCount() < 2)
+        return frame()->tell(title, QStringLiteral("签盖骑缝章的文档页数不能小于2页!"));
+    KWSignatureDlg dialog(crossPage, true, document()->docType() != PdfDocument, frame());
+    if (dialog.isReady() == 0)
+        return tellNoSeal();
+    dialog.setSignDocument(document()->pageCount());
+    if (dialog.exec() != QDialog::Accepted || !alive || !document())
+        return;
+    place(dialog.selectedSeal(), crossPage ? CrossPageSealTool : SealTool, crossPage ? 6 : 5);
+}
+
+void KWSealingFeature::place(const stSealData &seal, int mouseMode, int tool)
+{
+    if (seal.sealImage.isEmpty() && seal.sealImageBase64.isEmpty())
+        return frame()->tell(title, QStringLiteral("印章图片无法读取，不能盖章。"));
+    view()->setSealRecord(seal);
+    frame()->setTool(mouseMode, tool);
+}
+
+void KWSealingFeature::triggeredHandWritingSign()
+{
+    const QPointer<Feature> alive(this);
+    IKWOESManager *manager = sealProviders();
+    KWOESTexts texts;
+    if (!mayBegin(true) || !manager->handWrite(manager->currentProvider(), &texts) || !alive || !document())
+        return;
+    enum { Id, Name, Picture = 3, Width = 5, Height, Seal = 12 };
+    const auto text = [&](int index) { return QString::fromUtf8(texts[size_t(index)].constData()); };
+    stSealData seal;
+    seal.oesEntries = manager->currentProvider()->oesEntries;
+    seal.providerName = manager->currentProvider()->name;
+    seal.sealIdBytes = texts[Id];
+    seal.sealIdText = text(Id);
+    seal.sealName = text(Name);
+    seal.sealImageBase64 = text(Picture);
+    seal.sealDataBase64 = text(Seal);
+    seal.widthMM = seal.widthMMCopy = text(Width).toFloat();
+    seal.heightMM = seal.heightMMCopy = text(Height).toFloat();
+    seal.placementMode = 1;
+    place(seal, SealTool, 7);
+}
+
+void KWSealingFeature::sealByPlatform(bool byKey)
+{
+    if (!mayBegin())
+        return;
+    KWPlatformSignatureDlg *&dialog = byKey ? m_byKey : m_byPerson;
+    if (!dialog) {
+        dialog = new KWPlatformSignatureDlg(frame(), true, byKey);
+        connect(dialog, &KWPlatformSignatureDlg::InitDataFinish, this,
+            [this, made = dialog] { placeByPlatform(made); });
+    }
+    sealProviders()->setCustomField(QStringLiteral("ScanSign"), QStringLiteral("true"));
+    dialog->setPageCount(document()->pageCount());
+    dialog->prepare();
+}
+
+void KWSealingFeature::placeByPlatform(KWPlatformSignatureDlg *dialog)
+{
+    const QPointer<Feature> alive(this);
+    const bool chosen = document() && dialog->sealCount() > 0 && dialog->exec() == QDialog::Accepted && alive
+        && document() && dialog->crossSignParams(frame());
+    if (chosen && alive && document())
+        place(dialog->selectedSeal(), dialog->isCrossPage() ? CrossPageSealTool : SealTool,
+            dialog->isCrossPage() ? 6 : 5);
+    else if (alive)
+        lockKey();
+}
+
+void KWSealingFeature::triggeredDigitalSign()
+{
+    const QPointer<Feature> alive(this);
+    if (!mayBegin())
+        return;
+    if (!sealProviders()->hasCertificates())
+        return tellNoSeal();
+    KWDigitalSignDlg dialog(frame());
+    if (dialog.exec() != QDialog::Accepted || !alive || !document())
+        return;
+    QString certificate;
+    if (ofd_sign_interface *provider = dialog.selectedProvider(&certificate))
+        document()->signatureManager()->digitalSign(provider, certificate);
+    lockKey();
+}
+
+void KWSealingFeature::triggeredSetCfg()
+{
+    frame()->onMoveaction();
+    const QString tools = getProgramPath(QStringLiteral("yPlatformTools"));
+    if (tools.isEmpty() || !QProcess::startDetached(tools, { QStringLiteral("ymaincfg") }))
+        frame()->tell(title, QStringLiteral("管理中心没有安装或无法启动。"));
+}
+
+// A stamp that was just set down becomes a seal: made of its picture, or one that the user chooses.
+void KWSealingFeature::onStartUseSign(int page, QPoint place, void *annotation, const stMakeSealData &picture)
+{
+    const QPointer<Feature> alive(this);
+    IKWDocSignatureManager *signatures = document() ? document()->signatureManager() : nullptr;
+    if (!signatures)
+        return;
+    if (sealProviders()->loadProviders() != 0)
+        return frame()->tell(title, QStringLiteral("签章插件没有安装或安装失败！"));
+    stSealData seal;
+    if (picture.makeFromPicture) {
+        if (sealProviders()->makeSealData(picture, &seal))
+            signatures->addSignature(page, place.x(), place.y(), seal, 0);
+    } else {
+        KWSignatureDlg dialog(false, true, document()->docType() != PdfDocument, frame());
+        if (dialog.isReady() == 0)
+            return tellNoSeal();
+        dialog.setSignDocument(document()->pageCount());
+        if (dialog.exec() != QDialog::Accepted || !alive || !document())
+            return;
+        const QRectF rect = document()->annotManager()->getAnnotProperty(annotation, 10).toRectF();
+        signatures->addSignatureWithAnnot(page, place.x(), place.y(), dialog.selectedSeal(), annotation,
+            int(document()->pxConvertToMM(rect.width())), int(document()->pxConvertToMM(rect.height())));
+    }
+    if (alive && document()) {
+        lockKey();
+        view()->reloadPages(page);
+    }
+}
+
+// The place that was kept for a seal has a menu of its own.
+void KWSealingFeature::onRightAnnotMenu(QPoint global, int type)
+{
+    if (type != AnnotPreSeal)
+        return;
+    const QPoint place = view()->viewport()->mapFromGlobal(global);
+    const int page = view()->pageAt(place);
+    const QPointF point = view()->viewportToPagePoint(page, place);
+    QMenu *menu = newMenu(view());
+    menu->addAction(QStringLiteral("应用签名"), this, [this, page, point] { usePreSeal(page, point); })
+        ->setEnabled(frame()->hasRight(KWRight::Signs));
+    menu->addAction(QStringLiteral("删除"), this, [this, page, point] {
+        const QPointer<Feature> alive(this);
+        if (document() && mayEdit(window(), document(), "PermsAnnot") && alive && document()
+            && document()->annotManager()->deleteAnnot(point.x(), point.y(), page))
+            view()->reloadPages(page);
+    });
+    menu->popup(global);
+}
+
+void KWSealingFeature::usePreSeal(int page, QPointF point)
+{
+    const QPointer<Feature> alive(this);
+    if (!mayBegin() || !alive)
+        return;
+    IKWDocAnnotManager *annots = document()->annotManager();
+    QRectF rect;
+    int type = 0;
+    void *placeholder = annots->annotAt(point.x(), point.y(), page, &rect, &type);
+    if (!placeholder || type != AnnotPreSeal)
+        return;
+    sealProviders()->loadSealList(sealProviders()->currentProvider());
+    stSealData seal;
+    if (!takeSeal(annots->getAnnotParam(placeholder, QStringLiteral("sealID")).toUtf8(), &seal))
+        return frame()->tell(title, QStringLiteral("未找到指定印章，应用签名失败"));
+    if (!annots->deleteAnnot(placeholder)) // later it would break the signature
+        return;
+    view()->clearAnnotSelection();
+    const bool done = document()->signatureManager()->addSignature(page, rect.left(), rect.top(), seal, 0);
+    if (!alive || !document())
+        return;
+    if (!done) { // the place stays kept
+        PreSealPlacement kept;
+        kept.picture.loadFromData(seal.sealImage);
+        kept.id = seal.sealIdText;
+        kept.name = seal.sealName;
+        kept.widthMM = int(seal.widthMM);
+        kept.heightMM = int(seal.heightMM);
+        annots->addPreSealAnnot(rect.topLeft().toPoint(), page, kept, int(rect.width()), int(rect.height()));
+    }
+    lockKey();
+    view()->reloadPages(page);
+}
+
+// Signed is what is stored.
+void KWSealingFeature::onAddSignatureSuccess(const QString &sealName)
+{
+    if (!document())
+        return;
+    const QPointer<Feature> alive(this);
+    if (document()->isModified() && (!document()->isCloudFile() || frame()->hasSaveAddress()))
+        frame()->save(); // tells what went wrong; the document then stays modified
+    if (alive)
+        emit frame()->OnAddSignature(placeOfSeal(sealName));
+}
+
+void KWSealingFeature::onFailure(const QString &reason)
+{
+    if (document() && reason != QStringLiteral("使用者主动取消"))
+        frame()->tell(title, reason);
+}

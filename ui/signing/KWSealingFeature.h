@@ -1,0 +1,48 @@
+// Sealing by hand: a seal is chosen, its key unlocked, and a click on the page signs.
+#ifndef UI_SIGNING_KWSEALINGFEATURE_H
+#define UI_SIGNING_KWSEALINGFEATURE_H
+
+#include "document/SealRecords.h"
+#include "ui/window/KWFrameFeature.h"
+
+class KWPlatformSignatureDlg;
+
+class KW_EXPORT KWSealingFeature : public KWFrameFeature {
+    Q_OBJECT
+public:
+    using KWFrameFeature::KWFrameFeature;
+
+    KWCommandTable commands() override;
+    KWControlTable controls() override;
+    void partsMade() override;
+
+    void triggeredSignStamp() { sealByDialog(false); }
+    void triggeredCrossSignStamp() { sealByDialog(true); }
+    void triggeredHandWritingSign();
+    void triggeredTlKeySign() { sealByPlatform(true); }
+    void triggeredTlScanSign() { sealByPlatform(false); }
+    void triggeredDigitalSign();
+    void triggeredSetCfg();
+
+private:
+    bool mayBegin(bool byHand = false);
+    void sealByDialog(bool crossPage);
+    void sealByPlatform(bool byKey);
+    void placeByPlatform(KWPlatformSignatureDlg *dialog);
+    void place(const stSealData &seal, int mouseMode, int tool);
+    void tellNoSeal();
+    void lockKey();
+
+    void onRightAnnotMenu(QPoint global, int type);
+    void usePreSeal(int page, QPointF point);
+    void onStartUseSign(int page, QPoint place, void *annotation, const stMakeSealData &picture);
+    void onAddSignatureSuccess(const QString &sealName);
+    void onFailure(const QString &reason);
+
+    KWPlatformSignatureDlg *m_byKey = nullptr, *m_byPerson = nullptr;
+};
+
+// The place of a seal in the current provider's list; -1 when it is not there.
+int placeOfSeal(const QString &name);
+
+#endif

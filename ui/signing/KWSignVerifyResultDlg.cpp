@@ -1,0 +1,225 @@
+#include "ui/signing/KWSignVerifyResultDlg.h"
+
+#include <memory>
+
+#include <QDateTime>
+#include <QFormLayout>
+#include <QHBoxLayout>
+#include <QLabel>
+#include <QListWidget>
+#include <QProcess>
+#include <QPushButton>
+
+#include "base/KWPaths.h"
+#include "base/KWText.h"
+#include "seal/format/ESealGM.h"
+#include "seal/format/eSeal.h"
+#include "seal/format/yCertificate.h"
+#include "ui/signing/SignatureState.h"
+#include "ui/widgets/KWMessageBox.h"
+#include "ui/widgets/KWTools.h"
+#include "ui/widgets/QYMarkLabel.h"
+
+static QString text(const std::string &utf8) { return QString::fromStdString(utf8); }
+
+static QString period(const QDateTime &from, const QDateTime &to)
+{
+    return from.isValid() ? QStringLiteral("%1 至 %2").arg(timeToText(from), timeToText(to)) : QString();
+}
+
+static QString signerOf(const stSignVerifyInfo &report)
+{
+    yCertificate certificate;
+    return certificate.open(report.certData) ? text(certificate.getSubjectCN()) : QString();
+}
+
+KWSignVerifyResultDlg::KWSignVerifyResultDlg(bool batch, QWidget *parent)
+    : KWDialog(parent)
+    , m_list(new QListWidget)
+    , m_band(new QWidget)
+    , m_icon(new QLabel)
+    , m_verdict(new QLabel)
+    , m_room(new QWidget)
+    , m_picture(new QYMarkLabel)
+    , m_certificate(new QPushButton(QStringLiteral("签章者证书")))
+{
+    setAttribute(Qt::WA_DeleteOnClose);
+    setWindowTitle(QStringLiteral("验签结果"));
+    m_list->setVisible(batch);
+    m_list->setFixedWidth(dpiScaled(170));
+    m_list->setIconSize(QSize(dpiScaled(16), dpiScaled(16)));
+    m_list->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    connect(m_list, &QListWidget::currentRowChanged, this, &KWSignVerifyResultDlg::showEntry);
+
+    m_band->setObjectName(QStringLiteral("ResultWidget"));
+    m_verdict->setObjectName(QStringLiteral("resultLB"));
+    m_verdict->setWordWrap(true);
+    m_verdict->setTextFormat(Qt::PlainText);
+    m_verdict->setTextInteractionFlags(Qt::TextSelectableByMouse);
+    m_verdict->setFont(themeFont(14));
+    auto *band = new QHBoxLayout(m_band);
+    band->setContentsMargins(dpiScaled(12), dpiScaled(10), dpiScaled(12), dpiScaled(10));
+    band->setSpacing(dpiScaled(10));
+    band->addWidget(m_icon, 0, Qt::AlignTop);
+    band->addWidget(m_verdict, 1);
+
+    m_picture->setAlignment(Qt::AlignCenter);
+    m_picture->setFixedSize(dpiScaled(150), dpiScaled(150));
+    auto *room = new QHBoxLayout(m_room);
+    room->setContentsMargins(0, 0, 0, 0);
+    room->addWidget(m_picture, 0, Qt::AlignTop);
+
+    auto *close = new QPushButton(QStringLiteral("关闭"));
+    close->setDefault(true);
+    m_certificate->setAutoDefault(false);
+    connect(close, &QPushButton::clicked, this, &QDialog::accept);
+    connect(m_certificate, &QPushButton::clicked, this, &KWSignVerifyResultDlg::openCertificate);
+    auto *buttons = new QHBoxLayout;
+    buttons->setSpacing(dpiScaled(10));
+    buttons->addStretch(1);
+    buttons->addWidget(m_certificate);
+    buttons->addWidget(close);
+
+    auto *column = new QVBoxLayout;
+    column->setSpacing(dpiScaled(12));
+    column->addWidget(m_band);
+    column->addWidget(m_room, 1);
+    column->addLayout(buttons);
+    auto *content = new QWidget;
+    auto *row = new QHBoxLayout(content);
+    row->setContentsMargins(dpiScaled(14), dpiScaled(4), dpiScaled(14), dpiScaled(12));
+    row->setSpacing(dpiScaled(14));
+    row->addWidget(m_list);
+    row->addLayout(column, 1);
+    setContentWidget(content);
+    resize(dpiScaled(batch ? 860 : 680), dpiScaled(500));
+}
+
+bool KWSignVerifyResultDlg::setSignatures(const QVector<stSignVerifyInfo> &reports)
+{
+    m_reports = reports;
+    m_list->clear();
+    for (const stSignVerifyInfo &report : reports) {
+        QString name = report.sealName.isEmpty() ? signerOf(report) : report.sealName;
+        if (name.isEmpty())
+            name = QStringLiteral("未知印章");
+        const QPixmap state = signatureState(report.status).pixmap(dpiScaled(16));
+        QIcon icon(state);
+        icon.addPixmap(state, QIcon::Selected); // not tinted
+        auto *item = new QListWidgetItem(icon, name);
+        item->setToolTip(name);
+        item->setSizeHint(QSize(0, dpiScaled(30)));
+        m_list->addItem(item);
+    }
+    m_list->setCurrentRow(0);
+    return !reports.isEmpty();
+}
+
+void KWSignVerifyResultDlg::addHeading(const char *name)
+{
+    auto *heading = new QLabel(QString::fromUtf8(name));
+    heading->setFont(themeFont(14, QFont::Bold));
+    if (m_form->rowCount() > 0)
+        heading->setContentsMargins(0, dpiScaled(8), 0, 0);
+    m_form->addRow(heading);
+}
+
+void KWSignVerifyResultDlg::addFact(const char *name, const QString &value)
+{
+    if (value.isEmpty())
+        return;
+    auto *caption = new QLabel(QString::fromUtf8(name));
+    caption->setStyleSheet(QStringLiteral("color: #8D8D92;"));
+    auto *fact = new QLabel(value);
+    fact->setTextFormat(Qt::PlainText);
+    fact->setWordWrap(true);
+    fact->setTextInteractionFlags(Qt::TextSelectableByMouse);
+    m_form->addRow(caption, fact);
+}
+
+void KWSignVerifyResultDlg::showEntry(int index)
+{
+    if (index < 0 || index >= m_reports.size())
+        return;
+    m_current = index;
+    const stSignVerifyInfo &report = m_reports[index];
+    const SignatureState &state = signatureState(report.status);
+    m_icon->setPixmap(state.pixmap(dpiScaled(20), true));
+    m_verdict->setText(verdictText(report));
+    m_band->setStyleSheet(QStringLiteral("#ResultWidget{background:%1;border-radius:3px;} QLabel{color:%2;}")
+                              .arg(QColor(state.ground).name(), QColor(state.colour).name()));
+
+    delete m_facts;
+    m_facts = new QWidget;
+    m_form = new QFormLayout(m_facts);
+    m_form->setContentsMargins(0, 0, 0, 0);
+    m_form->setVerticalSpacing(dpiScaled(6));
+    m_form->setHorizontalSpacing(dpiScaled(12));
+    showSeal(report);
+    showCertificate(report);
+    showTimestamp(report);
+    static_cast<QHBoxLayout *>(m_room->layout())->insertWidget(0, m_facts, 1, Qt::AlignTop);
+    m_certificate->setEnabled(!report.certData.isEmpty());
+}
+
+void KWSignVerifyResultDlg::showSeal(const stSignVerifyInfo &report)
+{
+    const std::unique_ptr<eSeal> seal(ESealGM::createSealByData(report.sealData));
+    addHeading(seal ? "签章信息" : "签名信息");
+    QPixmap picture;
+    if (seal) {
+        addFact("印章名称 :", text(seal->getName()));
+        addFact("印章编号 :", text(seal->getEsID()));
+        addFact("印章有效期 :", period(seal->getValidStart(), seal->getValidEnd()));
+        addFact("制章证书 :", text(seal->getSignerName()));
+        const std::string &data = seal->getPictureData();
+        picture.loadFromData(reinterpret_cast<const uchar *>(data.data()), uint(data.size()));
+    }
+    if (!verdictText(report).contains(reasonText(report)))
+        addFact("验证说明 :", reasonText(report));
+    addFact("签章时间 :", report.signTime);
+    addFact("签名算法 :", text(yCertificate::oidName(report.signMethod.toStdString())));
+    addFact("签章厂商 :", report.providerName);
+    const double density = devicePixelRatioF();
+    if (!picture.isNull()) {
+        picture = picture.scaled(m_picture->size() * density, Qt::KeepAspectRatio, Qt::SmoothTransformation);
+        picture.setDevicePixelRatio(density);
+    }
+    m_picture->setPixmap(picture);
+    m_picture->setLabelText(seal ? text(seal->getName()) : QString());
+    m_picture->setVisible(!picture.isNull());
+}
+
+void KWSignVerifyResultDlg::showCertificate(const stSignVerifyInfo &report)
+{
+    yCertificate certificate;
+    if (!certificate.open(report.certData))
+        return;
+    addHeading("证书信息");
+    addFact("使用者 :", text(certificate.getSubjectCN()));
+    addFact("颁发者 :", text(certificate.getIssuerCN()));
+    addFact("证书序列号 :", text(certificate.getSerialNumber()));
+    addFact("证书有效期 :", period(certificate.getNotBefore(), certificate.getNotAfter()));
+}
+
+void KWSignVerifyResultDlg::showTimestamp(const stSignVerifyInfo &report)
+{
+    const bool none = report.timestampState == 1 || report.timestampState == -1;
+    addHeading("时间戳信息");
+    if (none)
+        return addFact("时间戳 :", QStringLiteral("未嵌入时间戳"));
+    addFact("时间戳 :", report.timestampState == 0 ? QStringLiteral("验证有效") : QStringLiteral("验证无效"));
+    if (report.timestampTime > 0)
+        addFact("时间戳时间 :", timeToText(QDateTime::fromSecsSinceEpoch(report.timestampTime)));
+}
+
+void KWSignVerifyResultDlg::openCertificate()
+{
+    const QString viewer = getProgramPath(QStringLiteral("yCertView"));
+    const QByteArray certificate = m_reports.value(m_current).certData;
+    if (viewer.isEmpty()
+        || !QProcess::startDetached(
+            viewer, { QStringLiteral("-b"), QString::fromLatin1(certificate.toBase64()) }))
+        KWMessageBox::showMessage(this, QStringLiteral("提示"),
+            QStringLiteral("证书查看程序没有安装或无法启动。"), KWMessageBox::Ok, KWMessageBox::Information);
+}

@@ -1,0 +1,206 @@
+#include "ui/signing/KWVerifyingFeature.h"
+
+#include <memory>
+
+#include <QBoxLayout>
+#include <QMenu>
+
+#include "base/KWLog.h"
+#include "document/IKWDocSignatureManager.h"
+#include "document/IKWDocument.h"
+#include "seal/format/ESealGM.h"
+#include "seal/format/eSeal.h"
+#include "ui/panel/KWNaviPanel.h"
+#include "ui/signing/KWSealingFeature.h"
+#include "ui/signing/SealProviders.h"
+#include "ui/signing/SignatureActions.h"
+#include "ui/signing/SignatureState.h"
+#include "ui/signing/VerdictBar.h"
+#include "ui/view/KWDocViewScene.h"
+#include "ui/widgets/KWTools.h"
+#include "ui/window/KWFixedChildFrame.h"
+
+using Feature = KWVerifyingFeature;
+
+KWCommandTable KWVerifyingFeature::commands()
+{
+    return {
+        { "autoVerifySign", command(this, &Feature::autoVerifySign) },
+        { "GetDocSignsCount", command(frame(), &KWFixedChildFrame::GetDocSignsCount) },
+        { "SignatureItem", command(this, &Feature::signatureItems) },
+    };
+}
+
+KWControlTable KWVerifyingFeature::controls()
+{
+    return { { "ribb_btn_stamp_batch_verify",
+        control(this, &Feature::triggeredBatchVerify).switchedBy("VerifySignEnable") } };
+}
+
+IKWDocSignatureManager *KWVerifyingFeature::signatures() const
+{
+    return document() ? document()->signatureManager() : nullptr;
+}
+
+void KWVerifyingFeature::partsMade()
+{
+    m_bar = new VerdictBar;
+    if (auto *column = qobject_cast<QBoxLayout *>(frame()->centralWidget()->layout()))
+        column->insertWidget(0, m_bar);
+    connect(m_bar, &VerdictBar::detailsWanted, this, [this] { showVerdicts(view(), m_reports); });
+    connect(view(), &IKWDocViewScene::rightSignMenu, this, &Feature::onRightSignMenu);
+    IKWDocSignatureManager *manager = signatures();
+    if (!manager)
+        return;
+    connect(m_bar, &VerdictBar::stopped, manager, &IKWDocSignatureManager::stopBatchVerify);
+    connect(manager, &IKWDocSignatureManager::updateProgress, this, [this, manager](int done) {
+        if (m_checking)
+            m_bar->showProgress(done, manager->getSignCount());
+    });
+    connect(manager, &IKWDocSignatureManager::batchVeritySuccess, this, &Feature::batchVerifySucess);
+    connect(manager, &IKWDocSignatureManager::veritySignatureSuccess, this,
+        [this](const QString &name, bool valid) { emit frame()->OnModSignature(placeOfSeal(name), valid); });
+    connect(document(), &IKWDocument::docModifyed, this, [this](bool modified) {
+        if (modified)
+            forgetVerdicts();
+    });
+    for (auto saved : { &IKWDocument::documentSave, &IKWDocument::documentSaveAs })
+        connect(document(), saved, this, &Feature::documentShown);
+}
+
+void KWVerifyingFeature::documentShown()
+{
+    if (setting("CheckSignOnOpen").toBool())
+        checkAll();
+}
+
+void KWVerifyingFeature::documentEnds()
+{
+    if (IKWDocSignatureManager *manager = signatures()) {
+        disconnect(manager, nullptr, this, nullptr);
+        disconnect(document(), nullptr, this, nullptr);
+        if (m_checking)
+            manager->stopBatchVerify();
+    }
+    m_bar->hide();
+}
+
+// A changed document is no longer the one that was checked.
+void KWVerifyingFeature::forgetVerdicts()
+{
+    if (m_checking || m_reports.isEmpty())
+        return;
+    m_reports.clear();
+    m_bar->showNotice(-1, QStringLiteral("文档已修改，保存后重新验证签章。"));
+    signatures()->loadAllSignV2(providerRefs());
+    view()->viewport()->update();
+}
+
+void KWVerifyingFeature::triggeredBatchVerify()
+{
+    frame()->onMoveaction();
+    if (!signatures() || signatures()->getSignCount() == 0)
+        return frame()->tell(QStringLiteral("提示"), QStringLiteral("该文档没有电子签章！"));
+    m_asked = true;
+    if (!m_checking)
+        checkAll();
+}
+
+void KWVerifyingFeature::checkAll()
+{
+    const int count = signatures() ? signatures()->getSignCount() : 0;
+    m_again = m_checking; // what runs has begun with the document as it was
+    if (m_checking)
+        return;
+    if (count == 0)
+        return m_bar->hide();
+    KW_INFO(KWLogSign, QStringLiteral("verify %1 signatures").arg(count));
+    const stOESRefs providers = providerRefs();
+    if (providers.isEmpty())
+        return m_bar->showNotice(-1, QStringLiteral("文档有电子签章，但签章插件没有安装，无法验证。"));
+    m_checking = true;
+    m_reports.clear();
+    m_bar->showProgress(0, count);
+    signatures()->loadAllSignV2(providers);
+    signatures()->batchVerifySign(setting("OESProviderName").toString(), providers, &m_reports);
+}
+
+void KWVerifyingFeature::batchVerifySucess()
+{
+    if (!m_checking)
+        return;
+    m_checking = false;
+    if (m_again)
+        return checkAll();
+    const bool asked = m_asked;
+    m_asked = false;
+    m_bar->showVerdict(m_reports, signatures()->getSignCount());
+    view()->reloadPages(-1); // the pages strike wrong seals out
+    for (const stSignVerifyInfo &report : qAsConst(m_reports))
+        emit frame()->OnModSignature(placeOfSeal(report.sealName), report.status == 1 || report.status == 2);
+    if (asked && !m_reports.isEmpty())
+        showVerdicts(view(), m_reports);
+}
+
+void KWVerifyingFeature::onRightSignMenu(QPoint global, const QString &provider, bool isLast)
+{
+    const QPoint place = view()->viewport()->mapFromGlobal(global);
+    const int page = view()->pageAt(place);
+    const QPoint point = view()->viewportToPagePoint(page, place).toPoint();
+    QMenu *menu = newMenu(view());
+    const auto offer = [&](const char *text, const char *hostSwitch, auto act) {
+        QAction *action = menu->addAction(QString::fromUtf8(text), this, [this, page, point, act] {
+            // The signature of then may be gone.
+            if (void *signature = signatures()
+                    ? signatures()->signatureAt(page, point.x(), point.y(), nullptr)
+                    : nullptr)
+                act(signature);
+        });
+        action->setEnabled(setting(hostSwitch).toBool());
+        return action;
+    };
+    offer("签章验证", "VerifySignEnable",
+        [this, provider](void *signature) { checkSignature(view(), signature, provider); });
+    offer("在线验证", "VerifySignEnable",
+        [this, provider](void *signature) { checkSignature(view(), signature, provider, true); });
+    if (isLast && setting("ShowDeleteSign").toBool())
+        offer("撤销签章", "DeleteSignEnable", [this, provider](void *signature) {
+            revokeSignature(view(), signature, provider);
+        })->setEnabled(setting("DeleteSignEnable").toBool() && frame()->hasRight(KWRight::Edits));
+    menu->popup(global);
+}
+
+// For hosts: XML of one line an element. -1: all signatures.
+QString KWVerifyingFeature::signatureItems(int index)
+{
+    if (!signatures())
+        return QString();
+    QVector<stSignVerifyInfo> reports;
+    signatures()->batchVerifySignNoThread(setting("OESProviderName").toString(), providerRefs(), &reports);
+    view()->reloadPages(-1);
+    const bool pdf = document()->docType() == PdfDocument;
+    const QString root = pdf ? QStringLiteral("Signature_PDF") : QStringLiteral("Signature_OFD");
+    QString xml = QStringLiteral("<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n<%1>\n").arg(root);
+    const auto add = [&](const char *name, const QString &value) {
+        xml += QStringLiteral("<%1>%2</%1>\n")
+                   .arg(QLatin1String(name),
+                       value.toHtmlEscaped().replace(QLatin1String("&quot;"), QLatin1String("\"")));
+    };
+    for (int i = 0; i < reports.size(); ++i) {
+        const stSignVerifyInfo &report = reports[i];
+        const std::unique_ptr<eSeal> seal(ESealGM::createSealByData(report.sealData));
+        if ((index != -1 && index != i) || !seal)
+            continue;
+        const QByteArray signer = QByteArray::fromStdString(seal->getSignerName());
+        xml += QStringLiteral("<Item>\n");
+        add("SignatureName", QString::fromStdString(seal->getName()));
+        add("SignatureSigner", QString::fromUtf8(pdf ? signer : signer.toBase64()));
+        add("SignatureSealId", QString::fromStdString(seal->getEsID()));
+        add("SignatureDate", report.signTime);
+        add("SignatureSealType", QString::number(seal->getType()));
+        add("SignatureVerify",
+            report.status == 1 || report.status == 2 ? QStringLiteral("True") : QStringLiteral("False"));
+        xml += QStringLiteral("</Item>\n");
+    }
+    return xml + QStringLiteral("</%1>\n").arg(root);
+}

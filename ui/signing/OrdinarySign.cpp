@@ -1,0 +1,83 @@
+#include "ui/signing/OrdinarySign.h"
+
+#include <QFormLayout>
+#include <QLineEdit>
+#include <QRadioButton>
+#include <QRegularExpressionValidator>
+
+#include "ui/widgets/KWTools.h"
+
+// Kept as numbers of their own, in the order in which they stand here.
+static const QString kept = QStringLiteral("DefSysCfg/sign/MouseSignAct"),
+                     keptRange = QStringLiteral("DefSysCfg/sign/MouseSignAct/param");
+enum { KeptOnce, KeptPages, KeptAgain };
+enum { PlacedOnce, PlacedAgain, PlacedOnPages }; // stSealData::placementMode
+
+OrdinarySign::OrdinarySign(bool chooseProvider, QWidget *parent)
+    : SealPanel(chooseProvider, parent)
+    , m_once(new QRadioButton(QStringLiteral("鼠标一次定位签章")))
+    , m_pages(new QRadioButton(QStringLiteral("鼠标连续定位多页签章")))
+    , m_again(new QRadioButton(QStringLiteral("鼠标连续定位签章")))
+    , m_range(new QLineEdit)
+{
+    m_once->setToolTip(QStringLiteral("点击一次，盖一个章"));
+    m_again->setToolTip(QStringLiteral("每点击一次盖一个章，点击右键结束"));
+    m_pages->setToolTip(QStringLiteral("点击一次，在所选的每一页的同一位置盖章"));
+    m_range->setObjectName(QStringLiteral("cobPageRangeLB"));
+    m_range->setPlaceholderText(QStringLiteral("如：1,3,5-8"));
+    m_range->setValidator(
+        new QRegularExpressionValidator(QRegularExpression(QStringLiteral("[0-9,-]*")), m_range));
+    m_range->setMaximumWidth(dpiScaled(130));
+
+    auto *first = new QHBoxLayout, *second = new QHBoxLayout;
+    first->setSpacing(dpiScaled(18));
+    first->addWidget(m_once);
+    first->addWidget(m_again);
+    first->addStretch(1);
+    second->setSpacing(dpiScaled(10));
+    second->addWidget(m_pages);
+    second->addWidget(m_range);
+    second->addStretch(1);
+    ownRows()->addRow(QStringLiteral("签章定位:"), first);
+    ownRows()->addRow(QString(), second);
+
+    const SealSettings settings;
+    const int chosen = settings.value(kept).toInt();
+    (chosen == KeptPages ? m_pages : chosen == KeptAgain ? m_again : m_once)->setChecked(true);
+    m_range->setText(settings.value(keptRange).toString());
+    m_range->setEnabled(m_pages->isChecked());
+    connect(m_pages, &QRadioButton::toggled, m_range, &QWidget::setEnabled);
+    ready();
+}
+
+void OrdinarySign::setPageCount(int count)
+{
+    SealPanel::setPageCount(count);
+    if (!isPageRange(m_range->text(), count)) // kept from another document
+        m_range->setText(count > 1 ? QStringLiteral("1-%1").arg(count) : QStringLiteral("1"));
+}
+
+QString OrdinarySign::objection()
+{
+    return m_pages->isChecked() && !isPageRange(m_range->text(), pageCount())
+        ? QStringLiteral("请输入正确的页面范围")
+        : QString();
+}
+
+void OrdinarySign::keepChoice(QSettings *settings)
+{
+    settings->setValue(kept, m_pages->isChecked() ? KeptPages : m_again->isChecked() ? KeptAgain : KeptOnce);
+    if (m_pages->isChecked())
+        settings->setValue(keptRange, m_range->text());
+}
+
+stSealData OrdinarySign::sealRecord() const
+{
+    stSealData record = SealPanel::sealRecord();
+    record.placementMode = m_pages->isChecked() ? PlacedOnPages
+        : m_again->isChecked()                  ? PlacedAgain
+                                                : PlacedOnce;
+    if (m_pages->isChecked())
+        record.pageRange = m_range->text();
+    return record;
+}

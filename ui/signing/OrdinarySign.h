@@ -1,0 +1,26 @@
+#ifndef UI_SIGNING_ORDINARYSIGN_H
+#define UI_SIGNING_ORDINARYSIGN_H
+
+#include "ui/signing/SealPanel.h"
+
+class QRadioButton;
+
+// An ordinary seal: placed once, again and again, or on several pages at once.
+class OrdinarySign : public SealPanel {
+    Q_OBJECT
+public:
+    OrdinarySign(bool chooseProvider, QWidget *parent);
+
+    void setPageCount(int count) override;
+    stSealData sealRecord() const override;
+
+protected:
+    QString objection() override;
+    void keepChoice(QSettings *settings) override;
+
+private:
+    QRadioButton *m_once, *m_pages, *m_again;
+    QLineEdit *m_range;
+};
+
+#endif

@@ -1,0 +1,30 @@
+// The PIN of a key, asked for in a dialog.
+#ifndef UI_SIGNING_PINROW_H
+#define UI_SIGNING_PINROW_H
+
+#include <QWidget>
+
+class QCheckBox;
+class QLineEdit;
+struct stOESInfo;
+
+class PinRow : public QWidget {
+    Q_OBJECT
+public:
+    explicit PinRow(QWidget *parent = nullptr);
+
+    // Hidden for one who knows the PIN himself. `known`: where the user had none remembered here.
+    void setProvider(const stOESInfo *provider, const QString &known = QString());
+    // Unlocks the key of the current provider. Empty: done, else what speaks against it.
+    QString unlock();
+
+signals:
+    void edited();
+
+private:
+    const stOESInfo *m_provider = nullptr;
+    QLineEdit *m_pin;
+    QCheckBox *m_remember;
+};
+
+#endif

@@ -1,0 +1,209 @@
+#include "ui/signing/SealPanel.h"
+
+#include <QCheckBox>
+#include <QComboBox>
+#include <QFormLayout>
+#include <QLabel>
+#include <QRegularExpression>
+#include <QToolButton>
+
+#include "base/IKWGlobalManager.h"
+#include "base/KWPaths.h"
+#include "base/KWXmlConfig.h"
+#include "base/PinCache.h"
+#include "ui/signing/PinRow.h"
+#include "ui/signing/SealProviders.h"
+#include "ui/signing/SealStrip.h"
+#include "ui/widgets/KWTools.h"
+
+static const int userCancelled = 0x0D003021;
+
+SealSettings::SealSettings(const char *file)
+    : QSettings(
+        kwGlobal() ? kwGlobal()->userConfigFile(QString::fromLatin1(file)) : QString(), QSettings::IniFormat)
+{
+}
+
+bool isPageRange(const QString &text, int pageCount)
+{
+    static const QRegularExpression part(QStringLiteral("^(\\d{1,9})(?:-(\\d{1,9}))?$"));
+    for (const QString &piece : text.split(QLatin1Char(','))) {
+        const QRegularExpressionMatch match = part.match(piece);
+        const int first = match.captured(1).toInt();
+        const int last = match.captured(2).isEmpty() ? first : match.captured(2).toInt();
+        if (!match.hasMatch() || first < 1 || last < first || last > pageCount)
+            return false;
+    }
+    return true;
+}
+
+namespace {
+
+struct KeptLogin {
+    QString account, pin, subName;
+    int loginModel; // 1 key, 2 account
+};
+
+// Who signed in to the seal platform last.
+KeptLogin keptLogin()
+{
+    KWXmlConfig login(userCfgFile(QStringLiteral("addons/Quorel.OFDSealKit/OFDSealKitConfig.dll")),
+        QStringLiteral("Quorel"));
+    KWXmlConfig main(userCfgFile(QStringLiteral("yMarkMainCfg.dll")));
+    const bool byAccount = login.value("QuorelReaderXML", "Model") == "1";
+    KeptLogin kept;
+    kept.loginModel = byAccount ? 2 : 1;
+    kept.subName = QString::fromStdString(login.value("QuorelReaderXML", "SubName"));
+    kept.account = QString::fromStdString(main.value("Global", byAccount ? "UserAccount" : "CurAccount"));
+    if (!kept.account.isEmpty())
+        kept.pin = readPinCache(kept.account, byAccount);
+    return kept;
+}
+
+} // namespace
+
+SealPanel::SealPanel(bool chooseProvider, QWidget *parent)
+    : QWidget(parent)
+    , m_manager(sealProviders())
+    , m_choosesProvider(chooseProvider)
+    , m_providers(new QComboBox)
+    , m_user(new QLabel)
+    , m_error(new QLabel)
+    , m_seals(new SealStrip)
+    , m_ownRows(new QFormLayout)
+    , m_pin(new PinRow)
+    , m_closedSeal(new QCheckBox(QStringLiteral("封闭章（盖章后不能再加盖其他印章）")))
+{
+    m_providers->setObjectName(QStringLiteral("companyComb"));
+    m_error->setStyleSheet(QStringLiteral("color: #D93025;"));
+    m_error->setWordWrap(true);
+    m_user->setTextFormat(Qt::PlainText);
+
+    auto *again = new QToolButton;
+    again->setText(QStringLiteral("切换用户"));
+    again->setToolTip(QStringLiteral("换一位用户，或在插入钥匙后重新读取印章"));
+    again->setStyleSheet(QStringLiteral("border:none;color:#3B86F5;"));
+    again->setFocusPolicy(Qt::NoFocus);
+    connect(again, &QToolButton::clicked, this, &SealPanel::switchUser);
+
+    auto *top = new QHBoxLayout;
+    top->addWidget(new QLabel(chooseProvider ? QStringLiteral("签章厂商 :") : QStringLiteral("用户名称 :")));
+    top->addWidget(chooseProvider ? static_cast<QWidget *>(m_providers) : m_user, 1);
+    top->addWidget(again);
+    m_providers->setVisible(chooseProvider);
+
+    auto *column = new QVBoxLayout(this);
+    column->setContentsMargins(dpiScaled(20), dpiScaled(6), dpiScaled(20), 0);
+    column->setSpacing(dpiScaled(10));
+    column->addLayout(top);
+    column->addWidget(m_seals);
+    m_ownRows->setVerticalSpacing(dpiScaled(8));
+    column->addLayout(m_ownRows);
+    column->addWidget(m_pin);
+    column->addWidget(m_closedSeal);
+    column->addWidget(m_error);
+    m_closedSeal->setVisible(chooseProvider);
+    setFocusProxy(m_pin);
+    connect(m_seals, &SealStrip::confirmed, this, &SealPanel::confirmed);
+    connect(m_pin, &PinRow::edited, m_error, &QLabel::clear);
+}
+
+void SealPanel::ready()
+{
+    if (!m_manager)
+        return;
+    SealSettings settings;
+    const QList<stOESInfo *> providers = m_manager->providers();
+    for (const stOESInfo *each : providers)
+        m_providers->addItem(each->name);
+    int chosen = providers.indexOf(m_manager->currentProvider());
+    if (m_choosesProvider) {
+        const int kept = settings.value(QStringLiteral("DefSysCfg/sign/OESIndex"), chosen).toInt();
+        if (kept >= 0 && kept < providers.size())
+            chosen = kept;
+    }
+    m_providers->setCurrentIndex(chosen);
+    connect(m_providers, qOverload<int>(&QComboBox::currentIndexChanged), this, &SealPanel::onProviderChosen);
+    onProviderChosen();
+    m_seals->setCurrent(settings.value(QStringLiteral("DefSysCfg/sign/SelIndex")).toInt());
+}
+
+stOESInfo *SealPanel::provider() const
+{
+    return m_manager ? m_manager->providers().value(m_providers->currentIndex()) : nullptr;
+}
+
+int SealPanel::sealCount() const { return m_seals->count(); }
+
+void SealPanel::onProviderChosen()
+{
+    stOESInfo *chosen = provider();
+    if (!chosen)
+        return;
+    m_manager->setCurrentProviderIndex(m_providers->currentIndex());
+
+    const KeptLogin kept = keptLogin();
+    const bool complete = !kept.account.isEmpty() && !kept.pin.isEmpty() && !kept.subName.isEmpty();
+    if (complete && m_manager->accountList(kept.loginModel, chosen).contains(kept.account))
+        m_manager->setLoginInfo(
+            kept.account, kept.pin, QString::number(kept.loginModel), kept.subName, chosen);
+    m_user->setText(kept.subName.isEmpty() ? chosen->name : kept.subName);
+
+    m_pin->setProvider(chosen, kept.pin);
+    m_manager->loadSealList(chosen);
+    showProvider();
+}
+
+// The user leaves the question who he is: everything stays as it was.
+void SealPanel::switchUser()
+{
+    stOESInfo *chosen = provider();
+    if (!chosen)
+        return;
+    QString account, pin, loginModel, subName;
+    m_manager->loginInfo(&account, &pin, &loginModel, &subName, chosen);
+    m_manager->setLoginInfo(QString(), QString(), QString(), QString(), chosen);
+    if (!m_manager->loadSealList(chosen) && m_manager->lastErrorCode() == userCancelled) {
+        m_manager->setLoginInfo(account, pin, loginModel, subName, chosen);
+        m_manager->loadSealList(chosen);
+    }
+    m_pin->setProvider(chosen);
+    showProvider();
+}
+
+void SealPanel::showProvider()
+{
+    m_seals->showSeals(provider());
+    m_error->setText(sealCount() == 0 ? QStringLiteral("没有找到印章，请插入钥匙后重试。") : QString());
+}
+
+bool SealPanel::refuse(const QString &why)
+{
+    m_error->setText(why);
+    return false;
+}
+
+bool SealPanel::confirm()
+{
+    if (!provider() || m_seals->current() < 0)
+        return refuse(QStringLiteral("请选择印章"));
+    const QString wrong = objection();
+    if (!wrong.isEmpty())
+        return refuse(wrong);
+    const QString locked = m_pin->unlock();
+    if (!locked.isEmpty())
+        return refuse(locked);
+    SealSettings settings;
+    settings.setValue(QStringLiteral("DefSysCfg/sign/SelIndex"), m_seals->current());
+    settings.setValue(QStringLiteral("DefSysCfg/sign/OESIndex"), m_providers->currentIndex());
+    keepChoice(&settings);
+    return true;
+}
+
+stSealData SealPanel::sealRecord() const
+{
+    stSealData record;
+    takeSeal(m_seals->current(), &record, provider());
+    record.closedSeal = m_closedSeal->isChecked();
+    return record;
+}

@@ -1,0 +1,70 @@
+// What every seal dialog asks for: whose seals, which one, and the PIN of its key.
+#ifndef UI_SIGNING_SEALPANEL_H
+#define UI_SIGNING_SEALPANEL_H
+
+#include <QSettings>
+#include <QWidget>
+
+#include "base/KWExport.h"
+#include "document/SealRecords.h"
+
+class IKWOESManager;
+class QCheckBox;
+class QComboBox;
+class QFormLayout;
+class QLabel;
+class PinRow;
+class SealStrip;
+struct stOESInfo;
+
+// What the user chose last in a seal dialog. Keys: "DefSysCfg/sign/...", "DefSysCfg/scansign/...".
+class SealSettings : public QSettings {
+public:
+    explicit SealSettings(const char *file = "deflautCfg.ini");
+};
+
+// "1,3,5-8" with pages that the document has.
+KW_EXPORT bool isPageRange(const QString &text, int pageCount);
+
+class SealPanel : public QWidget {
+    Q_OBJECT
+public:
+    SealPanel(bool chooseProvider, QWidget *parent);
+
+    virtual void setPageCount(int count) { m_pageCount = count; }
+    int sealCount() const;
+    // Checks what was chosen, unlocks the key and keeps the choice for the next time. False: the panel says
+    // why not.
+    bool confirm();
+    virtual stSealData sealRecord() const;
+
+signals:
+    void confirmed(); // as with the OK button
+
+protected:
+    // Empty: nothing speaks against the choice.
+    virtual QString objection() { return QString(); }
+    virtual void keepChoice(QSettings *) { }
+    QFormLayout *ownRows() const { return m_ownRows; } // between the seals and the PIN
+    int pageCount() const { return m_pageCount; }
+    void ready(); // once all rows stand
+
+private:
+    void onProviderChosen();
+    void switchUser();
+    void showProvider();
+    bool refuse(const QString &why);
+    stOESInfo *provider() const;
+
+    IKWOESManager *m_manager;
+    const bool m_choosesProvider;
+    int m_pageCount = 0;
+    QComboBox *m_providers;
+    QLabel *m_user, *m_error;
+    SealStrip *m_seals;
+    QFormLayout *m_ownRows;
+    PinRow *m_pin;
+    QCheckBox *m_closedSeal;
+};
+
+#endif

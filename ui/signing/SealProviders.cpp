@@ -1,0 +1,56 @@
+#include "ui/signing/SealProviders.h"
+
+#include "base/IKWGlobalManager.h"
+
+IKWOESManager *sealProviders() { return kwGlobal() ? kwGlobal()->oesManager() : nullptr; }
+
+stOESRefs providerRefs()
+{
+    stOESRefs refs;
+    IKWOESManager *manager = sealProviders();
+    if (!manager || manager->loadProviders() != 0)
+        return refs;
+    const stOESInfo *current = manager->currentProvider();
+    for (const stOESInfo *provider : manager->providers()) {
+        const stOESRef ref = { provider->oesEntries, provider->name };
+        provider == current ? refs.prepend(ref) : refs.append(ref);
+    }
+    return refs;
+}
+
+stSealData providerRecord(const stOESInfo *provider)
+{
+    stSealData record;
+    record.oesEntries = provider->oesEntries;
+    record.providerName = provider->name;
+    return record;
+}
+
+bool takeSeal(int index, stSealData *record, stOESInfo *provider)
+{
+    IKWOESManager *manager = sealProviders();
+    const stOESInfo *holder = provider || !manager ? provider : manager->currentProvider();
+    if (!holder || index < 0 || index >= holder->seals.size())
+        return false;
+    record->sealIndex = index;
+    return takeSeal(holder->seals[index].first, record, provider);
+}
+
+bool takeSeal(const QByteArray &id, stSealData *record, stOESInfo *provider)
+{
+    IKWOESManager *manager = sealProviders();
+    const stOESInfo *holder = provider || !manager ? provider : manager->currentProvider();
+    KWOESSealData seal;
+    if (!holder || !manager->getSealDataById(id, &seal, provider))
+        return false;
+    record->oesEntries = holder->oesEntries;
+    record->providerName = holder->name;
+    record->sealData = seal.sealData;
+    record->sealId = seal.sealId;
+    record->sealImage = seal.sealImage;
+    record->widthMM = seal.widthMM;
+    record->heightMM = seal.heightMM;
+    record->sealIdText = QString::fromUtf8(seal.sealId);
+    record->sealName = QString::fromUtf8(seal.sealName);
+    return true;
+}

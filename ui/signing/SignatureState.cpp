@@ -1,0 +1,42 @@
+#include "ui/signing/SignatureState.h"
+
+#include "document/SealRecords.h"
+#include "ui/widgets/KWTools.h"
+
+QPixmap SignatureState::pixmap(int size, bool large) const
+{
+    return svgPixmap(themeFile(QString::fromLatin1(large ? largeIcon : icon)), size, size);
+}
+
+const SignatureState &signatureState(int status)
+{
+    static const SignatureState notChecked = { "notverified.svg", "notverified.svg", "未验证", 0xFFF5F6F8,
+        0xFF666666 };
+    static const SignatureState states[] = {
+        { "invalid.svg", "sign_error.svg", "签章无效", 0xFFFDECEA, 0xFFD93025 },
+        { "effective.svg", "sign_right.svg", "签章有效", 0xFFEEF8F1, 0xFF1E8E3E },
+        { "waring.svg", "sign_warning.svg", "签章存疑", 0xFFFFF6E5, 0xFFB26A00 },
+        { "invalid.svg", "sign_error.svg", "内容已被篡改", 0xFFFDECEA, 0xFFD93025 },
+    };
+    return status >= 0 && status < 4 ? states[status] : notChecked;
+}
+
+// Providers put a number and "_" before what they say.
+QString reasonText(const stSignVerifyInfo &report)
+{
+    const int cut = report.message.indexOf(QLatin1Char('_'));
+    bool number = false;
+    report.message.left(cut).toInt(&number);
+    return cut > 0 && number ? report.message.mid(cut + 1) : report.message;
+}
+
+QString verdictText(const stSignVerifyInfo &report)
+{
+    const QString reason = reasonText(report);
+    const int changed = 3;
+    if (report.status == changed)
+        return QStringLiteral("签章无效，受该签章保护的文档内容被篡改！");
+    if (reason.isEmpty())
+        return signatureState(report.status).name();
+    return isWrong(report.status) ? QStringLiteral("签章无效，%1").arg(reason) : reason;
+}

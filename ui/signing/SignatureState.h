@@ -1,0 +1,25 @@
+// How the states of a signature look: one table for pages, panel and dialogs.
+#ifndef UI_SIGNING_SIGNATURESTATE_H
+#define UI_SIGNING_SIGNATURESTATE_H
+
+#include <QColor>
+#include <QPixmap>
+#include <QString>
+
+struct stSignVerifyInfo;
+
+struct SignatureState {
+    const char *icon, *largeIcon; // of the theme
+    const char *text;
+    QRgb ground, colour;
+
+    QPixmap pixmap(int size, bool large = false) const;
+    QString name() const { return QString::fromUtf8(text); }
+};
+
+const SignatureState &signatureState(int status);    // as in stSignInfo
+QString verdictText(const stSignVerifyInfo &report); // for everybody
+QString reasonText(const stSignVerifyInfo &report);  // in the words of whoever checked
+inline bool isWrong(int status) { return status == 0 || status == 3; }
+
+#endif

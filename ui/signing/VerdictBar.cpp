@@ -1,0 +1,112 @@
+#include "ui/signing/VerdictBar.h"
+
+#include <algorithm>
+
+#include <QHBoxLayout>
+#include <QLabel>
+#include <QProgressBar>
+#include <QPushButton>
+
+#include "ui/signing/SignatureState.h"
+#include "ui/widgets/KWTools.h"
+
+VerdictBar::VerdictBar(QWidget *parent)
+    : QWidget(parent)
+    , m_icon(new QLabel)
+    , m_text(new QLabel)
+    , m_progress(new QProgressBar)
+    , m_action(new QPushButton)
+    , m_close(new QPushButton)
+{
+    setObjectName(QStringLiteral("verdictBar"));
+    setAttribute(Qt::WA_StyledBackground);
+    setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Fixed);
+    m_text->setTextFormat(Qt::PlainText);
+    m_text->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
+    m_progress->setTextVisible(false);
+    m_progress->setFixedSize(dpiScaled(160), dpiScaled(6));
+    m_close->setIcon(
+        QIcon(svgPixmap(themeFile(QStringLiteral("tab_close.svg")), dpiScaled(12), dpiScaled(12))));
+    m_close->setToolTip(QStringLiteral("关闭"));
+    for (QPushButton *button : { m_action, m_close }) {
+        button->setFlat(true);
+        button->setFocusPolicy(Qt::NoFocus);
+        button->setCursor(Qt::PointingHandCursor);
+    }
+    auto *row = new QHBoxLayout(this);
+    row->setContentsMargins(dpiScaled(12), dpiScaled(6), dpiScaled(8), dpiScaled(6));
+    row->setSpacing(dpiScaled(8));
+    row->addWidget(m_icon);
+    row->addWidget(m_text, 1);
+    row->addWidget(m_progress);
+    row->addWidget(m_action);
+    row->addWidget(m_close);
+    connect(m_close, &QPushButton::clicked, this, &QWidget::hide);
+    connect(m_action, &QPushButton::clicked, this,
+        [this] { m_checking ? emit stopped() : emit detailsWanted(); });
+    hide();
+}
+
+void VerdictBar::paint(int status)
+{
+    const SignatureState &state = signatureState(status);
+    m_icon->setPixmap(state.pixmap(dpiScaled(18), true));
+    setStyleSheet(QStringLiteral("#verdictBar{background:%1;border-bottom:1px solid #E1E4EA;}"
+                                 "QLabel{color:%2;} QPushButton{border:none;color:#1F5FC4;padding:0 6px;}"
+                                 "QProgressBar{border:none;background:#E1E4EA;}"
+                                 "QProgressBar::chunk{background:#3B86F5;}")
+                      .arg(QColor(state.ground).name(), QColor(state.colour).name()));
+}
+
+void VerdictBar::showProgress(int done, int total)
+{
+    if (!m_checking)
+        paint(-1);
+    m_checking = true;
+    m_text->setText(QStringLiteral("正在验证签章...%1/%2").arg(done).arg(total));
+    m_progress->setRange(0, total);
+    m_progress->setValue(done);
+    m_progress->show();
+    m_action->setText(QStringLiteral("停止"));
+    m_action->show();
+    m_close->hide();
+    show();
+}
+
+void VerdictBar::showNotice(int status, const QString &text)
+{
+    m_checking = false;
+    paint(status);
+    m_text->setText(text);
+    m_text->setToolTip(text);
+    m_progress->hide();
+    m_action->hide();
+    m_close->show();
+    show();
+}
+
+// The worst of them speaks.
+void VerdictBar::showVerdict(const QVector<stSignVerifyInfo> &reports, int total)
+{
+    const auto gravity = [](const stSignVerifyInfo &report) {
+        return isWrong(report.status) ? 3 : report.status == 2 ? 2 : report.status == 1 ? 0 : 1;
+    };
+    const auto worst = std::max_element(reports.begin(), reports.end(),
+        [&](const auto &one, const auto &other) { return gravity(one) < gravity(other); });
+    if (worst == reports.end())
+        return hide();
+    const auto alike = std::count_if(reports.begin(), reports.end(),
+        [&](const stSignVerifyInfo &report) { return gravity(report) == gravity(*worst); });
+    const QString said = verdictText(*worst);
+    const bool unfinished = reports.size() < total && gravity(*worst) == 0;
+    showNotice(unfinished ? -1 : worst->status,
+        unfinished ? QStringLiteral("已停止：%1 个签章中只验证了 %2 个，其余尚未验证。")
+                         .arg(total)
+                         .arg(reports.size())
+            : reports.size() == 1 ? said
+            : gravity(*worst) == 0
+            ? QStringLiteral("%1 个签章全部有效，受保护的内容未被修改。").arg(reports.size())
+            : QStringLiteral("%1 个签章中有 %2 个需要注意：%3").arg(reports.size()).arg(alike).arg(said));
+    m_action->setText(QStringLiteral("查看详情"));
+    m_action->show();
+}

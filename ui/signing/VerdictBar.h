@@ -1,0 +1,35 @@
+// A strip above the pages that says how the document's signatures stand.
+#ifndef UI_SIGNING_VERDICTBAR_H
+#define UI_SIGNING_VERDICTBAR_H
+
+#include <QWidget>
+
+#include "document/SealRecords.h"
+
+class QLabel;
+class QProgressBar;
+class QPushButton;
+
+class VerdictBar : public QWidget {
+    Q_OBJECT
+public:
+    explicit VerdictBar(QWidget *parent = nullptr);
+
+    void showProgress(int done, int total);
+    void showVerdict(const QVector<stSignVerifyInfo> &reports, int total); // fewer than that: it was stopped
+    void showNotice(int status, const QString &text);
+
+signals:
+    void stopped();       // while it shows the progress
+    void detailsWanted(); // afterwards
+
+private:
+    void paint(int status);
+
+    bool m_checking = false;
+    QLabel *m_icon, *m_text;
+    QProgressBar *m_progress;
+    QPushButton *m_action, *m_close;
+};
+
+#endif
