@@ -4,6 +4,8 @@
 
 #include "engine/fitz/font_subset.h"
 
+#include <array>
+#include <map>
 #include <vector>
 
 struct kwpw_outline;
@@ -16,6 +18,7 @@ struct pdf_maker {
     kwpw_outline *outline = nullptr;
     fz_shown_glyphs glyphs;
     std::unordered_map<fz_font *, fz_font_flags_t> flags; // of the fonts while a page is drawn
+    std::map<std::array<unsigned char, 16>, int> images;  // object numbers by the digest of what they hold
 };
 
 // Adds these pages (from 1) to the end, with the outline entries that lead to them. A PDF source hands its

@@ -202,10 +202,11 @@ void pdf_mend_page_count(fz_context *ctx, pdf_document *pdf)
     const int believed = std::min(pdf_xref_len(ctx, pdf), 100000); // counting them takes a while
     pdf_obj *pages = pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/Pages");
     pdf_obj *count = pdf_resolve_indirect_chain(ctx, pdf_dict_get(ctx, pages, PDF_NAME(Count)));
-    if (pdf_to_int(ctx, count) <= believed)
+    const int claimed = pdf_to_int(ctx, count);
+    if (claimed >= 0 && claimed <= believed)
         return;
     const int real = countPages(ctx, pages, pdf_xref_len(ctx, pdf), 0);
-    if (real < pdf_to_int(ctx, count))
+    if (claimed < 0 || real < claimed)
         pdf_set_int(ctx, count, real); // in memory alone: this is no change of the document
 }
 

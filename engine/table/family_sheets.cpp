@@ -1,5 +1,6 @@
 // Pages on sheets of paper, as a PDF file that a printer or a reader takes. Text stays text where the PDF
 // device can write all of a page; else the page becomes a picture.
+#include "engine/fitz/packed_image.h"
 #include "engine/ofd/read/annots.h"
 #include "engine/ofd/read/page.h"
 #include "engine/pdf/annot_parts.h"
@@ -21,58 +22,6 @@ namespace {
 
 const int piecePixels = 1 << 24; // drawn at once
 
-// Gray or RGB, without the opacity, which is full.
-fz_buffer *plainSamples(fz_context *ctx, const fz_pixmap *pixmap)
-{
-    const int colors = pixmap->n - 1;
-    const size_t length = size_t(pixmap->w) * size_t(pixmap->h) * size_t(colors);
-    fz_buffer *plain = fz_new_buffer(ctx, length);
-    unsigned char *to = nullptr;
-    plain->len = length;
-    fz_buffer_storage(ctx, plain, &to);
-    for (int y = 0; y < pixmap->h; ++y) {
-        const unsigned char *from = pixmap->samples + y * pixmap->stride;
-        for (int x = 0; x < pixmap->w; ++x, from += pixmap->n) {
-            for (int i = colors - 1; i >= 0; --i) // from BGR
-                *to++ = from[i];
-        }
-    }
-    return plain;
-}
-
-// Its pixels are kept deflated, since a sheet keeps all its pictures until it ends.
-fz_image *newPackedImage(fz_context *ctx, const fz_pixmap *pixmap)
-{
-    fz_buffer *plain = plainSamples(ctx, pixmap);
-    fz_compressed_buffer *packed = nullptr;
-    fz_image *image = nullptr;
-    fz_var(packed);
-    fz_try(ctx)
-    {
-        packed = fz_malloc_struct(ctx, fz_compressed_buffer);
-        packed->params.type = FZ_IMAGE_FLATE;
-        packed->params.u.flate.columns = pixmap->w;
-        packed->params.u.flate.colors = pixmap->n - 1;
-        packed->params.u.flate.bpc = 8;
-        packed->params.u.flate.predictor = 1;
-        size_t length = 0;
-        unsigned char *data = fz_new_deflated_data_from_buffer(ctx, &length, plain, FZ_DEFLATE_BEST_SPEED);
-        packed->buffer = fz_new_buffer_from_data(ctx, data, length);
-        fz_compressed_buffer *taken = packed;
-        packed = nullptr;
-        image = fz_new_image_from_compressed_buffer(ctx, pixmap->w, pixmap->h, 8,
-            pixmap->n == 2 ? fz_device_gray(ctx) : fz_device_rgb(ctx), 96, 96, 0, 0, nullptr, nullptr, taken,
-            nullptr);
-    }
-    fz_always(ctx)
-    {
-        fz_drop_compressed_buffer(ctx, packed);
-        fz_drop_buffer(ctx, plain);
-    }
-    fz_catch(ctx) fz_rethrow(ctx);
-    return image;
-}
-
 void addAsPicture(fz_context *ctx, kwpw_sheets *sheets, const print_job *job, fz_rect place)
 {
     const int width = job->box.x1, height = job->box.y1;
@@ -86,7 +35,8 @@ void addAsPicture(fz_context *ctx, kwpw_sheets *sheets, const print_job *job, fz
         fz_var(image);
         fz_try(ctx)
         {
-            image = newPackedImage(ctx, pixmap);
+            // A sheet keeps all its pictures until it ends.
+            image = fz_new_packed_image(ctx, pixmap);
             pdf_sheet_add_image(ctx, sheets->sheets, image,
                 { place.x0, place.y0 + float(box.y0) * down, place.x0 + float(width) * across,
                     place.y0 + float(box.y1) * down });

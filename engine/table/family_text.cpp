@@ -24,6 +24,8 @@ kwpw_result kwpw_page_load_text(kwpw_page *page, kwpw_text **out)
         return KWPW_BAD_ARGUMENT;
     *out = nullptr;
     return kwpw_guard(page->doc, __func__, [&](fz_context *ctx) {
+        if (page->endless && !page->stale)
+            ofd_throw(ctx, OFD_ERROR_RESOURCE, "the page takes too long");
         *out = page->ofd ? ofd_page_read_text(ctx, page->ofd) : pdf_page_load_text(ctx, page->page);
     });
 }

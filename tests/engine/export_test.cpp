@@ -72,6 +72,24 @@ TEST_F(Export, WritesPicturesIntoAFolder)
     EXPECT_EQ(files, 1);
 }
 
+TEST_F(Export, KeepsAPictureOnceInAPdfWhereSeveralPagesShowIt)
+{
+    const std::string file = testFolder() + "/shared.pdf";
+    ASSERT_EQ(ops->document_convert_range(doc, file.c_str(), "pdf", 0, "2,2,2", 0), KWPW_OK);
+    const std::string pdf = readFile(file);
+    const size_t first = pdf.find("/Subtype/Image");
+    EXPECT_NE(first, std::string::npos);
+    EXPECT_EQ(pdf.find("/Subtype/Image", first + 1), std::string::npos);
+
+    kwpw_document *written = nullptr;
+    ASSERT_EQ(ops->open_document(file.c_str(), &written, 0), KWPW_OK);
+    kwpw_image_entry *list = nullptr;
+    EXPECT_EQ(ops->export_images(written, "3", &list), KWPW_OK);
+    EXPECT_TRUE(list);
+    ops->docment_free_bufferlist(written, list);
+    ops->close_document(written);
+}
+
 TEST_F(Export, ListsTheMedia)
 {
     std::string all;

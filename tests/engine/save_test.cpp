@@ -233,13 +233,15 @@ TEST_F(SavePdf, AppendsChangesButLeavesNothingOfADeletedPage)
     pdf_drop_document(ctx, pdf);
 }
 
-TEST_F(SavePdf, BelievesNoMorePagesThanThereAre)
+TEST_F(SavePdf, CountsPagesWhereTheFileCannotBeBelieved)
 {
     const PdfFile file({ "1 0 0 rg", "0 1 0 rg" }, 100, 100);
-    std::string text = readFile(file.name);
-    text.replace(text.find("/Count 2"), 8, "/Count 100000000");
-    kwpw_document *doc = open(writeFile("many.pdf", text));
-    EXPECT_EQ(ops->count_pages(doc), 2);
-    EXPECT_EQ(colour(doc, 2, 5, 5), "00ff00");
-    ops->close_document(doc);
+    for (const char *claim : { "/Count 100000000", "/Count -5" }) {
+        std::string text = readFile(file.name);
+        text.replace(text.find("/Count 2"), 8, claim);
+        kwpw_document *doc = open(writeFile("many.pdf", text));
+        EXPECT_EQ(ops->count_pages(doc), 2) << claim;
+        EXPECT_EQ(colour(doc, 2, 5, 5), "00ff00") << claim;
+        ops->close_document(doc);
+    }
 }

@@ -3,6 +3,7 @@
 #ifndef ENGINE_OFD_RUN_AS_PICTURE_H
 #define ENGINE_OFD_RUN_AS_PICTURE_H
 
+#include "engine/fitz/packed_image.h"
 #include "engine/ofd/run/context.h"
 
 #include <algorithm>
@@ -36,7 +37,7 @@ void ofd_draw_as_picture(
         doc->run_flags &= ~RUN_PLAIN_DEVICE;
         draw();
         fz_close_device(ctx, run->dev);
-        image = fz_new_image_from_pixmap(ctx, pixels, nullptr);
+        image = fz_new_packed_image(ctx, pixels);
         fz_fill_image(ctx, device, image, place, alpha, fz_default_color_params);
     }
     fz_always(ctx)

@@ -1,0 +1,139 @@
+#include "engine/fitz/packed_image.h"
+
+#include <algorithm>
+#include <libdeflate.h>
+
+namespace {
+
+// Rows as PNG has them: a byte that says how the row is told, and the row.
+struct Rows {
+    unsigned char *data;
+    size_t length; // of a row, without that byte
+    size_t size;
+};
+
+const unsigned char likeTheRowAbove = 2;
+
+bool isOpaque(const fz_pixmap *pixmap)
+{
+    for (int y = 0; y < pixmap->h; ++y) {
+        const unsigned char *at = pixmap->samples + y * pixmap->stride + pixmap->n - 1;
+        for (int x = 0; x < pixmap->w; ++x, at += pixmap->n)
+            if (*at != 255)
+                return false;
+    }
+    return true;
+}
+
+void copyOpacity(const fz_pixmap *pixmap, const Rows &rows)
+{
+    unsigned char *to = rows.data;
+    for (int y = 0; y < pixmap->h; ++y) {
+        const unsigned char *from = pixmap->samples + y * pixmap->stride + pixmap->n - 1;
+        *to++ = likeTheRowAbove;
+        for (int x = 0; x < pixmap->w; ++x, from += pixmap->n)
+            *to++ = *from;
+    }
+}
+
+// As they were before their opacity weakened them. Where nothing is seen the colour beside it goes on:
+// readers that smooth the picture mix it into the edge.
+void copyColors(const fz_pixmap *pixmap, bool reversed, const Rows &rows)
+{
+    const int colors = pixmap->n - 1;
+    unsigned char *to = rows.data;
+    for (int y = 0; y < pixmap->h; ++y) {
+        const unsigned char *from = pixmap->samples + y * pixmap->stride;
+        unsigned char color[3] = { 255, 255, 255 };
+        *to++ = likeTheRowAbove;
+        for (int x = 0; x < pixmap->w; ++x, from += pixmap->n) {
+            const int opacity = from[colors];
+            for (int i = 0; i < colors; ++i) {
+                if (opacity > 0)
+                    color[i] = (unsigned char)std::min(
+                        255, (from[reversed ? colors - 1 - i : i] * 255 + opacity / 2) / opacity);
+                *to++ = color[i];
+            }
+        }
+    }
+}
+
+void subtractRowsAbove(const Rows &rows)
+{
+    for (unsigned char *row = rows.data + rows.size - rows.length; row > rows.data + 1;
+         row -= rows.length + 1)
+        for (size_t i = 0; i < rows.length; ++i)
+            row[i] = (unsigned char)(row[i] - row[i - rows.length - 1]);
+}
+
+fz_buffer *deflate(fz_context *ctx, const Rows &rows)
+{
+    libdeflate_compressor *deflater = libdeflate_alloc_compressor(6);
+    unsigned char *packed = nullptr;
+    fz_buffer *result = nullptr;
+    fz_var(packed);
+    fz_try(ctx)
+    {
+        if (!deflater)
+            fz_throw(ctx, FZ_ERROR_MEMORY, "no memory for a picture");
+        const size_t room = libdeflate_zlib_compress_bound(deflater, rows.size);
+        packed = static_cast<unsigned char *>(fz_malloc(ctx, room));
+        const size_t length = libdeflate_zlib_compress(deflater, rows.data, rows.size, packed, room);
+        result = fz_new_buffer_from_copied_data(ctx, packed, length); // the room was for the worst case
+    }
+    fz_always(ctx)
+    {
+        fz_free(ctx, packed);
+        libdeflate_free_compressor(deflater);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+    return result;
+}
+
+fz_image *pack(fz_context *ctx, const fz_pixmap *pixmap, bool opacity, fz_image *mask)
+{
+    const int colors = opacity ? 1 : pixmap->n - 1;
+    const size_t length = size_t(pixmap->w) * size_t(colors), size = (length + 1) * size_t(pixmap->h);
+    const Rows rows = { static_cast<unsigned char *>(fz_malloc(ctx, size)), length, size };
+    fz_compressed_buffer *packed = nullptr;
+    fz_image *image = nullptr;
+    fz_var(packed);
+    fz_try(ctx)
+    {
+        if (opacity)
+            copyOpacity(pixmap, rows);
+        else
+            copyColors(pixmap, pixmap->colorspace == fz_device_bgr(ctx), rows);
+        subtractRowsAbove(rows);
+        packed = fz_malloc_struct(ctx, fz_compressed_buffer);
+        packed->params.type = FZ_IMAGE_FLATE;
+        packed->params.u.flate.columns = pixmap->w;
+        packed->params.u.flate.colors = colors;
+        packed->params.u.flate.bpc = 8;
+        packed->params.u.flate.predictor = 10 + likeTheRowAbove;
+        packed->buffer = deflate(ctx, rows);
+        fz_compressed_buffer *taken = packed;
+        packed = nullptr;
+        image = fz_new_image_from_compressed_buffer(ctx, pixmap->w, pixmap->h, 8,
+            colors == 1 ? fz_device_gray(ctx) : fz_device_rgb(ctx), 96, 96, 0, 0, nullptr, nullptr, taken,
+            mask);
+    }
+    fz_always(ctx)
+    {
+        fz_drop_compressed_buffer(ctx, packed);
+        fz_free(ctx, rows.data);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+    return image;
+}
+
+} // namespace
+
+fz_image *fz_new_packed_image(fz_context *ctx, const fz_pixmap *pixmap)
+{
+    fz_image *mask = isOpaque(pixmap) ? nullptr : pack(ctx, pixmap, true, nullptr), *image = nullptr;
+    fz_try(ctx) image = pack(ctx, pixmap, false, mask);
+    fz_always(ctx) fz_drop_image(ctx, mask);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return image;
+}

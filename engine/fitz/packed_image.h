@@ -1,0 +1,11 @@
+// A drawn picture that stays in memory for long: its pixels are kept deflated, as PDF files take them.
+#ifndef ENGINE_FITZ_PACKED_IMAGE_H
+#define ENGINE_FITZ_PACKED_IMAGE_H
+
+#include "engine/fitz/mupdf.h"
+
+// Of a gray, RGB or BGR pixmap with opacity. Where that is not full it becomes the image's mask, which
+// devices that write PDF use and those that draw ignore.
+fz_image *fz_new_packed_image(fz_context *ctx, const fz_pixmap *pixmap);
+
+#endif
