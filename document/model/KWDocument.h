@@ -144,6 +144,7 @@ protected:
     bool m_cloudFile = false, m_downloadFinished = false, m_temporary = false;
     bool m_readOnly = false, m_modified = false;
     int m_changes = 0; // so far; saving on a thread sees those that came meanwhile
+    bool m_saving = false; // what comes into its file now is its own
     KWWorkRunner m_runner;
 
     IKWDocEncryptManager *m_encryptManager = nullptr;
@@ -151,7 +152,6 @@ protected:
 
 private:
     QByteArray m_fileStamp;
-    bool m_saving = false; // what comes into its file now is its own
 
     // The manager for this kind of document, made on the first call.
     template <class Ofd, class Pdf, class Manager> Manager *make(Manager *&kept);
