@@ -82,7 +82,8 @@ int KWDocManager::filePageCount(const QString &path)
 {
     kwpw_document *document = nullptr;
     kwEngine()->open_document(path.toUtf8().constData(), &document, 0);
-    const int count = qMax(0, kwEngine()->count_pages(document));
+    const bool isProtected = kwEngine()->document_encrypt_type(document) > 0;
+    const int count = isProtected ? 0 : qMax(0, kwEngine()->count_pages(document));
     kwEngine()->close_document(document);
     return count;
 }

@@ -3,8 +3,9 @@
 #include "engine/fitz/errors.h"
 #include "engine/pdf/sign_verify.h"
 
+#include <map>
 #include <set>
-#include <utility>
+#include <tuple>
 
 namespace {
 
@@ -69,28 +70,45 @@ pdf_document *openBeginning(fz_context *ctx, fz_stream *file, int64_t end)
 
 // ---- comparing ----
 
-using object_pair = std::pair<pdf_obj *, pdf_obj *>;
+struct object_pair {
+    pdf_obj *old, *now;
+    bool drawn; // belongs to a drawing: there every key can be the name of something that is painted
+};
+
+using page_places = std::map<int, int>; // by object number
 
 struct comparison {
     pdf_document *old, *now;
-    bool same_file;                     // the document is as its file is
-    std::set<std::pair<int, int>> seen; // numbers of objects that were compared, or are being
-    std::vector<object_pair> open;      // still to be compared
+    const char *password;
+    const pdf_value_judge *judge;
+    int64_t end;                               // of the old state
+    bool same_file;                            // the document is as its file is
+    page_places old_pages, pages;              // only these are pages, whatever else calls itself one
+    std::map<int, comparison *> later;         // with the states of later signatures; null: not good
+    std::set<std::tuple<int, int, bool>> seen; // numbers of objects that were compared, or are being
+    std::vector<object_pair> open;             // still to be compared
 };
 
-// These lead back to pages, which are compared for themselves.
-bool leadsBack(fz_context *ctx, pdf_obj *key)
+// Outside of drawings these lead back to pages, fields and the whole document, which are compared for
+// themselves.
+bool leadsBack(fz_context *ctx, pdf_obj *dict, pdf_obj *key)
 {
     return pdf_name_eq(ctx, key, PDF_NAME(Parent)) || pdf_name_eq(ctx, key, PDF_NAME(P))
-        || pdf_name_eq(ctx, key, PDF_NAME(StructParent)) || pdf_name_eq(ctx, key, PDF_NAME(StructParents));
+        || pdf_name_eq(ctx, key, PDF_NAME(StructParent)) || pdf_name_eq(ctx, key, PDF_NAME(StructParents))
+        || (pdf_name_eq(ctx, key, PDF_NAME(Data)) && pdf_dict_get(ctx, dict, PDF_NAME(TransformMethod)));
 }
 
-int countKeys(fz_context *ctx, pdf_obj *dict)
+int countKeys(fz_context *ctx, pdf_obj *dict, bool drawn)
 {
     int count = 0;
     for (int i = 0; i < pdf_dict_len(ctx, dict); ++i)
-        count += !leadsBack(ctx, pdf_dict_get_key(ctx, dict, i));
+        count += drawn || !leadsBack(ctx, dict, pdf_dict_get_key(ctx, dict, i));
     return count;
+}
+
+bool beginsDrawing(fz_context *ctx, pdf_obj *key)
+{
+    return pdf_name_eq(ctx, key, PDF_NAME(AP)) || pdf_name_eq(ctx, key, PDF_NAME(OC));
 }
 
 bool sameBytes(fz_context *ctx, comparison *all, int old, int now)
@@ -122,54 +140,132 @@ bool sameBytes(fz_context *ctx, comparison *all, int old, int now)
 }
 
 // One step: what lies inside is put on the list.
-bool sameObject(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
+bool sameObject(fz_context *ctx, comparison *all, const object_pair &pair)
 {
+    pdf_obj *old = pair.old, *now = pair.now;
     const int oldNumber = pdf_to_num(ctx, old), number = pdf_to_num(ctx, now);
-    if (oldNumber && number && !all->seen.insert({ oldNumber, number }).second)
+    if (oldNumber && number && !all->seen.insert({ oldNumber, number, pair.drawn }).second)
         return true;
+    const auto page = all->old_pages.find(oldNumber), other = all->pages.find(number);
+    if (page != all->old_pages.end() && other != all->pages.end())
+        return page->second == other->second;
     if (pdf_is_dict(ctx, old) && pdf_is_dict(ctx, now)) {
-        if (pdf_name_eq(ctx, pdf_dict_get(ctx, old, PDF_NAME(Type)), PDF_NAME(Page)))
-            return pdf_name_eq(ctx, pdf_dict_get(ctx, now, PDF_NAME(Type)), PDF_NAME(Page));
-        if (countKeys(ctx, old) != countKeys(ctx, now) || pdf_is_stream(ctx, old) != pdf_is_stream(ctx, now)
+        if (countKeys(ctx, old, pair.drawn) != countKeys(ctx, now, pair.drawn)
+            || pdf_is_stream(ctx, old) != pdf_is_stream(ctx, now)
             || (pdf_is_stream(ctx, old) && !sameBytes(ctx, all, oldNumber, number)))
             return false;
         for (int i = 0; i < pdf_dict_len(ctx, old); ++i) {
-            pdf_obj *key = pdf_dict_get_key(ctx, old, i), *other = pdf_dict_get(ctx, now, key);
-            if (!leadsBack(ctx, key) && !other)
+            pdf_obj *key = pdf_dict_get_key(ctx, old, i), *value = pdf_dict_get(ctx, now, key);
+            if (!pair.drawn && leadsBack(ctx, old, key))
+                continue;
+            if (!value)
                 return false;
-            if (!leadsBack(ctx, key))
-                all->open.emplace_back(pdf_dict_get_val(ctx, old, i), other);
+            all->open.push_back(
+                { pdf_dict_get_val(ctx, old, i), value, pair.drawn || beginsDrawing(ctx, key) });
         }
         return true;
     }
     if (pdf_is_array(ctx, old) && pdf_is_array(ctx, now)) {
         const int length = pdf_array_len(ctx, old);
         for (int i = 0; i < length; ++i)
-            all->open.emplace_back(pdf_array_get(ctx, old, i), pdf_array_get(ctx, now, i));
+            all->open.push_back({ pdf_array_get(ctx, old, i), pdf_array_get(ctx, now, i), pair.drawn });
         return length == pdf_array_len(ctx, now);
     }
     return pdf_objcmp_resolve(ctx, old, now) == 0;
 }
 
-bool same(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
+bool same(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now, bool drawn)
 {
-    all->open.assign(1, { old, now });
+    all->open.assign(1, { old, now, drawn });
     while (!all->open.empty()) {
         const object_pair next = all->open.back();
         all->open.pop_back();
-        if (!sameObject(ctx, all, next.first, next.second))
+        if (!sameObject(ctx, all, next))
             return false;
     }
     return true;
 }
 
+bool sameNumbered(fz_context *ctx, comparison *all, int number)
+{
+    pdf_obj *old = nullptr, *now = nullptr;
+    bool equal = false;
+    fz_var(old);
+    fz_var(now);
+    fz_var(equal);
+    fz_try(ctx)
+    {
+        old = pdf_new_indirect(ctx, all->old, number, 0);
+        now = pdf_new_indirect(ctx, all->now, number, 0);
+        equal = pdf_is_dict(ctx, old) && same(ctx, all, old, now, false);
+    }
+    fz_always(ctx)
+    {
+        pdf_drop_obj(ctx, old);
+        pdf_drop_obj(ctx, now);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+    return equal;
+}
+
+void openOld(fz_context *ctx, comparison *all)
+{
+    all->old = openBeginning(ctx, all->now->file, all->end);
+    if (pdf_needs_password(ctx, all->old))
+        pdf_authenticate_password(ctx, all->old, all->password);
+    if (all->old->repair_attempted)
+        ofd_throw(ctx, OFD_ERROR_GENERIC, "the signed state of the file is no document");
+}
+
 bool isSignatureField(fz_context *ctx, pdf_obj *annot)
 {
-    return pdf_name_eq(ctx, pdf_dict_get_inheritable(ctx, annot, PDF_NAME(FT)), PDF_NAME(Sig));
+    return pdf_name_eq(ctx, pdf_dict_get(ctx, annot, PDF_NAME(Subtype)), PDF_NAME(Widget))
+        && pdf_name_eq(ctx, pdf_dict_get_inheritable(ctx, annot, PDF_NAME(FT)), PDF_NAME(Sig));
 }
 bool isSigned(fz_context *ctx, pdf_obj *annot)
 {
     return isSignatureField(ctx, annot) && pdf_dict_get_inheritable(ctx, annot, PDF_NAME(V));
+}
+
+void drop(fz_context *ctx, comparison *all)
+{
+    if (!all)
+        return;
+    for (const auto &later : all->later)
+        drop(ctx, later.second);
+    pdf_drop_document(ctx, all->old);
+    delete all;
+}
+
+// Null when the signature is not good, or somebody else's.
+comparison *findLater(fz_context *ctx, comparison *all, int id)
+{
+    const auto known = all->later.find(id);
+    if (known != all->later.end())
+        return known->second;
+    comparison *&own = all->later[id];
+    const int64_t end = id ? (*all->judge)(id) : 0;
+    if (end <= all->end)
+        return nullptr;
+    own = new comparison{ nullptr, all->now, all->password, all->judge, end, all->same_file, all->pages,
+        all->pages, {}, {}, {} };
+    openOld(ctx, own);
+    if (!sameNumbered(ctx, own, id)) {
+        drop(ctx, own);
+        own = nullptr;
+    }
+    return own;
+}
+
+// A later signature may paint on the page, for its signer answers for what it shows: it must be good, and
+// look as it did when it was made. One that shows nothing may be whatever it is.
+bool isLaterSignature(fz_context *ctx, comparison *all, pdf_obj *annot)
+{
+    if (fz_is_empty_rect(pdf_dict_get_rect(ctx, annot, PDF_NAME(Rect))))
+        return true;
+    comparison *own = findLater(ctx, all, pdf_signature_field_id(ctx, annot));
+    const int number = pdf_to_num(ctx, annot);
+    return own && number && sameNumbered(ctx, own, number);
 }
 
 pdf_obj *findAnnot(fz_context *ctx, pdf_obj *annots, pdf_obj *wanted, int place)
@@ -183,20 +279,38 @@ pdf_obj *findAnnot(fz_context *ctx, pdf_obj *annots, pdf_obj *wanted, int place)
     return nullptr;
 }
 
+bool mayCome(fz_context *ctx, comparison *all, pdf_obj *annot)
+{
+    if (isSigned(ctx, annot))
+        return isLaterSignature(ctx, all, annot);
+    return isSignatureField(ctx, annot) && !pdf_dict_get(ctx, annot, PDF_NAME(AP));
+}
+
+bool sameAnnot(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
+{
+    if (isSignatureField(ctx, old) && !isSigned(ctx, old) && isSigned(ctx, now))
+        return isLaterSignature(ctx, all, now);
+    if (!same(ctx, all, old, now, false))
+        return false;
+    // Some programs draw fields anew, from what these inherit.
+    for (pdf_obj *key : { PDF_NAME(V), PDF_NAME(DA), PDF_NAME(Q), PDF_NAME(Ff), PDF_NAME(Opt) })
+        if (!same(ctx, all, pdf_dict_get_inheritable(ctx, old, key), pdf_dict_get_inheritable(ctx, now, key),
+                false))
+            return false;
+    return true;
+}
+
 // Signatures may come, and an empty field may be signed. Nothing else may come, go or look different.
 bool sameAnnots(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
 {
     for (int i = 0; i < pdf_array_len(ctx, old); ++i) {
         pdf_obj *before = pdf_array_get(ctx, old, i), *after = findAnnot(ctx, now, before, i);
-        const bool justSigned = isSignatureField(ctx, before) && !isSigned(ctx, before)
-            && isSigned(ctx, after);
-        if (!after || (!justSigned && !same(ctx, all, before, after)))
+        if (!after || !sameAnnot(ctx, all, before, after))
             return false;
     }
     for (int i = 0; i < pdf_array_len(ctx, now); ++i) {
         pdf_obj *annot = pdf_array_get(ctx, now, i);
-        const bool unsignedPicture = !isSigned(ctx, annot) && pdf_dict_get(ctx, annot, PDF_NAME(AP));
-        if (!findAnnot(ctx, old, annot, i) && (!isSignatureField(ctx, annot) || unsignedPicture))
+        if (!findAnnot(ctx, old, annot, i) && !mayCome(ctx, all, annot))
             return false;
     }
     return true;
@@ -205,23 +319,42 @@ bool sameAnnots(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
 bool samePage(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
 {
     for (pdf_obj *key : { PDF_NAME(Contents), PDF_NAME(Resources), PDF_NAME(MediaBox), PDF_NAME(CropBox),
-             PDF_NAME(Rotate), PDF_NAME(UserUnit) })
-        if (!same(ctx, all, pdf_dict_get_inheritable(ctx, old, key), pdf_dict_get_inheritable(ctx, now, key)))
+             PDF_NAME(Rotate), PDF_NAME(UserUnit), PDF_NAME(Group) })
+        if (!same(ctx, all, pdf_dict_get_inheritable(ctx, old, key), pdf_dict_get_inheritable(ctx, now, key),
+                true))
             return false;
     return sameAnnots(
         ctx, all, pdf_dict_get(ctx, old, PDF_NAME(Annots)), pdf_dict_get(ctx, now, PDF_NAME(Annots)));
 }
 
-bool sameDocument(fz_context *ctx, comparison *all)
+void listPages(fz_context *ctx, pdf_document *pdf, int count, page_places *places)
+{
+    for (int i = 0; i < count; ++i) {
+        // With the page tree loaded MuPDF answers the object itself, not a reference to it.
+        pdf_obj *page = pdf_lookup_page_obj(ctx, pdf, i);
+        const int reference = pdf_to_num(ctx, page);
+        places->emplace(reference ? reference : pdf_obj_parent_num(ctx, page), i);
+    }
+}
+
+bool sameDocument(fz_context *ctx, comparison *all, int id)
 {
     const int count = pdf_count_pages(ctx, all->old);
     if (count != pdf_count_pages(ctx, all->now))
         return false;
+    listPages(ctx, all->old, count, &all->old_pages);
+    listPages(ctx, all->now, count, &all->pages);
+    // Else anybody could refer to what another field has signed, and paint his own picture.
+    if (!sameNumbered(ctx, all, id))
+        return false;
     pdf_obj *old = pdf_dict_get(ctx, pdf_trailer(ctx, all->old), PDF_NAME(Root)),
             *now = pdf_dict_get(ctx, pdf_trailer(ctx, all->now), PDF_NAME(Root));
-    // Layers decide what is seen.
-    if (!same(ctx, all, pdf_dict_get(ctx, old, PDF_NAME(OCProperties)),
-            pdf_dict_get(ctx, now, PDF_NAME(OCProperties))))
+    // Layers decide what is seen, and the attachment may be the original.
+    for (const char *path : { "OCProperties", "Names/EmbeddedFiles", "AF" })
+        if (!same(ctx, all, pdf_dict_getp(ctx, old, path), pdf_dict_getp(ctx, now, path), true))
+            return false;
+    if (!same(ctx, all, pdf_dict_get(ctx, pdf_trailer(ctx, all->old), PDF_NAME(Encrypt)),
+            pdf_dict_get(ctx, pdf_trailer(ctx, all->now), PDF_NAME(Encrypt)), true))
         return false;
     for (int i = 0; i < count; ++i)
         if (!samePage(ctx, all, pdf_lookup_page_obj(ctx, all->old, i), pdf_lookup_page_obj(ctx, all->now, i)))
@@ -230,13 +363,13 @@ bool sameDocument(fz_context *ctx, comparison *all)
 }
 
 // With the page trees at hand: else every page is looked for from the first one on.
-bool sameQuickly(fz_context *ctx, comparison *all)
+bool sameQuickly(fz_context *ctx, comparison *all, int id)
 {
     bool same = false;
     fz_var(same);
     pdf_load_page_tree(ctx, all->old);
     pdf_load_page_tree(ctx, all->now);
-    fz_try(ctx) same = sameDocument(ctx, all);
+    fz_try(ctx) same = sameDocument(ctx, all, id);
     fz_always(ctx) pdf_drop_page_tree(ctx, all->now);
     fz_catch(ctx) fz_rethrow(ctx);
     return same;
@@ -244,28 +377,21 @@ bool sameQuickly(fz_context *ctx, comparison *all)
 
 } // namespace
 
-bool pdf_changed_since(fz_context *ctx, pdf_document *pdf, const char *password, int64_t end)
+bool pdf_changed_since(fz_context *ctx, pdf_document *pdf, const char *password, int id, int64_t end,
+    const pdf_value_judge &judge)
 {
     const bool edited = pdf_has_unsaved_changes(ctx, pdf);
     if (end >= pdf->file_size && !edited)
         return false;
-    comparison *all = new comparison{ nullptr, pdf, !edited, {}, {} };
+    comparison *all = new comparison{ nullptr, pdf, password, &judge, end, !edited, {}, {}, {}, {}, {} };
     bool changed = true;
     fz_var(changed);
     fz_try(ctx)
     {
-        all->old = openBeginning(ctx, pdf->file, end);
-        if (pdf_needs_password(ctx, all->old))
-            pdf_authenticate_password(ctx, all->old, password);
-        if (all->old->repair_attempted)
-            ofd_throw(ctx, OFD_ERROR_GENERIC, "the signed state of the file is no document");
-        changed = !sameQuickly(ctx, all);
+        openOld(ctx, all);
+        changed = !sameQuickly(ctx, all, id);
     }
-    fz_always(ctx)
-    {
-        pdf_drop_document(ctx, all->old);
-        delete all;
-    }
+    fz_always(ctx) drop(ctx, all);
     fz_catch(ctx) fz_rethrow(ctx);
     return changed;
 }

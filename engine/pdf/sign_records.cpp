@@ -142,6 +142,11 @@ void pdf_drop_signatures(fz_context *ctx, pdf_signature_list *signatures)
 
 // ---- the value ----
 
+int pdf_signature_field_id(fz_context *ctx, pdf_obj *field)
+{
+    return isSignature(ctx, field) ? idOf(ctx, field) : 0;
+}
+
 bool pdf_is_seal_filter(const std::string &sub_filter)
 {
     return sub_filter == "GM.sm2seal" || sub_filter == "GM.sm2seal.detached"

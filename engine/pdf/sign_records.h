@@ -12,6 +12,9 @@ using pdf_signature_list = std::vector<ofd_signature *>;
 void pdf_read_signatures(fz_context *ctx, pdf_document *pdf, pdf_signature_list *signatures);
 void pdf_drop_signatures(fz_context *ctx, pdf_signature_list *signatures);
 
+// 0 when it is no signature field with a value. It may raise.
+int pdf_signature_field_id(fz_context *ctx, pdf_obj *field);
+
 struct pdf_signature_value {
     std::string sub_filter, certificate;
     std::string contents;   // the whole string

@@ -76,12 +76,52 @@ const char *methodName(const pdf_value_info &info)
     return "unknow";
 }
 
-// 0, or PDF_CHANGED_SINCE; -1 when it cannot be told.
-int changesSince(fz_context *ctx, pdf_document *pdf, const char *password, int64_t end)
+int checkValue(fz_context *ctx, pdf_document *pdf, const pdf_signature_value &value, pdf_value_info *info)
 {
+    const byte_source data = [&](const byte_sink &sink) {
+        std::vector<unsigned char> block(1 << 18);
+        for (int part = 0; part < 4; part += 2)
+            for (int64_t done = 0; done < value.range[part + 1];) {
+                const int64_t left = value.range[part + 1] - done;
+                const int64_t count = readFile(ctx, pdf, value.range[part] + done, block.data(),
+                    size_t(std::min<int64_t>(left, int64_t(block.size()))));
+                if (count <= 0)
+                    return false;
+                sink({ block.data(), size_t(count) });
+                done += count;
+            }
+        return true;
+    };
+    return coversFile(ctx, pdf, value) ? pdf_value_verify(
+               value.sub_filter, der_from(value.contents), data, der_from(value.certificate), info)
+                                       : int(SES_BAD_SIGNATURE);
+}
+
+// 0, PDF_CHANGED_SINCE, or PARTLY_COVERED when strangers have signed since, or in a way that is not
+// understood here: what they show on the pages could be anything. -1 when it cannot be told.
+int changesSince(
+    fz_context *ctx, pdf_document *pdf, const char *password, ofd_provider *provider, int id, int64_t end)
+{
+    bool strangers = false;
+    const pdf_value_judge judge = [&](int other) -> int64_t {
+        pdf_signature_value value;
+        pdf_value_info info;
+        // A value that ends no later is none of a later signature; that saves its digest.
+        if (!pdf_read_signature_value(ctx, pdf, other, &value) || value.end() <= end)
+            return 0;
+        const int code = checkValue(ctx, pdf, value, &info);
+        const bool foreign = code == SES_UNSUPPORTED || code == SES_UNUSABLE_KEY;
+        if (code && !foreign)
+            return 0;
+        strangers = strangers || foreign
+            || !provider->trusts(info.signer, info.time ? info.time : time(nullptr));
+        return value.end();
+    };
     int code = -1;
     fz_var(code);
-    fz_try(ctx) code = pdf_changed_since(ctx, pdf, password, end) ? int(PDF_CHANGED_SINCE) : 0;
+    fz_try(ctx) code = pdf_changed_since(ctx, pdf, password, id, end, judge) ? int(PDF_CHANGED_SINCE)
+        : strangers                                                          ? int(PARTLY_COVERED)
+                                                                             : 0;
     fz_catch(ctx) fz_warn(ctx, "cannot compare with the signed state: %s", fz_caught_message(ctx));
     return code;
 }
@@ -119,23 +159,7 @@ int pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::string &
     int code = SES_MALFORMED;
     pdf_value_info info;
     if (pdf->file && pdf_read_signature_value(ctx, pdf, signature->id, &value)) {
-        const byte_source data = [&](const byte_sink &sink) {
-            std::vector<unsigned char> block(1 << 18);
-            for (int part = 0; part < 4; part += 2)
-                for (int64_t done = 0; done < value.range[part + 1];) {
-                    const int64_t left = value.range[part + 1] - done;
-                    const int64_t count = readFile(ctx, pdf, value.range[part] + done, block.data(),
-                        size_t(std::min<int64_t>(left, int64_t(block.size()))));
-                    if (count <= 0)
-                        return false;
-                    sink({ block.data(), size_t(count) });
-                    done += count;
-                }
-            return true;
-        };
-        code = !coversFile(ctx, pdf, value) ? int(SES_BAD_SIGNATURE)
-                                            : pdf_value_verify(value.sub_filter, der_from(value.contents),
-                                                data, der_from(value.certificate), &info);
+        code = checkValue(ctx, pdf, value, &info);
         if (code == SES_UNUSABLE_KEY) // its number means changed pages here
             code = SES_UNSUPPORTED;
         if (info.time)
@@ -154,11 +178,12 @@ int pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::string &
         && !provider->trusts(signature->timestamp_authority, signature->timestamp_time))
         signature->timestamp_state = SES_UNTRUSTED; // anybody can make one
     if (code == 0) {
-        code = changesSince(ctx, pdf, password.c_str(), value.end());
+        code = changesSince(ctx, pdf, password.c_str(), provider, signature->id, value.end());
         if (code < 0) {
             code = SES_BAD_SIGNATURE;
             signature->verdict = "无法确定签章之后文档是否被修改";
-        }
+        } else if (code == PARTLY_COVERED)
+            signature->verdict = "签章有效，但之后有来源未知的签章，其图案可能遮盖文档内容。";
     }
     int64_t when = signature->timestamp_state == 0 ? signature->timestamp_time : info.time;
     when = when ? when : time(nullptr);
@@ -166,7 +191,7 @@ int pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::string &
         signature->verdict = "签章有效，证书有效性未知";
     if (code && signature->verdict.empty())
         signature->verdict = ofd_verify_text(code);
-    signature->crossed = code != 0;
+    signature->crossed = code && code != PARTLY_COVERED;
     readSeal(provider, pdf_signature_files(ctx, pdf, signature->id), signature);
     return code;
 }

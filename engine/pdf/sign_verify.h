@@ -4,6 +4,8 @@
 
 #include "engine/pdf/sign_records.h"
 
+#include <functional>
+
 enum { PDF_CHANGED_SINCE = 2 }; // further codes: crypto/ses.h
 
 // 0 when the value is good, covers the whole file of its time, and the pages still show the same; else a
@@ -14,8 +16,11 @@ int pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::string &
 void pdf_describe_signature(
     fz_context *ctx, pdf_document *pdf, ofd_provider *provider, ofd_signature *signature);
 
-// Whether the document shows something else than at the end of its first `end` bytes, apart from
-// further signatures. Raises when that cannot be told.
-bool pdf_changed_since(fz_context *ctx, pdf_document *pdf, const char *password, int64_t end);
+// Where the state of the file ends that this signature's value signs; 0 when it is not good. Doesn't raise.
+using pdf_value_judge = std::function<int64_t(int id)>;
+// Whether the document shows something else than when signature `id` was made, at the end of the file's
+// first `end` bytes, apart from further signatures that are good. Raises when that cannot be told.
+bool pdf_changed_since(fz_context *ctx, pdf_document *pdf, const char *password, int id, int64_t end,
+    const pdf_value_judge &judge);
 
 #endif

@@ -207,7 +207,7 @@ kwpw_result convert(kwpw_document *doc, const char *pages, int embed, float reso
     return result == KWPW_OK ? KWPW_OK : KWPW_CONVERT_FAILED;
 }
 
-// Deletes all pages but these; 0 or the code of the first that stays.
+// Deletes all pages but these and puts them into this order; 0 or the code of the first step that fails.
 kwpw_result keepPages(kwpw_document *doc, const std::vector<int> &pages)
 {
     for (int number = kwpw_count_pages(doc); number > 0; --number) {
@@ -216,6 +216,23 @@ kwpw_result keepPages(kwpw_document *doc, const std::vector<int> &pages)
             if (result != KWPW_OK)
                 return result;
         }
+    }
+    std::vector<int> left = pages; // as they stand
+    std::sort(left.begin(), left.end());
+    left.erase(std::unique(left.begin(), left.end()), left.end());
+    auto place = left.begin();
+    for (int page : pages) {
+        const auto now = std::find(place, left.end(), page);
+        if (now == left.end()) // named twice
+            continue;
+        if (now != place) {
+            const kwpw_result result = kwpw_move_page_to(
+                doc, int(now - left.begin()) + 1, int(place - left.begin()) + 1);
+            if (result != KWPW_OK)
+                return result;
+            std::rotate(place, now, now + 1);
+        }
+        ++place;
     }
     return KWPW_OK;
 }

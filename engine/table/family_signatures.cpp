@@ -294,12 +294,12 @@ kwpw_result kwpw_verify_signature(
     if (!signature || !provider)
         return KWPW_BAD_ARGUMENT;
     ofd_provider checker(provider);
-    const bool crossed = signature->crossed;
+    const bool crossed = signature->crossed, foreign = signature->foreign;
     const int code = doc->pdf ? pdf_verify_signature(doc->ctx, doc->pdf, doc->password, &checker, signature)
                               : ofd_verify_signature(doc->ctx, doc->ofd, &checker, signature, online);
     if (code)
         doc->last_error = signature->verdict;
-    if (signature->crossed != crossed) // else the pages look as before
+    if (signature->crossed != crossed || signature->foreign != foreign) // else the pages look as before
         kwpw_forget_drawings(doc);
     return kwpw_answer(doc, code);
 }

@@ -1,5 +1,7 @@
 #include "platform/softseal/SoftSeal.h"
 
+#include <openssl/x509v3.h>
+
 #include "crypto/certificate.h"
 #include "crypto/ses.h"
 #include "crypto/signed_data.h"
@@ -7,9 +9,17 @@
 #include "platform/softseal/SignedValue.h"
 #include "seal/format/eSeal.h"
 
+// People have a second certificate for ciphers, whose key others keep, too.
+static bool isForSigning(const QByteArray &certificate)
+{
+    const x509_ptr signer = x509_read(derOf(certificate));
+    return signer && (X509_get_key_usage(signer.get()) & (KU_DIGITAL_SIGNATURE | KU_NON_REPUDIATION));
+}
+
 static bool isTrusted(const QByteArray &certificate, const QDateTime &time)
 {
-    return certificateStatus(certificate, SoftStore().authorities(), time) == SoftOk;
+    return isForSigning(certificate)
+        && certificateStatus(certificate, SoftStore().authorities(), time) == SoftOk;
 }
 
 // An authority certifies many people; few of them may make seals, and those are listed.

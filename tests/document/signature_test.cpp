@@ -251,3 +251,57 @@ TEST(Signatures, PdfShowsWhatWasChangedSince)
         EXPECT_EQ(file.list(), one.second) << reports.value(0).message.toStdString();
     }
 }
+
+// Everything that is painted counts, under whatever name; only a good signature may add its picture.
+TEST(Signatures, PdfIsNotRepaintedAfterSigning)
+{
+    const auto drawing = [](const QByteArray &type, const QByteArray &operators) {
+        return "<</Type/" + type + "/Subtype/Form/BBox[0 0 500 500]/Length "
+            + QByteArray::number(operators.size()) + ">>stream\n" + operators + "\nendstream";
+    };
+    const QByteArray red = "1 0 0 rg 0 0 99 99 re f", white = "1 1 1 rg 0 0 500 500 re f";
+    QByteArray prepared = revised(pdfOf({ "one", "two" }), 50, drawing("XObject", red));
+    prepared = revised(prepared, 51, drawing("Page", red));
+    prepared = revised(prepared, 52, drawing("EmbeddedFile", red));
+    prepared = revised(prepared, 1,
+        "<</Type/Catalog/Pages 2 0 R/Names<</EmbeddedFiles<</Names[(a)<</F(a)/EF<</F 52 0 R>>>>]>>>>>>");
+    prepared = revised(prepared, 4,
+        "<</Type/Page/Parent 2 0 R/Contents 5 0 R/Resources<</XObject<</P 50 0 R/X 51 0 R>>>>>>");
+    Signed file("repainted.pdf", prepared);
+    file.provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
+    ASSERT_TRUE(file.signatures->addSignature(1, 100, 100, file.record, 0)) << file.log.toStdString();
+    ASSERT_TRUE(file.document->save());
+
+    const QByteArray good = contentOf(file.path);
+    const int type = good.lastIndexOf("/Type/Sig"), start = good.lastIndexOf(" obj", type) + 4;
+    const QByteArray value = good.mid(start, good.indexOf("endobj", type) - start);
+    ASSERT_GT(type, 0);
+    // On the second page, whose dictionary is object 6.
+    const auto withField = [&](const QByteArray &entries) {
+        const QByteArray painted = revised(revised(good, 60, drawing("XObject", white)), 61, value);
+        return revised(revised(painted, 62, "<</Type/Annot/FT/Sig/T(new)" + entries + ">>"), 6,
+            "<</Type/Page/Parent 2 0 R/Contents 7 0 R/Annots[62 0 R]>>");
+    };
+    const QByteArray large = "/Rect[0 0 500 800]";
+    const struct {
+        const char *name;
+        QByteArray file;
+        QString list;
+    } cases[] = {
+        { "a drawing named like a way back", revised(good, 50, drawing("XObject", white)), "3:1" },
+        { "a drawing that calls itself a page", revised(good, 51, drawing("Page", white)), "3:1" },
+        { "an attachment", revised(good, 52, drawing("EmbeddedFile", white)), "3:1" },
+        { "an empty field", withField(large + "/Subtype/Widget"), "1:1" },
+        { "a field without a signature", withField(large + "/Subtype/Widget/V 5/AP<</N 60 0 R>>"), "3:1" },
+        { "another's signature", withField(large + "/Subtype/Widget/V 61 0 R/AP<</N 60 0 R>>"), "3:1 3:2" },
+        { "an unknown signature that shows nothing",
+            withField("/Rect[0 0 0 0]/Subtype/Widget/V<</SubFilter/ETSI.RFC3161/Contents<30>>>"), "0: 1:1" },
+        { "a text that calls itself a field", withField(large + "/Subtype/FreeText/Contents(1000)"), "3:1" },
+    };
+    for (const auto &one : cases) {
+        docManager()->close(file.document);
+        writeTestFile("repainted.pdf", one.file);
+        file.open();
+        EXPECT_EQ(file.list(), one.list) << one.name;
+    }
+}

@@ -78,8 +78,8 @@ TEST(SignAttack, PreparedDocumentsCannotChangeAfterwards)
     }
 }
 
-// The list of signatures is not covered: it can call a seal a plain signature, whose seal nobody checks.
-TEST(SignAttack, NoSealShowsUnchecked)
+// The list of signatures is not covered: it can call a seal a plain signature, which shows nothing.
+TEST(SignAttack, TheListHidesNoSeal)
 {
     TestProvider provider;
     Signed document(threePages().file());
@@ -87,7 +87,7 @@ TEST(SignAttack, NoSealShowsUnchecked)
     PackageParts parts = partsOf(document.save());
     EXPECT_EQ(colorAt(Signed(testFolder() + "/saved.ofd"), 1, 120, 100), "090");
     apply(&parts, { { "Doc_0/Signatures.xml", "Type=\"Seal\"", "Type=\"Sign\"" } });
-    EXPECT_EQ(colorAt(Signed(writeFile("changed.ofd", zipOf(parts))), 1, 120, 100), "999");
+    EXPECT_EQ(colorAt(Signed(writeFile("changed.ofd", zipOf(parts))), 1, 120, 100), "090");
 }
 
 // A list entry without a signed value, or with one made for something else, beside the true seal.

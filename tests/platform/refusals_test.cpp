@@ -177,6 +177,8 @@ TEST(RefusalsOf, plainSignatures)
         { forged + real, 0, 0x0D003009 },
         { real + forged, 0, 0x0D003009 },
         { Making::issue(making.signerKey, making.stranger), 0, 0x0D003023 },
+        { makeCertificate({ "某人", "测试", "keyEncipherment" }, making.signerKey, making.authority), 0,
+            0x0D003023 },
         { real, -3, 0x0D003023 }, // before its certificate
         { real, 1, 0x0D003017 },
     };

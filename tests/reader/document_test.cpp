@@ -166,7 +166,7 @@ TEST_F(DocumentWindow, commandsAnswerByTheirTable)
     EXPECT_FALSE(frame->invoke("antiFake", { "copy", "宋体", 20, 300, 45, 0 }).toBool());
     EXPECT_TRUE(frame->invoke("clearTrackInfo", {}).isNull());
     // A host must learn what nothing stands behind yet.
-    EXPECT_EQ(frame->invoke("ribbonControlAction", { "docmerge" }), false);
+    EXPECT_EQ(frame->invoke("ribbonControlAction", { "compareofd" }), false);
     EXPECT_EQ(frame->invoke("ribbonControlAction", { "textfind" }), none);
 
     const QVariant place = frame->invoke("GetTextPosition", { 1, "page", false, 1, false });
@@ -503,8 +503,15 @@ TEST_F(DocumentWindow, textIsFoundInFullScreenToo)
 
 TEST_F(DocumentWindow, controlsWithoutAnActionAreDisabledAndStaySo)
 {
+    window->setRibbonXml("ofd",
+        "<KWRibbonBar><KWRibbonTabBar>"
+        "<Menu id='menu' name='menu' text='m'><KWRibbonMenuItem id='item_without_row' text='i'/></Menu>"
+        "<KWRibbonTab id='tab' name='tab' text='t'><KWRibbonGroup>"
+        "<KWRibbonButton id='ribb_btn_move' text='a'/><KWRibbonButton id='ribb_btn_select' text='b'/>"
+        "<KWRibbonButton id='button_without_row' text='c'/>"
+        "</KWRibbonGroup></KWRibbonTab></KWRibbonTabBar></KWRibbonBar>");
     IKWFixedChildFrame *frame = openPages(1);
-    for (const char *id : { "ribb_edit_edittxt", "ribb_btn_insertText" }) {
+    for (const char *id : { "button_without_row", "item_without_row" }) {
         EXPECT_FALSE(enabled(frame, id)) << id;
         frame->invoke("EnableTools", { id, 1 });
         frame->updateToolEnabled(id, true);

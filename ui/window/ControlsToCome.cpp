@@ -50,38 +50,10 @@ KWControlTable controlsToCome()
         { "ribb_btn_stamp_preseal", signs(25, "VerifySignEnable") },
         { "ribb_btn_stamp_stamp", signs(26, "VerifySignEnable") },
 
-        // Pages and objects.
-        { "ribb_btn_movepage", needs(KWRight::Edits) },
-        { "ribb_btn_copypage", needs(KWRight::Edits) },
-        { "ribb_btn_exchange", needs(KWRight::Edits) },
-        { "ribb_btn_page_insertempty", needs(KWRight::Edits) },
-        { "ribb_btn_page_insertfile", needs(KWRight::Edits) },
-        { "ribb_btn_page_replacepage", needs(KWRight::Edits) },
-        { "ribb_btn_page_appendfile", needs(KWRight::Edits) },
-        { "ribb_btn_page_extractpage", needs(KWRight::Exports) },
-        { "ribb_btn_page_clippage", needs(KWRight::Edits) },
-        { "ribb_btn_page_deletepage", needs(KWRight::Edits) },
-        { "ribb_btn_page_turnleft_page", needs(KWRight::Edits) },
-        { "ribb_btn_page_turnright_page", needs(KWRight::Edits) },
+        // Objects and marks.
         { "ribb_btn_page_watermark", needs(KWRight::Marks) },
         { "ribb_btn_insertText", needs(KWRight::Edits) },
         { "ribb_edit_edittxt", needs(KWRight::Edits) },
         { "ribb_btn_addImage", needs(KWRight::Edits) },
-
-        // Conversion.
-        { "ribb_menu_export", needs(KWRight::Exports) },
-        { "ribb_menu_exportImg", needs(KWRight::Exports) },
-        { "ribb_btn_modify_OFD2PDF", needs(KWRight::Exports) },
-        { "ribb_btn_modify_PDF2OFD", needs(KWRight::Exports) },
-        { "ribb_btn_modify_PDF2PNG", needs(KWRight::Exports) },
-        { "ribb_btn_modify_PNG2PDF", needs(KWRight::Exports) },
-        { "ribb_btn_modify_OFD2PNG", needs(KWRight::Exports) },
-        { "ribb_btn_modify_OFD2JPG", needs(KWRight::Exports) },
-        { "ribb_btn_modify_PDF2JPG", needs(KWRight::Exports) },
-        { "ribb_btn_modify_PNG2OFD", needs(KWRight::Exports) },
-        { "ribb_btn_modify_JPG2OFD", needs(KWRight::Exports) },
-        { "ribb_btn_modify_JPG2PDF", needs(KWRight::Exports) },
-        { "ribb_btn_modify_docmerge", needs(KWRight::Exports) },
-        { "ribb_btn_modify_docsplit", needs(KWRight::Exports) },
     };
 }

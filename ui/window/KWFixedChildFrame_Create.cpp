@@ -1,7 +1,6 @@
 // New documents: blank, or made from files.
 #include "ui/window/KWFixedChildFrame.h"
 
-#include <QDir>
 #include <QFileInfo>
 #include <QTemporaryDir>
 
@@ -9,6 +8,7 @@
 #include "base/IKWRecentFileManager.h"
 #include "document/IKWDocManager.h"
 #include "document/IKWDocument.h"
+#include "ui/jobs/KWJobsFeature.h"
 #include "ui/widgets/KWTools.h"
 #include "ui/window/IKWMainWindow.h"
 #include "ui/window/NewDocument.h"
@@ -31,7 +31,7 @@ bool KWFixedChildFrame::createFromFile()
     if (source.isEmpty())
         return false;
     const QString suffix = isPdf() ? QStringLiteral("pdf") : QStringLiteral("ofd");
-    QTemporaryDir folder(QDir::tempPath() + QStringLiteral("/quorelreader-new-XXXXXX"));
+    QTemporaryDir folder(draftFolder() + QStringLiteral("XXXXXX"));
     const QString target = folder.filePath(untitledName(m_window, suffix));
     if (global->docManager()->documentConvert(
             source, target, QFileInfo(source).suffix().toLower(), suffix, 1, QStringLiteral("*"), 0)
@@ -45,8 +45,7 @@ bool KWFixedChildFrame::createFromFile()
     return true;
 }
 
-// The merge dialog is not there yet, nor is the control that asks for it enabled.
-bool KWFixedChildFrame::createFromFiles() { return false; }
+bool KWFixedChildFrame::createFromFiles() { return feature<KWJobsFeature>()->createFromFiles(); }
 
 void KWFixedChildFrame::onMergeSuccess(const QString &path) { openUntitled(path); }
 

@@ -20,6 +20,7 @@
 #include "ui/widgets/KWTitleBar.h"
 #include "ui/window/IKWMainWindow.h"
 #include "ui/window/KWFrameRibbon.h"
+#include "ui/window/NewDocument.h"
 
 static const QString errorTitle = QStringLiteral("错误");
 
@@ -289,7 +290,7 @@ void KWFixedChildFrame::onCloseFile()
 // A document that was made from files and never saved leaves its folder behind.
 static void removeDraft(const QFileInfo &draft)
 {
-    if (draft.path().startsWith(QDir::tempPath() + QStringLiteral("/quorelreader-new-")))
+    if (draft.path().startsWith(draftFolder()))
         QDir(draft.path()).removeRecursively();
 }
 

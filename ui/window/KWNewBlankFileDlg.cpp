@@ -10,13 +10,7 @@
 #include "document/DocumentRecords.h"
 #include "ui/widgets/DialogButtons.h"
 #include "ui/widgets/KWTools.h"
-
-static const struct {
-    const char *name;
-    int width, height;
-} sizes[] = { { "A1", 594, 841 }, { "A2", 420, 594 }, { "A3", 297, 420 }, { "A4", 210, 297 },
-    { "A5", 148, 210 }, { "A6", 105, 148 }, { "B1", 707, 1000 }, { "B2", 500, 707 }, { "B3", 353, 500 },
-    { "B4", 250, 353 }, { "B5", 176, 250 }, { "B6", 125, 176 } };
+#include "ui/widgets/PaperSizes.h"
 
 KWNewBlankFileDlg::KWNewBlankFileDlg(QWidget *parent, int documentKind)
     : KWDialog(parent)
@@ -27,8 +21,9 @@ KWNewBlankFileDlg::KWNewBlankFileDlg(QWidget *parent, int documentKind)
     , m_landscape(new QRadioButton(QStringLiteral("横向")))
 {
     setWindowTitle(QStringLiteral("新建"));
-    for (const auto &size : sizes)
-        m_size->addItem(QStringLiteral("%1 (%2x%3毫米)").arg(size.name).arg(size.width).arg(size.height));
+    const QVector<PaperSize> sizes = documentSizes();
+    for (const PaperSize &size : sizes)
+        m_size->addItem(sizeEntry(QLatin1String(size.name) + QLatin1Char(' '), { size.width, size.height }));
     m_kind->addItems({ QStringLiteral("OFD文档"), QStringLiteral("PDF文档") });
     m_kind->setCurrentIndex(documentKind == PdfDocument);
 
@@ -59,7 +54,7 @@ KWNewBlankFileDlg::KWNewBlankFileDlg(QWidget *parent, int documentKind)
     setContentWidget(content);
     setFixedWidth(dpiScaled(400));
 
-    connect(m_size, QOverload<int>::of(&QComboBox::currentIndexChanged), this, [this](int index) {
+    connect(m_size, QOverload<int>::of(&QComboBox::currentIndexChanged), this, [this, sizes](int index) {
         if (index < 0)
             return;
         m_width->setText(QString::number(sizes[index].width));

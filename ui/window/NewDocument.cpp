@@ -1,5 +1,7 @@
 #include "ui/window/NewDocument.h"
 
+#include <QDir>
+
 #include "base/IKWGlobalManager.h"
 #include "base/IKWRecentFileManager.h"
 #include "document/IKWDocManager.h"
@@ -17,6 +19,8 @@ QString untitledName(IKWMainWindow *window, const QString &suffix)
         name = QStringLiteral("无标题%1.%2").arg(number).arg(suffix);
     return name;
 }
+
+QString draftFolder() { return QDir::tempPath() + QStringLiteral("/quorelreader-new-"); }
 
 bool newBlankDocument(IKWMainWindow *window, int kind)
 {

@@ -12,5 +12,8 @@ class IKWMainWindow;
 KW_EXPORT bool newBlankDocument(IKWMainWindow *window, int kind);
 // "无标题.ofd", or with a number while another one bears that name.
 KW_EXPORT QString untitledName(IKWMainWindow *window, const QString &suffix);
+// One that was made of files lives in a folder of its own until it is saved. The begin of such folders'
+// paths.
+KW_EXPORT QString draftFolder();
 
 #endif

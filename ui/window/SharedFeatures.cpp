@@ -2,6 +2,8 @@
 // its own files that a new feature touches.
 #include "ui/window/SharedFeatures.h"
 
+#include "ui/jobs/KWJobsFeature.h"
+#include "ui/pages/KWPageEditFeature.h"
 #include "ui/print/KWPrintFeature.h"
 #include "ui/signing/KWAutoSealFeature.h"
 #include "ui/signing/KWProtectionFeature.h"
@@ -22,6 +24,8 @@ void addSharedFeatures(KWFixedChildFrame *frame)
     frame->addFeature(new KWTextFeature(frame));
     frame->addFeature(new KWMarksFeature(frame));
     frame->addFeature(new KWExportFeature(frame));
+    frame->addFeature(new KWJobsFeature(frame));
+    frame->addFeature(new KWPageEditFeature(frame));
     frame->addFeature(new KWPropertiesFeature(frame));
     frame->addFeature(new KWPrintFeature(frame));
     frame->addFeature(new KWSealingFeature(frame));

@@ -128,7 +128,7 @@ static void drawSeal(fz_context *ctx, ofd_run_context *run, ofd_page *page, ofd_
 {
     fz_image *picture = ofd_seal_picture(ctx, page->doc, signature);
     // Of a wrong seal the picture stays in sight only where its signer is sure to have put it there.
-    if (signature->crossed && signature->value_state != VALUE_SOUND)
+    if (signature->crossed && (signature->foreign || signature->value_state != VALUE_SOUND))
         picture = nullptr;
     if (picture)
         drawPicture(ctx, run, page, signature, stamp, picture);

@@ -46,6 +46,16 @@ void ofd_read_stamps(ofd_xml *signature_xml, ofd_signature *signature)
     }
 }
 
+// Nobody signs the list, so its word alone does not make a seal disappear from the pages.
+static bool isPlain(fz_context *ctx, ofd_document *doc, const char *type, ofd_entry *signature_xml)
+{
+    ofd_signature_files files;
+    if (!type || strncasecmp(type, "Sign", 4) != 0)
+        return false;
+    ofd_read_signature_files(ctx, doc, signature_xml, &files);
+    return !ses_find_seal(der_from(files.signed_value)).size;
+}
+
 void ofd_parse_signatures_xml(fz_context *ctx, ofd_document *doc, const char *path)
 {
     ofd_entry *list = ofd_read_entry(ctx, doc, path);
@@ -57,11 +67,10 @@ void ofd_parse_signatures_xml(fz_context *ctx, ofd_document *doc, const char *pa
         if (!fz_xml_att(node, "BaseLoc") || !known.insert(place).second)
             continue;
         const auto signature = new ofd_signature;
-        const char *type = fz_xml_att(node, "Type");
         signature->id = ofd_signature_number(fz_xml_att(node, "ID"));
         signature->path = place;
-        signature->plain = type && strncasecmp(type, "Sign", 4) == 0;
         ofd_entry *entry = ofd_read_entry(ctx, doc, place.c_str());
+        signature->plain = isPlain(ctx, doc, fz_xml_att(node, "Type"), entry);
         ofd_read_stamps(entry ? entry->xml : nullptr, signature);
         ofd_drop_entry(ctx, entry);
         doc->signatures.push_back(signature);

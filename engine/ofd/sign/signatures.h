@@ -31,6 +31,7 @@ struct ofd_signature {
     bool plain = false; // no seal
     int printing = SEAL_PRINTED;
     bool crossed = false; // a check has found it wrong
+    bool foreign = false; // and not only the document: nobody answers for who sealed
     std::string antifake; // picture drawn over the stamps
     std::vector<ofd_page_signature> stamps;
     fz_image *picture = nullptr; // of the seal, once it was drawn

@@ -98,10 +98,13 @@ static int verify(fz_context *ctx, ofd_document *doc, ofd_provider *provider, of
 {
     ofd_xml *info = fz_xml_find_down(signature_xml, "SignedInfo");
     ofd_covered_parts covered;
-    int code = ofd_check_references(ctx, doc, provider, fz_xml_find_down(info, "References"), &covered);
-    code = code ? code : verifyValue(provider, *signature, files, info, online);
-    code = code ? code : ofd_judge_coverage(ctx, doc, covered, &signature->open_parts);
-    return code;
+    const int parts = ofd_check_references(
+        ctx, doc, provider, fz_xml_find_down(info, "References"), &covered);
+    const int value = verifyValue(provider, *signature, files, info, online);
+    signature->foreign = value != 0;
+    if (parts)
+        provider->message.clear(); // it speaks of the value
+    return parts ? parts : value ? value : ofd_judge_coverage(ctx, doc, covered, &signature->open_parts);
 }
 
 // ---- what the value says ----

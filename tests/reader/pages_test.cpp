@@ -1,0 +1,203 @@
+// Pages in the window of their document: the grid, its dialogs, export and new documents from files.
+#include "tests/document/page_texts.h"
+#include "tests/reader/document_window.h"
+
+#include <QComboBox>
+#include <QDoubleSpinBox>
+#include <QLineEdit>
+#include <QRadioButton>
+
+#include "base/IKWGlobalManager.h"
+#include "document/IKWDocManager.h"
+#include "ui/jobs/Export.h"
+#include "ui/jobs/KWMergeDlg.h"
+#include "ui/pages/ClipPageDlg.h"
+#include "ui/pages/KWInsertEmptyPageDlg.h"
+#include "ui/pages/KWPageEditFeature.h"
+#include "ui/pages/KWSourceFileDlg.h"
+#include "ui/pages/PageEditScene.h"
+#include "ui/window/KWFixedChildFrame.h"
+
+class PagesOfAWindow : public DocumentWindow {
+protected:
+    std::string order(IKWDocument *document)
+    {
+        return QString::fromStdString(pageTexts(document)).remove("page ").toStdString();
+    }
+    PageEditScene *grid(IKWFixedChildFrame *frame)
+    {
+        frame->invoke("selectRibbinPage", { "tab_page" });
+        return qobject_cast<KWFixedChildFrame *>(frame)->feature<KWPageEditFeature>()->scene();
+    }
+    template <class Widget> static Widget *find(QWidget *dialog, const char *name)
+    {
+        auto *found = dialog->findChild<Widget *>(name);
+        if (!found)
+            throw std::runtime_error(name);
+        return found;
+    }
+    // Waits for a dialog and works on it.
+    template <class Dialog, class Steps> void onNext(Steps steps)
+    {
+        QTimer::singleShot(5, window.get(), [this, steps] {
+            if (auto *dialog = qobject_cast<Dialog *>(QApplication::activeModalWidget()))
+                steps(dialog);
+            else
+                onNext<Dialog>(steps);
+        });
+    }
+};
+
+TEST_F(PagesOfAWindow, theirTabTurnsTheWindowIntoAGrid)
+{
+    IKWFixedChildFrame *frame = openPages(4);
+    PageEditScene *pages = grid(frame);
+    EXPECT_TRUE(pages->isVisible());
+    EXPECT_FALSE(frame->getView()->isVisible());
+
+    answerNext("OkBtn");
+    click(frame, "ribb_btn_page_deletepage");
+    EXPECT_EQ(said, "请先选择需要删除的页面！");
+    said.clear();
+    answerNext("OkBtn");
+    pages->selectPages({ 1, 2, 3, 4 });
+    click(frame, "ribb_btn_page_deletepage");
+    EXPECT_EQ(said, "不能删除全部页面！");
+    said.clear();
+    answerNext("YesBtn");
+    pages->selectPages({ 3, 1 });
+    click(frame, "ribb_btn_page_deletepage");
+    EXPECT_EQ(said, "是否要删除页面 - 第1、3页?");
+    EXPECT_EQ(order(frame->getDoc()), "2 4");
+
+    pages->selectPages({ 2 });
+    click(frame, "ribb_btn_page_turnright_page");
+    EXPECT_EQ(frame->getDoc()->pageSize(2), QSize(1123, 794));
+    EXPECT_EQ(pages->selectedPages(), QList<int>{ 2 }) << "it may be turned again";
+
+    const QString other = write("b.pdf", pdfOf({ "x", "y" }));
+    EXPECT_EQ(frame->invoke("appendFileInOfd", { other, "2" }), true);
+    EXPECT_EQ(order(frame->getDoc()), "2 4 y");
+
+    frame->invoke("selectRibbinPage", { "tab_start" });
+    EXPECT_TRUE(frame->getView()->isVisible());
+    EXPECT_FALSE(pages->isVisible());
+    frame->getDoc()->changeDocStatus(false);
+}
+
+TEST_F(PagesOfAWindow, dialogsTellThePlaceThatWasChosen)
+{
+    openPages(10);
+    const struct {
+        int offered;
+        const char *choice; // null: as offered
+        int side;           // -1: as offered
+        int position;
+    } cases[] = { { 4, nullptr, -1, 4 }, { 4, nullptr, 1, 5 }, { 0, nullptr, -1, 11 }, { 0, nullptr, 0, 10 },
+        { 4, "insertHead", -1, 1 }, { 4, "insertHead", 1, 2 }, { 4, "insertTail", -1, 11 } };
+    for (const auto &test : cases) {
+        KWInsertEmptyPageDlg blank(test.offered, window.get());
+        KWInsertFileDlg file(test.offered, "/x/a.ofd", window.get());
+        for (QWidget *dialog : { static_cast<QWidget *>(&blank), static_cast<QWidget *>(&file) }) {
+            if (test.choice)
+                find<QRadioButton>(dialog, test.choice)->click();
+            if (test.side >= 0)
+                find<QComboBox>(dialog, "location")->setCurrentIndex(test.side);
+        }
+        EXPECT_EQ(blank.insertPosition(), test.position);
+        EXPECT_EQ(file.insertPosition(), test.position);
+    }
+
+    KWInsertEmptyPageDlg blank(4, window.get());
+    EXPECT_EQ(blank.pageSize(), QSizeF(210, 297));
+    auto *sizes = find<QComboBox>(&blank, "sizeCombo");
+    sizes->setCurrentIndex(sizes->findText("B5 (176x250毫米)"));
+    emit sizes->activated(sizes->currentIndex());
+    EXPECT_EQ(blank.pageSize(), QSizeF(176, 250));
+    QTest::keyClicks(find<QLineEdit>(&blank, "width"), "5");
+    EXPECT_EQ(sizes->currentText(), "自定义(1765x250毫米)");
+
+    KWAppendFileDlg part("/x/a.OFD", window.get());
+    find<QRadioButton>(&part, "partPage")->click();
+    part.accept();
+    EXPECT_EQ(part.result(), 0) << "no page was named";
+    find<QLineEdit>(&part, "pageDesc")->setText("1,3");
+    EXPECT_EQ(part.pageRange(), "1,3");
+    find<QLineEdit>(&part, "file")->setText("/x/a.png");
+    EXPECT_EQ(part.pageRange(), "*");
+}
+
+TEST_F(PagesOfAWindow, croppingLooksAtEveryPageFirst)
+{
+    IKWFixedChildFrame *frame = openPages(2);
+    IKWDocument *document = frame->getDoc();
+    document->insertPage(3, QSizeF(297, 420));
+    document->insertPage(4, QSizeF(148, 210));
+    const auto crop = [&](const char *range, const char *size, double left) {
+        ClipPageDlg dialog(frame);
+        dialog.setPageRange(range);
+        if (*size) {
+            find<QAbstractButton>(&dialog, "pageSizeSetting")->click();
+            auto *sizes = find<QComboBox>(&dialog, "sizeComboBox");
+            sizes->setCurrentIndex(sizes->findText(size));
+        }
+        find<QDoubleSpinBox>(&dialog, "leftMargin")->setValue(left);
+        dialog.accept();
+        return dialog.result() == QDialog::Accepted;
+    };
+    EXPECT_FALSE(crop("1,3", "A4", 0)) << "the third one is larger";
+    EXPECT_FALSE(crop("1,4", "", 150)) << "nothing would be left of the last one";
+    EXPECT_EQ(document->pageSize(1), QSize(794, 1123));
+    EXPECT_TRUE(crop("4", "A4", 0));
+    EXPECT_EQ(document->pageSize(4), QSize(794, 1123));
+    EXPECT_TRUE(crop("1", "", 10));
+    EXPECT_NEAR(document->pageSize(1).width(), document->mmConvertToPx(200), 1);
+    document->changeDocStatus(false);
+}
+
+TEST_F(PagesOfAWindow, anExportHasTheChosenPagesAndReplacesNothing)
+{
+    IKWFixedChildFrame *frame = openPages(3);
+    const auto run = [&](const char *type, const char *range) {
+        Export dialog(frame);
+        dialog.setPageRange(range);
+        find<QComboBox>(&dialog, "typeCombo")->setCurrentText(type);
+        find<QComboBox>(&dialog, "DPICombo")->setCurrentText("144");
+        find<QLineEdit>(&dialog, "savePath")->setText(folder.path());
+        dialog.accept();
+        EXPECT_TRUE(QTest::qWaitFor([&] { return dialog.result() == QDialog::Accepted; }, 20000));
+        return frame->getExportStatus();
+    };
+    EXPECT_EQ(run("JPG", "1,3"), 1);
+    EXPECT_EQ(QDir(folder.path()).entryList({ "*.jpg" }).join(' '), "000001.jpg 000002.jpg");
+    const QImage third(folder.filePath("000002.jpg"));
+    EXPECT_NEAR(third.width(), 1191, 1);
+    EXPECT_GT(qBlue(third.pixel(5, 5)), 200) << "the colour of page 3";
+
+    EXPECT_EQ(run("OFD", "3,1"), 1);
+    IKWDocument *made = kwGlobal()->docManager()->open(folder.filePath("a_1.ofd"), nullptr);
+    ASSERT_TRUE(made) << "beside the open document";
+    EXPECT_EQ(order(made), "3 1");
+    kwGlobal()->docManager()->close(made);
+    EXPECT_EQ(kwGlobal()->docManager()->filePageCount(folder.filePath("a.ofd")), 3);
+}
+
+TEST_F(PagesOfAWindow, aNewDocumentIsMadeOfSeveralFiles)
+{
+    IKWFixedChildFrame *frame = openPages(2);
+    const QStringList sources = { write("b.pdf", pdfOf({ "x", "y" })), folder.filePath("a.ofd") };
+    onNext<KWMergeDlg>([=](KWMergeDlg *dialog) {
+        dialog->addFiles(sources);
+        dialog->start();
+    });
+    EXPECT_TRUE(frame->createFromFiles());
+    auto *made = qobject_cast<IKWFixedChildFrame *>(window->currentChildFrame());
+    ASSERT_TRUE(made && made != frame);
+    EXPECT_EQ(made->infoText(0), "无标题.ofd");
+    EXPECT_EQ(order(made->getDoc()), "x y 1 2");
+    EXPECT_TRUE(made->getDoc()->isModified());
+    made->getDoc()->changeDocStatus(false);
+
+    onNext<KWMergeDlg>([](KWMergeDlg *dialog) { dialog->reject(); });
+    EXPECT_FALSE(frame->createFromFiles());
+}

@@ -1,0 +1,205 @@
+// Work on many files: each row tells the truth, and nothing that was there is lost.
+#include "tests/document/page_texts.h"
+#include "tests/ui/view.h"
+
+#include <QComboBox>
+#include <QLabel>
+#include <QLineEdit>
+#include <QPushButton>
+#include <QTableWidget>
+#include <QTimer>
+
+#include "document/DocumentRecords.h"
+#include "document/IKWDocEncryptManager.h"
+#include "ui/jobs/KWConvertDlg.h"
+#include "ui/jobs/KWMergeDlg.h"
+#include "ui/jobs/KWSplitDlg.h"
+#include "ui/widgets/KWMessageBox.h"
+
+namespace {
+
+class Jobs : public testing::Test {
+protected:
+    QString path(const QString &name) const { return folder.filePath(name); }
+    QString write(const QString &name, const QByteArray &data)
+    {
+        QDir(folder.path()).mkpath(QFileInfo(name).path());
+        QFile file(path(name));
+        EXPECT_TRUE(file.open(QIODevice::WriteOnly) && file.write(data) == data.size());
+        return file.fileName();
+    }
+    QString writeProtected(const QString &name)
+    {
+        const QString file = write(name, ofdOf({ "secret" }));
+        IKWDocument *document = manager()->open(file, nullptr);
+        EXPECT_TRUE(document->encryptManager()->encryptDocByPwd("admin", "pw", false, QString()));
+        EXPECT_TRUE(document->save());
+        manager()->close(document);
+        return file;
+    }
+    // The texts of the pages.
+    std::string content(const QString &name)
+    {
+        IKWDocument *document = manager()->open(path(name), nullptr);
+        const std::string texts = pageTexts(document);
+        manager()->close(document);
+        return texts;
+    }
+    static void run(KWBatchDlg *dialog)
+    {
+        dialog->start();
+        auto *thread = dialog->findChild<QThread *>();
+        EXPECT_TRUE(QTest::qWaitFor([=] { return !thread->isRunning(); }, 60000));
+        QCoreApplication::processEvents();
+    }
+    static std::string state(KWBatchDlg *dialog, const QString &file)
+    {
+        auto *table = dialog->findChild<QTableWidget *>();
+        auto *label = qobject_cast<QLabel *>(
+            table->cellWidget(dialog->rowOf(file), table->columnCount() - 1));
+        return label ? label->toolTip().toStdString() : "";
+    }
+
+    QTemporaryDir folder;
+};
+
+} // namespace
+
+TEST_F(Jobs, eachFileIsConvertedToANameOfItsOwn)
+{
+    const QString one = write("one/a.ofd", ofdOf({ "1" })), two = write("two/a.ofd", ofdOf({ "2" }));
+    const QString broken = write("broken.ofd", "no document"), locked = writeProtected("locked.ofd");
+    write("out/a.pdf", "was there");
+    KWConvertDlg dialog(nullptr, OfdDocument, PdfDocument);
+    dialog.addFiles({ one, two, broken, locked, one });
+    EXPECT_EQ(dialog.files().size(), 4);
+    dialog.findChild<QLabel *>("outDirLabel")->setToolTip(path("out"));
+    run(&dialog);
+    EXPECT_EQ(state(&dialog, one), "转换成功");
+    EXPECT_EQ(state(&dialog, two), "转换成功");
+    EXPECT_EQ(state(&dialog, broken), "转换失败");
+    EXPECT_EQ(state(&dialog, locked), "转换失败：文档已加密");
+    EXPECT_EQ(content("out/a_1.pdf"), "1");
+    EXPECT_EQ(content("out/a_2.pdf"), "2");
+    EXPECT_EQ(QDir(path("out")).entryList(QDir::Files).size(), 3);
+
+    // The next start takes only what may go better now.
+    write("broken.ofd", ofdOf({ "3" }));
+    run(&dialog);
+    EXPECT_EQ(content("out/broken.pdf"), "3");
+    EXPECT_EQ(QDir(path("out")).entryList(QDir::Files).size(), 4);
+}
+
+TEST_F(Jobs, everyDirectionWorks)
+{
+    QImage picture(300, 200, QImage::Format_RGB32);
+    picture.fill(Qt::red);
+    picture.save(path("p.png"));
+    picture.save(path("j.jpeg"));
+    const QMap<int, QString> sources = { { OfdDocument, write("o.ofd", ofdOf({ "1" })) },
+        { PdfDocument, write("d.pdf", pdfOf({ "1" })) }, { PngPicture, path("p.png") },
+        { JpegPicture, path("j.jpeg") } };
+    const QMap<int, QString> suffixes = { { OfdDocument, "ofd" }, { PdfDocument, "pdf" },
+        { PngPicture, "png" }, { JpegPicture, "jpg" } };
+    for (int from : sources.keys()) {
+        for (int to : suffixes.keys()) {
+            if (from == to || (from >= PngPicture && to >= PngPicture))
+                continue;
+            KWConvertDlg dialog(nullptr, from, to);
+            dialog.addFiles({ sources[from] });
+            run(&dialog);
+            const QString made = path(QFileInfo(sources[from]).baseName() + '.' + suffixes[to]);
+            EXPECT_EQ(state(&dialog, sources[from]), "转换成功") << from << " to " << to;
+            EXPECT_EQ(manager()->filePageCount(made), 1) << made.toStdString();
+            EXPECT_TRUE(to < PngPicture || !QImage(made).isNull());
+        }
+    }
+}
+
+TEST_F(Jobs, picturesOfPagesTakeTheNamesOfNoOthers)
+{
+    write("a_1.png", "was there");
+    const QString source = write("a.ofd", ofdOf({ "1", "2" }));
+    KWConvertDlg dialog(nullptr, OfdDocument, PngPicture);
+    dialog.addFiles({ source });
+    run(&dialog);
+    EXPECT_EQ(QDir(folder.path()).entryList({ "*.png" }).join(' '), "a-2_1.png a-2_2.png a_1.png");
+    dialog.findChild<QComboBox *>("convertTypeCombo")->setCurrentIndex(3);
+    EXPECT_TRUE(dialog.files().isEmpty()) << "no PDF document";
+}
+
+TEST_F(Jobs, splitCutsAsTheRowSays)
+{
+    EXPECT_EQ(splitPages(1, 10, 3).join(' '), "1-3 4-6 7-9 10-10");
+    EXPECT_EQ(splitPages(2, 4, 1).join(' '), "2-2 3-3 4-4");
+    EXPECT_TRUE(splitPages(1, 10, 0).isEmpty());
+    const QString source = write("a.b.ofd", ofdOf({ "1", "2", "3", "4", "5" }));
+    const QString other = write("a.c.ofd", ofdOf({ "6", "7" })), broken = write("d.ofd", "");
+    KWSplitDlg dialog(nullptr, OfdDocument);
+    dialog.addFiles({ source, other, broken });
+    auto *first = dialog.findChild<QTableWidget *>()->cellWidget(0, 0);
+    first->findChild<QComboBox *>()->setCurrentIndex(1);
+    for (QLineEdit *edit : first->findChildren<QLineEdit *>()) {
+        if (!edit->placeholderText().isEmpty())
+            edit->setText("5,1-2");
+    }
+    run(&dialog);
+    EXPECT_EQ(state(&dialog, source), "成功");
+    EXPECT_EQ(state(&dialog, broken), "失败");
+    EXPECT_EQ(content("a_1.ofd"), "5 1 2");
+    EXPECT_EQ(content("a-2_1.ofd"), "6");
+    EXPECT_EQ(content("a-2_2.ofd"), "7");
+    EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files).size(), 6);
+}
+
+TEST_F(Jobs, mergeTakesAllFilesInTheirOrderOrNone)
+{
+    const QString x = write("x.ofd", ofdOf({ "1", "2" })), y = write("y.pdf", pdfOf({ "3", "4", "5" }));
+    KWMergeDlg dialog(nullptr, OfdDocument, QString());
+    dialog.addFiles({ x, y });
+    run(&dialog);
+    EXPECT_EQ(content("合并OFD.ofd"), "1 2 3 4 5");
+    run(&dialog);
+    EXPECT_FALSE(QFile::exists(path("合并OFD_1.ofd"))) << "there was nothing new";
+
+    const QString locked = writeProtected("locked.ofd");
+    dialog.addFiles({ locked });
+    run(&dialog);
+    EXPECT_EQ(state(&dialog, locked), "无法读取或已加密");
+    EXPECT_EQ(state(&dialog, x), "未合并");
+    EXPECT_FALSE(QFile::exists(path("合并OFD_1.ofd")));
+
+    dialog.findChild<QPushButton *>("deleteButton")->click();
+    dialog.findChild<QPushButton *>("moveup")->click();
+    EXPECT_EQ(dialog.files(), QStringList({ y, x }));
+    run(&dialog);
+    EXPECT_EQ(content("合并OFD_1.ofd"), "3 4 5 1 2");
+}
+
+TEST_F(Jobs, closingInTheMiddleAsksAndEndsCleanly)
+{
+    QStringList pages, sources;
+    for (int page = 0; page < 60; ++page)
+        pages << QString("page %1").arg(page);
+    for (int i = 0; i < 20; ++i)
+        sources << write(QString("%1.ofd").arg(i), ofdOf(pages));
+    QWidget parent;
+    KWConvertDlg dialog(&parent, OfdDocument, PdfDocument);
+    dialog.addFiles(sources);
+    dialog.show();
+    dialog.start();
+    for (const int answer : { KWMessageBox::No, KWMessageBox::Yes }) {
+        QTimer::singleShot(0, &dialog, [=] {
+            auto *box = qobject_cast<KWMessageBox *>(QApplication::activeModalWidget());
+            ASSERT_TRUE(box);
+            box->findChild<QPushButton *>(answer == KWMessageBox::No ? "NoBtn" : "YesBtn")->click();
+        });
+        dialog.reject();
+        EXPECT_TRUE(answer == KWMessageBox::Yes || dialog.isVisible());
+    }
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !dialog.isVisible(); }, 60000));
+    const QStringList made = QDir(folder.path()).entryList({ "*.pdf" });
+    EXPECT_LT(made.size(), sources.size());
+    for (const QString &name : made)
+        EXPECT_EQ(manager()->filePageCount(path(name)), 60) << name.toStdString();
+}

@@ -1,0 +1,229 @@
+#include "ui/jobs/Export.h"
+
+#include <QComboBox>
+#include <QDir>
+#include <QFileDialog>
+#include <QFormLayout>
+#include <QLabel>
+#include <QLineEdit>
+#include <QPushButton>
+#include <QRadioButton>
+#include <QThread>
+
+#include "base/IKWGlobalManager.h"
+#include "document/IKWDocument.h"
+#include "ui/jobs/FreeName.h"
+#include "ui/widgets/DialogButtons.h"
+#include "ui/widgets/KWBusyMark.h"
+#include "ui/widgets/KWMessageBox.h"
+#include "ui/widgets/KWTools.h"
+#include "ui/window/IKWFixedChildFrame.h"
+#include "ui/window/IKWMainWindow.h"
+
+KWExportDlg::KWExportDlg(IKWFixedChildFrame *window, const QString &title)
+    : KWDialog(window)
+    , m_window(window)
+    , m_all(new QRadioButton(QStringLiteral("全部页面")))
+    , m_current(new QRadioButton(QStringLiteral("当前页面")))
+    , m_part(new QRadioButton(QStringLiteral("指定页面：")))
+    , m_range(new QLineEdit)
+    , m_folder(new QLineEdit)
+{
+    setWindowTitle(title);
+    m_all->setObjectName(QStringLiteral("allpage"));
+    m_all->setChecked(true);
+    m_current->setObjectName(QStringLiteral("curpage"));
+    m_part->setObjectName(QStringLiteral("assign"));
+    m_range->setObjectName(QStringLiteral("assignPage"));
+    m_range->setPlaceholderText(QStringLiteral("请输入页面范围如：1,3,5-8"));
+    m_range->setEnabled(false);
+    m_folder->setObjectName(QStringLiteral("savePath"));
+    if (kwGlobal())
+        m_folder->setText(QDir::toNativeSeparators(kwGlobal()->lastSaveFilePath()));
+    auto *choose = new QPushButton(QStringLiteral("浏览"));
+    choose->setObjectName(QStringLiteral("selectSavePath"));
+    choose->setAutoDefault(false);
+
+    auto *content = new QWidget;
+    m_form = new QFormLayout(content);
+    m_form->setContentsMargins(dpiScaled(30), 0, dpiScaled(30), dpiScaled(16));
+    m_form->setVerticalSpacing(dpiScaled(10));
+    auto *pages = new QVBoxLayout;
+    pages->setSpacing(dpiScaled(8));
+    pages->addWidget(m_all);
+    pages->addWidget(m_current);
+    auto *part = new QHBoxLayout;
+    part->addWidget(m_part);
+    part->addWidget(m_range, 1);
+    part->addWidget(new QLabel(QStringLiteral("（共%1页）").arg(window->getPageCount())));
+    pages->addLayout(part);
+    m_form->addRow(QStringLiteral("页面范围："), pages);
+    auto *folder = new QHBoxLayout;
+    folder->setSpacing(dpiScaled(8));
+    folder->addWidget(m_folder, 1);
+    folder->addWidget(choose);
+    m_form->addRow(QStringLiteral("保存路径："), folder);
+    m_form->addRow(newDialogButtons(this, true));
+    setContentWidget(content);
+    content->findChild<QPushButton *>(QStringLiteral("dlgOK"))->setText(QStringLiteral("导出"));
+    setFixedWidth(dpiScaled(480));
+
+    connect(m_part, &QRadioButton::toggled, m_range, &QLineEdit::setEnabled);
+    connect(choose, &QPushButton::clicked, this, &KWExportDlg::chooseFolder);
+}
+
+// Whoever closes the document cancels and awaits what is written of it; the thread then ends at once.
+KWExportDlg::~KWExportDlg()
+{
+    if (!m_thread)
+        return;
+    if (m_window)
+        m_window->onCancelExport();
+    m_thread->disconnect(this);
+    m_thread->wait();
+}
+
+void KWExportDlg::setPageRange(const QString &range)
+{
+    m_part->setChecked(true);
+    m_range->setText(range);
+}
+
+void KWExportDlg::chooseFolder()
+{
+    const QString folder = QFileDialog::getExistingDirectory(
+        this, QStringLiteral("保存路径"), m_folder->text());
+    if (!folder.isEmpty())
+        m_folder->setText(folder);
+}
+
+void KWExportDlg::accept()
+{
+    const QString folder = m_folder->text().trimmed();
+    IKWDocument *document = m_window ? m_window->getDoc() : nullptr;
+    if (m_thread)
+        return;
+    if (folder.isEmpty() || !QDir(folder).exists()) {
+        KWMessageBox::showMessage(this, QStringLiteral("错误"),
+            folder.isEmpty() ? QStringLiteral("保存路径不能为空！") : QStringLiteral("保存路径不存在！"),
+            KWMessageBox::Ok, KWMessageBox::Information);
+        return;
+    }
+    if (!document)
+        return KWDialog::reject();
+    const QString pages = m_all->isChecked() ? QStringLiteral("all")
+        : m_current->isChecked()             ? QString::number(m_window->getCurPageNo())
+                                             : m_range->text().trimmed();
+    if (document->parsePageDesc(pages).isEmpty())
+        return showStatusTip(QStringLiteral("文档中没有所选的页面"), this);
+    const std::function<void()> job = newJob(folder, pages);
+    if (!job)
+        return;
+    if (kwGlobal())
+        kwGlobal()->setLastSaveFilePath(folder);
+
+    m_busy = new KWBusyMark(QStringLiteral("正在导出中，请耐心等待"), this);
+    m_busy->setGeometry(rect());
+    connect(m_busy, &KWBusyMark::cancelBtnClicked, m_window, &IKWFixedChildFrame::onCancelExport);
+    m_busy->show();
+    m_thread.reset(QThread::create(job));
+    connect(m_thread.get(), &QThread::finished, this, &KWExportDlg::onFinished);
+    m_thread->start();
+}
+
+void KWExportDlg::onFinished()
+{
+    m_thread->wait();
+    m_thread.reset();
+    delete m_busy;
+    const int status = m_window ? m_window->getExportStatus() : 0;
+    if (status == 2)
+        cancelled();
+    static const char *const outcomes[] = { "", "导出成功", "导出取消", "导出失败" };
+    if (status > 0 && status < 4)
+        showStatusTip(QString::fromUtf8(outcomes[status]), m_window);
+    KWDialog::accept();
+}
+
+// Without a parent nobody is there to ask: the window has been closed.
+void KWExportDlg::reject()
+{
+    if (!m_thread || !parentWidget())
+        return KWDialog::reject();
+    const QPointer<KWExportDlg> self(this);
+    const int answer = KWMessageBox::showMessage(this, QStringLiteral("提示"),
+        QStringLiteral("正在导出，是否取消？"), KWMessageBox::Yes | KWMessageBox::No, KWMessageBox::Question);
+    if (self && m_thread && m_window && answer == KWMessageBox::Yes)
+        m_window->onCancelExport(); // closes when the page is done
+}
+
+// Export
+
+static const struct ExportType {
+    const char *name, *suffix;
+    bool isPicture;
+} types[] = { { "OFD", "ofd", false }, { "PDF", "pdf", false }, { "TXT", "txt", false },
+    { "JPG", "jpg", true }, { "PNG", "png", true }, { "BMP", "bmp", true }, { "TIFF", "tiff", true } };
+
+Export::Export(IKWFixedChildFrame *window)
+    : KWExportDlg(window, QStringLiteral("导出"))
+    , m_type(new QComboBox)
+    , m_dpi(new QComboBox)
+{
+    const bool isPdf = window->getDoc() && window->getDoc()->docType() == PdfDocument;
+    for (int i = 0; i < int(sizeof types / sizeof *types); ++i) {
+        if (!isPdf || qstrcmp(types[i].suffix, "pdf") != 0)
+            m_type->addItem(QLatin1String(types[i].name), i);
+    }
+    m_type->setObjectName(QStringLiteral("typeCombo"));
+    m_dpi->setObjectName(QStringLiteral("DPICombo"));
+    m_dpi->addItems({ QStringLiteral("72"), QStringLiteral("96"), QStringLiteral("144"),
+        QStringLiteral("200"), QStringLiteral("300") });
+    m_dpi->setEnabled(false);
+    form()->insertRow(0, QStringLiteral("DPI："), m_dpi);
+    form()->insertRow(0, QStringLiteral("导出类型："), m_type);
+    setTabOrder(m_type, m_dpi);
+    setTabOrder(m_dpi, findChild<QWidget *>(QStringLiteral("allpage")));
+    connect(m_type, QOverload<int>::of(&QComboBox::currentIndexChanged), this,
+        [this] { m_dpi->setEnabled(types[m_type->currentData().toInt()].isPicture); });
+}
+
+std::function<void()> Export::newJob(const QString &folder, const QString &pages)
+{
+    const ExportType &type = types[m_type->currentData().toInt()];
+    const QString suffix = QLatin1String(type.suffix);
+    IKWFixedChildFrame *window = frame();
+    m_target.clear();
+    if (type.isPicture) { // named by the window: 000001 and so on
+        const QString first = QStringLiteral("%1/000001.%2").arg(folder, suffix);
+        if (QFile::exists(first)
+            && KWMessageBox::showMessage(this, QStringLiteral("提示"),
+                   QStringLiteral("文件夹中已有导出的图片，是否覆盖？"), KWMessageBox::Yes | KWMessageBox::No,
+                   KWMessageBox::Question)
+                != KWMessageBox::Yes)
+            return nullptr;
+        const int dpi = m_dpi->currentText().toInt();
+        return [=] { window->exportFile(first, 1, dpi, pages, 255); };
+    }
+    m_target = freeFile(
+        QStringLiteral("%1/%2.%3").arg(folder, QFileInfo(window->infoText(2)).baseName(), suffix));
+    const QString target = m_target;
+    return [=] { window->exportFile(target, 1, 0, pages, 255); };
+}
+
+void Export::cancelled()
+{
+    if (!m_target.isEmpty())
+        QFile::remove(m_target); // it may have been finished by then
+}
+
+ExportImg::ExportImg(IKWFixedChildFrame *window)
+    : KWExportDlg(window, QStringLiteral("导出图片资源"))
+{
+}
+
+std::function<void()> ExportImg::newJob(const QString &folder, const QString &pages)
+{
+    IKWFixedChildFrame *window = frame();
+    return [=] { window->exportImgResource(folder, pages); };
+}

@@ -1,0 +1,76 @@
+// Write pages of the open document, or the pictures in them, to files.
+#ifndef UI_JOBS_EXPORT_H
+#define UI_JOBS_EXPORT_H
+
+#include <functional>
+#include <memory>
+
+#include <QPointer>
+
+#include "ui/widgets/KWDialog.h"
+
+class IKWFixedChildFrame;
+class KWBusyMark;
+class QComboBox;
+class QFormLayout;
+class QLineEdit;
+class QRadioButton;
+class QThread;
+
+// Which pages, and into which folder. The window of the document does the work on a thread; the dialog waits
+// for it and tells how it went.
+class KW_EXPORT KWExportDlg : public KWDialog {
+    Q_OBJECT
+public:
+    ~KWExportDlg() override;
+
+    void setPageRange(const QString &range);
+    void accept() override;
+    void reject() override; // asks first while it works
+
+protected:
+    KWExportDlg(IKWFixedChildFrame *window, const QString &title);
+
+    // What the thread does. Null: the user gave it up.
+    virtual std::function<void()> newJob(const QString &folder, const QString &pages) = 0;
+    virtual void cancelled() { }
+
+    IKWFixedChildFrame *frame() const { return m_window; }
+    QFormLayout *form() const { return m_form; }
+
+private:
+    void chooseFolder();
+    void onFinished();
+
+    QPointer<IKWFixedChildFrame> m_window;
+    QFormLayout *m_form;
+    QRadioButton *m_all, *m_current, *m_part;
+    QLineEdit *m_range, *m_folder;
+    std::unique_ptr<QThread> m_thread; // while it works
+    QPointer<KWBusyMark> m_busy;
+};
+
+class KW_EXPORT Export : public KWExportDlg {
+    Q_OBJECT
+public:
+    explicit Export(IKWFixedChildFrame *window);
+
+protected:
+    std::function<void()> newJob(const QString &folder, const QString &pages) override;
+    void cancelled() override;
+
+private:
+    QComboBox *m_type, *m_dpi;
+    QString m_target; // a single file
+};
+
+class KW_EXPORT ExportImg : public KWExportDlg {
+    Q_OBJECT
+public:
+    explicit ExportImg(IKWFixedChildFrame *window);
+
+protected:
+    std::function<void()> newJob(const QString &folder, const QString &pages) override;
+};
+
+#endif

@@ -1,0 +1,321 @@
+#include "ui/jobs/KWBatchDlg.h"
+
+#include <QComboBox>
+#include <QDesktopServices>
+#include <QFileDialog>
+#include <QHeaderView>
+#include <QLabel>
+#include <QPushButton>
+#include <QTableWidget>
+#include <QUrl>
+
+#include "base/IKWGlobalManager.h"
+#include "document/IKWDocManager.h"
+#include "document/IKWDocument.h"
+#include "ui/widgets/KWMessageBox.h"
+#include "ui/widgets/KWTools.h"
+#include "ui/window/IKWFixedChildFrame.h"
+#include "ui/window/IKWMainWindow.h"
+
+static const int pathRole = Qt::UserRole, stateRole = Qt::UserRole + 1;
+
+static QString lastFolder() { return kwGlobal() ? kwGlobal()->lastOpenFilePath() : QString(); }
+
+static void rememberFolder(const QString &folder)
+{
+    if (kwGlobal())
+        kwGlobal()->setLastOpenFilePath(folder);
+}
+
+KWBatchDlg::KWBatchDlg(QWidget *parent, const QString &title, const QString &verb, const QStringList &columns)
+    : KWDialog(parent)
+    , m_verb(verb)
+    , m_thread(new KWBatchThread(this))
+    , m_column(new QVBoxLayout)
+    , m_tools(new QVBoxLayout)
+    , m_table(new QTableWidget(0, columns.size()))
+    , m_output(newOutputRow())
+    , m_progress(new QLabel)
+    , m_start(new QPushButton(QStringLiteral("开始") + verb))
+    , m_stop(new QPushButton(QStringLiteral("停止")))
+{
+    setWindowTitle(title);
+    m_table->setObjectName(QStringLiteral("tableWidget"));
+    m_table->setHorizontalHeaderLabels(columns);
+    m_table->horizontalHeader()->setSectionsClickable(false);
+    m_table->horizontalHeader()->setSectionResizeMode(0, QHeaderView::Stretch);
+    m_table->horizontalHeader()->setHighlightSections(false);
+    m_table->verticalHeader()->hide();
+    m_table->verticalHeader()->setDefaultSectionSize(dpiScaled(32));
+    m_table->setColumnWidth(columns.size() - 1, dpiScaled(190));
+    m_table->setSelectionMode(QAbstractItemView::SingleSelection);
+    m_table->setSelectionBehavior(QAbstractItemView::SelectRows);
+    m_table->setEditTriggers(QAbstractItemView::NoEditTriggers);
+    m_table->setTextElideMode(Qt::ElideMiddle);
+    m_table->setWordWrap(false);
+    m_start->setObjectName(QStringLiteral("dlgOK"));
+    m_start->setDefault(true);
+    m_stop->setObjectName(QStringLiteral("stopButton"));
+    m_stop->setAutoDefault(false);
+    m_stop->hide();
+
+    const auto newTool = [this](const char *name, const QString &text, void (KWBatchDlg::*slot)()) {
+        auto *button = new QPushButton(text);
+        button->setObjectName(QLatin1String(name));
+        button->setAutoDefault(false);
+        connect(button, &QPushButton::clicked, this, slot);
+        m_tools->addWidget(button);
+    };
+    newTool("addButton", QStringLiteral("添加"), &KWBatchDlg::askForFiles);
+    newTool("deleteButton", QStringLiteral("删除"), &KWBatchDlg::removeRow);
+    m_tools->addStretch();
+
+    auto *content = new QWidget;
+    m_column->setContentsMargins(dpiScaled(20), 0, dpiScaled(20), dpiScaled(16));
+    m_column->setSpacing(dpiScaled(12));
+    content->setLayout(m_column);
+    auto *files = new QHBoxLayout;
+    files->addWidget(m_table, 1);
+    files->addLayout(m_tools);
+    m_column->addLayout(files, 1);
+    m_column->addWidget(m_output);
+    auto *buttons = new QHBoxLayout;
+    buttons->addWidget(m_progress, 1);
+    buttons->addWidget(m_stop);
+    buttons->addWidget(m_start);
+    m_column->addLayout(buttons);
+    setContentWidget(content);
+    resize(dpiScaled(660), dpiScaled(520));
+
+    connect(m_start, &QPushButton::clicked, this, &KWBatchDlg::start);
+    connect(m_stop, &QPushButton::clicked, this, [this] {
+        m_thread->stop();
+        m_stop->setEnabled(false);
+        m_progress->setText(QStringLiteral("正在停止……"));
+    });
+    connect(m_thread, &KWBatchThread::reported, this, &KWBatchDlg::taken);
+    connect(m_thread, &QThread::finished, this, &KWBatchDlg::onFinished);
+}
+
+KWBatchDlg::~KWBatchDlg()
+{
+    m_thread->disconnect(this);
+    delete m_thread;
+}
+
+IKWDocManager *KWBatchDlg::documents()
+{
+    void *manager = nullptr;
+    KW_CreateDocInstane(&manager, kwGlobal());
+    return static_cast<IKWDocManager *>(manager);
+}
+
+// The files.
+
+QStringList KWBatchDlg::files() const
+{
+    QStringList paths;
+    for (int row = 0; row < m_table->rowCount(); ++row)
+        paths.append(m_table->item(row, 0)->data(pathRole).toString());
+    return paths;
+}
+
+int KWBatchDlg::rowOf(const QString &path) const { return files().indexOf(path); }
+
+BatchState KWBatchDlg::stateOf(int row) const
+{
+    return BatchState(m_table->item(row, m_table->columnCount() - 1)->data(stateRole).toInt());
+}
+
+bool KWBatchDlg::isPending(int row) const
+{
+    return stateOf(row) == BatchState::Waiting || stateOf(row) == BatchState::Failed;
+}
+
+void KWBatchDlg::addFiles(const QStringList &paths)
+{
+    QStringList known = files();
+    for (const QString &path : paths) {
+        if (known.contains(path))
+            continue;
+        known.append(path);
+        const int row = m_table->rowCount();
+        m_table->insertRow(row);
+        for (int column = 0; column < m_table->columnCount(); ++column)
+            m_table->setItem(row, column, new QTableWidgetItem);
+        QTableWidgetItem *name = m_table->item(row, 0);
+        name->setText(QFileInfo(path).fileName());
+        name->setToolTip(path);
+        name->setData(pathRole, path);
+        rowAdded(row);
+    }
+    m_table->selectRow(m_table->rowCount() - 1);
+}
+
+void KWBatchDlg::addOpenDocument(int kind)
+{
+    auto *window = qobject_cast<IKWMainWindow *>(parentWidget());
+    auto *frame = window ? qobject_cast<IKWFixedChildFrame *>(window->currentChildFrame()) : nullptr;
+    IKWDocument *document = frame ? frame->getDoc() : nullptr;
+    if (document && !document->isCloudFile() && !document->isTemporary()
+        && (kind < 0 || document->docType() == kind
+            || (kind == OfdDocument && isOfdKind(document->docType()))))
+        addFiles({ QFileInfo(frame->GetFilePath()).absoluteFilePath() });
+}
+
+void KWBatchDlg::askForFiles()
+{
+    const QStringList paths = QFileDialog::getOpenFileNames(
+        this, QStringLiteral("打开文件"), lastFolder(), filter());
+    if (paths.isEmpty())
+        return;
+    rememberFolder(QFileInfo(paths.first()).path());
+    addFiles(paths);
+}
+
+void KWBatchDlg::removeRow() { m_table->removeRow(m_table->currentRow()); }
+
+// Where the results go.
+
+QWidget *KWBatchDlg::newOutputRow()
+{
+    auto *widget = new QWidget;
+    auto *row = new QHBoxLayout(widget);
+    row->setContentsMargins(0, 0, 0, 0);
+    m_place = new QComboBox;
+    m_place->setObjectName(QStringLiteral("comboBox"));
+    m_place->addItems({ QStringLiteral("源文件同目录"), QStringLiteral("自定义目录") });
+    m_folder = new QLabel;
+    m_folder->setObjectName(QStringLiteral("outDirLabel"));
+    m_folder->setTextFormat(Qt::PlainText);
+    row->addWidget(new QLabel(QStringLiteral("输出目录:")));
+    row->addWidget(m_place);
+    row->addWidget(m_folder, 1);
+    connect(m_place, QOverload<int>::of(&QComboBox::activated), this, &KWBatchDlg::chooseFolder);
+    return widget;
+}
+
+void KWBatchDlg::chooseFolder(int index)
+{
+    const QString folder = index == 1
+        ? QFileDialog::getExistingDirectory(this, QStringLiteral("选择目录"), lastFolder())
+        : QString();
+    m_place->setCurrentIndex(folder.isEmpty() ? 0 : 1);
+    m_folder->setToolTip(folder);
+    m_folder->setText(m_folder->fontMetrics().elidedText(folder, Qt::ElideMiddle, m_folder->width()));
+}
+
+QString KWBatchDlg::folderFor(const QString &source) const
+{
+    return m_folder->toolTip().isEmpty() ? QFileInfo(source).absolutePath() : m_folder->toolTip();
+}
+
+// The run.
+
+void KWBatchDlg::start()
+{
+    if (m_thread->isRunning()) {
+        KWMessageBox::showMessage(this, QStringLiteral("提示"),
+            QStringLiteral("正在%1中, 请稍候....").arg(m_verb), KWMessageBox::Ok, KWMessageBox::Information);
+        return;
+    }
+    const QVector<KWBatchThread::Task> found = tasks();
+    if (found.isEmpty())
+        return;
+    m_lacksChanges = false;
+    for (const QString &path : files()) {
+        IKWDocument *document = documents()->documentIn(path);
+        m_lacksChanges = m_lacksChanges || (document && document->isModified());
+    }
+    m_stop->setEnabled(true);
+    m_stop->show();
+    m_thread->begin(found, QStringLiteral("%1中...").arg(m_verb));
+}
+
+void KWBatchDlg::taken(const QString &source, const BatchResult &result)
+{
+    for (int row = 0; row < m_table->rowCount(); ++row) { // it may have gone, or moved
+        if (source.isEmpty() || m_table->item(row, 0)->data(pathRole) == source)
+            showState(row, result);
+    }
+    if (!m_thread->isStopped())
+        showProgress();
+}
+
+void KWBatchDlg::showState(int row, const BatchResult &result)
+{
+    const int last = m_table->columnCount() - 1;
+    QString text = result.text.toHtmlEscaped();
+    if (!result.link.isEmpty())
+        text += QStringLiteral(" (<a href=\"%1\">%2</a>)")
+                    .arg(QUrl::fromLocalFile(result.link).toString(QUrl::FullyEncoded), result.linkText);
+    auto *label = new QLabel(text);
+    label->setAlignment(Qt::AlignCenter);
+    label->setToolTip(result.text);
+    connect(label, &QLabel::linkActivated, this, &KWBatchDlg::openLink);
+    m_table->item(row, last)->setData(stateRole, int(result.state));
+    m_table->setCellWidget(row, last, label);
+    if (result.state == BatchState::Running)
+        m_table->scrollToItem(m_table->item(row, 0));
+}
+
+void KWBatchDlg::showProgress()
+{
+    int done = 0, failed = 0;
+    for (int row = 0; row < m_table->rowCount(); ++row) {
+        const BatchState state = stateOf(row);
+        done += state == BatchState::Done;
+        failed += state == BatchState::Failed || state == BatchState::Refused;
+    }
+    QString text = QStringLiteral("已完成 %1/%2").arg(done).arg(m_table->rowCount());
+    if (failed > 0)
+        text += QStringLiteral("，失败 %1").arg(failed);
+    if (done > 0 && m_lacksChanges)
+        text += QStringLiteral("。结果不含打开的文档中尚未保存的修改");
+    m_progress->setText(text);
+}
+
+void KWBatchDlg::onFinished()
+{
+    m_stop->hide();
+    showProgress();
+    if (m_closing)
+        KWDialog::reject();
+}
+
+// Without a parent nobody is there to ask: the window has been closed.
+void KWBatchDlg::reject()
+{
+    const bool asks = parentWidget();
+    if (m_thread->isRunning() && asks && !m_closing) {
+        const QPointer<KWBatchDlg> self(this);
+        const int answer = KWMessageBox::showMessage(this, QStringLiteral("提示"),
+            QStringLiteral("正在%1，是否停止并关闭？\n已完成的文件会保留。").arg(m_verb),
+            KWMessageBox::Yes | KWMessageBox::No, KWMessageBox::Question);
+        if (!self || answer != KWMessageBox::Yes)
+            return;
+        m_closing = true;
+        m_stop->click();
+    }
+    if (!m_thread->isRunning() || !asks) // else it closes when the present file is done
+        KWDialog::reject();
+}
+
+void KWBatchDlg::openLink(const QString &link)
+{
+    const QString path = QUrl(link).toLocalFile();
+    if (!QFileInfo(path).isFile()) {
+        QDesktopServices::openUrl(QUrl(link));
+        return;
+    }
+    m_toOpen = path;
+    accept();
+}
+
+int KWBatchDlg::exec()
+{
+    const int answer = KWDialog::exec();
+    if (auto *window = qobject_cast<IKWMainWindow *>(parentWidget()); window && !m_toOpen.isEmpty())
+        window->openFile(m_toOpen);
+    return answer;
+}

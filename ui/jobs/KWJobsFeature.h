@@ -1,0 +1,18 @@
+// Conversion, splitting, merging and export from the window of a document.
+#ifndef UI_JOBS_KWJOBSFEATURE_H
+#define UI_JOBS_KWJOBSFEATURE_H
+
+#include "ui/window/KWFrameFeature.h"
+
+class KW_EXPORT KWJobsFeature : public KWFrameFeature {
+    Q_OBJECT
+public:
+    using KWFrameFeature::KWFrameFeature;
+
+    KWControlTable controls() override;
+
+    void onConvertDlg(int from, int to); // of KWDocKind
+    bool createFromFiles();
+};
+
+#endif

@@ -1,0 +1,114 @@
+#include "ui/jobs/KWMergeDlg.h"
+
+#include <QFile>
+#include <QHBoxLayout>
+#include <QLabel>
+#include <QLineEdit>
+#include <QPushButton>
+#include <QTableWidget>
+
+#include "document/IKWDocManager.h"
+#include "ui/jobs/FreeName.h"
+#include "ui/widgets/KWTools.h"
+
+// All files or none: a document that lacks pages would look complete.
+static BatchResult merge(
+    KWBatchThread *thread, IKWDocManager *documents, const QStringList &sources, const QString &target)
+{
+    const BatchResult failed = { BatchState::Failed, QStringLiteral("合并失败"), {}, {} };
+    int pages = 0;
+    QStringList unreadable;
+    for (const QString &source : sources) {
+        const int count = documents->filePageCount(source);
+        if (count <= 0)
+            unreadable.append(source);
+        pages += count;
+    }
+    if (!unreadable.isEmpty()) {
+        for (const QString &source : sources)
+            emit thread->reported(source,
+                unreadable.contains(source)
+                    ? BatchResult{ BatchState::Failed, QStringLiteral("无法读取或已加密"), {}, {} }
+                    : BatchResult{ BatchState::Waiting, QStringLiteral("未合并"), {}, {} });
+        return {};
+    }
+    if (documents->docConvertFromMutilFile(target, QString(), sources)
+        && documents->filePageCount(target) == pages)
+        return { BatchState::Done, QStringLiteral("合并成功"), target, QStringLiteral("打开") };
+    QFile::remove(target);
+    return failed;
+}
+
+KWMergeDlg::KWMergeDlg(QWidget *parent, int docKind, const QString &targetPath)
+    : KWBatchDlg(parent, QStringLiteral("文档合并"), QStringLiteral("合并"),
+        { QStringLiteral("文件"), QStringLiteral("状态") })
+    , m_target(targetPath)
+    , m_name(new QLineEdit(QStringLiteral("合并OFD")))
+{
+    const auto newTool = [this](const char *name, const QString &text, int by) {
+        auto *button = new QPushButton(text);
+        button->setObjectName(QLatin1String(name));
+        button->setAutoDefault(false);
+        connect(button, &QPushButton::clicked, this, [this, by] { moveRow(by); });
+        tools()->insertWidget(by < 0 ? 0 : 1, button);
+    };
+    newTool("moveup", QStringLiteral("上移"), -1);
+    newTool("movedown", QStringLiteral("下移"), 1);
+    m_name->setObjectName(QStringLiteral("filename"));
+    startButton()->setText(targetPath.isEmpty() ? QStringLiteral("合并") : QStringLiteral("创建"));
+    if (!targetPath.isEmpty()) {
+        outputRow()->hide();
+        return;
+    }
+    auto *row = new QHBoxLayout;
+    row->addWidget(new QLabel(QStringLiteral("输出名称:")));
+    row->addWidget(m_name);
+    row->addWidget(new QLabel(QStringLiteral(".ofd")));
+    row->addStretch();
+    column()->insertLayout(column()->indexOf(outputRow()), row);
+    addOpenDocument(docKind);
+}
+
+QString KWMergeDlg::filter() const { return QStringLiteral("文件(*.ofd *.pdf)"); }
+
+void KWMergeDlg::moveRow(int by)
+{
+    const int from = table()->currentRow(), to = from + by;
+    if (from < 0 || to < 0 || to >= table()->rowCount())
+        return;
+    QTableWidgetItem *moved = table()->takeItem(from, 0), *other = table()->takeItem(to, 0);
+    table()->setItem(from, 0, other);
+    table()->setItem(to, 0, moved);
+    table()->selectRow(to);
+}
+
+QVector<KWBatchThread::Task> KWMergeDlg::tasks()
+{
+    const QStringList sources = files();
+    bool pending = false;
+    for (int row = 0; row < sources.size(); ++row)
+        pending = pending || isPending(row);
+    if (!pending)
+        return {};
+    // A name is one: it chooses no folder.
+    const QString name = m_name->text().trimmed().replace(QLatin1Char('/'), QLatin1Char('_'));
+    if (name.isEmpty()) {
+        showStatusTip(QStringLiteral("请输入输出名称"), this);
+        return {};
+    }
+    const QString target = !m_target.isEmpty()
+        ? m_target
+        : freeFile(QStringLiteral("%1/%2.ofd").arg(folderFor(sources.first()), name));
+    IKWDocManager *manager = documents();
+    return { { QString(), [=](KWBatchThread *thread) { return merge(thread, manager, sources, target); } } };
+}
+
+void KWMergeDlg::taken(const QString &source, const BatchResult &result)
+{
+    if (!result.text.isEmpty()) // else each file has its own already
+        KWBatchDlg::taken(source, result);
+    if (result.state == BatchState::Done && !m_target.isEmpty()) {
+        accept();
+        emit mergeSuccess(m_target);
+    }
+}

@@ -1,0 +1,112 @@
+#include "ui/pages/KWPageEditFeature.h"
+
+#include <QLayout>
+
+#include "document/IKWDocument.h"
+#include "ui/pages/PageEditScene.h"
+#include "ui/ribbon/KWRibbonBar.h"
+#include "ui/view/KWDocViewScene.h"
+#include "ui/window/KWFixedChildFrame.h"
+#include "ui/window/KWFrameRibbon.h"
+#include "ui/window/KWPagesFeature.h"
+
+static const char *const dragControls[] = { "ribb_btn_movepage", "ribb_btn_copypage", "ribb_btn_exchange" };
+
+KWCommandTable KWPageEditFeature::commands()
+{
+    return { { "appendFileInOfd", command([this](const QString &path, const QString &pages) {
+                  return document() && document()->appendDocument(path, pages);
+              }) } };
+}
+
+KWControlTable KWPageEditFeature::controls()
+{
+    const auto edits = [this](const std::function<void(PageEditScene *)> &operation) {
+        return control([this, operation] {
+            if (document())
+                operation(scene());
+        }).needs(KWRight::Edits);
+    };
+    KWControlTable table = {
+        { "ribb_btn_page_insertempty", edits([](PageEditScene *pages) { pages->insertEmptyPages(); }) },
+        { "ribb_btn_page_insertfile", edits([](PageEditScene *pages) { pages->insertFile(); }) },
+        { "ribb_btn_page_replacepage", edits([](PageEditScene *pages) { pages->replacePages(); }) },
+        { "ribb_btn_page_appendfile", edits([](PageEditScene *pages) { pages->appendFile(); }) },
+        { "ribb_btn_page_extractpage",
+            edits([](PageEditScene *pages) { pages->extractPages(); }).needs(KWRight::Exports) },
+        { "ribb_btn_page_clippage", edits([](PageEditScene *pages) { pages->clipPages(); }) },
+        { "ribb_btn_page_deletepage", edits([](PageEditScene *pages) { pages->deletePages(); }) },
+        { "ribb_btn_page_turnleft_page", edits([](PageEditScene *pages) { pages->rotatePages(-90); }) },
+        { "ribb_btn_page_turnright_page", edits([](PageEditScene *pages) { pages->rotatePages(90); }) },
+    };
+    // While the grid shows, they make its pictures larger and smaller.
+    for (const int step : { -1, 1 })
+        table.insert(step < 0 ? "ribb_btn_page_zoomout" : "ribb_btn_page_zoomin",
+            control([this, step] { zoomBy(step); }));
+    for (int mode = 0; mode < 3; ++mode)
+        table.insert(QLatin1String(dragControls[mode]),
+            control([this, mode] { setDragMode(mode); }).needs(KWRight::Edits));
+    return table;
+}
+
+PageEditScene *KWPageEditFeature::scene()
+{
+    if (!m_scene) {
+        m_scene = new PageEditScene(window(), frame()->centralWidget());
+        m_scene->hide();
+        frame()->centralWidget()->layout()->addWidget(m_scene);
+        m_scene->setDocument(document());
+    }
+    return m_scene;
+}
+
+void KWPageEditFeature::zoomBy(int steps)
+{
+    KWPageNavigation *pages = frame()->feature<KWPagesFeature>()->navigation();
+    if (m_scene && m_scene->isVisible())
+        m_scene->zoomBy(steps);
+    else
+        steps < 0 ? pages->onScaleDown() : pages->onScaleUp();
+}
+
+void KWPageEditFeature::setDragMode(int mode)
+{
+    scene()->setDragMode(mode);
+    updateControls(Controls::Tools);
+}
+
+void KWPageEditFeature::documentShown() { followRibbon(); }
+
+void KWPageEditFeature::documentEnds()
+{
+    if (m_scene)
+        m_scene->setDocument(nullptr);
+}
+
+// The ribbon may be another one than before.
+void KWPageEditFeature::followRibbon()
+{
+    if (KWRibbonBar *bar = frame()->ribbonBar())
+        connect(bar, &KWRibbonBar::pageIndexChanged, this, &KWPageEditFeature::showTab, Qt::UniqueConnection);
+}
+
+void KWPageEditFeature::updateControls(int parts)
+{
+    followRibbon();
+    if (!(parts & Controls::Tools) || !frame()->ribbon())
+        return;
+    const int mode = m_scene ? m_scene->dragMode() : PageEditScene::Move;
+    for (int i = 0; i < 3; ++i)
+        frame()->ribbon()->set(QLatin1String(dragControls[i]), QStringLiteral("checked"), i == mode);
+}
+
+void KWPageEditFeature::showTab(int index)
+{
+    const QWidget *tab = frame()->ribbonBar()->tabAt(index);
+    const bool edits = document() && tab && tab->objectName() == QLatin1String("ribbon_tab_page");
+    if (!edits && (!m_scene || m_scene->isHidden()))
+        return;
+    view()->setVisible(!edits);
+    scene()->setVisible(edits);
+    (edits ? static_cast<QWidget *>(m_scene) : view())->setFocus();
+}

@@ -1,0 +1,126 @@
+#include "ui/pages/KWSourceFileDlg.h"
+
+#include <QFileInfo>
+#include <QFormLayout>
+#include <QLineEdit>
+#include <QPushButton>
+#include <QRadioButton>
+
+#include "base/IKWGlobalManager.h"
+#include "ui/pages/PagePlace.h"
+#include "ui/pages/PagesWindow.h"
+#include "ui/widgets/DialogButtons.h"
+#include "ui/widgets/KWTools.h"
+#include "ui/window/IKWMainWindow.h"
+
+QString askForPageSource(QWidget *parent)
+{
+    IKWGlobalManager *global = kwGlobal();
+    const QString path = getOpenFileName(parent, QStringLiteral("打开文件"),
+        global ? global->lastOpenFilePath() : QString(),
+        QStringLiteral("文件(*.ofd *.pdf *.png *.jpg *.jpeg *.bmp *.tif *.tiff)"));
+    if (global && !path.isEmpty())
+        global->setLastOpenFilePath(QFileInfo(path).path());
+    return path;
+}
+
+KWSourceFileDlg::KWSourceFileDlg(const QString &title, const QString &filePath, const QString &heading,
+    PagePlace *place, IKWMainWindow *mainWindow)
+    : KWDialog(mainWindow)
+    , m_file(new QLineEdit(filePath))
+    , m_pages(new QLineEdit)
+    , m_all(new QRadioButton(QStringLiteral("全部页面")))
+    , m_part(new QRadioButton(QStringLiteral("部分页面：")))
+    , m_place(place)
+{
+    setWindowTitle(title);
+    m_file->setObjectName(QStringLiteral("file"));
+    m_file->setReadOnly(true);
+    m_all->setObjectName(QStringLiteral("allPage"));
+    m_all->setChecked(true);
+    m_part->setObjectName(QStringLiteral("partPage"));
+    m_pages->setObjectName(QStringLiteral("pageDesc"));
+    m_pages->setPlaceholderText(QStringLiteral("请输入页面范围如：1,3,5-8"));
+    m_pages->setEnabled(false);
+    auto *choose = new QPushButton(QStringLiteral("..."));
+    choose->setObjectName(QStringLiteral("selFileBtn"));
+    choose->setAutoDefault(false);
+    choose->setStyleSheet(QStringLiteral("min-width:%1px;").arg(dpiScaled(20)));
+
+    auto *content = new QWidget;
+    auto *form = new QFormLayout(content);
+    form->setContentsMargins(dpiScaled(30), 0, dpiScaled(30), dpiScaled(16));
+    form->setVerticalSpacing(dpiScaled(10));
+    const auto row = [](QWidget *first, QWidget *second) {
+        auto *box = new QHBoxLayout;
+        box->setSpacing(dpiScaled(8));
+        box->addWidget(first, first->inherits("QLineEdit"));
+        box->addWidget(second, second->inherits("QLineEdit"));
+        return box;
+    };
+    form->addRow(dialogHeading(QStringLiteral("来源")));
+    form->addRow(QStringLiteral("文件位置："), row(m_file, choose));
+    form->addRow(dialogHeading(QStringLiteral("页面范围")));
+    form->addRow(m_all);
+    form->addRow(row(m_part, m_pages));
+    if (place) {
+        form->addRow(dialogHeading(heading));
+        form->addRow(place);
+    }
+    form->addRow(newDialogButtons(this, true));
+    setContentWidget(content);
+    setFixedWidth(dpiScaled(451));
+
+    connect(m_part, &QRadioButton::toggled, m_pages, &QLineEdit::setEnabled);
+    connect(m_file, &QLineEdit::textChanged, this, &KWSourceFileDlg::allowParts);
+    connect(choose, &QPushButton::clicked, this, [this] {
+        const QString path = askForPageSource(this);
+        if (!path.isEmpty())
+            m_file->setText(path);
+    });
+    allowParts();
+}
+
+// Other files than documents have no pages to choose from.
+void KWSourceFileDlg::allowParts()
+{
+    const QString suffix = QFileInfo(filePath()).suffix().toLower();
+    const bool hasPages = suffix == QLatin1String("ofd") || suffix == QLatin1String("pdf");
+    m_part->setEnabled(hasPages);
+    if (!hasPages)
+        m_all->setChecked(true);
+}
+
+QString KWSourceFileDlg::filePath() const { return m_file->text(); }
+
+QString KWSourceFileDlg::pageRange() const
+{
+    return m_all->isChecked() ? QStringLiteral("*") : m_pages->text().trimmed();
+}
+
+void KWSourceFileDlg::accept()
+{
+    if (pageRange().isEmpty()) // which would stand for all
+        showStatusTip(QStringLiteral("请输入页面范围"), this);
+    else if (!m_place || m_place->isComplete())
+        KWDialog::accept();
+}
+
+KWInsertFileDlg::KWInsertFileDlg(int position, const QString &filePath, IKWMainWindow *mainWindow)
+    : KWSourceFileDlg(QStringLiteral("插入文件"), filePath, QStringLiteral("插入到"),
+        new PagePlace(position, shownPageCount(mainWindow), true), mainWindow)
+{
+}
+int KWInsertFileDlg::insertPosition() const { return place()->position(); }
+
+KWReplacePageDlg::KWReplacePageDlg(int page, const QString &filePath, IKWMainWindow *mainWindow)
+    : KWSourceFileDlg(QStringLiteral("替换页"), filePath, QStringLiteral("替换到"),
+        new PagePlace(page, shownPageCount(mainWindow), false), mainWindow)
+{
+}
+int KWReplacePageDlg::replacedPage() const { return place()->page(); }
+
+KWAppendFileDlg::KWAppendFileDlg(const QString &filePath, IKWMainWindow *mainWindow)
+    : KWSourceFileDlg(QStringLiteral("追加文件"), filePath, QString(), nullptr, mainWindow)
+{
+}

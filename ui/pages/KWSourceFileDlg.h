@@ -1,0 +1,56 @@
+// Ask for a file whose pages come into the document, which of them, and where they go.
+#ifndef UI_PAGES_KWSOURCEFILEDLG_H
+#define UI_PAGES_KWSOURCEFILEDLG_H
+
+#include "ui/widgets/KWDialog.h"
+
+class IKWMainWindow;
+class PagePlace;
+class QLineEdit;
+class QRadioButton;
+class QVBoxLayout;
+
+QString askForPageSource(QWidget *parent); // a file that pages can be taken from; empty: none
+
+class KW_EXPORT KWSourceFileDlg : public KWDialog {
+    Q_OBJECT
+public:
+    QString filePath() const;
+    QString pageRange() const; // "*": all
+    void accept() override;
+
+protected:
+    // place: null when there is nothing to choose; heading: what stands above it.
+    KWSourceFileDlg(const QString &title, const QString &filePath, const QString &heading, PagePlace *place,
+        IKWMainWindow *mainWindow);
+    PagePlace *place() const { return m_place; }
+
+private:
+    void allowParts();
+
+    QLineEdit *m_file, *m_pages;
+    QRadioButton *m_all, *m_part;
+    PagePlace *m_place;
+};
+
+class KW_EXPORT KWInsertFileDlg : public KWSourceFileDlg {
+    Q_OBJECT
+public:
+    KWInsertFileDlg(int position, const QString &filePath, IKWMainWindow *mainWindow);
+    int insertPosition() const;
+};
+
+class KW_EXPORT KWReplacePageDlg : public KWSourceFileDlg {
+    Q_OBJECT
+public:
+    KWReplacePageDlg(int page, const QString &filePath, IKWMainWindow *mainWindow);
+    int replacedPage() const;
+};
+
+class KW_EXPORT KWAppendFileDlg : public KWSourceFileDlg {
+    Q_OBJECT
+public:
+    KWAppendFileDlg(const QString &filePath, IKWMainWindow *mainWindow);
+};
+
+#endif

@@ -1,0 +1,173 @@
+// Choosing pages and dragging them.
+#include "ui/pages/PageEditScene.h"
+
+#include <QApplication>
+#include <QMouseEvent>
+#include <QPropertyAnimation>
+#include <QScrollBar>
+
+#include "document/IKWDocument.h"
+#include "ui/pages/PageChanges.h"
+
+static const double smallestZoom = 0.4, largestZoom = 4;
+static const int borderHeight = 20; // in which a drag scrolls
+
+void PageEditScene::setDragMode(int mode)
+{
+    m_dragMode = mode;
+    if (mode != Move && m_selected.size() > 1) // only moving takes several
+        selectPages({ m_selected.last() });
+}
+
+void PageEditScene::selectPages(const QList<int> &pages)
+{
+    m_selected = pages;
+    viewport()->update();
+}
+
+void PageEditScene::select(int page, Qt::KeyboardModifiers keys)
+{
+    m_keepsSelection = false;
+    const bool several = m_dragMode == Move;
+    if (several && (keys & Qt::ShiftModifier)) {
+        if (m_anchor == 0)
+            m_anchor = m_selected.isEmpty() ? page : m_selected.last();
+        m_selected.clear();
+        for (int chosen = qMin(m_anchor, page); chosen <= qMax(m_anchor, page); ++chosen)
+            m_selected.append(chosen);
+        return;
+    }
+    m_anchor = page;
+    if (several && (keys & Qt::ControlModifier)) {
+        if (!m_selected.removeOne(page))
+            m_selected.append(page);
+        return;
+    }
+    m_keepsSelection = several && m_selected.contains(page); // they may be dragged together
+    if (!m_keepsSelection)
+        m_selected = { page };
+}
+
+void PageEditScene::mousePressEvent(QMouseEvent *event)
+{
+    if (event->buttons() != Qt::LeftButton)
+        return;
+    const int page = m_grid.pageAt(scrolled(event->pos()));
+    endDrag();
+    if (page > 0)
+        select(page, event->modifiers());
+    else if (!(event->modifiers() & (Qt::ShiftModifier | Qt::ControlModifier)))
+        m_selected.clear();
+    m_pressed = m_selected.contains(page) ? page : 0;
+    m_pressPoint = event->pos();
+    viewport()->update();
+}
+
+void PageEditScene::mouseMoveEvent(QMouseEvent *event)
+{
+    if (event->buttons() != Qt::LeftButton || m_pressed == 0 || !m_document)
+        return;
+    if (!m_dragging
+        && ((event->pos() - m_pressPoint).manhattanLength() < QApplication::startDragDistance()
+            || !m_document->getDocProperty(QStringLiteral("PermsEdit")).toBool()))
+        return;
+    m_dragging = true;
+    findDropTarget(event->pos());
+    const bool atBorder = event->y() < borderHeight || event->y() > viewport()->height() - borderHeight;
+    if (!atBorder)
+        m_borderTimer.stop();
+    else if (!m_borderTimer.isActive())
+        m_borderTimer.start();
+}
+
+// Between two cells the last one stays the target, and so does its mark.
+void PageEditScene::findDropTarget(QPoint place)
+{
+    m_dragPoint = place;
+    if (const int page = m_dragging ? m_grid.pageAt(scrolled(place)) : 0) {
+        m_target = page == m_pressed && m_dragMode != Copy ? 0 : page;
+        m_before = scrolled(place).x() <= m_grid.cell(page).center().x();
+    }
+    viewport()->update();
+}
+
+void PageEditScene::scrollAtBorder()
+{
+    if (!m_dragging || m_scrolling->state() == QPropertyAnimation::Running)
+        return;
+    const int value = verticalScrollBar()->value(), way = viewport()->height() / 2;
+    m_scrolling->setStartValue(value);
+    m_scrolling->setEndValue(m_dragPoint.y() >= borderHeight ? value + way : value - way);
+    m_scrolling->start();
+}
+
+void PageEditScene::mouseReleaseEvent(QMouseEvent *event)
+{
+    if (event->button() != Qt::LeftButton)
+        return;
+    if (m_dragging) {
+        drop();
+    } else if (m_keepsSelection && m_pressed > 0) {
+        m_selected = { m_pressed };
+    }
+    endDrag();
+}
+
+void PageEditScene::endDrag()
+{
+    m_pressed = m_target = 0;
+    m_dragging = false;
+    m_borderTimer.stop();
+    viewport()->update();
+}
+
+void PageEditScene::drop()
+{
+    const int page = m_pressed, target = m_target, gap = m_before ? m_target : m_target + 1;
+    const QList<int> pages = m_selected;
+    endDrag(); // a question may come before the change
+    if (target == 0)
+        return;
+    switch (m_dragMode) {
+    case Move:
+        return change(QStringLiteral("移动页面失败"), [=] { return movePages(m_document, pages, gap); });
+    case Copy:
+        return change(QStringLiteral("复制页面失败"), [=] { return m_document->copyPage(page, gap); });
+    case Exchange:
+        return change(
+            QStringLiteral("交换页面失败"), [=] { return exchangePages(m_document, page, target); });
+    }
+}
+
+void PageEditScene::wheelEvent(QWheelEvent *event)
+{
+    if (m_dragging)
+        return;
+    if (event->modifiers() != Qt::ControlModifier)
+        return QAbstractScrollArea::wheelEvent(event);
+    zoomBy(event->angleDelta().y() > 0 ? 1 : -1);
+}
+
+void PageEditScene::zoomBy(int steps)
+{
+    m_zoom = qBound(smallestZoom, m_zoom + steps * 0.1, largestZoom);
+    ++m_version; // sharp again at their new size
+    updateLayout();
+    loadThumbnails();
+}
+
+void PageEditScene::keyPressEvent(QKeyEvent *event)
+{
+    if (event->matches(QKeySequence::SelectAll) && m_dragMode == Move) {
+        QList<int> all;
+        for (int page = 1; page <= m_pageCount; ++page)
+            all.append(page);
+        selectPages(all);
+    } else if (event->matches(QKeySequence::Delete)) {
+        deletePages();
+    } else if (event->key() == Qt::Key_Escape && m_dragging) {
+        endDrag();
+    } else {
+        QAbstractScrollArea::keyPressEvent(event);
+    }
+}

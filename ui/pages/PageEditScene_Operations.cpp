@@ -1,0 +1,156 @@
+// What the user does with pages by the ribbon.
+#include "ui/pages/PageEditScene.h"
+
+#include <QGuiApplication>
+
+#include "document/IKWDocument.h"
+#include "ui/jobs/Export.h"
+#include "ui/pages/ClipPageDlg.h"
+#include "ui/pages/KWInsertEmptyPageDlg.h"
+#include "ui/pages/KWSourceFileDlg.h"
+#include "ui/pages/PageChanges.h"
+#include "ui/pages/PagesWindow.h"
+#include "ui/widgets/KWMessageBox.h"
+#include "ui/widgets/KWTools.h"
+#include "ui/window/EditGate.h"
+#include "ui/window/IKWFixedChildFrame.h"
+#include "ui/window/IKWMainWindow.h"
+
+static int say(QWidget *parent, const QString &text, int buttons = KWMessageBox::Ok)
+{
+    return KWMessageBox::showMessage(
+        parent, QStringLiteral("提示"), text, buttons, KWMessageBox::Information);
+}
+
+QList<int> PageEditScene::pagesMeant(const QList<int> &pages) const
+{
+    return pages.isEmpty() ? m_selected : pages;
+}
+
+int PageEditScene::placeMeant(int place) const
+{
+    return place != -1 ? place : m_selected.isEmpty() ? 0 : m_selected.last();
+}
+
+void PageEditScene::change(const QString &failed, const std::function<bool()> &steps)
+{
+    const QPointer<PageEditScene> self(this);
+    if (!mayEdit(m_window, m_document) || !self || !m_document)
+        return;
+    QGuiApplication::setOverrideCursor(Qt::WaitCursor);
+    const bool done = steps();
+    QGuiApplication::restoreOverrideCursor();
+    if (!done && self)
+        showStatusTip(failed, this);
+}
+
+void PageEditScene::rotatePages(int angle)
+{
+    if (m_selected.isEmpty()) {
+        say(this, QStringLiteral("请先选择需要旋转的页面！"));
+        return;
+    }
+    const QString pages = pageList(m_selected);
+    change(QString(), [=] {
+        m_document->setRotate(angle, pages);
+        return true;
+    });
+}
+
+void PageEditScene::deletePages(QList<int> pages)
+{
+    pages = pagesMeant(pages);
+    const QPointer<PageEditScene> self(this);
+    if (pages.isEmpty()) {
+        say(this, QStringLiteral("请先选择需要删除的页面！"));
+    } else if (pages.size() >= m_pageCount) {
+        say(this, QStringLiteral("不能删除全部页面！"));
+    } else if (say(this,
+                   QStringLiteral("是否要删除页面 - 第%1页?").arg(pageList(pages, QStringLiteral("、"))),
+                   KWMessageBox::Yes | KWMessageBox::No)
+            == KWMessageBox::Yes
+        && self && m_document) {
+        change(QStringLiteral("有页面删除失败"),
+            [=] { return ::deletePages(m_document, pages) == pages.size(); });
+    }
+}
+
+void PageEditScene::extractPages(QList<int> pages)
+{
+    IKWFixedChildFrame *frame = shownFrame(m_window);
+    pages = pagesMeant(pages);
+    if (!frame || !m_document)
+        return;
+    Export dialog(frame);
+    dialog.setPageRange(pages.isEmpty() ? QStringLiteral("1") : pageList(pages));
+    dialog.exec();
+}
+
+void PageEditScene::clipPages(QList<int> pages)
+{
+    IKWFixedChildFrame *frame = shownFrame(m_window);
+    if (!frame || !m_document)
+        return;
+    ClipPageDlg dialog(frame);
+    dialog.setPageRange(pageList(pagesMeant(pages)));
+    dialog.exec();
+}
+
+// False as well when the window or the document has gone meanwhile.
+bool PageEditScene::isAccepted(QDialog *dialog)
+{
+    const QPointer<PageEditScene> self(this);
+    return m_document && dialog->exec() == QDialog::Accepted && self && m_document;
+}
+
+QString PageEditScene::askForFile()
+{
+    const QPointer<PageEditScene> self(this);
+    const QString file = m_document ? askForPageSource(this) : QString();
+    return self && m_document ? file : QString();
+}
+
+void PageEditScene::insertEmptyPages(int position)
+{
+    KWInsertEmptyPageDlg dialog(placeMeant(position), m_window);
+    if (isAccepted(&dialog))
+        change(QStringLiteral("插入页面失败"),
+            [&] { return m_document->insertPage(dialog.insertPosition(), dialog.pageSize()); });
+}
+
+static const QString unusable = QStringLiteral("文件无法读取、已加密或没有所选的页面");
+
+void PageEditScene::insertFile(int position)
+{
+    const QString file = askForFile();
+    if (file.isEmpty())
+        return;
+    KWInsertFileDlg dialog(placeMeant(position), file, m_window);
+    if (isAccepted(&dialog))
+        change(unusable, [&] {
+            return m_document->insertPage(
+                dialog.insertPosition(), dialog.filePath(), dialog.pageRange(), QSizeF());
+        });
+}
+
+void PageEditScene::replacePages(int page)
+{
+    const QString file = askForFile();
+    if (file.isEmpty())
+        return;
+    KWReplacePageDlg dialog(qMax(1, placeMeant(page)), file, m_window);
+    if (isAccepted(&dialog))
+        change(unusable, [&] {
+            return replacePage(m_document, dialog.replacedPage(), dialog.filePath(), dialog.pageRange());
+        });
+}
+
+void PageEditScene::appendFile()
+{
+    const QString file = askForFile();
+    if (file.isEmpty())
+        return;
+    KWAppendFileDlg dialog(file, m_window);
+    if (isAccepted(&dialog))
+        change(unusable, [&] { return m_document->appendDocument(dialog.filePath(), dialog.pageRange()); });
+}

@@ -1,0 +1,30 @@
+#include "ui/pages/PagesWindow.h"
+
+#include <QLabel>
+
+#include "ui/window/IKWFixedChildFrame.h"
+#include "ui/window/IKWMainWindow.h"
+
+IKWFixedChildFrame *shownFrame(IKWMainWindow *window)
+{
+    return window ? qobject_cast<IKWFixedChildFrame *>(window->currentChildFrame()) : nullptr;
+}
+
+IKWDocument *shownDocument(IKWMainWindow *window)
+{
+    IKWFixedChildFrame *frame = shownFrame(window);
+    return frame ? frame->getDoc() : nullptr;
+}
+
+int shownPageCount(IKWMainWindow *window)
+{
+    IKWFixedChildFrame *frame = shownFrame(window);
+    return frame ? frame->getPageCount() : 0;
+}
+
+QLabel *dialogHeading(const QString &text)
+{
+    auto *heading = new QLabel(text);
+    heading->setStyleSheet(QStringLiteral("color: #A0A0A0;"));
+    return heading;
+}
