@@ -145,7 +145,6 @@ protected:
     bool m_readOnly = false, m_modified = false;
     bool m_saving = false; // what comes into its file now is its own
     int m_changes = 0; // so far; saving on a thread sees those that came meanwhile
-    bool m_saving = false; // what comes into its file now is its own
     KWWorkRunner m_runner;
 
     IKWDocEncryptManager *m_encryptManager = nullptr;
