@@ -2,6 +2,7 @@
 
 #include "crypto/digest.h"
 #include "crypto/pdf_value.h"
+#include "crypto/ses.h"
 #include "engine/ofd/sign/verify.h"
 
 #include <algorithm>
@@ -125,6 +126,18 @@ int changesSince(
     return code;
 }
 
+// Anybody can make a seal that fits its own value. Who may make seals is for the provider to say.
+int checkMaker(ofd_provider *provider, const std::string &contents)
+{
+    der_element value;
+    ses_signature seal;
+    if (!provider->table || !der_reader(der_from(contents)).next(&value)
+        || !ses_read_signature(value.whole, &seal))
+        return 0; // no provider, or no seal: then the certificate alone is judged
+    return provider->verify(seal.seal.text(), seal.property.text(), seal.hash.text(), seal.method.text(),
+        der_time_text(seal.time), value.whole.text(), 0);
+}
+
 // Its method stays that of the signature.
 void readSeal(ofd_provider *provider, const ofd_signature_files &files, ofd_signature *signature)
 {
@@ -156,6 +169,10 @@ int pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::string &
         signature->timestamp_authority = info.timestamp.authority;
         signature->timestamp_time = info.timestamp.time;
         signature->seal.method = methodName(info);
+    }
+    if (code == 0) {
+        code = checkMaker(provider, value.contents);
+        signature->verdict = code ? provider->message : "";
     }
     if (signature->timestamp_state == 0
         && !provider->trusts(signature->timestamp_authority, signature->timestamp_time))

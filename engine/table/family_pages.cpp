@@ -32,6 +32,12 @@ void kwpw_drop_recording(kwpw_page *page)
     removeFrom(page->doc->recorded, page);
 }
 
+void kwpw_check_readable(fz_context *ctx, bool package, const fz_cookie *cookie, const fz_display_list *list)
+{
+    if (cookie->errors > 0 && (package || fz_display_list_is_empty(ctx, list)))
+        ofd_throw(ctx, OFD_ERROR_GENERIC, "the page cannot be read");
+}
+
 namespace {
 
 // Puts the page behind the others, and forgets the recording that was not used for the longest time.
@@ -42,14 +48,6 @@ void keepRecording(kwpw_page *page)
     recorded.push_back(page);
     if (recorded.size() > recordingsKept)
         kwpw_drop_recording(recorded.front());
-}
-
-// An empty page is a statement too: one that cannot be read must not look like it. Packages count only what
-// costs the whole content, PDF files every slip.
-void checkReadable(fz_context *ctx, const kwpw_page *page, const fz_display_list *list)
-{
-    if (page->cookie.errors > 0 && (page->ofd || fz_display_list_is_empty(ctx, list)))
-        ofd_throw(ctx, OFD_ERROR_GENERIC, "the page cannot be read");
 }
 
 fz_display_list *record(fz_context *ctx, kwpw_page *page)
@@ -68,7 +66,7 @@ fz_display_list *record(fz_context *ctx, kwpw_page *page)
             fz_run_page_annots(ctx, page->page, device, fz_identity, &page->cookie);
         fz_run_page_widgets(ctx, page->page, device, fz_identity, &page->cookie);
         fz_close_device(ctx, device);
-        checkReadable(ctx, page, list);
+        kwpw_check_readable(ctx, page->ofd, &page->cookie, list);
     }
     fz_always(ctx) fz_drop_device(ctx, device);
     fz_catch(ctx)

@@ -218,6 +218,12 @@ TEST(Signatures, PdfStaysSignedThroughLaterSignatures)
     EXPECT_EQ(file.list(), "2:2 2:1 2:1,2,3");
     file.provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
 
+    // A good value under a seal whose maker may not make any.
+    auto *const verify = file.provider.table.OES_Verify;
+    file.provider.table.OES_Verify = [](auto...) { return 1; };
+    EXPECT_EQ(file.list(), "0:2 0:1 0:1,2,3");
+    file.provider.table.OES_Verify = verify;
+
     EXPECT_EQ(file.signatures->deleteLastSignature(file.record, true), "true");
     file.reopen();
     EXPECT_EQ(file.list(), "1:2 1:1");

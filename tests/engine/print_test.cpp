@@ -82,3 +82,20 @@ TEST_F(Print, FillsTheSheetInBandsWithoutGaps)
     device.draw_image = [](void *, int, int, int, int, int, const unsigned char *) { return 1; };
     EXPECT_NE(ops->print_page_dc(doc, 1, &device, 0, page, CONTENT | AT_CORNER), KWPW_OK);
 }
+
+// An empty sheet is a statement: a page that cannot be read must not come out as one.
+TEST_F(Print, RefusesAPageThatCannotBeRead)
+{
+    PackageBuilder package;
+    package.page("");
+    const float page[4] = { 0, 0, 96, 96 }, place[4] = { 0, 0, 72, 72 };
+    for (const bool broken : { false, true }) {
+        if (broken)
+            package.part("Doc_0/Pages/Page_0/Content.xml", "<ofd:Page><ofd:Content>");
+        open(package.file());
+        kwpw_sheets *sheets = ops->new_sheets(doc, (testFolder() + "/sheets.pdf").c_str());
+        EXPECT_EQ(ops->sheets_begin(sheets, 72, 72), KWPW_OK);
+        EXPECT_EQ(ops->sheets_add_page(sheets, 1, 0, page, place, CONTENT, 96) != KWPW_OK, broken);
+        EXPECT_EQ(ops->sheets_end(sheets, true), KWPW_OK);
+    }
+}

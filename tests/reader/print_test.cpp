@@ -156,6 +156,8 @@ TEST_F(Printing, hostsPrintFromTheWindowsOfAllKinds)
         EXPECT_TRUE(frame->invoke("Print", { 1, out, "2", false, 1, true }).toBool()) << name;
         EXPECT_EQ(sheetsOf(out), "2") << name;
         EXPECT_FALSE(frame->invoke("WebPrint", { 1, "no such printer", "", false, 1, false }).toBool());
+        EXPECT_FALSE(frame->invoke("PrintOut", { folder.filePath(name), "", -1, 1, "" }).toBool())
+            << "over the open document";
         frame->invoke("setPrintRight", { 0 });
         EXPECT_FALSE(frame->invoke("WebPrint", { 1, out, "", false, 1, false }).toBool());
         EXPECT_EQ(ended.size(), 2);

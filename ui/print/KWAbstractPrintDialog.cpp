@@ -536,6 +536,12 @@ void KWAbstractPrintDialog::accept()
             this, QStringLiteral("保存文件"), pdfFileFor(m_document), QStringLiteral("PDF版式文档(*.pdf)"));
         if (!self || path.isEmpty())
             return;
+        if (isOpenDocument(path)) {
+            KWMessageBox::showMessage(this, QStringLiteral("提示"),
+                QStringLiteral("该文件正在窗口中打开，不能被打印结果覆盖。\n%1").arg(path), KWMessageBox::Ok,
+                KWMessageBox::Warning);
+            return;
+        }
         m_pdfFile = path;
     }
     if (m_printerEditable)

@@ -189,7 +189,7 @@ bool KWPrintSet::startRun()
     }
     m_copies = qMax(order.job.copies, m_silent ? m_copies : 1);
     const int left = copiesLeft(m_document);
-    if (order.layout.pages.isEmpty() || (left >= 0 && m_copies > left))
+    if (order.layout.pages.isEmpty() || (left >= 0 && m_copies > left) || isOpenDocument(order.pdfFile))
         return false;
 
     m_run = std::make_unique<PrintRun>(m_document, order, nullptr);

@@ -10,6 +10,7 @@
 #include <cups/pwg.h>
 
 #include "base/IKWGlobalManager.h"
+#include "document/IKWDocManager.h"
 #include "document/IKWDocument.h"
 
 QString pdfFilePrinter() { return QStringLiteral("打印到PDF文件"); }
@@ -32,6 +33,12 @@ QString pdfFileFor(IKWDocument *document)
     for (int i = 2; QFileInfo::exists(path); ++i)
         path = QStringLiteral("%1(%2).pdf").arg(start).arg(i);
     return path;
+}
+
+bool isOpenDocument(const QString &path)
+{
+    IKWDocManager *documents = kwGlobal() ? kwGlobal()->docManager() : nullptr;
+    return !path.isEmpty() && documents && documents->documentIn(path);
 }
 
 static const QString chosenPrinter = QStringLiteral("DefSysCfg/defaultPrinter");

@@ -20,6 +20,8 @@ inline bool writesPdfFile(const QString &printer)
 }
 // Where the PDF printer writes when nobody says more: a new file in the user's documents.
 KW_EXPORT QString pdfFileFor(IKWDocument *document);
+// Then no print may replace it: that would end its signatures, and what it holds beside its looks.
+bool isOpenDocument(const QString &path);
 // The last one chosen in a dialog, else the system's.
 KW_EXPORT QString usualPrinter();
 KW_EXPORT void rememberPrinter(const QString &name);

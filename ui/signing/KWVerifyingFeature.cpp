@@ -136,6 +136,7 @@ void KWVerifyingFeature::batchVerifySucess()
     m_asked = false;
     m_bar->showVerdict(m_reports, signatures()->getSignCount());
     view()->reloadPages(-1); // the pages strike wrong seals out
+    panel()->refreshThumbnails();
     for (const stSignVerifyInfo &report : qAsConst(m_reports))
         emit frame()->OnModSignature(placeOfSeal(report.sealName), report.status == 1 || report.status == 2);
     if (asked && !m_reports.isEmpty())

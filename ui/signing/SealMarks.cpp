@@ -4,6 +4,18 @@
 #include "ui/signing/SignatureState.h"
 #include "ui/widgets/KWTools.h"
 
+static void strikeOut(QPainter *painter, const QRectF &seal)
+{
+    const qreal arm = 0.3 * qMin(seal.width(), seal.height());
+    painter->save();
+    painter->setRenderHint(QPainter::Antialiasing);
+    painter->setPen(QPen(Qt::red, 0.3 * arm, Qt::SolidLine, Qt::FlatCap));
+    painter->translate(seal.center());
+    painter->drawLine(QPointF(-arm, -arm), QPointF(arm, arm));
+    painter->drawLine(QPointF(arm, -arm), QPointF(-arm, arm));
+    painter->restore();
+}
+
 // Its rectangle is the one on this page.
 static int firstPage(const stSignInfo &record)
 {
@@ -93,6 +105,8 @@ void SealMarks::paintMark(QPainter *painter, const QRect &seal, int status) cons
     const SignatureState &state = signatureState(status);
     const int size = dpiScaled(18);
     if (isWrong(status)) {
+        if (document()->docType() == PdfDocument) // packages are drawn with the cross
+            strikeOut(painter, seal);
         painter->setFont(themeFont(13, QFont::Bold));
         QRect band = painter->fontMetrics().boundingRect(state.name()).adjusted(-8, -4, 8, 4);
         band.moveCenter(seal.center());

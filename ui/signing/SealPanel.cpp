@@ -77,6 +77,7 @@ SealPanel::SealPanel(bool chooseProvider, QWidget *parent)
     m_providers->setObjectName(QStringLiteral("companyComb"));
     m_error->setStyleSheet(QStringLiteral("color: #D93025;"));
     m_error->setWordWrap(true);
+    m_error->setMinimumHeight(dpiScaled(20)); // the dialog stays as it is when it speaks
     m_user->setTextFormat(Qt::PlainText);
 
     auto *again = new QToolButton;

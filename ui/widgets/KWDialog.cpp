@@ -4,6 +4,7 @@
 #include <QMetaMethod>
 #include <QMouseEvent>
 #include <QPainter>
+#include <QPushButton>
 #include <QScreen>
 #include <QSet>
 #include <QShowEvent>
@@ -96,6 +97,13 @@ QWidget *KWDialog::setContentWidget(QWidget *widget)
     if (widget) {
         layout()->addWidget(widget);
         connectByName(this, widget);
+        // Qt forgets a default button that was chosen outside a dialog as soon as it has had the focus.
+        for (QPushButton *button : widget->findChildren<QPushButton *>()) {
+            if (button->isDefault()) {
+                button->setDefault(false);
+                button->setDefault(true);
+            }
+        }
     }
     return old;
 }
