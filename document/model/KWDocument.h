@@ -146,7 +146,6 @@ protected:
     bool m_saving = false; // what comes into its file now is its own
     int m_changes = 0; // so far; saving on a thread sees those that came meanwhile
     KWWorkRunner m_runner;
-    bool m_saving = false; // what comes into its file now is its own
 
     IKWDocEncryptManager *m_encryptManager = nullptr;
     std::atomic<IKWDocWatermarkManager *> m_watermarkManager{ nullptr }; // read wherever pages are drawn
