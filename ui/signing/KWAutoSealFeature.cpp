@@ -125,10 +125,8 @@ bool KWAutoSealFeature::finish(bool signedIt)
 {
     if (!signedIt || !document())
         return false;
-    if (!document()->isCloudFile() && document()->isModified())
-        document()->save();
     view()->reloadPages(-1);
-    return true;
+    return document()->isCloudFile() || !document()->isModified() || document()->save();
 }
 
 int KWAutoSealFeature::createSignature(const QString &keySN, const QString &sealIndex, const QString &pin,
