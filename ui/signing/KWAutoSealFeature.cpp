@@ -125,8 +125,9 @@ bool KWAutoSealFeature::finish(bool signedIt)
 {
     if (!signedIt || !document())
         return false;
+    const bool saved = document()->isCloudFile() || !document()->isModified() || document()->save();
     view()->reloadPages(-1);
-    return document()->isCloudFile() || !document()->isModified() || document()->save();
+    return saved;
 }
 
 int KWAutoSealFeature::createSignature(const QString &keySN, const QString &sealIndex, const QString &pin,
