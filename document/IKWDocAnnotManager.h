@@ -78,6 +78,9 @@ public:
     virtual int printAreaAt(int page, QPointF point) = 0; // index or -1
     virtual void removePrintArea(int index) = 0;
 
+    // How many there are while a change of annotations breaks one; 0 when they leave annotations open.
+    virtual int signaturesOnAnnots() = 0;
+
 signals:
     void deleteAnnotSuccess(int page);
     void addAnnotSuccess(int page, int annotType);

@@ -38,6 +38,21 @@ KWAnnotOutline polyline(const QVector<QPointF> &points, bool closed = false)
     return outline;
 }
 
+// Through the middle of each piece: the points of a hand-drawn line are whole px, which would show as steps.
+KWAnnotOutline smooth(const QVector<QPointF> &points)
+{
+    KWAnnotOutline outline;
+    outline.move(points.first());
+    QPointF from = points.first();
+    for (int i = 1; i + 1 < points.size(); ++i) {
+        const QPointF bend = points[i], to = (bend + points[i + 1]) / 2;
+        outline.curve(from + (bend - from) * 2 / 3, to + (bend - to) * 2 / 3, to);
+        from = to;
+    }
+    outline.line(points.last());
+    return outline;
+}
+
 KWAnnotOutline rectangle(QPointF from, QPointF to)
 {
     return polyline({ from, { to.x(), from.y() }, to, { from.x(), to.y() } }, true);
@@ -112,6 +127,7 @@ KWAnnotOutline kwShapeOutline(int annotType, const QVector<QPoint> &drawn)
     const QPointF from = points.first(), to = points.last();
     switch (annotType) {
     case AnnotPen:
+        return smooth(points);
     case AnnotPolyline:
         return polyline(points);
     case AnnotPolygon:

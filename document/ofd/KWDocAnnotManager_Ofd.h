@@ -57,6 +57,7 @@ public:
     int deleteRevise(int page) override;
     bool annotInfoAt(double x, double y, int page, stAnnotProp *info) override;
     void *annotAt(double x, double y, int page, QRectF *rect, int *annotType) override;
+    int signaturesOnAnnots() override;
     QString sealIdAt(double x, double y, int page) override;
     void loadAllAnnot() override;
     int annotCount() override { return m_annots.size(); }

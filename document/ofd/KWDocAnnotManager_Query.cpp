@@ -105,6 +105,12 @@ QString KWDocAnnotManager_Ofd::sealIdAt(double x, double y, int page)
     return annot ? getAnnotParam(annot, QStringLiteral("sealID")) : QString();
 }
 
+int KWDocAnnotManager_Ofd::signaturesOnAnnots()
+{
+    const int signatures = m_document->signatureCount();
+    return signatures && kwEngine()->annots_are_sealed(m_document->d->handle()) ? signatures : 0;
+}
+
 // ---- deleting ----
 
 bool KWDocAnnotManager_Ofd::deleteAnnot(void *handle)

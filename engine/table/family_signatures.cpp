@@ -3,6 +3,7 @@
 #include "engine/ofd/read/annots.h"
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/page.h"
+#include "engine/ofd/read/sealed.h"
 #include "engine/ofd/sign/exchange.h"
 #include "engine/ofd/sign/signature_entry.h"
 #include "engine/ofd/sign/verify.h"
@@ -360,6 +361,14 @@ const char *kwpw_sign_get_type(kwpw_document *doc, kwpw_sign *sign)
 {
     const ofd_signature *signature = find(doc, sign);
     return !signature ? nullptr : signature->plain ? "Sign" : "Seal";
+}
+
+int kwpw_annots_are_sealed(kwpw_document *doc)
+{
+    bool sealed = true;
+    if (doc && doc->ofd)
+        kwpw_guard(doc, __func__, [&](fz_context *ctx) { sealed = ofd_are_annots_sealed(ctx, doc->ofd); });
+    return sealed;
 }
 
 int kwpw_sign_get_open_parts(kwpw_document *doc, kwpw_sign *sign)

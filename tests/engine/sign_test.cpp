@@ -159,6 +159,10 @@ TEST(Sign, WhatIsNotSignedIsNotGood)
     open.documentTail = "<ofd:Annotations>Annotations.xml</ofd:Annotations>";
     Signed annotated(open.file());
     ASSERT_EQ(annotated.sign(provider), KWPW_OK);
+    EXPECT_FALSE(kwpw_annots_are_sealed(annotated));
+    Signed closed(threePages().file());
+    ASSERT_EQ(closed.sign(provider), KWPW_OK);
+    EXPECT_TRUE(kwpw_annots_are_sealed(closed)) << "it would have to name the list";
     changed = partsOf(annotated.save());
     EXPECT_EQ(codesOf(changed), "0");
     changed.push_back({ "Doc_0/Annotations.xml",

@@ -3,6 +3,7 @@
 #include <QHBoxLayout>
 #include <QStackedWidget>
 
+#include "ui/annot/KWAnnotView.h"
 #include "ui/panel/KWAttachedView.h"
 #include "ui/panel/KWBookMarkView.h"
 #include "ui/panel/KWCustomTagView.h"
@@ -29,11 +30,11 @@ const ViewRow rows[] = {
     { "缩略图", "thumbnail", make<KWThumbNailView> },
     { "书签", "bookmark", make<KWBookMarkView> },
     { "语义", "customtag", make<KWCustomTagView> },
-    { "批注", "annot", nullptr },
+    { "批注", "annot", make<KWAnnotView> },
     { "图层", "maplayer", make<KWMapLayerView> },
     { "数字签名", "signature", make<KWSignatureView> },
     { "多文档", "multiDoc", make<KWMultiDocView> },
-    { "修订", "modify", nullptr },
+    { "修订", "modify", make<KWModifyView> },
     { "附件", "attached", make<KWAttachedView> },
 };
 const int rowCount = sizeof rows / sizeof *rows;

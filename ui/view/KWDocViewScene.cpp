@@ -3,10 +3,12 @@
 #include <QShortcut>
 
 #include "base/IKWSetting.h"
+#include "ui/annot/KWDocViewAnnot.h"
+#include "ui/annot/KWDocViewModAnnot.h"
+#include "ui/annot/KWDocViewRevise.h"
 #include "ui/signing/KWDocViewSignature.h"
 #include "ui/signing/SealMarks.h"
 #include "ui/view/KWDocViewHand.h"
-#include "ui/view/KWDocViewModAnnot.h"
 #include "ui/view/KWDocViewObject.h"
 #include "ui/view/KWDocViewScene_p.h"
 #include "ui/view/KWDocViewSearch.h"
@@ -55,7 +57,12 @@ KWDocViewScene::KWDocViewScene(IKWMainWindow *window, QWidget *parent)
     addLayer(m_hand = new KWDocViewHand(this));
     addLayer(m_text = new KWDocViewText(this));
     addLayer(m_search = new KWDocViewSearch(this));
-    addLayer(new KWDocViewModAnnot(this));
+    addLayer(m_annots = new KWDocViewModAnnot(this));
+    addLayer(m_drawing = new KWDocViewAnnot(this));
+    addLayer(m_revisions = new KWDocViewRevise(this));
+    connect(m_text, &KWDocViewText::marked, m_drawing, &KWDocViewAnnot::markText);
+    connect(m_annots, &KWDocViewModAnnot::textWanted, m_drawing, &KWDocViewAnnot::editText);
+    connect(m_annots, &KWDocViewModAnnot::selected, m_revisions, &KWDocViewRevise::selectByHandle);
     addLayer(m_objects = new KWDocViewObject(this));
     addLayer(m_sealMarks = new SealMarks(this));
     addLayer(m_signatures = new KWDocViewSignature(this));
@@ -114,6 +121,16 @@ void KWDocViewScene::selectSignature(int index) { m_sealMarks->select(index); }
 void KWDocViewScene::setChapterStampData(const ChapterPlacement &stamp)
 {
     m_signatures->setChapterStamp(stamp);
+}
+
+void KWDocViewScene::clearAnnotSelection() { m_annots->clearSelection(); }
+void KWDocViewScene::selectAnnot(void *handle) { m_annots->selectAnnot(handle); }
+void KWDocViewScene::nextRevise() { m_revisions->step(1); }
+void KWDocViewScene::previousRevise() { m_revisions->step(-1); }
+
+void KWDocViewScene::selectAnnotsByType(int annotType, bool select)
+{
+    m_annots->selectAnnotsByType(annotType, select);
 }
 
 void KWDocViewScene::rotateSealCursor(int degrees)

@@ -5,8 +5,11 @@
 
 #include "ui/view/ViewLayer.h"
 
+class KWDocViewAnnot;
 class KWDocViewHand;
+class KWDocViewModAnnot;
 class KWDocViewObject;
+class KWDocViewRevise;
 class KWDocViewScenePrivate;
 class KWDocViewSearch;
 class KWDocViewSignature;
@@ -86,14 +89,14 @@ public:
     void setStampData(const AffixPlacement &stamp) override;
     void setInsertImagePath(const QString &path) override;
     void signWithPlacedSeal() override;
-    void clearAnnotSelection() override { }
-    void selectAnnot(void *) override { }
-    void selectAnnotsByType(int, bool) override { }
+    void clearAnnotSelection() override;
+    void selectAnnot(void *handle) override;
+    void selectAnnotsByType(int annotType, bool select) override;
     void finishAnnotDrawing() override;
     void selectSignature(int index) override;
     void unselectSignature() override { selectSignature(-1); }
-    void nextRevise() override { }
-    void previousRevise() override { }
+    void nextRevise() override;
+    void previousRevise() override;
 
 public slots:
     void switchFullScreenRead(int unused) override;
@@ -140,6 +143,9 @@ private:
     QVector<ViewLayer *> m_layers;                  // in the order of painting
     QMap<int, QVector<ViewLayer *>> m_layersOfMode; // the last one first
     KWDocViewHand *m_hand;
+    KWDocViewAnnot *m_drawing;
+    KWDocViewModAnnot *m_annots;
+    KWDocViewRevise *m_revisions;
     KWDocViewText *m_text;
     KWDocViewObject *m_objects;
     KWDocViewSearch *m_search;

@@ -18,6 +18,7 @@
 #include "document/IKWDocBookmark.h"
 #include "document/IKWDocBookmarkManager.h"
 #include "ui/view/OpenOutside.h"
+#include "ui/window/EditGate.h"
 
 void KWDocViewScene::selectText(const stTextChars &characters, int)
 {
@@ -208,7 +209,7 @@ bool KWDocViewScene::setOpeParam(const QString &json)
     if (request["header"].toString() != QLatin1String("AddAnnot_Point"))
         return true;
     IKWDocAnnotManager *annots = d->document->annotManager();
-    if (!annots)
+    if (!annots || !isPermitted(m_window, d->document, "PermsAnnot"))
         return false;
     const QJsonObject data = request["data"].toObject();
     const int page = data["pageno"].toVariant().toInt();

@@ -137,6 +137,9 @@ void KWDocViewScenePrivate::showPictures()
         }
         view->viewport()->update(layout.pageRect(wanted.page).translated(-scroll()));
         askAgain |= wanted.kind == PagePicture::Part;
+        if (wanted.kind == PagePicture::Part)
+            for (ViewLayer *layer : view->m_layers)
+                layer->pictureCame(wanted.page);
     }
     if (askAgain)
         wantPictures();

@@ -5,7 +5,6 @@
 #include <QMenu>
 #include <QScrollBar>
 
-#include "document/IKWDocAnnotManager.h"
 #include "document/IKWDocTextManager.h"
 #include "ui/widgets/KWTools.h"
 
@@ -200,13 +199,9 @@ bool KWDocViewText::mouseRelease(QMouseEvent *event)
     view()->viewport()->update();
     if (IKWDocTextManager *manager = document()->textManager())
         manager->releaseTextCache();
-    IKWDocAnnotManager *annots = document()->annotManager();
     const int kind = markupKind(view()->mouseMode());
-    if (kind >= 0 && annots) {
-        annots->addHighLightAnnot(m_selection, kind);
-        clearSelection();
-        view()->reloadPages(-1);
-    }
+    if (kind >= 0 && !m_selection.isEmpty())
+        emit marked(m_selection, kind);
     return true;
 }
 

@@ -50,6 +50,7 @@ public slots:
 
 signals:
     void textWanted(); // see lacksText
+    void marked(const stTextChars &text, int markupKind); // with a tool for marks on text
 
 private:
     void follow(); // the pointer, also beyond the edges of the view

@@ -1,7 +1,10 @@
 #include "ui/window/EditGate.h"
 
+#include <cstring>
+
 #include <QPointer>
 
+#include "document/IKWDocAnnotManager.h"
 #include "document/IKWDocument.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/window/IKWChildFrame.h"
@@ -17,18 +20,32 @@ static bool saveAsCopy(IKWMainWindow *window, const QPointer<IKWDocument> &docum
     return frame && frame->saveFileAs(QString()) && document && document->filePath() != before;
 }
 
+// That such a change breaks.
+static int signaturesAt(IKWDocument *document, const char *permission)
+{
+    IKWDocAnnotManager *annots = !strcmp(permission, "PermsAnnot") ? document->annotManager() : nullptr;
+    return annots ? annots->signaturesOnAnnots() : document->signatureCount();
+}
+
+bool isPermitted(IKWMainWindow *window, IKWDocument *document, const char *permission)
+{
+    if (document->getDocProperty(QStringLiteral("PermsEdit")).toBool()
+        && document->getDocProperty(QString::fromLatin1(permission)).toBool())
+        return true;
+    KWMessageBox::showMessage(window, QStringLiteral("提示"), QStringLiteral("当前文档不允许编辑"),
+        KWMessageBox::Ok, KWMessageBox::Information);
+    return false;
+}
+
 bool mayEdit(IKWMainWindow *window, IKWDocument *document, const char *permission)
 {
     const QPointer<IKWDocument> asked(document);
     if (!document)
         return false;
     const QString title = QStringLiteral("提示");
-    if (!document->getDocProperty(QString::fromLatin1(permission)).toBool()) {
-        KWMessageBox::showMessage(
-            window, title, QStringLiteral("当前文档不允许编辑"), KWMessageBox::Ok, KWMessageBox::Information);
+    if (!isPermitted(window, document, permission))
         return false;
-    }
-    const int signatures = document->signatureCount();
+    const int signatures = signaturesAt(document, permission);
     if (signatures <= document->property(agreed).toInt())
         return true;
     KWMessageBox question(window, title,

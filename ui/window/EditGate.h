@@ -15,6 +15,10 @@ class IKWMainWindow;
 // on in a copy. Between question and answer the document may have gone; then the answer is false as well.
 KW_EXPORT bool mayEdit(IKWMainWindow *window, IKWDocument *document, const char *permission = "PermsEdit");
 
+// Only what the document permits, "PermsEdit" and this one: for commands of hosts that change it. Tells when
+// it does not.
+KW_EXPORT bool isPermitted(IKWMainWindow *window, IKWDocument *document, const char *permission);
+
 // Another program has written the document's file, and the user has not heard of this version yet. Now he
 // has.
 KW_EXPORT bool takeForeignFile(IKWDocument *document);

@@ -9,6 +9,7 @@
 #include "base/KWLog.h"
 #include "document/IKWDocSignatureManager.h"
 #include "document/IKWDocument.h"
+#include "ui/annot/KWAnnotFeature.h"
 #include "ui/panel/KWNaviPanel.h"
 #include "ui/signing/KWVerifyingFeature.h"
 #include "ui/view/KWDocViewScene.h"
@@ -258,7 +259,7 @@ QString KWFixedChildFrame::getTaggedRect(const QString &path)
 void KWFixedChildFrame::addTextAnnot(int page, const QString &text, const QString &fontName,
     const QString &fontSize, int x, int y, const QString &colour)
 {
-    feature<KWMarksFeature>()->addTextAnnot(page, text, fontName, fontSize, x, y, colour);
+    feature<KWAnnotFeature>()->addTextAnnot(page, text, fontName, fontSize, x, y, colour);
 }
 
 void KWFixedChildFrame::addBarCode(const QString &text, int page, int x, int y, int unused1, int unused2,

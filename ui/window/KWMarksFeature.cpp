@@ -1,12 +1,10 @@
 #include "ui/window/KWMarksFeature.h"
 
-#include <QFontMetrics>
 #include <QPointer>
 #include <QXmlStreamReader>
 
 #include "base/IKWGlobalManager.h"
 #include "base/KWLog.h"
-#include "document/IKWDocAnnotManager.h"
 #include "document/IKWDocWatermarkManager.h"
 #include "document/IKWDocument.h"
 #include "ui/panel/KWAntiFakeDialog.h"
@@ -39,26 +37,6 @@ KWControlTable KWMarksFeature::controls()
         { "ribb_btn_handle_antifake",
             control(this, &Feature::triggeredAntiFakeDialog).needs(KWRight::Marks) },
     };
-}
-
-void KWMarksFeature::addTextAnnot(int page, const QString &text, const QString &fontName,
-    const QString &fontSize, int x, int y, const QString &colour)
-{
-    IKWDocAnnotManager *annots = document() ? document()->annotManager() : nullptr;
-    if (!annots)
-        return;
-    stAnnotParam style;
-    style.type = AnnotTextBox;
-    style.contents = QStringList(text);
-    style.textcolor = QColor(colour);
-    style.fontname = fontName;
-    style.fontsize = fontSize.toInt();
-    const QSize size = QFontMetrics(QFont(fontName, qMax(1, style.fontsize))).boundingRect(text).size();
-    stAnnotParam *before = annots->annotStyle();
-    annots->setAnnotStyle(&style);
-    annots->addAnnotation({ QPoint(x, y), QPoint(x + size.width(), y + size.height() + 5) }, page);
-    annots->setAnnotStyle(before); // the manager keeps the pointer
-    view()->reloadPages(page);
 }
 
 void KWMarksFeature::addBarCode(

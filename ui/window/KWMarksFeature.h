@@ -1,4 +1,4 @@
-// Watermarks, tracking marks and texts that are put on the pages.
+// Watermarks and tracking marks on the pages.
 #ifndef UI_WINDOW_KWMARKSFEATURE_H
 #define UI_WINDOW_KWMARKSFEATURE_H
 
@@ -13,8 +13,6 @@ public:
     KWCommandTable commands() override;
     KWControlTable controls() override;
 
-    void addTextAnnot(int page, const QString &text, const QString &fontName, const QString &fontSize, int x,
-        int y, const QString &colour);
     void addBarCode(const QString &text, int page, int x, int y, int unused1, int unused2, int opacity,
         bool barCode, int rotation);
     QString addTrackInfo(const QString &xml);

@@ -4,6 +4,7 @@
 
 #include "ui/jobs/KWJobsFeature.h"
 #include "ui/pages/KWPageEditFeature.h"
+#include "ui/annot/KWAnnotFeature.h"
 #include "ui/print/KWPrintFeature.h"
 #include "ui/signing/KWAutoSealFeature.h"
 #include "ui/signing/KWProtectionFeature.h"
@@ -26,6 +27,7 @@ void addSharedFeatures(KWFixedChildFrame *frame)
     frame->addFeature(new KWExportFeature(frame));
     frame->addFeature(new KWJobsFeature(frame));
     frame->addFeature(new KWPageEditFeature(frame));
+    frame->addFeature(new KWAnnotFeature(frame));
     frame->addFeature(new KWPropertiesFeature(frame));
     frame->addFeature(new KWPrintFeature(frame));
     frame->addFeature(new KWSealingFeature(frame));

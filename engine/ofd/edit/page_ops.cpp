@@ -240,19 +240,20 @@ int ofd_delete_page(fz_context *ctx, ofd_document *doc, int number)
     fixpage *fix = ofd_find_page(doc, number);
     if (!fix)
         return OFD_ERROR_ARGUMENT;
-    const PageList list(ctx, doc);
-    if (const char *fault = listFault(list))
-        return refuse(ctx, "ofd_delete_page", OFD_ERROR_NO_NODE, fault);
-    ofd_xml *const element = list.elements()[size_t(number) - 1];
-
     // A page may stand in the list twice.
     const auto shares = [fix](const fixpage *other) { return other != fix && other->path == fix->path; };
     const bool shared = std::any_of(doc->pages.begin(), doc->pages.end(), shares);
-    if (!shared)
-        ofd_note_deleted_page(ctx, doc, fix);
-    fz_xml_remove(ctx, element);
-    doc->pages.erase(doc->pages.begin() + number - 1);
-    list.finish();
+    { // nothing here can raise, other than below
+        const PageList list(ctx, doc);
+        if (const char *fault = listFault(list))
+            return refuse(ctx, "ofd_delete_page", OFD_ERROR_NO_NODE, fault);
+        ofd_xml *const element = list.elements()[size_t(number) - 1];
+        if (!shared)
+            ofd_note_deleted_page(ctx, doc, fix);
+        fz_xml_remove(ctx, element);
+        doc->pages.erase(doc->pages.begin() + number - 1);
+        list.finish();
+    }
     ofd_unlist_annot_file(ctx, doc, fix);
     if (ofd_page_number_from_id(doc, fix->id) == 0)
         ofd_forget_places_on_page(ctx, doc, fix->id);

@@ -6,5 +6,6 @@
 
 // Whether a signature covers one of these parts as it is now, so that a change would break the signature.
 bool ofd_is_sealed(fz_context *ctx, ofd_document *doc, const std::vector<std::string> &paths);
+bool ofd_are_annots_sealed(fz_context *ctx, ofd_document *doc); // the same of what a new annotation changes
 
 #endif

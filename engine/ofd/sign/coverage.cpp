@@ -138,3 +138,15 @@ bool ofd_is_sealed(fz_context *ctx, ofd_document *doc, const std::vector<std::st
     };
     return std::any_of(doc->signatures.begin(), doc->signatures.end(), isCovered);
 }
+
+bool ofd_are_annots_sealed(fz_context *ctx, ofd_document *doc)
+{
+    const ofd_shown_parts &shown = ofd_list_shown_parts(ctx, doc);
+    std::vector<std::string> changing;
+    for (const auto &[name, role] : shown)
+        if (role == PART_ANNOTATION)
+            changing.push_back(name);
+    if (changing.empty()) // the document has to name their list first
+        changing.push_back(doc->active->doc_root);
+    return ofd_is_sealed(ctx, doc, changing);
+}

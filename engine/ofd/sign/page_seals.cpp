@@ -69,12 +69,16 @@ static ofd_xml *newCross(fz_context *ctx, const ofd_page_signature &stamp, bool 
 // Takes the element over.
 static void draw(fz_context *ctx, ofd_run_context *run, ofd_page *page, ofd_xml *element, fz_image *picture)
 {
-    ofd_annot annot;
-    annot.page = page;
-    annot.element = element;
-    annot.seal = picture;
-    fz_try(ctx) ofd_run_annot(ctx, &annot, run);
-    fz_always(ctx) fz_drop_xml_tree(ctx, element);
+    auto *annot = new ofd_annot;
+    annot->page = page;
+    annot->element = element;
+    annot->seal = picture;
+    fz_try(ctx) ofd_run_annot(ctx, annot, run);
+    fz_always(ctx)
+    {
+        delete annot;
+        fz_drop_xml_tree(ctx, element);
+    }
     fz_catch(ctx) fz_rethrow(ctx);
 }
 

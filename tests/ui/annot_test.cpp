@@ -1,0 +1,320 @@
+// Annotating with the mouse: what is drawn lies where the pointer was, however the page is shown.
+#include <QElapsedTimer>
+#include <QPointer>
+#include <QTextEdit>
+#include <QTimer>
+
+#include "document/IKWDocAnnotManager.h"
+#include "document/IKWDocTextManager.h"
+#include "tests/ui/view.h"
+#include "ui/annot/AnnotPropSettingDlg.h"
+#include "ui/annot/KWAnnotView.h"
+#include "ui/widgets/KWMessageBox.h"
+#include "ui/widgets/KWTreeWidget.h"
+
+namespace {
+
+class AnnotatedView : public View {
+public:
+    explicit AnnotatedView(const QStringList &texts = pages(2))
+        : View(ofdOf(texts), "ofd")
+        , annots(doc->annotManager())
+    {
+        style.creator = "张三";
+        annots->setAnnotStyle(&style);
+    }
+
+    void choose(int type, int mode = AnnotTool)
+    {
+        style.type = type;
+        setMouseMode(mode);
+    }
+    QPoint seenAt(double x, double y, int page = 1) { return pagePointToViewport(page, { x, y }).toPoint(); }
+    stAnnotProp first(int page = 1) { return annots->loadAnnot(page).value(0); }
+    int count(int page = 1) { return annots->loadAnnot(page).size(); }
+    // How much of a place of the page is not white.
+    double inked(const QRectF &place)
+    {
+        const QImage picture = doc->getPageImage(1, place);
+        int count = 0;
+        for (int y = 0; y < picture.height(); ++y)
+            for (int x = 0; x < picture.width(); ++x)
+                count += (picture.pixel(x, y) & 0xffffff) != 0xffffff;
+        return picture.isNull() ? -1 : double(count) / (picture.width() * picture.height());
+    }
+
+    IKWDocAnnotManager *annots;
+    stAnnotParam style;
+};
+
+} // namespace
+
+TEST(AnnotTools, DrawWhereTheMouseIsHoweverThePageIsShown)
+{
+    const struct {
+        float zoom;
+        int rotation;
+    } cases[] = { { 1, 0 }, { 2.5f, 0 }, { 1, 90 }, { 2.5f, 270 } };
+    for (const auto &shown : cases) {
+        AnnotatedView view;
+        view.setZoomMode(FreeZoom);
+        view.doc->setScale(shown.zoom);
+        view.doc->setRotate(shown.rotation);
+        const QPoint corner = view.pagePointToPixels(1, { 200, 300 }).toPoint();
+        view.gotoPage(1, qMax(0, corner.x() - 300), qMax(0, corner.y() - 200));
+        for (int type : { AnnotLine, AnnotRectangle, AnnotEllipse, AnnotArrow, AnnotPen }) {
+            view.choose(type);
+            drag(&view, view.seenAt(200, 300), view.seenAt(280, 360));
+            ASSERT_EQ(view.count(), 1) << type << " at " << shown.zoom << " turned by " << shown.rotation;
+            const QRectF rect = view.first().rect;
+            EXPECT_NEAR(rect.center().x(), 240, 8) << type;
+            EXPECT_NEAR(rect.center().y(), 330, 8) << type;
+            EXPECT_GT(view.inked({ 195, 295, 90, 70 }), 0.01) << type;
+            EXPECT_EQ(view.inked({ 300, 380, 100, 100 }), 0) << type;
+            EXPECT_TRUE(view.annots->deleteAnnot(view.first().handle));
+        }
+    }
+}
+
+TEST(AnnotTools, AClickDrawsNothingAndEscapeGivesUp)
+{
+    AnnotatedView view;
+    view.choose(AnnotRectangle);
+    QTest::mouseClick(view.viewport(), Qt::LeftButton, {}, view.seenAt(200, 300));
+    EXPECT_EQ(view.count(), 0);
+    view.choose(AnnotPolygon);
+    for (QPoint corner : { QPoint(200, 300), QPoint(300, 300), QPoint(300, 400) })
+        QTest::mouseClick(view.viewport(), Qt::LeftButton, {}, view.seenAt(corner.x(), corner.y()));
+    QTest::keyClick(&view, Qt::Key_Escape);
+    EXPECT_EQ(view.mouseMode(), AnnotTool);
+    QTest::keyClick(&view, Qt::Key_Escape);
+    EXPECT_EQ(view.mouseMode(), HandTool);
+    EXPECT_EQ(view.count(), 0);
+}
+
+TEST(AnnotTools, APolygonEndsWithADoubleClick)
+{
+    AnnotatedView view;
+    view.choose(AnnotPolygon);
+    for (QPoint corner : { QPoint(200, 300), QPoint(300, 300), QPoint(250, 400) })
+        QTest::mouseClick(view.viewport(), Qt::LeftButton, {}, view.seenAt(corner.x(), corner.y()));
+    QTest::mouseDClick(view.viewport(), Qt::LeftButton, {}, view.seenAt(250, 400));
+    ASSERT_EQ(view.count(), 1);
+    EXPECT_TRUE(view.first().rect.contains(QRectF(201, 301, 98, 98)));
+}
+
+TEST(AnnotTools, TextIsTypedOnThePageAndTypedInAgain)
+{
+    AnnotatedView view;
+    view.choose(AnnotTextBox);
+    drag(&view, view.seenAt(200, 300), view.seenAt(400, 360));
+    auto *editor = view.findChild<QTextEdit *>("annotText");
+    ASSERT_TRUE(editor && editor->isVisible());
+    QTest::keyClicks(editor, "first note");
+    view.finishAnnotDrawing(); // before saving
+    EXPECT_FALSE(editor->isVisible());
+    ASSERT_EQ(view.count(), 1);
+    EXPECT_EQ(view.annots->getAnnotProperty(view.first().handle, 13).toString(), "first note");
+
+    view.setMouseMode(HandTool);
+    const auto typeAgain = [&] {
+        QTest::mouseDClick(view.viewport(), Qt::LeftButton, {}, view.seenAt(250, 320));
+        ASSERT_TRUE(editor->isVisible());
+        editor->selectAll();
+        QTest::keyClicks(editor, "second");
+    };
+    typeAgain();
+    QTest::keyClick(&view, Qt::Key_Escape);
+    EXPECT_EQ(view.annots->getAnnotProperty(view.first().handle, 13).toString(), "first note");
+    view.setMouseMode(HandTool);
+    typeAgain();
+    view.setMouseMode(TextTool);
+    ASSERT_EQ(view.count(), 1);
+    EXPECT_EQ(view.annots->getAnnotProperty(view.first().handle, 13).toString(), "second");
+    EXPECT_TRUE(view.first().visible);
+}
+
+TEST(AnnotSelection, MovesWithTheMouseAndStaysOnThePage)
+{
+    AnnotatedView view;
+    view.choose(AnnotRectangle);
+    drag(&view, view.seenAt(200, 300), view.seenAt(280, 360));
+    view.setMouseMode(HandTool);
+    const QRectF before = view.first().rect;
+    drag(&view, view.seenAt(240, 330), view.seenAt(290, 400)); // beside its lines
+    EXPECT_EQ(view.first().rect, before);
+    QTest::mouseClick(view.viewport(), Qt::LeftButton, {}, view.seenAt(200, 320));
+    drag(&view, view.seenAt(240, 330), view.seenAt(290, 400));
+    EXPECT_NEAR(view.first().rect.left(), before.left() + 50, 1.5);
+    EXPECT_NEAR(view.first().rect.top(), before.top() + 70, 1.5);
+    EXPECT_EQ(view.first().rect.size().toSize(), before.size().toSize());
+    const QPointF corner = view.first().rect.bottomRight();
+    drag(&view, view.seenAt(corner.x(), corner.y()), view.seenAt(corner.x() + 40, corner.y() + 30));
+    EXPECT_NEAR(view.first().rect.width(), before.width() + 40, 1.5);
+    drag(&view, view.seenAt(290, 400), view.seenAt(-500, 400));
+    EXPECT_NEAR(view.first().rect.left(), 0, 1.5);
+    QTest::keyClick(&view, Qt::Key_Delete);
+    EXPECT_EQ(view.count(), 0);
+}
+
+TEST(AnnotRights, ADocumentThatForbidsItStaysAsItIs)
+{
+    AnnotatedView view;
+    view.doc->setDocProperty("PermsAnnot", false);
+    int told = 0;
+    QTimer answers;
+    QObject::connect(&answers, &QTimer::timeout, [&] {
+        if (auto *box = qobject_cast<KWMessageBox *>(QApplication::activeModalWidget())) {
+            ++told;
+            box->close();
+        }
+    });
+    answers.start(10);
+    view.choose(AnnotLine);
+    drag(&view, view.seenAt(200, 300), view.seenAt(280, 360));
+    EXPECT_EQ(told, 1);
+    view.setMouseMode(7);
+    drag(&view, view.seenAt(78, 80), view.seenAt(200, 85));
+    EXPECT_EQ(told, 2);
+    EXPECT_EQ(view.count(), 0);
+}
+
+TEST(AnnotRights, ASealThatLeavesCommentsOpenAsksNothing)
+{
+    View view(signedOfdOf(pages(1)), "ofd"); // its signature covers nothing
+    stAnnotParam style;
+    style.type = AnnotLine;
+    view.doc->annotManager()->setAnnotStyle(&style);
+    view.setMouseMode(AnnotTool);
+    bool asked = false;
+    QTimer::singleShot(0, [&] {
+        asked = QApplication::activeModalWidget();
+        if (asked)
+            QApplication::activeModalWidget()->close();
+    });
+    drag(&view, QPoint(200, 300), QPoint(300, 400));
+    EXPECT_EQ(view.doc->annotManager()->loadAnnot(1).size(), 1);
+    EXPECT_FALSE(asked);
+}
+
+// A comment on a crowded page costs no more than on an empty one, and moving it draws no page.
+TEST(AnnotSelection, StaysFluentAmongManyAnnotations)
+{
+    AnnotatedView view;
+    const auto slowFrame = [&] {
+        QTest::mousePress(view.viewport(), Qt::LeftButton, {}, view.seenAt(200, 320));
+        QVector<qint64> frames;
+        for (int i = 0; i < 30; ++i) {
+            QElapsedTimer frame;
+            frame.start();
+            QMouseEvent move(
+                QEvent::MouseMove, view.seenAt(200 + i * 3, 320 + i * 2), Qt::NoButton, Qt::LeftButton, {});
+            QApplication::sendEvent(view.viewport(), &move);
+            view.viewport()->repaint();
+            frames.append(frame.elapsed());
+        }
+        QTest::mouseRelease(view.viewport(), Qt::LeftButton, {}, view.seenAt(287, 378));
+        std::sort(frames.begin(), frames.end());
+        return frames[27]; // others use the machine, too
+    };
+    view.style.type = AnnotLine;
+    for (int i = 0; i < 2000; ++i)
+        view.annots->addAnnotation({ { 20 + i % 50, 500 + i / 10 }, { 60 + i % 50, 520 + i / 10 } }, 1);
+    view.choose(AnnotRectangle);
+    QElapsedTimer adding;
+    adding.start();
+    drag(&view, view.seenAt(200, 300), view.seenAt(280, 360));
+    EXPECT_LT(adding.elapsed(), 50);
+    view.setMouseMode(HandTool);
+    EXPECT_LT(slowFrame(), 50);
+    EXPECT_GT(view.annots->loadAnnot(1).last().rect.left(), 260);
+}
+
+TEST(Revisions, StandBesideThePageAndAreFoundInOrder)
+{
+    AnnotatedView view;
+    view.setReviseColumnVisible(true);
+    const auto mark = [&](int page, double y) {
+        stTextChar character;
+        character.page = page;
+        character.code = 'x';
+        character.rect = QRectF(100, y, 20, 15);
+        view.annots->addHighLightAnnot({ character }, 5); // to be deleted
+    };
+    mark(2, 100);
+    mark(1, 400);
+    mark(1, 100);
+    QList<QPair<int, int>> seen;
+    QObject::connect(&view, &IKWDocViewScene::currentPageChanged, [] {});
+    for (int i = 0; i < 4; ++i) {
+        view.nextRevise();
+        seen.append({ view.currentPage(), 0 });
+    }
+    EXPECT_EQ(seen[0].first, 1);
+    EXPECT_EQ(seen[2].first, 2);
+    EXPECT_EQ(seen[3].first, 1) << "round the document";
+}
+
+TEST(AnnotList, ShowsHidesAndFollowsTheDocument)
+{
+    AnnotatedView view;
+    view.choose(AnnotRectangle);
+    drag(&view, view.seenAt(200, 300), view.seenAt(280, 360));
+    KWAnnotView list(&view, nullptr);
+    list.show();
+    list.refreshView();
+    auto *tree = list.findChild<KWTreeWidget *>();
+    ASSERT_EQ(tree->topLevelItemCount(), 1);
+    QTreeWidgetItem *item = tree->topLevelItem(0)->child(0);
+    EXPECT_EQ(item->text(0), "张三");
+    item->setCheckState(0, Qt::Unchecked);
+    emit tree->itemClicked(item, 0);
+    EXPECT_FALSE(view.first().visible);
+    EXPECT_TRUE(view.annots->deleteAnnot(view.first().handle));
+    EXPECT_EQ(tree->topLevelItemCount(), 0) << "no handle outlives its annotation";
+}
+
+TEST(AnnotProperties, WriteOnlyWhatWasChanged)
+{
+    AnnotatedView view;
+    view.choose(AnnotRectangle);
+    drag(&view, view.seenAt(200, 300), view.seenAt(280, 360));
+    ASSERT_TRUE(view.doc->save());
+    AnnotPropSettingDlg(view.first(), &view).accept();
+    EXPECT_FALSE(view.doc->isModified());
+    AnnotPropSettingDlg dialog(view.first(), &view);
+    dialog.findChild<QTextEdit *>()->setPlainText("看这里");
+    dialog.accept();
+    EXPECT_EQ(view.first().remark, "看这里");
+    EXPECT_TRUE(view.doc->isModified());
+}
+
+TEST(Revisions, ANewNoteIsWrittenAtOnceAndAnEmptyOneGoes)
+{
+    AnnotatedView view;
+    view.resize(1200, 700);
+    view.setReviseColumnVisible(true);
+    view.choose(AnnotInsertion, 27);
+    const stTextChars text = view.doc->textManager()->getText(1);
+    const QPointF letter = text.value(3).rect.center();
+    auto *editor = view.findChild<QTextEdit *>("reviseRemark");
+    QTest::mouseClick(view.viewport(), Qt::LeftButton, {}, view.seenAt(letter.x(), letter.y()));
+    ASSERT_EQ(view.count(), 1);
+    EXPECT_TRUE(editor->isVisible() && editor->hasFocus());
+    QTest::keyClicks(editor, "add this");
+    const QPointF next = text.value(20).rect.center();
+    view.setFocus(); // as a click on the page does
+    QTest::mouseClick(view.viewport(), Qt::LeftButton, {}, view.seenAt(next.x(), next.y()));
+    QTest::qWait(20);
+    ASSERT_EQ(view.count(), 2) << "the second one is not taken for finished";
+    QTest::keyClick(editor, Qt::Key_Escape);
+    EXPECT_TRUE(view.annots->deleteAnnot(view.annots->loadAnnot(1).last().handle));
+    EXPECT_EQ(view.first().remark, "add this");
+    QTest::qWait(20); // the cards follow
+    QTest::mouseDClick(view.viewport(), Qt::LeftButton, {},
+        view.pagePointToViewport(1, { view.doc->pageSize(1).width() + 100.0, letter.y() + 30 }).toPoint());
+    ASSERT_TRUE(editor->isVisible());
+    editor->clear();
+    view.finishAnnotDrawing();
+    EXPECT_EQ(view.count(), 0);
+}

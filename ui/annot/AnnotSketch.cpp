@@ -1,0 +1,140 @@
+#include "ui/annot/AnnotSketch.h"
+
+#include <cmath>
+
+#include "document/IKWDocument.h"
+#include "ui/view/IKWDocViewScene.h"
+
+namespace {
+
+// The ends of the two barbs of an arrow head.
+QVector<QPointF> barbs(QPointF tip, QPointF tail, double length)
+{
+    QVector<QPointF> ends;
+    const QPointF back = tail - tip;
+    const double distance = std::hypot(back.x(), back.y());
+    for (double side : { 0.5, -0.5 }) { // the sine of 30 degrees
+        const QPointF turned(back.x() * 0.8660254 - back.y() * side, back.x() * side + back.y() * 0.8660254);
+        ends.append(distance > 0 ? tip + turned / distance * length : tip);
+    }
+    return ends;
+}
+
+double barbLength(const stAnnotParam &style) { return 6.0 * qMax(2, style.linewidth); }
+
+// From a note's frame to the spot that it is about: where it leaves the frame, and its bend.
+struct Leader {
+    QPointF edge, elbow;
+};
+
+Leader leaderOf(QPointF spot, const QRectF &frame)
+{
+    const QPointF c = frame.center();
+    const QPointF edges[] = { { frame.left(), c.y() }, { c.x(), frame.top() }, { frame.right(), c.y() },
+        { c.x(), frame.bottom() } };
+    int nearest = 0;
+    const auto distance = [&](int i) { return std::hypot(edges[i].x() - spot.x(), edges[i].y() - spot.y()); };
+    for (int i = 1; i < 4; ++i)
+        if (distance(i) <= distance(nearest))
+            nearest = i;
+    const QPointF edge = edges[nearest], middle = (edge + spot) / 2;
+    return { edge, nearest % 2 ? QPointF(edge.x(), middle.y()) : QPointF(middle.x(), edge.y()) };
+}
+
+} // namespace
+
+QVector<QPoint> AnnotSketch::points() const
+{
+    QPolygonF all = drawn;
+    const QPointF last = drawn.last();
+    if (style.type == AnnotArrow) {
+        all += barbs(last, drawn.first(), barbLength(style));
+    } else if (style.type == AnnotNoteBox) {
+        const QRectF frame(last, note);
+        const Leader leader = leaderOf(drawn.first(), frame);
+        all << frame.bottomRight() << leader.edge << leader.elbow;
+        all += barbs(drawn.first(), leader.elbow, 12);
+    }
+    QVector<QPoint> whole;
+    for (QPointF point : all) {
+        const QPoint rounded(qMax(0, qRound(point.x())), qMax(0, qRound(point.y())));
+        const bool keepsAll = all.size() > drawn.size() || drawn.size() == 2;
+        if (keepsAll || whole.isEmpty() || whole.last() != rounded)
+            whole.append(rounded);
+    }
+    return whole;
+}
+
+QPainterPath AnnotSketch::path() const
+{
+    QPainterPath path(drawn.first());
+    const QPointF first = drawn.first(), last = drawn.last();
+    switch (style.type) {
+    case AnnotPen:
+        // Through the middle of each piece: the points themselves would show the steps of the mouse.
+        for (int i = 1; i + 1 < drawn.size(); ++i)
+            path.quadTo(drawn[i], (drawn[i] + drawn[i + 1]) / 2);
+        path.lineTo(last);
+        break;
+    case AnnotArrow:
+    case AnnotNoteBox: {
+        const QRectF frame(last, note);
+        const bool isNote = style.type == AnnotNoteBox;
+        const Leader leader = leaderOf(first, frame);
+        const QPointF tip = isNote ? first : last;
+        if (isNote) {
+            path.addRect(frame);
+            path.moveTo(leader.edge);
+            path.lineTo(leader.elbow);
+        }
+        path.lineTo(tip);
+        for (QPointF end : barbs(tip, isNote ? leader.elbow : first, isNote ? 12 : barbLength(style))) {
+            path.moveTo(tip);
+            path.lineTo(end);
+        }
+        break;
+    }
+    case AnnotLine:
+    case AnnotPolyline:
+    case AnnotPolygon:
+    case AnnotCloud:
+        path = QPainterPath();
+        path.addPolygon(drawn);
+        if (style.type != AnnotLine && style.type != AnnotPolyline)
+            path.closeSubpath();
+        break;
+    case AnnotEllipse:
+        path.addEllipse(QRectF(first, last).normalized());
+        break;
+    default:
+        path.addRect(QRectF(first, last).normalized());
+    }
+    return path;
+}
+
+void AnnotSketch::paint(QPainter *painter, IKWDocViewScene *view) const
+{
+    static const QMap<int, QString> labels = { { AnnotPrintMask, "Print" }, { AnnotDisplayMask, "Display" },
+        { AnnotPrintArea, "PrintArea" } };
+    if (!page || drawn.size() < 2)
+        return;
+    const QPointF origin = view->pagePointToViewport(page, {}), x = view->pagePointToViewport(page, { 1, 0 }),
+                  y = view->pagePointToViewport(page, { 0, 1 });
+    const QTransform toView(x.x() - origin.x(), x.y() - origin.y(), y.x() - origin.x(), y.y() - origin.y(),
+        origin.x(), origin.y());
+    const bool outline = style.type == AnnotTextBox || style.type == AnnotLink;
+    const bool isNote = style.type == AnnotNoteBox;
+    const double width = outline || isNote ? 1 : style.linewidth * double(view->document()->scale());
+    const bool ink = style.type == AnnotPen;
+    painter->save();
+    painter->setClipRect(view->pageRect(page).translated(view->viewport()->rect().topLeft()
+        - QPoint(view->horizontalScrollBar()->value(), view->verticalScrollBar()->value())));
+    painter->setRenderHint(QPainter::Antialiasing);
+    painter->setPen(QPen(isNote ? QColor(Qt::red) : style.color, width,
+        outline ? Qt::DashLine : Qt::SolidLine, Qt::FlatCap, ink ? Qt::RoundJoin : Qt::MiterJoin));
+    painter->drawPath(toView.map(path()));
+    const QRectF seen = toView.mapRect(QRectF(drawn.first(), drawn.last()).normalized());
+    if (labels.contains(style.type))
+        painter->drawText(seen.topLeft() + QPointF(2, 12), labels[style.type]);
+    painter->restore();
+}

@@ -1,0 +1,43 @@
+// An annotation while it is drawn: what the user sees under the pointer, and the points that it is made from.
+#ifndef UI_ANNOT_ANNOTSKETCH_H
+#define UI_ANNOT_ANNOTSKETCH_H
+
+#include <QPainter>
+#include <QPolygonF>
+
+#include "document/AnnotRecords.h"
+
+class IKWDocViewScene;
+
+struct AnnotSketch {
+    AnnotSketch() = default;
+    AnnotSketch(int page, const QVector<QPointF> &drawn, const stAnnotParam &style)
+        : page(page)
+        , drawn(drawn)
+        , style(style)
+    {
+    }
+
+    int page = 0;    // 0: nothing is drawn
+    QPolygonF drawn; // px; what the mouse gave
+    stAnnotParam style;
+    QSizeF note{ 146, 50 }; // of a note box
+
+    static bool growsByClicks(int annotType) // a corner a click, until a double click
+    {
+        return annotType == AnnotPolygon || annotType == AnnotPolyline || annotType == AnnotCloud;
+    }
+    static bool isPlacedByClick(int annotType) // on a character
+    {
+        return (annotType >= AnnotIncreaseSpace && annotType <= AnnotMoveForward)
+            || annotType == AnnotInsertion;
+    }
+
+    QVector<QPoint> points() const; // as IKWDocAnnotManager::addAnnotation takes them
+    void paint(QPainter *painter, IKWDocViewScene *view) const;
+
+private:
+    QPainterPath path() const; // px
+};
+
+#endif

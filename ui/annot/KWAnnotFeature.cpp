@@ -1,0 +1,381 @@
+#include "ui/annot/KWAnnotFeature.h"
+
+#include <QColorDialog>
+#include <QFontMetrics>
+#include <QMenu>
+#include <QPointer>
+#include <QToolButton>
+#include <QWidgetAction>
+
+#include "base/KWLog.h"
+#include "document/IKWDocAnnotManager.h"
+#include "document/IKWDocTextManager.h"
+#include "ui/annot/AnnotGate.h"
+#include "ui/annot/AnnotPropSettingDlg.h"
+#include "ui/annot/KWAnnotPanel.h"
+#include "ui/annot/KWLinkAnnotDialog.h"
+#include "ui/ribbon/KWRibbonBar.h"
+#include "ui/ribbon/KWRibbonControl.h"
+#include "ui/view/KWDocViewScene.h"
+#include "ui/widgets/KWMessageBox.h"
+#include "ui/widgets/KWTools.h"
+#include "ui/window/IKWMainWindow.h"
+#include "ui/window/KWFixedChildFrame.h"
+#include "ui/window/KWFrameRibbon.h"
+
+using Feature = KWAnnotFeature;
+
+// hostState: the number by which hosts choose the tool, 0 for none.
+static const struct {
+    const char *id;
+    enAnnotType type;
+    int mouseMode, tool, hostState;
+} tools[] = {
+    { "ribb_btn_annot_pen", AnnotPen, AnnotTool, 4, 4 },
+    { "ribb_btn_annot_range", AnnotRectangle, AnnotTool, 3, 3 },
+    { "ribb_btn_annot_print_mask", AnnotPrintMask, AnnotTool, 20, 16 },
+    { "ribb_btn_annot_display_mask", AnnotDisplayMask, AnnotTool, 21, 17 },
+    { "ribb_btn_annot_circle", AnnotEllipse, AnnotTool, 14, 10 },
+    { "ribb_btn_annot_line", AnnotLine, AnnotTool, 2, 2 },
+    { "ribb_btn_annot_arrow", AnnotArrow, AnnotTool, 16, 12 },
+    { "ribb_btn_annot_free_text", AnnotTextBox, AnnotTool, 10, 5 },
+    { "ribb_btn_annot_note_box", AnnotNoteBox, AnnotTool, 15, 11 },
+    { "ribb_btn_annot_polygon", AnnotPolygon, AnnotTool, 17, 13 },
+    { "ribb_btn_annot_polyline", AnnotPolyline, AnnotTool, 18, 14 },
+    { "ribb_btn_annot_cloud", AnnotCloud, AnnotTool, 22, 18 },
+    { "ribb_btn_annot_high_light", AnnotHighlight, 7, 9, 6 },
+    { "ribb_btn_annot_under_line", AnnotUnderline, 8, 11, 7 },
+    { "ribb_btn_annot_squiggly_line", AnnotSquiggly, 9, 12, 8 },
+    { "ribb_btn_annot_strikeout_line", AnnotStrikeout, 10, 13, 9 },
+    { "ribb_btn_annot_link", AnnotLink, AnnotTool, 23, 19 },
+    { "ribb_btn_review_incspacerevise", AnnotIncreaseSpace, 28, 32, 0 },
+    { "ribb_btn_review_reducespacerevise", AnnotReduceSpace, 29, 33, 0 },
+    { "ribb_btn_review_movebackrevise", AnnotMoveBack, 31, 35, 0 },
+    { "ribb_btn_review_moveforwardrevise", AnnotMoveForward, 30, 34, 0 },
+    { "ribb_btn_review_annotrevise", AnnotCorrection, 24, 28, 0 },
+    { "ribb_btn_review_deleterevise", AnnotDeletion, 25, 29, 0 },
+    { "ribb_btn_review_insertrevise", AnnotInsertion, 27, 30, 0 },
+    { "ribb_btn_review_replacerevise", AnnotReplacement, 26, 31, 0 },
+    { "ribb_btn_review_moverevise", AnnotMovedOut, MoveTextTool, 36, 0 },
+    { "ribb_btn_annot_print_area", AnnotPrintArea, AnnotTool, 42, 0 },
+};
+
+static const char showsRevisions[] = "ribb_btn_review_showrevise";
+
+IKWDocAnnotManager *KWAnnotFeature::annots() const
+{
+    return document() ? document()->annotManager() : nullptr;
+}
+
+bool KWAnnotFeature::hostMayAnnotate() const
+{
+    return annots() && isPermitted(window(), document(), "PermsAnnot");
+}
+
+bool KWAnnotFeature::agreed(const QString &question)
+{
+    const QPointer<KWAnnotFeature> alive(this);
+    return KWMessageBox::showMessage(frame(), QStringLiteral("提示"), question,
+               KWMessageBox::Yes | KWMessageBox::No, KWMessageBox::Information)
+        == KWMessageBox::Yes
+        && alive && view() && view()->document() && mayAnnotate(view());
+}
+
+// ---- the ribbon ----
+
+KWControlTable KWAnnotFeature::controls()
+{
+    KWControlTable table = {
+        { "ribb_btn_annot_setting_line", control([this] { showPen(0, "ribb_btn_annot_setting_line"); }) },
+        { "ribb_btn_annot_setting_color", control([this] { showPen(1, "ribb_btn_annot_setting_color"); }) },
+        { showsRevisions, control([this] { showRevisions(!view()->isReviseColumnVisible()); }) },
+        { "ribb_btn_review_prerevise", control([this] { goToRevision(false); }) },
+        { "ribb_btn_review_nextrevise", control([this] { goToRevision(true); }) },
+        { "ribb_btn_review_clearrevise", control(this, &Feature::clearRevisions).needs(KWRight::Annotates) },
+    };
+    for (const auto &tool : tools) {
+        const int type = tool.type;
+        const auto choose = [this, type] {
+            const QPointer<KWAnnotFeature> alive(this);
+            if (view()->document() && mayAnnotate(view()))
+                triggeredAnnotPanel(type);
+            else if (alive && frame()->ribbon())
+                frame()->ribbon()->showTool(frame()->currentTool()); // the click has checked the button
+        };
+        table.insert(tool.id, control(choose).needs(KWRight::Annotates).isTool(tool.tool));
+    }
+    return table;
+}
+
+void KWAnnotFeature::partsMade()
+{
+    m_pen = new KWAnnotPanel(window());
+    m_penMenu = new QMenu(frame());
+    auto *action = new QWidgetAction(m_penMenu);
+    action->setDefaultWidget(m_pen);
+    m_penMenu->addAction(action);
+    connect(m_pen, &KWAnnotPanel::colorChosen, this, &Feature::showPenColor);
+    connect(view(), &IKWDocViewScene::rightAnnotMenu, this, &Feature::onRightAnnotMenu);
+    connect(view(), &IKWDocViewScene::addLinkAnnot, this, &Feature::onAddLinkAnnot);
+    connect(view(), &IKWDocViewScene::rightContextMenu, this, [this](int entry) {
+        const int clearAnnots = 11;
+        if (entry == clearAnnots)
+            triggeredClearAnnot();
+    });
+}
+
+void KWAnnotFeature::documentShown()
+{
+    if (!annots())
+        return;
+    annots()->setAnnotStyle(m_pen->hostUserName());
+    connect(annots(), &IKWDocAnnotManager::addAnnotSuccess, frame(), &IKWChildFrame::OnAddAnnot);
+    connect(annots(), &IKWDocAnnotManager::deleteAnnotSuccess, frame(), &IKWChildFrame::OnDeleteAnnot);
+}
+
+void KWAnnotFeature::documentEnds()
+{
+    if (annots())
+        annots()->setAnnotStyle(nullptr); // the pen goes with the window
+}
+
+void KWAnnotFeature::updateControls(int parts)
+{
+    if ((parts & Controls::All) == Controls::All)
+        showPenColor();
+}
+
+void KWAnnotFeature::triggeredAnnotPanel(int annotType)
+{
+    if (!annots() || !m_pen)
+        return;
+    annots()->setAnnotStyle(m_pen->hostUserName());
+    for (const auto &tool : tools) {
+        if (tool.type != annotType)
+            continue;
+        m_pen->setAnnotType(annotType);
+        if (annotType >= AnnotIncreaseSpace && annotType <= AnnotMovedOut)
+            showRevisions(true);
+        frame()->setTool(tool.mouseMode, tool.tool);
+        if (annotType == AnnotPrintMask || annotType == AnnotDisplayMask)
+            view()->selectAnnotsByType(annotType, true);
+    }
+}
+
+// Width and colour of the pen, below the button that asks for them.
+void KWAnnotFeature::showPen(int page, const char *control)
+{
+    auto *button = frame()->ribbonBar()
+        ? frame()->ribbonBar()->findChild<KWRibbonControl *>(QLatin1String(control))
+        : nullptr;
+    if (!button || !m_pen)
+        return;
+    QAction *action = m_penMenu->actions().first();
+    m_penMenu->removeAction(action); // else the menu keeps the size of the other page
+    m_pen->showControlsFor(page);
+    m_penMenu->addAction(action);
+    m_penMenu->popup(button->widget()->mapToGlobal(QPoint(0, button->widget()->height())));
+}
+
+void KWAnnotFeature::showPenColor()
+{
+    auto *control = frame()->ribbonBar()
+        ? frame()->ribbonBar()->findChild<KWRibbonControl *>(QStringLiteral("ribb_btn_annot_setting_color"))
+        : nullptr;
+    auto *button = control ? qobject_cast<QToolButton *>(control->widget()) : nullptr;
+    if (!button || !m_pen)
+        return;
+    QPixmap picture = button->icon().pixmap(button->iconSize());
+    QPainter painter(&picture);
+    painter.setCompositionMode(QPainter::CompositionMode_SourceIn);
+    painter.fillRect(picture.rect(), QColor(m_pen->hostUserName()->color.rgb()));
+    painter.end();
+    button->setIcon(picture);
+}
+
+// ---- what is there ----
+
+void KWAnnotFeature::onRightAnnotMenu(QPoint global, int annotType)
+{
+    const QPoint place = view()->viewport()->mapFromGlobal(global);
+    const int page = view()->pageAt(place);
+    const QPointF point = view()->viewportToPagePoint(page, place);
+    if (page < 1 || annotType == AnnotPreSeal) // that one is about signing
+        return;
+    QMenu *menu = newMenu(view());
+    const auto offer = [&](const QString &text, const std::function<void()> &run) {
+        menu->addAction(text, this, [this, run, asked = QPointer<IKWDocument>(document())] {
+            if (asked && asked == document())
+                run();
+        });
+    };
+    const bool isStamp = annotType >= AnnotChapter && annotType <= AnnotStamp;
+    if (!isStamp)
+        offer(QStringLiteral("属性设置"), [=] {
+            stAnnotProp annot;
+            if (annots()->annotInfoAt(point.x(), point.y(), page, &annot))
+                AnnotPropSettingDlg(annot, view()).exec();
+        });
+    offer(QStringLiteral("删除"), [=] {
+        const QPointer<KWAnnotFeature> alive(this);
+        if (!mayAnnotate(view()) || !alive)
+            return;
+        annots()->deleteAnnot(point.x(), point.y(), page);
+        view()->reloadPages(page);
+    });
+    menu->popup(global);
+}
+
+void KWAnnotFeature::onAddLinkAnnot(const QVector<QPoint> &points, int page)
+{
+    const QPointer<KWAnnotFeature> alive(this);
+    const QPointer<IKWDocument> asked(document());
+    KWLinkAnnotDialog dialog(window());
+    if (dialog.exec() != QDialog::Accepted || !alive || !asked || asked != document())
+        return;
+    int kind = 0;
+    QString target, resource;
+    if (!dialog.linkAction(&kind, &target, &resource))
+        frame()->tell(QStringLiteral("提示"), QStringLiteral("没有关联可用资源,创建链接失败！"));
+    else if (annots()->addLinkAnnot(points, page, kind, target, resource))
+        view()->reloadPages(page);
+}
+
+void KWAnnotFeature::triggeredClearAnnot()
+{
+    if (!annots() || !agreed(QStringLiteral("您确定删除所有批注吗？")))
+        return;
+    annots()->deleteAnnots(0);
+    view()->selectAnnotsByType(AnnotNone, false);
+    view()->reloadPages(-1);
+    KW_INFO(KWLogCommand, QStringLiteral("清空所有批注"));
+}
+
+// ---- marks for changes of the text ----
+
+void KWAnnotFeature::showRevisions(bool shown)
+{
+    view()->setReviseColumnVisible(shown);
+    frame()->updateControlProp(QLatin1String(showsRevisions), QStringLiteral("checked"), shown);
+}
+
+void KWAnnotFeature::goToRevision(bool next)
+{
+    showRevisions(true);
+    next ? view()->nextRevise() : view()->previousRevise();
+}
+
+void KWAnnotFeature::clearRevisions()
+{
+    if (annots() && agreed(QStringLiteral("您确定删除所有修订吗？")) && annots()->deleteRevise(0))
+        view()->reloadPages(-1);
+}
+
+// ---- for hosts ----
+
+KWCommandTable KWAnnotFeature::commands()
+{
+    return {
+        { "SetSelectState", command(this, &Feature::setSelectState) },
+        { "CursorState", command([this] { return cursorState(); }) },
+        { "SetPostilPenColor", command([this] {
+             if (m_pen)
+                 m_pen->on_selected_textcolor(6);
+         }) },
+        { "SetPostilPenWidth", command([this](int width) {
+             if (m_pen)
+                 m_pen->hostUserName()->linewidth = width;
+         }) },
+        { "addTextAnnot", command(this, &Feature::addTextAnnot) },
+        { "deleteAnnot", command(this, &Feature::deleteAnnotAt) },
+        { "maskKeyWord", command(this, &Feature::maskKeyWord) },
+    };
+}
+
+bool KWAnnotFeature::setSelectState(int state)
+{
+    KW_INFO(KWLogCommand, QStringLiteral("SetSelectState: %1").arg(state));
+    if (!view())
+        return true;
+    if (state == 1) {
+        frame()->setTool(TextTool, 1);
+        return true;
+    }
+    for (const auto &tool : tools) {
+        if (state > 0 && tool.hostState == state) {
+            if (hostMayAnnotate())
+                triggeredAnnotPanel(tool.type);
+            return true;
+        }
+    }
+    frame()->onMoveaction();
+    return true;
+}
+
+int KWAnnotFeature::cursorState() const
+{
+    const int mode = view() ? view()->mouseMode() : 0, tool = frame()->currentTool();
+    if (mode == TextTool)
+        return 1;
+    if (mode >= FirstMarkupTool && mode <= LastMarkupTool)
+        return mode - 1;
+    if (mode != AnnotTool)
+        return 0;
+    return tool >= 2 && tool <= 4 ? tool : tool == 10 ? 5 : tool >= 14 && tool <= 23 ? tool - 4 : 6;
+}
+
+void KWAnnotFeature::addTextAnnot(int page, const QString &text, const QString &fontName,
+    const QString &fontSize, int x, int y, const QString &colour)
+{
+    if (!hostMayAnnotate())
+        return;
+    stAnnotParam style;
+    style.type = AnnotTextBox;
+    style.contents = QStringList(text);
+    style.textcolor = QColor(colour);
+    style.fontname = fontName;
+    style.fontsize = fontSize.toInt();
+    const QSize size = QFontMetrics(QFont(fontName, qMax(1, style.fontsize))).boundingRect(text).size();
+    stAnnotParam *before = annots()->annotStyle();
+    annots()->setAnnotStyle(&style);
+    annots()->addAnnotation({ QPoint(x, y), QPoint(x + size.width(), y + size.height() + 5) }, page);
+    annots()->setAnnotStyle(before); // the manager keeps the pointer
+    view()->reloadPages(page);
+}
+
+void KWAnnotFeature::deleteAnnotAt(int page, int x, int y)
+{
+    if (!hostMayAnnotate())
+        return;
+    annots()->deleteAnnot(x, y, page);
+    view()->reloadPages(page);
+}
+
+bool KWAnnotFeature::maskKeyWord(const QString &keyword, int extent)
+{
+    enum { Hit = 0, Line = 2, Page = 3 };
+    IKWDocTextManager *text = document() ? document()->textManager() : nullptr;
+    if (!text || (extent != Hit && extent != Line && extent != Page) || !hostMayAnnotate())
+        return false;
+    const QList<stTextChars> hits = text->searchAllText(keyword, false, false);
+    QSet<int> masked; // whole pages
+    for (const stTextChars &hit : hits) {
+        if (hit.isEmpty())
+            continue;
+        const int page = hit.first().page;
+        const QSize size = document()->pageSize(page);
+        QRectF place;
+        for (const stTextChar &character : hit)
+            place |= character.rect;
+        if (extent == Line)
+            place = QRectF(0, place.top(), size.width(), place.height());
+        else if (extent == Page)
+            place = QRectF(QPointF(), QSizeF(size));
+        if (extent == Page && masked.contains(page))
+            continue;
+        masked.insert(page);
+        annots()->addMaskAnnot(page, place, AnnotKeywordMask);
+    }
+    view()->reloadPages(-1);
+    return !masked.isEmpty();
+}

@@ -1,0 +1,55 @@
+// Annotations and marks for changes of the text: their tools in the ribbon, their menus, and what hosts do
+// with them.
+#ifndef UI_ANNOT_KWANNOTFEATURE_H
+#define UI_ANNOT_KWANNOTFEATURE_H
+
+#include <QPoint>
+#include <QVector>
+
+#include "ui/window/KWFrameFeature.h"
+
+class IKWDocAnnotManager;
+class KWAnnotPanel;
+class QMenu;
+
+class KW_EXPORT KWAnnotFeature : public KWFrameFeature {
+    Q_OBJECT
+public:
+    using KWFrameFeature::KWFrameFeature;
+
+    KWCommandTable commands() override;
+    KWControlTable controls() override;
+    void partsMade() override;
+    void documentShown() override;
+    void documentEnds() override;
+    void updateControls(int parts) override;
+
+    void triggeredAnnotPanel(int annotType); // chooses the tool for this kind
+    void triggeredClearAnnot();
+    void addTextAnnot(int page, const QString &text, const QString &fontName, const QString &fontSize, int x,
+        int y, const QString &colour);
+
+private:
+    IKWDocAnnotManager *annots() const;
+    bool hostMayAnnotate() const;
+    bool agreed(const QString &question);
+
+    void showPen(int page, const char *control);
+    void showPenColor();
+    void onRightAnnotMenu(QPoint global, int annotType);
+    void onAddLinkAnnot(const QVector<QPoint> &points, int page);
+
+    void showRevisions(bool shown);
+    void goToRevision(bool next);
+    void clearRevisions();
+
+    bool setSelectState(int state);
+    int cursorState() const;
+    void deleteAnnotAt(int page, int x, int y);
+    bool maskKeyWord(const QString &keyword, int extent);
+
+    KWAnnotPanel *m_pen = nullptr;
+    QMenu *m_penMenu = nullptr;
+};
+
+#endif

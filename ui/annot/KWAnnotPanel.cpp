@@ -1,0 +1,150 @@
+#include "ui/annot/KWAnnotPanel.h"
+
+#include <QColorDialog>
+#include <QComboBox>
+#include <QLabel>
+#include <QPointer>
+#include <QSlider>
+#include <QToolButton>
+#include <QVBoxLayout>
+
+#include "ui/widgets/KWTools.h"
+#include "ui/window/IKWMainWindow.h"
+
+static const struct {
+    int id;
+    const char *name;
+    QRgb color;
+} colors[] = { { 1, "红色", 0xffff0000 }, { 2, "黑色", 0xff000000 }, { 3, "蓝色", 0xff0000ff },
+    { 4, "绿色", 0xff00ff00 }, { 6, "其他颜色", 0 } };
+
+KWAnnotPanel::KWAnnotPanel(IKWMainWindow *window)
+    : m_window(window)
+    , m_pages{ makeLinePage(), makeColorPage() }
+{
+    auto *column = new QVBoxLayout(this);
+    const int margin = dpiScaled(12);
+    column->setContentsMargins(margin, dpiScaled(8), margin, dpiScaled(10));
+    for (QWidget *page : m_pages)
+        column->addWidget(page);
+    setFixedWidth(dpiScaled(230));
+    showControlsFor(0);
+}
+
+stAnnotParam *KWAnnotPanel::hostUserName()
+{
+    if (m_window)
+        m_param.creator = m_window->invoke(QStringLiteral("getUserName")).toString();
+    return &m_param;
+}
+
+void KWAnnotPanel::setAnnotType(int type)
+{
+    if (type >= 0 && type <= AnnotPrintArea)
+        m_param.type = type;
+}
+
+void KWAnnotPanel::showControlsFor(int page)
+{
+    if (page != 0 && page != 1)
+        return;
+    m_pages[page]->show();
+    m_pages[1 - page]->hide();
+    m_width->setValue(m_param.linewidth); // a host may have set it
+    adjustSize();
+}
+
+// The slider and the list beside it show the same number.
+KWAnnotPanel::Range KWAnnotPanel::addRange(
+    QWidget *page, const QString &label, int least, int step, int steps, const QString &unit)
+{
+    auto *column = static_cast<QVBoxLayout *>(page->layout());
+    auto *caption = new QLabel(label);
+    caption->setStyleSheet(QStringLiteral("color:#666666;"));
+    column->addWidget(caption);
+    const Range range = { new QSlider(Qt::Horizontal), new QComboBox };
+    range.slider->setRange(least, least + step * (steps - 1));
+    range.slider->setPageStep(step);
+    for (int i = 0; i < steps; ++i)
+        range.choice->addItem(QString::number(least + i * step) + unit);
+    range.choice->setFixedWidth(dpiScaled(68));
+    auto *row = new QHBoxLayout;
+    row->addWidget(range.slider, 1);
+    row->addWidget(range.choice);
+    column->addLayout(row);
+    connect(range.slider, &QSlider::valueChanged, range.choice,
+        [=](int value) { range.choice->setCurrentIndex((value - least) / step); });
+    connect(range.choice, QOverload<int>::of(&QComboBox::activated), range.slider,
+        [=](int index) { range.slider->setValue(least + index * step); });
+    return range;
+}
+
+static QWidget *newPage()
+{
+    auto *page = new QWidget;
+    auto *column = new QVBoxLayout(page);
+    column->setContentsMargins(0, 0, 0, 0);
+    column->setSpacing(dpiScaled(4));
+    return page;
+}
+
+QWidget *KWAnnotPanel::makeLinePage()
+{
+    QWidget *page = newPage();
+    m_width = addRange(page, QStringLiteral("线条宽度"), 1, 1, 11, QString()).slider;
+    connect(m_width, &QSlider::valueChanged, this, [this](int width) { m_param.linewidth = width; });
+    m_width->setValue(m_param.linewidth);
+    QSlider *transparency = addRange(page, QStringLiteral("透明度"), 0, 10, 11, QStringLiteral("%")).slider;
+    connect(transparency, &QSlider::valueChanged, this, &KWAnnotPanel::setTransparency);
+    return page;
+}
+
+void KWAnnotPanel::setTransparency(int percent)
+{
+    m_param.transper = 100 - percent;
+    m_param.color.setAlpha(m_param.transper * 255 / 100);
+}
+
+QWidget *KWAnnotPanel::makeColorPage()
+{
+    QWidget *page = newPage();
+    auto *caption = new QLabel(QStringLiteral("线条颜色"));
+    caption->setStyleSheet(QStringLiteral("color:#666666;"));
+    page->layout()->addWidget(caption);
+    auto *row = new QHBoxLayout;
+    for (const auto &color : colors) {
+        auto *button = new QToolButton;
+        button->setFixedSize(dpiScaled(24), dpiScaled(24));
+        button->setToolTip(QString::fromUtf8(color.name));
+        const QString ground = color.color
+            ? QColor(color.color).name()
+            : QStringLiteral("qconicalgradient(cx:0.5,cy:0.5,angle:0,stop:0 red,stop:0.17 yellow,"
+                             "stop:0.33 lime,stop:0.5 cyan,stop:0.67 blue,stop:0.83 magenta,stop:1 red)");
+        button->setStyleSheet(QStringLiteral("QToolButton{background:%1;border:1px solid #C1C1C1;"
+                                             "border-radius:3px;}QToolButton:hover{border-color:#3B86F5;}")
+                                  .arg(ground));
+        const int id = color.id;
+        connect(button, &QToolButton::clicked, this, [this, id] { on_selected_textcolor(id); });
+        row->addWidget(button);
+    }
+    static_cast<QVBoxLayout *>(page->layout())->addLayout(row);
+    return page;
+}
+
+void KWAnnotPanel::on_selected_textcolor(int id)
+{
+    const QPointer<KWAnnotPanel> alive(this);
+    if (QWidget *menu = parentWidget())
+        menu->hide();
+    QColor chosen;
+    for (const auto &color : colors)
+        if (color.id == id && color.color)
+            chosen = QColor(color.color);
+    if (id == 6)
+        chosen = QColorDialog::getColor(m_param.color, m_window);
+    if (!alive || !chosen.isValid())
+        return;
+    chosen.setAlpha(m_param.color.alpha());
+    m_param.color = chosen;
+    emit colorChosen();
+}

@@ -1,0 +1,162 @@
+#include "ui/annot/KWAnnotView.h"
+
+#include <QMenu>
+
+#include "document/IKWDocAnnotManager.h"
+#include "ui/annot/AnnotGate.h"
+#include "ui/annot/ReviseCards.h"
+#include "ui/widgets/KWTools.h"
+#include "ui/widgets/KWTreeWidget.h"
+
+static void *handleOf(const QTreeWidgetItem *item)
+{
+    return item ? item->data(0, Qt::UserRole).value<void *>() : nullptr;
+}
+
+AnnotTreeView::AnnotTreeView(const QString &title, IKWDocViewScene *scene, QWidget *parent)
+    : KWPanelView(title, scene, parent)
+    , m_tree(new KWTreeWidget(this))
+{
+    m_tree->setHeaderHidden(true);
+    m_tree->setTextElideMode(Qt::ElideRight);
+    setContent(m_tree);
+    m_waiting.setSingleShot(true);
+    connect(&m_waiting, &QTimer::timeout, this, &AnnotTreeView::refreshView);
+    connect(m_tree, &QTreeWidget::itemClicked, this, &AnnotTreeView::onItemClicked);
+    connect(m_tree, &QTreeWidget::customContextMenuRequested, this, &AnnotTreeView::onAnnotPopMenu);
+}
+
+IKWDocAnnotManager *AnnotTreeView::annots() const
+{
+    return document() ? document()->annotManager() : nullptr;
+}
+
+// Many changes may come at once; handles are good until then.
+void AnnotTreeView::refreshSoon()
+{
+    if (isVisible())
+        m_waiting.start();
+}
+
+void AnnotTreeView::connectTo(IKWDocument *document)
+{
+    if (m_listened == document)
+        return;
+    m_listened = document;
+    if (!document || !annots())
+        return;
+    // An annotation that is gone must not be asked for: the list goes at once.
+    connect(annots(), &IKWDocAnnotManager::deleteAnnotSuccess, this, [this] {
+        m_tree->clear();
+        refreshSoon();
+    });
+    connect(annots(), &IKWDocAnnotManager::addAnnotSuccess, this, &AnnotTreeView::refreshSoon);
+    const auto pagesEdited = [this] {
+        m_tree->clear();
+        refreshSoon();
+    };
+    connect(document, &IKWDocument::insertPageFinished, this, pagesEdited);
+    connect(document, &IKWDocument::removePageFinished, this, pagesEdited);
+    connect(document, &IKWDocument::movePageFinished, this, pagesEdited);
+}
+
+void AnnotTreeView::refreshView()
+{
+    connectTo(document());
+    m_tree->clear();
+    if (!annots())
+        return;
+    QTreeWidgetItem *group = nullptr;
+    int page = 0;
+    for (const stAnnotProp &annot : wanted(annots())) {
+        if (!group || annot.page != page) {
+            page = annot.page;
+            group = new QTreeWidgetItem(m_tree, { QStringLiteral("第 %1 页").arg(page) });
+        }
+        addAnnot(group, annot);
+    }
+    m_tree->expandAll();
+}
+
+void AnnotTreeView::addAnnot(QTreeWidgetItem *page, const stAnnotProp &annot)
+{
+    const QString name = annot.creator.isEmpty() ? annot.typeName : annot.creator;
+    auto *item = new QTreeWidgetItem(page, { name });
+    item->setCheckState(0, annot.visible ? Qt::Checked : Qt::Unchecked);
+    item->setData(0, Qt::UserRole, QVariant::fromValue<void *>(annot.handle));
+    item->setToolTip(0, annot.remark);
+    for (const QString &detail : { annot.modified, annot.typeName })
+        new QTreeWidgetItem(item, { detail });
+}
+
+void AnnotTreeView::onItemClicked(QTreeWidgetItem *item)
+{
+    void *handle = handleOf(item);
+    if (!handle || !annots())
+        return;
+    annots()->setAnnotVisable(handle, item->checkState(0) != Qt::Unchecked);
+    const int page = annots()->getAnnotProperty(handle, 12).toInt();
+    const QRectF rect = annots()->getAnnotProperty(handle, 10).toRectF();
+    const QPoint place = scene()->pagePointToPixels(page, rect.topLeft()).toPoint();
+    scene()->gotoPage(page, qMax(0, place.x()), qMax(0, place.y() - 10));
+    scene()->selectAnnot(handle);
+    scene()->reloadPages(page);
+}
+
+void AnnotTreeView::onAnnotPopMenu(const QPoint &place)
+{
+    QTreeWidgetItem *item = m_tree->itemAt(place);
+    void *handle = handleOf(item);
+    if (!handle || !document())
+        return;
+    m_tree->setCurrentItem(item);
+    QMenu *menu = newMenu(this);
+    menu->addAction(QStringLiteral("删除批注"), this, [this, handle] { onDeleteAnnot(handle); })
+        ->setEnabled(document()->getDocProperty(QStringLiteral("PermsEdit")).toBool());
+    menu->popup(m_tree->viewport()->mapToGlobal(place));
+}
+
+void AnnotTreeView::onDeleteAnnot(void *handle)
+{
+    const QPointer<AnnotTreeView> alive(this);
+    // What the menu was opened for may have gone since.
+    const auto isThere = [&] { return alive && annots() && handleOf(m_tree->currentItem()) == handle; };
+    if (!isThere() || !mayAnnotate(scene()) || !isThere())
+        return;
+    const int page = annots()->getAnnotProperty(handle, 12).toInt();
+    if (annots()->deleteAnnot(handle))
+        scene()->clearAnnotSelection();
+    scene()->reloadPages(page);
+}
+
+KWAnnotView::KWAnnotView(IKWDocViewScene *scene, QWidget *parent)
+    : AnnotTreeView(QStringLiteral("批注"), scene, parent)
+{
+}
+
+QList<stAnnotProp> KWAnnotView::wanted(IKWDocAnnotManager *annots)
+{
+    QList<stAnnotProp> all;
+    annots->loadAllAnnot();
+    for (int i = 0; i < annots->annotCount(); ++i) {
+        const stAnnotProp annot = annots->annotInfo(i);
+        if (annot.handle && !isRevision(annot.annotType))
+            all.append(annot);
+    }
+    return all;
+}
+
+KWModifyView::KWModifyView(IKWDocViewScene *scene, QWidget *parent)
+    : AnnotTreeView(QStringLiteral("修订"), scene, parent)
+{
+    connect(scene, &IKWDocViewScene::currentPageChanged, this, &KWModifyView::refreshSoon);
+}
+
+QList<stAnnotProp> KWModifyView::wanted(IKWDocAnnotManager *annots)
+{
+    QList<stAnnotProp> marks;
+    for (const stAnnotProp &annot : annots->loadAnnot(scene()->currentPage()))
+        if (annot.handle && isRevision(annot.annotType))
+            marks.append(annot);
+    return marks;
+}

@@ -1,0 +1,57 @@
+// Two lists of the navigation panel: the annotations of the document, and the marks for changes of the text
+// on the current page. Each shows or hides what it names, and leads there.
+#ifndef UI_ANNOT_KWANNOTVIEW_H
+#define UI_ANNOT_KWANNOTVIEW_H
+
+#include <QTimer>
+
+#include "document/AnnotRecords.h"
+#include "ui/panel/KWPanelView.h"
+
+class IKWDocAnnotManager;
+class KWTreeWidget;
+class QTreeWidgetItem;
+
+class KW_EXPORT AnnotTreeView : public KWPanelView {
+    Q_OBJECT
+public:
+    void refreshView() override;
+
+protected:
+    AnnotTreeView(const QString &title, IKWDocViewScene *scene, QWidget *parent);
+
+    virtual QList<stAnnotProp> wanted(IKWDocAnnotManager *annots) = 0; // in the order of the pages
+    IKWDocAnnotManager *annots() const;
+    void refreshSoon();
+
+private:
+    void connectTo(IKWDocument *document);
+    void addAnnot(QTreeWidgetItem *page, const stAnnotProp &annot);
+    void onItemClicked(QTreeWidgetItem *item);
+    void onAnnotPopMenu(const QPoint &place);
+    void onDeleteAnnot(void *handle);
+
+    KWTreeWidget *m_tree;
+    IKWDocument *m_listened = nullptr;
+    QTimer m_waiting;
+};
+
+class KW_EXPORT KWAnnotView : public AnnotTreeView {
+    Q_OBJECT
+public:
+    KWAnnotView(IKWDocViewScene *scene, QWidget *parent);
+
+protected:
+    QList<stAnnotProp> wanted(IKWDocAnnotManager *annots) override;
+};
+
+class KW_EXPORT KWModifyView : public AnnotTreeView {
+    Q_OBJECT
+public:
+    KWModifyView(IKWDocViewScene *scene, QWidget *parent);
+
+protected:
+    QList<stAnnotProp> wanted(IKWDocAnnotManager *annots) override;
+};
+
+#endif

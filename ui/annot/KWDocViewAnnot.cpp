@@ -1,0 +1,378 @@
+#include "ui/annot/KWDocViewAnnot.h"
+
+#include "document/IKWDocAnnotManager.h"
+#include "ui/annot/AnnotGate.h"
+#include "ui/annot/KWTextEditCtrl.h"
+#include "ui/widgets/KWMessageBox.h"
+#include "ui/widgets/KWTools.h"
+
+// Nearer points say nothing but how the hand trembles.
+static const double leastStep = 2; // viewport pixels
+
+QVector<int> KWDocViewAnnot::mouseModes() const { return { AnnotTool, 27, 28, 29, 30, 31, LastReviseTool }; }
+
+// Also while another tab is seen.
+bool KWDocViewAnnot::isTyping() const { return m_editor && !m_editor->isHidden(); }
+
+IKWDocAnnotManager *KWDocViewAnnot::annots() const
+{
+    return document() ? document()->annotManager() : nullptr;
+}
+stAnnotParam *KWDocViewAnnot::style() const { return annots() ? annots()->annotStyle() : nullptr; }
+
+QPointF KWDocViewAnnot::placeOn(int page, QPoint viewport) const
+{
+    const QPointF point = view()->viewportToPagePoint(page, viewport);
+    const QSize size = document()->pageSize(page);
+    return { qBound(0.0, point.x(), size.width() - 1.0), qBound(0.0, point.y(), size.height() - 1.0) };
+}
+
+bool KWDocViewAnnot::cursor(QCursor *cursor) const
+{
+    const stAnnotParam *style = this->style();
+    if (view()->mouseMode() != AnnotTool)
+        *cursor = Qt::IBeamCursor;
+    else if (style && (style->type == AnnotTextBox || style->type == AnnotNoteBox))
+        *cursor = Qt::CrossCursor;
+    else
+        *cursor = QCursor(QPixmap(themeFile(QStringLiteral("annot_mouse.png"))), 0, 0);
+    return true;
+}
+
+// ---- the mouse ----
+
+bool KWDocViewAnnot::mousePress(QMouseEvent *event)
+{
+    if (!style())
+        return true;
+    const int type = style()->type;
+    if (isTyping()) {
+        if (event->button() == Qt::LeftButton || event->button() == Qt::RightButton) {
+            keepText();
+            emit view()->annotFinished();
+        }
+        return true;
+    }
+    if (event->button() == Qt::RightButton && !(m_sketch.page && AnnotSketch::growsByClicks(type))) {
+        m_sketch = AnnotSketch();
+        emit view()->annotFinished();
+    }
+    const int page = view()->pageAt(event->pos());
+    if (event->button() != Qt::LeftButton || page < 1 || (m_sketch.page && page != m_sketch.page))
+        return true;
+    const QPointF point = placeOn(page, event->pos());
+    if (view()->mouseMode() != AnnotTool) {
+        placeOnText(page, point);
+    } else if (!m_sketch.page) {
+        m_sketch = AnnotSketch(page, { point, point }, *style());
+    } else {
+        m_sketch.drawn.last() = point;
+        if (type == AnnotNoteBox)
+            openEditor();
+        else if (AnnotSketch::growsByClicks(type))
+            m_sketch.drawn.append(point); // follows the pointer until the next click
+    }
+    return true;
+}
+
+bool KWDocViewAnnot::mouseMove(QMouseEvent *event)
+{
+    if (!m_sketch.page || isTyping())
+        return true;
+    const QPointF point = placeOn(m_sketch.page, event->pos());
+    if (m_sketch.style.type != AnnotPen)
+        m_sketch.drawn.last() = point;
+    else if ((point - m_sketch.drawn.last()).manhattanLength() * double(document()->scale()) >= leastStep)
+        m_sketch.drawn.append(point);
+    view()->viewport()->update();
+    return true;
+}
+
+bool KWDocViewAnnot::mouseRelease(QMouseEvent *event)
+{
+    const int type = m_sketch.style.type;
+    if (event->button() != Qt::LeftButton || !m_sketch.page || isTyping() || AnnotSketch::growsByClicks(type)
+        || type == AnnotNoteBox)
+        return true;
+    m_sketch.drawn.last() = placeOn(m_sketch.page, event->pos());
+    const QRectF box = m_sketch.drawn.boundingRect();
+    const double least = 3 / double(document()->scale());
+    if (qMax(box.width(), box.height()) < least) // a click draws nothing
+        m_sketch = AnnotSketch();
+    else if (type == AnnotTextBox)
+        openEditor();
+    else
+        add();
+    return true;
+}
+
+// The last corner of a shape; its first click has set it already.
+bool KWDocViewAnnot::mouseDoubleClick(QMouseEvent *event)
+{
+    if (event->button() != Qt::LeftButton || !m_sketch.page
+        || !AnnotSketch::growsByClicks(m_sketch.style.type))
+        return mousePress(event);
+    m_sketch.drawn.removeLast();
+    if (m_sketch.drawn.size() > 1)
+        add();
+    m_sketch = AnnotSketch();
+    emit view()->annotFinished();
+    return true;
+}
+
+bool KWDocViewAnnot::keyPress(QKeyEvent *event)
+{
+    if (event->key() != Qt::Key_Escape || !m_sketch.page)
+        return false;
+    dropText();
+    return true;
+}
+
+// ---- into the document ----
+
+void KWDocViewAnnot::add()
+{
+    m_dry = m_sketch; // seen on while the user is asked
+    m_sketch = AnnotSketch();
+    const QPointer<KWDocViewAnnot> alive(this);
+    const int page = m_dry.page, type = m_dry.style.type;
+    const QVector<QPoint> points = m_dry.points();
+    if (!mayAnnotate(view())) {
+        if (alive)
+            m_dry = AnnotSketch();
+        return;
+    }
+    if (type == AnnotLink || type == AnnotPrintArea) {
+        m_dry = AnnotSketch();
+        if (type == AnnotPrintArea)
+            annots()->addPrintArea(page, QRectF(points.first(), points.last()).normalized());
+        view()->viewport()->update();
+        if (type == AnnotLink)
+            emit view()->addLinkAnnot(points, page);
+        return;
+    }
+    if (!annots()->addAnnotation(points, page))
+        m_dry = AnnotSketch();
+    view()->reloadPages(page);
+    if (type == AnnotPrintMask || type == AnnotDisplayMask)
+        view()->selectAnnotsByType(type, true);
+}
+
+void KWDocViewAnnot::placeOnText(int page, QPointF point)
+{
+    const QPointer<KWDocViewAnnot> alive(this);
+    const QPoint place = point.toPoint();
+    if (!m_movedOut) {
+        if (mayAnnotate(view()) && annots()->addAnnotation({ place }, page))
+            view()->reloadPages(page);
+        return;
+    }
+    if (KWMessageBox::showMessage(view(), QStringLiteral("提示"),
+            QStringLiteral("请确定是否将修订移动到此位置"), KWMessageBox::Yes | KWMessageBox::No,
+            KWMessageBox::Information)
+            != KWMessageBox::Yes
+        || !alive || !m_movedOut || !annots()->addMoveInRevise(m_movedOut, place.x(), place.y(), page))
+        return;
+    m_movedOut = nullptr;
+    view()->reloadPages(-1);
+    emit view()->annotFinished();
+}
+
+void KWDocViewAnnot::markText(const stTextChars &text, int markupKind)
+{
+    const int moveText = 7;
+    if (!annots() || !mayAnnotate(view()))
+        return;
+    void *made = annots()->addHighLightAnnot(text, markupKind);
+    view()->selectText({}, 0);
+    view()->reloadPages(-1);
+    if (!made || markupKind != moveText)
+        return;
+    m_movedOut = made;
+    view()->setMouseMode(LastReviseTool);
+}
+
+// ---- text ----
+
+void KWDocViewAnnot::openEditor()
+{
+    const QPointer<KWDocViewAnnot> alive(this);
+    if (!mayAnnotate(view())) {
+        if (alive)
+            dropText();
+        return;
+    }
+    type(QString());
+}
+
+QRectF KWDocViewAnnot::textRect() const
+{
+    return m_sketch.style.type == AnnotNoteBox
+        ? QRectF(m_sketch.drawn.last(), m_sketch.note)
+        : QRectF(m_sketch.drawn.first(), m_sketch.drawn.last()).normalized();
+}
+
+void KWDocViewAnnot::type(const QString &text)
+{
+    if (!m_editor)
+        m_editor = new KWTextEditCtrl(view()->viewport());
+    m_editor->setEditSize(textRect().size());
+    m_editor->setLooks(m_sketch.style);
+    m_editor->setText(text);
+    placeEditor();
+    m_editor->open();
+    view()->viewport()->update();
+}
+
+void KWDocViewAnnot::editText(void *textBox)
+{
+    const QPointer<KWDocViewAnnot> alive(this);
+    if (!style() || !mayAnnotate(view()))
+        return;
+    const QFont font = annots()->getAnnotProperty(textBox, 4).value<QFont>();
+    const QRectF box = annots()->getAnnotProperty(textBox, 10).toRectF();
+    stAnnotParam looks = *style();
+    looks.type = AnnotTextBox;
+    looks.fontname = font.family();
+    looks.fontsize = qMax(1, font.pointSize());
+    looks.bold = font.weight() > QFont::Medium;
+    looks.italic = font.italic();
+    looks.textcolor = annots()->getAnnotProperty(textBox, 5).value<QColor>();
+    looks.contents = annots()->getAnnotProperty(textBox, 13).toString().split(QLatin1Char('\n'));
+    view()->clearAnnotSelection();
+    view()->setMouseMode(AnnotTool);
+    m_sketch = AnnotSketch(
+        annots()->getAnnotProperty(textBox, 12).toInt(), { box.topLeft(), box.bottomRight() }, looks);
+    m_edited = textBox;
+    type(looks.contents.join(QLatin1Char('\n')));
+    annots()->setAnnotVisable(textBox, false); // else it shows through what is typed
+    view()->reloadPages(m_sketch.page);
+}
+
+void KWDocViewAnnot::placeEditor()
+{
+    if (!m_sketch.page)
+        return;
+    const QRectF box = textRect();
+    const QRectF seen = QRectF(view()->pagePointToViewport(m_sketch.page, box.topLeft()),
+        view()->pagePointToViewport(m_sketch.page, box.bottomRight()))
+                            .normalized();
+    m_editor->setZoom(document()->scale());
+    m_editor->moveTo(seen.topLeft().toPoint());
+}
+
+static QFont fontOf(const stAnnotParam &looks)
+{
+    QFont font(looks.fontname, looks.fontsize);
+    font.setBold(looks.bold);
+    font.setItalic(looks.italic);
+    return font;
+}
+
+void KWDocViewAnnot::keepText()
+{
+    if (!isTyping() || !style())
+        return;
+    stAnnotParam *style = this->style();
+    AnnotSketch sketch = m_sketch;
+    sketch.note = sketch.note.expandedTo(m_editor->editSize());
+    void *edited = m_edited;
+    const stAnnotParam typed = m_editor->typed(sketch.style);
+    const bool empty = m_editor->isEmpty();
+    dropText();
+    if (edited && empty) {
+        annots()->deleteAnnot(edited);
+    } else if (edited) {
+        const stAnnotParam &before = sketch.style;
+        if (fontOf(typed) != fontOf(before))
+            annots()->setAnnotProperty(edited, 4, fontOf(typed));
+        if (typed.textcolor != before.textcolor)
+            annots()->setAnnotProperty(edited, 5, typed.textcolor);
+        if (typed.contents != before.contents)
+            annots()->setAnnotProperty(edited, 13, typed.contents.join(QLatin1Char('\n')));
+    } else if (!empty) {
+        const int chosen = style->type; // perhaps the next tool already
+        *style = typed;                 // the next text looks the same
+        annots()->addAnnotation(sketch.points(), sketch.page);
+        style->type = chosen;
+        style->contents.clear();
+    }
+    view()->reloadPages(sketch.page);
+}
+
+void KWDocViewAnnot::dropText()
+{
+    if (m_edited && annots()) {
+        annots()->setAnnotVisable(m_edited, true);
+        view()->reloadPages(m_sketch.page);
+    }
+    m_edited = nullptr;
+    m_sketch = AnnotSketch();
+    if (isTyping()) {
+        m_editor->hide();
+        view()->setFocus();
+    }
+    view()->viewport()->update();
+}
+
+// ---- the view ----
+
+void KWDocViewAnnot::paint(QPainter *painter)
+{
+    m_dry.paint(painter, view());
+    if (!isTyping() || m_sketch.style.type == AnnotNoteBox)
+        m_sketch.paint(painter, view());
+}
+
+void KWDocViewAnnot::pictureCame(int page)
+{
+    if (page != m_dry.page)
+        return;
+    m_dry = AnnotSketch();
+    view()->viewport()->update();
+}
+
+void KWDocViewAnnot::activate(int mode)
+{
+    keepText();
+    m_sketch = AnnotSketch();
+    if (mode != LastReviseTool)
+        dropMovedText();
+}
+
+// What was typed is worth keeping; a shape that was begun is not.
+void KWDocViewAnnot::leave()
+{
+    keepText();
+    dropText();
+    dropMovedText();
+}
+
+void KWDocViewAnnot::finish()
+{
+    keepText();
+    dropMovedText();
+}
+
+void KWDocViewAnnot::dropMovedText()
+{
+    if (!m_movedOut || !annots())
+        return;
+    annots()->deleteAnnot(m_movedOut);
+    m_movedOut = nullptr;
+    view()->reloadPages(-1);
+}
+
+void KWDocViewAnnot::viewChanged()
+{
+    if (isTyping())
+        placeEditor();
+}
+
+void KWDocViewAnnot::documentEnds()
+{
+    m_edited = m_movedOut = nullptr;
+    m_sketch = m_dry = AnnotSketch();
+    if (m_editor)
+        m_editor->hide();
+}

@@ -1,0 +1,58 @@
+// New annotations: drawn with the mouse, typed on the page, or set on its text. Kind and looks are those of
+// IKWDocAnnotManager::annotStyle().
+#ifndef UI_ANNOT_KWDOCVIEWANNOT_H
+#define UI_ANNOT_KWDOCVIEWANNOT_H
+
+#include "ui/annot/AnnotSketch.h"
+#include "ui/view/ViewLayer.h"
+
+class IKWDocAnnotManager;
+class KWTextEditCtrl;
+
+class KW_EXPORT KWDocViewAnnot : public ViewLayer {
+    Q_OBJECT
+public:
+    using ViewLayer::ViewLayer;
+
+    QVector<int> mouseModes() const override;
+    bool mousePress(QMouseEvent *event) override;
+    bool mouseMove(QMouseEvent *event) override;
+    bool mouseRelease(QMouseEvent *event) override;
+    bool mouseDoubleClick(QMouseEvent *event) override;
+    bool keyPress(QKeyEvent *event) override;
+    bool cursor(QCursor *cursor) const override;
+    void paint(QPainter *painter) override;
+    void pictureCame(int page) override;
+    void activate(int mode) override;
+    void leave() override;
+    void finish() override;
+    void viewChanged() override;
+    void documentEnds() override;
+
+public slots:
+    void markText(const stTextChars &text, int markupKind);
+    void editText(void *textBox); // types in a text box that is there
+
+private:
+    IKWDocAnnotManager *annots() const;
+    stAnnotParam *style() const;
+    QPointF placeOn(int page, QPoint viewport) const; // px, kept on the page
+    void add();                                       // what was drawn
+    void placeOnText(int page, QPointF point);
+    void openEditor();
+    void type(const QString &text);
+    QRectF textRect() const; // px
+    void placeEditor();
+    bool isTyping() const;
+    void keepText(); // makes the annotation from what was typed
+    void dropText();
+    void dropMovedText();
+
+    AnnotSketch m_sketch;               // being drawn, or about to be typed in
+    AnnotSketch m_dry;                  // is in the document, but not yet in the picture of the page
+    KWTextEditCtrl *m_editor = nullptr; // made when it is first needed
+    void *m_edited = nullptr;           // the text box typed in; null: a new one
+    void *m_movedOut = nullptr;         // text that waits for its new place
+};
+
+#endif

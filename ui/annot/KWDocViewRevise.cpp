@@ -1,0 +1,334 @@
+#include "ui/annot/KWDocViewRevise.h"
+
+#include <QScrollBar>
+
+#include "document/IKWDocAnnotManager.h"
+#include "ui/annot/AnnotGate.h"
+
+static const int distance = 14; // px, between page and cards
+
+KWDocViewRevise::KWDocViewRevise(IKWDocViewScene *view)
+    : ViewLayer(view)
+    , m_editor(new QTextEdit(view->viewport()))
+{
+    m_loading.setSingleShot(true);
+    connect(&m_loading, &QTimer::timeout, this, &KWDocViewRevise::load);
+    m_editor->hide();
+    m_editor->setAcceptRichText(false);
+    m_editor->setObjectName(QStringLiteral("reviseRemark"));
+    m_editor->setStyleSheet(QStringLiteral("#reviseRemark{background:#FFFBE6;border:1px solid #3B86F5;}"));
+    m_editor->installEventFilter(this);
+}
+
+QVector<int> KWDocViewRevise::mouseModes() const
+{
+    QVector<int> modes = { HandTool, HandOverItem, HandOverLink, TextTool, AnnotTool };
+    for (int mode = FirstReviseTool; mode <= LastReviseTool; ++mode)
+        modes.append(mode);
+    return modes;
+}
+
+IKWDocAnnotManager *KWDocViewRevise::annots() const
+{
+    return document() ? document()->annotManager() : nullptr;
+}
+
+// ---- the cards ----
+
+QVector<ReviseCard> KWDocViewRevise::cardsOf(int page) const
+{
+    const double zoom = double(document()->scale());
+    return reviseCards(annots(), page, view()->pageRect(page).height() / zoom, [&](const QRectF &rect) {
+        const QRectF turned(view()->pagePointToPixels(page, rect.topLeft()),
+            view()->pagePointToPixels(page, rect.bottomRight()));
+        return turned.normalized().top() / zoom;
+    });
+}
+
+QVector<int> KWDocViewRevise::pagesSeen() const
+{
+    QVector<int> pages;
+    if (!view()->isReviseColumnVisible() || !annots())
+        return pages;
+    const int top = view()->verticalScrollBar()->value(), bottom = top + view()->viewport()->height();
+    for (int page = qMax(1, view()->firstVisiblePage()); page <= document()->pageCount(); ++page) {
+        const QRect place = view()->pageRect(page);
+        if (place.isEmpty() || place.top() > bottom)
+            break;
+        pages.append(page);
+    }
+    return pages;
+}
+
+QTransform KWDocViewRevise::columnOf(int page) const
+{
+    const double zoom = double(document()->scale());
+    const QRect place = view()->pageRect(page);
+    const QPoint corner = place.topRight()
+        - QPoint(view()->horizontalScrollBar()->value(), view()->verticalScrollBar()->value());
+    return QTransform::fromScale(zoom, zoom)
+        * QTransform::fromTranslate(corner.x() + distance * zoom, corner.y() - m_scrolled.value(page) * zoom);
+}
+
+// Later than it is wanted: painting asks the document nothing.
+void KWDocViewRevise::load()
+{
+    for (int page : pagesSeen())
+        if (!m_cards.contains(page))
+            m_cards[page] = cardsOf(page);
+    view()->viewport()->update();
+}
+
+void KWDocViewRevise::forget(int page)
+{
+    if (page < 0)
+        m_cards.clear();
+    m_cards.remove(page);
+    m_loading.start();
+}
+
+void KWDocViewRevise::documentShown()
+{
+    if (!annots())
+        return;
+    connect(annots(), &IKWDocAnnotManager::addAnnotSuccess, this, &KWDocViewRevise::onAdded);
+    connect(annots(), &IKWDocAnnotManager::annotChanged, this, &KWDocViewRevise::forget);
+    connect(annots(), &IKWDocAnnotManager::deleteAnnotSuccess, this, [this](int page) {
+        if (page == m_current.page)
+            m_current = stAnnotProp();
+        if (page == m_edited.page)
+            m_edited = stAnnotProp();
+        forget(page);
+    });
+    const auto forgetAll = [this] { forget(-1); };
+    connect(document(), &IKWDocument::rotateChanged, this, forgetAll);
+    connect(document(), &IKWDocument::insertPageFinished, this, forgetAll);
+    connect(document(), &IKWDocument::removePageFinished, this, forgetAll);
+    connect(document(), &IKWDocument::movePageFinished, this, forgetAll);
+}
+
+void KWDocViewRevise::documentEnds()
+{
+    m_cards.clear();
+    m_scrolled.clear();
+    m_current = m_edited = stAnnotProp();
+    m_editor->hide();
+    m_loading.stop();
+}
+
+void KWDocViewRevise::paint(QPainter *painter)
+{
+    painter->setRenderHint(QPainter::Antialiasing);
+    for (int page : pagesSeen()) {
+        if (!m_cards.contains(page)) {
+            m_loading.start();
+            continue;
+        }
+        const QTransform column = columnOf(page);
+        const QRectF sheet = view()->pageRect(page).translated(
+            -view()->horizontalScrollBar()->value(), -view()->verticalScrollBar()->value());
+        painter->save();
+        painter->setClipRect(sheet.adjusted(0, 0, view()->reviseColumnWidth(), 0));
+        for (const ReviseCard &card : m_cards[page]) {
+            const bool isCurrent = card.mark.handle == m_current.handle;
+            const QRectF mark = QRectF(view()->pagePointToViewport(page, card.mark.rect.topLeft()),
+                view()->pagePointToViewport(page, card.mark.rect.bottomRight()))
+                                    .normalized();
+            const QPointF foot(mark.center().x(), mark.bottom());
+            const QPointF end = column.map(QPointF(0, card.place.top() + 12));
+            painter->setPen(
+                QPen(isCurrent ? QColor(0x3B, 0x86, 0xF5) : QColor(0xA0, 0xA0, 0xA0), 1, Qt::DashLine));
+            painter->drawPolyline(QPolygonF({ foot, { sheet.right(), foot.y() }, end }));
+            painter->save();
+            painter->setTransform(column, true);
+            card.paint(painter, isCurrent);
+            painter->restore();
+        }
+        painter->restore();
+    }
+}
+
+void KWDocViewRevise::viewChanged()
+{
+    if (!m_editor->isHidden())
+        placeEditor();
+}
+
+// ---- mouse and keys ----
+
+const ReviseCard *KWDocViewRevise::cardAt(QPoint place) const
+{
+    for (int page : pagesSeen()) {
+        const QPointF point = columnOf(page).inverted().map(QPointF(place));
+        const auto cards = m_cards.constFind(page);
+        for (int i = 0; cards != m_cards.constEnd() && i < cards->size(); ++i)
+            if (cards->at(i).place.contains(point))
+                return &cards->at(i);
+    }
+    return nullptr;
+}
+
+bool KWDocViewRevise::mousePress(QMouseEvent *event)
+{
+    const ReviseCard *found = cardAt(event->pos());
+    if (!found || event->button() != Qt::LeftButton)
+        return found;
+    const ReviseCard card = *found;
+    const QPointF point = columnOf(card.mark.page).inverted().map(QPointF(event->pos()));
+    if (card.otherPage > 0 && card.body().contains(point)) {
+        const stAnnotProp other = annots()->getAnnotInfoById(card.otherPage, card.otherId);
+        if (other.handle)
+            goTo(other);
+        return true;
+    }
+    view()->selectAnnot(card.mark.handle);
+    return true;
+}
+
+bool KWDocViewRevise::mouseDoubleClick(QMouseEvent *event)
+{
+    const ReviseCard *found = cardAt(event->pos());
+    if (found && found->isNote())
+        edit(ReviseCard(*found));
+    return found;
+}
+
+bool KWDocViewRevise::wheel(QWheelEvent *event)
+{
+    if (event->modifiers() != Qt::NoModifier || !cardAt(event->position().toPoint()))
+        return false;
+    const int page = cardAt(event->position().toPoint())->mark.page;
+    const double height = view()->pageRect(page).height() / double(document()->scale());
+    const double over = m_cards[page].last().place.bottom() - height;
+    const double before = m_scrolled.value(page);
+    m_scrolled[page] = qBound(0.0, before - event->angleDelta().y() / 2.0, qMax(0.0, over));
+    view()->viewport()->update();
+    return m_scrolled[page] != before; // at the end the pages go on
+}
+
+bool KWDocViewRevise::keyPress(QKeyEvent *event)
+{
+    if (event->key() != Qt::Key_Escape || m_editor->isHidden())
+        return false;
+    m_edited = stAnnotProp();
+    m_editor->hide();
+    view()->setFocus();
+    return true;
+}
+
+// ---- the current mark ----
+
+void KWDocViewRevise::selectByHandle(void *handle)
+{
+    for (const QVector<ReviseCard> &cards : qAsConst(m_cards))
+        for (const ReviseCard &card : cards)
+            if (card.mark.handle == handle)
+                m_current = card.mark;
+    view()->viewport()->update();
+}
+
+void KWDocViewRevise::goTo(const stAnnotProp &mark)
+{
+    const QPoint place = view()->pagePointToPixels(mark.page, mark.rect.topLeft()).toPoint();
+    view()->gotoPage(mark.page, -1, qMax(0, place.y() - view()->viewport()->height() / 4));
+    if (!m_cards.contains(mark.page))
+        m_cards[mark.page] = cardsOf(mark.page);
+    view()->selectAnnot(mark.handle);
+    m_current = mark;
+}
+
+void KWDocViewRevise::step(int by)
+{
+    const int pages = document() ? document()->pageCount() : 0;
+    if (!annots() || pages < 1)
+        return;
+    int page = m_current.handle ? m_current.page : by > 0 ? 1 : pages;
+    for (int turned = 0; turned <= pages; ++turned) {
+        const QVector<ReviseCard> cards = m_cards.contains(page) ? m_cards[page] : cardsOf(page);
+        int row = by > 0 ? 0 : cards.size() - 1;
+        for (int i = 0; turned == 0 && i < cards.size(); ++i)
+            if (cards[i].mark.handle == m_current.handle)
+                row = i + by;
+        if (row >= 0 && row < cards.size())
+            return goTo(cards[row].mark);
+        page = (page - 1 + by + pages) % pages + 1;
+    }
+}
+
+// ---- remarks ----
+
+// A new note waits for what it is to say.
+void KWDocViewRevise::onAdded(int page, int annotType)
+{
+    forget(page);
+    if (!isRevision(annotType) || !view()->isReviseColumnVisible())
+        return;
+    load();
+    for (const ReviseCard &card : m_cards.value(page)) {
+        if (card.isNote() && card.mark.annotType == annotType && card.mark.remark.isEmpty())
+            return edit(ReviseCard(card));
+    }
+}
+
+void KWDocViewRevise::edit(const ReviseCard &card)
+{
+    keepRemark();
+    m_edited = card.mark;
+    m_current = card.mark;
+    m_editor->setPlainText(card.mark.remark);
+    placeEditor();
+    m_editor->show();
+    m_editor->raise();
+    m_editor->setFocus();
+    m_editor->moveCursor(QTextCursor::End);
+    view()->viewport()->update();
+}
+
+void KWDocViewRevise::placeEditor()
+{
+    for (const ReviseCard &card : m_cards.value(m_edited.page)) {
+        if (card.mark.handle != m_edited.handle)
+            continue;
+        const QTransform column = columnOf(m_edited.page);
+        QFont font = m_editor->font();
+        font.setPixelSize(qMax(1, qRound(12 * column.m11())));
+        m_editor->setFont(font);
+        m_editor->setGeometry(column.mapRect(card.body()).toRect());
+    }
+}
+
+// A note that says nothing goes.
+void KWDocViewRevise::keepRemark()
+{
+    const stAnnotProp edited = m_edited;
+    const QString text = m_editor->toPlainText();
+    m_edited = stAnnotProp();
+    if (!m_editor->isHidden())
+        m_editor->hide();
+    if (!edited.handle || !annots() || (text == edited.remark && !text.isEmpty()))
+        return;
+    const QPointer<KWDocViewRevise> alive(this);
+    if (!mayAnnotate(view()) || !alive)
+        return;
+    if (text.trimmed().isEmpty())
+        annots()->deleteAnnot(edited.handle);
+    else
+        annots()->setAnnotRemark(edited.handle, text);
+    view()->reloadPages(edited.page);
+}
+
+void KWDocViewRevise::finish() { keepRemark(); }
+
+bool KWDocViewRevise::eventFilter(QObject *watched, QEvent *event)
+{
+    if (event->type() == QEvent::FocusOut) {
+        const Qt::FocusReason reason = static_cast<QFocusEvent *>(event)->reason();
+        const auto keep = [this] {
+            if (!m_editor->hasFocus()) // else the next note has it already
+                keepRemark();
+        };
+        if (reason != Qt::ActiveWindowFocusReason && reason != Qt::PopupFocusReason) // he comes back
+            QMetaObject::invokeMethod(this, keep, Qt::QueuedConnection);
+    }
+    return ViewLayer::eventFilter(watched, event);
+}

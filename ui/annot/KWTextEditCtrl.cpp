@@ -1,0 +1,241 @@
+#include "ui/annot/KWTextEditCtrl.h"
+
+#include <QColorDialog>
+#include <QComboBox>
+#include <QFontDatabase>
+#include <QHBoxLayout>
+#include <QTextBlock>
+#include <QTextEdit>
+#include <QToolButton>
+
+#include "ui/widgets/KWTools.h"
+
+// As the document sets the text of its boxes, in px.
+static const int marginLeft = 4, marginTop = 5, lineDistance = 3;
+static const int frame = 1; // around the text
+
+static QStringList families()
+{
+    QStringList names = QFontDatabase().families(QFontDatabase::SimplifiedChinese);
+    const QStringList usual = { "宋体", "黑体", "楷体", "仿宋" }; // others have them
+    for (int i = usual.size() - 1; i >= 0; --i) {
+        names.removeAll(usual[i]);
+        names.prepend(usual[i]);
+    }
+    return names;
+}
+
+KWTextEditCtrl::KWTextEditCtrl(QWidget *parent)
+    : QWidget(parent)
+    , m_column(new QVBoxLayout(this))
+    , m_tools(new QWidget(this))
+    , m_bold(new QToolButton)
+    , m_italic(new QToolButton)
+    , m_colorButton(new QToolButton)
+    , m_family(new QComboBox)
+    , m_size(new QComboBox)
+    , m_text(new QTextEdit(this))
+{
+    m_column->setContentsMargins(0, 0, 0, 0);
+    m_column->setSpacing(dpiScaled(4));
+    m_column->addWidget(m_tools, 0, Qt::AlignLeft);
+    m_column->addWidget(m_text, 0, Qt::AlignLeft);
+
+    m_tools->setObjectName(QStringLiteral("annotTextTools"));
+    m_tools->setAttribute(Qt::WA_StyledBackground);
+    m_tools->setStyleSheet(
+        QStringLiteral("#annotTextTools{background:#FAFAFA;border:1px solid #D0D0D0;border-radius:3px;}"
+                       "QToolButton{border:none;border-radius:3px;}QToolButton:hover{background:#F1F8FF;}"
+                       "QToolButton:checked{background:#D5E5FC;}"));
+    auto *row = new QHBoxLayout(m_tools);
+    row->setContentsMargins(dpiScaled(5), dpiScaled(3), dpiScaled(5), dpiScaled(3));
+    row->setSpacing(dpiScaled(3));
+    const auto addButton = [&](QToolButton *button, const QString &text, const QString &tip) {
+        button->setText(text);
+        button->setToolTip(tip);
+        button->setFixedSize(dpiScaled(26), dpiScaled(24));
+        button->setFocusPolicy(Qt::NoFocus);
+        row->addWidget(button);
+    };
+    addButton(m_bold, QStringLiteral("B"), QStringLiteral("加粗"));
+    addButton(m_italic, QStringLiteral("I"), QStringLiteral("倾斜"));
+    addButton(m_colorButton, QString(), QStringLiteral("文字颜色"));
+    QFont bold = themeFont(15, QFont::Bold), italic = themeFont(15);
+    italic.setItalic(true);
+    m_bold->setFont(bold);
+    m_italic->setFont(italic);
+    m_bold->setCheckable(true);
+    m_italic->setCheckable(true);
+    m_family->addItems(families());
+    m_family->setFixedWidth(dpiScaled(130));
+    for (int size : QFontDatabase::standardSizes())
+        m_size->addItem(QString::number(size));
+    m_size->setFixedWidth(dpiScaled(58));
+    row->addWidget(m_family);
+    row->addWidget(m_size);
+
+    m_text->setObjectName(QStringLiteral("annotText"));
+    m_text->viewport()->setAutoFillBackground(false);
+    m_text->setAcceptRichText(false);
+    m_text->setWordWrapMode(QTextOption::WrapAnywhere);
+    m_text->setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    m_text->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    m_text->document()->setDocumentMargin(0);
+
+    const auto changed = QOverload<int>::of(&QComboBox::activated);
+    connect(m_bold, &QToolButton::clicked, this, &KWTextEditCtrl::showLooks);
+    connect(m_italic, &QToolButton::clicked, this, &KWTextEditCtrl::showLooks);
+    connect(m_colorButton, &QToolButton::clicked, this, &KWTextEditCtrl::chooseColor);
+    for (QComboBox *choice : { m_family, m_size })
+        connect(choice, changed, this, [this] {
+            showLooks();
+            m_text->setFocus();
+        });
+    connect(m_text, &QTextEdit::textChanged, this, &KWTextEditCtrl::fit);
+}
+
+void KWTextEditCtrl::setText(const QString &text)
+{
+    m_text->setPlainText(text);
+    showLooks();
+}
+
+bool KWTextEditCtrl::isEmpty() const { return m_text->toPlainText().trimmed().isEmpty(); }
+
+static void choose(QComboBox *box, const QString &text)
+{
+    if (box->findText(text) < 0)
+        box->addItem(text); // the document's own
+    box->setCurrentText(text);
+}
+
+void KWTextEditCtrl::setLooks(const stAnnotParam &looks)
+{
+    m_bold->setChecked(looks.bold);
+    m_italic->setChecked(looks.italic);
+    m_color = looks.textcolor;
+    choose(m_family, looks.fontname);
+    choose(m_size, QString::number(looks.fontsize));
+    showLooks();
+}
+
+stAnnotParam KWTextEditCtrl::typed(const stAnnotParam &before) const
+{
+    stAnnotParam looks = before;
+    looks.contents = textLines();
+    looks.bold = m_bold->isChecked();
+    looks.italic = m_italic->isChecked();
+    looks.textcolor = m_color;
+    looks.fontname = m_family->currentText();
+    looks.fontsize = m_size->currentText().toInt();
+    return looks;
+}
+
+QStringList KWTextEditCtrl::textLines() const
+{
+    QStringList lines;
+    for (QTextBlock block = m_text->document()->begin(); block.isValid(); block = block.next()) {
+        const QTextLayout *layout = block.layout();
+        for (int i = 0; i < layout->lineCount(); ++i) {
+            const QTextLine line = layout->lineAt(i);
+            lines.append(block.text().mid(line.textStart(), line.textLength()));
+        }
+        if (block.text().isEmpty() && (lines.isEmpty() || !lines.last().isEmpty()))
+            lines.append(QString());
+    }
+    return lines;
+}
+
+QFont KWTextEditCtrl::font(double zoom) const
+{
+    QFont font(m_family->currentText());
+    font.setPixelSize(qMax(1, qRound(m_size->currentText().toInt() * 96 / 72.0 * zoom)));
+    font.setBold(m_bold->isChecked());
+    font.setItalic(m_italic->isChecked());
+    return font;
+}
+
+void KWTextEditCtrl::showLooks()
+{
+    m_colorButton->setStyleSheet(
+        QStringLiteral("QToolButton{background:%1;border:4px solid #FAFAFA;}").arg(m_color.name()));
+    const QSignalBlocker quiet(m_text);
+    m_text->setStyleSheet(
+        QStringLiteral("#annotText{background:transparent;border:1px dashed #3B86F5;color:%1;}")
+            .arg(m_color.name()));
+    m_text->setFont(font(m_zoom));
+    QTextCursor all(m_text->document());
+    all.select(QTextCursor::Document);
+    QTextBlockFormat lines;
+    lines.setLineHeight(lineDistance * m_zoom, QTextBlockFormat::LineDistanceHeight);
+    all.mergeBlockFormat(lines);
+    fit();
+}
+
+void KWTextEditCtrl::chooseColor()
+{
+    const QPointer<KWTextEditCtrl> alive(this);
+    const QColor color = QColorDialog::getColor(m_color, this);
+    if (!alive || !color.isValid())
+        return;
+    m_color = color;
+    showLooks();
+    m_text->setFocus();
+}
+
+void KWTextEditCtrl::setEditSize(const QSizeF &size)
+{
+    m_least = size.expandedTo({ 50, 25 });
+    fit();
+}
+
+QSizeF KWTextEditCtrl::editSize() const
+{
+    return QSizeF(m_text->size() - QSize(2 * frame, 2 * frame)) / m_zoom;
+}
+
+void KWTextEditCtrl::setZoom(double zoom)
+{
+    if (zoom == m_zoom)
+        return;
+    m_zoom = zoom;
+    showLooks();
+}
+
+// The text keeps its width and grows downwards.
+void KWTextEditCtrl::fit()
+{
+    const int left = qRound(marginLeft * m_zoom), top = qRound(marginTop * m_zoom);
+    const int width = qRound(m_least.width() * m_zoom);
+    QTextFrameFormat margins = m_text->document()->rootFrame()->frameFormat();
+    if (margins.leftMargin() != left || margins.topMargin() != top) {
+        margins.setLeftMargin(left);
+        margins.setTopMargin(top);
+        const QSignalBlocker quiet(m_text);
+        m_text->document()->rootFrame()->setFrameFormat(margins);
+    }
+    m_text->document()->setTextWidth(width);
+    const int height = qMax(
+        qRound(m_least.height() * m_zoom), int(m_text->document()->size().height()) + top);
+    m_text->setFixedSize(width + 2 * frame, height + 2 * frame);
+    moveTo(m_place);
+}
+
+void KWTextEditCtrl::moveTo(QPoint place)
+{
+    m_place = place;
+    m_tools->setFixedSize(m_tools->sizeHint());
+    const int above = m_tools->height() + m_column->spacing();
+    const bool fits = place.y() >= above; // else the tools stand below the text
+    m_column->setDirection(fits ? QBoxLayout::TopToBottom : QBoxLayout::BottomToTop);
+    setGeometry(QRect(place - QPoint(frame, frame + (fits ? above : 0)),
+        QSize(qMax(m_tools->width(), m_text->width()), above + m_text->height())));
+}
+
+void KWTextEditCtrl::open()
+{
+    show();
+    raise();
+    m_text->setFocus();
+    m_text->moveCursor(QTextCursor::End);
+}

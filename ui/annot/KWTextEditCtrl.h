@@ -1,0 +1,51 @@
+// Typing on the page: the text as it will stand there, with the choice of its looks beside it.
+#ifndef UI_ANNOT_KWTEXTEDITCTRL_H
+#define UI_ANNOT_KWTEXTEDITCTRL_H
+
+#include <QWidget>
+
+#include "base/KWExport.h"
+#include "document/AnnotRecords.h"
+
+class QComboBox;
+class QTextEdit;
+class QToolButton;
+class QVBoxLayout;
+
+class KW_EXPORT KWTextEditCtrl : public QWidget {
+    Q_OBJECT
+public:
+    explicit KWTextEditCtrl(QWidget *parent);
+
+    void setText(const QString &text);
+    void setLooks(const stAnnotParam &looks);
+    stAnnotParam typed(const stAnnotParam &before) const; // with what was typed and chosen here
+    bool isEmpty() const;
+
+    // All px; the text's place in the parent follows from the zoom.
+    void setEditSize(const QSizeF &size);
+    QSizeF editSize() const; // it grows with the text
+    void setZoom(double zoom);
+    void moveTo(QPoint place); // of the text
+
+    void open();
+
+private:
+    QStringList textLines() const; // as they are laid out
+    void showLooks();
+    void chooseColor();
+    void fit();
+    QFont font(double zoom) const;
+
+    QVBoxLayout *m_column;
+    QWidget *m_tools;
+    QToolButton *m_bold, *m_italic, *m_colorButton;
+    QComboBox *m_family, *m_size;
+    QTextEdit *m_text;
+    QColor m_color;
+    QSizeF m_least;
+    QPoint m_place;
+    double m_zoom = 1;
+};
+
+#endif
