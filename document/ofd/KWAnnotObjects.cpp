@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include <QBuffer>
 #include <QFontMetricsF>
 #include <QMap>
 
@@ -54,14 +53,6 @@ QColor kwQtColor(const float color[4])
 KWEngineColor::KWEngineColor(const QColor &color)
     : parts{ float(color.redF()), float(color.greenF()), float(color.blueF()), float(color.alphaF()) }
 {
-}
-
-QByteArray kwPng(const QPixmap &picture)
-{
-    QBuffer png;
-    png.open(QIODevice::WriteOnly);
-    picture.save(&png, "PNG");
-    return png.data();
 }
 
 // ---- lines of text ----

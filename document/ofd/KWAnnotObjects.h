@@ -4,7 +4,6 @@
 
 #include <QColor>
 #include <QFont>
-#include <QPixmap>
 #include <QRectF>
 #include <QStringList>
 #include <QVector>
@@ -24,8 +23,6 @@ struct KWEngineColor {
     float parts[4];
 };
 QColor kwQtColor(const float color[4]);
-
-QByteArray kwPng(const QPixmap &picture);
 
 // The texts of an annotation: lines below each other, all of one look.
 struct KWAnnotLines {

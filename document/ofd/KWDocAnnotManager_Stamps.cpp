@@ -3,6 +3,7 @@
 
 #include "base/KWLog.h"
 #include "document/IKWDocTextManager.h"
+#include "document/KWPng.h"
 #include "document/model/KWDocument.h"
 #include "document/ofd/KWAnnotKinds.h"
 #include "document/ofd/KWAnnotObjects.h"

@@ -1,8 +1,7 @@
 #include "document/ofd/KWDocWatermarkManager_Ofd.h"
 
-#include <QBuffer>
-
 #include "base/KWLog.h"
+#include "document/KWPng.h"
 #include "document/model/KWDocument.h"
 #include "document/ofd/KWDocumentPrivate_Ofd.h"
 
@@ -32,13 +31,11 @@ bool KWDocWatermarkManager_Ofd::writeWatermark(const KWWatermarkParam &param)
     const QByteArray pages = param.pages.toUtf8(), creator = param.creator.toUtf8();
     kwpw_result result = KWPW_BAD_ARGUMENT;
     if (param.type == 1) {
-        QBuffer png;
-        png.open(QIODevice::WriteOnly);
-        param.image.save(&png, "PNG");
+        const QByteArray png = kwPng(param.image);
         result = engine->add_picture_watermark(document, param.tiled ? TiledWatermark : PictureWatermark,
-            png.data().constData(), png.data().size(), param.image.width(), param.image.height(),
-            param.alignment, param.offsetX, param.offsetY, param.opacity, param.scale, param.rotation,
-            pages.constData(), nullptr, creator.constData(), !param.aboveContent);
+            png.constData(), png.size(), param.image.width(), param.image.height(), param.alignment,
+            param.offsetX, param.offsetY, param.opacity, param.scale, param.rotation, pages.constData(),
+            nullptr, creator.constData(), !param.aboveContent);
     } else if (param.type == 0) {
         const QByteArray color = param.color.name(QColor::HexRgb).mid(1).toUpper().prepend("#FF").toUtf8();
         result = engine->add_text_watermark(document, param.tiled ? TiledWatermark : TextWatermark,

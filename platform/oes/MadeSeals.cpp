@@ -46,9 +46,9 @@ static int makeHandwrittenSeal(SoftSealEntry *seal)
 {
     QByteArray reply;
     ComponentReply drawing;
-    int code = runComponent("yHandwriting", "{}", &reply);
-    if (code == SoftOk)
-        code = readReply(&reply, &drawing);
+    if (runComponent("yHandwriting", "{}", &reply) != SoftOk)
+        return SoftUnsupported; // there is no window to write in
+    int code = readReply(&reply, &drawing);
     if (code == SoftOk && !drawing.subjectId.isEmpty())
         code = core().unlock(drawing.subjectId, drawing.pin);
     wipe(&drawing.pin);

@@ -1,7 +1,6 @@
 #include "platform/service/LocalServer.h"
 
 #include <QTcpSocket>
-#include <QTimer>
 
 #include "platform/service/LocalCaller.h"
 #include "platform/service/PeerUser.h"

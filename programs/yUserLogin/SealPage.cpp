@@ -10,13 +10,12 @@
 
 static const int sizeLimit = 1000; // millimetres
 
-// As it will be on paper; nothing for a size that no seal has.
-static QSizeF shownSize(const SealEntry &seal)
+// Nothing for a size that no seal has.
+static QSizeF sizeOf(const SealEntry &seal)
 {
     const int width = seal.width.toInt(), height = seal.height.toInt();
     const bool isSize = width > 0 && height > 0 && width <= sizeLimit && height <= sizeLimit;
-    const double perMM = dpiScaled(96) / 25.4;
-    return isSize ? QSizeF(qRound(width * perMM), qRound(height * perMM)) : QSizeF();
+    return isSize ? QSizeF(width, height) : QSizeF();
 }
 
 SealPage::SealPage()
@@ -74,7 +73,7 @@ void SealPage::showSeals(const QString &userName, const QVector<SealEntry> &seal
     m_error->clear();
     m_strip->clear();
     for (const SealEntry &seal : seals)
-        m_strip->add(QImage::fromData(QByteArray::fromBase64(seal.imageData)), shownSize(seal), seal.name);
+        m_strip->add(QImage::fromData(QByteArray::fromBase64(seal.imageData)), sizeOf(seal), seal.name);
     m_strip->setCurrent(0);
 }
 

@@ -6,7 +6,6 @@
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
-#include <QStandardPaths>
 
 #include "base/PlatformBridge.h"
 #include "document/IKWDocManager.h"

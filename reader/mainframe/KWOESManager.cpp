@@ -3,7 +3,6 @@
 #include <dlfcn.h>
 
 #include <QApplication>
-#include <QBuffer>
 #include <QDir>
 #include <QImage>
 
@@ -13,6 +12,7 @@
 #include "base/KWSecret.h"
 #include "base/KWText.h"
 #include "base/UserKeyring.h"
+#include "document/KWPng.h"
 #include "document/SealRecords.h"
 #include "engine/table/oes_entries.h"
 #include "reader/mainframe/OesCalls.h"
@@ -164,12 +164,7 @@ bool KWOESManager::loadSealList(stOESInfo *provider)
 // Providers draw their seals as they like; everybody above works with PNG.
 static QByteArray asPng(const QByteArray &picture)
 {
-    if (picture.startsWith("\x89PNG"))
-        return picture;
-    QBuffer png;
-    png.open(QIODevice::WriteOnly);
-    const QImage image = QImage::fromData(picture);
-    return !image.isNull() && image.save(&png, "PNG") ? png.data() : QByteArray();
+    return picture.startsWith("\x89PNG") ? picture : kwPng(QImage::fromData(picture));
 }
 
 bool KWOESManager::getSealData(int index, KWOESSealData *out, stOESInfo *provider)
@@ -217,14 +212,13 @@ bool KWOESManager::makeSealData(const stMakeSealData &request, stSealData *out)
     ofd_sign_interface *entries = provider ? provider->oesEntries : nullptr;
     if (!entries || !entries->OES_MakeSealData)
         return false;
-    QBuffer png;
-    png.open(QIODevice::WriteOnly);
-    if (!request.picture.save(&png, "PNG"))
+    const QByteArray png = kwPng(request.picture);
+    if (png.isEmpty())
         return false;
     std::array<QByteArray, 2> made; // seal, identifier
     const int code = fetchOes<Bytes>(&made, [&](auto &buffers, auto &lengths) {
-        return entries->OES_MakeSealData(request.sealName.toUtf8().constData(), oesBytes(png.data()),
-            png.data().size(), request.widthMM, request.heightMM, "PNG", TEXT(0), TEXT(1));
+        return entries->OES_MakeSealData(request.sealName.toUtf8().constData(), oesBytes(png), png.size(),
+            request.widthMM, request.heightMM, "PNG", TEXT(0), TEXT(1));
     });
     if (code != 0) {
         m_lastError = code;
@@ -237,7 +231,7 @@ bool KWOESManager::makeSealData(const stMakeSealData &request, stSealData *out)
     seal.sealId = made[1];
     seal.sealIdText = QString::fromUtf8(made[1]);
     seal.sealName = request.sealName;
-    seal.sealImage = png.data();
+    seal.sealImage = png;
     seal.widthMM = float(request.widthMM);
     seal.heightMM = float(request.heightMM);
     *out = seal;

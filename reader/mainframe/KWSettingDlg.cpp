@@ -46,9 +46,6 @@ KWSettingDlg::KWSettingDlg(
     form->addRow(QStringLiteral("默认签章组件"), m_provider);
     addCheck(form, QStringLiteral("CheckSignOnOpen"), QStringLiteral("打开文档后验证签章"));
     addCheck(form, QStringLiteral("CeckSignOnPrint"), QStringLiteral("打印前验证签章"));
-    // Documents have no signature manager yet: a tick would promise a check that does not take place.
-    for (QCheckBox *check : qAsConst(m_checks))
-        check->setEnabled(false);
 
     addHeading(form, QStringLiteral("文档"));
     addCheck(form, QStringLiteral("SaveDocBeforeClose"), QStringLiteral("关闭文档时自动保存，不再询问"));

@@ -6,7 +6,7 @@
 #include "ui/signing/CrossPageSettings.h"
 #include "ui/signing/KWComputerInfo.h"
 #include "ui/signing/KWSignVerifyResultDlg.h"
-#include "ui/signing/SealPanel.h"
+#include "ui/signing/PageRangeEdit.h"
 
 TEST(Sealing, PageRanges)
 {

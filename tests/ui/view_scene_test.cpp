@@ -180,8 +180,6 @@ TEST(View, SelectedTextAndDescribedPointsBecomeAnnotations)
     EXPECT_FALSE(view.setOpeParam("{\"data\":{}}"));
     EXPECT_FALSE(view.setOpeParam("no JSON"));
     IKWDocAnnotManager *annots = view.doc->annotManager();
-    if (!annots)
-        GTEST_SKIP() << "documents have no annotation manager yet";
     stAnnotParam style;
     annots->setAnnotStyle(&style);
     view.setMouseMode(7);

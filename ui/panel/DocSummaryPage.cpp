@@ -1,6 +1,5 @@
 #include "ui/panel/DocSummaryPage.h"
 
-#include <QDateTime>
 #include <QFileInfo>
 #include <QFormLayout>
 #include <QLabel>

@@ -1,12 +1,12 @@
 #include "ui/panel/KWBarCode.h"
 
-#include <QBuffer>
 #include <QPainter>
 
 #include <memory>
 
 #include <qrencode.h>
 
+#include "document/KWPng.h"
 #include "ui/panel/KWPdf417.h"
 
 static QImage qrCode(const QString &text, QImage logo)
@@ -51,9 +51,5 @@ QByteArray KWBarCode::GetBarCodeBase64(
     const QString &strBarCode, int iBarCodeType, const QString &strLogoBase64)
 {
     const QImage logo = QImage::fromData(QByteArray::fromBase64(strLogoBase64.toLatin1()));
-    const QImage image = picture(strBarCode, iBarCodeType, logo);
-    QBuffer png;
-    if (!image.isNull())
-        image.save(&png, "PNG");
-    return png.data().toBase64();
+    return kwPng(picture(strBarCode, iBarCodeType, logo)).toBase64();
 }

@@ -80,7 +80,7 @@ void KWOutLineView::relocate(IKWDocOutline *entry)
 {
     const Place place = readingPlace();
     if (!entry->relocate(place.page, place.point))
-        showStatusTip(QStringLiteral("关联失败"), this);
+        tell(QStringLiteral("关联失败"));
 }
 
 void KWOutLineView::onCustomContextMenuRequested(const QPoint &pos)
@@ -106,6 +106,8 @@ void KWOutLineView::onCustomContextMenuRequested(const QPoint &pos)
         offer("删除节点", [=] {
             if (entry->remove())
                 delete item;
+            else
+                tell(QStringLiteral("删除节点失败"));
         });
         offer("关联", [=] { relocate(entry); });
     }
@@ -122,7 +124,7 @@ void KWOutLineView::addEntry(
         return;
     IKWDocOutline *added = (entry->*add)(dialog.name());
     if (!added)
-        return;
+        return tell(QStringLiteral("添加节点失败"));
     QTreeWidgetItem *above = add == &IKWDocOutline::addDown ? item : item->parent();
     if (!above)
         above = m_tree->invisibleRootItem();

@@ -16,17 +16,7 @@
 #include "ui/print/PrinterProperties.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
-
-static const struct {
-    const char *name;
-    QPageSize::PageSizeId id;
-} papers[] = { { "A4", QPageSize::A4 }, { "B5", QPageSize::B5 }, { "Letter", QPageSize::Letter },
-    { "Legal", QPageSize::Legal }, { "Executive", QPageSize::Executive }, { "A0", QPageSize::A0 },
-    { "A1", QPageSize::A1 }, { "A2", QPageSize::A2 }, { "A3", QPageSize::A3 }, { "A5", QPageSize::A5 },
-    { "A6", QPageSize::A6 }, { "A7", QPageSize::A7 }, { "A8", QPageSize::A8 }, { "A9", QPageSize::A9 },
-    { "B0", QPageSize::B0 }, { "B1", QPageSize::B1 }, { "B10", QPageSize::B10 }, { "B2", QPageSize::B2 },
-    { "B3", QPageSize::B3 }, { "B4", QPageSize::B4 }, { "B6", QPageSize::B6 }, { "B7", QPageSize::B7 },
-    { "B8", QPageSize::B8 }, { "B9", QPageSize::B9 } };
+#include "ui/widgets/PaperSizes.h"
 
 static const double scales[] = { 0.1, 0.5, 1 };
 static const int piecesAcross[] = { 2, 3, 4 };
@@ -228,7 +218,7 @@ void KWAbstractPrintDialog::addPrinterRows(QGridLayout *grid)
 void KWAbstractPrintDialog::addPaperRows(QGridLayout *grid)
 {
     m_paper = named(new QComboBox, "paper");
-    for (const auto &paper : papers)
+    for (const PaperSize &paper : paperSizes())
         m_paper->addItem(QLatin1String(paper.name));
     m_portrait = named(new QRadioButton(QStringLiteral("纵向")), "vdirection");
     m_landscape = named(new QRadioButton(QStringLiteral("横向")), "hdirection");
@@ -471,7 +461,8 @@ void KWAbstractPrintDialog::showProperties()
 
 QPageLayout KWAbstractPrintDialog::paper() const
 {
-    return QPageLayout(QPageSize(papers[qMax(0, m_paper->currentIndex())].id),
+    const PaperSize &size = paperSizes()[qMax(0, m_paper->currentIndex())];
+    return QPageLayout(QPageSize(QSizeF(size.width, size.height), QPageSize::Millimeter),
         m_landscape->isChecked() ? QPageLayout::Landscape : QPageLayout::Portrait, QMarginsF());
 }
 

@@ -29,7 +29,6 @@ public:
 
     void start();
     void stop() { m_stopped = true; }
-    bool wasStopped() const { return m_stopped; }
     bool isComplete() const { return m_complete; } // all of it has gone out
     QString error() const { return m_error; }      // also when only some pages could not be printed
 

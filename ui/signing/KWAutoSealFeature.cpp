@@ -125,10 +125,9 @@ bool KWAutoSealFeature::finish(bool signedIt)
 {
     if (!signedIt || !document())
         return false;
-    if (!document()->isCloudFile() && document()->isModified())
-        document()->save();
+    const bool saved = document()->isCloudFile() || !document()->isModified() || document()->save();
     view()->reloadPages(-1);
-    return true;
+    return saved;
 }
 
 int KWAutoSealFeature::createSignature(const QString &keySN, const QString &sealIndex, const QString &pin,

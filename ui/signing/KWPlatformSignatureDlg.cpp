@@ -3,17 +3,16 @@
 #include <QCheckBox>
 #include <QFormLayout>
 #include <QLabel>
-#include <QLineEdit>
 #include <QRadioButton>
-#include <QRegularExpressionValidator>
 #include <QToolButton>
 
 #include "ui/signing/CrossPageSettings.h"
+#include "ui/signing/PageRangeEdit.h"
 #include "ui/signing/SealPanel.h"
 #include "ui/signing/SealProviders.h"
-#include "ui/signing/SealStrip.h"
 #include "ui/widgets/DialogButtons.h"
 #include "ui/widgets/KWLongWork.h"
+#include "ui/widgets/KWPictureStrip.h"
 #include "ui/widgets/KWTools.h"
 
 enum { Once, Again, OnPages, AcrossPages };
@@ -28,8 +27,8 @@ KWPlatformSignatureDlg::KWPlatformSignatureDlg(QWidget *parent, bool closedSealO
     , m_user(new QLabel)
     , m_identifier(new QLabel)
     , m_error(new QLabel)
-    , m_seals(new SealStrip)
-    , m_range(new QLineEdit)
+    , m_seals(new KWPictureStrip)
+    , m_range(new PageRangeEdit)
     , m_closedSeal(new QCheckBox(QStringLiteral("封闭章（盖章后不能再加盖其他印章）")))
 {
     setWindowTitle(QStringLiteral("电子签章"));
@@ -61,10 +60,6 @@ KWPlatformSignatureDlg::KWPlatformSignatureDlg(QWidget *parent, bool closedSealO
         m_modes[mode] = new QRadioButton(QString::fromUtf8(names[mode]));
         modes->addWidget(m_modes[mode], mode / 2, mode % 2 * 2);
     }
-    m_range->setPlaceholderText(QStringLiteral("如：1,3,5-8"));
-    m_range->setValidator(
-        new QRegularExpressionValidator(QRegularExpression(QStringLiteral("[0-9,-]*")), m_range));
-    m_range->setMaximumWidth(dpiScaled(110));
     connect(m_modes[OnPages], &QRadioButton::toggled, m_range, &QWidget::setEnabled);
     modes->addWidget(m_range, 1, 1);
     auto *settings = new QLabel(QStringLiteral("<a href=\"#\" style=\"color:#3B86F5\">设置</a>"));
@@ -84,14 +79,13 @@ KWPlatformSignatureDlg::KWPlatformSignatureDlg(QWidget *parent, bool closedSealO
     column->addWidget(m_error);
     column->addLayout(newDialogButtons(this, true));
     setContentWidget(content);
-    connect(m_seals, &SealStrip::confirmed, this, &KWPlatformSignatureDlg::accept);
+    connect(m_seals, &KWPictureStrip::confirmed, this, &KWPlatformSignatureDlg::accept);
 }
 
 void KWPlatformSignatureDlg::setPageCount(int count)
 {
     m_pageCount = count;
-    if (!isPageRange(m_range->text(), count))
-        m_range->setText(count > 1 ? QStringLiteral("1-%1").arg(count) : QStringLiteral("1"));
+    m_range->setPageCount(count);
 }
 
 int KWPlatformSignatureDlg::sealCount() { return m_seals->count(); }
@@ -110,7 +104,7 @@ void KWPlatformSignatureDlg::loadSeals()
 {
     IKWOESManager *manager = sealProviders();
     const QString identity = m_byKey ? QStringLiteral("UkeySN") : QStringLiteral("PersionId");
-    m_seals->showSeals(nullptr);
+    m_seals->clear();
     if (!m_provider)
         return;
     manager->setCustomField(
@@ -137,7 +131,7 @@ void KWPlatformSignatureDlg::showSeals()
     };
     m_user->setText(field(m_byKey ? "UkeySignCertSN" : "PersionName"));
     m_identifier->setText(field(m_byKey ? "UkeySN" : "PersionCardNo"));
-    m_seals->showSeals(m_provider);
+    ::showSeals(m_provider, m_seals);
 }
 
 void KWPlatformSignatureDlg::switchUser()
@@ -181,11 +175,10 @@ stSealData KWPlatformSignatureDlg::selectedSeal()
 
 void KWPlatformSignatureDlg::accept()
 {
-    const QString wrong = m_seals->current() < 0 ? QStringLiteral("请选择印章")
-        : isCrossPage() && m_pageCount < 2       ? QStringLiteral("页数不能少于2页！")
-        : m_modes[OnPages]->isChecked() && !isPageRange(m_range->text(), m_pageCount)
-        ? QStringLiteral("请输入正确的页面范围")
-        : QString();
+    const QString wrong = m_seals->current() < 0               ? QStringLiteral("请选择印章")
+        : isCrossPage() && m_pageCount < 2                     ? QStringLiteral("页数不能少于2页！")
+        : m_modes[OnPages]->isChecked() && !m_range->isValid() ? QStringLiteral("请输入正确的页面范围")
+                                                               : QString();
     m_error->setText(wrong);
     if (!wrong.isEmpty())
         return;

@@ -4,11 +4,11 @@
 #include "document/SealRecords.h"
 #include "ui/widgets/KWDialog.h"
 
+class KWPictureStrip;
+class PageRangeEdit;
 class QCheckBox;
 class QLabel;
-class QLineEdit;
 class QRadioButton;
-class SealStrip;
 struct stOESInfo;
 
 // The seals of the user who signs in to the seal platform: by a key, or as a person.
@@ -39,9 +39,9 @@ private:
     int m_pageCount = 0;
     stOESInfo *m_provider = nullptr;
     QLabel *m_user, *m_identifier, *m_error;
-    SealStrip *m_seals;
+    KWPictureStrip *m_seals;
     QRadioButton *m_modes[4]; // once, again and again, on pages, across pages
-    QLineEdit *m_range;
+    PageRangeEdit *m_range;
     QCheckBox *m_closedSeal;
 };
 

@@ -1,10 +1,9 @@
 #include "ui/signing/OrdinarySign.h"
 
 #include <QFormLayout>
-#include <QLineEdit>
 #include <QRadioButton>
-#include <QRegularExpressionValidator>
 
+#include "ui/signing/PageRangeEdit.h"
 #include "ui/widgets/KWTools.h"
 
 // Kept as numbers of their own, in the order in which they stand here.
@@ -18,16 +17,12 @@ OrdinarySign::OrdinarySign(bool chooseProvider, QWidget *parent)
     , m_once(new QRadioButton(QStringLiteral("鼠标一次定位签章")))
     , m_pages(new QRadioButton(QStringLiteral("鼠标连续定位多页签章")))
     , m_again(new QRadioButton(QStringLiteral("鼠标连续定位签章")))
-    , m_range(new QLineEdit)
+    , m_range(new PageRangeEdit)
 {
     m_once->setToolTip(QStringLiteral("点击一次，盖一个章"));
     m_again->setToolTip(QStringLiteral("每点击一次盖一个章，点击右键结束"));
     m_pages->setToolTip(QStringLiteral("点击一次，在所选的每一页的同一位置盖章"));
     m_range->setObjectName(QStringLiteral("cobPageRangeLB"));
-    m_range->setPlaceholderText(QStringLiteral("如：1,3,5-8"));
-    m_range->setValidator(
-        new QRegularExpressionValidator(QRegularExpression(QStringLiteral("[0-9,-]*")), m_range));
-    m_range->setMaximumWidth(dpiScaled(130));
 
     auto *first = new QHBoxLayout, *second = new QHBoxLayout;
     first->setSpacing(dpiScaled(18));
@@ -53,15 +48,12 @@ OrdinarySign::OrdinarySign(bool chooseProvider, QWidget *parent)
 void OrdinarySign::setPageCount(int count)
 {
     SealPanel::setPageCount(count);
-    if (!isPageRange(m_range->text(), count)) // kept from another document
-        m_range->setText(count > 1 ? QStringLiteral("1-%1").arg(count) : QStringLiteral("1"));
+    m_range->setPageCount(count);
 }
 
 QString OrdinarySign::objection()
 {
-    return m_pages->isChecked() && !isPageRange(m_range->text(), pageCount())
-        ? QStringLiteral("请输入正确的页面范围")
-        : QString();
+    return m_pages->isChecked() && !m_range->isValid() ? QStringLiteral("请输入正确的页面范围") : QString();
 }
 
 void OrdinarySign::keepChoice(QSettings *settings)

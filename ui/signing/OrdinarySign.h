@@ -3,6 +3,7 @@
 
 #include "ui/signing/SealPanel.h"
 
+class PageRangeEdit;
 class QRadioButton;
 
 // An ordinary seal: placed once, again and again, or on several pages at once.
@@ -20,7 +21,7 @@ protected:
 
 private:
     QRadioButton *m_once, *m_pages, *m_again;
-    QLineEdit *m_range;
+    PageRangeEdit *m_range;
 };
 
 #endif

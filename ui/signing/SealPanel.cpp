@@ -4,7 +4,6 @@
 #include <QComboBox>
 #include <QFormLayout>
 #include <QLabel>
-#include <QRegularExpression>
 #include <QToolButton>
 
 #include "base/IKWGlobalManager.h"
@@ -13,7 +12,7 @@
 #include "base/PinCache.h"
 #include "ui/signing/PinRow.h"
 #include "ui/signing/SealProviders.h"
-#include "ui/signing/SealStrip.h"
+#include "ui/widgets/KWPictureStrip.h"
 #include "ui/widgets/KWTools.h"
 
 static const int userCancelled = 0x0D003021;
@@ -22,19 +21,6 @@ SealSettings::SealSettings(const char *file)
     : QSettings(
         kwGlobal() ? kwGlobal()->userConfigFile(QString::fromLatin1(file)) : QString(), QSettings::IniFormat)
 {
-}
-
-bool isPageRange(const QString &text, int pageCount)
-{
-    static const QRegularExpression part(QStringLiteral("^(\\d{1,9})(?:-(\\d{1,9}))?$"));
-    for (const QString &piece : text.split(QLatin1Char(','))) {
-        const QRegularExpressionMatch match = part.match(piece);
-        const int first = match.captured(1).toInt();
-        const int last = match.captured(2).isEmpty() ? first : match.captured(2).toInt();
-        if (!match.hasMatch() || first < 1 || last < first || last > pageCount)
-            return false;
-    }
-    return true;
 }
 
 namespace {
@@ -69,7 +55,7 @@ SealPanel::SealPanel(bool chooseProvider, QWidget *parent)
     , m_providers(new QComboBox)
     , m_user(new QLabel)
     , m_error(new QLabel)
-    , m_seals(new SealStrip)
+    , m_seals(new KWPictureStrip)
     , m_ownRows(new QFormLayout)
     , m_pin(new PinRow)
     , m_closedSeal(new QCheckBox(QStringLiteral("封闭章（盖章后不能再加盖其他印章）")))
@@ -105,7 +91,7 @@ SealPanel::SealPanel(bool chooseProvider, QWidget *parent)
     column->addWidget(m_error);
     m_closedSeal->setVisible(chooseProvider);
     setFocusProxy(m_pin);
-    connect(m_seals, &SealStrip::confirmed, this, &SealPanel::confirmed);
+    connect(m_seals, &KWPictureStrip::confirmed, this, &SealPanel::confirmed);
     connect(m_pin, &PinRow::edited, m_error, &QLabel::clear);
 }
 
@@ -174,7 +160,7 @@ void SealPanel::switchUser()
 
 void SealPanel::showProvider()
 {
-    m_seals->showSeals(provider());
+    showSeals(provider(), m_seals);
     m_error->setText(sealCount() == 0 ? QStringLiteral("没有找到印章，请插入钥匙后重试。") : QString());
 }
 

@@ -13,8 +13,8 @@ class QCheckBox;
 class QComboBox;
 class QFormLayout;
 class QLabel;
+class KWPictureStrip;
 class PinRow;
-class SealStrip;
 struct stOESInfo;
 
 // What the user chose last in a seal dialog. Keys: "DefSysCfg/sign/...", "DefSysCfg/scansign/...".
@@ -22,9 +22,6 @@ class SealSettings : public QSettings {
 public:
     explicit SealSettings(const char *file = "deflautCfg.ini");
 };
-
-// "1,3,5-8" with pages that the document has.
-KW_EXPORT bool isPageRange(const QString &text, int pageCount);
 
 class SealPanel : public QWidget {
     Q_OBJECT
@@ -61,7 +58,7 @@ private:
     int m_pageCount = 0;
     QComboBox *m_providers;
     QLabel *m_user, *m_error;
-    SealStrip *m_seals;
+    KWPictureStrip *m_seals;
     QFormLayout *m_ownRows;
     PinRow *m_pin;
     QCheckBox *m_closedSeal;

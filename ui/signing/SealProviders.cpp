@@ -1,6 +1,7 @@
 #include "ui/signing/SealProviders.h"
 
 #include "base/IKWGlobalManager.h"
+#include "ui/widgets/KWPictureStrip.h"
 
 IKWOESManager *sealProviders() { return kwGlobal() ? kwGlobal()->oesManager() : nullptr; }
 
@@ -53,4 +54,18 @@ bool takeSeal(const QByteArray &id, stSealData *record, stOESInfo *provider)
     record->sealIdText = QString::fromUtf8(seal.sealId);
     record->sealName = QString::fromUtf8(seal.sealName);
     return true;
+}
+
+void showSeals(stOESInfo *provider, KWPictureStrip *strip)
+{
+    strip->clear();
+    for (int i = 0; provider && i < provider->seals.size(); ++i) {
+        stSealData seal;
+        takeSeal(i, &seal, provider);
+        const QImage picture = QImage::fromData(seal.sealImage);
+        const QSizeF size(double(seal.widthMM), double(seal.heightMM));
+        strip->add(
+            picture, size.isEmpty() ? picture.size() : size, QString::fromUtf8(provider->seals[i].second));
+    }
+    strip->setCurrent(0);
 }

@@ -5,6 +5,8 @@
 #include "base/IKWOESManager.h"
 #include "document/SealRecords.h"
 
+class KWPictureStrip;
+
 // The program's one seal manager; null in tools and tests that have none.
 KW_EXPORT IKWOESManager *sealProviders();
 KW_EXPORT stOESRefs providerRefs(); // of all that are installed, the current one first
@@ -14,5 +16,7 @@ KW_EXPORT stSealData providerRecord(const stOESInfo *provider); // names it, to 
 // provider. False: there is no such seal, and the record stays as it was.
 KW_EXPORT bool takeSeal(int index, stSealData *record, stOESInfo *provider = nullptr);
 KW_EXPORT bool takeSeal(const QByteArray &id, stSealData *record, stOESInfo *provider = nullptr);
+
+KW_EXPORT void showSeals(stOESInfo *provider, KWPictureStrip *strip); // null: none
 
 #endif

@@ -24,9 +24,9 @@ static QPixmap fitted(const QImage &picture, const QSizeF &size, const QSize &ro
     return result;
 }
 
-KWPictureStrip::KWPictureStrip(const QSize &picture, int cellsShown, QWidget *parent)
+KWPictureStrip::KWPictureStrip(const QSize &room, int cellsShown, QWidget *parent)
     : QWidget(parent)
-    , m_picture(dpiScaled(picture.width()), dpiScaled(picture.height()))
+    , m_room(dpiScaled(room.width()), dpiScaled(room.height()))
     , m_list(new QListWidget)
     , m_left(new QToolButton)
     , m_right(new QToolButton)
@@ -38,7 +38,7 @@ KWPictureStrip::KWPictureStrip(const QSize &picture, int cellsShown, QWidget *pa
     m_list->setHorizontalScrollMode(QAbstractItemView::ScrollPerPixel);
     m_list->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     m_list->setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
-    m_list->setIconSize(m_picture);
+    m_list->setIconSize(m_room);
     m_list->setFixedSize(cellsShown * cell().width() + 2, cell().height() + 2);
     m_list->setStyleSheet(QStringLiteral(
         "QListWidget{border:none;background:transparent;}"
@@ -51,14 +51,15 @@ KWPictureStrip::KWPictureStrip(const QSize &picture, int cellsShown, QWidget *pa
     connect(m_list->horizontalScrollBar(), &QScrollBar::valueChanged, this, &KWPictureStrip::updateArrows);
     connect(m_list->horizontalScrollBar(), &QScrollBar::rangeChanged, this, &KWPictureStrip::updateArrows);
 
-    const auto arrow = [this](QToolButton *button, const char *picture, int cells) {
+    const auto arrow = [this](QToolButton *button, const char *picture, const char *tip, int cells) {
         button->setIcon(QIcon(themeFile(QString::fromLatin1(picture))));
+        button->setToolTip(QString::fromUtf8(tip));
         button->setAutoRaise(true);
         button->setFocusPolicy(Qt::NoFocus);
         connect(button, &QToolButton::clicked, this, [this, cells] { scroll(cells); });
     };
-    arrow(m_left, "SignDialog/downarrow1.svg", -1);
-    arrow(m_right, "SignDialog/downarrow3.svg", 1);
+    arrow(m_left, "SignDialog/downarrow1.svg", "向前翻", -1);
+    arrow(m_right, "SignDialog/downarrow3.svg", "向后翻", 1);
     auto *row = new QHBoxLayout(this);
     row->setContentsMargins(0, 0, 0, 0);
     row->addStretch(1);
@@ -68,7 +69,7 @@ KWPictureStrip::KWPictureStrip(const QSize &picture, int cellsShown, QWidget *pa
     row->addStretch(1);
 }
 
-QSize KWPictureStrip::cell() const { return m_picture + QSize(dpiScaled(24), dpiScaled(44)); }
+QSize KWPictureStrip::cell() const { return m_room + QSize(dpiScaled(24), dpiScaled(44)); }
 
 void KWPictureStrip::clear()
 {
@@ -76,14 +77,14 @@ void KWPictureStrip::clear()
     updateArrows();
 }
 
-void KWPictureStrip::add(const QImage &picture, const QSizeF &size, const QString &name)
+void KWPictureStrip::add(const QImage &picture, const QSizeF &millimetres, const QString &name)
 {
     auto *item = new QListWidgetItem(
         fontMetrics().elidedText(name, Qt::ElideRight, cell().width() - dpiScaled(24)), m_list);
     item->setToolTip(name.toHtmlEscaped());
     item->setTextAlignment(Qt::AlignHCenter | Qt::AlignBottom);
     item->setSizeHint(cell());
-    const QPixmap pixmap = fitted(picture, size, m_picture, devicePixelRatioF());
+    const QPixmap pixmap = fitted(picture, millimetres * dpiScaled(96) / 25.4, m_room, devicePixelRatioF());
     QIcon icon(pixmap);
     icon.addPixmap(pixmap, QIcon::Selected); // not tinted
     item->setIcon(icon);
@@ -95,7 +96,7 @@ int KWPictureStrip::current() const { return m_list->currentRow(); }
 
 void KWPictureStrip::setCurrent(int index)
 {
-    m_list->setCurrentRow(index);
+    m_list->setCurrentRow(index >= 0 && index < count() ? index : 0);
     m_list->scrollToItem(m_list->currentItem());
 }
 

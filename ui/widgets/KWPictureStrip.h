@@ -12,15 +12,16 @@ class QToolButton;
 class KW_EXPORT KWPictureStrip : public QWidget {
     Q_OBJECT
 public:
-    // Sizes at 96 dpi. What does not fit into so many cells is scrolled to.
-    KWPictureStrip(const QSize &picture, int cellsShown, QWidget *parent = nullptr);
+    // The room for each picture, at 96 dpi. What does not fit into so many cells is scrolled to.
+    explicit KWPictureStrip(const QSize &room = { 120, 124 }, int cellsShown = 3, QWidget *parent = nullptr);
 
     void clear();
-    // In its own size when there is room for it, else smaller. A null picture leaves the place empty.
-    void add(const QImage &picture, const QSizeF &size, const QString &name);
+    // As large as on paper when there is room for it, else smaller. Without a picture or a size the place
+    // stays empty.
+    void add(const QImage &picture, const QSizeF &millimetres, const QString &name);
     int count() const;
-    int current() const; // -1 without pictures
-    void setCurrent(int index);
+    int current() const;        // -1 without pictures
+    void setCurrent(int index); // the first one where there is no such picture
 
 signals:
     void currentChanged();
@@ -31,7 +32,7 @@ private:
     void scroll(int cells);
     void updateArrows();
 
-    const QSize m_picture;
+    const QSize m_room;
     QListWidget *m_list;
     QToolButton *m_left, *m_right;
 };

@@ -2,6 +2,7 @@
 #include "ui/window/KWFixedChildFrame.h"
 
 #include <QFileInfo>
+#include <QPointer>
 #include <QTemporaryDir>
 
 #include "base/IKWGlobalManager.h"
@@ -9,6 +10,7 @@
 #include "document/IKWDocManager.h"
 #include "document/IKWDocument.h"
 #include "ui/jobs/KWJobsFeature.h"
+#include "ui/widgets/KWLongWork.h"
 #include "ui/widgets/KWTools.h"
 #include "ui/window/IKWMainWindow.h"
 #include "ui/window/NewDocument.h"
@@ -33,9 +35,15 @@ bool KWFixedChildFrame::createFromFile()
     const QString suffix = isPdf() ? QStringLiteral("pdf") : QStringLiteral("ofd");
     QTemporaryDir folder(draftFolder() + QStringLiteral("XXXXXX"));
     const QString target = folder.filePath(untitledName(m_window, suffix));
-    if (global->docManager()->documentConvert(
-            source, target, QFileInfo(source).suffix().toLower(), suffix, 1, QStringLiteral("*"), 0)
-        != 0) {
+    const QPointer<KWFixedChildFrame> alive(this);
+    int code = -1;
+    doLongWork(m_window, QStringLiteral("正在创建文档，请稍候"), [&] {
+        code = global->docManager()->documentConvert(
+            source, target, QFileInfo(source).suffix().toLower(), suffix, 1, QStringLiteral("*"), 0);
+    });
+    if (!alive)
+        return false;
+    if (code != 0) {
         tell(errorTitle, QStringLiteral("创建文件失败!\n") + source);
         return false;
     }

@@ -1,0 +1,12 @@
+#ifndef DOCUMENT_KWPNG_H
+#define DOCUMENT_KWPNG_H
+
+#include <QPixmap>
+
+#include "base/KWExport.h"
+
+// A picture as the bytes of a PNG file; empty without a picture.
+KW_EXPORT QByteArray kwPng(const QImage &picture);
+inline QByteArray kwPng(const QPixmap &picture) { return kwPng(picture.toImage()); }
+
+#endif
