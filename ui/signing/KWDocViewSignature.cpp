@@ -1,11 +1,11 @@
 #include "ui/signing/KWDocViewSignature.h"
 
 #include <QApplication>
-#include <QBuffer>
 #include <QPointer>
 
 #include "document/IKWDocAnnotManager.h"
 #include "document/IKWDocSignatureManager.h"
+#include "document/KWPng.h"
 #include "ui/signing/SealProviders.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/window/EditGate.h"
@@ -17,14 +17,6 @@ QPixmap pixmapOf(const QByteArray &data)
     QPixmap picture;
     picture.loadFromData(data);
     return picture;
-}
-
-QByteArray pngOf(const QPixmap &picture)
-{
-    QBuffer png;
-    png.open(QIODevice::WriteOnly);
-    picture.save(&png, "PNG");
-    return png.data();
 }
 
 // At 96 dpi; the picture may hold more pixels, for the printer.
@@ -193,7 +185,7 @@ bool KWDocViewSignature::sign(int mode, int page, QPointF centre, QPointF topLef
         return false;
     stSealData seal = m_seal;
     if (m_rotation != 0) {
-        seal.sealImage = pngOf(m_picture);
+        seal.sealImage = kwPng(m_picture);
         if (m_rotation % 180 != 0)
             std::swap(seal.widthMM, seal.heightMM);
     }

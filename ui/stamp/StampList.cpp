@@ -1,6 +1,5 @@
 #include "ui/stamp/StampList.h"
 
-#include <QBuffer>
 #include <QDir>
 #include <QDomDocument>
 #include <QFileInfo>
@@ -9,6 +8,7 @@
 
 #include "base/IKWGlobalManager.h"
 #include "base/KWFile.h"
+#include "document/KWPng.h"
 
 QString stampFolder(const QString &name)
 {
@@ -19,11 +19,9 @@ QString stampFolder(const QString &name)
 
 QString savePictureIn(const QString &folder, const QPixmap &picture)
 {
-    QBuffer png;
-    png.open(QIODevice::WriteOnly);
+    const QByteArray png = kwPng(picture);
     const QString name = QUuid::createUuid().toString() + QStringLiteral(".png");
-    return picture.save(&png, "PNG") && replaceFile(folder + QLatin1Char('/') + name, png.data()) ? name
-                                                                                                  : QString();
+    return !png.isEmpty() && replaceFile(folder + QLatin1Char('/') + name, png) ? name : QString();
 }
 
 StampList::StampList(const QString &file, const QString &root)
