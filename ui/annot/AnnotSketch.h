@@ -27,11 +27,6 @@ struct AnnotSketch {
     {
         return annotType == AnnotPolygon || annotType == AnnotPolyline || annotType == AnnotCloud;
     }
-    static bool isPlacedByClick(int annotType) // on a character
-    {
-        return (annotType >= AnnotIncreaseSpace && annotType <= AnnotMoveForward)
-            || annotType == AnnotInsertion;
-    }
 
     QVector<QPoint> points() const; // as IKWDocAnnotManager::addAnnotation takes them
     void paint(QPainter *painter, IKWDocViewScene *view) const;

@@ -36,7 +36,6 @@ protected:
 private:
     QWidget *newSettings();
     QWidget *newPreview();
-    QLayout *marginRow(int side, const QString &text);
     QDoubleSpinBox *newLength(const QString &name);
 
     QVector<int> pages() const;
