@@ -2,6 +2,9 @@
 
 #include <cmath>
 
+#include <QPainterPath>
+#include <QScrollBar>
+
 #include "document/IKWDocument.h"
 #include "ui/view/IKWDocViewScene.h"
 

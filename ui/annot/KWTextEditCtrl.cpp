@@ -4,6 +4,7 @@
 #include <QComboBox>
 #include <QFontDatabase>
 #include <QHBoxLayout>
+#include <QPointer>
 #include <QTextBlock>
 #include <QTextEdit>
 #include <QToolButton>

@@ -5,9 +5,11 @@
 #include <QFileDialog>
 #include <QHeaderView>
 #include <QLabel>
+#include <QPointer>
 #include <QPushButton>
 #include <QTableWidget>
 #include <QUrl>
+#include <QVBoxLayout>
 
 #include "base/IKWGlobalManager.h"
 #include "document/IKWDocManager.h"

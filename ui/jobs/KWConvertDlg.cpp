@@ -4,6 +4,7 @@
 #include <QFileInfo>
 #include <QLabel>
 #include <QTableWidget>
+#include <QVBoxLayout>
 
 #include "document/DocumentRecords.h"
 #include "document/IKWDocManager.h"

@@ -1,5 +1,6 @@
 #include "ui/stamp/KWAddAffixDialog.h"
 
+#include <QPushButton>
 #include <QVBoxLayout>
 
 #include "ui/stamp/AffixPage.h"
