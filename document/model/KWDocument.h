@@ -144,7 +144,7 @@ protected:
     bool m_cloudFile = false, m_downloadFinished = false, m_temporary = false;
     bool m_readOnly = false, m_modified = false;
     bool m_saving = false; // what comes into its file now is its own
-    int m_changes = 0; // so far; saving on a thread sees those that came meanwhile
+    int m_changes = 0;     // so far; saving on a thread sees those that came meanwhile
     KWWorkRunner m_runner;
 
     IKWDocEncryptManager *m_encryptManager = nullptr;

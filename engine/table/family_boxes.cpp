@@ -164,8 +164,8 @@ kwpw_result kwpw_get_page_crop(kwpw_document *doc, int page, float *width, float
         const float size[2] = { whole.x1 - whole.x0, whole.y1 - whole.y0 };
         put(width, size[turns & 1]);
         put(height, size[~turns & 1]);
-        const float sides[4]
-            = { shown.x0 - whole.x0, shown.y0 - whole.y0, whole.x1 - shown.x1, whole.y1 - shown.y1 };
+        const float sides[4] = { shown.x0 - whole.x0, shown.y0 - whole.y0, whole.x1 - shown.x1,
+            whole.y1 - shown.y1 };
         for (int i = 0; i < 4 && margins; ++i)
             margins[(i + turns) & 3] = sides[i];
         return 0;
@@ -189,8 +189,8 @@ kwpw_result kwpw_set_page_crop(
         if (const int code = ofd_get_page_box(ctx, doc->ofd, BOX_BLEED, page, &now))
             return code;
         const ofd_box whole = { 0, 0, std::max(now.w, size[turns & 1]), std::max(now.h, size[~turns & 1]) };
-        const ofd_box inner
-            = { sides[0], sides[1], whole.w - sides[0] - sides[2], whole.h - sides[1] - sides[3] };
+        const ofd_box inner = { sides[0], sides[1], whole.w - sides[0] - sides[2],
+            whole.h - sides[1] - sides[3] };
         if (ofd_box_is_empty(inner) || inner.w < 0 || inner.h < 0)
             return KWPW_BAD_ARGUMENT;
         const int code = ofd_write_page_area(ctx, doc->ofd, BOX_BLEED, page, whole);

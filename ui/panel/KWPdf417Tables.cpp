@@ -1,4 +1,5 @@
-// The bar patterns of PDF417 as ISO/IEC 15438 lists them: 17 modules each, the highest bit at the left, 1 is dark.
+// The bar patterns of PDF417 as ISO/IEC 15438 lists them: 17 modules each, the highest bit at the left, 1 is
+// dark.
 #include "ui/panel/KWPdf417.h"
 
 // clang-format off

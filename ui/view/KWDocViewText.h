@@ -49,7 +49,7 @@ public slots:
     void onSelectAllPageMenuEvent();
 
 signals:
-    void textWanted(); // see lacksText
+    void textWanted();                                    // see lacksText
     void marked(const stTextChars &text, int markupKind); // with a tool for marks on text
 
 private:

@@ -1,5 +1,5 @@
-// Makes font files out of the glyphs that a document shows, whatever kind of font they come from: bare tables,
-// collections, old formats, and faces that are made bold, slanted or narrow while they are drawn.
+// Makes font files out of the glyphs that a document shows, whatever kind of font they come from: bare
+// tables, collections, old formats, and faces that are made bold, slanted or narrow while they are drawn.
 #ifndef ENGINE_OFD_WRITE_FONT_FILE_H
 #define ENGINE_OFD_WRITE_FONT_FILE_H
 
