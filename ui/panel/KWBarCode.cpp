@@ -42,8 +42,9 @@ QImage KWBarCode::picture(const QString &text, int kind, const QImage &logo)
         return qrCode(text, logo);
     if (kind != Pdf417)
         return QImage();
+    const QByteArray latin = text.toLatin1(); // what every reader takes the bytes for, where it suffices
     KWPdf417 symbol;
-    symbol.encode(text.toLatin1());
+    symbol.encode(QString::fromLatin1(latin) == text ? latin : text.toUtf8());
     return symbol.image;
 }
 

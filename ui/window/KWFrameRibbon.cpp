@@ -222,7 +222,7 @@ void KWFrameRibbon::onControlSignal(QObject *control, const QString &signal, con
 bool KWFrameRibbon::click(const QString &id)
 {
     const KWControl row = m_rows.value(id);
-    if (!row.run)
+    if (!row.run || !isAllowed(id))
         return false;
     row.run(QString());
     return true;
