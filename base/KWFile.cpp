@@ -21,6 +21,25 @@ bool replaceFile(const QString &path, const QByteArray &content, QString *error)
     return done;
 }
 
+bool replaceFileBy(const QString &path, const QString &newFile)
+{
+    const QByteArray name = QFile::encodeName(newFile);
+    const int file = open(name.constData(), O_RDONLY | O_CLOEXEC);
+    if (file < 0)
+        return false;
+    const bool whole = fsync(file) == 0; // else a power cut could leave neither
+    close(file);
+    return whole && rename(name.constData(), QFile::encodeName(path).constData()) == 0;
+}
+
+bool setAside(const QString &path)
+{
+    QString aside = path + QStringLiteral(".broken");
+    for (int i = 2; QFile::exists(aside); ++i)
+        aside = QStringLiteral("%1.broken%2").arg(path).arg(i);
+    return QFile::rename(path, aside);
+}
+
 KWFolderLock::KWFolderLock(const QString &folder)
 {
     QDir().mkpath(folder);

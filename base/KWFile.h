@@ -11,6 +11,10 @@ class QSaveFile;
 
 // The content as a whole file under this name, or the old file stays and `error` says why.
 KW_EXPORT bool replaceFile(const QString &path, const QByteArray &content, QString *error = nullptr);
+// The same with what another file beside it holds, which goes. That file stays when this fails.
+KW_EXPORT bool replaceFileBy(const QString &path, const QString &newFile);
+// Keeps a damaged file under a name of its own, so that a new one can take its place.
+KW_EXPORT bool setAside(const QString &path);
 // Ends what was written to `file`. QSaveFile::commit() alone replaces the old file also when the last bytes
 // did not fit on the disk.
 KW_EXPORT bool commitWhole(QSaveFile *file);

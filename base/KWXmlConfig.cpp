@@ -93,12 +93,8 @@ int KWXmlConfig::change(const std::string &section, const std::function<bool(QDo
     if (!read(&document)) {
         if (m_error == CannotOpen && QFileInfo::exists(m_path))
             return m_error; // it is there, but not ours to read: leave it alone
-        if (m_error == NoXml && QFileInfo(m_path).size() > 0) {
-            const QString aside = m_path + QStringLiteral(".broken");
-            QFile::remove(aside);
-            if (!QFile::rename(m_path, aside))
-                return fail(CannotWrite);
-        }
+        if (m_error == NoXml && QFileInfo(m_path).size() > 0 && !setAside(m_path))
+            return fail(CannotWrite);
         document = QDomDocument();
         document.appendChild(document.createElement(m_root));
     }

@@ -1,11 +1,10 @@
 #include "ui/print/PrintRun.h"
 
-#include <cstdio>
-
 #include <QFile>
 #include <QTemporaryDir>
 #include <QUuid>
 
+#include "base/KWFile.h"
 #include "base/KWLog.h"
 #include "document/IKWDocument.h"
 #include "document/KWSheetFile.h"
@@ -48,9 +47,7 @@ void PrintRun::run()
     }
     // Beside the old file, which stays until the new one is whole.
     const QString path = m_order.pdfFile + QLatin1Char('.') + QUuid::createUuid().toString(QUuid::Id128);
-    m_complete = writeSheets(path)
-        && std::rename(QFile::encodeName(path).constData(), QFile::encodeName(m_order.pdfFile).constData())
-            == 0;
+    m_complete = writeSheets(path) && replaceFileBy(m_order.pdfFile, path);
     if (m_complete)
         return;
     QFile::remove(path);

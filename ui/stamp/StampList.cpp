@@ -59,19 +59,11 @@ QList<StampRecord> StampList::read() const
     return records;
 }
 
-bool StampList::keepDamaged() const
-{
-    QString aside = m_file + QStringLiteral(".broken");
-    for (int i = 2; QFileInfo::exists(aside); ++i)
-        aside = QStringLiteral("%1.broken%2").arg(m_file).arg(i);
-    return QFile::rename(m_file, aside);
-}
-
 bool StampList::change(const std::function<void(QList<StampRecord> *)> &edit) const
 {
     const KWFolderLock lock(QFileInfo(m_file).path());
     QList<StampRecord> records;
-    if (!parse(&records) && !keepDamaged())
+    if (!parse(&records) && !setAside(m_file))
         return false;
     edit(&records);
     QByteArray xml;

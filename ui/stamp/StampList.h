@@ -28,7 +28,6 @@ public:
 
 private:
     bool parse(QList<StampRecord> *records) const;
-    bool keepDamaged() const;
 
     QString m_file, m_root;
 };
