@@ -129,9 +129,9 @@ void newAppearance(fz_context *ctx, ofd_document *doc, ofd_xml *parent, const ch
             newPath(ctx, doc, parent, "255 255 255", nullptr);
         else
             newPath(ctx, doc, parent, is(subtype, { "Rectangle" }) ? "255 255 255" : "0 0 0", "0");
-    } else if (is(type, { "Highlight", "Strikeout" })) {
+    } else if (is(type, { "Highlight" })) {
         newPath(ctx, doc, parent, nullptr, nullptr);
-    } else if (is(type, { "Link", "PreSeal" }) || is(subtype, { "Chapter", "Stamp", "affix", "PictureDS" })) {
+    } else if (is(type, { "Link" }) || is(subtype, { "Chapter", "Stamp", "PreSeal", "affix", "PictureDS" })) {
         newObject(ctx, doc, parent, "ImageObject");
     } else if (is(type, { "Stamp" })) {
         newText(ctx, doc, parent);
@@ -222,7 +222,7 @@ ofd_annot *ofd_create_annot(fz_context *ctx, ofd_page *page, int kind)
     if (!file)
         return nullptr;
     const std::string id = std::to_string(ofd_take_unit_id(ctx, page->doc)),
-                      date = ofd_format_time(time(nullptr));
+                      date = ofd_format_date(time(nullptr));
     ofd_xml *element = fz_xml_append_child(ctx, file->xml, "Annot",
         fz_xml_new_attribute_list(ctx, 5, "ID", id.c_str(), "Type", type, "Subtype", subtype, "LastModDate",
             date.c_str(), "ReadOnly", "false"));
