@@ -131,7 +131,10 @@ void newAppearance(fz_context *ctx, ofd_document *doc, ofd_xml *parent, const ch
             newPath(ctx, doc, parent, is(subtype, { "Rectangle" }) ? "255 255 255" : "0 0 0", "0");
     } else if (is(type, { "Highlight" })) {
         newPath(ctx, doc, parent, nullptr, nullptr);
-    } else if (is(type, { "Link" }) || is(subtype, { "Chapter", "Stamp", "PreSeal", "affix", "PictureDS" })) {
+    } else if (is(type, { "Link" })) { // a place to click at, not to see
+        newPath(ctx, doc, parent, nullptr, nullptr);
+        fz_xml_set_attribute(ctx, fz_xml_down(parent), "Stroke", "false");
+    } else if (is(subtype, { "Chapter", "Stamp", "PreSeal", "affix", "PictureDS" })) {
         newObject(ctx, doc, parent, "ImageObject");
     } else if (is(type, { "Stamp" })) {
         newText(ctx, doc, parent);
@@ -480,8 +483,7 @@ int ofd_annot_set_text_position(fz_context *ctx, ofd_annot *annot, int id, fz_po
 int ofd_annot_set_link(
     fz_context *ctx, ofd_annot *annot, int id, int action, const char *event, const char *value)
 {
-    ofd_xml *object = id ? ofd_annot_find_object(annot, id, nullptr)
-                         : ofd_annot_find_object(annot, 0, "ImageObject");
+    ofd_xml *object = ofd_annot_find_object(annot, id, nullptr);
     if (!object)
         return OFD_ERROR_NO_NODE;
     ofd_xml *node = fz_xml_append_child(ctx, ofd_ensure_element(ctx, object, "Actions"), "Action", nullptr);
