@@ -114,8 +114,8 @@ void KWAttachedView::onExportBtnClicked()
     const int index = indexOf(selected());
     if (index < 0)
         return;
-    if (!isEditable()) {
-        tell(QStringLiteral("当前文档不允许编辑"));
+    if (!document()->getDocProperty(QStringLiteral("PermsExport")).toBool()) {
+        tell(QStringLiteral("当前文档不允许导出"));
         return;
     }
     const QPointer<KWAttachedView> alive(this);

@@ -16,7 +16,7 @@ class IKWMainWindow;
 KW_EXPORT bool mayEdit(IKWMainWindow *window, IKWDocument *document, const char *permission = "PermsEdit");
 
 // Only what the document permits, "PermsEdit" and this one: for commands of hosts that change it. Tells when
-// it does not.
+// it does not. That the host itself has made the window read-only binds the user alone.
 KW_EXPORT bool isPermitted(IKWMainWindow *window, IKWDocument *document, const char *permission);
 
 // Another program has written the document's file, and the user has not heard of this version yet. Now he
