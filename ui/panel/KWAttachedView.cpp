@@ -98,8 +98,8 @@ void KWAttachedView::onAddBtnClicked()
 
 void KWAttachedView::onDeleteBtnClicked()
 {
-    if (!selected() || !agreed(QStringLiteral("是否要删除附件 - %1?").arg(selected()->text(0)))
-        || !mayChange())
+    if (!selected() || !mayChange() || !selected()
+        || !agreed(QStringLiteral("是否要删除附件 - %1?").arg(selected()->text(0))))
         return;
     const int index = indexOf(selected());
     if (index < 0)
