@@ -83,3 +83,17 @@ TEST_F(DocumentWindow, pdfWindowsAnswerTheirCommands)
              "GetBookMarks", "SetDisplaySignName", "antiFake", "appendFileInOfd" })
         EXPECT_FALSE(static_cast<KWFixedChildFrame *>(frame)->hasCommand(name)) << name;
 }
+
+TEST_F(DocumentWindow, aPageFitsItsWindowAlsoBesideWiderOnes)
+{
+    QByteArray file = pdfOf({ "one", "two" });
+    file.replace("/Contents 7 0 R", "/Rotate 90/Contents 7 0 R");
+    IKWFixedChildFrame *frame = open(write("a.pdf", file));
+    frame->getView()->setZoomMode(1);
+    for (const int width : { 900, 1300 }) {
+        window->resize(width, 700);
+        QCoreApplication::processEvents();
+        const int left = qRound(frame->getView()->pagePointToViewport(1, QPointF()).x());
+        EXPECT_TRUE(left >= 0 && left < 20) << left << " at " << width;
+    }
+}

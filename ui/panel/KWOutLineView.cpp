@@ -125,6 +125,8 @@ void KWOutLineView::addEntry(
     IKWDocOutline *added = (entry->*add)(dialog.name());
     if (!added)
         return tell(QStringLiteral("添加节点失败"));
+    if (asked->docType() == PdfDocument) // an entry leads somewhere there
+        relocate(added);
     QTreeWidgetItem *above = add == &IKWDocOutline::addDown ? item : item->parent();
     if (!above)
         above = m_tree->invisibleRootItem();
