@@ -9,6 +9,7 @@
 #include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/open.h"
 #include "engine/ofd/write/device.h"
+#include "engine/pdf/fields.h"
 #include "engine/pdf/links.h"
 
 #include <algorithm>
@@ -265,7 +266,7 @@ int ofd_make_pages(fz_context *ctx, ofd_package_writer *writer, fz_document *sou
         for (size_t i = 0; i < pages.size(); ++i)
             making->ids.push_back(ofd_take_page_id(writer));
         for (size_t i = 0; i < pages.size(); ++i) {
-            fz_page *page = fz_load_page(ctx, source, pages[i] - 1);
+            fz_page *page = pdf_load_filled_page(ctx, source, pages[i] - 1);
             fz_try(ctx)
             {
                 runWatched(ctx, *making, page, making->ids[i]);

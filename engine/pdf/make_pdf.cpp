@@ -2,6 +2,7 @@
 
 #include "engine/fitz/errors.h"
 #include "engine/ofd/read/page.h"
+#include "engine/pdf/fields.h"
 #include "engine/pdf/outline.h"
 #include "engine/pdf/pages.h"
 
@@ -154,7 +155,7 @@ void drawPage(fz_context *ctx, pdf_maker *maker, fz_page *page)
 void drawPages(fz_context *ctx, pdf_maker *maker, fz_document *source, const std::vector<int> &pages)
 {
     for (int number : pages) {
-        fz_page *page = fz_load_page(ctx, source, number - 1);
+        fz_page *page = pdf_load_filled_page(ctx, source, number - 1);
         fz_try(ctx) drawPage(ctx, maker, page);
         fz_always(ctx) fz_drop_page(ctx, page);
         fz_catch(ctx) fz_rethrow(ctx);
