@@ -34,28 +34,35 @@ void forgetLooks(fz_context *ctx, pdf_annot *widget)
 
 void drawValues(fz_context *ctx, pdf_page *page)
 {
+    pdf_annot *const first = pdf_first_widget(ctx, page);
+    if (!first)
+        return;
     pdf_obj *form = pdf_dict_getp(ctx, pdf_trailer(ctx, page->doc), "Root/AcroForm");
     const bool allFields = pdf_to_bool(ctx, pdf_dict_gets(ctx, form, "NeedAppearances"));
-    pdf_annot *last = nullptr;
-    for (pdf_annot *widget = pdf_first_widget(ctx, page); widget; widget = pdf_next_widget(ctx, widget)) {
+    for (pdf_annot *widget = first; widget; widget = pdf_next_widget(ctx, widget)) {
         if (wantsLooks(ctx, widget, allFields))
-            forgetLooks(ctx, last = widget);
+            forgetLooks(ctx, widget);
     }
-    if (!last)
-        return;
     page->doc->resynth_required = 1;
-    pdf_update_annot(ctx, last); // and all others
+    pdf_update_annot(ctx, first); // and all others
 }
 
 } // namespace
 
+void pdf_fill_fields(fz_context *ctx, fz_page *page)
+{
+    pdf_page *pdf = pdf_page_from_fz_page(ctx, page);
+    fz_try(ctx)
+    {
+        if (pdf)
+            drawValues(ctx, pdf);
+    }
+    fz_catch(ctx) fz_warn(ctx, "form fields cannot be drawn: %s", fz_caught_message(ctx));
+}
+
 fz_page *pdf_load_filled_page(fz_context *ctx, fz_document *doc, int index)
 {
     fz_page *page = fz_load_page(ctx, doc, index);
-    pdf_page *pdf = pdf_page_from_fz_page(ctx, page);
-    if (!pdf || page->refs > 1) // it was open
-        return page;
-    fz_try(ctx) drawValues(ctx, pdf);
-    fz_catch(ctx) fz_warn(ctx, "form fields cannot be drawn: %s", fz_caught_message(ctx));
+    pdf_fill_fields(ctx, page);
     return page;
 }

@@ -53,6 +53,7 @@ void keepRecording(kwpw_page *page)
 
 fz_display_list *record(fz_context *ctx, kwpw_page *page)
 {
+    pdf_fill_fields(ctx, page->page);
     fz_display_list *list = fz_new_display_list(ctx, fz_bound_page(ctx, page->page));
     fz_device *device = nullptr;
     fz_var(device);

@@ -4,6 +4,7 @@
 #include "engine/ofd/read/annots.h"
 #include "engine/ofd/read/page.h"
 #include "engine/pdf/annot_parts.h"
+#include "engine/pdf/fields.h"
 #include "engine/pdf/sheets.h"
 #include "engine/table/print_job.h"
 
@@ -107,6 +108,7 @@ bool importPage(fz_context *ctx, kwpw_sheets *sheets, const print_job *job, unsi
             return false;
         addForm(ctx, sheets, form, toPage, job, place);
     }
+    pdf_fill_fields(ctx, job->page);
     pdf_update_page(ctx, page); // gives annotations without looks some
     importAnnots(ctx, sheets, job, flags, place, pdf_first_annot(ctx, page), pdf_next_annot);
     importAnnots(ctx, sheets, job, flags, place, pdf_first_widget(ctx, page), pdf_next_widget);

@@ -3,8 +3,26 @@
 
 #include <algorithm>
 
+namespace {
+
+class PdfFields : public TableTest {
+protected:
+    // Whether the upper part of the page shows something large.
+    bool isDark(kwpw_page *page)
+    {
+        kwpw_pixmap *pixmap = nullptr;
+        EXPECT_EQ(ops->get_page_pixmap(page, &pixmap), KWPW_OK);
+        const unsigned char *at = ops->pixmap_get_samples(pixmap);
+        const long dark = std::count(at, at + ops->pixmap_get_width(pixmap) * 120 * 4, 0);
+        ops->drop_pixmap(doc, pixmap);
+        return dark > 1000;
+    }
+};
+
+} // namespace
+
 // Programs that fill in forms often leave the old looks, or none, and ask the reader to draw the value.
-TEST_F(TableTest, FieldsOfAPdfShowTheirValues)
+TEST_F(PdfFields, ShowTheirValues)
 {
     const std::string form = "/AcroForm<</NeedAppearances true/Fields[9 0 R]/DA(/Helv 0 Tf 0 g)>>";
     for (const char *looks : { "", "/AP<</N 10 0 R>>", "/AP<</N 10 0 R>>/AA<</F<</S/JavaScript/JS()>>>>" }) {
@@ -20,13 +38,13 @@ TEST_F(TableTest, FieldsOfAPdfShowTheirValues)
         const std::string name = writeFile("form.pdf", text), copy = testFolder() + "/same.pdf";
         open(name);
         kwpw_page *page = ops->load_page(doc, 1);
-        kwpw_pixmap *pixmap = nullptr;
-        ASSERT_EQ(ops->get_page_pixmap(page, &pixmap), KWPW_OK);
-        const unsigned char *at = ops->pixmap_get_samples(pixmap);
-        const long dark = std::count(at, at + ops->pixmap_get_width(pixmap) * 120 * 4, 0);
-        EXPECT_EQ(dark > 500, !strstr(looks, "/AA")) << looks << dark << ": what a script formats stays";
-        ops->drop_pixmap(doc, pixmap);
+        const bool formatted = strstr(looks, "/AA"); // by a script: that stays
+        EXPECT_EQ(isDark(page), !formatted) << looks;
         EXPECT_EQ(ops->save_document_as(doc, copy.c_str()), KWPW_OK);
         EXPECT_EQ(readFile(copy), text) << "looking changes nothing";
+        kwpw_annot *annot = ops->page_create_annot(page, 4);
+        EXPECT_EQ(ops->annot_set_rect(annot, 1, 1, 5, 5), KWPW_OK);
+        EXPECT_EQ(ops->annot_notify(annot), KWPW_OK);
+        EXPECT_EQ(isDark(page), !formatted) << looks << " after a change";
     }
 }
