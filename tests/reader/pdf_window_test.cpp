@@ -97,3 +97,17 @@ TEST_F(DocumentWindow, aPageFitsItsWindowAlsoBesideWiderOnes)
         EXPECT_TRUE(left >= 0 && left < 20) << left << " at " << width;
     }
 }
+
+TEST_F(DocumentWindow, hostsMaskWhatTheyName)
+{
+    for (const char *name : { "a.ofd", "a.pdf" }) {
+        IKWFixedChildFrame *frame = openPages(1, name);
+        const auto corner = [=] {
+            EXPECT_TRUE(frame->exportFile(folder.filePath("x.png"), 0, 72, "all", 0));
+            return QImage(folder.filePath("000001.png")).pixel(5, 5);
+        };
+        EXPECT_EQ(corner(), pageColor(1));
+        EXPECT_TRUE(frame->invoke("maskKeyWord", { "page", 3 }).toBool());
+        EXPECT_EQ(corner(), 0xffffffff) << name;
+    }
+}
