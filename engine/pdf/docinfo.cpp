@@ -3,7 +3,6 @@
 #include "engine/fitz/identifiers.h"
 
 #include <cstring>
-#include <ctime>
 
 bool pdf_get_doc_info(fz_context *ctx, pdf_document *pdf, const char *name, std::string *value)
 {
@@ -42,6 +41,4 @@ void pdf_set_doc_info(fz_context *ctx, pdf_document *pdf, const char *name, cons
         info = pdf_dict_get(ctx, pdf_trailer(ctx, pdf), PDF_NAME(Info));
     }
     pdf_dict_puts_drop(ctx, info, name, pdf_new_text_string(ctx, value));
-    // Programs that find the same in the document's XMP data believe what was changed last.
-    pdf_dict_put_date(ctx, info, PDF_NAME(ModDate), time(nullptr));
 }

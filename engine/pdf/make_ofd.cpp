@@ -138,6 +138,7 @@ void runAnnots(fz_context *ctx, const Making &making, pdf_page *page, fz_matrix 
 
 void runPage(fz_context *ctx, const Making &making, fz_page *page, int id)
 {
+    pdf_fill_fields(ctx, page);
     const fz_rect bounds = fz_bound_page(ctx, page);
     const fz_matrix ctm = fz_concat(fz_translate(-bounds.x0, -bounds.y0), fz_scale(OFD_MM, OFD_MM));
     const float width = (bounds.x1 - bounds.x0) * OFD_MM, height = (bounds.y1 - bounds.y0) * OFD_MM;
@@ -266,7 +267,7 @@ int ofd_make_pages(fz_context *ctx, ofd_package_writer *writer, fz_document *sou
         for (size_t i = 0; i < pages.size(); ++i)
             making->ids.push_back(ofd_take_page_id(writer));
         for (size_t i = 0; i < pages.size(); ++i) {
-            fz_page *page = pdf_load_filled_page(ctx, source, pages[i] - 1);
+            fz_page *page = fz_load_page(ctx, source, pages[i] - 1);
             fz_try(ctx)
             {
                 runWatched(ctx, *making, page, making->ids[i]);

@@ -52,6 +52,7 @@ void embedAllFonts(pdf_maker *maker, bool embed)
 // Pages of OFD packages leave out what MuPDF's PDF device cannot write.
 fz_display_list *recordPage(fz_context *ctx, fz_page *page)
 {
+    pdf_fill_fields(ctx, page);
     ofd_document *ofd = page->run_page_contents == ofd_run_page_contents
         ? reinterpret_cast<ofd_page *>(page)->doc
         : nullptr;
@@ -155,7 +156,7 @@ void drawPage(fz_context *ctx, pdf_maker *maker, fz_page *page)
 void drawPages(fz_context *ctx, pdf_maker *maker, fz_document *source, const std::vector<int> &pages)
 {
     for (int number : pages) {
-        fz_page *page = pdf_load_filled_page(ctx, source, number - 1);
+        fz_page *page = fz_load_page(ctx, source, number - 1);
         fz_try(ctx) drawPage(ctx, maker, page);
         fz_always(ctx) fz_drop_page(ctx, page);
         fz_catch(ctx) fz_rethrow(ctx);

@@ -192,8 +192,6 @@ void pdf_set_outline_dest(fz_context *ctx, pdf_document *pdf, kwpw_outline *item
     pdf_page_obj_transform(ctx, object, &box, &toPage);
     point = fz_transform_point(point, fz_invert_matrix(toPage));
     pdf_dict_del(ctx, item->object, PDF_NAME(Dest)); // it would win over the action
-    ofd_drop_actions(ctx, item->actions);
-    item->actions = nullptr;
     pdf_obj *action = pdf_dict_put_dict(ctx, item->object, PDF_NAME(A), 2);
     pdf_dict_put(ctx, action, PDF_NAME(S), PDF_NAME(GoTo));
     pdf_obj *dest = pdf_dict_put_array(ctx, action, PDF_NAME(D), 5);
