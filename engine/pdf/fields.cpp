@@ -10,11 +10,11 @@ bool wantsLooks(fz_context *ctx, pdf_annot *widget, bool allFields)
         return false;
     pdf_obj *field = pdf_annot_obj(ctx, widget);
     return !pdf_dict_getp(ctx, field, "AP/N")
-        || (allFields
-            && !pdf_dict_get(ctx, pdf_dict_get_inheritable(ctx, field, PDF_NAME(AA)), PDF_NAME(F)));
+        || (allFields && !pdf_dict_get(ctx, pdf_dict_get_inheritable(ctx, field, PDF_NAME(AA)), PDF_NAME(F)));
 }
 
-// MuPDF draws what has no looks. It takes its letters from the font of one language, by itself a Japanese one.
+// MuPDF draws what has no looks. It takes its letters from the font of one language, by itself a Japanese
+// one.
 void forgetLooks(fz_context *ctx, pdf_annot *widget)
 {
     const fz_text_language language = pdf_annot_language(ctx, widget);

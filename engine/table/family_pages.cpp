@@ -181,7 +181,8 @@ fz_page *kwpw_load_fz_page(fz_context *ctx, kwpw_document *doc, int page)
     if (page < 1 || page > fz_count_pages(ctx, doc->doc))
         ofd_throw(ctx, OFD_ERROR_GENERIC, "there is no page %d", page);
     // MuPDF's own list of open pages knows nothing of a package's page edits.
-    return doc->ofd ? &ofd_load_page(ctx, doc->ofd, page - 1)->super : pdf_load_filled_page(ctx, doc->doc, page - 1);
+    return doc->ofd ? &ofd_load_page(ctx, doc->ofd, page - 1)->super
+                    : pdf_load_filled_page(ctx, doc->doc, page - 1);
 }
 
 kwpw_page *kwpw_load_page(kwpw_document *doc, int page)

@@ -40,7 +40,8 @@ kwpw_result add(
         ofd_annot *made = nullptr;
         result = !list ? KWPW_FAILED : kwpw_guard(doc, operation, [&](fz_context *ctx) {
             const fz_rect shown = fz_bound_page(ctx, page->page);
-            made = ofd_add_watermark(ctx, list, mark, fz_transform_rect(shown, fz_scale(25.4f / 72, 25.4f / 72)));
+            made = ofd_add_watermark(
+                ctx, list, mark, fz_transform_rect(shown, fz_scale(25.4f / 72, 25.4f / 72)));
             return made ? 0 : int(OFD_ERROR_RESOURCE);
         });
         if (result == KWPW_OK) {

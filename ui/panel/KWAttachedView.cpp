@@ -43,8 +43,8 @@ void KWAttachedView::refreshView()
 {
     const QString current = selected() ? selected()->text(0) : QString();
     if (IKWDocSignatureManager *signatures = document() ? document()->signatureManager() : nullptr) {
-        for (auto changed : { &IKWDocSignatureManager::addSignatureSuccess,
-                 &IKWDocSignatureManager::deleteSignatureSuccess })
+        for (auto changed :
+            { &IKWDocSignatureManager::addSignatureSuccess, &IKWDocSignatureManager::deleteSignatureSuccess })
             connect(signatures, changed, this, &KWAttachedView::onItemSelectionChanged,
                 Qt::ConnectionType(Qt::QueuedConnection | Qt::UniqueConnection));
     }

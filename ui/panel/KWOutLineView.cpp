@@ -94,10 +94,12 @@ void KWOutLineView::onCustomContextMenuRequested(const QPoint &pos)
 
     QMenu *menu = newMenu(this);
     const auto offer = [&](const char *text, const std::function<void()> &edit) {
-        menu->addAction(QString::fromUtf8(text), this, [this, edit] {
-                if (mayChange())
-                    edit();
-            })->setEnabled(!isSealedPdf());
+        menu->addAction(QString::fromUtf8(text), this,
+                [this, edit] {
+                    if (mayChange())
+                        edit();
+                })
+            ->setEnabled(!isSealedPdf());
     };
     offer(item ? "添加子节点" : "添加节点", [=] { addEntry(entry, item, &IKWDocOutline::addDown); });
     if (item) {

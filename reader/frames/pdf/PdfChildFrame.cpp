@@ -60,7 +60,8 @@ public:
     {
         // These take other files, whatever this document permits.
         const auto converts = [this](int from) {
-            return control([this, from] { frame()->feature<KWJobsFeature>()->onConvertDlg(from, PdfDocument); });
+            return control(
+                [this, from] { frame()->feature<KWJobsFeature>()->onConvertDlg(from, PdfDocument); });
         };
         return { { "ribb_btn_modify_OFD2PDF", converts(OfdDocument) },
             { "ribb_btn_modify_PNG2PDF", converts(PngPicture) } };
