@@ -32,32 +32,48 @@ void forgetLooks(fz_context *ctx, pdf_annot *widget)
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
-void drawValues(fz_context *ctx, pdf_page *page)
+// Others than those that every program brings along.
+bool needsFonts(fz_context *ctx, pdf_annot *widget)
+{
+    const char *value = pdf_annot_field_value(ctx, widget);
+    while (value && *value > 0)
+        ++value;
+    return value && *value;
+}
+
+bool drawValues(fz_context *ctx, pdf_page *page)
 {
     pdf_annot *const first = pdf_first_widget(ctx, page);
     if (!first)
-        return;
+        return false;
+    bool fontsMissing = false;
     pdf_obj *form = pdf_dict_getp(ctx, pdf_trailer(ctx, page->doc), "Root/AcroForm");
     const bool allFields = pdf_to_bool(ctx, pdf_dict_gets(ctx, form, "NeedAppearances"));
     for (pdf_annot *widget = first; widget; widget = pdf_next_widget(ctx, widget)) {
-        if (wantsLooks(ctx, widget, allFields))
-            forgetLooks(ctx, widget);
+        if (!wantsLooks(ctx, widget, allFields))
+            continue;
+        forgetLooks(ctx, widget);
+        fontsMissing |= needsFonts(ctx, widget);
     }
     page->doc->resynth_required = 1;
     pdf_update_annot(ctx, first); // and all others
+    return fontsMissing;
 }
 
 } // namespace
 
-void pdf_fill_fields(fz_context *ctx, fz_page *page)
+bool pdf_fill_fields(fz_context *ctx, fz_page *page)
 {
     pdf_page *pdf = pdf_page_from_fz_page(ctx, page);
+    bool fontsMissing = false;
+    fz_var(fontsMissing);
     fz_try(ctx)
     {
         if (pdf)
-            drawValues(ctx, pdf);
+            fontsMissing = drawValues(ctx, pdf);
     }
     fz_catch(ctx) fz_warn(ctx, "form fields cannot be drawn: %s", fz_caught_message(ctx));
+    return fontsMissing;
 }
 
 fz_page *pdf_load_filled_page(fz_context *ctx, fz_document *doc, int index)

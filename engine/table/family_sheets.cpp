@@ -100,7 +100,7 @@ bool importPage(fz_context *ctx, kwpw_sheets *sheets, const print_job *job, unsi
 {
     fz_matrix toPage;
     pdf_page *page = pdf_page_from_fz_page(ctx, job->page);
-    if (hasMasks(ctx, page))
+    if (hasMasks(ctx, page) || pdf_fill_fields(ctx, job->page))
         return false;
     if (flags & PRINT_CONTENT) {
         pdf_obj *form = pdf_import_form(ctx, sheets->sheets, page, &toPage);
@@ -108,7 +108,6 @@ bool importPage(fz_context *ctx, kwpw_sheets *sheets, const print_job *job, unsi
             return false;
         addForm(ctx, sheets, form, toPage, job, place);
     }
-    pdf_fill_fields(ctx, job->page);
     pdf_update_page(ctx, page); // gives annotations without looks some
     importAnnots(ctx, sheets, job, flags, place, pdf_first_annot(ctx, page), pdf_next_annot);
     importAnnots(ctx, sheets, job, flags, place, pdf_first_widget(ctx, page), pdf_next_widget);
