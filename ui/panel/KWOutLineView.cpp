@@ -107,7 +107,8 @@ void KWOutLineView::refreshView()
     const QSignalBlocker quiet(m_tree); // this is no edit of the user's
     IKWDocOutline *current = entryOf(m_tree->currentItem());
     m_tree->clear();
-    m_tree->setDragDropMode(isEditable() ? QAbstractItemView::InternalMove : QAbstractItemView::NoDragDrop);
+    m_tree->setDragDropMode(
+        isEditable() && !isSealedPdf() ? QAbstractItemView::InternalMove : QAbstractItemView::NoDragDrop);
     if (IKWDocOutline *entry = root())
         addChildren(entry, m_tree->invisibleRootItem(), before);
     for (QTreeWidgetItemIterator item(m_tree); current && *item; ++item) {
@@ -162,10 +163,11 @@ void KWOutLineView::onCustomContextMenuRequested(const QPoint &pos)
 
     QMenu *menu = newMenu(this);
     const auto offer = [&](const char *text, const std::function<void()> &edit) {
-        menu->addAction(QString::fromUtf8(text), this, [this, entry, edit] {
+        QAction *action = menu->addAction(QString::fromUtf8(text), this, [this, entry, edit] {
             if (entry && mayChange() && entry)
                 edit();
         });
+        action->setEnabled(!isSealedPdf());
     };
     offer(item ? "添加子节点" : "添加节点", [=] { add(entry, &IKWDocOutline::addDown); });
     if (item) {
