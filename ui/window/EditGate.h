@@ -8,8 +8,8 @@ class IKWDocument;
 class IKWMainWindow;
 
 // Every road that a user takes asks here right before it changes anything: panels, tools on the page,
-// dialogs, controls. Commands of hosts don't ask. False: the document is to stay as it is, and the user knows
-// why.
+// dialogs, controls. Commands of hosts ask isPermitted(). False: the document is to stay as it is, and the
+// user knows why.
 //
 // It looks at what the document permits, and before the first change that breaks signatures it offers to go
 // on in a copy. Between question and answer the document may have gone; then the answer is false as well.
