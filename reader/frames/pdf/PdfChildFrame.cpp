@@ -1,6 +1,13 @@
 #include "reader/frames/pdf/PdfChildFrame.h"
 
+#include "reader/frames/pdf/DisplayMaskFeature.h"
 #include "ui/panel/KWNaviPanel.h"
+
+PdfChildFrame::PdfChildFrame(IKWMainWindow *window, bool creationFlag)
+    : KWFixedChildFrame(window, creationFlag)
+{
+    addFeature(new DisplayMaskFeature(this));
+}
 
 KWNaviPanel *PdfChildFrame::createNaviPanel(IKWDocViewScene *view)
 {
