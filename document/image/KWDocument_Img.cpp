@@ -133,17 +133,18 @@ QImage KWDocument_Img::frame(int page)
 // packed.
 static QImage reduced(const QImage &frame, const QRect &part, int factor)
 {
-    const int rows = 64;
+    const int rows = qMax(1, (1 << 20) / (part.width() * factor)); // of the result, in a strip
     const QSize size((part.width() + factor - 1) / factor, (part.height() + factor - 1) / factor);
     QImage image(size, QImage::Format_ARGB32_Premultiplied);
     image.fill(Qt::transparent);
     QPainter painter(&image);
     for (int row = 0; row < size.height(); row += rows) {
         const QRect strip(part.x(), part.y() + row * factor, size.width() * factor, rows * factor);
-        const QImage pixels = frame.copy(strip & part).convertToFormat(QImage::Format_ARGB32_Premultiplied);
-        painter.drawImage(0, row,
-            pixels.copy(QRect(QPoint(), strip.size()))
-                .scaled(size.width(), rows, Qt::IgnoreAspectRatio, Qt::SmoothTransformation));
+        QImage pixels = frame.copy(strip & part).convertToFormat(QImage::Format_ARGB32_Premultiplied);
+        if (pixels.size() != strip.size())
+            pixels = pixels.copy(QRect(QPoint(), strip.size()));
+        painter.drawImage(
+            0, row, pixels.scaled(size.width(), rows, Qt::IgnoreAspectRatio, Qt::SmoothTransformation));
     }
     return image;
 }

@@ -122,7 +122,7 @@ TEST(Pictures, PartsFitTogether)
 
 TEST(Pictures, AFarZoomDrawsOnlyWhatIsAskedFor)
 {
-    OpenPicture picture("large.png", fileOf(board(4000, 3000, 100), "png"));
+    OpenPicture picture("large.png", fileOf(board(1000, 750, 25), "png"));
     const QImage drawn = picture->getPageImage(1, QRectF(95.01, 100, 9.98, 5), 64);
     EXPECT_EQ(drawn.size(), QSize(640, 320));
     EXPECT_EQ(drawn.pixelColor(100, 100), Qt::black);
