@@ -77,11 +77,10 @@ TEST_F(Masks, areBurntIntoTheCopyAndNothingElseIsInIt)
     EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files).join(' '), "a.pdf copy.ofd copy.pdf");
 }
 
-TEST_F(Masks, aPageThatCannotBeDrawnLeavesNoCopy)
+TEST_F(Masks, aPageThatShowsNothingLeavesNoCopy)
 {
-    QByteArray file = pdfOf({ "public\nsecret", "gone" });
-    file.replace("/Kids[4 0 R 6 0 R ]", "/Kids[4 0 R 9 0 R ]"); // there is no such object
-    IKWFixedChildFrame *frame = open(write("a.pdf", file));
+    IKWFixedChildFrame *frame = openPages(2, "a.pdf");
+    frame->getDoc()->visiblePages("2", false, QString());
     write("copy.pdf", "was there");
     EXPECT_FALSE(save(frame, folder.filePath("copy.pdf")));
     EXPECT_FALSE(save(frame, folder.filePath("a.pdf"))) << "the document itself";
