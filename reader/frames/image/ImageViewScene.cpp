@@ -56,5 +56,6 @@ void ImageViewScene::paintEvent(QPaintEvent *event)
     QPainter painter(viewport());
     painter.setRenderHint(QPainter::SmoothPixmapTransform);
     painter.fillRect(page, Qt::white);
-    painter.drawPixmap(page, m_movie.currentPixmap());
+    painter.drawPixmap(
+        page, m_movie.currentPixmap().transformed(QTransform().rotate(document()->rotation())));
 }
