@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include <QBuffer>
+#include <QCache>
 #include <QFile>
 #include <QPainter>
 
@@ -10,18 +11,47 @@
 
 // A few bytes can announce a picture that fills the memory; this is a sheet of A0 at 400 dpi.
 static const qint64 MostPixels = 256 << 20;
-static const int UsualCache = 256 << 10; // kilobytes
 
 static bool isReadable(QSize size)
 {
     return size.isValid() && qint64(size.width()) * size.height() <= MostPixels;
 }
 
-KWDocument_Img::KWDocument_Img(QObject *parent)
-    : KWDocument(parent)
-    , m_frames(UsualCache)
-{
-}
+namespace {
+
+// The decoded frames of all documents share one budget: what was not drawn for the longest time goes first.
+class FrameCache {
+public:
+    QImage find(const KWDocument_Img *document, int page)
+    {
+        const std::lock_guard<std::mutex> lock(m_lock);
+        const QImage *kept = m_frames.object({ document, page });
+        return kept ? *kept : QImage();
+    }
+    void keep(const KWDocument_Img *document, int page, const QImage &image)
+    {
+        const int usual = 256 << 10, size = int(image.sizeInBytes() >> 10) + 1; // kilobytes
+        const std::lock_guard<std::mutex> lock(m_lock);
+        m_frames.setMaxCost(qMax(usual, size)); // the one that is shown has room, however large it is
+        m_frames.insert({ document, page }, new QImage(image), size);
+    }
+    void drop(const KWDocument_Img *document, int pages)
+    {
+        const std::lock_guard<std::mutex> lock(m_lock);
+        for (int page = 1; page <= pages; ++page)
+            m_frames.remove({ document, page });
+    }
+
+private:
+    std::mutex m_lock;
+    QCache<QPair<const KWDocument_Img *, int>, QImage> m_frames;
+};
+
+FrameCache s_frames;
+
+} // namespace
+
+KWDocument_Img::~KWDocument_Img() { s_frames.drop(this, pageCount()); }
 
 int KWDocument_Img::docType()
 {
@@ -89,7 +119,7 @@ void KWDocument_Img::close()
     const std::lock_guard<std::mutex> reading(m_reading);
     m_reader.setDevice(nullptr);
     m_device.reset();
-    m_frames.clear();
+    s_frames.drop(this, pageCount());
     const std::lock_guard<std::mutex> lock(m_lock);
     m_sizes.clear();
     setPageCount(0);
@@ -112,8 +142,9 @@ QSize KWDocument_Img::pageSize(int page)
 QImage KWDocument_Img::frame(int page)
 {
     const std::lock_guard<std::mutex> reading(m_reading);
-    if (const QImage *kept = m_frames.object(page))
-        return *kept;
+    QImage image = s_frames.find(this, page);
+    if (!image.isNull())
+        return image;
     if (!m_device || page < 1 || page > pageCount())
         return QImage();
     // A reader hands out each frame once: it starts afresh.
@@ -121,10 +152,9 @@ QImage KWDocument_Img::frame(int page)
     m_reader.setDevice(m_device.get());
     if ((page > 1 && !m_reader.jumpToImage(page - 1)) || !isReadable(m_reader.size()))
         return QImage();
-    const QImage image = m_reader.read();
-    const int size = int(image.sizeInBytes() / 1024) + 1;
-    m_frames.setMaxCost(qMax(UsualCache, size)); // the one that is shown has room, however large it is
-    m_frames.insert(page, new QImage(image), size);
+    image = m_reader.read();
+    if (!image.isNull())
+        s_frames.keep(this, page, image);
     return image;
 }
 

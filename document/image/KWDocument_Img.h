@@ -4,7 +4,6 @@
 #include <memory>
 #include <mutex>
 
-#include <QCache>
 #include <QImageReader>
 
 #include "document/model/KWDocument.h"
@@ -14,7 +13,8 @@
 class KWDocument_Img : public KWDocument {
     Q_OBJECT
 public:
-    explicit KWDocument_Img(QObject *parent);
+    using KWDocument::KWDocument;
+    ~KWDocument_Img() override;
 
     int docType() override;
     bool openLocalFile(const QString &path) override;
@@ -45,7 +45,6 @@ private:
     std::mutex m_reading; // all below; may take long
     std::unique_ptr<QIODevice> m_device;
     QImageReader m_reader;
-    QCache<int, QImage> m_frames; // decoded ones, by size in kilobytes
 };
 
 #endif
