@@ -139,14 +139,8 @@ kwpw_result kwpw_annot_set_creator(kwpw_annot *annot, const char *creator)
 
 kwpw_result kwpw_annot_set_last_mod_date(kwpw_annot *annot, int64_t seconds, int)
 {
-    const std::string date = ofd_format_date(seconds), time = ofd_format_time(seconds);
-    if (date.empty())
-        return KWPW_BAD_ARGUMENT;
-    // The standard's attribute is a day; ours tells the time as well.
-    const kwpw_result result = setAttribute(annot, "LastModDate", date.c_str(), __func__);
-    return result != KWPW_OK
-        ? result
-        : kwpw_annot_set_parameter(annot, ofd_annot_time_parameter, time.c_str() + date.size() + 1);
+    const std::string date = ofd_format_time(seconds);
+    return date.empty() ? KWPW_BAD_ARGUMENT : setAttribute(annot, "LastModDate", date.c_str(), __func__);
 }
 
 kwpw_result kwpw_annot_set_group_id(kwpw_annot *annot, int group)

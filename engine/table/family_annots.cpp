@@ -165,14 +165,12 @@ const char *kwpw_annot_get_creator(kwpw_annot *annot) { return fz_xml_att(elemen
 
 int64_t kwpw_annot_get_last_mod_date(kwpw_annot *annot)
 {
-    const char *day = fz_xml_att(elementOf(annot), "LastModDate");
-    const char *time = day ? ofd_annot_get_parameter(kwpw_record(annot), ofd_annot_time_parameter) : nullptr;
-    const std::string text = std::string(day ? day : "") + (time ? std::string(" ") + time : "");
+    const char *text = fz_xml_att(elementOf(annot), "LastModDate");
     struct tm date = {};
-    // Other programs write the date alone, or the time behind it, with or without a "T".
-    if (!day
-        || sscanf(text.c_str(), "%d-%d-%d%*[ T]%d:%d:%d", &date.tm_year, &date.tm_mon, &date.tm_mday,
-               &date.tm_hour, &date.tm_min, &date.tm_sec)
+    // Other programs write the date alone, or "T" before the time.
+    if (!text
+        || sscanf(text, "%d-%d-%d%*[ T]%d:%d:%d", &date.tm_year, &date.tm_mon, &date.tm_mday, &date.tm_hour,
+               &date.tm_min, &date.tm_sec)
             < 3)
         return 0;
     date.tm_year -= 1900;

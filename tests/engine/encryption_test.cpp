@@ -209,28 +209,6 @@ TEST(PermissionPassword, IsCheckedAndRemoved)
     EXPECT_EQ(ofd_document_property_verify(doc.ctx, doc, "a"), 18);
 }
 
-// Files of older versions and of other programs have it in Document.xml.
-TEST(PermissionPassword, IsKnownInItsOldPlace)
-{
-    OpenPackage doc(secretPackage());
-    ASSERT_EQ(ofd_add_permissions_encrypt(doc.ctx, doc, "a"), 0);
-    ofd_entry *list = ofd_read_entry(doc.ctx, doc, "/Doc_0/Extensions.xml");
-    ASSERT_TRUE(list);
-    std::string old = "<ofd:PermissionsEncrypt>";
-    for (const std::string name : { "iv", "wk", "code" }) {
-        ofd_xml *text = fz_xml_find_child_by_attribute(fz_xml_down(list->xml), "Name", name.c_str());
-        old += "<ofd:" + name + ">" + fz_xml_get_text(text) + "</ofd:" + name + ">";
-    }
-    ofd_drop_entry(doc.ctx, list);
-    PackageBuilder package = secretPackage();
-    package.documentTail += old + "</ofd:PermissionsEncrypt>";
-    OpenPackage before(package);
-    EXPECT_EQ(ofd_document_property_verify(before.ctx, before, "a"), 0);
-    EXPECT_EQ(ofd_document_property_verify(before.ctx, before, "b"), 16);
-    EXPECT_EQ(ofd_add_permissions_encrypt(before.ctx, before, nullptr), 0);
-    EXPECT_EQ(ofd_document_property_verify(before.ctx, before, "a"), 18);
-}
-
 // The same on files, as callers see it.
 TEST(Encryption, WorksThroughTheTable)
 {

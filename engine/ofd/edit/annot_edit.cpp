@@ -129,12 +129,9 @@ void newAppearance(fz_context *ctx, ofd_document *doc, ofd_xml *parent, const ch
             newPath(ctx, doc, parent, "255 255 255", nullptr);
         else
             newPath(ctx, doc, parent, is(subtype, { "Rectangle" }) ? "255 255 255" : "0 0 0", "0");
-    } else if (is(type, { "Highlight" })) {
+    } else if (is(type, { "Highlight", "Strikeout" })) {
         newPath(ctx, doc, parent, nullptr, nullptr);
-    } else if (is(type, { "Link" })) { // a place to click at, not to see
-        newPath(ctx, doc, parent, nullptr, nullptr);
-        fz_xml_set_attribute(ctx, fz_xml_down(parent), "Stroke", "false");
-    } else if (is(subtype, { "Chapter", "Stamp", "PreSeal", "affix", "PictureDS" })) {
+    } else if (is(type, { "Link", "PreSeal" }) || is(subtype, { "Chapter", "Stamp", "affix", "PictureDS" })) {
         newObject(ctx, doc, parent, "ImageObject");
     } else if (is(type, { "Stamp" })) {
         newText(ctx, doc, parent);
@@ -225,7 +222,7 @@ ofd_annot *ofd_create_annot(fz_context *ctx, ofd_page *page, int kind)
     if (!file)
         return nullptr;
     const std::string id = std::to_string(ofd_take_unit_id(ctx, page->doc)),
-                      date = ofd_format_date(time(nullptr));
+                      date = ofd_format_time(time(nullptr));
     ofd_xml *element = fz_xml_append_child(ctx, file->xml, "Annot",
         fz_xml_new_attribute_list(ctx, 5, "ID", id.c_str(), "Type", type, "Subtype", subtype, "LastModDate",
             date.c_str(), "ReadOnly", "false"));
@@ -483,7 +480,8 @@ int ofd_annot_set_text_position(fz_context *ctx, ofd_annot *annot, int id, fz_po
 int ofd_annot_set_link(
     fz_context *ctx, ofd_annot *annot, int id, int action, const char *event, const char *value)
 {
-    ofd_xml *object = ofd_annot_find_object(annot, id, nullptr);
+    ofd_xml *object = id ? ofd_annot_find_object(annot, id, nullptr)
+                         : ofd_annot_find_object(annot, 0, "ImageObject");
     if (!object)
         return OFD_ERROR_NO_NODE;
     ofd_xml *node = fz_xml_append_child(ctx, ofd_ensure_element(ctx, object, "Actions"), "Action", nullptr);

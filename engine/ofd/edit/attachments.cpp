@@ -96,21 +96,15 @@ private:
     ofd_entry *entry;
 };
 
-// As the standard writes times: with a "T" where people read a blank.
-std::string timeOf(const std::string &text)
+std::string now()
 {
-    std::string time = text.empty() ? ofd_format_time(std::time(nullptr)) : text;
-    if (time.size() == 19 && time[10] == ' ')
-        time[10] = 'T';
-    return time;
-}
-
-std::string readableTime(const char *text)
-{
-    std::string time = ofd_text(text);
-    if (time.size() >= 19 && time[10] == 'T')
-        time[10] = ' ';
-    return time;
+    const time_t seconds = time(nullptr);
+    tm local = {};
+    localtime_r(&seconds, &local);
+    char text[64];
+    snprintf(text, sizeof text, "%d-%d-%d %02d:%02d:%02d", local.tm_year + 1900, local.tm_mon + 1,
+        local.tm_mday, local.tm_hour, local.tm_min, local.tm_sec);
+    return text;
 }
 
 } // namespace
@@ -133,8 +127,8 @@ kwpw_attachment *ofd_get_attachment(fz_context *ctx, ofd_document *doc, int posi
     kwpw_attachment *attachment = new kwpw_attachment;
     attachment->name = ofd_text(fz_xml_att(element, "Name"));
     attachment->format = ofd_text(fz_xml_att(element, "Format"));
-    attachment->created = readableTime(fz_xml_att(element, "CreationDate"));
-    attachment->modified = readableTime(fz_xml_att(element, "ModDate"));
+    attachment->created = ofd_text(fz_xml_att(element, "CreationDate"));
+    attachment->modified = ofd_text(fz_xml_att(element, "ModDate"));
     const char *usage = fz_xml_att(element, "Usage");
     attachment->usage = usage ? usage : "none";
     attachment->size = ofd_int_attribute(element, "Size", 0);
@@ -170,14 +164,15 @@ int ofd_add_attachment(fz_context *ctx, ofd_document *doc, kwpw_attachment *atta
     const std::string folder = ofd_path_folder(doc->active->attachments);
     const std::string location = (folder == doc->active->folder ? "Attachments/" : "")
         + ofd_new_random_id(false) + (attachment->format.empty() ? "" : ".") + attachment->format;
-    const std::string id = std::to_string(ofd_take_unit_id(ctx, doc));
+    const std::string id = std::to_string(ofd_take_unit_id(ctx, doc)), date = now();
     const std::string size = attachment->size ? std::to_string(attachment->size) : "";
     const struct {
         const char *name;
         const std::string &value;
     } attributes[] = { { "ID", id }, { "Name", attachment->name }, { "Format", attachment->format },
-        { "CreationDate", timeOf(attachment->created) }, { "ModDate", timeOf(attachment->modified) },
-        { "Size", size }, { "Visible", attachment->visible ? "" : "false" }, { "Usage", attachment->usage } };
+        { "CreationDate", attachment->created.empty() ? date : attachment->created },
+        { "ModDate", attachment->modified.empty() ? date : attachment->modified }, { "Size", size },
+        { "Visible", attachment->visible ? "" : "false" }, { "Usage", attachment->usage } };
     ofd_xml *element = fz_xml_append_child(ctx, list.root(), "Attachment", nullptr);
     for (const auto &attribute : attributes) {
         if (element && !attribute.value.empty())

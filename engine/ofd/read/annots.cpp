@@ -54,15 +54,13 @@ const Kind kinds[] = {
     { ANNOT_MOVE_BACK, "Path", "MoveBack", true, false },
     { ANNOT_MOVE_FORWARD, "Path", "MoveForward", true, false },
     { ANNOT_ADD_REVISION, "Highlight", "AddRevisions", true, false },
-    { ANNOT_DELETE_REVISION, "Highlight", "DelRevisions", true, false },
-    { ANNOT_DELETE_REVISION, "Strikeout", "DelRevisions", false, false }, // no type of the standard
+    { ANNOT_DELETE_REVISION, "Strikeout", "DelRevisions", true, false },
     { ANNOT_INSERT_LINE, "Path", "InsertLine", true, false },
-    { ANNOT_REPLACE, "Highlight", "Replace", true, false },
-    { ANNOT_REPLACE, "Strikeout", "Replace", false, false },
+    { ANNOT_REPLACE, "Strikeout", "Replace", true, false },
     { ANNOT_MOVED_OUT, "Path", "Movedout", true, false },
     { ANNOT_MOVED_IN, "Path", "MovedIn", true, false },
     { ANNOT_CHAPTER, "Stamp", "Chapter", true, false },
-    { ANNOT_PRE_SEAL, "Stamp", "PreSeal", true, false },
+    { ANNOT_PRE_SEAL, "PreSeal", "None", true, false },
     { ANNOT_PRE_SEAL, "PreSeal", nullptr, false, false },
     { ANNOT_AFFIX, "Stamp", "affix", true, false },
     { ANNOT_RECTANGLE_DS, "Path", "RectangleDS", true, true },
@@ -221,8 +219,8 @@ fz_rect ofd_annot_get_boundary(const ofd_annot *annot, bool children)
     const fz_rect own = ownBoundary(annot);
     if (!children)
         return own;
-    const char *subtype = fz_xml_att(annot->element, "Subtype");
-    const bool deleted = subtype && !strcmp(subtype, "DelRevisions");
+    const char *type = fz_xml_att(annot->element, "Type"), *subtype = fz_xml_att(annot->element, "Subtype");
+    const bool deleted = type && subtype && !strcmp(type, "Strikeout") && !strcmp(subtype, "DelRevisions");
     const fz_rect covered = moved(childrenBoundary(ofd_annot_appearance(annot), deleted), own.x0, own.y0);
     return isThin(own) || isThin(covered) ? covered : fz_intersect_rect(covered, own);
 }

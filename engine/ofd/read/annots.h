@@ -91,7 +91,6 @@ bool ofd_annot_contains_point(fz_context *ctx, ofd_annot *annot, float x, float 
 int ofd_annot_index(ofd_annot *annot);
 
 // Texts belong to the element; null when missing.
-constexpr const char *ofd_annot_time_parameter = "LastModTime"; // "09:30:00", to the day in LastModDate
 const char *ofd_annot_get_parameter(const ofd_annot *annot, const char *name);
 int ofd_annot_get_blend_mode(const ofd_annot *annot); // 0 normal, 1 multiply, -1 not set
 // An object of the appearance: that with the ID, or the first of the tag; id 0 and a null tag mean any.

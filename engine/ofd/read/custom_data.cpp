@@ -214,7 +214,7 @@ ofd_entry *ofd_ensure_customtag_file(fz_context *ctx, ofd_document *doc)
     ofd_entry *file = newTagPart(ctx, doc, folder + "Tag_OfficeDoc.xml", "od", "电子公文");
     if (index && file) {
         ofd_xml *tag = fz_xml_append_child(
-            ctx, index->xml, "CustomTag", fz_xml_new_attribute(ctx, "TypeID", "od"));
+            ctx, index->xml, "CustomTag", fz_xml_new_attribute(ctx, "TypeId", "od"));
         ofd_set_child_text(ctx, tag, "FileLoc", "Tag_OfficeDoc.xml");
         ofd_set_child_text(ctx, document->xml, "CustomTags", "Tags/CustomTags.xml");
         ofd_set_entry_state(document, ENTRY_CHANGED);
