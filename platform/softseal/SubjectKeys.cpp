@@ -10,7 +10,8 @@ static const struct {
 } files[] = { { "sign", &SubjectKeys::sign }, { "encrypt", &SubjectKeys::encrypt },
     { "maker", &SubjectKeys::maker } };
 
-static bool read(const SoftStore &store, const QByteArray &subjectId, const QByteArray &pin, SubjectKeys *keys)
+static bool read(
+    const SoftStore &store, const QByteArray &subjectId, const QByteArray &pin, SubjectKeys *keys)
 {
     for (const auto &file : files) {
         keys->*file.key = decipherKey(store.key(subjectId, file.name), pin);
@@ -37,7 +38,8 @@ int readKeys(SoftStore *store, const QList<QByteArray> &subjectIds, const QByteA
             store->countPin(id, opened->contains(id));
     }
     const bool locked = !subjectIds.isEmpty()
-        && std::all_of(subjectIds.begin(), subjectIds.end(), [&](const auto &id) { return store->isLocked(id); });
+        && std::all_of(
+            subjectIds.begin(), subjectIds.end(), [&](const auto &id) { return store->isLocked(id); });
     return !opened->isEmpty() ? SoftOk : locked ? SoftLocked : SoftWrongPin;
 }
 

@@ -147,7 +147,8 @@ void CODHandWriting::MoveHandleTo(Handle, QPointF point)
     const double least = 0.2;
     const QRectF rect = unscaledRect();
     const QPointF arm = point - rect.center();
-    m_scale = std::max({ least, 2 * std::abs(arm.x()) / rect.width(), 2 * std::abs(arm.y()) / rect.height() });
+    m_scale = std::max(
+        { least, 2 * std::abs(arm.x()) / rect.width(), 2 * std::abs(arm.y()) / rect.height() });
 }
 
 QString CODHandWriting::ToXml() const

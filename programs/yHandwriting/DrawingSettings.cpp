@@ -61,8 +61,8 @@ QVector<DrawingTemplate> keptTemplates()
     const QDomElement section = document.documentElement().firstChildElement(QStringLiteral("Templates"));
     for (QDomElement each = section.firstChildElement(); !each.isNull(); each = each.nextSiblingElement()) {
         const QString name = each.attribute(QStringLiteral("name"));
-        all.append({ name,
-            QImage::fromData(QByteArray::fromBase64(stored("Thumbs", "Thumb", name).toLatin1())) });
+        all.append(
+            { name, QImage::fromData(QByteArray::fromBase64(stored("Thumbs", "Thumb", name).toLatin1())) });
     }
     return all;
 }

@@ -66,8 +66,9 @@ QHBoxLayout *HandwritingWindow::newTools()
     static const struct {
         DrawMode mode;
         const char *name, *icon;
-    } tools[] = { { DM_SELECT, "选择", "ribbon/xuanze.svg" }, { DM_HANDWRITE, "手写", "ribbon/handwrite.svg" },
-        { DM_TEXT, "文字", "ribbon/annot_free_text.svg" }, { DM_SEAL, "印章", "ribbon/sign.svg" } };
+    } tools[] = { { DM_SELECT, "选择", "ribbon/xuanze.svg" },
+        { DM_HANDWRITE, "手写", "ribbon/handwrite.svg" }, { DM_TEXT, "文字", "ribbon/annot_free_text.svg" },
+        { DM_SEAL, "印章", "ribbon/sign.svg" } };
     auto *row = new QHBoxLayout;
     row->setSpacing(dpiScaled(6));
     for (const auto &tool : tools) {
@@ -83,9 +84,8 @@ QHBoxLayout *HandwritingWindow::newTools()
         m_tools->addButton(button, tool.mode);
         row->addWidget(button);
     }
-    connect(m_tools, &QButtonGroup::idClicked, this, [this](int mode) {
-        mode == DM_SEAL ? chooseSeal() : m_view->SetDrawMode(DrawMode(mode));
-    });
+    connect(m_tools, &QButtonGroup::idClicked, this,
+        [this](int mode) { mode == DM_SEAL ? chooseSeal() : m_view->SetDrawMode(DrawMode(mode)); });
     row->addStretch(1);
     for (QWidget *field : std::initializer_list<QWidget *>{ m_color, m_penWidth, m_fontFamily, m_fontSize })
         row->addWidget(field, 0, Qt::AlignBottom);
@@ -143,7 +143,8 @@ void HandwritingWindow::makeStyleFields()
         m_fontSize->addItem(QStringLiteral("%1pt").arg(size), size);
     m_fontFamily->addItems(QFontDatabase().families(QFontDatabase::SimplifiedChinese));
     m_fontFamily->setFixedWidth(dpiScaled(150));
-    const char *const styles[][2] = { { "粗", "粗体" }, { "斜", "斜体" }, { "划", "下划线" }, { "删", "删除线" } };
+    const char *const styles[][2] = { { "粗", "粗体" }, { "斜", "斜体" }, { "划", "下划线" },
+        { "删", "删除线" } };
     for (const auto &style : styles) {
         auto *button = new QToolButton;
         const int place = m_fontStyles.size();
@@ -289,7 +290,8 @@ void HandwritingWindow::accept()
     model->picture(part, density).save(&png, "PNG");
     neb::CJsonObject reply; // its members keep their order
     reply.Add("code", 0);
-    const QPair<const char *, QString> texts[] = { { "imageData", QString::fromLatin1(png.data().toBase64()) },
+    const QPair<const char *, QString> texts[] = { { "imageData",
+                                                       QString::fromLatin1(png.data().toBase64()) },
         { "width", QString::number(int(part.width() * 25.4 / logicalDpiX())) },
         { "height", QString::number(int(part.height() * 25.4 / logicalDpiY())) }, { "SubjectID", m_subject },
         { "PIN", m_pin }, { "UKeyOrAccount", m_keyOrAccount }, { "Operation", "Determine" } };

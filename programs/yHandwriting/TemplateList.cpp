@@ -45,7 +45,8 @@ void TemplateList::addRow(const QString &name, const QImage &thumbnail)
     picture->setFixedSize(size);
     title->setTextFormat(Qt::PlainText);
     title->setAlignment(Qt::AlignCenter);
-    remove->setIcon(QIcon(svgPixmap(themeFile(QStringLiteral("tab_close.svg")), dpiScaled(12), dpiScaled(12))));
+    remove->setIcon(
+        QIcon(svgPixmap(themeFile(QStringLiteral("tab_close.svg")), dpiScaled(12), dpiScaled(12))));
     remove->setToolTip(QStringLiteral("删除"));
     remove->setAutoRaise(true);
     auto *grid = new QGridLayout(row);
@@ -53,10 +54,13 @@ void TemplateList::addRow(const QString &name, const QImage &thumbnail)
     grid->addWidget(picture, 0, 0);
     grid->addWidget(remove, 0, 1, Qt::AlignTop);
     grid->addWidget(title, 1, 0);
-    connect(remove, &QToolButton::clicked, this, [this, name] {
-        removeTemplate(name);
-        fill();
-    }, Qt::QueuedConnection); // the button goes with its row
+    connect(
+        remove, &QToolButton::clicked, this,
+        [this, name] {
+            removeTemplate(name);
+            fill();
+        },
+        Qt::QueuedConnection); // the button goes with its row
 
     auto *item = new QListWidgetItem(m_rows);
     item->setData(Qt::UserRole, name);

@@ -100,7 +100,9 @@ void yHandWritingView::drawRulers(QPainter *painter) const
     painter->fillRect(0, 0, ruler, height(), QColor(238, 245, 255));
     painter->setPen(QColor(126, 136, 149));
     painter->setFont(themeFont(9));
-    const auto lineLength = [ruler](int mm) { return mm % 10 == 0 ? ruler * 0.6 : mm % 5 == 0 ? ruler * 0.5 : ruler * 0.3; };
+    const auto lineLength = [ruler](int mm) {
+        return mm % 10 == 0 ? ruler * 0.6 : mm % 5 == 0 ? ruler * 0.5 : ruler * 0.3;
+    };
     const double perMM[] = { logicalDpiX() / 25.4, logicalDpiY() / 25.4 };
     for (int mm = 0; ruler + mm * perMM[0] < width(); ++mm) {
         const double x = ruler + mm * perMM[0];
@@ -147,8 +149,8 @@ void yHandWritingView::showCursor(QPointF point)
     else if (m_mode == DM_TEXT)
         setCursor(Qt::IBeamCursor);
     else if (m_mode == DM_SEAL)
-        setCursor(QPixmap::fromImage(m_seal.scaled(
-            m_sealSize.toSize(), Qt::IgnoreAspectRatio, Qt::SmoothTransformation)));
+        setCursor(QPixmap::fromImage(
+            m_seal.scaled(m_sealSize.toSize(), Qt::IgnoreAspectRatio, Qt::SmoothTransformation)));
     else
         setCursor(handle != CODShape::NoHandle || m_model.ShapeAt(point) ? sizes[handle] : Qt::ArrowCursor);
 }

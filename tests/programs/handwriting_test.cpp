@@ -78,19 +78,22 @@ TEST(HandwritingProgram, KeepsDrawingsAsTemplates)
 
     // As other versions have kept them; what is unknown is passed over.
     CHandWritingModel older;
-    ASSERT_TRUE(older.LoadShapes("<Shapes> \n<handwrite color='4278190080' scaleX='1.000000' scaleY='1.000000' "
-                                 ">att 2 @0 120 80 0.200000,1 124 82 0.450000,2 130 85 0.600000; </handwrite>\n"
-                                 "\n<circle/><text rect='1,2,3'>QQ==</text></Shapes>"));
+    ASSERT_TRUE(
+        older.LoadShapes("<Shapes> \n<handwrite color='4278190080' scaleX='1.000000' scaleY='1.000000' "
+                         ">att 2 @0 120 80 0.200000,1 124 82 0.450000,2 130 85 0.600000; </handwrite>\n"
+                         "\n<circle/><text rect='1,2,3'>QQ==</text></Shapes>"));
     EXPECT_EQ(older.GetShapes().size(), 1);
     EXPECT_FALSE(older.LoadShapes("<Other/>"));
 }
 
 TEST(HandwritingProgram, MakesQuickStrokesThin)
 {
-    for (const auto &[step, widths] : { std::make_pair(2, std::vector<double>{ 0.450, 0.514, 0.618, 0.694, 0.751, 0.737 }),
-             std::make_pair(30, std::vector<double>(6, 0.45)) }) {
+    for (const auto &[step, widths] :
+        { std::make_pair(2, std::vector<double>{ 0.450, 0.514, 0.618, 0.694, 0.751, 0.737 }),
+            std::make_pair(30, std::vector<double>(6, 0.45)) }) {
         StrokeWidth width;
         for (size_t i = 0; i < widths.size(); ++i)
-            EXPECT_NEAR(width.next({ int(i) * step, 0 }, { int(i + 1) * step, 0 }), widths[i], 0.002) << step << i;
+            EXPECT_NEAR(width.next({ int(i) * step, 0 }, { int(i + 1) * step, 0 }), widths[i], 0.002)
+                << step << i;
     }
 }
