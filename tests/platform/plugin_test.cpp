@@ -51,8 +51,9 @@ TEST(SealSignPlugin, locksAKeyAfterManyWrongPins)
 {
     const char other[] = "ceshi", locked[] = "218116121";
     const auto answer = [&](const char *pin) {
-        const Text reply = plugin().VerifyPin(other, pin);
-        return value(reply) == "true" ? Text("true") : value(reply, "errorCode");
+        const Text reply(plugin().VerifyPin(other, pin));
+        const Text ret = value(reply);
+        return ret == "true" ? ret : value(reply, "errorCode");
     };
     for (int i = 0; i < 9; ++i)
         EXPECT_EQ(answer("wrong pin"), "218116116");
