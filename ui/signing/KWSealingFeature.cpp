@@ -228,6 +228,9 @@ void KWSealingFeature::triggeredDigitalSign()
     const QPointer<Feature> alive(this);
     if (!mayBegin())
         return;
+    // Providers sign the digest of a package there, which PDF has no sound form for.
+    if (document()->docType() == PdfDocument)
+        return frame()->tell(title, QStringLiteral("PDF 文档不支持数字签名，请使用电子签章。"));
     if (!sealProviders()->hasCertificates())
         return tellNoSeal();
     KWDigitalSignDlg dialog(frame());
