@@ -3,6 +3,7 @@
 #include "crypto/digest.h"
 
 #include <openssl/evp.h>
+#include <openssl/rsa.h>
 
 const char sm2_with_sm3[] = "1.2.156.10197.1.501";
 const char sm3_oid[] = "1.2.156.10197.1.401";
@@ -73,8 +74,8 @@ byte_source source_of(der_bytes data)
     };
 }
 
-bool signature_verify(
-    const X509 *certificate, const std::string &method, const byte_source &data, der_bytes signature)
+bool signature_verify(const X509 *certificate, const std::string &method, const byte_source &data,
+    der_bytes signature, rsa_form form)
 {
     EVP_PKEY *key = certificate ? X509_get0_pubkey(certificate) : nullptr;
     const bool sm2 = key && EVP_PKEY_is_a(key, "SM2");
@@ -95,6 +96,8 @@ bool signature_verify(
         return false;
     EVP_MD_CTX_set_pkey_ctx(check.get(), context.get());
     bool good = EVP_DigestVerifyInit(check.get(), nullptr, md, nullptr, key) == 1;
+    if (form == RSA_PSS) // the salt may have any length
+        good = good && EVP_PKEY_CTX_set_rsa_padding(context.get(), RSA_PKCS1_PSS_PADDING) == 1;
     const byte_sink sink = [&](der_bytes piece) {
         good = good && EVP_DigestVerifyUpdate(check.get(), piece.data, piece.size) == 1;
     };

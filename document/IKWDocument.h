@@ -25,8 +25,10 @@ class IKWDocTextManager;
 class IKWDocWatermarkManager;
 class QThread;
 
-// Does the work and returns when it is done; a window goes on painting meanwhile.
-using KWWorkRunner = std::function<void(const std::function<void()> &work)>;
+// Does the work and returns when it is done; a window goes on painting meanwhile, with the text for its user.
+// Where there is a way to give up, he can take it.
+using KWWorkRunner = std::function<void(
+    const QString &text, const std::function<void()> &work, const std::function<void()> &giveUp)>;
 
 // An open document. Coordinates are pixels of the unzoomed, unrotated page at 96 dpi unless a name ends in
 // MM; pages count from 1. Without an open document every operation answers false, 0, empty or null.
@@ -58,7 +60,7 @@ public:
     virtual bool uploadFile(const QString &url, const QString &fileName) = 0;
     virtual QString uploadFileWithResponse(const QString &url) = 0;
     virtual QString lastError() = 0; // why the last save or export failed
-    // How saving is done when the document's own thread asks for it; null: at once.
+    // How saving and signing are done when the document's own thread asks for it; null: at once.
     virtual void setWorkRunner(const KWWorkRunner &runner) = 0;
     // What another program has put in the place of its file since it was opened or saved: another text each
     // time, empty while the file is as the document knows it.

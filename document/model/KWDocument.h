@@ -24,6 +24,12 @@ public:
     // Its file is what it should be, as of this stamp or now: it was just opened or written.
     void rememberFile(const QByteArray &stamp = QByteArray());
     void renumberHiddenPages(const std::function<int(int)> &newNumber);
+    // What takes long, by the window's runner when there is one.
+    virtual void work(
+        const QString &, const std::function<void()> &operation, const std::function<void()> & = {})
+    {
+        operation();
+    }
 
     // The file.
     bool openLocalFile(const QString &path) override;

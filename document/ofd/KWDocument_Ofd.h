@@ -86,6 +86,10 @@ public:
     int getDocZoomMode() override;
     float getDocZoom() override;
 
+    // _Save
+    void work(const QString &text, const std::function<void()> &operation,
+        const std::function<void()> &giveUp = {}) override;
+
     // _Url
     QByteArray urlContent() override;
     bool urlAppendData(const QByteArray &data) override;
@@ -96,7 +100,6 @@ private:
     bool editPages(const std::function<bool()> &change, const std::function<int(int)> &newNumber);
     QImage draw(int page, QRectF area, double zoom);
     void drawWatermarks(QImage *image, int page, const QTransform &fromPage, bool print);
-    void work(const std::function<void()> &operation);
     bool saveBy(const std::function<kwpw_result()> &operation);
     bool isTaken(const QString &path, IKWDocument *except);
     kwpw_document *openCopy();

@@ -10,7 +10,7 @@
 #include "engine/pdf/fonts.h"
 #include "engine/pdf/pages.h"
 #include "engine/pdf/save.h"
-#include "engine/pdf/sign_records.h"
+#include "engine/pdf/sign_verify.h"
 #include "engine/table/guard.h"
 #include "engine/table/library.h"
 
@@ -52,6 +52,7 @@ void kwpw_set_document(kwpw_document *doc, fz_document *opened, kw_document_type
     ofd_drop_outline(doc->ctx, doc->outline);
     doc->outline = nullptr;
     pdf_drop_signatures(doc->ctx, &doc->pdf_signatures);
+    pdf_drop_checked_values(doc->ctx, &doc->checked_values);
     doc->signatures_read = false;
     fz_drop_document(doc->ctx, doc->doc);
     doc->doc = opened;

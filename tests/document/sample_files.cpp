@@ -7,7 +7,9 @@ static QByteArray colorOperands(int page)
     return page % 3 == 1 ? "1 0 0" : page % 3 == 2 ? "0 1 0" : "0 0 1";
 }
 
-QByteArray pdfOf(const QStringList &pages)
+QByteArray pdfOf(const QStringList &pages) { return turnedPdfOf(pages, 0); }
+
+QByteArray turnedPdfOf(const QStringList &pages, int degrees)
 {
     QByteArray text = "%PDF-1.7\n", kids;
     QList<int> offsets;
@@ -18,8 +20,8 @@ QByteArray pdfOf(const QStringList &pages)
     object("<</Type/Catalog/Pages 2 0 R>>");
     for (int i = 0; i < pages.size(); ++i)
         kids += QByteArray::number(4 + 2 * i) + " 0 R ";
-    object("<</Type/Pages/Count " + QByteArray::number(pages.size()) + "/Kids[" + kids
-        + "]/MediaBox[0 0 595.276 841.89]/Resources<</Font<</F 3 0 R>>>>>>");
+    object("<</Type/Pages/Count " + QByteArray::number(pages.size()) + "/Kids[" + kids + "]/Rotate "
+        + QByteArray::number(degrees) + "/MediaBox[0 0 595.276 841.89]/Resources<</Font<</F 3 0 R>>>>>>");
     object("<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>");
     for (int i = 0; i < pages.size(); ++i) {
         QByteArray content = colorOperands(i + 1)

@@ -10,6 +10,7 @@
 // A page a text, A4. Lines stand below each other from (20 mm, 20 mm); the page's number colours a square at
 // its top left corner: see pageColor.
 QByteArray pdfOf(const QStringList &pages);
+QByteArray turnedPdfOf(const QStringList &pages, int degrees); // the pages themselves
 QByteArray ofdOf(const QStringList &pages);
 QByteArray signedOfdOf(const QStringList &pages); // lists one signature, without a value
 QByteArray forStreaming(QByteArray package);      // as one that was written in reading order

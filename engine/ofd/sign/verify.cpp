@@ -41,6 +41,12 @@ const char *ofd_verify_text(int code)
     return "";
 }
 
+bool ofd_is_wrong(int code)
+{
+    return code && code != PARTLY_COVERED && code != OFD_ERROR_TRY_LATER && code != SIGN_NO_ANSWER
+        && code != SES_UNSUPPORTED;
+}
+
 static std::string openPartsText(int open)
 {
     const bool annotations = open & KWPW_OPEN_ANNOTATIONS, attachments = open & KWPW_OPEN_ATTACHMENTS;
@@ -101,7 +107,8 @@ static int verify(fz_context *ctx, ofd_document *doc, ofd_provider *provider, of
     const int parts = ofd_check_references(
         ctx, doc, provider, fz_xml_find_down(info, "References"), &covered);
     const int value = verifyValue(provider, *signature, files, info, online);
-    signature->foreign = value != 0;
+    if (value != SIGN_NO_ANSWER)
+        signature->foreign = value != 0;
     if (parts)
         provider->message.clear(); // it speaks of the value
     return parts ? parts : value ? value : ofd_judge_coverage(ctx, doc, covered, &signature->open_parts);
@@ -169,7 +176,7 @@ int ofd_verify_signature(
     if (!signature->plain && signature->seal.id.empty() && !files.seal.empty())
         provider->seal_info(files.seal, &signature->seal);
     provider->message = reason;
-    signature->crossed = code && code != PARTLY_COVERED && code != OFD_ERROR_TRY_LATER;
+    signature->crossed = ofd_is_wrong(code);
     signature->verdict = !reason.empty() ? reason
         : code                           ? ofd_verify_text(code)
                                          : openPartsText(signature->open_parts);

@@ -1,0 +1,27 @@
+#include "document/ofd/SignatureProvider.h"
+
+#include <QDateTime>
+
+#include "base/IKWGlobalManager.h"
+#include "base/IKWOESManager.h"
+#include "base/KWText.h"
+
+static IKWOESManager *manager() { return kwGlobal() ? kwGlobal()->oesManager() : nullptr; }
+
+void askBriefly(const std::function<void()> &operation)
+{
+    manager() ? manager()->askBriefly(operation) : operation();
+}
+
+void giveUpProviders()
+{
+    if (manager())
+        manager()->giveUp();
+}
+
+QString signingTimeText(const char *time)
+{
+    QDateTime utc = QDateTime::fromString(QString::fromLatin1(time), QStringLiteral("yyyyMMddhhmmss'Z'"));
+    utc.setTimeSpec(Qt::UTC);
+    return utc.isValid() ? timeToText(utc.toLocalTime()) : QString();
+}
