@@ -1,6 +1,7 @@
 // Speed of the document engine through its table. Build with -DKW_BENCH=ON in a release build.
 #include "crypto/digest.h"
 #include "tests/engine/package_builder.h"
+#include "tests/engine/pdf_file.h"
 #include "tests/engine/seal_maker.h"
 
 #include "engine/table/kwpw_ops.h"
@@ -156,6 +157,18 @@ void showPageAgain(benchmark::State &state)
     ops->close_document(doc);
 }
 
+// Ten times the pages may take ten times as long.
+void loadAllPdfPages(benchmark::State &state)
+{
+    const PdfFile file(std::vector<std::string>(size_t(state.range(0)), "1 0 0 rg"), 210, 297);
+    for (auto _ : state) {
+        kwpw_document *doc = open(file.name);
+        for (int page = 1; page <= state.range(0); ++page)
+            ops->drop_page(ops->load_page(doc, page));
+        ops->close_document(doc);
+    }
+}
+
 void openPackage(benchmark::State &state)
 {
     const std::string name = package(int(state.range(0)));
@@ -285,6 +298,7 @@ BENCHMARK(showGroups)->Unit(benchmark::kMicrosecond);
 BENCHMARK(showGroupsWithMuPdf)->Unit(benchmark::kMicrosecond);
 BENCHMARK(showUnits)->Arg(1000)->Arg(16000)->Unit(benchmark::kMicrosecond);
 BENCHMARK(showPageAgain)->Unit(benchmark::kMicrosecond);
+BENCHMARK(loadAllPdfPages)->Arg(1000)->Arg(10000)->Unit(benchmark::kMillisecond);
 BENCHMARK(openPackage)->Arg(10)->Arg(1000)->Unit(benchmark::kMicrosecond);
 BENCHMARK(openToFirstPage)->Arg(10)->Arg(1000)->Unit(benchmark::kMicrosecond);
 
