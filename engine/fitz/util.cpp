@@ -5,6 +5,7 @@
 #include <cerrno>
 #include <cmath>
 #include <cstdarg>
+#include <cstring>
 #include <iconv.h>
 
 static int decimalsOf(double number)
@@ -130,6 +131,15 @@ bool fz_is_utf8(const char *text, size_t length)
 {
     const auto bytes = reinterpret_cast<const unsigned char *>(text);
     for (size_t i = 0; i < length;) {
+        uint64_t eight = 0;
+        while (length - i >= sizeof eight) { // most of a text is ASCII
+            memcpy(&eight, bytes + i, sizeof eight);
+            if (eight & 0x8080808080808080)
+                break;
+            i += sizeof eight;
+        }
+        if (i == length)
+            break;
         const unsigned char first = bytes[i++];
         if (first < 0x80)
             continue;

@@ -51,6 +51,11 @@ void ofd_check_zip_entry(fz_context *ctx, const ofd_zip_entry *entry, int method
 typedef void ofd_take_bytes(void *user, const unsigned char *data, size_t length);
 void ofd_stream_zip_entry(
     fz_context *ctx, fz_archive *archive, const ofd_zip_entry *entry, ofd_take_bytes *take, void *user);
+// The whole of them, of a zip file.
+fz_buffer *ofd_read_zip_entry(fz_context *ctx, fz_archive *archive, const ofd_zip_entry *entry);
+// The same file for another thread, to read entries of this archive from while it is open and nobody looks
+// entries up. Null where that is not possible.
+fz_archive *ofd_open_second_reader(fz_context *ctx, fz_archive *archive);
 const char *ofd_zip_comment(fz_archive *archive); // "" without
 
 #endif
