@@ -77,17 +77,6 @@ fz_irect fz_picture_box(fz_context *ctx, fz_rect area)
     return pixels;
 }
 
-void fz_swap_to_bgr(fz_context *ctx, fz_pixmap *pixmap)
-{
-    for (int y = 0; y < pixmap->h; ++y) {
-        unsigned char *const row = pixmap->samples + y * pixmap->stride;
-        for (int x = 0; x < pixmap->w; ++x)
-            std::swap(row[4 * x], row[4 * x + 2]);
-    }
-    fz_drop_colorspace(ctx, pixmap->colorspace);
-    pixmap->colorspace = fz_keep_colorspace(ctx, fz_device_bgr(ctx));
-}
-
 fz_image *fz_gray_image(fz_context *ctx, fz_image *image)
 {
     fz_pixmap *pixmap = nullptr, *gray = nullptr;
