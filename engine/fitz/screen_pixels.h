@@ -1,5 +1,6 @@
-// Pictures for the screen have four bytes a pixel, the last one opaque. MuPDF draws faster on three: so a
-// page is drawn into the end of the picture's memory, and spread over all of it when it is done.
+// Pictures for the screen have four bytes a pixel, the last one opaque. MuPDF draws faster on three, and
+// transparent groups in the order R G B alone: so a page is drawn like this into the end of the picture's
+// memory, and spread over all of it when it is done.
 #ifndef ENGINE_FITZ_SCREEN_PIXELS_H
 #define ENGINE_FITZ_SCREEN_PIXELS_H
 
