@@ -7,6 +7,7 @@
 #include "engine/ofd/read/page.h"
 #include "engine/pdf/annots.h"
 #include "engine/pdf/pages.h"
+#include "engine/table/drawn_last.h"
 #include "engine/table/guard.h"
 #include "engine/table/handle_life.h"
 #include "engine/table/time_limit.h"
@@ -126,6 +127,7 @@ fz_matrix stretchToPixels(kwpw_document *doc, fz_rect bounds, float zoom)
 fz_pixmap *draw(fz_context *ctx, kwpw_page *page, fz_rect area, fz_matrix stretch, float dpi, float rotation)
 {
     writeCookie(&page->cookie, {});
+    kwpw_note_drawing(page->doc);
     if (page->ofd && page->ofd->content_stale) {
         for (kwpw_page *other : page->doc->pages)
             other->stale |= other->ofd == page->ofd;

@@ -2,12 +2,14 @@
 
 #include <algorithm>
 #include <cmath>
+#include <malloc.h>
 
 #include "document/IKWDocActionManager.h"
 #include "document/IKWDocTextManager.h"
 #include "document/IKWDocument.h"
 
-static const int longDrawing = 50; // milliseconds
+static const int longDrawing = 50;      // milliseconds
+static const unsigned long pause = 500; // the same, after which nobody scrolls any more
 
 QSize pictureSize(QSize pageSize, double zoom, int rotation)
 {
@@ -93,11 +95,20 @@ bool PageRenderer::isBusy()
 void PageRenderer::run()
 {
     QMutexLocker lock(&m_lock);
+    bool drawn = false;
     while (!m_stop) {
         if (m_wanted.isEmpty()) {
-            m_change.wait(&m_lock);
+            if (!drawn) {
+                m_change.wait(&m_lock);
+            } else if (!m_change.wait(&m_lock, pause)) {
+                drawn = false;
+                lock.unlock();
+                malloc_trim(0); // drawing is quicker with freed memory at hand, but nothing is drawn now
+                lock.relock();
+            }
             continue;
         }
+        drawn = true;
         m_current = m_wanted.takeFirst();
         m_busy = true;
         m_brokenOff = false;
