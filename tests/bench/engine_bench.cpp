@@ -78,6 +78,13 @@ void showNewPage(benchmark::State &state, const std::string &name)
     ops->close_document(doc);
 }
 
+double median(std::vector<double> *values)
+{
+    const auto middle = values->begin() + ptrdiff_t(values->size() / 2);
+    std::nth_element(values->begin(), middle, values->end());
+    return *middle;
+}
+
 double processorSeconds()
 {
     timespec time = {};
@@ -102,8 +109,7 @@ void showBesideMuPdf(benchmark::State &state, const std::string &name, const std
         fz_drop_page(ctx, page);
         ratios.push_back((middle - begin) / (processorSeconds() - middle));
     }
-    std::nth_element(ratios.begin(), ratios.begin() + ptrdiff_t(ratios.size() / 2), ratios.end());
-    state.counters["times_mupdf"] = ratios[ratios.size() / 2];
+    state.counters["times_mupdf"] = median(&ratios);
     ops->close_document(ours);
     fz_drop_document(ctx, theirs);
 }
@@ -251,8 +257,8 @@ void openToFirstPage(benchmark::State &state)
     }
 }
 
-// Saving after a bookmark, and what copying the same file to the disk costs: 10,000 small parts, or few large
-// ones. To compare, divide one by the other.
+// Saving after a bookmark, by turns with copying the same file to the disk: 10,000 small parts, or few large
+// ones. It may take 1.2 times as long.
 std::string packageOfParts(int count)
 {
     PackageBuilder package;
@@ -267,33 +273,40 @@ std::string packageOfParts(int count)
     return package.file("parts" + std::to_string(count) + ".ofd");
 }
 
+double seconds()
+{
+    return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch()).count();
+}
+
+void copyToDisk(const std::string &name, const std::string &copy)
+{
+    std::filesystem::remove(copy);
+    std::filesystem::copy_file(name, copy);
+    const int file = ::open(copy.c_str(), O_RDONLY);
+    fsync(file);
+    close(file);
+}
+
 void saveAfterBookmark(benchmark::State &state)
 {
     const std::string name = packageOfParts(int(state.range(0)));
     kwpw_document *doc = open(name);
+    std::vector<double> ratios;
     int number = 0;
     for (auto _ : state) {
+        const double begin = seconds();
         ops->document_add_bookmark(doc, 1, 0, 0, std::to_string(number++).c_str(), nullptr);
         if (ops->save_document(doc) != KWPW_OK)
             abort();
+        const double middle = seconds();
+        copyToDisk(name, name + ".copy");
+        ratios.push_back((middle - begin) / (seconds() - middle));
     }
+    state.counters["times_copy"] = median(&ratios);
     ops->close_document(doc);
 }
 
-void copyAndSync(benchmark::State &state)
-{
-    const std::string name = packageOfParts(int(state.range(0))), copy = name + ".copy";
-    for (auto _ : state) {
-        std::filesystem::remove(copy);
-        std::filesystem::copy_file(name, copy);
-        const int file = ::open(copy.c_str(), O_RDONLY);
-        fsync(file);
-        close(file);
-    }
-}
-
 BENCHMARK(saveAfterBookmark)->Arg(10)->Arg(10000)->Unit(benchmark::kMillisecond)->UseRealTime();
-BENCHMARK(copyAndSync)->Arg(10)->Arg(10000)->Unit(benchmark::kMillisecond)->UseRealTime();
 // Checking all signatures of a package that was just opened, next to the pure digests of its parts.
 void verify(benchmark::State &state, PackageBuilder package, int signatures)
 {
