@@ -172,6 +172,8 @@ void readDirectory(Index *index, const unsigned char *at, size_t length, uint64_
         if (length - CENTRAL_SIZE < nameLength + extraLength)
             return;
         ofd_zip_entry entry = {};
+        entry.flags = uint16_t(get16(at + 8));
+        entry.method = uint16_t(get16(at + 10));
         entry.modified = get32(at + 12);
         entry.crc = get32(at + 16);
         entry.compressed_size = get32(at + 20);
@@ -185,6 +187,17 @@ void readDirectory(Index *index, const unsigned char *at, size_t length, uint64_
         const size_t size = std::min(length, CENTRAL_SIZE + nameLength + extraLength + commentLength);
         at += size;
         length -= size;
+    }
+}
+
+void findCompact(Index *index, uint64_t directory)
+{
+    const size_t count = index->entries.size();
+    for (size_t i = 0; i < count; ++i) {
+        ofd_zip_entry &entry = index->entries[i];
+        const uint64_t next = i + 1 < count ? uint64_t(index->entries[i + 1].offset) : directory;
+        entry.compact = entry.stored_name.empty()
+            && next == uint64_t(entry.offset) + LOCAL_SIZE + entry.name.size() + entry.compressed_size;
     }
 }
 
@@ -379,7 +392,11 @@ void loadDirectory(fz_context *ctx, fz_stream *stream, Index *index, uint64_t pr
         ofd_throw(ctx, OFD_ERROR_GENERIC, "cannot find the central directory");
     const uint64_t start = base + end.directory;
     const auto data = static_cast<unsigned char *>(fz_malloc(ctx, end.place - start));
-    fz_try(ctx) readDirectory(index, data, readAt(ctx, stream, start, data, end.place - start), base);
+    fz_try(ctx)
+    {
+        readDirectory(index, data, readAt(ctx, stream, start, data, end.place - start), base);
+        findCompact(index, start);
+    }
     fz_always(ctx) fz_free(ctx, data);
     fz_catch(ctx) fz_rethrow(ctx);
 }
