@@ -7,6 +7,7 @@
 #include "engine/ofd/read/page.h"
 #include "engine/pdf/annots.h"
 #include "engine/pdf/pages.h"
+#include "engine/records/text.h"
 #include "engine/table/drawn_last.h"
 #include "engine/table/guard.h"
 #include "engine/table/handle_life.h"
@@ -31,6 +32,8 @@ void kwpw_drop_recording(kwpw_page *page)
 {
     fz_drop_display_list(page->doc->ctx, page->list);
     page->list = nullptr;
+    ofd_page_drop_text(page->text);
+    page->text = nullptr;
     removeFrom(page->doc->recorded, page);
 }
 
