@@ -172,6 +172,8 @@ TEST_F(DocumentWindow, commandsAnswerByTheirTable)
     const QVariant place = frame->invoke("GetTextPosition", { 1, "page", false, 1, false });
     EXPECT_TRUE(place.toString().startsWith("Page:1,X:")) << place.toString().toStdString();
     EXPECT_EQ(frame->invoke("GetTextPosition", { 1, "page", false, 1, false }), place) << "asked again";
+    EXPECT_TRUE(frame->invoke("SearchText", { "page" }).toString().startsWith("1@"));
+    EXPECT_EQ(frame->invoke("SearchText", { "nowhere" }), "");
 }
 
 TEST_F(DocumentWindow, aWindowsOwnFeatureTakesThePlaceOfTheSharedOne)

@@ -9,6 +9,7 @@
 #include "document/IKWDocTextManager.h"
 #include "document/IKWDocument.h"
 #include "ui/view/KWDocViewScene.h"
+#include "ui/view/PageByPage.h"
 #include "ui/window/IKWMainWindow.h"
 #include "ui/window/KWFindDialog.h"
 
@@ -112,45 +113,64 @@ void KWTextFeature::uncoverHit()
     bar->setValue(bar->value() - (above.bottom() + 1 - covered.normalized().top()));
 }
 
+// Hosts wait for what these find; the window goes on meanwhile. False when the user gave it up, or closed it.
+static bool readPages(
+    IKWDocViewScene *view, int first, const std::function<bool(IKWDocTextManager *text, int page)> &visit)
+{
+    IKWDocument *document = view ? view->document() : nullptr;
+    IKWDocTextManager *text = document ? document->textManager() : nullptr;
+    QVector<int> pages;
+    for (int page = first; text && page >= 1 && page <= document->pageCount(); ++page)
+        pages.append(page);
+    const auto visitOne = [&](int page) { return visit(text, page); };
+    return !pages.isEmpty()
+        && PageByPage::of(view)->read(pages, QStringLiteral("正在读取文字"), visitOne) == PageByPage::Done;
+}
+
 QString KWTextFeature::contentText()
 {
     QVector<uint> codes;
-    for (int page = 1; page <= (document() ? document()->pageCount() : 0); ++page) {
-        for (const stTextChar &character : text()->getText(page))
+    const bool whole = readPages(view(), 1, [&codes](IKWDocTextManager *manager, int page) {
+        for (const stTextChar &character : manager->getText(page))
             codes.append(uint(character.code));
-    }
-    return QString::fromUcs4(codes.constData(), codes.size());
+        return true;
+    });
+    return whole ? QString::fromUcs4(codes.constData(), codes.size()) : QString();
 }
 
 QString KWTextFeature::searchText(const QString &text)
 {
     QStringList hits;
-    if (IKWDocTextManager *manager = this->text()) {
-        for (const stTextChars &hit : manager->searchAllText(text, false, false)) {
+    const bool whole = readPages(view(), 1, [&hits, &text](IKWDocTextManager *manager, int page) {
+        for (const stTextChars &hit : manager->searchPage(page, text, false, false)) {
             if (!hit.isEmpty())
                 hits.append(QStringLiteral("%1@%2@%3")
-                                .arg(hit.first().page)
+                                .arg(page)
                                 .arg(hit.first().rect.left())
                                 .arg(hit.first().rect.top()));
         }
-    }
-    return hits.join(QLatin1Char(','));
+        return true;
+    });
+    return whole ? hits.join(QLatin1Char(',')) : QString();
 }
 
+// The first place from that page on; with `all` the others of that page, too.
 QString KWTextFeature::textPosition(int page, const QString &text, bool caseSensitive, int corner, bool all)
 {
+    QList<stTextChars> hits;
+    const auto search = [&](IKWDocTextManager *manager, int at) {
+        hits = manager->searchPage(at, text, false, caseSensitive);
+        return hits.isEmpty();
+    };
+    if (!readPages(view(), page, search) || hits.isEmpty())
+        return QString();
+    if (!all || hits.first().first().page != page)
+        hits = hits.mid(0, 1);
     QString places;
-    IKWDocTextManager *manager = this->text();
-    if (manager)
-        manager->searchEnd(); // else asking again answers the next place
-    stTextChars hit = manager ? manager->searchStart(text, page, false, caseSensitive, false) : stTextChars();
-    while (!hit.isEmpty()) {
+    for (const stTextChars &hit : qAsConst(hits)) {
         const QRectF first = hit.first().rect, last = hit.last().rect;
         const QPointF place = corner ? first.bottomLeft() : (first.topLeft() + last.topLeft()) / 2;
         places += QStringLiteral("Page:%1,X:%2,Y:%3;").arg(hit.first().page).arg(place.x()).arg(place.y());
-        hit = all ? manager->searchNext() : stTextChars();
-        if (!hit.isEmpty() && hit.first().page != page)
-            break;
     }
     return places;
 }
