@@ -75,15 +75,72 @@ bool KWTextFeature::showHit(const stTextChars &hit)
     return true;
 }
 
+// Hosts wait for what these find; the window goes on meanwhile. False when the user gave it up, or closed it.
+// Reads from `first` on, to the end of the document or, backwards, to its beginning.
+static bool readPages(IKWDocViewScene *view, int first, bool backward,
+    const std::function<bool(IKWDocTextManager *text, int page)> &visit)
+{
+    IKWDocument *document = view ? view->document() : nullptr;
+    IKWDocTextManager *text = document ? document->textManager() : nullptr;
+    QVector<int> pages;
+    for (int page = first; text && page >= 1 && page <= document->pageCount(); page += backward ? -1 : 1)
+        pages.append(page);
+    const auto visitOne = [&](int page) { return visit(text, page); };
+    return !pages.isEmpty()
+        && PageByPage::of(view)->read(pages, QStringLiteral("正在读取文字"), visitOne) == PageByPage::Done;
+}
+
+void KWTextFeature::partsMade()
+{
+    for (const auto edit : { &IKWDocument::removePageFinished, &IKWDocument::insertPageFinished })
+        connect(document(), edit, this, [this] { m_hits.clear(); });
+    connect(document(), &IKWDocument::movePageFinished, this, [this] { m_hits.clear(); });
+}
+
+void KWTextFeature::documentEnds() { m_hits.clear(); }
+
 bool KWTextFeature::search(const QString &text, bool wholeWord, bool caseSensitive)
 {
     IKWDocTextManager *manager = this->text();
-    return manager
-        && showHit(
-            manager->searchStart(text, qMax(1, view()->currentPage()), wholeWord, caseSensitive, false));
+    if (!manager || text.isEmpty())
+        return false;
+    // Hosts ask again with the page they began on, or with the one that shows the hit.
+    const int page = qMax(1, view()->currentPage());
+    if (!m_hits.isEmpty() && text == m_sought && wholeWord == manager->getWholeWord()
+        && caseSensitive == manager->getCasesensitive()
+        && (page == m_askedPage || page == m_hits.first().first().page))
+        return FindNext(false);
+    m_sought = text;
+    m_askedPage = page;
+    manager->setWholeWord(wholeWord);
+    manager->setCasesensitive(caseSensitive);
+    return findFrom(page, false);
 }
 
-bool KWTextFeature::FindNext(bool reverse) { return text() && showHit(text()->searchNext(reverse)); }
+bool KWTextFeature::FindNext(bool reverse)
+{
+    if (m_hits.isEmpty())
+        return false;
+    const int step = reverse ? -1 : 1, page = m_hits.first().first().page;
+    m_hit += step;
+    return m_hit >= 0 && m_hit < m_hits.size() ? showHit(m_hits[m_hit]) : findFrom(page + step, reverse);
+}
+
+bool KWTextFeature::findFrom(int page, bool backward)
+{
+    m_hits.clear();
+    QList<stTextChars> hits;
+    const QString sought = m_sought;
+    const auto search = [&](IKWDocTextManager *manager, int at) {
+        hits = manager->searchPage(at, sought, manager->getWholeWord(), manager->getCasesensitive());
+        return hits.isEmpty();
+    };
+    if (!readPages(view(), page, backward, search) || hits.isEmpty())
+        return false;
+    m_hits = hits;
+    m_hit = backward ? hits.size() - 1 : 0;
+    return showHit(m_hits[m_hit]);
+}
 
 int KWTextFeature::GoToText(const QString &text, bool wholeWord, bool caseSensitive, bool backward, bool)
 {
@@ -113,24 +170,10 @@ void KWTextFeature::uncoverHit()
     bar->setValue(bar->value() - (above.bottom() + 1 - covered.normalized().top()));
 }
 
-// Hosts wait for what these find; the window goes on meanwhile. False when the user gave it up, or closed it.
-static bool readPages(
-    IKWDocViewScene *view, int first, const std::function<bool(IKWDocTextManager *text, int page)> &visit)
-{
-    IKWDocument *document = view ? view->document() : nullptr;
-    IKWDocTextManager *text = document ? document->textManager() : nullptr;
-    QVector<int> pages;
-    for (int page = first; text && page >= 1 && page <= document->pageCount(); ++page)
-        pages.append(page);
-    const auto visitOne = [&](int page) { return visit(text, page); };
-    return !pages.isEmpty()
-        && PageByPage::of(view)->read(pages, QStringLiteral("正在读取文字"), visitOne) == PageByPage::Done;
-}
-
 QString KWTextFeature::contentText()
 {
     QVector<uint> codes;
-    const bool whole = readPages(view(), 1, [&codes](IKWDocTextManager *manager, int page) {
+    const bool whole = readPages(view(), 1, false, [&codes](IKWDocTextManager *manager, int page) {
         for (const stTextChar &character : manager->getText(page))
             codes.append(uint(character.code));
         return true;
@@ -141,7 +184,7 @@ QString KWTextFeature::contentText()
 QString KWTextFeature::searchText(const QString &text)
 {
     QStringList hits;
-    const bool whole = readPages(view(), 1, [&hits, &text](IKWDocTextManager *manager, int page) {
+    const bool whole = readPages(view(), 1, false, [&hits, &text](IKWDocTextManager *manager, int page) {
         for (const stTextChars &hit : manager->searchPage(page, text, false, false)) {
             if (!hit.isEmpty())
                 hits.append(QStringLiteral("%1@%2@%3")
@@ -162,7 +205,7 @@ QString KWTextFeature::textPosition(int page, const QString &text, bool caseSens
         hits = manager->searchPage(at, text, false, caseSensitive);
         return hits.isEmpty();
     };
-    if (!readPages(view(), page, search) || hits.isEmpty())
+    if (!readPages(view(), page, false, search) || hits.isEmpty())
         return QString();
     if (!all || hits.first().first().page != page)
         hits = hits.mid(0, 1);
