@@ -78,8 +78,12 @@ int ofd_check_references(fz_context *ctx, ofd_document *doc, ofd_provider *provi
             parts.push_back(std::move(part));
         }
     }
-    for (const ofd_signature *signature : doc->signatures) // asked for next
-        parts.push_back(ofd_find_part_to_digest(doc, signature->path));
+    // Later signatures cover the files of those before them.
+    for (const ofd_signature *signature : doc->signatures) {
+        const std::string folder = ofd_path_folder(signature->path);
+        for (const std::string &path : { signature->path, folder + "Seal.esl", folder + "SignedValue.dat" })
+            parts.push_back(ofd_find_part_to_digest(doc, path));
+    }
     ofd_digest_ahead(ctx, doc, method, parts);
     for (size_t i = 0; i < stated.size(); ++i)
         if (const int code = checkReference(ctx, doc, provider, stated[i], parts[i], method, covered))
