@@ -2,6 +2,7 @@
 
 #include "crypto/digest.h"
 
+#include <array>
 #include <openssl/evp.h>
 #include <openssl/rsa.h>
 
@@ -9,12 +10,33 @@ const char sm2_with_sm3[] = "1.2.156.10197.1.501";
 const char sm3_oid[] = "1.2.156.10197.1.401";
 const char sm2_identity[] = "1234567812345678";
 
-x509_ptr x509_read(der_bytes certificate)
+static x509_ptr readAnew(der_bytes certificate)
 {
     const unsigned char *at = certificate.data;
     x509_ptr result(certificate.size ? d2i_X509(nullptr, &at, long(certificate.size)) : nullptr);
     if (result && at != certificate.data + certificate.size)
         result.reset();
+    return result;
+}
+
+// Checking one signature asks for the same few certificates several times, and reading their keys takes as
+// long as using them.
+x509_ptr x509_read(der_bytes certificate)
+{
+    struct Known {
+        std::string bytes;
+        x509_ptr certificate;
+    };
+    static thread_local std::array<Known, 8> known;
+    static thread_local size_t oldest = 0;
+    for (const Known &one : known)
+        if (one.certificate && der_from(one.bytes) == certificate && X509_up_ref(one.certificate.get()) == 1)
+            return x509_ptr(one.certificate.get());
+    x509_ptr result = readAnew(certificate);
+    if (result && X509_up_ref(result.get()) == 1) {
+        known[oldest] = { certificate.text(), x509_ptr(result.get()) };
+        oldest = (oldest + 1) % known.size();
+    }
     return result;
 }
 

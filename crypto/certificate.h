@@ -18,7 +18,8 @@ struct x509_free {
 };
 using x509_ptr = std::unique_ptr<X509, x509_free>;
 
-x509_ptr x509_read(der_bytes certificate); // null when it is none, or when bytes follow it
+// Null when it is none, or when bytes follow it. Others may hold the same object: change a copy.
+x509_ptr x509_read(der_bytes certificate);
 std::string x509_write(const X509 *certificate);
 bool x509_valid_at(const X509 *certificate, int64_t seconds);
 std::string x509_common_name(const X509 *certificate); // of the subject, UTF-8

@@ -11,6 +11,8 @@
 #include "engine/pdf/pages.h"
 #include "engine/pdf/save.h"
 #include "engine/pdf/sign_verify.h"
+#include "engine/pdf/sign_records.h"
+#include "engine/table/drawn_last.h"
 #include "engine/table/guard.h"
 #include "engine/table/library.h"
 
@@ -178,6 +180,7 @@ kwpw_result kwpw_close_document(kwpw_document *doc)
 {
     if (!doc)
         return KWPW_BAD_ARGUMENT;
+    kwpw_forget_drawn(doc);
     kwpw_set_document(doc, nullptr, TYPE_UNKNOWN);
     kwpw_drop_stream(doc);
     fz_drop_context(doc->ctx);

@@ -48,6 +48,7 @@ struct kwpw_page {
     ofd_page *ofd;         // page, when it is one of an OFD package
     ofd_page *sheet;       // of a PDF page: where its annotations are edited (pdf/annots.h), once asked for
     fz_display_list *list; // the recorded drawing, or null
+    kwpw_text *text;       // its characters, once they were asked for
     bool endless;          // recording it was given up
     bool stale;            // it no longer fits: whoever changes what the page shows sets this
     fz_cookie cookie;
