@@ -14,5 +14,7 @@ kwpw_outline *pdf_add_outline(fz_context *ctx, pdf_document *pdf, kwpw_outline *
 void pdf_delete_outline(fz_context *ctx, pdf_document *pdf, kwpw_outline **first, kwpw_outline *item);
 void pdf_rename_outline(fz_context *ctx, kwpw_outline *item, const char *title);
 void pdf_set_outline_dest(fz_context *ctx, pdf_document *pdf, kwpw_outline *item, int page, fz_point point);
+// After the page was deleted: the entries that led to it go.
+void pdf_forget_outline_page(fz_context *ctx, pdf_document *pdf, kwpw_outline **first, pdf_obj *page);
 
 #endif
