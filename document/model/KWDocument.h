@@ -62,6 +62,7 @@ public:
     bool visiblePages(const QString &pages, bool visible, const QString &prohibitText) override;
     QVector<int> parsePageDesc(const QString &pages) override;
     double pxConvertToMM(double px) override { return px * 25.4 / 96; }
+    QRectF pageMargins(int) override { return QRectF(); }
     double mmConvertToPx(double mm) override { return mm * 96 / 25.4; }
     bool deletePage(int) override { return false; }
     bool insertPage(int, const QString &, const QString &, QSizeF) override { return false; }

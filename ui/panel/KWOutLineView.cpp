@@ -40,8 +40,12 @@ IKWDocOutline *KWOutLineView::root() const
 void KWOutLineView::refreshView()
 {
     m_tree->clear();
-    if (IKWDocOutline *entry = root())
-        addChildren(entry, m_tree->invisibleRootItem());
+    IKWDocOutline *entry = root();
+    if (!entry)
+        return;
+    addChildren(entry, m_tree->invisibleRootItem());
+    connect(document()->outlineManager(), &IKWDocOutlineManager::entriesChanged, this,
+        &KWOutLineView::refreshView, Qt::UniqueConnection);
 }
 
 QTreeWidgetItem *KWOutLineView::insertItem(QTreeWidgetItem *parent, int index, IKWDocOutline *entry)

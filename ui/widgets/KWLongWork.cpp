@@ -4,20 +4,73 @@
 
 #include <QEventLoop>
 #include <QPointer>
+#include <QPushButton>
 #include <QTimer>
 
+#include "base/KWProgress.h"
 #include "ui/widgets/KWBusyMark.h"
+#include "ui/widgets/KWProgressDialog.h"
 
-void doLongWork(QWidget *window, const QString &text, const std::function<void()> &work)
+namespace {
+
+class WorkDialog : public KWProgressDialog {
+public:
+    WorkDialog(const QString &text, KWProgress *progress, QWidget *parent)
+        : KWProgressDialog(parent, text)
+        , m_progress(progress)
+        , m_stop(addStopButton())
+    {
+        connect(m_stop, &QPushButton::clicked, this, [this] { stopWork(); });
+        connect(&m_timer, &QTimer::timeout, this, [this] {
+            setTotal(m_progress->total);
+            setProgress(m_progress->done);
+        });
+        m_timer.start(100);
+    }
+    void end()
+    {
+        m_ended = true;
+        accept();
+    }
+
+protected:
+    bool isWorking() const override { return !m_ended; }
+    void stopWork() override
+    {
+        m_progress->stopped = true;
+        m_stop->setEnabled(false);
+        setText(QStringLiteral("正在停止……"));
+    }
+
+private:
+    KWProgress *m_progress;
+    QPushButton *m_stop;
+    QTimer m_timer;
+    bool m_ended = false;
+};
+
+} // namespace
+
+void doLongWork(QWidget *window, const QString &text, const std::function<void()> &work, KWProgress *progress)
 {
     const int unnoticedMs = 300;
     QEventLoop loop;
+    QPointer<WorkDialog> dialog;
+    bool ended = false;
+    const auto end = [&] {
+        ended = true;
+        loop.quit();
+        if (dialog)
+            dialog->end();
+    };
     std::thread worker([&] {
         work();
-        QMetaObject::invokeMethod(&loop, &QEventLoop::quit, Qt::QueuedConnection);
+        QMetaObject::invokeMethod(&loop, end, Qt::QueuedConnection);
     });
     QPointer<KWBusyMark> mark;
-    QTimer::singleShot(unnoticedMs, &loop, [&mark, &text, window = QPointer<QWidget>(window)] {
+    QTimer::singleShot(unnoticedMs, &loop, [&, window = QPointer<QWidget>(window)] {
+        if (window && progress)
+            return loop.quit(); // for the dialog
         if (!window)
             return;
         mark = new KWBusyMark(text, window);
@@ -26,6 +79,13 @@ void doLongWork(QWidget *window, const QString &text, const std::function<void()
         mark->show();
     });
     loop.exec(QEventLoop::ExcludeUserInputEvents);
+    if (!ended) {
+        WorkDialog shown(text, progress, window);
+        dialog = &shown;
+        shown.exec();
+        if (!ended) // its window has been closed
+            progress->stopped = true;
+    }
     worker.join();
     delete mark;
 }
