@@ -107,8 +107,9 @@ ofd_action *copyOf(fz_context *ctx, ofd_document *doc, const ofd_action &action,
 
 ofd_action *linksOfPackage(fz_context *ctx, ofd_page *page)
 {
+    ofd_action *const found = ofd_page_actions(ctx, page);
     ofd_action *first = nullptr, **end = &first;
-    for (const ofd_action *action = ofd_page_actions(ctx, page); action; action = action->next) {
+    for (const ofd_action *action = found; action; action = action->next) {
         const size_t areas = std::max(size_t(1), action->regions.size());
         for (size_t i = 0; i < areas; ++i) {
             *end = copyOf(
@@ -117,6 +118,7 @@ ofd_action *linksOfPackage(fz_context *ctx, ofd_page *page)
                 end = &(*end)->next;
         }
     }
+    ofd_drop_actions(ctx, found);
     return first;
 }
 
