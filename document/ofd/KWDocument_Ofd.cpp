@@ -100,7 +100,7 @@ bool KWDocument_Ofd::importPages(const std::function<kwpw_result()> &change, int
         if (done)
             d->renumber([&](int n) { return n >= position ? n + added : n; });
     };
-    work(QStringLiteral("正在导入页面，请稍候"), steps, &progress);
+    work(QStringLiteral("正在导入页面..."), steps, &progress);
     if (alive && !done)
         m_lastError = progress.stopped ? QStringLiteral("已停止导入")
                                        : QStringLiteral("文件无法读取、已加密或没有所选的页面");

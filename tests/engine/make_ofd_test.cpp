@@ -276,3 +276,19 @@ TEST_F(MakeOfd, TurnsAFormIntoATemplateThatDataFills)
     ops->drop_page(page);
     EXPECT_EQ(text(testFolder() + "/reopened.ofd").substr(0, 3), "new");
 }
+
+TEST_F(MakeOfd, LeavesNothingOfADeletedFormPage)
+{
+    std::string bytes = readFile(
+        pdfFile({ "", "" }, "/Annots[<</Subtype/Widget/FT/Tx/T(a)/V(b)/Rect[9 9 90 40]>>]"));
+    bytes.replace(bytes.find("/Catalog"), 8, "/Catalog/AcroForm<</Fields[30 0 R]>>");
+    const std::string pdf = writeFile("form.pdf", bytes);
+    ASSERT_EQ(ops->document_convert_file(pdf.c_str(), target.c_str(), "", "ofd", 1, nullptr, 0), KWPW_OK);
+    open(target);
+    EXPECT_EQ(partsWith(target, "Form.xml"), 2);
+    ASSERT_EQ(ops->delete_page(doc, 1), KWPW_OK);
+    reopen();
+    const std::string left = testFolder() + "/reopened.ofd";
+    EXPECT_EQ(partsWith(left, "Form.xml"), 1);
+    EXPECT_EQ(partsWith(left, "Content.xml"), 2) << "the page and its template";
+}

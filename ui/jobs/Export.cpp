@@ -1,7 +1,6 @@
 #include "ui/jobs/Export.h"
 
 #include <QComboBox>
-#include <QDir>
 #include <QFileDialog>
 #include <QFormLayout>
 #include <QLabel>
@@ -139,9 +138,9 @@ void KWExportDlg::onFinished()
     const int status = m_window ? m_window->getExportStatus() : 0;
     if (status == 2)
         cancelled();
-    static const char *const outcomes[] = { "", "导出成功", "导出取消", "导出失败" };
+    static const char *const failures[] = { "导出取消", "导出失败" };
     if (status > 0 && status < 4)
-        showStatusTip(QString::fromUtf8(outcomes[status]), m_window);
+        showStatusTip(status == 1 ? success() : QString::fromUtf8(failures[status - 2]), m_window);
     KWDialog::accept();
 }
 
@@ -216,5 +215,13 @@ ExportImg::ExportImg(IKWFixedChildFrame *window)
 std::function<void()> ExportImg::newJob(const QString &folder, const QString &pages)
 {
     IKWFixedChildFrame *window = frame();
+    m_target.setPath(folder);
+    m_before = m_target.count();
     return [=] { window->exportImgResource(folder, pages); };
+}
+
+QString ExportImg::success() const
+{
+    return QDir(m_target.path()).count() > m_before ? KWExportDlg::success()
+                                                    : QStringLiteral("所选页面中没有图片");
 }

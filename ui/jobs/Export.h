@@ -5,6 +5,7 @@
 #include <functional>
 #include <memory>
 
+#include <QDir>
 #include <QPointer>
 
 #include "ui/widgets/KWJobDialog.h"
@@ -33,6 +34,7 @@ protected:
     // What the thread does. Null: the user gave it up.
     virtual std::function<void()> newJob(const QString &folder, const QString &pages) = 0;
     virtual void cancelled() { }
+    virtual QString success() const { return QStringLiteral("导出成功"); }
 
     bool isWorking() const override { return m_thread != nullptr; }
     QString stopQuestion() const override { return QStringLiteral("正在导出，是否取消？"); }
@@ -74,6 +76,11 @@ public:
 
 protected:
     std::function<void()> newJob(const QString &folder, const QString &pages) override;
+    QString success() const override;
+
+private:
+    QDir m_target;
+    uint m_before = 0; // files there
 };
 
 #endif

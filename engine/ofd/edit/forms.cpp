@@ -162,6 +162,18 @@ int ofd_put_form(fz_context *ctx, ofd_document *doc, int page_id, const std::str
     return form ? 0 : int(OFD_ERROR_RESOURCE);
 }
 
+void ofd_remove_form(fz_context *ctx, ofd_document *doc, int page_id)
+{
+    const std::string path = ofd_form_file(ctx, doc, page_id);
+    ofd_entry *forms = path.empty() ? nullptr : readForms(ctx, doc);
+    if (!forms)
+        return;
+    fz_xml_remove(ctx, ofd_find_listed_page(forms->xml, page_id));
+    ofd_set_entry_state(forms, ENTRY_CHANGED);
+    ofd_drop_entry(ctx, forms);
+    ofd_delete_entry(ctx, doc, path.c_str());
+}
+
 kwpw_template *ofd_open_form(fz_context *ctx, ofd_document *doc, int page)
 {
     fixpage *fix = ofd_find_page(doc, page);

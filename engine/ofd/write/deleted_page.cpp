@@ -9,12 +9,15 @@
 #include "engine/ofd/sign/known_parts.h"
 #include "engine/ofd/sign/parts.h"
 
+#include <algorithm>
+
 namespace {
 
 using Names = std::unordered_set<std::string>;
 
-// Attributes that name a picture, sound or film.
-const char *const mediaAttributes[] = { "ResourceID", "Substitution", "ImageMask", "Thumbnail" };
+// Attributes that name a picture, sound or film, or a template.
+const char *const mediaAttributes[] = { "ResourceID", "Substitution", "ImageMask", "Thumbnail",
+    "TemplateID" };
 
 // Runs `read(bytes)` on what saving writes of a part.
 template <class Read>
@@ -146,6 +149,31 @@ void removeDeadLinks(fz_context *ctx, ofd_document *doc, const std::string &part
     ofd_drop_entry(ctx, entry);
 }
 
+// Removes templates that no page shows any more; answers whether there were any. What they use may go then.
+bool removeTemplates(fz_context *ctx, ofd_document *doc, const Names &unused)
+{
+    const ofd_document_part document(ctx, doc);
+    ofd_xml *common = fz_xml_find_down(document.root(), "CommonData");
+    bool any = false;
+    for (ofd_xml *node = fz_xml_down(common), *next; node; node = next) {
+        next = fz_xml_next(node);
+        const char *id = fz_xml_att(node, "ID");
+        if (!id || !fz_xml_is_tag(node, "TemplatePage") || !unused.count(id))
+            continue;
+        const std::string path = ofd_template_path(ctx, doc, id);
+        withBytes(ctx, doc, path, [doc](std::string_view part) { addMediaIds(part, &doc->deleted_media); });
+        ofd_delete_entry(ctx, doc, path.c_str());
+        for (auto *list : { &doc->background_templates, &doc->foreground_templates })
+            list->erase(std::remove_if(list->begin(), list->end(),
+                            [id](const ofd_template_page &page) { return page.id == fz_atoi(id); }),
+                list->end());
+        fz_xml_remove(ctx, node);
+        document.changed();
+        any = true;
+    }
+    return any;
+}
+
 // Other documents and older versions in the package may use the same files without our knowledge.
 bool standsAlone(const ofd_document *doc)
 {
@@ -230,12 +258,19 @@ void ofd_delete_unused_parts(fz_context *ctx, ofd_document *doc)
     for (const kwpw_outline *mark = bookmarks ? *bookmarks : nullptr; mark; mark = mark->next)
         if (mark->dest.page_id)
             places.bookmarks.insert(mark->title);
-    const Remains remains = lookThrough(ctx, doc, places);
+    Remains remains = lookThrough(ctx, doc, places);
     for (const std::string &part : remains.linking)
         removeDeadLinks(ctx, doc, part, places);
-    for (const std::string &id : doc->deleted_media)
-        if (!remains.usedMedia.count(id))
-            unused.insert(id);
+    const auto findUnused = [&] {
+        for (const std::string &id : doc->deleted_media)
+            if (!remains.usedMedia.count(id))
+                unused.insert(id);
+    };
+    findUnused();
+    if (!unused.empty() && removeTemplates(ctx, doc, unused)) {
+        remains = lookThrough(ctx, doc, places);
+        findUnused();
+    }
     if (!unused.empty())
         for (const auto *list : { &doc->active->document_res, &doc->active->public_res })
             for (const std::string &path : *list)
