@@ -31,9 +31,6 @@ struct KWProgress;
 using KWWorkRunner = std::function<void(
     const QString &text, const std::function<void()> &work, KWProgress *progress)>;
 
-// The pages that a text names, each once: "all", "odd", "even" or "1,3,5-N".
-KW_EXPORT QVector<int> pagesNamed(const QString &text, int pageCount);
-
 // An open document. Coordinates are pixels of the unzoomed, unrotated page at 96 dpi unless a name ends in
 // MM; pages count from 1. Without an open document every operation answers false, 0, empty or null.
 class KW_EXPORT IKWDocument : public QObject {
@@ -97,7 +94,7 @@ public:
     virtual void setRotate(int degrees) = 0;                       // turns the view
     // the text stands on hidden pages
     virtual bool visiblePages(const QString &pages, bool visible, const QString &prohibitText) = 0;
-    virtual QVector<int> parsePageDesc(const QString &pages) = 0; // as pagesNamed()
+    virtual QVector<int> parsePageDesc(const QString &pages) = 0; // "all", "odd", "even" or "1,3,5-N"
     virtual double pxConvertToMM(double px) = 0;
     virtual double mmConvertToPx(double mm) = 0;
     virtual bool deletePage(int page) = 0;

@@ -102,24 +102,20 @@ void KWDocument::setRotate(int degrees)
     emit rotateChanged(rotation);
 }
 
-QVector<int> pagesNamed(const QString &text, int pageCount)
+QVector<int> KWDocument::parsePageDesc(const QString &pages)
 {
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("parsePageDesc(%1)").arg(pages));
     QVector<int> result;
-    if (text.isEmpty()) // a field without a word names no page
+    if (pages.isEmpty()) // a field without a word names no page
         return result;
-    QVector<bool> named(pageCount + 1);
-    for (int page : kwpw_parse_pages(text.toUtf8().constData(), pageCount, true)) {
+    const int count = m_pageCount;
+    QVector<bool> named(count + 1);
+    for (int page : kwpw_parse_pages(pages.toUtf8().constData(), count, true)) {
         if (!named[page])
             result.append(page);
         named[page] = true;
     }
     return result;
-}
-
-QVector<int> KWDocument::parsePageDesc(const QString &pages)
-{
-    KW_DEBUG(KWLogFileOperator, QStringLiteral("parsePageDesc(%1)").arg(pages));
-    return pagesNamed(pages, m_pageCount);
 }
 
 bool KWDocument::visiblePages(const QString &pages, bool visible, const QString &prohibitText)

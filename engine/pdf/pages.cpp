@@ -118,22 +118,29 @@ void addCopy(
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
-// MuPDF makes pictures of fields that have none, and shows them to those who ask for the field's own view.
-void addFields(fz_context *ctx, pdf_document *pdf, pdf_graft_map *map, pdf_obj *page, pdf_obj *list,
-    pdf_page *source, bool withSeals)
+// MuPDF makes pictures of fields that have none, and shows them to those who ask for the field's own view. A
+// map that knows the document without them refuses them.
+void addFields(
+    fz_context *ctx, pdf_document *pdf, pdf_obj *page, pdf_obj *list, pdf_page *source, bool withSeals)
 {
-    for (pdf_annot *field = pdf_first_widget(ctx, source); field; field = pdf_next_widget(ctx, field)) {
-        if (!withSeals && pdf_widget_type(ctx, field) == PDF_WIDGET_TYPE_SIGNATURE)
-            continue;
-        pdf_annot_push_local_xref(ctx, field);
-        fz_try(ctx)
-        {
-            if (pdf_obj *picture = pictureOfField(ctx, source->doc, pdf_annot_obj(ctx, field)))
-                addCopy(ctx, pdf, map, page, list, picture);
+    pdf_graft_map *map = pdf_new_graft_map(ctx, pdf);
+    fz_try(ctx)
+    {
+        for (pdf_annot *field = pdf_first_widget(ctx, source); field; field = pdf_next_widget(ctx, field)) {
+            if (!withSeals && pdf_widget_type(ctx, field) == PDF_WIDGET_TYPE_SIGNATURE)
+                continue;
+            pdf_annot_push_local_xref(ctx, field);
+            fz_try(ctx)
+            {
+                if (pdf_obj *picture = pictureOfField(ctx, source->doc, pdf_annot_obj(ctx, field)))
+                    addCopy(ctx, pdf, map, page, list, picture);
+            }
+            fz_always(ctx) pdf_annot_pop_local_xref(ctx, field);
+            fz_catch(ctx) fz_rethrow(ctx);
         }
-        fz_always(ctx) pdf_annot_pop_local_xref(ctx, field);
-        fz_catch(ctx) fz_rethrow(ctx);
     }
+    fz_always(ctx) pdf_drop_graft_map(ctx, map);
+    fz_catch(ctx) fz_rethrow(ctx);
 }
 
 // Gives the page copies of the annotations. Those of one document go through an empty one, because MuPDF only
@@ -151,7 +158,7 @@ void copyAnnotations(fz_context *ctx, pdf_document *pdf, pdf_graft_map *map, pdf
                 addCopy(ctx, pdf, map, page, list, copyWithoutLinks(ctx, annot));
         }
         if (source)
-            addFields(ctx, pdf, map, page, list, source, withSeals);
+            addFields(ctx, pdf, page, list, source, withSeals);
         pdf_dict_put(ctx, page, PDF_NAME(Annots), list);
     }
     fz_always(ctx) pdf_drop_obj(ctx, list);

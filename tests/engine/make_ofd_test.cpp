@@ -292,3 +292,19 @@ TEST_F(MakeOfd, LeavesNothingOfADeletedFormPage)
     EXPECT_EQ(partsWith(left, "Form.xml"), 1);
     EXPECT_EQ(partsWith(left, "Content.xml"), 2) << "the page and its template";
 }
+
+// MuPDF draws such fields by itself, aside from the document.
+TEST_F(MakeOfd, LetsFieldsWithoutAPictureComeIntoOtherPdfDocuments)
+{
+    std::string bytes = readFile(pdfFile(
+        { "", "" }, "/Annots[<</Subtype/Widget/FT/Tx/T(a)/V(filled)/DA(/F 12 Tf 0 g)/Rect[9 9 90 40]>>]"));
+    bytes.replace(bytes.find("/Catalog"), 8, "/Catalog/AcroForm<</NeedAppearances true/Fields[30 0 R]>>");
+    const std::string form = writeFile("form.pdf", bytes), joined = testFolder() + "/joined.pdf";
+    const std::string files = form + '\0' + form + '\0';
+    ASSERT_EQ(
+        ops->document_convert_files(joined.c_str(), "pdf", "", files.data(), int(files.size())), KWPW_OK);
+    open(joined);
+    ASSERT_EQ(ops->count_pages(doc), 4);
+    for (const int page : { 1, 4 })
+        EXPECT_EQ(pixels(form, 1), pixels(joined, page));
+}

@@ -1,13 +1,27 @@
 #include "ui/print/PrintLayout.h"
 
-#include "document/IKWDocument.h"
+#include <QStringList>
 
 QVector<int> pagesOfRange(const QString &range, int parity, int pageCount)
 {
     QVector<int> pages;
-    for (int page : pagesNamed(range, pageCount)) {
-        if (parity == 0 || page % 2 == parity % 2)
+    const auto add = [&](int page) {
+        if (page >= 1 && page <= pageCount && (parity == 0 || page % 2 == parity % 2)
+            && !pages.contains(page))
             pages.append(page);
+    };
+    QString text = range;
+    for (const QString &part :
+        text.replace(QStringLiteral("，"), QStringLiteral(",")).split(QLatin1Char(','))) {
+        const QStringList ends = part.split(QLatin1Char('-'));
+        if (ends.size() == 1) {
+            if (part.toInt() > pageCount)
+                break; // a range that was meant for another document
+            add(part.toInt());
+        } else if (ends.size() == 2) {
+            for (int page = qMax(1, ends[0].toInt()); page <= qMin(ends[1].toInt(), pageCount); ++page)
+                add(page);
+        }
     }
     return pages;
 }
