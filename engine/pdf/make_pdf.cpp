@@ -5,6 +5,7 @@
 #include "engine/ofd/read/page.h"
 #include "engine/pdf/copy_outline.h"
 #include "engine/pdf/links.h"
+#include "engine/pdf/fields.h"
 #include "engine/pdf/outline.h"
 #include "engine/pdf/pages.h"
 
@@ -54,6 +55,7 @@ void embedAllFonts(pdf_maker *maker, bool embed)
 // Pages of OFD packages leave out what MuPDF's PDF device cannot write.
 fz_display_list *recordPage(fz_context *ctx, fz_page *page)
 {
+    pdf_fill_fields(ctx, page);
     ofd_document *ofd = page->run_page_contents == ofd_run_page_contents
         ? reinterpret_cast<ofd_page *>(page)->doc
         : nullptr;
