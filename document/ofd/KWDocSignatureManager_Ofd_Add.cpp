@@ -118,8 +118,7 @@ bool KWDocSignatureManager_Ofd::signBy(
 {
     const QPointer<QObject> alive(this);
     kwpw_result result = KWPW_FAILED;
-    m_document->work(
-        QStringLiteral("正在签章，请稍候"), [&] { result = operation(); }, giveUpProviders);
+    askProviders(m_document, QStringLiteral("正在签章，请稍候"), [&] { result = operation(); });
     if (!alive)
         return false;
     if (result != KWPW_OK) {

@@ -67,7 +67,7 @@ QString KWDocSignatureManager_Ofd::deleteSignatureEx(
     const auto remove = [&] {
         result = engine->sign_delete(handle(), useProvider ? provider.oesEntries : nullptr, sign);
     };
-    m_document->work(revoking, remove, giveUpProviders);
+    askProviders(m_document, revoking, remove);
     if (!alive)
         return QString();
     if (result != KWPW_OK) {
@@ -89,8 +89,7 @@ void KWDocSignatureManager_Ofd::deleteAllSignature(const stOESRefs &providers)
     KW_DEBUG(KWLogSign, QStringLiteral("deleteAllSignature() start"));
     QStringList deleted;
     const QPointer<QObject> alive(this);
-    m_document->work(
-        revoking, [&] { deleted = deleteEach(providers); }, giveUpProviders);
+    askProviders(m_document, revoking, [&] { deleted = deleteEach(providers); });
     if (alive && !deleted.isEmpty())
         m_document->changeDocStatus(true);
     for (const QString &name : qAsConst(deleted)) {

@@ -124,7 +124,7 @@ QVector<stSignVerifyInfo> KWDocSignatureManager_Ofd::checkAll(
         for (kwpw_sign *signature : signatures())
             reports.append(this->check(signature, providers, otherwise));
     };
-    m_document->work(checking, check, giveUpProviders);
+    askProviders(m_document, checking, check);
     return reports;
 }
 
@@ -147,9 +147,8 @@ bool KWDocSignatureManager_Ofd::verifySignatureEx(
     const QPointer<QObject> alive(this);
     stSignVerifyInfo result;
     const stOESRef checker = { provider.oesEntries, provider.providerName };
-    m_document->work(
-        checking, [&] { result = check(static_cast<kwpw_sign *>(signature), checker, online); },
-        giveUpProviders);
+    askProviders(
+        m_document, checking, [&] { result = check(static_cast<kwpw_sign *>(signature), checker, online); });
     if (!alive)
         return false;
     if (report)

@@ -38,20 +38,24 @@ static QString writeFailure(const QString &cause)
 }
 
 // Long work for the document's own thread: the window's runner lets it go on painting. Closing waits for it.
-void KWDocument_Ofd::work(
-    const QString &text, const std::function<void()> &operation, const std::function<void()> &giveUp)
+void KWDocument_Ofd::work(const QString &text, const std::function<void()> &operation, KWProgress *progress)
 {
     if (!m_runner || QThread::currentThread() != thread())
         return operation();
     const KWWorkRunner runner = m_runner; // the window may take it back meanwhile
-    const auto inUse = [this, &operation] {
+    const auto steps = [&] {
         KWDocumentUse use(d);
         use.unlock();
-        if (use)
-            operation();
+        if (!use)
+            return;
+        watchProgress(progress);
+        operation();
+        watchProgress(nullptr);
     };
-    runner(text, inUse, giveUp);
+    runner(text, steps, progress);
 }
+
+static const QString saving = QStringLiteral("正在保存，请稍候");
 
 // Keeps the engine's reason, or drops the modified flag. False, too, when the document went meanwhile.
 bool KWDocument_Ofd::saveBy(const std::function<kwpw_result()> &operation)

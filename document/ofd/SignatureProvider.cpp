@@ -4,7 +4,9 @@
 
 #include "base/IKWGlobalManager.h"
 #include "base/IKWOESManager.h"
+#include "base/KWProgress.h"
 #include "base/KWText.h"
+#include "document/model/KWDocument.h"
 
 static IKWOESManager *manager() { return kwGlobal() ? kwGlobal()->oesManager() : nullptr; }
 
@@ -13,10 +15,14 @@ void askBriefly(const std::function<void()> &operation)
     manager() ? manager()->askBriefly(operation) : operation();
 }
 
-void giveUpProviders()
+void askProviders(KWDocument *document, const QString &text, const std::function<void()> &operation)
 {
-    if (manager())
-        manager()->giveUp();
+    KWProgress waiting;
+    waiting.giveUp = [] {
+        if (manager())
+            manager()->giveUp();
+    };
+    document->work(text, operation, &waiting);
 }
 
 QString signingTimeText(const char *time)

@@ -35,7 +35,9 @@ inline stOESRef checkingProvider(const stOESRefs &providers, const QString &comp
 
 // What asks a provider while it holds the document: IKWOESManager::askBriefly.
 void askBriefly(const std::function<void()> &operation);
-void giveUpProviders();
+class KWDocument;
+// What asks a provider as the document's work: the user can give it up.
+void askProviders(KWDocument *document, const QString &text, const std::function<void()> &operation);
 
 // The engine's "20240301083000Z" as records have it, in local time; empty for anything else.
 QString signingTimeText(const char *time);

@@ -6,6 +6,7 @@
 #include "engine/ofd/edit/page_ops.h"
 #include "engine/ofd/read/page.h"
 #include "engine/pdf/annots.h"
+#include "engine/pdf/outline.h"
 #include "engine/pdf/fields.h"
 #include "engine/pdf/pages.h"
 #include "engine/records/text.h"
@@ -256,6 +257,18 @@ kwpw_page *kwpw_insert_default_page(kwpw_document *doc, int position)
     return kwpw_insert_page(doc, position, x, y, width, height);
 }
 
+static void deletePdfPage(fz_context *ctx, kwpw_document *doc, int page)
+{
+    pdf_obj *object = pdf_keep_obj(ctx, pdf_lookup_page_obj(ctx, doc->pdf, page - 1));
+    fz_try(ctx)
+    {
+        pdf_remove_page(ctx, doc->pdf, page - 1);
+        pdf_forget_outline_page(ctx, doc->pdf, kwpw_pdf_outline(ctx, doc), object);
+    }
+    fz_always(ctx) pdf_drop_obj(ctx, object);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
 kwpw_result kwpw_delete_page(kwpw_document *doc, int page)
 {
     if (!doc || !doc->doc || page < 1)
@@ -267,7 +280,7 @@ kwpw_result kwpw_delete_page(kwpw_document *doc, int page)
             return ofd_delete_page(ctx, doc->ofd, page);
         if (!doc->pdf)
             return kwpw_why_not_edit(doc);
-        pdf_remove_page(ctx, doc->pdf, page - 1);
+        deletePdfPage(ctx, doc, page);
         return 0;
     });
 }

@@ -11,6 +11,7 @@
 #include <QThread>
 #include <QWidget>
 
+#include "base/KWProgress.h"
 #include "ui/widgets/KWLongWork.h"
 
 using namespace std::chrono_literals;
@@ -130,6 +131,8 @@ std::shared_ptr<OesCall> OesThread::ask(std::shared_ptr<OesCall> call)
     const auto wait = [&] { state->answered.wait(lock, settled); };
     if (qApp && QThread::currentThread() == qApp->thread()) {
         lock.unlock();
+        KWProgress waiting;
+        waiting.giveUp = [this] { giveUp(); };
         doLongWork(
             windowInFront(), QStringLiteral("正在等待签章插件，请稍候"),
             [&] {
@@ -137,7 +140,7 @@ std::shared_ptr<OesCall> OesThread::ask(std::shared_ptr<OesCall> call)
                 wait();
                 lock.unlock();
             },
-            [this] { giveUp(); });
+            &waiting);
         lock.lock();
     } else {
         wait();

@@ -5,9 +5,12 @@
 #include <QApplication>
 #include <QEventLoop>
 #include <QPointer>
+#include <QPushButton>
 #include <QTimer>
 
+#include "base/KWProgress.h"
 #include "ui/widgets/KWBusyMark.h"
+#include "ui/widgets/KWProgressDialog.h"
 
 namespace {
 
@@ -52,43 +55,89 @@ private:
     QWidget *m_mark;
 };
 
+class WorkDialog : public KWProgressDialog {
+public:
+    WorkDialog(const QString &text, KWProgress *progress, QWidget *parent)
+        : KWProgressDialog(parent, text)
+        , m_progress(progress)
+        , m_stop(addStopButton())
+    {
+        connect(m_stop, &QPushButton::clicked, this, [this] { stopWork(); });
+        connect(&m_timer, &QTimer::timeout, this, [this] {
+            setTotal(m_progress->total);
+            setProgress(m_progress->done);
+        });
+        m_timer.start(100);
+    }
+    void end()
+    {
+        m_ended = true;
+        accept();
+    }
+
+protected:
+    bool isWorking() const override { return !m_ended; }
+    void stopWork() override
+    {
+        m_progress->stopped = true;
+        m_stop->setEnabled(false);
+        setText(QStringLiteral("正在停止……"));
+    }
+
+private:
+    KWProgress *m_progress;
+    QPushButton *m_stop;
+    QTimer m_timer;
+    bool m_ended = false;
+};
+
 } // namespace
 
-void doLongWork(QWidget *window, const QString &text, const std::function<void()> &work,
-    const std::function<void()> &giveUp)
+void doLongWork(QWidget *window, const QString &text, const std::function<void()> &work, KWProgress *progress)
 {
     const int unnoticedMs = 300;
+    const bool canGiveUp = progress && progress->giveUp;
     QEventLoop loop;
-    bool done = false;
+    QPointer<WorkDialog> dialog;
+    bool ended = false;
+    const auto end = [&] {
+        ended = true;
+        loop.quit();
+        if (dialog)
+            dialog->end();
+    };
     std::thread worker([&] {
         work();
-        QMetaObject::invokeMethod(
-            &loop,
-            [&] {
-                done = true;
-                loop.quit();
-            },
-            Qt::QueuedConnection);
+        QMetaObject::invokeMethod(&loop, end, Qt::QueuedConnection);
     });
     QPointer<KWBusyMark> mark;
     const QPointer<QWidget> focus(QApplication::focusWidget());
     QTimer::singleShot(unnoticedMs, &loop, [&, window = QPointer<QWidget>(window)] {
         if (!window)
             return;
+        if (progress && !canGiveUp)
+            return loop.quit(); // for the dialog
         mark = new KWBusyMark(text, window);
-        mark->setCancelVisible(bool(giveUp));
+        mark->setCancelVisible(canGiveUp);
         mark->setGeometry(window->rect());
         mark->show();
-        if (!giveUp)
+        if (!canGiveUp)
             return;
         new OnlyMark(mark);
         mark->setFocus();
-        QObject::connect(mark, &KWBusyMark::cancelBtnClicked, &loop, giveUp);
+        QObject::connect(mark, &KWBusyMark::cancelBtnClicked, &loop, progress->giveUp);
         loop.quit(); // and on, with the user
     });
     loop.exec(QEventLoop::ExcludeUserInputEvents);
-    while (!done)
+    while (!ended && canGiveUp)
         loop.exec();
+    if (!ended) {
+        WorkDialog shown(text, progress, window);
+        dialog = &shown;
+        shown.exec();
+        if (!ended) // its window has been closed
+            progress->stopped = true;
+    }
     worker.join();
     delete mark;
     if (focus)

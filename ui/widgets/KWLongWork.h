@@ -8,11 +8,12 @@
 
 class QString;
 class QWidget;
+struct KWProgress;
 
 // Does the work on a thread of its own and returns when it is done. The windows paint meanwhile; what the
-// user does waits, and after a moment `text` stands over his window. With a way to give up, a button there
-// takes it; the work must end then.
-KW_EXPORT void doLongWork(QWidget *window, const QString &text, const std::function<void()> &work,
-    const std::function<void()> &giveUp = {});
+// user does waits, and after a moment `text` stands over his window. With a progress he sees how far the work
+// is, and may stop it or give up.
+KW_EXPORT void doLongWork(
+    QWidget *window, const QString &text, const std::function<void()> &work, KWProgress *progress = nullptr);
 
 #endif
