@@ -166,7 +166,7 @@ kwpw_result kwpw_object_bounds(kwpw_block *block, float rect[4])
         return KWPW_BAD_ARGUMENT;
     fz_rect box = fz_empty_rect;
     for (const kwpw_object *object : block->objects)
-        box = fz_union_rect(box, object->box);
+        box = fz_union_rect(box, object->seen);
     if (fz_is_empty_rect(box))
         return KWPW_FAILED;
     putPixels(block->page, box, rect);
@@ -275,7 +275,7 @@ kwpw_char *kwpw_object_chars(kwpw_block *block)
     chars.erase(std::remove_if(chars.begin(), chars.end(), isElsewhere), chars.end());
     // The page lists its text as the document writes it, a block from left to right.
     const auto left = [&](const kwpw_char &one) {
-        return kwpw_object_find_child(block, one.object_id)->box.x0;
+        return kwpw_object_find_child(block, one.object_id)->seen.x0;
     };
     std::stable_sort(chars.begin(), chars.end(),
         [&](const kwpw_char &one, const kwpw_char &other) { return left(one) < left(other); });

@@ -60,6 +60,7 @@ KWTextEdit::KWTextEdit(QWidget *viewport)
     this->viewport()->setCursor(Qt::IBeamCursor);
 
     m_text->setTextInteractionFlags(Qt::TextEditorInteraction);
+    m_text->setFocus();
     document()->setDocumentMargin(0);
     document()->setUseDesignMetrics(true);
     QTextOption option = document()->defaultTextOption();

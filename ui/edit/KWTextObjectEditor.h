@@ -10,10 +10,8 @@
 #include <QTransform>
 
 #include "document/DocumentRecords.h"
+#include "ui/edit/KWTextEdit.h"
 #include "ui/edit/ObjectEditor.h"
-
-class KWTextEdit;
-class QTextCursor;
 
 class KW_EXPORT KWTextObjectEditor : public ObjectEditor {
     Q_OBJECT
