@@ -1,4 +1,6 @@
 // Text typed on a page, in place of what stands there.
+#include <QTimer>
+
 #include "document/IKWDocObjectManager.h"
 #include "document/IKWDocTextManager.h"
 #include "tests/ui/view.h"
@@ -198,6 +200,31 @@ TEST(EditText, LettersThatTheDocumentsFontLacksComeFromAnother)
         for (const stTextObjectInfo &run : objects->textObjects(1, object.index))
             texts << run.text;
     EXPECT_EQ(texts, QStringList({ "abc", "x", "b", "字" }));
+}
+
+TEST(EditText, AsksBeforeItBreaksSignaturesAndKeepsToTheRights)
+{
+    int told = 0;
+    QTimer answers;
+    QObject::connect(&answers, &QTimer::timeout, [&] {
+        if (QWidget *question = QApplication::activeModalWidget()) {
+            ++told;
+            question->close();
+        }
+    });
+    answers.start(10);
+    EditedView sealed(signedOfdOf({ "one line" }));
+    sealed.open();
+    EXPECT_FALSE(sealed.text->edit());
+    EXPECT_EQ(told, 1);
+    EditedView closed;
+    closed.doc->setDocProperty("PermsEdit", false);
+    closed.open();
+    EXPECT_FALSE(closed.text->edit());
+    EXPECT_EQ(told, 2);
+    drag(&closed, closed.pagePointToViewport(1, { 80, 85 }).toPoint(), QPoint(400, 400));
+    EXPECT_EQ(told, 3);
+    EXPECT_FALSE(closed.doc->isModified());
 }
 
 TEST(EditText, AFrameMovesItsObject)

@@ -170,8 +170,10 @@ bool KWFixedDocEditScene::mousePress(QMouseEvent *event)
         if (typing) { // a click beside the text ends the tool, too
             view()->setMouseMode(EditObjectTool);
             emit textToolLeft();
-        } else if (event->button() == Qt::LeftButton && page > 0 && (!frame || frame->objectType() == text)) {
-            beginEdit(page, frame ? frame->objectIndex() : -1, event->pos(), text);
+        } else if (event->button() == Qt::LeftButton && page > 0) {
+            // On a picture or a background it is a new one.
+            const bool isText = frame && frame->objectType() == text;
+            beginEdit(page, isText ? frame->objectIndex() : -1, event->pos(), text);
         }
         return true;
     }

@@ -18,7 +18,7 @@ static const double marginMM = 19.1;    // kept free at the page's edge
 static const double usualDistance = 1.4; // of lines, em
 
 // What the formats of the typed text remember of the document's.
-enum { ObjectId = QTextFormat::UserProperty + 1, Family, PointSize, Raise };
+enum { ObjectId = QTextFormat::UserProperty + 1, Family, PointSize, Raise, LineEms };
 
 static const int longestDrying = 500;    // ms
 
@@ -214,7 +214,7 @@ bool KWTextObjectEditor::begin(int page, int index, QPoint place)
     if (m_runs.isEmpty()) // the click is the top left of the text
         m_firstBaseline = 0;
     setWidth();
-    m_edit->setPlace(toPage() * toViewport(scene()->docView(), page));
+    this->place();
     m_edit->document()->clearUndoRedoStacks();
     m_edit->document()->setModified(false);
     connect(m_edit, &KWTextEdit::textEdited, this, &KWTextObjectEditor::noteEdit);
@@ -307,6 +307,14 @@ static double baselineOf(const QTextBlock &block, int line = 0)
     return block.layout()->position().y() + found.y() + found.ascent();
 }
 
+static double largestIn(const QTextBlock &block)
+{
+    int largest = 0;
+    for (auto part = block.begin(); !part.atEnd(); ++part)
+        largest = qMax(largest, part.fragment().charFormat().font().pixelSize());
+    return largest > 0 ? largest : block.charFormat().font().pixelSize();
+}
+
 // Fonts share a line's height out in their own ways: the lines are moved until they stand where the page has
 // them.
 void KWTextObjectEditor::setBaselines(const QVector<Line> &lines)
@@ -323,6 +331,37 @@ void KWTextObjectEditor::setBaselines(const QVector<Line> &lines)
         QTextCursor(block).setBlockFormat(format);
         document->documentLayout()->documentSize();
     }
+    for (block = document->firstBlock(); block.isValid(); block = block.next()) {
+        QTextBlockFormat format = block.blockFormat();
+        format.setProperty(LineEms, format.lineHeight() / largestIn(block));
+        QTextCursor(block).setBlockFormat(format);
+    }
+}
+
+// Lines grow and shrink with their letters, which stay on the first baseline.
+void KWTextObjectEditor::fitLines()
+{
+    for (QTextBlock block = m_edit->document()->begin(); block.isValid(); block = block.next()) {
+        QTextBlockFormat format = block.blockFormat();
+        const double height = format.doubleProperty(LineEms) * largestIn(block);
+        if (height <= 0 || std::abs(height - format.lineHeight()) < 1)
+            continue;
+        format.setLineHeight(height, QTextBlockFormat::FixedHeight);
+        QTextCursor cursor(block);
+        cursor.joinPreviousEditBlock();
+        cursor.setBlockFormat(format);
+        cursor.endEditBlock();
+    }
+    const double baseline = baselineOf(m_edit->document()->firstBlock());
+    if (m_runs.isEmpty() || std::abs(baseline - m_firstBaseline) < 0.5)
+        return;
+    m_firstBaseline = baseline;
+    place();
+}
+
+void KWTextObjectEditor::place()
+{
+    m_edit->setPlace(toPage() * toViewport(scene()->docView(), m_page));
 }
 
 // Up to the page's margin, unless the text is there already.
@@ -347,6 +386,7 @@ void KWTextObjectEditor::setWidth()
 
 void KWTextObjectEditor::noteEdit()
 {
+    fitLines();
     if (m_noted || !m_edit->document()->isModified())
         return;
     m_noted = true;

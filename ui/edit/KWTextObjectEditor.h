@@ -54,6 +54,8 @@ private:
     void fill(const QList<stTextObjectInfo> &runs);
     void insertLine(QTextCursor *cursor, const Line &line);
     void setBaselines(const QVector<Line> &lines);
+    void fitLines();
+    void place();
     void setWidth();
     void noteEdit();
     void evenSpacing();
