@@ -47,7 +47,7 @@ private:
     bool writeText(int page, stTextObjectInfo info, QVector<int> *ids); // adds the new objects' IDs
     bool writeRun(int page, const stTextObjectInfo &info, bool keepFont, QVector<int> *ids);
     stTextObjectInfo formatOf(kwpw_object *object); // without its characters
-    bool changed(kwpw_result result);                      // of an edit
+    bool changed(kwpw_result result);               // of an edit
 
     KWDocument *m_document;
 };

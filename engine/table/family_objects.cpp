@@ -231,10 +231,7 @@ kwpw_object *kwpw_object_copy(kwpw_object *object)
     return copy;
 }
 
-int kwpw_object_on_template(kwpw_object *object)
-{
-    return object && object->part != object->page->fix->path;
-}
+int kwpw_object_on_template(kwpw_object *object) { return object && object->part != object->page->fix->path; }
 
 kwpw_result kwpw_page_conceal(kwpw_page *page, kwpw_block *block)
 {
@@ -511,8 +508,8 @@ kwpw_result kwpw_object_set_glyphs(kwpw_object *object, const char *text, const 
         places.push_back(fz_transform_point_xy(origins[2 * i], origins[2 * i + 1], toPage));
     }
     const fz_point *first = places.data();
-    return edit(object, __func__,
-        [=](fz_context *ctx) { return ofd_object_retype(ctx, object, text, first); });
+    return edit(
+        object, __func__, [=](fz_context *ctx) { return ofd_object_retype(ctx, object, text, first); });
 }
 
 char *kwpw_object_lacks(kwpw_object *object, const char *text)

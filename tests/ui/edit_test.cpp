@@ -26,7 +26,9 @@ public:
     {
         QString all;
         for (const stTextChar &character : characters())
-            all += character.code == '\n' ? QString() : QString::fromUcs4(reinterpret_cast<const uint *>(&character.code), 1);
+            all += character.code == '\n'
+                ? QString()
+                : QString::fromUcs4(reinterpret_cast<const uint *>(&character.code), 1);
         return all;
     }
     // Double clicks the character of that number on the page.
@@ -104,13 +106,15 @@ TEST(EditText, NewTextWrapsBeforeTheMargin)
 {
     EditedView view;
     view.setMouseMode(InsertTextTool);
-    QTest::mouseClick(view.viewport(), Qt::LeftButton, {}, view.pagePointToViewport(1, { 500, 300 }).toPoint());
+    QTest::mouseClick(
+        view.viewport(), Qt::LeftButton, {}, view.pagePointToViewport(1, { 500, 300 }).toPoint());
     ASSERT_TRUE(view.text->edit());
     view.text->setPointSize(12);
     view.text->setBold(true);
     view.text->setColor(Qt::red);
     view.typeAtEnd(QString("字").repeated(30));
-    QTest::mouseClick(view.viewport(), Qt::LeftButton, {}, view.pagePointToViewport(1, { 300, 200 }).toPoint());
+    QTest::mouseClick(
+        view.viewport(), Qt::LeftButton, {}, view.pagePointToViewport(1, { 300, 200 }).toPoint());
     EXPECT_FALSE(view.text->edit());
     EXPECT_EQ(view.mouseMode(), EditObjectTool);
     const stTextChars all = view.characters();
@@ -173,7 +177,8 @@ TEST(EditText, KeepsThePlacesThatOtherProgramsGave)
         EXPECT_EQ(view.pageText(), "abcde") << made.what;
         const stTextChars after = view.characters();
         for (int i = 0; i < 4; ++i)
-            EXPECT_LT(QLineF(after[i].rect.topLeft(), before[i].rect.topLeft()).length(), 0.3) << made.what << i;
+            EXPECT_LT(QLineF(after[i].rect.topLeft(), before[i].rect.topLeft()).length(), 0.3)
+                << made.what << i;
     }
 }
 
@@ -222,9 +227,10 @@ TEST(EditText, AsksBeforeItBreaksSignaturesAndKeepsToTheRights)
     closed.open();
     EXPECT_FALSE(closed.text->edit());
     EXPECT_EQ(told, 2);
-    drag(&closed, closed.pagePointToViewport(1, { 80, 85 }).toPoint(), QPoint(400, 400));
+    const QRectF before = closed.characters().first().rect;
+    drag(&closed, closed.pagePointToViewport(1, before.center()).toPoint(), QPoint(400, 400));
     EXPECT_EQ(told, 3);
-    EXPECT_FALSE(closed.doc->isModified());
+    EXPECT_EQ(closed.characters().first().rect, before);
 }
 
 TEST(EditText, AFrameMovesItsObject)

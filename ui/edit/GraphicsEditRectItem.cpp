@@ -2,7 +2,7 @@
 
 #include "ui/edit/KWFixedDocEditScene.h"
 
-static const double grip = 4;  // so far beside the frame it is still meant
+static const double grip = 4;   // so far beside the frame it is still meant
 static const int leastDrag = 5; // less is a click
 
 GraphicsEditRectItem::GraphicsEditRectItem(KWFixedDocEditScene *scene, int page, const stPageObject &object)

@@ -16,10 +16,7 @@ IKWDocObjectManager *KWFixedDocEditScene::objects() const
     return document() ? document()->objectManager() : nullptr;
 }
 
-bool KWFixedDocEditScene::isActive() const
-{
-    return objects() && mouseModes().contains(view()->mouseMode());
-}
+bool KWFixedDocEditScene::isActive() const { return objects() && mouseModes().contains(view()->mouseMode()); }
 
 QRectF KWFixedDocEditScene::toViewport(int page, const QRectF &px) const
 {
@@ -256,7 +253,11 @@ void KWFixedDocEditScene::paint(QPainter *painter)
                 frame->paint(painter, frame == m_hovered);
 }
 
-void KWFixedDocEditScene::activate(int) { refreshObjectFrames(); }
+void KWFixedDocEditScene::activate(int)
+{
+    endEdit();
+    refreshObjectFrames();
+}
 
 void KWFixedDocEditScene::leave()
 {

@@ -61,7 +61,7 @@ signals:
     void pageSeen(int page); // as it is now; 0: the pages lie elsewhere
     void editBegun(ObjectEditor *editor);
     void editEnded(ObjectEditor *editor);
-    void textToolLeft(); // for EditObjectTool
+    void textToolLeft();                                              // for EditObjectTool
     void objectMenuWanted(const QPoint &global, int page, int index); // right click on a frame
 
 private:

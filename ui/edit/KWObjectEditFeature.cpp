@@ -28,7 +28,8 @@ void KWObjectEditFeature::partsMade()
     view()->addLayer(m_scene);
     connect(m_scene, &KWFixedDocEditScene::editBegun, this, &KWObjectEditFeature::showTab);
     connect(m_scene, &KWFixedDocEditScene::editEnded, this, &KWObjectEditFeature::hideTab);
-    connect(m_scene, &KWFixedDocEditScene::textToolLeft, this, [this] { frame()->setTool(EditObjectTool, 37); });
+    connect(
+        m_scene, &KWFixedDocEditScene::textToolLeft, this, [this] { frame()->setTool(EditObjectTool, 37); });
     // Whoever saves or prints, what was typed is there.
     connect(frame(), &IKWChildFrame::OnPrintStart, m_scene, [this] { m_scene->finish(); });
     for (auto before : { &IKWDocument::documentSaveBefore, &IKWDocument::documentSaveAsBefore })
@@ -46,8 +47,8 @@ void KWObjectEditFeature::showTab(ObjectEditor *editor)
     if (!bar)
         return;
     m_tabBefore = bar->currentTab();
-    frame()->ribbon()->generator()->appendTab(window()->globalManager()->qrcPath(
-        QStringLiteral("ribbon/ribbon_%1.xml").arg(editor->ribbonName())));
+    frame()->ribbon()->generator()->appendTab(
+        window()->globalManager()->qrcPath(QStringLiteral("ribbon/ribbon_%1.xml").arg(editor->ribbonName())));
     bar->setCurrentTab(tabOf(editor));
     frame()->updateRibbons(Controls::Tools | Controls::Rights | Controls::Seals);
 }

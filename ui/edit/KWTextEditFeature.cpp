@@ -30,8 +30,9 @@ KWControlTable KWTextEditFeature::controls()
 {
     KWControlTable table = {
         { fontBox, ::control([this](const QString &family) { m_editor->setFamily(family); }).on(choiceMade) },
-        { sizeBox, ::control([this](const QString &size) { m_editor->setPointSize(size.toDouble()); })
-                       .on(choiceMade) },
+        { sizeBox, ::control([this](const QString &size) {
+             m_editor->setPointSize(size.toDouble());
+         }).on(choiceMade) },
         { boldButton, ::control([this] { m_editor->setBold(!m_editor->looks().font.bold()); }) },
         { italicButton, ::control([this] { m_editor->setItalic(!m_editor->looks().font.italic()); }) },
         { colorButton, ::control(this, &KWTextEditFeature::chooseColor) },
@@ -59,7 +60,8 @@ void KWTextEditFeature::partsMade()
 
 KWRibbonControl *KWTextEditFeature::control(const char *id) const
 {
-    return frame()->ribbonBar() ? frame()->ribbonBar()->findChild<KWRibbonControl *>(QLatin1String(id)) : nullptr;
+    return frame()->ribbonBar() ? frame()->ribbonBar()->findChild<KWRibbonControl *>(QLatin1String(id))
+                                : nullptr;
 }
 
 QComboBox *KWTextEditFeature::box(const char *id) const

@@ -14,13 +14,13 @@
 #include "ui/widgets/KWTools.h"
 
 static const double parts = KWTextEdit::partsOfPx;
-static const double marginMM = 19.1;    // kept free at the page's edge
+static const double marginMM = 19.1;     // kept free at the page's edge
 static const double usualDistance = 1.4; // of lines, em
 
 // What the formats of the typed text remember of the document's.
 enum { ObjectId = QTextFormat::UserProperty + 1, Family, PointSize, Raise, LineEms };
 
-static const int longestDrying = 500;    // ms
+static const int longestDrying = 500; // ms
 
 static double emOf(const QFont &font) { return font.pointSizeF() * 96 / 72; } // px
 
@@ -144,7 +144,8 @@ void KWTextObjectEditor::setColor(const QColor &color)
 
 Qt::Alignment KWTextObjectEditor::alignment() const
 {
-    return m_edit ? m_edit->textCursor().blockFormat().alignment() & Qt::AlignHorizontal_Mask : Qt::Alignment();
+    return m_edit ? m_edit->textCursor().blockFormat().alignment() & Qt::AlignHorizontal_Mask
+                  : Qt::Alignment();
 }
 
 void KWTextObjectEditor::setAlignment(Qt::Alignment alignment)
@@ -246,8 +247,8 @@ void KWTextObjectEditor::fill(const QList<stTextObjectInfo> &runs)
             line->characters.append({ r, i, place });
         }
     }
-    std::sort(lines.begin(), lines.end(),
-        [](const Line &a, const Line &b) { return a.baseline < b.baseline; });
+    std::sort(
+        lines.begin(), lines.end(), [](const Line &a, const Line &b) { return a.baseline < b.baseline; });
     double left = 0;
     for (Line &line : lines) {
         std::stable_sort(line.characters.begin(), line.characters.end(),
@@ -289,7 +290,9 @@ void KWTextObjectEditor::insertLine(QTextCursor *cursor, const Line &line)
         // The last one stands as loosely as the two before, so that text added there does, too.
         const bool last = i + 1 == line.characters.size();
         const double room = last ? 0 : line.characters[i + 1].place.x() - character.place.x();
-        const double now = !last ? qMax(room - own, -0.9 * own) : std::abs(spacing - before) < 1 ? spacing : 0;
+        const double now = !last             ? qMax(room - own, -0.9 * own)
+            : std::abs(spacing - before) < 1 ? spacing
+                                             : 0;
         before = spacing;
         spacing = now;
         format.setFontLetterSpacing(spacing);
@@ -359,10 +362,7 @@ void KWTextObjectEditor::fitLines()
     place();
 }
 
-void KWTextObjectEditor::place()
-{
-    m_edit->setPlace(toPage() * toViewport(scene()->docView(), m_page));
-}
+void KWTextObjectEditor::place() { m_edit->setPlace(toPage() * toViewport(scene()->docView(), m_page)); }
 
 // Up to the page's margin, unless the text is there already.
 void KWTextObjectEditor::setWidth()

@@ -76,7 +76,8 @@ void place(ofd_page_objects *all, kwpw_object *object)
 kwpw_object *newObject(ofd_page *page, ofd_xml *element, int kind, const std::string &part)
 {
     const fz_rect box = ofd_box_rect(ofd_parse_box(fz_xml_att(element, "Boundary")));
-    return new kwpw_object{ page, nullptr, kind, ofd_int_attribute(element, "ID", 0), element, part, box, box };
+    return new kwpw_object{ page, nullptr, kind, ofd_int_attribute(element, "ID", 0), element, part, box,
+        box };
 }
 
 fz_rect boundsOfText(fz_context *ctx, const kwpw_object *object, fz_matrix matrix)
@@ -105,8 +106,8 @@ fz_rect boundsOfPath(fz_context *ctx, const kwpw_object *object, fz_matrix matri
 // Never raises.
 void findSeen(fz_context *ctx, kwpw_object *object)
 {
-    const fz_matrix matrix = fz_concat(ofd_parse_ctm(fz_xml_att(object->element, "CTM")),
-        fz_translate(object->box.x0, object->box.y0));
+    const fz_matrix matrix = fz_concat(
+        ofd_parse_ctm(fz_xml_att(object->element, "CTM")), fz_translate(object->box.x0, object->box.y0));
     fz_rect bounds = fz_empty_rect;
     fz_var(bounds);
     fz_try(ctx)

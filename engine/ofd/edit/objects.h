@@ -22,8 +22,8 @@ struct kwpw_object {
     kwpw_block *block;
     int kind, id;
     ofd_xml *element;
-    std::string part; // that holds the element: the page's content or a template's
-    fz_rect box;      // its Boundary, in millimetres of the page
+    std::string part;  // that holds the element: the page's content or a template's
+    fz_rect box;       // its Boundary, in millimetres of the page
     fz_rect seen = {}; // what it fills of that: some programs give every object the whole page
 };
 
