@@ -55,7 +55,7 @@ TEST_F(TypingInWindow, ClosingTheTabAsksAndForgets)
     QGraphicsView *editor = openText(frame);
     ASSERT_TRUE(editor);
     QTest::keyClicks(editor, "lost");
-    answerNext("no");
+    answerNext("NoBtn");
     const QPointer<IKWFixedChildFrame> closing(frame);
     frame->closeTab();
     ASSERT_TRUE(goes(closing));
