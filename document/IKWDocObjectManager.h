@@ -55,8 +55,9 @@ public:
     // an empty list clears it
     virtual bool replaceText(int page, int index, const QList<stTextObjectInfo> &texts) = 0;
     virtual QList<stTextObjectInfo> textObjects(int page, int index) = 0; // runs of one format, in order
-    // The family by which Qt finds the face that the document draws such a text with.
-    virtual QString shownFamily(int page, const stTextObjectInfo &text) = 0;
+    // The families by which Qt finds the faces that the document draws such a text with. The second one has
+    // the letters that the first one lacks.
+    virtual QStringList shownFamilies(int page, const stTextObjectInfo &text) = 0;
     // crops to the rectangle
     virtual bool addCoverRect(void *object, int left, int top, int right, int bottom) = 0;
 };

@@ -35,7 +35,7 @@ public:
     bool addText(int page, const stTextObjectInfo &info) override;
     bool replaceText(int page, int index, const QList<stTextObjectInfo> &texts) override;
     QList<stTextObjectInfo> textObjects(int page, int index) override;
-    QString shownFamily(int page, const stTextObjectInfo &text) override;
+    QStringList shownFamilies(int page, const stTextObjectInfo &text) override;
     bool addCoverRect(void *object, int left, int top, int right, int bottom) override;
 
 private:

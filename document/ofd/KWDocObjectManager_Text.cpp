@@ -195,16 +195,20 @@ stTextObjectInfo KWDocObjectManager_Ofd::formatOf(kwpw_object *object)
     stTextObjectInfo info;
     if (!object)
         return info;
+    // "ABCDEF+Nimbus-BoldItalic" is a part of the family Nimbus.
     static const QRegularExpression markOfSubset(QStringLiteral("^[A-Z]{6}\\+"));
+    static const QRegularExpression styles(QStringLiteral("[-, ]+(Bold|Black|Italic|Oblique|Regular)+$"));
     kwpw_font *font = engine->object_get_font(object);
-    const QString family = QString::fromUtf8(engine->font_get_family(document, font)).remove(markOfSubset);
+    QString family = QString::fromUtf8(engine->font_get_family(document, font)).remove(markOfSubset);
+    const QString style = QString::fromUtf8(engine->font_get_style(document, font))
+        + styles.match(family).captured();
+    const auto says = [&style](const char *word) { return style.contains(QLatin1String(word)); };
+    family.remove(styles);
     info.font.setFamily(
         family.compare(QLatin1String("simsun"), Qt::CaseInsensitive) ? family : QStringLiteral("宋体"));
-    const QString style = QString::fromUtf8(engine->font_get_style(document, font));
-    const bool heavy = style.contains(QLatin1String("Bold")) || style.contains(QLatin1String("Black"));
     info.font.setPointSizeF(qMax(0.1, double(engine->object_get_font_size(object))));
-    info.font.setBold(heavy || engine->object_get_weight(object) > 400);
-    info.font.setItalic(style.contains(QLatin1String("Italic")) || engine->object_get_italic(object) == 1);
+    info.font.setBold(says("Bold") || says("Black") || engine->object_get_weight(object) > 400);
+    info.font.setItalic(says("Italic") || says("Oblique") || engine->object_get_italic(object) == 1);
     info.lineWidth = engine->object_get_line_width(object);
     info.color = objectProperty(object, 1).value<QColor>();
     info.rect = objectProperty(object, 5).toRectF();
@@ -213,27 +217,26 @@ stTextObjectInfo KWDocObjectManager_Ofd::formatOf(kwpw_object *object)
     return info;
 }
 
-QString KWDocObjectManager_Ofd::shownFamily(int page, const stTextObjectInfo &text)
+QStringList KWDocObjectManager_Ofd::shownFamilies(int page, const stTextObjectInfo &text)
 {
     const kwpw_ops *engine = kwEngine();
     kwpw_object *object = text.objectId ? objectById(page, text.objectId) : nullptr;
     kwpw_font *font = object ? engine->object_get_font(object) : nullptr;
+    QStringList families;
     const void *bytes = nullptr;
     int length = 0;
     if (font && !engine->font_is_system(m_document->d->handle(), font)
         && engine->font_get_data(m_document->d->handle(), font, &bytes, &length) == KWPW_OK) {
-        const QString family = KWShownFaces::familyOf(
-            QByteArray::fromRawData(static_cast<const char *>(bytes), length), text.text,
-            [&](const QByteArray &name) {
+        families << KWShownFaces::familyOf(QByteArray::fromRawData(static_cast<const char *>(bytes), length),
+            text.text, [&](const QByteArray &name) {
                 void *file = nullptr;
                 int size = 0;
                 engine->object_font_file(object, name.constData(), &file, &size);
                 return takeBytes(file, size);
             });
-        if (!family.isEmpty())
-            return family;
     }
-    const QString family = takeText(engine->font_shown_family(
+    families << takeText(engine->font_shown_family(
         text.font.family().toUtf8().constData(), text.font.bold(), text.font.italic()));
-    return family.isEmpty() ? text.font.family() : family;
+    families.removeAll(QString());
+    return families.isEmpty() ? QStringList(text.font.family()) : families;
 }

@@ -30,8 +30,7 @@ void KWObjectEditFeature::partsMade()
     connect(m_scene, &KWFixedDocEditScene::editEnded, this, &KWObjectEditFeature::hideTab);
     connect(
         m_scene, &KWFixedDocEditScene::textToolLeft, this, [this] { frame()->setTool(EditObjectTool, 37); });
-    // Whoever saves or prints, what was typed is there.
-    connect(frame(), &IKWChildFrame::OnPrintStart, m_scene, [this] { m_scene->finish(); });
+    // Whoever saves, the file has what was typed.
     for (auto before : { &IKWDocument::documentSaveBefore, &IKWDocument::documentSaveAsBefore })
         connect(document(), before, m_scene, [this] { m_scene->finish(); });
 }

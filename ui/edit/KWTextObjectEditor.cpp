@@ -35,10 +35,11 @@ QTextCharFormat KWTextObjectEditor::formatOf(const stTextObjectInfo &looks)
                             .arg(looks.font.italic())
                             .arg(looks.font.family());
     if (!m_families.contains(key))
-        m_families[key] = scene()->objects()->shownFamily(m_page, shown);
+        m_families[key] = scene()->objects()->shownFamilies(m_page, shown);
 
     QTextCharFormat format;
-    QFont font(m_families[key]);
+    QFont font;
+    font.setFamilies(m_families[key]);
     font.setPixelSize(qMax(1, qRound(emOf(looks.font) * parts)));
     font.setBold(looks.font.bold());
     font.setItalic(looks.font.italic());

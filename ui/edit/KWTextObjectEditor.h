@@ -77,8 +77,8 @@ private:
     QPointF m_start;                // px: where the first baseline begins
     double m_rotation = 0, m_firstBaseline = 0;
     bool m_wasModified = false, m_noted = false;
-    QHash<QString, QString> m_families; // by which Qt knows the fonts
-    stTextObjectInfo m_newText;         // what the next new text looks like
+    QHash<QString, QStringList> m_families; // by which Qt knows the fonts
+    stTextObjectInfo m_newText;             // what the next new text looks like
 };
 
 #endif
