@@ -8,11 +8,13 @@
 #include "document/IKWDocBookmarkManager.h"
 #include "document/IKWDocument.h"
 #include "reader/frames/ofd/KWFixedDocViewScene.h"
+#include "ui/annot/KWAnnotFeature.h"
 #include "ui/edit/KWObjectEditFeature.h"
 #include "ui/edit/KWTextEditFeature.h"
 #include "ui/panel/KWBookMarkView.h"
 #include "ui/panel/KWNaviPanel.h"
 #include "ui/ribbon/KWRibbonGeneratorUI.h"
+#include "ui/signing/SealProviders.h"
 #include "ui/window/KWFrameRibbon.h"
 #include "ui/window/KWMarksFeature.h"
 
@@ -61,6 +63,12 @@ public:
              }) },
             { "getUILoad", commandWithAny([this] {
                  return frame()->ribbon() ? frame()->ribbon()->generator() : nullptr;
+             }) },
+            { "SetPostilPenWidth",
+                command(frame()->feature<KWAnnotFeature>(), &KWAnnotFeature::setPenWidth) },
+            { "SetDisplaySignName", command([](const QString &name) {
+                 sealProviders()->setDisplaySignName(name);
+                 return true;
              }) },
             { "antiFake", command(frame()->feature<KWMarksFeature>(), &KWMarksFeature::antiFake) },
             { "appendFileInOfd", command(frame(), &appendFile) },
