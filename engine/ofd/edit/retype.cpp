@@ -146,7 +146,8 @@ static int writeText(fz_context *ctx, kwpw_object *object, const char *text, con
     ofd_xml *code = ofd_ensure_element(ctx, object->element, "TextCode");
     if (!code || fz_xml_set_text(ctx, code, text))
         return OFD_ERROR_RESOURCE;
-    for (const char *name : { "TextCode", "CGTransform" })
+    // What the old text was cut to would hide the new one.
+    for (const char *name : { "TextCode", "CGTransform", "Clips" })
         for (ofd_xml *old = fz_xml_find_down(object->element, name); old;) {
             ofd_xml *next = fz_xml_find_next(old, name);
             if (old != code)
