@@ -9,6 +9,7 @@
 #include "document/IKWDocManager.h"
 #include "document/IKWDocTextManager.h"
 #include "document/IKWDocument.h"
+#include "ui/view/KWDocViewScene.h"
 #include "ui/view/KWDocViewText.h"
 #include "ui/window/IKWMainWindow.h"
 
@@ -82,6 +83,8 @@ bool KWExportFeature::exportFile(const QString &path, int, int dpi, const QStrin
     IKWDocument *document = this->document();
     if (!mayExport() || suffix.isEmpty())
         return false;
+    if (QThread::currentThread() == thread())
+        view()->finishAnnotDrawing();
     static const QStringList pictures = { "png", "jpg", "bmp", "tif", "tiff" };
     m_status = Running;
     if (suffix == QLatin1String("pdf") || suffix == QLatin1String("ofd"))

@@ -9,6 +9,8 @@
 #include "document/IKWDocument.h"
 #include "reader/frames/ofd/KWFixedDocViewScene.h"
 #include "ui/annot/KWAnnotFeature.h"
+#include "ui/edit/KWObjectEditFeature.h"
+#include "ui/edit/KWTextEditFeature.h"
 #include "ui/panel/KWBookMarkView.h"
 #include "ui/panel/KWNaviPanel.h"
 #include "ui/ribbon/KWRibbonGeneratorUI.h"
@@ -82,6 +84,8 @@ OfdChildFrame::OfdChildFrame(IKWMainWindow *window, bool creationFlag)
     : KWFixedChildFrame(window, creationFlag)
 {
     addFeature(new OfdCommands(this));
+    addFeature(new KWObjectEditFeature(this));
+    addFeature(new KWTextEditFeature(this));
 }
 
 KWDocViewScene *OfdChildFrame::createView()
