@@ -6,6 +6,8 @@
 
 #include "document/SealRecords.h"
 
+class KWDocument;
+
 const QString cloudProvider = QStringLiteral("ymarkcloud");
 
 // The one that signed, by the company that the signature names; a provider's name may say more than that.
@@ -35,7 +37,6 @@ inline stOESRef checkingProvider(const stOESRefs &providers, const QString &comp
 
 // What asks a provider while it holds the document: IKWOESManager::askBriefly.
 void askBriefly(const std::function<void()> &operation);
-class KWDocument;
 // What asks a provider as the document's work: the user can give it up.
 void askProviders(KWDocument *document, const QString &text, const std::function<void()> &operation);
 
