@@ -40,6 +40,8 @@ private:
     kwpw_block *block(int page, int index);
     bool deleteById(int page, int id);
     bool deleteByIds(int page, const QVector<int> &ids);
+    QRectF placeOfImage(QPointF position, int page, QSizeF size); // px
+    bool showImage(kwpw_object *object, const QString &path, const QRectF &place);
     int writeText(int page, const stTextObjectInfo &info); // the new object's ID; -1
     stTextObjectInfo formatOf(kwpw_object *object);        // without its characters
     bool changed(kwpw_result result);                      // of an edit
