@@ -5,13 +5,9 @@
 KWControlTable controlsToCome()
 {
     const auto needs = [](KWRight right) { return KWControl().needs(right); };
-    const auto annotates = [=](int tool) { return needs(KWRight::Annotates).isTool(tool); };
     return {
-        { "ribb_btn_annot_wacom", annotates(19) },
-
         // Objects.
         { "ribb_btn_insertText", needs(KWRight::Edits) },
         { "ribb_edit_edittxt", needs(KWRight::Edits) },
-        { "ribb_btn_addImage", needs(KWRight::Edits) },
     };
 }

@@ -8,6 +8,8 @@
 #include "document/IKWDocBookmarkManager.h"
 #include "document/IKWDocument.h"
 #include "reader/frames/ofd/KWFixedDocViewScene.h"
+#include "ui/annot/KWAnnotFeature.h"
+#include "ui/edit/KWPictureFeature.h"
 #include "ui/panel/KWBookMarkView.h"
 #include "ui/panel/KWNaviPanel.h"
 #include "ui/ribbon/KWRibbonGeneratorUI.h"
@@ -62,6 +64,8 @@ public:
              }) },
             { "antiFake", command(frame()->feature<KWMarksFeature>(), &KWMarksFeature::antiFake) },
             { "appendFileInOfd", command(frame(), &appendFile) },
+            { "insertHandWriting",
+                command(frame()->feature<KWAnnotFeature>(), &KWAnnotFeature::insertHandWriting) },
         };
     }
 };
@@ -72,6 +76,7 @@ OfdChildFrame::OfdChildFrame(IKWMainWindow *window, bool creationFlag)
     : KWFixedChildFrame(window, creationFlag)
 {
     addFeature(new OfdCommands(this));
+    addFeature(new KWPictureFeature(this));
 }
 
 KWDocViewScene *OfdChildFrame::createView()
