@@ -84,12 +84,10 @@ static QByteArray part(const QByteArray &name, const QByteArray &content)
         + " xmlns:ofd=\"http://www.ofdspec.org/2016\">" + content + "</ofd:" + name + ">";
 }
 
-static QByteArray packageOf(const QStringList &pages, bool isSigned)
+static QList<QByteArray> objectsOf(const QStringList &pages)
 {
-    QList<QPair<QByteArray, QByteArray>> parts;
-    QByteArray list;
+    QList<QByteArray> list;
     for (int i = 0; i < pages.size(); ++i) {
-        const QByteArray id = QByteArray::number(100 * (i + 1)), number = QByteArray::number(i);
         QByteArray objects = "<ofd:PathObject ID=\"" + QByteArray::number(100 * (i + 1) + 2)
             + "\" Boundary=\"0 0 12 12\" Fill=\"true\" Stroke=\"false\"><ofd:FillColor Value=\""
             + colorOperands(i + 1).replace("1", "255")
@@ -103,11 +101,22 @@ static QByteArray packageOf(const QStringList &pages, bool isSigned)
                 + "</ofd:TextCode></ofd:TextObject>";
             ++line;
         }
+        list.append(objects);
+    }
+    return list;
+}
+
+static QByteArray packageOf(const QList<QByteArray> &pages, bool isSigned)
+{
+    QList<QPair<QByteArray, QByteArray>> parts;
+    QByteArray list;
+    for (int i = 0; i < pages.size(); ++i) {
+        const QByteArray id = QByteArray::number(100 * (i + 1)), number = QByteArray::number(i);
         list += "<ofd:Page ID=\"" + id + "\" BaseLoc=\"Pages/Page_" + number + "/Content.xml\"/>";
         parts.append({ "Doc_0/Pages/Page_" + number + "/Content.xml",
             part("Page",
                 "<ofd:Content><ofd:Layer ID=\"" + QByteArray::number(100 * (i + 1) + 1) + "\" Type=\"Body\">"
-                    + objects + "</ofd:Layer></ofd:Content>") });
+                    + pages[i] + "</ofd:Layer></ofd:Content>") });
     }
     parts.prepend({ "Doc_0/PublicRes.xml",
         part("Res", "<ofd:Fonts><ofd:Font ID=\"2\" FontName=\"宋体\"/></ofd:Fonts>")
@@ -133,8 +142,9 @@ static QByteArray packageOf(const QStringList &pages, bool isSigned)
     return zipOf(parts);
 }
 
-QByteArray ofdOf(const QStringList &pages) { return packageOf(pages, false); }
-QByteArray signedOfdOf(const QStringList &pages) { return packageOf(pages, true); }
+QByteArray ofdOf(const QStringList &pages) { return packageOf(objectsOf(pages), false); }
+QByteArray signedOfdOf(const QStringList &pages) { return packageOf(objectsOf(pages), true); }
+QByteArray ofdOfObjects(const QByteArray &objects) { return packageOf({ objects }, false); }
 
 QByteArray forStreaming(QByteArray package)
 {

@@ -1,5 +1,6 @@
 #include "engine/ofd/edit/objects.h"
 
+#include "engine/ofd/edit/object_attrs.h"
 #include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/entry.h"
@@ -40,7 +41,10 @@ bool continuesLine(const kwpw_block *block, const kwpw_object *object)
     const bool level = fz_abs(line.y0 - box.y0) <= 2
         || (box.y0 <= line.y1 + 2 && box.y1 >= line.y0 - 2
             && std::min(line.y1, box.y1) - std::max(line.y0, box.y0) > (box.y1 - box.y0) / 2);
-    return block->objects[0]->kind == OBJECT_TEXT && level && box.x0 <= line.x1 + 5 && box.x1 >= line.x0 - 5;
+    const kwpw_object *first = block->objects[0];
+    return first->kind == OBJECT_TEXT && level && box.x0 <= line.x1 + 5 && box.x1 >= line.x0 - 5
+        && first->part == object->part // what a template shows belongs to other pages, too
+        && fz_abs(ofd_object_get_rotation(first) - ofd_object_get_rotation(object)) < 1;
 }
 
 void place(ofd_page_objects *all, kwpw_object *object)
@@ -168,6 +172,34 @@ kwpw_object *ofd_create_object(fz_context *ctx, ofd_page *page, int kind)
     ofd_update_max_unit_id(ctx, page->doc);
     ofd_object_changed(ctx, object);
     return object;
+}
+
+kwpw_object *ofd_copy_object(fz_context *ctx, kwpw_object *object)
+{
+    const int id = ofd_take_unit_id(ctx, object->page->doc); // looks for the highest one
+    object->page->doc->max_unit_id = id;
+    ofd_xml *element = fz_xml_copy_renumbered(
+        ctx, object->element, object->element, &object->page->doc->max_unit_id, XML_AFTER);
+    if (!element)
+        ofd_throw(ctx, OFD_ERROR_RESOURCE, "the object cannot be copied");
+    kwpw_object *copy = newObject(object->page, element, object->kind, object->part);
+    std::vector<kwpw_object *> &objects = object->block->objects;
+    objects.insert(std::find(objects.begin(), objects.end(), object) + 1, copy);
+    copy->block = object->block;
+    ofd_update_max_unit_id(ctx, object->page->doc);
+    ofd_object_changed(ctx, copy);
+    return copy;
+}
+
+void ofd_conceal(ofd_page *page, const kwpw_block *block)
+{
+    page->concealed.clear();
+    if (block)
+        for (const kwpw_object *object : block->objects)
+            page->concealed.push_back(object->element);
+    else
+        ofd_drop_page_objects(page);
+    page->content_stale = true;
 }
 
 int ofd_delete_object(fz_context *ctx, kwpw_object *object)

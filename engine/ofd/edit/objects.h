@@ -40,7 +40,12 @@ struct ofd_page_objects {
 ofd_page_objects *ofd_page_load_objects(fz_context *ctx, ofd_page *page);
 // A new object in the page's own content, or null for a kind that cannot be made.
 kwpw_object *ofd_create_object(fz_context *ctx, ofd_page *page, int kind);
+// The same object once more, right above it and in its block.
+kwpw_object *ofd_copy_object(fz_context *ctx, kwpw_object *object);
 int ofd_delete_object(fz_context *ctx, kwpw_object *object);
+// Conceals the objects of a block in place of what was concealed. Null: nothing, and the page's objects are
+// put in order anew.
+void ofd_conceal(ofd_page *page, const kwpw_block *block);
 // Under a point in millimetres of the page.
 kwpw_object *ofd_object_at_point(fz_context *ctx, ofd_page *page, fz_point point);
 

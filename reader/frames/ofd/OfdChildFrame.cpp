@@ -9,7 +9,9 @@
 #include "document/IKWDocument.h"
 #include "reader/frames/ofd/KWFixedDocViewScene.h"
 #include "ui/annot/KWAnnotFeature.h"
+#include "ui/edit/KWObjectEditFeature.h"
 #include "ui/edit/KWPictureFeature.h"
+#include "ui/edit/KWTextEditFeature.h"
 #include "ui/panel/KWBookMarkView.h"
 #include "ui/panel/KWNaviPanel.h"
 #include "ui/ribbon/KWRibbonGeneratorUI.h"
@@ -76,6 +78,8 @@ OfdChildFrame::OfdChildFrame(IKWMainWindow *window, bool creationFlag)
     : KWFixedChildFrame(window, creationFlag)
 {
     addFeature(new OfdCommands(this));
+    addFeature(new KWObjectEditFeature(this));
+    addFeature(new KWTextEditFeature(this));
     addFeature(new KWPictureFeature(this));
 }
 

@@ -1,0 +1,479 @@
+#include "ui/edit/KWTextObjectEditor.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include <QAbstractTextDocumentLayout>
+#include <QFontMetricsF>
+#include <QTextBlock>
+#include <QTimer>
+
+#include "document/IKWDocument.h"
+#include "ui/edit/KWFixedDocEditScene.h"
+#include "ui/edit/KWTextEdit.h"
+#include "ui/widgets/KWTools.h"
+
+static const double parts = KWTextEdit::partsOfPx;
+static const double marginMM = 19.1;     // kept free at the page's edge
+static const double usualDistance = 1.4; // of lines, em
+
+// What the formats of the typed text remember of the document's.
+enum { ObjectId = QTextFormat::UserProperty + 1, Family, PointSize, Raise };
+
+static const int longestDrying = 500; // ms
+
+static double emOf(const QFont &font) { return font.pointSizeF() * 96 / 72; } // px
+
+// ---- looks ----
+
+static bool isSameFont(const QFont &a, const QFont &b)
+{
+    return a.family() == b.family() && a.bold() == b.bold() && a.italic() == b.italic();
+}
+
+QTextCharFormat KWTextObjectEditor::formatOf(const stTextObjectInfo &looks)
+{
+    // The document's own font shows the text only while the user has chosen no other one.
+    stTextObjectInfo shown = looks;
+    const auto source = std::find_if(m_runs.cbegin(), m_runs.cend(), [&](const stTextObjectInfo &run) {
+        return run.objectId == looks.objectId && isSameFont(run.font, looks.font);
+    });
+    shown.objectId = source == m_runs.cend() ? 0 : looks.objectId;
+    shown.text = m_text;
+    const QString key = QStringLiteral("%1 %2%3 %4")
+                            .arg(shown.objectId)
+                            .arg(looks.font.bold())
+                            .arg(looks.font.italic())
+                            .arg(looks.font.family());
+    if (!m_families.contains(key))
+        m_families[key] = scene()->objects()->shownFamily(m_page, shown);
+
+    QTextCharFormat format;
+    QFont font(m_families[key]);
+    font.setPixelSize(qMax(1, qRound(emOf(looks.font) * parts)));
+    font.setBold(looks.font.bold());
+    font.setItalic(looks.font.italic());
+    font.setHintingPreference(QFont::PreferNoHinting);
+    font.setKerning(false);
+    font.setLetterSpacing(QFont::AbsoluteSpacing, 0);
+    format.setFont(font);
+    format.setForeground(looks.color);
+    format.setProperty(ObjectId, looks.objectId);
+    format.setProperty(Family, looks.font.family());
+    format.setProperty(PointSize, looks.font.pointSizeF());
+    return format;
+}
+
+static stTextObjectInfo looksOf(const QTextCharFormat &format)
+{
+    stTextObjectInfo looks;
+    looks.font.setFamily(format.property(Family).toString());
+    looks.font.setPointSizeF(qMax(0.1, format.doubleProperty(PointSize)));
+    looks.font.setBold(format.fontWeight() > QFont::Medium);
+    looks.font.setItalic(format.fontItalic());
+    looks.color = format.foreground().color();
+    looks.objectId = format.intProperty(ObjectId);
+    return looks;
+}
+
+stTextObjectInfo KWTextObjectEditor::looks() const
+{
+    return m_edit ? looksOf(m_edit->textCursor().charFormat()) : stTextObjectInfo();
+}
+
+void KWTextObjectEditor::changeLooks(const std::function<void(stTextObjectInfo *)> &change)
+{
+    if (!m_edit)
+        return;
+    const auto changed = [&](const QTextCharFormat &format) {
+        stTextObjectInfo looks = looksOf(format);
+        change(&looks);
+        QTextCharFormat result = formatOf(looks);
+        result.setProperty(Raise, format.property(Raise));
+        return result;
+    };
+    QTextCursor cursor = m_edit->textCursor();
+    const int from = cursor.selectionStart(), to = cursor.selectionEnd();
+    cursor.beginEditBlock();
+    for (int start = from, end; start < to; start = end) { // each part keeps its other looks
+        QTextCursor part(m_edit->document());
+        part.setPosition(start + 1);
+        const QTextCharFormat format = part.charFormat();
+        for (end = start + 1; end < to; ++end) {
+            part.setPosition(end + 1);
+            if (part.charFormat() != format)
+                break;
+        }
+        part.setPosition(start);
+        part.setPosition(end, QTextCursor::KeepAnchor);
+        part.setCharFormat(changed(format));
+    }
+    if (from == to)
+        cursor.setCharFormat(changed(cursor.charFormat()));
+    if (m_edit->document()->isEmpty())
+        cursor.setBlockCharFormat(cursor.charFormat());
+    cursor.endEditBlock();
+    m_edit->setTextCursor(cursor);
+}
+
+void KWTextObjectEditor::setFamily(const QString &family)
+{
+    changeLooks([&](stTextObjectInfo *looks) { looks->font.setFamily(family); });
+}
+
+void KWTextObjectEditor::setPointSize(double size)
+{
+    if (size >= 1 && size <= 1000)
+        changeLooks([&](stTextObjectInfo *looks) { looks->font.setPointSizeF(size); });
+}
+
+void KWTextObjectEditor::setBold(bool on)
+{
+    changeLooks([&](stTextObjectInfo *looks) { looks->font.setBold(on); });
+}
+
+void KWTextObjectEditor::setItalic(bool on)
+{
+    changeLooks([&](stTextObjectInfo *looks) { looks->font.setItalic(on); });
+}
+
+void KWTextObjectEditor::setColor(const QColor &color)
+{
+    changeLooks([&](stTextObjectInfo *looks) { looks->color = color; });
+}
+
+Qt::Alignment KWTextObjectEditor::alignment() const
+{
+    return m_edit ? m_edit->textCursor().blockFormat().alignment() & Qt::AlignHorizontal_Mask
+                  : Qt::Alignment();
+}
+
+void KWTextObjectEditor::setAlignment(Qt::Alignment alignment)
+{
+    if (!m_edit)
+        return;
+    QTextCursor cursor = m_edit->textCursor();
+    QTextBlockFormat format;
+    format.setAlignment(alignment);
+    format.setLeftMargin(0); // the place that it had for itself
+    cursor.mergeBlockFormat(format);
+    m_edit->setTextCursor(cursor);
+}
+
+// ---- from the page ----
+
+QTransform KWTextObjectEditor::toPage() const
+{
+    QTransform place = QTransform::fromTranslate(m_start.x(), m_start.y());
+    place.rotate(m_rotation);
+    place.scale(1 / parts, 1 / parts);
+    return place.translate(0, -m_firstBaseline);
+}
+
+static QTransform toViewport(IKWDocViewScene *view, int page)
+{
+    const double far = 1000; // px
+    const QPointF corner = view->pagePointToViewport(page, { 0, 0 });
+    const QPointF right = (view->pagePointToViewport(page, { far, 0 }) - corner) / far;
+    const QPointF down = (view->pagePointToViewport(page, { 0, far }) - corner) / far;
+    return QTransform(right.x(), right.y(), down.x(), down.y(), corner.x(), corner.y());
+}
+
+bool KWTextObjectEditor::begin(int page, int index, QPoint place)
+{
+    IKWDocument *document = scene()->docView()->document();
+    m_page = page;
+    m_index = index;
+    m_families.clear();
+    m_text.clear();
+    m_runs = index < 0 ? QList<stTextObjectInfo>() : scene()->objects()->textObjects(page, index);
+    if (index >= 0 && (m_runs.isEmpty() || m_runs.first().characters.isEmpty()))
+        return false;
+    for (const stTextObjectInfo &run : qAsConst(m_runs))
+        m_text += run.text;
+    m_wasModified = document->isModified();
+    m_noted = false;
+    m_firstBaseline = 0;
+
+    m_edit = new KWTextEdit(scene()->docView()->viewport());
+    m_edit->setWidestLine(1e6);
+    if (m_runs.isEmpty()) {
+        if (m_newText.font.family().isEmpty() || !m_newText.color.isValid()) {
+            m_newText.font = QFont(themeFont(12).family());
+            m_newText.font.setPointSizeF(9);
+            m_newText.color = Qt::black;
+        }
+        m_rotation = -document->rotation(); // upright as the page is seen
+        m_start = scene()->toPage(page, place);
+        QTextCursor cursor(m_edit->document());
+        cursor.setBlockCharFormat(formatOf(m_newText));
+    } else {
+        m_rotation = double(m_runs.first().rotation);
+        m_start = m_runs.first().origins.first();
+        fill(m_runs);
+    }
+    if (m_runs.isEmpty()) // the click is the top left of the text
+        m_firstBaseline = 0;
+    setWidth();
+    m_edit->setPlace(toPage() * toViewport(scene()->docView(), page));
+    m_edit->document()->clearUndoRedoStacks();
+    m_edit->document()->setModified(false);
+    connect(m_edit, &KWTextEdit::textEdited, this, &KWTextObjectEditor::noteEdit);
+    connect(m_edit, &KWTextEdit::cursorMoved, this, &KWTextObjectEditor::evenSpacing);
+    if (index >= 0) {
+        scene()->objects()->concealObject(page, index);
+        scene()->docView()->reloadPages(page);
+    }
+    m_edit->show();
+    scene()->docView()->setFocusProxy(m_edit); // what the ribbon hands back goes on typing
+    m_edit->setFocus();
+    m_edit->setTextCursor(m_edit->cursorAt(place));
+    return true;
+}
+
+void KWTextObjectEditor::fill(const QList<stTextObjectInfo> &runs)
+{
+    // Characters in lines, from the first one's baseline.
+    const QTransform toLayout = toPage().inverted();
+    QVector<Line> lines;
+    for (int r = 0; r < runs.size(); ++r) {
+        const double half = emOf(runs[r].font) * parts / 2;
+        for (int i = 0; i < runs[r].characters.size(); ++i) {
+            const QPointF place = toLayout.map(runs[r].origins[i]);
+            auto line = std::find_if(lines.begin(), lines.end(),
+                [&](const Line &known) { return std::abs(known.baseline - place.y()) < half; });
+            if (line == lines.end())
+                line = lines.insert(lines.end(), { place.y(), {} });
+            line->characters.append({ r, i, place });
+        }
+    }
+    std::sort(
+        lines.begin(), lines.end(), [](const Line &a, const Line &b) { return a.baseline < b.baseline; });
+    double left = 0;
+    for (Line &line : lines) {
+        std::stable_sort(line.characters.begin(), line.characters.end(),
+            [](const Character &a, const Character &b) { return a.place.x() < b.place.x(); });
+        left = qMin(left, line.characters.first().place.x());
+    }
+    QTextCursor cursor(m_edit->document());
+    cursor.beginEditBlock();
+    for (int i = 0; i < lines.size(); ++i) {
+        const double em = emOf(runs[lines[i].characters.first().run].font) * parts;
+        const double above = i ? lines[i].baseline - lines[i - 1].baseline
+            : lines.size() > 1 ? lines[1].baseline - lines[0].baseline
+                               : em * usualDistance;
+        QTextBlockFormat format;
+        format.setLeftMargin(lines[i].characters.first().place.x() - left);
+        format.setLineHeight(above, QTextBlockFormat::FixedHeight);
+        if (i)
+            cursor.insertBlock(format);
+        else
+            cursor.setBlockFormat(format);
+        insertLine(&cursor, lines[i]);
+    }
+    cursor.endEditBlock();
+    setBaselines(lines);
+    const QTransform turn = QTransform().rotate(m_rotation);
+    m_start += turn.map(QPointF(left, lines.first().baseline) / parts);
+}
+
+void KWTextObjectEditor::insertLine(QTextCursor *cursor, const Line &line)
+{
+    double spacing = 0, before = 0;
+    for (int i = 0; i < line.characters.size(); ++i) {
+        const Character &character = line.characters[i];
+        const stTextObjectInfo &run = m_runs[character.run];
+        const uint code = uint(run.characters[character.index].code);
+        const QString text = QString::fromUcs4(&code, 1);
+        QTextCharFormat format = formatOf(run);
+        const double own = QFontMetricsF(format.font()).horizontalAdvance(text);
+        // The last one stands as loosely as the two before, so that text added there does, too.
+        const bool last = i + 1 == line.characters.size();
+        const double room = last ? 0 : line.characters[i + 1].place.x() - character.place.x();
+        const double now = !last             ? qMax(room - own, -0.9 * own)
+            : std::abs(spacing - before) < 1 ? spacing
+                                             : 0;
+        before = spacing;
+        spacing = now;
+        format.setFontLetterSpacing(spacing);
+        const double raise = (character.place.y() - line.baseline) / parts;
+        format.setProperty(Raise, std::abs(raise) < 0.5 ? 0 : std::round(raise * 10) / 10);
+        if (i == 0)
+            cursor->setBlockCharFormat(formatOf(run));
+        cursor->insertText(text, format);
+    }
+}
+
+static double baselineOf(const QTextBlock &block, int line = 0)
+{
+    const QTextLine found = block.layout()->lineAt(line);
+    return block.layout()->position().y() + found.y() + found.ascent();
+}
+
+// Fonts share a line's height out in their own ways: the lines are moved until they stand where the page has
+// them.
+void KWTextObjectEditor::setBaselines(const QVector<Line> &lines)
+{
+    const QTextDocument *document = m_edit->document();
+    document->documentLayout()->documentSize(); // lays it out
+    m_firstBaseline = baselineOf(document->firstBlock());
+    QTextBlock block = document->firstBlock().next();
+    for (int i = 1; i < lines.size() && block.isValid(); ++i, block = block.next()) {
+        const double wanted = m_firstBaseline + lines[i].baseline - lines[0].baseline;
+        QTextBlockFormat format = block.blockFormat();
+        format.setLineHeight(
+            qMax(1.0, format.lineHeight() + wanted - baselineOf(block)), QTextBlockFormat::FixedHeight);
+        QTextCursor(block).setBlockFormat(format);
+        document->documentLayout()->documentSize();
+    }
+}
+
+// Up to the page's margin, unless the text is there already.
+void KWTextObjectEditor::setWidth()
+{
+    const QSizeF page = scene()->docView()->document()->pageSize(m_page);
+    const QPointF along = QTransform().rotate(m_rotation).map(QPointF(1, 0));
+    double room = page.width() + page.height();
+    const auto reach = [&](double step, double place, double size) {
+        if (std::abs(step) > 0.01)
+            room = qMin(room, (step > 0 ? size - place : place) / std::abs(step));
+    };
+    reach(along.x(), m_start.x(), page.width());
+    reach(along.y(), m_start.y(), page.height());
+    room -= marginMM * 96 / 25.4;
+    const double least = 4 * emOf(looks().font);
+    m_edit->setWidestLine(
+        qMax(m_edit->document()->idealWidth() + KWTextEdit::partsOfPx, qMax(room, least) * parts));
+}
+
+// ---- typing ----
+
+void KWTextObjectEditor::noteEdit()
+{
+    if (m_noted || !m_edit->document()->isModified())
+        return;
+    m_noted = true;
+    scene()->docView()->document()->changeDocStatus(true); // it can be saved from now on
+}
+
+// New letters stand as the font sets them, but as loosely as the others where those are evenly spaced.
+void KWTextObjectEditor::evenSpacing()
+{
+    QTextCursor cursor = m_edit->textCursor();
+    const double spacing = cursor.charFormat().fontLetterSpacing();
+    const auto spacingAt = [&](int position) {
+        QTextCursor there(m_edit->document());
+        there.setPosition(qMax(0, position));
+        return there.charFormat().fontLetterSpacing();
+    };
+    if (!cursor.hasSelection() && spacing != 0 && std::abs(spacingAt(cursor.position() - 1) - spacing) >= 1) {
+        QTextCharFormat format = cursor.charFormat();
+        format.setFontLetterSpacing(0);
+        cursor.setCharFormat(format);
+        m_edit->setTextCursor(cursor);
+    }
+    emit looksChanged();
+}
+
+// ---- into the page ----
+
+QList<stTextObjectInfo> KWTextObjectEditor::typedRuns() const
+{
+    const QTransform toPage = this->toPage();
+    QList<stTextObjectInfo> runs;
+    QTextCursor there(m_edit->document());
+    for (QTextBlock block = m_edit->document()->begin(); block.isValid(); block = block.next()) {
+        const QString text = block.text();
+        for (int number = 0; number < block.layout()->lineCount(); ++number) {
+            const QTextLine line = block.layout()->lineAt(number);
+            const double baseline = baselineOf(block, number), left = block.layout()->position().x();
+            const int first = runs.size(), end = line.textStart() + line.textLength();
+            QTextCharFormat before;
+            for (int i = line.textStart(), next; i < end; i = next) {
+                next = i + (text[i].isHighSurrogate() && i + 1 < end ? 2 : 1);
+                if (text[i] < QLatin1Char(' ') || text[i] == QChar::LineSeparator
+                    || text[i] == QChar::ObjectReplacementCharacter)
+                    continue;
+                there.setPosition(block.position() + next);
+                QTextCharFormat format = there.charFormat();
+                const double spacing = format.fontLetterSpacing(), raise = format.doubleProperty(Raise);
+                format.clearProperty(QTextFormat::FontLetterSpacing);
+                if (runs.size() == first || format != before) {
+                    runs.append(looksOf(format));
+                    runs.last().rotation = float(m_rotation);
+                }
+                before = format;
+                const auto placeOf = [&](double x) {
+                    return toPage.map(QPointF(left + x, baseline + raise * parts));
+                };
+                stTextObjectInfo &run = runs.last();
+                if (!run.origins.isEmpty())
+                    run.origins.removeLast();
+                run.text += text.midRef(i, next - i);
+                run.origins << placeOf(line.cursorToX(i)) << placeOf(line.cursorToX(next) - spacing);
+            }
+        }
+    }
+    return runs;
+}
+
+// Others may have changed the page while the text was typed.
+int KWTextObjectEditor::indexNow() const
+{
+    IKWDocObjectManager *objects = scene()->objects();
+    const auto isIt = [&](int index) {
+        const QList<stTextObjectInfo> runs = objects->textObjects(m_page, index);
+        return !runs.isEmpty() && runs.first().objectId == m_runs.first().objectId;
+    };
+    if (isIt(m_index))
+        return m_index;
+    for (const stPageObject &object : objects->pageObjects(m_page))
+        if (object.type == objectType() && isIt(object.index))
+            return object.index;
+    return -1;
+}
+
+void KWTextObjectEditor::end(bool keep)
+{
+    if (!m_edit)
+        return;
+    IKWDocObjectManager *objects = scene()->objects();
+    bool done = true;
+    if (keep && m_edit->document()->isModified()) {
+        const QList<stTextObjectInfo> runs = typedRuns();
+        if (m_runs.isEmpty()) {
+            for (const stTextObjectInfo &run : runs)
+                done = objects->addText(m_page, run) && done;
+            if (!runs.isEmpty())
+                m_newText = runs.last();
+        } else {
+            const int index = indexNow();
+            done = index >= 0 && objects->replaceText(m_page, index, runs);
+        }
+    } else if (objects && m_noted) {
+        scene()->docView()->document()->changeDocStatus(m_wasModified);
+    }
+    if (!done)
+        showStatusTip(QStringLiteral("文字没有写入文档"), scene()->docView());
+    if (objects)
+        objects->concealObject(m_page, -1);
+    const bool focused = m_edit->hasFocus();
+    scene()->docView()->setFocusProxy(nullptr);
+    if (focused)
+        scene()->docView()->setFocus();
+    // Seen until the page shows the text itself.
+    m_edit->dry();
+    KWTextEdit *edit = m_edit;
+    m_edit = nullptr;
+    const auto remove = [edit] {
+        edit->hide();
+        edit->deleteLater(); // it may be handling a key
+    };
+    if (!keep || !objects || !scene()->docView()->isVisible())
+        return remove();
+    connect(scene(), &KWFixedDocEditScene::pageSeen, edit, [remove, mine = m_page](int page) {
+        if (page == mine || page == 0)
+            remove();
+    });
+    QTimer::singleShot(longestDrying, edit, remove);
+}
