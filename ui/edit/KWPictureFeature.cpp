@@ -47,6 +47,7 @@ KWControlTable KWPictureFeature::controls()
 
 void KWPictureFeature::partsMade()
 {
+    connect(view(), &IKWDocViewScene::objectFinished, frame(), &KWFixedChildFrame::onMoveaction);
     m_scene = frame()->feature<KWObjectEditFeature>()->scene();
     m_editor = new KWPictureEditor(m_scene);
     connect(m_editor, &KWPictureEditor::croppingChanged, this, [this](bool on) {
