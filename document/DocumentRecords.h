@@ -65,7 +65,7 @@ struct stTextObjectInfo { // text of one format
     stTextChars characters;   // the glyphs it describes, when read
     QVector<QPointF> origins; // where each character stands on its line; empty: as the font sets them
     float rotation = 0;       // of the line, degrees
-    int objectId = 0;         // the text object that it comes from: what is not told here stays as it is there
+    int objectId = 0; // the text object that it comes from: what is not told here stays as it is there
 };
 
 struct KWWatermarkParam {

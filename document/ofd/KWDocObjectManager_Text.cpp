@@ -93,7 +93,8 @@ bool KWDocObjectManager_Ofd::writeText(int page, stTextObjectInfo info, QVector<
     return true;
 }
 
-bool KWDocObjectManager_Ofd::writeRun(int page, const stTextObjectInfo &info, bool keepFont, QVector<int> *ids)
+bool KWDocObjectManager_Ofd::writeRun(
+    int page, const stTextObjectInfo &info, bool keepFont, QVector<int> *ids)
 {
     const kwpw_ops *engine = kwEngine();
     kwpw_object *source = info.objectId ? objectById(page, info.objectId) : nullptr;
@@ -104,18 +105,16 @@ bool KWDocObjectManager_Ofd::writeRun(int page, const stTextObjectInfo &info, bo
     const QFont &font = info.font;
     const stTextObjectInfo before = formatOf(source);
     const auto set = [&](bool differs, const auto &steps) { return !differs || steps() == KWPW_OK; };
-    const bool done = set(!keepFont,
-                          [&] {
-                              engine->object_set_italic(object, font.italic());
-                              engine->object_set_weight(object, font.bold() ? 700 : 400);
-                              return engine->object_set_font(
-                                  object, font.family().toUtf8().constData(), "", font.bold(), font.italic());
-                          })
-        && set(!source || std::abs(font.pointSizeF() - before.font.pointSizeF()) > 0.01,
-            [&] { return engine->object_set_font_size(object, float(font.pointSizeF())); })
-        && set(!source || info.color != before.color, [&] {
-               return setObjectProperty(object, 1, info.color) ? KWPW_OK : KWPW_FAILED;
-           });
+    const bool done = set(!keepFont, [&] {
+        engine->object_set_italic(object, font.italic());
+        engine->object_set_weight(object, font.bold() ? 700 : 400);
+        return engine->object_set_font(
+            object, font.family().toUtf8().constData(), "", font.bold(), font.italic());
+    }) && set(!source || std::abs(font.pointSizeF() - before.font.pointSizeF()) > 0.01, [&] {
+        return engine->object_set_font_size(object, float(font.pointSizeF()));
+    }) && set(!source || info.color != before.color, [&] {
+        return setObjectProperty(object, 1, info.color) ? KWPW_OK : KWPW_FAILED;
+    });
     if (!source) // its letters stand upright on the sheet, which itself may be turned
         engine->object_rotate(object, info.rotation - engine->object_get_rotation(object));
     const QRectF bounds = boundsOf(info);
@@ -126,7 +125,8 @@ bool KWDocObjectManager_Ofd::writeRun(int page, const stTextObjectInfo &info, bo
         && engine->object_set_boundary(object, float(bounds.left()), float(bounds.top()),
                float(bounds.right()), float(bounds.bottom()))
             == KWPW_OK
-        && engine->object_set_glyphs(object, info.text.toUtf8().constData(), origins.constData()) == KWPW_OK) {
+        && engine->object_set_glyphs(object, info.text.toUtf8().constData(), origins.constData())
+            == KWPW_OK) {
         ids->append(engine->object_id(object));
         return true;
     }

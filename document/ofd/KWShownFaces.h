@@ -12,6 +12,6 @@ namespace KWShownFaces {
 // file under a given name, when it isn't there yet. Empty: Qt cannot use it.
 QString familyOf(const QByteArray &font, const QString &text,
     const std::function<QByteArray(const QByteArray &name)> &make);
-}
+} // namespace KWShownFaces
 
 #endif

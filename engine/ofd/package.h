@@ -115,7 +115,7 @@ struct ofd_page {
     std::vector<ofd_annot *> annots;
     std::vector<ofd_entry *> held; // parts it changed
     ofd_entry *content;            // what loading has read, for the first ofd_read_page_content
-    ofd_actions_chain *actions;    // click actions found while it ran
+    ofd_actions_chain *actions;    // where a run puts the click actions that it finds
     ofd_page_objects *objects;
     std::vector<const ofd_xml *> concealed; // not drawn, since something else shows them for the moment
 };
@@ -185,7 +185,6 @@ void ofd_drop_known_parts(fz_context *ctx, ofd_document *doc);
 void ofd_drop_resources(fz_context *ctx, ofd_document *doc);
 void ofd_drop_font_list(fz_context *ctx, ofd_document *doc);
 void ofd_drop_outlines(fz_context *ctx, pagewell *body); // bookmarks, too
-void ofd_drop_page_actions(fz_context *ctx, ofd_page *page);
 void ofd_drop_page_objects(ofd_page *page);
 void ofd_history_drop(fz_context *ctx, ofd_document *doc);
 // Before a part of the package changes, while something records.

@@ -73,7 +73,7 @@ kwpw_actions *kwpw_page_get_click_actions(kwpw_page *page)
     else if (page && page->doc->pdf)
         kwpw_guard(page->doc, __func__,
             [&](fz_context *ctx) { first = pdf_link_actions(ctx, page->doc->doc, page->page); });
-    return newList(kwpw_owner(page), first, page && !page->ofd);
+    return newList(kwpw_owner(page), first, true);
 }
 
 kwpw_actions *kwpw_outline_get_actions(kwpw_document *doc, kwpw_outline *item)

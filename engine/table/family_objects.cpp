@@ -166,7 +166,7 @@ kwpw_result kwpw_object_bounds(kwpw_block *block, float rect[4])
         return KWPW_BAD_ARGUMENT;
     fz_rect box = fz_empty_rect;
     for (const kwpw_object *object : block->objects)
-        box = fz_union_rect(box, object->box);
+        box = fz_union_rect(box, object->seen);
     if (fz_is_empty_rect(box))
         return KWPW_FAILED;
     putPixels(block->page, box, rect);
@@ -231,10 +231,7 @@ kwpw_object *kwpw_object_copy(kwpw_object *object)
     return copy;
 }
 
-int kwpw_object_on_template(kwpw_object *object)
-{
-    return object && object->part != object->page->fix->path;
-}
+int kwpw_object_on_template(kwpw_object *object) { return object && object->part != object->page->fix->path; }
 
 kwpw_result kwpw_page_conceal(kwpw_page *page, kwpw_block *block)
 {
@@ -275,7 +272,7 @@ kwpw_char *kwpw_object_chars(kwpw_block *block)
     chars.erase(std::remove_if(chars.begin(), chars.end(), isElsewhere), chars.end());
     // The page lists its text as the document writes it, a block from left to right.
     const auto left = [&](const kwpw_char &one) {
-        return kwpw_object_find_child(block, one.object_id)->box.x0;
+        return kwpw_object_find_child(block, one.object_id)->seen.x0;
     };
     std::stable_sort(chars.begin(), chars.end(),
         [&](const kwpw_char &one, const kwpw_char &other) { return left(one) < left(other); });
@@ -511,8 +508,8 @@ kwpw_result kwpw_object_set_glyphs(kwpw_object *object, const char *text, const 
         places.push_back(fz_transform_point_xy(origins[2 * i], origins[2 * i + 1], toPage));
     }
     const fz_point *first = places.data();
-    return edit(object, __func__,
-        [=](fz_context *ctx) { return ofd_object_retype(ctx, object, text, first); });
+    return edit(
+        object, __func__, [=](fz_context *ctx) { return ofd_object_retype(ctx, object, text, first); });
 }
 
 char *kwpw_object_lacks(kwpw_object *object, const char *text)

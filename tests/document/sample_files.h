@@ -11,9 +11,9 @@
 // its top left corner: see pageColor.
 QByteArray pdfOf(const QStringList &pages);
 QByteArray ofdOf(const QStringList &pages);
-QByteArray signedOfdOf(const QStringList &pages); // lists one signature, without a value
-QByteArray ofdOfObjects(const QByteArray &objects);        // one page with this XML; text may use Font 2
-QByteArray forStreaming(QByteArray package);      // as one that was written in reading order
+QByteArray signedOfdOf(const QStringList &pages);   // lists one signature, without a value
+QByteArray ofdOfObjects(const QByteArray &objects); // one page with this XML; text may use Font 2
+QByteArray forStreaming(QByteArray package);        // as one that was written in reading order
 QByteArray zipOf(const QList<QPair<QByteArray, QByteArray>> &parts);
 
 // Red, green or blue, by turns.

@@ -271,12 +271,16 @@ TEST_F(AnnotEdit, ALostAnnotationFileIsReplaced)
 
 TEST_F(AnnotEdit, ALinkLeadsToItsPage)
 {
+    EXPECT_FALSE(ops->page_get_click_actions(page));
     kwpw_annot *annot = ops->page_create_annot(page, 1);
     EXPECT_EQ(ops->annot_set_link_action(annot, 1, 3, "2"), 6u); // no such page
     EXPECT_EQ(ops->annot_set_link_action(annot, 1, 3, "1"), KWPW_OK);
     EXPECT_EQ(ops->annot_set_rect(annot, 10, 10, 50, 50), KWPW_OK);
-    reopen();
     kwpw_actions *actions = ops->page_get_click_actions(page);
+    EXPECT_TRUE(actions);
+    ops->document_release_actions(actions);
+    reopen();
+    actions = ops->page_get_click_actions(page);
     ASSERT_TRUE(actions);
     const char *type = nullptr, *bookmark = nullptr;
     int target = 0, rect[4];

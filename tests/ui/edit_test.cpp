@@ -1,4 +1,6 @@
 // Text typed on a page, in place of what stands there.
+#include <QTimer>
+
 #include "document/IKWDocObjectManager.h"
 #include "document/IKWDocTextManager.h"
 #include "tests/ui/view.h"
@@ -24,7 +26,9 @@ public:
     {
         QString all;
         for (const stTextChar &character : characters())
-            all += character.code == '\n' ? QString() : QString::fromUcs4(reinterpret_cast<const uint *>(&character.code), 1);
+            all += character.code == '\n'
+                ? QString()
+                : QString::fromUcs4(reinterpret_cast<const uint *>(&character.code), 1);
         return all;
     }
     // Double clicks the character of that number on the page.
@@ -102,13 +106,15 @@ TEST(EditText, NewTextWrapsBeforeTheMargin)
 {
     EditedView view;
     view.setMouseMode(InsertTextTool);
-    QTest::mouseClick(view.viewport(), Qt::LeftButton, {}, view.pagePointToViewport(1, { 500, 300 }).toPoint());
+    QTest::mouseClick(
+        view.viewport(), Qt::LeftButton, {}, view.pagePointToViewport(1, { 500, 300 }).toPoint());
     ASSERT_TRUE(view.text->edit());
     view.text->setPointSize(12);
     view.text->setBold(true);
     view.text->setColor(Qt::red);
     view.typeAtEnd(QString("字").repeated(30));
-    QTest::mouseClick(view.viewport(), Qt::LeftButton, {}, view.pagePointToViewport(1, { 300, 200 }).toPoint());
+    QTest::mouseClick(
+        view.viewport(), Qt::LeftButton, {}, view.pagePointToViewport(1, { 300, 200 }).toPoint());
     EXPECT_FALSE(view.text->edit());
     EXPECT_EQ(view.mouseMode(), EditObjectTool);
     const stTextChars all = view.characters();
@@ -171,7 +177,8 @@ TEST(EditText, KeepsThePlacesThatOtherProgramsGave)
         EXPECT_EQ(view.pageText(), "abcde") << made.what;
         const stTextChars after = view.characters();
         for (int i = 0; i < 4; ++i)
-            EXPECT_LT(QLineF(after[i].rect.topLeft(), before[i].rect.topLeft()).length(), 0.3) << made.what << i;
+            EXPECT_LT(QLineF(after[i].rect.topLeft(), before[i].rect.topLeft()).length(), 0.3)
+                << made.what << i;
     }
 }
 
@@ -198,6 +205,32 @@ TEST(EditText, LettersThatTheDocumentsFontLacksComeFromAnother)
         for (const stTextObjectInfo &run : objects->textObjects(1, object.index))
             texts << run.text;
     EXPECT_EQ(texts, QStringList({ "abc", "x", "b", "字" }));
+}
+
+TEST(EditText, AsksBeforeItBreaksSignaturesAndKeepsToTheRights)
+{
+    int told = 0;
+    QTimer answers;
+    QObject::connect(&answers, &QTimer::timeout, [&] {
+        if (QWidget *question = QApplication::activeModalWidget()) {
+            ++told;
+            question->close();
+        }
+    });
+    answers.start(10);
+    EditedView sealed(signedOfdOf({ "one line" }));
+    sealed.open();
+    EXPECT_FALSE(sealed.text->edit());
+    EXPECT_EQ(told, 1);
+    EditedView closed;
+    closed.doc->setDocProperty("PermsEdit", false);
+    closed.open();
+    EXPECT_FALSE(closed.text->edit());
+    EXPECT_EQ(told, 2);
+    const QRectF before = closed.characters().first().rect;
+    drag(&closed, closed.pagePointToViewport(1, before.center()).toPoint(), QPoint(400, 400));
+    EXPECT_EQ(told, 3);
+    EXPECT_EQ(closed.characters().first().rect, before);
 }
 
 TEST(EditText, AFrameMovesItsObject)

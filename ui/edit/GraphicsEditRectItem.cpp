@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+<<<<<<< HEAD
 #include <QPainterPath>
 #include <QToolTip>
 
@@ -12,6 +13,9 @@
 
 static const double grip = 4; // half a handle; so far beside the frame it is still meant
 static const double turnGrip = 12;
+=======
+static const double grip = 4;   // so far beside the frame it is still meant
+>>>>>>> edittext
 static const int leastDrag = 5; // less is a click
 static const double leastSize = 8;
 static const double leftOnPage = 5; // of an object that is moved away
@@ -42,6 +46,11 @@ bool GraphicsEditRectItem::contains(QPointF viewport) const
 bool GraphicsEditRectItem::isEdited() const
 {
     return scene()->openEditor() && scene()->editPage() == m_page && scene()->editIndex() == m_object.index;
+}
+
+bool GraphicsEditRectItem::comesFirst(QPointF viewport) const
+{
+    return isEdited() && contains(viewport) && handleAt(viewport) != Move;
 }
 
 // ---- handles ----
@@ -218,10 +227,14 @@ void GraphicsEditRectItem::paintHandles(QPainter *painter) const
     painter->setBrush(Qt::white);
     for (int handle = TopRight; handle <= Bottom; ++handle) {
         const QPointF place = placeOf(handle, frame);
-        if (handle == Turn)
-            painter->drawPixmap(QRectF(place - QPointF(6, 6), QSizeF(12, 12)),
-                QPixmap(themeFile(QStringLiteral("rotate.png"))), {});
-        else
+        if (handle != Turn) {
             painter->drawRect(QRectF(place - QPointF(3, 3), QSizeF(6, 6)));
+            continue;
+        }
+        painter->setRenderHint(QPainter::Antialiasing);
+        painter->drawEllipse(place, 9, 9);
+        painter->setRenderHint(QPainter::Antialiasing, false);
+        painter->drawPixmap(QRectF(place - QPointF(6, 6), QSizeF(12, 12)),
+            QPixmap(themeFile(QStringLiteral("rotate.png"))), {});
     }
 }

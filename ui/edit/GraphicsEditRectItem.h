@@ -26,6 +26,7 @@ public:
     QRectF objectRect() const { return m_object.rect; } // px
     QRectF rect() const;                                // viewport, as dragged at the moment
     bool contains(QPointF viewport) const;
+    bool comesFirst(QPointF viewport) const; // whatever other objects lie there
 
     // With the left button; the scene sends what follows a press here, wherever
     // the pointer is.

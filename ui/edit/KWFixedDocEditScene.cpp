@@ -79,7 +79,7 @@ GraphicsEditRectItem *KWFixedDocEditScene::frameAt(QPoint viewport)
     double least = 0;
     for (GraphicsEditRectItem *frame : m_pageFrames.value(view()->pageAt(viewport))) {
         const QSizeF size = frame->rect().size();
-        const double area = size.width() * size.height();
+        const double area = frame->comesFirst(viewport) ? 0 : size.width() * size.height();
         if (frame->contains(viewport) && (!found || area < least)) {
             found = frame;
             least = area;
@@ -167,8 +167,10 @@ bool KWFixedDocEditScene::mousePress(QMouseEvent *event)
         if (typing) { // a click beside the text ends the tool, too
             view()->setMouseMode(EditObjectTool);
             emit textToolLeft();
-        } else if (event->button() == Qt::LeftButton && page > 0 && (!frame || frame->objectType() == text)) {
-            beginEdit(page, frame ? frame->objectIndex() : -1, event->pos(), text);
+        } else if (event->button() == Qt::LeftButton && page > 0) {
+            // On a picture or a background it is a new one.
+            const bool isText = frame && frame->objectType() == text;
+            beginEdit(page, isText ? frame->objectIndex() : -1, event->pos(), text);
         }
         return true;
     }
@@ -251,7 +253,11 @@ void KWFixedDocEditScene::paint(QPainter *painter)
                 frame->paint(painter, frame == m_hovered);
 }
 
-void KWFixedDocEditScene::activate(int) { refreshObjectFrames(); }
+void KWFixedDocEditScene::activate(int)
+{
+    endEdit();
+    refreshObjectFrames();
+}
 
 void KWFixedDocEditScene::leave()
 {

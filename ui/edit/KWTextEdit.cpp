@@ -25,7 +25,17 @@ protected:
     }
     void keyPressEvent(QKeyEvent *event) override
     {
+        const bool types = !event->text().isEmpty() && event->text()[0].isPrint();
+        if (types || event->matches(QKeySequence::Paste))
+            dropSelection();
         QGraphicsTextItem::keyPressEvent(event);
+        emit m_edit->cursorMoved();
+    }
+    void inputMethodEvent(QInputMethodEvent *event) override
+    {
+        if (!event->preeditString().isEmpty() || !event->commitString().isEmpty())
+            dropSelection();
+        QGraphicsTextItem::inputMethodEvent(event);
         emit m_edit->cursorMoved();
     }
     void mousePressEvent(QGraphicsSceneMouseEvent *event) override
@@ -40,6 +50,16 @@ protected:
     }
 
 private:
+    // First, so that whoever follows the cursor can say what the new letters look like.
+    void dropSelection()
+    {
+        QTextCursor cursor = textCursor();
+        if (!cursor.hasSelection())
+            return;
+        cursor.removeSelectedText();
+        m_edit->setTextCursor(cursor);
+    }
+
     KWTextEdit *m_edit;
 };
 
@@ -60,6 +80,7 @@ KWTextEdit::KWTextEdit(QWidget *viewport)
     this->viewport()->setCursor(Qt::IBeamCursor);
 
     m_text->setTextInteractionFlags(Qt::TextEditorInteraction);
+    m_text->setFocus();
     document()->setDocumentMargin(0);
     document()->setUseDesignMetrics(true);
     QTextOption option = document()->defaultTextOption();

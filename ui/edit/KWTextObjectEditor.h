@@ -10,10 +10,8 @@
 #include <QTransform>
 
 #include "document/DocumentRecords.h"
+#include "ui/edit/KWTextEdit.h"
 #include "ui/edit/ObjectEditor.h"
-
-class KWTextEdit;
-class QTextCursor;
 
 class KW_EXPORT KWTextObjectEditor : public ObjectEditor {
     Q_OBJECT
@@ -50,17 +48,27 @@ private:
         QVector<Character> characters;
     };
 
+    // What the formats of the typed text remember of the document's.
+    enum { ObjectId = QTextFormat::UserProperty + 1, Family, PointSize, Raise, LineEms };
+    static constexpr double parts = KWTextEdit::partsOfPx;
+    static double emOf(const QFont &font) { return font.pointSizeF() * 96 / 72; } // px
+    static stTextObjectInfo looksOf(const QTextCharFormat &format);
+
     QTransform toPage() const; // from the layout's units to px
     QTextCharFormat formatOf(const stTextObjectInfo &looks);
     void changeLooks(const std::function<void(stTextObjectInfo *)> &change);
+    void place();
+    void noteEdit();
+    void evenSpacing();
+    int indexNow() const;
+
+    // _Lines
     void fill(const QList<stTextObjectInfo> &runs);
     void insertLine(QTextCursor *cursor, const Line &line);
     void setBaselines(const QVector<Line> &lines);
+    void fitLines();
     void setWidth();
-    void noteEdit();
-    void evenSpacing();
     QList<stTextObjectInfo> typedRuns() const;
-    int indexNow() const;
 
     QPointer<KWTextEdit> m_edit;
     int m_page = 0, m_index = -1;

@@ -29,7 +29,8 @@ struct Typed {
 static void noteNamed(const ofd_text_layout *layout, Typed *typed)
 {
     for (const ofd_glyph &glyph : layout->glyphs)
-        if (glyph.font && glyph.font->buffer == layout->style.font->bytes && glyph.glyph > 0 && glyph.unicode > 0)
+        if (glyph.font && glyph.font->buffer == layout->style.font->bytes && glyph.glyph > 0
+            && glyph.unicode > 0)
             typed->named.emplace(glyph.unicode, glyph.glyph);
 }
 
@@ -40,8 +41,7 @@ static void noteNeighbours(fz_context *ctx, kwpw_object *object, const ofd_text_
     for (size_t i = 0; i < objects.size() && i < mostNeighbours; ++i) {
         if (objects[i] == object || objects[i]->kind != OBJECT_TEXT)
             continue;
-        ofd_text_layout *other = ofd_layout_text(
-            ctx, object->page->doc, object->page, objects[i]->element);
+        ofd_text_layout *other = ofd_layout_text(ctx, object->page->doc, object->page, objects[i]->element);
         if (other && other->style.font == layout->style.font)
             noteNamed(other, typed);
         ofd_drop_text_layout(other);
@@ -152,8 +152,8 @@ static int writeText(fz_context *ctx, kwpw_object *object, const char *text, con
                 fz_xml_remove(ctx, old);
             old = next;
         }
-    const fz_matrix toPage = fz_concat(ofd_parse_ctm(fz_xml_att(object->element, "CTM")),
-        fz_translate(object->box.x0, object->box.y0));
+    const fz_matrix toPage = fz_concat(
+        ofd_parse_ctm(fz_xml_att(object->element, "CTM")), fz_translate(object->box.x0, object->box.y0));
     const fz_matrix toObject = fz_invert_matrix(toPage);
     std::vector<float> x, y;
     for (size_t i = 0; i < glyphs.size(); ++i) {

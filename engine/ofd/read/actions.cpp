@@ -229,19 +229,16 @@ ofd_action *ofd_page_PO_action(fz_context *ctx, ofd_page *page)
 
 ofd_action *ofd_page_actions(fz_context *ctx, ofd_page *page)
 {
-    if (!page->actions) {
-        page->actions = new ofd_actions_chain;
-        ofd_run_page_actions(ctx, page);
+    ofd_actions_chain found;
+    page->actions = &found;
+    fz_try(ctx) ofd_run_page_actions(ctx, page);
+    fz_always(ctx) page->actions = nullptr;
+    fz_catch(ctx)
+    {
+        ofd_drop_actions(ctx, found.first);
+        fz_rethrow(ctx);
     }
-    return page->actions->first;
-}
-
-void ofd_drop_page_actions(fz_context *ctx, ofd_page *page)
-{
-    if (page->actions)
-        ofd_drop_actions(ctx, page->actions->first);
-    delete page->actions;
-    page->actions = nullptr;
+    return found.first;
 }
 
 void ofd_collect_click_actions(

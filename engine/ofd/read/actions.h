@@ -18,9 +18,7 @@ ofd_dest ofd_parse_dest(const ofd_document *doc, ofd_xml *dest);
 // New chains; the caller drops them.
 ofd_action *ofd_get_DO_actions(fz_context *ctx, ofd_document *doc);
 ofd_action *ofd_page_PO_action(fz_context *ctx, ofd_page *page);
-// The click actions of all the page's objects, found when first asked for. They belong to the page.
-ofd_action *ofd_page_actions(fz_context *ctx, ofd_page *page);
-void ofd_drop_page_actions(fz_context *ctx, ofd_page *page); // after its content changed, too
+ofd_action *ofd_page_actions(fz_context *ctx, ofd_page *page); // clicks on the page's objects and annotations
 
 // Adds the click actions of an object that is being run to the page's.
 void ofd_collect_click_actions(

@@ -201,7 +201,6 @@ void ofd_read_body_again(fz_context *ctx, ofd_document *doc)
             continue;
         page->loaded->super.number = page->number - 1;
         ofd_drop_page_objects(page->loaded);
-        ofd_drop_page_actions(ctx, page->loaded);
         ofd_reload_page_paths(ctx, page->loaded);
     }
 }

@@ -258,7 +258,6 @@ static void dropPage(fz_context *ctx, fz_page *super)
     ofd_page *page = reinterpret_cast<ofd_page *>(super);
     ofd_drop_page_annots(ctx, page);
     ofd_drop_page_objects(page);
-    ofd_drop_page_actions(ctx, page);
     for (ofd_entry *entry : page->held)
         ofd_drop_entry(ctx, entry);
     ofd_drop_entry(ctx, page->content);
