@@ -79,7 +79,7 @@ TEST(ObjectTools, DrawWhereTheMouseIsHoweverThePageIsShown)
             ASSERT_EQ(objects->objectCount(1), before + 1);
             const QRect rect = objects->objectRect(1, before).toRect();
             EXPECT_LE((rect.center() - shape.place.center()).manhattanLength(), 4) << shape.tool;
-            EXPECT_LE(qAbs(rect.width() - shape.place.width() - 22), 4) << shape.tool; // 11 px around it
+            EXPECT_LE(qAbs(rect.width() - shape.place.width()), 4) << shape.tool;
             EXPECT_TRUE(objects->clearObject(1, before));
         }
         EXPECT_TRUE(view.doc->isModified());
@@ -236,6 +236,20 @@ TEST(Ink, ComesFromATabletAndIsKeptBeforeAnythingElseHappens)
     view.finishAnnotDrawing();
     ASSERT_EQ(view.inkOn(2).size(), 1);
     EXPECT_LT(view.inkOn(2).first().rect.bottom(), 190);
+}
+
+TEST(Ink, EndsWithItsDocumentInTheMiddleOfAStroke)
+{
+    DrawingView view;
+    view.setMouseMode(AnnotTool);
+    view.usePen(QEvent::TabletPress, view.seenAt(200, 300), 1);
+    for (int i = 1; i < 5; ++i)
+        view.usePen(QEvent::TabletMove, view.seenAt(200 + i * 20, 300), 1);
+    view.setDocument(nullptr);
+    view.usePen(QEvent::TabletMove, QPoint(300, 300), 1);
+    view.usePen(QEvent::TabletRelease, QPoint(320, 300), 0);
+    QTest::qWait(1100);
+    EXPECT_EQ(view.inkOn(1).size(), 1);
 }
 
 TEST(Ink, IsWrittenByHosts)

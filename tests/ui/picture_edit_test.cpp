@@ -70,6 +70,15 @@ TEST(PictureFrame, MovesAndStretchesUnderTheMouseHoweverThePageIsShown)
     }
 }
 
+TEST(PictureFrame, StretchesShapesAsWell)
+{
+    PictureView view;
+    const int shape = view.objects->objectCount(1);
+    ASSERT_GT(view.objects->addShape({ { 400, 300 }, { 500, 350 } }, 1, RectangleTool), 0);
+    view.drag(view.seenAt(500, 350), view.seenAt(600, 400));
+    EXPECT_TRUE(near(view.objects->objectRect(1, shape).toRect(), QRect(400, 300, 200, 100)));
+}
+
 TEST(PictureFrame, StaysOverThePageAndChangesNothingWithoutADrag)
 {
     PictureView view;

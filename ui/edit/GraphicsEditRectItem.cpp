@@ -2,7 +2,6 @@
 
 #include <cmath>
 
-<<<<<<< HEAD
 #include <QPainterPath>
 #include <QToolTip>
 
@@ -13,9 +12,6 @@
 
 static const double grip = 4; // half a handle; so far beside the frame it is still meant
 static const double turnGrip = 12;
-=======
-static const double grip = 4;   // so far beside the frame it is still meant
->>>>>>> edittext
 static const int leastDrag = 5; // less is a click
 static const double leastSize = 8;
 static const double leftOnPage = 5; // of an object that is moved away
@@ -164,6 +160,16 @@ void GraphicsEditRectItem::mouseRelease(QMouseEvent *)
         scene()->change(m_page, [=](IKWDocObjectManager *objects) { change(objects, place); });
 }
 
+// The bounds of an object may be wider than what is seen of it.
+QRectF GraphicsEditRectItem::stretched(const QRectF &bounds, const QRectF &place) const
+{
+    const QRectF &seen = m_object.rect;
+    const double wider = place.width() / seen.width(), higher = place.height() / seen.height();
+    return { place.left() + (bounds.left() - seen.left()) * wider,
+        place.top() + (bounds.top() - seen.top()) * higher, bounds.width() * wider,
+        bounds.height() * higher };
+}
+
 void GraphicsEditRectItem::change(IKWDocObjectManager *objects, const QRectF &place) const
 {
     void *object = objects->firstChild(m_page, m_object.index);
@@ -177,7 +183,8 @@ void GraphicsEditRectItem::change(IKWDocObjectManager *objects, const QRectF &pl
         objects->addCoverRect(
             object, whole.left(), whole.top(), whole.left() + whole.width(), whole.top() + whole.height());
     else
-        objects->setObjectProperty(object, Bounds, place);
+        objects->setObjectProperty(
+            object, Bounds, stretched(objects->objectProperty(object, Bounds).toRectF(), place));
 }
 
 void GraphicsEditRectItem::giveUp()

@@ -50,6 +50,7 @@ private:
     void stretch(QPointF by);
     void change(IKWDocObjectManager *objects,
         const QRectF &place) const; // place: px
+    QRectF stretched(const QRectF &bounds, const QRectF &place) const;
     void paintHandles(QPainter *painter) const;
 
     int m_page;

@@ -130,7 +130,7 @@ void HWWacom::keep()
         endStroke();
     m_rest.stop();
     const Ink ink = std::exchange(m_ink, Ink());
-    if (ink.path.isEmpty() || !annots()) // a click writes nothing
+    if (!annots() || placeOf(ink).isEmpty()) // a click writes nothing
         return;
     m_dry = ink;
     if (add(ink))
@@ -153,10 +153,14 @@ static QString textOf(const QPainterPath &path)
     return text;
 }
 
+QRectF HWWacom::placeOf(const Ink &ink) const
+{
+    return ink.path.boundingRect() & QRectF(QPointF(), QSizeF(document()->pageSize(ink.page)));
+}
+
 bool HWWacom::add(const Ink &ink)
 {
-    const QRectF page(QPointF(), QSizeF(document()->pageSize(ink.page)));
-    const QRectF place = ink.path.boundingRect() & page;
+    const QRectF place = placeOf(ink);
     if (place.isEmpty())
         return false;
     stAnnotParam style = ink.style, *before = annots()->annotStyle(); // perhaps the next tool's already
@@ -192,7 +196,7 @@ bool HWWacom::insertHandWriting(int page, int x, int y, int width, int height, i
     }
     if (begun)
         pen.flush();
-    return !pen.path.isEmpty() && add({ page, pen.path, style });
+    return add({ page, pen.path, style });
 }
 
 // ---- the view ----

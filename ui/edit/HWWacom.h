@@ -51,6 +51,7 @@ private:
     void penUp(QPointF place, double pressure);
     void endStroke();
     void keep(); // makes the annotation
+    QRectF placeOf(const Ink &ink) const; // px, on its page; empty when nothing is seen of it
     bool add(const Ink &ink);
 
     StrokePath m_pen;
