@@ -77,7 +77,7 @@ void HWWacom::penDown(QPointF place, double pressure)
     if (page < 1 || (!m_ink.page && !mayAnnotate(view())))
         return;
     if (!m_ink.page)
-        m_ink = { page, QPainterPath(), *annots()->annotStyle() };
+        m_ink = { page, QPainterPath(), *annots()->annotStyle(), QImage() };
     m_ink.path.setFillRule(Qt::WindingFill);
     m_rest.stop();
     const QPointF point = view()->viewportToPagePoint(page, place);
@@ -93,6 +93,14 @@ void HWWacom::penMove(QPointF place, double pressure)
     const QPointF point = view()->viewportToPagePoint(m_ink.page, place);
     m_pen.addPoint(float(point.x()), float(point.y()), float(pressure));
     m_pen.flush();
+    // A long outline takes long to fill: most of it is filled once.
+    if (m_pen.pieces - m_pen.first > 40 && !m_ink.picture.isNull()) {
+        m_pen.end = m_pen.pieces - 8;
+        m_pen.flush();
+        fill(&m_ink.picture, m_ink, m_pen.path);
+        m_pen.first = std::exchange(m_pen.end, INT_MAX);
+        m_pen.flush();
+    }
     view()->viewport()->update();
 }
 
@@ -107,6 +115,10 @@ void HWWacom::penUp(QPointF place, double pressure)
 void HWWacom::endStroke()
 {
     m_writing = false;
+    if (!m_ink.picture.isNull())
+        fill(&m_ink.picture, m_ink, m_pen.path);
+    m_pen.first = 0;
+    m_pen.flush();
     m_ink.path.addPath(m_pen.path);
     m_pen.path = QPainterPath();
     m_rest.start();
@@ -116,8 +128,11 @@ bool HWWacom::keyPress(QKeyEvent *event)
 {
     if (event->key() != Qt::Key_Escape || !m_writing)
         return false;
-    m_pen.path = QPainterPath(); // this stroke, not those before
-    endStroke();
+    m_writing = false; // this stroke goes, not those before
+    m_pen.path = QPainterPath();
+    m_pen.first = 0;
+    m_ink.picture = QImage();
+    m_rest.start();
     view()->viewport()->update();
     return true;
 }
@@ -196,28 +211,47 @@ bool HWWacom::insertHandWriting(int page, int x, int y, int width, int height, i
     }
     if (begun)
         pen.flush();
-    return add({ page, pen.path, style });
+    return add({ page, pen.path, style, QImage() });
 }
 
 // ---- the view ----
 
+// Without its transparency: where strokes cross, a pale colour stays as it is.
+void HWWacom::fill(QImage *picture, const Ink &ink, const QPainterPath &path) const
+{
+    QPainter painter(picture);
+    painter.setClipRect(pageOnViewport(view(), ink.page));
+    painter.setRenderHint(QPainter::Antialiasing);
+    painter.setTransform(pageTransform(view(), ink.page), true);
+    painter.fillPath(path, QColor(ink.style.color.rgb()));
+}
+
+void HWWacom::drawAnew(Ink *ink)
+{
+    const double density = view()->devicePixelRatioF();
+    ink->picture = QImage(view()->viewport()->size() * density, QImage::Format_ARGB32_Premultiplied);
+    ink->picture.setDevicePixelRatio(density);
+    ink->picture.fill(Qt::transparent);
+    fill(&ink->picture, *ink, ink->path);
+    if (ink != &m_ink || !m_writing)
+        return;
+    m_pen.first = 0;
+    m_pen.flush();
+}
+
 void HWWacom::paint(QPainter *painter)
 {
-    const auto draw = [&](const Ink &ink, const QPainterPath &path) {
-        painter->save();
-        painter->setClipRect(pageOnViewport(view(), ink.page));
-        painter->setRenderHint(QPainter::Antialiasing);
-        painter->setTransform(pageTransform(view(), ink.page), true);
-        painter->fillPath(path, ink.style.color);
-        painter->restore();
-    };
-    if (m_dry.page)
-        draw(m_dry, m_dry.path);
-    if (!m_ink.page)
-        return;
-    QPainterPath all = m_ink.path; // as one: where strokes cross, a pale colour stays as it is
-    all.addPath(m_pen.path);
-    draw(m_ink, all);
+    for (Ink *ink : { &m_dry, &m_ink }) {
+        if (!ink->page)
+            continue;
+        if (ink->picture.isNull())
+            drawAnew(ink);
+        QImage seen = ink->picture;
+        if (ink == &m_ink && m_writing)
+            fill(&seen, *ink, m_pen.path);
+        painter->setOpacity(ink->style.color.alphaF());
+        painter->drawImage(QPoint(), seen);
+    }
 }
 
 void HWWacom::pictureCame(int page)
@@ -239,5 +273,6 @@ void HWWacom::documentEnds()
     m_rest.stop();
     m_writing = false;
     m_pen.path = QPainterPath();
+    m_pen.first = 0;
     m_ink = m_dry = Ink();
 }

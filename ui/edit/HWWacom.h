@@ -35,6 +35,7 @@ public:
     void activate(int mode) override;
     void leave() override { keep(); }
     void finish() override { keep(); }
+    void viewChanged() override { m_ink.picture = m_dry.picture = QImage(); }
     void documentEnds() override;
 
 private:
@@ -42,6 +43,7 @@ private:
         int page = 0; // 0: none
         QPainterPath path;
         stAnnotParam style;
+        QImage picture; // of the path, over the viewport; null: to be drawn anew
     };
 
     IKWDocAnnotManager *annots() const;
@@ -50,7 +52,9 @@ private:
     void penMove(QPointF place, double pressure);
     void penUp(QPointF place, double pressure);
     void endStroke();
-    void keep(); // makes the annotation
+    void fill(QImage *picture, const Ink &ink, const QPainterPath &path) const;
+    void drawAnew(Ink *ink);
+    void keep();                          // makes the annotation
     QRectF placeOf(const Ink &ink) const; // px, on its page; empty when nothing is seen of it
     bool add(const Ink &ink);
 
