@@ -120,7 +120,7 @@ KWNewAnnot KWDocAnnotManager_Ofd::drawMask(int page, const QRectF &rect, int mas
         || kwEngine()->annot_set_rectangle_path(
                annot.get(), float(rect.left()), float(rect.top()), float(rect.right()), float(rect.bottom()))
             != KWPW_OK
-        || kwEngine()->annot_set_fill_color(annot.get(), white.parts, 3) != KWPW_OK
+        || kwEngine()->annot_set_fill_color(annot.get(), white.parts, 4) != KWPW_OK
         || (maskKind == AnnotPrintMask && kwEngine()->annot_set_invisible(annot.get()) != KWPW_OK))
         return nullptr;
     return annot;

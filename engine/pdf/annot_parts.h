@@ -17,7 +17,7 @@ struct pdf_annot_kind {
     int kind;
     pdf_kind_of_annot type;
 };
-extern const pdf_annot_kind pdf_annot_kinds[27];
+extern const pdf_annot_kind pdf_annot_kinds[30];
 
 fz_matrix pdf_to_document(fz_context *ctx, pdf_page *page); // from points of the page as it is shown
 fz_rect pdf_annot_area(const ofd_annot *annot);             // points of the page as it is shown

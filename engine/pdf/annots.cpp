@@ -5,7 +5,7 @@
 #include "engine/ofd/run/page_run.h"
 #include "engine/pdf/annot_parts.h"
 
-const pdf_annot_kind pdf_annot_kinds[27] = {
+const pdf_annot_kind pdf_annot_kinds[30] = {
     { ANNOT_FREE_TEXT, PDF_ANNOT_FREE_TEXT },
     { ANNOT_LINE, PDF_ANNOT_LINE },
     { ANNOT_RECTANGLE, PDF_ANNOT_SQUARE },
@@ -34,6 +34,9 @@ const pdf_annot_kind pdf_annot_kinds[27] = {
     { ANNOT_CHAPTER, PDF_ANNOT_STAMP },
     { ANNOT_PRE_SEAL, PDF_ANNOT_STAMP },
     { ANNOT_AFFIX, PDF_ANNOT_STAMP },
+    { ANNOT_TEXT_WATERMARK, PDF_ANNOT_WATERMARK },
+    { ANNOT_PICTURE_WATERMARK, PDF_ANNOT_WATERMARK },
+    { ANNOT_TILED_WATERMARK, PDF_ANNOT_WATERMARK },
 };
 
 fz_matrix pdf_to_document(fz_context *ctx, pdf_page *page)

@@ -46,6 +46,13 @@ pdf_obj *loadFiles(fz_context *ctx, pdf_document *pdf)
     return files;
 }
 
+bool isAscii(const char *text)
+{
+    while (*text > 0)
+        ++text;
+    return !*text;
+}
+
 // Writes them back as a tree of one node, which names them in order.
 void storeFiles(fz_context *ctx, pdf_document *pdf, pdf_obj *files)
 {
@@ -56,11 +63,38 @@ void storeFiles(fz_context *ctx, pdf_document *pdf, pdf_obj *files)
     pdf_obj *tree = pdf_dict_put_dict(ctx, names, PDF_NAME(EmbeddedFiles), 1);
     pdf_obj *list = pdf_dict_put_array(ctx, tree, PDF_NAME(Names), 2 * pdf_dict_len(ctx, files));
     pdf_sort_dict(ctx, files);
+    // By their bytes: names in other scripts are stored as UTF-16, which stands behind ASCII.
+    for (const bool plain : { true, false })
+        for (int i = 0; i < pdf_dict_len(ctx, files); ++i) {
+            const char *name = pdf_to_name(ctx, pdf_dict_get_key(ctx, files, i));
+            if (isAscii(name) != plain)
+                continue;
+            pdf_array_push_drop(ctx, list, pdf_new_text_string(ctx, name));
+            pdf_array_push(ctx, list, pdf_dict_get_val(ctx, files, i));
+        }
+}
+
+// The place of the file that users know by this name, which is not always the one it is listed by; -1: none.
+int findFile(fz_context *ctx, pdf_obj *files, const char *name)
+{
     for (int i = 0; i < pdf_dict_len(ctx, files); ++i) {
-        const char *name = pdf_to_name(ctx, pdf_dict_get_key(ctx, files, i));
-        pdf_array_push_string(ctx, list, name, strlen(name));
-        pdf_array_push(ctx, list, pdf_dict_get_val(ctx, files, i));
+        pdf_embedded_file_params about = {};
+        pdf_obj *file = pdf_dict_get_val(ctx, files, i);
+        if (pdf_is_embedded_file(ctx, file))
+            pdf_get_embedded_file_params(ctx, file, &about);
+        if (about.filename && !strcmp(about.filename, name))
+            return i;
     }
+    return -1;
+}
+
+void putFile(fz_context *ctx, pdf_obj *files, const char *name, pdf_obj *file)
+{
+    char key[600];
+    snprintf(key, sizeof key, "%s", name);
+    for (int number = 1; pdf_dict_gets(ctx, files, key); ++number)
+        snprintf(key, sizeof key, "%s_%d", name, number);
+    pdf_dict_puts(ctx, files, key, file);
 }
 
 int64_t dateOf(const std::string &text)
@@ -111,19 +145,21 @@ void pdf_add_attachment(fz_context *ctx, pdf_document *pdf, kwpw_attachment *att
     {
         char name[512];
         snprintf(name, sizeof name, "%s", ofd_attachment_file_name(attachment).c_str());
-        const bool known = pdf_dict_gets(ctx, files, name) != nullptr;
-        if (known && conflict == ATTACHMENT_RENAME) {
+        const int known = findFile(ctx, files, name);
+        if (known >= 0 && conflict == ATTACHMENT_RENAME) {
             char first[sizeof name];
             snprintf(first, sizeof first, "%s", attachment->name.c_str());
-            for (int number = 1; pdf_dict_gets(ctx, files, name); ++number) {
+            for (int number = 1; findFile(ctx, files, name) >= 0; ++number) {
                 attachment->name = first + ("_" + std::to_string(number));
                 snprintf(name, sizeof name, "%s", ofd_attachment_file_name(attachment).c_str());
             }
         }
-        if (!known || conflict != ATTACHMENT_KEEP_OLD) {
+        if (known < 0 || conflict != ATTACHMENT_KEEP_OLD) {
             const int64_t created = dateOf(attachment->created), modified = dateOf(attachment->modified);
             file = pdf_add_embedded_file(ctx, pdf, name, nullptr, attachment->content, created, modified, 1);
-            pdf_dict_puts(ctx, files, name, file);
+            if (known >= 0 && conflict != ATTACHMENT_RENAME)
+                pdf_dict_del(ctx, files, pdf_dict_get_key(ctx, files, known));
+            putFile(ctx, files, name, file);
             storeFiles(ctx, pdf, files);
         }
     }

@@ -14,8 +14,12 @@ bool pdf_get_doc_info(fz_context *ctx, pdf_document *pdf, const char *name, std:
     {
         pdf_obj *info = pdf_dict_get(ctx, pdf_trailer(ctx, pdf), PDF_NAME(Info));
         pdf_obj *entry = pdf_dict_gets(ctx, info, name);
+        if (!entry && !strcmp(name, "Creator"))
+            entry = pdf_dict_get(ctx, info, PDF_NAME(Producer));
         if (pdf_is_string(ctx, entry))
             text = fz_strdup(ctx, pdf_to_text_string(ctx, entry));
+        else if (!strcmp(name, "CreatorVersion")) // programs do not tell theirs, but that of the format
+            text = fz_asprintf(ctx, "PDF %g", double(pdf_version(ctx, pdf)) / 10);
         if (text && strstr(name, "Date"))
             date = pdf_parse_date(ctx, text);
     }

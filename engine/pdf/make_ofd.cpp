@@ -9,6 +9,7 @@
 #include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/open.h"
 #include "engine/ofd/write/device.h"
+#include "engine/pdf/fields.h"
 #include "engine/pdf/links.h"
 
 #include <algorithm>
@@ -137,6 +138,7 @@ void runAnnots(fz_context *ctx, const Making &making, pdf_page *page, fz_matrix 
 
 void runPage(fz_context *ctx, const Making &making, fz_page *page, int id)
 {
+    pdf_fill_fields(ctx, page);
     const fz_rect bounds = fz_bound_page(ctx, page);
     const fz_matrix ctm = fz_concat(fz_translate(-bounds.x0, -bounds.y0), fz_scale(OFD_MM, OFD_MM));
     const float width = (bounds.x1 - bounds.x0) * OFD_MM, height = (bounds.y1 - bounds.y0) * OFD_MM;

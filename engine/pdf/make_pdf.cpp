@@ -2,6 +2,7 @@
 
 #include "engine/fitz/errors.h"
 #include "engine/ofd/read/page.h"
+#include "engine/pdf/fields.h"
 #include "engine/pdf/outline.h"
 #include "engine/pdf/pages.h"
 
@@ -51,6 +52,7 @@ void embedAllFonts(pdf_maker *maker, bool embed)
 // Pages of OFD packages leave out what MuPDF's PDF device cannot write.
 fz_display_list *recordPage(fz_context *ctx, fz_page *page)
 {
+    pdf_fill_fields(ctx, page);
     ofd_document *ofd = page->run_page_contents == ofd_run_page_contents
         ? reinterpret_cast<ofd_page *>(page)->doc
         : nullptr;

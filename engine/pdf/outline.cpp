@@ -11,6 +11,19 @@ struct reading {
     int entries = 0;
 };
 
+// An entry that leads out of the document.
+void readAddress(fz_context *ctx, kwpw_outline *item)
+{
+    pdf_obj *action = pdf_dict_get(ctx, item->object, PDF_NAME(A));
+    const char *uri = pdf_dict_get_text_string(ctx, action, PDF_NAME(URI));
+    if (pdf_dict_get(ctx, item->object, PDF_NAME(Dest)) || !uri || !*uri)
+        return;
+    item->actions = new ofd_action;
+    item->actions->kind = ACTION_URI;
+    item->actions->event = EVENT_CLICK;
+    item->actions->uri = uri;
+}
+
 // A damaged document may lead in circles: marks tell what was read already.
 void readEntries(fz_context *ctx, reading *all, pdf_obj *object, kwpw_outline *parent, int depth)
 {
@@ -26,6 +39,7 @@ void readEntries(fz_context *ctx, reading *all, pdf_obj *object, kwpw_outline *p
         last = item;
         item->title = pdf_dict_get_text_string(ctx, object, PDF_NAME(Title));
         item->open = pdf_dict_get_int(ctx, object, PDF_NAME(Count)) >= 0;
+        readAddress(ctx, item);
         readEntries(ctx, all, pdf_dict_get(ctx, object, PDF_NAME(First)), item, depth + 1);
     }
     for (kwpw_outline *item = last; item; item = item->prev)

@@ -49,15 +49,30 @@ kwpw_page *kwpw_page_of(ofd_annot *annot)
     return nullptr;
 }
 
+// For those who only look: a PDF page without annotations needs no sheet, which costs more than the page.
+static ofd_page *listOf(kwpw_page *page)
+{
+    if (!page || !page->doc->pdf || page->sheet)
+        return kwpw_annot_page(page);
+    int count = 0;
+    kwpw_guard(page->doc, __func__, [&](fz_context *ctx) {
+        const pdf_page *pdf = pdf_page_from_fz_page(ctx, page->page);
+        count = pdf_array_len(ctx, pdf_dict_get(ctx, pdf->obj, PDF_NAME(Annots)));
+    });
+    for (const kwpw_page *other : page->doc->pages)
+        count += other->page == page->page && other->sheet;
+    return count ? kwpw_annot_page(page) : nullptr;
+}
+
 kwpw_annot *kwpw_page_first_annot(kwpw_page *page)
 {
-    const ofd_page *list = kwpw_annot_page(page);
+    const ofd_page *list = listOf(page);
     return list && !list->annots.empty() ? kwpw_handle(list->annots.front()) : nullptr;
 }
 
 int kwpw_page_count_annots(kwpw_page *page)
 {
-    const ofd_page *list = kwpw_annot_page(page);
+    const ofd_page *list = listOf(page);
     return list ? int(list->annots.size()) : 0;
 }
 
@@ -75,7 +90,7 @@ kwpw_annot *kwpw_annot_prev(kwpw_annot *annot) { return neighbour(annot, -1); }
 
 kwpw_annot *kwpw_page_annot_at_point(kwpw_page *page, float x, float y)
 {
-    ofd_page *list = kwpw_annot_page(page);
+    ofd_page *list = listOf(page);
     if (!list)
         return nullptr;
     const float scale = kwpw_scale(page->doc);

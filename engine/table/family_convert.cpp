@@ -185,7 +185,7 @@ void writePictures(fz_context *ctx, conversion *work, const char *path, const ch
 // The author of a protected PDF document decides whether others may take its content.
 bool forbidsCopies(const kwpw_document *doc)
 {
-    return doc->pdf && doc->needs_password && !pdf_has_permission(doc->ctx, doc->pdf, FZ_PERMISSION_COPY);
+    return doc->pdf && doc->needs_password && !kwpw_pdf_permits(doc, FZ_PERMISSION_COPY);
 }
 
 // Runs `steps(ctx, work)` on the chosen pages.

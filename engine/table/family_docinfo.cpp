@@ -166,7 +166,7 @@ static int getRight(kwpw_document *doc, bool ofd_permissions::*right, fz_permiss
 {
     if (!doc)
         return 0;
-    return doc->pdf ? pdf_has_permission(doc->ctx, doc->pdf, pdfRight) != 0 : permissionsOf(doc).*right;
+    return doc->pdf ? kwpw_pdf_permits(doc, pdfRight) : permissionsOf(doc).*right;
 }
 
 static kwpw_result setRight(kwpw_document *doc, const char *name, int allowed, int copies = 0)
@@ -193,7 +193,11 @@ RIGHT(watermark, watermark, "Watermark", FZ_PERMISSION_EDIT)
 RIGHT(print_screen, print_screen, "PrintScreen", FZ_PERMISSION_COPY)
 #undef RIGHT
 
-int kwpw_get_perm_assemble(kwpw_document *doc) { return kwpw_get_perm_edit(doc); }
+int kwpw_get_perm_assemble(kwpw_document *doc)
+{
+    return kwpw_get_perm_edit(doc)
+        || (doc && doc->pdf && pdf_document_permissions(doc->ctx, doc->pdf) & PDF_PERM_ASSEMBLE);
+}
 
 int kwpw_get_perm_print(kwpw_document *doc)
 {

@@ -140,6 +140,8 @@ kwpw_result kwpw_outline_relocate(kwpw_document *doc, kwpw_outline *item, int pa
             return ofd_set_outline_dest(
                 ctx, doc->ofd, item, ofd_page_id_from_number(doc->ofd, page), point.x, point.y);
         pdf_set_outline_dest(ctx, doc->pdf, item, page, point);
+        ofd_drop_actions(ctx, item->actions); // it may have led out of the document
+        item->actions = nullptr;
         return 0;
     });
 }

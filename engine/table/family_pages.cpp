@@ -5,6 +5,7 @@
 #include "engine/ofd/edit/page_ops.h"
 #include "engine/ofd/read/page.h"
 #include "engine/pdf/annots.h"
+#include "engine/pdf/fields.h"
 #include "engine/pdf/pages.h"
 #include "engine/table/guard.h"
 #include "engine/table/handle_life.h"
@@ -52,6 +53,7 @@ void keepRecording(kwpw_page *page)
 
 fz_display_list *record(fz_context *ctx, kwpw_page *page)
 {
+    pdf_fill_fields(ctx, page->page);
     fz_display_list *list = fz_new_display_list(ctx, fz_bound_page(ctx, page->page));
     fz_device *device = nullptr;
     fz_var(device);
@@ -179,7 +181,8 @@ fz_page *kwpw_load_fz_page(fz_context *ctx, kwpw_document *doc, int page)
     if (page < 1 || page > fz_count_pages(ctx, doc->doc))
         ofd_throw(ctx, OFD_ERROR_GENERIC, "there is no page %d", page);
     // MuPDF's own list of open pages knows nothing of a package's page edits.
-    return doc->ofd ? &ofd_load_page(ctx, doc->ofd, page - 1)->super : fz_load_page(ctx, doc->doc, page - 1);
+    return doc->ofd ? &ofd_load_page(ctx, doc->ofd, page - 1)->super
+                    : pdf_load_filled_page(ctx, doc->doc, page - 1);
 }
 
 kwpw_page *kwpw_load_page(kwpw_document *doc, int page)

@@ -4,6 +4,7 @@
 #include "engine/ofd/read/annots.h"
 #include "engine/ofd/read/page.h"
 #include "engine/pdf/annot_parts.h"
+#include "engine/pdf/fields.h"
 #include "engine/pdf/sheets.h"
 #include "engine/table/print_job.h"
 
@@ -99,7 +100,7 @@ bool importPage(fz_context *ctx, kwpw_sheets *sheets, const print_job *job, unsi
 {
     fz_matrix toPage;
     pdf_page *page = pdf_page_from_fz_page(ctx, job->page);
-    if (hasMasks(ctx, page))
+    if (hasMasks(ctx, page) || pdf_fill_fields(ctx, job->page))
         return false;
     if (flags & PRINT_CONTENT) {
         pdf_obj *form = pdf_import_form(ctx, sheets->sheets, page, &toPage);

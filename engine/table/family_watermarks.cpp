@@ -1,9 +1,10 @@
-// Watermarks on the pages of OFD documents.
+// Watermarks on the pages of documents.
 #include "engine/ofd/edit/watermark.h"
 #include "engine/table/guard.h"
 #include "engine/table/handle_life.h"
 #include "engine/table/page_list.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstdio>
 
@@ -27,27 +28,27 @@ void place(const kwpw_document *doc, ofd_watermark *mark, int position, int x, i
 kwpw_result add(
     kwpw_document *doc, const ofd_watermark &mark, const char *pages, int *id, const char *operation)
 {
-    if (!doc->ofd)
+    if (!doc->ofd && !doc->pdf)
         return KWPW_NOT_PROVIDED;
     if (!(mark.scale > 0) || !std::isfinite(mark.scale + mark.rotation + mark.opacity))
         return KWPW_BAD_ARGUMENT;
     kwpw_result result = KWPW_OK;
-    const std::vector<int> numbers = kwpw_parse_pages(pages, int(doc->ofd->pages.size()));
+    const std::vector<int> numbers = kwpw_parse_pages(pages, std::max(0, kwpw_count_pages(doc)));
     for (size_t i = 0; i < numbers.size() && result == KWPW_OK; ++i) {
-        result = kwpw_guard(doc, operation, [&](fz_context *ctx) {
-            fz_page *page = kwpw_load_fz_page(ctx, doc, numbers[i]);
-            int made = 0;
-            fz_var(made);
-            fz_try(ctx)
-            {
-                const ofd_annot *annot = ofd_add_watermark(ctx, reinterpret_cast<ofd_page *>(page), mark);
-                made = annot ? annot->id : 0;
-            }
-            fz_always(ctx) fz_drop_page(ctx, page);
-            fz_catch(ctx) fz_rethrow(ctx);
-            *id = made;
+        kwpw_page *page = kwpw_load_page(doc, numbers[i]);
+        ofd_page *list = kwpw_annot_page(page);
+        ofd_annot *made = nullptr;
+        result = !list ? KWPW_FAILED : kwpw_guard(doc, operation, [&](fz_context *ctx) {
+            const fz_rect shown = fz_bound_page(ctx, page->page);
+            made = ofd_add_watermark(
+                ctx, list, mark, fz_transform_rect(shown, fz_scale(25.4f / 72, 25.4f / 72)));
             return made ? 0 : int(OFD_ERROR_RESOURCE);
         });
+        if (result == KWPW_OK) {
+            *id = made->id;
+            result = kwpw_annot_notify(kwpw_handle(made));
+        }
+        kwpw_drop_page(page);
     }
     return result;
 }

@@ -56,6 +56,7 @@ void kwpw_set_document(kwpw_document *doc, fz_document *opened, kw_document_type
     doc->type = type;
     doc->needs_password = opened && fz_needs_password(doc->ctx, opened);
     wipe(&doc->password);
+    doc->owned = false;
     doc->pdf = opened && !doc->needs_password ? pdf_document_from_fz_document(doc->ctx, opened) : nullptr;
     if (doc->pdf)
         kwpw_guard(doc, __func__, [&](fz_context *ctx) { pdf_mend_page_count(ctx, doc->pdf); });
@@ -270,7 +271,7 @@ int kwpw_authenticate_password(kwpw_document *doc, const char *password)
         return 1;
     int accepted = 0;
     kwpw_guard(doc, __func__, [&](fz_context *ctx) {
-        accepted = fz_authenticate_password(ctx, doc->doc, password) != 0;
+        accepted = fz_authenticate_password(ctx, doc->doc, password);
         // Every try derives the key anew, also that of a wrong password.
         if (!accepted && doc->pdf)
             fz_authenticate_password(ctx, doc->doc, doc->password.c_str());
@@ -279,9 +280,16 @@ int kwpw_authenticate_password(kwpw_document *doc, const char *password)
         return 0;
     wipe(&doc->password);
     doc->password = password;
+    const int byOwner = 4;
+    doc->owned = accepted & byOwner;
     doc->pdf = pdf_document_from_fz_document(doc->ctx, doc->doc);
     kwpw_guard(doc, __func__, [&](fz_context *ctx) { pdf_mend_page_count(ctx, doc->pdf); });
     return 1;
+}
+
+bool kwpw_pdf_permits(const kwpw_document *doc, fz_permission permission)
+{
+    return doc->owned || pdf_has_permission(doc->ctx, doc->pdf, permission);
 }
 
 int kwpw_count_pages(kwpw_document *doc)

@@ -17,6 +17,8 @@ kwpw_result kwpw_activate_body(kwpw_document *doc);
 // keeps it.
 void kwpw_read_query(kwpw_document *doc, std::string *name);
 void kwpw_drop_recording(kwpw_page *page);
+// What the owner of a PDF document lets its readers do.
+bool kwpw_pdf_permits(const kwpw_document *doc, fz_permission permission);
 // An empty page is a statement too: raises for one that cannot be read. Packages count only what costs the
 // whole content, PDF files every slip.
 void kwpw_check_readable(fz_context *ctx, bool package, const fz_cookie *cookie, const fz_display_list *list);

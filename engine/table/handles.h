@@ -19,6 +19,7 @@ struct kwpw_document {
     pdf_document *pdf = nullptr;          // doc, when it is a PDF document that can be read and changed
     bool needs_password = false;          // asked once: MuPDF forgets the right password when it is asked
     std::string password;                 // the accepted one, to return to after a wrong one
+    bool owned = false;                   // it was the one of a PDF document's owner, who may do everything
     kw_document_type type = TYPE_UNKNOWN; // an OFD package says more: ofd->type
     std::string file_name;                // where it is saved
     float dpi = 96;                       // of every px

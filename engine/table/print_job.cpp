@@ -1,6 +1,7 @@
 #include "engine/table/print_job.h"
 
 #include "engine/ofd/run/page_run.h"
+#include "engine/pdf/fields.h"
 
 static const double largestPrint = 1 << 28; // pixels in one piece
 
@@ -41,6 +42,7 @@ void runPage(fz_context *ctx, const print_job *job, fz_device *device, unsigned 
         return;
     }
     if (pdf_page *page = pdf_page_from_fz_page(ctx, job->page)) {
+        pdf_fill_fields(ctx, job->page);
         if (flags & PRINT_CONTENT)
             pdf_run_page_contents_with_usage(ctx, page, device, fz_identity, "Print", cookie);
         if (flags & PRINT_ANNOTS)

@@ -1,6 +1,7 @@
 #include "engine/table/signed_pdf.h"
 
 #include "crypto/signed_data.h"
+#include "engine/pdf/fields.h"
 #include "engine/pdf/sign.h"
 #include "engine/pdf/sign_records.h"
 #include "engine/records/outline.h"
@@ -26,7 +27,8 @@ void pointOutline(fz_context *ctx, pdf_document *pdf, kwpw_outline *item)
 void loadPages(fz_context *ctx, const kwpw_document *doc, fz_document *next, std::vector<fz_page *> *pages)
 {
     for (const kwpw_page *page : doc->pages)
-        pages->push_back(page->page->number < 0 ? nullptr : fz_load_page(ctx, next, page->page->number));
+        pages->push_back(
+            page->page->number < 0 ? nullptr : pdf_load_filled_page(ctx, next, page->page->number));
 }
 
 // Puts the next state of the same document under the handle; nothing changes when it cannot be read.

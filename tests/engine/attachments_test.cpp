@@ -41,7 +41,8 @@ protected:
         EXPECT_EQ(ops->document_delete_attachment(doc, 0), KWPW_OK);
         EXPECT_EQ(ops->save_document_as(doc, copy.c_str()), KWPW_OK);
         open(copy);
-        EXPECT_EQ(list(), "archive_1.tar.gz:two 报告.txt:new ");
+        add("报告.txt", 1, "newer");
+        EXPECT_EQ(list(), "archive_1.tar.gz:two 报告.txt:newer ");
     }
     const std::string copy = testFolder() + "/attachments";
 };
@@ -57,10 +58,10 @@ TEST_F(Attachments, OfAPackageComeAndGoWithTheirFiles)
     kwpw_attachment *one = ops->document_get_attachment(doc, 1);
     EXPECT_EQ(ops->attachment_set_visible(doc, one, 0), KWPW_OK);
     ops->attachment_release(doc, one);
-    EXPECT_EQ(list(), "archive_1.tar.gz:two -报告.txt:new ");
+    EXPECT_EQ(list(), "archive_1.tar.gz:two -报告.txt:newer ");
     ASSERT_EQ(ops->document_convert(doc, copy.c_str(), "pdf", 0), KWPW_OK);
     open(copy);
-    EXPECT_EQ(list(), "archive_1.tar.gz:two 报告.txt:new ");
+    EXPECT_EQ(list(), "archive_1.tar.gz:two 报告.txt:newer ");
 }
 
 TEST_F(Attachments, GetTheirEndingOnceInAPdf)

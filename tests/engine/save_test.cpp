@@ -69,13 +69,13 @@ protected:
 };
 
 // The file protected with the password "right".
-std::string protect(const std::string &name)
+std::string protect(const std::string &name, int permissions = ~0)
 {
     const TestContext ctx;
     pdf_document *pdf = pdf_open_document(ctx, name.c_str());
     pdf_write_options options = pdf_default_write_options;
     options.do_encrypt = PDF_ENCRYPT_AES_128;
-    options.permissions = ~0;
+    options.permissions = permissions;
     strcpy(options.upwd_utf8, "right");
     strcpy(options.opwd_utf8, "owner");
     const std::string path = testFolder() + "/protected.pdf";
@@ -175,6 +175,22 @@ TEST_F(SavePdf, KeepsTheContentOfAProtectedDocument)
     EXPECT_EQ(ops->authenticate_password(doc, "right"), 1);
     EXPECT_EQ(colour(doc, 1, 5, 5) + colour(doc, 2, 5, 5) + colour(doc, 3, 5, 5), "ff0000ff000000ff00");
     ops->close_document(doc);
+}
+
+TEST_F(SavePdf, OnlyTheOwnerMayDoWhatHeForbids)
+{
+    const PdfFile file({ "1 0 0 rg" }, 100, 100);
+    const std::string name = protect(file.name, ~(PDF_PERM_MODIFY | PDF_PERM_COPY));
+    const std::string exported = testFolder() + "/taken.pdf";
+    for (const bool owner : { false, true }) {
+        kwpw_document *doc = open(name);
+        EXPECT_EQ(ops->authenticate_password(doc, owner ? "owner" : "right"), 1);
+        EXPECT_EQ(ops->get_perm_edit(doc), owner);
+        EXPECT_EQ(ops->get_perm_export(doc), owner);
+        EXPECT_EQ(ops->get_perm_print(doc), 1);
+        EXPECT_EQ(ops->document_convert(doc, exported.c_str(), "pdf", 1), owner ? KWPW_OK : KWPW_ENCRYPTED);
+        ops->close_document(doc);
+    }
 }
 
 TEST_F(SavePdf, CopiedPagesShowTheirFieldsAndHideTheirLayers)

@@ -279,10 +279,6 @@ KWCommandTable KWAnnotFeature::commands()
              if (m_pen)
                  m_pen->on_selected_textcolor(6);
          }) },
-        { "SetPostilPenWidth", command([this](int width) {
-             if (m_pen)
-                 m_pen->hostUserName()->linewidth = width;
-         }) },
         { "addTextAnnot", command(this, &Feature::addTextAnnot) },
         { "deleteAnnot", command(this, &Feature::deleteAnnotAt) },
         { "maskKeyWord", command(this, &Feature::maskKeyWord) },
@@ -307,6 +303,12 @@ bool KWAnnotFeature::setSelectState(int state)
     }
     frame()->onMoveaction();
     return true;
+}
+
+void KWAnnotFeature::setPenWidth(int width)
+{
+    if (m_pen)
+        m_pen->hostUserName()->linewidth = width;
 }
 
 int KWAnnotFeature::cursorState() const

@@ -27,6 +27,7 @@ public:
 
     void triggeredAnnotPanel(int annotType); // chooses the tool for this kind
     void triggeredClearAnnot();
+    void setPenWidth(int width);
     void addTextAnnot(int page, const QString &text, const QString &fontName, const QString &fontSize, int x,
         int y, const QString &colour);
     bool insertHandWriting(int page, int x, int y, int width, int height, int sourceWidth, int sourceHeight,

@@ -12,13 +12,6 @@
 
 static const char *const dragControls[] = { "ribb_btn_movepage", "ribb_btn_copypage", "ribb_btn_exchange" };
 
-KWCommandTable KWPageEditFeature::commands()
-{
-    return { { "appendFileInOfd", command([this](const QString &path, const QString &pages) {
-                  return document() && document()->appendDocument(path, pages);
-              }) } };
-}
-
 KWControlTable KWPageEditFeature::controls()
 {
     const auto edits = [this](const std::function<void(PageEditScene *)> &operation) {

@@ -13,7 +13,6 @@ class KW_EXPORT KWPageEditFeature : public KWFrameFeature {
 public:
     using KWFrameFeature::KWFrameFeature;
 
-    KWCommandTable commands() override;
     KWControlTable controls() override;
     void documentShown() override;
     void documentEnds() override;

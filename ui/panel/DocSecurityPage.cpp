@@ -18,9 +18,9 @@
 #include "ui/window/IKWFixedChildFrame.h"
 #include "ui/window/IKWMainWindow.h"
 
-static const struct {
-    const char *caption, *key;
-} rights[] = {
+using Rights = QVector<QPair<const char *, const char *>>; // what they are called, and their properties
+
+static const Rights rightsOfPackages = {
     { "签章操作：", "PermsSignature" },
     { "水印操作：", "PermsWatermark" },
     { "打印操作：", "PermsPrint" },
@@ -29,6 +29,16 @@ static const struct {
     { "文档信息：", "PermsEdit" },
     { "元 数 据：", "PermsEdit" },
     { "公文元数据：", "PermsEdit" },
+};
+static const Rights rightsOfPdf = {
+    { "打印操作：", "PermsPrint" },
+    { "修改文档：", "PermsEdit" },
+    { "内容复制：", "PermsExport" },
+    { "批注操作：", "PermsAnnot" },
+    { "表单操作：", "PermsSignature" },
+    { "页面提取：", "PermsExport" },
+    { "文档组合：", "PermsAssemble" },
+    { "签章操作：", "PermsSignature" },
 };
 
 static QLabel *newTitle(const QString &text)
@@ -41,12 +51,12 @@ static QLabel *newTitle(const QString &text)
 
 DocSecurityPage::DocSecurityPage(IKWFixedChildFrame *frame)
     : DocPropPage(frame)
-    , m_period(new QLabel)
 {
     auto *content = new QWidget;
     auto *column = new QVBoxLayout(content);
     column->setContentsMargins(dpiScaled(25), dpiScaled(12), dpiScaled(25), dpiScaled(12));
-    if (document() && isOfdKind(document()->docType())) {
+    const bool isPackage = document() && isOfdKind(document()->docType());
+    if (isPackage) {
         m_kind = new QComboBox;
         m_kind->addItems({ QStringLiteral("无安全设置"), QStringLiteral("口令安全设置") });
         connect(m_kind, QOverload<int>::of(&QComboBox::activated), this,
@@ -72,13 +82,16 @@ DocSecurityPage::DocSecurityPage(IKWFixedChildFrame *frame)
     auto *form = new QFormLayout;
     form->setContentsMargins(dpiScaled(14), 0, 0, 0);
     form->setHorizontalSpacing(dpiScaled(20));
-    for (const auto &right : rights) {
-        m_rights.append(new QLabel);
-        m_rights.last()->setMinimumHeight(dpiScaled(24));
-        form->addRow(new KWInfoLabel(QString::fromUtf8(right.caption)), m_rights.last());
-    }
-    m_period->setMinimumHeight(dpiScaled(24));
-    form->addRow(new KWInfoLabel(QStringLiteral("有 效 期：")), m_period);
+    const auto add = [form](const char *caption) {
+        auto *value = new QLabel;
+        value->setMinimumHeight(dpiScaled(24));
+        form->addRow(new KWInfoLabel(QString::fromUtf8(caption)), value);
+        return value;
+    };
+    for (const auto &right : isPackage ? rightsOfPackages : rightsOfPdf)
+        m_rights.append({ QLatin1String(right.second), add(right.first) });
+    if (isPackage)
+        m_period = add("有 效 期：");
     column->addWidget(newTitle(QStringLiteral("文档限制小结")));
     column->addLayout(form);
     column->addStretch();
@@ -89,10 +102,11 @@ bool DocSecurityPage::hasPassword() const { return document()->checkDocPassword(
 
 void DocSecurityPage::load()
 {
-    for (int i = 0; i < m_rights.size(); ++i) {
-        const bool allowed = document()->getDocProperty(QLatin1String(rights[i].key)).toBool();
-        m_rights[i]->setText(allowed ? QStringLiteral("允许") : QStringLiteral("不允许"));
-    }
+    for (const auto &right : qAsConst(m_rights))
+        right.second->setText(document()->getDocProperty(right.first).toBool() ? QStringLiteral("允许")
+                                                                               : QStringLiteral("不允许"));
+    if (!m_kind)
+        return;
     const auto date = [this](const char *key) {
         return document()->getDocProperty(QLatin1String(key)).toDate();
     };
@@ -100,10 +114,8 @@ void DocSecurityPage::load()
     m_period->setText(end.isValid() ? date("PermsValidPriodStart").toString(Qt::ISODate)
                 + QStringLiteral(" 到 ") + end.toString(Qt::ISODate)
                                     : QStringLiteral("永久有效"));
-    if (m_kind) {
-        m_kind->setCurrentIndex(hasPassword());
-        m_change->setEnabled(hasPassword());
-    }
+    m_kind->setCurrentIndex(hasPassword());
+    m_change->setEnabled(hasPassword());
 }
 
 bool DocSecurityPage::mayChangeRights()

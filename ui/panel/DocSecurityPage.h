@@ -26,10 +26,10 @@ private:
     void removeProtection();
     void showLock(); // on the window's tab
 
-    QVector<QLabel *> m_rights;
-    QLabel *m_period;
-    QComboBox *m_kind = nullptr; // these two only where the document can have a password
+    QVector<QPair<QString, QLabel *>> m_rights; // by property
+    QComboBox *m_kind = nullptr;                // these only where the document can have a password
     KWPushButton *m_change = nullptr;
+    QLabel *m_period = nullptr;
 };
 
 #endif

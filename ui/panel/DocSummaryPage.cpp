@@ -23,7 +23,7 @@ static const struct {
     { "文档标题", "Title", true, false },
     { "文档主题", "Subject", true, false },
     { "文档作者", "Author", true, false },
-    { "文档类型", "DocUsage", false, true },
+    { "文档类型", "DocUsage", false, false },
     { "摘要", "Abstract", true, true },
     { "关键词", "Keywords", true, false },
     { "生成器", "Creator", false, false },

@@ -4,6 +4,7 @@
 #include <QPointer>
 
 #include "document/IKWDocAttachedManager.h"
+#include "document/IKWDocSignatureManager.h"
 #include "document/IKWDocument.h"
 #include "ui/view/IKWDocViewScene.h"
 #include "ui/view/OpenOutside.h"
@@ -20,7 +21,7 @@ KWAttachedView::KWAttachedView(IKWDocViewScene *scene, QWidget *parent)
         connect(made, &QPushButton::clicked, this, slot);
         return made;
     };
-    button("panel/nav_add.svg", "添加附件", &KWAttachedView::onAddBtnClicked);
+    m_add = button("panel/nav_add.svg", "添加附件", &KWAttachedView::onAddBtnClicked);
     m_delete = button("panel/nav_delete.svg", "删除附件", &KWAttachedView::onDeleteBtnClicked);
     m_export = button("panel/nav_export.svg", "导出附件", &KWAttachedView::onExportBtnClicked);
 
@@ -41,6 +42,12 @@ IKWDocAttachedManager *KWAttachedView::manager() const
 void KWAttachedView::refreshView()
 {
     const QString current = selected() ? selected()->text(0) : QString();
+    if (IKWDocSignatureManager *signatures = document() ? document()->signatureManager() : nullptr) {
+        for (auto changed :
+            { &IKWDocSignatureManager::addSignatureSuccess, &IKWDocSignatureManager::deleteSignatureSuccess })
+            connect(signatures, changed, this, &KWAttachedView::onItemSelectionChanged,
+                Qt::ConnectionType(Qt::QueuedConnection | Qt::UniqueConnection));
+    }
     m_tree->clear();
     for (int i = 0; manager() && i < manager()->attachedCount(); ++i) {
         const stAttachInfo info = manager()->getAttachInfo(i);
@@ -73,7 +80,8 @@ QTreeWidgetItem *KWAttachedView::selected() const { return m_tree->selectedItems
 
 void KWAttachedView::onItemSelectionChanged()
 {
-    m_delete->setEnabled(selected());
+    m_add->setEnabled(!isSealedPdf());
+    m_delete->setEnabled(selected() && !isSealedPdf());
     m_export->setEnabled(selected());
 }
 

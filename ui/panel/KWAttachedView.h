@@ -29,7 +29,7 @@ private:
     QTreeWidgetItem *selected() const;
 
     KWTreeWidget *m_tree;
-    QWidget *m_delete, *m_export;
+    QWidget *m_add, *m_delete, *m_export;
 };
 
 #endif

@@ -94,10 +94,12 @@ void KWOutLineView::onCustomContextMenuRequested(const QPoint &pos)
 
     QMenu *menu = newMenu(this);
     const auto offer = [&](const char *text, const std::function<void()> &edit) {
-        menu->addAction(QString::fromUtf8(text), this, [this, edit] {
-            if (mayChange())
-                edit();
-        });
+        menu->addAction(QString::fromUtf8(text), this,
+                [this, edit] {
+                    if (mayChange())
+                        edit();
+                })
+            ->setEnabled(!isSealedPdf());
     };
     offer(item ? "添加子节点" : "添加节点", [=] { addEntry(entry, item, &IKWDocOutline::addDown); });
     if (item) {
@@ -125,6 +127,8 @@ void KWOutLineView::addEntry(
     IKWDocOutline *added = (entry->*add)(dialog.name());
     if (!added)
         return tell(QStringLiteral("添加节点失败"));
+    if (asked->docType() == PdfDocument) // an entry leads somewhere there
+        relocate(added);
     QTreeWidgetItem *above = add == &IKWDocOutline::addDown ? item : item->parent();
     if (!above)
         above = m_tree->invisibleRootItem();

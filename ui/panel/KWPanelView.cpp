@@ -68,6 +68,11 @@ bool KWPanelView::isEditable() const
     return document() && document()->getDocProperty(QStringLiteral("PermsEdit")).toBool();
 }
 
+bool KWPanelView::isSealedPdf() const
+{
+    return document() && document()->docType() == PdfDocument && document()->signatureCount() > 0;
+}
+
 bool KWPanelView::mayChange()
 {
     const QPointer<KWPanelView> alive(this);

@@ -327,7 +327,7 @@ QObject *KWRibbonGeneratorUI::buildLineEdit(const QDomElement &element, QObject 
 {
     auto *edit = new QLineEdit(element.attribute(QStringLiteral("text")));
     edit->setAlignment(alignment(element));
-    edit->setMinimumWidth(dpiScaled(number(element, "width", 60, 20, 400)));
+    edit->setMinimumWidth(dpiScaled(number(element, "width", 76, 20, 400)));
     edit->setMaximumWidth(edit->minimumWidth());
     return place(element, parent, edit);
 }

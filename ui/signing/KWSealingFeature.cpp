@@ -29,10 +29,6 @@ KWCommandTable KWSealingFeature::commands()
 {
     return {
         { "setSealId", command(frame(), &KWFixedChildFrame::setSealId) },
-        { "SetDisplaySignName", command([](const QString &name) {
-             sealProviders()->setDisplaySignName(name);
-             return true;
-         }) },
         { "ShowSignDlg", command([this](int kind) {
              switch (kind) {
              case 0:

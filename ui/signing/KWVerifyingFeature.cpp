@@ -162,8 +162,9 @@ void KWVerifyingFeature::onRightSignMenu(QPoint global, const QString &provider,
     };
     offer("签章验证", "VerifySignEnable",
         [this, provider](void *signature) { checkSignature(view(), signature, provider); });
-    offer("在线验证", "VerifySignEnable",
-        [this, provider](void *signature) { checkSignature(view(), signature, provider, true); });
+    if (document()->docType() != PdfDocument)
+        offer("在线验证", "VerifySignEnable",
+            [this, provider](void *signature) { checkSignature(view(), signature, provider, true); });
     if (isLast && setting("ShowDeleteSign").toBool())
         offer("撤销签章", "DeleteSignEnable", [this, provider](void *signature) {
             revokeSignature(view(), signature, provider);

@@ -334,7 +334,8 @@ void KWDocViewScene::resizeEvent(QResizeEvent *event)
     IKWDocViewScene::resizeEvent(event);
     if (!d)
         return;
-    const ViewAnchor anchor = d->restingAnchor();
+    ViewAnchor anchor = d->restingAnchor();
+    anchor.place.setX(viewport()->width() / 2.0); // what was in the middle stays there
     if (d->zoomMode >= 1 && d->zoomMode <= 3) {
         d->zoomAnchor = anchor;
         d->applyZoomMode();

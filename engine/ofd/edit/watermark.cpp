@@ -139,7 +139,7 @@ void showAllOver(fz_context *ctx, ofd_page *page, ofd_xml *appearance, const Con
 
 } // namespace
 
-ofd_annot *ofd_add_watermark(fz_context *ctx, ofd_page *page, const ofd_watermark &mark)
+ofd_annot *ofd_add_watermark(fz_context *ctx, ofd_page *page, const ofd_watermark &mark, fz_rect shown)
 {
     const Content content = contentOf(ctx, page->doc, mark);
     if (content.resource <= 0 || !(content.width > 0 && content.height > 0))
@@ -153,8 +153,6 @@ ofd_annot *ofd_add_watermark(fz_context *ctx, ofd_page *page, const ofd_watermar
         return nullptr;
     while (ofd_xml *object = fz_xml_down(appearance))
         fz_xml_remove(ctx, object);
-    const fz_rect points = fz_bound_page(ctx, &page->super);
-    const fz_rect shown = { 0, 0, points.x1 * 25.4f / 72, points.y1 * 25.4f / 72 };
     (mark.tiled ? showAllOver : showOnce)(ctx, page, appearance, content, shown);
     fz_xml_set_attribute(ctx, annot->element, "Creator", mark.creator);
     ofd_annot_set_parameter(ctx, annot, "BlendMode", mark.multiply ? "MULTIPLY" : "NORMAL");

@@ -19,7 +19,7 @@ struct ofd_watermark {
     const char *creator = nullptr;
 };
 
-// The new annotation; null when it cannot be made.
-ofd_annot *ofd_add_watermark(fz_context *ctx, ofd_page *page, const ofd_watermark &mark);
+// The new annotation; null when it cannot be made. shown: the page, in millimetres.
+ofd_annot *ofd_add_watermark(fz_context *ctx, ofd_page *page, const ofd_watermark &mark, fz_rect shown);
 
 #endif

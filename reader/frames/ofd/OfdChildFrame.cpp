@@ -15,6 +15,7 @@
 #include "ui/panel/KWBookMarkView.h"
 #include "ui/panel/KWNaviPanel.h"
 #include "ui/ribbon/KWRibbonGeneratorUI.h"
+#include "ui/signing/SealProviders.h"
 #include "ui/window/KWFrameRibbon.h"
 #include "ui/window/KWMarksFeature.h"
 
@@ -63,6 +64,12 @@ public:
              }) },
             { "getUILoad", commandWithAny([this] {
                  return frame()->ribbon() ? frame()->ribbon()->generator() : nullptr;
+             }) },
+            { "SetPostilPenWidth",
+                command(frame()->feature<KWAnnotFeature>(), &KWAnnotFeature::setPenWidth) },
+            { "SetDisplaySignName", command([](const QString &name) {
+                 sealProviders()->setDisplaySignName(name);
+                 return true;
              }) },
             { "antiFake", command(frame()->feature<KWMarksFeature>(), &KWMarksFeature::antiFake) },
             { "appendFileInOfd", command(frame(), &appendFile) },

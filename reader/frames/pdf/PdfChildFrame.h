@@ -7,7 +7,7 @@
 class PdfChildFrame : public KWFixedChildFrame {
     Q_OBJECT
 public:
-    using KWFixedChildFrame::KWFixedChildFrame;
+    PdfChildFrame(IKWMainWindow *window, bool creationFlag);
 
 protected:
     KWNaviPanel *createNaviPanel(IKWDocViewScene *view) override;

@@ -1,0 +1,84 @@
+#include "engine/pdf/fields.h"
+
+namespace {
+
+// A value that the field's own script formats cannot be drawn better than it was.
+bool wantsLooks(fz_context *ctx, pdf_annot *widget, bool allFields)
+{
+    const int type = pdf_widget_type(ctx, widget);
+    if (type != PDF_WIDGET_TYPE_TEXT && type != PDF_WIDGET_TYPE_COMBOBOX && type != PDF_WIDGET_TYPE_LISTBOX)
+        return false;
+    pdf_obj *field = pdf_annot_obj(ctx, widget);
+    return !pdf_dict_getp(ctx, field, "AP/N")
+        || (allFields && !pdf_dict_get(ctx, pdf_dict_get_inheritable(ctx, field, PDF_NAME(AA)), PDF_NAME(F)));
+}
+
+// MuPDF draws what has no looks. It takes its letters from the font of one language, by itself a Japanese
+// one.
+void forgetLooks(fz_context *ctx, pdf_annot *widget)
+{
+    const fz_text_language language = pdf_annot_language(ctx, widget);
+    const bool eastAsian = language == FZ_LANG_ja || language == FZ_LANG_ko || language == FZ_LANG_zh_Hant;
+    pdf_annot_ensure_local_xref(ctx, widget);
+    pdf_annot_push_local_xref(ctx, widget); // what is written now belongs to the picture alone
+    fz_try(ctx)
+    {
+        pdf_obj *field = pdf_annot_obj(ctx, widget);
+        pdf_dict_del(ctx, field, PDF_NAME(AP));
+        if (!eastAsian)
+            pdf_dict_put_text_string(ctx, field, PDF_NAME(Lang), "zh-CN");
+    }
+    fz_always(ctx) pdf_annot_pop_local_xref(ctx, widget);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+// Others than those that every program brings along.
+bool needsFonts(fz_context *ctx, pdf_annot *widget)
+{
+    const char *value = pdf_annot_field_value(ctx, widget);
+    while (value && *value > 0)
+        ++value;
+    return value && *value;
+}
+
+bool drawValues(fz_context *ctx, pdf_page *page)
+{
+    pdf_annot *const first = pdf_first_widget(ctx, page);
+    if (!first)
+        return false;
+    bool fontsMissing = false;
+    pdf_obj *form = pdf_dict_getp(ctx, pdf_trailer(ctx, page->doc), "Root/AcroForm");
+    const bool allFields = pdf_to_bool(ctx, pdf_dict_gets(ctx, form, "NeedAppearances"));
+    for (pdf_annot *widget = first; widget; widget = pdf_next_widget(ctx, widget)) {
+        if (!wantsLooks(ctx, widget, allFields))
+            continue;
+        forgetLooks(ctx, widget);
+        fontsMissing |= needsFonts(ctx, widget);
+    }
+    page->doc->resynth_required = 1;
+    pdf_update_annot(ctx, first); // and all others
+    return fontsMissing;
+}
+
+} // namespace
+
+bool pdf_fill_fields(fz_context *ctx, fz_page *page)
+{
+    pdf_page *pdf = pdf_page_from_fz_page(ctx, page);
+    bool fontsMissing = false;
+    fz_var(fontsMissing);
+    fz_try(ctx)
+    {
+        if (pdf)
+            fontsMissing = drawValues(ctx, pdf);
+    }
+    fz_catch(ctx) fz_warn(ctx, "form fields cannot be drawn: %s", fz_caught_message(ctx));
+    return fontsMissing;
+}
+
+fz_page *pdf_load_filled_page(fz_context *ctx, fz_document *doc, int index)
+{
+    fz_page *page = fz_load_page(ctx, doc, index);
+    pdf_fill_fields(ctx, page);
+    return page;
+}

@@ -1,0 +1,50 @@
+#include "tests/engine/pdf_file.h"
+#include "tests/engine/table_test.h"
+
+#include <algorithm>
+
+namespace {
+
+class PdfFields : public TableTest {
+protected:
+    // Whether the upper part of the page shows something large.
+    bool isDark(kwpw_page *page)
+    {
+        kwpw_pixmap *pixmap = nullptr;
+        EXPECT_EQ(ops->get_page_pixmap(page, &pixmap), KWPW_OK);
+        const unsigned char *at = ops->pixmap_get_samples(pixmap);
+        const long dark = std::count(at, at + ops->pixmap_get_width(pixmap) * 120 * 4, 0);
+        ops->drop_pixmap(doc, pixmap);
+        return dark > 1000;
+    }
+};
+
+} // namespace
+
+// Programs that fill in forms often leave the old looks, or none, and ask the reader to draw the value.
+TEST_F(PdfFields, ShowTheirValues)
+{
+    const std::string form = "/AcroForm<</NeedAppearances true/Fields[9 0 R]/DA(/Helv 0 Tf 0 g)>>";
+    for (const char *looks : { "", "/AP<</N 10 0 R>>", "/AP<</N 10 0 R>>/AA<</F<</S/JavaScript/JS()>>>>" }) {
+        const PdfFile file({ "1 1 1 rg" }, 100, 100, form);
+        std::string text = readFile(file.name);
+        text.replace(text.find("/Type/Page/Parent"), 10, "/Type/Page/Annots[9 0 R]");
+        text.insert(text.find("xref\n"),
+            "9 0 obj\n<</Type/Annot/Subtype/Widget/FT/Tx/T(a)/F 4/V<FEFF5F20>/Rect[0 183 100 283]"
+            "/DA(/Helv 90 Tf 0 g)"
+                + std::string(looks)
+                + ">>\nendobj\n10 0 obj\n<</Type/XObject/Subtype/Form/BBox[0 0 9 9]/Length 0>>stream\n\n"
+                  "endstream\nendobj\n");
+        const std::string name = writeFile("form.pdf", text), copy = testFolder() + "/same.pdf";
+        open(name);
+        kwpw_page *page = ops->load_page(doc, 1);
+        const bool formatted = strstr(looks, "/AA"); // by a script: that stays
+        EXPECT_EQ(isDark(page), !formatted) << looks;
+        EXPECT_EQ(ops->save_document_as(doc, copy.c_str()), KWPW_OK);
+        EXPECT_EQ(readFile(copy), text) << "looking changes nothing";
+        kwpw_annot *annot = ops->page_create_annot(page, 4);
+        EXPECT_EQ(ops->annot_set_rect(annot, 1, 1, 5, 5), KWPW_OK);
+        EXPECT_EQ(ops->annot_notify(annot), KWPW_OK);
+        EXPECT_EQ(isDark(page), !formatted) << looks << " after a change";
+    }
+}

@@ -1,0 +1,27 @@
+#include "tests/engine/pdf_file.h"
+#include "tests/engine/picture.h"
+#include "tests/engine/table_test.h"
+
+// A turned and cropped page, of which 50 x 30 mm are seen.
+TEST_F(TableTest, WatermarksOfAPdfStandOnThePageAsItIsShown)
+{
+    const PdfFile file({ "1 1 1 rg" }, 100, 100);
+    std::string text = readFile(file.name);
+    text.replace(text.find("/Type/Page/Parent"), 10, "/Type/Page/Rotate 90/CropBox[85 85 170.04 226.73]");
+    open(writeFile("turned.pdf", text));
+    const float px = 96 / 25.4f;
+    const std::string png = rgbPicture(2, 2, { 0 }), copy = testFolder() + "/marked.pdf";
+    EXPECT_EQ(ops->add_picture_watermark(doc, 28, png.data(), int(png.size()), int(10 * px), int(10 * px), 7,
+                  0, 0, 1, 1, 0, "all", nullptr, "me", 0),
+        KWPW_OK);
+    EXPECT_EQ(ops->add_text_watermark(
+                  doc, 27, "█", nullptr, 30, 0, 0, 0, 1, 1, 0, "#FFFF0000", "1", nullptr, "me", 0),
+        KWPW_OK);
+    ASSERT_EQ(ops->save_document_as(doc, copy.c_str()), KWPW_OK);
+    open(copy);
+    kwpw_page *page = ops->load_page(doc, 1);
+    EXPECT_EQ(colour(page, int(45 * px), int(5 * px)), "000000");
+    EXPECT_EQ(colour(page, int(5 * px), int(5 * px)), "ffffff");
+    EXPECT_EQ(colour(page, int(25 * px), int(15 * px)), "ff0000");
+    EXPECT_EQ(ops->annot_get_kind(ops->page_first_annot(page)), 28);
+}
