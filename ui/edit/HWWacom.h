@@ -17,8 +17,8 @@ public:
     explicit HWWacom(IKWDocViewScene *view);
 
     // One stroke, for hosts: "x,y,pressure in percent;..." in px from (x, y), stretched by width/sourceWidth
-    // and height/sourceHeight; a 0 stretches nothing, and a penWidth of 0 is the present
-    // one. False when there is nothing to draw.
+    // and height/sourceHeight. A 0 stretches nothing; a penWidth of 0 is the present one. False when there is
+    // nothing to draw.
     bool insertHandWriting(int page, int x, int y, int width, int height, int sourceWidth, int sourceHeight,
         int penWidth, const QString &points);
 
