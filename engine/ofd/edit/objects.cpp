@@ -106,6 +106,11 @@ fz_rect boundsOfPath(fz_context *ctx, const kwpw_object *object, fz_matrix matri
 // Never raises.
 void findSeen(fz_context *ctx, kwpw_object *object)
 {
+    const ofd_box &sheet = object->page->fix->boxes[BOX_PHYSICAL];
+    const float width = object->box.x1 - object->box.x0, height = object->box.y1 - object->box.y0;
+    object->seen = object->box;
+    if (width < 0.9f * sheet.w || height < 0.9f * sheet.h)
+        return;
     const fz_matrix matrix = fz_concat(
         ofd_parse_ctm(fz_xml_att(object->element, "CTM")), fz_translate(object->box.x0, object->box.y0));
     fz_rect bounds = fz_empty_rect;
@@ -119,7 +124,8 @@ void findSeen(fz_context *ctx, kwpw_object *object)
     }
     fz_catch(ctx) bounds = fz_empty_rect;
     bounds = fz_intersect_rect(bounds, object->box);
-    object->seen = fz_is_empty_rect(bounds) ? object->box : bounds;
+    if (!fz_is_empty_rect(bounds))
+        object->seen = bounds;
 }
 
 void readObjects(fz_context *ctx, ofd_page *page, ofd_xml *parent, const std::string &part, int depth)
