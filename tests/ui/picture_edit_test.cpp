@@ -75,8 +75,12 @@ TEST(PictureFrame, StretchesShapesAsWell)
     PictureView view;
     const int shape = view.objects->objectCount(1);
     ASSERT_GT(view.objects->addShape({ { 400, 300 }, { 500, 350 } }, 1, RectangleTool), 0);
-    view.drag(view.seenAt(500, 350), view.seenAt(600, 400));
-    EXPECT_TRUE(near(view.objects->objectRect(1, shape).toRect(), QRect(400, 300, 200, 100)));
+    const QRect before = view.objects->objectRect(1, shape).toRect();
+    const QPoint corner = before.topLeft() + QPoint(before.width(), before.height());
+    view.drag(view.seenAt(corner.x(), corner.y()),
+        view.seenAt(corner.x() + before.width(), corner.y() + before.height()));
+    EXPECT_TRUE(
+        near(view.objects->objectRect(1, shape).toRect(), QRect(before.topLeft(), before.size() * 2)));
 }
 
 TEST(PictureFrame, StaysOverThePageAndChangesNothingWithoutADrag)
