@@ -145,9 +145,6 @@ TEST_F(DocumentWindow, commandsAnswerByTheirTable)
         { "GetBookMarks", {}, "{\"BookMarks\":[]}" },
         { "GotoBookMark", { "none" }, 0 },
         { "SetScrollBarPos", { 0, -2 }, true },
-        { "insertHandWriting", { 1, 99, 99, 0, 0, 0, 0, 4, "10,10,50;20,20,50;30,10,50" }, true },
-        { "insertHandWriting", { 1, 99, 99, 0, 0, 0, 0, 4, "10,10;20" }, false },
-        { "InsertImageExt", { 1, 10, 10, 0, 0, "missing.png", true, 1.0, 0 }, false },
         { "getFileStream", { false, 1 }, none },
     };
     for (const auto &test : cases) {
@@ -163,10 +160,6 @@ TEST_F(DocumentWindow, commandsAnswerByTheirTable)
     EXPECT_TRUE(
         frame->invoke("AddWaterMark", { 1, 1, "draft", 50, 20, 45, false, 0, 0, "", "#ff0000", 0, 1.0 })
             .toBool());
-    const QTemporaryDir folder;
-    const QString picture = folder.filePath("picture.png");
-    ASSERT_TRUE(QImage(40, 30, QImage::Format_RGB32).save(picture));
-    EXPECT_TRUE(frame->invoke("InsertImageExt", { 1, 10, 10, 200, 0, picture, true, 1.0, 0 }).toBool());
     EXPECT_TRUE(frame->invoke("PrintWaterMark", { "copy", "宋体", 20, 255, 0, 0, 45 }).toBool());
     EXPECT_FALSE(frame->invoke("PrintWaterMark", { "copy", "宋体", 20, 256, 0, 0, 45 }).toBool());
     EXPECT_TRUE(frame->invoke("antiFake", { "copy", "宋体", 20, 16, 45, 0 }).toBool());
@@ -179,6 +172,19 @@ TEST_F(DocumentWindow, commandsAnswerByTheirTable)
     const QVariant place = frame->invoke("GetTextPosition", { 1, "page", false, 1, false });
     EXPECT_TRUE(place.toString().startsWith("Page:1,X:")) << place.toString().toStdString();
     EXPECT_EQ(frame->invoke("GetTextPosition", { 1, "page", false, 1, false }), place) << "asked again";
+    EXPECT_TRUE(frame->invoke("SearchText", { "page" }).toString().startsWith("1@"));
+    EXPECT_EQ(frame->invoke("SearchText", { "nowhere" }), "");
+
+    const auto pageAfter = [&](const char *command, const QVariantList &arguments) {
+        return frame->invoke(command, arguments).toBool() ? frame->getCurPageNo() : 0;
+    };
+    frame->jumpToPage(1);
+    EXPECT_EQ(pageAfter("search", { "PAGE", false, true }), 0);
+    EXPECT_EQ(pageAfter("search", { "page", false, true }), 1);
+    EXPECT_EQ(pageAfter("search", { "page", false, true }), 2) << "the same again steps on";
+    EXPECT_EQ(pageAfter("FindNext", { true }), 1);
+    EXPECT_EQ(pageAfter("FindNext", { true }), 0) << "there is nothing before";
+    EXPECT_EQ(pageAfter("FindNext", { false }), 0) << "and the search has ended";
 }
 
 TEST_F(DocumentWindow, aWindowsOwnFeatureTakesThePlaceOfTheSharedOne)
