@@ -97,8 +97,8 @@ void refuseToInherit(fz_context *ctx, pdf_obj *page)
     if (inherits(PDF_NAME(Rotate)))
         pdf_dict_put_int(ctx, page, PDF_NAME(Rotate), 0);
     if (inherits(PDF_NAME(CropBox)))
-        pdf_dict_put_rect(
-            ctx, page, PDF_NAME(CropBox), pdf_dict_get_inheritable_rect(ctx, page, PDF_NAME(MediaBox)));
+        pdf_dict_put_rect(ctx, page, PDF_NAME(CropBox),
+            pdf_to_rect(ctx, pdf_dict_get_inheritable(ctx, page, PDF_NAME(MediaBox))));
 }
 
 void listPages(fz_context *ctx, pdf_document *pdf)

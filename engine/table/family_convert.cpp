@@ -301,7 +301,7 @@ kwpw_result copyPackage(kwpw_document *doc, const char *path, const char *pages,
         return KWPW_ENCRYPTED;
     const std::vector<int> kept = kwpw_parse_pages(pages, std::max(0, kwpw_count_pages(doc)));
     if (kept.empty())
-        return KWPW_BAD_ARGUMENT;
+        return KWPW_CONVERT_FAILED;
     ofd_embedded_fonts added;
     void *data = nullptr;
     int length = 0;
