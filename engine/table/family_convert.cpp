@@ -9,6 +9,7 @@
 #include "engine/pdf/form_template.h"
 #include "engine/pdf/make_ofd.h"
 #include "engine/pdf/make_pdf.h"
+#include "engine/pdf/pages.h"
 #include "engine/pdf/save.h"
 #include "engine/table/guard.h"
 #include "engine/table/handle_life.h"
@@ -243,10 +244,14 @@ kwpw_result convert(kwpw_document *doc, const char *pages, int embed, float reso
 // Deletes all pages but these and puts them into this order; 0 or the code of the first step that fails.
 kwpw_result keepPages(kwpw_document *doc, const std::vector<int> &pages)
 {
+    bool whole = true;
     for (int number = kwpw_count_pages(doc); number > 0; --number) {
         if (!kw_may_go_on(0, 0))
             return KWPW_FAILED;
         if (std::find(pages.begin(), pages.end(), number) == pages.end()) {
+            if (whole && doc->pdf) // a signed file would keep what is deleted
+                kwpw_guard(doc, __func__, [&](fz_context *ctx) { pdf_give_up_signatures(ctx, doc->pdf); });
+            whole = false;
             const kwpw_result result = kwpw_delete_page(doc, number);
             if (result != KWPW_OK)
                 return result;

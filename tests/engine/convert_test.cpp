@@ -170,6 +170,13 @@ TEST_F(Convert, SplitsPackagesAndPdfFiles)
     EXPECT_EQ(ops->split_document(pdf.name.c_str(), target.c_str(), "pdf", "3"), KWPW_OK);
     EXPECT_EQ(read(target).first, 1);
     EXPECT_EQ(ops->split_document(pdf.name.c_str(), target.c_str(), "pdf", "9"), KWPW_BAD_ARGUMENT);
+
+    // A signed document is only ever added to. A part of it is another document, without the other pages.
+    const PdfFile sealed({ "0.125 0 0 rg", "0 1 0 rg" }, 100, 100, "/AcroForm<</Fields[<</FT/Sig/V<<>>>>]>>");
+    EXPECT_EQ(ops->split_document(sealed.name.c_str(), target.c_str(), "pdf", "1-2"), KWPW_OK);
+    EXPECT_NE(readFile(target).find("0.125 0 0 rg"), std::string::npos);
+    EXPECT_EQ(ops->split_document(sealed.name.c_str(), target.c_str(), "pdf", "2"), KWPW_OK);
+    EXPECT_EQ(readFile(target).find("0.125 0 0 rg"), std::string::npos);
 }
 
 TEST_F(Convert, CreatesDocumentsOfOnePage)
