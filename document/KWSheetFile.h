@@ -29,6 +29,7 @@ public:
     // Shows params.clip in that place of the sheet, in points. Text stays text where the engine can hand it
     // over; pictures get params.dpiX dots per inch.
     bool addPage(int page, const KWPrintPageParams &params, const QRectF &place);
+    bool addPicture(const QImage &picture, const QRectF &place); // false for none
     bool finish();
 
 private:

@@ -1,18 +1,57 @@
 #include "document/image/KWDocument_Img.h"
 
+#include <cmath>
+
 #include <QBuffer>
+#include <QCache>
 #include <QFile>
+#include <QPainter>
 
 #include "document/model/KWDocName.h"
 
 // A few bytes can announce a picture that fills the memory; this is a sheet of A0 at 400 dpi.
 static const qint64 MostPixels = 256 << 20;
 
-KWDocument_Img::KWDocument_Img(QObject *parent)
-    : KWDocument(parent)
-    , m_frames(256 * 1024)
+static bool isReadable(QSize size)
 {
+    return size.isValid() && qint64(size.width()) * size.height() <= MostPixels;
 }
+
+namespace {
+
+// The decoded frames of all documents share one budget: what was not drawn for the longest time goes first.
+class FrameCache {
+public:
+    QImage find(const KWDocument_Img *document, int page)
+    {
+        const std::lock_guard<std::mutex> lock(m_lock);
+        const QImage *kept = m_frames.object({ document, page });
+        return kept ? *kept : QImage();
+    }
+    void keep(const KWDocument_Img *document, int page, const QImage &image)
+    {
+        const int usual = 256 << 10, size = int(image.sizeInBytes() >> 10) + 1; // kilobytes
+        const std::lock_guard<std::mutex> lock(m_lock);
+        m_frames.setMaxCost(qMax(usual, size)); // the one that is shown has room, however large it is
+        m_frames.insert({ document, page }, new QImage(image), size);
+    }
+    void drop(const KWDocument_Img *document, int pages)
+    {
+        const std::lock_guard<std::mutex> lock(m_lock);
+        for (int page = 1; page <= pages; ++page)
+            m_frames.remove({ document, page });
+    }
+
+private:
+    std::mutex m_lock;
+    QCache<QPair<const KWDocument_Img *, int>, QImage> m_frames;
+};
+
+FrameCache s_frames;
+
+} // namespace
+
+KWDocument_Img::~KWDocument_Img() { s_frames.drop(this, pageCount()); }
 
 int KWDocument_Img::docType()
 {
@@ -50,37 +89,39 @@ bool KWDocument_Img::urlDownloadFinished()
 bool KWDocument_Img::readSizes(QIODevice *device)
 {
     close();
-    std::lock_guard<std::mutex> lock(m_lock);
+    const std::lock_guard<std::mutex> reading(m_reading);
     m_device.reset(device);
     if (!device->open(QIODevice::ReadOnly))
         return false;
     m_reader.setDevice(device);
     m_reader.setDecideFormatFromContent(true);
     m_reader.setAutoTransform(true); // photos stand upright
-    const int count = docType() == TiffPicture ? qMax(1, m_reader.imageCount()) : 1;
-    for (int i = 0; i < count; ++i) {
-        if (i > 0 && !m_reader.jumpToImage(i))
-            break;
+    const int count = m_reader.supportsAnimation() ? 1 : qMax(1, m_reader.imageCount());
+    QVector<QSize> sizes;
+    for (int i = 0; i < count && (i == 0 || m_reader.jumpToImage(i)); ++i) {
         QSize size = m_reader.size();
         if (m_reader.transformation() & QImageIOHandler::TransformationRotate90)
             size.transpose();
-        if (!size.isValid() || qint64(size.width()) * size.height() > MostPixels)
-            break;
-        m_sizes.append(size);
+        if (i == 0 && !isReadable(size))
+            return false;
+        sizes.append(isReadable(size) ? size : sizes.first()); // its place stays, and says so
     }
-    setPageCount(m_sizes.size());
-    return !m_sizes.isEmpty();
+    const std::lock_guard<std::mutex> lock(m_lock);
+    m_sizes = sizes;
+    setPageCount(sizes.size());
+    return true;
 }
 
 void KWDocument_Img::close()
 {
     emit pagesEnd();
     emit contentEnds();
-    std::lock_guard<std::mutex> lock(m_lock);
+    const std::lock_guard<std::mutex> reading(m_reading);
     m_reader.setDevice(nullptr);
     m_device.reset();
+    s_frames.drop(this, pageCount());
+    const std::lock_guard<std::mutex> lock(m_lock);
     m_sizes.clear();
-    m_frames.clear();
     setPageCount(0);
 }
 
@@ -94,33 +135,88 @@ QByteArray KWDocument_Img::urlContent()
 
 QSize KWDocument_Img::pageSize(int page)
 {
-    std::lock_guard<std::mutex> lock(m_lock);
+    const std::lock_guard<std::mutex> lock(m_lock);
     return m_sizes.value(page - 1);
 }
 
-QImage KWDocument_Img::draw(int page, const QRectF &area, double zoom, double degrees)
+QImage KWDocument_Img::frame(int page)
 {
-    QImage image;
-    {
-        std::lock_guard<std::mutex> lock(m_lock);
-        if (page < 1 || page > m_sizes.size())
-            return QImage();
-        if (const QImage *kept = m_frames.object(page)) {
-            image = *kept;
-        } else {
-            // A reader hands out each frame once: it starts afresh.
-            m_device->seek(0);
-            m_reader.setDevice(m_device.get());
-            if (page > 1)
-                m_reader.jumpToImage(page - 1);
-            image = m_reader.read();
-            m_frames.insert(page, new QImage(image), int(image.sizeInBytes() / 1024) + 1);
-        }
+    const std::lock_guard<std::mutex> reading(m_reading);
+    QImage image = s_frames.find(this, page);
+    if (!image.isNull())
+        return image;
+    if (!m_device || page < 1 || page > pageCount())
+        return QImage();
+    // A reader hands out each frame once: it starts afresh.
+    m_device->seek(0);
+    m_reader.setDevice(m_device.get());
+    if ((page > 1 && !m_reader.jumpToImage(page - 1)) || !isReadable(m_reader.size()))
+        return QImage();
+    image = m_reader.read();
+    if (!image.isNull())
+        s_frames.keep(this, page, image);
+    return image;
+}
+
+// A part of the picture at one `factor`th of its size. A pixel that reaches over the picture's end is partly
+// transparent. In strips: what is scaled is unpacked first, and a scanned plan is small only while it is
+// packed.
+static QImage reduced(const QImage &frame, const QRect &part, int factor)
+{
+    const int rows = qMax(1, (1 << 20) / (part.width() * factor)); // of the result, in a strip
+    const QSize size((part.width() + factor - 1) / factor, (part.height() + factor - 1) / factor);
+    QImage image(size, QImage::Format_ARGB32_Premultiplied);
+    image.fill(Qt::transparent);
+    QPainter painter(&image);
+    for (int row = 0; row < size.height(); row += rows) {
+        const QRect strip(part.x(), part.y() + row * factor, size.width() * factor, rows * factor);
+        QImage pixels = frame.copy(strip & part).convertToFormat(QImage::Format_ARGB32_Premultiplied);
+        if (pixels.size() != strip.size())
+            pixels = pixels.copy(QRect(QPoint(), strip.size()));
+        painter.drawImage(
+            0, row, pixels.scaled(size.width(), rows, Qt::IgnoreAspectRatio, Qt::SmoothTransformation));
     }
-    if (!area.isEmpty())
-        image = image.copy(area.toRect());
-    if (zoom != 1 || degrees != 0)
-        image = image.transformed(QTransform().rotate(degrees).scale(zoom, zoom), Qt::SmoothTransformation);
+    return image;
+}
+
+// All pixels that the area touches, as the engine draws its pages. What is made is as large as what is shown,
+// whatever the zoom.
+QImage KWDocument_Img::draw(int page, QRectF area, double zoom, double degrees)
+{
+    const QImage frame = this->frame(page);
+    if (frame.isNull())
+        return frame;
+    if (area.isEmpty())
+        area = frame.rect();
+    QTransform turned;
+    turned.rotate(degrees);
+    turned.scale(zoom, zoom);
+    const QPointF corner = turned.mapRect(QRectF(frame.rect())).topLeft();
+    turned *= QTransform::fromTranslate(-corner.x(), -corner.y());
+    const QRect box = turned.mapRect(area).adjusted(0.01, 0.01, -0.01, -0.01).toAlignedRect();
+    QImage image(
+        box.size(), frame.hasAlphaChannel() ? QImage::Format_ARGB32_Premultiplied : QImage::Format_RGB32);
+    if (image.isNull())
+        return image;
+    image.fill(frame.hasAlphaChannel() ? Qt::transparent : Qt::white);
+
+    const int factor = qMax(1, int(1 / zoom)); // smoothing alone would leave out pixels
+    const auto outwards = [factor](const QRectF &part) {
+        const QRect grid = QRectF(part.topLeft() / factor, part.size() / factor).toAlignedRect();
+        return QRect(grid.topLeft() * factor, grid.size() * factor);
+    };
+    const int margin = 2 * factor; // what smoothing mixes into the edge
+    const QRect part = outwards(area.adjusted(-margin, -margin, margin, margin)) & frame.rect();
+    QPainter painter(&image);
+    painter.setRenderHint(QPainter::SmoothPixmapTransform);
+    painter.setTransform(turned * QTransform::fromTranslate(-box.x(), -box.y()));
+    if (factor == 1) {
+        painter.drawImage(part.topLeft(), frame, part);
+    } else {
+        painter.translate(part.topLeft());
+        painter.scale(factor, factor);
+        painter.drawImage(0, 0, reduced(frame, part, factor));
+    }
     return image;
 }
 

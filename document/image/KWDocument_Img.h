@@ -4,7 +4,6 @@
 #include <memory>
 #include <mutex>
 
-#include <QCache>
 #include <QImageReader>
 
 #include "document/model/KWDocument.h"
@@ -14,7 +13,8 @@
 class KWDocument_Img : public KWDocument {
     Q_OBJECT
 public:
-    explicit KWDocument_Img(QObject *parent);
+    using KWDocument::KWDocument;
+    ~KWDocument_Img() override;
 
     int docType() override;
     bool openLocalFile(const QString &path) override;
@@ -36,14 +36,15 @@ public:
 
 private:
     bool readSizes(QIODevice *device); // takes the device
-    QImage draw(int page, const QRectF &area, double zoom, double degrees);
+    QImage frame(int page);            // decoded; null when it cannot be read
+    QImage draw(int page, QRectF area, double zoom, double degrees);
 
     QByteArray m_data; // of a download
     std::mutex m_lock; // pages are drawn on any thread
+    QVector<QSize> m_sizes;
+    std::mutex m_reading; // all below; may take long
     std::unique_ptr<QIODevice> m_device;
     QImageReader m_reader;
-    QVector<QSize> m_sizes;
-    QCache<int, QImage> m_frames; // decoded ones, by size in kilobytes
 };
 
 #endif

@@ -261,15 +261,23 @@ bool KWDocument::addToSheet(
     return addPictureToSheet(sheets, picture, docType() == JpegPicture ? "JPG" : "PNG", place);
 }
 
-bool KWDocument::addPictureToSheet(
-    kwpw_sheets *sheets, const QImage &picture, const char *format, const QRectF &place)
+static QByteArray packed(const QImage &picture, const char *format)
 {
     QByteArray bytes;
     QBuffer buffer(&bytes);
     const int quality = !qstrcmp(format, "JPG") ? 95 : 80; // of a PNG: quickly packed
-    if (picture.isNull() || !picture.save(&buffer, format, quality))
-        return false;
+    return !picture.isNull() && picture.save(&buffer, format, quality) ? bytes : QByteArray();
+}
+
+bool KWDocument::addPictureToSheet(
+    kwpw_sheets *sheets, const QImage &picture, const char *format, const QRectF &place)
+{
+    QByteArray bytes = packed(picture, format ? format : "PNG");
+    const QByteArray photo = format ? QByteArray() : packed(picture, "JPG");
+    if (!photo.isEmpty() && photo.size() < bytes.size())
+        bytes = photo;
     const float box[4] = { float(place.left()), float(place.top()), float(place.right()),
         float(place.bottom()) };
-    return kwEngine()->sheets_add_picture(sheets, bytes.constData(), bytes.size(), box) == KWPW_OK;
+    return !bytes.isEmpty()
+        && kwEngine()->sheets_add_picture(sheets, bytes.constData(), bytes.size(), box) == KWPW_OK;
 }

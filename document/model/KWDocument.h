@@ -127,6 +127,9 @@ public:
     virtual kwpw_sheets *newSheets(const QByteArray &path);
     virtual bool addToSheet(
         kwpw_sheets *sheets, int page, const KWPrintPageParams &params, const QRectF &place);
+    // Without a format that one which takes less room.
+    static bool addPictureToSheet(
+        kwpw_sheets *sheets, const QImage &picture, const char *format, const QRectF &place);
 
 signals:
     // For the managers. Handles of pages, and of what lies on them, end after this signal ...
@@ -137,8 +140,6 @@ signals:
 protected:
     // A white picture with the text that stands on hidden pages; false when the page is not hidden.
     bool hiddenPageImage(int page, const QRectF &area, double zoom, QImage *image);
-    static bool addPictureToSheet(
-        kwpw_sheets *sheets, const QImage &picture, const char *format, const QRectF &place);
 
     QString m_cloudFileName, m_filePath, m_localFilePath, m_lastError;
     bool m_cloudFile = false, m_downloadFinished = false, m_temporary = false;

@@ -105,6 +105,37 @@ IKWDocOutline *KWDocOutline_Ofd::addPrev(const QString &title)
     return parentEntry()->adopt(result, item, indexInParent());
 }
 
+bool KWDocOutline_Ofd::rename(const QString &title)
+{
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("rename(%1)").arg(title));
+    if (!m_item || title.isEmpty()
+        || kwEngine()->outline_rename(m_document->d->handle(), title.toUtf8().constData(), m_item) != KWPW_OK)
+        return false;
+    m_title = title;
+    m_document->changeDocStatus(true);
+    return true;
+}
+
+bool KWDocOutline_Ofd::moveTo(IKWDocOutline *parent, int index)
+{
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("moveTo(%1)").arg(index));
+    auto *target = qobject_cast<KWDocOutline_Ofd *>(parent);
+    if (!m_item || !target || target->m_document != m_document || index < 0)
+        return false;
+    QList<KWDocOutline_Ofd *> siblings = target->m_children;
+    siblings.removeOne(this);
+    KWDocOutline_Ofd *next = siblings.value(index);
+    if (kwEngine()->outline_move(
+            m_document->d->handle(), m_item, target->m_item, next ? next->m_item : nullptr)
+        != KWPW_OK)
+        return false;
+    parentEntry()->m_children.removeOne(this);
+    target->m_children.insert(qMin(index, siblings.size()), this);
+    setParent(target);
+    m_document->changeDocStatus(true);
+    return true;
+}
+
 bool KWDocOutline_Ofd::relocate(int page, QPointF point)
 {
     KW_DEBUG(KWLogFileOperator, QStringLiteral("relocate(%1,%2,%3)").arg(page).arg(point.x()).arg(point.y()));

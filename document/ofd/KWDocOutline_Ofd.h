@@ -17,6 +17,8 @@ public:
     IKWDocOutline *addPrev(const QString &title) override;
     IKWDocOutline *addNext(const QString &title) override;
     IKWDocOutline *addDown(const QString &title) override;
+    bool rename(const QString &title) override;
+    bool moveTo(IKWDocOutline *parent, int index) override;
     bool relocate(int page, QPointF point) override;
     bool remove() override;
     IKWDocOutline *child(int index) override { return m_children.value(index); }

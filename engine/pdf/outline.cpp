@@ -178,6 +178,16 @@ void pdf_delete_outline(fz_context *ctx, pdf_document *pdf, kwpw_outline **first
     writeChange(ctx, pdf, *first, parent, prev, next);
 }
 
+void pdf_move_outline(fz_context *ctx, pdf_document *pdf, kwpw_outline **first, kwpw_outline *item,
+    kwpw_outline *parent, kwpw_outline *next)
+{
+    kwpw_outline *const oldParent = item->parent, *const oldPrev = item->prev, *const oldNext = item->next;
+    ofd_move_outline(first, item, parent, next);
+    writeChange(ctx, pdf, *first, oldParent, oldPrev, oldNext);
+    writeLinks(ctx, parent ? parent->object : outlines(ctx, pdf), item);
+    writeChange(ctx, pdf, *first, parent, item->prev, item->next);
+}
+
 void pdf_rename_outline(fz_context *ctx, kwpw_outline *item, const char *title)
 {
     pdf_dict_put_text_string(ctx, item->object, PDF_NAME(Title), title);

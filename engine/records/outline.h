@@ -24,6 +24,10 @@ void ofd_link_outline(kwpw_outline **first, kwpw_outline *parent, kwpw_outline *
 enum ofd_outline_place { OUTLINE_AT_END, OUTLINE_AS_CHILD, OUTLINE_AFTER, OUTLINE_BEFORE };
 void ofd_place_outline(
     kwpw_outline **first, kwpw_outline *item, ofd_outline_place place, kwpw_outline *added);
+void ofd_unlink_outline(kwpw_outline **first, kwpw_outline *item); // keeps its subtree
+// Whether the entry can stand below parent (null: at the top) before next (null: as the last one there).
+bool ofd_can_move_outline(const kwpw_outline *item, const kwpw_outline *parent, const kwpw_outline *next);
+void ofd_move_outline(kwpw_outline **first, kwpw_outline *item, kwpw_outline *parent, kwpw_outline *next);
 void ofd_remove_outline(fz_context *ctx, kwpw_outline **first, kwpw_outline *item); // frees its subtree, too
 void ofd_drop_outline(fz_context *ctx, kwpw_outline *first);                        // with all that follow
 

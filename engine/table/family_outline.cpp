@@ -118,6 +118,20 @@ kwpw_result kwpw_outline_delete(kwpw_document *doc, kwpw_outline *item)
     });
 }
 
+// Below parent (null: at the top), before next (null: as the last one there).
+kwpw_result kwpw_outline_move(
+    kwpw_document *doc, kwpw_outline *item, kwpw_outline *parent, kwpw_outline *next)
+{
+    if (!canHaveOutline(doc) || !item || !ofd_can_move_outline(item, parent, next))
+        return KWPW_BAD_ARGUMENT;
+    return kwpw_guard(doc, __func__, [&](fz_context *ctx) -> int {
+        if (doc->ofd)
+            return ofd_move_outline_to(ctx, doc->ofd, item, parent, next);
+        pdf_move_outline(ctx, doc->pdf, &doc->outline, item, parent, next);
+        return 0;
+    });
+}
+
 kwpw_result kwpw_outline_rename(kwpw_document *doc, const char *title, kwpw_outline *item)
 {
     if (!canHaveOutline(doc) || !item || !title)

@@ -2,9 +2,11 @@
 #include "engine/table/handle_life.h"
 
 #include "engine/ofd/read/bodies.h"
+#include "engine/ofd/read/docinfo.h"
 #include "engine/ofd/read/outline.h"
 #include "engine/ofd/sign/verify.h"
 #include "engine/ofd/write/save.h"
+#include "engine/pdf/docinfo.h"
 #include "engine/pdf/fonts.h"
 #include "engine/pdf/pages.h"
 #include "engine/pdf/save.h"
@@ -234,12 +236,14 @@ static kwpw_result save(kwpw_document *doc, const char *path, const char *operat
         if (!*file)
             ofd_throw(ctx, OFD_ERROR_GENERIC, "the document has no file yet");
         if (!doc->ofd) {
+            pdf_renew_mod_date(ctx, doc->pdf);
             pdf_replace_file(ctx, doc->pdf, file);
             return 0;
         }
         // What was opened as a stream does not know its file.
         if (own)
             doc->ofd->file_name = doc->file_name;
+        ofd_renew_mod_date(ctx, doc->ofd);
         const int code = own ? ofd_save_document(ctx, doc->ofd) : ofd_save_document_as(ctx, doc->ofd, file);
         doc->last_error = code == OFD_ERROR_GENERIC ? fz_caught_message(ctx) : "";
         return code;

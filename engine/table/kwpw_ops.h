@@ -114,6 +114,6 @@ struct kwpw_ops {
 #include "engine/table/kwpw_ops.def"
 #undef KWPW_OP
 #undef KWPW_GAP
-static_assert(sizeof(kwpw_ops) == 612 * sizeof(void *), "612 slots");
+static_assert(sizeof(kwpw_ops) == 613 * sizeof(void *), "613 slots");
 
 #endif

@@ -65,10 +65,19 @@ TEST_P(Places, OutlineEntriesAreAddedMovedAndRemoved)
     EXPECT_TRUE(chapter->addPrev("a"));
     EXPECT_TRUE(chapter->relocate(3, QPointF(10.7, 20.2)));
     EXPECT_EQ(show(root), "(a 第一章(1.1) b c)");
+    EXPECT_TRUE(root->child(2)->rename("B"));
+    EXPECT_FALSE(root->child(2)->rename(QString()));
+    EXPECT_TRUE(root->child(3)->moveTo(chapter, 0));
+    EXPECT_TRUE(root->child(0)->moveTo(root, 2)) << "to the end";
+    EXPECT_FALSE(chapter->moveTo(chapter->child(0), 0)) << "below itself";
+    EXPECT_EQ(show(root), "(第一章(c 1.1) B a)");
     saveAndOpenAgain();
 
     root = document->outlineManager()->root();
-    EXPECT_EQ(show(root), "(a 第一章(1.1) b c)");
+    EXPECT_EQ(show(root), "(第一章(c 1.1) B a)");
+    EXPECT_TRUE(root->child(0)->child(0)->moveTo(root, 2));
+    EXPECT_TRUE(root->child(3)->moveTo(root, 0));
+    EXPECT_EQ(show(root), "(a 第一章(1.1) B c)");
     chapter = root->child(1);
     EXPECT_EQ(chapter->page(), 3);
     EXPECT_NEAR(chapter->position().x(), 10, 1);
@@ -82,11 +91,11 @@ TEST_P(Places, OutlineEntriesAreAddedMovedAndRemoved)
 
     const QPointer<IKWDocOutline> removed(chapter);
     EXPECT_TRUE(chapter->remove());
-    EXPECT_EQ(show(root), "(a b c)");
+    EXPECT_EQ(show(root), "(a B c)");
     EXPECT_FALSE(chapter->relocate(1, QPointF()));
     EXPECT_TRUE(waitFor([&] { return !removed; }));
     saveAndOpenAgain();
-    EXPECT_EQ(show(document->outlineManager()->root()), "(a b c)");
+    EXPECT_EQ(show(document->outlineManager()->root()), "(a B c)");
 }
 
 TEST_P(Places, BookmarksKeepTheirNamesApart)

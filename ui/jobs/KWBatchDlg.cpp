@@ -136,11 +136,15 @@ bool KWBatchDlg::isPending(int row) const
 
 void KWBatchDlg::addFiles(const QStringList &paths)
 {
-    QStringList known = files();
+    QStringList known = files(), refused;
     for (const QString &path : paths) {
         if (known.contains(path))
             continue;
         known.append(path);
+        if (!documents()->mayExport(path)) {
+            refused.append(QFileInfo(path).fileName());
+            continue;
+        }
         const int row = m_table->rowCount();
         m_table->insertRow(row);
         for (int column = 0; column < m_table->columnCount(); ++column)
@@ -152,6 +156,11 @@ void KWBatchDlg::addFiles(const QStringList &paths)
         rowAdded(row);
     }
     m_table->selectRow(m_table->rowCount() - 1);
+    if (!refused.isEmpty())
+        KWMessageBox::showMessage(this, QStringLiteral("提示"),
+            QStringLiteral("以下文档不允许导出，请先打开文档，在“文档属性”中输入权限口令：\n%1")
+                .arg(refused.join(QLatin1Char('\n'))),
+            KWMessageBox::Ok, KWMessageBox::Information);
 }
 
 void KWBatchDlg::addOpenDocument(int kind)
@@ -160,6 +169,7 @@ void KWBatchDlg::addOpenDocument(int kind)
     auto *frame = window ? qobject_cast<IKWFixedChildFrame *>(window->currentChildFrame()) : nullptr;
     IKWDocument *document = frame ? frame->getDoc() : nullptr;
     if (document && !document->isCloudFile() && !document->isTemporary()
+        && document->getDocProperty(QStringLiteral("PermsExport")).toBool()
         && (kind < 0 || document->docType() == kind
             || (kind == OfdDocument && isOfdKind(document->docType()))))
         addFiles({ QFileInfo(frame->GetFilePath()).absoluteFilePath() });

@@ -42,8 +42,8 @@ public:
     // pages, the place -1 for the last one selected.
     void rotatePages(int angle);
     void deletePages(QList<int> pages = {});
-    void extractPages(QList<int> pages = {});
-    void clipPages(QList<int> pages = {});
+    bool extractPages(QList<int> pages = {});
+    bool clipPages(QList<int> pages = {});
     void insertEmptyPages(int position = -1);
     void insertFile(int position = -1);
     void replacePages(int page = -1);

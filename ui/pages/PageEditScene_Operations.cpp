@@ -75,25 +75,25 @@ void PageEditScene::deletePages(QList<int> pages)
     }
 }
 
-void PageEditScene::extractPages(QList<int> pages)
+bool PageEditScene::extractPages(QList<int> pages)
 {
     IKWFixedChildFrame *frame = shownFrame(m_window);
     pages = pagesMeant(pages);
     if (!frame || !m_document)
-        return;
+        return false;
     Export dialog(frame);
     dialog.setPageRange(pages.isEmpty() ? QStringLiteral("1") : pageList(pages));
-    dialog.exec();
+    return dialog.exec() == QDialog::Accepted;
 }
 
-void PageEditScene::clipPages(QList<int> pages)
+bool PageEditScene::clipPages(QList<int> pages)
 {
     IKWFixedChildFrame *frame = shownFrame(m_window);
     if (!frame || !m_document)
-        return;
+        return false;
     ClipPageDlg dialog(frame);
     dialog.setPageRange(pageList(pagesMeant(pages)));
-    dialog.exec();
+    return dialog.exec() == QDialog::Accepted;
 }
 
 // False as well when the window or the document has gone meanwhile.

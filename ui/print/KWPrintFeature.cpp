@@ -56,10 +56,15 @@ KWPrintSet *KWWindowPrinter::newSet()
     return m_set;
 }
 
-void KWWindowPrinter::showPrintDialog()
+bool KWWindowPrinter::showPrintDialog()
 {
-    if (KWPrintSet *set = newSet())
-        set->showPrintDialog();
+    KWPrintSet *set = newSet();
+    if (!set)
+        return false;
+    bool cancelled = false; // where the dialog waits; else it has only opened
+    QObject scope;
+    connect(set, &KWPrintSet::done, &scope, [&cancelled](bool printed) { cancelled = !printed; });
+    return set->showPrintDialog() && !cancelled;
 }
 
 bool KWWindowPrinter::print(const stPrintOptions &options, bool dialog)

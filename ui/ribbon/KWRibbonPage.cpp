@@ -207,6 +207,8 @@ bool KWRibbonPage::eventFilter(QObject *watched, QEvent *event)
 {
     if (event->type() == QEvent::Resize)
         fit();
+    else if (event->type() == QEvent::LayoutRequest && !m_fitting)
+        m_content->adjustSize(); // the others would spread into the room of a group that was hidden
     return QWidget::eventFilter(watched, event);
 }
 

@@ -192,7 +192,8 @@ double ViewLayout::fitZoom(int mode, int page, QSize viewport) const
         return m_geometry.zoom;
     const double byWidth = (viewport.width() - (two ? 3 : 2) * gap) / (two ? 2 * width : width);
     const double byHeight = (viewport.height() - 2 * gap) / height;
-    return qMax(smallestZoom, mode == 1 ? byWidth : mode == 2 ? byHeight : qMin(byWidth, byHeight));
+    const double zoom = mode == 1 ? byWidth : mode == 2 ? byHeight : qMin(byWidth, byHeight);
+    return qBound(smallestZoom, zoom, largestZoom); // a picture may have a single pixel
 }
 
 QPointF ViewLayout::pointToPixels(int page, QPointF point) const

@@ -62,12 +62,18 @@ bool KWExportFeature::endExport(bool success)
     return success;
 }
 
+// No message: callers may be on threads of their own.
+bool KWExportFeature::mayExport() const
+{
+    return document() && document()->getDocProperty(QStringLiteral("PermsExport")).toBool();
+}
+
 bool KWExportFeature::exportFile(const QString &path, int, int dpi, const QString &pages, int)
 {
     const Job job(m_jobs);
     const QString suffix = QFileInfo(path).suffix();
     IKWDocument *document = this->document();
-    if (!document || suffix.isEmpty())
+    if (!mayExport() || suffix.isEmpty())
         return false;
     static const QStringList pictures = { "png", "jpg", "bmp", "tif", "tiff" };
     m_cancelled = false;
@@ -121,7 +127,7 @@ bool KWExportFeature::exportImgResource(const QString &folder, const QString &pa
 {
     const Job job(m_jobs);
     IKWDocManager *documents = window()->globalManager()->docManager();
-    if (!document() || pages.isEmpty() || !documents)
+    if (!mayExport() || pages.isEmpty() || !documents)
         return false;
     m_cancelled = false;
     m_status = Running;

@@ -24,6 +24,7 @@ public:
     void onCancelExport();
 
 private:
+    bool mayExport() const; // the document permits it
     bool endExport(bool success);
     bool exportText(const QString &path, const QVector<int> &pages);
     bool exportPictures(const QString &path, const QVector<int> &pages, int dpi);

@@ -16,6 +16,7 @@
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWNavigationBar.h"
 #include "ui/widgets/KWTitleBar.h"
+#include "ui/window/EditGate.h"
 #include "ui/window/IKWMainWindow.h"
 #include "ui/window/KWChildFrame.h"
 #include "ui/window/KWExportFeature.h"
@@ -201,7 +202,7 @@ void KWFixedChildFrame::setZoomRadio(double percent) { pages()->zoomTo(percent /
 
 void KWFixedChildFrame::setMetaData(const QString &key, const QString &value)
 {
-    if (m_document && m_document->docType() == OfdDocument)
+    if (m_document && m_document->docType() == OfdDocument && isPermitted(m_window, m_document, "PermsEdit"))
         m_document->setDocumentMetaData(key, value);
 }
 

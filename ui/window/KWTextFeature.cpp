@@ -114,8 +114,10 @@ void KWTextFeature::uncoverHit()
 
 QString KWTextFeature::contentText()
 {
+    if (!document() || !document()->getDocProperty(QStringLiteral("PermsExport")).toBool())
+        return {}; // as copying
     QVector<uint> codes;
-    for (int page = 1; page <= (document() ? document()->pageCount() : 0); ++page) {
+    for (int page = 1; page <= document()->pageCount(); ++page) {
         for (const stTextChar &character : text()->getText(page))
             codes.append(uint(character.code));
     }

@@ -344,18 +344,6 @@ static fz_image *newBareJbig2(fz_context *ctx, fz_buffer *bytes)
         0, 0, nullptr, nullptr, buffer, nullptr);
 }
 
-// JPEG files hold CMYK inverted. MuPDF knows it when it draws, but not when it writes a PDF; a decode array
-// holds for both.
-static void decodeCmyk(fz_image *image)
-{
-    if (!image->invert_cmyk_jpeg || image->n != 4)
-        return;
-    image->invert_cmyk_jpeg = 0;
-    image->use_decode = 1;
-    for (int i = 0; i < 8; ++i)
-        image->decode[i] = i % 2 ? 0.0f : 1.0f;
-}
-
 static void *buildImage(fz_context *ctx, ofd_document *doc, const ofd_res *res)
 {
     const char *name;
@@ -370,7 +358,6 @@ static void *buildImage(fz_context *ctx, ofd_document *doc, const ofd_res *res)
         if (int64_t(image->w) * image->h * std::max<int>(image->n, 1) > largestImage)
             ofd_throw(
                 ctx, OFD_ERROR_RESOURCE, "the picture %s is too large: %d x %d", name, image->w, image->h);
-        decodeCmyk(image);
     }
     fz_always(ctx) fz_drop_buffer(ctx, bytes);
     fz_catch(ctx)

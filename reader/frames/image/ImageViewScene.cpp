@@ -4,6 +4,21 @@
 
 #include "document/IKWDocument.h"
 
+ImageViewScene::ImageViewScene(IKWMainWindow *window, QWidget *parent)
+    : KWDocViewScene(window, parent)
+{
+    connect(this, &IKWDocViewScene::currentPageChanged, this, &ImageViewScene::fitPage, Qt::QueuedConnection);
+}
+
+// The pages of a TIFF may have any size.
+void ImageViewScene::fitPage()
+{
+    const QSize size = document() ? document()->pageSize(currentPage()) : QSize();
+    if (size != m_fitted && zoomMode() >= FitWidth && zoomMode() <= FitPage)
+        setZoomMode(zoomMode());
+    m_fitted = size;
+}
+
 void ImageViewScene::setDocument(IKWDocument *document)
 {
     m_movie.stop();
@@ -20,6 +35,18 @@ void ImageViewScene::setDocument(IKWDocument *document)
     m_movie.start();
 }
 
+void ImageViewScene::showEvent(QShowEvent *event)
+{
+    KWDocViewScene::showEvent(event);
+    m_movie.setPaused(false);
+}
+
+void ImageViewScene::hideEvent(QHideEvent *event) // behind another tab
+{
+    KWDocViewScene::hideEvent(event);
+    m_movie.setPaused(true);
+}
+
 void ImageViewScene::paintEvent(QPaintEvent *event)
 {
     KWDocViewScene::paintEvent(event);
@@ -29,5 +56,6 @@ void ImageViewScene::paintEvent(QPaintEvent *event)
     QPainter painter(viewport());
     painter.setRenderHint(QPainter::SmoothPixmapTransform);
     painter.fillRect(page, Qt::white);
-    painter.drawPixmap(page, m_movie.currentPixmap());
+    painter.drawPixmap(
+        page, m_movie.currentPixmap().transformed(QTransform().rotate(document()->rotation())));
 }

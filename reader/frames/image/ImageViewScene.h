@@ -10,14 +10,19 @@
 class ImageViewScene : public KWDocViewScene {
     Q_OBJECT
 public:
-    using KWDocViewScene::KWDocViewScene;
+    ImageViewScene(IKWMainWindow *window, QWidget *parent);
 
     void setDocument(IKWDocument *document) override;
 
 protected:
     void paintEvent(QPaintEvent *event) override;
+    void showEvent(QShowEvent *event) override;
+    void hideEvent(QHideEvent *event) override;
 
 private:
+    void fitPage();
+
+    QSize m_fitted; // the page that the zoom was chosen for
     QBuffer m_file;
     QMovie m_movie; // reads the buffer
 };

@@ -13,6 +13,7 @@
 #include "ui/panel/KWNaviPanel.h"
 #include "ui/ribbon/KWRibbonGeneratorUI.h"
 #include "ui/signing/SealProviders.h"
+#include "ui/window/EditGate.h"
 #include "ui/window/KWFrameRibbon.h"
 #include "ui/window/KWMarksFeature.h"
 
@@ -37,7 +38,8 @@ static QString bookmarks(IKWFixedChildFrame *frame)
 static bool appendFile(KWFixedChildFrame *frame, const QString &path, const QString &pages)
 {
     KW_INFO(KWLogCommand, QStringLiteral("appendFileInOfd: %1").arg(path));
-    if (!frame->getDoc() || !frame->getDoc()->appendDocument(path, pages))
+    if (!frame->getDoc() || !isPermitted(frame->mainWindow(), frame->getDoc(), "PermsEdit")
+        || !frame->getDoc()->appendDocument(path, pages))
         return false;
     frame->view()->reloadPageSizes();
     frame->naviPanel()->refreshPanel();

@@ -4,6 +4,7 @@
 #include "document/IKWDocOutline.h"
 #include "document/IKWDocOutlineManager.h"
 #include "document/IKWDocument.h"
+#include "reader/frames/pdf/DisplayMaskFeature.h"
 #include "ui/jobs/KWJobsFeature.h"
 #include "ui/panel/KWNaviPanel.h"
 #include "ui/view/KWDocViewScene.h"
@@ -81,6 +82,7 @@ PdfChildFrame::PdfChildFrame(IKWMainWindow *window, bool creationFlag)
     : KWFixedChildFrame(window, creationFlag)
 {
     addFeature(new PdfFeature(this));
+    addFeature(new DisplayMaskFeature(this));
 }
 
 KWNaviPanel *PdfChildFrame::createNaviPanel(IKWDocViewScene *view)

@@ -1,0 +1,55 @@
+#include "reader/frames/pdf/DisplayMaskFeature.h"
+
+#include "base/IKWGlobalManager.h"
+#include "base/KWLog.h"
+#include "document/IKWDocManager.h"
+#include "reader/frames/pdf/MaskedCopy.h"
+#include "ui/annot/KWAnnotFeature.h"
+#include "ui/view/KWDocViewScene.h"
+#include "ui/widgets/KWLongWork.h"
+#include "ui/window/IKWMainWindow.h"
+#include "ui/window/KWFixedChildFrame.h"
+
+KWCommandTable DisplayMaskFeature::commands()
+{
+    return { { "saveFileWithDispMask", command(this, &DisplayMaskFeature::saveFileWithDispMask) } };
+}
+
+KWControlTable DisplayMaskFeature::controls()
+{
+    // Masks change no document, so they need no right to change this one.
+    const auto choose = [this] {
+        if (document())
+            frame()->feature<KWAnnotFeature>()->triggeredAnnotPanel(AnnotDisplayMask);
+    };
+    return { { "ribb_btn_annot_display_mask", control(choose).isTool(21) } };
+}
+
+void DisplayMaskFeature::partsMade()
+{
+    m_masks = new DisplayMasks(view());
+    view()->addLayer(m_masks);
+}
+
+void DisplayMaskFeature::documentEnds()
+{
+    m_stopped = true;
+    const std::lock_guard<std::mutex> wait(m_saving);
+}
+
+bool DisplayMaskFeature::saveFileWithDispMask(const QString &path)
+{
+    KW_INFO(KWLogCommand, QStringLiteral("saveFileWithDispMask: %1").arg(path));
+    IKWDocument *document = this->document();
+    // A copy shows what the document's rights keep from leaving it, and no copy takes the place of a document
+    // that is open.
+    if (!document || !document->getDocProperty(QStringLiteral("PermsExport")).toBool()
+        || kwGlobal()->docManager()->documentIn(path))
+        return false;
+    bool saved = false;
+    doLongWork(window(), QStringLiteral("正在保存，请稍候"), [&, masks = m_masks->masks()] {
+        const std::lock_guard<std::mutex> lock(m_saving);
+        saved = !m_stopped && saveMaskedCopy(document, masks, path, m_stopped);
+    });
+    return saved;
+}

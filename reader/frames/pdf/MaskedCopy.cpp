@@ -1,0 +1,67 @@
+#include "reader/frames/pdf/MaskedCopy.h"
+
+#include <cmath>
+
+#include <QFile>
+#include <QFileInfo>
+#include <QUuid>
+
+#include "base/IKWGlobalManager.h"
+#include "base/KWFile.h"
+#include "document/IKWDocManager.h"
+#include "document/KWSheetFile.h"
+
+static const double pixelsPerPx = 200 / 96.0; // small print is read and printed well
+static const double mostPixels = 64e6;        // of a page
+
+static QImage maskedPage(IKWDocument *document, int page, const QVector<stDispMask> &masks)
+{
+    const QSizeF size = document->pageSize(page);
+    const double zoom = qMin(pixelsPerPx, std::sqrt(mostPixels / qMax(1.0, size.width() * size.height())));
+    QImage picture;
+    int turned = 0;
+    do { // the picture is turned as the view is, and a host may turn that any time
+        turned = document->rotation();
+        picture = document->getThumbnail(page, float(zoom));
+    } while (turned != document->rotation());
+    if (picture.isNull())
+        return picture;
+    picture = picture.transformed(QTransform().rotate(-turned));
+    QPainter painter(&picture);
+    const QTransform toPicture = QTransform::fromScale(
+        picture.width() / size.width(), picture.height() / size.height());
+    for (const stDispMask &mask : masks)
+        if (mask.page == page)
+            painter.fillRect(toPicture.mapRect(mask.rect).toAlignedRect(), mask.color);
+    return picture;
+}
+
+static bool writePages(IKWDocument *document, const QVector<stDispMask> &masks, const QString &path,
+    const std::atomic<bool> &stopped)
+{
+    KWSheetFile file(document, path);
+    const int count = document->pageCount();
+    for (int page = 1; page <= count; ++page) {
+        const QRectF sheet(QPointF(), QSizeF(document->pageSize(page)) * 72 / 96);
+        if (stopped || !file.beginSheet(sheet.size())
+            || !file.addPicture(maskedPage(document, page, masks), sheet))
+            return false;
+    }
+    return count > 0 && file.finish();
+}
+
+bool saveMaskedCopy(IKWDocument *document, const QVector<stDispMask> &masks, const QString &path,
+    const std::atomic<bool> &stopped)
+{
+    const QString suffix = QFileInfo(path).suffix().toLower();
+    const bool package = suffix == QLatin1String("ofd");
+    if (!package && suffix != QLatin1String("pdf"))
+        return false;
+    // Beside the old file, which stays until the new one is whole.
+    const QString pages = path + QLatin1Char('.') + QUuid::createUuid().toString(QUuid::Id128);
+    const bool saved = writePages(document, masks, pages, stopped)
+        && (package ? kwGlobal()->docManager()->convertToOfd(pages, path, QString())
+                    : replaceFileBy(path, pages));
+    QFile::remove(pages);
+    return saved;
+}

@@ -1,0 +1,108 @@
+// Masks over the pages of a PDF window, and the copy for people who may not see what lies below.
+#include <QDir>
+#include <QMenu>
+
+#include "base/IKWGlobalManager.h"
+#include "document/IKWDocAnnotManager.h"
+#include "document/IKWDocManager.h"
+#include "document/IKWDocTextManager.h"
+#include "tests/reader/document_window.h"
+
+class Masks : public DocumentWindow {
+protected:
+    // Two pages with the word "secret" on them; the second one is cropped and turned.
+    IKWFixedChildFrame *openSecrets(QByteArray file = pdfOf({ "public\nsecret", "public\nsecret" }))
+    {
+        file.replace("/Contents 7 0 R", "/Contents 7 0 R/Rotate 90/CropBox[20 300 400 830]");
+        return open(write("a.pdf", file));
+    }
+    // With the mouse, from corner to corner.
+    void mask(IKWFixedChildFrame *frame, int page, const QRectF &place)
+    {
+        click(frame, "ribb_btn_annot_display_mask");
+        frame->jumpToPage(page);
+        QWidget *pages = frame->getView()->viewport();
+        const QPoint from = frame->getView()->pagePointToViewport(page, place.bottomRight()).toPoint(),
+                     to = frame->getView()->pagePointToViewport(page, place.topLeft()).toPoint();
+        QTest::mousePress(pages, Qt::LeftButton, {}, from);
+        QMouseEvent move(QEvent::MouseMove, to, Qt::NoButton, Qt::LeftButton, {});
+        QApplication::sendEvent(pages, &move);
+        QTest::mouseRelease(pages, Qt::LeftButton, {}, to);
+    }
+    static QRectF placeOf(IKWDocument *document, int page, const QString &word)
+    {
+        for (const stTextChars &hit : document->textManager()->searchAllText(word, false, false))
+            if (hit.first().page == page)
+                return hit.first().rect | hit.last().rect;
+        return QRectF();
+    }
+    static bool save(IKWFixedChildFrame *frame, const QString &path)
+    {
+        return frame->invoke("saveFileWithDispMask", { path }).toBool();
+    }
+};
+
+TEST_F(Masks, areBurntIntoTheCopyAndNothingElseIsInIt)
+{
+    IKWFixedChildFrame *frame = openSecrets();
+    const QColor ink = frame->getDoc()->annotManager()->annotStyle()->color;
+    frame->getDoc()->setRotate(90); // the view alone
+    QRectF secrets[2];
+    for (int page : { 1, 2 }) {
+        secrets[page - 1] = placeOf(frame->getDoc(), page, "secret").adjusted(-2, -2, 2, 2);
+        mask(frame, page, secrets[page - 1]);
+    }
+    EXPECT_FALSE(frame->getDoc()->isModified());
+    EXPECT_EQ(frame->getView()->mouseMode(), HandTool) << "the tool ends with the mask";
+
+    for (const char *name : { "copy.pdf", "copy.ofd" }) {
+        const QString path = folder.filePath(name);
+        ASSERT_TRUE(save(frame, path)) << name;
+        IKWDocument *copy = kwGlobal()->docManager()->open(path, nullptr);
+        ASSERT_TRUE(copy);
+        EXPECT_EQ(copy->pageCount(), 2);
+        for (int page : { 1, 2 }) {
+            EXPECT_TRUE(copy->textManager()->getText(page).isEmpty());
+            const QSize size = copy->pageSize(page) - frame->getDoc()->pageSize(page);
+            EXPECT_LE(qMax(qAbs(size.width()), qAbs(size.height())), 1);
+            const QImage picture = copy->getThumbnail(page, 1);
+            const QRect covered = secrets[page - 1].toRect().adjusted(1, 1, -1, -1);
+            for (int x = covered.left(); x <= covered.right(); ++x)
+                for (int y = covered.top(); y <= covered.bottom(); ++y)
+                    ASSERT_EQ(picture.pixelColor(x, y), ink) << name << page << ' ' << x << ' ' << y;
+        }
+        EXPECT_EQ(copy->getThumbnail(1, 1).pixel(10, 10), pageColor(1));
+        kwGlobal()->docManager()->close(copy);
+    }
+    EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files).join(' '), "a.pdf copy.ofd copy.pdf");
+}
+
+TEST_F(Masks, aPageThatShowsNothingLeavesNoCopy)
+{
+    IKWFixedChildFrame *frame = openPages(2, "a.pdf");
+    frame->getDoc()->visiblePages("2", false, QString());
+    write("copy.pdf", "was there");
+    EXPECT_FALSE(save(frame, folder.filePath("copy.pdf")));
+    EXPECT_FALSE(save(frame, folder.filePath("a.pdf"))) << "the document itself";
+    EXPECT_FALSE(save(frame, folder.filePath("copy.png")));
+    EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files).join(' '), "a.pdf copy.pdf");
+    EXPECT_EQ(QFileInfo(folder.filePath("copy.pdf")).size(), 9);
+}
+
+TEST_F(Masks, goByTheirMenu)
+{
+    IKWFixedChildFrame *frame = openSecrets();
+    IKWDocViewScene *view = frame->getView();
+    const QRectF place(200, 300, 60, 40);
+    const QPoint middle = view->pagePointToViewport(1, place.center()).toPoint();
+    const auto seen = [=] { return view->viewport()->grab().toImage().pixelColor(middle); };
+    mask(frame, 1, place);
+    EXPECT_EQ(seen(), frame->getDoc()->annotManager()->annotStyle()->color);
+    QTest::mousePress(view->viewport(), Qt::RightButton, {}, middle);
+    auto *menu = qobject_cast<QMenu *>(QApplication::activePopupWidget());
+    ASSERT_TRUE(menu);
+    ASSERT_EQ(menu->actions().size(), 1);
+    menu->actions().first()->trigger();
+    menu->close();
+    EXPECT_TRUE(QTest::qWaitFor([=] { return seen() == Qt::white; }));
+}
