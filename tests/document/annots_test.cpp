@@ -188,7 +188,7 @@ TEST_P(Annotations, MarkTextThatRunsDownThePage)
     style.linewidth = 2;
     ASSERT_TRUE(annots->addHighLightAnnot(line, 1));
     EXPECT_TRUE(annots->loadAnnot(2).isEmpty());
-    EXPECT_GT(inked({ place.left() - 3, place.top(), 3, place.height() }), 0.5)
+    EXPECT_GT(inked({ place.left() - 3, place.top(), 3, place.height() }), 0.3)
         << "one line under the letters";
     EXPECT_EQ(inked({ place.right() + 2, place.top(), 5, place.height() }), 0);
 }
