@@ -431,6 +431,7 @@ TEST(ForeignPdfAnnotations, KeepTheirLooksWhenTheyMove)
     EXPECT_EQ(all[0].rect.toRect(), QRect(100, 300, 100, 100));
     EXPECT_EQ(annots->getAnnotProperty(all[1].handle, 2).value<QColor>(), QColor(Qt::green));
     EXPECT_EQ(all[2].remark, "a note");
+    EXPECT_TRUE(annots->annotInfoAt(413, 710, 1, nullptr)) << "the note is found where it is seen";
     EXPECT_EQ(colorAt(document, 150, 350), 0xff0000ff);
     EXPECT_TRUE(annots->modifyAnnotPos(all[0].handle, { { 100, 600 }, { 200, 700 } }, 1));
     EXPECT_TRUE(annots->setAnnotRemark(all[0].handle, "moved"));
