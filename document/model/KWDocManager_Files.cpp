@@ -3,9 +3,25 @@
 #include <QFileInfo>
 
 #include "base/KWLog.h"
+#include "base/KWProgress.h"
 #include "document/IKWDocument.h"
 #include "document/model/KWDocManager.h"
 #include "document/model/KWEngine.h"
+
+static int takeStep(void *user, int done, int total)
+{
+    auto *progress = static_cast<KWProgress *>(user);
+    if (total > 0) { // else it only asks whether to go on
+        progress->total = total;
+        progress->done = done;
+    }
+    return progress->stopped;
+}
+
+void watchProgress(KWProgress *progress)
+{
+    kwEngine()->watch_progress(progress ? takeStep : nullptr, progress);
+}
 
 // Logs how an operation on two files ended.
 static bool finished(const char *name, const QString &source, const QString &target, kwpw_result result)

@@ -31,4 +31,25 @@ void ofd_move_outline(kwpw_outline **first, kwpw_outline *item, kwpw_outline *pa
 void ofd_remove_outline(fz_context *ctx, kwpw_outline **first, kwpw_outline *item); // frees its subtree, too
 void ofd_drop_outline(fz_context *ctx, kwpw_outline *first);                        // with all that follow
 
+// After something is gone that entries led to: removes those entries, and headings that held only such. One
+// that holds others stays as a heading. stateOf(item), clear(item) and remove(item) work on the document.
+enum ofd_outline_state { LEADS_NOWHERE, LEADS_THERE, LEADS_ELSEWHERE };
+template <class StateOf, class Clear, class Remove>
+bool ofd_prune_outline(kwpw_outline *item, const StateOf &stateOf, const Clear &clear, const Remove &remove)
+{
+    bool removed = false;
+    for (kwpw_outline *next; item; item = next) {
+        next = item->next;
+        const bool lost = ofd_prune_outline(item->down, stateOf, clear, remove);
+        const ofd_outline_state state = stateOf(item);
+        if (!item->down && (state == LEADS_THERE || (state == LEADS_NOWHERE && lost))) {
+            remove(item);
+            removed = true;
+        } else if (state == LEADS_THERE) {
+            clear(item);
+        }
+    }
+    return removed;
+}
+
 #endif

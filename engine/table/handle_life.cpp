@@ -10,7 +10,9 @@
 #include "engine/pdf/fonts.h"
 #include "engine/pdf/pages.h"
 #include "engine/pdf/save.h"
+#include "engine/pdf/sign_verify.h"
 #include "engine/pdf/sign_records.h"
+#include "engine/table/drawn_last.h"
 #include "engine/table/guard.h"
 #include "engine/table/library.h"
 
@@ -52,6 +54,7 @@ void kwpw_set_document(kwpw_document *doc, fz_document *opened, kw_document_type
     ofd_drop_outline(doc->ctx, doc->outline);
     doc->outline = nullptr;
     pdf_drop_signatures(doc->ctx, &doc->pdf_signatures);
+    pdf_drop_checked_values(doc->ctx, &doc->checked_values);
     doc->signatures_read = false;
     fz_drop_document(doc->ctx, doc->doc);
     doc->doc = opened;
@@ -177,6 +180,7 @@ kwpw_result kwpw_close_document(kwpw_document *doc)
 {
     if (!doc)
         return KWPW_BAD_ARGUMENT;
+    kwpw_forget_drawn(doc);
     kwpw_set_document(doc, nullptr, TYPE_UNKNOWN);
     kwpw_drop_stream(doc);
     fz_drop_context(doc->ctx);

@@ -98,6 +98,32 @@ TEST_P(Places, OutlineEntriesAreAddedMovedAndRemoved)
     EXPECT_EQ(show(document->outlineManager()->root()), "(a B c)");
 }
 
+TEST_P(Places, OutlineEntriesComeAndGoWithTheirPages)
+{
+    IKWDocOutline *root = document->outlineManager()->root();
+    for (const char *title : { "a", "b" }) {
+        IKWDocOutline *added = root->addDown(title);
+        ASSERT_TRUE(added->relocate(root->childCount(), QPointF()));
+    }
+    ASSERT_TRUE(document->save());
+    const QPointer<IKWDocOutline> first(root->child(0)), second(root->child(1));
+    int changes = 0;
+    QObject::connect(
+        document->outlineManager(), &IKWDocOutlineManager::entriesChanged, [&changes] { ++changes; });
+    ASSERT_TRUE(document->deletePage(1));
+    EXPECT_EQ(show(root), "(b)");
+    EXPECT_EQ(root->child(0), second);
+    EXPECT_EQ(second->page(), 1);
+    EXPECT_TRUE(waitFor([&] { return !first; }));
+    ASSERT_TRUE(document->movePage(1, 2));
+    EXPECT_EQ(changes, 1);
+    ASSERT_TRUE(document->insertPage(1, path, "1-2", QSizeF()));
+    EXPECT_EQ(show(root), "(a b b)");
+    EXPECT_EQ(second->page(), 4);
+    EXPECT_EQ(changes, 2);
+    document->changeDocStatus(false);
+}
+
 TEST_P(Places, BookmarksKeepTheirNamesApart)
 {
     IKWDocBookmarkManager *bookmarks = document->bookmarkManager();

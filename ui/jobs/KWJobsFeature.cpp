@@ -8,13 +8,19 @@
 #include "ui/jobs/KWConvertDlg.h"
 #include "ui/jobs/KWMergeDlg.h"
 #include "ui/jobs/KWSplitDlg.h"
+#include "ui/view/KWDocViewScene.h"
 #include "ui/window/IKWMainWindow.h"
 #include "ui/window/KWFixedChildFrame.h"
 #include "ui/window/NewDocument.h"
 
 KWControlTable KWJobsFeature::controls()
 {
-    const auto exports = [](auto operation) { return control(operation).needs(KWRight::Exports); };
+    const auto exports = [this](auto operation) {
+        return control([this, operation] {
+            view()->finishAnnotDrawing(); // what is being typed goes along
+            return operation();
+        }).needs(KWRight::Exports);
+    };
     KWControlTable table = {
         { "ribb_menu_export", exports([this] { Export(frame()).exec(); }) },
         { "ribb_menu_exportImg", exports([this] { ExportImg(frame()).exec(); }) },

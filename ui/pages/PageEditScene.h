@@ -82,7 +82,7 @@ private:
     void endDrag();
     void scrollAtBorder();
 
-    // After mayEdit(); `failed` is what the user reads when it answers false.
+    // After mayEdit(); `failed` is what the user reads when it answers false; empty: the document's reason.
     void change(const QString &failed, const std::function<bool()> &steps);
     QList<int> pagesMeant(const QList<int> &pages) const;
     int placeMeant(int place) const;

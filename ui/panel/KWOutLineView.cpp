@@ -115,6 +115,9 @@ void KWOutLineView::refreshView()
         if (entryOf(*item) == current)
             m_tree->setCurrentItem(*item);
     }
+    if (document() && document()->outlineManager())
+        connect(document()->outlineManager(), &IKWDocOutlineManager::entriesChanged, this,
+            &KWOutLineView::refreshView, Qt::UniqueConnection);
 }
 
 void KWOutLineView::addChildren(IKWDocOutline *entry, QTreeWidgetItem *item, const Folding &before)

@@ -7,6 +7,7 @@
 #include "document/IKWDocument.h"
 #include "ui/print/KWAbstractPrintDialog.h"
 #include "ui/print/KWPrintSet.h"
+#include "ui/view/KWDocViewScene.h"
 #include "ui/window/IKWMainWindow.h"
 #include "ui/window/KWFixedChildFrame.h"
 
@@ -116,5 +117,8 @@ KWPrintFeature::KWPrintFeature(KWFixedChildFrame *frame)
     : KWFrameFeature(frame)
     , m_printer(new KWWindowPrinter(frame->mainWindow(), frame))
 {
-    m_printer->setCurrentPage([frame] { return frame->getCurPageNo(); });
+    m_printer->setCurrentPage([frame] {
+        frame->view()->finishAnnotDrawing(); // what is being typed is printed, too
+        return frame->getCurPageNo();
+    });
 }

@@ -4,6 +4,7 @@
 
 #include <atomic>
 
+#include "base/KWProgress.h"
 #include "ui/window/KWFrameFeature.h"
 
 class IKWDocTextManager;
@@ -31,7 +32,7 @@ private:
 
     IKWDocTextManager *m_text = nullptr; // a job may not ask for it
     std::atomic<int> m_status{ -1 };
-    std::atomic<bool> m_cancelled{ false };
+    KWProgress m_progress;
     std::atomic<int> m_jobs{ 0 };
 };
 

@@ -192,6 +192,8 @@ int KWFixedChildFrame::getCurPageNo() { return m_view ? m_view->currentPage() : 
 
 QByteArray KWFixedChildFrame::getFileStream(bool base64)
 {
+    if (m_view)
+        m_view->finishAnnotDrawing();
     const QByteArray content = m_document ? m_document->urlContent() : QByteArray();
     return base64 ? content.toBase64() : content;
 }

@@ -184,6 +184,8 @@ bool KWFixedChildFrame::upLoadFile(const QString &address, const QString &fileNa
 {
     if (!isWebUrl(address))
         return saveFile(address, false);
+    if (m_view)
+        m_view->finishAnnotDrawing();
     // A failure is told by the document's signal.
     return m_document && m_document->uploadFile(address, fileName);
 }
@@ -192,6 +194,8 @@ QString KWFixedChildFrame::saveFileWithResponse(const QString &fileName, const Q
 {
     if (!isWebUrl(address))
         return {};
+    if (m_view)
+        m_view->finishAnnotDrawing();
     const QFileInfo info(fileName);
     if (!info.isFile())
         return m_document ? m_document->uploadFileWithResponse(address) : QString();

@@ -9,6 +9,9 @@
 #include "document/IKWDocument.h"
 #include "reader/frames/ofd/KWFixedDocViewScene.h"
 #include "ui/annot/KWAnnotFeature.h"
+#include "ui/edit/KWObjectEditFeature.h"
+#include "ui/edit/KWPictureFeature.h"
+#include "ui/edit/KWTextEditFeature.h"
 #include "ui/panel/KWBookMarkView.h"
 #include "ui/panel/KWNaviPanel.h"
 #include "ui/ribbon/KWRibbonGeneratorUI.h"
@@ -72,6 +75,8 @@ public:
              }) },
             { "antiFake", command(frame()->feature<KWMarksFeature>(), &KWMarksFeature::antiFake) },
             { "appendFileInOfd", command(frame(), &appendFile) },
+            { "insertHandWriting",
+                command(frame()->feature<KWAnnotFeature>(), &KWAnnotFeature::insertHandWriting) },
         };
     }
 };
@@ -82,6 +87,9 @@ OfdChildFrame::OfdChildFrame(IKWMainWindow *window, bool creationFlag)
     : KWFixedChildFrame(window, creationFlag)
 {
     addFeature(new OfdCommands(this));
+    addFeature(new KWObjectEditFeature(this));
+    addFeature(new KWTextEditFeature(this));
+    addFeature(new KWPictureFeature(this));
 }
 
 KWDocViewScene *OfdChildFrame::createView()
