@@ -77,6 +77,48 @@ TEST_F(Masks, areBurntIntoTheCopyAndNothingElseIsInIt)
     EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files).join(' '), "a.pdf copy.ofd copy.pdf");
 }
 
+TEST_F(Masks, stayOnWhatTheyCoverWhenPagesAreEdited)
+{
+    IKWFixedChildFrame *frame = open(write("a.pdf", pdfOf({ "one", "secret", "three" })));
+    IKWDocument *document = frame->getDoc();
+    const auto placeOfSecret = [=](int page) { return placeOf(document, page, "secret"); };
+    mask(frame, 2, placeOfSecret(2).adjusted(-2, -2, 2, 2));
+    const QColor ink = document->annotManager()->annotStyle()->color;
+    const struct {
+        const char *name;
+        std::function<void()> edit;
+        int page; // where the secret is then
+    } cases[] = {
+        { "turned", [=] { document->setRotate(90, "2"); }, 2 },
+        { "turned over", [=] { document->setRotate(180, "all"); }, 2 },
+        { "turned back", [=] { document->setRotate(-180, "2"); }, 2 },
+        { "moved back", [=] { document->movePage(2, 3); }, 3 },
+        { "moved to the front", [=] { document->movePage(3, 1); }, 1 },
+        { "behind others",
+            [=] {
+                document->insertPage(1, write("b.pdf", pdfOf({ "x", "y" })), "all", {});
+            },
+            3 },
+        { "behind one less", [=] { document->deletePage(2); }, 2 },
+        { "behind one that went away", [=] { document->movePage(1, 4); }, 1 },
+    };
+    for (const auto &example : cases) {
+        example.edit();
+        const QPoint secret = placeOfSecret(example.page).center().toPoint();
+        ASSERT_FALSE(secret.isNull()) << example.name;
+        const QString path = folder.filePath("copy.pdf");
+        ASSERT_TRUE(save(frame, path)) << example.name;
+        IKWDocument *copy = kwGlobal()->docManager()->open(path, nullptr);
+        ASSERT_TRUE(copy);
+        for (int page = 1; page <= copy->pageCount(); ++page)
+            EXPECT_EQ(copy->getThumbnail(page, 1).pixelColor(secret) == ink, page == example.page)
+                << example.name << ' ' << page;
+        kwGlobal()->docManager()->close(copy);
+    }
+    document->deletePage(1);
+    ASSERT_TRUE(save(frame, folder.filePath("copy.pdf"))) << "the mask went with its page";
+}
+
 TEST_F(Masks, aPageThatShowsNothingLeavesNoCopy)
 {
     IKWFixedChildFrame *frame = openPages(2, "a.pdf");
