@@ -3,6 +3,7 @@
 #define BASE_IKWOESMANAGER_H
 
 #include <array>
+#include <functional>
 
 #include <QByteArray>
 #include <QList>
@@ -54,6 +55,12 @@ public:
     virtual bool getSealDataById(const QByteArray &sealId, KWOESSealData *out, stOESInfo *provider = nullptr)
         = 0;
     virtual bool makeSealData(const stMakeSealData &request, stSealData *out) = 0;
+
+    // A provider that hangs holds up whoever waits for it until he gives up; then he has no answer.
+    virtual void giveUp() = 0;
+    // For what holds a document while a provider is asked: it is broken off where an answer takes long, and
+    // on a worker begins again when the answer is there.
+    virtual void askBriefly(const std::function<void()> &operation) = 0;
 
     virtual bool loginProvider(const QString &pin) = 0; // true, too, when no login is needed
     virtual void logoutProvider() = 0;

@@ -7,6 +7,7 @@
 
 #include <QDir>
 #include <QFile>
+#include <QFileInfo>
 #include <QSaveFile>
 
 bool commitWhole(QSaveFile *file) { return file->flush() && file->commit(); }
@@ -38,6 +39,16 @@ bool setAside(const QString &path)
     for (int i = 2; QFile::exists(aside); ++i)
         aside = QStringLiteral("%1.broken%2").arg(path).arg(i);
     return QFile::rename(path, aside);
+}
+
+QString freeFile(const QString &path, const QString &addition, int first)
+{
+    const QFileInfo file(path);
+    const QString suffix = file.suffix().isEmpty() ? QString() : QLatin1Char('.') + file.suffix();
+    QString name = path;
+    for (int number = first; QFileInfo::exists(name); ++number)
+        name = file.path() + QLatin1Char('/') + file.completeBaseName() + addition.arg(number) + suffix;
+    return name;
 }
 
 KWFolderLock::KWFolderLock(const QString &folder)

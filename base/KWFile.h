@@ -15,6 +15,9 @@ KW_EXPORT bool replaceFile(const QString &path, const QByteArray &content, QStri
 KW_EXPORT bool replaceFileBy(const QString &path, const QString &newFile);
 // Keeps a damaged file under a name of its own, so that a new one can take its place.
 KW_EXPORT bool setAside(const QString &path);
+// The path itself, or "a_1.pdf" and so on when there is a file "a.pdf".
+KW_EXPORT QString freeFile(
+    const QString &path, const QString &addition = QStringLiteral("_%1"), int first = 1);
 // Ends what was written to `file`. QSaveFile::commit() alone replaces the old file also when the last bytes
 // did not fit on the disk.
 KW_EXPORT bool commitWhole(QSaveFile *file);

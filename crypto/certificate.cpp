@@ -2,18 +2,41 @@
 
 #include "crypto/digest.h"
 
+#include <array>
 #include <openssl/evp.h>
+#include <openssl/rsa.h>
 
 const char sm2_with_sm3[] = "1.2.156.10197.1.501";
 const char sm3_oid[] = "1.2.156.10197.1.401";
 const char sm2_identity[] = "1234567812345678";
 
-x509_ptr x509_read(der_bytes certificate)
+static x509_ptr readAnew(der_bytes certificate)
 {
     const unsigned char *at = certificate.data;
     x509_ptr result(certificate.size ? d2i_X509(nullptr, &at, long(certificate.size)) : nullptr);
     if (result && at != certificate.data + certificate.size)
         result.reset();
+    return result;
+}
+
+// Checking one signature asks for the same few certificates several times, and reading their keys takes as
+// long as using them.
+x509_ptr x509_read(der_bytes certificate)
+{
+    struct Known {
+        std::string bytes;
+        x509_ptr certificate;
+    };
+    static thread_local std::array<Known, 8> known;
+    static thread_local size_t oldest = 0;
+    for (const Known &one : known)
+        if (one.certificate && der_from(one.bytes) == certificate && X509_up_ref(one.certificate.get()) == 1)
+            return x509_ptr(one.certificate.get());
+    x509_ptr result = readAnew(certificate);
+    if (result && X509_up_ref(result.get()) == 1) {
+        known[oldest] = { certificate.text(), x509_ptr(result.get()) };
+        oldest = (oldest + 1) % known.size();
+    }
     return result;
 }
 
@@ -73,8 +96,8 @@ byte_source source_of(der_bytes data)
     };
 }
 
-bool signature_verify(
-    const X509 *certificate, const std::string &method, const byte_source &data, der_bytes signature)
+bool signature_verify(const X509 *certificate, const std::string &method, const byte_source &data,
+    der_bytes signature, rsa_form form)
 {
     EVP_PKEY *key = certificate ? X509_get0_pubkey(certificate) : nullptr;
     const bool sm2 = key && EVP_PKEY_is_a(key, "SM2");
@@ -95,6 +118,8 @@ bool signature_verify(
         return false;
     EVP_MD_CTX_set_pkey_ctx(check.get(), context.get());
     bool good = EVP_DigestVerifyInit(check.get(), nullptr, md, nullptr, key) == 1;
+    if (form == RSA_PSS) // the salt may have any length
+        good = good && EVP_PKEY_CTX_set_rsa_padding(context.get(), RSA_PKCS1_PSS_PADDING) == 1;
     const byte_sink sink = [&](der_bytes piece) {
         good = good && EVP_DigestVerifyUpdate(check.get(), piece.data, piece.size) == 1;
     };

@@ -18,7 +18,8 @@ struct x509_free {
 };
 using x509_ptr = std::unique_ptr<X509, x509_free>;
 
-x509_ptr x509_read(der_bytes certificate); // null when it is none, or when bytes follow it
+// Null when it is none, or when bytes follow it. Others may hold the same object: change a copy.
+x509_ptr x509_read(der_bytes certificate);
 std::string x509_write(const X509 *certificate);
 bool x509_valid_at(const X509 *certificate, int64_t seconds);
 std::string x509_common_name(const X509 *certificate); // of the subject, UTF-8
@@ -31,9 +32,10 @@ byte_source source_of(der_bytes data);
 
 // Whether the signature over the data was made with the certificate's key. The method is that of the digest,
 // by OID or name. With an SM2 key it is SM3, under sm2_identity; such a signature is the DER of r and s, or
-// their 64 bytes.
-bool signature_verify(
-    const X509 *certificate, const std::string &method, const byte_source &data, der_bytes signature);
+// their 64 bytes. Signatures of RSA keys have one of two forms.
+enum rsa_form { RSA_PLAIN, RSA_PSS };
+bool signature_verify(const X509 *certificate, const std::string &method, const byte_source &data,
+    der_bytes signature, rsa_form form = RSA_PLAIN);
 bool sm2_verify(const X509 *certificate, der_bytes message, der_bytes signature);
 
 #endif

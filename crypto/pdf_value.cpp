@@ -43,7 +43,6 @@ static std::string normalized(der_bytes message)
 
 static int verifyMessage(der_bytes value, const byte_source &data, bool signsDigest, pdf_value_info *info)
 {
-    static const char pss[] = "1.2.840.113549.1.1.10";
     std::string other;
     signed_message message;
     if (!signed_message_read(value, &message)) {
@@ -62,8 +61,6 @@ static int verifyMessage(der_bytes value, const byte_source &data, bool signsDig
     if (token)
         info->timestamp_state = timestamp_verify(token, signer.signature, &info->timestamp, info->time);
 
-    if (signer.signature_method == pss)
-        return SES_UNSUPPORTED;
     if (signsDigest && !(message.content.size && message.content == der_from(digestOf("SHA1", data))))
         return SES_BAD_SIGNATURE;
     const bool good = signed_message_verify(message, signer, signsDigest ? source_of(message.content) : data);
@@ -105,7 +102,8 @@ int pdf_value_verify(const std::string &sub_filter, der_bytes contents, const by
     const bool whole = der_reader(contents).next(&value); // BER messages state no length
     if (sub_filter == "GM.sm2seal" || sub_filter == "GM.sm2seal.detached" || sub_filter == "TG.Seal.Detached")
         return verifySeal(value.whole, data, info);
-    if (sub_filter == "adbe.pkcs7.detached" || sub_filter == "adbe.pkcs7.sha1")
+    if (sub_filter == "adbe.pkcs7.detached" || sub_filter == "ETSI.CAdES.detached"
+        || sub_filter == "adbe.pkcs7.sha1")
         return verifyMessage(whole ? value.whole : contents, data, sub_filter == "adbe.pkcs7.sha1", info);
     if (sub_filter == "adbe.x509.rsa_sha1")
         return verifyBare(contents, data, certificate, info);

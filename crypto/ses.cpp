@@ -2,6 +2,7 @@
 
 #include "crypto/certificate.h"
 #include "crypto/digest.h"
+#include "crypto/proven.h"
 
 #include <algorithm>
 #include <ctime>
@@ -263,7 +264,10 @@ static bool isSigned(bool old, der_bytes certificate, der_bytes method, der_byte
 
 bool ses_is_genuine(const ses_seal &seal)
 {
-    return isSigned(seal.old, seal.maker, seal.method, der_from(seal.signed_bytes), seal.signature);
+    const der_bytes old = { reinterpret_cast<const unsigned char *>(&seal.old), sizeof seal.old },
+                    signed_bytes = der_from(seal.signed_bytes);
+    return is_proven({ old, seal.maker, seal.method, signed_bytes, seal.signature },
+        [&] { return isSigned(seal.old, seal.maker, seal.method, signed_bytes, seal.signature); });
 }
 
 bool ses_is_genuine(const ses_signature &signature)

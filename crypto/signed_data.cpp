@@ -137,20 +137,24 @@ static bool readAttributes(const message_signer &signer, std::string *signed_byt
     return digest->size != 0;
 }
 
+static bool signedBy(const signed_message &message, const message_signer &signer, const byte_source &data)
+{
+    const rsa_form form = signer.signature_method == "1.2.840.113549.1.1.10" ? RSA_PSS : RSA_PLAIN;
+    return signature_verify(signed_message_certificate(message, signer).get(), signer.digest_method, data,
+        signer.signature, form);
+}
+
 bool signed_message_verify(
     const signed_message &message, const message_signer &signer, const byte_source &data)
 {
-    const x509_ptr certificate = signed_message_certificate(message, signer);
     if (!signer.attributes)
-        return signature_verify(certificate.get(), signer.digest_method, data, signer.signature);
+        return signedBy(message, signer, data);
     std::string signedBytes;
     der_bytes stated;
     message_digest digest(signer.digest_method);
     return readAttributes(signer, &signedBytes, &stated) && digest.known()
         && data([&](der_bytes piece) { digest.update(piece.data, piece.size); })
-        && stated == der_from(digest.finish())
-        && signature_verify(
-            certificate.get(), signer.digest_method, source_of(der_from(signedBytes)), signer.signature);
+        && stated == der_from(digest.finish()) && signedBy(message, signer, source_of(der_from(signedBytes)));
 }
 
 bool signed_message_fits(const signed_message &message, der_bytes digest)
@@ -165,8 +169,7 @@ bool signed_message_fits(const signed_message &message, der_bytes digest)
                    || digest == der_from(digest_of(signer.digest_method, message.content)))
             && signed_message_verify(message, signer, source_of(message.content));
     if (signer.attributes && readAttributes(signer, &signedBytes, &stated) && stated == digest)
-        return signature_verify(signed_message_certificate(message, signer).get(), signer.digest_method,
-            source_of(der_from(signedBytes)), signer.signature);
+        return signedBy(message, signer, source_of(der_from(signedBytes)));
     return signed_message_verify(message, signer, source_of(digest));
 }
 

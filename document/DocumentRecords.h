@@ -62,7 +62,10 @@ struct stTextObjectInfo { // text of one format
     QColor color, color2; // fill; the second one is only carried
     QString text;         // for writing
     QRectF rect;
-    stTextChars characters; // the glyphs it describes, when read
+    stTextChars characters;   // the glyphs it describes, when read
+    QVector<QPointF> origins; // where each character stands on its line; empty: as the font sets them
+    float rotation = 0;       // of the line, degrees
+    int objectId = 0; // the text object that it comes from: what is not told here stays as it is there
 };
 
 struct KWWatermarkParam {

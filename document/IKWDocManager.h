@@ -6,6 +6,7 @@
 #include <QSizeF>
 #include <QStringList>
 
+struct KWProgress;
 class IKWDocComplianceCheck_Ofd;
 class IKWDocument;
 class IKWGlobalManager;
@@ -65,10 +66,16 @@ public:
     virtual bool converToGraySeal(const QString &source, const QString &target) = 0;
     virtual bool exportImageResources(const QString &path, const QString &folder, const QString &pages) = 0;
     virtual int filePageCount(const QString &path) = 0;
+    // Whether others may take its content. An open document may have been unlocked with its password.
+    virtual bool mayExport(const QString &path) = 0;
     virtual bool documentSplit(
         const QString &source, const QString &target, const QString &sourceSuffix, const QString &pages)
         = 0;
 };
+
+// Long operations that this thread begins from now on, on documents or files, tell it how far they are, and
+// fail once it is stopped. Null: no more.
+KW_EXPORT void watchProgress(KWProgress *progress);
 
 // Makes the one manager on first use; always 0.
 extern "C" KW_EXPORT int KW_CreateDocInstane(void **out, IKWGlobalManager *global);

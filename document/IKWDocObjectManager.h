@@ -7,6 +7,11 @@
 #include <QPoint>
 #include <QVariant>
 
+struct stPageObject {
+    int index = -1, type = 3; // as objectType()
+    QRectF rect;
+};
+
 // The objects on a page. One is named by page and index, or by a handle that lives until the page's next
 // edit.
 class KW_EXPORT IKWDocObjectManager : public QObject {
@@ -18,6 +23,9 @@ public:
     }
 
     virtual int objectCount(int page) = 0;
+    // Those of the page alone, in the order of their indexes: what a template brings belongs to other pages,
+    // too.
+    virtual QVector<stPageObject> pageObjects(int page) = 0;
     // an empty one; text comes with addText
     virtual bool addTextObject(const QVector<QPoint> &points, int page, const QList<stTextObjectInfo> &texts)
         = 0;
@@ -38,12 +46,18 @@ public:
     virtual int moveObject(int page, int index, const QRectF &offset) = 0;
     virtual int objectType(int page, int index) = 0; // 0 text, 1 image, 2 path, 3 other or none
     virtual bool setObjectVisible(int page, int index, bool visible) = 0; // written to the document
+    // Leaves it out of the page's pictures while it is edited; -1: nothing any more, and the indexes of the
+    // page may change. Never written.
+    virtual void concealObject(int page, int index) = 0;
     virtual bool clearObject(int page, int index) = 0;
     virtual bool deleteObject(void *object) = 0;
     virtual bool addText(int page, const stTextObjectInfo &info) = 0;
     // an empty list clears it
     virtual bool replaceText(int page, int index, const QList<stTextObjectInfo> &texts) = 0;
     virtual QList<stTextObjectInfo> textObjects(int page, int index) = 0; // runs of one format, in order
+    // The families by which Qt finds the faces that the document draws such a text with. The second one has
+    // the letters that the first one lacks.
+    virtual QStringList shownFamilies(int page, const stTextObjectInfo &text) = 0;
     // crops to the rectangle
     virtual bool addCoverRect(void *object, int left, int top, int right, int bottom) = 0;
 };

@@ -18,6 +18,9 @@ public:
     virtual IKWDocOutline *addPrev(const QString &title) = 0; // null on the root, as addNext
     virtual IKWDocOutline *addNext(const QString &title) = 0;
     virtual IKWDocOutline *addDown(const QString &title) = 0; // the last child
+    virtual bool rename(const QString &title) = 0;
+    // With its subtree, to that place among the children of parent as they are without it.
+    virtual bool moveTo(IKWDocOutline *parent, int index) = 0;
     virtual bool relocate(int page, QPointF point) = 0;
     virtual bool remove() = 0; // with its subtree; the objects go with deleteLater
     virtual IKWDocOutline *child(int index) = 0;

@@ -16,6 +16,9 @@ public:
     }
 
     virtual IKWDocOutline *root() = 0; // null without a document
+
+signals:
+    void entriesChanged(); // some came or went with their pages; those that went end soon after
 };
 
 #endif

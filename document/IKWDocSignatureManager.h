@@ -47,6 +47,7 @@ public:
     virtual stSignInfo recordAt(int index) = 0;
     virtual void setBoundSealId(const QString &id) = 0; // then only this seal may sign; empty: any
     virtual int getSignCount() = 0;                     // in the document, listed or not
+    virtual int unlistedSignCount() = 0;                // whose files lie there without an entry in the list
     virtual bool setSignPrintStatus(int status) = 0;    // 0 not printed, 1 printed, 2 printed grey
     virtual bool addSignatureWithAnnot(
         int page, double x, double y, const stSealData &record, void *annot, int widthMM, int heightMM)

@@ -24,9 +24,12 @@ class IKWDocSignatureManager;
 class IKWDocTextManager;
 class IKWDocWatermarkManager;
 class QThread;
+struct KWProgress;
 
-// Does the work and returns when it is done; a window goes on painting meanwhile.
-using KWWorkRunner = std::function<void(const std::function<void()> &work)>;
+// Does the work and returns when it is done; a window goes on painting meanwhile, with the text over it. Work
+// with a progress can be stopped by it.
+using KWWorkRunner = std::function<void(
+    const QString &text, const std::function<void()> &work, KWProgress *progress)>;
 
 // An open document. Coordinates are pixels of the unzoomed, unrotated page at 96 dpi unless a name ends in
 // MM; pages count from 1. Without an open document every operation answers false, 0, empty or null.
@@ -57,8 +60,8 @@ public:
     virtual void setDocumentReadOnly(bool on) = 0;
     virtual bool uploadFile(const QString &url, const QString &fileName) = 0;
     virtual QString uploadFileWithResponse(const QString &url) = 0;
-    virtual QString lastError() = 0; // why the last save or export failed
-    // How saving is done when the document's own thread asks for it; null: at once.
+    virtual QString lastError() = 0; // why the last save, export or import failed
+    // How long work is done when the document's own thread asks for it, as saving; null: at once.
     virtual void setWorkRunner(const KWWorkRunner &runner) = 0;
     // What another program has put in the place of its file since it was opened or saved: another text each
     // time, empty while the file is as the document knows it.
@@ -74,6 +77,7 @@ public:
     virtual QSize pageSize(int page) = 0;
     virtual QSizeF pagePhysicalSize(int page) = 0;    // mm
     virtual QRect getPageBox(int page, int kind) = 0; // 0 physical, 1 application, 2 bleed, 3 content
+    virtual QRectF pageMargins(int page) = 0;         // cut off by clipPage: left, top, right, bottom
     virtual QSize getDocPhysicalSize() = 0;           // the document's default page size
     virtual int pageFlag(int page) = 0;               // 1 while the page is protected and not yet opened
     // at the document's zoom and rotation; empty area: the whole page

@@ -38,6 +38,7 @@ public:
     bool converToGraySeal(const QString &source, const QString &target) override;
     bool exportImageResources(const QString &path, const QString &folder, const QString &pages) override;
     int filePageCount(const QString &path) override;
+    bool mayExport(const QString &path) override;
     bool documentSplit(const QString &source, const QString &target, const QString &sourceSuffix,
         const QString &pages) override;
 

@@ -1,9 +1,27 @@
-// The manager's operations from file to file. The engine opens the files itself; any thread may call.
+// The manager's operations from file to file. The engine opens the files itself; any thread may
+// call, but for mayExport.
 #include <QFileInfo>
 
 #include "base/KWLog.h"
+#include "base/KWProgress.h"
+#include "document/IKWDocument.h"
 #include "document/model/KWDocManager.h"
 #include "document/model/KWEngine.h"
+
+static int takeStep(void *user, int done, int total)
+{
+    auto *progress = static_cast<KWProgress *>(user);
+    if (total > 0) { // else it only asks whether to go on
+        progress->total = total;
+        progress->done = done;
+    }
+    return progress->stopped;
+}
+
+void watchProgress(KWProgress *progress)
+{
+    kwEngine()->watch_progress(progress ? takeStep : nullptr, progress);
+}
 
 // Logs how an operation on two files ended.
 static bool finished(const char *name, const QString &source, const QString &target, kwpw_result result)
@@ -86,6 +104,19 @@ int KWDocManager::filePageCount(const QString &path)
     const int count = isProtected ? 0 : qMax(0, kwEngine()->count_pages(document));
     kwEngine()->close_document(document);
     return count;
+}
+
+bool KWDocManager::mayExport(const QString &path)
+{
+    if (IKWDocument *open = documentIn(path, nullptr))
+        return open->getDocProperty(QStringLiteral("PermsExport")).toBool();
+    kwpw_document *document = nullptr;
+    const kwpw_result opened = kwEngine()->open_document(path.toUtf8().constData(), &document, 0);
+    // What is no such document, or is encrypted, is refused for that.
+    const bool forbidden = opened == KWPW_OK && kwEngine()->document_encrypt_type(document) <= 0
+        && kwEngine()->get_perm_export(document) == 0;
+    kwEngine()->close_document(document);
+    return !forbidden;
 }
 
 bool KWDocManager::documentSplit(

@@ -24,6 +24,11 @@ public:
     // Its file is what it should be, as of this stamp or now: it was just opened or written.
     void rememberFile(const QByteArray &stamp = QByteArray());
     void renumberHiddenPages(const std::function<int(int)> &newNumber);
+    // What takes long, by the window's runner when there is one.
+    virtual void work(const QString &, const std::function<void()> &operation, KWProgress * = nullptr)
+    {
+        operation();
+    }
 
     // The file.
     bool openLocalFile(const QString &path) override;
@@ -62,6 +67,7 @@ public:
     bool visiblePages(const QString &pages, bool visible, const QString &prohibitText) override;
     QVector<int> parsePageDesc(const QString &pages) override;
     double pxConvertToMM(double px) override { return px * 25.4 / 96; }
+    QRectF pageMargins(int) override { return QRectF(); }
     double mmConvertToPx(double mm) override { return mm * 96 / 25.4; }
     bool deletePage(int) override { return false; }
     bool insertPage(int, const QString &, const QString &, QSizeF) override { return false; }

@@ -130,7 +130,10 @@ bool KWDocAnnotManager_Ofd::addMaskAnnot(int page, const QRectF &rect, int maskK
 {
     KW_DEBUG(KWLogAnnot, QStringLiteral("addMaskAnnot() start"));
     const QPoint from = rect.topLeft().toPoint(), to = rect.bottomRight().toPoint();
-    if (from == to || !keep(drawMask(page, QRectF(from, to).normalized(), maskKind), page, maskKind))
+    if (from == to)
+        return false;
+    KWNewAnnot annot = drawMask(page, QRectF(from, to).normalized(), maskKind);
+    if (!annot || !sign(annot.get()) || !keep(std::move(annot), page, maskKind))
         return false;
     KW_DEBUG(KWLogAnnot, QStringLiteral("addMaskAnnot() end"));
     return true;

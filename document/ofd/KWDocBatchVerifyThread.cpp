@@ -21,7 +21,10 @@ void KWDocBatchVerifyThread::run()
     for (kwpw_sign *signature : m_manager->signatures()) {
         if (isInterruptionRequested())
             return;
-        m_reports.append(m_manager->check(signature, m_providers, m_otherwise));
+        const stSignVerifyInfo report = m_manager->check(signature, m_providers, m_otherwise);
+        if (isInterruptionRequested()) // perhaps in the middle of it
+            return;
+        m_reports.append(report);
         emit ThreadUpdateProgress(m_reports.size(), signature, m_reports.last().status);
         msleep(1); // whoever waits for the document, to draw a page, comes first
     }

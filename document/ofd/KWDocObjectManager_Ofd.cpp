@@ -3,7 +3,6 @@
 #include <cmath>
 
 #include <QFile>
-#include <QFontMetricsF>
 
 #include "document/model/KWDocument.h"
 #include "document/ofd/KWDocumentPrivate_Ofd.h"
@@ -23,25 +22,9 @@ QColor colorOf(const float *color, int count)
     return QColor::fromRgbF(part(0), part(1), part(2), count == 4 ? part(3) : 1);
 }
 
-// A text's font in the page's own units.
-QFont fontInPixels(QFont font)
+QRectF rectOf(const float *edges)
 {
-    font.setPixelSize(qMax(1, qRound(font.pointSizeF() * 96 / 72)));
-    font.setLetterSpacing(QFont::PercentageSpacing, 100);
-    return font;
-}
-
-// From character to character, in px. A spacing of 0 is the font's own, as of 100 percent.
-QByteArray advancesOf(const QString &text, const QFont &font)
-{
-    const double spacing = font.letterSpacing() > 0 ? font.letterSpacing() / 100 : 1;
-    const QFontMetricsF metrics(fontInPixels(font));
-    QByteArrayList advances;
-    for (uint code : text.toUcs4())
-        advances.append(
-            QByteArray::number(metrics.horizontalAdvance(QString::fromUcs4(&code, 1)) * spacing, 'f', 2));
-    advances.removeLast();
-    return advances.join(' ');
+    return QRectF(QPointF(double(edges[0]), double(edges[1])), QPointF(double(edges[2]), double(edges[3])));
 }
 
 QByteArray shapePath(int shape, QPoint from, QPoint to)
@@ -91,17 +74,18 @@ kwpw_block *KWDocObjectManager_Ofd::block(int page, int index)
     return block;
 }
 
-bool KWDocObjectManager_Ofd::deleteById(int page, int id)
+kwpw_object *KWDocObjectManager_Ofd::objectById(int page, int id)
 {
     for (kwpw_block *block = this->block(page, 0); block; block = kwEngine()->object_next(block))
         if (kwpw_object *object = kwEngine()->object_find_child(block, id))
-            return kwEngine()->object_delete(object) == KWPW_OK;
-    return false;
+            return object;
+    return nullptr;
 }
 
 bool KWDocObjectManager_Ofd::deleteByIds(int page, const QVector<int> &ids)
 {
-    return std::all_of(ids.begin(), ids.end(), [=](int id) { return deleteById(page, id); });
+    return std::all_of(ids.begin(), ids.end(),
+        [=](int id) { return kwEngine()->object_delete(objectById(page, id)) == KWPW_OK; });
 }
 
 bool KWDocObjectManager_Ofd::changed(kwpw_result result)
@@ -114,6 +98,20 @@ bool KWDocObjectManager_Ofd::changed(kwpw_result result)
 int KWDocObjectManager_Ofd::objectCount(int page)
 {
     return qMax(0, kwEngine()->page_object_count(pageData(page)));
+}
+
+QVector<stPageObject> KWDocObjectManager_Ofd::pageObjects(int page)
+{
+    const kwpw_ops *engine = kwEngine();
+    QVector<stPageObject> objects;
+    int index = 0;
+    for (kwpw_block *block = this->block(page, 0); block; block = engine->object_next(block), ++index) {
+        kwpw_object *first = engine->object_first_child(block);
+        float edges[4] = {};
+        if (!engine->object_on_template(first) && engine->object_bounds(block, edges) == KWPW_OK)
+            objects.append({ index, objectProperty(first, Type).toInt(), rectOf(edges) });
+    }
+    return objects;
 }
 
 void *KWDocObjectManager_Ofd::objectAt(int page, double x, double y)
@@ -138,7 +136,7 @@ QRectF KWDocObjectManager_Ofd::objectRect(int page, int index)
     if (!block)
         return QRectF();
     kwEngine()->object_bounds(block, edges);
-    return QRectF(QPointF(double(edges[0]), double(edges[1])), QPointF(double(edges[2]), double(edges[3])));
+    return rectOf(edges);
 }
 
 int KWDocObjectManager_Ofd::moveObject(int page, int index, const QRectF &offset)
@@ -152,6 +150,11 @@ int KWDocObjectManager_Ofd::moveObject(int page, int index, const QRectF &offset
 bool KWDocObjectManager_Ofd::setObjectVisible(int page, int index, bool visible)
 {
     return changed(kwEngine()->object_set_visible(block(page, index), visible));
+}
+
+void KWDocObjectManager_Ofd::concealObject(int page, int index)
+{
+    kwEngine()->page_conceal(pageData(page), block(page, index));
 }
 
 bool KWDocObjectManager_Ofd::clearObject(int page, int index)
@@ -196,8 +199,7 @@ QVariant KWDocObjectManager_Ofd::objectProperty(void *handle, int code)
     case Bounds:
         if (engine->object_get_boundary(object, numbers) != KWPW_OK)
             return QVariant();
-        return QRectF(
-            QPointF(double(numbers[0]), double(numbers[1])), QPointF(double(numbers[2]), double(numbers[3])));
+        return rectOf(numbers);
     case Rotation:
         return engine->object_get_rotation(object);
     case Dash: {
@@ -278,7 +280,7 @@ bool KWDocObjectManager_Ofd::replaceImage(
     const int id = kwEngine()->object_id(objectOf(object));
     const QVariant bounds = objectProperty(object, Bounds);
     return bounds.isValid() && addImage(bounds.toRectF().topLeft().toPoint(), page, imagePath, width, height)
-        && deleteById(page, id);
+        && deleteByIds(page, { id });
 }
 
 int KWDocObjectManager_Ofd::addShape(const QVector<QPoint> &points, int page, int shape)
@@ -323,122 +325,4 @@ bool KWDocObjectManager_Ofd::addCoverRect(void *handle, int left, int top, int r
     const float clear[4] = { 1, 1, 1, 0 };
     engine->object_set_fill_color(clip, 1, clear, 4);
     return changed(engine->path_finish(clip));
-}
-
-bool KWDocObjectManager_Ofd::addTextObject(const QVector<QPoint> &, int page, const QList<stTextObjectInfo> &)
-{
-    return kwEngine()->page_create_object(pageData(page), TextKind) && changed(KWPW_OK);
-}
-
-bool KWDocObjectManager_Ofd::addText(int page, const stTextObjectInfo &info)
-{
-    return writeText(page, info) >= 0 && changed(KWPW_OK);
-}
-
-int KWDocObjectManager_Ofd::writeText(int page, const stTextObjectInfo &info)
-{
-    if (info.text.isEmpty())
-        return -1;
-    const kwpw_ops *engine = kwEngine();
-    kwpw_object *object = engine->page_create_object(pageData(page), TextKind);
-    if (!object)
-        return -1;
-    const QFont &font = info.font;
-    const bool bold = font.weight() > 57, italic = font.style() != QFont::StyleNormal;
-    const float color[4] = { float(info.color.redF()), float(info.color.greenF()), float(info.color.blueF()),
-        float(info.color.alphaF()) };
-    const float baseline[2] = { 0, float(QFontMetricsF(fontInPixels(font)).ascent()) };
-    const kwpw_result results[] = {
-        engine->object_set_font(
-            object, font.family().toUtf8().constData(), font.styleName().toUtf8().constData(), bold, italic),
-        engine->object_set_font_size(object, float(font.pointSizeF())),
-        engine->object_set_fill_color(object, 1, color, 4),
-        engine->object_set_italic(object, italic),
-        engine->object_set_weight(object, bold ? 700 : 400),
-        engine->object_set_boundary(object, float(info.rect.left()), float(info.rect.top()),
-            float(info.rect.right()), float(info.rect.bottom())),
-        engine->object_set_text(
-            object, info.text.toUtf8().constData(), advancesOf(info.text, font).constData(), 0, baseline),
-    };
-    if (std::all_of(
-            std::begin(results), std::end(results), [](kwpw_result result) { return result == KWPW_OK; }))
-        return engine->object_id(object);
-    engine->object_delete(object);
-    return -1;
-}
-
-bool KWDocObjectManager_Ofd::replaceText(int page, int index, const QList<stTextObjectInfo> &texts)
-{
-    if (texts.isEmpty())
-        return clearObject(page, index);
-    // The old text goes when the new one stands.
-    QVector<int> oldIds;
-    for (kwpw_object *child = objectOf(firstChild(page, index)); child;
-         child = kwEngine()->object_next_child(child))
-        oldIds.append(kwEngine()->object_id(child));
-    if (oldIds.isEmpty())
-        return false;
-    QVector<int> newIds;
-    for (const stTextObjectInfo &text : texts) {
-        newIds.append(writeText(page, text));
-        if (newIds.last() < 0) {
-            newIds.removeLast();
-            deleteByIds(page, newIds);
-            return false;
-        }
-    }
-    changed(KWPW_OK);
-    return deleteByIds(page, oldIds);
-}
-
-QList<stTextObjectInfo> KWDocObjectManager_Ofd::textObjects(int page, int index)
-{
-    const kwpw_ops *engine = kwEngine();
-    kwpw_block *block = this->block(page, index);
-    QList<stTextObjectInfo> runs;
-    kwpw_char *characters = engine->object_chars(block);
-    for (kwpw_char *item = characters; item; item = engine->object_next_char(item)) {
-        stTextChar character;
-        float left = 0, top = 0, width = 0, height = 0;
-        if (engine->text_glyph_geometry(
-                pageData(page), item, &character.code, &left, &top, &width, &height, &character.objectId)
-            != KWPW_OK)
-            continue;
-        character.page = page;
-        character.rect = QRectF(double(left), double(top), double(width), double(height));
-        if (runs.isEmpty() || runs.last().characters.last().objectId != character.objectId) {
-            const stTextObjectInfo run = formatOf(engine->object_find_child(block, character.objectId));
-            if (runs.isEmpty() || run.font != runs.last().font || run.color != runs.last().color
-                || run.lineWidth != runs.last().lineWidth)
-                runs.append(run);
-            else
-                runs.last().rect |= run.rect;
-        }
-        character.index = runs.last().characters.size();
-        runs.last().characters.append(character);
-        runs.last().text += QString::fromUcs4(reinterpret_cast<const uint *>(&character.code), 1);
-    }
-    engine->object_drop_chars(characters);
-    return runs;
-}
-
-stTextObjectInfo KWDocObjectManager_Ofd::formatOf(kwpw_object *object)
-{
-    const kwpw_ops *engine = kwEngine();
-    kwpw_document *document = m_document->d->handle();
-    stTextObjectInfo info;
-    if (!object)
-        return info;
-    kwpw_font *font = engine->object_get_font(object);
-    const QString family = QString::fromUtf8(engine->font_get_family(document, font));
-    info.font.setFamily(
-        family.compare(QLatin1String("simsun"), Qt::CaseInsensitive) ? family : QStringLiteral("宋体"));
-    info.font.setStyleName(QString::fromUtf8(engine->font_get_style(document, font)));
-    info.font.setPointSizeF(qMax(0.1, double(engine->object_get_font_size(object))));
-    info.font.setWeight(engine->object_get_weight(object) <= 400 ? QFont::Normal : QFont::Bold);
-    info.font.setItalic(engine->object_get_italic(object) == 1);
-    info.lineWidth = engine->object_get_line_width(object);
-    info.color = objectProperty(object, FillColor).value<QColor>();
-    info.rect = objectProperty(object, Bounds).toRectF();
-    return info;
 }

@@ -14,6 +14,7 @@ public:
     explicit KWDocObjectManager_Ofd(KWDocument *document);
 
     int objectCount(int page) override;
+    QVector<stPageObject> pageObjects(int page) override;
     bool addTextObject(
         const QVector<QPoint> &points, int page, const QList<stTextObjectInfo> &texts) override;
     bool addImage(QPoint position, int page, const QString &imagePath, int width, int height) override;
@@ -28,21 +29,25 @@ public:
     int moveObject(int page, int index, const QRectF &offset) override;
     int objectType(int page, int index) override;
     bool setObjectVisible(int page, int index, bool visible) override;
+    void concealObject(int page, int index) override;
     bool clearObject(int page, int index) override;
     bool deleteObject(void *object) override;
     bool addText(int page, const stTextObjectInfo &info) override;
     bool replaceText(int page, int index, const QList<stTextObjectInfo> &texts) override;
     QList<stTextObjectInfo> textObjects(int page, int index) override;
+    QStringList shownFamilies(int page, const stTextObjectInfo &text) override;
     bool addCoverRect(void *object, int left, int top, int right, int bottom) override;
 
 private:
     kwpw_page *pageData(int page);
     kwpw_block *block(int page, int index);
-    bool deleteById(int page, int id);
+    kwpw_object *objectById(int page, int id);
     bool deleteByIds(int page, const QVector<int> &ids);
-    int writeText(int page, const stTextObjectInfo &info); // the new object's ID; -1
-    stTextObjectInfo formatOf(kwpw_object *object);        // without its characters
-    bool changed(kwpw_result result);                      // of an edit
+    // _Text
+    bool writeText(int page, stTextObjectInfo info, QVector<int> *ids); // adds the new objects' IDs
+    bool writeRun(int page, const stTextObjectInfo &info, bool keepFont, QVector<int> *ids);
+    stTextObjectInfo formatOf(kwpw_object *object); // without its characters
+    bool changed(kwpw_result result);               // of an edit
 
     KWDocument *m_document;
 };

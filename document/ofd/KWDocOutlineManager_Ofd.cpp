@@ -13,10 +13,6 @@ KWDocOutlineManager_Ofd::KWDocOutlineManager_Ofd(KWDocument *document)
             m_root->letGo();
         m_root = nullptr;
     });
-    connect(document, &IKWDocument::removePageFinished, this, [this](int page) { refresh(page, INT_MAX); });
-    connect(document, &IKWDocument::insertPageFinished, this, [this](int page) { refresh(page, INT_MAX); });
-    connect(document, &IKWDocument::movePageFinished, this,
-        [this](int from, int to) { refresh(qMin(from, to), qMax(from, to)); });
 }
 
 IKWDocOutline *KWDocOutlineManager_Ofd::root()
@@ -26,8 +22,8 @@ IKWDocOutline *KWDocOutlineManager_Ofd::root()
     return m_root;
 }
 
-void KWDocOutlineManager_Ofd::refresh(int firstPage, int lastPage)
+void KWDocOutlineManager_Ofd::follow()
 {
-    if (m_root)
-        m_root->refresh(firstPage, lastPage);
+    if (m_root && m_root->follow())
+        emit entriesChanged();
 }

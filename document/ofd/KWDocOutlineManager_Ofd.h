@@ -13,10 +13,9 @@ public:
     explicit KWDocOutlineManager_Ofd(KWDocument *document);
 
     IKWDocOutline *root() override;
+    void follow(); // after pages came, went or moved: some took entries with them
 
 private:
-    void refresh(int firstPage, int lastPage); // entries that point there: the pages have other numbers
-
     KWDocument *m_document;
     KWDocOutline_Ofd *m_root = nullptr;
 };

@@ -1,5 +1,7 @@
 #include "document/ofd/KWDocOutline_Ofd.h"
 
+#include <algorithm>
+
 #include "base/KWLog.h"
 #include "document/model/KWDocument.h"
 #include "document/ofd/KWDocumentPrivate_Ofd.h"
@@ -9,38 +11,53 @@ KWDocOutline_Ofd::KWDocOutline_Ofd(KWDocument *document, kwpw_outline *item, QOb
     , m_document(document)
     , m_item(item)
 {
-    const kwpw_ops *engine = kwEngine();
-    read();
     if (parentEntry())
         m_depth = parentEntry()->m_depth + 1;
-    if (m_depth == 64) // nobody nests so deep but to do harm
-        return;
-    for (kwpw_outline *child = item ? engine->outline_first_child(item)
-                                    : engine->outline_first(document->d->handle());
-         child; child = engine->outline_next(child))
-        m_children.append(new KWDocOutline_Ofd(document, child, this));
+    follow();
 }
 
-void KWDocOutline_Ofd::read()
+void KWDocOutline_Ofd::update()
 {
-    if (!m_item)
-        return;
-    const kwpw_ops *engine = kwEngine();
-    m_title = QString::fromUtf8(engine->outline_get_title(m_item));
-    m_expanded = engine->outline_is_expanded(m_item) != 0;
     int page = 0, x = 0, y = 0;
-    if (engine->outline_get_dest(m_document->d->handle(), m_item, &page, &x, &y) == KWPW_OK) {
+    if (!m_stale || !m_item)
+        return;
+    m_stale = false;
+    if (kwEngine()->outline_get_dest(m_document->d->handle(), m_item, &page, &x, &y) == KWPW_OK) {
         m_page = page;
         m_position = QPoint(x, y);
     }
 }
 
-void KWDocOutline_Ofd::refresh(int firstPage, int lastPage)
+bool KWDocOutline_Ofd::follow()
 {
-    if (m_page >= firstPage && m_page <= lastPage)
-        read();
-    for (KWDocOutline_Ofd *child : m_children)
-        child->refresh(firstPage, lastPage);
+    const kwpw_ops *engine = kwEngine();
+    m_stale = true;
+    if (m_item) {
+        m_title = QString::fromUtf8(engine->outline_get_title(m_item));
+        m_expanded = engine->outline_is_expanded(m_item) != 0;
+    }
+    if (m_depth == 64) // nobody nests so deep but to do harm
+        return false;
+    QList<KWDocOutline_Ofd *> before;
+    before.swap(m_children);
+    bool changed = false;
+    for (kwpw_outline *item = m_item ? engine->outline_first_child(m_item)
+                                     : engine->outline_first(m_document->d->handle());
+         item; item = engine->outline_next(item)) {
+        const auto known = std::find_if(before.begin(), before.end(),
+            [item](const KWDocOutline_Ofd *child) { return child->m_item == item; });
+        if (known == before.end()) {
+            m_children.append(new KWDocOutline_Ofd(m_document, item, this));
+            changed = true;
+            continue;
+        }
+        m_children.append(*known);
+        before.erase(known);
+        changed |= m_children.last()->follow();
+    }
+    for (KWDocOutline_Ofd *gone : before)
+        gone->letGo();
+    return changed || !before.isEmpty();
 }
 
 void KWDocOutline_Ofd::letGo()
@@ -105,6 +122,37 @@ IKWDocOutline *KWDocOutline_Ofd::addPrev(const QString &title)
     return parentEntry()->adopt(result, item, indexInParent());
 }
 
+bool KWDocOutline_Ofd::rename(const QString &title)
+{
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("rename(%1)").arg(title));
+    if (!m_item || title.isEmpty()
+        || kwEngine()->outline_rename(m_document->d->handle(), title.toUtf8().constData(), m_item) != KWPW_OK)
+        return false;
+    m_title = title;
+    m_document->changeDocStatus(true);
+    return true;
+}
+
+bool KWDocOutline_Ofd::moveTo(IKWDocOutline *parent, int index)
+{
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("moveTo(%1)").arg(index));
+    auto *target = qobject_cast<KWDocOutline_Ofd *>(parent);
+    if (!m_item || !target || target->m_document != m_document || index < 0)
+        return false;
+    QList<KWDocOutline_Ofd *> siblings = target->m_children;
+    siblings.removeOne(this);
+    KWDocOutline_Ofd *next = siblings.value(index);
+    if (kwEngine()->outline_move(
+            m_document->d->handle(), m_item, target->m_item, next ? next->m_item : nullptr)
+        != KWPW_OK)
+        return false;
+    parentEntry()->m_children.removeOne(this);
+    target->m_children.insert(qMin(index, siblings.size()), this);
+    setParent(target);
+    m_document->changeDocStatus(true);
+    return true;
+}
+
 bool KWDocOutline_Ofd::relocate(int page, QPointF point)
 {
     KW_DEBUG(KWLogFileOperator, QStringLiteral("relocate(%1,%2,%3)").arg(page).arg(point.x()).arg(point.y()));
@@ -114,6 +162,7 @@ bool KWDocOutline_Ofd::relocate(int page, QPointF point)
         return false;
     m_page = page;
     m_position = point.toPoint();
+    m_stale = false;
     m_document->changeDocStatus(true);
     return true;
 }

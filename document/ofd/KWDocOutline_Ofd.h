@@ -17,24 +17,26 @@ public:
     IKWDocOutline *addPrev(const QString &title) override;
     IKWDocOutline *addNext(const QString &title) override;
     IKWDocOutline *addDown(const QString &title) override;
+    bool rename(const QString &title) override;
+    bool moveTo(IKWDocOutline *parent, int index) override;
     bool relocate(int page, QPointF point) override;
     bool remove() override;
     IKWDocOutline *child(int index) override { return m_children.value(index); }
     IKWDocOutline *parentOutline() override { return parentEntry(); }
-    QPoint position() override { return m_position; }
-    int page() override { return m_page; }
+    QPoint position() override { return update(), m_position; }
+    int page() override { return update(), m_page; }
     QString title() override { return m_title; }
     int indexInParent() override;
     int childCount() override { return m_children.size(); }
     bool isExpanded() override { return m_expanded; }
 
     kwpw_outline *item() const { return m_item; }
-    void refresh(int firstPage, int lastPage); // the entries that point there, below this one too
-    void letGo(); // the engine's items end; this entry and its subtree go with deleteLater
+    bool follow(); // the engine's tree as it is now; whether entries came or went
+    void letGo();  // the engine's items end; this entry and its subtree go with deleteLater
 
 private:
     KWDocOutline_Ofd *parentEntry() { return qobject_cast<KWDocOutline_Ofd *>(parent()); }
-    void read();
+    void update(); // where it leads: pages have other numbers
     IKWDocOutline *adopt(kwpw_result result, kwpw_outline *item, int index); // a new child
 
     KWDocument *m_document;
@@ -44,7 +46,7 @@ private:
     QString m_title;
     QPoint m_position;
     int m_page = 0;
-    bool m_expanded = true;
+    bool m_expanded = true, m_stale = true;
 };
 
 #endif

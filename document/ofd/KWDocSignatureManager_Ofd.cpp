@@ -39,6 +39,11 @@ QVector<kwpw_sign *> KWDocSignatureManager_Ofd::signatures()
 
 int KWDocSignatureManager_Ofd::getSignCount() { return m_document->signatureCount(); }
 
+int KWDocSignatureManager_Ofd::unlistedSignCount()
+{
+    return qMax(0, kwEngine()->count_unlisted_signatures(handle()));
+}
+
 void *KWDocSignatureManager_Ofd::signatureAt(int page, int x, int y, bool *isLast)
 {
     kwpw_sign *signature = kwEngine()->find_signature_at(handle(), page, x, y);

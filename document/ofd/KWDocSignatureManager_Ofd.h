@@ -21,6 +21,7 @@ public:
     bool isLastSignature(void *signature) override;
     QString signatureProviderAt(int page, int x, int y) override;
     int getSignCount() override;
+    int unlistedSignCount() override;
     void setBoundSealId(const QString &id) override { m_boundSealId = id; }
     bool setSignPrintStatus(int status) override;
 
@@ -74,14 +75,17 @@ protected:
     KWDocument *const m_document;
 
 private:
-    bool finishSigning(kwpw_result result, const ofd_sign_interface *provider);
+    bool signBy(const ofd_sign_interface *provider, const std::function<kwpw_result()> &operation);
     QString errorText(kwpw_result result) const;
     QString sealNameOf(kwpw_sign *signature, const ofd_sign_interface *provider);
     QString company(kwpw_sign *signature) const;
+    QStringList deleteEach(const stOESRefs &providers); // their seals' names
     kwpw_annot *stampOf(kwpw_sign *signature);
     QByteArray signedValueOf(kwpw_sign *signature) const;
     stSignInfo describe(kwpw_sign *signature, const stOESRefs &providers);
     stSignVerifyInfo check(kwpw_sign *signature, const stOESRef &provider, bool online);
+    stSignVerifyInfo checkNow(kwpw_sign *signature, const stOESRef &provider, bool online);
+    QVector<stSignVerifyInfo> checkAll(const stOESRefs &providers, const QString &otherwise);
     void setRecordStatus(void *signature, int status);
     void endBatch();
 

@@ -1,8 +1,11 @@
 #include "document/ofd/KWDocSignatureManager_Ofd.h"
 
+#include <QPointer>
+
 #include "base/KWLog.h"
 #include "document/model/KWDocument.h"
 #include "document/model/KWEngine.h"
+#include "document/ofd/SignatureProvider.h"
 #include "engine/table/oes_entries.h"
 
 namespace {
@@ -59,27 +62,25 @@ bool KWDocSignatureManager_Ofd::addSignature(int page, double x, double y, const
         emit addSignatureFail(QStringLiteral("不能对当前文档应用该印章！"));
         return false;
     }
-    kwpw_result result = KWPW_FAILED;
-    {
+    return signBy(record.oesEntries, [&] {
         const SigningParams params(record.oesEntries, record);
         const auto sign = [&](auto operation, auto... place) {
-            result = operation(handle(), record.oesEntries, seal.data.constData(), seal.data.size(),
+            return operation(handle(), record.oesEntries, seal.data.constData(), seal.data.size(),
                 seal.id.constData(), seal.id.size(), place...);
         };
         if (onPage)
-            sign(engine->sign_page, float(int(x)), float(int(y)), seal.widthMM, seal.heightMM, page);
-        else if (onPages)
-            sign(engine->sign_pages, float(x), float(y), seal.widthMM, seal.heightMM,
+            return sign(engine->sign_page, float(int(x)), float(int(y)), seal.widthMM, seal.heightMM, page);
+        if (onPages)
+            return sign(engine->sign_pages, float(x), float(y), seal.widthMM, seal.heightMM,
                 record.pageRange.toUtf8().constData());
-        else if (onKeyword)
-            sign(engine->sign_keyword, seal.widthMM, seal.heightMM, record.keyword.toUtf8().constData(),
-                record.keywordPages.toUtf8().constData(), record.firstOnly);
-        else
-            sign(engine->sign_cross_page, float(y), seal.widthMM, seal.heightMM, record.oddOrEven,
-                record.oneSide, float(record.firstSideScale) / 100, record.reservedCross,
-                record.oneSideSplit.constData());
-    }
-    return finishSigning(result, record.oesEntries);
+        if (onKeyword)
+            return sign(engine->sign_keyword, seal.widthMM, seal.heightMM,
+                record.keyword.toUtf8().constData(), record.keywordPages.toUtf8().constData(),
+                record.firstOnly);
+        return sign(engine->sign_cross_page, float(y), seal.widthMM, seal.heightMM, record.oddOrEven,
+            record.oneSide, float(record.firstSideScale) / 100, record.reservedCross,
+            record.oneSideSplit.constData());
+    });
 }
 
 bool KWDocSignatureManager_Ofd::addSignatureWithAnnot(
@@ -93,14 +94,12 @@ bool KWDocSignatureManager_Ofd::addSignatureWithAnnot(
         emit addSignatureFail(QStringLiteral("不能对当前文档应用该印章！"));
         return false;
     }
-    kwpw_result result = KWPW_FAILED;
-    {
+    return signBy(record.oesEntries, [&] {
         const SigningParams params(record.oesEntries, record);
-        result = kwEngine()->sign_page_with_annot(handle(), record.oesEntries, seal.data.constData(),
+        return kwEngine()->sign_page_with_annot(handle(), record.oesEntries, seal.data.constData(),
             seal.data.size(), seal.id.constData(), seal.id.size(), float(int(x)), float(int(y)),
             float(widthMM), float(heightMM), page, static_cast<kwpw_annot *>(annot));
-    }
-    return finishSigning(result, record.oesEntries);
+    });
 }
 
 bool KWDocSignatureManager_Ofd::digitalSign(ofd_sign_interface *oesEntries, const QString &certificateId)
@@ -109,12 +108,19 @@ bool KWDocSignatureManager_Ofd::digitalSign(ofd_sign_interface *oesEntries, cons
     if (!handle())
         return false;
     const QByteArray id = certificateId.toUtf8();
-    return finishSigning(
-        kwEngine()->sign_certificate(handle(), oesEntries, id.constData(), id.size()), oesEntries);
+    return signBy(oesEntries,
+        [&] { return kwEngine()->sign_certificate(handle(), oesEntries, id.constData(), id.size()); });
 }
 
-bool KWDocSignatureManager_Ofd::finishSigning(kwpw_result result, const ofd_sign_interface *provider)
+// The provider may ask the user, or hang: the window lives on meanwhile, and he can give up.
+bool KWDocSignatureManager_Ofd::signBy(
+    const ofd_sign_interface *provider, const std::function<kwpw_result()> &operation)
 {
+    const QPointer<QObject> alive(this);
+    kwpw_result result = KWPW_FAILED;
+    askProviders(m_document, QStringLiteral("正在签章，请稍候"), [&] { result = operation(); });
+    if (!alive)
+        return false;
     if (result != KWPW_OK) {
         emit addSignatureFail(
             result == KWPW_SIGN_REFUSED ? QStringLiteral("使用者主动取消") : errorText(result));

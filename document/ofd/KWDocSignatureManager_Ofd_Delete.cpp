@@ -1,11 +1,15 @@
 #include "document/ofd/KWDocSignatureManager_Ofd.h"
 
+#include <QPointer>
+
 #include "base/KWLog.h"
 #include "document/model/KWDocument.h"
 #include "document/model/KWEngine.h"
 #include "document/ofd/KWDocumentPrivate_Ofd.h"
 #include "document/ofd/SignatureProvider.h"
 #include "engine/table/oes_entries.h"
+
+static const QString revoking = QStringLiteral("正在撤销签章，请稍候");
 
 bool KWDocSignatureManager_Ofd::cancelSeal(void *signature, const QString &, const stSealData &provider)
 {
@@ -58,8 +62,14 @@ QString KWDocSignatureManager_Ofd::deleteSignatureEx(
         return QString();
     const QString name = sealNameOf(sign, provider.oesEntries);
     kwpw_annot *stamp = stampOf(sign);
-    const kwpw_result result = engine->sign_delete(
-        handle(), useProvider ? provider.oesEntries : nullptr, sign);
+    const QPointer<QObject> alive(this);
+    kwpw_result result = KWPW_FAILED;
+    const auto remove = [&] {
+        result = engine->sign_delete(handle(), useProvider ? provider.oesEntries : nullptr, sign);
+    };
+    askProviders(m_document, revoking, remove);
+    if (!alive)
+        return QString();
     if (result != KWPW_OK) {
         const QString reason = result == KWPW_SIGN_REFUSED ? QStringLiteral("使用者主动取消")
                                                            : errorText(result);
@@ -78,6 +88,19 @@ void KWDocSignatureManager_Ofd::deleteAllSignature(const stOESRefs &providers)
 {
     KW_DEBUG(KWLogSign, QStringLiteral("deleteAllSignature() start"));
     QStringList deleted;
+    const QPointer<QObject> alive(this);
+    askProviders(m_document, revoking, [&] { deleted = deleteEach(providers); });
+    if (alive && !deleted.isEmpty())
+        m_document->changeDocStatus(true);
+    for (const QString &name : qAsConst(deleted)) {
+        if (alive)
+            emit deleteSignatureSuccess(name);
+    }
+}
+
+QStringList KWDocSignatureManager_Ofd::deleteEach(const stOESRefs &providers)
+{
+    QStringList deleted;
     const QVector<kwpw_sign *> all = signatures();
     // The latest first: it may cover those before it.
     for (int i = all.size() - 1; i >= 0; --i) {
@@ -88,8 +111,5 @@ void KWDocSignatureManager_Ofd::deleteAllSignature(const stOESRefs &providers)
         if (kwEngine()->sign_delete(handle(), provider, all[i]) == KWPW_OK)
             deleted.append(name);
     }
-    if (!deleted.isEmpty())
-        m_document->changeDocStatus(true);
-    for (const QString &name : qAsConst(deleted))
-        emit deleteSignatureSuccess(name);
+    return deleted;
 }

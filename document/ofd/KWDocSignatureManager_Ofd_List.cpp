@@ -1,32 +1,22 @@
 #include "document/ofd/KWDocSignatureManager_Ofd.h"
 
-#include <QDateTime>
 #include <QStringList>
 
 #include "base/KWLog.h"
-#include "base/KWText.h"
 #include "document/model/KWDocument.h"
 #include "document/ofd/KWDocumentPrivate_Ofd.h"
 #include "document/ofd/SignatureProvider.h"
 
 static const QString unknownSeal = QStringLiteral("未知签章");
 
-QString signingTimeText(const char *time)
-{
-    QDateTime utc = QDateTime::fromString(QString::fromLatin1(time), QStringLiteral("yyyyMMddhhmmss'Z'"));
-    utc.setTimeSpec(Qt::UTC);
-    return utc.isValid() ? timeToText(utc.toLocalTime()) : QString();
-}
-
 QString KWDocSignatureManager_Ofd::sealNameOf(kwpw_sign *signature, const ofd_sign_interface *provider)
 {
     KWDocumentUse use(m_document->d);
     if (!use || !signature)
         return QString();
-    const char *name = kwEngine()->sign_get_seal_name(handle(), signature);
-    if (!name && kwEngine()->sign_load_info(handle(), provider, signature) == KWPW_OK)
-        name = kwEngine()->sign_get_seal_name(handle(), signature);
-    return QString::fromUtf8(name);
+    if (!kwEngine()->sign_get_seal_name(handle(), signature))
+        askBriefly([&] { kwEngine()->sign_load_info(handle(), provider, signature); });
+    return QString::fromUtf8(kwEngine()->sign_get_seal_name(handle(), signature));
 }
 
 // What can be said of a signature whether it is checked or not. A broken one is listed, too.
@@ -43,7 +33,7 @@ stSignInfo KWDocSignatureManager_Ofd::describe(kwpw_sign *signature, const stOES
     const ofd_sign_interface *provider = checkingProvider(providers, info.providerName, cloudProvider)
                                              .oesEntries;
     if (!engine->sign_get_signer_name(handle(), signature))
-        engine->sign_load_info(handle(), provider, signature);
+        askBriefly([&] { engine->sign_load_info(handle(), provider, signature); });
     info.sealName = text(engine->sign_get_seal_name);
     info.sealVersion = text(engine->sign_get_seal_version);
     info.sealId = text(engine->sign_get_seal_id);
@@ -79,8 +69,9 @@ void KWDocSignatureManager_Ofd::loadAllSign(const stOESRefs &providers)
 {
     KW_DEBUG(KWLogSign, QStringLiteral("loadAllSign() start"));
     m_records.clear();
+    const QVector<stSignVerifyInfo> reports = checkAll(providers, cloudProvider);
     for (kwpw_sign *signature : signatures()) {
-        const int status = providers.isEmpty() ? -1 : check(signature, providers, cloudProvider).status;
+        const int status = reports.value(m_records.size()).status;
         stSignInfo info = describe(signature, providers); // the check has found out who signed
         info.status = status;
         if (info.displayName == unknownSeal)

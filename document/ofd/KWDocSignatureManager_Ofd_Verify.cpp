@@ -1,19 +1,24 @@
 #include "document/ofd/KWDocSignatureManager_Ofd.h"
 
+#include <QPointer>
+
 #include "base/KWLog.h"
 #include "document/model/KWDocument.h"
 #include "document/ofd/KWDocBatchVerifyThread.h"
 #include "document/ofd/KWDocumentPrivate_Ofd.h"
 #include "document/ofd/SignatureProvider.h"
 
+static const QString checking = QStringLiteral("正在验证签章，请稍候");
+
 static int statusOf(kwpw_result result)
 {
-    const kwpw_result pagesChanged = 2, partChanged = 101, otherData = 311;
+    const kwpw_result pagesChanged = 2, partChanged = 101, otherData = 311, unknownFormat = 306;
     switch (result) {
     case KWPW_OK:
         return 1;
     case KWPW_NO_SIGNED_VALUE:
     case KWPW_PARTLY_COVERED:
+    case unknownFormat:
         return 2;
     case pagesChanged:
     case partChanged:
@@ -43,6 +48,14 @@ QByteArray KWDocSignatureManager_Ofd::signedValueOf(kwpw_sign *signature) const
 }
 
 stSignVerifyInfo KWDocSignatureManager_Ofd::check(kwpw_sign *signature, const stOESRef &provider, bool online)
+{
+    stSignVerifyInfo report;
+    askBriefly([&] { report = checkNow(signature, provider, online); });
+    return report;
+}
+
+stSignVerifyInfo KWDocSignatureManager_Ofd::checkNow(
+    kwpw_sign *signature, const stOESRef &provider, bool online)
 {
     stSignVerifyInfo report;
     KWDocumentUse use(m_document->d); // also for the texts, which the next check replaces
@@ -101,6 +114,20 @@ stSignVerifyInfo KWDocSignatureManager_Ofd::check(
     return check(signature, checkingProvider(providers, signer, otherwise), false);
 }
 
+QVector<stSignVerifyInfo> KWDocSignatureManager_Ofd::checkAll(
+    const stOESRefs &providers, const QString &otherwise)
+{
+    QVector<stSignVerifyInfo> reports;
+    if (providers.isEmpty())
+        return reports;
+    const auto check = [&] {
+        for (kwpw_sign *signature : signatures())
+            reports.append(this->check(signature, providers, otherwise));
+    };
+    askProviders(m_document, checking, check);
+    return reports;
+}
+
 void KWDocSignatureManager_Ofd::setRecordStatus(void *signature, int status)
 {
     for (int i = 0; i < m_records.size(); ++i) {
@@ -117,8 +144,13 @@ bool KWDocSignatureManager_Ofd::verifySignatureEx(
 {
     if (!signatures().contains(static_cast<kwpw_sign *>(signature)) || !provider.oesEntries)
         return false;
-    const stSignVerifyInfo result = check(
-        static_cast<kwpw_sign *>(signature), { provider.oesEntries, provider.providerName }, online);
+    const QPointer<QObject> alive(this);
+    stSignVerifyInfo result;
+    const stOESRef checker = { provider.oesEntries, provider.providerName };
+    askProviders(
+        m_document, checking, [&] { result = check(static_cast<kwpw_sign *>(signature), checker, online); });
+    if (!alive)
+        return false;
     if (report)
         *report = result;
     setRecordStatus(signature, result.status);
@@ -137,11 +169,10 @@ bool KWDocSignatureManager_Ofd::verifySignature(
 void KWDocSignatureManager_Ofd::autoVerifySign(const stOESRefs &providers)
 {
     KW_DEBUG(KWLogSign, QStringLiteral("autoVerifySign() start"));
-    if (providers.isEmpty())
-        return;
-    for (kwpw_sign *signature : signatures()) {
-        const stSignVerifyInfo report = check(signature, providers, QStringLiteral("QuorelReader"));
-        emit veritySignatureSuccess(report.sealName, report.status == 1);
+    const QPointer<QObject> alive(this);
+    for (const stSignVerifyInfo &report : checkAll(providers, QStringLiteral("QuorelReader"))) {
+        if (alive)
+            emit veritySignatureSuccess(report.sealName, report.status == 1);
     }
 }
 
@@ -149,10 +180,8 @@ void KWDocSignatureManager_Ofd::batchVerifySignNoThread(
     const QString &providerName, const stOESRefs &providers, QVector<stSignVerifyInfo> *reports)
 {
     KW_DEBUG(KWLogSign, QStringLiteral("batchVerifySignNoThread() start"));
-    if (providers.isEmpty() || !reports)
-        return;
-    for (kwpw_sign *signature : signatures())
-        reports->append(check(signature, providers, providerName));
+    if (reports)
+        *reports += checkAll(providers, providerName);
 }
 
 void KWDocSignatureManager_Ofd::batchVerifySign(

@@ -1,9 +1,12 @@
 #include "document/ofd/KWDocument_Ofd.h"
 
 #include <QFileInfo>
+#include <QPointer>
 
 #include "base/KWLog.h"
+#include "base/KWProgress.h"
 #include "base/KWText.h"
+#include "document/ofd/KWDocOutlineManager_Ofd.h"
 
 KWDocument_Ofd::KWDocument_Ofd(kwpw_document *handle, QObject *parent)
     : KWDocument(parent)
@@ -74,14 +77,47 @@ int KWDocument_Ofd::pageFlag(int page)
 bool KWDocument_Ofd::editPages(const std::function<bool()> &change, const std::function<int(int)> &newNumber)
 {
     emit pagesEnd();
-    {
-        KWDocumentUse use(d);
-        if (!use || !change())
-            return false;
-        d->renumber(newNumber);
+    bool done = false;
+    if (KWDocumentUse use(d); use) {
+        done = change();
+        if (done)
+            d->renumber(newNumber);
     }
-    changeDocStatus(true);
+    return finishEdit(done);
+}
+
+bool KWDocument_Ofd::importPages(const std::function<kwpw_result()> &change, int position)
+{
+    emit pagesEnd();
+    const QPointer<QObject> alive(this);
+    KWProgress progress;
+    bool done = false;
+    const auto steps = [&] {
+        KWDocumentUse use(d); // until the pages have their new numbers
+        const int before = kwEngine()->count_pages(d->handle());
+        done = use && change() == KWPW_OK;
+        const int added = done ? kwEngine()->count_pages(d->handle()) - before : 0;
+        if (done)
+            d->renumber([&](int n) { return n >= position ? n + added : n; });
+    };
+    work(QStringLiteral("正在导入页面..."), steps, &progress);
+    if (alive && !done)
+        m_lastError = progress.stopped ? QStringLiteral("已停止导入")
+                                       : QStringLiteral("文件无法读取、已加密或没有所选的页面");
+    if (!alive || !finishEdit(done))
+        return false;
+    emit insertPageFinished(position);
     return true;
+}
+
+// Also after a failure: what the engine put back are other records.
+bool KWDocument_Ofd::finishEdit(bool done)
+{
+    if (d->handle())
+        static_cast<KWDocOutlineManager_Ofd *>(outlineManager())->follow();
+    if (done)
+        changeDocStatus(true);
+    return done;
 }
 
 bool KWDocument_Ofd::deletePage(int page)
@@ -99,21 +135,13 @@ bool KWDocument_Ofd::deletePage(int page)
 bool KWDocument_Ofd::insertPage(int position, const QString &file, const QString &pages, QSizeF)
 {
     position = qBound(1, position, pageCount() + 1);
-    int added = 0;
-    const auto change = [&] {
-        const int before = kwEngine()->count_pages(d->handle());
-        if (kwEngine()->insert_page_from_file(
-                d->handle(), file.toUtf8().constData(), pages.toUtf8().constData(), position)
-            != KWPW_OK)
-            return false;
-        added = kwEngine()->count_pages(d->handle()) - before;
-        return true;
+    const auto change = [=, path = file.toUtf8(), range = pages.toUtf8()] {
+        return kwEngine()->insert_page_from_file(d->handle(), path.constData(), range.constData(), position);
     };
-    if (!editPages(change, [&](int n) { return n >= position ? n + added : n; }))
+    if (!importPages(change, position))
         return false;
     KW_DEBUG(
         KWLogFileOperator, QStringLiteral("insertPage(%1,%2,%3) success").arg(position).arg(file, pages));
-    emit insertPageFinished(position);
     return true;
 }
 
@@ -175,15 +203,10 @@ bool KWDocument_Ofd::copyPage(int from, int to)
 
 bool KWDocument_Ofd::appendDocument(const QString &file, const QString &pages)
 {
-    const auto change = [&] {
-        return kwEngine()->append_ofd(d->handle(), file.toUtf8().constData(), pages.toUtf8().constData())
-            == KWPW_OK;
+    const auto change = [this, path = file.toUtf8(), range = pages.toUtf8()] {
+        return kwEngine()->append_ofd(d->handle(), path.constData(), range.constData());
     };
-    const int first = pageCount() + 1;
-    if (!editPages(change, [](int n) { return n; }))
-        return false;
-    emit insertPageFinished(first);
-    return true;
+    return importPages(change, pageCount() + 1);
 }
 
 bool KWDocument_Ofd::clipPage(int page, const QRectF &margins, QSizeF size)

@@ -40,6 +40,7 @@ public:
     QSize pageSize(int page) override;
     QSizeF pagePhysicalSize(int page) override;
     QRect getPageBox(int page, int kind) override;
+    QRectF pageMargins(int page) override;
     QSize getDocPhysicalSize() override;
     QImage getPageImage(int page, const QRectF &area) override;
     QImage getPageImage(int page, const QRectF &area, float zoom) override;
@@ -86,6 +87,10 @@ public:
     int getDocZoomMode() override;
     float getDocZoom() override;
 
+    // _Save
+    void work(
+        const QString &text, const std::function<void()> &operation, KWProgress *progress = nullptr) override;
+
     // _Url
     QByteArray urlContent() override;
     bool urlAppendData(const QByteArray &data) override;
@@ -94,9 +99,11 @@ public:
 private:
     // An edit of the page list: the change itself, then the new number of each page, 0 for one that went.
     bool editPages(const std::function<bool()> &change, const std::function<int(int)> &newNumber);
+    // The same for pages of another file, which may take long: the user can stop it.
+    bool importPages(const std::function<kwpw_result()> &change, int position);
+    bool finishEdit(bool done);
     QImage draw(int page, QRectF area, double zoom);
     void drawWatermarks(QImage *image, int page, const QTransform &fromPage, bool print);
-    void work(const std::function<void()> &operation);
     bool saveBy(const std::function<kwpw_result()> &operation);
     bool isTaken(const QString &path, IKWDocument *except);
     kwpw_document *openCopy();

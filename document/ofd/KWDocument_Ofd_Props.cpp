@@ -35,6 +35,7 @@ struct Right {
 
 const Right s_rights[] = {
     { "PermsEdit", &kwpw_ops::get_perm_edit, &kwpw_ops::set_perm_edit },
+    { "PermsEditByHost", &kwpw_ops::get_perm_edit, nullptr }, // whatever setDocumentReadOnly says
     { "PermsAnnot", &kwpw_ops::get_perm_annot, &kwpw_ops::set_perm_annot },
     { "PermsExport", &kwpw_ops::get_perm_export, &kwpw_ops::set_perm_export },
     { "PermsSignature", &kwpw_ops::get_perm_signature, &kwpw_ops::set_perm_signature },
@@ -96,12 +97,13 @@ QVariant KWDocument_Ofd::getDocProperty(const QString &key, int body, bool effec
     if (const Text *text = find(s_texts, key))
         return QString::fromUtf8((engine->*text->get)(d->handle()));
     if (const Right *right = find(s_rights, key)) {
-        const bool edit = key == QLatin1String("PermsEdit");
+        const bool edit = key.startsWith(QLatin1String("PermsEdit"));
         if (effective && edit && (m_showsWhileLoading || isLocked(encryptManager())))
             return false;
         if (effective && m_passwordAccepted)
             return true;
-        return isAllowed(d->handle(), *right) && !(effective && edit && m_readOnly);
+        return isAllowed(d->handle(), *right)
+            && !(effective && m_readOnly && key == QLatin1String("PermsEdit"));
     }
     if (const Date *date = find(s_dates, key))
         return QDateTime::fromString(dateText(d->handle(), *date), Qt::ISODate);

@@ -63,6 +63,15 @@ QRect KWDocument_Ofd::getPageBox(int page, int kind)
     return QRect(box[0], box[1], box[2] - box[0], box[3] - box[1]);
 }
 
+QRectF KWDocument_Ofd::pageMargins(int page)
+{
+    float sides[4] = {};
+    if (kwEngine()->get_page_crop(d->handle(), page, nullptr, nullptr, sides) != KWPW_OK)
+        return QRectF();
+    const auto px = [&](int side) { return mmConvertToPx(double(sides[side])); };
+    return QRectF(px(0), px(1), px(2), px(3));
+}
+
 QSize KWDocument_Ofd::getDocPhysicalSize()
 {
     int x = 0, y = 0, width = 0, height = 0;

@@ -16,6 +16,8 @@
 #include "document/model/KWHttpFile.h"
 #include "document/ofd/KWDocument_Ofd.h"
 
+static const QString saving = QStringLiteral("正在保存，请稍候");
+
 // The system's reason for a file that cannot be written, for the user.
 static QString writeFailure(const QString &cause)
 {
@@ -36,18 +38,24 @@ static QString writeFailure(const QString &cause)
 }
 
 // Long work for the document's own thread: the window's runner lets it go on painting. Closing waits for it.
-void KWDocument_Ofd::work(const std::function<void()> &operation)
+void KWDocument_Ofd::work(const QString &text, const std::function<void()> &operation, KWProgress *progress)
 {
     if (!m_runner || QThread::currentThread() != thread())
         return operation();
     const KWWorkRunner runner = m_runner; // the window may take it back meanwhile
-    runner([this, &operation] {
+    const auto steps = [&] {
         KWDocumentUse use(d);
         use.unlock();
-        if (use)
-            operation();
-    });
+        if (!use)
+            return;
+        watchProgress(progress);
+        operation();
+        watchProgress(nullptr);
+    };
+    runner(text, steps, progress);
 }
+
+static const QString saving = QStringLiteral("正在保存，请稍候");
 
 // Keeps the engine's reason, or drops the modified flag. False, too, when the document went meanwhile.
 bool KWDocument_Ofd::saveBy(const std::function<kwpw_result()> &operation)
@@ -56,7 +64,7 @@ bool KWDocument_Ofd::saveBy(const std::function<kwpw_result()> &operation)
     const int changes = m_changes;
     kwpw_result result = KWPW_FAILED;
     m_saving = true;
-    work([&] { result = operation(); });
+    work(saving, [&] { result = operation(); });
     if (!alive)
         return false;
     m_saving = false;
@@ -144,7 +152,7 @@ bool KWDocument_Ofd::writeCopy(const QString &path, bool embedFonts)
     const QPointer<QObject> alive(this);
     QString cause;
     bool written = false;
-    work([&] {
+    work(saving, [&] {
         const QByteArray data = savedState(embedFonts);
         written = !data.isEmpty() && replaceFile(path, data, &cause);
     });
@@ -208,7 +216,7 @@ bool KWDocument_Ofd::exportToFile(const QString &path, const QString &pages)
         return false;
     bool done = false;
     const QPointer<QObject> alive(this);
-    work([&] { done = !numbers.isEmpty() && convertPages(path, numbers); });
+    work(saving, [&] { done = !numbers.isEmpty() && convertPages(path, numbers); });
     if (!done && alive && ownThread)
         m_lastError = QStringLiteral("文档导出失败");
     return done;

@@ -2,7 +2,11 @@
 #ifndef DOCUMENT_OFD_SIGNATUREPROVIDER_H
 #define DOCUMENT_OFD_SIGNATUREPROVIDER_H
 
+#include <functional>
+
 #include "document/SealRecords.h"
+
+class KWDocument;
 
 const QString cloudProvider = QStringLiteral("ymarkcloud");
 
@@ -30,6 +34,11 @@ inline stOESRef checkingProvider(const stOESRefs &providers, const QString &comp
             return provider;
     return providers.value(0);
 }
+
+// What asks a provider while it holds the document: IKWOESManager::askBriefly.
+void askBriefly(const std::function<void()> &operation);
+// What asks a provider as the document's work: the user can give it up.
+void askProviders(KWDocument *document, const QString &text, const std::function<void()> &operation);
 
 // The engine's "20240301083000Z" as records have it, in local time; empty for anything else.
 QString signingTimeText(const char *time);

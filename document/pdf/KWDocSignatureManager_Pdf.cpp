@@ -45,7 +45,17 @@ Answer messageOf(ofd_sign_interface *entries, int code)
 
 } // namespace
 
+// The engine has found it good.
 void KWDocSignatureManager_Pdf::checkFurther(
+    const stOESRef &provider, kwpw_sign *signature, stSignVerifyInfo *report)
+{
+    checkCertificate(provider, signature, report);
+    const int open = kwEngine()->sign_get_open_parts(handle(), signature);
+    if (report->status != 0 && (open & KWPW_OPEN_LATER_STATE))
+        report->message += QStringLiteral("（签章之后文件又保存过新的版本，页面内容没有改变。）");
+}
+
+void KWDocSignatureManager_Pdf::checkCertificate(
     const stOESRef &provider, kwpw_sign *signature, stSignVerifyInfo *report)
 {
     const auto judge = [&](int status, const QString &message) {
@@ -66,6 +76,8 @@ void KWDocSignatureManager_Pdf::checkFurther(
         : report->signTime;
     const int code = entries->OES_CheckCertStatus(
         report->certData.toBase64().constData(), time.toUtf8().constData());
+    if (code == OES_NO_ANSWER)
+        return judge(2, unknown);
     const int passed = 12050;
     const Answer answer = code == 0 ? Answer{ passed, QString() } : messageOf(entries, code);
     switch (answer.number) {

@@ -13,6 +13,9 @@ public:
 protected:
     Seal sealOf(const stSealData &record) override;
     void checkFurther(const stOESRef &provider, kwpw_sign *signature, stSignVerifyInfo *report) override;
+
+private:
+    void checkCertificate(const stOESRef &provider, kwpw_sign *signature, stSignVerifyInfo *report);
 };
 
 #endif

@@ -20,8 +20,11 @@
 
 namespace {
 
+const size_t flushedAtOnce = 8 << 20;
+
 struct new_file {
     int file = -1;
+    size_t waiting = 0; // bytes that the system was not yet told to write
     bool named = false; // else it vanishes with this process
     char target[PATH_MAX];
     char folder[PATH_MAX];
@@ -33,9 +36,20 @@ struct new_file {
     ofd_throw(ctx, OFD_ERROR_GENERIC, "%s %s: %s", what, path, strerror(errno));
 }
 
+// The disk begins while more is to come: flushing takes less time in the end.
+void noteWritten(new_file *file, size_t length)
+{
+    file->waiting += length;
+    if (file->waiting < flushedAtOnce)
+        return;
+    file->waiting = 0;
+    sync_file_range(file->file, 0, 0, SYNC_FILE_RANGE_WRITE);
+}
+
 void writeBytes(fz_context *ctx, void *state, const void *data, size_t length)
 {
-    const new_file *file = static_cast<new_file *>(state);
+    new_file *file = static_cast<new_file *>(state);
+    noteWritten(file, length);
     for (auto at = static_cast<const char *>(data); length > 0;) {
         const ssize_t written = write(file->file, at, length);
         if (written < 0 && errno != EINTR)
@@ -208,10 +222,13 @@ void kw_write_from_file(fz_context *ctx, fz_output *out, int file, int64_t offse
 {
     if (out->write == writeBytes) {
         fz_flush_output(ctx, out);
-        const int to = static_cast<new_file *>(out->state)->file;
+        new_file *to = static_cast<new_file *>(out->state);
         // Between some file systems the kernel copies nothing; the rest is written as usual.
-        for (ssize_t copied = 1; length > 0 && copied > 0; length -= size_t(std::max<ssize_t>(copied, 0)))
-            copied = copy_file_range(file, &offset, to, nullptr, length, 0);
+        for (ssize_t copied = 1; length > 0 && copied > 0; length -= size_t(copied)) {
+            copied = copy_file_range(file, &offset, to->file, nullptr, std::min(length, flushedAtOnce), 0);
+            copied = std::max<ssize_t>(copied, 0);
+            noteWritten(to, size_t(copied));
+        }
     }
     writeAllOf(ctx, out, file, offset, length);
 }

@@ -32,6 +32,12 @@ struct steady_file {
     bool watched = false;
     pthread_t watcher = {};
     sem_t ready = {};
+};
+
+// One stream over it.
+struct steady_reader {
+    steady_file *file;
+    bool owns_file;
     unsigned char buffer[1 << 15];
 };
 
@@ -140,39 +146,61 @@ int descriptor(const steady_file *file)
 
 int readNext(fz_context *ctx, fz_stream *stream, size_t)
 {
-    const auto file = static_cast<steady_file *>(stream->state);
+    const auto reader = static_cast<steady_reader *>(stream->state);
     ssize_t length = 0;
     do
-        length = pread(descriptor(file), file->buffer, sizeof file->buffer, stream->pos);
+        length = pread(descriptor(reader->file), reader->buffer, sizeof reader->buffer, stream->pos);
     while (length < 0 && errno == EINTR);
     if (length < 0)
         ofd_throw(ctx, OFD_ERROR_GENERIC, "read error: %s", strerror(errno));
-    stream->rp = file->buffer;
-    stream->wp = file->buffer + length;
+    stream->rp = reader->buffer;
+    stream->wp = reader->buffer + length;
     stream->pos += length;
     return length ? *stream->rp++ : EOF;
 }
 
 void seekTo(fz_context *, fz_stream *stream, int64_t offset, int whence)
 {
-    const auto file = static_cast<steady_file *>(stream->state);
+    const auto reader = static_cast<steady_reader *>(stream->state);
     if (whence == SEEK_END)
-        offset += file->opened.st_size;
+        offset += reader->file->opened.st_size;
     offset = std::max<int64_t>(offset, 0);
-    const int64_t start = stream->pos - (stream->wp - file->buffer);
+    const int64_t start = stream->pos - (stream->wp - reader->buffer);
     if (offset >= start && offset <= stream->pos) { // still in the buffer
-        stream->rp = file->buffer + (offset - start);
+        stream->rp = reader->buffer + (offset - start);
         return;
     }
     stream->pos = offset;
-    stream->rp = stream->wp = file->buffer;
+    stream->rp = stream->wp = reader->buffer;
 }
 
-void dropStream(fz_context *, void *state) { closeFile(static_cast<steady_file *>(state)); }
-
-const steady_file *fileOf(const fz_stream *stream)
+void dropReader(fz_context *, void *state)
 {
-    return stream && stream->next == readNext ? static_cast<steady_file *>(stream->state) : nullptr;
+    const auto reader = static_cast<steady_reader *>(state);
+    if (reader->owns_file)
+        closeFile(reader->file);
+    delete reader;
+}
+
+fz_stream *openReader(fz_context *ctx, steady_file *file, bool owns_file)
+{
+    const auto reader = new (std::nothrow) steady_reader;
+    if (!reader) {
+        if (owns_file)
+            closeFile(file);
+        ofd_throw(ctx, OFD_ERROR_RESOURCE, "no memory to read the file");
+    }
+    reader->file = file;
+    reader->owns_file = owns_file;
+    fz_stream *stream = fz_new_stream(ctx, reader, readNext, dropReader); // drops the reader when it fails
+    stream->seek = seekTo;
+    stream->rp = stream->wp = reader->buffer;
+    return stream;
+}
+
+steady_file *fileOf(const fz_stream *stream)
+{
+    return stream && stream->next == readNext ? static_cast<steady_reader *>(stream->state)->file : nullptr;
 }
 
 } // namespace
@@ -196,10 +224,13 @@ fz_stream *kw_open_steady_file(fz_context *ctx, const char *path)
         copyAll(file);
     else
         startWatching(file);
-    fz_stream *stream = fz_new_stream(ctx, file, readNext, dropStream); // drops the file when it fails
-    stream->seek = seekTo;
-    stream->rp = stream->wp = file->buffer;
-    return stream;
+    return openReader(ctx, file, true);
+}
+
+fz_stream *kw_open_second_reader(fz_context *ctx, const fz_stream *stream)
+{
+    steady_file *file = fileOf(stream);
+    return file ? openReader(ctx, file, false) : nullptr;
 }
 
 int kw_steady_descriptor(const fz_stream *stream)

@@ -10,6 +10,10 @@
 
 fz_stream *kw_open_steady_file(fz_context *ctx, const char *path);
 
+// The same bytes with a place of its own, for another thread; only while the first stream is open. Null for
+// other streams.
+fz_stream *kw_open_second_reader(fz_context *ctx, const fz_stream *stream);
+
 // The descriptor to copy the stream's bytes from as they stand in the file; -1 for other streams. It belongs
 // to the stream and may differ at the next call.
 int kw_steady_descriptor(const fz_stream *stream);

@@ -5,6 +5,7 @@
 #include <cerrno>
 #include <cmath>
 #include <cstdarg>
+#include <cstring>
 #include <iconv.h>
 
 static int decimalsOf(double number)
@@ -76,17 +77,6 @@ fz_irect fz_picture_box(fz_context *ctx, fz_rect area)
     return pixels;
 }
 
-void fz_swap_to_bgr(fz_context *ctx, fz_pixmap *pixmap)
-{
-    for (int y = 0; y < pixmap->h; ++y) {
-        unsigned char *const row = pixmap->samples + y * pixmap->stride;
-        for (int x = 0; x < pixmap->w; ++x)
-            std::swap(row[4 * x], row[4 * x + 2]);
-    }
-    fz_drop_colorspace(ctx, pixmap->colorspace);
-    pixmap->colorspace = fz_keep_colorspace(ctx, fz_device_bgr(ctx));
-}
-
 fz_image *fz_gray_image(fz_context *ctx, fz_image *image)
 {
     fz_pixmap *pixmap = nullptr, *gray = nullptr;
@@ -130,6 +120,15 @@ bool fz_is_utf8(const char *text, size_t length)
 {
     const auto bytes = reinterpret_cast<const unsigned char *>(text);
     for (size_t i = 0; i < length;) {
+        uint64_t eight = 0;
+        while (length - i >= sizeof eight) { // most of a text is ASCII
+            memcpy(&eight, bytes + i, sizeof eight);
+            if (eight & 0x8080808080808080)
+                break;
+            i += sizeof eight;
+        }
+        if (i == length)
+            break;
         const unsigned char first = bytes[i++];
         if (first < 0x80)
             continue;

@@ -22,9 +22,6 @@ inline fz_buffer *ofd_new_bytes(fz_context *ctx, const std::string &bytes)
 
 // The whole pixels of a picture of that area. Raises when it has none, or more than anybody can look at.
 fz_irect fz_picture_box(fz_context *ctx, fz_rect area);
-// Swaps red and blue of an RGB picture with alpha. MuPDF draws transparent groups in RGB: drawing into BGR
-// would convert each of them twice.
-void fz_swap_to_bgr(fz_context *ctx, fz_pixmap *pixmap);
 fz_image *fz_gray_image(fz_context *ctx, fz_image *image); // new; null on failure
 
 // Plain C++: these never raise.

@@ -31,6 +31,8 @@ std::string declaredEncoding(const char *data, size_t length)
 // One damaged character does not make a part anything else than UTF-8.
 bool isMostlyUtf8(const char *data, size_t length)
 {
+    if (fz_is_utf8(data, length))
+        return true;
     size_t whole = 0, broken = 0;
     for (size_t i = 0; i < length;) {
         const unsigned char first = static_cast<unsigned char>(data[i]);

@@ -30,6 +30,9 @@ std::string keyOf(const char *name)
     while (*name == '/')
         ++name;
     std::string key = name;
+    if (key.find("//") == std::string::npos && key.find("./") == std::string::npos
+        && (key.empty() || key.back() != '.'))
+        return key; // as nearly all are
     const bool folder = !key.empty() && key.back() == '/';
     if (!key.empty())
         key.resize(strlen(fz_cleanname(key.data())));
@@ -81,6 +84,7 @@ struct Index {
 struct Archive {
     fz_archive super;
     Index *index;
+    bool borrows_index;
 };
 
 Index *indexOf(fz_archive *archive) { return reinterpret_cast<Archive *>(archive)->index; }
@@ -168,6 +172,8 @@ void readDirectory(Index *index, const unsigned char *at, size_t length, uint64_
         if (length - CENTRAL_SIZE < nameLength + extraLength)
             return;
         ofd_zip_entry entry = {};
+        entry.flags = uint16_t(get16(at + 8));
+        entry.method = uint16_t(get16(at + 10));
         entry.modified = get32(at + 12);
         entry.crc = get32(at + 16);
         entry.compressed_size = get32(at + 20);
@@ -184,9 +190,24 @@ void readDirectory(Index *index, const unsigned char *at, size_t length, uint64_
     }
 }
 
+void findCompact(Index *index, uint64_t directory)
+{
+    const size_t count = index->entries.size();
+    for (size_t i = 0; i < count; ++i) {
+        ofd_zip_entry &entry = index->entries[i];
+        const uint64_t next = i + 1 < count ? uint64_t(index->entries[i + 1].offset) : directory;
+        entry.compact = entry.stored_name.empty()
+            && next == uint64_t(entry.offset) + LOCAL_SIZE + entry.name.size() + entry.compressed_size;
+    }
+}
+
 // ---- archive functions ----
 
-void dropArchive(fz_context *, fz_archive *archive) { delete indexOf(archive); }
+void dropArchive(fz_context *, fz_archive *archive)
+{
+    if (!reinterpret_cast<Archive *>(archive)->borrows_index)
+        delete indexOf(archive);
+}
 bool isOurs(const fz_archive *archive) { return archive && archive->drop_archive == dropArchive; }
 int countEntries(fz_context *, fz_archive *archive) { return int(indexOf(archive)->entries.size()); }
 
@@ -209,17 +230,27 @@ const ofd_zip_entry *findOrThrow(fz_context *ctx, fz_archive *archive, const cha
     return entry;
 }
 
+// Making one takes longer than unpacking a small part.
+libdeflate_decompressor *ownInflater()
+{
+    struct Inflater {
+        libdeflate_decompressor *handle = libdeflate_alloc_decompressor();
+        ~Inflater() { libdeflate_free_decompressor(handle); }
+    };
+    static thread_local const Inflater inflater;
+    return inflater.handle;
+}
+
 fz_buffer *inflate(fz_context *ctx, fz_buffer *packed, size_t size)
 {
     unsigned char *from = nullptr;
     const size_t length = fz_buffer_storage(ctx, packed, &from);
     const auto data = static_cast<unsigned char *>(fz_malloc(ctx, size + 1));
     size_t got = 0;
-    libdeflate_decompressor *inflater = libdeflate_alloc_decompressor();
+    libdeflate_decompressor *inflater = ownInflater();
     const libdeflate_result result = inflater
         ? libdeflate_deflate_decompress(inflater, from, length, data, size, &got)
         : LIBDEFLATE_BAD_DATA;
-    libdeflate_free_decompressor(inflater);
     if (result != LIBDEFLATE_SUCCESS) {
         fz_free(ctx, data);
         ofd_throw(ctx, OFD_ERROR_GENERIC, "zlib inflate error: %s",
@@ -361,7 +392,11 @@ void loadDirectory(fz_context *ctx, fz_stream *stream, Index *index, uint64_t pr
         ofd_throw(ctx, OFD_ERROR_GENERIC, "cannot find the central directory");
     const uint64_t start = base + end.directory;
     const auto data = static_cast<unsigned char *>(fz_malloc(ctx, end.place - start));
-    fz_try(ctx) readDirectory(index, data, readAt(ctx, stream, start, data, end.place - start), base);
+    fz_try(ctx)
+    {
+        readDirectory(index, data, readAt(ctx, stream, start, data, end.place - start), base);
+        findCompact(index, start);
+    }
     fz_always(ctx) fz_free(ctx, data);
     fz_catch(ctx) fz_rethrow(ctx);
 }
@@ -680,6 +715,34 @@ void ofd_stream_zip_entry(
     const size_t length = fz_buffer_storage(ctx, bytes, &data);
     take(user, data, length);
     fz_drop_buffer(ctx, bytes);
+}
+
+fz_buffer *ofd_read_zip_entry(fz_context *ctx, fz_archive *archive, const ofd_zip_entry *entry)
+{
+    return unpackEntry(ctx, archive, entry);
+}
+
+fz_archive *ofd_open_second_reader(fz_context *ctx, fz_archive *archive)
+{
+    if (!isOurs(archive) || indexOf(archive)->growing)
+        return nullptr;
+    fz_stream *stream = nullptr;
+    Archive *second = nullptr;
+    fz_var(stream);
+    fz_var(second);
+    fz_try(ctx)
+    {
+        stream = kw_open_second_reader(ctx, archive->file);
+        if (stream) {
+            second = newArchive(ctx, stream, "zip");
+            delete second->index;
+            second->index = indexOf(archive);
+            second->borrows_index = true;
+        }
+    }
+    fz_always(ctx) fz_drop_stream(ctx, stream);
+    fz_catch(ctx) second = nullptr;
+    return second ? &second->super : nullptr;
 }
 
 const char *ofd_zip_comment(fz_archive *archive)

@@ -16,6 +16,8 @@ struct ofd_zip_entry {       // of a folder: name and size
     uint32_t crc;
     uint32_t modified;     // date and time as zip files have them; 0 without
     bool called_as_stored; // the document names it as the file has it, not as GBK
+    uint16_t flags, method;
+    bool compact; // its header has nothing but its name, and the next one follows its bytes at once
 };
 
 fz_archive *ofd_open_zip_archive(fz_context *ctx, const char *path);
@@ -51,6 +53,11 @@ void ofd_check_zip_entry(fz_context *ctx, const ofd_zip_entry *entry, int method
 typedef void ofd_take_bytes(void *user, const unsigned char *data, size_t length);
 void ofd_stream_zip_entry(
     fz_context *ctx, fz_archive *archive, const ofd_zip_entry *entry, ofd_take_bytes *take, void *user);
+// The whole of them, of a zip file.
+fz_buffer *ofd_read_zip_entry(fz_context *ctx, fz_archive *archive, const ofd_zip_entry *entry);
+// The same file for another thread, to read entries of this archive from while it is open and nobody looks
+// entries up. Null where that is not possible.
+fz_archive *ofd_open_second_reader(fz_context *ctx, fz_archive *archive);
 const char *ofd_zip_comment(fz_archive *archive); // "" without
 
 #endif

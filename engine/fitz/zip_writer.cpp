@@ -17,6 +17,9 @@ struct ofd_zip_writer {
     uint64_t position;
     uint32_t now;
     int count;
+    // Listed and not yet written: neighbours of another file, which are copied at once.
+    fz_stream *neighbours;
+    int64_t neighbours_begin, neighbours_end;
     bool stamped, closed;
 };
 
@@ -24,6 +27,7 @@ static const uint64_t fileLimit = 0xffffffff; // offsets have 32 bits
 static const uint64_t unpackLimit = uint64_t(1) << 31;
 static const size_t copiedByKernel = 1 << 16;
 static const int utf8Name = 0x800;
+static const size_t localSize = 30; // of a header before its name
 static const uint32_t sortedStamp = 0x56589307;
 
 // What both headers say of an entry.
@@ -61,18 +65,12 @@ static void append(fz_context *ctx, fz_buffer *to, const Facts &entry, uint32_t 
     fz_append_int16_le(ctx, to, 0);
 }
 
-// Writes the header; the caller writes the data behind it.
-static void beginEntry(fz_context *ctx, ofd_zip_writer *zip, const Facts &entry)
+// Into the directory, as the next one in the file.
+static void list(fz_context *ctx, ofd_zip_writer *zip, const Facts &entry)
 {
     const size_t nameLength = strlen(entry.name);
-    if (nameLength > 0xffff || zip->position + entry.compressed_size + nameLength + 30 > fileLimit)
+    if (nameLength > 0xffff || zip->position + entry.compressed_size + nameLength + localSize > fileLimit)
         ofd_throw(ctx, OFD_ERROR_GENERIC, "package is too large");
-    fz_clear_buffer(ctx, zip->local);
-    fz_append_int32_le(ctx, zip->local, 0x04034b50);
-    append(ctx, zip->local, entry, zip->stamped ? sortedStamp : entry.modified);
-    fz_append_data(ctx, zip->local, entry.name, nameLength);
-    fz_write_buffer(ctx, zip->out, zip->local);
-
     fz_append_int32_le(ctx, zip->central, 0x02014b50);
     fz_append_int16_le(ctx, zip->central, 0);
     append(ctx, zip->central, entry, entry.modified);
@@ -81,9 +79,68 @@ static void beginEntry(fz_context *ctx, ofd_zip_writer *zip, const Facts &entry)
     fz_append_int32_le(ctx, zip->central, 0); // external attributes
     fz_append_int32_le(ctx, zip->central, int(zip->position));
     fz_append_data(ctx, zip->central, entry.name, nameLength);
-    zip->position += 30 + nameLength + entry.compressed_size;
-    zip->stamped = false;
+    zip->position += localSize + nameLength + entry.compressed_size;
     ++zip->count;
+}
+
+// What is small passes through the buffers of both files, so that much of it costs few system calls.
+static void copyData(fz_context *ctx, fz_output *out, fz_stream *from, int64_t offset, size_t length)
+{
+    const int file = kw_steady_descriptor(from);
+    if (file >= 0 && length > copiedByKernel)
+        return kw_write_from_file(ctx, out, file, offset, length);
+    fz_seek(ctx, from, offset, SEEK_SET);
+    while (length > 0) {
+        const size_t got = std::min(length, fz_available(ctx, from, length));
+        if (got == 0)
+            ofd_throw(ctx, OFD_ERROR_GENERIC, "premature end of data in zip archive entry");
+        fz_write_data(ctx, out, from->rp, got);
+        from->rp += got;
+        length -= got;
+    }
+}
+
+static void writeNeighbours(fz_context *ctx, ofd_zip_writer *zip)
+{
+    fz_stream *from = zip->neighbours;
+    if (!from)
+        return;
+    zip->neighbours = nullptr;
+    copyData(ctx, zip->out, from, zip->neighbours_begin, size_t(zip->neighbours_end - zip->neighbours_begin));
+    if (!kw_is_steady(from))
+        ofd_throw(ctx, OFD_ERROR_FILE_CHANGED, "another program has changed the file");
+}
+
+// False when it is not written as it would be written here, or when this one has to look different.
+static bool addNeighbour(fz_context *ctx, ofd_zip_writer *zip, fz_stream *from, const ofd_zip_entry *entry)
+{
+    const char *name = entry->name.c_str();
+    if (!entry->compact || entry->flags != flagsFor(name) || !entry->modified || zip->count == 0
+        || kw_steady_descriptor(from) < 0)
+        return false;
+    if (zip->neighbours != from || zip->neighbours_end != entry->offset) {
+        writeNeighbours(ctx, zip);
+        zip->neighbours_begin = entry->offset;
+    }
+    zip->neighbours = from;
+    zip->neighbours_end = entry->offset + int64_t(localSize + entry->name.size() + entry->compressed_size);
+    list(ctx, zip,
+        { name, entry->flags, entry->method, entry->modified, entry->crc, entry->compressed_size,
+            entry->size });
+    return true;
+}
+
+// Writes the header; the caller writes the data behind it.
+static void beginEntry(fz_context *ctx, ofd_zip_writer *zip, const Facts &entry)
+{
+    writeNeighbours(ctx, zip);
+    list(ctx, zip, entry);
+    fz_clear_buffer(ctx, zip->local);
+    fz_append_int32_le(ctx, zip->local, 0x04034b50);
+    append(ctx, zip->local, entry, zip->stamped ? sortedStamp : entry.modified);
+    fz_append_data(ctx, zip->local, entry.name, strlen(entry.name));
+    fz_write_buffer(ctx, zip->out, zip->local);
+    zip->stamped = false;
 }
 
 // The local time as zip files have it, in steps of two seconds from 1980 on.
@@ -148,23 +205,6 @@ void ofd_write_zip_entry(fz_context *ctx, ofd_zip_writer *zip, const char *name,
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
-// Small parts pass through the buffers of both files, so that many of them cost few system calls.
-static void copyData(fz_context *ctx, fz_output *out, fz_stream *from, int64_t offset, size_t length)
-{
-    const int file = kw_steady_descriptor(from);
-    if (file >= 0 && length > copiedByKernel)
-        return kw_write_from_file(ctx, out, file, offset, length);
-    fz_seek(ctx, from, offset, SEEK_SET);
-    while (length > 0) {
-        const size_t got = std::min(length, fz_available(ctx, from, length));
-        if (got == 0)
-            ofd_throw(ctx, OFD_ERROR_GENERIC, "premature end of data in zip archive entry");
-        fz_write_data(ctx, out, from->rp, got);
-        from->rp += got;
-        length -= got;
-    }
-}
-
 // Another program was faster than our private copy of the file: what is no longer whole must not be copied.
 static void copyChecked(
     fz_context *ctx, ofd_zip_writer *zip, fz_archive *source, const ofd_zip_entry *entry, const Facts &facts)
@@ -195,11 +235,14 @@ void ofd_copy_zip_entry_raw(
 {
     if (strcmp(fz_archive_format(ctx, source), "zip") != 0)
         return copyFromFolder(ctx, zip, source, entry);
+    const bool steady = kw_is_steady(source->file);
+    if (steady && addNeighbour(ctx, zip, source->file, entry))
+        return;
     const char *name = ofd_zip_entry_name(entry);
     Facts facts = { name, flagsFor(name), 0, entry->modified ? entry->modified : zip->now, entry->crc, 0,
         entry->size };
     const int64_t offset = ofd_find_zip_data(ctx, source, entry, &facts.method, &facts.compressed_size);
-    if (!kw_is_steady(source->file))
+    if (!steady)
         return copyChecked(ctx, zip, source, entry, facts);
     beginEntry(ctx, zip, facts);
     copyData(ctx, zip->out, source->file, offset, facts.compressed_size);
@@ -207,6 +250,7 @@ void ofd_copy_zip_entry_raw(
 
 void ofd_close_zip_writer(fz_context *ctx, ofd_zip_writer *zip, const char *comment)
 {
+    writeNeighbours(ctx, zip);
     unsigned char *directory = nullptr;
     const size_t size = fz_buffer_storage(ctx, zip->central, &directory);
     const int count = fz_mini(zip->count, 0xffff);

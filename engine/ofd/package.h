@@ -117,6 +117,7 @@ struct ofd_page {
     ofd_entry *content;            // what loading has read, for the first ofd_read_page_content
     ofd_actions_chain *actions;    // where a run puts the click actions that it finds
     ofd_page_objects *objects;
+    std::vector<const ofd_xml *> concealed; // not drawn, since something else shows them for the moment
 };
 
 // ---- the document ----

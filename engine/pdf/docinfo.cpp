@@ -1,8 +1,10 @@
 #include "engine/pdf/docinfo.h"
 
 #include "engine/fitz/identifiers.h"
+#include "engine/pdf/save.h"
 
 #include <cstring>
+#include <ctime>
 
 bool pdf_get_doc_info(fz_context *ctx, pdf_document *pdf, const char *name, std::string *value)
 {
@@ -30,7 +32,8 @@ bool pdf_get_doc_info(fz_context *ctx, pdf_document *pdf, const char *name, std:
     return text != nullptr;
 }
 
-void pdf_set_doc_info(fz_context *ctx, pdf_document *pdf, const char *name, const char *value)
+// The dictionary, made when missing.
+static pdf_obj *infoOf(fz_context *ctx, pdf_document *pdf)
 {
     pdf_obj *info = pdf_dict_get(ctx, pdf_trailer(ctx, pdf), PDF_NAME(Info));
     if (!pdf_is_dict(ctx, info)) {
@@ -40,5 +43,16 @@ void pdf_set_doc_info(fz_context *ctx, pdf_document *pdf, const char *name, cons
         fz_catch(ctx) fz_rethrow(ctx);
         info = pdf_dict_get(ctx, pdf_trailer(ctx, pdf), PDF_NAME(Info));
     }
-    pdf_dict_puts_drop(ctx, info, name, pdf_new_text_string(ctx, value));
+    return info;
+}
+
+void pdf_set_doc_info(fz_context *ctx, pdf_document *pdf, const char *name, const char *value)
+{
+    pdf_dict_puts_drop(ctx, infoOf(ctx, pdf), name, pdf_new_text_string(ctx, value));
+}
+
+void pdf_renew_mod_date(fz_context *ctx, pdf_document *pdf)
+{
+    if (pdf_has_unsaved_changes(ctx, pdf) && !pdf_is_signed(ctx, pdf))
+        pdf_dict_put_date(ctx, infoOf(ctx, pdf), PDF_NAME(ModDate), time(nullptr));
 }

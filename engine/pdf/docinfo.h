@@ -12,4 +12,7 @@ bool pdf_get_doc_info(fz_context *ctx, pdf_document *pdf, const char *name, std:
 // Raises when it cannot.
 void pdf_set_doc_info(fz_context *ctx, pdf_document *pdf, const char *name, const char *value);
 
+// Before saving: a document that was changed says when, unless it is signed.
+void pdf_renew_mod_date(fz_context *ctx, pdf_document *pdf);
+
 #endif

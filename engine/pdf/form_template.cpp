@@ -179,8 +179,10 @@ void addField(fz_context *ctx, kwpw_template *form, Field field)
 
 bool addFields(fz_context *ctx, ofd_document *made, int number, pdf_page *page)
 {
-    pdf_annot *widget = pdf_first_widget(ctx, page);
-    if (!widget)
+    pdf_annot *widget = pdf_first_widget(ctx, page), *filled = widget;
+    while (filled && pdf_widget_type(ctx, filled) == PDF_WIDGET_TYPE_SIGNATURE)
+        filled = pdf_next_widget(ctx, filled);
+    if (!filled)
         return false;
     kwpw_template *form = ofd_open_form(ctx, made, number);
     if (!form)
@@ -196,6 +198,18 @@ bool addFields(fz_context *ctx, ofd_document *made, int number, pdf_page *page)
 }
 
 } // namespace
+
+bool pdf_has_fields(fz_context *ctx, pdf_document *pdf)
+{
+    int count = 0;
+    pdf_obj *names[2] = { PDF_NAME(FT), nullptr }, *type[2] = { nullptr, nullptr };
+    pdf_obj *fields = pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/AcroForm/Fields");
+    const auto add = [](fz_context *ctx, pdf_obj *, void *count, pdf_obj **type) {
+        *static_cast<int *>(count) += !type[0] || !pdf_name_eq(ctx, type[0], PDF_NAME(Sig));
+    };
+    pdf_walk_tree(ctx, fields, PDF_NAME(Kids), add, nullptr, &count, names, type);
+    return count > 0;
+}
 
 ofd_document *pdf_new_form_template(fz_context *ctx, pdf_document *pdf, const std::vector<int> &pages)
 {

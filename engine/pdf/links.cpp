@@ -1,11 +1,32 @@
 #include "engine/pdf/links.h"
 
+#include "engine/ofd/read/actions.h"
+#include "engine/ofd/read/outline.h"
+#include "engine/ofd/read/page.h"
+
+#include <algorithm>
 #include <cmath>
 
-static ofd_action *newAction(const fz_link *link, const fz_link_dest *place, int page)
+namespace {
+
+const struct {
+    fz_link_dest_type type;
+    const char *name;
+} fits[] = { { FZ_LINK_DEST_XYZ, "XYZ" }, { FZ_LINK_DEST_FIT, "Fit" }, { FZ_LINK_DEST_FIT_H, "FitH" },
+    { FZ_LINK_DEST_FIT_V, "FitV" }, { FZ_LINK_DEST_FIT_R, "FitR" }, { FZ_LINK_DEST_FIT_B, "Fit" },
+    { FZ_LINK_DEST_FIT_BH, "FitH" }, { FZ_LINK_DEST_FIT_BV, "FitV" } };
+
+float orZero(float value) { return std::isfinite(value) ? value : 0; }
+
+// MuPDF answers 100 % for "keep the zoom" too, and hardly a link means anything else.
+float zoomOf(const fz_link_dest &place)
 {
-    static const char *const fits[] = { "Fit", "Fit", "FitH", "FitH", "FitV", "FitV", "FitR", "XYZ" };
-    const auto orZero = [](float value) { return std::isfinite(value) ? value : 0; };
+    const float zoom = orZero(place.zoom);
+    return zoom == 100 ? 0 : zoom / 100;
+}
+
+ofd_action *newAction(const fz_link *link, const fz_link_dest *place, int page)
+{
     ofd_action *action = new ofd_action;
     action->event = EVENT_CLICK;
     action->area = link->rect;
@@ -15,19 +36,19 @@ static ofd_action *newAction(const fz_link *link, const fz_link_dest *place, int
         return action;
     }
     action->kind = ACTION_GOTO;
-    action->dest.type = fits[place->type];
+    for (const auto &fit : fits)
+        if (fit.type == place->type)
+            action->dest.type = fit.name;
     action->dest.page_id = page;
     action->dest.left = orZero(place->x);
     action->dest.top = orZero(place->y);
     action->dest.right = action->dest.left + orZero(place->w);
     action->dest.bottom = action->dest.top + orZero(place->h);
-    // MuPDF answers 100 % for "keep the zoom" too, and hardly a link means anything else.
-    const float zoom = orZero(place->zoom);
-    action->dest.zoom = zoom == 100 ? 0 : zoom / 100;
+    action->dest.zoom = zoomOf(*place);
     return action;
 }
 
-ofd_action *pdf_link_actions(fz_context *ctx, fz_document *doc, fz_page *page)
+ofd_action *linksOf(fz_context *ctx, fz_document *doc, fz_page *page)
 {
     ofd_action *first = nullptr, **end = &first;
     fz_link *links = fz_load_links(ctx, page);
@@ -56,4 +77,174 @@ ofd_action *pdf_link_actions(fz_context *ctx, fz_document *doc, fz_page *page)
         fz_rethrow(ctx);
     }
     return first;
+}
+
+// A link may name a bookmark, which has the place.
+ofd_dest placeOf(fz_context *ctx, ofd_document *doc, const ofd_dest &dest)
+{
+    kwpw_outline **marks = dest.bookmark.empty() ? nullptr : ofd_get_bookmarks(ctx, doc);
+    for (const kwpw_outline *mark = marks ? *marks : nullptr; mark; mark = mark->next)
+        if (mark->title == dest.bookmark)
+            return mark->dest;
+    return dest;
+}
+
+// A copy that names pages by their numbers; null when the action leads to no page or address.
+ofd_action *copyOf(fz_context *ctx, ofd_document *doc, const ofd_action &action, fz_rect area)
+{
+    ofd_action *copy = new ofd_action;
+    copy->kind = action.kind;
+    copy->event = EVENT_CLICK;
+    copy->area = area;
+    copy->uri = action.base + action.uri;
+    copy->dest = placeOf(ctx, doc, action.dest);
+    copy->dest.page_id = ofd_page_number_from_id(doc, copy->dest.page_id);
+    if (copy->kind == ACTION_GOTO ? copy->dest.page_id > 0 : copy->kind == ACTION_URI && !copy->uri.empty())
+        return copy;
+    delete copy;
+    return nullptr;
+}
+
+ofd_action *linksOfPackage(fz_context *ctx, ofd_page *page)
+{
+    ofd_action *const found = ofd_page_actions(ctx, page);
+    ofd_action *first = nullptr, **end = &first;
+    for (const ofd_action *action = found; action; action = action->next) {
+        const size_t areas = std::max(size_t(1), action->regions.size());
+        for (size_t i = 0; i < areas; ++i) {
+            *end = copyOf(
+                ctx, page->doc, *action, action->regions.empty() ? action->area : action->regions[i]);
+            if (*end)
+                end = &(*end)->next;
+        }
+    }
+    ofd_drop_actions(ctx, found);
+    return first;
+}
+
+fz_matrix fromShown(fz_context *ctx, pdf_obj *page)
+{
+    fz_rect box;
+    fz_matrix shown;
+    pdf_page_obj_transform(ctx, page, &box, &shown);
+    return fz_invert_matrix(shown);
+}
+
+fz_link_dest linkDest(const ofd_dest &dest)
+{
+    fz_link_dest place = fz_make_link_dest_xyz(0, dest.page_id - 1, dest.left, dest.top, dest.zoom * 100);
+    for (const auto &fit : fits)
+        if (dest.type == fit.name && place.type == FZ_LINK_DEST_XYZ)
+            place.type = fit.type;
+    place.w = dest.right - dest.left;
+    place.h = dest.bottom - dest.top;
+    return place;
+}
+
+void addLink(fz_context *ctx, pdf_document *pdf, pdf_obj *page, const ofd_action &action)
+{
+    pdf_obj *annots = pdf_dict_get(ctx, page, PDF_NAME(Annots));
+    if (!annots)
+        annots = pdf_dict_put_array(ctx, page, PDF_NAME(Annots), 4);
+    pdf_obj *link = pdf_add_new_dict(ctx, pdf, 6);
+    fz_try(ctx)
+    {
+        pdf_dict_put(ctx, link, PDF_NAME(Type), PDF_NAME(Annot));
+        pdf_dict_put(ctx, link, PDF_NAME(Subtype), PDF_NAME(Link));
+        pdf_dict_put_rect(ctx, link, PDF_NAME(Rect), fz_transform_rect(action.area, fromShown(ctx, page)));
+        pdf_obj *border = pdf_dict_put_array(ctx, link, PDF_NAME(Border), 3); // none is drawn
+        for (int i = 0; i < 3; ++i)
+            pdf_array_push_int(ctx, border, 0);
+        if (action.kind == ACTION_GOTO) {
+            pdf_put_dest(ctx, pdf, link, linkDest(action.dest));
+        } else {
+            pdf_obj *address = pdf_dict_put_dict(ctx, link, PDF_NAME(A), 2);
+            pdf_dict_put(ctx, address, PDF_NAME(S), PDF_NAME(URI));
+            pdf_dict_put_text_string(ctx, address, PDF_NAME(URI), action.uri.c_str());
+        }
+        pdf_array_push(ctx, annots, link);
+    }
+    fz_always(ctx) pdf_drop_obj(ctx, link);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+} // namespace
+
+ofd_action *fz_link_actions(fz_context *ctx, fz_document *doc, fz_page *page)
+{
+    if (page->run_page_contents == ofd_run_page_contents)
+        return linksOfPackage(ctx, reinterpret_cast<ofd_page *>(page));
+    return linksOf(ctx, doc, page);
+}
+
+void pdf_add_links(fz_context *ctx, pdf_document *pdf, int page, const ofd_action *first)
+{
+    pdf_obj *object = pdf_lookup_page_obj(ctx, pdf, page);
+    for (const ofd_action *action = first; action; action = action->next) {
+        if (action->kind != ACTION_NONE && !fz_is_empty_rect(action->area))
+            addLink(ctx, pdf, object, *action);
+    }
+}
+
+pdf_obj *pdf_held_dest(fz_context *ctx, pdf_obj *holder)
+{
+    if (pdf_obj *dest = pdf_dict_get(ctx, holder, PDF_NAME(Dest)))
+        return dest;
+    pdf_obj *action = pdf_dict_get(ctx, holder, PDF_NAME(A));
+    const bool isGoto = pdf_name_eq(ctx, pdf_dict_get(ctx, action, PDF_NAME(S)), PDF_NAME(GoTo));
+    return isGoto ? pdf_dict_get(ctx, action, PDF_NAME(D)) : nullptr;
+}
+
+pdf_obj *pdf_dest_page(fz_context *ctx, pdf_document *pdf, pdf_obj *dest)
+{
+    if (pdf_is_name(ctx, dest) || pdf_is_string(ctx, dest))
+        dest = pdf_lookup_dest(ctx, pdf, dest);
+    if (pdf_is_dict(ctx, dest))
+        dest = pdf_dict_get(ctx, dest, PDF_NAME(D));
+    pdf_obj *page = pdf_array_get(ctx, dest, 0);
+    return pdf_is_dict(ctx, page) ? page : nullptr;
+}
+
+fz_link_dest pdf_read_dest(fz_context *ctx, pdf_document *pdf, pdf_obj *dest)
+{
+    fz_link_dest place = fz_make_link_dest_none();
+    char *uri = dest ? pdf_parse_link_dest(ctx, pdf, dest) : nullptr;
+    if (!uri)
+        return place;
+    fz_try(ctx) place = pdf_resolve_link_dest(ctx, pdf, uri);
+    fz_always(ctx) fz_free(ctx, uri);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return place;
+}
+
+void pdf_put_dest(fz_context *ctx, pdf_document *pdf, pdf_obj *holder, fz_link_dest place)
+{
+    pdf_obj *page = pdf_lookup_page_obj(ctx, pdf, place.loc.page);
+    const fz_matrix matrix = fromShown(ctx, page);
+    const float x = orZero(place.x), y = orZero(place.y);
+    const fz_point corner = fz_transform_point_xy(x, y, matrix);
+    pdf_dict_del(ctx, holder, PDF_NAME(Dest)); // it would win over the action
+    pdf_obj *action = pdf_dict_put_dict(ctx, holder, PDF_NAME(A), 2);
+    pdf_dict_put(ctx, action, PDF_NAME(S), PDF_NAME(GoTo));
+    pdf_obj *dest = pdf_dict_put_array(ctx, action, PDF_NAME(D), 6);
+    pdf_array_push(ctx, dest, page);
+    const bool across = place.type == FZ_LINK_DEST_FIT_H || place.type == FZ_LINK_DEST_FIT_BH;
+    if (place.type == FZ_LINK_DEST_FIT || place.type == FZ_LINK_DEST_FIT_B) {
+        pdf_array_push(ctx, dest, PDF_NAME(Fit));
+    } else if (place.type == FZ_LINK_DEST_FIT_R) {
+        const fz_rect shown = { x, y, x + orZero(place.w), y + orZero(place.h) };
+        const fz_rect area = fz_transform_rect(shown, matrix);
+        pdf_array_push(ctx, dest, PDF_NAME(FitR));
+        for (const float side : { area.x0, area.y0, area.x1, area.y1 })
+            pdf_array_push_real(ctx, dest, side);
+    } else if (across || place.type == FZ_LINK_DEST_FIT_V || place.type == FZ_LINK_DEST_FIT_BV) {
+        const bool upright = matrix.b == 0; // else the page is turned, and its lines with it
+        pdf_array_push(ctx, dest, across == upright ? PDF_NAME(FitH) : PDF_NAME(FitV));
+        pdf_array_push_real(ctx, dest, across == upright ? corner.y : corner.x);
+    } else {
+        pdf_array_push(ctx, dest, PDF_NAME(XYZ));
+        pdf_array_push_real(ctx, dest, corner.x);
+        pdf_array_push_real(ctx, dest, corner.y);
+        pdf_array_push_real(ctx, dest, zoomOf(place));
+    }
 }

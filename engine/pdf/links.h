@@ -1,10 +1,23 @@
-// The links of a PDF page, as the same actions that the objects of a package have.
+// The links of pages, as the same actions that the objects of a package have, and where links and outline
+// entries of a PDF document lead.
 #ifndef ENGINE_PDF_LINKS_H
 #define ENGINE_PDF_LINKS_H
 
 #include "engine/records/action.h"
 
-// A new chain; a destination's page_id is the page's number from 1.
-ofd_action *pdf_link_actions(fz_context *ctx, fz_document *doc, fz_page *page);
+// The links to pages and addresses, of any kind of document: a new chain. A destination's page_id is the
+// page's number from 1.
+ofd_action *fz_link_actions(fz_context *ctx, fz_document *doc, fz_page *page);
+// Adds areas of the page (from 0) that carry out such actions on a click.
+void pdf_add_links(fz_context *ctx, pdf_document *pdf, int page, const ofd_action *first);
+
+// The destination that a link annotation or an outline entry names; null when it leads out of the document.
+pdf_obj *pdf_held_dest(fz_context *ctx, pdf_obj *holder);
+// The page object it names; null when there is none.
+pdf_obj *pdf_dest_page(fz_context *ctx, pdf_document *pdf, pdf_obj *dest);
+// The place in points of the page as shown. Its page is -1 when the document has none such.
+fz_link_dest pdf_read_dest(fz_context *ctx, pdf_document *pdf, pdf_obj *dest);
+// Has the holder lead there, whatever it led to before.
+void pdf_put_dest(fz_context *ctx, pdf_document *pdf, pdf_obj *holder, fz_link_dest place);
 
 #endif

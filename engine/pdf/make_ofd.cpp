@@ -1,5 +1,6 @@
 #include "engine/pdf/make_ofd.h"
 
+#include "engine/fitz/progress.h"
 #include "engine/fitz/replace_file.h"
 #include "engine/fitz/util.h"
 #include "engine/ofd/read/actions.h"
@@ -8,6 +9,8 @@
 #include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/open.h"
+#include "engine/ofd/read/page.h"
+#include "engine/ofd/run/page_run.h"
 #include "engine/ofd/write/device.h"
 #include "engine/pdf/fields.h"
 #include "engine/pdf/links.h"
@@ -38,6 +41,10 @@ struct Making {
 void drawFrames(fz_context *ctx, pdf_page *page, fz_device *device, fz_matrix ctm)
 {
     for (pdf_annot *field = pdf_first_widget(ctx, page); field; field = pdf_next_widget(ctx, field)) {
+        if (pdf_widget_type(ctx, field) == PDF_WIDGET_TYPE_SIGNATURE) { // nobody fills in a seal
+            pdf_run_annot(ctx, field, device, ctm, nullptr);
+            continue;
+        }
         const bool round = pdf_widget_type(ctx, field) == PDF_WIDGET_TYPE_RADIOBUTTON;
         const float width = pdf_annot_border(ctx, field);
         const fz_rect box = fz_expand_rect(pdf_bound_widget(ctx, field), -width / 2);
@@ -136,6 +143,23 @@ void runAnnots(fz_context *ctx, const Making &making, pdf_page *page, fz_matrix 
     }
 }
 
+void runAnnots(fz_context *ctx, const Making &making, ofd_page *page, fz_matrix ctm)
+{
+    for (ofd_annot *annot : page->annots) {
+        if (!annot->visible || annot->hidden)
+            continue;
+        const fz_rect box = fz_expand_rect(fz_transform_rect(ofd_annot_get_rect(annot), ctm), 0.5f);
+        const ofd_written_annot written = { ofd_annot_get_kind(annot), box,
+            fz_xml_att(annot->element, "Creator"),
+            fz_xml_get_text(fz_xml_find_down(annot->element, "Remark")), ofd_annot_get_changed(annot),
+            annot->print };
+        fz_device *device = ofd_begin_annot(ctx, making.writer, written);
+        ofd_run_page(ctx, page, device, ctm, nullptr, "View", 0, annot);
+        fz_close_device(ctx, device);
+        ofd_end_annot(ctx, making.writer);
+    }
+}
+
 void runPage(fz_context *ctx, const Making &making, fz_page *page, int id)
 {
     pdf_fill_fields(ctx, page);
@@ -152,6 +176,8 @@ void runPage(fz_context *ctx, const Making &making, fz_page *page, int id)
             fz_run_page_widgets(ctx, page, device, ctm, nullptr);
         if (pdf)
             runAnnots(ctx, making, pdf, ctm);
+        else if (page->run_page_contents == ofd_run_page_contents)
+            runAnnots(ctx, making, reinterpret_cast<ofd_page *>(page), ctm);
         else
             fz_run_page_annots(ctx, page, device, ctm, nullptr);
         fz_close_device(ctx, device);
@@ -178,7 +204,7 @@ void addLinks(fz_context *ctx, const Making &making, fz_page *page)
     fz_var(first);
     fz_try(ctx)
     {
-        first = pdf_link_actions(ctx, making.source, page);
+        first = fz_link_actions(ctx, making.source, page);
         for (ofd_action *action = first; action; action = action->next) {
             if (action->kind == ACTION_GOTO)
                 action->dest.page_id = making.idOf(action->dest.page_id);
@@ -267,6 +293,7 @@ int ofd_make_pages(fz_context *ctx, ofd_package_writer *writer, fz_document *sou
         for (size_t i = 0; i < pages.size(); ++i)
             making->ids.push_back(ofd_take_page_id(writer));
         for (size_t i = 0; i < pages.size(); ++i) {
+            kw_step(ctx, int(i), int(pages.size()));
             fz_page *page = fz_load_page(ctx, source, pages[i] - 1);
             fz_try(ctx)
             {

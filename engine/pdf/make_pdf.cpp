@@ -1,7 +1,10 @@
 #include "engine/pdf/make_pdf.h"
 
 #include "engine/fitz/errors.h"
+#include "engine/fitz/progress.h"
 #include "engine/ofd/read/page.h"
+#include "engine/pdf/copy_outline.h"
+#include "engine/pdf/links.h"
 #include "engine/pdf/fields.h"
 #include "engine/pdf/outline.h"
 #include "engine/pdf/pages.h"
@@ -153,74 +156,84 @@ void drawPage(fz_context *ctx, pdf_maker *maker, fz_page *page)
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
-void drawPages(fz_context *ctx, pdf_maker *maker, fz_document *source, const std::vector<int> &pages)
+// A page is worth more than its links: without them it is still there.
+ofd_action *readLinks(fz_context *ctx, fz_document *source, fz_page *page)
 {
-    for (int number : pages) {
-        fz_page *page = fz_load_page(ctx, source, number - 1);
-        fz_try(ctx) drawPage(ctx, maker, page);
-        fz_always(ctx) fz_drop_page(ctx, page);
-        fz_catch(ctx) fz_rethrow(ctx);
+    ofd_action *links = nullptr;
+    fz_var(links);
+    fz_try(ctx) links = fz_link_actions(ctx, source, page);
+    fz_catch(ctx)
+    {
+        if (fz_caught(ctx) == FZ_ERROR_MEMORY)
+            fz_rethrow(ctx);
+        fz_warn(ctx, "the links of a page were left out: %s", fz_caught_message(ctx));
+    }
+    return links;
+}
+
+// Puts the links onto their pages, now that those are there that they lead to.
+void addLinks(fz_context *ctx, pdf_maker *maker, const std::vector<int> &pages, int firstPage)
+{
+    for (size_t i = 0; i < maker->links.size(); ++i) {
+        for (ofd_action *action = maker->links[i]; action; action = action->next) {
+            const auto found = std::find(pages.begin(), pages.end(), action->dest.page_id);
+            if (action->kind == ACTION_GOTO && found == pages.end())
+                action->kind = ACTION_NONE;
+            action->dest.page_id = firstPage + int(found - pages.begin());
+        }
+        pdf_add_links(ctx, maker->pdf, firstPage - 1 + int(i), maker->links[i]);
     }
 }
 
-void importPages(fz_context *ctx, pdf_maker *maker, pdf_document *source, const std::vector<int> &pages)
+void dropLinks(fz_context *ctx, pdf_maker *maker)
 {
-    pdf_graft_map *map = pdf_new_graft_map(ctx, maker->pdf);
+    for (ofd_action *links : maker->links)
+        ofd_drop_actions(ctx, links);
+    maker->links.clear();
+}
+
+void drawPages(
+    fz_context *ctx, pdf_maker *maker, fz_document *source, const std::vector<int> &pages, int firstPage)
+{
     fz_try(ctx)
     {
-        for (int number : pages)
-            pdf_import_page(ctx, maker->pdf, map, pdf_count_pages(ctx, maker->pdf), source, number - 1);
+        for (int number : pages) {
+            kw_step(ctx, int(maker->links.size()), int(pages.size()));
+            fz_page *page = fz_load_page(ctx, source, number - 1);
+            fz_try(ctx)
+            {
+                drawPage(ctx, maker, page);
+                maker->links.push_back(readLinks(ctx, source, page));
+            }
+            fz_always(ctx) fz_drop_page(ctx, page);
+            fz_catch(ctx) fz_rethrow(ctx);
+        }
+        addLinks(ctx, maker, pages, firstPage);
     }
-    fz_always(ctx) pdf_drop_graft_map(ctx, map);
+    fz_always(ctx) dropLinks(ctx, maker);
     fz_catch(ctx) fz_rethrow(ctx);
-}
-
-// Entries to pages that are left out go, unless something below them stays; so do entries that lead to no
-// page at all when only some pages are taken.
-bool staysInOutline(
-    fz_context *ctx, fz_document *source, const fz_outline *entry, const std::vector<int> &pages)
-{
-    const int number = fz_page_number_from_location(ctx, source, entry->page) + 1;
-    if (number < 1 ? int(pages.size()) >= fz_count_pages(ctx, source)
-                   : std::find(pages.begin(), pages.end(), number) != pages.end())
-        return true;
-    for (const fz_outline *child = entry->down; child; child = child->next) {
-        if (staysInOutline(ctx, source, child, pages))
-            return true;
-    }
-    return false;
-}
-
-void copyOutline(fz_context *ctx, pdf_maker *maker, kwpw_outline *parent, fz_document *source,
-    const fz_outline *entry, const std::vector<int> &pages, int firstPage)
-{
-    for (; entry; entry = entry->next) {
-        if (!staysInOutline(ctx, source, entry, pages))
-            continue;
-        kwpw_outline *item = pdf_add_outline(ctx, maker->pdf, &maker->outline,
-            entry->title ? entry->title : "", parent, parent ? OUTLINE_AS_CHILD : OUTLINE_AT_END);
-        const int number = fz_page_number_from_location(ctx, source, entry->page) + 1;
-        const auto found = std::find(pages.begin(), pages.end(), number);
-        if (found != pages.end())
-            pdf_set_outline_dest(ctx, maker->pdf, item, firstPage + int(found - pages.begin()),
-                fz_make_point(entry->x, entry->y));
-        else if (number < 1 && entry->uri)
-            pdf_dict_put_drop(
-                ctx, item->object, PDF_NAME(A), pdf_new_action_from_link(ctx, maker->pdf, entry->uri));
-        copyOutline(ctx, maker, item, source, entry->down, pages, firstPage);
-    }
 }
 
 // A document is worth more than its outline: without one the pages are still there.
 void addOutline(
     fz_context *ctx, pdf_maker *maker, fz_document *source, const std::vector<int> &pages, int firstPage)
 {
+    const auto add = [&](kwpw_outline *parent, const fz_outline *entry, int place) {
+        kwpw_outline *item = pdf_add_outline(ctx, maker->pdf, &maker->outline,
+            entry->title ? entry->title : "", parent, parent ? OUTLINE_AS_CHILD : OUTLINE_AT_END);
+        if (place >= 0)
+            pdf_set_outline_dest(ctx, maker->pdf, item, firstPage + place, fz_make_point(entry->x, entry->y));
+        else if (entry->uri && fz_is_external_link(ctx, entry->uri))
+            pdf_dict_put_drop(
+                ctx, item->object, PDF_NAME(A), pdf_new_action_from_link(ctx, maker->pdf, entry->uri));
+        return item;
+    };
     fz_outline *outline = nullptr;
     fz_var(outline);
     fz_try(ctx)
     {
         outline = fz_load_outline(ctx, source);
-        copyOutline(ctx, maker, nullptr, source, outline, pages, firstPage);
+        fz_copy_outline(ctx, source, outline, nullptr, pages, add);
     }
     fz_always(ctx) fz_drop_outline(ctx, outline);
     fz_catch(ctx) fz_warn(ctx, "the outline was left out: %s", fz_caught_message(ctx));
@@ -380,9 +393,9 @@ void pdf_make_pages(fz_context *ctx, pdf_maker *maker, fz_document *source, cons
     fz_try(ctx)
     {
         if (pdf_document *pdf = pdf_document_from_fz_document(ctx, source))
-            importPages(ctx, maker, pdf, pages);
+            pdf_import_pages(ctx, maker->pdf, firstPage - 1, pdf, pages);
         else
-            drawPages(ctx, maker, source, pages);
+            drawPages(ctx, maker, source, pages, firstPage);
     }
     fz_catch(ctx)
     {

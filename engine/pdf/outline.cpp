@@ -1,5 +1,7 @@
 #include "engine/pdf/outline.h"
 
+#include "engine/pdf/links.h"
+
 #include <cmath>
 
 namespace {
@@ -104,15 +106,6 @@ void writeChange(fz_context *ctx, pdf_document *pdf, kwpw_outline *top, kwpw_out
     pdf_dict_put_int(ctx, outlines(ctx, pdf), PDF_NAME(Count), countShown(top));
 }
 
-pdf_obj *destination(fz_context *ctx, pdf_obj *item)
-{
-    if (pdf_obj *dest = pdf_dict_get(ctx, item, PDF_NAME(Dest)))
-        return dest;
-    pdf_obj *action = pdf_dict_get(ctx, item, PDF_NAME(A));
-    const bool isGoto = pdf_name_eq(ctx, pdf_dict_get(ctx, action, PDF_NAME(S)), PDF_NAME(GoTo));
-    return isGoto ? pdf_dict_get(ctx, action, PDF_NAME(D)) : nullptr;
-}
-
 } // namespace
 
 kwpw_outline *pdf_read_outline(fz_context *ctx, pdf_document *pdf)
@@ -132,14 +125,7 @@ kwpw_outline *pdf_read_outline(fz_context *ctx, pdf_document *pdf)
 int pdf_outline_dest(fz_context *ctx, pdf_document *pdf, const kwpw_outline *item, fz_point *point)
 {
     *point = fz_make_point(0, 0);
-    pdf_obj *dest = destination(ctx, item->object);
-    char *uri = dest ? pdf_parse_link_dest(ctx, pdf, dest) : nullptr;
-    if (!uri)
-        return 0;
-    fz_link_dest place = fz_make_link_dest_none();
-    fz_try(ctx) place = pdf_resolve_link_dest(ctx, pdf, uri);
-    fz_always(ctx) fz_free(ctx, uri);
-    fz_catch(ctx) fz_rethrow(ctx);
+    const fz_link_dest place = pdf_read_dest(ctx, pdf, pdf_held_dest(ctx, item->object));
     if (std::isfinite(place.x))
         point->x = place.x;
     if (std::isfinite(place.y))
@@ -178,6 +164,16 @@ void pdf_delete_outline(fz_context *ctx, pdf_document *pdf, kwpw_outline **first
     writeChange(ctx, pdf, *first, parent, prev, next);
 }
 
+void pdf_move_outline(fz_context *ctx, pdf_document *pdf, kwpw_outline **first, kwpw_outline *item,
+    kwpw_outline *parent, kwpw_outline *next)
+{
+    kwpw_outline *const oldParent = item->parent, *const oldPrev = item->prev, *const oldNext = item->next;
+    ofd_move_outline(first, item, parent, next);
+    writeChange(ctx, pdf, *first, oldParent, oldPrev, oldNext);
+    writeLinks(ctx, parent ? parent->object : outlines(ctx, pdf), item);
+    writeChange(ctx, pdf, *first, parent, item->prev, item->next);
+}
+
 void pdf_rename_outline(fz_context *ctx, kwpw_outline *item, const char *title)
 {
     pdf_dict_put_text_string(ctx, item->object, PDF_NAME(Title), title);
@@ -186,18 +182,21 @@ void pdf_rename_outline(fz_context *ctx, kwpw_outline *item, const char *title)
 
 void pdf_set_outline_dest(fz_context *ctx, pdf_document *pdf, kwpw_outline *item, int page, fz_point point)
 {
-    fz_rect box;
-    fz_matrix toPage;
-    pdf_obj *object = pdf_lookup_page_obj(ctx, pdf, page - 1);
-    pdf_page_obj_transform(ctx, object, &box, &toPage);
-    point = fz_transform_point(point, fz_invert_matrix(toPage));
-    pdf_dict_del(ctx, item->object, PDF_NAME(Dest)); // it would win over the action
-    pdf_obj *action = pdf_dict_put_dict(ctx, item->object, PDF_NAME(A), 2);
-    pdf_dict_put(ctx, action, PDF_NAME(S), PDF_NAME(GoTo));
-    pdf_obj *dest = pdf_dict_put_array(ctx, action, PDF_NAME(D), 5);
-    pdf_array_push(ctx, dest, object);
-    pdf_array_push(ctx, dest, PDF_NAME(XYZ));
-    pdf_array_push_real(ctx, dest, point.x);
-    pdf_array_push_real(ctx, dest, point.y);
-    pdf_array_push_int(ctx, dest, 0);
+    pdf_put_dest(ctx, pdf, item->object, fz_make_link_dest_xyz(0, page - 1, point.x, point.y, 0));
+}
+
+void pdf_forget_outline_page(fz_context *ctx, pdf_document *pdf, kwpw_outline **first, pdf_obj *page)
+{
+    const auto stateOf = [&](const kwpw_outline *item) {
+        pdf_obj *dest = pdf_held_dest(ctx, item->object);
+        if (dest && pdf_to_num(ctx, pdf_dest_page(ctx, pdf, dest)) == pdf_to_num(ctx, page))
+            return LEADS_THERE;
+        return dest || pdf_dict_get(ctx, item->object, PDF_NAME(A)) ? LEADS_ELSEWHERE : LEADS_NOWHERE;
+    };
+    const auto clear = [&](kwpw_outline *item) {
+        pdf_dict_del(ctx, item->object, PDF_NAME(Dest));
+        pdf_dict_del(ctx, item->object, PDF_NAME(A));
+    };
+    const auto remove = [&](kwpw_outline *item) { pdf_delete_outline(ctx, pdf, first, item); };
+    ofd_prune_outline(*first, stateOf, clear, remove);
 }

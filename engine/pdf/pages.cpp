@@ -1,9 +1,12 @@
 #include "engine/pdf/pages.h"
 
 #include "engine/fitz/errors.h"
+#include "engine/fitz/progress.h"
+#include "engine/pdf/links.h"
 #include "engine/pdf/save.h"
 
 #include <algorithm>
+#include <unordered_set>
 
 namespace {
 
@@ -88,9 +91,10 @@ pdf_obj *copyWithoutLinks(fz_context *ctx, pdf_obj *annot)
 {
     pdf_obj *copy = pdf_copy_dict(ctx, annot);
     // These lead to other annotations and pages, and through them to the whole document.
+    const bool leadsToPage = pdf_held_dest(ctx, copy);
     for (pdf_obj *key : { PDF_NAME(P), PDF_NAME(Parent), PDF_NAME(Popup), PDF_NAME(IRT), PDF_NAME(Dest) })
         pdf_dict_del(ctx, copy, key);
-    if (pdf_dict_getp(ctx, copy, "A/D"))
+    if (leadsToPage)
         pdf_dict_del(ctx, copy, PDF_NAME(A));
     return copy;
 }
@@ -114,22 +118,29 @@ void addCopy(
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
-// MuPDF makes pictures of fields that have none, and shows them to those who ask for the field's own view.
-void addFields(fz_context *ctx, pdf_document *pdf, pdf_graft_map *map, pdf_obj *page, pdf_obj *list,
-    pdf_page *source, bool withSeals)
+// MuPDF makes pictures of fields that have none, and shows them to those who ask for the field's own view. A
+// map that knows the document without them refuses them.
+void addFields(
+    fz_context *ctx, pdf_document *pdf, pdf_obj *page, pdf_obj *list, pdf_page *source, bool withSeals)
 {
-    for (pdf_annot *field = pdf_first_widget(ctx, source); field; field = pdf_next_widget(ctx, field)) {
-        if (!withSeals && pdf_widget_type(ctx, field) == PDF_WIDGET_TYPE_SIGNATURE)
-            continue;
-        pdf_annot_push_local_xref(ctx, field);
-        fz_try(ctx)
-        {
-            if (pdf_obj *picture = pictureOfField(ctx, source->doc, pdf_annot_obj(ctx, field)))
-                addCopy(ctx, pdf, map, page, list, picture);
+    pdf_graft_map *map = pdf_new_graft_map(ctx, pdf);
+    fz_try(ctx)
+    {
+        for (pdf_annot *field = pdf_first_widget(ctx, source); field; field = pdf_next_widget(ctx, field)) {
+            if (!withSeals && pdf_widget_type(ctx, field) == PDF_WIDGET_TYPE_SIGNATURE)
+                continue;
+            pdf_annot_push_local_xref(ctx, field);
+            fz_try(ctx)
+            {
+                if (pdf_obj *picture = pictureOfField(ctx, source->doc, pdf_annot_obj(ctx, field)))
+                    addCopy(ctx, pdf, map, page, list, picture);
+            }
+            fz_always(ctx) pdf_annot_pop_local_xref(ctx, field);
+            fz_catch(ctx) fz_rethrow(ctx);
         }
-        fz_always(ctx) pdf_annot_pop_local_xref(ctx, field);
-        fz_catch(ctx) fz_rethrow(ctx);
     }
+    fz_always(ctx) pdf_drop_graft_map(ctx, map);
+    fz_catch(ctx) fz_rethrow(ctx);
 }
 
 // Gives the page copies of the annotations. Those of one document go through an empty one, because MuPDF only
@@ -147,11 +158,36 @@ void copyAnnotations(fz_context *ctx, pdf_document *pdf, pdf_graft_map *map, pdf
                 addCopy(ctx, pdf, map, page, list, copyWithoutLinks(ctx, annot));
         }
         if (source)
-            addFields(ctx, pdf, map, page, list, source, withSeals);
+            addFields(ctx, pdf, page, list, source, withSeals);
         pdf_dict_put(ctx, page, PDF_NAME(Annots), list);
     }
     fz_always(ctx) pdf_drop_obj(ctx, list);
     fz_catch(ctx) fz_rethrow(ctx);
+}
+
+// The links of copied annotations lead to the places that `newPlace(page)` gives for those of the originals,
+// from 0; where it gives -1 they go.
+template <class Place>
+void relink(fz_context *ctx, pdf_document *pdf, pdf_obj *page, pdf_document *source, pdf_obj *annots,
+    const Place &newPlace)
+{
+    pdf_obj *copies = pdf_dict_get(ctx, page, PDF_NAME(Annots));
+    int at = 0;
+    for (int i = 0; i < pdf_array_len(ctx, annots); ++i) {
+        pdf_obj *annot = pdf_array_get(ctx, annots, i);
+        if (!pdf_is_dict(ctx, annot) || isField(ctx, annot)) // these were not copied in this order
+            continue;
+        pdf_obj *dest = pdf_held_dest(ctx, annot);
+        fz_link_dest place = pdf_read_dest(ctx, source, dest);
+        place.loc.page = place.loc.page < 0 ? -1 : newPlace(place.loc.page);
+        if (dest && place.loc.page < 0) {
+            pdf_array_delete(ctx, copies, at);
+            continue;
+        }
+        if (dest)
+            pdf_put_dest(ctx, pdf, pdf_array_get(ctx, copies, at), place);
+        ++at;
+    }
 }
 
 pdf_obj *ensure(fz_context *ctx, pdf_obj *dict, pdf_obj *key, bool array)
@@ -195,6 +231,65 @@ void copyLayers(fz_context *ctx, pdf_document *pdf, pdf_graft_map *map, pdf_docu
     }
 }
 
+// Takes a field out of the form, with the groups that held only it.
+void removeField(fz_context *ctx, pdf_document *pdf, pdf_obj *field, int depth = 0)
+{
+    pdf_obj *group = pdf_dict_get(ctx, field, PDF_NAME(Parent));
+    pdf_obj *list = group ? pdf_dict_get(ctx, group, PDF_NAME(Kids))
+                          : pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/AcroForm/Fields");
+    const int place = pdf_array_find(ctx, list, field);
+    if (place >= 0)
+        pdf_array_delete(ctx, list, place);
+    if (group && pdf_array_len(ctx, list) == 0 && depth < 64)
+        removeField(ctx, pdf, group, depth + 1);
+}
+
+// What stands on a deleted page must not stay in the file because something else names it.
+void emptyPage(fz_context *ctx, pdf_document *pdf, pdf_obj *page)
+{
+    pdf_obj *annots = pdf_dict_get(ctx, page, PDF_NAME(Annots));
+    for (int i = 0; i < pdf_array_len(ctx, annots); ++i)
+        if (isField(ctx, pdf_array_get(ctx, annots, i)))
+            removeField(ctx, pdf, pdf_array_get(ctx, annots, i));
+    for (pdf_obj *key : { PDF_NAME(Contents), PDF_NAME(Resources), PDF_NAME(Annots) })
+        pdf_dict_del(ctx, page, key);
+    pdf_dict_dels(ctx, page, "Thumb");
+}
+
+void removeDeadLinks(fz_context *ctx, pdf_document *pdf, std::unordered_set<const pdf_obj *> *pages)
+{
+    const int count = pdf_count_pages(ctx, pdf);
+    for (int i = 0; i < count; ++i)
+        pages->insert(pdf_resolve_indirect(ctx, pdf_lookup_page_obj(ctx, pdf, i)));
+    for (int i = 0; i < count; ++i) {
+        pdf_obj *annots = pdf_dict_get(ctx, pdf_lookup_page_obj(ctx, pdf, i), PDF_NAME(Annots));
+        for (int at = pdf_array_len(ctx, annots) - 1; at >= 0; --at) {
+            pdf_obj *annot = pdf_array_get(ctx, annots, at);
+            if (!pdf_name_eq(ctx, pdf_dict_get(ctx, annot, PDF_NAME(Subtype)), PDF_NAME(Link)))
+                continue;
+            pdf_obj *page = pdf_dest_page(ctx, pdf, pdf_held_dest(ctx, annot));
+            if (page && !pages->count(pdf_resolve_indirect(ctx, page)))
+                pdf_array_delete(ctx, annots, at);
+        }
+    }
+}
+
+void importPage(
+    fz_context *ctx, pdf_document *pdf, pdf_graft_map *map, int to, pdf_document *source, int from)
+{
+    pdf_graft_mapped_page(ctx, map, to, source, from);
+    makeRoom(pdf, to);
+    copyLayers(ctx, pdf, map, source);
+    pdf_obj *annots = pdf_dict_get(ctx, pdf_lookup_page_obj(ctx, source, from), PDF_NAME(Annots));
+    if (!annots)
+        return;
+    fz_page *shown = fz_load_page(ctx, &source->super, from);
+    fz_try(ctx) copyAnnotations(
+        ctx, pdf, map, pdf_lookup_page_obj(ctx, pdf, to), annots, pdf_page_from_fz_page(ctx, shown), true);
+    fz_always(ctx) fz_drop_page(ctx, shown);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
 } // namespace
 
 void pdf_mend_page_count(fz_context *ctx, pdf_document *pdf)
@@ -227,17 +322,34 @@ void pdf_remove_page(fz_context *ctx, pdf_document *pdf, int at)
     fz_try(ctx)
     {
         pdf_delete_page(ctx, pdf, at);
-        // Outline entries and links may go on naming the page, which would keep its content in the file.
         if (!pdf_is_signed(ctx, pdf) && !isListed(ctx, pdf, page)) {
-            for (pdf_obj *key : { PDF_NAME(Contents), PDF_NAME(Resources), PDF_NAME(Annots) })
-                pdf_dict_del(ctx, page, key);
-            pdf_dict_dels(ctx, page, "Thumb");
+            emptyPage(ctx, pdf, page);
             pdf->redacted = 1; // the old bytes must not stand before the new ones
         }
     }
     fz_always(ctx) pdf_drop_obj(ctx, page);
     fz_catch(ctx) fz_rethrow(ctx);
     closeGap(pdf, at);
+}
+
+void pdf_remove_dead_links(fz_context *ctx, pdf_document *pdf)
+{
+    const auto pages = new std::unordered_set<const pdf_obj *>;
+    bool listed = false;
+    fz_var(listed);
+    fz_try(ctx)
+    {
+        pdf_load_page_tree(ctx, pdf); // for looking all of them up
+        listed = true;
+        removeDeadLinks(ctx, pdf, pages);
+    }
+    fz_always(ctx)
+    {
+        if (listed)
+            pdf_drop_page_tree(ctx, pdf);
+        delete pages;
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
 }
 
 void pdf_move_page(fz_context *ctx, pdf_document *pdf, int from, int to)
@@ -294,6 +406,7 @@ void pdf_copy_page(fz_context *ctx, pdf_document *pdf, int from, int to)
             copyAnnotations(ctx, pdf, back, page, list, nullptr, false);
         }
         pdf_insert_page(ctx, pdf, to, page);
+        relink(ctx, pdf, page, pdf, pdf_dict_get(ctx, source, PDF_NAME(Annots)), [](int n) { return n; });
     }
     fz_always(ctx)
     {
@@ -309,18 +422,34 @@ void pdf_copy_page(fz_context *ctx, pdf_document *pdf, int from, int to)
     makeRoom(pdf, to);
 }
 
-void pdf_import_page(
-    fz_context *ctx, pdf_document *pdf, pdf_graft_map *map, int to, pdf_document *source, int from)
+void pdf_import_pages(
+    fz_context *ctx, pdf_document *pdf, int to, pdf_document *source, const std::vector<int> &pages)
 {
-    pdf_graft_mapped_page(ctx, map, to, source, from);
-    makeRoom(pdf, to);
-    copyLayers(ctx, pdf, map, source);
-    pdf_obj *annots = pdf_dict_get(ctx, pdf_lookup_page_obj(ctx, source, from), PDF_NAME(Annots));
-    if (!annots)
-        return;
-    fz_page *shown = fz_load_page(ctx, &source->super, from);
-    fz_try(ctx) copyAnnotations(
-        ctx, pdf, map, pdf_lookup_page_obj(ctx, pdf, to), annots, pdf_page_from_fz_page(ctx, shown), true);
-    fz_always(ctx) fz_drop_page(ctx, shown);
-    fz_catch(ctx) fz_rethrow(ctx);
+    const auto newPlace = [&](int page) {
+        const auto found = std::find(pages.begin(), pages.end(), page + 1);
+        return found == pages.end() ? -1 : to + int(found - pages.begin());
+    };
+    const int before = pdf_count_pages(ctx, pdf);
+    pdf_graft_map *map = pdf_new_graft_map(ctx, pdf); // one for all, so that they go on sharing fonts
+    fz_try(ctx)
+    {
+        for (size_t i = 0; i < pages.size(); ++i) {
+            kw_step(ctx, int(i), int(pages.size()));
+            importPage(ctx, pdf, map, to + int(i), source, pages[i] - 1);
+        }
+        for (size_t i = 0; i < pages.size(); ++i) {
+            pdf_obj *from = pdf_lookup_page_obj(ctx, source, pages[i] - 1);
+            relink(ctx, pdf, pdf_lookup_page_obj(ctx, pdf, to + int(i)), source,
+                pdf_dict_get(ctx, from, PDF_NAME(Annots)), newPlace);
+        }
+    }
+    fz_always(ctx) pdf_drop_graft_map(ctx, map);
+    fz_catch(ctx)
+    {
+        for (int added = pdf_count_pages(ctx, pdf) - before; added > 0; --added) {
+            pdf_delete_page(ctx, pdf, to);
+            closeGap(pdf, to);
+        }
+        fz_rethrow(ctx);
+    }
 }

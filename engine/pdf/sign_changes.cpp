@@ -329,12 +329,8 @@ bool samePage(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
 
 void listPages(fz_context *ctx, pdf_document *pdf, int count, page_places *places)
 {
-    for (int i = 0; i < count; ++i) {
-        // With the page tree loaded MuPDF answers the object itself, not a reference to it.
-        pdf_obj *page = pdf_lookup_page_obj(ctx, pdf, i);
-        const int reference = pdf_to_num(ctx, page);
-        places->emplace(reference ? reference : pdf_obj_parent_num(ctx, page), i);
-    }
+    for (int i = 0; i < count; ++i)
+        places->emplace(pdf_to_num(ctx, pdf_lookup_page_obj(ctx, pdf, i)), i);
 }
 
 bool sameDocument(fz_context *ctx, comparison *all, int id)
@@ -362,19 +358,6 @@ bool sameDocument(fz_context *ctx, comparison *all, int id)
     return true;
 }
 
-// With the page trees at hand: else every page is looked for from the first one on.
-bool sameQuickly(fz_context *ctx, comparison *all, int id)
-{
-    bool same = false;
-    fz_var(same);
-    pdf_load_page_tree(ctx, all->old);
-    pdf_load_page_tree(ctx, all->now);
-    fz_try(ctx) same = sameDocument(ctx, all, id);
-    fz_always(ctx) pdf_drop_page_tree(ctx, all->now);
-    fz_catch(ctx) fz_rethrow(ctx);
-    return same;
-}
-
 } // namespace
 
 bool pdf_changed_since(fz_context *ctx, pdf_document *pdf, const char *password, int id, int64_t end,
@@ -389,7 +372,7 @@ bool pdf_changed_since(fz_context *ctx, pdf_document *pdf, const char *password,
     fz_try(ctx)
     {
         openOld(ctx, all);
-        changed = !sameQuickly(ctx, all, id);
+        changed = !sameDocument(ctx, all, id);
     }
     fz_always(ctx) drop(ctx, all);
     fz_catch(ctx) fz_rethrow(ctx);

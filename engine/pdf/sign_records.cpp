@@ -107,10 +107,7 @@ void pdf_read_signatures(fz_context *ctx, pdf_document *pdf, pdf_signature_list 
     fz_try(ctx)
     {
         fields = pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/AcroForm/Fields");
-        if (fields) {                     // most documents have no form
-            pdf_load_page_tree(ctx, pdf); // or every page is looked for from the first one on
-            count = pdf_count_pages(ctx, pdf);
-        }
+        count = fields ? pdf_count_pages(ctx, pdf) : 0; // most documents have no form
     }
     fz_catch(ctx) fz_warn(ctx, "cannot read the form: %s", fz_caught_message(ctx));
     for (int i = 0; i < count; ++i) {
@@ -119,9 +116,6 @@ void pdf_read_signatures(fz_context *ctx, pdf_document *pdf, pdf_signature_list 
     }
     fz_try(ctx) { pdf_walk_tree(ctx, fields, PDF_NAME(Kids), readField, nullptr, &walk, nullptr, nullptr); }
     fz_catch(ctx) fz_warn(ctx, "cannot read the form: %s", fz_caught_message(ctx));
-
-    if (count)
-        pdf_drop_page_tree(ctx, pdf);
 
     std::vector<std::pair<int64_t, ofd_signature *>> order;
     for (ofd_signature *signature : now)

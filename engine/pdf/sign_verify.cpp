@@ -4,8 +4,29 @@
 #include "crypto/pdf_value.h"
 #include "crypto/ses.h"
 #include "engine/ofd/sign/verify.h"
+#include "engine/table/kwpw_ops.h"
 
 #include <algorithm>
+#include <unordered_map>
+#include <utility>
+
+struct pdf_checked_value {
+    pdf_signature_value value;
+    pdf_value_info info;
+    int code;
+};
+
+struct pdf_checked_values {
+    fz_stream *file; // a reference, so that no other file takes its place in memory
+    std::unordered_map<int, pdf_checked_value> by_id;
+};
+
+void pdf_drop_checked_values(fz_context *ctx, pdf_checked_values **values)
+{
+    if (*values)
+        fz_drop_stream(ctx, (*values)->file);
+    delete std::exchange(*values, nullptr);
+}
 
 namespace {
 
@@ -76,7 +97,7 @@ const char *methodName(const pdf_value_info &info)
     return "unknow";
 }
 
-int checkValue(fz_context *ctx, pdf_document *pdf, const pdf_signature_value &value, pdf_value_info *info)
+int checkAnew(fz_context *ctx, pdf_document *pdf, const pdf_signature_value &value, pdf_value_info *info)
 {
     const byte_source data = [&](const byte_sink &sink) {
         std::vector<unsigned char> block(1 << 18);
@@ -97,24 +118,45 @@ int checkValue(fz_context *ctx, pdf_document *pdf, const pdf_signature_value &va
                                        : int(SES_BAD_SIGNATURE);
 }
 
+bool isSame(const pdf_signature_value &a, const pdf_signature_value &b)
+{
+    return a.has_range == b.has_range && std::equal(a.range, a.range + 4, b.range) && a.contents == b.contents
+        && a.sub_filter == b.sub_filter && a.certificate == b.certificate;
+}
+
+int checkValue(fz_context *ctx, pdf_document *pdf, pdf_checked_values *checked, int id,
+    const pdf_signature_value &value, pdf_value_info *info)
+{
+    const auto known = checked->by_id.find(id);
+    if (known == checked->by_id.end() || !isSame(known->second.value, value)) {
+        const int code = checkAnew(ctx, pdf, value, info);
+        checked->by_id[id] = { value, *info, code };
+        return code;
+    }
+    *info = known->second.info;
+    return known->second.code;
+}
+
 // 0, PDF_CHANGED_SINCE, or PARTLY_COVERED when strangers have signed since, or in a way that is not
 // understood here: what they show on the pages could be anything. -1 when it cannot be told.
-int changesSince(
-    fz_context *ctx, pdf_document *pdf, const char *password, ofd_provider *provider, int id, int64_t end)
+int changesSince(fz_context *ctx, pdf_document *pdf, const char *password, ofd_provider *provider,
+    pdf_checked_values *checked, int id, int64_t end, int *open_parts)
 {
     bool strangers = false;
+    int64_t signed_end = end;
     const pdf_value_judge judge = [&](int other) -> int64_t {
         pdf_signature_value value;
         pdf_value_info info;
         // A value that ends no later is none of a later signature; that saves its digest.
         if (!pdf_read_signature_value(ctx, pdf, other, &value) || value.end() <= end)
             return 0;
-        const int code = checkValue(ctx, pdf, value, &info);
+        const int code = checkValue(ctx, pdf, checked, other, value, &info);
         const bool foreign = code == SES_UNSUPPORTED || code == SES_UNUSABLE_KEY;
         if (code && !foreign)
             return 0;
         strangers = strangers || foreign
             || !provider->trusts(info.signer, info.time ? info.time : time(nullptr));
+        signed_end = std::max(signed_end, value.end());
         return value.end();
     };
     int code = -1;
@@ -123,6 +165,7 @@ int changesSince(
         : strangers                                                          ? int(PARTLY_COVERED)
                                                                              : 0;
     fz_catch(ctx) fz_warn(ctx, "cannot compare with the signed state: %s", fz_caught_message(ctx));
+    *open_parts = signed_end < pdf->file_size ? KWPW_OPEN_LATER_STATE : 0;
     return code;
 }
 
@@ -151,15 +194,20 @@ void readSeal(ofd_provider *provider, const ofd_signature_files &files, ofd_sign
 } // namespace
 
 int pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::string &password,
-    ofd_provider *provider, ofd_signature *signature)
+    ofd_provider *provider, ofd_signature *signature, pdf_checked_values **checked)
 {
+    if (*checked && (*checked)->file != pdf->file)
+        pdf_drop_checked_values(ctx, checked);
+    if (!*checked)
+        *checked = new pdf_checked_values{ fz_keep_stream(ctx, pdf->file), {} };
     signature->verdict.clear();
+    signature->open_parts = 0;
     signature->timestamp_state = -1;
     pdf_signature_value value;
     int code = SES_MALFORMED;
     pdf_value_info info;
     if (pdf->file && pdf_read_signature_value(ctx, pdf, signature->id, &value)) {
-        code = checkValue(ctx, pdf, value, &info);
+        code = checkValue(ctx, pdf, *checked, signature->id, value, &info);
         if (code == SES_UNUSABLE_KEY) // its number means changed pages here
             code = SES_UNSUPPORTED;
         if (info.time)
@@ -178,7 +226,8 @@ int pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::string &
         && !provider->trusts(signature->timestamp_authority, signature->timestamp_time))
         signature->timestamp_state = SES_UNTRUSTED; // anybody can make one
     if (code == 0) {
-        code = changesSince(ctx, pdf, password.c_str(), provider, signature->id, value.end());
+        code = changesSince(ctx, pdf, password.c_str(), provider, *checked, signature->id, value.end(),
+            &signature->open_parts);
         if (code < 0) {
             code = SES_BAD_SIGNATURE;
             signature->verdict = "无法确定签章之后文档是否被修改";
@@ -190,8 +239,9 @@ int pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::string &
     if (code == 0 && !provider->trusts(signature->signer, when))
         signature->verdict = "签章有效，证书有效性未知";
     if (code && signature->verdict.empty())
-        signature->verdict = ofd_verify_text(code);
-    signature->crossed = code && code != PARTLY_COVERED;
+        signature->verdict = code == SES_UNSUPPORTED ? "该签名采用了不支持的格式，无法验证。"
+                                                     : ofd_verify_text(code);
+    signature->crossed = ofd_is_wrong(code);
     readSeal(provider, pdf_signature_files(ctx, pdf, signature->id), signature);
     return code;
 }

@@ -8,10 +8,14 @@
 
 enum { PDF_CHANGED_SINCE = 2 }; // further codes: crypto/ses.h
 
+// The values that were found good or wrong in a file: each signature asks for all that come after it.
+struct pdf_checked_values;
+void pdf_drop_checked_values(fz_context *ctx, pdf_checked_values **values);
+
 // 0 when the value is good, covers the whole file of its time, and the pages still show the same; else a
 // code. Whom to trust, the provider says: without his word for the certificate, the verdict tells so.
 int pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::string &password,
-    ofd_provider *provider, ofd_signature *signature);
+    ofd_provider *provider, ofd_signature *signature, pdf_checked_values **checked);
 // What can be said of it without a check.
 void pdf_describe_signature(
     fz_context *ctx, pdf_document *pdf, ofd_provider *provider, ofd_signature *signature);

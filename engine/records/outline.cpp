@@ -29,12 +29,33 @@ void ofd_place_outline(kwpw_outline **first, kwpw_outline *item, ofd_outline_pla
     ofd_link_outline(first, parent, prev, added);
 }
 
-void ofd_remove_outline(fz_context *ctx, kwpw_outline **first, kwpw_outline *item)
+void ofd_unlink_outline(kwpw_outline **first, kwpw_outline *item)
 {
     (item->prev ? item->prev->next : item->parent ? item->parent->down : *first) = item->next;
     if (item->next)
         item->next->prev = item->prev;
-    item->next = nullptr;
+    item->prev = item->next = nullptr;
+}
+
+bool ofd_can_move_outline(const kwpw_outline *item, const kwpw_outline *parent, const kwpw_outline *next)
+{
+    if (next && (next == item || next->parent != parent))
+        return false;
+    while (parent && parent != item)
+        parent = parent->parent;
+    return !parent; // else it would stand below itself
+}
+
+void ofd_move_outline(kwpw_outline **first, kwpw_outline *item, kwpw_outline *parent, kwpw_outline *next)
+{
+    ofd_unlink_outline(first, item);
+    ofd_link_outline(
+        first, parent, next ? next->prev : ofd_last_outline(parent ? parent->down : *first), item);
+}
+
+void ofd_remove_outline(fz_context *ctx, kwpw_outline **first, kwpw_outline *item)
+{
+    ofd_unlink_outline(first, item);
     ofd_drop_outline(ctx, item);
 }
 

@@ -155,7 +155,11 @@ void ofd_finish_text(kwpw_text *text)
     text->chars.swap(chars);
 }
 
-void ofd_page_drop_text(kwpw_text *text) { delete text; }
+void ofd_page_drop_text(kwpw_text *text)
+{
+    if (text && --text->holders == 0)
+        delete text;
+}
 
 // ---- pointing ----
 

@@ -28,6 +28,7 @@ struct ofd_text_line {
 struct kwpw_text {
     std::vector<kwpw_char> chars; // in reading order
     std::vector<ofd_text_line> lines;
+    int holders = 1;
 };
 
 void ofd_page_drop_text(kwpw_text *text);

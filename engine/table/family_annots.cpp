@@ -165,19 +165,7 @@ const char *kwpw_annot_get_creator(kwpw_annot *annot) { return fz_xml_att(elemen
 
 int64_t kwpw_annot_get_last_mod_date(kwpw_annot *annot)
 {
-    const char *text = fz_xml_att(elementOf(annot), "LastModDate");
-    struct tm date = {};
-    // Other programs write the date alone, or "T" before the time.
-    if (!text
-        || sscanf(text, "%d-%d-%d%*[ T]%d:%d:%d", &date.tm_year, &date.tm_mon, &date.tm_mday, &date.tm_hour,
-               &date.tm_min, &date.tm_sec)
-            < 3)
-        return 0;
-    date.tm_year -= 1900;
-    date.tm_mon -= 1;
-    date.tm_isdst = -1;
-    const time_t seconds = mktime(&date);
-    return seconds == time_t(-1) ? 0 : int64_t(seconds);
+    return annot ? ofd_annot_get_changed(kwpw_record(annot)) : 0;
 }
 
 const char *kwpw_annot_get_remark(kwpw_annot *annot)

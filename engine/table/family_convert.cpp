@@ -1,4 +1,5 @@
 // Making documents: new ones, the same in other formats, and files with a choice of a document's pages.
+#include "engine/fitz/progress.h"
 #include "engine/fitz/replace_file.h"
 #include "engine/ofd/edit/attachments.h"
 #include "engine/ofd/read/open.h"
@@ -79,18 +80,47 @@ fz_buffer *makePdf(fz_context *ctx, conversion *work, const char *)
     return pdf_write_to_buffer(ctx, work->maker.pdf);
 }
 
+void addAttachments(fz_context *ctx, const conversion *work, ofd_document *made)
+{
+    copyAttachments(ctx, work->doc, [&](kwpw_attachment *attachment) {
+        if (ofd_add_attachment(ctx, made, attachment, ATTACHMENT_RENAME))
+            ofd_throw(ctx, OFD_ERROR_RESOURCE, "an attachment cannot be written");
+    });
+}
+
+// Forms are small: their package is made in memory.
+void writeForm(fz_context *ctx, fz_output *out, const conversion *work)
+{
+    ofd_document *made = pdf_new_form_template(ctx, work->doc->pdf, work->pages);
+    fz_buffer *bytes = nullptr;
+    fz_var(bytes);
+    fz_try(ctx)
+    {
+        addAttachments(ctx, work, made);
+        bytes = ofd_write_document_to_buffer(ctx, made);
+        if (!bytes)
+            ofd_throw(ctx, OFD_ERROR_RESOURCE, "the form cannot be written");
+        fz_write_buffer(ctx, out, bytes);
+    }
+    fz_always(ctx)
+    {
+        fz_drop_buffer(ctx, bytes);
+        fz_drop_document(ctx, &made->super);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
 void writeOfd(fz_context *ctx, fz_output *out, void *user)
 {
     const auto work = static_cast<conversion *>(user);
+    if (work->doc->pdf && pdf_has_fields(ctx, work->doc->pdf))
+        return writeForm(ctx, out, work);
     ofd_package_writer *writer = ofd_new_package_writer(ctx, out, work->embed);
     fz_try(ctx)
     {
         ofd_make_pages(ctx, writer, work->doc->doc, work->pages);
         ofd_copy_information(ctx, writer, work->doc->doc);
-        copyAttachments(ctx, work->doc, [&](kwpw_attachment *attachment) {
-            if (ofd_add_attachment(ctx, ofd_written_document(writer), attachment, ATTACHMENT_RENAME))
-                ofd_throw(ctx, OFD_ERROR_RESOURCE, "an attachment cannot be written");
-        });
+        addAttachments(ctx, work, ofd_written_document(writer));
         ofd_close_package_writer(ctx, writer);
     }
     fz_always(ctx) ofd_drop_package_writer(ctx, writer);
@@ -106,8 +136,9 @@ fz_buffer *makeOther(fz_context *ctx, conversion *work, const char *format)
     fz_try(ctx)
     {
         writer = fz_new_document_writer_with_output(ctx, fz_new_output_with_buffer(ctx, result), format, "");
-        for (int number : work->pages) {
-            fz_page *page = kwpw_load_fz_page(ctx, work->doc, number);
+        for (size_t i = 0; i < work->pages.size(); ++i) {
+            kw_step(ctx, int(i), int(work->pages.size()));
+            fz_page *page = kwpw_load_fz_page(ctx, work->doc, work->pages[i]);
             fz_try(ctx)
             {
                 fz_run_page(
@@ -168,8 +199,10 @@ const target *findTarget(const char *format)
 void writePictures(fz_context *ctx, conversion *work, const char *path, const char *format)
 {
     const char *point = strrchr(path, '.');
+    int done = 0;
     const int stem = int(point && !strchr(point, '/') ? point - path : ptrdiff_t(strlen(path)));
     for (int number : work->pages) {
+        kw_step(ctx, done++, int(work->pages.size()));
         char name[PATH_MAX];
         if (work->pages.size() == 1)
             snprintf(name, sizeof name, "%s", path);
@@ -211,6 +244,8 @@ kwpw_result convert(kwpw_document *doc, const char *pages, int embed, float reso
 kwpw_result keepPages(kwpw_document *doc, const std::vector<int> &pages)
 {
     for (int number = kwpw_count_pages(doc); number > 0; --number) {
+        if (!kw_may_go_on(0, 0))
+            return KWPW_FAILED;
         if (std::find(pages.begin(), pages.end(), number) == pages.end()) {
             const kwpw_result result = kwpw_delete_page(doc, number);
             if (result != KWPW_OK)
@@ -308,36 +343,13 @@ static bool isForm(kwpw_document *doc)
     return type == 2 || type == 3;
 }
 
-static bool hasFields(kwpw_document *doc)
-{
-    bool found = false;
-    kwpw_guard(doc, __func__, [&](fz_context *ctx) {
-        pdf_obj *fields = pdf_dict_getp(ctx, pdf_trailer(ctx, doc->pdf), "Root/AcroForm/Fields");
-        found = pdf_array_len(ctx, fields) > 0;
-    });
-    return found;
-}
-
-// Forms are small: their package is made in memory. Other documents are written page by page.
-static kwpw_result convertForm(kwpw_document *doc, const char *dst, const char *pages)
-{
-    if (!hasFields(doc))
-        return kwpw_document_convert_range(doc, dst, "ofd", 1, pages, 0);
-    return convert(doc, pages, 1, 0, __func__, [&](fz_context *ctx, conversion *work) {
-        ofd_document *made = pdf_new_form_template(ctx, doc->pdf, work->pages);
-        const int code = ofd_save_copy(ctx, made, dst);
-        fz_drop_document(ctx, &made->super);
-        if (code)
-            ofd_throw(ctx, code, "the form cannot be written");
-    });
-}
-
 kwpw_result kwpw_pdf_form_to_ofd_template(const char *src, const char *dst, const char *pages)
 {
     if (!src || !dst)
         return KWPW_BAD_ARGUMENT;
-    return withFile(
-        src, [&](kwpw_document *doc) { return doc->pdf ? convertForm(doc, dst, pages) : KWPW_BAD_ARGUMENT; });
+    return withFile(src, [&](kwpw_document *doc) {
+        return doc->pdf ? kwpw_document_convert_range(doc, dst, "ofd", 1, pages, 0) : KWPW_BAD_ARGUMENT;
+    });
 }
 
 kwpw_result kwpw_convert_to_ofd(const char *src, const char *dst, const char *pages)
@@ -345,8 +357,6 @@ kwpw_result kwpw_convert_to_ofd(const char *src, const char *dst, const char *pa
     if (!src || !dst)
         return KWPW_BAD_ARGUMENT;
     return withFile(src, [&](kwpw_document *doc) {
-        if (doc->pdf)
-            return convertForm(doc, dst, pages);
         return isForm(doc) ? KWPW_OK : kwpw_document_convert_range(doc, dst, "ofd", 1, pages, 0);
     });
 }
@@ -403,6 +413,8 @@ template <class Add> static int joinFiles(const joining *work, const Add &add)
     int written = 0;
     for (const char *file = work->files, *end = file + work->length; file < end;
          file += strnlen(file, size_t(end - file)) + 1) {
+        if (!kw_may_go_on(0, 0))
+            break;
         const std::string path(file, strnlen(file, size_t(end - file)));
         kw_document_type type = TYPE_UNKNOWN;
         fz_document *opened = nullptr;

@@ -1,6 +1,7 @@
 // What can be taken out of a document: its pictures and media, page IDs and rotations, and a copy in reading
 // order.
 #include "engine/fitz/page_images.h"
+#include "engine/fitz/progress.h"
 #include "engine/fitz/replace_file.h"
 #include "engine/fitz/xml.h"
 #include "engine/fitz/zip_writer.h"
@@ -73,7 +74,13 @@ kwpw_image_entry *listImages(kwpw_document *doc, const char *pages, const char *
     kwpw_image_entry *list = nullptr, **last = &list;
     std::vector<fz_image *> images;
     *anyPage = false;
-    for (int number : kwpw_parse_pages(pages, std::max(0, kwpw_count_pages(doc)))) {
+    const std::vector<int> numbers = kwpw_parse_pages(pages, std::max(0, kwpw_count_pages(doc)));
+    int done = 0;
+    for (int number : numbers) {
+        if (!kw_may_go_on(done++, int(numbers.size()))) {
+            *anyPage = false;
+            break;
+        }
         const size_t known = images.size();
         const kwpw_result result = kwpw_guard(doc, __func__, [&](fz_context *ctx) {
             fz_page *page = kwpw_load_fz_page(ctx, doc, number);

@@ -146,6 +146,17 @@ kwpw_result kwpw_font_get_data(kwpw_document *doc, kwpw_font *font, const void *
     return KWPW_OK;
 }
 
+char *kwpw_font_shown_family(const char *family, int bold, int italic)
+{
+    fz_font_request request;
+    request.name = request.family = family;
+    request.weight = bold ? 700 : 0;
+    request.italic = italic;
+    fz_font_match match = FONT_NONE;
+    const fz_font_face *face = fz_lookup_font(request, &match);
+    return face && !face->families.empty() ? kwpw_new_text(face->families.front()) : nullptr;
+}
+
 static void describeFont(fz_context *ctx, kwpw_document *doc, kwpw_font *font, ofd_xml *list)
 {
     ofd_xml *element = fz_xml_append_child(ctx, list, "font", nullptr);

@@ -1,4 +1,5 @@
 // Small operations: kind of the document, Base64, colour order.
+#include "engine/fitz/progress.h"
 #include "engine/ofd/edit/forms.h"
 #include "engine/table/handles.h"
 
@@ -19,6 +20,13 @@ kwpw_result kwpw_document_set_rgb(kwpw_document *doc, int rgb)
     if (!doc)
         return KWPW_BAD_ARGUMENT;
     doc->rgb = rgb;
+    return KWPW_OK;
+}
+
+// Conversions, splitting and pages from other files tell it after each page.
+kwpw_result kwpw_watch_progress(int (*step)(void *user, int done, int total), void *user)
+{
+    kw_watch_progress(step, user);
     return KWPW_OK;
 }
 

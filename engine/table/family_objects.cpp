@@ -1,6 +1,7 @@
 // The objects of a page's content, for editing them in place.
 #include "engine/fitz/util.h"
 #include "engine/ofd/edit/object_attrs.h"
+#include "engine/ofd/edit/retype.h"
 #include "engine/ofd/read/page_text.h"
 #include "engine/ofd/read/values.h"
 #include "engine/ofd/run/fonts.h"
@@ -165,7 +166,7 @@ kwpw_result kwpw_object_bounds(kwpw_block *block, float rect[4])
         return KWPW_BAD_ARGUMENT;
     fz_rect box = fz_empty_rect;
     for (const kwpw_object *object : block->objects)
-        box = fz_union_rect(box, object->box);
+        box = fz_union_rect(box, object->seen);
     if (fz_is_empty_rect(box))
         return KWPW_FAILED;
     putPixels(block->page, box, rect);
@@ -223,6 +224,23 @@ kwpw_object *kwpw_page_create_object(kwpw_page *page, int kind)
     return object;
 }
 
+kwpw_object *kwpw_object_copy(kwpw_object *object)
+{
+    kwpw_object *copy = nullptr;
+    edit(object, __func__, [&](fz_context *ctx) { copy = ofd_copy_object(ctx, object); });
+    return copy;
+}
+
+int kwpw_object_on_template(kwpw_object *object) { return object && object->part != object->page->fix->path; }
+
+kwpw_result kwpw_page_conceal(kwpw_page *page, kwpw_block *block)
+{
+    if (!page || !page->ofd || (block && block->page != page->ofd))
+        return KWPW_BAD_ARGUMENT;
+    ofd_conceal(page->ofd, block);
+    return KWPW_OK;
+}
+
 kwpw_result kwpw_object_delete(kwpw_object *object)
 {
     return edit(object, __func__, [&](fz_context *ctx) { return ofd_delete_object(ctx, object); });
@@ -254,7 +272,7 @@ kwpw_char *kwpw_object_chars(kwpw_block *block)
     chars.erase(std::remove_if(chars.begin(), chars.end(), isElsewhere), chars.end());
     // The page lists its text as the document writes it, a block from left to right.
     const auto left = [&](const kwpw_char &one) {
-        return kwpw_object_find_child(block, one.object_id)->box.x0;
+        return kwpw_object_find_child(block, one.object_id)->seen.x0;
     };
     std::stable_sort(chars.begin(), chars.end(),
         [&](const kwpw_char &one, const kwpw_char &other) { return left(one) < left(other); });
@@ -305,7 +323,15 @@ kwpw_result kwpw_object_rotate(kwpw_object *object, float degrees)
     return edit(object, __func__, [&](fz_context *ctx) { return ofd_object_rotate(ctx, object, degrees); });
 }
 
-float kwpw_object_get_rotation(kwpw_object *object) { return object ? ofd_object_get_rotation(object) : 0; }
+// As the page is shown.
+float kwpw_object_get_rotation(kwpw_object *object)
+{
+    if (!object)
+        return 0;
+    const fz_matrix &page = object->page->fix->matrix;
+    const float turned = std::atan2(page.b, page.a) * 180 / FZ_PI;
+    return std::fmod(ofd_object_get_rotation(object) + turned + 360, 360.f);
+}
 
 kwpw_result kwpw_object_mirror(kwpw_object *object, int vertical)
 {
@@ -422,8 +448,10 @@ kwpw_result kwpw_object_set_font_size(kwpw_object *object, float points)
 {
     if (!object || !(points > 0) || !std::isfinite(points))
         return KWPW_BAD_ARGUMENT;
-    return object->kind == OBJECT_TEXT ? setNumber(object, "Size", points * 25.4f / 72, __func__)
-                                       : kwpw_result(OFD_ERROR_ARGUMENT);
+    if (object->kind != OBJECT_TEXT)
+        return OFD_ERROR_ARGUMENT;
+    const float scale = fz_matrix_expansion(ofd_parse_ctm(fz_xml_att(object->element, "CTM")));
+    return setNumber(object, "Size", points * 25.4f / 72 / (scale > 0 ? scale : 1), __func__);
 }
 
 float kwpw_object_get_font_size(kwpw_object *object)
@@ -464,6 +492,46 @@ kwpw_result kwpw_object_set_text(
     return edit(object, __func__, [&](fz_context *ctx) {
         const fz_point start = { baseline[0] * mm, baseline[1] * mm };
         return ofd_object_set_text(ctx, object, text, offsets.c_str(), start);
+    });
+}
+
+// origins: two numbers a character, px.
+kwpw_result kwpw_object_set_glyphs(kwpw_object *object, const char *text, const float *origins)
+{
+    if (!object || !text || !origins)
+        return KWPW_BAD_ARGUMENT;
+    std::vector<fz_point> places;
+    const fz_matrix toPage = kwpw_px_to_page(object->page);
+    for (int i = 0, length = fz_utflen(text); i < length; ++i) {
+        if (!std::isfinite(origins[2 * i] + origins[2 * i + 1]))
+            return KWPW_BAD_ARGUMENT;
+        places.push_back(fz_transform_point_xy(origins[2 * i], origins[2 * i + 1], toPage));
+    }
+    const fz_point *first = places.data();
+    return edit(
+        object, __func__, [=](fz_context *ctx) { return ofd_object_retype(ctx, object, text, first); });
+}
+
+char *kwpw_object_lacks(kwpw_object *object, const char *text)
+{
+    char *lacking = nullptr;
+    if (text)
+        edit(object, __func__, [&](fz_context *ctx) {
+            if (fz_buffer *characters = ofd_object_lacks(ctx, object, text))
+                kwpw_hand_out(ctx, characters, &lacking);
+        });
+    return lacking;
+}
+
+kwpw_result kwpw_object_font_file(kwpw_object *object, const char *name, void **data, int *length)
+{
+    if (!name || !data || !length)
+        return KWPW_BAD_ARGUMENT;
+    *data = nullptr;
+    *length = 0;
+    return edit(object, __func__, [&](fz_context *ctx) {
+        if (fz_buffer *file = ofd_object_font_file(ctx, object, name))
+            *length = kwpw_hand_out(ctx, file, data);
     });
 }
 

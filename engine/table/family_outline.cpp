@@ -19,13 +19,6 @@ void putPixels(const kwpw_document *doc, int *place, float value)
 
 bool canHaveOutline(const kwpw_document *doc) { return doc && (doc->ofd || doc->pdf); }
 
-kwpw_outline **pdfOutline(fz_context *ctx, kwpw_document *doc)
-{
-    if (!doc->outline)
-        doc->outline = pdf_read_outline(ctx, doc->pdf);
-    return &doc->outline;
-}
-
 kwpw_result add(kwpw_document *doc, const char *title, kwpw_outline *item, ofd_outline_place place,
     kwpw_outline **out, const char *operation)
 {
@@ -36,7 +29,7 @@ kwpw_result add(kwpw_document *doc, const char *title, kwpw_outline *item, ofd_o
     return kwpw_guard(doc, operation, [&](fz_context *ctx) -> int {
         if (doc->ofd)
             return ofd_add_outline(ctx, doc->ofd, title, item, place, out);
-        kwpw_outline *added = pdf_add_outline(ctx, doc->pdf, pdfOutline(ctx, doc), title, item, place);
+        kwpw_outline *added = pdf_add_outline(ctx, doc->pdf, kwpw_pdf_outline(ctx, doc), title, item, place);
         if (out)
             *out = added;
         return 0;
@@ -53,12 +46,19 @@ kwpw_outline *firstBookmark(kwpw_document *doc)
 
 } // namespace
 
+kwpw_outline **kwpw_pdf_outline(fz_context *ctx, kwpw_document *doc)
+{
+    if (!doc->outline)
+        doc->outline = pdf_read_outline(ctx, doc->pdf);
+    return &doc->outline;
+}
+
 kwpw_outline *kwpw_outline_first(kwpw_document *doc)
 {
     kwpw_outline **first = nullptr;
     if (canHaveOutline(doc))
         kwpw_guard(doc, __func__, [&](fz_context *ctx) {
-            first = doc->ofd ? ofd_load_outline(ctx, doc->ofd) : pdfOutline(ctx, doc);
+            first = doc->ofd ? ofd_load_outline(ctx, doc->ofd) : kwpw_pdf_outline(ctx, doc);
         });
     return first ? *first : nullptr;
 }
@@ -114,6 +114,20 @@ kwpw_result kwpw_outline_delete(kwpw_document *doc, kwpw_outline *item)
         if (doc->ofd)
             return ofd_del_outline(ctx, doc->ofd, item);
         pdf_delete_outline(ctx, doc->pdf, &doc->outline, item);
+        return 0;
+    });
+}
+
+// Below parent (null: at the top), before next (null: as the last one there).
+kwpw_result kwpw_outline_move(
+    kwpw_document *doc, kwpw_outline *item, kwpw_outline *parent, kwpw_outline *next)
+{
+    if (!canHaveOutline(doc) || !item || !ofd_can_move_outline(item, parent, next))
+        return KWPW_BAD_ARGUMENT;
+    return kwpw_guard(doc, __func__, [&](fz_context *ctx) -> int {
+        if (doc->ofd)
+            return ofd_move_outline_to(ctx, doc->ofd, item, parent, next);
+        pdf_move_outline(ctx, doc->pdf, &doc->outline, item, parent, next);
         return 0;
     });
 }

@@ -1,12 +1,16 @@
 // Pages and their screen pictures. A page is recorded once; every picture is drawn from the recording until
 // something on the page changes.
 #include "engine/fitz/screen_device.h"
+#include "engine/fitz/screen_pixels.h"
 #include "engine/fitz/util.h"
 #include "engine/ofd/edit/page_ops.h"
 #include "engine/ofd/read/page.h"
 #include "engine/pdf/annots.h"
+#include "engine/pdf/outline.h"
 #include "engine/pdf/fields.h"
 #include "engine/pdf/pages.h"
+#include "engine/records/text.h"
+#include "engine/table/drawn_last.h"
 #include "engine/table/guard.h"
 #include "engine/table/handle_life.h"
 #include "engine/table/time_limit.h"
@@ -30,6 +34,8 @@ void kwpw_drop_recording(kwpw_page *page)
 {
     fz_drop_display_list(page->doc->ctx, page->list);
     page->list = nullptr;
+    ofd_page_drop_text(page->text);
+    page->text = nullptr;
     removeFrom(page->doc->recorded, page);
 }
 
@@ -127,6 +133,7 @@ fz_matrix stretchToPixels(kwpw_document *doc, fz_rect bounds, float zoom)
 fz_pixmap *draw(fz_context *ctx, kwpw_page *page, fz_rect area, fz_matrix stretch, float dpi, float rotation)
 {
     writeCookie(&page->cookie, {});
+    kwpw_note_drawing(page->doc);
     if (page->ofd && page->ofd->content_stale) {
         for (kwpw_page *other : page->doc->pages)
             other->stale |= other->ofd == page->ofd;
@@ -150,22 +157,27 @@ fz_pixmap *draw(fz_context *ctx, kwpw_page *page, fz_rect area, fz_matrix stretc
     const fz_matrix matrix = fz_concat(stretch, turned);
     const fz_irect pixels = fz_picture_box(ctx, fz_transform_rect(area, turned));
 
-    fz_pixmap *pixmap = nullptr;
+    fz_pixmap *pixmap = nullptr, *canvas = nullptr;
     fz_device *device = nullptr;
     fz_var(pixmap);
+    fz_var(canvas);
     fz_var(device);
     fz_try(ctx)
     {
-        pixmap = fz_new_pixmap_with_bbox(ctx, fz_device_rgb(ctx), pixels, nullptr, 1);
-        fz_clear_pixmap_with_value(ctx, pixmap, 0xff);
-        device = kw_new_screen_device(ctx, pixmap, dpi / 96);
+        pixmap = fz_new_pixmap_with_bbox(
+            ctx, page->doc->rgb ? fz_device_rgb(ctx) : fz_device_bgr(ctx), pixels, nullptr, 1);
+        canvas = kw_new_canvas(ctx, pixmap);
+        device = kw_new_screen_device(ctx, canvas, dpi / 96);
         fz_run_display_list(ctx, page->list, device, matrix, fz_rect_from_irect(pixels), &page->cookie);
         fz_close_device(ctx, device);
         checkAborted(ctx, page);
-        if (!page->doc->rgb)
-            fz_swap_to_bgr(ctx, pixmap);
+        kw_spread_canvas(ctx, pixmap);
     }
-    fz_always(ctx) fz_drop_device(ctx, device);
+    fz_always(ctx)
+    {
+        fz_drop_device(ctx, device);
+        fz_drop_pixmap(ctx, canvas);
+    }
     fz_catch(ctx)
     {
         fz_drop_pixmap(ctx, pixmap);
@@ -245,6 +257,18 @@ kwpw_page *kwpw_insert_default_page(kwpw_document *doc, int position)
     return kwpw_insert_page(doc, position, x, y, width, height);
 }
 
+static void deletePdfPage(fz_context *ctx, kwpw_document *doc, int page)
+{
+    pdf_obj *object = pdf_keep_obj(ctx, pdf_lookup_page_obj(ctx, doc->pdf, page - 1));
+    fz_try(ctx)
+    {
+        pdf_remove_page(ctx, doc->pdf, page - 1);
+        pdf_forget_outline_page(ctx, doc->pdf, kwpw_pdf_outline(ctx, doc), object);
+    }
+    fz_always(ctx) pdf_drop_obj(ctx, object);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
 kwpw_result kwpw_delete_page(kwpw_document *doc, int page)
 {
     if (!doc || !doc->doc || page < 1)
@@ -256,7 +280,7 @@ kwpw_result kwpw_delete_page(kwpw_document *doc, int page)
             return ofd_delete_page(ctx, doc->ofd, page);
         if (!doc->pdf)
             return kwpw_why_not_edit(doc);
-        pdf_remove_page(ctx, doc->pdf, page - 1);
+        deletePdfPage(ctx, doc, page);
         return 0;
     });
 }

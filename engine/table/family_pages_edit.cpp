@@ -1,6 +1,8 @@
 // Moving and copying pages, and bringing in pages of other files.
 #include "engine/ofd/edit/import_pages.h"
 #include "engine/ofd/edit/page_ops.h"
+#include "engine/pdf/copy_outline.h"
+#include "engine/pdf/form_template.h"
 #include "engine/pdf/make_ofd.h"
 #include "engine/pdf/make_pdf.h"
 #include "engine/pdf/pages.h"
@@ -11,6 +13,8 @@
 
 #include <algorithm>
 #include <climits>
+#include <cmath>
+#include <numeric>
 
 kwpw_result kwpw_move_page_to(kwpw_document *doc, int from, int to)
 {
@@ -66,33 +70,69 @@ kwpw_result kwpw_copy_pages_to(kwpw_document *doc, const char *pages, int to)
 
 // A PDF source hands its pages over; every other one draws them into a PDF document first.
 static void importIntoPdf(fz_context *ctx, pdf_document *pdf, fz_document *source, pdf_maker *maker,
-    const std::vector<int> &pages, int position)
+    const std::vector<int> &pages, const std::vector<int> &all, int position)
 {
+    if (pdf_document *other = pdf_document_from_fz_document(ctx, source))
+        return pdf_import_pages(ctx, pdf, position - 1, other, pages);
     pdf_make_pages(ctx, maker, source, pages);
     pdf_subset_fonts(ctx, maker);
-    pdf_graft_map *map = pdf_new_graft_map(ctx, pdf);
-    fz_try(ctx)
-    {
-        for (int i = 0; i < int(pages.size()); ++i)
-            pdf_import_page(ctx, pdf, map, position - 1 + i, maker->pdf, i);
-    }
-    fz_always(ctx) pdf_drop_graft_map(ctx, map);
-    fz_catch(ctx) fz_rethrow(ctx);
+    pdf_import_pages(ctx, pdf, position - 1, maker->pdf, all);
 }
 
 // Other documents become a package first, whose pages are then taken over like those of any other.
-static kwpw_result importIntoPackage(
-    kwpw_document *doc, fz_document *source, const std::vector<int> &pages, int position, int flags)
+static kwpw_result importIntoPackage(kwpw_document *doc, fz_document *source, const std::vector<int> &pages,
+    const std::vector<int> &all, int position, int flags)
 {
     ofd_document *made = nullptr;
-    kwpw_guard(doc, __func__, [&](fz_context *ctx) { made = ofd_new_document_of_pages(ctx, source, pages); });
-    std::vector<int> all;
-    for (size_t i = 0; made && i < pages.size(); ++i)
-        all.push_back(int(i) + 1);
+    kwpw_guard(doc, __func__, [&](fz_context *ctx) {
+        pdf_document *pdf = pdf_document_from_fz_document(ctx, source);
+        made = pdf && pdf_has_fields(ctx, pdf) ? pdf_new_form_template(ctx, pdf, pages)
+                                               : ofd_new_document_of_pages(ctx, source, pages);
+    });
     const int code = made ? ofd_import_pages(doc->ctx, doc->ofd, made, all, position, flags) : -1;
     if (made)
         fz_drop_document(doc->ctx, &made->super);
     return code ? KWPW_FAILED : KWPW_OK;
+}
+
+// The top entry of the outline before which those of pages from `position` on belong; null: behind all.
+static kwpw_outline *entryBehind(kwpw_document *doc, int position)
+{
+    for (kwpw_outline *item = kwpw_outline_first(doc); item; item = kwpw_outline_next(item)) {
+        int page = 0;
+        if (kwpw_outline_get_dest(doc, item, &page, nullptr, nullptr) == KWPW_OK && page >= position)
+            return item;
+    }
+    return nullptr;
+}
+
+// The new pages stand at `position`. Their outline comes along, between what led to the pages beside them.
+static void importOutline(
+    kwpw_document *doc, fz_document *source, const std::vector<int> &pages, int position)
+{
+    kwpw_outline *const behind = entryBehind(doc, position + int(pages.size()));
+    const auto add = [&](kwpw_outline *parent, const fz_outline *entry, int place) {
+        const char *title = entry->title ? entry->title : "";
+        kwpw_outline *added = nullptr;
+        if (parent)
+            kwpw_outline_add_child(doc, title, parent, &added);
+        else if (behind)
+            kwpw_outline_insert_before(doc, title, behind, &added);
+        else
+            kwpw_outline_add(doc, title, &added);
+        const auto px = [doc](float points) {
+            return std::isfinite(points) ? int(points * kwpw_scale(doc)) : 0;
+        };
+        if (added && place >= 0)
+            kwpw_outline_relocate(doc, added, position + place, px(entry->x), px(entry->y));
+        return added;
+    };
+    kwpw_guard(doc, __func__, [&](fz_context *ctx) {
+        fz_outline *outline = fz_load_outline(ctx, source);
+        fz_try(ctx) fz_copy_outline(ctx, source, outline, nullptr, pages, add);
+        fz_always(ctx) fz_drop_outline(ctx, outline);
+        fz_catch(ctx) fz_rethrow(ctx);
+    });
 }
 
 static kwpw_result importPages(kwpw_document *doc, fz_document *source, kw_document_type type,
@@ -104,19 +144,25 @@ static kwpw_result importPages(kwpw_document *doc, fz_document *source, kw_docum
     int count = 0;
     kwpw_guard(doc, __func__, [&](fz_context *ctx) { count = fz_count_pages(ctx, source); });
     const std::vector<int> pages = kwpw_parse_pages(range, count);
+    std::vector<int> all(pages.size()); // of a document that has only these
+    std::iota(all.begin(), all.end(), 1);
     position = std::clamp(position, 1, kwpw_count_pages(doc) + 1);
     kwpw_result result = KWPW_FAILED;
     if (doc->ofd && package) {
         result = ofd_import_pages(doc->ctx, doc->ofd, package, pages, position, flags);
     } else if (doc->ofd && !pages.empty()) {
-        result = importIntoPackage(doc, source, pages, position, flags);
+        result = importIntoPackage(doc, source, pages, all, position, flags);
     } else if (doc->pdf && !pages.empty() && !(flags & IMPORT_COMBINE)) {
         pdf_maker maker;
         result = kwpw_guard(doc, __func__,
-            [&](fz_context *ctx) { importIntoPdf(ctx, doc->pdf, source, &maker, pages, position); });
+            [&](fz_context *ctx) { importIntoPdf(ctx, doc->pdf, source, &maker, pages, all, position); });
         pdf_drop_maker(doc->ctx, &maker);
     }
-    return result == KWPW_OK ? KWPW_OK : KWPW_CONVERT_FAILED;
+    if (result != KWPW_OK)
+        return KWPW_CONVERT_FAILED;
+    if (!(flags & IMPORT_COMBINE))
+        importOutline(doc, source, pages, position);
+    return KWPW_OK;
 }
 
 // The source opens in the context of the document: what belongs to different contexts must not meet.

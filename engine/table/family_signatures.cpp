@@ -6,6 +6,7 @@
 #include "engine/ofd/read/sealed.h"
 #include "engine/ofd/sign/exchange.h"
 #include "engine/ofd/sign/signature_entry.h"
+#include "engine/ofd/sign/unlisted.h"
 #include "engine/ofd/sign/verify.h"
 #include "engine/pdf/sign_verify.h"
 #include "engine/table/guard.h"
@@ -296,8 +297,9 @@ kwpw_result kwpw_verify_signature(
         return KWPW_BAD_ARGUMENT;
     ofd_provider checker(provider);
     const bool crossed = signature->crossed, foreign = signature->foreign;
-    const int code = doc->pdf ? pdf_verify_signature(doc->ctx, doc->pdf, doc->password, &checker, signature)
-                              : ofd_verify_signature(doc->ctx, doc->ofd, &checker, signature, online);
+    const int code = doc->pdf
+        ? pdf_verify_signature(doc->ctx, doc->pdf, doc->password, &checker, signature, &doc->checked_values)
+        : ofd_verify_signature(doc->ctx, doc->ofd, &checker, signature, online);
     if (code)
         doc->last_error = signature->verdict;
     if (signature->crossed != crossed || signature->foreign != foreign) // else the pages look as before
@@ -369,6 +371,15 @@ int kwpw_annots_are_sealed(kwpw_document *doc)
     if (doc && doc->ofd)
         kwpw_guard(doc, __func__, [&](fz_context *ctx) { sealed = ofd_are_annots_sealed(ctx, doc->ofd); });
     return sealed;
+}
+
+int kwpw_count_unlisted_signatures(kwpw_document *doc)
+{
+    int count = 0;
+    if (doc && doc->ofd)
+        kwpw_guard(
+            doc, __func__, [&](fz_context *ctx) { count = ofd_count_unlisted_signatures(ctx, doc->ofd); });
+    return count;
 }
 
 int kwpw_sign_get_open_parts(kwpw_document *doc, kwpw_sign *sign)

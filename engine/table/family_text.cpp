@@ -23,11 +23,22 @@ kwpw_result kwpw_page_load_text(kwpw_page *page, kwpw_text **out)
     if (!page || !out)
         return KWPW_BAD_ARGUMENT;
     *out = nullptr;
-    return kwpw_guard(page->doc, __func__, [&](fz_context *ctx) {
+    // Of a page that is shown they are asked for again and again.
+    const bool kept = page->list && !page->stale && !(page->ofd && page->ofd->content_stale);
+    const kwpw_result result = kwpw_guard(page->doc, __func__, [&](fz_context *ctx) {
         if (page->endless && !page->stale)
             ofd_throw(ctx, OFD_ERROR_RESOURCE, "the page takes too long");
-        *out = page->ofd ? ofd_page_read_text(ctx, page->ofd) : pdf_page_load_text(ctx, page->page);
+        *out = kept && page->text ? page->text
+            : page->ofd           ? ofd_page_read_text(ctx, page->ofd)
+                                  : pdf_page_load_text(ctx, page->page);
     });
+    if (*out && *out == page->text)
+        ++page->text->holders;
+    else if (*out && kept) {
+        page->text = *out;
+        ++page->text->holders;
+    }
+    return result;
 }
 
 kwpw_result kwpw_page_drop_text(kwpw_page *page, kwpw_text *text)

@@ -10,6 +10,8 @@ kwpw_result kwpw_answer(const kwpw_document *doc, int code)
     switch (code) {
     case OFD_ERROR_TRY_LATER:
         return doc && doc->stream ? KWPW_TRY_LATER : code;
+    case SIGN_NO_ANSWER:
+        return KWPW_TRY_LATER;
     case OFD_ERROR_FILE_CHANGED:
         return KWPW_FILE_CHANGED;
     case OFD_ERROR_UNPACKED:

@@ -2,13 +2,17 @@
 #include "engine/table/handle_life.h"
 
 #include "engine/ofd/read/bodies.h"
+#include "engine/ofd/read/docinfo.h"
 #include "engine/ofd/read/outline.h"
 #include "engine/ofd/sign/verify.h"
 #include "engine/ofd/write/save.h"
+#include "engine/pdf/docinfo.h"
 #include "engine/pdf/fonts.h"
 #include "engine/pdf/pages.h"
 #include "engine/pdf/save.h"
+#include "engine/pdf/sign_verify.h"
 #include "engine/pdf/sign_records.h"
+#include "engine/table/drawn_last.h"
 #include "engine/table/guard.h"
 #include "engine/table/library.h"
 
@@ -50,6 +54,7 @@ void kwpw_set_document(kwpw_document *doc, fz_document *opened, kw_document_type
     ofd_drop_outline(doc->ctx, doc->outline);
     doc->outline = nullptr;
     pdf_drop_signatures(doc->ctx, &doc->pdf_signatures);
+    pdf_drop_checked_values(doc->ctx, &doc->checked_values);
     doc->signatures_read = false;
     fz_drop_document(doc->ctx, doc->doc);
     doc->doc = opened;
@@ -175,6 +180,7 @@ kwpw_result kwpw_close_document(kwpw_document *doc)
 {
     if (!doc)
         return KWPW_BAD_ARGUMENT;
+    kwpw_forget_drawn(doc);
     kwpw_set_document(doc, nullptr, TYPE_UNKNOWN);
     kwpw_drop_stream(doc);
     fz_drop_context(doc->ctx);
@@ -234,12 +240,14 @@ static kwpw_result save(kwpw_document *doc, const char *path, const char *operat
         if (!*file)
             ofd_throw(ctx, OFD_ERROR_GENERIC, "the document has no file yet");
         if (!doc->ofd) {
+            pdf_renew_mod_date(ctx, doc->pdf);
             pdf_replace_file(ctx, doc->pdf, file);
             return 0;
         }
         // What was opened as a stream does not know its file.
         if (own)
             doc->ofd->file_name = doc->file_name;
+        ofd_renew_mod_date(ctx, doc->ofd);
         const int code = own ? ofd_save_document(ctx, doc->ofd) : ofd_save_document_as(ctx, doc->ofd, file);
         doc->last_error = code == OFD_ERROR_GENERIC ? fz_caught_message(ctx) : "";
         return code;

@@ -17,6 +17,8 @@ kwpw_result kwpw_activate_body(kwpw_document *doc);
 // keeps it.
 void kwpw_read_query(kwpw_document *doc, std::string *name);
 void kwpw_drop_recording(kwpw_page *page);
+// The outline of a PDF document, read when first asked for. May raise.
+kwpw_outline **kwpw_pdf_outline(fz_context *ctx, kwpw_document *doc);
 // What the owner of a PDF document lets its readers do.
 bool kwpw_pdf_permits(const kwpw_document *doc, fz_permission permission);
 // An empty page is a statement too: raises for one that cannot be read. Packages count only what costs the

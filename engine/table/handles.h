@@ -11,6 +11,8 @@
 
 struct kwpw_stream; // the growing bytes of a download
 
+struct pdf_checked_values;
+
 struct kwpw_document {
     std::recursive_mutex mutex;
     fz_context *ctx = nullptr;
@@ -33,9 +35,10 @@ struct kwpw_document {
     std::vector<kwpw_font *> fonts;              // the same, once they were asked for
     std::vector<ofd_signature *> pdf_signatures; // as last read
     bool signatures_read = false;
-    std::vector<kwpw_page *> pages;    // loaded and not yet dropped
-    std::vector<kwpw_page *> recorded; // those that hold a recorded drawing, the latest used last
-    std::string last_error;            // text of the last error caught in this handle
+    pdf_checked_values *checked_values = nullptr; // of these signatures
+    std::vector<kwpw_page *> pages;               // loaded and not yet dropped
+    std::vector<kwpw_page *> recorded;            // those that hold a recorded drawing, the latest used last
+    std::string last_error;                       // text of the last error caught in this handle
     std::unordered_map<std::string, std::string> texts; // what getters hand out as the handle's own
 };
 
@@ -45,6 +48,7 @@ struct kwpw_page {
     ofd_page *ofd;         // page, when it is one of an OFD package
     ofd_page *sheet;       // of a PDF page: where its annotations are edited (pdf/annots.h), once asked for
     fz_display_list *list; // the recorded drawing, or null
+    kwpw_text *text;       // its characters, once they were asked for
     bool endless;          // recording it was given up
     bool stale;            // it no longer fits: whoever changes what the page shows sets this
     fz_cookie cookie;

@@ -69,7 +69,11 @@ const kwpw_result KWPW_PARTLY_COVERED = kwpw_result(0x80002007);
 const kwpw_result KWPW_NAME_EXISTS = kwpw_result(0x80004002);
 
 // What a valid signature leaves open, as bits: somebody may have changed it since.
-enum kwpw_open_parts { KWPW_OPEN_ANNOTATIONS = 1, KWPW_OPEN_ATTACHMENTS = 2 };
+enum kwpw_open_parts {
+    KWPW_OPEN_ANNOTATIONS = 1,
+    KWPW_OPEN_ATTACHMENTS = 2,
+    KWPW_OPEN_LATER_STATE = 4, // a PDF file was written again since; the pages show the same
+};
 
 typedef void (*kwpw_log_fn)(const char *format, ...);
 // One XML entry of a package; root is its root element's name when that is an OFD one, else null.
@@ -114,6 +118,6 @@ struct kwpw_ops {
 #include "engine/table/kwpw_ops.def"
 #undef KWPW_OP
 #undef KWPW_GAP
-static_assert(sizeof(kwpw_ops) == 612 * sizeof(void *), "612 slots");
+static_assert(sizeof(kwpw_ops) == 615 * sizeof(void *), "615 slots");
 
 #endif

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <string>
 #include <vector>
 
 // Reads a page number at the place and steps over it; 0 when there is none.
@@ -25,8 +26,9 @@ inline int kwpw_read_page(const char **at, int page_count)
 }
 
 // Page numbers from 1 in the order named. Null, "", "all" or a text beginning with "*" is every page; "odd",
-// "even"; else numbers and ranges such as "1,3,5-8" between "," or ";", "N" for the last page. A range may
-// run backwards, but for `upwards`. What lies beyond the last page, or is no number or range, is skipped.
+// "even"; else numbers and ranges such as "1,3,5-8" between "," or ";", as in Chinese texts, too, "N" for the
+// last page. A range may run backwards, but for `upwards`. What lies beyond the last page, or is no number or
+// range, is skipped.
 inline std::vector<int> kwpw_parse_pages(const char *pages, int page_count, bool upwards = false)
 {
     std::vector<int> found;
@@ -38,7 +40,11 @@ inline std::vector<int> kwpw_parse_pages(const char *pages, int page_count, bool
     }
     if (strstr(pages, "all") || strstr(pages, "odd") || strstr(pages, "even"))
         return found; // a word stands alone
-    for (const char *at = pages; at; at = strpbrk(at, ",;") ? strpbrk(at, ",;") + 1 : nullptr) {
+    std::string list = pages;
+    for (const char *comma : { "，", "、", "；" })
+        for (size_t at = list.find(comma); at != list.npos; at = list.find(comma, at))
+            list.replace(at, strlen(comma), ",");
+    for (const char *at = list.c_str(); at; at = strpbrk(at, ",;") ? strpbrk(at, ",;") + 1 : nullptr) {
         int first = kwpw_read_page(&at, page_count);
         while (*at == ' ')
             ++at;

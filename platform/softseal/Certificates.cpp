@@ -9,6 +9,7 @@
 
 #include <QDateTime>
 
+#include "crypto/proven.h"
 #include "platform/softseal/ErrorText.h"
 #include "platform/softseal/Identity.h"
 
@@ -95,9 +96,10 @@ KeyPtr certificateKey(const QByteArray &der)
     return KeyPtr(certificate ? X509_get_pubkey(certificate.get()) : nullptr, EVP_PKEY_free);
 }
 
-bool isIssuedBy(const QByteArray &certificate, const QByteArray &authority)
+static bool hasIssued(const QByteArray &authority, const QByteArray &certificate)
 {
-    const x509_ptr issued = x509_read(derOf(certificate)), issuer = x509_read(derOf(authority));
+    const x509_ptr read = x509_read(derOf(certificate)), issuer = x509_read(derOf(authority)),
+                   issued(read ? X509_dup(read.get()) : nullptr);
     EVP_PKEY *key = issuer ? X509_get0_pubkey(issuer.get()) : nullptr;
     if (!issued || !key
         || X509_NAME_cmp(X509_get_issuer_name(issued.get()), X509_get_subject_name(issuer.get())) != 0)
@@ -109,6 +111,12 @@ bool isIssuedBy(const QByteArray &certificate, const QByteArray &authority)
     const bool valid = X509_verify(issued.get(), key) == 1;
     ERR_clear_error();
     return valid;
+}
+
+bool isIssuedBy(const QByteArray &certificate, const QByteArray &authority)
+{
+    return is_proven(
+        { derOf(certificate), derOf(authority) }, [&] { return hasIssued(authority, certificate); });
 }
 
 int certificateStatus(const QByteArray &der, const QList<QByteArray> &authorities, const QDateTime &time)

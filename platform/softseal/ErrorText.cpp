@@ -16,6 +16,7 @@ static const struct {
     { SoftBadSignedValue, "签章数据格式错误" },
     { SoftUnsupported, "不支持该操作" },
     { SoftWrongPin, "密码错误" },
+    { SoftLocked, "密码连续输错次数过多，钥匙已被锁定。请联系印章管理员解锁。" },
     { SoftOtherData, "签章无效，原文已被修改" },
     { SoftOutsidePeriod, "签章时间不在印章有效期内" },
     { SoftCancelled, "使用者主动取消" },

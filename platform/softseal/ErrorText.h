@@ -17,6 +17,7 @@ enum SoftError {
     SoftWrongPin = 0x0D003014,
     SoftOtherData = 0x0D003016,
     SoftOutsidePeriod = 0x0D003017,
+    SoftLocked = 0x0D003019, // too many wrong PINs
     SoftCancelled = 0x0D003021,
     SoftUntrusted = 0x0D003023,
     SoftUnknownAuthority = 409,

@@ -256,11 +256,11 @@ const char *SealSignPlugin::SaveStampLog(const char *subjectId, const char *esID
 const char *SealSignPlugin::CancelSign(
     const char *subjectId, const char *identification, const char *pin, const char *tag)
 {
-    const SoftStore store;
+    SoftStore store;
     SubjectKeys keys;
     SoftSealEntry seal;
-    if (readKeys(store, subjectId, borrowed(pin), &keys) != SoftOk)
-        return result(SoftWrongPin);
+    if (const int code = readKeys(&store, subjectId, borrowed(pin), &keys))
+        return result(code);
     const bool own = QByteArray(tag) == "cert"
         ? store.certificate(subjectId, "sign") == QByteArray::fromBase64(identification)
         : findSeal(subjectId, identification, &seal);
@@ -292,18 +292,18 @@ const char *SealSignPlugin::EncryptData(const char *dataB64, const char *, const
 const char *SealSignPlugin::DecryptData(const char *envelopeB64, const char *pin)
 {
     const QByteArray envelope = QByteArray::fromBase64(envelopeB64);
-    const SoftStore store;
-    bool fits = false;
-    for (const SoftSubject &subject : store.subjects()) {
-        SubjectKeys keys;
-        if (readKeys(store, subject.id, borrowed(pin), &keys) != SoftOk)
-            continue;
-        fits = true;
+    SoftStore store;
+    QList<QByteArray> ids;
+    for (const SoftSubject &subject : store.subjects())
+        ids.append(subject.id);
+    QHash<QByteArray, SubjectKeys> opened;
+    const int code = readKeys(&store, ids, borrowed(pin), &opened);
+    for (const SubjectKeys &keys : qAsConst(opened)) {
         const QByteArray data = sm2Decrypt(keys.encrypt, envelope);
         if (!data.isEmpty())
             return give(data);
     }
-    return fail(fits ? SoftNoCertificate : SoftWrongPin);
+    return fail(code == SoftOk ? int(SoftNoCertificate) : code);
 }
 
 // ---- the rest ----

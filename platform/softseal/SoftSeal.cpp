@@ -85,7 +85,7 @@ QByteArray SoftSeal::chosen()
 
 int SoftSeal::unlock(const QByteArray &subjectId, const QByteArray &pin)
 {
-    const SoftStore store;
+    SoftStore store;
     const QByteArray wanted = subjectId.isEmpty() ? chosen() : subjectId;
     QList<QByteArray> ids{ wanted };
     if (wanted.isEmpty()) {
@@ -93,16 +93,12 @@ int SoftSeal::unlock(const QByteArray &subjectId, const QByteArray &pin)
         for (const SoftSubject &subject : store.subjects())
             ids.append(subject.id);
     }
-    int result = SoftWrongPin;
-    for (const QByteArray &id : qAsConst(ids)) {
-        SubjectKeys keys;
-        if (readKeys(store, id, pin, &keys) != SoftOk)
-            continue;
-        const QMutexLocker lock(&m_mutex);
-        m_keys.insert(id, keys);
-        result = SoftOk;
-    }
-    return result;
+    QHash<QByteArray, SubjectKeys> opened;
+    const int code = readKeys(&store, ids, pin, &opened);
+    const QMutexLocker lock(&m_mutex);
+    for (auto each = opened.cbegin(); each != opened.cend(); ++each)
+        m_keys.insert(each.key(), each.value());
+    return code;
 }
 
 bool SoftSeal::isUnlocked(const QByteArray &subjectId)
@@ -122,7 +118,7 @@ int SoftSeal::changePin(const QByteArray &subjectId, const QByteArray &oldPin, c
     const QMutexLocker lock(&m_mutex); // two changes at once would mix their keys
     SoftStore store;
     SubjectKeys keys;
-    const int code = readKeys(store, subjectId, oldPin, &keys);
+    const int code = readKeys(&store, subjectId, oldPin, &keys);
     if (code != SoftOk)
         return code;
     return isUsablePin(newPin) && writeKeys(&store, subjectId, newPin, keys) ? SoftOk : SoftBadArgument;

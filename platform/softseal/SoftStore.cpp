@@ -240,13 +240,36 @@ bool SoftStore::writeSeal(const SoftSealEntry &seal)
     return writeFile(path + QStringLiteral(".json"), sealRecord(seal));
 }
 
-bool SoftStore::appendLog(const QByteArray &line)
+// Several programs may do so at once.
+static bool append(const QString &path, const QByteArray &bytes)
 {
-    const int file = open(QFile::encodeName(m_path + QStringLiteral("/stamps.log")).constData(),
-        O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0600);
-    const QByteArray whole = line + '\n';
-    const bool done = file >= 0 && write(file, whole.constData(), size_t(whole.size())) == whole.size();
+    const int file = open(
+        QFile::encodeName(path).constData(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0600);
+    const bool done = file >= 0 && write(file, bytes.constData(), size_t(bytes.size())) == bytes.size();
     if (file >= 0)
         close(file);
     return done;
+}
+
+bool SoftStore::appendLog(const QByteArray &line)
+{
+    return append(m_path + QStringLiteral("/stamps.log"), line + '\n');
+}
+
+// ---- wrong PINs: one character in the file for each ----
+
+static const QString wrongPins = QStringLiteral("/wrong-pins");
+
+bool SoftStore::isLocked(const QByteArray &subjectId) const
+{
+    const int most = 10;
+    return isPlainId(subjectId) && QFileInfo(subjectPath(subjectId) + wrongPins).size() >= most;
+}
+
+void SoftStore::countPin(const QByteArray &subjectId, bool right)
+{
+    const QString path = subjectPath(subjectId) + wrongPins;
+    if (!isPlainId(subjectId))
+        return;
+    right ? void(QFile::remove(path)) : void(append(path, "x"));
 }

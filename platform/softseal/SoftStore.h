@@ -50,6 +50,10 @@ public:
     bool writeSeal(const SoftSealEntry &seal);
     bool appendLog(const QByteArray &line);
 
+    // Many wrong PINs in a row lock a subject's keys, until its file "wrong-pins" is taken away.
+    bool isLocked(const QByteArray &subjectId) const;
+    void countPin(const QByteArray &subjectId, bool right);
+
 private:
     QString subjectPath(const QByteArray &subjectId) const;
 

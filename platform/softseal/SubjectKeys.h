@@ -2,6 +2,8 @@
 #ifndef PLATFORM_SOFTSEAL_SUBJECTKEYS_H
 #define PLATFORM_SOFTSEAL_SUBJECTKEYS_H
 
+#include <QHash>
+
 #include "platform/softseal/Keys.h"
 #include "platform/softseal/SoftStore.h"
 
@@ -9,7 +11,10 @@ struct SubjectKeys {
     KeyPtr sign, encrypt, maker;
 };
 
-int readKeys(const SoftStore &store, const QByteArray &subjectId, const QByteArray &pin, SubjectKeys *keys);
+// Of those subjects whose keys the PIN opens. Where it opens none, each has had one more wrong PIN.
+int readKeys(SoftStore *store, const QList<QByteArray> &subjectIds, const QByteArray &pin,
+    QHash<QByteArray, SubjectKeys> *opened);
+int readKeys(SoftStore *store, const QByteArray &subjectId, const QByteArray &pin, SubjectKeys *keys);
 bool writeKeys(SoftStore *store, const QByteArray &subjectId, const QByteArray &pin, const SubjectKeys &keys);
 bool isUsablePin(const QByteArray &pin); // 6 to 63 bytes
 

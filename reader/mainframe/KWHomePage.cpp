@@ -197,10 +197,8 @@ void KWHomePage::openRecentFile(const QString &path)
         && !QFileInfo::exists(path.section('?', 0, 0));
     if (!missing) {
         mainWindow()->openFile(path);
-    } else if (KWMessageBox::showMessage(mainWindow(), QStringLiteral("提示"),
-                   QStringLiteral("文件不存在或已被移动，是否从列表中移除？\n%1").arg(path),
-                   KWMessageBox::Yes | KWMessageBox::No, KWMessageBox::Question)
-        == KWMessageBox::Yes) {
+    } else if (KWMessageBox::ask(
+                   mainWindow(), QStringLiteral("文件不存在或已被移动，是否从列表中移除？\n%1").arg(path))) {
         mainWindow()->globalManager()->recentFileManager()->removeRecentFile(path);
     }
 }

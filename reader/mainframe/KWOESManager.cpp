@@ -16,6 +16,8 @@
 #include "document/SealRecords.h"
 #include "engine/table/oes_entries.h"
 #include "reader/mainframe/OesCalls.h"
+#include "reader/mainframe/OesGuard.h"
+#include "reader/mainframe/OesThread.h"
 #include "seal/format/yCertificate.h"
 #include "ui/widgets/KWMessageBox.h"
 
@@ -29,6 +31,7 @@ struct KWOESManager::Provider {
     stOESInfo info;
     ofd_sign_interface entries{};
     oes_params params{};
+    OesThread *thread = nullptr;
 };
 
 // The thirteen texts of OES_SEAL_TEXTS.
@@ -62,6 +65,7 @@ void KWOESManager::load(const QString &library)
 #include "engine/table/oes_entries.def"
 #undef OES_ENTRY
     entries->params = &provider->params;
+    provider->thread = guardProvider(entries);
 
     std::array<QByteArray, 4> texts;
     const auto info = [entries](auto &buffers, auto &lengths) {
@@ -70,7 +74,8 @@ void KWOESManager::load(const QString &library)
     const int code = entries->OES_GetProviderInfo ? fetchOes<Bytes>(&texts, info) : -1;
     if (code != 0) {
         KW_INFO(KWLogSign, QStringLiteral("no seal provider: %1 (%2)").arg(file).arg(code));
-        dlclose(handle);
+        if (code != OES_NO_ANSWER) // else it is still in there
+            dlclose(handle);
         return;
     }
     if (entries->OESV4_OpenSession && entries->OESV4_OpenSession(&entries->session) != 0)
@@ -156,6 +161,7 @@ bool KWOESManager::loadSeals(stOESInfo *provider)
 bool KWOESManager::loadSealList(stOESInfo *provider)
 {
     bool any = false;
+    m_lastError = 0;
     for (stOESInfo *each : chosen(provider))
         any = loadSeals(each) || any;
     return any;
@@ -237,6 +243,16 @@ bool KWOESManager::makeSealData(const stMakeSealData &request, stSealData *out)
     *out = seal;
     return true;
 }
+
+void KWOESManager::giveUp()
+{
+    for (const auto &provider : m_providers) {
+        if (provider->thread)
+            provider->thread->giveUp();
+    }
+}
+
+void KWOESManager::askBriefly(const std::function<void()> &operation) { OesThread::askBriefly(operation); }
 
 bool KWOESManager::loginProvider(const QString &pin)
 {
@@ -499,6 +515,8 @@ QString KWOESManager::errorMessage(int code, ofd_sign_interface *entries)
 {
     if (!entries || code == 0)
         return {};
+    if (code == OES_NO_ANSWER)
+        return QStringLiteral(OES_NO_ANSWER_TEXT);
     QByteArray message;
     const unsigned long number = static_cast<unsigned int>(code);
     if (entries->session && entries->OESV4_GetErrMessage)

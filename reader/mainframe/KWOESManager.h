@@ -30,6 +30,9 @@ public:
         const QByteArray &sealId, KWOESSealData *out, stOESInfo *provider = nullptr) override;
     bool makeSealData(const stMakeSealData &request, stSealData *out) override;
 
+    void giveUp() override;
+    void askBriefly(const std::function<void()> &operation) override;
+
     bool loginProvider(const QString &pin) override;
     void logoutProvider() override;
 

@@ -1,13 +1,15 @@
 // Speed of the document engine through its table. Build with -DKW_BENCH=ON in a release build.
 #include "crypto/digest.h"
 #include "tests/engine/package_builder.h"
+#include "tests/engine/pdf_file.h"
 #include "tests/engine/seal_maker.h"
 
 #include "engine/table/kwpw_ops.h"
 
 #include <benchmark/benchmark.h>
-#include <fcntl.h>
+#include <algorithm>
 #include <chrono>
+#include <fcntl.h>
 
 namespace {
 
@@ -61,29 +63,55 @@ void draw(kwpw_document *doc, kwpw_page *page)
 }
 
 // Everything that showing a new page costs: loading, reading its content, drawing.
+void showNewPage(kwpw_document *doc)
+{
+    kwpw_page *page = ops->load_page(doc, 1);
+    draw(doc, page);
+    ops->drop_page(page);
+}
+
 void showNewPage(benchmark::State &state, const std::string &name)
 {
     kwpw_document *doc = open(name);
-    for (auto _ : state) {
-        kwpw_page *page = ops->load_page(doc, 1);
-        draw(doc, page);
-        ops->drop_page(page);
-    }
+    for (auto _ : state)
+        showNewPage(doc);
     ops->close_document(doc);
 }
 
-// The same page by MuPDF alone, in the same run: ours may take 1.1 times as long.
-void showWithMuPdf(benchmark::State &state, const std::string &name)
+double median(std::vector<double> *values)
+{
+    const auto middle = values->begin() + ptrdiff_t(values->size() / 2);
+    std::nth_element(values->begin(), middle, values->end());
+    return *middle;
+}
+
+double processorSeconds()
+{
+    timespec time = {};
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+    return double(time.tv_sec) + double(time.tv_nsec) / 1e9;
+}
+
+// By turns with MuPDF alone, which draws the same page from a PDF file: ours may take 1.1 times as long.
+void showBesideMuPdf(benchmark::State &state, const std::string &name, const std::string &pdf)
 {
     const TestContext ctx;
-    fz_document *doc = fz_open_document(ctx, name.c_str());
+    fz_document *const theirs = fz_open_document(ctx, pdf.c_str());
+    kwpw_document *const ours = open(name);
+    std::vector<double> ratios;
     for (auto _ : state) {
-        fz_page *page = fz_load_page(ctx, doc, 0);
+        const double begin = processorSeconds();
+        showNewPage(ours);
+        const double middle = processorSeconds();
+        fz_page *page = fz_load_page(ctx, theirs, 0);
         fz_drop_pixmap(
             ctx, fz_new_pixmap_from_page(ctx, page, fz_scale(96 / 72.f, 96 / 72.f), fz_device_rgb(ctx), 0));
         fz_drop_page(ctx, page);
+        ratios.push_back((middle - begin) / (processorSeconds() - middle));
     }
-    fz_drop_document(ctx, doc);
+    state.counters["times_mupdf"] = median(&ratios);
+    ops->close_document(ours);
+    fz_drop_document(ctx, theirs);
 }
 
 std::string pdfOf(const std::string &package)
@@ -116,9 +144,54 @@ std::string groupsPdf()
             + "trailer<</Root 1 0 R>>\n");
 }
 
-void showGroups(benchmark::State &state) { showNewPage(state, groupsPdf()); }
-void showGroupsWithMuPdf(benchmark::State &state) { showWithMuPdf(state, groupsPdf()); }
-void showPdfWithMuPdf(benchmark::State &state) { showWithMuPdf(state, pdfOf(package(1))); }
+// The page of a package, and what the engine makes of it as a PDF document.
+void showBoth(benchmark::State &state, const std::string &objects, const std::string &picture = "")
+{
+    PackageBuilder package;
+    package.commonData = "<ofd:PublicRes>PublicRes.xml</ofd:PublicRes>";
+    package.page(objects).part("Doc_0/PublicRes.xml",
+        PackageBuilder::root("Res")
+            + "<ofd:Fonts><ofd:Font ID=\"1\" FontName=\"宋体\"/></ofd:Fonts><ofd:MultiMedias><ofd:MultiMedia "
+              "ID=\"2\" "
+              "Type=\"Image\"><ofd:MediaFile>a.png</ofd:MediaFile></ofd:MultiMedia></ofd:MultiMedias>"
+              "</ofd:Res>");
+    if (!picture.empty())
+        package.part("Doc_0/a.png", picture);
+    const std::string ofd = package.file("both.ofd"), pdf = pdfOf(ofd);
+    showBesideMuPdf(state, state.range(0) ? pdf : ofd, pdf);
+}
+
+std::string manyPaths()
+{
+    std::string objects;
+    for (int i = 0; i < 5000; ++i) {
+        const std::string x = std::to_string(i % 100 * 2), y = std::to_string(i / 100 * 5),
+                          id = std::to_string(1000 + i);
+        objects += "<ofd:PathObject ID=\"" + id + "\" Boundary=\"" + x + " " + y
+            + " 9 9\" LineWidth=\"0.3\" Fill=\"true\"><ofd:FillColor Value=\"" + std::to_string(i % 256)
+            + " 99 200\"/><ofd:AbbreviatedData>M 0 0 B 3 1 5 8 9 4 L 4 8 "
+              "C</ofd:AbbreviatedData></ofd:PathObject>";
+    }
+    return objects;
+}
+
+std::string scan()
+{
+    std::vector<int> noise(99991);
+    for (int &value : noise)
+        value = rand() & 0xff;
+    return rgbPicture(1654, 2339, noise);
+}
+
+void showText(benchmark::State &state) { showBoth(state, textPage()); }
+void showPaths(benchmark::State &state) { showBoth(state, manyPaths()); }
+void showScan(benchmark::State &state)
+{
+    showBoth(state,
+        "<ofd:ImageObject ID=\"10\" Boundary=\"0 0 210 297\" CTM=\"210 0 0 297 0 0\" ResourceID=\"2\"/>",
+        scan());
+}
+void showGroups(benchmark::State &state) { showBesideMuPdf(state, groupsPdf(), groupsPdf()); }
 
 // Every object of the page is a composite unit of its own.
 void showUnits(benchmark::State &state)
@@ -141,10 +214,6 @@ void showUnits(benchmark::State &state)
     showNewPage(state, package.file("units.ofd"));
 }
 
-void showOfdPage(benchmark::State &state) { showNewPage(state, package(1)); }
-
-void showSamePageAsPdf(benchmark::State &state) { showNewPage(state, pdfOf(package(1))); }
-
 void showPageAgain(benchmark::State &state)
 {
     kwpw_document *doc = open(package(1));
@@ -154,6 +223,18 @@ void showPageAgain(benchmark::State &state)
         draw(doc, page);
     ops->drop_page(page);
     ops->close_document(doc);
+}
+
+// Ten times the pages may take ten times as long.
+void loadAllPdfPages(benchmark::State &state)
+{
+    const PdfFile file(std::vector<std::string>(size_t(state.range(0)), "1 0 0 rg"), 210, 297);
+    for (auto _ : state) {
+        kwpw_document *doc = open(file.name);
+        for (int page = 1; page <= state.range(0); ++page)
+            ops->drop_page(ops->load_page(doc, page));
+        ops->close_document(doc);
+    }
 }
 
 void openPackage(benchmark::State &state)
@@ -176,8 +257,8 @@ void openToFirstPage(benchmark::State &state)
     }
 }
 
-// Saving after a bookmark, and what copying the same file to the disk costs: 10,000 small parts, or few large
-// ones. To compare, divide one by the other.
+// Saving after a bookmark, by turns with copying the same file to the disk: 10,000 small parts, or few large
+// ones. It may take 1.2 times as long.
 std::string packageOfParts(int count)
 {
     PackageBuilder package;
@@ -192,33 +273,40 @@ std::string packageOfParts(int count)
     return package.file("parts" + std::to_string(count) + ".ofd");
 }
 
+double seconds()
+{
+    return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch()).count();
+}
+
+void copyToDisk(const std::string &name, const std::string &copy)
+{
+    std::filesystem::remove(copy);
+    std::filesystem::copy_file(name, copy);
+    const int file = ::open(copy.c_str(), O_RDONLY);
+    fsync(file);
+    close(file);
+}
+
 void saveAfterBookmark(benchmark::State &state)
 {
     const std::string name = packageOfParts(int(state.range(0)));
     kwpw_document *doc = open(name);
+    std::vector<double> ratios;
     int number = 0;
     for (auto _ : state) {
+        const double begin = seconds();
         ops->document_add_bookmark(doc, 1, 0, 0, std::to_string(number++).c_str(), nullptr);
         if (ops->save_document(doc) != KWPW_OK)
             abort();
+        const double middle = seconds();
+        copyToDisk(name, name + ".copy");
+        ratios.push_back((middle - begin) / (seconds() - middle));
     }
+    state.counters["times_copy"] = median(&ratios);
     ops->close_document(doc);
 }
 
-void copyAndSync(benchmark::State &state)
-{
-    const std::string name = packageOfParts(int(state.range(0))), copy = name + ".copy";
-    for (auto _ : state) {
-        std::filesystem::remove(copy);
-        std::filesystem::copy_file(name, copy);
-        const int file = ::open(copy.c_str(), O_RDONLY);
-        fsync(file);
-        close(file);
-    }
-}
-
 BENCHMARK(saveAfterBookmark)->Arg(10)->Arg(10000)->Unit(benchmark::kMillisecond)->UseRealTime();
-BENCHMARK(copyAndSync)->Arg(10)->Arg(10000)->Unit(benchmark::kMillisecond)->UseRealTime();
 // Checking all signatures of a package that was just opened, next to the pure digests of its parts.
 void verify(benchmark::State &state, PackageBuilder package, int signatures)
 {
@@ -278,13 +366,14 @@ void verify30Signatures(benchmark::State &state) { verify(state, pages(1000, tex
 BENCHMARK(verify200MB)->Unit(benchmark::kMillisecond);
 BENCHMARK(verify10000Parts)->Unit(benchmark::kMillisecond);
 BENCHMARK(verify30Signatures)->Unit(benchmark::kMillisecond);
-BENCHMARK(showOfdPage)->Unit(benchmark::kMicrosecond);
-BENCHMARK(showSamePageAsPdf)->Unit(benchmark::kMicrosecond);
-BENCHMARK(showPdfWithMuPdf)->Unit(benchmark::kMicrosecond);
+// With 0 from the package, with 1 from the PDF document.
+BENCHMARK(showText)->Arg(0)->Arg(1)->Unit(benchmark::kMicrosecond);
+BENCHMARK(showPaths)->Arg(0)->Arg(1)->Unit(benchmark::kMicrosecond);
+BENCHMARK(showScan)->Arg(0)->Arg(1)->Unit(benchmark::kMicrosecond);
 BENCHMARK(showGroups)->Unit(benchmark::kMicrosecond);
-BENCHMARK(showGroupsWithMuPdf)->Unit(benchmark::kMicrosecond);
 BENCHMARK(showUnits)->Arg(1000)->Arg(16000)->Unit(benchmark::kMicrosecond);
 BENCHMARK(showPageAgain)->Unit(benchmark::kMicrosecond);
+BENCHMARK(loadAllPdfPages)->Arg(1000)->Arg(10000)->Unit(benchmark::kMillisecond);
 BENCHMARK(openPackage)->Arg(10)->Arg(1000)->Unit(benchmark::kMicrosecond);
 BENCHMARK(openToFirstPage)->Arg(10)->Arg(1000)->Unit(benchmark::kMicrosecond);
 

@@ -123,8 +123,11 @@ int main(int argc, char **argv)
     printf("scrolling: %d frames in %.0f ms; a frame takes %.1f ms, 99 of 100 below %.1f, the longest %.1f\n",
         frames.size(), length, frames[frames.size() / 2], frames[frames.size() * 99 / 100], frames.last());
 
-    printf("longest event: %.1f ms (type %d); memory: %d MB, %d before scrolling\n", application.longest,
-        application.kind, residentMegabytes(), before);
+    const int after = residentMegabytes();
+    for (run.restart(); run.elapsed() < 1500;)
+        application.processEvents(QEventLoop::WaitForMoreEvents, 50);
+    printf("longest event: %.1f ms (type %d); memory: %d MB, %d a second later, %d before scrolling\n",
+        application.longest, application.kind, after, residentMegabytes(), before);
 
     run.restart();
     view.findText("no page has this text", false, false, false);

@@ -65,10 +65,19 @@ TEST_P(Places, OutlineEntriesAreAddedMovedAndRemoved)
     EXPECT_TRUE(chapter->addPrev("a"));
     EXPECT_TRUE(chapter->relocate(3, QPointF(10.7, 20.2)));
     EXPECT_EQ(show(root), "(a 第一章(1.1) b c)");
+    EXPECT_TRUE(root->child(2)->rename("B"));
+    EXPECT_FALSE(root->child(2)->rename(QString()));
+    EXPECT_TRUE(root->child(3)->moveTo(chapter, 0));
+    EXPECT_TRUE(root->child(0)->moveTo(root, 2)) << "to the end";
+    EXPECT_FALSE(chapter->moveTo(chapter->child(0), 0)) << "below itself";
+    EXPECT_EQ(show(root), "(第一章(c 1.1) B a)");
     saveAndOpenAgain();
 
     root = document->outlineManager()->root();
-    EXPECT_EQ(show(root), "(a 第一章(1.1) b c)");
+    EXPECT_EQ(show(root), "(第一章(c 1.1) B a)");
+    EXPECT_TRUE(root->child(0)->child(0)->moveTo(root, 2));
+    EXPECT_TRUE(root->child(3)->moveTo(root, 0));
+    EXPECT_EQ(show(root), "(a 第一章(1.1) B c)");
     chapter = root->child(1);
     EXPECT_EQ(chapter->page(), 3);
     EXPECT_NEAR(chapter->position().x(), 10, 1);
@@ -82,11 +91,37 @@ TEST_P(Places, OutlineEntriesAreAddedMovedAndRemoved)
 
     const QPointer<IKWDocOutline> removed(chapter);
     EXPECT_TRUE(chapter->remove());
-    EXPECT_EQ(show(root), "(a b c)");
+    EXPECT_EQ(show(root), "(a B c)");
     EXPECT_FALSE(chapter->relocate(1, QPointF()));
     EXPECT_TRUE(waitFor([&] { return !removed; }));
     saveAndOpenAgain();
-    EXPECT_EQ(show(document->outlineManager()->root()), "(a b c)");
+    EXPECT_EQ(show(document->outlineManager()->root()), "(a B c)");
+}
+
+TEST_P(Places, OutlineEntriesComeAndGoWithTheirPages)
+{
+    IKWDocOutline *root = document->outlineManager()->root();
+    for (const char *title : { "a", "b" }) {
+        IKWDocOutline *added = root->addDown(title);
+        ASSERT_TRUE(added->relocate(root->childCount(), QPointF()));
+    }
+    ASSERT_TRUE(document->save());
+    const QPointer<IKWDocOutline> first(root->child(0)), second(root->child(1));
+    int changes = 0;
+    QObject::connect(
+        document->outlineManager(), &IKWDocOutlineManager::entriesChanged, [&changes] { ++changes; });
+    ASSERT_TRUE(document->deletePage(1));
+    EXPECT_EQ(show(root), "(b)");
+    EXPECT_EQ(root->child(0), second);
+    EXPECT_EQ(second->page(), 1);
+    EXPECT_TRUE(waitFor([&] { return !first; }));
+    ASSERT_TRUE(document->movePage(1, 2));
+    EXPECT_EQ(changes, 1);
+    ASSERT_TRUE(document->insertPage(1, path, "1-2", QSizeF()));
+    EXPECT_EQ(show(root), "(a b b)");
+    EXPECT_EQ(second->page(), 4);
+    EXPECT_EQ(changes, 2);
+    document->changeDocStatus(false);
 }
 
 TEST_P(Places, BookmarksKeepTheirNamesApart)

@@ -7,7 +7,9 @@ static QByteArray colorOperands(int page)
     return page % 3 == 1 ? "1 0 0" : page % 3 == 2 ? "0 1 0" : "0 0 1";
 }
 
-QByteArray pdfOf(const QStringList &pages)
+QByteArray pdfOf(const QStringList &pages) { return turnedPdfOf(pages, 0); }
+
+QByteArray turnedPdfOf(const QStringList &pages, int degrees)
 {
     QByteArray text = "%PDF-1.7\n", kids;
     QList<int> offsets;
@@ -18,8 +20,8 @@ QByteArray pdfOf(const QStringList &pages)
     object("<</Type/Catalog/Pages 2 0 R>>");
     for (int i = 0; i < pages.size(); ++i)
         kids += QByteArray::number(4 + 2 * i) + " 0 R ";
-    object("<</Type/Pages/Count " + QByteArray::number(pages.size()) + "/Kids[" + kids
-        + "]/MediaBox[0 0 595.276 841.89]/Resources<</Font<</F 3 0 R>>>>>>");
+    object("<</Type/Pages/Count " + QByteArray::number(pages.size()) + "/Kids[" + kids + "]/Rotate "
+        + QByteArray::number(degrees) + "/MediaBox[0 0 595.276 841.89]/Resources<</Font<</F 3 0 R>>>>>>");
     object("<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>");
     for (int i = 0; i < pages.size(); ++i) {
         QByteArray content = colorOperands(i + 1)
@@ -84,12 +86,10 @@ static QByteArray part(const QByteArray &name, const QByteArray &content)
         + " xmlns:ofd=\"http://www.ofdspec.org/2016\">" + content + "</ofd:" + name + ">";
 }
 
-static QByteArray packageOf(const QStringList &pages, bool isSigned)
+static QList<QByteArray> objectsOf(const QStringList &pages)
 {
-    QList<QPair<QByteArray, QByteArray>> parts;
-    QByteArray list;
+    QList<QByteArray> list;
     for (int i = 0; i < pages.size(); ++i) {
-        const QByteArray id = QByteArray::number(100 * (i + 1)), number = QByteArray::number(i);
         QByteArray objects = "<ofd:PathObject ID=\"" + QByteArray::number(100 * (i + 1) + 2)
             + "\" Boundary=\"0 0 12 12\" Fill=\"true\" Stroke=\"false\"><ofd:FillColor Value=\""
             + colorOperands(i + 1).replace("1", "255")
@@ -103,11 +103,22 @@ static QByteArray packageOf(const QStringList &pages, bool isSigned)
                 + "</ofd:TextCode></ofd:TextObject>";
             ++line;
         }
+        list.append(objects);
+    }
+    return list;
+}
+
+static QByteArray packageOf(const QList<QByteArray> &pages, bool isSigned)
+{
+    QList<QPair<QByteArray, QByteArray>> parts;
+    QByteArray list;
+    for (int i = 0; i < pages.size(); ++i) {
+        const QByteArray id = QByteArray::number(100 * (i + 1)), number = QByteArray::number(i);
         list += "<ofd:Page ID=\"" + id + "\" BaseLoc=\"Pages/Page_" + number + "/Content.xml\"/>";
         parts.append({ "Doc_0/Pages/Page_" + number + "/Content.xml",
             part("Page",
                 "<ofd:Content><ofd:Layer ID=\"" + QByteArray::number(100 * (i + 1) + 1) + "\" Type=\"Body\">"
-                    + objects + "</ofd:Layer></ofd:Content>") });
+                    + pages[i] + "</ofd:Layer></ofd:Content>") });
     }
     parts.prepend({ "Doc_0/PublicRes.xml",
         part("Res", "<ofd:Fonts><ofd:Font ID=\"2\" FontName=\"宋体\"/></ofd:Fonts>")
@@ -133,8 +144,9 @@ static QByteArray packageOf(const QStringList &pages, bool isSigned)
     return zipOf(parts);
 }
 
-QByteArray ofdOf(const QStringList &pages) { return packageOf(pages, false); }
-QByteArray signedOfdOf(const QStringList &pages) { return packageOf(pages, true); }
+QByteArray ofdOf(const QStringList &pages) { return packageOf(objectsOf(pages), false); }
+QByteArray signedOfdOf(const QStringList &pages) { return packageOf(objectsOf(pages), true); }
+QByteArray ofdOfObjects(const QByteArray &objects) { return packageOf({ objects }, false); }
 
 QByteArray forStreaming(QByteArray package)
 {

@@ -10,9 +10,11 @@
 // A page a text, A4. Lines stand below each other from (20 mm, 20 mm); the page's number colours a square at
 // its top left corner: see pageColor.
 QByteArray pdfOf(const QStringList &pages);
+QByteArray turnedPdfOf(const QStringList &pages, int degrees); // the pages themselves
 QByteArray ofdOf(const QStringList &pages);
-QByteArray signedOfdOf(const QStringList &pages); // lists one signature, without a value
-QByteArray forStreaming(QByteArray package);      // as one that was written in reading order
+QByteArray signedOfdOf(const QStringList &pages);   // lists one signature, without a value
+QByteArray ofdOfObjects(const QByteArray &objects); // one page with this XML; text may use Font 2
+QByteArray forStreaming(QByteArray package);        // as one that was written in reading order
 QByteArray zipOf(const QList<QPair<QByteArray, QByteArray>> &parts);
 
 // Red, green or blue, by turns.

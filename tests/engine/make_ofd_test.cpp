@@ -276,3 +276,35 @@ TEST_F(MakeOfd, TurnsAFormIntoATemplateThatDataFills)
     ops->drop_page(page);
     EXPECT_EQ(text(testFolder() + "/reopened.ofd").substr(0, 3), "new");
 }
+
+TEST_F(MakeOfd, LeavesNothingOfADeletedFormPage)
+{
+    std::string bytes = readFile(
+        pdfFile({ "", "" }, "/Annots[<</Subtype/Widget/FT/Tx/T(a)/V(b)/Rect[9 9 90 40]>>]"));
+    bytes.replace(bytes.find("/Catalog"), 8, "/Catalog/AcroForm<</Fields[30 0 R]>>");
+    const std::string pdf = writeFile("form.pdf", bytes);
+    ASSERT_EQ(ops->document_convert_file(pdf.c_str(), target.c_str(), "", "ofd", 1, nullptr, 0), KWPW_OK);
+    open(target);
+    EXPECT_EQ(partsWith(target, "Form.xml"), 2);
+    ASSERT_EQ(ops->delete_page(doc, 1), KWPW_OK);
+    reopen();
+    const std::string left = testFolder() + "/reopened.ofd";
+    EXPECT_EQ(partsWith(left, "Form.xml"), 1);
+    EXPECT_EQ(partsWith(left, "Content.xml"), 2) << "the page and its template";
+}
+
+// MuPDF draws such fields by itself, aside from the document.
+TEST_F(MakeOfd, LetsFieldsWithoutAPictureComeIntoOtherPdfDocuments)
+{
+    std::string bytes = readFile(pdfFile(
+        { "", "" }, "/Annots[<</Subtype/Widget/FT/Tx/T(a)/V(filled)/DA(/F 12 Tf 0 g)/Rect[9 9 90 40]>>]"));
+    bytes.replace(bytes.find("/Catalog"), 8, "/Catalog/AcroForm<</NeedAppearances true/Fields[30 0 R]>>");
+    const std::string form = writeFile("form.pdf", bytes), joined = testFolder() + "/joined.pdf";
+    const std::string files = form + '\0' + form + '\0';
+    ASSERT_EQ(
+        ops->document_convert_files(joined.c_str(), "pdf", "", files.data(), int(files.size())), KWPW_OK);
+    open(joined);
+    ASSERT_EQ(ops->count_pages(doc), 4);
+    for (const int page : { 1, 4 })
+        EXPECT_EQ(pixels(form, 1), pixels(joined, page));
+}

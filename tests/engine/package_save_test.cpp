@@ -155,6 +155,33 @@ TEST_F(SavePackage, WritesWhatChangedAndCopiesTheRest)
     EXPECT_EQ(system(("unzip -tqq " + path).c_str()), 0);
 }
 
+// Parts that follow each other in the old file are copied at once.
+TEST_F(SavePackage, CopiesNeighboursWhateverChangesBetweenThem)
+{
+    PackageBuilder builder;
+    for (int i = 0; i < 60; ++i)
+        builder.page("").part(
+            "Doc_0/Res/" + std::to_string(i), std::string(size_t(5000 * i), char('a' + i % 26)));
+    const std::string path = builder.file("neighbours.ofd");
+    ofd_document *doc = open(path);
+    edit(doc, "1");
+    ASSERT_EQ(ofd_save_document(ctx, doc), 0); // from here on the file is one of ours
+    for (const char *gone : { "/Doc_0/Res/7", "/Doc_0/Res/8", "/Doc_0/Res/59" }) {
+        ofd_delete_entry(ctx, doc, gone);
+        fz_buffer *changed = fz_new_buffer_from_copied_data(
+            ctx, reinterpret_cast<const unsigned char *>("new"), 3);
+        ofd_drop_entry(ctx, ofd_put_entry(ctx, doc, nullptr, "/Doc_0/Res/30", changed));
+        edit(doc, gone);
+        ASSERT_EQ(ofd_save_document(ctx, doc), 0);
+        EXPECT_EQ(system(("unzip -tqq " + path).c_str()), 0);
+        for (int i : { 0, 6, 9, 29, 30, 31, 58 })
+            EXPECT_EQ(part(doc, ("/Doc_0/Res/" + std::to_string(i)).c_str()),
+                i == 30 ? "new" : std::string(size_t(5000 * i), char('a' + i % 26)));
+    }
+    close(doc);
+    EXPECT_EQ(savedMark(path), "/Doc_0/Res/59");
+}
+
 TEST_F(SavePackage, KeepsModeAndFollowsLinks)
 {
     std::filesystem::create_directories(testFolder() + "/links/real");

@@ -228,7 +228,7 @@ static int rawSign(void *, OES_IN(cert), OES_IN(property), OES_IN(digest), OES_O
 
 static bool isTrusted(der_bytes certificate)
 {
-    const x509_ptr one = x509_read(certificate);
+    const x509_ptr read = x509_read(certificate), one(read ? X509_dup(read.get()) : nullptr);
     const x509_ptr authority = x509_read(der_from(provider->authority.certificate));
     ASN1_OCTET_STRING *id = ASN1_OCTET_STRING_new();
     ASN1_OCTET_STRING_set(

@@ -91,6 +91,35 @@ TEST(SignAttack, TheListHidesNoSeal)
 }
 
 // A list entry without a signed value, or with one made for something else, beside the true seal.
+TEST(SignAttack, ASealTakenOutOfTheListIsFound)
+{
+    TestProvider provider;
+    std::string path;
+    {
+        Signed doc(threePages().file());
+        ASSERT_EQ(doc.sign(provider), KWPW_OK);
+        path = doc.save();
+        EXPECT_EQ(kwpw_count_unlisted_signatures(doc), 0);
+        ASSERT_EQ(kwpw_clear_signs(doc), KWPW_OK);
+        EXPECT_EQ(kwpw_count_unlisted_signatures(doc), 0) << "revoked";
+        Signed revoked(doc.save("revoked.ofd"));
+        EXPECT_EQ(kwpw_count_unlisted_signatures(revoked), 0);
+    }
+    const PackageParts parts = partsOf(path);
+    PackageParts unnamed = parts, unlisted = parts;
+    std::string &root = partOf(unnamed, "OFD.xml");
+    const size_t from = root.find("<ofd:Signatures>"), to = root.find("</ofd:Signatures>");
+    ASSERT_NE(to, std::string::npos) << root;
+    root.erase(from, to + strlen("</ofd:Signatures>") - from);
+    unlisted.erase(std::find_if(unlisted.begin(), unlisted.end(),
+        [](const auto &part) { return part.first.find("Signatures.xml") != std::string::npos; }));
+    for (const PackageParts &changed : { unnamed, unlisted }) {
+        Signed doc(writeFile("unlisted.ofd", zipOf(changed)));
+        EXPECT_EQ(kwpw_get_sign_list(doc), nullptr);
+        EXPECT_EQ(kwpw_count_unlisted_signatures(doc), 1);
+    }
+}
+
 TEST(SignAttack, NobodyPaintsOverASignedPage)
 {
     TestProvider provider;

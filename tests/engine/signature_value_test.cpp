@@ -46,6 +46,9 @@ TEST(SignatureValue, MessagesOfOtherProgramsAreUnderstood)
         { "adbe.pkcs7.detached", openssl("smime -sign " + sign, "out") + std::string(50, '\0') },
         { "adbe.pkcs7.detached", openssl("smime -sign -noattr -md sha384 " + sign, "out") },
         { "adbe.pkcs7.detached", openssl("cms -sign -stream " + sign, "out") }, // BER
+        { "adbe.pkcs7.detached",
+            openssl("cms -sign " + sign + " -md sha384 -keyopt rsa_padding_mode:pss", "out") },
+        { "ETSI.CAdES.detached", openssl("cms -sign -cades " + sign, "out") },
         { "adbe.pkcs7.sha1",
             openssl("smime -sign -nodetach -binary -in digest -signer cert.pem -inkey key.pem -outform DER "
                     "-out out",
@@ -58,7 +61,7 @@ TEST(SignatureValue, MessagesOfOtherProgramsAreUnderstood)
         EXPECT_EQ(check(row.filter, row.value, "signed data", &info), SES_VALID) << row.filter;
         EXPECT_EQ(info.signer, readFile(testFolder() + "/openssl/cert.der"));
         EXPECT_EQ(check(row.filter, row.value, "signed date", &info), SES_BAD_SIGNATURE) << row.filter;
-        EXPECT_EQ(check("ETSI.CAdES.detached", row.value, "signed data", &info), SES_UNSUPPORTED);
+        EXPECT_EQ(check("ETSI.RFC3161", row.value, "signed data", &info), SES_UNSUPPORTED);
     }
 }
 

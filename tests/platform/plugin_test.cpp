@@ -1,6 +1,8 @@
 // The answers of the seal-sign plug-in.
 #include <gtest/gtest.h>
 
+#include <QFile>
+
 #include "base/CJsonObject.h"
 #include "base/platform/ISealSignPlugin.h"
 #include "base/platform/PlatformHost.h"
@@ -43,6 +45,26 @@ TEST(SealSignPlugin, listsWhatTheStoreHolds)
     EXPECT_EQ(value(plugin().CheckCertStatus(user, certificate, "")), "0");
     EXPECT_EQ(value(plugin().CheckCertStatus(user, certificate, "2001-01-01 00:00:00")), "410");
     EXPECT_EQ(value(plugin().CheckSealStatus(user, "1001")), "0");
+}
+
+TEST(SealSignPlugin, locksAKeyAfterManyWrongPins)
+{
+    const char other[] = "ceshi", locked[] = "218116121";
+    const auto answer = [&](const char *pin) {
+        const Text reply(plugin().VerifyPin(other, pin));
+        const Text ret = value(reply);
+        return ret == "true" ? ret : value(reply, "errorCode");
+    };
+    for (int i = 0; i < 9; ++i)
+        EXPECT_EQ(answer("wrong pin"), "218116116");
+    EXPECT_EQ(answer(testPin), "true") << "the right one makes up for them";
+    for (int i = 0; i < 9; ++i)
+        EXPECT_EQ(answer("wrong pin"), "218116116");
+    EXPECT_EQ(answer("wrong pin"), locked);
+    EXPECT_EQ(answer(testPin), locked);
+    EXPECT_EQ(value(plugin().VerifyPin(user, testPin)), "true") << "another key";
+    EXPECT_TRUE(QFile::remove(qEnvironmentVariable("SOFTSEAL_STORE") + "/subjects/ceshi/wrong-pins"));
+    EXPECT_EQ(answer(testPin), "true");
 }
 
 TEST(SealSignPlugin, signsAndVerifies)

@@ -172,6 +172,19 @@ TEST_F(DocumentWindow, commandsAnswerByTheirTable)
     const QVariant place = frame->invoke("GetTextPosition", { 1, "page", false, 1, false });
     EXPECT_TRUE(place.toString().startsWith("Page:1,X:")) << place.toString().toStdString();
     EXPECT_EQ(frame->invoke("GetTextPosition", { 1, "page", false, 1, false }), place) << "asked again";
+    EXPECT_TRUE(frame->invoke("SearchText", { "page" }).toString().startsWith("1@"));
+    EXPECT_EQ(frame->invoke("SearchText", { "nowhere" }), "");
+
+    const auto pageAfter = [&](const char *command, const QVariantList &arguments) {
+        return frame->invoke(command, arguments).toBool() ? frame->getCurPageNo() : 0;
+    };
+    frame->jumpToPage(1);
+    EXPECT_EQ(pageAfter("search", { "PAGE", false, true }), 0);
+    EXPECT_EQ(pageAfter("search", { "page", false, true }), 1);
+    EXPECT_EQ(pageAfter("search", { "page", false, true }), 2) << "the same again steps on";
+    EXPECT_EQ(pageAfter("FindNext", { true }), 1);
+    EXPECT_EQ(pageAfter("FindNext", { true }), 0) << "there is nothing before";
+    EXPECT_EQ(pageAfter("FindNext", { false }), 0) << "and the search has ended";
 }
 
 TEST_F(DocumentWindow, aWindowsOwnFeatureTakesThePlaceOfTheSharedOne)

@@ -14,6 +14,8 @@
 #include "document/IKWDocCustomTag.h"
 #include "document/IKWDocCustomTagManager.h"
 #include "document/IKWDocManager.h"
+#include "document/IKWDocOutline.h"
+#include "document/IKWDocOutlineManager.h"
 #include "ui/panel/KWDocPropDecrypt.h"
 #include "ui/panel/KWDocPropEncrypt.h"
 #include "ui/panel/KWNaviPanel.h"
@@ -49,6 +51,17 @@ protected:
         QTest::mouseClick(tree->viewport(), Qt::LeftButton, {}, place);
         if (twice)
             QTest::mouseDClick(tree->viewport(), Qt::LeftButton, {}, place);
+    }
+    void choose(QTreeWidgetItem *item, const QString &entry) // of its context menu
+    {
+        QTreeWidget *tree = item->treeWidget();
+        QTest::mouseClick(tree->viewport(), Qt::RightButton, {}, tree->visualItemRect(item).center());
+        auto *menu = qobject_cast<QMenu *>(QApplication::activePopupWidget());
+        ASSERT_TRUE(menu);
+        for (QAction *action : menu->actions())
+            if (action->text() == entry)
+                return menu->close(), action->trigger();
+        ADD_FAILURE() << entry.toStdString();
     }
     QStringList textsOf(QTreeWidget *tree)
     {
@@ -113,6 +126,40 @@ TEST_F(Panel, bookmarksAreAddedRenamedAndDeleted)
     EXPECT_EQ(bookmarks->bookmarkCount(), 1);
 }
 
+TEST_F(Panel, outlineEntriesAreAddedRenamedAndDeleted)
+{
+    IKWFixedChildFrame *frame = openPages(3);
+    IKWDocOutline *root = frame->getDoc()->outlineManager()->root();
+    root->addDown("a")->relocate(3, QPointF());
+    root->addDown("b");
+    QTreeWidget *tree = show(frame, "大纲");
+    ASSERT_TRUE(tree);
+    click(tree->topLevelItem(0));
+    EXPECT_EQ(frame->getCurPageNo(), 3);
+
+    inDialog("节点名", [this](QDialog *dialog) {
+        dialog->findChild<QLineEdit *>()->setText("a.1");
+        press(dialog->findChild<QPushButton *>("dlgOK"));
+    });
+    choose(tree->topLevelItem(0), "添加子节点");
+    ASSERT_EQ(root->child(0)->childCount(), 1);
+    choose(tree->topLevelItem(1), "重命名");
+    auto *editor = tree->findChild<QLineEdit *>();
+    ASSERT_TRUE(editor);
+    editor->setText("B");
+    QTest::keyClick(editor, Qt::Key_Return);
+    QCoreApplication::processEvents();
+    EXPECT_EQ(root->child(1)->title(), "B");
+
+    answerNext("NoBtn");
+    choose(tree->topLevelItem(0), "删除节点");
+    EXPECT_EQ(root->childCount(), 2);
+    answerNext("YesBtn");
+    choose(tree->topLevelItem(0), "删除节点");
+    EXPECT_EQ(root->childCount(), 1);
+    EXPECT_EQ(textsOf(tree), QStringList("B"));
+}
+
 TEST_F(Panel, attachmentsOpenAfterAQuestionAndProgramsNever)
 {
     IKWFixedChildFrame *frame = openPages(1);
@@ -161,6 +208,8 @@ TEST_F(Panel, documentsOfAPackageHaveTabsOfTheirOwn)
     click(tree->topLevelItem(1), true);
     auto *other = qobject_cast<IKWFixedChildFrame *>(window->currentChildFrame());
     ASSERT_NE(other, frame);
+    QCoreApplication::processEvents();
+    EXPECT_EQ(tree->currentItem(), tree->topLevelItem(0)) << "its window shows the first as before";
     ASSERT_TRUE(QTest::qWaitFor([=] { return other->getView()->document() != nullptr; }));
     EXPECT_EQ(other->getPageCount(), 1);
     tree = show(other, "多文档");
@@ -182,16 +231,6 @@ TEST_F(Panel, tagsBeginFromATemplateAndFollowTheSelection)
     character.page = 2;
     character.objectId = 203;
     frame->getView()->selectText({ character }, 2);
-    const auto choose = [&](QTreeWidgetItem *item, const QString &entry) {
-        const QPoint place = tree->visualItemRect(item).center();
-        QTest::mouseClick(tree->viewport(), Qt::RightButton, {}, place);
-        auto *menu = qobject_cast<QMenu *>(QApplication::activePopupWidget());
-        ASSERT_TRUE(menu);
-        for (QAction *action : menu->actions())
-            if (action->text() == entry)
-                return menu->close(), action->trigger();
-        ADD_FAILURE() << entry.toStdString();
-    };
     choose(tree->topLevelItem(1)->child(0), "关联");
     frame->jumpToPage(1);
     frame->getView()->selectText({}, 0);
@@ -199,6 +238,7 @@ TEST_F(Panel, tagsBeginFromATemplateAndFollowTheSelection)
     EXPECT_EQ(frame->getCurPageNo(), 2);
     EXPECT_EQ(frame->getView()->selectedText().value(0).objectId, 203);
     EXPECT_EQ(frame->getTaggedText("主体/标题"), "page 2");
+    answerNext("YesBtn");
     choose(tree->topLevelItem(1)->child(0), "删除节点");
     EXPECT_EQ(tree->topLevelItem(1)->child(0)->text(0), "主送机关");
 }
@@ -279,6 +319,48 @@ TEST_F(Panel, onlyThePasswordLiftsRestrictions)
     frame->setPermission(0, true, 0);
     EXPECT_FALSE(document->setDocPassword(""));
     EXPECT_FALSE(document->getDocProperty("PermsEdit").toBool()) << "a host lifts nothing";
+
+    document->setDocProperty("PermsExport", false); // whoever knows no password may still take rights
+    const int before = document->pageCount();
+    const QString copy = folder.filePath("copy.pdf");
+    const QList<QPair<QString, QVariantList>> refused = {
+        { "setDocProperty", { "Title", "x" } },
+        { "setMetaData", { "签发人", "x" } },
+        { "appendFileInOfd", { folder.filePath("a.ofd"), "" } },
+        { "AddWaterMark", { 1, 1, "x", 50, 20, 0, false, 0, 0, "", "#ff0000", 0, 1.0 } },
+        { "antiFake", { "x", "宋体", 20, 16, 45, 0 } },
+        { "addBarCode", { "123", 1, 10, 10, 0, 0, 100, true, 0 } },
+        { "addTextAnnot", { 1, "x", "宋体", "12", 10, 10, "#ff0000" } },
+        { "maskKeyWord", { "page", 0 } },
+        { "CreateSignature", { "", "0", "", 1, 1, "100*100", "" } },
+        { "saveAs", { copy } },
+        { "saveFile", { copy } },
+        { "saveAsGraySeal", { copy } },
+        { "ribbonControlAction", { "watermark" } },
+        { "ribbonControlAction", { "extractpage" } },
+    };
+    ASSERT_TRUE(frame->save());
+    int messages = 0;
+    QTimer closer; // each tells why
+    QObject::connect(&closer, &QTimer::timeout, &closer, [&] {
+        auto *box = qobject_cast<KWMessageBox *>(QApplication::activeModalWidget());
+        if (auto *ok = box ? box->findChild<QPushButton *>("OkBtn") : nullptr) {
+            ++messages;
+            ok->click();
+        }
+    });
+    closer.start(1);
+    for (const auto &[name, args] : refused) {
+        const QVariant answer = frame->invoke(name, args);
+        EXPECT_TRUE(!answer.isValid() || answer == false || answer == -1) << name.toStdString();
+        EXPECT_FALSE(document->isModified()) << name.toStdString();
+    }
+    closer.stop();
+    EXPECT_EQ(messages, refused.size() - 2);
+    EXPECT_FALSE(frame->invoke("exportFile", { copy, 0, 96, "all", 0 }).toBool());
+    EXPECT_EQ(frame->invoke("ContentText", {}).toString(), "");
+    EXPECT_FALSE(QFile::exists(copy));
+    EXPECT_EQ(document->pageCount(), before);
 
     KWDocPropDecrypt dialog(frame, document);
     fill(&dialog, { "wrong" });

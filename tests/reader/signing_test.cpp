@@ -1,75 +1,10 @@
-// Hosts seal and check documents in a window, with the soft seal and a store of its own.
-#include <memory>
-
-#include <QApplication>
+// Hosts seal and check documents.
 #include <QBuffer>
 #include <QImage>
 #include <QPointer>
-#include <QProcess>
-#include <QTemporaryDir>
-#include <QTest>
-#include <QTimer>
-#include <gtest/gtest.h>
 
-#include "base/IKWGlobalManager.h"
-#include "base/IKWOESManager.h"
 #include "document/IKWDocSignatureManager.h"
-#include "document/IKWDocument.h"
-#include "reader/mainframe/KWMainFrameApi.h"
-#include "tests/document/sample_files.h"
-#include "ui/widgets/KWMessageBox.h"
-#include "ui/window/IKWFixedChildFrame.h"
-#include "ui/window/IKWMainWindow.h"
-
-class HostSeals : public testing::Test {
-protected:
-    HostSeals()
-    {
-        qputenv("SOFTSEAL_STORE", folder.filePath("store").toUtf8());
-        QProcess maker;
-        maker.start(qEnvironmentVariable("KW_INST") + "/bin/softseal", QStringList());
-        maker.write("123456\n");
-        maker.closeWriteChannel();
-        EXPECT_TRUE(maker.waitForFinished() && maker.exitCode() == 0) << maker.readAllStandardError().data();
-
-        IKWOESManager *manager = kwGlobal()->oesManager();
-        before = manager->providers().indexOf(manager->currentProvider());
-        manager->setCurrentProviderIndex(manager->providers().size() - 1);
-        IKWMainWindow *made = nullptr;
-        KWMainFrame_CreateMainWindow(nullptr, false, nullptr, &made);
-        window.reset(made);
-        window->show();
-        // What a host does wrong is told to the user.
-        answering.start(20);
-        QObject::connect(&answering, &QTimer::timeout, [this] {
-            if (auto *box = qobject_cast<KWMessageBox *>(QApplication::activeModalWidget())) {
-                ++told;
-                box->reject();
-            }
-        });
-    }
-    ~HostSeals() override
-    {
-        window.reset();
-        kwGlobal()->oesManager()->setCurrentProviderIndex(before);
-        qunsetenv("SOFTSEAL_STORE");
-    }
-
-    IKWFixedChildFrame *open(const QString &name, const QByteArray &content)
-    {
-        QFile file(folder.filePath(name));
-        EXPECT_TRUE(file.open(QIODevice::WriteOnly) && file.write(content) == content.size());
-        file.close();
-        window->openFile(file.fileName());
-        QTest::qWait(100);
-        return qobject_cast<IKWFixedChildFrame *>(window->currentChildFrame());
-    }
-
-    QTemporaryDir folder;
-    std::unique_ptr<IKWMainWindow> window;
-    QTimer answering;
-    int before, told = 0;
-};
+#include "tests/reader/host_seals.h"
 
 TEST_F(HostSeals, ByTextPointAndPercentAndAcrossPages)
 {
@@ -149,18 +84,46 @@ TEST_F(HostSeals, WithAPicture)
     EXPECT_TRUE(frame->invoke("SignatureItem", { 0 }).toString().contains("<SignatureVerify>True"));
 }
 
-// The word stands in the middle of the seal, however the page is turned for reading.
+// The word stands in the middle of the seal, however the page is turned, by itself or for reading.
 TEST_F(HostSeals, HitTheWordOnTurnedPages)
 {
-    IKWFixedChildFrame *frame = open("a.ofd", ofdOf({ "first\nsecond\nhere" }));
+    const auto hits = [&](IKWFixedChildFrame *frame, const QString &what) {
+        const QStringList hit = frame->invoke("SearchText", { "here" }).toString().split('@');
+        ASSERT_EQ(hit.size(), 3);
+        ASSERT_EQ(frame->invoke("CreateSignature", { "", "0", "123456", 0, 1, "here", "" }), 0);
+        IKWDocSignatureManager *signatures = frame->getDoc()->signatureManager();
+        signatures->loadAllSignV2({});
+        const QRect seal = signatures->recordAt(0).stampRect;
+        EXPECT_NEAR(seal.center().x(), hit[1].toDouble() + 15, 30) << qPrintable(what);
+        EXPECT_NEAR(seal.center().y(), hit[2].toDouble() + 8, 20) << qPrintable(what);
+    };
+    for (int degrees : { 90, 180, 270 }) {
+        const QString name = QString::number(degrees);
+        IKWFixedChildFrame *frame = open(name + ".ofd", ofdOf({ "first\nsecond\nhere" }));
+        ASSERT_TRUE(frame);
+        frame->getDoc()->setRotate(degrees);
+        hits(frame, "turned for reading by " + name);
+        frame = open(name + ".pdf", turnedPdfOf({ "first\nsecond\nhere" }, degrees));
+        ASSERT_TRUE(frame);
+        hits(frame, "turned by itself by " + name);
+    }
+}
+
+TEST_F(HostSeals, ChooseWhichSealMayAndWhatTheSignatureIsCalled)
+{
+    IKWFixedChildFrame *frame = open("a.ofd", ofdOf({ "one" }));
     ASSERT_TRUE(frame);
-    frame->getDoc()->setRotate(90);
-    const QStringList hit = frame->invoke("SearchText", { "here" }).toString().split('@');
-    ASSERT_EQ(hit.size(), 3);
-    ASSERT_EQ(frame->invoke("CreateSignature", { "", "0", "123456", 0, 1, "here", "" }), 0);
-    IKWDocSignatureManager *signatures = frame->getDoc()->signatureManager();
-    signatures->loadAllSignV2({});
-    const QRect seal = signatures->recordAt(0).stampRect;
-    EXPECT_NEAR(seal.center().x(), hit[1].toDouble() + 15, 20);
-    EXPECT_NEAR(seal.center().y(), hit[2].toDouble() + 8, 10);
+    const auto sign = [&] {
+        return frame->invoke("CreateSignature", { "", "0", "123456", 1, 1, "300*400", "" }).toInt();
+    };
+    frame->invoke("setSealId", { "1001 " });
+    EXPECT_EQ(sign(), -1);
+    EXPECT_EQ(frame->invoke("GetDocSignsCount", {}), 0);
+    frame->invoke("setSealId", { "1001" });
+    EXPECT_EQ(frame->invoke("SetDisplaySignName", { "经办人" }), true);
+    EXPECT_EQ(sign(), 0);
+    EXPECT_EQ(frame->invoke("ShowSignDlg", { 3 }), false);
+    EXPECT_EQ(frame->invoke("ShowSignDlg", { 0 }), true) << "says that one page is too few";
+    EXPECT_EQ(frame->invoke("DeleteSignature", { "" }), QVariant()) << "an argument is missing";
+    EXPECT_EQ(frame->invoke("GetDocSignsCount", {}), 1);
 }

@@ -5,15 +5,18 @@
 #include <QComboBox>
 #include <QLabel>
 #include <QLineEdit>
+#include <QProgressBar>
 #include <QPushButton>
 #include <QTableWidget>
 #include <QTimer>
 
+#include "base/KWProgress.h"
 #include "document/DocumentRecords.h"
 #include "document/IKWDocEncryptManager.h"
 #include "ui/jobs/KWConvertDlg.h"
 #include "ui/jobs/KWMergeDlg.h"
 #include "ui/jobs/KWSplitDlg.h"
+#include "ui/widgets/KWLongWork.h"
 #include "ui/widgets/KWMessageBox.h"
 
 namespace {
@@ -202,4 +205,42 @@ TEST_F(Jobs, closingInTheMiddleAsksAndEndsCleanly)
     EXPECT_LT(made.size(), sources.size());
     for (const QString &name : made)
         EXPECT_EQ(manager()->filePageCount(path(name)), 60) << name.toStdString();
+}
+
+TEST_F(Jobs, aLongDocumentIsCutIntoItsPages)
+{
+    QStringList pages;
+    for (int page = 1; page <= 70; ++page)
+        pages << QString::number(page);
+    KWSplitDlg dialog(nullptr, OfdDocument);
+    dialog.addFiles({ write("a.ofd", ofdOf(pages)) });
+    run(&dialog);
+    for (const int page : { 1, 30, 31, 70 })
+        EXPECT_EQ(content(QString("a_%1.ofd").arg(page)), std::to_string(page));
+    EXPECT_EQ(QDir(folder.path()).entryList({ "a_*.ofd" }).size(), 70);
+}
+
+TEST_F(Jobs, workOnADocumentShowsHowFarItIsAndCanBeStopped)
+{
+    QWidget window;
+    window.show();
+    KWProgress progress;
+    progress.total = 9;
+    progress.done = 4;
+    QTimer waiting;
+    QObject::connect(&waiting, &QTimer::timeout, [&] {
+        QWidget *shown = QApplication::activeModalWidget();
+        auto *bar = shown ? shown->findChild<QProgressBar *>() : nullptr;
+        if (bar && bar->value() == 4)
+            shown->findChild<QPushButton *>("stopButton")->click();
+    });
+    waiting.start(20);
+    bool ended = false;
+    const auto work = [&] {
+        while (!progress.stopped)
+            QThread::msleep(5);
+        ended = true;
+    };
+    doLongWork(&window, "", work, &progress);
+    EXPECT_TRUE(ended);
 }

@@ -1,6 +1,7 @@
 // The window goes on while its document is busy.
 #include "tests/ui/view.h"
 
+#include <QClipboard>
 #include <QElapsedTimer>
 #include <QPushButton>
 #include <QTimer>
@@ -77,6 +78,34 @@ TEST(ViewWaits, ForNoDrawing)
     view.gotoPage(1);
     EXPECT_TRUE(QTest::qWaitFor([&] { return view.seen().pixel(square) == pageColor(1); }, 60000))
         << "what was broken off is drawn again";
+}
+
+TEST(ViewWaits, ForNoText)
+{
+    View view(pdfWithSlowPage());
+    view.setMouseMode(TextTool);
+    const QPoint word = view.pagePointToViewport(1, QPointF(85, 87)).toPoint();
+    QTest::qWait(200); // the drawing has begun
+    LongestEvent longest;
+    QTest::mouseDClick(view.viewport(), Qt::LeftButton, {}, word);
+    view.copyShortCut();
+    EXPECT_EQ(QApplication::clipboard()->text().toStdString(), "slow");
+    EXPECT_LT(longest.milliseconds(), unnoticed);
+}
+
+TEST(ViewWaits, ForNoCopyOfAllPages)
+{
+    const int count = 6000;
+    View view(pdfOf(pages(count)));
+    view.setMouseMode(TextTool);
+    LongestEvent longest;
+    QTest::keyClick(&view, Qt::Key_A, Qt::ControlModifier);
+    view.copyShortCut();
+    EXPECT_LT(longest.milliseconds(), unnoticed);
+    const QString text = QApplication::clipboard()->text();
+    EXPECT_EQ(text.count('\n'), 3 * count - 1);
+    EXPECT_TRUE(text.startsWith("first line of 1\n")) << text.left(99).toStdString();
+    EXPECT_TRUE(text.endsWith(QString("\nsecond line of %1\nthird line").arg(count)));
 }
 
 TEST(ViewWaits, ForNoSearch)

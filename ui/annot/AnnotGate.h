@@ -1,4 +1,4 @@
-// Asked before every change that a user makes to annotations.
+// Asked before every change that a user makes on the pages.
 #ifndef UI_ANNOT_ANNOTGATE_H
 #define UI_ANNOT_ANNOTGATE_H
 
@@ -9,12 +9,14 @@
 #include "ui/window/EditGate.h"
 
 // False: refused, or the document has gone meanwhile, perhaps with the view. Touch nothing then.
-inline bool mayAnnotate(IKWDocViewScene *view)
+inline bool mayChange(IKWDocViewScene *view, const char *permission = "PermsEdit")
 {
     const QPointer<IKWDocViewScene> alive(view);
     const QPointer<IKWDocument> asked(view->document());
-    return asked && mayEdit(view->mainWindow(), asked, "PermsAnnot") && alive && asked
+    return asked && mayEdit(view->mainWindow(), asked, permission) && alive && asked
         && asked == view->document();
 }
+
+inline bool mayAnnotate(IKWDocViewScene *view) { return mayChange(view, "PermsAnnot"); }
 
 #endif

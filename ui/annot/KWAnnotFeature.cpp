@@ -182,15 +182,8 @@ void KWAnnotFeature::showPenColor()
     auto *control = frame()->ribbonBar()
         ? frame()->ribbonBar()->findChild<KWRibbonControl *>(QStringLiteral("ribb_btn_annot_setting_color"))
         : nullptr;
-    auto *button = control ? qobject_cast<QToolButton *>(control->widget()) : nullptr;
-    if (!button || !m_pen)
-        return;
-    QPixmap picture = button->icon().pixmap(button->iconSize());
-    QPainter painter(&picture);
-    painter.setCompositionMode(QPainter::CompositionMode_SourceIn);
-    painter.fillRect(picture.rect(), QColor(m_pen->hostUserName()->color.rgb()));
-    painter.end();
-    button->setIcon(picture);
+    if (control && m_pen)
+        control->tintPicture(QColor(m_pen->hostUserName()->color.rgb()));
 }
 
 // ---- what is there ----

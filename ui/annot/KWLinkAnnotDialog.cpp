@@ -89,8 +89,7 @@ void KWLinkAnnotDialog::accept()
 {
     const int kind = m_kind->currentIndex();
     if ((kind == ToPage || kind == ToAddress) && m_target->text().trimmed().isEmpty())
-        KWMessageBox::showMessage(this, QStringLiteral("提示"), QStringLiteral("URI或者跳转页码不能为空！"),
-            KWMessageBox::Ok, KWMessageBox::Information);
+        KWMessageBox::tell(this, QStringLiteral("URI或者跳转页码不能为空！"));
     else if (kind == ToPage && !m_target->hasAcceptableInput())
         m_target->selectAll(); // the range stands below
     else

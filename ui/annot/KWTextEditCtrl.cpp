@@ -2,7 +2,6 @@
 
 #include <QColorDialog>
 #include <QComboBox>
-#include <QFontDatabase>
 #include <QHBoxLayout>
 #include <QPointer>
 #include <QTextBlock>
@@ -15,9 +14,9 @@
 static const int marginLeft = 4, marginTop = 5, lineDistance = 3;
 static const int frame = 1; // around the text
 
-static QStringList families()
+QStringList KWTextEditCtrl::families(QFontDatabase::WritingSystem of)
 {
-    QStringList names = QFontDatabase().families(QFontDatabase::SimplifiedChinese);
+    QStringList names = QFontDatabase().families(of);
     const QStringList usual = { "宋体", "黑体", "楷体", "仿宋" }; // others have them
     for (int i = usual.size() - 1; i >= 0; --i) {
         names.removeAll(usual[i]);

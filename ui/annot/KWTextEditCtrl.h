@@ -2,6 +2,7 @@
 #ifndef UI_ANNOT_KWTEXTEDITCTRL_H
 #define UI_ANNOT_KWTEXTEDITCTRL_H
 
+#include <QFontDatabase>
 #include <QWidget>
 
 #include "base/KWExport.h"
@@ -16,6 +17,9 @@ class KW_EXPORT KWTextEditCtrl : public QWidget {
     Q_OBJECT
 public:
     explicit KWTextEditCtrl(QWidget *parent);
+
+    // What a list of fonts offers: first the usual Chinese ones, which others have, then the installed ones.
+    static QStringList families(QFontDatabase::WritingSystem of = QFontDatabase::SimplifiedChinese);
 
     void setText(const QString &text);
     void setLooks(const stAnnotParam &looks);

@@ -1,7 +1,6 @@
 #include "ui/jobs/Export.h"
 
 #include <QComboBox>
-#include <QDir>
 #include <QFileDialog>
 #include <QFormLayout>
 #include <QLabel>
@@ -11,8 +10,8 @@
 #include <QThread>
 
 #include "base/IKWGlobalManager.h"
+#include "base/KWFile.h"
 #include "document/IKWDocument.h"
-#include "ui/jobs/FreeName.h"
 #include "ui/widgets/DialogButtons.h"
 #include "ui/widgets/KWBusyMark.h"
 #include "ui/widgets/KWMessageBox.h"
@@ -21,7 +20,7 @@
 #include "ui/window/IKWMainWindow.h"
 
 KWExportDlg::KWExportDlg(IKWFixedChildFrame *window, const QString &title)
-    : KWDialog(window)
+    : KWJobDialog(window)
     , m_window(window)
     , m_all(new QRadioButton(QStringLiteral("全部页面")))
     , m_current(new QRadioButton(QStringLiteral("当前页面")))
@@ -139,22 +138,16 @@ void KWExportDlg::onFinished()
     const int status = m_window ? m_window->getExportStatus() : 0;
     if (status == 2)
         cancelled();
-    static const char *const outcomes[] = { "", "导出成功", "导出取消", "导出失败" };
+    static const char *const failures[] = { "导出取消", "导出失败" };
     if (status > 0 && status < 4)
-        showStatusTip(QString::fromUtf8(outcomes[status]), m_window);
+        showStatusTip(status == 1 ? success() : QString::fromUtf8(failures[status - 2]), m_window);
     KWDialog::accept();
 }
 
-// Without a parent nobody is there to ask: the window has been closed.
-void KWExportDlg::reject()
+void KWExportDlg::stopWork()
 {
-    if (!m_thread || !parentWidget())
-        return KWDialog::reject();
-    const QPointer<KWExportDlg> self(this);
-    const int answer = KWMessageBox::showMessage(this, QStringLiteral("提示"),
-        QStringLiteral("正在导出，是否取消？"), KWMessageBox::Yes | KWMessageBox::No, KWMessageBox::Question);
-    if (self && m_thread && m_window && answer == KWMessageBox::Yes)
-        m_window->onCancelExport(); // closes when the page is done
+    if (m_window)
+        m_window->onCancelExport();
 }
 
 // Export
@@ -197,10 +190,7 @@ std::function<void()> Export::newJob(const QString &folder, const QString &pages
     if (type.isPicture) { // named by the window: 000001 and so on
         const QString first = QStringLiteral("%1/000001.%2").arg(folder, suffix);
         if (QFile::exists(first)
-            && KWMessageBox::showMessage(this, QStringLiteral("提示"),
-                   QStringLiteral("文件夹中已有导出的图片，是否覆盖？"), KWMessageBox::Yes | KWMessageBox::No,
-                   KWMessageBox::Question)
-                != KWMessageBox::Yes)
+            && !KWMessageBox::ask(this, QStringLiteral("文件夹中已有导出的图片，是否覆盖？")))
             return nullptr;
         const int dpi = m_dpi->currentText().toInt();
         return [=] { window->exportFile(first, 1, dpi, pages, 255); };
@@ -225,5 +215,13 @@ ExportImg::ExportImg(IKWFixedChildFrame *window)
 std::function<void()> ExportImg::newJob(const QString &folder, const QString &pages)
 {
     IKWFixedChildFrame *window = frame();
+    m_target.setPath(folder);
+    m_before = m_target.count();
     return [=] { window->exportImgResource(folder, pages); };
+}
+
+QString ExportImg::success() const
+{
+    return QDir(m_target.path()).count() > m_before ? KWExportDlg::success()
+                                                    : QStringLiteral("所选页面中没有图片");
 }

@@ -5,9 +5,10 @@
 #include <functional>
 #include <memory>
 
+#include <QDir>
 #include <QPointer>
 
-#include "ui/widgets/KWDialog.h"
+#include "ui/widgets/KWJobDialog.h"
 
 class IKWFixedChildFrame;
 class KWBusyMark;
@@ -19,14 +20,13 @@ class QThread;
 
 // Which pages, and into which folder. The window of the document does the work on a thread; the dialog waits
 // for it and tells how it went.
-class KW_EXPORT KWExportDlg : public KWDialog {
+class KW_EXPORT KWExportDlg : public KWJobDialog {
     Q_OBJECT
 public:
     ~KWExportDlg() override;
 
     void setPageRange(const QString &range);
     void accept() override;
-    void reject() override; // asks first while it works
 
 protected:
     KWExportDlg(IKWFixedChildFrame *window, const QString &title);
@@ -34,6 +34,11 @@ protected:
     // What the thread does. Null: the user gave it up.
     virtual std::function<void()> newJob(const QString &folder, const QString &pages) = 0;
     virtual void cancelled() { }
+    virtual QString success() const { return QStringLiteral("导出成功"); }
+
+    bool isWorking() const override { return m_thread != nullptr; }
+    QString stopQuestion() const override { return QStringLiteral("正在导出，是否取消？"); }
+    void stopWork() override;
 
     IKWFixedChildFrame *frame() const { return m_window; }
     QFormLayout *form() const { return m_form; }
@@ -71,6 +76,11 @@ public:
 
 protected:
     std::function<void()> newJob(const QString &folder, const QString &pages) override;
+    QString success() const override;
+
+private:
+    QDir m_target;
+    uint m_before = 0; // files there
 };
 
 #endif

@@ -9,14 +9,6 @@ static QString named(const QFileInfo &file, const QString &addition)
     return QStringLiteral("%1/%2%3.%4").arg(file.path(), file.completeBaseName(), addition, file.suffix());
 }
 
-QString freeFile(const QString &path)
-{
-    QString name = path;
-    for (int number = 1; QFileInfo::exists(name); ++number)
-        name = named(QFileInfo(path), QStringLiteral("_%1").arg(number));
-    return name;
-}
-
 static QStringList seriesOf(const QFileInfo &file, bool withPlain = true)
 {
     const QRegularExpression member(

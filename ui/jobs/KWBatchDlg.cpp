@@ -30,7 +30,7 @@ static void rememberFolder(const QString &folder)
 }
 
 KWBatchDlg::KWBatchDlg(QWidget *parent, const QString &title, const QString &verb, const QStringList &columns)
-    : KWDialog(parent)
+    : KWJobDialog(parent)
     , m_verb(verb)
     , m_thread(new KWBatchThread(this))
     , m_column(new QVBoxLayout)
@@ -90,11 +90,8 @@ KWBatchDlg::KWBatchDlg(QWidget *parent, const QString &title, const QString &ver
     resize(dpiScaled(660), dpiScaled(520));
 
     connect(m_start, &QPushButton::clicked, this, &KWBatchDlg::start);
-    connect(m_stop, &QPushButton::clicked, this, [this] {
-        m_thread->stop();
-        m_stop->setEnabled(false);
-        m_progress->setText(QStringLiteral("正在停止……"));
-    });
+    connect(m_stop, &QPushButton::clicked, this, &KWBatchDlg::stopWork);
+    connect(&m_timer, &QTimer::timeout, this, &KWBatchDlg::showProgress);
     connect(m_thread, &KWBatchThread::reported, this, &KWBatchDlg::taken);
     connect(m_thread, &QThread::finished, this, &KWBatchDlg::onFinished);
 }
@@ -136,11 +133,15 @@ bool KWBatchDlg::isPending(int row) const
 
 void KWBatchDlg::addFiles(const QStringList &paths)
 {
-    QStringList known = files();
+    QStringList known = files(), refused;
     for (const QString &path : paths) {
         if (known.contains(path))
             continue;
         known.append(path);
+        if (!documents()->mayExport(path)) {
+            refused.append(QFileInfo(path).fileName());
+            continue;
+        }
         const int row = m_table->rowCount();
         m_table->insertRow(row);
         for (int column = 0; column < m_table->columnCount(); ++column)
@@ -152,6 +153,11 @@ void KWBatchDlg::addFiles(const QStringList &paths)
         rowAdded(row);
     }
     m_table->selectRow(m_table->rowCount() - 1);
+    if (!refused.isEmpty())
+        KWMessageBox::showMessage(this, QStringLiteral("提示"),
+            QStringLiteral("以下文档不允许导出，请先打开文档，在“文档属性”中输入权限口令：\n%1")
+                .arg(refused.join(QLatin1Char('\n'))),
+            KWMessageBox::Ok, KWMessageBox::Information);
 }
 
 void KWBatchDlg::addOpenDocument(int kind)
@@ -160,6 +166,7 @@ void KWBatchDlg::addOpenDocument(int kind)
     auto *frame = window ? qobject_cast<IKWFixedChildFrame *>(window->currentChildFrame()) : nullptr;
     IKWDocument *document = frame ? frame->getDoc() : nullptr;
     if (document && !document->isCloudFile() && !document->isTemporary()
+        && document->getDocProperty(QStringLiteral("PermsExport")).toBool()
         && (kind < 0 || document->docType() == kind
             || (kind == OfdDocument && isOfdKind(document->docType()))))
         addFiles({ QFileInfo(frame->GetFilePath()).absoluteFilePath() });
@@ -217,8 +224,7 @@ QString KWBatchDlg::folderFor(const QString &source) const
 void KWBatchDlg::start()
 {
     if (m_thread->isRunning()) {
-        KWMessageBox::showMessage(this, QStringLiteral("提示"),
-            QStringLiteral("正在%1中, 请稍候....").arg(m_verb), KWMessageBox::Ok, KWMessageBox::Information);
+        KWMessageBox::tell(this, QStringLiteral("正在%1中, 请稍候....").arg(m_verb));
         return;
     }
     const QVector<KWBatchThread::Task> found = tasks();
@@ -231,6 +237,7 @@ void KWBatchDlg::start()
     }
     m_stop->setEnabled(true);
     m_stop->show();
+    m_timer.start(200);
     m_thread->begin(found, QStringLiteral("%1中...").arg(m_verb));
 }
 
@@ -240,8 +247,7 @@ void KWBatchDlg::taken(const QString &source, const BatchResult &result)
         if (source.isEmpty() || m_table->item(row, 0)->data(pathRole) == source)
             showState(row, result);
     }
-    if (!m_thread->isStopped())
-        showProgress();
+    showProgress();
 }
 
 void KWBatchDlg::showState(int row, const BatchResult &result)
@@ -263,6 +269,8 @@ void KWBatchDlg::showState(int row, const BatchResult &result)
 
 void KWBatchDlg::showProgress()
 {
+    if (m_thread->isRunning() && m_thread->isStopped())
+        return m_progress->setText(QStringLiteral("正在停止……"));
     int done = 0, failed = 0;
     for (int row = 0; row < m_table->rowCount(); ++row) {
         const BatchState state = stateOf(row);
@@ -272,6 +280,9 @@ void KWBatchDlg::showProgress()
     QString text = QStringLiteral("已完成 %1/%2").arg(done).arg(m_table->rowCount());
     if (failed > 0)
         text += QStringLiteral("，失败 %1").arg(failed);
+    const KWProgress &pages = m_thread->progress();
+    if (m_thread->isRunning() && pages.total > 1)
+        text += QStringLiteral("，正在处理第 %1/%2 页").arg(pages.done + 1).arg(pages.total);
     if (done > 0 && m_lacksChanges)
         text += QStringLiteral("。结果不含打开的文档中尚未保存的修改");
     m_progress->setText(text);
@@ -279,28 +290,22 @@ void KWBatchDlg::showProgress()
 
 void KWBatchDlg::onFinished()
 {
+    m_timer.stop();
     m_stop->hide();
     showProgress();
-    if (m_closing)
-        KWDialog::reject();
+    closeIfAsked();
 }
 
-// Without a parent nobody is there to ask: the window has been closed.
-void KWBatchDlg::reject()
+QString KWBatchDlg::stopQuestion() const
 {
-    const bool asks = parentWidget();
-    if (m_thread->isRunning() && asks && !m_closing) {
-        const QPointer<KWBatchDlg> self(this);
-        const int answer = KWMessageBox::showMessage(this, QStringLiteral("提示"),
-            QStringLiteral("正在%1，是否停止并关闭？\n已完成的文件会保留。").arg(m_verb),
-            KWMessageBox::Yes | KWMessageBox::No, KWMessageBox::Question);
-        if (!self || answer != KWMessageBox::Yes)
-            return;
-        m_closing = true;
-        m_stop->click();
-    }
-    if (!m_thread->isRunning() || !asks) // else it closes when the present file is done
-        KWDialog::reject();
+    return QStringLiteral("正在%1，是否停止并关闭？\n已完成的文件会保留。").arg(m_verb);
+}
+
+void KWBatchDlg::stopWork()
+{
+    m_thread->stop();
+    m_stop->setEnabled(false);
+    showProgress();
 }
 
 void KWBatchDlg::openLink(const QString &link)
@@ -316,7 +321,7 @@ void KWBatchDlg::openLink(const QString &link)
 
 int KWBatchDlg::exec()
 {
-    const int answer = KWDialog::exec();
+    const int answer = KWJobDialog::exec();
     if (auto *window = qobject_cast<IKWMainWindow *>(parentWidget()); window && !m_toOpen.isEmpty())
         window->openFile(m_toOpen);
     return answer;

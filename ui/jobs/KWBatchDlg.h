@@ -3,8 +3,10 @@
 #ifndef UI_JOBS_KWBATCHDLG_H
 #define UI_JOBS_KWBATCHDLG_H
 
+#include <QTimer>
+
 #include "ui/jobs/KWBatchThread.h"
-#include "ui/widgets/KWDialog.h"
+#include "ui/widgets/KWJobDialog.h"
 
 class IKWDocManager;
 class IKWDocument;
@@ -15,7 +17,7 @@ class QPushButton;
 class QTableWidget;
 class QVBoxLayout;
 
-class KW_EXPORT KWBatchDlg : public KWDialog {
+class KW_EXPORT KWBatchDlg : public KWJobDialog {
     Q_OBJECT
 public:
     ~KWBatchDlg() override;
@@ -26,8 +28,7 @@ public:
     BatchState stateOf(int row) const;
 
 public slots:
-    int exec() override;    // and opens the result that the user clicked
-    void reject() override; // asks first while it works
+    int exec() override; // and opens the result that the user clicked
     void start();
 
 protected:
@@ -38,6 +39,10 @@ protected:
     virtual QVector<KWBatchThread::Task> tasks() = 0;
     virtual void rowAdded(int row) { Q_UNUSED(row) }
     virtual void taken(const QString &source, const BatchResult &result); // shows it
+
+    bool isWorking() const override { return m_thread->isRunning(); }
+    QString stopQuestion() const override;
+    void stopWork() override;
 
     void addOpenDocument(int kind);                 // -1: any; one that has a file here
     bool isPending(int row) const;                  // waits, or is to be tried again
@@ -68,8 +73,8 @@ private:
     QComboBox *m_place;
     QLabel *m_folder, *m_progress;
     QPushButton *m_start, *m_stop;
+    QTimer m_timer; // while it works
     QString m_toOpen;
-    bool m_closing = false;
     bool m_lacksChanges = false; // an open document has some that its file lacks
 };
 

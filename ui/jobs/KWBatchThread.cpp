@@ -1,5 +1,7 @@
 #include "ui/jobs/KWBatchThread.h"
 
+#include "document/IKWDocManager.h"
+
 KWBatchThread::KWBatchThread(QObject *parent)
     : QThread(parent)
 {
@@ -16,16 +18,28 @@ void KWBatchThread::begin(const QVector<Task> &tasks, const QString &runningText
 {
     m_tasks = tasks;
     m_runningText = runningText;
-    m_stopped = false;
+    m_progress.stopped = false;
     start();
+}
+
+void KWBatchThread::setProgress(int done, int total)
+{
+    m_progress.total = total;
+    m_progress.done = done;
 }
 
 void KWBatchThread::run()
 {
+    watchProgress(&m_progress);
     for (const Task &task : qAsConst(m_tasks)) {
-        if (m_stopped)
-            return;
+        if (isStopped())
+            break;
+        m_progress.done = m_progress.total = 0;
         emit reported(task.source, { BatchState::Running, m_runningText, {}, {} });
-        emit reported(task.source, task.work(this));
+        BatchResult result = task.work(this);
+        if (isStopped() && result.state == BatchState::Failed)
+            result = { BatchState::Waiting, QStringLiteral("已停止"), {}, {} };
+        emit reported(task.source, result);
     }
+    watchProgress(nullptr);
 }

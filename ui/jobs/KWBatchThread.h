@@ -2,11 +2,12 @@
 #ifndef UI_JOBS_KWBATCHTHREAD_H
 #define UI_JOBS_KWBATCHTHREAD_H
 
-#include <atomic>
 #include <functional>
 
 #include <QThread>
 #include <QVector>
+
+#include "base/KWProgress.h"
 
 enum class BatchState {
     Waiting, // nothing was done yet
@@ -32,11 +33,13 @@ public:
     };
 
     explicit KWBatchThread(QObject *parent);
-    ~KWBatchThread() override; // waits for the file that it is at
+    ~KWBatchThread() override; // stops
 
     void begin(const QVector<Task> &tasks, const QString &runningText);
-    void stop() { m_stopped = true; } // after the present file, or in it where that can be done
-    bool isStopped() const { return m_stopped; }
+    void stop() { m_progress.stopped = true; } // after the page that it is at
+    bool isStopped() const { return m_progress.stopped; }
+    void setProgress(int done, int total);
+    const KWProgress &progress() const { return m_progress; } // in the present file
 
 signals:
     void reported(const QString &source, const BatchResult &result);
@@ -47,7 +50,7 @@ protected:
 private:
     QVector<Task> m_tasks;
     QString m_runningText;
-    std::atomic<bool> m_stopped{ false };
+    KWProgress m_progress;
 };
 
 Q_DECLARE_METATYPE(BatchResult)

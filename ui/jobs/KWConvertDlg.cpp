@@ -6,6 +6,7 @@
 #include <QTableWidget>
 #include <QVBoxLayout>
 
+#include "base/KWFile.h"
 #include "document/DocumentRecords.h"
 #include "document/IKWDocManager.h"
 #include "ui/jobs/FreeName.h"

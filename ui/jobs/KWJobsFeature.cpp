@@ -8,21 +8,27 @@
 #include "ui/jobs/KWConvertDlg.h"
 #include "ui/jobs/KWMergeDlg.h"
 #include "ui/jobs/KWSplitDlg.h"
+#include "ui/view/KWDocViewScene.h"
 #include "ui/window/IKWMainWindow.h"
 #include "ui/window/KWFixedChildFrame.h"
 #include "ui/window/NewDocument.h"
 
 KWControlTable KWJobsFeature::controls()
 {
-    const auto exports = [](const std::function<void()> &operation) {
-        return control(operation).needs(KWRight::Exports);
+    const auto exports = [this](auto operation) {
+        return control([this, operation] {
+            view()->finishAnnotDrawing(); // what is being typed goes along
+            return operation();
+        }).needs(KWRight::Exports);
     };
     KWControlTable table = {
         { "ribb_menu_export", exports([this] { Export(frame()).exec(); }) },
         { "ribb_menu_exportImg", exports([this] { ExportImg(frame()).exec(); }) },
-        { "ribb_btn_modify_docsplit", exports([this] { KWSplitDlg(window(), OfdDocument).exec(); }) },
-        { "ribb_btn_modify_docmerge",
-            exports([this] { KWMergeDlg(window(), OfdDocument, QString()).exec(); }) },
+        { "ribb_btn_modify_docsplit",
+            exports([this] { return KWSplitDlg(window(), OfdDocument).exec() == QDialog::Accepted; }) },
+        { "ribb_btn_modify_docmerge", exports([this] {
+             return KWMergeDlg(window(), OfdDocument, QString()).exec() == QDialog::Accepted;
+         }) },
         { "ribb_menu_popup_new_fromfiles", control([this] { createFromFiles(); }) },
     };
     const struct {

@@ -7,8 +7,8 @@
 #include <QPushButton>
 #include <QTableWidget>
 
+#include "base/KWFile.h"
 #include "document/IKWDocManager.h"
-#include "ui/jobs/FreeName.h"
 #include "ui/widgets/KWTools.h"
 
 // All files or none: a document that lacks pages would look complete.

@@ -8,6 +8,7 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QTableWidget>
+#include <QTemporaryDir>
 
 #include "document/DocumentRecords.h"
 #include "document/IKWDocManager.h"
@@ -92,6 +93,52 @@ private:
     QLineEdit *m_first, *m_last;
 };
 
+// "5-8" counted from page 5 on: "1-4".
+QString countedFrom(int page, const QString &range)
+{
+    const auto number = [&](int end) { return range.section(QLatin1Char('-'), end, end).toInt() - page + 1; };
+    return QStringLiteral("%1-%2").arg(number(0)).arg(number(1));
+}
+
+// Each part is cut out of all of its source. Where there are many, they are cut out of larger pieces.
+class Cutter {
+public:
+    Cutter(IKWDocManager *documents, const QString &source, const QStringList &parts)
+        : m_documents(documents)
+        , m_source(source)
+        , m_parts(parts)
+    {
+    }
+    bool cut(int index, const QString &target)
+    {
+        if (m_parts.size() <= 2 * each)
+            return write(m_source, target, m_parts[index]);
+        if (index % each == 0) {
+            const QString last = m_parts[qMin(index + each, m_parts.size()) - 1];
+            m_first = m_parts[index].section(QLatin1Char('-'), 0, 0).toInt();
+            m_piece = m_folder.filePath(QStringLiteral("piece.") + QFileInfo(m_source).suffix());
+            if (!write(m_source, m_piece,
+                    QStringLiteral("%1-%2").arg(m_first).arg(last.section(QLatin1Char('-'), 1, 1))))
+                return false;
+        }
+        return write(m_piece, target, countedFrom(m_first, m_parts[index]));
+    }
+
+private:
+    bool write(const QString &source, const QString &target, const QString &pages)
+    {
+        return m_documents->documentSplit(source, target, QFileInfo(source).suffix(), pages);
+    }
+
+    static const int each = 30; // parts of a piece
+    IKWDocManager *m_documents;
+    const QString m_source;
+    const QStringList m_parts;
+    QTemporaryDir m_folder;
+    QString m_piece;
+    int m_first = 1;
+};
+
 BatchResult split(KWBatchThread *thread, IKWDocManager *documents, const QString &source,
     const QString &folder, const QStringList &parts)
 {
@@ -99,12 +146,14 @@ BatchResult split(KWBatchThread *thread, IKWDocManager *documents, const QString
     const QString plain = QStringLiteral("%1/%2.%3").arg(folder, file.baseName(), file.suffix());
     const QString stem = QFileInfo(freeSeries(plain, false)).completeBaseName();
     QStringList made;
-    for (const QString &pages : parts) {
+    Cutter cutter(documents, source, parts);
+    while (made.size() < parts.size()) {
         const QString target = QStringLiteral("%1/%2_%3.%4")
                                    .arg(folder, stem)
                                    .arg(made.size() + 1)
                                    .arg(file.suffix());
-        if (thread->isStopped() || !documents->documentSplit(source, target, file.suffix(), pages))
+        thread->setProgress(made.size(), parts.size());
+        if (thread->isStopped() || !cutter.cut(made.size(), target))
             break;
         made.append(target);
     }

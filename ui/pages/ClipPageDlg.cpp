@@ -288,11 +288,9 @@ void ClipPageDlg::redrawPreview()
     canvas.fill(Qt::white);
     QPainter painter(&canvas);
     painter.setRenderHint(QPainter::SmoothPixmapTransform);
-    // The document does not say where a page that was cropped before lies on its whole size.
-    const QSizeF now = m_document->pageSize(m_page);
-    const QSizeF cut = (QSizeF(m_document->getPageBox(m_page, wholeBox).size()) - now) / 2;
-    const QPointF corner(qMax(0., cut.width()), qMax(0., cut.height()));
-    painter.drawImage(QRectF(corner * scale, now * scale), m_picture);
+    // What was cut off before is not in the picture.
+    const QPointF corner = m_document->pageMargins(m_page).topLeft();
+    painter.drawImage(QRectF(corner * scale, QSizeF(m_document->pageSize(m_page)) * scale), m_picture);
     const QRectF margins = marginsPx();
     QRectF seen(QPointF(), size);
     if (m_hasMargins->isChecked())

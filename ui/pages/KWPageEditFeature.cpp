@@ -14,10 +14,10 @@ static const char *const dragControls[] = { "ribb_btn_movepage", "ribb_btn_copyp
 
 KWControlTable KWPageEditFeature::controls()
 {
-    const auto edits = [this](const std::function<void(PageEditScene *)> &operation) {
+    const auto edits = [this](auto operation) {
         return control([this, operation] {
-            if (document())
-                operation(scene());
+            using Answer = decltype(operation(scene()));
+            return document() ? operation(scene()) : Answer();
         }).needs(KWRight::Edits);
     };
     KWControlTable table = {
@@ -26,8 +26,8 @@ KWControlTable KWPageEditFeature::controls()
         { "ribb_btn_page_replacepage", edits([](PageEditScene *pages) { pages->replacePages(); }) },
         { "ribb_btn_page_appendfile", edits([](PageEditScene *pages) { pages->appendFile(); }) },
         { "ribb_btn_page_extractpage",
-            edits([](PageEditScene *pages) { pages->extractPages(); }).needs(KWRight::Exports) },
-        { "ribb_btn_page_clippage", edits([](PageEditScene *pages) { pages->clipPages(); }) },
+            edits([](PageEditScene *pages) { return pages->extractPages(); }).needs(KWRight::Exports) },
+        { "ribb_btn_page_clippage", edits([](PageEditScene *pages) { return pages->clipPages(); }) },
         { "ribb_btn_page_deletepage", edits([](PageEditScene *pages) { pages->deletePages(); }) },
         { "ribb_btn_page_turnleft_page", edits([](PageEditScene *pages) { pages->rotatePages(-90); }) },
         { "ribb_btn_page_turnright_page", edits([](PageEditScene *pages) { pages->rotatePages(90); }) },

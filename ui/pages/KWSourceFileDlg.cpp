@@ -8,9 +8,11 @@
 #include <QRadioButton>
 
 #include "base/IKWGlobalManager.h"
+#include "document/IKWDocManager.h"
 #include "ui/pages/PagePlace.h"
 #include "ui/pages/PagesWindow.h"
 #include "ui/widgets/DialogButtons.h"
+#include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
 #include "ui/window/IKWMainWindow.h"
 
@@ -22,7 +24,12 @@ QString askForPageSource(QWidget *parent)
         QStringLiteral("文件(*.ofd *.pdf *.png *.jpg *.jpeg *.bmp *.tif *.tiff)"));
     if (global && !path.isEmpty())
         global->setLastOpenFilePath(QFileInfo(path).path());
-    return path;
+    if (!global || path.isEmpty() || global->docManager()->mayExport(path))
+        return path;
+    KWMessageBox::showMessage(parent, QStringLiteral("提示"),
+        QStringLiteral("该文档不允许导出，不能取用其页面：\n%1").arg(QFileInfo(path).fileName()),
+        KWMessageBox::Ok, KWMessageBox::Information);
+    return QString();
 }
 
 KWSourceFileDlg::KWSourceFileDlg(const QString &title, const QString &filePath, const QString &heading,

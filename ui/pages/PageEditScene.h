@@ -42,8 +42,8 @@ public:
     // pages, the place -1 for the last one selected.
     void rotatePages(int angle);
     void deletePages(QList<int> pages = {});
-    void extractPages(QList<int> pages = {});
-    void clipPages(QList<int> pages = {});
+    bool extractPages(QList<int> pages = {});
+    bool clipPages(QList<int> pages = {});
     void insertEmptyPages(int position = -1);
     void insertFile(int position = -1);
     void replacePages(int page = -1);
@@ -82,7 +82,7 @@ private:
     void endDrag();
     void scrollAtBorder();
 
-    // After mayEdit(); `failed` is what the user reads when it answers false.
+    // After mayEdit(); `failed` is what the user reads when it answers false; empty: the document's reason.
     void change(const QString &failed, const std::function<bool()> &steps);
     QList<int> pagesMeant(const QList<int> &pages) const;
     int placeMeant(int place) const;

@@ -16,12 +16,6 @@
 #include "ui/window/IKWFixedChildFrame.h"
 #include "ui/window/IKWMainWindow.h"
 
-static int say(QWidget *parent, const QString &text, int buttons = KWMessageBox::Ok)
-{
-    return KWMessageBox::showMessage(
-        parent, QStringLiteral("提示"), text, buttons, KWMessageBox::Information);
-}
-
 QList<int> PageEditScene::pagesMeant(const QList<int> &pages) const
 {
     return pages.isEmpty() ? m_selected : pages;
@@ -41,13 +35,13 @@ void PageEditScene::change(const QString &failed, const std::function<bool()> &s
     const bool done = steps();
     QGuiApplication::restoreOverrideCursor();
     if (!done && self)
-        showStatusTip(failed, this);
+        showStatusTip(failed.isEmpty() && m_document ? m_document->lastError() : failed, this);
 }
 
 void PageEditScene::rotatePages(int angle)
 {
     if (m_selected.isEmpty()) {
-        say(this, QStringLiteral("请先选择需要旋转的页面！"));
+        KWMessageBox::tell(this, QStringLiteral("请先选择需要旋转的页面！"));
         return;
     }
     const QString pages = pageList(m_selected);
@@ -62,38 +56,36 @@ void PageEditScene::deletePages(QList<int> pages)
     pages = pagesMeant(pages);
     const QPointer<PageEditScene> self(this);
     if (pages.isEmpty()) {
-        say(this, QStringLiteral("请先选择需要删除的页面！"));
+        KWMessageBox::tell(this, QStringLiteral("请先选择需要删除的页面！"));
     } else if (pages.size() >= m_pageCount) {
-        say(this, QStringLiteral("不能删除全部页面！"));
-    } else if (say(this,
-                   QStringLiteral("是否要删除页面 - 第%1页?").arg(pageList(pages, QStringLiteral("、"))),
-                   KWMessageBox::Yes | KWMessageBox::No)
-            == KWMessageBox::Yes
+        KWMessageBox::tell(this, QStringLiteral("不能删除全部页面！"));
+    } else if (KWMessageBox::ask(this,
+                   QStringLiteral("是否要删除页面 - 第%1页?").arg(pageList(pages, QStringLiteral("、"))))
         && self && m_document) {
         change(QStringLiteral("有页面删除失败"),
             [=] { return ::deletePages(m_document, pages) == pages.size(); });
     }
 }
 
-void PageEditScene::extractPages(QList<int> pages)
+bool PageEditScene::extractPages(QList<int> pages)
 {
     IKWFixedChildFrame *frame = shownFrame(m_window);
     pages = pagesMeant(pages);
     if (!frame || !m_document)
-        return;
+        return false;
     Export dialog(frame);
     dialog.setPageRange(pages.isEmpty() ? QStringLiteral("1") : pageList(pages));
-    dialog.exec();
+    return dialog.exec() == QDialog::Accepted;
 }
 
-void PageEditScene::clipPages(QList<int> pages)
+bool PageEditScene::clipPages(QList<int> pages)
 {
     IKWFixedChildFrame *frame = shownFrame(m_window);
     if (!frame || !m_document)
-        return;
+        return false;
     ClipPageDlg dialog(frame);
     dialog.setPageRange(pageList(pagesMeant(pages)));
-    dialog.exec();
+    return dialog.exec() == QDialog::Accepted;
 }
 
 // False as well when the window or the document has gone meanwhile.
@@ -118,8 +110,6 @@ void PageEditScene::insertEmptyPages(int position)
             [&] { return m_document->insertPage(dialog.insertPosition(), dialog.pageSize()); });
 }
 
-static const QString unusable = QStringLiteral("文件无法读取、已加密或没有所选的页面");
-
 void PageEditScene::insertFile(int position)
 {
     const QString file = askForFile();
@@ -127,7 +117,7 @@ void PageEditScene::insertFile(int position)
         return;
     KWInsertFileDlg dialog(placeMeant(position), file, m_window);
     if (isAccepted(&dialog))
-        change(unusable, [&] {
+        change(QString(), [&] {
             return m_document->insertPage(
                 dialog.insertPosition(), dialog.filePath(), dialog.pageRange(), QSizeF());
         });
@@ -140,7 +130,7 @@ void PageEditScene::replacePages(int page)
         return;
     KWReplacePageDlg dialog(qMax(1, placeMeant(page)), file, m_window);
     if (isAccepted(&dialog))
-        change(unusable, [&] {
+        change(QString(), [&] {
             return replacePage(m_document, dialog.replacedPage(), dialog.filePath(), dialog.pageRange());
         });
 }
@@ -152,5 +142,5 @@ void PageEditScene::appendFile()
         return;
     KWAppendFileDlg dialog(file, m_window);
     if (isAccepted(&dialog))
-        change(unusable, [&] { return m_document->appendDocument(dialog.filePath(), dialog.pageRange()); });
+        change(QString(), [&] { return m_document->appendDocument(dialog.filePath(), dialog.pageRange()); });
 }

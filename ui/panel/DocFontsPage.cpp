@@ -20,6 +20,14 @@ DocFontsPage::DocFontsPage(IKWFixedChildFrame *frame)
     setWidget(content);
 }
 
+static QString stateOf(const stFontInfo &font)
+{
+    if (!font.missing)
+        return QStringLiteral("已加载");
+    return font.name.isEmpty() ? QStringLiteral("未找到")
+                               : QStringLiteral("未找到（已用 %1 替代）").arg(font.name);
+}
+
 void DocFontsPage::load()
 {
     QString text;
@@ -33,10 +41,8 @@ void DocFontsPage::load()
     for (const stFontInfo &font : document()->getFontInfo()) {
         begin(font.family.isEmpty() ? font.name : font.family); // as the document calls it
         xml.writeAttribute(QStringLiteral("collapse"), QStringLiteral("0"));
-        for (const QString &detail :
-            { QStringLiteral("编码：") + font.encoding, QStringLiteral("类型：") + font.type,
-                font.missing ? QStringLiteral("状态：未找到（已用宋体替代）")
-                             : QStringLiteral("状态：已加载") }) {
+        for (const QString &detail : { QStringLiteral("编码：") + font.encoding,
+                 QStringLiteral("类型：") + font.type, QStringLiteral("状态：") + stateOf(font) }) {
             begin(detail);
             xml.writeEndElement();
         }

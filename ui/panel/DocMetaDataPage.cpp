@@ -67,6 +67,7 @@ DocMetaDataPage::DocMetaDataPage(IKWFixedChildFrame *frame)
     form->addRow(new KWInfoLabel(QStringLiteral("数据类型")), m_type);
     form->addRow(new KWInfoLabel(QStringLiteral("数据值")), m_value);
     auto *buttons = new QHBoxLayout;
+    buttons->setSpacing(dpiScaled(10));
     buttons->addStretch();
     buttons->addWidget(m_add);
     buttons->addWidget(remove);
@@ -162,5 +163,5 @@ void DocOfficialPage::load()
 {
     widget()->setEnabled(document()->getDocProperty(QStringLiteral("PermsEdit")).toBool());
     for (int i = 0; i < m_edits.size(); ++i)
-        m_edits[i]->setText(document()->getDocumentMetaData(officialNames()[i]));
+        put(m_edits[i], document()->getDocumentMetaData(officialNames()[i]));
 }

@@ -47,6 +47,14 @@ QLineEdit *DocPropPage::newEdit(
     return edit;
 }
 
+void DocPropPage::put(QLineEdit *edit, const QString &text)
+{
+    if (edit->text() == text) // the cursor stays where the user has it
+        return;
+    edit->setText(text);
+    edit->setCursorPosition(0); // long texts are read from their beginning
+}
+
 void DocPropPage::showEvent(QShowEvent *event)
 {
     KWScrollCentralArea::showEvent(event);

@@ -27,6 +27,7 @@ protected:
     // A line that writes what the user typed, and shows what the document made of it.
     QLineEdit *newEdit(
         const std::function<QString()> &read, const std::function<void(const QString &)> &write);
+    static void put(QLineEdit *edit, const QString &text);
 
     void showEvent(QShowEvent *event) override;
 

@@ -83,7 +83,7 @@ void DocSummaryPage::load()
 {
     widget()->setEnabled(document()->getDocProperty(QStringLiteral("PermsEdit")).toBool());
     for (const QString &key : m_edits.keys())
-        m_edits[key]->setText(textOf(key));
+        put(m_edits[key], textOf(key));
     for (const QString &key : m_labels.keys()) {
         QLabel *label = m_labels[key];
         const QString text = textOf(key);

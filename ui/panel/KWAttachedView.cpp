@@ -106,8 +106,8 @@ void KWAttachedView::onAddBtnClicked()
 
 void KWAttachedView::onDeleteBtnClicked()
 {
-    if (!selected() || !agreed(QStringLiteral("是否要删除附件 - %1?").arg(selected()->text(0)))
-        || !mayChange())
+    if (!selected() || !mayChange() || !selected()
+        || !agreed(QStringLiteral("是否要删除附件 - %1?").arg(selected()->text(0))))
         return;
     const int index = indexOf(selected());
     if (index < 0)
@@ -122,8 +122,8 @@ void KWAttachedView::onExportBtnClicked()
     const int index = indexOf(selected());
     if (index < 0)
         return;
-    if (!isEditable()) {
-        tell(QStringLiteral("当前文档不允许编辑"));
+    if (!document()->getDocProperty(QStringLiteral("PermsExport")).toBool()) {
+        tell(QStringLiteral("当前文档不允许导出"));
         return;
     }
     const QPointer<KWAttachedView> alive(this);

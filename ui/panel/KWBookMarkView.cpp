@@ -128,7 +128,8 @@ void KWBookMarkView::onNameEdited(QTreeWidgetItem *item)
 void KWBookMarkView::onDeleteBookmark()
 {
     const QPointer<IKWDocBookmark> bookmark = bookmarkOf(m_tree->currentItem());
-    if (!bookmark || !agreed(QStringLiteral("是否要删除书签 - %1?").arg(bookmark->name())) || !mayChange())
+    if (!bookmark || !mayChange() || !bookmark
+        || !agreed(QStringLiteral("是否要删除书签 - %1?").arg(bookmark->name())))
         return;
     for (int i = 0; bookmark && i < manager()->bookmarkCount(); ++i) {
         if (manager()->bookmark(i) != bookmark)

@@ -132,6 +132,9 @@ void KWCustomTagView::add(IKWDocCustomTag *tag, Add where)
 
 void KWCustomTagView::remove(IKWDocCustomTag *tag)
 {
+    const QPointer<IKWDocCustomTag> asked(tag);
+    if (!agreedToRemoveNode(tag->name(), tag->childCount() > 0) || !asked)
+        return;
     if (tag->remove())
         refreshView();
     else

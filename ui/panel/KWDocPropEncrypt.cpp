@@ -128,8 +128,7 @@ void KWDocPropEncrypt::accept()
     if (why.isEmpty())
         KWDialog::accept();
     else
-        KWMessageBox::showMessage(
-            this, QStringLiteral("提示"), why, KWMessageBox::Ok, KWMessageBox::Information);
+        KWMessageBox::tell(this, why);
 }
 
 void KWDocPropEncrypt::write()

@@ -1,5 +1,6 @@
 #include "ui/panel/KWMultiDocView.h"
 
+#include <QTimer>
 #include <QUrlQuery>
 
 #include "base/KWText.h"
@@ -82,6 +83,7 @@ void KWMultiDocView::onItemDoubleClicked(QTreeWidgetItem *item)
         query.addQueryItem(docIndex, QString::number(index));
     if (!query.isEmpty() && version >= 0)
         query.addQueryItem(docVersion, QString::number(version));
+    QTimer::singleShot(0, this, &KWMultiDocView::refreshView); // marks what this window shows again
     const QString name = packageName();
     const bool goesOn = isWebUrl(name) && name.contains(QLatin1Char('?'));
     scene()->mainWindow()->openFile(

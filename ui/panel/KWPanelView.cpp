@@ -95,6 +95,12 @@ bool KWPanelView::agreed(const QString &question)
         && alive && document();
 }
 
+bool KWPanelView::agreedToRemoveNode(const QString &name, bool hasChildren)
+{
+    const QString question = QStringLiteral("是否要删除节点 - %1?").arg(name);
+    return agreed(hasChildren ? question + QStringLiteral("\n其下级节点会一起删除。") : question);
+}
+
 KWPushButton *KWPanelView::addButton(const char *icon, const QString &tip)
 {
     if (!m_buttons) {

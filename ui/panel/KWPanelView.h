@@ -43,6 +43,8 @@ protected:
     void tell(const QString &text);
     bool agreed(const QString &question); // false as well when the document has gone meanwhile
 
+    bool agreedToRemoveNode(const QString &name, bool hasChildren);
+
     KWPushButton *addButton(const char *icon, const QString &tip); // in a row below the title
     void setContent(QWidget *content);
 

@@ -516,8 +516,7 @@ int KWAbstractPrintDialog::dpi() const { return m_quality->currentIndex() == 1 ?
 void KWAbstractPrintDialog::accept()
 {
     if (m_pages.isEmpty()) {
-        KWMessageBox::showMessage(this, QStringLiteral("提示"), QStringLiteral("请选择有效的页面！"),
-            KWMessageBox::Ok, KWMessageBox::Information);
+        KWMessageBox::tell(this, QStringLiteral("请选择有效的页面！"));
         return;
     }
     const QString printer = m_printer->currentText();

@@ -7,6 +7,7 @@
 #include "document/IKWDocument.h"
 #include "ui/print/KWAbstractPrintDialog.h"
 #include "ui/print/KWPrintSet.h"
+#include "ui/view/KWDocViewScene.h"
 #include "ui/window/IKWMainWindow.h"
 #include "ui/window/KWFixedChildFrame.h"
 
@@ -56,10 +57,15 @@ KWPrintSet *KWWindowPrinter::newSet()
     return m_set;
 }
 
-void KWWindowPrinter::showPrintDialog()
+bool KWWindowPrinter::showPrintDialog()
 {
-    if (KWPrintSet *set = newSet())
-        set->showPrintDialog();
+    KWPrintSet *set = newSet();
+    if (!set)
+        return false;
+    bool cancelled = false; // where the dialog waits; else it has only opened
+    QObject scope;
+    connect(set, &KWPrintSet::done, &scope, [&cancelled](bool printed) { cancelled = !printed; });
+    return set->showPrintDialog() && !cancelled;
 }
 
 bool KWWindowPrinter::print(const stPrintOptions &options, bool dialog)
@@ -111,5 +117,8 @@ KWPrintFeature::KWPrintFeature(KWFixedChildFrame *frame)
     : KWFrameFeature(frame)
     , m_printer(new KWWindowPrinter(frame->mainWindow(), frame))
 {
-    m_printer->setCurrentPage([frame] { return frame->getCurPageNo(); });
+    m_printer->setCurrentPage([frame] {
+        frame->view()->finishAnnotDrawing(); // what is being typed is printed, too
+        return frame->getCurPageNo();
+    });
 }

@@ -19,7 +19,7 @@ public:
     KWControlTable controls();
     KWCommandTable commands();
 
-    void showPrintDialog();
+    bool showPrintDialog();
     // Without a printer's name or with `dialog` it asks; else the answer comes when it is printed.
     bool WebPrint(
         int copies, const QString &printer, const QString &pages, bool dialog, int signStatus, bool duplex);

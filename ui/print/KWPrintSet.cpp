@@ -2,15 +2,16 @@
 
 #include <QEventLoop>
 #include <QFileInfo>
+#include <QPushButton>
 #include <QTimer>
 
 #include "base/KWLog.h"
 #include "document/IKWDocSignatureManager.h"
 #include "document/IKWDocument.h"
 #include "ui/print/KWAbstractPrintDialog.h"
-#include "ui/print/PrintProgress.h"
 #include "ui/print/PrintedCopies.h"
 #include "ui/widgets/KWMessageBox.h"
+#include "ui/widgets/KWProgressDialog.h"
 #include "ui/window/IKWFixedChildFrame.h"
 #include "ui/window/IKWMainWindow.h"
 
@@ -198,8 +199,13 @@ bool KWPrintSet::startRun()
     if (!self)
         return false;
     connect(m_run.get(), &PrintRun::finished, this, &KWPrintSet::onRunFinished, Qt::QueuedConnection);
-    m_progress = new PrintProgress(order.layout.sheetCount(), windowOf());
-    connect(m_run.get(), &PrintRun::progress, m_progress, &PrintProgress::setProgress, Qt::QueuedConnection);
+    m_progress = new KWProgressDialog(windowOf(), QStringLiteral("正在打印..."));
+    m_progress->setWindowTitle(QStringLiteral("打印"));
+    m_progress->setWindowModality(Qt::WindowModal);
+    m_progress->setTotal(order.layout.sheetCount());
+    connect(m_progress->addStopButton(), &QPushButton::clicked, m_progress, &QDialog::reject);
+    connect(
+        m_run.get(), &PrintRun::progress, m_progress, &KWProgressDialog::setProgress, Qt::QueuedConnection);
     connect(m_progress, &QDialog::rejected, m_run.get(), &PrintRun::stop);
     const int unnoticedMs = 300;
     QTimer::singleShot(unnoticedMs, m_progress, &QWidget::show);

@@ -12,7 +12,7 @@ class IKWChildFrame;
 class IKWDocument;
 class IKWMainWindow;
 class KWAbstractPrintDialog;
-class PrintProgress;
+class KWProgressDialog;
 
 struct stPrintOptions {
     int copies = 1;
@@ -65,7 +65,7 @@ private:
     QPointer<IKWDocument> m_document;
     QPointer<IKWMainWindow> m_window;
     QPointer<IKWChildFrame> m_frame;
-    QPointer<PrintProgress> m_progress;
+    QPointer<KWProgressDialog> m_progress;
     std::unique_ptr<PrintRun> m_run;
     int m_currentPage = 1, m_copies = 1;
     bool m_silent = false, m_unknownPrinter = false, m_done = false;

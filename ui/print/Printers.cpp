@@ -10,6 +10,7 @@
 #include <cups/pwg.h>
 
 #include "base/IKWGlobalManager.h"
+#include "base/KWFile.h"
 #include "document/IKWDocManager.h"
 #include "document/IKWDocument.h"
 
@@ -28,11 +29,8 @@ QString pdfFileFor(IKWDocument *document)
                                   : QString();
     const QString folder = QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation);
     QDir().mkpath(folder);
-    const QString start = folder + QLatin1Char('/') + QFileInfo(name).completeBaseName();
-    QString path = start + QStringLiteral(".pdf");
-    for (int i = 2; QFileInfo::exists(path); ++i)
-        path = QStringLiteral("%1(%2).pdf").arg(start).arg(i);
-    return path;
+    return freeFile(QStringLiteral("%1/%2.pdf").arg(folder, QFileInfo(name).completeBaseName()),
+        QStringLiteral("(%1)"), 2);
 }
 
 bool isOpenDocument(const QString &path)

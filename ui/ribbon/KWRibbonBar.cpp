@@ -78,6 +78,12 @@ QWidget *KWRibbonBar::tabAt(int index) const { return m_pages->widget(index); }
 
 int KWRibbonBar::tabCount() const { return m_pages->count(); }
 
+QString KWRibbonBar::currentTab() const
+{
+    const QWidget *page = m_pages->currentWidget();
+    return page ? page->objectName() : QString();
+}
+
 void KWRibbonBar::setCurrentTab(const QString &id)
 {
     const int index = indexOf(id);

@@ -21,6 +21,7 @@ public:
 
     QWidget *tabAt(int index) const; // its object name is the tab's id; null: none
     int tabCount() const;
+    QString currentTab() const;
     void setCurrentTab(const QString &id);
     void removeTab(const QString &id);
     QWidget *applicationMenu() const;

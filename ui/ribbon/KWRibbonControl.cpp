@@ -1,8 +1,9 @@
 #include "ui/ribbon/KWRibbonControl.h"
 
-#include <QAbstractButton>
 #include <QEvent>
 #include <QHBoxLayout>
+#include <QPainter>
+#include <QToolButton>
 
 KWRibbonControl::KWRibbonControl(QWidget *inner, QWidget *parent)
     : QWidget(parent)
@@ -34,6 +35,19 @@ void KWRibbonControl::setControlProperty(const QString &key, const QVariant &val
 QVariant KWRibbonControl::controlProperty(const QString &property) const
 {
     return m_widget ? m_widget->property(property.toLatin1().constData()) : QVariant();
+}
+
+void KWRibbonControl::tintPicture(const QColor &color)
+{
+    auto *button = qobject_cast<QToolButton *>(m_widget);
+    if (!button)
+        return;
+    QPixmap picture = button->icon().pixmap(button->iconSize());
+    QPainter painter(&picture);
+    painter.setCompositionMode(QPainter::CompositionMode_SourceIn);
+    painter.fillRect(picture.rect(), color);
+    painter.end();
+    button->setIcon(picture);
 }
 
 // A hidden widget leaves no hole: its place goes with it.

@@ -18,6 +18,7 @@ public:
     QWidget *widget() const { return m_widget; } // a QToolButton, QComboBox, QLineEdit or QLabel
     void setControlProperty(const QString &key, const QVariant &value, const QString &property = QString());
     QVariant controlProperty(const QString &property) const; // invalid without a widget
+    void tintPicture(const QColor &color);                   // of a tool button: its shape in that colour
 
 signals:
     void shownChanged(); // the widget inside was shown or hidden on purpose

@@ -8,6 +8,7 @@
 #include "document/IKWDocument.h"
 #include "ui/signing/SealProviders.h"
 #include "ui/view/KWDocViewScene.h"
+#include "ui/window/EditGate.h"
 #include "ui/window/KWFixedChildFrame.h"
 
 using Feature = KWAutoSealFeature;
@@ -67,9 +68,15 @@ KWCommandTable KWAutoSealFeature::commands()
     };
 }
 
+bool KWAutoSealFeature::isPermitted() const
+{
+    return document() && document()->signatureManager()
+        && ::isPermitted(window(), document(), "PermsSignature");
+}
+
 bool KWAutoSealFeature::mayBegin()
 {
-    if (!document() || !document()->signatureManager())
+    if (!isPermitted())
         return false;
     if (document()->isModified()) {
         frame()->tell(title, QStringLiteral("文档已经修改，请先保存然后签章"));
@@ -242,7 +249,7 @@ int KWAutoSealFeature::createStraddleSignature(int sealIndex, const QString &pin
 
 bool KWAutoSealFeature::deleteSignature(const QString &keySN, const QString &)
 {
-    if (!document() || !document()->signatureManager())
+    if (!isPermitted())
         return false;
     IKWOESManager *manager = sealProviders();
     stOESInfo *provider = manager->providerByName(cloudProvider);
@@ -262,9 +269,9 @@ bool KWAutoSealFeature::deleteSignature(const QString &keySN, const QString &)
 bool KWAutoSealFeature::destroySignature()
 {
     KW_INFO(KWLogSign, QStringLiteral("DestroySignature"));
-    IKWDocSignatureManager *signatures = document() ? document()->signatureManager() : nullptr;
-    if (!signatures)
+    if (!isPermitted())
         return false;
+    IKWDocSignatureManager *signatures = document()->signatureManager();
     signatures->deleteAllSignature(providerRefs());
     view()->reloadPages(-1);
     return signatures->getSignCount() == 0;
@@ -274,7 +281,7 @@ bool KWAutoSealFeature::destroySignature()
 bool KWAutoSealFeature::authSignature(qlonglong handle, const QString &text)
 {
     KW_INFO(KWLogSign, QStringLiteral("AuthSignature"));
-    IKWDocSignatureManager *signatures = document() ? document()->signatureManager() : nullptr;
+    IKWDocSignatureManager *signatures = isPermitted() ? document()->signatureManager() : nullptr;
     for (int i = 0; signatures && i < signatures->recordCount(); ++i) {
         const stSignInfo record = signatures->recordAt(i);
         if (reinterpret_cast<qlonglong>(record.signature) != handle)

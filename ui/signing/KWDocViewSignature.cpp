@@ -152,8 +152,7 @@ bool KWDocViewSignature::mouseRelease(QMouseEvent *event)
     if (page > 0)
         place(view()->mouseMode(), page, view()->viewportToPagePoint(page, event->pos()));
     else // the tool stays: the next click may hit one
-        KWMessageBox::showMessage(view(), QStringLiteral("提示"), QStringLiteral("盖章位置不在页面范围内"),
-            KWMessageBox::Ok, KWMessageBox::Information);
+        KWMessageBox::tell(view(), QStringLiteral("盖章位置不在页面范围内"));
     return true;
 }
 

@@ -11,7 +11,6 @@
 #include "ui/signing/SealPanel.h"
 #include "ui/signing/SealProviders.h"
 #include "ui/widgets/DialogButtons.h"
-#include "ui/widgets/KWLongWork.h"
 #include "ui/widgets/KWPictureStrip.h"
 #include "ui/widgets/KWTools.h"
 
@@ -114,10 +113,7 @@ void KWPlatformSignatureDlg::loadSeals()
         manager->setCustomField(identity, QString());
         return;
     }
-    int code = 0;
-    doLongWork(isVisible() ? this : parentWidget(), QStringLiteral("正在获取印章，请稍候"),
-        [&] { code = manager->loadPlatformSeals(m_provider); });
-    if (code != 0)
+    if (const int code = manager->loadPlatformSeals(m_provider))
         manager->reportError(code, m_provider->oesEntries);
     showSeals();
     if (sealCount() == 0)

@@ -9,6 +9,7 @@
 #include "document/IKWDocAnnotManager.h"
 #include "document/IKWDocSignatureManager.h"
 #include "document/IKWDocument.h"
+#include "engine/table/oes_entries.h"
 #include "ui/signing/KWDigitalSignDlg.h"
 #include "ui/signing/KWDocViewSignature.h"
 #include "ui/signing/KWPlatformSignatureDlg.h"
@@ -132,6 +133,8 @@ bool KWSealingFeature::mayBegin(bool byHand)
 
 void KWSealingFeature::tellNoSeal()
 {
+    if (sealProviders()->lastErrorCode() == OES_NO_ANSWER)
+        return; // the user knows
     const QString maker = getProgramPath(QStringLiteral("softseal"));
     QString text = QStringLiteral("没有找到可用的印章。\n如果您的印章在 UKey 中，请插入后再试。");
     if (!maker.isEmpty())
@@ -221,6 +224,9 @@ void KWSealingFeature::triggeredDigitalSign()
     const QPointer<Feature> alive(this);
     if (!mayBegin())
         return;
+    // Providers sign the digest of a package there, which PDF has no sound form for.
+    if (document()->docType() == PdfDocument)
+        return frame()->tell(title, QStringLiteral("PDF 文档不支持数字签名，请使用电子签章。"));
     if (!sealProviders()->hasCertificates())
         return tellNoSeal();
     KWDigitalSignDlg dialog(frame());

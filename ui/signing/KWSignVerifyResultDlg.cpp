@@ -220,6 +220,5 @@ void KWSignVerifyResultDlg::openCertificate()
     if (viewer.isEmpty()
         || !QProcess::startDetached(
             viewer, { QStringLiteral("-b"), QString::fromLatin1(certificate.toBase64()) }))
-        KWMessageBox::showMessage(this, QStringLiteral("提示"),
-            QStringLiteral("证书查看程序没有安装或无法启动。"), KWMessageBox::Ok, KWMessageBox::Information);
+        KWMessageBox::tell(this, QStringLiteral("证书查看程序没有安装或无法启动。"));
 }

@@ -100,10 +100,21 @@ void KWVerifyingFeature::triggeredBatchVerify()
 {
     frame()->onMoveaction();
     if (!signatures() || signatures()->getSignCount() == 0)
-        return frame()->tell(QStringLiteral("提示"), QStringLiteral("该文档没有电子签章！"));
+        return frame()->tell(QStringLiteral("提示"), QStringLiteral("该文档没有电子签章！") + unlistedText());
     m_asked = true;
     if (!m_checking)
         checkAll();
+}
+
+// Whoever changes a sealed document may take the seal out of the list, so that nobody checks it.
+QString KWVerifyingFeature::unlistedText() const
+{
+    const int count = signatures() ? signatures()->unlistedSignCount() : 0;
+    return count > 0
+        ? QStringLiteral("文件中留有 %1 个签章的数据，但签章列表中没有列出：它可能已被撤销或删除，"
+                         "无法证明文档内容未被修改。")
+              .arg(count)
+        : QString();
 }
 
 void KWVerifyingFeature::checkAll()
@@ -112,8 +123,11 @@ void KWVerifyingFeature::checkAll()
     m_again = m_checking; // what runs has begun with the document as it was
     if (m_checking)
         return;
-    if (count == 0)
-        return m_bar->hide();
+    if (count == 0) {
+        const int doubtful = 2;
+        const QString unlisted = unlistedText();
+        return unlisted.isEmpty() ? m_bar->hide() : m_bar->showNotice(doubtful, unlisted);
+    }
     KW_INFO(KWLogSign, QStringLiteral("verify %1 signatures").arg(count));
     const stOESRefs providers = providerRefs();
     if (providers.isEmpty())
@@ -134,7 +148,7 @@ void KWVerifyingFeature::batchVerifySucess()
         return checkAll();
     const bool asked = m_asked;
     m_asked = false;
-    m_bar->showVerdict(m_reports, signatures()->getSignCount());
+    m_bar->showVerdict(m_reports, signatures()->getSignCount(), unlistedText());
     view()->reloadPages(-1); // the pages strike wrong seals out
     panel()->refreshThumbnails();
     for (const stSignVerifyInfo &report : qAsConst(m_reports))

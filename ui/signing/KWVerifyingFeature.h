@@ -25,6 +25,7 @@ public:
 private:
     IKWDocSignatureManager *signatures() const;
     void checkAll();
+    QString unlistedText() const;
     void batchVerifySucess();
     void forgetVerdicts();
     void onRightSignMenu(QPoint global, const QString &provider, bool isLast);

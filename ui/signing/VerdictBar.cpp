@@ -86,7 +86,7 @@ void VerdictBar::showNotice(int status, const QString &text)
 }
 
 // The worst of them speaks.
-void VerdictBar::showVerdict(const QVector<stSignVerifyInfo> &reports, int total)
+void VerdictBar::showVerdict(const QVector<stSignVerifyInfo> &reports, int total, const QString &warning)
 {
     const auto gravity = [](const stSignVerifyInfo &report) {
         return isWrong(report.status) ? 3 : report.status == 2 ? 2 : report.status == 1 ? 0 : 1;
@@ -94,19 +94,23 @@ void VerdictBar::showVerdict(const QVector<stSignVerifyInfo> &reports, int total
     const auto worst = std::max_element(reports.begin(), reports.end(),
         [&](const auto &one, const auto &other) { return gravity(one) < gravity(other); });
     if (worst == reports.end())
-        return hide();
+        return showNotice(-1, QStringLiteral("验证已停止，签章尚未验证。") + warning);
     const auto alike = std::count_if(reports.begin(), reports.end(),
         [&](const stSignVerifyInfo &report) { return gravity(report) == gravity(*worst); });
     const QString said = verdictText(*worst);
     const bool unfinished = reports.size() < total && gravity(*worst) == 0;
-    showNotice(unfinished ? -1 : worst->status,
-        unfinished ? QStringLiteral("已停止：%1 个签章中只验证了 %2 个，其余尚未验证。")
-                         .arg(total)
-                         .arg(reports.size())
-            : reports.size() == 1 ? said
-            : gravity(*worst) == 0
-            ? QStringLiteral("%1 个签章全部有效，受保护的内容未被修改。").arg(reports.size())
-            : QStringLiteral("%1 个签章中有 %2 个需要注意：%3").arg(reports.size()).arg(alike).arg(said));
+    const int doubtful = 2;
+    showNotice(unfinished                                ? -1
+            : gravity(*worst) == 0 && !warning.isEmpty() ? doubtful
+                                                         : worst->status,
+        (unfinished ? QStringLiteral("已停止：%1 个签章中只验证了 %2 个，其余尚未验证。")
+                          .arg(total)
+                          .arg(reports.size())
+                : reports.size() == 1 ? said
+                : gravity(*worst) == 0
+                ? QStringLiteral("%1 个签章全部有效，受保护的内容未被修改。").arg(reports.size())
+                : QStringLiteral("%1 个签章中有 %2 个需要注意：%3").arg(reports.size()).arg(alike).arg(said))
+            + warning);
     m_action->setText(QStringLiteral("查看详情"));
     m_action->show();
 }

@@ -16,7 +16,8 @@ public:
     explicit VerdictBar(QWidget *parent = nullptr);
 
     void showProgress(int done, int total);
-    void showVerdict(const QVector<stSignVerifyInfo> &reports, int total); // fewer than that: it was stopped
+    void showVerdict(const QVector<stSignVerifyInfo> &reports, int total,
+        const QString &warning); // fewer than that: it was stopped
     void showNotice(int status, const QString &text);
 
 signals:

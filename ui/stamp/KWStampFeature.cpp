@@ -95,12 +95,14 @@ void KWStampFeature::triggeredStamp()
         });
 }
 
-void KWStampFeature::triggeredWatermarkDialog()
+bool KWStampFeature::triggeredWatermarkDialog()
 {
     if (!document())
-        return;
+        return false;
     const QPointer<Feature> alive(this);
     KWWaterMarkDialog dialog(view());
-    if (dialog.exec() == QDialog::Accepted && alive && panel())
+    const bool added = dialog.exec() == QDialog::Accepted;
+    if (added && alive && panel())
         panel()->refreshThumbnails();
+    return added;
 }

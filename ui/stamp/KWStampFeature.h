@@ -15,7 +15,7 @@ public:
     void triggeredChapter();
     void triggeredPreSeal();
     void triggeredStamp();
-    void triggeredWatermarkDialog();
+    bool triggeredWatermarkDialog();
 
 private:
     template <class Dialog, class Place>

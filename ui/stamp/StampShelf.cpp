@@ -49,18 +49,9 @@ QVBoxLayout *newStampColumn(QWidget *content)
     return column;
 }
 
-void tellAboutStamp(QWidget *dialog, const QString &text)
-{
-    KWMessageBox::showMessage(
-        dialog, QStringLiteral("提示"), text, KWMessageBox::Ok, KWMessageBox::Information);
-}
+void tellAboutStamp(QWidget *dialog, const QString &text) { KWMessageBox::tell(dialog, text); }
 
-bool askAboutStamp(QWidget *dialog, const QString &text)
-{
-    return KWMessageBox::showMessage(dialog, QStringLiteral("提示"), text,
-               KWMessageBox::Yes | KWMessageBox::No, KWMessageBox::Question)
-        == KWMessageBox::Yes;
-}
+bool askAboutStamp(QWidget *dialog, const QString &text) { return KWMessageBox::ask(dialog, text); }
 
 QPixmap choosePicture(QWidget *dialog, QString *path)
 {

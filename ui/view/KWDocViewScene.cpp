@@ -13,6 +13,7 @@
 #include "ui/view/KWDocViewScene_p.h"
 #include "ui/view/KWDocViewSearch.h"
 #include "ui/view/KWDocViewText.h"
+#include "ui/view/PageByPage.h"
 #include "ui/widgets/KWTools.h"
 #include "ui/window/IKWMainWindow.h"
 
@@ -26,6 +27,12 @@ KWDocViewScenePrivate::KWDocViewScenePrivate(KWDocViewScene *view, IKWDocument *
     delayRenderTimer.setSingleShot(true);
     QObject::connect(&delayScrollTimer, &QTimer::timeout, view, &KWDocViewScene::onDelayScrollTimeOut);
     QObject::connect(&delayRenderTimer, &QTimer::timeout, view, &KWDocViewScene::onDelayRenderTimeOut);
+    QObject::connect(view->m_text, &KWDocViewText::reading, &delayRenderTimer, [this](bool now) {
+        if (now)
+            renderer->pause();
+        else
+            wantPictures();
+    });
     QObject::connect(view->m_text, &KWDocViewText::textWanted, &delayRenderTimer, [this] { wantPictures(); });
     // A picture that is announced while this object goes finds no timer any more, and is forgotten.
     QObject::connect(renderer.get(), &PageRenderer::ready, &delayRenderTimer, [this] { showPictures(); });
@@ -57,6 +64,7 @@ KWDocViewScene::KWDocViewScene(IKWMainWindow *window, QWidget *parent)
     addLayer(m_hand = new KWDocViewHand(this));
     addLayer(m_text = new KWDocViewText(this));
     addLayer(m_search = new KWDocViewSearch(this));
+    PageByPage::of(this); // while events go through the layers none may come
     addLayer(m_annots = new KWDocViewModAnnot(this));
     addLayer(m_drawing = new KWDocViewAnnot(this));
     addLayer(m_revisions = new KWDocViewRevise(this));

@@ -1,10 +1,6 @@
-// Finds text, page after page on a thread of its own. What takes longer is told over the view, where it can
-// be stopped.
+// Finds text, page after page.
 #ifndef UI_VIEW_KWDOCVIEWSEARCH_H
 #define UI_VIEW_KWDOCVIEWSEARCH_H
-
-#include <atomic>
-#include <memory>
 
 #include "ui/view/ViewLayer.h"
 
@@ -14,7 +10,6 @@ public:
     enum Result { NoDocument = -1, Found, NotFound, AtTheEnd, Stopped };
 
     explicit KWDocViewSearch(IKWDocViewScene *view);
-    ~KWDocViewSearch() override;
 
     // The next hit from the last one on, or from the page at the top of the view when something else is
     // looked for. At an end of the document it stops once, then goes on at the other one.
@@ -24,20 +19,12 @@ public:
     void documentEnds() override;
     void startOver(); // pages have other numbers
 
-    bool eventFilter(QObject *watched, QEvent *event) override;
-
 private:
-    struct Run;
-
-    bool waitFor(const std::shared_ptr<Run> &run); // false: this object is gone
-
     QString m_text;
     bool m_wholeWord = false, m_caseSensitive = false;
     int m_page = 0;            // of the hits; 0: the next search begins at an end of the document
     QList<stTextChars> m_hits; // of that page
     int m_hit = 0;
-    std::shared_ptr<Run> m_run;
-    QWidget *m_mark = nullptr; // while somebody waits
 };
 
 #endif

@@ -1,11 +1,14 @@
 #include "ui/view/KWDocViewText.h"
 
+#include <numeric>
+
 #include <QClipboard>
 #include <QGuiApplication>
 #include <QMenu>
 #include <QScrollBar>
 
 #include "document/IKWDocTextManager.h"
+#include "ui/view/PageByPage.h"
 #include "ui/widgets/KWTools.h"
 
 static const QColor selectionColour(65, 200, 250, 100);
@@ -143,6 +146,8 @@ bool KWDocViewText::mousePress(QMouseEvent *event)
     if (event->button() != Qt::LeftButton)
         return true;
     clearSelection();
+    m_readPages.clear();
+    m_missedRelease = false;
     m_startPage = m_endPage = view()->pageAt(event->pos());
     m_start = m_end = view()->viewportToPagePoint(m_startPage, event->pos());
     m_dragging = m_startPage > 0;
@@ -178,42 +183,76 @@ void KWDocViewText::follow()
     updateSelection();
 }
 
-void KWDocViewText::updateSelection()
+// Whoever asks first for a page's text has the whole page interpreted, which can take seconds: it happens
+// while the window goes on. Afterwards the document has it at hand.
+bool KWDocViewText::readText(int firstPage, int lastPage)
 {
     IKWDocTextManager *manager = document()->textManager();
-    if (!manager)
+    QVector<int> pages;
+    for (int page = qMin(firstPage, lastPage); page <= qMax(firstPage, lastPage); ++page)
+        if (!m_readPages.contains(page))
+            pages.append(page);
+    if (!manager || pages.isEmpty())
+        return manager;
+    const auto read = [manager](int page) {
+        manager->getText(page);
+        return true;
+    };
+    emit reading(true);
+    const auto result = PageByPage::of(view())->read(pages, QStringLiteral("正在读取文字"), read);
+    if (result == PageByPage::Gone)
+        return false;
+    emit reading(false);
+    if (result == PageByPage::Stopped)
+        return false;
+    for (int page : qAsConst(pages))
+        m_readPages.insert(page);
+    m_missedRelease = PageByPage::of(view())->missedRelease();
+    return true;
+}
+
+void KWDocViewText::updateSelection()
+{
+    if (!readText(m_startPage, m_endPage))
         return;
+    IKWDocTextManager *manager = document()->textManager();
     const QRectF page(QPointF(), QSizeF(document()->pageSize(m_endPage)));
     m_end = QPointF(qBound(0.0, m_end.x(), page.width() - 1), qBound(0.0, m_end.y(), page.height() - 1));
     m_selection = manager->getText(
         m_startPage, m_start.toPoint(), m_endPage, m_end.toPoint(), &m_box, m_selection);
     m_runs = textRuns(m_selection);
     view()->viewport()->update();
+    if (m_missedRelease)
+        endDrag();
 }
 
 bool KWDocViewText::mouseRelease(QMouseEvent *event)
 {
-    if (event->button() != Qt::LeftButton || !m_dragging)
-        return true;
+    if (event->button() == Qt::LeftButton && m_dragging)
+        endDrag();
+    return true;
+}
+
+void KWDocViewText::endDrag()
+{
     leave();
+    m_missedRelease = false;
     view()->viewport()->update();
     if (IKWDocTextManager *manager = document()->textManager())
         manager->releaseTextCache();
     const int kind = markupKind(view()->mouseMode());
     if (kind >= 0 && !m_selection.isEmpty())
         emit marked(m_selection, kind);
-    return true;
 }
 
 // The word under the pointer: without blanks and signs, and of one script.
 bool KWDocViewText::mouseDoubleClick(QMouseEvent *event)
 {
-    IKWDocTextManager *manager = document()->textManager();
     const int page = view()->pageAt(event->pos());
-    if (event->button() != Qt::LeftButton || !manager || page < 1)
-        return true;
     const QPointF point = view()->viewportToPagePoint(page, event->pos());
-    const stTextChars text = manager->getText(page);
+    if (event->button() != Qt::LeftButton || page < 1 || !readText(page, page))
+        return true;
+    const stTextChars text = document()->textManager()->getText(page);
     const auto kind = [&](int i) {
         const uint code = i >= 0 && i < text.size() ? uint(text[i].code) : 0;
         return !QChar::isLetterOrNumber(code) ? 0 : QChar::script(code) == QChar::Script_Han ? 1 : 2;
@@ -307,18 +346,34 @@ void KWDocViewText::onCopyTextMenuEvent()
 {
     if (!copyAllowed())
         return;
-    IKWDocTextManager *manager = document()->textManager();
-    const QString text = textOf(m_allPages && manager ? manager->getAllText() : m_selection);
+    const QString text = m_allPages ? textOfAllPages() : textOf(m_selection);
     if (!text.isEmpty())
         QGuiApplication::clipboard()->setText(text);
 }
 
+// Page by page: the places of all characters would take twenty times the memory of the text.
+QString KWDocViewText::textOfAllPages()
+{
+    IKWDocTextManager *manager = document()->textManager();
+    QVector<int> pages(manager ? document()->pageCount() : 0);
+    std::iota(pages.begin(), pages.end(), 1);
+    QString text;
+    const auto add = [&](int page) {
+        if (!text.isEmpty())
+            text += QLatin1Char('\n');
+        text += textOf(manager->getText(page));
+        return true;
+    };
+    const bool whole = PageByPage::of(view())->read(pages, QStringLiteral("正在复制"), add)
+        == PageByPage::Done;
+    return whole ? text : QString();
+}
+
 void KWDocViewText::onSelectCurPageMenuEvent()
 {
-    const int page = view()->pageAt(m_pressed);
-    IKWDocTextManager *manager = document() ? document()->textManager() : nullptr;
-    if (page > 0 && manager)
-        setSelection(manager->getText(page));
+    const int page = document() ? view()->pageAt(m_pressed) : 0;
+    if (page > 0 && readText(page, page))
+        setSelection(document()->textManager()->getText(page));
 }
 
 void KWDocViewText::onSelectAllPageMenuEvent()

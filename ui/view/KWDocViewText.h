@@ -2,6 +2,7 @@
 #define UI_VIEW_KWDOCVIEWTEXT_H
 
 #include <QMap>
+#include <QSet>
 #include <QTimer>
 
 #include "ui/view/ViewLayer.h"
@@ -50,19 +51,24 @@ public slots:
 
 signals:
     void textWanted();                                    // see lacksText
+    void reading(bool now);                               // drawing makes way for it
     void marked(const stTextChars &text, int markupKind); // with a tool for marks on text
 
 private:
     void follow(); // the pointer, also beyond the edges of the view
     void updateSelection();
     void showContextMenu(QPoint place);
+    QString textOfAllPages();
+    bool readText(int firstPage, int lastPage); // false: given up, and perhaps the view has gone
+    void endDrag();
     void paintRuns(QPainter *painter, const QVector<TextRun> &runs);
 
     stTextChars m_selection;
     QVector<TextRun> m_runs;
     QMap<int, QVector<TextRun>> m_pageRuns; // of the pages shown while everything is selected
-    bool m_allPages = false, m_dragging = false, m_box = false;
+    bool m_allPages = false, m_dragging = false, m_box = false, m_missedRelease = false;
     int m_startPage = 0, m_endPage = 0;
+    QSet<int> m_readPages;       // by this selection
     QPointF m_start, m_end;      // px
     QPoint m_pressed, m_pointer; // viewport
     QTimer m_scrolling;          // while the pointer is held beyond an edge

@@ -38,7 +38,8 @@ void openFileOfDocument(QWidget *parent, const QString &name, const std::functio
         "tif", "tiff", "wav", "mp3", "ogg", "flac", "m4a", "mp4", "avi", "mkv", "mov", "wmv", "mpg", "mpeg",
         "webm", "zip" };
     if (!name.isEmpty() && !documents.contains(name.section(QLatin1Char('.'), -1).toLower())) {
-        tell(parent, QStringLiteral("出于安全考虑，不能打开该类型的文件：\n%1").arg(name));
+        tell(parent,
+            QStringLiteral("出于安全考虑，不能打开该类型的文件：\n%1\n可以在“附件”中导出后查看。").arg(name));
         return;
     }
     if (!name.isEmpty() && !agreed(parent, QStringLiteral("是否打开以下文件？"), name))

@@ -2,12 +2,14 @@
 
 #include <algorithm>
 #include <cmath>
+#include <malloc.h>
 
 #include "document/IKWDocActionManager.h"
 #include "document/IKWDocTextManager.h"
 #include "document/IKWDocument.h"
 
-static const int longDrawing = 50; // milliseconds
+static const int longDrawing = 50;        // milliseconds
+static const unsigned long resting = 500; // the same, after which nobody scrolls any more
 
 QSize pictureSize(QSize pageSize, double zoom, int rotation)
 {
@@ -57,15 +59,28 @@ PageRenderer::~PageRenderer()
         m_document->breakOffDrawing(this); // again, should the drawing only have begun just now
 }
 
+// Under the lock.
+void PageRenderer::breakOff()
+{
+    m_brokenOff = true;
+    m_document->breakOffDrawing(this);
+}
+
+void PageRenderer::pause()
+{
+    QMutexLocker lock(&m_lock);
+    m_wanted.clear();
+    if (m_busy)
+        breakOff();
+}
+
 void PageRenderer::want(const QVector<PagePicture> &pictures)
 {
     QMutexLocker lock(&m_lock);
     m_wanted.clear();
     // A long drawing that nobody waits for stands in the way of the next.
-    if (m_busy && m_since.elapsed() > longDrawing && !pictures.contains(m_current)) {
-        m_brokenOff = true;
-        m_document->breakOffDrawing(this);
-    }
+    if (m_busy && m_since.elapsed() > longDrawing && !pictures.contains(m_current))
+        breakOff();
     for (const PagePicture &picture : pictures) {
         const bool onItsWay = (m_busy && m_current == picture)
             || std::any_of(m_ready.begin(), m_ready.end(),
@@ -93,11 +108,20 @@ bool PageRenderer::isBusy()
 void PageRenderer::run()
 {
     QMutexLocker lock(&m_lock);
+    bool drawn = false;
     while (!m_stop) {
         if (m_wanted.isEmpty()) {
-            m_change.wait(&m_lock);
+            if (!drawn) {
+                m_change.wait(&m_lock);
+            } else if (!m_change.wait(&m_lock, resting)) {
+                drawn = false;
+                lock.unlock();
+                malloc_trim(0); // drawing is quicker with freed memory at hand, but nothing is drawn now
+                lock.relock();
+            }
             continue;
         }
+        drawn = true;
         m_current = m_wanted.takeFirst();
         m_busy = true;
         m_brokenOff = false;

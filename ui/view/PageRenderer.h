@@ -74,6 +74,7 @@ public:
     ~PageRenderer() override; // breaks off the picture that is being drawn
 
     void want(const QVector<PagePicture> &pictures); // in place of all that were wanted before
+    void pause();                                    // until the next want: others need the document now
     QVector<PageResult> take();                      // what is ready
     bool isBusy();
 
@@ -85,6 +86,7 @@ protected:
 
 private:
     PageResult draw(const PagePicture &wanted);
+    void breakOff();
 
     IKWDocument *m_document;
     IKWDocTextManager *m_text;

@@ -13,6 +13,7 @@ KWBusyMark::KWBusyMark(const QString &text, QWidget *parent)
     , m_cancel(new QPushButton(QStringLiteral("取消"), this))
 {
     setCursor(Qt::WaitCursor);
+    setFocusProxy(m_cancel);
     if (parent)
         parent->installEventFilter(this);
     m_text->setTextFormat(Qt::PlainText);

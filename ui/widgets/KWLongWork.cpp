@@ -2,30 +2,144 @@
 
 #include <thread>
 
+#include <QApplication>
 #include <QEventLoop>
 #include <QPointer>
+#include <QPushButton>
 #include <QTimer>
 
+#include "base/KWProgress.h"
 #include "ui/widgets/KWBusyMark.h"
+#include "ui/widgets/KWProgressDialog.h"
 
-void doLongWork(QWidget *window, const QString &text, const std::function<void()> &work)
+namespace {
+
+// While somebody may press the button of the mark, nothing else takes what the user does.
+class OnlyMark : public QObject {
+public:
+    explicit OnlyMark(QWidget *mark)
+        : QObject(mark)
+        , m_mark(mark)
+    {
+        qApp->installEventFilter(this);
+    }
+
+protected:
+    bool eventFilter(QObject *watched, QEvent *event) override
+    {
+        switch (event->type()) {
+        case QEvent::MouseButtonPress:
+        case QEvent::MouseButtonRelease:
+        case QEvent::MouseButtonDblClick:
+        case QEvent::MouseMove:
+        case QEvent::Wheel:
+        case QEvent::KeyPress:
+        case QEvent::KeyRelease:
+        case QEvent::Shortcut:
+        case QEvent::ContextMenu:
+        case QEvent::DragEnter:
+        case QEvent::Close:
+            break;
+        default:
+            return false;
+        }
+        auto *widget = qobject_cast<QWidget *>(watched);
+        const bool onlyPassesOn = watched->isWindowType(); // to the widget in the window
+        if (onlyPassesOn || widget == m_mark || (widget && m_mark->isAncestorOf(widget)))
+            return false;
+        event->ignore();
+        return true;
+    }
+
+private:
+    QWidget *m_mark;
+};
+
+class WorkDialog : public KWProgressDialog {
+public:
+    WorkDialog(const QString &text, KWProgress *progress, QWidget *parent)
+        : KWProgressDialog(parent, text)
+        , m_progress(progress)
+        , m_stop(addStopButton())
+    {
+        connect(m_stop, &QPushButton::clicked, this, [this] { stopWork(); });
+        connect(&m_timer, &QTimer::timeout, this, [this] {
+            setTotal(m_progress->total);
+            setProgress(m_progress->done);
+        });
+        m_timer.start(100);
+    }
+    void end()
+    {
+        m_ended = true;
+        accept();
+    }
+
+protected:
+    bool isWorking() const override { return !m_ended; }
+    void stopWork() override
+    {
+        m_progress->stopped = true;
+        m_stop->setEnabled(false);
+        setText(QStringLiteral("正在停止……"));
+    }
+
+private:
+    KWProgress *m_progress;
+    QPushButton *m_stop;
+    QTimer m_timer;
+    bool m_ended = false;
+};
+
+} // namespace
+
+void doLongWork(QWidget *window, const QString &text, const std::function<void()> &work, KWProgress *progress)
 {
     const int unnoticedMs = 300;
+    const bool canGiveUp = progress && progress->giveUp;
     QEventLoop loop;
+    QPointer<WorkDialog> dialog;
+    bool ended = false;
+    const auto end = [&] {
+        ended = true;
+        loop.quit();
+        if (dialog)
+            dialog->end();
+    };
     std::thread worker([&] {
         work();
-        QMetaObject::invokeMethod(&loop, &QEventLoop::quit, Qt::QueuedConnection);
+        QMetaObject::invokeMethod(&loop, end, Qt::QueuedConnection);
     });
     QPointer<KWBusyMark> mark;
-    QTimer::singleShot(unnoticedMs, &loop, [&mark, &text, window = QPointer<QWidget>(window)] {
+    const QPointer<QWidget> focus(QApplication::focusWidget());
+    QTimer::singleShot(unnoticedMs, &loop, [&, window = QPointer<QWidget>(window)] {
         if (!window)
             return;
+        if (progress && !canGiveUp)
+            return loop.quit(); // for the dialog
         mark = new KWBusyMark(text, window);
-        mark->setCancelVisible(false);
+        mark->setCancelVisible(canGiveUp);
         mark->setGeometry(window->rect());
         mark->show();
+        if (!canGiveUp)
+            return;
+        new OnlyMark(mark);
+        mark->setFocus();
+        QObject::connect(mark, &KWBusyMark::cancelBtnClicked, &loop, progress->giveUp);
+        loop.quit(); // and on, with the user
     });
     loop.exec(QEventLoop::ExcludeUserInputEvents);
+    while (!ended && canGiveUp)
+        loop.exec();
+    if (!ended) {
+        WorkDialog shown(text, progress, window);
+        dialog = &shown;
+        shown.exec();
+        if (!ended) // its window has been closed
+            progress->stopped = true;
+    }
     worker.join();
     delete mark;
+    if (focus)
+        focus->setFocus();
 }

@@ -1,4 +1,4 @@
-// Work that takes as long as a disk does.
+// Work that takes as long as a disk does, or somebody else.
 #ifndef UI_WIDGETS_KWLONGWORK_H
 #define UI_WIDGETS_KWLONGWORK_H
 
@@ -8,9 +8,12 @@
 
 class QString;
 class QWidget;
+struct KWProgress;
 
 // Does the work on a thread of its own and returns when it is done. The windows paint meanwhile; what the
-// user does waits, and after a moment `text` stands over his window.
-KW_EXPORT void doLongWork(QWidget *window, const QString &text, const std::function<void()> &work);
+// user does waits, and after a moment `text` stands over his window. With a progress he sees how far the work
+// is, and may stop it or give up.
+KW_EXPORT void doLongWork(
+    QWidget *window, const QString &text, const std::function<void()> &work, KWProgress *progress = nullptr);
 
 #endif

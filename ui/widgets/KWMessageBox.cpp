@@ -55,6 +55,16 @@ int KWMessageBox::showMessage(
     return KWMessageBox(parent, title, text, buttons, iconKind).exec();
 }
 
+void KWMessageBox::tell(QWidget *parent, const QString &text)
+{
+    showMessage(parent, QStringLiteral("提示"), text, Ok, Information);
+}
+
+bool KWMessageBox::ask(QWidget *parent, const QString &question)
+{
+    return showMessage(parent, QStringLiteral("提示"), question, Yes | No, Question) == Yes;
+}
+
 int KWMessageBox::showMessageWithRemember(
     QWidget *parent, const QString &title, const QString &text, bool *remember, int buttons, int iconKind)
 {

@@ -23,6 +23,9 @@ public:
 
     static int showMessage(
         QWidget *parent, const QString &title, const QString &text, int buttons, int iconKind);
+    // The two that are wanted most: "提示" with a text to confirm, and with a question.
+    static void tell(QWidget *parent, const QString &text);
+    static bool ask(QWidget *parent, const QString &question);
     static int showMessageWithRemember(QWidget *parent, const QString &title, const QString &text,
         bool *remember, int buttons, int iconKind);
 

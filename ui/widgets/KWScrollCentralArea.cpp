@@ -7,6 +7,7 @@ KWScrollCentralArea::KWScrollCentralArea(QWidget *parent)
 {
     setFrameShape(QFrame::NoFrame);
     setWidgetResizable(true);
+    setFocusPolicy(Qt::NoFocus); // the fields have it, and scroll into view
     setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     // The page itself stays clear, so that the area's colour shows through it.
     setStyleSheet(

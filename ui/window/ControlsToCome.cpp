@@ -10,8 +10,6 @@ KWControlTable controlsToCome()
         { "ribb_btn_annot_wacom", annotates(19) },
 
         // Objects.
-        { "ribb_btn_insertText", needs(KWRight::Edits) },
-        { "ribb_edit_edittxt", needs(KWRight::Edits) },
         { "ribb_btn_addImage", needs(KWRight::Edits) },
     };
 }

@@ -27,14 +27,20 @@ static int signaturesAt(IKWDocument *document, const char *permission)
     return annots ? annots->signaturesOnAnnots() : document->signatureCount();
 }
 
-bool isPermitted(IKWMainWindow *window, IKWDocument *document, const char *permission)
+static bool grants(IKWMainWindow *window, IKWDocument *document, const char *editing, const char *permission)
 {
-    if (document->getDocProperty(QStringLiteral("PermsEdit")).toBool()
-        && document->getDocProperty(QString::fromLatin1(permission)).toBool())
+    if (document->getDocProperty(QString::fromLatin1(editing)).toBool()
+        && (!strcmp(permission, "PermsEdit")
+            || document->getDocProperty(QString::fromLatin1(permission)).toBool()))
         return true;
     KWMessageBox::showMessage(window, QStringLiteral("提示"), QStringLiteral("当前文档不允许编辑"),
         KWMessageBox::Ok, KWMessageBox::Information);
     return false;
+}
+
+bool isPermitted(IKWMainWindow *window, IKWDocument *document, const char *permission)
+{
+    return grants(window, document, "PermsEditByHost", permission);
 }
 
 bool mayEdit(IKWMainWindow *window, IKWDocument *document, const char *permission)
@@ -43,7 +49,7 @@ bool mayEdit(IKWMainWindow *window, IKWDocument *document, const char *permissio
     if (!document)
         return false;
     const QString title = QStringLiteral("提示");
-    if (!isPermitted(window, document, permission))
+    if (!grants(window, document, "PermsEdit", permission))
         return false;
     const int signatures = signaturesAt(document, permission);
     if (signatures <= document->property(agreed).toInt())

@@ -8,15 +8,15 @@ class IKWDocument;
 class IKWMainWindow;
 
 // Every road that a user takes asks here right before it changes anything: panels, tools on the page,
-// dialogs, controls. Commands of hosts don't ask. False: the document is to stay as it is, and the user knows
-// why.
+// dialogs, controls. Commands of hosts ask isPermitted(). False: the document is to stay as it is, and the
+// user knows why.
 //
 // It looks at what the document permits, and before the first change that breaks signatures it offers to go
 // on in a copy. Between question and answer the document may have gone; then the answer is false as well.
 KW_EXPORT bool mayEdit(IKWMainWindow *window, IKWDocument *document, const char *permission = "PermsEdit");
 
 // Only what the document permits, "PermsEdit" and this one: for commands of hosts that change it. Tells when
-// it does not.
+// it does not. That the host itself has made the window read-only binds the user alone.
 KW_EXPORT bool isPermitted(IKWMainWindow *window, IKWDocument *document, const char *permission);
 
 // Another program has written the document's file, and the user has not heard of this version yet. Now he

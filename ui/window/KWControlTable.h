@@ -18,8 +18,9 @@
 enum class KWRight { None, Edits, Annotates, Signs, Marks, Exports, Protects, Saves, SavesCopies };
 
 struct KWControl {
-    // `text`: what stands in a box, or the file chosen from a list.
-    std::function<void(const QString &text)> run;
+    // `text`: what stands in a box, or the file chosen from a list. False: nothing happened, as after a
+    // dialog that was cancelled.
+    std::function<bool(const QString &text)> run;
     const char *signal = "clicked()"; // several: "a()|b(int)"
     int tool = -1;                    // is checked while this is the window's tool
     const char *keys = nullptr;       // several: "F3|Ctrl+G"; they work without a control, too
@@ -48,19 +49,25 @@ KWControlTable controlsToCome();
 constexpr const char *textEntered = "editingFinished()",
                      *choiceMade = "editingFinished()|currentIndexChanged(int)";
 
+// What answers nothing always happens.
 template <class Function> KWControl control(Function run)
 {
     KWControl made;
-    if constexpr (std::is_invocable_v<Function, const QString &>)
-        made.run = run;
+    if constexpr (!std::is_invocable_v<Function, const QString &>)
+        return control([run](const QString &) { return run(); });
+    else if constexpr (std::is_void_v<std::invoke_result_t<Function, const QString &>>)
+        made.run = [run](const QString &text) {
+            run(text);
+            return true;
+        };
     else
-        made.run = [run](const QString &) { run(); };
+        made.run = run;
     return made;
 }
 
-template <class Object, class Class> KWControl control(Object *object, void (Class::*slot)())
+template <class Object, class Class, class Result> KWControl control(Object *object, Result (Class::*slot)())
 {
-    return control([object, slot] { (object->*slot)(); });
+    return control([object, slot] { return (object->*slot)(); });
 }
 
 template <class Object, class Class> KWControl control(Object *object, void (Class::*slot)(const QString &))

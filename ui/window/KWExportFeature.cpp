@@ -1,6 +1,7 @@
 #include "ui/window/KWExportFeature.h"
 
 #include <QFileInfo>
+#include <QImage>
 #include <QThread>
 
 #include "base/IKWGlobalManager.h"
@@ -8,6 +9,7 @@
 #include "document/IKWDocManager.h"
 #include "document/IKWDocTextManager.h"
 #include "document/IKWDocument.h"
+#include "ui/view/KWDocViewScene.h"
 #include "ui/view/KWDocViewText.h"
 #include "ui/window/IKWMainWindow.h"
 
@@ -17,12 +19,18 @@ namespace {
 
 class Job { // the window waits for it before it lets go of the document
 public:
-    explicit Job(std::atomic<int> &count)
+    Job(std::atomic<int> &count, KWProgress *progress)
         : m_count(count)
     {
         ++m_count;
+        progress->stopped = false;
+        watchProgress(progress);
     }
-    ~Job() { --m_count; }
+    ~Job()
+    {
+        watchProgress(nullptr);
+        --m_count;
+    }
 
 private:
     std::atomic<int> &m_count;
@@ -43,7 +51,7 @@ void KWExportFeature::partsMade() { m_text = document()->textManager(); }
 
 void KWExportFeature::documentEnds()
 {
-    m_cancelled = true;
+    m_progress.stopped = true;
     while (m_jobs > 0)
         QThread::msleep(5);
     m_text = nullptr;
@@ -51,7 +59,7 @@ void KWExportFeature::documentEnds()
 
 void KWExportFeature::onCancelExport()
 {
-    m_cancelled = true;
+    m_progress.stopped = true;
     m_status = Cancelled;
 }
 
@@ -62,15 +70,22 @@ bool KWExportFeature::endExport(bool success)
     return success;
 }
 
+// No message: callers may be on threads of their own.
+bool KWExportFeature::mayExport() const
+{
+    return document() && document()->getDocProperty(QStringLiteral("PermsExport")).toBool();
+}
+
 bool KWExportFeature::exportFile(const QString &path, int, int dpi, const QString &pages, int)
 {
-    const Job job(m_jobs);
+    const Job job(m_jobs, &m_progress);
     const QString suffix = QFileInfo(path).suffix();
     IKWDocument *document = this->document();
-    if (!document || suffix.isEmpty())
+    if (!mayExport() || suffix.isEmpty())
         return false;
+    if (QThread::currentThread() == thread())
+        view()->finishAnnotDrawing();
     static const QStringList pictures = { "png", "jpg", "bmp", "tif", "tiff" };
-    m_cancelled = false;
     m_status = Running;
     if (suffix == QLatin1String("pdf") || suffix == QLatin1String("ofd"))
         return endExport(document->exportToFile(
@@ -86,7 +101,7 @@ bool KWExportFeature::exportText(const QString &path, const QVector<int> &pages)
 {
     QString text;
     for (int page : pages) {
-        if (m_cancelled)
+        if (m_progress.stopped)
             return false;
         const QString onPage = textOf(m_text->getText(page));
         text += text.isEmpty() || onPage.isEmpty() ? onPage : QLatin1Char('\n') + onPage;
@@ -106,24 +121,26 @@ bool KWExportFeature::exportPictures(const QString &path, const QVector<int> &pa
     int number = 0;
     bool complete = !pages.isEmpty();
     for (int page : pages) {
-        if (m_cancelled)
+        if (m_progress.stopped)
             return false;
         const QString name = QStringLiteral("%1/%2.%3")
                                  .arg(file.path())
                                  .arg(++number, 6, 10, QLatin1Char('0'))
                                  .arg(file.suffix());
-        complete = document()->printPage(page, params).save(name) && complete;
+        QImage picture = document()->printPage(page, params);
+        picture.setDotsPerMeterX(qRound(dpi / 0.0254));
+        picture.setDotsPerMeterY(qRound(dpi / 0.0254));
+        complete = picture.save(name) && complete;
     }
     return complete;
 }
 
 bool KWExportFeature::exportImgResource(const QString &folder, const QString &pages)
 {
-    const Job job(m_jobs);
+    const Job job(m_jobs, &m_progress);
     IKWDocManager *documents = window()->globalManager()->docManager();
-    if (!document() || pages.isEmpty() || !documents)
+    if (!mayExport() || pages.isEmpty() || !documents)
         return false;
-    m_cancelled = false;
     m_status = Running;
     return endExport(documents->exportImageResources(document()->localFilePath(), folder,
         pages == QLatin1String("all") ? QStringLiteral("1-%1").arg(document()->pageCount()) : pages));

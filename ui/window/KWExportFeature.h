@@ -4,6 +4,7 @@
 
 #include <atomic>
 
+#include "base/KWProgress.h"
 #include "ui/window/KWFrameFeature.h"
 
 class IKWDocTextManager;
@@ -24,13 +25,14 @@ public:
     void onCancelExport();
 
 private:
+    bool mayExport() const; // the document permits it
     bool endExport(bool success);
     bool exportText(const QString &path, const QVector<int> &pages);
     bool exportPictures(const QString &path, const QVector<int> &pages, int dpi);
 
     IKWDocTextManager *m_text = nullptr; // a job may not ask for it
     std::atomic<int> m_status{ -1 };
-    std::atomic<bool> m_cancelled{ false };
+    KWProgress m_progress;
     std::atomic<int> m_jobs{ 0 };
 };
 

@@ -16,6 +16,7 @@
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWNavigationBar.h"
 #include "ui/widgets/KWTitleBar.h"
+#include "ui/window/EditGate.h"
 #include "ui/window/IKWMainWindow.h"
 #include "ui/window/KWChildFrame.h"
 #include "ui/window/KWExportFeature.h"
@@ -191,6 +192,8 @@ int KWFixedChildFrame::getCurPageNo() { return m_view ? m_view->currentPage() : 
 
 QByteArray KWFixedChildFrame::getFileStream(bool base64)
 {
+    if (m_view)
+        m_view->finishAnnotDrawing();
     const QByteArray content = m_document ? m_document->urlContent() : QByteArray();
     return base64 ? content.toBase64() : content;
 }
@@ -201,7 +204,7 @@ void KWFixedChildFrame::setZoomRadio(double percent) { pages()->zoomTo(percent /
 
 void KWFixedChildFrame::setMetaData(const QString &key, const QString &value)
 {
-    if (m_document && m_document->docType() == OfdDocument)
+    if (m_document && m_document->docType() == OfdDocument && isPermitted(m_window, m_document, "PermsEdit"))
         m_document->setDocumentMetaData(key, value);
 }
 

@@ -182,6 +182,7 @@ private:
 
     bool isPdf() const;
     bool saveForUser();
+    bool mayCopy(); // tells when not
     bool saveCopy(const QString &fileName, bool embedFonts);
     bool saveToAddress(const QString &address);
     bool openUntitled(const QString &path); // a file that was made and never saved

@@ -102,10 +102,10 @@ void KWFixedChildFrame::connectDocument()
     connect(document, &IKWDocument::openCloudFileFinished, this, &KWFixedChildFrame::onDocLoadFinished);
     connect(document, &IKWDocument::uploadURLError, this, &KWFixedChildFrame::onUploadURLError);
     connect(document, &IKWDocument::uploadURLFinished, this, &KWFixedChildFrame::onUploadURLFinished);
-    document->setWorkRunner([this](const std::function<void()> &work) {
+    document->setWorkRunner([this](const QString &text, const auto &work, KWProgress *progress) {
         const QPointer<KWFixedChildFrame> alive(this);
         m_saving = true;
-        doLongWork(m_window, QStringLiteral("正在保存，请稍候"), work);
+        doLongWork(m_window, text, work, progress);
         if (alive)
             m_saving = false;
     });

@@ -9,6 +9,7 @@
 #include "ui/ribbon/KWRibbonBar.h"
 #include "ui/view/KWDocViewScene.h"
 #include "ui/widgets/KWTools.h"
+#include "ui/window/EditGate.h"
 #include "ui/window/IKWMainWindow.h"
 
 using Frame = KWFixedChildFrame;
@@ -76,7 +77,10 @@ KWCommandTable KWFixedChildFrame::ownCommands()
             command([this] { return getDoc() ? QVariant(getDoc()->isModified()) : QVariant(); }) },
         { "setDocumentReadOnly", command(this, &Frame::setDocumentReadOnly) },
         { "setDocProperty", command([this](const QString &key, const QVariant &value) {
-             if (getDoc())
+             // The document itself knows who may change its rights.
+             const bool isRight = key.startsWith(QLatin1String("Perms"))
+                 || key == QLatin1String("PrintScreen");
+             if (getDoc() && (isRight || isPermitted(m_window, getDoc(), "PermsEdit")))
                  getDoc()->setDocProperty(key, value);
          }) },
         { "getDocProperty", command(this, &docFlag) },

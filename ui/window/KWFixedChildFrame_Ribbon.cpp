@@ -27,7 +27,8 @@ KWControlTable KWFixedChildFrame::ownControls()
     };
 }
 
-// The same things by short names, for hosts. Nothing when it was done, false when nothing stands behind it.
+// The same things by short names, for hosts. Nothing when it was done; false when it was not: the document or
+// the host forbids it, the user cancelled it, or nothing stands behind it.
 QVariant KWFixedChildFrame::ribbonControlAction(const QString &name)
 {
     static const QHash<QString, QString> ids = {
@@ -41,7 +42,7 @@ QVariant KWFixedChildFrame::ribbonControlAction(const QString &name)
         { "compareofd", "ribb_btn_modify_compareofd" },
         { "antifake", "ribb_btn_handle_antifake" },
         { "watermark", "ribb_btn_page_watermark" },
-        { "clearwatermark", "ribb_btn_page_watermark" },
+        { "clearwatermark", "ribb_btn_page_watermark_mng" },
     };
     return m_ribbon && m_ribbon->click(ids.value(name)) ? QVariant() : QVariant(false);
 }

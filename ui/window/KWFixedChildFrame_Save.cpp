@@ -64,15 +64,20 @@ static QString withSuffix(const QString &path, const QString &suffix, QWidget *p
     return free ? whole : QString();
 }
 
+// A document that was never saved may always go to its first file.
+bool KWFixedChildFrame::mayCopy()
+{
+    if (m_document->isTemporary() || permission("PermsExport"))
+        return true;
+    tell(QStringLiteral("另存为"), QStringLiteral("当前文档不允许导出"));
+    return false;
+}
+
 bool KWFixedChildFrame::saveFileAs(const QString &fileName)
 {
     KW_INFO(KWLogFileOperator, QStringLiteral("saveFileAs: fileName(%1)").arg(withoutLogin(fileName)));
-    if (!m_document)
+    if (!m_document || !mayCopy())
         return false;
-    if (!permission("PermsExport")) {
-        tell(QStringLiteral("另存为"), QStringLiteral("当前文档不允许导出"));
-        return false;
-    }
     IKWGlobalManager *global = m_window->globalManager();
     const QString withFonts = QStringLiteral("带嵌入字体文档(*.ofd)");
     QString target = fileName, filter;
@@ -142,7 +147,7 @@ bool KWFixedChildFrame::saveFile(const QString &fileName, bool embedFonts)
     if (isWebUrl(own ? path : fileName))
         return saveToAddress(own ? path : fileName);
     if (!own)
-        return saveCopy(fileName, embedFonts);
+        return mayCopy() && saveCopy(fileName, embedFonts);
     if (m_document->isTemporary() || m_document->isCloudFile()) // it never had a file
         return saveFileAs(QString());
     const QPointer<KWFixedChildFrame> alive(this);
@@ -179,6 +184,8 @@ bool KWFixedChildFrame::upLoadFile(const QString &address, const QString &fileNa
 {
     if (!isWebUrl(address))
         return saveFile(address, false);
+    if (m_view)
+        m_view->finishAnnotDrawing();
     // A failure is told by the document's signal.
     return m_document && m_document->uploadFile(address, fileName);
 }
@@ -187,6 +194,8 @@ QString KWFixedChildFrame::saveFileWithResponse(const QString &fileName, const Q
 {
     if (!isWebUrl(address))
         return {};
+    if (m_view)
+        m_view->finishAnnotDrawing();
     const QFileInfo info(fileName);
     if (!info.isFile())
         return m_document ? m_document->uploadFileWithResponse(address) : QString();
@@ -214,6 +223,8 @@ bool KWFixedChildFrame::saveAsGraySeal(const QString &fileName)
 {
     KW_INFO(KWLogFileOperator, QStringLiteral("saveAsGraySeal: %1").arg(fileName));
     if (!m_document)
+        return false;
+    if (!mayCopy())
         return false;
     if (!fileName.isEmpty())
         return m_document->saveAsGraySeal(fileName);

@@ -1,5 +1,6 @@
 #include "ui/window/KWFrameRibbon.h"
 
+#include <QAbstractButton>
 #include <QApplication>
 #include <QComboBox>
 #include <QKeyEvent>
@@ -222,9 +223,14 @@ void KWFrameRibbon::onControlSignal(QObject *control, const QString &signal, con
 bool KWFrameRibbon::click(const QString &id)
 {
     const KWControl row = m_rows.value(id);
-    if (!row.run || !isAllowed(id))
+    if (row.run)
+        return isAllowed(id) && row.run(QString());
+    // One that a host's ribbon has and another plug-in made.
+    auto *control = bar() && !id.isEmpty() ? bar()->findChild<KWRibbonControl *>(id) : nullptr;
+    auto *button = control ? qobject_cast<QAbstractButton *>(control->widget()) : nullptr;
+    if (!button || !button->isEnabled())
         return false;
-    row.run(QString());
+    button->click();
     return true;
 }
 

@@ -39,11 +39,16 @@ KWControlTable KWMarksFeature::controls()
     };
 }
 
+bool KWMarksFeature::hostMayMark() const
+{
+    return document() && document()->watermarkManager()
+        && isPermitted(window(), document(), "PermsWatermark");
+}
+
 void KWMarksFeature::addBarCode(
     const QString &text, int page, int x, int y, int, int, int opacity, bool barCode, int rotation)
 {
-    IKWDocWatermarkManager *watermarks = document() ? document()->watermarkManager() : nullptr;
-    if (!watermarks)
+    if (!hostMayMark())
         return;
     KWWatermarkParam mark;
     mark.type = 1;
@@ -55,7 +60,7 @@ void KWMarksFeature::addBarCode(
     mark.rotation = float(rotation);
     mark.pages = QString::number(page);
     mark.image = barCode ? QPixmap::fromImage(KWBarCode::picture(text, KWBarCode::Pdf417)) : QPixmap(text);
-    if (!mark.image.isNull() && watermarks->addWatermark(mark, 0))
+    if (!mark.image.isNull() && document()->watermarkManager()->addWatermark(mark, 0))
         view()->reloadPages(page);
 }
 
@@ -74,7 +79,8 @@ KWWatermarkParam KWMarksFeature::textMark(const QString &text, const QString &fo
 bool KWMarksFeature::addMark(const KWWatermarkParam &mark, int kind)
 {
     IKWDocWatermarkManager *watermarks = document() ? document()->watermarkManager() : nullptr;
-    if (!watermarks || !watermarks->addWatermark(mark, kind))
+    if (!watermarks || document()->parsePageDesc(mark.pages).isEmpty() || (kind == 0 && !hostMayMark())
+        || !watermarks->addWatermark(mark, kind))
         return false;
     view()->reloadPages(-1);
     return true;
@@ -118,19 +124,21 @@ bool KWMarksFeature::antiFake(
     return mark.color.isValid() && addMark(mark, onPaperOnly ? 2 : 0);
 }
 
-void KWMarksFeature::triggeredAntiFakeDialog()
+bool KWMarksFeature::triggeredAntiFakeDialog()
 {
     const QPointer<KWMarksFeature> alive(this);
     if (!document())
-        return;
+        return false;
     IKWMainWindow *reader = window();
     KWAntiFakeDialog dialog(view());
     connect(&dialog, &KWAntiFakeDialog::openTestFileClicked, reader, [reader] {
         reader->openFile(
             reader->globalManager()->programPath() + QStringLiteral("/docs/防伪溯源测试文档.ofd"));
     });
-    if (dialog.exec() == QDialog::Accepted && alive && document())
+    const bool added = dialog.exec() == QDialog::Accepted;
+    if (added && alive && document())
         panel()->refreshThumbnails();
+    return added;
 }
 
 // <parameter name="..." value="..."/>; names in any case, and reading ends at the first error.
@@ -188,7 +196,7 @@ void KWMarksFeature::clearTrackInfo()
     panel()->refreshPanel();
 }
 
-void KWMarksFeature::triggeredWatermarkMngDialog()
+bool KWMarksFeature::triggeredWatermarkMngDialog()
 {
     IKWDocWatermarkManager *watermarks = document() ? document()->watermarkManager() : nullptr;
     if (!watermarks
@@ -196,9 +204,10 @@ void KWMarksFeature::triggeredWatermarkMngDialog()
                KWMessageBox::Yes | KWMessageBox::No, KWMessageBox::Question)
             != KWMessageBox::Yes
         || !mayEdit(frame()->mainWindow(), document(), "PermsWatermark"))
-        return;
+        return false;
     watermarks->clearWatermark();
     clearTrackInfo();
     panel()->refreshThumbnails();
     KW_INFO(KWLogCommand, QStringLiteral("清空水印"));
+    return true;
 }

@@ -25,10 +25,11 @@ public:
         int blue, int rotation);
     bool antiFake(
         const QString &text, const QString &fontName, int fontSize, int code, int rotation, int onPaperOnly);
-    void triggeredAntiFakeDialog();
-    void triggeredWatermarkMngDialog(); // removes all watermarks, when the user agrees
+    bool triggeredAntiFakeDialog();
+    bool triggeredWatermarkMngDialog(); // removes all watermarks, when the user agrees
 
 private:
+    bool hostMayMark() const; // tells when not
     KWWatermarkParam textMark(const QString &text, const QString &fontName, int fontSize) const;
     bool addMark(const KWWatermarkParam &mark, int kind); // a kind of the watermark manager
 };

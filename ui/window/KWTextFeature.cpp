@@ -9,6 +9,7 @@
 #include "document/IKWDocTextManager.h"
 #include "document/IKWDocument.h"
 #include "ui/view/KWDocViewScene.h"
+#include "ui/view/PageByPage.h"
 #include "ui/window/IKWMainWindow.h"
 #include "ui/window/KWFindDialog.h"
 
@@ -74,15 +75,72 @@ bool KWTextFeature::showHit(const stTextChars &hit)
     return true;
 }
 
+// Hosts wait for what these find; the window goes on meanwhile. False when the user gave it up, or closed it.
+// Reads from `first` on, to the end of the document or, backwards, to its beginning.
+static bool readPages(IKWDocViewScene *view, int first, bool backward,
+    const std::function<bool(IKWDocTextManager *text, int page)> &visit)
+{
+    IKWDocument *document = view ? view->document() : nullptr;
+    IKWDocTextManager *text = document ? document->textManager() : nullptr;
+    QVector<int> pages;
+    for (int page = first; text && page >= 1 && page <= document->pageCount(); page += backward ? -1 : 1)
+        pages.append(page);
+    const auto visitOne = [&](int page) { return visit(text, page); };
+    return !pages.isEmpty()
+        && PageByPage::of(view)->read(pages, QStringLiteral("正在读取文字"), visitOne) == PageByPage::Done;
+}
+
+void KWTextFeature::partsMade()
+{
+    for (const auto edit : { &IKWDocument::removePageFinished, &IKWDocument::insertPageFinished })
+        connect(document(), edit, this, [this] { m_hits.clear(); });
+    connect(document(), &IKWDocument::movePageFinished, this, [this] { m_hits.clear(); });
+}
+
+void KWTextFeature::documentEnds() { m_hits.clear(); }
+
 bool KWTextFeature::search(const QString &text, bool wholeWord, bool caseSensitive)
 {
     IKWDocTextManager *manager = this->text();
-    return manager
-        && showHit(
-            manager->searchStart(text, qMax(1, view()->currentPage()), wholeWord, caseSensitive, false));
+    if (!manager || text.isEmpty())
+        return false;
+    // Hosts ask again with the page they began on, or with the one that shows the hit.
+    const int page = qMax(1, view()->currentPage());
+    if (!m_hits.isEmpty() && text == m_sought && wholeWord == manager->getWholeWord()
+        && caseSensitive == manager->getCasesensitive()
+        && (page == m_askedPage || page == m_hits.first().first().page))
+        return FindNext(false);
+    m_sought = text;
+    m_askedPage = page;
+    manager->setWholeWord(wholeWord);
+    manager->setCasesensitive(caseSensitive);
+    return findFrom(page, false);
 }
 
-bool KWTextFeature::FindNext(bool reverse) { return text() && showHit(text()->searchNext(reverse)); }
+bool KWTextFeature::FindNext(bool reverse)
+{
+    if (m_hits.isEmpty())
+        return false;
+    const int step = reverse ? -1 : 1, page = m_hits.first().first().page;
+    m_hit += step;
+    return m_hit >= 0 && m_hit < m_hits.size() ? showHit(m_hits[m_hit]) : findFrom(page + step, reverse);
+}
+
+bool KWTextFeature::findFrom(int page, bool backward)
+{
+    m_hits.clear();
+    QList<stTextChars> hits;
+    const QString sought = m_sought;
+    const auto search = [&](IKWDocTextManager *manager, int at) {
+        hits = manager->searchPage(at, sought, manager->getWholeWord(), manager->getCasesensitive());
+        return hits.isEmpty();
+    };
+    if (!readPages(view(), page, backward, search) || hits.isEmpty())
+        return false;
+    m_hits = hits;
+    m_hit = backward ? hits.size() - 1 : 0;
+    return showHit(m_hits[m_hit]);
+}
 
 int KWTextFeature::GoToText(const QString &text, bool wholeWord, bool caseSensitive, bool backward, bool)
 {
@@ -114,43 +172,50 @@ void KWTextFeature::uncoverHit()
 
 QString KWTextFeature::contentText()
 {
+    if (!document() || !document()->getDocProperty(QStringLiteral("PermsExport")).toBool())
+        return {}; // as copying
     QVector<uint> codes;
-    for (int page = 1; page <= (document() ? document()->pageCount() : 0); ++page) {
-        for (const stTextChar &character : text()->getText(page))
+    const bool whole = readPages(view(), 1, false, [&codes](IKWDocTextManager *manager, int page) {
+        for (const stTextChar &character : manager->getText(page))
             codes.append(uint(character.code));
-    }
-    return QString::fromUcs4(codes.constData(), codes.size());
+        return true;
+    });
+    return whole ? QString::fromUcs4(codes.constData(), codes.size()) : QString();
 }
 
 QString KWTextFeature::searchText(const QString &text)
 {
     QStringList hits;
-    if (IKWDocTextManager *manager = this->text()) {
-        for (const stTextChars &hit : manager->searchAllText(text, false, false)) {
+    const bool whole = readPages(view(), 1, false, [&hits, &text](IKWDocTextManager *manager, int page) {
+        for (const stTextChars &hit : manager->searchPage(page, text, false, false)) {
             if (!hit.isEmpty())
                 hits.append(QStringLiteral("%1@%2@%3")
-                                .arg(hit.first().page)
+                                .arg(page)
                                 .arg(hit.first().rect.left())
                                 .arg(hit.first().rect.top()));
         }
-    }
-    return hits.join(QLatin1Char(','));
+        return true;
+    });
+    return whole ? hits.join(QLatin1Char(',')) : QString();
 }
 
+// The first place from that page on; with `all` the others of that page, too.
 QString KWTextFeature::textPosition(int page, const QString &text, bool caseSensitive, int corner, bool all)
 {
+    QList<stTextChars> hits;
+    const auto search = [&](IKWDocTextManager *manager, int at) {
+        hits = manager->searchPage(at, text, false, caseSensitive);
+        return hits.isEmpty();
+    };
+    if (!readPages(view(), page, false, search) || hits.isEmpty())
+        return QString();
+    if (!all || hits.first().first().page != page)
+        hits = hits.mid(0, 1);
     QString places;
-    IKWDocTextManager *manager = this->text();
-    if (manager)
-        manager->searchEnd(); // else asking again answers the next place
-    stTextChars hit = manager ? manager->searchStart(text, page, false, caseSensitive, false) : stTextChars();
-    while (!hit.isEmpty()) {
+    for (const stTextChars &hit : qAsConst(hits)) {
         const QRectF first = hit.first().rect, last = hit.last().rect;
         const QPointF place = corner ? first.bottomLeft() : (first.topLeft() + last.topLeft()) / 2;
         places += QStringLiteral("Page:%1,X:%2,Y:%3;").arg(hit.first().page).arg(place.x()).arg(place.y());
-        hit = all ? manager->searchNext() : stTextChars();
-        if (!hit.isEmpty() && hit.first().page != page)
-            break;
     }
     return places;
 }

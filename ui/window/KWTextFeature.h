@@ -14,6 +14,8 @@ public:
 
     KWCommandTable commands() override;
     KWControlTable controls() override;
+    void partsMade() override;
+    void documentEnds() override;
 
     void triggeredTextFind();
     void findAgain(bool backward);
@@ -26,11 +28,18 @@ public:
 private:
     IKWDocTextManager *text() const;
     bool showHit(const stTextChars &hit);
+    bool findFrom(int page, bool backward);
     void uncoverHit();
     QString searchText(const QString &text);
     QString textPosition(int page, const QString &text, bool caseSensitive, int corner, bool all);
     QString contentText();
     int goToBookmark(const QString &name);
+
+    // Of the search that a host steps through.
+    QString m_sought;
+    int m_askedPage = 0;
+    QList<stTextChars> m_hits; // of one page
+    int m_hit = 0;
 };
 
 #endif

@@ -71,19 +71,14 @@ std::string makeTemplate(fz_context *ctx, ofd_document *doc, fixpage *fix)
     return folder;
 }
 
-// The form file, made and listed in Forms.xml when it is missing; the caller drops it.
+// The form file, made when it is missing; the caller drops it.
 ofd_entry *openFormFile(fz_context *ctx, kwpw_template *form)
 {
-    if (ofd_entry *entry = ofd_read_entry_push(ctx, form->doc, nullptr, form->form_file.c_str()))
-        return entry;
-    ofd_entry *forms = ofd_prepare_forms(ctx, form->doc) ? nullptr : readForms(ctx, form->doc);
-    if (!forms)
-        return nullptr;
-    ofd_list_page_file(
-        ctx, forms->xml, form->page_id, form->form_file.substr(form->doc->active->folder.size()));
-    ofd_set_entry_state(forms, ENTRY_CHANGED);
-    ofd_drop_entry(ctx, forms);
-    return ofd_put_xml_entry(ctx, form->doc, nullptr, form->form_file.c_str(), ofd_new_root(ctx, "Form"));
+    const char *const path = form->form_file.c_str();
+    ofd_entry *entry = ofd_read_entry_push(ctx, form->doc, nullptr, path);
+    if (!entry && !ofd_put_form(ctx, form->doc, form->page_id, path, ofd_new_root(ctx, "Form")))
+        entry = ofd_read_entry_push(ctx, form->doc, nullptr, path);
+    return entry;
 }
 
 bool belongsTo(const kwpw_template *form, const kwpw_field *field)
@@ -151,6 +146,32 @@ int ofd_prepare_forms(fz_context *ctx, ofd_document *doc)
     }
     ofd_drop_entry(ctx, forms);
     return 0;
+}
+
+int ofd_put_form(fz_context *ctx, ofd_document *doc, int page_id, const std::string &path, ofd_xml *form)
+{
+    ofd_entry *forms = ofd_prepare_forms(ctx, doc) ? nullptr : readForms(ctx, doc);
+    if (!forms) {
+        fz_drop_xml_tree(ctx, form);
+        return OFD_ERROR_RESOURCE;
+    }
+    ofd_list_page_file(ctx, forms->xml, page_id, path.substr(doc->active->folder.size()));
+    ofd_set_entry_state(forms, ENTRY_CHANGED);
+    ofd_drop_entry(ctx, forms);
+    ofd_drop_entry(ctx, ofd_put_xml_entry(ctx, doc, nullptr, path.c_str(), form));
+    return form ? 0 : int(OFD_ERROR_RESOURCE);
+}
+
+void ofd_remove_form(fz_context *ctx, ofd_document *doc, int page_id)
+{
+    const std::string path = ofd_form_file(ctx, doc, page_id);
+    ofd_entry *forms = path.empty() ? nullptr : readForms(ctx, doc);
+    if (!forms)
+        return;
+    fz_xml_remove(ctx, ofd_find_listed_page(forms->xml, page_id));
+    ofd_set_entry_state(forms, ENTRY_CHANGED);
+    ofd_drop_entry(ctx, forms);
+    ofd_delete_entry(ctx, doc, path.c_str());
 }
 
 kwpw_template *ofd_open_form(fz_context *ctx, ofd_document *doc, int page)

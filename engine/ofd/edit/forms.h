@@ -12,6 +12,12 @@ int ofd_form_kind(fz_context *ctx, ofd_document *doc);
 // The form file of the page with that ID, or "".
 std::string ofd_form_file(fz_context *ctx, ofd_document *doc, int page_id);
 
+// Makes the tree the form file of the page with that ID; takes it over. 0 or an error code.
+int ofd_put_form(fz_context *ctx, ofd_document *doc, int page_id, const std::string &path, ofd_xml *form);
+
+// After the page was deleted: nobody may read what was filled in there.
+void ofd_remove_form(fz_context *ctx, ofd_document *doc, int page_id);
+
 struct kwpw_field {
     ofd_xml *element; // of the form file
 };

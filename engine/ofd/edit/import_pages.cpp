@@ -1,5 +1,7 @@
 #include "engine/ofd/edit/import_pages.h"
 
+#include "engine/fitz/progress.h"
+#include "engine/ofd/edit/forms.h"
 #include "engine/ofd/edit/history.h"
 #include "engine/ofd/edit/page_ops.h"
 #include "engine/ofd/read/custom_data.h"
@@ -130,6 +132,28 @@ public:
             Tree &tree = pages[i];
             code = ofd_add_page(ctx, doc, tree.root, tree.annots, tree.id, position + int(i));
             tree.root = tree.annots = nullptr;
+        }
+        return code;
+    }
+
+    // The fields of pages that are forms. Their texts and frames came with the pages' content.
+    int addForms()
+    {
+        int code = 0;
+        for (const Tree &page : pages) {
+            const std::string path = ofd_form_file(ctx, source, sourceIds[page.id]);
+            ofd_entry *form = path.empty() ? nullptr : ofd_read_entry(ctx, source, path.c_str());
+            ofd_xml *copy = form ? fz_xml_copy(ctx, nullptr, form->xml) : nullptr;
+            ofd_drop_entry(ctx, form);
+            if (!copy || code) {
+                fz_drop_xml_tree(ctx, copy);
+                continue;
+            }
+            if (const char *layer = fz_xml_att(copy, "FieldLayer"))
+                setNumber(copy, "FieldLayer", objectIds[ofd_object_key(sourceIds[page.id], fz_atoi(layer))]);
+            const std::string number = std::to_string(page.id);
+            code = ofd_put_form(
+                ctx, doc, page.id, doc->active->folder + name + "/Form_" + number + ".xml", copy);
         }
         return code;
     }
@@ -419,13 +443,15 @@ int ofd_import_pages(fz_context *ctx, ofd_document *doc, ofd_document *source, c
     Import import(ctx, doc, source);
     for (const int number : pages)
         import.expect(number);
-    for (const int number : pages) {
-        if (!import.add(number))
+    for (size_t i = 0; i < pages.size(); ++i) {
+        if (!kw_may_go_on(int(i), int(pages.size())) || !import.add(pages[i]))
             return OFD_ERROR_RESOURCE;
     }
     position = std::max(1, std::min(position, int(doc->pages.size()) + 1));
     ofd_snapshot *before = ofd_begin_snapshot(ctx, doc);
-    const int code = flags & IMPORT_COMBINE ? import.combine(position) : import.commit(position);
+    int code = flags & IMPORT_COMBINE ? import.combine(position) : import.commit(position);
+    if (!code && !(flags & IMPORT_COMBINE))
+        code = import.addForms();
     if (!code && flags & IMPORT_TAGS)
         import.addTags();
     ofd_end_snapshot(ctx, doc, before, code != 0);

@@ -1,10 +1,14 @@
 #include "engine/ofd/edit/objects.h"
 
+#include "engine/ofd/edit/object_attrs.h"
 #include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/geometry.h"
+#include "engine/ofd/read/page_text.h"
 #include "engine/ofd/read/values.h"
+#include "engine/ofd/run/path_data.h"
+#include "engine/ofd/run/text.h"
 
 #include <algorithm>
 
@@ -36,11 +40,14 @@ bool hasText(ofd_xml *element)
 // Text that stands beside the block's text, closely enough to be read on.
 bool continuesLine(const kwpw_block *block, const kwpw_object *object)
 {
-    const fz_rect &line = block->box, &box = object->box;
+    const fz_rect &line = block->box, &box = object->seen;
     const bool level = fz_abs(line.y0 - box.y0) <= 2
         || (box.y0 <= line.y1 + 2 && box.y1 >= line.y0 - 2
             && std::min(line.y1, box.y1) - std::max(line.y0, box.y0) > (box.y1 - box.y0) / 2);
-    return block->objects[0]->kind == OBJECT_TEXT && level && box.x0 <= line.x1 + 5 && box.x1 >= line.x0 - 5;
+    const kwpw_object *first = block->objects[0];
+    return first->kind == OBJECT_TEXT && level && box.x0 <= line.x1 + 5 && box.x1 >= line.x0 - 5
+        && first->part == object->part // what a template shows belongs to other pages, too
+        && fz_abs(ofd_object_get_rotation(first) - ofd_object_get_rotation(object)) < 1;
 }
 
 void place(ofd_page_objects *all, kwpw_object *object)
@@ -53,30 +60,79 @@ void place(ofd_page_objects *all, kwpw_object *object)
         }
     }
     if (!block) {
-        block = new kwpw_block{ object->page, object->box, {} };
+        block = new kwpw_block{ object->page, object->seen, {} };
         const auto before = [](const kwpw_block *a, const kwpw_block *b) {
             return fz_abs(a->box.y0 - b->box.y0) > 1e-4f ? a->box.y0 < b->box.y0 : a->box.x0 < b->box.x0;
         };
         all->blocks.insert(std::upper_bound(all->blocks.begin(), all->blocks.end(), block, before), block);
     }
-    const auto further = [](const kwpw_object *a, const kwpw_object *b) { return a->box.x0 < b->box.x0; };
+    const auto further = [](const kwpw_object *a, const kwpw_object *b) { return a->seen.x0 < b->seen.x0; };
     block->objects.insert(
         std::upper_bound(block->objects.begin(), block->objects.end(), object, further), object);
-    block->box = fz_union_rect(block->box, object->box);
+    block->box = fz_union_rect(block->box, object->seen);
     object->block = block;
 }
 
 kwpw_object *newObject(ofd_page *page, ofd_xml *element, int kind, const std::string &part)
 {
     const fz_rect box = ofd_box_rect(ofd_parse_box(fz_xml_att(element, "Boundary")));
-    return new kwpw_object{ page, nullptr, kind, ofd_int_attribute(element, "ID", 0), element, part, box };
+    return new kwpw_object{ page, nullptr, kind, ofd_int_attribute(element, "ID", 0), element, part, box,
+        box };
 }
 
-void readObjects(ofd_page *page, ofd_xml *parent, const std::string &part, int depth)
+fz_rect boundsOfText(fz_context *ctx, const kwpw_object *object, fz_matrix matrix)
+{
+    ofd_text_layout *layout = ofd_layout_text(ctx, object->page->doc, object->page, object->element);
+    fz_rect bounds = fz_empty_rect;
+    if (layout)
+        for (const ofd_glyph &glyph : layout->glyphs)
+            if (glyph.unicode > ' ')
+                bounds = fz_union_rect(bounds, fz_transform_rect(ofd_char_box(layout->style, glyph), matrix));
+    ofd_drop_text_layout(layout);
+    return bounds;
+}
+
+fz_rect boundsOfPath(fz_context *ctx, const kwpw_object *object, fz_matrix matrix)
+{
+    const char *data = fz_xml_get_text(fz_xml_find_down(object->element, "AbbreviatedData"));
+    fz_path *path = ofd_parse_abbreviated_data(ctx, data ? data : "", false, nullptr);
+    fz_rect bounds = fz_empty_rect;
+    fz_try(ctx) bounds = fz_bound_path(ctx, path, nullptr, matrix);
+    fz_always(ctx) fz_drop_path(ctx, path);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return fz_expand_rect(bounds, 0.1f); // a line has no height
+}
+
+// Never raises.
+void findSeen(fz_context *ctx, kwpw_object *object)
+{
+    const ofd_box &sheet = object->page->fix->boxes[BOX_PHYSICAL];
+    const float width = object->box.x1 - object->box.x0, height = object->box.y1 - object->box.y0;
+    object->seen = object->box;
+    if (width < 0.9f * sheet.w || height < 0.9f * sheet.h)
+        return;
+    const fz_matrix matrix = fz_concat(
+        ofd_parse_ctm(fz_xml_att(object->element, "CTM")), fz_translate(object->box.x0, object->box.y0));
+    fz_rect bounds = fz_empty_rect;
+    fz_var(bounds);
+    fz_try(ctx)
+    {
+        if (object->kind == OBJECT_TEXT)
+            bounds = boundsOfText(ctx, object, matrix);
+        else if (object->kind == OBJECT_PATH)
+            bounds = boundsOfPath(ctx, object, matrix);
+    }
+    fz_catch(ctx) bounds = fz_empty_rect;
+    bounds = fz_intersect_rect(bounds, object->box);
+    if (!fz_is_empty_rect(bounds))
+        object->seen = bounds;
+}
+
+void readObjects(fz_context *ctx, ofd_page *page, ofd_xml *parent, const std::string &part, int depth)
 {
     for (ofd_xml *element = fz_xml_down(parent); element && depth < deepest; element = fz_xml_next(element)) {
         if (fz_xml_is_tag(element, "Layer") || fz_xml_is_tag(element, "PageBlock")) {
-            readObjects(page, element, part, depth + 1);
+            readObjects(ctx, page, element, part, depth + 1);
             continue;
         }
         const int kind = kindOf(element);
@@ -84,10 +140,12 @@ void readObjects(ofd_page *page, ofd_xml *parent, const std::string &part, int d
             || (kind == OBJECT_TEXT && !hasText(element)))
             continue;
         kwpw_object *object = newObject(page, element, kind, part);
-        if (fz_is_empty_rect(object->box))
+        if (fz_is_empty_rect(object->box)) {
             delete object;
-        else
-            place(page->objects, object);
+            continue;
+        }
+        findSeen(ctx, object);
+        place(page->objects, object);
     }
 }
 
@@ -110,12 +168,12 @@ ofd_page_objects *ofd_page_load_objects(fz_context *ctx, ofd_page *page)
     ofd_xml *root = readPart(ctx, page->doc, page->fix->path);
     for (ofd_xml *node = fz_xml_down(root); node; node = fz_xml_next(node)) {
         if (fz_xml_is_tag(node, "Content"))
-            readObjects(page, node, page->fix->path, 0);
+            readObjects(ctx, page, node, page->fix->path, 0);
         if (!fz_xml_is_tag(node, "Template"))
             continue;
         const std::string path = ofd_template_path(ctx, page->doc, fz_xml_att(node, "TemplateID"));
         ofd_xml *content = path.empty() ? nullptr : readPart(ctx, page->doc, path);
-        readObjects(page, fz_xml_find_down(content, "Content"), path, 0);
+        readObjects(ctx, page, fz_xml_find_down(content, "Content"), path, 0);
     }
     return page->objects;
 }
@@ -170,6 +228,34 @@ kwpw_object *ofd_create_object(fz_context *ctx, ofd_page *page, int kind)
     return object;
 }
 
+kwpw_object *ofd_copy_object(fz_context *ctx, kwpw_object *object)
+{
+    const int id = ofd_take_unit_id(ctx, object->page->doc); // looks for the highest one
+    object->page->doc->max_unit_id = id;
+    ofd_xml *element = fz_xml_copy_renumbered(
+        ctx, object->element, object->element, &object->page->doc->max_unit_id, XML_BEFORE);
+    if (!element)
+        ofd_throw(ctx, OFD_ERROR_RESOURCE, "the object cannot be copied");
+    kwpw_object *copy = newObject(object->page, element, object->kind, object->part);
+    std::vector<kwpw_object *> &objects = object->block->objects;
+    objects.insert(std::find(objects.begin(), objects.end(), object), copy);
+    copy->block = object->block;
+    ofd_update_max_unit_id(ctx, object->page->doc);
+    ofd_object_changed(ctx, copy);
+    return copy;
+}
+
+void ofd_conceal(ofd_page *page, const kwpw_block *block)
+{
+    page->concealed.clear();
+    if (block)
+        for (const kwpw_object *object : block->objects)
+            page->concealed.push_back(object->element);
+    else
+        ofd_drop_page_objects(page);
+    page->content_stale = true;
+}
+
 int ofd_delete_object(fz_context *ctx, kwpw_object *object)
 {
     ofd_object_changed(ctx, object);
@@ -189,7 +275,7 @@ kwpw_object *ofd_object_at_point(fz_context *ctx, ofd_page *page, fz_point point
 {
     for (kwpw_block *block : ofd_page_load_objects(ctx, page)->blocks) {
         for (kwpw_object *object : block->objects) {
-            if (fz_is_point_inside_rect(point, object->box))
+            if (fz_is_point_inside_rect(point, object->seen))
                 return object;
         }
     }
@@ -204,5 +290,6 @@ int ofd_object_changed(fz_context *ctx, kwpw_object *object)
     ofd_set_entry_state(entry, ENTRY_CHANGED);
     ofd_drop_entry(ctx, entry);
     object->page->content_stale = true;
+    findSeen(ctx, object);
     return 0;
 }

@@ -22,8 +22,9 @@ struct kwpw_object {
     kwpw_block *block;
     int kind, id;
     ofd_xml *element;
-    std::string part; // that holds the element: the page's content or a template's
-    fz_rect box;      // its Boundary, in millimetres of the page
+    std::string part;  // that holds the element: the page's content or a template's
+    fz_rect box;       // its Boundary, in millimetres of the page
+    fz_rect seen = {}; // what it fills of that: some programs give every object the whole page
 };
 
 struct kwpw_block {
@@ -40,7 +41,12 @@ struct ofd_page_objects {
 ofd_page_objects *ofd_page_load_objects(fz_context *ctx, ofd_page *page);
 // A new object in the page's own content, or null for a kind that cannot be made.
 kwpw_object *ofd_create_object(fz_context *ctx, ofd_page *page, int kind);
+// The same object once more, right below it and in its block.
+kwpw_object *ofd_copy_object(fz_context *ctx, kwpw_object *object);
 int ofd_delete_object(fz_context *ctx, kwpw_object *object);
+// Conceals the objects of a block in place of what was concealed. Null: nothing, and the page's objects are
+// put in order anew.
+void ofd_conceal(ofd_page *page, const kwpw_block *block);
 // Under a point in millimetres of the page.
 kwpw_object *ofd_object_at_point(fz_context *ctx, ofd_page *page, fz_point point);
 

@@ -91,6 +91,26 @@ int ofd_del_outline(fz_context *ctx, ofd_document *doc, kwpw_outline *item)
     return 0;
 }
 
+int ofd_move_outline_to(
+    fz_context *ctx, ofd_document *doc, kwpw_outline *item, kwpw_outline *parent, kwpw_outline *next)
+{
+    kwpw_outline **const first = ofd_load_outline(ctx, doc);
+    const ofd_document_part document(ctx, doc);
+    if (!first || !document.root())
+        return OFD_ERROR_NO_PART;
+    ofd_xml *holder = parent ? parent->element : fz_xml_find_down(document.root(), "Outlines");
+    if (!item->element || !holder || (next && !next->element))
+        return OFD_ERROR_GENERIC;
+    fz_xml_detach(ctx, item->element);
+    if (next)
+        fz_xml_attach_behind(ctx, holder, fz_xml_prev(next->element), item->element);
+    else
+        fz_xml_attach(ctx, holder, item->element);
+    ofd_move_outline(first, item, parent, next);
+    document.changed();
+    return 0;
+}
+
 int ofd_rename_outline(fz_context *ctx, ofd_document *doc, kwpw_outline *item, const char *title)
 {
     const ofd_document_part document(ctx, doc);

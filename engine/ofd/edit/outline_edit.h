@@ -14,6 +14,8 @@ ofd_xml *ofd_place_element(fz_context *ctx, ofd_xml *top, const kwpw_outline *it
 int ofd_add_outline(fz_context *ctx, ofd_document *doc, const char *title, kwpw_outline *item,
     ofd_outline_place place, kwpw_outline **out);
 int ofd_del_outline(fz_context *ctx, ofd_document *doc, kwpw_outline *item);
+int ofd_move_outline_to(
+    fz_context *ctx, ofd_document *doc, kwpw_outline *item, kwpw_outline *parent, kwpw_outline *next);
 int ofd_rename_outline(fz_context *ctx, ofd_document *doc, kwpw_outline *item, const char *title);
 // Nothing changes for an entry that does something else than going to a place.
 int ofd_set_outline_dest(

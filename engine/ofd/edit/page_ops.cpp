@@ -1,5 +1,6 @@
 #include "engine/ofd/edit/page_ops.h"
 
+#include "engine/ofd/edit/forms.h"
 #include "engine/ofd/protect/encryption.h"
 #include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/elements.h"
@@ -255,8 +256,10 @@ int ofd_delete_page(fz_context *ctx, ofd_document *doc, int number)
         list.finish();
     }
     ofd_unlist_annot_file(ctx, doc, fix);
-    if (ofd_page_number_from_id(doc, fix->id) == 0)
+    if (ofd_page_number_from_id(doc, fix->id) == 0) {
         ofd_forget_places_on_page(ctx, doc, fix->id);
+        ofd_remove_form(ctx, doc, fix->id);
+    }
     if (!shared)
         ofd_delete_entry(ctx, doc, ofd_find_part(ctx, doc, fix->path).c_str());
     if (fix->loaded)

@@ -90,6 +90,7 @@ bool ofd_annot_contains_point(fz_context *ctx, ofd_annot *annot, float x, float 
 // Place in the page's list, -1 when it is not there.
 int ofd_annot_index(ofd_annot *annot);
 
+int64_t ofd_annot_get_changed(const ofd_annot *annot); // seconds since 1970; 0: nothing says
 // Texts belong to the element; null when missing.
 const char *ofd_annot_get_parameter(const ofd_annot *annot, const char *name);
 int ofd_annot_get_blend_mode(const ofd_annot *annot); // 0 normal, 1 multiply, -1 not set

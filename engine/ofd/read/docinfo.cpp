@@ -1,13 +1,17 @@
 #include "engine/ofd/read/docinfo.h"
 
+#include "engine/fitz/identifiers.h"
 #include "engine/ofd/read/bodies.h"
 #include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/entry.h"
+#include "engine/ofd/read/sealed.h"
 #include "engine/ofd/read/values.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <ctime>
 #include <strings.h>
 
 static const int cannotWrite = 4;
@@ -88,6 +92,21 @@ int ofd_set_doc_info(fz_context *ctx, ofd_document *doc, const char *name, const
     if (!strcmp(name, "Keywords"))
         return writeKeywords(ctx, info, value) ? 0 : int(OFD_ERROR_NO_NODE);
     return ofd_set_child_text(ctx, info, name, value) ? 0 : cannotWrite;
+}
+
+void ofd_renew_mod_date(fz_context *ctx, ofd_document *doc)
+{
+    const bool changed = std::any_of(doc->entries.begin(), doc->entries.end(), [](const ofd_entry *entry) {
+        return entry->state != ENTRY_CLEAN && entry->state != ENTRY_DECRYPTED;
+    });
+    const std::string today = ofd_format_date(time(nullptr));
+    std::string present;
+    if (!changed || (ofd_get_doc_info(ctx, doc, "ModDate", &present) && present == today))
+        return;
+    ofd_entry *signedList = ofd_read_entry(ctx, doc, "/OFDEntries.xml"); // it has digests of all parts
+    if (!signedList && !ofd_is_sealed(ctx, doc, { "/OFD.xml" }))
+        ofd_set_doc_info(ctx, doc, "ModDate", today.c_str());
+    ofd_drop_entry(ctx, signedList);
 }
 
 // ---- permissions ----

@@ -22,6 +22,8 @@ struct ofd_docinfo {
 // "Title", "Author", ...; "Keywords" are joined with ",". False when the document says nothing.
 bool ofd_get_doc_info(fz_context *ctx, ofd_document *doc, const char *name, std::string *value);
 int ofd_set_doc_info(fz_context *ctx, ofd_document *doc, const char *name, const char *value);
+// To be called before saving: a package that was changed says when, unless that would break a signature.
+void ofd_renew_mod_date(fz_context *ctx, ofd_document *doc);
 
 struct ofd_permissions {
     bool edit = true, annot = true, export_ = true, signature = true, watermark = true, print_screen = true;

@@ -19,6 +19,7 @@ static const struct {
     { "Page", "Template PageRes Area Content Actions" },
     { "Area", "PhysicalBox ApplicationBox ContentBox BleedBox" },
     { "Signatures", "MaxSignId Signature" },
+    { "OutlineElem", "Actions OutlineElem" },
     { "Annot", "Remark Parameters Appearance" },
     { "PathObject", "Actions Clips StrokeColor FillColor AbbreviatedData" },
     { "TextObject", "Actions Clips FillColor StrokeColor CGTransform TextCode" },

@@ -28,9 +28,7 @@ static bool isFullWidth(int code)
         || (code >= 0xf900 && code < 0xfb00) || (code >= 0xff00 && code < 0xfff0) || code >= 0x20000;
 }
 
-// The room that a character takes in its line, as the reader sees it: from 5/6 of the size above the baseline
-// to 1/6 below, turned with the character.
-static fz_rect charBox(const ofd_text_style &style, const ofd_glyph &glyph)
+fz_rect ofd_char_box(const ofd_text_style &style, const ofd_glyph &glyph)
 {
     const float size = style.size;
     float width = glyph.advance * glyph.stretch + 2 * glyph.indent;
@@ -62,7 +60,7 @@ static void addObject(fz_context *ctx, Reader &reader, ofd_xml *element, fz_matr
     for (const ofd_glyph &glyph : layout->glyphs) {
         if (glyph.unicode < 0)
             continue;
-        const fz_rect shown = fz_transform_rect(charBox(layout->style, glyph), matrix);
+        const fz_rect shown = fz_transform_rect(ofd_char_box(layout->style, glyph), matrix);
         const float x = (shown.x0 + shown.x1) / 2, y = (shown.y0 + shown.y1) / 2;
         // What lies outside is not seen, so it can neither be found nor copied.
         if (x >= clip.x0 && x < clip.x1 && y >= clip.y0 && y < clip.y1)

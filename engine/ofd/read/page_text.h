@@ -5,6 +5,13 @@
 #include "engine/ofd/package.h"
 #include "engine/records/text.h"
 
+struct ofd_glyph;
+struct ofd_text_style;
+
+// The room that a character takes in its line, as the reader sees it, in the object's millimetres: from 5/6
+// of the size above the baseline to 1/6 below, turned with the character.
+fz_rect ofd_char_box(const ofd_text_style &style, const ofd_glyph &glyph);
+
 // A new record. Raises when the page cannot be read; a text object that cannot be read is left out.
 kwpw_text *ofd_page_read_text(fz_context *ctx, ofd_page *page);
 

@@ -158,6 +158,13 @@ static void runElement(
     }
 }
 
+// On the screen, that is: whoever writes the page elsewhere gets all of it.
+static bool isConcealed(const ofd_document *doc, const ofd_page *page, const ofd_xml *element)
+{
+    return page && !page->concealed.empty() && !doc->run_flags
+        && std::find(page->concealed.begin(), page->concealed.end(), element) != page->concealed.end();
+}
+
 void ofd_parse_element(
     fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run_context *run, ofd_xml *element)
 {
@@ -166,7 +173,7 @@ void ofd_parse_element(
         return;
     if (doc->run_flags & RUN_TEXT_ONLY && strcmp(name, "PageBlock") && strcmp(name, "TextObject"))
         return;
-    if (!ofd_may_draw(run))
+    if (!ofd_may_draw(run) || isConcealed(doc, page, element))
         return;
 
     // A device that writes a document asks for the custom tag of what it is given.

@@ -18,29 +18,41 @@ static bool isDigest(const std::string &digest, const char *stated)
         && der_bytes{ bytes.data(), bytes.size() } == der_from(digest);
 }
 
-static int checkReference(fz_context *ctx, ofd_document *doc, ofd_provider *provider, ofd_xml *reference,
-    const std::string &method, ofd_covered_parts *covered)
+struct Reference {
+    const char *file, *value; // as they are stated
+};
+
+static int readReference(
+    fz_context *ctx, ofd_document *doc, ofd_xml *node, Reference *reference, ofd_part_to_digest *part)
 {
-    const char *file = fz_xml_att(reference, "FileRef");
-    const char *value = fz_xml_get_text(fz_xml_find_down(reference, "CheckValue"));
-    if (!file || !value)
+    reference->file = fz_xml_att(node, "FileRef");
+    reference->value = fz_xml_get_text(fz_xml_find_down(node, "CheckValue"));
+    if (!reference->file || !reference->value)
         return OFD_ERROR_NO_NODE;
-    if (("/" + std::string(file)).find("/../") != std::string::npos) {
-        fz_warn(ctx, "[ofd_verify_reference] %s does not name a part", file);
+    if (("/" + std::string(reference->file)).find("/../") != std::string::npos) {
+        fz_warn(ctx, "[ofd_verify_reference] %s does not name a part", reference->file);
         return PART_CHANGED;
     }
-    const std::string path = ofd_part_path(ctx, doc, "/", file);
+    *part = ofd_find_part_to_digest(doc, ofd_part_path(ctx, doc, "/", reference->file));
+    return 0;
+}
+
+static int checkReference(fz_context *ctx, ofd_document *doc, ofd_provider *provider,
+    const Reference &reference, const ofd_part_to_digest &part, const std::string &method,
+    ofd_covered_parts *covered)
+{
     // Some programs name a part several times.
-    const auto [place, isNew] = covered->emplace(ofd_part_name(doc, path), std::string());
-    const int code = isNew ? ofd_digest_part(ctx, doc, provider, method, path, &place->second) : 0;
+    const auto [place, isNew] = covered->emplace(
+        part.unchanged ? "/" + part.unchanged->name : ofd_part_name(doc, part.path), std::string());
+    const int code = isNew ? ofd_digest_part(ctx, doc, provider, method, part, &place->second) : 0;
     if (code) {
-        fz_warn(ctx, "[ofd_verify_reference] %s cannot be read", file);
+        fz_warn(ctx, "[ofd_verify_reference] %s cannot be read", reference.file);
         return code;
     }
-    if (isDigest(place->second, value))
+    if (isDigest(place->second, reference.value))
         return 0;
     const auto bytes = reinterpret_cast<const unsigned char *>(place->second.data());
-    fz_warn(ctx, "[ofd_verify_reference] %s %s != %s", file, value,
+    fz_warn(ctx, "[ofd_verify_reference] %s %s != %s", reference.file, reference.value,
         base64_standard_encode(bytes, place->second.size()).c_str());
     return PART_CHANGED;
 }
@@ -49,15 +61,34 @@ int ofd_check_references(fz_context *ctx, ofd_document *doc, ofd_provider *provi
     ofd_covered_parts *covered)
 {
     const std::string method = ofd_check_method(references);
-    ofd_xml *reference = fz_xml_find_down(references, "Reference");
-    if (!reference)
+    ofd_xml *node = fz_xml_find_down(references, "Reference");
+    if (!node)
         return OFD_ERROR_NO_ENTRY;
     if (ofd_has_ambiguous_parts(ctx, doc))
         return PART_CHANGED;
-    for (; reference; reference = fz_xml_find_next(reference, "Reference"))
-        if (const int code = checkReference(ctx, doc, provider, reference, method, covered))
+    std::vector<Reference> stated;
+    std::vector<ofd_part_to_digest> parts;
+    int fault = 0; // of the first reference that cannot be checked
+    for (; node && !fault; node = fz_xml_find_next(node, "Reference")) {
+        Reference reference = {};
+        ofd_part_to_digest part = {};
+        fault = readReference(ctx, doc, node, &reference, &part);
+        if (!fault) {
+            stated.push_back(reference);
+            parts.push_back(std::move(part));
+        }
+    }
+    // Later signatures cover the files of those before them.
+    for (const ofd_signature *signature : doc->signatures) {
+        const std::string folder = ofd_path_folder(signature->path);
+        for (const std::string &path : { signature->path, folder + "Seal.esl", folder + "SignedValue.dat" })
+            parts.push_back(ofd_find_part_to_digest(doc, path));
+    }
+    ofd_digest_ahead(ctx, doc, method, parts);
+    for (size_t i = 0; i < stated.size(); ++i)
+        if (const int code = checkReference(ctx, doc, provider, stated[i], parts[i], method, covered))
             return code;
-    return 0;
+    return fault;
 }
 
 // ---- what is left open ----
@@ -119,7 +150,8 @@ static bool isCoveredBy(fz_context *ctx, ofd_document *doc, ofd_xml *references,
         if (!file || !value || ofd_part_name(doc, ofd_part_path(ctx, doc, "/", file)) != name)
             continue;
         std::string digest;
-        const int code = ofd_digest_part(ctx, doc, &none, ofd_check_method(references), path, &digest);
+        const int code = ofd_digest_part(
+            ctx, doc, &none, ofd_check_method(references), ofd_find_part_to_digest(doc, path), &digest);
         return code == SIGN_PROVIDER_FAILED || (!code && isDigest(digest, value)); // when in doubt, it is
     }
     return false;

@@ -22,7 +22,7 @@ static int collect(fz_context *ctx, ofd_document *doc, const ofd_signature *sign
         return OFD_ERROR_GENERIC;
     if (found.seal.empty() || found.signed_value.empty())
         return 1;
-    files->bytes[0] = found.signature_xml;
+    files->bytes[0] = ofd_read_part(ctx, doc, signature->path);
     files->bytes[1] = found.seal;
     files->bytes[2] = found.signed_value;
     return 0;

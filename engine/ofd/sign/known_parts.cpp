@@ -5,6 +5,11 @@
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/page.h"
 
+#include <algorithm>
+#include <atomic>
+#include <system_error>
+#include <thread>
+
 struct KnownPart {
     std::vector<std::pair<const EVP_MD *, std::string>> digests;
     bool looked_into = false;
@@ -45,6 +50,11 @@ static const ofd_zip_entry *unchangedEntry(ofd_document *doc, const std::string 
     const ofd_entry *entry = cached == doc->entry_index.end() ? nullptr : cached->second;
     const bool clean = !entry || (entry->state == ENTRY_CLEAN && !entry->bytes && !entry->stored);
     return clean ? ofd_find_archive_entry(doc->archive, path.c_str()) : nullptr;
+}
+
+ofd_part_to_digest ofd_find_part_to_digest(ofd_document *doc, const std::string &path)
+{
+    return { path, unchangedEntry(doc, path) };
 }
 
 bool ofd_is_archive_lasting(const ofd_document *doc) { return doc->archive && doc->archive->file; }
@@ -158,15 +168,36 @@ static bool digestInPieces(
     return done;
 }
 
+static std::string *findDigest(KnownPart *known, const EVP_MD *method)
+{
+    if (known)
+        for (auto &digest : known->digests)
+            if (digest.first == method)
+                return &digest.second;
+    return nullptr;
+}
+
+static fz_buffer *readWhole(fz_context *ctx, fz_archive *archive, const ofd_zip_entry *entry)
+{
+    fz_buffer *bytes = nullptr;
+    fz_var(bytes);
+    fz_try(ctx) bytes = ofd_read_zip_entry(ctx, archive, entry);
+    fz_catch(ctx)
+    {
+        fz_warn(ctx, "cannot digest %s: %s", entry->name.c_str(), fz_caught_message(ctx));
+        bytes = nullptr;
+    }
+    return bytes;
+}
+
 // Who asks for the digest of an XML part will ask next what it says: it is read once for both.
-static std::string digestUnchanged(fz_context *ctx, ofd_document *doc, const ofd_zip_entry *entry,
-    const std::string &method, const std::string &path)
+static std::string digestEntry(fz_context *ctx, fz_archive *archive, const ofd_zip_entry *entry,
+    const std::string &method, KnownPart *known)
 {
     message_digest running(method);
-    KnownPart *known = ofd_is_xml_name(path.c_str()) ? knownPart(ctx, doc, entry) : nullptr;
-    if (!known || known->looked_into)
-        return digestInPieces(ctx, doc->archive, entry, &running) ? running.finish() : "";
-    fz_buffer *bytes = ofd_read_archive_part(ctx, doc, path.c_str());
+    if (!known || known->looked_into || !ofd_is_xml_name(entry->name.c_str()))
+        return digestInPieces(ctx, archive, entry, &running) ? running.finish() : "";
+    fz_buffer *bytes = readWhole(ctx, archive, entry);
     if (!bytes)
         return "";
     unsigned char *data = nullptr;
@@ -177,29 +208,19 @@ static std::string digestUnchanged(fz_context *ctx, ofd_document *doc, const ofd
     return running.finish();
 }
 
-static std::string *findDigest(KnownPart *known, const EVP_MD *method)
-{
-    if (known)
-        for (auto &digest : known->digests)
-            if (digest.first == method)
-                return &digest.second;
-    return nullptr;
-}
-
 int ofd_digest_part(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const std::string &method,
-    const std::string &path, std::string *digest)
+    const ofd_part_to_digest &part, std::string *digest)
 {
     const EVP_MD *known_method = digest_method(method);
-    const ofd_zip_entry *entry = known_method ? unchangedEntry(doc, path) : nullptr;
-    if (entry) {
+    if (const ofd_zip_entry *entry = known_method ? part.unchanged : nullptr) {
         KnownPart *known = knownPart(ctx, doc, entry);
         const std::string *earlier = findDigest(known, known_method);
-        *digest = earlier ? *earlier : digestUnchanged(ctx, doc, entry, method, path);
+        *digest = earlier ? *earlier : digestEntry(ctx, doc->archive, entry, method, known);
         if (known && !earlier && !digest->empty())
             known->digests.emplace_back(known_method, *digest);
         return digest->empty() ? OFD_ERROR_NO_PART : 0;
     }
-    fz_buffer *buffer = ofd_read_entry_buffer(ctx, doc, path.c_str());
+    fz_buffer *buffer = ofd_read_entry_buffer(ctx, doc, part.path.c_str());
     if (!buffer)
         return OFD_ERROR_NO_PART;
     unsigned char *data = nullptr;
@@ -207,6 +228,119 @@ int ofd_digest_part(fz_context *ctx, ofd_document *doc, ofd_provider *provider, 
     const int code = ofd_digest_bytes(provider, method, { data, length }, digest);
     fz_drop_buffer(ctx, buffer);
     return code;
+}
+
+// ---- digests of many parts ----
+
+namespace {
+
+const uint64_t worthThreads = 1 << 20;  // bytes of all parts together
+const uint64_t mostInMemory = 16 << 20; // XML parts are unpacked as a whole, by every thread at once
+const unsigned mostThreads = 8;
+
+struct PartToDigest {
+    const ofd_zip_entry *entry;
+    KnownPart *known; // only the thread that digests the part touches it
+};
+
+struct SharedWork {
+    fz_archive *archive;
+    const std::string &method;
+    std::vector<PartToDigest> parts;
+    size_t step; // parts that a thread takes at once: neighbours are read together
+    std::atomic<size_t> next{ 0 };
+};
+
+void ignoreWarning(void *, const char *) { }
+
+} // namespace
+
+static void digestShare(fz_context *ctx, fz_archive *archive, SharedWork *work)
+{
+    const EVP_MD *method = digest_method(work->method);
+    const size_t count = work->parts.size();
+    for (size_t from = 0; (from = work->next.fetch_add(work->step)) < count;)
+        for (size_t i = from; i < std::min(from + work->step, count); ++i) {
+            const PartToDigest &part = work->parts[i];
+            std::string digest = digestEntry(ctx, archive, part.entry, work->method, part.known);
+            if (!digest.empty()) // else whoever needs it finds out why
+                part.known->digests.emplace_back(method, std::move(digest));
+        }
+}
+
+namespace {
+
+// A thread with a context of its own, in which nothing is written to the log: what fails there is tried
+// again.
+struct Helper {
+    fz_context *ctx;
+    fz_archive *archive;
+    std::thread thread;
+};
+
+} // namespace
+
+static bool startHelper(SharedWork *work, Helper *helper)
+{
+    helper->ctx = fz_new_context(nullptr, nullptr, 0);
+    if (!helper->ctx)
+        return false;
+    fz_set_warning_callback(helper->ctx, ignoreWarning, nullptr);
+    fz_set_error_callback(helper->ctx, ignoreWarning, nullptr);
+    helper->archive = ofd_open_second_reader(helper->ctx, work->archive);
+    try {
+        if (helper->archive)
+            helper->thread = std::thread(digestShare, helper->ctx, helper->archive, work);
+    } catch (const std::system_error &) {
+        return false; // there are no more threads
+    }
+    return helper->archive;
+}
+
+static void endHelper(Helper *helper)
+{
+    if (helper->thread.joinable())
+        helper->thread.join();
+    if (helper->ctx)
+        fz_drop_archive(helper->ctx, helper->archive);
+    fz_drop_context(helper->ctx);
+}
+
+void ofd_digest_ahead(fz_context *ctx, ofd_document *doc, const std::string &method,
+    const std::vector<ofd_part_to_digest> &parts)
+{
+    const EVP_MD *known_method = digest_method(method);
+    if (!known_method || !ofd_is_archive_lasting(doc))
+        return;
+    SharedWork work = { doc->archive, method, {}, 1 };
+    uint64_t size = 0;
+    for (const ofd_part_to_digest &part : parts) {
+        const ofd_zip_entry *entry = part.unchanged;
+        KnownPart *known = knownPart(ctx, doc, entry);
+        if (!known || findDigest(known, known_method)
+            || (entry->size > mostInMemory && ofd_is_xml_name(entry->name.c_str())))
+            continue;
+        work.parts.push_back({ entry, known });
+        size += entry->size;
+    }
+    if (size < worthThreads)
+        return;
+    const auto before = [](const PartToDigest &a, const PartToDigest &b) {
+        return a.entry->offset < b.entry->offset;
+    };
+    const auto same = [](const PartToDigest &a, const PartToDigest &b) { return a.entry == b.entry; };
+    std::sort(work.parts.begin(), work.parts.end(), before);
+    work.parts.erase(std::unique(work.parts.begin(), work.parts.end(), same), work.parts.end());
+
+    const unsigned count = std::clamp(std::thread::hardware_concurrency(), 1u, mostThreads);
+    work.step = std::clamp<size_t>(work.parts.size() / (count * 8), 1, 32);
+    std::vector<Helper> helpers(count - 1);
+    for (Helper &helper : helpers)
+        if (!startHelper(&work, &helper))
+            break;
+    digestShare(ctx, doc->archive, &work);
+    for (Helper &helper : helpers)
+        endHelper(&helper);
 }
 
 // ---- parts of one name ----

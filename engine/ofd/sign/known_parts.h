@@ -5,15 +5,26 @@
 #define ENGINE_OFD_SIGN_KNOWN_PARTS_H
 
 #include "crypto/der.h"
+#include "engine/fitz/zip_reader.h"
 #include "engine/ofd/package.h"
 #include "engine/ofd/sign/parts.h"
 #include "engine/ofd/sign/provider.h"
 
 // Digests answer 0 or the provider's code, which is only asked for methods that the engine does not know.
 int ofd_digest_bytes(ofd_provider *provider, const std::string &method, der_bytes bytes, std::string *digest);
+
+// A part and, when saving would copy it from there, its entry in the archive.
+struct ofd_part_to_digest {
+    std::string path;
+    const ofd_zip_entry *unchanged;
+};
+ofd_part_to_digest ofd_find_part_to_digest(ofd_document *doc, const std::string &path);
 // Of the bytes that saving writes; also OFD_ERROR_NO_PART. Large parts of the archive go through in pieces.
 int ofd_digest_part(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const std::string &method,
-    const std::string &path, std::string *digest);
+    const ofd_part_to_digest &part, std::string *digest);
+// Finds the digests of many parts out at once, on several threads: ofd_digest_part has them at hand then.
+void ofd_digest_ahead(fz_context *ctx, ofd_document *doc, const std::string &method,
+    const std::vector<ofd_part_to_digest> &parts);
 
 // The resource files that a page or template names, as it names them.
 std::vector<std::string> ofd_page_resources(fz_context *ctx, ofd_document *doc, const std::string &path);

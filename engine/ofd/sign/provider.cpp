@@ -28,6 +28,10 @@ int ofd_provider::failed(int code)
     message.clear();
     if ((unsigned(code) & 0x0fffffff) == cancelledByUser)
         return SIGN_CANCELLED;
+    if (code == OES_NO_ANSWER) {
+        message = OES_NO_ANSWER_TEXT;
+        return SIGN_NO_ANSWER;
+    }
     int length = 0;
     const auto number = (unsigned long)(unsigned(code));
     // Without a code the provider gave no answer, and its words for that would tell of success.

@@ -8,8 +8,9 @@
 #include <string>
 
 enum {
-    SIGN_CANCELLED = 14,       // the user broke off at the provider
-    SIGN_PROVIDER_FAILED = 106 // its words are in message
+    SIGN_CANCELLED = 14,        // the user broke off at the provider
+    SIGN_PROVIDER_FAILED = 106, // its words are in message
+    SIGN_NO_ANSWER = 107,       // the provider hangs; this says nothing about a signature
 };
 
 struct ofd_provider_info {

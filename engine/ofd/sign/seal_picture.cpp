@@ -1,9 +1,9 @@
 #include "engine/ofd/sign/seal_picture.h"
 
-#include "crypto/digest.h"
 #include "crypto/ses.h"
 #include "engine/ofd/read/open.h"
 #include "engine/ofd/read/page.h"
+#include "engine/ofd/sign/known_parts.h"
 #include "engine/ofd/sign/verify.h"
 
 #include <algorithm>
@@ -86,10 +86,14 @@ static fz_image *read(fz_context *ctx, fz_buffer *bytes, bool isDocument)
     return image;
 }
 
-static ofd_value_state stateOf(const ofd_signature_files &files)
+static ofd_value_state stateOf(
+    fz_context *ctx, ofd_document *doc, const ofd_signature &signature, const ofd_signature_files &files)
 {
-    const std::string digest = digest_of(files.check_method, der_from(files.signature_xml));
-    if (digest.empty() || ofd_match_signed_value(files, digest))
+    ofd_provider none(nullptr);
+    std::string digest;
+    if (ofd_digest_part(
+            ctx, doc, &none, files.check_method, ofd_find_part_to_digest(doc, signature.path), &digest)
+        || ofd_match_signed_value(files, digest))
         return VALUE_WRONG;
     ses_signature value;
     ses_read_signature(der_from(files.signed_value), &value);
@@ -119,7 +123,7 @@ fz_image *ofd_seal_picture(fz_context *ctx, ofd_document *doc, ofd_signature *si
         return nullptr; // it may still come
     signature->picture_read = true;
     // Without this anybody could list a "signature" that paints over the page.
-    signature->value_state = stateOf(files);
+    signature->value_state = stateOf(ctx, doc, *signature, files);
     if (signature->value_state == VALUE_WRONG || !ses_read_picture(der_from(files.seal), &type, &data))
         return nullptr;
     fz_buffer *bytes = ofd_new_bytes(ctx, data.text());

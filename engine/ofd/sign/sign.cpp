@@ -136,6 +136,10 @@ int Signing::addReferences()
     std::vector<std::pair<std::string, std::string>> coming = { { entry.list_path, bytesOf(entry.list) } };
     if (entry.ofd)
         coming.emplace_back(ofdPath, bytesOf(entry.ofd));
+    std::vector<ofd_part_to_digest> parts; // nearly all are covered
+    for (const std::string &path : ofd_list_parts(ctx, doc))
+        parts.push_back(ofd_find_part_to_digest(doc, path));
+    ofd_digest_ahead(ctx, doc, digestMethod, parts);
     std::string digest;
     int code = 0;
     for (const std::string &path : coveredParts()) {
@@ -143,7 +147,7 @@ int Signing::addReferences()
         const auto found = std::find_if(coming.begin(), coming.end(), isIt);
         code = found != coming.end()
             ? ofd_digest_bytes(provider, digestMethod, der_from(found->second), &digest)
-            : ofd_digest_part(ctx, doc, provider, digestMethod, path, &digest);
+            : ofd_digest_part(ctx, doc, provider, digestMethod, ofd_find_part_to_digest(doc, path), &digest);
         code = code ? code : addReference(path, digest);
         if (code)
             return code;

@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <string_view>
 #include <strings.h>
 #include <unordered_set>
 
@@ -46,13 +47,51 @@ void ofd_read_stamps(ofd_xml *signature_xml, ofd_signature *signature)
     }
 }
 
+static bool hasTwo(std::string_view text, std::string_view word)
+{
+    return text.find(word) != text.rfind(word);
+}
+
+// Where a signature shows is said behind the list of what it protects, which may name thousands of parts: the
+// part is read without it. Null where it could be something else than it seems.
+static ofd_xml *parseWithoutReferences(fz_context *ctx, std::string_view text)
+{
+    const std::string_view name = "References";
+    const size_t last = text.rfind(name), begin = text.rfind('<', text.find(name));
+    const size_t close = last == std::string_view::npos ? last : text.rfind('<', last);
+    const size_t end = last == std::string_view::npos ? last : text.find('>', last);
+    const bool sure = end != std::string_view::npos && close != std::string_view::npos
+        && text[close + 1] == '/' && begin < close && text[begin + 1] != '/'
+        && text.find("<!") == std::string_view::npos && !hasTwo(text, "<?")
+        && !hasTwo(text.substr(0, close), name);
+    if (!sure)
+        return nullptr;
+    const std::string rest = std::string(text.substr(0, begin)) + std::string(text.substr(end + 1));
+    return ofd_parse_bytes(ctx, reinterpret_cast<const unsigned char *>(rest.data()), rest.size());
+}
+
+static void readStampsQuickly(fz_context *ctx, ofd_document *doc, ofd_signature *signature)
+{
+    const char *path = signature->path.c_str();
+    fz_buffer *bytes = ofd_cache_has_entry(doc, path) ? nullptr : ofd_read_archive_part(ctx, doc, path);
+    unsigned char *data = nullptr;
+    const size_t length = bytes ? fz_buffer_storage(ctx, bytes, &data) : 0;
+    ofd_xml *root = length ? parseWithoutReferences(ctx, { reinterpret_cast<char *>(data), length })
+                           : nullptr;
+    fz_drop_buffer(ctx, bytes);
+    ofd_entry *entry = root ? nullptr : ofd_read_entry(ctx, doc, path);
+    ofd_read_stamps(root ? root : entry ? entry->xml : nullptr, signature);
+    fz_drop_xml_tree(ctx, root);
+    ofd_drop_entry(ctx, entry);
+}
+
 // Nobody signs the list, so its word alone does not make a seal disappear from the pages.
-static bool isPlain(fz_context *ctx, ofd_document *doc, const char *type, ofd_entry *signature_xml)
+static bool isPlain(fz_context *ctx, ofd_document *doc, const char *type, const std::string &path)
 {
     ofd_signature_files files;
     if (!type || strncasecmp(type, "Sign", 4) != 0)
         return false;
-    ofd_read_signature_files(ctx, doc, signature_xml, &files);
+    ofd_read_signature_files(ctx, doc, path, &files);
     return !ses_find_seal(der_from(files.signed_value)).size;
 }
 
@@ -69,10 +108,8 @@ void ofd_parse_signatures_xml(fz_context *ctx, ofd_document *doc, const char *pa
         const auto signature = new ofd_signature;
         signature->id = ofd_signature_number(fz_xml_att(node, "ID"));
         signature->path = place;
-        ofd_entry *entry = ofd_read_entry(ctx, doc, place.c_str());
-        signature->plain = isPlain(ctx, doc, fz_xml_att(node, "Type"), entry);
-        ofd_read_stamps(entry ? entry->xml : nullptr, signature);
-        ofd_drop_entry(ctx, entry);
+        signature->plain = isPlain(ctx, doc, fz_xml_att(node, "Type"), place);
+        readStampsQuickly(ctx, doc, signature);
         doc->signatures.push_back(signature);
     }
     ofd_drop_entry(ctx, list);
@@ -169,7 +206,6 @@ int ofd_read_signature_files(fz_context *ctx, ofd_document *doc, ofd_entry *entr
         files->signed_value_path = ofd_part_path(ctx, doc, folder, valueName);
     if (sealName)
         files->seal_path = ofd_part_path(ctx, doc, folder, sealName);
-    files->signature_xml = ofd_read_part(ctx, doc, path);
     files->signed_value = ofd_read_part(ctx, doc, files->signed_value_path);
     files->seal = ofd_read_part(ctx, doc, files->seal_path);
     if (files->seal.empty()) // some programs leave the element away, or the file

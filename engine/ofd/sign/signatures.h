@@ -66,7 +66,7 @@ bool ofd_is_last_signature(const ofd_document *doc, const ofd_signature *signatu
 
 // The files of a signature. Without data when a file is missing.
 struct ofd_signature_files {
-    std::string signature_xml, seal, signed_value;
+    std::string seal, signed_value;
     std::string seal_path, signed_value_path; // "" when Signature.xml names none
     std::string date_time;                    // as it is written there
     std::string check_method;                 // of all digests, also that of Signature.xml

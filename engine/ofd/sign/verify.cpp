@@ -41,6 +41,12 @@ const char *ofd_verify_text(int code)
     return "";
 }
 
+bool ofd_is_wrong(int code)
+{
+    return code && code != PARTLY_COVERED && code != OFD_ERROR_TRY_LATER && code != SIGN_NO_ANSWER
+        && code != SES_UNSUPPORTED;
+}
+
 static std::string openPartsText(int open)
 {
     const bool annotations = open & KWPW_OPEN_ANNOTATIONS, attachments = open & KWPW_OPEN_ATTACHMENTS;
@@ -64,8 +70,8 @@ int ofd_match_signed_value(const ofd_signature_files &files, const std::string &
     return sealed.size && hash && ses_read_signature(bytes, &value) ? 0 : int(SES_MALFORMED);
 }
 
-static int verifyValue(ofd_provider *provider, const ofd_signature &signature,
-    const ofd_signature_files &files, ofd_xml *info, int online)
+static int verifyValue(fz_context *ctx, ofd_document *doc, ofd_provider *provider,
+    const ofd_signature &signature, const ofd_signature_files &files, ofd_xml *info, int online)
 {
     ofd_xml *method = fz_xml_find_down(info, "SignatureMethod");
     ofd_xml *time = fz_xml_find_down(info, "SignatureDateTime");
@@ -76,7 +82,8 @@ static int verifyValue(ofd_provider *provider, const ofd_signature &signature,
     if (files.signed_value.empty() || (!signature.plain && files.seal.empty()))
         return OFD_ERROR_NO_PART;
     std::string digest;
-    int code = ofd_digest_bytes(provider, files.check_method, der_from(files.signature_xml), &digest);
+    int code = ofd_digest_part(
+        ctx, doc, provider, files.check_method, ofd_find_part_to_digest(doc, signature.path), &digest);
     if (code)
         return code;
     if (signature.plain)
@@ -100,8 +107,9 @@ static int verify(fz_context *ctx, ofd_document *doc, ofd_provider *provider, of
     ofd_covered_parts covered;
     const int parts = ofd_check_references(
         ctx, doc, provider, fz_xml_find_down(info, "References"), &covered);
-    const int value = verifyValue(provider, *signature, files, info, online);
-    signature->foreign = value != 0;
+    const int value = verifyValue(ctx, doc, provider, *signature, files, info, online);
+    if (value != SIGN_NO_ANSWER)
+        signature->foreign = value != 0;
     if (parts)
         provider->message.clear(); // it speaks of the value
     return parts ? parts : value ? value : ofd_judge_coverage(ctx, doc, covered, &signature->open_parts);
@@ -169,7 +177,7 @@ int ofd_verify_signature(
     if (!signature->plain && signature->seal.id.empty() && !files.seal.empty())
         provider->seal_info(files.seal, &signature->seal);
     provider->message = reason;
-    signature->crossed = code && code != PARTLY_COVERED && code != OFD_ERROR_TRY_LATER;
+    signature->crossed = ofd_is_wrong(code);
     signature->verdict = !reason.empty() ? reason
         : code                           ? ofd_verify_text(code)
                                          : openPartsText(signature->open_parts);

@@ -9,12 +9,15 @@
 #include "engine/ofd/sign/known_parts.h"
 #include "engine/ofd/sign/parts.h"
 
+#include <algorithm>
+
 namespace {
 
 using Names = std::unordered_set<std::string>;
 
-// Attributes that name a picture, sound or film.
-const char *const mediaAttributes[] = { "ResourceID", "Substitution", "ImageMask", "Thumbnail" };
+// Attributes that name a picture, sound or film, or a template.
+const char *const mediaAttributes[] = { "ResourceID", "Substitution", "ImageMask", "Thumbnail",
+    "TemplateID" };
 
 // Runs `read(bytes)` on what saving writes of a part.
 template <class Read>
@@ -81,16 +84,94 @@ void removeMedia(
     ofd_drop_entry(ctx, entry);
 }
 
-Names unusedMedia(fz_context *ctx, ofd_document *doc)
+// What a link may lead to.
+struct Places {
+    Names pageIds, bookmarks;
+
+    bool has(ofd_xml *jump) const
+    {
+        const char *id = fz_xml_att(fz_xml_find_down(jump, "Dest"), "PageID");
+        const char *name = fz_xml_att(fz_xml_find_down(jump, "Bookmark"), "Name");
+        return id ? pageIds.count(id) > 0 : !name || bookmarks.count(name) > 0;
+    }
+};
+
+// What one look at every part tells.
+struct Remains {
+    Names usedMedia;
+    std::vector<std::string> linking; // parts with links that may lead to deleted pages
+};
+
+Remains lookThrough(fz_context *ctx, ofd_document *doc, const Places &places)
 {
-    Names used, unused;
-    for (const std::string &part : ofd_list_parts(ctx, doc))
-        if (ofd_is_xml_name(part.c_str()))
-            withBytes(ctx, doc, part, [&used](std::string_view bytes) { addMediaIds(bytes, &used); });
-    for (const std::string &id : doc->deleted_media)
-        if (!used.count(id))
-            unused.insert(id);
-    return unused;
+    Remains found;
+    for (const std::string &part : ofd_list_parts(ctx, doc)) {
+        if (!ofd_is_xml_name(part.c_str()))
+            continue;
+        bool links = false;
+        withBytes(ctx, doc, part, [&](std::string_view bytes) {
+            addMediaIds(bytes, &found.usedMedia);
+            if (bytes.find("Goto") == bytes.npos)
+                return;
+            links = bytes.find("Bookmark") != bytes.npos;
+            ofd_scan_attribute(bytes, "PageID",
+                [&](std::string_view id) { links |= !places.pageIds.count(std::string(id)); });
+        });
+        if (links)
+            found.linking.push_back(part);
+    }
+    return found;
+}
+
+// Answers whether there were any.
+bool removeDeadLinks(fz_context *ctx, ofd_xml *node, const Places &places)
+{
+    bool any = false;
+    for (ofd_xml *child = fz_xml_down(node), *next; child; child = next) {
+        next = fz_xml_next(child);
+        ofd_xml *jump = fz_xml_find_down(child, "Goto");
+        const bool below = !jump && removeDeadLinks(ctx, child, places);
+        const bool emptied = below && fz_xml_is_tag(child, "Actions") && !fz_xml_down(child);
+        any |= below;
+        if (emptied || (jump && !places.has(jump))) {
+            fz_xml_remove(ctx, child);
+            any = true;
+        }
+    }
+    return any;
+}
+
+void removeDeadLinks(fz_context *ctx, ofd_document *doc, const std::string &part, const Places &places)
+{
+    ofd_entry *entry = ofd_read_entry_push(ctx, doc, nullptr, part.c_str());
+    if (entry && removeDeadLinks(ctx, entry->xml, places))
+        ofd_set_entry_state(entry, ENTRY_CHANGED);
+    ofd_drop_entry(ctx, entry);
+}
+
+// Removes templates that no page shows any more; answers whether there were any. What they use may go then.
+bool removeTemplates(fz_context *ctx, ofd_document *doc, const Names &unused)
+{
+    const ofd_document_part document(ctx, doc);
+    ofd_xml *common = fz_xml_find_down(document.root(), "CommonData");
+    bool any = false;
+    for (ofd_xml *node = fz_xml_down(common), *next; node; node = next) {
+        next = fz_xml_next(node);
+        const char *id = fz_xml_att(node, "ID");
+        if (!id || !fz_xml_is_tag(node, "TemplatePage") || !unused.count(id))
+            continue;
+        const std::string path = ofd_template_path(ctx, doc, id);
+        withBytes(ctx, doc, path, [doc](std::string_view part) { addMediaIds(part, &doc->deleted_media); });
+        ofd_delete_entry(ctx, doc, path.c_str());
+        for (auto *list : { &doc->background_templates, &doc->foreground_templates })
+            list->erase(std::remove_if(list->begin(), list->end(),
+                            [id](const ofd_template_page &page) { return page.id == fz_atoi(id); }),
+                list->end());
+        fz_xml_remove(ctx, node);
+        document.changed();
+        any = true;
+    }
+    return any;
 }
 
 // Other documents and older versions in the package may use the same files without our knowledge.
@@ -105,21 +186,26 @@ bool leadsTo(ofd_xml *node, int page_id)
     return id && fz_atoi(id) == page_id;
 }
 
-void forgetEntries(fz_context *ctx, kwpw_outline *item, int page_id, const ofd_document_part &document)
+void forgetEntries(fz_context *ctx, kwpw_outline **outline, int page_id, const ofd_document_part &document)
 {
-    for (; item; item = item->next) {
-        forgetEntries(ctx, item->down, page_id, document);
-        if (item->dest.page_id != page_id)
-            continue;
-        ofd_xml *actions = fz_xml_find_down(item->element, "Actions");
-        if (leadsTo(fz_xml_find_deep(fz_xml_down(actions), "Dest", 1), page_id)) {
-            fz_xml_remove(ctx, actions);
-            document.changed();
-        }
+    const auto stateOf = [page_id](const kwpw_outline *item) {
+        if (item->dest.page_id == page_id)
+            return LEADS_THERE;
+        return item->actions ? LEADS_ELSEWHERE : LEADS_NOWHERE;
+    };
+    const auto clear = [&](kwpw_outline *item) {
+        fz_xml_remove(ctx, fz_xml_find_down(item->element, "Actions"));
+        document.changed();
         ofd_drop_actions(ctx, item->actions);
         item->actions = nullptr;
         item->dest = ofd_dest();
-    }
+    };
+    const auto remove = [&](kwpw_outline *item) {
+        fz_xml_remove(ctx, item->element);
+        document.changed();
+        ofd_remove_outline(ctx, outline, item);
+    };
+    ofd_prune_outline(*outline, stateOf, clear, remove);
 }
 
 } // namespace
@@ -130,6 +216,7 @@ void ofd_note_deleted_page(fz_context *ctx, ofd_document *doc, const fixpage *fi
         return;
     const std::string path = ofd_find_part(ctx, doc, fix->path),
                       annots = ofd_page_get_annot_path(ctx, doc, fix);
+    doc->deleted_resources.insert(path); // so that there is something to look for
     withBytes(ctx, doc, path, [doc](std::string_view part) { addMediaIds(part, &doc->deleted_media); });
     for (const std::string &file : ofd_page_resources(ctx, doc, path))
         doc->deleted_resources.insert(ofd_part_path(ctx, doc, ofd_path_folder(path), file.c_str()));
@@ -142,7 +229,7 @@ void ofd_forget_places_on_page(fz_context *ctx, ofd_document *doc, int page_id)
     kwpw_outline **outline = ofd_load_outline(ctx, doc), **bookmarks = ofd_get_bookmarks(ctx, doc);
     const ofd_document_part document(ctx, doc);
     if (outline)
-        forgetEntries(ctx, *outline, page_id, document);
+        forgetEntries(ctx, outline, page_id, document);
     ofd_xml *list = fz_xml_find_down(document.root(), "Bookmarks");
     for (ofd_xml *mark = fz_xml_down(list), *next; mark; mark = next) {
         next = fz_xml_next(mark);
@@ -163,7 +250,27 @@ void ofd_delete_unused_parts(fz_context *ctx, ofd_document *doc)
     Names files;
     for (const std::string &path : doc->deleted_resources)
         addFilesOfResources(ctx, doc, path, &files);
-    const Names unused = unusedMedia(ctx, doc);
+    Names unused;
+    Places places;
+    for (const fixpage *fix : doc->pages)
+        places.pageIds.insert(std::to_string(fix->id));
+    kwpw_outline **bookmarks = ofd_get_bookmarks(ctx, doc);
+    for (const kwpw_outline *mark = bookmarks ? *bookmarks : nullptr; mark; mark = mark->next)
+        if (mark->dest.page_id)
+            places.bookmarks.insert(mark->title);
+    Remains remains = lookThrough(ctx, doc, places);
+    for (const std::string &part : remains.linking)
+        removeDeadLinks(ctx, doc, part, places);
+    const auto findUnused = [&] {
+        for (const std::string &id : doc->deleted_media)
+            if (!remains.usedMedia.count(id))
+                unused.insert(id);
+    };
+    findUnused();
+    if (!unused.empty() && removeTemplates(ctx, doc, unused)) {
+        remains = lookThrough(ctx, doc, places);
+        findUnused();
+    }
     if (!unused.empty())
         for (const auto *list : { &doc->active->document_res, &doc->active->public_res })
             for (const std::string &path : *list)

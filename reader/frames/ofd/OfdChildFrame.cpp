@@ -9,10 +9,13 @@
 #include "document/IKWDocument.h"
 #include "reader/frames/ofd/KWFixedDocViewScene.h"
 #include "ui/annot/KWAnnotFeature.h"
+#include "ui/edit/KWObjectEditFeature.h"
+#include "ui/edit/KWTextEditFeature.h"
 #include "ui/panel/KWBookMarkView.h"
 #include "ui/panel/KWNaviPanel.h"
 #include "ui/ribbon/KWRibbonGeneratorUI.h"
 #include "ui/signing/SealProviders.h"
+#include "ui/window/EditGate.h"
 #include "ui/window/KWFrameRibbon.h"
 #include "ui/window/KWMarksFeature.h"
 
@@ -37,7 +40,8 @@ static QString bookmarks(IKWFixedChildFrame *frame)
 static bool appendFile(KWFixedChildFrame *frame, const QString &path, const QString &pages)
 {
     KW_INFO(KWLogCommand, QStringLiteral("appendFileInOfd: %1").arg(path));
-    if (!frame->getDoc() || !frame->getDoc()->appendDocument(path, pages))
+    if (!frame->getDoc() || !isPermitted(frame->mainWindow(), frame->getDoc(), "PermsEdit")
+        || !frame->getDoc()->appendDocument(path, pages))
         return false;
     frame->view()->reloadPageSizes();
     frame->naviPanel()->refreshPanel();
@@ -80,6 +84,8 @@ OfdChildFrame::OfdChildFrame(IKWMainWindow *window, bool creationFlag)
     : KWFixedChildFrame(window, creationFlag)
 {
     addFeature(new OfdCommands(this));
+    addFeature(new KWObjectEditFeature(this));
+    addFeature(new KWTextEditFeature(this));
 }
 
 KWDocViewScene *OfdChildFrame::createView()

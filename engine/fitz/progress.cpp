@@ -1,0 +1,18 @@
+#include "engine/fitz/progress.h"
+
+#include "engine/fitz/errors.h"
+
+static thread_local struct {
+    int (*step)(void *user, int done, int total);
+    void *user;
+} watcher;
+
+void kw_watch_progress(int (*step)(void *user, int done, int total), void *user) { watcher = { step, user }; }
+
+bool kw_may_go_on(int done, int total) { return !watcher.step || !watcher.step(watcher.user, done, total); }
+
+void kw_step(fz_context *ctx, int done, int total)
+{
+    if (!kw_may_go_on(done, total))
+        ofd_throw(ctx, OFD_ERROR_GENERIC, "stopped");
+}

@@ -1,0 +1,243 @@
+#include "engine/ofd/edit/retype.h"
+
+#include "engine/fitz/font_rules.h"
+#include "engine/fitz/util.h"
+#include "engine/ofd/read/elements.h"
+#include "engine/ofd/read/geometry.h"
+#include "engine/ofd/read/values.h"
+#include "engine/ofd/run/text.h"
+#include "engine/ofd/write/font_file.h"
+
+#include <cmath>
+#include <ft2build.h>
+#include FT_FREETYPE_H
+
+static const int mostCharactersOfFont = 8000;
+static const size_t mostNeighbours = 200;
+
+namespace {
+
+enum { FOUND_BY_FONT = 0, LACKING = -1 }; // else a glyph that the document has to name
+
+struct Typed {
+    std::unordered_map<int, int> named; // glyphs of the characters that are there
+    std::vector<int> characters, glyphs;
+    std::string text, x, y; // as they are written
+};
+
+} // namespace
+
+static void noteNamed(const ofd_text_layout *layout, Typed *typed)
+{
+    for (const ofd_glyph &glyph : layout->glyphs)
+        if (glyph.font && glyph.font->buffer == layout->style.font->bytes && glyph.glyph > 0
+            && glyph.unicode > 0)
+            typed->named.emplace(glyph.unicode, glyph.glyph);
+}
+
+// Many programs write each character as an object of its own: what one shows, its neighbours can show, too.
+static void noteNeighbours(fz_context *ctx, kwpw_object *object, const ofd_text_layout *layout, Typed *typed)
+{
+    const std::vector<kwpw_object *> &objects = object->block->objects;
+    for (size_t i = 0; i < objects.size() && i < mostNeighbours; ++i) {
+        if (objects[i] == object || objects[i]->kind != OBJECT_TEXT)
+            continue;
+        ofd_text_layout *other = ofd_layout_text(ctx, object->page->doc, object->page, objects[i]->element);
+        if (other && other->style.font == layout->style.font)
+            noteNamed(other, typed);
+        ofd_drop_text_layout(other);
+    }
+}
+
+// How the object's font comes to show a text. Its own layout is still that of the old one.
+static void findGlyphs(
+    fz_context *ctx, kwpw_object *object, const ofd_text_layout *layout, const char *text, Typed *typed)
+{
+    ofd_document *doc = object->page->doc;
+    const ofd_text_style *style = layout ? &layout->style : nullptr;
+    fz_font *own = style ? ofd_styled_font(ctx, doc, style->font, style->weight, style->italic) : nullptr;
+    if (style && style->font->embedded) {
+        noteNamed(layout, typed);
+        noteNeighbours(ctx, object, layout, typed);
+    }
+    while (*text) {
+        int character = 0;
+        text += fz_chartorune(&character, text);
+        typed->characters.push_back(character);
+        int glyph = FOUND_BY_FONT;
+        if (style && style->font->embedded) {
+            fz_font *font = own;
+            const int found = ofd_encode_character(
+                ctx, doc, style->font, style->weight, style->italic, character, &font);
+            const auto named = typed->named.find(character);
+            if (named != typed->named.end() && (font != own || found != named->second))
+                glyph = named->second;
+            else if (font != own)
+                glyph = LACKING;
+        }
+        typed->glyphs.push_back(glyph);
+    }
+}
+
+template <class Steps>
+static void withGlyphs(fz_context *ctx, kwpw_object *object, const char *text, const Steps &steps)
+{
+    ofd_text_layout *layout = nullptr;
+    Typed *typed = new Typed;
+    fz_var(layout);
+    fz_try(ctx)
+    {
+        layout = ofd_layout_text(ctx, object->page->doc, object->page, object->element);
+        findGlyphs(ctx, object, layout, text, typed);
+        steps(layout, typed);
+    }
+    fz_always(ctx)
+    {
+        ofd_drop_text_layout(layout);
+        delete typed;
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+// The offsets of one direction; empty when there are none.
+static std::string offsetsOf(const std::vector<float> &places)
+{
+    std::string text;
+    bool any = false;
+    for (size_t i = 1; i < places.size(); ++i) {
+        const float offset = std::round((places[i] - places[i - 1]) * 1e4f) / 1e4f;
+        any |= offset != 0;
+        text += i > 1 ? " " : "";
+        ofd_append_number(&text, offset);
+    }
+    return any ? text : std::string();
+}
+
+static void putOffsets(fz_context *ctx, ofd_xml *code, const char *name, const std::string &offsets)
+{
+    if (offsets.empty())
+        fz_xml_remove_attribute(ctx, code, name);
+    else
+        fz_xml_set_attribute(ctx, code, name, offsets.c_str());
+}
+
+// Runs of named glyphs go before the text that they show.
+static void nameGlyphs(fz_context *ctx, ofd_xml *code, const std::vector<int> &glyphs)
+{
+    for (size_t from = 0, to; from < glyphs.size(); from = to) {
+        std::string numbers;
+        for (to = from; to < glyphs.size() && glyphs[to] > 0; ++to)
+            numbers += (to > from ? " " : "") + std::to_string(glyphs[to]);
+        if (to == from) {
+            ++to;
+            continue;
+        }
+        const std::string position = std::to_string(from), count = std::to_string(to - from);
+        ofd_xml *element = fz_xml_insert_before(ctx, code, "CGTransform",
+            fz_xml_new_attribute_list(ctx, 3, "CodePosition", position.c_str(), "CodeCount", count.c_str(),
+                "GlyphCount", count.c_str()));
+        fz_xml_set_text(ctx, fz_xml_append_child(ctx, element, "Glyphs", nullptr), numbers.c_str());
+    }
+}
+
+static int writeText(fz_context *ctx, kwpw_object *object, const char *text, const fz_point *origins,
+    const std::vector<int> &glyphs)
+{
+    ofd_xml *code = ofd_ensure_element(ctx, object->element, "TextCode");
+    if (!code || fz_xml_set_text(ctx, code, text))
+        return OFD_ERROR_RESOURCE;
+    // What the old text was cut to would hide the new one.
+    for (const char *name : { "TextCode", "CGTransform", "Clips" })
+        for (ofd_xml *old = fz_xml_find_down(object->element, name); old;) {
+            ofd_xml *next = fz_xml_find_next(old, name);
+            if (old != code)
+                fz_xml_remove(ctx, old);
+            old = next;
+        }
+    const fz_matrix toPage = fz_concat(
+        ofd_parse_ctm(fz_xml_att(object->element, "CTM")), fz_translate(object->box.x0, object->box.y0));
+    const fz_matrix toObject = fz_invert_matrix(toPage);
+    std::vector<float> x, y;
+    for (size_t i = 0; i < glyphs.size(); ++i) {
+        const fz_point place = fz_transform_point(origins[i], toObject);
+        x.push_back(place.x);
+        y.push_back(place.y);
+    }
+    fz_xml_set_attribute(ctx, code, "X", ofd_numbers_text({ x[0] }).c_str());
+    fz_xml_set_attribute(ctx, code, "Y", ofd_numbers_text({ y[0] }).c_str());
+    putOffsets(ctx, code, "DeltaX", offsetsOf(x));
+    putOffsets(ctx, code, "DeltaY", offsetsOf(y));
+    nameGlyphs(ctx, code, glyphs);
+    return 0;
+}
+
+int ofd_object_retype(fz_context *ctx, kwpw_object *object, const char *text, const fz_point *origins)
+{
+    if (object->kind != OBJECT_TEXT || !*text)
+        return OFD_ERROR_ARGUMENT;
+    int code = 0;
+    withGlyphs(ctx, object, text, [&](const ofd_text_layout *, Typed *typed) {
+        code = writeText(ctx, object, text, origins, typed->glyphs);
+    });
+    return code ? code : ofd_object_changed(ctx, object);
+}
+
+fz_buffer *ofd_object_lacks(fz_context *ctx, kwpw_object *object, const char *text)
+{
+    fz_buffer *lacking = nullptr;
+    if (object->kind == OBJECT_TEXT)
+        withGlyphs(ctx, object, text, [&](const ofd_text_layout *, Typed *typed) {
+            for (size_t i = 0; i < typed->glyphs.size(); ++i) {
+                if (typed->glyphs[i] != LACKING)
+                    continue;
+                if (!lacking)
+                    lacking = fz_new_buffer(ctx, 16);
+                fz_append_rune(ctx, lacking, typed->characters[i]);
+            }
+        });
+    return lacking;
+}
+
+// The characters that the font itself knows, as far as it has a usual number of them, and those of the text.
+static void planFont(const ofd_text_layout *layout, const Typed *typed, ofd_font_plan *plan)
+{
+    const ofd_font_res *res = layout->style.font;
+    const auto add = [plan](int character, int glyph) {
+        if (plan->characters.emplace(character, int(plan->glyphs.size()) + 1).second)
+            plan->glyphs.push_back(glyph);
+    };
+    for (const auto &named : typed->named)
+        add(named.first, named.second);
+    const FT_Face face = static_cast<FT_Face>(res->base->ft_face);
+    if (!face || (res->charmap != CHARMAP_UNICODE && res->charmap != CHARMAP_SYMBOL))
+        return;
+    FT_UInt glyph = 0;
+    FT_ULong character = FT_Get_First_Char(face, &glyph);
+    for (int count = 0; glyph && count < mostCharactersOfFont; ++count) {
+        add(int(character >= 0xf000 && character <= 0xf0ff ? character - 0xf000 : character), int(glyph));
+        character = FT_Get_Next_Char(face, character, &glyph);
+    }
+}
+
+fz_buffer *ofd_object_font_file(fz_context *ctx, kwpw_object *object, const char *name)
+{
+    fz_buffer *file = nullptr;
+    if (object->kind == OBJECT_TEXT)
+        withGlyphs(ctx, object, "", [&](const ofd_text_layout *layout, Typed *typed) {
+            if (!layout || !layout->style.font->embedded)
+                return;
+            ofd_font_plan *plan = new ofd_font_plan;
+            fz_try(ctx)
+            {
+                planFont(layout, typed, plan);
+                // Cut fonts often tell by their name alone, and who reads the file would make them bolder.
+                const ofd_font_res *res = layout->style.font;
+                if (ofd_font_weight_from_name(res->name.c_str()) >= 600)
+                    fz_font_flags(res->base)->is_bold = 1;
+                file = ofd_new_font_file(ctx, layout->style.font->base, name, *plan);
+            }
+            fz_always(ctx) delete plan;
+            fz_catch(ctx) fz_rethrow(ctx);
+        });
+    return file;
+}

@@ -1,0 +1,151 @@
+// MuPDF finds a page by walking past all pages before it, so loading one after the other takes a time that
+// grows with the square of their number. The list that it has against this (pdf_load_page_tree) keeps every
+// page that was found through it in memory for ever, and answers pages without their references.
+//
+// But a file that is read while it arrives has another list in the document's record, from which pages are
+// loaded and which is freed with the document. This one is filled here when a page behind the first is asked
+// for, and emptied before pages change.
+#include "engine/fitz/mupdf.h"
+
+#include <algorithm>
+
+// Calls of MuPDF's that come here instead (--wrap, engine/CMakeLists.txt).
+extern "C" {
+fz_page *__real_fz_load_page(fz_context *ctx, fz_document *doc, int number);
+fz_page *__wrap_fz_load_page(fz_context *ctx, fz_document *doc, int number);
+pdf_obj *__real_pdf_lookup_page_obj(fz_context *ctx, pdf_document *pdf, int number);
+pdf_obj *__wrap_pdf_lookup_page_obj(fz_context *ctx, pdf_document *pdf, int number);
+void __wrap_pdf_load_page_tree(fz_context *ctx, pdf_document *pdf);
+void __wrap_pdf_drop_page_tree(fz_context *ctx, pdf_document *pdf);
+void __real_pdf_insert_page(fz_context *ctx, pdf_document *pdf, int at, pdf_obj *page);
+void __wrap_pdf_insert_page(fz_context *ctx, pdf_document *pdf, int at, pdf_obj *page);
+void __real_pdf_delete_page(fz_context *ctx, pdf_document *pdf, int number);
+void __wrap_pdf_delete_page(fz_context *ctx, pdf_document *pdf, int number);
+void __real_pdf_delete_page_range(fz_context *ctx, pdf_document *pdf, int start, int end);
+void __wrap_pdf_delete_page_range(fz_context *ctx, pdf_document *pdf, int start, int end);
+}
+
+namespace {
+
+const int deepest = 64;
+
+bool isListed(const pdf_document *pdf) { return pdf->file_reading_linearly; }
+const int64_t notListable = -1; // as linear_pos, which means nothing to a document without this list
+
+// As MuPDF decides it.
+bool isNode(fz_context *ctx, pdf_obj *kid)
+{
+    pdf_obj *type = pdf_dict_get(ctx, kid, PDF_NAME(Type));
+    return type ? pdf_name_eq(ctx, type, PDF_NAME(Pages))
+                : pdf_dict_get(ctx, kid, PDF_NAME(Kids)) && !pdf_dict_get(ctx, kid, PDF_NAME(MediaBox));
+}
+
+// Only a tree that is what it says of itself: else MuPDF's walk would meet other pages under these numbers.
+bool addPages(fz_context *ctx, pdf_document *pdf, pdf_obj *node, int most, int depth)
+{
+    pdf_obj *kids = pdf_dict_get(ctx, node, PDF_NAME(Kids));
+    const int first = pdf->linear_page_count, count = pdf_dict_get_int(ctx, node, PDF_NAME(Count));
+    if (depth == deepest || count < 0 || count > most - first)
+        return false;
+    for (int i = 0; i < pdf_array_len(ctx, kids); ++i) {
+        pdf_obj *kid = pdf_array_get(ctx, kids, i);
+        if (isNode(ctx, kid)) {
+            if (!addPages(ctx, pdf, kid, first + count, depth + 1))
+                return false;
+        } else if (pdf->linear_page_count == first + count || !pdf_is_dict(ctx, kid)) {
+            return false;
+        } else {
+            pdf->linear_page_refs[pdf->linear_page_count++] = pdf_keep_obj(ctx, kid);
+        }
+    }
+    return pdf->linear_page_count == first + count;
+}
+
+// For the way back, from a page to its number.
+void sortByReference(fz_context *ctx, pdf_document *pdf)
+{
+    const int count = pdf->linear_page_count;
+    pdf->rev_page_map = fz_malloc_array(ctx, count, pdf_rev_page_map);
+    pdf->map_page_count = count;
+    for (int i = 0; i < count; ++i)
+        pdf->rev_page_map[i] = { i, pdf_to_num(ctx, pdf->linear_page_refs[i]) };
+    std::sort(pdf->rev_page_map, pdf->rev_page_map + count,
+        [](const pdf_rev_page_map &a, const pdf_rev_page_map &b) {
+            return a.object != b.object ? a.object < b.object : a.page < b.page;
+        });
+}
+
+void forgetPages(fz_context *ctx, pdf_document *pdf)
+{
+    for (int i = 0; i < pdf->linear_page_count; ++i)
+        pdf_drop_obj(ctx, pdf->linear_page_refs[i]);
+    fz_free(ctx, pdf->linear_page_refs);
+    fz_free(ctx, pdf->rev_page_map);
+    pdf->linear_page_refs = nullptr;
+    pdf->rev_page_map = nullptr;
+    pdf->linear_page_count = pdf->map_page_count = 0;
+    pdf->file_reading_linearly = 0;
+    pdf->linear_pos = 0;
+}
+
+void listPages(fz_context *ctx, pdf_document *pdf)
+{
+    const int most = pdf_count_pages(ctx, pdf);
+    bool whole = false;
+    fz_var(whole);
+    if (isListed(pdf) || pdf->linear_pos == notListable || most < 2 || most > pdf_xref_len(ctx, pdf))
+        return;
+    fz_try(ctx)
+    {
+        pdf->linear_page_refs = fz_malloc_array(ctx, most, pdf_obj *);
+        pdf_obj *tree = pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/Pages");
+        whole = addPages(ctx, pdf, tree, most, 0);
+        if (whole)
+            sortByReference(ctx, pdf);
+    }
+    fz_catch(ctx) whole = false;
+    if (!whole)
+        forgetPages(ctx, pdf);
+    pdf->linear_pos = whole ? pdf->file_length : notListable; // everything has arrived
+    pdf->file_reading_linearly = whole;
+}
+
+} // namespace
+
+fz_page *__wrap_fz_load_page(fz_context *ctx, fz_document *doc, int number)
+{
+    pdf_document *pdf = number > 0 ? pdf_document_from_fz_document(ctx, doc) : nullptr;
+    if (pdf)
+        listPages(ctx, pdf);
+    return __real_fz_load_page(ctx, doc, number);
+}
+
+pdf_obj *__wrap_pdf_lookup_page_obj(fz_context *ctx, pdf_document *pdf, int number)
+{
+    if (number > 0)
+        listPages(ctx, pdf);
+    return isListed(pdf) && number >= 0 && number < pdf->linear_page_count
+        ? pdf->linear_page_refs[number]
+        : __real_pdf_lookup_page_obj(ctx, pdf, number);
+}
+
+void __wrap_pdf_load_page_tree(fz_context *ctx, pdf_document *pdf) { listPages(ctx, pdf); }
+void __wrap_pdf_drop_page_tree(fz_context *, pdf_document *) { }
+
+void __wrap_pdf_insert_page(fz_context *ctx, pdf_document *pdf, int at, pdf_obj *page)
+{
+    forgetPages(ctx, pdf);
+    __real_pdf_insert_page(ctx, pdf, at, page);
+}
+
+void __wrap_pdf_delete_page(fz_context *ctx, pdf_document *pdf, int number)
+{
+    forgetPages(ctx, pdf);
+    __real_pdf_delete_page(ctx, pdf, number);
+}
+
+void __wrap_pdf_delete_page_range(fz_context *ctx, pdf_document *pdf, int start, int end)
+{
+    forgetPages(ctx, pdf);
+    __real_pdf_delete_page_range(ctx, pdf, start, end);
+}

@@ -1,0 +1,48 @@
+// Where the user writes his signature, for the program that asked for it or to keep it as a template.
+#ifndef PROGRAMS_YHANDWRITING_HANDWRITINGWINDOW_H
+#define PROGRAMS_YHANDWRITING_HANDWRITINGWINDOW_H
+
+#include "programs/yHandwriting/yHandWritingView.h"
+#include "ui/widgets/KWDialog.h"
+
+class ColorCombox;
+class QButtonGroup;
+class QComboBox;
+class QHBoxLayout;
+class QToolButton;
+class TemplateList;
+
+class HandwritingWindow : public KWDialog {
+    Q_OBJECT
+public:
+    HandwritingWindow();
+    ~HandwritingWindow() override;
+
+    QByteArray takeReply(); // for the caller, once the window has closed. It may hold a PIN.
+
+public slots:
+    void accept() override;
+
+private:
+    QHBoxLayout *newTools();
+    QHBoxLayout *newButtons();
+    void makeStyleFields();
+    void showMode(DrawMode mode);
+    void showStyle();
+    void changeStyle();
+    void chooseSeal();
+    void keepAsTemplate();
+    void loadTemplate(const QString &name);
+    bool tell(const char *text, bool question = false);
+
+    yHandWritingView *m_view;
+    QButtonGroup *m_tools;
+    ColorCombox *m_color;
+    QComboBox *m_penWidth, *m_fontFamily, *m_fontSize;
+    QVector<QToolButton *> m_fontStyles; // bold, italic, underline, strike-out
+    TemplateList *m_templates;
+    QByteArray m_reply;
+    QString m_subject, m_pin, m_keyOrAccount; // whose seal was chosen
+};
+
+#endif

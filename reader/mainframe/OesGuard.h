@@ -1,0 +1,13 @@
+// Puts an OesThread between a provider's entries and all who call them.
+#ifndef READER_MAINFRAME_OESGUARD_H
+#define READER_MAINFRAME_OESGUARD_H
+
+#include "engine/table/oes_entries.h"
+
+class OesThread;
+
+// Replaces the entries by ones that answer OES_NO_ANSWER where the provider doesn't. The thread lives as long
+// as the program. Null when there are too many providers: then they stay as they are.
+OesThread *guardProvider(ofd_sign_interface *entries);
+
+#endif

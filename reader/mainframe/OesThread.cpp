@@ -1,0 +1,176 @@
+#include "reader/mainframe/OesThread.h"
+
+#include <algorithm>
+#include <chrono>
+#include <condition_variable>
+#include <deque>
+#include <mutex>
+#include <thread>
+
+#include <QApplication>
+#include <QThread>
+#include <QWidget>
+
+#include "base/KWProgress.h"
+#include "ui/widgets/KWLongWork.h"
+
+using namespace std::chrono_literals;
+
+static const auto unnoticed = 300ms, interruptionCheck = 50ms;
+
+struct OesThread::State {
+    std::mutex mutex; // for all below
+    std::condition_variable asked, answered;
+    std::deque<std::shared_ptr<OesCall>> waiting;
+    std::deque<std::shared_ptr<OesCall>> late; // asked briefly; their answers are kept for the next time
+    std::shared_ptr<OesCall> running;
+    bool hangs = false, ended = false;
+
+    bool isLate() const
+    {
+        return std::any_of(late.begin(), late.end(), [](const auto &call) { return !call->done; });
+    }
+};
+
+// The user may look at another program meanwhile.
+static QWidget *windowInFront()
+{
+    if (QWidget *modal = QApplication::activeModalWidget())
+        return modal;
+    const QWidgetList windows = QApplication::topLevelWidgets();
+    const auto shown = std::find_if(windows.begin(), windows.end(),
+        [](const QWidget *window) { return window->isVisible() && window->windowType() == Qt::Window; });
+    return QApplication::activeWindow() ? QApplication::activeWindow()
+        : shown != windows.end()        ? *shown
+                                        : nullptr;
+}
+
+thread_local std::shared_ptr<OesThread::State> OesThread::s_missed, OesThread::s_reused;
+static thread_local bool t_briefly = false;
+
+OesThread::OesThread()
+    : m_state(std::make_shared<State>())
+{
+    std::thread([state = m_state] { serve(state); }).detach();
+}
+
+OesThread::~OesThread()
+{
+    const std::lock_guard<std::mutex> lock(m_state->mutex);
+    m_state->ended = true;
+    m_state->asked.notify_all();
+}
+
+void OesThread::serve(const std::shared_ptr<State> &state)
+{
+    std::unique_lock<std::mutex> lock(state->mutex);
+    for (;;) {
+        state->asked.wait(lock, [&] { return state->ended || !state->waiting.empty(); });
+        if (state->ended)
+            return;
+        const std::shared_ptr<OesCall> call = state->running = state->waiting.front();
+        state->waiting.pop_front();
+        lock.unlock();
+        call->run();
+        lock.lock();
+        call->done = true;
+        state->running.reset();
+        state->hangs = false;
+        state->answered.notify_all();
+    }
+}
+
+void OesThread::giveUp()
+{
+    const std::lock_guard<std::mutex> lock(m_state->mutex);
+    for (const auto &call : m_state->waiting)
+        call->givenUp = true;
+    m_state->waiting.clear();
+    m_state->late.clear();
+    if (m_state->running)
+        m_state->running->givenUp = m_state->hangs = true;
+    m_state->answered.notify_all();
+}
+
+std::shared_ptr<OesCall> OesThread::earlierAnswer(const std::string &question)
+{
+    for (const auto &call : m_state->late) {
+        if (call->done && call->question == question) {
+            call->used = true;
+            s_reused = m_state;
+            return call;
+        }
+    }
+    return nullptr;
+}
+
+std::shared_ptr<OesCall> OesThread::ask(std::shared_ptr<OesCall> call)
+{
+    State *state = m_state.get();
+    std::unique_lock<std::mutex> lock(state->mutex);
+    if (state->hangs)
+        return nullptr;
+    if (t_briefly) {
+        if (const auto earlier = earlierAnswer(call->question))
+            return earlier;
+        if (state->isLate()) { // one has waited in vain already
+            s_missed = m_state;
+            return nullptr;
+        }
+    }
+    state->waiting.push_back(call);
+    state->asked.notify_all();
+    const auto settled = [&call] { return call->done || call->givenUp; };
+    if (state->answered.wait_for(lock, unnoticed, settled))
+        return call->done ? call : nullptr;
+    if (t_briefly) {
+        state->late.push_back(call);
+        s_missed = m_state;
+        return nullptr;
+    }
+    const auto wait = [&] { state->answered.wait(lock, settled); };
+    if (qApp && QThread::currentThread() == qApp->thread()) {
+        lock.unlock();
+        KWProgress waiting;
+        waiting.giveUp = [this] { giveUp(); };
+        doLongWork(
+            windowInFront(), QStringLiteral("正在等待签章插件，请稍候"),
+            [&] {
+                lock.lock();
+                wait();
+                lock.unlock();
+            },
+            &waiting);
+        lock.lock();
+    } else {
+        wait();
+    }
+    return call->done ? call : nullptr;
+}
+
+void OesThread::askBriefly(const std::function<void()> &operation)
+{
+    const bool before = t_briefly;
+    t_briefly = true;
+    const auto ends = [] { return QThread::currentThread()->isInterruptionRequested(); };
+    for (bool again = true; again;) {
+        s_missed.reset();
+        operation();
+        again = s_missed && !(qApp && QThread::currentThread() == qApp->thread());
+        if (!again)
+            break;
+        std::unique_lock<std::mutex> lock(s_missed->mutex);
+        while (s_missed->isLate() && !ends())
+            s_missed->answered.wait_for(lock, interruptionCheck);
+        again = !ends();
+    }
+    // The next check asks anew.
+    if (!s_missed && s_reused) {
+        const std::lock_guard<std::mutex> lock(s_reused->mutex);
+        auto &late = s_reused->late;
+        late.erase(std::remove_if(late.begin(), late.end(), [](const auto &call) { return call->used; }),
+            late.end());
+    }
+    s_reused.reset();
+    t_briefly = before;
+}

@@ -1,0 +1,123 @@
+// What the reader writes into a package keeps to the standard's schema.
+#include <memory>
+
+#include <gtest/gtest.h>
+
+#include <QDate>
+
+#include "document/IKWDocAnnotManager.h"
+#include "document/IKWDocAttachedManager.h"
+#include "document/IKWDocBookmarkManager.h"
+#include "document/IKWDocComplianceCheck_Ofd.h"
+#include "document/IKWDocCustomTag.h"
+#include "document/IKWDocCustomTagManager.h"
+#include "document/IKWDocOutline.h"
+#include "document/IKWDocOutlineManager.h"
+#include "document/IKWDocTextManager.h"
+#include "document/IKWDocWatermarkManager.h"
+#include "tests/document/sample_files.h"
+#include "tests/document/test_host.h"
+
+static std::string faultsOf(const QString &path)
+{
+    std::unique_ptr<IKWDocComplianceCheck_Ofd> package(docManager()->createComplianceCheck(nullptr));
+    EXPECT_TRUE(package->openPackage(path));
+    std::string faults;
+    package->checkSchema(
+        [&](const QString &part, const QString &, const QString &element, const QString &text, int line) {
+            faults += QStringLiteral("%1:%2 %3: %4\n").arg(part).arg(line).arg(element, text).toStdString();
+        },
+        0);
+    return faults;
+}
+
+static void annotate(IKWDocument *document)
+{
+    IKWDocAnnotManager *annots = document->annotManager();
+    stAnnotParam style;
+    style.creator = "张三";
+    style.contents = QStringList{ "批注", "note" };
+    annots->setAnnotStyle(&style);
+    const stTextChars text = document->textManager()->getText(1);
+    for (int markup = 0; markup < 8; ++markup)
+        EXPECT_TRUE(annots->addHighLightAnnot(text, markup)) << markup;
+    for (int type = AnnotPen; type <= AnnotInsertion; ++type) {
+        style.type = type;
+        const bool atText = type >= AnnotIncreaseSpace, byMarkup = type >= AnnotHighlight && !atText;
+        if (type == AnnotTablet || byMarkup || type == AnnotCorrection || type == AnnotDeletion)
+            continue;
+        QVector<QPoint> points = { { 100, 300 }, { 200, 360 }, { 185, 359 }, { 192, 347 }, { 105, 310 },
+            { 108, 303 }, { 130, 330 } };
+        if (atText)
+            points = { text[2].rect.center().toPoint() };
+        else if (type == AnnotArrow)
+            points.resize(4);
+        EXPECT_TRUE(annots->addAnnotation(points, 1)) << type;
+    }
+    QPixmap picture(20, 20);
+    picture.fill(Qt::red);
+    PreSealPlacement seal;
+    seal.picture = picture;
+    seal.id = "seal-7";
+    EXPECT_TRUE(annots->addStampAnnot({ 100, 300 }, 1, picture, 120, 80));
+    EXPECT_TRUE(annots->addChapterAnnot({ 300, 300 }, 1, picture));
+    EXPECT_TRUE(annots->addAffixAnnot({ 100, 500 }, 1, picture, 60, 60));
+    EXPECT_TRUE(annots->addPreSealAnnot({ 300, 500 }, 1, seal, 50, 50));
+    EXPECT_TRUE(annots->addHandwritingImage(picture, {}, 1));
+    EXPECT_TRUE(annots->addWacom("M 100 300 B 120 300 150 320 150 350 ", { 100, 300, 50, 50 }, 1));
+    EXPECT_TRUE(annots->addMaskAnnot(1, { 10, 10, 50, 50 }, AnnotKeywordMask));
+    EXPECT_TRUE(annots->addLinkAnnot({ { 10, 10 }, { 50, 50 } }, 1, 1, "http://a.example", QString()));
+    annots->setAnnotStyle(nullptr);
+}
+
+TEST(Schema, HoldsForAllThatWeWrite)
+{
+    const QString path = writeTestFile("all.ofd", ofdOf({ "one line", "two" }));
+    ASSERT_EQ(faultsOf(path), "") << "the sample itself";
+    IKWDocument *document = docManager()->open(path, nullptr);
+    ASSERT_TRUE(document);
+    annotate(document);
+    IKWDocOutline *chapter = document->outlineManager()->root()->addDown("1");
+    ASSERT_TRUE(chapter && chapter->addDown("1.1") && chapter->relocate(2, QPointF(10, 20)));
+    EXPECT_TRUE(document->bookmarkManager()->addBookmark(-1, 2, "b", QPoint(30, 40)));
+    EXPECT_TRUE(document->attachedManager()->addAttached(writeTestFile("a.txt", "text")));
+    EXPECT_TRUE(document->customTagManager()->importCustomTagFromXml(writeTestFile("tags.xml",
+        "<od:电子公文 xmlns:od=\"http://www.ofdspec.org/2016/officialdoc\"><od:主体/></od:电子公文>")));
+    KWWatermarkParam mark;
+    mark.text = "内部";
+    mark.fontSize = 40;
+    mark.opacity = mark.scale = 1;
+    mark.pages = "1";
+    EXPECT_TRUE(document->watermarkManager()->addWatermark(mark, 0));
+    document->setDocumentMetaData("签发人", "李四");
+    document->setDocProperty("Keywords", "a,b");
+    document->setDocProperty("PermsPrint", "0,3");
+    document->setDocProperty("PermsEdit", false);
+    document->setDocProperty("PermsValidPriodStart", QDate(2024, 5, 1));
+    document->setDocProperty("PermsValidPriodEnd", QDate(2034, 5, 1));
+    EXPECT_TRUE(document->setDocPassword("owner"));
+    ASSERT_TRUE(document->save());
+    docManager()->close(document);
+    EXPECT_EQ(faultsOf(path), "");
+}
+
+TEST(ModificationDate, IsRenewedOnSavingAChange)
+{
+    for (const char *name : { "date.ofd", "date.pdf" }) {
+        const bool pdf = QString(name).endsWith("pdf");
+        const QString path = writeTestFile(name, (pdf ? pdfOf : ofdOf)({ "one" }));
+        IKWDocument *document = docManager()->open(path, nullptr);
+        ASSERT_TRUE(document);
+        const QString today = QDate::currentDate().toString(Qt::ISODate);
+        EXPECT_FALSE(document->getDocProperty("ModDate").toString().startsWith(today)) << name;
+        ASSERT_TRUE(document->save());
+        EXPECT_FALSE(document->getDocProperty("ModDate").toString().startsWith(today)) << "no change";
+        document->setDocProperty("Title", "new");
+        ASSERT_TRUE(document->save());
+        docManager()->close(document);
+        document = docManager()->open(path, nullptr);
+        ASSERT_TRUE(document);
+        EXPECT_TRUE(document->getDocProperty("ModDate").toString().startsWith(today)) << name;
+        docManager()->close(document);
+    }
+}

@@ -1,0 +1,162 @@
+// Links and outline entries lead to the right page wherever pages go, and none leads to a page that is gone.
+#include "tests/engine/package_builder.h"
+
+#include "engine/table/kwpw_ops.h"
+#include <gtest/gtest.h>
+
+namespace {
+
+std::string link(int id, const std::string &action)
+{
+    return "<ofd:PathObject ID=\"" + std::to_string(id)
+        + "\" Boundary=\"10 10 50 10\"><ofd:Actions><ofd:Action Event=\"CLICK\">" + action
+        + "</ofd:Action></ofd:Actions><ofd:AbbreviatedData>M 0 0 L 50 10</ofd:AbbreviatedData>"
+          "</ofd:PathObject>";
+}
+
+std::string to(int page)
+{
+    return "<ofd:Goto><ofd:Dest Type=\"XYZ\" PageID=\"" + std::to_string(page * 100)
+        + "\" Left=\"0\" Top=\"20\"/></ofd:Goto>";
+}
+
+std::string entry(const std::string &title, int page, const std::string &children = {})
+{
+    return "<ofd:OutlineElem Title=\"" + title + "\"><ofd:Actions><ofd:Action Event=\"CLICK\">" + to(page)
+        + "</ofd:Action></ofd:Actions>" + children + "</ofd:OutlineElem>";
+}
+
+class Links : public ::testing::TestWithParam<const char *> {
+protected:
+    void SetUp() override
+    {
+        kwpw_load(&ops);
+        PackageBuilder package;
+        package.page(link(10, to(2)) + link(11, to(3)) + link(12, "<ofd:URI URI=\"http://x.org/\"/>"))
+            .page("")
+            .page(link(13, to(1)) + link(14, "<ofd:Goto><ofd:Bookmark Name=\"m\"/></ofd:Goto>"))
+            .page("");
+        package.documentTail = "<ofd:Outlines>" + entry("A", 1, entry("A1", 2)) + entry("B", 3)
+            + entry("C", 4)
+            + "</ofd:Outlines><ofd:Bookmarks><ofd:Bookmark Name=\"m\"><ofd:Dest Type=\"Fit\" "
+              "PageID=\"400\"/></ofd:Bookmark></ofd:Bookmarks>";
+        source = package.file("linked.ofd");
+        if (GetParam() != std::string("ofd")) {
+            const std::string pdf = testFolder() + "/linked.pdf";
+            ASSERT_EQ(
+                ops->document_convert_file(source.c_str(), pdf.c_str(), "", "pdf", 1, nullptr, 0), KWPW_OK);
+            source = pdf;
+        }
+        target = testFolder() + "/target." + GetParam();
+    }
+    std::string entries(kwpw_document *doc, kwpw_outline *item)
+    {
+        std::string text;
+        for (; item; item = ops->outline_next(item)) {
+            int page = 0, y = 0;
+            ops->outline_get_dest(doc, item, &page, nullptr, &y);
+            EXPECT_NEAR(y, 75, 2); // 20 mm
+            const std::string below = entries(doc, ops->outline_first_child(item));
+            text += " " + std::string(ops->outline_get_title(item)) + std::to_string(page)
+                + (below.empty() ? "" : "(" + below.substr(1) + ")");
+        }
+        return text;
+    }
+    // "1>2" for a link from page 1 to page 2, then the outline.
+    std::string describe(const std::string &file)
+    {
+        kwpw_document *doc = nullptr;
+        EXPECT_EQ(ops->open_document(file.c_str(), &doc, 0), KWPW_OK);
+        std::string text;
+        for (int number = 1; number <= ops->count_pages(doc); ++number) {
+            kwpw_page *page = ops->load_page(doc, number);
+            kwpw_actions *actions = ops->page_get_click_actions(page);
+            for (kwpw_actions *action = actions; action; action = ops->actions_next(action)) {
+                int to = 0, area[4];
+                const char *bookmark = nullptr;
+                const bool leads = ops->action_get_goto(action, nullptr, &to, nullptr, nullptr, &bookmark)
+                    == KWPW_OK;
+                text += std::to_string(number) + ">"
+                    + (bookmark     ? bookmark
+                            : leads ? std::to_string(to)
+                                    : "web")
+                    + " ";
+                ops->action_get_rect(action, area);
+                EXPECT_NEAR(area[0], 38, 2);
+                EXPECT_NEAR(area[3], 76, 2);
+            }
+            ops->document_release_actions(actions);
+            ops->drop_page(page);
+        }
+        text += "|" + entries(doc, ops->outline_first(doc));
+        ops->close_document(doc);
+        return text;
+    }
+    // The bookmark's name stays in a package; a PDF document has its place.
+    std::string bookmark(const std::string &place) const
+    {
+        return GetParam() == std::string("ofd") ? "m" : place;
+    }
+
+    kwpw_ops *ops = nullptr;
+    std::string source, target;
+};
+INSTANTIATE_TEST_SUITE_P(
+    , Links, ::testing::Values("ofd", "pdf"), [](const auto &kind) { return kind.param; });
+
+} // namespace
+
+TEST_P(Links, ComeWithTheirPages)
+{
+    EXPECT_EQ(describe(source), "1>2 1>3 1>web 3>1 3>" + bookmark("4") + " | A1(A12) B3 C4");
+    for (const char *format : { "pdf", "ofd" }) { // as another document, of the chosen pages
+        const std::string made = testFolder() + "/made." + format;
+        kwpw_document *doc = nullptr;
+        ASSERT_EQ(ops->open_document(source.c_str(), &doc, 0), KWPW_OK);
+        if (std::string(format) != GetParam() || GetParam() != std::string("ofd")) {
+            EXPECT_EQ(ops->document_convert_range(doc, made.c_str(), format, 1, "3,1", 0), KWPW_OK);
+            EXPECT_EQ(describe(made), "1>2 2>1 2>web | A2 B1") << format;
+        }
+        ops->close_document(doc);
+        const std::string files = source + '\0' + source + '\0'; // and joined
+        ASSERT_EQ(
+            ops->document_convert_files(made.c_str(), format, "", files.data(), int(files.size())), KWPW_OK);
+        EXPECT_EQ(describe(made), "1>2 1>3 1>web 3>1 3>4 5>6 5>7 5>web 7>5 7>8 | A1(A12) B3 C4 A5(A16) B7 C8")
+            << format;
+    }
+}
+
+TEST_P(Links, GoWithThePagesThatTheyLedTo)
+{
+    ASSERT_EQ(ops->split_document(source.c_str(), target.c_str(), "", "1,3"), KWPW_OK);
+    EXPECT_EQ(describe(target), "1>2 1>web 2>1 | A1 B2");
+
+    kwpw_document *doc = nullptr;
+    ASSERT_EQ(ops->open_document(source.c_str(), &doc, 0), KWPW_OK);
+    ASSERT_TRUE(ops->outline_first(doc));
+    ASSERT_EQ(ops->delete_page(doc, 1), KWPW_OK);
+    EXPECT_EQ(entries(doc, ops->outline_next(ops->outline_first(doc))), " B2 C3");
+    ASSERT_EQ(ops->delete_page(doc, 1), KWPW_OK);
+    EXPECT_EQ(entries(doc, ops->outline_first(doc)), " B1 C2") << "a heading without entries goes, too";
+    ASSERT_EQ(ops->save_document_as(doc, target.c_str()), KWPW_OK);
+    ops->close_document(doc);
+    EXPECT_EQ(describe(target), "1>" + bookmark("2") + " | B1 C2");
+}
+
+TEST_P(Links, OfAnInsertedFileStandBetweenThoseOfTheDocument)
+{
+    for (const char *other : { "linked.ofd", "linked.pdf" }) {
+        const std::string file = testFolder() + "/" + other;
+        kwpw_document *doc = nullptr;
+        if (access(file.c_str(), R_OK) != 0)
+            continue;
+        ASSERT_EQ(ops->open_document(source.c_str(), &doc, 0), KWPW_OK);
+        ASSERT_EQ(ops->insert_page_from_file(doc, file.c_str(), "3-4", 3), KWPW_OK);
+        ASSERT_EQ(ops->append_ofd(doc, file.c_str(), "1"), KWPW_OK);
+        ASSERT_EQ(ops->save_document_as(doc, target.c_str()), KWPW_OK);
+        ops->close_document(doc);
+        const std::string shown = describe(target);
+        EXPECT_EQ(shown.substr(shown.find('|')), "| A1(A12) B3 C4 B5 C6 A7") << other;
+        EXPECT_EQ(shown.find("1>2 1>5 1>web 3>"), 0u) << shown;
+    }
+}

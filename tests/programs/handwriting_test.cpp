@@ -1,0 +1,99 @@
+#include <gtest/gtest.h>
+
+#include <QJsonDocument>
+#include <QJsonObject>
+#include <QPushButton>
+#include <QtTest>
+
+#include "programs/yHandwriting/CODHandWriting.h"
+#include "programs/yHandwriting/DrawingSettings.h"
+#include "programs/yHandwriting/HandwritingWindow.h"
+
+static void write(yHandWritingView *view, QPoint from, QPoint to)
+{
+    const int steps = 12;
+    QTest::mousePress(view, Qt::LeftButton, {}, from);
+    for (int i = 1; i < steps; ++i)
+        QTest::mouseMove(view, from + (to - from) * i / steps + QPoint(0, i % 3 * 4));
+    QTest::mouseRelease(view, Qt::LeftButton, {}, to);
+}
+
+TEST(HandwritingProgram, AnswersWhatWasWritten)
+{
+    HandwritingWindow window;
+    window.show();
+    auto *view = window.findChild<yHandWritingView *>();
+    view->SetPenColor(Qt::red);
+    view->SetPenWidth(8);
+    write(view, { 100, 100 }, { 290, 160 });
+    write(view, { 150, 180 }, { 250, 120 });
+    ASSERT_EQ(view->GetModel()->GetShapes().size(), 1) << "all strokes are one signature";
+    window.findChild<QPushButton *>("dlgOK")->click();
+    ASSERT_FALSE(window.isVisible());
+
+    const QJsonObject reply = QJsonDocument::fromJson(window.takeReply()).object();
+    EXPECT_EQ(reply["Operation"].toString(), "Determine");
+    EXPECT_NEAR(reply["width"].toString().toInt(), 53, 3);
+    const QImage picture = QImage::fromData(QByteArray::fromBase64(reply["imageData"].toString().toLatin1()));
+    EXPECT_GT(picture.width(), 700) << "fine enough for a printer";
+    EXPECT_EQ(picture.pixelColor(0, 0), Qt::white);
+    int ink = 0;
+    for (int x = 0; x < picture.width(); ++x)
+        ink += picture.pixelColor(x, picture.height() / 2) == Qt::red;
+    EXPECT_GT(ink, 5);
+}
+
+TEST(HandwritingProgram, TellsWhoLeaves)
+{
+    HandwritingWindow window;
+    window.show();
+    window.findChild<QPushButton *>("dlgClose")->click();
+    EXPECT_EQ(window.takeReply(), R"( {"code":0,"ID":"","Password":"","Type":"","Operation":"Exit"})");
+}
+
+TEST(HandwritingProgram, KeepsDrawingsAsTemplates)
+{
+    HandwritingWindow window;
+    window.show();
+    auto *view = window.findChild<yHandWritingView *>();
+    write(view, { 100, 100 }, { 290, 160 });
+    view->SetDrawMode(DM_TEXT);
+    QTest::mouseClick(view, Qt::LeftButton, {}, { 300, 200 });
+    QTest::keyClicks(QApplication::focusWidget(), "A<b>");
+    view->SetDrawMode(DM_SELECT);
+    CHandWritingModel *model = view->GetModel();
+    ASSERT_EQ(model->GetShapes().size(), 2);
+    const QString shapes = model->SaveShapes();
+    const QImage drawn = model->picture(view->area(), 1);
+
+    ASSERT_TRUE(keepTemplate({ "甲", drawn }, shapes));
+    ASSERT_EQ(keptTemplates().size(), 1);
+    EXPECT_EQ(keptTemplates().first().thumbnail.size(), drawn.size());
+    CHandWritingModel loaded;
+    ASSERT_TRUE(loaded.LoadShapes(templateShapes("甲")));
+    EXPECT_EQ(loaded.SaveShapes(), shapes);
+    EXPECT_EQ(loaded.picture(view->area(), 1), drawn);
+    removeTemplate("甲");
+    EXPECT_TRUE(keptTemplates().isEmpty());
+
+    // As other versions have kept them; what is unknown is passed over.
+    CHandWritingModel older;
+    ASSERT_TRUE(
+        older.LoadShapes("<Shapes> \n<handwrite color='4278190080' scaleX='1.000000' scaleY='1.000000' "
+                         ">att 2 @0 120 80 0.200000,1 124 82 0.450000,2 130 85 0.600000; </handwrite>\n"
+                         "\n<circle/><text rect='1,2,3'>QQ==</text></Shapes>"));
+    EXPECT_EQ(older.GetShapes().size(), 1);
+    EXPECT_FALSE(older.LoadShapes("<Other/>"));
+}
+
+TEST(HandwritingProgram, MakesQuickStrokesThin)
+{
+    for (const auto &[step, widths] :
+        { std::make_pair(2, std::vector<double>{ 0.450, 0.514, 0.618, 0.694, 0.751, 0.737 }),
+            std::make_pair(30, std::vector<double>(6, 0.45)) }) {
+        StrokeWidth width;
+        for (size_t i = 0; i < widths.size(); ++i)
+            EXPECT_NEAR(width.next({ int(i) * step, 0 }, { int(i + 1) * step, 0 }), widths[i], 0.002)
+                << step << i;
+    }
+}

@@ -1,0 +1,64 @@
+// Text typed on a page, in the real window.
+#include <QGraphicsView>
+
+#include "document/IKWDocTextManager.h"
+#include "tests/reader/document_window.h"
+#include "ui/view/IKWDocViewScene.h"
+
+class TypingInWindow : public DocumentWindow {
+protected:
+    QGraphicsView *editor(IKWFixedChildFrame *frame)
+    {
+        for (auto *view : frame->getView()->findChildren<QGraphicsView *>())
+            if (view->focusPolicy() != Qt::NoFocus)
+                return view;
+        return nullptr;
+    }
+    QGraphicsView *openText(IKWFixedChildFrame *frame)
+    {
+        click(frame, "ribb_edit_edittxt");
+        IKWDocViewScene *view = frame->getView();
+        const QPointF letter = frame->getDoc()->textManager()->getText(1).first().rect.center();
+        QTest::mouseDClick(
+            view->viewport(), Qt::LeftButton, {}, view->pagePointToViewport(1, letter).toPoint());
+        return editor(frame);
+    }
+    QString text(IKWFixedChildFrame *frame) { return frame->invoke("ContentText", {}).toString().trimmed(); }
+};
+
+TEST_F(TypingInWindow, SavingKeepsWhatIsTyped)
+{
+    IKWFixedChildFrame *frame = openPages(1);
+    const QString before = frame->ribbonBar()->currentTab();
+    QGraphicsView *editor = openText(frame);
+    ASSERT_TRUE(editor);
+    EXPECT_EQ(frame->ribbonBar()->currentTab(), "ribb_tab_txtedittab");
+    QTest::keyClick(editor, Qt::Key_Home);
+    QTest::keyClicks(editor, "new ");
+    click(frame, "ribb_txtedit_bold");
+    QTest::keyClicks(editor, "bold ");
+    EXPECT_EQ(text(frame), "page 1") << "nothing is written while it is typed";
+    EXPECT_TRUE(frame->save());
+    EXPECT_FALSE(this->editor(frame));
+    EXPECT_EQ(frame->ribbonBar()->currentTab(), before);
+    const QString path = frame->getDoc()->filePath();
+    const QPointer<IKWFixedChildFrame> closing(frame);
+    frame->closeTab();
+    ASSERT_TRUE(goes(closing));
+    EXPECT_EQ(text(open(path)).toStdString(), "new bold page 1");
+}
+
+TEST_F(TypingInWindow, ClosingTheTabAsksAndForgets)
+{
+    IKWFixedChildFrame *frame = openPages(1);
+    const QString path = frame->getDoc()->filePath();
+    QGraphicsView *editor = openText(frame);
+    ASSERT_TRUE(editor);
+    QTest::keyClicks(editor, "lost");
+    answerNext("NoBtn");
+    const QPointer<IKWFixedChildFrame> closing(frame);
+    frame->closeTab();
+    ASSERT_TRUE(goes(closing));
+    EXPECT_EQ(answered, 1);
+    EXPECT_EQ(text(open(path)), "page 1");
+}

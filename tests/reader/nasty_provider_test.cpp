@@ -1,0 +1,122 @@
+// A provider that hangs, fails or answers nonsense: the window lives on, and the document stays as it was.
+#include <QElapsedTimer>
+#include <QPointer>
+#include <QPushButton>
+
+#include "document/IKWDocSignatureManager.h"
+#include "tests/reader/host_seals.h"
+#include "ui/widgets/KWBusyMark.h"
+
+class NastyProvider : public HostSeals {
+protected:
+    NastyProvider()
+    {
+        IKWOESManager *manager = kwGlobal()->oesManager();
+        manager->setCurrentProviderIndex(manager->providers().size() - 2);
+        qputenv("KW_NASTY", folder.filePath("nasty").toUtf8());
+        // The user gives up as soon as he can.
+        QObject::connect(&impatience, &QTimer::timeout, [this] {
+            const qint64 late = sinceLast.isValid() ? sinceLast.restart() : 0;
+            longestPause = qMax(longestPause, late);
+            sinceLast.start();
+            for (QWidget *each : QApplication::allWidgets()) {
+                auto *mark = qobject_cast<KWBusyMark *>(each);
+                auto *cancel = mark && mark->isVisible() ? mark->findChild<QPushButton *>() : nullptr;
+                if (cancel && cancel->isVisible() && givesUp) {
+                    QTest::mouseClick(cancel, Qt::LeftButton);
+                    ++givenUp;
+                }
+            }
+        });
+        impatience.start(20);
+    }
+    ~NastyProvider() override
+    {
+        behave("");
+        QTest::qWait(100); // for the call that hangs
+        qunsetenv("KW_NASTY");
+    }
+
+    void behave(const QByteArray &how)
+    {
+        QFile file(folder.filePath("nasty"));
+        EXPECT_TRUE(file.open(QIODevice::WriteOnly) && file.write(how) == how.size());
+    }
+    static int sign(IKWFixedChildFrame *frame)
+    {
+        return frame->invoke("CreateSignature", { "", "0", "123456", 1, 1, "300*400", "" }).toInt();
+    }
+
+    QTimer impatience;
+    QElapsedTimer sinceLast;
+    qint64 longestPause = 0;
+    bool givesUp = true;
+    int givenUp = 0;
+};
+
+TEST_F(NastyProvider, LeavesWindowAndDocumentAlone)
+{
+    for (const char *name : { "a.ofd", "a.pdf" }) {
+        IKWFixedChildFrame *frame = open(
+            name, QByteArray(name).endsWith("pdf") ? pdfOf({ "one" }) : ofdOf({ "one" }));
+        ASSERT_TRUE(frame);
+        for (const char *how : { "OES_Login hang", "OES_GetSealList hang", "OES_GetSealList nonsense",
+                 "OES_GetSeal fail", "OES_Sign hang", "OES_Sign fail", "OES_Sign nonsense" }) {
+            behave(how);
+            const int before = givenUp;
+            EXPECT_EQ(sign(frame), -1) << how;
+            EXPECT_EQ(givenUp > before, QByteArray(how).endsWith("hang")) << how;
+            EXPECT_EQ(frame->invoke("GetDocSignsCount", {}).toInt(), 0) << how;
+            EXPECT_FALSE(frame->getDoc()->isModified()) << how;
+            behave("");
+            QTest::qWait(100);
+        }
+        EXPECT_LT(longestPause, 1500);
+        behave("OES_Sign slow");
+        givesUp = false;
+        EXPECT_EQ(sign(frame), 0) << "slow is no fault";
+        givesUp = true;
+        behave("");
+        EXPECT_TRUE(frame->invoke("SignatureItem", { 0 }).toString().contains("<SignatureVerify>True"));
+    }
+}
+
+TEST_F(NastyProvider, HoldsUpNoCheck)
+{
+    QPointer<IKWFixedChildFrame> frame = open("a.ofd", ofdOf({ "one", "two" }));
+    ASSERT_TRUE(frame);
+    ASSERT_EQ(sign(frame), 0);
+    IKWDocSignatureManager *signatures = frame->getDoc()->signatureManager();
+    const auto isFoundGood = [&] { return signatures->recordAt(0).status == 1; };
+    ASSERT_TRUE(QTest::qWaitFor(isFoundGood)) << "after saving";
+    QTest::qWait(200);
+    behave("OES_Verify slow");
+    frame->invoke("autoVerifySign", {});
+    EXPECT_FALSE(isFoundGood());
+    ASSERT_TRUE(QTest::qWaitFor(isFoundGood));
+    QTest::qWait(200);
+
+    bool ended = false;
+    QObject::connect(signatures, &IKWDocSignatureManager::batchVeritySuccess, [&] { ended = true; });
+    behave("OES_Verify hang");
+    frame->invoke("autoVerifySign", {});
+    longestPause = 0;
+    for (int i = 0; i < 40; ++i) { // the document can be used meanwhile
+        frame->getDoc()->getDocProperty("Title");
+        signatures->getSignCount();
+        QTest::qWait(20);
+    }
+    EXPECT_FALSE(ended);
+    EXPECT_LT(longestPause, 450);
+    signatures->stopBatchVerify();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return ended; }));
+    EXPECT_NE(signatures->recordAt(0).status, 0) << "nobody has found it wrong";
+
+    frame->invoke("autoVerifySign", {});
+    QTest::qWait(400);
+    QElapsedTimer closing;
+    closing.start();
+    EXPECT_EQ(frame->invoke("close", {}), true);
+    EXPECT_LT(closing.elapsed(), 1000);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return frame.isNull(); }));
+}

@@ -1,0 +1,245 @@
+// Text typed on a page, in place of what stands there.
+#include <QTimer>
+
+#include "document/IKWDocObjectManager.h"
+#include "document/IKWDocTextManager.h"
+#include "tests/ui/view.h"
+#include "ui/edit/KWFixedDocEditScene.h"
+#include "ui/edit/KWTextEdit.h"
+#include "ui/edit/KWTextObjectEditor.h"
+
+namespace {
+
+class EditedView : public View {
+public:
+    explicit EditedView(const QByteArray &file = ofdOf({ "one line\nanother" }))
+        : View(file, "ofd")
+        , scene(new KWFixedDocEditScene(this))
+        , text(new KWTextObjectEditor(scene))
+    {
+        addLayer(scene);
+        setMouseMode(EditObjectTool);
+    }
+
+    stTextChars characters() { return doc->textManager()->getText(1); }
+    QString pageText()
+    {
+        QString all;
+        for (const stTextChar &character : characters())
+            all += character.code == '\n'
+                ? QString()
+                : QString::fromUcs4(reinterpret_cast<const uint *>(&character.code), 1);
+        return all;
+    }
+    // Double clicks the character of that number on the page.
+    void open(int number = 0)
+    {
+        const QPointF place = characters().at(number).rect.center();
+        QTest::mouseDClick(viewport(), Qt::LeftButton, {}, pagePointToViewport(1, place).toPoint());
+    }
+    void typeAtEnd(const QString &typed)
+    {
+        ASSERT_TRUE(text->edit());
+        QTest::keyClick(text->edit(), Qt::Key_End, Qt::ControlModifier);
+        QTextCursor cursor = text->edit()->textCursor();
+        cursor.insertText(typed); // as from an input method
+        text->edit()->setTextCursor(cursor);
+    }
+
+    KWFixedDocEditScene *scene;
+    KWTextObjectEditor *text;
+};
+
+} // namespace
+
+TEST(EditText, ChangesTheTextHoweverThePageIsShown)
+{
+    const struct {
+        float zoom;
+        int rotation;
+    } cases[] = { { 1, 0 }, { 2.5f, 0 }, { 1, 90 }, { 1.3f, 270 } };
+    for (const auto &shown : cases) {
+        EditedView view;
+        view.setZoomMode(FreeZoom);
+        view.doc->setScale(shown.zoom);
+        view.doc->setRotate(shown.rotation);
+        const QPoint corner = view.pagePointToPixels(1, { 100, 90 }).toPoint();
+        view.gotoPage(1, qMax(0, corner.x() - 300), qMax(0, corner.y() - 200));
+        const stTextChars before = view.characters();
+        view.open();
+        ASSERT_TRUE(view.text->edit());
+        view.typeAtEnd("s 中文");
+        EXPECT_TRUE(view.doc->isModified()) << "else it could not be saved";
+        view.finishAnnotDrawing();
+        EXPECT_FALSE(view.text->edit());
+        EXPECT_EQ(view.pageText().toStdString(), "one lines 中文another") << shown.rotation;
+        const stTextChars after = view.characters();
+        for (int i = 0; i < 8; ++i) {
+            EXPECT_NEAR(after[i].rect.left(), before[i].rect.left(), 0.2) << i;
+            EXPECT_NEAR(after[i].rect.top(), before[i].rect.top(), 0.2) << i;
+        }
+        EXPECT_GT(after[11].rect.left(), after[10].rect.left() + 10);
+        EXPECT_NEAR(after[11].rect.top(), before[0].rect.top(), 0.5);
+    }
+}
+
+TEST(EditText, LeavesTheDocumentAsItWasWhenNothingIsKept)
+{
+    EditedView view;
+    const QByteArray before = view.doc->urlContent();
+    view.open();
+    view.typeAtEnd("?");
+    QTest::keyClick(view.text->edit(), Qt::Key_Escape);
+    EXPECT_FALSE(view.text->edit());
+    EXPECT_FALSE(view.doc->isModified());
+    view.open();
+    view.finishAnnotDrawing(); // nothing was typed
+    view.open();
+    view.typeAtEnd("?");
+    QTest::keyClick(view.text->edit(), Qt::Key_Z, Qt::ControlModifier);
+    view.setMouseMode(HandTool);
+    EXPECT_FALSE(view.doc->isModified());
+    EXPECT_EQ(view.doc->urlContent(), before);
+}
+
+TEST(EditText, NewTextWrapsBeforeTheMargin)
+{
+    EditedView view;
+    view.setMouseMode(InsertTextTool);
+    QTest::mouseClick(
+        view.viewport(), Qt::LeftButton, {}, view.pagePointToViewport(1, { 500, 300 }).toPoint());
+    ASSERT_TRUE(view.text->edit());
+    view.text->setPointSize(12);
+    view.text->setBold(true);
+    view.text->setColor(Qt::red);
+    view.typeAtEnd(QString("字").repeated(30));
+    QTest::mouseClick(
+        view.viewport(), Qt::LeftButton, {}, view.pagePointToViewport(1, { 300, 200 }).toPoint());
+    EXPECT_FALSE(view.text->edit());
+    EXPECT_EQ(view.mouseMode(), EditObjectTool);
+    const stTextChars all = view.characters();
+    int typed = 0;
+    double right = 0;
+    QSet<int> lines;
+    for (const stTextChar &character : all) {
+        if (character.code != QChar(u'字').unicode())
+            continue;
+        ++typed;
+        right = qMax(right, character.rect.right());
+        lines.insert(qRound(character.rect.top()));
+        EXPECT_NEAR(character.rect.width(), 16, 0.1);
+    }
+    EXPECT_EQ(typed, 30);
+    EXPECT_EQ(lines.size(), 3);
+    EXPECT_LT(right, 794 - 72);
+    for (const stPageObject &object : view.doc->objectManager()->pageObjects(1)) {
+        if (object.type || object.rect.top() < 250)
+            continue;
+        const stTextObjectInfo run = view.doc->objectManager()->textObjects(1, object.index).value(0);
+        EXPECT_TRUE(run.font.bold());
+        EXPECT_EQ(run.color.rgb(), QColor(Qt::red).rgb());
+        EXPECT_NEAR(run.font.pointSizeF(), 12, 0.01);
+    }
+}
+
+// Whatever way the letters were placed, they stay where they are when another one is added.
+TEST(EditText, KeepsThePlacesThatOtherProgramsGave)
+{
+    const struct {
+        const char *what, *objects;
+    } cases[] = {
+        { "a scaled matrix",
+            "<ofd:TextObject ID=\"3\" Boundary=\"20 20 100 10\" Font=\"2\" Size=\"1\" CTM=\"5 0 0 5 1 0\">"
+            "<ofd:TextCode X=\"0\" Y=\"1\" DeltaX=\"g 3 0.9\">abcd</ofd:TextCode></ofd:TextObject>" },
+        { "a turned matrix",
+            "<ofd:TextObject ID=\"3\" Boundary=\"20 20 10 100\" Font=\"2\" Size=\"5\" CTM=\"0 1 -1 0 8 0\">"
+            "<ofd:TextCode X=\"0\" Y=\"0\" DeltaX=\"4 5 6\">abcd</ofd:TextCode></ofd:TextObject>" },
+        { "two lines in one object",
+            "<ofd:TextObject ID=\"3\" Boundary=\"20 20 100 20\" Font=\"2\" Size=\"5\">"
+            "<ofd:TextCode X=\"0\" Y=\"5\" DeltaX=\"5\">ab</ofd:TextCode>"
+            "<ofd:TextCode X=\"3\" Y=\"13\" DeltaX=\"5\">cd</ofd:TextCode></ofd:TextObject>" },
+        { "an object a letter",
+            "<ofd:TextObject ID=\"3\" Boundary=\"20 20 5 5\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" "
+            "Y=\"4\">a</ofd:TextCode></ofd:TextObject>"
+            "<ofd:TextObject ID=\"4\" Boundary=\"26 20 5 5\" Font=\"2\" Size=\"4\"><ofd:TextCode X=\"0\" "
+            "Y=\"4\">b</ofd:TextCode></ofd:TextObject>"
+            "<ofd:TextObject ID=\"5\" Boundary=\"30 20 9 5\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" "
+            "Y=\"4\" DeltaX=\"4\">cd</ofd:TextCode></ofd:TextObject>" },
+    };
+    for (const auto &made : cases) {
+        EditedView view(ofdOfObjects(made.objects));
+        const stTextChars before = view.characters();
+        ASSERT_EQ(view.pageText(), "abcd") << made.what;
+        view.open();
+        ASSERT_TRUE(view.text->edit()) << made.what;
+        view.typeAtEnd("e");
+        view.finishAnnotDrawing();
+        EXPECT_EQ(view.pageText(), "abcde") << made.what;
+        const stTextChars after = view.characters();
+        for (int i = 0; i < 4; ++i)
+            EXPECT_LT(QLineF(after[i].rect.topLeft(), before[i].rect.topLeft()).length(), 0.3)
+                << made.what << i;
+    }
+}
+
+TEST(EditText, LettersThatTheDocumentsFontLacksComeFromAnother)
+{
+    QTemporaryDir folder;
+    {
+        View pdf(pdfOf({ "abc" }));
+        ASSERT_TRUE(pdf.doc->exportToFile(folder.filePath("a.ofd"), "all")); // with a font of three letters
+    }
+    QFile file(folder.filePath("a.ofd"));
+    ASSERT_TRUE(file.open(QIODevice::ReadOnly));
+    EditedView view(file.readAll());
+    IKWDocObjectManager *objects = view.doc->objectManager();
+    const stPageObject line = objects->pageObjects(1).value(1);
+    const QList<stTextObjectInfo> before = objects->textObjects(1, line.index);
+    ASSERT_EQ(before.size(), 1);
+    view.open();
+    view.typeAtEnd("xb字");
+    view.finishAnnotDrawing();
+    EXPECT_EQ(view.pageText().toStdString(), "abcxb字");
+    QStringList texts;
+    for (const stPageObject &object : objects->pageObjects(1))
+        for (const stTextObjectInfo &run : objects->textObjects(1, object.index))
+            texts << run.text;
+    EXPECT_EQ(texts, QStringList({ "abc", "x", "b", "字" }));
+}
+
+TEST(EditText, AsksBeforeItBreaksSignaturesAndKeepsToTheRights)
+{
+    int told = 0;
+    QTimer answers;
+    QObject::connect(&answers, &QTimer::timeout, [&] {
+        if (QWidget *question = QApplication::activeModalWidget()) {
+            ++told;
+            question->close();
+        }
+    });
+    answers.start(10);
+    EditedView sealed(signedOfdOf({ "one line" }));
+    sealed.open();
+    EXPECT_FALSE(sealed.text->edit());
+    EXPECT_EQ(told, 1);
+    EditedView closed;
+    closed.doc->setDocProperty("PermsEdit", false);
+    closed.open();
+    EXPECT_FALSE(closed.text->edit());
+    EXPECT_EQ(told, 2);
+    const QRectF before = closed.characters().first().rect;
+    drag(&closed, closed.pagePointToViewport(1, before.center()).toPoint(), QPoint(400, 400));
+    EXPECT_EQ(told, 3);
+    EXPECT_EQ(closed.characters().first().rect, before);
+}
+
+TEST(EditText, AFrameMovesItsObject)
+{
+    EditedView view;
+    const QRectF before = view.characters().first().rect;
+    const QPoint from = view.pagePointToViewport(1, before.center()).toPoint();
+    drag(&view, from, from + QPoint(40, 30));
+    const QRectF after = view.characters().first().rect;
+    EXPECT_NEAR(after.left() - before.left(), 40, 1.1);
+    EXPECT_NEAR(after.top() - before.top(), 30, 1.1);
+}

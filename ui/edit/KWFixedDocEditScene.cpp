@@ -1,0 +1,283 @@
+#include "ui/edit/KWFixedDocEditScene.h"
+
+#include "ui/annot/AnnotGate.h"
+#include "ui/edit/ObjectEditor.h"
+
+ObjectEditor::ObjectEditor(KWFixedDocEditScene *scene)
+    : QObject(scene)
+{
+    scene->addEditor(this);
+}
+
+KWFixedDocEditScene *ObjectEditor::scene() const { return static_cast<KWFixedDocEditScene *>(parent()); }
+
+IKWDocObjectManager *KWFixedDocEditScene::objects() const
+{
+    return document() ? document()->objectManager() : nullptr;
+}
+
+bool KWFixedDocEditScene::isActive() const { return objects() && mouseModes().contains(view()->mouseMode()); }
+
+QRectF KWFixedDocEditScene::toViewport(int page, const QRectF &px) const
+{
+    return QRectF(
+        view()->pagePointToViewport(page, px.topLeft()), view()->pagePointToViewport(page, px.bottomRight()))
+        .normalized();
+}
+
+// ---- frames ----
+
+void KWFixedDocEditScene::dropFrames()
+{
+    for (const QList<GraphicsEditRectItem *> &frames : qAsConst(m_pageFrames))
+        for (GraphicsEditRectItem *frame : frames)
+            frame->deleteLater(); // one of them may be handling an event
+    m_pageFrames.clear();
+    m_hovered = m_pressed = nullptr;
+}
+
+void KWFixedDocEditScene::buildPageFrames(int page)
+{
+    QList<GraphicsEditRectItem *> frames;
+    for (const stPageObject &object : objects()->pageObjects(page))
+        if (!object.rect.isEmpty())
+            frames.append(new GraphicsEditRectItem(this, page, object));
+    m_pageFrames[page] = frames;
+}
+
+void KWFixedDocEditScene::buildVisiblePages()
+{
+    if (!isActive())
+        return;
+    for (int page = qMax(1, view()->firstVisiblePage()); page <= document()->pageCount(); ++page) {
+        if (view()->pagePointToViewport(page, QPointF()).y() > view()->viewport()->height()
+            && view()->visiblePageRect(page).isEmpty())
+            break;
+        if (!m_pageFrames.contains(page) && !view()->visiblePageRect(page).isEmpty())
+            buildPageFrames(page);
+    }
+}
+
+void KWFixedDocEditScene::refreshObjectFrames()
+{
+    dropFrames();
+    buildVisiblePages();
+    view()->viewport()->update();
+}
+
+GraphicsEditRectItem *KWFixedDocEditScene::frameOf(int page, int index)
+{
+    for (GraphicsEditRectItem *frame : m_pageFrames.value(page))
+        if (frame->objectIndex() == index)
+            return frame;
+    return nullptr;
+}
+
+GraphicsEditRectItem *KWFixedDocEditScene::frameAt(QPoint viewport)
+{
+    GraphicsEditRectItem *found = nullptr;
+    double least = 0;
+    for (GraphicsEditRectItem *frame : m_pageFrames.value(view()->pageAt(viewport))) {
+        const QSizeF size = frame->rect().size();
+        const double area = size.width() * size.height();
+        if (frame->contains(viewport) && (!found || area < least)) {
+            found = frame;
+            least = area;
+        }
+    }
+    return found;
+}
+
+void KWFixedDocEditScene::setHovered(GraphicsEditRectItem *frame)
+{
+    if (frame != m_hovered)
+        view()->viewport()->update();
+    m_hovered = frame;
+}
+
+// ---- editing ----
+
+bool KWFixedDocEditScene::change(int page, const std::function<void(IKWDocObjectManager *)> &steps)
+{
+    if (!objects() || !mayChange(view()))
+        return false;
+    steps(objects());
+    view()->reloadPages(page);
+    refreshObjectFrames();
+    return true;
+}
+
+// Where the edited page lies: an edit stands still, so it ends when that changes.
+QRectF KWFixedDocEditScene::placeOfEdit() const
+{
+    return QRectF(view()->pagePointToViewport(m_editPage, { 0, 0 }),
+        view()->pagePointToViewport(m_editPage, { 100, 100 }));
+}
+
+bool KWFixedDocEditScene::beginEdit(int page, int index, QPoint place, int objectType)
+{
+    endEdit();
+    ObjectEditor *editor = nullptr;
+    for (ObjectEditor *known : qAsConst(m_editors))
+        if (known->objectType() == objectType)
+            editor = known;
+    if (!editor || !objects() || !mayChange(view()))
+        return false;
+    m_editPage = page;
+    m_editIndex = index;
+    m_editPlace = placeOfEdit();
+    if (!editor->begin(page, index, place))
+        return false;
+    m_open = editor;
+    view()->viewport()->update();
+    emit editBegun(editor);
+    return true;
+}
+
+void KWFixedDocEditScene::endEdit(bool keep)
+{
+    if (!m_open)
+        return;
+    ObjectEditor *editor = m_open;
+    m_open = nullptr; // whatever it does now ends no edit
+    editor->end(keep && objects());
+    view()->reloadPages(m_editPage);
+    refreshObjectFrames();
+    emit editEnded(editor);
+}
+
+// ---- the mouse ----
+
+bool KWFixedDocEditScene::mousePress(QMouseEvent *event)
+{
+    const bool typing = m_open && !m_open->staysOpen();
+    if (typing)
+        endEdit();
+    if (!objects())
+        return true;
+    refreshObjectFrames(); // others may have changed the page
+    GraphicsEditRectItem *frame = frameAt(event->pos());
+    if (m_open && (!frame || frame->page() != m_editPage || frame->objectIndex() != m_editIndex)) {
+        endEdit(); // makes new frames
+        frame = frameAt(event->pos());
+    }
+    const int page = view()->pageAt(event->pos());
+    if (view()->mouseMode() == InsertTextTool) {
+        const int text = 0;
+        if (typing) { // a click beside the text ends the tool, too
+            view()->setMouseMode(EditObjectTool);
+            emit textToolLeft();
+        } else if (event->button() == Qt::LeftButton && page > 0) {
+            // On a picture or a background it is a new one.
+            const bool isText = frame && frame->objectType() == text;
+            beginEdit(page, isText ? frame->objectIndex() : -1, event->pos(), text);
+        }
+        return true;
+    }
+    setHovered(frame);
+    if (event->button() == Qt::RightButton) {
+        if (frame)
+            emit objectMenuWanted(event->globalPos(), frame->page(), frame->objectIndex());
+    } else if (frame && event->button() == Qt::LeftButton) {
+        m_pressed = frame;
+        frame->mousePress(event);
+    }
+    return true;
+}
+
+bool KWFixedDocEditScene::mouseMove(QMouseEvent *event)
+{
+    if (m_pressed && event->buttons() & Qt::LeftButton) {
+        m_pressed->mouseMove(event);
+        view()->viewport()->update();
+        return true;
+    }
+    setHovered(frameAt(event->pos()));
+    QCursor shape;
+    cursor(&shape);
+    view()->viewport()->setCursor(shape);
+    return true;
+}
+
+bool KWFixedDocEditScene::mouseRelease(QMouseEvent *event)
+{
+    const QPointer<GraphicsEditRectItem> frame = m_pressed;
+    m_pressed = nullptr;
+    if (frame && event->button() == Qt::LeftButton)
+        frame->mouseRelease(event);
+    return true;
+}
+
+bool KWFixedDocEditScene::mouseDoubleClick(QMouseEvent *event)
+{
+    if (event->button() != Qt::LeftButton || view()->mouseMode() != EditObjectTool)
+        return mousePress(event);
+    refreshObjectFrames();
+    if (const GraphicsEditRectItem *frame = frameAt(event->pos()))
+        beginEdit(frame->page(), frame->objectIndex(), event->pos(), frame->objectType());
+    return true;
+}
+
+bool KWFixedDocEditScene::keyPress(QKeyEvent *event)
+{
+    if (event->key() != Qt::Key_Escape || (!m_open && !m_pressed))
+        return false;
+    if (m_pressed)
+        m_pressed->giveUp();
+    else
+        endEdit(false);
+    m_pressed = nullptr;
+    view()->viewport()->update();
+    return true;
+}
+
+// ---- the view ----
+
+bool KWFixedDocEditScene::cursor(QCursor *cursor) const
+{
+    const QPoint pointer = view()->viewport()->mapFromGlobal(QCursor::pos());
+    *cursor = view()->mouseMode() == InsertTextTool ? QCursor(Qt::IBeamCursor)
+        : m_hovered                                 ? m_hovered->cursor(pointer)
+                                                    : QCursor(Qt::ArrowCursor);
+    return true;
+}
+
+void KWFixedDocEditScene::paint(QPainter *painter)
+{
+    if (!isActive())
+        return;
+    for (const QList<GraphicsEditRectItem *> &frames : qAsConst(m_pageFrames))
+        for (const GraphicsEditRectItem *frame : frames)
+            if (!m_open || m_open->staysOpen() || frame->page() != m_editPage
+                || frame->objectIndex() != m_editIndex)
+                frame->paint(painter, frame == m_hovered);
+}
+
+void KWFixedDocEditScene::activate(int)
+{
+    endEdit();
+    refreshObjectFrames();
+}
+
+void KWFixedDocEditScene::leave()
+{
+    endEdit();
+    dropFrames();
+    view()->viewport()->update();
+}
+
+void KWFixedDocEditScene::finish() { endEdit(); }
+
+void KWFixedDocEditScene::viewChanged()
+{
+    if (m_open && m_editPlace != placeOfEdit())
+        endEdit();
+    emit pageSeen(0);
+    buildVisiblePages();
+}
+
+void KWFixedDocEditScene::documentEnds()
+{
+    endEdit(false);
+    dropFrames();
+}

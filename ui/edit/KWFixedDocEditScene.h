@@ -1,0 +1,83 @@
+// Changing the objects of a page where they lie.
+//
+// While the tool is chosen, each object of the pages on the screen has a frame (GraphicsEditRectItem), by
+// which it is moved. A double click opens the editor of its kind (ObjectEditor). An open edit is kept as soon
+// as the user turns to something else: presses beside it, scrolls, chooses another tool, saves. Escape gives
+// it up.
+#ifndef UI_EDIT_KWFIXEDDOCEDITSCENE_H
+#define UI_EDIT_KWFIXEDDOCEDITSCENE_H
+
+#include <functional>
+
+#include <QMap>
+#include <QPointer>
+
+#include "ui/edit/GraphicsEditRectItem.h"
+#include "ui/view/ViewLayer.h"
+
+class ObjectEditor;
+
+class KW_EXPORT KWFixedDocEditScene : public ViewLayer {
+    Q_OBJECT
+public:
+    using ViewLayer::ViewLayer;
+
+    void addEditor(ObjectEditor *editor) { m_editors.append(editor); }
+
+    // What is open before ends. False: the user or the document refuses, or nobody edits such an object.
+    bool beginEdit(int page, int index, QPoint place, int objectType);
+    void endEdit(bool keep = true);
+    ObjectEditor *openEditor() const { return m_open; } // null: nothing is edited
+    int editPage() const { return m_editPage; }
+    int editIndex() const { return m_editIndex; } // -1: a new object
+
+    // Asks the user whether the page may be changed, changes it and shows it anew. False: refused.
+    bool change(int page, const std::function<void(IKWDocObjectManager *)> &steps);
+    void refreshObjectFrames(); // after a change past change()
+
+    IKWDocObjectManager *objects() const; // null without a document
+    IKWDocViewScene *docView() const { return view(); }
+    QRectF toViewport(int page, const QRectF &px) const;
+    QPointF toPage(int page, QPointF viewport) const { return view()->viewportToPagePoint(page, viewport); }
+    GraphicsEditRectItem *frameAt(QPoint viewport); // the smallest one there
+    GraphicsEditRectItem *frameOf(int page, int index);
+
+    QVector<int> mouseModes() const override { return { EditObjectTool, InsertTextTool }; }
+    bool mousePress(QMouseEvent *event) override;
+    bool mouseMove(QMouseEvent *event) override;
+    bool mouseRelease(QMouseEvent *event) override;
+    bool mouseDoubleClick(QMouseEvent *event) override;
+    bool keyPress(QKeyEvent *event) override;
+    bool cursor(QCursor *cursor) const override;
+    void paint(QPainter *painter) override;
+    void activate(int mode) override;
+    void leave() override;
+    void finish() override;
+    void pictureCame(int page) override { emit pageSeen(page); }
+    void viewChanged() override;
+    void documentEnds() override;
+
+signals:
+    void pageSeen(int page); // as it is now; 0: the pages lie elsewhere
+    void editBegun(ObjectEditor *editor);
+    void editEnded(ObjectEditor *editor);
+    void textToolLeft();                                              // for EditObjectTool
+    void objectMenuWanted(const QPoint &global, int page, int index); // right click on a frame
+
+private:
+    bool isActive() const;
+    void buildPageFrames(int page);
+    void buildVisiblePages(); // those that have no frames yet
+    void dropFrames();
+    void setHovered(GraphicsEditRectItem *frame);
+    QRectF placeOfEdit() const;
+
+    QVector<ObjectEditor *> m_editors;
+    QMap<int, QList<GraphicsEditRectItem *>> m_pageFrames;
+    QPointer<GraphicsEditRectItem> m_hovered, m_pressed;
+    ObjectEditor *m_open = nullptr;
+    int m_editPage = 0, m_editIndex = -1;
+    QRectF m_editPlace; // of the edited page, when the edit began
+};
+
+#endif

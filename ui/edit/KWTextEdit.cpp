@@ -1,0 +1,175 @@
+#include "ui/edit/KWTextEdit.h"
+
+#include <cmath>
+
+#include <QAbstractTextDocumentLayout>
+#include <QGraphicsTextItem>
+#include <QKeyEvent>
+#include <QStyleOptionGraphicsItem>
+
+static const int margin = 3; // around the text, pixels
+
+class KWTextEdit::Text : public QGraphicsTextItem {
+public:
+    explicit Text(KWTextEdit *edit)
+        : m_edit(edit)
+    {
+    }
+
+protected:
+    void paint(QPainter *painter, const QStyleOptionGraphicsItem *option, QWidget *widget) override
+    {
+        QStyleOptionGraphicsItem plain = *option;
+        plain.state &= ~(QStyle::State_HasFocus | QStyle::State_Selected); // they bring a frame of their own
+        QGraphicsTextItem::paint(painter, &plain, widget);
+    }
+    void keyPressEvent(QKeyEvent *event) override
+    {
+        const bool types = !event->text().isEmpty() && event->text()[0].isPrint();
+        if (types || event->matches(QKeySequence::Paste))
+            dropSelection();
+        QGraphicsTextItem::keyPressEvent(event);
+        emit m_edit->cursorMoved();
+    }
+    void inputMethodEvent(QInputMethodEvent *event) override
+    {
+        if (!event->preeditString().isEmpty() || !event->commitString().isEmpty())
+            dropSelection();
+        QGraphicsTextItem::inputMethodEvent(event);
+        emit m_edit->cursorMoved();
+    }
+    void mousePressEvent(QGraphicsSceneMouseEvent *event) override
+    {
+        QGraphicsTextItem::mousePressEvent(event);
+        emit m_edit->cursorMoved();
+    }
+    void mouseReleaseEvent(QGraphicsSceneMouseEvent *event) override
+    {
+        QGraphicsTextItem::mouseReleaseEvent(event);
+        emit m_edit->cursorMoved();
+    }
+
+private:
+    // First, so that whoever follows the cursor can say what the new letters look like.
+    void dropSelection()
+    {
+        QTextCursor cursor = textCursor();
+        if (!cursor.hasSelection())
+            return;
+        cursor.removeSelectedText();
+        m_edit->setTextCursor(cursor);
+    }
+
+    KWTextEdit *m_edit;
+};
+
+KWTextEdit::KWTextEdit(QWidget *viewport)
+    : QGraphicsView(viewport)
+    , m_text(new Text(this))
+{
+    setScene(new QGraphicsScene(this));
+    scene()->addItem(m_text);
+    setFrameShape(NoFrame);
+    setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    setAlignment(Qt::AlignLeft | Qt::AlignTop);
+    setRenderHints(QPainter::Antialiasing | QPainter::TextAntialiasing);
+    setViewportUpdateMode(FullViewportUpdate);
+    setStyleSheet(QStringLiteral("QGraphicsView{background:transparent;border:none;}"));
+    this->viewport()->setAutoFillBackground(false);
+    this->viewport()->setCursor(Qt::IBeamCursor);
+
+    m_text->setTextInteractionFlags(Qt::TextEditorInteraction);
+    m_text->setFocus();
+    document()->setDocumentMargin(0);
+    document()->setUseDesignMetrics(true);
+    QTextOption option = document()->defaultTextOption();
+    option.setWrapMode(QTextOption::WrapAtWordBoundaryOrAnywhere);
+    document()->setDefaultTextOption(option);
+    connect(document(), &QTextDocument::contentsChanged, this, [this] {
+        if (m_fitting)
+            return;
+        fit();
+        emit textEdited();
+    });
+}
+
+QTextDocument *KWTextEdit::document() const { return m_text->document(); }
+QTextCursor KWTextEdit::textCursor() const { return m_text->textCursor(); }
+
+void KWTextEdit::setTextCursor(const QTextCursor &cursor)
+{
+    m_text->setTextCursor(cursor);
+    emit cursorMoved();
+}
+
+QTextCursor KWTextEdit::cursorAt(QPoint viewport) const
+{
+    QTextCursor cursor(document());
+    cursor.setPosition(
+        document()->documentLayout()->hitTest(m_text->mapFromScene(QPointF(viewport)), Qt::FuzzyHit));
+    return cursor;
+}
+
+// The scene has the coordinates of the parent.
+void KWTextEdit::setPlace(const QTransform &toViewport)
+{
+    m_text->setTransform(toViewport);
+    const double pixel = 1 / std::sqrt(std::abs(toViewport.determinant()));
+    document()->documentLayout()->setProperty("cursorWidth", qMax(1, qRound(1.5 * pixel)));
+    fit();
+}
+
+void KWTextEdit::setWidestLine(double width)
+{
+    m_widest = width;
+    fit();
+}
+
+// As wide as the longest line, with room for the next letter.
+void KWTextEdit::fit()
+{
+    m_fitting = true;
+    document()->setTextWidth(-1);
+    document()->setTextWidth(qMin(document()->idealWidth() + partsOfPx, m_widest));
+    m_fitting = false;
+    const QRect place = m_text->mapToScene(m_text->boundingRect())
+                            .boundingRect()
+                            .toAlignedRect()
+                            .adjusted(-margin, -margin, margin, margin);
+    setGeometry(place);
+    setSceneRect(place);
+}
+
+void KWTextEdit::dry()
+{
+    m_dry = true;
+    m_text->setTextInteractionFlags(Qt::NoTextInteraction);
+    setAttribute(Qt::WA_TransparentForMouseEvents);
+    setFocusPolicy(Qt::NoFocus);
+    viewport()->update();
+}
+
+void KWTextEdit::drawBackground(QPainter *painter, const QRectF &)
+{
+    if (m_dry)
+        return;
+    painter->setPen(QPen(QColor(0x3b, 0x86, 0xf5), 1, Qt::DashLine));
+    painter->drawPolygon(m_text->mapToScene(m_text->boundingRect()));
+}
+
+void KWTextEdit::keyPressEvent(QKeyEvent *event)
+{
+    if (event->key() == Qt::Key_Escape)
+        return event->ignore(); // the view gives the edit up
+    if (event->text() == QLatin1String("\t")) {
+        QTextCursor cursor = textCursor();
+        cursor.insertText(QStringLiteral("    "));
+        setTextCursor(cursor);
+    } else {
+        QGraphicsView::keyPressEvent(event);
+    }
+    event->accept(); // what the text leaves would turn the pages
+}
+
+void KWTextEdit::wheelEvent(QWheelEvent *event) { event->ignore(); }

@@ -1,0 +1,308 @@
+#include "ui/edit/KWTextObjectEditor.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include <QTextDocument>
+#include <QTimer>
+
+#include "document/IKWDocument.h"
+#include "ui/edit/KWFixedDocEditScene.h"
+#include "ui/edit/KWTextEdit.h"
+#include "ui/widgets/KWTools.h"
+
+static const int longestDrying = 500; // ms
+
+// ---- looks ----
+
+static bool isSameFont(const QFont &a, const QFont &b)
+{
+    return a.family() == b.family() && a.bold() == b.bold() && a.italic() == b.italic();
+}
+
+QTextCharFormat KWTextObjectEditor::formatOf(const stTextObjectInfo &looks)
+{
+    // The document's own font shows the text only while the user has chosen no other one.
+    stTextObjectInfo shown = looks;
+    const auto source = std::find_if(m_runs.cbegin(), m_runs.cend(), [&](const stTextObjectInfo &run) {
+        return run.objectId == looks.objectId && isSameFont(run.font, looks.font);
+    });
+    shown.objectId = source == m_runs.cend() ? 0 : looks.objectId;
+    shown.text = m_text;
+    const QString key = QStringLiteral("%1 %2%3 %4")
+                            .arg(shown.objectId)
+                            .arg(looks.font.bold())
+                            .arg(looks.font.italic())
+                            .arg(looks.font.family());
+    if (!m_families.contains(key))
+        m_families[key] = scene()->objects()->shownFamilies(m_page, shown);
+
+    QTextCharFormat format;
+    QFont font;
+    font.setFamilies(m_families[key]);
+    font.setPixelSize(qMax(1, qRound(emOf(looks.font) * parts)));
+    font.setBold(looks.font.bold());
+    font.setItalic(looks.font.italic());
+    font.setHintingPreference(QFont::PreferNoHinting);
+    font.setKerning(false);
+    font.setLetterSpacing(QFont::AbsoluteSpacing, 0);
+    format.setFont(font);
+    format.setForeground(looks.color);
+    format.setProperty(ObjectId, looks.objectId);
+    format.setProperty(Family, looks.font.family());
+    format.setProperty(PointSize, looks.font.pointSizeF());
+    return format;
+}
+
+stTextObjectInfo KWTextObjectEditor::looksOf(const QTextCharFormat &format)
+{
+    stTextObjectInfo looks;
+    looks.font.setFamily(format.property(Family).toString());
+    looks.font.setPointSizeF(qMax(0.1, format.doubleProperty(PointSize)));
+    looks.font.setBold(format.fontWeight() > QFont::Medium);
+    looks.font.setItalic(format.fontItalic());
+    looks.color = format.foreground().color();
+    looks.objectId = format.intProperty(ObjectId);
+    return looks;
+}
+
+stTextObjectInfo KWTextObjectEditor::looks() const
+{
+    return m_edit ? looksOf(m_edit->textCursor().charFormat()) : stTextObjectInfo();
+}
+
+void KWTextObjectEditor::changeLooks(const std::function<void(stTextObjectInfo *)> &change)
+{
+    if (!m_edit)
+        return;
+    const auto changed = [&](const QTextCharFormat &format) {
+        stTextObjectInfo looks = looksOf(format);
+        change(&looks);
+        QTextCharFormat result = formatOf(looks);
+        result.setProperty(Raise, format.property(Raise));
+        return result;
+    };
+    QTextCursor cursor = m_edit->textCursor();
+    const int from = cursor.selectionStart(), to = cursor.selectionEnd();
+    cursor.beginEditBlock();
+    for (int start = from, end; start < to; start = end) { // each part keeps its other looks
+        QTextCursor part(m_edit->document());
+        part.setPosition(start + 1);
+        const QTextCharFormat format = part.charFormat();
+        for (end = start + 1; end < to; ++end) {
+            part.setPosition(end + 1);
+            if (part.charFormat() != format)
+                break;
+        }
+        part.setPosition(start);
+        part.setPosition(end, QTextCursor::KeepAnchor);
+        part.setCharFormat(changed(format));
+    }
+    if (from == to)
+        cursor.setCharFormat(changed(cursor.charFormat()));
+    if (m_edit->document()->isEmpty())
+        cursor.setBlockCharFormat(cursor.charFormat());
+    cursor.endEditBlock();
+    m_edit->setTextCursor(cursor);
+}
+
+void KWTextObjectEditor::setFamily(const QString &family)
+{
+    changeLooks([&](stTextObjectInfo *looks) { looks->font.setFamily(family); });
+}
+
+void KWTextObjectEditor::setPointSize(double size)
+{
+    if (size >= 1 && size <= 1000)
+        changeLooks([&](stTextObjectInfo *looks) { looks->font.setPointSizeF(size); });
+}
+
+void KWTextObjectEditor::setBold(bool on)
+{
+    changeLooks([&](stTextObjectInfo *looks) { looks->font.setBold(on); });
+}
+
+void KWTextObjectEditor::setItalic(bool on)
+{
+    changeLooks([&](stTextObjectInfo *looks) { looks->font.setItalic(on); });
+}
+
+void KWTextObjectEditor::setColor(const QColor &color)
+{
+    changeLooks([&](stTextObjectInfo *looks) { looks->color = color; });
+}
+
+Qt::Alignment KWTextObjectEditor::alignment() const
+{
+    return m_edit ? m_edit->textCursor().blockFormat().alignment() & Qt::AlignHorizontal_Mask
+                  : Qt::Alignment();
+}
+
+void KWTextObjectEditor::setAlignment(Qt::Alignment alignment)
+{
+    if (!m_edit)
+        return;
+    QTextCursor cursor = m_edit->textCursor();
+    QTextBlockFormat format;
+    format.setAlignment(alignment);
+    format.setLeftMargin(0); // the place that it had for itself
+    cursor.mergeBlockFormat(format);
+    m_edit->setTextCursor(cursor);
+}
+
+// ---- from the page ----
+
+static QTransform toViewport(IKWDocViewScene *view, int page)
+{
+    const double far = 1000; // px
+    const QPointF corner = view->pagePointToViewport(page, { 0, 0 });
+    const QPointF right = (view->pagePointToViewport(page, { far, 0 }) - corner) / far;
+    const QPointF down = (view->pagePointToViewport(page, { 0, far }) - corner) / far;
+    return QTransform(right.x(), right.y(), down.x(), down.y(), corner.x(), corner.y());
+}
+
+bool KWTextObjectEditor::begin(int page, int index, QPoint place)
+{
+    IKWDocument *document = scene()->docView()->document();
+    m_page = page;
+    m_index = index;
+    m_families.clear();
+    m_text.clear();
+    m_runs = index < 0 ? QList<stTextObjectInfo>() : scene()->objects()->textObjects(page, index);
+    if (index >= 0 && (m_runs.isEmpty() || m_runs.first().characters.isEmpty()))
+        return false;
+    for (const stTextObjectInfo &run : qAsConst(m_runs))
+        m_text += run.text;
+    m_wasModified = document->isModified();
+    m_noted = false;
+    m_firstBaseline = 0;
+
+    m_edit = new KWTextEdit(scene()->docView()->viewport());
+    m_edit->setWidestLine(1e6);
+    if (m_runs.isEmpty()) {
+        if (m_newText.font.family().isEmpty() || !m_newText.color.isValid()) {
+            m_newText.font = QFont(themeFont(12).family());
+            m_newText.font.setPointSizeF(9);
+            m_newText.color = Qt::black;
+        }
+        m_rotation = -document->rotation();     // upright as the page is seen
+        m_start = scene()->toPage(page, place); // the text's top left
+        QTextCursor cursor(m_edit->document());
+        cursor.setBlockCharFormat(formatOf(m_newText));
+    } else {
+        m_rotation = double(m_runs.first().rotation);
+        m_start = m_runs.first().origins.first();
+        fill(m_runs);
+    }
+    setWidth();
+    this->place();
+    m_edit->document()->clearUndoRedoStacks();
+    m_edit->document()->setModified(false);
+    connect(m_edit, &KWTextEdit::textEdited, this, &KWTextObjectEditor::noteEdit);
+    connect(m_edit, &KWTextEdit::cursorMoved, this, &KWTextObjectEditor::evenSpacing);
+    if (index >= 0) {
+        scene()->objects()->concealObject(page, index);
+        scene()->docView()->reloadPages(page);
+    }
+    m_edit->show();
+    scene()->docView()->setFocusProxy(m_edit); // what the ribbon hands back goes on typing
+    m_edit->setFocus();
+    m_edit->setTextCursor(m_edit->cursorAt(place));
+    return true;
+}
+
+void KWTextObjectEditor::place() { m_edit->setPlace(toPage() * toViewport(scene()->docView(), m_page)); }
+
+// ---- typing ----
+
+void KWTextObjectEditor::noteEdit()
+{
+    fitLines();
+    if (m_noted || !m_edit->document()->isModified())
+        return;
+    m_noted = true;
+    scene()->docView()->document()->changeDocStatus(true); // it can be saved from now on
+}
+
+// New letters stand as the font sets them, but as loosely as the others where those are evenly spaced.
+void KWTextObjectEditor::evenSpacing()
+{
+    QTextCursor cursor = m_edit->textCursor();
+    const double spacing = cursor.charFormat().fontLetterSpacing();
+    const auto spacingAt = [&](int position) {
+        QTextCursor there(m_edit->document());
+        there.setPosition(qMax(0, position));
+        return there.charFormat().fontLetterSpacing();
+    };
+    if (!cursor.hasSelection() && spacing != 0 && std::abs(spacingAt(cursor.position() - 1) - spacing) >= 1) {
+        QTextCharFormat format = cursor.charFormat();
+        format.setFontLetterSpacing(0);
+        cursor.setCharFormat(format);
+        m_edit->setTextCursor(cursor);
+    }
+    emit looksChanged();
+}
+
+// ---- into the page ----
+
+// Others may have changed the page while the text was typed.
+int KWTextObjectEditor::indexNow() const
+{
+    IKWDocObjectManager *objects = scene()->objects();
+    const auto isIt = [&](int index) {
+        const QList<stTextObjectInfo> runs = objects->textObjects(m_page, index);
+        return !runs.isEmpty() && runs.first().objectId == m_runs.first().objectId;
+    };
+    if (isIt(m_index))
+        return m_index;
+    for (const stPageObject &object : objects->pageObjects(m_page))
+        if (object.type == objectType() && isIt(object.index))
+            return object.index;
+    return -1;
+}
+
+void KWTextObjectEditor::end(bool keep)
+{
+    if (!m_edit)
+        return;
+    IKWDocObjectManager *objects = scene()->objects();
+    const QList<stTextObjectInfo> runs = keep && m_edit->document()->isModified() ? typedRuns()
+                                                                                  : QList<stTextObjectInfo>();
+    const bool emptied = keep && m_edit->document()->isModified() && !m_runs.isEmpty();
+    bool done = true;
+    if (emptied || !runs.isEmpty()) {
+        if (m_runs.isEmpty()) {
+            for (const stTextObjectInfo &run : runs)
+                done = objects->addText(m_page, run) && done;
+            m_newText = runs.last();
+        } else {
+            const int index = indexNow();
+            done = index >= 0 && objects->replaceText(m_page, index, runs);
+        }
+    } else if (objects && m_noted) {
+        scene()->docView()->document()->changeDocStatus(m_wasModified);
+    }
+    if (!done)
+        showStatusTip(QStringLiteral("文字没有写入文档"), scene()->docView());
+    if (objects)
+        objects->concealObject(m_page, -1);
+    const bool focused = m_edit->hasFocus();
+    scene()->docView()->setFocusProxy(nullptr);
+    if (focused)
+        scene()->docView()->setFocus();
+    // Seen until the page shows the text itself.
+    m_edit->dry();
+    KWTextEdit *edit = m_edit;
+    m_edit = nullptr;
+    const auto remove = [edit] {
+        edit->hide();
+        edit->deleteLater(); // it may be handling a key
+    };
+    if (!keep || !objects || !scene()->docView()->isVisible())
+        return remove();
+    connect(scene(), &KWFixedDocEditScene::pageSeen, edit, [remove, mine = m_page](int page) {
+        if (page == mine || page == 0)
+            remove();
+    });
+    QTimer::singleShot(longestDrying, edit, remove);
+}

@@ -1,0 +1,84 @@
+// Typing in the text of a page, in the face that it has there.
+#ifndef UI_EDIT_KWTEXTOBJECTEDITOR_H
+#define UI_EDIT_KWTEXTOBJECTEDITOR_H
+
+#include <functional>
+
+#include <QHash>
+#include <QPointer>
+#include <QTextCharFormat>
+#include <QTransform>
+
+#include "document/DocumentRecords.h"
+#include "ui/edit/KWTextEdit.h"
+#include "ui/edit/ObjectEditor.h"
+
+class KW_EXPORT KWTextObjectEditor : public ObjectEditor {
+    Q_OBJECT
+public:
+    using ObjectEditor::ObjectEditor;
+
+    int objectType() const override { return 0; }
+    QString ribbonName() const override { return QStringLiteral("txtedit"); }
+    bool begin(int page, int index, QPoint place) override;
+    void end(bool keep) override;
+
+    // Of the selection, or of what is typed next.
+    stTextObjectInfo looks() const;
+    void setFamily(const QString &family);
+    void setPointSize(double size);
+    void setBold(bool on);
+    void setItalic(bool on);
+    void setColor(const QColor &color);
+    Qt::Alignment alignment() const;
+    void setAlignment(Qt::Alignment alignment);
+
+    KWTextEdit *edit() const { return m_edit; } // null: nothing is typed
+
+signals:
+    void looksChanged();
+
+private:
+    struct Character {
+        int run, index; // among the run's characters
+        QPointF place;  // layout units
+    };
+    struct Line {
+        double baseline;
+        QVector<Character> characters;
+    };
+
+    // What the formats of the typed text remember of the document's.
+    enum { ObjectId = QTextFormat::UserProperty + 1, Family, PointSize, Raise, LineEms };
+    static constexpr double parts = KWTextEdit::partsOfPx;
+    static double emOf(const QFont &font) { return font.pointSizeF() * 96 / 72; } // px
+    static stTextObjectInfo looksOf(const QTextCharFormat &format);
+
+    QTransform toPage() const; // from the layout's units to px
+    QTextCharFormat formatOf(const stTextObjectInfo &looks);
+    void changeLooks(const std::function<void(stTextObjectInfo *)> &change);
+    void place();
+    void noteEdit();
+    void evenSpacing();
+    int indexNow() const;
+
+    // _Lines
+    void fill(const QList<stTextObjectInfo> &runs);
+    void insertLine(QTextCursor *cursor, const Line &line);
+    void setBaselines(const QVector<Line> &lines);
+    void fitLines();
+    void setWidth();
+    QList<stTextObjectInfo> typedRuns() const;
+
+    QPointer<KWTextEdit> m_edit;
+    int m_page = 0, m_index = -1;
+    QList<stTextObjectInfo> m_runs; // of the page; none: a new text
+    QString m_text;                 // all of it
+    QPointF m_start;                // px: where the first baseline begins
+    double m_rotation = 0, m_firstBaseline = 0;
+    bool m_wasModified = false, m_noted = false;
+    QHash<QString, QStringList> m_families; // by which Qt knows the fonts
+    stTextObjectInfo m_newText;             // what the next new text looks like
+};
+
+#endif

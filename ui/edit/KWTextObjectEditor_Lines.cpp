@@ -1,0 +1,214 @@
+// Between the places of letters on the page and the lines of the text that is typed.
+#include "ui/edit/KWTextObjectEditor.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include <QAbstractTextDocumentLayout>
+#include <QFontMetricsF>
+#include <QTextBlock>
+
+#include "document/IKWDocument.h"
+#include "ui/edit/KWFixedDocEditScene.h"
+
+static const double marginMM = 19.1;     // kept free at the page's edge
+static const double usualDistance = 1.4; // of lines, em
+
+QTransform KWTextObjectEditor::toPage() const
+{
+    QTransform place = QTransform::fromTranslate(m_start.x(), m_start.y());
+    place.rotate(m_rotation);
+    place.scale(1 / parts, 1 / parts);
+    return place.translate(0, -m_firstBaseline);
+}
+
+void KWTextObjectEditor::fill(const QList<stTextObjectInfo> &runs)
+{
+    // Characters in lines, from the first one's baseline.
+    const QTransform toLayout = toPage().inverted();
+    QVector<Line> lines;
+    for (int r = 0; r < runs.size(); ++r) {
+        const double half = emOf(runs[r].font) * parts / 2;
+        for (int i = 0; i < runs[r].characters.size(); ++i) {
+            const QPointF place = toLayout.map(runs[r].origins[i]);
+            auto line = std::find_if(lines.begin(), lines.end(),
+                [&](const Line &known) { return std::abs(known.baseline - place.y()) < half; });
+            if (line == lines.end())
+                line = lines.insert(lines.end(), { place.y(), {} });
+            line->characters.append({ r, i, place });
+        }
+    }
+    std::sort(
+        lines.begin(), lines.end(), [](const Line &a, const Line &b) { return a.baseline < b.baseline; });
+    double left = 0;
+    for (Line &line : lines) {
+        std::stable_sort(line.characters.begin(), line.characters.end(),
+            [](const Character &a, const Character &b) { return a.place.x() < b.place.x(); });
+        left = qMin(left, line.characters.first().place.x());
+    }
+    QTextCursor cursor(m_edit->document());
+    cursor.beginEditBlock();
+    for (int i = 0; i < lines.size(); ++i) {
+        const double em = emOf(runs[lines[i].characters.first().run].font) * parts;
+        const double above = i ? lines[i].baseline - lines[i - 1].baseline
+            : lines.size() > 1 ? lines[1].baseline - lines[0].baseline
+                               : em * usualDistance;
+        QTextBlockFormat format;
+        format.setLeftMargin(lines[i].characters.first().place.x() - left);
+        format.setLineHeight(above, QTextBlockFormat::FixedHeight);
+        if (i)
+            cursor.insertBlock(format);
+        else
+            cursor.setBlockFormat(format);
+        insertLine(&cursor, lines[i]);
+    }
+    cursor.endEditBlock();
+    setBaselines(lines);
+    const QTransform turn = QTransform().rotate(m_rotation);
+    m_start += turn.map(QPointF(left, lines.first().baseline) / parts);
+}
+
+void KWTextObjectEditor::insertLine(QTextCursor *cursor, const Line &line)
+{
+    double spacing = 0, before = 0;
+    for (int i = 0; i < line.characters.size(); ++i) {
+        const Character &character = line.characters[i];
+        const stTextObjectInfo &run = m_runs[character.run];
+        const uint code = qMax(uint(' '), uint(run.characters[character.index].code)); // no line breaks
+        const QString text = QString::fromUcs4(&code, 1);
+        QTextCharFormat format = formatOf(run);
+        const double own = QFontMetricsF(format.font()).horizontalAdvance(text);
+        // The last one stands as loosely as the two before, so that text added there does, too.
+        const bool last = i + 1 == line.characters.size();
+        const double room = last ? 0 : line.characters[i + 1].place.x() - character.place.x();
+        const double now = !last             ? qMax(room - own, -0.9 * own)
+            : std::abs(spacing - before) < 1 ? spacing
+                                             : 0;
+        before = spacing;
+        spacing = now;
+        format.setFontLetterSpacing(spacing);
+        const double raise = (character.place.y() - line.baseline) / parts;
+        format.setProperty(Raise, std::abs(raise) < 0.5 ? 0 : std::round(raise * 10) / 10);
+        if (i == 0)
+            cursor->setBlockCharFormat(formatOf(run));
+        cursor->insertText(text, format);
+    }
+}
+
+static double baselineOf(const QTextBlock &block, int line = 0)
+{
+    const QTextLine found = block.layout()->lineAt(line);
+    return block.layout()->position().y() + found.y() + found.ascent();
+}
+
+static double largestIn(const QTextBlock &block)
+{
+    int largest = 0;
+    for (auto part = block.begin(); !part.atEnd(); ++part)
+        largest = qMax(largest, part.fragment().charFormat().font().pixelSize());
+    return largest > 0 ? largest : block.charFormat().font().pixelSize();
+}
+
+// Fonts share a line's height out in their own ways: the lines are moved until they stand where the page has
+// them.
+void KWTextObjectEditor::setBaselines(const QVector<Line> &lines)
+{
+    const QTextDocument *document = m_edit->document();
+    document->documentLayout()->documentSize(); // lays it out
+    m_firstBaseline = baselineOf(document->firstBlock());
+    QTextBlock block = document->firstBlock().next();
+    for (int i = 1; i < lines.size() && block.isValid(); ++i, block = block.next()) {
+        const double wanted = m_firstBaseline + lines[i].baseline - lines[0].baseline;
+        QTextBlockFormat format = block.blockFormat();
+        format.setLineHeight(
+            qMax(1.0, format.lineHeight() + wanted - baselineOf(block)), QTextBlockFormat::FixedHeight);
+        QTextCursor(block).setBlockFormat(format);
+        document->documentLayout()->documentSize();
+    }
+    for (block = document->firstBlock(); block.isValid(); block = block.next()) {
+        QTextBlockFormat format = block.blockFormat();
+        format.setProperty(LineEms, format.lineHeight() / largestIn(block));
+        QTextCursor(block).setBlockFormat(format);
+    }
+}
+
+// Lines grow and shrink with their letters, which stay on the first baseline.
+void KWTextObjectEditor::fitLines()
+{
+    for (QTextBlock block = m_edit->document()->begin(); block.isValid(); block = block.next()) {
+        QTextBlockFormat format = block.blockFormat();
+        const double height = format.doubleProperty(LineEms) * largestIn(block);
+        if (height <= 0 || std::abs(height - format.lineHeight()) < 1)
+            continue;
+        format.setLineHeight(height, QTextBlockFormat::FixedHeight);
+        QTextCursor cursor(block);
+        cursor.joinPreviousEditBlock();
+        cursor.setBlockFormat(format);
+        cursor.endEditBlock();
+    }
+    const double baseline = baselineOf(m_edit->document()->firstBlock());
+    if (m_runs.isEmpty() || std::abs(baseline - m_firstBaseline) < 0.5)
+        return;
+    m_firstBaseline = baseline;
+    place();
+}
+
+// Up to the page's margin, unless the text is there already.
+void KWTextObjectEditor::setWidth()
+{
+    const QSizeF page = scene()->docView()->document()->pageSize(m_page);
+    const QPointF along = QTransform().rotate(m_rotation).map(QPointF(1, 0));
+    double room = page.width() + page.height();
+    const auto reach = [&](double step, double place, double size) {
+        if (std::abs(step) > 0.01)
+            room = qMin(room, (step > 0 ? size - place : place) / std::abs(step));
+    };
+    reach(along.x(), m_start.x(), page.width());
+    reach(along.y(), m_start.y(), page.height());
+    room -= marginMM * 96 / 25.4;
+    const double least = 4 * emOf(looks().font);
+    m_edit->setWidestLine(
+        qMax(m_edit->document()->idealWidth() + KWTextEdit::partsOfPx, qMax(room, least) * parts));
+}
+
+QList<stTextObjectInfo> KWTextObjectEditor::typedRuns() const
+{
+    const QTransform toPage = this->toPage();
+    QList<stTextObjectInfo> runs;
+    QTextCursor there(m_edit->document());
+    for (QTextBlock block = m_edit->document()->begin(); block.isValid(); block = block.next()) {
+        const QString text = block.text();
+        for (int number = 0; number < block.layout()->lineCount(); ++number) {
+            const QTextLine line = block.layout()->lineAt(number);
+            const double baseline = baselineOf(block, number), left = block.layout()->position().x();
+            const int first = runs.size(), end = line.textStart() + line.textLength();
+            QTextCharFormat before;
+            for (int i = line.textStart(), next; i < end; i = next) {
+                next = i + (text[i].isHighSurrogate() && i + 1 < end ? 2 : 1);
+                if (text[i] < QLatin1Char(' ') || text[i] == QChar::LineSeparator
+                    || text[i] == QChar::ObjectReplacementCharacter)
+                    continue;
+                there.setPosition(block.position() + next);
+                QTextCharFormat format = there.charFormat();
+                const double spacing = format.fontLetterSpacing(), raise = format.doubleProperty(Raise);
+                format.clearProperty(QTextFormat::FontLetterSpacing);
+                if (runs.size() == first || format != before) {
+                    runs.append(looksOf(format));
+                    runs.last().rotation = float(m_rotation);
+                }
+                before = format;
+                const auto placeOf = [&](double x) {
+                    return toPage.map(QPointF(left + x, baseline + raise * parts));
+                };
+                stTextObjectInfo &run = runs.last();
+                if (!run.origins.isEmpty())
+                    run.origins.removeLast();
+                run.text += text.midRef(i, next - i);
+                run.origins << placeOf(line.cursorToX(i)) << placeOf(line.cursorToX(next) - spacing);
+            }
+        }
+    }
+    const auto isBlank = [](const stTextObjectInfo &run) { return run.text.trimmed().isEmpty(); };
+    runs.erase(std::remove_if(runs.begin(), runs.end(), isBlank), runs.end());
+    return runs;
+}

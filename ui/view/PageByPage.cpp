@@ -1,0 +1,133 @@
+#include "ui/view/PageByPage.h"
+
+#include <atomic>
+#include <future>
+
+#include <QApplication>
+#include <QEventLoop>
+#include <QPointer>
+#include <QTimer>
+
+#include "ui/widgets/KWBusyMark.h"
+
+static const int unnoticed = 40; // milliseconds
+
+struct PageByPage::Run {
+    int count = 0;
+    std::atomic<int> read{ 0 };
+    std::atomic<bool> stop{ false };
+    std::future<void> done;
+
+    bool isDone(int milliseconds) const
+    {
+        return done.wait_for(std::chrono::milliseconds(milliseconds)) == std::future_status::ready;
+    }
+};
+
+PageByPage *PageByPage::of(IKWDocViewScene *view)
+{
+    auto *found = view->findChild<PageByPage *>(QString(), Qt::FindDirectChildrenOnly);
+    if (!found)
+        view->addLayer(found = new PageByPage(view));
+    return found;
+}
+
+PageByPage::PageByPage(IKWDocViewScene *view)
+    : ViewLayer(view)
+{
+}
+
+PageByPage::~PageByPage() { documentEnds(); }
+
+void PageByPage::documentEnds()
+{
+    if (!m_run)
+        return;
+    m_run->stop = true;
+    m_run->done.wait();
+}
+
+PageByPage::Result PageByPage::read(
+    const QVector<int> &pages, const QString &doing, const std::function<bool(int page)> &visit)
+{
+    if (m_run) // a host asks while the user waits
+        return Stopped;
+    m_missedRelease = false;
+    const QPointer<IKWDocument> before = document();
+    const auto run = std::make_shared<Run>();
+    run->count = pages.size();
+    run->done = std::async(std::launch::async, [run = run.get(), &pages, &visit] {
+        for (int page : pages) {
+            if (run->stop || !visit(page))
+                return;
+            ++run->read;
+        }
+    });
+    if (!waitFor(run, doing) || !before || document() != before)
+        return Gone;
+    return run->stop ? Stopped : Done;
+}
+
+bool PageByPage::waitFor(const std::shared_ptr<Run> &run, const QString &doing)
+{
+    if (run->isDone(unnoticed))
+        return true;
+    const QPointer<PageByPage> alive(this);
+    m_run = run;
+    QEventLoop loop;
+    QPointer<KWBusyMark> mark = new KWBusyMark(QString(), view());
+    connect(mark, &KWBusyMark::cancelBtnClicked, &loop, [run] { run->stop = true; });
+    mark->setGeometry(view()->rect());
+    mark->hide();
+    m_mark = mark;
+    int looks = 0;
+    QTimer timer;
+    connect(&timer, &QTimer::timeout, &loop, [&] {
+        if (run->isDone(0) || !mark)
+            return loop.quit();
+        mark->setText(run->count == 1
+                ? doing
+                : QStringLiteral("%1：第 %2 页，共 %3 页").arg(doing).arg(run->read).arg(run->count));
+        mark->setVisible(++looks > 5);
+    });
+    timer.start(30);
+    qApp->installEventFilter(this);
+    loop.exec();
+    run->done.wait();
+    if (!alive)
+        return false;
+    qApp->removeEventFilter(this);
+    delete mark;
+    m_mark = nullptr;
+    m_run.reset();
+    return true;
+}
+
+// Until all is read, the user can only stop it: what he does elsewhere could close the document.
+bool PageByPage::eventFilter(QObject *watched, QEvent *event)
+{
+    switch (event->type()) {
+    case QEvent::KeyPress:
+        if (static_cast<QKeyEvent *>(event)->key() == Qt::Key_Escape)
+            m_run->stop = true;
+        return true;
+    case QEvent::MouseButtonPress:
+    case QEvent::MouseButtonRelease:
+    case QEvent::MouseButtonDblClick: {
+        const auto *widget = qobject_cast<QWidget *>(watched);
+        const bool elsewhere = widget && widget != m_mark && !m_mark->isAncestorOf(widget);
+        m_missedRelease |= elsewhere && event->type() == QEvent::MouseButtonRelease;
+        return elsewhere;
+    }
+    case QEvent::Close:
+        event->ignore();
+        return true;
+    case QEvent::Shortcut:
+    case QEvent::ShortcutOverride:
+    case QEvent::KeyRelease:
+    case QEvent::Wheel:
+        return true;
+    default:
+        return false;
+    }
+}
