@@ -57,11 +57,13 @@ bool saveMaskedCopy(IKWDocument *document, const QVector<stDispMask> &masks, con
     const bool package = suffix == QLatin1String("ofd");
     if (!package && suffix != QLatin1String("pdf"))
         return false;
-    // Beside the old file, which stays until the new one is whole.
-    const QString pages = path + QLatin1Char('.') + QUuid::createUuid().toString(QUuid::Id128);
+    // Beside the old file, which stays until the new one is whole. A link goes on leading there.
+    const QFileInfo old(path);
+    const QString place = old.exists() ? old.canonicalFilePath() : path;
+    const QString pages = place + QLatin1Char('.') + QUuid::createUuid().toString(QUuid::Id128);
     const bool saved = writePages(document, masks, pages, stopped)
         && (package ? kwGlobal()->docManager()->convertToOfd(pages, path, QString())
-                    : replaceFileBy(path, pages));
+                    : replaceFileBy(place, pages));
     QFile::remove(pages);
     return saved;
 }
