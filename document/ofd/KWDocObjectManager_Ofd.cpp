@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include <QFile>
+#include <QImageReader>
 
 #include "document/model/KWDocument.h"
 #include "document/ofd/KWDocumentPrivate_Ofd.h"
@@ -248,39 +249,70 @@ bool KWDocObjectManager_Ofd::setObjectProperty(void *handle, int code, const QVa
     }
 }
 
+// In px, smaller where the page has no room for it.
+QRectF KWDocObjectManager_Ofd::placeOfImage(QPointF position, int page, QSizeF size)
+{
+    const QSizeF whole = m_document->pageSize(page);
+    const QSizeF room(whole.width() - position.x(), whole.height() - position.y());
+    if (room.isEmpty() || size.isEmpty())
+        return QRectF();
+    if (size.width() > room.width() || size.height() > room.height())
+        size.scale(room, Qt::KeepAspectRatio);
+    return QRectF(position, size);
+}
+
+bool KWDocObjectManager_Ofd::showImage(kwpw_object *object, const QString &path, const QRectF &place)
+{
+    const kwpw_ops *engine = kwEngine();
+    QFile file(path);
+    if (place.isEmpty() || !file.open(QIODevice::ReadOnly))
+        return false;
+    const QByteArray picture = file.readAll();
+    // Cameras turn a picture by a note in its file; a document turns the object.
+    const QImageIOHandler::Transformations turned = QImageReader(path).transformation();
+    QRectF box = place;
+    if (turned & QImageIOHandler::TransformationRotate90) {
+        box.setSize(place.size().transposed());
+        box.moveCenter(place.center());
+    }
+    const auto succeeds = [](kwpw_result result) { return result == KWPW_OK; };
+    return succeeds(engine->object_set_boundary(
+               object, float(box.left()), float(box.top()), float(box.right()), float(box.bottom())))
+        && succeeds(engine->object_set_image(
+            object, picture.constData(), picture.size(), float(box.width()), float(box.height())))
+        && (!(turned & QImageIOHandler::TransformationMirror) || succeeds(engine->object_mirror(object, 0)))
+        && (!(turned & QImageIOHandler::TransformationFlip) || succeeds(engine->object_mirror(object, 1)))
+        && (!(turned & QImageIOHandler::TransformationRotate90)
+            || succeeds(engine->object_rotate(object, 90)));
+}
+
 bool KWDocObjectManager_Ofd::addImage(
     QPoint position, int page, const QString &imagePath, int width, int height)
 {
-    QFile file(imagePath);
-    const QSize space = m_document->pageSize(page) - QSize(position.x(), position.y());
-    if (width <= 0 || height <= 0 || space.isEmpty() || !file.open(QIODevice::ReadOnly))
-        return false;
-    const QByteArray picture = file.readAll();
-    const double ratio = qMax(
-        1.0, qMax(double(width) / space.width(), double(height) / space.height())); // shrinks it to fit
-    const float shownWidth = float(width / ratio), shownHeight = float(height / ratio);
-
-    const kwpw_ops *engine = kwEngine();
-    kwpw_object *object = engine->page_create_object(pageData(page), ImageKind);
-    if (!object)
-        return false;
-    if (engine->object_set_boundary(object, float(position.x()), float(position.y()),
-            float(position.x()) + shownWidth, float(position.y()) + shownHeight)
-            == KWPW_OK
-        && engine->object_set_image(object, picture.constData(), picture.size(), shownWidth, shownHeight)
-            == KWPW_OK)
+    const QRectF place = placeOfImage(position, page, QSizeF(width, height));
+    kwpw_object *object = place.isEmpty() ? nullptr
+                                          : kwEngine()->page_create_object(pageData(page), ImageKind);
+    if (object && showImage(object, imagePath, place))
         return changed(KWPW_OK);
-    engine->object_delete(object);
+    if (object)
+        kwEngine()->object_delete(object);
     return false;
 }
 
+// The object stays where it is among the others, and as transparent.
 bool KWDocObjectManager_Ofd::replaceImage(
-    void *object, int page, const QString &imagePath, int width, int height)
+    void *handle, int page, const QString &imagePath, int width, int height)
 {
-    const int id = kwEngine()->object_id(objectOf(object));
-    const QVariant bounds = objectProperty(object, Bounds);
-    return bounds.isValid() && addImage(bounds.toRectF().topLeft().toPoint(), page, imagePath, width, height)
-        && deleteByIds(page, { id });
+    kwpw_object *object = objectOf(handle);
+    const QRectF before = objectProperty(handle, Bounds).toRectF();
+    if (before.isEmpty())
+        return false;
+    if (showImage(object, imagePath, placeOfImage(before.topLeft(), page, QSizeF(width, height))))
+        return changed(KWPW_OK);
+    if (objectProperty(handle, Bounds) != QVariant(before))
+        kwEngine()->object_set_boundary(
+            object, float(before.left()), float(before.top()), float(before.right()), float(before.bottom()));
+    return false;
 }
 
 int KWDocObjectManager_Ofd::addShape(const QVector<QPoint> &points, int page, int shape)

@@ -43,6 +43,8 @@ private:
     kwpw_block *block(int page, int index);
     kwpw_object *objectById(int page, int id);
     bool deleteByIds(int page, const QVector<int> &ids);
+    QRectF placeOfImage(QPointF position, int page, QSizeF size); // px
+    bool showImage(kwpw_object *object, const QString &path, const QRectF &place);
     // _Text
     bool writeText(int page, stTextObjectInfo info, QVector<int> *ids); // adds the new objects' IDs
     bool writeRun(int page, const stTextObjectInfo &info, bool keepFont, QVector<int> *ids);

@@ -55,8 +55,6 @@ void KWDocument_Ofd::work(const QString &text, const std::function<void()> &oper
     runner(text, steps, progress);
 }
 
-static const QString saving = QStringLiteral("正在保存，请稍候");
-
 // Keeps the engine's reason, or drops the modified flag. False, too, when the document went meanwhile.
 bool KWDocument_Ofd::saveBy(const std::function<kwpw_result()> &operation)
 {

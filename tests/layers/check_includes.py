@@ -27,7 +27,7 @@ MAY_INCLUDE = {
     "ui": ["document", "seal", "base"],
     "ui/widgets": ["base"],
     "ui/ribbon": ["ui/widgets", "base"],
-    "ui/view": ["ui/widgets", "ui/annot", "ui/signing", "ui/window/IKWMainWindow.h", "ui/window/EditGate.h",
+    "ui/view": ["ui/widgets", "ui/annot", "ui/edit/KWDocViewObject.h", "ui/signing", "ui/window/IKWMainWindow.h", "ui/window/EditGate.h",
                 "document", "seal", "base"],
     "ui/panel": ["ui/annot", "ui/signing", "ui/view", "ui/widgets", "ui/stamp/MarkForm.h", "ui/window/IKWMainWindow.h",
                  "ui/window/IKWChildFrame.h", "ui/window/IKWFixedChildFrame.h",

@@ -3,10 +3,9 @@
 #include <cmath>
 
 #include <QPainterPath>
-#include <QScrollBar>
 
 #include "document/IKWDocument.h"
-#include "ui/view/IKWDocViewScene.h"
+#include "ui/view/PageTransform.h"
 
 namespace {
 
@@ -121,17 +120,13 @@ void AnnotSketch::paint(QPainter *painter, IKWDocViewScene *view) const
         { AnnotPrintArea, "PrintArea" } };
     if (!page || drawn.size() < 2)
         return;
-    const QPointF origin = view->pagePointToViewport(page, {}), x = view->pagePointToViewport(page, { 1, 0 }),
-                  y = view->pagePointToViewport(page, { 0, 1 });
-    const QTransform toView(x.x() - origin.x(), x.y() - origin.y(), y.x() - origin.x(), y.y() - origin.y(),
-        origin.x(), origin.y());
+    const QTransform toView = pageTransform(view, page);
     const bool outline = style.type == AnnotTextBox || style.type == AnnotLink;
     const bool isNote = style.type == AnnotNoteBox;
     const double width = outline || isNote ? 1 : style.linewidth * double(view->document()->scale());
     const bool ink = style.type == AnnotPen;
     painter->save();
-    painter->setClipRect(view->pageRect(page).translated(view->viewport()->rect().topLeft()
-        - QPoint(view->horizontalScrollBar()->value(), view->verticalScrollBar()->value())));
+    painter->setClipRect(pageOnViewport(view, page));
     painter->setRenderHint(QPainter::Antialiasing);
     painter->setPen(QPen(isNote ? QColor(Qt::red) : style.color, width,
         outline ? Qt::DashLine : Qt::SolidLine, Qt::FlatCap, ink ? Qt::RoundJoin : Qt::MiterJoin));

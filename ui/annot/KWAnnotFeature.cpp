@@ -14,6 +14,7 @@
 #include "ui/annot/AnnotPropSettingDlg.h"
 #include "ui/annot/KWAnnotPanel.h"
 #include "ui/annot/KWLinkAnnotDialog.h"
+#include "ui/edit/HWWacom.h"
 #include "ui/ribbon/KWRibbonBar.h"
 #include "ui/ribbon/KWRibbonControl.h"
 #include "ui/view/KWDocViewScene.h"
@@ -42,6 +43,7 @@ static const struct {
     { "ribb_btn_annot_note_box", AnnotNoteBox, AnnotTool, 15, 11 },
     { "ribb_btn_annot_polygon", AnnotPolygon, AnnotTool, 17, 13 },
     { "ribb_btn_annot_polyline", AnnotPolyline, AnnotTool, 18, 14 },
+    { "ribb_btn_annot_wacom", AnnotTablet, AnnotTool, 19, 15 },
     { "ribb_btn_annot_cloud", AnnotCloud, AnnotTool, 22, 18 },
     { "ribb_btn_annot_high_light", AnnotHighlight, 7, 9, 6 },
     { "ribb_btn_annot_under_line", AnnotUnderline, 8, 11, 7 },
@@ -114,6 +116,8 @@ void KWAnnotFeature::partsMade()
     auto *action = new QWidgetAction(m_penMenu);
     action->setDefaultWidget(m_pen);
     m_penMenu->addAction(action);
+    m_ink = new HWWacom(view());
+    view()->addLayer(m_ink);
     connect(m_pen, &KWAnnotPanel::colorChosen, this, &Feature::showPenColor);
     connect(view(), &IKWDocViewScene::rightAnnotMenu, this, &Feature::onRightAnnotMenu);
     connect(view(), &IKWDocViewScene::addLinkAnnot, this, &Feature::onAddLinkAnnot);
@@ -336,6 +340,15 @@ void KWAnnotFeature::addTextAnnot(int page, const QString &text, const QString &
     annots()->addAnnotation({ QPoint(x, y), QPoint(x + size.width(), y + size.height() + 5) }, page);
     annots()->setAnnotStyle(before); // the manager keeps the pointer
     view()->reloadPages(page);
+}
+
+bool KWAnnotFeature::insertHandWriting(int page, int x, int y, int width, int height, int sourceWidth,
+    int sourceHeight, int penWidth, const QString &points)
+{
+    if (!hostMayAnnotate())
+        return false;
+    m_pen->hostUserName(); // the annotation tells who wrote
+    return m_ink->insertHandWriting(page, x, y, width, height, sourceWidth, sourceHeight, penWidth, points);
 }
 
 void KWAnnotFeature::deleteAnnotAt(int page, int x, int y)

@@ -8,6 +8,7 @@
 
 #include "ui/window/KWFrameFeature.h"
 
+class HWWacom;
 class IKWDocAnnotManager;
 class KWAnnotPanel;
 class QMenu;
@@ -29,6 +30,8 @@ public:
     void setPenWidth(int width);
     void addTextAnnot(int page, const QString &text, const QString &fontName, const QString &fontSize, int x,
         int y, const QString &colour);
+    bool insertHandWriting(int page, int x, int y, int width, int height, int sourceWidth, int sourceHeight,
+        int penWidth, const QString &points); // as HWWacom does
 
 private:
     IKWDocAnnotManager *annots() const;
@@ -50,6 +53,7 @@ private:
     bool maskKeyWord(const QString &keyword, int extent);
 
     KWAnnotPanel *m_pen = nullptr;
+    HWWacom *m_ink = nullptr;
     QMenu *m_penMenu = nullptr;
 };
 

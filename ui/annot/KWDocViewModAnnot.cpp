@@ -187,6 +187,11 @@ void KWDocViewModAnnot::showPrintAreaMenu(int area, QPoint place)
             annots()->removePrintArea(area);
         view()->viewport()->update();
     });
+    menu->addAction(QStringLiteral("全部删除"), this, [this] {
+        if (annots())
+            annots()->clearPrintAreas();
+        view()->viewport()->update();
+    });
     menu->popup(place);
 }
 

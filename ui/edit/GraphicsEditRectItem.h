@@ -1,8 +1,10 @@
-// The frame over one object of a page: shows where it lies, and moves it with the mouse.
+// The frame over one object of a page: shows where it lies, and moves,
+// stretches, turns and crops it with the mouse.
 #ifndef UI_EDIT_GRAPHICSEDITRECTITEM_H
 #define UI_EDIT_GRAPHICSEDITRECTITEM_H
 
 #include <QCursor>
+#include <QImage>
 #include <QMouseEvent>
 #include <QPainter>
 
@@ -10,8 +12,9 @@
 
 class KWFixedDocEditScene;
 
-// Belongs to the scene, which makes new ones after each change of the page and lets the old ones go later, so
-// a frame may change the document while it handles an event.
+// Belongs to the scene, which makes new ones after each change of the page and
+// lets the old ones go later, so a frame may change the document while it
+// handles an event.
 class KW_EXPORT GraphicsEditRectItem : public QObject {
     Q_OBJECT
 public:
@@ -23,8 +26,10 @@ public:
     QRectF objectRect() const { return m_object.rect; } // px
     QRectF rect() const;                                // viewport, as dragged at the moment
     bool contains(QPointF viewport) const;
+    bool comesFirst(QPointF viewport) const; // whatever other objects lie there
 
-    // With the left button; the scene sends what follows a press here, wherever the pointer is.
+    // With the left button; the scene sends what follows a press here, wherever
+    // the pointer is.
     void mousePress(QMouseEvent *event);
     void mouseMove(QMouseEvent *event);
     void mouseRelease(QMouseEvent *event);
@@ -35,12 +40,27 @@ public:
     void paint(QPainter *painter, bool hovered) const;
 
 private:
+    enum Handle { TopRight, BottomRight, BottomLeft, TopLeft, Left, Right, Turn, Bottom, Move, Crop };
+
     KWFixedDocEditScene *scene() const;
+    QRectF restingRect() const; // viewport
+    bool isEdited() const;
+    Handle handleAt(QPointF viewport) const;
+    void drag(QPointF to);
+    void stretch(QPointF by);
+    void change(IKWDocObjectManager *objects,
+        const QRectF &place) const; // place: px
+    QRectF stretched(const QRectF &bounds, const QRectF &place) const;
+    void paintHandles(QPainter *painter) const;
 
     int m_page;
     stPageObject m_object;
-    QPointF m_press, m_shift; // viewport
+    Handle m_handle = Move; // being dragged
     bool m_dragged = false;
+    QPointF m_press;
+    QRectF m_place; // viewport; of the object, or what a crop leaves of it
+    int m_angle = 0;
+    QImage m_ghost; // the object, under the pointer while it is dragged
 };
 
 #endif

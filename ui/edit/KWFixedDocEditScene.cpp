@@ -79,7 +79,7 @@ GraphicsEditRectItem *KWFixedDocEditScene::frameAt(QPoint viewport)
     double least = 0;
     for (GraphicsEditRectItem *frame : m_pageFrames.value(view()->pageAt(viewport))) {
         const QSizeF size = frame->rect().size();
-        const double area = size.width() * size.height();
+        const double area = frame->comesFirst(viewport) ? 0 : size.width() * size.height();
         if (frame->contains(viewport) && (!found || area < least)) {
             found = frame;
             least = area;

@@ -21,19 +21,17 @@ Point offsetAlong(Point a, Point b, float radius)
     return { d.x / length * radius, d.y / length * radius };
 }
 
-// A bell-shaped mean over eleven neighbours. The first values stay as they are; towards the end the window
-// shrinks, so that the last value keeps its place and the outline reaches the pen.
+// A bell-shaped mean over eleven neighbours. Towards both ends the window shrinks, so that the first and the
+// last value keep their place: the outline begins and ends where the pen did.
 std::vector<float> smoothed(const std::vector<float> &raw)
 {
     static const float weights[] = { 0.199951902f, 0.175064102f, 0.119334981f, 0.065156363f, 0.029321121f,
         0.01114744f };
     const int n = int(raw.size());
-    const int first = std::min(n / 2, 5), full = std::max(n / 2, n - 6);
     std::vector<float> result = raw;
-    for (int i = first; i < n; ++i) {
-        const int reach = i < full ? 5 : std::min(5, n - i - 1);
+    for (int i = 0; i < n; ++i) {
         float sum = weights[0] * raw[i], total = weights[0];
-        for (int k = 1; k <= reach; ++k) {
+        for (int k = 1; k <= std::min({ 5, i, n - 1 - i }); ++k) {
             sum += weights[k] * (raw[i - k] + raw[i + k]);
             total += 2 * weights[k];
         }

@@ -4,30 +4,11 @@
 #include <QPainter>
 #include <QTabletEvent>
 
-#include "ui/widgets/CSmoothPen.h"
-
-// Collects the outline of the stroke that is being written.
-class KWDrawPicCtrl::Pen : public CSmoothPen {
-public:
-    QPainterPath path;
-
-protected:
-    void onPassBegin() override
-    {
-        path = QPainterPath();
-        path.setFillRule(Qt::WindingFill);
-    }
-    void onMoveTo(float x, float y) override { path.moveTo(x, y); }
-    void onCubicTo(float c1x, float c1y, float c2x, float c2y, float x, float y) override
-    {
-        path.cubicTo(c1x, c1y, c2x, c2y, x, y);
-    }
-    void onPieceEnd() override { path.closeSubpath(); }
-};
+#include "ui/widgets/StrokePath.h"
 
 KWDrawPicCtrl::KWDrawPicCtrl(QWidget *parent)
     : QWidget(parent)
-    , m_pen(new Pen)
+    , m_pen(new StrokePath)
 {
     setCursor(Qt::CrossCursor);
 }

@@ -10,6 +10,8 @@
 
 #include "base/KWExport.h"
 
+class StrokePath;
+
 // The picture is transparent where nothing was written; one of its pixels is one of the pad's.
 class KW_EXPORT KWDrawPicCtrl : public QWidget {
     Q_OBJECT
@@ -32,14 +34,12 @@ protected:
     void tabletEvent(QTabletEvent *event) override;
 
 private:
-    class Pen;
-
     void fitPicture();
     void begin(const QPointF &at, qreal pressure);
     void extend(const QPointF &at, qreal pressure);
     void finish(const QPointF &at, qreal pressure);
 
-    std::unique_ptr<Pen> m_pen;
+    std::unique_ptr<StrokePath> m_pen;
     QPixmap m_picture;
     QRect m_drawn;
     QColor m_color = Qt::black;

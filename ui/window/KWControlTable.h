@@ -43,8 +43,6 @@ private:
 };
 using KWControlTable = QHash<QString, KWControl>; // by id
 
-KWControlTable controlsToCome();
-
 // What KWControl::signal is for boxes in which one can type.
 constexpr const char *textEntered = "editingFinished()",
                      *choiceMade = "editingFinished()|currentIndexChanged(int)";

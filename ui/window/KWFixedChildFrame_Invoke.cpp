@@ -124,8 +124,7 @@ void KWFixedChildFrame::collectRows()
     if (!m_commands.isEmpty())
         return;
     m_commands = ownCommands();
-    m_controls = controlsToCome();
-    replaceRows(m_controls, ownControls());
+    m_controls = ownControls();
     for (KWFrameFeature *feature : qAsConst(m_features)) {
         replaceRows(m_commands, feature->commands());
         replaceRows(m_controls, feature->controls());

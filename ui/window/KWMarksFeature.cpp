@@ -26,6 +26,7 @@ KWCommandTable KWMarksFeature::commands()
         { "clearTrackInfo", command(this, &Feature::clearTrackInfo) },
         { "AddWaterMark", command(this, &Feature::AddWaterMark) },
         { "PrintWaterMark", command(this, &Feature::PrintWaterMark) },
+        { "InsertImageExt", command(this, &Feature::InsertImageExt) },
     };
 }
 
@@ -113,6 +114,29 @@ bool KWMarksFeature::PrintWaterMark(
     mark.color = QColor(red, green, blue);
     mark.rotation = float(rotation);
     return mark.color.isValid() && addMark(mark, 2);
+}
+
+bool KWMarksFeature::InsertImageExt(int page, int x, int y, int width, int height, const QString &path,
+    bool above, double opacity, int rotation)
+{
+    KW_INFO(KWLogAnnot, QStringLiteral("InsertImageExt image(%1)").arg(path));
+    const QPixmap picture(path);
+    if (picture.isNull())
+        return false;
+    const int bottomLeft = 6;
+    KWWatermarkParam mark;
+    mark.type = 1;
+    mark.alignment = bottomLeft;
+    mark.offsetX = x;
+    mark.offsetY = y;
+    mark.opacity = float(opacity);
+    mark.scale = 1;
+    mark.rotation = float(rotation);
+    mark.pages = QString::number(page);
+    mark.creator = window()->getUserName();
+    mark.aboveContent = above;
+    mark.image = picture.scaled(width > 0 ? width : picture.width(), height > 0 ? height : picture.height());
+    return addMark(mark, 0);
 }
 
 bool KWMarksFeature::antiFake(

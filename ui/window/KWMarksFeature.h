@@ -23,6 +23,9 @@ public:
         double scale);
     bool PrintWaterMark(const QString &text, const QString &fontName, int fontSize, int red, int green,
         int blue, int rotation);
+    // A picture file as watermark; width or height 0: the picture's own.
+    bool InsertImageExt(int page, int x, int y, int width, int height, const QString &path, bool above,
+        double opacity, int rotation);
     bool antiFake(
         const QString &text, const QString &fontName, int fontSize, int code, int rotation, int onPaperOnly);
     bool triggeredAntiFakeDialog();

@@ -22,12 +22,38 @@ void putBox(fz_context *ctx, kwpw_object *object, fz_rect box)
 }
 
 // From the object's own space to millimetres from the corner of its boundary.
-fz_matrix matrixOf(const kwpw_object *object) { return ofd_parse_ctm(fz_xml_att(object->element, "CTM")); }
+fz_matrix matrixOf(const kwpw_object *object)
+{
+    const char *matrix = fz_xml_att(object->element, "CTM");
+    const fz_rect &box = object->box;
+    return object->kind == OBJECT_IMAGE && !matrix ? fz_scale(box.x1 - box.x0, box.y1 - box.y0)
+                                                   : ofd_parse_ctm(matrix);
+}
 
-void putMatrix(fz_context *ctx, kwpw_object *object, fz_matrix matrix)
+void putMatrix(fz_context *ctx, ofd_xml *element, fz_matrix matrix)
 {
     const std::string text = ofd_numbers_text({ matrix.a, matrix.b, matrix.c, matrix.d, matrix.e, matrix.f });
-    fz_xml_set_attribute(ctx, object->element, "CTM", text.c_str());
+    fz_xml_set_attribute(ctx, element, "CTM", text.c_str());
+}
+
+// Clips lie in the object's own space, or in that of its boundary.
+bool hasFixedClips(ofd_xml *clips)
+{
+    const char *transformed = fz_xml_att(clips, "TransFlag");
+    return transformed && ofd_is_false(transformed);
+}
+
+// Changes what the object shows, in millimetres from the corner of its boundary; what it is cut to goes
+// along.
+void transform(fz_context *ctx, kwpw_object *object, fz_matrix by)
+{
+    putMatrix(ctx, object->element, fz_concat(matrixOf(object), by));
+    ofd_xml *clips = fz_xml_find_down(object->element, "Clips");
+    if (!hasFixedClips(clips))
+        return;
+    for (ofd_xml *clip = fz_xml_find_down(clips, "Clip"); clip; clip = fz_xml_find_next(clip, "Clip"))
+        for (ofd_xml *area = fz_xml_find_down(clip, "Area"); area; area = fz_xml_find_next(area, "Area"))
+            putMatrix(ctx, area, fz_concat(ofd_parse_ctm(fz_xml_att(area, "CTM")), by));
 }
 
 fz_rect boundsOf(fz_context *ctx, const char *data, fz_matrix matrix)
@@ -38,6 +64,40 @@ fz_rect boundsOf(fz_context *ctx, const char *data, fz_matrix matrix)
     fz_always(ctx) fz_drop_path(ctx, path);
     fz_catch(ctx) fz_rethrow(ctx);
     return bounds;
+}
+
+// What a clip lets through, in millimetres from the corner of the boundary; all when it cannot be told.
+fz_rect boundsOfClip(fz_context *ctx, ofd_xml *clip, fz_matrix base)
+{
+    fz_rect bounds = fz_empty_rect;
+    for (ofd_xml *area = fz_xml_find_down(clip, "Area"); area; area = fz_xml_find_next(area, "Area")) {
+        ofd_xml *path = fz_xml_find_down(area, "Path");
+        const char *data = fz_xml_get_text(fz_xml_find_down(path, "AbbreviatedData"));
+        if (!data)
+            return fz_infinite_rect;
+        const ofd_box box = ofd_parse_box(fz_xml_att(path, "Boundary"));
+        fz_matrix matrix = ofd_parse_ctm(fz_xml_att(path, "CTM"));
+        matrix = fz_concat(matrix, fz_translate(box.x, box.y));
+        matrix = fz_concat(matrix, fz_concat(ofd_parse_ctm(fz_xml_att(area, "CTM")), base));
+        bounds = fz_union_rect(bounds, boundsOf(ctx, data, matrix));
+    }
+    return bounds;
+}
+
+// Makes a picture's boundary smaller where nothing is seen of it.
+void fitPicture(fz_context *ctx, kwpw_object *object)
+{
+    const fz_rect box = object->box;
+    fz_rect seen = fz_transform_rect(fz_unit_rect, matrixOf(object));
+    seen = fz_intersect_rect(seen, fz_translate_rect(box, -box.x0, -box.y0));
+    ofd_xml *clips = fz_xml_find_down(object->element, "Clips");
+    const fz_matrix base = hasFixedClips(clips) ? fz_identity : matrixOf(object);
+    for (ofd_xml *clip = fz_xml_find_down(clips, "Clip"); clip; clip = fz_xml_find_next(clip, "Clip"))
+        seen = fz_intersect_rect(seen, boundsOfClip(ctx, clip, base));
+    if (object->kind != OBJECT_IMAGE || fz_is_empty_rect(seen))
+        return;
+    transform(ctx, object, fz_translate(-seen.x0, -seen.y0));
+    putBox(ctx, object, fz_translate_rect(seen, box.x0, box.y0));
 }
 
 // Writes the path into the element with its points taken through the matrix.
@@ -61,10 +121,8 @@ int ofd_object_set_boundary(fz_context *ctx, kwpw_object *object, fz_rect box)
     const float width = object->box.x1 - object->box.x0, height = object->box.y1 - object->box.y0;
     if (!(box.x1 > box.x0 && box.y1 > box.y0))
         return OFD_ERROR_ARGUMENT;
-    if (object->kind != OBJECT_TEXT && width > 1e-4f && height > 1e-4f) {
-        const fz_matrix scale = fz_scale((box.x1 - box.x0) / width, (box.y1 - box.y0) / height);
-        putMatrix(ctx, object, fz_concat(matrixOf(object), scale));
-    }
+    if (object->kind != OBJECT_TEXT && width > 1e-4f && height > 1e-4f)
+        transform(ctx, object, fz_scale((box.x1 - box.x0) / width, (box.y1 - box.y0) / height));
     putBox(ctx, object, box);
     return ofd_object_changed(ctx, object);
 }
@@ -84,10 +142,10 @@ int ofd_object_rotate(fz_context *ctx, kwpw_object *object, float degrees)
     const fz_point half = { (box.x1 - box.x0) / 2, (box.y1 - box.y0) / 2 };
     const fz_rect centred = { -half.x, -half.y, half.x, half.y };
     const fz_rect turned = fz_transform_rect(centred, fz_rotate(degrees));
-    fz_matrix matrix = fz_concat(matrixOf(object), fz_translate(-half.x, -half.y));
-    matrix = fz_concat(matrix, fz_rotate(degrees));
-    putMatrix(ctx, object, fz_concat(matrix, fz_translate(-turned.x0, -turned.y0)));
+    const fz_matrix turn = fz_concat(fz_translate(-half.x, -half.y), fz_rotate(degrees));
+    transform(ctx, object, fz_concat(turn, fz_translate(-turned.x0, -turned.y0)));
     putBox(ctx, object, fz_translate_rect(turned, box.x0 + half.x, box.y0 + half.y));
+    fitPicture(ctx, object);
     return ofd_object_changed(ctx, object);
 }
 
@@ -101,9 +159,8 @@ float ofd_object_get_rotation(const kwpw_object *object)
 int ofd_object_mirror(fz_context *ctx, kwpw_object *object, bool vertical)
 {
     const float width = object->box.x1 - object->box.x0, height = object->box.y1 - object->box.y0;
-    const fz_matrix mirror = vertical ? fz_make_matrix(1, 0, 0, -1, 0, height)
-                                      : fz_make_matrix(-1, 0, 0, 1, width, 0);
-    putMatrix(ctx, object, fz_concat(matrixOf(object), mirror));
+    transform(ctx, object,
+        vertical ? fz_make_matrix(1, 0, 0, -1, 0, height) : fz_make_matrix(-1, 0, 0, 1, width, 0));
     return ofd_object_changed(ctx, object);
 }
 
@@ -208,7 +265,9 @@ int ofd_object_set_image(fz_context *ctx, kwpw_object *object, fz_buffer *pictur
     if (id < 0)
         return OFD_ERROR_RESOURCE;
     fz_xml_set_attribute(ctx, object->element, "ResourceID", std::to_string(id).c_str());
-    putMatrix(ctx, object, fz_scale(width, height));
+    putMatrix(ctx, object->element, fz_scale(width, height));
+    while (ofd_xml *clips = fz_xml_find_down(object->element, "Clips")) // made for the picture before
+        fz_xml_remove(ctx, clips);
     if (fz_is_empty_rect(object->box))
         putBox(
             ctx, object, { object->box.x0, object->box.y0, object->box.x0 + width, object->box.y0 + height });
@@ -230,12 +289,17 @@ int ofd_object_set_path(fz_context *ctx, kwpw_object *object, const char *data, 
 kwpw_object *ofd_object_add_clip(fz_context *ctx, kwpw_object *object, const char *data, fz_matrix toPage)
 {
     const fz_rect bounds = boundsOf(ctx, data, toPage), box = object->box;
-    if (fz_is_empty_rect(box))
-        ofd_throw(ctx, OFD_ERROR_ARGUMENT, "clip's parent no Boundary");
-    ofd_xml *clips = ofd_ensure_element(ctx, object->element, "Clips");
-    fz_xml_set_attribute(ctx, clips, "TransFlag", "false");
+    if (fz_is_empty_rect(fz_intersect_rect(bounds, box)))
+        ofd_throw(ctx, OFD_ERROR_ARGUMENT, "the clip leaves nothing of its object");
+    ofd_xml *clips = fz_xml_find_down(object->element, "Clips");
+    if (!clips) {
+        clips = ofd_ensure_element(ctx, object->element, "Clips");
+        fz_xml_set_attribute(ctx, clips, "TransFlag", "false");
+    }
     ofd_xml *area = fz_xml_append_child(
         ctx, fz_xml_append_child(ctx, clips, "Clip", nullptr), "Area", nullptr);
+    if (!hasFixedClips(clips))
+        putMatrix(ctx, area, fz_invert_matrix(matrixOf(object)));
     const int id = ofd_take_unit_id(ctx, object->page->doc);
     char text[16];
     snprintf(text, sizeof text, "%d", id);
@@ -250,6 +314,7 @@ kwpw_object *ofd_object_add_clip(fz_context *ctx, kwpw_object *object, const cha
         delete clip;
         fz_rethrow(ctx);
     }
+    fitPicture(ctx, object);
     ofd_update_max_unit_id(ctx, object->page->doc);
     ofd_object_changed(ctx, object);
     return clip;
@@ -266,8 +331,14 @@ int ofd_object_change_layer(fz_context *ctx, kwpw_object *object, bool up)
     const char *own = fz_xml_att(layer, "Type");
     const int now = own && !strcmp(own, types[0]) ? 0 : own && !strcmp(own, types[2]) ? 2 : 1;
     const int wanted = now + (up ? 1 : -1);
-    if (wanted < 0 || wanted > 2)
-        return 0;
+    if (wanted < 0 || wanted > 2) { // all that is left is its place within the layer
+        fz_xml_detach(ctx, object->element);
+        if (up)
+            fz_xml_attach(ctx, layer, object->element);
+        else
+            fz_xml_attach_behind(ctx, layer, nullptr, object->element);
+        return ofd_object_changed(ctx, object);
+    }
     ofd_xml *content = fz_xml_up(layer), *target = fz_xml_find_down(content, "Layer");
     while (target) {
         const char *type = fz_xml_att(target, "Type");

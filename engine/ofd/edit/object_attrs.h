@@ -34,9 +34,9 @@ int ofd_object_set_text(
 int ofd_object_set_image(fz_context *ctx, kwpw_object *object, fz_buffer *picture, float width, float height);
 // Abbreviated data whose points the matrix takes to the page. The boundary stays when it holds the path.
 int ofd_object_set_path(fz_context *ctx, kwpw_object *object, const char *data, fz_matrix toPage);
-// A new clip area: its path, which the caller deletes.
+// A new clip area: its path, which the caller deletes. A picture's boundary shrinks to what is left of it.
 kwpw_object *ofd_object_add_clip(fz_context *ctx, kwpw_object *object, const char *data, fz_matrix toPage);
-// One step towards the foreground or the background; 0 too when it is there.
+// One step towards the foreground or the background; there, before or behind all others.
 int ofd_object_change_layer(fz_context *ctx, kwpw_object *object, bool up);
 
 #endif

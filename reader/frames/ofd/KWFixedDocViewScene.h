@@ -5,7 +5,7 @@
 
 class IKWFixedChildFrame;
 
-// The page view of an OFD window. Pen and object editor, which only this window has, will hang on it.
+// The page view of an OFD window. Its object editor is a layer, which KWObjectEditFeature adds.
 class KWFixedDocViewScene : public KWDocViewScene {
     Q_OBJECT
 public:

@@ -10,6 +10,7 @@
 #include "reader/frames/ofd/KWFixedDocViewScene.h"
 #include "ui/annot/KWAnnotFeature.h"
 #include "ui/edit/KWObjectEditFeature.h"
+#include "ui/edit/KWPictureFeature.h"
 #include "ui/edit/KWTextEditFeature.h"
 #include "ui/panel/KWBookMarkView.h"
 #include "ui/panel/KWNaviPanel.h"
@@ -74,6 +75,8 @@ public:
              }) },
             { "antiFake", command(frame()->feature<KWMarksFeature>(), &KWMarksFeature::antiFake) },
             { "appendFileInOfd", command(frame(), &appendFile) },
+            { "insertHandWriting",
+                command(frame()->feature<KWAnnotFeature>(), &KWAnnotFeature::insertHandWriting) },
         };
     }
 };
@@ -86,6 +89,7 @@ OfdChildFrame::OfdChildFrame(IKWMainWindow *window, bool creationFlag)
     addFeature(new OfdCommands(this));
     addFeature(new KWObjectEditFeature(this));
     addFeature(new KWTextEditFeature(this));
+    addFeature(new KWPictureFeature(this));
 }
 
 KWDocViewScene *OfdChildFrame::createView()

@@ -1,0 +1,119 @@
+// Changing a picture where it lies, with the mouse.
+#include "document/IKWDocObjectManager.h"
+#include "tests/ui/view.h"
+#include "ui/edit/KWFixedDocEditScene.h"
+#include "ui/edit/KWPictureEditor.h"
+
+namespace {
+
+class PictureView : public View { // a picture of 100 x 60 px at (200, 300)
+public:
+    explicit PictureView(float zoom = 1, int rotation = 0)
+        : View(ofdOf(pages(1)), "ofd")
+        , scene(new KWFixedDocEditScene(this))
+        , editor(new KWPictureEditor(scene))
+        , objects(doc->objectManager())
+        , index(objects->objectCount(1))
+    {
+        addLayer(scene);
+        QTemporaryDir folder;
+        QImage picture(100, 60, QImage::Format_RGB32);
+        picture.fill(Qt::blue);
+        picture.save(folder.filePath("blue.png"));
+        objects->addImage({ 200, 300 }, 1, folder.filePath("blue.png"), 100, 60);
+        doc->changeDocStatus(false);
+        setZoomMode(FreeZoom);
+        doc->setScale(zoom);
+        doc->setRotate(rotation);
+        const QPoint corner = pagePointToPixels(1, { 250, 330 }).toPoint();
+        gotoPage(1, qMax(0, corner.x() - 400), qMax(0, corner.y() - 300));
+        setMouseMode(EditObjectTool);
+    }
+
+    QPoint seenAt(double x, double y) { return pagePointToViewport(1, { x, y }).toPoint(); }
+    QRect rect() { return objects->objectRect(1, index).toRect(); }
+    // At the middle of an edge or at a corner of the frame on the screen: -1, 0 or 1 for each way.
+    QPoint handle(int x, int y)
+    {
+        const QRectF frame = scene->toViewport(1, objects->objectRect(1, index));
+        return (frame.center() + QPointF(frame.width() * x, frame.height() * y) / 2).toPoint();
+    }
+    void drag(QPoint from, QPoint to) { ::drag(this, from, to); }
+
+    KWFixedDocEditScene *scene;
+    KWPictureEditor *editor;
+    IKWDocObjectManager *objects;
+    int index;
+};
+
+bool near(const QRect &one, const QRect &other)
+{
+    return (one.topLeft() - other.topLeft()).manhattanLength() <= 3
+        && (one.bottomRight() - other.bottomRight()).manhattanLength() <= 3;
+}
+
+} // namespace
+
+TEST(PictureFrame, MovesAndStretchesUnderTheMouseHoweverThePageIsShown)
+{
+    const struct {
+        float zoom;
+        int rotation;
+    } cases[] = { { 1, 0 }, { 2.5f, 90 }, { 1, 180 } };
+    for (const auto &shown : cases) {
+        PictureView view(shown.zoom, shown.rotation);
+        view.drag(view.seenAt(230, 320), view.seenAt(260, 300));
+        EXPECT_TRUE(near(view.rect(), QRect(230, 280, 100, 60))) << shown.rotation;
+        view.drag(view.seenAt(330, 340), view.seenAt(380, 370)); // the corner
+        EXPECT_TRUE(near(view.rect(), QRect(230, 280, 150, 90))) << shown.rotation;
+        EXPECT_TRUE(view.doc->isModified());
+    }
+}
+
+TEST(PictureFrame, StretchesShapesAsWell)
+{
+    PictureView view;
+    const int shape = view.objects->objectCount(1);
+    ASSERT_GT(view.objects->addShape({ { 400, 300 }, { 500, 350 } }, 1, RectangleTool), 0);
+    const QRect before = view.objects->objectRect(1, shape).toRect();
+    const QPoint corner = before.topLeft() + QPoint(before.width(), before.height());
+    view.drag(view.seenAt(corner.x(), corner.y()),
+        view.seenAt(corner.x() + before.width(), corner.y() + before.height()));
+    EXPECT_TRUE(
+        near(view.objects->objectRect(1, shape).toRect(), QRect(before.topLeft(), before.size() * 2)));
+}
+
+TEST(PictureFrame, StaysOverThePageAndChangesNothingWithoutADrag)
+{
+    PictureView view;
+    QTest::mouseClick(view.viewport(), Qt::LeftButton, {}, view.seenAt(230, 320));
+    QTest::mousePress(view.viewport(), Qt::LeftButton, {}, view.seenAt(230, 320));
+    QMouseEvent move(QEvent::MouseMove, view.seenAt(400, 400), Qt::NoButton, Qt::LeftButton, {});
+    QApplication::sendEvent(view.viewport(), &move);
+    QTest::keyClick(&view, Qt::Key_Escape);
+    QTest::mouseRelease(view.viewport(), Qt::LeftButton, {}, view.seenAt(400, 400));
+    EXPECT_EQ(view.rect(), QRect(200, 300, 100, 60));
+    EXPECT_FALSE(view.doc->isModified());
+    view.drag(view.seenAt(230, 320), view.seenAt(-400, 320));
+    EXPECT_TRUE(near(view.rect(), QRect(-95, 300, 100, 60)));
+}
+
+TEST(PictureFrame, TurnsAndCrops)
+{
+    enum { Rotation = 8 };
+    PictureView view(1, 90);
+    const QPoint centre = view.handle(0, 0), top = view.handle(0, -1);
+    view.drag(top, centre + QPoint(60, 0)); // to the right of the screen
+    EXPECT_EQ(view.objects->objectProperty(view.objects->firstChild(1, view.index), Rotation).toInt(), 90);
+    EXPECT_TRUE(near(view.rect(), QRect(220, 280, 60, 100)));
+
+    QTest::mouseDClick(view.viewport(), Qt::LeftButton, {}, centre);
+    ASSERT_EQ(view.scene->openEditor(), view.editor);
+    view.editor->setCropping(true);
+    view.drag(view.seenAt(230, 290), view.seenAt(270, 330));
+    EXPECT_TRUE(near(view.rect(), QRect(230, 290, 40, 40)));
+    EXPECT_FALSE(view.editor->isCropping());
+    EXPECT_EQ(view.scene->openEditor(), view.editor) << "more may follow";
+    view.setMouseMode(HandTool);
+    EXPECT_FALSE(view.scene->openEditor());
+}

@@ -1,0 +1,26 @@
+// For painting over a page in its own px, however it is shown.
+#ifndef UI_VIEW_PAGETRANSFORM_H
+#define UI_VIEW_PAGETRANSFORM_H
+
+#include <QScrollBar>
+#include <QTransform>
+
+#include "ui/view/IKWDocViewScene.h"
+
+// From the page's px to the viewport.
+inline QTransform pageTransform(IKWDocViewScene *view, int page)
+{
+    const QPointF origin = view->pagePointToViewport(page, {});
+    const QPointF x = view->pagePointToViewport(page, { 1, 0 }) - origin;
+    const QPointF y = view->pagePointToViewport(page, { 0, 1 }) - origin;
+    return { x.x(), x.y(), y.x(), y.y(), origin.x(), origin.y() };
+}
+
+// What the page covers of the viewport, and beyond.
+inline QRect pageOnViewport(IKWDocViewScene *view, int page)
+{
+    return view->pageRect(page).translated(
+        -view->horizontalScrollBar()->value(), -view->verticalScrollBar()->value());
+}
+
+#endif
