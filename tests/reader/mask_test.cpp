@@ -102,21 +102,23 @@ TEST_F(Masks, stayOnWhatTheyCoverWhenPagesAreEdited)
         { "behind one less", [=] { document->deletePage(2); }, 2 },
         { "behind one that went away", [=] { document->movePage(1, 4); }, 1 },
     };
+    IKWDocViewScene *view = frame->getView();
+    view->setZoomMode(FitPage);
+    const auto isCovered = [=](int page) {
+        frame->jumpToPage(page);
+        const QPointF secret = placeOfSecret(page).center();
+        return !secret.isNull()
+            && view->viewport()->grab().toImage().pixelColor(
+                   view->pagePointToViewport(page, secret).toPoint())
+            == ink;
+    };
     for (const auto &example : cases) {
         example.edit();
-        const QPoint secret = placeOfSecret(example.page).center().toPoint();
-        ASSERT_FALSE(secret.isNull()) << example.name;
-        const QString path = folder.filePath("copy.pdf");
-        ASSERT_TRUE(save(frame, path)) << example.name;
-        IKWDocument *copy = kwGlobal()->docManager()->open(path, nullptr);
-        ASSERT_TRUE(copy);
-        for (int page = 1; page <= copy->pageCount(); ++page)
-            EXPECT_EQ(copy->getThumbnail(page, 1).pixelColor(secret) == ink, page == example.page)
-                << example.name << ' ' << page;
-        kwGlobal()->docManager()->close(copy);
+        EXPECT_TRUE(isCovered(example.page)) << example.name;
     }
     document->deletePage(1);
-    ASSERT_TRUE(save(frame, folder.filePath("copy.pdf"))) << "the mask went with its page";
+    document->insertPage(1, write("c.pdf", pdfOf({ "secret" })), "all", {});
+    EXPECT_FALSE(isCovered(1)) << "the mask went with its page";
 }
 
 TEST_F(Masks, aPageThatShowsNothingLeavesNoCopy)

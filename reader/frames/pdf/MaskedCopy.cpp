@@ -36,22 +36,24 @@ static QImage maskedPage(IKWDocument *document, int page, const QVector<stDispMa
     return picture;
 }
 
-static bool writePages(IKWDocument *document, const QVector<stDispMask> &masks, const QString &path,
-    const std::atomic<bool> &stopped)
+static bool writePages(
+    IKWDocument *document, const QVector<stDispMask> &masks, const QString &path, KWProgress *progress)
 {
     KWSheetFile file(document, path);
     const int count = document->pageCount();
+    progress->total = count;
     for (int page = 1; page <= count; ++page) {
         const QRectF sheet(QPointF(), QSizeF(document->pageSize(page)) * 72 / 96);
-        if (stopped || !file.beginSheet(sheet.size())
+        progress->done = page - 1;
+        if (progress->stopped || !file.beginSheet(sheet.size())
             || !file.addPicture(maskedPage(document, page, masks), sheet))
             return false;
     }
     return count > 0 && file.finish();
 }
 
-bool saveMaskedCopy(IKWDocument *document, const QVector<stDispMask> &masks, const QString &path,
-    const std::atomic<bool> &stopped)
+bool saveMaskedCopy(
+    IKWDocument *document, const QVector<stDispMask> &masks, const QString &path, KWProgress *progress)
 {
     const QString suffix = QFileInfo(path).suffix().toLower();
     const bool package = suffix == QLatin1String("ofd");
@@ -61,7 +63,7 @@ bool saveMaskedCopy(IKWDocument *document, const QVector<stDispMask> &masks, con
     const QFileInfo old(path);
     const QString place = old.exists() ? old.canonicalFilePath() : path;
     const QString pages = place + QLatin1Char('.') + QUuid::createUuid().toString(QUuid::Id128);
-    const bool saved = writePages(document, masks, pages, stopped)
+    const bool saved = writePages(document, masks, pages, progress)
         && (package ? kwGlobal()->docManager()->convertToOfd(pages, path, QString())
                     : replaceFileBy(place, pages));
     QFile::remove(pages);
