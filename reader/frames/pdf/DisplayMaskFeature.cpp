@@ -54,6 +54,6 @@ bool DisplayMaskFeature::saveFileWithDispMask(const QString &path)
         const std::lock_guard<std::mutex> lock(m_saving);
         saved = !progress->stopped && saveMaskedCopy(document, masks, path, progress.get());
     };
-    doLongWork(window(), QStringLiteral("正在保存，请稍候"), save, progress.get());
+    doLongWork(window(), QStringLiteral("正在保存..."), save, progress.get());
     return saved;
 }
