@@ -161,6 +161,7 @@ TEST_P(Links, OfAnInsertedFileStandBetweenThoseOfTheDocument)
         if (GetParam() == std::string("pdf"))
             continue;
         for (const auto &[name, content] : partsOf(target))
-            EXPECT_EQ(content.find("<ofd:Actions/>"), std::string::npos) << name << " breaks the schema";
+            EXPECT_EQ(content.find("<ofd:Actions></ofd:Actions>"), std::string::npos)
+                << name << " breaks the schema";
     }
 }
