@@ -10,6 +10,8 @@
 QString attachmentFileName(kwpw_document *document, kwpw_attachment *attachment)
 {
     QString name = safeFileName(takeText(kwEngine()->attachment_get_name(document, attachment)));
+    if (name.isEmpty()) // such as "..": it is there, and users may want to remove it
+        name = QStringLiteral("附件");
     const QString format = takeText(kwEngine()->attachment_get_format(document, attachment));
     if (format.isEmpty() || QFileInfo(name).suffix().compare(format, Qt::CaseInsensitive) == 0)
         return name;

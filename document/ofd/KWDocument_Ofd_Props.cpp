@@ -78,6 +78,18 @@ bool isAllowed(kwpw_document *document, const Right &right)
     return answer == 1 || answer == KWPW_NOT_PROVIDED;
 }
 
+// Rights that a host took from a document whose file cannot say so. They hold while it is open.
+const char s_withheld[] = "withheldRights";
+
+void withhold(QObject *document, const QString &right, bool allowed)
+{
+    QStringList rights = document->property(s_withheld).toStringList();
+    rights.removeAll(right);
+    if (!allowed)
+        rights.append(right);
+    document->setProperty(s_withheld, rights);
+}
+
 // Protected, and the protection was not opened since the document was.
 bool isLocked(IKWDocEncryptManager *manager)
 {
@@ -99,6 +111,8 @@ QVariant KWDocument_Ofd::getDocProperty(const QString &key, int body, bool effec
     if (const Right *right = find(s_rights, key)) {
         const bool edit = key.startsWith(QLatin1String("PermsEdit"));
         if (effective && edit && (m_showsWhileLoading || isLocked(encryptManager())))
+            return false;
+        if (property(s_withheld).toStringList().contains(edit ? QStringLiteral("PermsEdit") : key))
             return false;
         if (effective && m_passwordAccepted)
             return true;
@@ -145,10 +159,14 @@ void KWDocument_Ofd::setDocProperty(const QString &key, const QVariant &value, i
         const bool lifts = allowed && before >= 0 && (copies < 0 || copies > before); // below 0: any number
         if (parts.size() == 2 && isFlag && isCount && (!lifts || mayLiftRights()))
             result = engine->set_perm_print(document, allowed, copies);
+        if (result == KWPW_NOT_PROVIDED || (isFlag && allowed))
+            withhold(this, key, allowed);
     } else if (const Right *right = find(s_rights, key)) {
         if (right->set && value.toBool() != isAllowed(document, *right)
             && (!value.toBool() || mayLiftRights()))
             result = (engine->*right->set)(document, value.toBool());
+        if (result == KWPW_NOT_PROVIDED || value.toBool())
+            withhold(this, key, value.toBool());
     } else if (const Date *date = mayLiftRights() ? find(s_dates, key) : nullptr) {
         // Removing one end removes the whole period: the other end is written again.
         const Date &other = date == s_dates ? s_dates[1] : s_dates[0];
@@ -178,6 +196,8 @@ void KWDocument_Ofd::setDocProperty(const QString &key, const QVariant &value, i
     }
     if (result == KWPW_OK)
         changeDocStatus(true);
+    else if (find(s_rights, key))
+        changeDocStatus(isModified()); // listeners ask for the rights anew
 }
 
 QStringList KWDocument_Ofd::customDatas()

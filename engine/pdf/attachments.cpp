@@ -4,6 +4,7 @@
 #include "engine/fitz/identifiers.h"
 #include "engine/pdf/save.h"
 
+#include <algorithm>
 #include <ctime>
 #include <unordered_set>
 
@@ -97,6 +98,13 @@ void putFile(fz_context *ctx, pdf_obj *files, const char *name, pdf_obj *file)
     pdf_dict_puts(ctx, files, key, file);
 }
 
+// As the document says; else as much as it takes there.
+int sizeOf(fz_context *ctx, pdf_obj *file, const pdf_embedded_file_params &about)
+{
+    pdf_obj *stream = pdf_dict_getl(ctx, file, PDF_NAME(EF), PDF_NAME(F), nullptr);
+    return std::max(0, about.size > 0 ? about.size : pdf_dict_get_int(ctx, stream, PDF_NAME(Length)));
+}
+
 int64_t dateOf(const std::string &text)
 {
     tm local = {};
@@ -125,8 +133,9 @@ kwpw_attachment *pdf_get_attachment(fz_context *ctx, pdf_document *pdf, int posi
         if (file && pdf_is_embedded_file(ctx, file)) {
             pdf_embedded_file_params about = {};
             pdf_get_embedded_file_params(ctx, file, &about);
-            fz_buffer *content = pdf_load_embedded_file_contents(ctx, file);
-            attachment = ofd_new_attachment(ctx, about.filename ? about.filename : "", content);
+            attachment = ofd_new_attachment(ctx, about.filename ? about.filename : "", nullptr);
+            attachment->file = pdf_keep_obj(ctx, file);
+            attachment->size = sizeOf(ctx, file, about) / 1024;
             attachment->created = about.created > 0 ? ofd_format_time(about.created) : "";
             attachment->modified = about.modified > 0 ? ofd_format_time(about.modified) : "";
             attachment->usage = "none";

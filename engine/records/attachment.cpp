@@ -10,7 +10,7 @@ kwpw_attachment *ofd_new_attachment(fz_context *ctx, const char *path, fz_buffer
     const char *name = slash ? slash + 1 : path;
     if (const char *other = strrchr(name, '\\'))
         name = other + 1;
-    const char *point = strchr(name, '.');
+    const char *point = *name ? strchr(name + 1, '.') : nullptr; // ".profile" has no ending
     kwpw_attachment *attachment = new kwpw_attachment;
     attachment->name = point ? std::string(name, size_t(point - name)) : name;
     attachment->format = point ? point + 1 : "";
@@ -21,8 +21,10 @@ kwpw_attachment *ofd_new_attachment(fz_context *ctx, const char *path, fz_buffer
 
 void ofd_drop_attachment(fz_context *ctx, kwpw_attachment *attachment)
 {
-    if (attachment)
+    if (attachment) {
         fz_drop_buffer(ctx, attachment->content);
+        pdf_drop_obj(ctx, attachment->file);
+    }
     delete attachment;
 }
 

@@ -11,7 +11,10 @@ struct kwpw_attachment {
     std::string created, modified, usage;
     int size = 0; // kilobytes
     bool visible = true;
-    fz_buffer *content = nullptr; // null when the document lost the file
+    // Films are attached, too: what a document holds is read when it is asked for, from its part or file.
+    fz_buffer *content = nullptr;
+    std::string part;
+    pdf_obj *file = nullptr;
 };
 
 // From the last part of a path. Takes the content over.

@@ -1,5 +1,6 @@
 // Files attached to documents.
 #include "engine/ofd/edit/attachments.h"
+#include "engine/ofd/read/entry.h"
 #include "engine/pdf/attachments.h"
 #include "engine/table/guard.h"
 #include "engine/table/handle_life.h"
@@ -40,6 +41,17 @@ kwpw_result add(kwpw_document *doc, const char *path, int mode, const void *data
 }
 
 } // namespace
+
+void kwpw_load_attachment(fz_context *ctx, const kwpw_document *doc, kwpw_attachment *attachment)
+{
+    if (attachment->content)
+        return;
+    if (attachment->file)
+        attachment->content = pdf_load_embedded_file_contents(ctx, attachment->file);
+    else if (doc->ofd && !attachment->part.empty())
+        attachment->content = ofd_read_entry_buffer(ctx, doc->ofd, attachment->part.c_str());
+    attachment->size = int(fz_buffer_storage(ctx, attachment->content, nullptr) / 1024);
+}
 
 kwpw_result kwpw_document_add_attachment(kwpw_document *doc, const char *path, int mode)
 {
@@ -158,8 +170,10 @@ kwpw_result kwpw_attachment_get_data(
         return KWPW_BAD_ARGUMENT;
     *data = nullptr;
     *length = 0;
+    const kwpw_result result = kwpw_guard(
+        doc, __func__, [&](fz_context *ctx) { kwpw_load_attachment(ctx, doc, attachment); });
     if (!attachment->content)
-        return KWPW_NO_MEMORY;
+        return result == KWPW_OK ? KWPW_NO_MEMORY : result;
     if (fz_buffer_storage(doc->ctx, attachment->content, nullptr) == 0)
         return KWPW_FAILED;
     return kwpw_guard(

@@ -63,6 +63,7 @@ template <class Add> void copyAttachments(fz_context *ctx, const kwpw_document *
             return;
         fz_try(ctx)
         {
+            kwpw_load_attachment(ctx, doc, attachment);
             if (attachment->content)
                 add(attachment);
         }

@@ -75,6 +75,16 @@ void kwpw_set_document(kwpw_document *doc, fz_document *opened, kw_document_type
     }
 }
 
+// Nothing of the version that was asked for is there. The pages of another one must not pass for it.
+static bool lacksVersion(const kwpw_document *doc)
+{
+    const pagewell *body = doc->ofd->active;
+    if (doc->doc_version < 0 || !body || body->current_version < 0)
+        return false;
+    const ofd_version &version = body->versions[size_t(body->current_version)];
+    return version.index == doc->doc_version && version.doc_root.empty();
+}
+
 kwpw_result kwpw_activate_body(kwpw_document *doc)
 {
     if (!doc->ofd || doc->ofd->bodies.empty())
@@ -83,7 +93,8 @@ kwpw_result kwpw_activate_body(kwpw_document *doc)
         return KWPW_OK; // opening has read it
     if (doc->doc_version >= 0)
         set_active_version(doc->ofd, doc->doc_index, doc->doc_version);
-    return kwpw_switch_doc(doc, doc->doc_index);
+    const kwpw_result result = kwpw_switch_doc(doc, doc->doc_index);
+    return result == KWPW_OK && lacksVersion(doc) ? KWPW_FAILED : result;
 }
 
 void kwpw_read_query(kwpw_document *doc, std::string *name)

@@ -17,6 +17,8 @@ kwpw_result kwpw_activate_body(kwpw_document *doc);
 // keeps it.
 void kwpw_read_query(kwpw_document *doc, std::string *name);
 void kwpw_drop_recording(kwpw_page *page);
+// Reads its content, unless the document has lost that. May raise.
+void kwpw_load_attachment(fz_context *ctx, const kwpw_document *doc, kwpw_attachment *attachment);
 // The outline of a PDF document, read when first asked for. May raise.
 kwpw_outline **kwpw_pdf_outline(fz_context *ctx, kwpw_document *doc);
 // What the owner of a PDF document lets its readers do.

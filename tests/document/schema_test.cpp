@@ -13,10 +13,12 @@
 #include "document/IKWDocCustomTagManager.h"
 #include "document/IKWDocOutline.h"
 #include "document/IKWDocOutlineManager.h"
+#include "document/IKWDocSignatureManager.h"
 #include "document/IKWDocTextManager.h"
 #include "document/IKWDocWatermarkManager.h"
 #include "tests/document/sample_files.h"
 #include "tests/document/test_host.h"
+#include "tests/engine/seal_maker.h"
 
 static std::string faultsOf(const QString &path)
 {
@@ -99,6 +101,73 @@ TEST(Schema, HoldsForAllThatWeWrite)
     ASSERT_TRUE(document->save());
     docManager()->close(document);
     EXPECT_EQ(faultsOf(path), "");
+}
+
+// What comes of other files, and what signing and protecting adds.
+TEST(Schema, HoldsForWhatIsMadeFromOtherFiles)
+{
+    IKWDocManager *manager = docManager();
+    const QString a = writeTestFile("from_a.ofd", ofdOf({ "one", "two" })),
+                  b = writeTestFile("from_b.ofd", ofdOf({ "three" })),
+                  pdf = writeTestFile("from.pdf", pdfOf({ "four", "five" })), made = testFile("made.ofd");
+    IKWDocument *document = manager->open(pdf, nullptr);
+    ASSERT_TRUE(document);
+    annotate(document);
+    IKWDocOutline *chapter = document->outlineManager()->root()->addDown("1");
+    ASSERT_TRUE(chapter && chapter->relocate(2, QPointF(10, 20)));
+    EXPECT_TRUE(document->attachedManager()->addAttached(writeTestFile(".hidden", "text")));
+    ASSERT_TRUE(document->save());
+    manager->close(document);
+
+    EXPECT_TRUE(manager->convertToOfd(pdf, made, QString()));
+    EXPECT_EQ(faultsOf(made), "") << "converted";
+    EXPECT_TRUE(manager->docConvertFromMutilFile(made, "ofd", { a, b }));
+    EXPECT_EQ(faultsOf(made), "") << "merged";
+    EXPECT_TRUE(manager->documentSplit(a, made, "ofd", "2"));
+    EXPECT_EQ(faultsOf(made), "") << "split";
+
+    document = manager->newDocument(OfdDocument, QSizeF(210, 297));
+    ASSERT_TRUE(
+        document && document->appendDocument(a, QString()) && document->insertPage(1, QSizeF(99, 99)));
+    ASSERT_TRUE(document->saveAs(made, true, true));
+    EXPECT_EQ(faultsOf(made), "") << "new, with other pages and fonts";
+    TestProvider provider;
+    stSealData seal;
+    seal.oesEntries = &provider.table;
+    seal.sealData = QByteArray::fromStdString(provider.seal);
+    seal.sealId = "1001";
+    seal.widthMM = seal.heightMM = 40;
+    EXPECT_TRUE(document->signatureManager()->addSignature(1, 10, 10, seal, 0));
+    ASSERT_TRUE(document->save());
+    EXPECT_EQ(faultsOf(made), "") << "signed";
+    manager->close(document);
+}
+
+TEST(Schema, FindsFaults)
+{
+    const struct {
+        const char *from, *to, *part;
+    } faults[] = {
+        { "<ofd:PhysicalBox>0 0 210 297<", "<ofd:PhysicalBox>0 0 210<", "Document.xml" },
+        { "<ofd:PhysicalBox>", "<ofd:CropBox/><ofd:PhysicalBox>", "Document.xml" },
+        { "<ofd:Page ID=", "<ofd:Page Id=", "Document.xml" },
+        { "Boundary=", "Bounds=", "Content.xml" },
+        { "<ofd:DocID>", "<ofd:DocId>", "OFD.xml" },
+    };
+    for (const auto &fault : faults) {
+        const QString path = writeTestFile("fault.ofd", ofdOf({ "one" }));
+        std::unique_ptr<IKWDocComplianceCheck_Ofd> package(docManager()->createComplianceCheck(nullptr));
+        ASSERT_TRUE(package->openPackage(path));
+        bool changed = false;
+        for (const char *part : { "OFD.xml", "Doc_0/Document.xml", "Doc_0/Pages/Page_0/Content.xml" }) {
+            const QByteArray before = package->readEntry(part);
+            if (!QByteArray(part).endsWith(fault.part) || !before.contains(fault.from))
+                continue;
+            changed = package->writeEntry(part, QByteArray(before).replace(fault.from, fault.to));
+        }
+        ASSERT_TRUE(changed && package->savePackage()) << fault.from;
+        EXPECT_NE(faultsOf(path).find(fault.part), std::string::npos) << fault.to;
+    }
 }
 
 TEST(ModificationDate, IsRenewedOnSavingAChange)

@@ -86,6 +86,25 @@ TEST_F(Attachments, OfAPdfComeAndGo)
     addAndRemove();
 }
 
+// Whoever looks at the list waits for none of the content, whatever it grows to.
+TEST_F(Attachments, AreListedWithoutTheirContent)
+{
+    open(writeFile("lost.pdf",
+        "%PDF-1.4\n1 0 obj<</Type/Catalog/Pages 2 0 R/Names<</EmbeddedFiles<</Names[(a) 4 0 R]>>>>>>endobj\n"
+        "2 0 obj<</Type/Pages/Count 1/Kids[3 0 R]/MediaBox[0 0 9 9]>>endobj\n"
+        "3 0 obj<</Type/Page/Parent 2 0 R>>endobj\n"
+        "4 0 obj<</Type/Filespec/F(film.mp4)/EF<</F 5 0 R>>>>endobj\n"
+        "5 0 obj<</Type/EmbeddedFile/Params<</Size 20480>>/Filter/Crypt/Length 1>>stream\nx\nendstream "
+        "endobj\n"
+        "trailer<</Root 1 0 R>>\n"));
+    kwpw_attachment *film = ops->document_get_attachment(doc, 0);
+    ASSERT_TRUE(film);
+    char *size = ops->attachment_get_size(doc, film);
+    EXPECT_STREQ(size, "20");
+    ops->free(size);
+    ops->attachment_release(doc, film);
+}
+
 // Each node of the name tree holds the next one twice: there are 2^40 ways through them.
 TEST_F(Attachments, OfATangledPdfAreFoundAtOnce)
 {

@@ -5,6 +5,7 @@
 #include "engine/ofd/read/open.h"
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
+#include "engine/table/kwpw_ops.h"
 #include "tests/engine/open_package.h"
 
 #include <gtest/gtest.h>
@@ -143,6 +144,29 @@ TEST(Bodies, ShowTheirCurrentVersion)
         EXPECT_EQ(set_active_version(doc, 0, index), 0);
         EXPECT_EQ(set_active_doc(doc.ctx, doc, 0), 0);
         EXPECT_EQ(ofd_count_pages(doc.ctx, doc), count) << index;
+    }
+}
+
+// Its tab would name the version that was asked for, and show the pages of another one.
+TEST(Bodies, DoNotOpenByAVersionThatIsLost)
+{
+    PackageBuilder package;
+    package.page("");
+    package.bodyTail = "<ofd:Versions><ofd:Version ID=\"1\" Index=\"4\" BaseLoc=\"V4.xml\"/>"
+                       "<ofd:Version ID=\"2\" Index=\"6\" Current=\"true\" "
+                       "BaseLoc=\"V6.xml\"/></ofd:Versions>";
+    package.part("V6.xml",
+        PackageBuilder::root("DocVersion")
+            + "<ofd:DocRoot>Doc_0/Document.xml</ofd:DocRoot></ofd:DocVersion>");
+    const std::string path = package.file("versions.ofd");
+    kwpw_ops *ops = nullptr;
+    kwpw_load(&ops);
+    const std::pair<const char *, bool> names[] = { { "", true }, { "?docIndex=0&docVersion=6", true },
+        { "?docIndex=0&docVersion=4", false } };
+    for (const auto &[query, opens] : names) {
+        kwpw_document *doc = nullptr;
+        EXPECT_EQ(ops->open_document((path + query).c_str(), &doc, 0) == KWPW_OK, opens) << query;
+        ops->close_document(doc);
     }
 }
 

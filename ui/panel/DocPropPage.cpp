@@ -1,23 +1,24 @@
 #include "ui/panel/DocPropPage.h"
 
+#include <climits>
+
 #include <QLineEdit>
-#include <QPointer>
 
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/window/EditGate.h"
-#include "ui/window/IKWFixedChildFrame.h"
 
 DocPropPage::DocPropPage(IKWFixedChildFrame *frame)
     : m_frame(frame)
+    , m_document(frame->getDoc())
 {
 }
 
-IKWDocument *DocPropPage::document() const { return m_frame->getDoc(); }
+IKWDocument *DocPropPage::document() const { return m_document && m_frame ? m_frame->getDoc() : nullptr; }
 
 bool DocPropPage::mayWrite()
 {
     const QPointer<DocPropPage> alive(this);
-    return mayEdit(m_frame->mainWindow(), document()) && alive && document();
+    return document() && mayEdit(m_frame->mainWindow(), document()) && alive && document();
 }
 
 void DocPropPage::tell(const QString &text)
@@ -30,6 +31,7 @@ QLineEdit *DocPropPage::newEdit(
     const std::function<QString()> &read, const std::function<void(const QString &)> &write)
 {
     auto *edit = new QLineEdit;
+    edit->setMaxLength(INT_MAX); // else a long text is cut off, and written so when the focus leaves
     connect(edit, &QLineEdit::editingFinished, this, [=] {
         const QString text = edit->text();
         if (m_asking || !document() || text == read()) // a question takes the focus: that ends editing again
@@ -37,7 +39,7 @@ QLineEdit *DocPropPage::newEdit(
         const QPointer<DocPropPage> alive(this);
         m_asking = true;
         const bool may = mayWrite();
-        if (!alive)
+        if (!alive || !document())
             return;
         m_asking = false;
         if (may)

@@ -5,10 +5,12 @@
 
 #include <functional>
 
+#include <QPointer>
+
 #include "document/IKWDocument.h"
 #include "ui/widgets/KWScrollCentralArea.h"
+#include "ui/window/IKWFixedChildFrame.h"
 
-class IKWFixedChildFrame;
 class QLineEdit;
 
 class DocPropPage : public KWScrollCentralArea {
@@ -32,7 +34,8 @@ protected:
     void showEvent(QShowEvent *event) override;
 
 private:
-    IKWFixedChildFrame *m_frame;
+    QPointer<IKWFixedChildFrame> m_frame;
+    QPointer<IKWDocument> m_document; // goes first when a host closes the window under the dialog
     bool m_asking = false;
 };
 

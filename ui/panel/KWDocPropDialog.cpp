@@ -1,7 +1,6 @@
 #include "ui/panel/KWDocPropDialog.h"
 
 #include <QHBoxLayout>
-#include <QPointer>
 
 #include "document/IKWDocument.h"
 #include "ui/panel/DocFontsPage.h"
@@ -11,7 +10,6 @@
 #include "ui/widgets/KWPushButton.h"
 #include "ui/widgets/KWTinyTabWidget.h"
 #include "ui/widgets/KWTools.h"
-#include "ui/window/IKWFixedChildFrame.h"
 
 KWDocPropDialog::KWDocPropDialog(IKWFixedChildFrame *frame)
     : KWDialog(frame)
@@ -59,9 +57,11 @@ KWDocPropDialog::KWDocPropDialog(IKWFixedChildFrame *frame)
 void KWDocPropDialog::slotOkClicked()
 {
     const QPointer<KWDocPropDialog> alive(this);
-    IKWDocument *document = m_frame->getDoc();
-    if (document && document->isModified())
+    const auto isModified = [this] {
+        return m_frame && m_frame->getDoc() && m_frame->getDoc()->isModified();
+    };
+    if (isModified())
         m_frame->save(); // says itself why it cannot
-    if (alive && !(m_frame->getDoc() && m_frame->getDoc()->isModified()))
+    if (alive && !isModified())
         accept();
 }

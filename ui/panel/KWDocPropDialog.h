@@ -2,9 +2,10 @@
 #ifndef UI_PANEL_KWDOCPROPDIALOG_H
 #define UI_PANEL_KWDOCPROPDIALOG_H
 
-#include "ui/widgets/KWDialog.h"
+#include <QPointer>
 
-class IKWFixedChildFrame;
+#include "ui/widgets/KWDialog.h"
+#include "ui/window/IKWFixedChildFrame.h"
 
 class KW_EXPORT KWDocPropDialog : public KWDialog {
     Q_OBJECT
@@ -15,7 +16,7 @@ private slots:
     void slotOkClicked(); // saves the document; stays when that fails
 
 private:
-    IKWFixedChildFrame *m_frame;
+    QPointer<IKWFixedChildFrame> m_frame; // a host may close it meanwhile
 };
 
 #endif

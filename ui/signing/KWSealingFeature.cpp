@@ -31,6 +31,9 @@ KWCommandTable KWSealingFeature::commands()
     return {
         { "setSealId", command(frame(), &KWFixedChildFrame::setSealId) },
         { "ShowSignDlg", command([this](int kind) {
+             const bool seals = kind == 0 || kind == 1;
+             if (seals && !(document() && isPermitted(window(), document(), "PermsSignature")))
+                 return false;
              switch (kind) {
              case 0:
                  triggeredCrossSignStamp();
@@ -103,11 +106,12 @@ void KWSealingFeature::lockKey()
     sealProviders()->setCustomField(QStringLiteral("ScanSign"), QStringLiteral("false"));
 }
 
-// The hand tool, a saved document and a provider.
+// The hand tool, the right, a saved document and a provider.
 bool KWSealingFeature::mayBegin(bool byHand)
 {
     frame()->onMoveaction();
-    if (!document() || !document()->signatureManager())
+    if (!document() || !document()->signatureManager()
+        || !isPermitted(window(), document(), "PermsSignature")) // hosts begin it, too
         return false;
     if (document()->isCloudFile() && (byHand || document()->docType() == PdfDocument)) {
         frame()->tell(title, QStringLiteral("远程文档不支持签章！"));

@@ -133,9 +133,7 @@ kwpw_attachment *ofd_get_attachment(fz_context *ctx, ofd_document *doc, int posi
     attachment->usage = usage ? usage : "none";
     attachment->size = ofd_int_attribute(element, "Size", 0);
     attachment->visible = ofd_text(fz_xml_att(element, "Visible")) != "false";
-    const std::string file = ofd_attachment_part(ctx, doc, element);
-    if (!file.empty())
-        attachment->content = ofd_read_entry_buffer(ctx, doc, file.c_str());
+    attachment->part = ofd_attachment_part(ctx, doc, element);
     return attachment;
 }
 
