@@ -36,7 +36,8 @@ public:
     virtual int addShape(const QVector<QPoint> &points, int page, int shape) = 0;
     virtual void *firstChild(int page, int index) = 0;
     // 0 line width, 1 fill and 2 stroke colour, 3 opacity, 4 type, 5 bounds, 7 stacking (write only), 8
-    // rotation (writing turns by the value), 9 dash
+    // rotation (writing turns by the value), 9 dash, 10 the rotation at which a photo stands upright (read
+    // only)
     virtual QVariant objectProperty(void *object, int code) = 0;
     virtual bool setObjectProperty(void *object, int code, const QVariant &value) = 0;
     virtual bool mirrorObject(int page, int index, int vertical) = 0;
@@ -49,6 +50,9 @@ public:
     // Leaves it out of the page's pictures while it is edited; -1: nothing any more, and the indexes of the
     // page may change. Never written.
     virtual void concealObject(int page, int index) = 0;
+    // Between the two, changes of a page's content are on trial: unless they are kept, it is as before.
+    virtual void beginTrial(int page) = 0;
+    virtual void endTrial(int page, bool keep) = 0;
     virtual bool clearObject(int page, int index) = 0;
     virtual bool deleteObject(void *object) = 0;
     virtual bool addText(int page, const stTextObjectInfo &info) = 0;

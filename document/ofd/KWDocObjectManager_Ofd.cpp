@@ -13,7 +13,18 @@ namespace {
 // The engine's kinds of objects.
 enum { TextKind = 1, ImageKind, PathKind };
 
-enum Property { LineWidth, FillColor, StrokeColor, Opacity, Type, Bounds, Stacking = 7, Rotation, Dash };
+enum Property {
+    LineWidth,
+    FillColor,
+    StrokeColor,
+    Opacity,
+    Type,
+    Bounds,
+    Stacking = 7,
+    Rotation,
+    Dash,
+    Upright
+};
 
 kwpw_object *objectOf(void *handle) { return static_cast<kwpw_object *>(handle); }
 
@@ -158,6 +169,13 @@ void KWDocObjectManager_Ofd::concealObject(int page, int index)
     kwEngine()->page_conceal(pageData(page), block(page, index));
 }
 
+void KWDocObjectManager_Ofd::beginTrial(int page) { kwEngine()->page_keep_content(pageData(page)); }
+
+void KWDocObjectManager_Ofd::endTrial(int page, bool keep)
+{
+    kwEngine()->page_end_content(pageData(page), !keep);
+}
+
 bool KWDocObjectManager_Ofd::clearObject(int page, int index)
 {
     return changed(kwEngine()->object_clear(block(page, index)));
@@ -203,6 +221,8 @@ QVariant KWDocObjectManager_Ofd::objectProperty(void *handle, int code)
         return rectOf(numbers);
     case Rotation:
         return engine->object_get_rotation(object);
+    case Upright:
+        return engine->object_get_upright(object);
     case Dash: {
         const QStringList parts = takeText(engine->object_get_dash(object)).split(QLatin1Char(' '));
         return parts.size() == 3 ? QVariant(parts) : QVariant();

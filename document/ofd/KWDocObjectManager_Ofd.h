@@ -30,6 +30,8 @@ public:
     int objectType(int page, int index) override;
     bool setObjectVisible(int page, int index, bool visible) override;
     void concealObject(int page, int index) override;
+    void beginTrial(int page) override;
+    void endTrial(int page, bool keep) override;
     bool clearObject(int page, int index) override;
     bool deleteObject(void *object) override;
     bool addText(int page, const stTextObjectInfo &info) override;

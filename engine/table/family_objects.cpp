@@ -1,10 +1,12 @@
 // The objects of a page's content, for editing them in place.
 #include "engine/fitz/util.h"
+#include "engine/ofd/edit/history.h"
 #include "engine/ofd/edit/object_attrs.h"
 #include "engine/ofd/edit/retype.h"
 #include "engine/ofd/read/page_text.h"
 #include "engine/ofd/read/values.h"
 #include "engine/ofd/run/fonts.h"
+#include "engine/ofd/run/resources.h"
 #include "engine/table/guard.h"
 #include "engine/table/handle_life.h"
 
@@ -241,6 +243,21 @@ kwpw_result kwpw_page_conceal(kwpw_page *page, kwpw_block *block)
     return KWPW_OK;
 }
 
+kwpw_result kwpw_page_keep_content(kwpw_page *page)
+{
+    if (!page || !page->ofd)
+        return KWPW_BAD_ARGUMENT;
+    return kwpw_guard(page->doc, __func__, [&](fz_context *ctx) { ofd_keep_content(ctx, page->ofd); });
+}
+
+kwpw_result kwpw_page_end_content(kwpw_page *page, int restore)
+{
+    if (!page || !page->ofd)
+        return KWPW_BAD_ARGUMENT;
+    return kwpw_guard(
+        page->doc, __func__, [&](fz_context *ctx) { ofd_end_content(ctx, page->ofd->doc, restore != 0); });
+}
+
 kwpw_result kwpw_object_delete(kwpw_object *object)
 {
     return edit(object, __func__, [&](fz_context *ctx) { return ofd_delete_object(ctx, object); });
@@ -331,6 +348,21 @@ float kwpw_object_get_rotation(kwpw_object *object)
     const fz_matrix &page = object->page->fix->matrix;
     const float turned = std::atan2(page.b, page.a) * 180 / FZ_PI;
     return std::fmod(ofd_object_get_rotation(object) + turned + 360, 360.f);
+}
+
+// The rotation at which a photo stands as its camera was held.
+float kwpw_object_get_upright(kwpw_object *object)
+{
+    float degrees = 0;
+    edit(object, __func__, [&](fz_context *ctx) {
+        const char *id = fz_xml_att(object->element, "ResourceID");
+        fz_image *image = id && object->kind == OBJECT_IMAGE
+            ? ofd_load_image_res(ctx, object->page->doc, object->page, id)
+            : nullptr;
+        const int noted = image ? fz_image_orientation(ctx, image) : 0; // from 1: quarters to the left
+        degrees = noted > 0 ? float((noted - 1) % 4 * 270 % 360) : 0;
+    });
+    return degrees;
 }
 
 kwpw_result kwpw_object_mirror(kwpw_object *object, int vertical)

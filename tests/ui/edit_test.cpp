@@ -158,6 +158,17 @@ TEST(EditText, KeepsThePlacesThatOtherProgramsGave)
             "<ofd:TextObject ID=\"3\" Boundary=\"20 20 100 20\" Font=\"2\" Size=\"5\">"
             "<ofd:TextCode X=\"0\" Y=\"5\" DeltaX=\"5\">ab</ofd:TextCode>"
             "<ofd:TextCode X=\"3\" Y=\"13\" DeltaX=\"5\">cd</ofd:TextCode></ofd:TextObject>" },
+        { "narrow letters",
+            "<ofd:TextObject ID=\"3\" Boundary=\"20 20 50 10\" Font=\"2\" Size=\"5\" HScale=\"0.5\">"
+            "<ofd:TextCode X=\"0\" Y=\"5\" DeltaX=\"2 2 2\">abcd</ofd:TextCode></ofd:TextObject>" },
+        { "named glyphs",
+            "<ofd:TextObject ID=\"3\" Boundary=\"20 20 50 10\" Font=\"2\" Size=\"5\">"
+            "<ofd:CGTransform CodePosition=\"1\" CodeCount=\"1\" GlyphCount=\"1\"><ofd:Glyphs>66</ofd:Glyphs>"
+            "</ofd:CGTransform><ofd:TextCode X=\"0\" Y=\"5\" DeltaX=\"g 3 4\">abcd</ofd:TextCode>"
+            "</ofd:TextObject>" },
+        { "a column",
+            "<ofd:TextObject ID=\"3\" Boundary=\"20 20 8 40\" Font=\"2\" Size=\"5\">"
+            "<ofd:TextCode X=\"0\" Y=\"5\" DeltaY=\"g 3 8\">abcd</ofd:TextCode></ofd:TextObject>" },
         { "an object a letter",
             "<ofd:TextObject ID=\"3\" Boundary=\"20 20 5 5\" Font=\"2\" Size=\"5\"><ofd:TextCode X=\"0\" "
             "Y=\"4\">a</ofd:TextCode></ofd:TextObject>"

@@ -117,3 +117,26 @@ TEST(PictureFrame, TurnsAndCrops)
     view.setMouseMode(HandTool);
     EXPECT_FALSE(view.scene->openEditor());
 }
+
+TEST(PictureFrame, EscapeTakesBackAllThatTheEditChanged)
+{
+    enum { Opacity = 3, Rotation = 8 };
+    PictureView view;
+    const QByteArray before = view.doc->urlContent();
+    QTest::mouseDClick(view.viewport(), Qt::LeftButton, {}, view.seenAt(230, 320));
+    ASSERT_EQ(view.scene->openEditor(), view.editor);
+    view.drag(view.seenAt(230, 320), view.seenAt(260, 360));
+    for (const auto &change : { std::make_pair(Rotation, 90.0), { Opacity, 0.5 } })
+        EXPECT_TRUE(view.scene->change(1, [&](IKWDocObjectManager *objects) {
+            objects->setObjectProperty(objects->firstChild(1, view.index), change.first, change.second);
+        }));
+    EXPECT_TRUE(view.doc->isModified());
+    QTest::keyClick(&view, Qt::Key_Escape);
+    EXPECT_FALSE(view.scene->openEditor());
+    EXPECT_EQ(view.rect(), QRect(200, 300, 100, 60));
+    EXPECT_FALSE(view.doc->isModified());
+    EXPECT_EQ(view.doc->urlContent(), before);
+    EXPECT_EQ(view.mouseMode(), EditObjectTool);
+    QTest::keyClick(&view, Qt::Key_Escape);
+    EXPECT_EQ(view.mouseMode(), HandTool);
+}

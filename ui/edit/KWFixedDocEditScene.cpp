@@ -97,9 +97,25 @@ void KWFixedDocEditScene::setHovered(GraphicsEditRectItem *frame)
 
 // ---- editing ----
 
+bool KWFixedDocEditScene::mayChangePage()
+{
+    const QPointer<KWFixedDocEditScene> alive(this);
+    m_asking = true;
+    const bool may = mayChange(view());
+    if (alive)
+        m_asking = false;
+    return may;
+}
+
+void KWFixedDocEditScene::changeComes(IKWDocument *changed)
+{
+    if (!m_asking && changed == document())
+        endEdit();
+}
+
 bool KWFixedDocEditScene::change(int page, const std::function<void(IKWDocObjectManager *)> &steps)
 {
-    if (!objects() || !mayChange(view()))
+    if (!objects() || !mayChangePage())
         return false;
     steps(objects());
     view()->reloadPages(page);
@@ -121,7 +137,7 @@ bool KWFixedDocEditScene::beginEdit(int page, int index, QPoint place, int objec
     for (ObjectEditor *known : qAsConst(m_editors))
         if (known->objectType() == objectType)
             editor = known;
-    if (!editor || !objects() || !mayChange(view()))
+    if (!editor || !objects() || !mayChangePage())
         return false;
     m_editPage = page;
     m_editIndex = index;

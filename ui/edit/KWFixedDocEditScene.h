@@ -31,6 +31,7 @@ public:
     int editPage() const { return m_editPage; }
     int editIndex() const { return m_editIndex; } // -1: a new object
 
+    void changeComes(IKWDocument *changed); // by others: the pages and their objects may get other numbers
     // Asks the user whether the page may be changed, changes it and shows it anew. False: refused.
     bool change(int page, const std::function<void(IKWDocObjectManager *)> &steps);
     void refreshObjectFrames(); // after a change past change()
@@ -66,6 +67,7 @@ signals:
 
 private:
     bool isActive() const;
+    bool mayChangePage();
     void buildPageFrames(int page);
     void buildVisiblePages(); // those that have no frames yet
     void dropFrames();
@@ -78,6 +80,7 @@ private:
     ObjectEditor *m_open = nullptr;
     int m_editPage = 0, m_editIndex = -1;
     QRectF m_editPlace; // of the edited page, when the edit began
+    bool m_asking = false;
 };
 
 #endif

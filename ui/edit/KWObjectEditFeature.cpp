@@ -7,6 +7,7 @@
 #include "ui/ribbon/KWRibbonBar.h"
 #include "ui/ribbon/KWRibbonGeneratorUI.h"
 #include "ui/view/KWDocViewScene.h"
+#include "ui/window/EditGate.h"
 #include "ui/window/IKWMainWindow.h"
 #include "ui/window/KWFixedChildFrame.h"
 #include "ui/window/KWFrameRibbon.h"
@@ -33,6 +34,7 @@ void KWObjectEditFeature::partsMade()
     // Whoever saves, the file has what was typed.
     for (auto before : { &IKWDocument::documentSaveBefore, &IKWDocument::documentSaveAsBefore })
         connect(document(), before, m_scene, [this] { m_scene->finish(); });
+    connect(EditGate::instance(), &EditGate::changeComes, m_scene, &KWFixedDocEditScene::changeComes);
 }
 
 static QString tabOf(const ObjectEditor *editor)

@@ -1,5 +1,6 @@
 // A picture that is being edited in place: its frame stays and is dragged, its
-// ribbon tab is seen. Each change is in the document at once.
+// ribbon tab is seen. Each change is in the document at once, and taken back
+// when the edit is given up.
 #ifndef UI_EDIT_KWPICTUREEDITOR_H
 #define UI_EDIT_KWPICTUREEDITOR_H
 
@@ -12,8 +13,8 @@ public:
 
     int objectType() const override { return 1; }
     QString ribbonName() const override { return QStringLiteral("imageedit"); }
-    bool begin(int, int index, QPoint) override { return index >= 0; }
-    void end(bool) override { setCropping(false); }
+    bool begin(int page, int index, QPoint place) override;
+    void end(bool keep) override;
     bool staysOpen() const override { return true; }
 
     // The next drag over the picture says what stays of it.
@@ -28,7 +29,8 @@ signals:
     void croppingChanged(bool on);
 
 private:
-    bool m_cropping = false;
+    int m_page = 0;
+    bool m_cropping = false, m_wasModified = false;
 };
 
 #endif

@@ -22,7 +22,7 @@
 using Feature = KWPictureFeature;
 
 static const int pictureTool = 39;
-enum Property { Opacity = 3, Stacking = 7, Rotation };
+enum Property { Opacity = 3, Stacking = 7, Rotation, Upright = 10 };
 
 KWControlTable KWPictureFeature::controls()
 {
@@ -136,7 +136,9 @@ void KWPictureFeature::turn(int page, int index) { setProperty(page, index, Rota
 
 void KWPictureFeature::turnBack(int page, int index)
 {
-    setProperty(page, index, Rotation, -property(page, index, Rotation).toDouble());
+    const double now = property(page, index, Rotation).toDouble();
+    if (now != 0)
+        setProperty(page, index, Rotation, property(page, index, Upright).toDouble() - now);
 }
 
 void KWPictureFeature::mirror(int page, int index)

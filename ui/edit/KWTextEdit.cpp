@@ -105,9 +105,11 @@ void KWTextEdit::setTextCursor(const QTextCursor &cursor)
 
 QTextCursor KWTextEdit::cursorAt(QPoint viewport) const
 {
+    const QRectF all = m_text->boundingRect(); // beside it, the nearest line is meant
+    QPointF place = m_text->mapFromScene(QPointF(viewport));
+    place.setY(qBound(all.top() + partsOfPx, place.y(), all.bottom() - partsOfPx));
     QTextCursor cursor(document());
-    cursor.setPosition(
-        document()->documentLayout()->hitTest(m_text->mapFromScene(QPointF(viewport)), Qt::FuzzyHit));
+    cursor.setPosition(document()->documentLayout()->hitTest(place, Qt::FuzzyHit));
     return cursor;
 }
 

@@ -67,6 +67,7 @@ private:
     void insertLine(QTextCursor *cursor, const Line &line);
     void setBaselines(const QVector<Line> &lines);
     void fitLines();
+    bool isFollowed() const;
     void setWidth();
     QList<stTextObjectInfo> typedRuns() const;
 

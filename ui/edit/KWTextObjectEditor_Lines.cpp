@@ -12,6 +12,7 @@
 #include "ui/edit/KWFixedDocEditScene.h"
 
 static const double marginMM = 19.1;     // kept free at the page's edge
+static const double leastMarginMM = 3;   // rather than covering the line below
 static const double usualDistance = 1.4; // of lines, em
 
 QTransform KWTextObjectEditor::toPage() const
@@ -153,6 +154,20 @@ void KWTextObjectEditor::fitLines()
     place();
 }
 
+// Whether text stands where another line would come.
+bool KWTextObjectEditor::isFollowed() const
+{
+    if (m_runs.isEmpty())
+        return false;
+    const double em = emOf(m_runs.last().font);
+    const QPointF down = QTransform().rotate(m_rotation).map(QPointF(0, em));
+    const QRectF next = scene()->objects()->objectRect(m_page, m_index).translated(down);
+    const QVector<stPageObject> objects = scene()->objects()->pageObjects(m_page);
+    return std::any_of(objects.begin(), objects.end(), [&](const stPageObject &object) {
+        return object.type == objectType() && object.index != m_index && object.rect.intersects(next);
+    });
+}
+
 // Up to the page's margin, unless the text is there already.
 void KWTextObjectEditor::setWidth()
 {
@@ -165,7 +180,7 @@ void KWTextObjectEditor::setWidth()
     };
     reach(along.x(), m_start.x(), page.width());
     reach(along.y(), m_start.y(), page.height());
-    room -= marginMM * 96 / 25.4;
+    room -= (isFollowed() ? leastMarginMM : marginMM) * 96 / 25.4;
     const double least = 4 * emOf(looks().font);
     m_edit->setWidestLine(
         qMax(m_edit->document()->idealWidth() + KWTextEdit::partsOfPx, qMax(room, least) * parts));

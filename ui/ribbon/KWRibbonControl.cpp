@@ -42,11 +42,24 @@ void KWRibbonControl::tintPicture(const QColor &color)
     auto *button = qobject_cast<QToolButton *>(m_widget);
     if (!button)
         return;
-    QPixmap picture = button->icon().pixmap(button->iconSize());
-    QPainter painter(&picture);
-    painter.setCompositionMode(QPainter::CompositionMode_SourceIn);
-    painter.fillRect(picture.rect(), color);
-    painter.end();
+    static const char shapeName[] = "untinted";
+    if (!button->property(shapeName).isValid())
+        button->setProperty(shapeName, button->icon().pixmap(button->iconSize()));
+    const auto tinted = [shape = button->property(shapeName).value<QPixmap>()](const QColor &tint) {
+        QPixmap picture = shape;
+        QPainter painter(&picture);
+        painter.setCompositionMode(QPainter::CompositionMode_SourceIn);
+        painter.fillRect(picture.rect(), tint);
+        return picture;
+    };
+    QPixmap picture = tinted(color);
+    if (qGray(color.rgb()) > 200) { // it would not be seen on the ribbon: a dark rim shows it
+        const QPixmap rim = tinted(Qt::darkGray);
+        QPainter painter(&picture);
+        painter.setCompositionMode(QPainter::CompositionMode_DestinationOver);
+        for (QPoint by : { QPoint(1, 0), QPoint(-1, 0), QPoint(0, 1), QPoint(0, -1) })
+            painter.drawPixmap(by, rim);
+    }
     button->setIcon(picture);
 }
 

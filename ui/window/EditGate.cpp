@@ -13,6 +13,12 @@
 // So many signatures the user has agreed to lose; one that is added later is asked about again.
 static const char agreed[] = "signaturesGivenUp";
 
+EditGate *EditGate::instance()
+{
+    static EditGate gate;
+    return &gate;
+}
+
 static bool saveAsCopy(IKWMainWindow *window, const QPointer<IKWDocument> &document)
 {
     const QString before = document->filePath();
@@ -29,6 +35,7 @@ static int signaturesAt(IKWDocument *document, const char *permission)
 
 static bool grants(IKWMainWindow *window, IKWDocument *document, const char *editing, const char *permission)
 {
+    emit EditGate::instance()->changeComes(document);
     if (document->getDocProperty(QString::fromLatin1(editing)).toBool()
         && (!strcmp(permission, "PermsEdit")
             || document->getDocProperty(QString::fromLatin1(permission)).toBool()))

@@ -2,6 +2,8 @@
 #ifndef UI_WINDOW_EDITGATE_H
 #define UI_WINDOW_EDITGATE_H
 
+#include <QObject>
+
 #include "base/KWExport.h"
 
 class IKWDocument;
@@ -18,6 +20,16 @@ KW_EXPORT bool mayEdit(IKWMainWindow *window, IKWDocument *document, const char 
 // Only what the document permits, "PermsEdit" and this one: for commands of hosts that change it. Tells when
 // it does not. That the host itself has made the window read-only binds the user alone.
 KW_EXPORT bool isPermitted(IKWMainWindow *window, IKWDocument *document, const char *permission);
+
+// Both say so first: what is typed on the pages is kept before anything else changes them.
+class KW_EXPORT EditGate : public QObject {
+    Q_OBJECT
+public:
+    static EditGate *instance();
+
+signals:
+    void changeComes(IKWDocument *document);
+};
 
 // Another program has written the document's file, and the user has not heard of this version yet. Now he
 // has.

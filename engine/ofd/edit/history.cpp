@@ -26,6 +26,7 @@ struct ofd_history {
     int current = 0; // steps that are done
     bool open = false;
     std::vector<ofd_history_step> steps;
+    ofd_snapshot *content = nullptr; // one page's, kept for itself
 };
 
 namespace {
@@ -179,12 +180,44 @@ void ofd_end_snapshot(fz_context *ctx, ofd_document *doc, ofd_snapshot *snapshot
     dropSnapshot(ctx, snapshot);
 }
 
+// ---- one page ----
+
+void ofd_keep_content(fz_context *ctx, ofd_page *page)
+{
+    ofd_document *doc = page->doc;
+    if (!doc->history)
+        doc->history = new ofd_history;
+    ofd_end_content(ctx, doc, false);
+    doc->history->content = newSnapshot(ctx, doc);
+    save(ctx, doc, doc->history->content, page->fix->path);
+}
+
+void ofd_end_content(fz_context *ctx, ofd_document *doc, bool back)
+{
+    ofd_snapshot *content = doc->history ? doc->history->content : nullptr;
+    if (!content)
+        return;
+    doc->history->content = nullptr;
+    if (back) {
+        restorePart(ctx, doc, *content, content->parts.front());
+        for (const fixpage *page : doc->pages) {
+            if (!page->loaded || page->path != content->parts.front().path)
+                continue;
+            ofd_drop_page_objects(page->loaded); // they point into what was there
+            page->loaded->content_stale = true;
+        }
+    }
+    dropSnapshot(ctx, content);
+}
+
 // ---- history ----
 
 void ofd_history_drop(fz_context *ctx, ofd_document *doc)
 {
-    if (doc->history)
+    if (doc->history) {
         dropSteps(ctx, doc->history, 0, doc->history->steps.size());
+        dropSnapshot(ctx, doc->history->content);
+    }
     delete doc->history;
     doc->history = nullptr;
     doc->recording = nullptr;

@@ -16,6 +16,13 @@
 ofd_snapshot *ofd_begin_snapshot(fz_context *ctx, ofd_document *doc);
 void ofd_end_snapshot(fz_context *ctx, ofd_document *doc, ofd_snapshot *snapshot, bool restore);
 
+// ---- for one page ----
+
+// Keeps the page's own content as it stands, in place of what was kept before.
+void ofd_keep_content(fz_context *ctx, ofd_page *page);
+// Puts back what was kept, if anything was, or lets it go.
+void ofd_end_content(fz_context *ctx, ofd_document *doc, bool restore);
+
 // ---- steps to undo ----
 
 enum { HISTORY_NOTHING_DONE = 105, HISTORY_NOTHING_UNDONE = 104 };

@@ -37,6 +37,17 @@ bool hasText(ofd_xml *element)
     return text && *text;
 }
 
+// Text whose characters stand below each other, or in several lines: what lies beside it is another text.
+bool isColumn(const kwpw_object *object)
+{
+    ofd_xml *code = fz_xml_find_down(object->element, "TextCode");
+    if (!fz_xml_att(code, "DeltaY") && !fz_xml_find_next(code, "TextCode"))
+        return false;
+    const fz_matrix matrix = ofd_parse_ctm(fz_xml_att(object->element, "CTM"));
+    const float size = ofd_float_attribute(object->element, "Size", 0) * fz_matrix_expansion(matrix);
+    return object->seen.y1 - object->seen.y0 > 2.5f * size;
+}
+
 // Text that stands beside the block's text, closely enough to be read on.
 bool continuesLine(const kwpw_block *block, const kwpw_object *object)
 {
@@ -47,7 +58,8 @@ bool continuesLine(const kwpw_block *block, const kwpw_object *object)
     const kwpw_object *first = block->objects[0];
     return first->kind == OBJECT_TEXT && level && box.x0 <= line.x1 + 5 && box.x1 >= line.x0 - 5
         && first->part == object->part // what a template shows belongs to other pages, too
-        && fz_abs(ofd_object_get_rotation(first) - ofd_object_get_rotation(object)) < 1;
+        && fz_abs(ofd_object_get_rotation(first) - ofd_object_get_rotation(object)) < 1 && !isColumn(first)
+        && !isColumn(object);
 }
 
 void place(ofd_page_objects *all, kwpw_object *object)

@@ -7,7 +7,6 @@
 #include "document/IKWDocBookmark.h"
 #include "document/IKWDocBookmarkManager.h"
 #include "document/IKWDocument.h"
-#include "reader/frames/ofd/KWFixedDocViewScene.h"
 #include "ui/annot/KWAnnotFeature.h"
 #include "ui/edit/KWObjectEditFeature.h"
 #include "ui/edit/KWPictureFeature.h"
@@ -16,6 +15,7 @@
 #include "ui/panel/KWNaviPanel.h"
 #include "ui/ribbon/KWRibbonGeneratorUI.h"
 #include "ui/signing/SealProviders.h"
+#include "ui/view/KWDocViewScene.h"
 #include "ui/window/EditGate.h"
 #include "ui/window/KWFrameRibbon.h"
 #include "ui/window/KWMarksFeature.h"
@@ -90,9 +90,4 @@ OfdChildFrame::OfdChildFrame(IKWMainWindow *window, bool creationFlag)
     addFeature(new KWObjectEditFeature(this));
     addFeature(new KWTextEditFeature(this));
     addFeature(new KWPictureFeature(this));
-}
-
-KWDocViewScene *OfdChildFrame::createView()
-{
-    return new KWFixedDocViewScene(mainWindow(), this, centralWidget());
 }

@@ -8,9 +8,6 @@ class OfdChildFrame : public KWFixedChildFrame {
     Q_OBJECT
 public:
     OfdChildFrame(IKWMainWindow *window, bool creationFlag);
-
-protected:
-    KWDocViewScene *createView() override;
 };
 
 #endif
