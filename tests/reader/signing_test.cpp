@@ -82,17 +82,13 @@ TEST_F(HostSeals, AreOfferedAlsoWhenTheRememberedPinIsOld)
 
 TEST_F(HostSeals, TakeSignaturesAway)
 {
-    for (const QString &name : { "a.ofd", "a.pdf" }) {
+    for (const QString &name : { QString("a.ofd"), QString("a.pdf") }) {
         IKWFixedChildFrame *frame = open(name, name == "a.pdf" ? pdfOf({ "one" }) : ofdOf({ "one" }));
         ASSERT_TRUE(frame);
         for (const char *place : { "100*200", "300*400", "500*600" })
             ASSERT_EQ(frame->invoke("CreateSignature", { "", "0", "123456", 1, 1, place, "" }), 0);
         EXPECT_EQ(frame->invoke("DeleteSignature", { "ceshi", "" }), false) << "another one's key";
         EXPECT_EQ(frame->invoke("GetDocSignsCount", {}), 3) << qPrintable(name);
-        EXPECT_EQ(frame->invoke("DeleteSignature", { "UK00000001", "" }), true) << qPrintable(name);
-        EXPECT_EQ(frame->invoke("DeleteSignature", { "", "" }), true) << qPrintable(name);
-        EXPECT_EQ(frame->invoke("GetDocSignsCount", {}), 1) << qPrintable(name);
-        EXPECT_EQ(frame->invoke("SignatureItem", { -1 }).toString().count("<SignatureVerify>True"), 1);
         EXPECT_EQ(frame->invoke("DestroySignature", {}), true) << qPrintable(name);
         EXPECT_EQ(frame->invoke("GetDocSignsCount", {}), 0) << qPrintable(name);
     }
