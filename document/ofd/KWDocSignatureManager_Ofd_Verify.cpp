@@ -10,9 +10,11 @@
 
 static const QString checking = QStringLiteral("正在验证签章，请稍候");
 
+static const kwpw_result unknownFormat = 306;
+
 static int statusOf(kwpw_result result)
 {
-    const kwpw_result pagesChanged = 2, partChanged = 101, otherData = 311, unknownFormat = 306;
+    const kwpw_result pagesChanged = 2, partChanged = 101, otherData = 311;
     switch (result) {
     case KWPW_OK:
         return 1;
@@ -73,7 +75,9 @@ stSignVerifyInfo KWDocSignatureManager_Ofd::checkNow(
     report.signedValue = signedValueOf(signature);
     void *certificate = nullptr;
     int length = 0;
-    if (engine->sign_get_cert(handle(), signature, &certificate, &length) == KWPW_OK)
+    // What nobody can check proves nobody's part in it.
+    if (result != unknownFormat
+        && engine->sign_get_cert(handle(), signature, &certificate, &length) == KWPW_OK)
         report.certData = takeBytes(certificate, length);
     report.docId = QString::fromUtf8(engine->get_doc_id(handle()));
     report.sealName = text(engine->sign_get_seal_name);

@@ -61,8 +61,18 @@ bool KWDocument_Ofd::saveBy(const std::function<kwpw_result()> &operation)
     const QPointer<QObject> alive(this);
     const int changes = m_changes;
     kwpw_result result = KWPW_FAILED;
+    QString reason;
+    bool saysWhy = false;
     m_saving = true;
-    work(saving, [&] { result = operation(); });
+    work(saving, [&] {
+        result = operation();
+        if (result == KWPW_OK)
+            return;
+        // Most codes say no more than that it failed; what the engine met beneath it says why, until pages
+        // are drawn again.
+        saysWhy = result != KWPW_FAILED && result != KWPW_IN_USE;
+        reason = takeText(kwEngine()->error_message(d->handle(), saysWhy ? result : KWPW_FAILED));
+    });
     if (!alive)
         return false;
     m_saving = false;
@@ -72,11 +82,7 @@ bool KWDocument_Ofd::saveBy(const std::function<kwpw_result()> &operation)
             changeDocStatus(false);
         return true;
     }
-    // Most codes say no more than that it failed; what the engine met beneath it says why.
-    const bool saysWhy = result != KWPW_FAILED && result != KWPW_IN_USE;
-    m_lastError = saysWhy
-        ? QStringLiteral("文档保存失败：") + takeText(kwEngine()->error_message(d->handle(), result))
-        : writeFailure(takeText(kwEngine()->error_message(d->handle(), KWPW_FAILED)));
+    m_lastError = saysWhy ? QStringLiteral("文档保存失败：") + reason : writeFailure(reason);
     return false;
 }
 

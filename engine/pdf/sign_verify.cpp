@@ -239,8 +239,9 @@ int pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::string &
     if (code == 0 && !provider->trusts(signature->signer, when))
         signature->verdict = "签章有效，证书有效性未知";
     if (code && signature->verdict.empty())
-        signature->verdict = code == SES_UNSUPPORTED ? "该签名采用了不支持的格式，无法验证。"
-                                                     : ofd_verify_text(code);
+        signature->verdict = code == SES_UNSUPPORTED
+            ? "该签名采用了不支持的格式，无法验证，文档内容可能已被修改。"
+            : ofd_verify_text(code);
     signature->crossed = ofd_is_wrong(code);
     readSeal(provider, pdf_signature_files(ctx, pdf, signature->id), signature);
     return code;

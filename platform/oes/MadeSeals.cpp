@@ -47,7 +47,7 @@ static int makeHandwrittenSeal(SoftSealEntry *seal)
     QByteArray reply;
     ComponentReply drawing;
     if (runComponent("yHandwriting", "{}", &reply) != SoftOk)
-        return SoftUnsupported; // there is no window to write in
+        return SoftNoWindow;
     int code = readReply(&reply, &drawing);
     if (code == SoftOk && !drawing.subjectId.isEmpty())
         code = core().unlock(drawing.subjectId, drawing.pin);

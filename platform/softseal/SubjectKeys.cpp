@@ -2,6 +2,11 @@
 
 #include <algorithm>
 
+#include <openssl/rand.h>
+
+#include <QCryptographicHash>
+#include <QMutex>
+
 #include "platform/softseal/ErrorText.h"
 
 static const struct {
@@ -21,6 +26,32 @@ static bool read(
     return true;
 }
 
+static QByteArray digestOf(const QByteArray &pin)
+{
+    static const QByteArray salt = [] {
+        QByteArray bytes(32, '\0');
+        RAND_bytes(reinterpret_cast<unsigned char *>(bytes.data()), bytes.size());
+        return bytes;
+    }();
+    QCryptographicHash digest(QCryptographicHash::Sha256);
+    digest.addData(salt);
+    digest.addData(pin);
+    return digest.result();
+}
+
+// A remembered PIN that is no longer right is tried whenever somebody looks at his seals, and a host's for
+// each of its documents. That is one wrong PIN, not many, and must not lock the key.
+static void count(SoftStore *store, const QByteArray &id, const QByteArray &pin, bool right)
+{
+    static QMutex mutex;
+    static QHash<QByteArray, QByteArray> lastWrong;
+    const QMutexLocker lock(&mutex);
+    const QByteArray digest = right ? QByteArray() : digestOf(pin);
+    if (right || lastWrong.value(id) != digest)
+        store->countPin(id, right);
+    lastWrong[id] = digest;
+}
+
 int readKeys(SoftStore *store, const QList<QByteArray> &subjectIds, const QByteArray &pin,
     QHash<QByteArray, SubjectKeys> *opened)
 {
@@ -35,7 +66,7 @@ int readKeys(SoftStore *store, const QList<QByteArray> &subjectIds, const QByteA
     }
     for (const QByteArray &id : qAsConst(tried)) {
         if (opened->contains(id) || (opened->isEmpty() && !pin.isEmpty()))
-            store->countPin(id, opened->contains(id));
+            count(store, id, pin, opened->contains(id));
     }
     const bool locked = !subjectIds.isEmpty()
         && std::all_of(

@@ -11,7 +11,8 @@ struct SubjectKeys {
     KeyPtr sign, encrypt, maker;
 };
 
-// Of those subjects whose keys the PIN opens. Where it opens none, each has had one more wrong PIN.
+// Of those subjects whose keys the PIN opens. Where it opens none, each has had one more wrong PIN, unless it
+// was the same as before.
 int readKeys(SoftStore *store, const QList<QByteArray> &subjectIds, const QByteArray &pin,
     QHash<QByteArray, SubjectKeys> *opened);
 int readKeys(SoftStore *store, const QByteArray &subjectId, const QByteArray &pin, SubjectKeys *keys);

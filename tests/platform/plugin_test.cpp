@@ -55,12 +55,17 @@ TEST(SealSignPlugin, locksAKeyAfterManyWrongPins)
         const Text ret = value(reply);
         return ret == "true" ? ret : value(reply, "errorCode");
     };
+    const auto guess = [&](int number) {
+        return answer(("guess " + QByteArray::number(number)).constData());
+    };
     for (int i = 0; i < 9; ++i)
-        EXPECT_EQ(answer("wrong pin"), "218116116");
+        EXPECT_EQ(guess(i), "218116116");
     EXPECT_EQ(answer(testPin), "true") << "the right one makes up for them";
     for (int i = 0; i < 9; ++i)
-        EXPECT_EQ(answer("wrong pin"), "218116116");
-    EXPECT_EQ(answer("wrong pin"), locked);
+        EXPECT_EQ(guess(i), "218116116");
+    for (int i = 0; i < 9; ++i)
+        EXPECT_EQ(guess(8), "218116116") << "a remembered one tried again";
+    EXPECT_EQ(guess(9), locked);
     EXPECT_EQ(answer(testPin), locked);
     EXPECT_EQ(value(plugin().VerifyPin(user, testPin)), "true") << "another key";
     EXPECT_TRUE(QFile::remove(qEnvironmentVariable("SOFTSEAL_STORE") + "/subjects/ceshi/wrong-pins"));

@@ -3,8 +3,12 @@
 #include <QImage>
 #include <QPointer>
 
+#include "base/KWPaths.h"
+#include "base/KWXmlConfig.h"
+#include "base/PinCache.h"
 #include "document/IKWDocSignatureManager.h"
 #include "tests/reader/host_seals.h"
+#include "ui/signing/KWSignatureDlg.h"
 
 TEST_F(HostSeals, ByTextPointAndPercentAndAcrossPages)
 {
@@ -61,6 +65,47 @@ TEST_F(HostSeals, AWindowClosesInTheMiddleOfTheCheck)
     frame->invoke("autoVerifySign", {});
     EXPECT_EQ(frame->invoke("close", {}), true);
     EXPECT_TRUE(QTest::qWaitFor([&] { return frame.isNull(); }));
+}
+
+TEST_F(HostSeals, AreOfferedAlsoWhenTheRememberedPinIsOld)
+{
+    const std::string key = "UK00000001";
+    KWXmlConfig(userCfgFile("yMarkMainCfg.dll")).setValue("Global", "CurAccount", key);
+    KWXmlConfig(userCfgFile("addons/Quorel.OFDSealKit/OFDSealKitConfig.dll"), "Quorel")
+        .setValue("QuorelReaderXML", "SubName", "somebody");
+    for (const char *pin : { "123456", "654321" }) {
+        ASSERT_TRUE(savePinCache(QString::fromStdString(key), pin, 0));
+        EXPECT_EQ(KWSignatureDlg(false, true, false, nullptr).isReady(), pin[0] == '1' ? 2 : 3);
+    }
+    clearPinCache();
+}
+
+TEST_F(HostSeals, TakeSignaturesAway)
+{
+    for (const QString &name : { QString("a.ofd"), QString("a.pdf") }) {
+        IKWFixedChildFrame *frame = open(name, name == "a.pdf" ? pdfOf({ "one" }) : ofdOf({ "one" }));
+        ASSERT_TRUE(frame);
+        for (const char *place : { "100*200", "300*400", "500*600" })
+            ASSERT_EQ(frame->invoke("CreateSignature", { "", "0", "123456", 1, 1, place, "" }), 0);
+        EXPECT_EQ(frame->invoke("DeleteSignature", { "ceshi", "" }), false) << "another one's key";
+        EXPECT_EQ(frame->invoke("GetDocSignsCount", {}), 3) << qPrintable(name);
+        EXPECT_EQ(frame->invoke("DestroySignature", {}), true) << qPrintable(name);
+        EXPECT_EQ(frame->invoke("GetDocSignsCount", {}), 0) << qPrintable(name);
+    }
+}
+
+// What cannot be checked is not good, whatever the window calls it.
+TEST_F(HostSeals, HearNothingGoodOfAnUnknownFormat)
+{
+    IKWFixedChildFrame *frame = open("a.pdf", pdfOf({ "one" }));
+    ASSERT_TRUE(frame);
+    ASSERT_EQ(frame->invoke("CreateSignature", { "", "0", "123456", 1, 1, "300*400", "" }), 0);
+    EXPECT_EQ(frame->invoke("SignatureItem", { 0 }).toString().count("<SignatureVerify>True"), 1);
+    QFile file(folder.filePath("a.pdf"));
+    ASSERT_TRUE(file.open(QIODevice::ReadOnly));
+    frame = open("b.pdf", file.readAll().replace("/GM.sm2seal", "/GM.sm2what"));
+    ASSERT_TRUE(frame);
+    EXPECT_EQ(frame->invoke("SignatureItem", { 0 }).toString().count("<SignatureVerify>False"), 1);
 }
 
 // A seal is made of the picture, and signs.

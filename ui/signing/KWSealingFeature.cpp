@@ -230,7 +230,7 @@ void KWSealingFeature::triggeredDigitalSign()
         return;
     // Providers sign the digest of a package there, which PDF has no sound form for.
     if (document()->docType() == PdfDocument)
-        return frame()->tell(title, QStringLiteral("PDF 文档不支持数字签名，请使用电子签章。"));
+        return frame()->tell(title, QStringLiteral("本软件不能对 PDF 文档进行数字签名，请使用电子签章。"));
     if (!sealProviders()->hasCertificates())
         return tellNoSeal();
     KWDigitalSignDlg dialog(frame());

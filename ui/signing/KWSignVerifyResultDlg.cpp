@@ -178,7 +178,8 @@ void KWSignVerifyResultDlg::showSeal(const stSignVerifyInfo &report)
     if (!verdictText(report).contains(reasonText(report)))
         addFact("验证说明 :", reasonText(report));
     addFact("签章时间 :", report.signTime);
-    addFact("签名算法 :", text(yCertificate::oidName(report.signMethod.toStdString())));
+    if (report.signMethod != QLatin1String("unknow"))
+        addFact("签名算法 :", text(yCertificate::oidName(report.signMethod.toStdString())));
     addFact("签章厂商 :", report.providerName);
     const double density = devicePixelRatioF();
     if (!picture.isNull()) {

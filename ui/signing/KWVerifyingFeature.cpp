@@ -86,6 +86,15 @@ void KWVerifyingFeature::documentEnds()
     m_bar->hide();
 }
 
+// Hosts hear only yes or no. Doubts about a package are about what was signed, those about a PDF document
+// mostly about a signer whom nobody here knows. But anybody can make a signature that cannot be checked.
+bool KWVerifyingFeature::isGood(const stSignVerifyInfo &report) const
+{
+    const int valid = 1, doubtful = 2;
+    return report.status == valid
+        || (report.status == doubtful && document()->docType() == PdfDocument && !report.certData.isEmpty());
+}
+
 // A changed document is no longer the one that was checked.
 void KWVerifyingFeature::forgetVerdicts()
 {
@@ -153,7 +162,7 @@ void KWVerifyingFeature::batchVerifySucess()
     view()->reloadPages(-1); // the pages strike wrong seals out
     panel()->refreshThumbnails();
     for (const stSignVerifyInfo &report : qAsConst(m_reports))
-        emit frame()->OnModSignature(placeOfSeal(report.sealName), report.status == 1 || report.status == 2);
+        emit frame()->OnModSignature(placeOfSeal(report.sealName), isGood(report));
     if (asked && !m_reports.isEmpty())
         showVerdicts(view(), m_reports);
 }
@@ -225,8 +234,7 @@ QString KWVerifyingFeature::signatureItems(int index)
         add("SignatureSealId", seal ? QString::fromStdString(seal->getEsID()) : QString());
         add("SignatureDate", report.signTime);
         add("SignatureSealType", seal ? QString::number(seal->getType()) : QString());
-        add("SignatureVerify",
-            report.status == 1 || report.status == 2 ? QStringLiteral("True") : QStringLiteral("False"));
+        add("SignatureVerify", isGood(report) ? QStringLiteral("True") : QStringLiteral("False"));
         xml += QStringLiteral("</Item>\n");
     }
     return xml + QStringLiteral("</%1>\n").arg(root);

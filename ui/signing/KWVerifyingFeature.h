@@ -29,6 +29,7 @@ private:
     void batchVerifySucess();
     void forgetVerdicts();
     void onRightSignMenu(QPoint global, const QString &provider, bool isLast);
+    bool isGood(const stSignVerifyInfo &report) const;
     QString signatureItems(int index);
 
     VerdictBar *m_bar = nullptr;

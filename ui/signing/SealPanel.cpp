@@ -129,15 +129,19 @@ void SealPanel::onProviderChosen()
         return;
     m_manager->setCurrentProviderIndex(m_providers->currentIndex());
 
-    const KeptLogin kept = keptLogin();
+    KeptLogin kept = keptLogin();
     const bool complete = !kept.account.isEmpty() && !kept.pin.isEmpty() && !kept.subName.isEmpty();
-    if (complete && m_manager->accountList(kept.loginModel, chosen).contains(kept.account))
+    const bool logsIn = complete && m_manager->accountList(kept.loginModel, chosen).contains(kept.account);
+    if (logsIn)
         m_manager->setLoginInfo(
             kept.account, kept.pin, QString::number(kept.loginModel), kept.subName, chosen);
+    if (!m_manager->loadSealList(chosen) && logsIn) { // the PIN is no longer right: the user is asked for it
+        kept.pin.clear();
+        m_manager->setLoginInfo(QString(), QString(), QString(), QString(), chosen);
+        m_manager->loadSealList(chosen);
+    }
     m_user->setText(kept.subName.isEmpty() ? chosen->name : kept.subName);
-
     m_pin->setProvider(chosen, kept.pin);
-    m_manager->loadSealList(chosen);
     showProvider();
 }
 

@@ -162,10 +162,13 @@ int Signing::addReferences()
 void Signing::addStamps()
 {
     const auto boxText = [](const ofd_box &box) { return ofd_numbers_text({ box.x, box.y, box.w, box.h }); };
+    int number = 0;
     for (const ofd_page_signature &stamp : request.stamps) {
+        // No two may have the same in one file. Who reads a number finds the signature's in each: "3", "3_2".
+        const std::string id = std::to_string(entry.id) + (++number > 1 ? "_" + std::to_string(number) : "");
         ofd_xml *node = fz_xml_append_child(ctx, info, "StampAnnot",
             fz_xml_new_attribute_list(ctx, 3, "PageRef", std::to_string(stamp.page_id).c_str(), "ID",
-                std::to_string(entry.id).c_str(), "Boundary", boxText(stamp.box).c_str()));
+                id.c_str(), "Boundary", boxText(stamp.box).c_str()));
         if (request.clipped)
             fz_xml_set_attribute(ctx, node, "Clip", boxText(stamp.clip).c_str());
     }
