@@ -24,6 +24,22 @@ void KWAnnotOutline::curve(QPointF control1, QPointF control2, QPointF to)
     draw("B", { control1, control2, to });
 }
 
+KWAnnotOutline KWAnnotOutline::mapped(const QTransform &by) const
+{
+    KWAnnotOutline outline;
+    int point = 0;
+    for (const QByteArray &word : path.split(' ')) {
+        if (word == "C")
+            outline.close();
+        else if (word == "B") {
+            outline.curve(by.map(points[point]), by.map(points[point + 1]), by.map(points[point + 2]));
+            point += 3;
+        } else if (word == "M" || word == "L")
+            outline.draw(word.constData(), { by.map(points[point++]) });
+    }
+    return outline;
+}
+
 QRectF KWAnnotOutline::box() const { return points.boundingRect().adjusted(-11, -11, 11, 11); }
 
 namespace {

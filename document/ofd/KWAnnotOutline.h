@@ -5,6 +5,7 @@
 #include <QByteArray>
 #include <QPolygonF>
 #include <QRectF>
+#include <QTransform>
 #include <QVector>
 
 struct KWAnnotOutline {
@@ -16,6 +17,7 @@ struct KWAnnotOutline {
     void curve(QPointF control1, QPointF control2, QPointF to);
     void close();
     QRectF box() const; // with room for the line
+    KWAnnotOutline mapped(const QTransform &by) const;
 
 private:
     void draw(const char *command, std::initializer_list<QPointF> to);
@@ -26,7 +28,12 @@ KWAnnotOutline kwShapeOutline(int annotType, const QVector<QPoint> &points);
 KWAnnotOutline kwFrameOutline(const QRectF &rect);
 // A revision mark on the character that fills this place.
 KWAnnotOutline kwRevisionOutline(int annotType, const QRectF &character);
-// A mark on a line of text; lastLine: it ends there.
+// Text may run up or down a page: its line as it is read, and where that lies.
+struct KWTextLine {
+    QSize size;
+    QTransform toPage;
+};
+// A mark on the line that fills this place; lastLine: it ends there.
 KWAnnotOutline kwMarkupOutline(int markupKind, const QRect &line, int lineWidth, bool lastLine);
 
 #endif

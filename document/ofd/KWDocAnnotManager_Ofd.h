@@ -10,6 +10,7 @@
 class KWDocument;
 struct KWAnnotLines;
 struct KWAnnotOutline;
+struct KWTextLine;
 
 // An annotation that goes again unless it is released: whatever fails on the way leaves nothing behind.
 struct KWAnnotDiscard {
@@ -91,7 +92,7 @@ private:
 
     KWNewAnnot writeTextBox(int page, const QRectF &drawn);
     KWNewAnnot writeNoteBox(int page, const QVector<QPoint> &points);
-    KWNewAnnot drawMarkup(int page, const QVector<QRect> &lines, int markupKind);
+    KWNewAnnot drawMarkup(int page, const QVector<KWTextLine> &lines, int markupKind);
 
     KWNewAnnot stamp(int page, int annotType, const QPixmap &picture, const QRectF &place);
     KWNewAnnot drawRevision(int page, int annotType, QPoint point);

@@ -29,6 +29,9 @@ static bool addPath(
         && engine->annot_set_object_stroke_color(annot, color.parts, 4, object) == KWPW_OK;
 }
 
+// Else it is mixed with the page's own: white on dark ground would not be seen.
+static bool keepsColor(kwpw_annot *annot) { return kwEngine()->annot_set_blend_mode(annot, 0) == KWPW_OK; }
+
 KWNewAnnot KWDocAnnotManager_Ofd::writeTextBox(int page, const QRectF &drawn)
 {
     const KWAnnotLines text = linesOf(*m_style);
@@ -38,7 +41,7 @@ KWNewAnnot KWDocAnnotManager_Ofd::writeTextBox(int page, const QRectF &drawn)
     QColor frame = m_style->textcolor;
     frame.setAlpha(0);
     KWNewAnnot annot = create(page, kwEngineKindOf(AnnotTextBox), box);
-    if (!annot || !text.write(annot.get(), box, box.topLeft())
+    if (!annot || !keepsColor(annot.get()) || !text.write(annot.get(), box, box.topLeft())
         || !addPath(annot.get(), box, kwFrameOutline(box), KWEngineColor(frame)))
         return nullptr;
     return annot;
@@ -63,8 +66,8 @@ KWNewAnnot KWDocAnnotManager_Ofd::writeNoteBox(int page, const QVector<QPoint> &
     leader.line(p[3]);
     KWNewAnnot annot = create(page, kwEngineKindOf(AnnotNoteBox), box);
     const KWEngineColor red(Qt::red);
-    if (!annot || !text.write(annot.get(), box, frame.topLeft()) || !addPath(annot.get(), box, leader, red)
-        || !addPath(annot.get(), box, kwFrameOutline(frame), red))
+    if (!annot || !keepsColor(annot.get()) || !text.write(annot.get(), box, frame.topLeft())
+        || !addPath(annot.get(), box, leader, red) || !addPath(annot.get(), box, kwFrameOutline(frame), red))
         return nullptr;
     return annot;
 }
@@ -82,28 +85,64 @@ const Markup markups[] = { { 8, AnnotHighlight }, { 9, AnnotUnderline }, { 10, A
     { 11, AnnotStrikeout }, { 40, AnnotCorrection }, { 41, AnnotDeletion }, { 43, AnnotReplacement },
     { 44, AnnotMovedOut } };
 
-struct Line {
-    int page;
-    QRectF rect;
-};
-
 bool shareLine(const QRectF &a, const QRectF &b)
 {
     return qMin(a.bottom(), b.bottom()) - qMax(a.top(), b.top()) > qMin(a.height(), b.height()) / 2;
 }
 
+bool shareColumn(const QRectF &a, const QRectF &b)
+{
+    return qMin(a.right(), b.right()) - qMax(a.left(), b.left()) > qMin(a.width(), b.width()) / 2;
+}
+
+struct Line {
+    stTextChar first, last;
+    QRectF rect;
+    enum { Single, Across, Down } runs = Single;
+
+    bool add(const stTextChar &next)
+    {
+        if (last.page != next.page)
+            return false;
+        if (runs != Down && shareLine(rect, next.rect))
+            runs = Across;
+        else if (runs != Across && shareColumn(rect, next.rect) && last.objectId == next.objectId)
+            runs = Down; // of two objects they would be two short lines
+        else
+            return false;
+        last = next;
+        rect |= next.rect;
+        return true;
+    }
+    // In quarters of a circle, clockwise.
+    int turn() const
+    {
+        const QPointF along = last.rect.center() - first.rect.center();
+        if (runs == Down)
+            return along.y() > 0 ? 1 : 3;
+        const QChar::Direction script = QChar::direction(uint(first.code));
+        return along.x() < 0 && script != QChar::DirR && script != QChar::DirAL ? 2 : 0;
+    }
+    KWTextLine whole() const
+    {
+        const QRect place = rect.toAlignedRect();
+        const int quarters = turn();
+        const QSize size = quarters % 2 ? place.size().transposed() : place.size();
+        QTransform toPage = QTransform::fromTranslate(
+            place.x() + place.width() / 2.0, place.y() + place.height() / 2.0);
+        toPage.rotate(90 * quarters).translate(-size.width() / 2.0, -size.height() / 2.0);
+        return { size, toPage };
+    }
+};
+
 QVector<Line> linesOf(const stTextChars &selection)
 {
+    const int betweenPages = 13;
     QVector<Line> lines;
-    for (const stTextChar &character : selection) {
-        if (character.rect.isEmpty())
-            continue;
-        if (!lines.isEmpty() && lines.last().page == character.page
-            && shareLine(lines.last().rect, character.rect))
-            lines.last().rect |= character.rect;
-        else
-            lines.append({ character.page, character.rect });
-    }
+    for (const stTextChar &character : selection)
+        if (character.code != betweenPages && !character.rect.isEmpty()
+            && (lines.isEmpty() || !lines.last().add(character)))
+            lines.append({ character, character, character.rect });
     return lines;
 }
 
@@ -115,9 +154,9 @@ void *KWDocAnnotManager_Ofd::addHighLightAnnot(const stTextChars &selection, int
     if (!m_style)
         return nullptr;
     markupKind = markupKind >= 0 && markupKind < 8 ? markupKind : 0;
-    QMap<int, QVector<QRect>> pages;
+    QMap<int, QVector<KWTextLine>> pages;
     for (const Line &line : linesOf(selection))
-        pages[line.page].append(line.rect.toAlignedRect());
+        pages[line.first.page].append(line.whole());
     void *first = nullptr;
     for (auto page = pages.begin(); page != pages.end(); ++page) {
         void *annot = keep(
@@ -131,21 +170,23 @@ void *KWDocAnnotManager_Ofd::addHighLightAnnot(const stTextChars &selection, int
     return first;
 }
 
-KWNewAnnot KWDocAnnotManager_Ofd::drawMarkup(int page, const QVector<QRect> &lines, int markupKind)
+KWNewAnnot KWDocAnnotManager_Ofd::drawMarkup(int page, const QVector<KWTextLine> &lines, int markupKind)
 {
     const kwpw_ops *engine = kwEngine();
     const int width = m_style->linewidth;
     const bool filled = markupKind == 0 || markupKind == 4;
     const KWEngineColor color(filled ? QColor(Qt::yellow) : QColor(m_style->color.rgb()));
     QRectF box;
-    for (const QRect &line : lines) {
+    for (const KWTextLine &line : lines) {
         const int room = markupKind == 2 || markupKind == 7 ? 2 * width + 5 : markupKind == 1 ? width + 1 : 0;
-        box |= QRectF(line).adjusted(0, 0, 0, room);
+        box |= line.toPage.mapRect(QRectF({}, line.size).adjusted(0, 0, 0, room));
     }
     KWNewAnnot annot = create(page, markups[markupKind].engineKind, box);
     int object = annot ? kwAnnotObjects(annot.get()).value(0) : 0;
     for (int i = 0; annot && i < lines.size(); ++i) {
-        const KWAnnotOutline outline = kwMarkupOutline(markupKind, lines[i], width, i == lines.size() - 1);
+        const KWAnnotOutline outline = kwMarkupOutline(
+            markupKind, QRect({}, lines[i].size), width, i == lines.size() - 1)
+                                           .mapped(lines[i].toPage);
         if ((i && engine->annot_add_object(annot.get(), "PathObject", &object) != KWPW_OK)
             || !kwSetAnnotRect(annot.get(), box, object)
             || engine->annot_set_object_path(annot.get(), outline.path.constData(), object) != KWPW_OK

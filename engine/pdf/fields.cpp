@@ -44,8 +44,13 @@ bool needsFonts(fz_context *ctx, pdf_annot *widget)
 bool drawValues(fz_context *ctx, pdf_page *page)
 {
     pdf_annot *const first = pdf_first_widget(ctx, page);
-    if (!first)
+    if (!first) {
+        // With every change MuPDF forgets the looks that it made up, those of comments, too.
+        pdf_annot *comment = page->doc->resynth_required ? pdf_first_annot(ctx, page) : nullptr;
+        if (comment)
+            pdf_update_annot(ctx, comment); // and all others
         return false;
+    }
     bool fontsMissing = false;
     pdf_obj *form = pdf_dict_getp(ctx, pdf_trailer(ctx, page->doc), "Root/AcroForm");
     const bool allFields = pdf_to_bool(ctx, pdf_dict_gets(ctx, form, "NeedAppearances"));

@@ -1,4 +1,5 @@
-// Form fields show their values even where the file leaves drawing them to its reader.
+// Form fields show their values, and comments their marks, even where the file leaves drawing them to its
+// reader.
 #ifndef ENGINE_PDF_FIELDS_H
 #define ENGINE_PDF_FIELDS_H
 

@@ -173,6 +173,26 @@ TEST_P(Annotations, MarkTheLinesOfAText)
     EXPECT_LT(inked(line), 1.01);
 }
 
+TEST_P(Annotations, MarkTextThatRunsDownThePage)
+{
+    document->setRotate(90, "1");
+    stTextChars line = document->textManager()->getText(1).mid(0, 8);
+    QRectF place;
+    for (const stTextChar &character : qAsConst(line))
+        place |= character.rect;
+    ASSERT_GT(place.height(), place.width());
+    stTextChar end = line.last(); // as between the texts of two pages
+    end.code = 13;
+    end.page = 2;
+    line.append(end);
+    style.linewidth = 2;
+    ASSERT_TRUE(annots->addHighLightAnnot(line, 1));
+    EXPECT_TRUE(annots->loadAnnot(2).isEmpty());
+    EXPECT_GT(inked({ place.left() - 3, place.top(), 3, place.height() }), 0.3)
+        << "one line under the letters";
+    EXPECT_EQ(inked({ place.right() + 2, place.top(), 5, place.height() }), 0);
+}
+
 TEST_P(Annotations, PointAtACharacterOfTheText)
 {
     const QRectF character = document->textManager()->getText(1).at(2).rect;
@@ -411,6 +431,7 @@ TEST(ForeignPdfAnnotations, KeepTheirLooksWhenTheyMove)
     EXPECT_EQ(all[0].rect.toRect(), QRect(100, 300, 100, 100));
     EXPECT_EQ(annots->getAnnotProperty(all[1].handle, 2).value<QColor>(), QColor(Qt::green));
     EXPECT_EQ(all[2].remark, "a note");
+    EXPECT_TRUE(annots->annotInfoAt(413, 710, 1, nullptr)) << "the note is found where it is seen";
     EXPECT_EQ(colorAt(document, 150, 350), 0xff0000ff);
     EXPECT_TRUE(annots->modifyAnnotPos(all[0].handle, { { 100, 600 }, { 200, 700 } }, 1));
     EXPECT_TRUE(annots->setAnnotRemark(all[0].handle, "moved"));
@@ -429,6 +450,21 @@ TEST(ForeignPdfAnnotations, KeepTheirLooksWhenTheyMove)
     EXPECT_EQ(annots->deleteAnnots(0), 1);
     EXPECT_EQ(annots->loadAnnot(1).size(), 1) << "the line is read-only";
     EXPECT_EQ(colorAt(document, 150, 650), 0xffffffff);
+    docManager()->close(document);
+}
+
+// Nobody but the reader draws the line, and a change elsewhere must not take it away.
+TEST(ForeignPdfAnnotations, WithoutLooksAreSeenAfterOthersAreAdded)
+{
+    IKWDocument *document = docManager()->open(writeTestFile("plain.pdf", annotatedPdf()), nullptr);
+    ASSERT_TRUE(document);
+    const auto lineColor = [&] { return document->getPageImage(1, { 450, 389, 1, 1 }).pixel(0, 0); };
+    ASSERT_EQ(qRed(lineColor()), 0);
+    stAnnotParam style;
+    style.type = AnnotRectangle;
+    document->annotManager()->setAnnotStyle(&style);
+    ASSERT_TRUE(document->annotManager()->addAnnotation({ { 100, 800 }, { 200, 900 } }, 1));
+    EXPECT_EQ(qRed(lineColor()), 0);
     docManager()->close(document);
 }
 

@@ -4,6 +4,7 @@
 #include "engine/ofd/read/search.h"
 #include "engine/ofd/run/text.h"
 #include "tests/engine/open_package.h"
+#include "tests/engine/picture.h"
 
 #include <gtest/gtest.h>
 
@@ -123,6 +124,32 @@ TEST(PageText, WithoutOffsetsFollowsTheWidthOfItsCharacters)
         "<ofd:TextCode X=\"1\" Y=\"6\">文字后</ofd:TextCode>"));
     EXPECT_FLOAT_EQ(page.text->chars[1].box.x, 7);
     EXPECT_FLOAT_EQ(page.text->chars[2].box.x, 13);
+}
+
+// The last letter has no step that tells its room, and its neighbour may be a narrow one.
+TEST(PageText, EndsWithALetterAsWideAsTheOthers)
+{
+    PackageBuilder builder;
+    builder.commonData += "<ofd:PublicRes>PublicRes.xml</ofd:PublicRes>";
+    builder
+        .page(textObject("ID=\"1\" Boundary=\"0 0 60 30\" Font=\"3\" Size=\"20\"",
+            "<ofd:TextCode X=\"0\" Y=\"20\" DeltaX=\"15 7\">olo</ofd:TextCode>"))
+        .part("Doc_0/PublicRes.xml", fonts);
+    const Picture picture(builder);
+    std::vector<int> letters; // their widths
+    bool inside = false;
+    for (double x = 0; x < 50; x += 0.1) {
+        bool ink = false;
+        for (double y = 0; y < 25; y += 0.2)
+            ink |= picture.at(x, y) != "999";
+        if (ink && !inside)
+            letters.push_back(0);
+        if (ink)
+            ++letters.back();
+        inside = ink;
+    }
+    ASSERT_EQ(letters.size(), 3u);
+    EXPECT_NEAR(letters[2], letters[0], 3);
 }
 
 TEST(PageText, WithANegativeSizeIsTurnedRoundItsOrigin)

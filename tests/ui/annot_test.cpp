@@ -1,5 +1,6 @@
 // Annotating with the mouse: what is drawn lies where the pointer was, however the page is shown.
 #include <QElapsedTimer>
+#include <QGraphicsView>
 #include <QPointer>
 #include <QTextEdit>
 #include <QTimer>
@@ -132,6 +133,43 @@ TEST(AnnotTools, TextIsTypedOnThePageAndTypedInAgain)
     ASSERT_EQ(view.count(), 1);
     EXPECT_EQ(view.annots->getAnnotProperty(view.first().handle, 13).toString(), "second");
     EXPECT_TRUE(view.first().visible);
+}
+
+TEST(AnnotTools, TextIsTypedAsItWillStandOnATurnedPage)
+{
+    AnnotatedView view;
+    view.doc->setRotate(90);
+    view.choose(AnnotTextBox);
+    drag(&view, view.seenAt(200, 300), view.seenAt(300, 360));
+    auto *turned = view.findChild<QGraphicsView *>();
+    ASSERT_TRUE(turned && turned->isVisible());
+    const QRect place(turned->mapTo(view.viewport(), QPoint()), turned->size());
+    EXPECT_TRUE(place.contains(QRect(view.seenAt(202, 302), view.seenAt(298, 358)).normalized()));
+    QTest::keyClicks(turned, "down");
+    view.doc->setRotate(0);
+    EXPECT_FALSE(view.findChild<QGraphicsView *>());
+    EXPECT_TRUE(view.findChild<QTextEdit *>("annotText"));
+    view.finishAnnotDrawing();
+    ASSERT_EQ(view.count(), 1);
+    EXPECT_EQ(view.annots->getAnnotProperty(view.first().handle, 13).toString(), "down");
+}
+
+// By a panel or a host, while it is typed in.
+TEST(AnnotTools, ATextBoxMayBeDeletedWhileItIsTypedIn)
+{
+    AnnotatedView view;
+    view.choose(AnnotTextBox);
+    drag(&view, view.seenAt(200, 300), view.seenAt(400, 360));
+    auto *editor = view.findChild<QTextEdit *>("annotText");
+    ASSERT_TRUE(editor);
+    QTest::keyClicks(editor, "note");
+    view.setMouseMode(HandTool);
+    QTest::mouseDClick(view.viewport(), Qt::LeftButton, {}, view.seenAt(220, 310));
+    ASSERT_TRUE(editor->isVisible());
+    EXPECT_TRUE(view.annots->deleteAnnot(view.first().handle));
+    EXPECT_FALSE(editor->isVisible());
+    view.finishAnnotDrawing();
+    EXPECT_EQ(view.count(), 0);
 }
 
 TEST(AnnotSelection, MovesWithTheMouseAndStaysOnThePage)

@@ -46,7 +46,7 @@ private:
     qint64 m_longest = 0;
 };
 
-const int unnoticed = 150; // 50 on a quiet machine; waiting for the document would take seconds
+const int unnoticed = 500; // 50 on a quiet machine, 350 were seen on a busy one; waiting would take seconds
 
 } // namespace
 

@@ -62,6 +62,11 @@ AnnotPropSettingDlg::AnnotPropSettingDlg(const stAnnotProp &annot, IKWDocViewSce
     form->addRow(newDialogButtons(this, true));
     setContentWidget(content);
     setFixedWidth(dpiScaled(420));
+    if (annots()) // the annotation may go while the user thinks
+        connect(annots(), &IKWDocAnnotManager::deleteAnnotSuccess, this, [this](int page) {
+            if (page == m_annot.page)
+                reject();
+        });
 }
 
 IKWDocAnnotManager *AnnotPropSettingDlg::annots() const

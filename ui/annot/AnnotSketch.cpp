@@ -72,12 +72,6 @@ QPainterPath AnnotSketch::path() const
     QPainterPath path(drawn.first());
     const QPointF first = drawn.first(), last = drawn.last();
     switch (style.type) {
-    case AnnotPen:
-        // Through the middle of each piece: the points themselves would show the steps of the mouse.
-        for (int i = 1; i + 1 < drawn.size(); ++i)
-            path.quadTo(drawn[i], (drawn[i] + drawn[i + 1]) / 2);
-        path.lineTo(last);
-        break;
     case AnnotArrow:
     case AnnotNoteBox: {
         const QRectF frame(last, note);
@@ -114,6 +108,35 @@ QPainterPath AnnotSketch::path() const
     return path;
 }
 
+// Through the middle of each piece: the points themselves would show the steps of the mouse.
+void AnnotSketch::paintInk(QPainter *painter, QSize viewport, const QTransform &toView) const
+{
+    const double ratio = painter->device()->devicePixelRatioF();
+    if (m_ink.size() != viewport * ratio || m_inkPlace != toView) {
+        m_ink = QPixmap(viewport * ratio);
+        m_ink.setDevicePixelRatio(ratio);
+        m_ink.fill(Qt::transparent);
+        m_inkPlace = toView;
+        m_inked = 1;
+    }
+    const auto end = [this] { return m_inked > 1 ? (drawn[m_inked - 1] + drawn[m_inked]) / 2 : drawn[0]; };
+    const QPen pen(
+        QColor(style.color.rgb()), painter->pen().widthF(), Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin);
+    QPainterPath added(end());
+    for (; m_inked + 1 < drawn.size(); ++m_inked)
+        added.quadTo(drawn[m_inked], (drawn[m_inked] + drawn[m_inked + 1]) / 2);
+    if (added.elementCount() > 1) {
+        QPainter ink(&m_ink);
+        ink.setRenderHint(QPainter::Antialiasing);
+        ink.setPen(pen);
+        ink.drawPath(toView.map(added));
+    }
+    painter->setOpacity(style.color.alphaF());
+    painter->drawPixmap(0, 0, m_ink);
+    painter->setPen(pen);
+    painter->drawLine(toView.map(QLineF(end(), drawn.last())));
+}
+
 void AnnotSketch::paint(QPainter *painter, IKWDocViewScene *view) const
 {
     static const QMap<int, QString> labels = { { AnnotPrintMask, "Print" }, { AnnotDisplayMask, "Display" },
@@ -124,13 +147,15 @@ void AnnotSketch::paint(QPainter *painter, IKWDocViewScene *view) const
     const bool outline = style.type == AnnotTextBox || style.type == AnnotLink;
     const bool isNote = style.type == AnnotNoteBox;
     const double width = outline || isNote ? 1 : style.linewidth * double(view->document()->scale());
-    const bool ink = style.type == AnnotPen;
     painter->save();
     painter->setClipRect(pageOnViewport(view, page));
     painter->setRenderHint(QPainter::Antialiasing);
     painter->setPen(QPen(isNote ? QColor(Qt::red) : style.color, width,
-        outline ? Qt::DashLine : Qt::SolidLine, Qt::FlatCap, ink ? Qt::RoundJoin : Qt::MiterJoin));
-    painter->drawPath(toView.map(path()));
+        outline ? Qt::DashLine : Qt::SolidLine, Qt::FlatCap, Qt::MiterJoin));
+    if (style.type == AnnotPen)
+        paintInk(painter, view->viewport()->size(), toView);
+    else
+        painter->drawPath(toView.map(path()));
     const QRectF seen = toView.mapRect(QRectF(drawn.first(), drawn.last()).normalized());
     if (labels.contains(style.type))
         painter->drawText(seen.topLeft() + QPointF(2, 12), labels[style.type]);

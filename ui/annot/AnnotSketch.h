@@ -3,6 +3,7 @@
 #define UI_ANNOT_ANNOTSKETCH_H
 
 #include <QPainter>
+#include <QPixmap>
 #include <QPolygonF>
 
 #include "document/AnnotRecords.h"
@@ -33,6 +34,12 @@ struct AnnotSketch {
 
 private:
     QPainterPath path() const; // px
+    void paintInk(QPainter *painter, QSize viewport, const QTransform &toView) const;
+
+    // Ink as far as it was painted: all of it anew with every step of the mouse would lag.
+    mutable QPixmap m_ink;
+    mutable QTransform m_inkPlace;
+    mutable int m_inked = 1; // points
 };
 
 #endif

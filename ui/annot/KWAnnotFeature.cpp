@@ -307,7 +307,7 @@ bool KWAnnotFeature::setSelectState(int state)
 
 void KWAnnotFeature::setPenWidth(int width)
 {
-    if (m_pen)
+    if (m_pen && width >= 0)
         m_pen->hostUserName()->linewidth = width;
 }
 
@@ -330,11 +330,12 @@ void KWAnnotFeature::addTextAnnot(int page, const QString &text, const QString &
         return;
     stAnnotParam style;
     style.type = AnnotTextBox;
-    style.contents = QStringList(text);
+    style.contents = QString(text).remove(QLatin1Char('\r')).split(QLatin1Char('\n'));
     style.textcolor = QColor(colour);
     style.fontname = fontName;
-    style.fontsize = fontSize.toInt();
-    const QSize size = QFontMetrics(QFont(fontName, qMax(1, style.fontsize))).boundingRect(text).size();
+    if (fontSize.toInt() > 0)
+        style.fontsize = fontSize.toInt();
+    const QSize size = QFontMetrics(QFont(fontName, style.fontsize)).boundingRect(text).size();
     stAnnotParam *before = annots()->annotStyle();
     annots()->setAnnotStyle(&style);
     annots()->addAnnotation({ QPoint(x, y), QPoint(x + size.width(), y + size.height() + 5) }, page);

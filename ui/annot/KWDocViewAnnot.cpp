@@ -1,5 +1,11 @@
 #include "ui/annot/KWDocViewAnnot.h"
 
+#include <cmath>
+#include <utility>
+
+#include <QSet>
+#include <QtMath>
+
 #include "document/IKWDocAnnotManager.h"
 #include "ui/annot/AnnotGate.h"
 #include "ui/annot/KWTextEditCtrl.h"
@@ -79,6 +85,10 @@ bool KWDocViewAnnot::mouseMove(QMouseEvent *event)
 {
     if (!m_sketch.page || isTyping())
         return true;
+    if (isDragged() && !(event->buttons() & Qt::LeftButton)) { // a question took the release
+        endDrag();
+        return true;
+    }
     const QPointF point = placeOn(m_sketch.page, event->pos());
     if (m_sketch.style.type != AnnotPen)
         m_sketch.drawn.last() = point;
@@ -88,22 +98,31 @@ bool KWDocViewAnnot::mouseMove(QMouseEvent *event)
     return true;
 }
 
-bool KWDocViewAnnot::mouseRelease(QMouseEvent *event)
+bool KWDocViewAnnot::isDragged() const
 {
     const int type = m_sketch.style.type;
-    if (event->button() != Qt::LeftButton || !m_sketch.page || isTyping() || AnnotSketch::growsByClicks(type)
-        || type == AnnotNoteBox)
+    return m_sketch.page && !isTyping() && !AnnotSketch::growsByClicks(type) && type != AnnotNoteBox;
+}
+
+bool KWDocViewAnnot::mouseRelease(QMouseEvent *event)
+{
+    if (event->button() != Qt::LeftButton || !isDragged())
         return true;
     m_sketch.drawn.last() = placeOn(m_sketch.page, event->pos());
+    endDrag();
+    return true;
+}
+
+void KWDocViewAnnot::endDrag()
+{
     const QRectF box = m_sketch.drawn.boundingRect();
     const double least = 3 / double(document()->scale());
     if (qMax(box.width(), box.height()) < least) // a click draws nothing
         m_sketch = AnnotSketch();
-    else if (type == AnnotTextBox)
+    else if (m_sketch.style.type == AnnotTextBox)
         openEditor();
     else
         add();
-    return true;
 }
 
 // The last corner of a shape; its first click has set it already.
@@ -216,6 +235,7 @@ void KWDocViewAnnot::type(const QString &text)
 {
     if (!m_editor)
         m_editor = new KWTextEditCtrl(view()->viewport());
+    m_pageId = document()->pageNoToId(m_sketch.page);
     m_editor->setEditSize(textRect().size());
     m_editor->setLooks(m_sketch.style);
     m_editor->setText(text);
@@ -254,11 +274,11 @@ void KWDocViewAnnot::placeEditor()
     if (!m_sketch.page)
         return;
     const QRectF box = textRect();
-    const QRectF seen = QRectF(view()->pagePointToViewport(m_sketch.page, box.topLeft()),
-        view()->pagePointToViewport(m_sketch.page, box.bottomRight()))
-                            .normalized();
+    const QPointF begin = view()->pagePointToViewport(m_sketch.page, box.topLeft()),
+                  along = view()->pagePointToViewport(m_sketch.page, box.topRight()) - begin;
     m_editor->setZoom(document()->scale());
-    m_editor->moveTo(seen.topLeft().toPoint());
+    m_editor->setTurn(qRound(qRadiansToDegrees(std::atan2(along.y(), along.x())) / 90 + 4) % 4 * 90);
+    m_editor->moveTo(begin.toPoint());
 }
 
 static QFont fontOf(const stAnnotParam &looks)
@@ -356,10 +376,10 @@ void KWDocViewAnnot::finish()
 
 void KWDocViewAnnot::dropMovedText()
 {
-    if (!m_movedOut || !annots())
+    void *const moved = std::exchange(m_movedOut, nullptr);
+    if (!moved || !annots())
         return;
-    annots()->deleteAnnot(m_movedOut);
-    m_movedOut = nullptr;
+    annots()->deleteAnnot(moved);
     view()->reloadPages(-1);
 }
 
@@ -367,6 +387,46 @@ void KWDocViewAnnot::viewChanged()
 {
     if (isTyping())
         placeEditor();
+}
+
+void KWDocViewAnnot::documentShown()
+{
+    if (!annots())
+        return;
+    connect(annots(), &IKWDocAnnotManager::deleteAnnotSuccess, this, &KWDocViewAnnot::forgetLost);
+    for (auto edited : { &IKWDocument::insertPageFinished, &IKWDocument::removePageFinished })
+        connect(document(), edited, this, &KWDocViewAnnot::followPage);
+    connect(document(), &IKWDocument::movePageFinished, this, &KWDocViewAnnot::followPage);
+}
+
+void KWDocViewAnnot::forgetLost()
+{
+    if (!annots() || (!m_edited && !m_movedOut))
+        return;
+    QSet<void *> there;
+    annots()->loadAllAnnot();
+    for (int i = 0; i < annots()->annotCount(); ++i)
+        there.insert(annots()->annotInfo(i).handle);
+    if (m_movedOut && !there.contains(m_movedOut)) {
+        m_movedOut = nullptr;
+        emit view()->annotFinished();
+    }
+    if (m_edited && !there.contains(m_edited)) {
+        m_edited = nullptr;
+        dropText();
+    }
+}
+
+void KWDocViewAnnot::followPage()
+{
+    forgetLost();
+    if (!document() || !m_sketch.page)
+        return;
+    const int page = !isTyping() ? 0 : m_pageId > 0 ? document()->pageIdToNo(m_pageId) : m_sketch.page;
+    if (page < 1)
+        return dropText();
+    m_sketch.page = page;
+    placeEditor();
 }
 
 void KWDocViewAnnot::documentEnds()

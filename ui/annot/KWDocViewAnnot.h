@@ -27,6 +27,7 @@ public:
     void leave() override;
     void finish() override;
     void viewChanged() override;
+    void documentShown() override;
     void documentEnds() override;
 
 public slots:
@@ -37,7 +38,9 @@ private:
     IKWDocAnnotManager *annots() const;
     stAnnotParam *style() const;
     QPointF placeOn(int page, QPoint viewport) const; // px, kept on the page
-    void add();                                       // what was drawn
+    bool isDragged() const;                           // drawn while the button is down
+    void endDrag();
+    void add(); // what was drawn
     void placeOnText(int page, QPointF point);
     void openEditor();
     void type(const QString &text);
@@ -47,10 +50,13 @@ private:
     void keepText(); // makes the annotation from what was typed
     void dropText();
     void dropMovedText();
+    void forgetLost(); // what others have deleted
+    void followPage(); // others lie before it now
 
     AnnotSketch m_sketch;               // being drawn, or about to be typed in
     AnnotSketch m_dry;                  // is in the document, but not yet in the picture of the page
     KWTextEditCtrl *m_editor = nullptr; // made when it is first needed
+    int m_pageId = 0;                   // where is typed
     void *m_edited = nullptr;           // the text box typed in; null: a new one
     void *m_movedOut = nullptr;         // text that waits for its new place
 };

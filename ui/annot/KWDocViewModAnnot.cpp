@@ -86,8 +86,11 @@ static bool isShape(int annotType)
 int KWDocViewModAnnot::gripAt(QPoint place) const
 {
     const QVector<QPointF> corners = cornersOf(m_selected.rect);
+    // A small one can still be moved by its middle.
+    const double side = qMin(m_selected.rect.width(), m_selected.rect.height()) * double(document()->scale()),
+                 reach = qBound(3.0, side / 3, 8.0);
     for (int i = 0; m_selected.handle && isShape(m_selected.annotType) && i < corners.size(); ++i)
-        if ((view()->pagePointToViewport(m_selected.page, corners[i]) - place).manhattanLength() <= 8)
+        if ((view()->pagePointToViewport(m_selected.page, corners[i]) - place).manhattanLength() <= reach)
             return i;
     return Whole;
 }
@@ -103,6 +106,7 @@ bool KWDocViewModAnnot::isMovable(const stAnnotProp &annot) const
 
 bool KWDocViewModAnnot::mouseMove(QMouseEvent *event)
 {
+    m_dragging = m_dragging && event->buttons() & Qt::LeftButton; // a question may have taken the release
     if (!m_dragging)
         return false;
     const double least = 10;

@@ -45,6 +45,7 @@ KWLinkAnnotDialog::KWLinkAnnotDialog(IKWMainWindow *window)
     connect(m_kind, QOverload<int>::of(&QComboBox::currentIndexChanged), this,
         &KWLinkAnnotDialog::slotComboTypeChanged);
     slotComboTypeChanged(ToPage);
+    m_target->setFocus();
 }
 
 QList<QPair<QString, QString>> KWLinkAnnotDialog::files(int kind) const

@@ -2,6 +2,8 @@
 
 #include <QColorDialog>
 #include <QComboBox>
+#include <QGraphicsProxyWidget>
+#include <QGraphicsView>
 #include <QHBoxLayout>
 #include <QPointer>
 #include <QTextBlock>
@@ -27,7 +29,6 @@ QStringList KWTextEditCtrl::families(QFontDatabase::WritingSystem of)
 
 KWTextEditCtrl::KWTextEditCtrl(QWidget *parent)
     : QWidget(parent)
-    , m_column(new QVBoxLayout(this))
     , m_tools(new QWidget(this))
     , m_bold(new QToolButton)
     , m_italic(new QToolButton)
@@ -36,11 +37,6 @@ KWTextEditCtrl::KWTextEditCtrl(QWidget *parent)
     , m_size(new QComboBox)
     , m_text(new QTextEdit(this))
 {
-    m_column->setContentsMargins(0, 0, 0, 0);
-    m_column->setSpacing(dpiScaled(4));
-    m_column->addWidget(m_tools, 0, Qt::AlignLeft);
-    m_column->addWidget(m_text, 0, Qt::AlignLeft);
-
     m_tools->setObjectName(QStringLiteral("annotTextTools"));
     m_tools->setAttribute(Qt::WA_StyledBackground);
     m_tools->setStyleSheet(
@@ -224,18 +220,61 @@ void KWTextEditCtrl::fit()
 void KWTextEditCtrl::moveTo(QPoint place)
 {
     m_place = place;
-    m_tools->setFixedSize(m_tools->sizeHint());
-    const int above = m_tools->height() + m_column->spacing();
-    const bool fits = place.y() >= above; // else the tools stand below the text
-    m_column->setDirection(fits ? QBoxLayout::TopToBottom : QBoxLayout::BottomToTop);
-    setGeometry(QRect(place - QPoint(frame, frame + (fits ? above : 0)),
-        QSize(qMax(m_tools->width(), m_text->width()), above + m_text->height())));
+    m_tools->resize(m_tools->sizeHint());
+    const QRect text = QTransform()
+                           .rotate(m_turn)
+                           .mapRect(QRect(QPoint(-frame, -frame), m_text->size()))
+                           .translated(place);
+    if (m_turned) {
+        m_turned->setSceneRect(QRectF(QPointF(), m_text->size()));
+        m_turned->resize(text.size());
+    }
+    // Above the text where there is room, and never cut off by the edge of the window.
+    const int distance = dpiScaled(4), above = text.y() - distance - m_tools->height();
+    const int left = qMax(0, qMin(text.x(), parentWidget()->width() - m_tools->width()));
+    const QRect tools(QPoint(left, above >= 0 ? above : text.bottom() + 1 + distance), m_tools->size());
+    const QRect all = text | tools;
+    setGeometry(all);
+    m_tools->move(tools.topLeft() - all.topLeft());
+    (m_turned ? static_cast<QWidget *>(m_turned) : m_text)->move(text.topLeft() - all.topLeft());
+}
+
+void KWTextEditCtrl::setTurn(int degrees)
+{
+    if (degrees == m_turn)
+        return;
+    m_turn = degrees;
+    const bool focused = m_text->hasFocus(), shown = isVisible();
+    if (m_turned) {
+        m_text->graphicsProxyWidget()->setWidget(nullptr);
+        m_text->setParent(this);
+        delete m_turned;
+        m_turned = nullptr;
+    }
+    m_text->setAttribute(Qt::WA_TranslucentBackground, degrees);
+    if (degrees) {
+        m_turned = new QGraphicsView(this);
+        m_turned->setScene(new QGraphicsScene(m_turned));
+        m_turned->setStyleSheet(QStringLiteral("background:transparent;border:none;"));
+        m_turned->setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+        m_turned->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+        m_turned->rotate(degrees);
+        m_text->setParent(nullptr); // as scenes want it
+        m_turned->scene()->addWidget(m_text);
+        m_turned->show();
+    }
+    m_text->show();
+    fit();
+    if (shown && focused)
+        open();
 }
 
 void KWTextEditCtrl::open()
 {
     show();
     raise();
+    if (m_turned)
+        m_turned->setFocus();
     m_text->setFocus();
     m_text->moveCursor(QTextCursor::End);
 }

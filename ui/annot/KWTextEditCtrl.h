@@ -9,9 +9,9 @@
 #include "document/AnnotRecords.h"
 
 class QComboBox;
+class QGraphicsView;
 class QTextEdit;
 class QToolButton;
-class QVBoxLayout;
 
 class KW_EXPORT KWTextEditCtrl : public QWidget {
     Q_OBJECT
@@ -30,7 +30,9 @@ public:
     void setEditSize(const QSizeF &size);
     QSizeF editSize() const; // it grows with the text
     void setZoom(double zoom);
-    void moveTo(QPoint place); // of the text
+    void moveTo(QPoint place); // of the corner where the text begins
+    // The text is typed as it will stand on a page that is seen turned; degrees, clockwise.
+    void setTurn(int degrees);
 
     void open();
 
@@ -41,11 +43,12 @@ private:
     void fit();
     QFont font(double zoom) const;
 
-    QVBoxLayout *m_column;
     QWidget *m_tools;
     QToolButton *m_bold, *m_italic, *m_colorButton;
     QComboBox *m_family, *m_size;
     QTextEdit *m_text;
+    QGraphicsView *m_turned = nullptr; // holds the text while that is turned
+    int m_turn = 0;
     QColor m_color;
     QSizeF m_least;
     QPoint m_place;

@@ -222,6 +222,10 @@ fz_rect ofd_annot_get_boundary(const ofd_annot *annot, bool children)
     if (!children)
         return own;
     const char *type = fz_xml_att(annot->element, "Type"), *subtype = fz_xml_att(annot->element, "Subtype");
+    // The stamps and notes that others put on PDF pages are drawn by these alone. Their marks on text must
+    // not be moved away from it.
+    if (annot->twin && !fz_xml_down(ofd_annot_appearance(annot)) && type && strcmp(type, "Highlight"))
+        return own;
     const bool deleted = type && subtype && !strcmp(type, "Strikeout") && !strcmp(subtype, "DelRevisions");
     const fz_rect covered = moved(childrenBoundary(ofd_annot_appearance(annot), deleted), own.x0, own.y0);
     return isThin(own) || isThin(covered) ? covered : fz_intersect_rect(covered, own);

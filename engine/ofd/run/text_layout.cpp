@@ -298,8 +298,12 @@ static void fitGlyph(const ofd_text_style &style, const ofd_glyph *before, ofd_g
         return;
     const float half = style.size * style.hscale / 2;
     float room = std::hypot(glyph->dx, glyph->dy);
-    if (room <= 0 && before && before->unicode < 0x250)
+    if (room <= 0 && before
+        && before->unicode < 0x250) { // the last letter: as wide as the others, or as they are
         room = std::hypot(before->dx, before->dy);
+        if (std::fabs(room - half) >= half * 0.04f)
+            room = glyph->advance * before->stretch;
+    }
     if (room <= 0)
         return;
     if (room < glyph->advance)
@@ -343,8 +347,8 @@ static void chooseGlyphs(fz_context *ctx, ofd_document *doc, ofd_text_layout *la
             style.font->foreign_glyphs = true;
         glyph.glyph = ofd_listed_glyph(style.font, font, glyph.glyph);
         if (!glyph.glyph && glyph.unicode >= 0)
-            glyph.glyph = ofd_encode_character(ctx, doc, style.font, style.weight,
-                                                style.italic, glyph.unicode, &glyph.font);
+            glyph.glyph = ofd_encode_character(
+                ctx, doc, style.font, style.weight, style.italic, glyph.unicode, &glyph.font);
         if (glyph.glyph <= 0) {
             glyph.font = nullptr;
             continue;
