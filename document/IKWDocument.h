@@ -180,6 +180,7 @@ signals:
     void removePageFinished(int page);
     void insertPageFinished(int page);
     void movePageFinished(int from, int to);
+    void pageTurned(int page, int degrees); // in the document, clockwise: a multiple of 90 below 360
     void documentSaveBefore();
     void documentSave();
     void documentSaveAsBefore();

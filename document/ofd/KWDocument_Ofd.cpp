@@ -240,6 +240,7 @@ void KWDocument_Ofd::setRotate(int degrees, const QString &pages)
         if (kwEngine()->document_set_page_rotation(d->handle(), page, after) != KWPW_OK)
             continue;
         turned = true;
+        emit pageTurned(page, ((after - before) % 360 + 360) % 360);
         emit pageLoaded(page);
     }
     if (turned)

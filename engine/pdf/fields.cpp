@@ -1,5 +1,7 @@
 #include "engine/pdf/fields.h"
 
+#include <cstring>
+
 namespace {
 
 // A value that the field's own script formats cannot be drawn better than it was.
@@ -11,6 +13,47 @@ bool wantsLooks(fz_context *ctx, pdf_annot *widget, bool allFields)
     pdf_obj *field = pdf_annot_obj(ctx, widget);
     return !pdf_dict_getp(ctx, field, "AP/N")
         || (allFields && !pdf_dict_get(ctx, pdf_dict_get_inheritable(ctx, field, PDF_NAME(AA)), PDF_NAME(F)));
+}
+
+// A secret is seen as one asterisk a character.
+void hideSecret(fz_context *ctx, pdf_annot *widget)
+{
+    char asterisks[65];
+    size_t count = 0;
+    for (const char *value = pdf_annot_field_value(ctx, widget); value && *value; ++value)
+        if ((*value & 0xc0) != 0x80 && count + 1 < sizeof asterisks) // else the character goes on
+            asterisks[count++] = '*';
+    asterisks[count] = 0;
+    pdf_dict_put_text_string(ctx, pdf_annot_obj(ctx, widget), PDF_NAME(V), asterisks);
+}
+
+bool isChosen(fz_context *ctx, pdf_obj *value, pdf_obj *option)
+{
+    const char *name = pdf_to_text_string(ctx, option);
+    for (int i = 0; i < pdf_array_len(ctx, value); ++i)
+        if (strcmp(name, pdf_array_get_text_string(ctx, value, i)) == 0)
+            return true;
+    return pdf_is_string(ctx, value) && strcmp(name, pdf_to_text_string(ctx, value)) == 0;
+}
+
+// MuPDF marks no option of a list as chosen: it gets those alone that are.
+void keepChosenOptions(fz_context *ctx, pdf_obj *field)
+{
+    pdf_obj *const options = pdf_dict_get_inheritable(ctx, field, PDF_NAME(Opt));
+    pdf_obj *const value = pdf_dict_get_inheritable(ctx, field, PDF_NAME(V));
+    const int count = pdf_array_len(ctx, options);
+    pdf_obj *chosen = pdf_new_array(ctx, pdf_get_bound_document(ctx, field), 1);
+    fz_try(ctx)
+    {
+        for (int i = 0; i < count; ++i) {
+            pdf_obj *option = pdf_array_get(ctx, options, i); // or its name and what it shows
+            if (isChosen(ctx, value, pdf_is_array(ctx, option) ? pdf_array_get(ctx, option, 0) : option))
+                pdf_array_push(ctx, chosen, option);
+        }
+        pdf_dict_put(ctx, field, PDF_NAME(Opt), chosen);
+    }
+    fz_always(ctx) pdf_drop_obj(ctx, chosen);
+    fz_catch(ctx) fz_rethrow(ctx);
 }
 
 // MuPDF draws what has no looks. It takes its letters from the font of one language, by itself a Japanese
@@ -27,6 +70,11 @@ void forgetLooks(fz_context *ctx, pdf_annot *widget)
         pdf_dict_del(ctx, field, PDF_NAME(AP));
         if (!eastAsian)
             pdf_dict_put_text_string(ctx, field, PDF_NAME(Lang), "zh-CN");
+        const int type = pdf_widget_type(ctx, widget);
+        if (type == PDF_WIDGET_TYPE_LISTBOX)
+            keepChosenOptions(ctx, field);
+        if (type == PDF_WIDGET_TYPE_TEXT && (pdf_field_flags(ctx, field) & PDF_TX_FIELD_IS_PASSWORD))
+            hideSecret(ctx, widget);
     }
     fz_always(ctx) pdf_annot_pop_local_xref(ctx, widget);
     fz_catch(ctx) fz_rethrow(ctx);

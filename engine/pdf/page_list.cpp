@@ -88,6 +88,19 @@ void forgetPages(fz_context *ctx, pdf_document *pdf)
     pdf->linear_pos = 0;
 }
 
+// What a page lacks it would take from the branch that it came to, which says how other pages are shown.
+void refuseToInherit(fz_context *ctx, pdf_obj *page)
+{
+    const auto inherits = [&](pdf_obj *key) {
+        return !pdf_dict_get(ctx, page, key) && pdf_dict_get_inheritable(ctx, page, key);
+    };
+    if (inherits(PDF_NAME(Rotate)))
+        pdf_dict_put_int(ctx, page, PDF_NAME(Rotate), 0);
+    if (inherits(PDF_NAME(CropBox)))
+        pdf_dict_put_rect(ctx, page, PDF_NAME(CropBox),
+            pdf_to_rect(ctx, pdf_dict_get_inheritable(ctx, page, PDF_NAME(MediaBox))));
+}
+
 void listPages(fz_context *ctx, pdf_document *pdf)
 {
     const int most = pdf_count_pages(ctx, pdf);
@@ -136,6 +149,7 @@ void __wrap_pdf_insert_page(fz_context *ctx, pdf_document *pdf, int at, pdf_obj 
 {
     forgetPages(ctx, pdf);
     __real_pdf_insert_page(ctx, pdf, at, page);
+    refuseToInherit(ctx, page);
 }
 
 void __wrap_pdf_delete_page(fz_context *ctx, pdf_document *pdf, int number)

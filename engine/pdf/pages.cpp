@@ -244,6 +244,18 @@ void removeField(fz_context *ctx, pdf_document *pdf, pdf_obj *field, int depth =
         removeField(ctx, pdf, group, depth + 1);
 }
 
+bool isSigned(fz_context *ctx, pdf_obj *field)
+{
+    return pdf_name_eq(ctx, pdf_dict_get_inheritable(ctx, field, PDF_NAME(FT)), PDF_NAME(Sig))
+        && pdf_dict_get_inheritable(ctx, field, PDF_NAME(V));
+}
+
+void forgetSignature(fz_context *ctx, pdf_obj *field, void *, pdf_obj **)
+{
+    if (isSigned(ctx, field))
+        pdf_dict_del(ctx, field, PDF_NAME(V));
+}
+
 // What stands on a deleted page must not stay in the file because something else names it.
 void emptyPage(fz_context *ctx, pdf_document *pdf, pdf_obj *page)
 {
@@ -330,6 +342,28 @@ void pdf_remove_page(fz_context *ctx, pdf_document *pdf, int at)
     fz_always(ctx) pdf_drop_obj(ctx, page);
     fz_catch(ctx) fz_rethrow(ctx);
     closeGap(pdf, at);
+}
+
+void pdf_give_up_signatures(fz_context *ctx, pdf_document *pdf)
+{
+    for (int page = pdf_count_pages(ctx, pdf) - 1; page >= 0; --page) {
+        pdf_obj *annots = pdf_dict_get(ctx, pdf_lookup_page_obj(ctx, pdf, page), PDF_NAME(Annots));
+        for (int i = 0; i < pdf_array_len(ctx, annots); ++i) {
+            pdf_obj *seal = pdf_array_get(ctx, annots, i);
+            if (!isField(ctx, seal) || !isSigned(ctx, seal))
+                continue;
+            removeField(ctx, pdf, seal);
+            pdf_dict_put(ctx, seal, PDF_NAME(Subtype), PDF_NAME(Stamp));
+            for (pdf_obj *key : { PDF_NAME(FT), PDF_NAME(V), PDF_NAME(T), PDF_NAME(Parent) })
+                pdf_dict_del(ctx, seal, key);
+        }
+    }
+    pdf_obj *root = pdf_dict_get(ctx, pdf_trailer(ctx, pdf), PDF_NAME(Root));
+    pdf_obj *form = pdf_dict_get(ctx, root, PDF_NAME(AcroForm));
+    pdf_walk_tree(ctx, pdf_dict_get(ctx, form, PDF_NAME(Fields)), PDF_NAME(Kids), forgetSignature, nullptr,
+        nullptr, nullptr, nullptr); // those that no page shows
+    pdf_dict_del(ctx, form, PDF_NAME(SigFlags));
+    pdf_dict_dels(ctx, root, "Perms");
 }
 
 void pdf_remove_dead_links(fz_context *ctx, pdf_document *pdf)

@@ -24,4 +24,8 @@ void pdf_copy_page(fz_context *ctx, pdf_document *pdf, int from, int to);
 void pdf_import_pages(
     fz_context *ctx, pdf_document *pdf, int to, pdf_document *source, const std::vector<int> &pages);
 
+// For a document of which only a part is to be kept: its seals become mere pictures, and deleted pages leave
+// the file.
+void pdf_give_up_signatures(fz_context *ctx, pdf_document *pdf);
+
 #endif

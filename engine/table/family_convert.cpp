@@ -9,6 +9,7 @@
 #include "engine/pdf/form_template.h"
 #include "engine/pdf/make_ofd.h"
 #include "engine/pdf/make_pdf.h"
+#include "engine/pdf/pages.h"
 #include "engine/pdf/save.h"
 #include "engine/table/guard.h"
 #include "engine/table/handle_life.h"
@@ -243,10 +244,14 @@ kwpw_result convert(kwpw_document *doc, const char *pages, int embed, float reso
 // Deletes all pages but these and puts them into this order; 0 or the code of the first step that fails.
 kwpw_result keepPages(kwpw_document *doc, const std::vector<int> &pages)
 {
+    bool whole = true;
     for (int number = kwpw_count_pages(doc); number > 0; --number) {
         if (!kw_may_go_on(0, 0))
             return KWPW_FAILED;
         if (std::find(pages.begin(), pages.end(), number) == pages.end()) {
+            if (whole && doc->pdf) // a signed file would keep what is deleted
+                kwpw_guard(doc, __func__, [&](fz_context *ctx) { pdf_give_up_signatures(ctx, doc->pdf); });
+            whole = false;
             const kwpw_result result = kwpw_delete_page(doc, number);
             if (result != KWPW_OK)
                 return result;
@@ -274,21 +279,58 @@ kwpw_result keepPages(kwpw_document *doc, const std::vector<int> &pages)
 
 bool isAll(const char *pages) { return !pages || !*pages || *pages == '*' || !strcmp(pages, "all"); }
 
-// A package with these pages of a package: a copy that loses the others.
+// Opens a package of these bytes, which it takes over.
+kwpw_document *openBytes(void *data, int length)
+{
+    kwpw_document *doc = kwpw_new_handle();
+    if (!doc) {
+        free(data);
+        return nullptr;
+    }
+    fz_document *opened = nullptr;
+    kwpw_guard(doc, __func__, [&](fz_context *ctx) {
+        fz_buffer *bytes = fz_new_buffer_from_data(ctx, static_cast<unsigned char *>(data), size_t(length));
+        fz_try(ctx) opened = &ofd_open_document_with_buffer(ctx, bytes)->super;
+        fz_always(ctx) fz_drop_buffer(ctx, bytes);
+        fz_catch(ctx) fz_rethrow(ctx);
+    });
+    kwpw_set_document(doc, opened, TYPE_OFD);
+    return doc;
+}
+
+// A package with these pages of a package: a copy that loses the others. It does so before it becomes a file,
+// so that none with all pages is left when that fails.
 kwpw_result copyPackage(kwpw_document *doc, const char *path, const char *pages, bool embedFonts)
 {
     if (kwpw_document_encrypt_type(doc) > 0)
         return KWPW_ENCRYPTED;
+    const std::vector<int> kept = kwpw_parse_pages(pages, std::max(0, kwpw_count_pages(doc)));
+    if (kept.empty())
+        return KWPW_CONVERT_FAILED;
     ofd_embedded_fonts added;
-    const kwpw_result result = kwpw_guard(doc, __func__, [&](fz_context *ctx) {
+    void *data = nullptr;
+    int length = 0;
+    kwpw_result result = kwpw_guard(doc, __func__, [&](fz_context *ctx) -> int {
         if (embedFonts)
             ofd_embed_fonts(ctx, doc->ofd, &added);
-        return ofd_save_copy(ctx, doc->ofd, path);
+        if (isAll(pages))
+            return ofd_save_copy(ctx, doc->ofd, path);
+        fz_buffer *bytes = ofd_write_document_to_buffer(ctx, doc->ofd);
+        if (bytes)
+            length = kwpw_hand_out(ctx, bytes, &data);
+        return bytes ? 0 : int(OFD_ERROR_RESOURCE);
     });
     ofd_remove_embedded_fonts(doc->ctx, doc->ofd, added);
-    if (result != KWPW_OK)
-        return KWPW_CONVERT_FAILED;
-    return isAll(pages) ? KWPW_OK : kwpw_split_document(path, path, nullptr, pages);
+    if (result != KWPW_OK || isAll(pages))
+        return result == KWPW_OK ? KWPW_OK : KWPW_CONVERT_FAILED;
+    kwpw_document *copy = openBytes(data, length);
+    result = copy && copy->doc ? kwpw_switch_doc(copy, doc->doc_index) : KWPW_CONVERT_FAILED;
+    if (result == KWPW_OK)
+        result = keepPages(copy, kept);
+    if (result == KWPW_OK)
+        result = kwpw_save_document_as(copy, path);
+    kwpw_close_document(copy);
+    return result;
 }
 
 // Opens a file for one operation.

@@ -70,6 +70,7 @@ int main(int argc, char **argv)
     for (const QString &text : qAsConst(messages)) // the same way as those of later starts
         QTimer::singleShot(0, &handler, [&handler, text] { handler.handle(text); });
     const int result = app.exec();
+    instance.reset(); // who starts now gets a window of his own, not one that is on its way out
     delete window;
     return result;
 }

@@ -130,6 +130,22 @@ TEST_F(Convert, TakesTheChosenPagesInTheirOrder)
     EXPECT_EQ(read(target + "_3.png").first, 1);
 }
 
+// Who may see page 2 must not find the others where a failure left them.
+TEST_F(Convert, LeavesNoFileWithAllPagesWhenItIsStopped)
+{
+    PackageBuilder package;
+    package.page("").page("").page("");
+    kwpw_document *doc = open(package.file());
+    const std::string part = target + "-part.ofd";
+    ops->watch_progress([](void *, int, int) { return 1; }, nullptr);
+    EXPECT_NE(ops->document_convert_range(doc, part.c_str(), "ofd", 0, "2", 0), KWPW_OK);
+    ops->watch_progress(nullptr, nullptr);
+    EXPECT_NE(access(part.c_str(), F_OK), 0);
+    EXPECT_EQ(ops->document_convert_range(doc, part.c_str(), "ofd", 0, "2", 0), KWPW_OK);
+    ops->close_document(doc);
+    EXPECT_EQ(read(part).first, 1);
+}
+
 TEST_F(Convert, JoinsWhatCanBeRead)
 {
     const PdfFile first({ "1 0 0 rg", "0 1 0 rg" }, 100, 100), second({ "0 0 1 rg" }, 50, 50);
@@ -154,6 +170,13 @@ TEST_F(Convert, SplitsPackagesAndPdfFiles)
     EXPECT_EQ(ops->split_document(pdf.name.c_str(), target.c_str(), "pdf", "3"), KWPW_OK);
     EXPECT_EQ(read(target).first, 1);
     EXPECT_EQ(ops->split_document(pdf.name.c_str(), target.c_str(), "pdf", "9"), KWPW_BAD_ARGUMENT);
+
+    // A signed document is only ever added to. A part of it is another document, without the other pages.
+    const PdfFile sealed({ "0.125 0 0 rg", "0 1 0 rg" }, 100, 100, "/AcroForm<</Fields[<</FT/Sig/V<<>>>>]>>");
+    EXPECT_EQ(ops->split_document(sealed.name.c_str(), target.c_str(), "pdf", "1-2"), KWPW_OK);
+    EXPECT_NE(readFile(target).find("0.125 0 0 rg"), std::string::npos);
+    EXPECT_EQ(ops->split_document(sealed.name.c_str(), target.c_str(), "pdf", "2"), KWPW_OK);
+    EXPECT_EQ(readFile(target).find("0.125 0 0 rg"), std::string::npos);
 }
 
 TEST_F(Convert, CreatesDocumentsOfOnePage)

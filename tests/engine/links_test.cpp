@@ -1,5 +1,5 @@
 // Links and outline entries lead to the right page wherever pages go, and none leads to a page that is gone.
-#include "tests/engine/package_builder.h"
+#include "tests/engine/signed_document.h"
 
 #include "engine/table/kwpw_ops.h"
 #include <gtest/gtest.h>
@@ -158,5 +158,10 @@ TEST_P(Links, OfAnInsertedFileStandBetweenThoseOfTheDocument)
         const std::string shown = describe(target);
         EXPECT_EQ(shown.substr(shown.find('|')), "| A1(A12) B3 C4 B5 C6 A7") << other;
         EXPECT_EQ(shown.find("1>2 1>5 1>web 3>"), 0u) << shown;
+        if (GetParam() == std::string("pdf"))
+            continue;
+        for (const auto &[name, content] : partsOf(target))
+            EXPECT_EQ(content.find("<ofd:Actions></ofd:Actions>"), std::string::npos)
+                << name << " breaks the schema";
     }
 }

@@ -1,3 +1,4 @@
+#include "engine/pdf/fields.h"
 #include "tests/engine/pdf_file.h"
 #include "tests/engine/table_test.h"
 
@@ -46,5 +47,45 @@ TEST_F(PdfFields, ShowTheirValues)
         EXPECT_EQ(ops->annot_set_rect(annot, 1, 1, 5, 5), KWPW_OK);
         EXPECT_EQ(ops->annot_notify(annot), KWPW_OK);
         EXPECT_EQ(isDark(page), !formatted) << looks << " after a change";
+    }
+}
+
+TEST_F(PdfFields, HideSecretsAndTellWhatIsChosen)
+{
+    const struct {
+        const char *field, *shown;
+    } cases[] = {
+        { "/FT/Tx/Ff 8192/V(secret)", "******" },
+        { "/FT/Ch/Opt[(one)(two)(three)]/V(two)", "two" },
+        { "/FT/Ch/Ff 2097152/Opt[[(a)(one)][(b)(two)][(c)(three)]]/V[(a)(c)]", "one three" },
+        { "/FT/Ch/Opt[(one)(two)]", "" },
+        { "/FT/Ch/Ff 131072/Opt[(one)(two)]/V(two)", "two" },
+    };
+    const TestContext ctx;
+    for (const auto &example : cases) {
+        const PdfFile file({ "1 1 1 rg" }, 100, 100, "/AcroForm<</Fields[9 0 R]/DA(/Helv 0 Tf 0 g)>>");
+        std::string text = readFile(file.name);
+        text.replace(text.find("/Type/Page/Parent"), 10, "/Type/Page/Annots[9 0 R]");
+        text.insert(text.find("xref\n"),
+            "9 0 obj\n<</Type/Annot/Subtype/Widget/T(a)/F 4/Rect[0 183 200 283]/DA(/Helv 9 Tf 0 g)"
+                + std::string(example.field) + ">>\nendobj\n");
+        fz_document *form = fz_open_document(ctx, writeFile("form.pdf", text).c_str());
+        fz_page *page = pdf_load_filled_page(ctx, form, 0);
+        fz_stext_page *shown = fz_new_stext_page(ctx, fz_bound_page(ctx, page));
+        fz_device *device = fz_new_stext_device(ctx, shown, nullptr);
+        fz_run_page(ctx, page, device, fz_identity, nullptr);
+        fz_close_device(ctx, device);
+        std::string words;
+        for (fz_stext_block *block = shown->first_block; block; block = block->next)
+            for (fz_stext_line *line = block->u.t.first_line; line; line = line->next) {
+                words += words.empty() ? "" : " ";
+                for (fz_stext_char *letter = line->first_char; letter; letter = letter->next)
+                    words += char(letter->c);
+            }
+        EXPECT_EQ(words, example.shown) << example.field;
+        fz_drop_device(ctx, device);
+        fz_drop_stext_page(ctx, shown);
+        fz_drop_page(ctx, page);
+        fz_drop_document(ctx, form);
     }
 }

@@ -1,4 +1,5 @@
 // Pages of a PDF document by their number, however its tree of pages is built.
+#include "engine/pdf/pages.h"
 #include "tests/engine/package_builder.h"
 
 #include <gtest/gtest.h>
@@ -59,6 +60,17 @@ TEST(PdfPageTree, FollowsEveryEdit)
     EXPECT_EQ(tree.widths(), std::vector<int>({ 10, 30, 50, 40 }));
     pdf_delete_page_range(tree.ctx, tree.pdf(), 0, 2);
     EXPECT_EQ(tree.widths(), std::vector<int>({ 50, 40 }));
+}
+
+// The branch that a page comes to may turn and cut its own pages.
+TEST(PdfPageTree, LeavesMovedPagesAsTheyWere)
+{
+    Tree tree({ "/Type/Catalog/Pages 2 0 R", "/Type/Pages/Count 2/Kids[5 0 R 3 0 R]",
+        "/Type/Pages/Parent 2 0 R/Count 1/Rotate 90/CropBox[0 0 7 8]/Kids[4 0 R]",
+        "/Type/Page/Parent 3 0 R/MediaBox[0 0 40 99]", page(10) });
+    EXPECT_EQ(tree.widths(), std::vector<int>({ 10, 8 }));
+    pdf_move_page(tree.ctx, tree.pdf(), 0, 1);
+    EXPECT_EQ(tree.widths(), std::vector<int>({ 8, 10 }));
 }
 
 // A page that a tree names twice, or that leads in a circle, must not be taken for another one.

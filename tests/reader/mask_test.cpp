@@ -77,6 +77,50 @@ TEST_F(Masks, areBurntIntoTheCopyAndNothingElseIsInIt)
     EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files).join(' '), "a.pdf copy.ofd copy.pdf");
 }
 
+TEST_F(Masks, stayOnWhatTheyCoverWhenPagesAreEdited)
+{
+    IKWFixedChildFrame *frame = open(write("a.pdf", pdfOf({ "one", "secret", "three" })));
+    IKWDocument *document = frame->getDoc();
+    const auto placeOfSecret = [=](int page) { return placeOf(document, page, "secret"); };
+    mask(frame, 2, placeOfSecret(2).adjusted(-2, -2, 2, 2));
+    const QColor ink = document->annotManager()->annotStyle()->color;
+    const struct {
+        const char *name;
+        std::function<void()> edit;
+        int page; // where the secret is then
+    } cases[] = {
+        { "turned", [=] { document->setRotate(90, "2"); }, 2 },
+        { "turned over", [=] { document->setRotate(180, "all"); }, 2 },
+        { "turned back", [=] { document->setRotate(-180, "2"); }, 2 },
+        { "moved back", [=] { document->movePage(2, 3); }, 3 },
+        { "moved to the front", [=] { document->movePage(3, 1); }, 1 },
+        { "behind others",
+            [=] {
+                document->insertPage(1, write("b.pdf", pdfOf({ "x", "y" })), "all", {});
+            },
+            3 },
+        { "behind one less", [=] { document->deletePage(2); }, 2 },
+        { "behind one that went away", [=] { document->movePage(1, 4); }, 1 },
+    };
+    IKWDocViewScene *view = frame->getView();
+    view->setZoomMode(FitPage);
+    const auto isCovered = [=](int page) {
+        frame->jumpToPage(page);
+        const QPointF secret = placeOfSecret(page).center();
+        return !secret.isNull()
+            && view->viewport()->grab().toImage().pixelColor(
+                   view->pagePointToViewport(page, secret).toPoint())
+            == ink;
+    };
+    for (const auto &example : cases) {
+        example.edit();
+        EXPECT_TRUE(isCovered(example.page)) << example.name;
+    }
+    document->deletePage(1);
+    document->insertPage(1, write("c.pdf", pdfOf({ "secret" })), "all", {});
+    EXPECT_FALSE(isCovered(1)) << "the mask went with its page";
+}
+
 TEST_F(Masks, aPageThatShowsNothingLeavesNoCopy)
 {
     IKWFixedChildFrame *frame = openPages(2, "a.pdf");

@@ -85,6 +85,17 @@ TEST_F(DocumentWindow, pdfWindowsAnswerTheirCommands)
         EXPECT_FALSE(static_cast<KWFixedChildFrame *>(frame)->hasCommand(name)) << name;
 }
 
+TEST_F(DocumentWindow, hostsHearOfSignaturesWithoutASeal)
+{
+    QByteArray file = pdfOf({ "one" });
+    file.replace("/Type/Catalog", "/Type/Catalog/AcroForm<</Fields[90 0 R]>>");
+    file.insert(file.indexOf("1 0 obj"),
+        "90 0 obj\n<</FT/Sig/T(a)/V 91 0 R>>\nendobj\n91 0 obj\n<</Type/Sig/Filter/Adobe.PPKLite"
+        "/SubFilter/adbe.pkcs7.detached/ByteRange[0 9 20 9]/Contents<00>>>\nendobj\n");
+    const QString items = open(write("a.pdf", file))->invoke("SignatureItem", { -1 }).toString();
+    EXPECT_EQ(items.count("<SignatureVerify>False"), 1) << items.toStdString();
+}
+
 TEST_F(DocumentWindow, aPageFitsItsWindowAlsoBesideWiderOnes)
 {
     QByteArray file = pdfOf({ "one", "two" });

@@ -10,6 +10,7 @@
 #include "document/IKWDocument.h"
 #include "seal/format/ESealGM.h"
 #include "seal/format/eSeal.h"
+#include "seal/format/yCertificate.h"
 #include "ui/panel/KWNaviPanel.h"
 #include "ui/signing/KWSealingFeature.h"
 #include "ui/signing/SealProviders.h"
@@ -186,6 +187,16 @@ void KWVerifyingFeature::onRightSignMenu(QPoint global, const QString &provider,
     menu->popup(global);
 }
 
+// Other programs leave no more than a certificate in a PDF document.
+static QByteArray signerOf(const eSeal *seal, const stSignVerifyInfo &report)
+{
+    yCertificate certificate;
+    if (seal)
+        return QByteArray::fromStdString(seal->getSignerName());
+    return certificate.open(report.certData) ? QByteArray::fromStdString(certificate.getSubjectCN())
+                                             : QByteArray();
+}
+
 // For hosts: XML of one line an element. -1: all signatures.
 QString KWVerifyingFeature::signatureItems(int index)
 {
@@ -205,15 +216,15 @@ QString KWVerifyingFeature::signatureItems(int index)
     for (int i = 0; i < reports.size(); ++i) {
         const stSignVerifyInfo &report = reports[i];
         const std::unique_ptr<eSeal> seal(ESealGM::createSealByData(report.sealData));
-        if ((index != -1 && index != i) || !seal)
+        if ((index != -1 && index != i) || (!seal && !pdf))
             continue;
-        const QByteArray signer = QByteArray::fromStdString(seal->getSignerName());
+        const QByteArray signer = signerOf(seal.get(), report);
         xml += QStringLiteral("<Item>\n");
-        add("SignatureName", QString::fromStdString(seal->getName()));
+        add("SignatureName", seal ? QString::fromStdString(seal->getName()) : QString());
         add("SignatureSigner", QString::fromUtf8(pdf ? signer : signer.toBase64()));
-        add("SignatureSealId", QString::fromStdString(seal->getEsID()));
+        add("SignatureSealId", seal ? QString::fromStdString(seal->getEsID()) : QString());
         add("SignatureDate", report.signTime);
-        add("SignatureSealType", QString::number(seal->getType()));
+        add("SignatureSealType", seal ? QString::number(seal->getType()) : QString());
         add("SignatureVerify",
             report.status == 1 || report.status == 2 ? QStringLiteral("True") : QStringLiteral("False"));
         xml += QStringLiteral("</Item>\n");

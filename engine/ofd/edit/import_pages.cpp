@@ -249,6 +249,8 @@ private:
             if (target)
                 setNumber(destination, "PageID", pageIds[fz_atoi(target)]);
             adapt(child);
+            if (fz_xml_is_tag(child, "Actions") && !fz_xml_down(child)) // none of them stayed
+                fz_xml_remove(ctx, child);
         }
     }
 

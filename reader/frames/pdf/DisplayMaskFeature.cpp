@@ -33,7 +33,8 @@ void DisplayMaskFeature::partsMade()
 
 void DisplayMaskFeature::documentEnds()
 {
-    m_stopped = true;
+    if (m_progress)
+        m_progress->stopped = true;
     const std::lock_guard<std::mutex> wait(m_saving);
 }
 
@@ -47,9 +48,12 @@ bool DisplayMaskFeature::saveFileWithDispMask(const QString &path)
         || kwGlobal()->docManager()->documentIn(path))
         return false;
     bool saved = false;
-    doLongWork(window(), QStringLiteral("正在保存，请稍候"), [&, masks = m_masks->masks()] {
+    const auto progress = std::make_shared<KWProgress>(); // outlives this window
+    m_progress = progress;
+    const auto save = [&, masks = m_masks->masks()] {
         const std::lock_guard<std::mutex> lock(m_saving);
-        saved = !m_stopped && saveMaskedCopy(document, masks, path, m_stopped);
-    });
+        saved = !progress->stopped && saveMaskedCopy(document, masks, path, progress.get());
+    };
+    doLongWork(window(), QStringLiteral("正在保存..."), save, progress.get());
     return saved;
 }

@@ -1,9 +1,10 @@
 #ifndef READER_FRAMES_PDF_DISPLAYMASKFEATURE_H
 #define READER_FRAMES_PDF_DISPLAYMASKFEATURE_H
 
-#include <atomic>
+#include <memory>
 #include <mutex>
 
+#include "base/KWProgress.h"
 #include "ui/window/KWFrameFeature.h"
 
 class DisplayMasks;
@@ -23,8 +24,8 @@ public:
 
 private:
     DisplayMasks *m_masks = nullptr;
-    std::atomic<bool> m_stopped{ false };
-    std::mutex m_saving; // held while a copy is written
+    std::shared_ptr<KWProgress> m_progress; // of the copy that was begun last
+    std::mutex m_saving;                    // held while one is written
 };
 
 #endif

@@ -61,8 +61,10 @@ bool DisplayMasks::mouseRelease(QMouseEvent *event)
 {
     if (!mouseMove(event))
         return false;
-    if (!m_drawn.rect.isEmpty())
+    if (!m_drawn.rect.isEmpty()) {
         m_masks.append(m_drawn);
+        m_pages = document()->pageCount();
+    }
     m_drawn = stDispMask();
     emit view()->annotFinished();
     return true;
@@ -91,6 +93,51 @@ void DisplayMasks::paint(QPainter *painter)
     for (const stDispMask &mask : qAsConst(m_masks))
         paintMask(painter, mask);
     paintMask(painter, m_drawn);
+}
+
+// What was covered stays covered when its page goes elsewhere or is turned.
+void DisplayMasks::documentShown()
+{
+    IKWDocument *document = this->document();
+    connect(document, &IKWDocument::removePageFinished, this, [this](int removed) {
+        renumber([=](int page) { return page == removed ? 0 : page - (page > removed); });
+    });
+    connect(document, &IKWDocument::insertPageFinished, this, [=](int first) {
+        const int added = document->pageCount() - m_pages;
+        renumber([=](int page) { return page < first ? page : page + added; });
+    });
+    connect(document, &IKWDocument::movePageFinished, this, [this](int from, int to) {
+        renumber([=](int page) {
+            if (page == from)
+                return to;
+            return page + (page >= to && page < from) - (page > from && page <= to);
+        });
+    });
+    connect(document, &IKWDocument::pageTurned, this, &DisplayMasks::turn);
+}
+
+void DisplayMasks::renumber(const std::function<int(int)> &newNumber)
+{
+    m_drawn = stDispMask();
+    for (int i = m_masks.size(); i-- > 0;) {
+        m_masks[i].page = newNumber(m_masks[i].page);
+        if (m_masks[i].page < 1)
+            m_masks.remove(i);
+    }
+    m_pages = document() ? document()->pageCount() : 0;
+}
+
+void DisplayMasks::turn(int page, int degrees)
+{
+    m_drawn = stDispMask();
+    for (stDispMask &mask : m_masks) {
+        if (mask.page != page)
+            continue;
+        const QSizeF now = document()->pageSize(page), before = degrees == 180 ? now : now.transposed();
+        mask.rect = (QTransform::fromTranslate(-before.width() / 2, -before.height() / 2)
+            * QTransform().rotate(degrees) * QTransform::fromTranslate(now.width() / 2, now.height() / 2))
+                        .mapRect(mask.rect);
+    }
 }
 
 void DisplayMasks::documentEnds()

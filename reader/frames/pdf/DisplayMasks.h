@@ -3,6 +3,8 @@
 #ifndef READER_FRAMES_PDF_DISPLAYMASKS_H
 #define READER_FRAMES_PDF_DISPLAYMASKS_H
 
+#include <functional>
+
 #include "ui/view/ViewLayer.h"
 
 struct stDispMask {
@@ -28,14 +30,18 @@ public:
     int under(int page, QPointF point) override { return maskAt(page, point) < 0 ? HandTool : HandOverItem; }
     void paint(QPainter *painter) override;
     void leave() override { m_drawn = stDispMask(); }
+    void documentShown() override;
     void documentEnds() override;
 
 private:
     const stAnnotParam *style() const; // null: another tool is in use
     int maskAt(int page, QPointF point) const;
+    void renumber(const std::function<int(int)> &newNumber); // 0: the page is gone
+    void turn(int page, int degrees);
     void paintMask(QPainter *painter, const stDispMask &mask) const;
 
     QVector<stDispMask> m_masks;
+    int m_pages = 0;    // how many the document had with these masks
     stDispMask m_drawn; // page 0: nothing is
     QPointF m_start;    // px
 };

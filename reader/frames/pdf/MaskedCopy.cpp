@@ -36,32 +36,36 @@ static QImage maskedPage(IKWDocument *document, int page, const QVector<stDispMa
     return picture;
 }
 
-static bool writePages(IKWDocument *document, const QVector<stDispMask> &masks, const QString &path,
-    const std::atomic<bool> &stopped)
+static bool writePages(
+    IKWDocument *document, const QVector<stDispMask> &masks, const QString &path, KWProgress *progress)
 {
     KWSheetFile file(document, path);
     const int count = document->pageCount();
+    progress->total = count;
     for (int page = 1; page <= count; ++page) {
         const QRectF sheet(QPointF(), QSizeF(document->pageSize(page)) * 72 / 96);
-        if (stopped || !file.beginSheet(sheet.size())
+        progress->done = page - 1;
+        if (progress->stopped || !file.beginSheet(sheet.size())
             || !file.addPicture(maskedPage(document, page, masks), sheet))
             return false;
     }
     return count > 0 && file.finish();
 }
 
-bool saveMaskedCopy(IKWDocument *document, const QVector<stDispMask> &masks, const QString &path,
-    const std::atomic<bool> &stopped)
+bool saveMaskedCopy(
+    IKWDocument *document, const QVector<stDispMask> &masks, const QString &path, KWProgress *progress)
 {
     const QString suffix = QFileInfo(path).suffix().toLower();
     const bool package = suffix == QLatin1String("ofd");
     if (!package && suffix != QLatin1String("pdf"))
         return false;
-    // Beside the old file, which stays until the new one is whole.
-    const QString pages = path + QLatin1Char('.') + QUuid::createUuid().toString(QUuid::Id128);
-    const bool saved = writePages(document, masks, pages, stopped)
+    // Beside the old file, which stays until the new one is whole. A link goes on leading there.
+    const QFileInfo old(path);
+    const QString place = old.exists() ? old.canonicalFilePath() : path;
+    const QString pages = place + QLatin1Char('.') + QUuid::createUuid().toString(QUuid::Id128);
+    const bool saved = writePages(document, masks, pages, progress)
         && (package ? kwGlobal()->docManager()->convertToOfd(pages, path, QString())
-                    : replaceFileBy(path, pages));
+                    : replaceFileBy(place, pages));
     QFile::remove(pages);
     return saved;
 }

@@ -3,12 +3,11 @@
 #ifndef READER_FRAMES_PDF_MASKEDCOPY_H
 #define READER_FRAMES_PDF_MASKEDCOPY_H
 
-#include <atomic>
-
+#include "base/KWProgress.h"
 #include "reader/frames/pdf/DisplayMasks.h"
 
 // A PDF or OFD file, as the name says. All pages, or no file. On any thread.
-bool saveMaskedCopy(IKWDocument *document, const QVector<stDispMask> &masks, const QString &path,
-    const std::atomic<bool> &stopped);
+bool saveMaskedCopy(
+    IKWDocument *document, const QVector<stDispMask> &masks, const QString &path, KWProgress *progress);
 
 #endif
