@@ -4,6 +4,7 @@
 #include <cstdio>
 
 #include "base/KWLog.h"
+#include "document/RestDrawing.h"
 
 static kwpw_ops *s_engine = nullptr;
 
@@ -26,7 +27,7 @@ void loadEngine(const QString &crashFolder)
     kwpw_load(&s_engine);
     s_engine->set_log_callback(writeLog);
     s_engine->set_crash_dump_folder(crashFolder.toUtf8().constData());
-    s_engine->library_init(1, 0);
+    s_engine->library_init(0, 0); // fonts are listed when a page asks for one, off the window's thread
     s_engine->library_set_option_a(2);
 }
 
@@ -37,6 +38,12 @@ void unloadEngine()
     s_engine->library_release();
     s_engine = nullptr;
     kwpw_unload();
+}
+
+void restDrawing()
+{
+    if (s_engine)
+        s_engine->library_rest();
 }
 
 QString takeText(char *text)

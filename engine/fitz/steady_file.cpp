@@ -9,12 +9,15 @@
 #include <cstdlib>
 #include <cstring>
 #include <fcntl.h>
+#include <mutex>
 #include <new>
 #include <pthread.h>
 #include <semaphore.h>
 #include <sys/mman.h>
 #include <sys/sendfile.h>
 #include <sys/stat.h>
+#include <system_error>
+#include <thread>
 #include <unistd.h>
 
 namespace {
@@ -122,6 +125,42 @@ void startWatching(steady_file *file)
     while (file->watched && sem_wait(&file->ready) != 0) { }
 }
 
+// The system clears away a file whose last name is gone while we wait for close(): as long as copying it
+// takes. So a thread waits, one at a time, which nobody but the next one and the end of this library needs.
+class Closer {
+public:
+    ~Closer() { finish(); }
+    void close(int file)
+    {
+        const std::lock_guard<std::mutex> guard(mutex);
+        finish();
+        try {
+            thread = std::thread([file] { ::close(file); });
+        } catch (const std::system_error &) {
+            ::close(file);
+        }
+    }
+
+private:
+    void finish()
+    {
+        if (thread.joinable())
+            thread.join();
+    }
+    std::mutex mutex;
+    std::thread thread;
+};
+
+void closeDescriptor(int file)
+{
+    static Closer closer;
+    struct stat now;
+    if (fstat(file, &now) == 0 && now.st_nlink == 0 && now.st_size > readAtOnce)
+        closer.close(file);
+    else
+        close(file);
+}
+
 void closeFile(steady_file *file)
 {
     file->closing = true;
@@ -132,7 +171,7 @@ void closeFile(steady_file *file)
     if (file->copy >= 0)
         close(file->copy);
     if (file->file >= 0)
-        close(file->file);
+        closeDescriptor(file->file);
     delete file;
 }
 

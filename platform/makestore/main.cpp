@@ -10,7 +10,7 @@
 
 #include "platform/softseal/Keys.h"
 #include "platform/softseal/SoftStore.h"
-#include "platform/softseal/StoreMaker.h"
+#include "platform/pictures/StoreMaker.h"
 
 static QByteArray readLine()
 {

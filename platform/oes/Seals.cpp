@@ -2,9 +2,8 @@
 #include <atomic>
 #include <memory>
 
-#include <QImage>
-
 #include "platform/oes/Exports.h"
+#include "platform/softseal/Neighbour.h"
 #include "seal/format/ESealGM.h"
 #include "seal/format/eSeal.h"
 #include "seal/format/yCertificate.h"
@@ -78,6 +77,13 @@ int OES_GetSeal(OES_IN(seal_id), OES_OUT(seal))
     return core().seal(TAKE(seal_id), &entry) ? GIVE(seal, entry.data) : int(SoftNoSeal);
 }
 
+static bool measure(const QByteArray &png, int *width, int *height)
+{
+    using Measure = bool (*)(const QByteArray &, int *, int *);
+    static const auto sizeOfPng = neighbourFunction<Measure>("libSealPictures.so", "sizeOfPng");
+    return sizeOfPng && sizeOfPng(png, width, height);
+}
+
 // A seal, or the PNG that stands for one that is a mere picture.
 static int giveImage(const QByteArray &seal, OES_OUT(picture), OES_OUT(type), int *width_mm, int *height_mm)
 {
@@ -95,11 +101,11 @@ static int giveImage(const QByteArray &seal, OES_OUT(picture), OES_OUT(type), in
             return firstOf({ GIVE(picture, seal), GIVE(type, "png") });
         }
     }
-    const QImage image = QImage::fromData(seal, "PNG");
-    if (image.isNull())
+    int width = 0, height = 0;
+    if (!measure(seal, &width, &height))
         return SoftBadSeal;
-    giveSize(qMax(1, image.widthMM()), width_mm);
-    giveSize(qMax(1, image.heightMM()), height_mm);
+    giveSize(width, width_mm);
+    giveSize(height, height_mm);
     return firstOf({ GIVE(picture, seal), GIVE(type, "png") });
 }
 

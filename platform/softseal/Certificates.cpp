@@ -80,14 +80,18 @@ QByteArray certificateToPem(const QByteArray &der)
     return QByteArray(text, int(length));
 }
 
+// Only its bytes: whoever needs more of it than that reads it, and finds it read (x509_read).
 QByteArray certificateFromPem(const QByteArray &pem)
 {
     const BioPtr in(BIO_new_mem_buf(pem.constData(), pem.size()), BIO_free_all);
-    const x509_ptr certificate(PEM_read_bio_X509(in.get(), nullptr, nullptr, nullptr));
+    unsigned char *data = nullptr;
+    long length = 0;
+    QByteArray der = pem;
+    if (PEM_bytes_read_bio(&data, &length, nullptr, PEM_STRING_X509, in.get(), nullptr, nullptr) == 1)
+        der = QByteArray(reinterpret_cast<char *>(data), int(length));
+    OPENSSL_free(data);
     ERR_clear_error();
-    if (certificate)
-        return QByteArray::fromStdString(x509_write(certificate.get()));
-    return x509_read(derOf(pem)) ? pem : QByteArray();
+    return x509_read(derOf(der)) ? der : QByteArray();
 }
 
 KeyPtr certificateKey(const QByteArray &der)

@@ -61,7 +61,7 @@ private:
 };
 
 // A name that may stand in a path.
-bool isPlainId(const QByteArray &id);
+KW_EXPORT bool isPlainId(const QByteArray &id);
 // The entry of a seal in DER; without data when unreadable.
 SoftSealEntry entryOfSeal(const QByteArray &der);
 

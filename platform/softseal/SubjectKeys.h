@@ -16,7 +16,8 @@ struct SubjectKeys {
 int readKeys(SoftStore *store, const QList<QByteArray> &subjectIds, const QByteArray &pin,
     QHash<QByteArray, SubjectKeys> *opened);
 int readKeys(SoftStore *store, const QByteArray &subjectId, const QByteArray &pin, SubjectKeys *keys);
-bool writeKeys(SoftStore *store, const QByteArray &subjectId, const QByteArray &pin, const SubjectKeys &keys);
-bool isUsablePin(const QByteArray &pin); // 6 to 63 bytes
+KW_EXPORT bool writeKeys(
+    SoftStore *store, const QByteArray &subjectId, const QByteArray &pin, const SubjectKeys &keys);
+KW_EXPORT bool isUsablePin(const QByteArray &pin); // 6 to 63 bytes
 
 #endif

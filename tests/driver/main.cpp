@@ -273,7 +273,7 @@ int main(int count, char **values)
 {
     kwpw_load(&ops);
     ops->set_log_callback(ignoreLog);
-    ops->library_init(1, 0);
+    ops->library_init(0, 0); // fonts are listed when a page asks for one
     ops->library_set_option_a(2);
 
     const std::string name = count > 1 ? values[1] : "";

@@ -6,7 +6,9 @@
 #include <cstdlib>
 #include <dlfcn.h>
 #include <filesystem>
+#include <future>
 #include <iostream>
+#include <memory>
 #include <sstream>
 
 #define BYTES(text) reinterpret_cast<const unsigned char *>((text).data()), int((text).size())
@@ -20,7 +22,7 @@ public:
         const std::filesystem::path own = std::filesystem::read_symlink("/proc/self/exe").parent_path()
             / "../plugins/seal/liboes.so";
         const std::string path = home ? std::string(home) + "/liboes.so" : own.string();
-        void *library = dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
+        void *library = dlopen(path.c_str(), RTLD_LAZY | RTLD_LOCAL);
         if (!library)
             fail(dlerror());
 #define OES_ENTRY(type, name, args) table.name = reinterpret_cast<type(*) args>(dlsym(library, #name));
@@ -143,8 +145,11 @@ void sign(const Arguments &arguments)
 
 void verify(const Arguments &arguments)
 {
+    // A provider brings many libraries along: they are loaded while the document is opened.
+    auto loading = std::async(std::launch::async, [] { return std::make_unique<const Provider>(); });
     const Document doc(arguments[0]);
-    const Provider provider;
+    const std::unique_ptr<const Provider> loaded = loading.get();
+    const Provider &provider = *loaded;
     Json list = Json::array();
     for (kwpw_sign *sign = ops->get_sign_list(doc); sign; sign = ops->sign_get_next(doc, sign)) {
         const kwpw_result code = ops->verify_signature(doc, provider, sign, 0);

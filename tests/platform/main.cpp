@@ -3,7 +3,7 @@
 #include <QTemporaryDir>
 #include <gtest/gtest.h>
 
-#include "platform/softseal/StoreMaker.h"
+#include "platform/pictures/StoreMaker.h"
 #include "tests/platform/provider.h"
 
 // Qt keeps what it made for its screens.

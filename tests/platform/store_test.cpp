@@ -5,7 +5,7 @@
 #include <QProcess>
 #include <QTemporaryDir>
 
-#include "platform/softseal/SealPicture.h"
+#include "platform/pictures/SealPicture.h"
 
 static QPair<int, QByteArray> run(const QStringList &arguments, const QByteArray &input)
 {

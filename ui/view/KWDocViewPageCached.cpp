@@ -24,7 +24,7 @@ static QRect gridOf(const QRect &wanted, const QRect &whole)
 
 TileBudget *TileBudget::ofAllViews()
 {
-    static TileBudget budget{ 96 << 20, 0, 0, {} };
+    static TileBudget budget{ 64 << 20, 0, 0, {} };
     return &budget;
 }
 

@@ -2,11 +2,11 @@
 
 #include <algorithm>
 #include <cmath>
-#include <malloc.h>
 
 #include "document/IKWDocActionManager.h"
 #include "document/IKWDocTextManager.h"
 #include "document/IKWDocument.h"
+#include "document/RestDrawing.h"
 
 static const int longDrawing = 50;        // milliseconds
 static const unsigned long resting = 500; // the same, after which nobody scrolls any more
@@ -116,7 +116,7 @@ void PageRenderer::run()
             } else if (!m_change.wait(&m_lock, resting)) {
                 drawn = false;
                 lock.unlock();
-                malloc_trim(0); // drawing is quicker with freed memory at hand, but nothing is drawn now
+                restDrawing();
                 lock.relock();
             }
             continue;

@@ -213,4 +213,5 @@ void installFontSubstitutes()
     useLightColours();
     QApplication::setFont(themeFont(12));
     QApplication::setAttribute(Qt::AA_UseHighDpiPixmaps);
+    QApplication::setAttribute(Qt::AA_ForceRasterWidgets); // OpenGL takes 50 MB and a fifth of a second
 }

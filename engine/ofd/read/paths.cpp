@@ -95,6 +95,8 @@ std::string ofd_find_part(fz_context *ctx, ofd_document *doc, const std::string 
 std::string ofd_part_path(fz_context *ctx, ofd_document *doc, const std::string &folder, const char *location)
 {
     const std::string path = ofd_resolve_path(folder, location);
+    if (ofd_has_part(ctx, doc, path)) // as nearly always
+        return path;
     const std::string part = ofd_find_part(ctx, doc, path);
     if (folder.size() <= 1 || ofd_has_part(ctx, doc, part))
         return part;

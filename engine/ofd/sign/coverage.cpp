@@ -13,6 +13,9 @@
 
 static bool isDigest(const std::string &digest, const char *stated)
 {
+    const auto digits = reinterpret_cast<const unsigned char *>(digest.data());
+    if (base64_standard_encode(digits, digest.size()) == stated) // else it may be written in another way
+        return !digest.empty();
     std::vector<unsigned char> bytes;
     return base64_standard_decode(stated, &bytes)
         && der_bytes{ bytes.data(), bytes.size() } == der_from(digest);

@@ -1,4 +1,4 @@
-#include "platform/softseal/SealPicture.h"
+#include "platform/pictures/SealPicture.h"
 
 #include <QFontDatabase>
 #include <QPainter>
@@ -88,4 +88,12 @@ QImage drawSeal(const QString &name)
     painter.drawPath(star(starRadius * radius));
     drawName(&painter, name.simplified(), radius);
     return image;
+}
+
+bool sizeOfPng(const QByteArray &png, int *width, int *height)
+{
+    const QImage image = QImage::fromData(png, "PNG");
+    *width = qMax(1, image.widthMM());
+    *height = qMax(1, image.heightMM());
+    return !image.isNull();
 }

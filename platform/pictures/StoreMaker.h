@@ -1,6 +1,6 @@
 // Makes a store of subjects, keys, certificates and seals from a description.
-#ifndef PLATFORM_SOFTSEAL_STOREMAKER_H
-#define PLATFORM_SOFTSEAL_STOREMAKER_H
+#ifndef PLATFORM_PICTURES_STOREMAKER_H
+#define PLATFORM_PICTURES_STOREMAKER_H
 
 #include <QStringList>
 

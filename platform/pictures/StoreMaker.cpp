@@ -1,4 +1,4 @@
-#include "platform/softseal/StoreMaker.h"
+#include "platform/pictures/StoreMaker.h"
 
 #include <cstdio>
 
@@ -11,7 +11,7 @@
 #include "base/KWText.h"
 #include "platform/softseal/Certificates.h"
 #include "platform/softseal/SealMaker.h"
-#include "platform/softseal/SealPicture.h"
+#include "platform/pictures/SealPicture.h"
 #include "platform/softseal/SubjectKeys.h"
 #include "seal/format/eSeal.h"
 
