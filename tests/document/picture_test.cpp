@@ -3,7 +3,6 @@
 #include <QImageReader>
 #include <QImageWriter>
 #include <QPainter>
-#include <QtEndian>
 #include <QtMath>
 #include <gtest/gtest.h>
 
@@ -162,8 +161,8 @@ TEST(Pictures, SmallHugeAndDamagedOnes)
     EXPECT_EQ(pixel->getPageImage(1, QRectF(), 64).pixelColor(32, 32), Qt::red);
 
     QByteArray huge = fileOf(board(8, 8, 4), "bmp");
-    qToLittleEndian<qint32>(60000, huge.data() + 18);
-    qToLittleEndian<qint32>(60000, huge.data() + 22);
+    const QByteArray side("\x60\xEA\0\0", 4); // 60000
+    huge.replace(18, 8, side + side);
     EXPECT_FALSE(OpenPicture("huge.bmp", huge).document);
 
     const QByteArray file = fileOf(board(400, 400, 10), "png");
