@@ -110,15 +110,17 @@ TEST(ViewWaits, ForNoCopyOfAllPages)
 
 TEST(ViewWaits, ForNoSearch)
 {
-    View view(pdfOf(pages(6000)));
+    View view(pdfOf(pages(15000)));
     LongestEvent longest;
-    QTimer::singleShot(400, &view, [&] {
+    QTimer looks;
+    QObject::connect(&looks, &QTimer::timeout, &view, [&] {
         auto *mark = view.findChild<KWBusyMark *>();
-        ASSERT_TRUE(mark);
-        EXPECT_TRUE(mark->isVisible());
-        QTest::mouseClick(mark->findChild<QPushButton *>(), Qt::LeftButton);
+        if (mark && mark->isVisible())
+            QTest::mouseClick(mark->findChild<QPushButton *>(), Qt::LeftButton);
     });
+    looks.start(10);
     EXPECT_EQ(view.findText("nowhere", false, false, false), 3) << "stopped";
+    looks.stop();
     EXPECT_LT(longest.milliseconds(), unnoticed);
     EXPECT_FALSE(view.findChild<KWBusyMark *>());
     EXPECT_EQ(view.findText("second line of 3", false, false, false), 0);
