@@ -369,20 +369,8 @@ void pdf_give_up_signatures(fz_context *ctx, pdf_document *pdf)
 void pdf_remove_dead_links(fz_context *ctx, pdf_document *pdf)
 {
     const auto pages = new std::unordered_set<const pdf_obj *>;
-    bool listed = false;
-    fz_var(listed);
-    fz_try(ctx)
-    {
-        pdf_load_page_tree(ctx, pdf); // for looking all of them up
-        listed = true;
-        removeDeadLinks(ctx, pdf, pages);
-    }
-    fz_always(ctx)
-    {
-        if (listed)
-            pdf_drop_page_tree(ctx, pdf);
-        delete pages;
-    }
+    fz_try(ctx) removeDeadLinks(ctx, pdf, pages);
+    fz_always(ctx) delete pages;
     fz_catch(ctx) fz_rethrow(ctx);
 }
 

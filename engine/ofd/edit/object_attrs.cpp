@@ -56,16 +56,6 @@ void transform(fz_context *ctx, kwpw_object *object, fz_matrix by)
             putMatrix(ctx, area, fz_concat(ofd_parse_ctm(fz_xml_att(area, "CTM")), by));
 }
 
-fz_rect boundsOf(fz_context *ctx, const char *data, fz_matrix matrix)
-{
-    fz_path *path = ofd_parse_abbreviated_data(ctx, data, false, nullptr);
-    fz_rect bounds = fz_empty_rect;
-    fz_try(ctx) bounds = fz_bound_path(ctx, path, nullptr, matrix);
-    fz_always(ctx) fz_drop_path(ctx, path);
-    fz_catch(ctx) fz_rethrow(ctx);
-    return bounds;
-}
-
 // What a clip lets through, in millimetres from the corner of the boundary; all when it cannot be told.
 fz_rect boundsOfClip(fz_context *ctx, ofd_xml *clip, fz_matrix base)
 {
@@ -79,7 +69,7 @@ fz_rect boundsOfClip(fz_context *ctx, ofd_xml *clip, fz_matrix base)
         fz_matrix matrix = ofd_parse_ctm(fz_xml_att(path, "CTM"));
         matrix = fz_concat(matrix, fz_translate(box.x, box.y));
         matrix = fz_concat(matrix, fz_concat(ofd_parse_ctm(fz_xml_att(area, "CTM")), base));
-        bounds = fz_union_rect(bounds, boundsOf(ctx, data, matrix));
+        bounds = fz_union_rect(bounds, ofd_bound_path_data(ctx, data, matrix));
     }
     return bounds;
 }
@@ -115,6 +105,16 @@ bool isOn(ofd_xml *element, const char *name, bool otherwise)
 }
 
 } // namespace
+
+fz_rect ofd_bound_path_data(fz_context *ctx, const char *data, fz_matrix matrix)
+{
+    fz_path *path = ofd_parse_abbreviated_data(ctx, data, false, nullptr);
+    fz_rect bounds = fz_empty_rect;
+    fz_try(ctx) bounds = fz_bound_path(ctx, path, nullptr, matrix);
+    fz_always(ctx) fz_drop_path(ctx, path);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return bounds;
+}
 
 int ofd_object_set_boundary(fz_context *ctx, kwpw_object *object, fz_rect box)
 {
@@ -278,7 +278,7 @@ int ofd_object_set_path(fz_context *ctx, kwpw_object *object, const char *data, 
 {
     if (object->kind != OBJECT_PATH)
         return OFD_ERROR_ARGUMENT;
-    const fz_rect bounds = boundsOf(ctx, data, toPage);
+    const fz_rect bounds = ofd_bound_path_data(ctx, data, toPage);
     if (!fz_contains_rect(object->box, bounds))
         putBox(ctx, object, fz_expand_rect(bounds, ofd_object_get_line_width(ctx, object)));
     const fz_matrix local = fz_concat(toPage, fz_translate(-object->box.x0, -object->box.y0));
@@ -288,7 +288,7 @@ int ofd_object_set_path(fz_context *ctx, kwpw_object *object, const char *data, 
 
 kwpw_object *ofd_object_add_clip(fz_context *ctx, kwpw_object *object, const char *data, fz_matrix toPage)
 {
-    const fz_rect bounds = boundsOf(ctx, data, toPage), box = object->box;
+    const fz_rect bounds = ofd_bound_path_data(ctx, data, toPage), box = object->box;
     if (fz_is_empty_rect(fz_intersect_rect(bounds, box)))
         ofd_throw(ctx, OFD_ERROR_ARGUMENT, "the clip leaves nothing of its object");
     ofd_xml *clips = fz_xml_find_down(object->element, "Clips");

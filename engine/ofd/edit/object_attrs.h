@@ -32,6 +32,8 @@ int ofd_object_set_font(
 int ofd_object_set_text(
     fz_context *ctx, kwpw_object *object, const char *text, const char *advances, fz_point baseline);
 int ofd_object_set_image(fz_context *ctx, kwpw_object *object, fz_buffer *picture, float width, float height);
+// What abbreviated data covers once the matrix has moved it.
+fz_rect ofd_bound_path_data(fz_context *ctx, const char *data, fz_matrix matrix);
 // Abbreviated data whose points the matrix takes to the page. The boundary stays when it holds the path.
 int ofd_object_set_path(fz_context *ctx, kwpw_object *object, const char *data, fz_matrix toPage);
 // A new clip area: its path, which the caller deletes. A picture's boundary shrinks to what is left of it.

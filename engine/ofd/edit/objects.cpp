@@ -7,7 +7,6 @@
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/page_text.h"
 #include "engine/ofd/read/values.h"
-#include "engine/ofd/run/path_data.h"
 #include "engine/ofd/run/text.h"
 
 #include <algorithm>
@@ -107,12 +106,7 @@ fz_rect boundsOfText(fz_context *ctx, const kwpw_object *object, fz_matrix matri
 fz_rect boundsOfPath(fz_context *ctx, const kwpw_object *object, fz_matrix matrix)
 {
     const char *data = fz_xml_get_text(fz_xml_find_down(object->element, "AbbreviatedData"));
-    fz_path *path = ofd_parse_abbreviated_data(ctx, data ? data : "", false, nullptr);
-    fz_rect bounds = fz_empty_rect;
-    fz_try(ctx) bounds = fz_bound_path(ctx, path, nullptr, matrix);
-    fz_always(ctx) fz_drop_path(ctx, path);
-    fz_catch(ctx) fz_rethrow(ctx);
-    return fz_expand_rect(bounds, 0.1f); // a line has no height
+    return fz_expand_rect(ofd_bound_path_data(ctx, data ? data : "", matrix), 0.1f); // a line has no height
 }
 
 // Never raises.
