@@ -1,5 +1,6 @@
 #include "engine/fitz/zip_writer.h"
 
+#include "engine/fitz/ascii.h"
 #include "engine/fitz/errors.h"
 #include "engine/fitz/replace_file.h"
 #include "engine/fitz/steady_file.h"
@@ -45,12 +46,7 @@ static const char *withoutSlash(const char *name)
     return name;
 }
 
-static int flagsFor(const char *name)
-{
-    while (*name > 0)
-        ++name;
-    return *name ? utf8Name : 0;
-}
+static int flagsFor(const char *name) { return fz_is_ascii(name) ? 0 : utf8Name; }
 
 static void append(fz_context *ctx, fz_buffer *to, const Facts &entry, uint32_t modified)
 {

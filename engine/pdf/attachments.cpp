@@ -1,5 +1,6 @@
 #include "engine/pdf/attachments.h"
 
+#include "engine/fitz/ascii.h"
 #include "engine/fitz/errors.h"
 #include "engine/fitz/identifiers.h"
 #include "engine/pdf/save.h"
@@ -47,13 +48,6 @@ pdf_obj *loadFiles(fz_context *ctx, pdf_document *pdf)
     return files;
 }
 
-bool isAscii(const char *text)
-{
-    while (*text > 0)
-        ++text;
-    return !*text;
-}
-
 // Writes them back as a tree of one node, which names them in order.
 void storeFiles(fz_context *ctx, pdf_document *pdf, pdf_obj *files)
 {
@@ -68,7 +62,7 @@ void storeFiles(fz_context *ctx, pdf_document *pdf, pdf_obj *files)
     for (const bool plain : { true, false })
         for (int i = 0; i < pdf_dict_len(ctx, files); ++i) {
             const char *name = pdf_to_name(ctx, pdf_dict_get_key(ctx, files, i));
-            if (isAscii(name) != plain)
+            if (fz_is_ascii(name) != plain)
                 continue;
             pdf_array_push_drop(ctx, list, pdf_new_text_string(ctx, name));
             pdf_array_push(ctx, list, pdf_dict_get_val(ctx, files, i));

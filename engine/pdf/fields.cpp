@@ -1,5 +1,7 @@
 #include "engine/pdf/fields.h"
 
+#include "engine/fitz/ascii.h"
+
 #include <cstring>
 
 namespace {
@@ -84,9 +86,7 @@ void forgetLooks(fz_context *ctx, pdf_annot *widget)
 bool needsFonts(fz_context *ctx, pdf_annot *widget)
 {
     const char *value = pdf_annot_field_value(ctx, widget);
-    while (value && *value > 0)
-        ++value;
-    return value && *value;
+    return value && !fz_is_ascii(value);
 }
 
 bool drawValues(fz_context *ctx, pdf_page *page)

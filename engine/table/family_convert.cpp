@@ -449,7 +449,8 @@ struct joining {
     int written = 0; // files
 };
 
-// Opens the files in turn and hands their pages to `add`; answers how many of them it took.
+// Opens the files in turn and hands their pages to `add`; answers how many of them it took. None when it was
+// stopped: a part of them must not pass for the whole.
 template <class Add> static int joinFiles(const joining *work, const Add &add)
 {
     kwpw_document *doc = work->doc;
@@ -457,7 +458,7 @@ template <class Add> static int joinFiles(const joining *work, const Add &add)
     for (const char *file = work->files, *end = file + work->length; file < end;
          file += strnlen(file, size_t(end - file)) + 1) {
         if (!kw_may_go_on(0, 0))
-            break;
+            return 0;
         const std::string path(file, strnlen(file, size_t(end - file)));
         kw_document_type type = TYPE_UNKNOWN;
         fz_document *opened = nullptr;
@@ -471,7 +472,7 @@ template <class Add> static int joinFiles(const joining *work, const Add &add)
         written += !pages.empty()
             && kwpw_guard(doc, __func__, [&](fz_context *ctx) { add(ctx, pages); }) == KWPW_OK;
     }
-    return written;
+    return kw_may_go_on(0, 0) ? written : 0;
 }
 
 static void joinIntoPackage(fz_context *ctx, fz_output *out, void *user)
@@ -483,6 +484,8 @@ static void joinIntoPackage(fz_context *ctx, fz_output *out, void *user)
         work->written = joinFiles(work, [&](fz_context *ctx, const std::vector<int> &pages) {
             ofd_make_pages(ctx, writer, work->doc->doc, pages);
         });
+        if (!work->written)
+            ofd_throw(ctx, OFD_ERROR_GENERIC, "no file was joined");
         ofd_close_package_writer(ctx, writer);
     }
     fz_always(ctx) ofd_drop_package_writer(ctx, writer);

@@ -158,6 +158,30 @@ TEST_F(Convert, JoinsWhatCanBeRead)
     EXPECT_EQ(read(pdf).first, 3);
 }
 
+TEST_F(Convert, KeepsTheOldFileWhenJoiningIsStopped)
+{
+    const PdfFile first({ "1 0 0 rg", "0 1 0 rg" }, 100, 100), second({ "0 0 1 rg" }, 50, 50);
+    const std::string files = first.name + '\0' + second.name + '\0';
+    for (const char *format : { "pdf", "ofd" }) {
+        const std::string joined = target + "-joined." + format;
+        const auto join = [&] {
+            return ops->document_convert_files(joined.c_str(), format, "", files.data(), int(files.size()));
+        };
+        EXPECT_EQ(join(), KWPW_OK);
+        int asked = 0; // before each file
+        ops->watch_progress(
+            [](void *user, int, int total) {
+                int &count = *static_cast<int *>(user);
+                count += total == 0;
+                return int(count > 1);
+            },
+            &asked);
+        EXPECT_EQ(join(), KWPW_CONVERT_FAILED) << format;
+        ops->watch_progress(nullptr, nullptr);
+        EXPECT_EQ(read(joined).first, 3) << format;
+    }
+}
+
 TEST_F(Convert, SplitsPackagesAndPdfFiles)
 {
     PackageBuilder package;
