@@ -1,7 +1,5 @@
 #include "document/image/KWDocument_Img.h"
 
-#include <cmath>
-
 #include <QBuffer>
 #include <QCache>
 #include <QFile>

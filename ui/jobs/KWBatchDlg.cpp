@@ -154,10 +154,9 @@ void KWBatchDlg::addFiles(const QStringList &paths)
     }
     m_table->selectRow(m_table->rowCount() - 1);
     if (!refused.isEmpty())
-        KWMessageBox::showMessage(this, QStringLiteral("提示"),
+        KWMessageBox::tell(this,
             QStringLiteral("以下文档不允许导出，请先打开文档，在“文档属性”中输入权限口令：\n%1")
-                .arg(refused.join(QLatin1Char('\n'))),
-            KWMessageBox::Ok, KWMessageBox::Information);
+                .arg(refused.join(QLatin1Char('\n'))));
 }
 
 void KWBatchDlg::addOpenDocument(int kind)

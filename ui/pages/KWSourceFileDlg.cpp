@@ -26,9 +26,8 @@ QString askForPageSource(QWidget *parent)
         global->setLastOpenFilePath(QFileInfo(path).path());
     if (!global || path.isEmpty() || global->docManager()->mayExport(path))
         return path;
-    KWMessageBox::showMessage(parent, QStringLiteral("提示"),
-        QStringLiteral("该文档不允许导出，不能取用其页面：\n%1").arg(QFileInfo(path).fileName()),
-        KWMessageBox::Ok, KWMessageBox::Information);
+    KWMessageBox::tell(
+        parent, QStringLiteral("该文档不允许导出，不能取用其页面：\n%1").arg(QFileInfo(path).fileName()));
     return QString();
 }
 

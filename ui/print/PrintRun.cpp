@@ -37,11 +37,10 @@ void PrintRun::run()
     if (m_order.pdfFile.isEmpty()) {
         const QTemporaryDir folder; // that nobody else can read
         const QString path = folder.filePath(QStringLiteral("print.pdf"));
-        if (!writeSheets(path))
-            return;
-        const QString refused = sendToPrinter(path, m_order.job);
+        const QString refused = writeSheets(path) ? sendToPrinter(path, m_order.job)
+                                                  : QStringLiteral("无法生成打印数据");
         m_complete = refused.isEmpty();
-        if (!m_complete)
+        if (!m_complete && !m_stopped)
             m_error = QStringLiteral("打印机“%1”无法打印：%2").arg(m_order.job.printer, refused);
         return;
     }
