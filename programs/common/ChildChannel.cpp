@@ -1,14 +1,31 @@
 #include "programs/common/ChildChannel.h"
 
-ChildChannel channelOf(int argc, char **argv)
+ChildChannel::ChildChannel(int argc, char **argv)
 {
-    ChildChannel channel;
     for (int i = 1; i < argc; ++i) {
         const QByteArray word = argv[i];
         if (word == "-pipe" || word == "-shm") {
-            channel.mode = word;
-            channel.name = ++i < argc ? argv[i] : "";
+            m_mode = word;
+            m_name = ++i < argc ? argv[i] : "";
         }
     }
-    return channel;
+}
+
+QByteArray ChildChannel::request()
+{
+    QByteArray message;
+    if (!isNamed())
+        return message;
+    m_client = std::make_unique<SubProcessClient>(m_mode, m_name);
+    if (m_client->start())
+        m_client->read(&message);
+    else
+        m_client.reset();
+    return message;
+}
+
+void ChildChannel::reply(const QByteArray &message)
+{
+    if (m_client)
+        m_client->write(message);
 }

@@ -3,15 +3,25 @@
 #ifndef PROGRAMS_COMMON_CHILDCHANNEL_H
 #define PROGRAMS_COMMON_CHILDCHANNEL_H
 
+#include <memory>
+
 #include <QByteArray>
 
-struct ChildChannel {
-    QByteArray mode; // "-pipe" or "-shm"
-    QByteArray name;
-    bool isNamed() const { return !mode.isEmpty() && !name.isEmpty(); }
-};
+#include "base/SubProcess.h"
 
-// Of several the last one counts; words that are none of this are passed over.
-ChildChannel channelOf(int argc, char **argv);
+class ChildChannel {
+public:
+    // Of several the last one counts; words that are none of this are passed over.
+    ChildChannel(int argc, char **argv);
+
+    bool isNamed() const { return !m_mode.isEmpty() && !m_name.isEmpty(); }
+    QByteArray request(); // waits for it; empty without a channel
+    void reply(const QByteArray &message);
+
+private:
+    QByteArray m_mode; // "-pipe" or "-shm"
+    QByteArray m_name;
+    std::unique_ptr<SubProcessClient> m_client; // once the channel is open
+};
 
 #endif

@@ -1,11 +1,11 @@
 #include "programs/yHandwriting/DrawingSettings.h"
 
-#include <QBuffer>
 #include <QDomDocument>
 #include <QFile>
 
 #include "base/KWPaths.h"
 #include "base/KWXmlConfig.h"
+#include "document/KWPng.h"
 
 static const char global[] = "Global";
 
@@ -74,15 +74,13 @@ QString templateShapes(const QString &name)
 
 bool keepTemplate(const DrawingTemplate &drawing, const QString &shapes)
 {
-    QBuffer png;
-    png.open(QIODevice::WriteOnly);
-    drawing.thumbnail.save(&png, "PNG");
     const std::string name = drawing.name.toStdString();
     KWXmlConfig file(fileName());
     return file.setValueByAttribute(
                "Templates", "Template", "name", name, shapes.toUtf8().toBase64().toStdString())
         == KWXmlConfig::NoError
-        && file.setValueByAttribute("Thumbs", "Thumb", "name", name, png.data().toBase64().toStdString())
+        && file.setValueByAttribute(
+               "Thumbs", "Thumb", "name", name, kwPng(drawing.thumbnail).toBase64().toStdString())
         == KWXmlConfig::NoError;
 }
 

@@ -1,6 +1,5 @@
 #include "programs/yHandwriting/HandwritingWindow.h"
 
-#include <QBuffer>
 #include <QButtonGroup>
 #include <QComboBox>
 #include <QFontDatabase>
@@ -12,6 +11,7 @@
 #include "base/KWPaths.h"
 #include "base/KWSecret.h"
 #include "base/PlatformBridge.h"
+#include "document/KWPng.h"
 #include "programs/yHandwriting/ColorCombox.h"
 #include "programs/yHandwriting/DrawingSettings.h"
 #include "programs/yHandwriting/MyInputDialog.h"
@@ -270,7 +270,8 @@ void HandwritingWindow::keepAsTemplate()
 void HandwritingWindow::loadTemplate(const QString &name)
 {
     m_view->SetDrawMode(DM_SELECT);
-    m_view->GetModel()->LoadShapes(templateShapes(name));
+    if (!m_view->GetModel()->LoadShapes(templateShapes(name)))
+        tell("模板无法读取。");
     m_view->update();
 }
 
@@ -285,13 +286,12 @@ void HandwritingWindow::accept()
     if (drawn.isEmpty())
         return void(tell(model->GetShapes().empty() ? "请先写下您的签名。" : "没有对象在可视区域"));
     const QRect part = drawn.toAlignedRect().adjusted(-rim, -rim, rim, rim) & m_view->area();
-    QBuffer png;
-    png.open(QIODevice::WriteOnly);
-    model->picture(part, density).save(&png, "PNG");
+    const QByteArray png = kwPng(model->picture(part, density));
+    if (png.isEmpty())
+        return void(tell("签名图片无法生成。"));
     neb::CJsonObject reply; // its members keep their order
     reply.Add("code", 0);
-    const QPair<const char *, QString> texts[] = { { "imageData",
-                                                       QString::fromLatin1(png.data().toBase64()) },
+    const QPair<const char *, QString> texts[] = { { "imageData", QString::fromLatin1(png.toBase64()) },
         { "width", QString::number(int(part.width() * 25.4 / logicalDpiX())) },
         { "height", QString::number(int(part.height() * 25.4 / logicalDpiY())) }, { "SubjectID", m_subject },
         { "PIN", m_pin }, { "UKeyOrAccount", m_keyOrAccount }, { "Operation", "Determine" } };

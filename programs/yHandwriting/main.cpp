@@ -3,7 +3,6 @@
 #include <QApplication>
 
 #include "base/KWSecret.h"
-#include "base/SubProcess.h"
 #include "programs/common/ChildChannel.h"
 #include "programs/common/ProgramStart.h"
 #include "programs/yHandwriting/HandwritingWindow.h"
@@ -12,15 +11,11 @@ int main(int argc, char **argv)
 {
     QApplication app(argc, argv);
     prepareProgram();
-    const ChildChannel channel = channelOf(argc, argv);
-    SubProcessClient client(channel.mode, channel.name);
-    QByteArray request;
-    if (channel.isNamed() && client.start())
-        client.read(&request);
+    ChildChannel channel(argc, argv);
+    channel.request(); // it says nothing that matters here
     HandwritingWindow window;
     window.exec();
     const KWSecret reply(window.takeReply());
-    if (channel.isNamed())
-        client.write(reply.bytes());
+    channel.reply(reply.bytes());
     return 0;
 }

@@ -34,11 +34,17 @@ yHandWritingView::yHandWritingView(QWidget *parent)
 
 QRect yHandWritingView::area() const { return rect().adjusted(rulerWidth() + 1, rulerWidth() + 1, -1, -1); }
 
-void yHandWritingView::SetDrawMode(DrawMode mode)
+// A key may come while the mouse is still down: what it dragged can be gone afterwards.
+void yHandWritingView::endStep()
 {
     endText();
-    endInk();
+    m_ink = nullptr;
     m_drag = NoDrag;
+}
+
+void yHandWritingView::SetDrawMode(DrawMode mode)
+{
+    endStep();
     if (mode != DM_SELECT)
         m_model.ClearSelection();
     m_mode = mode;
@@ -77,16 +83,14 @@ void yHandWritingView::SetSeal(const QImage &picture, QSizeF millimetres)
 
 void yHandWritingView::DeleteSelected()
 {
-    endText();
-    endInk();
+    endStep();
     m_model.RemoveSelected();
     update();
 }
 
 void yHandWritingView::ClearAll()
 {
-    endText();
-    endInk();
+    endStep();
     m_model.RemoveAll();
     update();
 }

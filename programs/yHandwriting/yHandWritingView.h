@@ -48,7 +48,7 @@ private:
     void placeSeal(QPointF centre);
     void editText(CODText *text);
     void endText();
-    void endInk() { m_ink = nullptr; }
+    void endStep(); // whatever is being written or dragged
     void showCursor(QPointF point);
     void drawRulers(QPainter *painter) const;
 

@@ -2,7 +2,6 @@
 #include <QApplication>
 
 #include "base/KWSecret.h"
-#include "base/SubProcess.h"
 #include "programs/common/ChildChannel.h"
 #include "programs/common/ProgramStart.h"
 #include "programs/yUserLogin/LoginWindow.h"
@@ -11,15 +10,12 @@ int main(int argc, char **argv)
 {
     QApplication app(argc, argv);
     prepareProgram();
-    const ChildChannel channel = channelOf(argc, argv);
-    SubProcessClient client(channel.mode, channel.name);
-    QByteArray request;
-    if (channel.isNamed() && client.start())
-        client.read(&request);
+    ChildChannel channel(argc, argv);
+    const QByteArray request = channel.request();
     const LoginPlatform platform;
     LoginWindow window(request, &platform);
     window.exec();
     const KWSecret reply(window.takeReply());
-    client.write(reply.bytes());
+    channel.reply(reply.bytes());
     return 0;
 }

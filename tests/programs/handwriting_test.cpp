@@ -97,3 +97,25 @@ TEST(HandwritingProgram, MakesQuickStrokesThin)
                 << step << i;
     }
 }
+
+TEST(HandwritingProgram, DeletesWhileTheMouseIsDown)
+{
+    yHandWritingView view;
+    view.resize(400, 300);
+    view.show();
+    view.SetDrawMode(DM_HANDWRITE);
+    QTest::mousePress(&view, Qt::LeftButton, {}, { 100, 200 });
+    QTest::keyClick(&view, Qt::Key_Delete);
+    QTest::mouseMove(&view, { 150, 200 });
+    QTest::mouseRelease(&view, Qt::LeftButton, {}, { 200, 200 });
+
+    write(&view, { 100, 100 }, { 200, 150 });
+    view.SetDrawMode(DM_SELECT);
+    view.GetModel()->SelectAll();
+    const QPoint corner = view.GetModel()->GetSelection().first()->GetRect().bottomRight().toPoint();
+    QTest::mousePress(&view, Qt::LeftButton, {}, corner);
+    QTest::keyClick(&view, Qt::Key_Delete);
+    QTest::mouseMove(&view, corner + QPoint(20, 20));
+    QTest::mouseRelease(&view, Qt::LeftButton, {}, corner);
+    EXPECT_TRUE(view.GetModel()->GetShapes().empty());
+}
