@@ -137,10 +137,15 @@ void AnnotSketch::paintInk(QPainter *painter, QSize viewport, const QTransform &
     painter->drawLine(toView.map(QLineF(end(), drawn.last())));
 }
 
-void AnnotSketch::paint(QPainter *painter, IKWDocViewScene *view) const
+QString AnnotSketch::label(int annotType)
 {
     static const QMap<int, QString> labels = { { AnnotPrintMask, "Print" }, { AnnotDisplayMask, "Display" },
         { AnnotPrintArea, "PrintArea" } };
+    return labels.value(annotType);
+}
+
+void AnnotSketch::paint(QPainter *painter, IKWDocViewScene *view) const
+{
     if (!page || drawn.size() < 2)
         return;
     const QTransform toView = pageTransform(view, page);
@@ -157,7 +162,6 @@ void AnnotSketch::paint(QPainter *painter, IKWDocViewScene *view) const
     else
         painter->drawPath(toView.map(path()));
     const QRectF seen = toView.mapRect(QRectF(drawn.first(), drawn.last()).normalized());
-    if (labels.contains(style.type))
-        painter->drawText(seen.topLeft() + QPointF(2, 12), labels[style.type]);
+    painter->drawText(seen.topLeft() + QPointF(2, 12), label(style.type));
     painter->restore();
 }

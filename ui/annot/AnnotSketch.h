@@ -29,6 +29,8 @@ struct AnnotSketch {
         return annotType == AnnotPolygon || annotType == AnnotPolyline || annotType == AnnotCloud;
     }
 
+    static QString label(int annotType); // stands in the frame of masks and print areas
+
     QVector<QPoint> points() const; // as IKWDocAnnotManager::addAnnotation takes them
     void paint(QPainter *painter, IKWDocViewScene *view) const;
 

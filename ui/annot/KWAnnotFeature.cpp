@@ -236,6 +236,8 @@ void KWAnnotFeature::onAddLinkAnnot(const QVector<QPoint> &points, int page)
         frame()->tell(QStringLiteral("提示"), QStringLiteral("没有关联可用资源,创建链接失败！"));
     else if (annots()->addLinkAnnot(points, page, kind, target, resource))
         view()->reloadPages(page);
+    else
+        showStatusTip(QStringLiteral("链接添加失败"), view());
 }
 
 void KWAnnotFeature::triggeredClearAnnot()
@@ -368,6 +370,7 @@ bool KWAnnotFeature::maskKeyWord(const QString &keyword, int extent)
         return false;
     const QList<stTextChars> hits = text->searchAllText(keyword, false, false);
     QSet<int> masked; // whole pages
+    bool done = true;
     for (const stTextChars &hit : hits) {
         if (hit.isEmpty())
             continue;
@@ -383,8 +386,8 @@ bool KWAnnotFeature::maskKeyWord(const QString &keyword, int extent)
         if (extent == Page && masked.contains(page))
             continue;
         masked.insert(page);
-        annots()->addMaskAnnot(page, place, AnnotKeywordMask);
+        done = annots()->addMaskAnnot(page, place, AnnotKeywordMask) && done;
     }
     view()->reloadPages(-1);
-    return !masked.isEmpty();
+    return done && !masked.isEmpty(); // true: none is left to be read
 }

@@ -299,25 +299,29 @@ void KWDocViewAnnot::keepText()
     void *edited = m_edited;
     const stAnnotParam typed = m_editor->typed(sketch.style);
     const bool empty = m_editor->isEmpty();
+    bool written = true;
     dropText();
     if (edited && empty) {
-        annots()->deleteAnnot(edited);
+        written = annots()->deleteAnnot(edited);
     } else if (edited) {
         const stAnnotParam &before = sketch.style;
         if (fontOf(typed) != fontOf(before))
-            annots()->setAnnotProperty(edited, 4, fontOf(typed));
+            written = annots()->setAnnotProperty(edited, 4, fontOf(typed));
         if (typed.textcolor != before.textcolor)
-            annots()->setAnnotProperty(edited, 5, typed.textcolor);
+            written = annots()->setAnnotProperty(edited, 5, typed.textcolor) && written;
         if (typed.contents != before.contents)
-            annots()->setAnnotProperty(edited, 13, typed.contents.join(QLatin1Char('\n')));
+            written = annots()->setAnnotProperty(edited, 13, typed.contents.join(QLatin1Char('\n')))
+                && written;
     } else if (!empty) {
         const int chosen = style->type; // perhaps the next tool already
         *style = typed;                 // the next text looks the same
-        annots()->addAnnotation(sketch.points(), sketch.page);
+        written = annots()->addAnnotation(sketch.points(), sketch.page);
         style->type = chosen;
         style->contents.clear();
     }
     view()->reloadPages(sketch.page);
+    if (!written)
+        showStatusTip(QStringLiteral("文字没有写入文档"), view());
 }
 
 void KWDocViewAnnot::dropText()

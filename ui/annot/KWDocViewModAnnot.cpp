@@ -4,6 +4,9 @@
 
 #include "document/IKWDocAnnotManager.h"
 #include "ui/annot/AnnotGate.h"
+#include "ui/annot/AnnotSketch.h"
+#include "ui/annot/ReviseCards.h"
+#include "ui/view/PageTransform.h"
 #include "ui/widgets/KWTools.h"
 
 IKWDocAnnotManager *KWDocViewModAnnot::annots() const
@@ -99,8 +102,8 @@ int KWDocViewModAnnot::gripAt(QPoint place) const
 bool KWDocViewModAnnot::isMovable(const stAnnotProp &annot) const
 {
     const int type = annot.annotType;
-    const bool fixed = type == AnnotPrintMask || type == AnnotDisplayMask
-        || (type >= AnnotIncreaseSpace && type <= AnnotMovedIn) || type >= AnnotNone;
+    const bool fixed = type == AnnotPrintMask || type == AnnotDisplayMask || isRevision(type)
+        || type >= AnnotNone;
     return !fixed && annots()->getAnnotParam(annot.handle, QStringLiteral("SignRef")).isEmpty();
 }
 
@@ -260,18 +263,14 @@ void KWDocViewModAnnot::selectAnnotsByType(int annotType, bool select)
 void KWDocViewModAnnot::paintFrame(
     QPainter *painter, int page, const QRectF &rect, int annotType, bool isSelection) const
 {
-    static const QMap<int, QString> labels = { { AnnotPrintMask, "Print" }, { AnnotDisplayMask, "Display" },
-        { AnnotPrintArea, "PrintArea" } };
-    const QRectF seen = QRectF(view()->pagePointToViewport(page, rect.topLeft()),
-        view()->pagePointToViewport(page, rect.bottomRight()))
-                            .normalized();
+    const QRectF seen = rectOnViewport(view(), page, rect);
     if (!seen.intersects(view()->viewport()->rect()))
         return;
     const QColor blue(0x3B, 0x86, 0xF5);
     painter->setPen(QPen(isSelection ? blue : QColor(143, 176, 238), 1, Qt::DashLine));
     painter->setBrush(Qt::NoBrush);
     painter->drawRect(seen);
-    painter->drawText(seen.topLeft() + QPointF(2, 12), labels.value(annotType));
+    painter->drawText(seen.topLeft() + QPointF(2, 12), AnnotSketch::label(annotType));
     if (!isSelection || !isShape(annotType))
         return;
     painter->setPen(blue);

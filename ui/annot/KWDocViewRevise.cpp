@@ -4,6 +4,7 @@
 
 #include "document/IKWDocAnnotManager.h"
 #include "ui/annot/AnnotGate.h"
+#include "ui/view/PageTransform.h"
 
 static const int distance = 14; // px, between page and cards
 
@@ -63,9 +64,7 @@ QVector<int> KWDocViewRevise::pagesSeen() const
 QTransform KWDocViewRevise::columnOf(int page) const
 {
     const double zoom = double(document()->scale());
-    const QRect place = view()->pageRect(page);
-    const QPoint corner = place.topRight()
-        - QPoint(view()->horizontalScrollBar()->value(), view()->verticalScrollBar()->value());
+    const QPoint corner = pageOnViewport(view(), page).topRight();
     return QTransform::fromScale(zoom, zoom)
         * QTransform::fromTranslate(corner.x() + distance * zoom, corner.y() - m_scrolled.value(page) * zoom);
 }
@@ -125,15 +124,12 @@ void KWDocViewRevise::paint(QPainter *painter)
             continue;
         }
         const QTransform column = columnOf(page);
-        const QRectF sheet = view()->pageRect(page).translated(
-            -view()->horizontalScrollBar()->value(), -view()->verticalScrollBar()->value());
+        const QRectF sheet = pageOnViewport(view(), page);
         painter->save();
         painter->setClipRect(sheet.adjusted(0, 0, view()->reviseColumnWidth(), 0));
         for (const ReviseCard &card : m_cards[page]) {
             const bool isCurrent = card.mark.handle == m_current.handle;
-            const QRectF mark = QRectF(view()->pagePointToViewport(page, card.mark.rect.topLeft()),
-                view()->pagePointToViewport(page, card.mark.rect.bottomRight()))
-                                    .normalized();
+            const QRectF mark = rectOnViewport(view(), page, card.mark.rect);
             const QPointF foot(mark.center().x(), mark.bottom());
             const QPointF end = column.map(QPointF(0, card.place.top() + 12));
             painter->setPen(

@@ -2,6 +2,7 @@
 
 #include "ui/annot/AnnotGate.h"
 #include "ui/edit/ObjectEditor.h"
+#include "ui/view/PageTransform.h"
 
 ObjectEditor::ObjectEditor(KWFixedDocEditScene *scene)
     : QObject(scene)
@@ -20,9 +21,7 @@ bool KWFixedDocEditScene::isActive() const { return objects() && mouseModes().co
 
 QRectF KWFixedDocEditScene::toViewport(int page, const QRectF &px) const
 {
-    return QRectF(
-        view()->pagePointToViewport(page, px.topLeft()), view()->pagePointToViewport(page, px.bottomRight()))
-        .normalized();
+    return rectOnViewport(view(), page, px);
 }
 
 // ---- frames ----
@@ -63,14 +62,6 @@ void KWFixedDocEditScene::refreshObjectFrames()
     dropFrames();
     buildVisiblePages();
     view()->viewport()->update();
-}
-
-GraphicsEditRectItem *KWFixedDocEditScene::frameOf(int page, int index)
-{
-    for (GraphicsEditRectItem *frame : m_pageFrames.value(page))
-        if (frame->objectIndex() == index)
-            return frame;
-    return nullptr;
 }
 
 GraphicsEditRectItem *KWFixedDocEditScene::frameAt(QPoint viewport)

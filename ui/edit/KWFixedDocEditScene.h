@@ -41,7 +41,6 @@ public:
     QRectF toViewport(int page, const QRectF &px) const;
     QPointF toPage(int page, QPointF viewport) const { return view()->viewportToPagePoint(page, viewport); }
     GraphicsEditRectItem *frameAt(QPoint viewport); // the smallest one there
-    GraphicsEditRectItem *frameOf(int page, int index);
 
     QVector<int> mouseModes() const override { return { EditObjectTool, InsertTextTool }; }
     bool mousePress(QMouseEvent *event) override;

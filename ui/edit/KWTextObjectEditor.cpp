@@ -9,6 +9,7 @@
 #include "document/IKWDocument.h"
 #include "ui/edit/KWFixedDocEditScene.h"
 #include "ui/edit/KWTextEdit.h"
+#include "ui/view/PageTransform.h"
 #include "ui/widgets/KWTools.h"
 
 static const int longestDrying = 500; // ms
@@ -152,15 +153,6 @@ void KWTextObjectEditor::setAlignment(Qt::Alignment alignment)
 
 // ---- from the page ----
 
-static QTransform toViewport(IKWDocViewScene *view, int page)
-{
-    const double far = 1000; // px
-    const QPointF corner = view->pagePointToViewport(page, { 0, 0 });
-    const QPointF right = (view->pagePointToViewport(page, { far, 0 }) - corner) / far;
-    const QPointF down = (view->pagePointToViewport(page, { 0, far }) - corner) / far;
-    return QTransform(right.x(), right.y(), down.x(), down.y(), corner.x(), corner.y());
-}
-
 bool KWTextObjectEditor::begin(int page, int index, QPoint place)
 {
     IKWDocument *document = scene()->docView()->document();
@@ -211,7 +203,7 @@ bool KWTextObjectEditor::begin(int page, int index, QPoint place)
     return true;
 }
 
-void KWTextObjectEditor::place() { m_edit->setPlace(toPage() * toViewport(scene()->docView(), m_page)); }
+void KWTextObjectEditor::place() { m_edit->setPlace(toPage() * pageTransform(scene()->docView(), m_page)); }
 
 // ---- typing ----
 

@@ -16,6 +16,14 @@ inline QTransform pageTransform(IKWDocViewScene *view, int page)
     return { x.x(), x.y(), y.x(), y.y(), origin.x(), origin.y() };
 }
 
+// Where a rectangle of the page, in its px, is seen.
+inline QRectF rectOnViewport(IKWDocViewScene *view, int page, const QRectF &px)
+{
+    return QRectF(
+        view->pagePointToViewport(page, px.topLeft()), view->pagePointToViewport(page, px.bottomRight()))
+        .normalized();
+}
+
 // What the page covers of the viewport, and beyond.
 inline QRect pageOnViewport(IKWDocViewScene *view, int page)
 {
