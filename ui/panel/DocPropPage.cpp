@@ -21,11 +21,7 @@ bool DocPropPage::mayWrite()
     return document() && mayEdit(m_frame->mainWindow(), document()) && alive && document();
 }
 
-void DocPropPage::tell(const QString &text)
-{
-    KWMessageBox::showMessage(
-        this, QStringLiteral("提示"), text, KWMessageBox::Ok, KWMessageBox::Information);
-}
+void DocPropPage::tell(const QString &text) { KWMessageBox::tell(this, text); }
 
 QLineEdit *DocPropPage::newEdit(
     const std::function<QString()> &read, const std::function<void(const QString &)> &write)

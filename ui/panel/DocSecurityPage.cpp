@@ -150,11 +150,8 @@ void DocSecurityPage::slotEncryptTypeChanged(int index)
         return;
     if (index == 1)
         return slotEncryClicked();
-    if (mayChangeRights()
-        && KWMessageBox::showMessage(this, QStringLiteral("提示"), QStringLiteral("确定清除权限密码吗？"),
-               KWMessageBox::Yes | KWMessageBox::No, KWMessageBox::Question)
-            == KWMessageBox::Yes
-        && alive && document())
+    if (mayChangeRights() && KWMessageBox::ask(this, QStringLiteral("确定清除权限密码吗？")) && alive
+        && document())
         removeProtection();
     if (!alive || !document())
         return;

@@ -14,8 +14,8 @@ public:
 
     using QObject::QObject;
 
-    // Null when the text is empty or does not fit. PDF417 holds Latin-1 alone; the logo goes into the middle
-    // of a QR code.
+    // Null when the text is empty or does not fit. PDF417 holds Latin-1, and UTF-8 where that does not
+    // suffice; the logo goes into the middle of a QR code.
     static QImage picture(const QString &text, int kind, const QImage &logo = QImage());
 
     // The same as a PNG file in Base64, the logo as any picture file in Base64; empty in place of null.

@@ -80,19 +80,12 @@ bool KWPanelView::mayChange()
     return asked && mayEdit(m_scene->mainWindow(), asked) && alive && asked && asked == document();
 }
 
-void KWPanelView::tell(const QString &text)
-{
-    KWMessageBox::showMessage(
-        this, QStringLiteral("提示"), text, KWMessageBox::Ok, KWMessageBox::Information);
-}
+void KWPanelView::tell(const QString &text) { KWMessageBox::tell(this, text); }
 
 bool KWPanelView::agreed(const QString &question)
 {
     const QPointer<KWPanelView> alive(this);
-    return KWMessageBox::showMessage(this, QStringLiteral("提示"), question,
-               KWMessageBox::Yes | KWMessageBox::No, KWMessageBox::Question)
-        == KWMessageBox::Yes
-        && alive && document();
+    return KWMessageBox::ask(this, question) && alive && document();
 }
 
 bool KWPanelView::agreedToRemoveNode(const QString &name, bool hasChildren)

@@ -6,6 +6,7 @@
 #include "ui/stamp/AffixPage.h"
 #include "ui/stamp/StampShelf.h"
 #include "ui/widgets/DialogButtons.h"
+#include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTinyTabWidget.h"
 #include "ui/widgets/KWTools.h"
 
@@ -39,5 +40,5 @@ void KWAddAffixDialog::accept()
     if (objection.isEmpty())
         KWDialog::accept();
     else
-        tellAboutStamp(this, objection);
+        KWMessageBox::tell(this, objection);
 }

@@ -11,6 +11,7 @@
 #include "ui/signing/SealProviders.h"
 #include "ui/stamp/StampShelf.h"
 #include "ui/widgets/DialogButtons.h"
+#include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
 
 KWAddSealDialog::KWAddSealDialog(QWidget *parent)
@@ -92,10 +93,10 @@ void KWAddSealDialog::onBtnAddSeal()
 void KWAddSealDialog::onBtnExportSeal()
 {
     if (!sealProviders() || sealProviders()->loadProviders() != 0)
-        return tellAboutStamp(this, QStringLiteral("签章插件没有安装或安装失败！"));
+        return KWMessageBox::tell(this, QStringLiteral("签章插件没有安装或安装失败！"));
     KWSignatureDlg chooser(false, true, true, this); // unlocks the key of the provider that is chosen in it
     if (chooser.isReady() == 0)
-        return tellAboutStamp(this, QStringLiteral("没有找到可用的印章。"));
+        return KWMessageBox::tell(this, QStringLiteral("没有找到可用的印章。"));
     if (chooser.exec() != Accepted)
         return;
     const stSealData seal = chooser.selectedSeal();
@@ -104,7 +105,7 @@ void KWAddSealDialog::onBtnExportSeal()
     if (!picture.loadFromData(seal.sealImage.isEmpty()
                 ? QByteArray::fromBase64(seal.sealImageBase64.toLatin1())
                 : seal.sealImage))
-        return tellAboutStamp(this, QStringLiteral("印章图片无法读取。"));
+        return KWMessageBox::tell(this, QStringLiteral("印章图片无法读取。"));
     setPicture(picture, true);
     m_name->setText(seal.sealName);
     m_id->setText(QString::fromUtf8(seal.sealId.isEmpty() ? seal.sealIdBytes : seal.sealId));
@@ -127,7 +128,7 @@ void KWAddSealDialog::accept()
         { !(m_height->text().toDouble() > 0), QStringLiteral("印模高度不能为空！") } };
     for (const auto &check : checks) {
         if (check.first)
-            return tellAboutStamp(this, check.second);
+            return KWMessageBox::tell(this, check.second);
     }
     KWDialog::accept();
 }

@@ -7,6 +7,7 @@
 #include "ui/stamp/KWAddAffixDialog.h"
 #include "ui/stamp/StampShelf.h"
 #include "ui/widgets/DialogButtons.h"
+#include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
 #include "ui/window/IKWMainWindow.h"
 
@@ -72,7 +73,7 @@ void KWAffixDialog::onAddAffix()
     if (!kept) {
         m_list.removePicture(entry.imagename);
         m_records = m_list.read();
-        tellAboutStamp(this, QStringLiteral("署名章保存失败！"));
+        KWMessageBox::tell(this, QStringLiteral("署名章保存失败！"));
     }
     updateAffixTree(m_records.size() - 1);
 }
@@ -81,8 +82,8 @@ void KWAffixDialog::onDeleteAffix()
 {
     const int index = m_shelf->current();
     if (index < 0)
-        return tellAboutStamp(this, QStringLiteral("请选择要删除的署名章！"));
-    if (!askAboutStamp(this, QStringLiteral("是否要删除该署名章？")))
+        return KWMessageBox::tell(this, QStringLiteral("请选择要删除的署名章！"));
+    if (!KWMessageBox::ask(this, QStringLiteral("是否要删除该署名章？")))
         return;
     const StampRecord record = m_records[index];
     if (m_list.change([&](QList<StampRecord> *records) {
@@ -91,16 +92,16 @@ void KWAffixDialog::onDeleteAffix()
         }))
         m_list.removePicture(record["imagename"]);
     else
-        tellAboutStamp(this, QStringLiteral("署名章删除失败！"));
+        KWMessageBox::tell(this, QStringLiteral("署名章删除失败！"));
     updateAffixTree(0);
 }
 
 void KWAffixDialog::accept()
 {
     if (!m_shelf->showsPicture())
-        return tellAboutStamp(this, QStringLiteral("请选择动态章！"));
+        return KWMessageBox::tell(this, QStringLiteral("请选择动态章！"));
     if (!m_size->objection().isEmpty())
-        return tellAboutStamp(this, m_size->objection());
+        return KWMessageBox::tell(this, m_size->objection());
     KWDialog::accept();
 }
 

@@ -13,6 +13,7 @@
 #include "ui/stamp/AffixEntry.h"
 #include "ui/stamp/StampShelf.h"
 #include "ui/widgets/DialogButtons.h"
+#include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
 #include "ui/window/IKWMainWindow.h"
 
@@ -183,7 +184,7 @@ void KWChapterDialog::onUpdateImage()
 void KWChapterDialog::accept()
 {
     if (m_number->text().isEmpty())
-        tellAboutStamp(this, QStringLiteral("请输入正确文号！"));
+        KWMessageBox::tell(this, QStringLiteral("请输入正确文号！"));
     else
         KWDialog::accept();
 }

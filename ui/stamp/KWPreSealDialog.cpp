@@ -6,6 +6,7 @@
 #include "ui/stamp/KWAddSealDialog.h"
 #include "ui/stamp/StampShelf.h"
 #include "ui/widgets/DialogButtons.h"
+#include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
 #include "ui/window/IKWMainWindow.h"
 
@@ -59,7 +60,7 @@ void KWPreSealDialog::onAddSeal()
         if (adder.exec() != Accepted)
             return;
     } while (std::any_of(m_records.begin(), m_records.end(), taken)
-        && !askAboutStamp(this, QStringLiteral("此印模ID已存在,是否覆盖？")));
+        && !KWMessageBox::ask(this, QStringLiteral("此印模ID已存在,是否覆盖？")));
 
     StampRecord added = adder.record();
     added["image"] = m_list.keepPicture(adder.picture());
@@ -76,7 +77,7 @@ void KWPreSealDialog::onAddSeal()
     });
     if (!kept) {
         m_list.removePicture(added["image"]);
-        tellAboutStamp(this, QStringLiteral("印模保存失败！"));
+        KWMessageBox::tell(this, QStringLiteral("印模保存失败！"));
         return;
     }
     for (const QString &picture : qAsConst(replaced)) // nothing shows them any more
@@ -88,8 +89,8 @@ void KWPreSealDialog::onDeleteSeal()
 {
     const int index = m_shelf->current();
     if (index < 0)
-        return tellAboutStamp(this, QStringLiteral("请选择要删除的印章！"));
-    if (!askAboutStamp(this, QStringLiteral("是否要删除该印模？")))
+        return KWMessageBox::tell(this, QStringLiteral("请选择要删除的印章！"));
+    if (!KWMessageBox::ask(this, QStringLiteral("是否要删除该印模？")))
         return;
     const StampRecord record = m_records[index];
     if (m_list.change([&](QList<StampRecord> *records) {
@@ -98,7 +99,7 @@ void KWPreSealDialog::onDeleteSeal()
         }))
         m_list.removePicture(record["image"]);
     else
-        tellAboutStamp(this, QStringLiteral("印模删除失败！"));
+        KWMessageBox::tell(this, QStringLiteral("印模删除失败！"));
     updateSealTree(0);
 }
 
@@ -107,7 +108,7 @@ void KWPreSealDialog::accept()
     if (m_shelf->showsPicture())
         KWDialog::accept();
     else
-        tellAboutStamp(this, QStringLiteral("请选择印章！"));
+        KWMessageBox::tell(this, QStringLiteral("请选择印章！"));
 }
 
 PreSealPlacement KWPreSealDialog::selectedSeal() const

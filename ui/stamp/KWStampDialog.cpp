@@ -8,6 +8,7 @@
 #include "ui/stamp/StampList.h"
 #include "ui/stamp/StampShelf.h"
 #include "ui/widgets/DialogButtons.h"
+#include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
 #include "ui/window/IKWMainWindow.h"
 
@@ -64,7 +65,7 @@ void KWStampDialog::onAddStamp()
         return;
     const QString name = savePictureIn(m_folder, picture);
     if (name.isEmpty())
-        return tellAboutStamp(this, QStringLiteral("图章保存失败！"));
+        return KWMessageBox::tell(this, QStringLiteral("图章保存失败！"));
     updateStampTree(name);
 }
 
@@ -72,20 +73,20 @@ void KWStampDialog::onDeleteStamp()
 {
     const int index = m_shelf->current();
     if (index < 0)
-        return tellAboutStamp(this, QStringLiteral("请选择要删除的图章！"));
-    if (!askAboutStamp(this, QStringLiteral("是否要删除该图章？")))
+        return KWMessageBox::tell(this, QStringLiteral("请选择要删除的图章！"));
+    if (!KWMessageBox::ask(this, QStringLiteral("是否要删除该图章？")))
         return;
     if (!QFile::remove(m_folder + QLatin1Char('/') + m_files[index]))
-        tellAboutStamp(this, QStringLiteral("图章删除失败！"));
+        KWMessageBox::tell(this, QStringLiteral("图章删除失败！"));
     updateStampTree();
 }
 
 void KWStampDialog::acceptPicture(const QPixmap &picture)
 {
     if (picture.isNull())
-        return tellAboutStamp(this, QStringLiteral("请选择动态章！"));
+        return KWMessageBox::tell(this, QStringLiteral("请选择动态章！"));
     if (!m_size->objection().isEmpty())
-        return tellAboutStamp(this, m_size->objection());
+        return KWMessageBox::tell(this, m_size->objection());
     m_picture = picture;
     KWDialog::accept();
 }

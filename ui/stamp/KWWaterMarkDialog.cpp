@@ -16,6 +16,7 @@
 #include "ui/stamp/StampShelf.h"
 #include "ui/view/IKWDocViewScene.h"
 #include "ui/widgets/DialogButtons.h"
+#include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
 
 KWWaterMarkDialog::KWWaterMarkDialog(IKWDocViewScene *view)
@@ -145,7 +146,7 @@ void KWWaterMarkDialog::slotLoadBtnClicked()
         return;
     const QPixmap picture(file);
     if (picture.isNull())
-        return tellAboutStamp(this, QStringLiteral("图片无法读取：%1").arg(file));
+        return KWMessageBox::tell(this, QStringLiteral("图片无法读取：%1").arg(file));
     global->setLastImagePath(file);
     m_picture = picture;
     redraw();
@@ -186,7 +187,7 @@ void KWWaterMarkDialog::accept()
 {
     const KWWatermarkParam mark = this->mark();
     if (mark.type == 1 && mark.image.isNull())
-        return tellAboutStamp(this, QStringLiteral("请选择图片！"));
+        return KWMessageBox::tell(this, QStringLiteral("请选择图片！"));
     if (addMark(this, m_view, mark, m_type->currentIndex()))
         KWDialog::accept();
 }

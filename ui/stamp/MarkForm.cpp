@@ -13,6 +13,7 @@
 #include "document/KWWatermarkPainter.h"
 #include "ui/stamp/StampShelf.h"
 #include "ui/view/IKWDocViewScene.h"
+#include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
 #include "ui/window/EditGate.h"
 
@@ -201,18 +202,18 @@ bool addMark(QWidget *dialog, IKWDocViewScene *view, const KWWatermarkParam &mar
     const QPointer<IKWDocument> document(view->document());
     IKWDocWatermarkManager *manager = document ? document->watermarkManager() : nullptr;
     if (mark.type == 0 && mark.text.trimmed().isEmpty()) {
-        tellAboutStamp(dialog, QStringLiteral("请输入内容！"));
+        KWMessageBox::tell(dialog, QStringLiteral("请输入内容！"));
         return false;
     }
     if (!manager || document->parsePageDesc(mark.pages).isEmpty()) {
-        tellAboutStamp(dialog, QStringLiteral("文档中没有这些页面：%1").arg(mark.pages));
+        KWMessageBox::tell(dialog, QStringLiteral("文档中没有这些页面：%1").arg(mark.pages));
         return false;
     }
     if (kind == WrittenMark
         && (!mayEdit(view->mainWindow(), document, "PermsWatermark") || !alive || !document))
         return false;
     if (!manager->addWatermark(mark, kind)) {
-        tellAboutStamp(dialog, QStringLiteral("添加失败，文档没有改变。"));
+        KWMessageBox::tell(dialog, QStringLiteral("添加失败，文档没有改变。"));
         return false;
     }
     if (kind != PrintedMark)

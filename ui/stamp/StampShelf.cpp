@@ -49,17 +49,13 @@ QVBoxLayout *newStampColumn(QWidget *content)
     return column;
 }
 
-void tellAboutStamp(QWidget *dialog, const QString &text) { KWMessageBox::tell(dialog, text); }
-
-bool askAboutStamp(QWidget *dialog, const QString &text) { return KWMessageBox::ask(dialog, text); }
-
 QPixmap choosePicture(QWidget *dialog, QString *path)
 {
     const QString file = getOpenFileName(dialog, QStringLiteral("选择图片"), kwGlobal()->lastOpenFilePath(),
         QStringLiteral("图片(*.jpg *.jpeg *.png)"));
     const QPixmap picture(file);
     if (picture.isNull() && !file.isEmpty())
-        tellAboutStamp(dialog, QStringLiteral("图片无法读取：%1").arg(file));
+        KWMessageBox::tell(dialog, QStringLiteral("图片无法读取：%1").arg(file));
     else if (path)
         *path = file;
     return picture;
@@ -122,7 +118,6 @@ void StampShelf::setNames(const QStringList &names, int current)
     const QSignalBlocker quiet(m_tree);
     m_tree->clear();
     m_preview->clear();
-    m_count = names.size();
     auto *head = new QTreeWidgetItem(m_tree, QStringList(m_head));
     head->setData(0, Qt::UserRole, -1);
     for (int i = 0; i < names.size(); ++i) {

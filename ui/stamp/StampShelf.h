@@ -26,8 +26,7 @@ public:
     explicit StampShelf(const StampShelfTexts &texts, int previewSize = 200);
 
     void setNames(const QStringList &names, int current);
-    int current() const; // -1: none, or the head
-    bool isEmpty() const { return m_count == 0; }
+    int current() const;                      // -1: none, or the head
     void showPicture(const QPixmap &picture); // as large as it fits, never larger than it is
     bool showsPicture() const;
 
@@ -40,7 +39,6 @@ private:
     const QString m_head;
     KWTreeWidget *m_tree;
     QLabel *m_preview;
-    int m_count = 0;
 };
 
 // "等比例": a size in millimetres in place of the picture's own.
@@ -66,10 +64,8 @@ private:
 
 QPixmap fittedStamp(const QPixmap &picture, QSize room, double density); // never larger than it is
 QSizeF stampSize(const QPixmap &picture);                                // px at 96 dpi
-IKWDocument *documentOf(IKWMainWindow *window); // of its current tab; null when it has none
-QVBoxLayout *newStampColumn(QWidget *content);  // with the margins of these dialogs
-void tellAboutStamp(QWidget *dialog, const QString &text);
-bool askAboutStamp(QWidget *dialog, const QString &text);
+IKWDocument *documentOf(IKWMainWindow *window);                  // of its current tab; null when it has none
+QVBoxLayout *newStampColumn(QWidget *content);                   // with the margins of these dialogs
 QPixmap choosePicture(QWidget *dialog, QString *path = nullptr); // null: none, and the user knows why
 
 #endif

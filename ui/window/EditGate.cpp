@@ -40,8 +40,7 @@ static bool grants(IKWMainWindow *window, IKWDocument *document, const char *edi
         && (!strcmp(permission, "PermsEdit")
             || document->getDocProperty(QString::fromLatin1(permission)).toBool()))
         return true;
-    KWMessageBox::showMessage(window, QStringLiteral("提示"), QStringLiteral("当前文档不允许编辑"),
-        KWMessageBox::Ok, KWMessageBox::Information);
+    KWMessageBox::tell(window, QStringLiteral("当前文档不允许编辑"));
     return false;
 }
 
