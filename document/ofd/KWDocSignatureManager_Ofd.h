@@ -75,6 +75,7 @@ protected:
     KWDocument *const m_document;
 
 private:
+    bool mayUse(const Seal &seal); // tells why not
     bool signBy(const ofd_sign_interface *provider, const std::function<kwpw_result()> &operation);
     QString errorText(kwpw_result result) const;
     QString sealNameOf(kwpw_sign *signature, const ofd_sign_interface *provider);

@@ -48,6 +48,15 @@ KWDocSignatureManager_Ofd::Seal KWDocSignatureManager_Ofd::sealOf(const stSealDa
     return { record.sealData, record.sealId, record.widthMM, record.heightMM };
 }
 
+// A document may be bound to one seal.
+bool KWDocSignatureManager_Ofd::mayUse(const Seal &seal)
+{
+    const bool may = m_boundSealId.isEmpty() || m_boundSealId == QString::fromUtf8(seal.id);
+    if (!may)
+        emit addSignatureFail(QStringLiteral("不能对当前文档应用该印章！"));
+    return may;
+}
+
 bool KWDocSignatureManager_Ofd::addSignature(int page, double x, double y, const stSealData &record, int mode)
 {
     KW_DEBUG(KWLogSign, QStringLiteral("addSignature() mode %1, %2").arg(mode).arg(record.placementMode));
@@ -58,10 +67,8 @@ bool KWDocSignatureManager_Ofd::addSignature(int page, double x, double y, const
     if (!handle() || !(onPage || onPages || across || onKeyword))
         return false;
     const Seal seal = sealOf(record);
-    if (!m_boundSealId.isEmpty() && m_boundSealId != QString::fromUtf8(seal.id)) {
-        emit addSignatureFail(QStringLiteral("不能对当前文档应用该印章！"));
+    if (!mayUse(seal))
         return false;
-    }
     return signBy(record.oesEntries, [&] {
         const SigningParams params(record.oesEntries, record);
         const auto sign = [&](auto operation, auto... place) {
@@ -90,10 +97,8 @@ bool KWDocSignatureManager_Ofd::addSignatureWithAnnot(
     if (!handle())
         return false;
     const Seal seal = sealOf(record);
-    if (!m_boundSealId.isEmpty() && m_boundSealId != QString::fromUtf8(seal.id)) {
-        emit addSignatureFail(QStringLiteral("不能对当前文档应用该印章！"));
+    if (!mayUse(seal))
         return false;
-    }
     return signBy(record.oesEntries, [&] {
         const SigningParams params(record.oesEntries, record);
         return kwEngine()->sign_page_with_annot(handle(), record.oesEntries, seal.data.constData(),

@@ -60,21 +60,17 @@ bool pdf_place_cross_page(fz_context *ctx, pdf_document *pdf, const ofd_stamp_re
     if (!ofd_cut_seal(cross, pdf_page_total(ctx, pdf), &parts))
         return false;
     const float width = request.width * points, height = request.height * points;
-    float offset = 0; // the share of the seal that earlier pages show
     for (const ofd_seal_part &part : parts) {
         fz_rect shown;
         if (!shownPage(ctx, pdf, part.page, &shown))
             continue;
         const float centre = request.y > 0 && request.y < 1 ? shown.y1 * request.y : request.y * points;
-        const float x = part.left ? -offset * width : shown.x1 - (offset + part.share) * width;
+        const float x = part.left ? -part.offset * width : shown.x1 - (part.offset + part.share) * width;
         ofd_page_signature stamp = stampAt(
             part.page, x, ofd_clamped_start(centre - height / 2, height, shown.y1), request);
-        stamp.clip = { offset * width, 0, part.share * width, height };
+        stamp.clip = { part.offset * width, 0, part.share * width, height };
         if (part.share > 0)
             stamps->push_back(stamp);
-        offset += part.share;
-        if (offset > 1 - 1e-4f)
-            offset = 0;
     }
     return true;
 }

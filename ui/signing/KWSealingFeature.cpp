@@ -167,8 +167,10 @@ void KWSealingFeature::sealByDialog(bool crossPage)
 
 void KWSealingFeature::place(const stSealData &seal, int mouseMode, int tool)
 {
-    if (seal.sealImage.isEmpty() && seal.sealImageBase64.isEmpty())
+    if (seal.sealImage.isEmpty() && seal.sealImageBase64.isEmpty()) {
+        lockKey();
         return frame()->tell(title, QStringLiteral("印章图片无法读取，不能盖章。"));
+    }
     view()->setSealRecord(seal);
     frame()->setTool(mouseMode, tool);
 }

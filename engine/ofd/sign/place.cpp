@@ -132,6 +132,13 @@ bool ofd_cut_seal(const ofd_cross_page &cross, int page_count, std::vector<ofd_s
     if (cross.style == 5 && !parseRatios(cross.page_ratios, &ratios))
         return false;
     *parts = partsOf(cross, page_count, ratios);
+    float offset = 0;
+    for (ofd_seal_part &part : *parts) {
+        part.offset = offset;
+        offset += part.share;
+        if (offset > 1 - 1e-4f)
+            offset = 0;
+    }
     return true;
 }
 
@@ -141,7 +148,6 @@ bool ofd_place_cross_page(fz_context *ctx, ofd_document *doc, const ofd_stamp_re
     std::vector<ofd_seal_part> parts;
     if (!ofd_cut_seal(cross, int(doc->pages.size()), &parts))
         return false;
-    float offset = 0; // the share of the seal that earlier pages show
     for (const ofd_seal_part &part : parts) {
         const fixpage *fix = findPage(ctx, doc, part.page);
         if (!fix)
@@ -150,15 +156,12 @@ bool ofd_place_cross_page(fz_context *ctx, ofd_document *doc, const ofd_stamp_re
         const ofd_box &page = fix->boxes[BOX_PHYSICAL];
         const float w = request.width, h = request.height;
         const float centre = request.y > 0 && request.y < 1 ? page.h * request.y : request.y;
-        ofd_box box = { page.x + page.w - (offset + part.share) * w,
+        ofd_box box = { page.x + page.w - (part.offset + part.share) * w,
             page.y + ofd_clamped_start(centre - h / 2, h, page.h), w, h };
         if (part.left)
-            box.x = page.x - offset * w;
+            box.x = page.x - part.offset * w;
         if (part.share > 0)
-            stamps->push_back({ nullptr, fix->id, box, { offset * w, 0, part.share * w, h } });
-        offset += part.share;
-        if (offset > 1 - 1e-4f)
-            offset = 0;
+            stamps->push_back({ nullptr, fix->id, box, { part.offset * w, 0, part.share * w, h } });
     }
     return true;
 }

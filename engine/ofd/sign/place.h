@@ -37,8 +37,9 @@ ofd_stamp_list ofd_place_on_keyword(fz_context *ctx, ofd_document *doc, const of
 
 struct ofd_seal_part {
     int page;
-    float share; // of the seal's width
-    bool left;   // at the page's left edge
+    float share;      // of the seal's width
+    bool left;        // at the page's left edge
+    float offset = 0; // the share of the seal that earlier pages show
 };
 // One part after another of each seal. False when page_ratios cannot be read.
 bool ofd_cut_seal(const ofd_cross_page &cross, int page_count, std::vector<ofd_seal_part> *parts);
