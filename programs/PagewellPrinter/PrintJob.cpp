@@ -29,24 +29,31 @@ static QString writeDocument(QFile *file, const QByteArray &content)
     return written ? QStringLiteral("/proc/self/fd/%1").arg(file->handle()) : QString();
 }
 
+// It has none: for questions, print queues and new files.
+static void nameDocument(IKWDocument *document)
+{
+    document->setTemporaryName(QStringLiteral("打印文档"), QString());
+}
+
 static IKWDocument *openPrintDocument(IKWDocManager *documents, const QString &path)
 {
     int result = IKWDocManager::NoSuchFile;
     IKWDocument *document = path.isEmpty() ? nullptr : documents->open(path, &result);
-    if (document && result == IKWDocManager::Encrypted) {
+    if (document)
+        nameDocument(document);
+    if (result == IKWDocManager::Encrypted) {
         if (!openProtection(nullptr, document))
             return nullptr;
-        if (document->pageCount() == 0 && !document->openLocalFile(path)) {
-            document = nullptr;
-            result = IKWDocManager::CannotLoad;
-        }
+        result = document->openLocalFile(path) ? IKWDocManager::Opened : IKWDocManager::CannotLoad;
+        nameDocument(document);
     }
-    if (!document)
-        tell("错误",
-            result == IKWDocManager::UnknownFormat    ? "不支持打开该格式的文件!"
-                : result == IKWDocManager::CannotLoad ? "文件格式被破坏!"
-                                                      : "文件不存在!");
-    return document;
+    if (result == IKWDocManager::Opened)
+        return document;
+    tell("错误",
+        result == IKWDocManager::CannotLoad       ? "文件格式被破坏!"
+            : result == IKWDocManager::NoSuchFile ? "文件不存在!"
+                                                  : "不支持打开该格式的文件!");
+    return nullptr;
 }
 
 // False when there is none of the wanted printers.
@@ -96,11 +103,7 @@ PrintResult printForParent(PrintRequest request)
     const QString path = writeDocument(&file, QByteArray::fromBase64(request.file));
     request.file.clear(); // it may be large
     IKWDocument *document = openPrintDocument(static_cast<IKWDocManager *>(manager), path);
-    bool printed = false;
-    if (document) {
-        document->setTemporaryName(QStringLiteral("打印文档"), QString()); // for print queues and new files
-        printed = print(document, request.settings);
-    }
+    const bool printed = document && print(document, request.settings);
     KW_DestroyDocInstane(nullptr);
     return printed ? Printed : NotPrinted;
 }
