@@ -17,6 +17,7 @@
 #include "tests/document/sample_files.h"
 #include "ui/print/KWAbstractPrintDialog.h"
 #include "ui/print/Printers.h"
+#include "ui/widgets/KWProgressDialog.h"
 
 namespace {
 
@@ -70,6 +71,8 @@ protected:
         QTimer user;
         QObject::connect(&user, &QTimer::timeout, &user, [&] {
             QWidget *window = QApplication::activeModalWidget();
+            if (qobject_cast<KWProgressDialog *>(window)) // closing it would stop the print
+                return;
             auto *dialog = qobject_cast<KWAbstractPrintDialog *>(window);
             if (dialog && use)
                 use(dialog);
