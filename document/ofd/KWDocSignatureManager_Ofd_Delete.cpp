@@ -44,9 +44,11 @@ kwpw_annot *KWDocSignatureManager_Ofd::stampOf(kwpw_sign *signature)
 {
     const kwpw_ops *engine = kwEngine();
     kwpw_annot *stamp = engine->sign_get_annot(handle(), signature);
-    const bool shown = engine->sign_first_stamp(handle(), signature)
-        || qstrcmp(engine->sign_get_type(handle(), signature), "Seal") != 0;
-    for (int page = 1; !stamp && !shown && page <= m_document->pageCount(); ++page) {
+    const bool sealed = qstrcmp(engine->sign_get_type(handle(), signature), "Seal") == 0;
+    kwpw_stamp *place = engine->sign_first_stamp(handle(), signature);
+    const int first = place ? engine->stamp_get_page_no(handle(), place) : 1;
+    const int last = place ? first : m_document->pageCount();
+    for (int page = first; !stamp && sealed && page <= last; ++page) {
         m_document->d->getPageData(page);
         stamp = engine->sign_get_annot(handle(), signature);
     }
