@@ -537,12 +537,11 @@ TEST(Sign, AnAnnotationCanShowTheSignature)
 
     Signed again(document.save());
     EXPECT_EQ(again.verify(provider), "0");
-    kwpw_drop_page(kwpw_load_page(again, 1));
     for (kwpw_document *shown : std::initializer_list<kwpw_document *>{ document, again }) {
         kwpw_sign *signature = kwpw_get_sign_list(shown);
+        EXPECT_EQ(kwpw_stamp_get_page_no(shown, kwpw_sign_first_stamp(shown, signature)), 1);
         EXPECT_EQ(kwpw_find_signature_at(shown, 1, 20, 20), signature);
         EXPECT_EQ(kwpw_find_signature_at(shown, 1, 50, 20), nullptr);
-        EXPECT_EQ(kwpw_stamp_get_page_no(shown, kwpw_sign_first_stamp(shown, signature)), 1);
     }
 }
 
