@@ -1,10 +1,13 @@
 #include "programs/yPlatformTools/PageParts.h"
 
+#include <QDesktopServices>
 #include <QIcon>
 #include <QLabel>
 #include <QPushButton>
 #include <QToolButton>
+#include <QUrl>
 
+#include "base/KWText.h"
 #include "ui/widgets/KWTools.h"
 
 QLabel *newHeading(const QString &text)
@@ -38,4 +41,10 @@ QToolButton *newRefreshButton(const QString &toolTip)
     button->setAutoRaise(true);
     button->setCursor(Qt::PointingHandCursor);
     return button;
+}
+
+void openWebAddress(const QString &address)
+{
+    if (!address.isEmpty())
+        QDesktopServices::openUrl(QUrl(isWebUrl(address) ? address : QStringLiteral("https://") + address));
 }
