@@ -1,0 +1,7 @@
+#include "programs/yPlatformTools/yMarkCheckUpdateChildFrame.h"
+
+yMarkCheckUpdateChildFrame::yMarkCheckUpdateChildFrame(
+    const QString &label, const QString &name, QWidget *parent)
+    : ChildFrame(label, name, parent)
+{
+}
