@@ -1,0 +1,11 @@
+// Whom the user can ask: what the installation's settings name.
+#ifndef PROGRAMS_YPLATFORMTOOLS_CONTACTS_H
+#define PROGRAMS_YPLATFORMTOOLS_CONTACTS_H
+
+class QString;
+class QWidget;
+
+QWidget *newContacts();
+void openWebAddress(const QString &address); // a bare name means https
+
+#endif
