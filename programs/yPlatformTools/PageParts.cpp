@@ -1,13 +1,10 @@
 #include "programs/yPlatformTools/PageParts.h"
 
-#include <QDesktopServices>
 #include <QIcon>
 #include <QLabel>
 #include <QPushButton>
 #include <QToolButton>
-#include <QUrl>
 
-#include "base/KWText.h"
 #include "ui/widgets/KWTools.h"
 
 QLabel *newHeading(const QString &text)
@@ -41,10 +38,4 @@ QToolButton *newRefreshButton(const QString &toolTip)
     button->setAutoRaise(true);
     button->setCursor(Qt::PointingHandCursor);
     return button;
-}
-
-void openWebAddress(const QString &address)
-{
-    if (!address.isEmpty())
-        QDesktopServices::openUrl(QUrl(isWebUrl(address) ? address : QStringLiteral("https://") + address));
 }

@@ -13,6 +13,4 @@ QLabel *newValue(const QString &text = {}); // plain text from elsewhere, which 
 QPushButton *newLink(const QString &text);
 QToolButton *newRefreshButton(const QString &toolTip);
 
-void openWebAddress(const QString &address); // in the browser; a bare name means https
-
 #endif

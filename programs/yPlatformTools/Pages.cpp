@@ -2,9 +2,12 @@
 
 #include "programs/yPlatformTools/ToolSettings.h"
 #include "programs/yPlatformTools/yMarkAboutUsChildFrame.h"
+#include "programs/yPlatformTools/yMarkCAChildFrame.h"
 #include "programs/yPlatformTools/yMarkCheckUpdateChildFrame.h"
+#include "programs/yPlatformTools/yMarkMainCfgChildFrame.h"
 #include "programs/yPlatformTools/yMarkStartChildFrame.h"
 #include "programs/yPlatformTools/yMarkUpdatePINChildFrame.h"
+#include "programs/yPlatformTools/ySealChildFrame.h"
 
 template <class Page> static ChildFrame *newPage(const QString &label, const QString &name, QWidget *parent)
 {
@@ -13,7 +16,10 @@ template <class Page> static ChildFrame *newPage(const QString &label, const QSt
 
 static const ToolPage pages[] = {
     { "ymarkhome", "开始", newPage<yMarkStartChildFrame> },
+    { "ycaassistant", "CA 证书", newPage<yMarkCAChildFrame> },
+    { "yseal", "印章查看", newPage<ySealChildFrame> },
     { "yupdatepin", "修改密码", newPage<yMarkUpdatePINChildFrame> },
+    { "ymaincfg", "常规设置", newPage<yMarkMainCfgChildFrame> },
     { "yaboutus", "关于我们", newPage<yMarkAboutUsChildFrame> },
     { "ycheckversion", "检查更新", newPage<yMarkCheckUpdateChildFrame> },
 };

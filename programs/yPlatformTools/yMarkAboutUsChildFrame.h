@@ -4,15 +4,10 @@
 
 #include "programs/yPlatformTools/ChildFrame.h"
 
-class QVBoxLayout;
-
 class yMarkAboutUsChildFrame : public ChildFrame {
     Q_OBJECT
 public:
     yMarkAboutUsChildFrame(const QString &label, const QString &name, QWidget *parent);
-
-private:
-    void addContacts(QVBoxLayout *rows);
 };
 
 #endif
