@@ -1,6 +1,7 @@
 #include "programs/yPlatformTools/DetailForm.h"
 
 #include <QLabel>
+#include <QTextDocument>
 
 #include "programs/yPlatformTools/PageParts.h"
 #include "ui/widgets/KWTools.h"

@@ -61,9 +61,7 @@ TEST_F(ToolPages, showsKeysWithTheirSealsAndCertificates)
     EXPECT_TRUE(seal.contains("1001")) << qPrintable(seal.join('|'));
     EXPECT_TRUE(seal.contains("国密V4") || seal.contains("国密V2"));
     EXPECT_TRUE(seal.contains("4.00(宽)*4.00(高)"));
-    const QPixmap *picture = page->findChild<QLabel *>("SealImage")->pixmap();
-    ASSERT_TRUE(picture && !picture->isNull());
-    EXPECT_EQ(picture->size(), QSize(120, 120));
+    EXPECT_EQ(page->findChild<QLabel *>("SealImage")->pixmap(Qt::ReturnByValue).size(), QSize(120, 120));
 
     tree->setCurrentItem(key);
     const QStringList holder = shown(page);
