@@ -1,6 +1,7 @@
 #include "programs/yPlatformTools/ySealChildFrame.h"
 
 #include <QHBoxLayout>
+#include <QLabel>
 #include <QStackedWidget>
 #include <QTimer>
 #include <QToolButton>
