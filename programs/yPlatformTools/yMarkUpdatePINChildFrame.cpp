@@ -75,8 +75,10 @@ QWidget *yMarkUpdatePINChildFrame::newForm()
     confirm->setObjectName(QStringLiteral("dlgOK"));
     connect(confirm, &QPushButton::clicked, this, &yMarkUpdatePINChildFrame::change);
     connect(m_refresh, &QToolButton::clicked, this, &yMarkUpdatePINChildFrame::refresh);
-    for (QLineEdit *edit : { m_account, m_current, m_new, m_confirmation })
+    for (QLineEdit *edit : { m_account, m_current, m_new, m_confirmation }) {
         connect(edit, &QLineEdit::returnPressed, this, &yMarkUpdatePINChildFrame::change);
+        connect(edit, &QLineEdit::textEdited, m_tips, &QLabel::clear);
+    }
     m_tips->setStyleSheet(QStringLiteral("color: #D93025;"));
 
     auto *form = new QWidget;
