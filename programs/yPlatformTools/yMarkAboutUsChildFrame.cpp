@@ -14,7 +14,7 @@ yMarkAboutUsChildFrame::yMarkAboutUsChildFrame(const QString &label, const QStri
     auto *product = new QLabel(QStringLiteral("签章客户端软件"));
     product->setFont(themeFont(18));
     auto *rows = new QVBoxLayout(this);
-    rows->setContentsMargins(dpiScaled(15), dpiScaled(10), dpiScaled(15), dpiScaled(10));
+    rows->setContentsMargins(dpiScaled(20), dpiScaled(10), dpiScaled(20), dpiScaled(10));
     rows->setSpacing(dpiScaled(14));
     rows->addWidget(newHeading(QStringLiteral("关于我们")));
     rows->addSpacing(dpiScaled(10));

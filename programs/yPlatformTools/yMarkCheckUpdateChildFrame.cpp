@@ -43,7 +43,7 @@ yMarkCheckUpdateChildFrame::yMarkCheckUpdateChildFrame(
 
     auto *version = newValue(QStringLiteral("签章版本: V") + installedSetting("Global", "Version"));
     auto *grid = new QGridLayout(this);
-    grid->setContentsMargins(dpiScaled(15), dpiScaled(10), dpiScaled(15), dpiScaled(10));
+    grid->setContentsMargins(dpiScaled(20), dpiScaled(10), dpiScaled(20), dpiScaled(10));
     grid->setHorizontalSpacing(dpiScaled(20));
     grid->setVerticalSpacing(dpiScaled(20));
     grid->addWidget(newHeading(QStringLiteral("检查更新")), 0, 0);

@@ -80,7 +80,7 @@ QWidget *yMarkStartChildFrame::newListView()
     auto *caption = new QHBoxLayout;
     caption->addWidget(newHeading(QStringLiteral("最近打开文档")), 1);
     caption->addWidget(clear);
-    rows->setContentsMargins(dpiScaled(8), dpiScaled(8), dpiScaled(8), dpiScaled(8));
+    rows->setContentsMargins(dpiScaled(20), dpiScaled(10), dpiScaled(20), dpiScaled(10));
     rows->setSpacing(dpiScaled(12));
     rows->addWidget(sign, 0, Qt::AlignLeft);
     rows->addLayout(caption);

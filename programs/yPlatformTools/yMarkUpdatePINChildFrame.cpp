@@ -39,7 +39,7 @@ yMarkUpdatePINChildFrame::yMarkUpdatePINChildFrame(const QString &label, const Q
     line->setFixedWidth(1);
     line->setStyleSheet(QStringLiteral("background: #E1E4EA;"));
     auto *columns = new QHBoxLayout(this);
-    columns->setContentsMargins(dpiScaled(8), dpiScaled(10), dpiScaled(8), dpiScaled(10));
+    columns->setContentsMargins(dpiScaled(20), dpiScaled(10), dpiScaled(16), dpiScaled(10));
     columns->setSpacing(dpiScaled(20));
     columns->addWidget(newModels());
     columns->addWidget(line);
