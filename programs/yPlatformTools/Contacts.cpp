@@ -29,8 +29,10 @@ static void addCode(QHBoxLayout *row, const char *setting, const QString &captio
     picture->setScaledContents(true);
     picture->setPixmap(code);
     auto *column = new QVBoxLayout;
+    column->setSpacing(dpiScaled(6));
     column->addWidget(picture);
     column->addWidget(new QLabel(caption), 0, Qt::AlignHCenter);
+    column->addStretch(1);
     row->addLayout(column);
 }
 

@@ -29,7 +29,8 @@ KeyDetails::KeyDetails()
     m_certificates->setSelectionMode(QAbstractItemView::NoSelection);
     m_certificates->header()->setStretchLastSection(false);
     m_certificates->header()->setSectionResizeMode(0, QHeaderView::Stretch);
-    m_certificates->header()->setSectionResizeMode(1, QHeaderView::ResizeToContents);
+    m_certificates->header()->setSectionResizeMode(1, QHeaderView::Fixed);
+    m_certificates->setColumnWidth(1, dpiScaled(64));
 
     auto *rows = new QVBoxLayout(this);
     rows->setContentsMargins(0, 0, 0, 0);

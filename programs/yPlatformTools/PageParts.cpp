@@ -37,6 +37,7 @@ QToolButton *newRefreshButton(const QString &toolTip)
     button->setIcon(QIcon(themeFile(QStringLiteral("SignDialog/refresh2.svg"))));
     button->setToolTip(toolTip);
     button->setAutoRaise(true);
+    button->setFocusPolicy(Qt::TabFocus); // no frame round it after a click
     button->setCursor(Qt::PointingHandCursor);
     return button;
 }

@@ -35,20 +35,17 @@ int SubjectObj::GetSeal(const QString &esID, PlatformRecord *seal)
     return 0;
 }
 
-// In the order of the list, so that an index means the same seal to both.
+// In the order of the list, so that an index means the same seal to both. What was known is dropped: a seal
+// may have been renewed.
 int SubjectObj::RefreshSeals()
 {
-    PlatformRecords listed, seals;
+    PlatformRecords listed;
+    PlatformRecord seal;
+    m_seals.clear();
     const int code = GetSealList(&listed);
-    if (code != 0)
-        return code;
-    for (const PlatformRecord &entry : qAsConst(listed)) {
-        PlatformRecord seal;
-        if (GetSeal(entry.value(QStringLiteral("esID")), &seal) == 0)
-            seals.append(seal);
-    }
-    m_seals = seals;
-    return 0;
+    for (const PlatformRecord &entry : qAsConst(listed))
+        GetSeal(entry.value(QStringLiteral("esID")), &seal);
+    return code;
 }
 
 int SubjectObj::GetSealAt(int index, PlatformRecord *seal) const

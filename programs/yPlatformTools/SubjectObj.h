@@ -16,7 +16,7 @@ public:
     // esID, name, type, imageData, imageType, width, height, createDate, validBegin, validEnd, sealDataType,
     // sealDataB64
     int GetSeal(const QString &esID, PlatformRecord *seal);
-    int RefreshSeals(); // reads all that are listed and not known yet
+    int RefreshSeals(); // reads all that are listed
     int GetSealAt(
         int index, PlatformRecord *seal) const; // as RefreshSeals() found them; 1 when there is none
 

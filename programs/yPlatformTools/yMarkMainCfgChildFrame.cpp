@@ -149,8 +149,10 @@ bool yMarkMainCfgChildFrame::keep(const char *key, const QString &value)
 // It read the settings when it started, and then started this program.
 void yMarkMainCfgChildFrame::hintAtReader(const QString &hint)
 {
-    if (pageArgument() == QLatin1String("ymaincfg"))
-        m_hint->setText(hint);
+    if (pageArgument() != QLatin1String("ymaincfg"))
+        return;
+    m_hint->setText(hint);
+    m_hint->setStyleSheet(QStringLiteral("color: #D46B08;"));
 }
 
 // ---- the local service ----

@@ -95,7 +95,7 @@ QTreeWidgetItem *ySealChildFrame::addKey(const PlatformRecord &subject)
         item->setToolTip(0, plainTip(text));
         return item;
     };
-    QTreeWidgetItem *key = newItem(m_tree, subject["subjectId"], "programs/ukey.svg");
+    QTreeWidgetItem *key = newItem(m_tree, subject["subjectId"], "programs/ukey_small.svg");
     SubjectObj *proxy = FindOrCreateSubject(subject);
     proxy->RefreshSeals();
     PlatformRecord seal;

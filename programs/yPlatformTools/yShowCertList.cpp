@@ -17,7 +17,7 @@ yShowCertList::yShowCertList(const PlatformRecord &seal, QWidget *parent, Kind k
 {
     setWindowTitle(QStringLiteral("证书查看"));
     setTitleFontSize(16);
-    setFixedSize(dpiScaled(400), dpiScaled(500));
+    setFixedSize(dpiScaled(400), dpiScaled(360));
     m_list->setHeaderLabel(seal["name"]);
     m_list->setIndentation(dpiScaled(14));
     m_show->setObjectName(QStringLiteral("CertButton"));

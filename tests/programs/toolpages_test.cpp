@@ -15,11 +15,13 @@
 #include "base/KWFile.h"
 #include "base/KWPaths.h"
 #include "base/PlatformBridge.h"
+#include "programs/yPlatformTools/ToolSettings.h"
 #include "programs/yPlatformTools/ValidityNotice.h"
 #include "programs/yPlatformTools/yMarkCAChildFrame.h"
 #include "programs/yPlatformTools/yMarkMainCfgChildFrame.h"
 #include "programs/yPlatformTools/ySealChildFrame.h"
 #include "programs/yPlatformTools/yShowCertList.h"
+#include "ui/widgets/KWTools.h"
 
 class ToolPages : public testing::Test {
 protected:
@@ -61,7 +63,8 @@ TEST_F(ToolPages, showsKeysWithTheirSealsAndCertificates)
     EXPECT_TRUE(seal.contains("1001")) << qPrintable(seal.join('|'));
     EXPECT_TRUE(seal.contains("国密V4") || seal.contains("国密V2"));
     EXPECT_TRUE(seal.contains("4.00(宽)*4.00(高)"));
-    EXPECT_EQ(page->findChild<QLabel *>("SealImage")->pixmap(Qt::ReturnByValue).size(), QSize(120, 120));
+    EXPECT_EQ(page->findChild<QLabel *>("SealImage")->pixmap(Qt::ReturnByValue).size(),
+        QSize(dpiScaled(120), dpiScaled(120)));
 
     tree->setCurrentItem(key);
     const QStringList holder = shown(page);
@@ -132,11 +135,7 @@ protected:
 
     void SetUp() override
     {
-        connectReader();
         qputenv("no_proxy", "127.0.0.1");
-    }
-    void connectReader()
-    {
         QObject::connect(&m_reader, &QTimer::timeout, &m_window, [this] {
             if (auto *box = qobject_cast<QDialog *>(QApplication::activeModalWidget())) {
                 m_told = shown(box).join(' ');
@@ -145,16 +144,16 @@ protected:
         });
         m_reader.start(10);
     }
-    QByteArray stored() const
+    QString stored() const
     {
         QFile file(m_path);
-        return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+        return file.open(QIODevice::ReadOnly) ? QString::fromUtf8(file.readAll()) : QString();
     }
 };
 
 TEST_F(ToolSettingsPage, changesOnlyWhatTheUserChanges)
 {
-    const QByteArray settings = R"(<?xml version="1.0" encoding="UTF-8" standalone="yes"?>
+    const QString settings = QString(R"(<?xml version="1.0" encoding="UTF-8" standalone="yes"?>
 <yMark>
     <!-- 管理员的说明 -->
     <Global>
@@ -162,10 +161,12 @@ TEST_F(ToolSettingsPage, changesOnlyWhatTheUserChanges)
         <SourceSeal>0</SourceSeal>
         <SourceCert>7</SourceCert>
         <OfAnother unit="a">b</OfAnother>
+        <Version>%1</Version>
     </Global>
 </yMark>
-)";
-    ASSERT_TRUE(replaceFile(m_path, settings));
+)")
+                                 .arg(installedSetting("Global", "Version"));
+    ASSERT_TRUE(replaceFile(m_path, settings.toUtf8()));
     auto *page = newPage<yMarkMainCfgChildFrame>();
     auto *seals = page->findChild<QComboBox *>("QCBSealSource");
     EXPECT_EQ(page->findChild<QLineEdit *>("QLEServiceURL")->text(), "seal.test:8443");
@@ -175,7 +176,7 @@ TEST_F(ToolSettingsPage, changesOnlyWhatTheUserChanges)
     EXPECT_EQ(stored(), settings) << "written by looking at it";
 
     seals->setCurrentIndex(1);
-    EXPECT_EQ(stored(), QByteArray(settings).replace("<SourceSeal>0", "<SourceSeal>1"));
+    EXPECT_EQ(stored(), QString(settings).replace("<SourceSeal>0", "<SourceSeal>1"));
 }
 
 TEST_F(ToolSettingsPage, keepsAServerThatAnswers)
@@ -192,7 +193,7 @@ TEST_F(ToolSettingsPage, keepsAServerThatAnswers)
     });
     const QString url = QString("http://127.0.0.1:%1").arg(server.serverPort());
 
-    const QByteArray before = stored();
+    const QString before = stored();
     address->setText("  ");
     test->click();
     EXPECT_TRUE(m_told.contains("服务器地址不能为空")) << qPrintable(m_told);
@@ -202,11 +203,11 @@ TEST_F(ToolSettingsPage, keepsAServerThatAnswers)
     test->click();
     EXPECT_TRUE(m_told.contains("服务器地址测试成功")) << qPrintable(m_told);
     EXPECT_EQ(address->text(), url.mid(7));
-    EXPECT_TRUE(stored().contains("<Server>" + url.toUtf8() + "</Server>"));
+    EXPECT_TRUE(stored().contains("<Server>" + url + "</Server>"));
 
     server.close();
     address->setText("127.0.0.1:1");
     test->click();
     EXPECT_TRUE(m_told.contains("服务器地址测试失败")) << qPrintable(m_told);
-    EXPECT_TRUE(stored().contains("<Server>" + url.toUtf8() + "</Server>"));
+    EXPECT_TRUE(stored().contains("<Server>" + url + "</Server>"));
 }
