@@ -36,8 +36,7 @@ yMarkMainCfgChildFrame::yMarkMainCfgChildFrame(const QString &label, const QStri
     form->addRow(QStringLiteral("印章来源："), newSource("QCBSealSource", "SourceSeal", 2));
     form->addRow(QStringLiteral("证书来源："), newSource("QCBCertSource", "SourceCert", 1));
     form->addRow(QStringLiteral("服务器地址："), newServerRow());
-    form->addRow(QString(), m_hint);
-    m_hint->setStyleSheet(QStringLiteral("color: #93969C;"));
+    form->addRow(QString(), newHint());
 
     auto *rows = new QVBoxLayout(this);
     rows->setContentsMargins(dpiScaled(20), dpiScaled(10), dpiScaled(40), dpiScaled(10));
@@ -87,6 +86,19 @@ QHBoxLayout *yMarkMainCfgChildFrame::newServerRow()
     row->addWidget(m_scheme);
     row->addWidget(m_server, 1);
     row->addWidget(test);
+    return row;
+}
+
+QHBoxLayout *yMarkMainCfgChildFrame::newHint()
+{
+    const QString picture = themeFile(QStringLiteral("MessageBox/information.svg"));
+    auto *mark = new QLabel;
+    mark->setPixmap(svgPixmap(picture, dpiScaled(14), dpiScaled(14)));
+    m_hint->setStyleSheet(QStringLiteral("color: #93969C;"));
+    auto *row = new QHBoxLayout;
+    row->setSpacing(dpiScaled(6));
+    row->addWidget(mark);
+    row->addWidget(m_hint, 1);
     return row;
 }
 

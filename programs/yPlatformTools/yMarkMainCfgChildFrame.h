@@ -19,6 +19,7 @@ public:
 private:
     QComboBox *newSource(const char *name, const char *key, int otherwise);
     QHBoxLayout *newServerRow();
+    QHBoxLayout *newHint();
     QHBoxLayout *newServiceRow();
     void showServer(const QString &address);
     void testServer();
