@@ -26,6 +26,7 @@ private:
     void restartService();
     void CheckPluginsServer();
     bool keep(const char *key, const QString &value); // tells the user when it can't
+    void showProblem(const QString &text);
     void hintAtReader(const QString &hint);
 
     QComboBox *m_scheme;
