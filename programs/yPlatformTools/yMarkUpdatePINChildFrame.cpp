@@ -12,6 +12,7 @@
 #include "programs/yPlatformTools/MessageBox.h"
 #include "programs/yPlatformTools/PageParts.h"
 #include "programs/yPlatformTools/PlatformClient.h"
+#include "ui/widgets/KWLongWork.h"
 #include "ui/widgets/KWTools.h"
 
 static const QString title = QStringLiteral("提示信息");
@@ -75,8 +76,10 @@ QWidget *yMarkUpdatePINChildFrame::newForm()
     confirm->setObjectName(QStringLiteral("dlgOK"));
     connect(confirm, &QPushButton::clicked, this, &yMarkUpdatePINChildFrame::change);
     connect(m_refresh, &QToolButton::clicked, this, &yMarkUpdatePINChildFrame::refresh);
-    for (QLineEdit *edit : { m_account, m_current, m_new, m_confirmation })
+    for (QLineEdit *edit : { m_account, m_current, m_new, m_confirmation }) {
         connect(edit, &QLineEdit::returnPressed, this, &yMarkUpdatePINChildFrame::change);
+        connect(edit, &QLineEdit::textEdited, m_tips, &QLabel::clear);
+    }
     m_tips->setStyleSheet(QStringLiteral("color: #D93025;"));
 
     auto *form = new QWidget;
@@ -175,14 +178,16 @@ void yMarkUpdatePINChildFrame::change()
 {
     if (!check())
         return;
-    const QString id = m_account->text().trimmed();
-    const int code = UpdatePin(id, m_current->text(), m_new->text(), m_models->checkedId());
+    const QString id = m_account->text().trimmed(), current = m_current->text(), wanted = m_new->text();
+    const int model = m_models->checkedId();
+    int code = 0;
+    doLongWork(this, QStringLiteral("正在修改密码……"), [&] { code = UpdatePin(id, current, wanted, model); });
     if (code != 0) {
         MessageBox::ShowErrorBox(this, title, QStringLiteral("密码修改失败,原因：") + GetErrorString(code));
         return;
     }
-    const int loginType = m_models->checkedId() - 1;
+    const int loginType = model - 1;
     if (!readPinCache(id, loginType).isEmpty()) // else the next login would offer the old one
-        savePinCache(id, m_new->text(), loginType);
+        savePinCache(id, wanted, loginType);
     MessageBox::ShowSuccessBox(this, title, QStringLiteral("密码修改成功。"));
 }
