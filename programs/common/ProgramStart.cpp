@@ -1,6 +1,7 @@
 #include "programs/common/ProgramStart.h"
 
 #include <QApplication>
+#include <QIcon>
 #include <QTextCodec>
 
 #include "base/KWPaths.h"
