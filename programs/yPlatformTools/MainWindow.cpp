@@ -80,6 +80,7 @@ void MainWindow::showPage(const QString &name)
     }
     if (QAbstractButton *button = m_buttons->button(index)) {
         button->setChecked(true);
+        button->setFocus();
         activate(index);
     }
 }

@@ -1,5 +1,6 @@
 #include "programs/yPlatformTools/PageParts.h"
 
+#include <QFrame>
 #include <QIcon>
 #include <QLabel>
 #include <QPushButton>
@@ -40,4 +41,12 @@ QToolButton *newRefreshButton(const QString &toolTip)
     button->setFocusPolicy(Qt::TabFocus); // no frame round it after a click
     button->setCursor(Qt::PointingHandCursor);
     return button;
+}
+
+QFrame *newColumnLine()
+{
+    auto *line = new QFrame;
+    line->setFixedWidth(1);
+    line->setStyleSheet(QStringLiteral("background: #E1E4EA;"));
+    return line;
 }

@@ -4,6 +4,7 @@
 
 #include <QString>
 
+class QFrame;
 class QLabel;
 class QPushButton;
 class QToolButton;
@@ -12,5 +13,6 @@ QLabel *newHeading(const QString &text);    // of a page or a part of it
 QLabel *newValue(const QString &text = {}); // plain text from elsewhere, which the user may copy
 QPushButton *newLink(const QString &text);
 QToolButton *newRefreshButton(const QString &toolTip);
+QFrame *newColumnLine(); // between what is chosen from and what it shows
 
 #endif

@@ -15,6 +15,8 @@
 #include "ui/widgets/KWLongWork.h"
 #include "ui/widgets/KWTools.h"
 
+static const QString boxTitle = QStringLiteral("提示信息");
+
 static KWXmlConfig userSettings() { return KWXmlConfig(userCfgFile(QStringLiteral("yMarkMainCfg.dll"))); }
 
 static QString userSetting(const char *key)
@@ -36,8 +38,7 @@ yMarkMainCfgChildFrame::yMarkMainCfgChildFrame(const QString &label, const QStri
     form->addRow(QStringLiteral("印章来源："), newSource("QCBSealSource", "SourceSeal", 2));
     form->addRow(QStringLiteral("证书来源："), newSource("QCBCertSource", "SourceCert", 1));
     form->addRow(QStringLiteral("服务器地址："), newServerRow());
-    form->addRow(QString(), m_hint);
-    m_hint->setStyleSheet(QStringLiteral("color: #93969C;"));
+    form->addRow(QString(), newHint());
 
     auto *rows = new QVBoxLayout(this);
     rows->setContentsMargins(dpiScaled(20), dpiScaled(10), dpiScaled(40), dpiScaled(10));
@@ -59,15 +60,23 @@ yMarkMainCfgChildFrame::yMarkMainCfgChildFrame(const QString &label, const QStri
 
 QComboBox *yMarkMainCfgChildFrame::newSource(const char *name, const char *key, int otherwise)
 {
+    const QStringList names{ QStringLiteral("自动"), QStringLiteral("UKey"), QStringLiteral("服务器") };
+    const auto stored = [=] {
+        bool isNumber = false;
+        const int index = userSetting(key).toInt(&isNumber);
+        return isNumber && index >= 0 && index < names.size() ? index : otherwise;
+    };
     auto *source = new QComboBox;
     source->setObjectName(QString::fromLatin1(name));
-    source->addItems({ QStringLiteral("自动"), QStringLiteral("UKey"), QStringLiteral("服务器") });
-    bool isNumber = false;
-    const int kept = userSetting(key).toInt(&isNumber);
-    source->setCurrentIndex(isNumber && kept >= 0 && kept < source->count() ? kept : otherwise);
-    connect(source, qOverload<int>(&QComboBox::currentIndexChanged), this, [this, key](int index) {
+    source->addItems(names);
+    source->setCurrentIndex(stored());
+    connect(source, qOverload<int>(&QComboBox::activated), this, [=](int index) {
+        if (index == stored())
+            return;
         if (keep(key, QString::number(index)))
             hintAtReader(QStringLiteral("检测到设置更改，请重启阅读器"));
+        else
+            source->setCurrentIndex(stored());
     });
     return source;
 }
@@ -87,6 +96,19 @@ QHBoxLayout *yMarkMainCfgChildFrame::newServerRow()
     row->addWidget(m_scheme);
     row->addWidget(m_server, 1);
     row->addWidget(test);
+    return row;
+}
+
+QHBoxLayout *yMarkMainCfgChildFrame::newHint()
+{
+    const QString picture = themeFile(QStringLiteral("MessageBox/information.svg"));
+    auto *mark = new QLabel;
+    mark->setPixmap(svgPixmap(picture, dpiScaled(14), dpiScaled(14)));
+    m_hint->setStyleSheet(QStringLiteral("color: #93969C;"));
+    auto *row = new QHBoxLayout;
+    row->setSpacing(dpiScaled(6));
+    row->addWidget(mark);
+    row->addWidget(m_hint, 1);
     return row;
 }
 
@@ -117,23 +139,19 @@ void yMarkMainCfgChildFrame::showServer(const QString &address)
 
 void yMarkMainCfgChildFrame::testServer()
 {
-    const QString title = QStringLiteral("提示信息"), entered = m_server->text().trimmed();
+    const QString entered = m_server->text().trimmed();
     if (entered.contains(QLatin1String("://"))) // a whole address was pasted
         showServer(entered);
     const QString address = m_server->text().trimmed(), url = m_scheme->currentText() + address;
-    if (address.isEmpty()) {
-        MessageBox::ShowErrorBox(this, title, QStringLiteral("服务器地址不能为空"));
-        return;
-    }
+    if (address.isEmpty())
+        return showProblem(QStringLiteral("服务器地址不能为空"));
     int failure = 0;
     doLongWork(this, QStringLiteral("正在测试服务器……"), [&] { failure = TestSealSvr(url); });
-    if (failure != 0) {
-        MessageBox::ShowErrorBox(this, title, QStringLiteral("服务器地址测试失败"));
-        return;
-    }
+    if (failure != 0)
+        return showProblem(QStringLiteral("服务器地址测试失败"));
     if (!keep("Server", url))
         return;
-    MessageBox::ShowSuccessBox(this, title, QStringLiteral("服务器地址测试成功"));
+    MessageBox::ShowSuccessBox(this, boxTitle, QStringLiteral("服务器地址测试成功"));
     if (url != m_initialServer)
         hintAtReader(QStringLiteral("服务器地址设置成功，请重启阅读器"));
 }
@@ -142,8 +160,13 @@ bool yMarkMainCfgChildFrame::keep(const char *key, const QString &value)
 {
     const bool kept = userSettings().setValue("Global", key, value.toStdString()) == KWXmlConfig::NoError;
     if (!kept)
-        MessageBox::ShowErrorBox(this, QStringLiteral("提示信息"), QStringLiteral("设置保存失败"));
+        showProblem(QStringLiteral("设置保存失败"));
     return kept;
+}
+
+void yMarkMainCfgChildFrame::showProblem(const QString &text)
+{
+    MessageBox::ShowErrorBox(this, boxTitle, text);
 }
 
 // It read the settings when it started, and then started this program.

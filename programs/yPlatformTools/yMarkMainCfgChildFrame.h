@@ -19,12 +19,14 @@ public:
 private:
     QComboBox *newSource(const char *name, const char *key, int otherwise);
     QHBoxLayout *newServerRow();
+    QHBoxLayout *newHint();
     QHBoxLayout *newServiceRow();
     void showServer(const QString &address);
     void testServer();
     void restartService();
     void CheckPluginsServer();
     bool keep(const char *key, const QString &value); // tells the user when it can't
+    void showProblem(const QString &text);
     void hintAtReader(const QString &hint);
 
     QComboBox *m_scheme;

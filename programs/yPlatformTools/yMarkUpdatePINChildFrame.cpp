@@ -36,14 +36,11 @@ yMarkUpdatePINChildFrame::yMarkUpdatePINChildFrame(const QString &label, const Q
     , m_confirmation(newEdit("LineEditConfirmPIN", QLineEdit::Password))
     , m_refresh(newRefreshButton(QStringLiteral("读取UKey")))
 {
-    auto *line = new QFrame;
-    line->setFixedWidth(1);
-    line->setStyleSheet(QStringLiteral("background: #E1E4EA;"));
     auto *columns = new QHBoxLayout(this);
     columns->setContentsMargins(dpiScaled(20), dpiScaled(10), dpiScaled(16), dpiScaled(10));
     columns->setSpacing(dpiScaled(20));
     columns->addWidget(newModels());
-    columns->addWidget(line);
+    columns->addWidget(newColumnLine());
     columns->addWidget(newForm(), 1);
     showModel();
 }

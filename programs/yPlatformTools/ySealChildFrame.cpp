@@ -28,14 +28,11 @@ ySealChildFrame::ySealChildFrame(const QString &label, const QString &name, QWid
     m_details->addWidget(m_seal);
     connect(m_keyWanted, &KeyWanted::refreshWanted, this, &ySealChildFrame::OnReadUKey);
 
-    auto *line = new QFrame;
-    line->setFixedWidth(1);
-    line->setStyleSheet(QStringLiteral("background: #E9ECF1;"));
     auto *columns = new QHBoxLayout(this);
-    columns->setContentsMargins(dpiScaled(10), dpiScaled(10), dpiScaled(16), dpiScaled(10));
+    columns->setContentsMargins(dpiScaled(20), dpiScaled(10), dpiScaled(16), dpiScaled(10));
     columns->setSpacing(dpiScaled(16));
     columns->addWidget(newSealList());
-    columns->addWidget(line);
+    columns->addWidget(newColumnLine());
     columns->addWidget(m_details, 1);
 }
 

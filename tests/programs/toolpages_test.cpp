@@ -175,7 +175,7 @@ TEST_F(ToolSettingsPage, changesOnlyWhatTheUserChanges)
     EXPECT_EQ(page->findChild<QComboBox *>("QCBCertSource")->currentText(), "UKey");
     EXPECT_EQ(stored(), settings) << "written by looking at it";
 
-    seals->setCurrentIndex(1);
+    QTest::keyClick(seals, Qt::Key_Down);
     EXPECT_EQ(stored(), QString(settings).replace("<SourceSeal>0", "<SourceSeal>1"));
 }
 
