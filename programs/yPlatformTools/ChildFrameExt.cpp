@@ -9,6 +9,8 @@ ChildFrameExt::ChildFrameExt(QWidget *parent)
 {
 }
 
+ChildFrameExt::~ChildFrameExt() { delete m_content; }
+
 bool ChildFrameExt::Load(const QString &path)
 {
     QLibrary library(path);
@@ -30,7 +32,8 @@ static bool hasMethod(const QObject *object, const QByteArray &name)
 
 bool ChildFrameExt::Attach(QObject *content)
 {
-    m_content.reset(content);
+    delete m_content;
+    m_content = content;
     for (const char *method : { "Active", "IsActive", "GetLabel", "GetName", "OnResize" }) {
         if (!content || !hasMethod(content, method))
             return false;
@@ -42,7 +45,7 @@ template <typename Answer> Answer ChildFrameExt::ask(const char *method) const
 {
     Answer answer{};
     if (m_content)
-        QMetaObject::invokeMethod(m_content.get(), method, Qt::DirectConnection,
+        QMetaObject::invokeMethod(m_content, method, Qt::DirectConnection,
             QReturnArgument<Answer>(QMetaType::typeName(qMetaTypeId<Answer>()), answer));
     return answer;
 }
@@ -52,7 +55,7 @@ bool ChildFrameExt::Active(bool on)
     bool answer = false;
     if (m_content)
         QMetaObject::invokeMethod(
-            m_content.get(), "Active", Qt::DirectConnection, Q_RETURN_ARG(bool, answer), Q_ARG(bool, on));
+            m_content, "Active", Qt::DirectConnection, Q_RETURN_ARG(bool, answer), Q_ARG(bool, on));
     return answer;
 }
 
@@ -63,5 +66,5 @@ QString ChildFrameExt::GetName() const { return ask<QString>("GetName"); }
 void ChildFrameExt::OnResize()
 {
     if (m_content)
-        QMetaObject::invokeMethod(m_content.get(), "OnResize", Qt::DirectConnection);
+        QMetaObject::invokeMethod(m_content, "OnResize", Qt::DirectConnection);
 }

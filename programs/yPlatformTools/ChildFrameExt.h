@@ -3,7 +3,7 @@
 #ifndef PROGRAMS_YPLATFORMTOOLS_CHILDFRAMEEXT_H
 #define PROGRAMS_YPLATFORMTOOLS_CHILDFRAMEEXT_H
 
-#include <memory>
+#include <QPointer>
 
 #include "programs/yPlatformTools/ChildFrame.h"
 
@@ -11,6 +11,7 @@ class ChildFrameExt : public ChildFrame {
     Q_OBJECT
 public:
     explicit ChildFrameExt(QWidget *parent);
+    ~ChildFrameExt() override;
 
     bool Load(const QString &path);
     bool Attach(QObject *content); // takes it; false when it lacks a method
@@ -24,7 +25,7 @@ public:
 private:
     template <typename Answer> Answer ask(const char *method) const;
 
-    std::unique_ptr<QObject> m_content;
+    QPointer<QObject> m_content; // when it is a widget, the parent may delete it first
 };
 
 #endif

@@ -57,6 +57,7 @@ void MainWindow::addPage(ChildFrame *page)
     m_buttons->addButton(button, m_pages.size());
     m_bar->insertWidget(m_pages.size(), button);
     m_pages.append(page);
+    page->Active(false);
 }
 
 void MainWindow::LoadExtPages(const QString &folder)

@@ -13,16 +13,15 @@ class MainWindow : public KWDialog {
 public:
     MainWindow(); // the bridge must be loaded
 
-    void addPage(ChildFrame *page); // below pageArea()
     // Adds the pages of every library in the folder (ChildFrameExt.h).
     void LoadExtPages(const QString &folder);
-    void showPage(const QString &name);
-    QWidget *pageArea() const { return m_area; }
 
 protected:
     void keyPressEvent(QKeyEvent *event) override;
 
 private:
+    void addPage(ChildFrame *page);
+    void showPage(const QString &name);
     void activate(int index);
 
     QWidget *m_area;

@@ -84,6 +84,7 @@ QWidget *yMarkUpdatePINChildFrame::newForm()
     grid->setContentsMargins(0, 0, 0, 0);
     grid->setHorizontalSpacing(dpiScaled(10));
     grid->setVerticalSpacing(dpiScaled(16));
+    grid->setColumnMinimumWidth(0, dpiScaled(80)); // the fields stay where they are for keys and accounts
     grid->setColumnMinimumWidth(2, dpiScaled(24));
     const struct {
         QLabel *label;

@@ -10,7 +10,7 @@
 #include "base/KWPaths.h"
 #include "base/PinCache.h"
 #include "base/PlatformBridge.h"
-#include "programs/yPlatformTools/ChildFrameExt.h"
+#include "programs/yPlatformTools/ChildFrame.h"
 #include "programs/yPlatformTools/MainWindow.h"
 #include "programs/yPlatformTools/Pages.h"
 #include "programs/yPlatformTools/RecentDocuments.h"
@@ -165,19 +165,6 @@ TEST(RecentDocuments, keepsTheLastTwentyOnce)
     EXPECT_TRUE(RecentDocuments(file).entries().isEmpty());
 }
 
-class LibraryPage : public QObject {
-    Q_OBJECT
-public:
-    Q_INVOKABLE bool Active(bool on) { return m_active = on; }
-    Q_INVOKABLE bool IsActive() { return m_active; }
-    Q_INVOKABLE QString GetLabel() { return "扩展"; }
-    Q_INVOKABLE QString GetName() { return "extension"; }
-    Q_INVOKABLE void OnResize() { }
-
-private:
-    bool m_active = false;
-};
-
 TEST_F(PlatformTools, showOnePageAtATime)
 {
     const struct {
@@ -196,10 +183,8 @@ TEST_F(PlatformTools, showOnePageAtATime)
     }
     setPageArgument("CAAssistant");
     MainWindow window;
-    auto *extension = new ChildFrameExt(window.pageArea());
-    EXPECT_FALSE(extension->Attach(new QObject));
-    ASSERT_TRUE(extension->Attach(new LibraryPage));
-    window.addPage(extension);
+    window.LoadExtPages(
+        QCoreApplication::applicationDirPath() + "/provider"); // another library lies there, too
     window.show();
     const auto shown = [&window] {
         QStringList names;
@@ -218,5 +203,3 @@ TEST_F(PlatformTools, showOnePageAtATime)
     QTest::keyClick(&window, Qt::Key_Escape);
     EXPECT_TRUE(window.isVisible());
 }
-
-#include "tools_test.moc"
