@@ -180,17 +180,24 @@ void yMarkMainCfgChildFrame::hintAtReader(const QString &hint)
 
 // ---- the local service ----
 
+// One that hangs answers late or never: the window doesn't wait for it.
 void yMarkMainCfgChildFrame::CheckPluginsServer()
 {
-    m_state->setText(isPlatformServiceRunning() ? QStringLiteral("服务状态：正在运行")
-                                                : QStringLiteral("服务状态：已停止"));
+    m_question = std::async(std::launch::async, [this] {
+        const bool isRunning = isPlatformServiceRunning();
+        QMetaObject::invokeMethod(this, [this, isRunning] { showState(isRunning ? "正在运行" : "已停止"); });
+    });
+}
+
+void yMarkMainCfgChildFrame::showState(const char *state)
+{
+    m_state->setText(QStringLiteral("服务状态：") + QString::fromUtf8(state));
 }
 
 void yMarkMainCfgChildFrame::restartService()
 {
-    if (restartPlatformService())
-        m_state->setText(QStringLiteral("服务状态：正在重启"));
-    else
-        CheckPluginsServer();
+    bool isStarted = false;
+    doLongWork(this, QStringLiteral("正在重启服务……"), [&] { isStarted = restartPlatformService(); });
+    showState(isStarted ? "正在重启" : "已停止");
     m_poll.start(); // the new one gets a whole period to come up
 }

@@ -2,6 +2,8 @@
 #ifndef PROGRAMS_YPLATFORMTOOLS_YMARKMAINCFGCHILDFRAME_H
 #define PROGRAMS_YPLATFORMTOOLS_YMARKMAINCFGCHILDFRAME_H
 
+#include <future>
+
 #include <QTimer>
 
 #include "programs/yPlatformTools/ChildFrame.h"
@@ -25,6 +27,7 @@ private:
     void testServer();
     void restartService();
     void CheckPluginsServer();
+    void showState(const char *state);
     bool keep(const char *key, const QString &value); // tells the user when it can't
     void showProblem(const QString &text);
     void hintAtReader(const QString &hint);
@@ -33,7 +36,8 @@ private:
     QLineEdit *m_server;
     QLabel *m_hint, *m_state;
     QString m_initialServer;
-    QTimer m_poll; // of the service
+    QTimer m_poll;                // of the service
+    std::future<void> m_question; // to it; the page ends after the answer
 };
 
 #endif
