@@ -16,4 +16,6 @@ TEST(Sm4, EnciphersBlocksForPeersWithoutChains)
     EXPECT_EQ(sm4_bytes(secret.begin(), secret.begin() + 16), answer);
     ASSERT_TRUE(sm4crypto_decrypt(&crypto, secret.data(), secret.size(), &plain));
     EXPECT_EQ(plain, crypto.wk);
+    ASSERT_TRUE(sm4crypto_decrypt(&crypto, secret.data(), 16, &plain));
+    EXPECT_EQ(plain, sm4_bytes(crypto.wk.begin(), crypto.wk.end())) << "without padding nothing is cut off";
 }
