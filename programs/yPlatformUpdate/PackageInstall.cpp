@@ -113,6 +113,6 @@ bool UpdateManager::doUpdate()
         return false;
     }
     Y_DEBUG(QStringLiteral(" download ok!"));
-    m_installState = Installing;
-    return install(&package);
+    m_installState = m_stopped ? NotStarted : Installing;
+    return m_installState == Installing && install(&package);
 }
