@@ -82,7 +82,7 @@ QLabel *MainWindow::addLabel(int top, int height, int pixels)
 {
     auto *label = new QLabel(this);
     label->setGeometry(scaled(0, top, Width, height));
-    label->setContentsMargins(scaled(40, 0, 0, 0).left(), 0, scaled(40, 0, 0, 0).left(), 0);
+    label->setContentsMargins(dpiScaled(40), 0, dpiScaled(40), 0);
     label->setAlignment(Qt::AlignCenter);
     label->setTextFormat(Qt::PlainText);
     label->setWordWrap(true);

@@ -1,5 +1,6 @@
 #include "programs/yPlatformUpdate/yLog.h"
 
+#include <cstdio>
 #include <fcntl.h>
 #include <unistd.h>
 
@@ -50,6 +51,6 @@ void yLog::write(const char *level, const char *function, int line, const QStrin
                                   .arg(QString(text).replace(QLatin1Char('\n'), QLatin1String("\n\t")))
                                   .toUtf8();
     if (::write(log, record.constData(), size_t(record.size())) < 0)
-        m_path.clear(); // the disk is full
+        perror("yplatform_update.log");
     close(log);
 }
