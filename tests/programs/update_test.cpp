@@ -1,4 +1,6 @@
 // The updater against a server of its own, with packages that are signed well and badly.
+#include <memory>
+
 #include <gtest/gtest.h>
 
 #include <QElapsedTimer>
@@ -21,29 +23,43 @@ static QByteArray contentOf(const QString &path)
     return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
 }
 
+static const QByteArray requestKey = "0123456789abcdef";
+
+struct UpdateServer {
+    const QTemporaryDir folder;
+    QProcess process;
+    QString address;
+
+    UpdateServer()
+    {
+        process.start("python3",
+            { qEnvironmentVariable("KW_SOURCE") + "/tests/programs/updateserver.py", folder.path(),
+                QString::fromLatin1(requestKey.toHex()) });
+        process.waitForReadyRead();
+        address = "http://127.0.0.1:" + process.readLine().trimmed() + '/';
+    }
+    ~UpdateServer()
+    {
+        process.kill();
+        process.waitForFinished();
+    }
+};
+
 class UpdateProgram : public testing::Test {
 protected:
-    const QTemporaryDir folder;
-    QProcess server;
-    QString address;
+    static std::unique_ptr<UpdateServer> server; // starting one takes longer than any test
+    const QTemporaryDir &folder = server->folder;
+    const QString &address = server->address;
     UpdateSettings settings;
 
+    static void SetUpTestSuite() { server = std::make_unique<UpdateServer>(); }
+    static void TearDownTestSuite() { server.reset(); }
     void SetUp() override
     {
-        settings.requestKey = "0123456789abcdef";
         newCertificate("signer");
         newCertificate("stranger");
+        settings.requestKey = requestKey;
         settings.signers = contentOf(folder.filePath("signer.pem"));
-        server.start("python3",
-            { qEnvironmentVariable("KW_SOURCE") + "/tests/programs/updateserver.py", folder.path(),
-                QString::fromLatin1(settings.requestKey.toHex()) });
-        ASSERT_TRUE(server.waitForReadyRead());
-        address = "http://127.0.0.1:" + server.readLine().trimmed() + '/';
-    }
-    void TearDown() override
-    {
-        server.kill();
-        server.waitForFinished();
     }
     void openssl(const QString &arguments)
     {
@@ -91,6 +107,8 @@ protected:
         }
     }
 };
+
+std::unique_ptr<UpdateServer> UpdateProgram::server;
 
 TEST_F(UpdateProgram, tellsWhatTheServerSays)
 {
