@@ -35,39 +35,50 @@ static int typeOf(const QJsonValue &name)
     return QMetaType::UnknownType;
 }
 
-static KWComponentMember memberOf(const QMetaMethod &method, int number)
+static KWComponentMember eventOf(const QMetaMethod &raised)
 {
-    KWComponentMember member;
-    member.number = number;
-    member.name = QString::fromLatin1(method.name());
-    member.result = method.returnType();
-    const QList<QByteArray> names = method.parameterNames();
-    for (int i = 0; i < method.parameterCount(); ++i)
-        member.parameters.append({ QString::fromLatin1(names[i]), method.parameterType(i), false });
-    return member;
+    KWComponentMember event;
+    event.name = QString::fromLatin1(raised.name());
+    const QList<QByteArray> names = raised.parameterNames();
+    for (int i = 0; i < names.size(); ++i)
+        event.parameters.append({ QString::fromLatin1(names[i]), raised.parameterType(i), false });
+    return event;
 }
 
-KWComponentClass KWComponentClass::of(const QMetaObject &type)
+// "int page = 0"
+static KWComponentParameter declared(const QString &text)
+{
+    const QStringList words = text.split(QLatin1Char(' '));
+    return { words.value(1), QMetaType::type(words[0].toLatin1()), words.size() > 2 };
+}
+
+static KWComponentMember methodOf(const QString &declaration)
+{
+    const int open = declaration.indexOf(QLatin1Char('('));
+    const KWComponentParameter self = declared(declaration.left(open));
+    KWComponentMember method{ 0, self.name, self.type, {} };
+    const QString parameters = declaration.mid(open + 1).chopped(1);
+    for (const QString &parameter : parameters.split(QStringLiteral(", "), Qt::SkipEmptyParts))
+        method.parameters.append(declared(parameter));
+    return method;
+}
+
+KWComponentClass KWComponentClass::of(const QMetaObject &type, const QStringList &methods)
 {
     const auto info = [&type](const char *key) {
-        const int index = type.indexOfClassInfo(key);
-        return index < 0 ? QString() : QString::fromLatin1(type.classInfo(index).value());
+        return QString::fromLatin1(type.classInfo(type.indexOfClassInfo(key)).value());
     };
-    KWComponentClass found;
-    found.name = QString::fromLatin1(type.className());
-    found.classId = info("ClassID");
-    found.interfaceId = info("InterfaceID");
-    found.eventsId = info("EventsID");
+    KWComponentClass found{ QString::fromLatin1(type.className()), info("ClassID"), info("InterfaceID"),
+        info("EventsID"), {}, {} };
+    const auto append = [](QList<KWComponentMember> &members, KWComponentMember member) {
+        member.number = members.size() + 1;
+        members.append(member);
+    };
+    for (const QString &declaration : methods)
+        append(found.methods, methodOf(declaration));
     for (int i = type.methodOffset(); i < type.methodCount(); ++i) {
-        const QMetaMethod method = type.method(i);
-        const bool isEvent = method.methodType() == QMetaMethod::Signal;
-        if (!isEvent && (method.methodType() != QMetaMethod::Slot || method.access() != QMetaMethod::Public))
-            continue;
-        QList<KWComponentMember> &members = isEvent ? found.events : found.methods;
-        if (method.attributes() & QMetaMethod::Cloned) // the one before, without its last parameters
-            members.last().parameters[method.parameterCount()].optional = true;
-        else
-            members.append(memberOf(method, members.size() + 1));
+        if (type.method(i).methodType() == QMetaMethod::Signal)
+            append(found.events, eventOf(type.method(i)));
     }
     return found;
 }
@@ -92,12 +103,14 @@ static QJsonArray toJson(const QList<KWComponentMember> &members)
 static QList<KWComponentMember> membersOf(const QJsonValue &list)
 {
     QList<KWComponentMember> members;
-    for (const QJsonValue &entry : list.toArray()) {
+    const QJsonArray entries = list.toArray();
+    for (const QJsonValue &entry : entries) {
         KWComponentMember member;
         member.number = entry[QLatin1String("number")].toInt();
         member.name = entry[QLatin1String("name")].toString();
         member.result = typeOf(entry[QLatin1String("result")]);
-        for (const QJsonValue &parameter : entry[QLatin1String("parameters")].toArray())
+        const QJsonArray parameters = entry[QLatin1String("parameters")].toArray();
+        for (const QJsonValue &parameter : parameters)
             member.parameters.append({ parameter[QLatin1String("name")].toString(),
                 typeOf(parameter[QLatin1String("type")]), parameter[QLatin1String("optional")].toBool() });
         members.append(member);

@@ -5,7 +5,7 @@
 #include <QJsonObject>
 #include <QList>
 #include <QMetaType>
-#include <QString>
+#include <QStringList>
 
 #include "base/KWExport.h"
 
@@ -23,9 +23,10 @@ struct KWComponentMember {
 };
 
 struct KW_EXPORT KWComponentClass {
-    // Reads the class that does the work: its own slots are the methods, its own signals the events;
-    // Q_CLASSINFO gives "ClassID", "InterfaceID" and "EventsID".
-    static KWComponentClass of(const QMetaObject &type);
+    // Of the class that does the work: the signals that it declares itself are the events, and Q_CLASSINFO
+    // gives "ClassID", "InterfaceID" and "EventsID". Methods are declared as "bool openFile(QString path, int
+    // page = 0)"; a parameter with a default value may be left out, and is then 0, false or empty.
+    static KWComponentClass of(const QMetaObject &type, const QStringList &methods);
     static KWComponentClass fromJson(const QJsonObject &description);
     QJsonObject toJson() const;
 

@@ -53,6 +53,7 @@ private:
     explicit KWComponentObject(std::unique_ptr<KWComponentChannel> channel);
     QJsonObject ask(QJsonObject request); // empty when the object is gone
     void onMessage(const QJsonObject &message);
+    bool window(const QJsonObject &change);
 
     std::unique_ptr<KWComponentChannel> m_channel;
     KWComponentClass m_type;

@@ -4,13 +4,17 @@
 #include <QJsonArray>
 #include <QJsonDocument>
 #include <QJsonObject>
-#include <QSaveFile>
+#include <QStandardPaths>
 #include <QUuid>
 
-#include "base/KWPaths.h"
+#include "base/KWFile.h"
 
-// One file a class, named by its id.
-static QString folder() { return getUserDataPath() + QStringLiteral("/components"); }
+// One file a class, named by its id; the same folder for every program.
+static QString folder()
+{
+    return QStandardPaths::writableLocation(QStandardPaths::GenericDataLocation)
+        + QStringLiteral("/quorelreader/components");
+}
 
 static QString fileOf(const QString &classId)
 {
@@ -37,8 +41,7 @@ bool KWComponentRegistry::add(const KWComponentRecord &record)
     const QJsonObject stored{ { "classId", record.classId },
         { "names", QJsonArray::fromStringList(record.names) }, { "text", record.text },
         { "program", record.program }, { "library", record.library } };
-    QSaveFile file(path);
-    return file.open(QIODevice::WriteOnly) && file.write(QJsonDocument(stored).toJson()) > 0 && file.commit();
+    return replaceFile(path, QJsonDocument(stored).toJson());
 }
 
 bool KWComponentRegistry::remove(const QString &classId)

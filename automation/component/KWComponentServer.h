@@ -6,12 +6,24 @@
 
 #include <QWidget>
 
+#include "automation/component/KWComponentClass.h"
 #include "base/KWExport.h"
 
+// What a user gets: a widget, which he may show in a window of his own.
+class KW_EXPORT KWServedObject : public QWidget {
+    Q_OBJECT
+public:
+    using QWidget::QWidget;
+    // A method of the class, with arguments of the declared types. The answer is converted; an invalid one is
+    // 0, false or empty.
+    virtual QVariant call(const QString &method, const QVariantList &arguments) = 0;
+};
+
 struct KWComponentFactory {
-    const QMetaObject *type;           // of the class that is served, see KWComponentClass::of
-    QString text;                      // what it is, for people
-    std::function<QWidget *()> create; // for each user; no parent
+    KWComponentClass type;
+    QString text;                             // what it is, for people
+    QString libraryId;                        // of its type library
+    std::function<KWServedObject *()> create; // for each user; no parent
 };
 
 // The whole main function. Options, each with a leading "-" or "/":

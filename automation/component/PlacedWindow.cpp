@@ -1,0 +1,85 @@
+#include "automation/component/PlacedWindow.h"
+
+#include <cstdlib>
+
+#include <QEvent>
+#include <QJsonArray>
+#include <QX11Info>
+
+#include <xcb/xcb.h>
+
+static bool exists(WId window)
+{
+    xcb_connection_t *x = QX11Info::connection();
+    const auto reply = xcb_get_geometry_reply(x, xcb_get_geometry(x, xcb_window_t(window)), nullptr);
+    const bool found = reply;
+    free(reply);
+    return found;
+}
+
+PlacedWindow::PlacedWindow(QWidget *widget)
+    : m_widget(widget)
+{
+    widget->setWindowFlags(Qt::FramelessWindowHint);
+}
+
+PlacedWindow::~PlacedWindow()
+{
+    m_widget->hide();
+    if (m_widget->windowHandle())
+        m_widget->windowHandle()->setParent(nullptr); // else it would go with m_parent
+}
+
+bool PlacedWindow::change(const QJsonObject &wanted)
+{
+    const auto part = [&wanted](const char *name) { return wanted.value(QLatin1String(name)); };
+    if (!QX11Info::isPlatformX11())
+        return false;
+    if (wanted.contains(QLatin1String("parent")) && !moveInto(WId(part("parent").toDouble())))
+        return false;
+    if (!m_parent)
+        return false;
+    const QJsonArray place = part("place").toArray();
+    if (place.size() == 4) {
+        const qreal ratio = m_widget->devicePixelRatioF();
+        const auto length = [&](int i) { return int(place[i].toDouble() / ratio); };
+        m_widget->setGeometry(length(0), length(1), qMax(1, length(2)), qMax(1, length(3)));
+    }
+    m_widget->setVisible(part("visible").toBool(true));
+    if (part("focus").toBool())
+        takeKeyboard();
+    return true;
+}
+
+bool PlacedWindow::moveInto(WId parent)
+{
+    if (!exists(parent))
+        return false;
+    m_widget->winId();
+    QWindow *window = m_widget->windowHandle();
+    if (!exists(window->winId())) { // it went with the window that it was in
+        window->destroy();
+        window->create();
+    }
+    std::unique_ptr<QWindow> wanted(QWindow::fromWinId(parent));
+    window->setParent(wanted.get());
+    window->removeEventFilter(this);
+    window->installEventFilter(this);
+    m_parent = std::move(wanted);
+    return true;
+}
+
+// No window manager gives the keyboard to a window inside another one.
+void PlacedWindow::takeKeyboard()
+{
+    xcb_set_input_focus(QX11Info::connection(), XCB_INPUT_FOCUS_PARENT, xcb_window_t(m_widget->winId()),
+        xcb_timestamp_t(QX11Info::appUserTime()));
+    xcb_flush(QX11Info::connection());
+}
+
+bool PlacedWindow::eventFilter(QObject *watched, QEvent *event)
+{
+    if (event->type() == QEvent::MouseButtonPress)
+        takeKeyboard();
+    return QObject::eventFilter(watched, event);
+}

@@ -1,0 +1,31 @@
+// The window of a served object, shown inside a window of the program that uses it.
+#ifndef AUTOMATION_COMPONENT_PLACEDWINDOW_H
+#define AUTOMATION_COMPONENT_PLACEDWINDOW_H
+
+#include <memory>
+
+#include <QJsonObject>
+#include <QWidget>
+#include <QWindow>
+
+class PlacedWindow : public QObject {
+public:
+    explicit PlacedWindow(QWidget *widget);
+    ~PlacedWindow() override;
+
+    // "parent": X11 window; "place": [x, y, width, height] there, in its pixels; "visible"; "focus". False
+    // when there is no such window, or no X11.
+    bool change(const QJsonObject &wanted);
+
+protected:
+    bool eventFilter(QObject *watched, QEvent *event) override;
+
+private:
+    bool moveInto(WId parent);
+    void takeKeyboard();
+
+    QWidget *m_widget;
+    std::unique_ptr<QWindow> m_parent;
+};
+
+#endif
