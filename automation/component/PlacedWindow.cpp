@@ -21,6 +21,10 @@ PlacedWindow::PlacedWindow(QWidget *widget)
     : m_widget(widget)
 {
     widget->setWindowFlags(Qt::FramelessWindowHint);
+    // Until it has a place it is laid out and works like one that shows.
+    widget->setAttribute(Qt::WA_DontShowOnScreen);
+    widget->resize(1024, 768);
+    widget->show();
 }
 
 PlacedWindow::~PlacedWindow()
@@ -55,6 +59,8 @@ bool PlacedWindow::moveInto(WId parent)
 {
     if (!exists(parent))
         return false;
+    m_widget->hide();
+    m_widget->setAttribute(Qt::WA_DontShowOnScreen, false);
     m_widget->winId();
     QWindow *window = m_widget->windowHandle();
     if (!exists(window->winId())) { // it went with the window that it was in
