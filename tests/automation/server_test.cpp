@@ -142,7 +142,7 @@ TEST_F(Server, OutlivesAUserWhoDiesDuringACall)
     {
         PlainHost dying;
         dying.ask(R"({"create": "QuorelReaderAPI"})");
-        dying.send(R"({"call": "openFile", "args": ["/no/such/file.ofd", false]})"); // says so, and waits
+        dying.send(R"({"call": "openFile", "args": ["/no/such/file.ofd", false]})");    // says so, and waits
         EXPECT_EQ(dying.ask(R"({"call": "getPluginVersion"})")["result"], "5.0.0.214"); // meanwhile
         EXPECT_TRUE(other.ask(R"({"create": "QuorelReaderAPI"})").contains("result"));
         EXPECT_EQ(other.ask(R"({"call": "getPageCount"})")["result"], 0);

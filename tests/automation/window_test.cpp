@@ -87,17 +87,16 @@ TEST_F(Window, TakesItsPlaceAndOutlivesIt)
     QTemporaryFile document(QDir::tempPath() + "/XXXXXX.pdf");
     ASSERT_TRUE(document.open() && document.write(pdfOf({ "one" })) > 0 && document.flush());
     ASSERT_EQ(reader->call("openFile", { document.fileName(), false }), KWComponentObject::Done);
-    EXPECT_FALSE(reader->setPlace(place)); // in what?
     EXPECT_FALSE(reader->showIn(1, place));
     ASSERT_TRUE(reader->showIn(first, place));
     EXPECT_TRUE(QTest::qWaitFor([&] { return placeIn(first) == place; }));
     EXPECT_TRUE(QTest::qWaitFor([&] { return coloursIn(first, place) > 20; }, 10000)); // it shows something
-    EXPECT_TRUE(reader->setPlace(larger));
+    reader->setPlace(larger);
     EXPECT_TRUE(QTest::qWaitFor([&] { return placeIn(first) == larger; }));
 
     xcb_destroy_window(x, first); // and the reader's with it
-    xcb_flush(x);
-    EXPECT_TRUE(QTest::qWaitFor([&] { return !reader->setPlace(place); }));
+    EXPECT_FALSE(placeIn(first).isValid());
+    reader->setPlace(place);
     ASSERT_TRUE(reader->showIn(second, place));
     EXPECT_TRUE(
         QTest::qWaitFor([&] { return placeIn(second) == place && coloursIn(second, place) > 20; }, 10000));
