@@ -22,20 +22,24 @@ protected:
         x = xcb_connect(name.constData(), nullptr);
         ASSERT_FALSE(xcb_connection_has_error(x));
         qputenv("DISPLAY", name); // for the server
-        qputenv("QT_QPA_PLATFORM", "xcb");
-        reader = KWComponentObject::create("QuorelReaderAPI");
-        qputenv("QT_QPA_PLATFORM", "offscreen");
-        ASSERT_TRUE(reader);
+        ASSERT_TRUE(
+            document.open() && document.write(pdfOf({ "one", "two", "three" })) > 0 && document.flush());
     }
     void TearDown() override
     {
-        reader.reset();
-        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
         xcb_disconnect(x);
         display.kill();
         display.waitForFinished();
     }
 
+    std::unique_ptr<KWComponentObject> openReader(const QString &path)
+    {
+        qputenv("QT_QPA_PLATFORM", "xcb");
+        auto reader = KWComponentObject::create("QuorelReaderAPI");
+        qputenv("QT_QPA_PLATFORM", "offscreen");
+        EXPECT_TRUE(reader && reader->call("openFile", { path, false }) == KWComponentObject::Done);
+        return reader;
+    }
     xcb_window_t newWindow()
     {
         const xcb_screen_t *screen = xcb_setup_roots_iterator(xcb_get_setup(x)).data;
@@ -46,19 +50,21 @@ protected:
         xcb_flush(x);
         return window;
     }
-    // The place of the only window inside this one.
+    // The only window inside this one.
+    xcb_window_t inside(xcb_window_t window)
+    {
+        xcb_query_tree_reply_t *tree = xcb_query_tree_reply(x, xcb_query_tree(x, window), nullptr);
+        const bool one = tree && xcb_query_tree_children_length(tree) == 1;
+        const xcb_window_t child = one ? *xcb_query_tree_children(tree) : XCB_NONE;
+        free(tree);
+        return child;
+    }
     QRect placeIn(xcb_window_t window)
     {
-        QRect place;
-        xcb_query_tree_reply_t *tree = xcb_query_tree_reply(x, xcb_query_tree(x, window), nullptr);
-        if (tree && xcb_query_tree_children_length(tree) == 1) {
-            const xcb_window_t child = *xcb_query_tree_children(tree);
-            xcb_get_geometry_reply_t *at = xcb_get_geometry_reply(x, xcb_get_geometry(x, child), nullptr);
-            if (at)
-                place = QRect(at->x, at->y, at->width, at->height);
-            free(at);
-        }
-        free(tree);
+        const auto geometry = xcb_get_geometry(x, inside(window));
+        xcb_get_geometry_reply_t *at = xcb_get_geometry_reply(x, geometry, nullptr);
+        const QRect place = at ? QRect(at->x, at->y, at->width, at->height) : QRect();
+        free(at);
         return place;
     }
     int coloursIn(xcb_window_t window, const QRect &area)
@@ -74,19 +80,28 @@ protected:
         free(image);
         return int(colours.size());
     }
+    void pressPageDown(xcb_window_t window)
+    {
+        xcb_key_press_event_t event = {};
+        event.response_type = XCB_KEY_PRESS;
+        event.detail = 117;
+        event.event = inside(window);
+        event.same_screen = 1;
+        xcb_send_event(x, false, event.event, XCB_EVENT_MASK_KEY_PRESS, reinterpret_cast<char *>(&event));
+        xcb_flush(x);
+    }
 
     QProcess display;
     xcb_connection_t *x = nullptr;
-    std::unique_ptr<KWComponentObject> reader;
+    QTemporaryFile document{ QDir::tempPath() + "/XXXXXX.pdf" };
 };
 
 TEST_F(Window, TakesItsPlaceAndOutlivesIt)
 {
+    const auto reader = openReader(document.fileName());
+    ASSERT_TRUE(reader);
     const xcb_window_t second = newWindow(), first = newWindow(); // on top of the other
     const QRect place(10, 20, 800, 600), larger(0, 0, 900, 700);
-    QTemporaryFile document(QDir::tempPath() + "/XXXXXX.pdf");
-    ASSERT_TRUE(document.open() && document.write(pdfOf({ "one" })) > 0 && document.flush());
-    ASSERT_EQ(reader->call("openFile", { document.fileName(), false }), KWComponentObject::Done);
     EXPECT_FALSE(reader->showIn(1, place));
     ASSERT_TRUE(reader->showIn(first, place));
     EXPECT_TRUE(QTest::qWaitFor([&] { return placeIn(first) == place; }));
@@ -100,4 +115,32 @@ TEST_F(Window, TakesItsPlaceAndOutlivesIt)
     ASSERT_TRUE(reader->showIn(second, place));
     EXPECT_TRUE(
         QTest::qWaitFor([&] { return placeIn(second) == place && coloursIn(second, place) > 20; }, 10000));
+}
+
+// Both run in one process.
+TEST_F(Window, ADialogHoldsUpOnlyItsOwnReader)
+{
+    QTemporaryFile copy(QDir::tempPath() + "/XXXXXX.pdf");
+    document.seek(0);
+    ASSERT_TRUE(copy.open() && copy.write(document.readAll()) > 0 && copy.flush());
+    const auto asking = openReader(document.fileName()), other = openReader(copy.fileName());
+    ASSERT_TRUE(asking && other);
+    const xcb_window_t window = newWindow(), otherWindow = newWindow();
+    const QRect place(0, 0, 800, 600);
+    ASSERT_TRUE(asking->showIn(window, place) && other->showIn(otherWindow, place));
+    const auto pageAfterKeys = [this](KWComponentObject &reader, xcb_window_t at) {
+        reader.focusWindow();
+        QVariant page;
+        for (int i = 0; i < 20 && page.toInt() < 2; ++i) {
+            pressPageDown(at);
+            QTest::qWait(50);
+            reader.call("getCurPage", {}, &page);
+        }
+        return page.toInt();
+    };
+    QVariant shown;
+    asking->call("Alert", { "?" }, &shown);
+    EXPECT_TRUE(shown.toBool());
+    EXPECT_EQ(pageAfterKeys(*other, otherWindow), 2);
+    EXPECT_EQ(pageAfterKeys(*asking, window), 1);
 }
