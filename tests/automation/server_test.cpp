@@ -80,6 +80,8 @@ TEST_F(Server, TwoUsersEachDriveAReaderOfTheirOwn)
     QSignalSpy others(second.get(), &KWComponentObject::raised);
 
     EXPECT_EQ(ask(*first, "getDocProperty", { "PermsEdit" }), -1); // no document yet
+    EXPECT_EQ(ask(*first, "GetFilePath"), "");
+    EXPECT_EQ(ask(*first, "closeFile"), false);
     EXPECT_TRUE(
         ask(*first, "openFile", { write("a.ofd", ofdOf({ "one", "two", "three" })), false }).toBool());
     EXPECT_TRUE(ask(*second, "openFile", { write("b.pdf", pdfOf({ "four", "five" })), true }).toBool());
