@@ -1,0 +1,86 @@
+#include "automation/control/CPluginMngr.h"
+
+#include <QPointer>
+
+CPluginMngr::CPluginMngr(QWidget *control)
+    : m_control(control)
+{
+}
+
+void CPluginMngr::create(const QString &classId)
+{
+    const QPointer<CPluginMngr> alive(this);
+    std::unique_ptr<KWComponentObject> object = KWComponentObject::create(classId);
+    if (!alive || !object)
+        return;
+    m_object = std::move(object);
+    connect(m_object.get(), &KWComponentObject::gone, this, [this] { setActive(false); });
+    emit created();
+    if (!alive)
+        return;
+    connect(m_object.get(), &KWComponentObject::raised, this, &CPluginMngr::raised);
+    activate();
+}
+
+// In pixels of the screen.
+QRect CPluginMngr::place() const { return { QPoint(), m_control->size() * m_control->devicePixelRatioF() }; }
+
+void CPluginMngr::setActive(bool active)
+{
+    if (m_active == active)
+        return;
+    m_active = active;
+    emit activeChanged();
+}
+
+void CPluginMngr::activate()
+{
+    if (m_active || !m_object)
+        return;
+    const QPointer<CPluginMngr> alive(this);
+    m_place = place();
+    if (!m_object->showIn(m_control->winId(), m_place) || !alive)
+        return;
+    setActive(true);
+    if (alive)
+        resize(); // what happened to the control meanwhile
+    if (alive)
+        focus();
+}
+
+void CPluginMngr::deactivate()
+{
+    if (!m_active)
+        return;
+    const QPointer<CPluginMngr> alive(this);
+    m_object->hideWindow();
+    if (alive)
+        setActive(false);
+}
+
+// While the object answers, the user may go on resizing.
+void CPluginMngr::resize()
+{
+    if (m_resizing)
+        return;
+    const QPointer<CPluginMngr> alive(this);
+    m_resizing = true;
+    while (alive && m_active && m_place != place()) {
+        m_place = place();
+        m_object->setPlace(m_place);
+    }
+    if (alive)
+        m_resizing = false;
+}
+
+void CPluginMngr::focus()
+{
+    if (m_active)
+        m_object->focusWindow();
+}
+
+KWComponentObject::Status CPluginMngr::invoke(
+    const QString &member, const QVariantList &arguments, QVariant *result)
+{
+    return m_object ? m_object->call(member, arguments, result) : KWComponentObject::NoMember;
+}

@@ -1,0 +1,41 @@
+// The reader's server object inside a window of this program.
+#ifndef AUTOMATION_CONTROL_CPLUGINMNGR_H
+#define AUTOMATION_CONTROL_CPLUGINMNGR_H
+
+#include <QWidget>
+
+#include "automation/component/KWComponentObject.h"
+
+// It makes one object and never a second. Other code runs while the object is asked, and may delete this.
+class CPluginMngr : public QObject {
+    Q_OBJECT
+public:
+    explicit CPluginMngr(QWidget *control);
+
+    void create(const QString &classId);
+    void
+    activate(); // shows the object's window in the control's and gives it the keyboard, unless it is there
+    void deactivate();
+    void resize();
+    void focus();
+    bool isActive() const { return m_active; }
+
+    // Nothing is asked when the object lacks the member, or is missing itself: NoMember.
+    KWComponentObject::Status invoke(const QString &member, const QVariantList &arguments, QVariant *result);
+
+signals:
+    void created();
+    void raised(const QString &event, const QVariantList &arguments);
+    void activeChanged();
+
+private:
+    void setActive(bool active);
+    QRect place() const;
+
+    QWidget *const m_control;
+    std::unique_ptr<KWComponentObject> m_object;
+    bool m_active = false, m_resizing = false;
+    QRect m_place; // where the object's window was put last
+};
+
+#endif
