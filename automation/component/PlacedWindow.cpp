@@ -2,8 +2,11 @@
 
 #include <cstdlib>
 
+#include <QApplication>
 #include <QEvent>
 #include <QJsonArray>
+#include <QPointer>
+#include <QTimer>
 #include <QX11Info>
 
 #include <xcb/xcb.h>
@@ -17,10 +20,37 @@ static bool exists(WId window)
     return found;
 }
 
+static xcb_window_t parentOf(xcb_window_t window)
+{
+    xcb_connection_t *x = QX11Info::connection();
+    xcb_query_tree_reply_t *reply = xcb_query_tree_reply(x, xcb_query_tree(x, window), nullptr);
+    const xcb_window_t parent = reply ? reply->parent : XCB_NONE;
+    free(reply);
+    return parent;
+}
+
+// One of the windows around it has the keyboard.
+static bool hostHasKeyboard(WId placed)
+{
+    xcb_connection_t *x = QX11Info::connection();
+    xcb_get_input_focus_reply_t *reply = xcb_get_input_focus_reply(x, xcb_get_input_focus(x), nullptr);
+    const xcb_window_t focus = reply ? reply->focus : XCB_NONE;
+    free(reply);
+    xcb_window_t around = parentOf(xcb_window_t(placed));
+    while (around && around != focus)
+        around = parentOf(around);
+    return around;
+}
+
 PlacedWindow::PlacedWindow(QWidget *widget)
     : m_widget(widget)
 {
     widget->setWindowFlags(Qt::FramelessWindowHint);
+    // Until it has a place it is laid out and works like one that shows.
+    widget->setAttribute(Qt::WA_DontShowOnScreen);
+    widget->resize(1024, 768);
+    widget->show();
+    qApp->installEventFilter(this);
 }
 
 PlacedWindow::~PlacedWindow()
@@ -55,6 +85,8 @@ bool PlacedWindow::moveInto(WId parent)
 {
     if (!exists(parent))
         return false;
+    m_widget->hide();
+    m_widget->setAttribute(Qt::WA_DontShowOnScreen, false);
     m_widget->winId();
     QWindow *window = m_widget->windowHandle();
     if (!exists(window->winId())) { // it went with the window that it was in
@@ -63,8 +95,6 @@ bool PlacedWindow::moveInto(WId parent)
     }
     std::unique_ptr<QWindow> wanted(QWindow::fromWinId(parent));
     window->setParent(wanted.get());
-    window->removeEventFilter(this);
-    window->installEventFilter(this);
     m_parent = std::move(wanted);
     return true;
 }
@@ -72,14 +102,26 @@ bool PlacedWindow::moveInto(WId parent)
 // No window manager gives the keyboard to a window inside another one.
 void PlacedWindow::takeKeyboard()
 {
-    xcb_set_input_focus(QX11Info::connection(), XCB_INPUT_FOCUS_PARENT, xcb_window_t(m_widget->winId()),
-        xcb_timestamp_t(QX11Info::appUserTime()));
+    xcb_set_input_focus(
+        QX11Info::connection(), XCB_INPUT_FOCUS_PARENT, xcb_window_t(m_widget->winId()), XCB_CURRENT_TIME);
     xcb_flush(QX11Info::connection());
 }
 
+// It comes with a click, and comes back when a dialog has closed. Both times the window manager gives it to
+// the whole window of the host first.
 bool PlacedWindow::eventFilter(QObject *watched, QEvent *event)
 {
-    if (event->type() == QEvent::MouseButtonPress)
-        takeKeyboard();
+    const bool clicked = event->type() == QEvent::MouseButtonPress && watched == m_widget->windowHandle();
+    const QPointer<QWidget> left = event->type() == QEvent::WindowDeactivate
+        ? qobject_cast<QWidget *>(watched)
+        : nullptr;
+    const bool leftDialog = left && left->isWindow() && left->parentWidget()
+        && left->parentWidget()->window() == m_widget;
+    if (m_parent && (clicked || leftDialog)) {
+        QTimer::singleShot(100, this, [this, left] {
+            if (hostHasKeyboard(m_widget->winId()) && !(left && left->isVisible()))
+                takeKeyboard();
+        });
+    }
     return QObject::eventFilter(watched, event);
 }

@@ -69,11 +69,12 @@ protected:
 
 TEST_F(Server, TwoUsersEachDriveAReaderOfTheirOwn)
 {
-    const auto first = KWComponentObject::create("QuorelReaderAPI"),
-               second = KWComponentObject::create(readerId);
-    ASSERT_TRUE(first && second);
-    QSignalSpy events(first.get(), &KWComponentObject::raised),
-        others(second.get(), &KWComponentObject::raised);
+    const auto first = KWComponentObject::create("QuorelReaderAPI");
+    ASSERT_TRUE(first);
+    QSignalSpy events(first.get(), &KWComponentObject::raised);
+    const auto second = KWComponentObject::create(readerId);
+    ASSERT_TRUE(second);
+    QSignalSpy others(second.get(), &KWComponentObject::raised);
 
     EXPECT_EQ(ask(*first, "getDocProperty", { "PermsEdit" }), -1); // no document yet
     EXPECT_TRUE(
