@@ -145,6 +145,14 @@ bool KWComponentObject::showIn(WId parent, const QRect &place)
     return window({ { "parent", qint64(parent) }, { "place", numbers(place) } });
 }
 
-bool KWComponentObject::setPlace(const QRect &place) { return window({ { "place", numbers(place) } }); }
 bool KWComponentObject::hideWindow() { return window({ { "visible", false } }); }
-bool KWComponentObject::focusWindow() { return window({ { "focus", true } }); }
+
+void KWComponentObject::setPlace(const QRect &place)
+{
+    m_channel->send({ { "window", QJsonObject{ { "place", numbers(place) } } } });
+}
+
+void KWComponentObject::focusWindow()
+{
+    m_channel->send({ { "window", QJsonObject{ { "focus", true } } } });
+}

@@ -41,9 +41,10 @@ public:
 
     // Shows the object's window inside a window of this program; places are in that window's device pixels.
     bool showIn(WId parent, const QRect &place);
-    bool setPlace(const QRect &place);
     bool hideWindow();
-    bool focusWindow(); // gives it the keyboard
+    // These two don't wait, so that this program's window never hangs with a busy object.
+    void setPlace(const QRect &place);
+    void focusWindow(); // gives it the keyboard
 
 signals:
     void raised(const QString &event, const QVariantList &arguments);

@@ -42,10 +42,8 @@ void CPluginMngr::activate()
     if (!m_object->showIn(m_control->winId(), m_place) || !alive)
         return;
     setActive(true);
-    if (alive)
-        resize(); // what happened to the control meanwhile
-    if (alive)
-        focus();
+    resize(); // what happened to the control meanwhile
+    m_control->setFocus();
 }
 
 void CPluginMngr::deactivate()
@@ -58,19 +56,12 @@ void CPluginMngr::deactivate()
         setActive(false);
 }
 
-// While the object answers, the user may go on resizing.
 void CPluginMngr::resize()
 {
-    if (m_resizing)
+    if (!m_active || m_place == place())
         return;
-    const QPointer<CPluginMngr> alive(this);
-    m_resizing = true;
-    while (alive && m_active && m_place != place()) {
-        m_place = place();
-        m_object->setPlace(m_place);
-    }
-    if (alive)
-        m_resizing = false;
+    m_place = place();
+    m_object->setPlace(m_place);
 }
 
 void CPluginMngr::focus()

@@ -34,7 +34,7 @@ private:
 
     QWidget *const m_control;
     std::unique_ptr<KWComponentObject> m_object;
-    bool m_active = false, m_resizing = false;
+    bool m_active = false;
     QRect m_place; // where the object's window was put last
 };
 
