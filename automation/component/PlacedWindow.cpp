@@ -45,12 +45,17 @@ static bool hostHasKeyboard(WId placed)
 PlacedWindow::PlacedWindow(QWidget *widget)
     : m_widget(widget)
 {
-    widget->setWindowFlags(Qt::FramelessWindowHint);
-    // Until it has a place it is laid out and works like one that shows.
-    widget->setAttribute(Qt::WA_DontShowOnScreen);
     widget->resize(1024, 768);
-    widget->show();
+    showNowhere();
     qApp->installEventFilter(this);
+}
+
+// Until it has a place it is laid out and works like one that shows.
+void PlacedWindow::showNowhere()
+{
+    m_widget->setWindowFlags(Qt::FramelessWindowHint);
+    m_widget->setAttribute(Qt::WA_DontShowOnScreen);
+    m_widget->show();
 }
 
 PlacedWindow::~PlacedWindow()
@@ -65,9 +70,9 @@ bool PlacedWindow::change(const QJsonObject &wanted)
     const auto part = [&wanted](const char *name) { return wanted.value(QLatin1String(name)); };
     if (!QX11Info::isPlatformX11())
         return false;
-    if (wanted.contains(QLatin1String("parent")) && !moveInto(WId(part("parent").toDouble())))
+    if (wanted.contains(QLatin1String("parent")) && !moveInto(WId(part("parent").toInt())))
         return false;
-    if (!m_parent)
+    if (!m_parent || !exists(m_widget->winId()))
         return false;
     const QJsonArray place = part("place").toArray();
     if (place.size() == 4) {
@@ -85,16 +90,16 @@ bool PlacedWindow::moveInto(WId parent)
 {
     if (!exists(parent))
         return false;
+    if (!exists(m_widget->winId())) { // it went with the window that it was in
+        QWidget elsewhere;
+        m_widget->setParent(&elsewhere);
+        m_widget->setParent(nullptr);
+        showNowhere();
+    }
     m_widget->hide();
     m_widget->setAttribute(Qt::WA_DontShowOnScreen, false);
-    m_widget->winId();
-    QWindow *window = m_widget->windowHandle();
-    if (!exists(window->winId())) { // it went with the window that it was in
-        window->destroy();
-        window->create();
-    }
     std::unique_ptr<QWindow> wanted(QWindow::fromWinId(parent));
-    window->setParent(wanted.get());
+    m_widget->windowHandle()->setParent(wanted.get());
     m_parent = std::move(wanted);
     return true;
 }

@@ -21,6 +21,7 @@ protected:
     bool eventFilter(QObject *watched, QEvent *event) override;
 
 private:
+    void showNowhere();
     bool moveInto(WId parent);
     void takeKeyboard();
 
