@@ -13,8 +13,7 @@ public:
     explicit CPluginMngr(QWidget *control);
 
     void create(const QString &classId);
-    void
-    activate(); // shows the object's window in the control's and gives it the keyboard, unless it is there
+    void activate(); // shows the object's window in the control's, where it takes the keyboard
     void deactivate();
     void resize();
     void focus();
