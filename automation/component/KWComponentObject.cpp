@@ -152,7 +152,4 @@ void KWComponentObject::setPlace(const QRect &place)
     m_channel->send({ { "window", QJsonObject{ { "place", numbers(place) } } } });
 }
 
-void KWComponentObject::focusWindow()
-{
-    m_channel->send({ { "window", QJsonObject{ { "focus", true } } } });
-}
+void KWComponentObject::focusWindow() { m_channel->send({ { "window", QJsonObject{ { "focus", true } } } }); }

@@ -109,6 +109,7 @@ QJsonObject KWComponentSession::call(const QJsonValue &name, const QJsonValue &g
     QVariant answer = m_object->call(method->name, arguments);
     if (method->result == QMetaType::Void)
         return {};
-    answer.convert(method->result);
+    if (!answer.convert(method->result))
+        answer = QVariant(method->result, nullptr);
     return { { "result", KWComponentChannel::toJson(answer) } };
 }

@@ -29,6 +29,25 @@ static xcb_window_t parentOf(xcb_window_t window)
     return parent;
 }
 
+// The window around it that the window manager knows.
+static xcb_window_t managedAround(xcb_window_t window)
+{
+    xcb_connection_t *x = QX11Info::connection();
+    const char name[] = "WM_STATE";
+    xcb_intern_atom_reply_t *atom = xcb_intern_atom_reply(
+        x, xcb_intern_atom(x, true, sizeof name - 1, name), nullptr);
+    bool managed = false;
+    while (atom && atom->atom && window && !managed) {
+        window = parentOf(window);
+        xcb_get_property_reply_t *state = xcb_get_property_reply(
+            x, xcb_get_property(x, false, window, atom->atom, 0, 0, 1), nullptr);
+        managed = state && state->type;
+        free(state);
+    }
+    free(atom);
+    return managed ? window : XCB_NONE;
+}
+
 // One of the windows around it has the keyboard.
 static bool hostHasKeyboard(WId placed)
 {
@@ -112,10 +131,37 @@ void PlacedWindow::takeKeyboard()
     xcb_flush(QX11Info::connection());
 }
 
-// It comes with a click, and comes back when a dialog has closed. Both times the window manager gives it to
-// the whole window of the host first.
+// Keeps the dialogs of the widget above the host's window, and holds up no other widget of this process with
+// them.
+void PlacedWindow::tieDialog(QWidget *dialog)
+{
+    if (dialog->windowHandle()->modality() == Qt::ApplicationModal)
+        dialog->windowHandle()->setModality(Qt::WindowModal);
+    const xcb_window_t around = m_parent ? managedAround(xcb_window_t(m_widget->winId())) : XCB_NONE;
+    if (!around || dialog->parentWidget()->window() != m_widget)
+        return;
+    if (!m_host || m_host->winId() != around)
+        m_host.reset(QWindow::fromWinId(around));
+    m_host->setTransientParent(m_widget->windowHandle()); // which the dialog so still blocks
+    dialog->windowHandle()->setTransientParent(m_host.get());
+}
+
+static bool isDialogOf(const QWidget *widget, const QWidget *dialog)
+{
+    if (!dialog || !dialog->windowHandle() || dialog->windowType() != Qt::Dialog)
+        return false;
+    const QWidget *around = dialog->parentWidget();
+    while (around && around != widget)
+        around = around->parentWidget();
+    return around;
+}
+
+// The keyboard comes with a click, and comes back when a dialog has closed. Both times the window manager
+// gives it to the whole window of the host first.
 bool PlacedWindow::eventFilter(QObject *watched, QEvent *event)
 {
+    if (event->type() == QEvent::Show && isDialogOf(m_widget, qobject_cast<QWidget *>(watched)))
+        tieDialog(static_cast<QWidget *>(watched));
     const bool clicked = event->type() == QEvent::MouseButtonPress && watched == m_widget->windowHandle();
     const QPointer<QWidget> left = event->type() == QEvent::WindowDeactivate
         ? qobject_cast<QWidget *>(watched)

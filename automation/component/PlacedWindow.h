@@ -23,10 +23,11 @@ protected:
 private:
     void showNowhere();
     bool moveInto(WId parent);
+    void tieDialog(QWidget *dialog);
     void takeKeyboard();
 
     QWidget *m_widget;
-    std::unique_ptr<QWindow> m_parent;
+    std::unique_ptr<QWindow> m_parent, m_host; // the window it is in; the one for the window manager
 };
 
 #endif

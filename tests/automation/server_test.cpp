@@ -80,6 +80,7 @@ TEST_F(Server, TwoUsersEachDriveAReaderOfTheirOwn)
     EXPECT_TRUE(
         ask(*first, "openFile", { write("a.ofd", ofdOf({ "one", "two", "three" })), false }).toBool());
     EXPECT_TRUE(ask(*second, "openFile", { write("b.pdf", pdfOf({ "four", "five" })), true }).toBool());
+    EXPECT_EQ(ask(*first, "setDocProperty", { "Title", 1 }), 0); // the command has no answer
     EXPECT_EQ(ask(*first, "getPageCount"), 3);
     EXPECT_EQ(ask(*second, "getPageCount"), 2);
     ask(*first, "setCurPage", { 2 });
@@ -141,7 +142,8 @@ TEST_F(Server, OutlivesAUserWhoDiesDuringACall)
     {
         PlainHost dying;
         dying.ask(R"({"create": "QuorelReaderAPI"})");
-        dying.send(R"({"call": "openFile", "args": ["/no/such/file.ofd", false]})"); // says so, and waits
+        dying.send(R"({"call": "openFile", "args": ["/no/such/file.ofd", false]})");    // says so, and waits
+        EXPECT_EQ(dying.ask(R"({"call": "getPluginVersion"})")["result"], "5.0.0.214"); // meanwhile
         EXPECT_TRUE(other.ask(R"({"create": "QuorelReaderAPI"})").contains("result"));
         EXPECT_EQ(other.ask(R"({"call": "getPageCount"})")["result"], 0);
         dying.socket.abort();
