@@ -15,6 +15,8 @@ void CPluginMngr::create(const QString &classId)
         return;
     m_object = std::move(object);
     connect(m_object.get(), &KWComponentObject::gone, this, [this] { setActive(false); });
+    // The host remembers who had the keyboard, for when the user comes back to its window.
+    connect(m_object.get(), &KWComponentObject::entered, m_control, [this] { m_control->setFocus(); });
     emit created();
     if (!alive)
         return;
