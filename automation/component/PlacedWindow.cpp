@@ -6,6 +6,7 @@
 #include <QEvent>
 #include <QJsonArray>
 #include <QPointer>
+#include <QScreen>
 #include <QTimer>
 #include <QX11Info>
 
@@ -96,9 +97,10 @@ bool PlacedWindow::change(const QJsonObject &wanted)
         return false;
     const QJsonArray place = part("place").toArray();
     if (place.size() == 4) {
-        const qreal ratio = m_widget->devicePixelRatioF();
-        const auto length = [&](int i) { return int(place[i].toDouble() / ratio); };
-        m_widget->setGeometry(length(0), length(1), qMax(1, length(2)), qMax(1, length(3)));
+        const auto length = [&](int i) { return int(place[i].toInt() / m_widget->devicePixelRatioF()); };
+        const QSize most = m_widget->screen()->virtualSize(); // its picture takes memory
+        m_widget->setGeometry(
+            length(0), length(1), qBound(1, length(2), most.width()), qBound(1, length(3), most.height()));
     }
     m_widget->setVisible(part("visible").toBool(true));
     if (part("focus").toBool())
