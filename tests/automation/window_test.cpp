@@ -1,27 +1,20 @@
 // The reader inside the window of a program that knows only X11.
-#include <cstdlib>
 #include <set>
 
 #include <QDir>
-#include <QProcess>
 #include <QTemporaryFile>
 #include <QTest>
 #include <gtest/gtest.h>
-#include <xcb/xcb.h>
 
 #include "automation/component/KWComponentObject.h"
+#include "tests/automation/display.h"
 #include "tests/document/sample_files.h"
 
 class Window : public testing::Test {
 protected:
     void SetUp() override
     {
-        display.start("Xvfb", { "-displayfd", "1", "-noreset", "-screen", "0", "1000x800x24" });
-        ASSERT_TRUE(display.waitForReadyRead(20000)) << "no Xvfb";
-        const QByteArray name = ':' + display.readLine().trimmed();
-        x = xcb_connect(name.constData(), nullptr);
-        ASSERT_FALSE(xcb_connection_has_error(x));
-        qputenv("DISPLAY", name); // for the server
+        qputenv("DISPLAY", display.name); // for the server
         qputenv("QT_QPA_PLATFORM", "xcb");
         reader = KWComponentObject::create("QuorelReaderAPI");
         qputenv("QT_QPA_PLATFORM", "offscreen");
@@ -31,16 +24,12 @@ protected:
     {
         reader.reset();
         QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
-        xcb_disconnect(x);
-        display.kill();
-        display.waitForFinished();
     }
 
     xcb_window_t newWindow()
     {
-        const xcb_screen_t *screen = xcb_setup_roots_iterator(xcb_get_setup(x)).data;
         const xcb_window_t window = xcb_generate_id(x);
-        xcb_create_window(x, XCB_COPY_FROM_PARENT, window, screen->root, 0, 0, 900, 700, 0,
+        xcb_create_window(x, XCB_COPY_FROM_PARENT, window, display.root(), 0, 0, 900, 700, 0,
             XCB_WINDOW_CLASS_INPUT_OUTPUT, XCB_COPY_FROM_PARENT, 0, nullptr);
         xcb_map_window(x, window);
         xcb_flush(x);
@@ -49,17 +38,8 @@ protected:
     // The place of the only window inside this one.
     QRect placeIn(xcb_window_t window)
     {
-        QRect place;
-        xcb_query_tree_reply_t *tree = xcb_query_tree_reply(x, xcb_query_tree(x, window), nullptr);
-        if (tree && xcb_query_tree_children_length(tree) == 1) {
-            const xcb_window_t child = *xcb_query_tree_children(tree);
-            xcb_get_geometry_reply_t *at = xcb_get_geometry_reply(x, xcb_get_geometry(x, child), nullptr);
-            if (at)
-                place = QRect(at->x, at->y, at->width, at->height);
-            free(at);
-        }
-        free(tree);
-        return place;
+        const QVector<xcb_window_t> inside = display.windowsIn(window);
+        return inside.size() == 1 ? display.placeOf(inside.first()) : QRect();
     }
     int coloursIn(xcb_window_t window, const QRect &area)
     {
@@ -75,8 +55,8 @@ protected:
         return int(colours.size());
     }
 
-    QProcess display;
-    xcb_connection_t *x = nullptr;
+    const TestDisplay display;
+    xcb_connection_t *const x = display.x;
     std::unique_ptr<KWComponentObject> reader;
 };
 
