@@ -2,14 +2,20 @@
 
 #include <QPointer>
 
-CPluginMngr::CPluginMngr(QWidget *control)
+CPluginMngr::CPluginMngr(QWidget *control, const QString &classId)
     : m_control(control)
+    , m_classId(classId)
 {
+    // The host's window shows first.
+    QMetaObject::invokeMethod(this, &CPluginMngr::create, Qt::QueuedConnection);
 }
 
-void CPluginMngr::create(const QString &classId)
+void CPluginMngr::create()
 {
+    if (m_classId.isEmpty())
+        return;
     const QPointer<CPluginMngr> alive(this);
+    const QString classId = std::exchange(m_classId, QString());
     std::unique_ptr<KWComponentObject> object = KWComponentObject::create(classId);
     if (!alive || !object)
         return;
@@ -75,5 +81,7 @@ void CPluginMngr::focus()
 KWComponentObject::Status CPluginMngr::invoke(
     const QString &member, const QVariantList &arguments, QVariant *result)
 {
-    return m_object ? m_object->call(member, arguments, result) : KWComponentObject::NoMember;
+    const QPointer<CPluginMngr> alive(this);
+    create();
+    return alive && m_object ? m_object->call(member, arguments, result) : KWComponentObject::NoMember;
 }

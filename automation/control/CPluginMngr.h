@@ -6,13 +6,13 @@
 
 #include "automation/component/KWComponentObject.h"
 
-// It makes one object and never a second. Other code runs while the object is asked, and may delete this.
+// It makes one object, soon or when it is first asked for something, and never a second. Other code runs
+// while the object is asked, and may delete this.
 class CPluginMngr : public QObject {
     Q_OBJECT
 public:
-    explicit CPluginMngr(QWidget *control);
+    CPluginMngr(QWidget *control, const QString &classId);
 
-    void create(const QString &classId);
     void activate(); // shows the object's window in the control's, where it takes the keyboard
     void deactivate();
     void resize();
@@ -28,10 +28,12 @@ signals:
     void activeChanged();
 
 private:
+    void create();
     void setActive(bool active);
     QRect place() const;
 
     QWidget *const m_control;
+    QString m_classId; // empty: it was tried
     std::unique_ptr<KWComponentObject> m_object;
     bool m_active = false;
     QRect m_place; // where the object's window was put last

@@ -98,11 +98,10 @@ void CQuorelReaderCtrl::showEvent(QShowEvent *)
 {
     if (m_manager)
         return m_manager->activate();
-    m_manager = std::make_unique<CPluginMngr>(this);
+    m_manager = std::make_unique<CPluginMngr>(this, QString::fromLatin1(ReaderServer));
     connect(m_manager.get(), &CPluginMngr::created, this, &CQuorelReaderCtrl::OnPulginCreated);
     connect(m_manager.get(), &CPluginMngr::raised, this, &CQuorelReaderCtrl::raise);
     connect(m_manager.get(), &CPluginMngr::activeChanged, this, [this] { update(); });
-    m_manager->create(QString::fromLatin1(ReaderServer));
 }
 
 bool CQuorelReaderCtrl::event(QEvent *event)

@@ -39,7 +39,7 @@ void CyMarkSealAPICtrl::AboutBox()
         return; // a program without windows
     QMessageBox box(QMessageBox::Information, QStringLiteral("关于 yMarkSealAPI Control"),
         QStringLiteral("yMarkSealAPI Control 1.0 版"));
-    box.setInformativeText(QStringLiteral("为其他程序提供密钥、印章和证书服务"));
+    box.setInformativeText(QStringLiteral("密钥、印章和证书服务"));
     box.addButton(QStringLiteral("确定"), QMessageBox::AcceptRole);
     box.exec();
 }

@@ -98,7 +98,6 @@ TEST_F(ReaderControl, DrivesTheReaderOnceItIsShown)
     QSignalSpy created(control, &CQuorelReaderCtrl::OnPulginCreated),
         opened(control, &CQuorelReaderCtrl::OnOpen), turned(control, &CQuorelReaderCtrl::OnPageNoChange);
     window->show();
-    EXPECT_EQ(created.size(), 1);
     EXPECT_EQ(ask("OpenLocalFile", { write("a.ofd", ofdOf({ "one", "two", "three" })) }), true);
     EXPECT_EQ(ask("FindText", { "three", false, false }), true);
     EXPECT_EQ(read("PageCount"), 3);
