@@ -83,5 +83,7 @@ KWComponentObject::Status CPluginMngr::invoke(
 {
     const QPointer<CPluginMngr> alive(this);
     create();
-    return alive && m_object ? m_object->call(member, arguments, result) : KWComponentObject::NoMember;
+    if (!alive)
+        return KWComponentObject::Gone;
+    return m_object ? m_object->call(member, arguments, result) : KWComponentObject::NoMember;
 }

@@ -143,9 +143,18 @@ TEST_F(ReaderControl, OutlivesItsServer)
     EXPECT_EQ(control->call("getPluginVersion"), KWComponentObject::Gone);
 }
 
+TEST_F(ReaderControl, MayBeClosedWhileItStarts)
+{
+    window->show();
+    QTimer::singleShot(0, [this] { window.reset(); });
+    EXPECT_EQ(control->call("getPluginVersion"), KWComponentObject::Gone);
+    EXPECT_FALSE(control);
+}
+
 TEST_F(ReaderControl, MayBeClosedInTheMiddleOfACall)
 {
     window->show();
+    EXPECT_EQ(read("isOpen"), 0);
     QTimer::singleShot(200, [this] { window.reset(); });
     EXPECT_EQ(control->call("openFile", { "/no/such/file.ofd", false }), KWComponentObject::Gone);
     EXPECT_FALSE(control);
