@@ -107,8 +107,10 @@ static int serveInBackground(int &argc, char **argv, const KWComponentFactory &f
     close(report[1]);
     char socket[256];
     FILE *said = fdopen(report[0], "r");
-    if (server < 0 || !fgets(socket, sizeof socket, said))
+    if (server < 0 || !fgets(socket, sizeof socket, said)) {
+        fputs("The server did not start. With -activex it says why.\n", stderr);
         return 1;
+    }
     fputs(socket, stdout);
     return 0;
 }

@@ -140,13 +140,14 @@ void PlacedWindow::tieDialog(QWidget *dialog)
 {
     if (dialog->windowHandle()->modality() == Qt::ApplicationModal)
         dialog->windowHandle()->setModality(Qt::WindowModal);
-    const xcb_window_t around = m_parent ? managedAround(xcb_window_t(m_widget->winId())) : XCB_NONE;
-    if (!around || dialog->parentWidget()->window() != m_widget)
+    if (!m_parent || dialog->parentWidget()->window() != m_widget)
         return;
-    if (!m_host || m_host->winId() != around)
-        m_host.reset(QWindow::fromWinId(around));
-    m_host->setTransientParent(m_widget->windowHandle()); // which the dialog so still blocks
-    dialog->windowHandle()->setTransientParent(m_host.get());
+    const xcb_window_t around = managedAround(xcb_window_t(m_widget->winId()));
+    if (around != (m_host ? m_host->winId() : 0))
+        m_host.reset(around ? QWindow::fromWinId(around) : nullptr);
+    if (m_host)
+        m_host->setTransientParent(m_parent.get()); // so the dialog still blocks what is in there
+    dialog->windowHandle()->setTransientParent(m_host ? m_host.get() : m_parent.get());
 }
 
 static bool isDialogOf(const QWidget *widget, const QWidget *dialog)

@@ -15,17 +15,18 @@ protected:
     void SetUp() override
     {
         qputenv("DISPLAY", display.name); // for the server
-        qputenv("QT_QPA_PLATFORM", "xcb");
-        reader = KWComponentObject::create("QuorelReaderAPI");
-        qputenv("QT_QPA_PLATFORM", "offscreen");
-        ASSERT_TRUE(reader);
-    }
-    void TearDown() override
-    {
-        reader.reset();
-        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+        ASSERT_TRUE(
+            document.open() && document.write(pdfOf({ "one", "two", "three" })) > 0 && document.flush());
     }
 
+    std::unique_ptr<KWComponentObject> openReader(const QString &path)
+    {
+        qputenv("QT_QPA_PLATFORM", "xcb");
+        auto reader = KWComponentObject::create("QuorelReaderAPI");
+        qputenv("QT_QPA_PLATFORM", "offscreen");
+        EXPECT_TRUE(reader && reader->call("openFile", { path, false }) == KWComponentObject::Done);
+        return reader;
+    }
     xcb_window_t newWindow()
     {
         const xcb_window_t window = xcb_generate_id(x);
@@ -35,11 +36,16 @@ protected:
         xcb_flush(x);
         return window;
     }
-    // The place of the only window inside this one.
+    // The only window inside this one.
+    xcb_window_t inside(xcb_window_t window)
+    {
+        const QVector<xcb_window_t> all = display.windowsIn(window);
+        return all.size() == 1 ? all.first() : XCB_NONE;
+    }
     QRect placeIn(xcb_window_t window)
     {
-        const QVector<xcb_window_t> inside = display.windowsIn(window);
-        return inside.size() == 1 ? display.placeOf(inside.first()) : QRect();
+        const xcb_window_t child = inside(window);
+        return child ? display.placeOf(child) : QRect();
     }
     int coloursIn(xcb_window_t window, const QRect &area)
     {
@@ -54,19 +60,28 @@ protected:
         free(image);
         return int(colours.size());
     }
+    void pressPageDown(xcb_window_t window)
+    {
+        xcb_key_press_event_t event = {};
+        event.response_type = XCB_KEY_PRESS;
+        event.detail = 117;
+        event.event = inside(window);
+        event.same_screen = 1;
+        xcb_send_event(x, false, event.event, XCB_EVENT_MASK_KEY_PRESS, reinterpret_cast<char *>(&event));
+        xcb_flush(x);
+    }
 
     const TestDisplay display;
     xcb_connection_t *const x = display.x;
-    std::unique_ptr<KWComponentObject> reader;
+    QTemporaryFile document{ QDir::tempPath() + "/XXXXXX.pdf" };
 };
 
 TEST_F(Window, TakesItsPlaceAndOutlivesIt)
 {
+    const auto reader = openReader(document.fileName());
+    ASSERT_TRUE(reader);
     const xcb_window_t second = newWindow(), first = newWindow(); // on top of the other
     const QRect place(10, 20, 800, 600), larger(0, 0, 900, 700);
-    QTemporaryFile document(QDir::tempPath() + "/XXXXXX.pdf");
-    ASSERT_TRUE(document.open() && document.write(pdfOf({ "one" })) > 0 && document.flush());
-    ASSERT_EQ(reader->call("openFile", { document.fileName(), false }), KWComponentObject::Done);
     EXPECT_FALSE(reader->showIn(1, place));
     ASSERT_TRUE(reader->showIn(first, place));
     EXPECT_TRUE(QTest::qWaitFor([&] { return placeIn(first) == place; }));
@@ -80,4 +95,32 @@ TEST_F(Window, TakesItsPlaceAndOutlivesIt)
     ASSERT_TRUE(reader->showIn(second, place));
     EXPECT_TRUE(
         QTest::qWaitFor([&] { return placeIn(second) == place && coloursIn(second, place) > 20; }, 10000));
+}
+
+// Both run in one process.
+TEST_F(Window, ADialogHoldsUpOnlyItsOwnReader)
+{
+    QTemporaryFile copy(QDir::tempPath() + "/XXXXXX.pdf");
+    document.seek(0);
+    ASSERT_TRUE(copy.open() && copy.write(document.readAll()) > 0 && copy.flush());
+    const auto asking = openReader(document.fileName()), other = openReader(copy.fileName());
+    ASSERT_TRUE(asking && other);
+    const xcb_window_t window = newWindow(), otherWindow = newWindow();
+    const QRect place(0, 0, 800, 600);
+    ASSERT_TRUE(asking->showIn(window, place) && other->showIn(otherWindow, place));
+    const auto pageAfterKeys = [this](KWComponentObject &reader, xcb_window_t at) {
+        reader.focusWindow();
+        QVariant page;
+        for (int i = 0; i < 20 && page.toInt() < 2; ++i) {
+            pressPageDown(at);
+            QTest::qWait(50);
+            reader.call("getCurPage", {}, &page);
+        }
+        return page.toInt();
+    };
+    QVariant shown;
+    asking->call("Alert", { "?" }, &shown);
+    EXPECT_TRUE(shown.toBool());
+    EXPECT_EQ(pageAfterKeys(*other, otherWindow), 2);
+    EXPECT_EQ(pageAfterKeys(*asking, window), 1);
 }
