@@ -78,6 +78,8 @@ static QVariant valueOf(const QJsonValue &sent, int type)
 void KWComponentObject::onMessage(const QJsonObject &message)
 {
     const QString name = message.value(QLatin1String("event")).toString();
+    if (name == QLatin1String("entered"))
+        return emit entered();
     if (name.isEmpty()) {
         m_answers.insert(message.value(QLatin1String("id")).toInt(), message);
         return;

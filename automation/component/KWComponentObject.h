@@ -48,7 +48,8 @@ public:
 
 signals:
     void raised(const QString &event, const QVariantList &arguments);
-    void gone(); // the other program has ended, or dropped the object
+    void entered(); // the user gave the object's window the keyboard
+    void gone();    // the other program has ended, or dropped the object
 
 private:
     explicit KWComponentObject(std::unique_ptr<KWComponentChannel> channel);

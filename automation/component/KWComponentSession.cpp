@@ -66,7 +66,9 @@ QJsonObject KWComponentSession::create(const QString &nameOrClassId)
         return failure(QStringLiteral("this program serves %1").arg(m_factory.type.name));
     if (!m_object) {
         m_object.reset(m_factory.create());
-        m_window = std::make_unique<PlacedWindow>(m_object.get());
+        m_window = std::make_unique<PlacedWindow>(m_object.get(), [this] {
+            m_channel.send({ { "event", "entered" }, { "args", QJsonArray() } });
+        });
         new SignalRelay(m_object.get(), [this](const QString &name, const QVariantList &arguments) {
             QJsonArray args;
             for (const QVariant &argument : arguments)

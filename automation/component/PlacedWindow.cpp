@@ -62,8 +62,9 @@ static bool hostHasKeyboard(WId placed)
     return around;
 }
 
-PlacedWindow::PlacedWindow(QWidget *widget)
+PlacedWindow::PlacedWindow(QWidget *widget, std::function<void()> entered)
     : m_widget(widget)
+    , m_entered(std::move(entered))
 {
     widget->resize(1024, 768);
     showNowhere();
@@ -173,8 +174,10 @@ bool PlacedWindow::eventFilter(QObject *watched, QEvent *event)
         && left->parentWidget()->window() == m_widget;
     if (m_parent && (clicked || leftDialog)) {
         QTimer::singleShot(100, this, [this, left] {
-            if (hostHasKeyboard(m_widget->winId()) && !(left && left->isVisible()))
-                takeKeyboard();
+            if (!hostHasKeyboard(m_widget->winId()) || (left && left->isVisible()))
+                return;
+            takeKeyboard();
+            m_entered();
         });
     }
     return QObject::eventFilter(watched, event);

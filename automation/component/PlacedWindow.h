@@ -2,6 +2,7 @@
 #ifndef AUTOMATION_COMPONENT_PLACEDWINDOW_H
 #define AUTOMATION_COMPONENT_PLACEDWINDOW_H
 
+#include <functional>
 #include <memory>
 
 #include <QJsonObject>
@@ -10,7 +11,8 @@
 
 class PlacedWindow : public QObject {
 public:
-    explicit PlacedWindow(QWidget *widget);
+    // `entered` is called when the user gives the widget the keyboard.
+    PlacedWindow(QWidget *widget, std::function<void()> entered);
     ~PlacedWindow() override;
 
     // "parent": X11 window; "place": [x, y, width, height] there, in its pixels; "visible"; "focus". False
@@ -27,6 +29,7 @@ private:
     void takeKeyboard();
 
     QWidget *m_widget;
+    std::function<void()> m_entered;
     std::unique_ptr<QWindow> m_parent, m_host; // the window it is in; the one for the window manager
 };
 

@@ -1,35 +1,22 @@
 // The reader inside the window of a program that knows only X11.
-#include <cstdlib>
 #include <set>
 
 #include <QDir>
-#include <QProcess>
 #include <QTemporaryFile>
 #include <QTest>
 #include <gtest/gtest.h>
-#include <xcb/xcb.h>
 
 #include "automation/component/KWComponentObject.h"
+#include "tests/automation/display.h"
 #include "tests/document/sample_files.h"
 
 class Window : public testing::Test {
 protected:
     void SetUp() override
     {
-        display.start("Xvfb", { "-displayfd", "1", "-noreset", "-screen", "0", "1000x800x24" });
-        ASSERT_TRUE(display.waitForReadyRead(20000)) << "no Xvfb";
-        const QByteArray name = ':' + display.readLine().trimmed();
-        x = xcb_connect(name.constData(), nullptr);
-        ASSERT_FALSE(xcb_connection_has_error(x));
-        qputenv("DISPLAY", name); // for the server
+        qputenv("DISPLAY", display.name); // for the server
         ASSERT_TRUE(
             document.open() && document.write(pdfOf({ "one", "two", "three" })) > 0 && document.flush());
-    }
-    void TearDown() override
-    {
-        xcb_disconnect(x);
-        display.kill();
-        display.waitForFinished();
     }
 
     std::unique_ptr<KWComponentObject> openReader(const QString &path)
@@ -42,9 +29,8 @@ protected:
     }
     xcb_window_t newWindow()
     {
-        const xcb_screen_t *screen = xcb_setup_roots_iterator(xcb_get_setup(x)).data;
         const xcb_window_t window = xcb_generate_id(x);
-        xcb_create_window(x, XCB_COPY_FROM_PARENT, window, screen->root, 0, 0, 900, 700, 0,
+        xcb_create_window(x, XCB_COPY_FROM_PARENT, window, display.root(), 0, 0, 900, 700, 0,
             XCB_WINDOW_CLASS_INPUT_OUTPUT, XCB_COPY_FROM_PARENT, 0, nullptr);
         xcb_map_window(x, window);
         xcb_flush(x);
@@ -53,19 +39,13 @@ protected:
     // The only window inside this one.
     xcb_window_t inside(xcb_window_t window)
     {
-        xcb_query_tree_reply_t *tree = xcb_query_tree_reply(x, xcb_query_tree(x, window), nullptr);
-        const bool one = tree && xcb_query_tree_children_length(tree) == 1;
-        const xcb_window_t child = one ? *xcb_query_tree_children(tree) : XCB_NONE;
-        free(tree);
-        return child;
+        const QVector<xcb_window_t> all = display.windowsIn(window);
+        return all.size() == 1 ? all.first() : XCB_NONE;
     }
     QRect placeIn(xcb_window_t window)
     {
-        const auto geometry = xcb_get_geometry(x, inside(window));
-        xcb_get_geometry_reply_t *at = xcb_get_geometry_reply(x, geometry, nullptr);
-        const QRect place = at ? QRect(at->x, at->y, at->width, at->height) : QRect();
-        free(at);
-        return place;
+        const xcb_window_t child = inside(window);
+        return child ? display.placeOf(child) : QRect();
     }
     int coloursIn(xcb_window_t window, const QRect &area)
     {
@@ -91,8 +71,8 @@ protected:
         xcb_flush(x);
     }
 
-    QProcess display;
-    xcb_connection_t *x = nullptr;
+    const TestDisplay display;
+    xcb_connection_t *const x = display.x;
     QTemporaryFile document{ QDir::tempPath() + "/XXXXXX.pdf" };
 };
 
