@@ -100,7 +100,7 @@ TEST(PictureFrame, StaysOverThePageAndChangesNothingWithoutADrag)
 
 TEST(PictureFrame, TurnsAndCrops)
 {
-    enum { Rotation = 8 };
+    using namespace ObjectProperty;
     PictureView view(1, 90);
     const QPoint centre = view.handle(0, 0), top = view.handle(0, -1);
     view.drag(top, centre + QPoint(60, 0)); // to the right of the screen
@@ -120,7 +120,7 @@ TEST(PictureFrame, TurnsAndCrops)
 
 TEST(PictureFrame, EscapeTakesBackAllThatTheEditChanged)
 {
-    enum { Opacity = 3, Rotation = 8 };
+    using namespace ObjectProperty;
     PictureView view;
     const QByteArray before = view.doc->urlContent();
     QTest::mouseDClick(view.viewport(), Qt::LeftButton, {}, view.seenAt(230, 320));

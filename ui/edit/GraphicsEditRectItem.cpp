@@ -16,7 +16,7 @@ static const int leastDrag = 5; // less is a click
 static const double leastSize = 8;
 static const double leftOnPage = 5; // of an object that is moved away
 
-enum Property { Bounds = 5, Rotation = 8 };
+using namespace ObjectProperty;
 
 GraphicsEditRectItem::GraphicsEditRectItem(KWFixedDocEditScene *scene, int page, const stPageObject &object)
     : QObject(scene)

@@ -22,7 +22,7 @@
 using Feature = KWPictureFeature;
 
 static const int pictureTool = 39;
-enum Property { Opacity = 3, Stacking = 7, Rotation, Upright = 10 };
+using namespace ObjectProperty;
 
 KWControlTable KWPictureFeature::controls()
 {
