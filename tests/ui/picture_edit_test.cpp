@@ -1,4 +1,6 @@
 // Changing a picture where it lies, with the mouse.
+#include <QLabel>
+
 #include "document/IKWDocObjectManager.h"
 #include "tests/ui/view.h"
 #include "ui/edit/KWFixedDocEditScene.h"
@@ -128,7 +130,8 @@ TEST(PictureFrame, EscapeTakesBackAllThatTheEditChanged)
     view.drag(view.seenAt(230, 320), view.seenAt(260, 360));
     for (const auto &change : { std::make_pair(Rotation, 90.0), { Opacity, 0.5 } })
         EXPECT_TRUE(view.scene->change(1, [&](IKWDocObjectManager *objects) {
-            objects->setObjectProperty(objects->firstChild(1, view.index), change.first, change.second);
+            return objects->setObjectProperty(
+                objects->firstChild(1, view.index), change.first, change.second);
         }));
     EXPECT_TRUE(view.doc->isModified());
     QTest::keyClick(&view, Qt::Key_Escape);
@@ -139,4 +142,18 @@ TEST(PictureFrame, EscapeTakesBackAllThatTheEditChanged)
     EXPECT_EQ(view.mouseMode(), EditObjectTool);
     QTest::keyClick(&view, Qt::Key_Escape);
     EXPECT_EQ(view.mouseMode(), HandTool);
+}
+
+TEST(PictureFrame, TellsWhenTheDocumentTakesNoChange)
+{
+    PictureView view;
+    const auto isTold = [&] { return view.findChild<QLabel *>("statusTip") != nullptr; };
+    const auto mirror = [&](int index) {
+        return view.scene->change(
+            1, [=](IKWDocObjectManager *objects) { return objects->mirrorObject(1, index, 0); });
+    };
+    EXPECT_TRUE(mirror(view.index));
+    EXPECT_FALSE(isTold());
+    EXPECT_FALSE(mirror(view.index + 1)) << "there is no such object";
+    EXPECT_TRUE(isTold());
 }
