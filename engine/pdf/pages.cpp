@@ -326,15 +326,18 @@ void pdf_insert_empty_page(fz_context *ctx, pdf_document *pdf, int at, fz_rect b
     makeRoom(pdf, at);
 }
 
-void pdf_remove_page(fz_context *ctx, pdf_document *pdf, int at)
+bool pdf_remove_page(fz_context *ctx, pdf_document *pdf, int at)
 {
+    bool gone = false;
+    fz_var(gone);
     if (pdf_count_pages(ctx, pdf) == 1)
         ofd_throw(ctx, OFD_ERROR_ARGUMENT, "the last page cannot be deleted");
     pdf_obj *page = pdf_keep_obj(ctx, pdf_lookup_page_obj(ctx, pdf, at));
     fz_try(ctx)
     {
         pdf_delete_page(ctx, pdf, at);
-        if (!pdf_is_signed(ctx, pdf) && !isListed(ctx, pdf, page)) {
+        gone = !isListed(ctx, pdf, page);
+        if (gone && !pdf_is_signed(ctx, pdf)) {
             emptyPage(ctx, pdf, page);
             pdf->redacted = 1; // the old bytes must not stand before the new ones
         }
@@ -342,6 +345,7 @@ void pdf_remove_page(fz_context *ctx, pdf_document *pdf, int at)
     fz_always(ctx) pdf_drop_obj(ctx, page);
     fz_catch(ctx) fz_rethrow(ctx);
     closeGap(pdf, at);
+    return gone;
 }
 
 void pdf_give_up_signatures(fz_context *ctx, pdf_document *pdf)

@@ -12,8 +12,8 @@ void pdf_mend_page_count(fz_context *ctx, pdf_document *pdf);
 
 void pdf_insert_empty_page(fz_context *ctx, pdf_document *pdf, int at, fz_rect box);
 // With its form fields. Links to it stay until pdf_remove_dead_links, which looks at all pages: before
-// saving.
-void pdf_remove_page(fz_context *ctx, pdf_document *pdf, int at);
+// saving. False when it is still there, because the document lists it twice.
+bool pdf_remove_page(fz_context *ctx, pdf_document *pdf, int at);
 void pdf_remove_dead_links(fz_context *ctx, pdf_document *pdf);
 void pdf_move_page(fz_context *ctx, pdf_document *pdf, int from, int to);
 // The copy has annotations of its own. Form fields stay with the first page, and the copy shows what stands
