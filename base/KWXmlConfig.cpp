@@ -4,6 +4,7 @@
 #include <QFileInfo>
 
 #include "base/KWFile.h"
+#include "base/KWPaths.h"
 
 static QString text(const std::string &utf8) { return QString::fromStdString(utf8); }
 
@@ -151,3 +152,5 @@ int KWXmlConfig::removeByAttribute(const std::string &section, const std::string
         return !element.isNull() && !parent.removeChild(element).isNull();
     });
 }
+
+KWXmlConfig platformSettings() { return KWXmlConfig(userCfgFile(QStringLiteral("yMarkMainCfg.dll"))); }

@@ -43,4 +43,7 @@ private:
     int m_error = NoError;
 };
 
+// This user's settings that all programs of the seal platform share.
+KW_EXPORT KWXmlConfig platformSettings();
+
 #endif

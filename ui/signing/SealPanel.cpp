@@ -35,7 +35,7 @@ KeptLogin keptLogin()
 {
     KWXmlConfig login(userCfgFile(QStringLiteral("addons/Quorel.OFDSealKit/OFDSealKitConfig.dll")),
         QStringLiteral("Quorel"));
-    KWXmlConfig main(userCfgFile(QStringLiteral("yMarkMainCfg.dll")));
+    KWXmlConfig main = platformSettings();
     const bool byAccount = login.value("QuorelReaderXML", "Model") == "1";
     KeptLogin kept;
     kept.loginModel = byAccount ? 2 : 1;
