@@ -18,12 +18,18 @@ PageChoice::PageChoice(int pageCount, int currentPage)
     m_part->setObjectName(QStringLiteral("partPage"));
     m_range->setObjectName(QStringLiteral("pageDesc"));
     m_range->setPlaceholderText(QStringLiteral("请输入页面范围如：1,3,5-8"));
+    m_range->setMinimumWidth(dpiScaled(176)); // for the hint
     m_range->setEnabled(false);
 
     auto *column = new QVBoxLayout(this);
     column->setContentsMargins(0, 0, 0, 0);
     column->setSpacing(dpiScaled(8));
-    column->addWidget(m_all);
+    auto *all = new QHBoxLayout;
+    all->addWidget(m_all);
+    if (pageCount > 0)
+        all->addWidget(new QLabel(QStringLiteral("（共%1页）").arg(pageCount)));
+    all->addStretch();
+    column->addLayout(all);
     if (currentPage > 0) {
         m_current = new QRadioButton(QStringLiteral("当前页面"));
         m_current->setObjectName(QStringLiteral("curPage"));
@@ -33,8 +39,6 @@ PageChoice::PageChoice(int pageCount, int currentPage)
     part->setSpacing(dpiScaled(8));
     part->addWidget(m_part);
     part->addWidget(m_range, 1);
-    if (pageCount > 0)
-        part->addWidget(new QLabel(QStringLiteral("（共%1页）").arg(pageCount)));
     column->addLayout(part);
 
     setFocusProxy(m_all);

@@ -12,7 +12,7 @@ class QRadioButton;
 class KW_EXPORT PageChoice : public QWidget {
     Q_OBJECT
 public:
-    // pageCount: told beside the field, unless it is 0. currentPage: offered as well, unless it is 0.
+    // pageCount: told, unless it is 0. currentPage: offered as well, unless it is 0.
     explicit PageChoice(int pageCount = 0, int currentPage = 0);
 
     QString pages() const;               // as IKWDocument::parsePageDesc() reads them; empty: none was named
