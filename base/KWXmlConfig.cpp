@@ -153,4 +153,11 @@ int KWXmlConfig::removeByAttribute(const std::string &section, const std::string
     });
 }
 
-KWXmlConfig platformSettings() { return KWXmlConfig(userCfgFile(QStringLiteral("yMarkMainCfg.dll"))); }
+static const QString platformFile = QStringLiteral("yMarkMainCfg.dll");
+
+KWXmlConfig platformSettings() { return KWXmlConfig(userCfgFile(platformFile)); }
+
+KWXmlConfig installedSettings()
+{
+    return KWXmlConfig(getInstallPath() + QStringLiteral("/cfgs/") + platformFile);
+}

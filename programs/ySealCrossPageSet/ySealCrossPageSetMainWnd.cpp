@@ -68,13 +68,12 @@ ySealCrossPageSetMainWnd::ySealCrossPageSetMainWnd(const QByteArray &request)
     , m_sides(new QButtonGroup(this))
     , m_strategies(new QButtonGroup(this))
     , m_table(new QTableWidget(previewRows, 2))
-    , m_message(new QLabel)
+    , m_message(newErrorLine())
 {
     readChoice(request);
     setWindowTitle(QStringLiteral("骑缝章参数设置"));
     setTitleFontSize(16);
     setFixedSize(dpiScaled(860), dpiScaled(660));
-    m_message->setStyleSheet(QStringLiteral("color: #D93025;"));
     m_table->setHorizontalHeaderLabels({ QStringLiteral("页面"), QStringLiteral("印章分配比例") });
     m_table->verticalHeader()->hide();
     m_table->horizontalHeader()->setStretchLastSection(true);

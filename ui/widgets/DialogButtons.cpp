@@ -30,6 +30,7 @@ QHBoxLayout *newDialogButtons(KWDialog *dialog, bool withCancel)
 QLabel *newErrorLine()
 {
     auto *line = new QLabel;
+    line->setTextFormat(Qt::PlainText); // it may name files and people
     line->setStyleSheet(QStringLiteral("color: #D93025;"));
     return line;
 }
