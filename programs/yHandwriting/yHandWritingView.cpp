@@ -186,7 +186,8 @@ void yHandWritingView::mousePressEvent(QMouseEvent *event)
     const QPointF point = event->localPos();
     if (event->button() != Qt::LeftButton)
         return;
-    setFocus(); // takes it from the field
+    setFocus();
+    endText(); // the field may not have had the focus
     m_pressed = m_last = point;
     switch (m_mode) {
     case DM_SELECT:
@@ -294,7 +295,6 @@ void yHandWritingView::keyPressEvent(QKeyEvent *event)
 
 void yHandWritingView::editText(CODText *text)
 {
-    endText();
     m_model.SelectShape(text);
     m_field->setFont(text->font());
     m_field->setTextColor(text->color());

@@ -119,3 +119,15 @@ TEST(HandwritingProgram, DeletesWhileTheMouseIsDown)
     QTest::mouseRelease(&view, Qt::LeftButton, {}, corner);
     EXPECT_TRUE(view.GetModel()->GetShapes().empty());
 }
+
+TEST(HandwritingProgram, GoesOnWithATextThatHasNoWordsYet)
+{
+    HandwritingWindow window;
+    window.show();
+    auto *view = window.findChild<yHandWritingView *>();
+    view->SetDrawMode(DM_TEXT);
+    QTest::mouseClick(view, Qt::LeftButton, {}, { 300, 200 });
+    window.findChild<QPushButton *>("dlgOK")->setFocus();
+    QTest::mouseClick(view, Qt::LeftButton, {}, { 302, 202 });
+    EXPECT_EQ(view->GetModel()->GetShapes().size(), 1);
+}
