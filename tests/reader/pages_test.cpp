@@ -182,6 +182,29 @@ TEST_F(PagesOfAWindow, anExportHasTheChosenPagesAndReplacesNothing)
     EXPECT_EQ(kwGlobal()->docManager()->filePageCount(folder.filePath("a.ofd")), 3);
 }
 
+TEST_F(PagesOfAWindow, picturesAreThoseOfThePagesAsTheyAreNow)
+{
+    QStringList pictures;
+    for (const QColor colour : { Qt::red, Qt::blue }) {
+        QImage picture(40, 40, QImage::Format_RGB32);
+        picture.fill(colour);
+        pictures << folder.filePath(colour.name().mid(1) + ".png");
+        ASSERT_TRUE(picture.save(pictures.last()));
+    }
+    for (const char *name : { "a.ofd", "a.pdf" }) {
+        const QString path = folder.filePath(name);
+        ASSERT_TRUE(kwGlobal()->docManager()->docConvertFromMutilFile(path, "png", pictures));
+        IKWFixedChildFrame *frame = open(path);
+        ASSERT_TRUE(frame->getDoc()->deletePage(1));
+        const QTemporaryDir out;
+        EXPECT_TRUE(frame->exportImgResource(out.path(), "1")) << name;
+        const QFileInfoList made = QDir(out.path()).entryInfoList(QDir::Files);
+        ASSERT_EQ(made.size(), 1) << name;
+        EXPECT_EQ(QImage(made.first().filePath()).pixelColor(5, 5), QColor(Qt::blue)) << name;
+        frame->getDoc()->changeDocStatus(false);
+    }
+}
+
 TEST_F(PagesOfAWindow, aNewDocumentIsMadeOfSeveralFiles)
 {
     IKWFixedChildFrame *frame = openPages(2);

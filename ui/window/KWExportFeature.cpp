@@ -2,6 +2,7 @@
 
 #include <QFileInfo>
 #include <QImage>
+#include <QTemporaryDir>
 #include <QThread>
 
 #include "base/IKWGlobalManager.h"
@@ -142,6 +143,15 @@ bool KWExportFeature::exportImgResource(const QString &folder, const QString &pa
     if (!mayExport() || pages.isEmpty() || !documents)
         return false;
     m_status = Running;
-    return endExport(documents->exportImageResources(document()->localFilePath(), folder,
-        pages == QLatin1String("all") ? QStringLiteral("1-%1").arg(document()->pageCount()) : pages));
+    const QString all = QStringLiteral("1-%1").arg(document()->pageCount());
+    const QString wanted = pages == QLatin1String("all") ? all : pages;
+    if (!document()->isModified() && !document()->isTemporary()
+        && documents->exportImageResources(document()->localFilePath(), folder, wanted))
+        return endExport(true);
+    // What is open has been changed, or has no file that can be read without its password.
+    const QTemporaryDir own; // that nobody else can read
+    const QString copy = own.filePath(
+        document()->docType() == PdfDocument ? QStringLiteral("pages.pdf") : QStringLiteral("pages.ofd"));
+    return endExport(!m_progress.stopped && document()->exportToFile(copy, all)
+        && documents->exportImageResources(copy, folder, wanted));
 }
