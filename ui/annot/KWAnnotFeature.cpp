@@ -71,7 +71,7 @@ IKWDocAnnotManager *KWAnnotFeature::annots() const
 
 bool KWAnnotFeature::hostMayAnnotate() const
 {
-    return annots() && isPermitted(window(), document(), "PermsAnnot");
+    return annots() && isPermitted(document(), "PermsAnnot");
 }
 
 bool KWAnnotFeature::agreed(const QString &question)

@@ -71,7 +71,7 @@ KWCommandTable KWAutoSealFeature::commands()
 bool KWAutoSealFeature::isPermitted() const
 {
     return document() && document()->signatureManager()
-        && ::isPermitted(window(), document(), "PermsSignature");
+        && ::isPermitted(document(), "PermsSignature");
 }
 
 bool KWAutoSealFeature::mayBegin()

@@ -204,7 +204,7 @@ void KWFixedChildFrame::setZoomRadio(double percent) { pages()->zoomTo(percent /
 
 void KWFixedChildFrame::setMetaData(const QString &key, const QString &value)
 {
-    if (m_document && m_document->docType() == OfdDocument && isPermitted(m_window, m_document, "PermsEdit"))
+    if (m_document && m_document->docType() == OfdDocument && isPermitted(m_document, "PermsEdit"))
         m_document->setDocumentMetaData(key, value);
 }
 

@@ -80,7 +80,7 @@ KWCommandTable KWFixedChildFrame::ownCommands()
              // The document itself knows who may change its rights.
              const bool isRight = key.startsWith(QLatin1String("Perms"))
                  || key == QLatin1String("PrintScreen");
-             if (getDoc() && (isRight || isPermitted(m_window, getDoc(), "PermsEdit")))
+             if (getDoc() && (isRight || isPermitted(getDoc(), "PermsEdit")))
                  getDoc()->setDocProperty(key, value);
          }) },
         { "getDocProperty", command(this, &docFlag) },

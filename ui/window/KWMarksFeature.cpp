@@ -43,7 +43,7 @@ KWControlTable KWMarksFeature::controls()
 bool KWMarksFeature::hostMayMark() const
 {
     return document() && document()->watermarkManager()
-        && isPermitted(window(), document(), "PermsWatermark");
+        && isPermitted(document(), "PermsWatermark");
 }
 
 void KWMarksFeature::addBarCode(
