@@ -6,6 +6,7 @@
 #include "document/IKWDocSignatureManager.h"
 #include "document/IKWDocTextManager.h"
 #include "document/IKWDocument.h"
+#include "ui/signing/KWSealingFeature.h"
 #include "ui/signing/SealProviders.h"
 #include "ui/view/KWDocViewScene.h"
 #include "ui/window/EditGate.h"
@@ -70,8 +71,7 @@ KWCommandTable KWAutoSealFeature::commands()
 
 bool KWAutoSealFeature::isPermitted() const
 {
-    return document() && document()->signatureManager()
-        && ::isPermitted(document(), "PermsSignature");
+    return document() && document()->signatureManager() && ::isPermitted(document(), "PermsSignature");
 }
 
 bool KWAutoSealFeature::mayBegin()
@@ -132,7 +132,8 @@ bool KWAutoSealFeature::finish(bool signedIt)
 {
     if (!signedIt || !document())
         return false;
-    const bool saved = document()->isCloudFile() || !document()->isModified() || document()->save();
+    const bool saved = document()->isCloudFile() || !document()->isModified()
+        || frame()->feature<KWSealingFeature>()->saveForHost();
     view()->reloadPages(-1);
     return saved;
 }

@@ -336,13 +336,24 @@ void KWSealingFeature::usePreSeal(int page, QPointF point)
     view()->reloadPages(page);
 }
 
+bool KWSealingFeature::saveForHost()
+{
+    const QPointer<Feature> alive(this);
+    m_savesForHost = true;
+    const bool saved = document()->save();
+    if (alive)
+        m_savesForHost = false;
+    return saved;
+}
+
 // Signed is what is stored.
 void KWSealingFeature::onAddSignatureSuccess(const QString &sealName)
 {
     if (!document())
         return;
     const QPointer<Feature> alive(this);
-    if (document()->isModified() && (!document()->isCloudFile() || frame()->hasSaveAddress()))
+    if (!m_savesForHost && document()->isModified()
+        && (!document()->isCloudFile() || frame()->hasSaveAddress()))
         frame()->save(); // tells what went wrong; the document then stays modified
     if (alive)
         emit frame()->OnAddSignature(placeOfSeal(sealName));

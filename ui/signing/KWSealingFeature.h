@@ -24,6 +24,9 @@ public:
     void triggeredDigitalSign();
     void triggeredSetCfg();
 
+    // Saves what a host has signed. Its signatures may be announced in the middle of that.
+    bool saveForHost();
+
 private:
     bool mayBegin(bool byHand = false);
     void sealByDialog(bool crossPage);
@@ -40,6 +43,7 @@ private:
     void onFailure(const QString &reason);
 
     KWPlatformSignatureDlg *m_byKey = nullptr, *m_byPerson = nullptr;
+    bool m_savesForHost = false;
 };
 
 // The place of a seal in the current provider's list; -1 when it is not there.
