@@ -157,8 +157,11 @@ IKWDocument *KWDocManager::finishOpening(
 int KWDocManager::openFile(const QString &name, KWDocument **document)
 {
     const QString path = plainDocName(name);
-    if (!QFileInfo::exists(path))
+    const QFileInfo file(path);
+    if (!file.exists())
         return NoSuchFile;
+    if (!file.isFile()) // a pipe would be waited for
+        return UnknownFormat;
     const QByteArray stamp = fileStamp(path); // before it is read
     const int result = openExisting(name, path, document);
     if (*document)
