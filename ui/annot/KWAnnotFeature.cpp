@@ -69,10 +69,7 @@ IKWDocAnnotManager *KWAnnotFeature::annots() const
     return document() ? document()->annotManager() : nullptr;
 }
 
-bool KWAnnotFeature::hostMayAnnotate() const
-{
-    return annots() && isPermitted(document(), "PermsAnnot");
-}
+bool KWAnnotFeature::hostMayAnnotate() const { return annots() && isPermitted(document(), "PermsAnnot"); }
 
 bool KWAnnotFeature::agreed(const QString &question)
 {

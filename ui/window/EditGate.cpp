@@ -46,7 +46,8 @@ bool isPermitted(IKWDocument *document, const char *permission)
 {
     const bool granted = grants(document, "PermsEditByHost", permission);
     if (!granted)
-        KW_INFO(KWLogCommand, QStringLiteral("refused: the document lacks %1").arg(QString::fromLatin1(permission)));
+        KW_INFO(KWLogCommand,
+            QStringLiteral("refused: the document lacks %1").arg(QString::fromLatin1(permission)));
     return granted;
 }
 

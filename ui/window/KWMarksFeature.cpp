@@ -42,8 +42,7 @@ KWControlTable KWMarksFeature::controls()
 
 bool KWMarksFeature::hostMayMark() const
 {
-    return document() && document()->watermarkManager()
-        && isPermitted(document(), "PermsWatermark");
+    return document() && document()->watermarkManager() && isPermitted(document(), "PermsWatermark");
 }
 
 void KWMarksFeature::addBarCode(
