@@ -272,7 +272,10 @@ void KWSealingFeature::onStartUseSign(int page, QPoint place, void *annotation, 
         dialog.setSignDocument(document()->pageCount());
         if (dialog.exec() != QDialog::Accepted || !alive || !document())
             return;
-        const QRectF rect = document()->annotManager()->getAnnotProperty(annotation, 10).toRectF();
+        const QRectF rect = document()
+                                ->annotManager()
+                                ->getAnnotProperty(annotation, AnnotProperty::Rect)
+                                .toRectF();
         signatures->addSignatureWithAnnot(page, place.x(), place.y(), dialog.selectedSeal(), annotation,
             int(document()->pxConvertToMM(rect.width())), int(document()->pxConvertToMM(rect.height())));
     }
@@ -336,14 +339,14 @@ void KWSealingFeature::usePreSeal(int page, QPointF point)
     view()->reloadPages(page);
 }
 
-bool KWSealingFeature::saveForHost()
+bool KWSealingFeature::signForHost(const std::function<bool()> &step)
 {
     const QPointer<Feature> alive(this);
-    m_savesForHost = true;
-    const bool saved = document()->save();
+    m_signsForHost = true;
+    const bool done = step();
     if (alive)
-        m_savesForHost = false;
-    return saved;
+        m_signsForHost = false;
+    return done;
 }
 
 // Signed is what is stored.
@@ -352,7 +355,7 @@ void KWSealingFeature::onAddSignatureSuccess(const QString &sealName)
     if (!document())
         return;
     const QPointer<Feature> alive(this);
-    if (!m_savesForHost && document()->isModified()
+    if (!m_signsForHost && document()->isModified()
         && (!document()->isCloudFile() || frame()->hasSaveAddress()))
         frame()->save(); // tells what went wrong; the document then stays modified
     if (alive)

@@ -2,6 +2,8 @@
 #ifndef UI_SIGNING_KWSEALINGFEATURE_H
 #define UI_SIGNING_KWSEALINGFEATURE_H
 
+#include <functional>
+
 #include "document/SealRecords.h"
 #include "ui/window/KWFrameFeature.h"
 
@@ -24,8 +26,9 @@ public:
     void triggeredDigitalSign();
     void triggeredSetCfg();
 
-    // Saves what a host has signed. Its signatures may be announced in the middle of that.
-    bool saveForHost();
+    // Does a step of signing for a host, which saves at the end. Signatures that are announced in the middle
+    // of it are not saved one by one.
+    bool signForHost(const std::function<bool()> &step);
 
 private:
     bool mayBegin(bool byHand = false);
@@ -43,7 +46,7 @@ private:
     void onFailure(const QString &reason);
 
     KWPlatformSignatureDlg *m_byKey = nullptr, *m_byPerson = nullptr;
-    bool m_savesForHost = false;
+    bool m_signsForHost = false;
 };
 
 // The place of a seal in the current provider's list; -1 when it is not there.
