@@ -158,7 +158,7 @@ bool KWAutoSealFeature::signAll(const QVector<Place> &places, const stSealData &
         && asked->signatureManager()->deleteLastSignature(seal, true) == QLatin1String("true"))
         --made;
     if (isThere() && !asked->isCloudFile())
-        asked->save(); // the window does so after each signature
+        asked->save(); // it was unmodified before
     if (isThere())
         view()->reloadPages(-1);
     return false;
