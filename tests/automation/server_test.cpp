@@ -154,9 +154,9 @@ TEST_F(Server, OutlivesAUserWhoDiesDuringACall)
         EXPECT_EQ(dying.ask(R"({"call": "getPluginVersion"})")["result"], "5.0.0.214"); // meanwhile
         EXPECT_TRUE(other.ask(R"({"create": "QuorelReaderAPI"})").contains("result"));
         EXPECT_EQ(other.ask(R"({"call": "getPageCount"})")["result"], 0);
-        for (int i = 0; i < 100; ++i)
+        for (int i = 0; i < 99; ++i)
             dying.send(waits);
-        EXPECT_TRUE(dying.next().contains("error")) << "no server has a stack for all that wait";
+        EXPECT_TRUE(dying.ask(waits).contains("error")) << "no server has a stack for all that wait";
         dying.socket.abort();
     }
     EXPECT_EQ(other.ask(R"({"call": "getPluginVersion"})")["result"], "5.0.0.214");
