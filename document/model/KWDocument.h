@@ -24,6 +24,10 @@ public:
     // Its file is what it should be, as of this stamp or now: it was just opened or written.
     void rememberFile(const QByteArray &stamp = QByteArray());
     void renumberHiddenPages(const std::function<int(int)> &newNumber);
+    // Closing, in two steps: its managers let go of what they hold, then the content goes, on any thread.
+    virtual void endContent();
+    virtual void release() = 0;
+    void close() override;
     // What takes long, by the window's runner when there is one.
     virtual void work(const QString &, const std::function<void()> &operation, KWProgress * = nullptr)
     {

@@ -60,6 +60,7 @@ public:
     void *annotAt(double x, double y, int page, QRectF *rect, int *annotType) override;
     int signaturesOnAnnots() override;
     QString sealIdAt(double x, double y, int page) override;
+    QList<stAnnotProp> listAnnots(int page) override;
     void loadAllAnnot() override;
     int annotCount() override { return m_annots.size(); }
     QList<stAnnotProp> loadAnnot(int page) override;

@@ -34,12 +34,17 @@ public:
     // After a page edit: the kept pages move to their new numbers, 0 drops one; counts anew.
     void renumber(const std::function<int(int)> &newNumber);
     void breakOff(QThread *thread); // its drawing, when it is the one that runs
-    void close();                   // breaks off the drawing that runs and waits for other threads
+    // On the UI thread, before a question that it can do without: false while pages take long.
+    bool answersSoon();
+    bool isOpen() const { return m_handle != nullptr; } // without waiting
+    bool beginClosing();                                // lets nobody else in; false: nothing is open
+    void close(); // breaks off the drawing that runs and waits for other threads
 
 private:
     friend class KWDocumentUse;
 
-    void makeWay();       // for the UI thread
+    void makeWay(); // for the UI thread
+    void breakOffForWindow(kwpw_page *page);
     void waitForWindow(); // others let the UI thread go first
 
     KWDocument *q;
@@ -47,8 +52,8 @@ private:
     std::map<int, kwpw_page *> m_pages;
     std::set<int> m_reloadPages;
 
-    std::recursive_mutex m_lock; // pages and handle, over the several engine calls of one operation
-    std::mutex m_gate;           // the next three
+    std::recursive_timed_mutex m_lock; // pages and handle, over the several engine calls of one operation
+    std::mutex m_gate;                 // the next three
     std::condition_variable m_idle;
     int m_users = 0;
     std::atomic<bool> m_closing{ false };

@@ -16,7 +16,9 @@ public:
     ~KWDocument_Ofd() override;
 
     bool openLocalFile(const QString &path) override;
-    void close() override;
+    void changeDocStatus(bool modified) override;
+    void endContent() override;
+    void release() override;
     int docType() override;
     int signatureCount() override;
     int pageFlag(int page) override;
@@ -97,6 +99,12 @@ public:
     bool urlDownloadFinished() override;
 
 private:
+    using Question = int (*kwpw_ops::*)(kwpw_document *);
+    // The answer as it was after the last change. The window asks again and again, also while pages are
+    // drawn.
+    int known(Question question);
+    void forget();
+
     // An edit of the page list: the change itself, then the new number of each page, 0 for one that went.
     bool editPages(const std::function<bool()> &change, const std::function<int(int)> &newNumber);
     // The same for pages of another file, which may take long: the user can stop it.
@@ -115,6 +123,8 @@ private:
     QStringList customDatas();
     bool mayLiftRights();
 
+    QVector<QPair<Question, int>> m_known;
+    int m_knownSignatures = -1;
     QVector<int> m_backgroundTemplates, m_foregroundTemplates; // as last counted
     QString m_password;                                        // permission password
     bool m_passwordAccepted = false;

@@ -61,8 +61,8 @@ bool KWFixedChildFrame::setDocument(IKWDocument *document)
 
 void KWFixedChildFrame::createParts()
 {
+    updatePageBackground(); // while the window is empty
     loadRibbonBar();
-    updatePageBackground();
 
     m_view = createView();
     m_centre->addWidget(m_view);
