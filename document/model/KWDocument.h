@@ -28,6 +28,8 @@ public:
     virtual void endContent();
     virtual void release() = 0;
     void close() override;
+    // As changeDocStatus, for what touches neither rights nor signatures: annotations, objects, marks.
+    void contentChanged() { KWDocument::changeDocStatus(true); }
     // What takes long, by the window's runner when there is one.
     virtual void work(const QString &, const std::function<void()> &operation, KWProgress * = nullptr)
     {

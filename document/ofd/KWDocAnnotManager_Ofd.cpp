@@ -61,7 +61,7 @@ void *KWDocAnnotManager_Ofd::keep(KWNewAnnot annot, int page, int announcedType)
     if (!annot || kwEngine()->annot_notify(annot.get()) != KWPW_OK)
         return nullptr;
     kwpw_annot *kept = annot.release();
-    m_document->changeDocStatus(true);
+    m_document->contentChanged();
     emit addAnnotSuccess(page, announcedType);
     return kept;
 }

@@ -133,7 +133,7 @@ bool KWDocAnnotManager_Ofd::deleteAnnot(void *handle)
     if (!annot || kwEngine()->annot_get_page_no(annot, &page) != KWPW_OK
         || kwEngine()->page_delete_annot(annot) != KWPW_OK)
         return false;
-    m_document->changeDocStatus(true);
+    m_document->contentChanged();
     emit deleteAnnotSuccess(page);
     KW_DEBUG(KWLogAnnot, QStringLiteral("deleteAnnot() end"));
     return true;
@@ -155,7 +155,7 @@ int KWDocAnnotManager_Ofd::deleteWhere(int page, const std::function<bool(kwpw_a
         if (!changed)
             continue;
         deleted = 1;
-        m_document->changeDocStatus(true);
+        m_document->contentChanged();
         emit deleteAnnotSuccess(number);
     }
     return deleted;

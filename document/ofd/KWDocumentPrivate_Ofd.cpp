@@ -42,14 +42,20 @@ void KWDocumentPrivate_Ofd::makeWay()
 bool KWDocumentPrivate_Ofd::answersSoon()
 {
     const qint64 start = m_askedAt = now();
-    if (!m_lock.try_lock_for(std::chrono::milliseconds(shortDrawing))) {
+    const bool refused = start - m_refusedAt < 10 * briefly; // one event may ask several times
+    const auto comesWithin = [this, refused](int milliseconds) {
+        return m_lock.try_lock_for(std::chrono::milliseconds(refused ? 0 : milliseconds));
+    };
+    if (!comesWithin(shortDrawing)) {
         breakOffForWindow(m_drawing);
-        if (!m_lock.try_lock_for(std::chrono::milliseconds(briefly - shortDrawing)))
+        if (!comesWithin(briefly - shortDrawing)) {
+            m_refusedAt = now();
             return false;
+        }
     }
     m_lock.unlock();
     m_askedAt = now();
-    return m_askedAt - start <= briefly;
+    return true;
 }
 
 void KWDocumentPrivate_Ofd::breakOffForWindow(kwpw_page *page)

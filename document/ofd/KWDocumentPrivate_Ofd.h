@@ -61,6 +61,7 @@ private:
     std::atomic<QThread *> m_drawingThread{ nullptr };
     std::atomic<bool> m_madeWay{ false };
     std::atomic<qint64> m_askedAt{ 0 }; // when the UI thread last needed the document
+    qint64 m_refusedAt = 0;             // when it last went without
 };
 
 // Keeps the handle and the pages of a document in place for one operation, on any thread. False when no

@@ -21,7 +21,7 @@ KWDocument_Ofd::KWDocument_Ofd(kwpw_document *handle, QObject *parent)
 void KWDocument_Ofd::forget()
 {
     m_known.clear();
-    m_knownSignatures = -1;
+    m_knownSignatures = m_knownCover = -1;
 }
 
 int KWDocument_Ofd::known(Question question)
@@ -68,6 +68,7 @@ bool KWDocument_Ofd::openLocalFile(const QString &path)
     }
     if (d->readPageCount() == 0)
         return false;
+    learn();
     KW_DEBUG(KWLogFileOperator, QStringLiteral("openLocalFile(%1) end").arg(path));
     return KWDocument::openLocalFile(path);
 }

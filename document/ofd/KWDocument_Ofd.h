@@ -103,6 +103,7 @@ private:
     // The answer as it was after the last change. The window asks again and again, also while pages are
     // drawn.
     int known(Question question);
+    void learn(); // before anything is drawn
     void forget();
 
     // An edit of the page list: the change itself, then the new number of each page, 0 for one that went.
@@ -124,7 +125,7 @@ private:
     bool mayLiftRights();
 
     QVector<QPair<Question, int>> m_known;
-    int m_knownSignatures = -1;
+    int m_knownSignatures = -1, m_knownCover = -1;
     QVector<int> m_backgroundTemplates, m_foregroundTemplates; // as last counted
     QString m_password;                                        // permission password
     bool m_passwordAccepted = false;

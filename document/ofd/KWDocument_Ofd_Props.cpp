@@ -88,6 +88,19 @@ void withhold(QObject *document, const QString &right, bool allowed)
 
 } // namespace
 
+void KWDocument_Ofd::learn()
+{
+    for (const Right &right : s_rights)
+        known(right.get);
+    for (Question wish :
+        { &kwpw_ops::document_encrypt_type, &kwpw_ops::document_get_type, &kwpw_ops::get_tab_display,
+            &kwpw_ops::get_page_mode, &kwpw_ops::get_page_layout, &kwpw_ops::get_zoom_mode,
+            &kwpw_ops::get_hide_toolbar, &kwpw_ops::get_hide_window_ui, &kwpw_ops::get_hide_menubar })
+        known(wish);
+    signatureCount();
+    coverImage(nullptr);
+}
+
 QVariant KWDocument_Ofd::getDocProperty(const QString &key, int body, bool effective)
 {
     KW_DEBUG(KWLogFileOperator, QStringLiteral("getDocProperty(%1)").arg(key));

@@ -26,7 +26,7 @@
 #include "ui/window/SharedFeatures.h"
 
 KWFixedChildFrame::KWFixedChildFrame(IKWMainWindow *window, bool creationFlag)
-    : IKWFixedChildFrame(window)
+    : IKWFixedChildFrame(window->pageArea())
     , m_window(window)
     , m_creationFlag(creationFlag)
 {

@@ -131,8 +131,8 @@ void KWFixedChildFrame::onDocLoadFinished()
     m_view->setPageLayout(setting("PageLayout").toInt());
     m_view->setZoomMode(setting("ZoomMode").toInt());
     applyViewPreferences();
+    updateRibbons(Controls::All); // asks the document much, so before it is busy with drawing
     m_view->renderVisiblePages();
-    updateRibbons(Controls::All);
     m_panel->refreshPanel();
     m_view->setFocus();
     m_view->runOpenActions();
