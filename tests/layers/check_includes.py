@@ -37,7 +37,7 @@ MAY_INCLUDE = {
     "reader/frames/ofd": ["ui", "document", "seal", "base"],
     "reader/frames/pdf": ["ui", "document", "seal", "base"],
     "reader/frames/image": ["ui", "document", "seal", "base"],
-    "programs": ["ui/widgets", "ui/print", "seal", "document", "base", "crypto"],
+    "programs": ["ui/widgets", "ui/print", "ui/signing/OpenProtection.h", "seal", "document", "base", "crypto"],
     "automation": ["reader/mainframe/KWMainFrameApi.h", "ui/window", "ui/widgets", "base"],
     "platform": ["seal/format", "base", "crypto"],
 }

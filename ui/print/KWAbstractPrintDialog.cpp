@@ -341,8 +341,8 @@ void KWAbstractPrintDialog::setMostCopies(int copies) { m_copies->setMaximum(qBo
 bool KWAbstractPrintDialog::setPrinters(const QStringList &names, bool editable)
 {
     QStringList offered;
-    for (const QString &name : names) {
-        if (isPrinter(name))
+    for (const QString &name : printerNames() + names) { // in the usual order
+        if (names.contains(name) && isPrinter(name) && !offered.contains(name))
             offered.append(name);
     }
     if (offered.isEmpty())

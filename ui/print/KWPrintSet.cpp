@@ -47,32 +47,29 @@ void KWPrintSet::end(bool printed)
 
 QWidget *KWPrintSet::windowOf() const { return m_frame ? m_frame->window() : m_window.data(); }
 
-// The document's own word, the host's, and how often it was printed already.
-bool KWPrintSet::mayPrint(QString *reason)
+// The document's own word, the host's, and how often it was printed already; empty when it may be printed.
+QString KWPrintSet::refusal()
 {
     const QVariant allowed = m_document->getDocProperty(QStringLiteral("PermsPrint")); // pictures have none
     auto *frame = qobject_cast<IKWFixedChildFrame *>(m_frame.data());
-    const int left = copiesLeft(m_document);
-    *reason = QStringLiteral("当前文档不允许打印");
     if ((allowed.isValid() && !allowed.toBool()) || (frame && !frame->PrintRight()))
-        return false;
-    if (left == 0)
-        *reason = QStringLiteral("当前文档允许打印的份数已用完");
-    return left != 0;
+        return QStringLiteral("当前文档不允许打印");
+    return copiesLeft(m_document) == 0 ? QStringLiteral("当前文档允许打印的份数已用完") : QString();
 }
 
-// Tells the user when it may not be printed; a host sees the answer.
+bool KWPrintSet::mayPrint()
+{
+    const QString reason = refusal();
+    if (!reason.isEmpty() && !m_silent) // a host sees the answer
+        KWMessageBox::showMessage(
+            windowOf(), QStringLiteral("打印失败"), reason, KWMessageBox::Ok, KWMessageBox::Information);
+    return reason.isEmpty();
+}
+
 bool KWPrintSet::prepare()
 {
-    QString reason;
-    if (!m_document || !m_dialog)
+    if (!m_document || !m_dialog || !mayPrint())
         return false;
-    if (!mayPrint(&reason)) {
-        if (!m_silent)
-            KWMessageBox::showMessage(
-                windowOf(), QStringLiteral("打印失败"), reason, KWMessageBox::Ok, KWMessageBox::Information);
-        return false;
-    }
     m_dialog->setPageInfo(m_currentPage, m_document->pageCount());
     return true;
 }
@@ -154,22 +151,31 @@ void KWPrintSet::setDoublePrint(bool on) { m_dialog->setDoublePrint(on, true); }
 
 void KWPrintSet::setGrayPrint(bool on) { m_dialog->setGrayPrint(on, true); }
 
+bool KWPrintSet::printAfterDialog()
+{
+    return waitFor([this] { return showPrintDialog(); });
+}
+
 bool KWPrintSet::printDocument()
 {
     m_silent = true;
+    return waitFor([this] { return !m_unknownPrinter && prepare() && startRun(); });
+}
+
+bool KWPrintSet::waitFor(const std::function<bool()> &start)
+{
     const QPointer<KWPrintSet> self(this);
-    bool printed = false;
+    bool printed = false, ended = false;
     QEventLoop loop;
     connect(this, &KWPrintSet::done, &loop, [&](bool complete) {
         printed = complete;
+        ended = true;
         loop.quit();
     });
-    if (m_unknownPrinter || !prepare() || !startRun()) {
-        if (self)
-            end(false);
-        return false;
-    }
-    loop.exec();
+    if (!start() && self)
+        end(false);
+    if (!ended)
+        loop.exec();
     return printed;
 }
 
@@ -188,7 +194,10 @@ bool KWPrintSet::startRun()
             : order.job.printer == pdfFilePrinter() ? pdfFileFor(m_document)
                                                     : order.job.printer;
     }
-    m_copies = qMax(order.job.copies, m_silent ? m_copies : 1);
+    if (!m_silent)
+        m_copies = order.job.copies;
+    else if (order.pdfFile.isEmpty())
+        order.job.copies = m_copies; // also more than the dialog offers
     const int left = copiesLeft(m_document);
     if (order.layout.pages.isEmpty() || (left >= 0 && m_copies > left) || isOpenDocument(order.pdfFile))
         return false;

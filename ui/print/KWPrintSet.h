@@ -33,8 +33,11 @@ public:
 
     void setCurrentPage(int page) { m_currentPage = page; }
 
-    // The dialog. False when the document may not be printed; the user was told.
+    bool mayPrint(); // else the user was told; the others ask it, too
+
+    // The dialog. False when the document may not be printed.
     bool showPrintDialog();
+    bool printAfterDialog();                              // the same; comes back when it is printed
     bool printWithOptions(const stPrintOptions &options); // the dialog, with these choices
 
     // Without the dialog.
@@ -54,8 +57,9 @@ signals:
 
 private:
     QWidget *windowOf() const;
-    bool mayPrint(QString *reason);
+    QString refusal();
     bool prepare();
+    bool waitFor(const std::function<bool()> &start);
     bool openDialog(const std::function<void()> &choose);
     bool startRun();
     void onRunFinished();

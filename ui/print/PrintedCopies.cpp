@@ -15,10 +15,11 @@ static int allowedCopies(IKWDocument *document)
 
 static QString keyOf(IKWDocument *document)
 {
-    const QString id = document->getDocProperty(QStringLiteral("DocID")).toString();
-    return QString::fromLatin1(QCryptographicHash::hash(
-        (id.isEmpty() ? document->filePath() : id).toUtf8(), QCryptographicHash::Sha256)
-                                   .toHex());
+    const QByteArray id = document->getDocProperty(QStringLiteral("DocID")).toString().toUtf8();
+    const QByteArray known = !id.isEmpty() ? id
+        : document->isTemporary()          ? document->urlContent() // its name says nothing
+                                           : document->filePath().toUtf8();
+    return QString::fromLatin1(QCryptographicHash::hash(known, QCryptographicHash::Sha256).toHex());
 }
 
 static QHash<QString, int> countedHere; // while no settings can be written

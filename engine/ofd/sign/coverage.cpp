@@ -8,6 +8,7 @@
 #include "engine/table/kwpw_ops.h"
 
 #include <algorithm>
+#include <cstring>
 
 // ---- digests ----
 
@@ -25,18 +26,28 @@ struct Reference {
     const char *file, *value; // as they are stated
 };
 
-static int readReference(
-    fz_context *ctx, ofd_document *doc, ofd_xml *node, Reference *reference, ofd_part_to_digest *part)
+// Nearly always the part has the stated name.
+static ofd_part_to_digest findStatedPart(
+    fz_context *ctx, ofd_document *doc, const char *file, bool as_archived)
+{
+    const ofd_zip_entry *entry = as_archived && *file == '/' ? ofd_find_archive_entry(doc->archive, file)
+                                                             : nullptr;
+    return entry ? ofd_part_to_digest{ "", entry }
+                 : ofd_find_part_to_digest(doc, ofd_part_path(ctx, doc, "/", file));
+}
+
+static int readReference(fz_context *ctx, ofd_document *doc, ofd_xml *node, bool as_archived,
+    Reference *reference, ofd_part_to_digest *part)
 {
     reference->file = fz_xml_att(node, "FileRef");
     reference->value = fz_xml_get_text(fz_xml_find_down(node, "CheckValue"));
     if (!reference->file || !reference->value)
         return OFD_ERROR_NO_NODE;
-    if (("/" + std::string(reference->file)).find("/../") != std::string::npos) {
+    if (strncmp(reference->file, "../", 3) == 0 || strstr(reference->file, "/../")) {
         fz_warn(ctx, "[ofd_verify_reference] %s does not name a part", reference->file);
         return PART_CHANGED;
     }
-    *part = ofd_find_part_to_digest(doc, ofd_part_path(ctx, doc, "/", reference->file));
+    *part = findStatedPart(ctx, doc, reference->file, as_archived);
     return 0;
 }
 
@@ -71,11 +82,12 @@ int ofd_check_references(fz_context *ctx, ofd_document *doc, ofd_provider *provi
         return PART_CHANGED;
     std::vector<Reference> stated;
     std::vector<ofd_part_to_digest> parts;
+    const bool asArchived = ofd_is_as_archived(doc);
     int fault = 0; // of the first reference that cannot be checked
     for (; node && !fault; node = fz_xml_find_next(node, "Reference")) {
         Reference reference = {};
         ofd_part_to_digest part = {};
-        fault = readReference(ctx, doc, node, &reference, &part);
+        fault = readReference(ctx, doc, node, asArchived, &reference, &part);
         if (!fault) {
             stated.push_back(reference);
             parts.push_back(std::move(part));

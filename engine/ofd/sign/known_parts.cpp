@@ -54,10 +54,17 @@ static const ofd_zip_entry *unchangedEntry(ofd_document *doc, const std::string 
 
 ofd_part_to_digest ofd_find_part_to_digest(ofd_document *doc, const std::string &path)
 {
-    return { path, unchangedEntry(doc, path) };
+    const ofd_zip_entry *entry = unchangedEntry(doc, path);
+    return { entry ? "" : path, entry };
 }
 
-bool ofd_is_archive_lasting(const ofd_document *doc) { return doc->archive && doc->archive->file; }
+static bool isArchiveLasting(const ofd_document *doc) { return doc->archive && doc->archive->file; }
+
+bool ofd_is_as_archived(const ofd_document *doc)
+{
+    const auto isChanged = [](const ofd_entry *entry) { return entry->state != ENTRY_CLEAN; };
+    return isArchiveLasting(doc) && std::none_of(doc->entries.begin(), doc->entries.end(), isChanged);
+}
 
 ofd_shown_list *ofd_kept_shown_list(fz_context *ctx, ofd_document *doc)
 {
@@ -66,7 +73,7 @@ ofd_shown_list *ofd_kept_shown_list(fz_context *ctx, ofd_document *doc)
 
 static KnownPart *knownPart(fz_context *ctx, ofd_document *doc, const ofd_zip_entry *entry)
 {
-    return entry && ofd_is_archive_lasting(doc) ? &knownParts(ctx, doc)->parts[entry] : nullptr;
+    return entry && isArchiveLasting(doc) ? &knownParts(ctx, doc)->parts[entry] : nullptr;
 }
 
 // ---- what parts say ----
@@ -220,7 +227,8 @@ int ofd_digest_part(fz_context *ctx, ofd_document *doc, ofd_provider *provider, 
             known->digests.emplace_back(known_method, *digest);
         return digest->empty() ? OFD_ERROR_NO_PART : 0;
     }
-    fz_buffer *buffer = ofd_read_entry_buffer(ctx, doc, part.path.c_str());
+    const std::string path = part.unchanged ? "/" + part.unchanged->name : part.path;
+    fz_buffer *buffer = ofd_read_entry_buffer(ctx, doc, path.c_str());
     if (!buffer)
         return OFD_ERROR_NO_PART;
     unsigned char *data = nullptr;
@@ -268,49 +276,27 @@ static void digestShare(fz_context *ctx, fz_archive *archive, SharedWork *work)
         }
 }
 
-namespace {
-
-// A thread with a context of its own, in which nothing is written to the log: what fails there is tried
-// again.
-struct Helper {
-    fz_context *ctx;
-    fz_archive *archive;
-    std::thread thread;
-};
-
-} // namespace
-
-static bool startHelper(SharedWork *work, Helper *helper)
+// What a further thread does. Its context is its own, and nothing is written to the log there: what fails is
+// tried again.
+static void helpDigesting(SharedWork *work)
 {
-    helper->ctx = fz_new_context(nullptr, nullptr, 0);
-    if (!helper->ctx)
-        return false;
-    fz_set_warning_callback(helper->ctx, ignoreWarning, nullptr);
-    fz_set_error_callback(helper->ctx, ignoreWarning, nullptr);
-    helper->archive = ofd_open_second_reader(helper->ctx, work->archive);
-    try {
-        if (helper->archive)
-            helper->thread = std::thread(digestShare, helper->ctx, helper->archive, work);
-    } catch (const std::system_error &) {
-        return false; // there are no more threads
-    }
-    return helper->archive;
-}
-
-static void endHelper(Helper *helper)
-{
-    if (helper->thread.joinable())
-        helper->thread.join();
-    if (helper->ctx)
-        fz_drop_archive(helper->ctx, helper->archive);
-    fz_drop_context(helper->ctx);
+    fz_context *ctx = fz_new_context(nullptr, nullptr, 0);
+    if (!ctx)
+        return;
+    fz_set_warning_callback(ctx, ignoreWarning, nullptr);
+    fz_set_error_callback(ctx, ignoreWarning, nullptr);
+    fz_archive *archive = ofd_open_second_reader(ctx, work->archive);
+    if (archive)
+        digestShare(ctx, archive, work);
+    fz_drop_archive(ctx, archive);
+    fz_drop_context(ctx);
 }
 
 void ofd_digest_ahead(fz_context *ctx, ofd_document *doc, const std::string &method,
     const std::vector<ofd_part_to_digest> &parts)
 {
     const EVP_MD *known_method = digest_method(method);
-    if (!known_method || !ofd_is_archive_lasting(doc))
+    if (!known_method || !isArchiveLasting(doc))
         return;
     SharedWork work = { doc->archive, method, {}, 1 };
     uint64_t size = 0;
@@ -334,13 +320,15 @@ void ofd_digest_ahead(fz_context *ctx, ofd_document *doc, const std::string &met
 
     const unsigned count = std::clamp(std::thread::hardware_concurrency(), 1u, mostThreads);
     work.step = std::clamp<size_t>(work.parts.size() / (count * 8), 1, 32);
-    std::vector<Helper> helpers(count - 1);
-    for (Helper &helper : helpers)
-        if (!startHelper(&work, &helper))
-            break;
+    std::vector<std::thread> helpers;
+    try {
+        while (helpers.size() + 1 < count)
+            helpers.emplace_back(helpDigesting, &work);
+    } catch (const std::system_error &) { // there are no more threads
+    }
     digestShare(ctx, doc->archive, &work);
-    for (Helper &helper : helpers)
-        endHelper(&helper);
+    for (std::thread &helper : helpers)
+        helper.join();
 }
 
 // ---- parts of one name ----
@@ -373,7 +361,7 @@ static bool hasAmbiguousParts(fz_context *ctx, fz_archive *archive)
 
 bool ofd_has_ambiguous_parts(fz_context *ctx, ofd_document *doc)
 {
-    if (!ofd_is_archive_lasting(doc))
+    if (!isArchiveLasting(doc))
         return false;
     ofd_known_parts *known = knownParts(ctx, doc);
     if (!known->compared)

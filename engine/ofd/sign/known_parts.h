@@ -13,7 +13,7 @@
 // Digests answer 0 or the provider's code, which is only asked for methods that the engine does not know.
 int ofd_digest_bytes(ofd_provider *provider, const std::string &method, der_bytes bytes, std::string *digest);
 
-// A part and, when saving would copy it from there, its entry in the archive.
+// A part: its entry in the archive when saving would copy it from there, else its path.
 struct ofd_part_to_digest {
     std::string path;
     const ofd_zip_entry *unchanged;
@@ -33,8 +33,9 @@ bool ofd_is_document_root(fz_context *ctx, ofd_document *doc, const std::string 
 // Whether the archive has two different files of one name: programs differ in which of them they read.
 bool ofd_has_ambiguous_parts(fz_context *ctx, ofd_document *doc);
 
-// The files of an unpacked package can change at any time, so nothing is kept of them.
-bool ofd_is_archive_lasting(const ofd_document *doc);
+// Whether all parts are those of the archive. The files of an unpacked package can change at any time, so
+// nothing is kept of them.
+bool ofd_is_as_archived(const ofd_document *doc);
 // Where ofd_list_shown_parts keeps its list, for the document with that root.
 struct ofd_shown_list {
     std::string root;

@@ -139,9 +139,7 @@ const ofd_shown_parts &ofd_list_shown_parts(fz_context *ctx, ofd_document *doc)
 {
     ofd_shown_list *list = ofd_kept_shown_list(ctx, doc);
     const std::string root = doc->active ? doc->active->doc_root : "";
-    const auto isChanged = [](const ofd_entry *entry) { return entry->state != ENTRY_CLEAN; };
-    const bool unchanged = ofd_is_archive_lasting(doc)
-        && std::none_of(doc->entries.begin(), doc->entries.end(), isChanged);
+    const bool unchanged = ofd_is_as_archived(doc);
     if (!unchanged || list->root != root || root.empty())
         list->parts = doc->active ? ShownParts(ctx, doc).parts : ofd_shown_parts();
     list->root = unchanged ? root : "";

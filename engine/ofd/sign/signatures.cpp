@@ -47,9 +47,13 @@ void ofd_read_stamps(ofd_xml *signature_xml, ofd_signature *signature)
     }
 }
 
-static bool hasTwo(std::string_view text, std::string_view word)
+// Number of "<" with that character behind it, which is rare in these long parts.
+static int countTags(std::string_view text, char sign)
 {
-    return text.find(word) != text.rfind(word);
+    int count = 0;
+    for (size_t at = text.find(sign); at != std::string_view::npos; at = text.find(sign, at + 1))
+        count += at > 0 && text[at - 1] == '<';
+    return count;
 }
 
 // Where a signature shows is said behind the list of what it protects, which may name thousands of parts: the
@@ -57,13 +61,12 @@ static bool hasTwo(std::string_view text, std::string_view word)
 static ofd_xml *parseWithoutReferences(fz_context *ctx, std::string_view text)
 {
     const std::string_view name = "References";
-    const size_t last = text.rfind(name), begin = text.rfind('<', text.find(name));
+    const size_t first = text.find(name), last = text.rfind(name), begin = text.rfind('<', first);
     const size_t close = last == std::string_view::npos ? last : text.rfind('<', last);
     const size_t end = last == std::string_view::npos ? last : text.find('>', last);
     const bool sure = end != std::string_view::npos && close != std::string_view::npos
-        && text[close + 1] == '/' && begin < close && text[begin + 1] != '/'
-        && text.find("<!") == std::string_view::npos && !hasTwo(text, "<?")
-        && !hasTwo(text.substr(0, close), name);
+        && text[close + 1] == '/' && begin < close && text[begin + 1] != '/' && countTags(text, '!') == 0
+        && countTags(text, '?') < 2 && text.substr(0, close).find(name, first + 1) == std::string_view::npos;
     if (!sure)
         return nullptr;
     const std::string rest = std::string(text.substr(0, begin)) + std::string(text.substr(end + 1));

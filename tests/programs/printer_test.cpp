@@ -1,0 +1,153 @@
+// Documents printed for a parent process: into PDF files, which are read again.
+#include <gtest/gtest.h>
+
+#include <QApplication>
+#include <QComboBox>
+#include <QLabel>
+#include <QSpinBox>
+#include <QTemporaryDir>
+#include <QtTest>
+
+#include "base/KWPlainGlobalManager.h"
+#include "document/IKWDocManager.h"
+#include "document/IKWDocTextManager.h"
+#include "document/IKWDocument.h"
+#include "programs/PagewellPrinter/PrintJob.h"
+#include "programs/PagewellPrinter/PrintRequest.h"
+#include "tests/document/sample_files.h"
+#include "ui/print/KWAbstractPrintDialog.h"
+#include "ui/print/Printers.h"
+#include "ui/widgets/KWProgressDialog.h"
+
+namespace {
+
+IKWDocManager *documents()
+{
+    void *manager = nullptr;
+    KW_CreateDocInstane(&manager, nullptr);
+    return static_cast<IKWDocManager *>(manager);
+}
+
+// The texts of its pages.
+QString textOf(const QString &path)
+{
+    IKWDocument *document = documents()->open(path, nullptr);
+    QString text;
+    for (int page = 1; document && page <= document->pageCount(); ++page) {
+        for (const stTextChar &character : document->textManager()->getText(page))
+            text += QChar(character.code);
+    }
+    KW_DestroyDocInstane(nullptr);
+    return text.simplified().remove(' ');
+}
+
+QByteArray withoutPrinting(const QByteArray &ofd)
+{
+    IKWDocument *document = documents()->openByStream("a.ofd", ofd, nullptr);
+    document->setDocProperty("PermsPrint", "0,-1");
+    const QByteArray changed = document->urlContent();
+    KW_DestroyDocInstane(nullptr);
+    return changed;
+}
+
+void writeFile(const QString &path, const QByteArray &content)
+{
+    QFile file(path);
+    ASSERT_TRUE(file.open(QIODevice::WriteOnly) && file.write(content) == content.size());
+}
+
+} // namespace
+
+class PrintHelper : public testing::Test {
+protected:
+    void SetUp() override { setKwGlobal(&global); }
+    void TearDown() override { setKwGlobal(nullptr); }
+
+    // Closes each window that opens, and notes the messages. The print dialog is handed to `use` before.
+    PrintResult print(const QByteArray &document, const QByteArray &settings = "[]",
+        const std::function<void(KWAbstractPrintDialog *)> &use = {})
+    {
+        said.clear();
+        QTimer user;
+        QObject::connect(&user, &QTimer::timeout, &user, [&] {
+            QWidget *window = QApplication::activeModalWidget();
+            if (qobject_cast<KWProgressDialog *>(window)) // closing it would stop the print
+                return;
+            auto *dialog = qobject_cast<KWAbstractPrintDialog *>(window);
+            if (dialog && use)
+                use(dialog);
+            if (!dialog && window) {
+                for (const QLabel *label : window->findChildren<QLabel *>())
+                    said += label->text();
+            }
+            if (window)
+                window->close();
+        });
+        user.start(10);
+        return printForParent(
+            readPrintRequest("{\"file\":\"" + document.toBase64() + "\",\"printset\":" + settings + "}"));
+    }
+
+    KWPlainGlobalManager global;
+    QTemporaryDir folder;
+    const QString out = folder.filePath("out.pdf"), preset = folder.filePath("preset");
+    QString said;
+};
+
+TEST_F(PrintHelper, aPresetPrintsOnceWithoutAsking)
+{
+    writeFile(global.userConfigFile("deflautCfg.ini"), "[DefSysCfg]\nprintCfgPath=" + preset.toUtf8() + "\n");
+    for (const QByteArray &document : { ofdOf({ "p1", "p2", "p3" }), pdfOf({ "p1", "p2", "p3" }) }) {
+        QFile::remove(out);
+        writeFile(preset, "printName=nobody\r\n copyNum = 2\r\nprintName=" + out.toUtf8() + "\r\n");
+        EXPECT_EQ(print(document), Printed);
+        EXPECT_EQ(textOf(out), "p1p2p3");
+        EXPECT_FALSE(QFile::exists(preset));
+        EXPECT_EQ(print(document), NotPrinted) << "the dialog was closed";
+    }
+    writeFile(preset, "printName=nobody\n");
+    EXPECT_EQ(print(pdfOf({ "p1" })), NotPrinted);
+    EXPECT_EQ(said, "");
+    QFile::remove(global.userConfigFile("deflautCfg.ini"));
+}
+
+TEST_F(PrintHelper, saysWhatCannotBePrinted)
+{
+    const QByteArray ofd = ofdOf({ "p1" }), picture = "\x89PNG\r\n\x1a\n";
+    const struct {
+        QByteArray document, settings;
+        PrintResult result;
+        const char *message;
+    } cases[] = {
+        { "", "[]", NoDocument, "文档内容不能为空" },
+        { picture, "[]", NotPrinted, "不支持打开该格式的文件!" },
+        { ofd.left(ofd.size() / 2), "[]", NotPrinted, "不支持打开该格式的文件!" },
+        { withoutPrinting(ofd), "[]", NotPrinted, "当前文档不允许打印" },
+        { ofd, R"([{"name":"Name","value":"nobody|:|/tmp/a.pdf","enable":"true"}])", NotPrinted,
+            "打印机不存在" },
+        { ofd, R"({"name":"name"})", NotPrinted, "" },
+    };
+    for (const auto &row : cases) {
+        EXPECT_EQ(print(row.document, row.settings), row.result) << row.message;
+        EXPECT_EQ(said, row.message);
+    }
+}
+
+TEST_F(PrintHelper, theDialogOffersWhatTheParentAllows)
+{
+    const QByteArray settings = R"([{"name":"name","value":"nobody|:|)" + pdfFilePrinter().toUtf8()
+        + R"(","enable":"false"},{"name":"COPY","value":"150","enable":"True"},{"name":"else"}])";
+    const PrintResult result = print(
+        ofdOf({ "p1", "p2", "p3", "p4", "p5" }), settings, [this](KWAbstractPrintDialog *dialog) {
+            auto *printer = dialog->findChild<QComboBox *>("printer");
+            EXPECT_EQ(printer->count(), 1);
+            EXPECT_FALSE(printer->isEnabled());
+            EXPECT_EQ(dialog->findChild<QSpinBox *>("printnumber")->value(), 99);
+            dialog->findChild<QComboBox *>("scope")->setCurrentIndex(1);
+            EXPECT_EQ(dialog->findChild<QLabel *>("pageDesc")->text(), "1 / 3");
+            dialog->setPrinters({ out }, false); // so that no file dialog opens
+            dialog->findChild<QAbstractButton *>("dlgOK")->click();
+        });
+    EXPECT_EQ(result, Printed);
+    EXPECT_EQ(textOf(out), "p1p3p5");
+}
