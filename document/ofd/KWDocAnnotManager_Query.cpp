@@ -129,10 +129,12 @@ bool KWDocAnnotManager_Ofd::deleteAnnot(void *handle)
     KW_DEBUG(KWLogAnnot, QStringLiteral("deleteAnnot() start"));
     auto annot = static_cast<kwpw_annot *>(handle);
     int page = 0;
-    KWDocumentUse use(m_document->d); // not while they are listed
-    if (!annot || kwEngine()->annot_get_page_no(annot, &page) != KWPW_OK
-        || kwEngine()->page_delete_annot(annot) != KWPW_OK)
-        return false;
+    {
+        KWDocumentUse use(m_document->d); // not while they are listed
+        if (!annot || kwEngine()->annot_get_page_no(annot, &page) != KWPW_OK
+            || kwEngine()->page_delete_annot(annot) != KWPW_OK)
+            return false;
+    }
     m_document->contentChanged();
     emit deleteAnnotSuccess(page);
     KW_DEBUG(KWLogAnnot, QStringLiteral("deleteAnnot() end"));

@@ -9,6 +9,7 @@
 #include <fcntl.h>
 #include <poll.h>
 #include <pthread.h>
+#include <sys/resource.h>
 #include <sys/syscall.h>
 #include <thread>
 #include <unistd.h>
@@ -58,10 +59,14 @@ qint64 queued()
 
 struct Stretch {
     qint64 wall, work, queue;
+    long newPages;
 
     static Stretch now()
     {
-        return { nanoseconds(CLOCK_MONOTONIC), nanoseconds(CLOCK_THREAD_CPUTIME_ID), queued() };
+        rusage used = {};
+        getrusage(RUSAGE_THREAD, &used);
+        return { nanoseconds(CLOCK_MONOTONIC), nanoseconds(CLOCK_THREAD_CPUTIME_ID), queued(),
+            used.ru_minflt };
     }
 } s_begin;
 
@@ -206,6 +211,7 @@ void EventWatch::endStretch()
     HeldBy now;
     now.milliseconds = held;
     now.working = double(end.work - s_begin.work) / 1e6;
+    now.newPages = end.newPages - s_begin.newPages;
     now.what = QStringLiteral("%1 %2").arg(
         QLatin1String(event.receiver), type ? QLatin1String(type) : QString::number(event.type));
     if (held >= limit) {
@@ -238,7 +244,8 @@ bool EventWatch::notify(QObject *receiver, QEvent *event)
 QVector<HeldBy> EventWatch::take()
 {
     QVector<HeldBy> held;
-    for (const auto &event : qAsConst(m_held)) {
+    const auto events = m_held; // reading names brings more
+    for (const auto &event : events) {
         held.append(event.first);
         held.last().where = waysSeen(event.second);
     }

@@ -9,8 +9,9 @@
 
 struct HeldBy {
     double milliseconds = 0, working = 0; // all of it, and what the thread itself worked
-    QString what;                         // the receiver's class, and the event's type
-    QStringList where;                    // the calls that were seen most often, innermost first
+    long newPages = 0; // of memory that came from the system; virtual machines are slow there
+    QString what;      // the receiver's class, and the event's type
+    QStringList where; // the calls that were seen most often, innermost first
 };
 
 class EventWatch : public QApplication {

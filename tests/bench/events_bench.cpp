@@ -103,8 +103,8 @@ private:
         for (const HeldBy &event : events)
             if (event.milliseconds > longest.milliseconds)
                 longest = event;
-        printf("%-26s %-24s %7.1f ms (%.1f working) %s\n", qUtf8Printable(m_name), name, longest.milliseconds,
-            longest.working, qUtf8Printable(longest.what));
+        printf("%-26s %-24s %7.1f ms (%.1f working, %ld new pages) %s\n", qUtf8Printable(m_name), name,
+            longest.milliseconds, longest.working, longest.newPages, qUtf8Printable(longest.what));
         for (const HeldBy &event :
             m_verbose &&longest.milliseconds >= EventWatch::limit ? events : QVector<HeldBy>()) {
             printf("        %.1f ms (%.1f working) %s\n", event.milliseconds, event.working,

@@ -77,8 +77,11 @@ void AnnotTreeView::refreshView()
         return true;
     };
     PageByPage *reader = PageByPage::of(scene());
-    if (reader->isReading())
-        return refreshSoon();
+    if (reader->isReading()) { // for somebody else
+        const int later = 100;
+        QTimer::singleShot(later, this, &AnnotTreeView::refreshSoon);
+        return;
+    }
     if (reader->read(pages(), QStringLiteral("正在读取批注"), read) == PageByPage::Gone || !alive)
         return;
     QList<QTreeWidgetItem *> groups; // the tree takes them at once

@@ -147,6 +147,8 @@ bool KWDocViewText::mousePress(QMouseEvent *event)
         return true;
     clearSelection();
     m_readPages.clear();
+    if (IKWDocTextManager *manager = document()->textManager())
+        manager->releaseTextCache();
     m_missedRelease = false;
     m_startPage = m_endPage = view()->pageAt(event->pos());
     m_start = m_end = view()->viewportToPagePoint(m_startPage, event->pos());
