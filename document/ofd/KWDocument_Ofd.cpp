@@ -76,8 +76,10 @@ bool KWDocument_Ofd::openLocalFile(const QString &path)
 void KWDocument_Ofd::endContent()
 {
     KW_DEBUG(KWLogFileOperator, QStringLiteral("close():%1").arg(withoutLogin(filePath())));
-    if (d->beginClosing())
-        KWDocument::endContent();
+    if (!d->beginClosing())
+        return;
+    KWDocument::endContent();
+    setPageCount(0);
 }
 
 void KWDocument_Ofd::release() { d->close(); }

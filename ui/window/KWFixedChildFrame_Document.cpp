@@ -131,11 +131,12 @@ void KWFixedChildFrame::onDocLoadFinished()
     m_view->setPageLayout(setting("PageLayout").toInt());
     m_view->setZoomMode(setting("ZoomMode").toInt());
     applyViewPreferences();
-    updateRibbons(Controls::All); // asks the document much, so before it is busy with drawing
+    updateRibbons(
+        Controls::All); // this and the next ask the document much, so before it is busy with drawing
+    m_view->runOpenActions();
     m_view->renderVisiblePages();
     m_panel->refreshPanel();
     m_view->setFocus();
-    m_view->runOpenActions();
     for (KWFrameFeature *feature : qAsConst(m_features))
         feature->documentShown();
     emit OnOpen();
