@@ -131,14 +131,14 @@ void KWFixedChildFrame::onDocLoadFinished()
     m_view->setPageLayout(setting("PageLayout").toInt());
     m_view->setZoomMode(setting("ZoomMode").toInt());
     applyViewPreferences();
-    updateRibbons(
-        Controls::All); // this and the next ask the document much, so before it is busy with drawing
+    // All these ask the document, so they do it before it is busy with drawing.
+    updateRibbons(Controls::All);
     m_view->runOpenActions();
+    for (KWFrameFeature *feature : qAsConst(m_features))
+        feature->documentShown();
     m_view->renderVisiblePages();
     m_panel->refreshPanel();
     m_view->setFocus();
-    for (KWFrameFeature *feature : qAsConst(m_features))
-        feature->documentShown();
     emit OnOpen();
     if (m_document->isCloudFile())
         emit OnFileDownloadFinished(true);
