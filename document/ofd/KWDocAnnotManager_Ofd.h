@@ -90,6 +90,7 @@ private:
     bool sign(kwpw_annot *annot); // who made it, and when
     bool applyStyle(kwpw_annot *annot);
     void *keep(KWNewAnnot annot, int page, int announcedType);
+    void *announce(KWNewAnnot annot, int page, int announcedType); // the second half
 
     KWNewAnnot writeTextBox(int page, const QRectF &drawn);
     KWNewAnnot writeNoteBox(int page, const QVector<QPoint> &points);

@@ -97,7 +97,7 @@ void *KWDocAnnotManager_Ofd::annotAt(double x, double y, int page, QRectF *rect,
 
 bool KWDocAnnotManager_Ofd::annotInfoAt(double x, double y, int page, stAnnotProp *info)
 {
-    if (!m_document->d->answersSoon()) // asked wherever the pointer goes
+    if (!m_document->d->answersSoon(page)) // asked wherever the pointer goes
         return false;
     kwpw_annot *annot = at(x, y, page);
     if (!annot || kwEngine()->annot_is_read_only(annot) == 1)

@@ -39,7 +39,7 @@ void KWDocumentPrivate_Ofd::makeWay()
     }
 }
 
-bool KWDocumentPrivate_Ofd::answersSoon()
+bool KWDocumentPrivate_Ofd::answersSoon(int page)
 {
     const qint64 start = m_askedAt = now();
     const bool refused = start - m_refusedAt < 10 * briefly; // one event may ask several times
@@ -53,9 +53,10 @@ bool KWDocumentPrivate_Ofd::answersSoon()
             return false;
         }
     }
+    const bool loaded = m_pages.count(page); // reading it may take long, too
     m_lock.unlock();
     m_askedAt = now();
-    return true;
+    return loaded;
 }
 
 void KWDocumentPrivate_Ofd::breakOffForWindow(kwpw_page *page)

@@ -34,8 +34,9 @@ public:
     // After a page edit: the kept pages move to their new numbers, 0 drops one; counts anew.
     void renumber(const std::function<int(int)> &newNumber);
     void breakOff(QThread *thread); // its drawing, when it is the one that runs
-    // On the UI thread, before a question that it can do without: false while pages take long.
-    bool answersSoon();
+    // On the UI thread, before a question about a page that it can do without: false while pages take long,
+    // and before anybody has read this one.
+    bool answersSoon(int page);
     bool isOpen() const { return m_handle != nullptr; } // without waiting
     bool beginClosing();                                // lets nobody else in; false: nothing is open
     void close(); // breaks off the drawing that runs and waits for other threads

@@ -129,7 +129,7 @@ TEST(ViewWaits, ForNoDrawing)
 TEST(ViewWaits, ForNoPageThatIsRead)
 {
     QByteArray objects;
-    for (int i = 0; i < 60000; ++i)
+    for (int i = 0; i < 100000; ++i)
         objects += "<ofd:PathObject ID=\"" + QByteArray::number(1000 + i)
             + "\" Boundary=\"0 0 9 9\"><ofd:AbbreviatedData>M 0 0 L 9 "
               "9</ofd:AbbreviatedData></ofd:PathObject>";
@@ -137,11 +137,13 @@ TEST(ViewWaits, ForNoPageThatIsRead)
     qint64 least = unnoticed;
     for (int attempt = 0; attempt < 3 && least >= unnoticed; ++attempt) {
         View view(file, "ofd");
-        QTest::qWait(20);
         LongestEvent longest;
-        QTest::mouseClick(view.viewport(), Qt::LeftButton, {}, QPoint(300, 300));
-        view.doc->getDocProperty("PermsEdit");
-        view.doc->coverImage(nullptr);
+        for (int i = 0; i < 20; ++i) {
+            QTest::mouseClick(view.viewport(), Qt::LeftButton, {}, QPoint(300, 300));
+            view.doc->getDocProperty("PermsEdit");
+            view.doc->coverImage(nullptr);
+            QTest::qWait(20);
+        }
         view.setDocument(nullptr);
         manager()->close(view.doc);
         least = longest.milliseconds();
