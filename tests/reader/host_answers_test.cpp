@@ -1,0 +1,42 @@
+// What hosts get for their commands, where the answer or the window could say something else than the
+// document.
+#include <QJsonDocument>
+#include <QJsonObject>
+
+#include "document/IKWDocAnnotManager.h"
+#include "document/IKWDocWatermarkManager.h"
+#include "tests/reader/document_window.h"
+
+TEST_F(DocumentWindow, aFileComesEncodedOnceWhateverTheHostAsksFor)
+{
+    IKWFixedChildFrame *frame = openPages(1);
+    for (const char *asked : { "true", "false" }) {
+        const QByteArray request = R"({"interface":"getFileStream","params":[)" + QByteArray(asked) + "]}";
+        const QJsonObject answer = QJsonDocument::fromJson(window->jsonCommand(request)).object();
+        EXPECT_EQ(
+            QByteArray::fromBase64(answer["ret_msg"].toString().toLatin1()), frame->getFileStream(false))
+            << asked;
+    }
+    EXPECT_EQ(frame->invoke("getFileStream", { true }).toByteArray(), frame->getFileStream(true));
+}
+
+TEST_F(DocumentWindow, hostsForbidPrintingAndAllowItAgain)
+{
+    for (const char *file : { "a.ofd", "a.pdf" }) {
+        IKWFixedChildFrame *frame = openPages(1, file);
+        const auto allowedAfter = [&](const QVariant &value) {
+            frame->invoke("setDocProperty", { "PermsPrint", value });
+            return frame->invoke("getDocProperty", { "PermsPrint" }).toBool();
+        };
+        EXPECT_FALSE(allowedAfter(false)) << file;
+        EXPECT_TRUE(allowedAfter(true)) << file;
+        EXPECT_FALSE(allowedAfter(0)) << file;
+        EXPECT_TRUE(allowedAfter("1,3")) << file;
+        EXPECT_FALSE(allowedAfter("0")) << file;
+        EXPECT_TRUE(allowedAfter("1")) << file;
+    }
+    openPages(1, "b.ofd")->invoke("setDocProperty", { "PermsPrint", "1,3" });
+    auto *frame = qobject_cast<IKWFixedChildFrame *>(window->currentChildFrame());
+    frame->invoke("setDocProperty", { "PermsPrint", true });
+    EXPECT_EQ(frame->getDoc()->getDocProperty("PermsPrintCount"), 3) << "yes is no word about copies";
+}
