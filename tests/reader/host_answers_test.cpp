@@ -7,6 +7,18 @@
 #include "document/IKWDocWatermarkManager.h"
 #include "tests/reader/document_window.h"
 
+TEST_F(DocumentWindow, aNewRibbonShowsWhatTheOldOneDid)
+{
+    IKWFixedChildFrame *frame = openPages(3);
+    frame->setDocumentReadOnly(true);
+    ASSERT_FALSE(enabled(frame, "ribb_btn_annot_pen"));
+    frame->invoke("loadRibbonBar", {});
+    EXPECT_FALSE(enabled(frame, "ribb_btn_annot_pen")) << "the document forbids it still";
+    EXPECT_FALSE(enabled(frame, "ribb_btn_pre")) << "this is the first page";
+    const auto *page = frame->ribbonBar()->findChild<KWRibbonControl *>("ribb_btn_goto");
+    EXPECT_EQ(page->controlProperty("text"), "1/3");
+}
+
 TEST_F(DocumentWindow, aFileComesEncodedOnceWhateverTheHostAsksFor)
 {
     IKWFixedChildFrame *frame = openPages(1);
