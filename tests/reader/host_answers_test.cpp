@@ -32,6 +32,24 @@ TEST_F(DocumentWindow, aFileComesEncodedOnceWhateverTheHostAsksFor)
     EXPECT_EQ(frame->invoke("getFileStream", { true }).toByteArray(), frame->getFileStream(true));
 }
 
+TEST_F(DocumentWindow, aTraceIsReadWithOrWithoutAnElementAroundIt)
+{
+    IKWFixedChildFrame *frame = openPages(1);
+    const QString settings = "<parameter name=\"TEXT\" value=\"a &amp; b\"/>\n<parameter value=\"30\" "
+                             "name=\"rotate\"/>"
+                             "<parameter name=\"printable\" value=\"1\"/>";
+    IKWDocWatermarkManager *marks = frame->getDoc()->watermarkManager();
+    for (const QString &xml : { settings, "<trace>" + settings + "</trace>",
+             "<?xml version=\"1.0\"?><trace>" + settings + "</trace>" }) {
+        frame->invoke("addTrackInfo", { xml });
+        ASSERT_EQ(marks->runtimeWatermarks().size(), 1) << qPrintable(xml);
+        EXPECT_EQ(marks->runtimeWatermarks().first().text, "a & b") << qPrintable(xml);
+        EXPECT_EQ(marks->runtimeWatermarks().first().rotation, 30) << qPrintable(xml);
+        EXPECT_EQ(marks->printWatermarks().size(), 1) << qPrintable(xml);
+        frame->invoke("clearTrackInfo", {});
+    }
+}
+
 TEST_F(DocumentWindow, hostsForbidPrintingAndAllowItAgain)
 {
     for (const char *file : { "a.ofd", "a.pdf" }) {
