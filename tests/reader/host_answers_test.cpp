@@ -50,6 +50,21 @@ TEST_F(DocumentWindow, aTraceIsReadWithOrWithoutAnElementAroundIt)
     }
 }
 
+TEST_F(DocumentWindow, anAnnotationThatCannotBeAddedIsNoSuccess)
+{
+    IKWFixedChildFrame *frame = openPages(1);
+    const auto add = [&](const char *page, const char *points) {
+        return frame->setOpeParam(QString(R"({"header":"AddAnnot_Point","data":{"pageno":"%1","points":[%2],)"
+                                          R"("annotparam":{"type":1,"color":255,"linewidth":2}}})")
+                                      .arg(page, points));
+    };
+    EXPECT_TRUE(add("1", R"("100,200","300,400")"));
+    EXPECT_FALSE(add("9", R"("100,200","300,400")"));
+    EXPECT_FALSE(add("1", ""));
+    frame->getDoc()->annotManager()->loadAllAnnot();
+    EXPECT_EQ(frame->getDoc()->annotManager()->annotCount(), 1);
+}
+
 TEST_F(DocumentWindow, hostsForbidPrintingAndAllowItAgain)
 {
     for (const char *file : { "a.ofd", "a.pdf" }) {
