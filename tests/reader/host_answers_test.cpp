@@ -65,6 +65,22 @@ TEST_F(DocumentWindow, anAnnotationThatCannotBeAddedIsNoSuccess)
     EXPECT_EQ(frame->getDoc()->annotManager()->annotCount(), 1);
 }
 
+TEST_F(DocumentWindow, nothingOfAMaskedWordIsSeen)
+{
+    IKWFixedChildFrame *frame = open(write("a.ofd", ofdOf({ "gypqj" })));
+    const auto darkDots = [&] {
+        const QImage page = frame->getDoc()->getPageImage(1, QRectF(60, 60, 300, 60), 4);
+        int dark = 0;
+        for (int y = 0; y < page.height(); ++y)
+            for (int x = 0; x < page.width(); ++x)
+                dark += qGray(page.pixel(x, y)) < 128;
+        return dark;
+    };
+    ASSERT_GT(darkDots(), 0);
+    EXPECT_EQ(frame->invoke("maskKeyWord", { "gypqj", 0 }), true);
+    EXPECT_EQ(darkDots(), 0);
+}
+
 TEST_F(DocumentWindow, hostsForbidPrintingAndAllowItAgain)
 {
     for (const char *file : { "a.ofd", "a.pdf" }) {
