@@ -101,3 +101,17 @@ TEST_F(DocumentWindow, hostsForbidPrintingAndAllowItAgain)
     frame->invoke("setDocProperty", { "PermsPrint", true });
     EXPECT_EQ(frame->getDoc()->getDocProperty("PermsPrintCount"), 3) << "yes is no word about copies";
 }
+
+// A host's own loop may be all that runs while it asks.
+TEST_F(DocumentWindow, anUploadThatFailsTellsTheUserAndEnds)
+{
+    IKWFixedChildFrame *frame = openPages(1);
+    for (const char *file : { "", "a.ofd" }) {
+        answerNext("OkBtn");
+        const QString path = *file ? folder.filePath(file) : QString();
+        EXPECT_EQ(frame->saveFileWithResponse(path, "http://127.0.0.1:1/x"), "");
+    }
+    answerNext("OkBtn");
+    EXPECT_FALSE(frame->upLoadFile("http://127.0.0.1:1/x", "name"));
+    EXPECT_EQ(answered, 3);
+}
