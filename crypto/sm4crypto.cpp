@@ -54,7 +54,8 @@ bool sm4crypto_decrypt(const sm4crypto *crypto, const unsigned char *data, size_
     if (!length || length % blockSize || !crypt(*crypto, false, data, length, &plain))
         return false;
     // Some writers fill the padding with other bytes than its length; only the last one counts.
-    const size_t padding = plain.back();
+    // What peers without chains send may end without any.
+    const size_t padding = crypto->chained || plain.back() <= blockSize ? plain.back() : 0;
     if (padding > plain.size())
         return false;
     plain.resize(plain.size() - padding);

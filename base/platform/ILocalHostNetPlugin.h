@@ -10,6 +10,15 @@ struct HttpReply { // length 0: no answer or an empty one
     int length;
 };
 
+// What a download answers when no HTTP status tells how it went.
+enum DownloadFailure {
+    DownloadBusy = -1, // another one is running
+    DownloadBrokenOff = 1,
+    DownloadNotWritten = 2, // the disk is full, say
+    DownloadTooLarge = 3,
+    DownloadStopped = 4,
+};
+
 class KW_EXPORT ILocalHostNetPlugin : public IPlugin {
 public:
     using IPlugin::IPlugin;
@@ -21,8 +30,9 @@ public:
     virtual int downloadProgress() = 0; // 0 to 100; from any thread
     virtual int downloadToFile(const char *url, const char *method, const char *body, int bodyLength,
         const char *headers, const char *path)
-        = 0; // HTTP status; -1 without one
+        = 0; // HTTP status, or a DownloadFailure
     virtual const char *GetAllNetInfo() = 0;
+    virtual void stop() = 0; // from any thread: the requests and downloads that run now end within a second
 };
 
 #endif

@@ -15,9 +15,7 @@ static size_t receive(char *bytes, size_t size, size_t count, void *exchange)
 
 static int showProgress(void *exchange, curl_off_t whole, curl_off_t done, curl_off_t, curl_off_t)
 {
-    if (whole > 0)
-        static_cast<const HttpExchange *>(exchange)->progress(int(done * 100 / whole));
-    return 0;
+    return static_cast<const HttpExchange *>(exchange)->progress(done, whole) ? 0 : 1;
 }
 
 // Whatever host the address names.

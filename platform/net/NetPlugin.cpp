@@ -1,5 +1,6 @@
 #include "platform/net/NetPlugin.h"
 
+#include <algorithm>
 #include <atomic>
 #include <cstring>
 
@@ -14,6 +15,7 @@
 #include "platform/softseal/SoftPlugin.h"
 
 static const int MaxAnswer = 256 << 20; // of those that are kept in memory
+static const int64_t MaxFile = int64_t(2) << 30;
 
 class NetPlugin : public SoftPlugin<ILocalHostNetPlugin> {
 public:
@@ -28,9 +30,14 @@ public:
     int downloadToFile(const char *url, const char *method, const char *body, int bodyLength,
         const char *headers, const char *path) override;
     const char *GetAllNetInfo() override;
+    void stop() override { ++m_stops; }
 
 private:
+    int download(HttpExchange exchange, const QString &path);
+
     std::atomic<int> m_progress{ 0 };
+    std::atomic<bool> m_downloading{ false };
+    std::atomic<int> m_stops{ 0 }; // an exchange ends when this grows
 };
 
 static HttpExchange exchangeOf(
@@ -58,6 +65,7 @@ const HttpReply *NetPlugin::request(
         answer.append(bytes, int(count));
         return true;
     };
+    exchange.progress = [this, stops = m_stops.load()](int64_t, int64_t) { return m_stops == stops; };
     const int status = exchangeHttp(exchange);
     if (status == 0)
         answer.clear();
@@ -68,22 +76,42 @@ const HttpReply *NetPlugin::request(
 int NetPlugin::downloadToFile(const char *url, const char *method, const char *body, int bodyLength,
     const char *headers, const char *path)
 {
+    if (m_downloading.exchange(true))
+        return DownloadBusy;
     m_progress = 0;
-    QSaveFile file(QString::fromUtf8(path));
+    const int answer = download(exchangeOf(url, method, body, bodyLength, headers), QString::fromUtf8(path));
+    m_downloading = false;
+    return answer;
+}
+
+int NetPlugin::download(HttpExchange exchange, const QString &path)
+{
+    QSaveFile file(path);
     if (!file.open(QIODevice::WriteOnly))
-        return -1;
-    HttpExchange exchange = exchangeOf(url, method, body, bodyLength, headers);
+        return DownloadNotWritten;
+    int failure = DownloadBrokenOff;
     exchange.timeoutMs = 0;
-    exchange.receive = [&file](const char *bytes, size_t count) {
-        return file.write(bytes, qint64(count)) == qint64(count);
+    exchange.receive = [&](const char *bytes, size_t count) {
+        const bool written = file.write(bytes, qint64(count)) == qint64(count);
+        if (!written)
+            failure = DownloadNotWritten;
+        return written;
     };
-    exchange.progress = [this](int percent) { m_progress = percent; };
+    exchange.progress = [&, stops = m_stops.load()](int64_t done, int64_t whole) {
+        if (m_stops != stops)
+            failure = DownloadStopped;
+        else if (std::max(done, whole) > MaxFile)
+            failure = DownloadTooLarge;
+        else if (whole > 0)
+            m_progress = int(done * 100 / whole);
+        return failure == DownloadBrokenOff;
+    };
     const int status = exchangeHttp(exchange);
     if (status == 200 && !commitWhole(&file))
-        return -1;
+        return DownloadNotWritten;
     if (status == 200)
         m_progress = 100;
-    return status > 0 ? status : -1;
+    return status > 0 ? status : failure;
 }
 
 const char *NetPlugin::GetAllNetInfo()

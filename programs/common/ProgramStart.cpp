@@ -1,5 +1,7 @@
 #include "programs/common/ProgramStart.h"
 
+#include <QApplication>
+#include <QIcon>
 #include <QTextCodec>
 
 #include "base/KWPaths.h"
@@ -10,5 +12,6 @@ void prepareProgram()
 {
     QTextCodec::setCodecForLocale(QTextCodec::codecForName("UTF-8"));
     installFontSubstitutes();
+    QApplication::setWindowIcon(svgPixmap(themeFile(QStringLiteral("home/product.svg")), 64, 64));
     installQtTexts(getInstallPath() + QStringLiteral("/quorelreader"));
 }

@@ -13,7 +13,5 @@ struct CertificateRow {
 };
 
 QVector<CertificateRow> certificateRows(const yCertificate &certificate, const QByteArray &der);
-// The DER of a certificate that is given as DER, as PEM, or as bare Base64; empty when it is none.
-QByteArray certificateFrom(const QByteArray &content);
 
 #endif

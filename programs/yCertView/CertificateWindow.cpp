@@ -14,6 +14,7 @@
 
 #include "base/KWFile.h"
 #include "base/KWText.h"
+#include "programs/common/CertificateFile.h"
 #include "seal/format/yCertificate.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"

@@ -16,4 +16,9 @@ TEST(Sm4, EnciphersBlocksForPeersWithoutChains)
     EXPECT_EQ(sm4_bytes(secret.begin(), secret.begin() + 16), answer);
     ASSERT_TRUE(sm4crypto_decrypt(&crypto, secret.data(), secret.size(), &plain));
     EXPECT_EQ(plain, crypto.wk);
+
+    const sm4_bytes text(16, '}');
+    ASSERT_TRUE(sm4crypto_encrypt(&crypto, text.data(), text.size(), &secret));
+    ASSERT_TRUE(sm4crypto_decrypt(&crypto, secret.data(), 16, &plain));
+    EXPECT_EQ(plain, text) << "without padding nothing is cut off";
 }

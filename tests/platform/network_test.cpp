@@ -66,7 +66,8 @@ TEST_F(NetworkPlugin, downloadsWholeFilesOnly)
     EXPECT_EQ(download("/moved"), 200);
     EXPECT_EQ(plugin->downloadProgress(), 100);
     EXPECT_EQ(file.size(), 500000);
-    EXPECT_EQ(download("/cut"), -1);
+    EXPECT_EQ(download("/cut"), DownloadBrokenOff);
+    EXPECT_EQ(download("/endless"), DownloadTooLarge);
     EXPECT_EQ(download("/none"), 404);
     EXPECT_EQ(file.size(), 500000) << "the old file stays";
     EXPECT_EQ(QDir(folder.path()).count(), 3u) << "nothing half done stays"; // with "." and ".."

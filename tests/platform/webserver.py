@@ -13,6 +13,8 @@ class Handler(http.server.BaseHTTPRequestHandler):
             body = b"whole" * 100000
         elif self.path == "/cut":
             body, length = b"only a part", 1000
+        elif self.path == "/endless":
+            body, length = b"only a part", 3000000000
         elif self.path == "/moved":
             status, location = 302, "/file"
         elif self.path == "/round":

@@ -3,6 +3,7 @@
 #include <QProcess>
 #include <QRegularExpression>
 
+#include "programs/common/CertificateFile.h"
 #include "programs/yCertView/CertificateRows.h"
 #include "seal/format/yCertificate.h"
 

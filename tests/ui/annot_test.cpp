@@ -225,7 +225,7 @@ TEST(AnnotRights, ASealThatLeavesCommentsOpenAsksNothing)
     view.doc->annotManager()->setAnnotStyle(&style);
     view.setMouseMode(AnnotTool);
     bool asked = false;
-    QTimer::singleShot(0, [&] {
+    QTimer::singleShot(0, &view, [&] {
         asked = QApplication::activeModalWidget();
         if (asked)
             QApplication::activeModalWidget()->close();

@@ -23,10 +23,11 @@ const ButtonKind buttonKinds[] = {
     { KWMessageBox::Yes, "是", "YesBtn", true },
     { KWMessageBox::No, "否", "NoBtn", false },
     { KWMessageBox::Retry, "重试", "RetryBtn", false },
+    { KWMessageBox::Close, "关闭", "CloseBtn", false },
     { KWMessageBox::Cancel, "取消", "CancelBtn", false },
 };
 
-const char *const iconFiles[] = { "", "information", "warning", "error", "question" };
+const char *const iconFiles[] = { "", "information", "warning", "error", "question", "success" };
 
 } // namespace
 

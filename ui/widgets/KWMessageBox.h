@@ -14,8 +14,15 @@ class KW_EXPORT KWMessageBox : public KWDialog {
     Q_OBJECT
 public:
     // The flags of QMessageBox.
-    enum Button { Ok = 0x400, Yes = 0x4000, No = 0x10000, Retry = 0x80000, Cancel = 0x400000 };
-    enum Icon { NoIcon, Information, Warning, Error, Question };
+    enum Button {
+        Ok = 0x400,
+        Yes = 0x4000,
+        No = 0x10000,
+        Retry = 0x80000,
+        Close = 0x200000,
+        Cancel = 0x400000
+    };
+    enum Icon { NoIcon, Information, Warning, Error, Question, Success };
 
     explicit KWMessageBox(QWidget *parent = nullptr, const QString &title = QString(),
         const QString &text = QString(), int buttons = Ok, int iconKind = Information,

@@ -1,0 +1,34 @@
+#include "programs/common/ServiceCertificate.h"
+
+#include <QDir>
+#include <QFileInfo>
+#include <QSaveFile>
+
+#include "base/KWFile.h"
+#include "base/KWPaths.h"
+
+static QString pathIn(const QString &folder, ServiceFile file)
+{
+    return folder
+        + (file == ServiceFile::Key ? QStringLiteral("/ymarkcet.key") : QStringLiteral("/ymarkcet.pem"));
+}
+
+QString serviceFile(ServiceFile file)
+{
+    const QString own = pathIn(getUserDataPath(), file);
+    return QFileInfo::exists(own) ? own : pathIn(getInstallPath(), file);
+}
+
+static bool writePrivately(const QString &path, const QByteArray &content)
+{
+    QSaveFile file(path);
+    return file.open(QIODevice::WriteOnly) && file.setPermissions(QFile::ReadOwner | QFile::WriteOwner)
+        && file.write(content) == content.size() && commitWhole(&file);
+}
+
+bool writeServiceFile(ServiceFile file, const QByteArray &content)
+{
+    QDir().mkpath(getUserDataPath());
+    const bool own = writePrivately(pathIn(getUserDataPath(), file), content);
+    return writePrivately(pathIn(getInstallPath(), file), content) && own;
+}

@@ -1,0 +1,16 @@
+// The certificate with which the platform's local service shows itself, and its private key. The updater
+// renews them, the platform's tool imports others.
+#ifndef PROGRAMS_COMMON_SERVICECERTIFICATE_H
+#define PROGRAMS_COMMON_SERVICECERTIFICATE_H
+
+#include <QString>
+
+enum class ServiceFile { Certificate, Key };
+
+// The user's own copy when there is one, else the installation's, which may be missing.
+QString serviceFile(ServiceFile file);
+// Writes both copies, readable by this user alone. False when one of them stayed as it was: few users may
+// write into the installation.
+bool writeServiceFile(ServiceFile file, const QByteArray &content);
+
+#endif

@@ -1,0 +1,32 @@
+#include "programs/yPlatformTools/DetailForm.h"
+
+#include <QLabel>
+#include <QTextDocument>
+
+#include "programs/yPlatformTools/PageParts.h"
+#include "ui/widgets/KWTools.h"
+
+DetailForm::DetailForm()
+{
+    setContentsMargins(0, 0, 0, 0);
+    setHorizontalSpacing(dpiScaled(10));
+    setVerticalSpacing(dpiScaled(12));
+    setLabelAlignment(Qt::AlignLeft | Qt::AlignTop);
+}
+
+void DetailForm::addWidget(const QString &caption, QWidget *widget)
+{
+    auto *label = new QLabel(caption);
+    label->setStyleSheet(QStringLiteral("color: #93969C;"));
+    addRow(label, widget);
+}
+
+QLabel *DetailForm::addValue(const QString &caption)
+{
+    QLabel *value = newValue();
+    value->setWordWrap(true);
+    addWidget(caption, value);
+    return value;
+}
+
+QString plainTip(const QString &text) { return Qt::mightBeRichText(text) ? text.toHtmlEscaped() : text; }

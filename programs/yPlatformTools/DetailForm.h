@@ -1,0 +1,19 @@
+// Captions with their values, one below the other.
+#ifndef PROGRAMS_YPLATFORMTOOLS_DETAILFORM_H
+#define PROGRAMS_YPLATFORMTOOLS_DETAILFORM_H
+
+#include <QFormLayout>
+
+class QLabel;
+
+class DetailForm : public QFormLayout {
+public:
+    DetailForm();
+
+    QLabel *addValue(const QString &caption);
+    void addWidget(const QString &caption, QWidget *widget);
+};
+
+QString plainTip(const QString &text); // a tool tip, also of a name that looks like markup
+
+#endif

@@ -1,0 +1,118 @@
+// How UpdateManager brings a package here and runs it. Nothing runs that the installation's signers have not
+// signed.
+#include <chrono>
+#include <future>
+
+#include <QDir>
+#include <QFile>
+#include <QProcess>
+#include <QTemporaryDir>
+
+#include "base/KWText.h"
+#include "base/platform/ILocalHostNetPlugin.h"
+#include "programs/yPlatformUpdate/PackageSigners.h"
+#include "programs/yPlatformUpdate/UpdateManager.h"
+#include "programs/yPlatformUpdate/UpdateServer.h"
+#include "programs/yPlatformUpdate/yLog.h"
+
+static const int Good = 200;
+
+// The signature lies beside the package: setup.run?id=1 has setup.run.p7s?id=1.
+static QString signatureUrl(const QString &packageUrl)
+{
+    const int end = packageUrl.indexOf(QLatin1Char('?'));
+    return QString(packageUrl).insert(end < 0 ? packageUrl.size() : end, QStringLiteral(".p7s"));
+}
+
+static QString fileName(const QString &packageUrl)
+{
+    const QString name = safeFileName(packageUrl.section(QLatin1Char('?'), 0, 0));
+    return name.isEmpty() ? QStringLiteral("package") : name;
+}
+
+int UpdateManager::downloadPackage(const QString &path)
+{
+    Y_SPAN;
+    ILocalHostNetPlugin *plugin = GetLocalHostNetPlugin();
+    const QByteArray from = m_packageUrl.toUtf8(), to = path.toUtf8();
+    std::future<int> download = std::async(std::launch::async,
+        [&] { return plugin->downloadToFile(from.constData(), "GET", nullptr, 0, "", to.constData()); });
+    for (bool ended = false; !ended;) {
+        ended = download.wait_for(std::chrono::seconds(1)) == std::future_status::ready;
+        emit downloadChanged(plugin->downloadProgress());
+    }
+    emit downloadFinished();
+    const int code = download.get();
+    Y_DEBUG(QStringLiteral(" code:%1").arg(code));
+    return code;
+}
+
+int UpdateManager::fetchSignature(QByteArray *signature)
+{
+    const HttpReply *reply = GetLocalHostNetPlugin()->request(
+        signatureUrl(m_packageUrl).toUtf8().constData(), "GET", nullptr, 0, "");
+    *signature = QByteArray(reinterpret_cast<const char *>(reply->body), reply->length);
+    if (reply->status == 0)
+        return DownloadBrokenOff;
+    return reply->status / 100 == 4 ? PackageNotSigned : reply->status;
+}
+
+int UpdateManager::fetchPackage(QFile *package)
+{
+    const PackageSigners signers(m_settings.signers);
+    if (signers.isEmpty())
+        return PackageWithoutSigners;
+    int code = downloadPackage(package->fileName());
+    QByteArray signature;
+    if (code == Good && !m_stopped)
+        code = fetchSignature(&signature);
+    if (code != Good)
+        return code;
+    return package->open(QIODevice::ReadOnly) && signers.haveSigned(package, signature) ? Good
+                                                                                        : PackageBadlySigned;
+}
+
+bool UpdateManager::install(QFile *package)
+{
+    package->setPermissions(QFile::ReadOwner | QFile::ExeOwner);
+    QProcess installer;
+    installer.setStandardInputFile(QProcess::nullDevice());
+    installer.setProcessChannelMode(QProcess::ForwardedChannels);
+    installer.start(package->fileName(), QStringList());
+    if (!installer.waitForStarted(-1)) {
+        Y_ERROR(installer.errorString());
+        m_installState = NotStarted;
+        return false;
+    }
+    installer.waitForFinished(-1);
+    const bool good = installer.exitStatus() == QProcess::NormalExit && installer.exitCode() == 0;
+    Y_DEBUG(QStringLiteral(" exit code:%1").arg(installer.exitCode()));
+    m_installState = good ? Installed : InstallFailed;
+    return good;
+}
+
+bool UpdateManager::doUpdate()
+{
+    Y_SPAN;
+    if (m_installState == InstallFailed) // once is enough
+        return false;
+    if (m_packageUrl.isEmpty()) {
+        Y_DEBUG(QStringLiteral(" Error: packageUrl is empty, cannot do update."));
+        return false;
+    }
+    // Nobody else can enter this folder, so what was checked there is what runs.
+    const QTemporaryDir folder(QDir::tempPath() + QStringLiteral("/yPlatformUpdate-XXXXXX"));
+    Y_DEBUG(QStringLiteral("tempFile:") + folder.path());
+    Y_DEBUG(QStringLiteral(" url:") + withoutLogin(m_packageUrl));
+    QFile package(folder.filePath(fileName(m_packageUrl)));
+    const int code = folder.isValid() ? fetchPackage(&package) : DownloadNotWritten;
+    if (code != Good) {
+        Y_ERROR(QStringLiteral(" download package fail!, %1").arg(code));
+        m_installState = NotStarted;
+        emit lanuchErrcode(code);
+        return false;
+    }
+    Y_DEBUG(QStringLiteral(" download ok!"));
+    m_installState = m_stopped ? NotStarted : Installing;
+    return m_installState == Installing && install(&package);
+}
