@@ -1,6 +1,8 @@
 #ifndef DOCUMENT_OFD_KWDOCUMENT_OFD_H
 #define DOCUMENT_OFD_KWDOCUMENT_OFD_H
 
+#include <memory>
+
 #include "document/model/KWDocument.h"
 #include "document/ofd/KWDocumentPrivate_Ofd.h"
 
@@ -121,7 +123,7 @@ private:
     bool writeCopy(const QString &path, bool embedFonts);
     bool convertPages(const QString &path, const QByteArray &pages);
     QString uploadName();
-    KWHttpFile *newUpload();
+    std::unique_ptr<KWHttpFile> newUpload();
     QStringList customDatas();
     bool mayLiftRights();
 

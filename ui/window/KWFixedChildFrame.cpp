@@ -198,7 +198,7 @@ QByteArray KWFixedChildFrame::getFileStream(bool base64)
     return base64 ? content.toBase64() : content;
 }
 
-double KWFixedChildFrame::getZoomRadio() { return m_document ? double(m_document->scale()) * 100 : 1; }
+double KWFixedChildFrame::getZoomRadio() { return m_document ? double(m_document->scale() * 100) : 1; }
 
 void KWFixedChildFrame::setZoomRadio(double percent) { pages()->zoomTo(percent / 100); }
 
