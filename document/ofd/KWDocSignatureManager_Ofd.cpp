@@ -14,6 +14,9 @@ KWDocSignatureManager_Ofd::KWDocSignatureManager_Ofd(KWDocument *document)
         m_reports = nullptr;
         m_records.clear();
     });
+    for (auto changed : { &IKWDocument::insertPageFinished, &IKWDocument::removePageFinished })
+        connect(document, changed, this, &KWDocSignatureManager_Ofd::follow);
+    connect(document, &IKWDocument::movePageFinished, this, &KWDocSignatureManager_Ofd::follow);
 }
 
 KWDocSignatureManager_Ofd::~KWDocSignatureManager_Ofd() = default;

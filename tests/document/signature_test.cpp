@@ -115,6 +115,23 @@ TEST(Signatures, OfdIsSignedListedAndCleared)
     EXPECT_EQ(file.list(), "");
 }
 
+// The list of signatures goes to the seal, and the page view marks it there.
+TEST(Signatures, RecordsFollowTheirPages)
+{
+    Signed file("moved.ofd", ofdOf({ "one", "two", "three" }));
+    ASSERT_TRUE(file.signatures->addSignature(2, 100, 100, file.record, 0));
+    file.signatures->loadAllSignV2(file.providers());
+    const auto pages = [&] { return file.signatures->recordAt(0).pages; };
+    EXPECT_EQ(pages(), "2");
+    EXPECT_TRUE(file.document->insertPage(1, QSizeF(210, 297)));
+    EXPECT_TRUE(file.document->insertPage(1, QSizeF(210, 297)));
+    EXPECT_EQ(pages(), "4");
+    EXPECT_TRUE(file.document->movePage(4, 1));
+    EXPECT_EQ(pages(), "1");
+    EXPECT_TRUE(file.document->deletePage(1));
+    EXPECT_EQ(pages(), "");
+}
+
 TEST(Signatures, RefusalsLeaveTheDocumentAlone)
 {
     Signed file("refused.ofd", ofdOf({ "one" }));
