@@ -99,6 +99,10 @@ TEST(Signatures, OfdIsSignedListedAndCleared)
     EXPECT_EQ(file.signatures->signatureAt(2, 110, 110, nullptr), info.signature);
     EXPECT_EQ(file.signatures->signatureProviderAt(2, 110, 110), "测试");
     EXPECT_EQ(file.signatures->getSignCount(), 4);
+    stSignVerifyInfo report;
+    EXPECT_TRUE(file.signatures->verifySignatureEx(
+        file.signatures->recordAt(3).signature, file.record, false, &report));
+    EXPECT_EQ(report.signMethod, "1.2.156.10197.1.501");
 
     // Each covers those before it, so the last one goes first. Without a provider none goes.
     file.log.clear();
