@@ -19,6 +19,9 @@ KWDocSignatureManager_Ofd::KWDocSignatureManager_Ofd(KWDocument *document)
     if (document->d->isOpen())
         KWDocSignatureManager_Ofd::unlistedSignCount(); // before anything is drawn: the window asks when it
                                                         // shows the document
+    for (auto changed : { &IKWDocument::insertPageFinished, &IKWDocument::removePageFinished })
+        connect(document, changed, this, &KWDocSignatureManager_Ofd::follow);
+    connect(document, &IKWDocument::movePageFinished, this, &KWDocSignatureManager_Ofd::follow);
 }
 
 KWDocSignatureManager_Ofd::~KWDocSignatureManager_Ofd() = default;

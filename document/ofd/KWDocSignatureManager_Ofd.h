@@ -84,6 +84,8 @@ private:
     kwpw_annot *stampOf(kwpw_sign *signature);
     QByteArray signedValueOf(kwpw_sign *signature) const;
     stSignInfo describe(kwpw_sign *signature, const stOESRefs &providers);
+    void locate(stSignInfo *record);
+    void follow();
     stSignVerifyInfo check(kwpw_sign *signature, const stOESRef &provider, bool online);
     stSignVerifyInfo checkNow(kwpw_sign *signature, const stOESRef &provider, bool online);
     QVector<stSignVerifyInfo> checkAll(const stOESRefs &providers, const QString &otherwise);
