@@ -106,9 +106,7 @@ bool UpdateManager::checkSSL()
         Y_ERROR(QStringLiteral("no certificate with its key!"));
         return false;
     }
-    writeServiceFile(ServiceFile::Certificate, certificate);
-    writeServiceFile(ServiceFile::Key, key);
-    return true;
+    return writeServiceFile(ServiceFile::Key, key) && writeServiceFile(ServiceFile::Certificate, certificate);
 }
 
 // ---- newer releases ----

@@ -228,6 +228,10 @@ TEST_F(UpdateProgram, renewsTheCertificateOfTheService)
     serverFeels("newer");
     EXPECT_FALSE(UpdateManager(settings, nullptr).checkSSL()) << "a certificate without its key";
     EXPECT_FALSE(QFile::exists(files()[0]));
+    ASSERT_TRUE(QDir().mkpath(files()[1])); // so the key cannot be written
+    EXPECT_FALSE(UpdateManager(settings, nullptr).checkSSL());
+    EXPECT_FALSE(QFile::exists(files()[0])) << "with it the server would never send the key again";
+    QDir().rmdir(files()[1]);
     settings.defaultServer = "http://127.0.0.1:1/"; // nobody there: the other one is asked
     EXPECT_TRUE(UpdateManager(settings, nullptr).checkSSL());
     for (const QString &file : files()) {
