@@ -5,9 +5,11 @@
 
 #include <QDir>
 #include <QFile>
+#include <QLockFile>
 #include <QProcess>
 #include <QTemporaryDir>
 
+#include "base/KWPaths.h"
 #include "base/KWText.h"
 #include "base/platform/ILocalHostNetPlugin.h"
 #include "programs/yPlatformUpdate/PackageSigners.h"
@@ -100,12 +102,16 @@ bool UpdateManager::doUpdate()
         Y_DEBUG(QStringLiteral(" Error: packageUrl is empty, cannot do update."));
         return false;
     }
+    // Two installers at once could end with half of each release.
+    QLockFile lock(privateRuntimePath() + QStringLiteral("/update.lock"));
+    lock.setStaleLockTime(0);
+    const bool isBusy = !lock.tryLock() && lock.error() == QLockFile::LockFailedError;
     // Nobody else can enter this folder, so what was checked there is what runs.
     const QTemporaryDir folder(QDir::tempPath() + QStringLiteral("/yPlatformUpdate-XXXXXX"));
     Y_DEBUG(QStringLiteral("tempFile:") + folder.path());
     Y_DEBUG(QStringLiteral(" url:") + withoutLogin(m_packageUrl));
     QFile package(folder.filePath(fileName(m_packageUrl)));
-    const int code = folder.isValid() ? fetchPackage(&package) : DownloadNotWritten;
+    const int code = isBusy ? DownloadBusy : folder.isValid() ? fetchPackage(&package) : DownloadNotWritten;
     if (code != Good) {
         Y_ERROR(QStringLiteral(" download package fail!, %1").arg(code));
         m_installState = NotStarted;
