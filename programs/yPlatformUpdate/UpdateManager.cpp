@@ -148,13 +148,11 @@ bool UpdateManager::checkVersion(bool silent)
     const QByteArray text = getCloudSoftware(silent);
     if (!m_problem.isEmpty())
         return false;
-    Y_DEBUG(QStringLiteral("raw:") + QString::fromUtf8(text));
     m_problem = QStringLiteral("更新服务器的答复无法识别");
     neb::CJsonObject reply, data;
-    if (!reply.Parse(text.toStdString()))
-        return false;
-    if (textOf(reply, "code") != QLatin1String("0")) {
+    if (!reply.Parse(text.toStdString()) || textOf(reply, "code") != QLatin1String("0")) {
         Y_ERROR(QStringLiteral("code is not zero!"));
+        Y_DEBUG(QStringLiteral("raw:") + QString::fromUtf8(text)); // a good one may hold a login for the package
         return false;
     }
     reply.Get("data", data);
