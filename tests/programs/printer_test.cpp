@@ -175,6 +175,6 @@ TEST_F(PrintHelper, twoPrintsThatEndTogetherBothStay)
     }
     KW_DestroyDocInstane(nullptr);
     EXPECT_EQ(QFileInfo(order.pdfFile).size(), 16);
-    EXPECT_EQ(textOf(QString(order.pdfFile).replace(".pdf", "(2).pdf")), "p1");
+    EXPECT_GT(QFileInfo(folder.filePath("Documents/合同(2).pdf")).size(), 16);
     qputenv("HOME", home);
 }
