@@ -9,9 +9,9 @@
 namespace UnixSocket {
 
 // "<private folder>/<name>"; empty when the name is no plain file name or the folder cannot be trusted.
-QByteArray path(const QByteArray &name);
-int listenAt(const QByteArray &path);                 // a descriptor, -1
-int connectTo(const QByteArray &path, int timeoutMs); // tries until somebody listens there; -1
+KW_EXPORT QByteArray path(const QByteArray &name);
+KW_EXPORT int listenAt(const QByteArray &path);                 // a descriptor, -1
+KW_EXPORT int connectTo(const QByteArray &path, int timeoutMs); // tries until somebody listens there; -1
 KW_EXPORT bool sendAll(int socket, const char *bytes, qint64 count);
 bool waitReadable(int socket, int timeoutMs); // data or the end
 

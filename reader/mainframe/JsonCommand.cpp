@@ -3,8 +3,8 @@
 #include <QJsonArray>
 #include <QJsonDocument>
 #include <QJsonObject>
-#include <QMetaMethod>
 
+#include "base/KWMethodCall.h"
 #include "ui/window/IKWChildFrame.h"
 #include "ui/window/IKWMainWindow.h"
 
@@ -34,43 +34,6 @@ static QByteArray answer(const QVariant &result)
     return answer(Ran, result.toString());
 }
 
-static bool convertTo(int type, QVariant *value)
-{
-    static const QStringList flags = { "true", "false", "1", "0" };
-    if (type == QMetaType::Bool && value->userType() == QMetaType::QString
-        && !flags.contains(value->toString()))
-        return false; // Qt takes any other text for true
-    return value->convert(type);
-}
-
-static QByteArray runOnWindow(IKWMainWindow *window, const QByteArray &name, QVariantList params)
-{
-    const QMetaObject &type = IKWMainWindow::staticMetaObject;
-    for (int i = type.methodOffset(); i < type.methodCount(); ++i) {
-        const QMetaMethod method = type.method(i);
-        if (method.name() != name || method.methodType() != QMetaMethod::Method)
-            continue;
-        if (method.parameterCount() != params.size())
-            return answer(BadRequest,
-                QStringLiteral("%1 takes %2 parameters")
-                    .arg(QString::fromLatin1(name))
-                    .arg(method.parameterCount()));
-        QGenericArgument arguments[10];
-        for (int p = 0; p < params.size(); ++p) {
-            if (!convertTo(method.parameterType(p), &params[p]))
-                return answer(BadRequest, QStringLiteral("parameter %1 has the wrong type").arg(p + 1));
-            arguments[p] = QGenericArgument(params[p].typeName(), params[p].constData());
-        }
-        const bool isVoid = method.returnType() == QMetaType::Void;
-        QVariant result = isVoid ? QVariant() : QVariant(method.returnType(), nullptr);
-        const QGenericReturnArgument returned(method.typeName(), isVoid ? nullptr : result.data());
-        method.invoke(window, Qt::DirectConnection, returned, arguments[0], arguments[1], arguments[2],
-            arguments[3], arguments[4], arguments[5], arguments[6], arguments[7], arguments[8], arguments[9]);
-        return answer(result);
-    }
-    return answer(BadRequest, QStringLiteral("unknown command"));
-}
-
 QByteArray runJsonCommand(IKWMainWindow *window, const QByteArray &request)
 {
     QJsonParseError error;
@@ -88,8 +51,13 @@ QByteArray runJsonCommand(IKWMainWindow *window, const QByteArray &request)
     else if (!given.isUndefined() && !given.isNull())
         params.append(given.toVariant());
 
-    if (windowCommands.contains(name.toUtf8()))
-        return runOnWindow(window, name.toUtf8(), params);
+    if (windowCommands.contains(name.toUtf8())) {
+        QVariant result;
+        QString problem;
+        return callMethod(window, IKWMainWindow::staticMetaObject, name.toUtf8(), params, &result, &problem)
+            ? answer(result)
+            : answer(BadRequest, problem);
+    }
     IKWChildFrame *frame = window->currentChildFrame();
     if (!frame)
         return answer(NoDocument, QStringLiteral("no document"));

@@ -38,6 +38,7 @@ MAY_INCLUDE = {
     "reader/frames/pdf": ["ui", "document", "seal", "base"],
     "reader/frames/image": ["ui", "document", "seal", "base"],
     "programs": ["ui/widgets", "ui/print", "ui/signing/OpenProtection.h", "seal", "document", "base", "crypto"],
+    "automation/component": ["base"],
     "automation": ["reader/mainframe/KWMainFrameApi.h", "ui/window", "ui/widgets", "base"],
     "platform": ["seal/format", "base", "crypto"],
 }

@@ -223,6 +223,7 @@ void KWDialog::showEvent(QShowEvent *event)
         const QScreen *screen = over ? over->screen() : QGuiApplication::primaryScreen();
         const QRect room = screen->availableGeometry();
         QRect place = rect();
+        // Inside another program's window the place of `over` says nothing about the screen.
         place.moveCenter(over ? over->mapToGlobal(over->rect().center()) : room.center());
         move(keptWithin(place, room).topLeft());
         m_centred = true;

@@ -1,0 +1,36 @@
+#include "automation/component/KWComponentLibrary.h"
+
+#include <dlfcn.h>
+
+#include <QFile>
+#include <QFileInfo>
+#include <QLibrary>
+
+#include "automation/component/KWComponentClass.h"
+#include "automation/component/KWComponentRegistry.h"
+
+QObject *kwLoadComponent(const QString &nameOrClassId, QWidget *parent, QString *error)
+{
+    const KWComponentRecord record = KWComponentRegistry::find(nameOrClassId);
+    QLibrary library(record.library);
+    const auto create = record.library.isEmpty()
+        ? nullptr
+        : reinterpret_cast<QObject *(*)(QWidget *)>(library.resolve("kwCreateComponent"));
+    if (create)
+        return create(parent);
+    if (error)
+        *error = record.library.isEmpty() ? QStringLiteral("%1 is not registered").arg(nameOrClassId)
+                                          : library.errorString();
+    return nullptr;
+}
+
+bool kwRegisterLibrary(const QMetaObject &type, const QString &text, const QStringList &names)
+{
+    const QString classId = KWComponentClass::of(type, {}).classId;
+    Dl_info library;
+    if (text.isEmpty())
+        return KWComponentRegistry::remove(classId);
+    return dladdr(&type, &library)
+        && KWComponentRegistry::add({ classId, names, text, {},
+            QFileInfo(QFile::decodeName(library.dli_fname)).canonicalFilePath() });
+}

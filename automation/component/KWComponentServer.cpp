@@ -1,0 +1,157 @@
+#include "automation/component/KWComponentServer.h"
+
+#include <cstdio>
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <QApplication>
+#include <QCryptographicHash>
+#include <QDir>
+#include <QElapsedTimer>
+#include <QFileInfo>
+#include <QLocalServer>
+#include <QTimer>
+
+#include "automation/component/ComponentIdl.h"
+#include "automation/component/KWComponentRegistry.h"
+#include "automation/component/KWComponentSession.h"
+#include "base/KWSingleInstance.h"
+#include "base/UnixSocket.h"
+
+static const int StartPatienceMs = 10000;
+static const int IdleMs = 5000; // without users
+
+static bool isOption(const QString &argument, const char *name)
+{
+    return (argument.startsWith(QLatin1Char('-')) || argument.startsWith(QLatin1Char('/')))
+        && argument.mid(1) == QLatin1String(name);
+}
+
+// One server for each class and display, where its windows are.
+static QByteArray identityOf(const KWComponentClass &type)
+{
+    return type.classId.toUtf8() + ' ' + qgetenv("DISPLAY");
+}
+
+static QByteArray socketOf(const KWComponentClass &type)
+{
+    const QByteArray hash = QCryptographicHash::hash(identityOf(type), QCryptographicHash::Sha1).toHex();
+    return UnixSocket::path("component-" + hash.left(16));
+}
+
+static bool answers(const QByteArray &socket)
+{
+    const int connection = UnixSocket::connectTo(socket, 100);
+    if (connection >= 0)
+        close(connection);
+    return connection >= 0;
+}
+
+// Accepts users until none has been there for a while.
+static int acceptUsers(int listener, const KWComponentFactory &factory)
+{
+    QLocalServer server;
+    QObject users; // their sessions
+    QTimer idle;
+    idle.setInterval(IdleMs);
+    server.listen(qintptr(listener));
+    QObject::connect(&server, &QLocalServer::newConnection, [&] {
+        while (QLocalSocket *socket = server.nextPendingConnection())
+            new KWComponentSession(socket, factory, &users);
+        idle.start();
+    });
+    QObject::connect(&idle, &QTimer::timeout, [&] {
+        if (users.children().isEmpty())
+            qApp->quit();
+    });
+    idle.start();
+    return qApp->exec();
+}
+
+// Writes where to connect as soon as one can, and then closes the report.
+static int serve(int &argc, char **argv, const KWComponentFactory &factory, FILE *report)
+{
+    // Only X11 shows a window inside another program's, also on a Wayland desktop.
+    if (!qEnvironmentVariableIsSet("QT_QPA_PLATFORM") && !qEnvironmentVariableIsEmpty("DISPLAY"))
+        qputenv("QT_QPA_PLATFORM", "xcb");
+    QApplication app(argc, argv);
+    app.setQuitOnLastWindowClosed(false);
+    const KWComponentClass &type = factory.type;
+    const QByteArray socket = socketOf(type);
+    QElapsedTimer time;
+    time.start();
+    while (!socket.isEmpty() && time.elapsed() < StartPatienceMs) {
+        KWSingleInstance instance(QString::fromUtf8(identityOf(type)));
+        const int listener = instance.isRunning() ? -1 : UnixSocket::listenAt(socket);
+        if (listener >= 0 || answers(socket)) {
+            fprintf(report, "%s\n", socket.constData());
+            fclose(report);
+            return listener >= 0 ? acceptUsers(listener, factory) : 0;
+        }
+    }
+    return 1;
+}
+
+// The server outlives the program that started it, which waits until it can connect.
+static int serveInBackground(int &argc, char **argv, const KWComponentFactory &factory)
+{
+    int report[2];
+    if (pipe2(report, O_CLOEXEC) != 0)
+        return 1;
+    const pid_t server = fork();
+    if (server == 0) {
+        setsid();
+        QDir::setCurrent(QDir::homePath());
+        const int nowhere = open("/dev/null", O_RDWR);
+        for (int standard : { 0, 1, 2 })
+            dup2(nowhere, standard);
+        return serve(argc, argv, factory, fdopen(report[1], "w"));
+    }
+    close(report[1]);
+    char socket[256];
+    FILE *said = fdopen(report[0], "r");
+    if (server < 0 || !fgets(socket, sizeof socket, said)) {
+        fputs("The server did not start. With -activex it says why.\n", stderr);
+        return 1;
+    }
+    fputs(socket, stdout);
+    return 0;
+}
+
+static int writeIdl(const KWComponentFactory &factory, const QStringList &arguments)
+{
+    const bool versioned = arguments.size() == 3 && isOption(arguments[1], "version");
+    if (arguments.size() != 1 && !versioned) {
+        fputs("Wrong commandline syntax: <app> -dumpidl <idl file> [-version <x.y.z>]\n", stderr);
+        return 1;
+    }
+    QFile file(arguments[0]);
+    const QByteArray text = componentIdl(factory, arguments.value(2, QStringLiteral("1.0"))).toUtf8();
+    return file.open(QIODevice::WriteOnly) && file.write(text) == text.size() && file.flush() ? 0 : 1;
+}
+
+int kwComponentMain(int argc, char **argv, const KWComponentFactory &factory)
+{
+    const KWComponentClass &type = factory.type;
+    QStringList arguments;
+    for (int i = 1; i < argc; ++i)
+        arguments.append(QString::fromLocal8Bit(argv[i]));
+    while (!arguments.isEmpty()) {
+        const QString option = arguments.takeFirst();
+        if (isOption(option, "embedding"))
+            return serveInBackground(argc, argv, factory);
+        if (isOption(option, "activex"))
+            return serve(argc, argv, factory, fdopen(dup(STDOUT_FILENO), "w"));
+        if (isOption(option, "dumpidl"))
+            return writeIdl(factory, arguments);
+        if (isOption(option, "unregserver"))
+            return KWComponentRegistry::remove(type.classId) ? 0 : 1;
+        if (isOption(option, "regserver")) {
+            const QString program = QFileInfo(QStringLiteral("/proc/self/exe")).canonicalFilePath();
+            return KWComponentRegistry::add({ type.classId, { type.name }, factory.text, program, {} }) ? 0
+                                                                                                        : 1;
+        }
+    }
+    fputs("options: -embedding, -activex, -regserver, -unregserver, -dumpidl\n", stderr);
+    return 1;
+}

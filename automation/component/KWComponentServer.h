@@ -1,0 +1,37 @@
+// A program that serves a component class to other programs of the same user.
+#ifndef AUTOMATION_COMPONENT_KWCOMPONENTSERVER_H
+#define AUTOMATION_COMPONENT_KWCOMPONENTSERVER_H
+
+#include <functional>
+
+#include <QWidget>
+
+#include "automation/component/KWComponentClass.h"
+#include "base/KWExport.h"
+
+// What a user gets: a widget, which he may show in a window of his own.
+class KW_EXPORT KWServedObject : public QWidget {
+    Q_OBJECT
+public:
+    using QWidget::QWidget;
+    // A method of the class, with arguments of the declared types. The answer is converted; an invalid one is
+    // 0, false or empty.
+    virtual QVariant call(const QString &method, const QVariantList &arguments) = 0;
+};
+
+struct KWComponentFactory {
+    KWComponentClass type;
+    QString text;                             // what it is, for people
+    QString libraryId;                        // of its type library
+    std::function<KWServedObject *()> create; // for each user; no parent
+};
+
+// The whole main function. Options, each with a leading "-" or "/":
+//   embedding    serves in the background: ends as soon as users can connect, and prints the socket for them;
+//                prints that of the running server when there is one
+//   activex      the same in the foreground
+//   regserver, unregserver   add the class to this user's registry, remove it
+//   dumpidl <file> [version <x.y.z>]   writes the description of the class
+KW_EXPORT int kwComponentMain(int argc, char **argv, const KWComponentFactory &factory);
+
+#endif

@@ -1,0 +1,117 @@
+#include "automation/component/KWComponentSession.h"
+
+#include <QDialog>
+#include <QJsonArray>
+#include <QTimer>
+
+#include "automation/component/SignalRelay.h"
+#include "base/KWMethodCall.h"
+
+static QJsonObject failure(const QString &why) { return { { "error", why } }; }
+
+KWComponentSession::KWComponentSession(
+    QLocalSocket *socket, const KWComponentFactory &factory, QObject *parent)
+    : QObject(parent)
+    , m_channel(socket)
+    , m_factory(factory)
+{
+    connect(&m_channel, &KWComponentChannel::received, this, &KWComponentSession::onMessage);
+    connect(&m_channel, &KWComponentChannel::closed, this, &KWComponentSession::end);
+    if (!m_channel.isOpen())
+        end();
+}
+
+KWComponentSession::~KWComponentSession() { m_channel.disconnect(this); }
+
+void KWComponentSession::onMessage(const QJsonObject &message)
+{
+    ++m_running;
+    QJsonObject reply = answer(message);
+    --m_running;
+    if (message.contains(QLatin1String("id")))
+        reply.insert(QStringLiteral("id"), message.value(QLatin1String("id")));
+    m_channel.send(reply);
+}
+
+// The object goes when its last call has returned. A call that waits for an answer to a dialog gets
+// "cancelled": nobody is left who could want it.
+void KWComponentSession::end()
+{
+    if (m_running == 0)
+        return deleteLater();
+    for (QDialog *dialog : m_object ? m_object->findChildren<QDialog *>() : QList<QDialog *>()) {
+        if (dialog->isVisible())
+            dialog->reject();
+    }
+    QTimer::singleShot(100, this, &KWComponentSession::end);
+}
+
+QJsonObject KWComponentSession::answer(const QJsonObject &request)
+{
+    const auto part = [&request](const char *name) { return request.value(QLatin1String(name)); };
+    if (request.contains(QLatin1String("create")))
+        return create(part("create").toString());
+    if (!m_object)
+        return failure(QStringLiteral("no object was created"));
+    if (request.contains(QLatin1String("call")))
+        return call(part("call"), part("args"));
+    if (request.contains(QLatin1String("window")))
+        return { { "result", m_window->change(part("window").toObject()) } };
+    return failure(QStringLiteral("neither \"create\", \"call\" nor \"window\""));
+}
+
+QJsonObject KWComponentSession::create(const QString &nameOrClassId)
+{
+    if (nameOrClassId != m_factory.type.name && nameOrClassId != m_factory.type.classId)
+        return failure(QStringLiteral("this program serves %1").arg(m_factory.type.name));
+    if (!m_object) {
+        m_object.reset(m_factory.create());
+        m_window = std::make_unique<PlacedWindow>(m_object.get(), [this] {
+            m_channel.send({ { "event", "entered" }, { "args", QJsonArray() } });
+        });
+        new SignalRelay(m_object.get(), [this](const QString &name, const QVariantList &arguments) {
+            QJsonArray args;
+            for (const QVariant &argument : arguments)
+                args.append(KWComponentChannel::toJson(argument));
+            m_channel.send({ { "event", name }, { "args", args } });
+        });
+    }
+    return { { "result", m_factory.type.toJson() } };
+}
+
+// The arguments in their declared types; says what is wrong with them.
+static QString readArguments(
+    const KWComponentMember &method, const QJsonArray &given, QVariantList *arguments)
+{
+    const QList<KWComponentParameter> &declared = method.parameters;
+    if (given.size() > declared.size()
+        || (given.size() < declared.size() && !declared[given.size()].optional))
+        return QStringLiteral("%1 takes %2 parameters").arg(method.name).arg(declared.size());
+    for (int i = 0; i < declared.size(); ++i) {
+        QVariant value(declared[i].type, nullptr);
+        if (i < given.size())
+            value = KWComponentChannel::toVariant(given[i], declared[i].type);
+        if (!convertTo(declared[i].type, &value))
+            return QStringLiteral("parameter %1 has the wrong type").arg(i + 1);
+        arguments->append(value);
+    }
+    return {};
+}
+
+QJsonObject KWComponentSession::call(const QJsonValue &name, const QJsonValue &given)
+{
+    const KWComponentMember *method = name.isString() ? m_factory.type.method(name.toString())
+                                                      : m_factory.type.method(name.toInt());
+    if (!method)
+        return failure(QStringLiteral("no such method"));
+    QVariantList arguments;
+    const QString fault = readArguments(*method, given.toArray(), &arguments);
+    if (!fault.isEmpty())
+        return failure(fault);
+    QVariant answer = m_object->call(method->name, arguments);
+    if (method->result == QMetaType::Void)
+        return {};
+    if (!answer.convert(method->result))
+        answer = QVariant(method->result, nullptr);
+    return { { "result", KWComponentChannel::toJson(answer) } };
+}

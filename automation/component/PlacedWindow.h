@@ -1,0 +1,36 @@
+// The window of a served object, shown inside a window of the program that uses it.
+#ifndef AUTOMATION_COMPONENT_PLACEDWINDOW_H
+#define AUTOMATION_COMPONENT_PLACEDWINDOW_H
+
+#include <functional>
+#include <memory>
+
+#include <QJsonObject>
+#include <QWidget>
+#include <QWindow>
+
+class PlacedWindow : public QObject {
+public:
+    // `entered` is called when the user gives the widget the keyboard.
+    PlacedWindow(QWidget *widget, std::function<void()> entered);
+    ~PlacedWindow() override;
+
+    // "parent": X11 window; "place": [x, y, width, height] there, in its pixels; "visible"; "focus". False
+    // when there is no such window, or no X11.
+    bool change(const QJsonObject &wanted);
+
+protected:
+    bool eventFilter(QObject *watched, QEvent *event) override;
+
+private:
+    void showNowhere();
+    bool moveInto(WId parent);
+    void tieDialog(QWidget *dialog);
+    void takeKeyboard();
+
+    QWidget *m_widget;
+    std::function<void()> m_entered;
+    std::unique_ptr<QWindow> m_parent, m_host; // the window it is in; the one for the window manager
+};
+
+#endif

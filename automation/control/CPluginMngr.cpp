@@ -1,0 +1,89 @@
+#include "automation/control/CPluginMngr.h"
+
+#include <QPointer>
+
+CPluginMngr::CPluginMngr(QWidget *control, const QString &classId)
+    : m_control(control)
+    , m_classId(classId)
+{
+    // The host's window shows first.
+    QMetaObject::invokeMethod(this, &CPluginMngr::create, Qt::QueuedConnection);
+}
+
+void CPluginMngr::create()
+{
+    if (m_classId.isEmpty())
+        return;
+    const QPointer<CPluginMngr> alive(this);
+    const QString classId = std::exchange(m_classId, QString());
+    std::unique_ptr<KWComponentObject> object = KWComponentObject::create(classId);
+    if (!alive || !object)
+        return;
+    m_object = std::move(object);
+    connect(m_object.get(), &KWComponentObject::gone, this, [this] { setActive(false); });
+    // The host remembers who had the keyboard, for when the user comes back to its window.
+    connect(m_object.get(), &KWComponentObject::entered, m_control, [this] { m_control->setFocus(); });
+    emit created();
+    if (!alive)
+        return;
+    connect(m_object.get(), &KWComponentObject::raised, this, &CPluginMngr::raised);
+    activate();
+}
+
+// In pixels of the screen.
+QRect CPluginMngr::place() const { return { QPoint(), m_control->size() * m_control->devicePixelRatioF() }; }
+
+void CPluginMngr::setActive(bool active)
+{
+    if (m_active == active)
+        return;
+    m_active = active;
+    emit activeChanged();
+}
+
+void CPluginMngr::activate()
+{
+    if (m_active || !m_object)
+        return;
+    const QPointer<CPluginMngr> alive(this);
+    m_place = place();
+    if (!m_object->showIn(m_control->winId(), m_place) || !alive)
+        return;
+    setActive(true);
+    resize(); // what happened to the control meanwhile
+    m_control->setFocus();
+}
+
+void CPluginMngr::deactivate()
+{
+    if (!m_active)
+        return;
+    const QPointer<CPluginMngr> alive(this);
+    m_object->hideWindow();
+    if (alive)
+        setActive(false);
+}
+
+void CPluginMngr::resize()
+{
+    if (!m_active || m_place == place())
+        return;
+    m_place = place();
+    m_object->setPlace(m_place);
+}
+
+void CPluginMngr::focus()
+{
+    if (m_active)
+        m_object->focusWindow();
+}
+
+KWComponentObject::Status CPluginMngr::invoke(
+    const QString &member, const QVariantList &arguments, QVariant *result)
+{
+    const QPointer<CPluginMngr> alive(this);
+    create();
+    if (!alive)
+        return KWComponentObject::Gone;
+    return m_object ? m_object->call(member, arguments, result) : KWComponentObject::NoMember;
+}

@@ -1,0 +1,230 @@
+#include "automation/server/QuorelReaderAPI.h"
+
+#include <QApplication>
+#include <QFileInfo>
+#include <QMessageBox>
+#include <QMetaMethod>
+#include <QResizeEvent>
+#include <QStandardPaths>
+#include <QTextCodec>
+#include <QTimer>
+
+#include "automation/server/ReaderMethods.h"
+#include "base/IKWGlobalManager.h"
+#include "base/IKWOESManager.h"
+#include "base/KWLog.h"
+#include "base/KWMethodCall.h"
+#include "reader/mainframe/KWMainFrameApi.h"
+#include "ui/widgets/KWBusyMark.h"
+#include "ui/widgets/KWMessageBox.h"
+#include "ui/window/IKWChildFrame.h"
+#include "ui/window/IKWMainWindow.h"
+
+QuorelReaderAPI::QuorelReaderAPI()
+{
+    QTextCodec::setCodecForLocale(QTextCodec::codecForName("utf-8"));
+    if (KWMainFrame_Init("default") != 0) {
+        KWMessageBox::tell(this, QStringLiteral("资源加载失败，请确认资源是否完整！"));
+        return;
+    }
+    KWMainFrame_CreateMainWindow(this, true, nullptr, &m_reader);
+    m_reader->showTitle(false);
+    m_reader->setWindowFlags(Qt::FramelessWindowHint); // alone: a part of this widget, no window
+    m_reader->setGeometry(rect());
+    relayEvents();
+    m_reader->show();
+    KW_INFO(KWLogCommon, QStringLiteral("QuorelReaderAPI Constructor."));
+    m_reader->setCompositeEnable(QStringLiteral("f_exit"), false);
+    qApp->installEventFilter(this);
+    QTimer::singleShot(100, this, &QuorelReaderAPI::OnPulginCreated);
+    kwGlobal()->oesManager()->setSoftType(QStringLiteral("04"));
+}
+
+QuorelReaderAPI::~QuorelReaderAPI()
+{
+    delete m_reader; // while its events still find this object whole
+    KW_INFO(KWLogCommon, QStringLiteral("QuorelReaderAPI Destructor."));
+}
+
+// The main window has a signal for each event, but for the one of the object itself.
+void QuorelReaderAPI::relayEvents()
+{
+    for (int i = staticMetaObject.methodOffset(); i < staticMetaObject.methodCount(); ++i) {
+        const QMetaMethod event = staticMetaObject.method(i);
+        const int source = m_reader->metaObject()->indexOfSignal(event.methodSignature().constData());
+        if (event.methodType() == QMetaMethod::Signal && source >= 0)
+            connect(m_reader, m_reader->metaObject()->method(source), this, event);
+    }
+}
+
+static KWComponentClass typeWith(const QList<ReaderMethod> &methods)
+{
+    QStringList declarations;
+    for (const ReaderMethod &method : methods)
+        declarations.append(method.declaration);
+    return KWComponentClass::of(QuorelReaderAPI::staticMetaObject, declarations);
+}
+
+KWComponentClass QuorelReaderAPI::type() { return typeWith(readerMethods()); }
+
+static ReaderMethod methodOf(const QString &name)
+{
+    static const QHash<QString, ReaderMethod> all = [] {
+        QHash<QString, ReaderMethod> byName;
+        const QList<ReaderMethod> methods = readerMethods() + innerMethods();
+        for (const KWComponentMember &member : typeWith(methods).methods)
+            byName.insert(member.name, methods[member.number - 1]);
+        return byName;
+    }();
+    return all.value(name);
+}
+
+QVariant QuorelReaderAPI::call(const QString &name, const QVariantList &arguments)
+{
+    const ReaderMethod method = methodOf(name);
+    const QByteArray target = (method.target.isEmpty() ? name : method.target).toLatin1();
+    QVariant answer;
+    QString problem;
+    if (method.target.isEmpty() && callMethod(this, staticMetaObject, target, arguments, &answer, &problem))
+        return answer;
+    if (m_reader
+        && callMethod(m_reader, IKWMainWindow::staticMetaObject, target, arguments, &answer, &problem))
+        return answer;
+    return document() ? document()->invoke(QString::fromLatin1(target), method.before + arguments)
+                      : method.without;
+}
+
+IKWChildFrame *QuorelReaderAPI::document() const
+{
+    return m_reader ? m_reader->currentChildFrame() : nullptr;
+}
+
+bool QuorelReaderAPI::openFile(const QString &path, bool readOnly)
+{
+    if (!m_reader || !m_reader->openFile(path) || !document())
+        return false;
+    document()->invoke(QStringLiteral("setDocumentReadOnly"), { readOnly });
+    return true;
+}
+
+bool QuorelReaderAPI::closeFile() { return document() && document()->closeTab(); }
+
+void QuorelReaderAPI::setRibbonXml(const QString &fileType, const QByteArray &xml)
+{
+    // As text: it ends at a zero byte, and what is no UTF-8 is replaced.
+    if (m_reader)
+        m_reader->setRibbonXml(fileType.toLower(), QString::fromUtf8(xml.constData()).toUtf8());
+}
+
+QString QuorelReaderAPI::getPluginVersion()
+{
+    KW_INFO(KWLogCommon, QStringLiteral("QuorelReaderAPI call getPluginVersion."));
+    return QStringLiteral("5.0.0.214");
+}
+
+QString QuorelReaderAPI::getSystemDir(int type)
+{
+    if (!m_reader)
+        return {};
+    return QStandardPaths::writableLocation(type == 1 ? QStandardPaths::HomeLocation
+            : type == 2                               ? QStandardPaths::AppDataLocation
+                                                      : QStandardPaths::TempLocation);
+}
+
+double QuorelReaderAPI::getLocalFileSize(const QString &path) { return double(QFileInfo(path).size()); }
+
+void QuorelReaderAPI::setBusyMarkVisible(bool visible, const QString &text)
+{
+    if (!visible)
+        delete m_busy;
+    if (!visible || m_busy || !m_reader)
+        return;
+    m_busy = new KWBusyMark(text, this); // covers this widget also when it grows
+    m_busy->setCancelVisible(false);
+    m_busy->setGeometry(rect());
+    m_busy->show();
+}
+
+bool QuorelReaderAPI::Alert(const QString &text)
+{
+    if (!m_reader)
+        return false;
+    if (m_reader->alertBlocking()) {
+        KWMessageBox::tell(this, text);
+        return true;
+    }
+    auto *box = new KWMessageBox(this, QStringLiteral("提示"), text);
+    box->setAttribute(Qt::WA_DeleteOnClose);
+    box->setModal(true);
+    box->show();
+    return true;
+}
+
+static IKWOESManager *providers() { return kwGlobal() ? kwGlobal()->oesManager() : nullptr; }
+
+bool QuorelReaderAPI::SetFieldByName(const QString &name, const QString &value)
+{
+    return providers() && providers()->setCustomField(name, value);
+}
+
+QString QuorelReaderAPI::GetFieldByName(const QString &name)
+{
+    return providers() ? providers()->getCustomField(name) : QString();
+}
+
+QString QuorelReaderAPI::getAppKey() { return providers() ? providers()->appKey() : QString(); }
+
+void QuorelReaderAPI::setAppKey(const QString &key)
+{
+    if (providers())
+        providers()->setAppKey(key);
+}
+
+void QuorelReaderAPI::aboutQt() { QMessageBox::aboutQt(this); }
+
+void QuorelReaderAPI::setNativeParent(qulonglong window, int) { setParent(QWidget::find(WId(window))); }
+
+bool QuorelReaderAPI::showReader(const QString &text)
+{
+    if (!text.isEmpty() && m_reader)
+        m_reader->show();
+    return !text.isEmpty();
+}
+
+void QuorelReaderAPI::setPluginVisible(bool visible)
+{
+    if (!m_reader)
+        return;
+    KW_INFO(KWLogCommon, QStringLiteral("QuorelReaderAPI call setPluginVisible(%1))").arg(visible));
+    m_reader->setVisible(visible);
+}
+
+void QuorelReaderAPI::setValidPeriod(const QString &start, const QString &end)
+{
+    call(QStringLiteral("setDocProperty"), { QStringLiteral("PermsValidPriodStart"), start });
+    call(QStringLiteral("setDocProperty"), { QStringLiteral("PermsValidPriodEnd"), end });
+}
+
+bool QuorelReaderAPI::openFileByStream(const QString &name, const QString &content)
+{
+    return m_reader && m_reader->openFileByStream(name, content.toUtf8(), 1);
+}
+
+// A dialog of the reader blocks input by itself; no window hears of it.
+static bool tellsOfBlocking(const QEvent *event)
+{
+    return event->type() == QEvent::WindowBlocked || event->type() == QEvent::WindowUnblocked;
+}
+
+bool QuorelReaderAPI::event(QEvent *event) { return tellsOfBlocking(event) || QWidget::event(event); }
+
+bool QuorelReaderAPI::eventFilter(QObject *watched, QEvent *event)
+{
+    return tellsOfBlocking(event) || QWidget::eventFilter(watched, event);
+}
+
+void QuorelReaderAPI::resizeEvent(QResizeEvent *event)
+{
+    if (m_reader)
+        m_reader->resize(event->size());
+}

@@ -1,0 +1,21 @@
+// What other programs may call, and where it leads.
+#ifndef AUTOMATION_SERVER_READERMETHODS_H
+#define AUTOMATION_SERVER_READERMETHODS_H
+
+#include <QList>
+#include <QString>
+#include <QVariant>
+
+struct ReaderMethod {
+    QString declaration;
+    // The operation of the main window, or else the command of the document that shows, which answers. Empty:
+    // QuorelReaderAPI has a function of the method's own name.
+    QString target = {};
+    QVariantList before = {}; // arguments that go there before those of the caller
+    QVariant without = {};    // answered when there is no such window or document; invalid: 0, false or empty
+};
+
+const QList<ReaderMethod> &readerMethods();
+const QList<ReaderMethod> &innerMethods(); // for callers in this process alone
+
+#endif

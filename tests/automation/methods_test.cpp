@@ -1,0 +1,95 @@
+// The reader's methods, in this process.
+#include <QApplication>
+#include <QFile>
+#include <QLabel>
+#include <QTemporaryDir>
+#include <QTimer>
+#include <gtest/gtest.h>
+
+#include "automation/server/QuorelReaderAPI.h"
+#include "automation/server/ReaderMethods.h"
+#include "tests/document/sample_files.h"
+#include "ui/widgets/KWBusyMark.h"
+#include "ui/widgets/KWMessageBox.h"
+#include "ui/window/IKWChildFrame.h"
+#include "ui/window/IKWMainWindow.h"
+
+class Methods : public testing::Test {
+protected:
+    void open(const QString &name, const QByteArray &data)
+    {
+        QFile file(folder.filePath(name));
+        ASSERT_TRUE(file.open(QIODevice::WriteOnly) && file.write(data) == data.size());
+        file.close();
+        ASSERT_TRUE(reader.openFile(file.fileName(), false));
+    }
+    QTemporaryDir folder;
+    QuorelReaderAPI reader;
+};
+
+// Their numbers are what old hosts call.
+TEST_F(Methods, KeepTheirNumbers)
+{
+    const KWComponentClass type = QuorelReaderAPI::type();
+    EXPECT_EQ(type.methods.size(), 99);
+    EXPECT_EQ(type.events.size(), 16);
+    EXPECT_EQ(type.method("openFile")->number, 4);
+    EXPECT_EQ(type.method("PrintOut")->number, 73);
+    EXPECT_EQ(type.method("setAppKey")->number, 99);
+    EXPECT_EQ(type.event("OnFileUploadFinished")->number, 16);
+}
+
+static bool declares(const QMetaObject &type, const QString &name)
+{
+    for (int i = type.methodOffset(); i < type.methodCount(); ++i) {
+        if (QString::fromLatin1(type.method(i).name()) == name)
+            return true;
+    }
+    return false;
+}
+
+TEST_F(Methods, AllLeadSomewhere)
+{
+    open("a.ofd", ofdOf({ "one" }));
+    IKWChildFrame *document = reader.findChild<IKWMainWindow *>()->currentChildFrame();
+    const auto leads = [=](const ReaderMethod &method, const QString &name) {
+        return method.target.isEmpty()
+            ? declares(QuorelReaderAPI::staticMetaObject, name)
+            : declares(IKWMainWindow::staticMetaObject, method.target) || document->hasCommand(method.target);
+    };
+    for (const KWComponentMember &member : QuorelReaderAPI::type().methods)
+        EXPECT_TRUE(leads(readerMethods()[member.number - 1], member.name)) << qPrintable(member.name);
+    for (const ReaderMethod &method : innerMethods())
+        EXPECT_TRUE(leads(method, QString())) << qPrintable(method.declaration);
+}
+
+TEST_F(Methods, CoverTheReaderWhileItsHostIsBusy)
+{
+    reader.show();
+    const auto marks = [this] { return reader.findChildren<KWBusyMark *>(); };
+    reader.call("setBusyMarkVisible", { true, "first" });
+    reader.call("setBusyMarkVisible", { true, "second" });
+    reader.resize(500, 400);
+    ASSERT_EQ(marks().size(), 1);
+    EXPECT_EQ(marks()[0]->findChild<QLabel *>()->text(), "first");
+    EXPECT_EQ(marks()[0]->geometry(), reader.rect());
+    reader.call("setBusyMarkVisible", { false, "" });
+    EXPECT_TRUE(marks().isEmpty());
+}
+
+TEST_F(Methods, WaitForAMessageOnlyWhenToldTo)
+{
+    EXPECT_TRUE(reader.Alert("one"));
+    auto *box = qobject_cast<KWMessageBox *>(QApplication::activeModalWidget());
+    ASSERT_TRUE(box);
+    box->close();
+
+    reader.call("setAlertBlocking", { true });
+    bool closed = false;
+    QTimer::singleShot(50, [&closed] {
+        QApplication::activeModalWidget()->close();
+        closed = true;
+    });
+    EXPECT_TRUE(reader.Alert("two"));
+    EXPECT_TRUE(closed);
+}

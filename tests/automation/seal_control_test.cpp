@@ -1,0 +1,133 @@
+// The seal control as a foreign program uses it: found by its name, called by name, on the installed platform
+// with a store of its own.
+#include <gtest/gtest.h>
+
+#include <memory>
+
+#include <QDir>
+#include <QDirIterator>
+#include <QImage>
+#include <QJsonDocument>
+#include <QJsonObject>
+#include <QLibrary>
+#include <QProcess>
+#include <QTemporaryDir>
+
+#include "automation/component/KWComponentLibrary.h"
+#include "base/KWMethodCall.h"
+
+static const char testPin[] = "97\"53\\10";
+static const char controlName[] = "YMARKSEALAPI.yMarkSealAPICtrl.1";
+
+static int callLibrary(const char *function)
+{
+    QLibrary library(qEnvironmentVariable("KW_INST") + "/bin/libyMarkSealAPI.so");
+    const auto entry = reinterpret_cast<int (*)()>(library.resolve(function));
+    return entry ? entry() : -1;
+}
+
+class SealControl : public testing::Test {
+protected:
+    QTemporaryDir store;
+    std::unique_ptr<QObject> control;
+
+    void SetUp() override
+    {
+        qputenv("SOFTSEAL_STORE", store.filePath("store").toUtf8());
+        QProcess maker;
+        maker.start(qEnvironmentVariable("KW_INST") + "/bin/softseal", QStringList());
+        maker.write(QByteArray(testPin) + '\n');
+        maker.closeWriteChannel();
+        ASSERT_TRUE(maker.waitForFinished() && maker.exitCode() == 0);
+        ASSERT_EQ(callLibrary("DllRegisterServer"), 0);
+        QString error;
+        control.reset(kwLoadComponent(controlName, nullptr, &error));
+        ASSERT_TRUE(control) << error.toStdString();
+    }
+    void TearDown() override { qunsetenv("SOFTSEAL_STORE"); }
+    QVariant ask(const QByteArray &name, const QVariantList &arguments = {})
+    {
+        QVariant result;
+        QString error;
+        EXPECT_TRUE(callMethod(control.get(), *control->metaObject(), name, arguments, &result, &error))
+            << name.constData() << ": " << error.toStdString();
+        return result;
+    }
+    QString reason() { return ask("GetErrorString", { ask("GetLastErrorCode") }).toString(); }
+};
+
+TEST_F(SealControl, tellsOfKeysSealsAndCertificates)
+{
+    EXPECT_EQ(ask("GetLastErrorCode"), 0);
+    const QString key = ask("GetUKeyList").toString();
+    EXPECT_EQ(key, "UK00000001");
+    const QStringList seals = ask("ReadSealInfo", { "" }).toString().split("|||");
+    EXPECT_EQ(seals, ask("ReadSealInfo", { key }).toString().split("|||"));
+    ASSERT_EQ(seals.size(), 2);
+    for (int i = 0; i < seals.size(); ++i) {
+        const QStringList parts = seals[i].split("@@@");
+        EXPECT_TRUE(parts[0].startsWith(QString::number(i + 1) + "-测试")) << qPrintable(parts[0]);
+        EXPECT_FALSE(QImage::fromData(QByteArray::fromBase64(parts[1].toLatin1()), "PNG").isNull());
+    }
+    const QString certificate = ask("GetSignCert", { key }).toString();
+    EXPECT_NE(certificate, ask("GetEncryptCert", { key }).toString());
+    EXPECT_EQ(ask("GetCertSubjectUnit", { certificate }), "测试用户");
+    EXPECT_FALSE(ask("GetCertSN", { certificate }).toString().isEmpty());
+    EXPECT_FALSE(ask("GetCertIssuerDN", { certificate }).toString().isEmpty());
+    EXPECT_EQ(ask("GetSubjectKeyID", { certificate }).toString().size(), 40);
+    EXPECT_LT(ask("getCertNotBeforeDate", { certificate }).toString(),
+        ask("getCertNotAfterDate", { certificate }).toString());
+    EXPECT_EQ(ask("GetCertSN", { "no certificate" }), "");
+    EXPECT_EQ(reason(), "没有找到证书");
+    const QByteArray network = ask("GetA11NetInfo").toString().toUtf8();
+    EXPECT_EQ(QJsonDocument::fromJson(network)["code"], "0") << network.constData();
+}
+
+TEST_F(SealControl, signsAndEnciphersForWhoKnowsThePin)
+{
+    const QString key = "UK00000001", data = QByteArray("合同").toBase64(),
+                  other = QByteArray("另").toBase64();
+    EXPECT_EQ(ask("VerifyPIN", { key, "wrong1" }), false);
+    EXPECT_EQ(reason(), "密码错误");
+    EXPECT_EQ(ask("VerifyPIN", { key, testPin }), true);
+    EXPECT_EQ(ask("GetLastErrorCode"), 0);
+
+    const QString certificate = ask("GetSignCert", { key }).toString();
+    const QString signature = ask("SignData", { key, data, 1 }).toString();
+    EXPECT_FALSE(signature.isEmpty());
+    EXPECT_EQ(ask("VerifySignData", { certificate, data, signature, 1 }), 0);
+    EXPECT_EQ(ask("VerifySignDataBySvr", { certificate, data, signature, 1 }), 0);
+    EXPECT_EQ(ask("VerifySignData", { certificate, other, signature, 1 }), 1);
+    EXPECT_EQ(reason(), "签章无效，原文已被修改");
+
+    const QString envelope = ask("EncryptData", { data, ask("GetEncryptCert", { key }) }).toString();
+    EXPECT_EQ(ask("DecryptData", { envelope, testPin }), data);
+    EXPECT_EQ(ask("DecryptData", { envelope, "wrong2" }), "");
+    EXPECT_EQ(reason(), "密码错误");
+    EXPECT_EQ(ask("SignData", { "UK9", data, 1 }), "");
+    EXPECT_NE(ask("GetLastErrorCode"), 0);
+
+    for (int i = 0; i < 10; ++i)
+        ask("VerifyPIN", { key, "guess" + QString::number(i) });
+    EXPECT_EQ(ask("VerifyPIN", { key, testPin }), false);
+    EXPECT_TRUE(reason().contains("钥匙已被锁定")) << qPrintable(reason());
+    EXPECT_TRUE(QFile::remove(qEnvironmentVariable("SOFTSEAL_STORE") + "/subjects/" + key + "/wrong-pins"));
+    EXPECT_EQ(ask("VerifyPIN", { key, testPin }), true);
+
+    for (const QString &folder : { qEnvironmentVariable("XDG_DATA_HOME"), store.path() }) {
+        QDirIterator files(folder, QDir::Files | QDir::Hidden, QDirIterator::Subdirectories);
+        while (files.hasNext()) {
+            QFile file(files.next());
+            EXPECT_FALSE(file.open(QIODevice::ReadOnly) && file.readAll().contains(testPin))
+                << "a PIN in " << qPrintable(file.fileName());
+        }
+    }
+}
+
+TEST_F(SealControl, isFoundOnlyWhileItIsRegistered)
+{
+    EXPECT_EQ(callLibrary("DllUnregisterServer"), 0);
+    QString error;
+    EXPECT_EQ(kwLoadComponent(controlName, nullptr, &error), nullptr);
+    EXPECT_FALSE(error.isEmpty());
+}

@@ -1,0 +1,175 @@
+// The server as its users see it: through the library, and as lines on a socket.
+#include <csignal>
+#include <memory>
+#include <sys/socket.h>
+
+#include <QFile>
+#include <QJsonArray>
+#include <QJsonDocument>
+#include <QLocalSocket>
+#include <QProcess>
+#include <QSignalSpy>
+#include <QTemporaryDir>
+#include <QTest>
+#include <QTimer>
+#include <gtest/gtest.h>
+
+#include "automation/component/KWComponentObject.h"
+#include "tests/document/sample_files.h"
+
+static const QString readerId = "{F914F684-9AE9-4564-BF3E-9596E97A65B0}";
+
+// A program that knows nothing but the socket.
+class PlainHost {
+public:
+    PlainHost()
+    {
+        QProcess start;
+        start.start(qEnvironmentVariable("KW_INST") + "/quorelreader/QuorelReaderAPI", { "-embedding" });
+        EXPECT_TRUE(start.waitForFinished());
+        socket.connectToServer(QString::fromUtf8(start.readAll()).trimmed());
+        EXPECT_TRUE(socket.waitForConnected());
+    }
+    void send(const QByteArray &line) { socket.write(line + '\n'); }
+    QJsonObject next()
+    {
+        while (!socket.canReadLine() && socket.waitForReadyRead(20000)) { }
+        return QJsonDocument::fromJson(socket.readLine()).object();
+    }
+    QJsonObject ask(const QByteArray &line)
+    {
+        send(line);
+        QJsonObject answer = next();
+        while (answer.contains("event"))
+            answer = next();
+        return answer;
+    }
+    bool isCut()
+    {
+        return socket.state() == QLocalSocket::UnconnectedState || socket.waitForDisconnected(20000);
+    }
+
+    QLocalSocket socket;
+};
+
+class Server : public testing::Test {
+protected:
+    QString write(const QString &name, const QByteArray &data)
+    {
+        QFile file(folder.filePath(name));
+        EXPECT_TRUE(file.open(QIODevice::WriteOnly) && file.write(data) == data.size());
+        return file.fileName();
+    }
+    static QVariant ask(KWComponentObject &reader, const QString &method, const QVariantList &args = {})
+    {
+        QVariant answer;
+        EXPECT_EQ(reader.call(method, args, &answer), KWComponentObject::Done) << qPrintable(method);
+        return answer;
+    }
+
+    QTemporaryDir folder;
+};
+
+TEST_F(Server, TwoUsersEachDriveAReaderOfTheirOwn)
+{
+    const auto first = KWComponentObject::create("QuorelReaderAPI");
+    ASSERT_TRUE(first);
+    QSignalSpy events(first.get(), &KWComponentObject::raised);
+    const auto second = KWComponentObject::create(readerId);
+    ASSERT_TRUE(second);
+    QSignalSpy others(second.get(), &KWComponentObject::raised);
+
+    EXPECT_EQ(ask(*first, "getDocProperty", { "PermsEdit" }), -1); // no document yet
+    EXPECT_EQ(ask(*first, "GetFilePath"), "");
+    EXPECT_EQ(ask(*first, "closeFile"), false);
+    EXPECT_TRUE(
+        ask(*first, "openFile", { write("a.ofd", ofdOf({ "one", "two", "three" })), false }).toBool());
+    EXPECT_TRUE(ask(*second, "openFile", { write("b.pdf", pdfOf({ "four", "five" })), true }).toBool());
+    EXPECT_EQ(ask(*first, "setDocProperty", { "Title", 1 }), 0); // the command has no answer
+    EXPECT_EQ(ask(*first, "getPageCount"), 3);
+    EXPECT_EQ(ask(*second, "getPageCount"), 2);
+    ask(*first, "setCurPage", { 2 });
+    EXPECT_EQ(ask(*first, "getCurPage"), 2);
+    EXPECT_EQ(ask(*second, "getCurPage"), 1);
+    EXPECT_TRUE(ask(*first, "yFindText", { "three", false, false }).toBool());
+    EXPECT_TRUE(ask(*second, "getContentText").toString().contains("five"));
+
+    const auto names = [](const QSignalSpy &spy) {
+        QStringList all;
+        for (const QList<QVariant> &event : spy)
+            all << event[0].toString();
+        return all;
+    };
+    EXPECT_TRUE(QTest::qWaitFor([&] { return names(events).contains("OnPulginCreated"); }));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return names(events).contains("OnPageNoChange"); }));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return names(others).contains("OnOpen"); }));
+}
+
+TEST_F(Server, ArgumentsAreConvertedOrRefused)
+{
+    const auto reader = KWComponentObject::create(readerId);
+    ASSERT_TRUE(reader);
+    EXPECT_EQ(ask(*reader, "GetUKeySN", { 2 }), ""); // a number for a text
+    EXPECT_EQ(ask(*reader, "FindNext"), false);      // may be left out
+    EXPECT_EQ(ask(*reader, "getSystemDir", { "1" }), QDir::homePath());
+    EXPECT_EQ(reader->call("getSystemDir", {}), KWComponentObject::BadArguments);
+    EXPECT_EQ(reader->call("getSystemDir", { "one" }), KWComponentObject::BadArguments);
+    EXPECT_EQ(reader->call("getSystemDir", { 1, 2 }), KWComponentObject::BadArguments);
+    EXPECT_EQ(reader->call("getsystemdir", { 1 }), KWComponentObject::NoMember);
+    EXPECT_EQ(reader->call(100), KWComponentObject::NoMember);
+    EXPECT_EQ(KWComponentObject::create("{00000000-9AE9-4564-BF3E-9596E97A65B0}"), nullptr);
+}
+
+TEST_F(Server, NonsenseEndsOnlyItsOwnConnection)
+{
+    PlainHost good, bad;
+    EXPECT_TRUE(good.ask(R"({"id": 7, "call": "getPageCount"})").contains("error")); // of what?
+    EXPECT_EQ(good.ask(R"({"id": 8, "create": "QuorelReaderAPI"})")["id"], 8);
+    for (const char *line :
+        { R"({"call": "rm"})", R"({"call": 0})", R"({"call": {}})", R"({"call": "Alert", "args": 5})",
+            R"({"window": {"parent": 1, "place": [0, 0, 9, 9]}})", R"({})" })
+        EXPECT_NE(good.ask(line)["result"], true) << line;
+
+    for (const QByteArray &line :
+        { QByteArray("[1, 2]"), QByteArray("\xff\x00{", 3), QByteArray("{\"id\":") }) {
+        PlainHost host;
+        EXPECT_TRUE(host.ask(line).contains("error")) << line.constData();
+        EXPECT_TRUE(host.isCut());
+    }
+    EXPECT_EQ(good.ask(R"({"call": "getPluginVersion"})")["result"], "5.0.0.214");
+}
+
+// A method that asks the user goes on when its caller is gone, and the server goes when nobody is left.
+TEST_F(Server, OutlivesAUserWhoDiesDuringACall)
+{
+    PlainHost other;
+    const QString path = other.socket.fullServerName();
+    {
+        PlainHost dying;
+        dying.ask(R"({"create": "QuorelReaderAPI"})");
+        dying.send(R"({"call": "openFile", "args": ["/no/such/file.ofd", false]})");    // says so, and waits
+        EXPECT_EQ(dying.ask(R"({"call": "getPluginVersion"})")["result"], "5.0.0.214"); // meanwhile
+        EXPECT_TRUE(other.ask(R"({"create": "QuorelReaderAPI"})").contains("result"));
+        EXPECT_EQ(other.ask(R"({"call": "getPageCount"})")["result"], 0);
+        dying.socket.abort();
+    }
+    EXPECT_EQ(other.ask(R"({"call": "getPluginVersion"})")["result"], "5.0.0.214");
+    other.socket.abort();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !QFile::exists(path); }, 20000));
+}
+
+TEST_F(Server, ItsEndIsNoticedAndANewOneStarts)
+{
+    const PlainHost plain;
+    ucred server = {};
+    socklen_t size = sizeof server;
+    ASSERT_EQ(getsockopt(int(plain.socket.socketDescriptor()), SOL_SOCKET, SO_PEERCRED, &server, &size), 0);
+    const auto reader = KWComponentObject::create(readerId);
+    ASSERT_TRUE(reader);
+    QSignalSpy gone(reader.get(), &KWComponentObject::gone);
+    QTimer::singleShot(300, [=] { kill(server.pid, SIGKILL); });
+    EXPECT_EQ(reader->call("openFile", { "/no/such/file.ofd", false }), KWComponentObject::Gone); // it waits
+    EXPECT_EQ(gone.size(), 1);
+    EXPECT_EQ(reader->call("getCurPage"), KWComponentObject::Gone);
+    EXPECT_TRUE(KWComponentObject::create(readerId)); // in spite of what the old one left behind
+}
