@@ -2,6 +2,7 @@
 // signed.
 #include <chrono>
 #include <future>
+#include <sys/statvfs.h>
 
 #include <QDir>
 #include <QFile>
@@ -93,6 +94,15 @@ bool UpdateManager::install(QFile *package)
     return good;
 }
 
+// Many machines let no program run in the temporary folder.
+static QString folderForPrograms()
+{
+    struct statvfs disk;
+    const bool runsNothing = statvfs(QFile::encodeName(QDir::tempPath()).constData(), &disk) == 0
+        && (disk.f_flag & ST_NOEXEC) != 0;
+    return runsNothing ? getUserDataPath() : QDir::tempPath();
+}
+
 bool UpdateManager::doUpdate()
 {
     Y_SPAN;
@@ -107,7 +117,7 @@ bool UpdateManager::doUpdate()
     lock.setStaleLockTime(0);
     const bool isBusy = !lock.tryLock() && lock.error() == QLockFile::LockFailedError;
     // Nobody else can enter this folder, so what was checked there is what runs.
-    const QTemporaryDir folder(QDir::tempPath() + QStringLiteral("/yPlatformUpdate-XXXXXX"));
+    const QTemporaryDir folder(folderForPrograms() + QStringLiteral("/yPlatformUpdate-XXXXXX"));
     Y_DEBUG(QStringLiteral("tempFile:") + folder.path());
     Y_DEBUG(QStringLiteral(" url:") + withoutLogin(m_packageUrl));
     QFile package(folder.filePath(fileName(m_packageUrl)));
