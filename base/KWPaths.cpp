@@ -49,7 +49,7 @@ QString getUserDataPath()
         + install.fileName());
 }
 
-// As after a power cut. Written to, it would hold that one setting and hide all the installed ones.
+// As after a power cut. The next change would begin it anew, without anything that the installation sets.
 static bool isBroken(const QString &copy)
 {
     KWXmlConfig settings(copy);

@@ -150,8 +150,8 @@ bool UpdateManager::checkVersion(bool silent)
     neb::CJsonObject reply, data;
     if (!reply.Parse(text.toStdString()) || textOf(reply, "code") != QLatin1String("0")) {
         Y_ERROR(QStringLiteral("code is not zero!"));
-        Y_DEBUG(
-            QStringLiteral("raw:") + QString::fromUtf8(text)); // a good one may hold a login for the package
+        // A good one stays out of the log: it may hold a login for the package.
+        Y_DEBUG(QStringLiteral("raw:") + QString::fromUtf8(text));
         return false;
     }
     reply.Get("data", data);
