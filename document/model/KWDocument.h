@@ -109,6 +109,7 @@ public:
     int getDocumentMetaDataCount() override { return 0; }
     void getDocumentMetaDataByIndex(int, QString *, QString *) override { }
     void deleteDocumentMateData(const QString &) override { }
+    void deleteDocumentMetaDataByIndex(int) override { }
     QList<stFontInfo> getFontInfo() override { return {}; }
     QList<stResourceInfo> getResourceInfo() override { return {}; }
     int setDocumentData(const QString &, const QByteArray &) override { return -1; }
