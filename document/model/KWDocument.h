@@ -23,6 +23,7 @@ public:
     void setPageCount(int count) { m_pageCount = count; }
     // Its file is what it should be, as of this stamp or now: it was just opened or written.
     void rememberFile(const QByteArray &stamp = QByteArray());
+    QByteArray rememberedFile() const { return m_fileStamp; }
     void renumberHiddenPages(const std::function<int(int)> &newNumber);
     // What takes long, by the window's runner when there is one.
     virtual void work(const QString &, const std::function<void()> &operation, KWProgress * = nullptr)

@@ -87,6 +87,22 @@ TEST_F(Xml, RefusesWhatIsBrokenOrNestedWithoutEnd)
     fz_drop_xml_tree(ctx, root);
 }
 
+// A few kilobytes of a package unpack to this.
+TEST_F(Xml, RefusesPartsWhoseTreeWouldFillTheMemory)
+{
+    const auto isRead = [&](const std::string &element, size_t megabytes) {
+        std::string text = "<all>";
+        while (text.size() < megabytes << 20)
+            text += element;
+        text += "</all>";
+        ofd_xml *root = parse(text);
+        fz_drop_xml_tree(ctx, root);
+        return root != nullptr;
+    };
+    EXPECT_FALSE(isRead("<a/>", 50));
+    EXPECT_TRUE(isRead("<a Value=\"" + std::string(200, '1') + "\"/>", 15)) << "a large drawing";
+}
+
 TEST_F(Xml, AttributesAreReplacedInAnyCaseAndReadExactly)
 {
     ofd_xml *root = parse("<a ID=\"1\" b=\"2\"/>");
