@@ -538,7 +538,15 @@ TEST(Sign, AnAnnotationCanShowTheSignature)
     EXPECT_EQ(kwpw_sign_get_annot(document, kwpw_get_sign_list(document)), annot);
     EXPECT_EQ(colorAt(document, 1, 120, 160), "999"); // no picture but the annotation's
     kwpw_drop_page(page);
-    EXPECT_EQ(Signed(document.save()).verify(provider), "0");
+
+    Signed again(document.save());
+    EXPECT_EQ(again.verify(provider), "0");
+    for (kwpw_document *shown : std::initializer_list<kwpw_document *>{ document, again }) {
+        kwpw_sign *signature = kwpw_get_sign_list(shown);
+        EXPECT_EQ(kwpw_stamp_get_page_no(shown, kwpw_sign_first_stamp(shown, signature)), 1);
+        EXPECT_EQ(kwpw_find_signature_at(shown, 1, 20, 20), signature);
+        EXPECT_EQ(kwpw_find_signature_at(shown, 1, 50, 20), nullptr);
+    }
 }
 
 TEST(Sign, NationalAlgorithmsGiveTheKnownAnswers)
