@@ -122,6 +122,18 @@ TEST_F(AnnotEdit, EveryKindIsMadeAndDeleted)
     EXPECT_EQ(ops->page_count_annots(page), 0);
 }
 
+TEST_F(AnnotEdit, InkCoversWhatIsDark)
+{
+    const float black[4] = { 0, 0, 0, 1 };
+    for (const auto &[kind, color] : { std::make_pair(4, black), std::make_pair(32, red) }) {
+        kwpw_annot *annot = ops->page_create_annot(page, kind);
+        EXPECT_EQ(ops->annot_set_rect(annot, 10 * px, 10 * px, 30 * px, 30 * px), KWPW_OK);
+        EXPECT_EQ(ops->annot_set_rectangle_path(annot, 10 * px, 10 * px, 30 * px, 30 * px), KWPW_OK);
+        EXPECT_EQ(ops->annot_set_fill_color(annot, color, 4), KWPW_OK);
+    }
+    EXPECT_EQ(colour(20, 20), "ff0000");
+}
+
 TEST_F(AnnotEdit, TextStandsUprightOnATurnedPage)
 {
     PackageBuilder builder;
