@@ -229,6 +229,26 @@ TEST_F(AnnotEdit, WatermarksCoverAPage)
     EXPECT_EQ(ops->annot_get_blend_mode(ops->annot_next(ops->page_first_annot(page))), 1);
 }
 
+TEST_F(AnnotEdit, WatermarksStandOnAllPagesOrOnNone)
+{
+    PackageBuilder builder;
+    builder.documentTail = "<ofd:Annotations>Annotations.xml</ofd:Annotations>";
+    builder.page("").page("").part("Doc_0/Annotation.xml", "<no");
+    builder.part("Doc_0/Annotations.xml",
+        PackageBuilder::root("Annotations")
+            + "<ofd:Page "
+              "PageID=\"200\"><ofd:FileLoc>Annotation.xml</ofd:FileLoc></ofd:Page></ofd:Annotations>");
+    open(builder.file());
+    const auto add = [&](const char *pages) {
+        return ops->add_text_watermark(
+            doc, 27, "a", nullptr, 40, 0, 0, 0, 1, 1, 0, nullptr, pages, nullptr, nullptr, 0);
+    };
+    EXPECT_NE(add("all"), KWPW_OK);
+    EXPECT_EQ(ops->page_count_annots(page), 0);
+    EXPECT_EQ(add("1"), KWPW_OK);
+    EXPECT_EQ(ops->page_count_annots(page), 1);
+}
+
 TEST_F(AnnotEdit, WhatHasNoAppearanceIsLeftAlone)
 {
     PackageBuilder builder;
