@@ -4,6 +4,7 @@
 #include <QFileInfo>
 
 #include "base/KWFile.h"
+#include "base/KWPaths.h"
 
 static QString text(const std::string &utf8) { return QString::fromStdString(utf8); }
 
@@ -150,4 +151,13 @@ int KWXmlConfig::removeByAttribute(const std::string &section, const std::string
         const QDomElement element = childByAttribute(parent, text(attribute), text(attributeValue));
         return !element.isNull() && !parent.removeChild(element).isNull();
     });
+}
+
+static const QString platformFile = QStringLiteral("yMarkMainCfg.dll");
+
+KWXmlConfig platformSettings() { return KWXmlConfig(userCfgFile(platformFile)); }
+
+KWXmlConfig installedSettings()
+{
+    return KWXmlConfig(getInstallPath() + QStringLiteral("/cfgs/") + platformFile);
 }

@@ -43,4 +43,8 @@ private:
     int m_error = NoError;
 };
 
+// What all programs of the seal platform share: this user's settings, and those of the installation.
+KW_EXPORT KWXmlConfig platformSettings();
+KW_EXPORT KWXmlConfig installedSettings();
+
 #endif

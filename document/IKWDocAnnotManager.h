@@ -10,6 +10,26 @@
 #include <QPoint>
 #include <QVariant>
 
+// Of getAnnotProperty() and setAnnotProperty().
+namespace AnnotProperty {
+enum {
+    LineWidth,
+    FillColor,
+    StrokeColor,
+    Opacity, // 0 to 255
+    Font,
+    TextColor,
+    Remark,
+    Creator,
+    Changed, // when
+    Kind,    // enAnnotType
+    Rect,
+    Visible,
+    Page,
+    Text
+};
+}
+
 // The annotations of a document. A handle lives until its annotation or page is deleted or the document
 // closed.
 class KW_EXPORT IKWDocAnnotManager : public QObject {
@@ -46,8 +66,6 @@ public:
     virtual QString getAnnotParam(void *handle, const QString &name) = 0;
     // alone marks nothing changed
     virtual bool setAnnotParam(void *handle, const QString &name, const QString &value) = 0;
-    // 0 line width, 1 fill, 2 stroke colour, 3 opacity (0 to 255), 4 font, 5 text colour, 6 remark, 7
-    // creator, 8 last change, 9 kind, 10 rectangle, 11 visible, 12 page, 13 text
     virtual QVariant getAnnotProperty(void *handle, int property) = 0;
     virtual bool setAnnotProperty(void *handle, int property, const QVariant &value) = 0;
     // a rectangle from first and last point

@@ -12,6 +12,22 @@ struct stPageObject {
     QRectF rect;
 };
 
+// Of objectProperty() and setObjectProperty().
+namespace ObjectProperty {
+enum {
+    LineWidth,
+    FillColor,
+    StrokeColor,
+    Opacity,
+    Type,
+    Bounds,
+    Stacking = 7, // write only
+    Rotation,     // writing turns by the value
+    Dash,
+    Upright // the rotation at which a photo stands upright; read only
+};
+}
+
 // The objects on a page. One is named by page and index, or by a handle that lives until the page's next
 // edit.
 class KW_EXPORT IKWDocObjectManager : public QObject {
@@ -35,9 +51,6 @@ public:
     // 38 line, 39 rectangle, 40 circle; the new ID or -1
     virtual int addShape(const QVector<QPoint> &points, int page, int shape) = 0;
     virtual void *firstChild(int page, int index) = 0;
-    // 0 line width, 1 fill and 2 stroke colour, 3 opacity, 4 type, 5 bounds, 7 stacking (write only), 8
-    // rotation (writing turns by the value), 9 dash, 10 the rotation at which a photo stands upright (read
-    // only)
     virtual QVariant objectProperty(void *object, int code) = 0;
     virtual bool setObjectProperty(void *object, int code, const QVariant &value) = 0;
     virtual bool mirrorObject(int page, int index, int vertical) = 0;

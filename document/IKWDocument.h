@@ -139,6 +139,7 @@ public:
     virtual int getDocumentMetaDataCount() = 0;
     virtual void getDocumentMetaDataByIndex(int index, QString *key, QString *value) = 0;
     virtual void deleteDocumentMateData(const QString &key) = 0;
+    virtual void deleteDocumentMetaDataByIndex(int index) = 0;
     virtual QList<stFontInfo> getFontInfo() = 0;
     virtual QList<stResourceInfo> getResourceInfo() = 0;
     virtual int setDocumentData(const QString &name, const QByteArray &data) = 0; // 0 on success

@@ -71,6 +71,9 @@ static int acceptUsers(int listener, const KWComponentFactory &factory)
 // Writes where to connect as soon as one can, and then closes the report.
 static int serve(int &argc, char **argv, const KWComponentFactory &factory, FILE *report)
 {
+    // Only X11 shows a window inside another program's, also on a Wayland desktop.
+    if (!qEnvironmentVariableIsSet("QT_QPA_PLATFORM") && !qEnvironmentVariableIsEmpty("DISPLAY"))
+        qputenv("QT_QPA_PLATFORM", "xcb");
     QApplication app(argc, argv);
     app.setQuitOnLastWindowClosed(false);
     const KWComponentClass &type = factory.type;

@@ -3,7 +3,8 @@
 #include <QMetaMethod>
 
 SignalRelay::SignalRelay(QObject *source, Handler handler)
-    : m_handler(std::move(handler))
+    : QObject(source)
+    , m_handler(std::move(handler))
 {
     const QMetaObject *type = source->metaObject();
     for (int i = type->methodOffset(); i < type->methodCount(); ++i) {

@@ -10,7 +10,7 @@
 class SignalRelay : public QObject { // no Q_OBJECT: its slots are numbers beyond those of QObject
 public:
     using Handler = std::function<void(const QString &name, const QVariantList &arguments)>;
-    // All signals that the object's own class declares.
+    // All signals that the object's own class declares, as long as it lives.
     SignalRelay(QObject *source, Handler handler);
 
     int qt_metacall(QMetaObject::Call call, int slot, void **arguments) override;

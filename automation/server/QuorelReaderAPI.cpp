@@ -101,11 +101,10 @@ IKWChildFrame *QuorelReaderAPI::document() const
 
 bool QuorelReaderAPI::openFile(const QString &path, bool readOnly)
 {
-    const bool opened = m_reader && m_reader->openFile(path);
-    if (!document())
+    if (!m_reader || !m_reader->openFile(path) || !document())
         return false;
     document()->invoke(QStringLiteral("setDocumentReadOnly"), { readOnly });
-    return opened;
+    return true;
 }
 
 bool QuorelReaderAPI::closeFile() { return document() && document()->closeTab(); }

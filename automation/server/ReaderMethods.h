@@ -12,7 +12,7 @@ struct ReaderMethod {
     // QuorelReaderAPI has a function of the method's own name.
     QString target = {};
     QVariantList before = {}; // arguments that go there before those of the caller
-    int without = 0;          // answered when there is no such window or document
+    QVariant without = {};    // answered when there is no such window or document; invalid: 0, false or empty
 };
 
 const QList<ReaderMethod> &readerMethods();

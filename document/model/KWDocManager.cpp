@@ -109,7 +109,7 @@ void KWDocManager::keep(const QString &name, KWDocument *document)
         const QString real = realDocName(plainDocName(document->localFilePath()));
         for (IKWDocument *other : qAsConst(m_documents)) {
             if (realDocName(plainDocName(other->localFilePath())) == real)
-                static_cast<KWDocument *>(other)->rememberFile();
+                static_cast<KWDocument *>(other)->rememberFile(document->rememberedFile());
         }
     });
     connect(document, &IKWDocument::rename, this, [this, document] {

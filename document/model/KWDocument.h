@@ -23,6 +23,7 @@ public:
     void setPageCount(int count) { m_pageCount = count; }
     // Its file is what it should be, as of this stamp or now: it was just opened or written.
     void rememberFile(const QByteArray &stamp = QByteArray());
+    QByteArray rememberedFile() const { return m_fileStamp; }
     void renumberHiddenPages(const std::function<int(int)> &newNumber);
     // What takes long, by the window's runner when there is one.
     virtual void work(const QString &, const std::function<void()> &operation, KWProgress * = nullptr)
@@ -108,6 +109,7 @@ public:
     int getDocumentMetaDataCount() override { return 0; }
     void getDocumentMetaDataByIndex(int, QString *, QString *) override { }
     void deleteDocumentMateData(const QString &) override { }
+    void deleteDocumentMetaDataByIndex(int) override { }
     QList<stFontInfo> getFontInfo() override { return {}; }
     QList<stResourceInfo> getResourceInfo() override { return {}; }
     int setDocumentData(const QString &, const QByteArray &) override { return -1; }

@@ -11,22 +11,7 @@
 
 namespace {
 
-enum Property {
-    LineWidth,
-    FillColor,
-    StrokeColor,
-    Opacity,
-    Font,
-    TextColor,
-    Remark,
-    Creator,
-    Changed,
-    Kind,
-    Rect,
-    Visible,
-    Page,
-    Text
-};
+using namespace AnnotProperty;
 
 using ColorGetter = kwpw_result (*)(kwpw_annot *, float[4], int *, int);
 using ColorSetter = kwpw_result (*)(kwpw_annot *, const float *, int, int);

@@ -13,18 +13,7 @@ namespace {
 // The engine's kinds of objects.
 enum { TextKind = 1, ImageKind, PathKind };
 
-enum Property {
-    LineWidth,
-    FillColor,
-    StrokeColor,
-    Opacity,
-    Type,
-    Bounds,
-    Stacking = 7,
-    Rotation,
-    Dash,
-    Upright
-};
+using namespace ObjectProperty;
 
 kwpw_object *objectOf(void *handle) { return static_cast<kwpw_object *>(handle); }
 

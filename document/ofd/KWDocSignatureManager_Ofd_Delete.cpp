@@ -43,14 +43,9 @@ QString KWDocSignatureManager_Ofd::deleteLastSignature(const stSealData &provide
 kwpw_annot *KWDocSignatureManager_Ofd::stampOf(kwpw_sign *signature)
 {
     const kwpw_ops *engine = kwEngine();
-    kwpw_annot *stamp = engine->sign_get_annot(handle(), signature);
-    const bool shown = engine->sign_first_stamp(handle(), signature)
-        || qstrcmp(engine->sign_get_type(handle(), signature), "Seal") != 0;
-    for (int page = 1; !stamp && !shown && page <= m_document->pageCount(); ++page) {
-        m_document->d->getPageData(page);
-        stamp = engine->sign_get_annot(handle(), signature);
-    }
-    return stamp;
+    if (kwpw_stamp *place = engine->sign_first_stamp(handle(), signature))
+        m_document->d->getPageData(engine->stamp_get_page_no(handle(), place));
+    return engine->sign_get_annot(handle(), signature);
 }
 
 QString KWDocSignatureManager_Ofd::deleteSignatureEx(

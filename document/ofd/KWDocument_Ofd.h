@@ -75,6 +75,7 @@ public:
     int getDocumentMetaDataCount() override;
     void getDocumentMetaDataByIndex(int index, QString *key, QString *value) override;
     void deleteDocumentMateData(const QString &key) override;
+    void deleteDocumentMetaDataByIndex(int index) override;
     QList<stFontInfo> getFontInfo() override;
     QList<stResourceInfo> getResourceInfo() override;
     int setDocumentData(const QString &name, const QByteArray &data) override;

@@ -285,6 +285,13 @@ void KWDocument_Ofd::deleteDocumentMateData(const QString &key)
         changeDocStatus(true);
 }
 
+void KWDocument_Ofd::deleteDocumentMetaDataByIndex(int index)
+{
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("deleteDocumentMetaDataByIndex(%1)").arg(index));
+    if (kwEngine()->delete_custom_data_at(d->handle(), index) == KWPW_OK)
+        changeDocStatus(true);
+}
+
 int KWDocument_Ofd::setDocumentData(const QString &name, const QByteArray &data)
 {
     const int result = kwEngine()->set_document_part(

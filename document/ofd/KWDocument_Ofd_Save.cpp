@@ -1,8 +1,12 @@
 // Saving, exporting and sending a document.
 #include <cerrno>
 #include <cstring>
+#include <functional>
+#include <memory>
+#include <mutex>
 
 #include <QFileInfo>
+#include <QHash>
 #include <QPointer>
 #include <QTemporaryDir>
 #include <QThread>
@@ -96,13 +100,51 @@ bool KWDocument_Ofd::isTaken(const QString &path, IKWDocument *except)
     return true;
 }
 
+// Has `write` replace this version of the file, and none that another program has brought since. Answers the
+// new version; empty: it was overtaken, and nothing was written.
+static QByteArray replaceVersion(
+    const QString &path, const QByteArray &version, const std::function<void()> &write)
+{
+    static std::mutex mutex;
+    static QHash<QString, QByteArray> own; // what this process has written, perhaps while the caller waited
+    const QFileInfo file(path);
+    std::unique_ptr<KWFolderLock> lock;
+    if (file.exists())
+        lock = std::make_unique<KWFolderLock>(file.canonicalPath());
+    const QByteArray now = fileStamp(path);
+    {
+        const std::lock_guard<std::mutex> guard(mutex);
+        if (now != version && now != own.value(path))
+            return {};
+    }
+    write();
+    const QByteArray written = fileStamp(path);
+    const std::lock_guard<std::mutex> guard(mutex);
+    return own[path] = written;
+}
+
 bool KWDocument_Ofd::save()
 {
     KW_DEBUG(KWLogFileOperator, QStringLiteral("save():%1").arg(withoutLogin(filePath())));
     emit documentSaveBefore();
-    if (!saveBy([this] { return kwEngine()->save_document(d->handle()); }))
+    const QString path = plainDocName(localFilePath());
+    const QByteArray known = fileStamp(path); // to the caller, who knows of no later one
+    QByteArray written;
+    bool tried = false;
+    const QPointer<QObject> alive(this);
+    const bool saved = saveBy([&] {
+        kwpw_result result = KWPW_FAILED;
+        written = replaceVersion(path, known, [&] {
+            tried = true;
+            result = kwEngine()->save_document(d->handle());
+        });
+        return result;
+    });
+    if (!saved && !tried && alive && fileStamp(path) != known)
+        m_lastError = QStringLiteral("文档保存失败：其他程序刚刚修改了文件");
+    if (!saved)
         return false;
-    rememberFile();
+    rememberFile(written);
     emit documentSave();
     return true;
 }

@@ -1,9 +1,11 @@
-// Identifiers and dates that a package carries. Plain C++: these never raise.
+// Identifiers and dates that a package carries, and what made it. Plain C++: these never raise.
 #ifndef ENGINE_FITZ_IDENTIFIERS_H
 #define ENGINE_FITZ_IDENTIFIERS_H
 
 #include <cstdint>
 #include <string>
+
+constexpr char ofd_engine_version[] = "2.1.0.12_20231109";
 
 // A random identifier in the layout of a version-4 UUID: 32 hexadecimal digits, with or without the dashes.
 std::string ofd_new_random_id(bool dashes);

@@ -12,6 +12,8 @@
 namespace {
 
 const int maximumDepth = 256;
+const size_t treeLimit = 1500u
+    << 20; // bytes; of honest parts, those of a quarter of a gigabyte take half of it
 
 std::string declaredEncoding(const char *data, size_t length)
 {
@@ -133,6 +135,16 @@ pugi::xml_node after(const pugi::xml_node &node, int *depth)
     return at.next_sibling();
 }
 
+// Few kilobytes of a package unpack to a part of nothing but tags, whose tree takes forty times its length.
+bool isTooLarge(const unsigned char *data, size_t length)
+{
+    const size_t element = 2 * sizeof(ofd_xml), attribute = 2 * sizeof(ofd_xml_attr); // the parser's and ours
+    if (length < treeLimit / element)
+        return false;
+    const auto count = [&](unsigned char mark) { return size_t(std::count(data, data + length, mark)); };
+    return count('<') * element + count('=') * attribute > treeLimit;
+}
+
 // Gives back what was wrong, or null. Leaf: no engine error passes through here.
 const char *parse(const unsigned char *data, size_t length, ofd_xml **root)
 {
@@ -227,7 +239,9 @@ bool fz_xml_may_have(const unsigned char *data, size_t length, const char *name)
 ofd_xml *fz_parse_xml_tree(fz_context *ctx, const unsigned char *data, size_t length)
 {
     ofd_xml *root = nullptr;
-    const char *problem = data ? parse(data, length, &root) : "no data";
+    const char *problem = !data    ? "no data"
+        : isTooLarge(data, length) ? "too many elements"
+                                   : parse(data, length, &root);
     if (problem)
         ofd_throw(ctx, OFD_ERROR_GENERIC, "%s", problem);
     return root;

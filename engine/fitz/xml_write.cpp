@@ -24,15 +24,19 @@ const char *entityOf(char c)
     }
 }
 
+// Pasted text may hold control characters, which no XML may: others could not read the part.
 void writeEscaped(fz_context *ctx, fz_buffer *out, const char *text)
 {
+    static const char special[] = "\"&'<>\1\2\3\4\5\6\7\10\13\14\16\17\20\21\22\23\24\25\26\27\30\31\32"
+                                  "\33\34\35\36\37";
     for (;;) {
-        const size_t plain = strcspn(text, "\"&'<>");
+        const size_t plain = strcspn(text, special);
         fz_append_data(ctx, out, text, plain);
         text += plain;
         if (!*text)
             return;
-        fz_append_string(ctx, out, entityOf(*text++));
+        if (const char *entity = entityOf(*text++))
+            fz_append_string(ctx, out, entity);
     }
 }
 

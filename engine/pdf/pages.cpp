@@ -2,7 +2,9 @@
 
 #include "engine/fitz/errors.h"
 #include "engine/fitz/progress.h"
+#include "engine/pdf/copy_fields.h"
 #include "engine/pdf/links.h"
+#include "engine/pdf/page_labels.h"
 #include "engine/pdf/save.h"
 
 #include <algorithm>
@@ -55,6 +57,12 @@ bool isField(fz_context *ctx, pdf_obj *annot)
     return pdf_name_eq(ctx, pdf_dict_get(ctx, annot, PDF_NAME(Subtype)), PDF_NAME(Widget));
 }
 
+bool isSigned(fz_context *ctx, pdf_obj *field)
+{
+    return pdf_name_eq(ctx, pdf_dict_get_inheritable(ctx, field, PDF_NAME(FT)), PDF_NAME(Sig))
+        && pdf_dict_get_inheritable(ctx, field, PDF_NAME(V));
+}
+
 // Of a box or a button one of several pictures is seen.
 pdf_obj *shownPicture(fz_context *ctx, pdf_obj *field)
 {
@@ -63,13 +71,13 @@ pdf_obj *shownPicture(fz_context *ctx, pdf_obj *field)
                                        : pdf_dict_get(ctx, picture, pdf_dict_get(ctx, field, PDF_NAME(AS)));
 }
 
-// A field belongs to the form of its document: a copy of the page shows what stands in it, as a picture.
-pdf_obj *pictureOfField(fz_context *ctx, pdf_document *source, pdf_obj *field)
+// What stands in a field, where the copy of a page cannot have the field itself.
+pdf_obj *pictureOfField(fz_context *ctx, pdf_obj *field)
 {
     pdf_obj *picture = shownPicture(ctx, field);
     if (!pdf_is_stream(ctx, picture))
         return nullptr;
-    pdf_obj *copy = pdf_new_dict(ctx, source, 6);
+    pdf_obj *copy = pdf_new_dict(ctx, pdf_get_bound_document(ctx, field), 6);
     fz_try(ctx)
     {
         pdf_dict_put(ctx, copy, PDF_NAME(Type), PDF_NAME(Annot));
@@ -120,24 +128,38 @@ void addCopy(
 
 // MuPDF makes pictures of fields that have none, and shows them to those who ask for the field's own view. A
 // map that knows the document without them refuses them.
-void addFields(
-    fz_context *ctx, pdf_document *pdf, pdf_obj *page, pdf_obj *list, pdf_page *source, bool withSeals)
+void addField(fz_context *ctx, pdf_document *pdf, pdf_graft_map *map, pdf_obj *page, pdf_obj *list,
+    pdf_annot *field, pdf_field_copies *copies)
+{
+    pdf_obj *original = pdf_annot_obj(ctx, field);
+    pdf_obj *copy = copies && !isSigned(ctx, original) ? pdf_copy_field(ctx, copies, original) : nullptr;
+    pdf_annot_push_local_xref(ctx, field);
+    fz_try(ctx)
+    {
+        pdf_obj *looks = copy ? pdf_dict_get(ctx, original, PDF_NAME(AP)) : nullptr;
+        if (looks)
+            pdf_dict_put_drop(ctx, copy, PDF_NAME(AP), pdf_graft_mapped_object(ctx, map, looks));
+        else if (pdf_obj *picture = copy ? nullptr : pictureOfField(ctx, original))
+            addCopy(ctx, pdf, map, page, list, picture);
+    }
+    fz_always(ctx) pdf_annot_pop_local_xref(ctx, field);
+    fz_catch(ctx) fz_rethrow(ctx);
+    if (copy) {
+        pdf_dict_put(ctx, copy, PDF_NAME(P), page);
+        pdf_array_push(ctx, list, copy);
+    }
+}
+
+// Within one document fields stay with their first page.
+void addFields(fz_context *ctx, pdf_document *pdf, pdf_obj *page, pdf_obj *list, pdf_page *source,
+    pdf_field_copies *copies)
 {
     pdf_graft_map *map = pdf_new_graft_map(ctx, pdf);
     fz_try(ctx)
     {
-        for (pdf_annot *field = pdf_first_widget(ctx, source); field; field = pdf_next_widget(ctx, field)) {
-            if (!withSeals && pdf_widget_type(ctx, field) == PDF_WIDGET_TYPE_SIGNATURE)
-                continue;
-            pdf_annot_push_local_xref(ctx, field);
-            fz_try(ctx)
-            {
-                if (pdf_obj *picture = pictureOfField(ctx, source->doc, pdf_annot_obj(ctx, field)))
-                    addCopy(ctx, pdf, map, page, list, picture);
-            }
-            fz_always(ctx) pdf_annot_pop_local_xref(ctx, field);
-            fz_catch(ctx) fz_rethrow(ctx);
-        }
+        for (pdf_annot *field = pdf_first_widget(ctx, source); field; field = pdf_next_widget(ctx, field))
+            if (copies || pdf_widget_type(ctx, field) != PDF_WIDGET_TYPE_SIGNATURE)
+                addField(ctx, pdf, map, page, list, field, copies);
     }
     fz_always(ctx) pdf_drop_graft_map(ctx, map);
     fz_catch(ctx) fz_rethrow(ctx);
@@ -146,7 +168,7 @@ void addFields(
 // Gives the page copies of the annotations. Those of one document go through an empty one, because MuPDF only
 // copies between two. The source is null when its fields were copied before.
 void copyAnnotations(fz_context *ctx, pdf_document *pdf, pdf_graft_map *map, pdf_obj *page, pdf_obj *annots,
-    pdf_page *source, bool withSeals)
+    pdf_page *source, pdf_field_copies *copies)
 {
     const int count = pdf_array_len(ctx, annots);
     pdf_obj *list = pdf_new_array(ctx, pdf, count);
@@ -158,7 +180,7 @@ void copyAnnotations(fz_context *ctx, pdf_document *pdf, pdf_graft_map *map, pdf
                 addCopy(ctx, pdf, map, page, list, copyWithoutLinks(ctx, annot));
         }
         if (source)
-            addFields(ctx, pdf, page, list, source, withSeals);
+            addFields(ctx, pdf, page, list, source, copies);
         pdf_dict_put(ctx, page, PDF_NAME(Annots), list);
     }
     fz_always(ctx) pdf_drop_obj(ctx, list);
@@ -190,12 +212,10 @@ void relink(fz_context *ctx, pdf_document *pdf, pdf_obj *page, pdf_document *sou
     }
 }
 
-pdf_obj *ensure(fz_context *ctx, pdf_obj *dict, pdf_obj *key, bool array)
+pdf_obj *ensureArray(fz_context *ctx, pdf_obj *dict, pdf_obj *key)
 {
     pdf_obj *found = pdf_dict_get(ctx, dict, key);
-    return found ? found
-        : array  ? pdf_dict_put_array(ctx, dict, key, 4)
-                 : pdf_dict_put_dict(ctx, dict, key, 4);
+    return found ? found : pdf_dict_put_array(ctx, dict, key, 4);
 }
 
 // What the source's pages hide stays hidden: the document must know their layers, and which are switched off.
@@ -206,9 +226,9 @@ void copyLayers(fz_context *ctx, pdf_document *pdf, pdf_graft_map *map, pdf_docu
     if (count == 0)
         return;
     pdf_obj *root = pdf_dict_get(ctx, pdf_trailer(ctx, pdf), PDF_NAME(Root));
-    pdf_obj *properties = ensure(ctx, root, PDF_NAME(OCProperties), false);
-    pdf_obj *known = ensure(ctx, properties, PDF_NAME(OCGs), true);
-    pdf_obj *hidden = ensure(ctx, ensure(ctx, properties, PDF_NAME(D), false), PDF_NAME(OFF), true);
+    pdf_obj *properties = pdf_ensure_dict(ctx, root, PDF_NAME(OCProperties));
+    pdf_obj *known = ensureArray(ctx, properties, PDF_NAME(OCGs));
+    pdf_obj *hidden = ensureArray(ctx, pdf_ensure_dict(ctx, properties, PDF_NAME(D)), PDF_NAME(OFF));
     bool added = false;
     for (int i = 0; i < count; ++i) {
         pdf_obj *layer = pdf_array_get(ctx, layers, i);
@@ -242,12 +262,6 @@ void removeField(fz_context *ctx, pdf_document *pdf, pdf_obj *field, int depth =
         pdf_array_delete(ctx, list, place);
     if (group && pdf_array_len(ctx, list) == 0 && depth < 64)
         removeField(ctx, pdf, group, depth + 1);
-}
-
-bool isSigned(fz_context *ctx, pdf_obj *field)
-{
-    return pdf_name_eq(ctx, pdf_dict_get_inheritable(ctx, field, PDF_NAME(FT)), PDF_NAME(Sig))
-        && pdf_dict_get_inheritable(ctx, field, PDF_NAME(V));
 }
 
 void forgetSignature(fz_context *ctx, pdf_obj *field, void *, pdf_obj **)
@@ -286,9 +300,10 @@ void removeDeadLinks(fz_context *ctx, pdf_document *pdf, std::unordered_set<cons
     }
 }
 
-void importPage(
-    fz_context *ctx, pdf_document *pdf, pdf_graft_map *map, int to, pdf_document *source, int from)
+void importPage(fz_context *ctx, pdf_field_copies *fields, int to, pdf_document *source, int from)
 {
+    pdf_document *pdf = fields->pdf;
+    pdf_graft_map *map = fields->map;
     pdf_graft_mapped_page(ctx, map, to, source, from);
     makeRoom(pdf, to);
     copyLayers(ctx, pdf, map, source);
@@ -297,7 +312,7 @@ void importPage(
         return;
     fz_page *shown = fz_load_page(ctx, &source->super, from);
     fz_try(ctx) copyAnnotations(
-        ctx, pdf, map, pdf_lookup_page_obj(ctx, pdf, to), annots, pdf_page_from_fz_page(ctx, shown), true);
+        ctx, pdf, map, pdf_lookup_page_obj(ctx, pdf, to), annots, pdf_page_from_fz_page(ctx, shown), fields);
     fz_always(ctx) fz_drop_page(ctx, shown);
     fz_catch(ctx) fz_rethrow(ctx);
 }
@@ -320,28 +335,37 @@ void pdf_mend_page_count(fz_context *ctx, pdf_document *pdf)
 void pdf_insert_empty_page(fz_context *ctx, pdf_document *pdf, int at, fz_rect box)
 {
     pdf_obj *page = pdf_add_page(ctx, pdf, box, 0, nullptr, nullptr);
-    fz_try(ctx) pdf_insert_page(ctx, pdf, at, page);
+    fz_try(ctx)
+    {
+        pdf_insert_page(ctx, pdf, at, page);
+        pdf_label_inserted(ctx, pdf, at);
+    }
     fz_always(ctx) pdf_drop_obj(ctx, page);
     fz_catch(ctx) fz_rethrow(ctx);
     makeRoom(pdf, at);
 }
 
-void pdf_remove_page(fz_context *ctx, pdf_document *pdf, int at)
+bool pdf_remove_page(fz_context *ctx, pdf_document *pdf, int at)
 {
+    bool gone = false;
+    fz_var(gone);
     if (pdf_count_pages(ctx, pdf) == 1)
         ofd_throw(ctx, OFD_ERROR_ARGUMENT, "the last page cannot be deleted");
     pdf_obj *page = pdf_keep_obj(ctx, pdf_lookup_page_obj(ctx, pdf, at));
     fz_try(ctx)
     {
         pdf_delete_page(ctx, pdf, at);
-        if (!pdf_is_signed(ctx, pdf) && !isListed(ctx, pdf, page)) {
+        gone = !isListed(ctx, pdf, page);
+        if (gone && !pdf_is_signed(ctx, pdf)) {
             emptyPage(ctx, pdf, page);
             pdf->redacted = 1; // the old bytes must not stand before the new ones
         }
+        pdf_label_deleted(ctx, pdf, at);
     }
     fz_always(ctx) pdf_drop_obj(ctx, page);
     fz_catch(ctx) fz_rethrow(ctx);
     closeGap(pdf, at);
+    return gone;
 }
 
 void pdf_give_up_signatures(fz_context *ctx, pdf_document *pdf)
@@ -382,6 +406,7 @@ void pdf_move_page(fz_context *ctx, pdf_document *pdf, int from, int to)
         pdf_flatten_inheritable_page_items(ctx, page); // its next parent gives other ones
         pdf_delete_page(ctx, pdf, from);
         pdf_insert_page(ctx, pdf, to, page);
+        pdf_label_moved(ctx, pdf, from, to);
     }
     fz_always(ctx) pdf_drop_obj(ctx, page);
     fz_catch(ctx) fz_rethrow(ctx);
@@ -423,11 +448,12 @@ void pdf_copy_page(fz_context *ctx, pdf_document *pdf, int from, int to)
             annots = pdf_new_dict(ctx, between, 1);
             shown = fz_load_page(ctx, &pdf->super, from);
             copyAnnotations(ctx, between, out, annots, pdf_dict_get(ctx, source, PDF_NAME(Annots)),
-                pdf_page_from_fz_page(ctx, shown), false);
+                pdf_page_from_fz_page(ctx, shown), nullptr);
             pdf_obj *list = pdf_dict_get(ctx, annots, PDF_NAME(Annots));
-            copyAnnotations(ctx, pdf, back, page, list, nullptr, false);
+            copyAnnotations(ctx, pdf, back, page, list, nullptr, nullptr);
         }
         pdf_insert_page(ctx, pdf, to, page);
+        pdf_label_copied(ctx, pdf, from, to);
         relink(ctx, pdf, page, pdf, pdf_dict_get(ctx, source, PDF_NAME(Annots)), [](int n) { return n; });
     }
     fz_always(ctx)
@@ -453,22 +479,29 @@ void pdf_import_pages(
     };
     const int before = pdf_count_pages(ctx, pdf);
     pdf_graft_map *map = pdf_new_graft_map(ctx, pdf); // one for all, so that they go on sharing fonts
+    pdf_field_copies fields = { pdf, map };
     fz_try(ctx)
     {
         for (size_t i = 0; i < pages.size(); ++i) {
             kw_step(ctx, int(i), int(pages.size()));
-            importPage(ctx, pdf, map, to + int(i), source, pages[i] - 1);
+            importPage(ctx, &fields, to + int(i), source, pages[i] - 1);
         }
         for (size_t i = 0; i < pages.size(); ++i) {
             pdf_obj *from = pdf_lookup_page_obj(ctx, source, pages[i] - 1);
             relink(ctx, pdf, pdf_lookup_page_obj(ctx, pdf, to + int(i)), source,
                 pdf_dict_get(ctx, from, PDF_NAME(Annots)), newPlace);
         }
+        pdf_labels_imported(ctx, pdf, to, source, pages);
     }
-    fz_always(ctx) pdf_drop_graft_map(ctx, map);
+    fz_always(ctx)
+    {
+        pdf_drop_field_copies(ctx, &fields);
+        pdf_drop_graft_map(ctx, map);
+    }
     fz_catch(ctx)
     {
         for (int added = pdf_count_pages(ctx, pdf) - before; added > 0; --added) {
+            emptyPage(ctx, pdf, pdf_lookup_page_obj(ctx, pdf, to)); // its fields are in the form already
             pdf_delete_page(ctx, pdf, to);
             closeGap(pdf, to);
         }

@@ -6,6 +6,7 @@
 #include "crypto/ses.h"
 #include "engine/fitz/errors.h"
 #include "engine/ofd/sign/verify.h"
+#include "engine/pdf/copy_fields.h"
 #include "engine/pdf/save.h"
 #include "engine/pdf/sign_picture.h"
 #include "engine/pdf/sign_records.h"
@@ -105,18 +106,13 @@ pdf_obj *addValue(fz_context *ctx, pdf_document *pdf, const signing *job)
     return value;
 }
 
-// The form of the document and its list of fields, made when missing.
-pdf_obj *formFields(fz_context *ctx, pdf_document *pdf)
+void addToForm(fz_context *ctx, pdf_document *pdf, pdf_obj *field)
 {
-    pdf_obj *root = pdf_dict_get(ctx, pdf_trailer(ctx, pdf), PDF_NAME(Root));
-    pdf_obj *form = pdf_dict_get(ctx, root, PDF_NAME(AcroForm));
-    if (!pdf_is_dict(ctx, form))
-        form = pdf_dict_put_dict(ctx, root, PDF_NAME(AcroForm), 2);
+    pdf_array_push(ctx, pdf_form_fields(ctx, pdf), field);
+    pdf_obj *form = pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/AcroForm");
     const int signatures = 1, appendOnly = 2;
     pdf_dict_put_int(ctx, form, PDF_NAME(SigFlags),
         pdf_dict_get_int(ctx, form, PDF_NAME(SigFlags)) | signatures | appendOnly);
-    pdf_obj *fields = pdf_dict_get(ctx, form, PDF_NAME(Fields));
-    return pdf_is_array(ctx, fields) ? fields : pdf_dict_put_array(ctx, form, PDF_NAME(Fields), 1);
 }
 
 // Only the first stamp is a field of the form: one signature, one field.
@@ -163,7 +159,7 @@ void addStamp(fz_context *ctx, pdf_document *pdf, const ofd_page_signature *stam
             annots = pdf_dict_put_array(ctx, page, PDF_NAME(Annots), 1);
         pdf_array_push(ctx, annots, widget);
         if (first)
-            pdf_array_push(ctx, formFields(ctx, pdf), widget);
+            addToForm(ctx, pdf, widget);
     }
     fz_always(ctx) pdf_drop_obj(ctx, widget);
     fz_catch(ctx) fz_rethrow(ctx);

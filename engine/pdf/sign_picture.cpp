@@ -1,6 +1,7 @@
 #include "engine/pdf/sign_picture.h"
 
 #include "engine/fitz/errors.h"
+#include "engine/ofd/sign/seal_picture.h"
 
 #include <algorithm>
 
@@ -88,7 +89,7 @@ pdf_obj *pdf_add_seal_picture(fz_context *ctx, pdf_document *pdf, const unsigned
     fz_var(pixels);
     fz_try(ctx)
     {
-        image = fz_new_image_from_buffer(ctx, buffer);
+        image = ofd_new_seal_picture(ctx, buffer);
         pixels = fz_get_unscaled_pixmap_from_image(ctx, image);
         masked = pixels->alpha ? withMask(ctx, pixels) : fz_keep_image(ctx, image);
         object = pdf_add_image(ctx, pdf, masked);

@@ -4,7 +4,7 @@
 
 #include "engine/ofd/sign/signatures.h"
 
-// A picture file as an image of the document, with its transparency.
+// As an image of the document, with its transparency.
 pdf_obj *pdf_add_seal_picture(fz_context *ctx, pdf_document *pdf, const unsigned char *data, size_t length);
 // The part that the stamp shows. `turned` is the page's own rotation: the seal stands upright in spite of it.
 pdf_obj *pdf_add_stamp_appearance(

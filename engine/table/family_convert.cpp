@@ -177,6 +177,8 @@ const struct target {
     { "ppm", makePicture, "pnm", nullptr },
     { "pgm", makePicture, "gray", nullptr },
     { "pam", makePicture, "pam", nullptr },
+    { "pbm", makePicture, "pbm", nullptr },
+    { "pkm", makePicture, "pkm", nullptr },
     { "cbz", makeOther, "cbz", nullptr },
     { "txt", makeOther, "text", nullptr },
     { "html", makeOther, "html", nullptr },

@@ -119,9 +119,11 @@ kwpw_result kwpw_set_document_part(kwpw_document *doc, const char *name, const v
     if (path.size() < 2)
         return KWPW_BAD_ARGUMENT;
     return kwpw_guard(doc, __func__, [&](fz_context *ctx) -> int {
-        fz_buffer *bytes = fz_new_buffer_from_copied_data(
-            ctx, static_cast<const unsigned char *>(data), size_t(length));
-        ofd_entry *entry = ofd_put_entry(ctx, doc->ofd, nullptr, path.c_str(), bytes);
+        const auto text = static_cast<const unsigned char *>(data);
+        ofd_xml *root = ofd_is_xml_name(path.c_str()) ? ofd_parse_bytes(ctx, text, size_t(length)) : nullptr;
+        ofd_entry *entry = root ? ofd_put_xml_entry(ctx, doc->ofd, nullptr, path.c_str(), root)
+                                : ofd_put_entry(ctx, doc->ofd, nullptr, path.c_str(),
+                                    fz_new_buffer_from_copied_data(ctx, text, size_t(length)));
         ofd_drop_entry(ctx, entry);
         return entry ? 0 : int(OFD_ERROR_RESOURCE);
     });

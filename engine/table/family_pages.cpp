@@ -262,8 +262,8 @@ static void deletePdfPage(fz_context *ctx, kwpw_document *doc, int page)
     pdf_obj *object = pdf_keep_obj(ctx, pdf_lookup_page_obj(ctx, doc->pdf, page - 1));
     fz_try(ctx)
     {
-        pdf_remove_page(ctx, doc->pdf, page - 1);
-        pdf_forget_outline_page(ctx, doc->pdf, kwpw_pdf_outline(ctx, doc), object);
+        if (pdf_remove_page(ctx, doc->pdf, page - 1))
+            pdf_forget_outline_page(ctx, doc->pdf, kwpw_pdf_outline(ctx, doc), object);
     }
     fz_always(ctx) pdf_drop_obj(ctx, object);
     fz_catch(ctx) fz_rethrow(ctx);

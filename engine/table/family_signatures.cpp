@@ -3,6 +3,7 @@
 #include "engine/ofd/read/annots.h"
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/page.h"
+#include "engine/ofd/read/paths.h"
 #include "engine/ofd/read/sealed.h"
 #include "engine/ofd/sign/exchange.h"
 #include "engine/ofd/sign/signature_entry.h"
@@ -136,9 +137,22 @@ static kwpw_stamp *handleOf(const ofd_page_signature *stamp)
     return reinterpret_cast<kwpw_stamp *>(const_cast<ofd_page_signature *>(stamp));
 }
 
+// The annotation that shows a signature is known once its page is loaded.
+static void findAnnot(kwpw_document *doc, ofd_signature *signature)
+{
+    signature->annot_sought = true;
+    kwpw_guard(doc, __func__, [&](fz_context *ctx) {
+        for (size_t i = 0; i < doc->ofd->pages.size() && signature->stamps.empty(); ++i)
+            if (!ofd_page_get_annot_path(ctx, doc->ofd, doc->ofd->pages[i]).empty())
+                fz_drop_page(ctx, &ofd_load_page(ctx, doc->ofd, int(i))->super);
+    });
+}
+
 kwpw_stamp *kwpw_sign_first_stamp(kwpw_document *doc, kwpw_sign *sign)
 {
-    const ofd_signature *signature = find(doc, sign);
+    ofd_signature *signature = find(doc, sign);
+    if (signature && doc->ofd && signature->stamps.empty() && !signature->plain && !signature->annot_sought)
+        findAnnot(doc, signature);
     return signature && !signature->stamps.empty() ? handleOf(&signature->stamps.front()) : nullptr;
 }
 

@@ -2,6 +2,7 @@
 #include "engine/table/library.h"
 
 #include "engine/fitz/font_list.h"
+#include "engine/fitz/identifiers.h"
 #include "engine/table/crash_dump.h"
 #include "engine/table/kwpw_functions.h"
 #include "engine/table/time_limit.h"
@@ -16,7 +17,6 @@
 
 namespace {
 
-const char versionText[] = "2.1.0.12_20231109";
 const size_t storeLimit = 64 << 20; // of decoded pictures and the like, for each document
 
 std::atomic<kwpw_log_fn> logSink{ nullptr };
@@ -155,7 +155,7 @@ int kwpw_library_init(int load_fonts, int mode)
         library->context = ctx;
         library->locks = &locks;
         library->lock_array = contextLocks;
-        copyText(library->version, sizeof library->version, versionText);
+        copyText(library->version, sizeof library->version, ofd_engine_version);
         if (!crashHandlerDisabled) {
             kwpw_install_crash_handler(crashFolder.c_str());
             library->crash_handler = library;
@@ -165,7 +165,7 @@ int kwpw_library_init(int load_fonts, int mode)
         redirectOutput();
     else if (!logSink)
         logSink = writeToStandardError;
-    kwpw_log("[TQDoc.fix]library version:%s", versionText);
+    kwpw_log("[TQDoc.fix]library version:%s", ofd_engine_version);
     return load_fonts ? kwpw_library_attach_font_list() : 0;
 }
 

@@ -7,6 +7,15 @@
 
 namespace {
 
+// Of ink or none.
+void putDots(fz_context *ctx, fz_output *out, fz_pixmap *pixels)
+{
+    fz_bitmap *dots = fz_new_bitmap_from_pixmap(ctx, pixels, nullptr);
+    fz_try(ctx)(pixels->n == 1 ? fz_write_bitmap_as_pbm : fz_write_bitmap_as_pkm)(ctx, out, dots);
+    fz_always(ctx) fz_drop_bitmap(ctx, dots);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
 void putPixels(fz_context *ctx, fz_output *out, fz_pixmap *pixels, const char *format)
 {
     if (!strcmp(format, "png"))
@@ -15,6 +24,8 @@ void putPixels(fz_context *ctx, fz_output *out, fz_pixmap *pixels, const char *f
         return fz_write_pixmap_as_pnm(ctx, out, pixels);
     if (!strcmp(format, "pam"))
         return fz_write_pixmap_as_pam(ctx, out, pixels);
+    if (!strcmp(format, "pbm") || !strcmp(format, "pkm"))
+        return putDots(ctx, out, pixels);
     fz_buffer *jpeg = ofd_new_jpeg(ctx, pixels);
     fz_try(ctx) fz_write_buffer(ctx, out, jpeg);
     fz_always(ctx) fz_drop_buffer(ctx, jpeg);
@@ -37,9 +48,11 @@ void putPage(fz_context *ctx, fz_output *out, fz_page *page, const char *format,
             fz_close_device(ctx, device);
         } else {
             const bool gray = !strcmp(format, "gray");
+            fz_colorspace *colors = gray || !strcmp(format, "pbm") ? fz_device_gray(ctx)
+                : !strcmp(format, "pkm")                           ? fz_device_cmyk(ctx)
+                                                                   : fz_device_rgb(ctx);
             fz_picture_box(ctx, fz_transform_rect(bounds, fz_scale(zoom, zoom))); // no larger than it may be
-            pixels = fz_new_pixmap_from_page(
-                ctx, page, fz_scale(zoom, zoom), gray ? fz_device_gray(ctx) : fz_device_rgb(ctx), 0);
+            pixels = fz_new_pixmap_from_page(ctx, page, fz_scale(zoom, zoom), colors, 0);
             fz_set_pixmap_resolution(ctx, pixels, int(zoom * 72 + 0.5f), int(zoom * 72 + 0.5f));
             putPixels(ctx, out, pixels, gray ? "pnm" : format);
         }

@@ -4,8 +4,8 @@
 
 #include "engine/fitz/mupdf.h"
 
-// A new file: "png", "jpeg", "pnm", "gray" (a pnm without colours), "pam" or "svg", which has no resolution.
-// Raises.
+// A new file: "png", "jpeg", "pnm", "gray" (a pnm without colours), "pam", "pbm" (black dots), "pkm" (dots of
+// four inks) or "svg", which has no resolution. Raises.
 fz_buffer *kwpw_page_picture(fz_context *ctx, fz_page *page, const char *format, float dpi);
 
 #endif

@@ -4,7 +4,6 @@
 #include <QHash>
 #include <QMutex>
 
-#include "base/KWPaths.h"
 #include "base/KWXmlConfig.h"
 #include "platform/oes/Exports.h"
 #include "platform/softseal/Component.h"
@@ -54,7 +53,7 @@ static int makeHandwrittenSeal(SoftSealEntry *seal)
     wipe(&drawing.pin);
     if (code != SoftOk)
         return code;
-    KWXmlConfig settings(userCfgFile(QStringLiteral("yMarkMainCfg.dll")));
+    KWXmlConfig settings = platformSettings();
     const bool older = settings.value("Global", "HandWriteSealType") == "2";
     return core().makeSeal(drawing.subjectId, older ? eSeal::GmT0031 : eSeal::GbT38540, "手写签名",
         drawing.picture, drawing.widthMM, drawing.heightMM, seal);

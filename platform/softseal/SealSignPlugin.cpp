@@ -4,7 +4,6 @@
 
 #include <nlohmann/json.hpp>
 
-#include "base/KWPaths.h"
 #include "base/KWText.h"
 #include "base/KWXmlConfig.h"
 #include "crypto/certificate.h"
@@ -332,6 +331,5 @@ const char *SealSignPlugin::GetErrorString(unsigned int code) { return handOut(c
 
 const char *SealSignPlugin::GetRenewalSite()
 {
-    KWXmlConfig settings(getInstallPath() + QStringLiteral("/cfgs/yMarkMainCfg.dll"));
-    return handOut(QByteArray::fromStdString(settings.value("Global", "SealRenewalUrl")));
+    return handOut(QByteArray::fromStdString(installedSettings().value("Global", "SealRenewalUrl")));
 }

@@ -11,11 +11,10 @@ MyInputDialog::MyInputDialog(const QStringList &taken, QWidget *parent)
     : KWDialog(parent)
     , m_taken(taken)
     , m_name(new QLineEdit)
-    , m_error(new QLabel)
+    , m_error(newErrorLine())
 {
     setWindowTitle(QStringLiteral("设为签名模板"));
     m_name->setPlaceholderText(QStringLiteral("模板名称"));
-    m_error->setStyleSheet(QStringLiteral("color: #D93025;"));
     auto *content = new QWidget;
     auto *column = new QVBoxLayout(content);
     column->setContentsMargins(dpiScaled(20), dpiScaled(12), dpiScaled(20), dpiScaled(12));

@@ -4,11 +4,6 @@
 
 #include "base/KWPaths.h"
 
-KWXmlConfig installedSettings()
-{
-    return KWXmlConfig(getInstallPath() + QStringLiteral("/cfgs/yMarkMainCfg.dll"));
-}
-
 QString installedSetting(const char *section, const char *key)
 {
     return QString::fromStdString(installedSettings().value(section, key));

@@ -4,7 +4,6 @@
 
 #include "base/KWXmlConfig.h"
 
-KWXmlConfig installedSettings();
 QString installedSetting(const char *section, const char *key);
 // A picture that a setting names, below the installation's folder; null when there is none.
 class QPixmap;

@@ -16,6 +16,7 @@
 #include "programs/yPlatformTools/PlatformClient.h"
 #include "programs/yPlatformTools/ToolSettings.h"
 #include "seal/format/yCertificate.h"
+#include "ui/widgets/DialogButtons.h"
 #include "ui/widgets/KWTools.h"
 
 static const QString title = QStringLiteral("提示信息");
@@ -31,13 +32,12 @@ yMarkCheckUpdateChildFrame::yMarkCheckUpdateChildFrame(
     const QString &label, const QString &name, QWidget *parent)
     : ChildFrame(label, name, parent)
     , m_validity(newValue())
-    , m_tips(new QLabel)
+    , m_tips(newErrorLine())
     , m_import(new QPushButton(QStringLiteral("导入")))
 {
     auto *update = new QPushButton(QStringLiteral("更新"));
     update->setObjectName(QStringLiteral("pUpdate"));
     m_import->setObjectName(QStringLiteral("pUpdate"));
-    m_tips->setStyleSheet(QStringLiteral("color: #D93025;"));
     connect(update, &QPushButton::clicked, this, &yMarkCheckUpdateChildFrame::startUpdater);
     connect(m_import, &QPushButton::clicked, this, &yMarkCheckUpdateChildFrame::chooseCertificate);
 

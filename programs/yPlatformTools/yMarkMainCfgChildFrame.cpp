@@ -6,7 +6,6 @@
 #include <QLineEdit>
 #include <QPushButton>
 
-#include "base/KWPaths.h"
 #include "base/KWXmlConfig.h"
 #include "programs/yPlatformTools/MessageBox.h"
 #include "programs/yPlatformTools/PageParts.h"
@@ -17,11 +16,9 @@
 
 static const QString boxTitle = QStringLiteral("提示信息");
 
-static KWXmlConfig userSettings() { return KWXmlConfig(userCfgFile(QStringLiteral("yMarkMainCfg.dll"))); }
-
 static QString userSetting(const char *key)
 {
-    return QString::fromStdString(userSettings().value("Global", key)).trimmed();
+    return QString::fromStdString(platformSettings().value("Global", key)).trimmed();
 }
 
 yMarkMainCfgChildFrame::yMarkMainCfgChildFrame(const QString &label, const QString &name, QWidget *parent)
@@ -158,7 +155,7 @@ void yMarkMainCfgChildFrame::testServer()
 
 bool yMarkMainCfgChildFrame::keep(const char *key, const QString &value)
 {
-    const bool kept = userSettings().setValue("Global", key, value.toStdString()) == KWXmlConfig::NoError;
+    const bool kept = platformSettings().setValue("Global", key, value.toStdString()) == KWXmlConfig::NoError;
     if (!kept)
         showProblem(QStringLiteral("设置保存失败"));
     return kept;

@@ -12,6 +12,7 @@
 #include "programs/yPlatformTools/MessageBox.h"
 #include "programs/yPlatformTools/PageParts.h"
 #include "programs/yPlatformTools/PlatformClient.h"
+#include "ui/widgets/DialogButtons.h"
 #include "ui/widgets/KWLongWork.h"
 #include "ui/widgets/KWTools.h"
 
@@ -29,7 +30,7 @@ yMarkUpdatePINChildFrame::yMarkUpdatePINChildFrame(const QString &label, const Q
     : ChildFrame(label, name, parent)
     , m_models(new QButtonGroup(this))
     , m_accountLabel(new QLabel)
-    , m_tips(new QLabel)
+    , m_tips(newErrorLine())
     , m_account(newEdit("LineEditAccount", QLineEdit::Normal))
     , m_current(newEdit("LineEditCurrentPIN", QLineEdit::Password))
     , m_new(newEdit("LineEditNewPIN", QLineEdit::Password))
@@ -77,7 +78,6 @@ QWidget *yMarkUpdatePINChildFrame::newForm()
         connect(edit, &QLineEdit::returnPressed, this, &yMarkUpdatePINChildFrame::change);
         connect(edit, &QLineEdit::textEdited, m_tips, &QLabel::clear);
     }
-    m_tips->setStyleSheet(QStringLiteral("color: #D93025;"));
 
     auto *form = new QWidget;
     auto *grid = new QGridLayout(form);

@@ -9,7 +9,6 @@
 #include <QStringList>
 
 #include "base/CJsonObject.h"
-#include "base/KWPaths.h"
 #include "base/KWText.h"
 #include "base/KWXmlConfig.h"
 #include "base/platform/ILocalHostNetPlugin.h"
@@ -32,8 +31,7 @@ static QString withoutLastSlash(const QString &address)
 
 QString UpdateManager::readConfig(const char *section, const char *key)
 {
-    KWXmlConfig settings(userCfgFile(QStringLiteral("yMarkMainCfg.dll")));
-    return QString::fromStdString(settings.value(section, key));
+    return QString::fromStdString(platformSettings().value(section, key));
 }
 
 UpdateManager::UpdateManager(const UpdateSettings &settings, QObject *parent)

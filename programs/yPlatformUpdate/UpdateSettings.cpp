@@ -7,7 +7,7 @@
 
 UpdateSettings installedUpdateSettings()
 {
-    KWXmlConfig file(getInstallPath() + QStringLiteral("/cfgs/yMarkMainCfg.dll"));
+    KWXmlConfig file = installedSettings();
     const auto value = [&file](const char *key) {
         return QString::fromStdString(file.value("Update", key)).trimmed();
     };

@@ -12,7 +12,6 @@
 #include <QTableWidget>
 #include <QVBoxLayout>
 
-#include "base/KWPaths.h"
 #include "base/KWXmlConfig.h"
 #include "ui/widgets/DialogButtons.h"
 #include "ui/widgets/KWMessageBox.h"
@@ -35,11 +34,9 @@ static const struct {
     { "pEditStrategy4Pages", "OneSideStrategy4", EvenCycles, &SealPlan::cyclePages },
 };
 
-static KWXmlConfig settingsFile() { return KWXmlConfig(userCfgFile(QStringLiteral("yMarkMainCfg.dll"))); }
-
 static int keptNumber(const char *key, int most)
 {
-    const int number = atoi(settingsFile().value(section, key).c_str());
+    const int number = atoi(platformSettings().value(section, key).c_str());
     return number >= 0 && number <= most ? number : 0;
 }
 
@@ -71,13 +68,12 @@ ySealCrossPageSetMainWnd::ySealCrossPageSetMainWnd(const QByteArray &request)
     , m_sides(new QButtonGroup(this))
     , m_strategies(new QButtonGroup(this))
     , m_table(new QTableWidget(previewRows, 2))
-    , m_message(new QLabel)
+    , m_message(newErrorLine())
 {
     readChoice(request);
     setWindowTitle(QStringLiteral("骑缝章参数设置"));
     setTitleFontSize(16);
     setFixedSize(dpiScaled(860), dpiScaled(660));
-    m_message->setStyleSheet(QStringLiteral("color: #D93025;"));
     m_table->setHorizontalHeaderLabels({ QStringLiteral("页面"), QStringLiteral("印章分配比例") });
     m_table->verticalHeader()->hide();
     m_table->horizontalHeader()->setStretchLastSection(true);
@@ -180,7 +176,7 @@ QLayout *ySealCrossPageSetMainWnd::newWays()
 
 void ySealCrossPageSetMainWnd::showChoice()
 {
-    KWXmlConfig settings = settingsFile();
+    KWXmlConfig settings = platformSettings();
     for (int field = 0; field < FieldCount; ++field)
         m_fields[size_t(field)]->setText(QString::fromStdString(settings.value(section, fields[field].key)));
     m_ranges->button(m_pageRange)->setChecked(true);
@@ -292,7 +288,7 @@ void ySealCrossPageSetMainWnd::accept()
     m_oneSide = m_sides->checkedId();
     if (m_strategies->checkedButton())
         m_strategy = m_strategies->checkedId();
-    KWXmlConfig settings = settingsFile();
+    KWXmlConfig settings = platformSettings();
     for (const auto &choice : { std::make_pair("OddOrEven", m_pageRange),
              std::make_pair("OneSide", m_oneSide), std::make_pair("OneSideStrategy", m_strategy) })
         settings.setValue(section, choice.first, std::to_string(choice.second));

@@ -12,16 +12,15 @@
 
 #include "base/PinCache.h"
 #include "programs/yUserLogin/LoginSettings.h"
+#include "ui/widgets/DialogButtons.h"
 #include "ui/widgets/KWTools.h"
 
-static QLabel *newErrorLine()
+static QLabel *newMessage()
 {
-    auto *label = new QLabel;
-    label->setTextFormat(Qt::PlainText);
+    QLabel *label = newErrorLine();
     label->setAlignment(Qt::AlignCenter);
     label->setWordWrap(true);
     label->setMinimumHeight(dpiScaled(36));
-    label->setStyleSheet(QStringLiteral("color: #D93025;"));
     return label;
 }
 
@@ -34,8 +33,8 @@ LoginPage::LoginPage(const LoginPlatform *platform)
     , m_account(new QLineEdit)
     , m_pin(new QLineEdit)
     , m_remember(new QCheckBox(QStringLiteral("记住密码")))
-    , m_error(newErrorLine())
-    , m_keyError(newErrorLine())
+    , m_error(newMessage())
+    , m_keyError(newMessage())
     , m_ok(new QPushButton(QStringLiteral("确定")))
 {
     m_types->addTab(QStringLiteral("UKey用户"));

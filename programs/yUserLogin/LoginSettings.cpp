@@ -11,8 +11,6 @@ static KWXmlConfig loginFile()
         QStringLiteral("Quorel"));
 }
 
-static KWXmlConfig platformFile() { return KWXmlConfig(userCfgFile(QStringLiteral("yMarkMainCfg.dll"))); }
-
 QString loginSetting(const char *key) { return QString::fromStdString(loginFile().value(loginSection, key)); }
 
 void keepLoginSetting(const char *key, const QString &value)
@@ -22,10 +20,10 @@ void keepLoginSetting(const char *key, const QString &value)
 
 QString platformSetting(const char *key)
 {
-    return QString::fromStdString(platformFile().value(platformSection, key));
+    return QString::fromStdString(platformSettings().value(platformSection, key));
 }
 
 void keepPlatformSetting(const char *key, const QString &value)
 {
-    platformFile().setValue(platformSection, key, value.toStdString());
+    platformSettings().setValue(platformSection, key, value.toStdString());
 }

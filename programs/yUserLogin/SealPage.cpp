@@ -5,6 +5,7 @@
 #include <QToolButton>
 #include <QVBoxLayout>
 
+#include "ui/widgets/DialogButtons.h"
 #include "ui/widgets/KWPictureStrip.h"
 #include "ui/widgets/KWTools.h"
 
@@ -20,13 +21,12 @@ static QSizeF sizeOf(const SealEntry &seal)
 
 SealPage::SealPage()
     : m_user(new QLabel)
-    , m_error(new QLabel)
+    , m_error(newErrorLine())
     , m_strip(new KWPictureStrip(QSize(178, 193), 3))
 {
     m_user->setTextFormat(Qt::PlainText);
     m_error->setTextFormat(Qt::PlainText);
     m_error->setAlignment(Qt::AlignCenter);
-    m_error->setStyleSheet(QStringLiteral("color: #D93025;"));
     auto *other = new QToolButton;
     other->setObjectName(QStringLiteral("LBRUser"));
     other->setText(QStringLiteral("切换用户"));

@@ -14,7 +14,7 @@
 KWOpenUrlDlg::KWOpenUrlDlg(QWidget *parent)
     : KWDialog(parent)
     , m_address(new QLineEdit)
-    , m_hint(new QLabel)
+    , m_hint(newErrorLine())
 {
     setWindowTitle(QStringLiteral("打开网络文档"));
     auto *content = new QWidget;
@@ -24,7 +24,6 @@ KWOpenUrlDlg::KWOpenUrlDlg(QWidget *parent)
     column->addWidget(new QLabel(QStringLiteral("请输入文档地址：")));
     m_address->setPlaceholderText(QStringLiteral("http://"));
     column->addWidget(m_address);
-    m_hint->setStyleSheet(QStringLiteral("color: #E81123;"));
     column->addWidget(m_hint);
     column->addStretch(1);
     QHBoxLayout *buttons = newDialogButtons(this, true);

@@ -1,7 +1,6 @@
 // New seals, made by the platform of a picture.
 #include "seal/provider/OESProvider.h"
 
-#include "base/KWPaths.h"
 #include "base/KWXmlConfig.h"
 #include "base/platform/ISealSignPlugin.h"
 #include "base/platform/PlatformHost.h"
@@ -48,7 +47,7 @@ char *OESProvider::OES_HandWrite(char *subjectid, char *password, char *Type, ch
     const PlatformReply subjects(platform->GetSubjectList(subjectType(), "", 0));
     if (const int code = subjects.check(OESEmptyList))
         return answerCode(code);
-    KWXmlConfig settings(userCfgFile(QStringLiteral("yMarkMainCfg.dll")));
+    KWXmlConfig settings = platformSettings();
     const bool older = settings.value("Global", "HandWriteSealType") == "2";
     std::string record;
     const int code = makeSeal(platform, older ? eSeal::GmT0031 : eSeal::GbT38540,

@@ -4,7 +4,6 @@
 #include <map>
 #include <tuple>
 
-#include "base/KWPaths.h"
 #include "base/KWText.h"
 #include "base/KWXmlConfig.h"
 #include "base/platform/ISealSignPlugin.h"
@@ -38,7 +37,7 @@ int OESProvider::checkSealStatus(ISealSignPlugin *platform, const OESSealEntry &
 {
     if (entry.seal->getType() == sealWithoutStatus)
         return OESOk;
-    KWXmlConfig settings(userCfgFile(QStringLiteral("yMarkMainCfg.dll")));
+    KWXmlConfig settings = platformSettings();
     const bool offline = settings.value("Global", "SignVerifyCertOffline") == "1";
     const PlatformReply reply(platform->CheckSealStatus(m_subject.c_str(), entry.id.c_str(), "", offline));
     const int code = reply.check(OESStatusUnknown, OESStatusUnknown);

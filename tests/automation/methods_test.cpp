@@ -1,7 +1,9 @@
 // The reader's methods, in this process.
-#include <QDir>
+#include <QApplication>
 #include <QFile>
+#include <QLabel>
 #include <QTemporaryDir>
+#include <QTimer>
 #include <gtest/gtest.h>
 
 #include "automation/server/QuorelReaderAPI.h"
@@ -21,15 +23,6 @@ protected:
         file.close();
         ASSERT_TRUE(reader.openFile(file.fileName(), false));
     }
-    template <class Widget> Widget *shown()
-    {
-        for (Widget *widget : reader.findChildren<Widget *>()) {
-            if (widget->isVisibleTo(&reader) || widget->isVisible())
-                return widget;
-        }
-        return nullptr;
-    }
-
     QTemporaryDir folder;
     QuorelReaderAPI reader;
 };
@@ -68,4 +61,35 @@ TEST_F(Methods, AllLeadSomewhere)
         EXPECT_TRUE(leads(readerMethods()[member.number - 1], member.name)) << qPrintable(member.name);
     for (const ReaderMethod &method : innerMethods())
         EXPECT_TRUE(leads(method, QString())) << qPrintable(method.declaration);
+}
+
+TEST_F(Methods, CoverTheReaderWhileItsHostIsBusy)
+{
+    reader.show();
+    const auto marks = [this] { return reader.findChildren<KWBusyMark *>(); };
+    reader.call("setBusyMarkVisible", { true, "first" });
+    reader.call("setBusyMarkVisible", { true, "second" });
+    reader.resize(500, 400);
+    ASSERT_EQ(marks().size(), 1);
+    EXPECT_EQ(marks()[0]->findChild<QLabel *>()->text(), "first");
+    EXPECT_EQ(marks()[0]->geometry(), reader.rect());
+    reader.call("setBusyMarkVisible", { false, "" });
+    EXPECT_TRUE(marks().isEmpty());
+}
+
+TEST_F(Methods, WaitForAMessageOnlyWhenToldTo)
+{
+    EXPECT_TRUE(reader.Alert("one"));
+    auto *box = qobject_cast<KWMessageBox *>(QApplication::activeModalWidget());
+    ASSERT_TRUE(box);
+    box->close();
+
+    reader.call("setAlertBlocking", { true });
+    bool closed = false;
+    QTimer::singleShot(50, [&closed] {
+        QApplication::activeModalWidget()->close();
+        closed = true;
+    });
+    EXPECT_TRUE(reader.Alert("two"));
+    EXPECT_TRUE(closed);
 }

@@ -1,5 +1,7 @@
 // The server as its users see it: through the library, and as lines on a socket.
+#include <csignal>
 #include <memory>
+#include <sys/socket.h>
 
 #include <QFile>
 #include <QJsonArray>
@@ -9,6 +11,7 @@
 #include <QSignalSpy>
 #include <QTemporaryDir>
 #include <QTest>
+#include <QTimer>
 #include <gtest/gtest.h>
 
 #include "automation/component/KWComponentObject.h"
@@ -77,6 +80,8 @@ TEST_F(Server, TwoUsersEachDriveAReaderOfTheirOwn)
     QSignalSpy others(second.get(), &KWComponentObject::raised);
 
     EXPECT_EQ(ask(*first, "getDocProperty", { "PermsEdit" }), -1); // no document yet
+    EXPECT_EQ(ask(*first, "GetFilePath"), "");
+    EXPECT_EQ(ask(*first, "closeFile"), false);
     EXPECT_TRUE(
         ask(*first, "openFile", { write("a.ofd", ofdOf({ "one", "two", "three" })), false }).toBool());
     EXPECT_TRUE(ask(*second, "openFile", { write("b.pdf", pdfOf({ "four", "five" })), true }).toBool());
@@ -151,4 +156,20 @@ TEST_F(Server, OutlivesAUserWhoDiesDuringACall)
     EXPECT_EQ(other.ask(R"({"call": "getPluginVersion"})")["result"], "5.0.0.214");
     other.socket.abort();
     EXPECT_TRUE(QTest::qWaitFor([&] { return !QFile::exists(path); }, 20000));
+}
+
+TEST_F(Server, ItsEndIsNoticedAndANewOneStarts)
+{
+    const PlainHost plain;
+    ucred server = {};
+    socklen_t size = sizeof server;
+    ASSERT_EQ(getsockopt(int(plain.socket.socketDescriptor()), SOL_SOCKET, SO_PEERCRED, &server, &size), 0);
+    const auto reader = KWComponentObject::create(readerId);
+    ASSERT_TRUE(reader);
+    QSignalSpy gone(reader.get(), &KWComponentObject::gone);
+    QTimer::singleShot(300, [=] { kill(server.pid, SIGKILL); });
+    EXPECT_EQ(reader->call("openFile", { "/no/such/file.ofd", false }), KWComponentObject::Gone); // it waits
+    EXPECT_EQ(gone.size(), 1);
+    EXPECT_EQ(reader->call("getCurPage"), KWComponentObject::Gone);
+    EXPECT_TRUE(KWComponentObject::create(readerId)); // in spite of what the old one left behind
 }

@@ -53,6 +53,10 @@ TEST(Content, KeepsPropertiesAndCustomData)
     EXPECT_NE(document->getDocProperty("Creator").toString(), "nobody");
     EXPECT_EQ(document->getDocProperty("CustomDatas").toStringList(), QStringList({ "a,5", "b,2,3" }));
     EXPECT_EQ(document->getDocumentMetaData("b"), "2,3");
+    document->deleteDocumentMetaDataByIndex(0);
+    EXPECT_EQ(document->getDocProperty("CustomDatas").toStringList(), QStringList("b,2,3"));
+    document->deleteDocumentMateData("b");
+    EXPECT_EQ(document->getDocumentMetaDataCount(), 0);
     EXPECT_FALSE(document->getDocProperty("Nonsense").isValid());
     docManager()->close(document);
 }

@@ -4,9 +4,10 @@
 #include <sys/resource.h>
 #include <thread>
 
-#include <QFile>
+#include <QFileInfo>
 #include <gtest/gtest.h>
 
+#include "base/KWFile.h"
 #include "tests/document/sample_files.h"
 #include "tests/document/test_host.h"
 
@@ -113,6 +114,23 @@ TEST_P(Saving, ExportsOnAnotherThreadWhilePagesAreDrawn)
     worker.join();
     EXPECT_EQ(exported, 1);
     EXPECT_EQ(pagesIn(pictures), 1);
+}
+
+// Two save at the same moment: the one who waits finds a version that nobody has seen.
+TEST_P(Saving, LeavesWhatAnotherProgramHasJustWritten)
+{
+    auto lock = std::make_unique<KWFolderLock>(QFileInfo(path).path());
+    std::thread program([&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(300));
+        EXPECT_TRUE(replaceFile(path, before = "theirs"));
+        lock.reset();
+    });
+    EXPECT_FALSE(document->save());
+    program.join();
+    expectNothingChanged();
+    EXPECT_FALSE(document->foreignFile().isEmpty()) << "the user will be asked";
+    EXPECT_TRUE(document->save()) << "now he knows";
+    EXPECT_EQ(pagesIn(path), 2);
 }
 
 TEST_P(Saving, KeepsTheOldFileWhenTheDiskIsFull)

@@ -2,8 +2,10 @@
 #include <QBuffer>
 #include <QFile>
 #include <QImage>
+#include <QPixmap>
 #include <gtest/gtest.h>
 
+#include "document/IKWDocAnnotManager.h"
 #include "document/IKWDocSignatureManager.h"
 #include "tests/document/sample_files.h"
 #include "tests/document/test_host.h"
@@ -113,6 +115,22 @@ TEST(Signatures, OfdIsSignedListedAndCleared)
     EXPECT_EQ(file.signatures->getSignCount(), 2);
     file.signatures->deleteAllSignature(file.providers());
     EXPECT_EQ(file.list(), "");
+}
+
+TEST(Signatures, AStampOnThePageCanBecomeTheSeal)
+{
+    Signed file("stamped.ofd", ofdOf({ "one", "two" }));
+    QPixmap picture(8, 8);
+    picture.fill(Qt::red);
+    void *stamp = file.document->annotManager()->addStampAnnot({ 100, 300 }, 2, picture, 120, 80);
+    ASSERT_TRUE(stamp);
+    EXPECT_TRUE(file.signatures->addSignatureWithAnnot(2, 100, 300, file.record, stamp, 31, 21));
+    file.reopen();
+    EXPECT_EQ(file.list(), "1:2");
+    EXPECT_TRUE(file.signatures->recordAt(0).stampRect.contains(150, 340));
+    EXPECT_EQ(file.signatures->signatureAt(2, 150, 340, nullptr), file.signatures->recordAt(0).signature);
+    EXPECT_EQ(file.signatures->deleteLastSignature(file.record, true), "true");
+    EXPECT_EQ(file.document->annotManager()->annotAt(150, 340, 2, nullptr, nullptr), nullptr);
 }
 
 TEST(Signatures, RefusalsLeaveTheDocumentAlone)

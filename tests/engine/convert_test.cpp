@@ -122,6 +122,11 @@ TEST_F(Convert, TakesTheChosenPagesInTheirOrder)
     const std::string pdf = target + ".pdf", png = target + ".png";
     EXPECT_EQ(ops->document_convert_range(doc, pdf.c_str(), ".pdf", 0, "3,1", 0), KWPW_OK);
     EXPECT_EQ(ops->document_convert_range(doc, png.c_str(), "png", 0, "2-3", 0), KWPW_OK);
+    for (const std::string kind : { "pbm", "pkm" }) {
+        const std::string dots = target + "." + kind;
+        EXPECT_EQ(ops->document_convert_range(doc, dots.c_str(), kind.c_str(), 0, "2", 0), KWPW_OK);
+        EXPECT_EQ(readFile(dots).substr(0, 2), kind == "pbm" ? "P4" : "P7");
+    }
     EXPECT_EQ(ops->document_convert_range(doc, pdf.c_str(), "pdf", 0, "7", 0), KWPW_CONVERT_FAILED);
     EXPECT_EQ(ops->document_convert_range(doc, png.c_str(), "unheard", 0, "", 0), KWPW_NO_WRITER);
     ops->close_document(doc);

@@ -1,4 +1,6 @@
+#include "engine/fitz/identifiers.h"
 #include "engine/ofd/read/bodies.h"
+#include "engine/ofd/read/docinfo.h"
 #include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/namespaces.h"
@@ -295,6 +297,9 @@ TEST(NewDocument, HasOnePageOfThatSize)
         ASSERT_EQ(ofd_count_pages(ctx, doc), 1);
         EXPECT_EQ(ofd_get_page_box(ctx, doc, BOX_PHYSICAL, 1, &box), 0);
         EXPECT_NEAR(box.h, size.y1 ? 50.8 : 297, 0.001);
+        std::string maker;
+        EXPECT_TRUE(ofd_get_doc_info(ctx, doc, "CreatorVersion", &maker));
+        EXPECT_EQ(maker, ofd_engine_version);
         fz_drop_document(ctx, &doc->super);
     }
 }

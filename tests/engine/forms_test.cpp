@@ -40,3 +40,17 @@ TEST_F(Forms, TurnAPageIntoATemplateWithFields)
 
     EXPECT_EQ(colour(ops->load_page(doc, 1), 90, 90), "ff0000"); // the page still looks the same
 }
+
+TEST_F(Forms, ShowAPartAsSoonAsItIsPutIn)
+{
+    PackageBuilder package;
+    package.size = "0 0 50 50";
+    open(package.page("").file());
+    const std::string red = PackageBuilder::root("Page")
+        + "<ofd:Content><ofd:Layer><ofd:PathObject Boundary=\"0 0 50 50\" Fill=\"true\"><ofd:FillColor "
+          "Value=\"255 0 0\"/><ofd:AbbreviatedData>M 0 0 L 50 0 L 50 50 L 0 50 C</ofd:AbbreviatedData>"
+          "</ofd:PathObject></ofd:Layer></ofd:Content></ofd:Page>";
+    EXPECT_EQ(
+        ops->set_document_part(doc, "Doc_0/Pages/Page_0/Content.xml", red.data(), int(red.size())), KWPW_OK);
+    EXPECT_EQ(colour(ops->load_page(doc, 1), 90, 90), "ff0000");
+}

@@ -18,3 +18,19 @@ TEST_F(TableTest, OutlineEntriesOfAPdfMayLeadOutOfIt)
     EXPECT_EQ(ops->outline_relocate(doc, entry, 1, 0, 0), KWPW_OK);
     EXPECT_EQ(ops->outline_get_actions(doc, entry), nullptr);
 }
+
+// Both places show the same page.
+TEST_F(TableTest, APageThatIsListedTwiceKeepsItsOutlineEntry)
+{
+    const PdfFile file({ "1 0 0 rg", "0 1 0 rg", "0 0 1 rg" }, 100, 100, "/Outlines 20 0 R");
+    std::string text = readFile(file.name);
+    text.replace(text.find("3 0 R 5 0 R"), 11, "3 0 R 3 0 R");
+    text.insert(text.find("xref\n"),
+        "20 0 obj\n<</First 21 0 R/Last 21 0 R>>\nendobj\n"
+        "21 0 obj\n<</Title(red)/Parent 20 0 R/Dest[3 0 R/Fit]>>\nendobj\n");
+    open(writeFile("twice.pdf", text));
+    EXPECT_EQ(ops->delete_page(doc, 2), KWPW_OK);
+    EXPECT_NE(ops->outline_first(doc), nullptr);
+    EXPECT_EQ(ops->delete_page(doc, 1), KWPW_OK);
+    EXPECT_EQ(ops->outline_first(doc), nullptr);
+}

@@ -1,5 +1,6 @@
 #include "crypto/digest.h"
 #include "engine/ofd/sign/signatures.h"
+#include "tests/engine/pdf_file.h"
 #include "tests/engine/signed_document.h"
 
 #include <cstdio>
@@ -482,10 +483,13 @@ TEST(Sign, SealsDrawnFromDocuments)
     seal.pictureType = "ofd";
     seal.picture = drawing.bytes();
     provider.seal = seal.bytes(provider.maker, provider.signer);
-    Signed document(threePages().file());
-    ASSERT_EQ(document.sign(provider, 2, 0.1f, 0.1f), KWPW_OK); // from 21, 30 mm on
-    EXPECT_EQ(colorAt(document, 2, 30, 50), "009");
-    EXPECT_EQ(colorAt(document, 2, 50, 50), "999");
+    const PdfFile pdf({ "1 1 1 rg", "1 1 1 rg" }, 210, 297);
+    for (const std::string &file : { threePages().file(), pdf.name }) {
+        Signed document(file);
+        ASSERT_EQ(document.sign(provider, 2, 0.1f, 0.1f), KWPW_OK) << file; // from 21, 30 mm on
+        EXPECT_EQ(colorAt(document, 2, 30, 50), "009") << file;
+        EXPECT_EQ(colorAt(document, 2, 50, 50), "999") << file;
+    }
 }
 
 TEST(Sign, CopiesWithGraySealsKeepThePictureOnly)
@@ -534,7 +538,15 @@ TEST(Sign, AnAnnotationCanShowTheSignature)
     EXPECT_EQ(kwpw_sign_get_annot(document, kwpw_get_sign_list(document)), annot);
     EXPECT_EQ(colorAt(document, 1, 120, 160), "999"); // no picture but the annotation's
     kwpw_drop_page(page);
-    EXPECT_EQ(Signed(document.save()).verify(provider), "0");
+
+    Signed again(document.save());
+    EXPECT_EQ(again.verify(provider), "0");
+    for (kwpw_document *shown : std::initializer_list<kwpw_document *>{ document, again }) {
+        kwpw_sign *signature = kwpw_get_sign_list(shown);
+        EXPECT_EQ(kwpw_stamp_get_page_no(shown, kwpw_sign_first_stamp(shown, signature)), 1);
+        EXPECT_EQ(kwpw_find_signature_at(shown, 1, 20, 20), signature);
+        EXPECT_EQ(kwpw_find_signature_at(shown, 1, 50, 20), nullptr);
+    }
 }
 
 TEST(Sign, NationalAlgorithmsGiveTheKnownAnswers)

@@ -47,6 +47,7 @@ TEST_F(Xml, IsWrittenInOneExactForm)
             "<ofd:Page xmlns:ofd=\"u\" b=\"1\" "
             "a=\"2\"><ofd:Area></ofd:Area>\n<Own>x&amp;y</Own>\n</ofd:Page>\n" },
         { "<a t=\"&lt;&#34;&apos;\n\">&#20013;&gt;</a>", "<a t=\"&lt;&quot;&apos;\n\">中&gt;</a>\n" },
+        { "<a t=\"\x0b\">one\x0ctwo</a>", "<a t=\"\">onetwo</a>\n" },
         { "<a> <TextCode> </TextCode><b>\n</b></a>", "<a><TextCode> </TextCode>\n<b></b>\n</a>\n" },
         { "<a>one <!-- cut --><![CDATA[<two>]]> three</a>", "<a>one &lt;two&gt; three</a>\n" },
         { "<!DOCTYPE a [<!ENTITY e 'boom'><!ENTITY f SYSTEM 'file:///etc/passwd'>]><a>&e;&f;</a>",
@@ -85,6 +86,22 @@ TEST_F(Xml, RefusesWhatIsBrokenOrNestedWithoutEnd)
     ofd_xml *root = parse(nested(200));
     EXPECT_NE(root, nullptr);
     fz_drop_xml_tree(ctx, root);
+}
+
+// A few kilobytes of a package unpack to this.
+TEST_F(Xml, RefusesPartsWhoseTreeWouldFillTheMemory)
+{
+    const auto isRead = [&](const std::string &element, size_t megabytes) {
+        std::string text = "<all>";
+        while (text.size() < megabytes << 20)
+            text += element;
+        text += "</all>";
+        ofd_xml *root = parse(text);
+        fz_drop_xml_tree(ctx, root);
+        return root != nullptr;
+    };
+    EXPECT_FALSE(isRead("<a/>", 50));
+    EXPECT_TRUE(isRead("<a Value=\"" + std::string(200, '1') + "\"/>", 15)) << "a large drawing";
 }
 
 TEST_F(Xml, AttributesAreReplacedInAnyCaseAndReadExactly)

@@ -83,6 +83,7 @@ ENTRY(OES_Sign,
 ENTRY(OES_Verify,
     (OES_IN(seal), OES_IN(property), OES_IN(digest), OES_IN(method), OES_IN(time), OES_IN(value), int online),
     (IN(seal), IN(property), IN(digest), IN(method), IN(time), IN(value), online), NULL)
+ENTRY(OES_CancelSeal, (OES_IN(value)), (IN(value)), NULL)
 ENTRY(OES_GetErrMessage, (unsigned long code, OES_OUT(text)), (code, IN(text)), text_len)
 ENTRY(OES_Login, (OES_IN(pin)), (IN(pin)), NULL)
 ENTRY(OES_Logout, (void), (), NULL)

@@ -120,3 +120,26 @@ TEST_F(NastyProvider, HoldsUpNoCheck)
     EXPECT_LT(closing.elapsed(), 1000);
     EXPECT_TRUE(QTest::qWaitFor([&] { return frame.isNull(); }));
 }
+
+// The second of two seals fails: the first one goes, too.
+TEST_F(NastyProvider, LeavesNoHalfOfTheSeals)
+{
+    for (const char *name : { "a.ofd", "a.pdf" }) {
+        const QStringList pages = { "here", "here" };
+        IKWFixedChildFrame *frame = open(
+            name, QByteArray(name).endsWith("pdf") ? pdfOf(pages) : ofdOf(pages));
+        ASSERT_TRUE(frame);
+        const auto sign = [&] {
+            return frame->invoke("CreateSignature", { "", "0", "123456", 5, 1, "here", "" }).toInt();
+        };
+        const auto failing = QObject::connect(frame->getDoc()->signatureManager(),
+            &IKWDocSignatureManager::addSignatureSuccess, [this] { behave("OES_Sign fail"); });
+        EXPECT_EQ(sign(), -1) << name;
+        EXPECT_EQ(frame->invoke("GetDocSignsCount", {}), 0) << name;
+        EXPECT_FALSE(frame->getDoc()->isModified()) << name;
+        QObject::disconnect(failing);
+        behave("");
+        EXPECT_EQ(sign(), 0) << name;
+        EXPECT_EQ(frame->invoke("GetDocSignsCount", {}), 2) << name;
+    }
+}

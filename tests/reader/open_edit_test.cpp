@@ -90,7 +90,7 @@ TEST_F(OpenEdit, APhotoStandsUprightAgain)
 {
     IKWFixedChildFrame *frame = openPages(1);
     IKWDocObjectManager *objects = frame->getDoc()->objectManager();
-    enum { Rotation = 8, Upright = 10 };
+    using namespace ObjectProperty;
     ASSERT_TRUE(objects->addImage({ 200, 300 }, 1, photo(), 60, 120));
     void *placed = objects->objectAt(1, 230, 360);
     ASSERT_TRUE(placed);

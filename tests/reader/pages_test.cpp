@@ -124,7 +124,7 @@ TEST_F(PagesOfAWindow, dialogsTellThePlaceThatWasChosen)
     find<QLineEdit>(&part, "pageDesc")->setText("1,3");
     EXPECT_EQ(part.pageRange(), "1,3");
     find<QLineEdit>(&part, "file")->setText("/x/a.png");
-    EXPECT_EQ(part.pageRange(), "*");
+    EXPECT_EQ(part.pageRange(), "all");
 }
 
 TEST_F(PagesOfAWindow, croppingLooksAtEveryPageFirst)

@@ -289,6 +289,34 @@ TEST_F(Panel, propertiesAreWrittenAndSaved)
     }
 }
 
+TEST_F(Panel, aPasswordThatIsUntickedIsTakenAway)
+{
+    IKWDocument *document = openPages(1)->getDoc();
+    const auto hasPassword = [&] { return document->checkDocPassword("") != 2; };
+    const auto confirm = [&](bool protect) {
+        KWDocPropEncrypt dialog(nullptr, document);
+        auto *box = dialog.findChild<QCheckBox *>();
+        EXPECT_TRUE(box->isChecked()) << "who opens this wants a password";
+        box->setChecked(protect);
+        for (QLineEdit *edit : dialog.findChildren<QLineEdit *>())
+            if (edit->echoMode() == QLineEdit::Password)
+                edit->setText("secret");
+        press(dialog.findChild<QPushButton *>("dlgOK"));
+        return dialog.result() == QDialog::Accepted;
+    };
+    EXPECT_TRUE(confirm(false)) << "there is nothing to take away";
+    EXPECT_TRUE(confirm(true));
+    EXPECT_TRUE(hasPassword());
+    document->checkDocPassword("secret");
+    answerNext("NoBtn");
+    EXPECT_FALSE(confirm(false));
+    EXPECT_TRUE(hasPassword());
+    answerNext("YesBtn");
+    EXPECT_TRUE(confirm(false));
+    EXPECT_FALSE(hasPassword());
+    EXPECT_TRUE(document->getDocProperty("PermsSignature").toBool());
+}
+
 TEST_F(Panel, onlyThePasswordLiftsRestrictions)
 {
     auto *frame = static_cast<KWFixedChildFrame *>(openPages(1));

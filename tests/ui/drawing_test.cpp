@@ -154,7 +154,7 @@ TEST(InsertedPictures, LieWhereTheClickWasAndKeepTheirBytes)
 
 TEST(InsertedPictures, StayCroppedHoweverTheyAreTurned)
 {
-    enum { Bounds = 5, Rotation = 8 };
+    using namespace ObjectProperty;
     QTemporaryDir folder;
     QImage picture(100, 60, QImage::Format_RGB32);
     picture.fill(Qt::red);

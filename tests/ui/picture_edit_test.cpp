@@ -1,4 +1,6 @@
 // Changing a picture where it lies, with the mouse.
+#include <QLabel>
+
 #include "document/IKWDocObjectManager.h"
 #include "tests/ui/view.h"
 #include "ui/edit/KWFixedDocEditScene.h"
@@ -100,7 +102,7 @@ TEST(PictureFrame, StaysOverThePageAndChangesNothingWithoutADrag)
 
 TEST(PictureFrame, TurnsAndCrops)
 {
-    enum { Rotation = 8 };
+    using namespace ObjectProperty;
     PictureView view(1, 90);
     const QPoint centre = view.handle(0, 0), top = view.handle(0, -1);
     view.drag(top, centre + QPoint(60, 0)); // to the right of the screen
@@ -120,7 +122,7 @@ TEST(PictureFrame, TurnsAndCrops)
 
 TEST(PictureFrame, EscapeTakesBackAllThatTheEditChanged)
 {
-    enum { Opacity = 3, Rotation = 8 };
+    using namespace ObjectProperty;
     PictureView view;
     const QByteArray before = view.doc->urlContent();
     QTest::mouseDClick(view.viewport(), Qt::LeftButton, {}, view.seenAt(230, 320));
@@ -128,7 +130,8 @@ TEST(PictureFrame, EscapeTakesBackAllThatTheEditChanged)
     view.drag(view.seenAt(230, 320), view.seenAt(260, 360));
     for (const auto &change : { std::make_pair(Rotation, 90.0), { Opacity, 0.5 } })
         EXPECT_TRUE(view.scene->change(1, [&](IKWDocObjectManager *objects) {
-            objects->setObjectProperty(objects->firstChild(1, view.index), change.first, change.second);
+            return objects->setObjectProperty(
+                objects->firstChild(1, view.index), change.first, change.second);
         }));
     EXPECT_TRUE(view.doc->isModified());
     QTest::keyClick(&view, Qt::Key_Escape);
@@ -139,4 +142,18 @@ TEST(PictureFrame, EscapeTakesBackAllThatTheEditChanged)
     EXPECT_EQ(view.mouseMode(), EditObjectTool);
     QTest::keyClick(&view, Qt::Key_Escape);
     EXPECT_EQ(view.mouseMode(), HandTool);
+}
+
+TEST(PictureFrame, TellsWhenTheDocumentTakesNoChange)
+{
+    PictureView view;
+    const auto isTold = [&] { return view.findChild<QLabel *>("statusTip") != nullptr; };
+    const auto mirror = [&](int index) {
+        return view.scene->change(
+            1, [=](IKWDocObjectManager *objects) { return objects->mirrorObject(1, index, 0); });
+    };
+    EXPECT_TRUE(mirror(view.index));
+    EXPECT_FALSE(isTold());
+    EXPECT_FALSE(mirror(view.index + 1)) << "there is no such object";
+    EXPECT_TRUE(isTold());
 }

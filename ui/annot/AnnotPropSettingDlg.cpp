@@ -13,7 +13,7 @@
 #include "ui/widgets/DialogButtons.h"
 #include "ui/widgets/KWTools.h"
 
-enum Property { LineWidth, Fill, Stroke, Opacity, Remark = 6, Creator, Changed };
+using namespace AnnotProperty;
 
 AnnotPropSettingDlg::AnnotPropSettingDlg(const stAnnotProp &annot, IKWDocViewScene *view)
     : KWDialog(view)
@@ -40,8 +40,8 @@ AnnotPropSettingDlg::AnnotPropSettingDlg(const stAnnotProp &annot, IKWDocViewSce
         showColor(*of);
         form->addRow(label, of->button);
     };
-    addColor(QStringLiteral("边框颜色"), &m_stroke, Stroke);
-    addColor(QStringLiteral("填充颜色"), &m_fill, Fill);
+    addColor(QStringLiteral("边框颜色"), &m_stroke, StrokeColor);
+    addColor(QStringLiteral("填充颜色"), &m_fill, FillColor);
     m_transparency->setRange(0, 100);
     m_transparency->setSuffix(QStringLiteral("%"));
     m_transparencyBefore = 100 - property(Opacity).toInt() * 100 / 255;
@@ -102,9 +102,9 @@ void AnnotPropSettingDlg::accept()
     if (m_width->value() != m_widthBefore)
         changes.append({ LineWidth, m_width->value() });
     if (m_stroke.color != m_stroke.before)
-        changes.append({ Stroke, m_stroke.color });
+        changes.append({ StrokeColor, m_stroke.color });
     if (m_fill.color != m_fill.before)
-        changes.append({ Fill, m_fill.color });
+        changes.append({ FillColor, m_fill.color });
     if (m_transparency->value() != m_transparencyBefore)
         changes.append({ Opacity, 255 - m_transparency->value() * 255 / 100 });
     if (m_remark->toPlainText() != annots()->getAnnotProperty(m_annot.handle, Remark).toString())

@@ -315,14 +315,14 @@ void KWAnnotFeature::setPenWidth(int width)
 
 int KWAnnotFeature::cursorState() const
 {
-    const int mode = view() ? view()->mouseMode() : 0, tool = frame()->currentTool();
+    const int mode = view() ? view()->mouseMode() : 0, other = 6;
     if (mode == TextTool)
         return 1;
-    if (mode >= FirstMarkupTool && mode <= LastMarkupTool)
-        return mode - 1;
-    if (mode != AnnotTool)
-        return 0;
-    return tool >= 2 && tool <= 4 ? tool : tool == 10 ? 5 : tool >= 14 && tool <= 23 ? tool - 4 : 6;
+    for (const auto &tool : tools)
+        if (tool.hostState > 0 && tool.mouseMode == mode
+            && (mode != AnnotTool || tool.tool == frame()->currentTool()))
+            return tool.hostState;
+    return mode == AnnotTool ? other : 0;
 }
 
 void KWAnnotFeature::addTextAnnot(int page, const QString &text, const QString &fontName,

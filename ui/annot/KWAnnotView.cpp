@@ -95,8 +95,8 @@ void AnnotTreeView::onItemClicked(QTreeWidgetItem *item)
     if (!handle || !annots())
         return;
     annots()->setAnnotVisable(handle, item->checkState(0) != Qt::Unchecked);
-    const int page = annots()->getAnnotProperty(handle, 12).toInt();
-    const QRectF rect = annots()->getAnnotProperty(handle, 10).toRectF();
+    const int page = annots()->getAnnotProperty(handle, AnnotProperty::Page).toInt();
+    const QRectF rect = annots()->getAnnotProperty(handle, AnnotProperty::Rect).toRectF();
     const QPoint place = scene()->pagePointToPixels(page, rect.topLeft()).toPoint();
     scene()->gotoPage(page, qMax(0, place.x()), qMax(0, place.y() - 10));
     scene()->selectAnnot(handle);
@@ -123,7 +123,7 @@ void AnnotTreeView::onDeleteAnnot(void *handle)
     const auto isThere = [&] { return alive && annots() && handleOf(m_tree->currentItem()) == handle; };
     if (!isThere() || !mayAnnotate(scene()) || !isThere())
         return;
-    const int page = annots()->getAnnotProperty(handle, 12).toInt();
+    const int page = annots()->getAnnotProperty(handle, AnnotProperty::Page).toInt();
     if (annots()->deleteAnnot(handle))
         scene()->clearAnnotSelection();
     scene()->reloadPages(page);

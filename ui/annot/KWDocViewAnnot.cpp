@@ -249,20 +249,23 @@ void KWDocViewAnnot::editText(void *textBox)
     const QPointer<KWDocViewAnnot> alive(this);
     if (!style() || !mayAnnotate(view()))
         return;
-    const QFont font = annots()->getAnnotProperty(textBox, 4).value<QFont>();
-    const QRectF box = annots()->getAnnotProperty(textBox, 10).toRectF();
+    const QFont font = annots()->getAnnotProperty(textBox, AnnotProperty::Font).value<QFont>();
+    const QRectF box = annots()->getAnnotProperty(textBox, AnnotProperty::Rect).toRectF();
     stAnnotParam looks = *style();
     looks.type = AnnotTextBox;
     looks.fontname = font.family();
     looks.fontsize = qMax(1, font.pointSize());
     looks.bold = font.weight() > QFont::Medium;
     looks.italic = font.italic();
-    looks.textcolor = annots()->getAnnotProperty(textBox, 5).value<QColor>();
-    looks.contents = annots()->getAnnotProperty(textBox, 13).toString().split(QLatin1Char('\n'));
+    looks.textcolor = annots()->getAnnotProperty(textBox, AnnotProperty::TextColor).value<QColor>();
+    looks.contents = annots()
+                         ->getAnnotProperty(textBox, AnnotProperty::Text)
+                         .toString()
+                         .split(QLatin1Char('\n'));
     view()->clearAnnotSelection();
     view()->setMouseMode(AnnotTool);
-    m_sketch = AnnotSketch(
-        annots()->getAnnotProperty(textBox, 12).toInt(), { box.topLeft(), box.bottomRight() }, looks);
+    m_sketch = AnnotSketch(annots()->getAnnotProperty(textBox, AnnotProperty::Page).toInt(),
+        { box.topLeft(), box.bottomRight() }, looks);
     m_edited = textBox;
     type(looks.contents.join(QLatin1Char('\n')));
     annots()->setAnnotVisable(textBox, false); // else it shows through what is typed
@@ -306,11 +309,13 @@ void KWDocViewAnnot::keepText()
     } else if (edited) {
         const stAnnotParam &before = sketch.style;
         if (fontOf(typed) != fontOf(before))
-            written = annots()->setAnnotProperty(edited, 4, fontOf(typed));
+            written = annots()->setAnnotProperty(edited, AnnotProperty::Font, fontOf(typed));
         if (typed.textcolor != before.textcolor)
-            written = annots()->setAnnotProperty(edited, 5, typed.textcolor) && written;
+            written = annots()->setAnnotProperty(edited, AnnotProperty::TextColor, typed.textcolor)
+                && written;
         if (typed.contents != before.contents)
-            written = annots()->setAnnotProperty(edited, 13, typed.contents.join(QLatin1Char('\n')))
+            written = annots()->setAnnotProperty(
+                          edited, AnnotProperty::Text, typed.contents.join(QLatin1Char('\n')))
                 && written;
     } else if (!empty) {
         const int chosen = style->type; // perhaps the next tool already

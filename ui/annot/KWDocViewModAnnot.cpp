@@ -241,9 +241,9 @@ void KWDocViewModAnnot::selectAnnot(void *handle)
         return clearSelection();
     stAnnotProp annot;
     annot.handle = handle;
-    annot.rect = annots()->getAnnotProperty(handle, 10).toRectF();
-    annot.page = annots()->getAnnotProperty(handle, 12).toInt();
-    annot.annotType = annots()->getAnnotProperty(handle, 9).toInt();
+    annot.rect = annots()->getAnnotProperty(handle, AnnotProperty::Rect).toRectF();
+    annot.page = annots()->getAnnotProperty(handle, AnnotProperty::Page).toInt();
+    annot.annotType = annots()->getAnnotProperty(handle, AnnotProperty::Kind).toInt();
     selectFound(annot);
 }
 

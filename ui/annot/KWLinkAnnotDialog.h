@@ -1,6 +1,8 @@
 #ifndef UI_ANNOT_KWLINKANNOTDIALOG_H
 #define UI_ANNOT_KWLINKANNOTDIALOG_H
 
+#include <QPointer>
+
 #include "ui/widgets/KWDialog.h"
 
 class IKWDocument;
@@ -25,7 +27,7 @@ private slots:
 private:
     QList<QPair<QString, QString>> files(int kind) const; // names, and what the link keeps of them
 
-    IKWDocument *m_document = nullptr;
+    QPointer<IKWDocument> m_document; // a host may close it under the dialog
     QComboBox *m_kind, *m_file;
     QLineEdit *m_target;
     QLabel *m_hint;

@@ -16,7 +16,7 @@ static const int leastDrag = 5; // less is a click
 static const double leastSize = 8;
 static const double leftOnPage = 5; // of an object that is moved away
 
-enum Property { Bounds = 5, Rotation = 8 };
+using namespace ObjectProperty;
 
 GraphicsEditRectItem::GraphicsEditRectItem(KWFixedDocEditScene *scene, int page, const stPageObject &object)
     : QObject(scene)
@@ -157,7 +157,7 @@ void GraphicsEditRectItem::mouseRelease(QMouseEvent *)
         static_cast<KWPictureEditor *>(scene()->openEditor())->setCropping(false);
     giveUp();
     if (changes)
-        scene()->change(m_page, [=](IKWDocObjectManager *objects) { change(objects, place); });
+        scene()->change(m_page, [=](IKWDocObjectManager *objects) { return change(objects, place); });
 }
 
 // The bounds of an object may be wider than what is seen of it.
@@ -170,21 +170,21 @@ QRectF GraphicsEditRectItem::stretched(const QRectF &bounds, const QRectF &place
         bounds.height() * higher };
 }
 
-void GraphicsEditRectItem::change(IKWDocObjectManager *objects, const QRectF &place) const
+bool GraphicsEditRectItem::change(IKWDocObjectManager *objects, const QRectF &place) const
 {
     void *object = objects->firstChild(m_page, m_object.index);
     const QRect whole = place.toAlignedRect();
     if (m_handle == Move)
-        objects->moveObject(
-            m_page, m_object.index, QRectF(place.topLeft() - m_object.rect.topLeft(), QSizeF()));
-    else if (m_handle == Turn)
-        objects->setObjectProperty(object, Rotation, m_angle);
-    else if (m_handle == Crop)
-        objects->addCoverRect(
+        return objects->moveObject(
+                   m_page, m_object.index, QRectF(place.topLeft() - m_object.rect.topLeft(), QSizeF()))
+            == 0;
+    if (m_handle == Turn)
+        return objects->setObjectProperty(object, Rotation, m_angle);
+    if (m_handle == Crop)
+        return objects->addCoverRect(
             object, whole.left(), whole.top(), whole.left() + whole.width(), whole.top() + whole.height());
-    else
-        objects->setObjectProperty(
-            object, Bounds, stretched(objects->objectProperty(object, Bounds).toRectF(), place));
+    return objects->setObjectProperty(
+        object, Bounds, stretched(objects->objectProperty(object, Bounds).toRectF(), place));
 }
 
 void GraphicsEditRectItem::giveUp()

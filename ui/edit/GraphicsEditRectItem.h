@@ -48,8 +48,7 @@ private:
     Handle handleAt(QPointF viewport) const;
     void drag(QPointF to);
     void stretch(QPointF by);
-    void change(IKWDocObjectManager *objects,
-        const QRectF &place) const; // place: px
+    bool change(IKWDocObjectManager *objects, const QRectF &place) const; // place: px
     QRectF stretched(const QRectF &bounds, const QRectF &place) const;
     void paintHandles(QPainter *painter) const;
 

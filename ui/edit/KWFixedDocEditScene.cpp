@@ -3,6 +3,7 @@
 #include "ui/annot/AnnotGate.h"
 #include "ui/edit/ObjectEditor.h"
 #include "ui/view/PageTransform.h"
+#include "ui/widgets/KWTools.h"
 
 ObjectEditor::ObjectEditor(KWFixedDocEditScene *scene)
     : QObject(scene)
@@ -104,14 +105,16 @@ void KWFixedDocEditScene::changeComes(IKWDocument *changed)
         endEdit();
 }
 
-bool KWFixedDocEditScene::change(int page, const std::function<void(IKWDocObjectManager *)> &steps)
+bool KWFixedDocEditScene::change(int page, const std::function<bool(IKWDocObjectManager *)> &steps)
 {
     if (!objects() || !mayChangePage())
         return false;
-    steps(objects());
+    const bool done = steps(objects());
     view()->reloadPages(page);
     refreshObjectFrames();
-    return true;
+    if (!done)
+        showStatusTip(QStringLiteral("对象修改失败"), view());
+    return done;
 }
 
 // Where the edited page lies: an edit stands still, so it ends when that changes.

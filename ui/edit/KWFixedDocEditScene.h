@@ -32,8 +32,9 @@ public:
     int editIndex() const { return m_editIndex; } // -1: a new object
 
     void changeComes(IKWDocument *changed); // by others: the pages and their objects may get other numbers
-    // Asks the user whether the page may be changed, changes it and shows it anew. False: refused.
-    bool change(int page, const std::function<void(IKWDocObjectManager *)> &steps);
+    // Asks the user whether the page may be changed, changes it and shows it anew. False: refused, by him or
+    // by the document, and he knows it. The steps answer false when something was not done.
+    bool change(int page, const std::function<bool(IKWDocObjectManager *)> &steps);
     void refreshObjectFrames(); // after a change past change()
 
     IKWDocObjectManager *objects() const; // null without a document

@@ -22,7 +22,7 @@
 using Feature = KWPictureFeature;
 
 static const int pictureTool = 39;
-enum Property { Opacity = 3, Stacking = 7, Rotation, Upright = 10 };
+using namespace ObjectProperty;
 
 KWControlTable KWPictureFeature::controls()
 {
@@ -128,7 +128,7 @@ QVariant KWPictureFeature::property(int page, int index, int property) const
 void KWPictureFeature::setProperty(int page, int index, int property, const QVariant &value)
 {
     m_scene->change(page, [=](IKWDocObjectManager *objects) {
-        objects->setObjectProperty(objects->firstChild(page, index), property, value);
+        return objects->setObjectProperty(objects->firstChild(page, index), property, value);
     });
 }
 
@@ -143,13 +143,14 @@ void KWPictureFeature::turnBack(int page, int index)
 
 void KWPictureFeature::mirror(int page, int index)
 {
-    m_scene->change(page, [=](IKWDocObjectManager *objects) { objects->mirrorObject(page, index, 0); });
+    m_scene->change(
+        page, [=](IKWDocObjectManager *objects) { return objects->mirrorObject(page, index, 0); });
 }
 
 void KWPictureFeature::remove(int page, int index)
 {
     m_scene->endEdit();
-    m_scene->change(page, [=](IKWDocObjectManager *objects) { objects->clearObject(page, index); });
+    m_scene->change(page, [=](IKWDocObjectManager *objects) { return objects->clearObject(page, index); });
 }
 
 // The new picture fills the frame of the old one as far as its shape allows.
@@ -161,16 +162,13 @@ void KWPictureFeature::replace(int page, int index)
     if (path.isEmpty() || !alive || !asked || asked != document())
         return;
     const QSize size = pictureSize(path);
-    bool replaced = true;
     m_scene->change(page, [&](IKWDocObjectManager *objects) {
         const QSize shown = QSizeF(size)
                                 .scaled(objects->objectRect(page, index).size(), Qt::KeepAspectRatio)
                                 .toSize();
-        replaced = objects->replaceImage(
+        return objects->replaceImage(
             objects->firstChild(page, index), page, path, qMax(1, shown.width()), qMax(1, shown.height()));
     });
-    if (alive && !replaced)
-        showStatusTip(QStringLiteral("图片替换失败"), view());
 }
 
 void KWPictureFeature::askTransparency(int page, int index)

@@ -5,9 +5,9 @@
 
 #include <functional>
 
+#include "document/IKWDocObjectManager.h"
 #include "ui/window/KWFrameFeature.h"
 
-class IKWDocObjectManager;
 class KWFixedDocEditScene;
 class KWPictureEditor;
 
@@ -32,8 +32,8 @@ private:
     void mirror(int page, int index);
     void replace(int page, int index);
     void askTransparency(int page, int index);
-    void bringToFront(int page, int index) { setProperty(page, index, 7, 0); }
-    void sendToBack(int page, int index) { setProperty(page, index, 7, 1); }
+    void bringToFront(int page, int index) { setProperty(page, index, ObjectProperty::Stacking, 0); }
+    void sendToBack(int page, int index) { setProperty(page, index, ObjectProperty::Stacking, 1); }
     void remove(int page, int index);
     void setProperty(int page, int index, int property, const QVariant &value);
     QVariant property(int page, int index, int property) const;

@@ -6,7 +6,6 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
-#include <QRadioButton>
 #include <QThread>
 
 #include "base/IKWGlobalManager.h"
@@ -16,26 +15,17 @@
 #include "ui/widgets/KWBusyMark.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
+#include "ui/widgets/PageChoice.h"
 #include "ui/window/IKWFixedChildFrame.h"
 #include "ui/window/IKWMainWindow.h"
 
 KWExportDlg::KWExportDlg(IKWFixedChildFrame *window, const QString &title)
     : KWJobDialog(window)
     , m_window(window)
-    , m_all(new QRadioButton(QStringLiteral("全部页面")))
-    , m_current(new QRadioButton(QStringLiteral("当前页面")))
-    , m_part(new QRadioButton(QStringLiteral("指定页面：")))
-    , m_range(new QLineEdit)
+    , m_pages(new PageChoice(window->getPageCount(), window->getCurPageNo()))
     , m_folder(new QLineEdit)
 {
     setWindowTitle(title);
-    m_all->setObjectName(QStringLiteral("allpage"));
-    m_all->setChecked(true);
-    m_current->setObjectName(QStringLiteral("curpage"));
-    m_part->setObjectName(QStringLiteral("assign"));
-    m_range->setObjectName(QStringLiteral("assignPage"));
-    m_range->setPlaceholderText(QStringLiteral("请输入页面范围如：1,3,5-8"));
-    m_range->setEnabled(false);
     m_folder->setObjectName(QStringLiteral("savePath"));
     if (kwGlobal())
         m_folder->setText(QDir::toNativeSeparators(kwGlobal()->lastSaveFilePath()));
@@ -47,16 +37,7 @@ KWExportDlg::KWExportDlg(IKWFixedChildFrame *window, const QString &title)
     m_form = new QFormLayout(content);
     m_form->setContentsMargins(dpiScaled(30), 0, dpiScaled(30), dpiScaled(16));
     m_form->setVerticalSpacing(dpiScaled(10));
-    auto *pages = new QVBoxLayout;
-    pages->setSpacing(dpiScaled(8));
-    pages->addWidget(m_all);
-    pages->addWidget(m_current);
-    auto *part = new QHBoxLayout;
-    part->addWidget(m_part);
-    part->addWidget(m_range, 1);
-    part->addWidget(new QLabel(QStringLiteral("（共%1页）").arg(window->getPageCount())));
-    pages->addLayout(part);
-    m_form->addRow(QStringLiteral("页面范围："), pages);
+    m_form->addRow(QStringLiteral("页面范围："), m_pages);
     auto *folder = new QHBoxLayout;
     folder->setSpacing(dpiScaled(8));
     folder->addWidget(m_folder, 1);
@@ -67,7 +48,6 @@ KWExportDlg::KWExportDlg(IKWFixedChildFrame *window, const QString &title)
     content->findChild<QPushButton *>(QStringLiteral("dlgOK"))->setText(QStringLiteral("导出"));
     setFixedWidth(dpiScaled(480));
 
-    connect(m_part, &QRadioButton::toggled, m_range, &QLineEdit::setEnabled);
     connect(choose, &QPushButton::clicked, this, &KWExportDlg::chooseFolder);
 }
 
@@ -82,11 +62,7 @@ KWExportDlg::~KWExportDlg()
     m_thread->wait();
 }
 
-void KWExportDlg::setPageRange(const QString &range)
-{
-    m_part->setChecked(true);
-    m_range->setText(range);
-}
+void KWExportDlg::setPageRange(const QString &range) { m_pages->setPages(range); }
 
 void KWExportDlg::chooseFolder()
 {
@@ -110,9 +86,7 @@ void KWExportDlg::accept()
     }
     if (!document)
         return KWDialog::reject();
-    const QString pages = m_all->isChecked() ? QStringLiteral("all")
-        : m_current->isChecked()             ? QString::number(m_window->getCurPageNo())
-                                             : m_range->text().trimmed();
+    const QString pages = m_pages->pages();
     if (document->parsePageDesc(pages).isEmpty())
         return showStatusTip(QStringLiteral("文档中没有所选的页面"), this);
     const std::function<void()> job = newJob(folder, pages);
@@ -176,7 +150,7 @@ Export::Export(IKWFixedChildFrame *window)
     form()->insertRow(0, QStringLiteral("DPI："), m_dpi);
     form()->insertRow(0, QStringLiteral("导出类型："), m_type);
     setTabOrder(m_type, m_dpi);
-    setTabOrder(m_dpi, findChild<QWidget *>(QStringLiteral("allpage")));
+    setTabOrder(m_dpi, findChild<PageChoice *>());
     connect(m_type, QOverload<int>::of(&QComboBox::currentIndexChanged), this,
         [this] { m_dpi->setEnabled(types[m_type->currentData().toInt()].isPicture); });
 }

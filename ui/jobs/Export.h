@@ -12,10 +12,10 @@
 
 class IKWFixedChildFrame;
 class KWBusyMark;
+class PageChoice;
 class QComboBox;
 class QFormLayout;
 class QLineEdit;
-class QRadioButton;
 class QThread;
 
 // Which pages, and into which folder. The window of the document does the work on a thread; the dialog waits
@@ -49,8 +49,8 @@ private:
 
     QPointer<IKWFixedChildFrame> m_window;
     QFormLayout *m_form;
-    QRadioButton *m_all, *m_current, *m_part;
-    QLineEdit *m_range, *m_folder;
+    PageChoice *m_pages;
+    QLineEdit *m_folder;
     std::unique_ptr<QThread> m_thread; // while it works
     QPointer<KWBusyMark> m_busy;
 };

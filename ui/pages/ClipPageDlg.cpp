@@ -2,14 +2,12 @@
 
 #include <cmath>
 
-#include <QButtonGroup>
 #include <QCheckBox>
 #include <QComboBox>
 #include <QDoubleSpinBox>
 #include <QEvent>
 #include <QGridLayout>
 #include <QLabel>
-#include <QLineEdit>
 #include <QPainter>
 #include <QRadioButton>
 #include <QToolButton>
@@ -18,6 +16,7 @@
 #include "ui/view/PageRenderer.h"
 #include "ui/widgets/DialogButtons.h"
 #include "ui/widgets/KWTools.h"
+#include "ui/widgets/PageChoice.h"
 #include "ui/widgets/PaperSizes.h"
 #include "ui/window/EditGate.h"
 #include "ui/window/IKWFixedChildFrame.h"
@@ -128,26 +127,10 @@ QWidget *ClipPageDlg::newSettings()
     };
     enableSizes();
 
-    auto *all = new QRadioButton(QStringLiteral("全部页面"));
-    all->setObjectName(QStringLiteral("allpage"));
-    all->setChecked(true);
-    m_part = new QRadioButton(QStringLiteral("指定页面："));
-    m_part->setObjectName(QStringLiteral("assign"));
-    auto *range = new QButtonGroup(this);
-    range->addButton(all);
-    range->addButton(m_part);
-    m_range = new QLineEdit;
-    m_range->setObjectName(QStringLiteral("assignPage"));
-    m_range->setPlaceholderText(QStringLiteral("请输入页面范围如：1,3,5-8"));
-    m_range->setEnabled(false);
-    auto *count = new QLabel(QStringLiteral("（共%1页）").arg(m_frame->getPageCount()));
-    grid->addWidget(all, row, 0, 1, 2);
-    grid->addWidget(count, row++, 2, Qt::AlignRight);
-    grid->addWidget(m_part, row, 0, 1, 2);
-    grid->addWidget(m_range, row++, 2);
+    m_range = new PageChoice(m_frame->getPageCount());
+    grid->addWidget(m_range, row++, 0, 1, 3);
     grid->setRowStretch(row, 1);
 
-    connect(m_part, &QRadioButton::toggled, m_range, &QLineEdit::setEnabled);
     for (QAbstractButton *button : { static_cast<QAbstractButton *>(m_hasMargins),
              static_cast<QAbstractButton *>(m_hasSize), static_cast<QAbstractButton *>(m_fixed) })
         connect(button, &QAbstractButton::toggled, this, [=] {
@@ -155,8 +138,7 @@ QWidget *ClipPageDlg::newSettings()
             redrawPreview();
         });
     connect(m_sizes, QOverload<int>::of(&QComboBox::activated), this, &ClipPageDlg::redrawPreview);
-    connect(m_part, &QRadioButton::toggled, this, [this] { showPage(0); });
-    connect(m_range, &QLineEdit::textChanged, this, [this] { showPage(0); });
+    connect(m_range, &PageChoice::changed, this, [this] { showPage(0); });
     return box;
 }
 
@@ -206,17 +188,11 @@ QWidget *ClipPageDlg::newPreview()
     return box;
 }
 
-void ClipPageDlg::setPageRange(const QString &pages)
-{
-    m_part->setChecked(!pages.isEmpty());
-    m_range->setText(pages);
-}
+void ClipPageDlg::setPageRange(const QString &pages) { m_range->setPages(pages); }
 
 QVector<int> ClipPageDlg::pages() const
 {
-    if (!m_document)
-        return {};
-    return m_document->parsePageDesc(m_part->isChecked() ? m_range->text() : QStringLiteral("all"));
+    return m_document ? m_document->parsePageDesc(m_range->pages()) : QVector<int>();
 }
 
 QRectF ClipPageDlg::marginsPx() const

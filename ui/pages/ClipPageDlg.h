@@ -13,11 +13,11 @@
 class IKWDocument;
 class IKWFixedChildFrame;
 class PageRenderer;
+class PageChoice;
 class QCheckBox;
 class QComboBox;
 class QDoubleSpinBox;
 class QLabel;
-class QLineEdit;
 class QRadioButton;
 class QToolButton;
 
@@ -50,10 +50,10 @@ private:
     QPointer<IKWDocument> m_document;
     QCheckBox *m_hasMargins, *m_hasSize;
     QDoubleSpinBox *m_margins[4]; // left, top, right, bottom
-    QRadioButton *m_fixed, *m_part;
+    QRadioButton *m_fixed;
+    PageChoice *m_range;
     QComboBox *m_sizes;
     QDoubleSpinBox *m_width, *m_height;
-    QLineEdit *m_range;
 
     QLabel *m_preview, *m_number, *m_size;
     QToolButton *m_buttons[4]; // first, previous, next, last

@@ -5,7 +5,6 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
-#include <QRadioButton>
 
 #include "base/IKWGlobalManager.h"
 #include "document/IKWDocManager.h"
@@ -14,6 +13,7 @@
 #include "ui/widgets/DialogButtons.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
+#include "ui/widgets/PageChoice.h"
 #include "ui/window/IKWMainWindow.h"
 
 QString askForPageSource(QWidget *parent)
@@ -35,20 +35,12 @@ KWSourceFileDlg::KWSourceFileDlg(const QString &title, const QString &filePath, 
     PagePlace *place, IKWMainWindow *mainWindow)
     : KWDialog(mainWindow)
     , m_file(new QLineEdit(filePath))
-    , m_pages(new QLineEdit)
-    , m_all(new QRadioButton(QStringLiteral("全部页面")))
-    , m_part(new QRadioButton(QStringLiteral("部分页面：")))
+    , m_pages(new PageChoice)
     , m_place(place)
 {
     setWindowTitle(title);
     m_file->setObjectName(QStringLiteral("file"));
     m_file->setReadOnly(true);
-    m_all->setObjectName(QStringLiteral("allPage"));
-    m_all->setChecked(true);
-    m_part->setObjectName(QStringLiteral("partPage"));
-    m_pages->setObjectName(QStringLiteral("pageDesc"));
-    m_pages->setPlaceholderText(QStringLiteral("请输入页面范围如：1,3,5-8"));
-    m_pages->setEnabled(false);
     auto *choose = new QPushButton(QStringLiteral("..."));
     choose->setObjectName(QStringLiteral("selFileBtn"));
     choose->setAutoDefault(false);
@@ -58,18 +50,14 @@ KWSourceFileDlg::KWSourceFileDlg(const QString &title, const QString &filePath, 
     auto *form = new QFormLayout(content);
     form->setContentsMargins(dpiScaled(30), 0, dpiScaled(30), dpiScaled(16));
     form->setVerticalSpacing(dpiScaled(10));
-    const auto row = [](QWidget *first, QWidget *second) {
-        auto *box = new QHBoxLayout;
-        box->setSpacing(dpiScaled(8));
-        box->addWidget(first, first->inherits("QLineEdit"));
-        box->addWidget(second, second->inherits("QLineEdit"));
-        return box;
-    };
+    auto *file = new QHBoxLayout;
+    file->setSpacing(dpiScaled(8));
+    file->addWidget(m_file, 1);
+    file->addWidget(choose);
     form->addRow(dialogHeading(QStringLiteral("来源")));
-    form->addRow(QStringLiteral("文件位置："), row(m_file, choose));
+    form->addRow(QStringLiteral("文件位置："), file);
     form->addRow(dialogHeading(QStringLiteral("页面范围")));
-    form->addRow(m_all);
-    form->addRow(row(m_part, m_pages));
+    form->addRow(m_pages);
     if (place) {
         form->addRow(dialogHeading(heading));
         form->addRow(place);
@@ -78,7 +66,6 @@ KWSourceFileDlg::KWSourceFileDlg(const QString &title, const QString &filePath, 
     setContentWidget(content);
     setFixedWidth(dpiScaled(451));
 
-    connect(m_part, &QRadioButton::toggled, m_pages, &QLineEdit::setEnabled);
     connect(m_file, &QLineEdit::textChanged, this, &KWSourceFileDlg::allowParts);
     connect(choose, &QPushButton::clicked, this, [this] {
         const QString path = askForPageSource(this);
@@ -92,18 +79,12 @@ KWSourceFileDlg::KWSourceFileDlg(const QString &title, const QString &filePath, 
 void KWSourceFileDlg::allowParts()
 {
     const QString suffix = QFileInfo(filePath()).suffix().toLower();
-    const bool hasPages = suffix == QLatin1String("ofd") || suffix == QLatin1String("pdf");
-    m_part->setEnabled(hasPages);
-    if (!hasPages)
-        m_all->setChecked(true);
+    m_pages->allowPart(suffix == QLatin1String("ofd") || suffix == QLatin1String("pdf"));
 }
 
 QString KWSourceFileDlg::filePath() const { return m_file->text(); }
 
-QString KWSourceFileDlg::pageRange() const
-{
-    return m_all->isChecked() ? QStringLiteral("*") : m_pages->text().trimmed();
-}
+QString KWSourceFileDlg::pageRange() const { return m_pages->pages(); }
 
 void KWSourceFileDlg::accept()
 {

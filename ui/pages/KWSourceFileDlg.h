@@ -5,9 +5,9 @@
 #include "ui/widgets/KWDialog.h"
 
 class IKWMainWindow;
+class PageChoice;
 class PagePlace;
 class QLineEdit;
-class QRadioButton;
 class QVBoxLayout;
 
 QString askForPageSource(QWidget *parent); // a file that pages can be taken from; empty: none
@@ -16,7 +16,7 @@ class KW_EXPORT KWSourceFileDlg : public KWDialog {
     Q_OBJECT
 public:
     QString filePath() const;
-    QString pageRange() const; // "*": all
+    QString pageRange() const; // "all", or those that were named
     void accept() override;
 
 protected:
@@ -28,8 +28,8 @@ protected:
 private:
     void allowParts();
 
-    QLineEdit *m_file, *m_pages;
-    QRadioButton *m_all, *m_part;
+    QLineEdit *m_file;
+    PageChoice *m_pages;
     PagePlace *m_place;
 };
 

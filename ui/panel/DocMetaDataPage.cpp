@@ -137,11 +137,10 @@ void DocMetaDataPage::slotAddDocMetaData()
 
 void DocMetaDataPage::slotRemoveDocMetaData()
 {
-    const QTableWidgetItem *item = m_table->item(m_table->currentRow(), 0);
-    const QString name = item ? item->text() : QString();
-    if (!item || !mayWrite())
+    const int row = m_table->currentRow();
+    if (row < 0 || !mayWrite())
         return;
-    document()->deleteDocumentMateData(name);
+    document()->deleteDocumentMetaDataByIndex(row); // two may have one name
     load();
 }
 

@@ -9,7 +9,6 @@
 #include "ui/panel/KWDocPropDecrypt.h"
 #include "ui/panel/KWDocPropEncrypt.h"
 #include "ui/widgets/KWInfoLabel.h"
-#include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWNavigationBar.h"
 #include "ui/widgets/KWPushButton.h"
 #include "ui/widgets/KWTitleBar.h"
@@ -150,26 +149,12 @@ void DocSecurityPage::slotEncryptTypeChanged(int index)
         return;
     if (index == 1)
         return slotEncryClicked();
-    if (mayChangeRights() && KWMessageBox::ask(this, QStringLiteral("确定清除权限密码吗？")) && alive
-        && document())
-        removeProtection();
+    if (mayChangeRights())
+        KWDocPropEncrypt::removeProtection(this, document());
     if (!alive || !document())
         return;
     showLock();
     load();
-}
-
-void DocSecurityPage::removeProtection()
-{
-    if (!document()->setDocPassword(QString())) {
-        tell(QStringLiteral("清除权限密码失败"));
-        return;
-    }
-    for (const char *right : { "PermsEdit", "PermsSignature", "PermsWatermark", "PermsAnnot", "PermsExport" })
-        document()->setDocProperty(QLatin1String(right), true);
-    document()->setDocProperty(QStringLiteral("PermsPrint"), QStringLiteral("1,-1"));
-    for (const char *date : { "PermsValidPriodStart", "PermsValidPriodEnd" })
-        document()->setDocProperty(QLatin1String(date), QString());
 }
 
 void DocSecurityPage::showLock()

@@ -23,8 +23,7 @@ private slots:
 private:
     bool hasPassword() const;
     bool mayChangeRights(); // asks for the password when it is needed
-    void removeProtection();
-    void showLock(); // on the window's tab
+    void showLock();        // on the window's tab
 
     QVector<QPair<QString, QLabel *>> m_rights; // by property
     QComboBox *m_kind = nullptr;                // these only where the document can have a password

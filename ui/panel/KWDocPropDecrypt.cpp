@@ -12,12 +12,11 @@ KWDocPropDecrypt::KWDocPropDecrypt(QWidget *parent, IKWDocument *document)
     : KWDialog(parent)
     , m_document(document)
     , m_password(new QLineEdit)
-    , m_error(new QLabel)
+    , m_error(newErrorLine())
 {
     setWindowTitle(QStringLiteral("权限已加密"));
     m_password->setEchoMode(QLineEdit::Password);
     m_password->setPlaceholderText(QStringLiteral("请输入口令"));
-    m_error->setStyleSheet(QStringLiteral("color:red;"));
     connect(m_password, &QLineEdit::textChanged, m_error, &QLabel::clear);
 
     auto *content = new QWidget;

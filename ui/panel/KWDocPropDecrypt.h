@@ -2,6 +2,8 @@
 #ifndef UI_PANEL_KWDOCPROPDECRYPT_H
 #define UI_PANEL_KWDOCPROPDECRYPT_H
 
+#include <QPointer>
+
 #include "ui/widgets/KWDialog.h"
 
 class IKWDocument;
@@ -18,7 +20,7 @@ public:
 private:
     void refuse(const QString &why);
 
-    IKWDocument *m_document;
+    QPointer<IKWDocument> m_document; // a host may close it under the dialog
     QLineEdit *m_password;
     QLabel *m_error;
 };

@@ -71,7 +71,7 @@ KWDocPropEncrypt::KWDocPropEncrypt(QWidget *parent, IKWDocument *document)
     setContentWidget(content);
     setFixedSize(dpiScaled(480), dpiScaled(390));
 
-    protection->setEnabled(false);
+    m_protect->setChecked(true); // that is what the dialog was opened for
     connect(m_protect, &QCheckBox::toggled, protection, &QWidget::setEnabled);
     const QList<QCheckBox *> options = { m_print, m_export, m_period };
     connect(m_all, &QCheckBox::clicked, this, [options](bool on) {
@@ -97,11 +97,9 @@ void KWDocPropEncrypt::load()
     m_end->setDate(end.isValid() ? end : QDate::currentDate().addDays(7));
     m_print->setChecked(!read("PermsPrint", false).toBool());
     m_export->setChecked(!read("PermsExport", false).toBool());
-    if (read("docPremsDecrypt", true).toBool()) {
-        m_protect->setChecked(true);
+    if (read("docPremsDecrypt", true).toBool())
         for (QLineEdit *edit : { m_password, m_again })
             edit->setText(read("docPremsPassWord", true).toString());
-    }
 }
 
 QString KWDocPropEncrypt::fault() const
@@ -117,18 +115,43 @@ QString KWDocPropEncrypt::fault() const
 
 void KWDocPropEncrypt::accept()
 {
-    QString why;
-    if (m_protect->isChecked()) {
-        why = fault();
-        if (why.isEmpty() && !m_document->setDocPassword(m_password->text()))
-            why = QStringLiteral("加密失败");
-        if (why.isEmpty())
-            write();
-    }
-    if (why.isEmpty())
+    if (!m_document)
+        return reject();
+    const int none = 2;
+    const QPointer<KWDocPropEncrypt> alive(this);
+    const bool hadNone = m_document->checkDocPassword(QString()) == none;
+    if ((m_protect->isChecked() ? protect() : hadNone || removeProtection(this, m_document)) && alive)
         KWDialog::accept();
+}
+
+bool KWDocPropEncrypt::protect()
+{
+    QString why = fault();
+    if (why.isEmpty() && !m_document->setDocPassword(m_password->text()))
+        why = QStringLiteral("加密失败");
+    if (why.isEmpty())
+        write();
     else
         KWMessageBox::tell(this, why);
+    return why.isEmpty();
+}
+
+bool KWDocPropEncrypt::removeProtection(QWidget *asker, IKWDocument *document)
+{
+    const QPointer<QWidget> alive(asker);
+    const QPointer<IKWDocument> asked(document);
+    if (!KWMessageBox::ask(asker, QStringLiteral("确定清除权限密码吗？")) || !alive || !asked)
+        return false;
+    if (!document->setDocPassword(QString())) {
+        KWMessageBox::tell(asker, QStringLiteral("清除权限密码失败"));
+        return false;
+    }
+    for (const char *right : { "PermsEdit", "PermsSignature", "PermsWatermark", "PermsAnnot", "PermsExport" })
+        document->setDocProperty(QLatin1String(right), true);
+    document->setDocProperty(QStringLiteral("PermsPrint"), QStringLiteral("1,-1"));
+    for (const char *date : { "PermsValidPriodStart", "PermsValidPriodEnd" })
+        document->setDocProperty(QLatin1String(date), QString());
+    return true;
 }
 
 void KWDocPropEncrypt::write()

@@ -1,6 +1,8 @@
-// Sets the password of a document's permissions, and what it protects.
+// Sets the password of a document's permissions, and what it protects; without one, takes both away.
 #ifndef UI_PANEL_KWDOCPROPENCRYPT_H
 #define UI_PANEL_KWDOCPROPENCRYPT_H
+
+#include <QPointer>
 
 #include "ui/widgets/KWDialog.h"
 
@@ -16,12 +18,16 @@ public:
 
     void accept() override; // writes all of it into the document, or says why not
 
+    // Asks first. False: it stays, and the user knows why.
+    static bool removeProtection(QWidget *asker, IKWDocument *document);
+
 private:
     void load();
+    bool protect();
     QString fault() const; // in what was typed; empty without one
     void write();
 
-    IKWDocument *m_document;
+    QPointer<IKWDocument> m_document; // a host may close it under the dialog
     QCheckBox *m_protect, *m_all, *m_print, *m_export, *m_period;
     QLineEdit *m_password, *m_again;
     QDateEdit *m_start, *m_end;

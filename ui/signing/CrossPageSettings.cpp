@@ -7,18 +7,15 @@
 #include <QWidget>
 
 #include "base/IKWGlobalManager.h"
-#include "base/KWPaths.h"
 #include "base/KWXmlConfig.h"
 #include "base/PlatformBridge.h"
 #include "document/SealRecords.h"
 #include "ui/widgets/KWLongWork.h"
 #include "ui/widgets/KWMessageBox.h"
 
-static KWXmlConfig settingsFile() { return KWXmlConfig(userCfgFile(QStringLiteral("yMarkMainCfg.dll"))); }
-
 CrossPageSettings CrossPageSettings::read()
 {
-    KWXmlConfig file = settingsFile();
+    KWXmlConfig file = platformSettings();
     const auto text = [&](const char *key) { return QString::fromStdString(file.value("CrossPage", key)); };
     CrossPageSettings kept;
     const QString split = text("OneSideSplit");
@@ -33,7 +30,7 @@ CrossPageSettings CrossPageSettings::read()
 
 void CrossPageSettings::write() const
 {
-    KWXmlConfig file = settingsFile();
+    KWXmlConfig file = platformSettings();
     file.setValue("CrossPage", "OddOrEven", std::to_string(oddOrEven));
     file.setValue("CrossPage", "OneSide", std::to_string(oneSide));
     file.setValue("CrossPage", "OneSideSplit", split.toStdString());

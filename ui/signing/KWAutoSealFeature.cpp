@@ -2,6 +2,8 @@
 
 #include <cmath>
 
+#include <QPointer>
+
 #include "base/KWLog.h"
 #include "document/IKWDocSignatureManager.h"
 #include "document/IKWDocTextManager.h"
@@ -128,12 +130,46 @@ QVector<Feature::Place> KWAutoSealFeature::places(int mode, int page, const QStr
     return found;
 }
 
+// False also when the window has gone meanwhile: the provider may take its time.
+bool KWAutoSealFeature::sign(int page, QPointF corner, const stSealData &seal, int mode)
+{
+    const QPointer<KWAutoSealFeature> alive(this);
+    const QPointer<IKWDocument> asked(document());
+    return asked->signatureManager()->addSignature(page, corner.x(), corner.y(), seal, mode) && alive && asked
+        && asked == document();
+}
+
+// Each place gets its seal, or none does.
+bool KWAutoSealFeature::signAll(const QVector<Place> &places, const stSealData &seal)
+{
+    const QPointer<KWAutoSealFeature> alive(this);
+    const QPointer<IKWDocument> asked(document());
+    const auto isThere = [&] { return alive && asked && asked == document(); };
+    int made = 0;
+    while (made < places.size() && sign(places[made].page, topLeft(seal, places[made].point), seal))
+        ++made;
+    if (!isThere() || made == places.size())
+        return made > 0 && made == places.size();
+    if (made == 0)
+        return false;
+    while (made > 0 && isThere()
+        && asked->signatureManager()->deleteLastSignature(seal, true) == QLatin1String("true"))
+        --made;
+    if (isThere() && !asked->isCloudFile())
+        asked->save(); // the window does so after each signature
+    if (isThere())
+        view()->reloadPages(-1);
+    return false;
+}
+
 bool KWAutoSealFeature::finish(bool signedIt)
 {
+    const QPointer<KWAutoSealFeature> alive(this);
     if (!signedIt || !document())
         return false;
     const bool saved = document()->isCloudFile() || !document()->isModified() || document()->save();
-    view()->reloadPages(-1);
+    if (alive && view())
+        view()->reloadPages(-1);
     return saved;
 }
 
@@ -145,14 +181,7 @@ int KWAutoSealFeature::createSignature(const QString &keySN, const QString &seal
         return -1;
     const Login login(keySN, pin);
     stSealData seal;
-    if (!takeSeal(sealIndex.toInt(), &seal))
-        return -1;
-    bool done = false;
-    for (const Place &place : places(mode, page, pos)) {
-        const QPointF corner = topLeft(seal, place.point);
-        done = document()->signatureManager()->addSignature(place.page, corner.x(), corner.y(), seal, 0);
-    }
-    return finish(done) ? 0 : -1;
+    return takeSeal(sealIndex.toInt(), &seal) && finish(signAll(places(mode, page, pos), seal)) ? 0 : -1;
 }
 
 bool KWAutoSealFeature::signOnPages(
@@ -168,7 +197,7 @@ bool KWAutoSealFeature::signOnPages(
     seal.placementMode = 2;
     seal.pageRange = QStringLiteral("%1-%2").arg(startPage).arg(endPage);
     const QPointF corner = centred ? topLeft(seal, where.first().point) : where.first().point;
-    return document()->signatureManager()->addSignature(startPage, corner.x(), corner.y(), seal, 0);
+    return sign(startPage, corner, seal);
 }
 
 bool KWAutoSealFeature::seriesSignature(const QString &keySN, const QString &sealIndex, const QString &pin,
@@ -244,7 +273,7 @@ int KWAutoSealFeature::createStraddleSignature(int sealIndex, const QString &pin
         return -1;
     seal.kind = 1;
     seal.oddOrEven = pages - 1;
-    return finish(document()->signatureManager()->addSignature(0, centre.x(), centre.y(), seal, 1)) ? 0 : -1;
+    return finish(sign(0, centre, seal, 1)) ? 0 : -1;
 }
 
 bool KWAutoSealFeature::deleteSignature(const QString &keySN, const QString &)

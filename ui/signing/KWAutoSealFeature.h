@@ -36,6 +36,8 @@ private:
     bool mayBegin();
     QVector<Place> places(int mode, int page, const QString &pos);
     bool shares(int ratioMode, const QString &ratios, stSealData *seal);
+    bool sign(int page, QPointF corner, const stSealData &seal, int mode = 0);
+    bool signAll(const QVector<Place> &places, const stSealData &seal);
     bool signOnPages(stSealData seal, int mode, int startPage, int endPage, const QString &pos, bool centred);
     QPointF topLeft(const stSealData &seal, QPointF centre) const;
     bool finish(bool signedIt);

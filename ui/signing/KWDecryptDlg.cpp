@@ -19,12 +19,11 @@ KWDecryptDlg::KWDecryptDlg(QWidget *parent, IKWDocument *document)
     : KWDialog(parent)
     , m_document(document)
     , m_password(new QLineEdit)
-    , m_errorTips(new QLabel)
+    , m_errorTips(newErrorLine())
 {
     setWindowTitle(QStringLiteral("打开加密文档"));
     m_password->setEchoMode(QLineEdit::Password);
     m_password->setPlaceholderText(QStringLiteral("请输入口令"));
-    m_errorTips->setStyleSheet(QStringLiteral("color: #E81123;"));
 
     auto *content = new QWidget;
     auto *column = new QVBoxLayout(content);

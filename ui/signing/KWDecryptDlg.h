@@ -1,6 +1,8 @@
 #ifndef UI_SIGNING_KWDECRYPTDLG_H
 #define UI_SIGNING_KWDECRYPTDLG_H
 
+#include <QPointer>
+
 #include "ui/widgets/KWDialog.h"
 
 class IKWDocument;
@@ -16,7 +18,7 @@ public:
     void accept() override;
 
 private:
-    IKWDocument *m_document;
+    QPointer<IKWDocument> m_document; // a host may close it under the dialog
     QLineEdit *m_password;
     QLabel *m_errorTips;
 };

@@ -17,12 +17,11 @@ KWDigitalSignDlg::KWDigitalSignDlg(QWidget *parent)
     , m_owner(new QLabel)
     , m_period(new QLabel)
     , m_pin(new PinRow)
-    , m_error(new QLabel)
+    , m_error(newErrorLine())
 {
     setWindowTitle(QStringLiteral("数字签名"));
     m_providers->setObjectName(QStringLiteral("companyComb"));
     m_certificates->setObjectName(QStringLiteral("certComb"));
-    m_error->setStyleSheet(QStringLiteral("color: #D93025;"));
     for (QLabel *label : { m_issuer, m_owner })
         label->setTextFormat(Qt::PlainText);
 

@@ -38,10 +38,9 @@ KWEncryptDlg::KWEncryptDlg(QWidget *parent, IKWDocument *document)
     , m_range(new QLineEdit)
     , m_password(new QLineEdit)
     , m_again(new QLineEdit)
-    , m_errorTips(new QLabel)
+    , m_errorTips(newErrorLine())
 {
     setWindowTitle(QStringLiteral("文档加密"));
-    m_errorTips->setStyleSheet(QStringLiteral("color: #D93025;"));
     m_range->setPlaceholderText(QStringLiteral("如：1,3,5-8"));
     for (QLineEdit *edit : { m_password, m_again }) {
         edit->setEchoMode(QLineEdit::Password);

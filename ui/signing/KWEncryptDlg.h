@@ -1,6 +1,8 @@
 #ifndef UI_SIGNING_KWENCRYPTDLG_H
 #define UI_SIGNING_KWENCRYPTDLG_H
 
+#include <QPointer>
+
 #include "ui/widgets/KWDialog.h"
 
 class IKWDocument;
@@ -26,7 +28,7 @@ private:
     void showPresent();
     QString objection();
 
-    IKWDocument *m_document;
+    QPointer<IKWDocument> m_document; // a host may close it under the dialog
     bool m_removes = false;
     QRadioButton *m_whole, *m_pages, *m_byPassword, *m_byMachine;
     QLineEdit *m_range, *m_password, *m_again;

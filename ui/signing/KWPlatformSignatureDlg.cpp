@@ -25,7 +25,7 @@ KWPlatformSignatureDlg::KWPlatformSignatureDlg(QWidget *parent, bool closedSealO
     , m_byKey(byKey)
     , m_user(new QLabel)
     , m_identifier(new QLabel)
-    , m_error(new QLabel)
+    , m_error(newErrorLine())
     , m_seals(new KWPictureStrip)
     , m_range(new PageRangeEdit)
     , m_closedSeal(new QCheckBox(QStringLiteral("封闭章（盖章后不能再加盖其他印章）")))
@@ -74,7 +74,6 @@ KWPlatformSignatureDlg::KWPlatformSignatureDlg(QWidget *parent, bool closedSealO
 
     column->addWidget(m_closedSeal);
     m_closedSeal->setVisible(closedSealOption);
-    m_error->setStyleSheet(QStringLiteral("color: #D93025;"));
     column->addWidget(m_error);
     column->addLayout(newDialogButtons(this, true));
     setContentWidget(content);

@@ -272,7 +272,10 @@ void KWSealingFeature::onStartUseSign(int page, QPoint place, void *annotation, 
         dialog.setSignDocument(document()->pageCount());
         if (dialog.exec() != QDialog::Accepted || !alive || !document())
             return;
-        const QRectF rect = document()->annotManager()->getAnnotProperty(annotation, 10).toRectF();
+        const QRectF rect = document()
+                                ->annotManager()
+                                ->getAnnotProperty(annotation, AnnotProperty::Rect)
+                                .toRectF();
         signatures->addSignatureWithAnnot(page, place.x(), place.y(), dialog.selectedSeal(), annotation,
             int(document()->pxConvertToMM(rect.width())), int(document()->pxConvertToMM(rect.height())));
     }

@@ -12,6 +12,7 @@
 #include "base/PinCache.h"
 #include "ui/signing/PinRow.h"
 #include "ui/signing/SealProviders.h"
+#include "ui/widgets/DialogButtons.h"
 #include "ui/widgets/KWPictureStrip.h"
 #include "ui/widgets/KWTools.h"
 
@@ -35,7 +36,7 @@ KeptLogin keptLogin()
 {
     KWXmlConfig login(userCfgFile(QStringLiteral("addons/Quorel.OFDSealKit/OFDSealKitConfig.dll")),
         QStringLiteral("Quorel"));
-    KWXmlConfig main(userCfgFile(QStringLiteral("yMarkMainCfg.dll")));
+    KWXmlConfig main = platformSettings();
     const bool byAccount = login.value("QuorelReaderXML", "Model") == "1";
     KeptLogin kept;
     kept.loginModel = byAccount ? 2 : 1;
@@ -54,14 +55,13 @@ SealPanel::SealPanel(bool chooseProvider, QWidget *parent)
     , m_choosesProvider(chooseProvider)
     , m_providers(new QComboBox)
     , m_user(new QLabel)
-    , m_error(new QLabel)
+    , m_error(newErrorLine())
     , m_seals(new KWPictureStrip)
     , m_ownRows(new QFormLayout)
     , m_pin(new PinRow)
     , m_closedSeal(new QCheckBox(QStringLiteral("封闭章（盖章后不能再加盖其他印章）")))
 {
     m_providers->setObjectName(QStringLiteral("companyComb"));
-    m_error->setStyleSheet(QStringLiteral("color: #D93025;"));
     m_error->setWordWrap(true);
     m_error->setMinimumHeight(dpiScaled(20)); // the dialog stays as it is when it speaks
     m_user->setTextFormat(Qt::PlainText);

@@ -1,8 +1,6 @@
 #include "ui/stamp/KWChapterDialog.h"
 
 #include <QCheckBox>
-#include <QColorDialog>
-#include <QComboBox>
 #include <QDateEdit>
 #include <QFormLayout>
 #include <QIntValidator>
@@ -11,6 +9,7 @@
 #include <QVBoxLayout>
 
 #include "ui/stamp/AffixEntry.h"
+#include "ui/stamp/ColorBox.h"
 #include "ui/stamp/StampShelf.h"
 #include "ui/widgets/DialogButtons.h"
 #include "ui/widgets/KWMessageBox.h"
@@ -116,7 +115,7 @@ KWChapterDialog::KWChapterDialog(IKWMainWindow *window)
     , m_content(new QLineEdit(QStringLiteral("岫云阅读器")))
     , m_number(new QLineEdit(QStringLiteral("0001")))
     , m_date(new QDateEdit(QDate::currentDate()))
-    , m_colorBox(new QComboBox)
+    , m_color(new ColorBox({}, Qt::blue))
     , m_sign(new QCheckBox(QStringLiteral("应用签名")))
 {
     setWindowTitle(QStringLiteral("戳记"));
@@ -125,18 +124,12 @@ KWChapterDialog::KWChapterDialog(IKWMainWindow *window)
     m_number->setValidator(new QIntValidator(0, 9999, m_number));
     m_number->setPlaceholderText(QStringLiteral("不超四位的编号"));
     m_date->setDisplayFormat(QStringLiteral("yyyy-MM-dd"));
-    const QPair<QString, QColor> colors[] = { { QStringLiteral("黑色"), Qt::black },
-        { QStringLiteral("红色"), Qt::red }, { QStringLiteral("绿色"), Qt::green },
-        { QStringLiteral("蓝色"), Qt::blue }, { QStringLiteral("自定义"), QColor() } };
-    for (const auto &color : colors)
-        m_colorBox->addItem(color.first, color.second);
-    m_colorBox->setCurrentIndex(3);
 
     auto *left = new QFormLayout, *right = new QFormLayout;
     left->addRow(QStringLiteral("戳记内容"), m_content);
     left->addRow(QStringLiteral("日期"), m_date);
     right->addRow(QStringLiteral("批示序号"), m_number);
-    right->addRow(QStringLiteral("颜色"), m_colorBox);
+    right->addRow(QStringLiteral("颜色"), m_color);
     auto *fields = new QHBoxLayout;
     fields->setSpacing(dpiScaled(24));
     for (QFormLayout *form : { left, right }) {
@@ -158,26 +151,15 @@ KWChapterDialog::KWChapterDialog(IKWMainWindow *window)
     connect(m_content, &QLineEdit::textChanged, this, &KWChapterDialog::onUpdateImage);
     connect(m_number, &QLineEdit::textChanged, this, &KWChapterDialog::onUpdateImage);
     connect(m_date, &QDateEdit::dateChanged, this, &KWChapterDialog::onUpdateImage);
-    connect(m_colorBox, QOverload<int>::of(&QComboBox::activated), this,
-        &KWChapterDialog::slotDrawColorChanged); // also when the same entry is chosen again
+    connect(m_color, &ColorBox::colorChosen, this, &KWChapterDialog::onUpdateImage);
     m_models->setNames(
         { QStringLiteral("戳记模型一"), QStringLiteral("戳记模型二"), QStringLiteral("戳记模型三") }, 0);
 }
 
-void KWChapterDialog::slotDrawColorChanged()
-{
-    QColor color = m_colorBox->currentData().value<QColor>();
-    if (!color.isValid())
-        color = QColorDialog::getColor(m_color, this, QStringLiteral("颜色"));
-    if (color.isValid())
-        m_color = color;
-    onUpdateImage();
-}
-
 void KWChapterDialog::onUpdateImage()
 {
-    m_picture = drawDateStamp(
-        { qMax(0, m_models->current()), m_content->text(), m_number->text(), m_date->date(), m_color });
+    m_picture = drawDateStamp({ qMax(0, m_models->current()), m_content->text(), m_number->text(),
+        m_date->date(), m_color->color() });
     m_models->showPicture(m_picture);
 }
 

@@ -5,9 +5,9 @@
 
 #include "ui/widgets/KWDialog.h"
 
+class ColorBox;
 class IKWMainWindow;
 class QCheckBox;
-class QComboBox;
 class QDateEdit;
 class QLineEdit;
 class StampShelf;
@@ -30,14 +30,12 @@ public:
 
 private:
     void onUpdateImage();
-    void slotDrawColorChanged();
 
     StampShelf *m_models;
     QLineEdit *m_content, *m_number;
     QDateEdit *m_date;
-    QComboBox *m_colorBox;
+    ColorBox *m_color;
     QCheckBox *m_sign;
-    QColor m_color = Qt::blue;
     QPixmap m_picture;
 };
 

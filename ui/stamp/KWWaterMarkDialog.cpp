@@ -1,7 +1,6 @@
 #include "ui/stamp/KWWaterMarkDialog.h"
 
 #include <QCheckBox>
-#include <QColorDialog>
 #include <QComboBox>
 #include <QFileInfo>
 #include <QFormLayout>
@@ -12,6 +11,7 @@
 #include <QSysInfo>
 
 #include "base/IKWGlobalManager.h"
+#include "ui/stamp/ColorBox.h"
 #include "ui/stamp/MarkForm.h"
 #include "ui/stamp/StampShelf.h"
 #include "ui/view/IKWDocViewScene.h"
@@ -65,20 +65,15 @@ void KWWaterMarkDialog::addTextOptions(QVBoxLayout *column)
 {
     QFormLayout *form = addPanel(column, &m_text, QStringLiteral("文字水印"));
     m_words = new MarkTextRows(form, this);
-    m_colorBox = new QComboBox;
-    const QPair<QString, QColor> colors[] = { { QStringLiteral("自动"), QColor(155, 155, 155) },
-        { QStringLiteral("白色"), Qt::white }, { QStringLiteral("黑色"), Qt::black },
-        { QStringLiteral("红色"), Qt::red }, { QStringLiteral("绿色"), Qt::green },
-        { QStringLiteral("蓝色"), Qt::blue }, { QStringLiteral("自定义"), QColor() } };
-    for (const auto &color : colors)
-        m_colorBox->addItem(color.first, color.second);
-    form->addRow(QStringLiteral("颜色"), m_colorBox);
+    const QColor automatic(155, 155, 155);
+    m_color = new ColorBox(
+        { { QStringLiteral("自动"), automatic }, { QStringLiteral("白色"), Qt::white } }, automatic);
+    form->addRow(QStringLiteral("颜色"), m_color);
     m_text.place = new MarkPlaceRows(form, MarkPlaceRows::Rising, this);
 
     m_transparency = addTransparencyRow(form);
 
-    connect(m_colorBox, QOverload<int>::of(&QComboBox::activated), this,
-        &KWWaterMarkDialog::slotDrawColorChanged); // also when the same entry is chosen again
+    connect(m_color, &ColorBox::colorChosen, this, &KWWaterMarkDialog::redraw);
     connect(m_transparency, &QSlider::valueChanged, this, &KWWaterMarkDialog::redraw);
     connect(m_words, &MarkRows::changed, this, &KWWaterMarkDialog::redraw);
     connect(m_text.place, &MarkRows::changed, this, &KWWaterMarkDialog::redraw);
@@ -127,16 +122,6 @@ QVBoxLayout *KWWaterMarkDialog::newPreviewColumn()
     return column;
 }
 
-void KWWaterMarkDialog::slotDrawColorChanged()
-{
-    QColor color = m_colorBox->currentData().value<QColor>();
-    if (!color.isValid())
-        color = QColorDialog::getColor(m_color, this, QStringLiteral("颜色"));
-    if (color.isValid())
-        m_color = color;
-    redraw();
-}
-
 void KWWaterMarkDialog::slotLoadBtnClicked()
 {
     IKWGlobalManager *global = kwGlobal();
@@ -166,7 +151,7 @@ KWWatermarkParam KWWaterMarkDialog::mark() const
     } else {
         m_words->fill(&mark);
         mark.opacity = float(100 - m_transparency->value()) / 100;
-        mark.color = m_color;
+        mark.color = m_color->color();
     }
     mark.creator = QSysInfo::machineHostName();
     mark.aboveContent = m_position->currentIndex() == 0;

@@ -4,6 +4,7 @@
 #include "document/DocumentRecords.h"
 #include "ui/widgets/KWDialog.h"
 
+class ColorBox;
 class IKWDocViewScene;
 class MarkPagesRows;
 class MarkPlaceRows;
@@ -37,7 +38,6 @@ private:
     void addTextOptions(QVBoxLayout *column);
     void addPictureOptions(QVBoxLayout *column);
     QVBoxLayout *newPreviewColumn();
-    void slotDrawColorChanged();
     void slotLoadBtnClicked();
     void redraw();
 
@@ -46,9 +46,9 @@ private:
     MarkTextRows *m_words;
     MarkPagesRows *m_pages;
     MarkPreview *m_preview;
-    QComboBox *m_colorBox, *m_scale, *m_position, *m_type;
+    ColorBox *m_color;
+    QComboBox *m_scale, *m_position, *m_type;
     QSlider *m_transparency;
-    QColor m_color{ 155, 155, 155 };
     QPixmap m_picture;
 };
 

@@ -3,7 +3,6 @@
 #include <atomic>
 #include <future>
 
-#include <QApplication>
 #include <QEventLoop>
 #include <QPointer>
 #include <QTimer>
@@ -79,7 +78,7 @@ bool PageByPage::waitFor(const std::shared_ptr<Run> &run, const QString &doing)
     connect(mark, &KWBusyMark::cancelBtnClicked, &loop, [run] { run->stop = true; });
     mark->setGeometry(view()->rect());
     mark->hide();
-    m_mark = mark;
+    mark->holdInput(); // elsewhere he could close the document
     int looks = 0;
     QTimer timer;
     connect(&timer, &QTimer::timeout, &loop, [&] {
@@ -91,43 +90,12 @@ bool PageByPage::waitFor(const std::shared_ptr<Run> &run, const QString &doing)
         mark->setVisible(++looks > 5);
     });
     timer.start(30);
-    qApp->installEventFilter(this);
     loop.exec();
     run->done.wait();
     if (!alive)
         return false;
-    qApp->removeEventFilter(this);
+    m_missedRelease = mark && mark->missedRelease();
     delete mark;
-    m_mark = nullptr;
     m_run.reset();
     return true;
-}
-
-// Until all is read, the user can only stop it: what he does elsewhere could close the document.
-bool PageByPage::eventFilter(QObject *watched, QEvent *event)
-{
-    switch (event->type()) {
-    case QEvent::KeyPress:
-        if (static_cast<QKeyEvent *>(event)->key() == Qt::Key_Escape)
-            m_run->stop = true;
-        return true;
-    case QEvent::MouseButtonPress:
-    case QEvent::MouseButtonRelease:
-    case QEvent::MouseButtonDblClick: {
-        const auto *widget = qobject_cast<QWidget *>(watched);
-        const bool elsewhere = widget && widget != m_mark && !m_mark->isAncestorOf(widget);
-        m_missedRelease |= elsewhere && event->type() == QEvent::MouseButtonRelease;
-        return elsewhere;
-    }
-    case QEvent::Close:
-        event->ignore();
-        return true;
-    case QEvent::Shortcut:
-    case QEvent::ShortcutOverride:
-    case QEvent::KeyRelease:
-    case QEvent::Wheel:
-        return true;
-    default:
-        return false;
-    }
 }

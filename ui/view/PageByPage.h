@@ -26,7 +26,6 @@ public:
     bool missedRelease() const { return m_missedRelease; } // of the mouse, while the last reading took long
 
     void documentEnds() override;
-    bool eventFilter(QObject *watched, QEvent *event) override;
 
 private:
     struct Run;
@@ -35,7 +34,6 @@ private:
     bool waitFor(const std::shared_ptr<Run> &run, const QString &doing); // false: this object is gone
 
     std::shared_ptr<Run> m_run;
-    QWidget *m_mark = nullptr;
     bool m_missedRelease = false;
 };
 

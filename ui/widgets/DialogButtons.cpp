@@ -1,6 +1,7 @@
 #include "ui/widgets/DialogButtons.h"
 
 #include <QHBoxLayout>
+#include <QLabel>
 #include <QPushButton>
 
 #include "ui/widgets/KWDialog.h"
@@ -24,4 +25,12 @@ QHBoxLayout *newDialogButtons(KWDialog *dialog, bool withCancel)
         row->addWidget(cancel);
     }
     return row;
+}
+
+QLabel *newErrorLine()
+{
+    auto *line = new QLabel;
+    line->setTextFormat(Qt::PlainText); // it may name files and people
+    line->setStyleSheet(QStringLiteral("color: #D93025;"));
+    return line;
 }

@@ -1,4 +1,4 @@
-// The row of buttons at the lower right of a dialog.
+// What nearly every dialog has.
 #ifndef UI_WIDGETS_DIALOGBUTTONS_H
 #define UI_WIDGETS_DIALOGBUTTONS_H
 
@@ -6,8 +6,12 @@
 
 class KWDialog;
 class QHBoxLayout;
+class QLabel;
 
-// OK accepts, Cancel rejects: a dialog that checks its answers does so in accept().
+// The row of buttons at the lower right. OK accepts, Cancel rejects: a dialog that checks its answers does so
+// in accept().
 KW_EXPORT QHBoxLayout *newDialogButtons(KWDialog *dialog, bool withCancel);
+
+KW_EXPORT QLabel *newErrorLine(); // says what is wrong with an answer; empty until then
 
 #endif

@@ -1,5 +1,6 @@
 #include "ui/widgets/KWBusyMark.h"
 
+#include <QApplication>
 #include <QLabel>
 #include <QPainter>
 #include <QPushButton>
@@ -68,9 +69,49 @@ void KWBusyMark::hideEvent(QHideEvent *) { m_timer.stop(); }
 
 bool KWBusyMark::eventFilter(QObject *watched, QEvent *event)
 {
-    if (event->type() == QEvent::Resize && size() == static_cast<QResizeEvent *>(event)->oldSize())
+    if (watched == parent() && event->type() == QEvent::Resize
+        && size() == static_cast<QResizeEvent *>(event)->oldSize())
         resize(static_cast<QResizeEvent *>(event)->size());
-    return QWidget::eventFilter(watched, event);
+    return (m_holdsInput && refuses(watched, event)) || QWidget::eventFilter(watched, event);
+}
+
+void KWBusyMark::holdInput()
+{
+    m_holdsInput = true;
+    qApp->installEventFilter(this);
+}
+
+bool KWBusyMark::refuses(QObject *watched, QEvent *event)
+{
+    switch (event->type()) {
+    case QEvent::MouseButtonPress:
+    case QEvent::MouseButtonRelease:
+    case QEvent::MouseButtonDblClick:
+    case QEvent::MouseMove:
+    case QEvent::Wheel:
+    case QEvent::KeyPress:
+    case QEvent::KeyRelease:
+    case QEvent::Shortcut:
+    case QEvent::ContextMenu:
+    case QEvent::DragEnter:
+    case QEvent::Close:
+        break;
+    default:
+        return false;
+    }
+    const auto *widget = qobject_cast<QWidget *>(watched);
+    const bool onlyPassesOn = watched->isWindowType(); // to the widget in the window
+    if (onlyPassesOn)
+        return false;
+    if (event->type() == QEvent::KeyPress && static_cast<QKeyEvent *>(event)->key() == Qt::Key_Escape) {
+        emit cancelBtnClicked();
+        return true;
+    }
+    if (widget == this || (widget && isAncestorOf(widget)))
+        return false;
+    m_missedRelease |= event->type() == QEvent::MouseButtonRelease;
+    event->ignore();
+    return true;
 }
 
 void KWBusyMark::timerEvent(QTimerEvent *)

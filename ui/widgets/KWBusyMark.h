@@ -18,6 +18,9 @@ public:
 
     void setText(const QString &text);
     void setCancelVisible(bool visible);
+    // As long as it lives, the user can only stop what runs: by the button or by Escape.
+    void holdInput();
+    bool missedRelease() const { return m_missedRelease; } // of the mouse, elsewhere since then
 
 signals:
     void cancelBtnClicked();
@@ -32,11 +35,13 @@ protected:
 
 private:
     QRect ringRect() const;
+    bool refuses(QObject *watched, QEvent *event);
 
     QLabel *m_text;
     QPushButton *m_cancel;
     QBasicTimer m_timer;
     int m_angle = 0;
+    bool m_holdsInput = false, m_missedRelease = false;
 };
 
 #endif

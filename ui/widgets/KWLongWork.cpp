@@ -14,47 +14,6 @@
 
 namespace {
 
-// While somebody may press the button of the mark, nothing else takes what the user does.
-class OnlyMark : public QObject {
-public:
-    explicit OnlyMark(QWidget *mark)
-        : QObject(mark)
-        , m_mark(mark)
-    {
-        qApp->installEventFilter(this);
-    }
-
-protected:
-    bool eventFilter(QObject *watched, QEvent *event) override
-    {
-        switch (event->type()) {
-        case QEvent::MouseButtonPress:
-        case QEvent::MouseButtonRelease:
-        case QEvent::MouseButtonDblClick:
-        case QEvent::MouseMove:
-        case QEvent::Wheel:
-        case QEvent::KeyPress:
-        case QEvent::KeyRelease:
-        case QEvent::Shortcut:
-        case QEvent::ContextMenu:
-        case QEvent::DragEnter:
-        case QEvent::Close:
-            break;
-        default:
-            return false;
-        }
-        auto *widget = qobject_cast<QWidget *>(watched);
-        const bool onlyPassesOn = watched->isWindowType(); // to the widget in the window
-        if (onlyPassesOn || widget == m_mark || (widget && m_mark->isAncestorOf(widget)))
-            return false;
-        event->ignore();
-        return true;
-    }
-
-private:
-    QWidget *m_mark;
-};
-
 class WorkDialog : public KWProgressDialog {
 public:
     WorkDialog(const QString &text, KWProgress *progress, QWidget *parent)
@@ -123,7 +82,7 @@ void doLongWork(QWidget *window, const QString &text, const std::function<void()
         mark->show();
         if (!canGiveUp)
             return;
-        new OnlyMark(mark);
+        mark->holdInput();
         mark->setFocus();
         QObject::connect(mark, &KWBusyMark::cancelBtnClicked, &loop, progress->giveUp);
         loop.quit(); // and on, with the user

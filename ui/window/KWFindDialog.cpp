@@ -7,6 +7,7 @@
 #include <QPushButton>
 #include <QShortcut>
 
+#include "ui/widgets/DialogButtons.h"
 #include "ui/widgets/KWTools.h"
 #include "ui/window/IKWChildFrame.h"
 #include "ui/window/IKWMainWindow.h"
@@ -17,7 +18,7 @@ KWFindDialog::KWFindDialog(IKWMainWindow *window)
     , m_text(new QLineEdit)
     , m_wholeWord(new QCheckBox(QStringLiteral("全字匹配")))
     , m_caseSensitive(new QCheckBox(QStringLiteral("区分大小写")))
-    , m_message(new QLabel)
+    , m_message(newErrorLine())
 {
     setWindowTitle(QStringLiteral("查找"));
     auto *previous = new QPushButton(QStringLiteral("上一个"));
@@ -26,7 +27,6 @@ KWFindDialog::KWFindDialog(IKWMainWindow *window)
     auto *next = new QPushButton(QStringLiteral("下一个"));
     next->setObjectName(QStringLiteral("nextBtn"));
     next->setDefault(true); // Enter
-    m_message->setStyleSheet(QStringLiteral("color: #E81123;"));
 
     auto *content = new QWidget;
     auto *grid = new QGridLayout(content);

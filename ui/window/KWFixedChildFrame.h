@@ -161,7 +161,6 @@ public slots:
 
 protected:
     // What a window may bring itself.
-    virtual KWDocViewScene *createView();
     virtual KWNaviPanel *createNaviPanel(IKWDocViewScene *view);
     virtual KWRibbonGeneratorUI *createRibbonGenerator();
 

@@ -64,7 +64,7 @@ void KWFixedChildFrame::createParts()
     loadRibbonBar();
     updatePageBackground();
 
-    m_view = createView();
+    m_view = new KWDocViewScene(m_window, centralWidget());
     m_centre->addWidget(m_view);
     if (m_ribbon)
         m_ribbon->setView(m_view);
@@ -81,8 +81,6 @@ void KWFixedChildFrame::createParts()
     connect(m_panel, &KWNaviPanel::closePanel, this, &KWFixedChildFrame::triggeredNaviPanel);
     connect(m_panel, &KWNaviPanel::openPanel, this, &KWFixedChildFrame::triggeredNaviPanel);
 }
-
-KWDocViewScene *KWFixedChildFrame::createView() { return new KWDocViewScene(m_window, centralWidget()); }
 
 KWNaviPanel *KWFixedChildFrame::createNaviPanel(IKWDocViewScene *view)
 {

@@ -2,6 +2,7 @@
 
 #include "engine/ofd/read/bodies.h"
 #include "engine/ofd/read/entry.h"
+#include "engine/ofd/write/deleted_page.h"
 
 #include <algorithm>
 
@@ -200,6 +201,7 @@ void ofd_end_content(fz_context *ctx, ofd_document *doc, bool back)
         return;
     doc->history->content = nullptr;
     if (back) {
+        ofd_note_deleted_content(ctx, doc, content->parts.front().path); // it may have got new pictures
         restorePart(ctx, doc, *content, content->parts.front());
         for (const fixpage *page : doc->pages) {
             if (!page->loaded || page->path != content->parts.front().path)

@@ -8,6 +8,7 @@
 #include "engine/ofd/run/graphic_unit.h"
 #include "engine/ofd/run/path_data.h"
 #include "engine/ofd/write/add_resource.h"
+#include "engine/ofd/write/deleted_page.h"
 
 #include <cmath>
 #include <cstring>
@@ -264,6 +265,7 @@ int ofd_object_set_image(fz_context *ctx, kwpw_object *object, fz_buffer *pictur
     const int id = ofd_add_image_resource(ctx, object->page->doc, picture);
     if (id < 0)
         return OFD_ERROR_RESOURCE;
+    ofd_note_deleted_medium(object->page->doc, fz_xml_att(object->element, "ResourceID"));
     fz_xml_set_attribute(ctx, object->element, "ResourceID", std::to_string(id).c_str());
     putMatrix(ctx, object->element, fz_scale(width, height));
     while (ofd_xml *clips = fz_xml_find_down(object->element, "Clips")) // made for the picture before

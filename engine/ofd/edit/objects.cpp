@@ -8,6 +8,7 @@
 #include "engine/ofd/read/page_text.h"
 #include "engine/ofd/read/values.h"
 #include "engine/ofd/run/text.h"
+#include "engine/ofd/write/deleted_page.h"
 
 #include <algorithm>
 
@@ -265,6 +266,7 @@ void ofd_conceal(ofd_page *page, const kwpw_block *block)
 int ofd_delete_object(fz_context *ctx, kwpw_object *object)
 {
     ofd_object_changed(ctx, object);
+    ofd_note_deleted_medium(object->page->doc, fz_xml_att(object->element, "ResourceID"));
     fz_xml_remove(ctx, object->element);
     kwpw_block *block = object->block;
     block->objects.erase(std::find(block->objects.begin(), block->objects.end(), object));

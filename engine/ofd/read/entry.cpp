@@ -1,5 +1,6 @@
 #include "engine/ofd/read/entry.h"
 
+#include "engine/fitz/zip_reader.h"
 #include "engine/ofd/protect/encryption.h"
 
 #include <algorithm>
@@ -74,9 +75,20 @@ static ofd_entry *newEntry(std::string path, ofd_xml *xml, fz_buffer *bytes, int
     return entry;
 }
 
+// Not unpacked in the first place.
+static bool isTooLarge(ofd_document *doc, const std::string &path)
+{
+    const ofd_zip_entry *part = doc->archive ? ofd_find_archive_entry(doc->archive, path.c_str()) : nullptr;
+    return part && part->size > xmlLimit && ofd_is_xml_name(path.c_str());
+}
+
 // A part outside the cache.
 static ofd_entry *readFresh(fz_context *ctx, ofd_document *doc, const std::string &path)
 {
+    if (isTooLarge(doc, path)) {
+        fz_warn(ctx, "%s is too large", path.c_str());
+        return nullptr;
+    }
     std::string encrypted;
     fz_buffer *bytes = readBytes(ctx, doc, path, &encrypted);
     if (!bytes)

@@ -211,8 +211,10 @@ static fz_buffer *newPart(fz_context *ctx, int part, fz_rect mm)
             xmlPart("OFD", " DocType=\"OFD\" Version=\"1.0\"",
                 element("DocBody",
                     element("DocInfo",
-                        element("DocID", ofd_new_random_id(false)) + element("CreationDate", date)
-                            + element("ModDate", date) + element("Creator", "QuorelReader Creator"))
+                        element("DocID", ofd_new_random_id(false)) + element("Author", "Administrator")
+                            + element("CreationDate", date) + element("ModDate", date)
+                            + element("Creator", "QuorelReader Creator")
+                            + element("CreatorVersion", ofd_engine_version))
                         + element("DocRoot", "Doc_0/Document.xml"))));
     case 1:
         return ofd_new_bytes(ctx,

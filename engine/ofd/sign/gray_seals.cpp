@@ -65,8 +65,9 @@ static ofd_xml *addPictures(fz_context *ctx, ofd_document *doc, const std::strin
     fz_xml_set_attribute(ctx, root, "BaseLoc", folder.c_str());
     ofd_xml *list = fz_xml_append_child(ctx, root, "MultiMedias", nullptr);
     for (ofd_signature *signature : doc->signatures) {
-        fz_buffer *png = signature->stamps.empty() ? nullptr
-                                                   : grayPng(ctx, ofd_seal_picture(ctx, doc, signature));
+        fz_buffer *png = signature->stamps.empty() || signature->by_annot
+            ? nullptr
+            : grayPng(ctx, ofd_seal_picture(ctx, doc, signature));
         if (!png)
             continue;
         const int id = ofd_take_unit_id(ctx, doc);

@@ -134,10 +134,10 @@ static void drawSeal(fz_context *ctx, ofd_run_context *run, ofd_page *page, ofd_
     // Of a wrong seal the picture stays in sight only where its signer is sure to have put it there.
     if (signature->crossed && (signature->foreign || signature->value_state != VALUE_SOUND))
         picture = nullptr;
-    if (picture)
+    if (picture && !signature->by_annot)
         drawPicture(ctx, run, page, signature, stamp, picture);
     if (!signature->plain && (signature->crossed || signature->value_state == VALUE_WRONG))
-        draw(ctx, run, page, newCross(ctx, *stamp, !picture), nullptr);
+        draw(ctx, run, page, newCross(ctx, *stamp, !picture && !signature->by_annot), nullptr);
 }
 
 void ofd_run_page_seals(fz_context *ctx, ofd_document *doc, ofd_run_context *run, ofd_page *page)

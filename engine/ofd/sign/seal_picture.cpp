@@ -7,7 +7,7 @@
 #include "engine/ofd/sign/verify.h"
 
 #include <algorithm>
-#include <strings.h>
+#include <cstring>
 
 static const float enlargement = 8; // of seals that are drawn from a document, in pixels a point
 static const float sideLimit = 2400;
@@ -73,11 +73,18 @@ static fz_image *imageOfDocument(fz_context *ctx, fz_buffer *bytes)
     return image;
 }
 
-static fz_image *read(fz_context *ctx, fz_buffer *bytes, bool isDocument)
+fz_image *ofd_new_seal_picture(fz_context *ctx, fz_buffer *bytes)
+{
+    unsigned char *data = nullptr;
+    const bool isPackage = fz_buffer_storage(ctx, bytes, &data) > 4 && memcmp(data, "PK\3\4", 4) == 0;
+    return isPackage ? imageOfDocument(ctx, bytes) : fz_new_image_from_buffer(ctx, bytes);
+}
+
+static fz_image *read(fz_context *ctx, fz_buffer *bytes)
 {
     fz_image *image = nullptr;
     fz_var(image);
-    fz_try(ctx) image = isDocument ? imageOfDocument(ctx, bytes) : fz_new_image_from_buffer(ctx, bytes);
+    fz_try(ctx) image = ofd_new_seal_picture(ctx, bytes);
     fz_catch(ctx)
     {
         fz_warn(ctx, "cannot read the picture of a seal: %s", fz_caught_message(ctx));
@@ -127,7 +134,7 @@ fz_image *ofd_seal_picture(fz_context *ctx, ofd_document *doc, ofd_signature *si
     if (signature->value_state == VALUE_WRONG || !ses_read_picture(der_from(files.seal), &type, &data))
         return nullptr;
     fz_buffer *bytes = ofd_new_bytes(ctx, data.text());
-    signature->picture = bytes ? read(ctx, bytes, strcasecmp(type.text().c_str(), "ofd") == 0) : nullptr;
+    signature->picture = bytes ? read(ctx, bytes) : nullptr;
     fz_drop_buffer(ctx, bytes);
     return signature->picture;
 }

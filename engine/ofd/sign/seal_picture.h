@@ -8,4 +8,7 @@
 // not belong to it (signature->value_state).
 fz_image *ofd_seal_picture(fz_context *ctx, ofd_document *doc, ofd_signature *signature);
 
+// The bytes of a picture file, or of a package whose first page is the picture. May raise.
+fz_image *ofd_new_seal_picture(fz_context *ctx, fz_buffer *bytes);
+
 #endif

@@ -298,6 +298,8 @@ int ofd_sign(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const o
     AnnotReference reference(ctx, request.annot, signing.id());
     const int code = signing.run();
     reference.kept = code == 0;
+    if (reference.kept && request.annot)
+        ofd_stamp_by_annot(request.annot);
     return code;
 }
 

@@ -1,6 +1,7 @@
 #include "engine/ofd/sign/signatures.h"
 
 #include "crypto/ses.h"
+#include "engine/ofd/read/annots.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/page.h"
@@ -139,6 +140,23 @@ int ofd_signature_number(const char *id)
 }
 
 // ---- stamps ----
+
+void ofd_stamp_by_annot(const ofd_annot *annot)
+{
+    const char *reference = ofd_annot_get_parameter(annot, "SignRef");
+    const ofd_page *page = annot->page;
+    for (ofd_signature *signature : page->doc->signatures) {
+        if (!reference || !signature->stamps.empty() || std::to_string(signature->id) != reference)
+            continue;
+        fz_rect rect = ofd_annot_get_boundary(annot, true);
+        if (fz_is_empty_rect(rect))
+            rect = ofd_annot_get_boundary(annot, false);
+        const float width = rect.x1 - rect.x0, height = rect.y1 - rect.y0;
+        signature->by_annot = true;
+        signature->stamps.push_back(
+            { signature, page->fix->id, { rect.x0, rect.y0, width, height }, { 0, 0, width, height } });
+    }
+}
 
 int ofd_stamp_page(ofd_document *doc, const ofd_page_signature *stamp)
 {

@@ -34,6 +34,8 @@ struct ofd_signature {
     bool foreign = false; // and not only the document: nobody answers for who sealed
     std::string antifake; // picture drawn over the stamps
     std::vector<ofd_page_signature> stamps;
+    bool by_annot = false; // an annotation shows it: the stamp only tells where
+    bool annot_sought = false;
     fz_image *picture = nullptr; // of the seal, once it was drawn
     bool picture_read = false;
     ofd_value_state value_state = VALUE_UNKNOWN; // once the picture was read

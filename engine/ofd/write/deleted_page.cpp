@@ -174,10 +174,12 @@ bool removeTemplates(fz_context *ctx, ofd_document *doc, const Names &unused)
     return any;
 }
 
-// Other documents and older versions in the package may use the same files without our knowledge.
+// Other documents and older versions in the package may use the same files without our knowledge, and so may
+// pages that nobody has opened.
 bool standsAlone(const ofd_document *doc)
 {
-    return doc->active && doc->active->versions.empty() && doc->bodies.size() == 1;
+    return doc->active && doc->active->versions.empty() && doc->bodies.size() == 1
+        && (doc->encryption_state == PLAIN || doc->encryption);
 }
 
 bool leadsTo(ofd_xml *node, int page_id)
@@ -217,11 +219,24 @@ void ofd_note_deleted_page(fz_context *ctx, ofd_document *doc, const fixpage *fi
     const std::string path = ofd_find_part(ctx, doc, fix->path),
                       annots = ofd_page_get_annot_path(ctx, doc, fix);
     doc->deleted_resources.insert(path); // so that there is something to look for
-    withBytes(ctx, doc, path, [doc](std::string_view part) { addMediaIds(part, &doc->deleted_media); });
+    ofd_note_deleted_content(ctx, doc, path);
     for (const std::string &file : ofd_page_resources(ctx, doc, path))
         doc->deleted_resources.insert(ofd_part_path(ctx, doc, ofd_path_folder(path), file.c_str()));
     if (!annots.empty())
-        withBytes(ctx, doc, annots, [doc](std::string_view part) { addMediaIds(part, &doc->deleted_media); });
+        ofd_note_deleted_content(ctx, doc, annots);
+}
+
+void ofd_note_deleted_medium(ofd_document *doc, const char *id)
+{
+    // A signature that leaves out this page may cover the list of pictures.
+    if (id && standsAlone(doc) && doc->active->signatures.empty())
+        doc->deleted_media.insert(id);
+}
+
+void ofd_note_deleted_content(fz_context *ctx, ofd_document *doc, const std::string &part)
+{
+    if (standsAlone(doc))
+        withBytes(ctx, doc, part, [doc](std::string_view bytes) { addMediaIds(bytes, &doc->deleted_media); });
 }
 
 void ofd_forget_places_on_page(fz_context *ctx, ofd_document *doc, int page_id)

@@ -1,5 +1,5 @@
-// What a deleted page would leave behind: pictures that could still be taken out of the file, and links and
-// entries that lead nowhere.
+// What deleted pages and objects would leave behind: pictures that could still be taken out of the file, and
+// links and entries that lead nowhere.
 #ifndef ENGINE_OFD_WRITE_DELETED_PAGE_H
 #define ENGINE_OFD_WRITE_DELETED_PAGE_H
 
@@ -7,9 +7,12 @@
 
 // Before the page is deleted: remembers what it uses.
 void ofd_note_deleted_page(fz_context *ctx, ofd_document *doc, const fixpage *fix);
+// The same for an object that names this picture, or for all that a part shows. Null: none.
+void ofd_note_deleted_medium(ofd_document *doc, const char *id);
+void ofd_note_deleted_content(fz_context *ctx, ofd_document *doc, const std::string &part);
 // Outline entries that lead to the page go, with their records. So do its bookmarks, whose records stay.
 void ofd_forget_places_on_page(fz_context *ctx, ofd_document *doc, int page_id);
-// Before the package is written: deletes what deleted pages alone have used, and links to them. That takes a
+// Before the package is written: deletes what they alone have used, and links to them. That takes a
 // look at every part, so it is done once for all of them.
 void ofd_delete_unused_parts(fz_context *ctx, ofd_document *doc);
 

@@ -1,0 +1,25 @@
+// Form fields whose pages come into another document: they are fields of its form, too.
+#ifndef ENGINE_PDF_COPY_FIELDS_H
+#define ENGINE_PDF_COPY_FIELDS_H
+
+#include "engine/fitz/mupdf.h"
+
+// The fields of the document's form, made when missing; and the dictionary under a key, which the owner
+// keeps.
+pdf_obj *pdf_form_fields(fz_context *ctx, pdf_document *pdf);
+pdf_obj *pdf_ensure_dict(fz_context *ctx, pdf_obj *owner, pdf_obj *key);
+
+// What the fields of one source share. The map is that of their pages.
+struct pdf_field_copies {
+    pdf_document *pdf;
+    pdf_graft_map *map;
+    pdf_obj *made = nullptr;  // fields and their groups, by the numbers that they have in the source
+    pdf_obj *names = nullptr; // of the form
+};
+
+// The new field, which belongs to `copies`: without its looks, and on no page. Null when it was copied
+// before.
+pdf_obj *pdf_copy_field(fz_context *ctx, pdf_field_copies *copies, pdf_obj *field);
+void pdf_drop_field_copies(fz_context *ctx, pdf_field_copies *copies);
+
+#endif

@@ -1,0 +1,19 @@
+// The names of pages that viewers show ("iv", "A-3"): each goes with its page. Places count from 0, and the
+// page list has been changed before.
+#ifndef ENGINE_PDF_PAGE_LABELS_H
+#define ENGINE_PDF_PAGE_LABELS_H
+
+#include "engine/fitz/mupdf.h"
+
+#include <vector>
+
+// A new page is called by its place, a copy as the original is.
+void pdf_label_inserted(fz_context *ctx, pdf_document *pdf, int at);
+void pdf_label_deleted(fz_context *ctx, pdf_document *pdf, int at);
+void pdf_label_moved(fz_context *ctx, pdf_document *pdf, int from, int to);
+void pdf_label_copied(fz_context *ctx, pdf_document *pdf, int from, int to);
+// These pages (from 1) of the source stand in the document from `to` on.
+void pdf_labels_imported(
+    fz_context *ctx, pdf_document *pdf, int to, pdf_document *source, const std::vector<int> &pages);
+
+#endif
