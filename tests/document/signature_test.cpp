@@ -101,6 +101,10 @@ TEST(Signatures, OfdIsSignedListedAndCleared)
     EXPECT_EQ(file.signatures->signatureAt(2, 110, 110, nullptr), info.signature);
     EXPECT_EQ(file.signatures->signatureProviderAt(2, 110, 110), "测试");
     EXPECT_EQ(file.signatures->getSignCount(), 4);
+    stSignVerifyInfo report;
+    EXPECT_TRUE(file.signatures->verifySignatureEx(
+        file.signatures->recordAt(3).signature, file.record, false, &report));
+    EXPECT_EQ(report.signMethod, "1.2.156.10197.1.501");
 
     // Each covers those before it, so the last one goes first. Without a provider none goes.
     file.log.clear();
@@ -131,6 +135,23 @@ TEST(Signatures, AStampOnThePageCanBecomeTheSeal)
     EXPECT_EQ(file.signatures->signatureAt(2, 150, 340, nullptr), file.signatures->recordAt(0).signature);
     EXPECT_EQ(file.signatures->deleteLastSignature(file.record, true), "true");
     EXPECT_EQ(file.document->annotManager()->annotAt(150, 340, 2, nullptr, nullptr), nullptr);
+}
+
+// The list of signatures goes to the seal, and the page view marks it there.
+TEST(Signatures, RecordsFollowTheirPages)
+{
+    Signed file("moved.ofd", ofdOf({ "one", "two", "three" }));
+    ASSERT_TRUE(file.signatures->addSignature(2, 100, 100, file.record, 0));
+    file.signatures->loadAllSignV2(file.providers());
+    const auto pages = [&] { return file.signatures->recordAt(0).pages; };
+    EXPECT_EQ(pages(), "2");
+    EXPECT_TRUE(file.document->insertPage(1, QSizeF(210, 297)));
+    EXPECT_TRUE(file.document->insertPage(1, QSizeF(210, 297)));
+    EXPECT_EQ(pages(), "4");
+    EXPECT_TRUE(file.document->movePage(4, 1));
+    EXPECT_EQ(pages(), "1");
+    EXPECT_TRUE(file.document->deletePage(1));
+    EXPECT_EQ(pages(), "");
 }
 
 TEST(Signatures, RefusalsLeaveTheDocumentAlone)

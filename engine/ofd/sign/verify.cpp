@@ -136,6 +136,8 @@ void ofd_describe_signature(
     ses_signature value;
     signed_message message;
     signature->timestamp_state = 1;
+    if (signature->plain) // else the seal tells it
+        signature->seal.method = files.sign_method;
     int64_t stated = 0; // where the value has no time of its own
     signature->time = der_parse_time(files.date_time, &stated) ? der_time_text(stated) : "";
     if (ses_read_signature(bytes, &value)) {
