@@ -222,8 +222,9 @@ bool KWDocViewScene::setOpeParam(const QString &json)
     stAnnotParam param = annotParamOf(data["annotparam"].toObject());
     stAnnotParam *before = annots->annotStyle();
     annots->setAnnotStyle(&param);
-    annots->addAnnotation(points, page);
+    const bool added = annots->addAnnotation(points, page);
     annots->setAnnotStyle(before); // the manager keeps the pointer
-    reloadPages(page);
-    return true;
+    if (added)
+        reloadPages(page);
+    return added;
 }

@@ -26,7 +26,7 @@
 #include "ui/window/SharedFeatures.h"
 
 KWFixedChildFrame::KWFixedChildFrame(IKWMainWindow *window, bool creationFlag)
-    : IKWFixedChildFrame(window)
+    : IKWFixedChildFrame(window->pageArea())
     , m_window(window)
     , m_creationFlag(creationFlag)
 {
@@ -198,7 +198,7 @@ QByteArray KWFixedChildFrame::getFileStream(bool base64)
     return base64 ? content.toBase64() : content;
 }
 
-double KWFixedChildFrame::getZoomRadio() { return m_document ? double(m_document->scale()) * 100 : 1; }
+double KWFixedChildFrame::getZoomRadio() { return m_document ? double(m_document->scale() * 100) : 1; }
 
 void KWFixedChildFrame::setZoomRadio(double percent) { pages()->zoomTo(percent / 100); }
 
