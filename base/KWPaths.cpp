@@ -49,13 +49,22 @@ QString getUserDataPath()
         + install.fileName());
 }
 
+// As after a power cut. The next change would begin it anew, without anything that the installation sets.
+static bool isBroken(const QString &copy)
+{
+    KWXmlConfig settings(copy);
+    settings.value("Global", "Version");
+    return settings.errorCode() == KWXmlConfig::NoXml;
+}
+
 static void makeUserCopy(const QString &installed, const QString &copy)
 {
     QFile source(installed);
     if (!source.open(QIODevice::ReadOnly))
         return;
     const KWFolderLock lock(QFileInfo(copy).path());
-    if (!QFileInfo::exists(copy)) // another program may have made and changed it meanwhile
+    // Another program may have made and changed it meanwhile.
+    if (!QFileInfo::exists(copy) || (isBroken(copy) && setAside(copy)))
         replaceFile(copy, source.readAll());
 }
 
@@ -63,7 +72,7 @@ QString userCfgFile(const QString &name)
 {
     const QString copy = getUserDataPath() + QStringLiteral("/cfgs/") + name;
     const QString installed = getInstallPath() + QStringLiteral("/cfgs/") + name;
-    if (!QFileInfo::exists(copy)) {
+    if (!QFileInfo::exists(copy) || isBroken(copy)) {
         makeUserCopy(installed, copy);
     } else if (name == QLatin1String("yMarkMainCfg.dll")) {
         KWXmlConfig user(copy);

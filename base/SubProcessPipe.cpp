@@ -30,6 +30,7 @@ private:
     enum Frame { Incomplete, Complete, Broken };
 
     bool acceptChild();
+    void stopListening();
     Frame takeFrame(QByteArray *message);
 
     QByteArray m_path;
@@ -48,15 +49,21 @@ bool PipeTransport::open()
     return m_listener >= 0 || m_socket >= 0;
 }
 
-void PipeTransport::close()
+void PipeTransport::stopListening()
 {
     if (m_listener >= 0) {
         ::close(m_listener);
         unlink(m_path.constData());
     }
+    m_listener = -1;
+}
+
+void PipeTransport::close()
+{
+    stopListening();
     if (m_socket >= 0)
         ::close(m_socket);
-    m_listener = m_socket = -1;
+    m_socket = -1;
     m_received.clear();
 }
 
@@ -68,6 +75,8 @@ bool PipeTransport::acceptChild()
         else if (isPeerGone())
             break;
     }
+    if (m_socket >= 0)
+        stopListening(); // so that nothing stays of it, however this process ends
     return m_socket >= 0;
 }
 

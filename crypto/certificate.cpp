@@ -5,6 +5,7 @@
 #include <array>
 #include <openssl/evp.h>
 #include <openssl/rsa.h>
+#include <openssl/x509v3.h>
 
 const char sm2_with_sm3[] = "1.2.156.10197.1.501";
 const char sm3_oid[] = "1.2.156.10197.1.401";
@@ -55,6 +56,12 @@ bool x509_valid_at(const X509 *certificate, int64_t seconds)
     const int from = ASN1_TIME_cmp_time_t(X509_get0_notBefore(certificate), time);
     const int to = ASN1_TIME_cmp_time_t(X509_get0_notAfter(certificate), time);
     return from != -2 && from <= 0 && to >= 0; // -2: no time at all
+}
+
+bool x509_is_for_signing(const X509 *certificate)
+{
+    const uint32_t uses = KU_DIGITAL_SIGNATURE | KU_NON_REPUDIATION; // one that tells none is for all
+    return certificate && (X509_get_key_usage(const_cast<X509 *>(certificate)) & uses);
 }
 
 std::string x509_common_name(const X509 *certificate)

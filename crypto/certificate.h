@@ -22,6 +22,8 @@ using x509_ptr = std::unique_ptr<X509, x509_free>;
 x509_ptr x509_read(der_bytes certificate);
 std::string x509_write(const X509 *certificate);
 bool x509_valid_at(const X509 *certificate, int64_t seconds);
+// People have a second certificate for ciphers, whose key others keep, too.
+bool x509_is_for_signing(const X509 *certificate);
 std::string x509_common_name(const X509 *certificate); // of the subject, UTF-8
 int public_key_bits(der_bytes key_info);               // 0 for a key that cannot be read
 

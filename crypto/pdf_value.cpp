@@ -64,7 +64,7 @@ static int verifyMessage(der_bytes value, const byte_source &data, bool signsDig
     if (signsDigest && !(message.content.size && message.content == der_from(digestOf("SHA1", data))))
         return SES_BAD_SIGNATURE;
     const bool good = signed_message_verify(message, signer, signsDigest ? source_of(message.content) : data);
-    return good ? SES_VALID : SES_BAD_SIGNATURE;
+    return !good ? SES_BAD_SIGNATURE : x509_is_for_signing(certificate.get()) ? SES_VALID : SES_UNTRUSTED;
 }
 
 // The bare signature of an RSA key, mostly as an OCTET STRING. The field does not tell the digest, and some
@@ -87,7 +87,7 @@ static int verifyBare(der_bytes value, const byte_source &data, der_bytes certif
         for (const char *method : { "SHA1", "SHA256", "SHA512" })
             if (signature_verify(signer.get(), method, data, der_from(signature))) {
                 info->digest_method = method;
-                return SES_VALID;
+                return x509_is_for_signing(signer.get()) ? SES_VALID : SES_UNTRUSTED;
             }
         std::reverse(signature.begin(), signature.end());
     }

@@ -173,6 +173,21 @@ bool signed_message_fits(const signed_message &message, der_bytes digest)
     return signed_message_verify(message, signer, source_of(digest));
 }
 
+bool signed_message_denies(const signed_message &message, der_bytes digest)
+{
+    const message_signer &signer = message.signers.front();
+    const auto comesFrom = [&](der_bytes data) {
+        return digest == der_from(digest_of(signer.digest_method, data))
+            || digest == der_from(digest_of(sm3_oid, data));
+    };
+    std::string signedBytes;
+    der_bytes stated;
+    if (message.content.size)
+        return !(message.content == digest) && !comesFrom(message.content);
+    return signer.attributes && readAttributes(signer, &signedBytes, &stated) && !(stated == digest)
+        && !(stated == der_from(digest_of(signer.digest_method, digest)));
+}
+
 int64_t message_signing_time(const message_signer &signer)
 {
     der_element attributes, time;

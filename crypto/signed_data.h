@@ -31,6 +31,9 @@ bool signed_message_verify(
 // A plain signature tells only the digest of what it signs: whether its one signer signed that. The message
 // may hold the data, or the digest in its place, or neither.
 bool signed_message_fits(const signed_message &message, der_bytes digest);
+// Whether the message itself says that it signs something else; it need not say what it signs. This tells
+// nothing about the signature.
+bool signed_message_denies(const signed_message &message, der_bytes digest);
 // When the signer says that he signed; 0 when he does not. It is signed, too.
 int64_t message_signing_time(const message_signer &signer);
 // The first value of an attribute, the whole element; without data when there is none.

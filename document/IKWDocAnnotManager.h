@@ -70,7 +70,8 @@ public:
     virtual bool setAnnotProperty(void *handle, int property, const QVariant &value) = 0;
     // a rectangle from first and last point
     virtual bool modifyAnnotPos(void *handle, const QVector<QPointF> &points, int page) = 0;
-    virtual void loadAllAnnot() = 0; // fills the list of annotCount and annotInfo
+    virtual QList<stAnnotProp> listAnnots(int page) = 0; // its part of the next; on any thread
+    virtual void loadAllAnnot() = 0;                     // fills the list of annotCount and annotInfo
     virtual int annotCount() = 0;
     virtual QList<stAnnotProp> loadAnnot(int page) = 0;
     virtual stAnnotProp annotInfo(int index) = 0;

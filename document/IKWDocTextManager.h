@@ -38,6 +38,9 @@ public:
         int startPage, QPoint start, int endPage, QPoint end, bool *boxSelect, const stTextChars &previous)
         = 0;
     virtual stTextChars getAllText() = 0;
+    // Before a mouse selection comes to the page, which then waits for nothing; on any thread, while nobody
+    // selects.
+    virtual void readForSelection(int page) = 0;
     virtual void releaseTextCache() = 0; // when a selection ends
 };
 

@@ -28,12 +28,22 @@ KWComponentChannel::KWComponentChannel(QLocalSocket *socket, QObject *parent)
         read();
 }
 
+static QByteArray lineOf(const QJsonObject &message)
+{
+    return QJsonDocument(message).toJson(QJsonDocument::Compact) + '\n';
+}
+
 void KWComponentChannel::send(const QJsonObject &message)
 {
     if (m_socket->bytesToWrite() > MaxMessage) // nobody reads there
         m_socket->abort();
-    else if (isOpen())
-        m_socket->write(QJsonDocument(message).toJson(QJsonDocument::Compact) + '\n');
+    if (!isOpen())
+        return;
+    const QByteArray line = lineOf(message);
+    const QJsonValue id = message.value(QLatin1String("id"));
+    m_socket->write(line.size() <= MaxMessage
+            ? line
+            : lineOf({ { "id", id }, { "error", QStringLiteral("the message is too long") } }));
 }
 
 void KWComponentChannel::read()

@@ -105,7 +105,9 @@ static int serveInBackground(int &argc, char **argv, const KWComponentFactory &f
         const int nowhere = open("/dev/null", O_RDWR);
         for (int standard : { 0, 1, 2 })
             dup2(nowhere, standard);
-        return serve(argc, argv, factory, fdopen(report[1], "w"));
+        const int reportEnd = dup2(report[1], 3);
+        closefrom(reportEnd + 1); // the ports, pipes and locks of the program that started it
+        return serve(argc, argv, factory, fdopen(reportEnd, "w"));
     }
     close(report[1]);
     char socket[256];

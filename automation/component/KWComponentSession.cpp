@@ -7,6 +7,9 @@
 #include "automation/component/SignalRelay.h"
 #include "base/KWMethodCall.h"
 
+// Each takes room on the stack, which all users share.
+static const int MaxWaitingCalls = 100;
+
 static QJsonObject failure(const QString &why) { return { { "error", why } }; }
 
 KWComponentSession::KWComponentSession(
@@ -26,7 +29,9 @@ KWComponentSession::~KWComponentSession() { m_channel.disconnect(this); }
 void KWComponentSession::onMessage(const QJsonObject &message)
 {
     ++m_running;
-    QJsonObject reply = answer(message);
+    QJsonObject reply = m_running > MaxWaitingCalls
+        ? failure(QStringLiteral("too many calls wait for the user"))
+        : answer(message);
     --m_running;
     if (message.contains(QLatin1String("id")))
         reply.insert(QStringLiteral("id"), message.value(QLatin1String("id")));

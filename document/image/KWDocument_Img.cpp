@@ -110,10 +110,8 @@ bool KWDocument_Img::readSizes(QIODevice *device)
     return true;
 }
 
-void KWDocument_Img::close()
+void KWDocument_Img::release()
 {
-    emit pagesEnd();
-    emit contentEnds();
     const std::lock_guard<std::mutex> reading(m_reading);
     m_reader.setDevice(nullptr);
     m_device.reset();

@@ -18,7 +18,7 @@ public:
 
     int docType() override;
     bool openLocalFile(const QString &path) override;
-    void close() override;
+    void release() override;
     QByteArray urlContent() override;
     bool urlAppendData(const QByteArray &data) override;
     bool urlDownloadFinished() override;

@@ -11,6 +11,7 @@
 #include "base/KWFile.h"
 #include "base/KWLog.h"
 #include "base/KWText.h"
+#include "document/BesideWindow.h"
 #include "document/image/KWDocument_Img.h"
 #include "document/model/KWDocName.h"
 #include "document/model/KWHttpFile.h"
@@ -18,6 +19,7 @@
 #include "document/pdf/KWDocument_Pdf.h"
 
 static KWDocManager *s_manager = nullptr;
+static const int firstPages = 10;
 
 int KW_CreateDocInstane(void **out, IKWGlobalManager *global)
 {
@@ -77,6 +79,8 @@ KWDocManager::KWDocManager()
     : IKWDocManager(nullptr)
 {
 }
+
+KWDocManager::~KWDocManager() { waitForEnds(); }
 
 IKWDocument *KWDocManager::findDocument(const QString &name)
 {
@@ -157,8 +161,11 @@ IKWDocument *KWDocManager::finishOpening(
 int KWDocManager::openFile(const QString &name, KWDocument **document)
 {
     const QString path = plainDocName(name);
-    if (!QFileInfo::exists(path))
+    const QFileInfo file(path);
+    if (!file.exists())
         return NoSuchFile;
+    if (!file.isFile()) // a pipe would be waited for
+        return UnknownFormat;
     const QByteArray stamp = fileStamp(path); // before it is read
     const int result = openExisting(name, path, document);
     if (*document)
@@ -174,7 +181,13 @@ int KWDocManager::openExisting(const QString &name, const QString &path, KWDocum
     }
     const kwpw_ops *engine = kwEngine();
     kwpw_document *handle = nullptr;
-    engine->open_document(name.toUtf8().constData(), &handle, 0);
+    workBesideWindow([&] {
+        engine->open_document(name.toUtf8().constData(), &handle, 0);
+        // The first thing that a window asks; the engine reads the head of a page once.
+        int box[4];
+        for (int page = 1; page <= firstPages && page <= engine->count_pages(handle); ++page)
+            engine->get_page_box(handle, page, 0, box);
+    });
     const int type = engine->document_get_type(handle);
     if (type >= 1 && type <= 4) {
         *document = new KWDocument_Ofd(handle, this);
@@ -320,8 +333,13 @@ void KWDocManager::close(IKWDocument *document)
     KW_DEBUG(KWLogFileOperator, QStringLiteral("close(%1)").arg(withoutLogin(name)));
     if (!document || m_documents.remove(name) == 0)
         return;
-    document->close();
-    document->deleteLater();
+    // Freeing a long document takes its time, and what is drawn of it ends only at its next step.
+    auto *closed = static_cast<KWDocument *>(document);
+    closed->endContent();
+    endBesideWindow([closed] {
+        closed->release();
+        closed->deleteLater();
+    });
 }
 
 QString KWDocManager::engineVersion()

@@ -13,6 +13,7 @@ class KWDocManager : public IKWDocManager {
     Q_OBJECT
 public:
     KWDocManager();
+    ~KWDocManager() override;
 
     IKWDocument *findDocument(const QString &name) override;
     IKWDocument *documentIn(const QString &path, IKWDocument *except) override;

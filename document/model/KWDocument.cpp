@@ -29,6 +29,18 @@ KWDocument::KWDocument(QObject *parent)
 
 KWDocument::~KWDocument() = default;
 
+void KWDocument::endContent()
+{
+    emit pagesEnd();
+    emit contentEnds();
+}
+
+void KWDocument::close()
+{
+    endContent();
+    release();
+}
+
 bool KWDocument::openLocalFile(const QString &path)
 {
     m_filePath = m_localFilePath = path;

@@ -25,6 +25,12 @@ public:
     void rememberFile(const QByteArray &stamp = QByteArray());
     QByteArray rememberedFile() const { return m_fileStamp; }
     void renumberHiddenPages(const std::function<int(int)> &newNumber);
+    // Closing, in two steps: its managers let go of what they hold, then the content goes, on any thread.
+    virtual void endContent();
+    virtual void release() = 0;
+    void close() override;
+    // As changeDocStatus, for what touches neither rights nor signatures: annotations, objects, marks.
+    void contentChanged() { KWDocument::changeDocStatus(true); }
     // What takes long, by the window's runner when there is one.
     virtual void work(const QString &, const std::function<void()> &operation, KWProgress * = nullptr)
     {

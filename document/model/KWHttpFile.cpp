@@ -1,6 +1,7 @@
 #include "document/model/KWHttpFile.h"
 
 #include <QFileInfo>
+#include <QPointer>
 #include <QVariant>
 
 #include "base/IKWCurlManager.h"
@@ -147,8 +148,9 @@ bool KWHttpFile::uploadFileToOfficeServerByData(
 QString KWHttpFile::uploadFileWithReponseByData(
     const QByteArray &data, const QString &fileName, const QString &url)
 {
+    const QPointer<KWHttpFile> alive(this); // a listener may tell the user, who closes the window
     uploadFileToOfficeServerByData(data, fileName, url);
-    return m_client ? QString::fromUtf8(m_client->responseText()) : QString();
+    return alive && m_client ? QString::fromUtf8(m_client->responseText()) : QString();
 }
 
 QString KWHttpFile::uploadFileName()

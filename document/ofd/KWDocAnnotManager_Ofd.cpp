@@ -60,8 +60,13 @@ void *KWDocAnnotManager_Ofd::keep(KWNewAnnot annot, int page, int announcedType)
 {
     if (!annot || kwEngine()->annot_notify(annot.get()) != KWPW_OK)
         return nullptr;
+    return announce(std::move(annot), page, announcedType);
+}
+
+void *KWDocAnnotManager_Ofd::announce(KWNewAnnot annot, int page, int announcedType)
+{
     kwpw_annot *kept = annot.release();
-    m_document->changeDocStatus(true);
+    m_document->contentChanged();
     emit addAnnotSuccess(page, announcedType);
     return kept;
 }
@@ -77,34 +82,39 @@ bool KWDocAnnotManager_Ofd::addAnnotation(const QVector<QPoint> &points, int pag
     const QPoint from = points.first(), to = points.last();
     const QRectF box = QRectF(from, to).normalized();
     KWNewAnnot annot;
-    bool styled = true;
-    switch (type) {
-    case AnnotPrintMask:
-    case AnnotDisplayMask:
-        annot = from == to ? nullptr : drawMask(page, box, type);
-        break;
-    case AnnotTextBox:
-        annot = points.size() < 2 ? nullptr : writeTextBox(page, box);
-        styled = annot && kwSetOpacity(annot.get(), m_style->color.alphaF());
-        break;
-    case AnnotNoteBox:
-        annot = writeNoteBox(page, points);
-        styled = annot && kwSetOpacity(annot.get(), m_style->color.alphaF());
-        break;
-    case AnnotIncreaseSpace:
-    case AnnotReduceSpace:
-    case AnnotMoveBack:
-    case AnnotMoveForward:
-    case AnnotInsertion:
-        annot = drawRevision(page, type, from);
-        styled = annot && applyStyle(annot.get());
-        break;
-    default:
-        annot = draw(page, kwEngineKindOf(type), kwShapeOutline(type, points));
-        styled = annot && applyStyle(annot.get());
+    bool written = true;
+    {
+        KWDocumentUse use(m_document->d); // nobody draws the page between the steps, which would have to wait
+        switch (type) {
+        case AnnotPrintMask:
+        case AnnotDisplayMask:
+            annot = from == to ? nullptr : drawMask(page, box, type);
+            break;
+        case AnnotTextBox:
+            annot = points.size() < 2 ? nullptr : writeTextBox(page, box);
+            written = annot && kwSetOpacity(annot.get(), m_style->color.alphaF());
+            break;
+        case AnnotNoteBox:
+            annot = writeNoteBox(page, points);
+            written = annot && kwSetOpacity(annot.get(), m_style->color.alphaF());
+            break;
+        case AnnotIncreaseSpace:
+        case AnnotReduceSpace:
+        case AnnotMoveBack:
+        case AnnotMoveForward:
+        case AnnotInsertion:
+            annot = drawRevision(page, type, from);
+            written = annot && applyStyle(annot.get());
+            break;
+        default:
+            annot = draw(page, kwEngineKindOf(type), kwShapeOutline(type, points));
+            written = annot && applyStyle(annot.get());
+        }
+        written = annot && written && sign(annot.get()) && kwEngine()->annot_notify(annot.get()) == KWPW_OK;
     }
-    if (!annot || !styled || !sign(annot.get()) || !keep(std::move(annot), page, type))
+    if (!written)
         return false;
+    announce(std::move(annot), page, type);
     KW_DEBUG(KWLogAnnot, QStringLiteral("addAnnotation() end"));
     return true;
 }

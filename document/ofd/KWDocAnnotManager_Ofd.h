@@ -60,6 +60,7 @@ public:
     void *annotAt(double x, double y, int page, QRectF *rect, int *annotType) override;
     int signaturesOnAnnots() override;
     QString sealIdAt(double x, double y, int page) override;
+    QList<stAnnotProp> listAnnots(int page) override;
     void loadAllAnnot() override;
     int annotCount() override { return m_annots.size(); }
     QList<stAnnotProp> loadAnnot(int page) override;
@@ -89,6 +90,7 @@ private:
     bool sign(kwpw_annot *annot); // who made it, and when
     bool applyStyle(kwpw_annot *annot);
     void *keep(KWNewAnnot annot, int page, int announcedType);
+    void *announce(KWNewAnnot annot, int page, int announcedType); // the second half
 
     KWNewAnnot writeTextBox(int page, const QRectF &drawn);
     KWNewAnnot writeNoteBox(int page, const QVector<QPoint> &points);

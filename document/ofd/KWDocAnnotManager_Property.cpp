@@ -189,7 +189,7 @@ bool KWDocAnnotManager_Ofd::changed(kwpw_annot *annot, bool inDocument)
     int page = 0;
     kwEngine()->annot_get_page_no(annot, &page);
     if (inDocument)
-        m_document->changeDocStatus(true);
+        m_document->contentChanged();
     emit annotChanged(page, kwAnnotKind(kwEngine()->annot_get_kind(annot)).type);
     return true;
 }
@@ -202,7 +202,7 @@ bool KWDocAnnotManager_Ofd::modifyAnnotPos(void *handle, const QVector<QPointF> 
         || !kwSetAnnotRect(annot, QRectF(points.first(), points.last()).normalized())
         || kwEngine()->annot_notify(annot) != KWPW_OK)
         return false;
-    m_document->changeDocStatus(true);
+    m_document->contentChanged();
     emit addAnnotSuccess(page, AnnotNone);
     KW_DEBUG(KWLogAnnot, QStringLiteral("modifyAnnotPos() end"));
     return true;

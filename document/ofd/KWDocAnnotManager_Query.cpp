@@ -1,6 +1,8 @@
 // Finding annotations and deleting them.
 #include "document/ofd/KWDocAnnotManager_Ofd.h"
 
+#include <algorithm>
+
 #include <QDateTime>
 
 #include "base/KWLog.h"
@@ -42,18 +44,25 @@ QList<stAnnotProp> KWDocAnnotManager_Ofd::loadAnnot(int page)
     return annots;
 }
 
-void KWDocAnnotManager_Ofd::loadAllAnnot()
+QList<stAnnotProp> KWDocAnnotManager_Ofd::listAnnots(int page)
 {
     enum { Widget = 19, ForeignWatermark = 23, AddSeal = 25 };
+    KWDocumentUse use(m_document->d); // their handles stay meanwhile
+    QList<stAnnotProp> annots = use ? loadAnnot(page) : QList<stAnnotProp>();
+    const auto isNone = [](const stAnnotProp &annot) {
+        const int kind = kwEngine()->annot_get_kind(static_cast<kwpw_annot *>(annot.handle));
+        return kind == Widget || kind == ForeignWatermark || kind == AddSeal;
+    };
+    annots.erase(std::remove_if(annots.begin(), annots.end(), isNone), annots.end());
+    return annots;
+}
+
+void KWDocAnnotManager_Ofd::loadAllAnnot()
+{
     KW_DEBUG(KWLogAnnot, QStringLiteral("loadAllAnnot() start"));
     m_annots.clear();
-    for (int page = 1; page <= m_document->pageCount(); ++page) {
-        for (const stAnnotProp &annot : loadAnnot(page)) {
-            const int kind = kwEngine()->annot_get_kind(static_cast<kwpw_annot *>(annot.handle));
-            if (kind != Widget && kind != ForeignWatermark && kind != AddSeal)
-                m_annots.append(annot);
-        }
-    }
+    for (int page = 1; page <= m_document->pageCount(); ++page)
+        m_annots += listAnnots(page).toVector();
     KW_DEBUG(KWLogAnnot, QStringLiteral("loadAllAnnot() end"));
 }
 
@@ -88,6 +97,8 @@ void *KWDocAnnotManager_Ofd::annotAt(double x, double y, int page, QRectF *rect,
 
 bool KWDocAnnotManager_Ofd::annotInfoAt(double x, double y, int page, stAnnotProp *info)
 {
+    if (!m_document->d->answersSoon(page)) // asked wherever the pointer goes
+        return false;
     kwpw_annot *annot = at(x, y, page);
     if (!annot || kwEngine()->annot_is_read_only(annot) == 1)
         return false;
@@ -118,10 +129,13 @@ bool KWDocAnnotManager_Ofd::deleteAnnot(void *handle)
     KW_DEBUG(KWLogAnnot, QStringLiteral("deleteAnnot() start"));
     auto annot = static_cast<kwpw_annot *>(handle);
     int page = 0;
-    if (!annot || kwEngine()->annot_get_page_no(annot, &page) != KWPW_OK
-        || kwEngine()->page_delete_annot(annot) != KWPW_OK)
-        return false;
-    m_document->changeDocStatus(true);
+    {
+        KWDocumentUse use(m_document->d); // not while they are listed
+        if (!annot || kwEngine()->annot_get_page_no(annot, &page) != KWPW_OK
+            || kwEngine()->page_delete_annot(annot) != KWPW_OK)
+            return false;
+    }
+    m_document->contentChanged();
     emit deleteAnnotSuccess(page);
     KW_DEBUG(KWLogAnnot, QStringLiteral("deleteAnnot() end"));
     return true;
@@ -143,7 +157,7 @@ int KWDocAnnotManager_Ofd::deleteWhere(int page, const std::function<bool(kwpw_a
         if (!changed)
             continue;
         deleted = 1;
-        m_document->changeDocStatus(true);
+        m_document->contentChanged();
         emit deleteAnnotSuccess(number);
     }
     return deleted;

@@ -71,7 +71,7 @@ bool KWDocAnnotManager_Ofd::addHandwritingImage(const QPixmap &image, const QRec
     }
     if (result != KWPW_OK)
         return false;
-    m_document->changeDocStatus(true);
+    m_document->contentChanged();
     emit addAnnotSuccess(page, AnnotTablet);
     return true;
 }

@@ -74,7 +74,7 @@ IKWDocBookmark *KWDocBookmarkManager_Ofd::addBookmark(
         return nullptr;
     KWDocBookmark_Ofd *bookmark = new KWDocBookmark_Ofd(m_document, item, this);
     m_bookmarks.insert(index == -1 ? m_bookmarks.size() : qBound(0, index, m_bookmarks.size()), bookmark);
-    m_document->changeDocStatus(true);
+    m_document->contentChanged();
     return bookmark;
 }
 

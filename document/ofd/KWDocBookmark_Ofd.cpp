@@ -39,7 +39,7 @@ bool KWDocBookmark_Ofd::rename(const QString &name)
         || kwEngine()->bookmark_rename(m_document->d->handle(), m_item, name.toUtf8().constData()) != KWPW_OK)
         return false;
     m_name = name;
-    m_document->changeDocStatus(true);
+    m_document->contentChanged();
     return true;
 }
 
@@ -50,7 +50,7 @@ bool KWDocBookmark_Ofd::relocate(int page, int x, int y)
         return false;
     m_page = page;
     m_position = QPoint(x, y);
-    m_document->changeDocStatus(true);
+    m_document->contentChanged();
     return true;
 }
 
@@ -59,6 +59,6 @@ bool KWDocBookmark_Ofd::removeFromDocument()
     if (!m_item || kwEngine()->document_delete_bookmark(m_document->d->handle(), m_item) != KWPW_OK)
         return false;
     letGo();
-    m_document->changeDocStatus(true);
+    m_document->contentChanged();
     return true;
 }

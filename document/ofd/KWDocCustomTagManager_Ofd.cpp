@@ -59,6 +59,6 @@ bool KWDocCustomTagManager_Ofd::importCustomTagFromXml(const QString &path)
     if (kwEngine()->customtag_import_xml(m_document->d->handle(), xml.constData(), xml.size()) != KWPW_OK)
         return false;
     letGo();
-    m_document->changeDocStatus(true);
+    m_document->contentChanged();
     return true;
 }

@@ -95,7 +95,7 @@ IKWDocCustomTag *KWDocCustomTag_Ofd::adopt(kwpw_result result, kwpw_customtag *i
         return nullptr;
     KWDocCustomTag_Ofd *tag = new KWDocCustomTag_Ofd(m_document, item, this);
     m_children.insert(index, tag);
-    m_document->changeDocStatus(true);
+    m_document->contentChanged();
     return tag;
 }
 
@@ -143,7 +143,7 @@ bool KWDocCustomTag_Ofd::relocate(int page, int objectId, bool append)
             != KWPW_OK)
         return false;
     read();
-    m_document->changeDocStatus(true);
+    m_document->contentChanged();
     return true;
 }
 
@@ -154,6 +154,6 @@ bool KWDocCustomTag_Ofd::remove()
         return false;
     KWDocument *document = m_document;
     parentItem()->deleteChild(indexInParent());
-    document->changeDocStatus(true);
+    document->contentChanged();
     return true;
 }

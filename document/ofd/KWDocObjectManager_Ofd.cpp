@@ -92,7 +92,7 @@ bool KWDocObjectManager_Ofd::deleteByIds(int page, const QVector<int> &ids)
 bool KWDocObjectManager_Ofd::changed(kwpw_result result)
 {
     if (result == KWPW_OK)
-        m_document->changeDocStatus(true);
+        m_document->contentChanged();
     return result == KWPW_OK;
 }
 

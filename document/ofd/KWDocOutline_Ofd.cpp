@@ -82,7 +82,7 @@ IKWDocOutline *KWDocOutline_Ofd::adopt(kwpw_result result, kwpw_outline *item, i
         return nullptr;
     KWDocOutline_Ofd *entry = new KWDocOutline_Ofd(m_document, item, this);
     m_children.insert(index, entry);
-    m_document->changeDocStatus(true);
+    m_document->contentChanged();
     return entry;
 }
 
@@ -129,7 +129,7 @@ bool KWDocOutline_Ofd::rename(const QString &title)
         || kwEngine()->outline_rename(m_document->d->handle(), title.toUtf8().constData(), m_item) != KWPW_OK)
         return false;
     m_title = title;
-    m_document->changeDocStatus(true);
+    m_document->contentChanged();
     return true;
 }
 
@@ -149,7 +149,7 @@ bool KWDocOutline_Ofd::moveTo(IKWDocOutline *parent, int index)
     parentEntry()->m_children.removeOne(this);
     target->m_children.insert(qMin(index, siblings.size()), this);
     setParent(target);
-    m_document->changeDocStatus(true);
+    m_document->contentChanged();
     return true;
 }
 
@@ -163,7 +163,7 @@ bool KWDocOutline_Ofd::relocate(int page, QPointF point)
     m_page = page;
     m_position = point.toPoint();
     m_stale = false;
-    m_document->changeDocStatus(true);
+    m_document->contentChanged();
     return true;
 }
 
@@ -175,6 +175,6 @@ bool KWDocOutline_Ofd::remove()
     KWDocument *document = m_document;
     parentEntry()->m_children.removeOne(this);
     letGo();
-    document->changeDocStatus(true);
+    document->contentChanged();
     return true;
 }

@@ -13,7 +13,15 @@ KWDocSignatureManager_Ofd::KWDocSignatureManager_Ofd(KWDocument *document)
         m_batch.reset();
         m_reports = nullptr;
         m_records.clear();
+        m_unlisted = -1;
     });
+    connect(document, &IKWDocument::docModifyed, this, [this] { m_unlisted = -1; });
+    if (document->d->isOpen())
+        KWDocSignatureManager_Ofd::unlistedSignCount(); // before anything is drawn: the window asks when it
+                                                        // shows the document
+    for (auto changed : { &IKWDocument::insertPageFinished, &IKWDocument::removePageFinished })
+        connect(document, changed, this, &KWDocSignatureManager_Ofd::follow);
+    connect(document, &IKWDocument::movePageFinished, this, &KWDocSignatureManager_Ofd::follow);
 }
 
 KWDocSignatureManager_Ofd::~KWDocSignatureManager_Ofd() = default;
@@ -41,7 +49,9 @@ int KWDocSignatureManager_Ofd::getSignCount() { return m_document->signatureCoun
 
 int KWDocSignatureManager_Ofd::unlistedSignCount()
 {
-    return qMax(0, kwEngine()->count_unlisted_signatures(handle()));
+    if (m_unlisted < 0)
+        m_unlisted = qMax(0, kwEngine()->count_unlisted_signatures(handle()));
+    return m_unlisted;
 }
 
 void *KWDocSignatureManager_Ofd::signatureAt(int page, int x, int y, bool *isLast)

@@ -84,6 +84,8 @@ private:
     kwpw_annot *stampOf(kwpw_sign *signature);
     QByteArray signedValueOf(kwpw_sign *signature) const;
     stSignInfo describe(kwpw_sign *signature, const stOESRefs &providers);
+    void locate(stSignInfo *record);
+    void follow();
     stSignVerifyInfo check(kwpw_sign *signature, const stOESRef &provider, bool online);
     stSignVerifyInfo checkNow(kwpw_sign *signature, const stOESRef &provider, bool online);
     QVector<stSignVerifyInfo> checkAll(const stOESRefs &providers, const QString &otherwise);
@@ -92,6 +94,7 @@ private:
 
     QString m_boundSealId;
     QVector<stSignInfo> m_records;
+    int m_unlisted = -1; // as last counted
     std::unique_ptr<KWDocBatchVerifyThread> m_batch;
     QVector<stSignVerifyInfo> *m_reports = nullptr; // the caller's, filled when the batch ends
 };

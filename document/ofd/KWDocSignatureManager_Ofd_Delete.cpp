@@ -74,6 +74,7 @@ QString KWDocSignatureManager_Ofd::deleteSignatureEx(
     }
     if (stamp)
         engine->page_delete_annot(stamp);
+    follow();
     m_document->changeDocStatus(true);
     emit deleteSignatureSuccess(name);
     return QStringLiteral("true");
@@ -85,8 +86,10 @@ void KWDocSignatureManager_Ofd::deleteAllSignature(const stOESRefs &providers)
     QStringList deleted;
     const QPointer<QObject> alive(this);
     askProviders(m_document, revoking, [&] { deleted = deleteEach(providers); });
-    if (alive && !deleted.isEmpty())
+    if (alive && !deleted.isEmpty()) {
+        follow();
         m_document->changeDocStatus(true);
+    }
     for (const QString &name : qAsConst(deleted)) {
         if (alive)
             emit deleteSignatureSuccess(name);

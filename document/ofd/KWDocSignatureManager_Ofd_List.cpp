@@ -19,6 +19,43 @@ QString KWDocSignatureManager_Ofd::sealNameOf(kwpw_sign *signature, const ofd_si
     return QString::fromUtf8(kwEngine()->sign_get_seal_name(handle(), signature));
 }
 
+// Where its seal stands.
+void KWDocSignatureManager_Ofd::locate(stSignInfo *info)
+{
+    KWDocumentUse use(m_document->d);
+    if (!use)
+        return;
+    const kwpw_ops *engine = kwEngine();
+    QStringList pages;
+    info->stampRect = QRect();
+    kwpw_stamp *stamp = engine->sign_first_stamp(handle(), static_cast<kwpw_sign *>(info->signature));
+    for (; stamp; stamp = engine->sign_next_stamp(handle(), stamp)) {
+        const int page = engine->stamp_get_page_no(handle(), stamp);
+        float rect[4] = {};
+        if (page < 1) // it was deleted
+            continue;
+        if (pages.isEmpty() && engine->stamp_get_rect(handle(), stamp, rect) == KWPW_OK)
+            info->stampRect = QRectF(
+                QPointF(double(rect[0]), double(rect[1])), QPointF(double(rect[2]), double(rect[3])))
+                                  .toRect();
+        pages.append(QString::number(page));
+    }
+    pages.removeDuplicates();
+    info->pages = pages.join(QLatin1Char(','));
+}
+
+// After a change of the document: some signatures may have gone, others stand on other pages.
+void KWDocSignatureManager_Ofd::follow()
+{
+    const QVector<kwpw_sign *> present = signatures();
+    for (int i = m_records.size() - 1; i >= 0; --i) {
+        if (present.contains(static_cast<kwpw_sign *>(m_records[i].signature)))
+            locate(&m_records[i]);
+        else
+            m_records.removeAt(i);
+    }
+}
+
 // What can be said of a signature whether it is checked or not. A broken one is listed, too.
 stSignInfo KWDocSignatureManager_Ofd::describe(kwpw_sign *signature, const stOESRefs &providers)
 {
@@ -41,18 +78,7 @@ stSignInfo KWDocSignatureManager_Ofd::describe(kwpw_sign *signature, const stOES
     info.signerName = text(engine->sign_get_signer_name);
     info.signTime = signingTimeText(engine->sign_get_date_time(handle(), signature));
 
-    QStringList pages;
-    kwpw_stamp *stamp = engine->sign_first_stamp(handle(), signature);
-    for (; stamp; stamp = engine->sign_next_stamp(handle(), stamp)) {
-        float rect[4] = {};
-        if (pages.isEmpty() && engine->stamp_get_rect(handle(), stamp, rect) == KWPW_OK)
-            info.stampRect = QRectF(
-                QPointF(double(rect[0]), double(rect[1])), QPointF(double(rect[2]), double(rect[3])))
-                                 .toRect();
-        pages.append(QString::number(engine->stamp_get_page_no(handle(), stamp)));
-    }
-    pages.removeDuplicates();
-    info.pages = pages.join(QLatin1Char(','));
+    locate(&info);
 
     const auto firstOf = [](const QStringList &names) {
         for (const QString &name : names)

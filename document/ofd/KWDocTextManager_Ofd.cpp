@@ -122,6 +122,8 @@ stTextChars KWDocTextManager_Ofd::step(bool backward)
 
 void KWDocTextManager_Ofd::searchEnd()
 {
+    if (!m_hit)
+        return;
     kwEngine()->search_drop_hits(m_document->d->handle(), m_hit);
     m_hit = nullptr;
 }
@@ -201,11 +203,18 @@ const KWDocTextManager_Ofd::PageText &KWDocTextManager_Ofd::selectedText(int pag
     PageText &kept = m_selectedTexts[page];
     if (kept.page)
         return kept;
-    kept.page = m_document->d->getPageData(page);
-    if (kwEngine()->page_load_text(kept.page, &kept.text) == KWPW_OK)
+    KWDocumentUse use(m_document->d);
+    kept.page = use ? m_document->d->getPageData(page) : nullptr;
+    if (kept.page && kwEngine()->page_load_text(kept.page, &kept.text) == KWPW_OK)
         kept.characters = readCharacters(
             page, kept.page, kept.text, 0, kwEngine()->text_count_glyphs(kept.page, kept.text));
     return kept;
+}
+
+void KWDocTextManager_Ofd::readForSelection(int page)
+{
+    m_readAhead = true;
+    selectedText(page);
 }
 
 void KWDocTextManager_Ofd::releaseTextCache()
@@ -214,7 +223,7 @@ void KWDocTextManager_Ofd::releaseTextCache()
         if (kept.second.text)
             kwEngine()->page_drop_text(kept.second.page, kept.second.text);
     m_selectedTexts.clear();
-    m_boxSelect = false;
+    m_boxSelect = m_readAhead = false;
 }
 
 bool KWDocTextManager_Ofd::startsBox(int page, QPoint point)
@@ -254,7 +263,9 @@ stTextChars KWDocTextManager_Ofd::getText(
     int startPage, QPoint start, int endPage, QPoint end, bool *boxSelect, const stTextChars &)
 {
     if (startPage != m_anchorPage || start != m_anchor) {
-        releaseTextCache();
+        if (!m_readAhead)
+            releaseTextCache();
+        m_readAhead = false;
         m_anchorPage = startPage;
         m_anchor = start;
         m_boxSelect = startsBox(startPage, start);

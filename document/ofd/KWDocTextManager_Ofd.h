@@ -32,6 +32,7 @@ public:
     stTextChars getText(int startPage, QPoint start, int endPage, QPoint end, bool *boxSelect,
         const stTextChars &previous) override;
     stTextChars getAllText() override;
+    void readForSelection(int page) override;
     void releaseTextCache() override;
 
 private:
@@ -56,6 +57,7 @@ private:
     kwpw_hit *m_hit = nullptr;
 
     std::map<int, PageText> m_selectedTexts;
+    bool m_readAhead = false; // they are those of the selection that begins
     int m_anchorPage = -1;
     QPoint m_anchor;
     bool m_boxSelect = false;

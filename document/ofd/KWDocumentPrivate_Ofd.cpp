@@ -6,7 +6,7 @@
 #include "base/KWLog.h"
 #include "document/model/KWDocument.h"
 
-static const int shortDrawing = 30, uiPause = 2; // milliseconds
+static const int shortDrawing = 15, uiPause = 2, briefly = 30; // milliseconds
 
 static qint64 now() { return QDeadlineTimer::current().deadline(); }
 
@@ -32,13 +32,39 @@ void KWDocumentPrivate_Ofd::makeWay()
     while (kwpw_page *page = m_drawing) {
         if (m_drawingThread == q->thread())
             return;
-        if (now() - start >= shortDrawing) {
-            m_madeWay = true;
-            kwEngine()->page_set_cookie(page, 1, 0, 0, 0, 0);
-        }
+        if (now() - start >= shortDrawing)
+            breakOffForWindow(page);
         QThread::usleep(200);
         m_askedAt = now();
     }
+}
+
+bool KWDocumentPrivate_Ofd::answersSoon(int page)
+{
+    const qint64 start = m_askedAt = now();
+    const bool refused = start - m_refusedAt < 10 * briefly; // one event may ask several times
+    const auto comesWithin = [this, refused](int milliseconds) {
+        return m_lock.try_lock_for(std::chrono::milliseconds(refused ? 0 : milliseconds));
+    };
+    if (!comesWithin(shortDrawing)) {
+        breakOffForWindow(m_drawing);
+        if (!comesWithin(briefly - shortDrawing)) {
+            m_refusedAt = now();
+            return false;
+        }
+    }
+    const bool loaded = m_pages.count(page); // reading it may take long, too
+    m_lock.unlock();
+    m_askedAt = now();
+    return loaded;
+}
+
+void KWDocumentPrivate_Ofd::breakOffForWindow(kwpw_page *page)
+{
+    if (!page)
+        return;
+    m_madeWay = true;
+    kwEngine()->page_set_cookie(page, 1, 0, 0, 0, 0);
 }
 
 void KWDocumentPrivate_Ofd::waitForWindow()
@@ -136,14 +162,22 @@ void KWDocumentPrivate_Ofd::breakOff(QThread *thread)
         kwEngine()->page_set_cookie(page, 1, 0, 0, 0, 0);
 }
 
+bool KWDocumentPrivate_Ofd::beginClosing()
+{
+    const std::lock_guard<std::mutex> gate(m_gate);
+    m_closing = m_handle != nullptr;
+    breakOff(m_drawingThread);
+    return m_closing;
+}
+
 void KWDocumentPrivate_Ofd::close()
 {
     {
         std::unique_lock<std::mutex> gate(m_gate);
         m_closing = true;
-        if (kwpw_page *page = m_drawing)
-            kwEngine()->page_set_cookie(page, 1, 0, 0, 0, 0);
-        m_idle.wait(gate, [this] { return m_users == 0; });
+        do
+            breakOff(m_drawingThread); // again, should the drawing only have begun just now
+        while (!m_idle.wait_for(gate, std::chrono::milliseconds(10), [this] { return m_users == 0; }));
     }
     releasePages();
     if (m_handle)

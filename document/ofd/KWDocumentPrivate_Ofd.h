@@ -34,12 +34,18 @@ public:
     // After a page edit: the kept pages move to their new numbers, 0 drops one; counts anew.
     void renumber(const std::function<int(int)> &newNumber);
     void breakOff(QThread *thread); // its drawing, when it is the one that runs
-    void close();                   // breaks off the drawing that runs and waits for other threads
+    // On the UI thread, before a question about a page that it can do without: false while pages take long,
+    // and before anybody has read this one.
+    bool answersSoon(int page);
+    bool isOpen() const { return m_handle != nullptr; } // without waiting
+    bool beginClosing();                                // lets nobody else in; false: nothing is open
+    void close(); // breaks off the drawing that runs and waits for other threads
 
 private:
     friend class KWDocumentUse;
 
-    void makeWay();       // for the UI thread
+    void makeWay(); // for the UI thread
+    void breakOffForWindow(kwpw_page *page);
     void waitForWindow(); // others let the UI thread go first
 
     KWDocument *q;
@@ -47,8 +53,8 @@ private:
     std::map<int, kwpw_page *> m_pages;
     std::set<int> m_reloadPages;
 
-    std::recursive_mutex m_lock; // pages and handle, over the several engine calls of one operation
-    std::mutex m_gate;           // the next three
+    std::recursive_timed_mutex m_lock; // pages and handle, over the several engine calls of one operation
+    std::mutex m_gate;                 // the next three
     std::condition_variable m_idle;
     int m_users = 0;
     std::atomic<bool> m_closing{ false };
@@ -56,6 +62,7 @@ private:
     std::atomic<QThread *> m_drawingThread{ nullptr };
     std::atomic<bool> m_madeWay{ false };
     std::atomic<qint64> m_askedAt{ 0 }; // when the UI thread last needed the document
+    qint64 m_refusedAt = 0;             // when it last went without
 };
 
 // Keeps the handle and the pages of a document in place for one operation, on any thread. False when no

@@ -2,6 +2,7 @@
 
 #include <QFileInfo>
 #include <QPointer>
+#include <QThread>
 
 #include "base/KWLog.h"
 #include "base/KWProgress.h"
@@ -12,11 +13,46 @@ KWDocument_Ofd::KWDocument_Ofd(kwpw_document *handle, QObject *parent)
     : KWDocument(parent)
 {
     d = new KWDocumentPrivate_Ofd(this, handle);
+    for (auto changed : { &KWDocument::pagesEnd, &KWDocument::contentEnds })
+        connect(this, changed, this, &KWDocument_Ofd::forget);
+    connect(this, &IKWDocument::openCloudFileFinished, this, &KWDocument_Ofd::forget);
+}
+
+void KWDocument_Ofd::forget()
+{
+    m_known.clear();
+    m_knownSignatures = m_knownCover = -1;
+}
+
+int KWDocument_Ofd::known(Question question)
+{
+    if (QThread::currentThread() != thread())
+        return (kwEngine()->*question)(d->handle());
+    for (const auto &answer : qAsConst(m_known))
+        if (answer.first == question)
+            return answer.second;
+    const int answer = (kwEngine()->*question)(d->handle());
+    m_known.append({ question, answer });
+    return answer;
+}
+
+// Everybody hears of the change next and asks. Now the document is at hand: whoever changed it has just had
+// it.
+void KWDocument_Ofd::changeDocStatus(bool modified)
+{
+    if (QThread::currentThread() == thread() && d->isOpen()) {
+        m_knownSignatures = -1;
+        for (auto &answer : m_known)
+            answer.second = (kwEngine()->*answer.first)(d->handle());
+        signatureCount();
+    }
+    KWDocument::changeDocStatus(modified);
 }
 
 KWDocument_Ofd::~KWDocument_Ofd()
 {
-    KWDocument_Ofd::close();
+    KWDocument_Ofd::endContent();
+    d->close();
     while (!children().isEmpty()) // managers go while the document still answers them
         delete children().first();
     delete d;
@@ -32,19 +68,21 @@ bool KWDocument_Ofd::openLocalFile(const QString &path)
     }
     if (d->readPageCount() == 0)
         return false;
+    learn();
     KW_DEBUG(KWLogFileOperator, QStringLiteral("openLocalFile(%1) end").arg(path));
     return KWDocument::openLocalFile(path);
 }
 
-void KWDocument_Ofd::close()
+void KWDocument_Ofd::endContent()
 {
     KW_DEBUG(KWLogFileOperator, QStringLiteral("close():%1").arg(withoutLogin(filePath())));
-    if (!d->handle())
+    if (!d->beginClosing())
         return;
-    emit pagesEnd();
-    emit contentEnds();
-    d->close();
+    KWDocument::endContent();
+    setPageCount(0);
 }
+
+void KWDocument_Ofd::release() { d->close(); }
 
 int KWDocument_Ofd::docType()
 {
@@ -52,16 +90,21 @@ int KWDocument_Ofd::docType()
         const bool ofdt = QFileInfo(cloudFileName()).suffix().toLower() == QLatin1String("ofdt");
         return ofdt ? OfdtDocument : OfdDocument;
     }
-    const int type = kwEngine()->document_get_type(d->handle());
+    const int type = known(&kwpw_ops::document_get_type);
     return type >= 2 && type <= 4 ? type - 1 : OfdDocument;
 }
 
 int KWDocument_Ofd::signatureCount()
 {
+    const bool window = QThread::currentThread() == thread();
+    if (window && m_knownSignatures >= 0)
+        return m_knownSignatures;
     int count = 0;
     for (kwpw_sign *sign = kwEngine()->get_sign_list(d->handle()); sign;
          sign = kwEngine()->sign_get_next(d->handle(), sign))
         ++count;
+    if (window)
+        m_knownSignatures = count;
     return count;
 }
 

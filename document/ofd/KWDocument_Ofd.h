@@ -1,6 +1,8 @@
 #ifndef DOCUMENT_OFD_KWDOCUMENT_OFD_H
 #define DOCUMENT_OFD_KWDOCUMENT_OFD_H
 
+#include <memory>
+
 #include "document/model/KWDocument.h"
 #include "document/ofd/KWDocumentPrivate_Ofd.h"
 
@@ -16,7 +18,9 @@ public:
     ~KWDocument_Ofd() override;
 
     bool openLocalFile(const QString &path) override;
-    void close() override;
+    void changeDocStatus(bool modified) override;
+    void endContent() override;
+    void release() override;
     int docType() override;
     int signatureCount() override;
     int pageFlag(int page) override;
@@ -98,6 +102,13 @@ public:
     bool urlDownloadFinished() override;
 
 private:
+    using Question = int (*kwpw_ops::*)(kwpw_document *);
+    // The answer as it was after the last change. The window asks again and again, also while pages are
+    // drawn.
+    int known(Question question);
+    void learn(); // before anything is drawn
+    void forget();
+
     // An edit of the page list: the change itself, then the new number of each page, 0 for one that went.
     bool editPages(const std::function<bool()> &change, const std::function<int(int)> &newNumber);
     // The same for pages of another file, which may take long: the user can stop it.
@@ -112,10 +123,12 @@ private:
     bool writeCopy(const QString &path, bool embedFonts);
     bool convertPages(const QString &path, const QByteArray &pages);
     QString uploadName();
-    KWHttpFile *newUpload();
+    std::unique_ptr<KWHttpFile> newUpload();
     QStringList customDatas();
     bool mayLiftRights();
 
+    QVector<QPair<Question, int>> m_known;
+    int m_knownSignatures = -1, m_knownCover = -1;
     QVector<int> m_backgroundTemplates, m_foregroundTemplates; // as last counted
     QString m_password;                                        // permission password
     bool m_passwordAccepted = false;

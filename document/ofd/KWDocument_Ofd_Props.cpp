@@ -72,11 +72,7 @@ QString dateText(kwpw_document *document, const Date &date)
 }
 
 // A kind of document that knows no such right forbids nothing.
-bool isAllowed(kwpw_document *document, const Right &right)
-{
-    const int answer = (kwEngine()->*right.get)(document);
-    return answer == 1 || answer == KWPW_NOT_PROVIDED;
-}
+bool isAllowed(int answer) { return answer == 1 || answer == KWPW_NOT_PROVIDED; }
 
 // Rights that a host took from a document whose file cannot say so. They hold while it is open.
 const char s_withheld[] = "withheldRights";
@@ -90,19 +86,26 @@ void withhold(QObject *document, const QString &right, bool allowed)
     document->setProperty(s_withheld, rights);
 }
 
-// Protected, and the protection was not opened since the document was.
-bool isLocked(IKWDocEncryptManager *manager)
-{
-    return manager->docEncryptArea() != 0 && !manager->isOpened(QStringLiteral("admin"));
-}
-
 } // namespace
+
+void KWDocument_Ofd::learn()
+{
+    for (const Right &right : s_rights)
+        known(right.get);
+    for (Question wish :
+        { &kwpw_ops::document_encrypt_type, &kwpw_ops::document_get_type, &kwpw_ops::get_tab_display,
+            &kwpw_ops::get_page_mode, &kwpw_ops::get_page_layout, &kwpw_ops::get_zoom_mode,
+            &kwpw_ops::get_hide_toolbar, &kwpw_ops::get_hide_window_ui, &kwpw_ops::get_hide_menubar })
+        known(wish);
+    signatureCount();
+    coverImage(nullptr);
+}
 
 QVariant KWDocument_Ofd::getDocProperty(const QString &key, int body, bool effective)
 {
     KW_DEBUG(KWLogFileOperator, QStringLiteral("getDocProperty(%1)").arg(key));
     const kwpw_ops *engine = kwEngine();
-    if (!d->handle())
+    if (!d->isOpen())
         return QVariant();
     if (key == QLatin1String("Title") && body != -1)
         return takeText(engine->get_title_at(d->handle(), body));
@@ -110,13 +113,16 @@ QVariant KWDocument_Ofd::getDocProperty(const QString &key, int body, bool effec
         return QString::fromUtf8((engine->*text->get)(d->handle()));
     if (const Right *right = find(s_rights, key)) {
         const bool edit = key.startsWith(QLatin1String("PermsEdit"));
-        if (effective && edit && (m_showsWhileLoading || isLocked(encryptManager())))
+        // Protected, and the protection was not opened since the document was.
+        const bool locked = effective && edit && known(&kwpw_ops::document_encrypt_type) > 0
+            && !encryptManager()->isOpened(QStringLiteral("admin"));
+        if (locked || (effective && edit && m_showsWhileLoading))
             return false;
         if (property(s_withheld).toStringList().contains(edit ? QStringLiteral("PermsEdit") : key))
             return false;
         if (effective && m_passwordAccepted)
             return true;
-        return isAllowed(d->handle(), *right)
+        return isAllowed(known(right->get))
             && !(effective && m_readOnly && key == QLatin1String("PermsEdit"));
     }
     if (const Date *date = find(s_dates, key))
@@ -162,7 +168,7 @@ void KWDocument_Ofd::setDocProperty(const QString &key, const QVariant &value, i
         if (result == KWPW_NOT_PROVIDED || (isFlag && allowed))
             withhold(this, key, allowed);
     } else if (const Right *right = find(s_rights, key)) {
-        if (right->set && value.toBool() != isAllowed(document, *right)
+        if (right->set && value.toBool() != isAllowed((engine->*right->get)(document))
             && (!value.toBool() || mayLiftRights()))
             result = (engine->*right->set)(document, value.toBool());
         if (result == KWPW_NOT_PROVIDED || value.toBool())
@@ -341,18 +347,18 @@ QList<stResourceInfo> KWDocument_Ofd::getResourceInfo()
     return resources;
 }
 
-int KWDocument_Ofd::getDocTabDisplay() { return qMax(0, kwEngine()->get_tab_display(d->handle())); }
+int KWDocument_Ofd::getDocTabDisplay() { return qMax(0, known(&kwpw_ops::get_tab_display)); }
 
-bool KWDocument_Ofd::docHideToolbar() { return kwEngine()->get_hide_toolbar(d->handle()) == 1; }
+bool KWDocument_Ofd::docHideToolbar() { return known(&kwpw_ops::get_hide_toolbar) == 1; }
 
-bool KWDocument_Ofd::docHideWindowUI() { return kwEngine()->get_hide_window_ui(d->handle()) == 1; }
+bool KWDocument_Ofd::docHideWindowUI() { return known(&kwpw_ops::get_hide_window_ui) == 1; }
 
-bool KWDocument_Ofd::docHideMenubar() { return kwEngine()->get_hide_menubar(d->handle()) == 1; }
+bool KWDocument_Ofd::docHideMenubar() { return known(&kwpw_ops::get_hide_menubar) == 1; }
 
-int KWDocument_Ofd::getDocPageMode() { return qMax(0, kwEngine()->get_page_mode(d->handle())); }
+int KWDocument_Ofd::getDocPageMode() { return qMax(0, known(&kwpw_ops::get_page_mode)); }
 
-int KWDocument_Ofd::getDocPageLayout() { return qMax(0, kwEngine()->get_page_layout(d->handle())); }
+int KWDocument_Ofd::getDocPageLayout() { return qMax(0, known(&kwpw_ops::get_page_layout)); }
 
-int KWDocument_Ofd::getDocZoomMode() { return qMax(0, kwEngine()->get_zoom_mode(d->handle())); }
+int KWDocument_Ofd::getDocZoomMode() { return qMax(0, known(&kwpw_ops::get_zoom_mode)); }
 
 float KWDocument_Ofd::getDocZoom() { return kwEngine()->get_zoom(d->handle()); }

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include <QPainter>
+#include <QThread>
 
 #include "base/KWLog.h"
 #include "document/IKWDocWatermarkManager.h"
@@ -213,9 +214,14 @@ bool KWDocument_Ofd::addToSheet(
 
 bool KWDocument_Ofd::coverImage(QImage *target)
 {
+    const bool window = QThread::currentThread() == thread();
+    if (!target && window && m_knownCover >= 0)
+        return m_knownCover;
     void *data = nullptr;
     const int length = kwEngine()->get_cover(d->handle(), &data);
     const QByteArray bytes = takeBytes(data, length);
+    if (window)
+        m_knownCover = !bytes.isEmpty();
     if (target && !bytes.isEmpty())
         target->loadFromData(bytes);
     return !bytes.isEmpty();

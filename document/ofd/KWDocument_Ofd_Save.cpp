@@ -165,6 +165,8 @@ bool KWDocument_Ofd::saveAs(const QString &path, bool embedFonts, bool switchToP
     if (isWebUrl(path)) {
         const QByteArray data = savedState(embedFonts);
         done = !data.isEmpty() && newUpload()->uploadFileToOfficeServerByData(data, uploadName(), path);
+        if (!alive)
+            return false;
         if (!done)
             m_lastError = QStringLiteral("文件上传失败");
         else if (switchToPath)
@@ -294,13 +296,13 @@ QString KWDocument_Ofd::uploadName()
     return cloudFileName().isEmpty() ? QFileInfo(plainDocName(filePath())).fileName() : cloudFileName();
 }
 
-// Reports through the document and goes away by itself.
-KWHttpFile *KWDocument_Ofd::newUpload()
+// Reports through the document. It belongs to the caller alone: while the user reads what went wrong, the
+// document may close.
+std::unique_ptr<KWHttpFile> KWDocument_Ofd::newUpload()
 {
-    KWHttpFile *transfer = new KWHttpFile(this);
-    connect(transfer, &IKWHttpFile::uploadURLError, this, &IKWDocument::uploadURLError);
-    connect(transfer, &IKWHttpFile::uploadURLFinished, this, &IKWDocument::uploadURLFinished);
-    transfer->deleteLater();
+    auto transfer = std::make_unique<KWHttpFile>(nullptr);
+    connect(transfer.get(), &IKWHttpFile::uploadURLError, this, &IKWDocument::uploadURLError);
+    connect(transfer.get(), &IKWHttpFile::uploadURLFinished, this, &IKWDocument::uploadURLFinished);
     return transfer;
 }
 

@@ -124,13 +124,17 @@ void pdf_remove_annot(fz_context *ctx, pdf_page *page, ofd_annot *annot)
 void pdf_run_shown_annots(
     fz_context *ctx, pdf_page *page, const ofd_page *sheet, fz_device *device, fz_cookie *cookie)
 {
+    int hidden = 0;
+    for (const ofd_annot *record : sheet->annots)
+        hidden += record->hidden;
     const auto isHidden = [=](const pdf_annot *annot) {
         for (const ofd_annot *record : sheet->annots)
             if (record->hidden && record->twin == annot)
                 return true;
         return false;
     };
-    for (pdf_annot *annot = pdf_first_annot(ctx, page); annot; annot = pdf_next_annot(ctx, annot))
-        if (!isHidden(annot))
+    for (pdf_annot *annot = pdf_first_annot(ctx, page); annot && !(cookie && cookie->abort);
+         annot = pdf_next_annot(ctx, annot))
+        if (hidden == 0 || !isHidden(annot))
             pdf_run_annot(ctx, annot, device, fz_identity, cookie);
 }

@@ -82,6 +82,20 @@ void forgetLooks(fz_context *ctx, pdf_annot *widget)
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
+// A place for a signature has no looks until somebody signs there. MuPDF makes up a label, which would cover
+// what lies below.
+void forgetLabel(fz_context *ctx, pdf_annot *widget)
+{
+    if (pdf_widget_type(ctx, widget) != PDF_WIDGET_TYPE_SIGNATURE
+        || pdf_dict_getp(ctx, pdf_annot_obj(ctx, widget), "AP/N"))
+        return;
+    pdf_annot_ensure_local_xref(ctx, widget);
+    pdf_annot_push_local_xref(ctx, widget);
+    fz_try(ctx) pdf_dict_del(ctx, pdf_annot_obj(ctx, widget), PDF_NAME(AP));
+    fz_always(ctx) pdf_annot_pop_local_xref(ctx, widget);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
 // Others than those that every program brings along.
 bool needsFonts(fz_context *ctx, pdf_annot *widget)
 {
@@ -110,6 +124,8 @@ bool drawValues(fz_context *ctx, pdf_page *page)
     }
     page->doc->resynth_required = 1;
     pdf_update_annot(ctx, first); // and all others
+    for (pdf_annot *widget = first; widget; widget = pdf_next_widget(ctx, widget))
+        forgetLabel(ctx, widget);
     return fontsMissing;
 }
 

@@ -126,6 +126,11 @@ void readButton(const Field &field, int type)
     field.set("Checked", isOn(field) ? "true" : "false");
     field.set("Value", isOn(field) ? "true" : "false");
     field.set("DrawAP", "true");
+    // Of the mark's letter, for programs that write one.
+    field.set("Italic", "false");
+    field.set("Mono", "false");
+    field.set("FontSize", "4.23333");
+    field.set("AutoZoom", "true");
     field.set("VerticalAlign", "Middle");
     field.set("HorizontalAlign", "Center");
 }

@@ -268,22 +268,24 @@ bool isLaterSignature(fz_context *ctx, comparison *all, pdf_obj *annot)
     return own && number && sameNumbered(ctx, own, number);
 }
 
-pdf_obj *findAnnot(fz_context *ctx, pdf_obj *annots, pdf_obj *wanted, int place)
-{
-    const int number = pdf_to_num(ctx, wanted);
-    if (!number)
-        return pdf_array_get(ctx, annots, place);
-    for (int i = 0; i < pdf_array_len(ctx, annots); ++i)
-        if (pdf_to_num(ctx, pdf_array_get(ctx, annots, i)) == number)
-            return pdf_array_get(ctx, annots, i);
-    return nullptr;
-}
-
 bool mayCome(fz_context *ctx, comparison *all, pdf_obj *annot)
 {
     if (isSigned(ctx, annot))
         return isLaterSignature(ctx, all, annot);
     return isSignatureField(ctx, annot) && !pdf_dict_get(ctx, annot, PDF_NAME(AP));
+}
+
+// The form says whether fields show their values, whatever they looked like, and how text looks where a field
+// does not say so itself.
+bool sameForm(fz_context *ctx, comparison *all, pdf_obj *field)
+{
+    pdf_obj *old = pdf_dict_getp(ctx, pdf_trailer(ctx, all->old), "Root/AcroForm"),
+            *now = pdf_dict_getp(ctx, pdf_trailer(ctx, all->now), "Root/AcroForm");
+    return pdf_to_bool(ctx, pdf_dict_gets(ctx, old, "NeedAppearances"))
+        == pdf_to_bool(ctx, pdf_dict_gets(ctx, now, "NeedAppearances"))
+        && (pdf_dict_get_inheritable(ctx, field, PDF_NAME(DA))
+            || same(
+                ctx, all, pdf_dict_get(ctx, old, PDF_NAME(DA)), pdf_dict_get(ctx, now, PDF_NAME(DA)), false));
 }
 
 bool sameAnnot(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
@@ -293,27 +295,29 @@ bool sameAnnot(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
     if (!same(ctx, all, old, now, false))
         return false;
     // Some programs draw fields anew, from what these inherit.
-    for (pdf_obj *key : { PDF_NAME(V), PDF_NAME(DA), PDF_NAME(Q), PDF_NAME(Ff), PDF_NAME(Opt) })
+    for (pdf_obj *key : { PDF_NAME(FT), PDF_NAME(V), PDF_NAME(DA), PDF_NAME(Q), PDF_NAME(Ff), PDF_NAME(Opt),
+             PDF_NAME(MaxLen), PDF_NAME(AA) })
         if (!same(ctx, all, pdf_dict_get_inheritable(ctx, old, key), pdf_dict_get_inheritable(ctx, now, key),
                 false))
             return false;
-    return true;
+    return !pdf_dict_get_inheritable(ctx, old, PDF_NAME(FT)) || isSignatureField(ctx, old)
+        || sameForm(ctx, all, old);
 }
 
-// Signatures may come, and an empty field may be signed. Nothing else may come, go or look different.
+// Signatures may come, and an empty field may be signed. Nothing else may come, go, look different or change
+// its place: each one covers those before it.
 bool sameAnnots(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
 {
-    for (int i = 0; i < pdf_array_len(ctx, old); ++i) {
-        pdf_obj *before = pdf_array_get(ctx, old, i), *after = findAnnot(ctx, now, before, i);
-        if (!after || !sameAnnot(ctx, all, before, after))
-            return false;
-    }
+    const int count = pdf_array_len(ctx, old);
+    int place = 0;
     for (int i = 0; i < pdf_array_len(ctx, now); ++i) {
-        pdf_obj *annot = pdf_array_get(ctx, now, i);
-        if (!findAnnot(ctx, old, annot, i) && !mayCome(ctx, all, annot))
+        pdf_obj *before = pdf_array_get(ctx, old, place), *annot = pdf_array_get(ctx, now, i);
+        const bool known = place < count && pdf_to_num(ctx, before) == pdf_to_num(ctx, annot);
+        if (!(known ? sameAnnot(ctx, all, before, annot) : mayCome(ctx, all, annot)))
             return false;
+        place += known;
     }
-    return true;
+    return place == count;
 }
 
 bool samePage(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)

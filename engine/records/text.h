@@ -4,6 +4,7 @@
 
 #include "engine/records/box.h"
 
+#include <atomic>
 #include <vector>
 
 struct kwpw_text;
@@ -28,7 +29,7 @@ struct ofd_text_line {
 struct kwpw_text {
     std::vector<kwpw_char> chars; // in reading order
     std::vector<ofd_text_line> lines;
-    int holders = 1;
+    std::atomic<int> holders{ 1 };
 };
 
 void ofd_page_drop_text(kwpw_text *text);

@@ -504,14 +504,39 @@ int kwpw_object_get_italic(kwpw_object *object)
     return object && ofd_is_true(fz_xml_att(object->element, "Italic"));
 }
 
+// Many programs make text bold by a line round its letters, in the colour of these.
+static bool isBoldByLine(fz_context *ctx, const kwpw_object *object)
+{
+    const ofd_object_color fill = ofd_object_get_color(ctx, object, false),
+                           line = ofd_object_get_color(ctx, object, true);
+    return object->kind == OBJECT_TEXT && fill.used && line.used
+        && std::equal(fill.value, fill.value + 3, line.value);
+}
+
 kwpw_result kwpw_object_set_weight(kwpw_object *object, int weight)
 {
-    return setTextAttribute(object, "Weight", std::to_string(weight).c_str(), __func__);
+    const kwpw_result result = edit(object, __func__, [&](fz_context *ctx) {
+        return isBoldByLine(ctx, object) ? ofd_object_set_attribute(ctx, object, "Stroke", "false") : 0;
+    });
+    return result == KWPW_OK ? setTextAttribute(object, "Weight", std::to_string(weight).c_str(), __func__)
+                             : result;
 }
 
 int kwpw_object_get_weight(kwpw_object *object)
 {
-    return object ? ofd_int_attribute(object->element, "Weight", 400) : 400;
+    int weight = object ? ofd_int_attribute(object->element, "Weight", 0) : 400;
+    if (weight)
+        return weight;
+    weight = 400;
+    edit(object, __func__, [&](fz_context *ctx) {
+        const float usual = 6.80861f, step = 0.1176f; // a text's size, and the line that makes it 100 heavier
+        const float size = ofd_float_attribute(object->element, "Size", usual);
+        if (isBoldByLine(ctx, object) && size > 0)
+            weight += 100
+                * int(
+                    std::lround(std::min(ofd_object_get_line_width(ctx, object) * usual / size / step, 3.f)));
+    });
+    return weight;
 }
 
 kwpw_result kwpw_object_set_text(

@@ -24,7 +24,21 @@ void place(const kwpw_document *doc, ofd_watermark *mark, int position, int x, i
     mark->creator = creator ? creator : "Admin";
 }
 
-// On each of the pages; *id gets that of the last one.
+// Deletes those with the IDs from the pages of these numbers.
+void takeBack(kwpw_document *doc, const std::vector<std::pair<int, int>> &made)
+{
+    for (const auto &[number, id] : made) {
+        kwpw_page *page = kwpw_load_page(doc, number);
+        kwpw_annot *annot = kwpw_page_first_annot(page);
+        while (annot && kwpw_annot_get_id(annot) != id)
+            annot = kwpw_annot_next(annot);
+        if (annot)
+            kwpw_page_delete_annot(annot);
+        kwpw_drop_page(page);
+    }
+}
+
+// On each of the pages, or on none; *id gets that of the last one.
 kwpw_result add(
     kwpw_document *doc, const ofd_watermark &mark, const char *pages, int *id, const char *operation)
 {
@@ -34,6 +48,7 @@ kwpw_result add(
         return KWPW_BAD_ARGUMENT;
     kwpw_result result = KWPW_OK;
     const std::vector<int> numbers = kwpw_parse_pages(pages, std::max(0, kwpw_count_pages(doc)));
+    std::vector<std::pair<int, int>> all;
     for (size_t i = 0; i < numbers.size() && result == KWPW_OK; ++i) {
         kwpw_page *page = kwpw_load_page(doc, numbers[i]);
         ofd_page *list = kwpw_annot_page(page);
@@ -46,10 +61,13 @@ kwpw_result add(
         });
         if (result == KWPW_OK) {
             *id = made->id;
+            all.emplace_back(numbers[i], made->id);
             result = kwpw_annot_notify(kwpw_handle(made));
         }
         kwpw_drop_page(page);
     }
+    if (result != KWPW_OK)
+        takeBack(doc, all);
     return result;
 }
 

@@ -6,12 +6,17 @@
 
 namespace {
 
-// Operations that must not wait: the first two end a lock, the others reach a drawing that runs.
+// Operations that must not wait: the first two end a lock, the next ones reach a drawing that runs. The text
+// of a page never changes once it is loaded, and a window asks it wherever the pointer moves.
 constexpr bool needsNoLock(const char *name)
 {
     const std::string_view operation(name);
-    return operation == "close_document" || operation == "sheets_end" || operation == "page_set_cookie"
-        || operation == "page_get_cookie";
+    for (const char *free : { "close_document", "sheets_end", "page_set_cookie", "page_get_cookie",
+             "page_drop_text", "text_count_glyphs", "text_get_glyph", "text_next_glyph",
+             "text_glyph_geometry", "text_point_on_text", "text_select", "search_drop_hits" })
+        if (operation == free)
+            return true;
+    return false;
 }
 
 template <class T> auto ownerOf(T handle, int) -> decltype(kwpw_owner(handle)) { return kwpw_owner(handle); }

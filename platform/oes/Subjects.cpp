@@ -4,7 +4,6 @@
 #include "platform/oes/Exports.h"
 #include "platform/softseal/CustomFields.h"
 #include "platform/softseal/Keys.h"
-#include "seal/format/yCertificate.h"
 
 int OES_GetUKeyList(int type, OES_TEXT(list))
 {
@@ -105,13 +104,11 @@ int OES_PlatformGetAuth()
         const int code = core().login(&id);
         if (code != SoftOk)
             return code;
-        const QByteArray signer = SoftStore().certificate(id, "sign");
-        yCertificate certificate;
-        certificate.open(signer);
         for (const char *field : { "UkeySN", "PersionId", "PersionCardNo" })
             setCustomField(field, id);
-        setCustomField("UkeySignCertSN", QByteArray::fromStdString(certificate.getSerialNumber()));
-        setCustomField("PersionName", core().subjects(0, id).value(0).name);
+        const QByteArray name = core().subjects(0, id).value(0).name;
+        for (const char *field : { "UkeySignCertSN", "PersionName" }) // windows show it as the user's name
+            setCustomField(field, name);
     }
     core().choose(id);
     return SoftOk;

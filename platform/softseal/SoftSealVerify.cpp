@@ -1,7 +1,5 @@
 #include "platform/softseal/SoftSeal.h"
 
-#include <openssl/x509v3.h>
-
 #include "crypto/certificate.h"
 #include "crypto/ses.h"
 #include "crypto/signed_data.h"
@@ -9,16 +7,9 @@
 #include "platform/softseal/SignedValue.h"
 #include "seal/format/eSeal.h"
 
-// People have a second certificate for ciphers, whose key others keep, too.
-static bool isForSigning(const QByteArray &certificate)
-{
-    const x509_ptr signer = x509_read(derOf(certificate));
-    return signer && (X509_get_key_usage(signer.get()) & (KU_DIGITAL_SIGNATURE | KU_NON_REPUDIATION));
-}
-
 static bool isTrusted(const QByteArray &certificate, const QDateTime &time)
 {
-    return isForSigning(certificate)
+    return x509_is_for_signing(x509_read(derOf(certificate)).get())
         && certificateStatus(certificate, SoftStore().authorities(), time) == SoftOk;
 }
 

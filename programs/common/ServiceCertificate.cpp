@@ -29,6 +29,8 @@ static bool writePrivately(const QString &path, const QByteArray &content)
 bool writeServiceFile(ServiceFile file, const QByteArray &content)
 {
     QDir().mkpath(getUserDataPath());
-    const bool own = writePrivately(pathIn(getUserDataPath(), file), content);
-    return writePrivately(pathIn(getInstallPath(), file), content) && own;
+    for (const QString &folder : { getUserDataPath(), getInstallPath() })
+        writePrivately(pathIn(folder, file), content);
+    QFile written(serviceFile(file));
+    return written.open(QIODevice::ReadOnly) && written.readAll() == content;
 }

@@ -92,13 +92,6 @@ void yMarkCheckUpdateChildFrame::chooseCertificate()
         restartPlatformService();
 }
 
-// What counts is the copy that is read; few users may write the installation's.
-static bool takeOver(ServiceFile file, const QByteArray &content)
-{
-    writeServiceFile(file, content);
-    return contentOf(serviceFile(file)) == content;
-}
-
 bool yMarkCheckUpdateChildFrame::importCertificate(const QString &certificateFile, const QString &keyFile)
 {
     const QByteArray certificate = contentOf(certificateFile), key = contentOf(keyFile);
@@ -107,7 +100,8 @@ bool yMarkCheckUpdateChildFrame::importCertificate(const QString &certificateFil
         problem = "所选文件不是证书";
     else if (!key.contains("PRIVATE KEY-----"))
         problem = "所选文件不是私钥";
-    else if (!takeOver(ServiceFile::Key, key) || !takeOver(ServiceFile::Certificate, certificate))
+    else if (!writeServiceFile(ServiceFile::Key, key)
+        || !writeServiceFile(ServiceFile::Certificate, certificate))
         problem = "证书无法保存";
     checkCertificate();
     if (problem)

@@ -2,12 +2,15 @@
 // signed.
 #include <chrono>
 #include <future>
+#include <sys/statvfs.h>
 
 #include <QDir>
 #include <QFile>
+#include <QLockFile>
 #include <QProcess>
 #include <QTemporaryDir>
 
+#include "base/KWPaths.h"
 #include "base/KWText.h"
 #include "base/platform/ILocalHostNetPlugin.h"
 #include "programs/yPlatformUpdate/PackageSigners.h"
@@ -91,6 +94,15 @@ bool UpdateManager::install(QFile *package)
     return good;
 }
 
+// Many machines let no program run in the temporary folder.
+static QString folderForPrograms()
+{
+    struct statvfs disk;
+    const bool runsNothing = statvfs(QFile::encodeName(QDir::tempPath()).constData(), &disk) == 0
+        && (disk.f_flag & ST_NOEXEC) != 0;
+    return runsNothing ? getUserDataPath() : QDir::tempPath();
+}
+
 bool UpdateManager::doUpdate()
 {
     Y_SPAN;
@@ -100,12 +112,16 @@ bool UpdateManager::doUpdate()
         Y_DEBUG(QStringLiteral(" Error: packageUrl is empty, cannot do update."));
         return false;
     }
+    // Two installers at once could end with half of each release.
+    QLockFile lock(privateRuntimePath() + QStringLiteral("/update.lock"));
+    lock.setStaleLockTime(0);
+    const bool isBusy = !lock.tryLock() && lock.error() == QLockFile::LockFailedError;
     // Nobody else can enter this folder, so what was checked there is what runs.
-    const QTemporaryDir folder(QDir::tempPath() + QStringLiteral("/yPlatformUpdate-XXXXXX"));
+    const QTemporaryDir folder(folderForPrograms() + QStringLiteral("/yPlatformUpdate-XXXXXX"));
     Y_DEBUG(QStringLiteral("tempFile:") + folder.path());
     Y_DEBUG(QStringLiteral(" url:") + withoutLogin(m_packageUrl));
     QFile package(folder.filePath(fileName(m_packageUrl)));
-    const int code = folder.isValid() ? fetchPackage(&package) : DownloadNotWritten;
+    const int code = isBusy ? DownloadBusy : folder.isValid() ? fetchPackage(&package) : DownloadNotWritten;
     if (code != Good) {
         Y_ERROR(QStringLiteral(" download package fail!, %1").arg(code));
         m_installState = NotStarted;

@@ -104,9 +104,7 @@ bool UpdateManager::checkSSL()
         Y_ERROR(QStringLiteral("no certificate with its key!"));
         return false;
     }
-    writeServiceFile(ServiceFile::Certificate, certificate);
-    writeServiceFile(ServiceFile::Key, key);
-    return true;
+    return writeServiceFile(ServiceFile::Key, key) && writeServiceFile(ServiceFile::Certificate, certificate);
 }
 
 // ---- newer releases ----
@@ -148,13 +146,12 @@ bool UpdateManager::checkVersion(bool silent)
     const QByteArray text = getCloudSoftware(silent);
     if (!m_problem.isEmpty())
         return false;
-    Y_DEBUG(QStringLiteral("raw:") + QString::fromUtf8(text));
     m_problem = QStringLiteral("更新服务器的答复无法识别");
     neb::CJsonObject reply, data;
-    if (!reply.Parse(text.toStdString()))
-        return false;
-    if (textOf(reply, "code") != QLatin1String("0")) {
+    if (!reply.Parse(text.toStdString()) || textOf(reply, "code") != QLatin1String("0")) {
         Y_ERROR(QStringLiteral("code is not zero!"));
+        // A good one stays out of the log: it may hold a login for the package.
+        Y_DEBUG(QStringLiteral("raw:") + QString::fromUtf8(text));
         return false;
     }
     reply.Get("data", data);

@@ -34,7 +34,7 @@ public:
     // Whether the new version is newer. Only versions of four numbers can be compared.
     static bool compareVersion(const QString &oldVersion, const QString &newVersion);
 
-    bool checkSSL();                // true when the server sent a certificate
+    bool checkSSL();                // true when the server sent a new certificate
     bool checkVersion(bool silent); // true when the server has a newer release
     bool doUpdate();                // true when that one's installer ended with 0
     void stop();                    // what runs ends soon; an installer goes on

@@ -93,6 +93,7 @@ IKWGlobalManager *KWMainFrame::globalManager() { return m_manager; }
 IKWFramesManager *KWMainFrame::framesManager() { return m_manager->framesManager(); }
 IKWSetting *KWMainFrame::setting() { return m_setting; }
 IKWChildFrame *KWMainFrame::homePage() { return m_home; }
+QWidget *KWMainFrame::pageArea() { return m_pages; }
 
 void KWMainFrame::addChildFrame(IKWChildFrame *frame, bool show)
 {

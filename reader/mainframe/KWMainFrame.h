@@ -27,6 +27,7 @@ public:
     IKWSetting *setting() override;
     bool isEmbedded() override { return m_embedded; }
     IKWChildFrame *homePage() override;
+    QWidget *pageArea() override;
     void addChildFrame(IKWChildFrame *frame, bool show) override;
     bool addTabFlags(IKWChildFrame *frame, int flags) override;
     IKWChildFrame *findChildFrame(const QString &name) override;

@@ -1,7 +1,9 @@
 // The server as its users see it: through the library, and as lines on a socket.
 #include <csignal>
 #include <memory>
+#include <poll.h>
 #include <sys/socket.h>
+#include <unistd.h>
 
 #include <QFile>
 #include <QJsonArray>
@@ -147,10 +149,14 @@ TEST_F(Server, OutlivesAUserWhoDiesDuringACall)
     {
         PlainHost dying;
         dying.ask(R"({"create": "QuorelReaderAPI"})");
-        dying.send(R"({"call": "openFile", "args": ["/no/such/file.ofd", false]})");    // says so, and waits
+        const QByteArray waits = R"({"call": "openFile", "args": ["/no/such/file.ofd", false]})"; // says so
+        dying.send(waits);
         EXPECT_EQ(dying.ask(R"({"call": "getPluginVersion"})")["result"], "5.0.0.214"); // meanwhile
         EXPECT_TRUE(other.ask(R"({"create": "QuorelReaderAPI"})").contains("result"));
         EXPECT_EQ(other.ask(R"({"call": "getPageCount"})")["result"], 0);
+        for (int i = 0; i < 99; ++i)
+            dying.send(waits);
+        EXPECT_TRUE(dying.ask(waits).contains("error")) << "no server has a stack for all that wait";
         dying.socket.abort();
     }
     EXPECT_EQ(other.ask(R"({"call": "getPluginVersion"})")["result"], "5.0.0.214");
@@ -171,5 +177,12 @@ TEST_F(Server, ItsEndIsNoticedAndANewOneStarts)
     EXPECT_EQ(reader->call("openFile", { "/no/such/file.ofd", false }), KWComponentObject::Gone); // it waits
     EXPECT_EQ(gone.size(), 1);
     EXPECT_EQ(reader->call("getCurPage"), KWComponentObject::Gone);
+
+    int ends[2];
+    ASSERT_EQ(pipe(ends), 0);
     EXPECT_TRUE(KWComponentObject::create(readerId)); // in spite of what the old one left behind
+    close(ends[1]);
+    pollfd other = { ends[0], POLLIN, 0 };
+    EXPECT_EQ(poll(&other, 1, 0), 1) << "the new one keeps a pipe of ours open";
+    close(ends[0]);
 }

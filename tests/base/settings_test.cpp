@@ -115,6 +115,11 @@ TEST(Paths, userCopiesOfSettingsFollowTheInstallation)
     KWXmlConfig(installed).setValue("Global", "Version", "1.0.0.2");
     EXPECT_EQ(KWXmlConfig(userCfgFile(name)).value("Global", "Version"), "1.0.0.2");
     EXPECT_EQ(KWXmlConfig(copy).value("Global", "Server"), "http://127.0.0.1");
+
+    KWXmlConfig(installed).setValue("Global", "Server", "http://seal.test");
+    writeFile(copy, "<yMark><Global><Ser");
+    EXPECT_EQ(KWXmlConfig(userCfgFile(name)).value("Global", "Server"), "http://seal.test");
+    EXPECT_EQ(readFile(copy + ".broken"), "<yMark><Global><Ser");
     QDir(install.filePath("cfgs")).removeRecursively();
     qunsetenv("XDG_DATA_HOME");
 

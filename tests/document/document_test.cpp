@@ -1,4 +1,6 @@
 // Documents of all kinds through the one manager: pages, sizes, pictures, signals.
+#include <sys/stat.h>
+
 #include <QFile>
 #include <gtest/gtest.h>
 
@@ -129,6 +131,8 @@ TEST(DocumentManager, SaysWhyItOpensNothing)
     EXPECT_EQ(result(testFile("missing.ofd")), 4);
     EXPECT_EQ(result(writeTestFile("notes.txt", "plain text")), 0);
     EXPECT_EQ(result(writeTestFile("broken.ofd", "PK")), 0);
+    ASSERT_EQ(mkfifo(testFile("pipe.ofd").toUtf8().constData(), 0600), 0);
+    EXPECT_EQ(result(testFile("pipe.ofd")), 0) << "and waits for nobody who writes";
     EXPECT_EQ(result(writeTestFile("broken.png", "no picture")), 3);
     EXPECT_EQ(result("http://127.0.0.1:1/a.ofd"), 1);
     int code = -1;

@@ -101,6 +101,10 @@ TEST(Signatures, OfdIsSignedListedAndCleared)
     EXPECT_EQ(file.signatures->signatureAt(2, 110, 110, nullptr), info.signature);
     EXPECT_EQ(file.signatures->signatureProviderAt(2, 110, 110), "测试");
     EXPECT_EQ(file.signatures->getSignCount(), 4);
+    stSignVerifyInfo report;
+    EXPECT_TRUE(file.signatures->verifySignatureEx(
+        file.signatures->recordAt(3).signature, file.record, false, &report));
+    EXPECT_EQ(report.signMethod, "1.2.156.10197.1.501");
 
     // Each covers those before it, so the last one goes first. Without a provider none goes.
     file.log.clear();
@@ -131,6 +135,23 @@ TEST(Signatures, AStampOnThePageCanBecomeTheSeal)
     EXPECT_EQ(file.signatures->signatureAt(2, 150, 340, nullptr), file.signatures->recordAt(0).signature);
     EXPECT_EQ(file.signatures->deleteLastSignature(file.record, true), "true");
     EXPECT_EQ(file.document->annotManager()->annotAt(150, 340, 2, nullptr, nullptr), nullptr);
+}
+
+// The list of signatures goes to the seal, and the page view marks it there.
+TEST(Signatures, RecordsFollowTheirPages)
+{
+    Signed file("moved.ofd", ofdOf({ "one", "two", "three" }));
+    ASSERT_TRUE(file.signatures->addSignature(2, 100, 100, file.record, 0));
+    file.signatures->loadAllSignV2(file.providers());
+    const auto pages = [&] { return file.signatures->recordAt(0).pages; };
+    EXPECT_EQ(pages(), "2");
+    EXPECT_TRUE(file.document->insertPage(1, QSizeF(210, 297)));
+    EXPECT_TRUE(file.document->insertPage(1, QSizeF(210, 297)));
+    EXPECT_EQ(pages(), "4");
+    EXPECT_TRUE(file.document->movePage(4, 1));
+    EXPECT_EQ(pages(), "1");
+    EXPECT_TRUE(file.document->deletePage(1));
+    EXPECT_EQ(pages(), "");
 }
 
 TEST(Signatures, RefusalsLeaveTheDocumentAlone)
@@ -321,5 +342,70 @@ TEST(Signatures, PdfIsNotRepaintedAfterSigning)
         writeTestFile("repainted.pdf", one.file);
         file.open();
         EXPECT_EQ(file.list(), one.list) << one.name;
+    }
+}
+
+// The looks of a field and its value may differ, and the form says which of them is shown. Of two annotations
+// the later one covers the other.
+TEST(Signatures, PdfFormsAndAnnotationsStayAsTheyWereSigned)
+{
+    const QByteArray looks = "0 0 1 rg 0 0 200 50 re f";
+    const auto page = [](int content, const QByteArray &annots) {
+        return "<</Type/Page/Parent 2 0 R/Contents " + QByteArray::number(content) + " 0 R/Annots[" + annots
+            + "]>>";
+    };
+    const auto stamp = [](const QByteArray &rect) {
+        return "<</Type/Annot/Subtype/Stamp/F 4/Rect[" + rect + "]/AP<</N 51 0 R>>>>";
+    };
+    QByteArray prepared = pdfOf({ "one", "two" });
+    const QList<QPair<int, QByteArray>> objects = {
+        { 50,
+            "<</Type/Annot/Subtype/Widget/FT/Tx/T(sum)/V(999)/Rect[100 300 300 350]/F 4/AP<</N 51 0 R>>>>" },
+        { 51,
+            "<</Type/XObject/Subtype/Form/BBox[0 0 200 50]/Length " + QByteArray::number(looks.size())
+                + ">>stream\n" + looks + "\nendstream" },
+        { 52, "<</Fields[50 0 R]/DA(/Helv 12 Tf 0 g)>>" },
+        { 53, stamp("100 300 300 350") },
+        { 54, stamp("200 300 400 350") },
+        { 1, "<</Type/Catalog/Pages 2 0 R/AcroForm 52 0 R>>" },
+        { 4, page(5, "50 0 R") },
+        { 6, page(7, "53 0 R 54 0 R") },
+    };
+    for (const auto &object : objects)
+        prepared = revised(prepared, object.first, object.second);
+    Signed file("form.pdf", prepared);
+    file.provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
+    ASSERT_TRUE(file.signatures->addSignature(1, 100, 100, file.record, 0)) << file.log.toStdString();
+    ASSERT_TRUE(file.document->save());
+
+    const QByteArray good = contentOf(file.path);
+    const int start = good.lastIndexOf("\n52 0 obj") + 9;
+    const QByteArray form = good.mid(start, good.indexOf("endobj", start) - start).trimmed();
+    const auto withForm = [&](QByteArray from, const QByteArray &to) {
+        return revised(good, 52, QByteArray(form).replace(from, to));
+    };
+    const QByteArray place = revised(
+        good, 60, "<</Type/Annot/Subtype/Widget/FT/Sig/T(new)/F 4/Rect[0 0 500 800]>>");
+    const struct {
+        const char *name;
+        QByteArray file;
+        QString list;
+    } cases[] = {
+        { "as it was", good, "1:1" },
+        { "a form with another entry", withForm("/SigFlags", "/Q 0/SigFlags"), "1:1" },
+        { "values in place of looks", withForm("/SigFlags", "/NeedAppearances true/SigFlags"), "3:1" },
+        { "white text", withForm("0 g", "1 g"), "3:1" },
+        { "another order", revised(good, 6, page(7, "54 0 R 53 0 R")), "3:1" },
+        { "the lower one once more", revised(good, 6, page(7, "53 0 R 54 0 R 53 0 R")), "3:1" },
+        { "a place for a signature", revised(place, 6, page(7, "53 0 R 54 0 R 60 0 R")), "1:1" },
+    };
+    const QImage before = file.document->getPageImage(2, QRectF());
+    for (const auto &one : cases) {
+        docManager()->close(file.document);
+        writeTestFile("form.pdf", one.file);
+        file.open();
+        EXPECT_EQ(file.list(), one.list) << one.name;
+        const bool asBefore = file.document->getPageImage(2, QRectF()) == before;
+        EXPECT_TRUE(asBefore || one.list != "1:1") << one.name;
     }
 }

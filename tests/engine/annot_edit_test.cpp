@@ -122,6 +122,18 @@ TEST_F(AnnotEdit, EveryKindIsMadeAndDeleted)
     EXPECT_EQ(ops->page_count_annots(page), 0);
 }
 
+TEST_F(AnnotEdit, InkCoversWhatIsDark)
+{
+    const float black[4] = { 0, 0, 0, 1 };
+    for (const auto &[kind, color] : { std::make_pair(4, black), std::make_pair(32, red) }) {
+        kwpw_annot *annot = ops->page_create_annot(page, kind);
+        EXPECT_EQ(ops->annot_set_rect(annot, 10 * px, 10 * px, 30 * px, 30 * px), KWPW_OK);
+        EXPECT_EQ(ops->annot_set_rectangle_path(annot, 10 * px, 10 * px, 30 * px, 30 * px), KWPW_OK);
+        EXPECT_EQ(ops->annot_set_fill_color(annot, color, 4), KWPW_OK);
+    }
+    EXPECT_EQ(colour(20, 20), "ff0000");
+}
+
 TEST_F(AnnotEdit, TextStandsUprightOnATurnedPage)
 {
     PackageBuilder builder;
@@ -215,6 +227,26 @@ TEST_F(AnnotEdit, WatermarksCoverAPage)
                   doc, 29, "机密", nullptr, 18, 0, 0, 0, 1, 1, 30, "#FFFF0000", "1", nullptr, nullptr, 1),
         KWPW_OK);
     EXPECT_EQ(ops->annot_get_blend_mode(ops->annot_next(ops->page_first_annot(page))), 1);
+}
+
+TEST_F(AnnotEdit, WatermarksStandOnAllPagesOrOnNone)
+{
+    PackageBuilder builder;
+    builder.documentTail = "<ofd:Annotations>Annotations.xml</ofd:Annotations>";
+    builder.page("").page("").part("Doc_0/Annotation.xml", "<no");
+    builder.part("Doc_0/Annotations.xml",
+        PackageBuilder::root("Annotations")
+            + "<ofd:Page "
+              "PageID=\"200\"><ofd:FileLoc>Annotation.xml</ofd:FileLoc></ofd:Page></ofd:Annotations>");
+    open(builder.file());
+    const auto add = [&](const char *pages) {
+        return ops->add_text_watermark(
+            doc, 27, "a", nullptr, 40, 0, 0, 0, 1, 1, 0, nullptr, pages, nullptr, nullptr, 0);
+    };
+    EXPECT_NE(add("all"), KWPW_OK);
+    EXPECT_EQ(ops->page_count_annots(page), 0);
+    EXPECT_EQ(add("1"), KWPW_OK);
+    EXPECT_EQ(ops->page_count_annots(page), 1);
 }
 
 TEST_F(AnnotEdit, WhatHasNoAppearanceIsLeftAlone)

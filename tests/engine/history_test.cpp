@@ -3,6 +3,8 @@
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/open.h"
 #include "engine/ofd/read/page.h"
+#include "engine/ofd/run/resources.h"
+#include "engine/ofd/write/add_resource.h"
 #include "engine/ofd/write/save.h"
 #include "tests/engine/open_package.h"
 
@@ -90,4 +92,17 @@ TEST(History, PutsAPackageBackAfterAFailure)
     ofd_end_snapshot(ctx, doc, snapshot, true);
     EXPECT_EQ(pageIds(doc), "100@1 200@2 ");
     EXPECT_EQ(textOf(ctx, ofd_read_entry_buffer(ctx, doc, "/Doc_0/Document.xml")), before);
+}
+
+TEST(History, FindsNoResourceOfAChangeThatWasPutBack)
+{
+    OpenPackage package(twoPages());
+    fz_context *ctx = package.ctx;
+    ofd_document *doc = package;
+    ofd_add_font_resource(ctx, doc, "Kept", false, false);
+    ofd_snapshot *snapshot = ofd_begin_snapshot(ctx, doc);
+    const std::string id = std::to_string(ofd_add_font_resource(ctx, doc, "Gone", false, false));
+    EXPECT_TRUE(ofd_find_res(ctx, doc, nullptr, "Fonts", id.c_str()).element);
+    ofd_end_snapshot(ctx, doc, snapshot, true);
+    EXPECT_FALSE(ofd_find_res(ctx, doc, nullptr, "Fonts", id.c_str()).element);
 }

@@ -139,3 +139,18 @@ TEST_F(Objects, AreMadeOfPathsTextAndPictures)
     ops->search_drop_hits(doc, hit);
     ops->page_drop_text(page, record);
 }
+
+TEST_F(Objects, OfTextAreBoldByALineRoundTheirLetters)
+{
+    PackageBuilder package;
+    package.page("<ofd:TextObject ID=\"11\" Boundary=\"10 10 50 20\" Font=\"1\" Size=\"7\" Stroke=\"true\" "
+                 "LineWidth=\"0.4\"><ofd:TextCode X=\"0\" Y=\"7\">题</ofd:TextCode></ofd:TextObject>");
+    open(package.file("bold.ofd"));
+    kwpw_object *text = ops->object_first_child(ops->page_first_object(page));
+    EXPECT_EQ(ops->object_get_weight(text), 700);
+    EXPECT_EQ(ops->object_set_weight(text, 400), KWPW_OK);
+    int line = 1;
+    EXPECT_EQ(ops->object_get_stroke_color(text, &line, nullptr, nullptr), KWPW_OK);
+    EXPECT_FALSE(line) << "else it would still look bold";
+    EXPECT_EQ(ops->object_get_weight(text), 400);
+}

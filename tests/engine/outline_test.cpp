@@ -69,6 +69,24 @@ TEST_F(Outline, OfAPackageIsReadEditedAndSaved)
     EXPECT_EQ(outline(), "二(B>1@48,96)");
 }
 
+TEST_F(Outline, EntriesLeadElsewhereWhateverTheyDid)
+{
+    PackageBuilder package;
+    package.page("").page("");
+    const std::string jump = "<ofd:Action Event=\"CLICK\"><ofd:Goto><ofd:Dest Type=\"XYZ\" "
+                             "PageID=\"100\"/></ofd:Goto></ofd:Action>";
+    package.documentTail = "<ofd:Outlines><ofd:OutlineElem Title=\"a\"><ofd:Actions><ofd:Action "
+                           "Event=\"CLICK\"><ofd:URI URI=\"http://localhost\"/></ofd:Action></ofd:Actions>"
+                           "</ofd:OutlineElem><ofd:OutlineElem Title=\"b\"><ofd:Actions>"
+        + jump + jump + "</ofd:Actions></ofd:OutlineElem></ofd:Outlines>";
+    open(package.file("elsewhere.ofd"));
+    for (kwpw_outline *item = ops->outline_first(doc); item; item = ops->outline_next(item))
+        EXPECT_EQ(ops->outline_relocate(doc, item, 2, 48, 96), KWPW_OK);
+    EXPECT_EQ(outline(), "a>2@48,96 b>2@48,96");
+    reopen();
+    EXPECT_EQ(outline(), "a>2@48,96 b>2@48,96");
+}
+
 TEST_F(Outline, OfAPdfIsReadEditedAndSaved)
 {
     const PdfFile file({ "1 0 0 rg", "0 1 0 rg" }, 100, 100);

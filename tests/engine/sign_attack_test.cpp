@@ -180,4 +180,13 @@ TEST(SignAttack, ACarelessProviderIsNotBelieved)
     EXPECT_EQ(Signed(writeFile("changed.ofd", zipOf(changed))).verify(provider), "311");
     partOf(changed, folder + "SignedValue.dat") += '\0'; // many readers pass over what follows
     EXPECT_EQ(Signed(writeFile("changed.ofd", zipOf(changed))).verify(provider), "311");
+
+    provider.table.OESV4_Verify = [](auto...) { return 0; };
+    Signed plain(threePages().file());
+    ASSERT_EQ(kwpw_sign_certificate(plain, provider, "1", 1), KWPW_OK);
+    changed = partsOf(plain.save());
+    EXPECT_EQ(plain.verify(provider), "0");
+    partOf(changed, folder + "SignedValue.dat") = plainSignature(
+        provider.signer, digest_of("SM3", der_from("another document")));
+    EXPECT_EQ(Signed(writeFile("changed.ofd", zipOf(changed))).verify(provider), "311");
 }

@@ -63,6 +63,12 @@ TEST(SignatureValue, MessagesOfOtherProgramsAreUnderstood)
         EXPECT_EQ(check(row.filter, row.value, "signed date", &info), SES_BAD_SIGNATURE) << row.filter;
         EXPECT_EQ(check("ETSI.RFC3161", row.value, "signed data", &info), SES_UNSUPPORTED);
     }
+    openssl(
+        "req -x509 -key key.pem -out cipher.pem -subj /CN=Signer -addext keyUsage=keyEncipherment", "log");
+    const std::string cipher = openssl(
+        "smime -sign -in data -binary -signer cipher.pem -inkey key.pem -outform DER -out out", "out");
+    pdf_value_info info;
+    EXPECT_EQ(check("adbe.pkcs7.detached", cipher, "signed data", &info), SES_UNTRUSTED);
 }
 
 TEST(SignatureValue, SealsSignPdfDataToo)

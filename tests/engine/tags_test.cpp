@@ -58,6 +58,30 @@ TEST_F(Tags, NamePiecesOfTheDocument)
     EXPECT_EQ(ops->customtag_get_pos(doc, ops->customtag_first(doc), &page, &x, &y, nullptr), 103);
 }
 
+TEST_F(Tags, NameWhatATemplateShows)
+{
+    PackageBuilder package;
+    package.commonData = "<ofd:TemplatePage ID=\"7\" BaseLoc=\"Head.xml\"/>";
+    package.page("").part("Doc_0/Pages/Page_0/Content.xml",
+        PackageBuilder::root("Page") + "<ofd:Template TemplateID=\"7\"/><ofd:Content/></ofd:Page>");
+    package.part("Doc_0/Head.xml",
+        PackageBuilder::root("Page")
+            + "<ofd:Content><ofd:Layer><ofd:TextObject ID=\"50\" Boundary=\"25.4 50.8 50 9\" Font=\"1\" "
+              "Size=\"5\"><ofd:TextCode X=\"0\" Y=\"5\">某机关</ofd:TextCode></ofd:TextObject></ofd:Layer>"
+              "</ofd:Content></ofd:Page>");
+    open(package.file("head.ofd"));
+    kwpw_customtag *tag = nullptr;
+    ASSERT_EQ(ops->customtag_add(doc, "发文机关", &tag), KWPW_OK);
+    EXPECT_EQ(ops->customtag_relate_object(doc, tag, 1, 50, 0), KWPW_OK);
+    char *text = nullptr;
+    EXPECT_EQ(ops->customtag_get_text(doc, tag, &text), KWPW_OK);
+    EXPECT_STREQ(text, "某机关");
+    ops->free(text);
+    int page = 0, x = 0, y = 0;
+    EXPECT_EQ(ops->customtag_get_pos(doc, tag, &page, &x, &y, nullptr), KWPW_OK);
+    EXPECT_EQ(std::vector<int>({ page, x, y }), std::vector<int>({ 1, 96, 192 }));
+}
+
 TEST_F(Tags, LeaveNothingBehindAndComeFromXml)
 {
     kwpw_customtag *tag = nullptr;

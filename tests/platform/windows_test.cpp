@@ -67,6 +67,7 @@ TEST_F(PlatformWindows, tellWhoSigns)
     userLogsIn("ceshi", testPin);
     EXPECT_EQ(provider().OES_PlatformGetAuth(), 0);
     EXPECT_EQ(field("PersionId") + field("PersionName"), "ceshi测试账号");
+    EXPECT_EQ(field("UkeySignCertSN"), "测试账号");
     userAnswers("");
     EXPECT_EQ(provider().OES_PlatformGetAuth(), 0) << "he is known by now";
     EXPECT_EQ(ask([](unsigned char *out, int *length) { return provider().OES_GetSealList(out, length); }),

@@ -16,6 +16,7 @@
 #include "programs/PagewellPrinter/PrintRequest.h"
 #include "tests/document/sample_files.h"
 #include "ui/print/KWAbstractPrintDialog.h"
+#include "ui/print/PrintRun.h"
 #include "ui/print/Printers.h"
 #include "ui/widgets/KWProgressDialog.h"
 
@@ -150,4 +151,30 @@ TEST_F(PrintHelper, theDialogOffersWhatTheParentAllows)
         });
     EXPECT_EQ(result, Printed);
     EXPECT_EQ(textOf(out), "p1p3p5");
+}
+
+TEST_F(PrintHelper, twoPrintsThatEndTogetherBothStay)
+{
+    const QByteArray home = qgetenv("HOME");
+    qputenv("HOME", QFile::encodeName(folder.path()));
+    IKWDocument *document = documents()->openByStream("合同.ofd", ofdOf({ "p1" }), nullptr);
+    document->setTemporaryName("合同", QString());
+    PrintOrder order;
+    order.layout.pages = { 1 };
+    order.layout.sheet = QSizeF(595, 842);
+    order.layout.printable = QRectF(QPointF(), order.layout.sheet);
+    order.pdfFile = pdfFileFor(document);
+    order.isNewFile = true;
+    writeFile(order.pdfFile, "of another print");
+    {
+        PrintRun run(document, order, nullptr);
+        QSignalSpy finished(&run, &PrintRun::finished);
+        run.start();
+        EXPECT_TRUE(finished.wait());
+        EXPECT_TRUE(run.isComplete());
+    }
+    KW_DestroyDocInstane(nullptr);
+    EXPECT_EQ(QFileInfo(order.pdfFile).size(), 16);
+    EXPECT_GT(QFileInfo(folder.filePath("Documents/合同(2).pdf")).size(), 16);
+    qputenv("HOME", home);
 }

@@ -176,6 +176,27 @@ TEST_F(UpdateProgram, runsOnlyWhatItsSignersSigned)
     QDir::setCurrent(before);
 }
 
+TEST_F(UpdateProgram, installsOnceAtATime)
+{
+    newPackage("good", "echo >> ran; sleep 3");
+    serverFeels("good");
+    const QString before = QDir::currentPath();
+    QDir::setCurrent(folder.path());
+    Updater::MainWindow first(settings), second(settings);
+    for (Updater::MainWindow *window : { &first, &second }) {
+        window->show();
+        window->handleTimeout();
+        EXPECT_TRUE(QTest::qWaitFor([&] { return textsOf(*window).contains("立即更新"); }));
+        press(*window, "立即更新");
+        EXPECT_TRUE(QTest::qWaitFor([] { return QFile::exists("ran"); }));
+    }
+    EXPECT_TRUE(QTest::qWaitFor([&] { return textsOf(second).startsWith("该程序正在进行升级"); }));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !first.isVisible(); }));
+    EXPECT_EQ(contentOf("ran"), "\n");
+    QFile::remove("ran");
+    QDir::setCurrent(before);
+}
+
 TEST_F(UpdateProgram, installsInTheBackgroundWhenAskedTo)
 {
     newPackage("newer", "echo \"$0\" > ran; stat -c %a \"$(dirname \"$0\")\" >> ran; exit 3");
@@ -228,6 +249,10 @@ TEST_F(UpdateProgram, renewsTheCertificateOfTheService)
     serverFeels("newer");
     EXPECT_FALSE(UpdateManager(settings, nullptr).checkSSL()) << "a certificate without its key";
     EXPECT_FALSE(QFile::exists(files()[0]));
+    ASSERT_TRUE(QDir().mkpath(files()[1])); // so the key cannot be written
+    EXPECT_FALSE(UpdateManager(settings, nullptr).checkSSL());
+    EXPECT_FALSE(QFile::exists(files()[0])) << "with it the server would never send the key again";
+    QDir().rmdir(files()[1]);
     settings.defaultServer = "http://127.0.0.1:1/"; // nobody there: the other one is asked
     EXPECT_TRUE(UpdateManager(settings, nullptr).checkSSL());
     for (const QString &file : files()) {

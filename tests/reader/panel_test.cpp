@@ -369,7 +369,7 @@ TEST_F(Panel, onlyThePasswordLiftsRestrictions)
     };
     ASSERT_TRUE(frame->save());
     int messages = 0;
-    QTimer closer; // each tells why
+    QTimer closer; // the three that save tell why; for the others the answer is enough
     QObject::connect(&closer, &QTimer::timeout, &closer, [&] {
         auto *box = qobject_cast<KWMessageBox *>(QApplication::activeModalWidget());
         if (auto *ok = box ? box->findChild<QPushButton *>("OkBtn") : nullptr) {
@@ -384,7 +384,7 @@ TEST_F(Panel, onlyThePasswordLiftsRestrictions)
         EXPECT_FALSE(document->isModified()) << name.toStdString();
     }
     closer.stop();
-    EXPECT_EQ(messages, refused.size() - 2);
+    EXPECT_EQ(messages, 3);
     EXPECT_FALSE(frame->invoke("exportFile", { copy, 0, 96, "all", 0 }).toBool());
     EXPECT_EQ(frame->invoke("ContentText", {}).toString(), "");
     EXPECT_FALSE(QFile::exists(copy));

@@ -2,6 +2,7 @@
 // document that forbids what it does.
 #include <QDialog>
 #include <QDir>
+#include <QLabel>
 #include <QLineEdit>
 
 #include "tests/reader/document_window.h"
@@ -163,10 +164,12 @@ TEST_F(Rights, holdForEveryCommand)
 {
     QImage(20, 20, QImage::Format_RGB32).save(folder.filePath("a.png"));
     QDir(folder.path()).mkdir("out");
-    QTimer closer; // most tell why they refuse
+    QTimer closer; // some say what else is missing, but none that the right is
     QObject::connect(&closer, &QTimer::timeout, &closer, [] {
         if (auto *dialog = qobject_cast<QDialog *>(QApplication::activeModalWidget())) {
             EXPECT_TRUE(qobject_cast<KWMessageBox *>(dialog)) << dialog->windowTitle().toStdString();
+            for (const QLabel *label : dialog->findChildren<QLabel *>())
+                EXPECT_NE(label->text(), "当前文档不允许编辑");
             dialog->reject();
         }
     });

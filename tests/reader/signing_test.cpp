@@ -2,6 +2,7 @@
 #include <QBuffer>
 #include <QImage>
 #include <QPointer>
+#include <QSignalSpy>
 
 #include "base/KWPaths.h"
 #include "base/KWXmlConfig.h"
@@ -30,8 +31,12 @@ TEST_F(HostSeals, ByTextPointAndPercentAndAcrossPages)
         { "123456", 1, 1, "300*400", 0, 2 }, { "123456", 2, 3, "50*50", 0, 3 },
         { "123456", 5, 2, "contract", 0, 5 }, // each from page 2 on
     };
+    QSignalSpy saves(frame, &IKWChildFrame::OnSave);
     for (const auto &each : cases) {
+        saves.clear();
         EXPECT_EQ(sign(each.pin, each.mode, each.page, each.pos), each.answer) << each.mode << each.pos;
+        QCoreApplication::processEvents();
+        EXPECT_EQ(saves.size(), each.answer == 0 ? 1 : 0) << each.mode << each.pos;
         EXPECT_EQ(frame->invoke("GetDocSignsCount", {}).toInt(), each.signatures) << each.mode << each.pos;
         EXPECT_FALSE(frame->getDoc()->isModified()) << "signed and saved";
     }

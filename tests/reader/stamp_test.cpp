@@ -71,6 +71,20 @@ TEST(StampLists, KeepWhatIsThereWhateverItIs)
     }
 }
 
+TEST(StampLists, BeginWithWhatWasInstalled)
+{
+    QDir installed(kwGlobal()->configFile("stamp/begun"));
+    ASSERT_TRUE(installed.mkpath("."));
+    QFile stamp(installed.filePath("a.png"));
+    EXPECT_TRUE(stamp.open(QIODevice::WriteOnly) && stamp.write("a") == 1);
+    stamp.close();
+    const QDir own(stampFolder("begun"));
+    EXPECT_EQ(own.entryList(QDir::Files), QStringList("a.png"));
+    EXPECT_TRUE(QFile::remove(own.filePath("a.png")));
+    EXPECT_TRUE(QDir(stampFolder("begun")).isEmpty()) << "what the user deleted stays away";
+    EXPECT_TRUE(installed.removeRecursively());
+}
+
 class Stamping : public testing::Test {
 protected:
     Stamping()

@@ -1,11 +1,15 @@
 // The window goes on while its document is busy.
 #include "tests/ui/view.h"
 
+#include <unistd.h>
+
 #include <QClipboard>
+#include <QDir>
 #include <QElapsedTimer>
 #include <QPushButton>
 #include <QTimer>
 
+#include "document/IKWDocAnnotManager.h"
 #include "ui/widgets/KWBusyMark.h"
 
 namespace {
@@ -23,10 +27,25 @@ QByteArray pdfWithSlowPage()
     return pdfOf(QStringList(curves + "BT (") + pages(2));
 }
 
-// Events wait for each other: the longest time in which nothing else could happen.
+// For how long the threads of this process were ready to run and had no processor (nanoseconds).
+QHash<QString, qint64> timeInQueue()
+{
+    QHash<QString, qint64> times;
+    const QDir threads("/proc/self/task");
+    for (const QString &thread : threads.entryList(QDir::Dirs | QDir::NoDotAndDotDot)) {
+        QFile schedule(threads.filePath(thread + "/schedstat"));
+        if (schedule.open(QIODevice::ReadOnly))
+            times[thread] = schedule.readAll().split(' ').value(1).toLongLong();
+    }
+    return times;
+}
+
+// Events wait for each other: the longest time in which nothing else could happen. What a busy machine takes
+// from this thread, and from the one that it may wait for, does not count.
 class LongestEvent {
 public:
     LongestEvent()
+        : m_queues(timeInQueue())
     {
         QObject::connect(&m_timer, &QTimer::timeout, &m_timer, [this] { look(); });
         m_timer.start(1);
@@ -39,14 +58,40 @@ public:
     }
 
 private:
-    void look() { m_longest = qMax(m_longest, m_since.restart()); }
+    void look()
+    {
+        const qint64 passed = m_since.nsecsElapsed();
+        const QHash<QString, qint64> now = timeInQueue();
+        const QString window = QString::number(getpid()); // its thread has the number of the process
+        qint64 others = 0;
+        for (auto thread = now.cbegin(); thread != now.cend(); ++thread)
+            if (thread.key() != window)
+                others = qMax(others, *thread - m_queues.value(thread.key()));
+        m_longest = qMax(m_longest, (passed - others - (now[window] - m_queues[window])) / 1000000);
+        m_queues = now;
+        m_since.start();
+    }
 
     QTimer m_timer;
     QElapsedTimer m_since;
+    QHash<QString, qint64> m_queues;
     qint64 m_longest = 0;
 };
 
-const int unnoticed = 500; // 50 on a quiet machine, 350 were seen on a busy one; waiting would take seconds
+const int unnoticed = 100; // 50 in a release build; waiting would take seconds
+
+// The longest event of an act. Should the machine have stood still, the next try shows it.
+qint64 longestOf(const std::function<void()> &act)
+{
+    qint64 least = unnoticed;
+    for (int attempt = 0; attempt < 3 && least >= unnoticed; ++attempt) {
+        LongestEvent longest;
+        act();
+        QTest::qWait(60);
+        least = attempt == 0 ? longest.milliseconds() : qMin(least, longest.milliseconds());
+    }
+    return least;
+}
 
 } // namespace
 
@@ -67,17 +112,43 @@ TEST(ViewWaits, ForNoDrawing)
         { "zoom", [&] { view.setZoomMode(1); } },
         { "what the ribbon shows", [&] { view.doc->getDocProperty("PermsExport"); } },
         { "the cover", [&] { view.doc->coverImage(nullptr); } },
+        { "signatures", [&] { view.doc->signatureCount(); } },
+        { "an annotation under the pointer",
+            [&] { view.doc->annotManager()->annotInfoAt(50, 50, 1, nullptr); } },
     };
-    for (const auto &act : acts) {
-        LongestEvent longest;
-        act.second();
-        QTest::qWait(60);
-        EXPECT_LT(longest.milliseconds(), unnoticed) << act.first;
-    }
+    for (const auto &act : acts)
+        EXPECT_LT(longestOf(act.second), unnoticed) << act.first;
     view.setZoomMode(0);
     view.gotoPage(1);
     EXPECT_TRUE(QTest::qWaitFor([&] { return view.seen().pixel(square) == pageColor(1); }, 60000))
         << "what was broken off is drawn again";
+}
+
+// Nothing breaks off the reading of a package's page: who asks meanwhile goes without, and closing is left to
+// others.
+TEST(ViewWaits, ForNoPageThatIsRead)
+{
+    QByteArray objects;
+    for (int i = 0; i < 100000; ++i)
+        objects += "<ofd:PathObject ID=\"" + QByteArray::number(1000 + i)
+            + "\" Boundary=\"0 0 9 9\"><ofd:AbbreviatedData>M 0 0 L 9 "
+              "9</ofd:AbbreviatedData></ofd:PathObject>";
+    const QByteArray file = ofdOfObjects(objects);
+    qint64 least = unnoticed;
+    for (int attempt = 0; attempt < 3 && least >= unnoticed; ++attempt) {
+        View view(file, "ofd");
+        LongestEvent longest;
+        for (int i = 0; i < 20; ++i) {
+            QTest::mouseClick(view.viewport(), Qt::LeftButton, {}, QPoint(300, 300));
+            view.doc->getDocProperty("PermsEdit");
+            view.doc->coverImage(nullptr);
+            QTest::qWait(20);
+        }
+        view.setDocument(nullptr);
+        manager()->close(view.doc);
+        least = longest.milliseconds();
+    }
+    EXPECT_LT(least, unnoticed);
 }
 
 TEST(ViewWaits, ForNoText)

@@ -69,10 +69,7 @@ IKWDocAnnotManager *KWAnnotFeature::annots() const
     return document() ? document()->annotManager() : nullptr;
 }
 
-bool KWAnnotFeature::hostMayAnnotate() const
-{
-    return annots() && isPermitted(window(), document(), "PermsAnnot");
-}
+bool KWAnnotFeature::hostMayAnnotate() const { return annots() && isPermitted(document(), "PermsAnnot"); }
 
 bool KWAnnotFeature::agreed(const QString &question)
 {
@@ -379,6 +376,8 @@ bool KWAnnotFeature::maskKeyWord(const QString &keyword, int extent)
         QRectF place;
         for (const stTextChar &character : hit)
             place |= character.rect;
+        place.setBottom(
+            place.bottom() + place.height() / 8); // the tails of letters hang lower than their line
         if (extent == Line)
             place = QRectF(0, place.top(), size.width(), place.height());
         else if (extent == Page)

@@ -1,10 +1,14 @@
 #include "ui/annot/KWAnnotView.h"
 
+#include <numeric>
+
 #include <QMenu>
+#include <QPointer>
 
 #include "document/IKWDocAnnotManager.h"
 #include "ui/annot/AnnotGate.h"
 #include "ui/annot/ReviseCards.h"
+#include "ui/view/PageByPage.h"
 #include "ui/widgets/KWTools.h"
 #include "ui/widgets/KWTreeWidget.h"
 
@@ -66,15 +70,33 @@ void AnnotTreeView::refreshView()
     m_tree->clear();
     if (!annots())
         return;
-    QTreeWidgetItem *group = nullptr;
-    int page = 0;
-    for (const stAnnotProp &annot : wanted(annots())) {
-        if (!group || annot.page != page) {
-            page = annot.page;
-            group = new QTreeWidgetItem(m_tree, { QStringLiteral("第 %1 页").arg(page) });
-        }
-        addAnnot(group, annot);
+    const QPointer<AnnotTreeView> alive(this);
+    QList<stAnnotProp> all;
+    const auto read = [&all, manager = annots()](int page) {
+        all += manager->listAnnots(page);
+        return true;
+    };
+    PageByPage *reader = PageByPage::of(scene());
+    if (reader->isReading()) { // for somebody else
+        const int later = 100;
+        QTimer::singleShot(later, this, &AnnotTreeView::refreshSoon);
+        return;
     }
+    if (reader->read(pages(), QStringLiteral("正在读取批注"), read) == PageByPage::Gone || !alive)
+        return;
+    QList<QTreeWidgetItem *> groups; // the tree takes them at once
+    int page = 0;
+    for (const stAnnotProp &annot : qAsConst(all)) {
+        if (!isWanted(annot.annotType))
+            continue;
+        if (groups.isEmpty() || annot.page != page) {
+            page = annot.page;
+            groups.append(new QTreeWidgetItem({ QStringLiteral("第 %1 页").arg(page) }));
+        }
+        addAnnot(groups.last(), annot);
+    }
+    m_tree->clear(); // it may have been filled meanwhile
+    m_tree->addTopLevelItems(groups);
     m_tree->expandAll();
 }
 
@@ -134,17 +156,14 @@ KWAnnotView::KWAnnotView(IKWDocViewScene *scene, QWidget *parent)
 {
 }
 
-QList<stAnnotProp> KWAnnotView::wanted(IKWDocAnnotManager *annots)
+QVector<int> KWAnnotView::pages()
 {
-    QList<stAnnotProp> all;
-    annots->loadAllAnnot();
-    for (int i = 0; i < annots->annotCount(); ++i) {
-        const stAnnotProp annot = annots->annotInfo(i);
-        if (annot.handle && !isRevision(annot.annotType))
-            all.append(annot);
-    }
+    QVector<int> all(document()->pageCount());
+    std::iota(all.begin(), all.end(), 1);
     return all;
 }
+
+bool KWAnnotView::isWanted(int annotType) const { return !isRevision(annotType); }
 
 KWModifyView::KWModifyView(IKWDocViewScene *scene, QWidget *parent)
     : AnnotTreeView(QStringLiteral("修订"), scene, parent)
@@ -152,11 +171,5 @@ KWModifyView::KWModifyView(IKWDocViewScene *scene, QWidget *parent)
     connect(scene, &IKWDocViewScene::currentPageChanged, this, &KWModifyView::refreshSoon);
 }
 
-QList<stAnnotProp> KWModifyView::wanted(IKWDocAnnotManager *annots)
-{
-    QList<stAnnotProp> marks;
-    for (const stAnnotProp &annot : annots->loadAnnot(scene()->currentPage()))
-        if (annot.handle && isRevision(annot.annotType))
-            marks.append(annot);
-    return marks;
-}
+QVector<int> KWModifyView::pages() { return { scene()->currentPage() }; }
+bool KWModifyView::isWanted(int annotType) const { return isRevision(annotType); }

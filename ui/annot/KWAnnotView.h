@@ -20,7 +20,8 @@ public:
 protected:
     AnnotTreeView(const QString &title, IKWDocViewScene *scene, QWidget *parent);
 
-    virtual QList<stAnnotProp> wanted(IKWDocAnnotManager *annots) = 0; // in the order of the pages
+    virtual QVector<int> pages() = 0; // where they stand
+    virtual bool isWanted(int annotType) const = 0;
     IKWDocAnnotManager *annots() const;
     void refreshSoon();
 
@@ -42,7 +43,8 @@ public:
     KWAnnotView(IKWDocViewScene *scene, QWidget *parent);
 
 protected:
-    QList<stAnnotProp> wanted(IKWDocAnnotManager *annots) override;
+    QVector<int> pages() override;
+    bool isWanted(int annotType) const override;
 };
 
 class KW_EXPORT KWModifyView : public AnnotTreeView {
@@ -51,7 +53,8 @@ public:
     KWModifyView(IKWDocViewScene *scene, QWidget *parent);
 
 protected:
-    QList<stAnnotProp> wanted(IKWDocAnnotManager *annots) override;
+    QVector<int> pages() override;
+    bool isWanted(int annotType) const override;
 };
 
 #endif

@@ -175,8 +175,11 @@ void KWDocViewObject::paint(QPainter *painter)
 {
     paint(painter, m_dry);
     paint(painter, m_sketch);
-    const QPoint pointer = view()->viewport()->mapFromGlobal(QCursor::pos());
-    if (!m_picture.isNull() && view()->viewport()->rect().contains(pointer))
+    if (m_picture.isNull())
+        return;
+    const QPoint pointer = view()->viewport()->mapFromGlobal(
+        QCursor::pos()); // the screen's server has to answer
+    if (view()->viewport()->rect().contains(pointer))
         paint(painter, pictureAt(pointer));
 }
 

@@ -44,7 +44,7 @@ ClipPageDlg::ClipPageDlg(IKWFixedChildFrame *frame)
     resize(dpiScaled(654), dpiScaled(560));
 
     if (m_document) {
-        m_renderer = std::make_unique<PageRenderer>(m_document);
+        m_renderer.reset(new PageRenderer(m_document));
         connect(m_renderer.get(), &PageRenderer::ready, this, [this] {
             for (const PageResult &result : m_renderer->take()) {
                 if (result.wanted.page == m_page && !result.tiles.isEmpty())

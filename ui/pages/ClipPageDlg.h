@@ -9,10 +9,10 @@
 #include <QVector>
 
 #include "ui/widgets/KWDialog.h"
+#include "ui/view/PageRenderer.h"
 
 class IKWDocument;
 class IKWFixedChildFrame;
-class PageRenderer;
 class PageChoice;
 class QCheckBox;
 class QComboBox;
@@ -57,7 +57,7 @@ private:
 
     QLabel *m_preview, *m_number, *m_size;
     QToolButton *m_buttons[4]; // first, previous, next, last
-    std::unique_ptr<PageRenderer> m_renderer;
+    PageRendererPointer m_renderer;
     QImage m_picture;            // of the page as it is now
     int m_page = 0, m_index = 0; // in the range
 };

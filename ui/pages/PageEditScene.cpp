@@ -55,7 +55,7 @@ void PageEditScene::setDocument(IKWDocument *document)
     m_pageCount = document ? document->pageCount() : 0;
     endDrag();
     if (document) {
-        m_renderer = std::make_unique<PageRenderer>(document);
+        m_renderer.reset(new PageRenderer(document));
         connect(m_renderer.get(), &PageRenderer::ready, this, &PageEditScene::takePictures);
         connect(document, &IKWDocument::docModifyed, this, &PageEditScene::contentChanged);
         connect(document, &IKWDocument::rotateChanged, this, &PageEditScene::contentChanged);

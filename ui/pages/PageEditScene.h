@@ -13,10 +13,10 @@
 #include <QTimer>
 
 #include "ui/pages/PageGrid.h"
+#include "ui/view/PageRenderer.h"
 
 class IKWDocument;
 class IKWMainWindow;
-class PageRenderer;
 class QDialog;
 class QPropertyAnimation;
 
@@ -91,7 +91,7 @@ private:
 
     IKWMainWindow *m_window;
     QPointer<IKWDocument> m_document;
-    std::unique_ptr<PageRenderer> m_renderer; // while there is a document
+    PageRendererPointer m_renderer; // while there is a document
     PageGrid m_grid;
     double m_zoom = 1;
     QHash<int, Picture> m_pictures;

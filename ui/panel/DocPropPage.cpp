@@ -11,6 +11,8 @@ DocPropPage::DocPropPage(IKWFixedChildFrame *frame)
     : m_frame(frame)
     , m_document(frame->getDoc())
 {
+    // The dialog hears of the frame's end, too, and what is being typed then asks for its document.
+    connect(frame, &QObject::destroyed, this, [this] { m_frame = nullptr; });
 }
 
 IKWDocument *DocPropPage::document() const { return m_document && m_frame ? m_frame->getDoc() : nullptr; }

@@ -48,7 +48,7 @@ void KWThumbNailView::refreshView()
         m_renderer.reset();
         m_shown = document();
         if (m_shown) {
-            m_renderer = std::make_unique<PageRenderer>(m_shown);
+            m_renderer.reset(new PageRenderer(m_shown));
             connect(m_renderer.get(), &PageRenderer::ready, this, &KWThumbNailView::takePictures);
             connect(m_shown, &IKWDocument::scaleChanged, this, &KWThumbNailView::updateDisplayArea);
             connect(m_shown, &IKWDocument::rotateChanged, this, &KWThumbNailView::refreshView);

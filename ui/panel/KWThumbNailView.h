@@ -8,9 +8,9 @@
 #include <QTimer>
 
 #include "ui/panel/KWPanelView.h"
+#include "ui/view/PageRenderer.h"
 
 class KWListWidget;
-class PageRenderer;
 
 // The picture of the page that shows carries a frame around its visible part; dragging it scrolls the page
 // view. A click opens a page, dragging a picture to another place moves the page within the document.
@@ -40,7 +40,7 @@ private:
     QSize pictureSize(int page) const; // within the room for one
 
     KWListWidget *m_list;
-    std::unique_ptr<PageRenderer> m_renderer; // while there is a document
+    PageRendererPointer m_renderer; // while there is a document
     QPointer<IKWDocument> m_shown;
     QTimer m_jumpTimer;
     QList<int> m_outdated; // rows whose picture shows how the page looked before

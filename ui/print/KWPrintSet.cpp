@@ -190,9 +190,10 @@ bool KWPrintSet::startRun()
     order.job.title = QFileInfo(name).fileName();
     if (writesPdfFile(order.job.printer)) {
         const QString chosen = m_dialog->pdfFile();
-        order.pdfFile = !chosen.isEmpty()           ? chosen
-            : order.job.printer == pdfFilePrinter() ? pdfFileFor(m_document)
-                                                    : order.job.printer;
+        order.isNewFile = chosen.isEmpty() && order.job.printer == pdfFilePrinter();
+        order.pdfFile = order.isNewFile ? pdfFileFor(m_document)
+            : chosen.isEmpty()          ? order.job.printer
+                                        : chosen;
     }
     if (!m_silent)
         m_copies = order.job.copies;

@@ -1,6 +1,7 @@
 #include "ui/print/PrintRun.h"
 
 #include <QFile>
+#include <QFileInfo>
 #include <QTemporaryDir>
 #include <QUuid>
 
@@ -31,6 +32,15 @@ void PrintRun::start()
     });
 }
 
+// Another print may have taken a free name meanwhile.
+bool PrintRun::keepFile(const QString &path)
+{
+    if (!m_order.isNewFile)
+        return replaceFileBy(m_order.pdfFile, path);
+    const KWFolderLock lock(QFileInfo(path).path());
+    return replaceFileBy(QFileInfo::exists(m_order.pdfFile) ? pdfFileFor(m_document) : m_order.pdfFile, path);
+}
+
 void PrintRun::run()
 {
     KW_INFO(KWLogPrint, QStringLiteral("drawPages print start"));
@@ -46,7 +56,7 @@ void PrintRun::run()
     }
     // Beside the old file, which stays until the new one is whole.
     const QString path = m_order.pdfFile + QLatin1Char('.') + QUuid::createUuid().toString(QUuid::Id128);
-    m_complete = writeSheets(path) && replaceFileBy(m_order.pdfFile, path);
+    m_complete = writeSheets(path) && keepFile(path);
     if (m_complete)
         return;
     QFile::remove(path);

@@ -15,9 +15,10 @@ class IKWDocument;
 struct PrintOrder {
     PrintLayout layout;
     PrinterJob job;
-    QString pdfFile;   // else it goes to the printer
-    quint32 flags = 0; // of KWPrintFlag
-    int dpi = 300;     // of what becomes a picture
+    QString pdfFile;        // else it goes to the printer
+    bool isNewFile = false; // pdfFile was free before; the user did not choose it
+    quint32 flags = 0;      // of KWPrintFlag
+    int dpi = 300;          // of what becomes a picture
 };
 
 // The document stays open until the run has ended: its destructor stops it and waits.
@@ -39,6 +40,7 @@ signals:
 private:
     void run();
     bool writeSheets(const QString &path);
+    bool keepFile(const QString &path);
 
     IKWDocument *m_document;
     const PrintOrder m_order;

@@ -409,9 +409,13 @@ QIcon KWRibbonGeneratorUI::picture(const QDomElement &element, const QSize &size
     const QString drawing = file.completeBaseName() + ".svg";
     const QStringList choices = { size.width() <= dpiScaled(20) ? file.path() + "/16/" + drawing : QString(),
         file.path() + '/' + drawing, file.filePath() };
+    static QHash<QString, QIcon>
+        known; // each window has the same ones, and drawings are parsed when an icon is made
     for (const QString &choice : choices) {
-        if (QFile::exists(choice))
-            return QIcon(choice);
+        if (!known.contains(choice) && QFile::exists(choice))
+            known.insert(choice, QIcon(choice));
+        if (known.contains(choice))
+            return known[choice];
     }
     KW_INFO(KWLogCommand, QStringLiteral("ribbon: no picture %1").arg(file.filePath()));
     return QIcon();

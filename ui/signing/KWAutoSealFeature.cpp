@@ -8,6 +8,7 @@
 #include "document/IKWDocSignatureManager.h"
 #include "document/IKWDocTextManager.h"
 #include "document/IKWDocument.h"
+#include "ui/signing/KWSealingFeature.h"
 #include "ui/signing/SealProviders.h"
 #include "ui/view/KWDocViewScene.h"
 #include "ui/window/EditGate.h"
@@ -72,8 +73,7 @@ KWCommandTable KWAutoSealFeature::commands()
 
 bool KWAutoSealFeature::isPermitted() const
 {
-    return document() && document()->signatureManager()
-        && ::isPermitted(window(), document(), "PermsSignature");
+    return document() && document()->signatureManager() && ::isPermitted(document(), "PermsSignature");
 }
 
 bool KWAutoSealFeature::mayBegin()
@@ -135,8 +135,10 @@ bool KWAutoSealFeature::sign(int page, QPointF corner, const stSealData &seal, i
 {
     const QPointer<KWAutoSealFeature> alive(this);
     const QPointer<IKWDocument> asked(document());
-    return asked->signatureManager()->addSignature(page, corner.x(), corner.y(), seal, mode) && alive && asked
-        && asked == document();
+    const auto add = [&] {
+        return asked->signatureManager()->addSignature(page, corner.x(), corner.y(), seal, mode);
+    };
+    return frame()->feature<KWSealingFeature>()->signForHost(add) && alive && asked && asked == document();
 }
 
 // Each place gets its seal, or none does.
@@ -156,7 +158,7 @@ bool KWAutoSealFeature::signAll(const QVector<Place> &places, const stSealData &
         && asked->signatureManager()->deleteLastSignature(seal, true) == QLatin1String("true"))
         --made;
     if (isThere() && !asked->isCloudFile())
-        asked->save(); // the window does so after each signature
+        asked->save(); // it was unmodified before
     if (isThere())
         view()->reloadPages(-1);
     return false;
@@ -167,7 +169,8 @@ bool KWAutoSealFeature::finish(bool signedIt)
     const QPointer<KWAutoSealFeature> alive(this);
     if (!signedIt || !document())
         return false;
-    const bool saved = document()->isCloudFile() || !document()->isModified() || document()->save();
+    const bool saved = document()->isCloudFile() || !document()->isModified()
+        || frame()->feature<KWSealingFeature>()->signForHost([this] { return document()->save(); });
     if (alive && view())
         view()->reloadPages(-1);
     return saved;

@@ -32,7 +32,7 @@ private:
     bool destroySignature();
     bool authSignature(qlonglong handle, const QString &text);
 
-    bool isPermitted() const; // by the document; tells when not
+    bool isPermitted() const; // by the document
     bool mayBegin();
     QVector<Place> places(int mode, int page, const QString &pos);
     bool shares(int ratioMode, const QString &ratios, stSealData *seal);

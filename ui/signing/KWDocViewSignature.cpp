@@ -123,8 +123,11 @@ bool KWDocViewSignature::mouseMove(QMouseEvent *)
 
 void KWDocViewSignature::paint(QPainter *painter)
 {
-    const QPoint pointer = view()->viewport()->mapFromGlobal(QCursor::pos());
-    if (m_picture.isNull() || !view()->viewport()->rect().contains(pointer))
+    if (m_picture.isNull())
+        return;
+    const QPoint pointer = view()->viewport()->mapFromGlobal(
+        QCursor::pos()); // the screen's server has to answer
+    if (!view()->viewport()->rect().contains(pointer))
         return;
     const double density = view()->devicePixelRatioF();
     const QSize pixels = (m_size * double(document()->scale()) * density).toSize();

@@ -32,7 +32,7 @@ KWCommandTable KWSealingFeature::commands()
         { "setSealId", command(frame(), &KWFixedChildFrame::setSealId) },
         { "ShowSignDlg", command([this](int kind) {
              const bool seals = kind == 0 || kind == 1;
-             if (seals && !(document() && isPermitted(window(), document(), "PermsSignature")))
+             if (seals && !(document() && isPermitted(document(), "PermsSignature")))
                  return false;
              switch (kind) {
              case 0:
@@ -111,7 +111,7 @@ bool KWSealingFeature::mayBegin(bool byHand)
 {
     frame()->onMoveaction();
     if (!document() || !document()->signatureManager()
-        || !isPermitted(window(), document(), "PermsSignature")) // hosts begin it, too
+        || !isPermitted(document(), "PermsSignature")) // hosts begin it, too
         return false;
     if (document()->isCloudFile() && (byHand || document()->docType() == PdfDocument)) {
         frame()->tell(title, QStringLiteral("远程文档不支持签章！"));
@@ -339,13 +339,24 @@ void KWSealingFeature::usePreSeal(int page, QPointF point)
     view()->reloadPages(page);
 }
 
+bool KWSealingFeature::signForHost(const std::function<bool()> &step)
+{
+    const QPointer<Feature> alive(this);
+    m_signsForHost = true;
+    const bool done = step();
+    if (alive)
+        m_signsForHost = false;
+    return done;
+}
+
 // Signed is what is stored.
 void KWSealingFeature::onAddSignatureSuccess(const QString &sealName)
 {
     if (!document())
         return;
     const QPointer<Feature> alive(this);
-    if (document()->isModified() && (!document()->isCloudFile() || frame()->hasSaveAddress()))
+    if (!m_signsForHost && document()->isModified()
+        && (!document()->isCloudFile() || frame()->hasSaveAddress()))
         frame()->save(); // tells what went wrong; the document then stays modified
     if (alive)
         emit frame()->OnAddSignature(placeOfSeal(sealName));

@@ -2,6 +2,8 @@
 #ifndef UI_SIGNING_KWSEALINGFEATURE_H
 #define UI_SIGNING_KWSEALINGFEATURE_H
 
+#include <functional>
+
 #include "document/SealRecords.h"
 #include "ui/window/KWFrameFeature.h"
 
@@ -24,6 +26,10 @@ public:
     void triggeredDigitalSign();
     void triggeredSetCfg();
 
+    // Does a step of signing for a host, which saves at the end. Signatures that are announced in the middle
+    // of it are not saved one by one.
+    bool signForHost(const std::function<bool()> &step);
+
 private:
     bool mayBegin(bool byHand = false);
     void sealByDialog(bool crossPage);
@@ -40,6 +46,7 @@ private:
     void onFailure(const QString &reason);
 
     KWPlatformSignatureDlg *m_byKey = nullptr, *m_byPerson = nullptr;
+    bool m_signsForHost = false;
 };
 
 // The place of a seal in the current provider's list; -1 when it is not there.

@@ -59,9 +59,9 @@ void KWSignatureView::updateSign()
     for (int i = 0; i < manager->recordCount(); ++i) {
         const stSignInfo record = manager->recordAt(i);
         const bool seal = record.signKind.compare(QLatin1String("sign"), Qt::CaseInsensitive) != 0;
-        auto *item = new QTreeWidgetItem(m_tree, { record.displayName });
+        auto *item = new QTreeWidgetItem(m_tree, { record.ownerName });
         item->setData(0, Qt::UserRole, i);
-        item->setToolTip(0, record.displayName);
+        item->setToolTip(0, record.ownerName);
         const auto add = [item](const char *name, const QString &value) {
             if (value.isEmpty())
                 return;

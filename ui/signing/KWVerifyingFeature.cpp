@@ -146,7 +146,12 @@ void KWVerifyingFeature::checkAll()
     m_reports.clear();
     m_bar->showProgress(0, count);
     signatures()->loadAllSignV2(providers);
-    signatures()->batchVerifySign(setting("OESProviderName").toString(), providers, &m_reports);
+    // Later: the first page is drawn first, and both need the document.
+    const auto check = [this] {
+        if (m_checking && signatures())
+            signatures()->batchVerifySign(setting("OESProviderName").toString(), providerRefs(), &m_reports);
+    };
+    QMetaObject::invokeMethod(this, check, Qt::QueuedConnection);
 }
 
 void KWVerifyingFeature::batchVerifySucess()

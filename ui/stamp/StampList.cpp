@@ -12,9 +12,14 @@
 
 QString stampFolder(const QString &name)
 {
-    const QString folder = kwGlobal()->userConfigFile(QStringLiteral("stamp/") + name);
-    QDir().mkpath(folder);
-    return folder;
+    const QString place = QStringLiteral("stamp/") + name;
+    const QDir folder(kwGlobal()->userConfigFile(place)), installed(kwGlobal()->configFile(place));
+    if (folder.exists())
+        return folder.path();
+    folder.mkpath(QStringLiteral("."));
+    for (const QString &file : installed.entryList(QDir::Files))
+        QFile::copy(installed.filePath(file), folder.filePath(file));
+    return folder.path();
 }
 
 QString savePictureIn(const QString &folder, const QPixmap &picture)

@@ -32,7 +32,7 @@ private:
     QString m_file, m_root;
 };
 
-KW_EXPORT QString stampFolder(const QString &name); // below the user's settings; made when missing
+KW_EXPORT QString stampFolder(const QString &name); // of the user; begins with the installed stamps
 KW_EXPORT QString savePictureIn(const QString &folder, const QPixmap &picture); // as StampList::keepPicture
 
 #endif

@@ -94,7 +94,7 @@ public:
     virtual int pageAt(QPoint viewportPoint) = 0; // 0 when none
     virtual QRect pageRect(int page) = 0;         // scene
     virtual IKWDocument *document() = 0;
-    // Once. Null before the document closes: waits for the drawing that runs, and shows nothing any more.
+    // Once. Null before the document closes: shows nothing any more.
     virtual void setDocument(IKWDocument *document) = 0;
     virtual void renderVisiblePages() = 0;                    // nothing is drawn before the first call
     virtual void setSealRecord(const stSealData &record) = 0; // the view keeps a copy

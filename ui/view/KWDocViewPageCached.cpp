@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "document/BesideWindow.h"
+
 static qint64 bytesOf(const KWDocViewPageCached::Level &level)
 {
     qint64 size = 0;
@@ -60,9 +62,12 @@ KWDocViewPageCached::~KWDocViewPageCached()
     m_budget->caches.removeOne(this);
 }
 
+// Returning much memory takes its time, and may have to wait for whoever draws.
 void KWDocViewPageCached::drop(Level *level)
 {
     m_budget->size -= bytesOf(*level);
+    if (!level->tiles.isEmpty())
+        endBesideWindow([tiles = std::move(level->tiles)] {});
     *level = Level();
 }
 

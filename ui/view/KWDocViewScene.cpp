@@ -90,7 +90,7 @@ void KWDocViewScene::setDocument(IKWDocument *document)
         for (ViewLayer *layer : m_layers)
             layer->documentEnds();
     }
-    d.reset(); // waits for the picture that is being drawn
+    d.reset(); // nobody waits for the picture that is being drawn
     viewport()->update();
     if (!document)
         return;

@@ -209,7 +209,7 @@ bool KWDocViewScene::setOpeParam(const QString &json)
     if (request["header"].toString() != QLatin1String("AddAnnot_Point"))
         return true;
     IKWDocAnnotManager *annots = d->document->annotManager();
-    if (!annots || !isPermitted(m_window, d->document, "PermsAnnot"))
+    if (!annots || !isPermitted(d->document, "PermsAnnot"))
         return false;
     const QJsonObject data = request["data"].toObject();
     const int page = data["pageno"].toVariant().toInt();
@@ -222,8 +222,9 @@ bool KWDocViewScene::setOpeParam(const QString &json)
     stAnnotParam param = annotParamOf(data["annotparam"].toObject());
     stAnnotParam *before = annots->annotStyle();
     annots->setAnnotStyle(&param);
-    annots->addAnnotation(points, page);
+    const bool added = annots->addAnnotation(points, page);
     annots->setAnnotStyle(before); // the manager keeps the pointer
-    reloadPages(page);
-    return true;
+    if (added)
+        reloadPages(page);
+    return added;
 }

@@ -69,7 +69,7 @@ public:
 
     KWDocViewPageCached pageCache;
     float cachedZoom = 0; // picture zoom of its current tiles
-    std::unique_ptr<PageRenderer> renderer;
+    PageRendererPointer renderer;
     QTimer delayRenderTimer;
     int version = 0;
     bool renderSuspended = true;

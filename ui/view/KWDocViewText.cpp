@@ -147,6 +147,8 @@ bool KWDocViewText::mousePress(QMouseEvent *event)
         return true;
     clearSelection();
     m_readPages.clear();
+    if (IKWDocTextManager *manager = document()->textManager())
+        manager->releaseTextCache();
     m_missedRelease = false;
     m_startPage = m_endPage = view()->pageAt(event->pos());
     m_start = m_end = view()->viewportToPagePoint(m_startPage, event->pos());
@@ -184,7 +186,7 @@ void KWDocViewText::follow()
 }
 
 // Whoever asks first for a page's text has the whole page interpreted, which can take seconds: it happens
-// while the window goes on. Afterwards the document has it at hand.
+// while the window goes on. Afterwards the selection has it at hand.
 bool KWDocViewText::readText(int firstPage, int lastPage)
 {
     IKWDocTextManager *manager = document()->textManager();
@@ -195,15 +197,10 @@ bool KWDocViewText::readText(int firstPage, int lastPage)
     if (!manager || pages.isEmpty())
         return manager;
     const auto read = [manager](int page) {
-        manager->getText(page);
+        manager->readForSelection(page);
         return true;
     };
-    emit reading(true);
-    const auto result = PageByPage::of(view())->read(pages, QStringLiteral("正在读取文字"), read);
-    if (result == PageByPage::Gone)
-        return false;
-    emit reading(false);
-    if (result == PageByPage::Stopped)
+    if (!readPages(pages, read))
         return false;
     for (int page : qAsConst(pages))
         m_readPages.insert(page);
@@ -211,12 +208,33 @@ bool KWDocViewText::readText(int firstPage, int lastPage)
     return true;
 }
 
+bool KWDocViewText::readPages(const QVector<int> &pages, const std::function<bool(int page)> &visit)
+{
+    emit reading(true);
+    const auto result = PageByPage::of(view())->read(pages, QStringLiteral("正在读取文字"), visit);
+    if (result != PageByPage::Gone)
+        emit reading(false);
+    return result == PageByPage::Done;
+}
+
+bool KWDocViewText::readPage(int page, stTextChars *text)
+{
+    IKWDocTextManager *manager = document()->textManager();
+    return manager && page > 0 && readPages({ page }, [=](int number) {
+        *text = manager->getText(number);
+        return true;
+    });
+}
+
 void KWDocViewText::updateSelection()
 {
     if (!readText(m_startPage, m_endPage))
         return;
     IKWDocTextManager *manager = document()->textManager();
-    const QRectF page(QPointF(), QSizeF(document()->pageSize(m_endPage)));
+    const QSizeF shown = view()->pageRect(m_endPage).size();
+    const QRectF page = QRectF(view()->pagePixelsToPoint(m_endPage, QPointF()),
+        view()->pagePixelsToPoint(m_endPage, QPointF(shown.width(), shown.height())))
+                            .normalized();
     m_end = QPointF(qBound(0.0, m_end.x(), page.width() - 1), qBound(0.0, m_end.y(), page.height() - 1));
     m_selection = manager->getText(
         m_startPage, m_start.toPoint(), m_endPage, m_end.toPoint(), &m_box, m_selection);
@@ -250,9 +268,9 @@ bool KWDocViewText::mouseDoubleClick(QMouseEvent *event)
 {
     const int page = view()->pageAt(event->pos());
     const QPointF point = view()->viewportToPagePoint(page, event->pos());
-    if (event->button() != Qt::LeftButton || page < 1 || !readText(page, page))
+    stTextChars text;
+    if (event->button() != Qt::LeftButton || !readPage(page, &text))
         return true;
-    const stTextChars text = document()->textManager()->getText(page);
     const auto kind = [&](int i) {
         const uint code = i >= 0 && i < text.size() ? uint(text[i].code) : 0;
         return !QChar::isLetterOrNumber(code) ? 0 : QChar::script(code) == QChar::Script_Han ? 1 : 2;
@@ -372,8 +390,9 @@ QString KWDocViewText::textOfAllPages()
 void KWDocViewText::onSelectCurPageMenuEvent()
 {
     const int page = document() ? view()->pageAt(m_pressed) : 0;
-    if (page > 0 && readText(page, page))
-        setSelection(document()->textManager()->getText(page));
+    stTextChars text;
+    if (readPage(page, &text))
+        setSelection(text);
 }
 
 void KWDocViewText::onSelectAllPageMenuEvent()

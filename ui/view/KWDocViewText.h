@@ -59,7 +59,10 @@ private:
     void updateSelection();
     void showContextMenu(QPoint place);
     QString textOfAllPages();
-    bool readText(int firstPage, int lastPage); // false: given up, and perhaps the view has gone
+    // False: given up, and perhaps the view has gone.
+    bool readText(int firstPage, int lastPage);
+    bool readPage(int page, stTextChars *text);
+    bool readPages(const QVector<int> &pages, const std::function<bool(int page)> &visit);
     void endDrag();
     void paintRuns(QPainter *painter, const QVector<TextRun> &runs);
 

@@ -9,7 +9,7 @@
 
 #include "ui/widgets/KWBusyMark.h"
 
-static const int unnoticed = 40; // milliseconds
+static const int unnoticed = 20; // milliseconds
 
 struct PageByPage::Run {
     int count = 0;

@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <cmath>
 
+#include "document/BesideWindow.h"
 #include "document/IKWDocActionManager.h"
+#include "document/IKWDocAnnotManager.h"
 #include "document/IKWDocTextManager.h"
 #include "document/IKWDocument.h"
 #include "document/RestDrawing.h"
@@ -43,20 +45,25 @@ PageRenderer::PageRenderer(IKWDocument *document)
     : m_document(document)
     , m_text(document->textManager())
     , m_actions(document->actionManager())
+    , m_annots(document->annotManager())
 {
     start();
 }
 
-PageRenderer::~PageRenderer()
+void PageRenderer::letGo()
 {
+    disconnect();
     {
         QMutexLocker lock(&m_lock);
         m_stop = true;
         m_wanted.clear();
         m_change.wakeAll();
     }
-    while (!wait(10))
-        m_document->breakOffDrawing(this); // again, should the drawing only have begun just now
+    endBesideWindow([this] {
+        while (!wait(10))
+            m_document->breakOffDrawing(this); // again, should the drawing only have begun just now
+        deleteLater();
+    });
 }
 
 // Under the lock.
@@ -163,6 +170,8 @@ PageResult PageRenderer::draw(const PagePicture &wanted)
         return result;
     }
     if (wanted.kind == PagePicture::Facts) {
+        if (m_annots) // read here, they are at hand when the pointer comes
+            m_annots->listAnnots(wanted.page);
         if (m_actions)
             result.facts = { m_actions->pageLinks(wanted.page), m_actions->getPageOpenAction(wanted.page) };
         return result;

@@ -4,6 +4,8 @@
 #ifndef UI_VIEW_PAGERENDERER_H
 #define UI_VIEW_PAGERENDERER_H
 
+#include <memory>
+
 #include <QElapsedTimer>
 #include <QImage>
 #include <QMutex>
@@ -15,6 +17,7 @@
 #include "document/DocumentRecords.h"
 
 class IKWDocActionManager;
+class IKWDocAnnotManager;
 class IKWDocTextManager;
 class IKWDocument;
 
@@ -71,7 +74,7 @@ class PageRenderer : public QThread {
     Q_OBJECT
 public:
     explicit PageRenderer(IKWDocument *document);
-    ~PageRenderer() override; // breaks off the picture that is being drawn
+    void letGo(); // in place of deleting it: nobody waits for the picture that is being drawn
 
     void want(const QVector<PagePicture> &pictures); // in place of all that were wanted before
     void pause();                                    // until the next want: others need the document now
@@ -85,12 +88,14 @@ protected:
     void run() override;
 
 private:
+    ~PageRenderer() override = default;
     PageResult draw(const PagePicture &wanted);
     void breakOff();
 
     IKWDocument *m_document;
     IKWDocTextManager *m_text;
     IKWDocActionManager *m_actions;
+    IKWDocAnnotManager *m_annots;
     QMutex m_lock; // all below
     QWaitCondition m_change;
     QVector<PagePicture> m_wanted;
@@ -99,5 +104,10 @@ private:
     QElapsedTimer m_since; // began the current one
     bool m_busy = false, m_brokenOff = false, m_stop = false;
 };
+
+struct LetRendererGo {
+    void operator()(PageRenderer *renderer) const { renderer->letGo(); }
+};
+using PageRendererPointer = std::unique_ptr<PageRenderer, LetRendererGo>;
 
 #endif

@@ -4,6 +4,7 @@
 
 #include <QPointer>
 
+#include "base/KWLog.h"
 #include "document/IKWDocAnnotManager.h"
 #include "document/IKWDocument.h"
 #include "ui/widgets/KWMessageBox.h"
@@ -33,20 +34,21 @@ static int signaturesAt(IKWDocument *document, const char *permission)
     return annots ? annots->signaturesOnAnnots() : document->signatureCount();
 }
 
-static bool grants(IKWMainWindow *window, IKWDocument *document, const char *editing, const char *permission)
+static bool grants(IKWDocument *document, const char *editing, const char *permission)
 {
     emit EditGate::instance()->changeComes(document);
-    if (document->getDocProperty(QString::fromLatin1(editing)).toBool()
+    return document->getDocProperty(QString::fromLatin1(editing)).toBool()
         && (!strcmp(permission, "PermsEdit")
-            || document->getDocProperty(QString::fromLatin1(permission)).toBool()))
-        return true;
-    KWMessageBox::tell(window, QStringLiteral("当前文档不允许编辑"));
-    return false;
+            || document->getDocProperty(QString::fromLatin1(permission)).toBool());
 }
 
-bool isPermitted(IKWMainWindow *window, IKWDocument *document, const char *permission)
+bool isPermitted(IKWDocument *document, const char *permission)
 {
-    return grants(window, document, "PermsEditByHost", permission);
+    const bool granted = grants(document, "PermsEditByHost", permission);
+    if (!granted)
+        KW_INFO(KWLogCommand,
+            QStringLiteral("refused: the document lacks %1").arg(QString::fromLatin1(permission)));
+    return granted;
 }
 
 bool mayEdit(IKWMainWindow *window, IKWDocument *document, const char *permission)
@@ -55,8 +57,10 @@ bool mayEdit(IKWMainWindow *window, IKWDocument *document, const char *permissio
     if (!document)
         return false;
     const QString title = QStringLiteral("提示");
-    if (!grants(window, document, "PermsEdit", permission))
+    if (!grants(document, "PermsEdit", permission)) {
+        KWMessageBox::tell(window, QStringLiteral("当前文档不允许编辑"));
         return false;
+    }
     const int signatures = signaturesAt(document, permission);
     if (signatures <= document->property(agreed).toInt())
         return true;

@@ -17,9 +17,10 @@ class IKWMainWindow;
 // on in a copy. Between question and answer the document may have gone; then the answer is false as well.
 KW_EXPORT bool mayEdit(IKWMainWindow *window, IKWDocument *document, const char *permission = "PermsEdit");
 
-// Only what the document permits, "PermsEdit" and this one: for commands of hosts that change it. Tells when
-// it does not. That the host itself has made the window read-only binds the user alone.
-KW_EXPORT bool isPermitted(IKWMainWindow *window, IKWDocument *document, const char *permission);
+// Only what the document permits, "PermsEdit" and this one: for commands of hosts that change it. It shows
+// nothing: the command's answer tells the host, and there may be nobody to close a message. That the host
+// itself has made the window read-only binds the user alone.
+KW_EXPORT bool isPermitted(IKWDocument *document, const char *permission);
 
 // Both say so first: what is typed on the pages is kept before anything else changes them.
 class KW_EXPORT EditGate : public QObject {

@@ -23,6 +23,7 @@ public:
     virtual IKWSetting *setting() = 0;
     virtual bool isEmbedded() = 0;         // made for a host
     virtual IKWChildFrame *homePage() = 0; // the first page
+    virtual QWidget *pageArea() = 0; // the parent of child frames: a later one would have them styled twice
     // adds the tab (caption infoText(0), tip infoText(1)); with show makes it current
     virtual void addChildFrame(IKWChildFrame *frame, bool show) = 0;
     // ORs into the tab's flags; false without a tab

@@ -26,7 +26,7 @@ bool removeTab(IKWChildFrame *frame, IKWMainWindow *window)
 }
 
 KWChildFrame::KWChildFrame(IKWMainWindow *window, bool creationFlag)
-    : IKWChildFrame(window)
+    : IKWChildFrame(window->pageArea())
     , m_window(window)
     , m_creationFlag(creationFlag)
 {

@@ -26,7 +26,7 @@
 #include "ui/window/SharedFeatures.h"
 
 KWFixedChildFrame::KWFixedChildFrame(IKWMainWindow *window, bool creationFlag)
-    : IKWFixedChildFrame(window)
+    : IKWFixedChildFrame(window->pageArea())
     , m_window(window)
     , m_creationFlag(creationFlag)
 {
@@ -198,13 +198,13 @@ QByteArray KWFixedChildFrame::getFileStream(bool base64)
     return base64 ? content.toBase64() : content;
 }
 
-double KWFixedChildFrame::getZoomRadio() { return m_document ? double(m_document->scale()) * 100 : 1; }
+double KWFixedChildFrame::getZoomRadio() { return m_document ? double(m_document->scale() * 100) : 1; }
 
 void KWFixedChildFrame::setZoomRadio(double percent) { pages()->zoomTo(percent / 100); }
 
 void KWFixedChildFrame::setMetaData(const QString &key, const QString &value)
 {
-    if (m_document && m_document->docType() == OfdDocument && isPermitted(m_window, m_document, "PermsEdit"))
+    if (m_document && m_document->docType() == OfdDocument && isPermitted(m_document, "PermsEdit"))
         m_document->setDocumentMetaData(key, value);
 }
 

@@ -61,8 +61,8 @@ bool KWFixedChildFrame::setDocument(IKWDocument *document)
 
 void KWFixedChildFrame::createParts()
 {
+    updatePageBackground(); // while the window is empty
     loadRibbonBar();
-    updatePageBackground();
 
     m_view = new KWDocViewScene(m_window, centralWidget());
     m_centre->addWidget(m_view);
@@ -129,13 +129,14 @@ void KWFixedChildFrame::onDocLoadFinished()
     m_view->setPageLayout(setting("PageLayout").toInt());
     m_view->setZoomMode(setting("ZoomMode").toInt());
     applyViewPreferences();
-    m_view->renderVisiblePages();
+    // All these ask the document, so they do it before it is busy with drawing.
     updateRibbons(Controls::All);
-    m_panel->refreshPanel();
-    m_view->setFocus();
     m_view->runOpenActions();
     for (KWFrameFeature *feature : qAsConst(m_features))
         feature->documentShown();
+    m_view->renderVisiblePages();
+    m_panel->refreshPanel();
+    m_view->setFocus();
     emit OnOpen();
     if (m_document->isCloudFile())
         emit OnFileDownloadFinished(true);

@@ -44,6 +44,16 @@ static QVariant docFlag(Frame *frame, const QString &key)
     return protection && protection->docEncryptArea() != 0;
 }
 
+// Hosts say yes or no to printing; the document keeps it together with the number of copies.
+static QVariant withCopies(IKWDocument *document, const QString &key, const QVariant &value)
+{
+    static const QStringList flags = { "0", "1", "true", "false" };
+    if (key != QLatin1String("PermsPrint") || !flags.contains(value.toString()))
+        return value;
+    const QVariant copies = document->getDocProperty(QStringLiteral("PermsPrintCount"));
+    return QStringLiteral("%1,%2").arg(int(value.toBool())).arg(copies.isValid() ? copies.toInt() : -1);
+}
+
 KWCommandTable KWFixedChildFrame::ownCommands()
 {
     return {
@@ -66,7 +76,11 @@ KWCommandTable KWFixedChildFrame::ownCommands()
         { "setSaveUrl", command(this, &Frame::setSaveUrl) },
         { "upLoadFile", command(this, &Frame::upLoadFile) },
         { "saveFileWithResponse", command(this, &Frame::saveFileWithResponse) },
-        { "getFileStream", command(this, &Frame::getFileStream) },
+        { "getFileStream",
+            command([this](bool base64) { // as text, else it would be encoded once more on its way
+                const QByteArray content = getFileStream(base64);
+                return base64 ? QVariant(QString::fromLatin1(content)) : QVariant(content);
+            }) },
         { "currentFileName", command(this, &Frame::currentFileName) },
         { "currentFile", command(this, &Frame::currentFile) },
         { "GetFilePath", command(this, &Frame::GetFilePath) },
@@ -80,8 +94,8 @@ KWCommandTable KWFixedChildFrame::ownCommands()
              // The document itself knows who may change its rights.
              const bool isRight = key.startsWith(QLatin1String("Perms"))
                  || key == QLatin1String("PrintScreen");
-             if (getDoc() && (isRight || isPermitted(m_window, getDoc(), "PermsEdit")))
-                 getDoc()->setDocProperty(key, value);
+             if (getDoc() && (isRight || isPermitted(getDoc(), "PermsEdit")))
+                 getDoc()->setDocProperty(key, withCopies(getDoc(), key, value));
          }) },
         { "getDocProperty", command(this, &docFlag) },
         { "setMetaData", command(this, &Frame::setMetaData) },

@@ -70,6 +70,8 @@ KWRibbonBar *KWFixedChildFrame::loadRibbonBar()
     KWRibbonBar *bar = m_ribbon->load(isPdf() ? QStringLiteral("pdf") : QStringLiteral("ofd"));
     if (bar)
         addToolBar(bar);
+    if (m_view) // a host wants another one: it shows what the old one did
+        updateRibbons(Controls::All);
     return bar;
 }
 

@@ -2,6 +2,7 @@
 #include "ui/window/KWFixedChildFrame.h"
 
 #include <QFileInfo>
+#include <QPointer>
 #include <QUrlQuery>
 
 #include "base/IKWGlobalManager.h"
@@ -203,11 +204,12 @@ QString KWFixedChildFrame::saveFileWithResponse(const QString &fileName, const Q
     IKWDocManager *documents = m_window->globalManager()->docManager();
     if (!documents || !file.open(QIODevice::ReadOnly))
         return {};
-    IKWHttpFile *upload = documents->createHttpFile(this);
+    const QPointer<IKWHttpFile> upload(documents->createHttpFile(this));
     connect(upload, &IKWHttpFile::uploadURLError, this, &KWFixedChildFrame::onUploadURLError);
     connect(upload, &IKWHttpFile::uploadURLFinished, this, &KWFixedChildFrame::onUploadURLFinished);
     const QString answer = upload->uploadFileWithReponseByData(file.readAll(), info.fileName(), address);
-    upload->deleteLater();
+    if (upload) // the window may have closed
+        upload->deleteLater();
     return answer;
 }
 

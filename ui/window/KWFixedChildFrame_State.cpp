@@ -34,8 +34,10 @@ void KWFixedChildFrame::updateRibbons(int mask)
 void KWFixedChildFrame::updatePageBackground()
 {
     const QColor colour(setting("PageBG").toString());
-    if (colour.isValid())
-        setStyleSheet(QStringLiteral("QMainWindow::separator{background:%1;width:3px;}").arg(colour.name()));
+    const QString style = QStringLiteral("QMainWindow::separator{background:%1;width:3px;}")
+                              .arg(colour.name());
+    if (colour.isValid() && style != styleSheet()) // every widget in the window is styled anew
+        setStyleSheet(style);
 }
 
 void KWFixedChildFrame::updatePermsBtn()

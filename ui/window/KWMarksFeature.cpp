@@ -1,6 +1,7 @@
 #include "ui/window/KWMarksFeature.h"
 
 #include <QPointer>
+#include <QRegularExpression>
 #include <QXmlStreamReader>
 
 #include "base/IKWGlobalManager.h"
@@ -42,8 +43,7 @@ KWControlTable KWMarksFeature::controls()
 
 bool KWMarksFeature::hostMayMark() const
 {
-    return document() && document()->watermarkManager()
-        && isPermitted(window(), document(), "PermsWatermark");
+    return document() && document()->watermarkManager() && isPermitted(document(), "PermsWatermark");
 }
 
 void KWMarksFeature::addBarCode(
@@ -165,11 +165,14 @@ bool KWMarksFeature::triggeredAntiFakeDialog()
     return added;
 }
 
-// <parameter name="..." value="..."/>; names in any case, and reading ends at the first error.
+// <parameter name="..." value="..."/>, with or without an element around them all; names in any case, and
+// reading ends at the first error.
 static QHash<QString, QString> parameters(const QString &xml)
 {
     QHash<QString, QString> values;
-    QXmlStreamReader reader(xml);
+    static const QRegularExpression declaration(QStringLiteral("^\\s*<\\?xml[^>]*\\?>"));
+    QXmlStreamReader reader(
+        QLatin1String("<trace>") + QString(xml).remove(declaration) + QLatin1String("</trace>"));
     while (!reader.atEnd()) {
         if (reader.readNext() == QXmlStreamReader::StartElement
             && reader.name() == QLatin1String("parameter"))

@@ -232,6 +232,8 @@ ofd_annot *ofd_create_annot(fz_context *ctx, ofd_page *page, int kind)
     ofd_annot *annot = ofd_load_annot(ctx, page, element);
     if (annot)
         page->annots.push_back(annot);
+    if (annot && kind == ANNOT_TABLET) // ink covers what lies below, also where that is dark
+        ofd_annot_set_parameter(ctx, annot, "BlendMode", "NORMAL");
     noteUnitIds(ctx, page->doc);
     if (annot)
         ofd_annot_changed(ctx, annot);

@@ -69,17 +69,32 @@ ofd_xml *findObject(ofd_xml *element, int id, int depth)
     return nullptr;
 }
 
-// Calls `use(fix, object)` for each object that the references below the element name.
+// Calls `use(fix, object)` for the object of the page, or of a template that it shows: a letter's head often
+// stands there.
+template <class Use> void withObject(fz_context *ctx, ofd_document *doc, fixpage *fix, int id, const Use &use)
+{
+    std::vector<std::string> parts = { fix->path };
+    ofd_xml *object = nullptr;
+    for (size_t i = 0; i < parts.size() && i < size_t(deepest) && !object; ++i) {
+        ofd_entry *part = parts[i].empty() ? nullptr : ofd_read_entry(ctx, doc, parts[i].c_str());
+        object = part ? findObject(fz_xml_down(part->xml), id, 0) : nullptr;
+        if (object)
+            use(fix, object);
+        for (ofd_xml *shown = part ? fz_xml_find_down(part->xml, "Template") : nullptr; shown;
+             shown = fz_xml_find_next(shown, "Template"))
+            parts.push_back(ofd_template_path(ctx, doc, fz_xml_att(shown, "TemplateID")));
+        ofd_drop_entry(ctx, part);
+    }
+}
+
+// The same for each object that the references below the element name.
 template <class Use> void eachObject(fz_context *ctx, ofd_document *doc, ofd_xml *element, const Use &use)
 {
     for (ofd_xml *ref = fz_xml_down(element); ref; ref = fz_xml_next(ref)) {
         const char *id = isRef(ref) ? fz_xml_get_text(ref) : nullptr;
         const int page = id ? ofd_page_number_from_id(doc, ofd_int_attribute(ref, "PageRef", 0)) : 0;
-        fixpage *fix = page ? ofd_find_page(doc, page) : nullptr;
-        ofd_entry *content = fix ? ofd_read_entry(ctx, doc, fix->path.c_str()) : nullptr;
-        if (ofd_xml *object = content ? findObject(fz_xml_down(content->xml), atoi(id), 0) : nullptr)
-            use(fix, object);
-        ofd_drop_entry(ctx, content);
+        if (fixpage *fix = page ? ofd_find_page(doc, page) : nullptr)
+            withObject(ctx, doc, fix, atoi(id), use);
     }
 }
 

@@ -117,6 +117,7 @@ void restorePart(fz_context *ctx, ofd_document *doc, const ofd_snapshot &from, c
         std::swap(entry->bytes, copy->bytes);
         std::swap(entry->stored, copy->stored);
         entry->state = copy->state;
+        entry->resources.clear(); // it names elements of the tree that goes
         ofd_drop_entry(ctx, entry);
         entry = nullptr;
     }

@@ -131,13 +131,16 @@ int ofd_set_outline_dest(
         return OFD_ERROR_NO_PART;
     if (!item->element)
         return OFD_ERROR_GENERIC;
-    ofd_xml *action = fz_xml_find_down(fz_xml_find_down(item->element, "Actions"), "Action");
-    ofd_xml *dest = fz_xml_find_deep(fz_xml_down(action), "Dest", 1);
-    if (action && !dest)
-        return 0;
+    ofd_xml *actions = fz_xml_find_down(item->element, "Actions"), *dest = nullptr;
+    for (ofd_xml *action = fz_xml_find_down(actions, "Action"); action;
+         action = fz_xml_find_next(action, "Action"))
+        if (ofd_xml *own = fz_xml_find_down(fz_xml_find_down(action, "Goto"), "Dest"))
+            dest = own; // the last one counts
     if (!dest) {
-        action = fz_xml_append_child(ctx, ofd_ensure_element(ctx, item->element, "Actions"), "Action",
-            fz_xml_new_attribute_list(ctx, 1, "Event", "CLICK"));
+        if (actions) // that lead to an address or a bookmark
+            fz_xml_remove(ctx, actions);
+        ofd_xml *action = fz_xml_append_child(ctx, ofd_ensure_element(ctx, item->element, "Actions"),
+            "Action", fz_xml_new_attribute_list(ctx, 1, "Event", "CLICK"));
         ofd_dest made;
         made.type = "XYZ";
         made.zoom = 1;

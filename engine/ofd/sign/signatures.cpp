@@ -221,6 +221,7 @@ int ofd_read_signature_files(fz_context *ctx, ofd_document *doc, ofd_entry *entr
     ofd_xml *info = fz_xml_find_down(entry->xml, "SignedInfo");
     const char *sealName = fz_xml_get_text(fz_xml_find_down(fz_xml_find_down(info, "Seal"), "BaseLoc"));
     files->date_time = ofd_text(fz_xml_get_text(fz_xml_find_down(info, "SignatureDateTime")));
+    files->sign_method = ofd_text(fz_xml_get_text(fz_xml_find_down(info, "SignatureMethod")));
     files->check_method = ofd_check_method(fz_xml_find_down(info, "References"));
     const char *valueName = fz_xml_get_text(fz_xml_find_down(entry->xml, "SignedValue"));
     if (valueName)

@@ -70,7 +70,7 @@ bool ofd_is_last_signature(const ofd_document *doc, const ofd_signature *signatu
 struct ofd_signature_files {
     std::string seal, signed_value;
     std::string seal_path, signed_value_path; // "" when Signature.xml names none
-    std::string date_time;                    // as it is written there
+    std::string date_time, sign_method;       // as they are written there
     std::string check_method;                 // of all digests, also that of Signature.xml
 };
 std::string ofd_check_method(ofd_xml *references);

@@ -70,6 +70,16 @@ int ofd_match_signed_value(const ofd_signature_files &files, const std::string &
     return sealed.size && hash && ses_read_signature(bytes, &value) ? 0 : int(SES_MALFORMED);
 }
 
+// A provider that overlooks the digest would let a signature pass for every document.
+static int verifyPlainValue(ofd_provider *provider, const std::string &digest, const std::string &value)
+{
+    signed_message message;
+    const int code = provider->verify_plain(digest, value);
+    const bool other = !code && signed_message_read(der_from(value), &message)
+        && signed_message_denies(message, der_from(digest));
+    return other ? int(SES_OTHER_DATA) : code;
+}
+
 static int verifyValue(fz_context *ctx, ofd_document *doc, ofd_provider *provider,
     const ofd_signature &signature, const ofd_signature_files &files, ofd_xml *info, int online)
 {
@@ -87,7 +97,7 @@ static int verifyValue(fz_context *ctx, ofd_document *doc, ofd_provider *provide
     if (code)
         return code;
     if (signature.plain)
-        return provider->verify_plain(digest, files.signed_value);
+        return verifyPlainValue(provider, digest, files.signed_value);
 
     const char *methodText = fz_xml_get_text(method);
     ses_signature value;
@@ -136,6 +146,8 @@ void ofd_describe_signature(
     ses_signature value;
     signed_message message;
     signature->timestamp_state = 1;
+    if (signature->plain) // else the seal tells it
+        signature->seal.method = files.sign_method;
     int64_t stated = 0; // where the value has no time of its own
     signature->time = der_parse_time(files.date_time, &stated) ? der_time_text(stated) : "";
     if (ses_read_signature(bytes, &value)) {
@@ -200,5 +212,5 @@ int ofd_verify_plain_signature(
     std::string digest;
     const int code = ofd_digest_bytes(
         provider, method, der_from(ofd_read_part(ctx, doc, entry->path)), &digest);
-    return code ? code : provider->verify_plain(digest, value);
+    return code ? code : verifyPlainValue(provider, digest, value);
 }

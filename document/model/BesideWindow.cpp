@@ -1,0 +1,87 @@
+#include "document/BesideWindow.h"
+
+#include <deque>
+#include <future>
+#include <mutex>
+#include <thread>
+
+#include <QCoreApplication>
+#include <QEventLoop>
+#include <QThread>
+#include <QTimer>
+
+void workBesideWindow(const std::function<void()> &work)
+{
+    const int unnoticed = 20, lookEvery = 5; // milliseconds
+    if (!qApp || QThread::currentThread() != qApp->thread())
+        return work();
+    const std::future<void> done = std::async(std::launch::async, work);
+    const auto isDone = [&done](int milliseconds) {
+        return done.wait_for(std::chrono::milliseconds(milliseconds)) == std::future_status::ready;
+    };
+    if (isDone(unnoticed))
+        return;
+    QEventLoop loop;
+    QTimer looks;
+    QObject::connect(&looks, &QTimer::timeout, &loop, [&] {
+        if (isDone(0))
+            loop.quit();
+    });
+    looks.start(lookEvery);
+    loop.exec(QEventLoop::ExcludeUserInputEvents | QEventLoop::ExcludeSocketNotifiers);
+    done.wait(); // the application may have ended the loop
+}
+
+namespace {
+
+class Ends {
+public:
+    ~Ends() { wait(); } // nothing runs on while the process ends
+
+    void add(const std::function<void()> &end)
+    {
+        const std::lock_guard<std::mutex> held(m_lock);
+        m_waiting.push_back(end);
+        if (m_running)
+            return;
+        if (m_thread.joinable())
+            m_thread.join();
+        m_running = true;
+        m_thread = std::thread([this] { run(); });
+    }
+    void wait()
+    {
+        if (m_thread.joinable())
+            m_thread.join();
+    }
+
+private:
+    void run()
+    {
+        std::unique_lock<std::mutex> held(m_lock);
+        while (!m_waiting.empty()) {
+            const std::function<void()> end = std::move(m_waiting.front());
+            m_waiting.pop_front();
+            held.unlock();
+            end();
+            held.lock();
+        }
+        m_running = false;
+    }
+
+    std::mutex m_lock; // the next two
+    std::deque<std::function<void()>> m_waiting;
+    bool m_running = false;
+    std::thread m_thread; // the window's thread alone starts and awaits it
+};
+
+Ends &ends()
+{
+    static Ends all;
+    return all;
+}
+
+} // namespace
+
+void endBesideWindow(const std::function<void()> &end) { ends().add(end); }
+void waitForEnds() { ends().wait(); }

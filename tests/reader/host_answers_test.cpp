@@ -1,0 +1,117 @@
+// What hosts get for their commands, where the answer or the window could say something else than the
+// document.
+#include <QJsonDocument>
+#include <QJsonObject>
+
+#include "document/IKWDocAnnotManager.h"
+#include "document/IKWDocWatermarkManager.h"
+#include "tests/reader/document_window.h"
+
+TEST_F(DocumentWindow, aNewRibbonShowsWhatTheOldOneDid)
+{
+    IKWFixedChildFrame *frame = openPages(3);
+    frame->setDocumentReadOnly(true);
+    ASSERT_FALSE(enabled(frame, "ribb_btn_annot_pen"));
+    frame->invoke("loadRibbonBar", {});
+    EXPECT_FALSE(enabled(frame, "ribb_btn_annot_pen")) << "the document forbids it still";
+    EXPECT_FALSE(enabled(frame, "ribb_btn_pre")) << "this is the first page";
+    const auto *page = frame->ribbonBar()->findChild<KWRibbonControl *>("ribb_btn_goto");
+    EXPECT_EQ(page->controlProperty("text"), "1/3");
+}
+
+TEST_F(DocumentWindow, aFileComesEncodedOnceWhateverTheHostAsksFor)
+{
+    IKWFixedChildFrame *frame = openPages(1);
+    for (const char *asked : { "true", "false" }) {
+        const QByteArray request = R"({"interface":"getFileStream","params":[)" + QByteArray(asked) + "]}";
+        const QJsonObject answer = QJsonDocument::fromJson(window->jsonCommand(request)).object();
+        EXPECT_EQ(
+            QByteArray::fromBase64(answer["ret_msg"].toString().toLatin1()), frame->getFileStream(false))
+            << asked;
+    }
+    EXPECT_EQ(frame->invoke("getFileStream", { true }).toByteArray(), frame->getFileStream(true));
+}
+
+TEST_F(DocumentWindow, aTraceIsReadWithOrWithoutAnElementAroundIt)
+{
+    IKWFixedChildFrame *frame = openPages(1);
+    const QString settings = "<parameter name=\"TEXT\" value=\"a &amp; b\"/>\n<parameter value=\"30\" "
+                             "name=\"rotate\"/>"
+                             "<parameter name=\"printable\" value=\"1\"/>";
+    IKWDocWatermarkManager *marks = frame->getDoc()->watermarkManager();
+    for (const QString &xml : { settings, "<trace>" + settings + "</trace>",
+             "<?xml version=\"1.0\"?><trace>" + settings + "</trace>" }) {
+        frame->invoke("addTrackInfo", { xml });
+        ASSERT_EQ(marks->runtimeWatermarks().size(), 1) << qPrintable(xml);
+        EXPECT_EQ(marks->runtimeWatermarks().first().text, "a & b") << qPrintable(xml);
+        EXPECT_EQ(marks->runtimeWatermarks().first().rotation, 30) << qPrintable(xml);
+        EXPECT_EQ(marks->printWatermarks().size(), 1) << qPrintable(xml);
+        frame->invoke("clearTrackInfo", {});
+    }
+}
+
+TEST_F(DocumentWindow, anAnnotationThatCannotBeAddedIsNoSuccess)
+{
+    IKWFixedChildFrame *frame = openPages(1);
+    const auto add = [&](const char *page, const char *points) {
+        return frame->setOpeParam(QString(R"({"header":"AddAnnot_Point","data":{"pageno":"%1","points":[%2],)"
+                                          R"("annotparam":{"type":1,"color":255,"linewidth":2}}})")
+                                      .arg(page, points));
+    };
+    EXPECT_TRUE(add("1", R"("100,200","300,400")"));
+    EXPECT_FALSE(add("9", R"("100,200","300,400")"));
+    EXPECT_FALSE(add("1", ""));
+    frame->getDoc()->annotManager()->loadAllAnnot();
+    EXPECT_EQ(frame->getDoc()->annotManager()->annotCount(), 1);
+}
+
+TEST_F(DocumentWindow, nothingOfAMaskedWordIsSeen)
+{
+    IKWFixedChildFrame *frame = open(write("a.ofd", ofdOf({ "gypqj" })));
+    const auto darkDots = [&] {
+        const QImage page = frame->getDoc()->getPageImage(1, QRectF(60, 60, 300, 60), 4);
+        int dark = 0;
+        for (int y = 0; y < page.height(); ++y)
+            for (int x = 0; x < page.width(); ++x)
+                dark += qGray(page.pixel(x, y)) < 128;
+        return dark;
+    };
+    ASSERT_GT(darkDots(), 0);
+    EXPECT_EQ(frame->invoke("maskKeyWord", { "gypqj", 0 }), true);
+    EXPECT_EQ(darkDots(), 0);
+}
+
+TEST_F(DocumentWindow, hostsForbidPrintingAndAllowItAgain)
+{
+    for (const char *file : { "a.ofd", "a.pdf" }) {
+        IKWFixedChildFrame *frame = openPages(1, file);
+        const auto allowedAfter = [&](const QVariant &value) {
+            frame->invoke("setDocProperty", { "PermsPrint", value });
+            return frame->invoke("getDocProperty", { "PermsPrint" }).toBool();
+        };
+        EXPECT_FALSE(allowedAfter(false)) << file;
+        EXPECT_TRUE(allowedAfter(true)) << file;
+        EXPECT_FALSE(allowedAfter(0)) << file;
+        EXPECT_TRUE(allowedAfter("1,3")) << file;
+        EXPECT_FALSE(allowedAfter("0")) << file;
+        EXPECT_TRUE(allowedAfter("1")) << file;
+    }
+    openPages(1, "b.ofd")->invoke("setDocProperty", { "PermsPrint", "1,3" });
+    auto *frame = qobject_cast<IKWFixedChildFrame *>(window->currentChildFrame());
+    frame->invoke("setDocProperty", { "PermsPrint", true });
+    EXPECT_EQ(frame->getDoc()->getDocProperty("PermsPrintCount"), 3) << "yes is no word about copies";
+}
+
+// A host's own loop may be all that runs while it asks.
+TEST_F(DocumentWindow, anUploadThatFailsTellsTheUserAndEnds)
+{
+    IKWFixedChildFrame *frame = openPages(1);
+    for (const char *file : { "", "a.ofd" }) {
+        answerNext("OkBtn");
+        const QString path = *file ? folder.filePath(file) : QString();
+        EXPECT_EQ(frame->saveFileWithResponse(path, "http://127.0.0.1:1/x"), "");
+    }
+    answerNext("OkBtn");
+    EXPECT_FALSE(frame->upLoadFile("http://127.0.0.1:1/x", "name"));
+    EXPECT_EQ(answered, 3);
+}
