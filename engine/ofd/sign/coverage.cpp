@@ -174,6 +174,9 @@ static bool isCoveredBy(fz_context *ctx, ofd_document *doc, ofd_xml *references,
 
 bool ofd_is_sealed(fz_context *ctx, ofd_document *doc, const std::vector<std::string> &paths)
 {
+    const auto isThere = [&](const std::string &path) { return ofd_has_part(ctx, doc, path); };
+    if (std::none_of(paths.begin(), paths.end(), isThere)) // else every signature would be read in vain
+        return false;
     const auto isCovered = [&](const ofd_signature *signature) {
         ofd_entry *entry = ofd_read_entry(ctx, doc, signature->path.c_str());
         ofd_xml *info = entry ? fz_xml_find_down(entry->xml, "SignedInfo") : nullptr;
