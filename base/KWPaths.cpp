@@ -63,8 +63,9 @@ static void makeUserCopy(const QString &installed, const QString &copy)
     if (!source.open(QIODevice::ReadOnly))
         return;
     const KWFolderLock lock(QFileInfo(copy).path());
-    // Another program may have made and changed it meanwhile.
-    if (!QFileInfo::exists(copy) || (isBroken(copy) && setAside(copy)))
+    // Another program may have made and changed it meanwhile. What the installation itself has no better,
+    // such as a file that is no XML, would be set aside again at every call.
+    if (!QFileInfo::exists(copy) || (isBroken(copy) && !isBroken(installed) && setAside(copy)))
         replaceFile(copy, source.readAll());
 }
 

@@ -1,5 +1,5 @@
-// The certificate with which the platform's local service shows itself, and its private key. The updater
-// renews them, the platform's tool imports others.
+// The certificate with which a platform's local service shows itself, and its private key. The updater renews
+// them, the platform's tool imports others. The service that comes with this platform needs none.
 #ifndef PROGRAMS_COMMON_SERVICECERTIFICATE_H
 #define PROGRAMS_COMMON_SERVICECERTIFICATE_H
 

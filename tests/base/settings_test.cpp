@@ -120,6 +120,10 @@ TEST(Paths, userCopiesOfSettingsFollowTheInstallation)
     writeFile(copy, "<yMark><Global><Ser");
     EXPECT_EQ(KWXmlConfig(userCfgFile(name)).value("Global", "Server"), "http://seal.test");
     EXPECT_EQ(readFile(copy + ".broken"), "<yMark><Global><Ser");
+
+    writeFile(install.filePath("cfgs/plain.ini"), "[installed]");
+    writeFile(userCfgFile("plain.ini"), "[changed]");
+    EXPECT_EQ(readFile(userCfgFile("plain.ini")), "[changed]");
     QDir(install.filePath("cfgs")).removeRecursively();
     qunsetenv("XDG_DATA_HOME");
 
