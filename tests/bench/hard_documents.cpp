@@ -7,6 +7,7 @@
 #include <QTemporaryDir>
 
 #include "engine/table/kwpw_ops.h"
+#include "tests/document/pdf_objects.h"
 #include "tests/document/sample_files.h"
 #include "tests/engine/seal_maker.h"
 
@@ -16,13 +17,6 @@ static QByteArray encoded(const QImage &image, const char *format, int quality =
     file.open(QIODevice::WriteOnly);
     image.save(&file, format, quality);
     return file.data();
-}
-
-std::string squarePicture(int red, int green, int blue)
-{
-    QImage image(8, 8, QImage::Format_RGB32);
-    image.fill(QColor(red, green, blue));
-    return encoded(image, "PNG").toStdString();
 }
 
 namespace {
@@ -138,33 +132,15 @@ QByteArray nested()
         "<ofd:CompositeGraphicUnits>" + units + "</ofd:CompositeGraphicUnits>");
 }
 
-// Objects from 1 on, the first one being the catalog.
-QByteArray pdfOfObjects(const QList<QByteArray> &objects)
-{
-    QByteArray file = "%PDF-1.7\n", table;
-    for (int i = 0; i < objects.size(); ++i) {
-        table += number(file.size()).rightJustified(10, '0') + " 00000 n \n";
-        file += number(i + 1) + " 0 obj\n" + objects[i] + "\nendobj\n";
-    }
-    const QByteArray size = number(objects.size() + 1), start = number(file.size());
-    return file + "xref\n0 " + size + "\n0000000000 65535 f \n" + table + "trailer<</Root 1 0 R/Size " + size
-        + ">>\nstartxref\n" + start + "\n%%EOF\n";
-}
-
-QByteArray stream(const QByteArray &head, const QByteArray &data)
-{
-    return "<<" + head + "/Length " + number(data.size()) + ">>stream\n" + data + "\nendstream";
-}
-
 // The same with forms.
 QByteArray repeated()
 {
     QList<QByteArray> objects = { "<</Type/Catalog/Pages 2 0 R>>",
         "<</Type/Pages/Count 2/Kids[3 0 R 5 0 R]/MediaBox[0 0 595 842]>>",
-        "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</XObject<</F 6 0 R>>>>>>", stream("", "/F Do"),
-        "<</Type/Page/Parent 2 0 R>>" };
+        "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</XObject<</F 6 0 R>>>>>>",
+        pdfStream("", "/F Do"), "<</Type/Page/Parent 2 0 R>>" };
     for (int level = 0; level < 10; ++level)
-        objects << stream("/Type/XObject/Subtype/Form/BBox[0 0 595 842]"
+        objects << pdfStream("/Type/XObject/Subtype/Form/BBox[0 0 595 842]"
                 + (level < 9 ? "/Resources<</XObject<</F " + number(7 + level) + " 0 R>>>>" : QByteArray()),
             QByteArray(level < 9 ? "/F Do " : "9 9 99 99 re f ").repeated(10));
     return pdfOfObjects(objects);
@@ -191,13 +167,13 @@ QByteArray scans(int count, int width, int height)
                             "8/Filter/DCTDecode/Width "
         + number(width) + "/Height " + number(height);
     QList<QByteArray> objects = { "<</Type/Catalog/Pages 2 0 R>>", "",
-        stream("", "595 0 0 842 0 0 cm /P Do") };
+        pdfStream("", "595 0 0 842 0 0 cm /P Do") };
     QByteArray kids;
     for (int i = 0; i < count; ++i) {
         kids += number(4 + 2 * i) + " 0 R ";
         objects << "<</Type/Page/Parent 2 0 R/Contents 3 0 R/Resources<</XObject<</P " + number(5 + 2 * i)
                 + " 0 R>>>>>>"
-                << stream(head, picture);
+                << pdfStream(head, picture);
     }
     objects[1] = "<</Type/Pages/Count " + number(count) + "/Kids[" + kids + "]/MediaBox[0 0 595 842]>>";
     return pdfOfObjects(objects);
@@ -222,7 +198,7 @@ QByteArray manyCharacters()
     return pdfOfObjects(
         { "<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Count 1/Kids[3 0 R]/MediaBox[0 0 595 842]>>",
             "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</Font<</F 5 0 R>>>>>>",
-            stream("", content + "ET"), "<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>" });
+            pdfStream("", content + "ET"), "<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>" });
 }
 
 QByteArray annotations()

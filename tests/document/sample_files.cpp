@@ -2,6 +2,8 @@
 
 #include <QtEndian>
 
+#include "tests/document/pdf_objects.h"
+
 static QByteArray colorOperands(int page)
 {
     return page % 3 == 1 ? "1 0 0" : page % 3 == 2 ? "0 1 0" : "0 0 1";
@@ -11,34 +13,22 @@ QByteArray pdfOf(const QStringList &pages) { return turnedPdfOf(pages, 0); }
 
 QByteArray turnedPdfOf(const QStringList &pages, int degrees)
 {
-    QByteArray text = "%PDF-1.7\n", kids;
-    QList<int> offsets;
-    const auto object = [&](const QByteArray &body) {
-        offsets.append(text.size());
-        text += QByteArray::number(offsets.size()) + " 0 obj\n" + body + "\nendobj\n";
-    };
-    object("<</Type/Catalog/Pages 2 0 R>>");
+    QByteArray kids;
     for (int i = 0; i < pages.size(); ++i)
         kids += QByteArray::number(4 + 2 * i) + " 0 R ";
-    object("<</Type/Pages/Count " + QByteArray::number(pages.size()) + "/Kids[" + kids + "]/Rotate "
-        + QByteArray::number(degrees) + "/MediaBox[0 0 595.276 841.89]/Resources<</Font<</F 3 0 R>>>>>>");
-    object("<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>");
+    QList<QByteArray> objects = { "<</Type/Catalog/Pages 2 0 R>>",
+        "<</Type/Pages/Count " + QByteArray::number(pages.size()) + "/Kids[" + kids + "]/Rotate "
+            + QByteArray::number(degrees) + "/MediaBox[0 0 595.276 841.89]/Resources<</Font<</F 3 0 R>>>>>>",
+        "<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>" };
     for (int i = 0; i < pages.size(); ++i) {
         QByteArray content = colorOperands(i + 1)
             + " rg 0 807.87 34 34 re f 0 g BT /F 12 Tf 56.69 773.2 Td 20 TL ";
         for (const QString &line : pages[i].split(QLatin1Char('\n')))
             content += "(" + line.toLatin1() + ") Tj T* ";
-        content += "ET";
-        object("<</Type/Page/Parent 2 0 R/Contents " + QByteArray::number(5 + 2 * i) + " 0 R>>");
-        object("<</Length " + QByteArray::number(content.size()) + ">>stream\n" + content + "\nendstream");
+        objects << "<</Type/Page/Parent 2 0 R/Contents " + QByteArray::number(5 + 2 * i) + " 0 R>>"
+                << pdfStream("", content + "ET");
     }
-    const int table = text.size();
-    const QByteArray size = QByteArray::number(offsets.size() + 1);
-    text += "xref\n0 " + size + "\n0000000000 65535 f \n";
-    for (int offset : offsets)
-        text += QByteArray::number(offset).rightJustified(10, '0') + " 00000 n \n";
-    return text + "trailer<</Root 1 0 R/Size " + size + ">>\nstartxref\n" + QByteArray::number(table)
-        + "\n%%EOF\n";
+    return pdfOfObjects(objects);
 }
 
 static quint32 crc32(const QByteArray &data)

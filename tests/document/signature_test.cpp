@@ -1,5 +1,4 @@
 // Signatures through the document model: what a window does from the choice of a seal to the list of results.
-#include <QBuffer>
 #include <QFile>
 #include <QImage>
 #include <QPixmap>
@@ -10,16 +9,6 @@
 #include "tests/document/sample_files.h"
 #include "tests/document/test_host.h"
 #include "tests/engine/seal_maker.h"
-
-std::string squarePicture(int red, int green, int blue)
-{
-    QImage image(8, 8, QImage::Format_RGB32);
-    image.fill(QColor(red, green, blue));
-    QBuffer png;
-    png.open(QIODevice::WriteOnly);
-    image.save(&png, "PNG");
-    return png.data().toStdString();
-}
 
 namespace {
 

@@ -8,8 +8,8 @@
 #include <QPointer>
 #include <QVector>
 
-#include "ui/widgets/KWDialog.h"
 #include "ui/view/PageRenderer.h"
+#include "ui/widgets/KWDialog.h"
 
 class IKWDocument;
 class IKWFixedChildFrame;
