@@ -176,16 +176,18 @@ bool signed_message_fits(const signed_message &message, der_bytes digest)
 bool signed_message_denies(const signed_message &message, der_bytes digest)
 {
     const message_signer &signer = message.signers.front();
-    const auto comesFrom = [&](der_bytes data) {
-        return digest == der_from(digest_of(signer.digest_method, data))
-            || digest == der_from(digest_of(sm3_oid, data));
+    const auto comesFrom = [&](der_bytes one, der_bytes data) {
+        return one == der_from(digest_of(signer.digest_method, data))
+            || one == der_from(digest_of(sm3_oid, data));
     };
+    const der_bytes data = message.content.size ? message.content : digest;
+    if (!(data == digest) && !comesFrom(digest, data))
+        return true;
+    // What was signed are the attributes: data of any kind can be put beside them.
     std::string signedBytes;
     der_bytes stated;
-    if (message.content.size)
-        return !(message.content == digest) && !comesFrom(message.content);
     return signer.attributes && readAttributes(signer, &signedBytes, &stated) && !(stated == digest)
-        && !(stated == der_from(digest_of(signer.digest_method, digest)));
+        && !comesFrom(stated, data);
 }
 
 int64_t message_signing_time(const message_signer &signer)

@@ -13,7 +13,7 @@ void workBesideWindow(const std::function<void()> &work);
 
 // For what is no longer wanted. One after another on one thread: a document ends after all who were drawing
 // it when they were told to stop.
-KW_EXPORT void endBesideWindow(const std::function<void()> &end);
+KW_EXPORT void endBesideWindow(std::function<void()> end);
 void waitForEnds(); // of all that was handed over so far
 
 #endif

@@ -38,10 +38,10 @@ class Ends {
 public:
     ~Ends() { wait(); } // nothing runs on while the process ends
 
-    void add(const std::function<void()> &end)
+    void add(std::function<void()> end)
     {
         const std::lock_guard<std::mutex> held(m_lock);
-        m_waiting.push_back(end);
+        m_waiting.push_back(std::move(end));
         if (m_running)
             return;
         if (m_thread.joinable())
@@ -60,10 +60,11 @@ private:
     {
         std::unique_lock<std::mutex> held(m_lock);
         while (!m_waiting.empty()) {
-            const std::function<void()> end = std::move(m_waiting.front());
+            std::function<void()> end = std::move(m_waiting.front());
             m_waiting.pop_front();
             held.unlock();
             end();
+            end = nullptr; // freeing what it holds may be all that it is for
             held.lock();
         }
         m_running = false;
@@ -83,5 +84,5 @@ Ends &ends()
 
 } // namespace
 
-void endBesideWindow(const std::function<void()> &end) { ends().add(end); }
+void endBesideWindow(std::function<void()> end) { ends().add(std::move(end)); }
 void waitForEnds() { ends().wait(); }

@@ -10,6 +10,13 @@ static const int shortDrawing = 15, uiPause = 2, briefly = 30; // milliseconds
 
 static qint64 now() { return QDeadlineTimer::current().deadline(); }
 
+// Under the gate: what is drawn then stays.
+static void stopDrawing(kwpw_page *page)
+{
+    if (page)
+        kwEngine()->page_set_cookie(page, 1, 0, 0, 0, 0);
+}
+
 KWDocumentPrivate_Ofd::KWDocumentPrivate_Ofd(KWDocument *document, kwpw_document *handle)
     : q(document)
     , m_handle(handle)
@@ -20,15 +27,15 @@ KWDocumentPrivate_Ofd::~KWDocumentPrivate_Ofd() { close(); }
 
 kwpw_document *KWDocumentPrivate_Ofd::handle()
 {
-    if (QThread::currentThread() == q->thread())
-        makeWay();
-    return m_handle;
+    if (QThread::currentThread() != q->thread())
+        return m_handle;
+    makeWay();
+    return m_closing ? nullptr : m_handle.load(); // another thread may be freeing it
 }
 
 void KWDocumentPrivate_Ofd::makeWay()
 {
     const qint64 start = m_askedAt = now();
-    // A page stays while it is drawn: only this thread ends pages.
     while (kwpw_page *page = m_drawing) {
         if (m_drawingThread == q->thread())
             return;
@@ -61,10 +68,11 @@ bool KWDocumentPrivate_Ofd::answersSoon(int page)
 
 void KWDocumentPrivate_Ofd::breakOffForWindow(kwpw_page *page)
 {
-    if (!page)
+    const std::lock_guard<std::mutex> gate(m_gate);
+    if (!page || page != m_drawing)
         return;
     m_madeWay = true;
-    kwEngine()->page_set_cookie(page, 1, 0, 0, 0, 0);
+    stopDrawing(page);
 }
 
 void KWDocumentPrivate_Ofd::waitForWindow()
@@ -157,16 +165,16 @@ void KWDocumentPrivate_Ofd::renumber(const std::function<int(int)> &newNumber)
 
 void KWDocumentPrivate_Ofd::breakOff(QThread *thread)
 {
-    kwpw_page *page = m_drawing;
-    if (page && m_drawingThread == thread)
-        kwEngine()->page_set_cookie(page, 1, 0, 0, 0, 0);
+    const std::lock_guard<std::mutex> gate(m_gate);
+    if (m_drawingThread == thread)
+        stopDrawing(m_drawing);
 }
 
 bool KWDocumentPrivate_Ofd::beginClosing()
 {
     const std::lock_guard<std::mutex> gate(m_gate);
     m_closing = m_handle != nullptr;
-    breakOff(m_drawingThread);
+    stopDrawing(m_drawing);
     return m_closing;
 }
 
@@ -176,7 +184,7 @@ void KWDocumentPrivate_Ofd::close()
         std::unique_lock<std::mutex> gate(m_gate);
         m_closing = true;
         do
-            breakOff(m_drawingThread); // again, should the drawing only have begun just now
+            stopDrawing(m_drawing); // again, should the drawing only have begun just now
         while (!m_idle.wait_for(gate, std::chrono::milliseconds(10), [this] { return m_users == 0; }));
     }
     releasePages();
@@ -231,7 +239,10 @@ void KWDocumentUse::setDrawing(kwpw_page *page)
 bool KWDocumentUse::endDrawing(bool done)
 {
     KWDocumentPrivate_Ofd *document = d;
-    d->m_drawing = nullptr;
+    {
+        const std::lock_guard<std::mutex> gate(d->m_gate); // nobody is about to break it off
+        d->m_drawing = nullptr;
+    }
     if (!document->m_madeWay.exchange(false) || done)
         return true;
     leave();

@@ -13,6 +13,8 @@ bool KWDocument_Ofd::urlAppendData(const QByteArray &data)
 {
     const kwpw_ops *engine = kwEngine();
     if (!d->handle()) {
+        if (d->isOpen()) // no longer for this thread: it closes while its rest is on the way
+            return false;
         kwpw_document *handle = nullptr;
         if (engine->document_url_new(&handle) != KWPW_OK)
             return false;

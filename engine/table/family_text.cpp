@@ -154,9 +154,9 @@ kwpw_result kwpw_search_hit_range(kwpw_hit *hit, int *start, int *length)
     return KWPW_OK;
 }
 
-kwpw_result kwpw_search_drop_hits(kwpw_document *doc, kwpw_hit *hit)
+kwpw_result kwpw_search_drop_hits(kwpw_document *, kwpw_hit *hit)
 {
-    if (!doc || !hit)
+    if (!hit) // its document may be closing
         return KWPW_BAD_ARGUMENT;
     delete hit->list;
     return KWPW_OK;

@@ -59,6 +59,16 @@ TEST_P(Threads, DrawTwoDocumentsAndOneDocumentAtOnce)
     docManager()->close(second);
 }
 
+TEST_P(Threads, AnswersTheWindowNothingWhileItIsFreed)
+{
+    IKWDocument *document = open("freed.");
+    ASSERT_TRUE(document);
+    document->setDocProperty("Title", "Contract");
+    EXPECT_EQ(document->getDocProperty("Title").toString(), "Contract");
+    docManager()->close(document);
+    EXPECT_EQ(document->getDocProperty("Title").toString(), "");
+}
+
 TEST_P(Threads, ClosingWaitsForThoseWhoDraw)
 {
     for (int round = 0; round < 20; ++round) {

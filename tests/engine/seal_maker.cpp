@@ -148,7 +148,7 @@ std::string signedValue(int version, const std::string &seal, const TestIdentity
     return sequence(toSign + (version < 4 ? "" : head) + bits(sm2Sign(signer, toSign)));
 }
 
-std::string plainSignature(const TestIdentity &signer, const std::string &digest)
+std::string plainSignature(const TestIdentity &signer, const std::string &digest, const std::string &stated)
 {
     const x509_ptr certificate = x509_read(der_from(signer.certificate));
     unsigned char *name = nullptr, *serial = nullptr;
@@ -159,8 +159,11 @@ std::string plainSignature(const TestIdentity &signer, const std::string &digest
     OPENSSL_free(name);
     OPENSSL_free(serial);
     const std::string sm3 = sequence(oid("1.2.156.10197.1.401"));
-    const std::string info = sequence(
-        integer(1) + issuer + sm3 + sequence(oid("1.2.156.10197.1.301.1")) + octets(sm2Sign(signer, digest)));
+    const std::string attributes = stated.empty()
+        ? ""
+        : derElement(0xa0, sequence(oid("1.2.840.113549.1.9.4") + derElement(0x31, octets(stated))));
+    const std::string info = sequence(integer(1) + issuer + sm3 + attributes
+        + sequence(oid("1.2.156.10197.1.301.1")) + octets(sm2Sign(signer, digest)));
     return sequence(oid("1.2.156.10197.6.1.4.2.2")
         + derElement(0xa0,
             sequence(integer(1) + derElement(0x31, sm3)

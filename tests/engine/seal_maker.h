@@ -32,8 +32,9 @@ struct TestSeal {
 std::string signedValue(int version, const std::string &seal, const TestIdentity &signer,
     const std::string &digest, const std::string &property, time_t when = time(nullptr),
     const std::string &method = "1.2.156.10197.1.501");
-// A message in the form of GB/T 35275 that holds the digest.
-std::string plainSignature(const TestIdentity &signer, const std::string &digest);
+// A message in the form of GB/T 35275 that holds the digest. Its attributes may state one, too.
+std::string plainSignature(
+    const TestIdentity &signer, const std::string &digest, const std::string &stated = "");
 
 // A PNG of 8 by 8 pixels. Each test program that makes seals draws it with what it links.
 std::string squarePicture(int red, int green, int blue);

@@ -186,7 +186,14 @@ TEST(SignAttack, ACarelessProviderIsNotBelieved)
     ASSERT_EQ(kwpw_sign_certificate(plain, provider, "1", 1), KWPW_OK);
     changed = partsOf(plain.save());
     EXPECT_EQ(plain.verify(provider), "0");
-    partOf(changed, folder + "SignedValue.dat") = plainSignature(
-        provider.signer, digest_of("SM3", der_from("another document")));
-    EXPECT_EQ(Signed(writeFile("changed.ofd", zipOf(changed))).verify(provider), "311");
+    const std::string own = digest_of("SM3", der_from(partOf(changed, folder + "Signature.xml"))),
+                      foreign = digest_of("SM3", der_from("another document"));
+    const std::pair<std::string, const char *> values[] = { { plainSignature(provider.signer, foreign),
+                                                                "311" },
+        { plainSignature(provider.signer, own, foreign), "311" }, // taken from there, the rest put beside
+        { plainSignature(provider.signer, own, digest_of("SM3", der_from(own))), "0" } };
+    for (const auto &[value, answer] : values) {
+        partOf(changed, folder + "SignedValue.dat") = value;
+        EXPECT_EQ(Signed(writeFile("changed.ofd", zipOf(changed))).verify(provider), answer);
+    }
 }
