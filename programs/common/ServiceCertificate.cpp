@@ -26,11 +26,17 @@ static bool writePrivately(const QString &path, const QByteArray &content)
         && file.write(content) == content.size() && commitWhole(&file);
 }
 
-bool writeServiceFile(ServiceFile file, const QByteArray &content)
+static bool writeServiceFile(ServiceFile file, const QByteArray &content)
 {
     QDir().mkpath(getUserDataPath());
     for (const QString &folder : { getUserDataPath(), getInstallPath() })
         writePrivately(pathIn(folder, file), content);
     QFile written(serviceFile(file));
     return written.open(QIODevice::ReadOnly) && written.readAll() == content;
+}
+
+// The key first: the updater renews a certificate that lacks its key only while it is the old one.
+bool writeServiceCertificate(const QByteArray &certificate, const QByteArray &key)
+{
+    return writeServiceFile(ServiceFile::Key, key) && writeServiceFile(ServiceFile::Certificate, certificate);
 }

@@ -9,9 +9,8 @@ enum class ServiceFile { Certificate, Key };
 
 // The user's own copy when there is one, else the installation's, which may be missing.
 QString serviceFile(ServiceFile file);
-// Writes both copies, readable by this user alone; few users may write the installation's. False when the one
-// that counts stayed as it was. Write the key first: the updater renews a certificate that lacks its key only
-// while it is the old one.
-bool writeServiceFile(ServiceFile file, const QByteArray &content);
+// Writes both copies, readable by this user alone; few users may write the installation's. False when one
+// that counts stayed as it was.
+bool writeServiceCertificate(const QByteArray &certificate, const QByteArray &key);
 
 #endif

@@ -5,10 +5,10 @@
 #include <QPushButton>
 #include <QVBoxLayout>
 
-#include "programs/yPlatformTools/CertificateViewer.h"
 #include "programs/yPlatformTools/DetailForm.h"
 #include "programs/yPlatformTools/PageParts.h"
 #include "programs/yPlatformTools/SubjectObj.h"
+#include "ui/widgets/CertificateViewer.h"
 #include "ui/widgets/KWTools.h"
 #include "ui/widgets/KWTreeWidget.h"
 
@@ -82,6 +82,6 @@ void KeyDetails::addCertificate(QTreeWidgetItem *container, const QString &certi
     item->setIcon(0, QIcon(themeFile(QStringLiteral("programs/certificate.svg"))));
     item->setToolTip(0, plainTip(name));
     QPushButton *view = newLink(QStringLiteral("查看证书"));
-    QObject::connect(view, &QPushButton::clicked, view, [certificate] { openCertViewer(certificate); });
+    QObject::connect(view, &QPushButton::clicked, this, [=] { openCertViewer(this, certificate); });
     m_certificates->setItemWidget(item, 1, view);
 }

@@ -123,6 +123,13 @@ int ParseCert(const QString &certB64, const char *fields, PlatformRecord *values
     return code;
 }
 
+QString commonName(const QString &certB64)
+{
+    PlatformRecord values;
+    ParseCert(certB64, "SubjectCN", &values);
+    return values["SubjectCN"];
+}
+
 int UpdatePin(const QString &subjectId, const QString &oldPin, const QString &newPin, int type)
 {
     return askPlatformWhether("UpdatePin", { subjectId, oldPin, newPin, type });

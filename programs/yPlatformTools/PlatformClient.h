@@ -20,6 +20,7 @@ int GetSubjectList(PlatformRecords *subjects); // of the type that the installat
 int GetSubjectListV2(int type, PlatformRecords *subjects);
 int ParseSeal(const QString &sealDataB64, const char *field, QStringList *certificates); // "cert", "certList"
 int ParseCert(const QString &certB64, const char *fields, PlatformRecord *values); // "SubjectCN;notAfter"
+QString commonName(const QString &certB64); // of its subject; "" of what is no certificate
 int UpdatePin(const QString &subjectId, const QString &oldPin, const QString &newPin, int type);
 int TestSealSvr(const QString &address);
 int IsOfflineWork(); // 0: online

@@ -6,7 +6,6 @@
 
 #include "programs/yPlatformTools/PlatformClient.h"
 
-class QFormLayout;
 class QLabel;
 class QYMarkLabel;
 

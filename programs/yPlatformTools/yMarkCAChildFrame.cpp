@@ -9,7 +9,6 @@
 #include <QVBoxLayout>
 
 #include "base/KWText.h"
-#include "programs/yPlatformTools/CertificateViewer.h"
 #include "programs/yPlatformTools/Contacts.h"
 #include "programs/yPlatformTools/DetailForm.h"
 #include "programs/yPlatformTools/KeyWanted.h"
@@ -17,6 +16,7 @@
 #include "programs/yPlatformTools/SubjectObj.h"
 #include "programs/yPlatformTools/ToolSettings.h"
 #include "programs/yPlatformTools/ValidityNotice.h"
+#include "ui/widgets/CertificateViewer.h"
 #include "ui/widgets/KWTools.h"
 
 yMarkCAChildFrame::yMarkCAChildFrame(const QString &label, const QString &name, QWidget *parent)
@@ -93,7 +93,7 @@ QWidget *yMarkCAChildFrame::newCertificate()
     auto *details = new QPushButton(QStringLiteral("证书详情"));
     details->setObjectName(QStringLiteral("SignCertBtn"));
     connect(details, &QPushButton::clicked, this,
-        [this] { openCertViewer(m_certificates.value(m_keys->currentText()).base64); });
+        [this] { openCertViewer(this, m_certificates.value(m_keys->currentText()).base64); });
     auto *widget = new QWidget;
     auto *rows = new QVBoxLayout(widget);
     rows->setContentsMargins(0, 0, 0, 0);

@@ -100,8 +100,7 @@ bool yMarkCheckUpdateChildFrame::importCertificate(const QString &certificateFil
         problem = "所选文件不是证书";
     else if (!key.contains("PRIVATE KEY-----"))
         problem = "所选文件不是私钥";
-    else if (!writeServiceFile(ServiceFile::Key, key)
-        || !writeServiceFile(ServiceFile::Certificate, certificate))
+    else if (!writeServiceCertificate(certificate, key))
         problem = "证书无法保存";
     checkCertificate();
     if (problem)

@@ -3,8 +3,8 @@
 #include <QPushButton>
 #include <QVBoxLayout>
 
-#include "programs/yPlatformTools/CertificateViewer.h"
 #include "programs/yPlatformTools/DetailForm.h"
+#include "ui/widgets/CertificateViewer.h"
 #include "ui/widgets/KWTools.h"
 #include "ui/widgets/KWTreeWidget.h"
 
@@ -60,6 +60,7 @@ void yShowCertList::listCertificates(const QString &seal, Kind kind)
 
 void yShowCertList::showCertInfo()
 {
-    if (const QTreeWidgetItem *item = m_list->currentItem())
-        openCertViewer(item->data(0, CertificateRole).toString());
+    const QTreeWidgetItem *item = m_list->currentItem();
+    if (item && item->parent())
+        openCertViewer(this, item->data(0, CertificateRole).toString());
 }

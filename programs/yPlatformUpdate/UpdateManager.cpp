@@ -104,7 +104,7 @@ bool UpdateManager::checkSSL()
         Y_ERROR(QStringLiteral("no certificate with its key!"));
         return false;
     }
-    return writeServiceFile(ServiceFile::Key, key) && writeServiceFile(ServiceFile::Certificate, certificate);
+    return writeServiceCertificate(certificate, key);
 }
 
 // ---- newer releases ----

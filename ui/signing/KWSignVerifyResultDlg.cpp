@@ -7,16 +7,14 @@
 #include <QHBoxLayout>
 #include <QLabel>
 #include <QListWidget>
-#include <QProcess>
 #include <QPushButton>
 
-#include "base/KWPaths.h"
 #include "base/KWText.h"
 #include "seal/format/ESealGM.h"
 #include "seal/format/eSeal.h"
 #include "seal/format/yCertificate.h"
 #include "ui/signing/SignatureState.h"
-#include "ui/widgets/KWMessageBox.h"
+#include "ui/widgets/CertificateViewer.h"
 #include "ui/widgets/KWTools.h"
 #include "ui/widgets/QYMarkLabel.h"
 
@@ -216,10 +214,5 @@ void KWSignVerifyResultDlg::showTimestamp(const stSignVerifyInfo &report)
 
 void KWSignVerifyResultDlg::openCertificate()
 {
-    const QString viewer = getProgramPath(QStringLiteral("yCertView"));
-    const QByteArray certificate = m_reports.value(m_current).certData;
-    if (viewer.isEmpty()
-        || !QProcess::startDetached(
-            viewer, { QStringLiteral("-b"), QString::fromLatin1(certificate.toBase64()) }))
-        KWMessageBox::tell(this, QStringLiteral("证书查看程序没有安装或无法启动。"));
+    openCertViewer(this, QString::fromLatin1(m_reports.value(m_current).certData.toBase64()));
 }
