@@ -100,6 +100,8 @@ bool yMarkCheckUpdateChildFrame::importCertificate(const QString &certificateFil
         problem = "所选文件不是证书";
     else if (!key.contains("PRIVATE KEY-----"))
         problem = "所选文件不是私钥";
+    else if (!isServicePair(certificate, key))
+        problem = "私钥不属于所选证书";
     else if (!writeServiceCertificate(certificate, key))
         problem = "证书无法保存";
     checkCertificate();

@@ -1,8 +1,6 @@
 #include "programs/yPlatformUpdate/UpdateManager.h"
 
 #include <cstdlib>
-#include <memory>
-#include <openssl/pem.h>
 
 #include <QCryptographicHash>
 #include <QFile>
@@ -12,7 +10,6 @@
 #include "base/KWText.h"
 #include "base/KWXmlConfig.h"
 #include "base/platform/ILocalHostNetPlugin.h"
-#include "crypto/certificate.h"
 #include "programs/common/ServiceCertificate.h"
 #include "programs/yPlatformUpdate/UpdateServer.h"
 #include "programs/yPlatformUpdate/yLog.h"
@@ -69,19 +66,6 @@ QByteArray UpdateManager::getCloudSSL(const QString &server)
     return decipher(m_settings.requestKey, reply);
 }
 
-// A server that sends half of a pair would leave the service without any.
-static bool isPair(const QByteArray &certificate, const QByteArray &key)
-{
-    using Text = std::unique_ptr<BIO, decltype(&BIO_free)>;
-    const Text certificateText(BIO_new_mem_buf(certificate.constData(), certificate.size()), BIO_free);
-    const Text keyText(BIO_new_mem_buf(key.constData(), key.size()), BIO_free);
-    char noPassword[] = "";
-    const x509_ptr first(PEM_read_bio_X509(certificateText.get(), nullptr, nullptr, nullptr));
-    const std::unique_ptr<EVP_PKEY, decltype(&EVP_PKEY_free)> second(
-        PEM_read_bio_PrivateKey(keyText.get(), nullptr, nullptr, noPassword), EVP_PKEY_free);
-    return first && second && X509_check_private_key(first.get(), second.get()) == 1;
-}
-
 bool UpdateManager::checkSSL()
 {
     Y_SPAN;
@@ -100,7 +84,7 @@ bool UpdateManager::checkSSL()
     reply.Get("data", data);
     const QByteArray certificate = QByteArray::fromBase64(textOf(data, "pem").toLatin1());
     const QByteArray key = QByteArray::fromBase64(textOf(data, "key").toLatin1());
-    if (!isPair(certificate, key)) {
+    if (!isServicePair(certificate, key)) { // half of one would leave the service without any
         Y_ERROR(QStringLiteral("no certificate with its key!"));
         return false;
     }

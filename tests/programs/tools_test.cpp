@@ -3,6 +3,7 @@
 #include <QAbstractButton>
 #include <QLabel>
 #include <QLineEdit>
+#include <QProcess>
 #include <QPushButton>
 #include <QTemporaryDir>
 #include <QtTest>
@@ -135,8 +136,15 @@ TEST_F(PlatformTools, lookAfterTheCertificateOfTheService)
     EXPECT_TRUE(shows(page, "SSl证书丢失,请重新导入证书"));
     EXPECT_EQ(messageOf([&] { page.importCertificate(key, key); }), "所选文件不是证书");
     EXPECT_EQ(messageOf([&] { page.importCertificate(certificate, certificate); }), "所选文件不是私钥");
+    EXPECT_EQ(messageOf([&] { page.importCertificate(certificate, key); }), "私钥不属于所选证书");
     EXPECT_TRUE(shows(page, "SSl证书丢失,请重新导入证书"));
-    EXPECT_TRUE(page.importCertificate(certificate, key));
+    const QTemporaryDir folder;
+    const QString own = folder.filePath("service.pem"), ownKey = folder.filePath("service.key");
+    ASSERT_EQ(QProcess::execute("openssl",
+                  { "req", "-x509", "-newkey", "ec", "-pkeyopt", "ec_paramgen_curve:P-256", "-nodes", "-subj",
+                      "/CN=service", "-keyout", ownKey, "-out", own }),
+        0);
+    EXPECT_TRUE(page.importCertificate(own, ownKey));
     EXPECT_TRUE(shows(page, "SSL证书有效期: "));
     EXPECT_FALSE(shows(page, "SSl证书"));
     for (const QString &folder : { getUserDataPath(), getInstallPath() }) {
