@@ -34,25 +34,22 @@ static std::string base64Of(const std::string &bytes)
 
 std::string SealApiClient::GetUKeyList()
 {
-    m_currentSubjectId.clear();
     if (!bind())
         return {};
-    m_subjects.clear();
-    m_lastErrorCode = RpcGetSubjectList(&m_subjects);
+    std::vector<stSubjectInfo> subjects;
+    m_lastErrorCode = RpcGetSubjectList(&subjects);
     std::string ids;
-    for (const stSubjectInfo &subject : m_subjects)
+    for (const stSubjectInfo &subject : subjects)
         ids += (ids.empty() ? "" : "\n") + subject.subjectId;
-    if (!m_subjects.empty())
-        m_currentSubjectId = m_subjects.front().subjectId;
     return ids;
 }
 
 std::string SealApiClient::ReadSealInfo(const std::string &subjectId)
 {
-    GetUKeyList();
+    const std::string listed = GetUKeyList();
     if (!bind())
         return {};
-    const std::string key = subjectId.empty() ? m_currentSubjectId : subjectId;
+    const std::string key = subjectId.empty() ? listed.substr(0, listed.find('\n')) : subjectId;
     std::vector<stSealItem> list;
     m_lastErrorCode = RpcGetSealList(key, 0, &list);
     std::vector<stSealInfo> seals;

@@ -46,8 +46,6 @@ private:
     std::string fieldOf(const std::string &certB64, std::string stParsedCert::*field);
 
     const QString m_bridgePath;
-    std::vector<stSubjectInfo> m_subjects;
-    std::string m_currentSubjectId;
     int m_lastErrorCode = 0;
     std::vector<stParsedCert> m_parsed; // of m_parsedCertB64, so that six questions cost one request
     std::string m_parsedCertB64;        // empty: none

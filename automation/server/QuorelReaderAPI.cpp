@@ -83,15 +83,14 @@ QVariant QuorelReaderAPI::call(const QString &name, const QVariantList &argument
 {
     const ReaderMethod method = methodOf(name);
     const QByteArray target = (method.target.isEmpty() ? name : method.target).toLatin1();
+    const QVariantList given = method.before + arguments;
     QVariant answer;
     QString problem;
-    if (method.target.isEmpty() && callMethod(this, staticMetaObject, target, arguments, &answer, &problem))
+    if (method.target.isEmpty() && callMethod(this, staticMetaObject, target, given, &answer, &problem))
         return answer;
-    if (m_reader
-        && callMethod(m_reader, IKWMainWindow::staticMetaObject, target, arguments, &answer, &problem))
+    if (m_reader && callMethod(m_reader, IKWMainWindow::staticMetaObject, target, given, &answer, &problem))
         return answer;
-    return document() ? document()->invoke(QString::fromLatin1(target), method.before + arguments)
-                      : method.without;
+    return document() ? document()->invoke(QString::fromLatin1(target), given) : method.without;
 }
 
 IKWChildFrame *QuorelReaderAPI::document() const
