@@ -1,5 +1,7 @@
 #include "base/PlatformBridge.h"
 
+#include <climits>
+
 #include <QLibrary>
 
 static PlatformBridgeApi s_api;
@@ -44,4 +46,22 @@ void FreePlatformBridgeLib()
 {
     s_api = {};
     s_library.unload();
+}
+
+int askPlatformBridge(const char *request, int length, QByteArray *reply)
+{
+    if (!s_api.yRPCWrite || !s_api.yRPCRead)
+        return -1;
+    int size = 0;
+    int status = s_api.yRPCWrite(request, length);
+    status = status ? status : s_api.yRPCRead(nullptr, &size);
+    if (status)
+        return status;
+    if (size < 0 || size == INT_MAX)
+        return -1;
+    *reply = QByteArray(size + 1, '\0'); // the bridge may end it with a zero
+    size = reply->size();
+    s_api.yRPCRead(reply->data(), &size); // what it cannot give stays zero, and is no answer
+    reply->truncate(int(qstrnlen(reply->constData(), uint(reply->size()))));
+    return 0;
 }

@@ -25,5 +25,7 @@ struct PlatformBridgeApi {
 KW_EXPORT bool LoadPlatformBridge(const QString &path);
 KW_EXPORT PlatformBridgeApi *GetPlatformBridgeApi(); // null before the first load
 KW_EXPORT void FreePlatformBridgeLib();
+// Sends a request and takes its reply. 0, else the bridge's status; -1 when nothing came back.
+KW_EXPORT int askPlatformBridge(const char *request, int length, QByteArray *reply);
 
 #endif

@@ -48,33 +48,23 @@ static std::string bytesOf(const std::string &base64)
 
 // ---- the exchange ----
 
-static int write(const char *plugin, const char *function, Json parameters)
+static int ask(const char *plugin, const char *function, Json parameters, CJsonObject *reply)
 {
-    std::string request = std::string("{\"plugin\":\"") + plugin + "\",\"fun\":\"" + function
-        + "\",\"params\":" + parameters.dump(-1, ' ', false, Json::error_handler_t::replace) + '}';
-    const int status = GetPlatformBridgeApi()->yRPCWrite(request.data(), int(request.size()));
-    wipe(&request); // it may hold a PIN
+    std::string values = parameters.dump(-1, ' ', false, Json::error_handler_t::replace), request;
+    request.reserve(values.size() + 200); // so that no copy stays behind
+    request.append("{\"plugin\":\"").append(plugin).append("\",\"fun\":\"").append(function);
+    request.append("\",\"params\":").append(values).append("}");
+    QByteArray answer;
+    const int status = askPlatformBridge(request.data(), int(request.size()), &answer);
+    wipe(&values); // it may hold a PIN
+    wipe(&request);
     for (Json &each : parameters) {
         if (each.is_string())
             wipe(&each.get_ref<std::string &>());
     }
-    return status;
-}
-
-static int ask(const char *plugin, const char *function, Json parameters, CJsonObject *reply)
-{
-    if (const int status = write(plugin, function, std::move(parameters)))
+    if (status)
         return status;
-    const auto read = GetPlatformBridgeApi()->yRPCRead;
-    int length = 0;
-    if (const int status = read(nullptr, &length))
-        return status;
-    if (length < 0 || length == INT_MAX)
-        return BadReply;
-    std::string text(size_t(length) + 1, '\0');
-    length = int(text.size());
-    read(&text[0], &length);
-    return reply->Parse(text.c_str()) ? codeOf((*reply)("code")) : BadReply;
+    return reply->Parse(answer.constData()) ? codeOf((*reply)("code")) : BadReply;
 }
 
 // Asks for records; what is called with each of them may answer false to see no more.

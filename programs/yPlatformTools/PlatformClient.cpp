@@ -23,16 +23,9 @@ static QByteArray requestText(const char *plugin, const char *operation, const Q
 static QJsonValue ask(const char *operation, const QJsonArray &parameters, int *code)
 {
     *code = noAnswer;
-    const PlatformBridgeApi *bridge = GetPlatformBridgeApi();
-    if (!bridge || !bridge->yRPCWrite || !bridge->yRPCRead)
-        return QJsonValue::Undefined;
     const KWSecret request(requestText("ISealSignPlugin", operation, parameters)); // it may hold a PIN
-    int length = 0;
-    if (bridge->yRPCWrite(request.bytes().constData(), request.bytes().size()) != 0
-        || bridge->yRPCRead(nullptr, &length) != 0)
-        return QJsonValue::Undefined;
-    QByteArray reply(length, '\0');
-    if (bridge->yRPCRead(reply.data(), &length) != 0)
+    QByteArray reply;
+    if (askPlatformBridge(request.bytes().constData(), request.bytes().size(), &reply) != 0)
         return QJsonValue::Undefined;
     const QJsonObject answer = QJsonDocument::fromJson(reply).object();
     const QString accepted = answer.value(QLatin1String("code")).toVariant().toString();
