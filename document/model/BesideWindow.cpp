@@ -12,7 +12,7 @@
 
 void workBesideWindow(const std::function<void()> &work)
 {
-    const int unnoticed = 20, lookEvery = 5; // milliseconds
+    const int unnoticed = 6, lookEvery = 3; // milliseconds
     if (!qApp || QThread::currentThread() != qApp->thread())
         return work();
     const std::future<void> done = std::async(std::launch::async, work);

@@ -1,6 +1,7 @@
 #include "reader/mainframe/KWMainFrameApi.h"
 
 #include <QCoreApplication>
+#include <QImageReader>
 
 #include "base/IKWThemeManager.h"
 #include "base/KWLog.h"
@@ -31,6 +32,7 @@ static void prepareProcess()
         return;
     done = true;
     installQtTexts(s_manager->programPath());
+    QImageReader::supportedImageFormats(); // loads them, else the window of the first document waits for that
     if (!LoadPlatformBridge(getInstallPath() + QStringLiteral("/bin/yPlatformBridge")))
         KW_INFO(KWLogCommon, QStringLiteral("no platform bridge"));
     QObject::connect(qApp, &QCoreApplication::aboutToQuit, [] {

@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <unordered_map>
 
 // ---- digests ----
 
@@ -154,9 +155,15 @@ int ofd_judge_coverage(fz_context *ctx, ofd_document *doc, const ofd_covered_par
 
 // ---- what must not change ----
 
-static bool isCoveredBy(fz_context *ctx, ofd_document *doc, ofd_xml *references, const std::string &path)
+struct FoundDigest {
+    int code;
+    std::string digest;
+};
+using FoundDigests = std::unordered_map<std::string, FoundDigest>; // by path and method
+
+static bool isCoveredBy(
+    fz_context *ctx, ofd_document *doc, ofd_xml *references, const std::string &path, FoundDigests *digests)
 {
-    ofd_provider none(nullptr);
     const std::string name = ofd_part_name(doc, path);
     for (ofd_xml *node = fz_xml_find_down(references, "Reference"); node;
          node = fz_xml_find_next(node, "Reference")) {
@@ -164,9 +171,13 @@ static bool isCoveredBy(fz_context *ctx, ofd_document *doc, ofd_xml *references,
         const char *value = fz_xml_get_text(fz_xml_find_down(node, "CheckValue"));
         if (!file || !value || ofd_part_name(doc, ofd_part_path(ctx, doc, "/", file)) != name)
             continue;
-        std::string digest;
-        const int code = ofd_digest_part(
-            ctx, doc, &none, ofd_check_method(references), ofd_find_part_to_digest(doc, path), &digest);
+        const std::string method = ofd_check_method(references);
+        const auto [found, isNew] = digests->emplace(path + '\n' + method, FoundDigest());
+        ofd_provider none(nullptr);
+        if (isNew)
+            found->second.code = ofd_digest_part(
+                ctx, doc, &none, method, ofd_find_part_to_digest(doc, path), &found->second.digest);
+        const auto &[code, digest] = found->second;
         return code == SIGN_PROVIDER_FAILED || (!code && isDigest(digest, value)); // when in doubt, it is
     }
     return false;
@@ -177,12 +188,13 @@ bool ofd_is_sealed(fz_context *ctx, ofd_document *doc, const std::vector<std::st
     const auto isThere = [&](const std::string &path) { return ofd_has_part(ctx, doc, path); };
     if (std::none_of(paths.begin(), paths.end(), isThere)) // else every signature would be read in vain
         return false;
+    FoundDigests digests;
     const auto isCovered = [&](const ofd_signature *signature) {
         ofd_entry *entry = ofd_read_entry(ctx, doc, signature->path.c_str());
         ofd_xml *info = entry ? fz_xml_find_down(entry->xml, "SignedInfo") : nullptr;
         ofd_xml *references = fz_xml_find_down(info, "References");
         const bool covered = std::any_of(paths.begin(), paths.end(),
-            [&](const std::string &path) { return isCoveredBy(ctx, doc, references, path); });
+            [&](const std::string &path) { return isCoveredBy(ctx, doc, references, path, &digests); });
         ofd_drop_entry(ctx, entry);
         return covered;
     };
