@@ -3,7 +3,6 @@
 #include <QApplication>
 #include <QFileInfo>
 #include <QMessageBox>
-#include <QMetaMethod>
 #include <QResizeEvent>
 #include <QStandardPaths>
 #include <QTextCodec>
@@ -17,8 +16,8 @@
 #include "reader/mainframe/KWMainFrameApi.h"
 #include "ui/widgets/KWBusyMark.h"
 #include "ui/widgets/KWMessageBox.h"
-#include "ui/window/IKWChildFrame.h"
 #include "ui/window/IKWMainWindow.h"
+#include "ui/window/KWChildFrame.h"
 
 QuorelReaderAPI::QuorelReaderAPI()
 {
@@ -31,7 +30,7 @@ QuorelReaderAPI::QuorelReaderAPI()
     m_reader->showTitle(false);
     m_reader->setWindowFlags(Qt::FramelessWindowHint); // alone: a part of this widget, no window
     m_reader->setGeometry(rect());
-    relayEvents();
+    relaySignals(staticMetaObject, m_reader, this);
     m_reader->show();
     KW_INFO(KWLogCommon, QStringLiteral("QuorelReaderAPI Constructor."));
     m_reader->setCompositeEnable(QStringLiteral("f_exit"), false);
@@ -44,17 +43,6 @@ QuorelReaderAPI::~QuorelReaderAPI()
 {
     delete m_reader; // while its events still find this object whole
     KW_INFO(KWLogCommon, QStringLiteral("QuorelReaderAPI Destructor."));
-}
-
-// The main window has a signal for each event, but for the one of the object itself.
-void QuorelReaderAPI::relayEvents()
-{
-    for (int i = staticMetaObject.methodOffset(); i < staticMetaObject.methodCount(); ++i) {
-        const QMetaMethod event = staticMetaObject.method(i);
-        const int source = m_reader->metaObject()->indexOfSignal(event.methodSignature().constData());
-        if (event.methodType() == QMetaMethod::Signal && source >= 0)
-            connect(m_reader, m_reader->metaObject()->method(source), this, event);
-    }
 }
 
 static KWComponentClass typeWith(const QList<ReaderMethod> &methods)

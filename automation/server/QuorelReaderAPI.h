@@ -74,7 +74,6 @@ protected:
     void resizeEvent(QResizeEvent *event) override;
 
 private:
-    void relayEvents();
     IKWChildFrame *document() const; // whose tab is current
 
     IKWMainWindow *m_reader = nullptr; // null when the reader could not start

@@ -6,15 +6,14 @@
 #include "ui/widgets/KWTitleBar.h"
 #include "ui/window/IKWMainWindow.h"
 
-void relaySignals(IKWChildFrame *frame, IKWMainWindow *window)
+void relaySignals(const QMetaObject &named, QObject *from, QObject *to)
 {
-    const QMetaObject &from = IKWChildFrame::staticMetaObject;
-    const QMetaObject &to = IKWMainWindow::staticMetaObject;
-    for (int i = from.methodOffset(); i < from.methodCount(); ++i) {
-        const QMetaMethod signal = from.method(i);
-        const int target = to.indexOfSignal(signal.methodSignature().constData());
-        if (signal.methodType() == QMetaMethod::Signal && target >= 0)
-            QObject::connect(frame, signal, window, to.method(target));
+    for (int i = named.methodOffset(); i < named.methodCount(); ++i) {
+        const QByteArray signature = named.method(i).methodSignature();
+        const int source = from->metaObject()->indexOfSignal(signature.constData());
+        const int target = to->metaObject()->indexOfSignal(signature.constData());
+        if (source >= 0 && target >= 0)
+            QObject::connect(from, from->metaObject()->method(source), to, to->metaObject()->method(target));
     }
 }
 
@@ -31,7 +30,7 @@ KWChildFrame::KWChildFrame(IKWMainWindow *window, bool creationFlag)
     , m_creationFlag(creationFlag)
 {
     setWindowFlags(Qt::Widget); // a page of the main window, no window of its own
-    relaySignals(this, window);
+    relaySignals(IKWChildFrame::staticMetaObject, this, window);
 }
 
 QVariant KWChildFrame::invoke(const QString &name, const QVariantList &)

@@ -6,9 +6,9 @@
 
 class IKWMainWindow;
 
-// What every kind of tab does alike: hands its signals on to the main window's of the same name, ...
-KW_EXPORT void relaySignals(IKWChildFrame *frame, IKWMainWindow *window);
-// ... and asks the tab strip to close it; false without a tab or when refused.
+// The signals that `named` declares go on to those of the same name, as from every tab to the main window.
+KW_EXPORT void relaySignals(const QMetaObject &named, QObject *from, QObject *to);
+// Asks the tab strip to close the tab; false without one or when refused.
 KW_EXPORT bool removeTab(IKWChildFrame *frame, IKWMainWindow *window);
 
 class KW_EXPORT KWChildFrame : public IKWChildFrame {

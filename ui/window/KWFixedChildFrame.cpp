@@ -36,7 +36,7 @@ KWFixedChildFrame::KWFixedChildFrame(IKWMainWindow *window, bool creationFlag)
     m_centre = new QVBoxLayout(centre);
     m_centre->setContentsMargins(0, 0, 0, 0);
     setCentralWidget(centre);
-    relaySignals(this, window);
+    relaySignals(IKWChildFrame::staticMetaObject, this, window);
 
     addSharedFeatures(this);
 }
