@@ -12,7 +12,7 @@ static std::string digestOf(const std::string &method, const byte_source &data)
     return data([&](der_bytes piece) { digest.update(piece.data, piece.size); }) ? digest.finish() : "";
 }
 
-static int verifySeal(der_bytes value, const byte_source &data, pdf_value_info *info)
+static int verifySeal(der_bytes value, const byte_source &data, kw_pdf_value_info *info)
 {
     ses_signature signature;
     if (!ses_read_signature(value, &signature))
@@ -41,7 +41,7 @@ static std::string normalized(der_bytes message)
     return result;
 }
 
-static int verifyMessage(der_bytes value, const byte_source &data, bool signsDigest, pdf_value_info *info)
+static int verifyMessage(der_bytes value, const byte_source &data, bool signsDigest, kw_pdf_value_info *info)
 {
     std::string other;
     signed_message message;
@@ -69,7 +69,8 @@ static int verifyMessage(der_bytes value, const byte_source &data, bool signsDig
 
 // The bare signature of an RSA key, mostly as an OCTET STRING. The field does not tell the digest, and some
 // programs write the bytes in reverse.
-static int verifyBare(der_bytes value, const byte_source &data, der_bytes certificate, pdf_value_info *info)
+static int verifyBare(
+    der_bytes value, const byte_source &data, der_bytes certificate, kw_pdf_value_info *info)
 {
     const x509_ptr signer = x509_read(certificate);
     const EVP_PKEY *key = signer ? X509_get0_pubkey(signer.get()) : nullptr;
@@ -94,10 +95,10 @@ static int verifyBare(der_bytes value, const byte_source &data, der_bytes certif
     return SES_BAD_SIGNATURE;
 }
 
-int pdf_value_verify(const std::string &sub_filter, der_bytes contents, const byte_source &data,
-    der_bytes certificate, pdf_value_info *info)
+int kw_pdf_value_verify(const std::string &sub_filter, der_bytes contents, const byte_source &data,
+    der_bytes certificate, kw_pdf_value_info *info)
 {
-    *info = pdf_value_info();
+    *info = kw_pdf_value_info();
     der_element value;
     const bool whole = der_reader(contents).next(&value); // BER messages state no length
     if (sub_filter == "GM.sm2seal" || sub_filter == "GM.sm2seal.detached" || sub_filter == "TG.Seal.Detached")

@@ -5,8 +5,8 @@
 #include "crypto/certificate.h"
 #include "crypto/timestamp.h"
 
-struct pdf_value_info { // filled as far as the value can be read
-    std::string signer; // certificate
+struct kw_pdf_value_info { // filled as far as the value can be read
+    std::string signer;    // certificate
     std::string digest_method;
     bool sm2 = false;
     int64_t time = 0;        // 0: the value does not say
@@ -16,7 +16,7 @@ struct pdf_value_info { // filled as far as the value can be read
 
 // contents is the decoded Contents string, with the zeros that fill it up; data are the signed byte ranges;
 // certificate is the field's Cert, which only "adbe.x509.rsa_sha1" needs. Answers a code of ses_result.
-int pdf_value_verify(const std::string &sub_filter, der_bytes contents, const byte_source &data,
-    der_bytes certificate, pdf_value_info *info);
+int kw_pdf_value_verify(const std::string &sub_filter, der_bytes contents, const byte_source &data,
+    der_bytes certificate, kw_pdf_value_info *info);
 
 #endif

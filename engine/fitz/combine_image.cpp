@@ -88,7 +88,7 @@ fz_pixmap *combine(fz_context *ctx, MaskedImage *masked)
     }
     fz_catch(ctx)
     {
-        fz_warn(ctx, "[fz_combine_image] to parse image and mask catch error %s", fz_caught_message(ctx));
+        fz_warn(ctx, "[kw_combine_image] to parse image and mask catch error %s", fz_caught_message(ctx));
         out = nullptr;
     }
     return out;
@@ -118,7 +118,7 @@ void dropImage(fz_context *ctx, fz_image *image)
 
 } // namespace
 
-fz_image *fz_new_masked_image(fz_context *ctx, fz_image *image, fz_image *mask)
+fz_image *kw_new_masked_image(fz_context *ctx, fz_image *image, fz_image *mask)
 {
     const int width = std::max(image->w, mask->w), height = std::max(image->h, mask->h);
     int xres, yres;
@@ -130,14 +130,14 @@ fz_image *fz_new_masked_image(fz_context *ctx, fz_image *image, fz_image *mask)
     return &masked->super;
 }
 
-fz_image *fz_combine_image(fz_context *ctx, fz_image *image)
+fz_image *kw_combine_image(fz_context *ctx, fz_image *image)
 {
     if (!image || !image->mask)
         return image;
     fz_image *combined = image;
     fz_var(combined);
-    fz_try(ctx) combined = fz_new_masked_image(ctx, image, image->mask);
+    fz_try(ctx) combined = kw_new_masked_image(ctx, image, image->mask);
     fz_catch(ctx) fz_warn(
-        ctx, "[fz_combine_image] new combined image from pixmap catch error %s", fz_caught_message(ctx));
+        ctx, "[kw_combine_image] new combined image from pixmap catch error %s", fz_caught_message(ctx));
     return combined;
 }

@@ -24,8 +24,8 @@ struct SharedFile {
 
 std::mutex listMutex;
 bool listRead;
-std::vector<std::unique_ptr<fz_font_face>> faces;
-std::unordered_map<std::string, std::vector<const fz_font_face *>> facesByName;
+std::vector<std::unique_ptr<kw_font_face>> faces;
+std::unordered_map<std::string, std::vector<const kw_font_face *>> facesByName;
 std::unordered_set<std::string> knownFaces; // path and index
 std::unordered_map<std::string, SharedFile> files;
 
@@ -35,9 +35,9 @@ bool hasFontSuffix(const char *path)
     return dot && (!strcasecmp(dot, ".ttf") || !strcasecmp(dot, ".otf") || !strcasecmp(dot, ".ttc"));
 }
 
-void addName(const fz_font_face *face, const std::string &name)
+void addName(const kw_font_face *face, const std::string &name)
 {
-    auto &found = facesByName[fz_font_key(name)];
+    auto &found = facesByName[kw_font_key(name)];
     if (found.empty() || found.back() != face)
         found.push_back(face);
 }
@@ -53,7 +53,7 @@ int addFonts(FcFontSet *set)
         if (variable || FcPatternGetString(pattern, FC_FILE, 0, &text) != FcResultMatch
             || !hasFontSuffix(reinterpret_cast<char *>(text)))
             continue;
-        auto face = std::make_unique<fz_font_face>();
+        auto face = std::make_unique<kw_font_face>();
         face->path = reinterpret_cast<char *>(text);
         FcPatternGetInteger(pattern, FC_INDEX, 0, &face->index);
         if (!knownFaces.insert(face->path + '#' + std::to_string(face->index)).second)
@@ -115,20 +115,20 @@ int readList()
 std::string toUtf8(const char *name)
 {
     std::string text = name ? name : "";
-    if (!fz_is_utf8(text.data(), text.size()))
-        fz_to_utf8("GB18030", text.data(), text.size(), &text);
+    if (!kw_is_utf8(text.data(), text.size()))
+        kw_to_utf8("GB18030", text.data(), text.size(), &text);
     return text;
 }
 
 // The face of that name whose style is nearest.
-const fz_font_face *nearest(const std::string &key, int weight, bool italic)
+const kw_font_face *nearest(const std::string &key, int weight, bool italic)
 {
     const auto found = facesByName.find(key);
     if (found == facesByName.end())
         return nullptr;
-    const fz_font_face *best = nullptr;
+    const kw_font_face *best = nullptr;
     int bestDistance = 0;
-    for (const fz_font_face *face : found->second) {
+    for (const kw_font_face *face : found->second) {
         const int distance = abs(face->weight - weight) + (face->italic != italic ? 1000 : 0);
         if (!best || distance < bestDistance) {
             best = face;
@@ -139,15 +139,15 @@ const fz_font_face *nearest(const std::string &key, int weight, bool italic)
 }
 
 // The first installed family of a kind, or the first that has the character.
-const fz_font_face *faceOfKind(const fz_font_kind *kind, int weight, bool italic, int unicode)
+const kw_font_face *faceOfKind(const kw_font_kind *kind, int weight, bool italic, int unicode)
 {
     const std::string families = kind->families;
     for (size_t start = 0; start <= families.size();) {
         const size_t end = std::min(families.find('|', start), families.size());
-        const std::string key = fz_font_key(families.substr(start, end - start));
+        const std::string key = kw_font_key(families.substr(start, end - start));
         // A family named with its own weight is meant for the normal text of the kind.
-        const fz_font_face *face = nearest(key, kind->weight > weight ? kind->weight : weight, italic);
-        if (face && (!unicode || fz_face_has_character(face, unicode)))
+        const kw_font_face *face = nearest(key, kind->weight > weight ? kind->weight : weight, italic);
+        if (face && (!unicode || kw_face_has_character(face, unicode)))
             return face;
         start = end + 1;
     }
@@ -155,7 +155,7 @@ const fz_font_face *faceOfKind(const fz_font_kind *kind, int weight, bool italic
 }
 
 // A name that tells the weight means that face; only a bolder one can be asked for besides.
-int weightOf(const fz_font_request &request, const std::string &name, bool bold)
+int weightOf(const kw_font_request &request, const std::string &name, bool bold)
 {
     const size_t mark = name.find_last_of("-,");
     const int named = bold          ? 700
@@ -168,13 +168,13 @@ int weightOf(const fz_font_request &request, const std::string &name, bool bold)
 
 } // namespace
 
-int fz_load_system_font_list()
+int kw_load_system_font_list()
 {
     std::lock_guard<std::mutex> guard(listMutex);
     return readList();
 }
 
-int fz_add_font_folder(const char *folder)
+int kw_add_font_folder(const char *folder)
 {
     if (!folder || !*folder)
         return 0;
@@ -190,25 +190,25 @@ int fz_add_font_folder(const char *folder)
     return added;
 }
 
-bool fz_face_has_character(const fz_font_face *face, int unicode)
+bool kw_face_has_character(const kw_font_face *face, int unicode)
 {
     return face && face->characters
         && FcCharSetHasChar(static_cast<const FcCharSet *>(face->characters), FcChar32(unicode));
 }
 
-const fz_font_face *fz_lookup_font(const fz_font_request &request, fz_font_match *match)
+const kw_font_face *kw_lookup_font(const kw_font_request &request, kw_font_match *match)
 {
     std::lock_guard<std::mutex> guard(listMutex);
     readList();
     const std::string names[] = { toUtf8(request.name), toUtf8(request.family) };
     for (const std::string &name : names) {
-        const std::string key = fz_font_key(name);
+        const std::string key = kw_font_key(name);
         if (key.empty())
             continue;
         bool bold = false, italic = request.italic;
-        const std::string family = fz_font_key_family(key, &bold, &italic);
+        const std::string family = kw_font_key_family(key, &bold, &italic);
         const int weight = weightOf(request, name, bold);
-        const fz_font_face *face = nearest(key, weight, italic);
+        const kw_font_face *face = nearest(key, weight, italic);
         if (!face)
             face = nearest(family, weight, italic);
         if (face) {
@@ -217,40 +217,40 @@ const fz_font_face *fz_lookup_font(const fz_font_request &request, fz_font_match
         }
     }
     for (const std::string &name : names) {
-        const std::string key = fz_font_key(name);
-        const fz_font_kind *kind = key.empty() ? nullptr : fz_font_kind_of(key);
+        const std::string key = kw_font_key(name);
+        const kw_font_kind *kind = key.empty() ? nullptr : kw_font_kind_of(key);
         bool bold = false, italic = request.italic;
-        fz_font_key_family(key, &bold, &italic);
-        const fz_font_face *face = kind ? faceOfKind(kind, weightOf(request, name, bold), italic, 0)
+        kw_font_key_family(key, &bold, &italic);
+        const kw_font_face *face = kind ? faceOfKind(kind, weightOf(request, name, bold), italic, 0)
                                         : nullptr;
         if (face) {
             *match = FONT_KIND;
             return face;
         }
     }
-    const fz_font_kind *kind = fz_font_kind_default(request.serif || request.script < 0, request.script);
-    const fz_font_face *face = faceOfKind(kind, weightOf(request, names[0], false), request.italic, 0);
+    const kw_font_kind *kind = kw_font_kind_default(request.serif || request.script < 0, request.script);
+    const kw_font_face *face = faceOfKind(kind, weightOf(request, names[0], false), request.italic, 0);
     *match = face ? FONT_DEFAULT : FONT_NONE;
     return face;
 }
 
-const fz_font_face *fz_lookup_font_for_character(const fz_font_request &request, int unicode)
+const kw_font_face *kw_lookup_font_for_character(const kw_font_request &request, int unicode)
 {
     std::lock_guard<std::mutex> guard(listMutex);
     readList();
     const int weight = request.weight ? request.weight : 400;
     const std::string names[] = { toUtf8(request.name), toUtf8(request.family) };
     for (const std::string &name : names)
-        if (const fz_font_kind *kind = fz_font_kind_of(fz_font_key(name)))
-            if (const fz_font_face *face = faceOfKind(kind, weight, request.italic, unicode))
+        if (const kw_font_kind *kind = kw_font_kind_of(kw_font_key(name)))
+            if (const kw_font_face *face = faceOfKind(kind, weight, request.italic, unicode))
                 return face;
     for (const bool serif : { true, false })
-        if (const fz_font_face *face = faceOfKind(
-                fz_font_kind_default(serif, request.script), weight, request.italic, unicode))
+        if (const kw_font_face *face = faceOfKind(
+                kw_font_kind_default(serif, request.script), weight, request.italic, unicode))
             return face;
     for (const auto &face : faces)
         if (!face->italic && face->weight >= 400 && face->weight <= 500
-            && fz_face_has_character(face.get(), unicode))
+            && kw_face_has_character(face.get(), unicode))
             return face.get();
     return nullptr;
 }
@@ -276,7 +276,7 @@ static SharedFile mappedFile(const std::string &path)
     return file;
 }
 
-bool fz_is_system_font(const fz_font *font)
+bool kw_is_system_font(const fz_font *font)
 {
     std::lock_guard<std::mutex> guard(listMutex);
     for (const auto &[path, file] : files)
@@ -285,7 +285,7 @@ bool fz_is_system_font(const fz_font *font)
     return false;
 }
 
-fz_font *fz_new_system_font(fz_context *ctx, const fz_font_face *face, int weight, bool italic)
+fz_font *kw_new_system_font(fz_context *ctx, const kw_font_face *face, int weight, bool italic)
 {
     const SharedFile file = mappedFile(face->path);
     if (!file.data)

@@ -9,7 +9,7 @@
 #include <vector>
 
 // One face of an installed font file. Lives as long as the process.
-struct fz_font_face {
+struct kw_font_face {
     std::string name;                  // PostScript name
     std::vector<std::string> families; // in all languages of the file
     std::string path;
@@ -20,7 +20,7 @@ struct fz_font_face {
 };
 
 // What a document says about the font it wants. Null texts are unknown.
-struct fz_font_request {
+struct kw_font_request {
     const char *name = nullptr;
     const char *family = nullptr;
     int weight = 0; // 0: as the name says
@@ -28,7 +28,7 @@ struct fz_font_request {
     int script = -1; // FZ_ADOBE_CNS to FZ_ADOBE_KOREA, -1 for any
 };
 
-enum fz_font_match {
+enum kw_font_match {
     FONT_NONE,      // nothing is installed
     FONT_DEFAULT,   // the name says nothing: the last resort
     FONT_KIND,      // another face of the same kind
@@ -36,21 +36,21 @@ enum fz_font_match {
 };
 
 // The list is made by the first call; each answers the number of faces (that were added).
-int fz_load_system_font_list();
-int fz_add_font_folder(const char *folder);
+int kw_load_system_font_list();
+int kw_add_font_folder(const char *folder);
 
-const fz_font_face *fz_lookup_font(const fz_font_request &request, fz_font_match *match);
+const kw_font_face *kw_lookup_font(const kw_font_request &request, kw_font_match *match);
 // A face that has the character, of the kind that the request asks for if there is one; null when none has
 // it.
-const fz_font_face *fz_lookup_font_for_character(const fz_font_request &request, int unicode);
-bool fz_face_has_character(const fz_font_face *face, int unicode);
+const kw_font_face *kw_lookup_font_for_character(const kw_font_request &request, int unicode);
+bool kw_face_has_character(const kw_font_face *face, int unicode);
 
 // A new font of this context, made bold and slanted where the face itself is not. Raises when the file is
 // damaged.
-fz_font *fz_new_system_font(fz_context *ctx, const fz_font_face *face, int weight, bool italic);
-bool fz_is_system_font(const fz_font *font); // made by that function
+fz_font *kw_new_system_font(fz_context *ctx, const kw_font_face *face, int weight, bool italic);
+bool kw_is_system_font(const fz_font *font); // made by that function
 
 // Lets MuPDF find the installed fonts. To be called once for every context (mupdf_fonts.cpp).
-void fz_install_system_fonts(fz_context *ctx);
+void kw_install_system_fonts(fz_context *ctx);
 
 #endif

@@ -34,7 +34,7 @@ uint16_t ofd_font_weight_from_name(const char *name)
     return 0;
 }
 
-std::string fz_font_key(const std::string &name)
+std::string kw_font_key(const std::string &name)
 {
     size_t start = 0;
     if (name.size() > 7 && name[6] == '+' && strspn(name.c_str(), "ABCDEFGHIJKLMNOPQRSTUVWXYZ") == 6)
@@ -48,7 +48,7 @@ std::string fz_font_key(const std::string &name)
     return key;
 }
 
-std::string fz_font_key_family(const std::string &key, bool *bold, bool *italic)
+std::string kw_font_key_family(const std::string &key, bool *bold, bool *italic)
 {
     static const struct {
         const char *word;
@@ -92,7 +92,7 @@ static const char sansFamilies[] = "Arial|Liberation Sans|Nimbus Sans|DejaVu San
 static const char serifFamilies[] = "Times New Roman|Liberation Serif|Nimbus Roman|DejaVu Serif";
 static const char monoFamilies[] = "Courier New|Liberation Mono|Nimbus Mono PS|DejaVu Sans Mono";
 
-static const fz_font_kind kinds[] = {
+static const kw_font_kind kinds[] = {
     { "arialnarrow|helveticanarrow|helveticacondensed", "Arial Narrow|Liberation Sans Narrow|Liberation Sans",
         0, false },
     { "arial|helvetica|verdana|tahoma|calibri|segoe|trebuchet|microsoftsansserif|franklin|frutiger|univers|"
@@ -122,7 +122,7 @@ static const fz_font_kind kinds[] = {
         false },
 };
 
-static const fz_font_kind defaults[] = {
+static const kw_font_kind defaults[] = {
     { "", songFamilies, 0, true },
     { "", "MingLiU|PMingLiU|Noto Serif CJK TC|AR PL UMing TW|Noto Serif CJK SC|SimSun", 0, false },
     { "", "MS Mincho|Noto Serif CJK JP|Noto Serif CJK SC|SimSun", 0, false },
@@ -133,9 +133,9 @@ static const fz_font_kind defaults[] = {
     { "", "Gulim|Noto Sans CJK KR|Noto Sans CJK SC|SimHei", 0, false },
 };
 
-const fz_font_kind *fz_font_kind_of(const std::string &key)
+const kw_font_kind *kw_font_kind_of(const std::string &key)
 {
-    for (const fz_font_kind &kind : kinds)
+    for (const kw_font_kind &kind : kinds)
         for (const char *word = kind.words; word;) {
             const char *end = strchr(word, '|');
             if (key.find(word, 0, end ? end - word : strlen(word)) != std::string::npos)
@@ -145,13 +145,13 @@ const fz_font_kind *fz_font_kind_of(const std::string &key)
     return nullptr;
 }
 
-const fz_font_kind *fz_font_kind_default(bool serif, int script)
+const kw_font_kind *kw_font_kind_default(bool serif, int script)
 {
     static const int order[] = { 1, 0, 2, 3 }; // by FZ_ADOBE_CNS to FZ_ADOBE_KOREA
     return &defaults[(script >= 0 && script < 4 ? order[script] : 0) + (serif ? 0 : 4)];
 }
 
-int fz_symbol_character(const std::string &key, int code)
+int kw_symbol_character(const std::string &key, int code)
 {
     static const struct {
         const char *font;
@@ -195,12 +195,12 @@ int fz_symbol_character(const std::string &key, int code)
     return key[0] == 's' && plain >= 'A' && plain <= 'z' ? int(greek[plain - 'A']) : plain;
 }
 
-const char *fz_font_style_name(fz_font *font)
+const char *kw_font_style_name(fz_font *font)
 {
     return font && font->ft_face ? static_cast<FT_Face>(font->ft_face)->style_name : nullptr;
 }
 
-const char *fz_font_format_name(fz_font *font)
+const char *kw_font_format_name(fz_font *font)
 {
     return font && font->ft_face ? FT_Get_Font_Format(static_cast<FT_Face>(font->ft_face)) : nullptr;
 }

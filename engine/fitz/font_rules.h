@@ -11,12 +11,12 @@ uint16_t ofd_font_weight_from_name(const char *name);
 
 // Names are compared in this form: UTF-8 in lower case without blanks, commas, hyphens and underscores, and
 // without the mark of a font subset ("ABCDEF+").
-std::string fz_font_key(const std::string &name);
+std::string kw_font_key(const std::string &name);
 // Takes the words for a style ("bold", "italic", "regular", "psmt" ...) from the end of a key.
-std::string fz_font_key_family(const std::string &key, bool *bold, bool *italic);
+std::string kw_font_key_family(const std::string &key, bool *bold, bool *italic);
 
 // A row of the table of substitutes.
-struct fz_font_kind {
+struct kw_font_kind {
     const char *words;    // separated by "|": the kind of every font whose key holds one
     const char *families; // separated by "|": installed families to take, the best first
     int weight;           // 0: as requested
@@ -24,14 +24,15 @@ struct fz_font_kind {
 };
 
 // The first row that fits the key, or null.
-const fz_font_kind *fz_font_kind_of(const std::string &key);
-const fz_font_kind *fz_font_kind_default(bool serif, int script);
+const kw_font_kind *kw_font_kind_of(const std::string &key);
+const kw_font_kind *kw_font_kind_default(bool serif, int script);
 
-// The character that a code of a missing symbol font stands for, such as a ticked box of Wingdings; else the code.
-int fz_symbol_character(const std::string &key, int code);
+// The character that a code of a missing symbol font stands for, such as a ticked box of Wingdings; else the
+// code.
+int kw_symbol_character(const std::string &key, int code);
 
 // The names of a face, null without a font file behind the font.
-const char *fz_font_style_name(fz_font *font);
-const char *fz_font_format_name(fz_font *font);
+const char *kw_font_style_name(fz_font *font);
+const char *kw_font_format_name(fz_font *font);
 
 #endif

@@ -7,12 +7,12 @@ namespace {
 
 struct glyph_device {
     fz_device super;
-    fz_shown_glyphs *glyphs;
+    kw_shown_glyphs *glyphs;
 };
 
 void note(fz_context *ctx, fz_device *device, const fz_text *text)
 {
-    fz_shown_glyphs &glyphs = *reinterpret_cast<glyph_device *>(device)->glyphs;
+    kw_shown_glyphs &glyphs = *reinterpret_cast<glyph_device *>(device)->glyphs;
     for (const fz_text_span *span = text->head; span; span = span->next) {
         const auto [entry, isNew] = glyphs.try_emplace(span->font);
         if (isNew)
@@ -50,14 +50,14 @@ struct font_bytes {
 
 } // namespace
 
-void fz_drop_shown_glyphs(fz_context *ctx, fz_shown_glyphs *glyphs)
+void kw_drop_shown_glyphs(fz_context *ctx, kw_shown_glyphs *glyphs)
 {
     for (const auto &[font, shown] : *glyphs)
         fz_drop_font(ctx, font);
     glyphs->clear();
 }
 
-fz_device *fz_new_glyph_device(fz_context *ctx, fz_shown_glyphs *glyphs)
+fz_device *kw_new_glyph_device(fz_context *ctx, kw_shown_glyphs *glyphs)
 {
     glyph_device *device = fz_new_derived_device(ctx, glyph_device);
     device->glyphs = glyphs;
@@ -78,8 +78,8 @@ fz_device *fz_new_glyph_device(fz_context *ctx, fz_shown_glyphs *glyphs)
     return &device->super;
 }
 
-fz_buffer *fz_subset_font(
-    fz_context *ctx, fz_buffer *font, int face, const fz_glyph_map &glyphs, const char *table)
+fz_buffer *kw_subset_font(
+    fz_context *ctx, fz_buffer *font, int face, const kw_glyph_map &glyphs, const char *table)
 {
     unsigned char *data = nullptr;
     const size_t length = fz_buffer_storage(ctx, font, &data);
@@ -124,7 +124,7 @@ fz_buffer *fz_subset_font(
     return buffer;
 }
 
-void fz_number_cff_glyphs(fz_context *ctx, fz_buffer *table)
+void kw_number_cff_glyphs(fz_context *ctx, fz_buffer *table)
 {
     font_bytes font = {};
     font.length = fz_buffer_storage(ctx, table, &font.data);

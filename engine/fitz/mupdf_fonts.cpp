@@ -5,14 +5,14 @@
 #include <cstring>
 
 extern "C" {
-struct fz_html_font_set;
+struct kw_html_font_set;
 // Of MuPDF, in none of its headers.
 int ucdn_get_script(uint32_t code);
-void fz_add_html_font_face(fz_context *ctx, fz_html_font_set *set, const char *family, int is_bold,
+void fz_add_html_font_face(fz_context *ctx, kw_html_font_set *set, const char *family, int is_bold,
     int is_italic, int is_small_caps, const char *src, fz_font *font);
-fz_font *__real_fz_load_html_font(fz_context *ctx, fz_html_font_set *set, const char *family, int is_bold,
+fz_font *__real_fz_load_html_font(fz_context *ctx, kw_html_font_set *set, const char *family, int is_bold,
     int is_italic, int is_small_caps);
-fz_font *__wrap_fz_load_html_font(fz_context *ctx, fz_html_font_set *set, const char *family, int is_bold,
+fz_font *__wrap_fz_load_html_font(fz_context *ctx, kw_html_font_set *set, const char *family, int is_bold,
     int is_italic, int is_small_caps);
 void __real_pdf_load_to_unicode(fz_context *ctx, pdf_document *doc, pdf_font_desc *font, const char **strings,
     char *collection, pdf_obj *cmapstm);
@@ -20,10 +20,10 @@ void __wrap_pdf_load_to_unicode(fz_context *ctx, pdf_document *doc, pdf_font_des
     char *collection, pdf_obj *cmapstm);
 }
 
-static fz_font *loadFace(fz_context *ctx, const fz_font_face *face, int weight, bool italic)
+static fz_font *loadFace(fz_context *ctx, const kw_font_face *face, int weight, bool italic)
 {
     fz_font *font = nullptr;
-    fz_try(ctx) font = fz_new_system_font(ctx, face, weight, italic);
+    fz_try(ctx) font = kw_new_system_font(ctx, face, weight, italic);
     fz_catch(ctx) fz_warn(ctx, "%s", fz_caught_message(ctx));
     return font;
 }
@@ -33,12 +33,12 @@ static fz_font *loadFace(fz_context *ctx, const fz_font_face *face, int weight, 
 static fz_font *loadByName(fz_context *ctx, const char *name, int bold, int italic, int exact_metrics)
 {
     int length = 0;
-    fz_font_request request;
+    kw_font_request request;
     request.name = name;
     request.weight = bold ? 700 : 0;
     request.italic = italic;
-    fz_font_match match = FONT_NONE;
-    const fz_font_face *face = fz_lookup_font(request, &match);
+    kw_font_match match = FONT_NONE;
+    const kw_font_face *face = kw_lookup_font(request, &match);
     if (!face || match < FONT_KIND
         || (exact_metrics && match != FONT_INSTALLED && fz_lookup_base14_font(ctx, name, &length)))
         return nullptr;
@@ -50,12 +50,12 @@ static fz_font *loadByName(fz_context *ctx, const char *name, int bold, int ital
 
 static fz_font *loadCjk(fz_context *ctx, const char *name, int ordering, int serif)
 {
-    fz_font_request request;
+    kw_font_request request;
     request.name = name;
     request.serif = serif;
     request.script = ordering;
-    fz_font_match match = FONT_NONE;
-    const fz_font_face *face = fz_lookup_font(request, &match);
+    kw_font_match match = FONT_NONE;
+    const kw_font_face *face = kw_lookup_font(request, &match);
     return face ? loadFace(ctx, face, 0, false) : nullptr;
 }
 
@@ -74,26 +74,26 @@ static fz_font *loadFallback(fz_context *ctx, int script, int language, int seri
     for (const auto &sample : samples) {
         if (ucdn_get_script(uint32_t(sample.character)) != script)
             continue;
-        fz_font_request request;
+        kw_font_request request;
         request.serif = serif;
         request.script = language == FZ_LANG_ja ? int(FZ_ADOBE_JAPAN)
             : language == FZ_LANG_ko            ? int(FZ_ADOBE_KOREA)
             : language == FZ_LANG_zh_Hant       ? int(FZ_ADOBE_CNS)
                                                 : sample.collection;
-        const fz_font_face *face = fz_lookup_font_for_character(request, sample.character);
+        const kw_font_face *face = kw_lookup_font_for_character(request, sample.character);
         return face ? loadFace(ctx, face, 0, false) : nullptr;
     }
     return nullptr;
 }
 
-void fz_install_system_fonts(fz_context *ctx)
+void kw_install_system_fonts(fz_context *ctx)
 {
     fz_install_load_system_font_funcs(ctx, loadByName, loadCjk, loadFallback);
 }
 
 // A Chinese face for the text of books, since MuPDF's own has none and no bold fallback.
 fz_font *__wrap_fz_load_html_font(
-    fz_context *ctx, fz_html_font_set *set, const char *family, int is_bold, int is_italic, int is_small_caps)
+    fz_context *ctx, kw_html_font_set *set, const char *family, int is_bold, int is_italic, int is_small_caps)
 {
     const bool serif = !strcmp(family, "serif");
     if (!serif && strcmp(family, "sans-serif") != 0)
@@ -104,12 +104,12 @@ fz_font *__wrap_fz_load_html_font(
     fz_font *font = __real_fz_load_html_font(ctx, set, name, is_bold, is_italic, 0);
     if (font)
         return font;
-    fz_font_request request;
+    kw_font_request request;
     request.name = serif ? "SimSun" : "SimHei";
     request.weight = is_bold ? 700 : 400;
     request.italic = is_italic;
-    fz_font_match match = FONT_NONE;
-    const fz_font_face *face = fz_lookup_font(request, &match);
+    kw_font_match match = FONT_NONE;
+    const kw_font_face *face = kw_lookup_font(request, &match);
     font = face ? loadFace(ctx, face, request.weight, is_italic) : nullptr;
     if (!font)
         return __real_fz_load_html_font(ctx, set, family, is_bold, is_italic, is_small_caps);

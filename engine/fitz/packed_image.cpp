@@ -129,7 +129,7 @@ fz_image *pack(fz_context *ctx, const fz_pixmap *pixmap, bool opacity, fz_image 
 
 } // namespace
 
-fz_image *fz_new_packed_image(fz_context *ctx, const fz_pixmap *pixmap)
+fz_image *kw_new_packed_image(fz_context *ctx, const fz_pixmap *pixmap)
 {
     fz_image *mask = isOpaque(pixmap) ? nullptr : pack(ctx, pixmap, true, nullptr), *image = nullptr;
     fz_try(ctx) image = pack(ctx, pixmap, false, mask);

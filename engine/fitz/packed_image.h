@@ -6,6 +6,6 @@
 
 // Of a gray, RGB or BGR pixmap with opacity. Where that is not full it becomes the image's mask, which
 // devices that write PDF use and those that draw ignore.
-fz_image *fz_new_packed_image(fz_context *ctx, const fz_pixmap *pixmap);
+fz_image *kw_new_packed_image(fz_context *ctx, const fz_pixmap *pixmap);
 
 #endif

@@ -29,7 +29,7 @@ void fillMask(fz_context *ctx, fz_device *device, fz_image *image, fz_matrix, fz
 
 } // namespace
 
-void fz_list_page_images(fz_context *ctx, fz_page *page, std::vector<fz_image *> *images)
+void kw_list_page_images(fz_context *ctx, fz_page *page, std::vector<fz_image *> *images)
 {
     image_device *device = fz_new_derived_device(ctx, image_device);
     device->images = images;
@@ -44,7 +44,7 @@ void fz_list_page_images(fz_context *ctx, fz_page *page, std::vector<fz_image *>
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
-fz_buffer *fz_image_to_file(fz_context *ctx, fz_image *image, const char **suffix)
+fz_buffer *kw_image_to_file(fz_context *ctx, fz_image *image, const char **suffix)
 {
     static const struct {
         int type;

@@ -4,24 +4,24 @@
 #include "engine/fitz/font_rules.h"
 
 // Null when there is none that can be read.
-static fz_font *openFont(fz_context *ctx, const char *family, fz_font_match *match)
+static fz_font *openFont(fz_context *ctx, const char *family, kw_font_match *match)
 {
-    fz_font_request request;
+    kw_font_request request;
     request.name = family;
-    const fz_font_face *face = fz_lookup_font(request, match);
+    const kw_font_face *face = kw_lookup_font(request, match);
     fz_font *font = nullptr;
     fz_var(font);
-    fz_try(ctx) font = face ? fz_new_system_font(ctx, face, 0, false) : fz_new_cjk_font(ctx, FZ_ADOBE_GB);
+    fz_try(ctx) font = face ? kw_new_system_font(ctx, face, 0, false) : fz_new_cjk_font(ctx, FZ_ADOBE_GB);
     fz_catch(ctx) fz_warn(ctx, "the widths of a text are guessed: %s", fz_caught_message(ctx));
     return font;
 }
 
-std::vector<float> fz_text_advances(fz_context *ctx, const char *family, const char *text)
+std::vector<float> kw_text_advances(fz_context *ctx, const char *family, const char *text)
 {
-    fz_font_match match;
+    kw_font_match match;
     fz_font *font = openFont(ctx, family, &match);
     // The letters of a missing font take the room that they have where it is installed.
-    const fz_font_kind *kind = match == FONT_INSTALLED ? nullptr : fz_font_kind_of(fz_font_key(family));
+    const kw_font_kind *kind = match == FONT_INSTALLED ? nullptr : kw_font_kind_of(kw_font_key(family));
     const bool halves = kind && kind->half_width;
     std::vector<float> advances;
     while (*text) {

@@ -7,6 +7,6 @@
 #include <vector>
 
 // One a character, in the face that this family's name finds, for a size of 1.
-std::vector<float> fz_text_advances(fz_context *ctx, const char *family, const char *text);
+std::vector<float> kw_text_advances(fz_context *ctx, const char *family, const char *text);
 
 #endif

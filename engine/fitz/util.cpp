@@ -44,7 +44,7 @@ fz_buffer *ofd_new_bytes(fz_context *ctx, const void *data, size_t length)
     return buffer;
 }
 
-int fz_snprintf_float(fz_context *, char *buffer, size_t size, const char *format, ...)
+int kw_snprintf_float(fz_context *, char *buffer, size_t size, const char *format, ...)
 {
     if (!format || (!buffer && size))
         return -1;
@@ -65,7 +65,7 @@ int fz_snprintf_float(fz_context *, char *buffer, size_t size, const char *forma
     return int(text.size());
 }
 
-fz_irect fz_picture_box(fz_context *ctx, fz_rect area)
+fz_irect kw_picture_box(fz_context *ctx, fz_rect area)
 {
     const double largest = 1 << 27; // half a gigabyte
     const float width = area.x1 - area.x0, height = area.y1 - area.y0;
@@ -77,7 +77,7 @@ fz_irect fz_picture_box(fz_context *ctx, fz_rect area)
     return pixels;
 }
 
-fz_image *fz_gray_image(fz_context *ctx, fz_image *image)
+fz_image *kw_gray_image(fz_context *ctx, fz_image *image)
 {
     fz_pixmap *pixmap = nullptr, *gray = nullptr;
     fz_image *result = nullptr;
@@ -102,21 +102,21 @@ fz_image *fz_gray_image(fz_context *ctx, fz_image *image)
     }
     fz_catch(ctx)
     {
-        fz_warn(ctx, "[MUPDF][fz_gray_image] ... catch!");
+        fz_warn(ctx, "[MUPDF][kw_gray_image] ... catch!");
         fz_drop_image(ctx, result);
         result = nullptr;
     }
     return result;
 }
 
-std::string fz_ascii_lower(std::string text)
+std::string kw_ascii_lower(std::string text)
 {
     for (char &c : text)
         c = char(c >= 'A' && c <= 'Z' ? c + 'a' - 'A' : c);
     return text;
 }
 
-bool fz_is_utf8(const char *text, size_t length)
+bool kw_is_utf8(const char *text, size_t length)
 {
     const auto bytes = reinterpret_cast<const unsigned char *>(text);
     for (size_t i = 0; i < length;) {
@@ -148,7 +148,7 @@ bool fz_is_utf8(const char *text, size_t length)
     return true;
 }
 
-bool fz_to_utf8(const char *encoding, const char *text, size_t length, std::string *result)
+bool kw_to_utf8(const char *encoding, const char *text, size_t length, std::string *result)
 {
     const iconv_t converter = iconv_open("UTF-8", encoding);
     if (converter == iconv_t(-1))

@@ -8,7 +8,7 @@
 
 // As snprintf for formats that hold only plain text and "%f": each number gets as many decimals (up to 6) as
 // it needs. Answers the length of the whole text, or -1.
-int fz_snprintf_float(fz_context *ctx, char *buffer, size_t size, const char *format, ...);
+int kw_snprintf_float(fz_context *ctx, char *buffer, size_t size, const char *format, ...);
 // One number the same way, appended to a text.
 void ofd_append_number(std::string *text, double number);
 std::string ofd_numbers_text(std::initializer_list<float> numbers); // "1 2.5", as attributes have them
@@ -21,13 +21,13 @@ inline fz_buffer *ofd_new_bytes(fz_context *ctx, const std::string &bytes)
 }
 
 // The whole pixels of a picture of that area. Raises when it has none, or more than anybody can look at.
-fz_irect fz_picture_box(fz_context *ctx, fz_rect area);
-fz_image *fz_gray_image(fz_context *ctx, fz_image *image); // new; null on failure
+fz_irect kw_picture_box(fz_context *ctx, fz_rect area);
+fz_image *kw_gray_image(fz_context *ctx, fz_image *image); // new; null on failure
 
 // Plain C++: these never raise.
-std::string fz_ascii_lower(std::string text);
-bool fz_is_utf8(const char *text, size_t length);
+std::string kw_ascii_lower(std::string text);
+bool kw_is_utf8(const char *text, size_t length);
 // False when the encoding is unknown or the bytes do not fit it.
-bool fz_to_utf8(const char *encoding, const char *text, size_t length, std::string *result);
+bool kw_to_utf8(const char *encoding, const char *text, size_t length, std::string *result);
 
 #endif

@@ -119,7 +119,7 @@ ofd_xml *copyNode(fz_context *ctx, ofd_xml *source, const char *from, const char
 {
     if (source->isText)
         return newNode(nullptr, source->string, true);
-    const char *prefix = fz_xml_prefix(source);
+    const char *prefix = kw_xml_prefix(source);
     const bool same = strcmp(prefix ? prefix : "", from) == 0;
     ofd_xml *copy = newNode(same ? to : prefix, source->string, false);
     if (!copy)
@@ -130,7 +130,7 @@ ofd_xml *copyNode(fz_context *ctx, ofd_xml *source, const char *from, const char
         const bool renumber = counter && strcasecmp(at->name, "ID") == 0;
         if (renumber)
             snprintf(number, sizeof(number), "%d", (*counter)++);
-        *tail = fz_xml_new_attribute(ctx, at->name, renumber ? number : at->value);
+        *tail = kw_xml_new_attribute(ctx, at->name, renumber ? number : at->value);
         if (!*tail) {
             freeNode(copy);
             return nullptr;
@@ -158,7 +158,7 @@ void ofd_xml_link(ofd_xml *parent, ofd_xml *node)
     parent->last = node;
 }
 
-void fz_drop_xml_tree(fz_context *, ofd_xml *node)
+void kw_drop_xml_tree(fz_context *, ofd_xml *node)
 {
     while (node) {
         ofd_xml *next = node->next;
@@ -173,12 +173,12 @@ ofd_xml *fz_xml_prev(ofd_xml *node) { return node ? node->prev : nullptr; }
 ofd_xml *fz_xml_up(ofd_xml *node) { return node ? node->parent : nullptr; }
 const char *fz_xml_tag(ofd_xml *node) { return node && !node->isText ? node->string : nullptr; }
 
-const char *fz_xml_prefix(ofd_xml *node)
+const char *kw_xml_prefix(ofd_xml *node)
 {
     return node && node->prefixLength ? node->string - node->prefixLength - 1 : nullptr;
 }
 
-const char *fz_xml_get_text(ofd_xml *node)
+const char *kw_xml_get_text(ofd_xml *node)
 {
     if (node && !node->isText)
         node = node->down;
@@ -207,12 +207,12 @@ ofd_xml *fz_xml_find(ofd_xml *node, const char *name)
 
 ofd_xml *fz_xml_find_next(ofd_xml *node, const char *name) { return fz_xml_find(fz_xml_next(node), name); }
 ofd_xml *fz_xml_find_down(ofd_xml *node, const char *name) { return fz_xml_find(fz_xml_down(node), name); }
-ofd_xml_attr *fz_xml_first_attribute(ofd_xml *node) { return node ? node->attributes : nullptr; }
-ofd_xml_attr *fz_xml_next_attribute(ofd_xml_attr *attribute) { return attribute ? attribute->next : nullptr; }
-const char *fz_xml_attribute_name(ofd_xml_attr *attribute) { return attribute ? attribute->name : nullptr; }
-const char *fz_xml_attribute_value(ofd_xml_attr *attribute) { return attribute ? attribute->value : nullptr; }
+ofd_xml_attr *kw_xml_first_attribute(ofd_xml *node) { return node ? node->attributes : nullptr; }
+ofd_xml_attr *kw_xml_next_attribute(ofd_xml_attr *attribute) { return attribute ? attribute->next : nullptr; }
+const char *kw_xml_attribute_name(ofd_xml_attr *attribute) { return attribute ? attribute->name : nullptr; }
+const char *kw_xml_attribute_value(ofd_xml_attr *attribute) { return attribute ? attribute->value : nullptr; }
 
-ofd_xml *fz_xml_new_element(fz_context *, const char *prefix, const char *name, ofd_xml_attr *attributes)
+ofd_xml *kw_xml_new_element(fz_context *, const char *prefix, const char *name, ofd_xml_attr *attributes)
 {
     ofd_xml *element = name ? newNode(prefix, name, false) : nullptr;
     if (element)
@@ -222,7 +222,7 @@ ofd_xml *fz_xml_new_element(fz_context *, const char *prefix, const char *name, 
     return element;
 }
 
-ofd_xml_attr *fz_xml_new_attribute(fz_context *, const char *name, const char *value)
+ofd_xml_attr *kw_xml_new_attribute(fz_context *, const char *name, const char *value)
 {
     if (!name || !value)
         return nullptr;
@@ -237,7 +237,7 @@ ofd_xml_attr *fz_xml_new_attribute(fz_context *, const char *name, const char *v
     return attribute;
 }
 
-ofd_xml_attr *fz_xml_new_attribute_list(fz_context *ctx, int count, ...)
+ofd_xml_attr *kw_xml_new_attribute_list(fz_context *ctx, int count, ...)
 {
     ofd_xml_attr *first = nullptr, **tail = &first;
     va_list pairs;
@@ -245,7 +245,7 @@ ofd_xml_attr *fz_xml_new_attribute_list(fz_context *ctx, int count, ...)
     for (int i = 0; i < count; ++i) {
         const char *name = va_arg(pairs, const char *);
         const char *value = va_arg(pairs, const char *);
-        *tail = fz_xml_new_attribute(ctx, name, value);
+        *tail = kw_xml_new_attribute(ctx, name, value);
         if (!*tail) {
             freeAttributes(first);
             first = nullptr;
@@ -257,31 +257,31 @@ ofd_xml_attr *fz_xml_new_attribute_list(fz_context *ctx, int count, ...)
     return first;
 }
 
-ofd_xml *fz_xml_append_child(fz_context *ctx, ofd_xml *parent, const char *name, ofd_xml_attr *attributes)
+ofd_xml *kw_xml_append_child(fz_context *ctx, ofd_xml *parent, const char *name, ofd_xml_attr *attributes)
 {
-    ofd_xml *element = fz_xml_new_element(ctx, fz_xml_prefix(parent), parent ? name : nullptr, attributes);
+    ofd_xml *element = kw_xml_new_element(ctx, kw_xml_prefix(parent), parent ? name : nullptr, attributes);
     if (element)
         ofd_xml_link(parent, element);
     return element;
 }
 
-ofd_xml *fz_xml_insert_before(fz_context *ctx, ofd_xml *node, const char *name, ofd_xml_attr *attributes)
+ofd_xml *kw_xml_insert_before(fz_context *ctx, ofd_xml *node, const char *name, ofd_xml_attr *attributes)
 {
-    ofd_xml *element = fz_xml_new_element(ctx, fz_xml_prefix(node), node ? name : nullptr, attributes);
+    ofd_xml *element = kw_xml_new_element(ctx, kw_xml_prefix(node), node ? name : nullptr, attributes);
     if (element)
         linkBeside(node, element, true);
     return element;
 }
 
-ofd_xml *fz_xml_insert_after(fz_context *ctx, ofd_xml *node, const char *name, ofd_xml_attr *attributes)
+ofd_xml *kw_xml_insert_after(fz_context *ctx, ofd_xml *node, const char *name, ofd_xml_attr *attributes)
 {
-    ofd_xml *element = fz_xml_new_element(ctx, fz_xml_prefix(node), node ? name : nullptr, attributes);
+    ofd_xml *element = kw_xml_new_element(ctx, kw_xml_prefix(node), node ? name : nullptr, attributes);
     if (element)
         linkBeside(node, element, false);
     return element;
 }
 
-void fz_xml_attach(fz_context *, ofd_xml *parent, ofd_xml *element)
+void kw_xml_attach(fz_context *, ofd_xml *parent, ofd_xml *element)
 {
     if (!parent || !element)
         return;
@@ -289,7 +289,7 @@ void fz_xml_attach(fz_context *, ofd_xml *parent, ofd_xml *element)
     ofd_xml_link(parent, element);
 }
 
-void fz_xml_attach_behind(fz_context *ctx, ofd_xml *parent, ofd_xml *child, ofd_xml *element)
+void kw_xml_attach_behind(fz_context *ctx, ofd_xml *parent, ofd_xml *child, ofd_xml *element)
 {
     if (!parent || !element || child == element)
         return;
@@ -299,10 +299,10 @@ void fz_xml_attach_behind(fz_context *ctx, ofd_xml *parent, ofd_xml *child, ofd_
     else if (parent->down)
         linkBeside(parent->down, element, true);
     else
-        fz_xml_attach(ctx, parent, element);
+        kw_xml_attach(ctx, parent, element);
 }
 
-ofd_xml *fz_xml_add_attributes(fz_context *, ofd_xml *element, ofd_xml_attr *attributes)
+ofd_xml *kw_xml_add_attributes(fz_context *, ofd_xml *element, ofd_xml_attr *attributes)
 {
     if (!element) {
         freeAttributes(attributes);
@@ -328,13 +328,13 @@ ofd_xml *fz_xml_add_attributes(fz_context *, ofd_xml *element, ofd_xml_attr *att
     return element;
 }
 
-ofd_xml *fz_xml_set_attribute(fz_context *ctx, ofd_xml *element, const char *name, const char *value)
+ofd_xml *kw_xml_set_attribute(fz_context *ctx, ofd_xml *element, const char *name, const char *value)
 {
     if (!element || !name || !value)
         return element;
     ofd_xml_attr *attribute = findAnyCase(element, name);
     if (!attribute) {
-        appendAttribute(element, fz_xml_new_attribute(ctx, name, value));
+        appendAttribute(element, kw_xml_new_attribute(ctx, name, value));
     } else if (char *copy = strdup(value)) {
         if (attribute->ownsValue)
             free(const_cast<char *>(attribute->value));
@@ -344,7 +344,7 @@ ofd_xml *fz_xml_set_attribute(fz_context *ctx, ofd_xml *element, const char *nam
     return element;
 }
 
-void fz_xml_remove_attribute(fz_context *, ofd_xml *element, const char *name)
+void kw_xml_remove_attribute(fz_context *, ofd_xml *element, const char *name)
 {
     for (ofd_xml_attr **place = element ? &element->attributes : nullptr; place && *place;
          place = &(*place)->next)
@@ -357,7 +357,7 @@ void fz_xml_remove_attribute(fz_context *, ofd_xml *element, const char *name)
         }
 }
 
-int fz_xml_set_text(fz_context *, ofd_xml *element, const char *text)
+int kw_xml_set_text(fz_context *, ofd_xml *element, const char *text)
 {
     if (!element || !text)
         return -1;
@@ -382,7 +382,7 @@ int fz_xml_set_text(fz_context *, ofd_xml *element, const char *text)
     return 0;
 }
 
-void fz_xml_set_prefix(fz_context *, ofd_xml *element, const char *prefix)
+void kw_xml_set_prefix(fz_context *, ofd_xml *element, const char *prefix)
 {
     if (!element || element->isText)
         return;
@@ -397,7 +397,7 @@ void fz_xml_set_prefix(fz_context *, ofd_xml *element, const char *prefix)
     element->ownsString = true;
 }
 
-void fz_xml_remove(fz_context *, ofd_xml *element)
+void kw_xml_remove(fz_context *, ofd_xml *element)
 {
     if (!element)
         return;
@@ -405,13 +405,13 @@ void fz_xml_remove(fz_context *, ofd_xml *element)
     freeNode(element);
 }
 
-void fz_xml_detach(fz_context *, ofd_xml *element)
+void kw_xml_detach(fz_context *, ofd_xml *element)
 {
     if (element)
         unlink(element);
 }
 
-int fz_xml_count_children(ofd_xml *element)
+int kw_xml_count_children(ofd_xml *element)
 {
     int count = 0;
     for (ofd_xml *child = fz_xml_down(element); child; child = child->next)
@@ -419,7 +419,7 @@ int fz_xml_count_children(ofd_xml *element)
     return count;
 }
 
-ofd_xml *fz_xml_find_child_by_attribute(ofd_xml *element, const char *name, const char *value)
+ofd_xml *kw_xml_find_child_by_attribute(ofd_xml *element, const char *name, const char *value)
 {
     for (ofd_xml *child = name && value ? fz_xml_down(element) : nullptr; child; child = child->next) {
         const char *found = fz_xml_att(child, name);
@@ -429,28 +429,28 @@ ofd_xml *fz_xml_find_child_by_attribute(ofd_xml *element, const char *name, cons
     return nullptr;
 }
 
-ofd_xml *fz_xml_find_deep(ofd_xml *node, const char *name, int siblings)
+ofd_xml *kw_xml_find_deep(ofd_xml *node, const char *name, int siblings)
 {
     for (; node; node = siblings ? node->next : nullptr) {
         if (fz_xml_is_tag(node, name))
             return node;
-        if (ofd_xml *found = fz_xml_find_deep(node->down, name, 1))
+        if (ofd_xml *found = kw_xml_find_deep(node->down, name, 1))
             return found;
     }
     return nullptr;
 }
 
-ofd_xml *fz_xml_copy(fz_context *ctx, ofd_xml *parent, ofd_xml *source)
+ofd_xml *kw_xml_copy(fz_context *ctx, ofd_xml *parent, ofd_xml *source)
 {
-    return fz_xml_copy_renumbered(ctx, parent, source, nullptr, XML_APPEND);
+    return kw_xml_copy_renumbered(ctx, parent, source, nullptr, XML_APPEND);
 }
 
-ofd_xml *fz_xml_copy_renumbered(
+ofd_xml *kw_xml_copy_renumbered(
     fz_context *ctx, ofd_xml *target, ofd_xml *source, int *counter, int placement)
 {
     if (!source)
         return nullptr;
-    const char *from = fz_xml_prefix(source), *to = target ? fz_xml_prefix(target) : from;
+    const char *from = kw_xml_prefix(source), *to = target ? kw_xml_prefix(target) : from;
     ofd_xml *copy = copyNode(ctx, source, from ? from : "", to, counter);
     if (copy && target) {
         if (placement == XML_APPEND)

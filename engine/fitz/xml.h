@@ -11,60 +11,60 @@ struct ofd_xml_attr; // an attribute, in a chain
 
 // Parses a whole part; raises OFD_ERROR_GENERIC with the parser's message. No entity is ever expanded from
 // a document type. White space alone makes no text node. The result is the root element.
-ofd_xml *fz_parse_xml_tree(fz_context *ctx, const unsigned char *data, size_t length);
+ofd_xml *kw_parse_xml_tree(fz_context *ctx, const unsigned char *data, size_t length);
 // Whether a part can have an element of that name, at the price of a search in its bytes. When it cannot,
 // nobody needs to parse it.
-bool fz_xml_may_have(const unsigned char *data, size_t length, const char *name);
-void fz_drop_xml_tree(fz_context *ctx, ofd_xml *node); // with its subtree and its following siblings
+bool kw_xml_may_have(const unsigned char *data, size_t length, const char *name);
+void kw_drop_xml_tree(fz_context *ctx, ofd_xml *node); // with its subtree and its following siblings
 
 ofd_xml *fz_xml_down(ofd_xml *node);
 ofd_xml *fz_xml_next(ofd_xml *node);
 ofd_xml *fz_xml_prev(ofd_xml *node);
 ofd_xml *fz_xml_up(ofd_xml *node);
 const char *fz_xml_tag(ofd_xml *node); // local name; null for a text node
-const char *fz_xml_prefix(ofd_xml *node);
-const char *fz_xml_get_text(ofd_xml *node);
+const char *kw_xml_prefix(ofd_xml *node);
+const char *kw_xml_get_text(ofd_xml *node);
 const char *fz_xml_att(ofd_xml *node, const char *name); // exact name
 int fz_xml_is_tag(ofd_xml *node, const char *name);
 ofd_xml *fz_xml_find(ofd_xml *node, const char *name); // from the node itself along its siblings
 ofd_xml *fz_xml_find_next(ofd_xml *node, const char *name);
 ofd_xml *fz_xml_find_down(ofd_xml *node, const char *name);
-ofd_xml_attr *fz_xml_first_attribute(ofd_xml *node);
-ofd_xml_attr *fz_xml_next_attribute(ofd_xml_attr *attribute);
-const char *fz_xml_attribute_name(ofd_xml_attr *attribute);
-const char *fz_xml_attribute_value(ofd_xml_attr *attribute);
+ofd_xml_attr *kw_xml_first_attribute(ofd_xml *node);
+ofd_xml_attr *kw_xml_next_attribute(ofd_xml_attr *attribute);
+const char *kw_xml_attribute_name(ofd_xml_attr *attribute);
+const char *kw_xml_attribute_value(ofd_xml_attr *attribute);
 
 // Building and editing. Creators take over the attribute chain and answer null on failure.
-ofd_xml *fz_xml_new_element(fz_context *ctx, const char *prefix, const char *name, ofd_xml_attr *attributes);
-ofd_xml_attr *fz_xml_new_attribute(fz_context *ctx, const char *name, const char *value);
+ofd_xml *kw_xml_new_element(fz_context *ctx, const char *prefix, const char *name, ofd_xml_attr *attributes);
+ofd_xml_attr *kw_xml_new_attribute(fz_context *ctx, const char *name, const char *value);
 // count name and value pairs, all const char *
-ofd_xml_attr *fz_xml_new_attribute_list(fz_context *ctx, int count, ...);
-ofd_xml *fz_xml_append_child(fz_context *ctx, ofd_xml *parent, const char *name, ofd_xml_attr *attributes);
-ofd_xml *fz_xml_insert_before(fz_context *ctx, ofd_xml *node, const char *name, ofd_xml_attr *attributes);
-ofd_xml *fz_xml_insert_after(fz_context *ctx, ofd_xml *node, const char *name, ofd_xml_attr *attributes);
-void fz_xml_attach(fz_context *ctx, ofd_xml *parent, ofd_xml *element); // moves it there, as last child
+ofd_xml_attr *kw_xml_new_attribute_list(fz_context *ctx, int count, ...);
+ofd_xml *kw_xml_append_child(fz_context *ctx, ofd_xml *parent, const char *name, ofd_xml_attr *attributes);
+ofd_xml *kw_xml_insert_before(fz_context *ctx, ofd_xml *node, const char *name, ofd_xml_attr *attributes);
+ofd_xml *kw_xml_insert_after(fz_context *ctx, ofd_xml *node, const char *name, ofd_xml_attr *attributes);
+void kw_xml_attach(fz_context *ctx, ofd_xml *parent, ofd_xml *element); // moves it there, as last child
 // The same behind a child of the parent; null: before all.
-void fz_xml_attach_behind(fz_context *ctx, ofd_xml *parent, ofd_xml *child, ofd_xml *element);
-ofd_xml *fz_xml_add_attributes(fz_context *ctx, ofd_xml *element, ofd_xml_attr *attributes);
-ofd_xml *fz_xml_set_attribute(fz_context *ctx, ofd_xml *element, const char *name, const char *value);
-void fz_xml_remove_attribute(fz_context *ctx, ofd_xml *element, const char *name);
-int fz_xml_set_text(fz_context *ctx, ofd_xml *element, const char *text);
-void fz_xml_set_prefix(fz_context *ctx, ofd_xml *element, const char *prefix);
-void fz_xml_remove(fz_context *ctx, ofd_xml *element);
-void fz_xml_detach(fz_context *ctx, ofd_xml *element);
-int fz_xml_count_children(ofd_xml *element);
-ofd_xml *fz_xml_find_child_by_attribute(ofd_xml *element, const char *name, const char *value);
-ofd_xml *fz_xml_find_deep(ofd_xml *node, const char *name, int siblings);
-ofd_xml *fz_xml_copy(fz_context *ctx, ofd_xml *parent, ofd_xml *source);
+void kw_xml_attach_behind(fz_context *ctx, ofd_xml *parent, ofd_xml *child, ofd_xml *element);
+ofd_xml *kw_xml_add_attributes(fz_context *ctx, ofd_xml *element, ofd_xml_attr *attributes);
+ofd_xml *kw_xml_set_attribute(fz_context *ctx, ofd_xml *element, const char *name, const char *value);
+void kw_xml_remove_attribute(fz_context *ctx, ofd_xml *element, const char *name);
+int kw_xml_set_text(fz_context *ctx, ofd_xml *element, const char *text);
+void kw_xml_set_prefix(fz_context *ctx, ofd_xml *element, const char *prefix);
+void kw_xml_remove(fz_context *ctx, ofd_xml *element);
+void kw_xml_detach(fz_context *ctx, ofd_xml *element);
+int kw_xml_count_children(ofd_xml *element);
+ofd_xml *kw_xml_find_child_by_attribute(ofd_xml *element, const char *name, const char *value);
+ofd_xml *kw_xml_find_deep(ofd_xml *node, const char *name, int siblings);
+ofd_xml *kw_xml_copy(fz_context *ctx, ofd_xml *parent, ofd_xml *source);
 enum { XML_APPEND = 0, XML_BEFORE = 1, XML_AFTER = 2 };
 // Copies with new IDs from the counter on; the source keeps its own.
-ofd_xml *fz_xml_copy_renumbered(
+ofd_xml *kw_xml_copy_renumbered(
     fz_context *ctx, ofd_xml *target, ofd_xml *source, int *counter, int placement);
 
 // Writing; null on failure.
-fz_buffer *fz_xml_to_buffer(fz_context *ctx, ofd_xml *first);
-fz_buffer *fz_xml_element_to_buffer(fz_context *ctx, ofd_xml *element);
-void fz_xml_write_element(fz_context *ctx, fz_buffer *out, ofd_xml *element);
-char *fz_xml_escape(fz_context *ctx, const char *text, size_t length);
+fz_buffer *kw_xml_to_buffer(fz_context *ctx, ofd_xml *first);
+fz_buffer *kw_xml_element_to_buffer(fz_context *ctx, ofd_xml *element);
+void kw_xml_write_element(fz_context *ctx, fz_buffer *out, ofd_xml *element);
+char *kw_xml_escape(fz_context *ctx, const char *text, size_t length);
 
 #endif

@@ -33,13 +33,13 @@ std::string declaredEncoding(const char *data, size_t length)
 // One damaged character does not make a part anything else than UTF-8.
 bool isMostlyUtf8(const char *data, size_t length)
 {
-    if (fz_is_utf8(data, length))
+    if (kw_is_utf8(data, length))
         return true;
     size_t whole = 0, broken = 0;
     for (size_t i = 0; i < length;) {
         const unsigned char first = static_cast<unsigned char>(data[i]);
         const size_t size = first < 0x80 ? 1 : first < 0xe0 ? 2 : first < 0xf0 ? 3 : 4;
-        const bool fits = size <= length - i && fz_is_utf8(data + i, size);
+        const bool fits = size <= length - i && kw_is_utf8(data + i, size);
         if (first >= 0x80)
             ++(fits ? whole : broken);
         i += fits ? size : 1;
@@ -66,12 +66,12 @@ char *copyAsUtf8(const char *data, size_t *length)
 {
     std::string converted;
     if (isUtf16(data, *length)) {
-        fz_to_utf8(!data[1] ? "UTF-16LE" : !data[0] ? "UTF-16BE" : "UTF-16", data, *length, &converted);
+        kw_to_utf8(!data[1] ? "UTF-16LE" : !data[0] ? "UTF-16BE" : "UTF-16", data, *length, &converted);
     } else if (!isMostlyUtf8(data, *length)) {
         // What calls itself GB2312 or GBK, or nothing, may hold any character of the largest of these sets.
         const std::string encoding = declaredEncoding(data, *length);
-        if (!isForeign(encoding) || !fz_to_utf8(encoding.c_str(), data, *length, &converted))
-            fz_to_utf8("GB18030", data, *length, &converted);
+        if (!isForeign(encoding) || !kw_to_utf8(encoding.c_str(), data, *length, &converted))
+            kw_to_utf8("GB18030", data, *length, &converted);
     }
     if (!converted.empty()) {
         data = converted.data();
@@ -222,7 +222,7 @@ const char *parse(const unsigned char *data, size_t length, ofd_xml **root)
 
 } // namespace
 
-bool fz_xml_may_have(const unsigned char *data, size_t length, const char *name)
+bool kw_xml_may_have(const unsigned char *data, size_t length, const char *name)
 {
     const char *at = reinterpret_cast<const char *>(data), *const end = at + length;
     if (isUtf16(at, length) || isForeign(declaredEncoding(at, length)))
@@ -236,7 +236,7 @@ bool fz_xml_may_have(const unsigned char *data, size_t length, const char *name)
     return false;
 }
 
-ofd_xml *fz_parse_xml_tree(fz_context *ctx, const unsigned char *data, size_t length)
+ofd_xml *kw_parse_xml_tree(fz_context *ctx, const unsigned char *data, size_t length)
 {
     ofd_xml *root = nullptr;
     const char *problem = !data    ? "no data"

@@ -42,7 +42,7 @@ void writeEscaped(fz_context *ctx, fz_buffer *out, const char *text)
 
 void writeName(fz_context *ctx, fz_buffer *out, ofd_xml *element)
 {
-    if (const char *prefix = fz_xml_prefix(element)) {
+    if (const char *prefix = kw_xml_prefix(element)) {
         fz_append_data(ctx, out, prefix, element->prefixLength);
         fz_append_byte(ctx, out, ':');
     }
@@ -95,26 +95,26 @@ fz_buffer *writeDocument(fz_context *ctx, ofd_xml *first, ofd_xml *end)
 
 } // namespace
 
-fz_buffer *fz_xml_to_buffer(fz_context *ctx, ofd_xml *first) { return writeDocument(ctx, first, nullptr); }
+fz_buffer *kw_xml_to_buffer(fz_context *ctx, ofd_xml *first) { return writeDocument(ctx, first, nullptr); }
 
-fz_buffer *fz_xml_element_to_buffer(fz_context *ctx, ofd_xml *element)
+fz_buffer *kw_xml_element_to_buffer(fz_context *ctx, ofd_xml *element)
 {
     return writeDocument(ctx, element, fz_xml_next(element));
 }
 
-void fz_xml_write_element(fz_context *ctx, fz_buffer *out, ofd_xml *element)
+void kw_xml_write_element(fz_context *ctx, fz_buffer *out, ofd_xml *element)
 {
     if (out && element)
         writeNode(ctx, out, element);
 }
 
-char *fz_xml_escape(fz_context *ctx, const char *text, size_t length)
+char *kw_xml_escape(fz_context *ctx, const char *text, size_t length)
 {
     const size_t size = text ? strnlen(text, length) : 0;
     const auto result = static_cast<char *>(
         text && size < SIZE_MAX / 6 ? fz_malloc_no_throw(ctx, size * 6 + 1) : nullptr);
     if (!result) {
-        fz_warn(ctx, "fz_xml_escape() ... catch!");
+        fz_warn(ctx, "kw_xml_escape() ... catch!");
         return nullptr;
     }
     char *to = result;

@@ -39,7 +39,7 @@ std::string keyOf(const char *name)
     return folder ? key + "/" : key;
 }
 
-std::string foldedKey(const char *name) { return fz_ascii_lower(keyOf(name)); }
+std::string foldedKey(const char *name) { return kw_ascii_lower(keyOf(name)); }
 
 // What an archive holds, by name. Entries stay where they are while others are added.
 struct Index {
@@ -98,14 +98,14 @@ uint64_t get64(const unsigned char *at) { return get32(at) | uint64_t(get32(at +
 void setName(ofd_zip_entry *entry, std::string name, bool markedUtf8)
 {
     name.erase(std::min(name.find('\0'), name.size())); // nobody can ask for more
-    const bool utf8 = fz_is_utf8(name.data(), name.size());
+    const bool utf8 = kw_is_utf8(name.data(), name.size());
     const auto isLong = [](unsigned char c) { return c >= 0xe0; };
     const auto isAscii = [](unsigned char c) { return c < 0x80; };
     const bool sure = utf8
         && (markedUtf8 || std::all_of(name.begin(), name.end(), isAscii)
             || std::any_of(name.begin(), name.end(), isLong));
     std::string converted;
-    if (!sure && fz_to_utf8("GB18030", name.data(), name.size(), &converted)) {
+    if (!sure && kw_to_utf8("GB18030", name.data(), name.size(), &converted)) {
         if (utf8)
             entry->stored_name = name.substr(std::min(name.find_first_not_of('/'), name.size()));
         name = std::move(converted);

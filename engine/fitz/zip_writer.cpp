@@ -46,7 +46,7 @@ static const char *withoutSlash(const char *name)
     return name;
 }
 
-static int flagsFor(const char *name) { return fz_is_ascii(name) ? 0 : utf8Name; }
+static int flagsFor(const char *name) { return kw_is_ascii(name) ? 0 : utf8Name; }
 
 static void append(fz_context *ctx, fz_buffer *to, const Facts &entry, uint32_t modified)
 {

@@ -4,7 +4,7 @@
 
 #include "engine/ofd/read/annots.h"
 
-using pdf_kind_of_annot = enum pdf_annot_type; // the function of that name hides it
+using kw_pdf_kind_of_annot = enum pdf_annot_type; // the function of that name hides it
 
 const float mm_of_point = 25.4f / 72;
 // The key of an annotation as the sheet has it, for the next time it is edited.
@@ -13,19 +13,19 @@ const char own_annot_key[] = "KWAnnot";
 const char foreign_annot_mark[] = "Foreign";
 
 // How a kind is written, and read where there are no own words of it.
-struct pdf_annot_kind {
+struct kw_pdf_annot_kind {
     int kind;
-    pdf_kind_of_annot type;
+    kw_pdf_kind_of_annot type;
 };
-extern const pdf_annot_kind pdf_annot_kinds[30];
+extern const kw_pdf_annot_kind kw_pdf_annot_kinds[30];
 
-fz_matrix pdf_to_document(fz_context *ctx, pdf_page *page); // from points of the page as it is shown
-fz_rect pdf_annot_area(const ofd_annot *annot);             // points of the page as it is shown
+fz_matrix kw_pdf_to_document(fz_context *ctx, pdf_page *page); // from points of the page as it is shown
+fz_rect kw_pdf_annot_area(const ofd_annot *annot);             // points of the page as it is shown
 
 // Takes down all that is drawn, but for the place. True when that is new and can be drawn.
-bool pdf_take_looks(fz_context *ctx, ofd_annot *annot);
+bool kw_pdf_take_looks(fz_context *ctx, ofd_annot *annot);
 
 // Puts what the document has on the page onto the sheet.
-void pdf_read_annots(fz_context *ctx, ofd_page *sheet, pdf_page *page);
+void kw_pdf_read_annots(fz_context *ctx, ofd_page *sheet, pdf_page *page);
 
 #endif

@@ -10,7 +10,7 @@
 namespace {
 
 // The outline that the point of the mouse is looked for on, in points of the page as it is shown.
-void drawOutline(fz_context *ctx, pdf_annot *source, pdf_kind_of_annot type, fz_rect box, fz_buffer *path)
+void drawOutline(fz_context *ctx, pdf_annot *source, kw_pdf_kind_of_annot type, fz_rect box, fz_buffer *path)
 {
     const auto put = [&](int index, fz_point point) {
         fz_append_printf(ctx, path, "%s %g %g ", index ? "L" : "M", point.x, point.y);
@@ -41,7 +41,7 @@ void drawOutline(fz_context *ctx, pdf_annot *source, pdf_kind_of_annot type, fz_
     }
 }
 
-void takeOutline(fz_context *ctx, ofd_annot *annot, pdf_annot *source, pdf_kind_of_annot type, fz_rect box)
+void takeOutline(fz_context *ctx, ofd_annot *annot, pdf_annot *source, kw_pdf_kind_of_annot type, fz_rect box)
 {
     const fz_matrix toSheet = fz_invert_matrix(ofd_page_to_device(annot->page, fz_identity));
     fz_buffer *path = fz_new_buffer(ctx, 64);
@@ -59,7 +59,7 @@ void takeOutline(fz_context *ctx, ofd_annot *annot, pdf_annot *source, pdf_kind_
             ofd_annot_set_path(ctx, annot, id, fz_string_from_buffer(ctx, path), toSheet);
             char width[32];
             snprintf(width, sizeof width, "%g", double(pdf_annot_border(ctx, source) * mm_of_point));
-            fz_xml_set_attribute(ctx, object, "LineWidth", width);
+            kw_xml_set_attribute(ctx, object, "LineWidth", width);
         }
     }
     fz_always(ctx) fz_drop_buffer(ctx, path);
@@ -69,30 +69,30 @@ void takeOutline(fz_context *ctx, ofd_annot *annot, pdf_annot *source, pdf_kind_
 ofd_annot *readForeign(fz_context *ctx, ofd_page *sheet, pdf_annot *source)
 {
     pdf_obj *dict = pdf_annot_obj(ctx, source);
-    const pdf_kind_of_annot type = pdf_annot_type(ctx, source);
+    const kw_pdf_kind_of_annot type = pdf_annot_type(ctx, source);
     const int flags = pdf_annot_flags(ctx, source);
     const char *kind = pdf_string_from_annot_type(ctx, type), *subtype = "None";
-    for (const auto &row : pdf_annot_kinds)
+    for (const auto &row : kw_pdf_annot_kinds)
         if (row.type == type && ofd_annot_type_of_kind(row.kind, &kind, &subtype))
             break;
     const auto onOff = [](bool on) { return on ? "true" : "false"; };
     const char *creator = pdf_dict_get_text_string(ctx, dict, PDF_NAME(T));
-    ofd_xml *element = fz_xml_new_element(ctx, "ofd", "Annot",
-        fz_xml_new_attribute_list(ctx, 7, "ID", "0", "Type", kind, "Subtype", subtype, "Creator", creator,
+    ofd_xml *element = kw_xml_new_element(ctx, "ofd", "Annot",
+        kw_xml_new_attribute_list(ctx, 7, "ID", "0", "Type", kind, "Subtype", subtype, "Creator", creator,
             "ReadOnly", onOff(flags & (PDF_ANNOT_IS_READ_ONLY | PDF_ANNOT_IS_LOCKED)), "Visible",
             onOff(!(flags & (PDF_ANNOT_IS_HIDDEN | PDF_ANNOT_IS_NO_VIEW))), "Print",
             onOff(flags & PDF_ANNOT_IS_PRINT)));
     char id[16], date[32];
     snprintf(id, sizeof id, "%d", pdf_to_num(ctx, dict));
-    fz_xml_set_attribute(ctx, element, "ID", id);
-    fz_xml_set_attribute(ctx, element, foreign_annot_mark, "true");
+    kw_xml_set_attribute(ctx, element, "ID", id);
+    kw_xml_set_attribute(ctx, element, foreign_annot_mark, "true");
     const time_t seconds = time_t(pdf_dict_get_date(ctx, dict, PDF_NAME(M)));
     struct tm local;
     if (seconds > 0 && strftime(date, sizeof date, "%Y-%m-%d %H:%M:%S", localtime_r(&seconds, &local)))
-        fz_xml_set_attribute(ctx, element, "LastModDate", date);
-    fz_xml_set_text(ctx, fz_xml_append_child(ctx, element, "Remark", nullptr),
+        kw_xml_set_attribute(ctx, element, "LastModDate", date);
+    kw_xml_set_text(ctx, kw_xml_append_child(ctx, element, "Remark", nullptr),
         pdf_dict_get_text_string(ctx, dict, PDF_NAME(Contents)));
-    fz_xml_append_child(ctx, element, "Appearance", nullptr);
+    kw_xml_append_child(ctx, element, "Appearance", nullptr);
     ofd_annot *annot = ofd_import_annot(ctx, sheet, element);
     const fz_rect box = pdf_bound_annot(ctx, source);
     if (annot) {
@@ -120,17 +120,18 @@ ofd_annot *readOwn(fz_context *ctx, ofd_page *sheet, pdf_page *page, pdf_obj *di
     fz_var(annot);
     fz_try(ctx)
     {
-        ofd_xml *element = fz_parse_xml_tree(ctx, reinterpret_cast<const unsigned char *>(text), length);
+        ofd_xml *element = kw_parse_xml_tree(ctx, reinterpret_cast<const unsigned char *>(text), length);
         const char *written = fz_xml_att(element, "Written");
         const bool current = written && fz_xml_is_tag(element, "Annot")
             && !strcmp(written, pdf_dict_get_text_string(ctx, dict, PDF_NAME(M)));
-        fz_xml_remove_attribute(ctx, element, "Written");
+        kw_xml_remove_attribute(ctx, element, "Written");
         if (current)
             annot = ofd_import_annot(ctx, sheet, element);
         else
-            fz_drop_xml_tree(ctx, element);
+            kw_drop_xml_tree(ctx, element);
         const fz_rect place = pdf_dict_get_rect(ctx, dict, PDF_NAME(Rect));
-        if (annot && !isAlike(fz_transform_rect(pdf_annot_area(annot), pdf_to_document(ctx, page)), place)) {
+        if (annot
+            && !isAlike(fz_transform_rect(kw_pdf_annot_area(annot), kw_pdf_to_document(ctx, page)), place)) {
             ofd_delete_annot(ctx, annot);
             annot = nullptr;
         }
@@ -148,14 +149,14 @@ void readLinks(fz_context *ctx, ofd_page *sheet, pdf_page *page)
         const bool link = pdf_name_eq(ctx, pdf_dict_get(ctx, dict, PDF_NAME(Subtype)), PDF_NAME(Link));
         ofd_annot *annot = link ? readOwn(ctx, sheet, page, dict) : nullptr;
         for (fz_link *known = annot ? page->links : nullptr; known; known = known->next)
-            if (isAlike(known->rect, pdf_annot_area(annot)))
+            if (isAlike(known->rect, kw_pdf_annot_area(annot)))
                 annot->link = known;
     }
 }
 
 } // namespace
 
-void pdf_read_annots(fz_context *ctx, ofd_page *sheet, pdf_page *page)
+void kw_pdf_read_annots(fz_context *ctx, ofd_page *sheet, pdf_page *page)
 {
     readLinks(ctx, sheet, page);
     for (pdf_annot *source = pdf_first_annot(ctx, page); source; source = pdf_next_annot(ctx, source)) {
@@ -167,6 +168,6 @@ void pdf_read_annots(fz_context *ctx, ofd_page *sheet, pdf_page *page)
         if (!annot)
             continue;
         annot->twin = pdf_keep_annot(ctx, source);
-        pdf_take_looks(ctx, annot);
+        kw_pdf_take_looks(ctx, annot);
     }
 }

@@ -12,10 +12,10 @@
 
 namespace {
 
-pdf_kind_of_annot typeOf(int kind)
+kw_pdf_kind_of_annot typeOf(int kind)
 {
-    pdf_kind_of_annot type = PDF_ANNOT_INK; // any strokes
-    for (const auto &row : pdf_annot_kinds)
+    kw_pdf_kind_of_annot type = PDF_ANNOT_INK; // any strokes
+    for (const auto &row : kw_pdf_annot_kinds)
         if (row.kind == kind)
             type = row.type;
     return type;
@@ -68,7 +68,7 @@ pdf_obj *strokesOf(fz_context *ctx, pdf_document *pdf, const ofd_annot *annot, f
 }
 
 // The text that a mark is on, as far as the mark itself tells.
-void putMarkedPlaces(fz_context *ctx, pdf_obj *dict, pdf_kind_of_annot type, pdf_obj *strokes)
+void putMarkedPlaces(fz_context *ctx, pdf_obj *dict, kw_pdf_kind_of_annot type, pdf_obj *strokes)
 {
     const float text = 12,
                 above = type == PDF_ANNOT_HIGHLIGHT ? 0
@@ -93,7 +93,7 @@ void putMarkedPlaces(fz_context *ctx, pdf_obj *dict, pdf_kind_of_annot type, pdf
 void putGeometry(
     fz_context *ctx, pdf_document *pdf, pdf_obj *dict, const ofd_annot *annot, fz_matrix toDocument)
 {
-    const pdf_kind_of_annot type = typeOf(ofd_annot_get_kind(annot));
+    const kw_pdf_kind_of_annot type = typeOf(ofd_annot_get_kind(annot));
     pdf_obj *strokes = strokesOf(ctx, pdf, annot, toDocument), *first = pdf_array_get(ctx, strokes, 0);
     if (type == PDF_ANNOT_INK && first)
         pdf_dict_put(ctx, dict, PDF_NAME(InkList), strokes);
@@ -144,10 +144,10 @@ void putContents(fz_context *ctx, pdf_obj *dict, const ofd_annot *annot)
     for (ofd_xml *object = fz_xml_down(ofd_annot_appearance(annot)); object; object = fz_xml_next(object)) {
         if (!fz_xml_is_tag(object, "TextObject"))
             continue;
-        const char *line = fz_xml_get_text(fz_xml_find_down(object, "TextCode"));
+        const char *line = kw_xml_get_text(fz_xml_find_down(object, "TextCode"));
         fz_append_printf(ctx, text, "%s%s", text->len ? "\r" : "", line ? line : "");
     }
-    const char *remark = fz_xml_get_text(fz_xml_find_down(annot->element, "Remark"));
+    const char *remark = kw_xml_get_text(fz_xml_find_down(annot->element, "Remark"));
     if (!text->len && remark)
         fz_append_string(ctx, text, remark);
     pdf_dict_put_text_string(ctx, dict, PDF_NAME(Contents), fz_string_from_buffer(ctx, text));
@@ -160,10 +160,10 @@ void putOwnWords(fz_context *ctx, pdf_obj *dict, const ofd_annot *annot)
     // Pictures stay in what is drawn; the sheet's own resources are gone the next time.
     for (ofd_xml *object = fz_xml_down(fz_xml_find_down(copy, "Appearance")); object;
          object = fz_xml_next(object))
-        fz_xml_remove_attribute(ctx, object, "ResourceID");
-    fz_xml_set_attribute(ctx, copy, "Written", pdf_dict_get_text_string(ctx, dict, PDF_NAME(M)));
-    fz_buffer *text = fz_xml_element_to_buffer(ctx, copy);
-    fz_drop_xml_tree(ctx, copy);
+        kw_xml_remove_attribute(ctx, object, "ResourceID");
+    kw_xml_set_attribute(ctx, copy, "Written", pdf_dict_get_text_string(ctx, dict, PDF_NAME(M)));
+    fz_buffer *text = kw_xml_element_to_buffer(ctx, copy);
+    kw_drop_xml_tree(ctx, copy);
     unsigned char *bytes = nullptr;
     const size_t length = fz_buffer_storage(ctx, text, &bytes);
     pdf_dict_puts_drop(
@@ -186,7 +186,7 @@ void draw(fz_context *ctx, pdf_document *pdf, pdf_obj *dict, ofd_annot *annot, f
         fz_close_device(ctx, device);
         pdf_obj *looks = pdf_dict_put_dict(ctx, dict, PDF_NAME(AP), 1);
         pdf_dict_put_drop(ctx, looks, PDF_NAME(N),
-            pdf_new_xobject(ctx, pdf, fz_transform_rect(pdf_annot_area(annot), toDocument), fz_identity,
+            pdf_new_xobject(ctx, pdf, fz_transform_rect(kw_pdf_annot_area(annot), toDocument), fz_identity,
                 resources, contents));
     }
     fz_always(ctx)
@@ -203,7 +203,7 @@ void draw(fz_context *ctx, pdf_document *pdf, pdf_obj *dict, ofd_annot *annot, f
 // Where it leads, as MuPDF names it; empty for nowhere.
 void addTarget(fz_context *ctx, const ofd_annot *annot, fz_buffer *uri)
 {
-    ofd_xml *action = fz_xml_find_deep(ofd_annot_appearance(annot), "Action", 0);
+    ofd_xml *action = kw_xml_find_deep(ofd_annot_appearance(annot), "Action", 0);
     if (const char *page = fz_xml_att(fz_xml_find_down(fz_xml_find_down(action, "Goto"), "Dest"), "PageID"))
         fz_append_printf(ctx, uri, "#page=%s", page);
     else if (const char *address = fz_xml_att(fz_xml_find_down(action, "URI"), "URI"))
@@ -217,7 +217,7 @@ void writeLink(fz_context *ctx, pdf_page *page, ofd_annot *annot)
     annot->link = nullptr;
     fz_buffer *uri = fz_new_buffer(ctx, 64);
     addTarget(ctx, annot, uri);
-    annot->link = pdf_create_link(ctx, page, pdf_annot_area(annot), fz_string_from_buffer(ctx, uri));
+    annot->link = pdf_create_link(ctx, page, kw_pdf_annot_area(annot), fz_string_from_buffer(ctx, uri));
     fz_drop_buffer(ctx, uri);
     pdf_obj *all = pdf_dict_get(ctx, page->obj, PDF_NAME(Annots));
     pdf_obj *dict = pdf_array_get(ctx, all, pdf_array_len(ctx, all) - 1);
@@ -227,26 +227,26 @@ void writeLink(fz_context *ctx, pdf_page *page, ofd_annot *annot)
 
 } // namespace
 
-void pdf_write_annot(fz_context *ctx, pdf_page *page, ofd_annot *annot)
+void kw_pdf_write_annot(fz_context *ctx, pdf_page *page, ofd_annot *annot)
 {
     if (ofd_annot_get_kind(annot) == ANNOT_LINK)
         return writeLink(ctx, page, annot);
     pdf_document *pdf = page->doc;
-    const fz_matrix matrix = pdf_to_document(ctx, page);
+    const fz_matrix matrix = kw_pdf_to_document(ctx, page);
     if (!annot->twin)
         annot->twin = pdf_create_annot(ctx, page, typeOf(ofd_annot_get_kind(annot)));
     pdf_obj *dict = pdf_annot_obj(ctx, annot->twin);
     const char *creator = fz_xml_att(annot->element, "Creator");
-    pdf_dict_put_rect(ctx, dict, PDF_NAME(Rect), fz_transform_rect(pdf_annot_area(annot), matrix));
+    pdf_dict_put_rect(ctx, dict, PDF_NAME(Rect), fz_transform_rect(kw_pdf_annot_area(annot), matrix));
     if (creator)
         pdf_dict_put_text_string(ctx, dict, PDF_NAME(T), creator);
     pdf_dict_put_date(ctx, dict, PDF_NAME(M), time(nullptr));
     pdf_dict_put_int(ctx, dict, PDF_NAME(F), flagsOf(annot, pdf_annot_flags(ctx, annot->twin)));
     putContents(ctx, dict, annot);
     putGeometry(ctx, pdf, dict, annot, matrix);
-    if (pdf_take_looks(ctx, annot)) {
-        fz_xml_remove_attribute(ctx, annot->element, foreign_annot_mark);
-        pdf_take_looks(ctx, annot);
+    if (kw_pdf_take_looks(ctx, annot)) {
+        kw_xml_remove_attribute(ctx, annot->element, foreign_annot_mark);
+        kw_pdf_take_looks(ctx, annot);
         putLine(ctx, pdf, dict, annot);
         draw(ctx, pdf, dict, annot, matrix);
     }

@@ -5,7 +5,7 @@
 #include "engine/ofd/run/page_run.h"
 #include "engine/pdf/annot_parts.h"
 
-const pdf_annot_kind pdf_annot_kinds[30] = {
+const kw_pdf_annot_kind kw_pdf_annot_kinds[30] = {
     { ANNOT_FREE_TEXT, PDF_ANNOT_FREE_TEXT },
     { ANNOT_LINE, PDF_ANNOT_LINE },
     { ANNOT_RECTANGLE, PDF_ANNOT_SQUARE },
@@ -39,7 +39,7 @@ const pdf_annot_kind pdf_annot_kinds[30] = {
     { ANNOT_TILED_WATERMARK, PDF_ANNOT_WATERMARK },
 };
 
-fz_matrix pdf_to_document(fz_context *ctx, pdf_page *page)
+fz_matrix kw_pdf_to_document(fz_context *ctx, pdf_page *page)
 {
     fz_rect box;
     fz_matrix shown;
@@ -47,28 +47,28 @@ fz_matrix pdf_to_document(fz_context *ctx, pdf_page *page)
     return fz_invert_matrix(shown);
 }
 
-fz_rect pdf_annot_area(const ofd_annot *annot)
+fz_rect kw_pdf_annot_area(const ofd_annot *annot)
 {
     return fz_transform_rect(ofd_annot_drawn_area(annot), ofd_page_to_device(annot->page, fz_identity));
 }
 
 // A picture that only the document has cannot be drawn again. What others drew is stretched as it is, for the
 // sheet knows no more of it than an outline.
-bool pdf_take_looks(fz_context *ctx, ofd_annot *annot)
+bool kw_pdf_take_looks(fz_context *ctx, ofd_annot *annot)
 {
-    ofd_xml *copy = fz_xml_copy(ctx, nullptr, ofd_annot_appearance(annot));
+    ofd_xml *copy = kw_xml_copy(ctx, nullptr, ofd_annot_appearance(annot));
     bool can = false;
     for (ofd_xml *object = fz_xml_down(copy); object; object = fz_xml_next(object)) {
         can = !fz_xml_is_tag(object, "ImageObject") || fz_xml_att(object, "ResourceID");
         if (!fz_xml_att(annot->element, foreign_annot_mark))
             continue;
-        fz_xml_remove_attribute(ctx, object, "Boundary");
+        kw_xml_remove_attribute(ctx, object, "Boundary");
         if (ofd_xml *outline = fz_xml_find_down(object, "AbbreviatedData"))
-            fz_xml_remove(ctx, outline);
+            kw_xml_remove(ctx, outline);
     }
-    fz_xml_remove_attribute(ctx, copy, "Boundary");
-    fz_buffer *text = fz_xml_element_to_buffer(ctx, copy);
-    fz_drop_xml_tree(ctx, copy);
+    kw_xml_remove_attribute(ctx, copy, "Boundary");
+    fz_buffer *text = kw_xml_element_to_buffer(ctx, copy);
+    kw_drop_xml_tree(ctx, copy);
     const char *looks = fz_string_from_buffer(ctx, text);
     const bool changed = can && annot->looks != looks;
     annot->looks = looks;
@@ -81,15 +81,15 @@ static fz_rect mediaBox(fz_context *ctx, pdf_page *page)
     return pdf_to_rect(ctx, pdf_dict_get_inheritable(ctx, page->obj, PDF_NAME(MediaBox)));
 }
 
-void pdf_fit_annot_sheet(fz_context *ctx, pdf_page *page, ofd_page *sheet)
+void kw_pdf_fit_annot_sheet(fz_context *ctx, pdf_page *page, ofd_page *sheet)
 {
     const fz_rect media = mediaBox(ctx, page);
     const fz_matrix document = { 1 / mm_of_point, 0, 0, -1 / mm_of_point, media.x0, media.y1 };
-    fz_matrix shown = fz_concat(document, fz_invert_matrix(pdf_to_document(ctx, page)));
+    fz_matrix shown = fz_concat(document, fz_invert_matrix(kw_pdf_to_document(ctx, page)));
     sheet->fix->matrix = fz_concat(shown, fz_scale(mm_of_point, mm_of_point));
 }
 
-ofd_page *pdf_new_annot_sheet(fz_context *ctx, pdf_page *page, kwpw_document *handle)
+ofd_page *kw_pdf_new_annot_sheet(fz_context *ctx, pdf_page *page, kwpw_document *handle)
 {
     const fz_rect media = mediaBox(ctx, page), box = { 0, 0, media.x1 - media.x0, media.y1 - media.y0 };
     ofd_document *doc = ofd_new_document(ctx, &box);
@@ -100,8 +100,8 @@ ofd_page *pdf_new_annot_sheet(fz_context *ctx, pdf_page *page, kwpw_document *ha
         doc->handle = handle;
         doc->run_flags |= RUN_PLAIN_DEVICE | RUN_OUTLINES;
         sheet = ofd_load_page(ctx, doc, 0);
-        pdf_fit_annot_sheet(ctx, page, sheet);
-        pdf_read_annots(ctx, sheet, page);
+        kw_pdf_fit_annot_sheet(ctx, page, sheet);
+        kw_pdf_read_annots(ctx, sheet, page);
     }
     fz_always(ctx) fz_drop_document(ctx, &doc->super); // the sheet keeps it
     fz_catch(ctx)
@@ -113,7 +113,7 @@ ofd_page *pdf_new_annot_sheet(fz_context *ctx, pdf_page *page, kwpw_document *ha
     return sheet;
 }
 
-void pdf_remove_annot(fz_context *ctx, pdf_page *page, ofd_annot *annot)
+void kw_pdf_remove_annot(fz_context *ctx, pdf_page *page, ofd_annot *annot)
 {
     if (annot->twin)
         pdf_delete_annot(ctx, page, annot->twin);
@@ -121,7 +121,7 @@ void pdf_remove_annot(fz_context *ctx, pdf_page *page, ofd_annot *annot)
         pdf_delete_link(ctx, page, annot->link);
 }
 
-void pdf_run_shown_annots(
+void kw_pdf_run_shown_annots(
     fz_context *ctx, pdf_page *page, const ofd_page *sheet, fz_device *device, fz_cookie *cookie)
 {
     int hidden = 0;

@@ -7,18 +7,18 @@
 #include "engine/ofd/read/annots.h"
 
 // The sheet with what the page has now; the caller drops it before the page. handle: whose px it counts in.
-ofd_page *pdf_new_annot_sheet(fz_context *ctx, pdf_page *page, kwpw_document *handle);
+ofd_page *kw_pdf_new_annot_sheet(fz_context *ctx, pdf_page *page, kwpw_document *handle);
 
 // The page may have been turned or cropped since.
-void pdf_fit_annot_sheet(fz_context *ctx, pdf_page *page, ofd_page *sheet);
+void kw_pdf_fit_annot_sheet(fz_context *ctx, pdf_page *page, ofd_page *sheet);
 
 // Puts what the sheet shows into the document, for a new annotation as for a changed one. What was drawn by
 // others and is only moved keeps its looks.
-void pdf_write_annot(fz_context *ctx, pdf_page *page, ofd_annot *annot);
-void pdf_remove_annot(fz_context *ctx, pdf_page *page, ofd_annot *annot); // out of the document only
+void kw_pdf_write_annot(fz_context *ctx, pdf_page *page, ofd_annot *annot);
+void kw_pdf_remove_annot(fz_context *ctx, pdf_page *page, ofd_annot *annot); // out of the document only
 
 // Draws those that are not hidden for the time being.
-void pdf_run_shown_annots(
+void kw_pdf_run_shown_annots(
     fz_context *ctx, pdf_page *page, const ofd_page *sheet, fz_device *device, fz_cookie *cookie);
 
 #endif

@@ -62,7 +62,7 @@ void storeFiles(fz_context *ctx, pdf_document *pdf, pdf_obj *files)
     for (const bool plain : { true, false })
         for (int i = 0; i < pdf_dict_len(ctx, files); ++i) {
             const char *name = pdf_to_name(ctx, pdf_dict_get_key(ctx, files, i));
-            if (fz_is_ascii(name) != plain)
+            if (kw_is_ascii(name) != plain)
                 continue;
             pdf_array_push_drop(ctx, list, pdf_new_text_string(ctx, name));
             pdf_array_push(ctx, list, pdf_dict_get_val(ctx, files, i));
@@ -109,7 +109,7 @@ int64_t dateOf(const std::string &text)
 
 } // namespace
 
-int pdf_count_attachments(fz_context *ctx, pdf_document *pdf)
+int kw_pdf_count_attachments(fz_context *ctx, pdf_document *pdf)
 {
     pdf_obj *files = loadFiles(ctx, pdf);
     const int count = pdf_dict_len(ctx, files);
@@ -117,7 +117,7 @@ int pdf_count_attachments(fz_context *ctx, pdf_document *pdf)
     return count;
 }
 
-kwpw_attachment *pdf_get_attachment(fz_context *ctx, pdf_document *pdf, int position)
+kwpw_attachment *kw_pdf_get_attachment(fz_context *ctx, pdf_document *pdf, int position)
 {
     pdf_obj *files = loadFiles(ctx, pdf);
     kwpw_attachment *attachment = nullptr;
@@ -140,7 +140,7 @@ kwpw_attachment *pdf_get_attachment(fz_context *ctx, pdf_document *pdf, int posi
     return attachment;
 }
 
-void pdf_add_attachment(fz_context *ctx, pdf_document *pdf, kwpw_attachment *attachment, int conflict)
+void kw_pdf_add_attachment(fz_context *ctx, pdf_document *pdf, kwpw_attachment *attachment, int conflict)
 {
     pdf_obj *files = loadFiles(ctx, pdf), *file = nullptr;
     fz_var(file);
@@ -174,7 +174,7 @@ void pdf_add_attachment(fz_context *ctx, pdf_document *pdf, kwpw_attachment *att
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
-int pdf_remove_attachment(fz_context *ctx, pdf_document *pdf, int position)
+int kw_pdf_remove_attachment(fz_context *ctx, pdf_document *pdf, int position)
 {
     pdf_obj *files = loadFiles(ctx, pdf);
     int code = OFD_ERROR_GENERIC;
@@ -184,7 +184,7 @@ int pdf_remove_attachment(fz_context *ctx, pdf_document *pdf, int position)
         if (pdf_obj *key = position < 0 ? nullptr : pdf_dict_get_key(ctx, files, position)) {
             pdf_dict_del(ctx, files, key);
             storeFiles(ctx, pdf, files);
-            pdf->redacted |= !pdf_is_signed(ctx, pdf); // it must not stay in the file
+            pdf->redacted |= !kw_pdf_is_signed(ctx, pdf); // it must not stay in the file
             code = 0;
         }
     }

@@ -4,9 +4,9 @@
 
 #include "engine/records/attachment.h"
 
-int pdf_count_attachments(fz_context *ctx, pdf_document *pdf);
-kwpw_attachment *pdf_get_attachment(fz_context *ctx, pdf_document *pdf, int position); // new, or null
-void pdf_add_attachment(fz_context *ctx, pdf_document *pdf, kwpw_attachment *attachment, int conflict);
-int pdf_remove_attachment(fz_context *ctx, pdf_document *pdf, int position);
+int kw_pdf_count_attachments(fz_context *ctx, pdf_document *pdf);
+kwpw_attachment *kw_pdf_get_attachment(fz_context *ctx, pdf_document *pdf, int position); // new, or null
+void kw_pdf_add_attachment(fz_context *ctx, pdf_document *pdf, kwpw_attachment *attachment, int conflict);
+int kw_pdf_remove_attachment(fz_context *ctx, pdf_document *pdf, int position);
 
 #endif

@@ -53,13 +53,13 @@ void takeDefaults(fz_context *ctx, pdf_obj *form, pdf_obj *copy)
 }
 
 // The fonts in which the fields are to be filled in.
-void copyFonts(fz_context *ctx, pdf_field_copies *copies, pdf_obj *sourceForm)
+void copyFonts(fz_context *ctx, kw_pdf_field_copies *copies, pdf_obj *sourceForm)
 {
     pdf_obj *fonts = pdf_dict_getp(ctx, sourceForm, "DR/Font");
     if (pdf_dict_len(ctx, fonts) == 0)
         return;
     pdf_obj *form = pdf_dict_getp(ctx, pdf_trailer(ctx, copies->pdf), "Root/AcroForm");
-    pdf_obj *known = pdf_ensure_dict(ctx, pdf_ensure_dict(ctx, form, PDF_NAME(DR)), PDF_NAME(Font));
+    pdf_obj *known = kw_pdf_ensure_dict(ctx, kw_pdf_ensure_dict(ctx, form, PDF_NAME(DR)), PDF_NAME(Font));
     for (int i = 0; i < pdf_dict_len(ctx, fonts); ++i) {
         pdf_obj *name = pdf_dict_get_key(ctx, fonts, i);
         if (!pdf_dict_get(ctx, known, name))
@@ -68,9 +68,9 @@ void copyFonts(fz_context *ctx, pdf_field_copies *copies, pdf_obj *sourceForm)
     }
 }
 
-void readNames(fz_context *ctx, pdf_field_copies *copies)
+void readNames(fz_context *ctx, kw_pdf_field_copies *copies)
 {
-    pdf_obj *fields = pdf_form_fields(ctx, copies->pdf);
+    pdf_obj *fields = kw_pdf_form_fields(ctx, copies->pdf);
     copies->names = pdf_new_dict(ctx, copies->pdf, pdf_array_len(ctx, fields) + 1);
     for (int i = 0; i < pdf_array_len(ctx, fields); ++i)
         if (pdf_obj *name = pdf_dict_get(ctx, pdf_array_get(ctx, fields, i), PDF_NAME(T)))
@@ -103,7 +103,7 @@ void giveOwnName(fz_context *ctx, pdf_obj *names, pdf_obj *field)
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
-pdf_obj *copyWithGroups(fz_context *ctx, pdf_field_copies *copies, pdf_obj *field, int depth)
+pdf_obj *copyWithGroups(fz_context *ctx, kw_pdf_field_copies *copies, pdf_obj *field, int depth)
 {
     pdf_obj *group = depth < deepest ? pdf_dict_get(ctx, field, PDF_NAME(Parent)) : nullptr;
     pdf_obj *parent = group ? pdf_dict_gets(ctx, copies->made, numberOf(ctx, group).text) : nullptr;
@@ -125,7 +125,7 @@ pdf_obj *copyWithGroups(fz_context *ctx, pdf_field_copies *copies, pdf_obj *fiel
             list = pdf_dict_get(ctx, parent, PDF_NAME(Kids));
             list = list ? list : pdf_dict_put_array(ctx, parent, PDF_NAME(Kids), 4);
         } else {
-            list = pdf_form_fields(ctx, copies->pdf);
+            list = kw_pdf_form_fields(ctx, copies->pdf);
             if (!copies->names) {
                 readNames(ctx, copies);
                 copyFonts(ctx, copies, form);
@@ -148,21 +148,21 @@ pdf_obj *copyWithGroups(fz_context *ctx, pdf_field_copies *copies, pdf_obj *fiel
 
 } // namespace
 
-pdf_obj *pdf_ensure_dict(fz_context *ctx, pdf_obj *owner, pdf_obj *key)
+pdf_obj *kw_pdf_ensure_dict(fz_context *ctx, pdf_obj *owner, pdf_obj *key)
 {
     pdf_obj *found = pdf_dict_get(ctx, owner, key);
     return pdf_is_dict(ctx, found) ? found : pdf_dict_put_dict(ctx, owner, key, 4);
 }
 
-pdf_obj *pdf_form_fields(fz_context *ctx, pdf_document *pdf)
+pdf_obj *kw_pdf_form_fields(fz_context *ctx, pdf_document *pdf)
 {
-    pdf_obj *form = pdf_ensure_dict(
+    pdf_obj *form = kw_pdf_ensure_dict(
         ctx, pdf_dict_get(ctx, pdf_trailer(ctx, pdf), PDF_NAME(Root)), PDF_NAME(AcroForm));
     pdf_obj *fields = pdf_dict_get(ctx, form, PDF_NAME(Fields));
     return pdf_is_array(ctx, fields) ? fields : pdf_dict_put_array(ctx, form, PDF_NAME(Fields), 1);
 }
 
-pdf_obj *pdf_copy_field(fz_context *ctx, pdf_field_copies *copies, pdf_obj *field)
+pdf_obj *kw_pdf_copy_field(fz_context *ctx, kw_pdf_field_copies *copies, pdf_obj *field)
 {
     if (!copies->made)
         copies->made = pdf_new_dict(ctx, copies->pdf, 16);
@@ -171,7 +171,7 @@ pdf_obj *pdf_copy_field(fz_context *ctx, pdf_field_copies *copies, pdf_obj *fiel
     return copyWithGroups(ctx, copies, field, 0);
 }
 
-void pdf_drop_field_copies(fz_context *ctx, pdf_field_copies *copies)
+void kw_pdf_drop_field_copies(fz_context *ctx, kw_pdf_field_copies *copies)
 {
     pdf_drop_obj(ctx, copies->made);
     pdf_drop_obj(ctx, copies->names);

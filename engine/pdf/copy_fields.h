@@ -6,11 +6,11 @@
 
 // The fields of the document's form, made when missing; and the dictionary under a key, which the owner
 // keeps.
-pdf_obj *pdf_form_fields(fz_context *ctx, pdf_document *pdf);
-pdf_obj *pdf_ensure_dict(fz_context *ctx, pdf_obj *owner, pdf_obj *key);
+pdf_obj *kw_pdf_form_fields(fz_context *ctx, pdf_document *pdf);
+pdf_obj *kw_pdf_ensure_dict(fz_context *ctx, pdf_obj *owner, pdf_obj *key);
 
 // What the fields of one source share. The map is that of their pages.
-struct pdf_field_copies {
+struct kw_pdf_field_copies {
     pdf_document *pdf;
     pdf_graft_map *map;
     pdf_obj *made = nullptr;  // fields and their groups, by the numbers that they have in the source
@@ -19,7 +19,7 @@ struct pdf_field_copies {
 
 // The new field, which belongs to `copies`: without its looks, and on no page. Null when it was copied
 // before.
-pdf_obj *pdf_copy_field(fz_context *ctx, pdf_field_copies *copies, pdf_obj *field);
-void pdf_drop_field_copies(fz_context *ctx, pdf_field_copies *copies);
+pdf_obj *kw_pdf_copy_field(fz_context *ctx, kw_pdf_field_copies *copies, pdf_obj *field);
+void kw_pdf_drop_field_copies(fz_context *ctx, kw_pdf_field_copies *copies);
 
 #endif

@@ -6,7 +6,7 @@
 #include <cstring>
 #include <ctime>
 
-bool pdf_get_doc_info(fz_context *ctx, pdf_document *pdf, const char *name, std::string *value)
+bool kw_pdf_get_doc_info(fz_context *ctx, pdf_document *pdf, const char *name, std::string *value)
 {
     char *text = nullptr;
     int64_t date = 0;
@@ -46,13 +46,13 @@ static pdf_obj *infoOf(fz_context *ctx, pdf_document *pdf)
     return info;
 }
 
-void pdf_set_doc_info(fz_context *ctx, pdf_document *pdf, const char *name, const char *value)
+void kw_pdf_set_doc_info(fz_context *ctx, pdf_document *pdf, const char *name, const char *value)
 {
     pdf_dict_puts_drop(ctx, infoOf(ctx, pdf), name, pdf_new_text_string(ctx, value));
 }
 
-void pdf_renew_mod_date(fz_context *ctx, pdf_document *pdf)
+void kw_pdf_renew_mod_date(fz_context *ctx, pdf_document *pdf)
 {
-    if (pdf_has_unsaved_changes(ctx, pdf) && !pdf_is_signed(ctx, pdf))
+    if (pdf_has_unsaved_changes(ctx, pdf) && !kw_pdf_is_signed(ctx, pdf))
         pdf_dict_put_date(ctx, infoOf(ctx, pdf), PDF_NAME(ModDate), time(nullptr));
 }

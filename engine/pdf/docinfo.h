@@ -8,11 +8,11 @@
 
 // "Title", "Author", "Subject", "Keywords", "Creator", "CreationDate" or "ModDate", dates in local time.
 // False when the document says nothing. Never raises.
-bool pdf_get_doc_info(fz_context *ctx, pdf_document *pdf, const char *name, std::string *value);
+bool kw_pdf_get_doc_info(fz_context *ctx, pdf_document *pdf, const char *name, std::string *value);
 // Raises when it cannot.
-void pdf_set_doc_info(fz_context *ctx, pdf_document *pdf, const char *name, const char *value);
+void kw_pdf_set_doc_info(fz_context *ctx, pdf_document *pdf, const char *name, const char *value);
 
 // Before saving: a document that was changed says when, unless it is signed.
-void pdf_renew_mod_date(fz_context *ctx, pdf_document *pdf);
+void kw_pdf_renew_mod_date(fz_context *ctx, pdf_document *pdf);
 
 #endif

@@ -100,7 +100,7 @@ void forgetLabel(fz_context *ctx, pdf_annot *widget)
 bool needsFonts(fz_context *ctx, pdf_annot *widget)
 {
     const char *value = pdf_annot_field_value(ctx, widget);
-    return value && !fz_is_ascii(value);
+    return value && !kw_is_ascii(value);
 }
 
 bool drawValues(fz_context *ctx, pdf_page *page)
@@ -131,7 +131,7 @@ bool drawValues(fz_context *ctx, pdf_page *page)
 
 } // namespace
 
-bool pdf_fill_fields(fz_context *ctx, fz_page *page)
+bool kw_pdf_fill_fields(fz_context *ctx, fz_page *page)
 {
     pdf_page *pdf = pdf_page_from_fz_page(ctx, page);
     bool fontsMissing = false;
@@ -145,9 +145,9 @@ bool pdf_fill_fields(fz_context *ctx, fz_page *page)
     return fontsMissing;
 }
 
-fz_page *pdf_load_filled_page(fz_context *ctx, fz_document *doc, int index)
+fz_page *kw_pdf_load_filled_page(fz_context *ctx, fz_document *doc, int index)
 {
     fz_page *page = fz_load_page(ctx, doc, index);
-    pdf_fill_fields(ctx, page);
+    kw_pdf_fill_fields(ctx, page);
     return page;
 }

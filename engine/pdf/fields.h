@@ -8,9 +8,9 @@
 // Before a page is drawn; those of other documents stay as they are. The document itself does not change, and
 // its next change takes away what was drawn here.
 // True when the values name fonts that the file lacks: elsewhere they may not be seen.
-bool pdf_fill_fields(fz_context *ctx, fz_page *page);
+bool kw_pdf_fill_fields(fz_context *ctx, fz_page *page);
 
 // As fz_load_page, ready to be drawn.
-fz_page *pdf_load_filled_page(fz_context *ctx, fz_document *doc, int index);
+fz_page *kw_pdf_load_filled_page(fz_context *ctx, fz_document *doc, int index);
 
 #endif

@@ -43,10 +43,10 @@ void addFont(fz_context *ctx, pdf_document *pdf, pdf_obj *resources, pdf_obj *ob
         }
     made->base = font;
     if (!made->embedded) {
-        fz_font_request request;
+        kw_font_request request;
         request.name = made->name.c_str();
-        fz_font_match match = FONT_NONE;
-        fz_lookup_font(request, &match);
+        kw_font_match match = FONT_NONE;
+        kw_lookup_font(request, &match);
         int length = 0; // MuPDF brings the standard fonts along
         made->missing = match != FONT_INSTALLED && !fz_lookup_base14_font(ctx, made->name.c_str(), &length);
     }
@@ -67,7 +67,7 @@ void searchResources(fz_context *ctx, pdf_document *pdf, pdf_obj *resources, Sea
         pdf_obj *fonts = pdf_dict_get(ctx, resources, PDF_NAME(Font));
         for (int i = 0; i < pdf_dict_len(ctx, fonts); ++i) {
             fz_try(ctx) addFont(ctx, pdf, resources, pdf_dict_get_val(ctx, fonts, i), search);
-            fz_catch(ctx) fz_warn(ctx, "[pdf_collect_font] %s", fz_caught_message(ctx));
+            fz_catch(ctx) fz_warn(ctx, "[kw_pdf_collect_font] %s", fz_caught_message(ctx));
         }
         pdf_obj *objects = pdf_dict_get(ctx, resources, PDF_NAME(XObject));
         for (int i = 0; i < pdf_dict_len(ctx, objects); ++i)
@@ -91,20 +91,20 @@ void searchPage(fz_context *ctx, pdf_document *pdf, int index, Search *search)
 
 } // namespace
 
-void pdf_collect_font(fz_context *ctx, pdf_document *pdf, std::vector<kwpw_font *> *fonts)
+void kw_pdf_collect_font(fz_context *ctx, pdf_document *pdf, std::vector<kwpw_font *> *fonts)
 {
     Search search = { fonts, {} };
     int count = 0;
     fz_var(count);
     fz_try(ctx) count = pdf_count_pages(ctx, pdf);
-    fz_catch(ctx) fz_warn(ctx, "[pdf_collect_font] %s", fz_caught_message(ctx));
+    fz_catch(ctx) fz_warn(ctx, "[kw_pdf_collect_font] %s", fz_caught_message(ctx));
     for (int i = 0; i < count; ++i) {
         fz_try(ctx) searchPage(ctx, pdf, i, &search);
-        fz_catch(ctx) fz_warn(ctx, "[pdf_collect_font] %s", fz_caught_message(ctx));
+        fz_catch(ctx) fz_warn(ctx, "[kw_pdf_collect_font] %s", fz_caught_message(ctx));
     }
 }
 
-void pdf_drop_fonts(fz_context *ctx, std::vector<kwpw_font *> *fonts)
+void kw_pdf_drop_fonts(fz_context *ctx, std::vector<kwpw_font *> *fonts)
 {
     for (kwpw_font *font : *fonts) {
         fz_drop_font(ctx, font->base);

@@ -5,7 +5,7 @@
 #include "engine/ofd/run/fonts.h"
 
 // Adds each font that pages and annotations name, once. A page that cannot be read is left out. Never raises.
-void pdf_collect_font(fz_context *ctx, pdf_document *pdf, std::vector<kwpw_font *> *fonts);
-void pdf_drop_fonts(fz_context *ctx, std::vector<kwpw_font *> *fonts);
+void kw_pdf_collect_font(fz_context *ctx, pdf_document *pdf, std::vector<kwpw_font *> *fonts);
+void kw_pdf_drop_fonts(fz_context *ctx, std::vector<kwpw_font *> *fonts);
 
 #endif

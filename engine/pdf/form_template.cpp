@@ -19,7 +19,7 @@ struct Field {
     int number, page_number; // index among the page's fields; from 1
     ofd_xml *box;
 
-    void set(const char *name, const char *value) const { fz_xml_set_attribute(ctx, box, name, value); }
+    void set(const char *name, const char *value) const { kw_xml_set_attribute(ctx, box, name, value); }
     void set(const char *name, const std::string &value) const { set(name, value.c_str()); }
 };
 
@@ -95,12 +95,12 @@ void putOptions(const Field &field)
     fz_try(field.ctx)
     {
         pdf_choice_widget_options(field.ctx, field.widget, 0, options);
-        ofd_xml *list = fz_xml_append_child(field.ctx, field.box, "Opt",
-            fz_xml_new_attribute(field.ctx, "num", std::to_string(count).c_str()));
+        ofd_xml *list = kw_xml_append_child(field.ctx, field.box, "Opt",
+            kw_xml_new_attribute(field.ctx, "num", std::to_string(count).c_str()));
         for (int i = 0; i < count; ++i) {
-            ofd_xml *option = fz_xml_append_child(field.ctx, list, "value",
-                fz_xml_new_attribute(field.ctx, "order", std::to_string(i).c_str()));
-            fz_xml_set_text(field.ctx, option, options[i] ? options[i] : "");
+            ofd_xml *option = kw_xml_append_child(field.ctx, list, "value",
+                kw_xml_new_attribute(field.ctx, "order", std::to_string(i).c_str()));
+            kw_xml_set_text(field.ctx, option, options[i] ? options[i] : "");
         }
     }
     fz_always(field.ctx) fz_free(field.ctx, options);
@@ -157,12 +157,12 @@ void addField(fz_context *ctx, kwpw_template *form, Field field)
     const bool choice = type == PDF_WIDGET_TYPE_COMBOBOX || type == PDF_WIDGET_TYPE_LISTBOX;
     if (!button && !choice && type != PDF_WIDGET_TYPE_TEXT)
         return;
-    ofd_xml *element = fz_xml_new_element(ctx, nullptr, "Field", nullptr);
+    ofd_xml *element = kw_xml_new_element(ctx, nullptr, "Field", nullptr);
     fz_buffer *text = nullptr;
     fz_var(text);
     fz_try(ctx)
     {
-        field.box = fz_xml_append_child(ctx, element, button ? "CheckBox" : "TextBox", nullptr);
+        field.box = kw_xml_append_child(ctx, element, button ? "CheckBox" : "TextBox", nullptr);
         if (button)
             readButton(field, type);
         else
@@ -170,14 +170,14 @@ void addField(fz_context *ctx, kwpw_template *form, Field field)
         field.set("PageNo", std::to_string(field.page_number));
         field.set("ID", std::to_string(field.number));
         field.set("FixedNode", "false");
-        text = fz_xml_element_to_buffer(ctx, element);
+        text = kw_xml_element_to_buffer(ctx, element);
         if (!text || !ofd_set_field(ctx, form, nullptr, fz_string_from_buffer(ctx, text)))
             ofd_throw(ctx, OFD_ERROR_RESOURCE, "a form field cannot be written");
     }
     fz_always(ctx)
     {
         fz_drop_buffer(ctx, text);
-        fz_drop_xml_tree(ctx, element);
+        kw_drop_xml_tree(ctx, element);
     }
     fz_catch(ctx) fz_rethrow(ctx);
 }
@@ -204,7 +204,7 @@ bool addFields(fz_context *ctx, ofd_document *made, int number, pdf_page *page)
 
 } // namespace
 
-bool pdf_has_fields(fz_context *ctx, pdf_document *pdf)
+bool kw_pdf_has_fields(fz_context *ctx, pdf_document *pdf)
 {
     int count = 0;
     pdf_obj *names[2] = { PDF_NAME(FT), nullptr }, *type[2] = { nullptr, nullptr };
@@ -216,7 +216,7 @@ bool pdf_has_fields(fz_context *ctx, pdf_document *pdf)
     return count > 0;
 }
 
-ofd_document *pdf_new_form_template(fz_context *ctx, pdf_document *pdf, const std::vector<int> &pages)
+ofd_document *kw_pdf_new_form_template(fz_context *ctx, pdf_document *pdf, const std::vector<int> &pages)
 {
     ofd_document *made = ofd_new_document_of_pages(ctx, &pdf->super, pages, MAKE_WITHOUT_FIELDS);
     fz_try(ctx)

@@ -4,9 +4,9 @@
 
 #include "engine/ofd/package.h"
 
-bool pdf_has_fields(fz_context *ctx, pdf_document *pdf); // to fill in
+bool kw_pdf_has_fields(fz_context *ctx, pdf_document *pdf); // to fill in
 // A package of these pages (from 1). Pages with fields become form pages: the fields keep their values.
 // Raises.
-ofd_document *pdf_new_form_template(fz_context *ctx, pdf_document *pdf, const std::vector<int> &pages);
+ofd_document *kw_pdf_new_form_template(fz_context *ctx, pdf_document *pdf, const std::vector<int> &pages);
 
 #endif

@@ -156,7 +156,7 @@ void addLink(fz_context *ctx, pdf_document *pdf, pdf_obj *page, const ofd_action
         for (int i = 0; i < 3; ++i)
             pdf_array_push_int(ctx, border, 0);
         if (action.kind == ACTION_GOTO) {
-            pdf_put_dest(ctx, pdf, link, linkDest(action.dest));
+            kw_pdf_put_dest(ctx, pdf, link, linkDest(action.dest));
         } else {
             pdf_obj *address = pdf_dict_put_dict(ctx, link, PDF_NAME(A), 2);
             pdf_dict_put(ctx, address, PDF_NAME(S), PDF_NAME(URI));
@@ -170,14 +170,14 @@ void addLink(fz_context *ctx, pdf_document *pdf, pdf_obj *page, const ofd_action
 
 } // namespace
 
-ofd_action *fz_link_actions(fz_context *ctx, fz_document *doc, fz_page *page)
+ofd_action *kw_link_actions(fz_context *ctx, fz_document *doc, fz_page *page)
 {
     if (page->run_page_contents == ofd_run_page_contents)
         return linksOfPackage(ctx, reinterpret_cast<ofd_page *>(page));
     return linksOf(ctx, doc, page);
 }
 
-void pdf_add_links(fz_context *ctx, pdf_document *pdf, int page, const ofd_action *first)
+void kw_pdf_add_links(fz_context *ctx, pdf_document *pdf, int page, const ofd_action *first)
 {
     pdf_obj *object = pdf_lookup_page_obj(ctx, pdf, page);
     for (const ofd_action *action = first; action; action = action->next) {
@@ -186,7 +186,7 @@ void pdf_add_links(fz_context *ctx, pdf_document *pdf, int page, const ofd_actio
     }
 }
 
-pdf_obj *pdf_held_dest(fz_context *ctx, pdf_obj *holder)
+pdf_obj *kw_pdf_held_dest(fz_context *ctx, pdf_obj *holder)
 {
     if (pdf_obj *dest = pdf_dict_get(ctx, holder, PDF_NAME(Dest)))
         return dest;
@@ -195,7 +195,7 @@ pdf_obj *pdf_held_dest(fz_context *ctx, pdf_obj *holder)
     return isGoto ? pdf_dict_get(ctx, action, PDF_NAME(D)) : nullptr;
 }
 
-pdf_obj *pdf_dest_page(fz_context *ctx, pdf_document *pdf, pdf_obj *dest)
+pdf_obj *kw_pdf_dest_page(fz_context *ctx, pdf_document *pdf, pdf_obj *dest)
 {
     if (pdf_is_name(ctx, dest) || pdf_is_string(ctx, dest))
         dest = pdf_lookup_dest(ctx, pdf, dest);
@@ -205,7 +205,7 @@ pdf_obj *pdf_dest_page(fz_context *ctx, pdf_document *pdf, pdf_obj *dest)
     return pdf_is_dict(ctx, page) ? page : nullptr;
 }
 
-fz_link_dest pdf_read_dest(fz_context *ctx, pdf_document *pdf, pdf_obj *dest)
+fz_link_dest kw_pdf_read_dest(fz_context *ctx, pdf_document *pdf, pdf_obj *dest)
 {
     fz_link_dest place = fz_make_link_dest_none();
     char *uri = dest ? pdf_parse_link_dest(ctx, pdf, dest) : nullptr;
@@ -217,7 +217,7 @@ fz_link_dest pdf_read_dest(fz_context *ctx, pdf_document *pdf, pdf_obj *dest)
     return place;
 }
 
-void pdf_put_dest(fz_context *ctx, pdf_document *pdf, pdf_obj *holder, fz_link_dest place)
+void kw_pdf_put_dest(fz_context *ctx, pdf_document *pdf, pdf_obj *holder, fz_link_dest place)
 {
     pdf_obj *page = pdf_lookup_page_obj(ctx, pdf, place.loc.page);
     const fz_matrix matrix = fromShown(ctx, page);

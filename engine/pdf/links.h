@@ -7,17 +7,17 @@
 
 // The links to pages and addresses, of any kind of document: a new chain. A destination's page_id is the
 // page's number from 1.
-ofd_action *fz_link_actions(fz_context *ctx, fz_document *doc, fz_page *page);
+ofd_action *kw_link_actions(fz_context *ctx, fz_document *doc, fz_page *page);
 // Adds areas of the page (from 0) that carry out such actions on a click.
-void pdf_add_links(fz_context *ctx, pdf_document *pdf, int page, const ofd_action *first);
+void kw_pdf_add_links(fz_context *ctx, pdf_document *pdf, int page, const ofd_action *first);
 
 // The destination that a link annotation or an outline entry names; null when it leads out of the document.
-pdf_obj *pdf_held_dest(fz_context *ctx, pdf_obj *holder);
+pdf_obj *kw_pdf_held_dest(fz_context *ctx, pdf_obj *holder);
 // The page object it names; null when there is none.
-pdf_obj *pdf_dest_page(fz_context *ctx, pdf_document *pdf, pdf_obj *dest);
+pdf_obj *kw_pdf_dest_page(fz_context *ctx, pdf_document *pdf, pdf_obj *dest);
 // The place in points of the page as shown. Its page is -1 when the document has none such.
-fz_link_dest pdf_read_dest(fz_context *ctx, pdf_document *pdf, pdf_obj *dest);
+fz_link_dest kw_pdf_read_dest(fz_context *ctx, pdf_document *pdf, pdf_obj *dest);
 // Has the holder lead there, whatever it led to before.
-void pdf_put_dest(fz_context *ctx, pdf_document *pdf, pdf_obj *holder, fz_link_dest place);
+void kw_pdf_put_dest(fz_context *ctx, pdf_document *pdf, pdf_obj *holder, fz_link_dest place);
 
 #endif

@@ -151,7 +151,7 @@ void runAnnots(fz_context *ctx, const Making &making, ofd_page *page, fz_matrix 
         const fz_rect box = fz_expand_rect(fz_transform_rect(ofd_annot_get_rect(annot), ctm), 0.5f);
         const ofd_written_annot written = { ofd_annot_get_kind(annot), box,
             fz_xml_att(annot->element, "Creator"),
-            fz_xml_get_text(fz_xml_find_down(annot->element, "Remark")), ofd_annot_get_changed(annot),
+            kw_xml_get_text(fz_xml_find_down(annot->element, "Remark")), ofd_annot_get_changed(annot),
             annot->print };
         fz_device *device = ofd_begin_annot(ctx, making.writer, written);
         ofd_run_page(ctx, page, device, ctm, nullptr, "View", 0, annot);
@@ -162,7 +162,7 @@ void runAnnots(fz_context *ctx, const Making &making, ofd_page *page, fz_matrix 
 
 void runPage(fz_context *ctx, const Making &making, fz_page *page, int id)
 {
-    pdf_fill_fields(ctx, page);
+    kw_pdf_fill_fields(ctx, page);
     const fz_rect bounds = fz_bound_page(ctx, page);
     const fz_matrix ctm = fz_concat(fz_translate(-bounds.x0, -bounds.y0), fz_scale(OFD_MM, OFD_MM));
     const float width = (bounds.x1 - bounds.x0) * OFD_MM, height = (bounds.y1 - bounds.y0) * OFD_MM;
@@ -204,7 +204,7 @@ void addLinks(fz_context *ctx, const Making &making, fz_page *page)
     fz_var(first);
     fz_try(ctx)
     {
-        first = fz_link_actions(ctx, making.source, page);
+        first = kw_link_actions(ctx, making.source, page);
         for (ofd_action *action = first; action; action = action->next) {
             if (action->kind == ACTION_GOTO)
                 action->dest.page_id = making.idOf(action->dest.page_id);
@@ -225,8 +225,8 @@ void addLinks(fz_context *ctx, const Making &making, fz_page *page)
 
 ofd_xml *addAction(fz_context *ctx, ofd_xml *element)
 {
-    ofd_xml *actions = fz_xml_append_child(ctx, element, "Actions", nullptr);
-    return fz_xml_append_child(ctx, actions, "Action", fz_xml_new_attribute(ctx, "Event", "CLICK"));
+    ofd_xml *actions = kw_xml_append_child(ctx, element, "Actions", nullptr);
+    return kw_xml_append_child(ctx, actions, "Action", kw_xml_new_attribute(ctx, "Event", "CLICK"));
 }
 
 // Entries that lead nowhere and hold none that does are left out again.
@@ -235,26 +235,26 @@ void addEntries(fz_context *ctx, const Making &making, ofd_xml *parent, const fz
     for (; entry && depth < 64; entry = entry->next) {
         const int number = fz_page_number_from_location(ctx, making.source, entry->page) + 1;
         const int id = number > 0 ? making.idOf(number) : 0;
-        ofd_xml *element = fz_xml_append_child(ctx, parent, "OutlineElem",
-            fz_xml_new_attribute_list(ctx, 2, "Title", entry->title ? entry->title : "", "Expanded",
+        ofd_xml *element = kw_xml_append_child(ctx, parent, "OutlineElem",
+            kw_xml_new_attribute_list(ctx, 2, "Title", entry->title ? entry->title : "", "Expanded",
                 entry->is_open ? "true" : "false"));
         const auto millimetres = [](float points) {
             return ofd_numbers_text(
                 { std::isfinite(points) ? std::round(points * OFD_MM * 1000) / 1000 : 0 });
         };
         if (id) {
-            ofd_xml *go = fz_xml_append_child(ctx, addAction(ctx, element), "Goto", nullptr);
-            fz_xml_append_child(ctx, go, "Dest",
-                fz_xml_new_attribute_list(ctx, 5, "Type", "XYZ", "PageID", std::to_string(id).c_str(), "Left",
+            ofd_xml *go = kw_xml_append_child(ctx, addAction(ctx, element), "Goto", nullptr);
+            kw_xml_append_child(ctx, go, "Dest",
+                kw_xml_new_attribute_list(ctx, 5, "Type", "XYZ", "PageID", std::to_string(id).c_str(), "Left",
                     millimetres(entry->x).c_str(), "Top", millimetres(entry->y).c_str(), "Zoom", "0"));
         } else if (number < 1 && entry->uri && fz_is_external_link(ctx, entry->uri)) {
-            fz_xml_append_child(
-                ctx, addAction(ctx, element), "URI", fz_xml_new_attribute(ctx, "URI", entry->uri));
+            kw_xml_append_child(
+                ctx, addAction(ctx, element), "URI", kw_xml_new_attribute(ctx, "URI", entry->uri));
         }
         const bool leads = fz_xml_down(element);
         addEntries(ctx, making, element, entry->down, depth + 1);
         if (!leads && !fz_xml_down(element))
-            fz_xml_remove(ctx, element);
+            kw_xml_remove(ctx, element);
     }
 }
 
@@ -271,7 +271,7 @@ void addOutline(fz_context *ctx, const Making &making)
             ofd_xml *outlines = ofd_ensure_element(ctx, document.root(), "Outlines");
             addEntries(ctx, making, outlines, outline, 0);
             if (!fz_xml_down(outlines))
-                fz_xml_remove(ctx, outlines);
+                kw_xml_remove(ctx, outlines);
         }
     }
     fz_always(ctx) fz_drop_outline(ctx, outline);

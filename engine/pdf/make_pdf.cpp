@@ -32,12 +32,12 @@ namespace {
 
 struct font_use {
     fz_font *font = nullptr;
-    fz_glyph_map glyphs;
+    kw_glyph_map glyphs;
 };
 
 // MuPDF only names its own Chinese fonts, and refuses others that stand in for a missing one, unless they
 // look like any font.
-void embedAllFonts(pdf_maker *maker, bool embed)
+void embedAllFonts(kw_pdf_maker *maker, bool embed)
 {
     if (embed)
         maker->flags.clear();
@@ -55,7 +55,7 @@ void embedAllFonts(pdf_maker *maker, bool embed)
 // Pages of OFD packages leave out what MuPDF's PDF device cannot write.
 fz_display_list *recordPage(fz_context *ctx, fz_page *page)
 {
-    pdf_fill_fields(ctx, page);
+    kw_pdf_fill_fields(ctx, page);
     ofd_document *ofd = page->run_page_contents == ofd_run_page_contents
         ? reinterpret_cast<ofd_page *>(page)->doc
         : nullptr;
@@ -115,7 +115,7 @@ void digestStream(fz_context *ctx, pdf_obj *object, unsigned char digest[16])
 }
 
 // MuPDF's device adds a picture anew each time it is shown: a logo once for every page.
-void shareImage(fz_context *ctx, pdf_maker *maker, pdf_obj *owner, pdf_obj *key)
+void shareImage(fz_context *ctx, kw_pdf_maker *maker, pdf_obj *owner, pdf_obj *key)
 {
     pdf_obj *image = pdf_dict_get(ctx, owner, key);
     if (!pdf_name_eq(ctx, pdf_dict_get(ctx, image, PDF_NAME(Subtype)), PDF_NAME(Image)))
@@ -130,21 +130,21 @@ void shareImage(fz_context *ctx, pdf_maker *maker, pdf_obj *owner, pdf_obj *key)
     }
 }
 
-void shareImages(fz_context *ctx, pdf_maker *maker, pdf_obj *resources)
+void shareImages(fz_context *ctx, kw_pdf_maker *maker, pdf_obj *resources)
 {
     pdf_obj *objects = pdf_dict_get(ctx, resources, PDF_NAME(XObject));
     for (int i = 0; i < pdf_dict_len(ctx, objects); ++i)
         shareImage(ctx, maker, objects, pdf_dict_get_key(ctx, objects, i));
 }
 
-void drawPage(fz_context *ctx, pdf_maker *maker, fz_page *page)
+void drawPage(fz_context *ctx, kw_pdf_maker *maker, fz_page *page)
 {
     fz_display_list *list = recordPage(ctx, page);
     pdf_obj *added = nullptr;
     fz_var(added);
     fz_try(ctx)
     {
-        added = pdf_add_drawn_page(ctx, maker, fz_bound_page(ctx, page), list);
+        added = kw_pdf_add_drawn_page(ctx, maker, fz_bound_page(ctx, page), list);
         shareImages(ctx, maker, pdf_dict_get(ctx, added, PDF_NAME(Resources)));
         pdf_insert_page(ctx, maker->pdf, -1, added);
     }
@@ -161,7 +161,7 @@ ofd_action *readLinks(fz_context *ctx, fz_document *source, fz_page *page)
 {
     ofd_action *links = nullptr;
     fz_var(links);
-    fz_try(ctx) links = fz_link_actions(ctx, source, page);
+    fz_try(ctx) links = kw_link_actions(ctx, source, page);
     fz_catch(ctx)
     {
         if (fz_caught(ctx) == FZ_ERROR_MEMORY)
@@ -172,7 +172,7 @@ ofd_action *readLinks(fz_context *ctx, fz_document *source, fz_page *page)
 }
 
 // Puts the links onto their pages, now that those are there that they lead to.
-void addLinks(fz_context *ctx, pdf_maker *maker, const std::vector<int> &pages, int firstPage)
+void addLinks(fz_context *ctx, kw_pdf_maker *maker, const std::vector<int> &pages, int firstPage)
 {
     for (size_t i = 0; i < maker->links.size(); ++i) {
         for (ofd_action *action = maker->links[i]; action; action = action->next) {
@@ -181,11 +181,11 @@ void addLinks(fz_context *ctx, pdf_maker *maker, const std::vector<int> &pages, 
                 action->kind = ACTION_NONE;
             action->dest.page_id = firstPage + int(found - pages.begin());
         }
-        pdf_add_links(ctx, maker->pdf, firstPage - 1 + int(i), maker->links[i]);
+        kw_pdf_add_links(ctx, maker->pdf, firstPage - 1 + int(i), maker->links[i]);
     }
 }
 
-void dropLinks(fz_context *ctx, pdf_maker *maker)
+void dropLinks(fz_context *ctx, kw_pdf_maker *maker)
 {
     for (ofd_action *links : maker->links)
         ofd_drop_actions(ctx, links);
@@ -193,7 +193,7 @@ void dropLinks(fz_context *ctx, pdf_maker *maker)
 }
 
 void drawPages(
-    fz_context *ctx, pdf_maker *maker, fz_document *source, const std::vector<int> &pages, int firstPage)
+    fz_context *ctx, kw_pdf_maker *maker, fz_document *source, const std::vector<int> &pages, int firstPage)
 {
     fz_try(ctx)
     {
@@ -216,13 +216,14 @@ void drawPages(
 
 // A document is worth more than its outline: without one the pages are still there.
 void addOutline(
-    fz_context *ctx, pdf_maker *maker, fz_document *source, const std::vector<int> &pages, int firstPage)
+    fz_context *ctx, kw_pdf_maker *maker, fz_document *source, const std::vector<int> &pages, int firstPage)
 {
     const auto add = [&](kwpw_outline *parent, const fz_outline *entry, int place) {
-        kwpw_outline *item = pdf_add_outline(ctx, maker->pdf, &maker->outline,
+        kwpw_outline *item = kw_pdf_add_outline(ctx, maker->pdf, &maker->outline,
             entry->title ? entry->title : "", parent, parent ? OUTLINE_AS_CHILD : OUTLINE_AT_END);
         if (place >= 0)
-            pdf_set_outline_dest(ctx, maker->pdf, item, firstPage + place, fz_make_point(entry->x, entry->y));
+            kw_pdf_set_outline_dest(
+                ctx, maker->pdf, item, firstPage + place, fz_make_point(entry->x, entry->y));
         else if (entry->uri && fz_is_external_link(ctx, entry->uri))
             pdf_dict_put_drop(
                 ctx, item->object, PDF_NAME(A), pdf_new_action_from_link(ctx, maker->pdf, entry->uri));
@@ -233,7 +234,7 @@ void addOutline(
     fz_try(ctx)
     {
         outline = fz_load_outline(ctx, source);
-        fz_copy_outline(ctx, source, outline, nullptr, pages, add);
+        kw_copy_outline(ctx, source, outline, nullptr, pages, add);
     }
     fz_always(ctx) fz_drop_outline(ctx, outline);
     fz_catch(ctx) fz_warn(ctx, "the outline was left out: %s", fz_caught_message(ctx));
@@ -301,11 +302,11 @@ void subsetFont(fz_context *ctx, pdf_document *pdf, pdf_obj *font, const font_us
     fz_var(part);
     fz_try(ctx)
     {
-        part = fz_subset_font(ctx, whole, face, use.glyphs, outlines ? "CFF " : nullptr);
+        part = kw_subset_font(ctx, whole, face, use.glyphs, outlines ? "CFF " : nullptr);
         if (!part && face > 0)
             ofd_throw(ctx, OFD_ERROR_GENERIC, "a font cannot be taken out of its collection");
         if (part && outlines)
-            fz_number_cff_glyphs(ctx, part);
+            kw_number_cff_glyphs(ctx, part);
         if (part) {
             pdf_dict_put_int(ctx, file, PDF_NAME(Length1), int64_t(fz_buffer_storage(ctx, part, nullptr)));
             if (outlines)
@@ -325,7 +326,7 @@ void subsetFont(fz_context *ctx, pdf_document *pdf, pdf_obj *font, const font_us
 
 } // namespace
 
-pdf_obj *pdf_add_drawn_page(fz_context *ctx, pdf_maker *maker, fz_rect bounds, fz_display_list *list)
+pdf_obj *kw_pdf_add_drawn_page(fz_context *ctx, kw_pdf_maker *maker, fz_rect bounds, fz_display_list *list)
 {
     fz_device *device = nullptr;
     pdf_obj *resources = nullptr, *added = nullptr;
@@ -337,7 +338,7 @@ pdf_obj *pdf_add_drawn_page(fz_context *ctx, pdf_maker *maker, fz_rect bounds, f
     fz_var(content);
     fz_try(ctx)
     {
-        device = fz_new_glyph_device(ctx, &maker->glyphs);
+        device = kw_new_glyph_device(ctx, &maker->glyphs);
         fz_run_display_list(ctx, list, device, fz_identity, fz_infinite_rect, nullptr);
         fz_close_device(ctx, device);
         fz_drop_device(ctx, device);
@@ -365,7 +366,7 @@ pdf_obj *pdf_add_drawn_page(fz_context *ctx, pdf_maker *maker, fz_rect bounds, f
     return added;
 }
 
-pdf_document *pdf_create_document_with_page(fz_context *ctx, const fz_rect *page)
+pdf_document *kw_pdf_create_document_with_page(fz_context *ctx, const fz_rect *page)
 {
     pdf_document *pdf = pdf_create_document(ctx);
     fz_try(ctx)
@@ -375,7 +376,7 @@ pdf_document *pdf_create_document_with_page(fz_context *ctx, const fz_rect *page
         pdf_dict_put_text_string(ctx, info, PDF_NAME(Creator), "QuorelReader");
         pdf_dict_put_text_string(ctx, info, PDF_NAME(Producer), "QuorelReader pdf creator");
         if (page)
-            pdf_insert_empty_page(ctx, pdf, 0, *page);
+            kw_pdf_insert_empty_page(ctx, pdf, 0, *page);
     }
     fz_catch(ctx)
     {
@@ -385,15 +386,16 @@ pdf_document *pdf_create_document_with_page(fz_context *ctx, const fz_rect *page
     return pdf;
 }
 
-void pdf_make_pages(fz_context *ctx, pdf_maker *maker, fz_document *source, const std::vector<int> &pages)
+void kw_pdf_make_pages(
+    fz_context *ctx, kw_pdf_maker *maker, fz_document *source, const std::vector<int> &pages)
 {
     if (!maker->pdf)
-        maker->pdf = pdf_create_document_with_page(ctx, nullptr);
+        maker->pdf = kw_pdf_create_document_with_page(ctx, nullptr);
     const int firstPage = pdf_count_pages(ctx, maker->pdf) + 1;
     fz_try(ctx)
     {
         if (pdf_document *pdf = pdf_document_from_fz_document(ctx, source))
-            pdf_import_pages(ctx, maker->pdf, firstPage - 1, pdf, pages);
+            kw_pdf_import_pages(ctx, maker->pdf, firstPage - 1, pdf, pages);
         else
             drawPages(ctx, maker, source, pages, firstPage);
     }
@@ -406,7 +408,7 @@ void pdf_make_pages(fz_context *ctx, pdf_maker *maker, fz_document *source, cons
     addOutline(ctx, maker, source, pages, firstPage);
 }
 
-void pdf_subset_fonts(fz_context *ctx, pdf_maker *maker)
+void kw_pdf_subset_fonts(fz_context *ctx, kw_pdf_maker *maker)
 {
     // Several pages may have loaded the same font; the document holds it once.
     const auto fonts = new std::map<int, font_use>;
@@ -432,11 +434,11 @@ void pdf_subset_fonts(fz_context *ctx, pdf_maker *maker)
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
-void pdf_drop_maker(fz_context *ctx, pdf_maker *maker)
+void kw_pdf_drop_maker(fz_context *ctx, kw_pdf_maker *maker)
 {
     ofd_drop_outline(ctx, maker->outline);
     maker->outline = nullptr;
-    fz_drop_shown_glyphs(ctx, &maker->glyphs);
+    kw_drop_shown_glyphs(ctx, &maker->glyphs);
     pdf_drop_document(ctx, maker->pdf);
     maker->pdf = nullptr;
     maker->images.clear();

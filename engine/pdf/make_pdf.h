@@ -12,12 +12,12 @@ struct kwpw_outline;
 struct ofd_action;
 
 // A new document that names this program as its creator, with one empty page of that size (points) if given.
-pdf_document *pdf_create_document_with_page(fz_context *ctx, const fz_rect *page);
+pdf_document *kw_pdf_create_document_with_page(fz_context *ctx, const fz_rect *page);
 
-struct pdf_maker {
+struct kw_pdf_maker {
     pdf_document *pdf = nullptr;
     kwpw_outline *outline = nullptr;
-    fz_shown_glyphs glyphs;
+    kw_shown_glyphs glyphs;
     std::unordered_map<fz_font *, fz_font_flags_t> flags; // of the fonts while a page is drawn
     std::map<std::array<unsigned char, 16>, int> images;  // object numbers by the digest of what they hold
     std::vector<ofd_action *> links; // of each page of one source, until all its pages are there
@@ -25,11 +25,12 @@ struct pdf_maker {
 
 // Adds these pages (from 1) to the end, with the links and outline entries that lead to them. A PDF source
 // hands its pages over as they are, every other one draws them.
-void pdf_make_pages(fz_context *ctx, pdf_maker *maker, fz_document *source, const std::vector<int> &pages);
+void kw_pdf_make_pages(
+    fz_context *ctx, kw_pdf_maker *maker, fz_document *source, const std::vector<int> &pages);
 // Adds a page that shows the list (points), but not to the document's order of pages.
-pdf_obj *pdf_add_drawn_page(fz_context *ctx, pdf_maker *maker, fz_rect bounds, fz_display_list *list);
+pdf_obj *kw_pdf_add_drawn_page(fz_context *ctx, kw_pdf_maker *maker, fz_rect bounds, fz_display_list *list);
 // Cuts the fonts of drawn pages down to what they show.
-void pdf_subset_fonts(fz_context *ctx, pdf_maker *maker);
-void pdf_drop_maker(fz_context *ctx, pdf_maker *maker);
+void kw_pdf_subset_fonts(fz_context *ctx, kw_pdf_maker *maker);
+void kw_pdf_drop_maker(fz_context *ctx, kw_pdf_maker *maker);
 
 #endif

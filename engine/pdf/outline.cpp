@@ -108,7 +108,7 @@ void writeChange(fz_context *ctx, pdf_document *pdf, kwpw_outline *top, kwpw_out
 
 } // namespace
 
-kwpw_outline *pdf_read_outline(fz_context *ctx, pdf_document *pdf)
+kwpw_outline *kw_pdf_read_outline(fz_context *ctx, pdf_document *pdf)
 {
     reading all;
     pdf_obj *root = pdf_dict_get(ctx, pdf_trailer(ctx, pdf), PDF_NAME(Root));
@@ -122,10 +122,10 @@ kwpw_outline *pdf_read_outline(fz_context *ctx, pdf_document *pdf)
     return all.first;
 }
 
-int pdf_outline_dest(fz_context *ctx, pdf_document *pdf, const kwpw_outline *item, fz_point *point)
+int kw_pdf_outline_dest(fz_context *ctx, pdf_document *pdf, const kwpw_outline *item, fz_point *point)
 {
     *point = fz_make_point(0, 0);
-    const fz_link_dest place = pdf_read_dest(ctx, pdf, pdf_held_dest(ctx, item->object));
+    const fz_link_dest place = kw_pdf_read_dest(ctx, pdf, kw_pdf_held_dest(ctx, item->object));
     if (std::isfinite(place.x))
         point->x = place.x;
     if (std::isfinite(place.y))
@@ -133,7 +133,7 @@ int pdf_outline_dest(fz_context *ctx, pdf_document *pdf, const kwpw_outline *ite
     return place.loc.page + 1;
 }
 
-kwpw_outline *pdf_add_outline(fz_context *ctx, pdf_document *pdf, kwpw_outline **first, const char *title,
+kwpw_outline *kw_pdf_add_outline(fz_context *ctx, pdf_document *pdf, kwpw_outline **first, const char *title,
     kwpw_outline *item, ofd_outline_place place)
 {
     kwpw_outline *added = new kwpw_outline;
@@ -157,14 +157,14 @@ kwpw_outline *pdf_add_outline(fz_context *ctx, pdf_document *pdf, kwpw_outline *
     return added;
 }
 
-void pdf_delete_outline(fz_context *ctx, pdf_document *pdf, kwpw_outline **first, kwpw_outline *item)
+void kw_pdf_delete_outline(fz_context *ctx, pdf_document *pdf, kwpw_outline **first, kwpw_outline *item)
 {
     kwpw_outline *const parent = item->parent, *const prev = item->prev, *const next = item->next;
     ofd_remove_outline(ctx, first, item);
     writeChange(ctx, pdf, *first, parent, prev, next);
 }
 
-void pdf_move_outline(fz_context *ctx, pdf_document *pdf, kwpw_outline **first, kwpw_outline *item,
+void kw_pdf_move_outline(fz_context *ctx, pdf_document *pdf, kwpw_outline **first, kwpw_outline *item,
     kwpw_outline *parent, kwpw_outline *next)
 {
     kwpw_outline *const oldParent = item->parent, *const oldPrev = item->prev, *const oldNext = item->next;
@@ -174,22 +174,22 @@ void pdf_move_outline(fz_context *ctx, pdf_document *pdf, kwpw_outline **first, 
     writeChange(ctx, pdf, *first, parent, item->prev, item->next);
 }
 
-void pdf_rename_outline(fz_context *ctx, kwpw_outline *item, const char *title)
+void kw_pdf_rename_outline(fz_context *ctx, kwpw_outline *item, const char *title)
 {
     pdf_dict_put_text_string(ctx, item->object, PDF_NAME(Title), title);
     item->title = title;
 }
 
-void pdf_set_outline_dest(fz_context *ctx, pdf_document *pdf, kwpw_outline *item, int page, fz_point point)
+void kw_pdf_set_outline_dest(fz_context *ctx, pdf_document *pdf, kwpw_outline *item, int page, fz_point point)
 {
-    pdf_put_dest(ctx, pdf, item->object, fz_make_link_dest_xyz(0, page - 1, point.x, point.y, 0));
+    kw_pdf_put_dest(ctx, pdf, item->object, fz_make_link_dest_xyz(0, page - 1, point.x, point.y, 0));
 }
 
-void pdf_forget_outline_page(fz_context *ctx, pdf_document *pdf, kwpw_outline **first, pdf_obj *page)
+void kw_pdf_forget_outline_page(fz_context *ctx, pdf_document *pdf, kwpw_outline **first, pdf_obj *page)
 {
     const auto stateOf = [&](const kwpw_outline *item) {
-        pdf_obj *dest = pdf_held_dest(ctx, item->object);
-        if (dest && pdf_to_num(ctx, pdf_dest_page(ctx, pdf, dest)) == pdf_to_num(ctx, page))
+        pdf_obj *dest = kw_pdf_held_dest(ctx, item->object);
+        if (dest && pdf_to_num(ctx, kw_pdf_dest_page(ctx, pdf, dest)) == pdf_to_num(ctx, page))
             return LEADS_THERE;
         return dest || pdf_dict_get(ctx, item->object, PDF_NAME(A)) ? LEADS_ELSEWHERE : LEADS_NOWHERE;
     };
@@ -197,6 +197,6 @@ void pdf_forget_outline_page(fz_context *ctx, pdf_document *pdf, kwpw_outline **
         pdf_dict_del(ctx, item->object, PDF_NAME(Dest));
         pdf_dict_del(ctx, item->object, PDF_NAME(A));
     };
-    const auto remove = [&](kwpw_outline *item) { pdf_delete_outline(ctx, pdf, first, item); };
+    const auto remove = [&](kwpw_outline *item) { kw_pdf_delete_outline(ctx, pdf, first, item); };
     ofd_prune_outline(*first, stateOf, clear, remove);
 }

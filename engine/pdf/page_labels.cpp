@@ -205,18 +205,18 @@ void edit(fz_context *ctx, pdf_document *pdf, bool evenWithoutLabels, const Chan
 
 } // namespace
 
-void pdf_label_inserted(fz_context *ctx, pdf_document *pdf, int at)
+void kw_pdf_label_inserted(fz_context *ctx, pdf_document *pdf, int at)
 {
     edit(ctx, pdf, false,
         [&](pdf_obj *ranges) { insertLabel(ctx, pdf, ranges, at, newPlaceLabel(ctx, pdf, at)); });
 }
 
-void pdf_label_deleted(fz_context *ctx, pdf_document *pdf, int at)
+void kw_pdf_label_deleted(fz_context *ctx, pdf_document *pdf, int at)
 {
     edit(ctx, pdf, false, [&](pdf_obj *ranges) { deleteLabel(ctx, pdf, ranges, at); });
 }
 
-void pdf_label_moved(fz_context *ctx, pdf_document *pdf, int from, int to)
+void kw_pdf_label_moved(fz_context *ctx, pdf_document *pdf, int from, int to)
 {
     edit(ctx, pdf, false, [&](pdf_obj *ranges) {
         const int between = to > from ? to + 1 : to; // while it stands in both places
@@ -225,13 +225,13 @@ void pdf_label_moved(fz_context *ctx, pdf_document *pdf, int from, int to)
     });
 }
 
-void pdf_label_copied(fz_context *ctx, pdf_document *pdf, int from, int to)
+void kw_pdf_label_copied(fz_context *ctx, pdf_document *pdf, int from, int to)
 {
     edit(ctx, pdf, false,
         [&](pdf_obj *ranges) { insertLabel(ctx, pdf, ranges, to, newLabelOf(ctx, pdf, ranges, from)); });
 }
 
-void pdf_labels_imported(
+void kw_pdf_labels_imported(
     fz_context *ctx, pdf_document *pdf, int to, pdf_document *source, const std::vector<int> &pages)
 {
     pdf_obj *theirs = pdf_is_dict(ctx, labelTree(ctx, source)) ? newRanges(ctx, source) : nullptr;

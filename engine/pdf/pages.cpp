@@ -99,7 +99,7 @@ pdf_obj *copyWithoutLinks(fz_context *ctx, pdf_obj *annot)
 {
     pdf_obj *copy = pdf_copy_dict(ctx, annot);
     // These lead to other annotations and pages, and through them to the whole document.
-    const bool leadsToPage = pdf_held_dest(ctx, copy);
+    const bool leadsToPage = kw_pdf_held_dest(ctx, copy);
     for (pdf_obj *key : { PDF_NAME(P), PDF_NAME(Parent), PDF_NAME(Popup), PDF_NAME(IRT), PDF_NAME(Dest) })
         pdf_dict_del(ctx, copy, key);
     if (leadsToPage)
@@ -129,10 +129,10 @@ void addCopy(
 // MuPDF makes pictures of fields that have none, and shows them to those who ask for the field's own view. A
 // map that knows the document without them refuses them.
 void addField(fz_context *ctx, pdf_document *pdf, pdf_graft_map *map, pdf_obj *page, pdf_obj *list,
-    pdf_annot *field, pdf_field_copies *copies)
+    pdf_annot *field, kw_pdf_field_copies *copies)
 {
     pdf_obj *original = pdf_annot_obj(ctx, field);
-    pdf_obj *copy = copies && !isSigned(ctx, original) ? pdf_copy_field(ctx, copies, original) : nullptr;
+    pdf_obj *copy = copies && !isSigned(ctx, original) ? kw_pdf_copy_field(ctx, copies, original) : nullptr;
     pdf_annot_push_local_xref(ctx, field);
     fz_try(ctx)
     {
@@ -152,7 +152,7 @@ void addField(fz_context *ctx, pdf_document *pdf, pdf_graft_map *map, pdf_obj *p
 
 // Within one document fields stay with their first page.
 void addFields(fz_context *ctx, pdf_document *pdf, pdf_obj *page, pdf_obj *list, pdf_page *source,
-    pdf_field_copies *copies)
+    kw_pdf_field_copies *copies)
 {
     pdf_graft_map *map = pdf_new_graft_map(ctx, pdf);
     fz_try(ctx)
@@ -168,7 +168,7 @@ void addFields(fz_context *ctx, pdf_document *pdf, pdf_obj *page, pdf_obj *list,
 // Gives the page copies of the annotations. Those of one document go through an empty one, because MuPDF only
 // copies between two. The source is null when its fields were copied before.
 void copyAnnotations(fz_context *ctx, pdf_document *pdf, pdf_graft_map *map, pdf_obj *page, pdf_obj *annots,
-    pdf_page *source, pdf_field_copies *copies)
+    pdf_page *source, kw_pdf_field_copies *copies)
 {
     const int count = pdf_array_len(ctx, annots);
     pdf_obj *list = pdf_new_array(ctx, pdf, count);
@@ -199,15 +199,15 @@ void relink(fz_context *ctx, pdf_document *pdf, pdf_obj *page, pdf_document *sou
         pdf_obj *annot = pdf_array_get(ctx, annots, i);
         if (!pdf_is_dict(ctx, annot) || isField(ctx, annot)) // these were not copied in this order
             continue;
-        pdf_obj *dest = pdf_held_dest(ctx, annot);
-        fz_link_dest place = pdf_read_dest(ctx, source, dest);
+        pdf_obj *dest = kw_pdf_held_dest(ctx, annot);
+        fz_link_dest place = kw_pdf_read_dest(ctx, source, dest);
         place.loc.page = place.loc.page < 0 ? -1 : newPlace(place.loc.page);
         if (dest && place.loc.page < 0) {
             pdf_array_delete(ctx, copies, at);
             continue;
         }
         if (dest)
-            pdf_put_dest(ctx, pdf, pdf_array_get(ctx, copies, at), place);
+            kw_pdf_put_dest(ctx, pdf, pdf_array_get(ctx, copies, at), place);
         ++at;
     }
 }
@@ -226,9 +226,9 @@ void copyLayers(fz_context *ctx, pdf_document *pdf, pdf_graft_map *map, pdf_docu
     if (count == 0)
         return;
     pdf_obj *root = pdf_dict_get(ctx, pdf_trailer(ctx, pdf), PDF_NAME(Root));
-    pdf_obj *properties = pdf_ensure_dict(ctx, root, PDF_NAME(OCProperties));
+    pdf_obj *properties = kw_pdf_ensure_dict(ctx, root, PDF_NAME(OCProperties));
     pdf_obj *known = ensureArray(ctx, properties, PDF_NAME(OCGs));
-    pdf_obj *hidden = ensureArray(ctx, pdf_ensure_dict(ctx, properties, PDF_NAME(D)), PDF_NAME(OFF));
+    pdf_obj *hidden = ensureArray(ctx, kw_pdf_ensure_dict(ctx, properties, PDF_NAME(D)), PDF_NAME(OFF));
     bool added = false;
     for (int i = 0; i < count; ++i) {
         pdf_obj *layer = pdf_array_get(ctx, layers, i);
@@ -293,14 +293,14 @@ void removeDeadLinks(fz_context *ctx, pdf_document *pdf, std::unordered_set<cons
             pdf_obj *annot = pdf_array_get(ctx, annots, at);
             if (!pdf_name_eq(ctx, pdf_dict_get(ctx, annot, PDF_NAME(Subtype)), PDF_NAME(Link)))
                 continue;
-            pdf_obj *page = pdf_dest_page(ctx, pdf, pdf_held_dest(ctx, annot));
+            pdf_obj *page = kw_pdf_dest_page(ctx, pdf, kw_pdf_held_dest(ctx, annot));
             if (page && !pages->count(pdf_resolve_indirect(ctx, page)))
                 pdf_array_delete(ctx, annots, at);
         }
     }
 }
 
-void importPage(fz_context *ctx, pdf_field_copies *fields, int to, pdf_document *source, int from)
+void importPage(fz_context *ctx, kw_pdf_field_copies *fields, int to, pdf_document *source, int from)
 {
     pdf_document *pdf = fields->pdf;
     pdf_graft_map *map = fields->map;
@@ -319,7 +319,7 @@ void importPage(fz_context *ctx, pdf_field_copies *fields, int to, pdf_document 
 
 } // namespace
 
-void pdf_mend_page_count(fz_context *ctx, pdf_document *pdf)
+void kw_pdf_mend_page_count(fz_context *ctx, pdf_document *pdf)
 {
     const int believed = std::min(pdf_xref_len(ctx, pdf), 100000); // counting them takes a while
     pdf_obj *pages = pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/Pages");
@@ -332,20 +332,20 @@ void pdf_mend_page_count(fz_context *ctx, pdf_document *pdf)
         pdf_set_int(ctx, count, real); // in memory alone: this is no change of the document
 }
 
-void pdf_insert_empty_page(fz_context *ctx, pdf_document *pdf, int at, fz_rect box)
+void kw_pdf_insert_empty_page(fz_context *ctx, pdf_document *pdf, int at, fz_rect box)
 {
     pdf_obj *page = pdf_add_page(ctx, pdf, box, 0, nullptr, nullptr);
     fz_try(ctx)
     {
         pdf_insert_page(ctx, pdf, at, page);
-        pdf_label_inserted(ctx, pdf, at);
+        kw_pdf_label_inserted(ctx, pdf, at);
     }
     fz_always(ctx) pdf_drop_obj(ctx, page);
     fz_catch(ctx) fz_rethrow(ctx);
     makeRoom(pdf, at);
 }
 
-bool pdf_remove_page(fz_context *ctx, pdf_document *pdf, int at)
+bool kw_pdf_remove_page(fz_context *ctx, pdf_document *pdf, int at)
 {
     bool gone = false;
     fz_var(gone);
@@ -356,11 +356,11 @@ bool pdf_remove_page(fz_context *ctx, pdf_document *pdf, int at)
     {
         pdf_delete_page(ctx, pdf, at);
         gone = !isListed(ctx, pdf, page);
-        if (gone && !pdf_is_signed(ctx, pdf)) {
+        if (gone && !kw_pdf_is_signed(ctx, pdf)) {
             emptyPage(ctx, pdf, page);
             pdf->redacted = 1; // the old bytes must not stand before the new ones
         }
-        pdf_label_deleted(ctx, pdf, at);
+        kw_pdf_label_deleted(ctx, pdf, at);
     }
     fz_always(ctx) pdf_drop_obj(ctx, page);
     fz_catch(ctx) fz_rethrow(ctx);
@@ -368,7 +368,7 @@ bool pdf_remove_page(fz_context *ctx, pdf_document *pdf, int at)
     return gone;
 }
 
-void pdf_give_up_signatures(fz_context *ctx, pdf_document *pdf)
+void kw_pdf_give_up_signatures(fz_context *ctx, pdf_document *pdf)
 {
     for (int page = pdf_count_pages(ctx, pdf) - 1; page >= 0; --page) {
         pdf_obj *annots = pdf_dict_get(ctx, pdf_lookup_page_obj(ctx, pdf, page), PDF_NAME(Annots));
@@ -390,7 +390,7 @@ void pdf_give_up_signatures(fz_context *ctx, pdf_document *pdf)
     pdf_dict_dels(ctx, root, "Perms");
 }
 
-void pdf_remove_dead_links(fz_context *ctx, pdf_document *pdf)
+void kw_pdf_remove_dead_links(fz_context *ctx, pdf_document *pdf)
 {
     const auto pages = new std::unordered_set<const pdf_obj *>;
     fz_try(ctx) removeDeadLinks(ctx, pdf, pages);
@@ -398,7 +398,7 @@ void pdf_remove_dead_links(fz_context *ctx, pdf_document *pdf)
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
-void pdf_move_page(fz_context *ctx, pdf_document *pdf, int from, int to)
+void kw_pdf_move_page(fz_context *ctx, pdf_document *pdf, int from, int to)
 {
     pdf_obj *page = pdf_keep_obj(ctx, pdf_lookup_page_obj(ctx, pdf, from));
     fz_try(ctx)
@@ -406,7 +406,7 @@ void pdf_move_page(fz_context *ctx, pdf_document *pdf, int from, int to)
         pdf_flatten_inheritable_page_items(ctx, page); // its next parent gives other ones
         pdf_delete_page(ctx, pdf, from);
         pdf_insert_page(ctx, pdf, to, page);
-        pdf_label_moved(ctx, pdf, from, to);
+        kw_pdf_label_moved(ctx, pdf, from, to);
     }
     fz_always(ctx) pdf_drop_obj(ctx, page);
     fz_catch(ctx) fz_rethrow(ctx);
@@ -420,7 +420,7 @@ void pdf_move_page(fz_context *ctx, pdf_document *pdf, int from, int to)
         moved->number = to;
 }
 
-void pdf_copy_page(fz_context *ctx, pdf_document *pdf, int from, int to)
+void kw_pdf_copy_page(fz_context *ctx, pdf_document *pdf, int from, int to)
 {
     pdf_document *between = nullptr;
     pdf_graft_map *out = nullptr, *back = nullptr;
@@ -453,7 +453,7 @@ void pdf_copy_page(fz_context *ctx, pdf_document *pdf, int from, int to)
             copyAnnotations(ctx, pdf, back, page, list, nullptr, nullptr);
         }
         pdf_insert_page(ctx, pdf, to, page);
-        pdf_label_copied(ctx, pdf, from, to);
+        kw_pdf_label_copied(ctx, pdf, from, to);
         relink(ctx, pdf, page, pdf, pdf_dict_get(ctx, source, PDF_NAME(Annots)), [](int n) { return n; });
     }
     fz_always(ctx)
@@ -470,7 +470,7 @@ void pdf_copy_page(fz_context *ctx, pdf_document *pdf, int from, int to)
     makeRoom(pdf, to);
 }
 
-void pdf_import_pages(
+void kw_pdf_import_pages(
     fz_context *ctx, pdf_document *pdf, int to, pdf_document *source, const std::vector<int> &pages)
 {
     const auto newPlace = [&](int page) {
@@ -479,7 +479,7 @@ void pdf_import_pages(
     };
     const int before = pdf_count_pages(ctx, pdf);
     pdf_graft_map *map = pdf_new_graft_map(ctx, pdf); // one for all, so that they go on sharing fonts
-    pdf_field_copies fields = { pdf, map };
+    kw_pdf_field_copies fields = { pdf, map };
     fz_try(ctx)
     {
         for (size_t i = 0; i < pages.size(); ++i) {
@@ -491,11 +491,11 @@ void pdf_import_pages(
             relink(ctx, pdf, pdf_lookup_page_obj(ctx, pdf, to + int(i)), source,
                 pdf_dict_get(ctx, from, PDF_NAME(Annots)), newPlace);
         }
-        pdf_labels_imported(ctx, pdf, to, source, pages);
+        kw_pdf_labels_imported(ctx, pdf, to, source, pages);
     }
     fz_always(ctx)
     {
-        pdf_drop_field_copies(ctx, &fields);
+        kw_pdf_drop_field_copies(ctx, &fields);
         pdf_drop_graft_map(ctx, map);
     }
     fz_catch(ctx)

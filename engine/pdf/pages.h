@@ -8,24 +8,24 @@
 #include <vector>
 
 // After opening: a file may claim any number of pages. The document counts as unchanged.
-void pdf_mend_page_count(fz_context *ctx, pdf_document *pdf);
+void kw_pdf_mend_page_count(fz_context *ctx, pdf_document *pdf);
 
-void pdf_insert_empty_page(fz_context *ctx, pdf_document *pdf, int at, fz_rect box);
-// With its form fields. Links to it stay until pdf_remove_dead_links, which looks at all pages: before
+void kw_pdf_insert_empty_page(fz_context *ctx, pdf_document *pdf, int at, fz_rect box);
+// With its form fields. Links to it stay until kw_pdf_remove_dead_links, which looks at all pages: before
 // saving. False when it is still there, because the document lists it twice.
-bool pdf_remove_page(fz_context *ctx, pdf_document *pdf, int at);
-void pdf_remove_dead_links(fz_context *ctx, pdf_document *pdf);
-void pdf_move_page(fz_context *ctx, pdf_document *pdf, int from, int to);
+bool kw_pdf_remove_page(fz_context *ctx, pdf_document *pdf, int at);
+void kw_pdf_remove_dead_links(fz_context *ctx, pdf_document *pdf);
+void kw_pdf_move_page(fz_context *ctx, pdf_document *pdf, int from, int to);
 // The copy has annotations of its own. Form fields stay with the first page, and the copy shows what stands
 // in them; signatures are seen on the first page alone.
-void pdf_copy_page(fz_context *ctx, pdf_document *pdf, int from, int to);
+void kw_pdf_copy_page(fz_context *ctx, pdf_document *pdf, int from, int to);
 // From another document (pages from 1), with the look of its signatures, with its layers and form fields, and
 // with the links between these pages. All of them come, or none when it raises.
-void pdf_import_pages(
+void kw_pdf_import_pages(
     fz_context *ctx, pdf_document *pdf, int to, pdf_document *source, const std::vector<int> &pages);
 
 // For a document of which only a part is to be kept: its seals become mere pictures, and deleted pages leave
 // the file.
-void pdf_give_up_signatures(fz_context *ctx, pdf_document *pdf);
+void kw_pdf_give_up_signatures(fz_context *ctx, pdf_document *pdf);
 
 #endif

@@ -34,9 +34,9 @@ void write(fz_context *ctx, fz_output *out, void *user)
     if (pdf->file && !pdf_has_unsaved_changes(ctx, pdf))
         return copyOriginal(ctx, pdf, out);
     if (pdf->redacted) // pages were deleted
-        pdf_remove_dead_links(ctx, pdf);
+        kw_pdf_remove_dead_links(ctx, pdf);
     const bool appends = pdf->file && pdf_can_be_saved_incrementally(ctx, pdf);
-    if (pdf->file && !appends && pdf_is_signed(ctx, pdf))
+    if (pdf->file && !appends && kw_pdf_is_signed(ctx, pdf))
         ofd_throw(
             ctx, OFD_ERROR_GENERIC, "the signed document is damaged: saving would break its signatures");
     if (appends) {
@@ -52,7 +52,7 @@ void write(fz_context *ctx, fz_output *out, void *user)
 
 } // namespace
 
-bool pdf_is_signed(fz_context *ctx, pdf_document *pdf)
+bool kw_pdf_is_signed(fz_context *ctx, pdf_document *pdf)
 {
     int count = 0;
     pdf_obj *names[2] = { PDF_NAME(FT), nullptr }, *type[2] = { nullptr, nullptr };
@@ -61,12 +61,12 @@ bool pdf_is_signed(fz_context *ctx, pdf_document *pdf)
     return count > 0;
 }
 
-void pdf_replace_file(fz_context *ctx, pdf_document *pdf, const char *path)
+void kw_pdf_replace_file(fz_context *ctx, pdf_document *pdf, const char *path)
 {
     kw_replace_file(ctx, path, write, pdf);
 }
 
-fz_buffer *pdf_write_to_buffer(fz_context *ctx, pdf_document *pdf)
+fz_buffer *kw_pdf_write_to_buffer(fz_context *ctx, pdf_document *pdf)
 {
     return kw_written_bytes(ctx, write, pdf);
 }

@@ -4,11 +4,11 @@
 
 #include "engine/fitz/mupdf.h"
 
-bool pdf_is_signed(fz_context *ctx, pdf_document *pdf);
+bool kw_pdf_is_signed(fz_context *ctx, pdf_document *pdf);
 
 // Over the file or into a new one. Changes stand behind the old bytes, which is quick and leaves what was
 // signed readable. Only after something was deleted for good is the file written anew.
-void pdf_replace_file(fz_context *ctx, pdf_document *pdf, const char *path);
-fz_buffer *pdf_write_to_buffer(fz_context *ctx, pdf_document *pdf);
+void kw_pdf_replace_file(fz_context *ctx, pdf_document *pdf, const char *path);
+fz_buffer *kw_pdf_write_to_buffer(fz_context *ctx, pdf_document *pdf);
 
 #endif

@@ -4,9 +4,9 @@
 
 #include <set>
 
-struct pdf_sheets {
+struct kw_pdf_sheets {
     fz_output *out = nullptr;
-    pdf_maker maker;
+    kw_pdf_maker maker;
     std::vector<int64_t> offsets; // in the file, by object number; 0: not written
     std::vector<int> pages;       // object numbers
     int firstUnwritten = 1;
@@ -19,7 +19,7 @@ struct pdf_sheets {
 
 namespace {
 
-void holdBack(fz_context *ctx, pdf_sheets *sheets, pdf_obj *object)
+void holdBack(fz_context *ctx, kw_pdf_sheets *sheets, pdf_obj *object)
 {
     if (pdf_is_indirect(ctx, object) && !sheets->fonts.insert(pdf_to_num(ctx, object)).second)
         return;
@@ -29,7 +29,7 @@ void holdBack(fz_context *ctx, pdf_sheets *sheets, pdf_obj *object)
         holdBack(ctx, sheets, pdf_array_get(ctx, object, i));
 }
 
-void writeStream(fz_context *ctx, pdf_sheets *sheets, int number, pdf_obj *object)
+void writeStream(fz_context *ctx, kw_pdf_sheets *sheets, int number, pdf_obj *object)
 {
     fz_buffer *content = pdf_load_raw_stream_number(ctx, sheets->maker.pdf, number), *packed = nullptr;
     fz_var(packed);
@@ -56,7 +56,7 @@ void writeStream(fz_context *ctx, pdf_sheets *sheets, int number, pdf_obj *objec
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
-void writeObject(fz_context *ctx, pdf_sheets *sheets, int number)
+void writeObject(fz_context *ctx, kw_pdf_sheets *sheets, int number)
 {
     pdf_obj *object = pdf_load_object(ctx, sheets->maker.pdf, number);
     fz_try(ctx)
@@ -75,7 +75,7 @@ void writeObject(fz_context *ctx, pdf_sheets *sheets, int number)
 }
 
 // The objects from this number on that are complete.
-void writeObjects(fz_context *ctx, pdf_sheets *sheets, int first)
+void writeObjects(fz_context *ctx, kw_pdf_sheets *sheets, int first)
 {
     const int end = pdf_xref_len(ctx, sheets->maker.pdf);
     sheets->offsets.resize(size_t(end));
@@ -90,7 +90,7 @@ pdf_obj *pageTree(fz_context *ctx, pdf_document *pdf)
     return pdf_dict_get(ctx, pdf_dict_get(ctx, pdf_trailer(ctx, pdf), PDF_NAME(Root)), PDF_NAME(Pages));
 }
 
-void dropSheet(fz_context *ctx, pdf_sheets *sheets)
+void dropSheet(fz_context *ctx, kw_pdf_sheets *sheets)
 {
     pdf_drop_obj(ctx, sheets->objects);
     fz_drop_buffer(ctx, sheets->content);
@@ -98,7 +98,7 @@ void dropSheet(fz_context *ctx, pdf_sheets *sheets)
     sheets->content = nullptr;
 }
 
-void endSheet(fz_context *ctx, pdf_sheets *sheets)
+void endSheet(fz_context *ctx, kw_pdf_sheets *sheets)
 {
     if (!sheets->content)
         return;
@@ -124,7 +124,7 @@ void endSheet(fz_context *ctx, pdf_sheets *sheets)
 }
 
 // Puts an object on the sheet; `matrix` and `clip` count from the top.
-void addObject(fz_context *ctx, pdf_sheets *sheets, pdf_obj *object, fz_matrix matrix, fz_rect clip)
+void addObject(fz_context *ctx, kw_pdf_sheets *sheets, pdf_obj *object, fz_matrix matrix, fz_rect clip)
 {
     char name[16];
     fz_snprintf(name, sizeof name, "X%d", pdf_dict_len(ctx, sheets->objects));
@@ -160,25 +160,25 @@ void checkFonts(fz_context *ctx, fz_device *device, const fz_text *text)
 
 } // namespace
 
-pdf_sheets *pdf_new_sheets(fz_context *ctx, const char *path)
+kw_pdf_sheets *kw_pdf_new_sheets(fz_context *ctx, const char *path)
 {
-    pdf_sheets *sheets = new pdf_sheets;
+    kw_pdf_sheets *sheets = new kw_pdf_sheets;
     fz_try(ctx)
     {
-        sheets->maker.pdf = pdf_create_document_with_page(ctx, nullptr);
+        sheets->maker.pdf = kw_pdf_create_document_with_page(ctx, nullptr);
         sheets->firstUnwritten = pdf_xref_len(ctx, sheets->maker.pdf); // its own objects are complete last
         sheets->out = fz_new_output_with_path(ctx, path, 0);
         fz_write_string(ctx, sheets->out, "%PDF-1.7\n%\xe2\xe3\xcf\xd3\n");
     }
     fz_catch(ctx)
     {
-        pdf_drop_sheets(ctx, sheets);
+        kw_pdf_drop_sheets(ctx, sheets);
         fz_rethrow(ctx);
     }
     return sheets;
 }
 
-void pdf_begin_sheet(fz_context *ctx, pdf_sheets *sheets, float width, float height)
+void kw_pdf_begin_sheet(fz_context *ctx, kw_pdf_sheets *sheets, float width, float height)
 {
     endSheet(ctx, sheets);
     sheets->bounds = { 0, 0, width, height };
@@ -186,13 +186,13 @@ void pdf_begin_sheet(fz_context *ctx, pdf_sheets *sheets, float width, float hei
     sheets->content = fz_new_buffer(ctx, 256);
 }
 
-bool pdf_has_sheet(const pdf_sheets *sheets) { return sheets->content; }
+bool kw_pdf_has_sheet(const kw_pdf_sheets *sheets) { return sheets->content; }
 
-pdf_obj *pdf_draw_form(
-    fz_context *ctx, pdf_sheets *sheets, fz_display_list *list, fz_rect bounds, fz_matrix *toPage)
+pdf_obj *kw_pdf_draw_form(
+    fz_context *ctx, kw_pdf_sheets *sheets, fz_display_list *list, fz_rect bounds, fz_matrix *toPage)
 {
     *toPage = fz_make_matrix(1, 0, 0, -1, bounds.x0, bounds.y1);
-    pdf_obj *page = pdf_add_drawn_page(ctx, &sheets->maker, bounds, list), *form = nullptr;
+    pdf_obj *page = kw_pdf_add_drawn_page(ctx, &sheets->maker, bounds, list), *form = nullptr;
     fz_var(form);
     fz_try(ctx)
     {
@@ -208,7 +208,7 @@ pdf_obj *pdf_draw_form(
     return form;
 }
 
-pdf_obj *pdf_import_form(fz_context *ctx, pdf_sheets *sheets, pdf_page *page, fz_matrix *toPage)
+pdf_obj *kw_pdf_import_form(fz_context *ctx, kw_pdf_sheets *sheets, pdf_page *page, fz_matrix *toPage)
 {
     pdf_obj *root = pdf_dict_get(ctx, pdf_trailer(ctx, page->doc), PDF_NAME(Root));
     if (pdf_dict_get(ctx, root, PDF_NAME(OCProperties))) // layers, which paper may not show
@@ -244,7 +244,7 @@ pdf_obj *pdf_import_form(fz_context *ctx, pdf_sheets *sheets, pdf_page *page, fz
 
 // Looks that the document lacks are made up outside its own objects, under numbers that another annotation
 // may have, too: so each is copied by itself.
-pdf_obj *pdf_import_annot(fz_context *ctx, pdf_sheets *sheets, pdf_annot *annot, fz_matrix *toPage)
+pdf_obj *kw_pdf_import_annot(fz_context *ctx, kw_pdf_sheets *sheets, pdf_annot *annot, fz_matrix *toPage)
 {
     fz_rect box;
     pdf_page_transform(ctx, pdf_annot_page(ctx, annot), &box, toPage);
@@ -262,12 +262,13 @@ pdf_obj *pdf_import_annot(fz_context *ctx, pdf_sheets *sheets, pdf_annot *annot,
     return form;
 }
 
-void pdf_sheet_add_form(fz_context *ctx, pdf_sheets *sheets, pdf_obj *form, fz_matrix toSheet, fz_rect clip)
+void kw_pdf_sheet_add_form(
+    fz_context *ctx, kw_pdf_sheets *sheets, pdf_obj *form, fz_matrix toSheet, fz_rect clip)
 {
     addObject(ctx, sheets, form, toSheet, clip);
 }
 
-void pdf_sheet_add_image(fz_context *ctx, pdf_sheets *sheets, fz_image *image, fz_rect place)
+void kw_pdf_sheet_add_image(fz_context *ctx, kw_pdf_sheets *sheets, fz_image *image, fz_rect place)
 {
     pdf_obj *object = pdf_add_image(ctx, sheets->maker.pdf, image);
     fz_try(ctx) addObject(ctx, sheets, object, // an image stands upright from its lower edge
@@ -276,11 +277,11 @@ void pdf_sheet_add_image(fz_context *ctx, pdf_sheets *sheets, fz_image *image, f
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
-void pdf_close_sheets(fz_context *ctx, pdf_sheets *sheets)
+void kw_pdf_close_sheets(fz_context *ctx, kw_pdf_sheets *sheets)
 {
     endSheet(ctx, sheets);
     pdf_document *pdf = sheets->maker.pdf;
-    pdf_subset_fonts(ctx, &sheets->maker);
+    kw_pdf_subset_fonts(ctx, &sheets->maker);
     sheets->fonts.clear();
     pdf_obj *tree = pageTree(ctx, pdf);
     pdf_obj *kids = pdf_dict_put_array(ctx, tree, PDF_NAME(Kids), int(sheets->pages.size()));
@@ -301,18 +302,18 @@ void pdf_close_sheets(fz_context *ctx, pdf_sheets *sheets)
     fz_close_output(ctx, out);
 }
 
-void pdf_drop_sheets(fz_context *ctx, pdf_sheets *sheets)
+void kw_pdf_drop_sheets(fz_context *ctx, kw_pdf_sheets *sheets)
 {
     if (!sheets)
         return;
     dropSheet(ctx, sheets);
     pdf_drop_graft_map(ctx, sheets->grafted);
     fz_drop_output(ctx, sheets->out);
-    pdf_drop_maker(ctx, &sheets->maker);
+    kw_pdf_drop_maker(ctx, &sheets->maker);
     delete sheets;
 }
 
-bool pdf_device_can_write(fz_context *ctx, fz_display_list *list)
+bool kw_pdf_device_can_write(fz_context *ctx, fz_display_list *list)
 {
     bool fails = false;
     probe_device *probe = fz_new_derived_device(ctx, probe_device);

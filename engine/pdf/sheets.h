@@ -5,31 +5,32 @@
 
 #include "engine/fitz/mupdf.h"
 
-struct pdf_sheets;
+struct kw_pdf_sheets;
 
-pdf_sheets *pdf_new_sheets(fz_context *ctx, const char *path);
+kw_pdf_sheets *kw_pdf_new_sheets(fz_context *ctx, const char *path);
 // Starts an empty sheet (points) and ends the one before.
-void pdf_begin_sheet(fz_context *ctx, pdf_sheets *sheets, float width, float height);
-bool pdf_has_sheet(const pdf_sheets *sheets);
+void kw_pdf_begin_sheet(fz_context *ctx, kw_pdf_sheets *sheets, float width, float height);
+bool kw_pdf_has_sheet(const kw_pdf_sheets *sheets);
 
 // Forms are pages that can be placed on sheets, several times over. They answer a new reference, and the
 // matrix from the form to the page's points.
-pdf_obj *pdf_draw_form(
-    fz_context *ctx, pdf_sheets *sheets, fz_display_list *list, fz_rect bounds, fz_matrix *toPage);
+pdf_obj *kw_pdf_draw_form(
+    fz_context *ctx, kw_pdf_sheets *sheets, fz_display_list *list, fz_rect bounds, fz_matrix *toPage);
 // What stands on the page itself, as its document has it; null when that depends on more than the page.
-pdf_obj *pdf_import_form(fz_context *ctx, pdf_sheets *sheets, pdf_page *page, fz_matrix *toPage);
+pdf_obj *kw_pdf_import_form(fz_context *ctx, kw_pdf_sheets *sheets, pdf_page *page, fz_matrix *toPage);
 // An annotation or form field with its own looks; null when it has none.
-pdf_obj *pdf_import_annot(fz_context *ctx, pdf_sheets *sheets, pdf_annot *annot, fz_matrix *toPage);
+pdf_obj *kw_pdf_import_annot(fz_context *ctx, kw_pdf_sheets *sheets, pdf_annot *annot, fz_matrix *toPage);
 
 // Points from the sheet's top left corner. Nothing of the form shows beside the clip.
-void pdf_sheet_add_form(fz_context *ctx, pdf_sheets *sheets, pdf_obj *form, fz_matrix toSheet, fz_rect clip);
-void pdf_sheet_add_image(fz_context *ctx, pdf_sheets *sheets, fz_image *image, fz_rect place);
+void kw_pdf_sheet_add_form(
+    fz_context *ctx, kw_pdf_sheets *sheets, pdf_obj *form, fz_matrix toSheet, fz_rect clip);
+void kw_pdf_sheet_add_image(fz_context *ctx, kw_pdf_sheets *sheets, fz_image *image, fz_rect place);
 
 // Ends the file. Without this it is none.
-void pdf_close_sheets(fz_context *ctx, pdf_sheets *sheets);
-void pdf_drop_sheets(fz_context *ctx, pdf_sheets *sheets);
+void kw_pdf_close_sheets(fz_context *ctx, kw_pdf_sheets *sheets);
+void kw_pdf_drop_sheets(fz_context *ctx, kw_pdf_sheets *sheets);
 
 // Whether MuPDF's PDF device can write all that the list shows. It leaves out the rest without a word.
-bool pdf_device_can_write(fz_context *ctx, fz_display_list *list);
+bool kw_pdf_device_can_write(fz_context *ctx, fz_display_list *list);
 
 #endif

@@ -52,12 +52,12 @@ value_marks newMarks(size_t room)
 
 pdf_document *openCopy(fz_context *ctx, pdf_document *pdf, signing *job)
 {
-    fz_buffer *bytes = pdf_write_to_buffer(ctx, pdf);
+    fz_buffer *bytes = kw_pdf_write_to_buffer(ctx, pdf);
     pdf_document *copy = nullptr;
     fz_var(copy);
     fz_try(ctx)
     {
-        copy = pdf_open_bytes(ctx, bytes, job->password);
+        copy = kw_pdf_open_bytes(ctx, bytes, job->password);
         if (!pdf_can_be_saved_incrementally(ctx, copy)) {
             job->refusal = "请先保存文档！";
             ofd_throw(ctx, OFD_ERROR_RESOURCE, "the document cannot be signed as it is");
@@ -108,7 +108,7 @@ pdf_obj *addValue(fz_context *ctx, pdf_document *pdf, const signing *job)
 
 void addToForm(fz_context *ctx, pdf_document *pdf, pdf_obj *field)
 {
-    pdf_array_push(ctx, pdf_form_fields(ctx, pdf), field);
+    pdf_array_push(ctx, kw_pdf_form_fields(ctx, pdf), field);
     pdf_obj *form = pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/AcroForm");
     const int signatures = 1, appendOnly = 2;
     pdf_dict_put_int(ctx, form, PDF_NAME(SigFlags),
@@ -152,7 +152,7 @@ void addStamp(fz_context *ctx, pdf_document *pdf, const ofd_page_signature *stam
         if (turned)
             pdf_dict_put_int(ctx, look, PDF_NAME(R), turned);
         pdf_dict_put_drop(ctx, pdf_dict_put_dict(ctx, widget, PDF_NAME(AP), 1), PDF_NAME(N),
-            pdf_add_stamp_appearance(ctx, pdf, picture, stamp, turned));
+            kw_pdf_add_stamp_appearance(ctx, pdf, picture, stamp, turned));
 
         pdf_obj *annots = pdf_dict_get(ctx, page, PDF_NAME(Annots));
         if (!pdf_is_array(ctx, annots))
@@ -176,12 +176,12 @@ fz_buffer *draft(fz_context *ctx, pdf_document *pdf, signing *job)
     fz_try(ctx)
     {
         job->refusal = "操作签章图片外观失败！";
-        picture = pdf_add_seal_picture(ctx, copy, job->picture, job->picture_length);
+        picture = kw_pdf_add_seal_picture(ctx, copy, job->picture, job->picture_length);
         job->refusal = nullptr;
         value = addValue(ctx, copy, job);
         for (size_t i = 0; i < job->stamp_count; ++i)
             addStamp(ctx, copy, &job->stamps[i], value, picture, i == 0);
-        file = pdf_write_to_buffer(ctx, copy);
+        file = kw_pdf_write_to_buffer(ctx, copy);
     }
     fz_always(ctx)
     {
@@ -261,7 +261,7 @@ int refused(ofd_provider *provider, const char *reason)
 
 } // namespace
 
-pdf_document *pdf_open_bytes(fz_context *ctx, fz_buffer *bytes, const char *password)
+pdf_document *kw_pdf_open_bytes(fz_context *ctx, fz_buffer *bytes, const char *password)
 {
     fz_stream *stream = fz_open_buffer(ctx, bytes);
     pdf_document *pdf = nullptr;
@@ -281,7 +281,7 @@ pdf_document *pdf_open_bytes(fz_context *ctx, fz_buffer *bytes, const char *pass
     return pdf;
 }
 
-int pdf_sign(fz_context *ctx, pdf_document *pdf, const std::string &password, ofd_provider *provider,
+int kw_pdf_sign(fz_context *ctx, pdf_document *pdf, const std::string &password, ofd_provider *provider,
     const ofd_sign_request &request, fz_buffer **signed_file)
 {
     *signed_file = nullptr;
@@ -327,8 +327,8 @@ int pdf_sign(fz_context *ctx, pdf_document *pdf, const std::string &password, of
         return code;
     if (value.size() > job.marks.room)
         return refused(provider, "签章数据过长，签名失败！");
-    pdf_value_info info;
-    if (const int code = pdf_value_verify(subFilter, der_from(value), data, {}, &info))
+    kw_pdf_value_info info;
+    if (const int code = kw_pdf_value_verify(subFilter, der_from(value), data, {}, &info))
         return refused(provider, (std::string("签章组件返回的签名值无效：") + ofd_verify_text(code)).c_str());
     value.resize(job.marks.room, '\0');
     file.replace(place.contents + 1, 2 * job.marks.room, hexadecimal(der_from(value)));
@@ -336,7 +336,7 @@ int pdf_sign(fz_context *ctx, pdf_document *pdf, const std::string &password, of
     return *signed_file ? 0 : int(OFD_ERROR_RESOURCE);
 }
 
-int pdf_withdraw_signature(
+int kw_pdf_withdraw_signature(
     fz_context *ctx, pdf_document *pdf, const std::string &password, int id, fz_buffer **file)
 {
     *file = nullptr;
@@ -347,8 +347,8 @@ int pdf_withdraw_signature(
     fz_try(ctx)
     {
         copy = openCopy(ctx, pdf, &job);
-        pdf_remove_signature(ctx, copy, id);
-        *file = pdf_write_to_buffer(ctx, copy);
+        kw_pdf_remove_signature(ctx, copy, id);
+        *file = kw_pdf_write_to_buffer(ctx, copy);
     }
     fz_always(ctx) pdf_drop_document(ctx, copy);
     fz_catch(ctx) fz_warn(ctx, "cannot withdraw the signature: %s", fz_caught_message(ctx));

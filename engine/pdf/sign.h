@@ -8,13 +8,13 @@
 // The stamps are those of sign_place.h. 0 and the bytes of the signed file, to which the document's own bytes
 // were appended unless it was new or rewritten; or an error code, and provider->message says why.
 // The password is that with which the document was opened, if any.
-int pdf_sign(fz_context *ctx, pdf_document *pdf, const std::string &password, ofd_provider *provider,
+int kw_pdf_sign(fz_context *ctx, pdf_document *pdf, const std::string &password, ofd_provider *provider,
     const ofd_sign_request &request, fz_buffer **signed_file);
 // The bytes of the file without that signature. 0 or an error code.
-int pdf_withdraw_signature(
+int kw_pdf_withdraw_signature(
     fz_context *ctx, pdf_document *pdf, const std::string &password, int id, fz_buffer **file);
 
 // Opens the bytes of a PDF file. May raise.
-pdf_document *pdf_open_bytes(fz_context *ctx, fz_buffer *bytes, const char *password);
+pdf_document *kw_pdf_open_bytes(fz_context *ctx, fz_buffer *bytes, const char *password);
 
 #endif

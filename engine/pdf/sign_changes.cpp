@@ -80,7 +80,7 @@ using page_places = std::map<int, int>; // by object number
 struct comparison {
     pdf_document *old, *now;
     const char *password;
-    const pdf_value_judge *judge;
+    const kw_pdf_value_judge *judge;
     int64_t end;                               // of the old state
     bool same_file;                            // the document is as its file is
     page_places old_pages, pages;              // only these are pages, whatever else calls itself one
@@ -263,7 +263,7 @@ bool isLaterSignature(fz_context *ctx, comparison *all, pdf_obj *annot)
 {
     if (fz_is_empty_rect(pdf_dict_get_rect(ctx, annot, PDF_NAME(Rect))))
         return true;
-    comparison *own = findLater(ctx, all, pdf_signature_field_id(ctx, annot));
+    comparison *own = findLater(ctx, all, kw_pdf_signature_field_id(ctx, annot));
     const int number = pdf_to_num(ctx, annot);
     return own && number && sameNumbered(ctx, own, number);
 }
@@ -364,8 +364,8 @@ bool sameDocument(fz_context *ctx, comparison *all, int id)
 
 } // namespace
 
-bool pdf_changed_since(fz_context *ctx, pdf_document *pdf, const char *password, int id, int64_t end,
-    const pdf_value_judge &judge)
+bool kw_pdf_changed_since(fz_context *ctx, pdf_document *pdf, const char *password, int id, int64_t end,
+    const kw_pdf_value_judge &judge)
 {
     const bool edited = pdf_has_unsaved_changes(ctx, pdf);
     if (end >= pdf->file_size && !edited)

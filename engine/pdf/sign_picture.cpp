@@ -76,7 +76,7 @@ void compress(fz_context *ctx, pdf_document *pdf, pdf_obj *picture)
 
 } // namespace
 
-pdf_obj *pdf_add_seal_picture(fz_context *ctx, pdf_document *pdf, const unsigned char *data, size_t length)
+pdf_obj *kw_pdf_add_seal_picture(fz_context *ctx, pdf_document *pdf, const unsigned char *data, size_t length)
 {
     if (!data || !length)
         ofd_throw(ctx, OFD_ERROR_GENERIC, "the seal has no picture");
@@ -107,7 +107,7 @@ pdf_obj *pdf_add_seal_picture(fz_context *ctx, pdf_document *pdf, const unsigned
     return object;
 }
 
-pdf_obj *pdf_add_stamp_appearance(
+pdf_obj *kw_pdf_add_stamp_appearance(
     fz_context *ctx, pdf_document *pdf, pdf_obj *picture, const ofd_page_signature *stamp, int turned)
 {
     const ofd_box &box = stamp->box, &clip = stamp->clip;

@@ -4,7 +4,7 @@
 
 static const float points = 72 / 25.4f; // a millimetre
 
-int pdf_page_total(fz_context *ctx, pdf_document *pdf)
+int kw_pdf_page_total(fz_context *ctx, pdf_document *pdf)
 {
     int count = 0;
     fz_var(count);
@@ -36,7 +36,7 @@ static ofd_page_signature stampAt(int page, float x, float y, const ofd_stamp_re
     return { nullptr, page, { x, y, width, height }, { 0, 0, width, height } };
 }
 
-ofd_stamp_list pdf_place_on_pages(
+ofd_stamp_list kw_pdf_place_on_pages(
     fz_context *ctx, pdf_document *pdf, const ofd_stamp_request &request, const std::vector<int> &pages)
 {
     ofd_stamp_list stamps;
@@ -53,11 +53,11 @@ ofd_stamp_list pdf_place_on_pages(
     return stamps;
 }
 
-bool pdf_place_cross_page(fz_context *ctx, pdf_document *pdf, const ofd_stamp_request &request,
+bool kw_pdf_place_cross_page(fz_context *ctx, pdf_document *pdf, const ofd_stamp_request &request,
     const ofd_cross_page &cross, ofd_stamp_list *stamps)
 {
     std::vector<ofd_seal_part> parts;
-    if (!ofd_cut_seal(cross, pdf_page_total(ctx, pdf), &parts))
+    if (!ofd_cut_seal(cross, kw_pdf_page_total(ctx, pdf), &parts))
         return false;
     const float width = request.width * points, height = request.height * points;
     for (const ofd_seal_part &part : parts) {
@@ -84,14 +84,14 @@ static kwpw_text *readText(fz_context *ctx, pdf_document *pdf, int number)
     fz_try(ctx)
     {
         page = fz_load_page(ctx, &pdf->super, number - 1);
-        text = pdf_page_load_text(ctx, page);
+        text = kw_pdf_page_load_text(ctx, page);
     }
     fz_always(ctx) fz_drop_page(ctx, page);
     fz_catch(ctx) fz_warn(ctx, "cannot search page %d: %s", number, fz_caught_message(ctx));
     return text;
 }
 
-ofd_stamp_list pdf_place_on_keyword(fz_context *ctx, pdf_document *pdf, const ofd_stamp_request &request,
+ofd_stamp_list kw_pdf_place_on_keyword(fz_context *ctx, pdf_document *pdf, const ofd_stamp_request &request,
     const std::string &keyword, const std::vector<int> &pages, bool first_only)
 {
     ofd_stamp_list stamps;

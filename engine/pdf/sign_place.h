@@ -5,13 +5,13 @@
 
 #include "engine/ofd/sign/place.h"
 
-ofd_stamp_list pdf_place_on_pages(
+ofd_stamp_list kw_pdf_place_on_pages(
     fz_context *ctx, pdf_document *pdf, const ofd_stamp_request &request, const std::vector<int> &pages);
-bool pdf_place_cross_page(fz_context *ctx, pdf_document *pdf, const ofd_stamp_request &request,
+bool kw_pdf_place_cross_page(fz_context *ctx, pdf_document *pdf, const ofd_stamp_request &request,
     const ofd_cross_page &cross, ofd_stamp_list *stamps);
-ofd_stamp_list pdf_place_on_keyword(fz_context *ctx, pdf_document *pdf, const ofd_stamp_request &request,
+ofd_stamp_list kw_pdf_place_on_keyword(fz_context *ctx, pdf_document *pdf, const ofd_stamp_request &request,
     const std::string &keyword, const std::vector<int> &pages, bool first_only);
 
-int pdf_page_total(fz_context *ctx, pdf_document *pdf); // 0 when they cannot be counted
+int kw_pdf_page_total(fz_context *ctx, pdf_document *pdf); // 0 when they cannot be counted
 
 #endif

@@ -30,7 +30,8 @@ pdf_obj *valueOf(fz_context *ctx, pdf_obj *object)
     return pdf_is_dict(ctx, value) ? value : object;
 }
 
-ofd_signature *recordOf(fz_context *ctx, pdf_signature_list *before, pdf_signature_list *now, pdf_obj *field)
+ofd_signature *recordOf(
+    fz_context *ctx, kw_pdf_signature_list *before, kw_pdf_signature_list *now, pdf_obj *field)
 {
     const int id = idOf(ctx, field);
     const auto isIt = [id](const ofd_signature *signature) { return signature->id == id; };
@@ -46,7 +47,8 @@ ofd_signature *recordOf(fz_context *ctx, pdf_signature_list *before, pdf_signatu
     signature->stamps.clear();
     pdf_obj *value = inherited(ctx, field, PDF_NAME(V));
     signature->provider.company = pdf_to_name(ctx, pdf_dict_getp(ctx, value, "Prop_Build/App/Name"));
-    signature->plain = !pdf_is_seal_filter(pdf_to_name(ctx, pdf_dict_get(ctx, value, PDF_NAME(SubFilter))));
+    signature->plain = !kw_pdf_is_seal_filter(
+        pdf_to_name(ctx, pdf_dict_get(ctx, value, PDF_NAME(SubFilter))));
     if (signature->time.empty()) {
         const int64_t time = pdf_dict_get_date(ctx, value, PDF_NAME(M));
         signature->time = time > 0 ? der_time_text(time) : "";
@@ -55,7 +57,7 @@ ofd_signature *recordOf(fz_context *ctx, pdf_signature_list *before, pdf_signatu
 }
 
 void readPage(
-    fz_context *ctx, pdf_document *pdf, int number, pdf_signature_list *before, pdf_signature_list *now)
+    fz_context *ctx, pdf_document *pdf, int number, kw_pdf_signature_list *before, kw_pdf_signature_list *now)
 {
     pdf_obj *page = pdf_lookup_page_obj(ctx, pdf, number);
     pdf_obj *annots = pdf_dict_get(ctx, page, PDF_NAME(Annots));
@@ -76,7 +78,7 @@ void readPage(
 }
 
 struct field_walk {
-    pdf_signature_list *before, *now;
+    kw_pdf_signature_list *before, *now;
 };
 
 // Some signatures stand on no page.
@@ -89,15 +91,15 @@ void readField(fz_context *ctx, pdf_obj *field, void *user, pdf_obj **)
 
 int64_t endOf(fz_context *ctx, pdf_document *pdf, int id)
 {
-    pdf_signature_value value;
-    return pdf_read_signature_value(ctx, pdf, id, &value) ? value.end() : 0;
+    kw_pdf_signature_value value;
+    return kw_pdf_read_signature_value(ctx, pdf, id, &value) ? value.end() : 0;
 }
 
 } // namespace
 
-void pdf_read_signatures(fz_context *ctx, pdf_document *pdf, pdf_signature_list *signatures)
+void kw_pdf_read_signatures(fz_context *ctx, pdf_document *pdf, kw_pdf_signature_list *signatures)
 {
-    pdf_signature_list before, now;
+    kw_pdf_signature_list before, now;
     before.swap(*signatures);
     field_walk walk = { &before, &now };
     pdf_obj *fields = nullptr;
@@ -124,10 +126,10 @@ void pdf_read_signatures(fz_context *ctx, pdf_document *pdf, pdf_signature_list 
         order.begin(), order.end(), [](const auto &a, const auto &b) { return a.first < b.first; });
     for (const auto &entry : order)
         signatures->push_back(entry.second);
-    pdf_drop_signatures(ctx, &before);
+    kw_pdf_drop_signatures(ctx, &before);
 }
 
-void pdf_drop_signatures(fz_context *ctx, pdf_signature_list *signatures)
+void kw_pdf_drop_signatures(fz_context *ctx, kw_pdf_signature_list *signatures)
 {
     for (ofd_signature *signature : *signatures)
         ofd_drop_signature(ctx, signature);
@@ -136,18 +138,18 @@ void pdf_drop_signatures(fz_context *ctx, pdf_signature_list *signatures)
 
 // ---- the value ----
 
-int pdf_signature_field_id(fz_context *ctx, pdf_obj *field)
+int kw_pdf_signature_field_id(fz_context *ctx, pdf_obj *field)
 {
     return isSignature(ctx, field) ? idOf(ctx, field) : 0;
 }
 
-bool pdf_is_seal_filter(const std::string &sub_filter)
+bool kw_pdf_is_seal_filter(const std::string &sub_filter)
 {
     return sub_filter == "GM.sm2seal" || sub_filter == "GM.sm2seal.detached"
         || sub_filter == "TG.Seal.Detached";
 }
 
-bool pdf_read_signature_value(fz_context *ctx, pdf_document *pdf, int id, pdf_signature_value *value)
+bool kw_pdf_read_signature_value(fz_context *ctx, pdf_document *pdf, int id, kw_pdf_signature_value *value)
 {
     pdf_obj *object = nullptr, *plain = nullptr;
     bool found = false;
@@ -186,23 +188,23 @@ bool pdf_read_signature_value(fz_context *ctx, pdf_document *pdf, int id, pdf_si
     return found;
 }
 
-ofd_signature_files pdf_signature_files(fz_context *ctx, pdf_document *pdf, int id)
+ofd_signature_files kw_pdf_signature_files(fz_context *ctx, pdf_document *pdf, int id)
 {
     ofd_signature_files files;
-    pdf_signature_value value;
-    if (!pdf_read_signature_value(ctx, pdf, id, &value))
+    kw_pdf_signature_value value;
+    if (!kw_pdf_read_signature_value(ctx, pdf, id, &value))
         return files;
     der_element whole;
     const der_bytes contents = der_from(value.contents);
     files.signed_value = der_reader(contents).next(&whole) ? whole.whole.text() : value.contents;
-    if (pdf_is_seal_filter(value.sub_filter))
+    if (kw_pdf_is_seal_filter(value.sub_filter))
         files.seal = ses_find_seal(der_from(files.signed_value)).text();
     return files;
 }
 
 // ---- where it shows ----
 
-int pdf_stamp_page(fz_context *ctx, pdf_document *pdf, const ofd_page_signature *stamp)
+int kw_pdf_stamp_page(fz_context *ctx, pdf_document *pdf, const ofd_page_signature *stamp)
 {
     int number = -1;
     pdf_obj *page = nullptr;
@@ -218,7 +220,7 @@ int pdf_stamp_page(fz_context *ctx, pdf_document *pdf, const ofd_page_signature 
     return number + 1;
 }
 
-fz_matrix pdf_shown_matrix(fz_context *ctx, pdf_document *pdf, int page)
+fz_matrix kw_pdf_shown_matrix(fz_context *ctx, pdf_document *pdf, int page)
 {
     fz_matrix matrix = fz_identity;
     fz_try(ctx)
@@ -241,7 +243,7 @@ static void removeFrom(fz_context *ctx, pdf_obj *list, int id)
     }
 }
 
-void pdf_remove_signature(fz_context *ctx, pdf_document *pdf, int id)
+void kw_pdf_remove_signature(fz_context *ctx, pdf_document *pdf, int id)
 {
     const int count = pdf_count_pages(ctx, pdf);
     for (int i = 0; i < count; ++i)

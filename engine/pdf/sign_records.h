@@ -6,16 +6,16 @@
 
 #include "engine/ofd/sign/signatures.h"
 
-using pdf_signature_list = std::vector<ofd_signature *>;
+using kw_pdf_signature_list = std::vector<ofd_signature *>;
 
 // Brings the list up to date, the earliest signature first. Records of signatures that are still there stay.
-void pdf_read_signatures(fz_context *ctx, pdf_document *pdf, pdf_signature_list *signatures);
-void pdf_drop_signatures(fz_context *ctx, pdf_signature_list *signatures);
+void kw_pdf_read_signatures(fz_context *ctx, pdf_document *pdf, kw_pdf_signature_list *signatures);
+void kw_pdf_drop_signatures(fz_context *ctx, kw_pdf_signature_list *signatures);
 
 // 0 when it is no signature field with a value. It may raise.
-int pdf_signature_field_id(fz_context *ctx, pdf_obj *field);
+int kw_pdf_signature_field_id(fz_context *ctx, pdf_obj *field);
 
-struct pdf_signature_value {
+struct kw_pdf_signature_value {
     std::string sub_filter, certificate;
     std::string contents;   // the whole string
     int64_t range[4] = {};  // offset and length, twice
@@ -23,15 +23,16 @@ struct pdf_signature_value {
     int64_t end() const { return range[2] + range[3]; }
 };
 // False without a value.
-bool pdf_read_signature_value(fz_context *ctx, pdf_document *pdf, int id, pdf_signature_value *value);
-bool pdf_is_seal_filter(const std::string &sub_filter);
+bool kw_pdf_read_signature_value(fz_context *ctx, pdf_document *pdf, int id, kw_pdf_signature_value *value);
+bool kw_pdf_is_seal_filter(const std::string &sub_filter);
 // The seal in the value, and the value without the zeros that fill it up.
-ofd_signature_files pdf_signature_files(fz_context *ctx, pdf_document *pdf, int id);
+ofd_signature_files kw_pdf_signature_files(fz_context *ctx, pdf_document *pdf, int id);
 
-int pdf_stamp_page(fz_context *ctx, pdf_document *pdf, const ofd_page_signature *stamp); // 0 when it is gone
+int kw_pdf_stamp_page(
+    fz_context *ctx, pdf_document *pdf, const ofd_page_signature *stamp); // 0 when it is gone
 // From the page's own units to points of the page as it is shown.
-fz_matrix pdf_shown_matrix(fz_context *ctx, pdf_document *pdf, int page);
+fz_matrix kw_pdf_shown_matrix(fz_context *ctx, pdf_document *pdf, int page);
 // Takes the signature's fields and stamps out of the document. Alone here it may raise.
-void pdf_remove_signature(fz_context *ctx, pdf_document *pdf, int id);
+void kw_pdf_remove_signature(fz_context *ctx, pdf_document *pdf, int id);
 
 #endif

@@ -10,18 +10,18 @@
 #include <unordered_map>
 #include <utility>
 
-struct pdf_checked_value {
-    pdf_signature_value value;
-    pdf_value_info info;
+struct kw_pdf_checked_value {
+    kw_pdf_signature_value value;
+    kw_pdf_value_info info;
     int code;
 };
 
-struct pdf_checked_values {
+struct kw_pdf_checked_values {
     fz_stream *file; // a reference, so that no other file takes its place in memory
-    std::unordered_map<int, pdf_checked_value> by_id;
+    std::unordered_map<int, kw_pdf_checked_value> by_id;
 };
 
-void pdf_drop_checked_values(fz_context *ctx, pdf_checked_values **values)
+void kw_pdf_drop_checked_values(fz_context *ctx, kw_pdf_checked_values **values)
 {
     if (*values)
         fz_drop_stream(ctx, (*values)->file);
@@ -74,7 +74,7 @@ bool isContents(const std::string &gap, const std::string &contents)
     return true;
 }
 
-bool coversFile(fz_context *ctx, pdf_document *pdf, const pdf_signature_value &value)
+bool coversFile(fz_context *ctx, pdf_document *pdf, const kw_pdf_signature_value &value)
 {
     const int64_t *range = value.range, size = pdf->file_size;
     const int64_t longest = 1 << 26; // no signature fills that
@@ -83,7 +83,7 @@ bool coversFile(fz_context *ctx, pdf_document *pdf, const pdf_signature_value &v
         && isContents(fileBytes(ctx, pdf, range[1], range[2] - range[1]), value.contents);
 }
 
-const char *methodName(const pdf_value_info &info)
+const char *methodName(const kw_pdf_value_info &info)
 {
     static const struct {
         const char *digest, *rsa, *sm2;
@@ -97,7 +97,8 @@ const char *methodName(const pdf_value_info &info)
     return "unknow";
 }
 
-int checkAnew(fz_context *ctx, pdf_document *pdf, const pdf_signature_value &value, pdf_value_info *info)
+int checkAnew(
+    fz_context *ctx, pdf_document *pdf, const kw_pdf_signature_value &value, kw_pdf_value_info *info)
 {
     const byte_source data = [&](const byte_sink &sink) {
         std::vector<unsigned char> block(1 << 18);
@@ -113,19 +114,19 @@ int checkAnew(fz_context *ctx, pdf_document *pdf, const pdf_signature_value &val
             }
         return true;
     };
-    return coversFile(ctx, pdf, value) ? pdf_value_verify(
+    return coversFile(ctx, pdf, value) ? kw_pdf_value_verify(
                value.sub_filter, der_from(value.contents), data, der_from(value.certificate), info)
                                        : int(SES_BAD_SIGNATURE);
 }
 
-bool isSame(const pdf_signature_value &a, const pdf_signature_value &b)
+bool isSame(const kw_pdf_signature_value &a, const kw_pdf_signature_value &b)
 {
     return a.has_range == b.has_range && std::equal(a.range, a.range + 4, b.range) && a.contents == b.contents
         && a.sub_filter == b.sub_filter && a.certificate == b.certificate;
 }
 
-int checkValue(fz_context *ctx, pdf_document *pdf, pdf_checked_values *checked, int id,
-    const pdf_signature_value &value, pdf_value_info *info)
+int checkValue(fz_context *ctx, pdf_document *pdf, kw_pdf_checked_values *checked, int id,
+    const kw_pdf_signature_value &value, kw_pdf_value_info *info)
 {
     const auto known = checked->by_id.find(id);
     if (known == checked->by_id.end() || !isSame(known->second.value, value)) {
@@ -140,15 +141,15 @@ int checkValue(fz_context *ctx, pdf_document *pdf, pdf_checked_values *checked, 
 // 0, PDF_CHANGED_SINCE, or PARTLY_COVERED when strangers have signed since, or in a way that is not
 // understood here: what they show on the pages could be anything. -1 when it cannot be told.
 int changesSince(fz_context *ctx, pdf_document *pdf, const char *password, ofd_provider *provider,
-    pdf_checked_values *checked, int id, int64_t end, int *open_parts)
+    kw_pdf_checked_values *checked, int id, int64_t end, int *open_parts)
 {
     bool strangers = false;
     int64_t signed_end = end;
-    const pdf_value_judge judge = [&](int other) -> int64_t {
-        pdf_signature_value value;
-        pdf_value_info info;
+    const kw_pdf_value_judge judge = [&](int other) -> int64_t {
+        kw_pdf_signature_value value;
+        kw_pdf_value_info info;
         // A value that ends no later is none of a later signature; that saves its digest.
-        if (!pdf_read_signature_value(ctx, pdf, other, &value) || value.end() <= end)
+        if (!kw_pdf_read_signature_value(ctx, pdf, other, &value) || value.end() <= end)
             return 0;
         const int code = checkValue(ctx, pdf, checked, other, value, &info);
         const bool foreign = code == SES_UNSUPPORTED || code == SES_UNUSABLE_KEY;
@@ -161,9 +162,9 @@ int changesSince(fz_context *ctx, pdf_document *pdf, const char *password, ofd_p
     };
     int code = -1;
     fz_var(code);
-    fz_try(ctx) code = pdf_changed_since(ctx, pdf, password, id, end, judge) ? int(PDF_CHANGED_SINCE)
-        : strangers                                                          ? int(PARTLY_COVERED)
-                                                                             : 0;
+    fz_try(ctx) code = kw_pdf_changed_since(ctx, pdf, password, id, end, judge) ? int(PDF_CHANGED_SINCE)
+        : strangers                                                             ? int(PARTLY_COVERED)
+                                                                                : 0;
     fz_catch(ctx) fz_warn(ctx, "cannot compare with the signed state: %s", fz_caught_message(ctx));
     *open_parts = signed_end < pdf->file_size ? KWPW_OPEN_LATER_STATE : 0;
     return code;
@@ -193,20 +194,20 @@ void readSeal(ofd_provider *provider, const ofd_signature_files &files, ofd_sign
 
 } // namespace
 
-int pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::string &password,
-    ofd_provider *provider, ofd_signature *signature, pdf_checked_values **checked)
+int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::string &password,
+    ofd_provider *provider, ofd_signature *signature, kw_pdf_checked_values **checked)
 {
     if (*checked && (*checked)->file != pdf->file)
-        pdf_drop_checked_values(ctx, checked);
+        kw_pdf_drop_checked_values(ctx, checked);
     if (!*checked)
-        *checked = new pdf_checked_values{ fz_keep_stream(ctx, pdf->file), {} };
+        *checked = new kw_pdf_checked_values{ fz_keep_stream(ctx, pdf->file), {} };
     signature->verdict.clear();
     signature->open_parts = 0;
     signature->timestamp_state = -1;
-    pdf_signature_value value;
+    kw_pdf_signature_value value;
     int code = SES_MALFORMED;
-    pdf_value_info info;
-    if (pdf->file && pdf_read_signature_value(ctx, pdf, signature->id, &value)) {
+    kw_pdf_value_info info;
+    if (pdf->file && kw_pdf_read_signature_value(ctx, pdf, signature->id, &value)) {
         code = checkValue(ctx, pdf, *checked, signature->id, value, &info);
         if (code == SES_UNUSABLE_KEY) // its number means changed pages here
             code = SES_UNSUPPORTED;
@@ -243,14 +244,14 @@ int pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::string &
             ? "该签名采用了不支持的格式，无法验证，文档内容可能已被修改。"
             : ofd_verify_text(code);
     signature->crossed = ofd_is_wrong(code);
-    readSeal(provider, pdf_signature_files(ctx, pdf, signature->id), signature);
+    readSeal(provider, kw_pdf_signature_files(ctx, pdf, signature->id), signature);
     return code;
 }
 
-void pdf_describe_signature(
+void kw_pdf_describe_signature(
     fz_context *ctx, pdf_document *pdf, ofd_provider *provider, ofd_signature *signature)
 {
-    ofd_signature_files files = pdf_signature_files(ctx, pdf, signature->id);
+    ofd_signature_files files = kw_pdf_signature_files(ctx, pdf, signature->id);
     files.date_time = signature->time;
     ofd_describe_signature(provider, files, signature);
     readSeal(provider, files, signature);

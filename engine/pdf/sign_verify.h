@@ -9,22 +9,22 @@
 enum { PDF_CHANGED_SINCE = 2 }; // further codes: crypto/ses.h
 
 // The values that were found good or wrong in a file: each signature asks for all that come after it.
-struct pdf_checked_values;
-void pdf_drop_checked_values(fz_context *ctx, pdf_checked_values **values);
+struct kw_pdf_checked_values;
+void kw_pdf_drop_checked_values(fz_context *ctx, kw_pdf_checked_values **values);
 
 // 0 when the value is good, covers the whole file of its time, and the pages still show the same; else a
 // code. Whom to trust, the provider says: without his word for the certificate, the verdict tells so.
-int pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::string &password,
-    ofd_provider *provider, ofd_signature *signature, pdf_checked_values **checked);
+int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::string &password,
+    ofd_provider *provider, ofd_signature *signature, kw_pdf_checked_values **checked);
 // What can be said of it without a check.
-void pdf_describe_signature(
+void kw_pdf_describe_signature(
     fz_context *ctx, pdf_document *pdf, ofd_provider *provider, ofd_signature *signature);
 
 // Where the state of the file ends that this signature's value signs; 0 when it is not good. Doesn't raise.
-using pdf_value_judge = std::function<int64_t(int id)>;
+using kw_pdf_value_judge = std::function<int64_t(int id)>;
 // Whether the document shows something else than when signature `id` was made, at the end of the file's
 // first `end` bytes, apart from further signatures that are good. Raises when that cannot be told.
-bool pdf_changed_since(fz_context *ctx, pdf_document *pdf, const char *password, int id, int64_t end,
-    const pdf_value_judge &judge);
+bool kw_pdf_changed_since(fz_context *ctx, pdf_document *pdf, const char *password, int id, int64_t end,
+    const kw_pdf_value_judge &judge);
 
 #endif

@@ -17,7 +17,7 @@ template <class Use> static void forEachLine(const fz_stext_page *page, const Us
                 use(line);
 }
 
-kwpw_text *pdf_page_load_text(fz_context *ctx, fz_page *page)
+kwpw_text *kw_pdf_page_load_text(fz_context *ctx, fz_page *page)
 {
     const fz_rect bounds = fz_bound_page(ctx, page);
     const fz_matrix matrix = fz_pre_translate(fz_scale(25.4f / 72, 25.4f / 72), -bounds.x0, -bounds.y0);

@@ -4,6 +4,6 @@
 
 #include "engine/records/text.h"
 
-kwpw_text *pdf_page_load_text(fz_context *ctx, fz_page *page); // a new record; raises
+kwpw_text *kw_pdf_page_load_text(fz_context *ctx, fz_page *page); // a new record; raises
 
 #endif

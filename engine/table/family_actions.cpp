@@ -72,7 +72,7 @@ kwpw_actions *kwpw_page_get_click_actions(kwpw_page *page)
         kwpw_guard(page->doc, __func__, [&](fz_context *ctx) { first = ofd_page_actions(ctx, page->ofd); });
     else if (page && page->doc->pdf)
         kwpw_guard(page->doc, __func__,
-            [&](fz_context *ctx) { first = fz_link_actions(ctx, page->doc->doc, page->page); });
+            [&](fz_context *ctx) { first = kw_link_actions(ctx, page->doc->doc, page->page); });
     return newList(kwpw_owner(page), first, true);
 }
 

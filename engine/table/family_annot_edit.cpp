@@ -39,7 +39,7 @@ kwpw_result setAttribute(kwpw_annot *annot, const char *name, const char *value,
     if (!value)
         return KWPW_BAD_ARGUMENT;
     return edit(annot, operation, [&](fz_context *ctx, ofd_annot *record) {
-        fz_xml_set_attribute(ctx, record->element, name, value);
+        kw_xml_set_attribute(ctx, record->element, name, value);
         return 0;
     });
 }
@@ -63,7 +63,7 @@ kwpw_result setOfObject(
         ofd_xml *object = ofd_annot_find_object(record, id, tag);
         if (!object)
             return int(OFD_ERROR_ARGUMENT);
-        fz_xml_set_attribute(ctx, object, name, value);
+        kw_xml_set_attribute(ctx, object, name, value);
         return 0;
     });
 }
@@ -93,7 +93,7 @@ kwpw_result kwpw_page_delete_annot(kwpw_annot *annot)
     return kwpw_guard(kwpw_owner(annot), __func__, [&](fz_context *ctx) {
         kwpw_page *page = kwpw_page_of(kwpw_record(annot));
         if (page && page->sheet) {
-            pdf_remove_annot(ctx, pdf_page_from_fz_page(ctx, page->page), kwpw_record(annot));
+            kw_pdf_remove_annot(ctx, pdf_page_from_fz_page(ctx, page->page), kwpw_record(annot));
             kwpw_show_anew(page);
         }
         return ofd_delete_annot(ctx, kwpw_record(annot));
@@ -190,7 +190,7 @@ kwpw_result kwpw_annot_remove_object(kwpw_annot *annot, const char *object_id)
     return edit(annot, __func__, [&](fz_context *ctx, ofd_annot *record) {
         const int id = fz_atoi(object_id);
         if (ofd_xml *object = id > 0 ? ofd_annot_find_object(record, id, nullptr) : nullptr)
-            fz_xml_remove(ctx, object);
+            kw_xml_remove(ctx, object);
         return 0;
     });
 }

@@ -34,9 +34,9 @@ ofd_page *kwpw_annot_page(kwpw_page *page)
     kwpw_guard(page->doc, __func__, [&](fz_context *ctx) {
         pdf_page *pdf = pdf_page_from_fz_page(ctx, page->page);
         if (page->sheet)
-            pdf_fit_annot_sheet(ctx, pdf, page->sheet);
+            kw_pdf_fit_annot_sheet(ctx, pdf, page->sheet);
         else
-            page->sheet = pdf_new_annot_sheet(ctx, pdf, page->doc);
+            page->sheet = kw_pdf_new_annot_sheet(ctx, pdf, page->doc);
     });
     return page->sheet;
 }
@@ -134,7 +134,7 @@ kwpw_result kwpw_annot_notify(kwpw_annot *annot)
         return KWPW_OK;
     kwpw_show_anew(page);
     return kwpw_guard(page->doc, __func__, [&](fz_context *ctx) {
-        pdf_write_annot(ctx, pdf_page_from_fz_page(ctx, page->page), kwpw_record(annot));
+        kw_pdf_write_annot(ctx, pdf_page_from_fz_page(ctx, page->page), kwpw_record(annot));
     });
 }
 
@@ -170,7 +170,7 @@ int64_t kwpw_annot_get_last_mod_date(kwpw_annot *annot)
 
 const char *kwpw_annot_get_remark(kwpw_annot *annot)
 {
-    return fz_xml_get_text(fz_xml_find_down(elementOf(annot), "Remark"));
+    return kw_xml_get_text(fz_xml_find_down(elementOf(annot), "Remark"));
 }
 
 int kwpw_annot_get_id(kwpw_annot *annot) { return ofd_int_attribute(elementOf(annot), "ID", -1); }
@@ -243,7 +243,7 @@ static float readAlpha(kwpw_annot *annot, int id)
 
 static const char *readText(kwpw_annot *annot, int id)
 {
-    return fz_xml_get_text(fz_xml_find_down(objectOf(annot, id, "TextObject"), "TextCode"));
+    return kw_xml_get_text(fz_xml_find_down(objectOf(annot, id, "TextObject"), "TextCode"));
 }
 
 // The first object of the tag that has the attribute, from the given one on.
@@ -390,7 +390,7 @@ static ofd_xml *pictureOf(fz_context *ctx, ofd_annot *annot)
         return image;
     const char *id = fz_xml_att(ofd_annot_find_object(annot, anyObject, "CompositeObject"), "ResourceID");
     ofd_xml *unit = id ? ofd_load_composite_unit(ctx, annot->page->doc, annot->page, id) : nullptr;
-    return fz_xml_find_deep(fz_xml_find_down(unit, "Content"), "ImageObject", 0);
+    return kw_xml_find_deep(fz_xml_find_down(unit, "Content"), "ImageObject", 0);
 }
 
 static fz_pixmap *drawPicture(fz_context *ctx, const kwpw_document *doc, fz_image *image)
@@ -434,8 +434,8 @@ kwpw_pixmap *kwpw_annot_get_image(kwpw_annot *annot)
 // Hands out the tree as a text and drops it.
 static void giveTree(fz_context *ctx, ofd_xml *tree, char **xml, int *length)
 {
-    fz_buffer *text = fz_xml_to_buffer(ctx, tree);
-    fz_drop_xml_tree(ctx, tree);
+    fz_buffer *text = kw_xml_to_buffer(ctx, tree);
+    kw_drop_xml_tree(ctx, tree);
     *length = kwpw_hand_out(ctx, text, xml);
 }
 
@@ -460,8 +460,8 @@ static void exportPage(fz_context *ctx, kwpw_document *doc, int number, ofd_xml 
     fz_try(ctx)
     {
         ofd_xml *annots = ofd_page_export_annots(ctx, reinterpret_cast<ofd_page *>(page));
-        ofd_xml *holder = fz_xml_append_child(ctx, all, "Annot", fz_xml_new_attribute(ctx, "pageno", text));
-        fz_xml_attach(ctx, holder, annots);
+        ofd_xml *holder = kw_xml_append_child(ctx, all, "Annot", kw_xml_new_attribute(ctx, "pageno", text));
+        kw_xml_attach(ctx, holder, annots);
     }
     fz_always(ctx) fz_drop_page(ctx, page);
     fz_catch(ctx) fz_rethrow(ctx);

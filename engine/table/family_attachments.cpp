@@ -33,7 +33,7 @@ kwpw_result add(kwpw_document *doc, const char *path, int mode, const void *data
     result = kwpw_guard(doc, operation, [&](fz_context *ctx) {
         if (doc->ofd)
             return ofd_add_attachment(ctx, doc->ofd, attachment, mode);
-        pdf_add_attachment(ctx, doc->pdf, attachment, mode);
+        kw_pdf_add_attachment(ctx, doc->pdf, attachment, mode);
         return 0;
     });
     ofd_drop_attachment(doc->ctx, attachment);
@@ -86,7 +86,7 @@ kwpw_result kwpw_document_delete_attachment(kwpw_document *doc, int index)
         return kwpw_why_not_edit(doc);
     return kwpw_guard(doc, __func__, [&](fz_context *ctx) {
         return doc->ofd ? ofd_remove_attachment(ctx, doc->ofd, index)
-                        : pdf_remove_attachment(ctx, doc->pdf, index);
+                        : kw_pdf_remove_attachment(ctx, doc->pdf, index);
     });
 }
 
@@ -95,7 +95,7 @@ int kwpw_document_count_attachments(kwpw_document *doc)
     int count = 0;
     if (canAttach(doc))
         kwpw_guard(doc, __func__, [&](fz_context *ctx) {
-            count = doc->ofd ? ofd_count_attachments(ctx, doc->ofd) : pdf_count_attachments(ctx, doc->pdf);
+            count = doc->ofd ? ofd_count_attachments(ctx, doc->ofd) : kw_pdf_count_attachments(ctx, doc->pdf);
         });
     return count;
 }
@@ -106,7 +106,7 @@ kwpw_attachment *kwpw_document_get_attachment(kwpw_document *doc, int index)
     if (canAttach(doc))
         kwpw_guard(doc, __func__, [&](fz_context *ctx) {
             attachment = doc->ofd ? ofd_get_attachment(ctx, doc->ofd, index, -1)
-                                  : pdf_get_attachment(ctx, doc->pdf, index);
+                                  : kw_pdf_get_attachment(ctx, doc->pdf, index);
         });
     return attachment;
 }

@@ -29,7 +29,7 @@ struct conversion {
     std::vector<int> pages;
     float resolution = 0;
     bool embed = true; // fonts of this machine that the document uses
-    pdf_maker maker;
+    kw_pdf_maker maker;
 };
 
 // A resolution of 0 takes the screen's.
@@ -57,7 +57,7 @@ template <class Add> void copyAttachments(fz_context *ctx, const kwpw_document *
 {
     for (int i = 0;; ++i) {
         kwpw_attachment *attachment = doc->ofd ? ofd_get_attachment(ctx, doc->ofd, i, -1)
-            : doc->pdf                         ? pdf_get_attachment(ctx, doc->pdf, i)
+            : doc->pdf                         ? kw_pdf_get_attachment(ctx, doc->pdf, i)
                                                : nullptr;
         if (!attachment)
             return;
@@ -74,12 +74,12 @@ template <class Add> void copyAttachments(fz_context *ctx, const kwpw_document *
 
 fz_buffer *makePdf(fz_context *ctx, conversion *work, const char *)
 {
-    pdf_make_pages(ctx, &work->maker, work->doc->doc, work->pages);
+    kw_pdf_make_pages(ctx, &work->maker, work->doc->doc, work->pages);
     copyAttachments(ctx, work->doc, [&](kwpw_attachment *attachment) {
-        pdf_add_attachment(ctx, work->maker.pdf, attachment, ATTACHMENT_RENAME);
+        kw_pdf_add_attachment(ctx, work->maker.pdf, attachment, ATTACHMENT_RENAME);
     });
-    pdf_subset_fonts(ctx, &work->maker);
-    return pdf_write_to_buffer(ctx, work->maker.pdf);
+    kw_pdf_subset_fonts(ctx, &work->maker);
+    return kw_pdf_write_to_buffer(ctx, work->maker.pdf);
 }
 
 void addAttachments(fz_context *ctx, const conversion *work, ofd_document *made)
@@ -93,7 +93,7 @@ void addAttachments(fz_context *ctx, const conversion *work, ofd_document *made)
 // Forms are small: their package is made in memory.
 void writeForm(fz_context *ctx, fz_output *out, const conversion *work)
 {
-    ofd_document *made = pdf_new_form_template(ctx, work->doc->pdf, work->pages);
+    ofd_document *made = kw_pdf_new_form_template(ctx, work->doc->pdf, work->pages);
     fz_buffer *bytes = nullptr;
     fz_var(bytes);
     fz_try(ctx)
@@ -115,7 +115,7 @@ void writeForm(fz_context *ctx, fz_output *out, const conversion *work)
 void writeOfd(fz_context *ctx, fz_output *out, void *user)
 {
     const auto work = static_cast<conversion *>(user);
-    if (work->doc->pdf && pdf_has_fields(ctx, work->doc->pdf))
+    if (work->doc->pdf && kw_pdf_has_fields(ctx, work->doc->pdf))
         return writeForm(ctx, out, work);
     ofd_package_writer *writer = ofd_new_package_writer(ctx, out, work->embed);
     fz_try(ctx)
@@ -240,7 +240,7 @@ kwpw_result convert(kwpw_document *doc, const char *pages, int embed, float reso
     if (work.pages.empty())
         return KWPW_CONVERT_FAILED;
     const kwpw_result result = kwpw_guard(doc, operation, [&](fz_context *ctx) { steps(ctx, &work); });
-    pdf_drop_maker(doc->ctx, &work.maker);
+    kw_pdf_drop_maker(doc->ctx, &work.maker);
     return result == KWPW_OK ? KWPW_OK : KWPW_CONVERT_FAILED;
 }
 
@@ -253,7 +253,7 @@ kwpw_result keepPages(kwpw_document *doc, const std::vector<int> &pages)
             return KWPW_FAILED;
         if (std::find(pages.begin(), pages.end(), number) == pages.end()) {
             if (whole && doc->pdf) // a signed file would keep what is deleted
-                kwpw_guard(doc, __func__, [&](fz_context *ctx) { pdf_give_up_signatures(ctx, doc->pdf); });
+                kwpw_guard(doc, __func__, [&](fz_context *ctx) { kw_pdf_give_up_signatures(ctx, doc->pdf); });
             whole = false;
             const kwpw_result result = kwpw_delete_page(doc, number);
             if (result != KWPW_OK)
@@ -447,7 +447,7 @@ struct joining {
     kwpw_document *doc;
     const char *files;
     int length;
-    pdf_maker maker;
+    kw_pdf_maker maker;
     int written = 0; // files
 };
 
@@ -514,17 +514,17 @@ kwpw_result kwpw_document_convert_files(
             result = work.written > 0 ? KWPW_IN_USE : KWPW_CONVERT_FAILED;
     } else if (joinFiles(&work,
                    [&](fz_context *ctx, const std::vector<int> &pages) {
-                       pdf_make_pages(ctx, &work.maker, doc->doc, pages);
+                       kw_pdf_make_pages(ctx, &work.maker, doc->doc, pages);
                    })
         > 0) {
         result = kwpw_guard(doc, __func__, [&](fz_context *ctx) {
-            pdf_subset_fonts(ctx, &work.maker);
-            pdf_replace_file(ctx, work.maker.pdf, dst);
+            kw_pdf_subset_fonts(ctx, &work.maker);
+            kw_pdf_replace_file(ctx, work.maker.pdf, dst);
         });
         if (result != KWPW_OK)
             result = KWPW_IN_USE;
     }
-    pdf_drop_maker(doc->ctx, &work.maker);
+    kw_pdf_drop_maker(doc->ctx, &work.maker);
     kwpw_close_document(doc);
     return result;
 }
@@ -557,7 +557,7 @@ kwpw_result kwpw_create_document(kwpw_document **out, int type, int x0, int y0, 
         if (type == 0)
             made = &ofd_new_document(ctx, &page)->super;
         else if (type == 1 && !fz_is_empty_rect(page))
-            made = &pdf_create_document_with_page(ctx, &page)->super;
+            made = &kw_pdf_create_document_with_page(ctx, &page)->super;
     });
     kwpw_set_document(doc, made, type == 0 ? TYPE_OFD : TYPE_PDF);
     if (!made || kwpw_activate_body(doc) != KWPW_OK) {

@@ -20,7 +20,7 @@ static const char *getField(kwpw_document *doc, const char *name)
         return nullptr;
     std::string &text = doc->texts[name];
     const bool known = doc->ofd ? ofd_get_doc_info(doc->ctx, doc->ofd, name, &text)
-                                : pdf_get_doc_info(doc->ctx, doc->pdf, name, &text);
+                                : kw_pdf_get_doc_info(doc->ctx, doc->pdf, name, &text);
     return known ? text.c_str() : nullptr;
 }
 
@@ -34,7 +34,7 @@ static kwpw_result setField(kwpw_document *doc, const char *name, const char *te
     for (const char *one : writable)
         if (doc->pdf && strcmp(one, name) == 0)
             return kwpw_guard(
-                doc, __func__, [&](fz_context *ctx) { pdf_set_doc_info(ctx, doc->pdf, name, text); });
+                doc, __func__, [&](fz_context *ctx) { kw_pdf_set_doc_info(ctx, doc->pdf, name, text); });
     return KWPW_NOT_PROVIDED;
 }
 

@@ -60,7 +60,7 @@ fz_buffer *currentBytes(fz_context *ctx, kwpw_document *doc)
     if (doc->ofd)
         return ofd_write_document_to_buffer(ctx, doc->ofd);
     if (doc->pdf)
-        return pdf_write_to_buffer(ctx, doc->pdf);
+        return kw_pdf_write_to_buffer(ctx, doc->pdf);
     if (doc->stream)
         return fz_keep_buffer(ctx, doc->stream->bytes);
     return fz_read_file(ctx, doc->file_name.c_str());

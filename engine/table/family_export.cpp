@@ -61,7 +61,7 @@ kwpw_image_entry **addImages(fz_context *ctx, const std::vector<fz_image *> &ima
     for (size_t i = first; i < images.size(); ++i) {
         kwpw_image_entry *entry = *last = fz_malloc_struct(ctx, kwpw_image_entry);
         const char *suffix = nullptr;
-        entry->content = fz_image_to_file(ctx, images[i], &suffix);
+        entry->content = kw_image_to_file(ctx, images[i], &suffix);
         entry->path = fz_asprintf(ctx, "%s/%ld_%d_%d.%s", folder, milliseconds(), int(i) + 1, page, suffix);
         last = &entry->next;
     }
@@ -84,7 +84,7 @@ kwpw_image_entry *listImages(kwpw_document *doc, const char *pages, const char *
         const size_t known = images.size();
         const kwpw_result result = kwpw_guard(doc, __func__, [&](fz_context *ctx) {
             fz_page *page = kwpw_load_fz_page(ctx, doc, number);
-            fz_try(ctx) fz_list_page_images(ctx, page, &images);
+            fz_try(ctx) kw_list_page_images(ctx, page, &images);
             fz_always(ctx) fz_drop_page(ctx, page);
             fz_catch(ctx) fz_rethrow(ctx);
             last = addImages(ctx, images, known, folder, number, last);
@@ -129,7 +129,7 @@ void addMedia(fz_context *ctx, ofd_document *ofd, const std::string &file, kwpw_
     ofd_xml *media = fz_xml_down(fz_xml_find_down(entry->xml, "MultiMedias"));
     for (; media; media = fz_xml_next(media)) {
         const char *id = fz_xml_att(media, "ID"), *type = fz_xml_att(media, "Type");
-        const char *name = fz_xml_get_text(fz_xml_find_down(media, "MediaFile"));
+        const char *name = kw_xml_get_text(fz_xml_find_down(media, "MediaFile"));
         if (!id || !type || !name)
             continue;
         const int kind = !strcmp(type, "Image") ? 1 : !strcmp(type, "Audio") ? 2 : 3;
@@ -348,7 +348,7 @@ kwpw_result kwpw_document_export_sorted_ofd(const char *src, const char *dst)
         }
         if (result == KWPW_OK)
             result = kwpw_guard(
-                doc, __func__, [&](fz_context *ctx) { return fz_save_sorted(ctx, doc->ofd, dst); });
+                doc, __func__, [&](fz_context *ctx) { return kw_save_sorted(ctx, doc->ofd, dst); });
         ofd_end_sorted(doc->ofd);
         result = result == KWPW_OK ? KWPW_OK : KWPW_FAILED;
     }

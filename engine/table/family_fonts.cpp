@@ -21,7 +21,7 @@ static bool hasFonts(kwpw_document *doc, const char *operation)
 static const std::vector<kwpw_font *> &pdfFonts(kwpw_document *doc)
 {
     if (doc->fonts.empty())
-        pdf_collect_font(doc->ctx, doc->pdf, &doc->fonts);
+        kw_pdf_collect_font(doc->ctx, doc->pdf, &doc->fonts);
     return doc->fonts;
 }
 
@@ -109,12 +109,12 @@ const char *kwpw_font_get_family(kwpw_document *doc, kwpw_font *font)
 
 const char *kwpw_font_get_type(kwpw_document *doc, kwpw_font *font)
 {
-    return doc && font ? fz_font_format_name(font->base) : nullptr;
+    return doc && font ? kw_font_format_name(font->base) : nullptr;
 }
 
 const char *kwpw_font_get_style(kwpw_document *doc, kwpw_font *font)
 {
-    return doc && font ? fz_font_style_name(font->base) : nullptr;
+    return doc && font ? kw_font_style_name(font->base) : nullptr;
 }
 
 const char *kwpw_font_get_charset(kwpw_document *doc, kwpw_font *font)
@@ -148,18 +148,18 @@ kwpw_result kwpw_font_get_data(kwpw_document *doc, kwpw_font *font, const void *
 
 char *kwpw_font_shown_family(const char *family, int bold, int italic)
 {
-    fz_font_request request;
+    kw_font_request request;
     request.name = request.family = family;
     request.weight = bold ? 700 : 0;
     request.italic = italic;
-    fz_font_match match = FONT_NONE;
-    const fz_font_face *face = fz_lookup_font(request, &match);
+    kw_font_match match = FONT_NONE;
+    const kw_font_face *face = kw_lookup_font(request, &match);
     return face && !face->families.empty() ? kwpw_new_text(face->families.front()) : nullptr;
 }
 
 static void describeFont(fz_context *ctx, kwpw_document *doc, kwpw_font *font, ofd_xml *list)
 {
-    ofd_xml *element = fz_xml_append_child(ctx, list, "font", nullptr);
+    ofd_xml *element = kw_xml_append_child(ctx, list, "font", nullptr);
     const struct {
         const char *name, *value;
     } attributes[] = {
@@ -172,7 +172,7 @@ static void describeFont(fz_context *ctx, kwpw_document *doc, kwpw_font *font, o
     };
     for (const auto &attribute : attributes)
         if (attribute.value)
-            fz_xml_set_attribute(ctx, element, attribute.name, attribute.value);
+            kw_xml_set_attribute(ctx, element, attribute.name, attribute.value);
 }
 
 kwpw_result kwpw_get_doc_font_info(kwpw_document *doc, char **xml, int *length)
@@ -182,13 +182,13 @@ kwpw_result kwpw_get_doc_font_info(kwpw_document *doc, char **xml, int *length)
     if (!xml || !length)
         return KWPW_BAD_ARGUMENT;
     return kwpw_guard(doc, __func__, [&](fz_context *ctx) {
-        ofd_xml *list = fz_xml_new_element(ctx, nullptr, "font_list", nullptr);
+        ofd_xml *list = kw_xml_new_element(ctx, nullptr, "font_list", nullptr);
         if (!list)
             ofd_throw(ctx, OFD_ERROR_GENERIC, "generate xml structure failed");
         for (kwpw_font *font = kwpw_font_get_font(doc); font; font = kwpw_font_next(doc, font))
             describeFont(ctx, doc, font, list);
-        fz_buffer *text = fz_xml_down(list) ? fz_xml_to_buffer(ctx, list) : nullptr;
-        fz_drop_xml_tree(ctx, list);
+        fz_buffer *text = fz_xml_down(list) ? kw_xml_to_buffer(ctx, list) : nullptr;
+        kw_drop_xml_tree(ctx, list);
         if (text)
             *length = kwpw_hand_out(ctx, text, xml);
     });

@@ -20,7 +20,7 @@ kwpw_result kwpw_measure_text(
         return KWPW_OK;
     return kwpw_guard(doc, __func__, [&](fz_context *ctx) {
         const float size = font_size * kwpw_scale(doc);
-        const std::vector<float> advances = fz_text_advances(ctx, "宋体", text); // a watermark's usual font
+        const std::vector<float> advances = kw_text_advances(ctx, "宋体", text); // a watermark's usual font
         if (width)
             *width = size * std::accumulate(advances.begin(), advances.end(), 0.0f);
         if (height)

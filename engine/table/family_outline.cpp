@@ -29,7 +29,8 @@ kwpw_result add(kwpw_document *doc, const char *title, kwpw_outline *item, ofd_o
     return kwpw_guard(doc, operation, [&](fz_context *ctx) -> int {
         if (doc->ofd)
             return ofd_add_outline(ctx, doc->ofd, title, item, place, out);
-        kwpw_outline *added = pdf_add_outline(ctx, doc->pdf, kwpw_pdf_outline(ctx, doc), title, item, place);
+        kwpw_outline *added = kw_pdf_add_outline(
+            ctx, doc->pdf, kwpw_pdf_outline(ctx, doc), title, item, place);
         if (out)
             *out = added;
         return 0;
@@ -49,7 +50,7 @@ kwpw_outline *firstBookmark(kwpw_document *doc)
 kwpw_outline **kwpw_pdf_outline(fz_context *ctx, kwpw_document *doc)
 {
     if (!doc->outline)
-        doc->outline = pdf_read_outline(ctx, doc->pdf);
+        doc->outline = kw_pdf_read_outline(ctx, doc->pdf);
     return &doc->outline;
 }
 
@@ -75,7 +76,7 @@ kwpw_result kwpw_outline_get_dest(kwpw_document *doc, kwpw_outline *item, int *p
     return kwpw_guard(doc, __func__, [&](fz_context *ctx) {
         fz_point point = { item->dest.left, item->dest.top };
         const int number = doc->ofd ? ofd_page_number_from_id(doc->ofd, item->dest.page_id)
-                                    : pdf_outline_dest(ctx, doc->pdf, item, &point);
+                                    : kw_pdf_outline_dest(ctx, doc->pdf, item, &point);
         if (page)
             *page = number;
         putPixels(doc, x, point.x);
@@ -113,7 +114,7 @@ kwpw_result kwpw_outline_delete(kwpw_document *doc, kwpw_outline *item)
     return kwpw_guard(doc, __func__, [&](fz_context *ctx) -> int {
         if (doc->ofd)
             return ofd_del_outline(ctx, doc->ofd, item);
-        pdf_delete_outline(ctx, doc->pdf, &doc->outline, item);
+        kw_pdf_delete_outline(ctx, doc->pdf, &doc->outline, item);
         return 0;
     });
 }
@@ -127,7 +128,7 @@ kwpw_result kwpw_outline_move(
     return kwpw_guard(doc, __func__, [&](fz_context *ctx) -> int {
         if (doc->ofd)
             return ofd_move_outline_to(ctx, doc->ofd, item, parent, next);
-        pdf_move_outline(ctx, doc->pdf, &doc->outline, item, parent, next);
+        kw_pdf_move_outline(ctx, doc->pdf, &doc->outline, item, parent, next);
         return 0;
     });
 }
@@ -139,7 +140,7 @@ kwpw_result kwpw_outline_rename(kwpw_document *doc, const char *title, kwpw_outl
     return kwpw_guard(doc, __func__, [&](fz_context *ctx) -> int {
         if (doc->ofd)
             return ofd_rename_outline(ctx, doc->ofd, item, title);
-        pdf_rename_outline(ctx, item, title);
+        kw_pdf_rename_outline(ctx, item, title);
         return 0;
     });
 }
@@ -153,7 +154,7 @@ kwpw_result kwpw_outline_relocate(kwpw_document *doc, kwpw_outline *item, int pa
         if (doc->ofd)
             return ofd_set_outline_dest(
                 ctx, doc->ofd, item, ofd_page_id_from_number(doc->ofd, page), point.x, point.y);
-        pdf_set_outline_dest(ctx, doc->pdf, item, page, point);
+        kw_pdf_set_outline_dest(ctx, doc->pdf, item, page, point);
         ofd_drop_actions(ctx, item->actions); // it may have led out of the document
         item->actions = nullptr;
         return 0;

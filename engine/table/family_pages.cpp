@@ -59,7 +59,7 @@ void keepRecording(kwpw_page *page)
 
 fz_display_list *record(fz_context *ctx, kwpw_page *page)
 {
-    pdf_fill_fields(ctx, page->page);
+    kw_pdf_fill_fields(ctx, page->page);
     fz_display_list *list = fz_new_display_list(ctx, fz_bound_page(ctx, page->page));
     fz_device *device = nullptr;
     fz_var(device);
@@ -68,7 +68,7 @@ fz_display_list *record(fz_context *ctx, kwpw_page *page)
         device = fz_new_list_device(ctx, list);
         fz_run_page_contents(ctx, page->page, device, fz_identity, &page->cookie);
         if (!page->doc->hide_annots && page->sheet)
-            pdf_run_shown_annots(
+            kw_pdf_run_shown_annots(
                 ctx, pdf_page_from_fz_page(ctx, page->page), page->sheet, device, &page->cookie);
         else if (!page->doc->hide_annots)
             fz_run_page_annots(ctx, page->page, device, fz_identity, &page->cookie);
@@ -155,7 +155,7 @@ fz_pixmap *draw(fz_context *ctx, kwpw_page *page, fz_rect area, fz_matrix stretc
 
     const fz_matrix turned = fz_pre_rotate(fz_scale(dpi / 72, dpi / 72), rotation);
     const fz_matrix matrix = fz_concat(stretch, turned);
-    const fz_irect pixels = fz_picture_box(ctx, fz_transform_rect(area, turned));
+    const fz_irect pixels = kw_picture_box(ctx, fz_transform_rect(area, turned));
 
     fz_pixmap *pixmap = nullptr, *canvas = nullptr;
     fz_device *device = nullptr;
@@ -194,7 +194,7 @@ fz_page *kwpw_load_fz_page(fz_context *ctx, kwpw_document *doc, int page)
         ofd_throw(ctx, OFD_ERROR_GENERIC, "there is no page %d", page);
     // MuPDF's own list of open pages knows nothing of a package's page edits.
     return doc->ofd ? &ofd_load_page(ctx, doc->ofd, page - 1)->super
-                    : pdf_load_filled_page(ctx, doc->doc, page - 1);
+                    : kw_pdf_load_filled_page(ctx, doc->doc, page - 1);
 }
 
 kwpw_page *kwpw_load_page(kwpw_document *doc, int page)
@@ -241,7 +241,7 @@ kwpw_page *kwpw_insert_page(kwpw_document *doc, int position, float x, float y, 
         if (!doc->pdf)
             return kwpw_why_not_edit(doc);
         const fz_rect box = { 0, 0, width * 72 / 25.4f, height * 72 / 25.4f };
-        pdf_insert_empty_page(ctx, doc->pdf, position - 1, box);
+        kw_pdf_insert_empty_page(ctx, doc->pdf, position - 1, box);
         return 0;
     });
     return result == KWPW_OK ? kwpw_load_page(doc, position) : nullptr;
@@ -262,8 +262,8 @@ static void deletePdfPage(fz_context *ctx, kwpw_document *doc, int page)
     pdf_obj *object = pdf_keep_obj(ctx, pdf_lookup_page_obj(ctx, doc->pdf, page - 1));
     fz_try(ctx)
     {
-        if (pdf_remove_page(ctx, doc->pdf, page - 1))
-            pdf_forget_outline_page(ctx, doc->pdf, kwpw_pdf_outline(ctx, doc), object);
+        if (kw_pdf_remove_page(ctx, doc->pdf, page - 1))
+            kw_pdf_forget_outline_page(ctx, doc->pdf, kwpw_pdf_outline(ctx, doc), object);
     }
     fz_always(ctx) pdf_drop_obj(ctx, object);
     fz_catch(ctx) fz_rethrow(ctx);

@@ -29,7 +29,7 @@ kwpw_result kwpw_move_page_to(kwpw_document *doc, int from, int to)
         if (doc->ofd)
             return ofd_move_page_to(ctx, doc->ofd, from, to);
         if (from != to)
-            pdf_move_page(ctx, doc->pdf, from - 1, to - 1);
+            kw_pdf_move_page(ctx, doc->pdf, from - 1, to - 1);
         return 0;
     });
     return result == KWPW_OK ? KWPW_OK : KWPW_FAILED;
@@ -40,7 +40,7 @@ static int copyPage(kwpw_document *doc, int from, int to)
     return kwpw_guard(doc, "kwpw_copy_pages_to", [&](fz_context *ctx) -> int {
         if (doc->ofd)
             return ofd_copy_page_to(ctx, doc->ofd, from, to);
-        pdf_copy_page(ctx, doc->pdf, from - 1, to - 1);
+        kw_pdf_copy_page(ctx, doc->pdf, from - 1, to - 1);
         return 0;
     });
 }
@@ -69,14 +69,14 @@ kwpw_result kwpw_copy_pages_to(kwpw_document *doc, const char *pages, int to)
 // ---- pages of another file ----
 
 // A PDF source hands its pages over; every other one draws them into a PDF document first.
-static void importIntoPdf(fz_context *ctx, pdf_document *pdf, fz_document *source, pdf_maker *maker,
+static void importIntoPdf(fz_context *ctx, pdf_document *pdf, fz_document *source, kw_pdf_maker *maker,
     const std::vector<int> &pages, const std::vector<int> &all, int position)
 {
     if (pdf_document *other = pdf_document_from_fz_document(ctx, source))
-        return pdf_import_pages(ctx, pdf, position - 1, other, pages);
-    pdf_make_pages(ctx, maker, source, pages);
-    pdf_subset_fonts(ctx, maker);
-    pdf_import_pages(ctx, pdf, position - 1, maker->pdf, all);
+        return kw_pdf_import_pages(ctx, pdf, position - 1, other, pages);
+    kw_pdf_make_pages(ctx, maker, source, pages);
+    kw_pdf_subset_fonts(ctx, maker);
+    kw_pdf_import_pages(ctx, pdf, position - 1, maker->pdf, all);
 }
 
 // Other documents become a package first, whose pages are then taken over like those of any other.
@@ -86,8 +86,8 @@ static kwpw_result importIntoPackage(kwpw_document *doc, fz_document *source, co
     ofd_document *made = nullptr;
     kwpw_guard(doc, __func__, [&](fz_context *ctx) {
         pdf_document *pdf = pdf_document_from_fz_document(ctx, source);
-        made = pdf && pdf_has_fields(ctx, pdf) ? pdf_new_form_template(ctx, pdf, pages)
-                                               : ofd_new_document_of_pages(ctx, source, pages);
+        made = pdf && kw_pdf_has_fields(ctx, pdf) ? kw_pdf_new_form_template(ctx, pdf, pages)
+                                                  : ofd_new_document_of_pages(ctx, source, pages);
     });
     const int code = made ? ofd_import_pages(doc->ctx, doc->ofd, made, all, position, flags) : -1;
     if (made)
@@ -129,7 +129,7 @@ static void importOutline(
     };
     kwpw_guard(doc, __func__, [&](fz_context *ctx) {
         fz_outline *outline = fz_load_outline(ctx, source);
-        fz_try(ctx) fz_copy_outline(ctx, source, outline, nullptr, pages, add);
+        fz_try(ctx) kw_copy_outline(ctx, source, outline, nullptr, pages, add);
         fz_always(ctx) fz_drop_outline(ctx, outline);
         fz_catch(ctx) fz_rethrow(ctx);
     });
@@ -153,10 +153,10 @@ static kwpw_result importPages(kwpw_document *doc, fz_document *source, kw_docum
     } else if (doc->ofd && !pages.empty()) {
         result = importIntoPackage(doc, source, pages, all, position, flags);
     } else if (doc->pdf && !pages.empty() && !(flags & IMPORT_COMBINE)) {
-        pdf_maker maker;
+        kw_pdf_maker maker;
         result = kwpw_guard(doc, __func__,
             [&](fz_context *ctx) { importIntoPdf(ctx, doc->pdf, source, &maker, pages, all, position); });
-        pdf_drop_maker(doc->ctx, &maker);
+        kw_pdf_drop_maker(doc->ctx, &maker);
     }
     if (result != KWPW_OK)
         return KWPW_CONVERT_FAILED;

@@ -14,7 +14,7 @@
 struct kwpw_sheets {
     kwpw_document *doc; // whose pages these are
     bool ownsDoc;       // none: there are only pictures
-    pdf_sheets *sheets;
+    kw_pdf_sheets *sheets;
 };
 
 kwpw_document *kwpw_owner(kwpw_sheets *sheets) { return sheets ? sheets->doc : nullptr; }
@@ -37,8 +37,8 @@ void addAsPicture(fz_context *ctx, kwpw_sheets *sheets, const print_job *job, fz
         fz_try(ctx)
         {
             // A sheet keeps all its pictures until it ends.
-            image = fz_new_packed_image(ctx, pixmap);
-            pdf_sheet_add_image(ctx, sheets->sheets, image,
+            image = kw_new_packed_image(ctx, pixmap);
+            kw_pdf_sheet_add_image(ctx, sheets->sheets, image,
                 { place.x0, place.y0 + float(box.y0) * down, place.x0 + float(width) * across,
                     place.y0 + float(box.y1) * down });
         }
@@ -56,7 +56,7 @@ void addForm(fz_context *ctx, kwpw_sheets *sheets, pdf_obj *form, fz_matrix toPa
 {
     const fz_matrix toPlace = { (place.x1 - place.x0) / float(job->box.x1), 0, 0,
         (place.y1 - place.y0) / float(job->box.y1), place.x0, place.y0 };
-    fz_try(ctx) pdf_sheet_add_form(
+    fz_try(ctx) kw_pdf_sheet_add_form(
         ctx, sheets->sheets, form, fz_concat(fz_concat(toPage, job->matrix), toPlace), place);
     fz_always(ctx) pdf_drop_obj(ctx, form);
     fz_catch(ctx) fz_rethrow(ctx);
@@ -88,8 +88,9 @@ void importAnnots(fz_context *ctx, kwpw_sheets *sheets, const print_job *job, un
 {
     for (pdf_annot *annot = first; annot; annot = next(ctx, annot)) {
         fz_matrix toPage;
-        pdf_obj *form = isPrinted(ctx, annot, flags) ? pdf_import_annot(ctx, sheets->sheets, annot, &toPage)
-                                                     : nullptr;
+        pdf_obj *form = isPrinted(ctx, annot, flags)
+            ? kw_pdf_import_annot(ctx, sheets->sheets, annot, &toPage)
+            : nullptr;
         if (form)
             addForm(ctx, sheets, form, toPage, job, place);
     }
@@ -100,10 +101,10 @@ bool importPage(fz_context *ctx, kwpw_sheets *sheets, const print_job *job, unsi
 {
     fz_matrix toPage;
     pdf_page *page = pdf_page_from_fz_page(ctx, job->page);
-    if (hasMasks(ctx, page) || pdf_fill_fields(ctx, job->page))
+    if (hasMasks(ctx, page) || kw_pdf_fill_fields(ctx, job->page))
         return false;
     if (flags & PRINT_CONTENT) {
-        pdf_obj *form = pdf_import_form(ctx, sheets->sheets, page, &toPage);
+        pdf_obj *form = kw_pdf_import_form(ctx, sheets->sheets, page, &toPage);
         if (!form)
             return false;
         addForm(ctx, sheets, form, toPage, job, place);
@@ -117,9 +118,9 @@ bool importPage(fz_context *ctx, kwpw_sheets *sheets, const print_job *job, unsi
 bool drawPage(fz_context *ctx, kwpw_sheets *sheets, const print_job *job, fz_rect place)
 {
     fz_matrix toPage;
-    if ((job->doc->ofd && hasMasks(job)) || !pdf_device_can_write(ctx, job->list))
+    if ((job->doc->ofd && hasMasks(job)) || !kw_pdf_device_can_write(ctx, job->list))
         return false;
-    pdf_obj *form = pdf_draw_form(ctx, sheets->sheets, job->list, job->bounds, &toPage);
+    pdf_obj *form = kw_pdf_draw_form(ctx, sheets->sheets, job->list, job->bounds, &toPage);
     addForm(ctx, sheets, form, toPage, job, place);
     return true;
 }
@@ -132,7 +133,7 @@ kwpw_sheets *kwpw_new_sheets(kwpw_document *doc, const char *path)
     if (!path || !owner)
         return nullptr;
     auto sheets = new kwpw_sheets{ owner, !doc, nullptr };
-    if (kwpw_guard(owner, __func__, [&](fz_context *ctx) { sheets->sheets = pdf_new_sheets(ctx, path); })
+    if (kwpw_guard(owner, __func__, [&](fz_context *ctx) { sheets->sheets = kw_pdf_new_sheets(ctx, path); })
         == KWPW_OK)
         return sheets;
     kwpw_sheets_end(sheets, 0);
@@ -143,14 +144,14 @@ kwpw_result kwpw_sheets_begin(kwpw_sheets *sheets, float width, float height)
 {
     if (!sheets || !(width > 0) || !(height > 0))
         return KWPW_BAD_ARGUMENT;
-    return kwpw_guard(
-        sheets->doc, __func__, [&](fz_context *ctx) { pdf_begin_sheet(ctx, sheets->sheets, width, height); });
+    return kwpw_guard(sheets->doc, __func__,
+        [&](fz_context *ctx) { kw_pdf_begin_sheet(ctx, sheets->sheets, width, height); });
 }
 
 kwpw_result kwpw_sheets_add_page(kwpw_sheets *sheets, int page, int rotation, const float rect[4],
     const float place[4], unsigned flags, float dpi)
 {
-    if (!sheets || !rect || !place || !pdf_has_sheet(sheets->sheets) || !(dpi > 0))
+    if (!sheets || !rect || !place || !kw_pdf_has_sheet(sheets->sheets) || !(dpi > 0))
         return KWPW_BAD_ARGUMENT;
     const fz_rect to = toRect(place), from = toPoints(sheets->doc, toRect(rect));
     if (fz_is_empty_rect(to) || fz_is_empty_rect(from))
@@ -176,7 +177,7 @@ kwpw_result kwpw_sheets_add_page(kwpw_sheets *sheets, int page, int rotation, co
 
 kwpw_result kwpw_sheets_add_picture(kwpw_sheets *sheets, const void *data, int length, const float place[4])
 {
-    if (!sheets || !data || length <= 0 || !place || !pdf_has_sheet(sheets->sheets))
+    if (!sheets || !data || length <= 0 || !place || !kw_pdf_has_sheet(sheets->sheets))
         return KWPW_BAD_ARGUMENT;
     return kwpw_guard(sheets->doc, __func__, [&](fz_context *ctx) {
         fz_buffer *file = fz_new_buffer_from_copied_data(
@@ -186,7 +187,7 @@ kwpw_result kwpw_sheets_add_picture(kwpw_sheets *sheets, const void *data, int l
         fz_try(ctx)
         {
             image = fz_new_image_from_buffer(ctx, file);
-            pdf_sheet_add_image(ctx, sheets->sheets, image, toRect(place));
+            kw_pdf_sheet_add_image(ctx, sheets->sheets, image, toRect(place));
         }
         fz_always(ctx)
         {
@@ -206,8 +207,8 @@ kwpw_result kwpw_sheets_end(kwpw_sheets *sheets, int complete)
         kwpw_lock lock(sheets->doc);
         if (complete)
             result = kwpw_guard(
-                sheets->doc, __func__, [&](fz_context *ctx) { pdf_close_sheets(ctx, sheets->sheets); });
-        pdf_drop_sheets(sheets->doc->ctx, sheets->sheets);
+                sheets->doc, __func__, [&](fz_context *ctx) { kw_pdf_close_sheets(ctx, sheets->sheets); });
+        kw_pdf_drop_sheets(sheets->doc->ctx, sheets->sheets);
     }
     if (sheets->ownsDoc)
         kwpw_close_document(sheets->doc);

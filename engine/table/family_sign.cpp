@@ -67,7 +67,7 @@ struct SealOperation {
     }
     void placeOn(const std::vector<int> &pages)
     {
-        request.stamps = doc->pdf ? pdf_place_on_pages(doc->ctx, doc->pdf, place, pages)
+        request.stamps = doc->pdf ? kw_pdf_place_on_pages(doc->ctx, doc->pdf, place, pages)
                                   : ofd_place_on_pages(doc->ctx, doc->ofd, place, pages);
     }
     kwpw_result sign()
@@ -134,7 +134,7 @@ kwpw_result kwpw_sign_cross_page(kwpw_document *doc, const ofd_sign_interface *p
     const ofd_cross_page cross = { side, style, first_ratio, split_count,
         page_ratios ? page_ratios : std::string() };
     ofd_stamp_list *stamps = &operation.request.stamps;
-    if (!(doc->pdf ? pdf_place_cross_page(doc->ctx, doc->pdf, operation.place, cross, stamps)
+    if (!(doc->pdf ? kw_pdf_place_cross_page(doc->ctx, doc->pdf, operation.place, cross, stamps)
                    : ofd_place_cross_page(doc->ctx, doc->ofd, operation.place, cross, stamps)))
         return KWPW_BAD_ARGUMENT;
     return operation.sign();
@@ -150,7 +150,7 @@ kwpw_result kwpw_sign_keyword(kwpw_document *doc, const ofd_sign_interface *prov
     operation.request.clipped = true;
     const std::vector<int> list = operation.pages(pages);
     operation.request.stamps = doc->pdf
-        ? pdf_place_on_keyword(doc->ctx, doc->pdf, operation.place, keyword, list, first_only != 0)
+        ? kw_pdf_place_on_keyword(doc->ctx, doc->pdf, operation.place, keyword, list, first_only != 0)
         : ofd_place_on_keyword(doc->ctx, doc->ofd, operation.place, keyword, list, first_only != 0);
     return operation.sign();
 }
@@ -225,7 +225,7 @@ kwpw_result kwpw_sign_delete(kwpw_document *doc, const ofd_sign_interface *provi
     ofd_provider canceller(provider);
     const auto signature = reinterpret_cast<ofd_signature *>(sign);
     if (doc->pdf) {
-        const auto &all = doc->pdf_signatures;
+        const auto &all = doc->kw_pdf_signatures;
         return std::find(all.begin(), all.end(), signature) == all.end()
             ? KWPW_BAD_ARGUMENT
             : answer(doc, canceller, kwpw_cancel_pdf_signature(doc, &canceller, signature));

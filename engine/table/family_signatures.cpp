@@ -21,7 +21,7 @@ static kwpw_sign *handleOf(ofd_signature *signature) { return reinterpret_cast<k
 
 static const std::vector<ofd_signature *> &listOf(const kwpw_document *doc)
 {
-    return doc->ofd ? doc->ofd->signatures : doc->pdf_signatures;
+    return doc->ofd ? doc->ofd->signatures : doc->kw_pdf_signatures;
 }
 
 // The handle's record while the document has it.
@@ -64,7 +64,7 @@ kwpw_sign *kwpw_sign_get_prev(kwpw_document *doc, kwpw_sign *sign) { return neig
 static void readAnew(kwpw_document *doc)
 {
     if (doc && doc->pdf) {
-        pdf_read_signatures(doc->ctx, doc->pdf, &doc->pdf_signatures);
+        kw_pdf_read_signatures(doc->ctx, doc->pdf, &doc->kw_pdf_signatures);
         doc->signatures_read = true;
     }
 }
@@ -94,7 +94,7 @@ int kwpw_is_last_signature(kwpw_document *doc, kwpw_sign *sign)
 static fz_matrix pageToPixels(kwpw_document *doc, int page)
 {
     if (doc->pdf)
-        return fz_post_scale(pdf_shown_matrix(doc->ctx, doc->pdf, page), kwpw_scale(doc), kwpw_scale(doc));
+        return fz_post_scale(kw_pdf_shown_matrix(doc->ctx, doc->pdf, page), kwpw_scale(doc), kwpw_scale(doc));
     fixpage *fix = ofd_find_page(doc->ofd, page);
     if (fix)
         kwpw_guard(doc, __func__, [&](fz_context *ctx) { ofd_complete_page(ctx, doc->ofd, fix); });
@@ -104,11 +104,11 @@ static fz_matrix pageToPixels(kwpw_document *doc, int page)
 
 static ofd_signature *findInPdf(const kwpw_document *doc, int page, fz_point point)
 {
-    const auto &all = doc->pdf_signatures;
+    const auto &all = doc->kw_pdf_signatures;
     for (auto signature = all.rbegin(); signature != all.rend(); ++signature)
         for (const ofd_page_signature &stamp : (*signature)->stamps)
             if (fz_is_point_inside_rect(point, ofd_box_rect(stamp.box))
-                && pdf_stamp_page(doc->ctx, doc->pdf, &stamp) == page)
+                && kw_pdf_stamp_page(doc->ctx, doc->pdf, &stamp) == page)
                 return *signature;
     return nullptr;
 }
@@ -166,7 +166,7 @@ int kwpw_stamp_get_page_no(kwpw_document *doc, kwpw_stamp *stamp)
     if (!doc || !stamp || !(doc->ofd || doc->pdf))
         return -1;
     return doc->ofd ? ofd_stamp_page(doc->ofd, stampOf(stamp))
-                    : pdf_stamp_page(doc->ctx, doc->pdf, stampOf(stamp));
+                    : kw_pdf_stamp_page(doc->ctx, doc->pdf, stampOf(stamp));
 }
 
 kwpw_result kwpw_stamp_get_rect(kwpw_document *doc, kwpw_stamp *stamp, float rect[4])
@@ -219,7 +219,7 @@ static ofd_signature_files filesOf(kwpw_document *doc, const ofd_signature *sign
 {
     ofd_signature_files files;
     if (signature && doc->pdf)
-        return pdf_signature_files(doc->ctx, doc->pdf, signature->id);
+        return kw_pdf_signature_files(doc->ctx, doc->pdf, signature->id);
     if (signature)
         ofd_read_signature_files(doc->ctx, doc->ofd, signature->path, &files);
     return files;
@@ -311,9 +311,9 @@ kwpw_result kwpw_verify_signature(
         return KWPW_BAD_ARGUMENT;
     ofd_provider checker(provider);
     const bool crossed = signature->crossed, foreign = signature->foreign;
-    const int code = doc->pdf
-        ? pdf_verify_signature(doc->ctx, doc->pdf, doc->password, &checker, signature, &doc->checked_values)
-        : ofd_verify_signature(doc->ctx, doc->ofd, &checker, signature, online);
+    const int code = doc->pdf ? kw_pdf_verify_signature(
+                         doc->ctx, doc->pdf, doc->password, &checker, signature, &doc->checked_values)
+                              : ofd_verify_signature(doc->ctx, doc->ofd, &checker, signature, online);
     if (code)
         doc->last_error = signature->verdict;
     if (signature->crossed != crossed || signature->foreign != foreign) // else the pages look as before
@@ -328,7 +328,7 @@ kwpw_result kwpw_sign_load_info(kwpw_document *doc, const ofd_sign_interface *pr
     ofd_signature *signature = find(doc, sign);
     ofd_provider reader(provider);
     if (signature && doc->pdf) {
-        pdf_describe_signature(doc->ctx, doc->pdf, &reader, signature);
+        kw_pdf_describe_signature(doc->ctx, doc->pdf, &reader, signature);
         return KWPW_OK;
     }
     if (signature && ofd_sign_load_info(doc->ctx, doc->ofd, &reader, signature) == 0)

@@ -30,7 +30,7 @@ kwpw_result kwpw_page_load_text(kwpw_page *page, kwpw_text **out)
             ofd_throw(ctx, OFD_ERROR_RESOURCE, "the page takes too long");
         *out = kept && page->text ? page->text
             : page->ofd           ? ofd_page_read_text(ctx, page->ofd)
-                                  : pdf_page_load_text(ctx, page->page);
+                                  : kw_pdf_page_load_text(ctx, page->page);
     });
     if (*out && *out == page->text)
         ++page->text->holders;

@@ -85,7 +85,7 @@ const char *kwpw_zip_check_schema(kwpw_zip *zip, kwpw_schema_fn check, void *use
     fz_var(text);
     fz_try(zip->ctx)
     {
-        failing = fz_check_schema_inside_zip(zip->ctx, zip->archive, check, user);
+        failing = kw_check_schema_inside_zip(zip->ctx, zip->archive, check, user);
         text = fz_string_from_buffer(zip->ctx, failing);
     }
     fz_catch(zip->ctx)

@@ -50,11 +50,11 @@ void kwpw_drop_pages(kwpw_document *doc)
 void kwpw_set_document(kwpw_document *doc, fz_document *opened, kw_document_type type)
 {
     kwpw_drop_pages(doc);
-    pdf_drop_fonts(doc->ctx, &doc->fonts);
+    kw_pdf_drop_fonts(doc->ctx, &doc->fonts);
     ofd_drop_outline(doc->ctx, doc->outline);
     doc->outline = nullptr;
-    pdf_drop_signatures(doc->ctx, &doc->pdf_signatures);
-    pdf_drop_checked_values(doc->ctx, &doc->checked_values);
+    kw_pdf_drop_signatures(doc->ctx, &doc->kw_pdf_signatures);
+    kw_pdf_drop_checked_values(doc->ctx, &doc->checked_values);
     doc->signatures_read = false;
     fz_drop_document(doc->ctx, doc->doc);
     doc->doc = opened;
@@ -64,7 +64,7 @@ void kwpw_set_document(kwpw_document *doc, fz_document *opened, kw_document_type
     doc->owned = false;
     doc->pdf = opened && !doc->needs_password ? pdf_document_from_fz_document(doc->ctx, opened) : nullptr;
     if (doc->pdf)
-        kwpw_guard(doc, __func__, [&](fz_context *ctx) { pdf_mend_page_count(ctx, doc->pdf); });
+        kwpw_guard(doc, __func__, [&](fz_context *ctx) { kw_pdf_mend_page_count(ctx, doc->pdf); });
     doc->ofd = type == TYPE_OFD ? reinterpret_cast<ofd_document *>(opened) : nullptr;
     const kwpw_defaults defaults = kwpw_get_defaults();
     doc->hide_annots = defaults.hide_annots;
@@ -251,8 +251,8 @@ static kwpw_result save(kwpw_document *doc, const char *path, const char *operat
         if (!*file)
             ofd_throw(ctx, OFD_ERROR_GENERIC, "the document has no file yet");
         if (!doc->ofd) {
-            pdf_renew_mod_date(ctx, doc->pdf);
-            pdf_replace_file(ctx, doc->pdf, file);
+            kw_pdf_renew_mod_date(ctx, doc->pdf);
+            kw_pdf_replace_file(ctx, doc->pdf, file);
             return 0;
         }
         // What was opened as a stream does not know its file.
@@ -302,7 +302,7 @@ int kwpw_authenticate_password(kwpw_document *doc, const char *password)
     const int byOwner = 4;
     doc->owned = accepted & byOwner;
     doc->pdf = pdf_document_from_fz_document(doc->ctx, doc->doc);
-    kwpw_guard(doc, __func__, [&](fz_context *ctx) { pdf_mend_page_count(ctx, doc->pdf); });
+    kwpw_guard(doc, __func__, [&](fz_context *ctx) { kw_pdf_mend_page_count(ctx, doc->pdf); });
     return 1;
 }
 

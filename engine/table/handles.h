@@ -11,7 +11,7 @@
 
 struct kwpw_stream; // the growing bytes of a download
 
-struct pdf_checked_values;
+struct kw_pdf_checked_values;
 
 struct kwpw_document {
     std::recursive_mutex mutex;
@@ -31,14 +31,14 @@ struct kwpw_document {
     bool hide_annots = false;
     int option_flags = 0;
     kwpw_stream *stream = nullptr;
-    kwpw_outline *outline = nullptr;             // of a PDF document; a package's belongs to its body
-    std::vector<kwpw_font *> fonts;              // the same, once they were asked for
-    std::vector<ofd_signature *> pdf_signatures; // as last read
+    kwpw_outline *outline = nullptr;                // of a PDF document; a package's belongs to its body
+    std::vector<kwpw_font *> fonts;                 // the same, once they were asked for
+    std::vector<ofd_signature *> kw_pdf_signatures; // as last read
     bool signatures_read = false;
-    pdf_checked_values *checked_values = nullptr; // of these signatures
-    std::vector<kwpw_page *> pages;               // loaded and not yet dropped
-    std::vector<kwpw_page *> recorded;            // those that hold a recorded drawing, the latest used last
-    std::string last_error;                       // text of the last error caught in this handle
+    kw_pdf_checked_values *checked_values = nullptr; // of these signatures
+    std::vector<kwpw_page *> pages;                  // loaded and not yet dropped
+    std::vector<kwpw_page *> recorded; // those that hold a recorded drawing, the latest used last
+    std::string last_error;            // text of the last error caught in this handle
     std::unordered_map<std::string, std::string> texts; // what getters hand out as the handle's own
 };
 

@@ -60,7 +60,7 @@ fz_context *newContext(const fz_locks_context *locks)
     fz_try(ctx)
     {
         fz_register_document_handlers(ctx);
-        fz_install_system_fonts(ctx);
+        kw_install_system_fonts(ctx);
     }
     fz_catch(ctx)
     {
@@ -232,9 +232,9 @@ int kwpw_library_load_system_fonts()
     std::string folder;
     if (changeLibrary([&] { folder = library->font_folder; }) != KWPW_OK)
         return 0;
-    int count = fz_load_system_font_list();
+    int count = kw_load_system_font_list();
     if (!folder.empty())
-        count += fz_add_font_folder(folder.c_str());
+        count += kw_add_font_folder(folder.c_str());
     kwpw_log("[kwpw_library]got font list len:%d", count);
     return count;
 }

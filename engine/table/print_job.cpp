@@ -42,7 +42,7 @@ void runPage(fz_context *ctx, const print_job *job, fz_device *device, unsigned 
         return;
     }
     if (pdf_page *page = pdf_page_from_fz_page(ctx, job->page)) {
-        pdf_fill_fields(ctx, job->page);
+        kw_pdf_fill_fields(ctx, job->page);
         if (flags & PRINT_CONTENT)
             pdf_run_page_contents_with_usage(ctx, page, device, fz_identity, "Print", cookie);
         if (flags & PRINT_ANNOTS)

@@ -28,7 +28,7 @@ void loadPages(fz_context *ctx, const kwpw_document *doc, fz_document *next, std
 {
     for (const kwpw_page *page : doc->pages)
         pages->push_back(
-            page->page->number < 0 ? nullptr : pdf_load_filled_page(ctx, next, page->page->number));
+            page->page->number < 0 ? nullptr : kw_pdf_load_filled_page(ctx, next, page->page->number));
 }
 
 // Puts the next state of the same document under the handle; nothing changes when it cannot be read.
@@ -38,7 +38,7 @@ int replace(kwpw_document *doc, fz_buffer *bytes)
     std::vector<fz_page *> *list = &pages;
     fz_document *next = nullptr;
     const kwpw_result result = kwpw_guard(doc, __func__, [&](fz_context *ctx) {
-        next = &pdf_open_bytes(ctx, bytes, doc->password.c_str())->super;
+        next = &kw_pdf_open_bytes(ctx, bytes, doc->password.c_str())->super;
         loadPages(ctx, doc, next, list);
         pointOutline(ctx, reinterpret_cast<pdf_document *>(next), doc->outline);
     });
@@ -60,14 +60,14 @@ int replace(kwpw_document *doc, fz_buffer *bytes)
     fz_drop_document(doc->ctx, doc->doc);
     doc->doc = next;
     doc->pdf = reinterpret_cast<pdf_document *>(next);
-    pdf_read_signatures(doc->ctx, doc->pdf, &doc->pdf_signatures);
+    kw_pdf_read_signatures(doc->ctx, doc->pdf, &doc->kw_pdf_signatures);
     return 0;
 }
 
 // What the provider needs to know of the signature that he is to cancel.
 std::string cancelled(const kwpw_document *doc, const ofd_signature *signature)
 {
-    const std::string value = pdf_signature_files(doc->ctx, doc->pdf, signature->id).signed_value;
+    const std::string value = kw_pdf_signature_files(doc->ctx, doc->pdf, signature->id).signed_value;
     signed_message message;
     if (signature->plain && signed_message_read(der_from(value), &message))
         return x509_write(signed_message_certificate(message, message.signers.front()).get());
@@ -79,7 +79,7 @@ std::string cancelled(const kwpw_document *doc, const ofd_signature *signature)
 int kwpw_sign_pdf(kwpw_document *doc, ofd_provider *provider, const ofd_sign_request &request)
 {
     fz_buffer *file = nullptr;
-    const int code = pdf_sign(doc->ctx, doc->pdf, doc->password, provider, request, &file);
+    const int code = kw_pdf_sign(doc->ctx, doc->pdf, doc->password, provider, request, &file);
     return code ? code : replace(doc, file);
 }
 
@@ -88,6 +88,6 @@ int kwpw_cancel_pdf_signature(kwpw_document *doc, ofd_provider *provider, ofd_si
     if (const int code = provider->cancel(cancelled(doc, signature)))
         return code;
     fz_buffer *file = nullptr;
-    const int code = pdf_withdraw_signature(doc->ctx, doc->pdf, doc->password, signature->id, &file);
+    const int code = kw_pdf_withdraw_signature(doc->ctx, doc->pdf, doc->password, signature->id, &file);
     return code ? code : replace(doc, file);
 }

@@ -237,7 +237,7 @@ TEST(FontSubset, LetsGlyphNumbersBeTheIdsOfAFontWithIds)
     const TestContext ctx;
     fz_buffer *buffer = fz_new_buffer_from_copied_data(
         ctx, reinterpret_cast<const unsigned char *>(table.data()), table.size());
-    fz_number_cff_glyphs(ctx, buffer);
+    kw_number_cff_glyphs(ctx, buffer);
     const std::string changed = textOf(ctx, buffer);
     EXPECT_EQ(changed.substr(0, 30), table.substr(0, 30));
     EXPECT_EQ(changed.substr(30, 4), std::string("\1\0\1\2", 4)); // one range: 1 and two more

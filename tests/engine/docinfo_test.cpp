@@ -106,7 +106,7 @@ TEST(DocInfo, SurvivesSaving)
 static std::string childrenOf(const OpenPackage &doc, const char *path, const char *name)
 {
     ofd_entry *entry = ofd_read_entry(doc.ctx, doc, path);
-    ofd_xml *parent = fz_xml_find_deep(entry->xml, name, 0);
+    ofd_xml *parent = kw_xml_find_deep(entry->xml, name, 0);
     std::string names;
     for (ofd_xml *child = fz_xml_down(parent); child; child = fz_xml_next(child))
         names += (names.empty() ? "" : " ") + std::string(fz_xml_tag(child));

@@ -280,7 +280,7 @@ TEST(Page, TakesItsSizeWhenItsContentArrives)
     EXPECT_EQ(ofd_get_page_box(doc.ctx, doc, BOX_PHYSICAL, 1, &box), 0);
     EXPECT_EQ(box.w, 210);
     const std::string late = pagePart("<ofd:Area><ofd:PhysicalBox>0 0 100 50</ofd:PhysicalBox></ofd:Area>");
-    ofd_xml *root = fz_parse_xml_tree(
+    ofd_xml *root = kw_parse_xml_tree(
         doc.ctx, reinterpret_cast<const unsigned char *>(late.data()), late.size());
     ofd_drop_entry(
         doc.ctx, ofd_put_xml_entry(doc.ctx, doc, nullptr, "/Doc_0/Pages/Page_0/Content.xml", root));

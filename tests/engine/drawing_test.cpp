@@ -190,13 +190,13 @@ TEST(Drawing, KnowsWhatAPathCovers)
     const std::string xml = PackageBuilder::root(
                                 "PathObject", " Boundary=\"10 20 30 30\" CTM=\"2 0 0 1 1 0\" LineWidth=\"1\"")
         + "<ofd:AbbreviatedData>M 0 0 L 10 10</ofd:AbbreviatedData></ofd:PathObject>";
-    ofd_xml *object = fz_parse_xml_tree(
+    ofd_xml *object = kw_parse_xml_tree(
         opened.ctx, reinterpret_cast<const unsigned char *>(xml.data()), xml.size());
     const fz_rect covered = ofd_path_object_bbox(opened.ctx, opened, nullptr, object);
     EXPECT_NEAR(covered.x0, 11, 1.5); // and half the line
     EXPECT_NEAR(covered.x1, 31, 1.5);
     EXPECT_NEAR(covered.y1, 30, 1.5);
-    fz_drop_xml_tree(opened.ctx, object);
+    kw_drop_xml_tree(opened.ctx, object);
 }
 
 // An object keeps its centre, and a picture that is turned step by step keeps its size.
@@ -288,7 +288,7 @@ TEST(Drawing, ShadesAlongTheAxisFromTheObjectsCorner)
 TEST(Drawing, ShowsTheColorsThatWereWritten)
 {
     const TestContext ctx;
-    ofd_xml *object = fz_xml_new_element(ctx, "ofd", "PathObject", nullptr);
+    ofd_xml *object = kw_xml_new_element(ctx, "ofd", "PathObject", nullptr);
     const ofd_axial_stop stops[] = { { 0, { 255, 0, 0, 0 } }, { 1, { 0, 0, 255, 0 } } };
     const ofd_axial_shading axis = { { 10, 0 }, { 20, 0 }, 3, "Direct", 0, 3, 2, stops };
     ofd_write_axial_shading(ctx, object, &axis, false);
@@ -296,10 +296,10 @@ TEST(Drawing, ShowsTheColorsThatWereWritten)
     std::string colors;
     for (ofd_xml *color = fz_xml_down(object); color; color = fz_xml_next(color)) {
         fz_buffer *text = fz_new_buffer(ctx, 256);
-        fz_xml_write_element(ctx, text, color);
+        kw_xml_write_element(ctx, text, color);
         colors += textOf(ctx, text);
     }
-    fz_drop_xml_tree(ctx, object);
+    kw_drop_xml_tree(ctx, object);
     check({ { "written",
         ::object(inFrame + "Fill=\"true\" LineWidth=\"2\"", colors, "M 0 0 L 30 0 L 30 30 L 0 30 C"),
         { { 5, 5, red }, { 25, 5, blue }, { 30.5, 20, "449" } } } });

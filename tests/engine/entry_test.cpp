@@ -57,7 +57,7 @@ TEST_F(Entry, GivesTheArchiveBytesUntilItIsChanged)
 {
     ofd_entry *entry = ofd_read_entry_push(ctx, doc, nullptr, "a.xml");
     EXPECT_EQ(bytes("a.xml"), "<a><b/></a>");
-    fz_xml_set_attribute(ctx, entry->xml, "c", "1");
+    kw_xml_set_attribute(ctx, entry->xml, "c", "1");
     ofd_set_entry_state(entry, ENTRY_CHANGED);
     EXPECT_EQ(bytes("a.xml"), "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n<a c=\"1\"><b></b>\n</a>\n");
     ofd_drop_entry(ctx, entry);

@@ -6,7 +6,7 @@
 
 TEST(FontList, NamesOfMissingFontsFallBackToTheNearestInstalledKind)
 {
-    ASSERT_GT(fz_load_system_font_list(), 0);
+    ASSERT_GT(kw_load_system_font_list(), 0);
     static const struct {
         const char *name, *family;
         int weight;
@@ -37,10 +37,10 @@ TEST(FontList, NamesOfMissingFontsFallBackToTheNearestInstalledKind)
         { "No Such Font", "Noto Serif CJK SC", 400 },
     };
     for (const auto &row : rows) {
-        fz_font_request request;
+        kw_font_request request;
         request.name = row.name;
-        fz_font_match match = FONT_NONE;
-        const fz_font_face *face = fz_lookup_font(request, &match);
+        kw_font_match match = FONT_NONE;
+        const kw_font_face *face = kw_lookup_font(request, &match);
         ASSERT_NE(face, nullptr) << row.name;
         EXPECT_EQ(face->families[0], row.family) << row.name;
         EXPECT_EQ(face->weight, row.weight) << row.name;
@@ -49,40 +49,40 @@ TEST(FontList, NamesOfMissingFontsFallBackToTheNearestInstalledKind)
 
 TEST(FontList, NameOfABoldFaceOutweighsTheWeightAskedFor)
 {
-    fz_font_request request;
+    kw_font_request request;
     request.name = "MicrosoftYaHei-Bold";
     request.weight = 400;
-    fz_font_match match = FONT_NONE;
-    EXPECT_EQ(fz_lookup_font(request, &match)->weight, 700);
+    kw_font_match match = FONT_NONE;
+    EXPECT_EQ(kw_lookup_font(request, &match)->weight, 700);
     request.name = "SimSun";
     request.weight = 700;
-    EXPECT_EQ(fz_lookup_font(request, &match)->weight, 700);
+    EXPECT_EQ(kw_lookup_font(request, &match)->weight, 700);
 }
 
 TEST(FontList, TakesAFolderOnce)
 {
-    const int count = fz_load_system_font_list();
-    fz_add_font_folder("/usr/share/fonts/truetype/liberation");
-    EXPECT_EQ(fz_load_system_font_list(), count);
+    const int count = kw_load_system_font_list();
+    kw_add_font_folder("/usr/share/fonts/truetype/liberation");
+    EXPECT_EQ(kw_load_system_font_list(), count);
 }
 
 TEST(FontList, MissingCharactersComeFromAFaceThatHasThem)
 {
     for (const int character : { 0x4e2d, 0x20b9f, 0x3042, 0xac00, 0x2611, 0x2460, 0x416, 0x5d0 }) {
-        fz_font_request request;
+        kw_font_request request;
         request.name = "Arial";
-        const fz_font_face *face = fz_lookup_font_for_character(request, character);
+        const kw_font_face *face = kw_lookup_font_for_character(request, character);
         ASSERT_NE(face, nullptr) << std::hex << character;
-        EXPECT_TRUE(fz_face_has_character(face, character));
+        EXPECT_TRUE(kw_face_has_character(face, character));
     }
 }
 
 TEST(FontRules, CodesOfMissingSymbolFontsStandForTheirSigns)
 {
-    EXPECT_EQ(fz_symbol_character(fz_font_key("Wingdings 2"), 0xf052), 0x2611);
-    EXPECT_EQ(fz_symbol_character(fz_font_key("Wingdings"), 0xf0fe), 0x2611);
-    EXPECT_EQ(fz_symbol_character(fz_font_key("Symbol"), 'a'), 0x3b1);
-    EXPECT_EQ(fz_symbol_character(fz_font_key("Arial"), 'a'), 'a');
+    EXPECT_EQ(kw_symbol_character(kw_font_key("Wingdings 2"), 0xf052), 0x2611);
+    EXPECT_EQ(kw_symbol_character(kw_font_key("Wingdings"), 0xf0fe), 0x2611);
+    EXPECT_EQ(kw_symbol_character(kw_font_key("Symbol"), 'a'), 0x3b1);
+    EXPECT_EQ(kw_symbol_character(kw_font_key("Arial"), 'a'), 'a');
 }
 
 TEST(FontRules, WeightComesFromTheWordsOfAName)

@@ -79,10 +79,10 @@ TEST(ImportPages, BringAllTheyNeedUnderNewIds)
 
     ofd_page *page = ofd_load_page(doc.ctx, doc, 1);
     ofd_entry *content = ofd_read_page_content(doc.ctx, page);
-    ofd_xml *image = fz_xml_find_deep(content->xml, "ImageObject", 1);
+    ofd_xml *image = kw_xml_find_deep(content->xml, "ImageObject", 1);
     const ofd_res media = ofd_find_res(doc.ctx, doc, page, "MultiMedias", fz_xml_att(image, "ResourceID"));
     fz_buffer *bytes = ofd_read_res_file(
-        doc.ctx, doc, media.base, fz_xml_get_text(fz_xml_find_down(media.element, "MediaFile")));
+        doc.ctx, doc, media.base, kw_xml_get_text(fz_xml_find_down(media.element, "MediaFile")));
     EXPECT_EQ(textOf(doc.ctx, bytes), "picture of the source");
     const ofd_res first = ofd_find_res(doc.ctx, doc, page, "DrawParams", fz_xml_att(image, "DrawParam"));
     const ofd_res second = ofd_find_res(

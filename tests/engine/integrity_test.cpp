@@ -15,19 +15,19 @@ TEST(Integrity, TheListNamesEveryPartOnceAndShowsAddedOnes)
     ofd_fill_filelist(ctx, doc, root);
     ofd_fill_filelist(ctx, doc, root);
     ofd_xml *files = fz_xml_find_down(root, "FileList");
-    EXPECT_EQ(fz_xml_count_children(files), 4); // three parts and the signed value
+    EXPECT_EQ(kw_xml_count_children(files), 4); // three parts and the signed value
     EXPECT_EQ(fz_xml_find_next(files, "FileList"), nullptr);
     EXPECT_STREQ(fz_xml_att(fz_xml_down(files), "ID"), "2");
     EXPECT_EQ(ofd_verify_filelist(ctx, doc, root), 0);
     for (ofd_xml *file = fz_xml_down(files); file;
          file = fz_xml_next(file)) // other writers leave the "/" away
-        fz_xml_set_attribute(ctx, file, "FileLoc", std::string(fz_xml_att(file, "FileLoc") + 1).c_str());
+        kw_xml_set_attribute(ctx, file, "FileLoc", std::string(fz_xml_att(file, "FileLoc") + 1).c_str());
     EXPECT_EQ(ofd_verify_filelist(ctx, doc, root), 0);
 
     fz_buffer *added = fz_new_buffer(ctx, 1);
     ofd_drop_entry(ctx, ofd_put_entry(ctx, doc, nullptr, "/Doc_0/evil.xml", added));
     EXPECT_EQ(ofd_verify_filelist(ctx, doc, root), 2);
-    fz_drop_xml_tree(ctx, root);
+    kw_drop_xml_tree(ctx, root);
     fz_drop_document(ctx, &doc->super);
 }
 

@@ -79,7 +79,7 @@ protected:
     void edit(ofd_document *doc, const char *value)
     {
         ofd_entry *entry = ofd_read_entry_push(ctx, doc, nullptr, "/Doc_0/Document.xml");
-        fz_xml_set_attribute(ctx, entry->xml, "Mark", value);
+        kw_xml_set_attribute(ctx, entry->xml, "Mark", value);
         ofd_set_entry_state(entry, ENTRY_CHANGED);
         ofd_drop_entry(ctx, entry);
     }
@@ -299,7 +299,7 @@ TEST_F(SavePackage, ASortedCopyHasThePartsInReadingOrder)
         textOf(ctx, ofd_read_entry_buffer(ctx, doc, "/Doc_0/Res/a.png"));
         ofd_zip_sorted_entry(doc);
     }
-    EXPECT_EQ(fz_save_sorted(ctx, doc, sorted.c_str()), 0);
+    EXPECT_EQ(kw_save_sorted(ctx, doc, sorted.c_str()), 0);
     ofd_end_sorted(doc);
     close(doc);
 

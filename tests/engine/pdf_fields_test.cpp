@@ -70,7 +70,7 @@ TEST_F(PdfFields, HideSecretsAndTellWhatIsChosen)
             "9 0 obj\n<</Type/Annot/Subtype/Widget/T(a)/F 4/Rect[0 183 200 283]/DA(/Helv 9 Tf 0 g)"
                 + std::string(example.field) + ">>\nendobj\n");
         fz_document *form = fz_open_document(ctx, writeFile("form.pdf", text).c_str());
-        fz_page *page = pdf_load_filled_page(ctx, form, 0);
+        fz_page *page = kw_pdf_load_filled_page(ctx, form, 0);
         fz_stext_page *shown = fz_new_stext_page(ctx, fz_bound_page(ctx, page));
         fz_device *device = fz_new_stext_device(ctx, shown, nullptr);
         fz_run_page(ctx, page, device, fz_identity, nullptr);

@@ -69,7 +69,7 @@ TEST(PdfPageTree, LeavesMovedPagesAsTheyWere)
         "/Type/Pages/Parent 2 0 R/Count 1/Rotate 90/CropBox[0 0 7 8]/Kids[4 0 R]",
         "/Type/Page/Parent 3 0 R/MediaBox[0 0 40 99]", page(10) });
     EXPECT_EQ(tree.widths(), std::vector<int>({ 10, 8 }));
-    pdf_move_page(tree.ctx, tree.pdf(), 0, 1);
+    kw_pdf_move_page(tree.ctx, tree.pdf(), 0, 1);
     EXPECT_EQ(tree.widths(), std::vector<int>({ 8, 10 }));
 }
 

@@ -76,21 +76,21 @@ TEST(PdfPages, KeepTheirNames)
 {
     const TestContext ctx;
     const Pdf doc(ctx, 4, "/PageLabels<</Kids[<</Nums[0<</S/r>>]>><</Nums[2<</S/D/P(A-)>>]>>]>>");
-    pdf_move_page(ctx, doc, 0, 3);
+    kw_pdf_move_page(ctx, doc, 0, 3);
     EXPECT_EQ(doc.labels(), "r2 A-D1 A-D2 r1");
-    pdf_move_page(ctx, doc, 3, 1);
+    kw_pdf_move_page(ctx, doc, 3, 1);
     EXPECT_EQ(doc.labels(), "r2 r1 A-D1 A-D2");
-    pdf_remove_page(ctx, doc, 2);
+    kw_pdf_remove_page(ctx, doc, 2);
     EXPECT_EQ(doc.labels(), "r2 r1 A-D2");
-    pdf_insert_empty_page(ctx, doc, 1, { 0, 0, 9, 9 });
+    kw_pdf_insert_empty_page(ctx, doc, 1, { 0, 0, 9, 9 });
     EXPECT_EQ(doc.labels(), "r2 D2 r1 A-D2");
-    pdf_copy_page(ctx, doc, 3, 4);
+    kw_pdf_copy_page(ctx, doc, 3, 4);
     EXPECT_EQ(doc.labels(), "r2 D2 r1 A-D2 A-D2");
 
     const Pdf plain(ctx, 2, "");
-    pdf_import_pages(ctx, doc, 0, plain, { 1, 2 });
+    kw_pdf_import_pages(ctx, doc, 0, plain, { 1, 2 });
     EXPECT_EQ(doc.labels(), "D1 D2 r2 D2 r1 A-D2 A-D2");
-    pdf_import_pages(ctx, plain, 1, doc, { 3, 6 });
+    kw_pdf_import_pages(ctx, plain, 1, doc, { 3, 6 });
     EXPECT_EQ(plain.labels(), "D1 r2 A-D2 D2");
 }
 
@@ -104,13 +104,13 @@ TEST(PdfPages, BringTheirFieldsAlong)
     const Pdf source(ctx, 2, form, { "20 0 R 22 0 R", "23 0 R" }, objects);
     const Pdf doc(ctx, 1, "/AcroForm<</Fields[20 0 R]>>", { "20 0 R" }, { widget + "/FT/Tx/T(a)/V(own)" });
     ASSERT_EQ(source.fields(0), "a=one group=two");
-    pdf_import_pages(ctx, doc, 0, source, { 1, 2 });
+    kw_pdf_import_pages(ctx, doc, 0, source, { 1, 2 });
     EXPECT_EQ(doc.fields(0), "a_2=one group=two");
     EXPECT_EQ(doc.fields(1), "group=two");
     EXPECT_EQ(doc.fields(2), "a=own");
     pdf_obj *fields = pdf_dict_getp(ctx, pdf_trailer(ctx, doc), "Root/AcroForm/Fields");
     EXPECT_EQ(pdf_array_len(ctx, fields), 3) << "both places show one field";
-    pdf_remove_page(ctx, doc, 0);
-    pdf_remove_page(ctx, doc, 0);
+    kw_pdf_remove_page(ctx, doc, 0);
+    kw_pdf_remove_page(ctx, doc, 0);
     EXPECT_EQ(pdf_array_len(ctx, fields), 1);
 }

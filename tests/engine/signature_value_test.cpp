@@ -26,10 +26,12 @@ static std::string openssl(const std::string &arguments, const std::string &outp
     return readFile(folder + "/" + output);
 }
 
-static int check(const char *filter, const std::string &value, const std::string &data, pdf_value_info *info)
+static int check(
+    const char *filter, const std::string &value, const std::string &data, kw_pdf_value_info *info)
 {
     const std::string certificate = openssl("version >/dev/null", "cert.der");
-    return pdf_value_verify(filter, der_from(value), source_of(der_from(data)), der_from(certificate), info);
+    return kw_pdf_value_verify(
+        filter, der_from(value), source_of(der_from(data)), der_from(certificate), info);
 }
 
 TEST(SignatureValue, MessagesOfOtherProgramsAreUnderstood)
@@ -57,7 +59,7 @@ TEST(SignatureValue, MessagesOfOtherProgramsAreUnderstood)
         { "adbe.x509.rsa_sha1", std::string(bare.rbegin(), bare.rend()) },
     };
     for (const auto &row : values) {
-        pdf_value_info info;
+        kw_pdf_value_info info;
         EXPECT_EQ(check(row.filter, row.value, "signed data", &info), SES_VALID) << row.filter;
         EXPECT_EQ(info.signer, readFile(testFolder() + "/openssl/cert.der"));
         EXPECT_EQ(check(row.filter, row.value, "signed date", &info), SES_BAD_SIGNATURE) << row.filter;
@@ -67,7 +69,7 @@ TEST(SignatureValue, MessagesOfOtherProgramsAreUnderstood)
         "req -x509 -key key.pem -out cipher.pem -subj /CN=Signer -addext keyUsage=keyEncipherment", "log");
     const std::string cipher = openssl(
         "smime -sign -in data -binary -signer cipher.pem -inkey key.pem -outform DER -out out", "out");
-    pdf_value_info info;
+    kw_pdf_value_info info;
     EXPECT_EQ(check("adbe.pkcs7.detached", cipher, "signed data", &info), SES_UNTRUSTED);
 }
 
@@ -88,7 +90,7 @@ TEST(SignatureValue, SealsSignPdfDataToo)
                                       digest_of("SM3", der_from("signed data")), "property", time(nullptr),
                                       method)
             + std::string(9, '\0');
-        pdf_value_info info;
+        kw_pdf_value_info info;
         EXPECT_EQ(check("GM.sm2seal", value, "signed data", &info), SES_VALID);
         EXPECT_EQ(info.timestamp_state, 1);
         EXPECT_NEAR(double(info.time), double(time(nullptr)), 5);

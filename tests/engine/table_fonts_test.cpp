@@ -30,10 +30,10 @@ PackageBuilder document()
 
 std::string sansFile()
 {
-    fz_font_request request;
+    kw_font_request request;
     request.name = "Liberation Sans";
-    fz_font_match match = FONT_NONE;
-    return readFile(fz_lookup_font(request, &match)->path);
+    kw_font_match match = FONT_NONE;
+    return readFile(kw_lookup_font(request, &match)->path);
 }
 
 std::string withoutCharacterMap(const std::string &font)

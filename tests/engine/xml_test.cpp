@@ -16,7 +16,7 @@ protected:
     {
         ofd_xml *root = nullptr;
         fz_var(root);
-        fz_try(ctx) root = fz_parse_xml_tree(
+        fz_try(ctx) root = kw_parse_xml_tree(
             ctx, reinterpret_cast<const unsigned char *>(text.data()), text.size());
         fz_catch(ctx)
         {
@@ -27,7 +27,7 @@ protected:
     }
     std::string written(ofd_xml *root)
     {
-        const std::string text = textOf(ctx, fz_xml_to_buffer(ctx, root));
+        const std::string text = textOf(ctx, kw_xml_to_buffer(ctx, root));
         EXPECT_EQ(text.substr(0, declaration.size()), declaration);
         return text.substr(declaration.size());
     }
@@ -64,7 +64,7 @@ TEST_F(Xml, IsWrittenInOneExactForm)
     for (const auto &[read, expected] : cases) {
         ofd_xml *root = parse(read);
         EXPECT_EQ(written(root), expected) << message;
-        fz_drop_xml_tree(ctx, root);
+        kw_drop_xml_tree(ctx, root);
     }
 }
 
@@ -85,7 +85,7 @@ TEST_F(Xml, RefusesWhatIsBrokenOrNestedWithoutEnd)
     EXPECT_EQ(parse(nested(1000000)), nullptr);
     ofd_xml *root = parse(nested(200));
     EXPECT_NE(root, nullptr);
-    fz_drop_xml_tree(ctx, root);
+    kw_drop_xml_tree(ctx, root);
 }
 
 // A few kilobytes of a package unpack to this.
@@ -97,7 +97,7 @@ TEST_F(Xml, RefusesPartsWhoseTreeWouldFillTheMemory)
             text += element;
         text += "</all>";
         ofd_xml *root = parse(text);
-        fz_drop_xml_tree(ctx, root);
+        kw_drop_xml_tree(ctx, root);
         return root != nullptr;
     };
     EXPECT_FALSE(isRead("<a/>", 50));
@@ -107,41 +107,41 @@ TEST_F(Xml, RefusesPartsWhoseTreeWouldFillTheMemory)
 TEST_F(Xml, AttributesAreReplacedInAnyCaseAndReadExactly)
 {
     ofd_xml *root = parse("<a ID=\"1\" b=\"2\"/>");
-    fz_xml_set_attribute(ctx, root, "id", "7");
+    kw_xml_set_attribute(ctx, root, "id", "7");
     EXPECT_EQ(fz_xml_att(root, "id"), nullptr);
     EXPECT_STREQ(fz_xml_att(root, "ID"), "7");
-    fz_xml_set_attribute(ctx, root, "ID", fz_xml_att(root, "ID"));
-    fz_xml_add_attributes(ctx, root, fz_xml_new_attribute_list(ctx, 2, "Id", "8", "c", "3"));
-    fz_xml_remove_attribute(ctx, root, "b");
+    kw_xml_set_attribute(ctx, root, "ID", fz_xml_att(root, "ID"));
+    kw_xml_add_attributes(ctx, root, kw_xml_new_attribute_list(ctx, 2, "Id", "8", "c", "3"));
+    kw_xml_remove_attribute(ctx, root, "b");
     EXPECT_EQ(written(root), "<a Id=\"8\" c=\"3\"></a>\n");
-    fz_drop_xml_tree(ctx, root);
+    kw_drop_xml_tree(ctx, root);
 }
 
 TEST_F(Xml, ElementsAreAddedMovedAndRemoved)
 {
     ofd_xml *root = parse("<ofd:a><ofd:b>old</ofd:b></ofd:a>"), *other = parse("<x><y>1</y><y>2</y></x>");
     ofd_xml *b = fz_xml_find_down(root, "b");
-    fz_xml_set_text(ctx, b, "new");
-    fz_xml_set_text(ctx, fz_xml_insert_before(ctx, b, "first", nullptr), "1<2");
-    fz_xml_insert_after(ctx, b, "last", fz_xml_new_attribute(ctx, "n", "3"));
+    kw_xml_set_text(ctx, b, "new");
+    kw_xml_set_text(ctx, kw_xml_insert_before(ctx, b, "first", nullptr), "1<2");
+    kw_xml_insert_after(ctx, b, "last", kw_xml_new_attribute(ctx, "n", "3"));
     ofd_xml *moved = fz_xml_down(other);
-    fz_xml_detach(ctx, moved);
-    fz_xml_attach(ctx, root, moved);
+    kw_xml_detach(ctx, moved);
+    kw_xml_attach(ctx, root, moved);
     EXPECT_EQ(written(other), "<x><y>2</y>\n</x>\n");
-    fz_drop_xml_tree(ctx, other); // what was moved away lives on
+    kw_drop_xml_tree(ctx, other); // what was moved away lives on
     EXPECT_EQ(written(root),
         "<ofd:a><ofd:first>1&lt;2</ofd:first>\n<ofd:b>new</ofd:b>\n<ofd:last n=\"3\"></ofd:last>\n<y>1</y>\n"
         "</ofd:a>\n");
-    EXPECT_EQ(fz_xml_count_children(root), 4);
-    fz_xml_remove(ctx, fz_xml_down(root));
-    fz_xml_remove(ctx, moved);
+    EXPECT_EQ(kw_xml_count_children(root), 4);
+    kw_xml_remove(ctx, fz_xml_down(root));
+    kw_xml_remove(ctx, moved);
     EXPECT_EQ(fz_xml_down(root), b);
     EXPECT_EQ(fz_xml_prev(b), nullptr);
     EXPECT_TRUE(fz_xml_is_tag(fz_xml_next(b), "last"));
-    fz_xml_append_child(ctx, root, "end", nullptr);
+    kw_xml_append_child(ctx, root, "end", nullptr);
     EXPECT_EQ(written(root),
         "<ofd:a><ofd:b>new</ofd:b>\n<ofd:last n=\"3\"></ofd:last>\n<ofd:end></ofd:end>\n</ofd:a>\n");
-    fz_drop_xml_tree(ctx, root);
+    kw_drop_xml_tree(ctx, root);
 }
 
 TEST_F(Xml, CopiesTakeNewIdsAndTheSourceKeepsItsOwn)
@@ -149,25 +149,25 @@ TEST_F(Xml, CopiesTakeNewIdsAndTheSourceKeepsItsOwn)
     const std::string text = "<ofd:a ID=\"1\"><ofd:b ID=\"2\">t</ofd:b>\n<v:c id=\"3\"></v:c>\n</ofd:a>\n";
     ofd_xml *source = parse(text), *target = parse("<p><q/></p>");
     int counter = 10;
-    ofd_xml *copy = fz_xml_copy_renumbered(ctx, fz_xml_down(target), source, &counter, XML_BEFORE);
+    ofd_xml *copy = kw_xml_copy_renumbered(ctx, fz_xml_down(target), source, &counter, XML_BEFORE);
     EXPECT_EQ(counter, 13);
     EXPECT_EQ(written(source), text);
-    fz_xml_set_text(ctx, fz_xml_find_down(copy, "b"), "changed");
+    kw_xml_set_text(ctx, fz_xml_find_down(copy, "b"), "changed");
     EXPECT_EQ(written(target),
         "<p><a ID=\"10\"><b ID=\"11\">changed</b>\n<v:c id=\"12\"></v:c>\n</a>\n<q></q>\n</p>\n");
-    EXPECT_EQ(fz_xml_find_child_by_attribute(copy, "ID", "11"), fz_xml_find_deep(target, "b", 0));
-    fz_drop_xml_tree(ctx, source);
-    fz_drop_xml_tree(ctx, target);
+    EXPECT_EQ(kw_xml_find_child_by_attribute(copy, "ID", "11"), kw_xml_find_deep(target, "b", 0));
+    kw_drop_xml_tree(ctx, source);
+    kw_drop_xml_tree(ctx, target);
 }
 
 TEST(Numbers, HaveTheDecimalsTheyNeed)
 {
     const TestContext ctx;
     char text[64];
-    EXPECT_EQ(fz_snprintf_float(ctx, text, sizeof(text), "%f %f", 210.0, 297.5), 9);
+    EXPECT_EQ(kw_snprintf_float(ctx, text, sizeof(text), "%f %f", 210.0, 297.5), 9);
     EXPECT_STREQ(text, "210 297.5");
-    fz_snprintf_float(ctx, text, sizeof(text), "%f,%f,%f,%f", 0.1234567, -12.25, 0.29, 1e7);
+    kw_snprintf_float(ctx, text, sizeof(text), "%f,%f,%f,%f", 0.1234567, -12.25, 0.29, 1e7);
     EXPECT_STREQ(text, "0.123457,-12.25,0.29,10000000");
-    EXPECT_EQ(fz_snprintf_float(ctx, text, 4, "%f", 123456.0), 6);
+    EXPECT_EQ(kw_snprintf_float(ctx, text, 4, "%f", 123456.0), 6);
     EXPECT_STREQ(text, "123");
 }

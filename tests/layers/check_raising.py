@@ -15,7 +15,7 @@ RAISE = {"fz_throw", "fz_vthrow", "fz_rethrow", "fz_rethrow_if"}
 # They call back, or catch by other means, but hand no error on. Those for archives raise only where one lacks
 # the function, which ours have.
 NEVER = re.compile(
-    r"^(fz_(do_|push_try|var_imp|warn|vwarn|flush_warnings|lock|unlock|free|caught)|_?(fz|pdf)_(drop|keep)_"
+    r"^(fz_(do_|push_try|var_imp|warn|vwarn|flush_warnings|lock|unlock|free|caught)|_?(fz|pdf|kw|kw_pdf)_(drop|keep)_"
     r"|fz_(has|count|list)_archive_entr(y|ies)$)")
 
 

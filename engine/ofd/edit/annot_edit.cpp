@@ -26,13 +26,13 @@ namespace {
 void putMatrix(fz_context *ctx, ofd_xml *object, fz_matrix matrix)
 {
     const std::string text = ofd_numbers_text({ matrix.a, matrix.b, matrix.c, matrix.d, matrix.e, matrix.f });
-    fz_xml_set_attribute(ctx, object, "CTM", text.c_str());
+    kw_xml_set_attribute(ctx, object, "CTM", text.c_str());
 }
 
 void putBox(fz_context *ctx, ofd_xml *element, fz_rect box)
 {
     const std::string text = ofd_numbers_text({ box.x0, box.y0, box.x1 - box.x0, box.y1 - box.y0 });
-    fz_xml_set_attribute(ctx, element, "Boundary", text.c_str());
+    kw_xml_set_attribute(ctx, element, "Boundary", text.c_str());
 }
 
 // The page's annotation file, made when it has none; the caller drops it.
@@ -67,7 +67,7 @@ int knownFont(fz_context *ctx, ofd_document *doc, const char *family)
             ofd_entry *entry = ofd_read_entry_push(ctx, doc, nullptr, file.c_str());
             ofd_xml *fonts = entry ? fz_xml_find_down(entry->xml, "Fonts") : nullptr;
             ofd_drop_entry(ctx, entry); // the document keeps it
-            if (ofd_xml *font = fz_xml_find_child_by_attribute(fonts, "FontName", family))
+            if (ofd_xml *font = kw_xml_find_child_by_attribute(fonts, "FontName", family))
                 return ofd_int_attribute(font, "ID", -1);
             first = first < 0 ? ofd_int_attribute(fz_xml_find_down(fonts, "Font"), "ID", -1) : first;
         }
@@ -78,37 +78,37 @@ ofd_xml *newObject(fz_context *ctx, ofd_document *doc, ofd_xml *parent, const ch
 {
     char id[16];
     snprintf(id, sizeof id, "%d", ofd_take_unit_id(ctx, doc));
-    ofd_xml *object = fz_xml_append_child(ctx, parent, tag, fz_xml_new_attribute(ctx, "ID", id));
+    ofd_xml *object = kw_xml_append_child(ctx, parent, tag, kw_xml_new_attribute(ctx, "ID", id));
     if (object && strcmp(tag, "CompositeObject"))
-        fz_xml_set_attribute(ctx, object, "Boundary", "0 0 1 1");
+        kw_xml_set_attribute(ctx, object, "Boundary", "0 0 1 1");
     return object;
 }
 
 void newColor(fz_context *ctx, ofd_xml *object, const char *name, const char *value, const char *alpha)
 {
-    ofd_xml *color = ofd_add_element(ctx, object, name, fz_xml_new_attribute(ctx, "Value", value));
+    ofd_xml *color = ofd_add_element(ctx, object, name, kw_xml_new_attribute(ctx, "Value", value));
     if (color && alpha)
-        fz_xml_set_attribute(ctx, color, "Alpha", alpha);
+        kw_xml_set_attribute(ctx, color, "Alpha", alpha);
 }
 
 void newPath(fz_context *ctx, ofd_document *doc, ofd_xml *parent, const char *fill, const char *alpha)
 {
     ofd_xml *object = newObject(ctx, doc, parent, "PathObject");
-    fz_xml_set_attribute(ctx, object, "Fill", fill ? "true" : "false");
+    kw_xml_set_attribute(ctx, object, "Fill", fill ? "true" : "false");
     if (fill) {
-        fz_xml_set_attribute(ctx, object, "Stroke", "false");
+        kw_xml_set_attribute(ctx, object, "Stroke", "false");
         newColor(ctx, object, "FillColor", fill, alpha);
     }
     newColor(ctx, object, "StrokeColor", "0 0 0", nullptr);
-    fz_xml_append_child(ctx, object, "AbbreviatedData", nullptr);
+    kw_xml_append_child(ctx, object, "AbbreviatedData", nullptr);
 }
 
 void newText(fz_context *ctx, ofd_document *doc, ofd_xml *parent)
 {
     const int font = ofd_annot_font(ctx, doc, "宋体");
     ofd_xml *object = newObject(ctx, doc, parent, "TextObject");
-    fz_xml_set_attribute(ctx, object, "Font", std::to_string(font).c_str());
-    fz_xml_set_attribute(ctx, object, "Size", "6.35");
+    kw_xml_set_attribute(ctx, object, "Font", std::to_string(font).c_str());
+    kw_xml_set_attribute(ctx, object, "Size", "6.35");
     newColor(ctx, object, "FillColor", "0 0 0", nullptr);
 }
 
@@ -223,11 +223,11 @@ ofd_annot *ofd_create_annot(fz_context *ctx, ofd_page *page, int kind)
         return nullptr;
     const std::string id = std::to_string(ofd_take_unit_id(ctx, page->doc)),
                       date = ofd_format_time(time(nullptr));
-    ofd_xml *element = fz_xml_append_child(ctx, file->xml, "Annot",
-        fz_xml_new_attribute_list(ctx, 5, "ID", id.c_str(), "Type", type, "Subtype", subtype, "LastModDate",
+    ofd_xml *element = kw_xml_append_child(ctx, file->xml, "Annot",
+        kw_xml_new_attribute_list(ctx, 5, "ID", id.c_str(), "Type", type, "Subtype", subtype, "LastModDate",
             date.c_str(), "ReadOnly", "false"));
     ofd_drop_entry(ctx, file);
-    ofd_xml *appearance = fz_xml_append_child(ctx, element, "Appearance", nullptr);
+    ofd_xml *appearance = kw_xml_append_child(ctx, element, "Appearance", nullptr);
     newAppearance(ctx, page->doc, appearance, type, subtype);
     ofd_annot *annot = ofd_load_annot(ctx, page, element);
     if (annot)
@@ -253,16 +253,16 @@ ofd_annot *ofd_import_annot(fz_context *ctx, ofd_page *page, ofd_xml *element)
 {
     ofd_entry *file = annotationFile(ctx, page);
     if (!file) {
-        fz_drop_xml_tree(ctx, element);
+        kw_drop_xml_tree(ctx, element);
         return nullptr;
     }
-    fz_xml_attach(ctx, file->xml, element);
+    kw_xml_attach(ctx, file->xml, element);
     ofd_drop_entry(ctx, file);
     keepIds(page->doc, element);
     ofd_xml *text = fz_xml_find_down(fz_xml_find_down(element, "Appearance"), "TextObject");
     for (; text; text = fz_xml_find_next(text, "TextObject")) {
         const int font = ofd_annot_font(ctx, page->doc, fz_xml_att(text, "Font"));
-        fz_xml_set_attribute(ctx, text, "Font", std::to_string(font).c_str());
+        kw_xml_set_attribute(ctx, text, "Font", std::to_string(font).c_str());
     }
     ofd_annot *annot = ofd_load_annot(ctx, page, element);
     page->annots.push_back(annot);
@@ -275,7 +275,7 @@ int ofd_delete_annot(fz_context *ctx, ofd_annot *annot)
     const int code = ofd_annot_changed(ctx, annot);
     if (code)
         return code;
-    fz_xml_remove(ctx, annot->element);
+    kw_xml_remove(ctx, annot->element);
     annot->page->annots.erase(annot->page->annots.begin() + ofd_annot_index(annot));
     ofd_drop_annot(ctx, annot);
     return 0;
@@ -321,11 +321,11 @@ static void stretchPaths(fz_context *ctx, ofd_xml *appearance, fz_rect from, fz_
     for (ofd_xml *object = fz_xml_down(appearance); object; object = fz_xml_next(object)) {
         ofd_xml *node = fz_xml_is_tag(object, "PathObject") ? fz_xml_find_down(object, "AbbreviatedData")
                                                             : nullptr;
-        const char *data = fz_xml_get_text(node);
+        const char *data = kw_xml_get_text(node);
         if (!data)
             continue;
         char *text = path_transform(ctx, data, &stretch, 0, 0, 1, true);
-        fz_xml_set_text(ctx, node, text);
+        kw_xml_set_text(ctx, node, text);
         fz_free(ctx, text);
         putBox(ctx, object, fz_transform_rect(boxOf(object), stretch));
     }
@@ -376,7 +376,7 @@ int ofd_annot_set_path(fz_context *ctx, ofd_annot *annot, int id, const char *da
     fz_matrix matrix = fz_concat(toPage, fz_translate(-outer.x0 - inner.x0, -outer.y0 - inner.y0));
     matrix = fz_concat(matrix, fz_invert_matrix(ofd_parse_ctm(fz_xml_att(object, "CTM"))));
     char *text = path_transform(ctx, data, &matrix, 0, 0, 1, true);
-    const int failed = fz_xml_set_text(ctx, ofd_ensure_element(ctx, object, "AbbreviatedData"), text);
+    const int failed = kw_xml_set_text(ctx, ofd_ensure_element(ctx, object, "AbbreviatedData"), text);
     fz_free(ctx, text);
     return failed ? int(OFD_ERROR_TRY_LATER) : 0;
 }
@@ -389,11 +389,11 @@ int ofd_annot_set_image(fz_context *ctx, ofd_annot *annot, fz_buffer *picture, f
     if (!object) // the kind shows a composite unit at first
         object = newObject(ctx, annot->page->doc, appearanceOf(annot), "ImageObject");
     if (ofd_xml *unused = ofd_annot_find_object(annot, 0, "CompositeObject"))
-        fz_xml_remove(ctx, unused);
+        kw_xml_remove(ctx, unused);
     const int id = ofd_add_image_resource(ctx, annot->page->doc, picture);
     if (id < 0)
         return OFD_ERROR_RESOURCE;
-    fz_xml_set_attribute(ctx, object, "ResourceID", std::to_string(id).c_str());
+    kw_xml_set_attribute(ctx, object, "ResourceID", std::to_string(id).c_str());
     const fz_matrix turn = ofd_annot_upright(annot, object);
     fz_rect box;
     putMatrix(ctx, object, toCorner(fz_concat(fz_scale(width, height), turn), 1, 1, &box));
@@ -431,10 +431,10 @@ int ofd_annot_set_remark(fz_context *ctx, ofd_annot *annot, const char *remark)
 int ofd_annot_set_parameter(fz_context *ctx, ofd_annot *annot, const char *name, const char *value)
 {
     ofd_xml *list = ofd_ensure_element(ctx, annot->element, "Parameters");
-    ofd_xml *node = fz_xml_find_child_by_attribute(list, "Name", name);
+    ofd_xml *node = kw_xml_find_child_by_attribute(list, "Name", name);
     if (!node)
-        node = fz_xml_append_child(ctx, list, "Parameter", fz_xml_new_attribute(ctx, "Name", name));
-    return node && !fz_xml_set_text(ctx, node, value) ? 0 : int(OFD_ERROR_GENERIC);
+        node = kw_xml_append_child(ctx, list, "Parameter", kw_xml_new_attribute(ctx, "Name", name));
+    return node && !kw_xml_set_text(ctx, node, value) ? 0 : int(OFD_ERROR_GENERIC);
 }
 
 int ofd_annot_set_text(fz_context *ctx, ofd_annot *annot, int id, const char *text, float size)
@@ -447,19 +447,19 @@ int ofd_annot_set_text(fz_context *ctx, ofd_annot *annot, int id, const char *te
     ofd_xml *code = ofd_ensure_element(ctx, object, "TextCode");
     const float baseline = ofd_float_attribute(code, "Y", 0.86f * before) + 0.86f * (size - before);
     if (text)
-        fz_xml_set_text(ctx, code, text);
+        kw_xml_set_text(ctx, code, text);
     if (!fz_xml_att(code, "X"))
-        fz_xml_set_attribute(ctx, code, "X", "0");
-    fz_xml_set_attribute(ctx, code, "Y", ofd_numbers_text({ baseline }).c_str());
-    fz_xml_set_attribute(ctx, object, "Size", ofd_numbers_text({ size }).c_str());
+        kw_xml_set_attribute(ctx, code, "X", "0");
+    kw_xml_set_attribute(ctx, code, "Y", ofd_numbers_text({ baseline }).c_str());
+    kw_xml_set_attribute(ctx, object, "Size", ofd_numbers_text({ size }).c_str());
     const ofd_res font = ofd_find_res(
         ctx, annot->page->doc, annot->page, "Fonts", fz_xml_att(object, "Font"));
-    const char *family = fz_xml_att(font.element, "FontName"), *written = fz_xml_get_text(code);
+    const char *family = fz_xml_att(font.element, "FontName"), *written = kw_xml_get_text(code);
     std::string advances;
-    for (float width : fz_text_advances(ctx, family ? family : "", written ? written : ""))
+    for (float width : kw_text_advances(ctx, family ? family : "", written ? written : ""))
         advances += (advances.empty() ? "" : " ") + ofd_numbers_text({ width * size });
     if (!advances.empty())
-        fz_xml_set_attribute(ctx, code, "DeltaX", advances.c_str());
+        kw_xml_set_attribute(ctx, code, "DeltaX", advances.c_str());
     return 0;
 }
 
@@ -474,8 +474,8 @@ int ofd_annot_set_text_position(fz_context *ctx, ofd_annot *annot, int id, fz_po
     place = { place.x - outer.x0 - inner.x0, place.y - outer.y0 - inner.y0 };
     place = fz_transform_point(place, fz_invert_matrix(matrix));
     const float baseline = place.y + ofd_float_attribute(object, "Size", 0);
-    fz_xml_set_attribute(ctx, code, "X", ofd_numbers_text({ place.x }).c_str());
-    fz_xml_set_attribute(ctx, code, "Y", ofd_numbers_text({ baseline }).c_str());
+    kw_xml_set_attribute(ctx, code, "X", ofd_numbers_text({ place.x }).c_str());
+    kw_xml_set_attribute(ctx, code, "Y", ofd_numbers_text({ baseline }).c_str());
     return 0;
 }
 
@@ -486,21 +486,21 @@ int ofd_annot_set_link(
                          : ofd_annot_find_object(annot, 0, "ImageObject");
     if (!object)
         return OFD_ERROR_NO_NODE;
-    ofd_xml *node = fz_xml_append_child(ctx, ofd_ensure_element(ctx, object, "Actions"), "Action", nullptr);
+    ofd_xml *node = kw_xml_append_child(ctx, ofd_ensure_element(ctx, object, "Actions"), "Action", nullptr);
     if (event)
-        fz_xml_set_attribute(ctx, node, "Event", event);
+        kw_xml_set_attribute(ctx, node, "Event", event);
     if (action == ACTION_GOTO) {
-        ofd_xml *jump = fz_xml_append_child(ctx, node, "Goto", nullptr);
-        fz_xml_append_child(
-            ctx, jump, "Dest", fz_xml_new_attribute_list(ctx, 2, "PageID", value, "Type", "XYZ"));
+        ofd_xml *jump = kw_xml_append_child(ctx, node, "Goto", nullptr);
+        kw_xml_append_child(
+            ctx, jump, "Dest", kw_xml_new_attribute_list(ctx, 2, "PageID", value, "Type", "XYZ"));
     } else if (action == ACTION_GOTOA) {
-        fz_xml_append_child(
-            ctx, node, "GotoA", fz_xml_new_attribute_list(ctx, 2, "AttachID", value, "NewWindow", "true"));
+        kw_xml_append_child(
+            ctx, node, "GotoA", kw_xml_new_attribute_list(ctx, 2, "AttachID", value, "NewWindow", "true"));
     } else if (action == ACTION_URI) {
-        fz_xml_append_child(ctx, node, "URI", fz_xml_new_attribute(ctx, "URI", value));
+        kw_xml_append_child(ctx, node, "URI", kw_xml_new_attribute(ctx, "URI", value));
     } else if (action == ACTION_SOUND || action == ACTION_MOVIE) {
         const char *name = action == ACTION_SOUND ? "Sound" : "Movie";
-        fz_xml_append_child(ctx, node, name, fz_xml_new_attribute(ctx, "ResourceID", value));
+        kw_xml_append_child(ctx, node, name, kw_xml_new_attribute(ctx, "ResourceID", value));
     }
     return 0;
 }

@@ -73,7 +73,7 @@ public:
         const std::string file = ofd_attachment_part(ctx, doc, element);
         if (!file.empty())
             ofd_delete_entry(ctx, doc, file.c_str());
-        fz_xml_remove(ctx, element);
+        kw_xml_remove(ctx, element);
     }
     int changed()
     {
@@ -171,16 +171,16 @@ int ofd_add_attachment(fz_context *ctx, ofd_document *doc, kwpw_attachment *atta
         { "CreationDate", attachment->created.empty() ? date : attachment->created },
         { "ModDate", attachment->modified.empty() ? date : attachment->modified }, { "Size", size },
         { "Visible", attachment->visible ? "" : "false" }, { "Usage", attachment->usage } };
-    ofd_xml *element = fz_xml_append_child(ctx, list.root(), "Attachment", nullptr);
+    ofd_xml *element = kw_xml_append_child(ctx, list.root(), "Attachment", nullptr);
     for (const auto &attribute : attributes) {
         if (element && !attribute.value.empty())
-            fz_xml_set_attribute(ctx, element, attribute.name, attribute.value.c_str());
+            kw_xml_set_attribute(ctx, element, attribute.name, attribute.value.c_str());
     }
     ofd_entry *part = ofd_set_child_text(ctx, element, "FileLoc", location.c_str()) ? ofd_put_entry(ctx, doc,
                           nullptr, (folder + location).c_str(), fz_keep_buffer(ctx, attachment->content))
                                                                                     : nullptr;
     if (!part) {
-        fz_xml_remove(ctx, element);
+        kw_xml_remove(ctx, element);
         return OFD_ERROR_RESOURCE;
     }
     ofd_drop_entry(ctx, part);
@@ -215,6 +215,6 @@ int ofd_set_attachment_visible(
     ofd_xml *element = list.withName(attachment->name, attachment->format);
     if (!element)
         return OFD_ERROR_NO_ENTRY;
-    fz_xml_set_attribute(ctx, element, "Visible", visible ? "true" : "false");
+    kw_xml_set_attribute(ctx, element, "Visible", visible ? "true" : "false");
     return list.changed();
 }

@@ -91,7 +91,7 @@ template <class Use> void withObject(fz_context *ctx, ofd_document *doc, fixpage
 template <class Use> void eachObject(fz_context *ctx, ofd_document *doc, ofd_xml *element, const Use &use)
 {
     for (ofd_xml *ref = fz_xml_down(element); ref; ref = fz_xml_next(ref)) {
-        const char *id = isRef(ref) ? fz_xml_get_text(ref) : nullptr;
+        const char *id = isRef(ref) ? kw_xml_get_text(ref) : nullptr;
         const int page = id ? ofd_page_number_from_id(doc, ofd_int_attribute(ref, "PageRef", 0)) : 0;
         if (fixpage *fix = page ? ofd_find_page(doc, page) : nullptr)
             withObject(ctx, doc, fix, atoi(id), use);
@@ -104,7 +104,7 @@ std::string textOf(fz_context *ctx, ofd_document *doc, ofd_xml *element)
     eachObject(ctx, doc, element, [&](fixpage *, ofd_xml *object) {
         for (ofd_xml *code = fz_xml_find_down(object, "TextCode"); code;
              code = fz_xml_find_next(code, "TextCode")) {
-            const char *part = fz_xml_get_text(code);
+            const char *part = kw_xml_get_text(code);
             text += part ? part : "";
         }
     });
@@ -116,7 +116,7 @@ void removeRefs(fz_context *ctx, ofd_xml *element)
     for (ofd_xml *ref = fz_xml_down(element); ref;) {
         ofd_xml *next = fz_xml_next(ref);
         if (isRef(ref))
-            fz_xml_remove(ctx, ref);
+            kw_xml_remove(ctx, ref);
         ref = next;
     }
 }
@@ -130,7 +130,7 @@ void replaceRefs(fz_context *ctx, ofd_document *doc, ofd_xml *copy, ofd_xml *ele
             continue;
         }
         removeRefs(ctx, copy);
-        fz_xml_set_text(ctx, copy, textOf(ctx, doc, element).c_str());
+        kw_xml_set_text(ctx, copy, textOf(ctx, doc, element).c_str());
     }
 }
 
@@ -142,16 +142,16 @@ void removeEmptyFile(fz_context *ctx, ofd_document *doc, const std::string &path
     ofd_xml *file = index ? fz_xml_find_down(index->xml, "CustomTag") : nullptr;
     for (ofd_xml *next; file; file = next) {
         next = fz_xml_find_next(file, "CustomTag");
-        const char *location = fz_xml_get_text(fz_xml_find_down(file, "FileLoc"));
+        const char *location = kw_xml_get_text(fz_xml_find_down(file, "FileLoc"));
         if (location && ofd_part_path(ctx, doc, ofd_path_folder(doc->active->custom_tags), location) == path)
-            fz_xml_remove(ctx, file);
+            kw_xml_remove(ctx, file);
     }
     ofd_set_entry_state(index, ENTRY_CHANGED);
     if (index && !fz_xml_down(index->xml)) {
         ofd_delete_entry(ctx, doc, doc->active->custom_tags.c_str());
         doc->active->custom_tags.clear();
         const ofd_document_part document(ctx, doc);
-        fz_xml_remove(ctx, fz_xml_find_down(document.root(), "CustomTags"));
+        kw_xml_remove(ctx, fz_xml_find_down(document.root(), "CustomTags"));
         document.changed();
     }
     ofd_drop_entry(ctx, index);
@@ -217,7 +217,7 @@ int ofd_del_customtag(fz_context *ctx, ofd_document *doc, kwpw_outline *item)
     if (!entry)
         return OFD_ERROR_NO_PART;
     doc->tag_index.clear(); // it points to elements
-    fz_xml_remove(ctx, item->element);
+    kw_xml_remove(ctx, item->element);
     ofd_remove_outline(ctx, &doc->active->tags, item);
     ofd_set_entry_state(entry, ENTRY_CHANGED);
     if (!fz_xml_down(entry->xml))
@@ -237,9 +237,9 @@ int ofd_set_customtag_ref(
     if (!add)
         removeRefs(ctx, item->element);
     const std::string page = std::to_string(page_id), object = std::to_string(object_id);
-    ofd_xml *ref = fz_xml_append_child(
-        ctx, item->element, "ObjectRef", fz_xml_new_attribute(ctx, "PageRef", page.c_str()));
-    const int failed = !ref || fz_xml_set_text(ctx, ref, object.c_str());
+    ofd_xml *ref = kw_xml_append_child(
+        ctx, item->element, "ObjectRef", kw_xml_new_attribute(ctx, "PageRef", page.c_str()));
+    const int failed = !ref || kw_xml_set_text(ctx, ref, object.c_str());
     ofd_set_entry_state(entry, ENTRY_CHANGED);
     ofd_drop_entry(ctx, entry);
     return failed ? int(OFD_ERROR_RESOURCE) : 0;
@@ -249,10 +249,10 @@ int ofd_import_customtag_xml(fz_context *ctx, ofd_document *doc, const char *xml
 {
     if (!doc->active)
         return OFD_ERROR_ARGUMENT;
-    ofd_xml *root = fz_parse_xml_tree(ctx, reinterpret_cast<const unsigned char *>(xml), length);
+    ofd_xml *root = kw_parse_xml_tree(ctx, reinterpret_cast<const unsigned char *>(xml), length);
     ofd_entry *entry = ofd_ensure_customtag_file(ctx, doc);
     if (!entry) {
-        fz_drop_xml_tree(ctx, root);
+        kw_drop_xml_tree(ctx, root);
         return OFD_ERROR_NO_PART;
     }
     doc->tag_index.clear();
@@ -291,10 +291,10 @@ fz_buffer *ofd_export_customtag(fz_context *ctx, ofd_document *doc)
         ofd_entry *entry = ofd_read_entry(ctx, doc, path.c_str());
         if (!entry)
             continue;
-        ofd_xml *copy = fz_xml_copy(ctx, nullptr, entry->xml);
+        ofd_xml *copy = kw_xml_copy(ctx, nullptr, entry->xml);
         replaceRefs(ctx, doc, copy, entry->xml);
-        fz_buffer *bytes = fz_xml_to_buffer(ctx, copy);
-        fz_drop_xml_tree(ctx, copy);
+        fz_buffer *bytes = kw_xml_to_buffer(ctx, copy);
+        kw_drop_xml_tree(ctx, copy);
         ofd_drop_entry(ctx, entry);
         return bytes;
     }

@@ -29,10 +29,10 @@ std::string valueOf(ofd_xml *data)
     for (ofd_xml *row = fz_xml_down(data); row; row = fz_xml_next(row)) {
         if (!fz_xml_tag(row))
             continue;
-        value += (rows ? "\n" : "") + ofd_text(fz_xml_get_text(row));
+        value += (rows ? "\n" : "") + ofd_text(kw_xml_get_text(row));
         rows = true;
     }
-    return rows ? value : ofd_text(fz_xml_get_text(data));
+    return rows ? value : ofd_text(kw_xml_get_text(data));
 }
 
 // Fields may share a name, such as the buttons of one choice: each has its value in turn.
@@ -54,9 +54,9 @@ void setValues(fz_context *ctx, ofd_xml *form, ofd_xml *data)
         if (!found)
             continue;
         const std::string value = valueOf(found);
-        fz_xml_set_attribute(ctx, box, "Value", value.c_str());
+        kw_xml_set_attribute(ctx, box, "Value", value.c_str());
         if (fz_xml_is_tag(box, "CheckBox"))
-            fz_xml_set_attribute(ctx, box, "Checked", ofd_is_true(value.c_str()) ? "true" : "false");
+            kw_xml_set_attribute(ctx, box, "Checked", ofd_is_true(value.c_str()) ? "true" : "false");
     }
 }
 
@@ -70,12 +70,12 @@ struct Writer {
     ofd_xml *object(const char *tag, const ofd_box &box) const
     {
         const std::string id = std::to_string(ofd_take_unit_id(ctx, doc));
-        return fz_xml_append_child(ctx, layer, tag,
-            fz_xml_new_attribute_list(ctx, 2, "ID", id.c_str(), "Boundary", ofd_box_text(box).c_str()));
+        return kw_xml_append_child(ctx, layer, tag,
+            kw_xml_new_attribute_list(ctx, 2, "ID", id.c_str(), "Boundary", ofd_box_text(box).c_str()));
     }
     void set(ofd_xml *element, const char *name, std::initializer_list<float> values) const
     {
-        fz_xml_set_attribute(ctx, element, name, ofd_numbers_text(values).c_str());
+        kw_xml_set_attribute(ctx, element, name, ofd_numbers_text(values).c_str());
     }
 };
 
@@ -95,7 +95,7 @@ struct Line {
 std::vector<Line> linesOf(fz_context *ctx, const char *font, const char *value, float width)
 {
     std::vector<Line> lines(1);
-    const std::vector<float> advances = fz_text_advances(ctx, font, value);
+    const std::vector<float> advances = kw_text_advances(ctx, font, value);
     size_t index = 0;
     for (const char *at = value; *at && index < advances.size(); ++index) {
         int character;
@@ -123,8 +123,8 @@ void writeLine(const Writer &to, const Line &line, const ofd_box &box, ofd_xml *
     to.set(object, "Font", { float(font) });
     to.set(object, "Size", { size });
     if (const char *weight = fz_xml_att(field, "Weight"))
-        fz_xml_set_attribute(to.ctx, object, "Weight", weight);
-    ofd_xml *code = fz_xml_append_child(to.ctx, object, "TextCode", nullptr);
+        kw_xml_set_attribute(to.ctx, object, "Weight", weight);
+    ofd_xml *code = kw_xml_append_child(to.ctx, object, "TextCode", nullptr);
     to.set(code, "X", { x });
     to.set(code, "Y", { y });
     std::string steps;
@@ -133,8 +133,8 @@ void writeLine(const Writer &to, const Line &line, const ofd_box &box, ofd_xml *
         ofd_append_number(&steps, double(int(line.advances[i] * size * 1000 + 0.5f)) / 1000);
     }
     if (!steps.empty())
-        fz_xml_set_attribute(to.ctx, code, "DeltaX", steps.c_str());
-    fz_xml_set_text(to.ctx, code, line.text.c_str());
+        kw_xml_set_attribute(to.ctx, code, "DeltaX", steps.c_str());
+    kw_xml_set_text(to.ctx, code, line.text.c_str());
 }
 
 void drawText(const Writer &to, ofd_xml *field, ofd_box box)
@@ -188,8 +188,8 @@ void drawMark(const Writer &to, ofd_xml *field, ofd_box box)
     const bool dot = ofd_text(fz_xml_att(field, "ButtonType")) == "1";
     ofd_xml *object = to.object("PathObject", box);
     to.set(object, "LineWidth", { side * (dot ? 0.5f : 0.1f) });
-    fz_xml_set_attribute(to.ctx, object, "Cap", "Round");
-    fz_xml_set_attribute(to.ctx, object, "Join", "Round");
+    kw_xml_set_attribute(to.ctx, object, "Cap", "Round");
+    kw_xml_set_attribute(to.ctx, object, "Join", "Round");
     const std::string path = dot ? "M " + at(0.5f, 0.5f) + "L " + at(0.501f, 0.5f)
                                  : "M " + at(0.2f, 0.52f) + "L " + at(0.42f, 0.75f) + "L " + at(0.8f, 0.25f);
     ofd_set_child_text(to.ctx, object, "AbbreviatedData", path.c_str());
@@ -199,14 +199,14 @@ void drawMark(const Writer &to, ofd_xml *field, ofd_box box)
 ofd_xml *layerOf(fz_context *ctx, ofd_document *doc, ofd_xml *content, ofd_xml *form)
 {
     const char *known = fz_xml_att(form, layerOfFields);
-    ofd_xml *layer = known ? fz_xml_find_child_by_attribute(content, "ID", known) : nullptr;
+    ofd_xml *layer = known ? kw_xml_find_child_by_attribute(content, "ID", known) : nullptr;
     while (ofd_xml *object = fz_xml_down(layer))
-        fz_xml_remove(ctx, object);
+        kw_xml_remove(ctx, object);
     if (layer)
         return layer;
     const std::string id = std::to_string(ofd_take_unit_id(ctx, doc));
-    fz_xml_set_attribute(ctx, form, layerOfFields, id.c_str());
-    return fz_xml_append_child(ctx, content, "Layer", fz_xml_new_attribute(ctx, "ID", id.c_str()));
+    kw_xml_set_attribute(ctx, form, layerOfFields, id.c_str());
+    return kw_xml_append_child(ctx, content, "Layer", kw_xml_new_attribute(ctx, "ID", id.c_str()));
 }
 
 int drawPage(fz_context *ctx, ofd_document *doc, fixpage *fix, ofd_entry *form)
@@ -246,7 +246,7 @@ int updateForms(fz_context *ctx, ofd_document *doc, ofd_xml *data)
         const std::string file = ofd_form_file(ctx, doc, fix->id);
         ofd_entry *form = file.empty() ? nullptr : ofd_read_entry_push(ctx, doc, nullptr, file.c_str());
         if (form && form->xml) {
-            ofd_xml *values = fz_xml_find_child_by_attribute(data, "pageID", std::to_string(fix->id).c_str());
+            ofd_xml *values = kw_xml_find_child_by_attribute(data, "pageID", std::to_string(fix->id).c_str());
             if (values)
                 setValues(ctx, form->xml, values);
             code = drawPage(ctx, doc, fix, form);
@@ -269,7 +269,7 @@ int ofd_fill_forms(fz_context *ctx, ofd_document *doc, const char *xml)
         return OFD_ERROR_NO_PART;
     ofd_xml *data = ofd_parse_bytes(ctx, reinterpret_cast<const unsigned char *>(xml), strlen(xml));
     if (!fz_xml_is_tag(data, "QuorelOfdDesigner")) {
-        fz_drop_xml_tree(ctx, data);
+        kw_drop_xml_tree(ctx, data);
         return OFD_ERROR_ARGUMENT;
     }
     ofd_snapshot *before = ofd_begin_snapshot(ctx, doc);
@@ -277,6 +277,6 @@ int ofd_fill_forms(fz_context *ctx, ofd_document *doc, const char *xml)
     if (!code)
         code = ofd_set_form_data(ctx, doc, xml);
     ofd_end_snapshot(ctx, doc, before, code != 0);
-    fz_drop_xml_tree(ctx, data);
+    kw_drop_xml_tree(ctx, data);
     return code;
 }

@@ -17,7 +17,7 @@ const char maintainer[] = "KW_CREATOR", templates[] = "QuorelTPLS/";
 std::string formsPath(fz_context *ctx, ofd_document *doc)
 {
     const ofd_document_part document(ctx, doc);
-    const char *name = fz_xml_get_text(fz_xml_find_down(document.root(), "PageForm"));
+    const char *name = kw_xml_get_text(fz_xml_find_down(document.root(), "PageForm"));
     return ofd_part_path(ctx, doc, doc->active->folder, name ? name : "Forms.xml");
 }
 
@@ -47,18 +47,18 @@ std::string makeTemplate(fz_context *ctx, ofd_document *doc, fixpage *fix)
             folder = templates + ("QuorelTPL_" + std::to_string(index++)) + "/";
         } while (ofd_has_part(ctx, doc, doc->active->folder + folder + "Content.xml"));
         const std::string location = folder + "Content.xml";
-        ofd_xml *copy = fz_xml_copy(ctx, nullptr, page->xml);
+        ofd_xml *copy = kw_xml_copy(ctx, nullptr, page->xml);
         while (ofd_xml *nested = fz_xml_find_down(copy, "Template"))
-            fz_xml_remove(ctx, nested);
+            kw_xml_remove(ctx, nested);
         ofd_drop_entry(
             ctx, ofd_put_xml_entry(ctx, doc, nullptr, (doc->active->folder + location).c_str(), copy));
         const int id = ofd_take_unit_id(ctx, doc);
         ofd_document_add_template_node(ctx, doc, document.root(), id, location.c_str(), "Background");
         ofd_add_element(ctx, page->xml, "Template",
-            fz_xml_new_attribute_list(
+            kw_xml_new_attribute_list(
                 ctx, 2, "TemplateID", std::to_string(id).c_str(), "ZOrder", "Background"));
         while (ofd_xml *layer = fz_xml_down(content))
-            fz_xml_remove(ctx, layer);
+            kw_xml_remove(ctx, layer);
         ofd_set_entry_state(page, ENTRY_CHANGED);
         document.changed();
         ofd_update_max_unit_id(ctx, doc);
@@ -93,12 +93,12 @@ void writeField(fz_context *ctx, ofd_xml *page, ofd_xml *field)
     const char *name = fz_xml_att(box, "DataRef"), *value = fz_xml_att(box, "Value");
     if (!name || !*name)
         return;
-    ofd_xml *element = fz_xml_append_child(ctx, page, name, nullptr);
+    ofd_xml *element = kw_xml_append_child(ctx, page, name, nullptr);
     const int rows = ofd_int_attribute(fz_xml_find_down(box, "Grow"), "MaxCount", 0);
     for (int row = 0; row < std::min(rows, 10000); ++row)
-        fz_xml_set_text(ctx, fz_xml_append_child(ctx, element, name, nullptr), value ? value : "");
+        kw_xml_set_text(ctx, kw_xml_append_child(ctx, element, name, nullptr), value ? value : "");
     if (rows <= 0)
-        fz_xml_set_text(ctx, element, value ? value : "");
+        kw_xml_set_text(ctx, element, value ? value : "");
 }
 
 } // namespace
@@ -107,7 +107,7 @@ std::string ofd_form_file(fz_context *ctx, ofd_document *doc, int page_id)
 {
     ofd_entry *forms = readForms(ctx, doc);
     ofd_xml *page = forms ? ofd_find_listed_page(forms->xml, page_id) : nullptr;
-    const char *location = fz_xml_get_text(fz_xml_find_down(page, "FileLoc"));
+    const char *location = kw_xml_get_text(fz_xml_find_down(page, "FileLoc"));
     const std::string path = location ? ofd_part_path(ctx, doc, doc->active->folder, location) : "";
     ofd_drop_entry(ctx, forms);
     return path;
@@ -141,7 +141,7 @@ int ofd_prepare_forms(fz_context *ctx, ofd_document *doc)
         return OFD_ERROR_RESOURCE;
     const char *who = fz_xml_att(forms->xml, "maintainer");
     if (!who || strcmp(who, maintainer)) {
-        fz_xml_set_attribute(ctx, forms->xml, "maintainer", maintainer);
+        kw_xml_set_attribute(ctx, forms->xml, "maintainer", maintainer);
         ofd_set_entry_state(forms, ENTRY_CHANGED);
     }
     ofd_drop_entry(ctx, forms);
@@ -152,7 +152,7 @@ int ofd_put_form(fz_context *ctx, ofd_document *doc, int page_id, const std::str
 {
     ofd_entry *forms = ofd_prepare_forms(ctx, doc) ? nullptr : readForms(ctx, doc);
     if (!forms) {
-        fz_drop_xml_tree(ctx, form);
+        kw_drop_xml_tree(ctx, form);
         return OFD_ERROR_RESOURCE;
     }
     ofd_list_page_file(ctx, forms->xml, page_id, path.substr(doc->active->folder.size()));
@@ -168,7 +168,7 @@ void ofd_remove_form(fz_context *ctx, ofd_document *doc, int page_id)
     ofd_entry *forms = path.empty() ? nullptr : readForms(ctx, doc);
     if (!forms)
         return;
-    fz_xml_remove(ctx, ofd_find_listed_page(forms->xml, page_id));
+    kw_xml_remove(ctx, ofd_find_listed_page(forms->xml, page_id));
     ofd_set_entry_state(forms, ENTRY_CHANGED);
     ofd_drop_entry(ctx, forms);
     ofd_delete_entry(ctx, doc, path.c_str());
@@ -209,15 +209,15 @@ kwpw_field *ofd_set_field(fz_context *ctx, kwpw_template *form, kwpw_field *fiel
 {
     if (field && !belongsTo(form, field))
         return nullptr;
-    ofd_xml *element = fz_parse_xml_tree(ctx, reinterpret_cast<const unsigned char *>(xml), strlen(xml));
+    ofd_xml *element = kw_parse_xml_tree(ctx, reinterpret_cast<const unsigned char *>(xml), strlen(xml));
     ofd_entry *entry = element ? openFormFile(ctx, form) : nullptr;
     if (!entry) {
-        fz_drop_xml_tree(ctx, element);
+        kw_drop_xml_tree(ctx, element);
         return nullptr;
     }
-    fz_xml_attach(ctx, entry->xml, element);
+    kw_xml_attach(ctx, entry->xml, element);
     if (field) {
-        fz_xml_remove(ctx, field->element);
+        kw_xml_remove(ctx, field->element);
         field->element = element;
     } else {
         field = new kwpw_field{ element };
@@ -235,7 +235,7 @@ int ofd_remove_field(fz_context *ctx, kwpw_template *form, kwpw_field *field)
     ofd_entry *entry = openFormFile(ctx, form);
     if (!entry)
         return OFD_ERROR_NO_PART;
-    fz_xml_remove(ctx, field->element);
+    kw_xml_remove(ctx, field->element);
     form->fields.erase(std::find(form->fields.begin(), form->fields.end(), field));
     delete field;
     ofd_set_entry_state(entry, ENTRY_CHANGED);
@@ -247,7 +247,7 @@ int ofd_set_form_data(fz_context *ctx, ofd_document *doc, const char *xml)
 {
     if (!doc->active)
         return OFD_ERROR_ARGUMENT;
-    ofd_xml *root = fz_parse_xml_tree(ctx, reinterpret_cast<const unsigned char *>(xml), strlen(xml));
+    ofd_xml *root = kw_parse_xml_tree(ctx, reinterpret_cast<const unsigned char *>(xml), strlen(xml));
     ofd_entry *entry = ofd_put_xml_entry(ctx, doc, nullptr, (doc->active->folder + "data.xml").c_str(), root);
     ofd_drop_entry(ctx, entry);
     return entry ? 0 : int(OFD_ERROR_RESOURCE);
@@ -258,18 +258,18 @@ fz_buffer *ofd_form_data_text(fz_context *ctx, ofd_document *doc)
     if (!ofd_has_forms(ctx, doc))
         ofd_throw(ctx, OFD_ERROR_NO_PART, "forms.xml miss");
     ofd_entry *forms = readForms(ctx, doc);
-    ofd_xml *data = fz_xml_new_element(ctx, nullptr, "QuorelOfdDesigner", nullptr);
+    ofd_xml *data = kw_xml_new_element(ctx, nullptr, "QuorelOfdDesigner", nullptr);
     for (ofd_xml *page = fz_xml_find_down(forms->xml, "Page"); page; page = fz_xml_find_next(page, "Page")) {
         const int id = ofd_int_attribute(page, "PageID", 0);
         ofd_entry *form = ofd_read_entry(ctx, doc, ofd_form_file(ctx, doc, id).c_str());
-        ofd_xml *filled = fz_xml_append_child(ctx, data, "Page",
-            fz_xml_new_attribute_list(ctx, 2, "order", "1", "pageID", std::to_string(id).c_str()));
+        ofd_xml *filled = kw_xml_append_child(ctx, data, "Page",
+            kw_xml_new_attribute_list(ctx, 2, "order", "1", "pageID", std::to_string(id).c_str()));
         for (ofd_xml *field = form ? fz_xml_down(form->xml) : nullptr; field; field = fz_xml_next(field))
             writeField(ctx, filled, field);
         ofd_drop_entry(ctx, form);
     }
-    fz_buffer *text = fz_xml_to_buffer(ctx, data);
-    fz_drop_xml_tree(ctx, data);
+    fz_buffer *text = kw_xml_to_buffer(ctx, data);
+    kw_drop_xml_tree(ctx, data);
     ofd_drop_entry(ctx, forms);
     return text;
 }

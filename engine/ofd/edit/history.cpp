@@ -54,7 +54,7 @@ ofd_entry *copyOf(fz_context *ctx, const ofd_entry *entry)
     copy->path = entry->path;
     copy->state = entry->state;
     copy->encrypted_path = entry->encrypted_path;
-    copy->xml = entry->xml ? fz_xml_copy(ctx, nullptr, entry->xml) : nullptr;
+    copy->xml = entry->xml ? kw_xml_copy(ctx, nullptr, entry->xml) : nullptr;
     copy->bytes = entry->bytes ? fz_keep_buffer(ctx, entry->bytes) : nullptr;
     copy->stored = entry->stored ? fz_keep_buffer(ctx, entry->stored) : nullptr;
     return copy;

@@ -48,18 +48,18 @@ public:
         , name("Import_" + std::to_string(ofd_take_unit_id(ctx, doc)))
         , resources(ofd_new_root(ctx, "Res"))
     {
-        fz_xml_set_attribute(ctx, resources, "BaseLoc", name.c_str());
+        kw_xml_set_attribute(ctx, resources, "BaseLoc", name.c_str());
     }
     ~Import()
     {
-        fz_drop_xml_tree(ctx, resources);
+        kw_drop_xml_tree(ctx, resources);
         for (const File &file : files)
             fz_drop_buffer(ctx, file.bytes);
         for (const Tree &tree : templates)
-            fz_drop_xml_tree(ctx, tree.root);
+            kw_drop_xml_tree(ctx, tree.root);
         for (const Tree &page : pages) {
-            fz_drop_xml_tree(ctx, page.root);
-            fz_drop_xml_tree(ctx, page.annots);
+            kw_drop_xml_tree(ctx, page.root);
+            kw_drop_xml_tree(ctx, page.annots);
         }
     }
     Import(const Import &) = delete;
@@ -88,7 +88,7 @@ public:
         const std::string &path = page->annotation_path;
         ofd_entry *annots = path.empty() ? nullptr : ofd_read_entry(ctx, source, path.c_str());
         if (annots && annots->xml) {
-            tree.annots = fz_xml_copy(ctx, nullptr, annots->xml);
+            tree.annots = kw_xml_copy(ctx, nullptr, annots->xml);
             ofd_remove_seal_annots(ctx, tree.annots);
             adapt(tree.annots);
         }
@@ -143,10 +143,10 @@ public:
         for (const Tree &page : pages) {
             const std::string path = ofd_form_file(ctx, source, sourceIds[page.id]);
             ofd_entry *form = path.empty() ? nullptr : ofd_read_entry(ctx, source, path.c_str());
-            ofd_xml *copy = form ? fz_xml_copy(ctx, nullptr, form->xml) : nullptr;
+            ofd_xml *copy = form ? kw_xml_copy(ctx, nullptr, form->xml) : nullptr;
             ofd_drop_entry(ctx, form);
             if (!copy || code) {
-                fz_drop_xml_tree(ctx, copy);
+                kw_drop_xml_tree(ctx, copy);
                 continue;
             }
             if (const char *layer = fz_xml_att(copy, "FieldLayer"))
@@ -165,14 +165,14 @@ public:
             return;
         for (const std::string &path : ofd_customtag_files(ctx, source)) {
             ofd_entry *from = ofd_read_entry(ctx, source, path.c_str());
-            ofd_xml *copy = from ? fz_xml_copy(ctx, nullptr, from->xml) : nullptr;
+            ofd_xml *copy = from ? kw_xml_copy(ctx, nullptr, from->xml) : nullptr;
             ofd_drop_entry(ctx, from);
             ofd_entry *to = keepImported(copy) ? ofd_ensure_customtag_file(ctx, doc) : nullptr;
             for (ofd_xml *tag = to ? fz_xml_down(copy) : nullptr; tag; tag = fz_xml_next(tag))
-                fz_xml_copy(ctx, to->xml, tag);
+                kw_xml_copy(ctx, to->xml, tag);
             ofd_set_entry_state(to, ENTRY_CHANGED);
             ofd_drop_entry(ctx, to);
-            fz_drop_xml_tree(ctx, copy);
+            kw_drop_xml_tree(ctx, copy);
         }
     }
 
@@ -184,7 +184,7 @@ private:
         bool any = false;
         for (ofd_xml *node = fz_xml_down(tag), *next; node; node = next) {
             next = fz_xml_next(node);
-            const char *id = fz_xml_att(node, "PageRef"), *object = fz_xml_get_text(node);
+            const char *id = fz_xml_att(node, "PageRef"), *object = kw_xml_get_text(node);
             bool kept;
             if (fz_xml_is_tag(node, "ObjectRef")) {
                 const auto found = objectIds.find(
@@ -192,13 +192,13 @@ private:
                 kept = found != objectIds.end();
                 if (kept) {
                     setNumber(node, "PageRef", pageIds[fz_atoi(id)]);
-                    fz_xml_set_text(ctx, node, std::to_string(found->second).c_str());
+                    kw_xml_set_text(ctx, node, std::to_string(found->second).c_str());
                 }
             } else {
                 kept = keepImported(node);
             }
             if (!kept)
-                fz_xml_remove(ctx, node);
+                kw_xml_remove(ctx, node);
             any |= kept;
         }
         return any;
@@ -218,9 +218,9 @@ private:
     // A page's or template page's tree as the document takes it.
     ofd_xml *copy(ofd_xml *root)
     {
-        ofd_xml *tree = fz_xml_copy(ctx, nullptr, root);
+        ofd_xml *tree = kw_xml_copy(ctx, nullptr, root);
         while (ofd_xml *own = fz_xml_find_down(tree, "PageRes"))
-            fz_xml_remove(ctx, own); // the resources stand with the document's
+            kw_xml_remove(ctx, own); // the resources stand with the document's
         adapt(tree);
         return tree;
     }
@@ -243,14 +243,14 @@ private:
             ofd_xml *destination = fz_xml_find_down(fz_xml_find_down(child, "Goto"), "Dest");
             const char *target = fz_xml_att(destination, "PageID");
             if (target && !pageIds.count(fz_atoi(target))) {
-                fz_xml_remove(ctx, child); // leads to a page that stays behind
+                kw_xml_remove(ctx, child); // leads to a page that stays behind
                 continue;
             }
             if (target)
                 setNumber(destination, "PageID", pageIds[fz_atoi(target)]);
             adapt(child);
             if (fz_xml_is_tag(child, "Actions") && !fz_xml_down(child)) // none of them stayed
-                fz_xml_remove(ctx, child);
+                kw_xml_remove(ctx, child);
         }
     }
 
@@ -274,7 +274,7 @@ private:
 
     void setNumber(ofd_xml *node, const char *attribute, int number) const
     {
-        fz_xml_set_attribute(ctx, node, attribute, std::to_string(number).c_str());
+        kw_xml_set_attribute(ctx, node, attribute, std::to_string(number).c_str());
     }
 
     // The new ID of a resource, copied when it is first named. What the source lacks gets an ID that nothing
@@ -293,17 +293,17 @@ private:
         const std::string base = found.base;
         const bool before = recording;
         recording = false;
-        ofd_xml *element = fz_xml_copy(ctx, ofd_ensure_element(ctx, resources, list), found.element);
+        ofd_xml *element = kw_xml_copy(ctx, ofd_ensure_element(ctx, resources, list), found.element);
         adapt(element);
         recording = before;
         setNumber(element, "ID", number);
         for (const char *file : { "FontFile", "MediaFile" }) {
             ofd_xml *location = fz_xml_find_down(element, file);
-            if (const char *text = fz_xml_get_text(location))
-                fz_xml_set_text(ctx, location, takeFile(base, text).c_str());
+            if (const char *text = kw_xml_get_text(location))
+                kw_xml_set_text(ctx, location, takeFile(base, text).c_str());
         }
         if (const char *profile = fz_xml_att(element, "Profile"))
-            fz_xml_set_attribute(ctx, element, "Profile", takeFile(base, profile).c_str());
+            kw_xml_set_attribute(ctx, element, "Profile", takeFile(base, profile).c_str());
         --depth;
         return number;
     }
@@ -360,10 +360,10 @@ private:
         ofd_xml *content = ofd_ensure_element(ctx, entry->xml, "Content");
         for (ofd_xml *node = fz_xml_down(tree->root); node; node = fz_xml_next(node)) {
             if (fz_xml_is_tag(node, "Template"))
-                fz_xml_copy_renumbered(ctx, content, node, nullptr, XML_BEFORE);
+                kw_xml_copy_renumbered(ctx, content, node, nullptr, XML_BEFORE);
             for (ofd_xml *layer = fz_xml_is_tag(node, "Content") ? fz_xml_down(node) : nullptr; layer;
                  layer = fz_xml_next(layer))
-                fz_xml_copy(ctx, content, layer);
+                kw_xml_copy(ctx, content, layer);
         }
         ofd_set_entry_state(entry, ENTRY_CHANGED);
 
@@ -372,7 +372,7 @@ private:
         ofd_entry *annots = path.empty() ? nullptr : ofd_read_entry_push(ctx, doc, nullptr, path.c_str());
         if (annots) {
             for (ofd_xml *annot = fz_xml_down(tree->annots); annot; annot = fz_xml_next(annot))
-                fz_xml_copy(ctx, annots->xml, annot);
+                kw_xml_copy(ctx, annots->xml, annot);
             ofd_set_entry_state(annots, ENTRY_CHANGED);
             ofd_drop_entry(ctx, annots);
         } else if (tree->annots) {

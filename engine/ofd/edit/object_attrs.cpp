@@ -19,7 +19,7 @@ void putBox(fz_context *ctx, kwpw_object *object, fz_rect box)
 {
     object->box = box;
     const std::string text = ofd_numbers_text({ box.x0, box.y0, box.x1 - box.x0, box.y1 - box.y0 });
-    fz_xml_set_attribute(ctx, object->element, "Boundary", text.c_str());
+    kw_xml_set_attribute(ctx, object->element, "Boundary", text.c_str());
 }
 
 // From the object's own space to millimetres from the corner of its boundary.
@@ -34,7 +34,7 @@ fz_matrix matrixOf(const kwpw_object *object)
 void putMatrix(fz_context *ctx, ofd_xml *element, fz_matrix matrix)
 {
     const std::string text = ofd_numbers_text({ matrix.a, matrix.b, matrix.c, matrix.d, matrix.e, matrix.f });
-    fz_xml_set_attribute(ctx, element, "CTM", text.c_str());
+    kw_xml_set_attribute(ctx, element, "CTM", text.c_str());
 }
 
 // Clips lie in the object's own space, or in that of its boundary.
@@ -63,7 +63,7 @@ fz_rect boundsOfClip(fz_context *ctx, ofd_xml *clip, fz_matrix base)
     fz_rect bounds = fz_empty_rect;
     for (ofd_xml *area = fz_xml_find_down(clip, "Area"); area; area = fz_xml_find_next(area, "Area")) {
         ofd_xml *path = fz_xml_find_down(area, "Path");
-        const char *data = fz_xml_get_text(fz_xml_find_down(path, "AbbreviatedData"));
+        const char *data = kw_xml_get_text(fz_xml_find_down(path, "AbbreviatedData"));
         if (!data)
             return fz_infinite_rect;
         const ofd_box box = ofd_parse_box(fz_xml_att(path, "Boundary"));
@@ -167,24 +167,24 @@ int ofd_object_mirror(fz_context *ctx, kwpw_object *object, bool vertical)
 
 int ofd_set_color(fz_context *ctx, ofd_xml *object, bool stroke, const ofd_object_color &color)
 {
-    fz_xml_set_attribute(ctx, object, stroke ? "Stroke" : "Fill", color.used ? "true" : "false");
+    kw_xml_set_attribute(ctx, object, stroke ? "Stroke" : "Fill", color.used ? "true" : "false");
     ofd_xml *element = ofd_ensure_element(ctx, object, stroke ? "StrokeColor" : "FillColor");
     if (!element)
         return OFD_ERROR_RESOURCE;
     // A shading or pattern, or another colour space, would still hold.
     while (ofd_xml *child = fz_xml_down(element))
-        fz_xml_remove(ctx, child);
-    fz_xml_remove_attribute(ctx, element, "ColorSpace");
-    fz_xml_remove_attribute(ctx, element, "Index");
+        kw_xml_remove(ctx, child);
+    kw_xml_remove_attribute(ctx, element, "ColorSpace");
+    kw_xml_remove_attribute(ctx, element, "Index");
     int values[4];
     for (int i = 0; i < 4; ++i)
         values[i] = int(fz_clamp(color.value[i], 0, 1) * 255 + 0.5f);
     char text[48];
     snprintf(text, sizeof text, "%d %d %d", values[0], values[1], values[2]);
-    fz_xml_set_attribute(ctx, element, "Value", text);
+    kw_xml_set_attribute(ctx, element, "Value", text);
     snprintf(text, sizeof text, "%d", values[3]);
     if (color.value[3] >= 0)
-        fz_xml_set_attribute(ctx, element, "Alpha", text);
+        kw_xml_set_attribute(ctx, element, "Alpha", text);
     return 0;
 }
 
@@ -219,9 +219,9 @@ float ofd_object_get_line_width(fz_context *ctx, const kwpw_object *object)
 int ofd_object_set_attribute(fz_context *ctx, kwpw_object *object, const char *name, const char *value)
 {
     if (value)
-        fz_xml_set_attribute(ctx, object->element, name, value);
+        kw_xml_set_attribute(ctx, object->element, name, value);
     else
-        fz_xml_remove_attribute(ctx, object->element, name);
+        kw_xml_remove_attribute(ctx, object->element, name);
     return ofd_object_changed(ctx, object);
 }
 
@@ -241,20 +241,20 @@ int ofd_object_set_text(
 {
     ofd_xml *code = object->kind == OBJECT_TEXT ? ofd_ensure_element(ctx, object->element, "TextCode")
                                                 : nullptr;
-    if (!code || fz_xml_set_text(ctx, code, text))
+    if (!code || kw_xml_set_text(ctx, code, text))
         return object->kind == OBJECT_TEXT ? OFD_ERROR_RESOURCE : OFD_ERROR_ARGUMENT;
     while (ofd_xml *more = fz_xml_find_next(code, "TextCode"))
-        fz_xml_remove(ctx, more);
-    fz_xml_set_attribute(ctx, code, "X", ofd_numbers_text({ baseline.x }).c_str());
-    fz_xml_set_attribute(ctx, code, "Y", ofd_numbers_text({ baseline.y }).c_str());
-    fz_xml_remove_attribute(ctx, code, "DeltaY");
+        kw_xml_remove(ctx, more);
+    kw_xml_set_attribute(ctx, code, "X", ofd_numbers_text({ baseline.x }).c_str());
+    kw_xml_set_attribute(ctx, code, "Y", ofd_numbers_text({ baseline.y }).c_str());
+    kw_xml_remove_attribute(ctx, code, "DeltaY");
     if (advances && *advances)
-        fz_xml_set_attribute(ctx, code, "DeltaX", advances);
+        kw_xml_set_attribute(ctx, code, "DeltaX", advances);
     else
-        fz_xml_remove_attribute(ctx, code, "DeltaX");
+        kw_xml_remove_attribute(ctx, code, "DeltaX");
     // Glyphs chosen for the old characters.
     while (ofd_xml *glyphs = fz_xml_find_down(object->element, "CGTransform"))
-        fz_xml_remove(ctx, glyphs);
+        kw_xml_remove(ctx, glyphs);
     return ofd_object_changed(ctx, object);
 }
 
@@ -266,10 +266,10 @@ int ofd_object_set_image(fz_context *ctx, kwpw_object *object, fz_buffer *pictur
     if (id < 0)
         return OFD_ERROR_RESOURCE;
     ofd_note_deleted_medium(object->page->doc, fz_xml_att(object->element, "ResourceID"));
-    fz_xml_set_attribute(ctx, object->element, "ResourceID", std::to_string(id).c_str());
+    kw_xml_set_attribute(ctx, object->element, "ResourceID", std::to_string(id).c_str());
     putMatrix(ctx, object->element, fz_scale(width, height));
     while (ofd_xml *clips = fz_xml_find_down(object->element, "Clips")) // made for the picture before
-        fz_xml_remove(ctx, clips);
+        kw_xml_remove(ctx, clips);
     if (fz_is_empty_rect(object->box))
         putBox(
             ctx, object, { object->box.x0, object->box.y0, object->box.x0 + width, object->box.y0 + height });
@@ -296,16 +296,16 @@ kwpw_object *ofd_object_add_clip(fz_context *ctx, kwpw_object *object, const cha
     ofd_xml *clips = fz_xml_find_down(object->element, "Clips");
     if (!clips) {
         clips = ofd_ensure_element(ctx, object->element, "Clips");
-        fz_xml_set_attribute(ctx, clips, "TransFlag", "false");
+        kw_xml_set_attribute(ctx, clips, "TransFlag", "false");
     }
-    ofd_xml *area = fz_xml_append_child(
-        ctx, fz_xml_append_child(ctx, clips, "Clip", nullptr), "Area", nullptr);
+    ofd_xml *area = kw_xml_append_child(
+        ctx, kw_xml_append_child(ctx, clips, "Clip", nullptr), "Area", nullptr);
     if (!hasFixedClips(clips))
         putMatrix(ctx, area, fz_invert_matrix(matrixOf(object)));
     const int id = ofd_take_unit_id(ctx, object->page->doc);
     char text[16];
     snprintf(text, sizeof text, "%d", id);
-    ofd_xml *path = fz_xml_append_child(ctx, area, "Path", fz_xml_new_attribute(ctx, "ID", text));
+    ofd_xml *path = kw_xml_append_child(ctx, area, "Path", kw_xml_new_attribute(ctx, "ID", text));
     if (!path)
         ofd_throw(ctx, OFD_ERROR_RESOURCE, "the clip area cannot be made");
     kwpw_object *clip = new kwpw_object{ object->page, nullptr, OBJECT_CLIP, id, path, object->part, {} };
@@ -334,11 +334,11 @@ int ofd_object_change_layer(fz_context *ctx, kwpw_object *object, bool up)
     const int now = own && !strcmp(own, types[0]) ? 0 : own && !strcmp(own, types[2]) ? 2 : 1;
     const int wanted = now + (up ? 1 : -1);
     if (wanted < 0 || wanted > 2) { // all that is left is its place within the layer
-        fz_xml_detach(ctx, object->element);
+        kw_xml_detach(ctx, object->element);
         if (up)
-            fz_xml_attach(ctx, layer, object->element);
+            kw_xml_attach(ctx, layer, object->element);
         else
-            fz_xml_attach_behind(ctx, layer, nullptr, object->element);
+            kw_xml_attach_behind(ctx, layer, nullptr, object->element);
         return ofd_object_changed(ctx, object);
     }
     ofd_xml *content = fz_xml_up(layer), *target = fz_xml_find_down(content, "Layer");
@@ -350,13 +350,13 @@ int ofd_object_change_layer(fz_context *ctx, kwpw_object *object, bool up)
     }
     if (!target) {
         const std::string id = std::to_string(ofd_take_unit_id(ctx, object->page->doc));
-        target = fz_xml_append_child(ctx, content, "Layer",
-            fz_xml_new_attribute_list(ctx, 2, "ID", id.c_str(), "Type", types[wanted]));
+        target = kw_xml_append_child(ctx, content, "Layer",
+            kw_xml_new_attribute_list(ctx, 2, "ID", id.c_str(), "Type", types[wanted]));
         ofd_update_max_unit_id(ctx, object->page->doc);
     }
     if (!target)
         return OFD_ERROR_RESOURCE;
-    fz_xml_detach(ctx, object->element);
-    fz_xml_attach(ctx, target, object->element);
+    kw_xml_detach(ctx, object->element);
+    kw_xml_attach(ctx, target, object->element);
     return ofd_object_changed(ctx, object);
 }

@@ -33,7 +33,7 @@ int kindOf(ofd_xml *element)
 
 bool hasText(ofd_xml *element)
 {
-    const char *text = fz_xml_get_text(fz_xml_find_down(element, "TextCode"));
+    const char *text = kw_xml_get_text(fz_xml_find_down(element, "TextCode"));
     return text && *text;
 }
 
@@ -106,7 +106,7 @@ fz_rect boundsOfText(fz_context *ctx, const kwpw_object *object, fz_matrix matri
 
 fz_rect boundsOfPath(fz_context *ctx, const kwpw_object *object, fz_matrix matrix)
 {
-    const char *data = fz_xml_get_text(fz_xml_find_down(object->element, "AbbreviatedData"));
+    const char *data = kw_xml_get_text(fz_xml_find_down(object->element, "AbbreviatedData"));
     return fz_expand_rect(ofd_bound_path_data(ctx, data ? data : "", matrix), 0.1f); // a line has no height
 }
 
@@ -209,7 +209,7 @@ kwpw_object *ofd_create_object(fz_context *ctx, ofd_page *page, int kind)
     ofd_xml *layer = fz_xml_find_down(content, "Layer");
     if (!layer) {
         snprintf(id, sizeof id, "%d", ofd_take_unit_id(ctx, page->doc));
-        layer = fz_xml_append_child(ctx, content, "Layer", fz_xml_new_attribute(ctx, "ID", id));
+        layer = kw_xml_append_child(ctx, content, "Layer", kw_xml_new_attribute(ctx, "ID", id));
     }
     // New objects lie on top.
     for (ofd_xml *next = layer; next; next = fz_xml_find_next(next, "Layer"))
@@ -218,14 +218,14 @@ kwpw_object *ofd_create_object(fz_context *ctx, ofd_page *page, int kind)
     for (const auto &known : kinds)
         tag = known.kind == kind ? known.tag : tag;
     snprintf(id, sizeof id, "%d", ofd_take_unit_id(ctx, page->doc));
-    ofd_xml *element = fz_xml_append_child(
-        ctx, layer, tag, fz_xml_new_attribute_list(ctx, 2, "ID", id, "Boundary", "0 0 0 0"));
+    ofd_xml *element = kw_xml_append_child(
+        ctx, layer, tag, kw_xml_new_attribute_list(ctx, 2, "ID", id, "Boundary", "0 0 0 0"));
     if (!element)
         ofd_throw(ctx, OFD_ERROR_RESOURCE, "new_object fail");
     if (kind == OBJECT_TEXT)
-        fz_xml_set_attribute(ctx, element, "Size", "8");
+        kw_xml_set_attribute(ctx, element, "Size", "8");
     if (kind == OBJECT_PATH)
-        fz_xml_set_attribute(ctx, element, "LineWidth", "1");
+        kw_xml_set_attribute(ctx, element, "LineWidth", "1");
     kwpw_object *object = newObject(page, element, kind, page->fix->path);
     // It gets its place in the order of reading when the page is read again.
     object->block = new kwpw_block{ page, object->box, { object } };
@@ -239,7 +239,7 @@ kwpw_object *ofd_copy_object(fz_context *ctx, kwpw_object *object)
 {
     const int id = ofd_take_unit_id(ctx, object->page->doc); // looks for the highest one
     object->page->doc->max_unit_id = id;
-    ofd_xml *element = fz_xml_copy_renumbered(
+    ofd_xml *element = kw_xml_copy_renumbered(
         ctx, object->element, object->element, &object->page->doc->max_unit_id, XML_BEFORE);
     if (!element)
         ofd_throw(ctx, OFD_ERROR_RESOURCE, "the object cannot be copied");
@@ -267,7 +267,7 @@ int ofd_delete_object(fz_context *ctx, kwpw_object *object)
 {
     ofd_object_changed(ctx, object);
     ofd_note_deleted_medium(object->page->doc, fz_xml_att(object->element, "ResourceID"));
-    fz_xml_remove(ctx, object->element);
+    kw_xml_remove(ctx, object->element);
     kwpw_block *block = object->block;
     block->objects.erase(std::find(block->objects.begin(), block->objects.end(), object));
     if (block->objects.empty()) {

@@ -18,8 +18,8 @@ std::string millimetres(const ofd_document *doc, float value)
 ofd_xml *writeDest(fz_context *ctx, const ofd_document *doc, ofd_xml *parent, const ofd_dest &dest)
 {
     const char *const type = dest.type.c_str();
-    ofd_xml *element = fz_xml_append_child(ctx, parent, "Dest",
-        fz_xml_new_attribute_list(ctx, 2, "PageID", std::to_string(dest.page_id).c_str(), "Type", type));
+    ofd_xml *element = kw_xml_append_child(ctx, parent, "Dest",
+        kw_xml_new_attribute_list(ctx, 2, "PageID", std::to_string(dest.page_id).c_str(), "Type", type));
     const struct {
         const char *name, *types;
         float value;
@@ -27,16 +27,16 @@ ofd_xml *writeDest(fz_context *ctx, const ofd_document *doc, ofd_xml *parent, co
         { "Right", "FitR", dest.right }, { "Bottom", "FitR", dest.bottom } };
     for (const auto &side : sides) {
         if (strstr(side.types, type))
-            fz_xml_set_attribute(ctx, element, side.name, millimetres(doc, side.value).c_str());
+            kw_xml_set_attribute(ctx, element, side.name, millimetres(doc, side.value).c_str());
     }
     if (dest.type == "XYZ")
-        fz_xml_set_attribute(ctx, element, "Zoom", ofd_numbers_text({ dest.zoom }).c_str());
+        kw_xml_set_attribute(ctx, element, "Zoom", ofd_numbers_text({ dest.zoom }).c_str());
     return element;
 }
 
 ofd_xml *findBookmark(ofd_xml *root, const std::string &name)
 {
-    return fz_xml_find_child_by_attribute(fz_xml_find_down(root, "Bookmarks"), "Name", name.c_str());
+    return kw_xml_find_child_by_attribute(fz_xml_find_down(root, "Bookmarks"), "Name", name.c_str());
 }
 
 } // namespace
@@ -45,10 +45,10 @@ ofd_xml *ofd_place_element(fz_context *ctx, ofd_xml *top, const kwpw_outline *it
     const char *name, ofd_xml_attr *attributes)
 {
     if (place == OUTLINE_AFTER)
-        return fz_xml_insert_after(ctx, item->element, name, attributes);
+        return kw_xml_insert_after(ctx, item->element, name, attributes);
     if (place == OUTLINE_BEFORE)
-        return fz_xml_insert_before(ctx, item->element, name, attributes);
-    return fz_xml_append_child(ctx, place == OUTLINE_AS_CHILD ? item->element : top, name, attributes);
+        return kw_xml_insert_before(ctx, item->element, name, attributes);
+    return kw_xml_append_child(ctx, place == OUTLINE_AS_CHILD ? item->element : top, name, attributes);
 }
 
 int ofd_add_outline(fz_context *ctx, ofd_document *doc, const char *title, kwpw_outline *item,
@@ -60,7 +60,7 @@ int ofd_add_outline(fz_context *ctx, ofd_document *doc, const char *title, kwpw_
         return OFD_ERROR_NO_PART;
     if (place != OUTLINE_AT_END && (!item || !item->element))
         return item ? OFD_ERROR_GENERIC : OFD_ERROR_ARGUMENT;
-    ofd_xml_attr *attributes = fz_xml_new_attribute_list(
+    ofd_xml_attr *attributes = kw_xml_new_attribute_list(
         ctx, 2, "Title", title, "Expanded", place == OUTLINE_AT_END ? "true" : "false");
     ofd_xml *top = place == OUTLINE_AT_END ? ofd_ensure_element(ctx, document.root(), "Outlines") : nullptr;
     ofd_xml *element = ofd_place_element(ctx, top, item, place, "OutlineElem", attributes);
@@ -85,7 +85,7 @@ int ofd_del_outline(fz_context *ctx, ofd_document *doc, kwpw_outline *item)
         return OFD_ERROR_NO_PART;
     if (!item->element)
         return OFD_ERROR_GENERIC;
-    fz_xml_remove(ctx, item->element);
+    kw_xml_remove(ctx, item->element);
     ofd_remove_outline(ctx, first, item);
     document.changed();
     return 0;
@@ -101,11 +101,11 @@ int ofd_move_outline_to(
     ofd_xml *holder = parent ? parent->element : fz_xml_find_down(document.root(), "Outlines");
     if (!item->element || !holder || (next && !next->element))
         return OFD_ERROR_GENERIC;
-    fz_xml_detach(ctx, item->element);
+    kw_xml_detach(ctx, item->element);
     if (next)
-        fz_xml_attach_behind(ctx, holder, fz_xml_prev(next->element), item->element);
+        kw_xml_attach_behind(ctx, holder, fz_xml_prev(next->element), item->element);
     else
-        fz_xml_attach(ctx, holder, item->element);
+        kw_xml_attach(ctx, holder, item->element);
     ofd_move_outline(first, item, parent, next);
     document.changed();
     return 0;
@@ -116,7 +116,7 @@ int ofd_rename_outline(fz_context *ctx, ofd_document *doc, kwpw_outline *item, c
     const ofd_document_part document(ctx, doc);
     if (!document.root())
         return OFD_ERROR_NO_PART;
-    if (!item->element || !fz_xml_set_attribute(ctx, item->element, "Title", title))
+    if (!item->element || !kw_xml_set_attribute(ctx, item->element, "Title", title))
         return OFD_ERROR_GENERIC;
     item->title = title;
     document.changed();
@@ -138,17 +138,17 @@ int ofd_set_outline_dest(
             dest = own; // the last one counts
     if (!dest) {
         if (actions) // that lead to an address or a bookmark
-            fz_xml_remove(ctx, actions);
-        ofd_xml *action = fz_xml_append_child(ctx, ofd_ensure_element(ctx, item->element, "Actions"),
-            "Action", fz_xml_new_attribute_list(ctx, 1, "Event", "CLICK"));
+            kw_xml_remove(ctx, actions);
+        ofd_xml *action = kw_xml_append_child(ctx, ofd_ensure_element(ctx, item->element, "Actions"),
+            "Action", kw_xml_new_attribute_list(ctx, 1, "Event", "CLICK"));
         ofd_dest made;
         made.type = "XYZ";
         made.zoom = 1;
-        dest = writeDest(ctx, doc, fz_xml_append_child(ctx, action, "Goto", nullptr), made);
+        dest = writeDest(ctx, doc, kw_xml_append_child(ctx, action, "Goto", nullptr), made);
     }
-    fz_xml_set_attribute(ctx, dest, "PageID", std::to_string(page_id).c_str());
-    fz_xml_set_attribute(ctx, dest, "Left", millimetres(doc, left).c_str());
-    fz_xml_set_attribute(ctx, dest, "Top", millimetres(doc, top).c_str());
+    kw_xml_set_attribute(ctx, dest, "PageID", std::to_string(page_id).c_str());
+    kw_xml_set_attribute(ctx, dest, "Left", millimetres(doc, left).c_str());
+    kw_xml_set_attribute(ctx, dest, "Top", millimetres(doc, top).c_str());
     ofd_drop_actions(ctx, item->actions);
     item->actions = ofd_parse_actions(ctx, doc, nullptr, fz_xml_find_down(item->element, "Actions"), "CLICK");
     item->dest = ofd_parse_dest(doc, dest);
@@ -168,8 +168,8 @@ int ofd_add_bookmark(fz_context *ctx, ofd_document *doc, int page_id, float left
     dest.page_id = page_id;
     dest.left = left;
     dest.top = top;
-    ofd_xml *element = fz_xml_append_child(ctx, ofd_ensure_element(ctx, document.root(), "Bookmarks"),
-        "Bookmark", fz_xml_new_attribute_list(ctx, 1, "Name", name));
+    ofd_xml *element = kw_xml_append_child(ctx, ofd_ensure_element(ctx, document.root(), "Bookmarks"),
+        "Bookmark", kw_xml_new_attribute_list(ctx, 1, "Name", name));
     if (!element || !writeDest(ctx, doc, element, dest))
         return OFD_ERROR_GENERIC;
     kwpw_outline *added = new kwpw_outline;
@@ -188,7 +188,7 @@ int ofd_del_bookmark(fz_context *ctx, ofd_document *doc, kwpw_outline *item)
     ofd_xml *element = findBookmark(document.root(), item->title);
     if (!element)
         return OFD_ERROR_NO_NODE;
-    fz_xml_remove(ctx, element);
+    kw_xml_remove(ctx, element);
     ofd_remove_outline(ctx, ofd_get_bookmarks(ctx, doc), item);
     document.changed();
     return 0;
@@ -200,7 +200,7 @@ int ofd_rename_bookmark(fz_context *ctx, ofd_document *doc, kwpw_outline *item, 
     ofd_xml *element = findBookmark(document.root(), item->title);
     if (!element)
         return OFD_ERROR_NO_NODE;
-    if (!fz_xml_set_attribute(ctx, element, "Name", name))
+    if (!kw_xml_set_attribute(ctx, element, "Name", name))
         return OFD_ERROR_GENERIC;
     item->title = name;
     document.changed();
@@ -221,7 +221,7 @@ int ofd_set_bookmark_dest(
     ofd_xml *old = fz_xml_down(element);
     if (!writeDest(ctx, doc, element, dest))
         return OFD_ERROR_GENERIC;
-    fz_xml_remove(ctx, old);
+    kw_xml_remove(ctx, old);
     item->dest = dest;
     document.changed();
     return 0;

@@ -47,7 +47,7 @@ struct PageList {
         std::vector<ofd_xml *> pages = elements();
         pages.erase(std::find(pages.begin(), pages.end(), page));
         const size_t before = std::min(size_t(number) - 1, pages.size());
-        fz_xml_attach_behind(ctx, node, before ? pages[before - 1] : nullptr, page);
+        kw_xml_attach_behind(ctx, node, before ? pages[before - 1] : nullptr, page);
     }
 
     // After the descriptors were changed: their numbers and all that counts by them.
@@ -115,8 +115,8 @@ int addPage(const PageList &list, ofd_xml *content, ofd_xml *annots, int id, int
     char text[16];
     snprintf(text, sizeof text, "%d", id);
     ofd_xml *page = code ? nullptr
-                         : fz_xml_append_child(ctx, list.node, "Page",
-                             fz_xml_new_attribute_list(
+                         : kw_xml_append_child(ctx, list.node, "Page",
+                             kw_xml_new_attribute_list(
                                  ctx, 2, "BaseLoc", path.c_str() + doc->active->folder.size(), "ID", text));
     if (!page) {
         forgetPart(ctx, doc, path);
@@ -136,13 +136,13 @@ int addPage(const PageList &list, ofd_xml *content, ofd_xml *annots, int id, int
 ofd_xml *emptyPage(fz_context *ctx, const ofd_box &box, int layer)
 {
     ofd_xml *root = ofd_new_root(ctx, "Page");
-    ofd_xml *area = fz_xml_append_child(ctx, root, "Area", nullptr);
-    ofd_xml *content = fz_xml_append_child(ctx, root, "Content", nullptr);
-    ofd_xml_attr *id = fz_xml_new_attribute(ctx, "ID", std::to_string(layer).c_str());
-    if (fz_xml_append_child(ctx, content, "Layer", id)
+    ofd_xml *area = kw_xml_append_child(ctx, root, "Area", nullptr);
+    ofd_xml *content = kw_xml_append_child(ctx, root, "Content", nullptr);
+    ofd_xml_attr *id = kw_xml_new_attribute(ctx, "ID", std::to_string(layer).c_str());
+    if (kw_xml_append_child(ctx, content, "Layer", id)
         && ofd_set_child_text(ctx, area, "PhysicalBox", ofd_box_text(box).c_str()))
         return root;
-    fz_drop_xml_tree(ctx, root);
+    kw_drop_xml_tree(ctx, root);
     return nullptr;
 }
 
@@ -151,7 +151,7 @@ ofd_xml *copyTree(fz_context *ctx, ofd_document *doc, const std::string &path)
 {
     ofd_entry *entry = path.empty() ? nullptr : ofd_read_entry(ctx, doc, path.c_str());
     ofd_xml *copy = entry && entry->xml
-        ? fz_xml_copy_renumbered(ctx, nullptr, entry->xml, &doc->max_unit_id, XML_APPEND)
+        ? kw_xml_copy_renumbered(ctx, nullptr, entry->xml, &doc->max_unit_id, XML_APPEND)
         : nullptr;
     ofd_drop_entry(ctx, entry);
     return copy;
@@ -161,8 +161,8 @@ ofd_xml *copyTree(fz_context *ctx, ofd_document *doc, const std::string &path)
 bool rootResources(fz_context *ctx, ofd_document *doc, ofd_xml *page, const std::string &folder)
 {
     for (ofd_xml *node = fz_xml_find_down(page, "PageRes"); node; node = fz_xml_find_next(node, "PageRes")) {
-        const char *location = fz_xml_get_text(node);
-        if (location && fz_xml_set_text(ctx, node, ofd_part_path(ctx, doc, folder, location).c_str()))
+        const char *location = kw_xml_get_text(node);
+        if (location && kw_xml_set_text(ctx, node, ofd_part_path(ctx, doc, folder, location).c_str()))
             return false;
     }
     return true;
@@ -175,8 +175,8 @@ void ofd_remove_seal_annots(fz_context *ctx, ofd_xml *annots)
     for (ofd_xml *annot = fz_xml_down(annots), *next; annot; annot = next) {
         next = fz_xml_next(annot);
         ofd_xml *parameters = fz_xml_find_down(annot, "Parameters");
-        if (fz_xml_find_child_by_attribute(parameters, "Name", "SignRef"))
-            fz_xml_remove(ctx, annot);
+        if (kw_xml_find_child_by_attribute(parameters, "Name", "SignRef"))
+            kw_xml_remove(ctx, annot);
     }
 }
 
@@ -184,8 +184,8 @@ int ofd_add_page(fz_context *ctx, ofd_document *doc, ofd_xml *content, ofd_xml *
 {
     const PageList list(ctx, doc);
     if (const char *fault = listFault(list)) {
-        fz_drop_xml_tree(ctx, content);
-        fz_drop_xml_tree(ctx, annots);
+        kw_drop_xml_tree(ctx, content);
+        kw_drop_xml_tree(ctx, annots);
         return refuse(ctx, "ofd_add_page", OFD_ERROR_NO_NODE, fault);
     }
     const int code = addPage(list, content, annots, id, position);
@@ -197,7 +197,7 @@ int ofd_add_page_annots(fz_context *ctx, ofd_document *doc, int number, ofd_xml 
     const PageList list(ctx, doc);
     const fixpage *fix = ofd_find_page(doc, number);
     if (!fix || !annots || listFault(list)) {
-        fz_drop_xml_tree(ctx, annots);
+        kw_drop_xml_tree(ctx, annots);
         return OFD_ERROR_ARGUMENT;
     }
     const std::string path = newPartPath(doc, fix->id, number, "Annotation.xml");
@@ -222,7 +222,7 @@ int ofd_copy_page_to(fz_context *ctx, ofd_document *doc, int source, int positio
     const int id = ofd_take_unit_id(ctx, doc);
     ofd_xml *content = copyTree(ctx, doc, ofd_find_part(ctx, doc, original->path));
     if (!content || !rootResources(ctx, doc, content, original->folder)) {
-        fz_drop_xml_tree(ctx, content);
+        kw_drop_xml_tree(ctx, content);
         return refuse(ctx, "ofd_copy_page_to", OFD_ERROR_RESOURCE, "source page not exist.");
     }
     ofd_xml *annots = copyTree(ctx, doc, ofd_page_get_annot_path(ctx, doc, original));
@@ -251,7 +251,7 @@ int ofd_delete_page(fz_context *ctx, ofd_document *doc, int number)
         ofd_xml *const element = list.elements()[size_t(number) - 1];
         if (!shared)
             ofd_note_deleted_page(ctx, doc, fix);
-        fz_xml_remove(ctx, element);
+        kw_xml_remove(ctx, element);
         doc->pages.erase(doc->pages.begin() + number - 1);
         list.finish();
     }

@@ -116,9 +116,9 @@ static std::string offsetsOf(const std::vector<float> &places)
 static void putOffsets(fz_context *ctx, ofd_xml *code, const char *name, const std::string &offsets)
 {
     if (offsets.empty())
-        fz_xml_remove_attribute(ctx, code, name);
+        kw_xml_remove_attribute(ctx, code, name);
     else
-        fz_xml_set_attribute(ctx, code, name, offsets.c_str());
+        kw_xml_set_attribute(ctx, code, name, offsets.c_str());
 }
 
 // Runs of named glyphs go before the text that they show.
@@ -133,10 +133,10 @@ static void nameGlyphs(fz_context *ctx, ofd_xml *code, const std::vector<int> &g
             continue;
         }
         const std::string position = std::to_string(from), count = std::to_string(to - from);
-        ofd_xml *element = fz_xml_insert_before(ctx, code, "CGTransform",
-            fz_xml_new_attribute_list(ctx, 3, "CodePosition", position.c_str(), "CodeCount", count.c_str(),
+        ofd_xml *element = kw_xml_insert_before(ctx, code, "CGTransform",
+            kw_xml_new_attribute_list(ctx, 3, "CodePosition", position.c_str(), "CodeCount", count.c_str(),
                 "GlyphCount", count.c_str()));
-        fz_xml_set_text(ctx, fz_xml_append_child(ctx, element, "Glyphs", nullptr), numbers.c_str());
+        kw_xml_set_text(ctx, kw_xml_append_child(ctx, element, "Glyphs", nullptr), numbers.c_str());
     }
 }
 
@@ -144,14 +144,14 @@ static int writeText(fz_context *ctx, kwpw_object *object, const char *text, con
     const std::vector<int> &glyphs)
 {
     ofd_xml *code = ofd_ensure_element(ctx, object->element, "TextCode");
-    if (!code || fz_xml_set_text(ctx, code, text))
+    if (!code || kw_xml_set_text(ctx, code, text))
         return OFD_ERROR_RESOURCE;
     // What the old text was cut to would hide the new one.
     for (const char *name : { "TextCode", "CGTransform", "Clips" })
         for (ofd_xml *old = fz_xml_find_down(object->element, name); old;) {
             ofd_xml *next = fz_xml_find_next(old, name);
             if (old != code)
-                fz_xml_remove(ctx, old);
+                kw_xml_remove(ctx, old);
             old = next;
         }
     const fz_matrix toPage = fz_concat(
@@ -163,8 +163,8 @@ static int writeText(fz_context *ctx, kwpw_object *object, const char *text, con
         x.push_back(place.x);
         y.push_back(place.y);
     }
-    fz_xml_set_attribute(ctx, code, "X", ofd_numbers_text({ x[0] }).c_str());
-    fz_xml_set_attribute(ctx, code, "Y", ofd_numbers_text({ y[0] }).c_str());
+    kw_xml_set_attribute(ctx, code, "X", ofd_numbers_text({ x[0] }).c_str());
+    kw_xml_set_attribute(ctx, code, "Y", ofd_numbers_text({ y[0] }).c_str());
     putOffsets(ctx, code, "DeltaX", offsetsOf(x));
     putOffsets(ctx, code, "DeltaY", offsetsOf(y));
     nameGlyphs(ctx, code, glyphs);

@@ -13,7 +13,7 @@ namespace {
 
 void put(fz_context *ctx, ofd_xml *element, const char *name, std::initializer_list<float> values)
 {
-    fz_xml_set_attribute(ctx, element, name, ofd_numbers_text(values).c_str());
+    kw_xml_set_attribute(ctx, element, name, ofd_numbers_text(values).c_str());
 }
 
 void putMatrix(fz_context *ctx, ofd_xml *element, fz_matrix m)
@@ -34,7 +34,7 @@ Content contentOf(fz_context *ctx, ofd_document *doc, const ofd_watermark &mark)
     Content content = { mark, -1, mark.width, mark.height, {} };
     if (mark.text) {
         content.resource = ofd_add_font_resource(ctx, doc, mark.font, false, false);
-        content.advances = fz_text_advances(ctx, mark.font, mark.text);
+        content.advances = kw_text_advances(ctx, mark.font, mark.text);
         for (float &advance : content.advances)
             advance *= mark.font_size;
         content.width = std::accumulate(content.advances.begin(), content.advances.end(), 0.0f);
@@ -48,7 +48,7 @@ Content contentOf(fz_context *ctx, ofd_document *doc, const ofd_watermark &mark)
 ofd_xml *newObject(fz_context *ctx, ofd_document *doc, ofd_xml *parent, const char *tag)
 {
     const std::string id = std::to_string(ofd_take_unit_id(ctx, doc));
-    return fz_xml_append_child(ctx, parent, tag, fz_xml_new_attribute(ctx, "ID", id.c_str()));
+    return kw_xml_append_child(ctx, parent, tag, kw_xml_new_attribute(ctx, "ID", id.c_str()));
 }
 
 // The matrix takes the content to the box of its parent.
@@ -61,14 +61,14 @@ void addContent(fz_context *ctx, ofd_document *doc, ofd_xml *parent, const Conte
     putMatrix(ctx, object, mark.text ? matrix : fz_pre_scale(matrix, content.width, content.height));
     put(ctx, object, "Alpha", { float(int(fz_clamp(mark.opacity, 0, 1) * 255 + 0.5f)) });
     const std::string resource = std::to_string(content.resource);
-    fz_xml_set_attribute(ctx, object, mark.text ? "Font" : "ResourceID", resource.c_str());
+    kw_xml_set_attribute(ctx, object, mark.text ? "Font" : "ResourceID", resource.c_str());
     if (!mark.text)
         return;
     put(ctx, object, "Size", { mark.font_size });
-    ofd_xml *color = fz_xml_append_child(ctx, object, "FillColor", nullptr);
+    ofd_xml *color = kw_xml_append_child(ctx, object, "FillColor", nullptr);
     put(ctx, color, "Value", { float(mark.color[1]), float(mark.color[2]), float(mark.color[3]) });
     put(ctx, color, "Alpha", { float(mark.color[0]) });
-    ofd_xml *code = fz_xml_append_child(ctx, object, "TextCode", nullptr);
+    ofd_xml *code = kw_xml_append_child(ctx, object, "TextCode", nullptr);
     put(ctx, code, "X", { 0 });
     put(ctx, code, "Y", { 0.96f * mark.font_size }); // in the middle of its line
     std::string advances;
@@ -77,8 +77,8 @@ void addContent(fz_context *ctx, ofd_document *doc, ofd_xml *parent, const Conte
         ofd_append_number(&advances, content.advances[i]);
     }
     if (!advances.empty())
-        fz_xml_set_attribute(ctx, code, "DeltaX", advances.c_str());
-    fz_xml_set_text(ctx, code, mark.text);
+        kw_xml_set_attribute(ctx, code, "DeltaX", advances.c_str());
+    kw_xml_set_text(ctx, code, mark.text);
 }
 
 // From a place on the page as shown to the page itself.
@@ -117,10 +117,10 @@ void showAllOver(fz_context *ctx, ofd_page *page, ofd_xml *appearance, const Con
     put(ctx, appearance, "Boundary", { area.x0, area.y0, width, height });
     ofd_xml *path = newObject(ctx, page->doc, appearance, "PathObject");
     put(ctx, path, "Boundary", { 0, 0, width, height });
-    fz_xml_set_attribute(ctx, path, "Stroke", "false");
-    fz_xml_set_attribute(ctx, path, "Fill", "true");
-    ofd_xml *pattern = fz_xml_append_child(
-        ctx, fz_xml_append_child(ctx, path, "FillColor", nullptr), "Pattern", nullptr);
+    kw_xml_set_attribute(ctx, path, "Stroke", "false");
+    kw_xml_set_attribute(ctx, path, "Fill", "true");
+    ofd_xml *pattern = kw_xml_append_child(
+        ctx, kw_xml_append_child(ctx, path, "FillColor", nullptr), "Pattern", nullptr);
     const std::string outline = "M 0 0 L " + ofd_numbers_text({ width, 0 }) + " L "
         + ofd_numbers_text({ width, height }) + " L " + ofd_numbers_text({ 0, height }) + " C";
     ofd_set_child_text(ctx, path, "AbbreviatedData", outline.c_str());
@@ -134,7 +134,7 @@ void showAllOver(fz_context *ctx, ofd_page *page, ofd_xml *appearance, const Con
     const fz_matrix matrix = fz_pre_scale(fz_rotate(mark.rotation), mark.scale, mark.scale);
     putMatrix(ctx, pattern, fz_concat(fz_concat(matrix, toPage(page)), fz_translate(-area.x0, -area.y0)));
     addContent(
-        ctx, page->doc, fz_xml_append_child(ctx, pattern, "CellContent", nullptr), content, fz_identity);
+        ctx, page->doc, kw_xml_append_child(ctx, pattern, "CellContent", nullptr), content, fz_identity);
 }
 
 } // namespace
@@ -152,9 +152,9 @@ ofd_annot *ofd_add_watermark(fz_context *ctx, ofd_page *page, const ofd_watermar
     if (!appearance)
         return nullptr;
     while (ofd_xml *object = fz_xml_down(appearance))
-        fz_xml_remove(ctx, object);
+        kw_xml_remove(ctx, object);
     (mark.tiled ? showAllOver : showOnce)(ctx, page, appearance, content, shown);
-    fz_xml_set_attribute(ctx, annot->element, "Creator", mark.creator);
+    kw_xml_set_attribute(ctx, annot->element, "Creator", mark.creator);
     ofd_annot_set_parameter(ctx, annot, "BlendMode", mark.multiply ? "MULTIPLY" : "NORMAL");
     ofd_update_max_unit_id(ctx, page->doc);
     return ofd_annot_changed(ctx, annot) ? nullptr : annot;

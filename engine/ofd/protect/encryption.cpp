@@ -58,7 +58,7 @@ static bool readMap(fz_context *ctx, ofd_document *doc, ofd_encryption *encrypti
         if (path && stored)
             encryption->map[ofd_absolute_path(path)] = ofd_absolute_path(stored);
     }
-    fz_drop_xml_tree(ctx, root);
+    kw_drop_xml_tree(ctx, root);
     return valid;
 }
 
@@ -67,7 +67,7 @@ static bool readMap(fz_context *ctx, ofd_document *doc, ofd_encryption *encrypti
 // The user's own IV; packages without one use this.
 static void setIv(sm4crypto *key, ofd_xml *user)
 {
-    const char *text = fz_xml_get_text(fz_xml_find_down(user, "IVValue"));
+    const char *text = kw_xml_get_text(fz_xml_find_down(user, "IVValue"));
     if (!text || !sm4crypto_set_iv(key, text))
         key->iv.assign(16, '0');
 }
@@ -82,7 +82,7 @@ static int unlock(
         ofd_xml *node = seed.user(user);
         if (!node)
             continue;
-        const char *wrapped = fz_xml_get_text(fz_xml_find_down(node, "EncryptedWK"));
+        const char *wrapped = kw_xml_get_text(fz_xml_find_down(node, "EncryptedWK"));
         setIv(&encryption->key, node);
         if (wrapped && sm4crypto_set_encryptwk(&encryption->key, wrapped, password)) {
             encryption->user = user;
@@ -345,8 +345,8 @@ int ofd_document_change_pwd(
         || !ofd_set_child_text(ctx, node, "EncryptedWK", wrapped.c_str()))
         return OFD_ERROR_GENERIC;
     if (ofd_xml *certificate = fz_xml_find_down(node, "UserCert"))
-        fz_xml_remove(ctx, certificate);
-    fz_xml_set_attribute(ctx, seed.root, "EncryptCaseId", "1.1.1");
+        kw_xml_remove(ctx, certificate);
+    kw_xml_set_attribute(ctx, seed.root, "EncryptCaseId", "1.1.1");
     if (!seed.save())
         return OFD_ERROR_GENERIC;
     if (doc->encryption && doc->encryption->user == user)

@@ -14,13 +14,13 @@
 
 static std::string partNamed(fz_context *ctx, ofd_document *doc, ofd_xml *location)
 {
-    const char *text = fz_xml_get_text(location);
+    const char *text = kw_xml_get_text(location);
     return text ? ofd_part_path(ctx, doc, "/", text) : std::string();
 }
 
 static ofd_xml *pagesParameter(ofd_xml *info)
 {
-    return fz_xml_find_child_by_attribute(fz_xml_find_down(info, "Parameters"), "Name", "PageEncrypt");
+    return kw_xml_find_child_by_attribute(fz_xml_find_down(info, "Parameters"), "Name", "PageEncrypt");
 }
 
 std::vector<ofd_encrypt_info> ofd_read_encrypt_infos(fz_context *ctx, ofd_document *doc)
@@ -35,7 +35,7 @@ std::vector<ofd_encrypt_info> ofd_read_encrypt_infos(fz_context *ctx, ofd_docume
         info.seed = partNamed(ctx, doc, fz_xml_find_down(node, "DecryptSeedLoc"));
         info.map = partNamed(ctx, doc, fz_xml_find_down(node, "EntriesMapLoc"));
         info.has_pages = pagesParameter(node) != nullptr;
-        info.pages = ofd_text(fz_xml_get_text(pagesParameter(node)));
+        info.pages = ofd_text(kw_xml_get_text(pagesParameter(node)));
         infos.push_back(info);
     }
     ofd_drop_entry(ctx, entry);
@@ -44,9 +44,9 @@ std::vector<ofd_encrypt_info> ofd_read_encrypt_infos(fz_context *ctx, ofd_docume
 
 static ofd_xml *newInfo(fz_context *ctx, ofd_xml *root, const char *id)
 {
-    ofd_xml *node = fz_xml_append_child(ctx, root, "EncryptInfo", fz_xml_new_attribute(ctx, "ID", id));
-    fz_xml_append_child(ctx, node, "Provider",
-        fz_xml_new_attribute_list(ctx, 3, "Company", "Quorel", "Name", "QuorelReader", "Version", "2.1.0.0"));
+    ofd_xml *node = kw_xml_append_child(ctx, root, "EncryptInfo", kw_xml_new_attribute(ctx, "ID", id));
+    kw_xml_append_child(ctx, node, "Provider",
+        kw_xml_new_attribute_list(ctx, 3, "Company", "Quorel", "Name", "QuorelReader", "Version", "2.1.0.0"));
     return ofd_set_child_text(ctx, node, "EncryptDate", ofd_format_time(time(nullptr)).c_str()) ? node
                                                                                                 : nullptr;
 }
@@ -56,13 +56,13 @@ static bool writePages(fz_context *ctx, ofd_xml *info, const ofd_encrypt_info &w
     ofd_xml *parameter = pagesParameter(info);
     if (!wanted.has_pages) {
         if (parameter)
-            fz_xml_remove(ctx, parameter);
+            kw_xml_remove(ctx, parameter);
         return true;
     }
     if (!parameter)
-        parameter = fz_xml_append_child(ctx, ofd_ensure_element(ctx, info, "Parameters"), "Parameter",
-            fz_xml_new_attribute(ctx, "Name", "PageEncrypt"));
-    return !fz_xml_set_text(ctx, parameter, wanted.pages.c_str());
+        parameter = kw_xml_append_child(ctx, ofd_ensure_element(ctx, info, "Parameters"), "Parameter",
+            kw_xml_new_attribute(ctx, "Name", "PageEncrypt"));
+    return !kw_xml_set_text(ctx, parameter, wanted.pages.c_str());
 }
 
 bool ofd_write_encrypt_info(fz_context *ctx, ofd_document *doc, const ofd_encrypt_info &info)
@@ -72,7 +72,7 @@ bool ofd_write_encrypt_info(fz_context *ctx, ofd_document *doc, const ofd_encryp
         entry = ofd_put_xml_entry(ctx, doc, nullptr, "/Encryptions.xml", ofd_new_root(ctx, "Encryptions"));
     if (!entry)
         return false;
-    ofd_xml *node = fz_xml_find_child_by_attribute(entry->xml, "ID", info.id.c_str());
+    ofd_xml *node = kw_xml_find_child_by_attribute(entry->xml, "ID", info.id.c_str());
     if (!node)
         node = newInfo(ctx, entry->xml, info.id.c_str());
     const bool done = node && ofd_set_child_text(ctx, node, "EncryptScope", info.has_pages ? "Page" : "All")
@@ -97,7 +97,7 @@ ofd_seed_file::ofd_seed_file(fz_context *ctx, ofd_document *doc, const std::stri
     fz_drop_buffer(ctx, bytes);
 }
 
-ofd_seed_file::~ofd_seed_file() { fz_drop_xml_tree(ctx, root); }
+ofd_seed_file::~ofd_seed_file() { kw_drop_xml_tree(ctx, root); }
 
 ofd_xml *ofd_seed_file::user(const char *name) const
 {
@@ -112,21 +112,21 @@ ofd_xml *ofd_seed_file::user(const char *name) const
 
 void ofd_seed_file::create(const std::string &id)
 {
-    fz_drop_xml_tree(ctx, root);
+    kw_drop_xml_tree(ctx, root);
     root = ofd_new_root(ctx, "DecyptSeed"); // spelled so in every package
-    fz_xml_set_attribute(ctx, root, "ID", id.c_str());
-    fz_xml_set_attribute(ctx, root, "EncryptCaseId", "1.1.1");
-    fz_xml_append_child(ctx, root, "ExtendParams", nullptr);
+    kw_xml_set_attribute(ctx, root, "ID", id.c_str());
+    kw_xml_set_attribute(ctx, root, "EncryptCaseId", "1.1.1");
+    kw_xml_append_child(ctx, root, "ExtendParams", nullptr);
 }
 
 ofd_xml *ofd_seed_file::addUser(const char *name) const
 {
-    return fz_xml_append_child(ctx, root, "UserInfo", fz_xml_new_attribute(ctx, "UserName", name));
+    return kw_xml_append_child(ctx, root, "UserInfo", kw_xml_new_attribute(ctx, "UserName", name));
 }
 
 bool ofd_seed_file::save() const
 {
-    fz_buffer *bytes = root ? fz_xml_to_buffer(ctx, root) : nullptr;
+    fz_buffer *bytes = root ? kw_xml_to_buffer(ctx, root) : nullptr;
     ofd_entry *entry = ofd_put_entry(ctx, doc, nullptr, path.c_str(), bytes);
     ofd_drop_entry(ctx, entry);
     return entry != nullptr;
@@ -183,7 +183,7 @@ std::string ofd_get_encrypt_case_id(fz_context *ctx, ofd_document *doc, const ch
 int ofd_set_maccode_bind_flag(fz_context *ctx, ofd_document *doc, const char *user, int flag)
 {
     return withUser(ctx, doc, user, [&](const ofd_seed_file &seed, ofd_xml *node) {
-        fz_xml_set_attribute(ctx, node, "Mac", flag ? "true" : "false");
+        kw_xml_set_attribute(ctx, node, "Mac", flag ? "true" : "false");
         return seed.save() ? 0 : int(OFD_ERROR_GENERIC);
     });
 }
@@ -203,7 +203,7 @@ int ofd_get_cert_data(
     fz_context *ctx, ofd_document *doc, const char *user, std::vector<unsigned char> *certificate)
 {
     return withUser(ctx, doc, user, [&](const ofd_seed_file &, ofd_xml *node) {
-        const char *text = fz_xml_get_text(fz_xml_find_down(node, "UserCert"));
+        const char *text = kw_xml_get_text(fz_xml_find_down(node, "UserCert"));
         return base64_standard_decode(text, certificate) ? 0 : int(OFD_ERROR_NO_NODE);
     });
 }

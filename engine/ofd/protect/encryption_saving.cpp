@@ -13,10 +13,10 @@
 static std::string encryptedName(
     const std::string &path, const std::string &id, std::unordered_set<std::string> *used)
 {
-    const std::string folder = ofd_path_folder(path), file = fz_ascii_lower(path.substr(folder.size()));
+    const std::string folder = ofd_path_folder(path), file = kw_ascii_lower(path.substr(folder.size()));
     const std::string stem = folder + file.substr(0, file.rfind('.')) + (id == "1" ? "" : "_" + id);
     std::string name = stem + ".dat";
-    for (int number = 2; !used->insert(fz_ascii_lower(name)).second; ++number)
+    for (int number = 2; !used->insert(kw_ascii_lower(name)).second; ++number)
         name = stem + "-" + std::to_string(number) + ".dat";
     return name;
 }
@@ -100,7 +100,7 @@ static bool encryptPart(
 
 static bool describesProtection(const std::string &path)
 {
-    const std::string name = fz_ascii_lower(path);
+    const std::string name = kw_ascii_lower(path);
     return name == "/encryptions.xml" || !name.compare(0, 12, "/decryptseed");
 }
 
@@ -147,16 +147,16 @@ static bool storeMap(fz_context *ctx, ofd_document *doc)
 {
     const ofd_encryption *encryption = doc->encryption;
     ofd_xml *root = ofd_new_root(ctx, "EncryptedEntries");
-    fz_xml_set_attribute(ctx, root, "ID", encryption->info.id.c_str());
+    kw_xml_set_attribute(ctx, root, "ID", encryption->info.id.c_str());
     bool done = root != nullptr;
     for (const auto &[path, place] : encryption->next_map)
         done = done
-            && fz_xml_append_child(ctx, root, "EncryptEntry",
-                fz_xml_new_attribute_list(ctx, 2, "Path", path.c_str(), "EPath", place.c_str()));
-    fz_buffer *text = done ? fz_xml_to_buffer(ctx, root) : nullptr;
+            && kw_xml_append_child(ctx, root, "EncryptEntry",
+                kw_xml_new_attribute_list(ctx, 2, "Path", path.c_str(), "EPath", place.c_str()));
+    fz_buffer *text = done ? kw_xml_to_buffer(ctx, root) : nullptr;
     done = text && storeEncrypted(ctx, doc, encryption->info.map, text);
     fz_drop_buffer(ctx, text);
-    fz_drop_xml_tree(ctx, root);
+    kw_drop_xml_tree(ctx, root);
     return done;
 }
 
@@ -166,10 +166,10 @@ static bool protectParts(fz_context *ctx, ofd_document *doc)
     const bool newKey = encryption->key.wk != encryption->next_key.wk;
     std::unordered_set<std::string> used;
     for (const std::string &path : ofd_archive_parts(ctx, doc))
-        used.insert(fz_ascii_lower(path));
+        used.insert(kw_ascii_lower(path));
     for (const ofd_entry *entry : doc->entries)
-        used.insert(fz_ascii_lower(entry->path));
-    used.insert(fz_ascii_lower(encryption->info.map));
+        used.insert(kw_ascii_lower(entry->path));
+    used.insert(kw_ascii_lower(encryption->info.map));
 
     for (const std::string &path : partsToProtect(ctx, doc)) {
         ofd_entry *entry = ofd_lookup_entry(doc, path.c_str());
@@ -256,7 +256,7 @@ void ofd_encrypt_parts_done(fz_context *ctx, ofd_document *doc, bool moved)
             entry->state = change.state;
             entry->encrypted_path = change.encrypted_path;
         }
-        fz_drop_xml_tree(ctx, change.xml);
+        kw_drop_xml_tree(ctx, change.xml);
         fz_drop_buffer(ctx, change.bytes);
         fz_drop_buffer(ctx, change.stored);
         ofd_drop_entry(ctx, entry);

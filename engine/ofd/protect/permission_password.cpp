@@ -19,13 +19,13 @@ static bool writeLock(fz_context *ctx, ofd_xml *root, const char *password)
         || !sm4crypto_encrypt(
             &key, reinterpret_cast<const unsigned char *>(checkText), strlen(checkText), &code))
         return false;
-    ofd_xml *node = fz_xml_append_child(ctx, root, "PermissionsEncrypt", nullptr);
+    ofd_xml *node = kw_xml_append_child(ctx, root, "PermissionsEncrypt", nullptr);
     if (ofd_set_child_text(ctx, node, "iv", iv.c_str())
         && ofd_set_child_text(ctx, node, "wk", wrapped.c_str())
         && ofd_set_child_text(ctx, node, "code", base64_standard_encode(code.data(), code.size()).c_str()))
         return true;
     if (node)
-        fz_xml_remove(ctx, node);
+        kw_xml_remove(ctx, node);
     return false;
 }
 
@@ -37,7 +37,7 @@ int ofd_add_permissions_encrypt(fz_context *ctx, ofd_document *doc, const char *
     ofd_xml *node = fz_xml_find_down(entry->xml, "PermissionsEncrypt");
     int code = 0;
     if (!password && node) {
-        fz_xml_remove(ctx, node);
+        kw_xml_remove(ctx, node);
     } else if (password && node) {
         fz_warn(ctx, "already has PermissionsEncrypt, need to clear it first");
         code = OFD_ERROR_GENERIC;
@@ -52,9 +52,9 @@ int ofd_add_permissions_encrypt(fz_context *ctx, ofd_document *doc, const char *
 
 static int checkLock(ofd_xml *node, const char *password)
 {
-    const char *iv = fz_xml_get_text(fz_xml_find_down(node, "iv"));
-    const char *wrapped = fz_xml_get_text(fz_xml_find_down(node, "wk"));
-    const char *text = fz_xml_get_text(fz_xml_find_down(node, "code"));
+    const char *iv = kw_xml_get_text(fz_xml_find_down(node, "iv"));
+    const char *wrapped = kw_xml_get_text(fz_xml_find_down(node, "wk"));
+    const char *text = kw_xml_get_text(fz_xml_find_down(node, "code"));
     sm4crypto key;
     sm4_bytes code, plain;
     if (!sm4crypto_set_iv(&key, iv) || !wrapped || !base64_standard_decode(text, &code))

@@ -302,7 +302,7 @@ const char *ofd_annot_get_parameter(const ofd_annot *annot, const char *name)
     for (ofd_xml *node = fz_xml_down(list); node; node = fz_xml_next(node)) {
         const char *own = fz_xml_att(node, "Name");
         if (own && name && !strcmp(own, name))
-            return fz_xml_get_text(node);
+            return kw_xml_get_text(node);
     }
     return nullptr;
 }
@@ -333,7 +333,7 @@ fz_matrix ofd_annot_upright(const ofd_annot *annot, ofd_xml *object)
 char *ofd_annot_get_path(fz_context *ctx, const ofd_annot *annot, int object_id)
 {
     ofd_xml *object = ofd_annot_find_object(annot, object_id, "PathObject");
-    const char *data = fz_xml_get_text(fz_xml_find_down(object, "AbbreviatedData"));
+    const char *data = kw_xml_get_text(fz_xml_find_down(object, "AbbreviatedData"));
     if (!data)
         return nullptr;
     const fz_rect outer = ownBoundary(annot);
@@ -355,13 +355,13 @@ static void nameFonts(fz_context *ctx, ofd_page *page, ofd_xml *annot)
     for (; text; text = fz_xml_find_next(text, "TextObject")) {
         const ofd_res font = ofd_find_res(ctx, page->doc, page, "Fonts", fz_xml_att(text, "Font"));
         if (const char *name = fz_xml_att(font.element, "FontName"))
-            fz_xml_set_attribute(ctx, text, "Font", name);
+            kw_xml_set_attribute(ctx, text, "Font", name);
     }
 }
 
 ofd_xml *ofd_export_annot(fz_context *ctx, const ofd_annot *annot)
 {
-    ofd_xml *copy = fz_xml_copy(ctx, nullptr, annot->element);
+    ofd_xml *copy = kw_xml_copy(ctx, nullptr, annot->element);
     nameFonts(ctx, annot->page, copy);
     return copy;
 }
@@ -369,7 +369,7 @@ ofd_xml *ofd_export_annot(fz_context *ctx, const ofd_annot *annot)
 ofd_xml *ofd_page_export_annots(fz_context *ctx, ofd_page *page)
 {
     ofd_entry *entry = ofd_read_entry(ctx, page->doc, page->annotation_path.c_str());
-    ofd_xml *copy = entry ? fz_xml_copy(ctx, nullptr, entry->xml) : nullptr;
+    ofd_xml *copy = entry ? kw_xml_copy(ctx, nullptr, entry->xml) : nullptr;
     ofd_drop_entry(ctx, entry);
     if (!copy)
         ofd_throw(ctx, OFD_ERROR_NO_PART, "page->annot_uri: %s is not exist", page->annotation_path.c_str());
@@ -377,7 +377,7 @@ ofd_xml *ofd_page_export_annots(fz_context *ctx, ofd_page *page)
         next = fz_xml_next(annot);
         const char *type = fz_xml_att(annot, "Type");
         if (type && !strcmp(type, "Watermark"))
-            fz_xml_remove(ctx, annot);
+            kw_xml_remove(ctx, annot);
         else
             nameFonts(ctx, page, annot);
     }

@@ -39,7 +39,7 @@ static const char *addBody(fz_context *ctx, ofd_document *doc, ofd_xml *element)
     ofd_xml *root = fz_xml_find_down(element, "DocRoot");
     if (!root)
         return "ofd:DocBody miss required child node ofd:DocRoot";
-    const char *location = fz_xml_get_text(root);
+    const char *location = kw_xml_get_text(root);
     if (!location || !location[strspn(location, " \t\r\n")])
         return "ofd:DocRoot missing required node text";
 
@@ -53,7 +53,7 @@ static const char *addBody(fz_context *ctx, ofd_document *doc, ofd_xml *element)
     doc->bodies.push_back(body);
 
     readVersions(ctx, doc, body, fz_xml_find_down(element, "Versions"));
-    if (const char *signatures = fz_xml_get_text(fz_xml_find_down(element, "Signatures"))) {
+    if (const char *signatures = kw_xml_get_text(fz_xml_find_down(element, "Signatures"))) {
         const std::string part = ofd_part_path(ctx, doc, "/", signatures);
         if (ofd_has_part(ctx, doc, part))
             body->signatures = part;
@@ -85,7 +85,7 @@ static void readVersionRoot(fz_context *ctx, ofd_document *doc, ofd_version *ver
     const std::string path = ofd_part_path(ctx, doc, "/", version->base_loc.c_str());
     ofd_entry *entry = ofd_read_entry(ctx, doc, path.c_str());
     ofd_xml *root = entry ? fz_xml_find_down(entry->xml, "DocRoot") : nullptr;
-    const char *location = fz_xml_get_text(root);
+    const char *location = kw_xml_get_text(root);
     // It is said from the package's root, but some programs mean the folder of the version file.
     if (location && *location)
         for (const std::string &folder : { std::string("/"), ofd_path_folder(path) }) {
@@ -225,7 +225,7 @@ void ofd_parse(fz_context *ctx, ofd_document *doc)
 static ofd_xml *elementOf(fz_context *ctx, ofd_document *doc, ofd_xml *root, const pagewell *body)
 {
     for (ofd_xml *node = fz_xml_find_down(root, "DocBody"); node; node = fz_xml_find_next(node, "DocBody")) {
-        const char *location = fz_xml_get_text(fz_xml_find_down(node, "DocRoot"));
+        const char *location = kw_xml_get_text(fz_xml_find_down(node, "DocRoot"));
         if (location && ofd_part_path(ctx, doc, "/", location) == body->named_root)
             return node;
     }
@@ -307,7 +307,7 @@ char *get_multi_doc_title(fz_context *ctx, ofd_document *doc, int index)
     const pagewell *body = bodyAt(doc, index);
     ofd_entry *entry = body ? ofd_read_entry(ctx, doc, "/OFD.xml") : nullptr;
     ofd_xml *node = entry ? elementOf(ctx, doc, entry->xml, body) : nullptr;
-    const char *title = fz_xml_get_text(fz_xml_find_down(fz_xml_find_down(node, "DocInfo"), "Title"));
+    const char *title = kw_xml_get_text(fz_xml_find_down(fz_xml_find_down(node, "DocInfo"), "Title"));
     char *copy = title ? static_cast<char *>(fz_malloc_no_throw(ctx, strlen(title) + 1)) : nullptr;
     if (copy)
         strcpy(copy, title);

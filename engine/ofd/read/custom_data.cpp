@@ -49,7 +49,7 @@ bool ofd_get_custom_data(fz_context *ctx, ofd_document *doc, const char *name, s
 {
     const ofd_docinfo docinfo(ctx, doc);
     ofd_xml *data = named(docinfo, name);
-    *value = ofd_text(fz_xml_get_text(data));
+    *value = ofd_text(kw_xml_get_text(data));
     return data != nullptr;
 }
 
@@ -59,7 +59,7 @@ bool ofd_get_custom_data_at(
     const ofd_docinfo docinfo(ctx, doc);
     ofd_xml *data = at(docinfo, index);
     *name = ofd_text(fz_xml_att(data, "Name"));
-    *value = ofd_text(fz_xml_get_text(data));
+    *value = ofd_text(kw_xml_get_text(data));
     return data != nullptr;
 }
 
@@ -79,10 +79,10 @@ static int put(ofd_docinfo *docinfo, const char *name, const char *value)
     ofd_xml *data = named(*docinfo, name);
     if (!data) {
         ofd_xml *list = ofd_ensure_element(docinfo->ctx, docinfo->create(), "CustomDatas");
-        data = fz_xml_append_child(
-            docinfo->ctx, list, "CustomData", fz_xml_new_attribute(docinfo->ctx, "Name", name));
+        data = kw_xml_append_child(
+            docinfo->ctx, list, "CustomData", kw_xml_new_attribute(docinfo->ctx, "Name", name));
     }
-    if (fz_xml_set_text(docinfo->ctx, data, value))
+    if (kw_xml_set_text(docinfo->ctx, data, value))
         return 1;
     docinfo->changed();
     return 0;
@@ -106,7 +106,7 @@ static int removeData(const ofd_docinfo &docinfo, ofd_xml *data)
 {
     if (!data)
         return OFD_ERROR_GENERIC;
-    fz_xml_remove(docinfo.ctx, data);
+    kw_xml_remove(docinfo.ctx, data);
     docinfo.changed();
     return 0;
 }
@@ -128,14 +128,14 @@ fz_buffer *ofd_export_custom_data(fz_context *ctx, ofd_document *doc)
     const ofd_docinfo docinfo(ctx, doc);
     ofd_xml *list = fz_xml_find_down(docinfo.info, "CustomDatas");
     // Alone, the element needs the prefix that its root declares.
-    ofd_xml *copy = fz_xml_copy(ctx, nullptr, list);
-    for (ofd_xml_attr *each = copy ? fz_xml_first_attribute(docinfo.entry->xml) : nullptr; each;
-         each = fz_xml_next_attribute(each)) {
-        if (!strncmp(fz_xml_attribute_name(each), "xmlns", 5))
-            fz_xml_set_attribute(ctx, copy, fz_xml_attribute_name(each), fz_xml_attribute_value(each));
+    ofd_xml *copy = kw_xml_copy(ctx, nullptr, list);
+    for (ofd_xml_attr *each = copy ? kw_xml_first_attribute(docinfo.entry->xml) : nullptr; each;
+         each = kw_xml_next_attribute(each)) {
+        if (!strncmp(kw_xml_attribute_name(each), "xmlns", 5))
+            kw_xml_set_attribute(ctx, copy, kw_xml_attribute_name(each), kw_xml_attribute_value(each));
     }
-    fz_buffer *text = copy ? fz_xml_element_to_buffer(ctx, copy) : nullptr;
-    fz_drop_xml_tree(ctx, copy);
+    fz_buffer *text = copy ? kw_xml_element_to_buffer(ctx, copy) : nullptr;
+    kw_drop_xml_tree(ctx, copy);
     return text;
 }
 
@@ -144,7 +144,7 @@ static int import(ofd_docinfo *docinfo, ofd_xml *node)
 {
     int code = 0;
     for (; node && !code; node = fz_xml_next(node)) {
-        const char *name = fz_xml_att(node, "Name"), *text = fz_xml_get_text(node);
+        const char *name = fz_xml_att(node, "Name"), *text = kw_xml_get_text(node);
         if (name && *name)
             code = put(docinfo, name, text ? text : "");
         if (!code)
@@ -164,7 +164,7 @@ int ofd_import_custom_data(fz_context *ctx, ofd_document *doc, const char *xml, 
     if (!root)
         return 1;
     const int code = fz_xml_is_tag(root, "CustomDatas") ? import(&docinfo, fz_xml_down(root)) : 0;
-    fz_drop_xml_tree(ctx, root);
+    kw_drop_xml_tree(ctx, root);
     return code;
 }
 
@@ -184,7 +184,7 @@ std::vector<std::string> ofd_customtag_files(fz_context *ctx, ofd_document *doc)
     ofd_entry *index = path.empty() ? nullptr : ofd_read_entry(ctx, doc, path.c_str());
     ofd_xml *node = index ? fz_xml_find_down(index->xml, "CustomTag") : nullptr;
     for (; node; node = fz_xml_find_next(node, "CustomTag")) {
-        if (const char *location = fz_xml_get_text(fz_xml_find_down(node, "FileLoc")))
+        if (const char *location = kw_xml_get_text(fz_xml_find_down(node, "FileLoc")))
             files.push_back(ofd_part_path(ctx, doc, ofd_path_folder(path), location));
     }
     ofd_drop_entry(ctx, index);
@@ -197,7 +197,7 @@ static ofd_entry *newTagPart(
     const std::string declaration = std::string("xmlns:") + prefix;
     const char *uri = strcmp(prefix, "od") ? OFD_NAMESPACE : OFD_NAMESPACE "/officialdoc";
     return ofd_put_xml_entry(ctx, doc, nullptr, path.c_str(),
-        fz_xml_new_element(ctx, prefix, root, fz_xml_new_attribute(ctx, declaration.c_str(), uri)));
+        kw_xml_new_element(ctx, prefix, root, kw_xml_new_attribute(ctx, declaration.c_str(), uri)));
 }
 
 ofd_entry *ofd_ensure_customtag_file(fz_context *ctx, ofd_document *doc)
@@ -213,8 +213,8 @@ ofd_entry *ofd_ensure_customtag_file(fz_context *ctx, ofd_document *doc)
     ofd_entry *index = newTagPart(ctx, doc, folder + "CustomTags.xml", "ofd", "CustomTags");
     ofd_entry *file = newTagPart(ctx, doc, folder + "Tag_OfficeDoc.xml", "od", "电子公文");
     if (index && file) {
-        ofd_xml *tag = fz_xml_append_child(
-            ctx, index->xml, "CustomTag", fz_xml_new_attribute(ctx, "TypeId", "od"));
+        ofd_xml *tag = kw_xml_append_child(
+            ctx, index->xml, "CustomTag", kw_xml_new_attribute(ctx, "TypeId", "od"));
         ofd_set_child_text(ctx, tag, "FileLoc", "Tag_OfficeDoc.xml");
         ofd_set_child_text(ctx, document->xml, "CustomTags", "Tags/CustomTags.xml");
         ofd_set_entry_state(document, ENTRY_CHANGED);
@@ -228,7 +228,7 @@ ofd_entry *ofd_ensure_customtag_file(fz_context *ctx, ofd_document *doc)
 static void indexTags(ofd_document *doc, ofd_xml *tag)
 {
     for (ofd_xml *node = fz_xml_down(tag); node; node = fz_xml_next(node)) {
-        const char *page = fz_xml_att(node, "PageRef"), *object = fz_xml_get_text(node);
+        const char *page = fz_xml_att(node, "PageRef"), *object = kw_xml_get_text(node);
         if (fz_xml_is_tag(node, "ObjectRef") && page && object) {
             doc->tag_index.emplace(ofd_object_key(fz_atoi(page), fz_atoi(object)), tag);
         } else {

@@ -42,7 +42,7 @@ static std::string joinKeywords(ofd_xml *keywords)
     std::string text;
     for (ofd_xml *node = fz_xml_find_down(keywords, "Keyword"); node;
          node = fz_xml_find_next(node, "Keyword")) {
-        const char *word = fz_xml_get_text(node);
+        const char *word = kw_xml_get_text(node);
         if (word && *word)
             text += (text.empty() ? "" : ",") + std::string(word);
     }
@@ -55,7 +55,7 @@ bool ofd_get_doc_info(fz_context *ctx, ofd_document *doc, const char *name, std:
     ofd_xml *node = fz_xml_find_down(docinfo.info, name), *last = nullptr;
     for (; node; node = fz_xml_find_next(node, name))
         last = node;
-    const char *text = fz_xml_get_text(last);
+    const char *text = kw_xml_get_text(last);
     if (!strcmp(name, "Keywords"))
         *value = joinKeywords(last);
     else
@@ -66,13 +66,13 @@ bool ofd_get_doc_info(fz_context *ctx, ofd_document *doc, const char *name, std:
 static bool writeKeywords(fz_context *ctx, ofd_xml *info, const char *value)
 {
     if (ofd_xml *old = fz_xml_find_down(info, "Keywords"))
-        fz_xml_remove(ctx, old);
+        kw_xml_remove(ctx, old);
     ofd_xml *keywords = ofd_add_element(ctx, info, "Keywords", nullptr);
     for (const char *at = value; keywords && *at; at += *at == ',') {
         const std::string word(at, strcspn(at, ","));
         at += word.size();
         if (!word.empty()
-            && fz_xml_set_text(ctx, fz_xml_append_child(ctx, keywords, "Keyword", nullptr), word.c_str()))
+            && kw_xml_set_text(ctx, kw_xml_append_child(ctx, keywords, "Keyword", nullptr), word.c_str()))
             return false;
     }
     return keywords != nullptr;
@@ -131,7 +131,7 @@ ofd_permissions ofd_get_permissions(fz_context *ctx, ofd_document *doc)
     const ofd_document_part document(ctx, doc);
     ofd_xml *list = fz_xml_find_down(document.root(), "Permissions");
     for (const auto &right : rights)
-        *right.allowed = allows(fz_xml_get_text(fz_xml_find_down(list, right.name)));
+        *right.allowed = allows(kw_xml_get_text(fz_xml_find_down(list, right.name)));
 
     ofd_xml *print = fz_xml_find_down(list, "Print");
     const char *copies = fz_xml_att(print, "Copies");
@@ -159,9 +159,9 @@ int ofd_set_permission(fz_context *ctx, ofd_document *doc, const char *name, boo
     const char *text = allowed ? "true" : "false";
     document.changed();
     if (strcmp(name, "Print"))
-        return fz_xml_set_text(ctx, node, text) ? cannotWrite : 0;
-    fz_xml_set_attribute(ctx, node, "Printable", text);
-    fz_xml_set_attribute(ctx, node, "Copies", std::to_string(copies).c_str());
+        return kw_xml_set_text(ctx, node, text) ? cannotWrite : 0;
+    kw_xml_set_attribute(ctx, node, "Printable", text);
+    kw_xml_set_attribute(ctx, node, "Copies", std::to_string(copies).c_str());
     return 0;
 }
 
@@ -178,9 +178,9 @@ int ofd_set_valid_period(fz_context *ctx, ofd_document *doc, const char *attribu
     if (*date && !period)
         return OFD_ERROR_NO_NODE;
     if (*date)
-        fz_xml_set_attribute(ctx, period, attribute, date);
+        kw_xml_set_attribute(ctx, period, attribute, date);
     else if (period)
-        fz_xml_remove(ctx, period);
+        kw_xml_remove(ctx, period);
     document.changed();
     return 0;
 }
@@ -217,7 +217,7 @@ ofd_vpreferences ofd_get_vpreferences(fz_context *ctx, ofd_document *doc)
     const ofd_document_part document(ctx, doc);
     for (ofd_xml *node = fz_xml_down(fz_xml_find_down(document.root(), "VPreferences")); node;
          node = fz_xml_next(node)) {
-        const char *text = fz_xml_get_text(node);
+        const char *text = kw_xml_get_text(node);
         if (fz_xml_is_tag(node, "PageMode"))
             preferences.page_mode = text && !strcasecmp(text, "UseAttachs")
                 ? 6

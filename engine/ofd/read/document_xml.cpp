@@ -20,7 +20,7 @@ static void raiseMaxUnitId(ofd_document *doc, int used)
 
 static void readMaxUnitId(ofd_document *doc, ofd_xml *common)
 {
-    const char *text = fz_xml_get_text(fz_xml_find_down(common, "MaxUnitID"));
+    const char *text = kw_xml_get_text(fz_xml_find_down(common, "MaxUnitID"));
     const int value = text ? fz_atoi(text) : -1;
     doc->max_unit_id = (value >= 0 && value < highestUnitId ? value : 1000) + 1;
 }
@@ -46,7 +46,7 @@ static void readCommonData(fz_context *ctx, ofd_document *doc, ofd_xml *common, 
     doc->default_colorspace = -1;
     ofd_read_boxes(fz_xml_find_down(common, "PageArea"), body->boxes);
     for (ofd_xml *node = fz_xml_down(common); node; node = fz_xml_next(node)) {
-        const char *text = fz_xml_get_text(node);
+        const char *text = kw_xml_get_text(node);
         if (fz_xml_is_tag(node, "TemplatePage"))
             readTemplate(doc, node);
         else if (!text)
@@ -84,7 +84,7 @@ static void readParts(fz_context *ctx, ofd_document *doc, ofd_xml *root, pagewel
     } parts[] = { { "Annotations", &body->annotations }, { "Attachments", &body->attachments },
         { "CustomTags", &body->custom_tags }, { "Fields", &body->fields } };
     for (const auto &part : parts)
-        if (const char *location = fz_xml_get_text(fz_xml_find_down(root, part.name)))
+        if (const char *location = kw_xml_get_text(fz_xml_find_down(root, part.name)))
             *part.path = ofd_part_path(ctx, doc, body->folder, location);
 }
 
@@ -245,7 +245,7 @@ int ofd_document_add_template_node(
     fz_context *ctx, ofd_document *doc, ofd_xml *root, int id, const char *location, const char *z_order)
 {
     const std::string text = std::to_string(id);
-    ofd_xml_attr *attributes = fz_xml_new_attribute_list(
+    ofd_xml_attr *attributes = kw_xml_new_attribute_list(
         ctx, z_order ? 3 : 2, "ID", text.c_str(), "BaseLoc", location, "ZOrder", z_order);
     ofd_xml *common = fz_xml_find_down(root, "CommonData");
     ofd_xml *node = ofd_add_element(ctx, common, "TemplatePage", attributes);
@@ -260,7 +260,7 @@ int ofd_add_res_file(fz_context *ctx, ofd_document *doc, const char *kind, const
     const ofd_document_part document(ctx, doc);
     ofd_xml *common = fz_xml_find_down(document.root(), "CommonData");
     const char *location = path.c_str() + (common ? doc->active->folder.size() : 0);
-    if (fz_xml_set_text(ctx, ofd_add_element(ctx, common, kind, nullptr), location))
+    if (kw_xml_set_text(ctx, ofd_add_element(ctx, common, kind, nullptr), location))
         return OFD_ERROR_NO_NODE;
     (strcmp(kind, "PublicRes") ? doc->active->document_res : doc->active->public_res).push_back(path);
     document.changed();

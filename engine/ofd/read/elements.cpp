@@ -40,7 +40,7 @@ static size_t placeOf(const char *row, const char *name)
 
 ofd_xml *ofd_add_element(fz_context *ctx, ofd_xml *parent, const char *name, ofd_xml_attr *attributes)
 {
-    ofd_xml *element = fz_xml_append_child(ctx, parent, name, attributes);
+    ofd_xml *element = kw_xml_append_child(ctx, parent, name, attributes);
     for (const auto &order : orders) {
         const size_t place = element && fz_xml_is_tag(parent, order.parent) ? placeOf(order.children, name)
                                                                             : 0;
@@ -52,7 +52,7 @@ ofd_xml *ofd_add_element(fz_context *ctx, ofd_xml *parent, const char *name, ofd
             if (other && other <= place)
                 before = child;
         }
-        fz_xml_attach_behind(ctx, parent, before, element);
+        kw_xml_attach_behind(ctx, parent, before, element);
         break;
     }
     return element;
@@ -66,5 +66,5 @@ ofd_xml *ofd_ensure_element(fz_context *ctx, ofd_xml *parent, const char *name)
 
 bool ofd_set_child_text(fz_context *ctx, ofd_xml *parent, const char *name, const char *text)
 {
-    return !fz_xml_set_text(ctx, ofd_ensure_element(ctx, parent, name), text);
+    return !kw_xml_set_text(ctx, ofd_ensure_element(ctx, parent, name), text);
 }

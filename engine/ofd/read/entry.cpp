@@ -53,7 +53,7 @@ ofd_xml *ofd_parse_bytes(fz_context *ctx, const unsigned char *data, size_t leng
 {
     ofd_xml *root = nullptr;
     fz_var(root);
-    fz_try(ctx) root = length > xmlLimit ? nullptr : fz_parse_xml_tree(ctx, data, length);
+    fz_try(ctx) root = length > xmlLimit ? nullptr : kw_parse_xml_tree(ctx, data, length);
     fz_catch(ctx) root = nullptr;
     return root;
 }
@@ -132,7 +132,7 @@ static ofd_entry *put(
     const int state = ofd_has_archive_entry(ctx, doc, path) ? ENTRY_CHANGED : ENTRY_ADDED;
     ofd_entry *entry = ofd_lookup_entry(doc, path);
     if (entry) { // others may hold it, so it gets the new content
-        fz_drop_xml_tree(ctx, entry->xml);
+        kw_drop_xml_tree(ctx, entry->xml);
         fz_drop_buffer(ctx, entry->bytes);
         fz_drop_buffer(ctx, entry->stored);
         entry->stored = nullptr;
@@ -183,7 +183,7 @@ void ofd_drop_entry(fz_context *ctx, ofd_entry *entry)
 {
     if (!entry || --entry->refs > 0)
         return;
-    fz_drop_xml_tree(ctx, entry->xml);
+    kw_drop_xml_tree(ctx, entry->xml);
     fz_drop_buffer(ctx, entry->bytes);
     fz_drop_buffer(ctx, entry->stored);
     delete entry;
@@ -191,7 +191,7 @@ void ofd_drop_entry(fz_context *ctx, ofd_entry *entry)
 
 ofd_xml *ofd_new_root(fz_context *ctx, const char *name)
 {
-    return fz_xml_new_element(ctx, "ofd", name, fz_xml_new_attribute(ctx, "xmlns:ofd", OFD_NAMESPACE));
+    return kw_xml_new_element(ctx, "ofd", name, kw_xml_new_attribute(ctx, "xmlns:ofd", OFD_NAMESPACE));
 }
 
 ofd_entry *ofd_put_xml_entry(
@@ -290,7 +290,7 @@ fz_buffer *ofd_entry_to_buffer(fz_context *ctx, ofd_document *doc, ofd_entry *en
     if (entry->bytes)
         return fz_keep_buffer(ctx, entry->bytes);
     if (entry->state == ENTRY_CHANGED || (entry->state == ENTRY_ADDED && !entry->stored))
-        return fz_xml_to_buffer(ctx, entry->xml);
+        return kw_xml_to_buffer(ctx, entry->xml);
     if (entry->stored)
         return fz_keep_buffer(ctx, entry->stored);
     std::string encrypted;
@@ -316,7 +316,7 @@ ofd_entry *copy_entry(fz_context *ctx, ofd_entry *entry, int *counter)
     ofd_xml *xml = nullptr;
     fz_buffer *bytes = nullptr;
     if (entry && entry->xml)
-        xml = fz_xml_copy_renumbered(ctx, nullptr, entry->xml, counter, XML_APPEND);
+        xml = kw_xml_copy_renumbered(ctx, nullptr, entry->xml, counter, XML_APPEND);
     else if (entry && entry->bytes) {
         unsigned char *data = nullptr;
         const size_t length = fz_buffer_storage(ctx, entry->bytes, &data);

@@ -64,7 +64,7 @@ std::string ofd_box_text(const ofd_box &box)
 void ofd_read_boxes(ofd_xml *area, ofd_box boxes[4])
 {
     for (int kind = BOX_PHYSICAL; kind <= BOX_CONTENT; ++kind)
-        boxes[kind] = ofd_parse_box(fz_xml_get_text(fz_xml_find_down(area, boxNames[kind])));
+        boxes[kind] = ofd_parse_box(kw_xml_get_text(fz_xml_find_down(area, boxNames[kind])));
 }
 
 int ofd_get_page_box(fz_context *ctx, ofd_document *doc, int kind, int number, ofd_box *out)
@@ -198,7 +198,7 @@ int ofd_has_watermark(fz_context *ctx, ofd_document *doc)
     ofd_entry *entry = path.empty() ? nullptr : ofd_read_entry(ctx, doc, path.c_str());
     bool found = false;
     for (ofd_xml *page = entry ? fz_xml_down(entry->xml) : nullptr; page && !found; page = fz_xml_next(page))
-        if (const char *location = fz_xml_get_text(fz_xml_find_down(page, "FileLoc")))
+        if (const char *location = kw_xml_get_text(fz_xml_find_down(page, "FileLoc")))
             found = hasWatermark(ctx, doc, ofd_part_path(ctx, doc, ofd_path_folder(path), location).c_str());
     ofd_drop_entry(ctx, entry);
     return found;

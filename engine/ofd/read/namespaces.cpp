@@ -15,17 +15,17 @@ static bool isOfd(const char *uri) { return uri && !strncasecmp(uri, OFD_NAMESPA
 static bool walk(
     fz_context *ctx, ofd_xml *element, const char *prefix, std::vector<std::string> foreign, bool fix)
 {
-    for (ofd_xml_attr *each = fz_xml_first_attribute(element); each; each = fz_xml_next_attribute(each)) {
-        const char *name = fz_xml_attribute_name(each);
-        if (!strncasecmp(name, "xmlns:", 6) && !isOfd(fz_xml_attribute_value(each)))
+    for (ofd_xml_attr *each = kw_xml_first_attribute(element); each; each = kw_xml_next_attribute(each)) {
+        const char *name = kw_xml_attribute_name(each);
+        if (!strncasecmp(name, "xmlns:", 6) && !isOfd(kw_xml_attribute_value(each)))
             foreign.push_back(name + 6);
     }
-    const char *own = fz_xml_prefix(element);
+    const char *own = kw_xml_prefix(element);
     const std::string present = own ? own : "";
     const bool wrong = present != prefix
         && std::find(foreign.begin(), foreign.end(), present) == foreign.end();
     if (wrong && fix)
-        fz_xml_set_prefix(ctx, element, prefix);
+        kw_xml_set_prefix(ctx, element, prefix);
     bool any = wrong;
     for (ofd_xml *child = fz_xml_down(element); child && (fix || !any); child = fz_xml_next(child)) {
         if (fz_xml_tag(child))
@@ -40,16 +40,16 @@ bool ofd_check_xml_namespace(fz_context *ctx, ofd_xml *root, bool fix)
     if (!tag || !ofd_part_root(tag))
         return false;
     std::string prefix;
-    for (ofd_xml_attr *each = fz_xml_first_attribute(root); each && prefix.empty();
-         each = fz_xml_next_attribute(each)) {
-        const char *name = fz_xml_attribute_name(each);
-        if (!strncasecmp(name, "xmlns:", 6) && isOfd(fz_xml_attribute_value(each)))
+    for (ofd_xml_attr *each = kw_xml_first_attribute(root); each && prefix.empty();
+         each = kw_xml_next_attribute(each)) {
+        const char *name = kw_xml_attribute_name(each);
+        if (!strncasecmp(name, "xmlns:", 6) && isOfd(kw_xml_attribute_value(each)))
             prefix = name + 6;
     }
     if (!prefix.empty())
         return walk(ctx, root, prefix.c_str(), {}, fix);
     if (fix) {
-        fz_xml_set_attribute(ctx, root, "xmlns:ofd", OFD_NAMESPACE);
+        kw_xml_set_attribute(ctx, root, "xmlns:ofd", OFD_NAMESPACE);
         walk(ctx, root, "ofd", {}, true);
     }
     return true;

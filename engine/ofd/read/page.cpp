@@ -109,7 +109,7 @@ static void complete(fz_context *ctx, ofd_document *doc, fixpage *fix, ofd_xml *
     if (ofd_box_is_empty(physical))
         physical = defaultBox(ctx, doc, fix);
     const ofd_box cropped = intersection(
-        physical, ofd_parse_box(fz_xml_get_text(fz_xml_find_down(area, "CropBox"))));
+        physical, ofd_parse_box(kw_xml_get_text(fz_xml_find_down(area, "CropBox"))));
     if (!ofd_box_is_empty(cropped))
         physical = cropped;
     if (area && ofd_box_is_empty(fix->boxes[BOX_APPLICATION]))
@@ -119,7 +119,7 @@ static void complete(fz_context *ctx, ofd_document *doc, fixpage *fix, ofd_xml *
             fix->boxes[kind] = doc->active->boxes[kind];
 
     float degrees = 0;
-    fix->has_rotation = ofd_parse_numbers(fz_xml_get_text(fz_xml_find_down(area, "Rotate")), &degrees, 1) > 0;
+    fix->has_rotation = ofd_parse_numbers(kw_xml_get_text(fz_xml_find_down(area, "Rotate")), &degrees, 1) > 0;
     fix->rotation = degrees;
     setMatrix(fix);
     fix->completed = true;
@@ -150,7 +150,7 @@ ofd_xml *ofd_parse_page_head(fz_context *ctx, const unsigned char *data, size_t 
     const char *const begin = reinterpret_cast<const char *>(data), *const end = begin + size;
     const char *root = findTag(begin, end, "Page"), *content = findTag(begin, end, "Content");
     if (!root || !content || root > content
-        || fz_xml_may_have(data + (content - begin), size_t(end - content), wanted))
+        || kw_xml_may_have(data + (content - begin), size_t(end - content), wanted))
         return nullptr;
     const std::string name(root + 1, strcspn(root + 1, " \t\r\n/>"));
     const std::string head = std::string(begin, content) + "</" + name + ">";
@@ -170,7 +170,7 @@ static bool completeFromHead(fz_context *ctx, ofd_document *doc, fixpage *fix)
     if (!head)
         return false;
     complete(ctx, doc, fix, head);
-    fz_drop_xml_tree(ctx, head);
+    kw_drop_xml_tree(ctx, head);
     return true;
 }
 
@@ -219,7 +219,7 @@ static void readResources(fz_context *ctx, ofd_page *page, ofd_xml *root)
     const auto read = [&](ofd_xml *part, const std::string &folder) {
         int left = OFD_MOST_RES_FILES;
         for (ofd_xml *node = fz_xml_down(part); node && left; node = fz_xml_next(node)) {
-            const char *location = fz_xml_is_tag(node, "PageRes") ? fz_xml_get_text(node) : nullptr;
+            const char *location = fz_xml_is_tag(node, "PageRes") ? kw_xml_get_text(node) : nullptr;
             const char *id = fz_xml_is_tag(node, "Template") ? fz_xml_att(node, "TemplateID") : nullptr;
             if (location)
                 add(files, ofd_part_path(ctx, page->doc, folder, location));

@@ -132,8 +132,8 @@ bool ofd_list_page_file(fz_context *ctx, ofd_xml *list, int id, const std::strin
 {
     ofd_xml *page = ofd_find_listed_page(list, id);
     if (!page)
-        page = fz_xml_append_child(
-            ctx, list, "Page", fz_xml_new_attribute(ctx, "PageID", std::to_string(id).c_str()));
+        page = kw_xml_append_child(
+            ctx, list, "Page", kw_xml_new_attribute(ctx, "PageID", std::to_string(id).c_str()));
     return ofd_set_child_text(ctx, page, "FileLoc", location.c_str());
 }
 
@@ -145,7 +145,7 @@ std::string ofd_get_annotations_path(fz_context *ctx, ofd_document *doc)
 std::string ofd_listed_page_file(
     fz_context *ctx, ofd_document *doc, const std::string &index, ofd_xml *listed_page)
 {
-    const char *location = fz_xml_get_text(fz_xml_down(listed_page));
+    const char *location = kw_xml_get_text(fz_xml_down(listed_page));
     std::string path = location ? ofd_part_path(ctx, doc, ofd_path_folder(index), location) : "";
     if (location && !ofd_has_part(ctx, doc, path))
         path = ofd_part_path(ctx, doc, doc->active->folder, location);
@@ -154,7 +154,7 @@ std::string ofd_listed_page_file(
 
 std::string ofd_attachment_part(fz_context *ctx, ofd_document *doc, ofd_xml *attachment)
 {
-    const char *location = fz_xml_get_text(fz_xml_find_down(attachment, "FileLoc"));
+    const char *location = kw_xml_get_text(fz_xml_find_down(attachment, "FileLoc"));
     return location ? ofd_part_path(ctx, doc, ofd_path_folder(doc->active->attachments), location) : "";
 }
 

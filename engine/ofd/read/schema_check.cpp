@@ -36,7 +36,7 @@ static const char *rootOf(const char *text)
 }
 
 static bool fails(
-    fz_context *ctx, fz_archive *archive, const char *name, fz_xml_schema_check_fn *check, void *user)
+    fz_context *ctx, fz_archive *archive, const char *name, kw_xml_schema_check_fn *check, void *user)
 {
     fz_buffer *bytes = nullptr;
     bool failed = false;
@@ -48,20 +48,20 @@ static bool fails(
         const char *text = fz_string_from_buffer(ctx, bytes);
         const size_t length = fz_buffer_storage(ctx, bytes, nullptr);
         if (length == 0)
-            fz_warn(ctx, "[fz_check_schema_inside_zip] %s has 0 length", name);
+            fz_warn(ctx, "[kw_check_schema_inside_zip] %s has 0 length", name);
         failed = check(text, int(length), rootOf(text), name, user) > 0;
     }
     fz_always(ctx) fz_drop_buffer(ctx, bytes);
     fz_catch(ctx)
     {
-        fz_warn(ctx, "[fz_check_schema_inside_zip] catch error at fz_xml_schema_check_fn callback");
+        fz_warn(ctx, "[kw_check_schema_inside_zip] catch error at kw_xml_schema_check_fn callback");
         failed = true;
     }
     return failed;
 }
 
-fz_buffer *fz_check_schema_inside_zip(
-    fz_context *ctx, fz_archive *archive, fz_xml_schema_check_fn *check, void *user)
+fz_buffer *kw_check_schema_inside_zip(
+    fz_context *ctx, fz_archive *archive, kw_xml_schema_check_fn *check, void *user)
 {
     if (!ctx || !archive || !check)
         return nullptr;

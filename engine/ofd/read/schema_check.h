@@ -9,10 +9,10 @@
 const char *ofd_part_root(const char *name);
 
 // root: of the entry's root element, or null when OFD knows no such part. Above 0: the entry fails.
-typedef int fz_xml_schema_check_fn(
+typedef int kw_xml_schema_check_fn(
     const char *data, int length, const char *root, const char *entry, void *user);
 // New bytes: the names of the failing entries, each followed by ";". What cannot be read fails, too.
-fz_buffer *fz_check_schema_inside_zip(
-    fz_context *ctx, fz_archive *archive, fz_xml_schema_check_fn *check, void *user);
+fz_buffer *kw_check_schema_inside_zip(
+    fz_context *ctx, fz_archive *archive, kw_xml_schema_check_fn *check, void *user);
 
 #endif

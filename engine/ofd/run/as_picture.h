@@ -37,7 +37,7 @@ void ofd_draw_as_picture(
         doc->run_flags &= ~RUN_PLAIN_DEVICE;
         draw();
         fz_close_device(ctx, run->dev);
-        image = fz_new_packed_image(ctx, pixels);
+        image = kw_new_packed_image(ctx, pixels);
         fz_fill_image(ctx, device, image, place, alpha, fz_default_color_params);
     }
     fz_always(ctx)

@@ -54,7 +54,7 @@ bool readArea(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_run_contex
     if (isText) {
         area->path = ofd_text_outline(ctx, doc, page, shape);
     } else {
-        const char *data = fz_xml_get_text(fz_xml_find_down(shape, "AbbreviatedData"));
+        const char *data = kw_xml_get_text(fz_xml_find_down(shape, "AbbreviatedData"));
         if (!data)
             return false;
         area->path = ofd_parse_abbreviated_data(ctx, data, true, nullptr);

@@ -97,7 +97,7 @@ int ofd_listed_glyph(ofd_font_res *res, const fz_font *font, int number)
 // ---- fonts ----
 
 static fz_font *findVariant(
-    const std::vector<ofd_font_variant> &variants, const fz_font_face *face, bool bold, bool italic)
+    const std::vector<ofd_font_variant> &variants, const kw_font_face *face, bool bold, bool italic)
 {
     for (const ofd_font_variant &variant : variants)
         if (variant.face == face && variant.bold == bold && variant.italic == italic)
@@ -114,14 +114,14 @@ static ofd_font_list *listOf(ofd_document *doc)
 
 // Font resources that fall back to the same face share one font, and with it its glyphs.
 static fz_font *systemFont(
-    fz_context *ctx, ofd_document *doc, const fz_font_face *face, int weight, bool italic)
+    fz_context *ctx, ofd_document *doc, const kw_font_face *face, int weight, bool italic)
 {
     std::vector<ofd_font_variant> &fonts = listOf(doc)->system;
     const bool bold = weight >= 600 && face->weight < 600;
     italic = italic && !face->italic;
     fz_font *font = findVariant(fonts, face, bold, italic);
     if (!font) {
-        font = fz_new_system_font(ctx, face, weight, italic);
+        font = kw_new_system_font(ctx, face, weight, italic);
         fonts.push_back({ face, bold, italic, font });
     }
     return font;
@@ -155,9 +155,9 @@ static fz_font *embeddedFont(fz_context *ctx, ofd_font_res *res, int weight, boo
     return font;
 }
 
-static fz_font_request requestOf(const ofd_font_res *res, int weight, bool italic)
+static kw_font_request requestOf(const ofd_font_res *res, int weight, bool italic)
 {
-    fz_font_request request;
+    kw_font_request request;
     request.name = res->name.c_str();
     request.family = res->family.c_str();
     request.weight = weight;
@@ -176,8 +176,8 @@ fz_font *ofd_styled_font(fz_context *ctx, ofd_document *doc, ofd_font_res *res, 
     if (res->embedded) {
         font = embeddedFont(ctx, res, wanted, italic);
     } else {
-        fz_font_match match = FONT_NONE;
-        const fz_font_face *face = fz_lookup_font(requestOf(res, wanted, italic), &match);
+        kw_font_match match = FONT_NONE;
+        const kw_font_face *face = kw_lookup_font(requestOf(res, wanted, italic), &match);
         font = face ? systemFont(ctx, doc, face, wanted, italic) : lastFont(ctx, doc);
     }
     res->choices.push_back({ weight, italic, font });
@@ -188,7 +188,7 @@ int ofd_encode_character(fz_context *ctx, ofd_document *doc, ofd_font_res *res, 
     int unicode, fz_font **font)
 {
     if (res->symbols)
-        unicode = fz_symbol_character(fz_font_key(res->name), unicode);
+        unicode = kw_symbol_character(kw_font_key(res->name), unicode);
     const int glyph = glyphOf(ctx, res, *font, unicode);
     if (glyph > 0)
         return glyph;
@@ -206,11 +206,11 @@ int ofd_encode_character(fz_context *ctx, ofd_document *doc, ofd_font_res *res, 
     if (known != res->others.end()) {
         other = known->second;
     } else {
-        const fz_font_request request = requestOf(res, weight, italic);
-        fz_font_match match = FONT_NONE;
-        const fz_font_face *face = fz_lookup_font(request, &match);
-        if (!fz_face_has_character(face, unicode))
-            face = fz_lookup_font_for_character(request, unicode);
+        const kw_font_request request = requestOf(res, weight, italic);
+        kw_font_match match = FONT_NONE;
+        const kw_font_face *face = kw_lookup_font(request, &match);
+        if (!kw_face_has_character(face, unicode))
+            face = kw_lookup_font_for_character(request, unicode);
         other = face ? systemFont(ctx, doc, face, weight, italic) : lastFont(ctx, doc);
         res->others[key] = other;
     }
@@ -257,11 +257,11 @@ static ofd_font_res *newFontRes(ofd_xml *element)
 
 static void lookUpSystemFont(fz_context *ctx, ofd_document *doc, ofd_font_res *res)
 {
-    fz_font_match match = FONT_NONE;
-    fz_lookup_font(requestOf(res, res->bold ? 700 : 0, res->italic), &match);
+    kw_font_match match = FONT_NONE;
+    kw_lookup_font(requestOf(res, res->bold ? 700 : 0, res->italic), &match);
     res->missing = match != FONT_INSTALLED;
-    const fz_font_kind *kind = fz_font_kind_of(fz_font_key(res->name));
-    res->symbols = res->missing && fz_symbol_character(fz_font_key(res->name), 0xf0b7) != 0xf0b7;
+    const kw_font_kind *kind = kw_font_kind_of(kw_font_key(res->name));
+    res->symbols = res->missing && kw_symbol_character(kw_font_key(res->name), 0xf0b7) != 0xf0b7;
     res->half_width = res->missing && (!kind || kind->half_width);
     res->base = ofd_styled_font(ctx, doc, res, 0, res->italic);
 }
@@ -269,7 +269,7 @@ static void lookUpSystemFont(fz_context *ctx, ofd_document *doc, ofd_font_res *r
 static void readFontFile(fz_context *ctx, ofd_document *doc, const ofd_res *found, ofd_font_res *res)
 {
     ofd_xml *file = fz_xml_find_down(found->element, "FontFile");
-    const char *name = fz_xml_get_text(fz_xml_down(file));
+    const char *name = kw_xml_get_text(fz_xml_down(file));
     if (!name)
         return;
     fz_try(ctx)

@@ -9,7 +9,7 @@
 
 // A font with the style that a text object asks for.
 struct ofd_font_variant {
-    const fz_font_face *face; // null for the embedded font
+    const kw_font_face *face; // null for the embedded font
     bool bold, italic;
     fz_font *font; // owned
 };

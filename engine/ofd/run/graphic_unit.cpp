@@ -35,8 +35,8 @@ void readOverlay(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_xml *el
     static const char *const caps[] = { "Butt", "Round", "Square", "Triangle" };
     static const char *const joins[] = { "Miter", "Round", "Bevel" };
     ofd_draw_param &param = out->param;
-    for (ofd_xml_attr *at = fz_xml_first_attribute(element); at; at = fz_xml_next_attribute(at)) {
-        const char *name = fz_xml_attribute_name(at), *value = fz_xml_attribute_value(at);
+    for (ofd_xml_attr *at = kw_xml_first_attribute(element); at; at = kw_xml_next_attribute(at)) {
+        const char *name = kw_xml_attribute_name(at), *value = kw_xml_attribute_value(at);
         if (!strcmp(name, "LineWidth")) {
             if (!strcmp(value, "inf"))
                 continue;

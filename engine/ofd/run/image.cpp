@@ -34,7 +34,7 @@ fz_image *ofd_load_image(
     if (!mask)
         return image;
     fz_image *masked = nullptr;
-    fz_try(ctx) masked = fz_new_masked_image(ctx, image, mask);
+    fz_try(ctx) masked = kw_new_masked_image(ctx, image, mask);
     fz_always(ctx) fz_drop_image(ctx, image);
     fz_catch(ctx) fz_rethrow(ctx);
     return masked;

@@ -92,7 +92,7 @@ void thicken(fz_context *ctx, Drawing *d, fz_rect bounds)
 
 const char *pathData(ofd_xml *element)
 {
-    return fz_xml_get_text(fz_xml_find_down(element, "AbbreviatedData"));
+    return kw_xml_get_text(fz_xml_find_down(element, "AbbreviatedData"));
 }
 
 } // namespace

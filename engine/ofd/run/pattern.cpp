@@ -62,7 +62,7 @@ void runGrid(
         fz_warn(ctx, "a pattern with %g cells is left out", cells);
         return;
     }
-    if (cells * fz_xml_count_children(grid.content) <= drawnObjects) {
+    if (cells * kw_xml_count_children(grid.content) <= drawnObjects) {
         for (int row = int(y0); row < int(y1); ++row)
             for (int column = int(x0); column < int(x1); ++column)
                 runCell(ctx, doc, page, run, grid, column, row);

@@ -102,7 +102,7 @@ void ofd_trim_resources(fz_context *ctx, ofd_document *doc)
 static std::string indexKey(const char *list, const char *id)
 {
     // Some programs misspell the list of draw parameters.
-    return fz_ascii_lower(std::string(strcmp(list, "DrawParms") ? list : "DrawParams") + " " + id);
+    return kw_ascii_lower(std::string(strcmp(list, "DrawParms") ? list : "DrawParams") + " " + id);
 }
 
 // The first of a file's resources that bears the ID.
@@ -264,7 +264,7 @@ static void *buildColorspace(fz_context *ctx, ofd_document *, const ofd_res *res
         }
         space->palette_size = size;
         for (int i = 0; i < size; ++i, entries = fz_xml_next(entries)) {
-            ofd_parse_color_values(fz_xml_get_text(entries), space->palette[i], 4);
+            ofd_parse_color_values(kw_xml_get_text(entries), space->palette[i], 4);
             ofd_normalize_color(space->palette[i], 4, space->bits);
         }
     }
@@ -286,7 +286,7 @@ static const char *paletteId(ofd_xml *root, int index)
 {
     ofd_xml *first = fz_xml_find_down(fz_xml_find_down(root, "ColorSpaces"), "ColorSpace");
     for (ofd_xml *space = first; space; space = fz_xml_find_next(space, "ColorSpace"))
-        if (index >= 0 && fz_xml_count_children(fz_xml_find_down(space, "Palette")) > index)
+        if (index >= 0 && kw_xml_count_children(fz_xml_find_down(space, "Palette")) > index)
             return fz_xml_att(space, "ID");
     return fz_xml_att(first, "ID");
 }
@@ -305,7 +305,7 @@ const ofd_colorspace *ofd_load_palette_colorspace(fz_context *ctx, ofd_document 
 
 static fz_buffer *readMedia(fz_context *ctx, ofd_document *doc, const ofd_res *res, const char **name)
 {
-    *name = fz_xml_get_text(fz_xml_down(res->element));
+    *name = kw_xml_get_text(fz_xml_down(res->element));
     if (!*name || !**name)
         ofd_throw(ctx, OFD_ERROR_NO_NODE, "xml media file error!");
     fz_buffer *bytes = ofd_read_res_file(ctx, doc, res->base, *name);

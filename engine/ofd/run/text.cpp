@@ -13,7 +13,7 @@ static const float slant = 0.36397f;
 
 static bool isType1(fz_font *font)
 {
-    const char *format = fz_font_format_name(font);
+    const char *format = kw_font_format_name(font);
     return format && !strcmp(format, "Type 1");
 }
 

@@ -72,7 +72,7 @@ static void readGlyphList(ofd_xml *element, int base, GlyphLists &out)
         start += base;
     list.count = std::max(ofd_int_attribute(element, "CodeCount", 1), 1);
     ofd_xml *glyphs = fz_xml_find_down(element, "Glyphs");
-    const char *text = fz_xml_get_text(fz_xml_down(glyphs));
+    const char *text = kw_xml_get_text(fz_xml_down(glyphs));
     const int count = ofd_int_attribute(element, "GlyphCount", 0);
     while (text && *text) {
         char *end = nullptr;
@@ -176,7 +176,7 @@ static std::vector<int> charactersOf(ofd_xml *object)
     std::vector<int> characters;
     for (ofd_xml *code = fz_xml_find_down(object, "TextCode"); code;
          code = fz_xml_find_next(code, "TextCode"))
-        appendCharacters(fz_xml_get_text(code), characters);
+        appendCharacters(kw_xml_get_text(code), characters);
     return characters;
 }
 
@@ -277,7 +277,7 @@ static void readText(ofd_xml *element, ofd_text_layout *layout)
             readGlyphList(child, position, lists);
         if (!fz_xml_is_tag(child, "TextCode"))
             continue;
-        const char *text = fz_xml_get_text(fz_xml_down(child));
+        const char *text = kw_xml_get_text(fz_xml_down(child));
         if (text && (*text == '\n' || *text == '\r')) // an XML formatter's line and indent
             text += strspn(text, " \t\r\n");
         x = startX = ofd_float_attribute(child, "X", startX);

@@ -41,7 +41,7 @@ static int readReference(fz_context *ctx, ofd_document *doc, ofd_xml *node, bool
     Reference *reference, ofd_part_to_digest *part)
 {
     reference->file = fz_xml_att(node, "FileRef");
-    reference->value = fz_xml_get_text(fz_xml_find_down(node, "CheckValue"));
+    reference->value = kw_xml_get_text(fz_xml_find_down(node, "CheckValue"));
     if (!reference->file || !reference->value)
         return OFD_ERROR_NO_NODE;
     if (strncmp(reference->file, "../", 3) == 0 || strstr(reference->file, "/../")) {
@@ -168,7 +168,7 @@ static bool isCoveredBy(
     for (ofd_xml *node = fz_xml_find_down(references, "Reference"); node;
          node = fz_xml_find_next(node, "Reference")) {
         const char *file = fz_xml_att(node, "FileRef");
-        const char *value = fz_xml_get_text(fz_xml_find_down(node, "CheckValue"));
+        const char *value = kw_xml_get_text(fz_xml_find_down(node, "CheckValue"));
         if (!file || !value || ofd_part_name(doc, ofd_part_path(ctx, doc, "/", file)) != name)
             continue;
         const std::string method = ofd_check_method(references);

@@ -26,7 +26,7 @@ static ofd_document *copyOf(fz_context *ctx, ofd_document *doc)
 
 static fz_buffer *grayPng(fz_context *ctx, fz_image *picture)
 {
-    fz_image *gray = picture ? fz_gray_image(ctx, picture) : nullptr;
+    fz_image *gray = picture ? kw_gray_image(ctx, picture) : nullptr;
     fz_buffer *png = nullptr;
     fz_var(png);
     fz_try(ctx) png = gray ? fz_new_buffer_from_image_as_png(ctx, gray, fz_default_color_params) : nullptr;
@@ -44,14 +44,14 @@ static void addObject(fz_context *ctx, ofd_document *doc, const ofd_page_signatu
     for (ofd_xml *node = fz_xml_find_down(content, "Layer"); node; node = fz_xml_find_next(node, "Layer"))
         layer = node; // the last one, above the others
     if (content && !layer)
-        layer = fz_xml_append_child(ctx, content, "Layer",
-            fz_xml_new_attribute(ctx, "ID", std::to_string(ofd_take_unit_id(ctx, doc)).c_str()));
+        layer = kw_xml_append_child(ctx, content, "Layer",
+            kw_xml_new_attribute(ctx, "ID", std::to_string(ofd_take_unit_id(ctx, doc)).c_str()));
     const ofd_box &box = stamp.box, &clip = stamp.clip;
     const std::string id = std::to_string(ofd_take_unit_id(ctx, doc)), resource = std::to_string(picture),
                       ctm = ofd_numbers_text({ box.w, 0, 0, box.h, -clip.x, -clip.y }),
                       boundary = ofd_numbers_text({ box.x + clip.x, box.y + clip.y, clip.w, clip.h });
-    fz_xml_append_child(ctx, layer, "ImageObject",
-        fz_xml_new_attribute_list(ctx, 5, "ID", id.c_str(), "CTM", ctm.c_str(), "Boundary", boundary.c_str(),
+    kw_xml_append_child(ctx, layer, "ImageObject",
+        kw_xml_new_attribute_list(ctx, 5, "ID", id.c_str(), "CTM", ctm.c_str(), "Boundary", boundary.c_str(),
             "ResourceID", resource.c_str(), "Alpha", alpha));
     if (layer)
         ofd_set_entry_state(entry, ENTRY_CHANGED);
@@ -62,8 +62,8 @@ static void addObject(fz_context *ctx, ofd_document *doc, const ofd_page_signatu
 static ofd_xml *addPictures(fz_context *ctx, ofd_document *doc, const std::string &folder)
 {
     ofd_xml *root = ofd_new_root(ctx, "Res");
-    fz_xml_set_attribute(ctx, root, "BaseLoc", folder.c_str());
-    ofd_xml *list = fz_xml_append_child(ctx, root, "MultiMedias", nullptr);
+    kw_xml_set_attribute(ctx, root, "BaseLoc", folder.c_str());
+    ofd_xml *list = kw_xml_append_child(ctx, root, "MultiMedias", nullptr);
     for (ofd_signature *signature : doc->signatures) {
         fz_buffer *png = signature->stamps.empty() || signature->by_annot
             ? nullptr
@@ -72,17 +72,17 @@ static ofd_xml *addPictures(fz_context *ctx, ofd_document *doc, const std::strin
             continue;
         const int id = ofd_take_unit_id(ctx, doc);
         const std::string name = "Seal_" + std::to_string(id) + ".png";
-        ofd_xml *media = fz_xml_append_child(ctx, list, "MultiMedia",
-            fz_xml_new_attribute_list(
+        ofd_xml *media = kw_xml_append_child(ctx, list, "MultiMedia",
+            kw_xml_new_attribute_list(
                 ctx, 3, "ID", std::to_string(id).c_str(), "Type", "Image", "Format", "PNG"));
-        fz_xml_set_text(ctx, fz_xml_append_child(ctx, media, "MediaFile", nullptr), name.c_str());
+        kw_xml_set_text(ctx, kw_xml_append_child(ctx, media, "MediaFile", nullptr), name.c_str());
         ofd_drop_entry(ctx, ofd_put_entry(ctx, doc, nullptr, (folder + "/" + name).c_str(), png));
         for (const ofd_page_signature &stamp : signature->stamps)
             addObject(ctx, doc, stamp, id);
     }
     if (fz_xml_down(list))
         return root;
-    fz_drop_xml_tree(ctx, root);
+    kw_drop_xml_tree(ctx, root);
     return nullptr;
 }
 

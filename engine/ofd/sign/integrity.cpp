@@ -15,23 +15,23 @@ static const char *const valuePath = "/signedvalue.dat";
 static const char sm3[] = "1.2.156.10197.1.401";
 
 // Paths are compared without case, with or without the first "/".
-static std::string folded(const char *path) { return fz_ascii_lower(path + (*path == '/')); }
+static std::string folded(const char *path) { return kw_ascii_lower(path + (*path == '/')); }
 
 ofd_xml *ofd_new_filelist(fz_context *ctx)
 {
     ofd_xml *root = ofd_new_root(ctx, "DocEntries");
-    fz_xml_add_attributes(ctx, root,
-        fz_xml_new_attribute_list(ctx, 4, "ID", "1", "CreatorName", "QuorelPagewell", "Version", "2.1.0.20",
+    kw_xml_add_attributes(ctx, root,
+        kw_xml_new_attribute_list(ctx, 4, "ID", "1", "CreatorName", "QuorelPagewell", "Version", "2.1.0.20",
             "CreationDate", ofd_format_time(time(nullptr)).c_str()));
-    fz_xml_set_text(ctx, fz_xml_append_child(ctx, root, "SignedValueLoc", nullptr), valuePath);
+    kw_xml_set_text(ctx, kw_xml_append_child(ctx, root, "SignedValueLoc", nullptr), valuePath);
     return root;
 }
 
 void ofd_fill_filelist(fz_context *ctx, ofd_document *doc, ofd_xml *root)
 {
     while (ofd_xml *old = fz_xml_find_down(root, "FileList"))
-        fz_xml_remove(ctx, old);
-    ofd_xml *list = fz_xml_append_child(ctx, root, "FileList", nullptr);
+        kw_xml_remove(ctx, old);
+    ofd_xml *list = kw_xml_append_child(ctx, root, "FileList", nullptr);
     const char *id = fz_xml_att(root, "ID");
     int number = id ? atoi(id) : 0;
     std::unordered_set<std::string> known;
@@ -39,8 +39,8 @@ void ofd_fill_filelist(fz_context *ctx, ofd_document *doc, ofd_xml *root)
     parts.emplace_back(valuePath);
     for (const std::string &part : parts)
         if (known.insert(folded(part.c_str())).second)
-            fz_xml_append_child(ctx, list, "File",
-                fz_xml_new_attribute_list(
+            kw_xml_append_child(ctx, list, "File",
+                kw_xml_new_attribute_list(
                     ctx, 2, "ID", std::to_string(++number).c_str(), "FileLoc", part.c_str()));
 }
 
@@ -50,7 +50,7 @@ int ofd_do_integrity(fz_context *ctx, ofd_document *doc, ofd_provider *provider,
         return OFD_ERROR_ARGUMENT;
     ofd_entry *entry = ofd_read_entry_push(ctx, doc, nullptr, listPath);
     const int state = ofd_entry_state(entry);
-    ofd_xml *before = entry ? fz_xml_copy(ctx, nullptr, entry->xml) : nullptr;
+    ofd_xml *before = entry ? kw_xml_copy(ctx, nullptr, entry->xml) : nullptr;
     if (!entry)
         entry = ofd_put_xml_entry(ctx, doc, nullptr, listPath, ofd_new_filelist(ctx));
     ofd_fill_filelist(ctx, doc, entry->xml);
@@ -63,7 +63,7 @@ int ofd_do_integrity(fz_context *ctx, ofd_document *doc, ofd_provider *provider,
     } else if (code) {
         ofd_forget_entry(ctx, doc, entry);
     } else {
-        fz_drop_xml_tree(ctx, before);
+        kw_drop_xml_tree(ctx, before);
     }
     ofd_drop_entry(ctx, entry);
     return code;

@@ -82,7 +82,7 @@ static std::vector<std::string> namedResources(ofd_xml *page)
 {
     std::vector<std::string> names;
     for (ofd_xml *node = fz_xml_find_down(page, "PageRes"); node; node = fz_xml_find_next(node, "PageRes"))
-        if (const char *name = fz_xml_get_text(node))
+        if (const char *name = kw_xml_get_text(node))
             names.emplace_back(name);
     return names;
 }
@@ -96,16 +96,16 @@ static bool isDocumentRoot(ofd_xml *root)
 static void lookInto(fz_context *ctx, const unsigned char *data, size_t length, KnownPart *known)
 {
     known->looked_into = true;
-    if (fz_xml_may_have(data, length, "PageRes")) {
+    if (kw_xml_may_have(data, length, "PageRes")) {
         ofd_xml *page = ofd_parse_page_head(ctx, data, length, "PageRes");
         page = page ? page : ofd_parse_bytes(ctx, data, length);
         known->page_resources = namedResources(page);
-        fz_drop_xml_tree(ctx, page);
+        kw_drop_xml_tree(ctx, page);
     }
-    if (fz_xml_may_have(data, length, "CommonData")) {
+    if (kw_xml_may_have(data, length, "CommonData")) {
         ofd_xml *root = ofd_parse_bytes(ctx, data, length);
         known->is_root = isDocumentRoot(root);
-        fz_drop_xml_tree(ctx, root);
+        kw_drop_xml_tree(ctx, root);
     }
 }
 

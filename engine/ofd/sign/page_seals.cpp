@@ -10,10 +10,10 @@
 
 static ofd_xml *newAnnot(fz_context *ctx, const char *type, const ofd_box &box, ofd_xml **appearance)
 {
-    ofd_xml *annot = fz_xml_new_element(
-        ctx, "ofd", "Annot", fz_xml_new_attribute_list(ctx, 3, "ID", "0", "Type", type, "Subtype", "None"));
-    *appearance = fz_xml_append_child(ctx, annot, "Appearance",
-        fz_xml_new_attribute(ctx, "Boundary", ofd_numbers_text({ box.x, box.y, box.w, box.h }).c_str()));
+    ofd_xml *annot = kw_xml_new_element(
+        ctx, "ofd", "Annot", kw_xml_new_attribute_list(ctx, 3, "ID", "0", "Type", type, "Subtype", "None"));
+    *appearance = kw_xml_append_child(ctx, annot, "Appearance",
+        kw_xml_new_attribute(ctx, "Boundary", ofd_numbers_text({ box.x, box.y, box.w, box.h }).c_str()));
     return annot;
 }
 
@@ -21,8 +21,8 @@ static ofd_xml *newPicture(fz_context *ctx, const ofd_page_signature &stamp)
 {
     const ofd_box &box = stamp.box, &clip = stamp.clip;
     ofd_xml *appearance = nullptr, *annot = newAnnot(ctx, "Stamp", box, &appearance);
-    fz_xml_append_child(ctx, appearance, "ImageObject",
-        fz_xml_new_attribute_list(ctx, 3, "SealAnnot", "true", "CTM",
+    kw_xml_append_child(ctx, appearance, "ImageObject",
+        kw_xml_new_attribute_list(ctx, 3, "SealAnnot", "true", "CTM",
             ofd_numbers_text({ box.w, 0, 0, box.h, -clip.x, -clip.y }).c_str(), "Boundary",
             ofd_numbers_text({ clip.x, clip.y, clip.w, clip.h }).c_str()));
     return annot;
@@ -32,11 +32,11 @@ static ofd_xml *newPicture(fz_context *ctx, const ofd_page_signature &stamp)
 static void addFrame(fz_context *ctx, ofd_xml *appearance, const ofd_box &shown)
 {
     const float width = 0.5f, right = shown.w - width, bottom = shown.h - width;
-    ofd_xml *object = fz_xml_append_child(ctx, appearance, "PathObject",
-        fz_xml_new_attribute_list(ctx, 3, "Boundary", ofd_numbers_text({ 0, 0, shown.w, shown.h }).c_str(),
+    ofd_xml *object = kw_xml_append_child(ctx, appearance, "PathObject",
+        kw_xml_new_attribute_list(ctx, 3, "Boundary", ofd_numbers_text({ 0, 0, shown.w, shown.h }).c_str(),
             "Stroke", "true", "LineWidth", ofd_numbers_text({ width }).c_str()));
-    fz_xml_append_child(ctx, object, "StrokeColor", fz_xml_new_attribute(ctx, "Value", "255 0 0"));
-    fz_xml_set_text(ctx, fz_xml_append_child(ctx, object, "AbbreviatedData", nullptr),
+    kw_xml_append_child(ctx, object, "StrokeColor", kw_xml_new_attribute(ctx, "Value", "255 0 0"));
+    kw_xml_set_text(ctx, kw_xml_append_child(ctx, object, "AbbreviatedData", nullptr),
         ("M " + ofd_numbers_text({ width, width }) + " L " + ofd_numbers_text({ right, width }) + " L "
             + ofd_numbers_text({ right, bottom }) + " L " + ofd_numbers_text({ width, bottom }) + " C")
             .c_str());
@@ -57,12 +57,12 @@ static ofd_xml *newCross(fz_context *ctx, const ofd_page_signature &stamp, bool 
     std::string path;
     for (const fz_point &corner : corners)
         path += (path.empty() ? "M " : " L ") + ofd_numbers_text({ x + corner.x, y + corner.y });
-    ofd_xml *object = fz_xml_append_child(ctx, appearance, "PathObject",
-        fz_xml_new_attribute_list(ctx, 4, "Boundary", ofd_numbers_text({ 0, 0, shown.w, shown.h }).c_str(),
+    ofd_xml *object = kw_xml_append_child(ctx, appearance, "PathObject",
+        kw_xml_new_attribute_list(ctx, 4, "Boundary", ofd_numbers_text({ 0, 0, shown.w, shown.h }).c_str(),
             "Stroke", "true", "Fill", "true", "LineWidth", "0.01"));
-    fz_xml_append_child(ctx, object, "FillColor", fz_xml_new_attribute(ctx, "Value", "255 0 0"));
-    fz_xml_append_child(ctx, object, "StrokeColor", fz_xml_new_attribute(ctx, "Value", "64 64 64"));
-    fz_xml_set_text(ctx, fz_xml_append_child(ctx, object, "AbbreviatedData", nullptr), (path + " C").c_str());
+    kw_xml_append_child(ctx, object, "FillColor", kw_xml_new_attribute(ctx, "Value", "255 0 0"));
+    kw_xml_append_child(ctx, object, "StrokeColor", kw_xml_new_attribute(ctx, "Value", "64 64 64"));
+    kw_xml_set_text(ctx, kw_xml_append_child(ctx, object, "AbbreviatedData", nullptr), (path + " C").c_str());
     return annot;
 }
 
@@ -77,7 +77,7 @@ static void draw(fz_context *ctx, ofd_run_context *run, ofd_page *page, ofd_xml 
     fz_always(ctx)
     {
         delete annot;
-        fz_drop_xml_tree(ctx, element);
+        kw_drop_xml_tree(ctx, element);
     }
     fz_catch(ctx) fz_rethrow(ctx);
 }
@@ -111,7 +111,7 @@ static void drawPicture(fz_context *ctx, ofd_run_context *run, ofd_page *page, o
 {
     const bool print = run->usage && strcmp(run->usage, "Print") == 0;
     const bool gray = print && signature->printing == SEAL_PRINTED_GRAY;
-    fz_image *shown = gray ? fz_gray_image(ctx, picture) : fz_keep_image(ctx, picture);
+    fz_image *shown = gray ? kw_gray_image(ctx, picture) : fz_keep_image(ctx, picture);
     fz_image *antifake = antifakePicture(ctx, signature);
     fz_try(ctx)
     {

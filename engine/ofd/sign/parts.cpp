@@ -92,7 +92,7 @@ private:
     void addNamedFiles(const std::string &folder, ofd_xml *node)
     {
         for (; node; node = fz_xml_next(node)) {
-            const char *file = fz_xml_tag(node) ? fz_xml_att(node, "Profile") : fz_xml_get_text(node);
+            const char *file = fz_xml_tag(node) ? fz_xml_att(node, "Profile") : kw_xml_get_text(node);
             if (file && *file)
                 add(ofd_resource_part(ctx, doc, folder, file), PART_CONTENT);
             addNamedFiles(folder, fz_xml_down(node));

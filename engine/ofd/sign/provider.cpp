@@ -17,7 +17,7 @@ static std::string utf8(std::string text)
 {
     std::string converted;
     text.resize(strlen(text.c_str()));
-    if (!fz_is_utf8(text.data(), text.size()) && fz_to_utf8("GB18030", text.data(), text.size(), &converted))
+    if (!kw_is_utf8(text.data(), text.size()) && kw_to_utf8("GB18030", text.data(), text.size(), &converted))
         return converted;
     return text;
 }

@@ -26,7 +26,7 @@ static int removeList(fz_context *ctx, ofd_document *doc)
     ofd_entry *root = ofd_read_entry_push(ctx, doc, nullptr, "/OFD.xml");
     ofd_xml *node = fz_xml_find_down(ofd_get_doc_body(ctx, doc, root ? root->xml : nullptr), "Signatures");
     if (node) {
-        fz_xml_remove(ctx, node);
+        kw_xml_remove(ctx, node);
         ofd_set_entry_state(root, ENTRY_CHANGED);
         ofd_delete_entry(ctx, doc, doc->active->signatures.c_str());
         doc->active->signatures.clear();
@@ -51,7 +51,7 @@ static int removeFromList(fz_context *ctx, ofd_document *doc, const std::string 
     ofd_entry *list = ofd_read_entry_push(ctx, doc, nullptr, doc->active->signatures.c_str());
     int code = OFD_ERROR_NO_NODE;
     while (ofd_xml *node = list ? findNode(ctx, doc, list, path) : nullptr) { // some lists name it twice
-        fz_xml_remove(ctx, node);
+        kw_xml_remove(ctx, node);
         ofd_set_entry_state(list, ENTRY_CHANGED);
         code = 0;
     }

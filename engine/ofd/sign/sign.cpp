@@ -54,7 +54,7 @@ public:
         , entry(ctx, doc, request.plain)
     {
     }
-    ~Signing() { fz_drop_xml_tree(ctx, root); }
+    ~Signing() { kw_drop_xml_tree(ctx, root); }
     Signing(const Signing &) = delete;
     Signing &operator=(const Signing &) = delete;
 
@@ -75,7 +75,7 @@ private:
     }
     std::string bytesOf(ofd_xml *tree) const
     {
-        return ofd_take_content(ctx, tree ? fz_xml_to_buffer(ctx, tree) : nullptr);
+        return ofd_take_content(ctx, tree ? kw_xml_to_buffer(ctx, tree) : nullptr);
     }
 
     fz_context *ctx;
@@ -120,8 +120,8 @@ std::vector<std::string> Signing::coveredParts() const
 
 int Signing::addReference(const std::string &path, const std::string &digest)
 {
-    ofd_xml *reference = fz_xml_append_child(
-        ctx, references, "Reference", fz_xml_new_attribute(ctx, "FileRef", path.c_str()));
+    ofd_xml *reference = kw_xml_append_child(
+        ctx, references, "Reference", kw_xml_new_attribute(ctx, "FileRef", path.c_str()));
     const auto bytes = reinterpret_cast<const unsigned char *>(digest.data());
     return add(reference, "CheckValue", base64_standard_encode(bytes, digest.size()))
         ? 0
@@ -130,8 +130,8 @@ int Signing::addReference(const std::string &path, const std::string &digest)
 
 int Signing::addReferences()
 {
-    references = fz_xml_append_child(
-        ctx, info, "References", fz_xml_new_attribute(ctx, "CheckMethod", digestMethod.c_str()));
+    references = kw_xml_append_child(
+        ctx, info, "References", kw_xml_new_attribute(ctx, "CheckMethod", digestMethod.c_str()));
     // These get their new content only once all is signed.
     std::vector<std::pair<std::string, std::string>> coming = { { entry.list_path, bytesOf(entry.list) } };
     if (entry.ofd)
@@ -166,22 +166,22 @@ void Signing::addStamps()
     for (const ofd_page_signature &stamp : request.stamps) {
         // No two may have the same in one file. Who reads a number finds the signature's in each: "3", "3_2".
         const std::string id = std::to_string(entry.id) + (++number > 1 ? "_" + std::to_string(number) : "");
-        ofd_xml *node = fz_xml_append_child(ctx, info, "StampAnnot",
-            fz_xml_new_attribute_list(ctx, 3, "PageRef", std::to_string(stamp.page_id).c_str(), "ID",
+        ofd_xml *node = kw_xml_append_child(ctx, info, "StampAnnot",
+            kw_xml_new_attribute_list(ctx, 3, "PageRef", std::to_string(stamp.page_id).c_str(), "ID",
                 id.c_str(), "Boundary", boxText(stamp.box).c_str()));
         if (request.clipped)
-            fz_xml_set_attribute(ctx, node, "Clip", boxText(stamp.clip).c_str());
+            kw_xml_set_attribute(ctx, node, "Clip", boxText(stamp.clip).c_str());
     }
 }
 
 int Signing::describe()
 {
     root = ofd_new_root(ctx, "Signature");
-    info = fz_xml_append_child(ctx, root, "SignedInfo", nullptr);
+    info = kw_xml_append_child(ctx, root, "SignedInfo", nullptr);
     ofd_provider_info maker;
     if (provider->info(&maker) == 0)
-        fz_xml_append_child(ctx, info, "Provider",
-            fz_xml_new_attribute_list(ctx, 3, "ProviderName", maker.name.c_str(), "Company",
+        kw_xml_append_child(ctx, info, "Provider",
+            kw_xml_new_attribute_list(ctx, 3, "ProviderName", maker.name.c_str(), "Company",
                 maker.company.c_str(), "Version", maker.version.c_str()));
     int code = provider->sign_method(&signMethod);
     code = code ? code : provider->digest_method(&digestMethod);
@@ -197,7 +197,7 @@ int Signing::describe()
     if (!request.annot)
         addStamps();
     if (!request.plain)
-        add(fz_xml_append_child(ctx, info, "Seal", nullptr), "BaseLoc", "Seal.esl");
+        add(kw_xml_append_child(ctx, info, "Seal", nullptr), "BaseLoc", "Seal.esl");
     return add(root, "SignedValue", "SignedValue.dat") ? 0 : int(OFD_ERROR_RESOURCE);
 }
 
@@ -246,24 +246,24 @@ public:
             return;
         newList = !fz_xml_find_down(annot->element, "Parameters");
         list = ofd_ensure_element(ctx, annot->element, "Parameters");
-        parameter = fz_xml_find_child_by_attribute(list, "Name", "SignRef");
+        parameter = kw_xml_find_child_by_attribute(list, "Name", "SignRef");
         newParameter = !parameter;
         if (!parameter)
-            parameter = fz_xml_append_child(
-                ctx, list, "Parameter", fz_xml_new_attribute(ctx, "Name", "SignRef"));
-        before = ofd_text(fz_xml_get_text(parameter));
-        fz_xml_set_text(ctx, parameter, std::to_string(id).c_str());
+            parameter = kw_xml_append_child(
+                ctx, list, "Parameter", kw_xml_new_attribute(ctx, "Name", "SignRef"));
+        before = ofd_text(kw_xml_get_text(parameter));
+        kw_xml_set_text(ctx, parameter, std::to_string(id).c_str());
         ofd_set_entry_state(entry, ENTRY_CHANGED);
     }
     ~AnnotReference()
     {
         if (entry && !kept) {
             if (newList)
-                fz_xml_remove(ctx, list);
+                kw_xml_remove(ctx, list);
             else if (newParameter)
-                fz_xml_remove(ctx, parameter);
+                kw_xml_remove(ctx, parameter);
             else
-                fz_xml_set_text(ctx, parameter, before.c_str());
+                kw_xml_set_text(ctx, parameter, before.c_str());
             entry->state = state;
         }
         ofd_drop_entry(ctx, entry);

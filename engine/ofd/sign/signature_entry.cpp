@@ -26,14 +26,14 @@ ofd_signature_entry::ofd_signature_entry(fz_context *ctx, ofd_document *doc, boo
 
 ofd_signature_entry::~ofd_signature_entry()
 {
-    fz_drop_xml_tree(ctx, list);
-    fz_drop_xml_tree(ctx, ofd);
+    kw_drop_xml_tree(ctx, list);
+    kw_drop_xml_tree(ctx, ofd);
 }
 
 static ofd_xml *copyOfPart(fz_context *ctx, ofd_document *doc, const char *path)
 {
     ofd_entry *entry = ofd_read_entry(ctx, doc, path);
-    ofd_xml *copy = entry && entry->xml ? fz_xml_copy(ctx, nullptr, entry->xml) : nullptr;
+    ofd_xml *copy = entry && entry->xml ? kw_xml_copy(ctx, nullptr, entry->xml) : nullptr;
     ofd_drop_entry(ctx, entry);
     return copy;
 }
@@ -76,14 +76,14 @@ int ofd_signature_entry::prepare()
     path = folder + "Signature.xml";
 
     ofd_xml *highest = ofd_ensure_element(ctx, list, "MaxSignId");
-    id = ofd_signature_number(fz_xml_get_text(highest));
+    id = ofd_signature_number(kw_xml_get_text(highest));
     for (ofd_xml *node = fz_xml_find_down(list, "Signature"); node;
          node = fz_xml_find_next(node, "Signature"))
         id = std::max(id, ofd_signature_number(fz_xml_att(node, "ID")));
     const std::string number = std::to_string(++id);
-    fz_xml_set_text(ctx, highest, number.c_str());
-    if (!fz_xml_append_child(ctx, list, "Signature",
-            fz_xml_new_attribute_list(
+    kw_xml_set_text(ctx, highest, number.c_str());
+    if (!kw_xml_append_child(ctx, list, "Signature",
+            kw_xml_new_attribute_list(
                 ctx, 3, "ID", number.c_str(), "Type", plain ? "Sign" : "Seal", "BaseLoc", path.c_str())))
         return OFD_ERROR_RESOURCE;
 
@@ -91,9 +91,9 @@ int ofd_signature_entry::prepare()
     ofd_xml *own = ofd_get_doc_body(ctx, doc, ofd);
     if (!own)
         return OFD_ERROR_NO_NODE;
-    const char *named = fz_xml_get_text(fz_xml_find_down(own, "Signatures"));
+    const char *named = kw_xml_get_text(fz_xml_find_down(own, "Signatures"));
     if (named && ofd_part_path(ctx, doc, "/", named) == list_path) {
-        fz_drop_xml_tree(ctx, ofd);
+        kw_drop_xml_tree(ctx, ofd);
         ofd = nullptr;
     } else if (!ofd_set_child_text(ctx, own, "Signatures", list_path.c_str()))
         return OFD_ERROR_RESOURCE;

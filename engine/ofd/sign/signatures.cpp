@@ -85,7 +85,7 @@ static void readStampsQuickly(fz_context *ctx, ofd_document *doc, ofd_signature 
     fz_drop_buffer(ctx, bytes);
     ofd_entry *entry = root ? nullptr : ofd_read_entry(ctx, doc, path);
     ofd_read_stamps(root ? root : entry ? entry->xml : nullptr, signature);
-    fz_drop_xml_tree(ctx, root);
+    kw_drop_xml_tree(ctx, root);
     ofd_drop_entry(ctx, entry);
 }
 
@@ -219,11 +219,11 @@ int ofd_read_signature_files(fz_context *ctx, ofd_document *doc, ofd_entry *entr
     const std::string &path = entry->path;
     const std::string folder = ofd_path_folder(path);
     ofd_xml *info = fz_xml_find_down(entry->xml, "SignedInfo");
-    const char *sealName = fz_xml_get_text(fz_xml_find_down(fz_xml_find_down(info, "Seal"), "BaseLoc"));
-    files->date_time = ofd_text(fz_xml_get_text(fz_xml_find_down(info, "SignatureDateTime")));
-    files->sign_method = ofd_text(fz_xml_get_text(fz_xml_find_down(info, "SignatureMethod")));
+    const char *sealName = kw_xml_get_text(fz_xml_find_down(fz_xml_find_down(info, "Seal"), "BaseLoc"));
+    files->date_time = ofd_text(kw_xml_get_text(fz_xml_find_down(info, "SignatureDateTime")));
+    files->sign_method = ofd_text(kw_xml_get_text(fz_xml_find_down(info, "SignatureMethod")));
     files->check_method = ofd_check_method(fz_xml_find_down(info, "References"));
-    const char *valueName = fz_xml_get_text(fz_xml_find_down(entry->xml, "SignedValue"));
+    const char *valueName = kw_xml_get_text(fz_xml_find_down(entry->xml, "SignedValue"));
     if (valueName)
         files->signed_value_path = ofd_part_path(ctx, doc, folder, valueName);
     if (sealName)

@@ -99,11 +99,11 @@ static int verifyValue(fz_context *ctx, ofd_document *doc, ofd_provider *provide
     if (signature.plain)
         return verifyPlainValue(provider, digest, files.signed_value);
 
-    const char *methodText = fz_xml_get_text(method);
+    const char *methodText = kw_xml_get_text(method);
     ses_signature value;
     ses_read_signature(der_from(files.signed_value), &value);
     code = provider->verify(files.seal, value.property.text(), digest, methodText ? methodText : sm2_with_sm3,
-        ofd_text(fz_xml_get_text(time)), files.signed_value, online);
+        ofd_text(kw_xml_get_text(time)), files.signed_value, online);
     // A provider that overlooks the rest would let a signature pass for every document, or with another
     // picture.
     code = code ? code : ofd_match_signed_value(files, digest);
@@ -202,9 +202,9 @@ int ofd_verify_plain_signature(
     fz_context *ctx, ofd_document *doc, ofd_provider *provider, ofd_entry *entry, const char *method)
 {
     const std::string folder = ofd_path_folder(entry->path);
-    const char *name = fz_xml_get_text(fz_xml_find_down(entry->xml, "SignedValue"));
+    const char *name = kw_xml_get_text(fz_xml_find_down(entry->xml, "SignedValue"));
     if (!name)
-        name = fz_xml_get_text(fz_xml_find_down(entry->xml, "SignedValueLoc"));
+        name = kw_xml_get_text(fz_xml_find_down(entry->xml, "SignedValueLoc"));
     const std::string value = name ? ofd_read_part(ctx, doc, ofd_part_path(ctx, doc, folder, name))
                                    : std::string();
     if (value.empty())

@@ -78,17 +78,17 @@ int ofd_add_media_resource(
     int id = -1;
     for (ofd_xml *medium = known.empty() ? nullptr : fz_xml_down(list); medium;
          medium = fz_xml_next(medium)) {
-        const char *location = fz_xml_get_text(fz_xml_find_down(medium, "MediaFile"));
+        const char *location = kw_xml_get_text(fz_xml_find_down(medium, "MediaFile"));
         if (location && known == location)
             id = ofd_int_attribute(medium, "ID", -1);
     }
     if (list && id < 0) {
         id = ofd_take_unit_id(ctx, doc);
         const std::string path = doc->active->folder + "Res/" + std::to_string(id) + "." + suffix;
-        ofd_xml *medium = fz_xml_append_child(ctx, list, "MultiMedia",
-            fz_xml_new_attribute_list(ctx, 2, "ID", std::to_string(id).c_str(), "Type", type));
+        ofd_xml *medium = kw_xml_append_child(ctx, list, "MultiMedia",
+            kw_xml_new_attribute_list(ctx, 2, "ID", std::to_string(id).c_str(), "Type", type));
         if (!putFile(ctx, doc, medium, "MediaFile", path, bytes)) {
-            fz_xml_remove(ctx, medium);
+            kw_xml_remove(ctx, medium);
             id = -1;
         }
         ofd_set_entry_state(file, ENTRY_CHANGED);
@@ -112,7 +112,7 @@ int ofd_embedded_font_file(fz_context *ctx, ofd_document *doc, int id, fz_buffer
         for (const std::string &file : *files) {
             ofd_entry *entry = ofd_read_entry_push(ctx, doc, nullptr, file.c_str());
             ofd_xml *fonts = entry ? fz_xml_find_down(entry->xml, "Fonts") : nullptr;
-            ofd_xml *element = fz_xml_find_child_by_attribute(fonts, "ID", number.c_str());
+            ofd_xml *element = kw_xml_find_child_by_attribute(fonts, "ID", number.c_str());
             // The ID in the name keeps fonts apart that are called the same.
             const std::string path = doc->active->folder + "Res/font_" + number + ".ttf";
             const bool done = element && putFile(ctx, doc, element, "FontFile", path, font);
@@ -141,13 +141,13 @@ int ofd_add_font_resource(fz_context *ctx, ofd_document *doc, const char *name, 
     }
     if (list && id < 0) {
         id = ofd_take_unit_id(ctx, doc);
-        ofd_xml *font = fz_xml_append_child(ctx, list, "Font",
-            fz_xml_new_attribute_list(
+        ofd_xml *font = kw_xml_append_child(ctx, list, "Font",
+            kw_xml_new_attribute_list(
                 ctx, 3, "ID", std::to_string(id).c_str(), "FontName", name, "FamilyName", name));
         if (font && bold)
-            fz_xml_set_attribute(ctx, font, "Bold", "true");
+            kw_xml_set_attribute(ctx, font, "Bold", "true");
         if (font && italic)
-            fz_xml_set_attribute(ctx, font, "Italic", "true");
+            kw_xml_set_attribute(ctx, font, "Italic", "true");
         id = font ? id : -1;
         ofd_set_entry_state(file, ENTRY_CHANGED);
         ofd_update_max_unit_id(ctx, doc);

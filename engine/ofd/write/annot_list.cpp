@@ -38,12 +38,12 @@ void ofd_unlist_annot_file(fz_context *ctx, ofd_document *doc, const fixpage *fi
                       place = ofd_get_annotations_path(ctx, doc);
     ofd_entry *list = ofd_read_entry_push(ctx, doc, nullptr, place.c_str());
     if (ofd_xml *page = list ? ofd_find_listed_page(list->xml, fix->id) : nullptr) {
-        fz_xml_remove(ctx, page);
+        kw_xml_remove(ctx, page);
         ofd_set_entry_state(list, ENTRY_CHANGED);
     }
     bool shared = false;
     for (ofd_xml *page = list ? fz_xml_down(list->xml) : nullptr; page && !shared; page = fz_xml_next(page))
-        shared = ofd_part_path(ctx, doc, ofd_path_folder(place), fz_xml_get_text(fz_xml_down(page))) == path;
+        shared = ofd_part_path(ctx, doc, ofd_path_folder(place), kw_xml_get_text(fz_xml_down(page))) == path;
     ofd_drop_entry(ctx, list);
     if (!path.empty() && !shared)
         ofd_delete_entry(ctx, doc, path.c_str());

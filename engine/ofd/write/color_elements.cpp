@@ -7,7 +7,7 @@
 
 static ofd_xml *addElement(fz_context *ctx, ofd_xml *parent, const char *name, ofd_xml_attr *attributes)
 {
-    ofd_xml *element = fz_xml_append_child(ctx, parent, name, attributes);
+    ofd_xml *element = kw_xml_append_child(ctx, parent, name, attributes);
     if (!element)
         ofd_throw(ctx, OFD_ERROR_RESOURCE, "point %s is null", name);
     return element;
@@ -18,7 +18,7 @@ static void setText(
 {
     char text[64];
     snprintf(text, sizeof text, format, a, b);
-    fz_xml_set_attribute(ctx, element, name, text);
+    kw_xml_set_attribute(ctx, element, name, text);
 }
 
 static const char *colorName(bool stroke) { return stroke ? "StrokeColor" : "FillColor"; }
@@ -31,7 +31,7 @@ void ofd_write_color(fz_context *ctx, ofd_xml *parent, const char *color, bool s
         alpha = int(v[0]);
     char value[64];
     snprintf(value, sizeof value, "%d %d %d", int(v[1]), int(v[2]), int(v[3]));
-    ofd_xml *element = addElement(ctx, parent, colorName(stroke), fz_xml_new_attribute(ctx, "Value", value));
+    ofd_xml *element = addElement(ctx, parent, colorName(stroke), kw_xml_new_attribute(ctx, "Value", value));
     if (alpha != 255)
         setText(ctx, element, "Alpha", "%.0f", alpha);
 }
@@ -45,7 +45,7 @@ void ofd_write_axial_shading(fz_context *ctx, ofd_xml *parent, const ofd_axial_s
     if (shading->extend > 0)
         setText(ctx, axis, "Extend", "%.0f", shading->extend);
     if (shading->map_type && strcmp(shading->map_type, "Direct")) {
-        fz_xml_set_attribute(ctx, axis, "MapType", shading->map_type);
+        kw_xml_set_attribute(ctx, axis, "MapType", shading->map_type);
         setText(ctx, axis, "MapUnit", "%f", shading->period);
     }
     for (int i = 0; i < shading->count; ++i) {
@@ -55,6 +55,6 @@ void ofd_write_axial_shading(fz_context *ctx, ofd_xml *parent, const ofd_axial_s
             double(v[0]), double(v[1]), double(v[2]), double(v[3]));
         ofd_xml *segment = addElement(ctx, axis, "Segment", nullptr);
         setText(ctx, segment, "Position", "%.2f", shading->stops[i].position);
-        addElement(ctx, segment, "Color", fz_xml_new_attribute(ctx, "Value", value));
+        addElement(ctx, segment, "Color", kw_xml_new_attribute(ctx, "Value", value));
     }
 }

@@ -40,7 +40,7 @@ void addMediaIds(std::string_view part, Names *ids)
 void addFiles(fz_context *ctx, ofd_document *doc, const std::string &base, ofd_xml *element, Names *files)
 {
     for (const char *name : { "MediaFile", "FontFile" })
-        if (const char *file = fz_xml_get_text(fz_xml_find_down(element, name)))
+        if (const char *file = kw_xml_get_text(fz_xml_find_down(element, name)))
             files->insert(ofd_resource_part(ctx, doc, base, file));
     if (const char *profile = fz_xml_att(element, "Profile"))
         files->insert(ofd_resource_part(ctx, doc, base, profile));
@@ -78,7 +78,7 @@ void removeMedia(
             if (!id || !unused.count(id))
                 continue;
             addFiles(ctx, doc, baseOf(path, root), element, files);
-            fz_xml_remove(ctx, element);
+            kw_xml_remove(ctx, element);
             ofd_set_entry_state(entry, ENTRY_CHANGED);
         }
     ofd_drop_entry(ctx, entry);
@@ -134,7 +134,7 @@ bool removeDeadLinks(fz_context *ctx, ofd_xml *node, const Places &places)
         const bool emptied = below && fz_xml_is_tag(child, "Actions") && !fz_xml_down(child);
         any |= below;
         if (emptied || (jump && !places.has(jump))) {
-            fz_xml_remove(ctx, child);
+            kw_xml_remove(ctx, child);
             any = true;
         }
     }
@@ -167,7 +167,7 @@ bool removeTemplates(fz_context *ctx, ofd_document *doc, const Names &unused)
             list->erase(std::remove_if(list->begin(), list->end(),
                             [id](const ofd_template_page &page) { return page.id == fz_atoi(id); }),
                 list->end());
-        fz_xml_remove(ctx, node);
+        kw_xml_remove(ctx, node);
         document.changed();
         any = true;
     }
@@ -196,14 +196,14 @@ void forgetEntries(fz_context *ctx, kwpw_outline **outline, int page_id, const o
         return item->actions ? LEADS_ELSEWHERE : LEADS_NOWHERE;
     };
     const auto clear = [&](kwpw_outline *item) {
-        fz_xml_remove(ctx, fz_xml_find_down(item->element, "Actions"));
+        kw_xml_remove(ctx, fz_xml_find_down(item->element, "Actions"));
         document.changed();
         ofd_drop_actions(ctx, item->actions);
         item->actions = nullptr;
         item->dest = ofd_dest();
     };
     const auto remove = [&](kwpw_outline *item) {
-        fz_xml_remove(ctx, item->element);
+        kw_xml_remove(ctx, item->element);
         document.changed();
         ofd_remove_outline(ctx, outline, item);
     };
@@ -249,7 +249,7 @@ void ofd_forget_places_on_page(fz_context *ctx, ofd_document *doc, int page_id)
     for (ofd_xml *mark = fz_xml_down(list), *next; mark; mark = next) {
         next = fz_xml_next(mark);
         if (leadsTo(fz_xml_find_down(mark, "Dest"), page_id)) {
-            fz_xml_remove(ctx, mark);
+            kw_xml_remove(ctx, mark);
             document.changed();
         }
     }

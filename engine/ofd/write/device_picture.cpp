@@ -98,13 +98,13 @@ void putAxis(fz_context *ctx, fz_buffer *out, const fz_shade *shade, fz_matrix c
     axis.components = 3;
     axis.count = readStops(ctx, shade, params, stops);
     axis.stops = stops;
-    ofd_xml *parent = fz_xml_new_element(ctx, "ofd", "PathObject", nullptr);
+    ofd_xml *parent = kw_xml_new_element(ctx, "ofd", "PathObject", nullptr);
     fz_try(ctx)
     {
         ofd_write_axial_shading(ctx, parent, &axis, false);
-        fz_xml_write_element(ctx, out, fz_xml_down(parent));
+        kw_xml_write_element(ctx, out, fz_xml_down(parent));
     }
-    fz_always(ctx) fz_drop_xml_tree(ctx, parent);
+    fz_always(ctx) kw_drop_xml_tree(ctx, parent);
     fz_catch(ctx) fz_rethrow(ctx);
 }
 

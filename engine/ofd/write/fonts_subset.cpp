@@ -10,9 +10,9 @@
 #include <ft2build.h>
 #include FT_FREETYPE_H
 
-static void noteGlyphs(fz_context *ctx, ofd_document *doc, fz_shown_glyphs *glyphs)
+static void noteGlyphs(fz_context *ctx, ofd_document *doc, kw_shown_glyphs *glyphs)
 {
-    fz_device *device = fz_new_glyph_device(ctx, glyphs);
+    fz_device *device = kw_new_glyph_device(ctx, glyphs);
     fz_try(ctx)
     {
         for (size_t i = 0; i < doc->pages.size(); ++i) {
@@ -58,7 +58,7 @@ static void addFontFile(fz_context *ctx, ofd_document *doc, const std::string &f
 // The face to embed for a resource: its own, or the bold or slanted one when nothing else is shown. It gets
 // the characters of the other styles, too, which are made from it later; else those texts would mix two
 // fonts. Null when no text uses the resource.
-static fz_font *shownFace(fz_context *ctx, const ofd_font_res *font, fz_shown_glyphs *glyphs)
+static fz_font *shownFace(fz_context *ctx, const ofd_font_res *font, kw_shown_glyphs *glyphs)
 {
     fz_font *face = glyphs->count(font->base) ? font->base : nullptr;
     for (const ofd_font_choice &choice : font->choices) {
@@ -75,7 +75,7 @@ static fz_font *shownFace(fz_context *ctx, const ofd_font_res *font, fz_shown_gl
     return face;
 }
 
-static void embedFontsOf(fz_context *ctx, ofd_document *doc, const std::string &file, fz_shown_glyphs *glyphs,
+static void embedFontsOf(fz_context *ctx, ofd_document *doc, const std::string &file, kw_shown_glyphs *glyphs,
     ofd_embedded_fonts *added)
 {
     ofd_entry *entry = ofd_read_entry_push(ctx, doc, nullptr, file.c_str());
@@ -92,7 +92,7 @@ static void embedFontsOf(fz_context *ctx, ofd_document *doc, const std::string &
             if (!shown)
                 continue;
             const int face = int(static_cast<FT_Face>(shown->ft_face)->face_index & 0xffff);
-            fz_buffer *bytes = fz_subset_font(ctx, shown->buffer, face, glyphs->at(shown));
+            fz_buffer *bytes = kw_subset_font(ctx, shown->buffer, face, glyphs->at(shown));
             if (bytes)
                 addFontFile(ctx, doc, file, entry, element, bytes, added);
         }
@@ -105,7 +105,7 @@ void ofd_embed_fonts(fz_context *ctx, ofd_document *doc, ofd_embedded_fonts *add
 {
     if (!doc->signatures.empty() || !doc->active)
         return;
-    fz_shown_glyphs *glyphs = new fz_shown_glyphs;
+    kw_shown_glyphs *glyphs = new kw_shown_glyphs;
     fz_try(ctx)
     {
         noteGlyphs(ctx, doc, glyphs);
@@ -116,7 +116,7 @@ void ofd_embed_fonts(fz_context *ctx, ofd_document *doc, ofd_embedded_fonts *add
     }
     fz_always(ctx)
     {
-        fz_drop_shown_glyphs(ctx, glyphs);
+        kw_drop_shown_glyphs(ctx, glyphs);
         delete glyphs;
     }
     fz_catch(ctx) fz_rethrow(ctx);
@@ -127,9 +127,9 @@ void ofd_remove_embedded_fonts(fz_context *ctx, ofd_document *doc, const ofd_emb
     for (auto font = added.rbegin(); font != added.rend(); ++font) {
         ofd_entry *entry = ofd_read_entry_push(ctx, doc, nullptr, font->resource_file.c_str());
         ofd_xml *fonts = entry ? fz_xml_find_down(entry->xml, "Fonts") : nullptr;
-        ofd_xml *element = fz_xml_find_child_by_attribute(fonts, "ID", font->id.c_str());
+        ofd_xml *element = kw_xml_find_child_by_attribute(fonts, "ID", font->id.c_str());
         if (ofd_xml *file = fz_xml_find_down(element, "FontFile"))
-            fz_xml_remove(ctx, file);
+            kw_xml_remove(ctx, file);
         if (entry)
             entry->state = font->state;
         ofd_drop_entry(ctx, entry);

@@ -43,7 +43,7 @@ void removePages(fz_context *ctx, ofd_document *doc)
     const ofd_document_part document(ctx, doc);
     ofd_xml *pages = fz_xml_find_down(document.root(), "Pages");
     while (ofd_xml *page = fz_xml_down(pages))
-        fz_xml_remove(ctx, page);
+        kw_xml_remove(ctx, page);
     document.changed();
 }
 
@@ -52,8 +52,8 @@ void listPage(fz_context *ctx, ofd_package_writer *writer, const char *location)
     const ofd_document_part document(ctx, writer->document);
     ofd_xml *pages = fz_xml_find_down(document.root(), "Pages");
     const std::string id = std::to_string(writer->id);
-    fz_xml_append_child(
-        ctx, pages, "Page", fz_xml_new_attribute_list(ctx, 2, "ID", id.c_str(), "BaseLoc", location));
+    kw_xml_append_child(
+        ctx, pages, "Page", kw_xml_new_attribute_list(ctx, 2, "ID", id.c_str(), "BaseLoc", location));
     if (writer->pages == 0) {
         ofd_xml *area = fz_xml_find_down(fz_xml_find_down(document.root(), "CommonData"), "PageArea");
         ofd_set_child_text(
@@ -366,7 +366,7 @@ void ofd_leave_out_pages(fz_context *ctx, ofd_package_writer *writer, int count)
         while (fz_xml_next(last))
             last = fz_xml_next(last);
         ofd_xml *before = fz_xml_prev(last);
-        fz_xml_remove(ctx, last);
+        kw_xml_remove(ctx, last);
         last = before;
     }
 }

@@ -122,7 +122,7 @@ int ofd_image_id(
     addImage(ctx, &md5, mask);
     int *const id = find(resources, &md5);
     if (!*id) {
-        fz_image *masked = fz_new_masked_image(ctx, image, mask);
+        fz_image *masked = kw_new_masked_image(ctx, image, mask);
         fz_try(ctx) *id = writeImage(ctx, resources, masked);
         fz_always(ctx) fz_drop_image(ctx, masked);
         fz_catch(ctx) fz_rethrow(ctx);
@@ -188,8 +188,8 @@ std::string nameOf(const char *name)
     if (plus && plus - name == 6)
         name = plus + 1;
     std::string text = name, converted;
-    if (!fz_is_utf8(text.data(), text.size())) {
-        if (fz_to_utf8("GB18030", text.data(), text.size(), &converted))
+    if (!kw_is_utf8(text.data(), text.size())) {
+        if (kw_to_utf8("GB18030", text.data(), text.size(), &converted))
             return converted;
         text.erase(std::remove_if(text.begin(), text.end(), [](char c) { return c < 0; }), text.end());
     }
@@ -211,7 +211,7 @@ ofd_written_font *ofd_font_of(fz_context *ctx, ofd_resource_writer *resources, f
         found = new ofd_written_font{ ofd_new_id(resources), fz_keep_font(ctx, font), nullptr, {}, false,
             false, {}, {} };
         found->name = nameOf(fz_font_name(ctx, font));
-        found->embed = !font->t3procs && (resources->embed_installed || !fz_is_system_font(font));
+        found->embed = !font->t3procs && (resources->embed_installed || !kw_is_system_font(font));
         resources->fonts.push_back(found);
     } else {
         // A page that was loaded anew may have loaded its fonts anew. One at a time is remembered.

@@ -251,7 +251,7 @@ void ofd_zip_sorted_entry(ofd_document *doc)
         doc->read_log->emplace_back();
 }
 
-int fz_save_sorted(fz_context *ctx, ofd_document *doc, const char *path)
+int kw_save_sorted(fz_context *ctx, ofd_document *doc, const char *path)
 {
     return doc && doc->read_log ? saveCopy(ctx, doc, path, true) : 0;
 }

@@ -15,7 +15,7 @@ fz_buffer *ofd_write_document_to_buffer(fz_context *ctx, ofd_document *doc); // 
 // it sees the first pages early: begin, run the pages one by one with a mark behind each, save, end.
 void ofd_begin_sorted(ofd_document *doc);
 void ofd_zip_sorted_entry(ofd_document *doc);                             // the mark behind a page
-int fz_save_sorted(fz_context *ctx, ofd_document *doc, const char *path); // 0 or an error code
+int kw_save_sorted(fz_context *ctx, ofd_document *doc, const char *path); // 0 or an error code
 void ofd_end_sorted(ofd_document *doc);
 
 #endif

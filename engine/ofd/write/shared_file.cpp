@@ -55,9 +55,9 @@ bool concernsOthers(const ofd_document *doc, const std::vector<std::string> &nam
 ofd_xml *mergeRoot(fz_context *ctx, ofd_document *doc, ofd_xml *now, ofd_xml *here)
 {
     ofd_xml *theirs = ofd_get_doc_body(ctx, doc, now), *ours = ofd_get_doc_body(ctx, doc, here);
-    if (!theirs || !ours || !fz_xml_copy_renumbered(ctx, theirs, ours, nullptr, XML_BEFORE))
+    if (!theirs || !ours || !kw_xml_copy_renumbered(ctx, theirs, ours, nullptr, XML_BEFORE))
         return nullptr;
-    fz_xml_remove(ctx, theirs);
+    kw_xml_remove(ctx, theirs);
     return now;
 }
 
