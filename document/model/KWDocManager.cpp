@@ -190,7 +190,7 @@ int KWDocManager::openExisting(const QString &name, const QString &path, KWDocum
     });
     const int type = engine->document_get_type(handle);
     if (type >= 1 && type <= 4) {
-        *document = new KWDocument_Ofd(handle, this);
+        *document = new KWFixedDocument(handle, this);
     } else if (type == 5 || type == 6) {
         *document = new KWDocument_Pdf(handle, this);
     } else {
@@ -210,7 +210,7 @@ KWDocument *KWDocManager::newForBytes(const QString &fileName)
         return new KWDocument_Img(this);
     if (kind == PdfDocument)
         return new KWDocument_Pdf(nullptr, this);
-    return kind == OfdDocument ? new KWDocument_Ofd(nullptr, this) : nullptr;
+    return kind == OfdDocument ? new KWFixedDocument(nullptr, this) : nullptr;
 }
 
 // Waits until the document shows something: that is its end, but for a package written in reading order. The
@@ -312,7 +312,7 @@ IKWDocument *KWDocManager::newDocument(int kind, QSizeF pageSizeMM)
                &handle, pdf, 0, 0, qRound(pageSizeMM.width()), qRound(pageSizeMM.height()))
             != KWPW_OK)
         return nullptr;
-    KWDocument *document = pdf ? new KWDocument_Pdf(handle, this) : new KWDocument_Ofd(handle, this);
+    KWDocument *document = pdf ? new KWDocument_Pdf(handle, this) : new KWFixedDocument(handle, this);
     document->d->readPageCount();
     const QString name = QStringLiteral("new:%1").arg(++m_newDocuments);
     document->setTemporaryName(name, QString());

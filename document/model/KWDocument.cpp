@@ -6,20 +6,20 @@
 #include "base/KWFile.h"
 #include "base/KWLog.h"
 #include "base/KWText.h"
+#include "document/fixed/KWDocActionManager.h"
+#include "document/fixed/KWDocAnnotManager.h"
+#include "document/fixed/KWDocAttachedManager.h"
+#include "document/fixed/KWDocBookmarkManager.h"
+#include "document/fixed/KWDocCustomTagManager.h"
+#include "document/fixed/KWDocFormManager.h"
+#include "document/fixed/KWDocObjectManager.h"
+#include "document/fixed/KWDocOutlineManager.h"
+#include "document/fixed/KWDocTextManager.h"
+#include "document/fixed/KWDocWatermarkManager.h"
 #include "document/model/KWDocName.h"
 #include "document/model/KWEngine.h"
-#include "document/ofd/KWDocFormManager_Ofd.h"
-#include "document/ofd/KWDocObjectManager_Ofd.h"
-#include "document/pdf/KWDocActionManager_Pdf.h"
-#include "document/pdf/KWDocAnnotManager_Pdf.h"
-#include "document/pdf/KWDocAttachedManager_Pdf.h"
-#include "document/pdf/KWDocBookmarkManager_Pdf.h"
-#include "document/pdf/KWDocCustomTagManager_Pdf.h"
 #include "document/pdf/KWDocEncryptManager_Pdf.h"
-#include "document/pdf/KWDocOutlineManager_Pdf.h"
 #include "document/pdf/KWDocSignatureManager_Pdf.h"
-#include "document/pdf/KWDocTextManager_Pdf.h"
-#include "document/pdf/KWDocWatermarkManager_Pdf.h"
 #include "engine/table/page_list.h"
 
 KWDocument::KWDocument(QObject *parent)
@@ -191,67 +191,67 @@ template <class Ofd, class Pdf, class Manager> Manager *KWDocument::make(Manager
 
 IKWDocOutlineManager *KWDocument::outlineManager()
 {
-    return make<KWDocOutlineManager_Ofd, KWDocOutlineManager_Pdf>(m_outlineManager);
+    return make<KWDocOutlineManager, KWDocOutlineManager>(m_outlineManager);
 }
 
 IKWDocCustomTagManager *KWDocument::customTagManager()
 {
-    return make<KWDocCustomTagManager_Ofd, KWDocCustomTagManager_Pdf>(m_customTagManager);
+    return make<KWDocCustomTagManager, KWDocCustomTagManager>(m_customTagManager);
 }
 
 IKWDocAttachedManager *KWDocument::attachedManager()
 {
-    return make<KWDocAttachedManager_Ofd, KWDocAttachedManager_Pdf>(m_attachedManager);
+    return make<KWDocAttachedManager, KWDocAttachedManager>(m_attachedManager);
 }
 
 IKWDocBookmarkManager *KWDocument::bookmarkManager()
 {
-    return make<KWDocBookmarkManager_Ofd, KWDocBookmarkManager_Pdf>(m_bookmarkManager);
+    return make<KWDocBookmarkManager, KWDocBookmarkManager>(m_bookmarkManager);
 }
 
 IKWDocTextManager *KWDocument::textManager()
 {
-    return make<KWDocTextManager_Ofd, KWDocTextManager_Pdf>(m_textManager);
+    return make<KWDocTextManager, KWDocTextManager>(m_textManager);
 }
 
 IKWDocFormManager *KWDocument::formManager()
 {
     if (!m_formManager && isOfdKind(docType()))
-        m_formManager = new KWDocFormManager_Ofd(this);
+        m_formManager = new KWDocFormManager(this);
     return m_formManager;
 }
 
 IKWDocObjectManager *KWDocument::objectManager()
 {
     if (!m_objectManager && isOfdKind(docType()))
-        m_objectManager = new KWDocObjectManager_Ofd(this);
+        m_objectManager = new KWDocObjectManager(this);
     return m_objectManager;
 }
 
 IKWDocActionManager *KWDocument::actionManager()
 {
-    return make<KWDocActionManager_Ofd, KWDocActionManager_Pdf>(m_actionManager);
+    return make<KWDocActionManager, KWDocActionManager>(m_actionManager);
 }
 
 IKWDocEncryptManager *KWDocument::encryptManager()
 {
-    return make<KWDocEncryptManager_Ofd, KWDocEncryptManager_Pdf>(m_encryptManager);
+    return make<KWDocEncryptManager, KWDocEncryptManager_Pdf>(m_encryptManager);
 }
 
 IKWDocWatermarkManager *KWDocument::watermarkManager()
 {
     IKWDocWatermarkManager *manager = m_watermarkManager;
-    return m_watermarkManager = make<KWDocWatermarkManager_Ofd, KWDocWatermarkManager_Pdf>(manager);
+    return m_watermarkManager = make<KWDocWatermarkManager, KWDocWatermarkManager>(manager);
 }
 
 IKWDocSignatureManager *KWDocument::signatureManager()
 {
-    return make<KWDocSignatureManager_Ofd, KWDocSignatureManager_Pdf>(m_signatureManager);
+    return make<KWDocSignatureManager, KWDocSignatureManager_Pdf>(m_signatureManager);
 }
 
 IKWDocAnnotManager *KWDocument::annotManager()
 {
-    return make<KWDocAnnotManager_Ofd, KWDocAnnotManager_Pdf>(m_annotManager);
+    return make<KWDocAnnotManager, KWDocAnnotManager>(m_annotManager);
 }
 
 kwpw_sheets *KWDocument::newSheets(const QByteArray &path)

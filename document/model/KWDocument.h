@@ -7,7 +7,7 @@
 
 #include "document/IKWDocument.h"
 
-class KWDocumentPrivate_Ofd;
+class KWDocumentHandle;
 struct kwpw_sheets;
 
 // What documents of all kinds share: names and flags, zoom and rotation, hidden pages, page descriptions and
@@ -18,7 +18,7 @@ public:
     explicit KWDocument(QObject *parent);
     ~KWDocument() override;
 
-    KWDocumentPrivate_Ofd *d = nullptr; // the engine's side; null for images
+    KWDocumentHandle *d = nullptr; // the engine's side; null for images
 
     void setPageCount(int count) { m_pageCount = count; }
     // Its file is what it should be, as of this stamp or now: it was just opened or written.

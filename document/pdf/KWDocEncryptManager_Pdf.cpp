@@ -1,7 +1,7 @@
 #include "document/pdf/KWDocEncryptManager_Pdf.h"
 
+#include "document/fixed/KWDocumentHandle.h"
 #include "document/model/KWDocument.h"
-#include "document/ofd/KWDocumentPrivate_Ofd.h"
 
 bool KWDocEncryptManager_Pdf::openEncryptDoc(const QString &user, const QString &secret, ofd_sign_interface *)
 {
