@@ -5,8 +5,7 @@
 #include "base/KWLog.h"
 #include "base/KWText.h"
 #include "document/fixed/KWDocOutline.h"
-#include "document/fixed/KWDocumentHandle.h"
-#include "document/model/KWDocument.h"
+#include "document/fixed/KWFixedDocument.h"
 #include "document/model/KWExtractedFile.h"
 
 // The engine's types of actions.
@@ -38,7 +37,7 @@ static bool contains(kwpw_actions *action, const QPointF &point)
     return std::any_of(areas.begin(), areas.end(), [&](const QRectF &area) { return area.contains(point); });
 }
 
-KWDocActionManager::KWDocActionManager(KWDocument *document)
+KWDocActionManager::KWDocActionManager(KWFixedDocument *document)
     : IKWDocActionManager(document)
     , m_document(document)
 {

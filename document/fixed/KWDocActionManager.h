@@ -4,13 +4,13 @@
 #include "document/IKWDocActionManager.h"
 #include "engine/table/kwpw_ops.h"
 
-class KWDocument;
+class KWFixedDocument;
 
 // Reads the engine's action lists into records; keeps nothing between the calls.
 class KWDocActionManager : public IKWDocActionManager {
     Q_OBJECT
 public:
-    explicit KWDocActionManager(KWDocument *document);
+    explicit KWDocActionManager(KWFixedDocument *document);
 
     bool hasAction(double x, double y, int page) override;
     QList<stActionInfo> getAction(double x, double y, int page) override;
@@ -25,7 +25,7 @@ private:
     stActionInfo read(kwpw_actions *action);
     void readAttachment(kwpw_actions *action, stActionInfo *info);
 
-    KWDocument *m_document;
+    KWFixedDocument *m_document;
 };
 
 #endif

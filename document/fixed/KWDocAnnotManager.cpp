@@ -6,16 +6,15 @@
 #include "document/fixed/KWAnnotKinds.h"
 #include "document/fixed/KWAnnotObjects.h"
 #include "document/fixed/KWAnnotOutline.h"
-#include "document/fixed/KWDocumentHandle.h"
-#include "document/model/KWDocument.h"
+#include "document/fixed/KWFixedDocument.h"
 
 void KWAnnotDiscard::operator()(kwpw_annot *annot) const { kwEngine()->page_delete_annot(annot); }
 
-KWDocAnnotManager::KWDocAnnotManager(KWDocument *document)
+KWDocAnnotManager::KWDocAnnotManager(KWFixedDocument *document)
     : IKWDocAnnotManager(document)
     , m_document(document)
 {
-    connect(document, &KWDocument::pagesEnd, this, [this] { m_annots.clear(); }); // their handles end
+    connect(document, &KWFixedDocument::pagesEnd, this, [this] { m_annots.clear(); }); // their handles end
 }
 
 kwpw_page *KWDocAnnotManager::pageData(int page) { return m_document->d->getPageData(page); }

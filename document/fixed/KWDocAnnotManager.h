@@ -7,7 +7,7 @@
 #include "document/IKWDocAnnotManager.h"
 #include "engine/table/kwpw_ops.h"
 
-class KWDocument;
+class KWFixedDocument;
 struct KWAnnotLines;
 struct KWAnnotOutline;
 struct KWTextLine;
@@ -23,7 +23,7 @@ using KWNewAnnot = std::unique_ptr<kwpw_annot, KWAnnotDiscard>;
 class KWDocAnnotManager : public IKWDocAnnotManager {
     Q_OBJECT
 public:
-    explicit KWDocAnnotManager(KWDocument *document);
+    explicit KWDocAnnotManager(KWFixedDocument *document);
 
     bool addAnnotation(const QVector<QPoint> &points, int page) override;
     bool addMaskAnnot(int page, const QRectF &rect, int maskKind) override;
@@ -105,7 +105,7 @@ private:
     bool setLines(kwpw_annot *annot, const std::function<void(KWAnnotLines *)> &change);
     bool changed(kwpw_annot *annot, bool inDocument); // tells the others; true
 
-    KWDocument *m_document;
+    KWFixedDocument *m_document;
     stAnnotParam *m_style = nullptr;
     QVector<stAnnotProp> m_annots; // as last loaded
     QVector<PrintArea> m_printAreas;

@@ -8,8 +8,7 @@
 #include "base/KWLog.h"
 #include "document/fixed/KWAnnotKinds.h"
 #include "document/fixed/KWAnnotObjects.h"
-#include "document/fixed/KWDocumentHandle.h"
-#include "document/model/KWDocument.h"
+#include "document/fixed/KWFixedDocument.h"
 
 stAnnotProp KWDocAnnotManager::describe(kwpw_annot *annot, int page)
 {

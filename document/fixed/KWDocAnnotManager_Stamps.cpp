@@ -5,10 +5,9 @@
 #include "document/fixed/KWAnnotKinds.h"
 #include "document/fixed/KWAnnotObjects.h"
 #include "document/fixed/KWAnnotOutline.h"
-#include "document/fixed/KWDocumentHandle.h"
+#include "document/fixed/KWFixedDocument.h"
 #include "document/IKWDocTextManager.h"
 #include "document/KWPng.h"
-#include "document/model/KWDocument.h"
 
 // ---- pictures ----
 

@@ -6,11 +6,10 @@
 #include "base/KWFile.h"
 #include "base/KWLog.h"
 #include "base/KWText.h"
-#include "document/fixed/KWDocumentHandle.h"
-#include "document/model/KWDocument.h"
+#include "document/fixed/KWFixedDocument.h"
 #include "document/model/KWExtractedFile.h"
 
-KWDocAttachedManager::KWDocAttachedManager(KWDocument *document)
+KWDocAttachedManager::KWDocAttachedManager(KWFixedDocument *document)
     : IKWDocAttachedManager(document)
     , m_document(document)
 {

@@ -4,13 +4,13 @@
 #include "document/IKWDocAttachedManager.h"
 #include "engine/table/kwpw_ops.h"
 
-class KWDocument;
+class KWFixedDocument;
 
 // Asks the engine at every call; keeps only the last error.
 class KWDocAttachedManager : public IKWDocAttachedManager {
     Q_OBJECT
 public:
-    explicit KWDocAttachedManager(KWDocument *document);
+    explicit KWDocAttachedManager(KWFixedDocument *document);
 
     int attachedCount() override;
     stAttachInfo getAttachInfo(int index) override;
@@ -24,7 +24,7 @@ private:
     bool finish(kwpw_result result); // of a change
     QByteArray content(int index, QString *name);
 
-    KWDocument *m_document;
+    KWFixedDocument *m_document;
     QString m_lastError;
 };
 

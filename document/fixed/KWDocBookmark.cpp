@@ -1,10 +1,9 @@
 #include "document/fixed/KWDocBookmark.h"
 
 #include "base/KWLog.h"
-#include "document/fixed/KWDocumentHandle.h"
-#include "document/model/KWDocument.h"
+#include "document/fixed/KWFixedDocument.h"
 
-KWDocBookmark::KWDocBookmark(KWDocument *document, kwpw_bookmark *item, QObject *parent)
+KWDocBookmark::KWDocBookmark(KWFixedDocument *document, kwpw_bookmark *item, QObject *parent)
     : IKWDocBookmark(parent)
     , m_document(document)
     , m_item(item)

@@ -4,12 +4,12 @@
 #include "document/IKWDocBookmark.h"
 #include "engine/table/kwpw_ops.h"
 
-class KWDocument;
+class KWFixedDocument;
 
 class KWDocBookmark : public IKWDocBookmark {
     Q_OBJECT
 public:
-    KWDocBookmark(KWDocument *document, kwpw_bookmark *item, QObject *parent);
+    KWDocBookmark(KWFixedDocument *document, kwpw_bookmark *item, QObject *parent);
 
     bool rename(const QString &name) override;
     bool relocate(int page, int x, int y) override;
@@ -25,7 +25,7 @@ public:
     void letGo() { m_item = nullptr; } // the engine's bookmark ends
 
 private:
-    KWDocument *m_document;
+    KWFixedDocument *m_document;
     kwpw_bookmark *m_item;
     QString m_name, m_destType;
     QPoint m_position, m_destCorner;

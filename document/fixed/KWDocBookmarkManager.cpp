@@ -2,14 +2,13 @@
 
 #include "base/KWLog.h"
 #include "document/fixed/KWDocBookmark.h"
-#include "document/fixed/KWDocumentHandle.h"
-#include "document/model/KWDocument.h"
+#include "document/fixed/KWFixedDocument.h"
 
-KWDocBookmarkManager::KWDocBookmarkManager(KWDocument *document)
+KWDocBookmarkManager::KWDocBookmarkManager(KWFixedDocument *document)
     : IKWDocBookmarkManager(document)
     , m_document(document)
 {
-    connect(document, &KWDocument::contentEnds, this, [this] {
+    connect(document, &KWFixedDocument::contentEnds, this, [this] {
         for (KWDocBookmark *bookmark : m_bookmarks) {
             bookmark->letGo();
             bookmark->deleteLater();

@@ -6,13 +6,13 @@
 #include "document/IKWDocBookmarkManager.h"
 
 class KWDocBookmark;
-class KWDocument;
+class KWFixedDocument;
 
 // Reads the bookmarks when they are first asked for, and anew after the document showed another content.
 class KWDocBookmarkManager : public IKWDocBookmarkManager {
     Q_OBJECT
 public:
-    explicit KWDocBookmarkManager(KWDocument *document);
+    explicit KWDocBookmarkManager(KWFixedDocument *document);
 
     int bookmarkCount() override { return list().size(); }
     IKWDocBookmark *bookmark(int index) override;
@@ -24,7 +24,7 @@ private:
     QList<KWDocBookmark *> &list();
     void refresh(int firstPage); // those that lie there or behind: the pages have other numbers
 
-    KWDocument *m_document;
+    KWFixedDocument *m_document;
     QList<KWDocBookmark *> m_bookmarks;
     bool m_loaded = false;
 };

@@ -1,10 +1,9 @@
 #include "document/fixed/KWDocCustomTag.h"
 
 #include "base/KWLog.h"
-#include "document/fixed/KWDocumentHandle.h"
-#include "document/model/KWDocument.h"
+#include "document/fixed/KWFixedDocument.h"
 
-KWDocCustomTag::KWDocCustomTag(KWDocument *document, kwpw_customtag *item, QObject *parent)
+KWDocCustomTag::KWDocCustomTag(KWFixedDocument *document, kwpw_customtag *item, QObject *parent)
     : IKWDocCustomTag(parent)
     , m_document(document)
     , m_item(item)
@@ -152,7 +151,7 @@ bool KWDocCustomTag::remove()
     KW_DEBUG(KWLogFileOperator, QStringLiteral("remove() start"));
     if (!m_item || kwEngine()->customtag_remove(m_document->d->handle(), m_item) != KWPW_OK)
         return false;
-    KWDocument *document = m_document;
+    KWFixedDocument *document = m_document;
     parentItem()->deleteChild(indexInParent());
     document->contentChanged();
     return true;

@@ -6,13 +6,14 @@
 #include "document/IKWDocCustomTag.h"
 #include "engine/table/kwpw_ops.h"
 
-class KWDocument;
+class KWFixedDocument;
 
 // A tag over the engine's item; the root has none. The parent tag, or the manager, owns it.
 class KWDocCustomTag : public IKWDocCustomTag {
     Q_OBJECT
 public:
-    KWDocCustomTag(KWDocument *document, kwpw_customtag *item, QObject *parent); // with its whole subtree
+    KWDocCustomTag(
+        KWFixedDocument *document, kwpw_customtag *item, QObject *parent); // with its whole subtree
 
     void loadTag() override;
     IKWDocCustomTag *addPrev(const QString &name) override;
@@ -40,7 +41,7 @@ private:
     void read();
     IKWDocCustomTag *adopt(kwpw_result result, kwpw_customtag *item, int index); // a new child
 
-    KWDocument *m_document;
+    KWFixedDocument *m_document;
     kwpw_customtag *m_item;
     int m_depth = 0;
     QList<KWDocCustomTag *> m_children;

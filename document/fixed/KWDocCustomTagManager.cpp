@@ -5,14 +5,13 @@
 #include "base/KWFile.h"
 #include "base/KWLog.h"
 #include "document/fixed/KWDocCustomTag.h"
-#include "document/fixed/KWDocumentHandle.h"
-#include "document/model/KWDocument.h"
+#include "document/fixed/KWFixedDocument.h"
 
-KWDocCustomTagManager::KWDocCustomTagManager(KWDocument *document)
+KWDocCustomTagManager::KWDocCustomTagManager(KWFixedDocument *document)
     : IKWDocCustomTagManager(document)
     , m_document(document)
 {
-    connect(document, &KWDocument::contentEnds, this, &KWDocCustomTagManager::letGo);
+    connect(document, &KWFixedDocument::contentEnds, this, &KWDocCustomTagManager::letGo);
     connect(document, &IKWDocument::removePageFinished, this, &KWDocCustomTagManager::refresh);
     connect(document, &IKWDocument::insertPageFinished, this, &KWDocCustomTagManager::refresh);
     connect(document, &IKWDocument::movePageFinished, this,

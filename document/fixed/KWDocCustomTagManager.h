@@ -4,13 +4,13 @@
 #include "document/IKWDocCustomTagManager.h"
 
 class KWDocCustomTag;
-class KWDocument;
+class KWFixedDocument;
 
 // Reads the tags when they are first asked for, and anew after the document showed another content.
 class KWDocCustomTagManager : public IKWDocCustomTagManager {
     Q_OBJECT
 public:
-    explicit KWDocCustomTagManager(KWDocument *document);
+    explicit KWDocCustomTagManager(KWFixedDocument *document);
 
     IKWDocCustomTag *root() override;
     bool exportCustomTagToXml(const QString &path) override;
@@ -20,7 +20,7 @@ private:
     void refresh(int firstPage); // tags of objects there or behind: the pages have other numbers
     void letGo();
 
-    KWDocument *m_document;
+    KWFixedDocument *m_document;
     KWDocCustomTag *m_root = nullptr;
 };
 

@@ -1,10 +1,9 @@
 #include "document/fixed/KWDocEncryptManager.h"
 
 #include "base/KWLog.h"
-#include "document/fixed/KWDocumentHandle.h"
-#include "document/model/KWDocument.h"
+#include "document/fixed/KWFixedDocument.h"
 
-KWDocEncryptManager::KWDocEncryptManager(KWDocument *document)
+KWDocEncryptManager::KWDocEncryptManager(KWFixedDocument *document)
     : IKWDocEncryptManager(document)
     , m_document(document)
 {

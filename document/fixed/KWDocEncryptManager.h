@@ -5,13 +5,13 @@
 
 #include "document/IKWDocEncryptManager.h"
 
-class KWDocument;
+class KWFixedDocument;
 
 // Protects a document, and opens a protected one. Secrets stay in memory.
 class KWDocEncryptManager : public IKWDocEncryptManager {
     Q_OBJECT
 public:
-    explicit KWDocEncryptManager(KWDocument *document);
+    explicit KWDocEncryptManager(KWFixedDocument *document);
 
     bool encryptDocByPwd(const QString &user, const QString &secret, bool bindMachine, const QString &pages,
         ofd_sign_interface *provider) override;
@@ -28,7 +28,7 @@ public:
 protected:
     void setOpened(const QString &user, const QString &secret); // the content can be read from now on
 
-    KWDocument *m_document;
+    KWFixedDocument *m_document;
 
 private:
     bool removeProtection(const QString &user, ofd_sign_interface *provider);

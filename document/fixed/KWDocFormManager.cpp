@@ -1,14 +1,13 @@
 #include "document/fixed/KWDocFormManager.h"
 
 #include "base/KWLog.h"
-#include "document/fixed/KWDocumentHandle.h"
-#include "document/model/KWDocument.h"
+#include "document/fixed/KWFixedDocument.h"
 
-KWDocFormManager::KWDocFormManager(KWDocument *document)
+KWDocFormManager::KWDocFormManager(KWFixedDocument *document)
     : IKWDocFormManager(document)
     , m_document(document)
 {
-    connect(document, &KWDocument::contentEnds, this, &KWDocFormManager::close);
+    connect(document, &KWFixedDocument::contentEnds, this, &KWDocFormManager::close);
 }
 
 bool KWDocFormManager::create(int kind)

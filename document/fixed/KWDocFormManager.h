@@ -4,13 +4,13 @@
 #include "document/IKWDocFormManager.h"
 #include "engine/table/kwpw_ops.h"
 
-class KWDocument;
+class KWFixedDocument;
 
 // Holds the form of one page open; its fields are the engine's.
 class KWDocFormManager : public IKWDocFormManager {
     Q_OBJECT
 public:
-    explicit KWDocFormManager(KWDocument *document);
+    explicit KWDocFormManager(KWFixedDocument *document);
 
     bool create(int kind) override;
     bool loadTemplate(int page) override;
@@ -24,7 +24,7 @@ public:
 private:
     bool setField(kwpw_field *field, const QString &content); // null adds one
 
-    KWDocument *m_document;
+    KWFixedDocument *m_document;
     kwpw_template *m_form = nullptr;
 };
 

@@ -5,8 +5,7 @@
 #include <QFile>
 #include <QImageReader>
 
-#include "document/fixed/KWDocumentHandle.h"
-#include "document/model/KWDocument.h"
+#include "document/fixed/KWFixedDocument.h"
 
 namespace {
 
@@ -59,7 +58,7 @@ QByteArray shapePath(int shape, QPoint from, QPoint to)
 
 } // namespace
 
-KWDocObjectManager::KWDocObjectManager(KWDocument *document)
+KWDocObjectManager::KWDocObjectManager(KWFixedDocument *document)
     : IKWDocObjectManager(document)
     , m_document(document)
 {

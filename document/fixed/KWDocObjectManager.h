@@ -4,14 +4,14 @@
 #include "document/IKWDocObjectManager.h"
 #include "engine/table/kwpw_ops.h"
 
-class KWDocument;
+class KWFixedDocument;
 
 // Edits the objects of a page in place. The engine's lists of them hold until one is added or deleted; what
 // has to be found again after that is found by its ID.
 class KWDocObjectManager : public IKWDocObjectManager {
     Q_OBJECT
 public:
-    explicit KWDocObjectManager(KWDocument *document);
+    explicit KWDocObjectManager(KWFixedDocument *document);
 
     int objectCount(int page) override;
     QVector<stPageObject> pageObjects(int page) override;
@@ -53,7 +53,7 @@ private:
     stTextObjectInfo formatOf(kwpw_object *object); // without its characters
     bool changed(kwpw_result result);               // of an edit
 
-    KWDocument *m_document;
+    KWFixedDocument *m_document;
 };
 
 #endif

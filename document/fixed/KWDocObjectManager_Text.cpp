@@ -7,9 +7,8 @@
 #include <QRegularExpression>
 #include <QTransform>
 
-#include "document/fixed/KWDocumentHandle.h"
+#include "document/fixed/KWFixedDocument.h"
 #include "document/fixed/KWShownFaces.h"
-#include "document/model/KWDocument.h"
 
 static const int textKind = 1; // of the engine
 

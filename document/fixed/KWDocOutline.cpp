@@ -3,10 +3,9 @@
 #include <algorithm>
 
 #include "base/KWLog.h"
-#include "document/fixed/KWDocumentHandle.h"
-#include "document/model/KWDocument.h"
+#include "document/fixed/KWFixedDocument.h"
 
-KWDocOutline::KWDocOutline(KWDocument *document, kwpw_outline *item, QObject *parent)
+KWDocOutline::KWDocOutline(KWFixedDocument *document, kwpw_outline *item, QObject *parent)
     : IKWDocOutline(parent)
     , m_document(document)
     , m_item(item)
@@ -172,7 +171,7 @@ bool KWDocOutline::remove()
     KW_DEBUG(KWLogFileOperator, QStringLiteral("remove() start"));
     if (!m_item || kwEngine()->outline_delete(m_document->d->handle(), m_item) != KWPW_OK)
         return false;
-    KWDocument *document = m_document;
+    KWFixedDocument *document = m_document;
     parentEntry()->m_children.removeOne(this);
     letGo();
     document->contentChanged();

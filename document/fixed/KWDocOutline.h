@@ -6,13 +6,13 @@
 #include "document/IKWDocOutline.h"
 #include "engine/table/kwpw_ops.h"
 
-class KWDocument;
+class KWFixedDocument;
 
 // An entry over the engine's item; the root has none. The parent entry, or the manager, owns it.
 class KWDocOutline : public IKWDocOutline {
     Q_OBJECT
 public:
-    KWDocOutline(KWDocument *document, kwpw_outline *item, QObject *parent); // with its whole subtree
+    KWDocOutline(KWFixedDocument *document, kwpw_outline *item, QObject *parent); // with its whole subtree
 
     IKWDocOutline *addPrev(const QString &title) override;
     IKWDocOutline *addNext(const QString &title) override;
@@ -39,7 +39,7 @@ private:
     void update(); // where it leads: pages have other numbers
     IKWDocOutline *adopt(kwpw_result result, kwpw_outline *item, int index); // a new child
 
-    KWDocument *m_document;
+    KWFixedDocument *m_document;
     kwpw_outline *m_item;
     int m_depth = 0;
     QList<KWDocOutline *> m_children;

@@ -1,14 +1,13 @@
 #include "document/fixed/KWDocOutlineManager.h"
 
 #include "document/fixed/KWDocOutline.h"
-#include "document/fixed/KWDocumentHandle.h"
-#include "document/model/KWDocument.h"
+#include "document/fixed/KWFixedDocument.h"
 
-KWDocOutlineManager::KWDocOutlineManager(KWDocument *document)
+KWDocOutlineManager::KWDocOutlineManager(KWFixedDocument *document)
     : IKWDocOutlineManager(document)
     , m_document(document)
 {
-    connect(document, &KWDocument::contentEnds, this, [this] {
+    connect(document, &KWFixedDocument::contentEnds, this, [this] {
         if (m_root)
             m_root->letGo();
         m_root = nullptr;

@@ -4,19 +4,19 @@
 #include "document/IKWDocOutlineManager.h"
 
 class KWDocOutline;
-class KWDocument;
+class KWFixedDocument;
 
 // Reads the outline when it is first asked for, and anew after the document showed another content.
 class KWDocOutlineManager : public IKWDocOutlineManager {
     Q_OBJECT
 public:
-    explicit KWDocOutlineManager(KWDocument *document);
+    explicit KWDocOutlineManager(KWFixedDocument *document);
 
     IKWDocOutline *root() override;
     void follow(); // after pages came, went or moved: some took entries with them
 
 private:
-    KWDocument *m_document;
+    KWFixedDocument *m_document;
     KWDocOutline *m_root = nullptr;
 };
 

@@ -2,14 +2,13 @@
 
 #include "base/KWLog.h"
 #include "document/fixed/KWDocBatchVerifyThread.h"
-#include "document/fixed/KWDocumentHandle.h"
-#include "document/model/KWDocument.h"
+#include "document/fixed/KWFixedDocument.h"
 
-KWDocSignatureManager::KWDocSignatureManager(KWDocument *document)
+KWDocSignatureManager::KWDocSignatureManager(KWFixedDocument *document)
     : IKWDocSignatureManager(document)
     , m_document(document)
 {
-    connect(document, &KWDocument::contentEnds, this, [this] {
+    connect(document, &KWFixedDocument::contentEnds, this, [this] {
         m_batch.reset();
         m_reports = nullptr;
         m_records.clear();

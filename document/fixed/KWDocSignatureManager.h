@@ -7,14 +7,14 @@
 #include "engine/table/kwpw_ops.h"
 
 class KWDocBatchVerifyThread;
-class KWDocument;
+class KWFixedDocument;
 
 // The engine signs, checks and describes; this keeps the list that windows show. _Add, _List, _Verify and
 // _Delete hold what their names say.
 class KWDocSignatureManager : public IKWDocSignatureManager {
     Q_OBJECT
 public:
-    explicit KWDocSignatureManager(KWDocument *document);
+    explicit KWDocSignatureManager(KWFixedDocument *document);
     ~KWDocSignatureManager() override;
 
     void *signatureAt(int page, int x, int y, bool *isLast) override;
@@ -72,7 +72,7 @@ protected:
     virtual void checkFurther(const stOESRef &, kwpw_sign *, stSignVerifyInfo *) { }
 
     kwpw_document *handle() const;
-    KWDocument *const m_document;
+    KWFixedDocument *const m_document;
 
 private:
     bool mayUse(const Seal &seal); // tells why not

@@ -3,9 +3,8 @@
 #include <QPointer>
 
 #include "base/KWLog.h"
-#include "document/fixed/KWDocumentHandle.h"
+#include "document/fixed/KWFixedDocument.h"
 #include "document/fixed/SignatureProvider.h"
-#include "document/model/KWDocument.h"
 #include "document/model/KWEngine.h"
 #include "engine/table/oes_entries.h"
 

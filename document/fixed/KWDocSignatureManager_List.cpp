@@ -3,9 +3,8 @@
 #include <QStringList>
 
 #include "base/KWLog.h"
-#include "document/fixed/KWDocumentHandle.h"
+#include "document/fixed/KWFixedDocument.h"
 #include "document/fixed/SignatureProvider.h"
-#include "document/model/KWDocument.h"
 
 static const QString unknownSeal = QStringLiteral("未知签章");
 

@@ -4,9 +4,8 @@
 
 #include "base/KWLog.h"
 #include "document/fixed/KWDocBatchVerifyThread.h"
-#include "document/fixed/KWDocumentHandle.h"
+#include "document/fixed/KWFixedDocument.h"
 #include "document/fixed/SignatureProvider.h"
-#include "document/model/KWDocument.h"
 
 static const QString checking = QStringLiteral("正在验证签章，请稍候");
 

@@ -1,8 +1,7 @@
 #include "document/fixed/KWDocTextManager.h"
 
 #include "base/KWLog.h"
-#include "document/fixed/KWDocumentHandle.h"
-#include "document/model/KWDocument.h"
+#include "document/fixed/KWFixedDocument.h"
 
 static stTextChars readCharacters(int number, kwpw_page *page, kwpw_text *text, int first, int count)
 {
@@ -47,11 +46,11 @@ static void appendSeparator(stTextChars *characters, int page)
     characters->append(separator);
 }
 
-KWDocTextManager::KWDocTextManager(KWDocument *document)
+KWDocTextManager::KWDocTextManager(KWFixedDocument *document)
     : IKWDocTextManager(document)
     , m_document(document)
 {
-    connect(document, &KWDocument::pagesEnd, this, [this] {
+    connect(document, &KWFixedDocument::pagesEnd, this, [this] {
         searchEnd();
         releaseTextCache();
     });

@@ -5,7 +5,7 @@
 
 #include "document/IKWDocTextManager.h"
 
-class KWDocument;
+class KWFixedDocument;
 struct kwpw_hit;
 struct kwpw_page;
 struct kwpw_text;
@@ -14,7 +14,7 @@ struct kwpw_text;
 class KWDocTextManager : public IKWDocTextManager {
     Q_OBJECT
 public:
-    explicit KWDocTextManager(KWDocument *document);
+    explicit KWDocTextManager(KWFixedDocument *document);
 
     bool getCasesensitive() override { return m_caseSensitive; }
     void setCasesensitive(bool on) override { m_caseSensitive = on; }
@@ -49,7 +49,7 @@ private:
     // The characters between two points in reading order; null is the page's start or end.
     stTextChars between(int page, const QPoint *start, const QPoint *end);
 
-    KWDocument *m_document;
+    KWFixedDocument *m_document;
 
     QString m_text;
     bool m_wholeWord = false, m_caseSensitive = false;

@@ -1,14 +1,13 @@
 #include "document/fixed/KWDocWatermarkManager.h"
 
 #include "base/KWLog.h"
-#include "document/fixed/KWDocumentHandle.h"
+#include "document/fixed/KWFixedDocument.h"
 #include "document/KWPng.h"
-#include "document/model/KWDocument.h"
 
 // The engine's kinds of watermark annotations.
 enum { ForeignWatermark = 23, TextWatermark = 27, PictureWatermark = 28, TiledWatermark = 29 };
 
-KWDocWatermarkManager::KWDocWatermarkManager(KWDocument *document)
+KWDocWatermarkManager::KWDocWatermarkManager(KWFixedDocument *document)
     : IKWDocWatermarkManager(document)
     , m_document(document)
 {

@@ -5,13 +5,13 @@
 
 #include "document/IKWDocWatermarkManager.h"
 
-class KWDocument;
+class KWFixedDocument;
 
 // Writes watermarks into the document, and keeps those that are only shown or printed.
 class KWDocWatermarkManager : public IKWDocWatermarkManager {
     Q_OBJECT
 public:
-    explicit KWDocWatermarkManager(KWDocument *document);
+    explicit KWDocWatermarkManager(KWFixedDocument *document);
 
     bool addWatermark(const KWWatermarkParam &param, int kind) override;
     bool clearWatermark() override;
@@ -25,7 +25,7 @@ public:
 private:
     bool writeWatermark(const KWWatermarkParam &param);
 
-    KWDocument *m_document;
+    KWFixedDocument *m_document;
     std::mutex m_lock; // pages are drawn on any thread
     QList<KWWatermarkParam> m_runtime, m_print;
 };

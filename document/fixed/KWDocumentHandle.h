@@ -13,7 +13,7 @@
 class KWDocument;
 class QThread;
 
-// The engine's side of an OFD or PDF document: its handle and the pages loaded so far. Managers work with
+// The engine's side of a document: its handle and the pages loaded so far. Managers work with
 // both on the UI thread as they like; work on another thread holds a KWDocumentUse.
 //
 // The UI thread waits for no long drawing: it breaks off the one that runs, which begins again by itself.

@@ -11,8 +11,8 @@
 
 KWFixedDocument::KWFixedDocument(kwpw_document *handle, QObject *parent)
     : KWDocument(parent)
+    , d(new KWDocumentHandle(this, handle))
 {
-    d = new KWDocumentHandle(this, handle);
     for (auto changed : { &KWDocument::pagesEnd, &KWDocument::contentEnds })
         connect(this, changed, this, &KWFixedDocument::forget);
     connect(this, &IKWDocument::openCloudFileFinished, this, &KWFixedDocument::forget);
@@ -83,6 +83,8 @@ void KWFixedDocument::endContent()
 }
 
 void KWFixedDocument::release() { d->close(); }
+
+bool KWFixedDocument::isLocked() { return kwEngine()->document_encrypt_type(d->handle()) == 1; }
 
 int KWFixedDocument::docType()
 {

@@ -8,19 +8,22 @@
 
 class KWHttpFile;
 
-// An OFD document, and through its subclass a PDF document: an open handle of the engine as a document
-// object. The page operations are in KWFixedDocument.cpp; _Render, _Save, _Props and _Url hold what their
-// names say.
+// A document of the engine as a document object: an OFD document, and through its subclass a PDF document.
+// The engine decides by the handle how an operation is done. The page operations are in KWFixedDocument.cpp;
+// _Managers, _Render, _Save, _Props and _Url hold what their names say.
 class KWFixedDocument : public KWDocument {
     Q_OBJECT
 public:
     KWFixedDocument(kwpw_document *handle, QObject *parent); // takes the handle; null: bytes will follow
     ~KWFixedDocument() override;
 
+    KWDocumentHandle *const d;
+
     bool openLocalFile(const QString &path) override;
     void changeDocStatus(bool modified) override;
     void endContent() override;
     void release() override;
+    bool isLocked() override;
     int docType() override;
     int signatureCount() override;
     int pageFlag(int page) override;
@@ -39,6 +42,20 @@ public:
     QStringList versionList(int body) override;
     int defaultVersion(int body) override;
     bool appendDocument(const QString &file, const QString &pages) override;
+
+    // _Managers
+    IKWDocOutlineManager *outlineManager() override;
+    IKWDocCustomTagManager *customTagManager() override;
+    IKWDocBookmarkManager *bookmarkManager() override;
+    IKWDocSignatureManager *signatureManager() override;
+    IKWDocTextManager *textManager() override;
+    IKWDocWatermarkManager *watermarkManager() override;
+    IKWDocAnnotManager *annotManager() override;
+    IKWDocAttachedManager *attachedManager() override;
+    IKWDocFormManager *formManager() override;
+    IKWDocActionManager *actionManager() override;
+    IKWDocObjectManager *objectManager() override;
+    IKWDocEncryptManager *encryptManager() override;
 
     // _Render
     QSize pageSize(int page) override;
@@ -101,6 +118,11 @@ public:
     bool urlAppendData(const QByteArray &data) override;
     bool urlDownloadFinished() override;
 
+protected:
+    // What a kind of document does in its own way.
+    virtual IKWDocSignatureManager *newSignatureManager();
+    virtual IKWDocEncryptManager *newEncryptManager();
+
 private:
     using Question = int (*kwpw_ops::*)(kwpw_document *);
     // The answer as it was after the last change. The window asks again and again, also while pages are
@@ -126,6 +148,19 @@ private:
     std::unique_ptr<KWHttpFile> newUpload();
     QStringList customDatas();
     bool mayLiftRights();
+
+    IKWDocOutlineManager *m_outlineManager = nullptr;
+    IKWDocCustomTagManager *m_customTagManager = nullptr;
+    IKWDocBookmarkManager *m_bookmarkManager = nullptr;
+    IKWDocSignatureManager *m_signatureManager = nullptr;
+    IKWDocTextManager *m_textManager = nullptr;
+    IKWDocAnnotManager *m_annotManager = nullptr;
+    IKWDocAttachedManager *m_attachedManager = nullptr;
+    IKWDocFormManager *m_formManager = nullptr;
+    IKWDocActionManager *m_actionManager = nullptr;
+    IKWDocObjectManager *m_objectManager = nullptr;
+    IKWDocEncryptManager *m_encryptManager = nullptr;
+    std::atomic<IKWDocWatermarkManager *> m_watermarkManager{ nullptr }; // read wherever pages are drawn
 
     QVector<QPair<Question, int>> m_known;
     int m_knownSignatures = -1, m_knownCover = -1;

@@ -6,20 +6,8 @@
 #include "base/KWFile.h"
 #include "base/KWLog.h"
 #include "base/KWText.h"
-#include "document/fixed/KWDocActionManager.h"
-#include "document/fixed/KWDocAnnotManager.h"
-#include "document/fixed/KWDocAttachedManager.h"
-#include "document/fixed/KWDocBookmarkManager.h"
-#include "document/fixed/KWDocCustomTagManager.h"
-#include "document/fixed/KWDocFormManager.h"
-#include "document/fixed/KWDocObjectManager.h"
-#include "document/fixed/KWDocOutlineManager.h"
-#include "document/fixed/KWDocTextManager.h"
-#include "document/fixed/KWDocWatermarkManager.h"
 #include "document/model/KWDocName.h"
 #include "document/model/KWEngine.h"
-#include "document/pdf/KWDocEncryptManager_Pdf.h"
-#include "document/pdf/KWDocSignatureManager_Pdf.h"
 #include "engine/table/page_list.h"
 
 KWDocument::KWDocument(QObject *parent)
@@ -178,80 +166,6 @@ bool KWDocument::hiddenPageImage(int page, const QRectF &area, double zoom, QIma
     const QRectF wholePage((-area.topLeft()) * zoom, QSizeF(pageSize(page)) * zoom);
     painter.drawText(wholePage, Qt::AlignCenter | Qt::TextDontClip, text);
     return true;
-}
-
-template <class Ofd, class Pdf, class Manager> Manager *KWDocument::make(Manager *&kept)
-{
-    if (!kept && isOfdKind(docType()))
-        kept = new Ofd(this);
-    else if (!kept && docType() == PdfDocument)
-        kept = new Pdf(this);
-    return kept;
-}
-
-IKWDocOutlineManager *KWDocument::outlineManager()
-{
-    return make<KWDocOutlineManager, KWDocOutlineManager>(m_outlineManager);
-}
-
-IKWDocCustomTagManager *KWDocument::customTagManager()
-{
-    return make<KWDocCustomTagManager, KWDocCustomTagManager>(m_customTagManager);
-}
-
-IKWDocAttachedManager *KWDocument::attachedManager()
-{
-    return make<KWDocAttachedManager, KWDocAttachedManager>(m_attachedManager);
-}
-
-IKWDocBookmarkManager *KWDocument::bookmarkManager()
-{
-    return make<KWDocBookmarkManager, KWDocBookmarkManager>(m_bookmarkManager);
-}
-
-IKWDocTextManager *KWDocument::textManager()
-{
-    return make<KWDocTextManager, KWDocTextManager>(m_textManager);
-}
-
-IKWDocFormManager *KWDocument::formManager()
-{
-    if (!m_formManager && isOfdKind(docType()))
-        m_formManager = new KWDocFormManager(this);
-    return m_formManager;
-}
-
-IKWDocObjectManager *KWDocument::objectManager()
-{
-    if (!m_objectManager && isOfdKind(docType()))
-        m_objectManager = new KWDocObjectManager(this);
-    return m_objectManager;
-}
-
-IKWDocActionManager *KWDocument::actionManager()
-{
-    return make<KWDocActionManager, KWDocActionManager>(m_actionManager);
-}
-
-IKWDocEncryptManager *KWDocument::encryptManager()
-{
-    return make<KWDocEncryptManager, KWDocEncryptManager_Pdf>(m_encryptManager);
-}
-
-IKWDocWatermarkManager *KWDocument::watermarkManager()
-{
-    IKWDocWatermarkManager *manager = m_watermarkManager;
-    return m_watermarkManager = make<KWDocWatermarkManager, KWDocWatermarkManager>(manager);
-}
-
-IKWDocSignatureManager *KWDocument::signatureManager()
-{
-    return make<KWDocSignatureManager, KWDocSignatureManager_Pdf>(m_signatureManager);
-}
-
-IKWDocAnnotManager *KWDocument::annotManager()
-{
-    return make<KWDocAnnotManager, KWDocAnnotManager>(m_annotManager);
 }
 
 kwpw_sheets *KWDocument::newSheets(const QByteArray &path)

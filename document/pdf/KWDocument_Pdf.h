@@ -3,12 +3,16 @@
 
 #include "document/fixed/KWFixedDocument.h"
 
-// A PDF document: the engine decides by its handle how each operation is done.
+// A PDF document, where it differs above the engine.
 class KWDocument_Pdf : public KWFixedDocument {
     Q_OBJECT
 public:
     using KWFixedDocument::KWFixedDocument;
     int docType() override { return PdfDocument; }
+
+protected:
+    IKWDocSignatureManager *newSignatureManager() override;
+    IKWDocEncryptManager *newEncryptManager() override;
 };
 
 #endif

@@ -3,7 +3,8 @@ import pathlib
 import re
 import sys
 
-# The longest matching folder decides; beyond its list it may include from itself.
+# The longest matching folder decides; beyond its list it may include from itself. "document/*.h" are the headers
+# that lie in the folder itself.
 MAY_INCLUDE = {
     "base": [],
     "crypto": [],
@@ -23,7 +24,14 @@ MAY_INCLUDE = {
     "engine/ofd/sign": ["crypto", "engine/fitz", "engine/records", "engine/ofd/package.h", "engine/ofd/read",
                         "engine/ofd/run", "engine/ofd/write", "engine/table/kwpw_ops.h"],
     "seal": ["base", "crypto"],
-    "document": ["base", "seal", "engine/table"],
+    "document/*.h": ["base", "seal", "engine/table"],
+    "document/model": ["document/*.h", "base", "seal", "engine/table"],
+    "document/image": ["document/model", "document/*.h", "base"],
+    "document/ofd": ["document/model", "document/*.h", "base"],
+    "document/fixed": ["document/model", "document/*.h", "base", "seal", "engine/table"],
+    "document/pdf": ["document/fixed", "document/model", "document/*.h", "base", "seal", "engine/table"],
+    "document/manager": ["document/pdf", "document/ofd", "document/fixed", "document/image", "document/model",
+                         "document/*.h", "base"],
     "ui": ["document", "seal", "base"],
     "ui/widgets": ["base"],
     "ui/ribbon": ["ui/widgets", "base"],
@@ -47,7 +55,7 @@ SOURCES = {".h", ".cpp", ".c", ".def"}
 
 
 def below(path, folder):
-    return path == folder or path.startswith(folder + "/")
+    return path == folder or path.startswith(folder + "/") or pathlib.PurePath(path).match(folder)
 
 
 def faults(root):

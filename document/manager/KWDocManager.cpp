@@ -1,4 +1,4 @@
-#include "document/model/KWDocManager.h"
+#include "document/manager/KWDocManager.h"
 
 #include <QDir>
 #include <QEventLoop>
@@ -59,18 +59,12 @@ void logResult(const char *operation, const QString &name, int result)
         KW_INFO(KWLogFileOperator, text);
 }
 
-// A protected document that shows nothing before it is opened with its password.
-bool isLocked(const KWDocument *document)
-{
-    return document->d && kwEngine()->document_encrypt_type(document->d->handle()) == 1;
-}
-
 // Of a document that has its bytes.
 int resultOf(IKWDocument *document)
 {
-    return document->pageCount() > 0                          ? IKWDocManager::Opened
-        : isLocked(static_cast<const KWDocument *>(document)) ? IKWDocManager::Encrypted
-                                                              : IKWDocManager::CannotLoad;
+    return document->pageCount() > 0                      ? IKWDocManager::Opened
+        : static_cast<KWDocument *>(document)->isLocked() ? IKWDocManager::Encrypted
+                                                          : IKWDocManager::CannotLoad;
 }
 
 } // namespace
@@ -197,7 +191,7 @@ int KWDocManager::openExisting(const QString &name, const QString &path, KWDocum
         engine->close_document(handle);
         return UnknownFormat;
     }
-    if (!isLocked(*document))
+    if (!(*document)->isLocked())
         return (*document)->openLocalFile(name) ? Opened : CannotLoad;
     (*document)->KWDocument::openLocalFile(name); // its names alone
     return Encrypted;
@@ -312,7 +306,7 @@ IKWDocument *KWDocManager::newDocument(int kind, QSizeF pageSizeMM)
                &handle, pdf, 0, 0, qRound(pageSizeMM.width()), qRound(pageSizeMM.height()))
             != KWPW_OK)
         return nullptr;
-    KWDocument *document = pdf ? new KWDocument_Pdf(handle, this) : new KWFixedDocument(handle, this);
+    KWFixedDocument *document = pdf ? new KWDocument_Pdf(handle, this) : new KWFixedDocument(handle, this);
     document->d->readPageCount();
     const QString name = QStringLiteral("new:%1").arg(++m_newDocuments);
     document->setTemporaryName(name, QString());

@@ -5,7 +5,7 @@
 #include "base/KWLog.h"
 #include "base/KWProgress.h"
 #include "document/IKWDocument.h"
-#include "document/model/KWDocManager.h"
+#include "document/manager/KWDocManager.h"
 #include "document/model/KWEngine.h"
 
 static int takeStep(void *user, int done, int total)
