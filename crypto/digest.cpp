@@ -18,6 +18,12 @@ const EVP_MD *digest_method(const std::string &name)
     return found && found->digest ? fetched.at(found->digest) : nullptr;
 }
 
+bool digest_is_weak(const std::string &name)
+{
+    const EVP_MD *method = digest_method(name);
+    return method && size_t(EVP_MD_get_size(method)) < strong_digest_size;
+}
+
 message_digest::message_digest(const std::string &method)
     : context(EVP_MD_CTX_new(), EVP_MD_CTX_free)
 {
