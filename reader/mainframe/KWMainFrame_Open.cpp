@@ -194,10 +194,10 @@ void KWMainFrame::reload(IKWChildFrame *frame, IKWDocument *document)
         return;
     }
     auto *before = qobject_cast<IKWFixedChildFrame *>(frame);
-    const QString place = before ? before->getOpeParam() : QString();
+    const QString place = before ? before->invoke(QStringLiteral("getOpeParam"), {}).toString() : QString();
     document->changeDocStatus(false);
     if (!tabs()->removeItem(tabOf(frame)) || !openFile(name))
         return;
     if (auto *after = qobject_cast<IKWFixedChildFrame *>(currentChildFrame()))
-        connect(after, &IKWChildFrame::OnOpen, after, [after, place] { after->setOpeParam(place); });
+        connect(after, &IKWChildFrame::OnOpen, after, [after, place] { after->invoke(QStringLiteral("setOpeParam"), { place }); });
 }

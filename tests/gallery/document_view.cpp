@@ -28,7 +28,7 @@ public:
         m_view->setZoomMode(1);
         m_view->renderVisiblePages();
         m_view->runOpenActions();
-        connect(m_view, &KWDocViewScene::fullScreenRead, m_view, [this] { m_view->switchFullScreenRead(0); });
+        connect(m_view, &KWDocViewScene::fullScreenRead, m_view, [this] { m_view->switchFullScreenRead(); });
         connect(m_view, &KWDocViewScene::currentPageChanged, this, &DocumentWindow::showTitle);
         connect(document, &IKWDocument::scaleChanged, this, &DocumentWindow::showTitle);
         showTitle();

@@ -24,8 +24,20 @@ MAY_INCLUDE = {
                         "engine/ofd/run", "engine/ofd/write", "engine/table/kwpw_ops.h"],
     "seal": ["base", "crypto"],
     "document": ["base", "seal", "engine/table"],
-    "ui": ["document", "seal", "base"],
     "ui/widgets": ["base"],
+    "ui/frame": ["ui/widgets", "document", "base"],
+    "ui/view": ["ui/frame", "ui/widgets", "document", "base"],
+    "ui/ribbon": ["ui/view", "ui/frame", "ui/widgets", "document", "base"],
+    "ui/panel": ["ui/view", "ui/frame", "ui/widgets", "document", "base"],
+    "ui/annot": ["ui/panel", "ui/ribbon", "ui/view", "ui/frame", "ui/widgets", "document", "base"],
+    "ui/edit": ["ui/annot", "ui/ribbon", "ui/view", "ui/frame", "ui/widgets", "document", "base"],
+    "ui/signing": ["ui/annot", "ui/panel", "ui/view", "ui/frame", "ui/widgets", "document", "seal", "base"],
+    "ui/stamp": ["ui/signing", "ui/panel", "ui/view", "ui/frame", "ui/widgets", "document", "seal", "base"],
+    "ui/print": ["ui/signing", "ui/view", "ui/frame", "ui/widgets", "document", "base"],
+    "ui/jobs": ["ui/view", "ui/frame", "ui/widgets", "document", "base"],
+    "ui/pages": ["ui/jobs", "ui/panel", "ui/ribbon", "ui/view", "ui/frame", "ui/widgets", "document", "base"],
+    "ui/window": ["ui/pages", "ui/jobs", "ui/print", "ui/stamp", "ui/signing", "ui/edit", "ui/annot", "ui/panel",
+                  "ui/ribbon", "ui/view", "ui/frame", "ui/widgets", "document", "base"],
     "reader/mainframe": ["ui", "document", "seal", "base"],
     "reader/launcher": ["reader/mainframe", "ui", "document", "seal", "base"],
     "reader/frames/ofd": ["ui", "document", "seal", "base"],
@@ -65,7 +77,17 @@ def faults(root):
                 yield name, "may not include %s" % include
 
 
-found = list(faults(pathlib.Path(sys.argv[1])))
+def circles():
+    """Each folder of ui/ names only those above it in the list, so none can include itself through others."""
+    above = []
+    for layer in filter(lambda layer: below(layer, "ui"), MAY_INCLUDE):
+        for folder in MAY_INCLUDE[layer]:
+            if below(folder, "ui") and folder not in above:
+                yield layer, "may include %s, which does not stand above it in the list" % folder
+        above.append(layer)
+
+
+found = list(circles()) + list(faults(pathlib.Path(sys.argv[1])))
 for name, fault in found:
     print(name + ":", fault)
 sys.exit(1 if found else 0)

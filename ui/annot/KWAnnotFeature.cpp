@@ -21,7 +21,9 @@
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
 #include "ui/frame/IKWMainWindow.h"
-#include "ui/window/KWFixedChildFrame.h"
+#include "ui/frame/IKWFixedChildFrame.h"
+#include "ui/annot/KWDocViewModAnnot.h"
+#include "ui/annot/KWDocViewRevise.h"
 #include "ui/ribbon/KWFrameRibbon.h"
 
 using Feature = KWAnnotFeature;
@@ -159,7 +161,7 @@ void KWAnnotFeature::triggeredAnnotPanel(int annotType)
             showRevisions(true);
         frame()->setTool(tool.mouseMode, tool.tool);
         if (annotType == AnnotPrintMask || annotType == AnnotDisplayMask)
-            view()->selectAnnotsByType(annotType, true);
+            view()->layer<KWDocViewModAnnot>()->selectAnnotsByType(annotType, true);
     }
 }
 
@@ -242,7 +244,7 @@ void KWAnnotFeature::triggeredClearAnnot()
     if (!annots() || !agreed(QStringLiteral("您确定删除所有批注吗？")))
         return;
     annots()->deleteAnnots(0);
-    view()->selectAnnotsByType(AnnotNone, false);
+    view()->layer<KWDocViewModAnnot>()->clearSelection();
     view()->reloadPages(-1);
     KW_INFO(KWLogCommand, QStringLiteral("清空所有批注"));
 }
@@ -258,7 +260,7 @@ void KWAnnotFeature::showRevisions(bool shown)
 void KWAnnotFeature::goToRevision(bool next)
 {
     showRevisions(true);
-    next ? view()->nextRevise() : view()->previousRevise();
+    view()->layer<KWDocViewRevise>()->step(next ? 1 : -1);
 }
 
 void KWAnnotFeature::clearRevisions()

@@ -9,7 +9,7 @@
 #include "ui/view/KWDocViewScene.h"
 #include "ui/frame/EditGate.h"
 #include "ui/frame/IKWMainWindow.h"
-#include "ui/window/KWFixedChildFrame.h"
+#include "ui/frame/IKWFixedChildFrame.h"
 #include "ui/ribbon/KWFrameRibbon.h"
 
 KWControlTable KWObjectEditFeature::controls()

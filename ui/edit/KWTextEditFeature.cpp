@@ -14,7 +14,7 @@
 #include "ui/edit/KWTextObjectEditor.h"
 #include "ui/ribbon/KWRibbonBar.h"
 #include "ui/ribbon/KWRibbonControl.h"
-#include "ui/window/KWFixedChildFrame.h"
+#include "ui/frame/IKWFixedChildFrame.h"
 
 static const char fontBox[] = "ribb_txtedit_font", sizeBox[] = "ribb_txtedit_fontsize",
                   colorButton[] = "ribb_txtedit_fontcolor", boldButton[] = "ribb_txtedit_bold",

@@ -42,7 +42,10 @@ private:
 KWCommandTable KWExportFeature::commands()
 {
     return {
-        { "exportFile", command(this, &KWExportFeature::exportFile) },
+        { "exportFile",
+            command([this](const QString &path, int, int dpi, const QString &pages, int) {
+                return exportFile(path, dpi, pages);
+            }) },
         { "exportImgResource", command(this, &KWExportFeature::exportImgResource) },
         { "getExportStatus", command(this, &KWExportFeature::getExportStatus) },
     };
@@ -77,7 +80,7 @@ bool KWExportFeature::mayExport() const
     return document() && document()->getDocProperty(QStringLiteral("PermsExport")).toBool();
 }
 
-bool KWExportFeature::exportFile(const QString &path, int, int dpi, const QString &pages, int)
+bool KWExportFeature::exportFile(const QString &path, int dpi, const QString &pages)
 {
     const Job job(m_jobs, &m_progress);
     const QString suffix = QFileInfo(path).suffix();

@@ -6,7 +6,7 @@
 #include "ui/pages/PageEditScene.h"
 #include "ui/ribbon/KWRibbonBar.h"
 #include "ui/view/KWDocViewScene.h"
-#include "ui/window/KWFixedChildFrame.h"
+#include "ui/frame/IKWFixedChildFrame.h"
 #include "ui/ribbon/KWFrameRibbon.h"
 #include "ui/pages/KWPagesFeature.h"
 

@@ -3,7 +3,7 @@
 #include <QPointer>
 
 #include "ui/panel/KWDocPropDialog.h"
-#include "ui/window/KWFixedChildFrame.h"
+#include "ui/frame/IKWFixedChildFrame.h"
 
 KWControlTable KWPropertiesFeature::controls()
 {

@@ -164,15 +164,6 @@ void KWFrameRibbon::set(const QString &id, const QString &key, const QVariant &v
     }
 }
 
-QVariant KWFrameRibbon::value(const QString &id, const QString &property)
-{
-    for (QWidget *control : controls(id)) {
-        if (auto *ribbonControl = qobject_cast<KWRibbonControl *>(control))
-            return ribbonControl->controlProperty(property);
-    }
-    return QVariant();
-}
-
 void KWFrameRibbon::setEnabled(const QString &id, bool on, QObject *root)
 {
     if (!root)

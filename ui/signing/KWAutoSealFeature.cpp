@@ -12,7 +12,7 @@
 #include "ui/signing/SealProviders.h"
 #include "ui/view/KWDocViewScene.h"
 #include "ui/frame/EditGate.h"
-#include "ui/window/KWFixedChildFrame.h"
+#include "ui/frame/IKWFixedChildFrame.h"
 
 using Feature = KWAutoSealFeature;
 

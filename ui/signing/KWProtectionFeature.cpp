@@ -13,7 +13,7 @@
 #include "ui/widgets/KWTools.h"
 #include "ui/frame/EditGate.h"
 #include "ui/frame/IKWMainWindow.h"
-#include "ui/window/KWFixedChildFrame.h"
+#include "ui/frame/IKWFixedChildFrame.h"
 
 KWControlTable KWProtectionFeature::controls()
 {

@@ -11,6 +11,7 @@
 #include "ui/view/IKWDocViewScene.h"
 #include "ui/widgets/KWTools.h"
 #include "ui/widgets/KWTreeWidget.h"
+#include "ui/signing/SealMarks.h"
 #include "ui/frame/IKWMainWindow.h"
 
 KWSignatureView::KWSignatureView(IKWDocViewScene *scene, QWidget *parent)
@@ -108,7 +109,7 @@ void KWSignatureView::onItemClicked(QTreeWidgetItem *item)
         return;
     const QPoint corner = scene()->pagePointToPixels(page, record.stampRect.topLeft()).toPoint();
     scene()->gotoPage(page, corner.x(), qMax(0, corner.y() - 10));
-    scene()->selectSignature(index);
+    scene()->layer<SealMarks>()->select(index);
     scene()->setFocus(); // keys go on reading there
 }
 

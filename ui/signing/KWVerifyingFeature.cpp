@@ -19,7 +19,7 @@
 #include "ui/signing/VerdictBar.h"
 #include "ui/view/KWDocViewScene.h"
 #include "ui/widgets/KWTools.h"
-#include "ui/window/KWFixedChildFrame.h"
+#include "ui/frame/IKWFixedChildFrame.h"
 
 using Feature = KWVerifyingFeature;
 
@@ -27,7 +27,7 @@ KWCommandTable KWVerifyingFeature::commands()
 {
     return {
         { "autoVerifySign", command(this, &Feature::autoVerifySign) },
-        { "GetDocSignsCount", command(frame(), &KWFixedChildFrame::GetDocSignsCount) },
+        { "GetDocSignsCount", command([this] { return signatures() ? signatures()->getSignCount() : 0; }) },
         { "SignatureItem", command(this, &Feature::signatureItems) },
     };
 }

@@ -2,7 +2,7 @@
 #define UI_STAMP_KWAFFIXDIALOG_H
 
 #include "ui/stamp/AffixEntry.h"
-#include "ui/view/IKWDocViewScene.h"
+#include "ui/signing/KWDocViewSignature.h"
 #include "ui/widgets/KWDialog.h"
 
 class IKWMainWindow;

@@ -142,7 +142,7 @@ QList<stActionInfo> KWDocViewScenePrivate::actionsAt(int page, QPointF point) co
 
 bool KWDocViewScene::isFullScreenRead() { return isWindow() && parentWidget(); }
 
-void KWDocViewScene::switchFullScreenRead(int)
+void KWDocViewScene::switchFullScreenRead()
 {
     if (isFullScreenRead()) {
         exitFullScreenRead();

@@ -9,7 +9,7 @@
 #include "document/IKWDocument.h"
 #include "ui/widgets/KWTools.h"
 #include "ui/frame/IKWMainWindow.h"
-#include "ui/window/KWFixedChildFrame.h"
+#include "ui/frame/IKWFixedChildFrame.h"
 
 static void openWebSite(IKWMainWindow *window)
 {

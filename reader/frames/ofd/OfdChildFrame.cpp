@@ -38,13 +38,13 @@ static QString bookmarks(IKWFixedChildFrame *frame)
     return QStringLiteral("{\"BookMarks\":[%1]}").arg(entries.join(QLatin1Char(',')));
 }
 
-static bool appendFile(KWFixedChildFrame *frame, const QString &path, const QString &pages)
+static bool appendFile(IKWFixedChildFrame *frame, const QString &path, const QString &pages)
 {
     KW_INFO(KWLogCommand, QStringLiteral("appendFileInOfd: %1").arg(path));
     if (!frame->getDoc() || !isPermitted(frame->getDoc(), "PermsEdit")
         || !frame->getDoc()->appendDocument(path, pages))
         return false;
-    frame->view()->reloadPageSizes();
+    frame->getView()->reloadPageSizes();
     frame->naviPanel()->refreshPanel();
     frame->updateRibbons(Controls::Pages);
     return true;

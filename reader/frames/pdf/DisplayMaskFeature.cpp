@@ -8,7 +8,7 @@
 #include "ui/view/KWDocViewScene.h"
 #include "ui/widgets/KWLongWork.h"
 #include "ui/frame/IKWMainWindow.h"
-#include "ui/window/KWFixedChildFrame.h"
+#include "ui/frame/IKWFixedChildFrame.h"
 
 KWCommandTable DisplayMaskFeature::commands()
 {
