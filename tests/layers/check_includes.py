@@ -3,7 +3,8 @@ import pathlib
 import re
 import sys
 
-# The longest matching folder decides; beyond its list it may include from itself.
+# The longest matching folder decides; beyond its list it may include from itself. "document/*.h" are the headers
+# that lie in the folder itself.
 MAY_INCLUDE = {
     "base": [],
     "crypto": [],
@@ -23,7 +24,14 @@ MAY_INCLUDE = {
     "engine/ofd/sign": ["crypto", "engine/fitz", "engine/records", "engine/ofd/package.h", "engine/ofd/read",
                         "engine/ofd/run", "engine/ofd/write", "engine/table/kwpw_ops.h"],
     "seal": ["base", "crypto"],
-    "document": ["base", "seal", "engine/table"],
+    "document/*.h": ["base", "seal", "engine/table"],
+    "document/model": ["document/*.h", "base", "seal", "engine/table"],
+    "document/image": ["document/model", "document/*.h", "base"],
+    "document/ofd": ["document/model", "document/*.h", "base"],
+    "document/fixed": ["document/model", "document/*.h", "base", "seal", "engine/table"],
+    "document/pdf": ["document/fixed", "document/model", "document/*.h", "base", "seal", "engine/table"],
+    "document/manager": ["document/pdf", "document/ofd", "document/fixed", "document/image", "document/model",
+                         "document/*.h", "base"],
     "ui/widgets": ["base"],
     "ui/frame": ["ui/widgets", "document", "base"],
     "ui/view": ["ui/frame", "ui/widgets", "document", "base"],
@@ -53,7 +61,7 @@ SOURCES = {".h", ".cpp", ".c", ".def"}
 
 
 def below(path, folder):
-    return path == folder or path.startswith(folder + "/")
+    return path == folder or path.startswith(folder + "/") or pathlib.PurePath(path).match(folder)
 
 
 def faults(root):
@@ -78,13 +86,14 @@ def faults(root):
 
 
 def circles():
-    """Each folder of ui/ names only those above it in the list, so none can include itself through others."""
-    above = []
-    for layer in filter(lambda layer: below(layer, "ui"), MAY_INCLUDE):
-        for folder in MAY_INCLUDE[layer]:
-            if below(folder, "ui") and folder not in above:
-                yield layer, "may include %s, which does not stand above it in the list" % folder
-        above.append(layer)
+    """Here each folder names only those above it in the list, so none can include itself through others."""
+    for top in ("document", "ui"):
+        above = []
+        for layer in (layer for layer in MAY_INCLUDE if below(layer, top)):
+            for folder in MAY_INCLUDE[layer]:
+                if below(folder, top) and folder not in above:
+                    yield layer, "is to include %s, which does not stand above it in the list" % folder
+            above.append(layer)
 
 
 found = list(circles()) + list(faults(pathlib.Path(sys.argv[1])))
