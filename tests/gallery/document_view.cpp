@@ -11,6 +11,7 @@
 #include "document/IKWDocManager.h"
 #include "document/IKWDocument.h"
 #include "ui/view/KWDocViewScene.h"
+#include "ui/window/SharedLayers.h"
 
 namespace {
 
@@ -20,6 +21,7 @@ public:
         : m_document(document)
         , m_view(new KWDocViewScene(nullptr, this))
     {
+        addSharedLayers(m_view);
         auto *box = new QVBoxLayout(this);
         box->setContentsMargins(0, 0, 0, 0);
         box->addWidget(m_view);

@@ -26,9 +26,7 @@ TEST_F(DocumentWindow, aFileComesEncodedOnceWhateverTheHostAsksFor)
     for (const char *asked : { "true", "false" }) {
         const QByteArray request = R"({"interface":"getFileStream","params":[)" + QByteArray(asked) + "]}";
         const QJsonObject answer = QJsonDocument::fromJson(window->jsonCommand(request)).object();
-        EXPECT_EQ(
-            QByteArray::fromBase64(answer["ret_msg"].toString().toLatin1()), content)
-            << asked;
+        EXPECT_EQ(QByteArray::fromBase64(answer["ret_msg"].toString().toLatin1()), content) << asked;
     }
     EXPECT_EQ(frame->invoke("getFileStream", { true }).toByteArray(), content.toBase64());
 }

@@ -20,8 +20,8 @@
 #include "ui/panel/KWDocPropEncrypt.h"
 #include "ui/panel/KWNaviPanel.h"
 #include "ui/panel/KWPanelView.h"
-#include "ui/window/KWFixedChildFrame.h"
 #include "ui/panel/KWPropertiesFeature.h"
+#include "ui/window/KWFixedChildFrame.h"
 
 class Panel : public DocumentWindow {
 protected:

@@ -7,10 +7,10 @@
 
 #include "document/IKWDocAnnotManager.h"
 #include "ui/annot/AnnotGate.h"
+#include "ui/annot/KWDocViewModAnnot.h"
 #include "ui/annot/ReviseCards.h"
 #include "ui/view/PageByPage.h"
 #include "ui/widgets/KWTools.h"
-#include "ui/annot/KWDocViewModAnnot.h"
 #include "ui/widgets/KWTreeWidget.h"
 
 static void *handleOf(const QTreeWidgetItem *item)

@@ -8,9 +8,9 @@
 
 #include "document/IKWDocAnnotManager.h"
 #include "ui/annot/AnnotGate.h"
+#include "ui/annot/KWDocViewModAnnot.h"
 #include "ui/annot/KWTextEditCtrl.h"
 #include "ui/widgets/KWMessageBox.h"
-#include "ui/annot/KWDocViewModAnnot.h"
 #include "ui/widgets/KWTools.h"
 
 // Nearer points say nothing but how the hand trembles.

@@ -8,17 +8,17 @@
 #include "document/IKWDocObjectManager.h"
 #include "document/IKWDocument.h"
 #include "ui/annot/AnnotGate.h"
+#include "ui/edit/KWDocViewObject.h"
 #include "ui/edit/KWFixedDocEditScene.h"
 #include "ui/edit/KWObjectEditFeature.h"
 #include "ui/edit/KWPictureEditor.h"
 #include "ui/edit/KWSetTransDialog.h"
 #include "ui/edit/PictureFile.h"
+#include "ui/frame/IKWFixedChildFrame.h"
+#include "ui/frame/IKWMainWindow.h"
+#include "ui/ribbon/KWFrameRibbon.h"
 #include "ui/view/KWDocViewScene.h"
 #include "ui/widgets/KWTools.h"
-#include "ui/frame/IKWMainWindow.h"
-#include "ui/frame/IKWFixedChildFrame.h"
-#include "ui/edit/KWDocViewObject.h"
-#include "ui/ribbon/KWFrameRibbon.h"
 
 using Feature = KWPictureFeature;
 

@@ -38,8 +38,9 @@ public:
     virtual bool hasRight(KWRight right) = 0; // what the document grants, and the host
     virtual bool SaveRight() = 0;             // the host's alone, true at first; so PrintRight
     virtual bool PrintRight() = 0;
-    virtual bool hasSaveAddress() = 0;   // where saving uploads to
-    virtual bool checkValidPeriod() = 0; // false: not to be read today; the user is told, and the window closes
+    virtual bool hasSaveAddress() = 0; // where saving uploads to
+    // False: not to be read today; the user is told, and the window closes.
+    virtual bool checkValidPeriod() = 0;
 
     virtual void setTool(int mouseMode, int tool) = 0; // tool: the number in the control's row
     virtual int currentTool() = 0;

@@ -10,13 +10,13 @@
 #include "base/IKWGlobalManager.h"
 #include "base/KWFile.h"
 #include "document/IKWDocument.h"
+#include "ui/frame/IKWFixedChildFrame.h"
+#include "ui/frame/IKWMainWindow.h"
 #include "ui/widgets/DialogButtons.h"
 #include "ui/widgets/KWBusyMark.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
 #include "ui/widgets/PageChoice.h"
-#include "ui/frame/IKWFixedChildFrame.h"
-#include "ui/frame/IKWMainWindow.h"
 
 KWExportDlg::KWExportDlg(IKWFixedChildFrame *window, const QString &title)
     : KWJobDialog(window)

@@ -10,9 +10,9 @@
 #include "document/IKWDocManager.h"
 #include "document/IKWDocTextManager.h"
 #include "document/IKWDocument.h"
+#include "ui/frame/IKWMainWindow.h"
 #include "ui/view/KWDocViewScene.h"
 #include "ui/view/KWDocViewText.h"
-#include "ui/frame/IKWMainWindow.h"
 
 enum ExportStatus { Running = 0, Done = 1, Cancelled = 2, Failed = 3 };
 
@@ -42,10 +42,9 @@ private:
 KWCommandTable KWExportFeature::commands()
 {
     return {
-        { "exportFile",
-            command([this](const QString &path, int, int dpi, const QString &pages, int) {
-                return exportFile(path, dpi, pages);
-            }) },
+        { "exportFile", command([this](const QString &path, int, int dpi, const QString &pages, int) {
+             return exportFile(path, dpi, pages);
+         }) },
         { "exportImgResource", command(this, &KWExportFeature::exportImgResource) },
         { "getExportStatus", command(this, &KWExportFeature::getExportStatus) },
     };

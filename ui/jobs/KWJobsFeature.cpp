@@ -8,16 +8,16 @@
 #include "base/IKWRecentFileManager.h"
 #include "document/IKWDocManager.h"
 #include "document/IKWDocument.h"
+#include "ui/frame/IKWFixedChildFrame.h"
+#include "ui/frame/IKWMainWindow.h"
 #include "ui/jobs/Export.h"
 #include "ui/jobs/KWConvertDlg.h"
 #include "ui/jobs/KWMergeDlg.h"
 #include "ui/jobs/KWSplitDlg.h"
+#include "ui/jobs/NewDocument.h"
 #include "ui/view/KWDocViewScene.h"
 #include "ui/widgets/KWLongWork.h"
 #include "ui/widgets/KWTools.h"
-#include "ui/frame/IKWMainWindow.h"
-#include "ui/frame/IKWFixedChildFrame.h"
-#include "ui/jobs/NewDocument.h"
 
 KWControlTable KWJobsFeature::controls()
 {
@@ -35,11 +35,10 @@ KWControlTable KWJobsFeature::controls()
         { "ribb_btn_modify_docmerge", exports([this] {
              return KWMergeDlg(window(), OfdDocument, QString()).exec() == QDialog::Accepted;
          }) },
-        { "ribb_menu_popup_new_blankfile",
-            control([this] {
-                if (document())
-                    newBlankDocument(window(), document()->docType());
-            }) },
+        { "ribb_menu_popup_new_blankfile", control([this] {
+             if (document())
+                 newBlankDocument(window(), document()->docType());
+         }) },
         { "ribb_menu_popup_new_fromfile", control([this] { createFromFile(); }) },
         { "ribb_menu_popup_new_fromfiles", control([this] { createFromFiles(); }) },
     };

@@ -3,10 +3,10 @@
 #include <QScrollBar>
 
 #include "document/IKWDocument.h"
-#include "ui/panel/KWNaviPanel.h"
-#include "ui/view/KWDocViewScene.h"
 #include "ui/frame/IKWFixedChildFrame.h"
+#include "ui/panel/KWNaviPanel.h"
 #include "ui/ribbon/KWFrameRibbon.h"
+#include "ui/view/KWDocViewScene.h"
 
 using Feature = KWPagesFeature;
 using Frame = IKWFixedChildFrame;

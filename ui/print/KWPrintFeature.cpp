@@ -5,11 +5,11 @@
 
 #include "base/KWLog.h"
 #include "document/IKWDocument.h"
+#include "ui/frame/IKWFixedChildFrame.h"
+#include "ui/frame/IKWMainWindow.h"
 #include "ui/print/KWAbstractPrintDialog.h"
 #include "ui/print/KWPrintSet.h"
 #include "ui/view/KWDocViewScene.h"
-#include "ui/frame/IKWMainWindow.h"
-#include "ui/frame/IKWFixedChildFrame.h"
 
 KWWindowPrinter::KWWindowPrinter(IKWMainWindow *window, IKWChildFrame *frame)
     : QObject(frame)

@@ -8,13 +8,13 @@
 #include "base/KWLog.h"
 #include "document/IKWDocSignatureManager.h"
 #include "document/IKWDocument.h"
+#include "ui/frame/IKWFixedChildFrame.h"
+#include "ui/frame/IKWMainWindow.h"
 #include "ui/print/KWAbstractPrintDialog.h"
 #include "ui/print/PrintedCopies.h"
 #include "ui/signing/KWVerifyingFeature.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWProgressDialog.h"
-#include "ui/frame/IKWFixedChildFrame.h"
-#include "ui/frame/IKWMainWindow.h"
 
 KWPrintSet::KWPrintSet(
     KWAbstractPrintDialog *dialog, IKWDocument *document, IKWMainWindow *window, IKWChildFrame *frame)

@@ -13,13 +13,13 @@
 #include "base/IKWSetting.h"
 #include "base/KWLog.h"
 #include "document/IKWDocument.h"
+#include "ui/frame/IKWMainWindow.h"
 #include "ui/ribbon/KWMenuItem.h"
 #include "ui/ribbon/KWRibbonBar.h"
 #include "ui/ribbon/KWRibbonControl.h"
 #include "ui/ribbon/KWRibbonGeneratorUI.h"
 #include "ui/view/KWDocViewScene.h"
 #include "ui/view/ViewLayout.h"
-#include "ui/frame/IKWMainWindow.h"
 
 static const QString enabled = QStringLiteral("enabled"), checked = QStringLiteral("checked"),
                      text = QStringLiteral("text");

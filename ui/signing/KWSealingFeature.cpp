@@ -10,6 +10,9 @@
 #include "document/IKWDocSignatureManager.h"
 #include "document/IKWDocument.h"
 #include "engine/table/oes_entries.h"
+#include "ui/annot/KWDocViewModAnnot.h"
+#include "ui/frame/EditGate.h"
+#include "ui/frame/IKWFixedChildFrame.h"
 #include "ui/signing/KWDigitalSignDlg.h"
 #include "ui/signing/KWDocViewSignature.h"
 #include "ui/signing/KWPlatformSignatureDlg.h"
@@ -19,9 +22,6 @@
 #include "ui/view/KWDocViewScene.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
-#include "ui/frame/EditGate.h"
-#include "ui/annot/KWDocViewModAnnot.h"
-#include "ui/frame/IKWFixedChildFrame.h"
 
 using Feature = KWSealingFeature;
 

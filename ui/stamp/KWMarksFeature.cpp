@@ -8,14 +8,14 @@
 #include "base/KWLog.h"
 #include "document/IKWDocWatermarkManager.h"
 #include "document/IKWDocument.h"
+#include "ui/frame/EditGate.h"
+#include "ui/frame/IKWFixedChildFrame.h"
+#include "ui/frame/IKWMainWindow.h"
+#include "ui/panel/KWNaviPanel.h"
 #include "ui/stamp/KWAntiFakeDialog.h"
 #include "ui/stamp/KWBarCode.h"
-#include "ui/panel/KWNaviPanel.h"
 #include "ui/view/KWDocViewScene.h"
 #include "ui/widgets/KWMessageBox.h"
-#include "ui/frame/EditGate.h"
-#include "ui/frame/IKWMainWindow.h"
-#include "ui/frame/IKWFixedChildFrame.h"
 
 using Feature = KWMarksFeature;
 

@@ -14,8 +14,8 @@ public:
     KWControlTable controls() override;
 
     // For hosts. `opacity` in percent. barCode false: text is a picture file.
-    void addBarCode(const QString &text, int page, int x, int y, int, int, int opacity, bool barCode,
-        int rotation);
+    void addBarCode(
+        const QString &text, int page, int x, int y, int, int, int opacity, bool barCode, int rotation);
     void addTrackInfo(const QString &xml); // a watermark while viewing
     void clearTrackInfo();                 // runtime and print watermarks
     bool AddWaterMark(int startPage, int endPage, const QString &text, int opacity, int fontSize,

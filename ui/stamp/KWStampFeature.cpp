@@ -4,6 +4,7 @@
 
 #include "base/KWLog.h"
 #include "document/IKWDocument.h"
+#include "ui/frame/IKWFixedChildFrame.h"
 #include "ui/panel/KWNaviPanel.h"
 #include "ui/stamp/KWAffixDialog.h"
 #include "ui/stamp/KWChapterDialog.h"
@@ -11,7 +12,6 @@
 #include "ui/stamp/KWStampDialog.h"
 #include "ui/stamp/KWWaterMarkDialog.h"
 #include "ui/view/KWDocViewScene.h"
-#include "ui/frame/IKWFixedChildFrame.h"
 
 using Feature = KWStampFeature;
 

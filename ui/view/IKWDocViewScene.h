@@ -84,8 +84,8 @@ public:
     virtual IKWDocument *document() = 0;
     // Once. Null before the document closes: shows nothing any more.
     virtual void setDocument(IKWDocument *document) = 0;
-    virtual void renderVisiblePages() = 0;                    // nothing is drawn before the first call
-    virtual void reloadPages(int page) = 0;                   // draws it anew; -1: all pages
+    virtual void renderVisiblePages() = 0;  // nothing is drawn before the first call
+    virtual void reloadPages(int page) = 0; // draws it anew; -1: all pages
     // 0 found and shown, 1 none, 2 no further one (the next call starts over), 3 stopped by the user, -1 no
     // document
     virtual int findText(const QString &text, bool wholeWord, bool caseSensitive, bool backward) = 0;
@@ -99,9 +99,9 @@ public:
     virtual void reloadPageSizes() = 0; // after page edits
     virtual bool isFullScreenRead() = 0;
     virtual int reviseColumnWidth() = 0; // 250 × zoom
-    virtual QString getOpeParam() = 0;                             // what the next stored
+    virtual QString getOpeParam() = 0;   // what the next stored
     virtual void setOpeParamText(const QString &text) = 0;
-    virtual bool setOpeParam(const QString &json) = 0;          // false when it is no JSON or lacks "header"
+    virtual bool setOpeParam(const QString &json) = 0; // false when it is no JSON or lacks "header"
     virtual bool isCoverMode() = 0;
     virtual void setCoverMode(bool on) = 0;
     virtual IKWMainWindow *mainWindow() = 0;
@@ -112,7 +112,7 @@ public:
 public slots:
     virtual void switchFullScreenRead() = 0; // on, or off again
     virtual void exitFullScreenRead() = 0;
-    virtual void copyShortCut() = 0;        // copies the selected text, when PermsExport allows
+    virtual void copyShortCut() = 0; // copies the selected text, when PermsExport allows
 
 signals:
     // The tool is done or was given up, also by Escape: the window goes back to the hand tool.

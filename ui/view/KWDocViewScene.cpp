@@ -3,13 +3,13 @@
 #include <QShortcut>
 
 #include "base/IKWSetting.h"
+#include "ui/frame/IKWMainWindow.h"
 #include "ui/view/KWDocViewHand.h"
 #include "ui/view/KWDocViewScene_p.h"
 #include "ui/view/KWDocViewSearch.h"
 #include "ui/view/KWDocViewText.h"
 #include "ui/view/PageByPage.h"
 #include "ui/widgets/KWTools.h"
-#include "ui/frame/IKWMainWindow.h"
 
 KWDocViewScenePrivate::KWDocViewScenePrivate(KWDocViewScene *view, IKWDocument *document)
     : view(view)

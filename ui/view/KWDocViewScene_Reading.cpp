@@ -17,8 +17,8 @@
 #include "document/IKWDocAnnotManager.h"
 #include "document/IKWDocBookmark.h"
 #include "document/IKWDocBookmarkManager.h"
-#include "ui/view/OpenOutside.h"
 #include "ui/frame/EditGate.h"
+#include "ui/view/OpenOutside.h"
 
 void KWDocViewScene::selectText(const stTextChars &characters, int)
 {

@@ -124,8 +124,8 @@ private:
     void setImportEnabled(bool on);
 
     KWTitleBarTabItem *tab() const;
-    QString currentFileName(); // tab caption
-    QString currentFile();     // tab tip
+    QString currentFileName();                                  // tab caption
+    QString currentFile();                                      // tab tip
     void setMetaData(const QString &key, const QString &value); // plain OFD documents only, as the next
     QString getMetaData(const QString &key);
     void setDocumentReadOnly(bool on);

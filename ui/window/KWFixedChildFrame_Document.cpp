@@ -11,16 +11,16 @@
 #include "document/IKWDocEncryptManager.h"
 #include "document/IKWDocManager.h"
 #include "document/IKWDocument.h"
+#include "ui/frame/IKWMainWindow.h"
+#include "ui/jobs/NewDocument.h"
 #include "ui/panel/KWNaviPanel.h"
+#include "ui/ribbon/KWFrameRibbon.h"
 #include "ui/view/KWDocViewScene.h"
 #include "ui/widgets/KWBusyMark.h"
 #include "ui/widgets/KWLongWork.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWNavigationBar.h"
 #include "ui/widgets/KWTitleBar.h"
-#include "ui/frame/IKWMainWindow.h"
-#include "ui/ribbon/KWFrameRibbon.h"
-#include "ui/jobs/NewDocument.h"
 #include "ui/window/NaviViews.h"
 #include "ui/window/SharedLayers.h"
 
@@ -85,10 +85,7 @@ void KWFixedChildFrame::createParts()
     connect(m_panel, &KWNaviPanel::openPanel, this, &KWFixedChildFrame::triggeredNaviPanel);
 }
 
-KWNaviPanel *KWFixedChildFrame::createNaviPanel(IKWDocViewScene *view)
-{
-    return newNaviPanel(view, this);
-}
+KWNaviPanel *KWFixedChildFrame::createNaviPanel(IKWDocViewScene *view) { return newNaviPanel(view, this); }
 
 void KWFixedChildFrame::connectDocument()
 {

@@ -6,11 +6,11 @@
 #include "base/IKWGlobalManager.h"
 #include "document/IKWDocEncryptManager.h"
 #include "document/IKWDocument.h"
+#include "ui/frame/EditGate.h"
+#include "ui/frame/IKWMainWindow.h"
 #include "ui/ribbon/KWRibbonBar.h"
 #include "ui/view/KWDocViewScene.h"
 #include "ui/widgets/KWTools.h"
-#include "ui/frame/EditGate.h"
-#include "ui/frame/IKWMainWindow.h"
 
 using Frame = KWFixedChildFrame;
 
@@ -128,7 +128,8 @@ KWCommandTable KWFixedChildFrame::ownCommands()
 
         // Parameters of the view.
         { "getOpeParam", command([this] { return m_view ? m_view->getOpeParam() : QString(); }) },
-        { "setOpeParam", command([this](const QString &json) { return m_view && m_view->setOpeParam(json); }) },
+        { "setOpeParam",
+            command([this](const QString &json) { return m_view && m_view->setOpeParam(json); }) },
     };
 }
 

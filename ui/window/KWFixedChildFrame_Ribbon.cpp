@@ -3,13 +3,13 @@
 
 #include "base/KWLog.h"
 #include "document/IKWDocument.h"
-#include "ui/ribbon/KWRibbonBar.h"
-#include "ui/view/KWDocViewScene.h"
-#include "ui/ribbon/FixedFrameUILoad.h"
 #include "ui/frame/IKWAbstractFrame.h"
 #include "ui/frame/IKWFramesManager.h"
 #include "ui/frame/IKWMainWindow.h"
+#include "ui/ribbon/FixedFrameUILoad.h"
 #include "ui/ribbon/KWFrameRibbon.h"
+#include "ui/ribbon/KWRibbonBar.h"
+#include "ui/view/KWDocViewScene.h"
 
 KWControlTable KWFixedChildFrame::ownControls()
 {
@@ -20,7 +20,8 @@ KWControlTable KWFixedChildFrame::ownControls()
         { "ribb_menu_save", saves.byKeys("Ctrl+S") },
         { "quick_access_saveas", copies },
         { "ribb_menu_saveAs", copies.byKeys("Ctrl+Shift+S") },
-        { "ribb_btn_nav", control(this, &KWFixedChildFrame::triggeredNaviPanel).switchedBy("NavigatorVisible") },
+        { "ribb_btn_nav",
+            control(this, &KWFixedChildFrame::triggeredNaviPanel).switchedBy("NavigatorVisible") },
     };
 }
 

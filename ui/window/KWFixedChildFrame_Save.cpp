@@ -12,11 +12,11 @@
 #include "document/IKWDocManager.h"
 #include "document/IKWDocument.h"
 #include "document/IKWHttpFile.h"
+#include "ui/frame/EditGate.h"
+#include "ui/frame/IKWMainWindow.h"
 #include "ui/view/KWDocViewScene.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
-#include "ui/frame/EditGate.h"
-#include "ui/frame/IKWMainWindow.h"
 #include "ui/window/KWSaveAsDialog.h"
 
 static const QString errorTitle = QStringLiteral("错误");

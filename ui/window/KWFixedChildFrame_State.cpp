@@ -4,12 +4,12 @@
 
 #include "base/KWLog.h"
 #include "document/IKWDocument.h"
+#include "ui/annot/KWDocViewModAnnot.h"
+#include "ui/frame/IKWMainWindow.h"
 #include "ui/panel/KWNaviPanel.h"
+#include "ui/ribbon/KWFrameRibbon.h"
 #include "ui/ribbon/KWRibbonBar.h"
 #include "ui/view/KWDocViewScene.h"
-#include "ui/frame/IKWMainWindow.h"
-#include "ui/annot/KWDocViewModAnnot.h"
-#include "ui/ribbon/KWFrameRibbon.h"
 
 void KWFixedChildFrame::updateRibbons(int mask)
 {

@@ -11,14 +11,14 @@
 #include "ui/edit/KWObjectEditFeature.h"
 #include "ui/edit/KWPictureFeature.h"
 #include "ui/edit/KWTextEditFeature.h"
+#include "ui/frame/EditGate.h"
 #include "ui/panel/KWBookMarkView.h"
 #include "ui/panel/KWNaviPanel.h"
+#include "ui/ribbon/KWFrameRibbon.h"
 #include "ui/ribbon/KWRibbonGeneratorUI.h"
 #include "ui/signing/SealProviders.h"
-#include "ui/view/KWDocViewScene.h"
-#include "ui/frame/EditGate.h"
-#include "ui/ribbon/KWFrameRibbon.h"
 #include "ui/stamp/KWMarksFeature.h"
+#include "ui/view/KWDocViewScene.h"
 
 // {"BookMarks":[{"Parent":"","BookMark":"name"},...]}, in this order.
 static QString bookmarks(IKWFixedChildFrame *frame)
