@@ -35,12 +35,6 @@ MAY_INCLUDE = {
                          "document/*.h", "base"],
     "ui": ["document", "seal", "base"],
     "ui/widgets": ["base"],
-    "ui/ribbon": ["ui/widgets", "base"],
-    "ui/view": ["ui/widgets", "ui/annot", "ui/edit/KWDocViewObject.h", "ui/signing", "ui/window/IKWMainWindow.h", "ui/window/EditGate.h",
-                "document", "seal", "base"],
-    "ui/panel": ["ui/annot", "ui/signing", "ui/view", "ui/widgets", "ui/stamp/MarkForm.h", "ui/window/IKWMainWindow.h",
-                 "ui/window/IKWChildFrame.h", "ui/window/IKWFixedChildFrame.h",
-                 "ui/window/EditGate.h", "document", "seal", "base"],
     "reader/mainframe": ["ui", "document", "seal", "base"],
     "reader/launcher": ["reader/mainframe", "ui", "document", "seal", "base"],
     "reader/frames/ofd": ["ui", "document", "seal", "base"],
@@ -48,7 +42,7 @@ MAY_INCLUDE = {
     "reader/frames/image": ["ui", "document", "seal", "base"],
     "programs": ["ui/widgets", "ui/print", "ui/signing/OpenProtection.h", "seal", "document", "base", "crypto"],
     "automation/component": ["base"],
-    "automation": ["reader/mainframe/KWMainFrameApi.h", "ui/window", "ui/widgets", "base"],
+    "automation": ["reader/mainframe/KWMainFrameApi.h", "ui/frame", "ui/widgets", "base"],
     "platform": ["seal/format", "base", "crypto"],
 }
 EVERYBODY = ["engine/table/oes_entries.h", "engine/table/oes_entries.def"]
