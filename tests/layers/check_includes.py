@@ -4,7 +4,7 @@ import re
 import sys
 
 # The longest matching folder decides; beyond its list it may include from itself. "document/*.h" are the headers
-# that lie in the folder itself.
+# that lie in the folder itself; who may include from "document" may include only these.
 MAY_INCLUDE = {
     "base": [],
     "crypto": [],
@@ -64,7 +64,8 @@ def faults(root):
             yield name, "lies in no layer"
             continue
         layer = max(layers, key=len)
-        allowed = MAY_INCLUDE[layer] + EVERYBODY + [layer]
+        allowed = [folder + "/*.h" if folder + "/*.h" in MAY_INCLUDE else folder for folder in MAY_INCLUDE[layer]]
+        allowed += EVERYBODY + [layer]
         for include in re.findall(r'^\s*#\s*include\s*"([^"]+)"', path.read_text("utf-8"), re.M):
             if include.endswith(".moc"):
                 continue
