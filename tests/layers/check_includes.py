@@ -4,23 +4,24 @@ import re
 import sys
 
 # The longest matching folder decides; beyond its list it may include from itself. "document/*.h" are the headers
-# that lie in the folder itself.
+# that lie in the folder itself; who may include from "document" may include only these.
 MAY_INCLUDE = {
     "base": [],
     "crypto": [],
     "engine": ["crypto"],
     "engine/fitz": [],
-    "engine/records": ["engine/fitz"],
+    "engine/records": ["engine/fitz", "engine/table/kwpw_ops.h"],
     "engine/pdf": ["crypto", "engine/fitz", "engine/records", "engine/ofd/package.h", "engine/ofd/read",
                    "engine/ofd/run", "engine/ofd/write", "engine/ofd/edit", "engine/ofd/sign",
                    "engine/table/kwpw_ops.h"],
-    "engine/ofd/read": ["engine/fitz", "engine/records", "engine/ofd/package.h", "engine/ofd/run", "engine/ofd/protect"],
+    "engine/ofd/read": ["engine/fitz", "engine/records", "engine/ofd/package.h", "engine/ofd/run", "engine/ofd/protect",
+                        "engine/table/kwpw_ops.h"],
     "engine/ofd/run": ["engine/fitz", "engine/records", "engine/ofd/package.h", "engine/ofd/read"],
     "engine/ofd/protect": ["crypto", "engine/fitz", "engine/ofd/package.h", "engine/ofd/read"],
     "engine/ofd/write": ["engine/fitz", "engine/records", "engine/ofd/package.h", "engine/ofd/read", "engine/ofd/run",
                          "engine/ofd/protect", "engine/ofd/sign/parts.h", "engine/ofd/sign/known_parts.h"],
     "engine/ofd/edit": ["engine/fitz", "engine/records", "engine/ofd/package.h", "engine/ofd/read", "engine/ofd/run",
-                        "engine/ofd/protect", "engine/ofd/write"],
+                        "engine/ofd/protect", "engine/ofd/write", "engine/table/kwpw_ops.h"],
     "engine/ofd/sign": ["crypto", "engine/fitz", "engine/records", "engine/ofd/package.h", "engine/ofd/read",
                         "engine/ofd/run", "engine/ofd/write", "engine/table/kwpw_ops.h"],
     "seal": ["base", "crypto"],
@@ -75,7 +76,8 @@ def faults(root):
             yield name, "lies in no layer"
             continue
         layer = max(layers, key=len)
-        allowed = MAY_INCLUDE[layer] + EVERYBODY + [layer]
+        allowed = [folder + "/*.h" if folder + "/*.h" in MAY_INCLUDE else folder for folder in MAY_INCLUDE[layer]]
+        allowed += EVERYBODY + [layer]
         for include in re.findall(r'^\s*#\s*include\s*"([^"]+)"', path.read_text("utf-8"), re.M):
             if include.endswith(".moc"):
                 continue

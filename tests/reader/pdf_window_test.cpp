@@ -20,6 +20,9 @@ TEST_F(DocumentWindow, pdfWindowsAnswerTheirCommands)
         { "CursorState", {}, 1 },
         { "SetSelectState", { 13 }, true },
         { "CursorState", {}, 13 },
+        { "SetSelectState", { 6 }, true }, // marks on text differ, though the mouse does the same
+        { "SetSelectState", { 9 }, true },
+        { "CursorState", {}, 9 },
         { "SetSelectState", {}, none },
         { "onMoveaction", {}, none },
         { "CursorState", {}, 0 },

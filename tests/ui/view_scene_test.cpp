@@ -183,7 +183,7 @@ TEST(View, SelectedTextAndDescribedPointsBecomeAnnotations)
     IKWDocAnnotManager *annots = view.doc->annotManager();
     stAnnotParam style;
     annots->setAnnotStyle(&style);
-    view.setMouseMode(7);
+    view.setMouseMode(MarkTextTool);
     const auto at = [&](double xMM, double yMM) {
         return view.pagePointToViewport(2, QPointF(xMM, yMM) * 96 / 25.4).toPoint();
     };

@@ -24,10 +24,8 @@ KWDocViewRevise::KWDocViewRevise(IKWDocViewScene *view)
 
 QVector<int> KWDocViewRevise::mouseModes() const
 {
-    QVector<int> modes = { HandTool, HandOverItem, HandOverLink, TextTool, AnnotTool };
-    for (int mode = FirstReviseTool; mode <= LastReviseTool; ++mode)
-        modes.append(mode);
-    return modes;
+    return { HandTool, HandOverItem, HandOverLink, TextTool, AnnotTool, ReviseTextTool, ReviseCharacterTool,
+        MoveTextTool };
 }
 
 IKWDocAnnotManager *KWDocViewRevise::annots() const

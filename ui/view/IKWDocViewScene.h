@@ -25,15 +25,14 @@ enum MouseMode {  // what the left button does
     SealTool,
     AnnotTool,
     CrossPageSealTool,
-    FirstMarkupTool, // a number for each kind of markup
-    LastMarkupTool = 10,
+    MarkTextTool, // marks the text that is selected; the pen says how, as it does for AnnotTool
     DateStampTool = 20,
     PreSealTool,
     RubberStampTool,
     NameStampTool,
-    FirstReviseTool, // three more kinds of markup, then marks for changes of the text
-    MoveTextTool = 32,
-    LastReviseTool,
+    ReviseTextTool,      // the same for changes of the text
+    ReviseCharacterTool, // at the character that is clicked
+    MoveTextTool,        // where the text goes that was marked
     EditObjectTool = 35,
     InsertTextTool,
     InsertPictureTool,

@@ -22,7 +22,8 @@ KWControlTable DisplayMaskFeature::controls()
         if (document())
             frame()->feature<KWAnnotFeature>()->triggeredAnnotPanel(AnnotDisplayMask);
     };
-    return { { "ribb_btn_annot_display_mask", control(choose).isTool(21) } };
+    return { { "ribb_btn_annot_display_mask",
+        control(choose).isTool(KWAnnotFeature::toolOf(AnnotDisplayMask)) } };
 }
 
 void DisplayMaskFeature::partsMade()
