@@ -2,6 +2,7 @@
 #include <QApplication>
 #include <QFile>
 #include <QLabel>
+#include <QMetaMethod>
 #include <QTemporaryDir>
 #include <QTimer>
 #include <gtest/gtest.h>

@@ -1,6 +1,8 @@
 // New objects and ink, drawn with the mouse and the pen of a tablet.
+#include <QComboBox>
 #include <QDir>
 #include <QSignalSpy>
+#include <QSlider>
 
 #include "document/IKWDocAnnotManager.h"
 #include "document/IKWDocObjectManager.h"
