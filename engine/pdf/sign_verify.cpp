@@ -130,7 +130,7 @@ int checkValue(fz_context *ctx, pdf_document *pdf, kw_pdf_checked_values *checke
     return known->second.code;
 }
 
-// 0, PDF_CHANGED_SINCE, or PARTLY_COVERED when strangers have signed since, or in a way that is not
+// 0, KWPW_PAGES_CHANGED, or PARTLY_COVERED when strangers have signed since, or in a way that is not
 // understood here: what they show on the pages could be anything. -1 when it cannot be told.
 int changesSince(fz_context *ctx, pdf_document *pdf, const char *password, ofd_provider *provider,
     kw_pdf_checked_values *checked, int id, int64_t end, int *open_parts)
@@ -154,7 +154,7 @@ int changesSince(fz_context *ctx, pdf_document *pdf, const char *password, ofd_p
     };
     int code = -1;
     fz_var(code);
-    fz_try(ctx) code = kw_pdf_changed_since(ctx, pdf, password, id, end, judge) ? int(PDF_CHANGED_SINCE)
+    fz_try(ctx) code = kw_pdf_changed_since(ctx, pdf, password, id, end, judge) ? int(KWPW_PAGES_CHANGED)
         : strangers                                                             ? int(PARTLY_COVERED)
                                                                                 : 0;
     fz_catch(ctx) fz_warn(ctx, "cannot compare with the signed state: %s", fz_caught_message(ctx));

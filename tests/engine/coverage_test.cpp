@@ -176,6 +176,15 @@ TEST(Coverage, ExchangedContentOfTheSameDigestIsNotCalledGood)
     }
     EXPECT_EQ(verdictOf(provider, signedWith("SHA-1")), doubt);
     EXPECT_EQ(verdictOf(provider, signedWith("SHA-256")), "0 0 090 ");
+
+    // The same holds for the seal, which its maker may have signed by SHA-1.
+    TestProvider old(2);
+    TestSeal seal;
+    seal.version = 2;
+    seal.method = "1.2.840.113549.1.1.5";
+    old.seal = seal.bytes(old.maker, old.signer);
+    old.table.OES_Verify = [](auto...) { return 0; };
+    EXPECT_EQ(verdictOf(old, sealed(old, invoice(), namesOf(invoice(), {}))), doubt);
 }
 
 // A small file must not keep the check busy for hours.

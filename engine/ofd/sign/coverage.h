@@ -5,9 +5,9 @@
 #include "engine/ofd/read/sealed.h"
 #include "engine/ofd/sign/provider.h"
 #include "engine/ofd/sign/signatures.h"
+#include "engine/table/kwpw_ops.h"
 
-enum {
-    PART_CHANGED = 101,
+enum {                    // further codes: kwpw_verdict and crypto/ses.h
     PARTLY_COVERED = 202, // neither good nor bad: what is shown may not be what was signed
     OTHER_DOCUMENT = 203, // covers no page of the document shown
     WEAK_DIGEST = 204,    // neither good nor bad: something else may have the same digest
