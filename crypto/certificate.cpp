@@ -75,12 +75,21 @@ static bool hasStrongSignature(X509 *certificate)
         && strength >= least;
 }
 
+// Others can compute the private key to a short one, as to the RSA keys of 512 bits that some old cards hold.
+static bool hasStrongKey(const X509 *certificate)
+{
+    const int least = 80; // RSA with 1024 bits
+    const EVP_PKEY *key = X509_get0_pubkey(certificate);
+    return key && EVP_PKEY_get_security_bits(key) >= least;
+}
+
 static bool isIssuedBy(der_bytes certificate, der_bytes authority)
 {
     const x509_ptr read = x509_read(certificate), issuer = x509_read(authority),
                    issued(read ? X509_dup(read.get()) : nullptr);
     if (!issued || !issuer
-        || X509_NAME_cmp(X509_get_issuer_name(issued.get()), X509_get_subject_name(issuer.get())) != 0)
+        || X509_NAME_cmp(X509_get_issuer_name(issued.get()), X509_get_subject_name(issuer.get())) != 0
+        || !hasStrongKey(issuer.get()) || !hasStrongKey(issued.get()))
         return false;
     const ASN1_TIME *from = X509_get0_notBefore(issued.get());
     if (!(certificate == authority)

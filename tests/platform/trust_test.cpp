@@ -24,7 +24,7 @@ struct Person {
 };
 
 struct Wish {
-    const char *key; // "SM2" or "RSA"
+    const char *key; // "SM2", "RSA", or "short" for an RSA key of 512 bits
     const Person *issuer;
     int from = -10, to = 10;       // days from now
     const char *digest = "SHA256"; // of an RSA issuer's signature
@@ -37,7 +37,9 @@ static Person make(const Wish &wish)
     Person made;
     made.key = wish.key == QByteArray("SM2")
         ? newSm2Key()
-        : KeyPtr(EVP_PKEY_Q_keygen(nullptr, nullptr, "RSA", size_t(2048)), EVP_PKEY_free);
+        : KeyPtr(
+            EVP_PKEY_Q_keygen(nullptr, nullptr, "RSA", size_t(wish.key == QByteArray("short") ? 512 : 2048)),
+            EVP_PKEY_free);
     const x509_ptr certificate(X509_new());
     const x509_ptr parent = x509_read(derOf(wish.issuer ? wish.issuer->certificate : QByteArray()));
     X509_set_version(certificate.get(), 2);
@@ -111,6 +113,7 @@ TEST_F(Trust, isForWhatATrustedAuthorityHasIssued)
         { "with a key that is for signing documents", make({ "SM2", &signer }), unknown },
         { "the partner himself", partner, 0 },
         { "with MD5, which a forger can match", make({ "RSA", &rsa, -10, 10, "MD5" }), unknown },
+        { "with a key that others can compute", make({ "short", &rsa }), unknown },
         { "with SHA-1", make({ "RSA", &rsa, -10, 10, "SHA1" }), unknown },
         { "an authority that signed itself with SHA-1", old, 0 },
     };
