@@ -32,8 +32,20 @@ MAY_INCLUDE = {
     "document/pdf": ["document/fixed", "document/model", "document/*.h", "base", "seal", "engine/table"],
     "document/manager": ["document/pdf", "document/ofd", "document/fixed", "document/image", "document/model",
                          "document/*.h", "base"],
-    "ui": ["document", "seal", "base"],
     "ui/widgets": ["base"],
+    "ui/frame": ["ui/widgets", "document", "base"],
+    "ui/view": ["ui/frame", "ui/widgets", "document", "base"],
+    "ui/ribbon": ["ui/view", "ui/frame", "ui/widgets", "document", "base"],
+    "ui/panel": ["ui/view", "ui/frame", "ui/widgets", "document", "base"],
+    "ui/annot": ["ui/panel", "ui/ribbon", "ui/view", "ui/frame", "ui/widgets", "document", "base"],
+    "ui/edit": ["ui/annot", "ui/ribbon", "ui/view", "ui/frame", "ui/widgets", "document", "base"],
+    "ui/signing": ["ui/annot", "ui/panel", "ui/view", "ui/frame", "ui/widgets", "document", "seal", "base"],
+    "ui/stamp": ["ui/signing", "ui/panel", "ui/view", "ui/frame", "ui/widgets", "document", "seal", "base"],
+    "ui/print": ["ui/signing", "ui/view", "ui/frame", "ui/widgets", "document", "base"],
+    "ui/jobs": ["ui/view", "ui/frame", "ui/widgets", "document", "base"],
+    "ui/pages": ["ui/jobs", "ui/panel", "ui/ribbon", "ui/view", "ui/frame", "ui/widgets", "document", "base"],
+    "ui/window": ["ui/pages", "ui/jobs", "ui/print", "ui/stamp", "ui/signing", "ui/edit", "ui/annot", "ui/panel",
+                  "ui/ribbon", "ui/view", "ui/frame", "ui/widgets", "document", "base"],
     "reader/mainframe": ["ui", "document", "seal", "base"],
     "reader/launcher": ["reader/mainframe", "ui", "document", "seal", "base"],
     "reader/frames/ofd": ["ui", "document", "seal", "base"],
@@ -74,7 +86,18 @@ def faults(root):
                 yield name, "may not include %s" % include
 
 
-found = list(faults(pathlib.Path(sys.argv[1])))
+def circles():
+    """Here each folder names only those above it in the list, so none can include itself through others."""
+    for top in ("document", "ui"):
+        above = []
+        for layer in (layer for layer in MAY_INCLUDE if below(layer, top)):
+            for folder in MAY_INCLUDE[layer]:
+                if below(folder, top) and folder not in above:
+                    yield layer, "is to include %s, which does not stand above it in the list" % folder
+            above.append(layer)
+
+
+found = list(circles()) + list(faults(pathlib.Path(sys.argv[1])))
 for name, fault in found:
     print(name + ":", fault)
 sys.exit(1 if found else 0)

@@ -118,7 +118,7 @@ TEST_F(DocumentWindow, hostsMaskWhatTheyName)
     for (const char *name : { "a.ofd", "a.pdf" }) {
         IKWFixedChildFrame *frame = openPages(1, name);
         const auto corner = [=] {
-            EXPECT_TRUE(frame->exportFile(folder.filePath("x.png"), 0, 72, "all", 0));
+            EXPECT_TRUE(frame->invoke("exportFile", { folder.filePath("x.png"), 0, 72, "all", 0 }).toBool());
             return QImage(folder.filePath("000001.png")).pixel(5, 5);
         };
         EXPECT_EQ(corner(), pageColor(1));

@@ -10,6 +10,7 @@
 #include "tests/ui/view.h"
 #include "ui/annot/AnnotPropSettingDlg.h"
 #include "ui/annot/KWAnnotView.h"
+#include "ui/annot/KWDocViewRevise.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTreeWidget.h"
 
@@ -285,7 +286,7 @@ TEST(Revisions, StandBesideThePageAndAreFoundInOrder)
     QList<QPair<int, int>> seen;
     QObject::connect(&view, &IKWDocViewScene::currentPageChanged, [] {});
     for (int i = 0; i < 4; ++i) {
-        view.nextRevise();
+        view.layer<KWDocViewRevise>()->step(1);
         seen.append({ view.currentPage(), 0 });
     }
     EXPECT_EQ(seen[0].first, 1);

@@ -12,17 +12,19 @@
 #include "document/IKWDocTextManager.h"
 #include "ui/annot/AnnotGate.h"
 #include "ui/annot/AnnotPropSettingDlg.h"
-#include "ui/annot/KWAnnotPanel.h"
-#include "ui/annot/KWLinkAnnotDialog.h"
 #include "ui/annot/HWWacom.h"
+#include "ui/annot/KWAnnotPanel.h"
+#include "ui/annot/KWDocViewModAnnot.h"
+#include "ui/annot/KWDocViewRevise.h"
+#include "ui/annot/KWLinkAnnotDialog.h"
+#include "ui/frame/IKWFixedChildFrame.h"
+#include "ui/frame/IKWMainWindow.h"
+#include "ui/ribbon/KWFrameRibbon.h"
 #include "ui/ribbon/KWRibbonBar.h"
 #include "ui/ribbon/KWRibbonControl.h"
 #include "ui/view/KWDocViewScene.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
-#include "ui/frame/IKWMainWindow.h"
-#include "ui/window/KWFixedChildFrame.h"
-#include "ui/ribbon/KWFrameRibbon.h"
 
 using Feature = KWAnnotFeature;
 
@@ -166,7 +168,7 @@ void KWAnnotFeature::triggeredAnnotPanel(int annotType)
             showRevisions(true);
         frame()->setTool(mouseModeOf(annotType), toolOf(annotType));
         if (annotType == AnnotPrintMask || annotType == AnnotDisplayMask)
-            view()->selectAnnotsByType(annotType, true);
+            view()->layer<KWDocViewModAnnot>()->selectAnnotsByType(annotType, true);
     }
 }
 
@@ -249,7 +251,7 @@ void KWAnnotFeature::triggeredClearAnnot()
     if (!annots() || !agreed(QStringLiteral("您确定删除所有批注吗？")))
         return;
     annots()->deleteAnnots(0);
-    view()->selectAnnotsByType(AnnotNone, false);
+    view()->layer<KWDocViewModAnnot>()->clearSelection();
     view()->reloadPages(-1);
     KW_INFO(KWLogCommand, QStringLiteral("清空所有批注"));
 }
@@ -265,7 +267,7 @@ void KWAnnotFeature::showRevisions(bool shown)
 void KWAnnotFeature::goToRevision(bool next)
 {
     showRevisions(true);
-    next ? view()->nextRevise() : view()->previousRevise();
+    view()->layer<KWDocViewRevise>()->step(next ? 1 : -1);
 }
 
 void KWAnnotFeature::clearRevisions()

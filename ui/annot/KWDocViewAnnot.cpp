@@ -8,6 +8,7 @@
 
 #include "document/IKWDocAnnotManager.h"
 #include "ui/annot/AnnotGate.h"
+#include "ui/annot/KWDocViewModAnnot.h"
 #include "ui/annot/KWTextEditCtrl.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
@@ -174,7 +175,7 @@ void KWDocViewAnnot::add()
         m_dry = AnnotSketch();
     view()->reloadPages(page);
     if (type == AnnotPrintMask || type == AnnotDisplayMask)
-        view()->selectAnnotsByType(type, true);
+        view()->layer<KWDocViewModAnnot>()->selectAnnotsByType(type, true);
 }
 
 void KWDocViewAnnot::placeOnText(int page, QPointF point)
@@ -262,7 +263,7 @@ void KWDocViewAnnot::editText(void *textBox)
                          ->getAnnotProperty(textBox, AnnotProperty::Text)
                          .toString()
                          .split(QLatin1Char('\n'));
-    view()->clearAnnotSelection();
+    view()->layer<KWDocViewModAnnot>()->clearSelection();
     view()->setMouseMode(AnnotTool);
     m_sketch = AnnotSketch(annots()->getAnnotProperty(textBox, AnnotProperty::Page).toInt(),
         { box.topLeft(), box.bottomRight() }, looks);

@@ -4,6 +4,7 @@
 
 #include "document/IKWDocAnnotManager.h"
 #include "ui/annot/AnnotGate.h"
+#include "ui/annot/KWDocViewModAnnot.h"
 #include "ui/view/PageTransform.h"
 
 static const int distance = 14; // px, between page and cards
@@ -175,7 +176,7 @@ bool KWDocViewRevise::mousePress(QMouseEvent *event)
             goTo(other);
         return true;
     }
-    view()->selectAnnot(card.mark.handle);
+    view()->layer<KWDocViewModAnnot>()->selectAnnot(card.mark.handle);
     return true;
 }
 
@@ -227,7 +228,7 @@ void KWDocViewRevise::goTo(const stAnnotProp &mark)
     view()->gotoPage(mark.page, -1, qMax(0, place.y() - view()->viewport()->height() / 4));
     if (!m_cards.contains(mark.page))
         m_cards[mark.page] = cardsOf(mark.page);
-    view()->selectAnnot(mark.handle);
+    view()->layer<KWDocViewModAnnot>()->selectAnnot(mark.handle);
     m_current = mark;
 }
 
