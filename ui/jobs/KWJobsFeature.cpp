@@ -52,8 +52,7 @@ bool KWJobsFeature::createFromFiles()
 {
     if (!document())
         return false;
-    const QString suffix = document()->docType() == PdfDocument ? QStringLiteral("pdf")
-                                                                : QStringLiteral("ofd");
+    const QString suffix = QLatin1String(document()->format().suffix);
     QTemporaryDir folder(draftFolder() + QStringLiteral("XXXXXX"));
     const QPointer<KWFixedChildFrame> opener(frame());
     QString made;

@@ -97,6 +97,7 @@ public:
     void unselectSignature() override { selectSignature(-1); }
     void nextRevise() override;
     void previousRevise() override;
+    void setZoomTitle(const char *text) { m_zoomTitle = text; } // in the page menu; stays the caller's
 
 public slots:
     void switchFullScreenRead(int unused) override;
@@ -140,6 +141,7 @@ private:
     bool openProtectedPages();
 
     IKWMainWindow *m_window;
+    const char *m_zoomTitle = "缩放";
     QVector<ViewLayer *> m_layers;                  // in the order of painting
     QMap<int, QVector<ViewLayer *>> m_layersOfMode; // the last one first
     KWDocViewHand *m_hand;

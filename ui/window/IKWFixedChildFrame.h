@@ -42,8 +42,8 @@ public:
     virtual QString stripDocQuery(const QString &address) = 0;
     // "(文档:%1)" with docIndex + 1, then "(版本:%1)"; each only when the query has it
     virtual QString docSuffixText(const QString &address) = 0;
-    // 0 PermsEdit, 1 PermsAnnot, 2 PermsExport, 3 PermsSignature, 4 PermsWatermark, 5 PrintScreen, 6
-    // PermsPrint with count
+    // 0 editing, 1 annotating, 2 export, 3 signing, 4 watermarks, 5 pictures of the screen, 6 printing so
+    // many copies
     virtual void setPermission(int kind, bool allowed, int count) = 0;
     virtual void setZoomRadio(double percent) = 0;
     virtual double getZoomRadio() = 0;             // percent; 1 without a document

@@ -204,14 +204,15 @@ void KWFixedChildFrame::setZoomRadio(double percent) { pages()->zoomTo(percent /
 
 void KWFixedChildFrame::setMetaData(const QString &key, const QString &value)
 {
-    if (m_document && m_document->docType() == OfdDocument && isPermitted(m_document, "PermsEdit"))
+    if (m_document && m_document->can(KWDocAbility::AnswerMetaData)
+        && isPermitted(m_document, KWRight::Edits))
         m_document->setDocumentMetaData(key, value);
 }
 
 QString KWFixedChildFrame::getMetaData(const QString &key)
 {
-    return m_document && m_document->docType() == OfdDocument ? m_document->getDocumentMetaData(key)
-                                                              : QString();
+    return m_document && m_document->can(KWDocAbility::AnswerMetaData) ? m_document->getDocumentMetaData(key)
+                                                                       : QString();
 }
 
 void KWFixedChildFrame::setSealId(const QString &id)
@@ -331,21 +332,13 @@ void KWFixedChildFrame::setValidPeriod(const QString &start, const QString &end)
 
 void KWFixedChildFrame::setPermission(int kind, bool allowed, int count)
 {
-    static const char *const names[] = { "PermsEdit", "PermsAnnot", "PermsExport", "PermsSignature",
-        "PermsWatermark", "PrintScreen" };
+    static const KWRight rights[] = { KWRight::Edits, KWRight::Annotates, KWRight::Exports, KWRight::Signs,
+        KWRight::Marks, KWRight::PrintsScreen, KWRight::Prints };
     if (!m_document)
         return;
-    if (kind >= 0 && kind < 6)
-        m_document->setDocProperty(QString::fromLatin1(names[kind]), allowed);
-    else if (kind == 6)
-        m_document->setDocProperty(
-            QStringLiteral("PermsPrint"), QStringLiteral("%1,%2").arg(int(allowed)).arg(count));
+    if (kind >= 0 && kind < int(std::size(rights)))
+        m_document->setRight(rights[kind], allowed, count);
     updateRibbons(Controls::Rights);
-}
-
-bool KWFixedChildFrame::permission(const char *name)
-{
-    return m_document && m_document->getDocProperty(QString::fromLatin1(name)).toBool();
 }
 
 bool KWFixedChildFrame::hasRight(KWRight right)
@@ -356,23 +349,15 @@ bool KWFixedChildFrame::hasRight(KWRight right)
     switch (right) {
     case KWRight::None:
         return true;
-    case KWRight::Edits:
-        return permission("PermsEdit");
-    case KWRight::Annotates:
-        return permission("PermsEdit") && permission("PermsAnnot");
-    case KWRight::Signs:
-        return permission("PermsEdit") && permission("PermsSignature");
-    case KWRight::Marks:
-        return permission("PermsEdit") && permission("PermsWatermark");
     case KWRight::Exports:
-        return permission("PermsExport") && setting("ExportEnable").toBool();
+        return m_document->grants(right) && setting("ExportEnable").toBool();
     case KWRight::Protects:
-        return !m_document->isCloudFile()
-            && m_document->getDocProperty(QStringLiteral("PermsEdit"), -1, false).toBool();
+        return !m_document->isCloudFile() && m_document->grants(KWRight::Edits, KWRightAsked::InFile);
     case KWRight::Saves:
         return saves;
     case KWRight::SavesCopies:
-        return saves && setting("SaveAsEnble").toBool() && permission("PermsExport");
+        return saves && setting("SaveAsEnble").toBool() && m_document->grants(KWRight::Exports);
+    default:
+        return m_document->grants(right);
     }
-    return false;
 }

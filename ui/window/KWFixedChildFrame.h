@@ -179,7 +179,7 @@ private:
     void ask(KWMessageBox *question);
     bool isComplete() const; // all of it is here
 
-    bool isPdf() const;
+    QString suffix() const; // of the files that it is saved to
     bool saveForUser();
     bool mayCopy(); // tells when not
     bool saveCopy(const QString &fileName, bool embedFonts);
@@ -190,7 +190,6 @@ private:
     void setPanelOpen(bool open);
     void updatePageBackground();
     void updateWindowParts();
-    bool permission(const char *name);
 
     IKWMainWindow *m_window;
     bool m_creationFlag;

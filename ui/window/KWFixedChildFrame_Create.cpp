@@ -32,7 +32,7 @@ bool KWFixedChildFrame::createFromFile()
         QStringLiteral("版式文档(*.pdf *.ofd)"));
     if (source.isEmpty())
         return false;
-    const QString suffix = isPdf() ? QStringLiteral("pdf") : QStringLiteral("ofd");
+    const QString suffix = this->suffix();
     QTemporaryDir folder(draftFolder() + QStringLiteral("XXXXXX"));
     const QString target = folder.filePath(untitledName(m_window, suffix));
     const QPointer<KWFixedChildFrame> alive(this);

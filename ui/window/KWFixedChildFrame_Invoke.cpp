@@ -94,7 +94,7 @@ KWCommandTable KWFixedChildFrame::ownCommands()
              // The document itself knows who may change its rights.
              const bool isRight = key.startsWith(QLatin1String("Perms"))
                  || key == QLatin1String("PrintScreen");
-             if (getDoc() && (isRight || isPermitted(getDoc(), "PermsEdit")))
+             if (getDoc() && (isRight || isPermitted(getDoc(), KWRight::Edits)))
                  getDoc()->setDocProperty(key, withCopies(getDoc(), key, value));
          }) },
         { "getDocProperty", command(this, &docFlag) },
