@@ -134,6 +134,9 @@ public:
     virtual bool grants(KWRight right, KWRightAsked asked = KWRightAsked::ByUser) = 0;
     // copies: how often it may be printed; below 0 any number
     virtual void setRight(KWRight right, bool granted, int copies = -1) = 0;
+    virtual int grantedCopies() = 0; // below 0 any number
+    virtual KWValidPeriod validPeriod() = 0;
+    virtual void setValidPeriod(const KWValidPeriod &period) = 0;
     // effective false: what the document itself says
     virtual QVariant getDocProperty(const QString &key, int body = -1, bool effective = true) = 0;
     virtual void setDocProperty(const QString &key, const QVariant &value, int body = -1) = 0;

@@ -2,6 +2,7 @@
 #ifndef DOCUMENT_KWRIGHT_H
 #define DOCUMENT_KWRIGHT_H
 
+#include <QDate>
 #include <QString>
 
 #include "base/KWExport.h"
@@ -27,6 +28,10 @@ enum class KWRightAsked {
     ByHost, // the same; that a host has made the document read-only binds the user alone
     Alone,  // without those that it needs: where rights are listed
     InFile, // alone, and whatever password the user has given
+};
+
+struct KWValidPeriod { // on these days a document may be read; an end without a date is open
+    QDate first, last;
 };
 
 // What hosts call it: "PermsEdit". None is empty, and what is no right is None.

@@ -147,7 +147,7 @@ QVariant KWFixedDocument::getDocProperty(const QString &key, int body, bool effe
     if (const Date *date = find(s_dates, key))
         return QDateTime::fromString(dateText(d->handle(), *date), Qt::ISODate);
     if (key == QLatin1String("PermsPrintCount"))
-        return engine->get_perm_print_count(d->handle());
+        return grantedCopies();
     if (key == QLatin1String("CustomDatas"))
         return customDatas();
     if (key == QLatin1String("docPremsDecrypt"))
@@ -186,6 +186,25 @@ void KWFixedDocument::setRight(KWRight right, bool granted, int copies)
     if (result == KWPW_NOT_PROVIDED || granted)
         withhold(this, right, granted);
     changeDocStatus(result == KWPW_OK || isModified()); // listeners ask for the rights anew
+}
+
+int KWFixedDocument::grantedCopies()
+{
+    return d->isOpen() ? kwEngine()->get_perm_print_count(d->handle()) : -1;
+}
+
+KWValidPeriod KWFixedDocument::validPeriod()
+{
+    const auto day = [this](const Date &date) {
+        return getDocProperty(QLatin1String(date.key), -1, true).toDate();
+    };
+    return { day(s_dates[0]), day(s_dates[1]) };
+}
+
+void KWFixedDocument::setValidPeriod(const KWValidPeriod &period)
+{
+    setDocProperty(QLatin1String(s_dates[0].key), period.first, -1);
+    setDocProperty(QLatin1String(s_dates[1].key), period.last, -1);
 }
 
 // Rights, as hosts write them, and everything else.

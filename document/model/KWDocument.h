@@ -111,6 +111,9 @@ public:
         return right == KWRight::Exports || right == KWRight::Prints;
     }
     void setRight(KWRight, bool, int) override { }
+    int grantedCopies() override { return -1; }
+    KWValidPeriod validPeriod() override { return {}; }
+    void setValidPeriod(const KWValidPeriod &) override { }
     QVariant getDocProperty(const QString &, int, bool) override { return QVariant(); }
     void setDocProperty(const QString &, const QVariant &, int) override { }
     bool setDocPassword(const QString &) override { return false; }

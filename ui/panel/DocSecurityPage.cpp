@@ -107,13 +107,10 @@ void DocSecurityPage::load()
                 : QStringLiteral("不允许"));
     if (!m_kind)
         return;
-    const auto date = [this](const char *key) {
-        return document()->getDocProperty(QLatin1String(key)).toDate();
-    };
-    const QDate end = date("PermsValidPriodEnd");
-    m_period->setText(end.isValid() ? date("PermsValidPriodStart").toString(Qt::ISODate)
-                + QStringLiteral(" 到 ") + end.toString(Qt::ISODate)
-                                    : QStringLiteral("永久有效"));
+    const auto [start, end] = document()->validPeriod();
+    m_period->setText(end.isValid()
+            ? start.toString(Qt::ISODate) + QStringLiteral(" 到 ") + end.toString(Qt::ISODate)
+            : QStringLiteral("永久有效"));
     m_kind->setCurrentIndex(hasPassword());
     m_change->setEnabled(hasPassword());
 }

@@ -88,8 +88,7 @@ KWDocPropEncrypt::KWDocPropEncrypt(QWidget *parent, IKWDocument *document)
 void KWDocPropEncrypt::load()
 {
     const auto read = [this](const char *key) { return m_document->getDocProperty(QLatin1String(key)); };
-    const QDate end = read("PermsValidPriodEnd").toDate();
-    const QDate start = read("PermsValidPriodStart").toDate();
+    const auto [start, end] = m_document->validPeriod();
     m_period->setChecked(end.isValid());
     m_start->setDate(start.isValid() ? start : QDate::currentDate());
     m_end->setDate(end.isValid() ? end : QDate::currentDate().addDays(7));
@@ -147,21 +146,16 @@ bool KWDocPropEncrypt::removeProtection(QWidget *asker, IKWDocument *document)
     for (KWRight right : { KWRight::Edits, KWRight::Signs, KWRight::Marks, KWRight::Annotates,
              KWRight::Exports, KWRight::Prints })
         document->setRight(right, true);
-    for (const char *date : { "PermsValidPriodStart", "PermsValidPriodEnd" })
-        document->setDocProperty(QLatin1String(date), QString());
+    document->setValidPeriod({});
     return true;
 }
 
 void KWDocPropEncrypt::write()
 {
-    const auto set = [this](const char *key, const QVariant &value) {
-        m_document->setDocProperty(QLatin1String(key), value);
-    };
     for (KWRight right : { KWRight::Edits, KWRight::Signs, KWRight::Marks, KWRight::Annotates })
         m_document->setRight(right, false);
     m_document->setRight(KWRight::Prints, !m_print->isChecked());
     m_document->setRight(KWRight::Exports, !m_export->isChecked());
-    const bool limited = m_period->isChecked();
-    set("PermsValidPriodStart", limited ? QVariant(m_start->date()) : QVariant(QString()));
-    set("PermsValidPriodEnd", limited ? QVariant(m_end->date()) : QVariant(QString()));
+    m_document->setValidPeriod(
+        m_period->isChecked() ? KWValidPeriod{ m_start->date(), m_end->date() } : KWValidPeriod());
 }

@@ -325,8 +325,7 @@ void KWFixedChildFrame::setValidPeriod(const QString &start, const QString &end)
     if (!m_document)
         return;
     const QString format = QStringLiteral("yyyy-MM-dd");
-    m_document->setDocProperty(QStringLiteral("PermsValidPriodStart"), QDate::fromString(start, format));
-    m_document->setDocProperty(QStringLiteral("PermsValidPriodEnd"), QDate::fromString(end, format));
+    m_document->setValidPeriod({ QDate::fromString(start, format), QDate::fromString(end, format) });
     updateRibbons(Controls::Rights);
 }
 
