@@ -1,27 +1,27 @@
 """Calls of MuPDF's that are redirected to our functions arrive there. usage: check_redirections.py LIBRARY
 
 Where a linker option is lost, or MuPDF has moved a function beside its callers, nothing else fails: __wrap_<name>
-is there, and nobody calls it.
+is there, and nobody uses it.
 """
+import collections
 import re
+import subprocess
 import sys
 
-from check_raising import disassemble
-
 ONLY_WE_CALL = {"__wrap_pdf_delete_page", "__wrap_pdf_delete_page_range"}
-OUR_OWN = re.compile("_Z|__wrap_")
 
-callers = {}
-for name, _, code in disassemble(sys.argv[1]):
-    if name.startswith("__wrap_"):
-        callers.setdefault(name, set())
-    for _, _, _, callee in code:
-        if callee and callee.startswith("__wrap_") and callee != name:
-            callers.setdefault(callee, set()).add(name)
-lost = [name for name, found in sorted(callers.items())
-        if not any(name in ONLY_WE_CALL or not OUR_OWN.match(caller) for caller in found)]
+users = collections.defaultdict(set)
+function = None
+code = subprocess.run(["objdump", "-d", "--no-show-raw-insn", sys.argv[1]], check=True, capture_output=True, text=True)
+for heading, used in re.findall(r"^[0-9a-f]+ <(.+)>:$|<(__wrap_\w+)", code.stdout, re.M):
+    function = heading or function
+    if function.startswith("__wrap_"):
+        users[function] |= set()
+    elif used and (used in ONLY_WE_CALL or not function.startswith("_Z")): # our functions' names are C++
+        users[used].add(function)
+lost = sorted(name for name in users if not users[name])
 for name in lost:
     print(name + ": MuPDF never calls it")
-if not callers:
+if not users:
     print("nothing is redirected")
-sys.exit(1 if lost or not callers else 0)
+sys.exit(1 if lost or not users else 0)
