@@ -8,6 +8,7 @@
 #include "document/IKWDocObjectManager.h"
 #include "tests/ui/view.h"
 #include "ui/annot/HWWacom.h"
+#include "ui/edit/KWDocViewObject.h"
 #include "ui/edit/KWSetTransDialog.h"
 
 namespace {
@@ -125,7 +126,7 @@ TEST(InsertedPictures, LieWhereTheClickWasAndKeepTheirBytes)
     DrawingView view;
     view.showPage(0.5, 90);
     QSignalSpy ended(&view, &IKWDocViewScene::objectFinished);
-    view.setInsertImagePath(path);
+    view.layer<KWDocViewObject>()->setPicturePath(path);
     view.setMouseMode(InsertPictureTool);
     const QPoint beside(2, 2);
     ASSERT_EQ(view.pageAt(beside), 0);
