@@ -8,8 +8,8 @@
 #include <QToolButton>
 #include <QVBoxLayout>
 
+#include "ui/frame/IKWMainWindow.h"
 #include "ui/widgets/KWTools.h"
-#include "ui/window/IKWMainWindow.h"
 
 static const struct {
     int id;

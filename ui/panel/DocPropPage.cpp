@@ -4,8 +4,8 @@
 
 #include <QLineEdit>
 
+#include "ui/frame/EditGate.h"
 #include "ui/widgets/KWMessageBox.h"
-#include "ui/window/EditGate.h"
 
 DocPropPage::DocPropPage(IKWFixedChildFrame *frame)
     : m_frame(frame)

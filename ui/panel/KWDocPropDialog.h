@@ -4,8 +4,8 @@
 
 #include <QPointer>
 
+#include "ui/frame/IKWFixedChildFrame.h"
 #include "ui/widgets/KWDialog.h"
-#include "ui/window/IKWFixedChildFrame.h"
 
 class KW_EXPORT KWDocPropDialog : public KWDialog {
     Q_OBJECT
