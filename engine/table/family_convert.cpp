@@ -11,8 +11,8 @@
 #include "engine/pdf/make_pdf.h"
 #include "engine/pdf/pages.h"
 #include "engine/pdf/save.h"
-#include "engine/table/guard.h"
 #include "engine/table/handle_life.h"
+#include "engine/table/kind.h"
 #include "engine/table/page_list.h"
 #include "engine/table/page_picture.h"
 
@@ -220,9 +220,9 @@ void writePictures(fz_context *ctx, conversion *work, const char *path, const ch
 }
 
 // The author of a protected PDF document decides whether others may take its content.
-bool forbidsCopies(const kwpw_document *doc)
+bool forbidsCopies(kwpw_document *doc)
 {
-    return doc->pdf && doc->needs_password && !kwpw_pdf_permits(doc, FZ_PERMISSION_COPY);
+    return doc->needs_password && !doc->kind->rights(doc).export_;
 }
 
 // Runs `steps(ctx, work)` on the chosen pages.

@@ -10,8 +10,8 @@
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/write/save.h"
-#include "engine/table/guard.h"
 #include "engine/table/handle_life.h"
+#include "engine/table/kind.h"
 #include "engine/table/page_list.h"
 
 #include <algorithm>
@@ -138,6 +138,13 @@ void addMedia(fz_context *ctx, ofd_document *ofd, const std::string &file, kwpw_
     ofd_drop_entry(ctx, entry);
 }
 
+void addAllMedia(fz_context *ctx, ofd_document *ofd, kwpw_resource_list *list)
+{
+    for (const auto *files : { &ofd->active->public_res, &ofd->active->document_res })
+        for (const std::string &file : *files)
+            addMedia(ctx, ofd, file, list);
+}
+
 } // namespace
 
 kwpw_result kwpw_export_images(kwpw_document *doc, const char *pages, kwpw_image_entry **list)
@@ -233,14 +240,14 @@ int kwpw_document_get_page_id(kwpw_document *doc, int page)
 {
     if (!doc)
         return KWPW_BAD_ARGUMENT;
-    return doc->ofd ? ofd_page_id_from_number(doc->ofd, page) : KWPW_NOT_PROVIDED;
+    return kwpw_ask(doc, __func__, KWPW_NOT_PROVIDED, ofd_page_id_from_number, page);
 }
 
 int kwpw_document_get_page_number(kwpw_document *doc, int id)
 {
     if (!doc)
         return KWPW_BAD_ARGUMENT;
-    return doc->ofd ? ofd_page_number_from_id(doc->ofd, id) : KWPW_NOT_PROVIDED;
+    return kwpw_ask(doc, __func__, KWPW_NOT_PROVIDED, ofd_page_number_from_id, id);
 }
 
 kwpw_result kwpw_document_set_page_rotation(kwpw_document *doc, int page, int degrees)
@@ -248,16 +255,7 @@ kwpw_result kwpw_document_set_page_rotation(kwpw_document *doc, int page, int de
     if (!doc || !doc->doc || page < 1)
         return KWPW_BAD_ARGUMENT;
     degrees = std::clamp(degrees, 0, 360);
-    const kwpw_result result = kwpw_guard(doc, __func__, [&](fz_context *ctx) -> int {
-        if (doc->ofd)
-            return ofd_set_page_rotation(ctx, doc->ofd, page, float(degrees));
-        if (!doc->pdf)
-            return kwpw_why_not_edit(doc);
-        if (degrees % 90)
-            return KWPW_BAD_ARGUMENT; // such a file would not be read
-        pdf_dict_put_int(ctx, pdf_lookup_page_obj(ctx, doc->pdf, page - 1), PDF_NAME(Rotate), degrees % 360);
-        return 0;
-    });
+    const kwpw_result result = kwpw_run(doc, __func__, &kwpw_kind::set_rotation, page, degrees);
     kwpw_forget_drawings(doc);
     return result == KWPW_OK || result < 0 ? result : KWPW_FAILED;
 }
@@ -268,24 +266,18 @@ kwpw_result kwpw_document_get_page_rotation(kwpw_document *doc, int page, int *d
         return KWPW_BAD_ARGUMENT;
     *degrees = 0;
     return kwpw_guard(doc, __func__, [&](fz_context *ctx) {
-        if (doc->ofd)
-            *degrees = int(ofd_get_page_rotation(ctx, doc->ofd, page));
-        else if (doc->pdf)
-            *degrees = pdf_to_int(ctx,
-                pdf_dict_get_inheritable(
-                    ctx, pdf_lookup_page_obj(ctx, doc->pdf, page - 1), PDF_NAME(Rotate)));
+        if (kwpw_has(doc, &kwpw_kind::get_rotation))
+            *degrees = doc->kind->get_rotation(ctx, doc, page);
     });
 }
 
 kwpw_resource_list *kwpw_document_get_resource_list(kwpw_document *doc)
 {
-    if (!doc || !doc->ofd || !doc->ofd->active)
-        return nullptr;
     auto list = new kwpw_resource_list{};
-    for (const auto *files : { &doc->ofd->active->public_res, &doc->ofd->active->document_res }) {
-        for (const std::string &file : *files)
-            addMedia(doc->ctx, doc->ofd, file, list);
-    }
+    kwpw_run(doc, __func__, [list](fz_context *ctx, ofd_document *ofd) {
+        if (ofd->active)
+            addAllMedia(ctx, ofd, list);
+    });
     if (!list->media.empty())
         return list;
     delete list;
@@ -332,10 +324,8 @@ kwpw_result kwpw_document_export_sorted_ofd(const char *src, const char *dst)
     kwpw_document *doc = nullptr;
     if (const kwpw_result result = kwpw_open_document(src, &doc, 0))
         return result;
-    kwpw_result result = KWPW_NOT_PROVIDED;
-    if (doc->ofd) {
-        ofd_begin_sorted(doc->ofd);
-        result = KWPW_OK;
+    kwpw_result result = kwpw_run(doc, __func__, ofd_begin_sorted);
+    if (result == KWPW_OK) {
         for (int number = 1; number <= kwpw_count_pages(doc) && result == KWPW_OK; ++number) {
             // What drawing the page reads is what showing it needs.
             result = kwpw_guard(doc, __func__, [&](fz_context *ctx) {
@@ -343,13 +333,12 @@ kwpw_result kwpw_document_export_sorted_ofd(const char *src, const char *dst)
                 fz_try(ctx) fz_drop_display_list(ctx, fz_new_display_list_from_page(ctx, page));
                 fz_always(ctx) fz_drop_page(ctx, page);
                 fz_catch(ctx) fz_rethrow(ctx);
-                ofd_zip_sorted_entry(doc->ofd);
             });
+            kwpw_run(doc, __func__, ofd_zip_sorted_entry);
         }
         if (result == KWPW_OK)
-            result = kwpw_guard(
-                doc, __func__, [&](fz_context *ctx) { return kw_save_sorted(ctx, doc->ofd, dst); });
-        ofd_end_sorted(doc->ofd);
+            result = kwpw_run(doc, __func__, kw_save_sorted, dst);
+        kwpw_run(doc, __func__, ofd_end_sorted);
         result = result == KWPW_OK ? KWPW_OK : KWPW_FAILED;
     }
     kwpw_close_document(doc);
