@@ -33,15 +33,6 @@ kwpw_result add(kwpw_document *doc, const char *path, int mode, const void *data
 
 } // namespace
 
-void kwpw_load_attachment(fz_context *ctx, const kwpw_document *doc, kwpw_attachment *attachment)
-{
-    if (attachment->content)
-        return;
-    if (kwpw_has(doc, &kwpw_kind::read_attachment))
-        attachment->content = doc->kind->read_attachment(ctx, doc->doc, attachment);
-    attachment->size = int(fz_buffer_storage(ctx, attachment->content, nullptr) / 1024);
-}
-
 kwpw_result kwpw_document_add_attachment(kwpw_document *doc, const char *path, int mode)
 {
     return add(doc, path, mode, nullptr, 0, nullptr, nullptr, true, __func__);
@@ -144,7 +135,7 @@ kwpw_result kwpw_attachment_get_data(
     *data = nullptr;
     *length = 0;
     const kwpw_result result = kwpw_guard(
-        doc, __func__, [&](fz_context *ctx) { kwpw_load_attachment(ctx, doc, attachment); });
+        doc, __func__, [&](fz_context *ctx) { kw_load_attachment(ctx, kwpw_source(doc), attachment); });
     if (!attachment->content)
         return result == KWPW_OK ? KWPW_NO_MEMORY : result;
     if (fz_buffer_storage(doc->ctx, attachment->content, nullptr) == 0)

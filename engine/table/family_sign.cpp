@@ -204,12 +204,7 @@ kwpw_result kwpw_verify_integrity(kwpw_document *doc, const ofd_sign_interface *
 
 kwpw_result kwpw_file_verify_integrity(const char *path, const ofd_sign_interface *provider)
 {
-    kwpw_document *doc = nullptr;
-    kwpw_result result = kwpw_open_document(path, &doc, 0);
-    if (result == KWPW_OK)
-        result = kwpw_verify_integrity(doc, provider);
-    kwpw_close_document(doc);
-    return result;
+    return kwpw_with_file(path, [&](kwpw_document *doc) { return kwpw_verify_integrity(doc, provider); });
 }
 
 // ---- removing ----
@@ -246,12 +241,9 @@ kwpw_result kwpw_save_as_gray_seal(kwpw_document *doc, const char *path)
 
 kwpw_result kwpw_convert_to_gray_seal(const char *src, const char *dst)
 {
-    kwpw_document *doc = nullptr;
-    kwpw_result result = src && dst ? kwpw_open_document(src, &doc, 0) : KWPW_BAD_ARGUMENT;
-    if (result == KWPW_OK)
-        result = kwpw_save_as_gray_seal(doc, dst);
-    kwpw_close_document(doc);
-    return result;
+    if (!src || !dst)
+        return KWPW_BAD_ARGUMENT;
+    return kwpw_with_file(src, [&](kwpw_document *doc) { return kwpw_save_as_gray_seal(doc, dst); });
 }
 
 // ---- self-tests ----

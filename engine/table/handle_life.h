@@ -17,8 +17,6 @@ kwpw_result kwpw_activate_body(kwpw_document *doc);
 // keeps it.
 void kwpw_read_query(kwpw_document *doc, std::string *name);
 void kwpw_drop_recording(kwpw_page *page);
-// Reads its content, unless the document has lost that. May raise.
-void kwpw_load_attachment(fz_context *ctx, const kwpw_document *doc, kwpw_attachment *attachment);
 // An empty page is a statement too: raises for one that cannot be read.
 void kwpw_check_readable(
     fz_context *ctx, const kwpw_document *doc, const fz_cookie *cookie, const fz_display_list *list);

@@ -6,9 +6,10 @@
 #ifndef ENGINE_TABLE_KIND_H
 #define ENGINE_TABLE_KIND_H
 
+#include "engine/convert/source.h"
 #include "engine/ofd/read/docinfo.h"
 #include "engine/ofd/sign/sign.h"
-#include "engine/records/attachment.h"
+#include "engine/pdf/text.h"
 #include "engine/records/outline.h"
 #include "engine/table/guard.h"
 
@@ -55,6 +56,7 @@ struct kwpw_kind {
     // ---- pages ----
     fz_page *(*load_page)(fz_context *ctx, fz_document *doc, int page) = kwpw_shown_page;
     int (*page_number)(fz_context *ctx, kwpw_document *doc, const kwpw_page *page) = nullptr;
+    kwpw_text *(*read_text)(fz_context *ctx, fz_page *page) = kw_pdf_page_load_text; // a new record
     // In mm, as the page is shown; the document's default for page 0.
     fz_rect (*page_box)(fz_context *ctx, kwpw_document *doc, int page, int kind) = kwpw_shown_page_box;
     int (*get_crop)(fz_context *ctx, kwpw_document *doc, int page, kwpw_crop *crop) = kwpw_shown_crop;
@@ -162,6 +164,12 @@ extern const kwpw_kind kwpw_ofd_kind, kwpw_pdf_kind;
 // Finds the kind of a document that was opened, or has got its password.
 void kwpw_find_kind(kwpw_document *doc);
 
+// For conversions.
+inline kw_source kwpw_source(const kwpw_document *doc)
+{
+    return { doc->doc, doc->kind->load_page, doc->kind->get_attachment, doc->kind->read_attachment };
+}
+
 // Whether it is more than a document to look at: a picture is not, nor what still lacks its password.
 inline bool kwpw_is_editable(const kwpw_document *doc) { return doc && doc->kind != &kwpw_shown_kind; }
 // Protected with a password that nobody has given yet.
@@ -225,7 +233,8 @@ template <auto document, auto function> struct kwpw_own;
 template <class Own, Own *kwpw_document::*document, class Result, class... Arguments,
     Result (*function)(fz_context *, Own *, Arguments...)>
 struct kwpw_own<document, function> {
-    static std::conditional_t<std::is_void_v<Result>, int, Result> call(fz_context *ctx, kwpw_document *doc, Arguments... arguments)
+    static std::conditional_t<std::is_void_v<Result>, int, Result> call(
+        fz_context *ctx, kwpw_document *doc, Arguments... arguments)
     {
         if constexpr (std::is_void_v<Result>) {
             function(ctx, doc->*document, arguments...);

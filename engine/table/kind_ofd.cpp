@@ -7,6 +7,7 @@
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/page.h"
+#include "engine/ofd/read/page_text.h"
 #include "engine/ofd/run/fonts.h"
 #include "engine/ofd/run/page_run.h"
 #include "engine/ofd/sign/remove.h"
@@ -59,6 +60,11 @@ fz_page *loadPage(fz_context *ctx, fz_document *doc, int page)
 {
     // MuPDF's own list of open pages knows nothing of a package's page edits.
     return &ofd_load_page(ctx, packageOf(doc), page - 1)->super;
+}
+
+kwpw_text *readText(fz_context *ctx, fz_page *page)
+{
+    return ofd_page_read_text(ctx, reinterpret_cast<ofd_page *>(page));
 }
 
 int pageNumber(fz_context *, kwpw_document *, const kwpw_page *page) { return page->ofd->fix->number; }
@@ -249,6 +255,7 @@ constexpr kwpw_kind record()
 
     kind.load_page = loadPage;
     kind.page_number = pageNumber;
+    kind.read_text = readText;
     kind.page_box = pageBox;
     kind.get_crop = getCrop;
     kind.get_rotation = getRotation;
