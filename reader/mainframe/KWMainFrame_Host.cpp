@@ -20,7 +20,7 @@
 #include "ui/print/KWPrintSet.h"
 #include "ui/widgets/KWNavigationBar.h"
 #include "ui/widgets/KWTitleBar.h"
-#include "ui/window/IKWChildFrame.h"
+#include "ui/frame/IKWChildFrame.h"
 
 static const QString version = QStringLiteral("5.0.0.214");
 
