@@ -12,11 +12,23 @@
 
 namespace {
 
+// Edits of pages may raise.
+template <class Edit> int tried(fz_context *ctx, const Edit &edit)
+{
+    int code = KWPW_FAILED;
+    fz_var(code);
+    fz_try(ctx) code = edit();
+    fz_catch(ctx) fz_warn(ctx, "the copy cannot be changed: %s", fz_caught_message(ctx));
+    return code;
+}
+
 int keepPages(fz_context *ctx, ofd_document *doc, const std::vector<int> &pages)
 {
-    return kw_keep_pages(
-        pages, int(doc->pages.size()), KWPW_FAILED, [&](int page) { return ofd_delete_page(ctx, doc, page); },
-        [&](int from, int to) { return ofd_move_page_to(ctx, doc, from, to) ? KWPW_FAILED : KWPW_OK; });
+    const auto remove = [&](int page) { return tried(ctx, [&] { return ofd_delete_page(ctx, doc, page); }); };
+    const auto move = [&](int from, int to) {
+        return tried(ctx, [&] { return ofd_move_page_to(ctx, doc, from, to) ? KWPW_FAILED : KWPW_OK; });
+    };
+    return kw_keep_pages(pages, int(doc->pages.size()), KWPW_FAILED, remove, move);
 }
 
 int save(fz_context *ctx, ofd_document *doc, const char *path)

@@ -27,8 +27,7 @@ kwpw_result kwpw_page_load_text(kwpw_page *page, kwpw_text **out)
     const kwpw_result result = kwpw_guard(page->doc, __func__, [&](fz_context *ctx) {
         if (page->endless && !page->stale)
             ofd_throw(ctx, OFD_ERROR_RESOURCE, "the page takes too long");
-        *out = kept && page->text ? page->text
-                                  : page->doc->kind->read_text(ctx, page->page);
+        *out = kept && page->text ? page->text : page->doc->kind->read_text(ctx, page->page);
     });
     if (*out && *out == page->text)
         ++page->text->holders;

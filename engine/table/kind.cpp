@@ -7,7 +7,7 @@
 #include <algorithm>
 
 // What MuPDF can only show, and what still lacks its password.
-const kwpw_kind kwpw_shown_kind;
+const kwpw_kind kwpw_shown_kind = {};
 
 static const kwpw_kind *const kinds[] = { &kwpw_ofd_kind, &kwpw_pdf_kind };
 

@@ -39,125 +39,108 @@ void kwpw_print_shown_page(
 struct kwpw_kind {
     // Whether the document that was opened, or has got its password, is of this kind. Then the handle gets
     // what the functions below need.
-    bool (*take)(kwpw_document *doc) = nullptr;
-    void (*leave)(kwpw_document *doc) = nullptr; // before the document goes
+    bool (*take)(kwpw_document *doc);
+    void (*leave)(kwpw_document *doc); // before the document goes
 
     // ---- the file ----
     // `own`: it is the file that the document came from.
-    int (*save)(fz_context *ctx, kwpw_document *doc, const char *file, bool own) = nullptr;
-    fz_buffer *(*write)(fz_context *ctx, kwpw_document *doc) = nullptr; // as saving would
+    int (*save)(fz_context *ctx, kwpw_document *doc, const char *file, bool own);
+    fz_buffer *(*write)(fz_context *ctx, kwpw_document *doc); // as saving would
 
     // ---- what it says of itself ----
-    bool (*get_info)(fz_context *ctx, kwpw_document *doc, const char *name, std::string *text)
-        = nullptr; // never raises
-    int (*set_info)(fz_context *ctx, kwpw_document *doc, const char *name, const char *text) = nullptr;
-    kwpw_rights (*rights)(kwpw_document *doc) = nullptr; // everything is allowed
+    bool (*get_info)(
+        fz_context *ctx, kwpw_document *doc, const char *name, std::string *text); // never raises
+    int (*set_info)(fz_context *ctx, kwpw_document *doc, const char *name, const char *text);
+    kwpw_rights (*rights)(kwpw_document *doc); // everything is allowed
 
     // ---- pages ----
     fz_page *(*load_page)(fz_context *ctx, fz_document *doc, int page) = kwpw_shown_page;
-    int (*page_number)(fz_context *ctx, kwpw_document *doc, const kwpw_page *page) = nullptr;
+    int (*page_number)(fz_context *ctx, kwpw_document *doc, const kwpw_page *page);
     kwpw_text *(*read_text)(fz_context *ctx, fz_page *page) = kw_pdf_page_load_text; // a new record
     // In mm, as the page is shown; the document's default for page 0.
     fz_rect (*page_box)(fz_context *ctx, kwpw_document *doc, int page, int kind) = kwpw_shown_page_box;
     int (*get_crop)(fz_context *ctx, kwpw_document *doc, int page, kwpw_crop *crop) = kwpw_shown_crop;
-    int (*get_rotation)(fz_context *ctx, kwpw_document *doc, int page) = nullptr; // degrees
-    int (*set_rotation)(fz_context *ctx, kwpw_document *doc, int page, int degrees) = nullptr;
-    int (*insert_page)(fz_context *ctx, kwpw_document *doc, int position, ofd_box box) = nullptr;
-    int (*delete_page)(fz_context *ctx, kwpw_document *doc, int page) = nullptr;
-    int (*move_page)(fz_context *ctx, kwpw_document *doc, int from, int to) = nullptr;
-    int (*copy_page)(fz_context *ctx, kwpw_document *doc, int from, int to) = nullptr;
+    int (*get_rotation)(fz_context *ctx, kwpw_document *doc, int page); // degrees
+    int (*set_rotation)(fz_context *ctx, kwpw_document *doc, int page, int degrees);
+    int (*insert_page)(fz_context *ctx, kwpw_document *doc, int position, ofd_box box);
+    int (*delete_page)(fz_context *ctx, kwpw_document *doc, int page);
+    int (*move_page)(fz_context *ctx, kwpw_document *doc, int from, int to);
+    int (*copy_page)(fz_context *ctx, kwpw_document *doc, int from, int to);
     // Of another document, as ofd_import_pages does it.
     kwpw_result (*import_pages)(kwpw_document *doc, fz_document *source, kw_document_type type,
-        const std::vector<int> &pages, int position, int flags)
-        = nullptr;
+        const std::vector<int> &pages, int position, int flags);
     // Before pages are deleted that must not be found in the file.
-    int (*give_up_signatures)(fz_context *ctx, kwpw_document *doc) = nullptr;
+    int (*give_up_signatures)(fz_context *ctx, kwpw_document *doc);
     void (*print_page)(
         fz_context *ctx, const print_job *job, fz_device *device, unsigned flags, fz_cookie *cookie)
         = kwpw_print_shown_page;
-    bool counts_lost_pages_only = false; // as errors while a page is drawn, not every slip
-    bool has_pdf_pages = false;          // which a PDF file takes over as they are
+    bool counts_lost_pages_only; // as errors while a page is drawn, not every slip
+    bool has_pdf_pages;          // which a PDF file takes over as they are
     // What lies under a mask must not be found in a printed file.
-    bool (*has_masks)(fz_context *ctx, fz_page *page) = nullptr;
+    bool (*has_masks)(fz_context *ctx, fz_page *page);
 
     // ---- fonts and actions ----
-    kwpw_font *(*first_font)(fz_context *ctx, kwpw_document *doc) = nullptr;
-    kwpw_font *(*next_font)(fz_context *ctx, kwpw_document *doc, kwpw_font *font) = nullptr;
-    int (*count_fonts)(fz_context *ctx, kwpw_document *doc) = nullptr;
-    ofd_action *(*click_actions)(fz_context *ctx, kwpw_document *doc, const kwpw_page *page) = nullptr;
+    kwpw_font *(*first_font)(fz_context *ctx, kwpw_document *doc);
+    kwpw_font *(*next_font)(fz_context *ctx, kwpw_document *doc, kwpw_font *font);
+    int (*count_fonts)(fz_context *ctx, kwpw_document *doc);
+    ofd_action *(*click_actions)(fz_context *ctx, kwpw_document *doc, const kwpw_page *page);
 
     // ---- annotations: all are edited as those of an OFD page ----
-    ofd_page *(*annot_page)(kwpw_page *page) = nullptr;
-    bool (*has_annots)(kwpw_page *page) = nullptr; // null: the page that has them costs nothing
+    ofd_page *(*annot_page)(kwpw_page *page);
+    bool (*has_annots)(kwpw_page *page); // null: the page that has them costs nothing
     // Takes over what was changed on that page; null: it is the document's own.
-    int (*write_annot)(fz_context *ctx, kwpw_document *doc, const kwpw_page *page, ofd_annot *annot)
-        = nullptr;
-    bool links_play_media = false; // or open attachments, not only pages and addresses
+    int (*write_annot)(fz_context *ctx, kwpw_document *doc, const kwpw_page *page, ofd_annot *annot);
+    bool links_play_media; // or open attachments, not only pages and addresses
     // What the file names the target of such a link by; 0 or less when it cannot lead there.
-    int (*link_target)(fz_context *ctx, kwpw_document *doc, int action, int number) = nullptr;
+    int (*link_target)(fz_context *ctx, kwpw_document *doc, int action, int number);
 
     // ---- attachments: positions count from 0 ----
-    int (*count_attachments)(fz_context *ctx, kwpw_document *doc) = nullptr;
-    kwpw_attachment *(*get_attachment)(fz_context *ctx, fz_document *doc, int position) = nullptr; // or null
-    fz_buffer *(*read_attachment)(fz_context *ctx, fz_document *doc, const kwpw_attachment *attachment)
-        = nullptr;
-    int (*add_attachment)(fz_context *ctx, kwpw_document *doc, kwpw_attachment *attachment, int conflict)
-        = nullptr;
-    int (*remove_attachment)(fz_context *ctx, kwpw_document *doc, int position) = nullptr;
+    int (*count_attachments)(fz_context *ctx, kwpw_document *doc);
+    kwpw_attachment *(*get_attachment)(fz_context *ctx, fz_document *doc, int position); // or null
+    fz_buffer *(*read_attachment)(fz_context *ctx, fz_document *doc, const kwpw_attachment *attachment);
+    int (*add_attachment)(fz_context *ctx, kwpw_document *doc, kwpw_attachment *attachment, int conflict);
+    int (*remove_attachment)(fz_context *ctx, kwpw_document *doc, int position);
 
     // ---- outline: points are device units ----
-    kwpw_outline **(*outline)(fz_context *ctx, kwpw_document *doc) = nullptr; // its first entry
-    int (*outline_page)(fz_context *ctx, kwpw_document *doc, const kwpw_outline *item, fz_point *point)
-        = nullptr;
+    kwpw_outline **(*outline)(fz_context *ctx, kwpw_document *doc); // its first entry
+    int (*outline_page)(fz_context *ctx, kwpw_document *doc, const kwpw_outline *item, fz_point *point);
     int (*add_outline)(fz_context *ctx, kwpw_document *doc, const char *title, kwpw_outline *item,
-        ofd_outline_place place, kwpw_outline **out)
-        = nullptr;
-    int (*delete_outline)(fz_context *ctx, kwpw_document *doc, kwpw_outline *item) = nullptr;
+        ofd_outline_place place, kwpw_outline **out);
+    int (*delete_outline)(fz_context *ctx, kwpw_document *doc, kwpw_outline *item);
     int (*move_outline)(
-        fz_context *ctx, kwpw_document *doc, kwpw_outline *item, kwpw_outline *parent, kwpw_outline *next)
-        = nullptr;
-    int (*rename_outline)(fz_context *ctx, kwpw_document *doc, kwpw_outline *item, const char *title)
-        = nullptr;
-    int (*set_outline_dest)(fz_context *ctx, kwpw_document *doc, kwpw_outline *item, int page, fz_point point)
-        = nullptr;
+        fz_context *ctx, kwpw_document *doc, kwpw_outline *item, kwpw_outline *parent, kwpw_outline *next);
+    int (*rename_outline)(fz_context *ctx, kwpw_document *doc, kwpw_outline *item, const char *title);
+    int (*set_outline_dest)(
+        fz_context *ctx, kwpw_document *doc, kwpw_outline *item, int page, fz_point point);
 
     // ---- signatures: none of these functions raises ----
-    const std::vector<ofd_signature *> &(*signatures)(const kwpw_document *doc) = nullptr;
-    void (*read_signatures)(kwpw_document *doc) = nullptr; // anew, where editing may take some away
-    bool (*is_last_signature)(const kwpw_document *doc, const ofd_signature *signature) = nullptr;
+    const std::vector<ofd_signature *> &(*signatures)(const kwpw_document *doc);
+    void (*read_signatures)(kwpw_document *doc); // anew, where editing may take some away
+    bool (*is_last_signature)(const kwpw_document *doc, const ofd_signature *signature);
     // The point is in px of the page as it is shown; null when there is none.
-    ofd_signature *(*signature_at)(kwpw_document *doc, int page, fz_point point) = nullptr;
-    int (*stamp_page)(const kwpw_document *doc, const ofd_page_signature *stamp) = nullptr;
-    fz_matrix (*stamp_to_pixels)(kwpw_document *doc, int page) = nullptr;
+    ofd_signature *(*signature_at)(kwpw_document *doc, int page, fz_point point);
+    int (*stamp_page)(const kwpw_document *doc, const ofd_page_signature *stamp);
+    fz_matrix (*stamp_to_pixels)(kwpw_document *doc, int page);
     ofd_signature_files (*signature_files)(
-        fz_context *ctx, kwpw_document *doc, const ofd_signature *signature)
-        = nullptr;
-    bool (*has_signed_value)(fz_context *ctx, kwpw_document *doc, const ofd_signature *signature) = nullptr;
+        fz_context *ctx, kwpw_document *doc, const ofd_signature *signature);
+    bool (*has_signed_value)(fz_context *ctx, kwpw_document *doc, const ofd_signature *signature);
     const ofd_provider_info &(*signature_provider)(
-        fz_context *ctx, kwpw_document *doc, ofd_signature *signature)
-        = nullptr;
+        fz_context *ctx, kwpw_document *doc, ofd_signature *signature);
     int (*verify)(
-        fz_context *ctx, kwpw_document *doc, ofd_provider *provider, ofd_signature *signature, int online)
-        = nullptr;
-    int (*describe)(fz_context *ctx, kwpw_document *doc, ofd_provider *provider, ofd_signature *signature)
-        = nullptr;
-    bool takes_verdicts = false; // of callers, who then say which signatures are crossed
+        fz_context *ctx, kwpw_document *doc, ofd_provider *provider, ofd_signature *signature, int online);
+    int (*describe)(fz_context *ctx, kwpw_document *doc, ofd_provider *provider, ofd_signature *signature);
+    bool takes_verdicts; // of callers, who then say which signatures are crossed
 
     // ---- signing, as in ofd/sign/place.h and sign.h: none raises ----
     ofd_stamp_list (*place_on_pages)(
-        fz_context *ctx, kwpw_document *doc, const ofd_stamp_request &request, const std::vector<int> &pages)
-        = nullptr;
+        fz_context *ctx, kwpw_document *doc, const ofd_stamp_request &request, const std::vector<int> &pages);
     bool (*place_cross_page)(fz_context *ctx, kwpw_document *doc, const ofd_stamp_request &request,
-        const ofd_cross_page &cross, ofd_stamp_list *stamps)
-        = nullptr;
+        const ofd_cross_page &cross, ofd_stamp_list *stamps);
     ofd_stamp_list (*place_on_keyword)(fz_context *ctx, kwpw_document *doc, const ofd_stamp_request &request,
-        const std::string &keyword, const std::vector<int> &pages, bool first_only)
-        = nullptr;
-    int (*sign)(fz_context *ctx, kwpw_document *doc, ofd_provider *provider, const ofd_sign_request &request)
-        = nullptr;
+        const std::string &keyword, const std::vector<int> &pages, bool first_only);
+    int (*sign)(fz_context *ctx, kwpw_document *doc, ofd_provider *provider, const ofd_sign_request &request);
     int (*cancel_signature)(
-        fz_context *ctx, kwpw_document *doc, ofd_provider *provider, ofd_signature *signature)
-        = nullptr;
+        fz_context *ctx, kwpw_document *doc, ofd_provider *provider, ofd_signature *signature);
 };
 
 extern const kwpw_kind kwpw_ofd_kind, kwpw_pdf_kind;

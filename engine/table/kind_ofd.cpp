@@ -244,7 +244,7 @@ ofd_signature_files signatureFiles(fz_context *ctx, kwpw_document *doc, const of
 
 constexpr kwpw_kind record()
 {
-    kwpw_kind kind;
+    kwpw_kind kind = {};
     kind.take = take;
     kind.leave = leave;
     kind.save = save;

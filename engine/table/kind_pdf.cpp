@@ -392,7 +392,7 @@ int cancelSignature(fz_context *, kwpw_document *doc, ofd_provider *provider, of
 
 constexpr kwpw_kind record()
 {
-    kwpw_kind kind;
+    kwpw_kind kind = {};
     kind.take = take;
     kind.leave = leave;
     kind.save = save;
