@@ -9,7 +9,7 @@
 #include <QString>
 #include <QStringList>
 
-// As tool panels and signals number them; the engine has its own numbers.
+// As tool panels, signals and hosts number them; the engine has its own numbers.
 enum enAnnotType {
     AnnotPen = 0,
     AnnotRectangle = 1,
@@ -29,7 +29,7 @@ enum enAnnotType {
     AnnotSquiggly = 15,
     AnnotStrikeout = 16,
     AnnotLink = 17,
-    AnnotIncreaseSpace = 18, // 18 to 27 are the revision marks
+    AnnotIncreaseSpace = 18, // from here to AnnotMovedIn: marks for changes of the text
     AnnotReduceSpace = 19,
     AnnotMoveBack = 20,
     AnnotMoveForward = 21,
@@ -48,6 +48,14 @@ enum enAnnotType {
     AnnotNone = 34,      // none, or any other
 };
 Q_DECLARE_METATYPE(enAnnotType)
+
+inline bool isRevision(int annotType) { return annotType >= AnnotIncreaseSpace && annotType <= AnnotMovedIn; }
+// What is drawn on selected text; others have places of their own.
+inline bool marksText(int annotType)
+{
+    return (annotType >= AnnotHighlight && annotType <= AnnotStrikeout) || annotType == AnnotCorrection
+        || annotType == AnnotDeletion || annotType == AnnotReplacement || annotType == AnnotMovedOut;
+}
 
 struct stAnnotParam { // the tool panel's settings; new annotations take their style from it
     int type = 0;     // enAnnotType

@@ -14,10 +14,10 @@
 #include "base/KWLog.h"
 #include "base/KWMethodCall.h"
 #include "reader/mainframe/KWMainFrameApi.h"
-#include "ui/widgets/KWBusyMark.h"
-#include "ui/widgets/KWMessageBox.h"
 #include "ui/frame/IKWMainWindow.h"
 #include "ui/frame/KWChildFrame.h"
+#include "ui/widgets/KWBusyMark.h"
+#include "ui/widgets/KWMessageBox.h"
 
 QuorelReaderAPI::QuorelReaderAPI()
 {

@@ -9,9 +9,6 @@
 
 namespace {
 
-// The engine's kinds of objects.
-enum { TextKind = 1, ImageKind, PathKind };
-
 using namespace ObjectProperty;
 
 kwpw_object *objectOf(void *handle) { return static_cast<kwpw_object *>(handle); }
@@ -185,7 +182,7 @@ QVariant KWDocObjectManager::objectProperty(void *handle, int code)
     kwpw_object *object = objectOf(handle);
     if (code == Type) {
         const int kind = object ? engine->object_kind(object) : 0;
-        return kind >= TextKind && kind <= PathKind ? kind - 1 : 3;
+        return kind >= KWPW_OBJECT_TEXT && kind <= KWPW_OBJECT_PATH ? kind - KWPW_OBJECT_TEXT : 3;
     }
     if (!object)
         return QVariant();
@@ -298,7 +295,7 @@ bool KWDocObjectManager::addImage(QPoint position, int page, const QString &imag
 {
     const QRectF place = placeOfImage(position, page, QSizeF(width, height));
     kwpw_object *object = place.isEmpty() ? nullptr
-                                          : kwEngine()->page_create_object(pageData(page), ImageKind);
+                                          : kwEngine()->page_create_object(pageData(page), KWPW_OBJECT_IMAGE);
     if (object && showImage(object, imagePath, place))
         return changed(KWPW_OK);
     if (object)
@@ -338,7 +335,7 @@ int KWDocObjectManager::addShape(const QVector<QPoint> &points, int page, int sh
         return -1;
 
     const kwpw_ops *engine = kwEngine();
-    kwpw_object *object = engine->page_create_object(pageData(page), PathKind);
+    kwpw_object *object = engine->page_create_object(pageData(page), KWPW_OBJECT_PATH);
     if (!object)
         return -1;
     const int margin = 11; // for the line's width

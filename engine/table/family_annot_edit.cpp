@@ -448,22 +448,23 @@ kwpw_result kwpw_annot_set_image(kwpw_annot *annot, const void *data, int length
 
 static kwpw_result addAction(kwpw_annot *annot, int action, int event, const char *value, int id)
 {
-    if (!value && action >= ACTION_GOTO && action <= ACTION_MOVIE)
+    if (!value && action >= KWPW_ACTION_GOTO && action <= KWPW_ACTION_MOVIE)
         return KWPW_BAD_ARGUMENT;
     static const char *const events[] = { nullptr, "DO", "PO", "CLICK" };
     return edit(annot, "kwpw_annot_set_link_action", [&](fz_context *ctx, ofd_annot *record) {
         kwpw_document *doc = record->page->doc->handle;
-        if (!doc->kind->links_play_media && action != ACTION_GOTO && action != ACTION_URI)
+        if (!doc->kind->links_play_media && action != KWPW_ACTION_GOTO && action != KWPW_ACTION_URI)
             return int(OFD_ERROR_ARGUMENT);
         char number[16] = "";
-        if (action == ACTION_GOTO || action == ACTION_GOTOA) {
+        if (action == KWPW_ACTION_GOTO || action == KWPW_ACTION_GOTOA) {
             const int target = doc->kind->link_target(ctx, doc, action, fz_atoi(value));
             if (target <= 0)
                 return int(OFD_ERROR_ARGUMENT);
             snprintf(number, sizeof number, "%d", target);
         }
         return ofd_annot_set_link(ctx, record, id, action,
-            event >= EVENT_DO && event <= EVENT_CLICK ? events[event] : nullptr, *number ? number : value);
+            event >= KWPW_EVENT_DO && event <= KWPW_EVENT_CLICK ? events[event] : nullptr,
+            *number ? number : value);
     });
 }
 

@@ -152,7 +152,8 @@ bool hasMasks(fz_context *, fz_page *page)
 {
     for (const ofd_annot *annot : reinterpret_cast<ofd_page *>(page)->annots) {
         const int kind = ofd_annot_get_kind(annot);
-        if (kind == ANNOT_PAPER_MASK || kind == ANNOT_SCREEN_MASK || kind == ANNOT_RECTANGLE_DS)
+        if (kind == KWPW_ANNOT_PAPER_MASK || kind == KWPW_ANNOT_SCREEN_MASK
+            || kind == KWPW_ANNOT_RECTANGLE_DS)
             return true;
     }
     return false;
@@ -170,7 +171,7 @@ ofd_page *annotPage(kwpw_page *page) { return page->ofd; }
 int linkTarget(fz_context *ctx, kwpw_document *doc, int action, int number)
 {
     const std::vector<fixpage *> &pages = doc->ofd->pages;
-    if (action == ACTION_GOTO)
+    if (action == KWPW_ACTION_GOTO)
         return number > 0 && size_t(number) <= pages.size() ? pages[size_t(number) - 1]->id : 0;
     return ofd_attachment_id(ctx, doc->ofd, number - 1);
 }

@@ -304,7 +304,7 @@ int writeAnnot(fz_context *ctx, kwpw_document *, const kwpw_page *page, ofd_anno
 
 int linkTarget(fz_context *ctx, kwpw_document *doc, int action, int number)
 {
-    return action == ACTION_GOTO && number <= pdf_count_pages(ctx, doc->pdf) ? number : 0;
+    return action == KWPW_ACTION_GOTO && number <= pdf_count_pages(ctx, doc->pdf) ? number : 0;
 }
 
 // ---- attachments ----

@@ -15,12 +15,12 @@
 #include "document/IKWDocument.h"
 #include "reader/mainframe/KWGlobalManager.h"
 #include "reader/mainframe/KWSetting.h"
+#include "ui/frame/IKWChildFrame.h"
 #include "ui/print/KWAbstractPrintDialog.h"
 #include "ui/print/KWPrintFeature.h"
 #include "ui/print/KWPrintSet.h"
 #include "ui/widgets/KWNavigationBar.h"
 #include "ui/widgets/KWTitleBar.h"
-#include "ui/frame/IKWChildFrame.h"
 
 static const QString version = QStringLiteral("5.0.0.214");
 

@@ -10,17 +10,18 @@
 #include "base/IKWGlobalManager.h"
 #include "base/KWFile.h"
 #include "document/IKWDocument.h"
+#include "ui/frame/IKWFixedChildFrame.h"
+#include "ui/frame/IKWMainWindow.h"
 #include "ui/widgets/DialogButtons.h"
 #include "ui/widgets/KWBusyMark.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
 #include "ui/widgets/PageChoice.h"
-#include "ui/frame/IKWFixedChildFrame.h"
-#include "ui/frame/IKWMainWindow.h"
 
 KWExportDlg::KWExportDlg(IKWFixedChildFrame *window, const QString &title)
     : KWJobDialog(window)
     , m_window(window)
+    , m_exports(window->feature<KWExportFeature>())
     , m_pages(new PageChoice(window->getPageCount(), window->getCurPageNo()))
     , m_folder(new QLineEdit)
 {
@@ -55,8 +56,8 @@ KWExportDlg::~KWExportDlg()
 {
     if (!m_thread)
         return;
-    if (m_window)
-        m_window->onCancelExport();
+    if (m_exports)
+        m_exports->onCancelExport();
     m_thread->disconnect(this);
     m_thread->wait();
 }
@@ -96,7 +97,7 @@ void KWExportDlg::accept()
 
     m_busy = new KWBusyMark(QStringLiteral("正在导出中，请耐心等待"), this);
     m_busy->setGeometry(rect());
-    connect(m_busy, &KWBusyMark::cancelBtnClicked, m_window, &IKWFixedChildFrame::onCancelExport);
+    connect(m_busy, &KWBusyMark::cancelBtnClicked, m_exports, &KWExportFeature::onCancelExport);
     m_busy->show();
     m_thread.reset(QThread::create(job));
     connect(m_thread.get(), &QThread::finished, this, &KWExportDlg::onFinished);
@@ -108,7 +109,7 @@ void KWExportDlg::onFinished()
     m_thread->wait();
     m_thread.reset();
     delete m_busy;
-    const int status = m_window ? m_window->getExportStatus() : 0;
+    const int status = m_exports ? m_exports->getExportStatus() : 0;
     if (status == 2)
         cancelled();
     static const char *const failures[] = { "导出取消", "导出失败" };
@@ -119,8 +120,8 @@ void KWExportDlg::onFinished()
 
 void KWExportDlg::stopWork()
 {
-    if (m_window)
-        m_window->onCancelExport();
+    if (m_exports)
+        m_exports->onCancelExport();
 }
 
 // Export
@@ -158,7 +159,7 @@ std::function<void()> Export::newJob(const QString &folder, const QString &pages
 {
     const ExportType &type = types[m_type->currentData().toInt()];
     const QString suffix = QLatin1String(type.suffix);
-    IKWFixedChildFrame *window = frame();
+    KWExportFeature *exports = this->exports();
     m_target.clear();
     if (type.isPicture) { // named by the window: 000001 and so on
         const QString first = QStringLiteral("%1/000001.%2").arg(folder, suffix);
@@ -166,12 +167,12 @@ std::function<void()> Export::newJob(const QString &folder, const QString &pages
             && !KWMessageBox::ask(this, QStringLiteral("文件夹中已有导出的图片，是否覆盖？")))
             return nullptr;
         const int dpi = m_dpi->currentText().toInt();
-        return [=] { window->exportFile(first, 1, dpi, pages, 255); };
+        return [=] { exports->exportFile(first, dpi, pages); };
     }
     m_target = freeFile(
-        QStringLiteral("%1/%2.%3").arg(folder, QFileInfo(window->infoText(2)).baseName(), suffix));
+        QStringLiteral("%1/%2.%3").arg(folder, QFileInfo(frame()->infoText(2)).baseName(), suffix));
     const QString target = m_target;
-    return [=] { window->exportFile(target, 1, 0, pages, 255); };
+    return [=] { exports->exportFile(target, 0, pages); };
 }
 
 void Export::cancelled()
@@ -187,10 +188,10 @@ ExportImg::ExportImg(IKWFixedChildFrame *window)
 
 std::function<void()> ExportImg::newJob(const QString &folder, const QString &pages)
 {
-    IKWFixedChildFrame *window = frame();
+    KWExportFeature *exports = this->exports();
     m_target.setPath(folder);
     m_before = m_target.count();
-    return [=] { window->exportImgResource(folder, pages); };
+    return [=] { exports->exportImgResource(folder, pages); };
 }
 
 QString ExportImg::success() const

@@ -10,9 +10,9 @@
 #include "document/IKWDocManager.h"
 #include "document/IKWDocTextManager.h"
 #include "document/IKWDocument.h"
+#include "ui/frame/IKWMainWindow.h"
 #include "ui/view/KWDocViewScene.h"
 #include "ui/view/KWDocViewText.h"
-#include "ui/frame/IKWMainWindow.h"
 
 enum ExportStatus { Running = 0, Done = 1, Cancelled = 2, Failed = 3 };
 
@@ -42,7 +42,9 @@ private:
 KWCommandTable KWExportFeature::commands()
 {
     return {
-        { "exportFile", command(this, &KWExportFeature::exportFile) },
+        { "exportFile", command([this](const QString &path, int, int dpi, const QString &pages, int) {
+             return exportFile(path, dpi, pages);
+         }) },
         { "exportImgResource", command(this, &KWExportFeature::exportImgResource) },
         { "getExportStatus", command(this, &KWExportFeature::getExportStatus) },
     };
@@ -77,7 +79,7 @@ bool KWExportFeature::mayExport() const
     return document() && document()->getDocProperty(QStringLiteral("PermsExport")).toBool();
 }
 
-bool KWExportFeature::exportFile(const QString &path, int, int dpi, const QString &pages, int)
+bool KWExportFeature::exportFile(const QString &path, int dpi, const QString &pages)
 {
     const Job job(m_jobs, &m_progress);
     const QString suffix = QFileInfo(path).suffix();

@@ -11,7 +11,7 @@ void KWPageNavigation::setView(KWDocViewScene *view)
 {
     m_view = view;
     connect(view, &IKWDocViewScene::rightContextMenu, this, &Navigation::onRightContextMenu);
-    connect(view, &IKWDocViewScene::fullScreenRead, view, [view] { view->switchFullScreenRead(0); });
+    connect(view, &IKWDocViewScene::fullScreenRead, view, [view] { view->switchFullScreenRead(); });
 }
 
 IKWDocument *KWPageNavigation::document() const { return m_view ? m_view->document() : nullptr; }
@@ -175,7 +175,7 @@ void KWPageNavigation::onRightContextMenu(int entry)
         { 6, [](Navigation *pages) { pages->triggeredShowRate(3); } },
         { 7, &Navigation::triggeredRightTurn },
         { 8, &Navigation::triggeredLeftTurn },
-        { 9, [](Navigation *pages) { pages->m_view->switchFullScreenRead(0); } },
+        { 9, [](Navigation *pages) { pages->m_view->switchFullScreenRead(); } },
         { 10, [](Navigation *pages) { pages->m_view->exitFullScreenRead(); } },
     };
     const auto run = entries.value(entry);
