@@ -1,7 +1,6 @@
 // Actions of documents, pages, objects and outline entries, read one after the other.
-#include "engine/ofd/read/outline.h"
+#include "engine/ofd/read/actions.h"
 #include "engine/ofd/read/page.h"
-#include "engine/table/handle_life.h"
 #include "engine/table/kind.h"
 
 struct kwpw_actions {

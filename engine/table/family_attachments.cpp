@@ -12,7 +12,7 @@ kwpw_result add(kwpw_document *doc, const char *path, int mode, const void *data
 {
     if (!doc || !doc->doc || !path || !*path || length < 0)
         return KWPW_BAD_ARGUMENT;
-    if (!kwpw_is_editable(doc))
+    if (!kwpw_has(doc, &kwpw_kind::add_attachment))
         return kwpw_why_not_edit(doc);
     kwpw_attachment *attachment = nullptr;
     kwpw_result result = kwpw_guard(doc, operation, [&](fz_context *ctx) {

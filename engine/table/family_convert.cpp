@@ -22,7 +22,7 @@ std::vector<int> choose(kwpw_document *doc, const char *pages)
 }
 
 // The author of a protected document decides whether others may take its content.
-bool forbidsCopies(kwpw_document *doc) { return doc->needs_password && !doc->kind->rights(doc).export_; }
+bool forbidsCopies(kwpw_document *doc) { return doc->needs_password && !kwpw_get_perm_export(doc); }
 
 // Runs `steps(ctx, work)` on the chosen pages.
 template <class Steps>

@@ -4,7 +4,6 @@
 #include "engine/convert/package_copy.h"
 #include "engine/fitz/xml.h"
 #include "engine/ofd/read/entry.h"
-#include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
 #include "engine/table/handle_life.h"

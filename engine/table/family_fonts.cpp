@@ -5,7 +5,6 @@
 #include "engine/table/handle_life.h"
 #include "engine/table/kind.h"
 
-#include <algorithm>
 #include <ft2build.h>
 #include FT_FREETYPE_H
 

@@ -49,7 +49,7 @@ int kwpw_outline_is_expanded(kwpw_outline *item) { return !item || item->open; }
 
 kwpw_result kwpw_outline_get_dest(kwpw_document *doc, kwpw_outline *item, int *page, int *x, int *y)
 {
-    if (!kwpw_is_editable(doc) || !item)
+    if (!kwpw_has(doc, &kwpw_kind::outline_page) || !item)
         return KWPW_BAD_ARGUMENT;
     return kwpw_guard(doc, __func__, [&](fz_context *ctx) {
         fz_point point = { item->dest.left, item->dest.top };
@@ -86,7 +86,7 @@ kwpw_result kwpw_outline_add_child(
 
 kwpw_result kwpw_outline_delete(kwpw_document *doc, kwpw_outline *item)
 {
-    if (!kwpw_is_editable(doc) || !item)
+    if (!kwpw_has(doc, &kwpw_kind::delete_outline) || !item)
         return KWPW_BAD_ARGUMENT;
     return kwpw_run(doc, __func__, &kwpw_kind::delete_outline, item);
 }
@@ -95,21 +95,21 @@ kwpw_result kwpw_outline_delete(kwpw_document *doc, kwpw_outline *item)
 kwpw_result kwpw_outline_move(
     kwpw_document *doc, kwpw_outline *item, kwpw_outline *parent, kwpw_outline *next)
 {
-    if (!kwpw_is_editable(doc) || !item || !ofd_can_move_outline(item, parent, next))
+    if (!kwpw_has(doc, &kwpw_kind::move_outline) || !item || !ofd_can_move_outline(item, parent, next))
         return KWPW_BAD_ARGUMENT;
     return kwpw_run(doc, __func__, &kwpw_kind::move_outline, item, parent, next);
 }
 
 kwpw_result kwpw_outline_rename(kwpw_document *doc, const char *title, kwpw_outline *item)
 {
-    if (!kwpw_is_editable(doc) || !item || !title)
+    if (!kwpw_has(doc, &kwpw_kind::rename_outline) || !item || !title)
         return KWPW_BAD_ARGUMENT;
     return kwpw_run(doc, __func__, &kwpw_kind::rename_outline, item, title);
 }
 
 kwpw_result kwpw_outline_relocate(kwpw_document *doc, kwpw_outline *item, int page, int x, int y)
 {
-    if (!kwpw_is_editable(doc) || !item || page < 0)
+    if (!kwpw_has(doc, &kwpw_kind::set_outline_dest) || !item || page < 0)
         return KWPW_BAD_ARGUMENT;
     const fz_point point = { units(doc, x), units(doc, y) };
     return kwpw_run(doc, __func__, &kwpw_kind::set_outline_dest, item, page, point);

@@ -1,7 +1,6 @@
 // Moving and copying pages, and bringing in pages of other files.
 #include "engine/ofd/edit/import_pages.h"
 #include "engine/pdf/copy_outline.h"
-#include "engine/table/handle_life.h"
 #include "engine/table/kind.h"
 #include "engine/table/on_file.h"
 #include "engine/table/page_list.h"

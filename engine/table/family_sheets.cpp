@@ -7,7 +7,6 @@
 #include "engine/table/print_job.h"
 
 #include <algorithm>
-#include <cstring>
 
 struct kwpw_sheets {
     kwpw_document *doc; // whose pages these are

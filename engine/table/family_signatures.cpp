@@ -1,14 +1,12 @@
 // What signatures are and say. Those of PDF documents have records like those of packages.
 #include "crypto/certificate.h"
 #include "engine/ofd/read/annots.h"
-#include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/read/sealed.h"
 #include "engine/ofd/sign/exchange.h"
 #include "engine/ofd/sign/signature_entry.h"
 #include "engine/ofd/sign/unlisted.h"
-#include "engine/ofd/sign/verify.h"
 #include "engine/table/handle_life.h"
 #include "engine/table/kind.h"
 

@@ -42,7 +42,7 @@ void takeBack(kwpw_document *doc, const std::vector<std::pair<int, int>> &made)
 kwpw_result add(
     kwpw_document *doc, const ofd_watermark &mark, const char *pages, int *id, const char *operation)
 {
-    if (!kwpw_is_editable(doc))
+    if (!kwpw_has(doc, &kwpw_kind::annot_page))
         return KWPW_NOT_PROVIDED;
     if (!(mark.scale > 0) || !std::isfinite(mark.scale + mark.rotation + mark.opacity))
         return KWPW_BAD_ARGUMENT;

@@ -1,7 +1,6 @@
 #include "engine/table/kind.h"
 
 #include "engine/pdf/fields.h"
-#include "engine/table/handle_life.h"
 #include "engine/table/print_job.h"
 
 #include <algorithm>

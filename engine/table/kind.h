@@ -85,7 +85,7 @@ struct kwpw_kind {
     int (*count_fonts)(fz_context *ctx, kwpw_document *doc);
     ofd_action *(*click_actions)(fz_context *ctx, kwpw_document *doc, const kwpw_page *page);
 
-    // ---- annotations: all are edited as those of an OFD page ----
+    // ---- annotations: all are edited as those of an OFD page; who has one has a link_target ----
     ofd_page *(*annot_page)(kwpw_page *page);
     bool (*has_annots)(kwpw_page *page); // null: the page that has them costs nothing
     // Takes over what was changed on that page; null: it is the document's own.
@@ -113,9 +113,9 @@ struct kwpw_kind {
     int (*set_outline_dest)(
         fz_context *ctx, kwpw_document *doc, kwpw_outline *item, int page, fz_point point);
 
-    // ---- signatures: none of these functions raises ----
+    // ---- signatures: a kind has all of these functions or none, but for the two that say so; none raises
     const std::vector<ofd_signature *> &(*signatures)(const kwpw_document *doc);
-    void (*read_signatures)(kwpw_document *doc); // anew, where editing may take some away
+    void (*read_signatures)(kwpw_document *doc); // anew; null: editing takes none away
     bool (*is_last_signature)(const kwpw_document *doc, const ofd_signature *signature);
     // The point is in px of the page as it is shown; null when there is none.
     ofd_signature *(*signature_at)(kwpw_document *doc, int page, fz_point point);
@@ -123,6 +123,7 @@ struct kwpw_kind {
     fz_matrix (*stamp_to_pixels)(kwpw_document *doc, int page);
     ofd_signature_files (*signature_files)(
         fz_context *ctx, kwpw_document *doc, const ofd_signature *signature);
+    // May be null.
     bool (*has_signed_value)(fz_context *ctx, kwpw_document *doc, const ofd_signature *signature);
     const ofd_provider_info &(*signature_provider)(
         fz_context *ctx, kwpw_document *doc, ofd_signature *signature);
@@ -131,7 +132,7 @@ struct kwpw_kind {
     int (*describe)(fz_context *ctx, kwpw_document *doc, ofd_provider *provider, ofd_signature *signature);
     bool takes_verdicts; // of callers, who then say which signatures are crossed
 
-    // ---- signing, as in ofd/sign/place.h and sign.h: none raises ----
+    // ---- signing, as in ofd/sign/place.h and sign.h: all or none, too; none raises ----
     ofd_stamp_list (*place_on_pages)(
         fz_context *ctx, kwpw_document *doc, const ofd_stamp_request &request, const std::vector<int> &pages);
     bool (*place_cross_page)(fz_context *ctx, kwpw_document *doc, const ofd_stamp_request &request,

@@ -13,7 +13,6 @@
 #include "engine/pdf/sign_place.h"
 #include "engine/pdf/sign_verify.h"
 #include "engine/ofd/edit/import_pages.h"
-#include "engine/table/handle_life.h"
 #include "engine/table/kind.h"
 #include "engine/table/page_list.h"
 #include "engine/table/print_job.h"
