@@ -56,7 +56,7 @@ bool isPackage(kwpw_document *doc) { return kwpw_has(doc, ofd_copy_package); }
 bool isForm(kwpw_document *doc)
 {
     const int type = kwpw_document_get_type(doc);
-    return type == 2 || type == 3;
+    return type == KWPW_TYPE_OFD_FORM || type == KWPW_TYPE_OFD_TEMPLATE;
 }
 
 } // namespace
@@ -144,7 +144,7 @@ static fz_document *openNext(kwpw_document *doc, const char **names, const char 
     while (*names < end && kw_may_go_on(0, 0)) {
         const std::string path(*names, strnlen(*names, size_t(end - *names)));
         *names += path.size() + 1;
-        kw_document_type type = TYPE_UNKNOWN;
+        kwpw_document_type type = KWPW_TYPE_UNKNOWN;
         fz_document *opened = nullptr;
         kwpw_guard(
             doc, __func__, [&](fz_context *ctx) { opened = kw_open_document(ctx, path.c_str(), &type); });
@@ -217,7 +217,7 @@ kwpw_result kwpw_create_document(kwpw_document **out, int type, int x0, int y0, 
         else if (type == 1 && !fz_is_empty_rect(page))
             made = &kw_pdf_create_document_with_page(ctx, &page)->super;
     });
-    kwpw_set_document(doc, made, type == 0 ? TYPE_OFD : TYPE_PDF);
+    kwpw_set_document(doc, made, type == 0 ? KWPW_TYPE_OFD : KWPW_TYPE_PDF);
     if (!made || kwpw_activate_body(doc) != KWPW_OK) {
         kwpw_close_document(doc);
         return KWPW_OPEN_FAILED;

@@ -11,8 +11,8 @@ int kwpw_document_get_type(kwpw_document *doc)
     if (!doc || !doc->doc)
         return KWPW_BAD_ARGUMENT;
     return kwpw_ask(doc, __func__, int(doc->type), [](fz_context *ctx, ofd_document *ofd) {
-        const int type = ofd->type ? ofd->type : int(TYPE_OFD);
-        const int form = type == TYPE_OFD ? ofd_form_kind(ctx, ofd) : 0;
+        const int type = ofd->type ? ofd->type : int(KWPW_TYPE_OFD);
+        const int form = type == KWPW_TYPE_OFD ? ofd_form_kind(ctx, ofd) : 0;
         return form ? form : type;
     });
 }

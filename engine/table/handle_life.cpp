@@ -38,7 +38,7 @@ void kwpw_drop_pages(kwpw_document *doc)
         kwpw_drop_page(doc->pages.back());
 }
 
-void kwpw_set_document(kwpw_document *doc, fz_document *opened, kw_document_type type)
+void kwpw_set_document(kwpw_document *doc, fz_document *opened, kwpw_document_type type)
 {
     kwpw_drop_pages(doc);
     if (doc->kind->leave)
@@ -143,7 +143,7 @@ kwpw_result kwpw_open_document(const char *file, kwpw_document **out, int)
     kwpw_read_query(doc, &doc->file_name);
 
     fz_document *opened = nullptr;
-    kw_document_type type = TYPE_UNKNOWN;
+    kwpw_document_type type = KWPW_TYPE_UNKNOWN;
     kwpw_guard(doc, __func__,
         [&](fz_context *ctx) { opened = kw_open_document(ctx, doc->file_name.c_str(), &type); });
     if (!opened) {
@@ -174,7 +174,7 @@ kwpw_result kwpw_close_document(kwpw_document *doc)
     if (!doc)
         return KWPW_BAD_ARGUMENT;
     kwpw_forget_drawn(doc);
-    kwpw_set_document(doc, nullptr, TYPE_UNKNOWN);
+    kwpw_set_document(doc, nullptr, KWPW_TYPE_UNKNOWN);
     kwpw_drop_stream(doc);
     fz_drop_context(doc->ctx);
     delete doc;

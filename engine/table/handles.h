@@ -22,15 +22,15 @@ struct kwpw_document {
     fz_document *doc = nullptr; // null before a download has arrived
     const kwpw_kind *kind = &kwpw_shown_kind;
     // For the functions of these kinds alone; everybody else asks the kind.
-    ofd_document *ofd = nullptr;          // doc, when it is an OFD package
-    pdf_document *pdf = nullptr;          // doc, when it is a PDF document that can be read and changed
-    bool needs_password = false;          // asked once: MuPDF forgets the right password when it is asked
-    std::string password;                 // the accepted one, to return to after a wrong one
-    bool owned = false;                   // it was the one of a PDF document's owner, who may do everything
-    kw_document_type type = TYPE_UNKNOWN; // an OFD package says more: ofd->type
-    std::string file_name;                // where it is saved
-    float dpi = 96;                       // of every px
-    int rotation = 0;                     // turns pictures of whole pages only
+    ofd_document *ofd = nullptr; // doc, when it is an OFD package
+    pdf_document *pdf = nullptr; // doc, when it is a PDF document that can be read and changed
+    bool needs_password = false; // asked once: MuPDF forgets the right password when it is asked
+    std::string password;        // the accepted one, to return to after a wrong one
+    bool owned = false;          // it was the one of a PDF document's owner, who may do everything
+    kwpw_document_type type = KWPW_TYPE_UNKNOWN; // an OFD package says more: ofd->type
+    std::string file_name;                       // where it is saved
+    float dpi = 96;                              // of every px
+    int rotation = 0;                            // turns pictures of whole pages only
     int doc_index = 0, doc_version = -1;
     bool rgb = false;
     bool hide_annots = false;

@@ -20,8 +20,9 @@ void kwpw_find_kind(kwpw_document *doc)
 bool kwpw_is_locked(kwpw_document *doc)
 {
     const bool waits = !kwpw_is_editable(doc) && doc->needs_password;
-    return kwpw_ask(doc, __func__, waits,
-        [](const ofd_document *ofd) { return ofd->encryption_state != PLAIN && !ofd->encryption; });
+    return kwpw_ask(doc, __func__, waits, [](const ofd_document *ofd) {
+        return ofd->encryption_state != KWPW_UNPROTECTED && !ofd->encryption;
+    });
 }
 
 fz_page *kwpw_shown_page(fz_context *ctx, fz_document *doc, int page)

@@ -67,7 +67,7 @@ struct kwpw_kind {
     int (*move_page)(fz_context *ctx, kwpw_document *doc, int from, int to);
     int (*copy_page)(fz_context *ctx, kwpw_document *doc, int from, int to);
     // Of another document, as ofd_import_pages does it.
-    kwpw_result (*import_pages)(kwpw_document *doc, fz_document *source, kw_document_type type,
+    kwpw_result (*import_pages)(kwpw_document *doc, fz_document *source, kwpw_document_type type,
         const std::vector<int> &pages, int position, int flags);
     // Before pages are deleted that must not be found in the file.
     int (*give_up_signatures)(fz_context *ctx, kwpw_document *doc);

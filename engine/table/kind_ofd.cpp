@@ -29,7 +29,7 @@ ofd_document *packageOf(fz_document *doc) { return reinterpret_cast<ofd_document
 
 bool take(kwpw_document *doc)
 {
-    if (!doc->doc || doc->type != TYPE_OFD)
+    if (!doc->doc || doc->type != KWPW_TYPE_OFD)
         return false;
     const kwpw_defaults defaults = kwpw_get_defaults();
     doc->ofd = packageOf(doc->doc);
@@ -108,10 +108,10 @@ int insertPage(fz_context *ctx, kwpw_document *doc, int position, ofd_box box)
 }
 
 // Other documents become a package first, whose pages are then taken over like those of any other.
-kwpw_result importPages(kwpw_document *doc, fz_document *source, kw_document_type type,
+kwpw_result importPages(kwpw_document *doc, fz_document *source, kwpw_document_type type,
     const std::vector<int> &pages, int position, int flags)
 {
-    if (type == TYPE_OFD)
+    if (type == KWPW_TYPE_OFD)
         return ofd_import_pages(doc->ctx, doc->ofd, packageOf(source), pages, position, flags);
     if (pages.empty())
         return KWPW_FAILED;

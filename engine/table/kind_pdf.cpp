@@ -200,7 +200,7 @@ void importFrom(fz_context *ctx, pdf_document *pdf, fz_document *source, kw_pdf_
     kw_pdf_import_pages(ctx, pdf, position - 1, maker->pdf, all);
 }
 
-kwpw_result importPages(kwpw_document *doc, fz_document *source, kw_document_type,
+kwpw_result importPages(kwpw_document *doc, fz_document *source, kwpw_document_type,
     const std::vector<int> &pages, int position, int flags)
 {
     if (pages.empty() || flags & IMPORT_COMBINE)
