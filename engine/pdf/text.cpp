@@ -1,12 +1,17 @@
 #include "engine/pdf/text.h"
 
-static void addLine(kwpw_text *text, const fz_stext_line *line, int id, fz_matrix matrix)
+#include "engine/pdf/masks.h"
+
+static void addLine(
+    kwpw_text *text, const fz_stext_line *line, int id, fz_matrix matrix, const std::vector<fz_rect> &masks)
 {
     ofd_begin_text_line(text, line->wmode == 0 && line->dir.x > 0.999f);
-    for (const fz_stext_char *character = line->first_char; character; character = character->next)
-        ofd_add_text_char(text, character->c, id,
-            fz_transform_rect(fz_rect_from_quad(character->quad), matrix),
-            fz_transform_point(character->origin, matrix));
+    for (const fz_stext_char *character = line->first_char; character; character = character->next) {
+        const fz_rect box = fz_rect_from_quad(character->quad);
+        if (!ofd_is_covered(masks, { (box.x0 + box.x1) / 2, (box.y0 + box.y1) / 2 }))
+            ofd_add_text_char(text, character->c, id, fz_transform_rect(box, matrix),
+                fz_transform_point(character->origin, matrix));
+    }
 }
 
 template <class Use> static void forEachLine(const fz_stext_page *page, const Use &use)
@@ -22,7 +27,14 @@ kwpw_text *kw_pdf_page_load_text(fz_context *ctx, fz_page *page)
     const fz_rect bounds = fz_bound_page(ctx, page);
     const fz_matrix matrix = fz_pre_translate(fz_scale(25.4f / 72, 25.4f / 72), -bounds.x0, -bounds.y0);
     const fz_stext_options options = {};
-    fz_stext_page *source = fz_new_stext_page_from_page(ctx, page, &options);
+    std::vector<fz_rect> *masks = kw_new_masks(ctx, page);
+    fz_stext_page *source = nullptr;
+    fz_try(ctx) source = fz_new_stext_page_from_page(ctx, page, &options);
+    fz_catch(ctx)
+    {
+        delete masks;
+        fz_rethrow(ctx);
+    }
     kwpw_text *text = new kwpw_text;
     size_t count = 0;
     int id = 0;
@@ -31,7 +43,8 @@ kwpw_text *kw_pdf_page_load_text(fz_context *ctx, fz_page *page)
             ++count;
     });
     text->chars.reserve(count);
-    forEachLine(source, [&](const fz_stext_line *line) { addLine(text, line, id++, matrix); });
+    forEachLine(source, [&](const fz_stext_line *line) { addLine(text, line, id++, matrix, *masks); });
+    delete masks;
     fz_drop_stext_page(ctx, source);
     ofd_finish_text(text);
     return text;

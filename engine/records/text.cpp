@@ -24,6 +24,12 @@ void ofd_add_text_char(kwpw_text *text, int code, int object_id, fz_rect box, fz
     ++line.count;
 }
 
+bool ofd_is_covered(const std::vector<fz_rect> &masks, fz_point point)
+{
+    return std::any_of(masks.begin(), masks.end(),
+        [point](const fz_rect &mask) { return fz_is_point_inside_rect(point, mask); });
+}
+
 static fz_rect boxOf(const kwpw_char &character) { return ofd_box_rect(character.box); }
 
 static fz_point directionOf(const kwpw_text *text, const ofd_text_line &line)

@@ -76,8 +76,6 @@ struct kwpw_kind {
         = kwpw_print_shown_page;
     bool counts_lost_pages_only; // as errors while a page is drawn, not every slip
     bool has_pdf_pages;          // which a PDF file takes over as they are
-    // What lies under a mask must not be found in a printed file.
-    bool (*has_masks)(fz_context *ctx, fz_page *page);
 
     // ---- fonts and actions ----
     kwpw_font *(*first_font)(fz_context *ctx, kwpw_document *doc);

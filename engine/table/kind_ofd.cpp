@@ -148,17 +148,6 @@ void printPage(fz_context *ctx, const print_job *job, fz_device *device, unsigne
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
-bool hasMasks(fz_context *, fz_page *page)
-{
-    for (const ofd_annot *annot : reinterpret_cast<ofd_page *>(page)->annots) {
-        const int kind = ofd_annot_get_kind(annot);
-        if (kind == KWPW_ANNOT_PAPER_MASK || kind == KWPW_ANNOT_SCREEN_MASK
-            || kind == KWPW_ANNOT_RECTANGLE_DS)
-            return true;
-    }
-    return false;
-}
-
 // ---- actions, annotations and attachments ----
 
 ofd_action *clickActions(fz_context *ctx, kwpw_document *, const kwpw_page *page)
@@ -267,7 +256,6 @@ constexpr kwpw_kind record()
     kind.copy_page = package<ofd_copy_page_to>;
     kind.import_pages = importPages;
     kind.print_page = printPage;
-    kind.has_masks = hasMasks;
     kind.counts_lost_pages_only = true;
 
     kind.first_font = package<ofd_first_font>;

@@ -227,17 +227,6 @@ void printPage(fz_context *ctx, const print_job *job, fz_device *device, unsigne
     }
 }
 
-bool hasMasks(fz_context *ctx, fz_page *page)
-{
-    pdf_annot *annot = pdf_first_annot(ctx, pdf_page_from_fz_page(ctx, page));
-    for (; annot; annot = pdf_next_annot(ctx, annot)) {
-        const char *own = pdf_to_str_buf(ctx, pdf_dict_gets(ctx, pdf_annot_obj(ctx, annot), own_annot_key));
-        if (strstr(own, "RectMask") || strstr(own, "RectangleDS"))
-            return true;
-    }
-    return false;
-}
-
 // ---- fonts and actions ----
 
 // Collected when first asked for.
@@ -412,7 +401,6 @@ constexpr kwpw_kind record()
     kind.give_up_signatures = own<kw_pdf_give_up_signatures>;
     kind.print_page = printPage;
     kind.has_pdf_pages = true;
-    kind.has_masks = hasMasks;
 
     kind.first_font = firstFont;
     kind.next_font = nextFont;

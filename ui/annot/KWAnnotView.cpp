@@ -117,7 +117,8 @@ void AnnotTreeView::onItemClicked(QTreeWidgetItem *item)
     void *handle = handleOf(item);
     if (!handle || !annots())
         return;
-    annots()->setAnnotVisable(handle, item->checkState(0) != Qt::Unchecked);
+    if (!annots()->setAnnotVisable(handle, item->checkState(0) != Qt::Unchecked))
+        item->setCheckState(0, Qt::Checked); // masks stay
     const int page = annots()->getAnnotProperty(handle, AnnotProperty::Page).toInt();
     const QRectF rect = annots()->getAnnotProperty(handle, AnnotProperty::Rect).toRectF();
     const QPoint place = scene()->pagePointToPixels(page, rect.topLeft()).toPoint();
