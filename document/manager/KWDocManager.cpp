@@ -327,6 +327,10 @@ void KWDocManager::close(IKWDocument *document)
     KW_DEBUG(KWLogFileOperator, QStringLiteral("close(%1)").arg(withoutLogin(name)));
     if (!document || m_documents.remove(name) == 0)
         return;
+    if (!documentIn(document->localFilePath(), nullptr)) {
+        const std::lock_guard<std::mutex> lock(m_grantedLock);
+        m_granted.remove(realDocName(plainDocName(document->localFilePath())));
+    }
     // Freeing a long document takes its time, and what is drawn of it ends only at its next step.
     auto *closed = static_cast<KWDocument *>(document);
     closed->endContent();

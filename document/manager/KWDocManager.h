@@ -1,6 +1,9 @@
 #ifndef DOCUMENT_MANAGER_KWDOCMANAGER_H
 #define DOCUMENT_MANAGER_KWDOCMANAGER_H
 
+#include <mutex>
+
+#include <QHash>
 #include <QMap>
 
 #include "document/IKWDocManager.h"
@@ -55,6 +58,8 @@ private:
 
     QMap<QString, IKWDocument *> m_documents; // by the name they were opened under
     int m_newDocuments = 0;
+    std::mutex m_grantedLock;
+    QHash<QString, bool> m_granted;  // what open documents have said of exporting them, by file
     KWHttpFile *m_awaited = nullptr; // while open() waits for it
 };
 

@@ -52,6 +52,9 @@ struct kwpw_kind {
         fz_context *ctx, kwpw_document *doc, const char *name, std::string *text); // never raises
     int (*set_info)(fz_context *ctx, kwpw_document *doc, const char *name, const char *text);
     kwpw_rights (*rights)(kwpw_document *doc); // everything is allowed
+    // Tries the password that opens what the document forbids: KWPW_WRONG_PASSWORD, or KWPW_NO_PASSWORD where
+    // there is none.
+    int (*open_rights)(fz_context *ctx, kwpw_document *doc, const char *password);
 
     // ---- pages ----
     fz_page *(*load_page)(fz_context *ctx, fz_document *doc, int page) = kwpw_shown_page;

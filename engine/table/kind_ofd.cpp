@@ -3,6 +3,7 @@
 #include "engine/ofd/edit/import_pages.h"
 #include "engine/ofd/edit/outline_edit.h"
 #include "engine/ofd/edit/page_ops.h"
+#include "engine/ofd/protect/encryption.h"
 #include "engine/ofd/read/annots.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/geometry.h"
@@ -53,6 +54,14 @@ int save(fz_context *ctx, kwpw_document *doc, const char *file, bool own)
 }
 
 kwpw_rights rights(kwpw_document *doc) { return { ofd_get_permissions(doc->ctx, doc->ofd) }; }
+
+int openRights(fz_context *ctx, kwpw_document *doc, const char *password)
+{
+    const int code = ofd_document_property_verify(ctx, doc->ofd, password);
+    return code == OFD_ERROR_WRONG_PASSWORD ? KWPW_WRONG_PASSWORD
+        : code == OFD_ERROR_NO_PASSWORD     ? KWPW_NO_PASSWORD
+                                            : code;
+}
 
 // ---- pages ----
 
@@ -242,6 +251,7 @@ constexpr kwpw_kind record()
     kind.get_info = package<ofd_get_doc_info>;
     kind.set_info = package<ofd_set_doc_info>;
     kind.rights = rights;
+    kind.open_rights = openRights;
 
     kind.load_page = loadPage;
     kind.page_number = pageNumber;

@@ -80,6 +80,22 @@ kwpw_rights rights(kwpw_document *doc)
     return rights;
 }
 
+// The owner's. Every try derives the key anew, also that of a wrong password.
+int openRights(fz_context *ctx, kwpw_document *doc, const char *password)
+{
+    const int byOwner = 4;
+    if (doc->owned || !doc->pdf->crypt)
+        return KWPW_NO_PASSWORD;
+    if (*password && pdf_authenticate_password(ctx, doc->pdf, password) & byOwner) {
+        doc->owned = true;
+        doc->password = password;
+        return KWPW_OK;
+    }
+    if (*password)
+        pdf_authenticate_password(ctx, doc->pdf, doc->password.c_str());
+    return KWPW_WRONG_PASSWORD;
+}
+
 // ---- outline ----
 
 // Read when first asked for.
@@ -388,6 +404,7 @@ constexpr kwpw_kind record()
     kind.get_info = own<kw_pdf_get_doc_info>;
     kind.set_info = setInfo;
     kind.rights = rights;
+    kind.open_rights = openRights;
 
     kind.page_number = pageNumber;
     kind.page_box = pageBox;

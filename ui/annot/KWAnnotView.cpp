@@ -136,7 +136,7 @@ void AnnotTreeView::onAnnotPopMenu(const QPoint &place)
     m_tree->setCurrentItem(item);
     QMenu *menu = newMenu(this);
     menu->addAction(QStringLiteral("删除批注"), this, [this, handle] { onDeleteAnnot(handle); })
-        ->setEnabled(document()->grants(KWRight::Edits));
+        ->setEnabled(document()->grants(KWRight::Annotates));
     menu->popup(m_tree->viewport()->mapToGlobal(place));
 }
 

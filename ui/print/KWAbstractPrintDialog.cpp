@@ -342,7 +342,8 @@ bool KWAbstractPrintDialog::setPrinters(const QStringList &names, bool editable)
 {
     QStringList offered;
     for (const QString &name : printerNames() + names) { // in the usual order
-        if (names.contains(name) && isPrinter(name) && !offered.contains(name))
+        if (names.contains(name) && isPrinter(name) && !offered.contains(name)
+            && (m_writesFiles || !writesPdfFile(name)))
             offered.append(name);
     }
     if (offered.isEmpty())
@@ -354,6 +355,15 @@ bool KWAbstractPrintDialog::setPrinters(const QStringList &names, bool editable)
     m_printerEditable = editable;
     onChanged();
     return true;
+}
+
+void KWAbstractPrintDialog::leaveOutFiles()
+{
+    m_writesFiles = false;
+    for (int i = m_printer->count() - 1; i >= 0; --i)
+        if (writesPdfFile(m_printer->itemText(i)))
+            m_printer->removeItem(i);
+    onChanged();
 }
 
 void KWAbstractPrintDialog::setPageRange(const QString &pages)
@@ -520,6 +530,10 @@ void KWAbstractPrintDialog::accept()
         return;
     }
     const QString printer = m_printer->currentText();
+    if (printer.isEmpty()) {
+        KWMessageBox::tell(this, QStringLiteral("没有可用的打印机，当前文档不允许导出到文件"));
+        return;
+    }
     if (printer == pdfFilePrinter()) {
         const QPointer<QObject> self(this);
         const QString path = getSaveFileNameWithSuffix(
