@@ -36,6 +36,7 @@ public:
     void releaseTextCache() override;
 
 private:
+    kwpw_page *pageData(int page);
     struct PageText {
         kwpw_page *page = nullptr;
         kwpw_text *text = nullptr; // null: the page has none

@@ -251,8 +251,11 @@ bool KWFixedDocument::copyPage(int from, int to)
     const auto change = [=] {
         return kwEngine()->copy_pages_to(d->handle(), QByteArray::number(from).constData(), to) == KWPW_OK;
     };
+    const bool hidden = hiddenPages().contains(from);
     if (!editPages(change, [=](int n) { return n >= to ? n + 1 : n; }))
         return false;
+    if (hidden)
+        hidePage(to); // as what it shows
     KW_DEBUG(KWLogFileOperator, QStringLiteral("copyPage(%1,%2) success").arg(from).arg(to));
     emit insertPageFinished(to);
     return true;

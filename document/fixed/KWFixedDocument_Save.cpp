@@ -260,8 +260,10 @@ bool KWFixedDocument::exportToFile(const QString &path, const QString &pages)
 {
     KW_DEBUG(KWLogFileOperator, QStringLiteral("exportToFile(%1,%2)").arg(path, pages));
     QByteArray numbers; // the same pages for every format
+    const QVector<int> hidden = hiddenPages();
     for (int page : parsePageDesc(pages))
-        numbers += QByteArray::number(page) + ',';
+        if (!hidden.contains(page))
+            numbers += QByteArray::number(page) + ',';
     const bool ownThread = QThread::currentThread() == thread();
     if (ownThread && isTaken(path, nullptr))
         return false;

@@ -207,6 +207,16 @@ KWDocument *KWDocManager::newForBytes(const QString &fileName)
     return kind == OfdDocument ? new KWFixedDocument(nullptr, this) : nullptr;
 }
 
+// What the download is called. Where the server says nothing of use, its content tells the kind.
+static QString nameOfDownload(const QString &given, const QString &address, const QByteArray &head)
+{
+    const QString suffix = docKindOfName(given) == UnknownDocument ? docSuffixOfBytes(head) : QString();
+    if (suffix.isEmpty())
+        return given;
+    const QString name = given.isEmpty() ? QUrl(address).fileName() : given;
+    return (name.isEmpty() ? QStringLiteral("文档") : name) + QLatin1Char('.') + suffix;
+}
+
 // Waits until the document shows something: that is its end, but for a package written in reading order. The
 // rest of such a package comes in while the user reads.
 int KWDocManager::openUrl(const QString &name, KWDocument **document)
@@ -227,7 +237,7 @@ int KWDocManager::openUrl(const QString &name, KWDocument **document)
     };
     connect(transfer, &KWHttpFile::dataArrived, &loop, [&](const QByteArray &piece) {
         if (!*document && waiting) {
-            const QString fileName = transfer->fileName();
+            const QString fileName = nameOfDownload(transfer->fileName(), address, piece);
             if (fileName.isEmpty())
                 return stop(NoFileName);
             *document = newForBytes(fileName);
@@ -247,7 +257,7 @@ int KWDocManager::openUrl(const QString &name, KWDocument **document)
     });
     connect(transfer, &KWHttpFile::openURLError, &loop, [&] {
         loading = false;
-        stop(NothingCame);
+        stop(transfer->grewTooLarge() ? CannotLoad : NothingCame);
     });
     connect(transfer, &QObject::destroyed, &loop, &QEventLoop::quit);
     transfer->startDownload(address, headers);

@@ -1,9 +1,12 @@
 #include "engine/pdf/masks.h"
 
+#include "engine/fitz/errors.h"
 #include "engine/fitz/packed_image.h"
+#include "engine/ofd/edit/annot_edit.h"
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/page.h"
 #include "engine/pdf/annot_parts.h"
+#include "engine/pdf/annots.h"
 
 #include <algorithm>
 #include <cmath>
@@ -205,5 +208,49 @@ void kw_run_page_out(fz_context *ctx, fz_page *page, fz_device *device, fz_matri
         }
     }
     fz_always(ctx) delete masks;
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+void kw_pdf_copy_paper_masks(fz_context *ctx, fz_page *from, pdf_document *pdf, int page)
+{
+    const ofd_page *source = packagePage(from);
+    const auto isOne = [](const ofd_annot *annot) {
+        return ofd_annot_get_kind(annot) == KWPW_ANNOT_PAPER_MASK;
+    };
+    if (!source || std::none_of(source->annots.begin(), source->annots.end(), isOne))
+        return;
+    const fz_rect bounds = fz_bound_page(ctx, from);
+    const fz_matrix toSheet = fz_concat(
+        source->fix->matrix, fz_translate(-bounds.x0 * mm_of_point, -bounds.y0 * mm_of_point));
+    const float white[] = { 1, 1, 1 };
+    pdf_page *made = pdf_load_page(ctx, pdf, page);
+    ofd_page *sheet = nullptr;
+    fz_var(sheet);
+    fz_try(ctx)
+    {
+        sheet = kw_pdf_new_annot_sheet(ctx, made, source->doc->handle);
+        for (const ofd_annot *annot : source->annots) {
+            if (!isOne(annot))
+                continue;
+            const fz_rect place = fz_transform_rect(ofd_annot_get_boundary(annot, true), toSheet);
+            char outline[200];
+            snprintf(outline, sizeof outline, "M %f %f L %f %f L %f %f L %f %f C", double(place.x0),
+                double(place.y0), double(place.x1), double(place.y0), double(place.x1), double(place.y1),
+                double(place.x0), double(place.y1));
+            ofd_annot *mask = ofd_create_annot(ctx, sheet, KWPW_ANNOT_PAPER_MASK);
+            if (!mask || ofd_annot_set_rect(ctx, mask, 0, place)
+                || ofd_annot_set_path(ctx, mask, 0, outline, fz_identity)
+                || ofd_annot_set_color(ctx, mask, 0, false, white, 1))
+                ofd_throw(ctx, OFD_ERROR_GENERIC, "a mask cannot be copied");
+            kw_xml_set_attribute(ctx, mask->element, "Visible", "false");
+            mask->visible = false;
+            kw_pdf_write_annot(ctx, made, mask);
+        }
+    }
+    fz_always(ctx)
+    {
+        fz_drop_page(ctx, sheet ? &sheet->super : nullptr);
+        fz_drop_page(ctx, &made->super);
+    }
     fz_catch(ctx) fz_rethrow(ctx);
 }

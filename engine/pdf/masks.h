@@ -16,4 +16,8 @@ bool kw_has_masks(fz_context *ctx, fz_page *page);
 // shows, over the text that is not covered. `fields`: with what stands in form fields.
 void kw_run_page_out(fz_context *ctx, fz_page *page, fz_device *device, fz_matrix ctm, bool fields = true);
 
+// A mask for paper hides nothing on the screen: it goes with the page, from that of a package to the one in a
+// PDF document that was drawn from it.
+void kw_pdf_copy_paper_masks(fz_context *ctx, fz_page *from, pdf_document *pdf, int page);
+
 #endif

@@ -1,8 +1,10 @@
 #include "reader/launcher/MessageHandler.h"
 
+#include <QApplication>
 #include <QFileInfo>
 #include <QJsonDocument>
-#include <QJsonObject>
+#include <QPointer>
+#include <QTimer>
 #include <QUrl>
 
 #include "base/IKWCurlManager.h"
@@ -42,13 +44,37 @@ void MessageHandler::handleFileAddress(const QString &text)
         if (QFileInfo(path).isFile())
             return m_window->openFiles({ path });
     }
-    postAnswer(m_window->jsonCommand(decoded)); // which says what is wrong with a broken one
+    run(decoded);
 }
 
-void MessageHandler::postAnswer(const QByteArray &answer)
+// Who sent the command does not wait for a user who reads a message, or has gone home.
+void MessageHandler::run(const QByteArray &command)
 {
+    const int waiting = 4; // ret_code: the user is asked, or told something
+    const QPointer<MessageHandler> alive(this);
+    bool answered = false;
+    QTimer watch;
+    connect(&watch, &QTimer::timeout, this, [&] {
+        const QWidget *box = QApplication::activeModalWidget();
+        if (!box || answered)
+            return;
+        answered = true;
+        postAnswer(command, { { "ret_code", waiting }, { "ret_msg", box->windowTitle() } });
+    });
+    watch.start(200);
+    const QByteArray answer = m_window->jsonCommand(command); // which says what is wrong with a broken one
+    if (alive && !answered)
+        postAnswer(command, QJsonDocument::fromJson(answer).object());
+}
+
+void MessageHandler::postAnswer(const QByteArray &command, QJsonObject answer)
+{
+    const QJsonObject asked = QJsonDocument::fromJson(command).object();
+    for (const char *name : { "interface", "id" }) // so that the sender knows what is answered
+        if (asked.contains(QLatin1String(name)))
+            answer.insert(QLatin1String(name), asked.value(QLatin1String(name)));
     const QJsonObject message{ { "action", "Response" }, { "component", "QuorelReader" },
-        { "params", QJsonDocument::fromJson(answer).object() } };
+        { "params", answer } };
     IKWCurlManager *client = m_window->globalManager()->newCurlManager(this);
     connect(client, &IKWCurlManager::RequestSuccess, client, &QObject::deleteLater);
     connect(client, &IKWCurlManager::RequestError, client, &QObject::deleteLater); // it has logged why

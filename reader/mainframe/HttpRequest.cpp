@@ -149,7 +149,8 @@ bool HttpRequest::run()
         size_t received = 0;
         done = perform(curl, [this, curl, &received](const char *bytes, size_t count) {
             received += count;
-            if (received > size_t(INT_MAX) / 2)
+            tooLarge = received > size_t(INT_MAX) / 2;
+            if (tooLarge)
                 return false;
             long status = 0;
             curl_easy_getinfo(curl, CURLINFO_RESPONSE_CODE, &status);

@@ -130,8 +130,27 @@ TEST_F(Masks, CoverTheTextInTheWindowAndInEveryFile)
         }
 }
 
-TEST_F(Masks, ForPaperLeaveTheScreenAlone)
+// What it covers is read on the screen, and missing on paper, wherever the page goes.
+TEST_F(Masks, ForPaperGoAlongToOtherFiles)
 {
     openMasked(plainPackage(), KWPW_ANNOT_PAPER_MASK);
-    EXPECT_TRUE(has(text(doc), "secret"));
+    const std::string source = testFolder() + "/paper.ofd", pdf = testFolder() + "/paper.pdf";
+    ASSERT_EQ(ops->save_document_as(doc, source.c_str()), KWPW_OK);
+    ASSERT_EQ(ops->document_convert(doc, pdf.c_str(), "pdf", 1), KWPW_OK);
+    const std::string joined = testFolder() + "/joined.ofd", names = source + '\0';
+    ASSERT_EQ(
+        ops->document_convert_files(joined.c_str(), "ofd", "", names.data(), int(names.size())), KWPW_OK);
+    for (const std::string &file : { source, pdf, joined }) {
+        EXPECT_TRUE(has(textOfFile(file), "secret")) << file;
+        EXPECT_TRUE(showsInk(file, 5, 14)) << file;
+        open(file);
+        const std::string print = testFolder() + "/print.pdf";
+        const float page[4] = { 0, 0, 50 * px, 50 * px }, place[4] = { 0, 0, 142, 142 };
+        kwpw_sheets *sheets = ops->new_sheets(doc, print.c_str());
+        EXPECT_EQ(ops->sheets_begin(sheets, 142, 142), KWPW_OK);
+        EXPECT_EQ(ops->sheets_add_page(sheets, 1, 0, page, place, 0x307, 96), KWPW_OK);
+        EXPECT_EQ(ops->sheets_end(sheets, true), KWPW_OK);
+        EXPECT_FALSE(showsInk(print, 5, 14)) << file;
+        EXPECT_TRUE(showsInk(print, 25, 35)) << file;
+    }
 }

@@ -240,7 +240,10 @@ bool KWFixedChildFrame::close()
         emit OnClose();
         return true;
     }
-    if (!setting("SaveDocBeforeClose").toBool()) {
+    // What has no place of its own asks for a file when it is saved: the user may want none.
+    const bool hasPlace = !m_document->isTemporary()
+        && (!m_document->isCloudFile() || m_creationFlag || !m_saveUrl.isEmpty());
+    if (!setting("SaveDocBeforeClose").toBool() || !hasPlace) {
         askBeforeClosing();
         return false;
     }
