@@ -227,13 +227,20 @@ bool SoftStore::writeCertificate(const QByteArray &subjectId, const char *name, 
         subjectPath(subjectId) + QStringLiteral("/%1.pem").arg(QLatin1String(name)), certificateToPem(der));
 }
 
+// They still open with the PIN that they had.
+static void removeOldKeys(const QString &folder)
+{
+    for (const QString &file : oldKeyFiles)
+        QFile::remove(folder + file);
+}
+
 bool SoftStore::writeKeys(const QByteArray &subjectId, const QByteArray &pem)
 {
-    if (!isPlainId(subjectId) || !writeFile(subjectPath(subjectId) + keyFile, pem))
-        return false;
-    for (const QString &file : oldKeyFiles)
-        QFile::remove(subjectPath(subjectId) + file);
-    return true;
+    const QString folder = subjectPath(subjectId);
+    const bool done = isPlainId(subjectId) && writeFile(folder + keyFile, pem);
+    if (done)
+        removeOldKeys(folder);
+    return done;
 }
 
 bool SoftStore::writeSeal(const SoftSealEntry &seal)
@@ -276,8 +283,10 @@ int SoftStore::triesLeft(const QByteArray &subjectId) const
 
 void SoftStore::countPin(const QByteArray &subjectId, bool right)
 {
-    const QString path = subjectPath(subjectId) + wrongPins;
+    const QString folder = subjectPath(subjectId);
     if (!isPlainId(subjectId))
         return;
-    right ? void(QFile::remove(path)) : void(append(path, "x"));
+    right ? void(QFile::remove(folder + wrongPins)) : void(append(folder + wrongPins, "x"));
+    if (right && QFile::exists(folder + keyFile)) // a change of the PIN may have been cut off
+        removeOldKeys(folder);
 }

@@ -59,8 +59,6 @@ TEST_F(HostSeals, ByTextPointAndPercentAndAcrossPages)
     EXPECT_TRUE(QTest::qWaitFor([&] { return told == 4; })) << "the wrong PIN and the wrong shares";
 
     EXPECT_EQ(frame->invoke("AuthSignature", { qlonglong(4711), "" }), false) << "no handle of a signature";
-    EXPECT_EQ(frame->invoke("DestroySignature", {}), true);
-    EXPECT_EQ(frame->invoke("GetDocSignsCount", {}), 0);
 }
 
 TEST_F(HostSeals, AWindowClosesInTheMiddleOfTheCheck)
@@ -94,7 +92,9 @@ TEST_F(HostSeals, TakeSignaturesAway)
         for (const char *place : { "100*200", "300*400", "500*600" })
             ASSERT_EQ(frame->invoke("CreateSignature", { "", "0", "123456", 1, 1, place, "" }), 0);
         EXPECT_EQ(frame->invoke("DeleteSignature", { "ceshi", "" }), false) << "another one's key";
+        EXPECT_EQ(frame->invoke("DestroySignature", {}), false) << "nobody typed the PIN";
         EXPECT_EQ(frame->invoke("GetDocSignsCount", {}), 3) << qPrintable(name);
+        ASSERT_TRUE(kwGlobal()->oesManager()->loginProvider("123456"));
         EXPECT_EQ(frame->invoke("DestroySignature", {}), true) << qPrintable(name);
         EXPECT_EQ(frame->invoke("GetDocSignsCount", {}), 0) << qPrintable(name);
     }

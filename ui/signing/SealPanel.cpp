@@ -92,6 +92,7 @@ SealPanel::SealPanel(bool chooseProvider, QWidget *parent)
     m_closedSeal->setVisible(chooseProvider);
     setFocusProxy(m_pin);
     connect(m_seals, &KWPictureStrip::confirmed, this, &SealPanel::confirmed);
+    connect(m_seals, &KWPictureStrip::currentChanged, this, &SealPanel::askForPin);
     connect(m_pin, &PinRow::edited, m_error, &QLabel::clear);
 }
 
@@ -141,7 +142,7 @@ void SealPanel::onProviderChosen()
         m_manager->loadSealList(chosen);
     }
     m_user->setText(kept.subName.isEmpty() ? chosen->name : kept.subName);
-    m_pin->setProvider(chosen, kept.pin);
+    m_pin->setProvider(chosen, logsIn ? kept.pin : QString());
     showProvider();
 }
 
@@ -166,6 +167,13 @@ void SealPanel::showProvider()
 {
     showSeals(provider(), m_seals);
     m_error->setText(sealCount() == 0 ? QStringLiteral("没有找到印章，请插入钥匙后重试。") : QString());
+}
+
+// Of the key that holds the chosen seal.
+void SealPanel::askForPin()
+{
+    if (const stOESInfo *chosen = provider())
+        m_pin->setKeyOf(chosen->seals.value(m_seals->current()).first);
 }
 
 bool SealPanel::refuse(const QString &why)

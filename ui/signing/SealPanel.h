@@ -50,6 +50,7 @@ private:
     void onProviderChosen();
     void switchUser();
     void showProvider();
+    void askForPin();
     bool refuse(const QString &why);
     stOESInfo *provider() const;
 
