@@ -64,8 +64,10 @@ TEST_F(NastyProvider, LeavesWindowAndDocumentAlone)
                  "OES_GetSeal fail", "OES_Sign hang", "OES_Sign fail", "OES_Sign nonsense" }) {
             behave(how);
             const int before = givenUp;
+            // The others end by themselves, however busy the machine is.
+            givesUp = QByteArray(how).endsWith("hang");
             EXPECT_EQ(sign(frame), -1) << how;
-            EXPECT_EQ(givenUp > before, QByteArray(how).endsWith("hang")) << how;
+            EXPECT_EQ(givenUp > before, givesUp) << how;
             EXPECT_EQ(frame->invoke("GetDocSignsCount", {}).toInt(), 0) << how;
             EXPECT_FALSE(frame->getDoc()->isModified()) << how;
             behave("");
