@@ -64,8 +64,7 @@ public:
 
     // For the key that holds this seal or certificate; without one for any that it opens. True, too, when no
     // login is needed.
-    virtual bool loginProvider(
-        const QString &pin, const QByteArray &id = {}, stOESInfo *provider = nullptr)
+    virtual bool loginProvider(const QString &pin, const QByteArray &id = {}, stOESInfo *provider = nullptr)
         = 0;
     virtual void logoutProvider(stOESInfo *provider = nullptr) = 0;
 

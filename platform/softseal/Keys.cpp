@@ -41,8 +41,8 @@ std::vector<KeyPtr> decipherKeys(const QByteArray &pem, const QByteArray &pin)
         return text->size();
     };
     std::vector<KeyPtr> keys;
-    while (EVP_PKEY *key
-        = PEM_read_bio_PrivateKey(in.get(), nullptr, givePin, const_cast<QByteArray *>(&pin)))
+    while (
+        EVP_PKEY *key = PEM_read_bio_PrivateKey(in.get(), nullptr, givePin, const_cast<QByteArray *>(&pin)))
         keys.emplace_back(key, EVP_PKEY_free);
     ERR_clear_error(); // a wrong PIN leaves some behind, and so does the end
     return keys;

@@ -18,9 +18,9 @@ public:
     // Of the subject; without one the chosen subject's, else everybody's.
     QList<SoftSealEntry> seals(const QByteArray &subjectId = {});
     bool seal(const QByteArray &esID, SoftSealEntry *out); // of the store, or made in this process
-    QByteArray holder(const QByteArray &id); // the subject whose seal or certificate it is; empty: nobody's
-    void choose(const QByteArray &subjectId);              // empty: no choice
-    void chooseNobody();                                   // until the next choice no seal is listed
+    QByteArray holder(const QByteArray &id);  // the subject whose seal or certificate it is; empty: nobody's
+    void choose(const QByteArray &subjectId); // empty: no choice
+    void chooseNobody();                      // until the next choice no seal is listed
     QByteArray chosen();
 
     int unlock(

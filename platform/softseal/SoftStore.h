@@ -39,7 +39,7 @@ public:
     QByteArray certificate(const QByteArray &subjectId, const char *name) const; // "sign", "encrypt"
     QList<QByteArray> authorities() const; // root.pem and those of trust/
     QList<QByteArray> makers() const;      // who may make seals: maker.pem and those of trust/makers/
-    QByteArray keys(const QByteArray &subjectId) const;    // to sign, to decipher, to make seals: enciphered PEM
+    QByteArray keys(const QByteArray &subjectId) const; // to sign, to decipher, to make seals: enciphered PEM
 
     bool writeAuthority(const char *name, const QByteArray &der); // "root", "maker"
     bool writeSubject(const SoftSubject &subject);
@@ -54,7 +54,6 @@ public:
     QString subjectPath(const QByteArray &subjectId) const;
 
 private:
-
     QString m_path;
 };
 

@@ -12,7 +12,8 @@
 #include "base/KWFile.h"
 #include "platform/softseal/ErrorText.h"
 
-static KeyPtr SubjectKeys::*const order[] = { &SubjectKeys::sign, &SubjectKeys::encrypt, &SubjectKeys::maker };
+static KeyPtr SubjectKeys::*const order[] = { &SubjectKeys::sign, &SubjectKeys::encrypt,
+    &SubjectKeys::maker };
 
 static bool read(
     const SoftStore &store, const QByteArray &subjectId, const QByteArray &pin, SubjectKeys *keys)

@@ -19,7 +19,7 @@ int readKeys(SoftStore *store, const QByteArray &subjectId, const QByteArray &pi
 KW_EXPORT bool writeKeys(
     SoftStore *store, const QByteArray &subjectId, const QByteArray &pin, const SubjectKeys &keys);
 int changePin(SoftStore *store, const QByteArray &subjectId, const QByteArray &pin, const QByteArray &newPin);
-int triesLeft(); // on the keys that were tried last in this process
+int triesLeft();                                   // on the keys that were tried last in this process
 KW_EXPORT bool isUsablePin(const QByteArray &pin); // 6 to 63 bytes
 
 #endif

@@ -119,7 +119,7 @@ void LoginPage::start(const Login &wanted)
     const bool anybody = wanted.id.isEmpty(), byAccount = loginSetting("Model") == QLatin1String("1");
     m_wanted = wanted.id;
     m_types->setCurrentIndex(!anybody ? wanted.type : byAccount ? Login::Account : Login::Key);
-    m_types->setEnabled(anybody);
+    m_types->setVisible(anybody);
     m_account->setEnabled(anybody);
     readKeys();
 }

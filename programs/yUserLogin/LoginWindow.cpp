@@ -69,7 +69,7 @@ void LoginWindow::showLogin()
 {
     m_login = Login();
     m_sealPage->showSeals(QString(), {});
-    showPage(m_loginPage, 552, m_who.id.isEmpty() ? "选择用户" : "请输入密码");
+    showPage(m_loginPage, 552, "选择用户");
     m_loginPage->start(m_who);
 }
 

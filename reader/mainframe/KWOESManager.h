@@ -34,8 +34,7 @@ public:
     void giveUp() override;
     void askBriefly(const std::function<void()> &operation) override;
 
-    bool loginProvider(
-        const QString &pin, const QByteArray &id = {}, stOESInfo *provider = nullptr) override;
+    bool loginProvider(const QString &pin, const QByteArray &id = {}, stOESInfo *provider = nullptr) override;
     void logoutProvider(stOESInfo *provider = nullptr) override;
 
     bool hasCertificates(stOESInfo *provider = nullptr) override;

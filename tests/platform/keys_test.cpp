@@ -72,9 +72,8 @@ TEST_F(Keys, lockAlsoWhenManyPinsAreTriedAtOneMoment)
     std::vector<std::thread> threads;
     std::atomic<int> tried{ 0 };
     for (int i = 0; i < 40; ++i)
-        threads.emplace_back([&, i] {
-            tried += core.unlock("B", "wrong" + QByteArray::number(i)) == SoftWrongPin;
-        });
+        threads.emplace_back(
+            [&, i] { tried += core.unlock("B", "wrong" + QByteArray::number(i)) == SoftWrongPin; });
     for (std::thread &thread : threads)
         thread.join();
     EXPECT_EQ(tried, 9) << "the tenth locks";

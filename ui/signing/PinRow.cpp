@@ -58,7 +58,8 @@ QString PinRow::unlock()
         return QStringLiteral("签章插件没有安装或安装失败！");
     if (m_provider->oesEntries->OES_GetUserPIN) {
         const char *pin = m_provider->oesEntries->OES_GetUserPIN();
-        manager->loginProvider(QString::fromUtf8(pin), m_id, m_provider); // where it fails, the provider asks when it signs
+        manager->loginProvider(
+            QString::fromUtf8(pin), m_id, m_provider); // where it fails, the provider asks when it signs
         return QString();
     }
     m_pin->setFocus();
