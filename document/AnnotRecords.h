@@ -58,7 +58,6 @@ struct stAnnotParam { // the tool panel's settings; new annotations take their s
     int fontsize = 10; // points
     bool bold = false, italic = false, serif = false;
     int linewidth = 2;
-    int transper = 0;          // opacity in percent, as shown; the alpha of color is what counts
     QColor color{ 255, 0, 0 }; // stroke
 };
 

@@ -17,6 +17,7 @@
 #include "ui/widgets/PageChoice.h"
 #include "ui/window/IKWFixedChildFrame.h"
 #include "ui/window/IKWMainWindow.h"
+#include "ui/window/KWExportFeature.h"
 
 KWExportDlg::KWExportDlg(IKWFixedChildFrame *window, const QString &title)
     : KWJobDialog(window)
@@ -108,12 +109,14 @@ void KWExportDlg::onFinished()
     m_thread->wait();
     m_thread.reset();
     delete m_busy;
-    const int status = m_window ? m_window->getExportStatus() : 0;
-    if (status == 2)
+    const int status = m_window ? m_window->getExportStatus() : NoExport;
+    if (status == ExportCancelled)
         cancelled();
-    static const char *const failures[] = { "导出取消", "导出失败" };
-    if (status > 0 && status < 4)
-        showStatusTip(status == 1 ? success() : QString::fromUtf8(failures[status - 2]), m_window);
+    if (status > ExportRuns)
+        showStatusTip(status == ExportDone  ? success()
+                : status == ExportCancelled ? QStringLiteral("导出取消")
+                                            : QStringLiteral("导出失败"),
+            m_window);
     KWDialog::accept();
 }
 
@@ -169,7 +172,7 @@ std::function<void()> Export::newJob(const QString &folder, const QString &pages
         return [=] { window->exportFile(first, 1, dpi, pages, 255); };
     }
     m_target = freeFile(
-        QStringLiteral("%1/%2.%3").arg(folder, QFileInfo(window->infoText(2)).baseName(), suffix));
+        QStringLiteral("%1/%2.%3").arg(folder, QFileInfo(window->infoText(BareFileName)).baseName(), suffix));
     const QString target = m_target;
     return [=] { window->exportFile(target, 1, 0, pages, 255); };
 }

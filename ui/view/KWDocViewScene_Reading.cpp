@@ -193,7 +193,6 @@ static stAnnotParam annotParamOf(const QJsonObject &json)
     param.fontname = json["fontname"].toString();
     param.fontsize = json["fontsize"].toInt();
     param.linewidth = json["linewidth"].toInt();
-    param.transper = json["transper"].toInt();
     param.bold = json["bold"].toInt();
     param.italic = json["italic"].toInt();
     param.serif = json["serif"].toInt();

@@ -89,7 +89,7 @@ public:
     virtual bool exportImgResource(const QString &folder, const QString &pages) = 0; // any thread
     virtual QString getOpeParam() = 0; // of the view, as the next
     virtual bool setOpeParam(const QString &json) = 0;
-    virtual int getExportStatus() = 0; // -1 none yet, 0 running, 1 done, 2 cancelled, 3 failed; any thread
+    virtual int getExportStatus() = 0;                        // an ExportStatus; any thread
     virtual bool saveAsGraySeal(const QString &fileName) = 0; // empty: asks, answers true at once
     virtual bool newBlankFile() = 0;                          // asks for kind and size
     virtual bool createFromFile() = 0;                        // asks for the file
