@@ -13,6 +13,7 @@
 #include "base/IKWOESManager.h"
 #include "base/KWLog.h"
 #include "base/KWMethodCall.h"
+#include "base/Version.h"
 #include "reader/mainframe/KWMainFrameApi.h"
 #include "ui/widgets/KWBusyMark.h"
 #include "ui/widgets/KWMessageBox.h"
@@ -106,7 +107,7 @@ void QuorelReaderAPI::setRibbonXml(const QString &fileType, const QByteArray &xm
 QString QuorelReaderAPI::getPluginVersion()
 {
     KW_INFO(KWLogCommon, QStringLiteral("QuorelReaderAPI call getPluginVersion."));
-    return QStringLiteral("5.0.0.214");
+    return productVersion();
 }
 
 QString QuorelReaderAPI::getSystemDir(int type)
