@@ -17,8 +17,8 @@
 #include "reader/mainframe/KWMainFrameApi.h"
 #include "ui/widgets/KWBusyMark.h"
 #include "ui/widgets/KWMessageBox.h"
-#include "ui/window/IKWMainWindow.h"
-#include "ui/window/KWChildFrame.h"
+#include "ui/frame/IKWMainWindow.h"
+#include "ui/frame/KWChildFrame.h"
 
 QuorelReaderAPI::QuorelReaderAPI()
 {

@@ -8,18 +8,6 @@
 #include "base/KWText.h"
 #include "document/model/KWDocName.h"
 #include "document/model/KWEngine.h"
-#include "document/ofd/KWDocFormManager_Ofd.h"
-#include "document/ofd/KWDocObjectManager_Ofd.h"
-#include "document/pdf/KWDocActionManager_Pdf.h"
-#include "document/pdf/KWDocAnnotManager_Pdf.h"
-#include "document/pdf/KWDocAttachedManager_Pdf.h"
-#include "document/pdf/KWDocBookmarkManager_Pdf.h"
-#include "document/pdf/KWDocCustomTagManager_Pdf.h"
-#include "document/pdf/KWDocEncryptManager_Pdf.h"
-#include "document/pdf/KWDocOutlineManager_Pdf.h"
-#include "document/pdf/KWDocSignatureManager_Pdf.h"
-#include "document/pdf/KWDocTextManager_Pdf.h"
-#include "document/pdf/KWDocWatermarkManager_Pdf.h"
 #include "engine/table/page_list.h"
 
 KWDocument::KWDocument(QObject *parent)
@@ -178,80 +166,6 @@ bool KWDocument::hiddenPageImage(int page, const QRectF &area, double zoom, QIma
     const QRectF wholePage((-area.topLeft()) * zoom, QSizeF(pageSize(page)) * zoom);
     painter.drawText(wholePage, Qt::AlignCenter | Qt::TextDontClip, text);
     return true;
-}
-
-template <class Ofd, class Pdf, class Manager> Manager *KWDocument::make(Manager *&kept)
-{
-    if (!kept && isOfdKind(docType()))
-        kept = new Ofd(this);
-    else if (!kept && docType() == PdfDocument)
-        kept = new Pdf(this);
-    return kept;
-}
-
-IKWDocOutlineManager *KWDocument::outlineManager()
-{
-    return make<KWDocOutlineManager_Ofd, KWDocOutlineManager_Pdf>(m_outlineManager);
-}
-
-IKWDocCustomTagManager *KWDocument::customTagManager()
-{
-    return make<KWDocCustomTagManager_Ofd, KWDocCustomTagManager_Pdf>(m_customTagManager);
-}
-
-IKWDocAttachedManager *KWDocument::attachedManager()
-{
-    return make<KWDocAttachedManager_Ofd, KWDocAttachedManager_Pdf>(m_attachedManager);
-}
-
-IKWDocBookmarkManager *KWDocument::bookmarkManager()
-{
-    return make<KWDocBookmarkManager_Ofd, KWDocBookmarkManager_Pdf>(m_bookmarkManager);
-}
-
-IKWDocTextManager *KWDocument::textManager()
-{
-    return make<KWDocTextManager_Ofd, KWDocTextManager_Pdf>(m_textManager);
-}
-
-IKWDocFormManager *KWDocument::formManager()
-{
-    if (!m_formManager && isOfdKind(docType()))
-        m_formManager = new KWDocFormManager_Ofd(this);
-    return m_formManager;
-}
-
-IKWDocObjectManager *KWDocument::objectManager()
-{
-    if (!m_objectManager && isOfdKind(docType()))
-        m_objectManager = new KWDocObjectManager_Ofd(this);
-    return m_objectManager;
-}
-
-IKWDocActionManager *KWDocument::actionManager()
-{
-    return make<KWDocActionManager_Ofd, KWDocActionManager_Pdf>(m_actionManager);
-}
-
-IKWDocEncryptManager *KWDocument::encryptManager()
-{
-    return make<KWDocEncryptManager_Ofd, KWDocEncryptManager_Pdf>(m_encryptManager);
-}
-
-IKWDocWatermarkManager *KWDocument::watermarkManager()
-{
-    IKWDocWatermarkManager *manager = m_watermarkManager;
-    return m_watermarkManager = make<KWDocWatermarkManager_Ofd, KWDocWatermarkManager_Pdf>(manager);
-}
-
-IKWDocSignatureManager *KWDocument::signatureManager()
-{
-    return make<KWDocSignatureManager_Ofd, KWDocSignatureManager_Pdf>(m_signatureManager);
-}
-
-IKWDocAnnotManager *KWDocument::annotManager()
-{
-    return make<KWDocAnnotManager_Ofd, KWDocAnnotManager_Pdf>(m_annotManager);
 }
 
 kwpw_sheets *KWDocument::newSheets(const QByteArray &path)

@@ -7,18 +7,15 @@
 
 #include "document/IKWDocument.h"
 
-class KWDocumentPrivate_Ofd;
 struct kwpw_sheets;
 
-// What documents of all kinds share: names and flags, zoom and rotation, hidden pages, page descriptions and
-// the managers. What only some kinds have is answered neutrally here.
+// What documents of all kinds share: names and flags, zoom and rotation, hidden pages and page descriptions.
+// What only some kinds have is answered neutrally here.
 class KWDocument : public IKWDocument {
     Q_OBJECT
 public:
     explicit KWDocument(QObject *parent);
     ~KWDocument() override;
-
-    KWDocumentPrivate_Ofd *d = nullptr; // the engine's side; null for images
 
     void setPageCount(int count) { m_pageCount = count; }
     // Its file is what it should be, as of this stamp or now: it was just opened or written.
@@ -28,6 +25,8 @@ public:
     // Closing, in two steps: its managers let go of what they hold, then the content goes, on any thread.
     virtual void endContent();
     virtual void release() = 0;
+    // Protected, and shows nothing before it is opened with its password.
+    virtual bool isLocked() { return false; }
     void close() override;
     // As changeDocStatus, for what touches neither rights nor signatures: annotations, objects, marks.
     void contentChanged() { KWDocument::changeDocStatus(true); }
@@ -92,18 +91,18 @@ public:
     bool setTemplateVisible(int, bool, bool) override { return false; }
 
     // Managers.
-    IKWDocOutlineManager *outlineManager() override;
-    IKWDocCustomTagManager *customTagManager() override;
-    IKWDocBookmarkManager *bookmarkManager() override;
-    IKWDocSignatureManager *signatureManager() override;
-    IKWDocTextManager *textManager() override;
-    IKWDocWatermarkManager *watermarkManager() override;
-    IKWDocAnnotManager *annotManager() override;
-    IKWDocAttachedManager *attachedManager() override;
-    IKWDocFormManager *formManager() override;
-    IKWDocActionManager *actionManager() override;
-    IKWDocObjectManager *objectManager() override;
-    IKWDocEncryptManager *encryptManager() override;
+    IKWDocOutlineManager *outlineManager() override { return nullptr; }
+    IKWDocCustomTagManager *customTagManager() override { return nullptr; }
+    IKWDocBookmarkManager *bookmarkManager() override { return nullptr; }
+    IKWDocSignatureManager *signatureManager() override { return nullptr; }
+    IKWDocTextManager *textManager() override { return nullptr; }
+    IKWDocWatermarkManager *watermarkManager() override { return nullptr; }
+    IKWDocAnnotManager *annotManager() override { return nullptr; }
+    IKWDocAttachedManager *attachedManager() override { return nullptr; }
+    IKWDocFormManager *formManager() override { return nullptr; }
+    IKWDocActionManager *actionManager() override { return nullptr; }
+    IKWDocObjectManager *objectManager() override { return nullptr; }
+    IKWDocEncryptManager *encryptManager() override { return nullptr; }
 
     // Properties, rights and passwords.
     QVariant getDocProperty(const QString &, int, bool) override { return QVariant(); }
@@ -162,25 +161,8 @@ protected:
     int m_changes = 0;     // so far; saving on a thread sees those that came meanwhile
     KWWorkRunner m_runner;
 
-    IKWDocEncryptManager *m_encryptManager = nullptr;
-    std::atomic<IKWDocWatermarkManager *> m_watermarkManager{ nullptr }; // read wherever pages are drawn
-
 private:
     QByteArray m_fileStamp;
-
-    // The manager for this kind of document, made on the first call.
-    template <class Ofd, class Pdf, class Manager> Manager *make(Manager *&kept);
-
-    IKWDocAnnotManager *m_annotManager = nullptr;
-    IKWDocOutlineManager *m_outlineManager = nullptr;
-    IKWDocCustomTagManager *m_customTagManager = nullptr;
-    IKWDocBookmarkManager *m_bookmarkManager = nullptr;
-    IKWDocAttachedManager *m_attachedManager = nullptr;
-    IKWDocFormManager *m_formManager = nullptr;
-    IKWDocObjectManager *m_objectManager = nullptr;
-    IKWDocSignatureManager *m_signatureManager = nullptr;
-    IKWDocTextManager *m_textManager = nullptr;
-    IKWDocActionManager *m_actionManager = nullptr;
 
     std::atomic<int> m_pageCount{ 0 }, m_rotation{ 0 };
     std::atomic<float> m_scale{ 1 };

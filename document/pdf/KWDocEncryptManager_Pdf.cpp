@@ -1,7 +1,6 @@
 #include "document/pdf/KWDocEncryptManager_Pdf.h"
 
-#include "document/model/KWDocument.h"
-#include "document/ofd/KWDocumentPrivate_Ofd.h"
+#include "document/fixed/KWFixedDocument.h"
 
 bool KWDocEncryptManager_Pdf::openEncryptDoc(const QString &user, const QString &secret, ofd_sign_interface *)
 {

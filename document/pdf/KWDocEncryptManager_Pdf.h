@@ -1,13 +1,13 @@
 #ifndef DOCUMENT_PDF_KWDOCENCRYPTMANAGER_PDF_H
 #define DOCUMENT_PDF_KWDOCENCRYPTMANAGER_PDF_H
 
-#include "document/ofd/KWDocEncryptManager_Ofd.h"
+#include "document/fixed/KWDocEncryptManager.h"
 
 // Opens a PDF document that asks for a password; the engine refuses all else for PDF.
-class KWDocEncryptManager_Pdf : public KWDocEncryptManager_Ofd {
+class KWDocEncryptManager_Pdf : public KWDocEncryptManager {
     Q_OBJECT
 public:
-    using KWDocEncryptManager_Ofd::KWDocEncryptManager_Ofd;
+    using KWDocEncryptManager::KWDocEncryptManager;
     int docEncryptArea() override { return 0; }
     bool openEncryptDoc(const QString &user, const QString &secret, ofd_sign_interface *provider) override;
 };

@@ -8,9 +8,9 @@
 #include "document/model/KWEngine.h"
 #include "engine/table/oes_entries.h"
 
-KWDocSignatureManager_Ofd::Seal KWDocSignatureManager_Pdf::sealOf(const stSealData &record)
+KWDocSignatureManager::Seal KWDocSignatureManager_Pdf::sealOf(const stSealData &record)
 {
-    Seal seal = KWDocSignatureManager_Ofd::sealOf(record);
+    Seal seal = KWDocSignatureManager::sealOf(record);
     IKWOESManager *manager = kwGlobal() ? kwGlobal()->oesManager() : nullptr;
     stOESInfo *provider = manager ? manager->providerByName(record.providerName) : nullptr;
     KWOESTexts texts;

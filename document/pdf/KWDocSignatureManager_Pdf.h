@@ -1,14 +1,14 @@
 #ifndef DOCUMENT_PDF_KWDOCSIGNATUREMANAGER_PDF_H
 #define DOCUMENT_PDF_KWDOCSIGNATUREMANAGER_PDF_H
 
-#include "document/ofd/KWDocSignatureManager_Ofd.h"
+#include "document/fixed/KWDocSignatureManager.h"
 
 // PDF documents take seals of the national standard only, so the provider converts others; and it is asked
 // about the signer's certificate, of which the engine knows only that it signed.
-class KWDocSignatureManager_Pdf : public KWDocSignatureManager_Ofd {
+class KWDocSignatureManager_Pdf : public KWDocSignatureManager {
     Q_OBJECT
 public:
-    using KWDocSignatureManager_Ofd::KWDocSignatureManager_Ofd;
+    using KWDocSignatureManager::KWDocSignatureManager;
 
 protected:
     Seal sealOf(const stSealData &record) override;

@@ -1,14 +1,18 @@
 #ifndef DOCUMENT_PDF_KWDOCUMENT_PDF_H
 #define DOCUMENT_PDF_KWDOCUMENT_PDF_H
 
-#include "document/ofd/KWDocument_Ofd.h"
+#include "document/fixed/KWFixedDocument.h"
 
-// A PDF document: the engine decides by its handle how each operation is done.
-class KWDocument_Pdf : public KWDocument_Ofd {
+// A PDF document, where it differs above the engine.
+class KWDocument_Pdf : public KWFixedDocument {
     Q_OBJECT
 public:
-    using KWDocument_Ofd::KWDocument_Ofd;
+    using KWFixedDocument::KWFixedDocument;
     int docType() override { return PdfDocument; }
+
+protected:
+    IKWDocSignatureManager *newSignatureManager() override;
+    IKWDocEncryptManager *newEncryptManager() override;
 };
 
 #endif

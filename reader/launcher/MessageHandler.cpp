@@ -7,7 +7,7 @@
 
 #include "base/IKWCurlManager.h"
 #include "base/IKWGlobalManager.h"
-#include "ui/window/IKWMainWindow.h"
+#include "ui/frame/IKWMainWindow.h"
 
 // The platform's local service keeps the answer for whoever sent the command.
 static const char AnswerUrl[] = "http://127.0.0.1:7089/components";

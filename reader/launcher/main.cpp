@@ -12,7 +12,7 @@
 #include "reader/mainframe/KWMainFrameApi.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
-#include "ui/window/IKWMainWindow.h"
+#include "ui/frame/IKWMainWindow.h"
 
 // The other instance has another current folder.
 static QString message(const QString &argument)

@@ -5,8 +5,8 @@
 #include <QJsonObject>
 
 #include "base/KWMethodCall.h"
-#include "ui/window/IKWChildFrame.h"
-#include "ui/window/IKWMainWindow.h"
+#include "ui/frame/IKWChildFrame.h"
+#include "ui/frame/IKWMainWindow.h"
 
 enum ReturnCode { Ran = 0, RanFalse = 1, BadRequest = 2, NoDocument = 3 };
 

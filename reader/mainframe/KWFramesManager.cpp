@@ -4,8 +4,8 @@
 #include <QLibrary>
 
 #include "base/KWLog.h"
-#include "ui/window/IKWAbstractFrame.h"
-#include "ui/window/IKWMainWindow.h"
+#include "ui/frame/IKWAbstractFrame.h"
+#include "ui/frame/IKWMainWindow.h"
 
 KWFramesManager::KWFramesManager(const QString &folder, QObject *parent)
     : IKWFramesManager(parent)

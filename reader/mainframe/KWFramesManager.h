@@ -4,7 +4,7 @@
 
 #include <QHash>
 
-#include "ui/window/IKWFramesManager.h"
+#include "ui/frame/IKWFramesManager.h"
 
 class KWFramesManager : public IKWFramesManager {
     Q_OBJECT

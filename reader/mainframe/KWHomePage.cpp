@@ -17,10 +17,10 @@
 #include "reader/mainframe/RecentFileDelegate.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
-#include "ui/window/IKWAbstractFrame.h"
-#include "ui/window/IKWFramesManager.h"
-#include "ui/window/IKWMainWindow.h"
-#include "ui/window/NewDocument.h"
+#include "ui/frame/IKWAbstractFrame.h"
+#include "ui/frame/IKWFramesManager.h"
+#include "ui/frame/IKWMainWindow.h"
+#include "ui/jobs/NewDocument.h"
 
 static QLabel *newLabel(const QString &text, int pixels, const QColor &color, int weight = QFont::Normal)
 {

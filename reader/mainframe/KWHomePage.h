@@ -2,7 +2,7 @@
 #ifndef READER_MAINFRAME_KWHOMEPAGE_H
 #define READER_MAINFRAME_KWHOMEPAGE_H
 
-#include "ui/window/KWChildFrame.h"
+#include "ui/frame/KWChildFrame.h"
 
 class QLabel;
 class QListWidget;

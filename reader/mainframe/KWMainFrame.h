@@ -4,7 +4,7 @@
 
 #include <QPointer>
 
-#include "ui/window/IKWMainWindow.h"
+#include "ui/frame/IKWMainWindow.h"
 
 class IKWDocument;
 class KWGlobalManager;

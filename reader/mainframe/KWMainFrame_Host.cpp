@@ -21,7 +21,7 @@
 #include "ui/print/KWPrintSet.h"
 #include "ui/widgets/KWNavigationBar.h"
 #include "ui/widgets/KWTitleBar.h"
-#include "ui/window/IKWChildFrame.h"
+#include "ui/frame/IKWChildFrame.h"
 
 static QString compositeSetting(const QString &name)
 {

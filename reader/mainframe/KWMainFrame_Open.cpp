@@ -16,10 +16,10 @@
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWNavigationBar.h"
 #include "ui/widgets/KWTools.h"
-#include "ui/window/EditGate.h"
-#include "ui/window/IKWAbstractFrame.h"
-#include "ui/window/IKWFixedChildFrame.h"
-#include "ui/window/IKWFramesManager.h"
+#include "ui/frame/EditGate.h"
+#include "ui/frame/IKWAbstractFrame.h"
+#include "ui/frame/IKWFixedChildFrame.h"
+#include "ui/frame/IKWFramesManager.h"
 
 static const int MaxPages = 10; // the home page is one
 static const QString openFailed = QStringLiteral("文件打开失败");

@@ -11,8 +11,8 @@
 #include "tests/document/sample_files.h"
 #include "ui/widgets/KWBusyMark.h"
 #include "ui/widgets/KWMessageBox.h"
-#include "ui/window/IKWChildFrame.h"
-#include "ui/window/IKWMainWindow.h"
+#include "ui/frame/IKWChildFrame.h"
+#include "ui/frame/IKWMainWindow.h"
 
 class Methods : public testing::Test {
 protected:

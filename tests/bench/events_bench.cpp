@@ -26,9 +26,9 @@
 #include "ui/view/PageByPage.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTinyTabWidget.h"
-#include "ui/window/IKWMainWindow.h"
+#include "ui/frame/IKWMainWindow.h"
 #include "ui/window/KWFixedChildFrame.h"
-#include "ui/window/KWPropertiesFeature.h"
+#include "ui/panel/KWPropertiesFeature.h"
 
 namespace {
 

@@ -45,7 +45,7 @@
 #include "ui/widgets/KWTools.h"
 #include "ui/widgets/KWTreeWidget.h"
 #include "ui/widgets/QYMarkLabel.h"
-#include "ui/window/KWFindDialog.h"
+#include "ui/view/KWFindDialog.h"
 
 namespace {
 

@@ -3,7 +3,8 @@ import pathlib
 import re
 import sys
 
-# The longest matching folder decides; beyond its list it may include from itself.
+# The longest matching folder decides; beyond its list it may include from itself. "document/*.h" are the headers
+# that lie in the folder itself.
 MAY_INCLUDE = {
     "base": [],
     "crypto": [],
@@ -23,15 +24,16 @@ MAY_INCLUDE = {
     "engine/ofd/sign": ["crypto", "engine/fitz", "engine/records", "engine/ofd/package.h", "engine/ofd/read",
                         "engine/ofd/run", "engine/ofd/write", "engine/table/kwpw_ops.h"],
     "seal": ["base", "crypto"],
-    "document": ["base", "seal", "engine/table"],
+    "document/*.h": ["base", "seal", "engine/table"],
+    "document/model": ["document/*.h", "base", "seal", "engine/table"],
+    "document/image": ["document/model", "document/*.h", "base"],
+    "document/ofd": ["document/model", "document/*.h", "base"],
+    "document/fixed": ["document/model", "document/*.h", "base", "seal", "engine/table"],
+    "document/pdf": ["document/fixed", "document/model", "document/*.h", "base", "seal", "engine/table"],
+    "document/manager": ["document/pdf", "document/ofd", "document/fixed", "document/image", "document/model",
+                         "document/*.h", "base"],
     "ui": ["document", "seal", "base"],
     "ui/widgets": ["base"],
-    "ui/ribbon": ["ui/widgets", "base"],
-    "ui/view": ["ui/widgets", "ui/annot", "ui/edit/KWDocViewObject.h", "ui/signing", "ui/window/IKWMainWindow.h", "ui/window/EditGate.h",
-                "document", "seal", "base"],
-    "ui/panel": ["ui/annot", "ui/signing", "ui/view", "ui/widgets", "ui/stamp/MarkForm.h", "ui/window/IKWMainWindow.h",
-                 "ui/window/IKWChildFrame.h", "ui/window/IKWFixedChildFrame.h",
-                 "ui/window/EditGate.h", "document", "seal", "base"],
     "reader/mainframe": ["ui", "document", "seal", "base"],
     "reader/launcher": ["reader/mainframe", "ui", "document", "seal", "base"],
     "reader/frames/ofd": ["ui", "document", "seal", "base"],
@@ -39,7 +41,7 @@ MAY_INCLUDE = {
     "reader/frames/image": ["ui", "document", "seal", "base"],
     "programs": ["ui/widgets", "ui/print", "ui/signing/OpenProtection.h", "seal", "document", "base", "crypto"],
     "automation/component": ["base"],
-    "automation": ["reader/mainframe/KWMainFrameApi.h", "ui/window", "ui/widgets", "base"],
+    "automation": ["reader/mainframe/KWMainFrameApi.h", "ui/frame", "ui/widgets", "base"],
     "platform": ["seal/format", "base", "crypto"],
 }
 EVERYBODY = ["engine/table/oes_entries.h", "engine/table/oes_entries.def"]
@@ -47,7 +49,7 @@ SOURCES = {".h", ".cpp", ".c", ".def"}
 
 
 def below(path, folder):
-    return path == folder or path.startswith(folder + "/")
+    return path == folder or path.startswith(folder + "/") or pathlib.PurePath(path).match(folder)
 
 
 def faults(root):

@@ -32,14 +32,14 @@
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWNavigationBar.h"
 #include "ui/widgets/KWTitleBar.h"
-#include "ui/window/EditGate.h"
-#include "ui/window/IKWAbstractFrame.h"
-#include "ui/window/IKWFixedChildFrame.h"
-#include "ui/window/IKWFramesManager.h"
-#include "ui/window/IKWMainWindow.h"
-#include "ui/window/KWFindDialog.h"
+#include "ui/frame/EditGate.h"
+#include "ui/frame/IKWAbstractFrame.h"
+#include "ui/frame/IKWFixedChildFrame.h"
+#include "ui/frame/IKWFramesManager.h"
+#include "ui/frame/IKWMainWindow.h"
+#include "ui/view/KWFindDialog.h"
 #include "ui/window/KWFixedChildFrame.h"
-#include "ui/window/KWTextFeature.h"
+#include "ui/view/KWTextFeature.h"
 
 TEST_F(DocumentWindow, eachPluginOpensItsOwnKinds)
 {

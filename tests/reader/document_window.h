@@ -22,8 +22,8 @@
 #include "ui/ribbon/KWRibbonControl.h"
 #include "ui/view/IKWDocViewScene.h"
 #include "ui/widgets/KWMessageBox.h"
-#include "ui/window/IKWFixedChildFrame.h"
-#include "ui/window/IKWMainWindow.h"
+#include "ui/frame/IKWFixedChildFrame.h"
+#include "ui/frame/IKWMainWindow.h"
 
 class DocumentWindow : public testing::Test {
 protected:

@@ -7,9 +7,9 @@
 #include <gtest/gtest.h>
 
 #include "reader/mainframe/KWMainFrameApi.h"
-#include "ui/window/IKWMainWindow.h"
-#include "ui/window/KWChildFrame.h"
-#include "ui/window/KWFindDialog.h"
+#include "ui/frame/IKWMainWindow.h"
+#include "ui/frame/KWChildFrame.h"
+#include "ui/view/KWFindDialog.h"
 
 namespace {
 

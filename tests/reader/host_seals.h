@@ -17,8 +17,8 @@
 #include "reader/mainframe/KWMainFrameApi.h"
 #include "tests/document/sample_files.h"
 #include "ui/widgets/KWMessageBox.h"
-#include "ui/window/IKWFixedChildFrame.h"
-#include "ui/window/IKWMainWindow.h"
+#include "ui/frame/IKWFixedChildFrame.h"
+#include "ui/frame/IKWMainWindow.h"
 
 class HostSeals : public testing::Test {
 protected:

@@ -5,7 +5,7 @@
 #include "document/IKWDocObjectManager.h"
 #include "document/IKWDocTextManager.h"
 #include "tests/reader/document_window.h"
-#include "ui/window/EditGate.h"
+#include "ui/frame/EditGate.h"
 
 class OpenEdit : public DocumentWindow {
 protected:

@@ -21,7 +21,7 @@
 #include "ui/panel/KWNaviPanel.h"
 #include "ui/panel/KWPanelView.h"
 #include "ui/window/KWFixedChildFrame.h"
-#include "ui/window/KWPropertiesFeature.h"
+#include "ui/panel/KWPropertiesFeature.h"
 
 class Panel : public DocumentWindow {
 protected:

@@ -18,8 +18,8 @@
 #include "tests/document/sample_files.h"
 #include "ui/print/KWAbstractPrintDialog.h"
 #include "ui/print/KWPrintSet.h"
-#include "ui/window/IKWChildFrame.h"
-#include "ui/window/IKWMainWindow.h"
+#include "ui/frame/IKWChildFrame.h"
+#include "ui/frame/IKWMainWindow.h"
 
 namespace {
 

@@ -7,7 +7,7 @@
 
 #include "tests/reader/document_window.h"
 #include "ui/window/KWFixedChildFrame.h"
-#include "ui/window/KWPropertiesFeature.h"
+#include "ui/panel/KWPropertiesFeature.h"
 
 namespace {
 

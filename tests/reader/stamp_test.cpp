@@ -21,7 +21,7 @@
 #include "ui/stamp/KWStampFeature.h"
 #include "ui/view/KWDocViewScene.h"
 #include "ui/widgets/KWDialog.h"
-#include "ui/window/IKWMainWindow.h"
+#include "ui/frame/IKWMainWindow.h"
 #include "ui/window/KWFixedChildFrame.h"
 
 static QPixmap picture(int width, int height)

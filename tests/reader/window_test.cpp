@@ -16,8 +16,8 @@
 #include "reader/mainframe/KWMainFrameApi.h"
 #include "ui/widgets/KWNavigationBar.h"
 #include "ui/widgets/KWTitleBar.h"
-#include "ui/window/IKWMainWindow.h"
-#include "ui/window/KWChildFrame.h"
+#include "ui/frame/IKWMainWindow.h"
+#include "ui/frame/KWChildFrame.h"
 
 namespace {
 

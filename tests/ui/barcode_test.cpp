@@ -3,8 +3,8 @@
 
 #include <QSet>
 
-#include "ui/panel/KWBarCode.h"
-#include "ui/panel/KWPdf417.h"
+#include "ui/stamp/KWBarCode.h"
+#include "ui/stamp/KWPdf417.h"
 
 static const int prime = 929;
 

@@ -5,7 +5,7 @@
 #include "document/IKWDocAnnotManager.h"
 #include "document/IKWDocObjectManager.h"
 #include "tests/ui/view.h"
-#include "ui/edit/HWWacom.h"
+#include "ui/annot/HWWacom.h"
 #include "ui/edit/KWSetTransDialog.h"
 
 namespace {

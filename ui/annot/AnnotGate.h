@@ -6,7 +6,7 @@
 
 #include "document/IKWDocument.h"
 #include "ui/view/IKWDocViewScene.h"
-#include "ui/window/EditGate.h"
+#include "ui/frame/EditGate.h"
 
 // False: refused, or the document has gone meanwhile, perhaps with the view. Touch nothing then.
 inline bool mayChange(IKWDocViewScene *view, const char *permission = "PermsEdit")

@@ -14,15 +14,15 @@
 #include "ui/annot/AnnotPropSettingDlg.h"
 #include "ui/annot/KWAnnotPanel.h"
 #include "ui/annot/KWLinkAnnotDialog.h"
-#include "ui/edit/HWWacom.h"
+#include "ui/annot/HWWacom.h"
 #include "ui/ribbon/KWRibbonBar.h"
 #include "ui/ribbon/KWRibbonControl.h"
 #include "ui/view/KWDocViewScene.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
-#include "ui/window/IKWMainWindow.h"
+#include "ui/frame/IKWMainWindow.h"
 #include "ui/window/KWFixedChildFrame.h"
-#include "ui/window/KWFrameRibbon.h"
+#include "ui/ribbon/KWFrameRibbon.h"
 
 using Feature = KWAnnotFeature;
 

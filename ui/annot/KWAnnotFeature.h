@@ -6,7 +6,7 @@
 #include <QPoint>
 #include <QVector>
 
-#include "ui/window/KWFrameFeature.h"
+#include "ui/frame/KWFrameFeature.h"
 
 class HWWacom;
 class IKWDocAnnotManager;

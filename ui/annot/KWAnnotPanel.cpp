@@ -9,7 +9,7 @@
 #include <QVBoxLayout>
 
 #include "ui/widgets/KWTools.h"
-#include "ui/window/IKWMainWindow.h"
+#include "ui/frame/IKWMainWindow.h"
 
 static const struct {
     int id;

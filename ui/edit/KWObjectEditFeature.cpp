@@ -7,10 +7,10 @@
 #include "ui/ribbon/KWRibbonBar.h"
 #include "ui/ribbon/KWRibbonGeneratorUI.h"
 #include "ui/view/KWDocViewScene.h"
-#include "ui/window/EditGate.h"
-#include "ui/window/IKWMainWindow.h"
+#include "ui/frame/EditGate.h"
+#include "ui/frame/IKWMainWindow.h"
 #include "ui/window/KWFixedChildFrame.h"
-#include "ui/window/KWFrameRibbon.h"
+#include "ui/ribbon/KWFrameRibbon.h"
 
 KWControlTable KWObjectEditFeature::controls()
 {

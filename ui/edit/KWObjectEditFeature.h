@@ -2,7 +2,7 @@
 #ifndef UI_EDIT_KWOBJECTEDITFEATURE_H
 #define UI_EDIT_KWOBJECTEDITFEATURE_H
 
-#include "ui/window/KWFrameFeature.h"
+#include "ui/frame/KWFrameFeature.h"
 
 class KWFixedDocEditScene;
 class ObjectEditor;

@@ -15,9 +15,9 @@
 #include "ui/edit/PictureFile.h"
 #include "ui/view/KWDocViewScene.h"
 #include "ui/widgets/KWTools.h"
-#include "ui/window/IKWMainWindow.h"
+#include "ui/frame/IKWMainWindow.h"
 #include "ui/window/KWFixedChildFrame.h"
-#include "ui/window/KWFrameRibbon.h"
+#include "ui/ribbon/KWFrameRibbon.h"
 
 using Feature = KWPictureFeature;
 

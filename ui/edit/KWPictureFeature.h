@@ -6,7 +6,7 @@
 #include <functional>
 
 #include "document/IKWDocObjectManager.h"
-#include "ui/window/KWFrameFeature.h"
+#include "ui/frame/KWFrameFeature.h"
 
 class KWFixedDocEditScene;
 class KWPictureEditor;

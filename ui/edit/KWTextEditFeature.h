@@ -2,7 +2,7 @@
 #ifndef UI_EDIT_KWTEXTEDITFEATURE_H
 #define UI_EDIT_KWTEXTEDITFEATURE_H
 
-#include "ui/window/KWFrameFeature.h"
+#include "ui/frame/KWFrameFeature.h"
 
 class KWRibbonControl;
 class KWTextObjectEditor;

@@ -10,14 +10,14 @@
 #include "base/IKWGlobalManager.h"
 #include "base/KWFile.h"
 #include "document/IKWDocument.h"
+#include "ui/jobs/KWExportFeature.h"
 #include "ui/widgets/DialogButtons.h"
 #include "ui/widgets/KWBusyMark.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
 #include "ui/widgets/PageChoice.h"
-#include "ui/window/IKWFixedChildFrame.h"
-#include "ui/window/IKWMainWindow.h"
-#include "ui/window/KWExportFeature.h"
+#include "ui/frame/IKWFixedChildFrame.h"
+#include "ui/frame/IKWMainWindow.h"
 
 KWExportDlg::KWExportDlg(IKWFixedChildFrame *window, const QString &title)
     : KWJobDialog(window)

@@ -16,8 +16,8 @@
 #include "document/IKWDocument.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
-#include "ui/window/IKWFixedChildFrame.h"
-#include "ui/window/IKWMainWindow.h"
+#include "ui/frame/IKWFixedChildFrame.h"
+#include "ui/frame/IKWMainWindow.h"
 
 static const int pathRole = Qt::UserRole, stateRole = Qt::UserRole + 1;
 

@@ -9,9 +9,9 @@
 #include "ui/jobs/KWMergeDlg.h"
 #include "ui/jobs/KWSplitDlg.h"
 #include "ui/view/KWDocViewScene.h"
-#include "ui/window/IKWMainWindow.h"
+#include "ui/frame/IKWMainWindow.h"
 #include "ui/window/KWFixedChildFrame.h"
-#include "ui/window/NewDocument.h"
+#include "ui/jobs/NewDocument.h"
 
 KWControlTable KWJobsFeature::controls()
 {

@@ -2,7 +2,7 @@
 #ifndef UI_JOBS_KWJOBSFEATURE_H
 #define UI_JOBS_KWJOBSFEATURE_H
 
-#include "ui/window/KWFrameFeature.h"
+#include "ui/frame/KWFrameFeature.h"
 
 class KW_EXPORT KWJobsFeature : public KWFrameFeature {
     Q_OBJECT

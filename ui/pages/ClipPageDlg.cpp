@@ -18,9 +18,9 @@
 #include "ui/widgets/KWTools.h"
 #include "ui/widgets/PageChoice.h"
 #include "ui/widgets/PaperSizes.h"
-#include "ui/window/EditGate.h"
-#include "ui/window/IKWFixedChildFrame.h"
-#include "ui/window/IKWMainWindow.h"
+#include "ui/frame/EditGate.h"
+#include "ui/frame/IKWFixedChildFrame.h"
+#include "ui/frame/IKWMainWindow.h"
 
 enum Side { Left, Top, Right, Bottom };
 static const int wholeBox = 2; // of getPageBox

@@ -10,7 +10,7 @@
 #include "ui/widgets/DialogButtons.h"
 #include "ui/widgets/KWTools.h"
 #include "ui/widgets/PaperSizes.h"
-#include "ui/window/IKWMainWindow.h"
+#include "ui/frame/IKWMainWindow.h"
 
 KWInsertEmptyPageDlg::KWInsertEmptyPageDlg(int position, IKWMainWindow *mainWindow)
     : KWDialog(mainWindow)

@@ -7,8 +7,8 @@
 #include "ui/ribbon/KWRibbonBar.h"
 #include "ui/view/KWDocViewScene.h"
 #include "ui/window/KWFixedChildFrame.h"
-#include "ui/window/KWFrameRibbon.h"
-#include "ui/window/KWPagesFeature.h"
+#include "ui/ribbon/KWFrameRibbon.h"
+#include "ui/pages/KWPagesFeature.h"
 
 static const char *const dragControls[] = { "ribb_btn_movepage", "ribb_btn_copypage", "ribb_btn_exchange" };
 

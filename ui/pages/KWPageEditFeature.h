@@ -4,7 +4,7 @@
 
 #include <QPointer>
 
-#include "ui/window/KWFrameFeature.h"
+#include "ui/frame/KWFrameFeature.h"
 
 class PageEditScene;
 

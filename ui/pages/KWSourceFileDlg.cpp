@@ -14,7 +14,7 @@
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
 #include "ui/widgets/PageChoice.h"
-#include "ui/window/IKWMainWindow.h"
+#include "ui/frame/IKWMainWindow.h"
 
 QString askForPageSource(QWidget *parent)
 {

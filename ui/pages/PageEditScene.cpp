@@ -8,7 +8,7 @@
 #include "document/IKWDocument.h"
 #include "ui/view/PageRenderer.h"
 #include "ui/widgets/KWTools.h"
-#include "ui/window/IKWMainWindow.h"
+#include "ui/frame/IKWMainWindow.h"
 
 PageEditScene::PageEditScene(IKWMainWindow *mainWindow, QWidget *parent)
     : QAbstractScrollArea(parent)

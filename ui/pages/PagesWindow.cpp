@@ -2,8 +2,8 @@
 
 #include <QLabel>
 
-#include "ui/window/IKWFixedChildFrame.h"
-#include "ui/window/IKWMainWindow.h"
+#include "ui/frame/IKWFixedChildFrame.h"
+#include "ui/frame/IKWMainWindow.h"
 
 IKWFixedChildFrame *shownFrame(IKWMainWindow *window)
 {

@@ -5,7 +5,7 @@
 #include <QLineEdit>
 
 #include "ui/widgets/KWMessageBox.h"
-#include "ui/window/EditGate.h"
+#include "ui/frame/EditGate.h"
 
 DocPropPage::DocPropPage(IKWFixedChildFrame *frame)
     : m_frame(frame)

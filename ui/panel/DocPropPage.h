@@ -9,7 +9,7 @@
 
 #include "document/IKWDocument.h"
 #include "ui/widgets/KWScrollCentralArea.h"
-#include "ui/window/IKWFixedChildFrame.h"
+#include "ui/frame/IKWFixedChildFrame.h"
 
 class QLineEdit;
 

@@ -14,8 +14,8 @@
 #include "ui/widgets/KWTitleBar.h"
 #include "ui/widgets/KWTitleBarTabItem.h"
 #include "ui/widgets/KWTools.h"
-#include "ui/window/IKWFixedChildFrame.h"
-#include "ui/window/IKWMainWindow.h"
+#include "ui/frame/IKWFixedChildFrame.h"
+#include "ui/frame/IKWMainWindow.h"
 
 using Rights = QVector<QPair<const char *, const char *>>; // what they are called, and their properties
 

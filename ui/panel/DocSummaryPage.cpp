@@ -7,7 +7,7 @@
 
 #include "ui/widgets/KWInfoLabel.h"
 #include "ui/widgets/KWTools.h"
-#include "ui/window/IKWFixedChildFrame.h"
+#include "ui/frame/IKWFixedChildFrame.h"
 
 // The first two are no properties: the window knows them.
 static const char fileName[] = "", filePath[] = "path";

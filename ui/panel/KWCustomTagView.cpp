@@ -15,7 +15,7 @@
 #include "ui/widgets/KWPushButton.h"
 #include "ui/widgets/KWTools.h"
 #include "ui/widgets/KWTreeWidget.h"
-#include "ui/window/IKWMainWindow.h"
+#include "ui/frame/IKWMainWindow.h"
 
 static IKWDocCustomTag *tagOf(const QTreeWidgetItem *item)
 {

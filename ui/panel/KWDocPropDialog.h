@@ -5,7 +5,7 @@
 #include <QPointer>
 
 #include "ui/widgets/KWDialog.h"
-#include "ui/window/IKWFixedChildFrame.h"
+#include "ui/frame/IKWFixedChildFrame.h"
 
 class KW_EXPORT KWDocPropDialog : public KWDialog {
     Q_OBJECT

@@ -10,7 +10,7 @@
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWPushButton.h"
 #include "ui/widgets/KWTools.h"
-#include "ui/window/EditGate.h"
+#include "ui/frame/EditGate.h"
 
 static KWPushButton *newIconButton(const QString &picture, int size, QWidget *parent)
 {

@@ -8,9 +8,9 @@
 #include "ui/view/PageRenderer.h"
 #include "ui/widgets/KWListWidget.h"
 #include "ui/widgets/KWTools.h"
-#include "ui/window/EditGate.h"
-#include "ui/window/IKWChildFrame.h"
-#include "ui/window/IKWMainWindow.h"
+#include "ui/frame/EditGate.h"
+#include "ui/frame/IKWChildFrame.h"
+#include "ui/frame/IKWMainWindow.h"
 
 static QSize pictureRoom() { return { dpiScaled(119), dpiScaled(169) }; }
 static const int captionHeight = 26;

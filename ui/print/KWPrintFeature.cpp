@@ -8,7 +8,7 @@
 #include "ui/print/KWAbstractPrintDialog.h"
 #include "ui/print/KWPrintSet.h"
 #include "ui/view/KWDocViewScene.h"
-#include "ui/window/IKWMainWindow.h"
+#include "ui/frame/IKWMainWindow.h"
 #include "ui/window/KWFixedChildFrame.h"
 
 KWWindowPrinter::KWWindowPrinter(IKWMainWindow *window, IKWChildFrame *frame)

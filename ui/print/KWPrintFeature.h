@@ -3,7 +3,7 @@
 
 #include <QPointer>
 
-#include "ui/window/KWFrameFeature.h"
+#include "ui/frame/KWFrameFeature.h"
 
 class IKWChildFrame;
 class KWPrintSet;

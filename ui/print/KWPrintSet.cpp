@@ -12,8 +12,8 @@
 #include "ui/print/PrintedCopies.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWProgressDialog.h"
-#include "ui/window/IKWFixedChildFrame.h"
-#include "ui/window/IKWMainWindow.h"
+#include "ui/frame/IKWFixedChildFrame.h"
+#include "ui/frame/IKWMainWindow.h"
 
 KWPrintSet::KWPrintSet(
     KWAbstractPrintDialog *dialog, IKWDocument *document, IKWMainWindow *window, IKWChildFrame *frame)

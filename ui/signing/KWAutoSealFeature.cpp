@@ -11,7 +11,7 @@
 #include "ui/signing/KWSealingFeature.h"
 #include "ui/signing/SealProviders.h"
 #include "ui/view/KWDocViewScene.h"
-#include "ui/window/EditGate.h"
+#include "ui/frame/EditGate.h"
 #include "ui/window/KWFixedChildFrame.h"
 
 using Feature = KWAutoSealFeature;

@@ -8,7 +8,7 @@
 #include "document/KWPng.h"
 #include "ui/signing/SealProviders.h"
 #include "ui/widgets/KWMessageBox.h"
-#include "ui/window/EditGate.h"
+#include "ui/frame/EditGate.h"
 
 namespace {
 

@@ -11,8 +11,8 @@
 #include "ui/widgets/KWTitleBar.h"
 #include "ui/widgets/KWTitleBarTabItem.h"
 #include "ui/widgets/KWTools.h"
-#include "ui/window/EditGate.h"
-#include "ui/window/IKWMainWindow.h"
+#include "ui/frame/EditGate.h"
+#include "ui/frame/IKWMainWindow.h"
 #include "ui/window/KWFixedChildFrame.h"
 
 KWControlTable KWProtectionFeature::controls()

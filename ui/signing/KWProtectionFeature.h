@@ -2,7 +2,7 @@
 #ifndef UI_SIGNING_KWPROTECTIONFEATURE_H
 #define UI_SIGNING_KWPROTECTIONFEATURE_H
 
-#include "ui/window/KWFrameFeature.h"
+#include "ui/frame/KWFrameFeature.h"
 
 class KW_EXPORT KWProtectionFeature : public KWFrameFeature {
     Q_OBJECT

@@ -19,7 +19,7 @@
 #include "ui/view/KWDocViewScene.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
-#include "ui/window/EditGate.h"
+#include "ui/frame/EditGate.h"
 #include "ui/window/KWFixedChildFrame.h"
 
 using Feature = KWSealingFeature;

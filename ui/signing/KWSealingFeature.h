@@ -5,7 +5,7 @@
 #include <functional>
 
 #include "document/SealRecords.h"
-#include "ui/window/KWFrameFeature.h"
+#include "ui/frame/KWFrameFeature.h"
 
 class KWPlatformSignatureDlg;
 

@@ -11,7 +11,7 @@
 #include "ui/view/IKWDocViewScene.h"
 #include "ui/widgets/KWTools.h"
 #include "ui/widgets/KWTreeWidget.h"
-#include "ui/window/IKWMainWindow.h"
+#include "ui/frame/IKWMainWindow.h"
 
 KWSignatureView::KWSignatureView(IKWDocViewScene *scene, QWidget *parent)
     : KWPanelView(QStringLiteral("数字签名"), scene, parent)

@@ -3,7 +3,7 @@
 #define UI_SIGNING_KWVERIFYINGFEATURE_H
 
 #include "document/SealRecords.h"
-#include "ui/window/KWFrameFeature.h"
+#include "ui/frame/KWFrameFeature.h"
 
 class IKWDocSignatureManager;
 class VerdictBar;

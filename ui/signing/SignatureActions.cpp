@@ -11,7 +11,7 @@
 #include "ui/signing/SealProviders.h"
 #include "ui/view/IKWDocViewScene.h"
 #include "ui/widgets/KWMessageBox.h"
-#include "ui/window/IKWMainWindow.h"
+#include "ui/frame/IKWMainWindow.h"
 
 static const QString title = QStringLiteral("提示");
 

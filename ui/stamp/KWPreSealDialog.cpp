@@ -8,7 +8,7 @@
 #include "ui/widgets/DialogButtons.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
-#include "ui/window/IKWMainWindow.h"
+#include "ui/frame/IKWMainWindow.h"
 
 KWPreSealDialog::KWPreSealDialog(IKWMainWindow *window)
     : KWDialog(window)

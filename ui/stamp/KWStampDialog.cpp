@@ -10,7 +10,7 @@
 #include "ui/widgets/DialogButtons.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
-#include "ui/window/IKWMainWindow.h"
+#include "ui/frame/IKWMainWindow.h"
 
 KWStampDialog::KWStampDialog(IKWMainWindow *window)
     : KWDialog(window)

@@ -2,7 +2,7 @@
 #ifndef UI_STAMP_KWSTAMPFEATURE_H
 #define UI_STAMP_KWSTAMPFEATURE_H
 
-#include "ui/window/KWFrameFeature.h"
+#include "ui/frame/KWFrameFeature.h"
 
 class KW_EXPORT KWStampFeature : public KWFrameFeature {
     Q_OBJECT

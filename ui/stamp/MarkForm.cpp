@@ -15,7 +15,7 @@
 #include "ui/view/IKWDocViewScene.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
-#include "ui/window/EditGate.h"
+#include "ui/frame/EditGate.h"
 
 static const int smallestSize = 12, automaticSize = 70;
 static const int slants[] = { -45, 0, 45, 0 };

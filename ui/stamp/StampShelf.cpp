@@ -12,8 +12,8 @@
 #include "ui/widgets/KWPushButton.h"
 #include "ui/widgets/KWTools.h"
 #include "ui/widgets/KWTreeWidget.h"
-#include "ui/window/IKWFixedChildFrame.h"
-#include "ui/window/IKWMainWindow.h"
+#include "ui/frame/IKWFixedChildFrame.h"
+#include "ui/frame/IKWMainWindow.h"
 
 // ---- what the dialogs share ----
 

@@ -15,7 +15,7 @@
 #include "ui/view/KWDocViewText.h"
 #include "ui/view/PageByPage.h"
 #include "ui/widgets/KWTools.h"
-#include "ui/window/IKWMainWindow.h"
+#include "ui/frame/IKWMainWindow.h"
 
 KWDocViewScenePrivate::KWDocViewScenePrivate(KWDocViewScene *view, IKWDocument *document)
     : view(view)

@@ -18,7 +18,7 @@
 #include "document/IKWDocBookmark.h"
 #include "document/IKWDocBookmarkManager.h"
 #include "ui/view/OpenOutside.h"
-#include "ui/window/EditGate.h"
+#include "ui/frame/EditGate.h"
 
 void KWDocViewScene::selectText(const stTextChars &characters, int)
 {

@@ -4,8 +4,8 @@
 
 #include <QPointer>
 
-#include "ui/window/IKWFixedChildFrame.h"
-#include "ui/window/KWFrameFeature.h"
+#include "ui/frame/IKWFixedChildFrame.h"
+#include "ui/frame/KWFrameFeature.h"
 
 class KWBusyMark;
 class KWDocViewScene;

@@ -12,8 +12,8 @@
 #include "ui/jobs/KWJobsFeature.h"
 #include "ui/widgets/KWLongWork.h"
 #include "ui/widgets/KWTools.h"
-#include "ui/window/IKWMainWindow.h"
-#include "ui/window/NewDocument.h"
+#include "ui/frame/IKWMainWindow.h"
+#include "ui/jobs/NewDocument.h"
 
 static const QString errorTitle = QStringLiteral("错误");
 

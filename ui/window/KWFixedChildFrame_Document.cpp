@@ -18,9 +18,9 @@
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWNavigationBar.h"
 #include "ui/widgets/KWTitleBar.h"
-#include "ui/window/IKWMainWindow.h"
-#include "ui/window/KWFrameRibbon.h"
-#include "ui/window/NewDocument.h"
+#include "ui/frame/IKWMainWindow.h"
+#include "ui/ribbon/KWFrameRibbon.h"
+#include "ui/jobs/NewDocument.h"
 
 static const QString errorTitle = QStringLiteral("错误");
 

@@ -9,8 +9,8 @@
 #include "ui/ribbon/KWRibbonBar.h"
 #include "ui/view/KWDocViewScene.h"
 #include "ui/widgets/KWTools.h"
-#include "ui/window/EditGate.h"
-#include "ui/window/IKWMainWindow.h"
+#include "ui/frame/EditGate.h"
+#include "ui/frame/IKWMainWindow.h"
 
 using Frame = KWFixedChildFrame;
 

@@ -5,11 +5,11 @@
 #include "document/IKWDocument.h"
 #include "ui/ribbon/KWRibbonBar.h"
 #include "ui/view/KWDocViewScene.h"
-#include "ui/window/FixedFrameUILoad.h"
-#include "ui/window/IKWAbstractFrame.h"
-#include "ui/window/IKWFramesManager.h"
-#include "ui/window/IKWMainWindow.h"
-#include "ui/window/KWFrameRibbon.h"
+#include "ui/ribbon/FixedFrameUILoad.h"
+#include "ui/frame/IKWAbstractFrame.h"
+#include "ui/frame/IKWFramesManager.h"
+#include "ui/frame/IKWMainWindow.h"
+#include "ui/ribbon/KWFrameRibbon.h"
 
 KWControlTable KWFixedChildFrame::ownControls()
 {

@@ -15,8 +15,8 @@
 #include "ui/view/KWDocViewScene.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
-#include "ui/window/EditGate.h"
-#include "ui/window/IKWMainWindow.h"
+#include "ui/frame/EditGate.h"
+#include "ui/frame/IKWMainWindow.h"
 #include "ui/window/KWSaveAsDialog.h"
 
 static const QString errorTitle = QStringLiteral("错误");

@@ -7,8 +7,8 @@
 #include "ui/panel/KWNaviPanel.h"
 #include "ui/ribbon/KWRibbonBar.h"
 #include "ui/view/KWDocViewScene.h"
-#include "ui/window/IKWMainWindow.h"
-#include "ui/window/KWFrameRibbon.h"
+#include "ui/frame/IKWMainWindow.h"
+#include "ui/ribbon/KWFrameRibbon.h"
 
 void KWFixedChildFrame::updateRibbons(int mask)
 {

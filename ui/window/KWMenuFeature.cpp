@@ -8,7 +8,7 @@
 #include "base/IKWOESManager.h"
 #include "document/IKWDocument.h"
 #include "ui/widgets/KWTools.h"
-#include "ui/window/IKWMainWindow.h"
+#include "ui/frame/IKWMainWindow.h"
 #include "ui/window/KWFixedChildFrame.h"
 
 static void openWebSite(IKWMainWindow *window)

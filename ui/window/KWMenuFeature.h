@@ -2,7 +2,7 @@
 #ifndef UI_WINDOW_KWMENUFEATURE_H
 #define UI_WINDOW_KWMENUFEATURE_H
 
-#include "ui/window/KWFrameFeature.h"
+#include "ui/frame/KWFrameFeature.h"
 
 class IKWChildFrame;
 

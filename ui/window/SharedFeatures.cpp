@@ -11,13 +11,13 @@
 #include "ui/signing/KWSealingFeature.h"
 #include "ui/signing/KWVerifyingFeature.h"
 #include "ui/stamp/KWStampFeature.h"
-#include "ui/window/KWExportFeature.h"
+#include "ui/jobs/KWExportFeature.h"
 #include "ui/window/KWFixedChildFrame.h"
-#include "ui/window/KWMarksFeature.h"
+#include "ui/stamp/KWMarksFeature.h"
 #include "ui/window/KWMenuFeature.h"
-#include "ui/window/KWPagesFeature.h"
-#include "ui/window/KWPropertiesFeature.h"
-#include "ui/window/KWTextFeature.h"
+#include "ui/pages/KWPagesFeature.h"
+#include "ui/panel/KWPropertiesFeature.h"
+#include "ui/view/KWTextFeature.h"
 
 void addSharedFeatures(KWFixedChildFrame *frame)
 {

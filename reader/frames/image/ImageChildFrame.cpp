@@ -10,11 +10,11 @@
 #include "ui/ribbon/KWRibbonBar.h"
 #include "ui/widgets/KWBusyMark.h"
 #include "ui/widgets/KWMessageBox.h"
-#include "ui/window/FixedFrameUILoad.h"
-#include "ui/window/IKWMainWindow.h"
-#include "ui/window/KWFrameRibbon.h"
+#include "ui/ribbon/FixedFrameUILoad.h"
+#include "ui/frame/IKWMainWindow.h"
+#include "ui/ribbon/KWFrameRibbon.h"
 #include "ui/window/KWMenuFeature.h"
-#include "ui/window/KWPageNavigation.h"
+#include "ui/view/KWPageNavigation.h"
 
 ImageChildFrame::ImageChildFrame(IKWMainWindow *window, bool creationFlag)
     : KWChildFrame(window, creationFlag)

@@ -3,8 +3,8 @@
 
 #include <QPointer>
 
-#include "ui/window/KWChildFrame.h"
-#include "ui/window/KWControlTable.h"
+#include "ui/frame/KWChildFrame.h"
+#include "ui/frame/KWControlTable.h"
 
 class IKWDocument;
 class ImageViewScene;

@@ -1,7 +1,7 @@
 #ifndef READER_FRAMES_IMAGE_KWIMAGEFRAME_H
 #define READER_FRAMES_IMAGE_KWIMAGEFRAME_H
 
-#include "ui/window/KWAbstractFrame.h"
+#include "ui/frame/KWAbstractFrame.h"
 
 // The plug-in for pictures.
 class KWImageFrame : public KWAbstractFrame {

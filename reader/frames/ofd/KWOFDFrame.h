@@ -1,7 +1,7 @@
 #ifndef READER_FRAMES_OFD_KWOFDFRAME_H
 #define READER_FRAMES_OFD_KWOFDFRAME_H
 
-#include "ui/window/KWAbstractFrame.h"
+#include "ui/frame/KWAbstractFrame.h"
 
 // The plug-in for OFD documents.
 class KWOFDFrame : public KWAbstractFrame {

@@ -16,9 +16,9 @@
 #include "ui/ribbon/KWRibbonGeneratorUI.h"
 #include "ui/signing/SealProviders.h"
 #include "ui/view/KWDocViewScene.h"
-#include "ui/window/EditGate.h"
-#include "ui/window/KWFrameRibbon.h"
-#include "ui/window/KWMarksFeature.h"
+#include "ui/frame/EditGate.h"
+#include "ui/ribbon/KWFrameRibbon.h"
+#include "ui/stamp/KWMarksFeature.h"
 
 // {"BookMarks":[{"Parent":"","BookMark":"name"},...]}, in this order.
 static QString bookmarks(IKWFixedChildFrame *frame)

@@ -7,7 +7,7 @@
 #include "ui/annot/KWAnnotFeature.h"
 #include "ui/view/KWDocViewScene.h"
 #include "ui/widgets/KWLongWork.h"
-#include "ui/window/IKWMainWindow.h"
+#include "ui/frame/IKWMainWindow.h"
 #include "ui/window/KWFixedChildFrame.h"
 
 KWCommandTable DisplayMaskFeature::commands()

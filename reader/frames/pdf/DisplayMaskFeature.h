@@ -5,7 +5,7 @@
 #include <mutex>
 
 #include "base/KWProgress.h"
-#include "ui/window/KWFrameFeature.h"
+#include "ui/frame/KWFrameFeature.h"
 
 class DisplayMasks;
 

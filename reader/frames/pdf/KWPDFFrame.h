@@ -1,7 +1,7 @@
 #ifndef READER_FRAMES_PDF_KWPDFFRAME_H
 #define READER_FRAMES_PDF_KWPDFFRAME_H
 
-#include "ui/window/KWAbstractFrame.h"
+#include "ui/frame/KWAbstractFrame.h"
 
 // The plug-in for PDF documents.
 class KWPDFFrame : public KWAbstractFrame {

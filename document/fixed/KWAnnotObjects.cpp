@@ -1,0 +1,192 @@
+#include "document/fixed/KWAnnotObjects.h"
+
+#include <algorithm>
+
+#include <QFontMetricsF>
+#include <QMap>
+
+#include "document/fixed/KWAnnotOutline.h"
+
+QVector<int> kwAnnotObjects(kwpw_annot *annot)
+{
+    QVector<int> ids(qMax(0, kwEngine()->annot_get_object_ids(annot, nullptr, 0)));
+    ids.resize(ids.isEmpty() ? 0 : qMax(0, kwEngine()->annot_get_object_ids(annot, ids.data(), ids.size())));
+    return ids;
+}
+
+QRectF kwAnnotRect(kwpw_annot *annot)
+{
+    float edges[4] = {};
+    if (kwEngine()->annot_get_rect(annot, edges) != KWPW_OK)
+        return QRectF();
+    return { QPointF(double(edges[0]), double(edges[1])), QPointF(double(edges[2]), double(edges[3])) };
+}
+
+bool kwSetAnnotRect(kwpw_annot *annot, const QRectF &rect, int object)
+{
+    const float left = float(rect.left()), top = float(rect.top()), right = float(rect.right()),
+                bottom = float(rect.bottom());
+    return (object ? kwEngine()->annot_set_object_rect(annot, left, top, right, bottom, object)
+                   : kwEngine()->annot_set_rect(annot, left, top, right, bottom))
+        == KWPW_OK;
+}
+
+bool kwIsText(kwpw_annot *annot, int object)
+{
+    return kwEngine()->annot_get_object_font_size(annot, object) > 0;
+}
+
+bool kwSetOpacity(kwpw_annot *annot, double opacity)
+{
+    const QVector<int> objects = kwAnnotObjects(annot);
+    return std::all_of(objects.begin(), objects.end(), [&](int object) {
+        return kwEngine()->annot_set_object_alpha(annot, float(opacity), object) == KWPW_OK;
+    });
+}
+
+QColor kwQtColor(const float color[4])
+{
+    const auto part = [&](int i) { return qBound(0.0, double(color[i]), 1.0); };
+    return QColor::fromRgbF(part(0), part(1), part(2), part(3));
+}
+
+KWEngineColor::KWEngineColor(const QColor &color)
+    : parts{ float(color.redF()), float(color.greenF()), float(color.blueF()), float(color.alphaF()) }
+{
+}
+
+// ---- lines of text ----
+
+static QFontMetricsF metricsOf(QFont font)
+{
+    font.setPixelSize(qMax(1, qRound(font.pointSizeF() * 96 / 72)));
+    return QFontMetricsF(font);
+}
+
+static const QPointF margin(4, 5);
+static const double lead = 3;
+
+QSizeF KWAnnotLines::size() const
+{
+    const QFontMetricsF metrics = metricsOf(font);
+    double width = 0;
+    for (const QString &line : lines) {
+        double ems = 0; // as a Chinese font has it, which may stand in for this one elsewhere
+        for (uint character : line.toUcs4())
+            ems += character < 0x250 ? 0.5 : 1;
+        width = qMax(width, qMax(metrics.horizontalAdvance(line), ems * font.pointSizeF() * 96 / 72));
+    }
+    return { width + 2 * margin.x(), lines.size() * (metrics.height() + lead) + 2 * margin.y() };
+}
+
+static bool writeLine(
+    kwpw_annot *annot, int object, const KWAnnotLines &look, const QString &line, const QRectF &box)
+{
+    const kwpw_ops *engine = kwEngine();
+    const KWEngineColor color(look.color);
+    return kwSetAnnotRect(annot, box, object)
+        && engine->annot_set_object_font(annot, look.font.family().toUtf8().constData(), object) == KWPW_OK
+        && engine->annot_set_object_text(annot, line.toUtf8().constData(), object) == KWPW_OK
+        && engine->annot_set_object_font_size(annot, float(look.font.pointSizeF()), object) == KWPW_OK
+        && engine->annot_set_object_font_weight(annot, look.font.bold() ? 900 : 400, object) == KWPW_OK
+        && engine->annot_set_object_italic(annot, look.font.italic(), object) == KWPW_OK
+        && engine->annot_set_object_fill_color(annot, color.parts, 3, object) == KWPW_OK;
+}
+
+bool KWAnnotLines::write(kwpw_annot *annot, const QRectF &box, QPointF corner) const
+{
+    const kwpw_ops *engine = kwEngine();
+    QVector<int> texts;
+    for (int object : kwAnnotObjects(annot))
+        if (kwIsText(annot, object))
+            texts.append(object);
+    const double height = metricsOf(font).height() + lead;
+    for (int i = 0; i < lines.size(); ++i) {
+        int object = texts.value(i);
+        if (i >= texts.size() && engine->annot_add_object(annot, "TextObject", &object) != KWPW_OK)
+            return false;
+        if (!writeLine(annot, object, *this, lines[i], box))
+            return false;
+        const double place[] = { corner.x() + margin.x(), corner.y() + margin.y() + i * height };
+        engine->annot_set_object_text_position(annot, place, 2, object);
+    }
+    for (int i = lines.size(); i < texts.size(); ++i)
+        if (engine->annot_remove_object(annot, QByteArray::number(texts[i]).constData()) != KWPW_OK)
+            return false;
+    return true;
+}
+
+// The last path is the frame that is drawn around the texts, seen or not.
+struct Frame {
+    int object = 0;
+    QRectF rect;
+};
+
+static Frame frameOf(kwpw_annot *annot, const QRectF &box)
+{
+    Frame frame = { 0, box };
+    for (int object : kwAnnotObjects(annot)) {
+        QPolygonF points;
+        const QString path = takeText(kwEngine()->annot_get_object_path(annot, object));
+        const QStringList words = path.split(QLatin1Char(' '), Qt::SkipEmptyParts);
+        for (int i = 0; i + 2 < words.size(); i += 3)
+            points.append({ words[i + 1].toDouble(), words[i + 2].toDouble() });
+        if (!points.isEmpty())
+            frame = { object, points.boundingRect() };
+    }
+    return frame;
+}
+
+// Makes room without stretching what is drawn.
+static bool grow(kwpw_annot *annot, const QRectF &box, const Frame &frame)
+{
+    QMap<int, QByteArray> paths;
+    for (int object : kwAnnotObjects(annot))
+        if (!kwIsText(annot, object))
+            paths[object] = takeText(kwEngine()->annot_get_object_path(annot, object)).toUtf8();
+    if (frame.object)
+        paths[frame.object] = kwFrameOutline(frame.rect).path;
+    bool done = kwSetAnnotRect(annot, box);
+    for (auto path = paths.begin(); path != paths.end(); ++path)
+        done = done
+            && kwEngine()->annot_set_object_path(annot, path.value().constData(), path.key()) == KWPW_OK;
+    return done;
+}
+
+bool KWAnnotLines::rewrite(kwpw_annot *annot) const
+{
+    QRectF box = kwAnnotRect(annot);
+    if (lines.isEmpty() || box.isEmpty())
+        return false;
+    Frame frame = frameOf(annot, box);
+    const QRectF needed(frame.rect.topLeft(), size().expandedTo(frame.rect.size()));
+    if (needed != frame.rect) {
+        frame.rect = needed;
+        box |= needed;
+        if (!grow(annot, box, frame))
+            return false;
+    }
+    return write(annot, box, frame.rect.topLeft());
+}
+
+KWAnnotLines kwAnnotLines(kwpw_document *document, kwpw_annot *annot)
+{
+    const kwpw_ops *engine = kwEngine();
+    KWAnnotLines text;
+    for (int object : kwAnnotObjects(annot)) {
+        if (!kwIsText(annot, object))
+            continue;
+        text.lines.append(QString::fromUtf8(engine->annot_get_object_text(annot, object)));
+        if (text.lines.size() > 1)
+            continue;
+        if (kwpw_font *font = engine->annot_get_font(annot))
+            text.font.setFamily(QString::fromUtf8(engine->font_get_family(document, font)));
+        text.font.setPointSizeF(double(engine->annot_get_object_font_size(annot, object)));
+        text.font.setItalic(engine->annot_get_object_italic(annot, object) == 1);
+        text.font.setBold(engine->annot_get_object_font_weight(annot, object) == 900);
+        float color[4] = { 0, 0, 0, 1 };
+        engine->annot_get_object_fill_color(annot, color, nullptr, object);
+        text.color = kwQtColor(color);
+    }
+    return text;
+}

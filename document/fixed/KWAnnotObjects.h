@@ -1,0 +1,41 @@
+// The objects that an annotation shows, changed all at once.
+#ifndef DOCUMENT_FIXED_KWANNOTOBJECTS_H
+#define DOCUMENT_FIXED_KWANNOTOBJECTS_H
+
+#include <QColor>
+#include <QFont>
+#include <QRectF>
+#include <QStringList>
+#include <QVector>
+
+#include "document/model/KWEngine.h"
+
+QVector<int> kwAnnotObjects(kwpw_annot *annot);
+QRectF kwAnnotRect(kwpw_annot *annot);                                      // px; null when it covers nothing
+bool kwSetAnnotRect(kwpw_annot *annot, const QRectF &rect, int object = 0); // 0: of the annotation
+bool kwIsText(kwpw_annot *annot, int object);
+
+bool kwSetOpacity(kwpw_annot *annot, double opacity);
+
+// What a QColor is to the engine.
+struct KWEngineColor {
+    explicit KWEngineColor(const QColor &color);
+    float parts[4];
+};
+QColor kwQtColor(const float color[4]);
+
+// The texts of an annotation: lines below each other, all of one look.
+struct KWAnnotLines {
+    QStringList lines;
+    QFont font;
+    QColor color;
+
+    QSizeF size() const; // px, with the room around them
+    // In place of the texts that the annotation has. Its box is px, as is the corner that they stand in.
+    bool write(kwpw_annot *annot, const QRectF &box, QPointF corner) const;
+    // The same, where its texts stand now; the box grows with them.
+    bool rewrite(kwpw_annot *annot) const;
+};
+KWAnnotLines kwAnnotLines(kwpw_document *document, kwpw_annot *annot);
+
+#endif

@@ -1,0 +1,210 @@
+#include "document/fixed/KWDocAnnotManager.h"
+
+#include <QDateTime>
+
+#include "base/KWLog.h"
+#include "document/fixed/KWAnnotKinds.h"
+#include "document/fixed/KWAnnotObjects.h"
+#include "document/fixed/KWAnnotOutline.h"
+#include "document/fixed/KWFixedDocument.h"
+
+void KWAnnotDiscard::operator()(kwpw_annot *annot) const { kwEngine()->page_delete_annot(annot); }
+
+KWDocAnnotManager::KWDocAnnotManager(KWFixedDocument *document)
+    : IKWDocAnnotManager(document)
+    , m_document(document)
+{
+    connect(document, &KWFixedDocument::pagesEnd, this, [this] { m_annots.clear(); }); // their handles end
+}
+
+kwpw_page *KWDocAnnotManager::pageData(int page) { return m_document->d->getPageData(page); }
+
+// ---- making one ----
+
+KWNewAnnot KWDocAnnotManager::create(int page, int engineKind, const QRectF &box)
+{
+    kwpw_page *data = pageData(page);
+    KWNewAnnot annot(data ? kwEngine()->page_create_annot(data, engineKind) : nullptr);
+    if (annot && !kwSetAnnotRect(annot.get(), box))
+        annot.reset();
+    return annot;
+}
+
+KWNewAnnot KWDocAnnotManager::draw(int page, int engineKind, const KWAnnotOutline &outline)
+{
+    if (outline.path.isEmpty())
+        return nullptr;
+    KWNewAnnot annot = create(page, engineKind, outline.box());
+    if (annot && kwEngine()->annot_set_path(annot.get(), outline.path.constData()) != KWPW_OK)
+        annot.reset();
+    return annot;
+}
+
+bool KWDocAnnotManager::sign(kwpw_annot *annot)
+{
+    const QString creator = m_style ? m_style->creator : QString();
+    return kwEngine()->annot_set_last_mod_date(annot, QDateTime::currentSecsSinceEpoch(), 0) == KWPW_OK
+        && kwEngine()->annot_set_creator(annot, creator.toUtf8().constData()) == KWPW_OK;
+}
+
+bool KWDocAnnotManager::applyStyle(kwpw_annot *annot)
+{
+    const KWEngineColor color(m_style->color);
+    return kwEngine()->annot_set_stroke_color(annot, color.parts, 3) == KWPW_OK
+        && kwSetOpacity(annot, m_style->color.alphaF())
+        && kwEngine()->annot_set_line_width(annot, float(m_style->linewidth)) == KWPW_OK;
+}
+
+void *KWDocAnnotManager::keep(KWNewAnnot annot, int page, int announcedType)
+{
+    if (!annot || kwEngine()->annot_notify(annot.get()) != KWPW_OK)
+        return nullptr;
+    return announce(std::move(annot), page, announcedType);
+}
+
+void *KWDocAnnotManager::announce(KWNewAnnot annot, int page, int announcedType)
+{
+    kwpw_annot *kept = annot.release();
+    m_document->contentChanged();
+    emit addAnnotSuccess(page, announcedType);
+    return kept;
+}
+
+// ---- what is drawn with the mouse or a pen ----
+
+bool KWDocAnnotManager::addAnnotation(const QVector<QPoint> &points, int page)
+{
+    KW_DEBUG(KWLogAnnot, QStringLiteral("addAnnotation() start"));
+    if (points.isEmpty() || !m_style)
+        return false;
+    const int type = m_style->type;
+    const QPoint from = points.first(), to = points.last();
+    const QRectF box = QRectF(from, to).normalized();
+    KWNewAnnot annot;
+    bool written = true;
+    {
+        KWDocumentUse use(m_document->d); // nobody draws the page between the steps, which would have to wait
+        switch (type) {
+        case AnnotPrintMask:
+        case AnnotDisplayMask:
+            annot = from == to ? nullptr : drawMask(page, box, type);
+            break;
+        case AnnotTextBox:
+            annot = points.size() < 2 ? nullptr : writeTextBox(page, box);
+            written = annot && kwSetOpacity(annot.get(), m_style->color.alphaF());
+            break;
+        case AnnotNoteBox:
+            annot = writeNoteBox(page, points);
+            written = annot && kwSetOpacity(annot.get(), m_style->color.alphaF());
+            break;
+        case AnnotIncreaseSpace:
+        case AnnotReduceSpace:
+        case AnnotMoveBack:
+        case AnnotMoveForward:
+        case AnnotInsertion:
+            annot = drawRevision(page, type, from);
+            written = annot && applyStyle(annot.get());
+            break;
+        default:
+            annot = draw(page, kwEngineKindOf(type), kwShapeOutline(type, points));
+            written = annot && applyStyle(annot.get());
+        }
+        written = annot && written && sign(annot.get()) && kwEngine()->annot_notify(annot.get()) == KWPW_OK;
+    }
+    if (!written)
+        return false;
+    announce(std::move(annot), page, type);
+    KW_DEBUG(KWLogAnnot, QStringLiteral("addAnnotation() end"));
+    return true;
+}
+
+KWNewAnnot KWDocAnnotManager::drawMask(int page, const QRectF &rect, int maskKind)
+{
+    const int engineKind = kwEngineKindOf(maskKind);
+    if (maskKind != AnnotPrintMask && maskKind != AnnotDisplayMask && maskKind != AnnotKeywordMask)
+        return nullptr;
+    const KWEngineColor white(Qt::white);
+    KWNewAnnot annot = create(page, engineKind, rect);
+    if (!annot
+        || kwEngine()->annot_set_rectangle_path(
+               annot.get(), float(rect.left()), float(rect.top()), float(rect.right()), float(rect.bottom()))
+            != KWPW_OK
+        || kwEngine()->annot_set_fill_color(annot.get(), white.parts, 4) != KWPW_OK
+        || (maskKind == AnnotPrintMask && kwEngine()->annot_set_invisible(annot.get()) != KWPW_OK))
+        return nullptr;
+    return annot;
+}
+
+bool KWDocAnnotManager::addMaskAnnot(int page, const QRectF &rect, int maskKind)
+{
+    KW_DEBUG(KWLogAnnot, QStringLiteral("addMaskAnnot() start"));
+    const QPoint from = rect.topLeft().toPoint(), to = rect.bottomRight().toPoint();
+    if (from == to)
+        return false;
+    KWNewAnnot annot = drawMask(page, QRectF(from, to).normalized(), maskKind);
+    if (!annot || !sign(annot.get()) || !keep(std::move(annot), page, maskKind))
+        return false;
+    KW_DEBUG(KWLogAnnot, QStringLiteral("addMaskAnnot() end"));
+    return true;
+}
+
+bool KWDocAnnotManager::addWacom(const QString &path, const QRectF &rect, int page)
+{
+    KW_DEBUG(KWLogAnnot, QStringLiteral("addWacom() start"));
+    if (path.isEmpty() || !m_style)
+        return false;
+    KWAnnotOutline outline;
+    outline.path = path.toUtf8();
+    outline.points = rect;
+    const KWEngineColor color(m_style->color);
+    KWNewAnnot annot = draw(page, kwEngineKindOf(AnnotTablet), outline);
+    if (!annot || kwEngine()->annot_set_fill_color(annot.get(), color.parts, 3) != KWPW_OK
+        || !applyStyle(annot.get()) || !sign(annot.get()) || !keep(std::move(annot), page, AnnotTablet))
+        return false;
+    KW_DEBUG(KWLogAnnot, QStringLiteral("addWacom() end"));
+    return true;
+}
+
+bool KWDocAnnotManager::addLinkAnnot(
+    const QVector<QPoint> &points, int page, int linkKind, const QString &target, const QString &resource)
+{
+    enum { Goto = 1, GotoAttachment, Uri, Sound, Movie, Nothing = 7 };
+    static const int actions[] = { Goto, Uri, Sound, Movie, GotoAttachment };
+    const int click = 3;
+    KW_DEBUG(KWLogAnnot, QStringLiteral("addLinkAnnot() start"));
+    if (points.size() < 2 || !m_style || points.first() == points.last())
+        return false;
+    const int action = linkKind >= 0 && linkKind < 5 ? actions[linkKind] : Nothing;
+    const QByteArray value = (linkKind >= 2 && linkKind <= 4 ? resource : target).toUtf8();
+    KWNewAnnot annot = create(
+        page, kwEngineKindOf(AnnotLink), QRectF(points.first(), points.last()).normalized());
+    if (!annot || kwEngine()->annot_set_link_action(annot.get(), action, click, value.constData()) != KWPW_OK
+        || !sign(annot.get()) || !keep(std::move(annot), page, AnnotLink))
+        return false;
+    KW_DEBUG(KWLogAnnot, QStringLiteral("addLinkAnnot() end"));
+    return true;
+}
+
+// ---- print areas ----
+
+QMap<int, QList<QRectF>> KWDocAnnotManager::allPrintAreas()
+{
+    QMap<int, QList<QRectF>> areas;
+    for (const PrintArea &area : m_printAreas)
+        areas[area.page].append(area.rect);
+    return areas;
+}
+
+int KWDocAnnotManager::printAreaAt(int page, QPointF point)
+{
+    for (int i = 0; i < m_printAreas.size(); ++i)
+        if (m_printAreas[i].page == page && m_printAreas[i].rect.contains(point))
+            return i;
+    return -1;
+}
+
+void KWDocAnnotManager::removePrintArea(int index)
+{
+    if (index >= 0 && index < m_printAreas.size())
+        m_printAreas.remove(index);
+}

@@ -1,0 +1,114 @@
+#ifndef DOCUMENT_FIXED_KWDOCANNOTMANAGER_H
+#define DOCUMENT_FIXED_KWDOCANNOTMANAGER_H
+
+#include <functional>
+#include <memory>
+
+#include "document/IKWDocAnnotManager.h"
+#include "engine/table/kwpw_ops.h"
+
+class KWFixedDocument;
+struct KWAnnotLines;
+struct KWAnnotOutline;
+struct KWTextLine;
+
+// An annotation that goes again unless it is released: whatever fails on the way leaves nothing behind.
+struct KWAnnotDiscard {
+    void operator()(kwpw_annot *annot) const;
+};
+using KWNewAnnot = std::unique_ptr<kwpw_annot, KWAnnotDiscard>;
+
+// Adding shapes is in the file of this name; _Text has boxes with text and marks on it, _Stamps has pictures
+// and the marks at one character, _Query finds and deletes, _Property changes.
+class KWDocAnnotManager : public IKWDocAnnotManager {
+    Q_OBJECT
+public:
+    explicit KWDocAnnotManager(KWFixedDocument *document);
+
+    bool addAnnotation(const QVector<QPoint> &points, int page) override;
+    bool addMaskAnnot(int page, const QRectF &rect, int maskKind) override;
+    bool addWacom(const QString &path, const QRectF &rect, int page) override;
+    bool addLinkAnnot(const QVector<QPoint> &points, int page, int linkKind, const QString &target,
+        const QString &resource) override;
+    void setAnnotStyle(stAnnotParam *style) override { m_style = style; }
+    stAnnotParam *annotStyle() override { return m_style; }
+    void addPrintArea(int page, const QRectF &rect) override { m_printAreas.append({ page, rect }); }
+    QList<QRectF> printAreas(int page) override { return allPrintAreas().value(page); }
+    QMap<int, QList<QRectF>> allPrintAreas() override;
+    void clearPrintAreas() override { m_printAreas.clear(); }
+    int printAreaAt(int page, QPointF point) override;
+    void removePrintArea(int index) override;
+
+    // _Text
+    void *addHighLightAnnot(const stTextChars &selection, int markupKind) override;
+
+    // _Stamps
+    void *addChapterAnnot(QPoint topLeft, int page, const QPixmap &picture) override;
+    bool addPreSealAnnot(
+        QPoint topLeft, int page, const PreSealPlacement &seal, int width, int height) override;
+    void *addStampAnnot(QPoint topLeft, int page, const QPixmap &picture, int width, int height) override;
+    bool addAffixAnnot(QPoint topLeft, int page, const QPixmap &picture, int width, int height) override;
+    bool addHandwritingImage(const QPixmap &image, const QRectF &rect, int page) override;
+    bool addMoveInRevise(void *markup, int x, int y, int page) override;
+
+    // _Query
+    int deleteAnnots(int page) override;
+    bool deleteAnnot(void *handle) override;
+    bool deleteAnnot(double x, double y, int page) override;
+    int deleteRevise(int page) override;
+    bool annotInfoAt(double x, double y, int page, stAnnotProp *info) override;
+    void *annotAt(double x, double y, int page, QRectF *rect, int *annotType) override;
+    int signaturesOnAnnots() override;
+    QString sealIdAt(double x, double y, int page) override;
+    QList<stAnnotProp> listAnnots(int page) override;
+    void loadAllAnnot() override;
+    int annotCount() override { return m_annots.size(); }
+    QList<stAnnotProp> loadAnnot(int page) override;
+    stAnnotProp annotInfo(int index) override { return m_annots.value(index); }
+    stAnnotProp getAnnotInfoById(int page, int id) override;
+
+    // _Property
+    QString getAnnotParam(void *handle, const QString &name) override;
+    bool setAnnotParam(void *handle, const QString &name, const QString &value) override;
+    QVariant getAnnotProperty(void *handle, int property) override;
+    bool setAnnotProperty(void *handle, int property, const QVariant &value) override;
+    bool modifyAnnotPos(void *handle, const QVector<QPointF> &points, int page) override;
+    bool setAnnotVisable(void *handle, bool visible) override;
+    bool setAnnotRemark(void *handle, const QString &remark) override;
+
+private:
+    struct PrintArea {
+        int page;
+        QRectF rect;
+    };
+
+    kwpw_page *pageData(int page);
+    // Null when it cannot be made there.
+    KWNewAnnot create(int page, int engineKind, const QRectF &box);
+    KWNewAnnot draw(int page, int engineKind, const KWAnnotOutline &outline);
+    KWNewAnnot drawMask(int page, const QRectF &rect, int maskKind);
+    bool sign(kwpw_annot *annot); // who made it, and when
+    bool applyStyle(kwpw_annot *annot);
+    void *keep(KWNewAnnot annot, int page, int announcedType);
+    void *announce(KWNewAnnot annot, int page, int announcedType); // the second half
+
+    KWNewAnnot writeTextBox(int page, const QRectF &drawn);
+    KWNewAnnot writeNoteBox(int page, const QVector<QPoint> &points);
+    KWNewAnnot drawMarkup(int page, const QVector<KWTextLine> &lines, int markupKind);
+
+    KWNewAnnot stamp(int page, int annotType, const QPixmap &picture, const QRectF &place);
+    KWNewAnnot drawRevision(int page, int annotType, QPoint point);
+
+    int deleteWhere(int page, const std::function<bool(kwpw_annot *)> &goes);
+    kwpw_annot *at(double x, double y, int page); // no watermark
+    stAnnotProp describe(kwpw_annot *annot, int page);
+    bool setLines(kwpw_annot *annot, const std::function<void(KWAnnotLines *)> &change);
+    bool changed(kwpw_annot *annot, bool inDocument); // tells the others; true
+
+    KWFixedDocument *m_document;
+    stAnnotParam *m_style = nullptr;
+    QVector<stAnnotProp> m_annots; // as last loaded
+    QVector<PrintArea> m_printAreas;
+};
+
+#endif

@@ -1,0 +1,110 @@
+// Pictures as annotations, and marks for the editor that point at one character.
+#include "document/fixed/KWDocAnnotManager.h"
+
+#include "base/KWLog.h"
+#include "document/fixed/KWAnnotKinds.h"
+#include "document/fixed/KWAnnotObjects.h"
+#include "document/fixed/KWAnnotOutline.h"
+#include "document/fixed/KWFixedDocument.h"
+#include "document/IKWDocTextManager.h"
+#include "document/KWPng.h"
+
+// ---- pictures ----
+
+KWNewAnnot KWDocAnnotManager::stamp(int page, int annotType, const QPixmap &picture, const QRectF &place)
+{
+    const QByteArray png = kwPng(picture);
+    KWNewAnnot annot = create(page, kwEngineKindOf(annotType), place);
+    if (!annot
+        || kwEngine()->annot_set_image(
+               annot.get(), png.constData(), png.size(), float(place.width()), float(place.height()))
+            != KWPW_OK
+        || !sign(annot.get()))
+        return nullptr;
+    return annot;
+}
+
+void *KWDocAnnotManager::addStampAnnot(
+    QPoint topLeft, int page, const QPixmap &picture, int width, int height)
+{
+    KW_DEBUG(KWLogAnnot, QStringLiteral("addStampAnnot() start"));
+    return keep(stamp(page, AnnotStamp, picture, QRect(topLeft, QSize(width, height))), page, AnnotNone);
+}
+
+void *KWDocAnnotManager::addChapterAnnot(QPoint topLeft, int page, const QPixmap &picture)
+{
+    KW_DEBUG(KWLogAnnot, QStringLiteral("addChapterAnnot() start"));
+    const QSize size = picture.size() / qMax(1.0, picture.devicePixelRatio());
+    return keep(stamp(page, AnnotChapter, picture, QRect(topLeft, size)), page, AnnotLink);
+}
+
+bool KWDocAnnotManager::addAffixAnnot(QPoint topLeft, int page, const QPixmap &picture, int width, int height)
+{
+    KW_DEBUG(KWLogAnnot, QStringLiteral("addAffixAnnot() start"));
+    return keep(stamp(page, AnnotAffix, picture, QRect(topLeft, QSize(width, height))), page, AnnotNone);
+}
+
+bool KWDocAnnotManager::addPreSealAnnot(
+    QPoint topLeft, int page, const PreSealPlacement &seal, int width, int height)
+{
+    KW_DEBUG(KWLogAnnot, QStringLiteral("addPreSealAnnot() start"));
+    KWNewAnnot annot = stamp(page, AnnotPreSeal, seal.picture, QRect(topLeft, QSize(width, height)));
+    return annot && setAnnotParam(annot.get(), QStringLiteral("name"), seal.name)
+        && setAnnotParam(annot.get(), QStringLiteral("sealID"), seal.id)
+        && keep(std::move(annot), page, AnnotNone);
+}
+
+// In the middle of the page, in its own size.
+bool KWDocAnnotManager::addHandwritingImage(const QPixmap &image, const QRectF &, int page)
+{
+    const int pictureWatermark = 28;
+    const QByteArray png = kwPng(image), creator = m_style ? m_style->creator.toUtf8() : QByteArray();
+    const kwpw_result result = kwEngine()->add_picture_watermark(m_document->d->handle(), pictureWatermark,
+        png.constData(), png.size(), image.width(), image.height(), 0, 0, 0, 1, 1, 0,
+        QByteArray::number(page).constData(), nullptr, creator.constData(), 1);
+    if (result == KWPW_NOT_PROVIDED) { // PDF documents have stamps for it
+        QRect place(QPoint(), image.size());
+        place.moveCenter(QRect(QPoint(), m_document->pageSize(page)).center());
+        return keep(stamp(page, AnnotStamp, image, place), page, AnnotTablet);
+    }
+    if (result != KWPW_OK)
+        return false;
+    m_document->contentChanged();
+    emit addAnnotSuccess(page, AnnotTablet);
+    return true;
+}
+
+// ---- marks at a character ----
+
+KWNewAnnot KWDocAnnotManager::drawRevision(int page, int annotType, QPoint point)
+{
+    const stTextChars under = m_document->textManager()->getText(page, point, 1, false);
+    if (under.isEmpty()) {
+        KW_DEBUG(KWLogAnnot, QStringLiteral("%1: there is no text").arg(annotType));
+        return nullptr;
+    }
+    return draw(page, kwEngineKindOf(annotType), kwRevisionOutline(annotType, under.first().rect));
+}
+
+bool KWDocAnnotManager::addMoveInRevise(void *markup, int x, int y, int page)
+{
+    KW_DEBUG(KWLogAnnot, QStringLiteral("addMoveInRevise() start"));
+    auto source = static_cast<kwpw_annot *>(markup);
+    if (!m_style || !source)
+        return false;
+    KWNewAnnot target = drawRevision(page, AnnotMovedIn, { x, y });
+    if (!target || !applyStyle(target.get()) || !sign(target.get()))
+        return false;
+    int sourcePage = 0;
+    kwEngine()->annot_get_page_no(source, &sourcePage);
+    const auto tie = [this](kwpw_annot *annot, kwpw_annot *other, int otherPage) {
+        setAnnotParam(annot, QStringLiteral("ConnectID"), QString::number(kwEngine()->annot_get_id(other)));
+        setAnnotParam(annot, QStringLiteral("index"), QString::number(otherPage - 1));
+    };
+    tie(source, target.get(), page);
+    tie(target.get(), source, sourcePage);
+    if (!keep(std::move(target), page, AnnotMovedIn))
+        return false;
+    KW_DEBUG(KWLogAnnot, QStringLiteral("addMoveInRevise() end"));
+    return true;
+}

@@ -1,0 +1,31 @@
+#include "document/fixed/KWDocBatchVerifyThread.h"
+
+#include "document/fixed/KWDocSignatureManager.h"
+
+KWDocBatchVerifyThread::KWDocBatchVerifyThread(
+    KWDocSignatureManager *manager, const stOESRefs &providers, const QString &otherwise)
+    : m_manager(manager)
+    , m_providers(providers)
+    , m_otherwise(otherwise)
+{
+}
+
+KWDocBatchVerifyThread::~KWDocBatchVerifyThread()
+{
+    requestInterruption();
+    wait();
+}
+
+void KWDocBatchVerifyThread::run()
+{
+    for (kwpw_sign *signature : m_manager->signatures()) {
+        if (isInterruptionRequested())
+            return;
+        const stSignVerifyInfo report = m_manager->check(signature, m_providers, m_otherwise);
+        if (isInterruptionRequested()) // perhaps in the middle of it
+            return;
+        m_reports.append(report);
+        emit ThreadUpdateProgress(m_reports.size(), signature, m_reports.last().status);
+        msleep(1); // whoever waits for the document, to draw a page, comes first
+    }
+}

@@ -1,0 +1,59 @@
+#ifndef DOCUMENT_FIXED_KWDOCOBJECTMANAGER_H
+#define DOCUMENT_FIXED_KWDOCOBJECTMANAGER_H
+
+#include "document/IKWDocObjectManager.h"
+#include "engine/table/kwpw_ops.h"
+
+class KWFixedDocument;
+
+// Edits the objects of a page in place. The engine's lists of them hold until one is added or deleted; what
+// has to be found again after that is found by its ID.
+class KWDocObjectManager : public IKWDocObjectManager {
+    Q_OBJECT
+public:
+    explicit KWDocObjectManager(KWFixedDocument *document);
+
+    int objectCount(int page) override;
+    QVector<stPageObject> pageObjects(int page) override;
+    bool addTextObject(
+        const QVector<QPoint> &points, int page, const QList<stTextObjectInfo> &texts) override;
+    bool addImage(QPoint position, int page, const QString &imagePath, int width, int height) override;
+    void *objectAt(int page, double x, double y) override;
+    int addShape(const QVector<QPoint> &points, int page, int shape) override;
+    void *firstChild(int page, int index) override;
+    QVariant objectProperty(void *object, int code) override;
+    bool setObjectProperty(void *object, int code, const QVariant &value) override;
+    bool mirrorObject(int page, int index, int vertical) override;
+    bool replaceImage(void *object, int page, const QString &imagePath, int width, int height) override;
+    QRectF objectRect(int page, int index) override;
+    int moveObject(int page, int index, const QRectF &offset) override;
+    int objectType(int page, int index) override;
+    bool setObjectVisible(int page, int index, bool visible) override;
+    void concealObject(int page, int index) override;
+    void beginTrial(int page) override;
+    void endTrial(int page, bool keep) override;
+    bool clearObject(int page, int index) override;
+    bool deleteObject(void *object) override;
+    bool addText(int page, const stTextObjectInfo &info) override;
+    bool replaceText(int page, int index, const QList<stTextObjectInfo> &texts) override;
+    QList<stTextObjectInfo> textObjects(int page, int index) override;
+    QStringList shownFamilies(int page, const stTextObjectInfo &text) override;
+    bool addCoverRect(void *object, int left, int top, int right, int bottom) override;
+
+private:
+    kwpw_page *pageData(int page);
+    kwpw_block *block(int page, int index);
+    kwpw_object *objectById(int page, int id);
+    bool deleteByIds(int page, const QVector<int> &ids);
+    QRectF placeOfImage(QPointF position, int page, QSizeF size); // px
+    bool showImage(kwpw_object *object, const QString &path, const QRectF &place);
+    // _Text
+    bool writeText(int page, stTextObjectInfo info, QVector<int> *ids); // adds the new objects' IDs
+    bool writeRun(int page, const stTextObjectInfo &info, bool keepFont, QVector<int> *ids);
+    stTextObjectInfo formatOf(kwpw_object *object); // without its characters
+    bool changed(kwpw_result result);               // of an edit
+
+    KWFixedDocument *m_document;
+};
+
+#endif

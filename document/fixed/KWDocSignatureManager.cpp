@@ -1,0 +1,88 @@
+#include "document/fixed/KWDocSignatureManager.h"
+
+#include "base/KWLog.h"
+#include "document/fixed/KWDocBatchVerifyThread.h"
+#include "document/fixed/KWFixedDocument.h"
+
+KWDocSignatureManager::KWDocSignatureManager(KWFixedDocument *document)
+    : IKWDocSignatureManager(document)
+    , m_document(document)
+{
+    connect(document, &KWFixedDocument::contentEnds, this, [this] {
+        m_batch.reset();
+        m_reports = nullptr;
+        m_records.clear();
+        m_unlisted = -1;
+    });
+    connect(document, &IKWDocument::docModifyed, this, [this] { m_unlisted = -1; });
+    if (document->d->isOpen())
+        KWDocSignatureManager::unlistedSignCount(); // before anything is drawn: the window asks when it
+                                                    // shows the document
+    for (auto changed : { &IKWDocument::insertPageFinished, &IKWDocument::removePageFinished })
+        connect(document, changed, this, &KWDocSignatureManager::follow);
+    connect(document, &IKWDocument::movePageFinished, this, &KWDocSignatureManager::follow);
+}
+
+KWDocSignatureManager::~KWDocSignatureManager() = default;
+
+kwpw_document *KWDocSignatureManager::handle() const { return m_document->d->handle(); }
+
+QString KWDocSignatureManager::errorText(kwpw_result result) const
+{
+    if (result == KWPW_NOT_PROVIDED)
+        return QStringLiteral("当前文档不支持该操作！");
+    return takeText(kwEngine()->error_message(handle(), result));
+}
+
+QVector<kwpw_sign *> KWDocSignatureManager::signatures()
+{
+    QVector<kwpw_sign *> all;
+    KWDocumentUse use(m_document->d);
+    kwpw_sign *signature = use ? kwEngine()->get_sign_list(handle()) : nullptr;
+    for (; signature; signature = kwEngine()->sign_get_next(handle(), signature))
+        all.append(signature);
+    return all;
+}
+
+int KWDocSignatureManager::getSignCount() { return m_document->signatureCount(); }
+
+int KWDocSignatureManager::unlistedSignCount()
+{
+    if (m_unlisted < 0)
+        m_unlisted = qMax(0, kwEngine()->count_unlisted_signatures(handle()));
+    return m_unlisted;
+}
+
+void *KWDocSignatureManager::signatureAt(int page, int x, int y, bool *isLast)
+{
+    kwpw_sign *signature = kwEngine()->find_signature_at(handle(), page, x, y);
+    if (isLast)
+        *isLast = isLastSignature(signature);
+    return signature;
+}
+
+bool KWDocSignatureManager::isLastSignature(void *signature)
+{
+    return signature && kwEngine()->is_last_signature(handle(), static_cast<kwpw_sign *>(signature)) == 1;
+}
+
+QString KWDocSignatureManager::company(kwpw_sign *signature) const
+{
+    return QString::fromUtf8(kwEngine()->sign_get_company(handle(), signature));
+}
+
+QString KWDocSignatureManager::signatureProviderAt(int page, int x, int y)
+{
+    KWDocumentUse use(m_document->d);
+    return use ? company(kwEngine()->find_signature_at(handle(), page, x, y)) : QString();
+}
+
+bool KWDocSignatureManager::setSignPrintStatus(int status)
+{
+    KW_DEBUG(KWLogSign, QStringLiteral("setSignPrintStatus(%1)").arg(status));
+    if (!handle())
+        return false;
+    for (kwpw_sign *signature : signatures())
+        kwEngine()->sign_set_print_status(handle(), signature, status);
+    return true;
+}

@@ -1,0 +1,138 @@
+#include "document/fixed/KWDocSignatureManager.h"
+
+#include <QPointer>
+
+#include "base/KWLog.h"
+#include "document/fixed/KWFixedDocument.h"
+#include "document/fixed/SignatureProvider.h"
+#include "document/model/KWEngine.h"
+#include "engine/table/oes_entries.h"
+
+namespace {
+
+// What the provider and the engine may read of the seal while they sign.
+class SigningParams {
+public:
+    SigningParams(const ofd_sign_interface *provider, const stSealData &record)
+        : m_params(provider ? provider->params : nullptr)
+    {
+        if (!m_params)
+            return;
+        m_before = *m_params;
+        m_params->picture = reinterpret_cast<const unsigned char *>(record.sealImage.constData());
+        m_params->picture_len = record.sealImage.size();
+        m_params->extra_data = record.extraData.isEmpty()
+            ? nullptr
+            : reinterpret_cast<const unsigned char *>(record.extraData.constData());
+        m_params->closed_seal = record.closedSeal;
+    }
+    ~SigningParams()
+    {
+        if (m_params)
+            *m_params = m_before;
+    }
+    SigningParams(const SigningParams &) = delete;
+    SigningParams &operator=(const SigningParams &) = delete;
+
+private:
+    oes_params *m_params, m_before = {};
+};
+
+} // namespace
+
+KWDocSignatureManager::Seal KWDocSignatureManager::sealOf(const stSealData &record)
+{
+    if (record.sealData.isEmpty() && !record.sealDataBase64.isEmpty())
+        return { QByteArray::fromBase64(record.sealDataBase64.toLatin1()), record.sealIdBytes, record.widthMM,
+            record.heightMM };
+    return { record.sealData, record.sealId, record.widthMM, record.heightMM };
+}
+
+// A document may be bound to one seal.
+bool KWDocSignatureManager::mayUse(const Seal &seal)
+{
+    const bool may = m_boundSealId.isEmpty() || m_boundSealId == QString::fromUtf8(seal.id);
+    if (!may)
+        emit addSignatureFail(QStringLiteral("不能对当前文档应用该印章！"));
+    return may;
+}
+
+bool KWDocSignatureManager::addSignature(int page, double x, double y, const stSealData &record, int mode)
+{
+    KW_DEBUG(KWLogSign, QStringLiteral("addSignature() mode %1, %2").arg(mode).arg(record.placementMode));
+    const kwpw_ops *engine = kwEngine();
+    const bool onPage = mode == 0 && (record.placementMode == 0 || record.placementMode == 1),
+               onPages = mode == 0 && record.placementMode == 2, across = mode == 1,
+               onKeyword = mode == 2 && m_document->docType() == PdfDocument;
+    if (!handle() || !(onPage || onPages || across || onKeyword))
+        return false;
+    const Seal seal = sealOf(record);
+    if (!mayUse(seal))
+        return false;
+    return signBy(record.oesEntries, [&] {
+        const SigningParams params(record.oesEntries, record);
+        const auto sign = [&](auto operation, auto... place) {
+            return operation(handle(), record.oesEntries, seal.data.constData(), seal.data.size(),
+                seal.id.constData(), seal.id.size(), place...);
+        };
+        if (onPage)
+            return sign(engine->sign_page, float(int(x)), float(int(y)), seal.widthMM, seal.heightMM, page);
+        if (onPages)
+            return sign(engine->sign_pages, float(x), float(y), seal.widthMM, seal.heightMM,
+                record.pageRange.toUtf8().constData());
+        if (onKeyword)
+            return sign(engine->sign_keyword, seal.widthMM, seal.heightMM,
+                record.keyword.toUtf8().constData(), record.keywordPages.toUtf8().constData(),
+                record.firstOnly);
+        return sign(engine->sign_cross_page, float(y), seal.widthMM, seal.heightMM, record.oddOrEven,
+            record.oneSide, float(record.firstSideScale) / 100, record.reservedCross,
+            record.oneSideSplit.constData());
+    });
+}
+
+bool KWDocSignatureManager::addSignatureWithAnnot(
+    int page, double x, double y, const stSealData &record, void *annot, int widthMM, int heightMM)
+{
+    KW_DEBUG(KWLogSign, QStringLiteral("addSignatureWithAnnot() start"));
+    if (!handle())
+        return false;
+    const Seal seal = sealOf(record);
+    if (!mayUse(seal))
+        return false;
+    return signBy(record.oesEntries, [&] {
+        const SigningParams params(record.oesEntries, record);
+        return kwEngine()->sign_page_with_annot(handle(), record.oesEntries, seal.data.constData(),
+            seal.data.size(), seal.id.constData(), seal.id.size(), float(int(x)), float(int(y)),
+            float(widthMM), float(heightMM), page, static_cast<kwpw_annot *>(annot));
+    });
+}
+
+bool KWDocSignatureManager::digitalSign(ofd_sign_interface *oesEntries, const QString &certificateId)
+{
+    KW_DEBUG(KWLogSign, QStringLiteral("digitalSign() start"));
+    if (!handle())
+        return false;
+    const QByteArray id = certificateId.toUtf8();
+    return signBy(oesEntries,
+        [&] { return kwEngine()->sign_certificate(handle(), oesEntries, id.constData(), id.size()); });
+}
+
+// The provider may ask the user, or hang: the window lives on meanwhile, and he can give up.
+bool KWDocSignatureManager::signBy(
+    const ofd_sign_interface *provider, const std::function<kwpw_result()> &operation)
+{
+    const QPointer<QObject> alive(this);
+    kwpw_result result = KWPW_FAILED;
+    askProviders(m_document, QStringLiteral("正在签章，请稍候"), [&] { result = operation(); });
+    if (!alive)
+        return false;
+    if (result != KWPW_OK) {
+        emit addSignatureFail(
+            result == KWPW_SIGN_REFUSED ? QStringLiteral("使用者主动取消") : errorText(result));
+        return false;
+    }
+    const QString name = sealNameOf(kwEngine()->get_last_sign(handle()), provider);
+    m_document->changeDocStatus(true);
+    emit addSignatureSuccess(name);
+    return true;
+}

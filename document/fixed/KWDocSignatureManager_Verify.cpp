@@ -1,0 +1,223 @@
+#include "document/fixed/KWDocSignatureManager.h"
+
+#include <QPointer>
+
+#include "base/KWLog.h"
+#include "document/fixed/KWDocBatchVerifyThread.h"
+#include "document/fixed/KWFixedDocument.h"
+#include "document/fixed/SignatureProvider.h"
+
+static const QString checking = QStringLiteral("正在验证签章，请稍候");
+
+static const kwpw_result unknownFormat = 306;
+
+static int statusOf(kwpw_result result)
+{
+    const kwpw_result pagesChanged = 2, partChanged = 101, otherData = 311;
+    switch (result) {
+    case KWPW_OK:
+        return 1;
+    case KWPW_NO_SIGNED_VALUE:
+    case KWPW_PARTLY_COVERED:
+    case unknownFormat:
+        return 2;
+    case pagesChanged:
+    case partChanged:
+    case otherData:
+        return 3;
+    case KWPW_TRY_LATER:
+        return -1; // the document is still on its way
+    default:
+        return 0;
+    }
+}
+
+// The engine hands them out in two calls: the first tells the length.
+static QByteArray fetch(
+    kwpw_result (*get)(kwpw_document *, kwpw_sign *, int *, void *), kwpw_document *doc, kwpw_sign *signature)
+{
+    int length = 0;
+    if (get(doc, signature, &length, nullptr) != KWPW_OK || length <= 0)
+        return QByteArray();
+    QByteArray bytes(length, '\0');
+    return get(doc, signature, &length, bytes.data()) == KWPW_OK ? bytes.left(length) : QByteArray();
+}
+
+QByteArray KWDocSignatureManager::signedValueOf(kwpw_sign *signature) const
+{
+    return fetch(kwEngine()->sign_get_signed_value, handle(), signature);
+}
+
+stSignVerifyInfo KWDocSignatureManager::check(kwpw_sign *signature, const stOESRef &provider, bool online)
+{
+    stSignVerifyInfo report;
+    askBriefly([&] { report = checkNow(signature, provider, online); });
+    return report;
+}
+
+stSignVerifyInfo KWDocSignatureManager::checkNow(kwpw_sign *signature, const stOESRef &provider, bool online)
+{
+    stSignVerifyInfo report;
+    KWDocumentUse use(m_document->d); // also for the texts, which the next check replaces
+    if (!use)
+        return report;
+    const kwpw_ops *engine = kwEngine();
+    const auto text = [&](auto get) { return QString::fromUtf8(get(handle(), signature)); };
+    const kwpw_result result = engine->verify_signature(handle(), provider.oesEntries, signature, online);
+    report.status = statusOf(result);
+    report.message = text(engine->sign_get_verdict);
+    if (report.message.isEmpty() && result != KWPW_OK)
+        report.message = errorText(result);
+
+    report.sealData = fetch(engine->sign_get_seal_data, handle(), signature);
+    report.signedValue = signedValueOf(signature);
+    void *certificate = nullptr;
+    int length = 0;
+    // What nobody can check proves nobody's part in it.
+    if (result != unknownFormat
+        && engine->sign_get_cert(handle(), signature, &certificate, &length) == KWPW_OK)
+        report.certData = takeBytes(certificate, length);
+    report.docId = QString::fromUtf8(engine->get_doc_id(handle()));
+    report.sealName = text(engine->sign_get_seal_name);
+    report.signTime = signingTimeText(engine->sign_get_date_time(handle(), signature));
+    report.providerName = company(signature);
+    report.usedProvider = provider.name;
+    report.signKind = text(engine->sign_get_type);
+    report.signMethod = text(engine->sign_get_method);
+    report.hasAnnot = engine->sign_get_annot(handle(), signature) != nullptr;
+    report.timestampState = engine->sign_get_timestamp_state(handle(), signature);
+    if (report.timestampState == 0) {
+        void *token = nullptr;
+        int64_t seconds = 0;
+        if (engine->sign_get_timestamp(handle(), signature, &token, &length) == KWPW_OK)
+            report.timestampToken = takeBytes(token, length);
+        engine->sign_get_timestamp_time(handle(), signature, &seconds);
+        report.timestampTime = seconds;
+    }
+
+    if (report.status == 0 && report.message.isEmpty())
+        report.message = report.signedValue.isEmpty() ? QStringLiteral("获取印章失败！")
+                                                      : QStringLiteral("签名值验证失败");
+    if (report.status == 1)
+        checkFurther(provider, signature, &report);
+    if (report.status == 1 && report.message.isEmpty())
+        report.message = QStringLiteral("该签章有效，受该签章保护的文档内容未被修改");
+    return report;
+}
+
+stSignVerifyInfo KWDocSignatureManager::check(
+    kwpw_sign *signature, const stOESRefs &providers, const QString &otherwise)
+{
+    QString signer;
+    {
+        KWDocumentUse use(m_document->d);
+        signer = use ? company(signature) : QString();
+    }
+    return check(signature, checkingProvider(providers, signer, otherwise), false);
+}
+
+QVector<stSignVerifyInfo> KWDocSignatureManager::checkAll(
+    const stOESRefs &providers, const QString &otherwise)
+{
+    QVector<stSignVerifyInfo> reports;
+    if (providers.isEmpty())
+        return reports;
+    const auto check = [&] {
+        for (kwpw_sign *signature : signatures())
+            reports.append(this->check(signature, providers, otherwise));
+    };
+    askProviders(m_document, checking, check);
+    return reports;
+}
+
+void KWDocSignatureManager::setRecordStatus(void *signature, int status)
+{
+    for (int i = 0; i < m_records.size(); ++i) {
+        if (m_records[i].signature != signature)
+            continue;
+        m_records[i].status = status;
+        emit VeritySuccess(i);
+        return;
+    }
+}
+
+bool KWDocSignatureManager::verifySignatureEx(
+    void *signature, const stSealData &provider, bool online, stSignVerifyInfo *report)
+{
+    if (!signatures().contains(static_cast<kwpw_sign *>(signature)) || !provider.oesEntries)
+        return false;
+    const QPointer<QObject> alive(this);
+    stSignVerifyInfo result;
+    const stOESRef checker = { provider.oesEntries, provider.providerName };
+    askProviders(
+        m_document, checking, [&] { result = check(static_cast<kwpw_sign *>(signature), checker, online); });
+    if (!alive)
+        return false;
+    if (report)
+        *report = result;
+    setRecordStatus(signature, result.status);
+    if (result.status == 1)
+        emit veritySignatureSuccess(result.sealName, true);
+    return true;
+}
+
+bool KWDocSignatureManager::verifySignature(
+    int page, int x, int y, const stSealData &provider, bool online, stSignVerifyInfo *report)
+{
+    KW_DEBUG(KWLogSign, QStringLiteral("verifySignature(%1,%2) start").arg(x).arg(y));
+    return verifySignatureEx(signatureAt(page, x, y, nullptr), provider, online, report);
+}
+
+void KWDocSignatureManager::autoVerifySign(const stOESRefs &providers)
+{
+    KW_DEBUG(KWLogSign, QStringLiteral("autoVerifySign() start"));
+    const QPointer<QObject> alive(this);
+    for (const stSignVerifyInfo &report : checkAll(providers, QStringLiteral("QuorelReader"))) {
+        if (alive)
+            emit veritySignatureSuccess(report.sealName, report.status == 1);
+    }
+}
+
+void KWDocSignatureManager::batchVerifySignNoThread(
+    const QString &providerName, const stOESRefs &providers, QVector<stSignVerifyInfo> *reports)
+{
+    KW_DEBUG(KWLogSign, QStringLiteral("batchVerifySignNoThread() start"));
+    if (reports)
+        *reports += checkAll(providers, providerName);
+}
+
+void KWDocSignatureManager::batchVerifySign(
+    const QString &providerName, const stOESRefs &providers, QVector<stSignVerifyInfo> *reports)
+{
+    KW_DEBUG(KWLogSign, QStringLiteral("batchVerifySign() start"));
+    if (!handle() || providers.isEmpty() || m_batch)
+        return;
+    m_reports = reports;
+    m_batch = std::make_unique<KWDocBatchVerifyThread>(this, providers, providerName);
+    connect(m_batch.get(), &KWDocBatchVerifyThread::ThreadUpdateProgress, this,
+        [this](int done, void *signature, int status) {
+            if (!m_batch)
+                return; // broken off
+            setRecordStatus(signature, status);
+            emit updateProgress(done);
+        });
+    connect(m_batch.get(), &KWDocBatchVerifyThread::finished, this, &KWDocSignatureManager::endBatch);
+    m_batch->start();
+}
+
+void KWDocSignatureManager::stopBatchVerify()
+{
+    if (m_batch)
+        m_batch->requestInterruption();
+}
+
+void KWDocSignatureManager::endBatch()
+{
+    if (!m_batch || sender() != m_batch.get())
+        return;
+    if (m_reports)
+        *m_reports += m_batch->reports();
+    m_reports = nullptr;
+    m_batch.release()->deleteLater(); // its signal is being delivered
+    emit batchVeritySuccess();
+}

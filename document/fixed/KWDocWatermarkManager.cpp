@@ -1,0 +1,96 @@
+#include "document/fixed/KWDocWatermarkManager.h"
+
+#include "base/KWLog.h"
+#include "document/fixed/KWFixedDocument.h"
+#include "document/KWPng.h"
+
+// The engine's kinds of watermark annotations.
+enum { ForeignWatermark = 23, TextWatermark = 27, PictureWatermark = 28, TiledWatermark = 29 };
+
+KWDocWatermarkManager::KWDocWatermarkManager(KWFixedDocument *document)
+    : IKWDocWatermarkManager(document)
+    , m_document(document)
+{
+}
+
+bool KWDocWatermarkManager::addWatermark(const KWWatermarkParam &param, int kind)
+{
+    KW_DEBUG(KWLogAnnot, QStringLiteral("addWatermark(%1)").arg(kind));
+    if (kind == 0)
+        return writeWatermark(param);
+    std::lock_guard<std::mutex> lock(m_lock);
+    (kind == 1 ? m_runtime : m_print).append(param);
+    return true;
+}
+
+bool KWDocWatermarkManager::writeWatermark(const KWWatermarkParam &param)
+{
+    const kwpw_ops *engine = kwEngine();
+    kwpw_document *document = m_document->d->handle();
+    const QByteArray pages = param.pages.toUtf8(), creator = param.creator.toUtf8();
+    kwpw_result result = KWPW_BAD_ARGUMENT;
+    if (param.type == 1) {
+        const QByteArray png = kwPng(param.image);
+        result = engine->add_picture_watermark(document, param.tiled ? TiledWatermark : PictureWatermark,
+            png.constData(), png.size(), param.image.width(), param.image.height(), param.alignment,
+            param.offsetX, param.offsetY, param.opacity, param.scale, param.rotation, pages.constData(),
+            nullptr, creator.constData(), !param.aboveContent);
+    } else if (param.type == 0) {
+        const QByteArray color = param.color.name(QColor::HexRgb).mid(1).toUpper().prepend("#FF").toUtf8();
+        result = engine->add_text_watermark(document, param.tiled ? TiledWatermark : TextWatermark,
+            param.text.toUtf8().constData(), param.fontName.toUtf8().constData(), param.fontSize,
+            param.alignment, param.offsetX, param.offsetY, param.opacity, param.scale, param.rotation,
+            color.constData(), pages.constData(), nullptr, creator.constData(), !param.aboveContent);
+    }
+    if (result != KWPW_OK)
+        return false;
+    m_document->changeDocStatus(true);
+    return true;
+}
+
+bool KWDocWatermarkManager::clearWatermark()
+{
+    KW_DEBUG(KWLogAnnot, QStringLiteral("clearWatermark()"));
+    const kwpw_ops *engine = kwEngine();
+    if (engine->document_has_watermark(m_document->d->handle()) != 1)
+        return false;
+    bool deleted = false;
+    for (int page = 1; page <= m_document->pageCount(); ++page) {
+        kwpw_annot *next = nullptr;
+        for (kwpw_annot *annot = engine->page_first_annot(m_document->d->getPageData(page)); annot;
+             annot = next) {
+            next = engine->annot_next(annot);
+            const int kind = engine->annot_get_kind(annot);
+            if ((kind == ForeignWatermark || (kind >= TextWatermark && kind <= TiledWatermark))
+                && engine->page_delete_annot(annot) == KWPW_OK)
+                deleted = true;
+        }
+    }
+    if (deleted)
+        m_document->changeDocStatus(true);
+    return deleted;
+}
+
+void KWDocWatermarkManager::clearRuntimeWatermarks()
+{
+    std::lock_guard<std::mutex> lock(m_lock);
+    m_runtime.clear();
+}
+
+void KWDocWatermarkManager::clearPrintWatermarks()
+{
+    std::lock_guard<std::mutex> lock(m_lock);
+    m_print.clear();
+}
+
+QList<KWWatermarkParam> KWDocWatermarkManager::runtimeWatermarks()
+{
+    std::lock_guard<std::mutex> lock(m_lock);
+    return m_runtime;
+}
+
+QList<KWWatermarkParam> KWDocWatermarkManager::printWatermarks()
+{
+    std::lock_guard<std::mutex> lock(m_lock);
+    return m_print;
+}

@@ -1,0 +1,323 @@
+// Saving, exporting and sending a document.
+#include <cerrno>
+#include <cstring>
+#include <functional>
+#include <memory>
+#include <mutex>
+
+#include <QFileInfo>
+#include <QHash>
+#include <QPointer>
+#include <QTemporaryDir>
+#include <QThread>
+
+#include "base/KWFile.h"
+#include "base/KWLog.h"
+#include "base/KWText.h"
+#include "document/fixed/KWFixedDocument.h"
+#include "document/IKWDocEncryptManager.h"
+#include "document/IKWDocManager.h"
+#include "document/model/KWDocName.h"
+#include "document/model/KWHttpFile.h"
+
+static const QString saving = QStringLiteral("正在保存，请稍候");
+
+// The system's reason for a file that cannot be written, for the user.
+static QString writeFailure(const QString &cause)
+{
+    static const struct {
+        int code;
+        const char *text;
+    } reasons[] = { { ENOSPC, "磁盘空间不足" }, { EDQUOT, "磁盘配额已用完" }, { EFBIG, "文件过大" },
+        { EACCES, "没有写入权限" }, { EPERM, "没有写入权限" }, { EROFS, "磁盘是只读的" },
+        { ENOENT, "文件夹不存在" }, { ENOTDIR, "文件夹不存在" }, { EIO, "磁盘读写出错" },
+        { ENAMETOOLONG, "文件名过长" }, { EISDIR, "同名的文件夹已存在" } };
+    const QString failed = QStringLiteral("文档保存失败");
+    for (const auto &reason : reasons) {
+        if (cause.contains(QString::fromLocal8Bit(strerror(reason.code))))
+            return failed + QStringLiteral("：") + QString::fromUtf8(reason.text);
+    }
+    KW_INFO(KWLogFileOperator, QStringLiteral("save fail: %1").arg(cause));
+    return failed;
+}
+
+// Long work for the document's own thread: the window's runner lets it go on painting. Closing waits for it.
+void KWFixedDocument::work(const QString &text, const std::function<void()> &operation, KWProgress *progress)
+{
+    if (!m_runner || QThread::currentThread() != thread())
+        return operation();
+    const KWWorkRunner runner = m_runner; // the window may take it back meanwhile
+    const auto steps = [&] {
+        KWDocumentUse use(d);
+        use.unlock();
+        if (!use)
+            return;
+        watchProgress(progress);
+        operation();
+        watchProgress(nullptr);
+    };
+    runner(text, steps, progress);
+}
+
+// Keeps the engine's reason, or drops the modified flag. False, too, when the document went meanwhile.
+bool KWFixedDocument::saveBy(const std::function<kwpw_result()> &operation)
+{
+    const QPointer<QObject> alive(this);
+    const int changes = m_changes;
+    kwpw_result result = KWPW_FAILED;
+    QString reason;
+    bool saysWhy = false;
+    m_saving = true;
+    work(saving, [&] {
+        result = operation();
+        if (result == KWPW_OK)
+            return;
+        // Most codes say no more than that it failed; what the engine met beneath it says why, until pages
+        // are drawn again.
+        saysWhy = result != KWPW_FAILED && result != KWPW_IN_USE;
+        reason = takeText(kwEngine()->error_message(d->handle(), saysWhy ? result : KWPW_FAILED));
+    });
+    if (!alive)
+        return false;
+    m_saving = false;
+    if (result == KWPW_OK) {
+        m_lastError.clear();
+        if (m_changes == changes)
+            changeDocStatus(false);
+        return true;
+    }
+    m_lastError = saysWhy ? QStringLiteral("文档保存失败：") + reason : writeFailure(reason);
+    return false;
+}
+
+// What shows in another window is not written over: its next save would bring the old content back.
+bool KWFixedDocument::isTaken(const QString &path, IKWDocument *except)
+{
+    auto *manager = qobject_cast<IKWDocManager *>(parent());
+    if (!manager || isWebUrl(path) || !manager->documentIn(path, except))
+        return false;
+    m_lastError = QStringLiteral("文档保存失败：同名的文件正在另一个窗口中打开");
+    return true;
+}
+
+// Has `write` replace this version of the file, and none that another program has brought since. Answers the
+// new version; empty: it was overtaken, and nothing was written.
+static QByteArray replaceVersion(
+    const QString &path, const QByteArray &version, const std::function<void()> &write)
+{
+    static std::mutex mutex;
+    static QHash<QString, QByteArray> own; // what this process has written, perhaps while the caller waited
+    const QFileInfo file(path);
+    std::unique_ptr<KWFolderLock> lock;
+    if (file.exists())
+        lock = std::make_unique<KWFolderLock>(file.canonicalPath());
+    const QByteArray now = fileStamp(path);
+    {
+        const std::lock_guard<std::mutex> guard(mutex);
+        if (now != version && now != own.value(path))
+            return {};
+    }
+    write();
+    const QByteArray written = fileStamp(path);
+    const std::lock_guard<std::mutex> guard(mutex);
+    return own[path] = written;
+}
+
+bool KWFixedDocument::save()
+{
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("save():%1").arg(withoutLogin(filePath())));
+    emit documentSaveBefore();
+    const QString path = plainDocName(localFilePath());
+    const QByteArray known = fileStamp(path); // to the caller, who knows of no later one
+    QByteArray written;
+    bool tried = false;
+    const QPointer<QObject> alive(this);
+    const bool saved = saveBy([&] {
+        kwpw_result result = KWPW_FAILED;
+        written = replaceVersion(path, known, [&] {
+            tried = true;
+            result = kwEngine()->save_document(d->handle());
+        });
+        return result;
+    });
+    if (!saved && !tried && alive && fileStamp(path) != known)
+        m_lastError = QStringLiteral("文档保存失败：其他程序刚刚修改了文件");
+    if (!saved)
+        return false;
+    rememberFile(written);
+    emit documentSave();
+    return true;
+}
+
+bool KWFixedDocument::saveAs(const QString &path, bool embedFonts, bool switchToPath)
+{
+    KW_DEBUG(KWLogFileOperator,
+        QStringLiteral("saveAs(%1,%2):%3")
+            .arg(withoutLogin(path))
+            .arg(embedFonts)
+            .arg(withoutLogin(filePath())));
+    if (isTaken(path, this))
+        return false;
+    emit documentSaveAsBefore();
+    switchToPath = switchToPath || path == localFilePath();
+    const QPointer<QObject> alive(this);
+    bool done;
+    if (isWebUrl(path)) {
+        const QByteArray data = savedState(embedFonts);
+        done = !data.isEmpty() && newUpload()->uploadFileToOfficeServerByData(data, uploadName(), path);
+        if (!alive)
+            return false;
+        if (!done)
+            m_lastError = QStringLiteral("文件上传失败");
+        else if (switchToPath)
+            changeDocStatus(false);
+    } else if (switchToPath) {
+        const auto save = embedFonts ? kwEngine()->document_ofd_embedded_font_saveas
+                                     : kwEngine()->save_document_as;
+        done = saveBy([this, save, name = path.toUtf8()] { return save(d->handle(), name.constData()); });
+    } else {
+        done = writeCopy(path, embedFonts);
+    }
+    if (!done) {
+        KW_INFO(KWLogFileOperator, QStringLiteral("saveAs(%1) fail").arg(withoutLogin(path)));
+        return false;
+    }
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("saveAs(%1) success").arg(withoutLogin(path)));
+    emit documentSaveAs();
+    if (alive && switchToPath) {
+        m_filePath = m_localFilePath = path;
+        m_temporary = false;
+        m_cloudFile = isWebUrl(path);
+        rememberFile();
+        emit rename();
+    }
+    return true;
+}
+
+// The engine goes on with the file that it saved to, so a copy is written without it.
+bool KWFixedDocument::writeCopy(const QString &path, bool embedFonts)
+{
+    const QPointer<QObject> alive(this);
+    QString cause;
+    bool written = false;
+    work(saving, [&] {
+        const QByteArray data = savedState(embedFonts);
+        written = !data.isEmpty() && replaceFile(path, data, &cause);
+    });
+    if (written || !alive)
+        return written;
+    m_lastError = writeFailure(cause);
+    return false;
+}
+
+// A handle of its own over the document as it stands now; the caller closes it. Null on failure.
+kwpw_document *KWFixedDocument::openCopy()
+{
+    const kwpw_ops *engine = kwEngine();
+    const QByteArray data = urlContent();
+    kwpw_document *copy = nullptr;
+    engine->document_url_new(&copy);
+    engine->document_url_append(copy, data.constData(), data.size());
+    bool open = engine->document_url_download_finished(copy) == KWPW_OK;
+    if (open && engine->document_encrypt_type(copy) > 0 && m_encryptManager) {
+        const QByteArray password = m_encryptManager->storedPassword(QStringLiteral("admin")).toUtf8();
+        open = docType() == PdfDocument
+            ? engine->authenticate_password(copy, password.constData()) > 0
+            : engine->open_encrypt_document(copy, "admin", password.constData()) == KWPW_OK;
+    }
+    if (open)
+        return copy;
+    engine->close_document(copy);
+    return nullptr;
+}
+
+// The bytes of the document file as saving would write it now.
+QByteArray KWFixedDocument::savedState(bool embedFonts)
+{
+    if (!embedFonts || docType() == PdfDocument)
+        return urlContent();
+    // The engine embeds fonts as it saves to a file, and stays with that file.
+    QTemporaryDir folder;
+    QFile file(folder.filePath(QStringLiteral("embedded.ofd")));
+    kwpw_document *copy = openCopy();
+    const kwpw_result result = kwEngine()->document_ofd_embedded_font_saveas(
+        copy, file.fileName().toUtf8().constData());
+    kwEngine()->close_document(copy);
+    return result == KWPW_OK && file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+}
+
+bool KWFixedDocument::saveAsGraySeal(const QString &path)
+{
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("saveAsGraySeal():%1").arg(path));
+    return !isTaken(path, nullptr)
+        && kwEngine()->save_as_gray_seal(d->handle(), path.toUtf8().constData()) == KWPW_OK;
+}
+
+bool KWFixedDocument::exportToFile(const QString &path, const QString &pages)
+{
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("exportToFile(%1,%2)").arg(path, pages));
+    QByteArray numbers; // the same pages for every format
+    for (int page : parsePageDesc(pages))
+        numbers += QByteArray::number(page) + ',';
+    const bool ownThread = QThread::currentThread() == thread();
+    if (ownThread && isTaken(path, nullptr))
+        return false;
+    bool done = false;
+    const QPointer<QObject> alive(this);
+    work(saving, [&] { done = !numbers.isEmpty() && convertPages(path, numbers); });
+    if (!done && alive && ownThread)
+        m_lastError = QStringLiteral("文档导出失败");
+    return done;
+}
+
+bool KWFixedDocument::convertPages(const QString &path, const QByteArray &pages)
+{
+    KWDocumentUse use(d);
+    if (!use)
+        return false;
+    // On a thread of its own it takes a copy, so that the user can read on. The engine converts nothing that
+    // is protected: who has opened a document gets a copy without the protection.
+    const bool isProtected = kwEngine()->document_encrypt_type(d->handle()) > 0;
+    kwpw_document *copy = QThread::currentThread() == thread() && !isProtected ? nullptr : openCopy();
+    if (copy)
+        use.unlock();
+    if (copy && isProtected && m_encryptManager && isOfdKind(docType()))
+        kwEngine()->document_pwd_decrypt(
+            copy, "admin", m_encryptManager->storedPassword(QStringLiteral("admin")).toUtf8().constData());
+    const kwpw_result result = kwEngine()->document_convert_range(copy ? copy : d->handle(),
+        path.toUtf8().constData(), QFileInfo(path).suffix().toUtf8().constData(), 1, pages.constData(), 0);
+    if (copy)
+        kwEngine()->close_document(copy);
+    return result == KWPW_OK;
+}
+
+QString KWFixedDocument::uploadName()
+{
+    return cloudFileName().isEmpty() ? QFileInfo(plainDocName(filePath())).fileName() : cloudFileName();
+}
+
+// Reports through the document. It belongs to the caller alone: while the user reads what went wrong, the
+// document may close.
+std::unique_ptr<KWHttpFile> KWFixedDocument::newUpload()
+{
+    auto transfer = std::make_unique<KWHttpFile>(nullptr);
+    connect(transfer.get(), &IKWHttpFile::uploadURLError, this, &IKWDocument::uploadURLError);
+    connect(transfer.get(), &IKWHttpFile::uploadURLFinished, this, &IKWDocument::uploadURLFinished);
+    return transfer;
+}
+
+bool KWFixedDocument::uploadFile(const QString &url, const QString &fileName)
+{
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("uploadFile(%1)").arg(withoutLogin(url)));
+    const QByteArray data = urlContent();
+    return !data.isEmpty()
+        && newUpload()->uploadFileToOfficeServerByData(
+            data, fileName.isEmpty() ? uploadName() : fileName, url);
+}
+
+QString KWFixedDocument::uploadFileWithResponse(const QString &url)
+{
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("uploadFileWithResponse(%1)").arg(withoutLogin(url)));
+    const QByteArray data = urlContent();
+    return data.isEmpty() ? QString() : newUpload()->uploadFileWithReponseByData(data, uploadName(), url);
+}

@@ -1,0 +1,46 @@
+// Which provider answers for a signature, and other small rules that all checks share.
+#ifndef DOCUMENT_FIXED_SIGNATUREPROVIDER_H
+#define DOCUMENT_FIXED_SIGNATUREPROVIDER_H
+
+#include <functional>
+
+#include "document/SealRecords.h"
+
+class KWDocument;
+
+const QString cloudProvider = QStringLiteral("ymarkcloud");
+
+// The one that signed, by the company that the signature names; a provider's name may say more than that.
+// Without entries when it is not there.
+inline stOESRef signingProvider(const stOESRefs &providers, const QString &company)
+{
+    for (const stOESRef &provider : providers)
+        if (provider.name == company)
+            return provider;
+    for (const stOESRef &provider : providers)
+        if (!company.isEmpty() && provider.name.contains(company))
+            return provider;
+    return {};
+}
+
+// The one that signed; else the one with the other name; else the first.
+inline stOESRef checkingProvider(const stOESRefs &providers, const QString &company, const QString &otherwise)
+{
+    const stOESRef own = signingProvider(providers, company);
+    if (own.oesEntries)
+        return own;
+    for (const stOESRef &provider : providers)
+        if (provider.name == otherwise)
+            return provider;
+    return providers.value(0);
+}
+
+// What asks a provider while it holds the document: IKWOESManager::askBriefly.
+void askBriefly(const std::function<void()> &operation);
+// What asks a provider as the document's work: the user can give it up.
+void askProviders(KWDocument *document, const QString &text, const std::function<void()> &operation);
+
+// The engine's "20240301083000Z" as records have it, in local time; empty for anything else.
+QString signingTimeText(const char *time);
+
+#endif

@@ -1,0 +1,343 @@
+#include "document/manager/KWDocManager.h"
+
+#include <QDir>
+#include <QEventLoop>
+#include <QFileInfo>
+#include <QGuiApplication>
+#include <QPointer>
+#include <QUrl>
+
+#include "base/IKWGlobalManager.h"
+#include "base/KWFile.h"
+#include "base/KWLog.h"
+#include "base/KWText.h"
+#include "document/BesideWindow.h"
+#include "document/image/KWDocument_Img.h"
+#include "document/model/KWDocName.h"
+#include "document/model/KWHttpFile.h"
+#include "document/ofd/KWDocComplianceCheck_Ofd.h"
+#include "document/pdf/KWDocument_Pdf.h"
+
+static KWDocManager *s_manager = nullptr;
+static const int firstPages = 10;
+
+int KW_CreateDocInstane(void **out, IKWGlobalManager *global)
+{
+    if (global)
+        setKwGlobal(global);
+    if (!out)
+        return 0;
+    const QString logs = global ? global->userLogPath() : QString();
+    loadEngine((logs.isEmpty() ? QDir::tempPath() : logs) + QStringLiteral("/QuorelReadLog"));
+    if (!s_manager)
+        s_manager = new KWDocManager;
+    *out = static_cast<IKWDocManager *>(s_manager);
+    return 0;
+}
+
+int KW_DestroyDocInstane(void *)
+{
+    delete s_manager;
+    s_manager = nullptr;
+    unloadEngine();
+    return 0;
+}
+
+namespace {
+
+// "open:a.ofd fail(format error)".
+void logResult(const char *operation, const QString &name, int result)
+{
+    const char *ends[] = { "fail(format error)", "fail(url error or filename empty)",
+        "fail(url error or filename empty)", "fail(load error)", "fail(file doesn't exist)", "encrypt",
+        "end" };
+    const QString text = QStringLiteral("%1:%2 %3")
+                             .arg(QLatin1String(operation), withoutLogin(name), QLatin1String(ends[result]));
+    if (result == IKWDocManager::Opened)
+        KW_DEBUG(KWLogFileOperator, text);
+    else
+        KW_INFO(KWLogFileOperator, text);
+}
+
+// Of a document that has its bytes.
+int resultOf(IKWDocument *document)
+{
+    return document->pageCount() > 0                      ? IKWDocManager::Opened
+        : static_cast<KWDocument *>(document)->isLocked() ? IKWDocManager::Encrypted
+                                                          : IKWDocManager::CannotLoad;
+}
+
+} // namespace
+
+KWDocManager::KWDocManager()
+    : IKWDocManager(nullptr)
+{
+}
+
+KWDocManager::~KWDocManager() { waitForEnds(); }
+
+IKWDocument *KWDocManager::findDocument(const QString &name)
+{
+    if (IKWDocument *document = m_documents.value(name))
+        return document;
+    const QString real = realDocName(name);
+    for (auto open = m_documents.begin(); open != m_documents.end(); ++open) {
+        if (realDocName(open.key()) == real)
+            return open.value();
+    }
+    return nullptr;
+}
+
+IKWDocument *KWDocManager::documentIn(const QString &path, IKWDocument *except)
+{
+    const QString real = realDocName(plainDocName(path));
+    for (IKWDocument *document : qAsConst(m_documents)) {
+        if (document != except && !document->localFilePath().isEmpty()
+            && realDocName(plainDocName(document->localFilePath())) == real)
+            return document;
+    }
+    return nullptr;
+}
+
+void KWDocManager::keep(const QString &name, KWDocument *document)
+{
+    m_documents[name] = document;
+    // The engine keeps the windows of one package together, so none of them takes this for another program's.
+    connect(document, &IKWDocument::documentSave, this, [this, document] {
+        const QString real = realDocName(plainDocName(document->localFilePath()));
+        for (IKWDocument *other : qAsConst(m_documents)) {
+            if (realDocName(plainDocName(other->localFilePath())) == real)
+                static_cast<KWDocument *>(other)->rememberFile(document->rememberedFile());
+        }
+    });
+    connect(document, &IKWDocument::rename, this, [this, document] {
+        const QString before = m_documents.key(document);
+        m_documents.remove(before);
+        m_documents[document->filePath()] = document;
+        KW_DEBUG(KWLogFileOperator,
+            QStringLiteral("rename(%1,%2)").arg(withoutLogin(before), withoutLogin(document->filePath())));
+    });
+}
+
+IKWDocument *KWDocManager::open(const QString &name, int *result)
+{
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("open(%1)").arg(withoutLogin(name)));
+    if (IKWDocument *document = findOpen(name, result))
+        return document;
+    KWDocument *document = nullptr;
+    const int code = isWebUrl(name) ? openUrl(name, &document) : openFile(name, &document);
+    return finishOpening("open", name, document, code, result);
+}
+
+IKWDocument *KWDocManager::findOpen(const QString &name, int *result)
+{
+    IKWDocument *document = findDocument(name);
+    if (document && result)
+        *result = resultOf(document);
+    return document;
+}
+
+IKWDocument *KWDocManager::finishOpening(
+    const char *operation, const QString &name, KWDocument *document, int code, int *result)
+{
+    if (result)
+        *result = code;
+    logResult(operation, name, code);
+    if (code == Opened || code == Encrypted) {
+        keep(name, document);
+        return document;
+    }
+    if (document)
+        document->deleteLater();
+    return nullptr;
+}
+
+int KWDocManager::openFile(const QString &name, KWDocument **document)
+{
+    const QString path = plainDocName(name);
+    const QFileInfo file(path);
+    if (!file.exists())
+        return NoSuchFile;
+    if (!file.isFile()) // a pipe would be waited for
+        return UnknownFormat;
+    const QByteArray stamp = fileStamp(path); // before it is read
+    const int result = openExisting(name, path, document);
+    if (*document)
+        (*document)->rememberFile(stamp);
+    return result;
+}
+
+int KWDocManager::openExisting(const QString &name, const QString &path, KWDocument **document)
+{
+    if (isPictureKind(docKindOfName(path))) {
+        *document = new KWDocument_Img(this);
+        return (*document)->openLocalFile(name) ? Opened : CannotLoad;
+    }
+    const kwpw_ops *engine = kwEngine();
+    kwpw_document *handle = nullptr;
+    workBesideWindow([&] {
+        engine->open_document(name.toUtf8().constData(), &handle, 0);
+        // The first thing that a window asks; the engine reads the head of a page once.
+        int box[4];
+        for (int page = 1; page <= firstPages && page <= engine->count_pages(handle); ++page)
+            engine->get_page_box(handle, page, 0, box);
+    });
+    const int type = engine->document_get_type(handle);
+    if (type >= 1 && type <= 4) {
+        *document = new KWFixedDocument(handle, this);
+    } else if (type == 5 || type == 6) {
+        *document = new KWDocument_Pdf(handle, this);
+    } else {
+        engine->close_document(handle);
+        return UnknownFormat;
+    }
+    if (!(*document)->isLocked())
+        return (*document)->openLocalFile(name) ? Opened : CannotLoad;
+    (*document)->KWDocument::openLocalFile(name); // its names alone
+    return Encrypted;
+}
+
+KWDocument *KWDocManager::newForBytes(const QString &fileName)
+{
+    const int kind = docKindOfName(fileName);
+    if (isPictureKind(kind))
+        return new KWDocument_Img(this);
+    if (kind == PdfDocument)
+        return new KWDocument_Pdf(nullptr, this);
+    return kind == OfdDocument ? new KWFixedDocument(nullptr, this) : nullptr;
+}
+
+// Waits until the document shows something: that is its end, but for a package written in reading order. The
+// rest of such a package comes in while the user reads.
+int KWDocManager::openUrl(const QString &name, KWDocument **document)
+{
+    QString address = plainDocName(name);
+    const QList<QPair<QString, QString>> headers = takeHeaders(&address);
+    KWHttpFile *transfer = new KWHttpFile(this);
+    KWHttpFile *outer = m_awaited;
+    m_awaited = transfer;
+    QPointer<KWHttpFile> alive(transfer);
+    QEventLoop loop;
+    int result = NothingCame;
+    bool waiting = true, loading = true;
+    const auto stop = [&](int code) {
+        result = code;
+        waiting = false;
+        loop.quit();
+    };
+    connect(transfer, &KWHttpFile::dataArrived, &loop, [&](const QByteArray &piece) {
+        if (!*document && waiting) {
+            const QString fileName = transfer->fileName();
+            if (fileName.isEmpty())
+                return stop(NoFileName);
+            *document = newForBytes(fileName);
+            if (!*document)
+                return stop(UnknownFormat);
+            (*document)->openCloudFile(name, fileName);
+        }
+        if (*document && (*document)->urlAppendData(piece) && (*document)->pageCount() > 0)
+            stop(Opened);
+    });
+    connect(transfer, &KWHttpFile::downloadFinished, &loop, [&] {
+        loading = false;
+        if (!*document)
+            stop(result);
+        else
+            stop((*document)->urlDownloadFinished() ? resultOf(*document) : CannotLoad);
+    });
+    connect(transfer, &KWHttpFile::openURLError, &loop, [&] {
+        loading = false;
+        stop(NothingCame);
+    });
+    connect(transfer, &QObject::destroyed, &loop, &QEventLoop::quit);
+    transfer->startDownload(address, headers);
+    // Only a caller that keeps the user in a modal window can have input go on.
+    if (waiting)
+        loop.exec(
+            QGuiApplication::modalWindow() ? QEventLoop::AllEvents : QEventLoop::ExcludeUserInputEvents);
+    if (!alive) { // the manager went while this waited, and the document with it
+        *document = nullptr;
+        return NothingCame;
+    }
+    m_awaited = outer;
+    if (!loading || result != Opened) {
+        transfer->deleteLater();
+        return result;
+    }
+    KWDocument *loaded = *document;
+    transfer->setParent(loaded);
+    connect(transfer, &KWHttpFile::dataArrived, loaded, &IKWDocument::urlAppendData);
+    connect(transfer, &KWHttpFile::downloadFinished, loaded, &IKWDocument::urlDownloadFinished);
+    connect(transfer, &KWHttpFile::openURLError, loaded, &IKWDocument::openURLError);
+    connect(transfer, &KWHttpFile::downloadFinished, transfer, &QObject::deleteLater);
+    connect(transfer, &KWHttpFile::openURLError, transfer, &QObject::deleteLater);
+    return Opened;
+}
+
+void KWDocManager::breakOffOpening()
+{
+    if (m_awaited)
+        emit m_awaited->openURLError();
+}
+
+IKWDocument *KWDocManager::openByStream(const QString &name, const QByteArray &data, int *result)
+{
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("openByStream(%1)").arg(withoutLogin(name)));
+    if (IKWDocument *document = findOpen(name, result))
+        return document;
+    const QString plain = plainDocName(name);
+    const QString fileName = isWebUrl(plain) ? QUrl(plain).fileName() : QFileInfo(plain).fileName();
+    KWDocument *document = newForBytes(fileName);
+    int code = UnknownFormat;
+    if (document) {
+        document->openCloudFile(name, fileName);
+        code = document->urlAppendData(data) && document->urlDownloadFinished() ? resultOf(document)
+                                                                                : CannotLoad;
+    }
+    return finishOpening("openByStream", name, document, code, result);
+}
+
+IKWDocument *KWDocManager::newDocument(int kind, QSizeF pageSizeMM)
+{
+    kwpw_document *handle = nullptr;
+    const bool pdf = kind == PdfDocument;
+    if ((kind != OfdDocument && !pdf)
+        || kwEngine()->create_document(
+               &handle, pdf, 0, 0, qRound(pageSizeMM.width()), qRound(pageSizeMM.height()))
+            != KWPW_OK)
+        return nullptr;
+    KWFixedDocument *document = pdf ? new KWDocument_Pdf(handle, this) : new KWFixedDocument(handle, this);
+    document->d->readPageCount();
+    const QString name = QStringLiteral("new:%1").arg(++m_newDocuments);
+    document->setTemporaryName(name, QString());
+    keep(name, document);
+    return document;
+}
+
+IKWHttpFile *KWDocManager::createHttpFile(QObject *parent) { return new KWHttpFile(parent); }
+
+IKWDocComplianceCheck_Ofd *KWDocManager::createComplianceCheck(QObject *parent)
+{
+    return new KWDocComplianceCheck_Ofd(parent);
+}
+
+void KWDocManager::close(IKWDocument *document)
+{
+    const QString name = m_documents.key(document);
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("close(%1)").arg(withoutLogin(name)));
+    if (!document || m_documents.remove(name) == 0)
+        return;
+    // Freeing a long document takes its time, and what is drawn of it ends only at its next step.
+    auto *closed = static_cast<KWDocument *>(document);
+    closed->endContent();
+    endBesideWindow([closed] {
+        closed->release();
+        closed->deleteLater();
+    });
+}
+
+QString KWDocManager::engineVersion()
+{
+    const kwpw_library *library = kwEngine()->library_get();
+    return library ? QString::fromLatin1(library->version) : QString();
+}

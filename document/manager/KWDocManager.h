@@ -1,0 +1,61 @@
+#ifndef DOCUMENT_MANAGER_KWDOCMANAGER_H
+#define DOCUMENT_MANAGER_KWDOCMANAGER_H
+
+#include <QMap>
+
+#include "document/IKWDocManager.h"
+
+class KWDocument;
+class KWHttpFile;
+
+// The one manager of a process. It is the parent of its documents.
+class KWDocManager : public IKWDocManager {
+    Q_OBJECT
+public:
+    KWDocManager();
+    ~KWDocManager() override;
+
+    IKWDocument *findDocument(const QString &name) override;
+    IKWDocument *documentIn(const QString &path, IKWDocument *except) override;
+    IKWDocument *open(const QString &name, int *result) override;
+    void breakOffOpening() override;
+    IKWDocument *openByStream(const QString &name, const QByteArray &data, int *result) override;
+    IKWDocument *newDocument(int kind, QSizeF pageSizeMM) override;
+    IKWHttpFile *createHttpFile(QObject *parent) override;
+    IKWDocComplianceCheck_Ofd *createComplianceCheck(QObject *parent) override;
+    void close(IKWDocument *document) override;
+    QString engineVersion() override;
+
+    bool convertToOfd(const QString &source, const QString &target, const QString &pages) override;
+    bool checkDocument(const QString &path) override;
+    bool OFD2PDF(const QString &source, const QString &target, int embedFonts, const QString &pages,
+        float dpi) override;
+    int documentConvert(const QString &source, const QString &target, const QString &sourceSuffix,
+        const QString &targetSuffix, int embedFonts, const QString &pages, float dpi) override;
+    bool docConvertFromMutilFile(
+        const QString &target, const QString &sourceKind, const QStringList &sources) override;
+    bool combineOfd(
+        const QString &source, const QString &target, const QString &pages, int position) override;
+    bool converToGraySeal(const QString &source, const QString &target) override;
+    bool exportImageResources(const QString &path, const QString &folder, const QString &pages) override;
+    int filePageCount(const QString &path) override;
+    bool mayExport(const QString &path) override;
+    bool documentSplit(const QString &source, const QString &target, const QString &sourceSuffix,
+        const QString &pages) override;
+
+private:
+    int openFile(const QString &name, KWDocument **document);
+    int openExisting(const QString &name, const QString &path, KWDocument **document);
+    int openUrl(const QString &name, KWDocument **document);
+    KWDocument *newForBytes(const QString &fileName); // null for an unknown suffix
+    void keep(const QString &name, KWDocument *document);
+    IKWDocument *findOpen(const QString &name, int *result);
+    IKWDocument *finishOpening(
+        const char *operation, const QString &name, KWDocument *document, int code, int *result);
+
+    QMap<QString, IKWDocument *> m_documents; // by the name they were opened under
+    int m_newDocuments = 0;
+    KWHttpFile *m_awaited = nullptr; // while open() waits for it
+};
+
+#endif

@@ -1,0 +1,128 @@
+// The manager's operations from file to file. The engine opens the files itself; any thread may
+// call, but for mayExport.
+#include <QFileInfo>
+
+#include "base/KWLog.h"
+#include "base/KWProgress.h"
+#include "document/IKWDocument.h"
+#include "document/manager/KWDocManager.h"
+#include "document/model/KWEngine.h"
+
+static int takeStep(void *user, int done, int total)
+{
+    auto *progress = static_cast<KWProgress *>(user);
+    if (total > 0) { // else it only asks whether to go on
+        progress->total = total;
+        progress->done = done;
+    }
+    return progress->stopped;
+}
+
+void watchProgress(KWProgress *progress)
+{
+    kwEngine()->watch_progress(progress ? takeStep : nullptr, progress);
+}
+
+// Logs how an operation on two files ended.
+static bool finished(const char *name, const QString &source, const QString &target, kwpw_result result)
+{
+    const QString call = QStringLiteral("%1(%2,%3) ").arg(QLatin1String(name), source, target);
+    KW_DEBUG(
+        KWLogFileOperator, call + (result == KWPW_OK ? QStringLiteral("success") : QStringLiteral("fail")));
+    return result == KWPW_OK;
+}
+
+bool KWDocManager::convertToOfd(const QString &source, const QString &target, const QString &pages)
+{
+    return finished("convertToOfd", source, target,
+        kwEngine()->convert_to_ofd(
+            source.toUtf8().constData(), target.toUtf8().constData(), pages.toUtf8().constData()));
+}
+
+bool KWDocManager::checkDocument(const QString &path)
+{
+    return kwEngine()->check_document(path.toUtf8().constData()) == 0;
+}
+
+bool KWDocManager::OFD2PDF(
+    const QString &source, const QString &target, int embedFonts, const QString &pages, float dpi)
+{
+    return documentConvert(
+               source, target, QStringLiteral("ofd"), QStringLiteral("pdf"), embedFonts, pages, dpi)
+        == 0;
+}
+
+int KWDocManager::documentConvert(const QString &source, const QString &target, const QString &sourceSuffix,
+    const QString &targetSuffix, int embedFonts, const QString &pages, float dpi)
+{
+    const kwpw_result result = kwEngine()->document_convert_file(source.toUtf8().constData(),
+        target.toUtf8().constData(), sourceSuffix.toUtf8().constData(), targetSuffix.toUtf8().constData(),
+        embedFonts, pages.toUtf8().constData(), dpi);
+    if (finished("documentConvert", source, target, result))
+        return 0;
+    return result == KWPW_ENCRYPTED ? 2 : 1;
+}
+
+bool KWDocManager::docConvertFromMutilFile(
+    const QString &target, const QString &sourceKind, const QStringList &sources)
+{
+    QByteArray files; // each path with its zero byte
+    for (const QString &source : sources)
+        files += source.toUtf8() + '\0';
+    return finished("docConvertFromMutilFile", sources.join(QLatin1Char(';')), target,
+        kwEngine()->document_convert_files(target.toUtf8().constData(),
+            QFileInfo(target).suffix().toUtf8().constData(), sourceKind.toUtf8().constData(),
+            files.constData(), files.size()));
+}
+
+bool KWDocManager::combineOfd(
+    const QString &source, const QString &target, const QString &pages, int position)
+{
+    return finished("combineOfd", source, target,
+        kwEngine()->combine_ofd(
+            target.toUtf8().constData(), source.toUtf8().constData(), pages.toUtf8().constData(), position));
+}
+
+bool KWDocManager::converToGraySeal(const QString &source, const QString &target)
+{
+    return finished("converToGraySeal", source, target,
+        kwEngine()->convert_to_gray_seal(source.toUtf8().constData(), target.toUtf8().constData()));
+}
+
+bool KWDocManager::exportImageResources(const QString &path, const QString &folder, const QString &pages)
+{
+    return finished("exportImageResources", path, folder,
+        kwEngine()->export_page_images(
+            path.toUtf8().constData(), folder.toUtf8().constData(), "", pages.toUtf8().constData()));
+}
+
+int KWDocManager::filePageCount(const QString &path)
+{
+    kwpw_document *document = nullptr;
+    kwEngine()->open_document(path.toUtf8().constData(), &document, 0);
+    const bool isProtected = kwEngine()->document_encrypt_type(document) > 0;
+    const int count = isProtected ? 0 : qMax(0, kwEngine()->count_pages(document));
+    kwEngine()->close_document(document);
+    return count;
+}
+
+bool KWDocManager::mayExport(const QString &path)
+{
+    if (IKWDocument *open = documentIn(path, nullptr))
+        return open->getDocProperty(QStringLiteral("PermsExport")).toBool();
+    kwpw_document *document = nullptr;
+    const kwpw_result opened = kwEngine()->open_document(path.toUtf8().constData(), &document, 0);
+    // What is no such document, or is encrypted, is refused for that.
+    const bool forbidden = opened == KWPW_OK && kwEngine()->document_encrypt_type(document) <= 0
+        && kwEngine()->get_perm_export(document) == 0;
+    kwEngine()->close_document(document);
+    return !forbidden;
+}
+
+bool KWDocManager::documentSplit(
+    const QString &source, const QString &target, const QString &sourceSuffix, const QString &pages)
+{
+    return finished("documentSplit", source, target,
+        kwEngine()->split_document(source.toUtf8().constData(), target.toUtf8().constData(),
+            sourceSuffix.toUtf8().constData(), pages.toUtf8().constData()));
+}

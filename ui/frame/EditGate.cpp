@@ -1,0 +1,88 @@
+#include "ui/frame/EditGate.h"
+
+#include <cstring>
+
+#include <QPointer>
+
+#include "base/KWLog.h"
+#include "document/IKWDocAnnotManager.h"
+#include "document/IKWDocument.h"
+#include "ui/widgets/KWMessageBox.h"
+#include "ui/frame/IKWChildFrame.h"
+#include "ui/frame/IKWMainWindow.h"
+
+// So many signatures the user has agreed to lose; one that is added later is asked about again.
+static const char agreed[] = "signaturesGivenUp";
+
+EditGate *EditGate::instance()
+{
+    static EditGate gate;
+    return &gate;
+}
+
+static bool saveAsCopy(IKWMainWindow *window, const QPointer<IKWDocument> &document)
+{
+    const QString before = document->filePath();
+    IKWChildFrame *frame = window ? window->findChildFrame(before) : nullptr;
+    return frame && frame->saveFileAs(QString()) && document && document->filePath() != before;
+}
+
+// That such a change breaks.
+static int signaturesAt(IKWDocument *document, const char *permission)
+{
+    IKWDocAnnotManager *annots = !strcmp(permission, "PermsAnnot") ? document->annotManager() : nullptr;
+    return annots ? annots->signaturesOnAnnots() : document->signatureCount();
+}
+
+static bool grants(IKWDocument *document, const char *editing, const char *permission)
+{
+    emit EditGate::instance()->changeComes(document);
+    return document->getDocProperty(QString::fromLatin1(editing)).toBool()
+        && (!strcmp(permission, "PermsEdit")
+            || document->getDocProperty(QString::fromLatin1(permission)).toBool());
+}
+
+bool isPermitted(IKWDocument *document, const char *permission)
+{
+    const bool granted = grants(document, "PermsEditByHost", permission);
+    if (!granted)
+        KW_INFO(KWLogCommand,
+            QStringLiteral("refused: the document lacks %1").arg(QString::fromLatin1(permission)));
+    return granted;
+}
+
+bool mayEdit(IKWMainWindow *window, IKWDocument *document, const char *permission)
+{
+    const QPointer<IKWDocument> asked(document);
+    if (!document)
+        return false;
+    const QString title = QStringLiteral("提示");
+    if (!grants(document, "PermsEdit", permission)) {
+        KWMessageBox::tell(window, QStringLiteral("当前文档不允许编辑"));
+        return false;
+    }
+    const int signatures = signaturesAt(document, permission);
+    if (signatures <= document->property(agreed).toInt())
+        return true;
+    KWMessageBox question(window, title,
+        QStringLiteral(
+            "文档已签章，修改后签章失效。\n可以先另存一个副本，在副本中修改，原文件的签章不受影响。"),
+        KWMessageBox::Yes | KWMessageBox::No | KWMessageBox::Cancel, KWMessageBox::Warning);
+    question.setButtonText(KWMessageBox::Yes, QStringLiteral("另存副本"));
+    question.setButtonText(KWMessageBox::No, QStringLiteral("仍要修改"));
+    const int answer = question.exec();
+    if (!asked || !(answer == KWMessageBox::No || (answer == KWMessageBox::Yes && saveAsCopy(window, asked))))
+        return false;
+    document->setProperty(agreed, signatures);
+    return true;
+}
+
+bool takeForeignFile(IKWDocument *document)
+{
+    static const char told[] = "toldVersion";
+    const QByteArray version = document ? document->foreignFile() : QByteArray();
+    if (version.isEmpty() || version == document->property(told).toByteArray())
+        return false;
+    document->setProperty(told, version);
+    return true;
+}

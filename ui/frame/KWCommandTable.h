@@ -1,0 +1,101 @@
+// Commands by name: a row names what runs, and the arguments follow from its signature.
+//
+//     { "exportFile", command(this, &KWExportFeature::exportFile) },        a function of an object
+//     { "setViewRotate", command(frame(), &setRotation) },                  a function that takes it first
+//     { "FileSize", command([this] { return uint(file().size()); }) },
+//
+// A name may have several rows, one for each number of arguments.
+#ifndef UI_FRAME_KWCOMMANDTABLE_H
+#define UI_FRAME_KWCOMMANDTABLE_H
+
+#include <functional>
+#include <type_traits>
+#include <utility>
+
+#include <QMultiHash>
+#include <QVariant>
+
+struct KWCommand {
+    int count = -1; // of the arguments; -1: any, they are not looked at
+    std::function<QVariant(const QVariantList &)> run;
+};
+using KWCommandTable = QMultiHash<QString, KWCommand>;
+
+namespace commands {
+
+template <class T> T argument(const QVariant &value)
+{
+    if constexpr (std::is_same_v<T, QVariant>)
+        return value;
+    else
+        return value.value<T>(); // converts; a conversion that fails gives 0, false or an empty text
+}
+
+template <class T> QVariant answer(const T &value)
+{
+    if constexpr (std::is_pointer_v<T>)
+        return QVariant::fromValue(static_cast<void *>(value));
+    else
+        return QVariant::fromValue(value);
+}
+
+template <class Result, class... Args, class Function, std::size_t... Index>
+KWCommand make(Function function, std::index_sequence<Index...>)
+{
+    return { int(sizeof...(Args)), [function](const QVariantList &args) -> QVariant {
+                Q_UNUSED(args)
+                if constexpr (std::is_void_v<Result>) {
+                    function(argument<std::decay_t<Args>>(args[Index])...);
+                    return QVariant();
+                } else {
+                    return answer(function(argument<std::decay_t<Args>>(args[Index])...));
+                }
+            } };
+}
+
+template <class Function, class Result, class... Args>
+KWCommand ofLambda(Function function, Result (Function::*)(Args...) const)
+{
+    return make<Result, Args...>(function, std::index_sequence_for<Args...>());
+}
+
+} // namespace commands
+
+template <class Object, class Class, class Result, class... Args>
+KWCommand command(Object *object, Result (Class::*function)(Args...))
+{
+    return commands::make<Result, Args...>(
+        [object, function](const std::decay_t<Args> &...args) { return (object->*function)(args...); },
+        std::index_sequence_for<Args...>());
+}
+
+template <class Object, class First, class Result, class... Args>
+KWCommand command(Object *object, Result (*function)(First *, Args...))
+{
+    return commands::make<Result, Args...>(
+        [object, function](const std::decay_t<Args> &...args) { return function(object, args...); },
+        std::index_sequence_for<Args...>());
+}
+
+template <class Function> KWCommand command(Function function)
+{
+    return commands::ofLambda(function, &Function::operator());
+}
+
+template <class Function> KWCommand commandWithAny(Function function)
+{
+    KWCommand made = command(function);
+    made.count = -1;
+    return made;
+}
+
+// The rows of `with` take the place of all that have the same names.
+template <class Table> void replaceRows(Table &table, const Table &with)
+{
+    for (const QString &name : with.keys())
+        table.remove(name);
+    for (auto row = with.cbegin(); row != with.cend(); ++row)
+        table.insert(row.key(), row.value());
+}
+
+#endif

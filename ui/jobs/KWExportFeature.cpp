@@ -1,0 +1,155 @@
+#include "ui/jobs/KWExportFeature.h"
+
+#include <QFileInfo>
+#include <QImage>
+#include <QTemporaryDir>
+#include <QThread>
+
+#include "base/IKWGlobalManager.h"
+#include "base/KWFile.h"
+#include "document/IKWDocManager.h"
+#include "document/IKWDocTextManager.h"
+#include "document/IKWDocument.h"
+#include "ui/view/KWDocViewScene.h"
+#include "ui/view/KWDocViewText.h"
+#include "ui/frame/IKWMainWindow.h"
+
+namespace {
+
+class Job { // the window waits for it before it lets go of the document
+public:
+    Job(std::atomic<int> &count, KWProgress *progress)
+        : m_count(count)
+    {
+        ++m_count;
+        progress->stopped = false;
+        watchProgress(progress);
+    }
+    ~Job()
+    {
+        watchProgress(nullptr);
+        --m_count;
+    }
+
+private:
+    std::atomic<int> &m_count;
+};
+
+} // namespace
+
+KWCommandTable KWExportFeature::commands()
+{
+    return {
+        { "exportFile", command(this, &KWExportFeature::exportFile) },
+        { "exportImgResource", command(this, &KWExportFeature::exportImgResource) },
+        { "getExportStatus", command(this, &KWExportFeature::getExportStatus) },
+    };
+}
+
+void KWExportFeature::partsMade() { m_text = document()->textManager(); }
+
+void KWExportFeature::documentEnds()
+{
+    m_progress.stopped = true;
+    while (m_jobs > 0)
+        QThread::msleep(5);
+    m_text = nullptr;
+}
+
+void KWExportFeature::onCancelExport()
+{
+    m_progress.stopped = true;
+    m_status = ExportCancelled;
+}
+
+bool KWExportFeature::endExport(bool success)
+{
+    int running = ExportRuns; // a cancelled job stays cancelled
+    m_status.compare_exchange_strong(running, success ? ExportDone : ExportFailed);
+    return success;
+}
+
+// No message: callers may be on threads of their own.
+bool KWExportFeature::mayExport() const
+{
+    return document() && document()->getDocProperty(QStringLiteral("PermsExport")).toBool();
+}
+
+bool KWExportFeature::exportFile(const QString &path, int, int dpi, const QString &pages, int)
+{
+    const Job job(m_jobs, &m_progress);
+    const QString suffix = QFileInfo(path).suffix();
+    IKWDocument *document = this->document();
+    if (!mayExport() || suffix.isEmpty())
+        return false;
+    if (QThread::currentThread() == thread())
+        view()->finishAnnotDrawing();
+    static const QStringList pictures = { "png", "jpg", "bmp", "tif", "tiff" };
+    m_status = ExportRuns;
+    if (suffix == QLatin1String("pdf") || suffix == QLatin1String("ofd"))
+        return endExport(document->exportToFile(
+            path, pages == QLatin1String("all") ? QStringLiteral("1-%1").arg(document->pageCount()) : pages));
+    if (suffix == QLatin1String("txt"))
+        return endExport(exportText(path, document->parsePageDesc(pages)));
+    if (pictures.contains(suffix))
+        return endExport(exportPictures(path, document->parsePageDesc(pages), qMax(dpi, 72)));
+    return endExport(false);
+}
+
+bool KWExportFeature::exportText(const QString &path, const QVector<int> &pages)
+{
+    QString text;
+    for (int page : pages) {
+        if (m_progress.stopped)
+            return false;
+        const QString onPage = textOf(m_text->getText(page));
+        text += text.isEmpty() || onPage.isEmpty() ? onPage : QLatin1Char('\n') + onPage;
+    }
+    return !text.isEmpty() && replaceFile(path, text.toUtf8());
+}
+
+// Pictures are numbered in the order of the pages asked for, beside `path`.
+bool KWExportFeature::exportPictures(const QString &path, const QVector<int> &pages, int dpi)
+{
+    KWPrintPageParams params;
+    params.flags = PrintBody | PrintAnnotations | PrintSeals | PrintFormFields | PrintTemplates
+        | PrintUnrotated;
+    params.scale = float(dpi) / 96;
+    params.dpiX = params.dpiY = float(dpi);
+    const QFileInfo file(path);
+    int number = 0;
+    bool complete = !pages.isEmpty();
+    for (int page : pages) {
+        if (m_progress.stopped)
+            return false;
+        const QString name = QStringLiteral("%1/%2.%3")
+                                 .arg(file.path())
+                                 .arg(++number, 6, 10, QLatin1Char('0'))
+                                 .arg(file.suffix());
+        QImage picture = document()->printPage(page, params);
+        picture.setDotsPerMeterX(qRound(dpi / 0.0254));
+        picture.setDotsPerMeterY(qRound(dpi / 0.0254));
+        complete = picture.save(name) && complete;
+    }
+    return complete;
+}
+
+bool KWExportFeature::exportImgResource(const QString &folder, const QString &pages)
+{
+    const Job job(m_jobs, &m_progress);
+    IKWDocManager *documents = window()->globalManager()->docManager();
+    if (!mayExport() || pages.isEmpty() || !documents)
+        return false;
+    m_status = ExportRuns;
+    const QString all = QStringLiteral("1-%1").arg(document()->pageCount());
+    const QString wanted = pages == QLatin1String("all") ? all : pages;
+    if (!document()->isModified() && !document()->isTemporary()
+        && documents->exportImageResources(document()->localFilePath(), folder, wanted))
+        return endExport(true);
+    // What is open has been changed, or has no file that can be read without its password.
+    const QTemporaryDir own; // that nobody else can read
+    const QString copy = own.filePath(
+        document()->docType() == PdfDocument ? QStringLiteral("pages.pdf") : QStringLiteral("pages.ofd"));
+    return endExport(!m_progress.stopped && document()->exportToFile(copy, all)
+        && documents->exportImageResources(copy, folder, wanted));
+}

@@ -1,0 +1,47 @@
+// Export jobs. A dialog runs them on a thread of its own, asks for their state and may cancel them.
+#ifndef UI_JOBS_KWEXPORTFEATURE_H
+#define UI_JOBS_KWEXPORTFEATURE_H
+
+#include <atomic>
+
+#include "base/KWProgress.h"
+#include "ui/frame/KWFrameFeature.h"
+
+class IKWDocTextManager;
+
+enum ExportStatus { // hosts know the numbers
+    NoExport = -1,
+    ExportRuns = 0,
+    ExportDone = 1,
+    ExportCancelled = 2,
+    ExportFailed = 3,
+};
+
+class KW_EXPORT KWExportFeature : public KWFrameFeature {
+    Q_OBJECT
+public:
+    using KWFrameFeature::KWFrameFeature;
+
+    KWCommandTable commands() override;
+    void partsMade() override;
+    void documentEnds() override;
+
+    // Any thread.
+    bool exportFile(const QString &path, int unused1, int dpi, const QString &pages, int unused2);
+    bool exportImgResource(const QString &folder, const QString &pages);
+    int getExportStatus() { return m_status; }
+    void onCancelExport();
+
+private:
+    bool mayExport() const; // the document permits it
+    bool endExport(bool success);
+    bool exportText(const QString &path, const QVector<int> &pages);
+    bool exportPictures(const QString &path, const QVector<int> &pages, int dpi);
+
+    IKWDocTextManager *m_text = nullptr; // a job may not ask for it
+    std::atomic<int> m_status{ NoExport };
+    KWProgress m_progress;
+    std::atomic<int> m_jobs{ 0 };
+};
+
+#endif

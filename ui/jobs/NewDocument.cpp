@@ -1,0 +1,49 @@
+#include "ui/jobs/NewDocument.h"
+
+#include <QDir>
+
+#include "base/IKWGlobalManager.h"
+#include "base/IKWRecentFileManager.h"
+#include "document/IKWDocManager.h"
+#include "document/IKWDocument.h"
+#include "ui/widgets/KWMessageBox.h"
+#include "ui/frame/IKWAbstractFrame.h"
+#include "ui/frame/IKWFramesManager.h"
+#include "ui/frame/IKWMainWindow.h"
+#include "ui/jobs/KWNewBlankFileDlg.h"
+
+QString untitledName(IKWMainWindow *window, const QString &suffix)
+{
+    QString name = QStringLiteral("无标题.") + suffix;
+    for (int number = 1; window->findChildFrame(name); ++number)
+        name = QStringLiteral("无标题%1.%2").arg(number).arg(suffix);
+    return name;
+}
+
+QString draftFolder() { return QDir::tempPath() + QStringLiteral("/quorelreader-new-"); }
+
+bool newBlankDocument(IKWMainWindow *window, int kind)
+{
+    IKWDocManager *documents = window->globalManager()->docManager();
+    KWNewBlankFileDlg dialog(window, kind);
+    if (!documents || dialog.exec() != QDialog::Accepted)
+        return false;
+    const bool pdf = dialog.docKind() == 1;
+    IKWDocument *document = documents->newDocument(pdf ? PdfDocument : OfdDocument, dialog.pageSize());
+    if (!document) {
+        KWMessageBox::showMessage(window, QStringLiteral("错误"), QStringLiteral("创建文件失败!"),
+            KWMessageBox::Ok, KWMessageBox::Error);
+        return false;
+    }
+    const QString name = untitledName(window, pdf ? QStringLiteral("pdf") : QStringLiteral("ofd"));
+    document->setTemporaryName(name, QString());
+    for (const stFrameInfo &info : window->framesManager()->frames(window)) {
+        if (info.frame->createChildFrame(document, false)) {
+            window->globalManager()->recentFileManager()->removeRecentFile(name);
+            document->changeDocStatus(true);
+            return true;
+        }
+    }
+    documents->close(document);
+    return false;
+}

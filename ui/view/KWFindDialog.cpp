@@ -1,0 +1,111 @@
+#include "ui/view/KWFindDialog.h"
+
+#include <QCheckBox>
+#include <QGridLayout>
+#include <QLabel>
+#include <QLineEdit>
+#include <QPushButton>
+#include <QShortcut>
+
+#include "ui/widgets/DialogButtons.h"
+#include "ui/widgets/KWTools.h"
+#include "ui/frame/IKWChildFrame.h"
+#include "ui/frame/IKWMainWindow.h"
+
+KWFindDialog::KWFindDialog(IKWMainWindow *window)
+    : KWDialog(window)
+    , m_window(window)
+    , m_text(new QLineEdit)
+    , m_wholeWord(new QCheckBox(QStringLiteral("全字匹配")))
+    , m_caseSensitive(new QCheckBox(QStringLiteral("区分大小写")))
+    , m_message(newErrorLine())
+{
+    setWindowTitle(QStringLiteral("查找"));
+    auto *previous = new QPushButton(QStringLiteral("上一个"));
+    previous->setObjectName(QStringLiteral("previousBtn"));
+    previous->setAutoDefault(false);
+    auto *next = new QPushButton(QStringLiteral("下一个"));
+    next->setObjectName(QStringLiteral("nextBtn"));
+    next->setDefault(true); // Enter
+
+    auto *content = new QWidget;
+    auto *grid = new QGridLayout(content);
+    grid->setContentsMargins(dpiScaled(10), 0, dpiScaled(10), dpiScaled(4));
+    grid->setHorizontalSpacing(dpiScaled(10));
+    grid->setVerticalSpacing(dpiScaled(6));
+    grid->addWidget(m_text, 0, 0, 1, 4);
+    grid->addWidget(m_message, 1, 0, 1, 4);
+    grid->addWidget(m_wholeWord, 2, 0);
+    grid->addWidget(m_caseSensitive, 2, 1);
+    grid->addWidget(previous, 2, 2);
+    grid->addWidget(next, 2, 3);
+    setContentWidget(content);
+    setFixedSize(dpiScaled(380), dpiScaled(170));
+    connect(m_text, &QLineEdit::textChanged, m_message, &QLabel::clear);
+    for (const bool backward : { false, true }) {
+        auto *again = new QShortcut(backward ? Qt::SHIFT + Qt::Key_F3 : int(Qt::Key_F3), this);
+        connect(again, &QShortcut::activated, this, [this, backward] { find(backward); });
+    }
+    // Later: the tab is still there while its document closes.
+    connect(
+        window, &IKWMainWindow::OnClose, this,
+        [this] {
+            if (!m_window->currentChildFrame())
+                hide();
+        },
+        Qt::QueuedConnection);
+}
+
+KWFindDialog *KWFindDialog::of(IKWMainWindow *window)
+{
+    // Below a full-screen view it is the window's grandchild.
+    auto *made = window->findChild<KWFindDialog *>();
+    return made ? made : new KWFindDialog(window);
+}
+
+void KWFindDialog::showBeside(QWidget *pages)
+{
+    // A full-screen view would cover a dialog that belongs to the window below it.
+    QWidget *below = pages && pages->isWindow() ? pages : m_window;
+    if (parentWidget() != below)
+        setParent(below, windowFlags());
+    show();
+    if (pages && !m_placed) {
+        const int margin = dpiScaled(24); // beside the scroll bar
+        const QPoint corner = pages->mapToGlobal(QPoint(pages->width() - width() - margin, margin / 2));
+        move(corner);
+        m_placed = true;
+    }
+    activateWindow();
+}
+
+void KWFindDialog::showEvent(QShowEvent *event)
+{
+    KWDialog::showEvent(event);
+    m_text->setFocus();
+    m_text->selectAll();
+}
+
+void KWFindDialog::on_previousBtn_clicked() { find(true); }
+
+void KWFindDialog::on_nextBtn_clicked() { find(false); }
+
+bool KWFindDialog::find(bool backward)
+{
+    IKWChildFrame *frame = m_window->currentChildFrame();
+    if (!frame || m_text->text().isEmpty())
+        return false;
+    const int result = frame
+                           ->invoke(QStringLiteral("GoToText"),
+                               { m_text->text(), m_wholeWord->isChecked(), m_caseSensitive->isChecked(),
+                                   backward, false })
+                           .toInt();
+    if (result == 1)
+        m_message->setText(QStringLiteral("未找到要查找的内容"));
+    else if (result == 2)
+        m_message->setText(backward ? QStringLiteral("已到文档开头，再次查找将从末尾开始")
+                                    : QStringLiteral("已到文档末尾，再次查找将从头开始"));
+    else
+        m_message->clear();
+    return result == 0;
+}
