@@ -148,7 +148,7 @@ QVector<Line> linesOf(const stTextChars &selection)
 
 } // namespace
 
-void *KWDocAnnotManager::addHighLightAnnot(const stTextChars &selection, int markupKind)
+kwpw_annot *KWDocAnnotManager::addHighLightAnnot(const stTextChars &selection, int markupKind)
 {
     KW_DEBUG(KWLogAnnot, QStringLiteral("addHighLightAnnot() start"));
     if (!m_style)
@@ -157,9 +157,9 @@ void *KWDocAnnotManager::addHighLightAnnot(const stTextChars &selection, int mar
     QMap<int, QVector<KWTextLine>> pages;
     for (const Line &line : linesOf(selection))
         pages[line.first.page].append(line.whole());
-    void *first = nullptr;
+    kwpw_annot *first = nullptr;
     for (auto page = pages.begin(); page != pages.end(); ++page) {
-        void *annot = keep(
+        kwpw_annot *annot = keep(
             drawMarkup(page.key(), page.value(), markupKind), page.key(), markups[markupKind].announced);
         first = first ? first : annot;
         if (markupKind >= 4) // a revision keeps to one page

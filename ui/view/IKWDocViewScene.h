@@ -115,7 +115,7 @@ public:
     virtual const stSealData *sealRecord() = 0;               // null when none
     virtual void reloadPages(int page) = 0;                   // draws it anew; -1: all pages
     virtual void clearAnnotSelection() = 0;
-    virtual void selectAnnot(void *handle) = 0;
+    virtual void selectAnnot(kwpw_annot *handle) = 0;
     virtual void selectSignature(int index) = 0;
     virtual void unselectSignature() = 0;
     // clears; with select, then selects all of that enAnnotType
@@ -171,7 +171,7 @@ signals:
     void addLinkAnnot(
         const QVector<QPoint> &points, int page); // a link rectangle was drawn: ask for its target
     // Sign with this annotation as the stamp.
-    void startUseSign(int page, const QPoint &point, void *annotation, const stMakeSealData &seal);
+    void startUseSign(int page, const QPoint &point, kwpw_annot *annotation, const stMakeSealData &seal);
 };
 
 #endif

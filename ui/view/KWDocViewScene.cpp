@@ -132,7 +132,7 @@ void KWDocViewScene::setChapterStampData(const ChapterPlacement &stamp)
 }
 
 void KWDocViewScene::clearAnnotSelection() { m_annots->clearSelection(); }
-void KWDocViewScene::selectAnnot(void *handle) { m_annots->selectAnnot(handle); }
+void KWDocViewScene::selectAnnot(kwpw_annot *handle) { m_annots->selectAnnot(handle); }
 void KWDocViewScene::nextRevise() { m_revisions->step(1); }
 void KWDocViewScene::previousRevise() { m_revisions->step(-1); }
 

@@ -90,7 +90,7 @@ public:
     void setInsertImagePath(const QString &path) override;
     void signWithPlacedSeal() override;
     void clearAnnotSelection() override;
-    void selectAnnot(void *handle) override;
+    void selectAnnot(kwpw_annot *handle) override;
     void selectAnnotsByType(int annotType, bool select) override;
     void finishAnnotDrawing() override;
     void selectSignature(int index) override;
