@@ -13,7 +13,7 @@ struct kwpw_annot; // one that a page holds, as the engine knows it
 Q_DECLARE_OPAQUE_POINTER(kwpw_annot *)
 Q_DECLARE_METATYPE(kwpw_annot *)
 
-// As tool panels and signals number them; the engine has its own numbers.
+// As tool panels, signals and hosts number them; the engine has its own numbers.
 enum enAnnotType {
     AnnotPen = 0,
     AnnotRectangle = 1,
@@ -33,7 +33,7 @@ enum enAnnotType {
     AnnotSquiggly = 15,
     AnnotStrikeout = 16,
     AnnotLink = 17,
-    AnnotIncreaseSpace = 18, // 18 to 27 are the revision marks
+    AnnotIncreaseSpace = 18, // from here to AnnotMovedIn: marks for changes of the text
     AnnotReduceSpace = 19,
     AnnotMoveBack = 20,
     AnnotMoveForward = 21,
@@ -52,6 +52,14 @@ enum enAnnotType {
     AnnotNone = 34,      // none, or any other
 };
 Q_DECLARE_METATYPE(enAnnotType)
+
+inline bool isRevision(int annotType) { return annotType >= AnnotIncreaseSpace && annotType <= AnnotMovedIn; }
+// What is drawn on selected text; others have places of their own.
+inline bool marksText(int annotType)
+{
+    return (annotType >= AnnotHighlight && annotType <= AnnotStrikeout) || annotType == AnnotCorrection
+        || annotType == AnnotDeletion || annotType == AnnotReplacement || annotType == AnnotMovedOut;
+}
 
 struct stAnnotParam { // the tool panel's settings; new annotations take their style from it
     int type = 0;     // enAnnotType

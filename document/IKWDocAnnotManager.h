@@ -44,9 +44,8 @@ public:
     virtual bool addAnnotation(const QVector<QPoint> &points, int page) = 0;
     // the target of a moved-out text; false beside text
     virtual bool addMoveInRevise(kwpw_annot *markup, int x, int y, int page) = 0;
-    // markupKind: 0 highlight, 1 underline, 2 squiggly, 3 strike-out, 4 correction, 5 deletion, 6
-    // replacement, 7 moved out. The first annotation made, null when none.
-    virtual kwpw_annot *addHighLightAnnot(const stTextChars &selection, int markupKind) = 0;
+    // annotType: one that marksText(), any other highlights. The first annotation made, null when none.
+    virtual kwpw_annot *addHighLightAnnot(const stTextChars &selection, int annotType) = 0;
     virtual bool addMaskAnnot(int page, const QRectF &rect, int maskKind) = 0;
     // 0: all pages; leaves revisions, read-only and signed ones; 1 when any went
     virtual int deleteAnnots(int page) = 0;

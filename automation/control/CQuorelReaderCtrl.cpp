@@ -1,5 +1,6 @@
 #include "automation/control/CQuorelReaderCtrl.h"
 
+#include <QEvent>
 #include <QPainter>
 #include <QPointer>
 

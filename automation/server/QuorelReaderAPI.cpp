@@ -15,10 +15,10 @@
 #include "base/KWMethodCall.h"
 #include "base/Version.h"
 #include "reader/mainframe/KWMainFrameApi.h"
-#include "ui/widgets/KWBusyMark.h"
-#include "ui/widgets/KWMessageBox.h"
 #include "ui/frame/IKWMainWindow.h"
 #include "ui/frame/KWChildFrame.h"
+#include "ui/widgets/KWBusyMark.h"
+#include "ui/widgets/KWMessageBox.h"
 
 QuorelReaderAPI::QuorelReaderAPI()
 {

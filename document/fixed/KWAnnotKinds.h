@@ -2,20 +2,22 @@
 #ifndef DOCUMENT_FIXED_KWANNOTKINDS_H
 #define DOCUMENT_FIXED_KWANNOTKINDS_H
 
-#include <QString>
-
 #include "document/AnnotRecords.h"
+#include "engine/table/kwpw_ops.h"
 
 struct KWAnnotKind {
-    int engineKind;
+    enAnnotType made; // what windows ask for; AnnotNone: they cannot
+    kwpw_annot_kind engineKind;
     const char *name;
-    enAnnotType type;
+    enAnnotType type = made; // what windows are told of one that is there
 };
 
 const KWAnnotKind &kwAnnotKind(int engineKind); // an unknown one is another annotation
-int kwEngineKindOf(int annotType);              // -1 for one that no annotation has
+kwpw_annot_kind kwEngineKindOf(int annotType);  // KWPW_ANNOT_UNKNOWN for one that no annotation has
 
-inline bool isWatermark(int engineKind) { return engineKind >= 27 && engineKind <= 29; }
-inline bool isRevision(int engineKind) { return engineKind >= 36 && engineKind <= 45; }
+inline bool isWatermark(int engineKind)
+{
+    return engineKind >= KWPW_ANNOT_TEXT_WATERMARK && engineKind <= KWPW_ANNOT_TILED_WATERMARK;
+}
 
 #endif

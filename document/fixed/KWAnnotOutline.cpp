@@ -194,27 +194,27 @@ KWAnnotOutline kwRevisionOutline(int annotType, const QRectF &character)
     }
 }
 
-KWAnnotOutline kwMarkupOutline(int markupKind, const QRect &line, int lineWidth, bool lastLine)
+KWAnnotOutline kwMarkupOutline(int annotType, const QRect &line, int lineWidth, bool lastLine)
 {
     const double x0 = line.left(), y0 = line.top(), x1 = x0 + line.width(), y1 = y0 + line.height();
     const double middle = (y0 + y1) / 2;
-    switch (markupKind) {
-    case 1: {
+    switch (annotType) {
+    case AnnotUnderline: {
         const double under = y1 + 1 + lineWidth / 2;
         return polyline({ { x0, under }, { x1, under } });
     }
-    case 2:
-    case 7: { // a wave under the text
+    case AnnotSquiggly:
+    case AnnotMovedOut: { // a wave under the text
         QVector<QPointF> points = { { x0 + 2, y1 + 2 } };
         for (int k = 1; k <= line.width() / 5; ++k)
             points.append({ x0 + 5 * k + 2, k % 2 ? y1 : y1 + 5 });
         return polyline(points);
     }
-    case 3:
-    case 5:
-    case 6: {
+    case AnnotStrikeout:
+    case AnnotDeletion:
+    case AnnotReplacement: {
         KWAnnotOutline outline = polyline({ { x0, middle }, { x1, middle } });
-        if (markupKind == 6 && lastLine) { // where the new text goes
+        if (annotType == AnnotReplacement && lastLine) { // where the new text goes
             outline.move({ x1 - 10, y0 });
             outline.line({ x1 - 5, middle });
             outline.line({ x1 - 5, y1 });

@@ -33,7 +33,7 @@ struct KWTextLine {
     QSize size;
     QTransform toPage;
 };
-// A mark on the line that fills this place; lastLine: it ends there.
-KWAnnotOutline kwMarkupOutline(int markupKind, const QRect &line, int lineWidth, bool lastLine);
+// A mark on the line of text that fills this place; lastLine: it ends there.
+KWAnnotOutline kwMarkupOutline(int annotType, const QRect &line, int lineWidth, bool lastLine);
 
 #endif

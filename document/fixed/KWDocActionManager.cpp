@@ -8,9 +8,6 @@
 #include "document/fixed/KWFixedDocument.h"
 #include "document/model/KWExtractedFile.h"
 
-// The engine's types of actions.
-enum { Goto = 1, GotoA, Uri, Sound, Movie };
-
 static QRectF toRect(const int edges[4])
 {
     return QRectF(edges[0], edges[1], edges[2] - edges[0], edges[3] - edges[1]);
@@ -114,7 +111,7 @@ QList<stActionInfo> KWDocActionManager::readAll(kwpw_actions *actions, const QPo
     QList<stActionInfo> list;
     for (kwpw_actions *action = actions; action; action = engine->actions_next(action)) {
         const int type = engine->action_get_type(action);
-        if (type >= Goto && type <= Movie && (!point || contains(action, *point)))
+        if (type >= KWPW_ACTION_GOTO && type <= KWPW_ACTION_MOVIE && (!point || contains(action, *point)))
             list.append(read(action));
     }
     engine->document_release_actions(actions);
@@ -129,7 +126,7 @@ stActionInfo KWDocActionManager::read(kwpw_actions *action)
     const void *data = nullptr;
     int length = 0;
     switch (engine->action_get_type(action)) {
-    case Goto: {
+    case KWPW_ACTION_GOTO: {
         int page = 0, edges[4] = {};
         float zoom = 0;
         const char *bookmark = nullptr;
@@ -145,21 +142,21 @@ stActionInfo KWDocActionManager::read(kwpw_actions *action)
         info.zoom = zoom;
         break;
     }
-    case GotoA:
+    case KWPW_ACTION_GOTOA:
         readAttachment(action, &info);
         break;
-    case Uri:
+    case KWPW_ACTION_URI:
         if (engine->action_get_uri(action, &text, &base) != KWPW_OK)
             break;
         info.type = AddressAction;
         info.name = base ? QStringLiteral("%1/%2").arg(QString::fromUtf8(base), QString::fromUtf8(text))
                          : QString::fromUtf8(text);
         break;
-    case Sound:
+    case KWPW_ACTION_SOUND:
         if (engine->action_get_sound(action, &data, &length, nullptr, nullptr, nullptr, &text) == KWPW_OK)
             info.type = SoundAction;
         break;
-    case Movie:
+    case KWPW_ACTION_MOVIE:
         if (engine->action_get_movie(action, &data, &length, nullptr, &text) == KWPW_OK)
             info.type = MovieAction;
         break;

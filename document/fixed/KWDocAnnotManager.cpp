@@ -21,20 +21,20 @@ kwpw_page *KWDocAnnotManager::pageData(int page) { return m_document->d->getPage
 
 // ---- making one ----
 
-KWNewAnnot KWDocAnnotManager::create(int page, int engineKind, const QRectF &box)
+KWNewAnnot KWDocAnnotManager::create(int page, int annotType, const QRectF &box)
 {
     kwpw_page *data = pageData(page);
-    KWNewAnnot annot(data ? kwEngine()->page_create_annot(data, engineKind) : nullptr);
+    KWNewAnnot annot(data ? kwEngine()->page_create_annot(data, kwEngineKindOf(annotType)) : nullptr);
     if (annot && !kwSetAnnotRect(annot.get(), box))
         annot.reset();
     return annot;
 }
 
-KWNewAnnot KWDocAnnotManager::draw(int page, int engineKind, const KWAnnotOutline &outline)
+KWNewAnnot KWDocAnnotManager::draw(int page, int annotType, const KWAnnotOutline &outline)
 {
     if (outline.path.isEmpty())
         return nullptr;
-    KWNewAnnot annot = create(page, engineKind, outline.box());
+    KWNewAnnot annot = create(page, annotType, outline.box());
     if (annot && kwEngine()->annot_set_path(annot.get(), outline.path.constData()) != KWPW_OK)
         annot.reset();
     return annot;
@@ -106,7 +106,7 @@ bool KWDocAnnotManager::addAnnotation(const QVector<QPoint> &points, int page)
             written = annot && applyStyle(annot.get());
             break;
         default:
-            annot = draw(page, kwEngineKindOf(type), kwShapeOutline(type, points));
+            annot = draw(page, type, kwShapeOutline(type, points));
             written = annot && applyStyle(annot.get());
         }
         written = annot && written && sign(annot.get()) && kwEngine()->annot_notify(annot.get()) == KWPW_OK;
@@ -120,11 +120,10 @@ bool KWDocAnnotManager::addAnnotation(const QVector<QPoint> &points, int page)
 
 KWNewAnnot KWDocAnnotManager::drawMask(int page, const QRectF &rect, int maskKind)
 {
-    const int engineKind = kwEngineKindOf(maskKind);
     if (maskKind != AnnotPrintMask && maskKind != AnnotDisplayMask && maskKind != AnnotKeywordMask)
         return nullptr;
     const KWEngineColor white(Qt::white);
-    KWNewAnnot annot = create(page, engineKind, rect);
+    KWNewAnnot annot = create(page, maskKind, rect);
     if (!annot
         || kwEngine()->annot_set_rectangle_path(
                annot.get(), float(rect.left()), float(rect.top()), float(rect.right()), float(rect.bottom()))
@@ -157,7 +156,7 @@ bool KWDocAnnotManager::addWacom(const QString &path, const QRectF &rect, int pa
     outline.path = path.toUtf8();
     outline.points = rect;
     const KWEngineColor color(m_style->color);
-    KWNewAnnot annot = draw(page, kwEngineKindOf(AnnotTablet), outline);
+    KWNewAnnot annot = draw(page, AnnotTablet, outline);
     if (!annot || kwEngine()->annot_set_fill_color(annot.get(), color.parts, 3) != KWPW_OK
         || !applyStyle(annot.get()) || !sign(annot.get()) || !keep(std::move(annot), page, AnnotTablet))
         return false;
@@ -168,17 +167,17 @@ bool KWDocAnnotManager::addWacom(const QString &path, const QRectF &rect, int pa
 bool KWDocAnnotManager::addLinkAnnot(
     const QVector<QPoint> &points, int page, int linkKind, const QString &target, const QString &resource)
 {
-    enum { Goto = 1, GotoAttachment, Uri, Sound, Movie, Nothing = 7 };
-    static const int actions[] = { Goto, Uri, Sound, Movie, GotoAttachment };
-    const int click = 3;
+    static const kwpw_action_kind actions[] = { KWPW_ACTION_GOTO, KWPW_ACTION_URI, KWPW_ACTION_SOUND,
+        KWPW_ACTION_MOVIE, KWPW_ACTION_GOTOA };
     KW_DEBUG(KWLogAnnot, QStringLiteral("addLinkAnnot() start"));
     if (points.size() < 2 || !m_style || points.first() == points.last())
         return false;
-    const int action = linkKind >= 0 && linkKind < 5 ? actions[linkKind] : Nothing;
+    const int action = linkKind >= 0 && linkKind < 5 ? actions[linkKind] : KWPW_ACTION_MISSING;
     const QByteArray value = (linkKind >= 2 && linkKind <= 4 ? resource : target).toUtf8();
-    KWNewAnnot annot = create(
-        page, kwEngineKindOf(AnnotLink), QRectF(points.first(), points.last()).normalized());
-    if (!annot || kwEngine()->annot_set_link_action(annot.get(), action, click, value.constData()) != KWPW_OK
+    KWNewAnnot annot = create(page, AnnotLink, QRectF(points.first(), points.last()).normalized());
+    if (!annot
+        || kwEngine()->annot_set_link_action(annot.get(), action, KWPW_EVENT_CLICK, value.constData())
+            != KWPW_OK
         || !sign(annot.get()) || !keep(std::move(annot), page, AnnotLink))
         return false;
     KW_DEBUG(KWLogAnnot, QStringLiteral("addLinkAnnot() end"));

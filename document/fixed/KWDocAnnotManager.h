@@ -40,7 +40,7 @@ public:
     void removePrintArea(int index) override;
 
     // _Text
-    kwpw_annot *addHighLightAnnot(const stTextChars &selection, int markupKind) override;
+    kwpw_annot *addHighLightAnnot(const stTextChars &selection, int annotType) override;
 
     // _Stamps
     kwpw_annot *addChapterAnnot(QPoint topLeft, int page, const QPixmap &picture) override;
@@ -85,8 +85,8 @@ private:
 
     kwpw_page *pageData(int page);
     // Null when it cannot be made there.
-    KWNewAnnot create(int page, int engineKind, const QRectF &box);
-    KWNewAnnot draw(int page, int engineKind, const KWAnnotOutline &outline);
+    KWNewAnnot create(int page, int annotType, const QRectF &box);
+    KWNewAnnot draw(int page, int annotType, const KWAnnotOutline &outline);
     KWNewAnnot drawMask(int page, const QRectF &rect, int maskKind);
     bool sign(kwpw_annot *annot); // who made it, and when
     bool applyStyle(kwpw_annot *annot);
@@ -95,7 +95,7 @@ private:
 
     KWNewAnnot writeTextBox(int page, const QRectF &drawn);
     KWNewAnnot writeNoteBox(int page, const QVector<QPoint> &points);
-    KWNewAnnot drawMarkup(int page, const QVector<KWTextLine> &lines, int markupKind);
+    KWNewAnnot drawMarkup(int page, const QVector<KWTextLine> &lines, int annotType);
 
     KWNewAnnot stamp(int page, int annotType, const QPixmap &picture, const QRectF &place);
     KWNewAnnot drawRevision(int page, int annotType, QPoint point);

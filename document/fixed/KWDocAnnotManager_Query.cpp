@@ -45,12 +45,10 @@ QList<stAnnotProp> KWDocAnnotManager::loadAnnot(int page)
 
 QList<stAnnotProp> KWDocAnnotManager::listAnnots(int page)
 {
-    enum { Widget = 19, ForeignWatermark = 23, AddSeal = 25 };
     KWDocumentUse use(m_document->d); // their handles stay meanwhile
     QList<stAnnotProp> annots = use ? loadAnnot(page) : QList<stAnnotProp>();
     const auto isNone = [](const stAnnotProp &annot) {
-        const int kind = kwEngine()->annot_get_kind(annot.handle);
-        return kind == Widget || kind == ForeignWatermark || kind == AddSeal;
+        return kwEngine()->annot_get_kind(annot.handle) == KWPW_ANNOT_OTHER_WATERMARK;
     };
     annots.erase(std::remove_if(annots.begin(), annots.end(), isNone), annots.end());
     return annots;
@@ -166,7 +164,8 @@ int KWDocAnnotManager::deleteAnnots(int page)
     KW_DEBUG(KWLogAnnot, QStringLiteral("deleteAnnot() All start"));
     const int deleted = deleteWhere(page, [this](kwpw_annot *annot) {
         const int kind = kwEngine()->annot_get_kind(annot);
-        return !isWatermark(kind) && !isRevision(kind) && kwEngine()->annot_is_read_only(annot) != 1
+        return !isWatermark(kind) && !isRevision(kwAnnotKind(kind).type)
+            && kwEngine()->annot_is_read_only(annot) != 1
             && getAnnotParam(annot, QStringLiteral("SignRef")).isEmpty();
     });
     KW_DEBUG(KWLogAnnot, QStringLiteral("deleteAnnot() All end"));
@@ -176,8 +175,8 @@ int KWDocAnnotManager::deleteAnnots(int page)
 int KWDocAnnotManager::deleteRevise(int page)
 {
     KW_DEBUG(KWLogAnnot, QStringLiteral("deleteRevise() All start"));
-    const int deleted = deleteWhere(
-        page, [](kwpw_annot *annot) { return isRevision(kwEngine()->annot_get_kind(annot)); });
+    const int deleted = deleteWhere(page,
+        [](kwpw_annot *annot) { return isRevision(kwAnnotKind(kwEngine()->annot_get_kind(annot)).type); });
     KW_DEBUG(KWLogAnnot, QStringLiteral("deleteRevise() All end"));
     return deleted;
 }

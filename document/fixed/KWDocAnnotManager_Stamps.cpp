@@ -14,7 +14,7 @@
 KWNewAnnot KWDocAnnotManager::stamp(int page, int annotType, const QPixmap &picture, const QRectF &place)
 {
     const QByteArray png = kwPng(picture);
-    KWNewAnnot annot = create(page, kwEngineKindOf(annotType), place);
+    KWNewAnnot annot = create(page, annotType, place);
     if (!annot
         || kwEngine()->annot_set_image(
                annot.get(), png.constData(), png.size(), float(place.width()), float(place.height()))
@@ -58,11 +58,10 @@ bool KWDocAnnotManager::addPreSealAnnot(
 // In the middle of the page, in its own size.
 bool KWDocAnnotManager::addHandwritingImage(const QPixmap &image, const QRectF &, int page)
 {
-    const int pictureWatermark = 28;
     const QByteArray png = kwPng(image), creator = m_style ? m_style->creator.toUtf8() : QByteArray();
-    const kwpw_result result = kwEngine()->add_picture_watermark(m_document->d->handle(), pictureWatermark,
-        png.constData(), png.size(), image.width(), image.height(), 0, 0, 0, 1, 1, 0,
-        QByteArray::number(page).constData(), nullptr, creator.constData(), 1);
+    const kwpw_result result = kwEngine()->add_picture_watermark(m_document->d->handle(),
+        KWPW_ANNOT_PICTURE_WATERMARK, png.constData(), png.size(), image.width(), image.height(), 0, 0, 0, 1,
+        1, 0, QByteArray::number(page).constData(), nullptr, creator.constData(), 1);
     if (result == KWPW_NOT_PROVIDED) { // PDF documents have stamps for it
         QRect place(QPoint(), image.size());
         place.moveCenter(QRect(QPoint(), m_document->pageSize(page)).center());
@@ -84,7 +83,7 @@ KWNewAnnot KWDocAnnotManager::drawRevision(int page, int annotType, QPoint point
         KW_DEBUG(KWLogAnnot, QStringLiteral("%1: there is no text").arg(annotType));
         return nullptr;
     }
-    return draw(page, kwEngineKindOf(annotType), kwRevisionOutline(annotType, under.first().rect));
+    return draw(page, annotType, kwRevisionOutline(annotType, under.first().rect));
 }
 
 bool KWDocAnnotManager::addMoveInRevise(kwpw_annot *source, int x, int y, int page)

@@ -40,7 +40,7 @@ KWNewAnnot KWDocAnnotManager::writeTextBox(int page, const QRectF &drawn)
     const QRectF box(drawn.topLeft(), drawn.size().expandedTo({ 50, 50 }).expandedTo(text.size()));
     QColor frame = m_style->textcolor;
     frame.setAlpha(0);
-    KWNewAnnot annot = create(page, kwEngineKindOf(AnnotTextBox), box);
+    KWNewAnnot annot = create(page, AnnotTextBox, box);
     if (!annot || !keepsColor(annot.get()) || !text.write(annot.get(), box, box.topLeft())
         || !addPath(annot.get(), box, kwFrameOutline(box), KWEngineColor(frame)))
         return nullptr;
@@ -64,7 +64,7 @@ KWNewAnnot KWDocAnnotManager::writeNoteBox(int page, const QVector<QPoint> &p)
     leader.line(p[6]);
     leader.move(p[4]);
     leader.line(p[3]);
-    KWNewAnnot annot = create(page, kwEngineKindOf(AnnotNoteBox), box);
+    KWNewAnnot annot = create(page, AnnotNoteBox, box);
     const KWEngineColor red(Qt::red);
     if (!annot || !keepsColor(annot.get()) || !text.write(annot.get(), box, frame.topLeft())
         || !addPath(annot.get(), box, leader, red) || !addPath(annot.get(), box, kwFrameOutline(frame), red))
@@ -75,15 +75,6 @@ KWNewAnnot KWDocAnnotManager::writeNoteBox(int page, const QVector<QPoint> &p)
 // ---- marks on text ----
 
 namespace {
-
-struct Markup {
-    int engineKind;
-    enAnnotType announced;
-};
-
-const Markup markups[] = { { 8, AnnotHighlight }, { 9, AnnotUnderline }, { 10, AnnotSquiggly },
-    { 11, AnnotStrikeout }, { 40, AnnotCorrection }, { 41, AnnotDeletion }, { 43, AnnotReplacement },
-    { 44, AnnotMovedOut } };
 
 bool shareLine(const QRectF &a, const QRectF &b)
 {
@@ -148,21 +139,20 @@ QVector<Line> linesOf(const stTextChars &selection)
 
 } // namespace
 
-kwpw_annot *KWDocAnnotManager::addHighLightAnnot(const stTextChars &selection, int markupKind)
+kwpw_annot *KWDocAnnotManager::addHighLightAnnot(const stTextChars &selection, int annotType)
 {
     KW_DEBUG(KWLogAnnot, QStringLiteral("addHighLightAnnot() start"));
     if (!m_style)
         return nullptr;
-    markupKind = markupKind >= 0 && markupKind < 8 ? markupKind : 0;
+    annotType = marksText(annotType) ? annotType : AnnotHighlight;
     QMap<int, QVector<KWTextLine>> pages;
     for (const Line &line : linesOf(selection))
         pages[line.first.page].append(line.whole());
     kwpw_annot *first = nullptr;
     for (auto page = pages.begin(); page != pages.end(); ++page) {
-        kwpw_annot *annot = keep(
-            drawMarkup(page.key(), page.value(), markupKind), page.key(), markups[markupKind].announced);
+        kwpw_annot *annot = keep(drawMarkup(page.key(), page.value(), annotType), page.key(), annotType);
         first = first ? first : annot;
-        if (markupKind >= 4) // a revision keeps to one page
+        if (isRevision(annotType)) // it keeps to one page
             break;
     }
     if (first)
@@ -170,22 +160,23 @@ kwpw_annot *KWDocAnnotManager::addHighLightAnnot(const stTextChars &selection, i
     return first;
 }
 
-KWNewAnnot KWDocAnnotManager::drawMarkup(int page, const QVector<KWTextLine> &lines, int markupKind)
+KWNewAnnot KWDocAnnotManager::drawMarkup(int page, const QVector<KWTextLine> &lines, int annotType)
 {
     const kwpw_ops *engine = kwEngine();
     const int width = m_style->linewidth;
-    const bool filled = markupKind == 0 || markupKind == 4;
+    const bool filled = annotType == AnnotHighlight || annotType == AnnotCorrection;
     const KWEngineColor color(filled ? QColor(Qt::yellow) : QColor(m_style->color.rgb()));
+    const bool wave = annotType == AnnotSquiggly || annotType == AnnotMovedOut;
+    const int room = wave ? 2 * width + 5 : annotType == AnnotUnderline ? width + 1 : 0; // below the text
     QRectF box;
     for (const KWTextLine &line : lines) {
-        const int room = markupKind == 2 || markupKind == 7 ? 2 * width + 5 : markupKind == 1 ? width + 1 : 0;
         box |= line.toPage.mapRect(QRectF({}, line.size).adjusted(0, 0, 0, room));
     }
-    KWNewAnnot annot = create(page, markups[markupKind].engineKind, box);
+    KWNewAnnot annot = create(page, annotType, box);
     int object = annot ? kwAnnotObjects(annot.get()).value(0) : 0;
     for (int i = 0; annot && i < lines.size(); ++i) {
         const KWAnnotOutline outline = kwMarkupOutline(
-            markupKind, QRect({}, lines[i].size), width, i == lines.size() - 1)
+            annotType, QRect({}, lines[i].size), width, i == lines.size() - 1)
                                            .mapped(lines[i].toPage);
         if ((i && engine->annot_add_object(annot.get(), "PathObject", &object) != KWPW_OK)
             || !kwSetAnnotRect(annot.get(), box, object)

@@ -9,9 +9,6 @@
 
 namespace {
 
-// The engine's kinds of objects.
-enum { TextKind = 1, ImageKind, PathKind };
-
 using namespace ObjectProperty;
 
 QColor colorOf(const float *color, int count)
@@ -182,7 +179,7 @@ QVariant KWDocObjectManager::objectProperty(kwpw_object *object, int code)
     const kwpw_ops *engine = kwEngine();
     if (code == Type) {
         const int kind = object ? engine->object_kind(object) : 0;
-        return kind >= TextKind && kind <= PathKind ? kind - 1 : 3;
+        return kind >= KWPW_OBJECT_TEXT && kind <= KWPW_OBJECT_PATH ? kind - KWPW_OBJECT_TEXT : 3;
     }
     if (!object)
         return QVariant();
@@ -294,7 +291,7 @@ bool KWDocObjectManager::addImage(QPoint position, int page, const QString &imag
 {
     const QRectF place = placeOfImage(position, page, QSizeF(width, height));
     kwpw_object *object = place.isEmpty() ? nullptr
-                                          : kwEngine()->page_create_object(pageData(page), ImageKind);
+                                          : kwEngine()->page_create_object(pageData(page), KWPW_OBJECT_IMAGE);
     if (object && showImage(object, imagePath, place))
         return changed(KWPW_OK);
     if (object)
@@ -334,7 +331,7 @@ int KWDocObjectManager::addShape(const QVector<QPoint> &points, int page, int sh
         return -1;
 
     const kwpw_ops *engine = kwEngine();
-    kwpw_object *object = engine->page_create_object(pageData(page), PathKind);
+    kwpw_object *object = engine->page_create_object(pageData(page), KWPW_OBJECT_PATH);
     if (!object)
         return -1;
     const int margin = 11; // for the line's width

@@ -10,8 +10,6 @@
 #include "document/fixed/KWFixedDocument.h"
 #include "document/fixed/KWShownFaces.h"
 
-static const int textKind = 1; // of the engine
-
 static double emOf(const QFont &font) { return font.pointSizeF() * 96 / 72; } // px
 
 static QTransform turnedBy(const stTextObjectInfo &info)
@@ -52,7 +50,7 @@ static QRectF boundsOf(const stTextObjectInfo &info)
 
 bool KWDocObjectManager::addTextObject(const QVector<QPoint> &, int page, const QList<stTextObjectInfo> &)
 {
-    return kwEngine()->page_create_object(pageData(page), textKind) && changed(KWPW_OK);
+    return kwEngine()->page_create_object(pageData(page), KWPW_OBJECT_TEXT) && changed(KWPW_OK);
 }
 
 bool KWDocObjectManager::addText(int page, const stTextObjectInfo &info)
@@ -97,7 +95,7 @@ bool KWDocObjectManager::writeRun(int page, const stTextObjectInfo &info, bool k
     const kwpw_ops *engine = kwEngine();
     kwpw_object *source = info.objectId ? objectById(page, info.objectId) : nullptr;
     kwpw_object *object = source ? engine->object_copy(source)
-                                 : engine->page_create_object(pageData(page), textKind);
+                                 : engine->page_create_object(pageData(page), KWPW_OBJECT_TEXT);
     if (!object)
         return false;
     const QFont &font = info.font;

@@ -9,21 +9,18 @@
 
 static const QString checking = QStringLiteral("正在验证签章，请稍候");
 
-static const kwpw_result unknownFormat = 306;
-
 static int statusOf(kwpw_result result)
 {
-    const kwpw_result pagesChanged = 2, partChanged = 101, otherData = 311;
     switch (result) {
     case KWPW_OK:
         return SignatureValid;
     case KWPW_NO_SIGNED_VALUE:
     case KWPW_PARTLY_COVERED:
-    case unknownFormat:
+    case KWPW_UNKNOWN_FORMAT:
         return SignatureDoubtful;
-    case pagesChanged:
-    case partChanged:
-    case otherData:
+    case KWPW_PAGES_CHANGED:
+    case KWPW_PART_CHANGED:
+    case KWPW_OTHER_DATA:
         return SignedContentChanged;
     case KWPW_TRY_LATER:
         return NotVerified; // the document is still on its way
@@ -74,7 +71,7 @@ stSignVerifyInfo KWDocSignatureManager::checkNow(kwpw_sign *signature, const stO
     void *certificate = nullptr;
     int length = 0;
     // What nobody can check proves nobody's part in it.
-    if (result != unknownFormat
+    if (result != KWPW_UNKNOWN_FORMAT
         && engine->sign_get_cert(handle(), signature, &certificate, &length) == KWPW_OK)
         report.certData = takeBytes(certificate, length);
     report.docId = QString::fromUtf8(engine->get_doc_id(handle()));

@@ -1,11 +1,9 @@
 #include "document/fixed/KWDocWatermarkManager.h"
 
 #include "base/KWLog.h"
+#include "document/fixed/KWAnnotKinds.h"
 #include "document/fixed/KWFixedDocument.h"
 #include "document/KWPng.h"
-
-// The engine's kinds of watermark annotations.
-enum { ForeignWatermark = 23, TextWatermark = 27, PictureWatermark = 28, TiledWatermark = 29 };
 
 KWDocWatermarkManager::KWDocWatermarkManager(KWFixedDocument *document)
     : IKWDocWatermarkManager(document)
@@ -31,13 +29,15 @@ bool KWDocWatermarkManager::writeWatermark(const KWWatermarkParam &param)
     kwpw_result result = KWPW_BAD_ARGUMENT;
     if (param.type == PictureMark) {
         const QByteArray png = kwPng(param.image);
-        result = engine->add_picture_watermark(document, param.tiled ? TiledWatermark : PictureWatermark,
-            png.constData(), png.size(), param.image.width(), param.image.height(), param.alignment,
-            param.offsetX, param.offsetY, param.opacity, param.scale, param.rotation, pages.constData(),
-            nullptr, creator.constData(), !param.aboveContent);
+        result = engine->add_picture_watermark(document,
+            param.tiled ? KWPW_ANNOT_TILED_WATERMARK : KWPW_ANNOT_PICTURE_WATERMARK, png.constData(),
+            png.size(), param.image.width(), param.image.height(), param.alignment, param.offsetX,
+            param.offsetY, param.opacity, param.scale, param.rotation, pages.constData(), nullptr,
+            creator.constData(), !param.aboveContent);
     } else if (param.type == TextMark) {
         const QByteArray color = param.color.name(QColor::HexRgb).mid(1).toUpper().prepend("#FF").toUtf8();
-        result = engine->add_text_watermark(document, param.tiled ? TiledWatermark : TextWatermark,
+        result = engine->add_text_watermark(document,
+            param.tiled ? KWPW_ANNOT_TILED_WATERMARK : KWPW_ANNOT_TEXT_WATERMARK,
             param.text.toUtf8().constData(), param.fontName.toUtf8().constData(), param.fontSize,
             param.alignment, param.offsetX, param.offsetY, param.opacity, param.scale, param.rotation,
             color.constData(), pages.constData(), nullptr, creator.constData(), !param.aboveContent);
@@ -61,7 +61,7 @@ bool KWDocWatermarkManager::clearWatermark()
              annot = next) {
             next = engine->annot_next(annot);
             const int kind = engine->annot_get_kind(annot);
-            if ((kind == ForeignWatermark || (kind >= TextWatermark && kind <= TiledWatermark))
+            if ((kind == KWPW_ANNOT_OTHER_WATERMARK || isWatermark(kind))
                 && engine->page_delete_annot(annot) == KWPW_OK)
                 deleted = true;
         }

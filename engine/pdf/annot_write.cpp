@@ -112,11 +112,11 @@ int flagsOf(const ofd_annot *annot, int before)
     int flags = before
         & ~(PDF_ANNOT_IS_READ_ONLY | PDF_ANNOT_IS_HIDDEN | PDF_ANNOT_IS_PRINT | PDF_ANNOT_IS_NO_VIEW);
     flags |= annot->read_only ? PDF_ANNOT_IS_READ_ONLY : 0;
-    if (kind == ANNOT_PAPER_MASK)
+    if (kind == KWPW_ANNOT_PAPER_MASK)
         flags |= PDF_ANNOT_IS_PRINT | PDF_ANNOT_IS_NO_VIEW;
     else if (!annot->visible)
         flags |= PDF_ANNOT_IS_HIDDEN;
-    else if (annot->print && kind != ANNOT_SCREEN_MASK)
+    else if (annot->print && kind != KWPW_ANNOT_SCREEN_MASK)
         flags |= PDF_ANNOT_IS_PRINT;
     return flags;
 }
@@ -229,7 +229,7 @@ void writeLink(fz_context *ctx, pdf_page *page, ofd_annot *annot)
 
 void kw_pdf_write_annot(fz_context *ctx, pdf_page *page, ofd_annot *annot)
 {
-    if (ofd_annot_get_kind(annot) == ANNOT_LINK)
+    if (ofd_annot_get_kind(annot) == KWPW_ANNOT_LINK)
         return writeLink(ctx, page, annot);
     pdf_document *pdf = page->doc;
     const fz_matrix matrix = kw_pdf_to_document(ctx, page);

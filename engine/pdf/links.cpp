@@ -28,14 +28,14 @@ float zoomOf(const fz_link_dest &place)
 ofd_action *newAction(const fz_link *link, const fz_link_dest *place, int page)
 {
     ofd_action *action = new ofd_action;
-    action->event = EVENT_CLICK;
+    action->event = KWPW_EVENT_CLICK;
     action->area = link->rect;
     if (!place) {
-        action->kind = ACTION_URI;
+        action->kind = KWPW_ACTION_URI;
         action->uri = link->uri;
         return action;
     }
-    action->kind = ACTION_GOTO;
+    action->kind = KWPW_ACTION_GOTO;
     for (const auto &fit : fits)
         if (fit.type == place->type)
             action->dest.type = fit.name;
@@ -94,12 +94,13 @@ ofd_action *copyOf(fz_context *ctx, ofd_document *doc, const ofd_action &action,
 {
     ofd_action *copy = new ofd_action;
     copy->kind = action.kind;
-    copy->event = EVENT_CLICK;
+    copy->event = KWPW_EVENT_CLICK;
     copy->area = area;
     copy->uri = action.base + action.uri;
     copy->dest = placeOf(ctx, doc, action.dest);
     copy->dest.page_id = ofd_page_number_from_id(doc, copy->dest.page_id);
-    if (copy->kind == ACTION_GOTO ? copy->dest.page_id > 0 : copy->kind == ACTION_URI && !copy->uri.empty())
+    if (copy->kind == KWPW_ACTION_GOTO ? copy->dest.page_id > 0
+                                       : copy->kind == KWPW_ACTION_URI && !copy->uri.empty())
         return copy;
     delete copy;
     return nullptr;
@@ -155,7 +156,7 @@ void addLink(fz_context *ctx, pdf_document *pdf, pdf_obj *page, const ofd_action
         pdf_obj *border = pdf_dict_put_array(ctx, link, PDF_NAME(Border), 3); // none is drawn
         for (int i = 0; i < 3; ++i)
             pdf_array_push_int(ctx, border, 0);
-        if (action.kind == ACTION_GOTO) {
+        if (action.kind == KWPW_ACTION_GOTO) {
             kw_pdf_put_dest(ctx, pdf, link, linkDest(action.dest));
         } else {
             pdf_obj *address = pdf_dict_put_dict(ctx, link, PDF_NAME(A), 2);
@@ -181,7 +182,7 @@ void kw_pdf_add_links(fz_context *ctx, pdf_document *pdf, int page, const ofd_ac
 {
     pdf_obj *object = pdf_lookup_page_obj(ctx, pdf, page);
     for (const ofd_action *action = first; action; action = action->next) {
-        if (action->kind != ACTION_NONE && !fz_is_empty_rect(action->area))
+        if (action->kind != KWPW_ACTION_NONE && !fz_is_empty_rect(action->area))
             addLink(ctx, pdf, object, *action);
     }
 }

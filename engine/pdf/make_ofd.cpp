@@ -110,18 +110,18 @@ int kindOf(fz_context *ctx, pdf_annot *annot)
 {
     static const struct {
         enum pdf_annot_type type;
-        ofd_annot_kind kind;
-    } kinds[] = { { PDF_ANNOT_FREE_TEXT, ANNOT_FREE_TEXT }, { PDF_ANNOT_LINE, ANNOT_LINE },
-        { PDF_ANNOT_SQUARE, ANNOT_RECTANGLE }, { PDF_ANNOT_CIRCLE, ANNOT_ELLIPSE },
-        { PDF_ANNOT_POLYGON, ANNOT_POLYGON }, { PDF_ANNOT_POLY_LINE, ANNOT_POLY_LINE },
-        { PDF_ANNOT_HIGHLIGHT, ANNOT_HIGHLIGHT }, { PDF_ANNOT_UNDERLINE, ANNOT_UNDERLINE },
-        { PDF_ANNOT_SQUIGGLY, ANNOT_SQUIGGLY }, { PDF_ANNOT_STRIKE_OUT, ANNOT_STRIKE_OUT },
-        { PDF_ANNOT_INK, ANNOT_PENCIL } };
+        kwpw_annot_kind kind;
+    } kinds[] = { { PDF_ANNOT_FREE_TEXT, KWPW_ANNOT_FREE_TEXT }, { PDF_ANNOT_LINE, KWPW_ANNOT_LINE },
+        { PDF_ANNOT_SQUARE, KWPW_ANNOT_RECTANGLE }, { PDF_ANNOT_CIRCLE, KWPW_ANNOT_ELLIPSE },
+        { PDF_ANNOT_POLYGON, KWPW_ANNOT_POLYGON }, { PDF_ANNOT_POLY_LINE, KWPW_ANNOT_POLY_LINE },
+        { PDF_ANNOT_HIGHLIGHT, KWPW_ANNOT_HIGHLIGHT }, { PDF_ANNOT_UNDERLINE, KWPW_ANNOT_UNDERLINE },
+        { PDF_ANNOT_SQUIGGLY, KWPW_ANNOT_SQUIGGLY }, { PDF_ANNOT_STRIKE_OUT, KWPW_ANNOT_STRIKE_OUT },
+        { PDF_ANNOT_INK, KWPW_ANNOT_PENCIL } };
     const int type = pdf_annot_type(ctx, annot);
     for (const auto &row : kinds)
         if (row.type == type)
             return row.kind;
-    return ANNOT_STAMP;
+    return KWPW_ANNOT_STAMP;
 }
 
 // Annotations stay what they are; links are actions of the page.
@@ -206,9 +206,9 @@ void addLinks(fz_context *ctx, const Making &making, fz_page *page)
     {
         first = kw_link_actions(ctx, making.source, page);
         for (ofd_action *action = first; action; action = action->next) {
-            if (action->kind == ACTION_GOTO)
+            if (action->kind == KWPW_ACTION_GOTO)
                 action->dest.page_id = making.idOf(action->dest.page_id);
-            if (action->kind == ACTION_URI || action->dest.page_id)
+            if (action->kind == KWPW_ACTION_URI || action->dest.page_id)
                 ofd_add_page_action(ctx, making.writer, *action);
         }
     }

@@ -177,8 +177,8 @@ void addLinks(fz_context *ctx, kw_pdf_maker *maker, const std::vector<int> &page
     for (size_t i = 0; i < maker->links.size(); ++i) {
         for (ofd_action *action = maker->links[i]; action; action = action->next) {
             const auto found = std::find(pages.begin(), pages.end(), action->dest.page_id);
-            if (action->kind == ACTION_GOTO && found == pages.end())
-                action->kind = ACTION_NONE;
+            if (action->kind == KWPW_ACTION_GOTO && found == pages.end())
+                action->kind = KWPW_ACTION_NONE;
             action->dest.page_id = firstPage + int(found - pages.begin());
         }
         kw_pdf_add_links(ctx, maker->pdf, firstPage - 1 + int(i), maker->links[i]);

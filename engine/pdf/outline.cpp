@@ -21,8 +21,8 @@ void readAddress(fz_context *ctx, kwpw_outline *item)
     if (pdf_dict_get(ctx, item->object, PDF_NAME(Dest)) || !uri || !*uri)
         return;
     item->actions = new ofd_action;
-    item->actions->kind = ACTION_URI;
-    item->actions->event = EVENT_CLICK;
+    item->actions->kind = KWPW_ACTION_URI;
+    item->actions->event = KWPW_EVENT_CLICK;
     item->actions->uri = uri;
 }
 

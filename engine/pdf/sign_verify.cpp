@@ -1,6 +1,5 @@
 #include "engine/pdf/sign_verify.h"
 
-#include "crypto/digest.h"
 #include "crypto/pdf_value.h"
 #include "crypto/ses.h"
 #include "engine/ofd/sign/verify.h"
@@ -83,18 +82,11 @@ bool coversFile(fz_context *ctx, pdf_document *pdf, const kw_pdf_signature_value
         && isContents(fileBytes(ctx, pdf, range[1], range[2] - range[1]), value.contents);
 }
 
-const char *methodName(const kw_pdf_value_info &info)
+std::string methodName(const kw_pdf_value_info &info)
 {
-    static const struct {
-        const char *digest, *rsa, *sm2;
-    } names[] = { { "MD5", "MD5WithRSA", "MD5WithSM2" }, { "SHA1", "SHA1WithRSA", "SHA1WithSM2" },
-        { "SHA256", "SHA256WithRSA", "SHA256WithSM2" }, { "SHA384", "SHA384WithRSA", "SHA384WithSM2" },
-        { "SHA512", "SHA512WithRSA", "SHA512WithSM2" }, { "SM3", "SM3WithRSA", "SM3WithSM2" } };
-    const EVP_MD *method = digest_method(info.digest_method);
-    for (const auto &name : names)
-        if (method && EVP_MD_is_a(method, name.digest))
-            return info.sm2 ? name.sm2 : name.rsa;
-    return "unknow";
+    const algorithm *method = algorithm_find(info.digest_method);
+    return method && method->digest ? std::string(method->digest) + (info.sm2 ? "WithSM2" : "WithRSA")
+                                    : "unknow";
 }
 
 int checkAnew(
@@ -138,7 +130,7 @@ int checkValue(fz_context *ctx, pdf_document *pdf, kw_pdf_checked_values *checke
     return known->second.code;
 }
 
-// 0, PDF_CHANGED_SINCE, or PARTLY_COVERED when strangers have signed since, or in a way that is not
+// 0, KWPW_PAGES_CHANGED, or PARTLY_COVERED when strangers have signed since, or in a way that is not
 // understood here: what they show on the pages could be anything. -1 when it cannot be told.
 int changesSince(fz_context *ctx, pdf_document *pdf, const char *password, ofd_provider *provider,
     kw_pdf_checked_values *checked, int id, int64_t end, int *open_parts)
@@ -162,7 +154,7 @@ int changesSince(fz_context *ctx, pdf_document *pdf, const char *password, ofd_p
     };
     int code = -1;
     fz_var(code);
-    fz_try(ctx) code = kw_pdf_changed_since(ctx, pdf, password, id, end, judge) ? int(PDF_CHANGED_SINCE)
+    fz_try(ctx) code = kw_pdf_changed_since(ctx, pdf, password, id, end, judge) ? int(KWPW_PAGES_CHANGED)
         : strangers                                                             ? int(PARTLY_COVERED)
                                                                                 : 0;
     fz_catch(ctx) fz_warn(ctx, "cannot compare with the signed state: %s", fz_caught_message(ctx));

@@ -6,8 +6,6 @@
 
 #include <functional>
 
-enum { PDF_CHANGED_SINCE = 2 }; // further codes: crypto/ses.h
-
 // The values that were found good or wrong in a file: each signature asks for all that come after it.
 struct kw_pdf_checked_values;
 void kw_pdf_drop_checked_values(fz_context *ctx, kw_pdf_checked_values **values);

@@ -3,23 +3,12 @@
 #define ENGINE_RECORDS_ACTION_H
 
 #include "engine/fitz/mupdf.h"
+#include "engine/table/kwpw_ops.h"
 
 #include <string>
 #include <vector>
 
 struct ofd_page;
-
-enum ofd_action_kind {
-    ACTION_NONE = 0,
-    ACTION_GOTO = 1,
-    ACTION_GOTOA = 2,
-    ACTION_URI = 3,
-    ACTION_SOUND = 4,
-    ACTION_MOVIE = 5,
-    ACTION_VECTOR3D = 6,
-    ACTION_MISSING = 7, // no action at all
-};
-enum ofd_action_event { EVENT_OTHER = 0, EVENT_DO = 1, EVENT_PO = 2, EVENT_CLICK = 3 };
 
 // A place in the document: a page with its fit and a rectangle in device units, or the name of a bookmark.
 struct ofd_dest {
@@ -30,7 +19,7 @@ struct ofd_dest {
 };
 
 struct ofd_action {
-    int kind = ACTION_NONE, event = EVENT_OTHER;
+    int kind = KWPW_ACTION_NONE, event = KWPW_EVENT_OTHER;
     ofd_page *page = nullptr;      // that holds it; not kept
     fz_rect area = { 0, 0, 0, 0 }; // of the object, in device units
     std::vector<fz_rect> regions;  // parts of it that count; none: all of it

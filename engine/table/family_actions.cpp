@@ -91,13 +91,13 @@ kwpw_actions *kwpw_actions_next(kwpw_actions *actions)
 
 int kwpw_action_get_type(kwpw_actions *actions)
 {
-    return actions && actions->current ? actions->current->kind : int(ACTION_MISSING);
+    return actions && actions->current ? actions->current->kind : int(KWPW_ACTION_MISSING);
 }
 
 kwpw_result kwpw_action_get_goto(
     kwpw_actions *actions, const char **type, int *page, int rect[4], float *zoom, const char **bookmark)
 {
-    const ofd_action *action = current(actions, ACTION_GOTO);
+    const ofd_action *action = current(actions, KWPW_ACTION_GOTO);
     if (!action)
         return KWPW_BAD_ARGUMENT;
     const ofd_dest &dest = action->dest;
@@ -112,7 +112,7 @@ kwpw_result kwpw_action_get_goto(
 
 kwpw_result kwpw_action_get_uri(kwpw_actions *actions, const char **uri, const char **base)
 {
-    const ofd_action *action = current(actions, ACTION_URI);
+    const ofd_action *action = current(actions, KWPW_ACTION_URI);
     if (!action)
         return KWPW_BAD_ARGUMENT;
     give(uri, orNull(action->uri));
@@ -141,7 +141,7 @@ static kwpw_result giveMedia(
 kwpw_result kwpw_action_get_sound(kwpw_actions *actions, const void **data, int *length, int *volume,
     int *repeat, int *synchronous, const char **name)
 {
-    ofd_action *action = current(actions, ACTION_SOUND);
+    ofd_action *action = current(actions, KWPW_ACTION_SOUND);
     if (!action)
         return KWPW_BAD_ARGUMENT;
     give(volume, action->volume);
@@ -153,7 +153,7 @@ kwpw_result kwpw_action_get_sound(kwpw_actions *actions, const void **data, int 
 kwpw_result kwpw_action_get_movie(
     kwpw_actions *actions, const void **data, int *length, const char **play_operator, const char **name)
 {
-    ofd_action *action = current(actions, ACTION_MOVIE);
+    ofd_action *action = current(actions, KWPW_ACTION_MOVIE);
     if (!action)
         return KWPW_BAD_ARGUMENT;
     give(play_operator, orNull(action->play_operator));
@@ -163,7 +163,7 @@ kwpw_result kwpw_action_get_movie(
 kwpw_result kwpw_action_get_vector3d(
     kwpw_actions *actions, const void **data, int *length, const char **text, const char **name)
 {
-    ofd_action *action = current(actions, ACTION_VECTOR3D);
+    ofd_action *action = current(actions, KWPW_ACTION_VECTOR3D);
     if (!action)
         return KWPW_BAD_ARGUMENT;
     give<const char *>(text, nullptr);
@@ -172,7 +172,7 @@ kwpw_result kwpw_action_get_vector3d(
 
 kwpw_result kwpw_action_unzip_vector3d(kwpw_actions *actions, const char *folder, char name[260])
 {
-    ofd_action *action = current(actions, ACTION_VECTOR3D);
+    ofd_action *action = current(actions, KWPW_ACTION_VECTOR3D);
     if (!action || !folder)
         return KWPW_BAD_ARGUMENT;
     return ofd_unzip_vector3d(actions->doc->ctx, actions->doc->ofd, action, folder, name, 260) ? KWPW_OK
@@ -181,7 +181,7 @@ kwpw_result kwpw_action_unzip_vector3d(kwpw_actions *actions, const char *folder
 
 kwpw_result kwpw_action_get_gotoa(kwpw_actions *actions, int *attach_id, int *new_window)
 {
-    const ofd_action *action = current(actions, ACTION_GOTOA);
+    const ofd_action *action = current(actions, KWPW_ACTION_GOTOA);
     if (!action)
         return KWPW_BAD_ARGUMENT;
     give(attach_id, action->attach_id);

@@ -453,29 +453,30 @@ static int targetId(fz_context *ctx, ofd_document *doc, int action, const char *
 {
     const int number = fz_atoi(value);
     if (pdf_document *pdf = doc->handle->pdf)
-        return action == ACTION_GOTO && number <= pdf_count_pages(ctx, pdf) ? number : 0;
-    if (action == ACTION_GOTO)
+        return action == KWPW_ACTION_GOTO && number <= pdf_count_pages(ctx, pdf) ? number : 0;
+    if (action == KWPW_ACTION_GOTO)
         return number > 0 && size_t(number) <= doc->pages.size() ? doc->pages[size_t(number) - 1]->id : 0;
     return ofd_attachment_id(ctx, doc, number - 1);
 }
 
 static kwpw_result addAction(kwpw_annot *annot, int action, int event, const char *value, int id)
 {
-    if (!value && action >= ACTION_GOTO && action <= ACTION_MOVIE)
+    if (!value && action >= KWPW_ACTION_GOTO && action <= KWPW_ACTION_MOVIE)
         return KWPW_BAD_ARGUMENT;
     static const char *const events[] = { nullptr, "DO", "PO", "CLICK" };
     return edit(annot, "kwpw_annot_set_link_action", [&](fz_context *ctx, ofd_annot *record) {
-        if (record->page->doc->handle->pdf && action != ACTION_GOTO && action != ACTION_URI)
+        if (record->page->doc->handle->pdf && action != KWPW_ACTION_GOTO && action != KWPW_ACTION_URI)
             return int(OFD_ERROR_ARGUMENT);
         char number[16] = "";
-        if (action == ACTION_GOTO || action == ACTION_GOTOA) {
+        if (action == KWPW_ACTION_GOTO || action == KWPW_ACTION_GOTOA) {
             const int target = targetId(ctx, record->page->doc, action, value);
             if (target <= 0)
                 return int(OFD_ERROR_ARGUMENT);
             snprintf(number, sizeof number, "%d", target);
         }
         return ofd_annot_set_link(ctx, record, id, action,
-            event >= EVENT_DO && event <= EVENT_CLICK ? events[event] : nullptr, *number ? number : value);
+            event >= KWPW_EVENT_DO && event <= KWPW_EVENT_CLICK ? events[event] : nullptr,
+            *number ? number : value);
     });
 }
 

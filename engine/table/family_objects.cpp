@@ -78,7 +78,7 @@ kwpw_result setNumber(kwpw_object *object, const char *name, float value, const 
 
 kwpw_result setTextAttribute(kwpw_object *object, const char *name, const char *value, const char *operation)
 {
-    if (object && object->kind != OBJECT_TEXT)
+    if (object && object->kind != KWPW_OBJECT_TEXT)
         return OFD_ERROR_ARGUMENT;
     return setAttribute(object, name, value, operation);
 }
@@ -356,7 +356,7 @@ float kwpw_object_get_upright(kwpw_object *object)
     float degrees = 0;
     edit(object, __func__, [&](fz_context *ctx) {
         const char *id = fz_xml_att(object->element, "ResourceID");
-        fz_image *image = id && object->kind == OBJECT_IMAGE
+        fz_image *image = id && object->kind == KWPW_OBJECT_IMAGE
             ? ofd_load_image_res(ctx, object->page->doc, object->page, id)
             : nullptr;
         const int noted = image ? fz_image_orientation(ctx, image) : 0; // from 1: quarters to the left
@@ -434,7 +434,7 @@ kwpw_result kwpw_object_set_dash(kwpw_object *object, float offset, float dash, 
 {
     if (!object)
         return KWPW_BAD_ARGUMENT;
-    if (object->kind == OBJECT_TEXT || !(dash >= 0.0001f && gap >= 0.0001f))
+    if (object->kind == KWPW_OBJECT_TEXT || !(dash >= 0.0001f && gap >= 0.0001f))
         return OFD_ERROR_ARGUMENT;
     std::string pattern;
     ofd_append_number(&pattern, dash);
@@ -447,7 +447,7 @@ kwpw_result kwpw_object_set_dash(kwpw_object *object, float offset, float dash, 
 char *kwpw_object_get_dash(kwpw_object *object)
 {
     const char *pattern = object ? fz_xml_att(object->element, "DashPattern") : nullptr;
-    if (!pattern || object->kind == OBJECT_TEXT)
+    if (!pattern || object->kind == KWPW_OBJECT_TEXT)
         return nullptr;
     std::string text;
     ofd_append_number(&text, ofd_float_attribute(object->element, "DashOffset", 0));
@@ -468,7 +468,7 @@ kwpw_result kwpw_object_set_font(
 kwpw_font *kwpw_object_get_font(kwpw_object *object)
 {
     kwpw_font *font = nullptr;
-    if (object && object->kind == OBJECT_TEXT)
+    if (object && object->kind == KWPW_OBJECT_TEXT)
         edit(object, __func__, [&](fz_context *ctx) {
             font = ofd_load_font_res(
                 ctx, object->page->doc, object->page, fz_xml_att(object->element, "Font"));
@@ -480,7 +480,7 @@ kwpw_result kwpw_object_set_font_size(kwpw_object *object, float points)
 {
     if (!object || !(points > 0) || !std::isfinite(points))
         return KWPW_BAD_ARGUMENT;
-    if (object->kind != OBJECT_TEXT)
+    if (object->kind != KWPW_OBJECT_TEXT)
         return OFD_ERROR_ARGUMENT;
     const float scale = fz_matrix_expansion(ofd_parse_ctm(fz_xml_att(object->element, "CTM")));
     return setNumber(object, "Size", points * 25.4f / 72 / (scale > 0 ? scale : 1), __func__);
@@ -488,7 +488,7 @@ kwpw_result kwpw_object_set_font_size(kwpw_object *object, float points)
 
 float kwpw_object_get_font_size(kwpw_object *object)
 {
-    if (!object || object->kind != OBJECT_TEXT)
+    if (!object || object->kind != KWPW_OBJECT_TEXT)
         return 0;
     const float scale = fz_matrix_expansion(ofd_parse_ctm(fz_xml_att(object->element, "CTM")));
     return ofd_float_attribute(object->element, "Size", 0) * scale * 72 / 25.4f;
@@ -509,7 +509,7 @@ static bool isBoldByLine(fz_context *ctx, const kwpw_object *object)
 {
     const ofd_object_color fill = ofd_object_get_color(ctx, object, false),
                            line = ofd_object_get_color(ctx, object, true);
-    return object->kind == OBJECT_TEXT && fill.used && line.used
+    return object->kind == KWPW_OBJECT_TEXT && fill.used && line.used
         && std::equal(fill.value, fill.value + 3, line.value);
 }
 
@@ -628,7 +628,7 @@ kwpw_object *kwpw_object_add_path(kwpw_object *object, const char *path)
 
 kwpw_result kwpw_path_finish(kwpw_object *path)
 {
-    if (!path || path->kind != OBJECT_CLIP)
+    if (!path || path->kind != KWPW_OBJECT_CLIP)
         return KWPW_BAD_ARGUMENT;
     delete path;
     return KWPW_OK;

@@ -67,7 +67,8 @@ bool hasMasks(const print_job *job)
 {
     for (const ofd_annot *annot : reinterpret_cast<ofd_page *>(job->page)->annots) {
         const int kind = ofd_annot_get_kind(annot);
-        if (kind == ANNOT_PAPER_MASK || kind == ANNOT_SCREEN_MASK || kind == ANNOT_RECTANGLE_DS)
+        if (kind == KWPW_ANNOT_PAPER_MASK || kind == KWPW_ANNOT_SCREEN_MASK
+            || kind == KWPW_ANNOT_RECTANGLE_DS)
             return true;
     }
     return false;

@@ -81,7 +81,7 @@ kwpw_result kwpw_add_text_watermark(kwpw_document *doc, int kind, const char *te
         return KWPW_BAD_ARGUMENT;
     ofd_watermark mark;
     place(doc, &mark, position, x, y, opacity, scale, rotation, spacing, creator);
-    mark.tiled = kind == ANNOT_TILED_WATERMARK;
+    mark.tiled = kind == KWPW_ANNOT_TILED_WATERMARK;
     mark.multiply = under_content != 0;
     mark.text = text;
     mark.font = font && *font ? font : "宋体";
@@ -120,7 +120,7 @@ kwpw_result kwpw_add_picture_watermark(kwpw_document *doc, int kind, const void 
         return KWPW_BAD_ARGUMENT;
     ofd_watermark mark;
     place(doc, &mark, position, x, y, opacity, scale, rotation, spacing, creator);
-    mark.tiled = kind == ANNOT_TILED_WATERMARK;
+    mark.tiled = kind == KWPW_ANNOT_TILED_WATERMARK;
     mark.multiply = under_content != 0;
     int id = 0;
     return addPicture(doc, &mark, data, length, width, height, pages, &id);

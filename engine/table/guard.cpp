@@ -24,7 +24,7 @@ kwpw_result kwpw_answer(const kwpw_document *doc, int code)
         return KWPW_SIGN_FAILED;
     case NO_SIGNED_VALUE:
         return KWPW_NO_SIGNED_VALUE;
-    case 202:
+    case PARTLY_COVERED:
         return KWPW_PARTLY_COVERED;
     default:
         return code;

@@ -75,6 +75,86 @@ enum kwpw_open_parts {
     KWPW_OPEN_LATER_STATE = 4, // a PDF file was written again since; the pages show the same
 };
 
+// What else verify_signature answers; every other number says that the signature is bad.
+enum kwpw_verdict {
+    KWPW_PAGES_CHANGED = 2, // of a PDF document, since it was signed
+    KWPW_PART_CHANGED = 101,
+    KWPW_UNKNOWN_FORMAT = 306, // nobody here can check it
+    KWPW_OTHER_DATA = 311,     // it belongs to another document
+};
+
+// Of annot_get_kind and page_create_annot.
+enum kwpw_annot_kind {
+    KWPW_ANNOT_UNKNOWN = -1,
+    KWPW_ANNOT_LINK = 1,
+    KWPW_ANNOT_FREE_TEXT = 2,
+    KWPW_ANNOT_LINE = 3,
+    KWPW_ANNOT_RECTANGLE = 4,
+    KWPW_ANNOT_ELLIPSE = 5,
+    KWPW_ANNOT_POLYGON = 6,
+    KWPW_ANNOT_POLY_LINE = 7,
+    KWPW_ANNOT_HIGHLIGHT = 8,
+    KWPW_ANNOT_UNDERLINE = 9,
+    KWPW_ANNOT_SQUIGGLY = 10,
+    KWPW_ANNOT_STRIKE_OUT = 11,
+    KWPW_ANNOT_STAMP = 12,
+    KWPW_ANNOT_PENCIL = 14,
+    KWPW_ANNOT_OTHER_WATERMARK = 23, // of a kind that no other name fits
+    KWPW_ANNOT_TEXT_WATERMARK = 27,
+    KWPW_ANNOT_PICTURE_WATERMARK = 28,
+    KWPW_ANNOT_TILED_WATERMARK = 29,
+    KWPW_ANNOT_ARROW = 30,
+    KWPW_ANNOT_NOTE_BOX = 31,
+    KWPW_ANNOT_TABLET = 32,
+    KWPW_ANNOT_PAPER_MASK = 33, // a mask that shows on paper only
+    KWPW_ANNOT_SCREEN_MASK = 34,
+    KWPW_ANNOT_CLOUD = 35,
+    KWPW_ANNOT_INCREASE_SPACE = 36,
+    KWPW_ANNOT_REDUCE_SPACE = 37,
+    KWPW_ANNOT_MOVE_BACK = 38,
+    KWPW_ANNOT_MOVE_FORWARD = 39,
+    KWPW_ANNOT_ADD_REVISION = 40,
+    KWPW_ANNOT_DELETE_REVISION = 41,
+    KWPW_ANNOT_INSERT_LINE = 42,
+    KWPW_ANNOT_REPLACE = 43,
+    KWPW_ANNOT_MOVED_OUT = 44,
+    KWPW_ANNOT_MOVED_IN = 45,
+    KWPW_ANNOT_CHAPTER = 46,
+    KWPW_ANNOT_PRE_SEAL = 47,
+    KWPW_ANNOT_AFFIX = 48,
+    KWPW_ANNOT_RECTANGLE_DS = 49,
+    KWPW_ANNOT_PICTURE_DS = 50,
+};
+
+// Of action_get_type and annot_set_link_action.
+enum kwpw_action_kind {
+    KWPW_ACTION_NONE = 0,
+    KWPW_ACTION_GOTO = 1,
+    KWPW_ACTION_GOTOA = 2,
+    KWPW_ACTION_URI = 3,
+    KWPW_ACTION_SOUND = 4,
+    KWPW_ACTION_MOVIE = 5,
+    KWPW_ACTION_VECTOR3D = 6,
+    KWPW_ACTION_MISSING = 7, // no action at all
+};
+enum kwpw_action_event { // what makes it happen: something else, opening the document or the page, a click
+    KWPW_EVENT_OTHER = 0,
+    KWPW_EVENT_DO = 1,
+    KWPW_EVENT_PO = 2,
+    KWPW_EVENT_CLICK = 3,
+};
+
+// Of object_kind.
+enum kwpw_object_kind {
+    KWPW_OBJECT_TEXT = 1,
+    KWPW_OBJECT_IMAGE = 2,
+    KWPW_OBJECT_PATH = 3,
+    KWPW_OBJECT_CLIP = 4, // the path of a clip area; in no block
+    KWPW_OBJECT_VIDEO = 5,
+    KWPW_OBJECT_AUDIO = 6,
+    KWPW_OBJECT_3D = 7,
+};
+
 typedef void (*kwpw_log_fn)(const char *format, ...);
 // One XML entry of a package; root is its root element's name when that is an OFD one, else null.
 // An answer above 0 means that the entry fails.

@@ -10,9 +10,9 @@
 #include "base/KWSingleInstance.h"
 #include "reader/launcher/MessageHandler.h"
 #include "reader/mainframe/KWMainFrameApi.h"
+#include "ui/frame/IKWMainWindow.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
-#include "ui/frame/IKWMainWindow.h"
 
 // The other instance has another current folder.
 static QString message(const QString &argument)

@@ -15,12 +15,12 @@
 #include "base/KWText.h"
 #include "document/DocumentRecords.h"
 #include "reader/mainframe/RecentFileDelegate.h"
-#include "ui/widgets/KWMessageBox.h"
-#include "ui/widgets/KWTools.h"
 #include "ui/frame/IKWAbstractFrame.h"
 #include "ui/frame/IKWFramesManager.h"
 #include "ui/frame/IKWMainWindow.h"
 #include "ui/jobs/NewDocument.h"
+#include "ui/widgets/KWMessageBox.h"
+#include "ui/widgets/KWTools.h"
 
 static QLabel *newLabel(const QString &text, int pixels, const QColor &color, int weight = QFont::Normal)
 {

@@ -16,12 +16,12 @@
 #include "document/IKWDocument.h"
 #include "reader/mainframe/KWGlobalManager.h"
 #include "reader/mainframe/KWSetting.h"
+#include "ui/frame/IKWChildFrame.h"
 #include "ui/print/KWAbstractPrintDialog.h"
 #include "ui/print/KWPrintFeature.h"
 #include "ui/print/KWPrintSet.h"
 #include "ui/widgets/KWNavigationBar.h"
 #include "ui/widgets/KWTitleBar.h"
-#include "ui/frame/IKWChildFrame.h"
 
 static QString compositeSetting(const QString &name)
 {

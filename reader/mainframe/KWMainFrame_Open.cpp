@@ -12,14 +12,14 @@
 #include "document/IKWDocument.h"
 #include "reader/mainframe/DownloadDialog.h"
 #include "reader/mainframe/KWGlobalManager.h"
-#include "ui/signing/OpenProtection.h"
-#include "ui/widgets/KWMessageBox.h"
-#include "ui/widgets/KWNavigationBar.h"
-#include "ui/widgets/KWTools.h"
 #include "ui/frame/EditGate.h"
 #include "ui/frame/IKWAbstractFrame.h"
 #include "ui/frame/IKWFixedChildFrame.h"
 #include "ui/frame/IKWFramesManager.h"
+#include "ui/signing/OpenProtection.h"
+#include "ui/widgets/KWMessageBox.h"
+#include "ui/widgets/KWNavigationBar.h"
+#include "ui/widgets/KWTools.h"
 
 static const int MaxPages = 10; // the home page is one
 static const QString openFailed = QStringLiteral("文件打开失败");
@@ -195,10 +195,11 @@ void KWMainFrame::reload(IKWChildFrame *frame, IKWDocument *document)
         return;
     }
     auto *before = qobject_cast<IKWFixedChildFrame *>(frame);
-    const QString place = before ? before->getOpeParam() : QString();
+    const QString place = before ? before->invoke(QStringLiteral("getOpeParam"), {}).toString() : QString();
     document->changeDocStatus(false);
     if (!tabs()->removeItem(tabOf(frame)) || !openFile(name))
         return;
     if (auto *after = qobject_cast<IKWFixedChildFrame *>(currentChildFrame()))
-        connect(after, &IKWChildFrame::OnOpen, after, [after, place] { after->setOpeParam(place); });
+        connect(after, &IKWChildFrame::OnOpen, after,
+            [after, place] { after->invoke(QStringLiteral("setOpeParam"), { place }); });
 }

@@ -2,6 +2,7 @@
 #include <QApplication>
 #include <QFile>
 #include <QLabel>
+#include <QMetaMethod>
 #include <QTemporaryDir>
 #include <QTimer>
 #include <gtest/gtest.h>
@@ -9,10 +10,10 @@
 #include "automation/server/QuorelReaderAPI.h"
 #include "automation/server/ReaderMethods.h"
 #include "tests/document/sample_files.h"
-#include "ui/widgets/KWBusyMark.h"
-#include "ui/widgets/KWMessageBox.h"
 #include "ui/frame/IKWChildFrame.h"
 #include "ui/frame/IKWMainWindow.h"
+#include "ui/widgets/KWBusyMark.h"
+#include "ui/widgets/KWMessageBox.h"
 
 class Methods : public testing::Test {
 protected:

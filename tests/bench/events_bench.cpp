@@ -19,16 +19,16 @@
 #include "reader/mainframe/KWMainFrameApi.h"
 #include "tests/bench/event_watch.h"
 #include "tests/bench/hard_documents.h"
+#include "ui/frame/IKWMainWindow.h"
 #include "ui/pages/KWPageEditFeature.h"
 #include "ui/pages/PageEditScene.h"
 #include "ui/panel/KWNaviPanel.h"
+#include "ui/panel/KWPropertiesFeature.h"
 #include "ui/view/KWDocViewScene.h"
 #include "ui/view/PageByPage.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTinyTabWidget.h"
-#include "ui/frame/IKWMainWindow.h"
 #include "ui/window/KWFixedChildFrame.h"
-#include "ui/panel/KWPropertiesFeature.h"
 
 namespace {
 
@@ -230,11 +230,18 @@ private:
         m_frame->setTool(HandTool, 0);
         escapeSoon();
         act(
-            "search", [&] { m_frame->GoToText("nowhere", false, false, false, false); }, 50);
+            "search",
+            [&] {
+                m_frame->invoke("GoToText", { "nowhere", false, false, false, false });
+            },
+            50);
         escapeSoon();
         act(
             "find",
-            [&] { m_frame->GoToText(m_name.endsWith("pdf") ? "fox" : "永和", false, false, false, false); },
+            [&] {
+                m_frame->invoke(
+                    "GoToText", { m_name.endsWith("pdf") ? "fox" : "永和", false, false, false, false });
+            },
             300);
     }
 
@@ -243,7 +250,7 @@ private:
         static const char *const names[] = { "outline", "thumbnails", "bookmarks", "tags", "annotations",
             "layers", "signatures", "documents", "revisions", "attachments" };
         act(
-            "panel opens", [&] { m_frame->showNaviPanel(true); }, 300);
+            "panel opens", [&] { m_frame->invoke("showNaviPanel", { true }); }, 300);
         for (int i = 0; i < 10; ++i) {
             act(
                 names[i], [&] { m_frame->naviPanel()->setCurrentIndex(i); }, 500);
@@ -266,7 +273,7 @@ private:
             });
         }
         act(
-            "panel closes", [&] { m_frame->showNaviPanel(false); }, 300);
+            "panel closes", [&] { m_frame->invoke("showNaviPanel", { false }); }, 300);
     }
 
     void edit()
@@ -299,7 +306,11 @@ private:
                 "back to the pages", [&] { m_frame->invoke("selectRibbinPage", { "tab_start" }); }, 500);
         }
         act(
-            "note", [&] { m_frame->addTextAnnot(1, "x", "宋体", "12", 50, 50, "#ff0000"); }, 300);
+            "note",
+            [&] {
+                m_frame->invoke("addTextAnnot", { 1, "x", "宋体", "12", 50, 50, "#ff0000" });
+            },
+            300);
         act(
             "save", [&] { m_frame->save(); }, 300);
     }

@@ -16,6 +16,7 @@
 #include "document/IKWDocument.h"
 #include "tests/document/sample_files.h"
 #include "ui/view/KWDocViewScene.h"
+#include "ui/window/SharedLayers.h"
 
 namespace {
 
@@ -94,6 +95,7 @@ int main(int argc, char **argv)
     if (!document)
         return 1;
     KWDocViewScene view(nullptr, nullptr);
+    addSharedLayers(&view);
     view.resize(1280, 900);
     view.setDocument(document);
     view.setZoomMode(1);

@@ -157,18 +157,20 @@ TEST_P(Annotations, MarkTheLinesOfAText)
     stTextChars selection = document->textManager()->getText(1);
     selection += document->textManager()->getText(2);
     const QRectF line = selection.first().rect;
-    for (int kind = 0; kind < 8; ++kind) {
+    for (int kind = AnnotHighlight; kind <= AnnotMovedOut; ++kind) {
+        if (!marksText(kind))
+            continue;
         auto *mark = annots->addHighLightAnnot(selection, kind);
         ASSERT_TRUE(mark) << kind;
         EXPECT_EQ(annots->loadAnnot(1).size(), 1);
-        EXPECT_EQ(annots->loadAnnot(2).size(), kind < 4 ? 1 : 0) << "revisions keep to one page";
+        EXPECT_EQ(annots->loadAnnot(2).size(), isRevision(kind) ? 0 : 1) << "revisions keep to one page";
         const QRectF rect = annots->loadAnnot(1).first().rect;
         EXPECT_GT(rect.height(), line.height() * 1.5) << kind << ": both lines";
         EXPECT_LT(rect.width(), 300);
         EXPECT_TRUE(annots->deleteAnnot(mark));
         annots->deleteAnnots(2);
     }
-    annots->addHighLightAnnot(selection, 0);
+    annots->addHighLightAnnot(selection, AnnotHighlight);
     EXPECT_EQ(pixel(int(line.left()) + 1, int(line.top()) + 1), 0xffffff00);
     EXPECT_LT(inked(line), 1.01);
 }
@@ -186,7 +188,7 @@ TEST_P(Annotations, MarkTextThatRunsDownThePage)
     end.page = 2;
     line.append(end);
     style.linewidth = 2;
-    ASSERT_TRUE(annots->addHighLightAnnot(line, 1));
+    ASSERT_TRUE(annots->addHighLightAnnot(line, AnnotUnderline));
     EXPECT_TRUE(annots->loadAnnot(2).isEmpty());
     EXPECT_GT(inked({ place.left() - 3, place.top(), 3, place.height() }), 0.3)
         << "one line under the letters";
@@ -199,7 +201,7 @@ TEST_P(Annotations, PointAtACharacterOfTheText)
     const QPoint inside = character.center().toPoint();
     for (int type : { AnnotIncreaseSpace, AnnotReduceSpace, AnnotMoveBack, AnnotMoveForward, AnnotInsertion })
         EXPECT_TRUE(add(type, { inside })) << type;
-    auto *moved = annots->addHighLightAnnot(document->textManager()->getText(2), 7);
+    auto *moved = annots->addHighLightAnnot(document->textManager()->getText(2), AnnotMovedOut);
     ASSERT_TRUE(moved);
     EXPECT_FALSE(annots->addMoveInRevise(moved, 700, 900, 1));
     EXPECT_TRUE(annots->addMoveInRevise(moved, inside.x(), inside.y(), 1));

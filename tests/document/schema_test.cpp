@@ -41,16 +41,16 @@ static void annotate(IKWDocument *document)
     style.contents = QStringList{ "批注", "note" };
     annots->setAnnotStyle(&style);
     const stTextChars text = document->textManager()->getText(1);
-    for (int markup = 0; markup < 8; ++markup)
-        EXPECT_TRUE(annots->addHighLightAnnot(text, markup)) << markup;
-    for (int type = AnnotPen; type <= AnnotInsertion; ++type) {
+    for (int type = AnnotPen; type <= AnnotMovedOut; ++type) {
         style.type = type;
-        const bool atText = type >= AnnotIncreaseSpace, byMarkup = type >= AnnotHighlight && !atText;
-        if (type == AnnotTablet || byMarkup || type == AnnotCorrection || type == AnnotDeletion)
+        if (marksText(type)) {
+            EXPECT_TRUE(annots->addHighLightAnnot(text, type)) << type;
+        }
+        if (type == AnnotTablet || type == AnnotLink || marksText(type))
             continue;
         QVector<QPoint> points = { { 100, 300 }, { 200, 360 }, { 185, 359 }, { 192, 347 }, { 105, 310 },
             { 108, 303 }, { 130, 330 } };
-        if (atText)
+        if (isRevision(type))
             points = { text[2].rect.center().toPoint() };
         else if (type == AnnotArrow)
             points.resize(4);

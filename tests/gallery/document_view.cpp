@@ -11,6 +11,7 @@
 #include "document/IKWDocManager.h"
 #include "document/IKWDocument.h"
 #include "ui/view/KWDocViewScene.h"
+#include "ui/window/SharedLayers.h"
 
 namespace {
 
@@ -20,6 +21,7 @@ public:
         : m_document(document)
         , m_view(new KWDocViewScene(nullptr, this))
     {
+        addSharedLayers(m_view);
         auto *box = new QVBoxLayout(this);
         box->setContentsMargins(0, 0, 0, 0);
         box->addWidget(m_view);
@@ -28,7 +30,7 @@ public:
         m_view->setZoomMode(1);
         m_view->renderVisiblePages();
         m_view->runOpenActions();
-        connect(m_view, &KWDocViewScene::fullScreenRead, m_view, [this] { m_view->switchFullScreenRead(0); });
+        connect(m_view, &KWDocViewScene::fullScreenRead, m_view, [this] { m_view->switchFullScreenRead(); });
         connect(m_view, &KWDocViewScene::currentPageChanged, this, &DocumentWindow::showTitle);
         connect(document, &IKWDocument::scaleChanged, this, &DocumentWindow::showTitle);
         showTitle();

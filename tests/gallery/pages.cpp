@@ -27,6 +27,7 @@
 #include "ui/ribbon/KWRibbonBar.h"
 #include "ui/ribbon/KWRibbonControl.h"
 #include "ui/ribbon/KWRibbonGeneratorUI.h"
+#include "ui/view/KWFindDialog.h"
 #include "ui/widgets/KWBusyMark.h"
 #include "ui/widgets/KWButton.h"
 #include "ui/widgets/KWDrawPicCtrl.h"
@@ -45,7 +46,6 @@
 #include "ui/widgets/KWTools.h"
 #include "ui/widgets/KWTreeWidget.h"
 #include "ui/widgets/QYMarkLabel.h"
-#include "ui/view/KWFindDialog.h"
 
 namespace {
 

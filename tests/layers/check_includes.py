@@ -4,23 +4,24 @@ import re
 import sys
 
 # The longest matching folder decides; beyond its list it may include from itself. "document/*.h" are the headers
-# that lie in the folder itself.
+# that lie in the folder itself; who may include from "document" may include only these.
 MAY_INCLUDE = {
     "base": [],
     "crypto": [],
     "engine": ["crypto"],
     "engine/fitz": [],
-    "engine/records": ["engine/fitz"],
+    "engine/records": ["engine/fitz", "engine/table/kwpw_ops.h"],
     "engine/pdf": ["crypto", "engine/fitz", "engine/records", "engine/ofd/package.h", "engine/ofd/read",
                    "engine/ofd/run", "engine/ofd/write", "engine/ofd/edit", "engine/ofd/sign",
                    "engine/table/kwpw_ops.h"],
-    "engine/ofd/read": ["engine/fitz", "engine/records", "engine/ofd/package.h", "engine/ofd/run", "engine/ofd/protect"],
+    "engine/ofd/read": ["engine/fitz", "engine/records", "engine/ofd/package.h", "engine/ofd/run", "engine/ofd/protect",
+                        "engine/table/kwpw_ops.h"],
     "engine/ofd/run": ["engine/fitz", "engine/records", "engine/ofd/package.h", "engine/ofd/read"],
     "engine/ofd/protect": ["crypto", "engine/fitz", "engine/ofd/package.h", "engine/ofd/read"],
     "engine/ofd/write": ["engine/fitz", "engine/records", "engine/ofd/package.h", "engine/ofd/read", "engine/ofd/run",
                          "engine/ofd/protect", "engine/ofd/sign/parts.h", "engine/ofd/sign/known_parts.h"],
     "engine/ofd/edit": ["engine/fitz", "engine/records", "engine/ofd/package.h", "engine/ofd/read", "engine/ofd/run",
-                        "engine/ofd/protect", "engine/ofd/write"],
+                        "engine/ofd/protect", "engine/ofd/write", "engine/table/kwpw_ops.h"],
     "engine/ofd/sign": ["crypto", "engine/fitz", "engine/records", "engine/ofd/package.h", "engine/ofd/read",
                         "engine/ofd/run", "engine/ofd/write", "engine/table/kwpw_ops.h"],
     "seal": ["base", "crypto"],
@@ -32,8 +33,20 @@ MAY_INCLUDE = {
     "document/pdf": ["document/fixed", "document/model", "document/*.h", "base", "seal", "engine/table"],
     "document/manager": ["document/pdf", "document/ofd", "document/fixed", "document/image", "document/model",
                          "document/*.h", "base"],
-    "ui": ["document", "seal", "base"],
     "ui/widgets": ["base"],
+    "ui/frame": ["ui/widgets", "document", "base"],
+    "ui/view": ["ui/frame", "ui/widgets", "document", "base"],
+    "ui/ribbon": ["ui/view", "ui/frame", "ui/widgets", "document", "base"],
+    "ui/panel": ["ui/view", "ui/frame", "ui/widgets", "document", "base"],
+    "ui/annot": ["ui/panel", "ui/ribbon", "ui/view", "ui/frame", "ui/widgets", "document", "base"],
+    "ui/edit": ["ui/annot", "ui/ribbon", "ui/view", "ui/frame", "ui/widgets", "document", "base"],
+    "ui/signing": ["ui/annot", "ui/panel", "ui/view", "ui/frame", "ui/widgets", "document", "seal", "base"],
+    "ui/stamp": ["ui/signing", "ui/panel", "ui/view", "ui/frame", "ui/widgets", "document", "seal", "base"],
+    "ui/print": ["ui/signing", "ui/view", "ui/frame", "ui/widgets", "document", "base"],
+    "ui/jobs": ["ui/view", "ui/frame", "ui/widgets", "document", "base"],
+    "ui/pages": ["ui/jobs", "ui/panel", "ui/ribbon", "ui/view", "ui/frame", "ui/widgets", "document", "base"],
+    "ui/window": ["ui/pages", "ui/jobs", "ui/print", "ui/stamp", "ui/signing", "ui/edit", "ui/annot", "ui/panel",
+                  "ui/ribbon", "ui/view", "ui/frame", "ui/widgets", "document", "base"],
     "reader/mainframe": ["ui", "document", "seal", "base"],
     "reader/launcher": ["reader/mainframe", "ui", "document", "seal", "base"],
     "reader/frames/ofd": ["ui", "document", "seal", "base"],
@@ -63,7 +76,8 @@ def faults(root):
             yield name, "lies in no layer"
             continue
         layer = max(layers, key=len)
-        allowed = MAY_INCLUDE[layer] + EVERYBODY + [layer]
+        allowed = [folder + "/*.h" if folder + "/*.h" in MAY_INCLUDE else folder for folder in MAY_INCLUDE[layer]]
+        allowed += EVERYBODY + [layer]
         for include in re.findall(r'^\s*#\s*include\s*"([^"]+)"', path.read_text("utf-8"), re.M):
             if include.endswith(".moc"):
                 continue
@@ -73,7 +87,18 @@ def faults(root):
                 yield name, "may not include %s" % include
 
 
-found = list(faults(pathlib.Path(sys.argv[1])))
+def circles():
+    """Here each folder names only those above it in the list, so none can include itself through others."""
+    for top in ("document", "ui"):
+        above = []
+        for layer in (layer for layer in MAY_INCLUDE if below(layer, top)):
+            for folder in MAY_INCLUDE[layer]:
+                if below(folder, top) and folder not in above:
+                    yield layer, "is to include %s, which does not stand above it in the list" % folder
+            above.append(layer)
+
+
+found = list(circles()) + list(faults(pathlib.Path(sys.argv[1])))
 for name, fault in found:
     print(name + ":", fault)
 sys.exit(1 if found else 0)

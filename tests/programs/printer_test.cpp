@@ -1,6 +1,7 @@
 // Documents printed for a parent process: into PDF files, which are read again.
 #include <gtest/gtest.h>
 
+#include <QAbstractButton>
 #include <QApplication>
 #include <QComboBox>
 #include <QLabel>

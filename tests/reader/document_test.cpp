@@ -24,22 +24,22 @@
 #include "document/IKWDocument.h"
 #include "reader/mainframe/KWMainFrameApi.h"
 #include "tests/reader/document_window.h"
-#include "ui/panel/KWNaviPanel.h"
-#include "ui/ribbon/KWRibbonBar.h"
-#include "ui/ribbon/KWRibbonControl.h"
-#include "ui/view/IKWDocViewScene.h"
-#include "ui/widgets/KWListWidget.h"
-#include "ui/widgets/KWMessageBox.h"
-#include "ui/widgets/KWNavigationBar.h"
-#include "ui/widgets/KWTitleBar.h"
 #include "ui/frame/EditGate.h"
 #include "ui/frame/IKWAbstractFrame.h"
 #include "ui/frame/IKWFixedChildFrame.h"
 #include "ui/frame/IKWFramesManager.h"
 #include "ui/frame/IKWMainWindow.h"
+#include "ui/panel/KWNaviPanel.h"
+#include "ui/ribbon/KWRibbonBar.h"
+#include "ui/ribbon/KWRibbonControl.h"
 #include "ui/view/KWFindDialog.h"
-#include "ui/window/KWFixedChildFrame.h"
 #include "ui/view/KWTextFeature.h"
+#include "ui/widgets/KWListWidget.h"
+#include "ui/widgets/KWMessageBox.h"
+#include "ui/widgets/KWNavigationBar.h"
+#include "ui/widgets/KWTitleBar.h"
+#include "ui/window/DocumentAddress.h"
+#include "ui/window/KWFixedChildFrame.h"
 
 TEST_F(DocumentWindow, eachPluginOpensItsOwnKinds)
 {
@@ -63,9 +63,10 @@ TEST_F(DocumentWindow, namesWithMarksAreNamesAndOnlyADocumentQueryIsCutOff)
     IKWFixedChildFrame *frame = openPages(1, "a#b?c=%41.ofd");
     EXPECT_EQ(frame->infoText(2), "a#b?c=%41.ofd");
     EXPECT_EQ(frame->GetFilePath(), folder.filePath("a#b?c=%41.ofd"));
-    EXPECT_EQ(frame->stripDocQuery("/x/a.ofd?docIndex=0&docVersion=3"), "/x/a.ofd(文档:1)(版本:3)");
-    EXPECT_EQ(frame->stripDocQuery("http://h/f?fileID=7&docIndex=1"), "http://h/f?fileID=7(文档:2)");
-    EXPECT_EQ(frame->docSuffixText("/x/a?b.ofd"), "");
+    EXPECT_EQ(withoutDocQuery("/x/a.ofd?docIndex=0&docVersion=3"), "/x/a.ofd");
+    EXPECT_EQ(docSuffixText("/x/a.ofd?docIndex=0&docVersion=3"), "(文档:1)(版本:3)");
+    EXPECT_EQ(withoutDocQuery("http://h/f?fileID=7&docIndex=1"), "http://h/f?fileID=7");
+    EXPECT_EQ(docSuffixText("/x/a?b.ofd"), "");
     EXPECT_EQ(frame->infoText(5), "");
 }
 
@@ -178,7 +179,7 @@ TEST_F(DocumentWindow, commandsAnswerByTheirTable)
     const auto pageAfter = [&](const char *command, const QVariantList &arguments) {
         return frame->invoke(command, arguments).toBool() ? frame->getCurPageNo() : 0;
     };
-    frame->jumpToPage(1);
+    frame->invoke("jumpToPage", { 1 });
     EXPECT_EQ(pageAfter("search", { "PAGE", false, true }), 0);
     EXPECT_EQ(pageAfter("search", { "page", false, true }), 1);
     EXPECT_EQ(pageAfter("search", { "page", false, true }), 2) << "the same again steps on";
@@ -204,20 +205,20 @@ TEST_F(DocumentWindow, aWindowsOwnFeatureTakesThePlaceOfTheSharedOne)
     frame->addFeature(own);
     EXPECT_EQ(frame->feature<KWTextFeature>(), own);
     EXPECT_EQ(frame->invoke("ContentText", {}), "own");
-    EXPECT_EQ(frame->search("page 2", false, false), true);
+    EXPECT_EQ(frame->invoke("search", { "page 2", false, false }).toBool(), true);
     EXPECT_EQ(frame->invoke("getPageCount", {}), 2) << "the other features stay";
 }
 
 TEST_F(DocumentWindow, aPlaceIsToldAndFoundAgain)
 {
     IKWFixedChildFrame *frame = openPages(5);
-    frame->setZoomRadio(250);
+    frame->invoke("setZoomRadio", { 250 });
     frame->getView()->gotoPage(3, 120, 400);
     const QString place = frame->invoke("GetCoordinate", {}).toString();
     EXPECT_TRUE(place.startsWith("Rotation=0\nZoomValue=2.5\nCurrPageNo=3\nShowMode=0\nX="))
         << place.toStdString();
-    frame->jumpToPage(1);
-    frame->setZoomRadio(80);
+    frame->invoke("jumpToPage", { 1 });
+    frame->invoke("setZoomRadio", { 80 });
     EXPECT_EQ(frame->invoke("SetCoordinate", { place }), true);
     EXPECT_EQ(frame->invoke("GetCoordinate", {}), place);
     EXPECT_EQ(frame->invoke("SetCoordinate", { place.section('\n', 0, 4) }), false);
@@ -255,14 +256,14 @@ TEST_F(DocumentWindow, closingAChangedDocumentDoesWhatTheAnswerSays)
     EXPECT_EQ(closed.size(), 1);
 
     frame = open(path);
-    EXPECT_TRUE(frame->search("page 3", false, false));
+    EXPECT_TRUE(frame->invoke("search", { "page 3", false, false }).toBool());
     EXPECT_EQ(frame->getCurPageNo(), 1) << "the change was saved";
     change();
     answerNext("NoBtn");
     frame->closeTab();
     EXPECT_TRUE(goes(frame));
     frame = open(path);
-    EXPECT_TRUE(frame->search("page 3", false, false));
+    EXPECT_TRUE(frame->invoke("search", { "page 3", false, false }).toBool());
     EXPECT_EQ(frame->getCurPageNo(), 1) << "the second change was not";
 }
 
@@ -346,7 +347,7 @@ TEST_F(DocumentWindow, theFirstChangeOfASignedDocumentIsTheUsersDecision)
     EXPECT_TRUE(mayEdit(window.get(), document)) << "asked once";
     EXPECT_EQ(answered, 2);
     EXPECT_TRUE(said.contains("文档已签章，修改后签章失效"));
-    frame->setPermission(0, false, 0);
+    document->setDocProperty("PermsEdit", false);
     answerNext("OkBtn");
     EXPECT_FALSE(mayEdit(window.get(), document));
     EXPECT_EQ(answered, 3);
@@ -385,12 +386,12 @@ TEST_F(DocumentWindow, aDocumentFromAnAddressIsSavedToTheOneThatTheHostHasSet)
     EXPECT_EQ(frame->infoText(0), "a.ofd(文档:1)");
     ASSERT_TRUE(frame->getDoc()->movePage(2, 1));
     QSignalSpy uploaded(window.get(), &IKWMainWindow::OnFileUploadFinished);
-    frame->setSaveUrl("http://127.0.0.1:1/closed");
+    frame->invoke("setSaveUrl", { "http://127.0.0.1:1/closed" });
     answerNext("OkBtn");
     EXPECT_FALSE(frame->save());
     EXPECT_EQ(said, "文件上传失败");
     EXPECT_TRUE(frame->getDoc()->isModified());
-    frame->setSaveUrl(host + "/upload");
+    frame->invoke("setSaveUrl", { host + "/upload" });
     EXPECT_TRUE(frame->save());
     EXPECT_FALSE(frame->getDoc()->isModified());
     ASSERT_EQ(uploaded.size(), 2);
@@ -426,17 +427,17 @@ TEST_F(DocumentWindow, theRibbonFollowsTheDocument)
     auto *zoom = qobject_cast<QComboBox *>(
         frame->ribbonBar()->findChild<KWRibbonControl *>("ribb_btn_zoom")->widget());
     zoom->setCurrentIndex(zoom->findText("200%"));
-    EXPECT_EQ(frame->getZoomRadio(), 200);
+    EXPECT_EQ(frame->invoke("getZoomRadio", {}).toDouble(), 200);
     EXPECT_EQ(zoom->currentText(), "200.0%");
     click(frame, "ribb_btn_zoomin");
     EXPECT_EQ(zoom->currentText(), "210.0%");
-    frame->setZoomRadio(1200);
+    frame->invoke("setZoomRadio", { 1200 });
     EXPECT_TRUE(enabled(frame, "ribb_btn_zoomin")) << "6400 % is the limit";
 
     EXPECT_FALSE(enabled(frame, "quick_access_save"));
     frame->getDoc()->movePage(1, 2);
     EXPECT_TRUE(enabled(frame, "quick_access_save"));
-    frame->setSaveRight(0);
+    frame->invoke("setSaveRight", { 0 });
     EXPECT_FALSE(enabled(frame, "quick_access_save"));
 }
 
@@ -451,7 +452,7 @@ TEST_F(DocumentWindow, keysBelongToThePagesOnceABoxHasItsValue)
         zoom->lineEdit()->selectAll();
         QTest::keyClicks(QApplication::focusWidget(), keys == Qt::Key_Return ? "150" : "300");
         QTest::keyClick(QApplication::focusWidget(), keys);
-        EXPECT_EQ(frame->getZoomRadio(), 150);
+        EXPECT_EQ(frame->invoke("getZoomRadio", {}).toDouble(), 150);
         EXPECT_EQ(QApplication::focusWidget(), frame->getView()) << "page down would change the zoom";
     }
     EXPECT_EQ(zoom->currentText(), "150.0%");
@@ -461,10 +462,10 @@ TEST_F(DocumentWindow, aZoomThatAHostSetsStaysWhenTheWindowIsResized)
 {
     IKWFixedChildFrame *frame = openPages(1);
     frame->getView()->setZoomMode(1);
-    frame->setZoomRadio(130);
+    frame->invoke("setZoomRadio", { 130 });
     window->resize(900, 700);
     QCoreApplication::processEvents();
-    EXPECT_EQ(qRound(frame->getZoomRadio()), 130);
+    EXPECT_EQ(qRound(frame->invoke("getZoomRadio", {}).toDouble()), 130);
 }
 
 TEST_F(DocumentWindow, theUsualKeysDoTheUsualThings)
@@ -474,12 +475,12 @@ TEST_F(DocumentWindow, theUsualKeysDoTheUsualThings)
         QTest::keyClick(frame->getView(), key, modifiers);
     };
     press(Qt::Key_0);
-    EXPECT_EQ(frame->getZoomRadio(), 100);
+    EXPECT_EQ(frame->invoke("getZoomRadio", {}).toDouble(), 100);
     press(Qt::Key_Plus, Qt::ControlModifier | Qt::ShiftModifier);
     press(Qt::Key_Plus, Qt::ControlModifier | Qt::KeypadModifier);
-    EXPECT_EQ(qRound(frame->getZoomRadio()), 120);
+    EXPECT_EQ(qRound(frame->invoke("getZoomRadio", {}).toDouble()), 120);
     press(Qt::Key_Minus);
-    EXPECT_EQ(qRound(frame->getZoomRadio()), 110);
+    EXPECT_EQ(qRound(frame->invoke("getZoomRadio", {}).toDouble()), 110);
 
     press(Qt::Key_F);
     auto *dialog = window->findChild<KWFindDialog *>();
@@ -503,7 +504,7 @@ TEST_F(DocumentWindow, textIsFoundInFullScreenToo)
     int page = 3;
     for (QWidget *below :
         { static_cast<QWidget *>(frame->getView()), static_cast<QWidget *>(window.get()) }) {
-        frame->switchFullScreenRead(0); // on, then off
+        frame->invoke("switchFullScreenRead", { 0 }); // on, then off
         QTest::keyClick(frame->getView(), Qt::Key_F, Qt::ControlModifier);
         auto *dialog = below->findChild<KWFindDialog *>(QString(), Qt::FindDirectChildrenOnly);
         ASSERT_TRUE(dialog && dialog->isVisible()) << "else the view covers it";
@@ -527,7 +528,7 @@ TEST_F(DocumentWindow, controlsWithoutAnActionAreDisabledAndStaySo)
     for (const char *id : { "button_without_row", "item_without_row" }) {
         EXPECT_FALSE(enabled(frame, id)) << id;
         frame->invoke("EnableTools", { id, 1 });
-        frame->updateToolEnabled(id, true);
+        frame->invoke("updateToolEnabled", { id, true, QVariant() });
         EXPECT_FALSE(enabled(frame, id)) << id;
     }
     EXPECT_TRUE(enabled(frame, "ribb_btn_move"));
@@ -553,26 +554,27 @@ TEST_F(DocumentWindow, hostsChooseWhatTheRibbonHolds)
 TEST_F(DocumentWindow, pagesAreExportedWithNumbersInTheOrderAskedFor)
 {
     IKWFixedChildFrame *frame = openPages(3);
-    EXPECT_EQ(frame->getExportStatus(), -1);
-    EXPECT_TRUE(frame->exportFile(folder.filePath("p.png"), 0, 50, "3,1", 0));
-    EXPECT_EQ(frame->getExportStatus(), 1);
+    EXPECT_EQ(frame->invoke("getExportStatus", {}).toInt(), -1);
+    EXPECT_TRUE(frame->invoke("exportFile", { folder.filePath("p.png"), 0, 50, "3,1", 0 }).toBool());
+    EXPECT_EQ(frame->invoke("getExportStatus", {}).toInt(), 1);
     const QImage first(folder.filePath("000001.png")), second(folder.filePath("000002.png"));
     EXPECT_NEAR(first.width(), 595, 1) << "72 dpi at least";
     EXPECT_EQ(first.pixel(5, 5), pageColor(3));
     EXPECT_EQ(second.pixel(5, 5), pageColor(1));
     EXPECT_FALSE(QFile::exists(folder.filePath("000003.png")));
 
-    EXPECT_TRUE(frame->exportFile(folder.filePath("t.txt"), 0, 0, "2", 0));
+    EXPECT_TRUE(frame->invoke("exportFile", { folder.filePath("t.txt"), 0, 0, "2", 0 }).toBool());
     QFile text(folder.filePath("t.txt"));
     EXPECT_TRUE(text.open(QIODevice::ReadOnly) && text.readAll().contains("page 2"));
-    EXPECT_FALSE(frame->exportFile(folder.filePath("none/p.png"), 0, 72, "1", 0));
-    EXPECT_EQ(frame->getExportStatus(), 3) << "no picture was written";
+    EXPECT_FALSE(frame->invoke("exportFile", { folder.filePath("none/p.png"), 0, 72, "1", 0 }).toBool());
+    EXPECT_EQ(frame->invoke("getExportStatus", {}).toInt(), 3) << "no picture was written";
 }
 
 TEST_F(DocumentWindow, aDocumentOutsideItsPeriodIsNotShown)
 {
     QPointer<IKWFixedChildFrame> frame = openPages(1);
-    frame->setValidPeriod("2001-02-03", "2001-12-31");
+    frame->getDoc()->setDocProperty("PermsValidPriodStart", QDate(2001, 2, 3));
+    frame->getDoc()->setDocProperty("PermsValidPriodEnd", QDate(2001, 12, 31));
     ASSERT_TRUE(frame->save());
     frame->closeTab();
     EXPECT_TRUE(goes(frame));
@@ -589,7 +591,7 @@ TEST_F(DocumentWindow, outlineEntriesLeadToTheirPlaces)
     IKWDocOutline *chapter = frame->getDoc()->outlineManager()->root()->addDown("one");
     ASSERT_TRUE(chapter && chapter->relocate(2, QPointF(0, 0)));
     ASSERT_TRUE(chapter->addDown("two") && chapter->child(0)->relocate(4, QPointF(0, 0)));
-    frame->showNaviPanel(true);
+    frame->invoke("showNaviPanel", { true });
     auto *tree = frame->naviPanel()->findChild<QTreeWidget *>();
     ASSERT_TRUE(tree && tree->topLevelItemCount() == 1);
     emit tree->itemClicked(tree->topLevelItem(0)->child(0), 0);
@@ -602,7 +604,7 @@ TEST_F(DocumentWindow, thumbnailsShowTheirPagesAndFollowTheView)
 {
     IKWFixedChildFrame *frame = openPages(30);
     frame->naviPanel()->setCurrentIndex(1);
-    frame->showNaviPanel(true);
+    frame->invoke("showNaviPanel", { true });
     auto *list = frame->naviPanel()->findChild<KWListWidget *>();
     ASSERT_TRUE(list);
     EXPECT_EQ(list->count(), 30);
@@ -610,7 +612,7 @@ TEST_F(DocumentWindow, thumbnailsShowTheirPagesAndFollowTheView)
     const QImage picture = list->item(0)->icon().pixmap(400).toImage();
     EXPECT_EQ(picture.pixel(3, 3), pageColor(1));
     EXPECT_TRUE(list->item(29)->icon().isNull()) << "only what is seen is drawn";
-    frame->jumpToPage(30);
+    frame->invoke("jumpToPage", { 30 });
     EXPECT_TRUE(
         QTest::qWaitFor([=] { return list->currentRow() == 29 && !list->item(29)->icon().isNull(); }));
     EXPECT_FALSE(list->item(29)->data(KWListWidget::FrameRole).toRect().isEmpty());

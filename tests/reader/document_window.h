@@ -18,12 +18,12 @@
 #include "document/IKWDocument.h"
 #include "reader/mainframe/KWMainFrameApi.h"
 #include "tests/document/sample_files.h"
-#include "ui/ribbon/KWRibbonBar.h"
-#include "ui/ribbon/KWRibbonControl.h"
-#include "ui/view/IKWDocViewScene.h"
-#include "ui/widgets/KWMessageBox.h"
 #include "ui/frame/IKWFixedChildFrame.h"
 #include "ui/frame/IKWMainWindow.h"
+#include "ui/ribbon/KWRibbonBar.h"
+#include "ui/ribbon/KWRibbonControl.h"
+#include "ui/view/KWDocViewScene.h"
+#include "ui/widgets/KWMessageBox.h"
 
 class DocumentWindow : public testing::Test {
 protected:

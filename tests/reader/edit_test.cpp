@@ -3,7 +3,6 @@
 
 #include "document/IKWDocTextManager.h"
 #include "tests/reader/document_window.h"
-#include "ui/view/IKWDocViewScene.h"
 
 class TypingInWindow : public DocumentWindow {
 protected:

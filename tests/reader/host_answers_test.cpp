@@ -10,7 +10,7 @@
 TEST_F(DocumentWindow, aNewRibbonShowsWhatTheOldOneDid)
 {
     IKWFixedChildFrame *frame = openPages(3);
-    frame->setDocumentReadOnly(true);
+    frame->invoke("setDocumentReadOnly", { true });
     ASSERT_FALSE(enabled(frame, "ribb_btn_annot_pen"));
     frame->invoke("loadRibbonBar", {});
     EXPECT_FALSE(enabled(frame, "ribb_btn_annot_pen")) << "the document forbids it still";
@@ -22,14 +22,13 @@ TEST_F(DocumentWindow, aNewRibbonShowsWhatTheOldOneDid)
 TEST_F(DocumentWindow, aFileComesEncodedOnceWhateverTheHostAsksFor)
 {
     IKWFixedChildFrame *frame = openPages(1);
+    const QByteArray content = frame->getDoc()->urlContent();
     for (const char *asked : { "true", "false" }) {
         const QByteArray request = R"({"interface":"getFileStream","params":[)" + QByteArray(asked) + "]}";
         const QJsonObject answer = QJsonDocument::fromJson(window->jsonCommand(request)).object();
-        EXPECT_EQ(
-            QByteArray::fromBase64(answer["ret_msg"].toString().toLatin1()), frame->getFileStream(false))
-            << asked;
+        EXPECT_EQ(QByteArray::fromBase64(answer["ret_msg"].toString().toLatin1()), content) << asked;
     }
-    EXPECT_EQ(frame->invoke("getFileStream", { true }).toByteArray(), frame->getFileStream(true));
+    EXPECT_EQ(frame->invoke("getFileStream", { true }).toByteArray(), content.toBase64());
 }
 
 TEST_F(DocumentWindow, aTraceIsReadWithOrWithoutAnElementAroundIt)
@@ -54,9 +53,9 @@ TEST_F(DocumentWindow, anAnnotationThatCannotBeAddedIsNoSuccess)
 {
     IKWFixedChildFrame *frame = openPages(1);
     const auto add = [&](const char *page, const char *points) {
-        return frame->setOpeParam(QString(R"({"header":"AddAnnot_Point","data":{"pageno":"%1","points":[%2],)"
-                                          R"("annotparam":{"type":1,"color":255,"linewidth":2}}})")
-                                      .arg(page, points));
+        const QString request = QString(R"({"header":"AddAnnot_Point","data":{"pageno":"%1","points":[%2],)"
+                                        R"("annotparam":{"type":1,"color":255,"linewidth":2}}})");
+        return frame->invoke("setOpeParam", { request.arg(page, points) }).toBool();
     };
     EXPECT_TRUE(add("1", R"("100,200","300,400")"));
     EXPECT_FALSE(add("9", R"("100,200","300,400")"));
@@ -109,9 +108,9 @@ TEST_F(DocumentWindow, anUploadThatFailsTellsTheUserAndEnds)
     for (const char *file : { "", "a.ofd" }) {
         answerNext("OkBtn");
         const QString path = *file ? folder.filePath(file) : QString();
-        EXPECT_EQ(frame->saveFileWithResponse(path, "http://127.0.0.1:1/x"), "");
+        EXPECT_EQ(frame->invoke("saveFileWithResponse", { path, "http://127.0.0.1:1/x" }), "");
     }
     answerNext("OkBtn");
-    EXPECT_FALSE(frame->upLoadFile("http://127.0.0.1:1/x", "name"));
+    EXPECT_FALSE(frame->invoke("upLoadFile", { "http://127.0.0.1:1/x", "name" }).toBool());
     EXPECT_EQ(answered, 3);
 }

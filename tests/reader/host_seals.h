@@ -16,9 +16,9 @@
 #include "document/IKWDocument.h"
 #include "reader/mainframe/KWMainFrameApi.h"
 #include "tests/document/sample_files.h"
-#include "ui/widgets/KWMessageBox.h"
 #include "ui/frame/IKWFixedChildFrame.h"
 #include "ui/frame/IKWMainWindow.h"
+#include "ui/widgets/KWMessageBox.h"
 
 class HostSeals : public testing::Test {
 protected:

@@ -20,7 +20,7 @@ protected:
     void mask(IKWFixedChildFrame *frame, int page, const QRectF &place)
     {
         click(frame, "ribb_btn_annot_display_mask");
-        frame->jumpToPage(page);
+        frame->invoke("jumpToPage", { page });
         QWidget *pages = frame->getView()->viewport();
         const QPoint from = frame->getView()->pagePointToViewport(page, place.bottomRight()).toPoint(),
                      to = frame->getView()->pagePointToViewport(page, place.topLeft()).toPoint();
@@ -105,7 +105,7 @@ TEST_F(Masks, stayOnWhatTheyCoverWhenPagesAreEdited)
     IKWDocViewScene *view = frame->getView();
     view->setZoomMode(FitPage);
     const auto isCovered = [=](int page) {
-        frame->jumpToPage(page);
+        frame->invoke("jumpToPage", { page });
         const QPointF secret = placeOfSecret(page).center();
         return !secret.isNull()
             && view->viewport()->grab().toImage().pixelColor(

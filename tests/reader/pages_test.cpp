@@ -10,6 +10,7 @@
 #include "base/IKWGlobalManager.h"
 #include "document/IKWDocManager.h"
 #include "ui/jobs/Export.h"
+#include "ui/jobs/KWJobsFeature.h"
 #include "ui/jobs/KWMergeDlg.h"
 #include "ui/pages/ClipPageDlg.h"
 #include "ui/pages/KWInsertEmptyPageDlg.h"
@@ -166,7 +167,7 @@ TEST_F(PagesOfAWindow, anExportHasTheChosenPagesAndReplacesNothing)
         find<QLineEdit>(&dialog, "savePath")->setText(folder.path());
         dialog.accept();
         EXPECT_TRUE(QTest::qWaitFor([&] { return dialog.result() == QDialog::Accepted; }, 20000));
-        return frame->getExportStatus();
+        return frame->invoke("getExportStatus", {}).toInt();
     };
     EXPECT_EQ(run("JPG", "1,3"), 1);
     EXPECT_EQ(QDir(folder.path()).entryList({ "*.jpg" }).join(' '), "000001.jpg 000002.jpg");
@@ -197,7 +198,7 @@ TEST_F(PagesOfAWindow, picturesAreThoseOfThePagesAsTheyAreNow)
         IKWFixedChildFrame *frame = open(path);
         ASSERT_TRUE(frame->getDoc()->deletePage(1));
         const QTemporaryDir out;
-        EXPECT_TRUE(frame->exportImgResource(out.path(), "1")) << name;
+        EXPECT_TRUE(frame->invoke("exportImgResource", { out.path(), "1" }).toBool()) << name;
         const QFileInfoList made = QDir(out.path()).entryInfoList(QDir::Files);
         ASSERT_EQ(made.size(), 1) << name;
         EXPECT_EQ(QImage(made.first().filePath()).pixelColor(5, 5), QColor(Qt::blue)) << name;
@@ -213,7 +214,7 @@ TEST_F(PagesOfAWindow, aNewDocumentIsMadeOfSeveralFiles)
         dialog->addFiles(sources);
         dialog->start();
     });
-    EXPECT_TRUE(frame->createFromFiles());
+    EXPECT_TRUE(frame->feature<KWJobsFeature>()->createFromFiles());
     auto *made = qobject_cast<IKWFixedChildFrame *>(window->currentChildFrame());
     ASSERT_TRUE(made && made != frame);
     EXPECT_EQ(made->infoText(0), "无标题.ofd");
@@ -222,5 +223,5 @@ TEST_F(PagesOfAWindow, aNewDocumentIsMadeOfSeveralFiles)
     made->getDoc()->changeDocStatus(false);
 
     onNext<KWMergeDlg>([](KWMergeDlg *dialog) { dialog->reject(); });
-    EXPECT_FALSE(frame->createFromFiles());
+    EXPECT_FALSE(frame->feature<KWJobsFeature>()->createFromFiles());
 }

@@ -20,8 +20,8 @@
 #include "ui/panel/KWDocPropEncrypt.h"
 #include "ui/panel/KWNaviPanel.h"
 #include "ui/panel/KWPanelView.h"
-#include "ui/window/KWFixedChildFrame.h"
 #include "ui/panel/KWPropertiesFeature.h"
+#include "ui/window/KWFixedChildFrame.h"
 
 class Panel : public DocumentWindow {
 protected:
@@ -232,12 +232,12 @@ TEST_F(Panel, tagsBeginFromATemplateAndFollowTheSelection)
     character.objectId = 203;
     frame->getView()->selectText({ character }, 2);
     choose(tree->topLevelItem(1)->child(0), "关联");
-    frame->jumpToPage(1);
+    frame->invoke("jumpToPage", { 1 });
     frame->getView()->selectText({}, 0);
     click(tree->topLevelItem(1)->child(0));
     EXPECT_EQ(frame->getCurPageNo(), 2);
     EXPECT_EQ(frame->getView()->selectedText().value(0).objectId, 203);
-    EXPECT_EQ(frame->getTaggedText("主体/标题"), "page 2");
+    EXPECT_EQ(frame->invoke("getTaggedText", { "主体/标题" }), "page 2");
     answerNext("YesBtn");
     choose(tree->topLevelItem(1)->child(0), "删除节点");
     EXPECT_EQ(tree->topLevelItem(1)->child(0)->text(0), "主送机关");
@@ -251,7 +251,7 @@ TEST_F(Panel, layersAreShownAndHidden)
     QTreeWidgetItem *body = tree->topLevelItem(0)->child(0);
     body->setCheckState(0, Qt::Unchecked);
     EXPECT_FALSE(frame->getDoc()->getBodyVisible(1));
-    frame->jumpToPage(2);
+    frame->invoke("jumpToPage", { 2 });
     EXPECT_EQ(tree->topLevelItem(0)->text(0), "第2页");
     EXPECT_EQ(body->checkState(0), Qt::Checked);
     EXPECT_TRUE(frame->getDoc()->getBodyVisible(2));
@@ -344,7 +344,7 @@ TEST_F(Panel, onlyThePasswordLiftsRestrictions)
     IKWDocument *document = frame->getDoc();
     EXPECT_FALSE(document->getDocProperty("PermsEdit").toBool());
     frame->invoke("setDocProperty", { "PermsEdit", true });
-    frame->setPermission(0, true, 0);
+    document->setDocProperty("PermsEdit", true);
     EXPECT_FALSE(document->setDocPassword(""));
     EXPECT_FALSE(document->getDocProperty("PermsEdit").toBool()) << "a host lifts nothing";
 

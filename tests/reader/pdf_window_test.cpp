@@ -20,6 +20,9 @@ TEST_F(DocumentWindow, pdfWindowsAnswerTheirCommands)
         { "CursorState", {}, 1 },
         { "SetSelectState", { 13 }, true },
         { "CursorState", {}, 13 },
+        { "SetSelectState", { 6 }, true }, // marks on text differ, though the mouse does the same
+        { "SetSelectState", { 9 }, true },
+        { "CursorState", {}, 9 },
         { "SetSelectState", {}, none },
         { "onMoveaction", {}, none },
         { "CursorState", {}, 0 },
@@ -115,7 +118,7 @@ TEST_F(DocumentWindow, hostsMaskWhatTheyName)
     for (const char *name : { "a.ofd", "a.pdf" }) {
         IKWFixedChildFrame *frame = openPages(1, name);
         const auto corner = [=] {
-            EXPECT_TRUE(frame->exportFile(folder.filePath("x.png"), 0, 72, "all", 0));
+            EXPECT_TRUE(frame->invoke("exportFile", { folder.filePath("x.png"), 0, 72, "all", 0 }).toBool());
             return QImage(folder.filePath("000001.png")).pixel(5, 5);
         };
         EXPECT_EQ(corner(), pageColor(1));

@@ -16,10 +16,10 @@
 #include "document/IKWDocument.h"
 #include "reader/mainframe/KWMainFrameApi.h"
 #include "tests/document/sample_files.h"
-#include "ui/print/KWAbstractPrintDialog.h"
-#include "ui/print/KWPrintSet.h"
 #include "ui/frame/IKWChildFrame.h"
 #include "ui/frame/IKWMainWindow.h"
+#include "ui/print/KWAbstractPrintDialog.h"
+#include "ui/print/KWPrintSet.h"
 
 namespace {
 

@@ -6,8 +6,8 @@
 #include <QLineEdit>
 
 #include "tests/reader/document_window.h"
-#include "ui/window/KWFixedChildFrame.h"
 #include "ui/panel/KWPropertiesFeature.h"
+#include "ui/window/KWFixedChildFrame.h"
 
 namespace {
 
@@ -178,8 +178,10 @@ TEST_F(Rights, holdForEveryCommand)
         const bool pdf = QString(name).endsWith("pdf");
         auto *frame = static_cast<KWFixedChildFrame *>(openPages(2, name));
         IKWDocument *document = frame->getDoc();
-        for (int kind = 0; kind < 7; ++kind)
-            frame->setPermission(kind, false, 0);
+        for (const char *right :
+            { "PermsEdit", "PermsAnnot", "PermsExport", "PermsSignature", "PermsWatermark", "PrintScreen" })
+            document->setDocProperty(right, false);
+        document->setDocProperty("PermsPrint", "0,0");
         if (!pdf) { // whoever has set the password may lift what it protects
             ASSERT_TRUE(document->setDocPassword("secret") && document->save());
             const QPointer<IKWFixedChildFrame> gone(frame);

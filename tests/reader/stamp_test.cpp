@@ -17,11 +17,11 @@
 #include "document/KWWatermarkPainter.h"
 #include "reader/mainframe/KWMainFrameApi.h"
 #include "tests/document/sample_files.h"
+#include "ui/frame/IKWMainWindow.h"
 #include "ui/stamp/AffixEntry.h"
 #include "ui/stamp/KWStampFeature.h"
 #include "ui/view/KWDocViewScene.h"
 #include "ui/widgets/KWDialog.h"
-#include "ui/frame/IKWMainWindow.h"
 #include "ui/window/KWFixedChildFrame.h"
 
 static QPixmap picture(int width, int height)

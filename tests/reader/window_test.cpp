@@ -14,10 +14,10 @@
 #include "base/IKWRecentFileManager.h"
 #include "base/IKWSetting.h"
 #include "reader/mainframe/KWMainFrameApi.h"
-#include "ui/widgets/KWNavigationBar.h"
-#include "ui/widgets/KWTitleBar.h"
 #include "ui/frame/IKWMainWindow.h"
 #include "ui/frame/KWChildFrame.h"
+#include "ui/widgets/KWNavigationBar.h"
+#include "ui/widgets/KWTitleBar.h"
 
 namespace {
 

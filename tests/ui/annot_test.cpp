@@ -10,6 +10,7 @@
 #include "tests/ui/view.h"
 #include "ui/annot/AnnotPropSettingDlg.h"
 #include "ui/annot/KWAnnotView.h"
+#include "ui/annot/KWDocViewRevise.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTreeWidget.h"
 
@@ -211,7 +212,7 @@ TEST(AnnotRights, ADocumentThatForbidsItStaysAsItIs)
     view.choose(AnnotLine);
     drag(&view, view.seenAt(200, 300), view.seenAt(280, 360));
     EXPECT_EQ(told, 1);
-    view.setMouseMode(7);
+    view.choose(AnnotHighlight, MarkTextTool);
     drag(&view, view.seenAt(78, 80), view.seenAt(200, 85));
     EXPECT_EQ(told, 2);
     EXPECT_EQ(view.count(), 0);
@@ -277,7 +278,7 @@ TEST(Revisions, StandBesideThePageAndAreFoundInOrder)
         character.page = page;
         character.code = 'x';
         character.rect = QRectF(100, y, 20, 15);
-        view.annots->addHighLightAnnot({ character }, 5); // to be deleted
+        view.annots->addHighLightAnnot({ character }, AnnotDeletion);
     };
     mark(2, 100);
     mark(1, 400);
@@ -285,7 +286,7 @@ TEST(Revisions, StandBesideThePageAndAreFoundInOrder)
     QList<QPair<int, int>> seen;
     QObject::connect(&view, &IKWDocViewScene::currentPageChanged, [] {});
     for (int i = 0; i < 4; ++i) {
-        view.nextRevise();
+        view.layer<KWDocViewRevise>()->step(1);
         seen.append({ view.currentPage(), 0 });
     }
     EXPECT_EQ(seen[0].first, 1);
@@ -332,7 +333,7 @@ TEST(Revisions, ANewNoteIsWrittenAtOnceAndAnEmptyOneGoes)
     AnnotatedView view;
     view.resize(1200, 700);
     view.setReviseColumnVisible(true);
-    view.choose(AnnotInsertion, 27);
+    view.choose(AnnotInsertion, ReviseCharacterTool);
     const stTextChars text = view.doc->textManager()->getText(1);
     const QPointF letter = text.value(3).rect.center();
     auto *editor = view.findChild<QTextEdit *>("reviseRemark");

@@ -1,11 +1,14 @@
 // New objects and ink, drawn with the mouse and the pen of a tablet.
+#include <QComboBox>
 #include <QDir>
 #include <QSignalSpy>
+#include <QSlider>
 
 #include "document/IKWDocAnnotManager.h"
 #include "document/IKWDocObjectManager.h"
 #include "tests/ui/view.h"
 #include "ui/annot/HWWacom.h"
+#include "ui/edit/KWDocViewObject.h"
 #include "ui/edit/KWSetTransDialog.h"
 
 namespace {
@@ -123,7 +126,7 @@ TEST(InsertedPictures, LieWhereTheClickWasAndKeepTheirBytes)
     DrawingView view;
     view.showPage(0.5, 90);
     QSignalSpy ended(&view, &IKWDocViewScene::objectFinished);
-    view.setInsertImagePath(path);
+    view.layer<KWDocViewObject>()->setPicturePath(path);
     view.setMouseMode(InsertPictureTool);
     const QPoint beside(2, 2);
     ASSERT_EQ(view.pageAt(beside), 0);

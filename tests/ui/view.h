@@ -17,6 +17,7 @@
 #include "document/IKWDocument.h"
 #include "tests/document/sample_files.h"
 #include "ui/view/KWDocViewScene.h"
+#include "ui/window/SharedLayers.h"
 
 inline IKWDocManager *manager()
 {
@@ -31,6 +32,7 @@ public:
     explicit View(const QByteArray &file, const QString &suffix = "pdf")
         : KWDocViewScene(nullptr, nullptr)
     {
+        addSharedLayers(this);
         static int number = 0;
         QFile source(m_folder.filePath(QString("%1.%2").arg(++number).arg(suffix)));
         source.open(QIODevice::WriteOnly);

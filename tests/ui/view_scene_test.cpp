@@ -10,6 +10,7 @@
 #include "document/IKWDocAnnotManager.h"
 #include "document/IKWDocEncryptManager.h"
 #include "tests/ui/view.h"
+#include "ui/signing/KWDocViewSignature.h"
 
 namespace {
 
@@ -182,7 +183,7 @@ TEST(View, SelectedTextAndDescribedPointsBecomeAnnotations)
     IKWDocAnnotManager *annots = view.doc->annotManager();
     stAnnotParam style;
     annots->setAnnotStyle(&style);
-    view.setMouseMode(7);
+    view.setMouseMode(MarkTextTool);
     const auto at = [&](double xMM, double yMM) {
         return view.pagePointToViewport(2, QPointF(xMM, yMM) * 96 / 25.4).toPoint();
     };
@@ -332,7 +333,7 @@ TEST(View, SealFollowsThePointerInItsSize)
     seal.picture.fill(Qt::red);
     seal.widthMM = 30;
     seal.heightMM = 10;
-    view.setPreSealData(seal);
+    view.layer<KWDocViewSignature>()->setPreSeal(seal);
     QCursor::setPos(view.viewport()->mapToGlobal(QPoint(400, 300)));
     view.setMouseMode(21);
     const QSize half = QSizeF(30 * 96 / 25.4, 10 * 96 / 25.4).toSize(); // at zoom 2 half of the seal

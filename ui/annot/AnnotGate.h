@@ -5,8 +5,8 @@
 #include <QPointer>
 
 #include "document/IKWDocument.h"
-#include "ui/view/IKWDocViewScene.h"
 #include "ui/frame/EditGate.h"
+#include "ui/view/IKWDocViewScene.h"
 
 // False: refused, or the document has gone meanwhile, perhaps with the view. Touch nothing then.
 inline bool mayChange(IKWDocViewScene *view, const char *permission = "PermsEdit")

@@ -12,55 +12,64 @@
 #include "document/IKWDocTextManager.h"
 #include "ui/annot/AnnotGate.h"
 #include "ui/annot/AnnotPropSettingDlg.h"
-#include "ui/annot/KWAnnotPanel.h"
-#include "ui/annot/KWLinkAnnotDialog.h"
 #include "ui/annot/HWWacom.h"
+#include "ui/annot/KWAnnotPanel.h"
+#include "ui/annot/KWDocViewModAnnot.h"
+#include "ui/annot/KWDocViewRevise.h"
+#include "ui/annot/KWLinkAnnotDialog.h"
+#include "ui/frame/IKWFixedChildFrame.h"
+#include "ui/frame/IKWMainWindow.h"
+#include "ui/ribbon/KWFrameRibbon.h"
 #include "ui/ribbon/KWRibbonBar.h"
 #include "ui/ribbon/KWRibbonControl.h"
 #include "ui/view/KWDocViewScene.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
-#include "ui/frame/IKWMainWindow.h"
-#include "ui/window/KWFixedChildFrame.h"
-#include "ui/ribbon/KWFrameRibbon.h"
 
 using Feature = KWAnnotFeature;
 
-// hostState: the number by which hosts choose the tool, 0 for none.
+// hostState: the number by which hosts choose the tool, 0 for none. All else follows from the type.
 static const struct {
     const char *id;
     enAnnotType type;
-    int mouseMode, tool, hostState;
+    int hostState;
 } tools[] = {
-    { "ribb_btn_annot_pen", AnnotPen, AnnotTool, 4, 4 },
-    { "ribb_btn_annot_range", AnnotRectangle, AnnotTool, 3, 3 },
-    { "ribb_btn_annot_print_mask", AnnotPrintMask, AnnotTool, 20, 16 },
-    { "ribb_btn_annot_display_mask", AnnotDisplayMask, AnnotTool, 21, 17 },
-    { "ribb_btn_annot_circle", AnnotEllipse, AnnotTool, 14, 10 },
-    { "ribb_btn_annot_line", AnnotLine, AnnotTool, 2, 2 },
-    { "ribb_btn_annot_arrow", AnnotArrow, AnnotTool, 16, 12 },
-    { "ribb_btn_annot_free_text", AnnotTextBox, AnnotTool, 10, 5 },
-    { "ribb_btn_annot_note_box", AnnotNoteBox, AnnotTool, 15, 11 },
-    { "ribb_btn_annot_polygon", AnnotPolygon, AnnotTool, 17, 13 },
-    { "ribb_btn_annot_polyline", AnnotPolyline, AnnotTool, 18, 14 },
-    { "ribb_btn_annot_wacom", AnnotTablet, AnnotTool, 19, 15 },
-    { "ribb_btn_annot_cloud", AnnotCloud, AnnotTool, 22, 18 },
-    { "ribb_btn_annot_high_light", AnnotHighlight, 7, 9, 6 },
-    { "ribb_btn_annot_under_line", AnnotUnderline, 8, 11, 7 },
-    { "ribb_btn_annot_squiggly_line", AnnotSquiggly, 9, 12, 8 },
-    { "ribb_btn_annot_strikeout_line", AnnotStrikeout, 10, 13, 9 },
-    { "ribb_btn_annot_link", AnnotLink, AnnotTool, 23, 19 },
-    { "ribb_btn_review_incspacerevise", AnnotIncreaseSpace, 28, 32, 0 },
-    { "ribb_btn_review_reducespacerevise", AnnotReduceSpace, 29, 33, 0 },
-    { "ribb_btn_review_movebackrevise", AnnotMoveBack, 31, 35, 0 },
-    { "ribb_btn_review_moveforwardrevise", AnnotMoveForward, 30, 34, 0 },
-    { "ribb_btn_review_annotrevise", AnnotCorrection, 24, 28, 0 },
-    { "ribb_btn_review_deleterevise", AnnotDeletion, 25, 29, 0 },
-    { "ribb_btn_review_insertrevise", AnnotInsertion, 27, 30, 0 },
-    { "ribb_btn_review_replacerevise", AnnotReplacement, 26, 31, 0 },
-    { "ribb_btn_review_moverevise", AnnotMovedOut, MoveTextTool, 36, 0 },
-    { "ribb_btn_annot_print_area", AnnotPrintArea, AnnotTool, 42, 0 },
+    { "ribb_btn_annot_pen", AnnotPen, 4 },
+    { "ribb_btn_annot_range", AnnotRectangle, 3 },
+    { "ribb_btn_annot_print_mask", AnnotPrintMask, 16 },
+    { "ribb_btn_annot_display_mask", AnnotDisplayMask, 17 },
+    { "ribb_btn_annot_circle", AnnotEllipse, 10 },
+    { "ribb_btn_annot_line", AnnotLine, 2 },
+    { "ribb_btn_annot_arrow", AnnotArrow, 12 },
+    { "ribb_btn_annot_free_text", AnnotTextBox, 5 },
+    { "ribb_btn_annot_note_box", AnnotNoteBox, 11 },
+    { "ribb_btn_annot_polygon", AnnotPolygon, 13 },
+    { "ribb_btn_annot_polyline", AnnotPolyline, 14 },
+    { "ribb_btn_annot_wacom", AnnotTablet, 15 },
+    { "ribb_btn_annot_cloud", AnnotCloud, 18 },
+    { "ribb_btn_annot_high_light", AnnotHighlight, 6 },
+    { "ribb_btn_annot_under_line", AnnotUnderline, 7 },
+    { "ribb_btn_annot_squiggly_line", AnnotSquiggly, 8 },
+    { "ribb_btn_annot_strikeout_line", AnnotStrikeout, 9 },
+    { "ribb_btn_annot_link", AnnotLink, 19 },
+    { "ribb_btn_review_incspacerevise", AnnotIncreaseSpace, 0 },
+    { "ribb_btn_review_reducespacerevise", AnnotReduceSpace, 0 },
+    { "ribb_btn_review_movebackrevise", AnnotMoveBack, 0 },
+    { "ribb_btn_review_moveforwardrevise", AnnotMoveForward, 0 },
+    { "ribb_btn_review_annotrevise", AnnotCorrection, 0 },
+    { "ribb_btn_review_deleterevise", AnnotDeletion, 0 },
+    { "ribb_btn_review_insertrevise", AnnotInsertion, 0 },
+    { "ribb_btn_review_replacerevise", AnnotReplacement, 0 },
+    { "ribb_btn_review_moverevise", AnnotMovedOut, 0 },
+    { "ribb_btn_annot_print_area", AnnotPrintArea, 0 },
 };
+
+static int mouseModeOf(int annotType)
+{
+    if (marksText(annotType))
+        return isRevision(annotType) ? ReviseTextTool : MarkTextTool;
+    return isRevision(annotType) ? ReviseCharacterTool : AnnotTool;
+}
 
 static const char showsRevisions[] = "ribb_btn_review_showrevise";
 
@@ -101,7 +110,7 @@ KWControlTable KWAnnotFeature::controls()
             else if (alive && frame()->ribbon())
                 frame()->ribbon()->showTool(frame()->currentTool()); // the click has checked the button
         };
-        table.insert(tool.id, control(choose).needs(KWRight::Annotates).isTool(tool.tool));
+        table.insert(tool.id, control(choose).needs(KWRight::Annotates).isTool(toolOf(type)));
     }
     return table;
 }
@@ -154,11 +163,11 @@ void KWAnnotFeature::triggeredAnnotPanel(int annotType)
         if (tool.type != annotType)
             continue;
         m_pen->setAnnotType(annotType);
-        if (annotType >= AnnotIncreaseSpace && annotType <= AnnotMovedOut)
+        if (isRevision(annotType))
             showRevisions(true);
-        frame()->setTool(tool.mouseMode, tool.tool);
+        frame()->setTool(mouseModeOf(annotType), toolOf(annotType));
         if (annotType == AnnotPrintMask || annotType == AnnotDisplayMask)
-            view()->selectAnnotsByType(annotType, true);
+            view()->layer<KWDocViewModAnnot>()->selectAnnotsByType(annotType, true);
     }
 }
 
@@ -241,7 +250,7 @@ void KWAnnotFeature::triggeredClearAnnot()
     if (!annots() || !agreed(QStringLiteral("您确定删除所有批注吗？")))
         return;
     annots()->deleteAnnots(0);
-    view()->selectAnnotsByType(AnnotNone, false);
+    view()->layer<KWDocViewModAnnot>()->clearSelection();
     view()->reloadPages(-1);
     KW_INFO(KWLogCommand, QStringLiteral("清空所有批注"));
 }
@@ -257,7 +266,7 @@ void KWAnnotFeature::showRevisions(bool shown)
 void KWAnnotFeature::goToRevision(bool next)
 {
     showRevisions(true);
-    next ? view()->nextRevise() : view()->previousRevise();
+    view()->layer<KWDocViewRevise>()->step(next ? 1 : -1);
 }
 
 void KWAnnotFeature::clearRevisions()
@@ -315,8 +324,8 @@ int KWAnnotFeature::cursorState() const
     if (mode == TextTool)
         return 1;
     for (const auto &tool : tools)
-        if (tool.hostState > 0 && tool.mouseMode == mode
-            && (mode != AnnotTool || tool.tool == frame()->currentTool()))
+        if (tool.hostState > 0 && mouseModeOf(tool.type) == mode
+            && toolOf(tool.type) == frame()->currentTool())
             return tool.hostState;
     return mode == AnnotTool ? other : 0;
 }

@@ -25,6 +25,8 @@ public:
     void documentEnds() override;
     void updateControls(int parts) override;
 
+    // Its number among the ribbon's tools; all others lie below.
+    static int toolOf(int annotType) { return 100 + annotType; }
     void triggeredAnnotPanel(int annotType); // chooses the tool for this kind
     void triggeredClearAnnot();
     void setPenWidth(int width);

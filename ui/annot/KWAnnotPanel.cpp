@@ -8,8 +8,8 @@
 #include <QToolButton>
 #include <QVBoxLayout>
 
-#include "ui/widgets/KWTools.h"
 #include "ui/frame/IKWMainWindow.h"
+#include "ui/widgets/KWTools.h"
 
 static const struct {
     int id;

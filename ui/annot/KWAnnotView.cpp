@@ -7,6 +7,7 @@
 
 #include "document/IKWDocAnnotManager.h"
 #include "ui/annot/AnnotGate.h"
+#include "ui/annot/KWDocViewModAnnot.h"
 #include "ui/annot/ReviseCards.h"
 #include "ui/view/PageByPage.h"
 #include "ui/widgets/KWTools.h"
@@ -121,7 +122,7 @@ void AnnotTreeView::onItemClicked(QTreeWidgetItem *item)
     const QRectF rect = annots()->getAnnotProperty(handle, AnnotProperty::Rect).toRectF();
     const QPoint place = scene()->pagePointToPixels(page, rect.topLeft()).toPoint();
     scene()->gotoPage(page, qMax(0, place.x()), qMax(0, place.y() - 10));
-    scene()->selectAnnot(handle);
+    scene()->layer<KWDocViewModAnnot>()->selectAnnot(handle);
     scene()->reloadPages(page);
 }
 
@@ -147,7 +148,7 @@ void AnnotTreeView::onDeleteAnnot(kwpw_annot *handle)
         return;
     const int page = annots()->getAnnotProperty(handle, AnnotProperty::Page).toInt();
     if (annots()->deleteAnnot(handle))
-        scene()->clearAnnotSelection();
+        scene()->layer<KWDocViewModAnnot>()->clearSelection();
     scene()->reloadPages(page);
 }
 

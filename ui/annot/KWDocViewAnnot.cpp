@@ -8,6 +8,7 @@
 
 #include "document/IKWDocAnnotManager.h"
 #include "ui/annot/AnnotGate.h"
+#include "ui/annot/KWDocViewModAnnot.h"
 #include "ui/annot/KWTextEditCtrl.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
@@ -15,7 +16,7 @@
 // Nearer points say nothing but how the hand trembles.
 static const double leastStep = 2; // viewport pixels
 
-QVector<int> KWDocViewAnnot::mouseModes() const { return { AnnotTool, 27, 28, 29, 30, 31, LastReviseTool }; }
+QVector<int> KWDocViewAnnot::mouseModes() const { return { AnnotTool, ReviseCharacterTool, MoveTextTool }; }
 
 // Also while another tab is seen.
 bool KWDocViewAnnot::isTyping() const { return m_editor && !m_editor->isHidden(); }
@@ -174,7 +175,7 @@ void KWDocViewAnnot::add()
         m_dry = AnnotSketch();
     view()->reloadPages(page);
     if (type == AnnotPrintMask || type == AnnotDisplayMask)
-        view()->selectAnnotsByType(type, true);
+        view()->layer<KWDocViewModAnnot>()->selectAnnotsByType(type, true);
 }
 
 void KWDocViewAnnot::placeOnText(int page, QPointF point)
@@ -197,18 +198,18 @@ void KWDocViewAnnot::placeOnText(int page, QPointF point)
     emit view()->annotFinished();
 }
 
-void KWDocViewAnnot::markText(const stTextChars &text, int markupKind)
+void KWDocViewAnnot::markText(const stTextChars &text)
 {
-    const int moveText = 7;
+    const int type = style() ? style()->type : AnnotNone;
     if (!annots() || !mayAnnotate(view()))
         return;
-    kwpw_annot *made = annots()->addHighLightAnnot(text, markupKind);
+    kwpw_annot *made = annots()->addHighLightAnnot(text, type);
     view()->selectText({}, 0);
     view()->reloadPages(-1);
-    if (!made || markupKind != moveText)
+    if (!made || type != AnnotMovedOut)
         return;
     m_movedOut = made;
-    view()->setMouseMode(LastReviseTool);
+    view()->setMouseMode(MoveTextTool);
 }
 
 // ---- text ----
@@ -262,7 +263,7 @@ void KWDocViewAnnot::editText(kwpw_annot *textBox)
                          ->getAnnotProperty(textBox, AnnotProperty::Text)
                          .toString()
                          .split(QLatin1Char('\n'));
-    view()->clearAnnotSelection();
+    view()->layer<KWDocViewModAnnot>()->clearSelection();
     view()->setMouseMode(AnnotTool);
     m_sketch = AnnotSketch(annots()->getAnnotProperty(textBox, AnnotProperty::Page).toInt(),
         { box.topLeft(), box.bottomRight() }, looks);
@@ -365,7 +366,7 @@ void KWDocViewAnnot::activate(int mode)
 {
     keepText();
     m_sketch = AnnotSketch();
-    if (mode != LastReviseTool)
+    if (mode != MoveTextTool)
         dropMovedText();
 }
 

@@ -31,8 +31,8 @@ public:
     void documentEnds() override;
 
 public slots:
-    void markText(const stTextChars &text, int markupKind);
-    void editText(kwpw_annot *textBox); // types in a text box that is there
+    void markText(const stTextChars &text); // as the pen says
+    void editText(kwpw_annot *textBox);     // types in a text box that is there
 
 private:
     IKWDocAnnotManager *annots() const;

@@ -4,6 +4,7 @@
 
 #include "document/IKWDocAnnotManager.h"
 #include "ui/annot/AnnotGate.h"
+#include "ui/annot/KWDocViewModAnnot.h"
 #include "ui/view/PageTransform.h"
 
 static const int distance = 14; // px, between page and cards
@@ -23,10 +24,8 @@ KWDocViewRevise::KWDocViewRevise(IKWDocViewScene *view)
 
 QVector<int> KWDocViewRevise::mouseModes() const
 {
-    QVector<int> modes = { HandTool, HandOverItem, HandOverLink, TextTool, AnnotTool };
-    for (int mode = FirstReviseTool; mode <= LastReviseTool; ++mode)
-        modes.append(mode);
-    return modes;
+    return { HandTool, HandOverItem, HandOverLink, TextTool, AnnotTool, ReviseTextTool, ReviseCharacterTool,
+        MoveTextTool };
 }
 
 IKWDocAnnotManager *KWDocViewRevise::annots() const
@@ -177,7 +176,7 @@ bool KWDocViewRevise::mousePress(QMouseEvent *event)
             goTo(other);
         return true;
     }
-    view()->selectAnnot(card.mark.handle);
+    view()->layer<KWDocViewModAnnot>()->selectAnnot(card.mark.handle);
     return true;
 }
 
@@ -229,7 +228,7 @@ void KWDocViewRevise::goTo(const stAnnotProp &mark)
     view()->gotoPage(mark.page, -1, qMax(0, place.y() - view()->viewport()->height() / 4));
     if (!m_cards.contains(mark.page))
         m_cards[mark.page] = cardsOf(mark.page);
-    view()->selectAnnot(mark.handle);
+    view()->layer<KWDocViewModAnnot>()->selectAnnot(mark.handle);
     m_current = mark;
 }
 

@@ -23,8 +23,6 @@ struct ReviseCard {
     void paint(QPainter *painter, bool isCurrent) const;
 };
 
-inline bool isRevision(int annotType) { return annotType >= AnnotIncreaseSpace && annotType <= AnnotMovedIn; }
-
 // Each as near to its mark as the others leave room, in their order on the page. markTop: where a mark's
 // rectangle begins on the turned page.
 QVector<ReviseCard> reviseCards(IKWDocAnnotManager *annots, int page, double pageHeight,

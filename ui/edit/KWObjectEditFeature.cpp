@@ -4,13 +4,13 @@
 #include "document/IKWDocument.h"
 #include "ui/edit/KWFixedDocEditScene.h"
 #include "ui/edit/ObjectEditor.h"
+#include "ui/frame/EditGate.h"
+#include "ui/frame/IKWFixedChildFrame.h"
+#include "ui/frame/IKWMainWindow.h"
+#include "ui/ribbon/KWFrameRibbon.h"
 #include "ui/ribbon/KWRibbonBar.h"
 #include "ui/ribbon/KWRibbonGeneratorUI.h"
 #include "ui/view/KWDocViewScene.h"
-#include "ui/frame/EditGate.h"
-#include "ui/frame/IKWMainWindow.h"
-#include "ui/window/KWFixedChildFrame.h"
-#include "ui/ribbon/KWFrameRibbon.h"
 
 KWControlTable KWObjectEditFeature::controls()
 {

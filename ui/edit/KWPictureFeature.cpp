@@ -8,16 +8,17 @@
 #include "document/IKWDocObjectManager.h"
 #include "document/IKWDocument.h"
 #include "ui/annot/AnnotGate.h"
+#include "ui/edit/KWDocViewObject.h"
 #include "ui/edit/KWFixedDocEditScene.h"
 #include "ui/edit/KWObjectEditFeature.h"
 #include "ui/edit/KWPictureEditor.h"
 #include "ui/edit/KWSetTransDialog.h"
 #include "ui/edit/PictureFile.h"
+#include "ui/frame/IKWFixedChildFrame.h"
+#include "ui/frame/IKWMainWindow.h"
+#include "ui/ribbon/KWFrameRibbon.h"
 #include "ui/view/KWDocViewScene.h"
 #include "ui/widgets/KWTools.h"
-#include "ui/frame/IKWMainWindow.h"
-#include "ui/window/KWFixedChildFrame.h"
-#include "ui/ribbon/KWFrameRibbon.h"
 
 using Feature = KWPictureFeature;
 
@@ -47,7 +48,7 @@ KWControlTable KWPictureFeature::controls()
 
 void KWPictureFeature::partsMade()
 {
-    connect(view(), &IKWDocViewScene::objectFinished, frame(), &KWFixedChildFrame::onMoveaction);
+    connect(view(), &IKWDocViewScene::objectFinished, frame(), &IKWFixedChildFrame::onMoveaction);
     m_scene = frame()->feature<KWObjectEditFeature>()->scene();
     m_editor = new KWPictureEditor(m_scene);
     connect(m_editor, &KWPictureEditor::croppingChanged, this, [this](bool on) {
@@ -65,7 +66,7 @@ void KWPictureFeature::insertPicture()
     if (!alive || !view() || !view()->document())
         return;
     if (!path.isEmpty()) {
-        view()->setInsertImagePath(path);
+        view()->layer<KWDocViewObject>()->setPicturePath(path);
         frame()->setTool(InsertPictureTool, pictureTool);
     } else if (frame()->ribbon()) {
         frame()->ribbon()->showTool(frame()->currentTool()); // the click has checked the button

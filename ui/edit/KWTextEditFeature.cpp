@@ -12,9 +12,9 @@
 #include "ui/edit/KWObjectEditFeature.h"
 #include "ui/edit/KWTextEdit.h"
 #include "ui/edit/KWTextObjectEditor.h"
+#include "ui/frame/IKWFixedChildFrame.h"
 #include "ui/ribbon/KWRibbonBar.h"
 #include "ui/ribbon/KWRibbonControl.h"
-#include "ui/window/KWFixedChildFrame.h"
 
 static const char fontBox[] = "ribb_txtedit_font", sizeBox[] = "ribb_txtedit_fontsize",
                   colorButton[] = "ribb_txtedit_fontcolor", boldButton[] = "ribb_txtedit_bold",

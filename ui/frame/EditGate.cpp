@@ -7,9 +7,9 @@
 #include "base/KWLog.h"
 #include "document/IKWDocAnnotManager.h"
 #include "document/IKWDocument.h"
-#include "ui/widgets/KWMessageBox.h"
 #include "ui/frame/IKWChildFrame.h"
 #include "ui/frame/IKWMainWindow.h"
+#include "ui/widgets/KWMessageBox.h"
 
 // So many signatures the user has agreed to lose; one that is added later is asked about again.
 static const char agreed[] = "signaturesGivenUp";

@@ -2,9 +2,9 @@
 
 #include <QMetaMethod>
 
+#include "ui/frame/IKWMainWindow.h"
 #include "ui/widgets/KWNavigationBar.h"
 #include "ui/widgets/KWTitleBar.h"
-#include "ui/frame/IKWMainWindow.h"
 
 void relaySignals(const QMetaObject &named, QObject *from, QObject *to)
 {

@@ -1,6 +1,6 @@
 // Commands by name: a row names what runs, and the arguments follow from its signature.
 //
-//     { "exportFile", command(this, &KWExportFeature::exportFile) },        a function of an object
+//     { "FindNext", command(this, &KWTextFeature::FindNext) },              a function of an object
 //     { "setViewRotate", command(frame(), &setRotation) },                  a function that takes it first
 //     { "FileSize", command([this] { return uint(file().size()); }) },
 //

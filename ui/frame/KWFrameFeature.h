@@ -13,9 +13,9 @@
 #include "ui/frame/KWControlTable.h"
 
 class IKWDocument;
+class IKWFixedChildFrame;
 class IKWMainWindow;
 class KWDocViewScene;
-class KWFixedChildFrame;
 class KWNaviPanel;
 
 // Parts of the ribbon that are refreshed together: a mask.
@@ -36,7 +36,7 @@ enum {
 class KW_EXPORT KWFrameFeature : public QObject {
     Q_OBJECT
 public:
-    explicit KWFrameFeature(KWFixedChildFrame *frame);
+    explicit KWFrameFeature(IKWFixedChildFrame *frame);
 
     // Asked for once, before the document is there.
     virtual KWCommandTable commands() { return {}; } // for hosts, by name
@@ -48,7 +48,7 @@ public:
     virtual void updateControls(int parts) { Q_UNUSED(parts) } // what the rows do not say; parts: Controls
 
 protected:
-    KWFixedChildFrame *frame() const { return m_frame; }
+    IKWFixedChildFrame *frame() const { return m_frame; }
     IKWMainWindow *window() const;
     IKWDocument *document() const; // null before it is set and after its end, as the next two
     KWDocViewScene *view() const;
@@ -56,7 +56,7 @@ protected:
     QVariant setting(const char *name) const; // of the main window
 
 private:
-    KWFixedChildFrame *m_frame;
+    IKWFixedChildFrame *m_frame;
 };
 
 #endif

@@ -10,18 +10,18 @@
 #include "base/IKWGlobalManager.h"
 #include "base/KWFile.h"
 #include "document/IKWDocument.h"
-#include "ui/jobs/KWExportFeature.h"
+#include "ui/frame/IKWFixedChildFrame.h"
+#include "ui/frame/IKWMainWindow.h"
 #include "ui/widgets/DialogButtons.h"
 #include "ui/widgets/KWBusyMark.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
 #include "ui/widgets/PageChoice.h"
-#include "ui/frame/IKWFixedChildFrame.h"
-#include "ui/frame/IKWMainWindow.h"
 
 KWExportDlg::KWExportDlg(IKWFixedChildFrame *window, const QString &title)
     : KWJobDialog(window)
     , m_window(window)
+    , m_exports(window->feature<KWExportFeature>())
     , m_pages(new PageChoice(window->getPageCount(), window->getCurPageNo()))
     , m_folder(new QLineEdit)
 {
@@ -56,8 +56,8 @@ KWExportDlg::~KWExportDlg()
 {
     if (!m_thread)
         return;
-    if (m_window)
-        m_window->onCancelExport();
+    if (m_exports)
+        m_exports->onCancelExport();
     m_thread->disconnect(this);
     m_thread->wait();
 }
@@ -97,7 +97,7 @@ void KWExportDlg::accept()
 
     m_busy = new KWBusyMark(QStringLiteral("正在导出中，请耐心等待"), this);
     m_busy->setGeometry(rect());
-    connect(m_busy, &KWBusyMark::cancelBtnClicked, m_window, &IKWFixedChildFrame::onCancelExport);
+    connect(m_busy, &KWBusyMark::cancelBtnClicked, m_exports, &KWExportFeature::onCancelExport);
     m_busy->show();
     m_thread.reset(QThread::create(job));
     connect(m_thread.get(), &QThread::finished, this, &KWExportDlg::onFinished);
@@ -109,7 +109,7 @@ void KWExportDlg::onFinished()
     m_thread->wait();
     m_thread.reset();
     delete m_busy;
-    const int status = m_window ? m_window->getExportStatus() : NoExport;
+    const int status = m_exports ? m_exports->getExportStatus() : NoExport;
     if (status == ExportCancelled)
         cancelled();
     if (status > ExportRuns)
@@ -122,8 +122,8 @@ void KWExportDlg::onFinished()
 
 void KWExportDlg::stopWork()
 {
-    if (m_window)
-        m_window->onCancelExport();
+    if (m_exports)
+        m_exports->onCancelExport();
 }
 
 // Export
@@ -161,7 +161,7 @@ std::function<void()> Export::newJob(const QString &folder, const QString &pages
 {
     const ExportType &type = types[m_type->currentData().toInt()];
     const QString suffix = QLatin1String(type.suffix);
-    IKWFixedChildFrame *window = frame();
+    KWExportFeature *exports = this->exports();
     m_target.clear();
     if (type.isPicture) { // named by the window: 000001 and so on
         const QString first = QStringLiteral("%1/000001.%2").arg(folder, suffix);
@@ -169,12 +169,12 @@ std::function<void()> Export::newJob(const QString &folder, const QString &pages
             && !KWMessageBox::ask(this, QStringLiteral("文件夹中已有导出的图片，是否覆盖？")))
             return nullptr;
         const int dpi = m_dpi->currentText().toInt();
-        return [=] { window->exportFile(first, 1, dpi, pages, 255); };
+        return [=] { exports->exportFile(first, dpi, pages); };
     }
-    m_target = freeFile(
-        QStringLiteral("%1/%2.%3").arg(folder, QFileInfo(window->infoText(BareFileName)).baseName(), suffix));
+    m_target = freeFile(QStringLiteral("%1/%2.%3")
+                            .arg(folder, QFileInfo(frame()->infoText(BareFileName)).baseName(), suffix));
     const QString target = m_target;
-    return [=] { window->exportFile(target, 1, 0, pages, 255); };
+    return [=] { exports->exportFile(target, 0, pages); };
 }
 
 void Export::cancelled()
@@ -190,10 +190,10 @@ ExportImg::ExportImg(IKWFixedChildFrame *window)
 
 std::function<void()> ExportImg::newJob(const QString &folder, const QString &pages)
 {
-    IKWFixedChildFrame *window = frame();
+    KWExportFeature *exports = this->exports();
     m_target.setPath(folder);
     m_before = m_target.count();
-    return [=] { window->exportImgResource(folder, pages); };
+    return [=] { exports->exportImgResource(folder, pages); };
 }
 
 QString ExportImg::success() const

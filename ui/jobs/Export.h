@@ -8,6 +8,7 @@
 #include <QDir>
 #include <QPointer>
 
+#include "ui/jobs/KWExportFeature.h"
 #include "ui/widgets/KWJobDialog.h"
 
 class IKWFixedChildFrame;
@@ -41,6 +42,7 @@ protected:
     void stopWork() override;
 
     IKWFixedChildFrame *frame() const { return m_window; }
+    KWExportFeature *exports() const { return m_exports; } // does the work
     QFormLayout *form() const { return m_form; }
 
 private:
@@ -48,6 +50,7 @@ private:
     void onFinished();
 
     QPointer<IKWFixedChildFrame> m_window;
+    QPointer<KWExportFeature> m_exports;
     QFormLayout *m_form;
     PageChoice *m_pages;
     QLineEdit *m_folder;

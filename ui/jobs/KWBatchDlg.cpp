@@ -14,10 +14,10 @@
 #include "base/IKWGlobalManager.h"
 #include "document/IKWDocManager.h"
 #include "document/IKWDocument.h"
-#include "ui/widgets/KWMessageBox.h"
-#include "ui/widgets/KWTools.h"
 #include "ui/frame/IKWFixedChildFrame.h"
 #include "ui/frame/IKWMainWindow.h"
+#include "ui/widgets/KWMessageBox.h"
+#include "ui/widgets/KWTools.h"
 
 static const int pathRole = Qt::UserRole, stateRole = Qt::UserRole + 1;
 

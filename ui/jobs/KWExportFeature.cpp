@@ -10,9 +10,9 @@
 #include "document/IKWDocManager.h"
 #include "document/IKWDocTextManager.h"
 #include "document/IKWDocument.h"
+#include "ui/frame/IKWMainWindow.h"
 #include "ui/view/KWDocViewScene.h"
 #include "ui/view/KWDocViewText.h"
-#include "ui/frame/IKWMainWindow.h"
 
 namespace {
 
@@ -40,7 +40,9 @@ private:
 KWCommandTable KWExportFeature::commands()
 {
     return {
-        { "exportFile", command(this, &KWExportFeature::exportFile) },
+        { "exportFile", command([this](const QString &path, int, int dpi, const QString &pages, int) {
+             return exportFile(path, dpi, pages);
+         }) },
         { "exportImgResource", command(this, &KWExportFeature::exportImgResource) },
         { "getExportStatus", command(this, &KWExportFeature::getExportStatus) },
     };
@@ -75,7 +77,7 @@ bool KWExportFeature::mayExport() const
     return document() && document()->getDocProperty(QStringLiteral("PermsExport")).toBool();
 }
 
-bool KWExportFeature::exportFile(const QString &path, int, int dpi, const QString &pages, int)
+bool KWExportFeature::exportFile(const QString &path, int dpi, const QString &pages)
 {
     const Job job(m_jobs, &m_progress);
     const QString suffix = QFileInfo(path).suffix();

@@ -27,9 +27,9 @@ public:
     void documentEnds() override;
 
     // Any thread.
-    bool exportFile(const QString &path, int unused1, int dpi, const QString &pages, int unused2);
+    bool exportFile(const QString &path, int dpi, const QString &pages); // the suffix names the format
     bool exportImgResource(const QString &folder, const QString &pages);
-    int getExportStatus() { return m_status; }
+    int getExportStatus() { return m_status; } // -1 none yet, 0 running, 1 done, 2 cancelled, 3 failed
     void onCancelExport();
 
 private:

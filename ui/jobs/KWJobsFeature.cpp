@@ -1,17 +1,23 @@
 #include "ui/jobs/KWJobsFeature.h"
 
+#include <QFileInfo>
 #include <QPointer>
 #include <QTemporaryDir>
 
+#include "base/IKWGlobalManager.h"
+#include "base/IKWRecentFileManager.h"
+#include "document/IKWDocManager.h"
 #include "document/IKWDocument.h"
+#include "ui/frame/IKWFixedChildFrame.h"
+#include "ui/frame/IKWMainWindow.h"
 #include "ui/jobs/Export.h"
 #include "ui/jobs/KWConvertDlg.h"
 #include "ui/jobs/KWMergeDlg.h"
 #include "ui/jobs/KWSplitDlg.h"
-#include "ui/view/KWDocViewScene.h"
-#include "ui/frame/IKWMainWindow.h"
-#include "ui/window/KWFixedChildFrame.h"
 #include "ui/jobs/NewDocument.h"
+#include "ui/view/KWDocViewScene.h"
+#include "ui/widgets/KWLongWork.h"
+#include "ui/widgets/KWTools.h"
 
 KWControlTable KWJobsFeature::controls()
 {
@@ -29,6 +35,11 @@ KWControlTable KWJobsFeature::controls()
         { "ribb_btn_modify_docmerge", exports([this] {
              return KWMergeDlg(window(), OfdDocument, QString()).exec() == QDialog::Accepted;
          }) },
+        { "ribb_menu_popup_new_blankfile", control([this] {
+             if (document())
+                 newBlankDocument(window(), document()->docType());
+         }) },
+        { "ribb_menu_popup_new_fromfile", control([this] { createFromFile(); }) },
         { "ribb_menu_popup_new_fromfiles", control([this] { createFromFiles(); }) },
     };
     const struct {
@@ -47,22 +58,68 @@ KWControlTable KWJobsFeature::controls()
 
 void KWJobsFeature::onConvertDlg(int from, int to) { KWConvertDlg(window(), from, to).exec(); }
 
+QString KWJobsFeature::suffix() const
+{
+    return document()->docType() == PdfDocument ? QStringLiteral("pdf") : QStringLiteral("ofd");
+}
+
 // The new document lives in a folder of its own until it is saved.
+bool KWJobsFeature::createFromFile()
+{
+    IKWGlobalManager *global = window()->globalManager();
+    if (!document() || !global->docManager())
+        return false;
+    const QString source = getOpenFileName(frame(), QStringLiteral("打开文件"), global->lastOpenFilePath(),
+        QStringLiteral("版式文档(*.pdf *.ofd)"));
+    if (source.isEmpty())
+        return false;
+    QTemporaryDir folder(draftFolder() + QStringLiteral("XXXXXX"));
+    const QString suffix = this->suffix(), target = folder.filePath(untitledName(window(), suffix));
+    const QPointer<KWJobsFeature> alive(this);
+    int code = -1;
+    doLongWork(window(), QStringLiteral("正在创建文档，请稍候"), [&] {
+        code = global->docManager()->documentConvert(
+            source, target, QFileInfo(source).suffix().toLower(), suffix, 1, QStringLiteral("*"), 0);
+    });
+    if (!alive)
+        return false;
+    if (code != 0) {
+        frame()->tell(QStringLiteral("错误"), QStringLiteral("创建文件失败!\n") + source);
+        return false;
+    }
+    if (!openUntitled(target))
+        return false;
+    folder.setAutoRemove(false); // the window that shows it removes it
+    return true;
+}
+
+bool KWJobsFeature::openUntitled(const QString &path)
+{
+    IKWMainWindow *reader = window();
+    if (!reader->openFile(path))
+        return false;
+    reader->globalManager()->recentFileManager()->removeRecentFile(path);
+    auto *opened = qobject_cast<IKWFixedChildFrame *>(reader->currentChildFrame());
+    if (IKWDocument *document = opened ? opened->getDoc() : nullptr) {
+        document->setTemporaryName(QFileInfo(path).fileName(), path);
+        document->changeDocStatus(true);
+    }
+    return true;
+}
+
 bool KWJobsFeature::createFromFiles()
 {
     if (!document())
         return false;
-    const QString suffix = document()->docType() == PdfDocument ? QStringLiteral("pdf")
-                                                                : QStringLiteral("ofd");
     QTemporaryDir folder(draftFolder() + QStringLiteral("XXXXXX"));
-    const QPointer<KWFixedChildFrame> opener(frame());
+    const QPointer<KWJobsFeature> alive(this);
     QString made;
-    KWMergeDlg dialog(window(), document()->docType(), folder.filePath(untitledName(window(), suffix)));
+    KWMergeDlg dialog(window(), document()->docType(), folder.filePath(untitledName(window(), suffix())));
     connect(&dialog, &KWMergeDlg::mergeSuccess, &dialog, [&made](const QString &path) { made = path; });
     dialog.exec();
-    if (made.isEmpty() || !opener)
+    if (made.isEmpty() || !alive)
         return false;
     folder.setAutoRemove(false); // the window that shows it removes it
-    opener->onMergeSuccess(made);
+    openUntitled(made);
     return true;
 }

@@ -1,4 +1,4 @@
-// Conversion, splitting, merging and export from the window of a document.
+// New documents, conversion, splitting, merging and export from the window of a document.
 #ifndef UI_JOBS_KWJOBSFEATURE_H
 #define UI_JOBS_KWJOBSFEATURE_H
 
@@ -12,7 +12,12 @@ public:
     KWControlTable controls() override;
 
     void onConvertDlg(int from, int to); // of KWDocKind
-    bool createFromFiles();
+    bool createFromFiles();              // asks with the merge dialog
+
+private:
+    QString suffix() const; // of new documents: they are of this one's kind
+    bool createFromFile();  // asks for the file
+    bool openUntitled(const QString &path);
 };
 
 #endif

@@ -6,11 +6,11 @@
 #include "base/IKWRecentFileManager.h"
 #include "document/IKWDocManager.h"
 #include "document/IKWDocument.h"
-#include "ui/widgets/KWMessageBox.h"
 #include "ui/frame/IKWAbstractFrame.h"
 #include "ui/frame/IKWFramesManager.h"
 #include "ui/frame/IKWMainWindow.h"
 #include "ui/jobs/KWNewBlankFileDlg.h"
+#include "ui/widgets/KWMessageBox.h"
 
 QString untitledName(IKWMainWindow *window, const QString &suffix)
 {

@@ -13,14 +13,14 @@
 #include <QToolButton>
 
 #include "document/IKWDocument.h"
+#include "ui/frame/EditGate.h"
+#include "ui/frame/IKWFixedChildFrame.h"
+#include "ui/frame/IKWMainWindow.h"
 #include "ui/view/PageRenderer.h"
 #include "ui/widgets/DialogButtons.h"
 #include "ui/widgets/KWTools.h"
 #include "ui/widgets/PageChoice.h"
 #include "ui/widgets/PaperSizes.h"
-#include "ui/frame/EditGate.h"
-#include "ui/frame/IKWFixedChildFrame.h"
-#include "ui/frame/IKWMainWindow.h"
 
 enum Side { Left, Top, Right, Bottom };
 static const int wholeBox = 2; // of getPageBox

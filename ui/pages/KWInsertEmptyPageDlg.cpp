@@ -5,12 +5,12 @@
 #include <QLineEdit>
 
 #include "document/IKWDocument.h"
+#include "ui/frame/IKWMainWindow.h"
 #include "ui/pages/PagePlace.h"
 #include "ui/pages/PagesWindow.h"
 #include "ui/widgets/DialogButtons.h"
 #include "ui/widgets/KWTools.h"
 #include "ui/widgets/PaperSizes.h"
-#include "ui/frame/IKWMainWindow.h"
 
 KWInsertEmptyPageDlg::KWInsertEmptyPageDlg(int position, IKWMainWindow *mainWindow)
     : KWDialog(mainWindow)

@@ -3,12 +3,12 @@
 #include <QLayout>
 
 #include "document/IKWDocument.h"
+#include "ui/frame/IKWFixedChildFrame.h"
+#include "ui/pages/KWPagesFeature.h"
 #include "ui/pages/PageEditScene.h"
+#include "ui/ribbon/KWFrameRibbon.h"
 #include "ui/ribbon/KWRibbonBar.h"
 #include "ui/view/KWDocViewScene.h"
-#include "ui/window/KWFixedChildFrame.h"
-#include "ui/ribbon/KWFrameRibbon.h"
-#include "ui/pages/KWPagesFeature.h"
 
 static const char *const dragControls[] = { "ribb_btn_movepage", "ribb_btn_copypage", "ribb_btn_exchange" };
 

@@ -3,20 +3,20 @@
 #include <QScrollBar>
 
 #include "document/IKWDocument.h"
+#include "ui/frame/IKWFixedChildFrame.h"
 #include "ui/panel/KWNaviPanel.h"
-#include "ui/view/KWDocViewScene.h"
-#include "ui/window/KWFixedChildFrame.h"
 #include "ui/ribbon/KWFrameRibbon.h"
+#include "ui/view/KWDocViewScene.h"
 
 using Feature = KWPagesFeature;
-using Frame = KWFixedChildFrame;
+using Frame = IKWFixedChildFrame;
 
 KWCommandTable KWPagesFeature::commands()
 {
     return {
         { "getPageCount", command(frame(), &Frame::getPageCount) },
         { "getCurPageNo", command(frame(), &Frame::getCurPageNo) },
-        { "jumpToPage", command(frame(), &Frame::jumpToPage) },
+        { "jumpToPage", command(&m_navigation, &KWPageNavigation::jumpToPage) },
         { "GotoFirstPage", goesBy(&KWPageNavigation::triggeredHeadPage) },
         { "GotoLastPage", goesBy(&KWPageNavigation::triggeredTailPage) },
         { "GotoPreviousPage", goesBy(&KWPageNavigation::triggeredFrontPage) },
@@ -30,8 +30,8 @@ KWCommandTable KWPagesFeature::commands()
         { "GetPageSize", command(this, &Feature::pageSize) },
         { "EnablePages", command(this, &Feature::showPages) },
 
-        { "setZoomRadio", command(frame(), &Frame::setZoomRadio) },
-        { "getZoomRadio", command(frame(), &Frame::getZoomRadio) },
+        { "setZoomRadio", command([this](double percent) { m_navigation.zoomTo(percent / 100); }) },
+        { "getZoomRadio", command([this] { return document() ? double(document()->scale() * 100) : 1; }) },
         { "setZoomMode", command([this](int mode) {
              if (view())
                  view()->setZoomMode(mode);
@@ -40,19 +40,19 @@ KWCommandTable KWPagesFeature::commands()
         { "getViewRotate",
             command([this] { return document() ? QVariant(document()->rotation()) : QVariant(); }) },
 
-        { "switchFullScreenRead", command([this] { frame()->switchFullScreenRead(0); }) },
-        { "switchFullScreenRead", command(frame(), &Frame::switchFullScreenRead) },
+        { "switchFullScreenRead", command(this, &Feature::switchFullScreen) },
+        { "switchFullScreenRead", command([this](int) { switchFullScreen(); }) },
         { "FullScreen", command([this] {
              if (view() && !view()->isFullScreenRead())
-                 frame()->switchFullScreenRead(0);
+                 switchFullScreen();
          }) },
         { "NormalScreen", command([this] {
              if (view())
                  view()->exitFullScreenRead();
          }) },
-        { "LockScreen", command(this, &Feature::LockScreen) },
-        { "UnLockScreen", command(this, &Feature::UnLockScreen) },
-        { "isLockScreen", command(this, &Feature::isLockScreen) },
+        { "LockScreen", command([this] { return setLocked(true); }) },
+        { "UnLockScreen", command([this] { return setLocked(false); }) },
+        { "isLockScreen", command([this] { return view() && view()->isViewLocked(); }) },
         { "onMoveaction", commandWithAny([this] { frame()->onMoveaction(); }) },
     };
 }
@@ -62,8 +62,7 @@ KWControlTable KWPagesFeature::controls()
     KWControlTable table = m_navigation.controls();
     table.insert("ribb_btn_move", control(frame(), &Frame::onMoveaction).isTool(0));
     table.insert("ribb_btn_select", control([this] { frame()->setTool(TextTool, 1); }).isTool(1));
-    table.insert("ribb_btn_fullscreen",
-        control([this] { frame()->switchFullScreenRead(setting("FullScreen").toInt()); }));
+    table.insert("ribb_btn_fullscreen", control(this, &Feature::switchFullScreen));
     return table;
 }
 
@@ -115,6 +114,12 @@ KWCommand KWPagesFeature::scrollsByScreens(int screens)
                 pages->verticalScrollBar()->value() + screens * pages->viewport()->height());
         return true;
     });
+}
+
+void KWPagesFeature::switchFullScreen()
+{
+    if (view() && document())
+        view()->switchFullScreenRead();
 }
 
 // Above 0 a position; -1 the start, -2 the end, -3 the middle.
@@ -202,6 +207,7 @@ bool KWPagesFeature::showPages(const QString &pages, int visible, const QString 
     return true;
 }
 
+// The view, and no scroll bars.
 bool KWPagesFeature::setLocked(bool on)
 {
     if (!view())
@@ -211,7 +217,3 @@ bool KWPagesFeature::setLocked(bool on)
     view()->setVerticalScrollBarPolicy(bars);
     return on ? view()->lockView() : view()->unlockView();
 }
-
-bool KWPagesFeature::LockScreen() { return setLocked(true); }
-bool KWPagesFeature::UnLockScreen() { return setLocked(false); }
-bool KWPagesFeature::isLockScreen() { return view() && view()->isViewLocked(); }

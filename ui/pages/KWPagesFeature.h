@@ -16,9 +16,6 @@ public:
     void updateControls(int parts) override;
 
     KWPageNavigation *navigation() { return &m_navigation; }
-    bool LockScreen(); // the view, and no scroll bars
-    bool UnLockScreen();
-    bool isLockScreen();
 
 private:
     KWCommand goesBy(void (KWPageNavigation::*slot)());
@@ -29,6 +26,7 @@ private:
     bool goToCoordinate(const QString &text);
     int pageSize(int page, int what);
     bool showPages(const QString &pages, int visible, const QString &prohibitText);
+    void switchFullScreen();
     bool setLocked(bool on);
 
     KWPageNavigation m_navigation;

@@ -8,13 +8,13 @@
 
 #include "base/IKWGlobalManager.h"
 #include "document/IKWDocManager.h"
+#include "ui/frame/IKWMainWindow.h"
 #include "ui/pages/PagePlace.h"
 #include "ui/pages/PagesWindow.h"
 #include "ui/widgets/DialogButtons.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
 #include "ui/widgets/PageChoice.h"
-#include "ui/frame/IKWMainWindow.h"
 
 QString askForPageSource(QWidget *parent)
 {

@@ -6,9 +6,9 @@
 
 #include "base/IKWSetting.h"
 #include "document/IKWDocument.h"
+#include "ui/frame/IKWMainWindow.h"
 #include "ui/view/PageRenderer.h"
 #include "ui/widgets/KWTools.h"
-#include "ui/frame/IKWMainWindow.h"
 
 PageEditScene::PageEditScene(IKWMainWindow *mainWindow, QWidget *parent)
     : QAbstractScrollArea(parent)

@@ -4,6 +4,9 @@
 #include <QGuiApplication>
 
 #include "document/IKWDocument.h"
+#include "ui/frame/EditGate.h"
+#include "ui/frame/IKWFixedChildFrame.h"
+#include "ui/frame/IKWMainWindow.h"
 #include "ui/jobs/Export.h"
 #include "ui/pages/ClipPageDlg.h"
 #include "ui/pages/KWInsertEmptyPageDlg.h"
@@ -12,9 +15,6 @@
 #include "ui/pages/PagesWindow.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
-#include "ui/frame/EditGate.h"
-#include "ui/frame/IKWFixedChildFrame.h"
-#include "ui/frame/IKWMainWindow.h"
 
 QList<int> PageEditScene::pagesMeant(const QList<int> &pages) const
 {

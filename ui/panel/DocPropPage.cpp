@@ -4,8 +4,8 @@
 
 #include <QLineEdit>
 
-#include "ui/widgets/KWMessageBox.h"
 #include "ui/frame/EditGate.h"
+#include "ui/widgets/KWMessageBox.h"
 
 DocPropPage::DocPropPage(IKWFixedChildFrame *frame)
     : m_frame(frame)

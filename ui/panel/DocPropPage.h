@@ -8,8 +8,8 @@
 #include <QPointer>
 
 #include "document/IKWDocument.h"
-#include "ui/widgets/KWScrollCentralArea.h"
 #include "ui/frame/IKWFixedChildFrame.h"
+#include "ui/widgets/KWScrollCentralArea.h"
 
 class QLineEdit;
 

@@ -6,6 +6,8 @@
 #include <QLabel>
 #include <QPointer>
 
+#include "ui/frame/IKWFixedChildFrame.h"
+#include "ui/frame/IKWMainWindow.h"
 #include "ui/panel/KWDocPropDecrypt.h"
 #include "ui/panel/KWDocPropEncrypt.h"
 #include "ui/widgets/KWInfoLabel.h"
@@ -14,8 +16,6 @@
 #include "ui/widgets/KWTitleBar.h"
 #include "ui/widgets/KWTitleBarTabItem.h"
 #include "ui/widgets/KWTools.h"
-#include "ui/frame/IKWFixedChildFrame.h"
-#include "ui/frame/IKWMainWindow.h"
 
 using Rights = QVector<QPair<const char *, const char *>>; // what they are called, and their properties
 

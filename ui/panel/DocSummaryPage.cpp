@@ -5,9 +5,9 @@
 #include <QLabel>
 #include <QLineEdit>
 
+#include "ui/frame/IKWFixedChildFrame.h"
 #include "ui/widgets/KWInfoLabel.h"
 #include "ui/widgets/KWTools.h"
-#include "ui/frame/IKWFixedChildFrame.h"
 
 // The first two are no properties: the window knows them.
 static const char fileName[] = "", filePath[] = "path";

@@ -8,6 +8,7 @@
 #include "document/IKWDocCustomTag.h"
 #include "document/IKWDocCustomTagManager.h"
 #include "document/IKWDocument.h"
+#include "ui/frame/IKWMainWindow.h"
 #include "ui/panel/KWCustomTagImportDialog.h"
 #include "ui/panel/KWCustomTagInputDialog.h"
 #include "ui/view/IKWDocViewScene.h"
@@ -15,7 +16,6 @@
 #include "ui/widgets/KWPushButton.h"
 #include "ui/widgets/KWTools.h"
 #include "ui/widgets/KWTreeWidget.h"
-#include "ui/frame/IKWMainWindow.h"
 
 static IKWDocCustomTag *tagOf(const QTreeWidgetItem *item)
 {

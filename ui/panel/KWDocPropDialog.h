@@ -4,8 +4,8 @@
 
 #include <QPointer>
 
-#include "ui/widgets/KWDialog.h"
 #include "ui/frame/IKWFixedChildFrame.h"
+#include "ui/widgets/KWDialog.h"
 
 class KW_EXPORT KWDocPropDialog : public KWDialog {
     Q_OBJECT

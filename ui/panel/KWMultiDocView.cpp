@@ -5,11 +5,11 @@
 
 #include "base/KWText.h"
 #include "document/IKWDocument.h"
+#include "ui/frame/IKWChildFrame.h"
+#include "ui/frame/IKWMainWindow.h"
 #include "ui/view/IKWDocViewScene.h"
 #include "ui/widgets/KWTools.h"
 #include "ui/widgets/KWTreeWidget.h"
-#include "ui/frame/IKWChildFrame.h"
-#include "ui/frame/IKWMainWindow.h"
 
 static const QString docIndex = QStringLiteral("docIndex"), docVersion = QStringLiteral("docVersion");
 enum Role { Index = Qt::UserRole, Version }; // of what a row opens; a row without them only holds others

@@ -3,52 +3,25 @@
 #include <QHBoxLayout>
 #include <QStackedWidget>
 
-#include "ui/annot/KWAnnotView.h"
-#include "ui/panel/KWAttachedView.h"
 #include "ui/panel/KWBookMarkView.h"
 #include "ui/panel/KWCustomTagView.h"
-#include "ui/panel/KWMapLayerView.h"
-#include "ui/panel/KWMultiDocView.h"
-#include "ui/panel/KWOutLineView.h"
 #include "ui/panel/KWThumbNailView.h"
-#include "ui/signing/KWSignatureView.h"
 #include "ui/widgets/KWButton.h"
 #include "ui/widgets/KWPanelToolBar.h"
 #include "ui/widgets/KWTools.h"
 
 namespace {
 
-template <class View> KWPanelView *make(IKWDocViewScene *scene) { return new View(scene, nullptr); }
-
-struct ViewRow {
-    const char *tip, *icon;
-    KWPanelView *(*make)(IKWDocViewScene *);
-};
-
-const ViewRow rows[] = {
-    { "大纲", "outline", make<KWOutLineView> },
-    { "缩略图", "thumbnail", make<KWThumbNailView> },
-    { "书签", "bookmark", make<KWBookMarkView> },
-    { "语义", "customtag", make<KWCustomTagView> },
-    { "批注", "annot", make<KWAnnotView> },
-    { "图层", "maplayer", make<KWMapLayerView> },
-    { "数字签名", "signature", make<KWSignatureView> },
-    { "多文档", "multiDoc", make<KWMultiDocView> },
-    { "修订", "modify", make<KWModifyView> },
-    { "附件", "attached", make<KWAttachedView> },
-};
-const int rowCount = sizeof rows / sizeof *rows;
 enum { Thumbnails = 1, Bookmarks = 2, CustomTags = 3 };
 
 const int foldedWidth = 45, leastWidth = 300, mostWidth = 600;
 
 } // namespace
 
-KWNaviPanel::KWNaviPanel(IKWDocViewScene *scene, const QString &title, QWidget *parent, Qt::WindowFlags flags,
-    const QList<int> &views)
-    : KWPanel(title, parent, flags)
+KWNaviPanel::KWNaviPanel(IKWDocViewScene *scene, QWidget *parent, const QVector<NaviView> &views)
+    : KWPanel(QStringLiteral("导航"), parent)
     , m_scene(scene)
-    , m_indexes(views)
+    , m_rows(views)
     , m_toolBar(new KWPanelToolBar)
     , m_stack(new QStackedWidget)
 {
@@ -65,17 +38,15 @@ KWNaviPanel::KWNaviPanel(IKWDocViewScene *scene, const QString &title, QWidget *
     row->addWidget(m_stack, 1);
     setWidget(content);
 
-    for (int index : m_indexes) {
-        const ViewRow &view = rows[index];
+    for (const NaviView &view : views) {
+        m_indexes.append(view.index);
         auto *button = new KWButton;
         button->setButtonSize(28, 28);
         button->setBackgroundColor(Qt::transparent);
         button->setStateIcon(
             themeFile(QStringLiteral("panel/%1.svg").arg(QLatin1String(view.icon))), 20, 20, 0);
         button->setHighlightEnabled(true);
-        const QString tip = QString::fromUtf8(view.tip);
-        button->setToolTip(view.make ? tip : QStringLiteral("%1（此版本暂不支持）").arg(tip));
-        button->setEnabled(view.make);
+        button->setToolTip(QString::fromUtf8(view.tip));
         m_toolBar->addButton(button);
     }
     connect(m_toolBar, &KWPanelToolBar::toolBarClicked, this, &KWNaviPanel::on_toolbar_clicked);
@@ -88,7 +59,7 @@ void KWNaviPanel::showCurrentView()
 {
     KWPanelView *&view = m_views[m_current];
     if (!view) {
-        view = rows[m_current].make(m_scene);
+        view = m_rows[m_indexes.indexOf(m_current)].make(m_scene);
         m_stack->addWidget(view);
         connect(view, &KWPanelView::closeBtnClicked, this, &KWNaviPanel::closePanel);
         showTagRights();
@@ -113,7 +84,7 @@ void KWNaviPanel::setCurrentIndex(int index)
 {
     if (index == -1)
         hide();
-    if (index < 0 || index >= rowCount || !m_indexes.contains(index) || !rows[index].make)
+    if (!m_indexes.contains(index))
         return;
     m_current = index;
     if (isOpen())

@@ -13,14 +13,19 @@ class KWPanelToolBar;
 class KWPanelView;
 class QStackedWidget;
 
+struct NaviView { // a view, and its button
+    int index;
+    const char *tip, *icon;
+    KWPanelView *(*make)(IKWDocViewScene *); // when it is first opened
+};
+
 // Views by index: 0 outline, 1 thumbnails, 2 bookmarks, 3 custom tags, 4 annotations, 5 layers, 6 signatures,
-// 7 versions, 8 revisions, 9 attachments. The table in the source file makes them; a view that has no row
-// there yet has a disabled button that says so.
+// 7 versions, 8 revisions, 9 attachments. Which of them there are says ui/window/NaviViews.cpp.
 class KW_EXPORT KWNaviPanel : public KWPanel {
     Q_OBJECT
 public:
-    KWNaviPanel(IKWDocViewScene *scene, const QString &title, QWidget *parent, Qt::WindowFlags flags,
-        const QList<int> &views = { 0, 1, 2, 3, 4, 5, 6, 7, 8, 9 });
+    // In the order of the buttons.
+    KWNaviPanel(IKWDocViewScene *scene, QWidget *parent, const QVector<NaviView> &views);
 
     void setCurrentIndex(int index);    // -1 hides the panel
     void setPanelVisible(bool visible); // opens it, or folds it to its buttons
@@ -46,7 +51,8 @@ private:
     void showTagRights();
 
     IKWDocViewScene *m_scene;
-    QList<int> m_indexes; // of the views that this window has, in the order of the buttons
+    QVector<NaviView> m_rows;
+    QList<int> m_indexes; // of the rows
     KWPanelToolBar *m_toolBar;
     QStackedWidget *m_stack;
     QMap<int, KWPanelView *> m_views; // those shown so far

@@ -6,11 +6,11 @@
 #include <QPointer>
 
 #include "document/IKWDocument.h"
+#include "ui/frame/EditGate.h"
 #include "ui/view/IKWDocViewScene.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWPushButton.h"
 #include "ui/widgets/KWTools.h"
-#include "ui/frame/EditGate.h"
 
 static KWPushButton *newIconButton(const QString &picture, int size, QWidget *parent)
 {

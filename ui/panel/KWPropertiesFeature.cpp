@@ -2,8 +2,8 @@
 
 #include <QPointer>
 
+#include "ui/frame/IKWFixedChildFrame.h"
 #include "ui/panel/KWDocPropDialog.h"
-#include "ui/window/KWFixedChildFrame.h"
 
 KWControlTable KWPropertiesFeature::controls()
 {

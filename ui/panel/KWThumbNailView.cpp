@@ -4,13 +4,13 @@
 #include <QScrollBar>
 
 #include "document/IKWDocument.h"
+#include "ui/frame/EditGate.h"
+#include "ui/frame/IKWChildFrame.h"
+#include "ui/frame/IKWMainWindow.h"
 #include "ui/view/IKWDocViewScene.h"
 #include "ui/view/PageRenderer.h"
 #include "ui/widgets/KWListWidget.h"
 #include "ui/widgets/KWTools.h"
-#include "ui/frame/EditGate.h"
-#include "ui/frame/IKWChildFrame.h"
-#include "ui/frame/IKWMainWindow.h"
 
 static QSize pictureRoom() { return { dpiScaled(119), dpiScaled(169) }; }
 static const int captionHeight = 26;

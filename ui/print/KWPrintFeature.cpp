@@ -5,11 +5,11 @@
 
 #include "base/KWLog.h"
 #include "document/IKWDocument.h"
+#include "ui/frame/IKWFixedChildFrame.h"
+#include "ui/frame/IKWMainWindow.h"
 #include "ui/print/KWAbstractPrintDialog.h"
 #include "ui/print/KWPrintSet.h"
 #include "ui/view/KWDocViewScene.h"
-#include "ui/frame/IKWMainWindow.h"
-#include "ui/window/KWFixedChildFrame.h"
 
 KWWindowPrinter::KWWindowPrinter(IKWMainWindow *window, IKWChildFrame *frame)
     : QObject(frame)
@@ -113,12 +113,12 @@ bool KWWindowPrinter::printAll(const QString &printer, bool grey)
     return set->printDocument();
 }
 
-KWPrintFeature::KWPrintFeature(KWFixedChildFrame *frame)
+KWPrintFeature::KWPrintFeature(IKWFixedChildFrame *frame)
     : KWFrameFeature(frame)
     , m_printer(new KWWindowPrinter(frame->mainWindow(), frame))
 {
     m_printer->setCurrentPage([frame] {
-        frame->view()->finishAnnotDrawing(); // what is being typed is printed, too
+        frame->getView()->finishAnnotDrawing(); // what is being typed is printed, too
         return frame->getCurPageNo();
     });
 }

@@ -42,7 +42,7 @@ private:
 class KW_EXPORT KWPrintFeature : public KWFrameFeature { // of OFD and PDF windows
     Q_OBJECT
 public:
-    explicit KWPrintFeature(KWFixedChildFrame *frame);
+    explicit KWPrintFeature(IKWFixedChildFrame *frame);
 
     KWCommandTable commands() override { return m_printer->commands(); }
     KWControlTable controls() override { return m_printer->controls(); }

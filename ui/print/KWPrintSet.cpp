@@ -8,12 +8,13 @@
 #include "base/KWLog.h"
 #include "document/IKWDocSignatureManager.h"
 #include "document/IKWDocument.h"
-#include "ui/print/KWAbstractPrintDialog.h"
-#include "ui/print/PrintedCopies.h"
-#include "ui/widgets/KWMessageBox.h"
-#include "ui/widgets/KWProgressDialog.h"
 #include "ui/frame/IKWFixedChildFrame.h"
 #include "ui/frame/IKWMainWindow.h"
+#include "ui/print/KWAbstractPrintDialog.h"
+#include "ui/print/PrintedCopies.h"
+#include "ui/signing/KWVerifyingFeature.h"
+#include "ui/widgets/KWMessageBox.h"
+#include "ui/widgets/KWProgressDialog.h"
 
 KWPrintSet::KWPrintSet(
     KWAbstractPrintDialog *dialog, IKWDocument *document, IKWMainWindow *window, IKWChildFrame *frame)
@@ -104,7 +105,7 @@ bool KWPrintSet::openDialog(const std::function<void()> &choose)
     if (frame && m_window
         && m_window->invoke(QStringLiteral("getSettingValue"), { QStringLiteral("CeckSignOnPrint") })
                .toBool())
-        frame->autoVerifySign();
+        frame->feature<KWVerifyingFeature>()->autoVerifySign();
     if (!self || !m_dialog)
         return false;
     if (const int left = copiesLeft(m_document); left > 0)

@@ -13,13 +13,13 @@
 #include "base/IKWSetting.h"
 #include "base/KWLog.h"
 #include "document/IKWDocument.h"
+#include "ui/frame/IKWMainWindow.h"
 #include "ui/ribbon/KWMenuItem.h"
 #include "ui/ribbon/KWRibbonBar.h"
 #include "ui/ribbon/KWRibbonControl.h"
 #include "ui/ribbon/KWRibbonGeneratorUI.h"
 #include "ui/view/KWDocViewScene.h"
 #include "ui/view/ViewLayout.h"
-#include "ui/frame/IKWMainWindow.h"
 
 static const QString enabled = QStringLiteral("enabled"), checked = QStringLiteral("checked"),
                      text = QStringLiteral("text");
@@ -162,15 +162,6 @@ void KWFrameRibbon::set(const QString &id, const QString &key, const QVariant &v
         else
             setPlain(control, key, result, property);
     }
-}
-
-QVariant KWFrameRibbon::value(const QString &id, const QString &property)
-{
-    for (QWidget *control : controls(id)) {
-        if (auto *ribbonControl = qobject_cast<KWRibbonControl *>(control))
-            return ribbonControl->controlProperty(property);
-    }
-    return QVariant();
 }
 
 void KWFrameRibbon::setEnabled(const QString &id, bool on, QObject *root)

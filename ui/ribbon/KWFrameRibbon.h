@@ -40,7 +40,6 @@ public:
     // As KWRibbonControl::setControlProperty, for every control, menu item and quick item with that id.
     void set(
         const QString &id, const QString &key, const QVariant &value, const QString &property = QString());
-    QVariant value(const QString &id, const QString &property);
     void setEnabled(const QString &id, bool enabled, QObject *root = nullptr); // null: the bar
 
     void setView(KWDocViewScene *view); // whose state is shown, and which takes the keys when a box is done

@@ -8,11 +8,11 @@
 #include "document/IKWDocSignatureManager.h"
 #include "document/IKWDocTextManager.h"
 #include "document/IKWDocument.h"
+#include "ui/frame/EditGate.h"
+#include "ui/frame/IKWFixedChildFrame.h"
 #include "ui/signing/KWSealingFeature.h"
 #include "ui/signing/SealProviders.h"
 #include "ui/view/KWDocViewScene.h"
-#include "ui/frame/EditGate.h"
-#include "ui/window/KWFixedChildFrame.h"
 
 using Feature = KWAutoSealFeature;
 

@@ -6,9 +6,9 @@
 #include "document/IKWDocAnnotManager.h"
 #include "document/IKWDocSignatureManager.h"
 #include "document/KWPng.h"
+#include "ui/frame/EditGate.h"
 #include "ui/signing/SealProviders.h"
 #include "ui/widgets/KWMessageBox.h"
-#include "ui/frame/EditGate.h"
 
 namespace {
 

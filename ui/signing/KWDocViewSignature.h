@@ -5,13 +5,24 @@
 
 #include "ui/view/ViewLayer.h"
 
+struct AffixPlacement { // a name stamp or rubber stamp to be placed
+    QPixmap picture;
+    bool customSize = false; // false: the picture's own size
+    int heightMM = 0, widthMM = 0;
+    bool sign = false; // the click signs, with the stamp as picture
+};
+
+struct ChapterPlacement { // a date stamp
+    QPixmap picture;
+    bool sign = false;
+};
+
 class KW_EXPORT KWDocViewSignature : public ViewLayer {
     Q_OBJECT
 public:
     using ViewLayer::ViewLayer;
 
     void setSealData(const stSealData &record);
-    const stSealData *sealData() const { return m_hasSeal ? &m_seal : nullptr; }
     void setChapterStamp(const ChapterPlacement &stamp) { m_chapterStamp = stamp; }
     void setPreSeal(const PreSealPlacement &seal) { m_preSeal = seal; }
     void setStamp(const AffixPlacement &stamp) { m_stamp = stamp; }

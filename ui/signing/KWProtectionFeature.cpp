@@ -4,6 +4,9 @@
 
 #include "document/IKWDocEncryptManager.h"
 #include "document/IKWDocument.h"
+#include "ui/frame/EditGate.h"
+#include "ui/frame/IKWFixedChildFrame.h"
+#include "ui/frame/IKWMainWindow.h"
 #include "ui/signing/KWEncryptDlg.h"
 #include "ui/signing/OpenProtection.h"
 #include "ui/view/KWDocViewScene.h"
@@ -11,9 +14,6 @@
 #include "ui/widgets/KWTitleBar.h"
 #include "ui/widgets/KWTitleBarTabItem.h"
 #include "ui/widgets/KWTools.h"
-#include "ui/frame/EditGate.h"
-#include "ui/frame/IKWMainWindow.h"
-#include "ui/window/KWFixedChildFrame.h"
 
 KWControlTable KWProtectionFeature::controls()
 {

@@ -10,6 +10,9 @@
 #include "document/IKWDocSignatureManager.h"
 #include "document/IKWDocument.h"
 #include "engine/table/oes_entries.h"
+#include "ui/annot/KWDocViewModAnnot.h"
+#include "ui/frame/EditGate.h"
+#include "ui/frame/IKWFixedChildFrame.h"
 #include "ui/signing/KWDigitalSignDlg.h"
 #include "ui/signing/KWDocViewSignature.h"
 #include "ui/signing/KWPlatformSignatureDlg.h"
@@ -19,8 +22,6 @@
 #include "ui/view/KWDocViewScene.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
-#include "ui/frame/EditGate.h"
-#include "ui/window/KWFixedChildFrame.h"
 
 using Feature = KWSealingFeature;
 
@@ -29,7 +30,10 @@ static const QString title = QStringLiteral("提示");
 KWCommandTable KWSealingFeature::commands()
 {
     return {
-        { "setSealId", command(frame(), &KWFixedChildFrame::setSealId) },
+        { "setSealId", command([this](const QString &id) {
+             if (IKWDocSignatureManager *manager = document() ? document()->signatureManager() : nullptr)
+                 manager->setBoundSealId(id);
+         }) },
         { "ShowSignDlg", command([this](int kind) {
              const bool seals = kind == 0 || kind == 1;
              if (seals && !(document() && isPermitted(document(), "PermsSignature")))
@@ -171,7 +175,7 @@ void KWSealingFeature::place(const stSealData &seal, int mouseMode, int tool)
         lockKey();
         return frame()->tell(title, QStringLiteral("印章图片无法读取，不能盖章。"));
     }
-    view()->setSealRecord(seal);
+    view()->layer<KWDocViewSignature>()->setSealData(seal);
     frame()->setTool(mouseMode, tool);
 }
 
@@ -323,7 +327,7 @@ void KWSealingFeature::usePreSeal(int page, QPointF point)
         return frame()->tell(title, QStringLiteral("未找到指定印章，应用签名失败"));
     if (!annots->deleteAnnot(placeholder)) // later it would break the signature
         return;
-    view()->clearAnnotSelection();
+    view()->layer<KWDocViewModAnnot>()->clearSelection();
     const bool done = document()->signatureManager()->addSignature(page, rect.left(), rect.top(), seal, 0);
     if (!alive || !document())
         return;

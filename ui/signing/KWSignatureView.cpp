@@ -5,13 +5,14 @@
 #include "base/IKWSetting.h"
 #include "document/IKWDocSignatureManager.h"
 #include "document/IKWDocument.h"
+#include "ui/frame/IKWMainWindow.h"
+#include "ui/signing/SealMarks.h"
 #include "ui/signing/SealProviders.h"
 #include "ui/signing/SignatureActions.h"
 #include "ui/signing/SignatureState.h"
 #include "ui/view/IKWDocViewScene.h"
 #include "ui/widgets/KWTools.h"
 #include "ui/widgets/KWTreeWidget.h"
-#include "ui/frame/IKWMainWindow.h"
 
 KWSignatureView::KWSignatureView(IKWDocViewScene *scene, QWidget *parent)
     : KWPanelView(QStringLiteral("数字签名"), scene, parent)
@@ -108,7 +109,7 @@ void KWSignatureView::onItemClicked(QTreeWidgetItem *item)
         return;
     const QPoint corner = scene()->pagePointToPixels(page, record.stampRect.topLeft()).toPoint();
     scene()->gotoPage(page, corner.x(), qMax(0, corner.y() - 10));
-    scene()->selectSignature(index);
+    scene()->layer<SealMarks>()->select(index);
     scene()->setFocus(); // keys go on reading there
 }
 

@@ -11,6 +11,7 @@
 #include "seal/format/ESealGM.h"
 #include "seal/format/eSeal.h"
 #include "seal/format/yCertificate.h"
+#include "ui/frame/IKWFixedChildFrame.h"
 #include "ui/panel/KWNaviPanel.h"
 #include "ui/signing/KWSealingFeature.h"
 #include "ui/signing/SealProviders.h"
@@ -19,7 +20,6 @@
 #include "ui/signing/VerdictBar.h"
 #include "ui/view/KWDocViewScene.h"
 #include "ui/widgets/KWTools.h"
-#include "ui/window/KWFixedChildFrame.h"
 
 using Feature = KWVerifyingFeature;
 
@@ -27,7 +27,7 @@ KWCommandTable KWVerifyingFeature::commands()
 {
     return {
         { "autoVerifySign", command(this, &Feature::autoVerifySign) },
-        { "GetDocSignsCount", command(frame(), &KWFixedChildFrame::GetDocSignsCount) },
+        { "GetDocSignsCount", command([this] { return signatures() ? signatures()->getSignCount() : 0; }) },
         { "SignatureItem", command(this, &Feature::signatureItems) },
     };
 }

@@ -6,12 +6,12 @@
 #include "base/KWLog.h"
 #include "document/IKWDocSignatureManager.h"
 #include "document/IKWDocument.h"
+#include "ui/frame/IKWMainWindow.h"
 #include "ui/signing/KWSignVerifyResultDlg.h"
 #include "ui/signing/SealPanel.h"
 #include "ui/signing/SealProviders.h"
 #include "ui/view/IKWDocViewScene.h"
 #include "ui/widgets/KWMessageBox.h"
-#include "ui/frame/IKWMainWindow.h"
 
 static const QString title = QStringLiteral("提示");
 

@@ -4,12 +4,12 @@
 #include <QLabel>
 #include <QVBoxLayout>
 
+#include "ui/frame/IKWMainWindow.h"
 #include "ui/stamp/KWAddAffixDialog.h"
 #include "ui/stamp/StampShelf.h"
 #include "ui/widgets/DialogButtons.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
-#include "ui/frame/IKWMainWindow.h"
 
 KWAffixDialog::KWAffixDialog(IKWMainWindow *window)
     : KWDialog(window)

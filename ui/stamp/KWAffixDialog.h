@@ -1,8 +1,8 @@
 #ifndef UI_STAMP_KWAFFIXDIALOG_H
 #define UI_STAMP_KWAFFIXDIALOG_H
 
+#include "ui/signing/KWDocViewSignature.h"
 #include "ui/stamp/AffixEntry.h"
-#include "ui/view/IKWDocViewScene.h"
 #include "ui/widgets/KWDialog.h"
 
 class IKWMainWindow;

@@ -8,13 +8,13 @@
 #include <QPainter>
 #include <QVBoxLayout>
 
+#include "ui/frame/IKWMainWindow.h"
 #include "ui/stamp/AffixEntry.h"
 #include "ui/stamp/ColorBox.h"
 #include "ui/stamp/StampShelf.h"
 #include "ui/widgets/DialogButtons.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
-#include "ui/frame/IKWMainWindow.h"
 
 // ---- the picture ----
 

@@ -8,14 +8,14 @@
 #include "base/KWLog.h"
 #include "document/IKWDocWatermarkManager.h"
 #include "document/IKWDocument.h"
+#include "ui/frame/EditGate.h"
+#include "ui/frame/IKWFixedChildFrame.h"
+#include "ui/frame/IKWMainWindow.h"
+#include "ui/panel/KWNaviPanel.h"
 #include "ui/stamp/KWAntiFakeDialog.h"
 #include "ui/stamp/KWBarCode.h"
-#include "ui/panel/KWNaviPanel.h"
 #include "ui/view/KWDocViewScene.h"
 #include "ui/widgets/KWMessageBox.h"
-#include "ui/frame/EditGate.h"
-#include "ui/frame/IKWMainWindow.h"
-#include "ui/window/KWFixedChildFrame.h"
 
 using Feature = KWMarksFeature;
 
@@ -23,7 +23,7 @@ KWCommandTable KWMarksFeature::commands()
 {
     return {
         { "addBarCode", command(this, &Feature::addBarCode) },
-        { "addTrackInfo", command([this](const QString &xml) { addTrackInfo(xml); }) },
+        { "addTrackInfo", command(this, &Feature::addTrackInfo) },
         { "clearTrackInfo", command(this, &Feature::clearTrackInfo) },
         { "AddWaterMark", command(this, &Feature::AddWaterMark) },
         { "PrintWaterMark", command(this, &Feature::PrintWaterMark) },
@@ -183,11 +183,11 @@ static QHash<QString, QString> parameters(const QString &xml)
     return values;
 }
 
-QString KWMarksFeature::addTrackInfo(const QString &xml)
+void KWMarksFeature::addTrackInfo(const QString &xml)
 {
     IKWDocWatermarkManager *watermarks = document() ? document()->watermarkManager() : nullptr;
     if (!watermarks)
-        return xml;
+        return;
     const QHash<QString, QString> values = parameters(xml);
     KWWatermarkParam mark;
     mark.type = values["type"].toInt();
@@ -209,7 +209,6 @@ QString KWMarksFeature::addTrackInfo(const QString &xml)
         watermarks->addWatermark(mark, 2);
     view()->reloadPages(-1);
     panel()->refreshPanel();
-    return xml;
 }
 
 void KWMarksFeature::clearTrackInfo()

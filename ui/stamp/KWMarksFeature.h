@@ -13,11 +13,11 @@ public:
     KWCommandTable commands() override;
     KWControlTable controls() override;
 
-    void addBarCode(const QString &text, int page, int x, int y, int unused1, int unused2, int opacity,
-        bool barCode, int rotation);
-    QString addTrackInfo(const QString &xml);
-    void clearTrackInfo();
-    // For hosts. `opacity` in percent.
+    // For hosts. `opacity` in percent. barCode false: text is a picture file.
+    void addBarCode(
+        const QString &text, int page, int x, int y, int, int, int opacity, bool barCode, int rotation);
+    void addTrackInfo(const QString &xml); // a watermark while viewing
+    void clearTrackInfo();                 // runtime and print watermarks
     bool AddWaterMark(int startPage, int endPage, const QString &text, int opacity, int fontSize,
         int rotation, bool behind, int x, int y, const QString &name, const QString &colour, int alignment,
         double scale);

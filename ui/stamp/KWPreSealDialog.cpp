@@ -3,12 +3,12 @@
 #include <QLabel>
 #include <QVBoxLayout>
 
+#include "ui/frame/IKWMainWindow.h"
 #include "ui/stamp/KWAddSealDialog.h"
 #include "ui/stamp/StampShelf.h"
 #include "ui/widgets/DialogButtons.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
-#include "ui/frame/IKWMainWindow.h"
 
 KWPreSealDialog::KWPreSealDialog(IKWMainWindow *window)
     : KWDialog(window)

@@ -5,12 +5,12 @@
 #include <QPushButton>
 #include <QVBoxLayout>
 
+#include "ui/frame/IKWMainWindow.h"
 #include "ui/stamp/StampList.h"
 #include "ui/stamp/StampShelf.h"
 #include "ui/widgets/DialogButtons.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
-#include "ui/frame/IKWMainWindow.h"
 
 KWStampDialog::KWStampDialog(IKWMainWindow *window)
     : KWDialog(window)

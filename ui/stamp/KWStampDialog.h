@@ -1,7 +1,7 @@
 #ifndef UI_STAMP_KWSTAMPDIALOG_H
 #define UI_STAMP_KWSTAMPDIALOG_H
 
-#include "ui/view/IKWDocViewScene.h"
+#include "ui/signing/KWDocViewSignature.h"
 #include "ui/widgets/KWDialog.h"
 
 class IKWMainWindow;

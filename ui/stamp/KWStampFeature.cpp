@@ -4,6 +4,7 @@
 
 #include "base/KWLog.h"
 #include "document/IKWDocument.h"
+#include "ui/frame/IKWFixedChildFrame.h"
 #include "ui/panel/KWNaviPanel.h"
 #include "ui/stamp/KWAffixDialog.h"
 #include "ui/stamp/KWChapterDialog.h"
@@ -11,7 +12,6 @@
 #include "ui/stamp/KWStampDialog.h"
 #include "ui/stamp/KWWaterMarkDialog.h"
 #include "ui/view/KWDocViewScene.h"
-#include "ui/window/KWFixedChildFrame.h"
 
 using Feature = KWStampFeature;
 
@@ -60,7 +60,7 @@ void KWStampFeature::triggeredAffix()
     placeByDialog<KWAffixDialog>(
         QStringLiteral("署名章"), NameStampTool, NameStamp, [this](const KWAffixDialog &dialog) {
             const AffixPlacement stamp = dialog.affixData();
-            view()->setStampData(stamp);
+            view()->layer<KWDocViewSignature>()->setStamp(stamp);
             return stamp.sign;
         });
 }
@@ -71,7 +71,7 @@ void KWStampFeature::triggeredChapter()
         QStringLiteral("戳记"), DateStampTool, DayStamp, [this](const KWChapterDialog &dialog) {
             ChapterPlacement stamp;
             stamp.picture = dialog.stampPixmap(&stamp.sign);
-            view()->setChapterStampData(stamp);
+            view()->layer<KWDocViewSignature>()->setChapterStamp(stamp);
             return stamp.sign;
         });
 }
@@ -80,7 +80,7 @@ void KWStampFeature::triggeredPreSeal()
 {
     placeByDialog<KWPreSealDialog>(
         QStringLiteral("预盖章"), PreSealTool, PreSeal, [this](const KWPreSealDialog &dialog) {
-            view()->setPreSealData(dialog.selectedSeal());
+            view()->layer<KWDocViewSignature>()->setPreSeal(dialog.selectedSeal());
             return false;
         });
 }
@@ -90,7 +90,7 @@ void KWStampFeature::triggeredStamp()
     placeByDialog<KWStampDialog>(
         QStringLiteral("橡皮图章"), RubberStampTool, RubberStamp, [this](const KWStampDialog &dialog) {
             const AffixPlacement stamp = dialog.stampData();
-            view()->setStampData(stamp);
+            view()->layer<KWDocViewSignature>()->setStamp(stamp);
             return stamp.sign;
         });
 }

@@ -11,11 +11,11 @@
 
 #include "document/IKWDocWatermarkManager.h"
 #include "document/KWWatermarkPainter.h"
+#include "ui/frame/EditGate.h"
 #include "ui/stamp/StampShelf.h"
 #include "ui/view/IKWDocViewScene.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
-#include "ui/frame/EditGate.h"
 
 static const int smallestSize = 12, automaticSize = 70;
 static const int slants[] = { -45, 0, 45, 0 };

@@ -17,18 +17,6 @@ class IKWDocument;
 class IKWMainWindow;
 class ViewLayer;
 
-struct AffixPlacement { // a name stamp or rubber stamp to be placed
-    QPixmap picture;
-    bool customSize = false; // false: the picture's own size
-    int heightMM = 0, widthMM = 0;
-    bool sign = false; // the click signs, with the stamp as picture
-};
-
-struct ChapterPlacement { // a date stamp
-    QPixmap picture;
-    bool sign = false;
-};
-
 enum MouseMode {  // what the left button does
     HandTool,     // the resting mode; the next two are the hand over something
     HandOverItem, // a signature, an annotation, the lock of a protected page
@@ -37,15 +25,14 @@ enum MouseMode {  // what the left button does
     SealTool,
     AnnotTool,
     CrossPageSealTool,
-    FirstMarkupTool, // a number for each kind of markup
-    LastMarkupTool = 10,
+    MarkTextTool, // marks the text that is selected; the pen says how, as it does for AnnotTool
     DateStampTool = 20,
     PreSealTool,
     RubberStampTool,
     NameStampTool,
-    FirstReviseTool, // three more kinds of markup, then marks for changes of the text
-    MoveTextTool = 32,
-    LastReviseTool,
+    ReviseTextTool,      // the same for changes of the text
+    ReviseCharacterTool, // at the character that is clicked
+    MoveTextTool,        // where the text goes that was marked
     EditObjectTool = 35,
     InsertTextTool,
     InsertPictureTool,
@@ -110,16 +97,8 @@ public:
     virtual IKWDocument *document() = 0;
     // Once. Null before the document closes: shows nothing any more.
     virtual void setDocument(IKWDocument *document) = 0;
-    virtual void renderVisiblePages() = 0;                    // nothing is drawn before the first call
-    virtual void setSealRecord(const stSealData &record) = 0; // the view keeps a copy
-    virtual const stSealData *sealRecord() = 0;               // null when none
-    virtual void reloadPages(int page) = 0;                   // draws it anew; -1: all pages
-    virtual void clearAnnotSelection() = 0;
-    virtual void selectAnnot(kwpw_annot *handle) = 0;
-    virtual void selectSignature(int index) = 0;
-    virtual void unselectSignature() = 0;
-    // clears; with select, then selects all of that enAnnotType
-    virtual void selectAnnotsByType(int annotType, bool select) = 0;
+    virtual void renderVisiblePages() = 0;  // nothing is drawn before the first call
+    virtual void reloadPages(int page) = 0; // draws it anew; -1: all pages
     // 0 found and shown, 1 none, 2 no further one (the next call starts over), 3 stopped by the user, -1 no
     // document
     virtual int findText(const QString &text, bool wholeWord, bool caseSensitive, bool backward) = 0;
@@ -132,29 +111,21 @@ public:
     virtual void performAction(const stActionInfo &action) = 0;
     virtual void reloadPageSizes() = 0; // after page edits
     virtual bool isFullScreenRead() = 0;
-    // for DateStampTool; copied into the view, as all placement records
-    virtual void setChapterStampData(const ChapterPlacement &stamp) = 0;
     virtual int reviseColumnWidth() = 0; // 250 × zoom
-    virtual void nextRevise() = 0;
-    virtual void previousRevise() = 0;
-    virtual void setPreSealData(const PreSealPlacement &seal) = 0; // for PreSealTool
-    virtual QString getOpeParam() = 0;                             // what the next stored
+    virtual QString getOpeParam() = 0;   // what the next stored
     virtual void setOpeParamText(const QString &text) = 0;
-    virtual bool setOpeParam(const QString &json) = 0;          // false when it is no JSON or lacks "header"
-    virtual void setStampData(const AffixPlacement &stamp) = 0; // for RubberStampTool and NameStampTool
-    virtual void signWithPlacedSeal() = 0;                      // signs with a seal record of kind 2
+    virtual bool setOpeParam(const QString &json) = 0; // false when it is no JSON or lacks "header"
     virtual bool isCoverMode() = 0;
     virtual void setCoverMode(bool on) = 0;
-    virtual void setInsertImagePath(const QString &path) = 0; // for InsertPictureTool
     virtual IKWMainWindow *mainWindow() = 0;
-    virtual void rotateSealCursor(int degrees) = 0; // turns by that much
-    virtual void addLayer(ViewLayer *layer) = 0;    // the view's child, asked before those that are there
+    virtual void addLayer(ViewLayer *layer) = 0; // the view's child, asked before those that are there
+    // What it can do about one subject: layer<KWDocViewSignature>(). Null when nobody has added one.
+    template <class T> T *layer() const { return findChild<T *>(QString(), Qt::FindDirectChildrenOnly); }
 
 public slots:
-    virtual void switchFullScreenRead(int unused) = 0; // on, or off again
+    virtual void switchFullScreenRead() = 0; // on, or off again
     virtual void exitFullScreenRead() = 0;
-    virtual void initMouseSignRotate() = 0; // seal upright again
-    virtual void copyShortCut() = 0;        // copies the selected text, when PermsExport allows
+    virtual void copyShortCut() = 0; // copies the selected text, when PermsExport allows
 
 signals:
     // The tool is done or was given up, also by Escape: the window goes back to the hand tool.
@@ -165,6 +136,7 @@ signals:
     void zoomModeChanged();           // also after zoomToRect
     void fullScreenRead();            // F11: the window calls switchFullScreenRead
     void contextMenu();               // right click beside everything
+    void lockClicked();               // of a protected page: who opens the pages has them drawn anew
     void rightContextMenu(int entry); // a PageMenuEntry
     void rightSignMenu(const QPoint &global, const QString &providerName, bool isLast);
     void rightAnnotMenu(const QPoint &global, enAnnotType type);

@@ -59,8 +59,7 @@ bool KWDocViewHand::mousePress(QMouseEvent *event)
             if (alive)
                 view()->performAction(action);
     } else if (view()->mouseMode() == HandOverItem && m_scene->d->isLockAt(page, point)) {
-        if (m_scene->openProtectedPages())
-            view()->reloadPages(-1);
+        emit view()->lockClicked();
     } else {
         view()->selectText({}, 0);
         m_anchor = event->pos();

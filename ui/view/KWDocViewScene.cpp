@@ -3,19 +3,13 @@
 #include <QShortcut>
 
 #include "base/IKWSetting.h"
-#include "ui/annot/KWDocViewAnnot.h"
-#include "ui/annot/KWDocViewModAnnot.h"
-#include "ui/annot/KWDocViewRevise.h"
-#include "ui/edit/KWDocViewObject.h"
-#include "ui/signing/KWDocViewSignature.h"
-#include "ui/signing/SealMarks.h"
+#include "ui/frame/IKWMainWindow.h"
 #include "ui/view/KWDocViewHand.h"
 #include "ui/view/KWDocViewScene_p.h"
 #include "ui/view/KWDocViewSearch.h"
 #include "ui/view/KWDocViewText.h"
 #include "ui/view/PageByPage.h"
 #include "ui/widgets/KWTools.h"
-#include "ui/frame/IKWMainWindow.h"
 
 KWDocViewScenePrivate::KWDocViewScenePrivate(KWDocViewScene *view, IKWDocument *document)
     : view(view)
@@ -65,15 +59,6 @@ KWDocViewScene::KWDocViewScene(IKWMainWindow *window, QWidget *parent)
     addLayer(m_text = new KWDocViewText(this));
     addLayer(m_search = new KWDocViewSearch(this));
     PageByPage::of(this); // while events go through the layers none may come
-    addLayer(m_annots = new KWDocViewModAnnot(this));
-    addLayer(m_drawing = new KWDocViewAnnot(this));
-    addLayer(m_revisions = new KWDocViewRevise(this));
-    connect(m_text, &KWDocViewText::marked, m_drawing, &KWDocViewAnnot::markText);
-    connect(m_annots, &KWDocViewModAnnot::textWanted, m_drawing, &KWDocViewAnnot::editText);
-    connect(m_annots, &KWDocViewModAnnot::selected, m_revisions, &KWDocViewRevise::selectByHandle);
-    addLayer(m_objects = new KWDocViewObject(this));
-    addLayer(m_sealMarks = new SealMarks(this));
-    addLayer(m_signatures = new KWDocViewSignature(this));
 }
 
 KWDocViewScene::~KWDocViewScene() = default;
@@ -115,38 +100,6 @@ IKWMainWindow *KWDocViewScene::mainWindow() { return m_window; }
 QVariant KWDocViewScene::setting(const char *name) const
 {
     return m_window ? m_window->setting()->value(QLatin1String(name)) : QVariant();
-}
-
-void KWDocViewScene::setSealRecord(const stSealData &record) { m_signatures->setSealData(record); }
-const stSealData *KWDocViewScene::sealRecord() { return m_signatures->sealData(); }
-void KWDocViewScene::setPreSealData(const PreSealPlacement &seal) { m_signatures->setPreSeal(seal); }
-void KWDocViewScene::setStampData(const AffixPlacement &stamp) { m_signatures->setStamp(stamp); }
-void KWDocViewScene::setInsertImagePath(const QString &path) { m_objects->setPicturePath(path); }
-void KWDocViewScene::initMouseSignRotate() { m_signatures->setUpright(); }
-void KWDocViewScene::signWithPlacedSeal() { m_signatures->signPlacedSeal(); }
-void KWDocViewScene::selectSignature(int index) { m_sealMarks->select(index); }
-
-void KWDocViewScene::setChapterStampData(const ChapterPlacement &stamp)
-{
-    m_signatures->setChapterStamp(stamp);
-}
-
-void KWDocViewScene::clearAnnotSelection() { m_annots->clearSelection(); }
-void KWDocViewScene::selectAnnot(kwpw_annot *handle) { m_annots->selectAnnot(handle); }
-void KWDocViewScene::nextRevise() { m_revisions->step(1); }
-void KWDocViewScene::previousRevise() { m_revisions->step(-1); }
-
-void KWDocViewScene::selectAnnotsByType(int annotType, bool select)
-{
-    m_annots->selectAnnotsByType(annotType, select);
-}
-
-void KWDocViewScene::rotateSealCursor(int degrees)
-{
-    if (mouseMode() != SealTool)
-        return;
-    m_signatures->rotate(degrees);
-    setMouseMode(SealTool);
 }
 
 void KWDocViewScene::finishAnnotDrawing()

@@ -5,16 +5,10 @@
 
 #include "ui/view/ViewLayer.h"
 
-class KWDocViewAnnot;
 class KWDocViewHand;
-class KWDocViewModAnnot;
-class KWDocViewObject;
-class KWDocViewRevise;
 class KWDocViewScenePrivate;
 class KWDocViewSearch;
-class KWDocViewSignature;
 class KWDocViewText;
-class SealMarks;
 class QHelpEvent;
 
 // The page view of OFD and PDF windows. What its files hold: _Layout places, zoom and scrolling, _Render the
@@ -63,6 +57,7 @@ public:
 
     // _Mouse
     void addLayer(ViewLayer *layer) override;
+    void finishAnnotDrawing() override;
     void setMouseMode(int mode) override;
     int mouseMode() override;
     bool lockView() override;
@@ -80,28 +75,9 @@ public:
     void setOpeParamText(const QString &text) override;
     bool setOpeParam(const QString &json) override;
 
-    // Passed on to the layers; what no layer does yet does nothing.
-    void rotateSealCursor(int degrees) override;
-    void setSealRecord(const stSealData &record) override;
-    const stSealData *sealRecord() override;
-    void setChapterStampData(const ChapterPlacement &stamp) override;
-    void setPreSealData(const PreSealPlacement &seal) override;
-    void setStampData(const AffixPlacement &stamp) override;
-    void setInsertImagePath(const QString &path) override;
-    void signWithPlacedSeal() override;
-    void clearAnnotSelection() override;
-    void selectAnnot(kwpw_annot *handle) override;
-    void selectAnnotsByType(int annotType, bool select) override;
-    void finishAnnotDrawing() override;
-    void selectSignature(int index) override;
-    void unselectSignature() override { selectSignature(-1); }
-    void nextRevise() override;
-    void previousRevise() override;
-
 public slots:
-    void switchFullScreenRead(int unused) override;
+    void switchFullScreenRead() override;
     void exitFullScreenRead() override;
-    void initMouseSignRotate() override;
     void copyShortCut() override;
 
     void onScaleChanged(float zoom);
@@ -137,20 +113,13 @@ private:
     template <class Event> bool offer(bool (ViewLayer::*handler)(Event *), Event *event);
     void updateCursor();
     void showToolTip(QHelpEvent *event);
-    bool openProtectedPages();
 
     IKWMainWindow *m_window;
     QVector<ViewLayer *> m_layers;                  // in the order of painting
     QMap<int, QVector<ViewLayer *>> m_layersOfMode; // the last one first
     KWDocViewHand *m_hand;
-    KWDocViewAnnot *m_drawing;
-    KWDocViewModAnnot *m_annots;
-    KWDocViewRevise *m_revisions;
     KWDocViewText *m_text;
-    KWDocViewObject *m_objects;
     KWDocViewSearch *m_search;
-    SealMarks *m_sealMarks;
-    KWDocViewSignature *m_signatures;
     std::unique_ptr<KWDocViewScenePrivate> d; // null without a document
 };
 

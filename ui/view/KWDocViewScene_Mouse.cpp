@@ -6,7 +6,6 @@
 #include <QMenu>
 #include <QToolTip>
 
-#include "ui/signing/OpenProtection.h"
 #include "ui/widgets/KWTools.h"
 
 static const int wheelStep = 90; // viewport pixels a notch
@@ -164,8 +163,6 @@ bool KWDocViewScene::unlockView()
 }
 
 bool KWDocViewScene::isViewLocked() { return d && d->locked; }
-
-bool KWDocViewScene::openProtectedPages() { return openProtection(this, document()); }
 
 // What lies under a resting pointer, or, when the host wants it, the place.
 void KWDocViewScene::showToolTip(QHelpEvent *event)

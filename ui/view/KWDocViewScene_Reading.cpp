@@ -17,8 +17,8 @@
 #include "document/IKWDocAnnotManager.h"
 #include "document/IKWDocBookmark.h"
 #include "document/IKWDocBookmarkManager.h"
-#include "ui/view/OpenOutside.h"
 #include "ui/frame/EditGate.h"
+#include "ui/view/OpenOutside.h"
 
 void KWDocViewScene::selectText(const stTextChars &characters, int)
 {
@@ -142,7 +142,7 @@ QList<stActionInfo> KWDocViewScenePrivate::actionsAt(int page, QPointF point) co
 
 bool KWDocViewScene::isFullScreenRead() { return isWindow() && parentWidget(); }
 
-void KWDocViewScene::switchFullScreenRead(int)
+void KWDocViewScene::switchFullScreenRead()
 {
     if (isFullScreenRead()) {
         exitFullScreenRead();

@@ -13,14 +13,6 @@
 
 static const QColor selectionColour(65, 200, 250, 100);
 
-// Markup kind of a mouse mode, -1 when it only selects.
-static int markupKind(int mode)
-{
-    static const QVector<int> modes = { FirstMarkupTool, FirstMarkupTool + 1, FirstMarkupTool + 2,
-        LastMarkupTool, FirstReviseTool, FirstReviseTool + 1, FirstReviseTool + 2, MoveTextTool };
-    return modes.indexOf(mode);
-}
-
 QVector<TextRun> textRuns(const stTextChars &characters)
 {
     // Joined: side by side on one line, or below each other in vertical text, no further apart than a
@@ -91,14 +83,7 @@ KWDocViewText::KWDocViewText(IKWDocViewScene *view)
     connect(&m_scrolling, &QTimer::timeout, this, &KWDocViewText::follow);
 }
 
-QVector<int> KWDocViewText::mouseModes() const
-{
-    QVector<int> modes = { TextTool };
-    for (int mode = 0; mode <= LastReviseTool; ++mode)
-        if (markupKind(mode) >= 0)
-            modes.append(mode);
-    return modes;
-}
+QVector<int> KWDocViewText::mouseModes() const { return { TextTool, MarkTextTool, ReviseTextTool }; }
 
 bool KWDocViewText::cursor(QCursor *cursor) const
 {
@@ -258,9 +243,9 @@ void KWDocViewText::endDrag()
     view()->viewport()->update();
     if (IKWDocTextManager *manager = document()->textManager())
         manager->releaseTextCache();
-    const int kind = markupKind(view()->mouseMode());
-    if (kind >= 0 && !m_selection.isEmpty())
-        emit marked(m_selection, kind);
+    const int mode = view()->mouseMode();
+    if ((mode == MarkTextTool || mode == ReviseTextTool) && !m_selection.isEmpty())
+        emit marked(m_selection);
 }
 
 // The word under the pointer: without blanks and signs, and of one script.

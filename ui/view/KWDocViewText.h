@@ -50,9 +50,9 @@ public slots:
     void onSelectAllPageMenuEvent();
 
 signals:
-    void textWanted();                                    // see lacksText
-    void reading(bool now);                               // drawing makes way for it
-    void marked(const stTextChars &text, int markupKind); // with a tool for marks on text
+    void textWanted();                    // see lacksText
+    void reading(bool now);               // drawing makes way for it
+    void marked(const stTextChars &text); // with a tool for marks on text
 
 private:
     void follow(); // the pointer, also beyond the edges of the view

@@ -7,10 +7,10 @@
 #include <QPushButton>
 #include <QShortcut>
 
-#include "ui/widgets/DialogButtons.h"
-#include "ui/widgets/KWTools.h"
 #include "ui/frame/IKWChildFrame.h"
 #include "ui/frame/IKWMainWindow.h"
+#include "ui/widgets/DialogButtons.h"
+#include "ui/widgets/KWTools.h"
 
 KWFindDialog::KWFindDialog(IKWMainWindow *window)
     : KWDialog(window)

@@ -11,7 +11,7 @@ void KWPageNavigation::setView(KWDocViewScene *view)
 {
     m_view = view;
     connect(view, &IKWDocViewScene::rightContextMenu, this, &Navigation::onRightContextMenu);
-    connect(view, &IKWDocViewScene::fullScreenRead, view, [view] { view->switchFullScreenRead(0); });
+    connect(view, &IKWDocViewScene::fullScreenRead, view, [view] { view->switchFullScreenRead(); });
 }
 
 IKWDocument *KWPageNavigation::document() const { return m_view ? m_view->document() : nullptr; }
@@ -176,7 +176,7 @@ void KWPageNavigation::onRightContextMenu(int entry)
         { MenuFitWidth, [](Navigation *pages) { pages->triggeredShowRate(FitWidth); } },
         { MenuTurnRight, &Navigation::triggeredRightTurn },
         { MenuTurnLeft, &Navigation::triggeredLeftTurn },
-        { MenuFullScreen, [](Navigation *pages) { pages->m_view->switchFullScreenRead(0); } },
+        { MenuFullScreen, [](Navigation *pages) { pages->m_view->switchFullScreenRead(); } },
         { MenuLeaveFullScreen, [](Navigation *pages) { pages->m_view->exitFullScreenRead(); } },
     };
     const auto run = entries.value(entry);

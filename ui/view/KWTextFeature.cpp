@@ -8,10 +8,10 @@
 #include "document/IKWDocCustomTagManager.h"
 #include "document/IKWDocTextManager.h"
 #include "document/IKWDocument.h"
-#include "ui/view/KWDocViewScene.h"
-#include "ui/view/PageByPage.h"
 #include "ui/frame/IKWMainWindow.h"
+#include "ui/view/KWDocViewScene.h"
 #include "ui/view/KWFindDialog.h"
+#include "ui/view/PageByPage.h"
 
 using Feature = KWTextFeature;
 

@@ -21,7 +21,7 @@ public:
     void findAgain(bool backward);
     bool search(const QString &text, bool wholeWord, bool caseSensitive);
     bool FindNext(bool reverse);
-    int GoToText(const QString &text, bool wholeWord, bool caseSensitive, bool backward, bool unused);
+    int GoToText(const QString &text, bool wholeWord, bool caseSensitive, bool backward, bool);
     QString getTaggedText(const QString &path);
     QString getTaggedRect(const QString &path);
 

@@ -1,28 +1,19 @@
 #include "ui/window/KWFixedChildFrame.h"
 
-#include <QDate>
 #include <QFileInfo>
-#include <QUrlQuery>
 #include <QVBoxLayout>
 
 #include "base/IKWSetting.h"
 #include "base/KWLog.h"
-#include "document/IKWDocSignatureManager.h"
 #include "document/IKWDocument.h"
-#include "ui/annot/KWAnnotFeature.h"
-#include "ui/panel/KWNaviPanel.h"
-#include "ui/signing/KWVerifyingFeature.h"
+#include "ui/frame/EditGate.h"
+#include "ui/frame/IKWMainWindow.h"
+#include "ui/frame/KWChildFrame.h"
 #include "ui/view/KWDocViewScene.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWNavigationBar.h"
 #include "ui/widgets/KWTitleBar.h"
-#include "ui/frame/EditGate.h"
-#include "ui/frame/IKWMainWindow.h"
-#include "ui/frame/KWChildFrame.h"
-#include "ui/jobs/KWExportFeature.h"
-#include "ui/stamp/KWMarksFeature.h"
-#include "ui/pages/KWPagesFeature.h"
-#include "ui/view/KWTextFeature.h"
+#include "ui/window/DocumentAddress.h"
 #include "ui/window/SharedFeatures.h"
 
 KWFixedChildFrame::KWFixedChildFrame(IKWMainWindow *window, bool creationFlag)
@@ -75,7 +66,6 @@ void KWFixedChildFrame::tell(const QString &title, const QString &text, QWidget 
 }
 
 bool KWFixedChildFrame::closeTab() { return removeTab(this, m_window); }
-void KWFixedChildFrame::on_appmenu_close_clicked() { closeTab(); }
 
 int KWFixedChildFrame::tabMenuFlags()
 {
@@ -84,49 +74,6 @@ int KWFixedChildFrame::tabMenuFlags()
     if (!m_document->isCloudFile())
         return 60;
     return m_creationFlag ? 8 : 24;
-}
-
-// Names. "?docIndex=0&docVersion=1" at the end of a path chooses a document and a version of a package; any
-// other "?" belongs to the name.
-
-static int queryStart(const QString &address)
-{
-    const int start = address.lastIndexOf(QLatin1Char('?'));
-    if (start < 0)
-        return -1;
-    const QUrlQuery query(address.mid(start + 1));
-    return query.hasQueryItem("docIndex") || query.hasQueryItem("docVersion") ? start : -1;
-}
-
-static QString withoutDocQuery(const QString &address)
-{
-    const int start = queryStart(address);
-    if (start < 0)
-        return address;
-    QStringList rest;
-    for (const QString &item : address.mid(start + 1).split(QLatin1Char('&'), Qt::SkipEmptyParts)) {
-        if (!item.startsWith(QLatin1String("docIndex=")) && !item.startsWith(QLatin1String("docVersion=")))
-            rest.append(item);
-    }
-    return address.left(start)
-        + (rest.isEmpty() ? QString() : QLatin1Char('?') + rest.join(QLatin1Char('&')));
-}
-
-QString KWFixedChildFrame::docSuffixText(const QString &address)
-{
-    const int start = queryStart(address);
-    const QUrlQuery query(start < 0 ? QString() : address.mid(start + 1));
-    QString text;
-    if (query.hasQueryItem("docIndex"))
-        text += QStringLiteral("(文档:%1)").arg(query.queryItemValue("docIndex").toInt() + 1);
-    if (query.hasQueryItem("docVersion"))
-        text += QStringLiteral("(版本:%1)").arg(query.queryItemValue("docVersion"));
-    return text;
-}
-
-QString KWFixedChildFrame::stripDocQuery(const QString &address)
-{
-    return withoutDocQuery(address) + docSuffixText(address);
 }
 
 QString KWFixedChildFrame::currentFileName()
@@ -154,7 +101,7 @@ QString KWFixedChildFrame::currentFile()
         return m_document->cloudFileName();
     if (m_document->isCloudFile())
         return m_document->cloudFileName() + docSuffixText(m_document->filePath());
-    return stripDocQuery(m_document->filePath());
+    return withoutDocQuery(m_document->filePath()) + docSuffixText(m_document->filePath());
 }
 
 QString KWFixedChildFrame::GetFilePath()
@@ -185,8 +132,6 @@ QString KWFixedChildFrame::infoText(int kind)
 // Plain answers from the document.
 
 IKWDocument *KWFixedChildFrame::getDoc() { return m_document; }
-IKWDocViewScene *KWFixedChildFrame::getView() { return m_view; }
-
 int KWFixedChildFrame::getPageCount() { return m_document ? m_document->pageCount() : 0; }
 int KWFixedChildFrame::getCurPageNo() { return m_view ? m_view->currentPage() : 0; }
 
@@ -197,10 +142,6 @@ QByteArray KWFixedChildFrame::getFileStream(bool base64)
     const QByteArray content = m_document ? m_document->urlContent() : QByteArray();
     return base64 ? content.toBase64() : content;
 }
-
-double KWFixedChildFrame::getZoomRadio() { return m_document ? double(m_document->scale() * 100) : 1; }
-
-void KWFixedChildFrame::setZoomRadio(double percent) { pages()->zoomTo(percent / 100); }
 
 void KWFixedChildFrame::setMetaData(const QString &key, const QString &value)
 {
@@ -214,93 +155,6 @@ QString KWFixedChildFrame::getMetaData(const QString &key)
                                                               : QString();
 }
 
-void KWFixedChildFrame::setSealId(const QString &id)
-{
-    if (IKWDocSignatureManager *signatures = m_document ? m_document->signatureManager() : nullptr)
-        signatures->setBoundSealId(id);
-}
-
-int KWFixedChildFrame::GetDocSignsCount()
-{
-    IKWDocSignatureManager *signatures = m_document ? m_document->signatureManager() : nullptr;
-    return signatures ? signatures->getSignCount() : 0;
-}
-
-// What the features carry out.
-
-KWPageNavigation *KWFixedChildFrame::pages() const { return feature<KWPagesFeature>()->navigation(); }
-bool KWFixedChildFrame::jumpToPage(int page) { return pages()->jumpToPage(page); }
-bool KWFixedChildFrame::LockScreen() { return feature<KWPagesFeature>()->LockScreen(); }
-bool KWFixedChildFrame::UnLockScreen() { return feature<KWPagesFeature>()->UnLockScreen(); }
-bool KWFixedChildFrame::isLockScreen() { return feature<KWPagesFeature>()->isLockScreen(); }
-
-bool KWFixedChildFrame::search(const QString &text, bool wholeWord, bool caseSensitive)
-{
-    return feature<KWTextFeature>()->search(text, wholeWord, caseSensitive);
-}
-
-bool KWFixedChildFrame::FindNext(bool reverse) { return feature<KWTextFeature>()->FindNext(reverse); }
-
-int KWFixedChildFrame::GoToText(
-    const QString &text, bool wholeWord, bool caseSensitive, bool backward, bool unused)
-{
-    return feature<KWTextFeature>()->GoToText(text, wholeWord, caseSensitive, backward, unused);
-}
-
-void KWFixedChildFrame::autoVerifySign() { feature<KWVerifyingFeature>()->autoVerifySign(); }
-
-QString KWFixedChildFrame::getTaggedText(const QString &path)
-{
-    return feature<KWTextFeature>()->getTaggedText(path);
-}
-
-QString KWFixedChildFrame::getTaggedRect(const QString &path)
-{
-    return feature<KWTextFeature>()->getTaggedRect(path);
-}
-
-void KWFixedChildFrame::addTextAnnot(int page, const QString &text, const QString &fontName,
-    const QString &fontSize, int x, int y, const QString &colour)
-{
-    feature<KWAnnotFeature>()->addTextAnnot(page, text, fontName, fontSize, x, y, colour);
-}
-
-void KWFixedChildFrame::addBarCode(const QString &text, int page, int x, int y, int unused1, int unused2,
-    int opacity, bool barCode, int rotation)
-{
-    feature<KWMarksFeature>()->addBarCode(text, page, x, y, unused1, unused2, opacity, barCode, rotation);
-}
-
-QString KWFixedChildFrame::addTrackInfo(const QString &xml)
-{
-    return feature<KWMarksFeature>()->addTrackInfo(xml);
-}
-
-void KWFixedChildFrame::clearTrackInfo() { feature<KWMarksFeature>()->clearTrackInfo(); }
-
-bool KWFixedChildFrame::exportFile(
-    const QString &path, int unused1, int dpi, const QString &pages, int unused2)
-{
-    return feature<KWExportFeature>()->exportFile(path, unused1, dpi, pages, unused2);
-}
-
-bool KWFixedChildFrame::exportImgResource(const QString &folder, const QString &pages)
-{
-    return feature<KWExportFeature>()->exportImgResource(folder, pages);
-}
-
-int KWFixedChildFrame::getExportStatus() { return feature<KWExportFeature>()->getExportStatus(); }
-void KWFixedChildFrame::onCancelExport() { feature<KWExportFeature>()->onCancelExport(); }
-
-void KWFixedChildFrame::switchFullScreenRead(int unused)
-{
-    if (m_view && m_document)
-        m_view->switchFullScreenRead(unused);
-}
-
-QString KWFixedChildFrame::getOpeParam() { return m_view ? m_view->getOpeParam() : QString(); }
-bool KWFixedChildFrame::setOpeParam(const QString &json) { return m_view && m_view->setOpeParam(json); }
-
 // Rights and permissions.
 
 void KWFixedChildFrame::setSaveRight(int right)
@@ -309,37 +163,11 @@ void KWFixedChildFrame::setSaveRight(int right)
     updateRibbons(Controls::Saving);
 }
 
-bool KWFixedChildFrame::setPrintRight(int right) { return m_printRight = right != 0; }
-
 void KWFixedChildFrame::setDocumentReadOnly(bool on)
 {
     if (!m_document)
         return;
     m_document->setDocumentReadOnly(on);
-    updateRibbons(Controls::Rights);
-}
-
-void KWFixedChildFrame::setValidPeriod(const QString &start, const QString &end)
-{
-    if (!m_document)
-        return;
-    const QString format = QStringLiteral("yyyy-MM-dd");
-    m_document->setDocProperty(QStringLiteral("PermsValidPriodStart"), QDate::fromString(start, format));
-    m_document->setDocProperty(QStringLiteral("PermsValidPriodEnd"), QDate::fromString(end, format));
-    updateRibbons(Controls::Rights);
-}
-
-void KWFixedChildFrame::setPermission(int kind, bool allowed, int count)
-{
-    static const char *const names[] = { "PermsEdit", "PermsAnnot", "PermsExport", "PermsSignature",
-        "PermsWatermark", "PrintScreen" };
-    if (!m_document)
-        return;
-    if (kind >= 0 && kind < 6)
-        m_document->setDocProperty(QString::fromLatin1(names[kind]), allowed);
-    else if (kind == 6)
-        m_document->setDocProperty(
-            QStringLiteral("PermsPrint"), QStringLiteral("%1,%2").arg(int(allowed)).arg(count));
     updateRibbons(Controls::Rights);
 }
 

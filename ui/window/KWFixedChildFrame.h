@@ -7,43 +7,24 @@
 #include "ui/frame/IKWFixedChildFrame.h"
 #include "ui/frame/KWFrameFeature.h"
 
+class IKWDocViewScene;
 class KWBusyMark;
-class KWDocViewScene;
-class KWFrameRibbon;
 class KWMessageBox;
-class KWPageNavigation;
 class KWRibbonGeneratorUI;
 class KWTitleBarTabItem;
 class QVBoxLayout;
 
 // What a window can do beyond the life of its document is a list of features (KWFrameFeature). Here is what
-// they share: _Document the life of the document, _Save saving and uploading, _Create new documents, _Invoke
-// the commands by name and the controls of the ribbon, _State how these look.
+// they share: _Document the life of the document, _Save saving and uploading, _Invoke the commands by name,
+// _Ribbon the controls of the ribbon, _State how these look.
 class KW_EXPORT KWFixedChildFrame : public IKWFixedChildFrame {
     Q_OBJECT
 public:
     KWFixedChildFrame(IKWMainWindow *window, bool creationFlag);
     ~KWFixedChildFrame() override;
 
-    // For features, in the constructors of windows. The feature belongs to the window.
-    void addFeature(KWFrameFeature *feature);
-    template <class T> T *feature() const // null when the window has none of that class
-    {
-        for (KWFrameFeature *feature : m_features) {
-            if (auto *found = qobject_cast<T *>(feature))
-                return found;
-        }
-        return nullptr;
-    }
-    KWFrameRibbon *ribbon() const; // null before the document is set
-    KWDocViewScene *view() const { return m_view; }
-    QVariant setting(const char *name);    // of the main window
-    bool hasRight(KWRight right);          // what the document grants, and the host
-    void setTool(int mouseMode, int tool); // tool: the number in the control's row
-    int currentTool() const { return m_currentTool; }
-    bool hasSaveAddress() const { return m_creationFlag || !m_saveUrl.isEmpty(); } // where saving uploads to
-    void tell(const QString &title, const QString &text, QWidget *parent = nullptr);
-    bool checkValidPeriod(); // false: not to be read today; the user is told, and the window closes
+    void addFeature(KWFrameFeature *feature); // in the constructors of windows; it belongs to the window
+    bool setDocument(IKWDocument *document);  // once
 
     // IKWChildFrame
     QVariant invoke(const QString &name, const QVariantList &args) override;
@@ -60,104 +41,28 @@ public:
     void loadFramePlugins() override { }
 
     // IKWFixedChildFrame
+    IKWMainWindow *mainWindow() override { return m_window; }
+    QVariant setting(const char *name) override;
     IKWDocument *getDoc() override;
-    IKWDocViewScene *getView() override;
-    KWRibbonBar *ribbonBar() override;
+    KWDocViewScene *getView() override { return m_view; }
     KWNaviPanel *naviPanel() override { return m_panel; }
-    QByteArray getFileStream(bool base64) override;
-    void setMenuBarVisible(bool visible) override;
-    void updateToolEnabled(const QString &id, bool enabled, QObject *root = nullptr) override;
-    void setDocumentReadOnly(bool on) override;
-    void setValidPeriod(const QString &start, const QString &end) override;
-    void autoVerifySign() override;
-    bool setDocument(IKWDocument *document) override;
-    void setSaveUrl(const QString &address) override { m_saveUrl = address; }
-    bool saveFile(const QString &fileName, bool embedFonts) override;
-    bool upLoadFile(const QString &address, const QString &fileName) override;
-    QString saveFileWithResponse(const QString &fileName, const QString &address) override;
-    void showNaviPanel(bool show) override;
-    QString currentFileName() override;
-    QString currentFile() override;
-    QString stripDocQuery(const QString &address) override;
-    QString docSuffixText(const QString &address) override;
-    void setPermission(int kind, bool allowed, int count) override;
-    void setZoomRadio(double percent) override;
-    double getZoomRadio() override;
-    void setSealId(const QString &id) override;
-    void setMetaData(const QString &key, const QString &value) override;
-    QString getMetaData(const QString &key) override;
+    KWFrameRibbon *ribbon() override;
+    KWRibbonBar *ribbonBar() override;
     int getPageCount() override;
     int getCurPageNo() override;
     QString GetFilePath() override;
-    bool jumpToPage(int page) override;
-    bool search(const QString &text, bool wholeWord, bool caseSensitive) override;
-    int GoToText(
-        const QString &text, bool wholeWord, bool caseSensitive, bool backward, bool unused) override;
-    QString addTrackInfo(const QString &xml) override;
-    void clearTrackInfo() override;
-    QString getTaggedText(const QString &path) override;
-    QString getTaggedRect(const QString &path) override;
-    void switchFullScreenRead(int unused) override;
-    void addTextAnnot(int page, const QString &text, const QString &fontName, const QString &fontSize, int x,
-        int y, const QString &colour) override;
-    void addBarCode(const QString &text, int page, int x, int y, int unused1, int unused2, int opacity,
-        bool barCode, int rotation) override;
+    bool hasRight(KWRight right) override;
     bool SaveRight() override { return m_saveRight; }
-    void setSaveRight(int right) override;
     bool PrintRight() override { return m_printRight; }
-    bool setPrintRight(int right) override;
-    bool FindNext(bool reverse) override;
-    bool LockScreen() override;
-    bool UnLockScreen() override;
-    int GetDocSignsCount() override;
-    bool isLockScreen() override;
-    KWRibbonBar *loadRibbonBar() override;
-    void updateRibbons(int mask) override; // the masks: see _State
-    bool exportFile(const QString &path, int unused1, int dpi, const QString &pages, int unused2) override;
-    bool exportImgResource(const QString &folder, const QString &pages) override;
-    QString getOpeParam() override;
-    bool setOpeParam(const QString &json) override;
-    int getExportStatus() override;
-    bool saveAsGraySeal(const QString &fileName) override;
-    bool newBlankFile() override;
-    bool createFromFile() override;
-    bool createFromFiles() override;
-    IKWMainWindow *mainWindow() override { return m_window; }
-
-    // Without `property`, the property `key` of every control with that id takes the value. With it, `key` is
-    // one of the reasons for `property`, which becomes the AND of its reasons.
-    void updateControlProp(
-        const QString &id, const QString &key, const QVariant &value, const QString &property = QString());
-    QVariant controlProperty(const QString &id, const QString &property);
-    void setExportEnabled(bool on);
-    void setImportEnabled(bool on);
-    QVariant ribbonControlAction(const QString &name);
-    void selectRibbinPage(const QString &name);
-
-public slots:
-    void onCancelExport() override;
-    void onCreateControl(const QString &name, const QString &kind) override;
-    void onMergeSuccess(const QString &path) override;
-    void onSaveAsFile() override;
-    void onUploadURLError() override;
-    void onUploadURLFinished() override;
-
-    // document
-    virtual void onDocLoadFinished();
-    virtual void onDocContentChanged(bool modified);
-    virtual void onOpenError();
-    virtual void onOpenURLError();
-    virtual void onCloseFile(); // the answer to the question before closing
-    // menu
-    virtual void on_appmenu_openmenu_blankfile_clicked();
-    virtual void on_appmenu_openmenu_fromfile_clicked();
-    virtual void on_appmenu_save_clicked();
-    virtual void on_appmenu_saveas_clicked();
-    virtual void on_appmenu_close_clicked();
-    // tools
-    virtual void onMoveaction();       // the hand
-    virtual void triggeredNaviPanel(); // opens or folds it
-    virtual void updatePermsBtn();
+    bool hasSaveAddress() override { return m_creationFlag || !m_saveUrl.isEmpty(); }
+    bool checkValidPeriod() override;
+    void setTool(int mouseMode, int tool) override;
+    int currentTool() override { return m_currentTool; }
+    void onMoveaction() override;
+    void updateRibbons(int parts) override;
+    void updateControlProp(const QString &id, const QString &key, const QVariant &value,
+        const QString &property = QString()) override;
+    void tell(const QString &title, const QString &text, QWidget *parent = nullptr) override;
 
 protected:
     // What a window may bring itself.
@@ -165,12 +70,17 @@ protected:
     virtual KWRibbonGeneratorUI *createRibbonGenerator();
 
 private:
+    // _Invoke, _Ribbon
     KWCommandTable ownCommands(); // beside those of the features, as the next
     KWControlTable ownControls();
     void collectRows();
-    KWTitleBarTabItem *tab() const;
-    void tellSaveError(const QString &fileName);
+    KWRibbonBar *loadRibbonBar(); // null when the definition cannot be built
+    void onCreateControl(const QString &name, const QString &kind);
+    void updateToolEnabled(const QString &id, bool enabled, QObject *root); // null: the ribbon
+    QVariant ribbonControlAction(const QString &name);
+    void selectRibbinPage(const QString &name);
 
+    // _Document
     void createParts();
     void connectDocument();
     void releaseDocument(); // lets go of it everywhere, ends the work on it and closes it
@@ -178,18 +88,48 @@ private:
     void askBeforeClosing();
     void ask(KWMessageBox *question);
     bool isComplete() const; // all of it is here
+    void onDocLoadFinished();
+    void onDocContentChanged();
+    void onOpenError();
+    void onOpenURLError();
+    void onCloseFile(); // the answer to the question before closing
 
+    // _Save
     bool isPdf() const;
     bool saveForUser();
     bool mayCopy(); // tells when not
     bool saveCopy(const QString &fileName, bool embedFonts);
     bool saveToAddress(const QString &address);
-    bool openUntitled(const QString &path); // a file that was made and never saved
+    void tellSaveError(const QString &fileName);
+    // its own file: save; another path: save there; an address: upload; untitled: asks
+    bool saveFile(const QString &fileName, bool embedFonts);
+    // no address: a path for saveFile
+    bool upLoadFile(const QString &address, const QString &fileName);
+    // the server's answer; no such file: the document itself
+    QString saveFileWithResponse(const QString &fileName, const QString &address);
+    bool saveAsGraySeal(const QString &fileName); // empty: asks, answers true at once
+    QByteArray getFileStream(bool base64);
+    void onUploadURLError();
+    void onUploadURLFinished();
 
-    KWPageNavigation *pages() const;
+    // _State
     void setPanelOpen(bool open);
+    void triggeredNaviPanel(); // opens or folds it
+    void showNaviPanel(bool show);
     void updatePageBackground();
     void updateWindowParts();
+    void updatePermsBtn();
+    void setMenuBarVisible(bool visible); // the ribbon's tab row and its bars
+    void setExportEnabled(bool on);
+    void setImportEnabled(bool on);
+
+    KWTitleBarTabItem *tab() const;
+    QString currentFileName();                                  // tab caption
+    QString currentFile();                                      // tab tip
+    void setMetaData(const QString &key, const QString &value); // plain OFD documents only, as the next
+    QString getMetaData(const QString &key);
+    void setDocumentReadOnly(bool on);
+    void setSaveRight(int right);
     bool permission(const char *name);
 
     IKWMainWindow *m_window;
@@ -198,7 +138,7 @@ private:
     bool m_opening = false, m_closing = false, m_saving = false;
     bool m_panelOpen = false;
     int m_currentTool = 0;
-    QString m_saveUrl;
+    QString m_saveUrl; // a document from an address is then saved there
     QPointer<IKWDocument> m_document;
     QVBoxLayout *m_centre;
     KWDocViewScene *m_view = nullptr;

@@ -11,16 +11,18 @@
 #include "document/IKWDocEncryptManager.h"
 #include "document/IKWDocManager.h"
 #include "document/IKWDocument.h"
+#include "ui/frame/IKWMainWindow.h"
+#include "ui/jobs/NewDocument.h"
 #include "ui/panel/KWNaviPanel.h"
+#include "ui/ribbon/KWFrameRibbon.h"
 #include "ui/view/KWDocViewScene.h"
 #include "ui/widgets/KWBusyMark.h"
 #include "ui/widgets/KWLongWork.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWNavigationBar.h"
 #include "ui/widgets/KWTitleBar.h"
-#include "ui/frame/IKWMainWindow.h"
-#include "ui/ribbon/KWFrameRibbon.h"
-#include "ui/jobs/NewDocument.h"
+#include "ui/window/NaviViews.h"
+#include "ui/window/SharedLayers.h"
 
 static const QString errorTitle = QStringLiteral("错误");
 
@@ -50,7 +52,7 @@ bool KWFixedChildFrame::setDocument(IKWDocument *document)
     if (!isComplete()) {
         m_busyMark = new KWBusyMark(QStringLiteral("正在加载中，请耐心等待"), this);
         m_busyMark->setGeometry(rect());
-        connect(m_busyMark, &KWBusyMark::cancelBtnClicked, this, &KWFixedChildFrame::on_appmenu_close_clicked,
+        connect(m_busyMark, &KWBusyMark::cancelBtnClicked, this, &KWFixedChildFrame::closeTab,
             Qt::QueuedConnection);
         m_busyMark->show();
     }
@@ -65,6 +67,7 @@ void KWFixedChildFrame::createParts()
     loadRibbonBar();
 
     m_view = new KWDocViewScene(m_window, centralWidget());
+    addSharedLayers(m_view);
     m_centre->addWidget(m_view);
     if (m_ribbon)
         m_ribbon->setView(m_view);
@@ -82,10 +85,7 @@ void KWFixedChildFrame::createParts()
     connect(m_panel, &KWNaviPanel::openPanel, this, &KWFixedChildFrame::triggeredNaviPanel);
 }
 
-KWNaviPanel *KWFixedChildFrame::createNaviPanel(IKWDocViewScene *view)
-{
-    return new KWNaviPanel(view, QStringLiteral("导航"), this, {});
-}
+KWNaviPanel *KWFixedChildFrame::createNaviPanel(IKWDocViewScene *view) { return newNaviPanel(view, this); }
 
 void KWFixedChildFrame::connectDocument()
 {
@@ -155,7 +155,7 @@ bool KWFixedChildFrame::checkValidPeriod()
         QStringLiteral("请在有效期内(%1~%2)阅读此文件！").arg(start.toString(format), end.toString(format)),
         KWMessageBox::Yes, KWMessageBox::Information);
     notice->setButtonText(KWMessageBox::Yes, QStringLiteral("确认"));
-    connect(notice, &QDialog::finished, this, &KWFixedChildFrame::on_appmenu_close_clicked);
+    connect(notice, &QDialog::finished, this, &KWFixedChildFrame::closeTab);
     ask(notice);
     return false;
 }
@@ -199,10 +199,10 @@ void KWFixedChildFrame::applyViewPreferences()
                                                      : FitPage);
     }
     if (mode == DocFullScreen && !m_view->isFullScreenRead())
-        switchFullScreenRead(0);
+        m_view->switchFullScreenRead();
 }
 
-void KWFixedChildFrame::onDocContentChanged(bool)
+void KWFixedChildFrame::onDocContentChanged()
 {
     updatePermsBtn();
     if (m_panel)

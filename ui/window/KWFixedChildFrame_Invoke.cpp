@@ -6,11 +6,11 @@
 #include "base/IKWGlobalManager.h"
 #include "document/IKWDocEncryptManager.h"
 #include "document/IKWDocument.h"
+#include "ui/frame/EditGate.h"
+#include "ui/frame/IKWMainWindow.h"
 #include "ui/ribbon/KWRibbonBar.h"
 #include "ui/view/KWDocViewScene.h"
 #include "ui/widgets/KWTools.h"
-#include "ui/frame/EditGate.h"
-#include "ui/frame/IKWMainWindow.h"
 
 using Frame = KWFixedChildFrame;
 
@@ -59,7 +59,7 @@ KWCommandTable KWFixedChildFrame::ownCommands()
     return {
         // The parts, for callers in this process.
         { "getDoc", commandWithAny([this] { return getDoc(); }) },
-        { "getView", commandWithAny([this] { return getView(); }) },
+        { "getView", commandWithAny([this]() -> IKWDocViewScene * { return getView(); }) },
         { "ribbonBar", commandWithAny([this] { return ribbonBar(); }) },
 
         // The file.
@@ -73,7 +73,7 @@ KWCommandTable KWFixedChildFrame::ownCommands()
         { "saveDialog", command([this] { return askForPath(this, QString()); }) },
         { "saveDialog", command(this, &askForPath) },
         { "saveAsGraySeal", command(this, &Frame::saveAsGraySeal) },
-        { "setSaveUrl", command(this, &Frame::setSaveUrl) },
+        { "setSaveUrl", command([this](const QString &address) { m_saveUrl = address; }) },
         { "upLoadFile", command(this, &Frame::upLoadFile) },
         { "saveFileWithResponse", command(this, &Frame::saveFileWithResponse) },
         { "getFileStream",
@@ -103,7 +103,7 @@ KWCommandTable KWFixedChildFrame::ownCommands()
         { "SaveRight", command(this, &Frame::SaveRight) },
         { "setSaveRight", command(this, &Frame::setSaveRight) },
         { "PrintRight", command(this, &Frame::PrintRight) },
-        { "setPrintRight", command([this](int right) { setPrintRight(right); }) },
+        { "setPrintRight", command([this](int right) { m_printRight = right != 0; }) },
 
         // The ribbon and the panel.
         { "loadRibbonBar", command([this] { loadRibbonBar(); }) },
@@ -127,8 +127,9 @@ KWCommandTable KWFixedChildFrame::ownCommands()
         { "setImportEnabled", command(this, &Frame::setImportEnabled) },
 
         // Parameters of the view.
-        { "getOpeParam", command(this, &Frame::getOpeParam) },
-        { "setOpeParam", command(this, &Frame::setOpeParam) },
+        { "getOpeParam", command([this] { return m_view ? m_view->getOpeParam() : QString(); }) },
+        { "setOpeParam",
+            command([this](const QString &json) { return m_view && m_view->setOpeParam(json); }) },
     };
 }
 

@@ -3,27 +3,25 @@
 
 #include "base/KWLog.h"
 #include "document/IKWDocument.h"
-#include "ui/ribbon/KWRibbonBar.h"
-#include "ui/view/KWDocViewScene.h"
-#include "ui/ribbon/FixedFrameUILoad.h"
 #include "ui/frame/IKWAbstractFrame.h"
 #include "ui/frame/IKWFramesManager.h"
 #include "ui/frame/IKWMainWindow.h"
+#include "ui/ribbon/FixedFrameUILoad.h"
 #include "ui/ribbon/KWFrameRibbon.h"
+#include "ui/ribbon/KWRibbonBar.h"
+#include "ui/view/KWDocViewScene.h"
 
 KWControlTable KWFixedChildFrame::ownControls()
 {
-    using Frame = KWFixedChildFrame;
-    const KWControl saves = control(this, &Frame::on_appmenu_save_clicked).needs(KWRight::Saves);
-    const KWControl copies = control(this, &Frame::on_appmenu_saveas_clicked).needs(KWRight::SavesCopies);
+    const KWControl saves = control([this] { saveForUser(); }).needs(KWRight::Saves);
+    const KWControl copies = control([this] { saveFileAs(QString()); }).needs(KWRight::SavesCopies);
     return {
         { "quick_access_save", saves },
         { "ribb_menu_save", saves.byKeys("Ctrl+S") },
         { "quick_access_saveas", copies },
         { "ribb_menu_saveAs", copies.byKeys("Ctrl+Shift+S") },
-        { "ribb_menu_popup_new_blankfile", control(this, &Frame::on_appmenu_openmenu_blankfile_clicked) },
-        { "ribb_menu_popup_new_fromfile", control(this, &Frame::on_appmenu_openmenu_fromfile_clicked) },
-        { "ribb_btn_nav", control(this, &Frame::triggeredNaviPanel).switchedBy("NavigatorVisible") },
+        { "ribb_btn_nav",
+            control(this, &KWFixedChildFrame::triggeredNaviPanel).switchedBy("NavigatorVisible") },
     };
 }
 
@@ -47,7 +45,7 @@ QVariant KWFixedChildFrame::ribbonControlAction(const QString &name)
     return m_ribbon && m_ribbon->click(ids.value(name)) ? QVariant() : QVariant(false);
 }
 
-KWFrameRibbon *KWFixedChildFrame::ribbon() const { return m_ribbon; }
+KWFrameRibbon *KWFixedChildFrame::ribbon() { return m_ribbon; }
 KWRibbonBar *KWFixedChildFrame::ribbonBar() { return m_ribbon ? m_ribbon->bar() : nullptr; }
 
 KWRibbonGeneratorUI *KWFixedChildFrame::createRibbonGenerator()
@@ -88,11 +86,6 @@ void KWFixedChildFrame::updateControlProp(
 {
     if (m_ribbon)
         m_ribbon->set(id, key, value, property);
-}
-
-QVariant KWFixedChildFrame::controlProperty(const QString &id, const QString &property)
-{
-    return m_ribbon ? m_ribbon->value(id, property) : QVariant();
 }
 
 void KWFixedChildFrame::updateToolEnabled(const QString &id, bool enabled, QObject *root)

@@ -12,11 +12,11 @@
 #include "document/IKWDocManager.h"
 #include "document/IKWDocument.h"
 #include "document/IKWHttpFile.h"
+#include "ui/frame/EditGate.h"
+#include "ui/frame/IKWMainWindow.h"
 #include "ui/view/KWDocViewScene.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
-#include "ui/frame/EditGate.h"
-#include "ui/frame/IKWMainWindow.h"
 #include "ui/window/KWSaveAsDialog.h"
 
 static const QString errorTitle = QStringLiteral("错误");
@@ -233,18 +233,11 @@ bool KWFixedChildFrame::saveAsGraySeal(const QString &fileName)
         return m_document->saveAsGraySeal(fileName);
     auto *dialog = new KWSaveAsDialog(this);
     dialog->setModal(true);
-    connect(dialog, &QDialog::accepted, this, &KWFixedChildFrame::onSaveAsFile);
+    connect(dialog, &QDialog::accepted, this, [this, dialog] {
+        if (!saveAsGraySeal(dialog->fileName()))
+            tellSaveError(dialog->fileName());
+    });
     connect(dialog, &QDialog::finished, dialog, &QObject::deleteLater);
     dialog->show();
     return true;
 }
-
-void KWFixedChildFrame::onSaveAsFile()
-{
-    auto *dialog = qobject_cast<KWSaveAsDialog *>(sender());
-    if (dialog && !saveAsGraySeal(dialog->fileName()))
-        tellSaveError(dialog->fileName());
-}
-
-void KWFixedChildFrame::on_appmenu_save_clicked() { saveForUser(); }
-void KWFixedChildFrame::on_appmenu_saveas_clicked() { saveFileAs(QString()); }

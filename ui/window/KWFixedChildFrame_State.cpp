@@ -4,11 +4,12 @@
 
 #include "base/KWLog.h"
 #include "document/IKWDocument.h"
+#include "ui/annot/KWDocViewModAnnot.h"
+#include "ui/frame/IKWMainWindow.h"
 #include "ui/panel/KWNaviPanel.h"
+#include "ui/ribbon/KWFrameRibbon.h"
 #include "ui/ribbon/KWRibbonBar.h"
 #include "ui/view/KWDocViewScene.h"
-#include "ui/frame/IKWMainWindow.h"
-#include "ui/ribbon/KWFrameRibbon.h"
 
 void KWFixedChildFrame::updateRibbons(int mask)
 {
@@ -97,7 +98,7 @@ void KWFixedChildFrame::setTool(int mouseMode, int tool)
     m_currentTool = tool;
     if (m_ribbon)
         m_ribbon->showTool(tool);
-    m_view->selectAnnotsByType(AnnotNone, false);
+    m_view->layer<KWDocViewModAnnot>()->clearSelection();
 }
 
 void KWFixedChildFrame::onMoveaction() { setTool(HandTool, 0); }

@@ -7,9 +7,9 @@
 #include "base/IKWGlobalManager.h"
 #include "base/IKWOESManager.h"
 #include "document/IKWDocument.h"
-#include "ui/widgets/KWTools.h"
+#include "ui/frame/IKWFixedChildFrame.h"
 #include "ui/frame/IKWMainWindow.h"
-#include "ui/window/KWFixedChildFrame.h"
+#include "ui/widgets/KWTools.h"
 
 static void openWebSite(IKWMainWindow *window)
 {

@@ -2,22 +2,22 @@
 // its own files that a new feature touches.
 #include "ui/window/SharedFeatures.h"
 
+#include "ui/annot/KWAnnotFeature.h"
+#include "ui/jobs/KWExportFeature.h"
 #include "ui/jobs/KWJobsFeature.h"
 #include "ui/pages/KWPageEditFeature.h"
-#include "ui/annot/KWAnnotFeature.h"
+#include "ui/pages/KWPagesFeature.h"
+#include "ui/panel/KWPropertiesFeature.h"
 #include "ui/print/KWPrintFeature.h"
 #include "ui/signing/KWAutoSealFeature.h"
 #include "ui/signing/KWProtectionFeature.h"
 #include "ui/signing/KWSealingFeature.h"
 #include "ui/signing/KWVerifyingFeature.h"
-#include "ui/stamp/KWStampFeature.h"
-#include "ui/jobs/KWExportFeature.h"
-#include "ui/window/KWFixedChildFrame.h"
 #include "ui/stamp/KWMarksFeature.h"
-#include "ui/window/KWMenuFeature.h"
-#include "ui/pages/KWPagesFeature.h"
-#include "ui/panel/KWPropertiesFeature.h"
+#include "ui/stamp/KWStampFeature.h"
 #include "ui/view/KWTextFeature.h"
+#include "ui/window/KWFixedChildFrame.h"
+#include "ui/window/KWMenuFeature.h"
 
 void addSharedFeatures(KWFixedChildFrame *frame)
 {

@@ -232,7 +232,7 @@ ofd_annot *ofd_create_annot(fz_context *ctx, ofd_page *page, int kind)
     ofd_annot *annot = ofd_load_annot(ctx, page, element);
     if (annot)
         page->annots.push_back(annot);
-    if (annot && kind == ANNOT_TABLET) // ink covers what lies below, also where that is dark
+    if (annot && kind == KWPW_ANNOT_TABLET) // ink covers what lies below, also where that is dark
         ofd_annot_set_parameter(ctx, annot, "BlendMode", "NORMAL");
     noteUnitIds(ctx, page->doc);
     if (annot)
@@ -489,17 +489,17 @@ int ofd_annot_set_link(
     ofd_xml *node = kw_xml_append_child(ctx, ofd_ensure_element(ctx, object, "Actions"), "Action", nullptr);
     if (event)
         kw_xml_set_attribute(ctx, node, "Event", event);
-    if (action == ACTION_GOTO) {
+    if (action == KWPW_ACTION_GOTO) {
         ofd_xml *jump = kw_xml_append_child(ctx, node, "Goto", nullptr);
         kw_xml_append_child(
             ctx, jump, "Dest", kw_xml_new_attribute_list(ctx, 2, "PageID", value, "Type", "XYZ"));
-    } else if (action == ACTION_GOTOA) {
+    } else if (action == KWPW_ACTION_GOTOA) {
         kw_xml_append_child(
             ctx, node, "GotoA", kw_xml_new_attribute_list(ctx, 2, "AttachID", value, "NewWindow", "true"));
-    } else if (action == ACTION_URI) {
+    } else if (action == KWPW_ACTION_URI) {
         kw_xml_append_child(ctx, node, "URI", kw_xml_new_attribute(ctx, "URI", value));
-    } else if (action == ACTION_SOUND || action == ACTION_MOVIE) {
-        const char *name = action == ACTION_SOUND ? "Sound" : "Movie";
+    } else if (action == KWPW_ACTION_SOUND || action == KWPW_ACTION_MOVIE) {
+        const char *name = action == KWPW_ACTION_SOUND ? "Sound" : "Movie";
         kw_xml_append_child(ctx, node, name, kw_xml_new_attribute(ctx, "ResourceID", value));
     }
     return 0;

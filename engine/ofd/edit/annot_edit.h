@@ -32,7 +32,7 @@ int ofd_annot_set_parameter(fz_context *ctx, ofd_annot *annot, const char *name,
 int ofd_annot_set_text(fz_context *ctx, ofd_annot *annot, int id, const char *text, float size);
 // The text's upper left corner.
 int ofd_annot_set_text_position(fz_context *ctx, ofd_annot *annot, int id, fz_point place);
-// action is an ofd_action_kind: Goto a page ID, GotoA an attachment ID, URI, Sound or Movie a resource ID;
+// action is an kwpw_action_kind: Goto a page ID, GotoA an attachment ID, URI, Sound or Movie a resource ID;
 // else none.
 int ofd_annot_set_link(
     fz_context *ctx, ofd_annot *annot, int id, int action, const char *event, const char *value);

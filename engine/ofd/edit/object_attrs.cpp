@@ -27,8 +27,8 @@ fz_matrix matrixOf(const kwpw_object *object)
 {
     const char *matrix = fz_xml_att(object->element, "CTM");
     const fz_rect &box = object->box;
-    return object->kind == OBJECT_IMAGE && !matrix ? fz_scale(box.x1 - box.x0, box.y1 - box.y0)
-                                                   : ofd_parse_ctm(matrix);
+    return object->kind == KWPW_OBJECT_IMAGE && !matrix ? fz_scale(box.x1 - box.x0, box.y1 - box.y0)
+                                                        : ofd_parse_ctm(matrix);
 }
 
 void putMatrix(fz_context *ctx, ofd_xml *element, fz_matrix matrix)
@@ -85,7 +85,7 @@ void fitPicture(fz_context *ctx, kwpw_object *object)
     const fz_matrix base = hasFixedClips(clips) ? fz_identity : matrixOf(object);
     for (ofd_xml *clip = fz_xml_find_down(clips, "Clip"); clip; clip = fz_xml_find_next(clip, "Clip"))
         seen = fz_intersect_rect(seen, boundsOfClip(ctx, clip, base));
-    if (object->kind != OBJECT_IMAGE || fz_is_empty_rect(seen))
+    if (object->kind != KWPW_OBJECT_IMAGE || fz_is_empty_rect(seen))
         return;
     transform(ctx, object, fz_translate(-seen.x0, -seen.y0));
     putBox(ctx, object, fz_translate_rect(seen, box.x0, box.y0));
@@ -122,7 +122,7 @@ int ofd_object_set_boundary(fz_context *ctx, kwpw_object *object, fz_rect box)
     const float width = object->box.x1 - object->box.x0, height = object->box.y1 - object->box.y0;
     if (!(box.x1 > box.x0 && box.y1 > box.y0))
         return OFD_ERROR_ARGUMENT;
-    if (object->kind != OBJECT_TEXT && width > 1e-4f && height > 1e-4f)
+    if (object->kind != KWPW_OBJECT_TEXT && width > 1e-4f && height > 1e-4f)
         transform(ctx, object, fz_scale((box.x1 - box.x0) / width, (box.y1 - box.y0) / height));
     putBox(ctx, object, box);
     return ofd_object_changed(ctx, object);
@@ -199,7 +199,7 @@ ofd_object_color ofd_object_get_color(fz_context *ctx, const kwpw_object *object
     ofd_graphic_unit unit;
     ofd_parse_graphic_unit(ctx, object->page->doc, object->page, object->element, &unit);
     const ofd_color &color = stroke ? unit.param.stroke : unit.param.fill;
-    const bool usual = (object->kind == OBJECT_TEXT) != stroke; // text is filled, a path stroked
+    const bool usual = (object->kind == KWPW_OBJECT_TEXT) != stroke; // text is filled, a path stroked
     ofd_object_color result = { isOn(object->element, stroke ? "Stroke" : "Fill", usual), { 0, 0, 0, 1 } };
     if (color.kind == COLOR_PLAIN && color.colorspace)
         fz_convert_color(ctx, color.colorspace, color.value, fz_device_rgb(ctx), result.value, nullptr,
@@ -228,7 +228,7 @@ int ofd_object_set_attribute(fz_context *ctx, kwpw_object *object, const char *n
 int ofd_object_set_font(
     fz_context *ctx, kwpw_object *object, const char *family, const char *style, bool bold, bool italic)
 {
-    if (object->kind != OBJECT_TEXT)
+    if (object->kind != KWPW_OBJECT_TEXT)
         return OFD_ERROR_ARGUMENT;
     const std::string name = std::string(family) + (style && *style ? " " : "") + (style ? style : "");
     const int id = ofd_add_font_resource(ctx, object->page->doc, name.c_str(), bold, italic);
@@ -239,10 +239,10 @@ int ofd_object_set_font(
 int ofd_object_set_text(
     fz_context *ctx, kwpw_object *object, const char *text, const char *advances, fz_point baseline)
 {
-    ofd_xml *code = object->kind == OBJECT_TEXT ? ofd_ensure_element(ctx, object->element, "TextCode")
-                                                : nullptr;
+    ofd_xml *code = object->kind == KWPW_OBJECT_TEXT ? ofd_ensure_element(ctx, object->element, "TextCode")
+                                                     : nullptr;
     if (!code || kw_xml_set_text(ctx, code, text))
-        return object->kind == OBJECT_TEXT ? OFD_ERROR_RESOURCE : OFD_ERROR_ARGUMENT;
+        return object->kind == KWPW_OBJECT_TEXT ? OFD_ERROR_RESOURCE : OFD_ERROR_ARGUMENT;
     while (ofd_xml *more = fz_xml_find_next(code, "TextCode"))
         kw_xml_remove(ctx, more);
     kw_xml_set_attribute(ctx, code, "X", ofd_numbers_text({ baseline.x }).c_str());
@@ -260,7 +260,7 @@ int ofd_object_set_text(
 
 int ofd_object_set_image(fz_context *ctx, kwpw_object *object, fz_buffer *picture, float width, float height)
 {
-    if (object->kind != OBJECT_IMAGE)
+    if (object->kind != KWPW_OBJECT_IMAGE)
         return OFD_ERROR_ARGUMENT;
     const int id = ofd_add_image_resource(ctx, object->page->doc, picture);
     if (id < 0)
@@ -278,7 +278,7 @@ int ofd_object_set_image(fz_context *ctx, kwpw_object *object, fz_buffer *pictur
 
 int ofd_object_set_path(fz_context *ctx, kwpw_object *object, const char *data, fz_matrix toPage)
 {
-    if (object->kind != OBJECT_PATH)
+    if (object->kind != KWPW_OBJECT_PATH)
         return OFD_ERROR_ARGUMENT;
     const fz_rect bounds = ofd_bound_path_data(ctx, data, toPage);
     if (!fz_contains_rect(object->box, bounds))
@@ -308,7 +308,8 @@ kwpw_object *ofd_object_add_clip(fz_context *ctx, kwpw_object *object, const cha
     ofd_xml *path = kw_xml_append_child(ctx, area, "Path", kw_xml_new_attribute(ctx, "ID", text));
     if (!path)
         ofd_throw(ctx, OFD_ERROR_RESOURCE, "the clip area cannot be made");
-    kwpw_object *clip = new kwpw_object{ object->page, nullptr, OBJECT_CLIP, id, path, object->part, {} };
+    kwpw_object *clip = new kwpw_object{ object->page, nullptr, KWPW_OBJECT_CLIP, id, path, object->part,
+        {} };
     putBox(ctx, clip, fz_translate_rect(bounds, -box.x0, -box.y0));
     fz_try(ctx) putPath(ctx, path, data, fz_concat(toPage, fz_translate(-bounds.x0, -bounds.y0)));
     fz_catch(ctx)

@@ -19,8 +19,9 @@ const int deepest = 64;
 const struct {
     const char *tag;
     int kind;
-} kinds[] = { { "TextObject", OBJECT_TEXT }, { "ImageObject", OBJECT_IMAGE }, { "PathObject", OBJECT_PATH },
-    { "VideoObject", OBJECT_VIDEO }, { "AudioObject", OBJECT_AUDIO }, { "Vector3DObject", OBJECT_3D } };
+} kinds[] = { { "TextObject", KWPW_OBJECT_TEXT }, { "ImageObject", KWPW_OBJECT_IMAGE },
+    { "PathObject", KWPW_OBJECT_PATH }, { "VideoObject", KWPW_OBJECT_VIDEO },
+    { "AudioObject", KWPW_OBJECT_AUDIO }, { "Vector3DObject", KWPW_OBJECT_3D } };
 
 int kindOf(ofd_xml *element)
 {
@@ -56,7 +57,7 @@ bool continuesLine(const kwpw_block *block, const kwpw_object *object)
         || (box.y0 <= line.y1 + 2 && box.y1 >= line.y0 - 2
             && std::min(line.y1, box.y1) - std::max(line.y0, box.y0) > (box.y1 - box.y0) / 2);
     const kwpw_object *first = block->objects[0];
-    return first->kind == OBJECT_TEXT && level && box.x0 <= line.x1 + 5 && box.x1 >= line.x0 - 5
+    return first->kind == KWPW_OBJECT_TEXT && level && box.x0 <= line.x1 + 5 && box.x1 >= line.x0 - 5
         && first->part == object->part // what a template shows belongs to other pages, too
         && fz_abs(ofd_object_get_rotation(first) - ofd_object_get_rotation(object)) < 1 && !isColumn(first)
         && !isColumn(object);
@@ -66,7 +67,7 @@ void place(ofd_page_objects *all, kwpw_object *object)
 {
     kwpw_block *block = nullptr;
     for (kwpw_block *line : all->blocks) {
-        if (object->kind == OBJECT_TEXT && continuesLine(line, object)) {
+        if (object->kind == KWPW_OBJECT_TEXT && continuesLine(line, object)) {
             block = line;
             break;
         }
@@ -124,9 +125,9 @@ void findSeen(fz_context *ctx, kwpw_object *object)
     fz_var(bounds);
     fz_try(ctx)
     {
-        if (object->kind == OBJECT_TEXT)
+        if (object->kind == KWPW_OBJECT_TEXT)
             bounds = boundsOfText(ctx, object, matrix);
-        else if (object->kind == OBJECT_PATH)
+        else if (object->kind == KWPW_OBJECT_PATH)
             bounds = boundsOfPath(ctx, object, matrix);
     }
     fz_catch(ctx) bounds = fz_empty_rect;
@@ -144,7 +145,7 @@ void readObjects(fz_context *ctx, ofd_page *page, ofd_xml *parent, const std::st
         }
         const int kind = kindOf(element);
         if (!kind || ofd_is_false(fz_xml_att(element, "Visible"))
-            || (kind == OBJECT_TEXT && !hasText(element)))
+            || (kind == KWPW_OBJECT_TEXT && !hasText(element)))
             continue;
         kwpw_object *object = newObject(page, element, kind, part);
         if (fz_is_empty_rect(object->box)) {
@@ -200,7 +201,8 @@ void ofd_drop_page_objects(ofd_page *page)
 
 kwpw_object *ofd_create_object(fz_context *ctx, ofd_page *page, int kind)
 {
-    if (kind != OBJECT_TEXT && kind != OBJECT_IMAGE && kind != OBJECT_PATH && kind != OBJECT_3D)
+    if (kind != KWPW_OBJECT_TEXT && kind != KWPW_OBJECT_IMAGE && kind != KWPW_OBJECT_PATH
+        && kind != KWPW_OBJECT_3D)
         ofd_throw(ctx, OFD_ERROR_ARGUMENT, "Unsupported object type: %d", kind);
     char id[16];
     ofd_page_load_objects(ctx, page);
@@ -222,9 +224,9 @@ kwpw_object *ofd_create_object(fz_context *ctx, ofd_page *page, int kind)
         ctx, layer, tag, kw_xml_new_attribute_list(ctx, 2, "ID", id, "Boundary", "0 0 0 0"));
     if (!element)
         ofd_throw(ctx, OFD_ERROR_RESOURCE, "new_object fail");
-    if (kind == OBJECT_TEXT)
+    if (kind == KWPW_OBJECT_TEXT)
         kw_xml_set_attribute(ctx, element, "Size", "8");
-    if (kind == OBJECT_PATH)
+    if (kind == KWPW_OBJECT_PATH)
         kw_xml_set_attribute(ctx, element, "LineWidth", "1");
     kwpw_object *object = newObject(page, element, kind, page->fix->path);
     // It gets its place in the order of reading when the page is read again.

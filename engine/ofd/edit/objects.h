@@ -4,16 +4,7 @@
 #define ENGINE_OFD_EDIT_OBJECTS_H
 
 #include "engine/ofd/package.h"
-
-enum ofd_object_kind {
-    OBJECT_TEXT = 1,
-    OBJECT_IMAGE = 2,
-    OBJECT_PATH = 3,
-    OBJECT_CLIP = 4, // the path of a clip area; in no block
-    OBJECT_VIDEO = 5,
-    OBJECT_AUDIO = 6,
-    OBJECT_3D = 7,
-};
+#include "engine/table/kwpw_ops.h"
 
 struct kwpw_block;
 

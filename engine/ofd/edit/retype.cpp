@@ -40,7 +40,7 @@ static void noteNeighbours(fz_context *ctx, kwpw_object *object, const ofd_text_
 {
     const std::vector<kwpw_object *> &objects = object->block->objects;
     for (size_t i = 0; i < objects.size() && i < mostNeighbours; ++i) {
-        if (objects[i] == object || objects[i]->kind != OBJECT_TEXT)
+        if (objects[i] == object || objects[i]->kind != KWPW_OBJECT_TEXT)
             continue;
         ofd_text_layout *other = ofd_layout_text(ctx, object->page->doc, object->page, objects[i]->element);
         if (other && other->style.font == layout->style.font)
@@ -173,7 +173,7 @@ static int writeText(fz_context *ctx, kwpw_object *object, const char *text, con
 
 int ofd_object_retype(fz_context *ctx, kwpw_object *object, const char *text, const fz_point *origins)
 {
-    if (object->kind != OBJECT_TEXT || !*text)
+    if (object->kind != KWPW_OBJECT_TEXT || !*text)
         return OFD_ERROR_ARGUMENT;
     int code = 0;
     withGlyphs(ctx, object, text, [&](const ofd_text_layout *, Typed *typed) {
@@ -185,7 +185,7 @@ int ofd_object_retype(fz_context *ctx, kwpw_object *object, const char *text, co
 fz_buffer *ofd_object_lacks(fz_context *ctx, kwpw_object *object, const char *text)
 {
     fz_buffer *lacking = nullptr;
-    if (object->kind == OBJECT_TEXT)
+    if (object->kind == KWPW_OBJECT_TEXT)
         withGlyphs(ctx, object, text, [&](const ofd_text_layout *, Typed *typed) {
             for (size_t i = 0; i < typed->glyphs.size(); ++i) {
                 if (typed->glyphs[i] != LACKING)
@@ -222,7 +222,7 @@ static void planFont(const ofd_text_layout *layout, const Typed *typed, ofd_font
 fz_buffer *ofd_object_font_file(fz_context *ctx, kwpw_object *object, const char *name)
 {
     fz_buffer *file = nullptr;
-    if (object->kind == OBJECT_TEXT)
+    if (object->kind == KWPW_OBJECT_TEXT)
         withGlyphs(ctx, object, "", [&](const ofd_text_layout *layout, Typed *typed) {
             if (!layout || !layout->style.font->embedded)
                 return;

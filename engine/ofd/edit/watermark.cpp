@@ -145,9 +145,9 @@ ofd_annot *ofd_add_watermark(fz_context *ctx, ofd_page *page, const ofd_watermar
     if (content.resource <= 0 || !(content.width > 0 && content.height > 0))
         return nullptr;
     ofd_annot *annot = ofd_create_annot(ctx, page,
-        mark.tiled      ? ANNOT_TILED_WATERMARK
-            : mark.text ? ANNOT_TEXT_WATERMARK
-                        : ANNOT_PICTURE_WATERMARK);
+        mark.tiled      ? KWPW_ANNOT_TILED_WATERMARK
+            : mark.text ? KWPW_ANNOT_TEXT_WATERMARK
+                        : KWPW_ANNOT_PICTURE_WATERMARK);
     ofd_xml *appearance = annot ? fz_xml_find_down(annot->element, "Appearance") : nullptr;
     if (!appearance)
         return nullptr;

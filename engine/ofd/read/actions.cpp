@@ -107,26 +107,26 @@ bool readKind(const ofd_document *doc, ofd_xml *node, ofd_action *action)
             action->dest = ofd_parse_dest(doc, dest);
         else
             action->dest.bookmark = ofd_text(fz_xml_att(bookmark, "Name"));
-        action->kind = ACTION_GOTO;
+        action->kind = KWPW_ACTION_GOTO;
     } else if (fz_xml_is_tag(node, "GotoA")) {
         const char *window = fz_xml_att(node, "NewWindow");
         action->attach_id = ofd_int_attribute(node, "AttachID", 0);
         action->new_window = !window || !strcasecmp(window, "true");
-        action->kind = ACTION_GOTOA;
+        action->kind = KWPW_ACTION_GOTOA;
     } else if (fz_xml_is_tag(node, "URI")) {
         action->uri = ofd_text(fz_xml_att(node, "URI"));
         action->base = ofd_text(fz_xml_att(node, "Base"));
-        action->kind = ACTION_URI;
+        action->kind = KWPW_ACTION_URI;
     } else if (fz_xml_is_tag(node, "Sound")) {
         action->volume = ofd_int_attribute(node, "Volume", 100);
         action->repeat = isSet(node, "Repeat");
         action->synchronous = isSet(node, "Synchronous");
-        action->kind = ACTION_SOUND;
+        action->kind = KWPW_ACTION_SOUND;
     } else if (fz_xml_is_tag(node, "Movie")) {
         action->play_operator = ofd_text(fz_xml_att(node, "Operator"));
-        action->kind = ACTION_MOVIE;
+        action->kind = KWPW_ACTION_MOVIE;
     } else if (fz_xml_is_tag(node, "Vector3D")) {
-        action->kind = ACTION_VECTOR3D;
+        action->kind = KWPW_ACTION_VECTOR3D;
     }
     action->resource_id = ofd_int_attribute(node, "ResourceID", 0);
     return true;
@@ -143,10 +143,10 @@ ofd_action *readAction(
     if (!fz_xml_tag(element) || strcasecmp(event, wanted))
         return nullptr;
     ofd_action *action = newAction();
-    action->event = !strcasecmp(event, "CLICK") ? EVENT_CLICK
-        : !strcasecmp(event, "DO")              ? EVENT_DO
-        : !strcasecmp(event, "PO")              ? EVENT_PO
-                                                : EVENT_OTHER;
+    action->event = !strcasecmp(event, "CLICK") ? KWPW_EVENT_CLICK
+        : !strcasecmp(event, "DO")              ? KWPW_EVENT_DO
+        : !strcasecmp(event, "PO")              ? KWPW_EVENT_PO
+                                                : KWPW_EVENT_OTHER;
     bool valid = true;
     fz_var(valid);
     fz_try(ctx)

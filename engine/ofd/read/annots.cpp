@@ -20,57 +20,57 @@
 namespace {
 
 struct Kind {
-    ofd_annot_kind kind;
+    kwpw_annot_kind kind;
     const char *type, *subtype; // null: any that no other row names
     bool made;                  // false: such annotations are only read
     bool outlined;              // a point must lie on its path
 };
 
 const Kind kinds[] = {
-    { ANNOT_LINK, "Link", "Link", true, false },
-    { ANNOT_LINK, "Link", nullptr, false, false },
-    { ANNOT_FREE_TEXT, "Stamp", "FreeText", true, false },
-    { ANNOT_LINE, "Path", "Line", true, true },
-    { ANNOT_RECTANGLE, "Path", "Rectangle", true, true },
-    { ANNOT_ELLIPSE, "Path", "Ellipse", true, true },
-    { ANNOT_ELLIPSE, "Path", "Circle", false, true },
-    { ANNOT_POLYGON, "Path", "Polygon", true, true },
-    { ANNOT_POLY_LINE, "Path", "PolyLine", true, true },
-    { ANNOT_HIGHLIGHT, "Highlight", "Highlight", true, false },
-    { ANNOT_UNDERLINE, "Highlight", "Underline", true, false },
-    { ANNOT_SQUIGGLY, "Highlight", "Squiggly", true, false },
-    { ANNOT_STRIKE_OUT, "Highlight", "Strikeout", true, false },
-    { ANNOT_STAMP, "Stamp", "Stamp", true, false },
-    { ANNOT_PENCIL, "Path", "Pencil", true, true },
-    { ANNOT_TEXT_WATERMARK, "Watermark", "FreeText", true, false },
-    { ANNOT_PICTURE_WATERMARK, "Watermark", "Picture", true, false },
-    { ANNOT_PICTURE_WATERMARK, "MultiMedia", "Image", false, false },
-    { ANNOT_TILED_WATERMARK, "Watermark", "Pattern", true, false },
-    { ANNOT_ARROW, "Path", "Arrow", true, true },
-    { ANNOT_NOTE_BOX, "Stamp", "NoteBox", true, false },
-    { ANNOT_TABLET, "Stamp", "Tablet", true, false },
-    { ANNOT_SCREEN_MASK, "Path", "RectMask", true, true },
-    { ANNOT_CLOUD, "Path", "Cloud", true, true },
-    { ANNOT_INCREASE_SPACE, "Path", "IncreaseSpace", true, false },
-    { ANNOT_REDUCE_SPACE, "Path", "ReduceSpace", true, false },
-    { ANNOT_MOVE_BACK, "Path", "MoveBack", true, false },
-    { ANNOT_MOVE_FORWARD, "Path", "MoveForward", true, false },
-    { ANNOT_ADD_REVISION, "Highlight", "AddRevisions", true, false },
-    { ANNOT_DELETE_REVISION, "Strikeout", "DelRevisions", true, false },
-    { ANNOT_INSERT_LINE, "Path", "InsertLine", true, false },
-    { ANNOT_REPLACE, "Strikeout", "Replace", true, false },
-    { ANNOT_MOVED_OUT, "Path", "Movedout", true, false },
-    { ANNOT_MOVED_IN, "Path", "MovedIn", true, false },
-    { ANNOT_CHAPTER, "Stamp", "Chapter", true, false },
-    { ANNOT_PRE_SEAL, "PreSeal", "None", true, false },
-    { ANNOT_PRE_SEAL, "PreSeal", nullptr, false, false },
-    { ANNOT_AFFIX, "Stamp", "affix", true, false },
-    { ANNOT_RECTANGLE_DS, "Path", "RectangleDS", true, true },
-    { ANNOT_PICTURE_DS, "Watermark", "PictureDS", true, false },
-    { ANNOT_POLY_LINE, "Path", "", false, true },
-    { ANNOT_HIGHLIGHT, "Highlight", nullptr, false, false },
-    { ANNOT_STAMP, "Stamp", nullptr, false, false },
-    { ANNOT_OTHER_WATERMARK, "Watermark", nullptr, false, false },
+    { KWPW_ANNOT_LINK, "Link", "Link", true, false },
+    { KWPW_ANNOT_LINK, "Link", nullptr, false, false },
+    { KWPW_ANNOT_FREE_TEXT, "Stamp", "FreeText", true, false },
+    { KWPW_ANNOT_LINE, "Path", "Line", true, true },
+    { KWPW_ANNOT_RECTANGLE, "Path", "Rectangle", true, true },
+    { KWPW_ANNOT_ELLIPSE, "Path", "Ellipse", true, true },
+    { KWPW_ANNOT_ELLIPSE, "Path", "Circle", false, true },
+    { KWPW_ANNOT_POLYGON, "Path", "Polygon", true, true },
+    { KWPW_ANNOT_POLY_LINE, "Path", "PolyLine", true, true },
+    { KWPW_ANNOT_HIGHLIGHT, "Highlight", "Highlight", true, false },
+    { KWPW_ANNOT_UNDERLINE, "Highlight", "Underline", true, false },
+    { KWPW_ANNOT_SQUIGGLY, "Highlight", "Squiggly", true, false },
+    { KWPW_ANNOT_STRIKE_OUT, "Highlight", "Strikeout", true, false },
+    { KWPW_ANNOT_STAMP, "Stamp", "Stamp", true, false },
+    { KWPW_ANNOT_PENCIL, "Path", "Pencil", true, true },
+    { KWPW_ANNOT_TEXT_WATERMARK, "Watermark", "FreeText", true, false },
+    { KWPW_ANNOT_PICTURE_WATERMARK, "Watermark", "Picture", true, false },
+    { KWPW_ANNOT_PICTURE_WATERMARK, "MultiMedia", "Image", false, false },
+    { KWPW_ANNOT_TILED_WATERMARK, "Watermark", "Pattern", true, false },
+    { KWPW_ANNOT_ARROW, "Path", "Arrow", true, true },
+    { KWPW_ANNOT_NOTE_BOX, "Stamp", "NoteBox", true, false },
+    { KWPW_ANNOT_TABLET, "Stamp", "Tablet", true, false },
+    { KWPW_ANNOT_SCREEN_MASK, "Path", "RectMask", true, true },
+    { KWPW_ANNOT_CLOUD, "Path", "Cloud", true, true },
+    { KWPW_ANNOT_INCREASE_SPACE, "Path", "IncreaseSpace", true, false },
+    { KWPW_ANNOT_REDUCE_SPACE, "Path", "ReduceSpace", true, false },
+    { KWPW_ANNOT_MOVE_BACK, "Path", "MoveBack", true, false },
+    { KWPW_ANNOT_MOVE_FORWARD, "Path", "MoveForward", true, false },
+    { KWPW_ANNOT_ADD_REVISION, "Highlight", "AddRevisions", true, false },
+    { KWPW_ANNOT_DELETE_REVISION, "Strikeout", "DelRevisions", true, false },
+    { KWPW_ANNOT_INSERT_LINE, "Path", "InsertLine", true, false },
+    { KWPW_ANNOT_REPLACE, "Strikeout", "Replace", true, false },
+    { KWPW_ANNOT_MOVED_OUT, "Path", "Movedout", true, false },
+    { KWPW_ANNOT_MOVED_IN, "Path", "MovedIn", true, false },
+    { KWPW_ANNOT_CHAPTER, "Stamp", "Chapter", true, false },
+    { KWPW_ANNOT_PRE_SEAL, "PreSeal", "None", true, false },
+    { KWPW_ANNOT_PRE_SEAL, "PreSeal", nullptr, false, false },
+    { KWPW_ANNOT_AFFIX, "Stamp", "affix", true, false },
+    { KWPW_ANNOT_RECTANGLE_DS, "Path", "RectangleDS", true, true },
+    { KWPW_ANNOT_PICTURE_DS, "Watermark", "PictureDS", true, false },
+    { KWPW_ANNOT_POLY_LINE, "Path", "", false, true },
+    { KWPW_ANNOT_HIGHLIGHT, "Highlight", nullptr, false, false },
+    { KWPW_ANNOT_STAMP, "Stamp", nullptr, false, false },
+    { KWPW_ANNOT_OTHER_WATERMARK, "Watermark", nullptr, false, false },
 };
 
 const Kind *findKind(const ofd_annot *annot)
@@ -126,14 +126,14 @@ int ofd_annot_get_kind(const ofd_annot *annot)
 {
     const Kind *row = annot ? findKind(annot) : nullptr;
     if (!row)
-        return ANNOT_UNKNOWN;
-    return row->kind == ANNOT_SCREEN_MASK && !annot->visible ? ANNOT_PAPER_MASK : row->kind;
+        return KWPW_ANNOT_UNKNOWN;
+    return row->kind == KWPW_ANNOT_SCREEN_MASK && !annot->visible ? KWPW_ANNOT_PAPER_MASK : row->kind;
 }
 
 bool ofd_annot_type_of_kind(int kind, const char **type, const char **subtype)
 {
     for (const Kind &row : kinds) {
-        if (row.made && row.kind == (kind == ANNOT_PAPER_MASK ? ANNOT_SCREEN_MASK : kind)) {
+        if (row.made && row.kind == (kind == KWPW_ANNOT_PAPER_MASK ? KWPW_ANNOT_SCREEN_MASK : kind)) {
             *type = row.type;
             *subtype = row.subtype;
             return true;
@@ -273,7 +273,7 @@ bool ofd_annot_contains_point(fz_context *ctx, ofd_annot *annot, float x, float 
     const float tolerance = 5;
     const Kind *kind = findKind(annot);
     if (!kind || !kind->outlined)
-        return kind && kind->kind != ANNOT_OTHER_WATERMARK && kind->kind != ANNOT_PICTURE_DS;
+        return kind && kind->kind != KWPW_ANNOT_OTHER_WATERMARK && kind->kind != KWPW_ANNOT_PICTURE_DS;
     char *path = nullptr;
     bool hit = false;
     fz_var(path);

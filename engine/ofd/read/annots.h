@@ -3,49 +3,7 @@
 #define ENGINE_OFD_READ_ANNOTS_H
 
 #include "engine/ofd/package.h"
-
-// As the operation table numbers them.
-enum ofd_annot_kind {
-    ANNOT_UNKNOWN = -1,
-    ANNOT_LINK = 1,
-    ANNOT_FREE_TEXT = 2,
-    ANNOT_LINE = 3,
-    ANNOT_RECTANGLE = 4,
-    ANNOT_ELLIPSE = 5,
-    ANNOT_POLYGON = 6,
-    ANNOT_POLY_LINE = 7,
-    ANNOT_HIGHLIGHT = 8,
-    ANNOT_UNDERLINE = 9,
-    ANNOT_SQUIGGLY = 10,
-    ANNOT_STRIKE_OUT = 11,
-    ANNOT_STAMP = 12,
-    ANNOT_PENCIL = 14,
-    ANNOT_OTHER_WATERMARK = 23, // of a kind that no other name fits
-    ANNOT_TEXT_WATERMARK = 27,
-    ANNOT_PICTURE_WATERMARK = 28,
-    ANNOT_TILED_WATERMARK = 29,
-    ANNOT_ARROW = 30,
-    ANNOT_NOTE_BOX = 31,
-    ANNOT_TABLET = 32,
-    ANNOT_PAPER_MASK = 33, // a mask that shows on paper only
-    ANNOT_SCREEN_MASK = 34,
-    ANNOT_CLOUD = 35,
-    ANNOT_INCREASE_SPACE = 36,
-    ANNOT_REDUCE_SPACE = 37,
-    ANNOT_MOVE_BACK = 38,
-    ANNOT_MOVE_FORWARD = 39,
-    ANNOT_ADD_REVISION = 40,
-    ANNOT_DELETE_REVISION = 41,
-    ANNOT_INSERT_LINE = 42,
-    ANNOT_REPLACE = 43,
-    ANNOT_MOVED_OUT = 44,
-    ANNOT_MOVED_IN = 45,
-    ANNOT_CHAPTER = 46,
-    ANNOT_PRE_SEAL = 47,
-    ANNOT_AFFIX = 48,
-    ANNOT_RECTANGLE_DS = 49,
-    ANNOT_PICTURE_DS = 50,
-};
+#include "engine/table/kwpw_ops.h"
 
 // One Annot element of the page's annotation file.
 struct ofd_annot {

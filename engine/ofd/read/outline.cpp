@@ -35,7 +35,7 @@ static void readEntries(fz_context *ctx, ofd_document *doc, ofd_xml *elements, k
         if (ofd_xml *actions = fz_xml_find_down(element, "Actions"))
             item->actions = ofd_parse_actions(ctx, doc, nullptr, actions, "CLICK");
         for (const ofd_action *action = item->actions; action; action = action->next) {
-            if (action->kind == ACTION_GOTO)
+            if (action->kind == KWPW_ACTION_GOTO)
                 item->dest = action->dest;
         }
         readEntries(ctx, doc, element, first, item, depth + 1);

@@ -46,7 +46,7 @@ static int readReference(fz_context *ctx, ofd_document *doc, ofd_xml *node, bool
         return OFD_ERROR_NO_NODE;
     if (strncmp(reference->file, "../", 3) == 0 || strstr(reference->file, "/../")) {
         fz_warn(ctx, "[ofd_verify_reference] %s does not name a part", reference->file);
-        return PART_CHANGED;
+        return KWPW_PART_CHANGED;
     }
     *part = findStatedPart(ctx, doc, reference->file, as_archived);
     return 0;
@@ -69,7 +69,7 @@ static int checkReference(fz_context *ctx, ofd_document *doc, ofd_provider *prov
     const auto bytes = reinterpret_cast<const unsigned char *>(place->second.data());
     fz_warn(ctx, "[ofd_verify_reference] %s %s != %s", reference.file, reference.value,
         base64_standard_encode(bytes, place->second.size()).c_str());
-    return PART_CHANGED;
+    return KWPW_PART_CHANGED;
 }
 
 int ofd_check_references(fz_context *ctx, ofd_document *doc, ofd_provider *provider, ofd_xml *references,
@@ -80,7 +80,7 @@ int ofd_check_references(fz_context *ctx, ofd_document *doc, ofd_provider *provi
     if (!node)
         return OFD_ERROR_NO_ENTRY;
     if (ofd_has_ambiguous_parts(ctx, doc))
-        return PART_CHANGED;
+        return KWPW_PART_CHANGED;
     std::vector<Reference> stated;
     std::vector<ofd_part_to_digest> parts;
     const bool asArchived = ofd_is_as_archived(doc);

@@ -9,6 +9,9 @@
 #include "engine/ofd/sign/known_parts.h"
 #include "engine/table/kwpw_ops.h"
 
+// The table hands them on under its own names.
+static_assert(int(SES_UNSUPPORTED) == KWPW_UNKNOWN_FORMAT && int(SES_OTHER_DATA) == KWPW_OTHER_DATA);
+
 const char *ofd_verify_text(int code)
 {
     static const struct {
@@ -19,7 +22,7 @@ const char *ofd_verify_text(int code)
         { OFD_ERROR_NO_NODE, "签名描述文件不完整" },
         { OFD_ERROR_NO_ENTRY, "签名没有保护任何文件" },
         { OFD_ERROR_NO_PART, "签名文件或被保护的文件缺失" },
-        { PART_CHANGED, "验证<ofd:Reference>失败" },
+        { KWPW_PART_CHANGED, "验证<ofd:Reference>失败" },
         { NO_SIGNED_VALUE, "摘要值验证通过，但无签名值" },
         { PARTLY_COVERED, "签章本身有效，但只保护了文档的一部分，当前显示的内容可能不是签章时的内容。" },
         { OTHER_DOCUMENT, "该签章保护的是另一份文档。" },

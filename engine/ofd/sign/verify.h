@@ -4,7 +4,7 @@
 
 #include "engine/ofd/sign/coverage.h"
 
-enum { NO_SIGNED_VALUE = 201 }; // further codes: coverage.h and crypto/ses.h
+enum { NO_SIGNED_VALUE = 201 }; // further codes: coverage.h
 
 // 0 when the signature is valid, else a code; signature->verdict has the words for it. Time, signer and
 // timestamp are filled in every case.

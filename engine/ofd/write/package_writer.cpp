@@ -272,7 +272,7 @@ void ofd_add_page_action(fz_context *ctx, ofd_package_writer *writer, const ofd_
     ofd_put_attribute(ctx, out, "ID", ofd_new_id(writer->resources));
     ofd_put_attribute(ctx, out, "Boundary", { area.x0, area.y0, width, height });
     fz_append_string(ctx, out, " Fill=\"false\" Stroke=\"false\"><ofd:Actions><ofd:Action Event=\"CLICK\">");
-    if (action.kind == ACTION_GOTO) {
+    if (action.kind == KWPW_ACTION_GOTO) {
         putDestination(ctx, out, action.dest);
     } else {
         fz_append_string(ctx, out, "<ofd:URI URI=\"");

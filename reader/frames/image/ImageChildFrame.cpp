@@ -6,15 +6,15 @@
 #include "document/IKWDocManager.h"
 #include "document/IKWDocument.h"
 #include "reader/frames/image/ImageViewScene.h"
+#include "ui/frame/IKWMainWindow.h"
 #include "ui/print/KWPrintFeature.h"
+#include "ui/ribbon/FixedFrameUILoad.h"
+#include "ui/ribbon/KWFrameRibbon.h"
 #include "ui/ribbon/KWRibbonBar.h"
+#include "ui/view/KWPageNavigation.h"
 #include "ui/widgets/KWBusyMark.h"
 #include "ui/widgets/KWMessageBox.h"
-#include "ui/ribbon/FixedFrameUILoad.h"
-#include "ui/frame/IKWMainWindow.h"
-#include "ui/ribbon/KWFrameRibbon.h"
 #include "ui/window/KWMenuFeature.h"
-#include "ui/view/KWPageNavigation.h"
 
 ImageChildFrame::ImageChildFrame(IKWMainWindow *window, bool creationFlag)
     : KWChildFrame(window, creationFlag)

@@ -11,14 +11,14 @@
 #include "ui/edit/KWObjectEditFeature.h"
 #include "ui/edit/KWPictureFeature.h"
 #include "ui/edit/KWTextEditFeature.h"
+#include "ui/frame/EditGate.h"
 #include "ui/panel/KWBookMarkView.h"
 #include "ui/panel/KWNaviPanel.h"
+#include "ui/ribbon/KWFrameRibbon.h"
 #include "ui/ribbon/KWRibbonGeneratorUI.h"
 #include "ui/signing/SealProviders.h"
-#include "ui/view/KWDocViewScene.h"
-#include "ui/frame/EditGate.h"
-#include "ui/ribbon/KWFrameRibbon.h"
 #include "ui/stamp/KWMarksFeature.h"
+#include "ui/view/KWDocViewScene.h"
 
 // {"BookMarks":[{"Parent":"","BookMark":"name"},...]}, in this order.
 static QString bookmarks(IKWFixedChildFrame *frame)
@@ -38,13 +38,13 @@ static QString bookmarks(IKWFixedChildFrame *frame)
     return QStringLiteral("{\"BookMarks\":[%1]}").arg(entries.join(QLatin1Char(',')));
 }
 
-static bool appendFile(KWFixedChildFrame *frame, const QString &path, const QString &pages)
+static bool appendFile(IKWFixedChildFrame *frame, const QString &path, const QString &pages)
 {
     KW_INFO(KWLogCommand, QStringLiteral("appendFileInOfd: %1").arg(path));
     if (!frame->getDoc() || !isPermitted(frame->getDoc(), "PermsEdit")
         || !frame->getDoc()->appendDocument(path, pages))
         return false;
-    frame->view()->reloadPageSizes();
+    frame->getView()->reloadPageSizes();
     frame->naviPanel()->refreshPanel();
     frame->updateRibbons(Controls::Pages);
     return true;

@@ -5,10 +5,10 @@
 #include "document/IKWDocManager.h"
 #include "reader/frames/pdf/MaskedCopy.h"
 #include "ui/annot/KWAnnotFeature.h"
+#include "ui/frame/IKWFixedChildFrame.h"
+#include "ui/frame/IKWMainWindow.h"
 #include "ui/view/KWDocViewScene.h"
 #include "ui/widgets/KWLongWork.h"
-#include "ui/frame/IKWMainWindow.h"
-#include "ui/window/KWFixedChildFrame.h"
 
 KWCommandTable DisplayMaskFeature::commands()
 {
@@ -22,7 +22,8 @@ KWControlTable DisplayMaskFeature::controls()
         if (document())
             frame()->feature<KWAnnotFeature>()->triggeredAnnotPanel(AnnotDisplayMask);
     };
-    return { { "ribb_btn_annot_display_mask", control(choose).isTool(21) } };
+    return { { "ribb_btn_annot_display_mask",
+        control(choose).isTool(KWAnnotFeature::toolOf(AnnotDisplayMask)) } };
 }
 
 void DisplayMaskFeature::partsMade()

@@ -6,9 +6,10 @@
 #include "document/IKWDocument.h"
 #include "reader/frames/pdf/DisplayMaskFeature.h"
 #include "ui/jobs/KWJobsFeature.h"
-#include "ui/panel/KWNaviPanel.h"
+#include "ui/signing/KWDocViewSignature.h"
 #include "ui/view/KWDocViewScene.h"
 #include "ui/view/ViewLayer.h"
+#include "ui/window/NaviViews.h"
 
 static IKWDocOutline *findEntry(IKWDocOutline *above, const QString &title)
 {
@@ -23,14 +24,14 @@ static IKWDocOutline *findEntry(IKWDocOutline *above, const QString &title)
 }
 
 // What other programs call the bookmarks of a PDF document is its outline.
-static int goToBookmark(KWFixedChildFrame *frame, const QString &name)
+static int goToBookmark(IKWFixedChildFrame *frame, const QString &name)
 {
     IKWDocOutlineManager *outline = frame->getDoc() ? frame->getDoc()->outlineManager() : nullptr;
     IKWDocOutline *entry = outline ? findEntry(outline->root(), name) : nullptr;
     if (!entry)
         return 0;
     for (const stActionInfo &action : frame->getDoc()->actionManager()->getOulineAction(entry))
-        frame->view()->performAction(action);
+        frame->getView()->performAction(action);
     return 1;
 }
 
@@ -45,10 +46,14 @@ public:
     {
         if (event->key() != Qt::Key_Left && event->key() != Qt::Key_Right)
             return false;
-        view()->rotateSealCursor(event->key() == Qt::Key_Left ? -90 : 90);
+        seal()->rotate(event->key() == Qt::Key_Left ? -90 : 90);
+        view()->setMouseMode(SealTool); // shows it turned
         return true;
     }
-    void leave() override { view()->initMouseSignRotate(); } // the next seal is upright
+    void leave() override { seal()->setUpright(); } // the next one
+
+private:
+    KWDocViewSignature *seal() const { return view()->layer<KWDocViewSignature>(); }
 };
 
 class PdfFeature : public KWFrameFeature { // what is different in PDF documents
@@ -88,5 +93,5 @@ PdfChildFrame::PdfChildFrame(IKWMainWindow *window, bool creationFlag)
 KWNaviPanel *PdfChildFrame::createNaviPanel(IKWDocViewScene *view)
 {
     // What PDF documents have of the views.
-    return new KWNaviPanel(view, QStringLiteral("导航"), this, {}, { 0, 1, 4, 6, 9 });
+    return newNaviPanel(view, this, { 0, 1, 4, 6, 9 });
 }
