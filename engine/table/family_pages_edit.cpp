@@ -135,11 +135,11 @@ static void importOutline(
     });
 }
 
-static kwpw_result importPages(kwpw_document *doc, fz_document *source, kw_document_type type,
+static kwpw_result importPages(kwpw_document *doc, fz_document *source, kwpw_document_type type,
     const char *range, int position, int flags)
 {
-    ofd_document *package = type == TYPE_OFD ? reinterpret_cast<ofd_document *>(source) : nullptr;
-    if (package ? package->encryption_state != PLAIN : fz_needs_password(doc->ctx, source))
+    ofd_document *package = type == KWPW_TYPE_OFD ? reinterpret_cast<ofd_document *>(source) : nullptr;
+    if (package ? package->encryption_state != KWPW_UNPROTECTED : fz_needs_password(doc->ctx, source))
         return KWPW_ENCRYPTED;
     int count = 0;
     kwpw_guard(doc, __func__, [&](fz_context *ctx) { count = fz_count_pages(ctx, source); });
@@ -174,7 +174,7 @@ static kwpw_result importFile(
     if (!doc->ofd && !doc->pdf)
         return kwpw_why_not_edit(doc);
     fz_document *source = nullptr;
-    kw_document_type type = TYPE_UNKNOWN;
+    kwpw_document_type type = KWPW_TYPE_UNKNOWN;
     kwpw_guard(doc, __func__, [&](fz_context *ctx) { source = kw_open_document(ctx, file, &type); });
     if (!source)
         return KWPW_FAILED;
