@@ -222,12 +222,11 @@ void KWDocViewScene::createContextMenu()
         PageMenuEntry number;
         const char *text, *tool;
     };
-    const bool pdf = document() && document()->docType() == PdfDocument;
     const struct {
         const char *text;
         Entry entries[2];
     } groups[] = {
-        { pdf ? "页面缩放" : "缩放",
+        { m_zoomTitle,
             { { MenuZoomIn, "放大", "ribb_btn_zoomin" }, { MenuZoomOut, "缩小", "ribb_btn_zoomout" } } },
         { "页面显示",
             { { MenuOnePage, "单页", "ribb_btn_page_single" },
