@@ -98,7 +98,7 @@ TEST_F(NastyProvider, HoldsUpNoCheck)
     QTest::qWait(200);
 
     bool ended = false;
-    QObject::connect(signatures, &IKWDocSignatureManager::batchVeritySuccess, [&] { ended = true; });
+    QObject::connect(signatures, &IKWDocSignatureManager::batchVerifyEnded, [&] { ended = true; });
     behave("OES_Verify hang");
     frame->invoke("autoVerifySign", {});
     longestPause = 0;
