@@ -5,6 +5,7 @@
 #include <openssl/rand.h>
 
 #include "base/CJsonObject.h"
+#include "base/KWSecret.h"
 #include "platform/softseal/Component.h"
 #include "platform/softseal/SealMaker.h"
 #include "platform/softseal/SignedValue.h"
@@ -160,7 +161,7 @@ int SoftSeal::login(QByteArray *subjectId)
         code = readReply(&reply, &user);
     if (code == SoftOk)
         code = user.subjectId.isEmpty() ? int(SoftWrongPin) : unlock(user.subjectId, user.pin);
-    wipe(&user.pin);
+    wipeSecret(&user.pin);
     if (code == SoftOk)
         *subjectId = user.subjectId;
     return code;
