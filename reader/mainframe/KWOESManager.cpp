@@ -77,10 +77,12 @@ void KWOESManager::load(const QString &library)
     provider->thread = guardProvider(entries);
 
     std::array<QByteArray, 4> texts;
-    const auto info = [entries](auto &buffers, auto &lengths) {
-        return entries->OES_GetProviderInfo(TEXT(0), TEXT(1), TEXT(2), TEXT(3));
+    const auto getInfo = entries->OES_GetProviderInfo ? entries->OES_GetProviderInfo
+                                                      : entries->OESV4_GetProviderInfo;
+    const auto info = [getInfo](auto &buffers, auto &lengths) {
+        return getInfo(TEXT(0), TEXT(1), TEXT(2), TEXT(3));
     };
-    const int code = entries->OES_GetProviderInfo ? fetchOes<Bytes>(&texts, info) : -1;
+    const int code = getInfo ? fetchOes<Bytes>(&texts, info) : -1;
     if (code != 0) {
         KW_INFO(KWLogSign, QStringLiteral("no seal provider: %1 (%2)").arg(file).arg(code));
         if (code != OES_NO_ANSWER) // else it is still in there
@@ -192,7 +194,8 @@ bool KWOESManager::getSealDataById(const QByteArray &sealId, KWOESSealData *out,
 {
     provider = orCurrent(provider);
     ofd_sign_interface *entries = provider ? provider->oesEntries : nullptr;
-    if (!entries || !entries->OES_GetSeal || !entries->OES_GetSealImage)
+    const bool byData = entries && entries->OES_GetSeal && entries->OES_GetSealImage;
+    if (!byData && !(entries && entries->OESV4_GetSealImageById))
         return false;
     KWOESSealData seal;
     seal.sealId = sealId;
@@ -200,12 +203,14 @@ bool KWOESManager::getSealDataById(const QByteArray &sealId, KWOESSealData *out,
         if (item.first == sealId)
             seal.sealName = item.second;
     }
-    int code = sealById(entries, sealId, &seal.sealData);
+    int code = byData ? sealById(entries, sealId, &seal.sealData) : 0;
     int width = 0, height = 0;
     if (code == 0)
         code = fetchOes<Bytes>(&seal.sealImage, [&](Bytes *bytes, int *length) {
-            return entries->OES_GetSealImage(
-                oesBytes(seal.sealData), seal.sealData.size(), 0, bytes, length, &width, &height);
+            return byData ? entries->OES_GetSealImage(
+                       oesBytes(seal.sealData), seal.sealData.size(), 0, bytes, length, &width, &height)
+                          : entries->OESV4_GetSealImageById(entries->session, oesBytes(sealId), sealId.size(),
+                              bytes, length, nullptr, nullptr, &width, &height);
         });
     if (code != 0) {
         m_lastError = code;
