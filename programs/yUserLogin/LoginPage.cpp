@@ -180,8 +180,10 @@ void LoginPage::checkLogin()
         error = subject.problem;
     if (error.isEmpty())
         error = m_platform->wrongPin(login.id, login.pin);
-    if (!error.isEmpty())
+    if (!error.isEmpty()) {
+        forgetRefusedPin(login.id, login.pin, login.type);
         return showError(error);
+    }
     login.name = subject.name;
     showError(QStringLiteral("密码正确"));
     keep(login);

@@ -408,10 +408,8 @@ void KWOESManager::setLoginInfo(const QString &account, const QString &pin, cons
         return;
     const int code = provider->oesEntries->OES_SetUSerLoginMessage(account.toUtf8().constData(),
         secret.bytes().constData(), loginModel.toUtf8().constData(), subName.toUtf8().constData());
-    // A remembered PIN that is wrong would be tried by each program anew, and lock the key in the end.
-    const int type = loginModel == QLatin1String("2") ? 1 : 0;
-    if (code != 0 && code != OES_NO_ANSWER && !pin.isEmpty() && readPinCache(account, type) == pin)
-        savePinCache(account, QString(), type);
+    if (code != 0 && code != OES_NO_ANSWER)
+        forgetRefusedPin(account, pin, loginModel == QLatin1String("2"));
 }
 
 void KWOESManager::loginInfo(

@@ -338,10 +338,14 @@ bool KWAutoSealFeature::authSignature(qlonglong handle, const QString &text)
         const stSignInfo record = signatures->recordAt(i);
         if (reinterpret_cast<qlonglong>(record.signature) != handle)
             continue;
-        const stOESInfo *provider = sealProviders()->providerByName(record.providerName);
+        stOESInfo *provider = sealProviders()->providerByName(record.providerName);
         if (!provider)
             provider = sealProviders()->providerByName(cloudProvider);
-        return provider && signatures->cancelSeal(record.signature, text, providerRecord(provider));
+        const bool cancelled = provider
+            && signatures->cancelSeal(record.signature, text, providerRecord(provider));
+        if (provider)
+            sealProviders()->logoutProvider(provider);
+        return cancelled;
     }
     return false;
 }
