@@ -91,8 +91,8 @@ SealPanel::SealPanel(bool chooseProvider, QWidget *parent)
     column->addWidget(m_error);
     m_closedSeal->setVisible(chooseProvider);
     setFocusProxy(m_pin);
+    connect(m_seals, &KWPictureStrip::currentChanged, m_pin, [this] { askForPin(); });
     connect(m_seals, &KWPictureStrip::confirmed, this, &SealPanel::confirmed);
-    connect(m_seals, &KWPictureStrip::currentChanged, this, &SealPanel::askForPin);
     connect(m_pin, &PinRow::edited, m_error, &QLabel::clear);
 }
 
@@ -133,6 +133,8 @@ void SealPanel::onProviderChosen()
     KeptLogin kept = keptLogin();
     const bool complete = !kept.account.isEmpty() && !kept.pin.isEmpty() && !kept.subName.isEmpty();
     const bool logsIn = complete && m_manager->accountList(kept.loginModel, chosen).contains(kept.account);
+    if (!logsIn)
+        kept.pin.clear(); // no key of this provider has it
     if (logsIn)
         m_manager->setLoginInfo(
             kept.account, kept.pin, QString::number(kept.loginModel), kept.subName, chosen);
@@ -142,7 +144,7 @@ void SealPanel::onProviderChosen()
         m_manager->loadSealList(chosen);
     }
     m_user->setText(kept.subName.isEmpty() ? chosen->name : kept.subName);
-    m_pin->setProvider(chosen, logsIn ? kept.pin : QString());
+    m_pin->setProvider(chosen, kept.pin);
     showProvider();
 }
 
@@ -169,13 +171,6 @@ void SealPanel::showProvider()
     m_error->setText(sealCount() == 0 ? QStringLiteral("没有找到印章，请插入钥匙后重试。") : QString());
 }
 
-// Of the key that holds the chosen seal.
-void SealPanel::askForPin()
-{
-    if (const stOESInfo *chosen = provider())
-        m_pin->setKeyOf(chosen->seals.value(m_seals->current()).first);
-}
-
 bool SealPanel::refuse(const QString &why)
 {
     m_error->setText(why);
@@ -197,6 +192,13 @@ bool SealPanel::confirm()
     settings.setValue(QStringLiteral("DefSysCfg/sign/OESIndex"), m_providers->currentIndex());
     keepChoice(&settings);
     return true;
+}
+
+// Of the key that holds the chosen seal.
+void SealPanel::askForPin()
+{
+    if (const stOESInfo *chosen = provider())
+        m_pin->setKeyOf(chosen->seals.value(m_seals->current()).first);
 }
 
 stSealData SealPanel::sealRecord() const

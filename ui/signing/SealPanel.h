@@ -47,10 +47,10 @@ protected:
     void ready(); // once all rows stand
 
 private:
+    void askForPin();
     void onProviderChosen();
     void switchUser();
     void showProvider();
-    void askForPin();
     bool refuse(const QString &why);
     stOESInfo *provider() const;
 
