@@ -192,8 +192,10 @@ void LoginPage::checkLogin()
 
 void LoginPage::keep(const Login &login)
 {
-    keepPlatformSetting(login.type == Login::Key ? "CurAccount" : "UserAccount", login.id);
-    keepLoginSetting("Model", QString::number(login.type));
+    if (m_wanted.isEmpty()) { // else he did not choose
+        keepPlatformSetting(login.type == Login::Key ? "CurAccount" : "UserAccount", login.id);
+        keepLoginSetting("Model", QString::number(login.type));
+    }
     if (m_remember->isChecked())
         savePinCache(login.id, login.pin, login.type);
     else

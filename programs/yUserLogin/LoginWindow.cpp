@@ -80,7 +80,8 @@ void LoginWindow::goOn(const Login &login)
         return showSeals();
     if (m_wanted != QLatin1String("0"))
         return;
-    keepLoginSetting("SubName", login.name);
+    if (m_who.id.isEmpty())
+        keepLoginSetting("SubName", login.name);
     finish(replyOf({ { "ID", login.id }, { "Name", login.name }, { "Password", login.pin },
         { "Type", login.type == Login::Key ? "1" : "2" } }));
 }

@@ -91,7 +91,7 @@ SealPanel::SealPanel(bool chooseProvider, QWidget *parent)
     column->addWidget(m_error);
     m_closedSeal->setVisible(chooseProvider);
     setFocusProxy(m_pin);
-    connect(m_seals, &KWPictureStrip::currentChanged, m_pin, [this] { askForPin(); });
+    connect(m_seals, &KWPictureStrip::currentChanged, this, &SealPanel::askForPin);
     connect(m_seals, &KWPictureStrip::confirmed, this, &SealPanel::confirmed);
     connect(m_pin, &PinRow::edited, m_error, &QLabel::clear);
 }
@@ -133,11 +133,11 @@ void SealPanel::onProviderChosen()
     KeptLogin kept = keptLogin();
     const bool complete = !kept.account.isEmpty() && !kept.pin.isEmpty() && !kept.subName.isEmpty();
     const bool logsIn = complete && m_manager->accountList(kept.loginModel, chosen).contains(kept.account);
-    if (!logsIn)
-        kept.pin.clear(); // no key of this provider has it
     if (logsIn)
         m_manager->setLoginInfo(
             kept.account, kept.pin, QString::number(kept.loginModel), kept.subName, chosen);
+    else
+        kept.pin.clear();                             // no key of this provider has it
     if (!m_manager->loadSealList(chosen) && logsIn) { // the PIN is no longer right: the user is asked for it
         kept.pin.clear();
         m_manager->setLoginInfo(QString(), QString(), QString(), QString(), chosen);
