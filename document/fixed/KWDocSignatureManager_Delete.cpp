@@ -21,7 +21,7 @@ bool KWDocSignatureManager::cancelSeal(kwpw_sign *signature, const QString &, co
         return false;
     }
     const auto bytes = reinterpret_cast<const unsigned char *>(value.constData());
-    if (entries->session && entries->OESV4_CancelSeal)
+    if (entries->OESV4_CancelSeal)
         return entries->OESV4_CancelSeal(entries->session, bytes, value.size()) == 0;
     return entries->OES_CancelSeal && entries->OES_CancelSeal(bytes, value.size()) == 0;
 }

@@ -154,7 +154,7 @@ bool KWOESManager::loadSeals(stOESInfo *provider)
 
     QByteArray list;
     int code = -1;
-    if (entries->session && entries->OESV4_GetSealList)
+    if ((entries->session || !entries->OES_GetSealList) && entries->OESV4_GetSealList)
         code = fetchOes<Bytes>(&list, [&](Bytes *out, int *length) {
             return entries->OESV4_GetSealList(entries->session, out, length);
         });
