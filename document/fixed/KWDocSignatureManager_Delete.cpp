@@ -104,8 +104,11 @@ QStringList KWDocSignatureManager::deleteEach(const stOESRefs &providers)
         if (!provider)
             continue;
         const QString name = sealNameOf(all[i], provider);
-        if (kwEngine()->sign_delete(handle(), provider, all[i]) == KWPW_OK)
+        const kwpw_result result = kwEngine()->sign_delete(handle(), provider, all[i]);
+        if (result == KWPW_OK)
             deleted.append(name);
+        else if (result == KWPW_SIGN_REFUSED) // the user does not want to
+            break;
     }
     return deleted;
 }

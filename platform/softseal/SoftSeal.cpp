@@ -147,9 +147,7 @@ int SoftSeal::changePin(const QByteArray &subjectId, const QByteArray &oldPin, c
 
 int SoftSeal::login(QByteArray *subjectId)
 {
-    neb::CJsonObject request;
-    request.Add("ymUnit", "yUserLogin");
-    request.Add("Model", "0");
+    neb::CJsonObject request{ { "ymUnit", "yUserLogin" }, { "Model", "0" } };
     if (!subjectId->isEmpty()) { // nobody else's PIN would help
         request.Add("ID", subjectId->toStdString());
         request.Add("Type", std::to_string(subjects(0, *subjectId).value(0).type));

@@ -1,7 +1,5 @@
 #include "ui/signing/KWComputerInfo.h"
 
-#include <algorithm>
-
 #if defined(__x86_64__) || defined(__i386__)
 #include <cpuid.h>
 #endif
@@ -17,6 +15,8 @@ static QString shortHash(const QByteArray &bytes)
         : QString::fromLatin1(QCryptographicHash::hash(bytes, QCryptographicHash::Md5).toHex().mid(8, 16));
 }
 
+namespace {
+
 struct Processor {
     QString id = QSysInfo::currentCpuArchitecture();
     bool isVirtual = false;
@@ -31,6 +31,8 @@ struct Processor {
 #endif
     }
 };
+
+} // namespace
 
 static QByteArray contentOf(const QString &path)
 {
