@@ -3,6 +3,7 @@
 #include "engine/fitz/screen_device.h"
 #include "engine/fitz/screen_pixels.h"
 #include "engine/fitz/util.h"
+#include "engine/mupdf/time_limit.h"
 #include "engine/ofd/read/page.h"
 #include "engine/pdf/annots.h"
 #include "engine/pdf/fields.h"
@@ -10,7 +11,6 @@
 #include "engine/table/drawn_last.h"
 #include "engine/table/handle_life.h"
 #include "engine/table/kind.h"
-#include "engine/mupdf/time_limit.h"
 
 #include <algorithm>
 #include <cmath>
