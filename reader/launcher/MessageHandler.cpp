@@ -3,6 +3,7 @@
 #include <QApplication>
 #include <QFileInfo>
 #include <QJsonDocument>
+#include <QLabel>
 #include <QPointer>
 #include <QTimer>
 #include <QUrl>
@@ -10,6 +11,7 @@
 #include "base/IKWCurlManager.h"
 #include "base/IKWGlobalManager.h"
 #include "ui/frame/IKWMainWindow.h"
+#include "ui/widgets/KWMessageBox.h"
 
 // The platform's local service keeps the answer for whoever sent the command.
 static const char AnswerUrl[] = "http://127.0.0.1:7089/components";
@@ -55,11 +57,12 @@ void MessageHandler::run(const QByteArray &command)
     bool answered = false;
     QTimer watch;
     connect(&watch, &QTimer::timeout, this, [&] {
-        const QWidget *box = QApplication::activeModalWidget();
+        const auto *box = qobject_cast<KWMessageBox *>(QApplication::activeModalWidget());
         if (!box || answered)
             return;
         answered = true;
-        postAnswer(command, { { "ret_code", waiting }, { "ret_msg", box->windowTitle() } });
+        const auto *text = box->findChild<QLabel *>(QStringLiteral("messageText"));
+        postAnswer(command, { { "ret_code", waiting }, { "ret_msg", text ? text->text() : QString() } });
     });
     watch.start(200);
     const QByteArray answer = m_window->jsonCommand(command); // which says what is wrong with a broken one
