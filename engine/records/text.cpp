@@ -1,7 +1,10 @@
 #include "engine/records/text.h"
 
+#include "engine/records/right_to_left.h"
+
 #include <algorithm>
 #include <cmath>
+#include <mupdf/ucdn.h>
 
 static const size_t mostChars = 1 << 20; // a page that has more is no page
 
@@ -12,7 +15,7 @@ void ofd_begin_text_line(kwpw_text *text, bool level)
     text->lines.push_back({ int(text->chars.size()), 0, fz_empty_rect, { 1, 0 }, level });
 }
 
-void ofd_add_text_char(kwpw_text *text, int code, int object_id, fz_rect box, fz_point baseline)
+static void addChar(kwpw_text *text, int code, int object_id, fz_rect box, fz_point baseline)
 {
     if (text->chars.size() >= mostChars)
         return;
@@ -22,6 +25,18 @@ void ofd_add_text_char(kwpw_text *text, int code, int object_id, fz_rect box, fz
     ofd_text_line &line = text->lines.back();
     line.box = line.count ? fz_union_rect(line.box, box) : box;
     ++line.count;
+}
+
+void ofd_add_text_char(kwpw_text *text, int code, int object_id, fz_rect box, fz_point baseline)
+{
+    // Hebrew and Arabic letters may be held as they look, joined to their neighbours. Nobody types them so.
+    uint32_t letters[18] = { uint32_t(code) };
+    const bool isJoined = (code >= 0xfb1d && code < 0xfe00) || (code >= 0xfe70 && code < 0xff00);
+    const int count = isJoined ? std::max(ucdn_compat_decompose(uint32_t(code), letters), 1) : 1;
+    const float width = (box.x1 - box.x0) / float(count);
+    for (int i = 0; i < count; ++i)
+        addChar(text, int(letters[i]), object_id,
+            { box.x1 - width * float(i + 1), box.y0, box.x1 - width * float(i), box.y1 }, baseline);
 }
 
 static fz_rect boxOf(const kwpw_char &character) { return ofd_box_rect(character.box); }
@@ -140,6 +155,7 @@ void ofd_finish_text(kwpw_text *text)
     lines.erase(
         std::remove_if(lines.begin(), lines.end(), [](const ofd_text_line &line) { return line.count == 0; }),
         lines.end());
+    ofd_read_from_the_right(text);
     lines = readingOrder(lines);
     std::vector<kwpw_char> chars;
     chars.reserve(text->chars.size());

@@ -84,6 +84,7 @@ TEST_P(TableText, GivesCharactersWithTheirBoxes)
     EXPECT_NEAR(baseline[1], px(20), 1);
     EXPECT_LT(top, px(17.5f));
     EXPECT_GT(top + height, px(20));
+    EXPECT_LE(height, px(4.24f)); // no higher than its size, else it reaches into the next line
 }
 
 TEST_P(TableText, IsSelectedBetweenTwoPoints)
