@@ -502,5 +502,6 @@ int ofd_annot_set_link(
         const char *name = action == KWPW_ACTION_SOUND ? "Sound" : "Movie";
         kw_xml_append_child(ctx, node, name, kw_xml_new_attribute(ctx, "ResourceID", value));
     }
+    annot->looks.clear(); // the same number may mean another page by now
     return 0;
 }
