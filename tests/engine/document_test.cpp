@@ -1,4 +1,5 @@
 #include "engine/fitz/identifiers.h"
+#include "engine/ofd/edit/page_ops.h"
 #include "engine/ofd/read/bodies.h"
 #include "engine/ofd/read/docinfo.h"
 #include "engine/ofd/read/document_xml.h"
@@ -147,6 +148,28 @@ TEST(Bodies, ShowTheirCurrentVersion)
         EXPECT_EQ(set_active_doc(doc.ctx, doc, 0), 0);
         EXPECT_EQ(ofd_count_pages(doc.ctx, doc), count) << index;
     }
+}
+
+TEST(Bodies, ListThePagesOfTheirVersion)
+{
+    PackageBuilder package;
+    package.page("").page("");
+    package.bodyTail = "<ofd:Versions><ofd:Version ID=\"1\" Index=\"1\" Current=\"true\" BaseLoc=\"V.xml\"/>"
+                       "</ofd:Versions>";
+    package.part("V.xml",
+        PackageBuilder::root("DocVersion", " ID=\"1\"")
+            + "<ofd:FileList><ofd:File ID=\"1\">Doc_0/Document.xml</ofd:File><ofd:File "
+              "ID=\"7\">Doc_0/Pages/Page_0/Content.xml</ofd:File><ofd:File "
+              "ID=\"8\">Doc_0/Pages/Page_1/Content.xml</ofd:File></ofd:FileList>"
+              "<ofd:DocRoot>Doc_0/Document.xml</ofd:DocRoot></ofd:DocVersion>");
+    OpenPackage doc(package);
+    ASSERT_EQ(ofd_delete_page(doc.ctx, doc, 1), 0);
+    ASSERT_EQ(ofd_insert_empty_page(doc.ctx, doc, 2, { 0, 0, 50, 50 }), 0);
+    const std::string list = doc.text("/V.xml");
+    const std::string &added = doc->pages[1]->path;
+    EXPECT_NE(list.find("<ofd:File ID=\"9\">" + added + "</ofd:File>"), std::string::npos) << list;
+    EXPECT_EQ(list.find("Page_0"), std::string::npos) << list;
+    EXPECT_NE(list.find("Page_1"), std::string::npos) << list;
 }
 
 // Its tab would name the version that was asked for, and show the pages of another one.
