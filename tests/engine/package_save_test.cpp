@@ -228,6 +228,40 @@ TEST_F(SavePackage, CountsMoreThan65535Parts)
     fz_drop_archive(ctx, archive);
 }
 
+// Between the parts and the directory lies what an earlier save left behind.
+TEST_F(SavePackage, OldContentGoesWithTheLastWindow)
+{
+    const std::string path = package("old.ofd"), old = "PK\3\4 the old wages", mark = "VMX_MULTI_DOC";
+    std::string bytes = readFile(path);
+    const size_t end = bytes.rfind("PK\5\6");
+    ASSERT_NE(end, std::string::npos);
+    bytes.resize(end + 22);
+    bytes[end + 20] = char(mark.size());
+    uint32_t directory = 0;
+    memcpy(&directory, &bytes[end + 16], 4);
+    const uint32_t moved = directory + uint32_t(old.size());
+    memcpy(&bytes[end + 16], &moved, 4);
+    bytes.insert(directory, old);
+    writeFile("old.ofd", bytes + mark);
+
+    kwpw_ops *ops = nullptr;
+    kwpw_load(&ops);
+    kwpw_document *windows[2] = {};
+    for (kwpw_document *&window : windows)
+        ASSERT_EQ(ops->open_document(path.c_str(), &window, 0), KWPW_OK);
+    ops->close_document(windows[0]);
+    EXPECT_EQ(readFile(path), bytes + mark) << "another window shows it";
+    ops->close_document(windows[1]);
+    EXPECT_EQ(readFile(path).find("wages"), std::string::npos);
+    EXPECT_EQ(readFile(path).find(mark), std::string::npos);
+    EXPECT_EQ(refusedByOthers(path), 0);
+    ofd_document *doc = open(path);
+    ASSERT_TRUE(doc);
+    EXPECT_EQ(ofd_count_pages(ctx, doc), 2);
+    EXPECT_EQ(part(doc, "/Doc_0/Res/a.png"), picture);
+    close(doc);
+}
+
 TEST_F(SavePackage, KeepsModeAndFollowsLinks)
 {
     std::filesystem::create_directories(testFolder() + "/links/real");
