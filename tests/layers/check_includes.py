@@ -1,4 +1,4 @@
-"""No folder includes from a layer below its own. usage: check_includes.py SOURCE_FOLDER"""
+"""A folder includes only from itself and from below it. usage: check_includes.py SOURCE_FOLDER"""
 import pathlib
 import re
 import sys

@@ -14,7 +14,7 @@ protected:
         IKWOESManager *manager = kwGlobal()->oesManager();
         manager->setCurrentProviderIndex(manager->providers().size() - 2);
         qputenv("KW_NASTY", folder.filePath("nasty").toUtf8());
-        // The user gives up as soon as he can.
+        // A user who gives up does so as soon as he can.
         QObject::connect(&impatience, &QTimer::timeout, [this] {
             const qint64 late = sinceLast.isValid() ? sinceLast.restart() : 0;
             longestPause = qMax(longestPause, late);
@@ -50,7 +50,7 @@ protected:
     QTimer impatience;
     QElapsedTimer sinceLast;
     qint64 longestPause = 0;
-    bool givesUp = true;
+    bool givesUp = false;
     int givenUp = 0;
 };
 
@@ -77,7 +77,6 @@ TEST_F(NastyProvider, LeavesWindowAndDocumentAlone)
         behave("OES_Sign slow");
         givesUp = false;
         EXPECT_EQ(sign(frame), 0) << "slow is no fault";
-        givesUp = true;
         behave("");
         EXPECT_TRUE(frame->invoke("SignatureItem", { 0 }).toString().contains("<SignatureVerify>True"));
     }
@@ -99,7 +98,7 @@ TEST_F(NastyProvider, HoldsUpNoCheck)
     QTest::qWait(200);
 
     bool ended = false;
-    QObject::connect(signatures, &IKWDocSignatureManager::batchVeritySuccess, [&] { ended = true; });
+    QObject::connect(signatures, &IKWDocSignatureManager::batchVerifyEnded, [&] { ended = true; });
     behave("OES_Verify hang");
     frame->invoke("autoVerifySign", {});
     longestPause = 0;
