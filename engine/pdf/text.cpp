@@ -1,6 +1,6 @@
 #include "engine/pdf/text.h"
 
-// Fonts state how far their letters reach, some for the tallest that they have. A letter's box is no higher
+// Fonts state how far their letters reach, many for the tallest that they have. A letter's box is no higher
 // than the font's size, else it would reach into the lines above and below.
 static fz_quad boxOf(fz_context *ctx, const fz_stext_char *character, int wmode)
 {
