@@ -40,6 +40,12 @@ static Kind kindOf(int code)
     }
 }
 
+int ofd_reading_direction(int code)
+{
+    const Kind kind = kindOf(code);
+    return kind == RIGHT ? -1 : kind == LEFT || kind == NUMBER;
+}
+
 static bool isOf(const std::vector<kwpw_char> &chars, int first, int count, Kind kind)
 {
     const auto from = chars.begin() + first;

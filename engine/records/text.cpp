@@ -227,12 +227,25 @@ int ofd_text_position(const kwpw_text *text, fz_point point)
     for (const ofd_text_line &line : text->lines)
         if (distanceTo(line, point) < distanceTo(*nearest, point))
             nearest = &line;
-    const auto along = [&](float x, float y) { return x * nearest->direction.x + y * nearest->direction.y; };
-    int position = nearest->first;
-    for (int i = nearest->first; i < nearest->first + nearest->count; ++i) {
+    const auto along = [&](int i) { // from the point to the middle of the character, in the line's direction
         const ofd_box &box = text->chars[size_t(i)].box;
-        if (along(box.x + box.w / 2, box.y + box.h / 2) <= along(point.x, point.y))
-            position = i + 1;
+        return (box.x + box.w / 2 - point.x) * nearest->direction.x
+            + (box.y + box.h / 2 - point.y) * nearest->direction.y;
+    };
+    const int first = nearest->first, end = first + nearest->count;
+    int closest = first;
+    bool before = true, behind = true; // the whole line
+    for (int i = first; i < end; ++i) {
+        const float distance = std::fabs(along(i)), least = std::fabs(along(closest));
+        if (distance < least || (distance == least && along(i) <= 0))
+            closest = i;
+        before = before && along(i) > 0;
+        behind = behind && along(i) <= 0;
     }
-    return position;
+    if (before || behind)
+        return before ? first : end;
+    // Words within the line may be read the other way.
+    const int direction = ofd_reading_direction(text->chars[size_t(closest)].code);
+    const bool turned = nearest->level && float(direction) * nearest->direction.x < 0;
+    return closest + (turned ? along(closest) > 0 : along(closest) <= 0);
 }

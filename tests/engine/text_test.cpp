@@ -343,6 +343,24 @@ TEST(PageSelection, IsTheSameForwardAndBackward)
     EXPECT_EQ(position(12, 290), 10); // below all text
 }
 
+TEST(PageSelection, FollowsWordsThatAreReadFromTheRight)
+{
+    // Between which characters a point lies, 5 mm apart from 10 on.
+    const struct {
+        const char *seen, *read;
+        std::vector<std::pair<float, int>> places;
+    } rows[] = {
+        { "abcd גבא", "abcd אבג", { { 9, 0 }, { 16, 1 }, { 41, 7 }, { 44, 6 }, { 60, 8 } } },
+        { "ab גבא וה", "הו אבג ab", { { 60, 0 }, { 51, 1 }, { 16, 8 }, { 19, 7 }, { 9, 9 } } },
+    };
+    for (const auto &row : rows) {
+        const TextPage page(line(1, 10, 10, row.seen));
+        ASSERT_EQ(page.string(), row.read);
+        for (const auto &[x, position] : row.places)
+            EXPECT_EQ(ofd_text_position(page.text, { x, 13 }), position) << row.seen << " at " << x;
+    }
+}
+
 TEST(PageSelection, MeetsCharactersUpToAMillimetreBesideThem)
 {
     const TextPage page(line(1, 10, 10, "一二"));
