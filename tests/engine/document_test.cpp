@@ -172,6 +172,31 @@ TEST(Bodies, ListThePagesOfTheirVersion)
     EXPECT_NE(list.find("Page_1"), std::string::npos) << list;
 }
 
+TEST(Bodies, KeepThePagesOfOlderVersions)
+{
+    PackageBuilder package;
+    package.page("").page("");
+    package.bodyTail = "<ofd:Versions><ofd:Version ID=\"1\" Index=\"1\" BaseLoc=\"V1.xml\"/><ofd:Version "
+                       "ID=\"2\" Index=\"2\" Current=\"true\" BaseLoc=\"V2.xml\"/></ofd:Versions>";
+    const auto version = [](const std::string &root) {
+        return PackageBuilder::root("DocVersion")
+            + "<ofd:FileList><ofd:File ID=\"1\">Doc_0/Pages/Page_0/Content.xml</ofd:File><ofd:File "
+              "ID=\"2\">Doc_0/Pages/Page_1/Content.xml</ofd:File></ofd:FileList><ofd:DocRoot>"
+            + root + "</ofd:DocRoot></ofd:DocVersion>";
+    };
+    package.part("V1.xml", version("Doc_0/Document.xml"))
+        .part("V2.xml", version("Doc_0/Newer.xml"))
+        .part("Doc_0/Newer.xml",
+            PackageBuilder::root("Document")
+                + "<ofd:CommonData/><ofd:Pages><ofd:Page ID=\"100\" BaseLoc=\"Pages/Page_0/Content.xml\"/>"
+                  "<ofd:Page ID=\"200\" BaseLoc=\"Pages/Page_1/Content.xml\"/></ofd:Pages></ofd:Document>");
+    OpenPackage doc(package);
+    ASSERT_EQ(ofd_delete_page(doc.ctx, doc, 1), 0);
+    EXPECT_TRUE(ofd_has_part(doc.ctx, doc, "/Doc_0/Pages/Page_0/Content.xml"));
+    EXPECT_EQ(doc.text("/V2.xml").find("Page_0"), std::string::npos);
+    EXPECT_NE(doc.text("/V1.xml").find("Page_0"), std::string::npos);
+}
+
 // Its tab would name the version that was asked for, and show the pages of another one.
 TEST(Bodies, DoNotOpenByAVersionThatIsLost)
 {

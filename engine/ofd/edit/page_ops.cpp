@@ -258,14 +258,17 @@ int ofd_delete_page(fz_context *ctx, ofd_document *doc, int number)
         doc->pages.erase(doc->pages.begin() + number - 1);
         list.finish();
     }
-    ofd_unlist_annot_file(ctx, doc, fix);
+    // An older version may show the page with its annotations.
+    const bool older = ofd_has_other_versions(doc);
+    if (!older)
+        ofd_unlist_annot_file(ctx, doc, fix);
     if (ofd_page_number_from_id(doc, fix->id) == 0) {
         ofd_forget_places_on_page(ctx, doc, fix->id);
         ofd_remove_form(ctx, doc, fix->id);
     }
-    if (!shared)
+    if (!shared && !older)
         ofd_delete_entry(ctx, doc, ofd_find_part(ctx, doc, fix->path).c_str());
-    ofd_update_version_files(ctx, doc);
+    ofd_update_version_files(ctx, doc, shared ? "" : ofd_find_part(ctx, doc, fix->path));
     if (fix->loaded)
         fix->loaded->super.number = -1;
     ofd_drop_fixpage(fix);

@@ -28,7 +28,13 @@ static std::string partOf(fz_context *ctx, ofd_document *doc, const std::string 
     return "";
 }
 
-void ofd_update_version_files(fz_context *ctx, ofd_document *doc)
+bool ofd_has_other_versions(const ofd_document *doc)
+{
+    const pagewell *body = doc->active;
+    return body && (body->versions.size() > 1 || body->doc_root != body->named_root);
+}
+
+void ofd_update_version_files(fz_context *ctx, ofd_document *doc, const std::string &unused)
 {
     const pagewell *body = doc->active;
     if (!body || body->current_version < 0)
@@ -43,7 +49,7 @@ void ofd_update_version_files(fz_context *ctx, ofd_document *doc)
         next = fz_xml_next(file);
         const std::string part = partOf(ctx, doc, path, file);
         last = std::max(last, ofd_int_attribute(file, "ID", 0));
-        if (part.empty()) {
+        if (part.empty() || part == unused) {
             kw_xml_remove(ctx, file);
             ofd_set_entry_state(entry, ENTRY_CHANGED);
         } else {
