@@ -16,6 +16,7 @@ std::atomic<FillPath> fillPath;
 
 const float widestLine = 4; // pixels; from there on a soft edge is no longer seen
 const float unseen = 0.01f;
+const float thinnestPart = 0.8f; // of a code that can be scanned
 
 // On small pictures of pages, lines that are wider than they should be are paler instead.
 thread_local float thinLineStrength = 1;
@@ -172,7 +173,7 @@ void strokeAligned(fz_context *ctx, fz_device *device, const fz_path *path, cons
         alpha *= thinLineStrength;
     Lines lines = {};
     if (even && width < widestLine)
-        lines = look(ctx, device, path, matrix, width < 1.5f ? 1 : width, width);
+        lines = look(ctx, device, path, matrix, width < 1.5f ? 1 : width, width < thinnestPart ? 0 : width);
     if (!lines.upright || lines.touching) {
         strokePath.load()(ctx, device, path, stroke, matrix, colorspace, color, alpha, params);
         return;
