@@ -193,6 +193,7 @@ void KWAbstractPrintDialog::addPrinterRows(QGridLayout *grid)
     m_printer = named(new QComboBox, "printer");
     m_printer->addItems(printerNames());
     m_printer->setCurrentText(usualPrinter());
+    m_printer->setPlaceholderText(QStringLiteral("没有可用的打印机"));
     m_printer->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
     m_properties = named(new QPushButton(QStringLiteral("属性")), "printerProp");
     m_properties->setAutoDefault(false);
@@ -409,7 +410,7 @@ void KWAbstractPrintDialog::onChanged()
     const bool toFile = writesPdfFile(m_printer->currentText());
     const bool pageOnSheet = m_method->currentIndex() == PrintLayout::PageOnSheet;
     m_printer->setEnabled(m_printerEditable);
-    m_properties->setEnabled(!toFile);
+    m_properties->setEnabled(!toFile && m_printer->count() > 0);
     m_copies->setEnabled(m_copiesEditable && !toFile);
     m_double->setEnabled(m_doubleEditable && !toFile);
     m_range->setEnabled(m_somePages->isChecked());
