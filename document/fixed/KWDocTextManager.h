@@ -36,7 +36,6 @@ public:
     void releaseTextCache() override;
 
 private:
-    kwpw_page *pageData(int page);
     struct PageText {
         kwpw_page *page = nullptr;
         kwpw_text *text = nullptr; // null: the page has none

@@ -4,6 +4,7 @@
 #include <QFile>
 #include <gtest/gtest.h>
 
+#include "document/IKWDocObjectManager.h"
 #include "document/IKWDocTextManager.h"
 #include "tests/document/sample_files.h"
 #include "tests/document/test_host.h"
@@ -298,6 +299,10 @@ TEST_P(PagedDocument, HandsOutNothingOfHiddenPages)
     EXPECT_TRUE(docManager()->mayExport(path));
     ASSERT_TRUE(document->visiblePages("2", false, "no"));
     EXPECT_TRUE(text->getText(2).isEmpty());
+    if (IKWDocObjectManager *objects = document->objectManager()) {
+        EXPECT_GT(objects->objectCount(1), 0);
+        EXPECT_EQ(objects->objectCount(2), 0);
+    }
     EXPECT_TRUE(text->searchPage(2, "two", false, false).isEmpty());
     EXPECT_TRUE(text->searchAllText("two", false, false).isEmpty());
     EXPECT_EQ(text->searchAllText("three", false, false).size(), 1);
