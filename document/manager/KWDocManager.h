@@ -59,8 +59,9 @@ private:
     QMap<QString, IKWDocument *> m_documents; // by the name they were opened under
     int m_newDocuments = 0;
     std::mutex m_grantedLock;
-    QHash<QString, bool> m_granted;  // what open documents have said of exporting them, by file
-    KWHttpFile *m_awaited = nullptr; // while open() waits for it
+    QHash<QString, bool> m_granted;     // what open documents have said of exporting them, by file
+    QHash<QString, QByteArray> m_parts; // stamps of what was cut out of files that were granted
+    KWHttpFile *m_awaited = nullptr;    // while open() waits for it
 };
 
 #endif

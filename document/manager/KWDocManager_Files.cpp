@@ -1,9 +1,9 @@
-// The manager's operations from file to file. The engine opens the files itself; any thread may call. What
-// takes content out of a file asks mayExport() first.
+// The manager's operations from file to file. The engine opens the files itself; any thread may call.
 #include <QDateTime>
 #include <QFileInfo>
 #include <QThread>
 
+#include "base/KWFile.h"
 #include "base/KWLog.h"
 #include "base/KWProgress.h"
 #include "document/IKWDocument.h"
@@ -139,6 +139,9 @@ bool KWDocManager::mayExport(const QString &path)
         const auto known = m_granted.constFind(file);
         if (known != m_granted.constEnd())
             return *known;
+        const auto part = m_parts.constFind(file);
+        if (part != m_parts.constEnd() && *part == fileStamp(file))
+            return true;
     }
     kwpw_document *document = nullptr;
     const kwpw_result opened = kwEngine()->open_document(path.toUtf8().constData(), &document, 0);
@@ -162,9 +165,10 @@ bool KWDocManager::documentSplit(
             kwEngine()->split_document(source.toUtf8().constData(), target.toUtf8().constData(),
                 sourceSuffix.toUtf8().constData(), pages.toUtf8().constData())))
         return false;
-    // Whoever has opened a document's rights has opened those of its parts.
+    // Whoever has opened a document's rights has opened those of its parts, which may be cut again.
+    const QString whole = realDocName(plainDocName(source)), part = realDocName(plainDocName(target));
     const std::lock_guard<std::mutex> lock(m_grantedLock);
-    if (m_granted.value(realDocName(plainDocName(source))))
-        m_granted[realDocName(plainDocName(target))] = true;
+    if (m_granted.value(whole) || m_parts.contains(whole))
+        m_parts[part] = fileStamp(part);
     return true;
 }

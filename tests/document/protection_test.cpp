@@ -202,6 +202,25 @@ TEST(Protection, HoldsWhereverContentIsTakenFromAFile)
     }
 }
 
+TEST(Protection, PartsOfAnOpenedDocumentMayBeCutAgainUntilTheirFileIsAnother)
+{
+    const QString whole = writeTestFile("whole.ofd", ofdOf({ "one", "two" }));
+    IKWDocument *document = docManager()->open(whole, nullptr);
+    document->setRight(KWRight::Exports, false);
+    EXPECT_TRUE(document->setDocPassword("owner"));
+    ASSERT_TRUE(document->save());
+    const QString part = testFile("part.ofd"), smaller = testFile("smaller.ofd");
+    EXPECT_EQ(document->checkDocPassword("owner"), 0);
+    EXPECT_TRUE(docManager()->mayExport(whole));
+    EXPECT_TRUE(docManager()->documentSplit(whole, part, "ofd", "1-2"));
+    EXPECT_TRUE(docManager()->documentSplit(part, smaller, "ofd", "1"));
+    docManager()->close(document);
+    EXPECT_FALSE(docManager()->mayExport(whole));
+    QFile::remove(part);
+    ASSERT_TRUE(QFile::copy(whole, part));
+    EXPECT_FALSE(docManager()->mayExport(part));
+}
+
 TEST(Protection, GivesRightsBackForThePermissionPassword)
 {
     const QString path = writeTestFile("rights.ofd", ofdOf({ "one" }));
