@@ -127,6 +127,7 @@ void kw_pdf_read_signatures(fz_context *ctx, pdf_document *pdf, kw_pdf_signature
     for (const auto &entry : order)
         signatures->push_back(entry.second);
     kw_pdf_drop_signatures(ctx, &before);
+    pdf_set_doc_event_callback(ctx, pdf, nullptr, nullptr, signatures);
 }
 
 void kw_pdf_drop_signatures(fz_context *ctx, kw_pdf_signature_list *signatures)

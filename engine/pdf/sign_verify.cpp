@@ -244,6 +244,7 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
             ? "该签名采用了不支持的格式，无法验证，文档内容可能已被修改。"
             : ofd_verify_text(code);
     signature->crossed = ofd_is_wrong(code);
+    signature->judged = code != SIGN_NO_ANSWER;
     readSeal(provider, kw_pdf_signature_files(ctx, pdf, signature->id), signature);
     return code;
 }

@@ -239,6 +239,7 @@ kwpw_result convert(kwpw_document *doc, const char *pages, int embed, float reso
     work.pages = kwpw_parse_pages(pages, std::max(0, kwpw_count_pages(doc)));
     if (work.pages.empty())
         return KWPW_CONVERT_FAILED;
+    kwpw_judge_seals(doc, true);
     const kwpw_result result = kwpw_guard(doc, operation, [&](fz_context *ctx) { steps(ctx, &work); });
     kw_pdf_drop_maker(doc->ctx, &work.maker);
     return result == KWPW_OK ? KWPW_OK : KWPW_CONVERT_FAILED;
@@ -471,6 +472,7 @@ template <class Add> static int joinFiles(const joining *work, const Add &add)
         if (!opened || kwpw_document_encrypt_type(doc) > 0)
             continue;
         pages = kwpw_parse_pages(nullptr, std::max(0, kwpw_count_pages(doc)));
+        kwpw_judge_seals(doc, true);
         written += !pages.empty()
             && kwpw_guard(doc, __func__, [&](fz_context *ctx) { add(ctx, pages); }) == KWPW_OK;
     }

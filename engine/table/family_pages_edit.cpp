@@ -135,12 +135,15 @@ static void importOutline(
     });
 }
 
-static kwpw_result importPages(kwpw_document *doc, fz_document *source, kw_document_type type,
-    const char *range, int position, int flags)
+static kwpw_result importPages(
+    kwpw_document *doc, kwpw_document *file, const char *range, int position, int flags)
 {
-    ofd_document *package = type == TYPE_OFD ? reinterpret_cast<ofd_document *>(source) : nullptr;
+    fz_document *source = file->doc;
+    ofd_document *package = file->ofd;
     if (package ? package->encryption_state != PLAIN : fz_needs_password(doc->ctx, source))
         return KWPW_ENCRYPTED;
+    if (!doc->ofd || !package) // else seals stay behind
+        kwpw_judge_seals(file, true);
     int count = 0;
     kwpw_guard(doc, __func__, [&](fz_context *ctx) { count = fz_count_pages(ctx, source); });
     const std::vector<int> pages = kwpw_parse_pages(range, count);
@@ -173,13 +176,16 @@ static kwpw_result importFile(
         return KWPW_BAD_ARGUMENT;
     if (!doc->ofd && !doc->pdf)
         return kwpw_why_not_edit(doc);
-    fz_document *source = nullptr;
+    kwpw_document source;
+    source.ctx = doc->ctx;
+    fz_document *opened = nullptr;
     kw_document_type type = TYPE_UNKNOWN;
-    kwpw_guard(doc, __func__, [&](fz_context *ctx) { source = kw_open_document(ctx, file, &type); });
-    if (!source)
+    kwpw_guard(doc, __func__, [&](fz_context *ctx) { opened = kw_open_document(ctx, file, &type); });
+    if (!opened)
         return KWPW_FAILED;
-    const kwpw_result result = importPages(doc, source, type, pages, position, flags);
-    fz_drop_document(doc->ctx, source);
+    kwpw_set_document(&source, opened, type);
+    const kwpw_result result = importPages(doc, &source, pages, position, flags);
+    kwpw_set_document(&source, nullptr, TYPE_UNKNOWN);
     return result;
 }
 

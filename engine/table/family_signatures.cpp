@@ -14,6 +14,7 @@
 #include "engine/table/handle_life.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 
 static ofd_signature *recordOf(kwpw_sign *sign) { return reinterpret_cast<ofd_signature *>(sign); }
@@ -303,22 +304,57 @@ kwpw_result kwpw_import_signature_zip(kwpw_document *doc, int length, const void
 
 // ---- checking ----
 
-kwpw_result kwpw_verify_signature(
-    kwpw_document *doc, const ofd_sign_interface *provider, kwpw_sign *sign, int online)
+static int check(kwpw_document *doc, const ofd_sign_interface *provider, ofd_signature *signature, int online)
 {
-    ofd_signature *signature = find(doc, sign);
-    if (!signature || !provider)
-        return KWPW_BAD_ARGUMENT;
     ofd_provider checker(provider);
-    const bool crossed = signature->crossed, foreign = signature->foreign;
+    const bool crossed = signature->crossed;
     const int code = doc->pdf ? kw_pdf_verify_signature(
                          doc->ctx, doc->pdf, doc->password, &checker, signature, &doc->checked_values)
                               : ofd_verify_signature(doc->ctx, doc->ofd, &checker, signature, online);
     if (code)
         doc->last_error = signature->verdict;
-    if (signature->crossed != crossed || signature->foreign != foreign) // else the pages look as before
+    if (signature->crossed != crossed) // else the pages look as before
         kwpw_forget_drawings(doc);
-    return kwpw_answer(doc, code);
+    return code;
+}
+
+kwpw_result kwpw_verify_signature(
+    kwpw_document *doc, const ofd_sign_interface *provider, kwpw_sign *sign, int online)
+{
+    ofd_signature *signature = find(doc, sign);
+    return signature && provider ? kwpw_answer(doc, check(doc, provider, signature, online))
+                                 : KWPW_BAD_ARGUMENT;
+}
+
+static std::atomic<void (*)(kwpw_document *, kwpw_sign *)> sealJudge{ nullptr };
+
+// It has each seal checked by the provider that knows whom to trust: with verify_signature.
+kwpw_result kwpw_set_seal_judge(void (*judge)(kwpw_document *doc, kwpw_sign *sign))
+{
+    sealJudge = judge;
+    return KWPW_OK;
+}
+
+// Before pages are drawn for others: there nobody sees more of a verdict than the cross. `anew`: the document
+// may have changed since its seals were judged.
+kwpw_result kwpw_judge_seals(kwpw_document *doc, int anew)
+{
+    if (!doc || !doc->doc)
+        return KWPW_BAD_ARGUMENT;
+    readAnew(doc);
+    const auto judge = sealJudge.load();
+    for (ofd_signature *signature : std::vector<ofd_signature *>(listOf(doc))) {
+        if (signature->judged && !anew)
+            continue;
+        signature->judged = false;
+        if (judge)
+            judge(doc, handleOf(signature));
+        if (signature->judged)
+            continue;
+        check(doc, nullptr, signature, 0);
+        signature->judged = false; // who has no answer now may have one for the next page
+    }
+    return KWPW_OK;
 }
 
 kwpw_result kwpw_sign_load_info(kwpw_document *doc, const ofd_sign_interface *provider, kwpw_sign *sign)
@@ -340,8 +376,10 @@ kwpw_result kwpw_sign_load_info(kwpw_document *doc, const ofd_sign_interface *pr
 kwpw_result kwpw_sign_set_verify_status(kwpw_document *doc, kwpw_sign *sign, int status)
 {
     ofd_signature *signature = find(doc, sign);
-    if (signature && doc->pdf)
+    if (signature && doc->pdf) {
         signature->crossed = status == 0;
+        kwpw_forget_drawings(doc);
+    }
     return whyNot(doc, sign);
 }
 
