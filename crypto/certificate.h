@@ -24,8 +24,9 @@ std::string x509_write(const X509 *certificate);
 bool x509_valid_at(const X509 *certificate, int64_t seconds);
 // People have a second certificate for ciphers, whose key others keep, too.
 bool x509_is_for_signing(const X509 *certificate);
-std::string x509_common_name(const X509 *certificate); // of the subject, UTF-8
-int public_key_bits(der_bytes key_info);               // 0 for a key that cannot be read
+std::string x509_common_name(const X509 *certificate);  // of the subject, UTF-8
+std::string x509_organisation(const X509 *certificate); // the same
+int public_key_bits(der_bytes key_info);                // 0 for a key that cannot be read
 
 // Hands signed data on piece by piece; false when it cannot be read.
 using byte_sink = std::function<void(der_bytes)>;

@@ -80,13 +80,15 @@ struct stSignInfo { // one signature, as listed
     // -1 not verified, 0 invalid, 1 valid, 2 valid but certificate or signed value in doubt, 3 content
     // changed
     int status = -1;
+    QString message; // of the last check, as in stSignVerifyInfo
     QString sealName, providerName, sealVersion, sealId;
     QString signKind; // "Seal" or "Sign"
     QString signerName;
-    QString signTime;    // "yyyy-MM-dd hh:mm:ss", local time; empty without a timestamp
-    QString pages;       // "1,3"
-    QString displayName; // never empty
-    QRect stampRect;     // on the first page of pages
+    QString signTime;                  // "yyyy-MM-dd hh:mm:ss", local time; empty without a timestamp
+    QString pages;                     // "1,3"
+    QString displayName;               // never empty
+    QRect stampRect;                   // on the first page of pages
+    QVector<QPair<int, QRect>> places; // page and rectangle of each seal
     QString ownerName;
     void *signature = nullptr; // null: no such record
 };

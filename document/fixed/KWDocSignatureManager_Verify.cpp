@@ -17,6 +17,7 @@ static int statusOf(kwpw_result result)
     case KWPW_NO_SIGNED_VALUE:
     case KWPW_PARTLY_COVERED:
     case KWPW_UNKNOWN_FORMAT:
+    case KWPW_UNKNOWN_SIGNER:
         return 2;
     case KWPW_PAGES_CHANGED:
     case KWPW_PART_CHANGED:
@@ -95,8 +96,6 @@ stSignVerifyInfo KWDocSignatureManager::checkNow(kwpw_sign *signature, const stO
     if (report.status == 0 && report.message.isEmpty())
         report.message = report.signedValue.isEmpty() ? QStringLiteral("获取印章失败！")
                                                       : QStringLiteral("签名值验证失败");
-    if (report.status == 1)
-        checkFurther(provider, signature, &report);
     if (report.status == 1 && report.message.isEmpty())
         report.message = QStringLiteral("该签章有效，受该签章保护的文档内容未被修改");
     return report;
@@ -127,12 +126,13 @@ QVector<stSignVerifyInfo> KWDocSignatureManager::checkAll(
     return reports;
 }
 
-void KWDocSignatureManager::setRecordStatus(void *signature, int status)
+void KWDocSignatureManager::setRecordStatus(void *signature, int status, const QString &message)
 {
     for (int i = 0; i < m_records.size(); ++i) {
         if (m_records[i].signature != signature)
             continue;
         m_records[i].status = status;
+        m_records[i].message = message;
         emit VeritySuccess(i);
         return;
     }
@@ -152,7 +152,7 @@ bool KWDocSignatureManager::verifySignatureEx(
         return false;
     if (report)
         *report = result;
-    setRecordStatus(signature, result.status);
+    setRecordStatus(signature, result.status, result.message);
     if (result.status == 1)
         emit veritySignatureSuccess(result.sealName, true);
     return true;
@@ -192,10 +192,10 @@ void KWDocSignatureManager::batchVerifySign(
     m_reports = reports;
     m_batch = std::make_unique<KWDocBatchVerifyThread>(this, providers, providerName);
     connect(m_batch.get(), &KWDocBatchVerifyThread::ThreadUpdateProgress, this,
-        [this](int done, void *signature, int status) {
+        [this](int done, void *signature, int status, const QString &message) {
             if (!m_batch)
                 return; // broken off
-            setRecordStatus(signature, status);
+            setRecordStatus(signature, status, message);
             emit updateProgress(done);
         });
     connect(m_batch.get(), &KWDocBatchVerifyThread::finished, this, &KWDocSignatureManager::endBatch);

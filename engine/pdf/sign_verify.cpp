@@ -182,6 +182,15 @@ int checkMaker(ofd_provider *provider, const std::string &contents)
         der_time_text(seal.time), value.whole.text(), 0);
 }
 
+// All else is as it was signed.
+int checkSigner(ofd_provider *provider, int64_t when, ofd_signature *signature)
+{
+    const int code = provider->check_certificate(signature->signer, when, &signature->verdict);
+    if (!ofd_is_wrong(code) && (signature->open_parts & KWPW_OPEN_LATER_STATE))
+        signature->verdict += "（签章之后文件又保存过新的版本，页面内容没有改变。）";
+    return code;
+}
+
 // Its method stays that of the signature.
 void readSeal(ofd_provider *provider, const ofd_signature_files &files, ofd_signature *signature)
 {
@@ -237,8 +246,8 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
     }
     int64_t when = signature->timestamp_state == 0 ? signature->timestamp_time : info.time;
     when = when ? when : time(nullptr);
-    if (code == 0 && !provider->trusts(signature->signer, when))
-        signature->verdict = "签章有效，证书有效性未知";
+    if (code == 0)
+        code = checkSigner(provider, when, signature);
     if (code && signature->verdict.empty())
         signature->verdict = code == SES_UNSUPPORTED
             ? "该签名采用了不支持的格式，无法验证，文档内容可能已被修改。"

@@ -1,11 +1,13 @@
 // What signatures are and say. Those of PDF documents have records like those of packages.
 #include "crypto/certificate.h"
 #include "engine/ofd/read/annots.h"
+#include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/read/sealed.h"
 #include "engine/ofd/sign/exchange.h"
+#include "engine/ofd/sign/parts.h"
 #include "engine/ofd/sign/signature_entry.h"
 #include "engine/ofd/sign/unlisted.h"
 #include "engine/ofd/sign/verify.h"
@@ -434,10 +436,42 @@ int kwpw_count_unlisted_signatures(kwpw_document *doc)
     return count;
 }
 
+static bool hasOpenAnnots(fz_context *ctx, ofd_document *doc, const fixpage *page)
+{
+    const std::string path = ofd_page_get_annot_path(ctx, doc, page);
+    const std::string name = path.empty() ? path : ofd_part_name(doc, path);
+    for (const ofd_signature *signature : doc->signatures)
+        if (path.empty() || !signature->open_annotations.count(name))
+            return false;
+    ofd_entry *entry = ofd_read_entry(ctx, doc, path.c_str());
+    const bool any = entry && fz_xml_find_down(entry->xml, "Annot");
+    ofd_drop_entry(ctx, entry);
+    return any;
+}
+
 int kwpw_sign_get_open_parts(kwpw_document *doc, kwpw_sign *sign)
 {
     const ofd_signature *signature = find(doc, sign);
     return signature ? signature->open_parts : 0;
+}
+
+// Pages with annotations that no signature covers, as far as these were checked; answers their number.
+int kwpw_list_open_annot_pages(kwpw_document *doc, int **pages)
+{
+    if (pages)
+        *pages = nullptr;
+    if (!doc || !doc->ofd || !pages || doc->ofd->signatures.empty())
+        return 0;
+    std::vector<int> found;
+    kwpw_guard(doc, __func__, [&](fz_context *ctx) {
+        for (const fixpage *page : doc->ofd->pages)
+            if (hasOpenAnnots(ctx, doc->ofd, page))
+                found.push_back(page->number);
+    });
+    *pages = found.empty() ? nullptr : static_cast<int *>(malloc(found.size() * sizeof(int)));
+    if (*pages)
+        std::copy(found.begin(), found.end(), *pages);
+    return *pages ? int(found.size()) : 0;
 }
 
 int kwpw_sign_has_value(kwpw_document *doc, kwpw_sign *sign)
@@ -461,7 +495,12 @@ const char *kwpw_sign_get_signer_name(kwpw_document *doc, kwpw_sign *sign)
     if (!signature)
         return nullptr;
     std::string &name = doc->texts["signer" + std::to_string(signature->id)];
-    name = x509_common_name(x509_read(der_from(certificateOf(signature))).get());
+    const x509_ptr certificate = x509_read(der_from(certificateOf(signature)));
+    name = x509_common_name(certificate.get());
+    if (name.empty())
+        name = signature->stated_signer;
+    if (name.empty())
+        name = x509_organisation(certificate.get());
     return textOrNull(name);
 }
 

@@ -37,7 +37,7 @@ bool SESeal::load(const QByteArray &der)
     if (m_older)
         m_sealDataType = ses_is_rsa(seal.method) ? GmT0031WithRsa : GmT0031;
     yCertificate maker;
-    m_signerName = maker.open(QByteArray::fromStdString(m_cert)) ? maker.getSubjectCN() : std::string();
+    m_signerName = maker.open(QByteArray::fromStdString(m_cert)) ? maker.getSubjectName() : std::string();
     return true;
 }
 

@@ -14,6 +14,7 @@
 #include "document/IKWHttpFile.h"
 #include "ui/frame/EditGate.h"
 #include "ui/frame/IKWMainWindow.h"
+#include "ui/frame/UnsealedCopy.h"
 #include "ui/view/KWDocViewScene.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
@@ -89,7 +90,7 @@ bool KWFixedChildFrame::saveFileAs(const QString &fileName)
             global->lastSaveFilePath() + QLatin1Char('/') + QFileInfo(infoText(2)).completeBaseName(),
             filters, &filter);
         target = withSuffix(target, isPdf() ? QStringLiteral("pdf") : QStringLiteral("ofd"), this);
-        if (target.isEmpty())
+        if (target.isEmpty() || !acceptsUnsealedCopy(this, m_document, target))
             return false;
     }
     if (!isWebUrl(target))

@@ -131,7 +131,8 @@ static bool coversOtherDocument(fz_context *ctx, ofd_document *doc, const ofd_co
     return !coversChoice(ctx, doc, covered) && std::any_of(covered.begin(), covered.end(), isOther);
 }
 
-int ofd_judge_coverage(fz_context *ctx, ofd_document *doc, const ofd_covered_parts &covered, int *open)
+int ofd_judge_coverage(
+    fz_context *ctx, ofd_document *doc, const ofd_covered_parts &covered, ofd_signature *signature)
 {
     const ofd_shown_parts &shown = ofd_list_shown_parts(ctx, doc);
     const std::string *openPart[PART_PAGE + 1] = {};
@@ -139,13 +140,16 @@ int ofd_judge_coverage(fz_context *ctx, ofd_document *doc, const ofd_covered_par
     for (const auto &[name, role] : shown) {
         if (covered.count(name))
             coversPage = coversPage || role == PART_PAGE;
-        else if (!openPart[role] && ofd_has_part(ctx, doc, name))
+        else if ((role == PART_ANNOTATION || !openPart[role]) && ofd_has_part(ctx, doc, name)) {
             openPart[role] = &name;
+            if (role == PART_ANNOTATION)
+                signature->open_annotations.insert(name);
+        }
     }
     for (const std::string *name : openPart)
         if (name)
             fz_warn(ctx, "the signature does not cover %s", name->c_str());
-    *open = (openPart[PART_ANNOTATION] ? KWPW_OPEN_ANNOTATIONS : 0)
+    signature->open_parts = (openPart[PART_ANNOTATION] ? KWPW_OPEN_ANNOTATIONS : 0)
         | (openPart[PART_ATTACHMENT] ? KWPW_OPEN_ATTACHMENTS : 0);
     const bool whole = !openPart[PART_PAGE] && !openPart[PART_CONTENT];
     if (!whole && !coversPage)

@@ -17,7 +17,8 @@ using ofd_covered_parts = std::unordered_map<std::string, std::string>; // diges
 // Compares the covered parts with their digests; 0 or the code of the first that differs.
 int ofd_check_references(fz_context *ctx, ofd_document *doc, ofd_provider *provider, ofd_xml *references,
     ofd_covered_parts *covered);
-// 0 or one of the codes above. `open` gets what a valid signature leaves open (kwpw_open_parts).
-int ofd_judge_coverage(fz_context *ctx, ofd_document *doc, const ofd_covered_parts &covered, int *open);
+// 0 or one of the codes above. The signature gets what it leaves open, should it be valid.
+int ofd_judge_coverage(
+    fz_context *ctx, ofd_document *doc, const ofd_covered_parts &covered, ofd_signature *signature);
 
 #endif

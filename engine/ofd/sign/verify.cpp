@@ -47,7 +47,7 @@ const char *ofd_verify_text(int code)
 bool ofd_is_wrong(int code)
 {
     return code && code != PARTLY_COVERED && code != OFD_ERROR_TRY_LATER && code != SIGN_NO_ANSWER
-        && code != SES_UNSUPPORTED;
+        && code != SES_UNSUPPORTED && code != SIGN_UNKNOWN_SIGNER;
 }
 
 static std::string openPartsText(int open)
@@ -144,7 +144,7 @@ static int verify(fz_context *ctx, ofd_document *doc, ofd_provider *provider, of
     const int value = verifyValue(ctx, doc, provider, *signature, files, info, online);
     if (parts)
         provider->message.clear(); // it speaks of the value
-    return parts ? parts : value ? value : ofd_judge_coverage(ctx, doc, covered, &signature->open_parts);
+    return parts ? parts : value ? value : ofd_judge_coverage(ctx, doc, covered, signature);
 }
 
 // ---- what the value says ----
@@ -199,6 +199,7 @@ int ofd_verify_signature(
     fz_context *ctx, ofd_document *doc, ofd_provider *provider, ofd_signature *signature, int online)
 {
     signature->open_parts = 0;
+    signature->open_annotations.clear();
     signature->timestamp_state = -1;
     ofd_signature_files files;
     ofd_entry *entry = doc->progressive ? nullptr : ofd_read_entry(ctx, doc, signature->path.c_str());
