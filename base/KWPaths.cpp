@@ -41,6 +41,11 @@ QString getInstallPath()
     return folder;
 }
 
+QString installPrefix(const QString &file)
+{
+    return file.left(qMax(0, file.indexOf(QLatin1String("/" KW_ROOT "/"))));
+}
+
 QString getUserDataPath()
 {
     const QFileInfo install(getInstallPath());

@@ -8,6 +8,8 @@
 
 // "/" separators, no trailing one.
 KW_EXPORT QString getInstallPath();
+// "/usr" for a file of a program that was installed there; "" for one of a build folder.
+KW_EXPORT QString installPrefix(const QString &file);
 // Neither tested nor made.
 KW_EXPORT QString getUserDataPath();
 // A settings file of the platform in the user's copy, which the first call makes from the installed one.

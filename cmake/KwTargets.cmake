@@ -1,5 +1,7 @@
 # Helpers with which every folder describes what it builds. A target's place below inst/ is its place in
-# the installed tree, and it finds its neighbours from there.
+# the installed tree, below the prefix's folder ${KW_ROOT}, and it finds its neighbours from there. What a
+# folder builds after set(KW_NOT_INSTALLED ON) is for the build tree alone.
+set(KW_ROOT lib/quorel/reader) # its last two names are those of the user's folder, too
 
 # All sources and headers below the given folders; new files are noticed by the next build.
 function(kw_sources OUT)
@@ -27,7 +29,9 @@ function(kw_place TARGET FOLDER)
         INSTALL_RPATH "${rpath}")
     # Without this a new header with Q_OBJECT does not make moc run again.
     file(REMOVE ${CMAKE_CURRENT_BINARY_DIR}/${TARGET}_autogen/timestamp)
-    install(TARGETS ${TARGET} LIBRARY DESTINATION ${FOLDER} RUNTIME DESTINATION ${FOLDER})
+    if(NOT KW_NOT_INSTALLED)
+        install(TARGETS ${TARGET} DESTINATION ${KW_ROOT}/${FOLDER})
+    endif()
 endfunction()
 
 # kw_library(target folder-in-inst sources...): a shared library that other libraries link.

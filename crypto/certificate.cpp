@@ -7,8 +7,6 @@
 #include <openssl/rsa.h>
 #include <openssl/x509v3.h>
 
-const char sm2_with_sm3[] = "1.2.156.10197.1.501";
-const char sm3_oid[] = "1.2.156.10197.1.401";
 const char sm2_identity[] = "1234567812345678";
 
 static x509_ptr readAnew(der_bytes certificate)
@@ -84,6 +82,13 @@ std::string x509_organisation(const X509 *certificate)
     return subjectEntry(certificate, NID_organizationName);
 }
 
+bool is_sm2_key(const EVP_PKEY *key) { return key && EVP_PKEY_is_a(key, "SM2"); }
+
+bool x509_has_sm2_key(const X509 *certificate)
+{
+    return certificate && is_sm2_key(X509_get0_pubkey(certificate));
+}
+
 int public_key_bits(der_bytes key_info)
 {
     const unsigned char *at = key_info.data;
@@ -114,7 +119,7 @@ bool signature_verify(const X509 *certificate, const std::string &method, const 
     der_bytes signature, rsa_form form)
 {
     EVP_PKEY *key = certificate ? X509_get0_pubkey(certificate) : nullptr;
-    const bool sm2 = key && EVP_PKEY_is_a(key, "SM2");
+    const bool sm2 = is_sm2_key(key);
     const EVP_MD *md = digest_method(sm2 ? sm3_oid : method);
     if (!key || !md || !signature.size)
         return false;
@@ -139,11 +144,4 @@ bool signature_verify(const X509 *certificate, const std::string &method, const 
     };
     return good && data(sink) && good
         && EVP_DigestVerifyFinal(check.get(), signature.data, signature.size) == 1;
-}
-
-bool sm2_verify(const X509 *certificate, der_bytes message, der_bytes signature)
-{
-    const EVP_PKEY *key = certificate ? X509_get0_pubkey(certificate) : nullptr;
-    return key && EVP_PKEY_is_a(key, "SM2")
-        && signature_verify(certificate, sm3_oid, source_of(message), signature);
 }

@@ -2,14 +2,13 @@
 #ifndef CRYPTO_CERTIFICATE_H
 #define CRYPTO_CERTIFICATE_H
 
+#include "crypto/algorithm.h"
 #include "crypto/der.h"
 
 #include <functional>
 #include <memory>
 #include <openssl/x509.h>
 
-extern const char sm2_with_sm3[]; // "1.2.156.10197.1.501"
-extern const char sm3_oid[];      // "1.2.156.10197.1.401"
 extern const char
     sm2_identity[]; // "1234567812345678": the signer's, which every national standard prescribes
 
@@ -26,7 +25,9 @@ bool x509_valid_at(const X509 *certificate, int64_t seconds);
 bool x509_is_for_signing(const X509 *certificate);
 std::string x509_common_name(const X509 *certificate);  // of the subject, UTF-8
 std::string x509_organisation(const X509 *certificate); // the same
-int public_key_bits(der_bytes key_info);                // 0 for a key that cannot be read
+bool is_sm2_key(const EVP_PKEY *key);
+bool x509_has_sm2_key(const X509 *certificate);
+int public_key_bits(der_bytes key_info); // 0 for a key that cannot be read
 
 // Hands signed data on piece by piece; false when it cannot be read.
 using byte_sink = std::function<void(der_bytes)>;
@@ -39,6 +40,5 @@ byte_source source_of(der_bytes data);
 enum rsa_form { RSA_PLAIN, RSA_PSS };
 bool signature_verify(const X509 *certificate, const std::string &method, const byte_source &data,
     der_bytes signature, rsa_form form = RSA_PLAIN);
-bool sm2_verify(const X509 *certificate, der_bytes message, der_bytes signature);
 
 #endif

@@ -80,13 +80,13 @@ bool der_parse_time(const std::string &text, int64_t *seconds)
     return true;
 }
 
-std::string der_time_text(int64_t seconds)
+std::string der_time_text(int64_t seconds, int tag)
 {
     char text[32] = "";
     const time_t time = seconds;
     tm parts = {};
     if (gmtime_r(&time, &parts))
-        strftime(text, sizeof text, "%Y%m%d%H%M%SZ", &parts);
+        strftime(text, sizeof text, tag == DER_UTC_TIME ? "%y%m%d%H%M%SZ" : "%Y%m%d%H%M%SZ", &parts);
     return text;
 }
 

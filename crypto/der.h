@@ -69,7 +69,8 @@ bool der_get_bits(der_bytes bit_string, der_bytes *content); // of whole bytes o
 // zone counts as UTC.
 bool der_get_time(const der_element &element, int64_t *seconds);
 bool der_parse_time(const std::string &text, int64_t *seconds);
-std::string der_time_text(int64_t seconds); // "20240301083000Z", UTC
+// "20240301083000Z", UTC; DER_UTC_TIME has two digits for the year.
+std::string der_time_text(int64_t seconds, int tag = DER_GENERALIZED_TIME);
 
 std::string der_oid_text(der_bytes oid); // "1.2.156.10197.1.501", or "" for a wrong one
 

@@ -1,30 +1,21 @@
 #include "crypto/digest.h"
 
-#include <strings.h>
+#include "crypto/algorithm.h"
 
-const EVP_MD *digest_method(const std::string &method)
+#include <map>
+
+const EVP_MD *digest_method(const std::string &name)
 {
     // Fetched once: else OpenSSL looks for it, under locks, whenever a digest begins.
-    static const auto fetch = [](const EVP_MD *digest) -> const EVP_MD * {
-        const EVP_MD *fetched = EVP_MD_fetch(nullptr, EVP_MD_get0_name(digest), nullptr);
-        return fetched ? fetched : digest;
-    };
-    static const struct {
-        const char *names[5]; // some documents name the digest by a signature algorithm that uses it
-        const EVP_MD *digest;
-    } digests[] = {
-        { { "1.2.156.10197.1.401", "SM3", "1.2.156.10197.1.501" }, fetch(EVP_sm3()) },
-        { { "1.2.840.113549.2.5", "MD5", "1.2.840.113549.1.1.4" }, fetch(EVP_md5()) },
-        { { "1.3.14.3.2.26", "SHA1", "SHA-1", "1.2.840.113549.1.1.5", "1.3.14.3.2.29" }, fetch(EVP_sha1()) },
-        { { "2.16.840.1.101.3.4.2.1", "SHA256", "SHA-256", "1.2.840.113549.1.1.11" }, fetch(EVP_sha256()) },
-        { { "2.16.840.1.101.3.4.2.2", "SHA384", "SHA-384", "1.2.840.113549.1.1.12" }, fetch(EVP_sha384()) },
-        { { "2.16.840.1.101.3.4.2.3", "SHA512", "SHA-512", "1.2.840.113549.1.1.13" }, fetch(EVP_sha512()) },
-    };
-    for (const auto &row : digests)
-        for (const char *name : row.names)
-            if (name && strcasecmp(name, method.c_str()) == 0)
-                return row.digest;
-    return nullptr;
+    static const auto fetched = [] {
+        std::map<std::string, const EVP_MD *> digests;
+        for (const algorithm &row : algorithms())
+            if (row.digest && !digests[row.digest])
+                digests[row.digest] = EVP_MD_fetch(nullptr, row.digest, nullptr);
+        return digests;
+    }();
+    const algorithm *found = algorithm_find(name); // some documents name a signature algorithm that uses it
+    return found && found->digest ? fetched.at(found->digest) : nullptr;
 }
 
 message_digest::message_digest(const std::string &method)

@@ -52,10 +52,9 @@ static int verifyMessage(der_bytes value, const byte_source &data, bool signsDig
     }
     const message_signer &signer = message.signers.front();
     const x509_ptr certificate = signed_message_certificate(message, signer);
-    const EVP_PKEY *key = certificate ? X509_get0_pubkey(certificate.get()) : nullptr;
     info->signer = x509_write(certificate.get());
     info->digest_method = signer.digest_method;
-    info->sm2 = key && EVP_PKEY_is_a(key, "SM2");
+    info->sm2 = x509_has_sm2_key(certificate.get());
     info->time = message_signing_time(signer);
     const der_bytes token = message_attribute(signer.unsigned_attributes, "1.2.840.113549.1.9.16.2.14");
     if (token)

@@ -4,15 +4,14 @@
 #include "crypto/digest.h"
 #include "crypto/proven.h"
 
-#include <algorithm>
 #include <ctime>
 
 // ---- reading ----
 
-// A version of the standards, from 1 to 4.
+// Older ones than the first that is written here were in use, too.
 static bool readVersion(der_reader *reader, int *version)
 {
-    const int newest = 4;
+    const int newest = seal_standards().back().version;
     der_element number;
     return reader->next(DER_INTEGER, &number) && der_get_int(number.content, version) && *version >= 1
         && *version <= newest;
@@ -48,7 +47,7 @@ static bool readProperty(der_bytes property, ses_seal *seal)
     if (!reader.next(DER_INTEGER, &type) || !der_get_int(type.content, &seal->type)
         || !reader.next(DER_UTF8_STRING, &name))
         return false;
-    if (reader.next(DER_INTEGER, &list) && !der_get_int(list.content, &seal->list_type)) // version 4 has it
+    if (reader.next(DER_INTEGER, &list) && !der_get_int(list.content, &seal->list_type)) // newer ones have it
         return false;
     if (!reader.next(DER_SEQUENCE, &list))
         return false;
@@ -97,17 +96,17 @@ bool ses_read_seal(der_bytes bytes, ses_seal *seal)
         || !readProperty(property.content, seal) || !fields.next(DER_SEQUENCE, &picture)
         || !readPicture(picture.content, seal))
         return false;
-    // Before version 4 the maker's three fields stand in a SEQUENCE of their own.
-    seal->old = parts.next(DER_SEQUENCE, &signing);
-    der_reader makers = seal->old ? der_reader(signing.content) : parts;
-    if ((seal->old && !parts.at_end()) || !makers.next(DER_OCTET_STRING, &maker)
+    const bool within = parts.next(DER_SEQUENCE, &signing); // then the maker's three fields stand in that
+    der_reader makers = within ? der_reader(signing.content) : parts;
+    if ((within && !parts.at_end()) || !makers.next(DER_OCTET_STRING, &maker)
         || !makers.next(DER_OID, &method) || !makers.next(DER_BIT_STRING, &signature) || !makers.at_end()
         || !der_get_bits(signature.content, &seal->signature))
         return false;
     seal->id = id.content;
     seal->maker = maker.content;
     seal->method = method.content;
-    seal->signed_bytes = seal->old
+    seal->standard = &seal_standard_of(within ? SEAL_SIGNER_WITHIN : SEAL_SIGNER_BEHIND, seal->version);
+    seal->signed_bytes = within
         ? der_wrap(DER_SEQUENCE, info.whole.text() + maker.whole.text() + method.whole.text())
         : info.whole.text();
     return true;
@@ -140,16 +139,16 @@ bool ses_read_signature(der_bytes bytes, ses_signature *signature)
         || !readTime(&fields, &signature->time) || !fields.next(DER_BIT_STRING, &hash)
         || !der_get_bits(hash.content, &signature->hash) || !fields.next(&property))
         return false;
-    // Before version 4 the certificate and the method are signed, too.
-    const bool inner = parts.peek() == DER_BIT_STRING;
-    signature->old = inner;
-    if (!inner && !fields.at_end() && !fields.next(&extensions))
+    const bool within = parts.peek() == DER_BIT_STRING;
+    if (!within && !fields.at_end() && !fields.next(&extensions))
         return false;
-    der_reader &certified = inner ? fields : parts;
+    der_reader &certified = within ? fields : parts;
     if (!certified.next(DER_OCTET_STRING, &signer) || !certified.next(DER_OID, &method) || !fields.at_end()
         || !parts.next(DER_BIT_STRING, &value) || !der_get_bits(value.content, &signature->signature)
         || !readTimestamp(&parts, &signature->timestamp))
         return false;
+    signature->standard = &seal_standard_of(
+        within ? SEAL_SIGNER_WITHIN : SEAL_SIGNER_BEHIND, signature->version);
     signature->to_sign = toSign.whole;
     signature->seal = seal.whole;
     signature->property = property.content;
@@ -234,46 +233,44 @@ bool ses_is_listed(const ses_seal &seal, der_bytes certificate)
     return false;
 }
 
-static bool isOneOf(der_bytes method, std::initializer_list<const char *> names)
+static seal_use useOf(der_bytes method)
 {
-    const std::string text = der_oid_text(method);
-    return std::find(names.begin(), names.end(), text) != names.end();
+    const algorithm *known = algorithm_find(der_oid_text(method));
+    return known ? known->use : NOT_IN_SEALS;
 }
 
-bool ses_is_sm2(der_bytes method)
+int ses_kind(const ses_seal &seal)
 {
-    return isOneOf(method, { sm2_with_sm3, "1.2.156.10197.1.301", "1.2.156.10197.1.301.1" });
+    const seal_standard &standard = *seal.standard;
+    return standard.rsa_kind && useOf(seal.method) == IN_RSA_SEALS ? standard.rsa_kind : standard.kind;
 }
 
-bool ses_is_rsa(der_bytes method)
-{
-    // The last one is the text "SHA1WithRSA", written as an OID.
-    return isOneOf(
-        method, { "1.2.840.113549.1.1.5", "1.2.840.16013.1.1.5", "2.3.72.65.49.87.105.116.104.82.83.65" });
-}
-
-static bool isSigned(bool old, der_bytes certificate, der_bytes method, der_bytes data, der_bytes signature)
+static bool isSigned(const seal_standard &standard, der_bytes certificate, der_bytes method, der_bytes data,
+    der_bytes signature)
 {
     const x509_ptr signer = x509_read(certificate);
     const EVP_PKEY *key = signer ? X509_get0_pubkey(signer.get()) : nullptr;
-    if (old && ses_is_rsa(method))
-        return key && EVP_PKEY_is_a(key, "RSA")
-            && signature_verify(signer.get(), "SHA1", source_of(data), signature);
-    return ses_is_sm2(method) && sm2_verify(signer.get(), data, signature);
+    const algorithm *known = algorithm_find(der_oid_text(method));
+    const bool allowed = known
+        && (known->use == IN_SEALS || (known->use == IN_RSA_SEALS && standard.rsa_kind));
+    return key && allowed && EVP_PKEY_is_a(key, known->key)
+        && signature_verify(signer.get(), known->digest, source_of(data), signature);
 }
 
 bool ses_is_genuine(const ses_seal &seal)
 {
-    const der_bytes old = { reinterpret_cast<const unsigned char *>(&seal.old), sizeof seal.old },
-                    signed_bytes = der_from(seal.signed_bytes);
-    return is_proven({ old, seal.maker, seal.method, signed_bytes, seal.signature },
-        [&] { return isSigned(seal.old, seal.maker, seal.method, signed_bytes, seal.signature); });
+    const std::string name = seal.standard ? seal.standard->name : "";
+    const der_bytes signed_bytes = der_from(seal.signed_bytes);
+    return seal.standard
+        && is_proven({ der_from(name), seal.maker, seal.method, signed_bytes, seal.signature },
+            [&] { return isSigned(*seal.standard, seal.maker, seal.method, signed_bytes, seal.signature); });
 }
 
 bool ses_is_genuine(const ses_signature &signature)
 {
-    return isSigned(
-        signature.old, signature.signer, signature.method, signature.to_sign, signature.signature);
+    return signature.standard
+        && isSigned(
+            *signature.standard, signature.signer, signature.method, signature.to_sign, signature.signature);
 }
 
 bool ses_is_future(int64_t seconds) { return seconds > time(nullptr) + ses_clocks_differ; }
@@ -282,23 +279,23 @@ int ses_verify(const ses_signature &signature, der_bytes digest)
 {
     ses_seal seal;
     const x509_ptr signer = x509_read(signature.signer);
-    if (!signer || !ses_is_sm2(signature.method) || !ses_read_seal(signature.seal, &seal)
-        || !ses_is_sm2(seal.method))
+    if (!signer || useOf(signature.method) != IN_SEALS || !ses_read_seal(signature.seal, &seal)
+        || useOf(seal.method) != IN_SEALS)
         return SES_MALFORMED;
     const x509_ptr maker = x509_read(seal.maker);
     if (!maker)
         return SES_MALFORMED;
-    const bool old = signature.old;
+    const bool signerFirst = signature.standard->signer_before_seal;
     const bool inPeriod = seal.from <= signature.time && signature.time <= seal.to
         && !ses_is_future(signature.time);
     const bool signerValid = x509_valid_at(signer.get(), signature.time);
     const bool sameData = digest.size && signature.hash == digest;
-    // Of several faults the first is told; callers know the order, which differs between the versions.
+    // Of several faults the first is told; callers know the order, which differs between the standards.
     if (!ses_is_genuine(signature))
         return SES_BAD_SIGNATURE;
-    if (old && !signerValid)
+    if (signerFirst && !signerValid)
         return SES_EXPIRED;
-    if (old && !sameData)
+    if (signerFirst && !sameData)
         return SES_OTHER_DATA;
     if (!ses_is_listed(seal, signature.signer))
         return SES_NOT_LISTED;
@@ -307,7 +304,7 @@ int ses_verify(const ses_signature &signature, der_bytes digest)
     if (!x509_valid_at(maker.get(), seal.made))
         return SES_EXPIRED;
     if (!inPeriod)
-        return old ? SES_EXPIRED : SES_OUTSIDE_PERIOD;
+        return signature.standard->outside_period;
     if (!signerValid)
         return SES_EXPIRED;
     return sameData ? SES_VALID : SES_OTHER_DATA;

@@ -1,9 +1,10 @@
-// Electronic seals and seal signatures: GM/T 0031 (versions 1 to 3) and GB/T 38540 (version 4). Every part
+// Electronic seals and seal signatures of all standards. Every part
 // stays the bytes that were signed; nothing is encoded anew. Plain C++, nothing raises.
 #ifndef CRYPTO_SES_H
 #define CRYPTO_SES_H
 
 #include "crypto/der.h"
+#include "crypto/seal_standard.h"
 
 // What a check finds wrong. The table hands these numbers on; ofd_verify_text has their texts.
 enum ses_result {
@@ -23,7 +24,7 @@ enum ses_result {
 };
 
 struct ses_seal {
-    bool old = false; // the layout before version 4
+    const seal_standard *standard = nullptr; // null: not read
     int version = 0, type = 0;
     der_bytes vendor, id, name; // the name in UTF-8
     int list_type = 1;          // what the list of signers holds: 1 certificates, 2 digests of them
@@ -36,7 +37,7 @@ struct ses_seal {
 };
 
 struct ses_signature {
-    bool old = false; // the layout before version 4
+    const seal_standard *standard = nullptr; // its seal may follow another one
     int version = 0;
     der_bytes to_sign, seal, hash, property;
     int64_t time = 0;
@@ -58,9 +59,7 @@ bool ses_read_picture(der_bytes seal, der_bytes *type, der_bytes *data);
 std::vector<der_bytes> ses_signers(const ses_seal &seal);
 bool ses_is_listed(const ses_seal &seal, der_bytes certificate);
 
-// SM2 with SM3, under any name that makers give it; and RSA with SHA-1, which only old seals know.
-bool ses_is_sm2(der_bytes method);
-bool ses_is_rsa(der_bytes method);
+int ses_kind(const ses_seal &seal); // of seal_kind
 
 // Whether the seal was signed with its maker's key, the value with its signer's.
 bool ses_is_genuine(const ses_seal &seal);

@@ -13,7 +13,7 @@ add_executable(maketheme ${theme_source}/maketheme.cpp)
 target_link_libraries(maketheme PRIVATE Qt5::Gui Qt5::Svg)
 
 set(file_icons ${theme_build}/ofdfile.ico ${theme_build}/pdffile.ico)
-install(FILES ${file_icons} DESTINATION quorelreader)
+install(FILES ${file_icons} DESTINATION ${KW_ROOT}/quorelreader)
 
 file(GLOB_RECURSE theme_files CONFIGURE_DEPENDS ${theme_source}/theme/* ${theme_source}/ribbon/*)
 add_custom_command(

@@ -26,11 +26,10 @@ QObject *kwLoadComponent(const QString &nameOrClassId, QWidget *parent, QString 
 
 bool kwRegisterLibrary(const QMetaObject &type, const QString &text, const QStringList &names)
 {
-    const QString classId = KWComponentClass::of(type, {}).classId;
     Dl_info library;
-    if (text.isEmpty())
-        return KWComponentRegistry::remove(classId);
-    return dladdr(&type, &library)
-        && KWComponentRegistry::add({ classId, names, text, {},
-            QFileInfo(QFile::decodeName(library.dli_fname)).canonicalFilePath() });
+    if (!dladdr(&type, &library))
+        return false;
+    const KWComponentRecord record{ KWComponentClass::of(type, {}).classId, names, text, {},
+        QFileInfo(QFile::decodeName(library.dli_fname)).canonicalFilePath() };
+    return text.isEmpty() ? KWComponentRegistry::remove(record) : KWComponentRegistry::add(record);
 }

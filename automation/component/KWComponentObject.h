@@ -25,6 +25,7 @@ public:
         BadArguments, // wrong in number, or one that cannot be converted
         Gone,         // the other program has ended
     };
+    Q_ENUM(Status)
 
     // Makes an object of a registered class; starts the class's program when it doesn't run. Null, and why,
     // when that fails.

@@ -146,12 +146,16 @@ int kwComponentMain(int argc, char **argv, const KWComponentFactory &factory)
             return serve(argc, argv, factory, fdopen(dup(STDOUT_FILENO), "w"));
         if (isOption(option, "dumpidl"))
             return writeIdl(factory, arguments);
-        if (isOption(option, "unregserver"))
-            return KWComponentRegistry::remove(type.classId) ? 0 : 1;
-        if (isOption(option, "regserver")) {
-            const QString program = QFileInfo(QStringLiteral("/proc/self/exe")).canonicalFilePath();
-            return KWComponentRegistry::add({ type.classId, { type.name }, factory.text, program, {} }) ? 0
-                                                                                                        : 1;
+        const bool adds = isOption(option, "regserver");
+        if (adds || isOption(option, "unregserver")) {
+            const KWComponentRecord record{ type.classId, { type.name }, factory.text,
+                QFileInfo(QStringLiteral("/proc/self/exe")).canonicalFilePath(), {} };
+            KWComponentRegistry::setUser(arguments.value(0));
+            if (adds ? KWComponentRegistry::add(record) : KWComponentRegistry::remove(record))
+                return 0;
+            fputs("The registry cannot be written. With \"user\" behind the option it is this user's.\n",
+                stderr);
+            return 1;
         }
     }
     fputs("options: -embedding, -activex, -regserver, -unregserver, -dumpidl\n", stderr);

@@ -26,10 +26,12 @@ public:
     // The methods and events, with their parameters. The properties stand in ControlMembers.cpp, too.
     static const KWComponentClass &type();
 
-    // While the server works, this program's events are handled, its user's clicks and keys excepted.
-    Status call(const QString &method, const QVariantList &arguments = {}, QVariant *result = nullptr);
-    Status readProperty(const QString &name, QVariant *value);
-    Status writeProperty(const QString &name, const QVariant &value);
+    // While the server works, this program's events are handled, its user's clicks and keys excepted. Who has
+    // the control from kwLoadComponent invokes these three by name.
+    Q_INVOKABLE KWComponentObject::Status call(
+        const QString &method, const QVariantList &arguments = {}, QVariant *result = nullptr);
+    Q_INVOKABLE KWComponentObject::Status readProperty(const QString &name, QVariant *value);
+    Q_INVOKABLE KWComponentObject::Status writeProperty(const QString &name, const QVariant &value);
 
     QSize sizeHint() const override;
 

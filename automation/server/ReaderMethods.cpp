@@ -87,13 +87,13 @@ const QList<ReaderMethod> &readerMethods()
             "Print" },
         { "int CreateSignature(QString strUKeySN, QString strSealIndex, QString pwd, int mode, int pageNo, "
           "QString pos, QString strParam)",
-            "CreateSignature" },
+            "CreateSignature", {}, -1 },
         { "bool SeriesSignature(QString strUKeySN, QString strSealIndex, QString strPIN, int mode, int "
           "startPageNo, int endPageNo, QString pos, QString strParam, int nAlign)",
             "SeriesSignature" },
         { "int CreateSignatureByImage(QString strUKeySN, QString strPIN, QString imgbase64, int width, int "
           "height, int mode, int startPageNo, int endPageNo, QString pos, QString param)",
-            "CreateSignatureByImage" },
+            "CreateSignatureByImage", {}, -1 },
         { "bool DeleteSignature(QString strUKeySN, QString strPin)", "DeleteSignature" },
         { "QString SignatureItem(int index)", "SignatureItem" },
         { "int GetPageSize(int pageNo, int index)", "GetPageSize" },

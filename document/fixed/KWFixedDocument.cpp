@@ -84,7 +84,7 @@ void KWFixedDocument::endContent()
 
 void KWFixedDocument::release() { d->close(); }
 
-bool KWFixedDocument::isLocked() { return kwEngine()->document_encrypt_type(d->handle()) == 1; }
+bool KWFixedDocument::isLocked() { return kwEngine()->document_encrypt_type(d->handle()) == KWPW_PROTECTED; }
 
 int KWFixedDocument::docType()
 {
@@ -93,7 +93,7 @@ int KWFixedDocument::docType()
         return ofdt ? OfdtDocument : OfdDocument;
     }
     const int type = known(&kwpw_ops::document_get_type);
-    return type >= 2 && type <= 4 ? type - 1 : OfdDocument;
+    return type > KWPW_TYPE_OFD && type <= KWPW_TYPE_OFD_A ? type - KWPW_TYPE_OFD : OfdDocument;
 }
 
 int KWFixedDocument::signatureCount()
@@ -112,8 +112,7 @@ int KWFixedDocument::signatureCount()
 
 int KWFixedDocument::pageFlag(int page)
 {
-    const int pagesAreProtected = 2;
-    if (kwEngine()->document_encrypt_type(d->handle()) != pagesAreProtected)
+    if (kwEngine()->document_encrypt_type(d->handle()) != KWPW_PAGES_PROTECTED)
         return 0;
     d->getPageData(page); // loading tells
     return d->isReloadPage(page);

@@ -185,9 +185,9 @@ int KWDocManager::openExisting(const QString &name, const QString &path, KWDocum
             engine->get_page_box(handle, page, 0, box);
     });
     const int type = engine->document_get_type(handle);
-    if (type >= 1 && type <= 4) {
+    if (type >= KWPW_TYPE_OFD && type <= KWPW_TYPE_OFD_A) {
         *document = new KWFixedDocument(handle, this);
-    } else if (type == 5 || type == 6) {
+    } else if (type == KWPW_TYPE_PDF) {
         *document = new KWDocument_Pdf(handle, this);
     } else {
         engine->close_document(handle);

@@ -8,6 +8,7 @@
 #include "engine/fitz/errors.h"
 #include "engine/fitz/xml.h"
 #include "engine/records/box.h"
+#include "engine/table/kwpw_ops.h"
 
 #include <string>
 #include <unordered_map>
@@ -130,7 +131,6 @@ enum ofd_run_flags {
     RUN_PLAIN_DEVICE = 16, // it draws no shadings and no masks, as MuPDF's PDF device
     RUN_OUTLINES = 32,     // there, texts as shapes: no font is needed to show them
 };
-enum ofd_encryption_state { PLAIN = 0, ENCRYPTED = 1, PAGES_ENCRYPTED = 2 };
 
 // One open package. MuPDF's record comes first, so it is an fz_document, too.
 struct ofd_document {
@@ -141,7 +141,7 @@ struct ofd_document {
     std::string file_name; // empty for folders and streams
     bool progressive;      // still being downloaded
     int run_flags, option_flags;
-    int type; // a kw_document_type: OFD or OFD-A
+    int type; // a kwpw_document_type: OFD or OFD-A
     int encryption_state;
     fz_archive *archive;
 

@@ -1,6 +1,5 @@
 #include "engine/pdf/sign_verify.h"
 
-#include "crypto/digest.h"
 #include "crypto/pdf_value.h"
 #include "crypto/ses.h"
 #include "engine/ofd/sign/verify.h"
@@ -83,18 +82,11 @@ bool coversFile(fz_context *ctx, pdf_document *pdf, const kw_pdf_signature_value
         && isContents(fileBytes(ctx, pdf, range[1], range[2] - range[1]), value.contents);
 }
 
-const char *methodName(const kw_pdf_value_info &info)
+std::string methodName(const kw_pdf_value_info &info)
 {
-    static const struct {
-        const char *digest, *rsa, *sm2;
-    } names[] = { { "MD5", "MD5WithRSA", "MD5WithSM2" }, { "SHA1", "SHA1WithRSA", "SHA1WithSM2" },
-        { "SHA256", "SHA256WithRSA", "SHA256WithSM2" }, { "SHA384", "SHA384WithRSA", "SHA384WithSM2" },
-        { "SHA512", "SHA512WithRSA", "SHA512WithSM2" }, { "SM3", "SM3WithRSA", "SM3WithSM2" } };
-    const EVP_MD *method = digest_method(info.digest_method);
-    for (const auto &name : names)
-        if (method && EVP_MD_is_a(method, name.digest))
-            return info.sm2 ? name.sm2 : name.rsa;
-    return "unknow";
+    const algorithm *method = algorithm_find(info.digest_method);
+    return method && method->digest ? std::string(method->digest) + (info.sm2 ? "WithSM2" : "WithRSA")
+                                    : "unknow";
 }
 
 int checkAnew(

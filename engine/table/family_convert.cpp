@@ -298,7 +298,7 @@ kwpw_document *openBytes(void *data, int length)
         fz_always(ctx) fz_drop_buffer(ctx, bytes);
         fz_catch(ctx) fz_rethrow(ctx);
     });
-    kwpw_set_document(doc, opened, TYPE_OFD);
+    kwpw_set_document(doc, opened, KWPW_TYPE_OFD);
     return doc;
 }
 
@@ -386,7 +386,7 @@ kwpw_result kwpw_document_resave_ofd(kwpw_document *doc, const char *dst)
 static bool isForm(kwpw_document *doc)
 {
     const int type = kwpw_document_get_type(doc);
-    return type == 2 || type == 3;
+    return type == KWPW_TYPE_OFD_FORM || type == KWPW_TYPE_OFD_TEMPLATE;
 }
 
 kwpw_result kwpw_pdf_form_to_ofd_template(const char *src, const char *dst, const char *pages)
@@ -463,7 +463,7 @@ template <class Add> static int joinFiles(const joining *work, const Add &add)
         if (!kw_may_go_on(0, 0))
             return 0;
         const std::string path(file, strnlen(file, size_t(end - file)));
-        kw_document_type type = TYPE_UNKNOWN;
+        kwpw_document_type type = KWPW_TYPE_UNKNOWN;
         fz_document *opened = nullptr;
         std::vector<int> pages;
         kwpw_guard(
@@ -561,7 +561,7 @@ kwpw_result kwpw_create_document(kwpw_document **out, int type, int x0, int y0, 
         else if (type == 1 && !fz_is_empty_rect(page))
             made = &kw_pdf_create_document_with_page(ctx, &page)->super;
     });
-    kwpw_set_document(doc, made, type == 0 ? TYPE_OFD : TYPE_PDF);
+    kwpw_set_document(doc, made, type == 0 ? KWPW_TYPE_OFD : KWPW_TYPE_PDF);
     if (!made || kwpw_activate_body(doc) != KWPW_OK) {
         kwpw_close_document(doc);
         return KWPW_OPEN_FAILED;

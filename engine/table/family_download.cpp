@@ -37,7 +37,7 @@ void seekTo(fz_context *ctx, fz_stream *stream, int64_t offset, int whence)
 
 void openPart(fz_context *ctx, kwpw_document *doc, const char *name)
 {
-    kw_document_type type = TYPE_UNKNOWN;
+    kwpw_document_type type = KWPW_TYPE_UNKNOWN;
     fz_seek(ctx, doc->stream->stream, 0, SEEK_SET);
     fz_document *opened = kw_open_stream(ctx, doc->stream->stream, name, true, &type);
     kwpw_set_document(doc, opened, type);
@@ -45,7 +45,7 @@ void openPart(fz_context *ctx, kwpw_document *doc, const char *name)
 
 void openWhole(fz_context *ctx, kwpw_document *doc)
 {
-    kw_document_type type = TYPE_UNKNOWN;
+    kwpw_document_type type = KWPW_TYPE_UNKNOWN;
     fz_document *opened = nullptr;
     fz_stream *stream = fz_open_buffer(ctx, doc->stream->bytes);
     fz_var(opened);
@@ -146,7 +146,7 @@ kwpw_result kwpw_document_url_download_finished(kwpw_document *doc)
 {
     if (!doc || !doc->stream)
         return KWPW_BAD_ARGUMENT;
-    kwpw_set_document(doc, nullptr, TYPE_UNKNOWN);
+    kwpw_set_document(doc, nullptr, KWPW_TYPE_UNKNOWN);
     const kwpw_result result = kwpw_guard(doc, __func__, [&](fz_context *ctx) { openWhole(ctx, doc); });
     if (result != KWPW_OK)
         return KWPW_OPEN_FAILED;

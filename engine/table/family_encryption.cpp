@@ -133,7 +133,7 @@ kwpw_result kwpw_document_get_page_encrypt(kwpw_document *doc, const char *, cha
         return KWPW_BAD_ARGUMENT;
     *pages = nullptr;
     return onPackage(doc, [&](fz_context *ctx, ofd_document *ofd) {
-        if (ofd->encryption_state == PAGES_ENCRYPTED)
+        if (ofd->encryption_state == KWPW_PAGES_PROTECTED)
             *pages = kwpw_new_text(ofd_get_page_encrypt(ctx, ofd));
         return 0;
     });

@@ -11,7 +11,7 @@ int kwpw_document_get_type(kwpw_document *doc)
     if (!doc || !doc->doc)
         return KWPW_BAD_ARGUMENT;
     const int type = doc->ofd && doc->ofd->type ? doc->ofd->type : int(doc->type);
-    const int form = doc->ofd && type == TYPE_OFD ? ofd_form_kind(doc->ctx, doc->ofd) : 0;
+    const int form = doc->ofd && type == KWPW_TYPE_OFD ? ofd_form_kind(doc->ctx, doc->ofd) : 0;
     return form ? form : type;
 }
 

@@ -140,7 +140,7 @@ static kwpw_result importPages(
 {
     fz_document *source = file->doc;
     ofd_document *package = file->ofd;
-    if (package ? package->encryption_state != PLAIN : fz_needs_password(doc->ctx, source))
+    if (package ? package->encryption_state != KWPW_UNPROTECTED : fz_needs_password(doc->ctx, source))
         return KWPW_ENCRYPTED;
     if (!doc->ofd || !package) // else seals stay behind
         kwpw_judge_seals(file, true);
@@ -179,13 +179,13 @@ static kwpw_result importFile(
     kwpw_document source;
     source.ctx = doc->ctx;
     fz_document *opened = nullptr;
-    kw_document_type type = TYPE_UNKNOWN;
+    kwpw_document_type type = KWPW_TYPE_UNKNOWN;
     kwpw_guard(doc, __func__, [&](fz_context *ctx) { opened = kw_open_document(ctx, file, &type); });
     if (!opened)
         return KWPW_FAILED;
     kwpw_set_document(&source, opened, type);
     const kwpw_result result = importPages(doc, &source, pages, position, flags);
-    kwpw_set_document(&source, nullptr, TYPE_UNKNOWN);
+    kwpw_set_document(&source, nullptr, KWPW_TYPE_UNKNOWN);
     return result;
 }
 

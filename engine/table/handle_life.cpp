@@ -47,7 +47,7 @@ void kwpw_drop_pages(kwpw_document *doc)
         kwpw_drop_page(doc->pages.back());
 }
 
-void kwpw_set_document(kwpw_document *doc, fz_document *opened, kw_document_type type)
+void kwpw_set_document(kwpw_document *doc, fz_document *opened, kwpw_document_type type)
 {
     kwpw_drop_pages(doc);
     kw_pdf_drop_fonts(doc->ctx, &doc->fonts);
@@ -65,7 +65,7 @@ void kwpw_set_document(kwpw_document *doc, fz_document *opened, kw_document_type
     doc->pdf = opened && !doc->needs_password ? pdf_document_from_fz_document(doc->ctx, opened) : nullptr;
     if (doc->pdf)
         kwpw_guard(doc, __func__, [&](fz_context *ctx) { kw_pdf_mend_page_count(ctx, doc->pdf); });
-    doc->ofd = type == TYPE_OFD ? reinterpret_cast<ofd_document *>(opened) : nullptr;
+    doc->ofd = type == KWPW_TYPE_OFD ? reinterpret_cast<ofd_document *>(opened) : nullptr;
     const kwpw_defaults defaults = kwpw_get_defaults();
     doc->hide_annots = defaults.hide_annots;
     if (doc->ofd) {
@@ -161,7 +161,7 @@ kwpw_result kwpw_open_document(const char *file, kwpw_document **out, int)
     kwpw_read_query(doc, &doc->file_name);
 
     fz_document *opened = nullptr;
-    kw_document_type type = TYPE_UNKNOWN;
+    kwpw_document_type type = KWPW_TYPE_UNKNOWN;
     kwpw_guard(doc, __func__,
         [&](fz_context *ctx) { opened = kw_open_document(ctx, doc->file_name.c_str(), &type); });
     if (!opened) {
@@ -192,7 +192,7 @@ kwpw_result kwpw_close_document(kwpw_document *doc)
     if (!doc)
         return KWPW_BAD_ARGUMENT;
     kwpw_forget_drawn(doc);
-    kwpw_set_document(doc, nullptr, TYPE_UNKNOWN);
+    kwpw_set_document(doc, nullptr, KWPW_TYPE_UNKNOWN);
     kwpw_drop_stream(doc);
     fz_drop_context(doc->ctx);
     delete doc;

@@ -7,7 +7,7 @@
 // A handle with a context and no document; null without memory. kwpw_close_document frees it.
 kwpw_document *kwpw_new_handle();
 // Gives the handle a document in place of the one it has, with its pages; takes over the reference.
-void kwpw_set_document(kwpw_document *doc, fz_document *opened, kw_document_type type);
+void kwpw_set_document(kwpw_document *doc, fz_document *opened, kwpw_document_type type);
 void kwpw_drop_stream(kwpw_document *doc); // what was downloaded
 // Frees the pages that callers still hold, before what they stand for goes away.
 void kwpw_drop_pages(kwpw_document *doc);

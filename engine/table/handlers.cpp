@@ -47,22 +47,22 @@ bool isImage(const unsigned char *head, size_t length)
 // The first kind whose content fits opens the file. A kind without `recognise` is known by its name alone;
 // such a kind stands before the zip files, because most of these are zip files themselves.
 const struct kind {
-    kw_document_type type;
+    kwpw_document_type type;
     const char *magic; // for MuPDF; null: the OFD functions open it
     const char *suffixes;
     bool (*recognise)(const unsigned char *head, size_t length);
 } kinds[] = {
-    { TYPE_PDF, "pdf", " pdf ", isPdf },
-    { TYPE_IMAGE, "png", " png jpg jpeg jpe bmp gif tif tiff jp2 jpx jb2 jbig2 pnm pbm pgm ppm pam psd ",
+    { KWPW_TYPE_PDF, "pdf", " pdf ", isPdf },
+    { KWPW_TYPE_IMAGE, "png", " png jpg jpeg jpe bmp gif tif tiff jp2 jpx jb2 jbig2 pnm pbm pgm ppm pam psd ",
         isImage },
-    { TYPE_OTHER, "epub", " epub ", isEpub },
-    { TYPE_OTHER, "xps", " xps oxps ", nullptr },
-    { TYPE_OTHER, "cbz", " cbz cbt ", nullptr },
-    { TYPE_OTHER, "svg", " svg ", nullptr },
-    { TYPE_OTHER, "fb2", " fb2 ", nullptr },
-    { TYPE_OTHER, "mobi", " mobi prc ", nullptr },
-    { TYPE_OTHER, "html", " html htm xhtml ", nullptr },
-    { TYPE_OFD, nullptr, " ofd ofdt ", isZip },
+    { KWPW_TYPE_OTHER, "epub", " epub ", isEpub },
+    { KWPW_TYPE_OTHER, "xps", " xps oxps ", nullptr },
+    { KWPW_TYPE_OTHER, "cbz", " cbz cbt ", nullptr },
+    { KWPW_TYPE_OTHER, "svg", " svg ", nullptr },
+    { KWPW_TYPE_OTHER, "fb2", " fb2 ", nullptr },
+    { KWPW_TYPE_OTHER, "mobi", " mobi prc ", nullptr },
+    { KWPW_TYPE_OTHER, "html", " html htm xhtml ", nullptr },
+    { KWPW_TYPE_OFD, nullptr, " ofd ofdt ", isZip },
 };
 
 bool hasSuffix(const kind &kind, const char *name)
@@ -96,7 +96,7 @@ const kind *kindOf(const unsigned char *head, size_t length, const char *name)
 } // namespace
 
 fz_document *kw_open_stream(
-    fz_context *ctx, fz_stream *stream, const char *name, bool progressive, kw_document_type *type)
+    fz_context *ctx, fz_stream *stream, const char *name, bool progressive, kwpw_document_type *type)
 {
     unsigned char head[headLength];
     const size_t length = fz_read(ctx, stream, head, sizeof head);
@@ -116,10 +116,10 @@ fz_document *kw_open_stream(
     return fz_open_document_with_stream(ctx, kind->magic, stream);
 }
 
-fz_document *kw_open_document(fz_context *ctx, const char *path, kw_document_type *type)
+fz_document *kw_open_document(fz_context *ctx, const char *path, kwpw_document_type *type)
 {
     if (strstr(path, "/OFD.xml")) { // an unpacked package
-        *type = TYPE_OFD;
+        *type = KWPW_TYPE_OFD;
         return &ofd_open_document(ctx, path)->super;
     }
     fz_document *doc = nullptr;
@@ -128,7 +128,7 @@ fz_document *kw_open_document(fz_context *ctx, const char *path, kw_document_typ
     fz_try(ctx) doc = kw_open_stream(ctx, stream, path, false, type);
     fz_always(ctx) fz_drop_stream(ctx, stream);
     fz_catch(ctx) fz_rethrow(ctx);
-    if (*type == TYPE_OFD)
+    if (*type == KWPW_TYPE_OFD)
         reinterpret_cast<ofd_document *>(doc)->file_name = path;
     return doc;
 }

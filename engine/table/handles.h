@@ -16,16 +16,16 @@ struct kw_pdf_checked_values;
 struct kwpw_document {
     std::recursive_mutex mutex;
     fz_context *ctx = nullptr;
-    fz_document *doc = nullptr;           // null before a download has arrived
-    ofd_document *ofd = nullptr;          // doc, when it is an OFD package
-    pdf_document *pdf = nullptr;          // doc, when it is a PDF document that can be read and changed
-    bool needs_password = false;          // asked once: MuPDF forgets the right password when it is asked
-    std::string password;                 // the accepted one, to return to after a wrong one
-    bool owned = false;                   // it was the one of a PDF document's owner, who may do everything
-    kw_document_type type = TYPE_UNKNOWN; // an OFD package says more: ofd->type
-    std::string file_name;                // where it is saved
-    float dpi = 96;                       // of every px
-    int rotation = 0;                     // turns pictures of whole pages only
+    fz_document *doc = nullptr;  // null before a download has arrived
+    ofd_document *ofd = nullptr; // doc, when it is an OFD package
+    pdf_document *pdf = nullptr; // doc, when it is a PDF document that can be read and changed
+    bool needs_password = false; // asked once: MuPDF forgets the right password when it is asked
+    std::string password;        // the accepted one, to return to after a wrong one
+    bool owned = false;          // it was the one of a PDF document's owner, who may do everything
+    kwpw_document_type type = KWPW_TYPE_UNKNOWN; // an OFD package says more: ofd->type
+    std::string file_name;                       // where it is saved
+    float dpi = 96;                              // of every px
+    int rotation = 0;                            // turns pictures of whole pages only
     int doc_index = 0, doc_version = -1;
     bool rgb = false;
     bool hide_annots = false;
@@ -60,7 +60,7 @@ inline float kwpw_scale(const kwpw_document *doc) { return doc->dpi / 72; }
 // Protected with a password that nobody has given yet.
 inline bool kwpw_is_locked(const kwpw_document *doc)
 {
-    return doc->ofd ? doc->ofd->encryption_state != PLAIN && !doc->ofd->encryption
+    return doc->ofd ? doc->ofd->encryption_state != KWPW_UNPROTECTED && !doc->ofd->encryption
                     : doc->needs_password && !doc->pdf;
 }
 // The answer to an edit that the document does not take.

@@ -76,6 +76,25 @@ enum kwpw_open_parts {
     KWPW_OPEN_LATER_STATE = 4, // a PDF file was written again since; the pages show the same
 };
 
+// Of document_get_type. An OFD package says itself which of its kinds it is.
+enum kwpw_document_type {
+    KWPW_TYPE_UNKNOWN = 0,
+    KWPW_TYPE_OFD = 1,
+    KWPW_TYPE_OFD_FORM = 2,     // its form fields were filled in
+    KWPW_TYPE_OFD_TEMPLATE = 3, // with form fields to fill in
+    KWPW_TYPE_OFD_A = 4,
+    KWPW_TYPE_PDF = 5,
+    KWPW_TYPE_IMAGE = 7,
+    KWPW_TYPE_OTHER = 8,
+};
+
+// Of document_encrypt_type.
+enum kwpw_protection {
+    KWPW_UNPROTECTED = 0,
+    KWPW_PROTECTED = 1, // it shows nothing before it is opened
+    KWPW_PAGES_PROTECTED = 2,
+};
+
 // What else verify_signature answers; every other number says that the signature is bad.
 enum kwpw_verdict {
     KWPW_PAGES_CHANGED = 2, // of a PDF document, since it was signed

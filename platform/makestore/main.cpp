@@ -8,6 +8,7 @@
 #include <QFileInfo>
 #include <QGuiApplication>
 
+#include "crypto/seal_standard.h"
 #include "platform/softseal/Keys.h"
 #include "platform/softseal/SoftStore.h"
 #include "platform/pictures/StoreMaker.h"
@@ -37,12 +38,18 @@ static QByteArray askHidden(const char *question)
     return line;
 }
 
-static const char usage[] = R"(用法：softseal [--store 文件夹] [描述.json]
+static QString usage()
+{
+    QString text = QString::fromUtf8(R"(用法：softseal [--store 文件夹] [描述.json]
 描述的例子（省略 image 时画一个圆形公章，省略日期时从现在起有效十年）：
 {"subjects":[{"id":"UK00000001","name":"测试用户","orgName":"测试单位","type":"1","seals":[
   {"esID":"1001","name":"测试单位公章","sealDataType":"3","width":40,"height":40,"image":"a.png",
    "from":"2024-01-01 00:00:00","to":"2034-01-01 00:00:00"}]}]}
-type：1 密钥，2 账号；sealDataType：1 图片，2 GM/T 0031，3 GB/T 38540)";
+type：1 密钥，2 账号；sealDataType：1 图片)");
+    for (const seal_standard &standard : seal_standards())
+        text += QStringLiteral("，%1 %2").arg(standard.kind).arg(QString::fromLatin1(standard.name));
+    return text;
+}
 
 static int fail(const QString &reason)
 {
@@ -62,7 +69,7 @@ int main(int argc, char **argv)
         arguments = arguments.mid(2);
     }
     if (arguments.size() > 1 || (!arguments.isEmpty() && arguments[0].startsWith('-')))
-        return fail(QString::fromUtf8(usage));
+        return fail(usage());
     if (!arguments.isEmpty()) {
         QFile file(arguments[0]);
         if (!file.open(QIODevice::ReadOnly))

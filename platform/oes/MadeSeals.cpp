@@ -4,11 +4,11 @@
 #include <QHash>
 #include <QMutex>
 
-#include "base/KWXmlConfig.h"
 #include "platform/oes/Exports.h"
 #include "platform/softseal/Component.h"
 #include "platform/softseal/Keys.h"
 #include "platform/softseal/SealRecord.h"
+#include "seal/format/ESealGM.h"
 #include "seal/format/eSeal.h"
 
 // The thirteen outputs of an entry.
@@ -53,10 +53,8 @@ static int makeHandwrittenSeal(SoftSealEntry *seal)
     wipe(&drawing.pin);
     if (code != SoftOk)
         return code;
-    KWXmlConfig settings = platformSettings();
-    const bool older = settings.value("Global", "HandWriteSealType") == "2";
-    return core().makeSeal(drawing.subjectId, older ? eSeal::GmT0031 : eSeal::GbT38540, "手写签名",
-        drawing.picture, drawing.widthMM, drawing.heightMM, seal);
+    return core().makeSeal(drawing.subjectId, ESealGM::kindOfHandwriting(), "手写签名", drawing.picture,
+        drawing.widthMM, drawing.heightMM, seal);
 }
 
 int OES_HandWrite(OES_SEAL_TEXTS)
@@ -87,8 +85,8 @@ int OES_CommonSeal2GMSeal(const char *seal_id, OES_SEAL_TEXTS)
         seal = converted.value(seal_id);
     }
     if (seal.esID.isEmpty()) {
-        const int code = core().makeSeal(picture.subjectId, eSeal::GbT38540, picture.name, picture.picture,
-            picture.widthMM, picture.heightMM, &seal);
+        const int code = core().makeSeal(picture.subjectId, seal_standards().back().kind, picture.name,
+            picture.picture, picture.widthMM, picture.heightMM, &seal);
         if (code != SoftOk)
             return code;
         const QMutexLocker lock(&mutex);
@@ -104,7 +102,7 @@ int OES_MakeSealData(const char *name, OES_IN(picture), int width_mm, int height
     (void)type;                             // the picture tells it
     if (!seal && !seal_id) {
         const int code = core().makeSeal(
-            {}, eSeal::GbT38540, name, TAKE(picture), width_mm, height_mm, &made);
+            {}, seal_standards().back().kind, name, TAKE(picture), width_mm, height_mm, &made);
         if (code != SoftOk)
             return code;
     }

@@ -139,7 +139,7 @@ void Maker::makeSeal(
     seal.esID = QByteArray::fromStdString(description("esID"));
     seal.name = QByteArray::fromStdString(description("name"));
     seal.subjectId = subject.id;
-    seal.sealDataType = number("sealDataType", eSeal::GbT38540);
+    seal.sealDataType = number("sealDataType", seal_standards().back().kind);
     seal.widthMM = number("width", usualMM);
     seal.heightMM = number("height", usualMM);
     seal.made = now;
@@ -148,7 +148,8 @@ void Maker::makeSeal(
     must(isPlainId(seal.esID) && !m_ids.contains("seal " + seal.esID) && !seal.name.isEmpty(),
         "每个印章需要不重复的 esID（字母、数字、- 和 _）和 name");
     must(seal.from.isValid() && seal.to.isValid() && seal.from < seal.to, "印章有效期不正确");
-    must(seal.sealDataType >= 0 && seal.sealDataType <= eSeal::GbT38540, "印章类型 sealDataType 不正确");
+    must(seal.isGM() || seal.sealDataType == 0 || seal.sealDataType == SEAL_PICTURE,
+        "印章类型 sealDataType 不正确");
     m_ids.insert("seal " + seal.esID);
     seal.picture = picture(description, QString::fromUtf8(seal.name));
     seal.data = seal.picture;

@@ -67,7 +67,7 @@ static QByteArray crypt(
     const KeyPtr &key, int (*begin)(EVP_PKEY_CTX *), Cipher cipher, const QByteArray &data)
 {
     const std::unique_ptr<EVP_PKEY_CTX, decltype(&EVP_PKEY_CTX_free)> context(
-        EVP_PKEY_is_a(key.get(), "SM2") ? EVP_PKEY_CTX_new(key.get(), nullptr) : nullptr, EVP_PKEY_CTX_free);
+        is_sm2_key(key.get()) ? EVP_PKEY_CTX_new(key.get(), nullptr) : nullptr, EVP_PKEY_CTX_free);
     size_t length = 0;
     QByteArray result;
     if (context && !data.isEmpty() && begin(context.get()) == 1

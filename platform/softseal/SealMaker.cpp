@@ -8,17 +8,14 @@
 bool buildSeal(const QByteArray &signer, const QByteArray &maker, const KeyPtr &makerKey, SoftSealEntry *seal)
 {
     const int largestMM = 255;
-    const bool older = seal->sealDataType == eSeal::GmT0031;
-    const std::unique_ptr<eSeal> built(
-        older ? static_cast<eSeal *>(new eSealGMv2) : static_cast<eSeal *>(new eSealGMv4));
-    const auto time = [older](const QDateTime &when) {
-        return when.toUTC()
-            .toString(older ? QStringLiteral("yyMMddhhmmss'Z'") : QStringLiteral("yyyyMMddhhmmss'Z'"))
-            .toStdString();
-    };
-    if (!seal->isGM() || signer.isEmpty() || maker.isEmpty() || !makerKey || seal->picture.isEmpty()
+    const seal_standard *standard = seal_standard_of(seal->sealDataType);
+    if (!standard || signer.isEmpty() || maker.isEmpty() || !makerKey || seal->picture.isEmpty()
         || seal->widthMM < 1 || seal->widthMM > largestMM || seal->heightMM < 1 || seal->heightMM > largestMM)
         return false;
+    const auto time = [standard](const QDateTime &when) {
+        return der_time_text(when.toSecsSinceEpoch(), standard->time);
+    };
+    SESeal built(standard->kind);
     stSealBuildData data;
     data.esID = seal->esID.toStdString();
     data.name = seal->name.toStdString();
@@ -32,16 +29,16 @@ bool buildSeal(const QByteArray &signer, const QByteArray &maker, const KeyPtr &
     data.pictureHeight = (unsigned char)(seal->heightMM);
     data.cert = maker.toStdString();
     data.signatureAlgorithm = sm2_with_sm3;
-    if (built->BuildPreSealData(&data) != 0)
+    if (built.BuildPreSealData(&data) != 0)
         return false;
     data.signedValue = sm2Sign(makerKey, QByteArray::fromStdString(data.preSealData)).toStdString();
-    if (data.signedValue.empty() || built->BuildSealData(&data) != 0)
+    if (data.signedValue.empty() || built.BuildSealData(&data) != 0)
         return false;
-    if (built->getValidStart().toSecsSinceEpoch() != seal->from.toSecsSinceEpoch()
-        || built->getValidEnd().toSecsSinceEpoch() != seal->to.toSecsSinceEpoch())
-        return false; // the older kind tells two digits of a year
+    if (built.getValidStart().toSecsSinceEpoch() != seal->from.toSecsSinceEpoch()
+        || built.getValidEnd().toSecsSinceEpoch() != seal->to.toSecsSinceEpoch())
+        return false; // some times have two digits for the year
     const QByteArray subjectId = seal->subjectId;
-    *seal = entryOfSeal(QByteArray::fromStdString(built->getData()));
+    *seal = entryOfSeal(QByteArray::fromStdString(built.getData()));
     seal->subjectId = subjectId;
     return true;
 }

@@ -4,33 +4,33 @@
 
 #include "crypto/certificate.h"
 #include "crypto/digest.h"
+#include "crypto/seal_standard.h"
 #include "crypto/signed_data.h"
 #include "platform/softseal/SoftStore.h"
-#include "seal/format/eSeal.h"
 
 // ---- writing ----
-
-static std::string timeOf(const QDateTime &time)
-{
-    return time.toUTC().toString(QStringLiteral("yyyyMMddhhmmss'Z'")).toStdString();
-}
 
 QByteArray signWithSeal(const SoftSealEntry &seal, const Signer &signer, const QByteArray &property,
     const QByteArray &digest, const QDateTime &time)
 {
-    const bool older = seal.sealDataType == eSeal::GmT0031;
+    const seal_standard *standard = seal_standard_of(seal.sealDataType);
+    if (!standard || seal.data.isEmpty())
+        return {};
+    const bool within = standard->layout == SEAL_SIGNER_WITHIN;
+    const std::string when = der_time_text(time.toSecsSinceEpoch());
     const std::string certificate = der_wrap(DER_OCTET_STRING, signer.certificate.toStdString())
         + der_oid(sm2_with_sm3);
     const std::string toSign = der_wrap(DER_SEQUENCE,
-        der_number(older ? 2 : 4) + seal.data.toStdString()
-            + (older ? der_bits(timeOf(time)) : der_wrap(DER_GENERALIZED_TIME, timeOf(time)))
+        der_number(unsigned(standard->version)) + seal.data.toStdString()
+            + (standard->signing_time == DER_BIT_STRING ? der_bits(when)
+                                                        : der_wrap(standard->signing_time, when))
             + der_bits(digest.toStdString()) + der_wrap(DER_IA5_STRING, property.toStdString())
-            + (older ? certificate : std::string()));
+            + (within ? certificate : std::string()));
     const QByteArray signature = sm2Sign(signer.key, QByteArray::fromStdString(toSign));
-    if (seal.data.isEmpty() || signature.isEmpty())
+    if (signature.isEmpty())
         return {};
     return QByteArray::fromStdString(der_wrap(
-        DER_SEQUENCE, toSign + (older ? std::string() : certificate) + der_bits(signature.toStdString())));
+        DER_SEQUENCE, toSign + (within ? std::string() : certificate) + der_bits(signature.toStdString())));
 }
 
 // The issuer and serial number by which messages name a certificate.
@@ -53,11 +53,12 @@ static std::string attributesOf(
     const auto attribute = [](const char *oid, const std::string &value) {
         return der_wrap(DER_SEQUENCE, der_oid(oid) + der_wrap(DER_SET, value));
     };
+    // Messages ask for such a time until 2049.
+    const std::string when = der_wrap(DER_UTC_TIME, der_time_text(time.toSecsSinceEpoch(), DER_UTC_TIME));
     std::string attributes[] = { attribute("1.2.840.113549.1.9.3", contentType),
         attribute("1.2.840.113549.1.9.4", der_wrap(DER_OCTET_STRING, digest_of(sm3_oid, derOf(content)))),
-        attribute("1.2.840.113549.1.9.5",
-            der_wrap(DER_UTC_TIME, timeOf(time).substr(2))) }; // as messages ask until 2049
-    std::sort(std::begin(attributes), std::end(attributes));   // as DER wants a set
+        attribute("1.2.840.113549.1.9.5", when) };
+    std::sort(std::begin(attributes), std::end(attributes)); // as DER wants a set
     return attributes[0] + attributes[1] + attributes[2];
 }
 
@@ -66,7 +67,7 @@ QByteArray signPlainly(const Signer &signer, const QByteArray &digest, const QDa
     const std::string signedData = der_oid("1.2.156.10197.6.1.4.2.2"),
                       plainData = der_oid("1.2.156.10197.6.1.4.2.1");
     const std::string sm3 = der_wrap(DER_SEQUENCE, der_oid(sm3_oid)),
-                      sm2 = der_wrap(DER_SEQUENCE, der_oid("1.2.156.10197.1.301.1"));
+                      sm2 = der_wrap(DER_SEQUENCE, der_oid(std::string(sm2_oid) + ".1"));
     const std::string name = nameOf(signer.certificate), attributes = attributesOf(plainData, digest, time);
     const QByteArray signature = sm2Sign(
         signer.key, QByteArray::fromStdString(der_wrap(DER_SET, attributes)));

@@ -43,8 +43,7 @@ static int verifyPlainly(const signed_message &message, der_bytes digest)
 {
     const message_signer &signer = message.signers.front();
     const x509_ptr certificate = signed_message_certificate(message, signer);
-    const EVP_PKEY *key = certificate ? X509_get0_pubkey(certificate.get()) : nullptr;
-    if (!key || !EVP_PKEY_is_a(key, "SM2"))
+    if (!x509_has_sm2_key(certificate.get()))
         return SoftBadSeal;
     if (!signed_message_fits(message, digest))
         return signed_message_fits(message, message.content) ? SoftOtherData : SoftBadSeal;

@@ -17,7 +17,7 @@
 #include "seal/format/ESealGM.h"
 #include "seal/format/eSealUnKnown.h"
 
-bool SoftSealEntry::isGM() const { return sealDataType == eSeal::GmT0031 || sealDataType == eSeal::GbT38540; }
+bool SoftSealEntry::isGM() const { return seal_standard_of(sealDataType); }
 
 bool isPlainId(const QByteArray &id)
 {

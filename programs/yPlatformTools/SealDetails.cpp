@@ -3,6 +3,7 @@
 #include <QHBoxLayout>
 #include <QPushButton>
 
+#include "crypto/seal_standard.h"
 #include "programs/yPlatformTools/DetailForm.h"
 #include "programs/yPlatformTools/PageParts.h"
 #include "programs/yPlatformTools/yShowCertList.h"
@@ -56,19 +57,18 @@ static QString centimetres(const QString &millimetres)
 
 void SealDetails::showSeal(const PlatformRecord &seal)
 {
-    static const QMap<QString, QString> kinds = { { "2", "国密V2" }, { "3", "国密V4" } };
+    const seal_standard *standard = seal_standard_of(seal["sealDataType"].toInt());
     m_seal = seal;
     m_name->setText(seal["name"]);
     m_id->setText(seal["esID"]);
-    m_kind->setText(kinds.value(seal["sealDataType"], QStringLiteral("普通印章")));
+    m_kind->setText(standard ? QString::fromUtf8(standard->user_name) : QStringLiteral("普通印章"));
     m_made->setText(seal["createDate"]);
     m_validFrom->setText(seal["validBegin"]);
     m_validTo->setText(seal["validEnd"]);
     m_size->setText(
         QStringLiteral("%1(宽)*%2(高)").arg(centimetres(seal["width"]), centimetres(seal["height"])));
-    const bool hasCertificates = kinds.contains(seal["sealDataType"]);
-    m_certificates->setVisible(hasCertificates);
-    static_cast<QFormLayout *>(layout())->labelForField(m_certificates)->setVisible(hasCertificates);
+    m_certificates->setVisible(standard);
+    static_cast<QFormLayout *>(layout())->labelForField(m_certificates)->setVisible(standard);
     showPicture();
 }
 

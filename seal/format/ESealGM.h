@@ -1,4 +1,4 @@
-// Makes seals and seal signatures of their bytes.
+// Makes seals and seal signatures of their bytes, whatever standard they follow.
 #ifndef SEAL_FORMAT_ESEALGM_H
 #define SEAL_FORMAT_ESEALGM_H
 
@@ -13,6 +13,7 @@ class eSignature;
 namespace ESealGM {
 KW_EXPORT eSeal *createSealByData(const QByteArray &der);
 KW_EXPORT eSignature *createSignatureByData(const QByteArray &der);
+KW_EXPORT int kindOfHandwriting(); // that the platform's settings ask for
 } // namespace ESealGM
 
 #endif

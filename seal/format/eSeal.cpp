@@ -14,6 +14,8 @@ bool eSeal::load(const QByteArray &der)
     return true;
 }
 
+bool eSeal::isGMSeal() const { return seal_standard_of(m_sealDataType); }
+
 int eSeal::verify() { return Valid; }
 
 int eSeal::BuildPreSealData(stSealBuildData *) { return 1; }

@@ -10,6 +10,7 @@
 #include <QList>
 
 #include "base/KWExport.h"
+#include "crypto/seal_standard.h"
 
 // A seal to be built: fill it, BuildPreSealData, sign preSealData as its maker, BuildSealData.
 struct stSealBuildData {
@@ -32,7 +33,6 @@ public:
         Forged = 772,
         NotValidNow = 773
     };
-    enum SealDataType { Picture = 1, GmT0031 = 2, GbT38540 = 3, GmT0031WithRsa = 4 }; // 0 is a picture, too
 
     virtual ~eSeal();
     eSeal(const eSeal &) = delete;
@@ -49,12 +49,12 @@ public:
     const std::string &getVid() const { return m_vid; }
     const std::string &getPictureType() const { return m_pictureType; }
     const std::string &getPictureData() const { return m_pictureData; }
-    int getSealDataType() const { return m_sealDataType; }
+    int getSealDataType() const { return m_sealDataType; } // of seal_kind
     int getVersion() const { return m_version; }
     int getType() const { return m_type; }
     int getPictureWidth() const { return m_pictureWidth; }
     int getPictureHeight() const { return m_pictureHeight; }
-    bool isGMSeal() const { return m_sealDataType == GmT0031 || m_sealDataType == GbT38540; }
+    bool isGMSeal() const;                                   // of a national standard, signed with its key
     QDateTime getCreateDate() const { return m_createDate; } // local, as the next two
     QDateTime getValidStart() const { return m_validStart; }
     QDateTime getValidEnd() const { return m_validEnd; }

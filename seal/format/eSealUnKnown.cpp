@@ -6,7 +6,7 @@
 #include "base/KWText.h"
 
 eSealUnKnown::eSealUnKnown()
-    : eSeal(1, Picture)
+    : eSeal(1, SEAL_PICTURE)
 {
 }
 

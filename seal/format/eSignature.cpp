@@ -14,7 +14,6 @@ bool eSignature::load(const QByteArray &der)
     if (!ses_read_signature(der_from(m_data), &value))
         return false;
     m_version = value.version;
-    m_type = !value.old ? GbT38540 : ses_is_rsa(value.method) ? GmT0031WithRsa : GmT0031;
     m_seal.reset(ESealGM::createSealByData(QByteArray::fromStdString(value.seal.text())));
     m_time = QDateTime::fromSecsSinceEpoch(value.time);
     m_dataHash = QByteArray::fromStdString(value.hash.text());

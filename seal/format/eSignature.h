@@ -1,4 +1,4 @@
-// A seal's signed value: GM/T 0031 (versions 1 to 3) or GB/T 38540 (version 4).
+// A seal's signed value.
 #ifndef SEAL_FORMAT_ESIGNATURE_H
 #define SEAL_FORMAT_ESIGNATURE_H
 
@@ -15,8 +15,6 @@ class eSeal;
 // ESealGM makes one of a signed value's bytes.
 class KW_EXPORT eSignature {
 public:
-    enum Type { GmT0031 = 1, GbT38540 = 2, GmT0031WithRsa = 3 };
-
     eSignature();
     virtual ~eSignature();
     eSignature(const eSignature &) = delete;
@@ -25,7 +23,6 @@ public:
     virtual bool load(const QByteArray &der); // false: no such structure
     virtual bool verify();                    // the signature value alone
 
-    int getType() const { return m_type; }
     int getVersion() const { return m_version; }
     eSeal *getESeal() const { return m_seal.get(); } // stays the signature's; null without one
     QDateTime getTimeInfo() const { return m_time; } // local
@@ -37,7 +34,7 @@ public:
     const std::string &getSignature() const { return m_signature; }
 
 private:
-    int m_type = 0, m_version = 0;
+    int m_version = 0;
     std::unique_ptr<eSeal> m_seal;
     QDateTime m_time;
     QByteArray m_dataHash;

@@ -9,7 +9,6 @@
 
 static const char commonName[] = "2.5.4.3", country[] = "2.5.4.6", organization[] = "2.5.4.10",
                   unit[] = "2.5.4.11";
-static const char sm2Curve[] = "1.2.156.10197.1.301";
 
 yCertificate::yCertificate() = default;
 yCertificate::~yCertificate() = default;
@@ -89,12 +88,8 @@ std::string yCertificate::getSignatureAlgorithm() const { return oidName(m_signa
 
 std::string yCertificate::getSignatureHashAlgorithm() const
 {
-    const std::string name = getSignatureAlgorithm();
-    for (const char *hash : { "sha256", "sha384", "sha512", "sha1" }) {
-        if (name.find(hash) != std::string::npos)
-            return hash;
-    }
-    return name.find("SM2") != std::string::npos || name.find("SM3") != std::string::npos ? "SM3" : "";
+    const algorithm *method = algorithm_find(m_signature);
+    return method && method->shown && method->digest ? algorithm_find(method->digest)->shown : "";
 }
 
 std::string yCertificate::getIssuerC() const { return valueOf(m_issuer, country); }
@@ -145,7 +140,7 @@ int yCertificate::getPublicKeyBits() const
 
 QByteArray yCertificate::getSm2Key() const
 {
-    const bool sm2 = m_keyParameters == sm2Curve && m_publicKey.size() == 65 && m_publicKey[0] == '\4';
+    const bool sm2 = m_keyParameters == sm2_oid && m_publicKey.size() == 65 && m_publicKey[0] == '\4';
     return sm2 ? m_publicKey.mid(1) : QByteArray();
 }
 

@@ -2,17 +2,14 @@
 
 #include <algorithm>
 
+#include "crypto/algorithm.h"
+
 struct OidName {
     const char *oid, *name;
 };
 
 static const OidName names[] = {
-    { "1.2.840.113549.1.1.11", "sha256RSA" },
-    { "1.2.840.113549.1.1.12", "sha384RSA" },
-    { "1.2.840.113549.1.1.13", "sha512RSA" },
-    { "1.2.840.10045.4.3.2", "sha256ECDSA" },
-    { "1.2.840.10045.4.3.3", "sha384ECDSA" },
-    { "1.2.840.10045.4.3.4", "sha512ECDSA" },
+    // beside those of algorithms
     { "2.5.4.6", "C" },
     { "2.5.4.8", "S" },
     { "2.5.4.7", "L" },
@@ -32,14 +29,8 @@ static const OidName names[] = {
     { "1.3.6.1.5.5.7.3.2", "Client authentication" },
     { "2.5.29.15", "Key Usage" },
     { "2.5.29.31", "CRL Distribution Points" },
-    { "1.2.840.113549.1.1.1", "RSA" },
-    { "1.3.14.3.2.29", "sha1RSA" },
-    { "1.2.840.113549.1.1.5", "sha1-with-rsa-signature" },
     { "2.5.4.13", "Description" },
     { "1.2.840.113549.1.9.1", "E" },
-    { "1.2.840.10045.2.1", "ECC" },
-    { "1.2.156.10197.1.501", "SM3WithSM2" },
-    { "1.2.156.10197.1.301", "SM2 elliptic curve cryptography" },
     { "2.5.29.32.0", "All Issuance Policies" },
     { "2.16.840.1.113730.1.1", "Netscape CertType" },
     { "2.23.140.1.2.1", "domain-validated" },
@@ -60,6 +51,8 @@ static const OidName names[] = {
 
 static const char *find(const std::string &oid)
 {
+    if (const algorithm *known = algorithm_find(oid))
+        return known->shown;
     const auto *row = std::find_if(
         std::begin(names), std::end(names), [&oid](const OidName &each) { return oid == each.oid; });
     return row == std::end(names) ? nullptr : row->name;

@@ -46,7 +46,7 @@ int OESProvider::loadSeal(ISealSignPlugin *platform, Form form, OESSealEntry *en
     if (reply.check(OESNotMade))
         return OESNotMade;
     const int kind = atoi(reply("sealDataType").c_str());
-    if (kind != 0 && kind != eSeal::Picture) {
+    if (kind != 0 && kind != SEAL_PICTURE) {
         const std::string der = fromBase64(reply("sealDataB64").c_str());
         entry->seal.reset(ESealGM::createSealByData(QByteArray::fromStdString(der)));
         return entry->seal ? OESOk : OESNotMade;

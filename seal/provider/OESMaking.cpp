@@ -1,7 +1,6 @@
 // New seals, made by the platform of a picture.
 #include "seal/provider/OESProvider.h"
 
-#include "base/KWXmlConfig.h"
 #include "base/platform/ISealSignPlugin.h"
 #include "base/platform/PlatformHost.h"
 #include "seal/format/ESealGM.h"
@@ -47,10 +46,8 @@ char *OESProvider::OES_HandWrite(char *subjectid, char *password, char *Type, ch
     const PlatformReply subjects(platform->GetSubjectList(subjectType(), "", 0));
     if (const int code = subjects.check(OESEmptyList))
         return answerCode(code);
-    KWXmlConfig settings = platformSettings();
-    const bool older = settings.value("Global", "HandWriteSealType") == "2";
     std::string record;
-    const int code = makeSeal(platform, older ? eSeal::GmT0031 : eSeal::GbT38540,
+    const int code = makeSeal(platform, ESealGM::kindOfHandwriting(),
         { imageDataB64, "png", atoi(imageWidth), atoi(imageHeight), "手写签名" }, &record);
     return code ? answerCode(code) : answerString(record);
 }
@@ -83,7 +80,7 @@ char *OESProvider::OES_CommonSeal2GMSeal(char *sealId)
     const NewSeal wanted{ toBase64(seal.getPictureData()), seal.getPictureType(), seal.getPictureWidth(),
         seal.getPictureHeight(), seal.getName() };
     std::string record;
-    if (const int code = makeSeal(platform, eSeal::GbT38540, wanted, &record))
+    if (const int code = makeSeal(platform, seal_standards().back().kind, wanted, &record))
         return answerCode(code);
     m_converted[sealId] = record;
     return answerString(record);

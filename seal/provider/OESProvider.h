@@ -21,7 +21,7 @@ struct OESSealEntry {
     std::string id, name; // UTF-8
     std::unique_ptr<eSeal> seal;
 
-    bool isPicture() const { return seal->getSealDataType() <= eSeal::Picture; } // no GM seal: nothing in DER
+    bool isPicture() const { return seal->getSealDataType() <= SEAL_PICTURE; } // no GM seal: nothing in DER
 };
 
 // One caller at a time. An answer lasts until the next one; RecycleMemory drops it earlier. Subject, PIN and

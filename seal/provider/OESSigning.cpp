@@ -8,14 +8,14 @@
 #include "base/KWXmlConfig.h"
 #include "base/platform/ISealSignPlugin.h"
 #include "base/platform/PlatformHost.h"
+#include "crypto/algorithm.h"
 #include "seal/format/ESealGM.h"
 #include "seal/format/eSignature.h"
 #include "seal/provider/PlatformReply.h"
 
 static const int sealWithoutStatus = 127; // a type of seals; the platform knows them by their certificate
 
-static const char sm3[] = "1.2.156.10197.1.401", sm3ForSeals[] = "1.2.156.10197.1.401.1",
-                  sm2WithSm3[] = "1.2.156.10197.1.501";
+static const std::string sm3ForSeals = std::string(sm3_oid) + ".1"; // SM3 without a key
 
 // ---- signing ----
 
@@ -87,7 +87,7 @@ int OESProvider::sign(const char *sealId, const char *docProperty, const char *d
     const int plain = 2, withSeal = 3; // a picture cannot stand in a seal's signed value
     const PlatformReply reply(
         platform->SignData(m_subject.c_str(), sealId, "", digestData, entry->isPicture() ? plain : withSeal,
-            entry->isPicture() ? m_digestMethod.c_str() : sm3ForSeals, docProperty));
+            entry->isPicture() ? m_digestMethod.c_str() : sm3ForSeals.c_str(), docProperty));
     if (const int code = reply.check(OESBadSignedValue, OESBadSignedValue))
         return code;
     wanted.value = reply("signValue");
@@ -171,7 +171,7 @@ int OESProvider::chooseDigestMethod()
     static const std::map<std::string, const char *> methods = {
         { "sha256", "1.2.840.113549.1.1.11" },
         { "sha1", "1.2.840.113549.1.1.5" },
-        { "SM3", sm3 },
+        { "SM3", sm3_oid },
     };
     ISealSignPlugin *platform = getSealSignPlugin();
     if (!platform)
@@ -199,7 +199,7 @@ char *OESProvider::OES_GetDigestMethod()
 
 char *OESProvider::OES_GetSignMethod()
 {
-    return answer(OESAnswer().text("sign_method", isOfd() ? sm2WithSm3 : ""));
+    return answer(OESAnswer().text("sign_method", isOfd() ? sm2_with_sm3 : ""));
 }
 
 char *OESProvider::OES_GetSignDateTime()

@@ -4,6 +4,7 @@
 #include "base/KWText.h"
 #include "base/platform/ISealSignPlugin.h"
 #include "base/platform/PlatformHost.h"
+#include "crypto/digest.h"
 #include "crypto/ses.h"
 #include "seal/format/ESealGM.h"
 #include "seal/format/eSignature.h"
@@ -14,10 +15,9 @@ static const char withSeal[] = "3"; // a kind of signed values
 // Callers may send more than the digest, never less.
 static bool isDigest(const QByteArray &data, const eSignature &signature)
 {
-    const int sha1Length = 20, sm3Length = 32;
-    const int shortest = signature.getType() == eSignature::GmT0031WithRsa ? sha1Length : sm3Length;
+    const EVP_MD *method = digest_method(signature.getSignatureAlgorithm());
     const QByteArray hash = signature.getDataHash();
-    return hash.size() >= shortest && data.startsWith(hash);
+    return (!method || hash.size() >= EVP_MD_get_size(method)) && data.startsWith(hash);
 }
 
 static bool maySign(const eSeal &seal, const std::string &certificate)

@@ -19,11 +19,12 @@
 static const char testPin[] = "97\"53\\10";
 static const char controlName[] = "YMARKSEALAPI.yMarkSealAPICtrl.1";
 
-static int callLibrary(const char *function)
+// For this user, whose folders are the tests' own.
+static bool registerLibrary(bool wanted)
 {
     QLibrary library(qEnvironmentVariable("KW_INST") + "/bin/libyMarkSealAPI.so");
-    const auto entry = reinterpret_cast<int (*)()>(library.resolve(function));
-    return entry ? entry() : -1;
+    const auto install = reinterpret_cast<int (*)(int, const char *)>(library.resolve("DllInstall"));
+    return install && install(wanted, "USER") == 0;
 }
 
 class SealControl : public testing::Test {
@@ -39,7 +40,7 @@ protected:
         maker.write(QByteArray(testPin) + '\n');
         maker.closeWriteChannel();
         ASSERT_TRUE(maker.waitForFinished() && maker.exitCode() == 0);
-        ASSERT_EQ(callLibrary("DllRegisterServer"), 0);
+        ASSERT_TRUE(registerLibrary(true));
         QString error;
         control.reset(kwLoadComponent(controlName, nullptr, &error));
         ASSERT_TRUE(control) << error.toStdString();
@@ -126,7 +127,7 @@ TEST_F(SealControl, signsAndEnciphersForWhoKnowsThePin)
 
 TEST_F(SealControl, isFoundOnlyWhileItIsRegistered)
 {
-    EXPECT_EQ(callLibrary("DllUnregisterServer"), 0);
+    EXPECT_TRUE(registerLibrary(false));
     QString error;
     EXPECT_EQ(kwLoadComponent(controlName, nullptr, &error), nullptr);
     EXPECT_FALSE(error.isEmpty());

@@ -84,6 +84,7 @@ TEST_F(Server, TwoUsersEachDriveAReaderOfTheirOwn)
     EXPECT_EQ(ask(*first, "getDocProperty", { "PermsEdit" }), -1); // no document yet
     EXPECT_EQ(ask(*first, "GetFilePath"), "");
     EXPECT_EQ(ask(*first, "closeFile"), false);
+    EXPECT_EQ(ask(*first, "CreateSignature", { "", "0", "1", 1, 1, "9*9", "" }), -1); // 0 is success
     EXPECT_TRUE(
         ask(*first, "openFile", { write("a.ofd", ofdOf({ "one", "two", "three" })), false }).toBool());
     EXPECT_TRUE(ask(*second, "openFile", { write("b.pdf", pdfOf({ "four", "five" })), true }).toBool());

@@ -56,18 +56,17 @@ void print(const Json &json)
 static int kindOf(const Document &doc)
 {
     switch (ops->document_get_type(doc)) {
-    case 1:
+    case KWPW_TYPE_OFD:
         return 0;
-    case 2:
+    case KWPW_TYPE_OFD_FORM:
         return 1;
-    case 3:
+    case KWPW_TYPE_OFD_TEMPLATE:
         return 2;
-    case 4:
+    case KWPW_TYPE_OFD_A:
         return 3;
-    case 5:
-    case 6:
+    case KWPW_TYPE_PDF:
         return 4;
-    case 7:
+    case KWPW_TYPE_IMAGE:
         return 5;
     default:
         return 10;

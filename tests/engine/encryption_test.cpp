@@ -66,7 +66,7 @@ TEST(Encryption, HidesThePackageUntilItsPasswordIsGiven)
     OpenPackage doc(saved(plain));
     EXPECT_EQ(
         plain.text("/Doc_0/Res/a.jpg"), "picture two"); // a copy was written: this one reads its own file
-    EXPECT_EQ(doc->encryption_state, int(ENCRYPTED));
+    EXPECT_EQ(doc->encryption_state, int(KWPW_PROTECTED));
     EXPECT_EQ(ofd_count_pages(doc.ctx, doc), 0);
     EXPECT_EQ(names(doc).find("Document.xml"), std::string::npos) << names(doc);
     EXPECT_EQ(names(doc).find("OFD.xml"), std::string::npos) << names(doc);
@@ -144,7 +144,7 @@ TEST(Encryption, ProtectsChosenPagesWhereverTheyMove)
     ASSERT_EQ(ofd_delete_page(plain.ctx, plain, 1), 0);
 
     OpenPackage doc(saved(plain));
-    EXPECT_EQ(doc->encryption_state, int(PAGES_ENCRYPTED));
+    EXPECT_EQ(doc->encryption_state, int(KWPW_PAGES_PROTECTED));
     ASSERT_EQ(ofd_count_pages(doc.ctx, doc), 3);
     EXPECT_EQ(names(doc).find("Page_1/Content.xml"), std::string::npos) << names(doc);
     ofd_page *open = ofd_load_page(doc.ctx, doc, 1), *locked = ofd_load_page(doc.ctx, doc, 2);
@@ -174,7 +174,7 @@ TEST(Encryption, ReplacesOneProtectionByAnother)
                         : ofd_document_pwd_encrypt_pages(doc.ctx, doc, "other", "new", &second, 1),
             0);
         OpenPackage again(saved(doc));
-        EXPECT_EQ(again->encryption_state, int(whole ? ENCRYPTED : PAGES_ENCRYPTED));
+        EXPECT_EQ(again->encryption_state, int(whole ? KWPW_PROTECTED : KWPW_PAGES_PROTECTED));
         EXPECT_EQ(again.text("/Doc_0/Res/a.png"), whole ? "" : "picture one");
         EXPECT_EQ(ofd_get_encrypt_user_list(again.ctx, again), "other");
         ASSERT_EQ(ofd_open_encrypt_document(again.ctx, again, "other", "new"), 0);

@@ -22,9 +22,9 @@ TEST_F(Forms, TurnAPageIntoATemplateWithFields)
     EXPECT_EQ(ops->template_remove_field(form, second), KWPW_OK);
     ops->template_close(form);
     EXPECT_EQ(ops->set_document_part(doc, "../../notes.txt", "abc", 3), KWPW_OK); // stays in the package
-    EXPECT_EQ(ops->document_get_type(doc), 3);                                    // a template
+    EXPECT_EQ(ops->document_get_type(doc), KWPW_TYPE_OFD_TEMPLATE);               // a template
     reopen();
-    EXPECT_EQ(ops->document_get_type(doc), 3);
+    EXPECT_EQ(ops->document_get_type(doc), KWPW_TYPE_OFD_TEMPLATE);
     form = ops->template_open(doc, 1);
     ASSERT_EQ(ops->template_field_count(form), 1);
     char *xml = nullptr;

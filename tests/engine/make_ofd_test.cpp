@@ -258,7 +258,7 @@ TEST_F(MakeOfd, TurnsAFormIntoATemplateThatDataFills)
     const std::string pdf = writeFile("form.pdf", bytes);
     ASSERT_EQ(ops->pdf_form_to_ofd_template(pdf.c_str(), target.c_str(), nullptr), KWPW_OK);
     open(target);
-    EXPECT_EQ(ops->document_get_type(doc), 3);
+    EXPECT_EQ(ops->document_get_type(doc), KWPW_TYPE_OFD_TEMPLATE);
     char *data = nullptr;
     int length = 0;
     ASSERT_EQ(ops->form_data_text(doc, &data, &length), KWPW_OK);
@@ -270,7 +270,7 @@ TEST_F(MakeOfd, TurnsAFormIntoATemplateThatDataFills)
     EXPECT_NE(ops->generate_designer_doc(doc, "data", "<other/>"), KWPW_OK);
     ASSERT_EQ(ops->generate_designer_doc(doc, "data", filled.c_str()), KWPW_OK);
     reopen();
-    EXPECT_EQ(ops->document_get_type(doc), 2);
+    EXPECT_EQ(ops->document_get_type(doc), KWPW_TYPE_OFD_FORM);
     kwpw_page *page = ops->load_page(doc, 1);
     EXPECT_EQ(colour(page, 15, 30), "ffff00"); // the frame
     ops->drop_page(page);

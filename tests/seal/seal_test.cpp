@@ -46,8 +46,8 @@ static void expectReadBack(SESeal &&built, const char *time, int kind)
 
 TEST(Seals, areReadBackAsTheyWereBuilt)
 {
-    expectReadBack(eSealGMv2(), "260504030201Z", eSeal::GmT0031);
-    expectReadBack(eSealGMv4(), "20260504030201Z", eSeal::GbT38540);
+    expectReadBack(eSealGMv2(), "260504030201Z", SEAL_GMT_0031);
+    expectReadBack(eSealGMv4(), "20260504030201Z", SEAL_GBT_38540);
 }
 
 TEST(Seals, lastIntoThe2050s)

@@ -5,6 +5,7 @@
 #include <QStandardPaths>
 
 #include "base/KWFile.h"
+#include "base/KWPaths.h"
 #include "ui/widgets/KWTools.h"
 
 namespace {
@@ -45,6 +46,12 @@ bool registerFileAssociation(
         return false;
     const QString name = suffix.mid(suffix.startsWith('.') ? 1 : 0).toLower();
     const QString type = "application/" + name;
+    const auto makeDefault = [&](const QString &entry) {
+        return run(QStringLiteral("xdg-mime"), { "default", entry, type });
+    };
+    if (!installPrefix(programPath).isEmpty()) // and with it an entry for all users
+        return makeDefault(QStringLiteral("quorelreader.desktop"));
+
     const QString dataFolder = QStandardPaths::writableLocation(QStandardPaths::GenericDataLocation);
     const QString entry = QStringLiteral("[Desktop Entry]\nType=Application\nName=%1\nExec=%2 %F\nIcon=%3\n"
                                          "MimeType=%4;\nNoDisplay=true\nTerminal=false\n")
@@ -65,5 +72,5 @@ bool registerFileAssociation(
         run(QStringLiteral("update-mime-database"), { dataFolder + "/mime" });
     }
     run(QStringLiteral("update-desktop-database"), { dataFolder + "/applications" });
-    return run(QStringLiteral("xdg-mime"), { "default", progId + ".desktop", type });
+    return makeDefault(progId + ".desktop");
 }

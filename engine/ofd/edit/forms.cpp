@@ -126,7 +126,8 @@ int ofd_form_kind(fz_context *ctx, ofd_document *doc)
 {
     if (!ofd_has_forms(ctx, doc))
         return 0;
-    return ofd_has_part(ctx, doc, doc->active->folder + "data.xml") ? 2 : 3;
+    return ofd_has_part(ctx, doc, doc->active->folder + "data.xml") ? KWPW_TYPE_OFD_FORM
+                                                                    : KWPW_TYPE_OFD_TEMPLATE;
 }
 
 int ofd_prepare_forms(fz_context *ctx, ofd_document *doc)

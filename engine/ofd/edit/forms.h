@@ -7,7 +7,7 @@
 
 bool ofd_has_forms(fz_context *ctx, ofd_document *doc);
 int ofd_prepare_forms(fz_context *ctx, ofd_document *doc); // makes Forms.xml when missing
-// 0 for a package without forms, else 2 when they hold form data and 3 when they are a template.
+// 0 for a package without forms, else KWPW_TYPE_OFD_FORM or KWPW_TYPE_OFD_TEMPLATE.
 int ofd_form_kind(fz_context *ctx, ofd_document *doc);
 // The form file of the page with that ID, or "".
 std::string ofd_form_file(fz_context *ctx, ofd_document *doc, int page_id);

@@ -4,7 +4,6 @@
 #define ENGINE_OFD_EDIT_OBJECTS_H
 
 #include "engine/ofd/package.h"
-#include "engine/table/kwpw_ops.h"
 
 struct kwpw_block;
 

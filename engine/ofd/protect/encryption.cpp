@@ -131,7 +131,7 @@ int ofd_open_encrypt_document(fz_context *ctx, ofd_document *doc, const char *us
 {
     if (!doc || !user || !password)
         return OFD_ERROR_ARGUMENT;
-    if (doc->encryption_state == PLAIN)
+    if (doc->encryption_state == KWPW_UNPROTECTED)
         return 0;
     if (doc->encryption) {
         if (doc->encryption->user != user)
@@ -149,13 +149,13 @@ int ofd_open_encrypt_document(fz_context *ctx, ofd_document *doc, const char *us
     }
     doc->encryption = encryption;
     const int state = doc->encryption_state;
-    if (state == ENCRYPTED)
+    if (state == KWPW_PROTECTED)
         code = loadPackage(ctx, doc);
     doc->encryption_state = state;
     if (code) {
         ofd_drop_bodies(ctx, doc);
         ofd_drop_encryption(ctx, doc);
-    } else if (state == PAGES_ENCRYPTED)
+    } else if (state == KWPW_PAGES_PROTECTED)
         showUnlockedPages(ctx, doc);
     return code;
 }
@@ -235,15 +235,16 @@ static ofd_encryption *beginProtection(ofd_document *doc, const char *user, int 
 {
     ofd_encryption *encryption = doc->encryption;
     *code = 0;
-    if (doc->encryption_state != PLAIN && !encryption)
+    if (doc->encryption_state != KWPW_UNPROTECTED && !encryption)
         *code = OFD_ERROR_NOT_OPENED;
-    else if (encryption && doc->encryption_state != PLAIN && strcasecmp(encryption->user.c_str(), user))
+    else if (encryption && doc->encryption_state != KWPW_UNPROTECTED
+        && strcasecmp(encryption->user.c_str(), user))
         *code = OFD_ERROR_WRONG_USER;
     if (*code)
         return nullptr;
     if (!encryption)
         encryption = new ofd_encryption;
-    if (doc->encryption_state == PLAIN)
+    if (doc->encryption_state == KWPW_UNPROTECTED)
         encryption->user = user;
     return encryption;
 }
@@ -267,11 +268,11 @@ int ofd_document_pwd_encrypt(fz_context *ctx, ofd_document *doc, const char *use
     ofd_encryption *encryption = beginProtection(doc, user, &code);
     if (!encryption)
         return code;
-    if (doc->encryption_state == ENCRYPTED && passwordFits(encryption, password))
+    if (doc->encryption_state == KWPW_PROTECTED && passwordFits(encryption, password))
         return 0;
     code = protect(ctx, doc, encryption, password, false);
     encryption->protect_all = encryption->protect_all || !code;
-    return endProtection(doc, encryption, code, ENCRYPTED);
+    return endProtection(doc, encryption, code, KWPW_PROTECTED);
 }
 
 int ofd_document_pwd_encrypt_pages(
@@ -287,10 +288,10 @@ int ofd_document_pwd_encrypt_pages(
     ofd_encryption *encryption = beginProtection(doc, user, &code);
     if (!encryption)
         return code;
-    const bool known = doc->encryption_state != PLAIN;
+    const bool known = doc->encryption_state != KWPW_UNPROTECTED;
     if (known && !passwordFits(encryption, password))
         return OFD_ERROR_WRONG_PASSWORD;
-    if (doc->encryption_state == ENCRYPTED)
+    if (doc->encryption_state == KWPW_PROTECTED)
         return 0; // these pages are protected with all the others
 
     const std::string before = encryption->info.pages;
@@ -305,7 +306,7 @@ int ofd_document_pwd_encrypt_pages(
         code = OFD_ERROR_GENERIC;
     if (code)
         encryption->info.pages = before;
-    return endProtection(doc, encryption, code, PAGES_ENCRYPTED);
+    return endProtection(doc, encryption, code, KWPW_PAGES_PROTECTED);
 }
 
 int ofd_document_pwd_decrypt(fz_context *ctx, ofd_document *doc, const char *user, const char *password)
@@ -313,7 +314,7 @@ int ofd_document_pwd_decrypt(fz_context *ctx, ofd_document *doc, const char *use
     if (!doc || !user || !password)
         return OFD_ERROR_ARGUMENT;
     const int code = ofd_open_encrypt_document(ctx, doc, user, password);
-    if (code || !doc->encryption || doc->encryption_state == PLAIN)
+    if (code || !doc->encryption || doc->encryption_state == KWPW_UNPROTECTED)
         return code;
     // The parts are still read through the map; saving writes them in plain.
     ofd_encryption *encryption = doc->encryption;
@@ -322,7 +323,7 @@ int ofd_document_pwd_decrypt(fz_context *ctx, ofd_document *doc, const char *use
     encryption->dropped = true;
     encryption->protect_all = false;
     encryption->info.pages.clear();
-    doc->encryption_state = PLAIN;
+    doc->encryption_state = KWPW_UNPROTECTED;
     return 0;
 }
 
@@ -332,7 +333,7 @@ int ofd_document_change_pwd(
     if (!doc || !user || !old_password || !new_password || !*new_password)
         return OFD_ERROR_ARGUMENT;
     ofd_encryption temporary;
-    if (doc->encryption_state == PLAIN)
+    if (doc->encryption_state == KWPW_UNPROTECTED)
         return OFD_ERROR_NO_PART; // Encryptions.xml
     if (unlock(ctx, doc, user, old_password, &temporary))
         return OFD_ERROR_GENERIC;
@@ -358,7 +359,7 @@ int ofd_document_change_pwd(
 
 bool ofd_is_page_locked(fz_context *ctx, ofd_document *doc, int number)
 {
-    if (doc->encryption_state != PAGES_ENCRYPTED || doc->encryption)
+    if (doc->encryption_state != KWPW_PAGES_PROTECTED || doc->encryption)
         return false;
     const std::vector<int> numbers = ofd_page_numbers(ofd_get_page_encrypt(ctx, doc));
     return std::find(numbers.begin(), numbers.end(), number) != numbers.end();
@@ -367,7 +368,7 @@ bool ofd_is_page_locked(fz_context *ctx, ofd_document *doc, int number)
 std::vector<int> ofd_protected_page_ids(fz_context *ctx, ofd_document *doc)
 {
     std::vector<int> ids;
-    if (!doc || doc->encryption_state != PAGES_ENCRYPTED)
+    if (!doc || doc->encryption_state != KWPW_PAGES_PROTECTED)
         return ids;
     for (const int number : ofd_page_numbers(ofd_get_page_encrypt(ctx, doc))) {
         if (const fixpage *fix = ofd_find_page(doc, number))
@@ -378,7 +379,7 @@ std::vector<int> ofd_protected_page_ids(fz_context *ctx, ofd_document *doc)
 
 void ofd_set_protected_page_ids(fz_context *ctx, ofd_document *doc, const std::vector<int> &ids)
 {
-    if (doc->encryption_state != PAGES_ENCRYPTED)
+    if (doc->encryption_state != KWPW_PAGES_PROTECTED)
         return;
     std::vector<int> numbers;
     for (const fixpage *fix : doc->pages) {

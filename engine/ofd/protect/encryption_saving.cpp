@@ -121,7 +121,7 @@ static std::vector<std::string> partsToProtect(fz_context *ctx, ofd_document *do
         if (!encryption->dropped || encryption->protect_all)
             add(path);
     }
-    if (doc->encryption_state == PAGES_ENCRYPTED) {
+    if (doc->encryption_state == KWPW_PAGES_PROTECTED) {
         for (const int number : ofd_page_numbers(encryption->info.pages)) {
             const fixpage *fix = ofd_find_page(doc, number);
             const std::string annots = fix ? ofd_page_get_annot_path(ctx, doc, fix) : std::string();
@@ -217,7 +217,7 @@ static bool restoreParts(fz_context *ctx, ofd_document *doc)
         if (!encryption->next_map.count(path) && !restorePart(ctx, doc, path, place))
             return false;
     }
-    if (doc->encryption_state == PLAIN)
+    if (doc->encryption_state == KWPW_UNPROTECTED)
         deleteForSaving(ctx, doc, encryption->info.map);
     return true;
 }
@@ -226,7 +226,7 @@ int ofd_encrypt_parts(fz_context *ctx, ofd_document *doc)
 {
     if (!doc->encryption)
         return 0;
-    bool done = doc->encryption_state == PLAIN || protectParts(ctx, doc);
+    bool done = doc->encryption_state == KWPW_UNPROTECTED || protectParts(ctx, doc);
     if (done && doc->encryption->dropped)
         done = restoreParts(ctx, doc);
     if (done)
@@ -261,7 +261,7 @@ void ofd_encrypt_parts_done(fz_context *ctx, ofd_document *doc, bool moved)
         fz_drop_buffer(ctx, change.stored);
         ofd_drop_entry(ctx, entry);
     }
-    if (moved && doc->encryption_state == PLAIN) {
+    if (moved && doc->encryption_state == KWPW_UNPROTECTED) {
         delete encryption;
         doc->encryption = nullptr;
         return;

@@ -3,7 +3,6 @@
 #define ENGINE_OFD_READ_ANNOTS_H
 
 #include "engine/ofd/package.h"
-#include "engine/table/kwpw_ops.h"
 
 // One Annot element of the page's annotation file.
 struct ofd_annot {

@@ -92,7 +92,7 @@ void ofd_load_package(fz_context *ctx, ofd_document *doc)
     const bool encrypted = ofd_has_part(ctx, doc, "/Encryptions.xml");
     ofd_entry *root = ofd_read_entry_push(ctx, doc, nullptr, "/OFD.xml");
     const bool readable = root && root->xml;
-    doc->encryption_state = !encrypted ? PLAIN : readable ? PAGES_ENCRYPTED : ENCRYPTED;
+    doc->encryption_state = !encrypted ? KWPW_UNPROTECTED : readable ? KWPW_PAGES_PROTECTED : KWPW_PROTECTED;
     fz_try(ctx)
     {
         if (readable) {

@@ -1,5 +1,6 @@
 #include "engine/ofd/sign/integrity.h"
 
+#include "crypto/algorithm.h"
 #include "engine/fitz/identifiers.h"
 #include "engine/fitz/util.h"
 #include "engine/ofd/read/entry.h"
@@ -12,7 +13,6 @@
 
 static const char *const listPath = "/OFDEntries.xml";
 static const char *const valuePath = "/signedvalue.dat";
-static const char sm3[] = "1.2.156.10197.1.401";
 
 // Paths are compared without case, with or without the first "/".
 static std::string folded(const char *path) { return kw_ascii_lower(path + (*path == '/')); }
@@ -95,7 +95,7 @@ int ofd_verify_integrity(fz_context *ctx, ofd_document *doc, ofd_provider *provi
     ofd_entry *entry = ofd_read_entry(ctx, doc, listPath);
     if (!entry)
         return OFD_ERROR_NO_PART;
-    int code = ofd_verify_plain_signature(ctx, doc, provider, entry, sm3);
+    int code = ofd_verify_plain_signature(ctx, doc, provider, entry, sm3_oid);
     if (code)
         fz_warn(ctx, "[ofd_verify_integrity]/OFDEntries.xml has been changed");
     else

@@ -112,7 +112,7 @@ fz_image *ofd_seal_picture(fz_context *ctx, ofd_document *doc, ofd_signature *si
     // Nobody checks a seal that lies beside a plain signature.
     if (signature->plain || ofd_read_signature_files(ctx, doc, signature->path, &files))
         return nullptr;
-    if (files.signed_value.empty() && (doc->progressive || doc->encryption_state != PLAIN))
+    if (files.signed_value.empty() && (doc->progressive || doc->encryption_state != KWPW_UNPROTECTED))
         return nullptr; // it may still come
     signature->picture_read = true;
     // Without this anybody could list a "signature" that paints over the page.

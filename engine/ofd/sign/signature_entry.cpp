@@ -63,7 +63,7 @@ int ofd_signature_entry::prepare()
 {
     if (!doc->active || doc->active->doc_root.empty())
         return OFD_ERROR_GENERIC;
-    if (doc->encryption_state != PLAIN)
+    if (doc->encryption_state != KWPW_UNPROTECTED)
         return DOCUMENT_ENCRYPTED;
     if (doc->progressive)
         return OFD_ERROR_TRY_LATER;

@@ -179,7 +179,7 @@ bool removeTemplates(fz_context *ctx, ofd_document *doc, const Names &unused)
 bool standsAlone(const ofd_document *doc)
 {
     return doc->active && doc->active->versions.empty() && doc->bodies.size() == 1
-        && (doc->encryption_state == PLAIN || doc->encryption);
+        && (doc->encryption_state == KWPW_UNPROTECTED || doc->encryption);
 }
 
 bool leadsTo(ofd_xml *node, int page_id)

@@ -1,0 +1,50 @@
+#include "crypto/algorithm.h"
+
+#include <strings.h>
+
+const char sm3_oid[] = "1.2.156.10197.1.401";
+const char sm2_oid[] = "1.2.156.10197.1.301";
+const char sm2_with_sm3[] = "1.2.156.10197.1.501";
+
+const std::vector<algorithm> &algorithms()
+{
+    static const std::vector<algorithm> rows = {
+        { sm3_oid, "SM3", { "SM3" }, nullptr, "SM3" },
+        { "1.2.840.113549.2.5", "md5", { "MD5" }, nullptr, "MD5" },
+        { "1.3.14.3.2.26", "sha1", { "SHA1", "SHA-1" }, nullptr, "SHA1" },
+        { "2.16.840.1.101.3.4.2.1", "sha256", { "SHA256", "SHA-256" }, nullptr, "SHA256" },
+        { "2.16.840.1.101.3.4.2.2", "sha384", { "SHA384", "SHA-384" }, nullptr, "SHA384" },
+        { "2.16.840.1.101.3.4.2.3", "sha512", { "SHA512", "SHA-512" }, nullptr, "SHA512" },
+
+        // Makers of seals name the same by the curve, too.
+        { sm2_with_sm3, "SM3WithSM2", {}, "SM2", "SM3", IN_SEALS },
+        { sm2_oid, "SM2 elliptic curve cryptography", {}, "SM2", "SM3", IN_SEALS },
+        { "1.2.156.10197.1.301.1", nullptr, {}, "SM2", "SM3", IN_SEALS },
+
+        { "1.2.840.113549.1.1.1", "RSA", {}, "RSA", nullptr },
+        { "1.2.840.113549.1.1.4", nullptr, {}, "RSA", "MD5" },
+        { "1.2.840.113549.1.1.5", "sha1-with-rsa-signature", {}, "RSA", "SHA1", IN_RSA_SEALS },
+        { "1.2.840.16013.1.1.5", nullptr, {}, "RSA", "SHA1", IN_RSA_SEALS },
+        { "2.3.72.65.49.87.105.116.104.82.83.65", nullptr, {}, "RSA", "SHA1", // the text "SHA1WithRSA"
+            IN_RSA_SEALS },
+        { "1.3.14.3.2.29", "sha1RSA", {}, "RSA", "SHA1" },
+        { "1.2.840.113549.1.1.11", "sha256RSA", {}, "RSA", "SHA256" },
+        { "1.2.840.113549.1.1.12", "sha384RSA", {}, "RSA", "SHA384" },
+        { "1.2.840.113549.1.1.13", "sha512RSA", {}, "RSA", "SHA512" },
+
+        { "1.2.840.10045.2.1", "ECC", {}, "EC", nullptr },
+        { "1.2.840.10045.4.3.2", "sha256ECDSA", {}, "EC", "SHA256" },
+        { "1.2.840.10045.4.3.3", "sha384ECDSA", {}, "EC", "SHA384" },
+        { "1.2.840.10045.4.3.4", "sha512ECDSA", {}, "EC", "SHA512" },
+    };
+    return rows;
+}
+
+const algorithm *algorithm_find(const std::string &name)
+{
+    const auto is = [&name](const char *known) { return known && strcasecmp(known, name.c_str()) == 0; };
+    for (const algorithm &row : algorithms())
+        if (is(row.oid) || is(row.names[0]) || is(row.names[1]))
+            return &row;
+    return nullptr;
+}

@@ -1,0 +1,50 @@
+#!/usr/bin/env python3
+"""Installs the build into an empty folder, as packages are made, and uses what came out: check_installation.py BUILD
+
+A program of somebody else's is built against it and shows the installed manual in its window.
+"""
+import os
+import pathlib
+import subprocess
+import sys
+import tempfile
+
+
+def run(*command, **settings):
+    done = subprocess.run(command, stdout=subprocess.PIPE, stderr=subprocess.STDOUT, text=True, timeout=120,
+                          env={**os.environ, **{name: str(value) for name, value in settings.items()}})
+    if done.returncode != 0:
+        sys.exit(f'{command[0]} failed:\n{done.stdout}')
+    return done.stdout
+
+
+def check(build, folder):
+    run('cmake', '--install', build, '--prefix', '/usr', DESTDIR=folder)
+    usr = folder / 'usr'
+    for path in usr.glob('share/**/*.*'):
+        if path.suffix != '.svg' and path.is_file() and (str(folder) in path.read_text() or build in path.read_text()):
+            sys.exit(f'{path} names a folder that the machine will not have')
+
+    if not os.access(usr / 'bin/quorelreader', os.X_OK):
+        sys.exit('no launcher')
+
+    flags = run('pkg-config', '--cflags', '--libs', 'quorelreader', PKG_CONFIG_PATH=usr / 'lib/pkgconfig').split()
+    host = folder / 'host'
+    run('c++', '-std=c++17', pathlib.Path(__file__).with_name('host.cpp'), '-o', host, *flags)
+    home = folder / 'home'
+    home.mkdir(mode=0o700)
+    old = home / 'quorelreader/components/old.json'  # what a user had before hides nothing
+    old.parent.mkdir(parents=True)
+    old.write_text('{"names": ["QuorelReaderCtrl64.API"], "library": "/gone.so"}')
+    display = subprocess.Popen(['Xvfb', '-displayfd', '1', '-screen', '0', '1000x800x24'], stdout=subprocess.PIPE,
+                               stderr=subprocess.DEVNULL, text=True)
+    try:
+        run(host, next(usr.glob('lib/**/用户手册.ofd')), DISPLAY=':' + display.stdout.readline().strip(),
+            QT_QPA_PLATFORM='xcb', XDG_DATA_HOME=home, XDG_RUNTIME_DIR=home)
+    finally:
+        display.terminate()
+        display.wait()
+
+
+with tempfile.TemporaryDirectory(ignore_cleanup_errors=True) as temporary:
+    check(sys.argv[1], pathlib.Path(temporary).resolve())
