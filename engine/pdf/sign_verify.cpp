@@ -147,7 +147,7 @@ int changesSince(fz_context *ctx, pdf_document *pdf, const char *password, ofd_p
         const bool foreign = code == SES_UNSUPPORTED || code == SES_UNUSABLE_KEY;
         if (code && !foreign)
             return 0;
-        strangers = strangers || foreign
+        strangers = strangers || foreign || info.weak_digest
             || !provider->trusts(info.signer, info.time ? info.time : time(nullptr));
         signed_end = std::max(signed_end, value.end());
         return value.end();
@@ -174,13 +174,16 @@ int checkMaker(ofd_provider *provider, const std::string &contents)
         der_time_text(seal.time), value.whole.text(), 0);
 }
 
-// All else is as it was signed.
-int checkSigner(ofd_provider *provider, int64_t when, ofd_signature *signature)
+// All else is as it was signed, or in doubt: that must not hide a fault.
+int checkSigner(ofd_provider *provider, int64_t when, int doubt, ofd_signature *signature)
 {
-    const int code = provider->check_certificate(signature->signer, when, &signature->verdict);
+    std::string words;
+    const int code = provider->check_certificate(signature->signer, when, &words);
+    if (!doubt || ofd_is_wrong(code))
+        signature->verdict = words;
     if (!ofd_is_wrong(code) && (signature->open_parts & KWPW_OPEN_LATER_STATE))
         signature->verdict += "（签章之后文件又保存过新的版本，页面内容没有改变。）";
-    return code;
+    return doubt && !ofd_is_wrong(code) ? doubt : code;
 }
 
 // Its method stays that of the signature.
@@ -220,6 +223,9 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
         signature->timestamp_time = info.timestamp.time;
         signature->seal.method = methodName(info);
     }
+    int64_t stated = 0; // in the field, where the value says nothing; it is signed, too
+    if (code == 0 && der_parse_time(signature->time, &stated) && ses_is_future(stated))
+        code = SES_OUTSIDE_PERIOD;
     if (code == 0) {
         code = checkMaker(provider, value.contents);
         signature->verdict = code ? provider->message : "";
@@ -236,10 +242,14 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
         } else if (code == PARTLY_COVERED)
             signature->verdict = "签章有效，但之后有来源未知的签章，其图案可能遮盖文档内容。";
     }
+    if ((code == 0 || code == PARTLY_COVERED) && info.weak_digest) {
+        code = WEAK_DIGEST;
+        signature->verdict = ofd_verify_text(code);
+    }
     int64_t when = signature->timestamp_state == 0 ? signature->timestamp_time : info.time;
     when = when ? when : time(nullptr);
-    if (code == 0)
-        code = checkSigner(provider, when, signature);
+    if (code == 0 || code == PARTLY_COVERED || code == WEAK_DIGEST)
+        code = checkSigner(provider, when, code, signature);
     if (code && signature->verdict.empty())
         signature->verdict = code == SES_UNSUPPORTED
             ? "该签名采用了不支持的格式，无法验证，文档内容可能已被修改。"
