@@ -131,6 +131,13 @@ void kw_pdf_read_signatures(fz_context *ctx, pdf_document *pdf, kw_pdf_signature
     pdf_set_doc_event_callback(ctx, pdf, nullptr, nullptr, signatures);
 }
 
+const kw_pdf_signature_list &kw_pdf_listed_signatures(fz_context *ctx, pdf_document *pdf)
+{
+    static const kw_pdf_signature_list none;
+    const void *place = pdf_get_doc_event_callback_data(ctx, pdf);
+    return place ? *static_cast<const kw_pdf_signature_list *>(place) : none;
+}
+
 void kw_pdf_drop_signatures(fz_context *ctx, kw_pdf_signature_list *signatures)
 {
     for (ofd_signature *signature : *signatures)

@@ -3,6 +3,7 @@
 #include "crypto/pdf_value.h"
 #include "crypto/ses.h"
 #include "engine/ofd/sign/verify.h"
+#include "engine/pdf/sign_looks.h"
 #include "engine/table/kwpw_ops.h"
 
 #include <algorithm>
@@ -13,6 +14,7 @@ struct kw_pdf_checked_value {
     kw_pdf_signature_value value;
     kw_pdf_value_info info;
     int code;
+    int hidden_page = -1; // kw_pdf_hides_content, once that was asked
 };
 
 struct kw_pdf_checked_values {
@@ -130,10 +132,27 @@ int checkValue(fz_context *ctx, pdf_document *pdf, kw_pdf_checked_values *checke
     return known->second.code;
 }
 
+// Whoever signs later answers for his picture, but not for what it hides.
+int findHiddenPage(
+    fz_context *ctx, pdf_document *pdf, kw_pdf_checked_values *checked, const std::vector<int> &later)
+{
+    for (const ofd_signature *signature : kw_pdf_listed_signatures(ctx, pdf)) {
+        const auto known = checked->by_id.find(signature->id);
+        if (known == checked->by_id.end()
+            || std::find(later.begin(), later.end(), signature->id) == later.end())
+            continue;
+        if (known->second.hidden_page < 0)
+            known->second.hidden_page = kw_pdf_hides_content(ctx, pdf, signature);
+        if (known->second.hidden_page > 0)
+            return known->second.hidden_page;
+    }
+    return 0;
+}
+
 // 0, KWPW_PAGES_CHANGED, or PARTLY_COVERED when strangers have signed since, or in a way that is not
 // understood here: what they show on the pages could be anything. -1 when it cannot be told.
 int changesSince(fz_context *ctx, pdf_document *pdf, const char *password, ofd_provider *provider,
-    kw_pdf_checked_values *checked, int id, int64_t end, int *open_parts)
+    kw_pdf_checked_values *checked, int id, int64_t end, int *open_parts, std::vector<int> *later)
 {
     bool strangers = false;
     int64_t signed_end = end;
@@ -150,6 +169,7 @@ int changesSince(fz_context *ctx, pdf_document *pdf, const char *password, ofd_p
         strangers = strangers || foreign || info.weak_digest
             || !provider->trusts(info.signer, info.time ? info.time : time(nullptr));
         signed_end = std::max(signed_end, value.end());
+        later->push_back(other);
         return value.end();
     };
     int code = -1;
@@ -234,13 +254,20 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
         && !provider->trusts(signature->timestamp_authority, signature->timestamp_time))
         signature->timestamp_state = SES_UNTRUSTED; // anybody can make one
     if (code == 0) {
+        std::vector<int> later;
         code = changesSince(ctx, pdf, password.c_str(), provider, *checked, signature->id, value.end(),
-            &signature->open_parts);
+            &signature->open_parts, &later);
+        const int hidden = code == 0 ? findHiddenPage(ctx, pdf, *checked, later) : 0;
         if (code < 0) {
             code = SES_BAD_SIGNATURE;
             signature->verdict = "无法确定签章之后文档是否被修改";
         } else if (code == PARTLY_COVERED)
             signature->verdict = "签章有效，但之后有来源未知的签章，其图案可能遮盖文档内容。";
+        if (hidden) {
+            code = PARTLY_COVERED;
+            signature->verdict = "签章有效，但之后的签章图案遮盖了第 " + std::to_string(hidden)
+                + " 页的内容。";
+        }
     }
     if ((code == 0 || code == PARTLY_COVERED) && info.weak_digest) {
         code = WEAK_DIGEST;
@@ -254,9 +281,15 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
         signature->verdict = code == SES_UNSUPPORTED
             ? "该签名采用了不支持的格式，无法验证，文档内容可能已被修改。"
             : ofd_verify_text(code);
+    signature->crossed = false; // so that its picture is seen as it is
+    const ofd_signature_files files = kw_pdf_signature_files(ctx, pdf, signature->id);
+    if (!ofd_is_wrong(code) && !kw_pdf_shows_seal(ctx, pdf, signature, files.seal)) {
+        code = PARTLY_COVERED;
+        signature->verdict = "签章有效，但页面上的图案不是这枚印章的图样。";
+    }
     signature->crossed = ofd_is_wrong(code);
     signature->judged = code != SIGN_NO_ANSWER;
-    readSeal(provider, kw_pdf_signature_files(ctx, pdf, signature->id), signature);
+    readSeal(provider, files, signature);
     return code;
 }
 

@@ -7,12 +7,12 @@ namespace {
 
 bool isWrong(fz_context *ctx, pdf_document *pdf, pdf_annot *widget)
 {
-    const auto *all = static_cast<const kw_pdf_signature_list *>(pdf_get_doc_event_callback_data(ctx, pdf));
+    const kw_pdf_signature_list &all = kw_pdf_listed_signatures(ctx, pdf);
     const auto isStruck = [](const ofd_signature *signature) { return signature->crossed; };
-    if (!all || std::none_of(all->begin(), all->end(), isStruck))
+    if (std::none_of(all.begin(), all.end(), isStruck))
         return false;
     const int id = kw_pdf_signature_field_id(ctx, pdf_annot_obj(ctx, widget));
-    return std::any_of(all->begin(), all->end(),
+    return std::any_of(all.begin(), all.end(),
         [=](const ofd_signature *signature) { return signature->crossed && signature->id == id; });
 }
 

@@ -22,7 +22,7 @@ struct Signed {
         record.providerName = "测试";
         record.sealData = QByteArray::fromStdString(provider.seal);
         record.sealId = "1001";
-        record.sealImage = QByteArray::fromStdString(squarePicture(200, 0, 0));
+        record.sealImage = QByteArray::fromStdString(squarePicture(0, 255, 0));
         record.widthMM = record.heightMM = 40;
     }
     ~Signed() { docManager()->close(document); }
