@@ -274,7 +274,8 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
         signature->verdict = ofd_verify_text(code);
     }
     int64_t when = signature->timestamp_state == 0 ? signature->timestamp_time : info.time;
-    when = when ? when : time(nullptr);
+    if (!when && !der_parse_time(signature->time, &when)) // that of the field, which is signed, too
+        when = time(nullptr);
     if (code == 0 || code == PARTLY_COVERED || code == WEAK_DIGEST)
         code = checkSigner(provider, when, code, signature);
     if (code && signature->verdict.empty())
