@@ -89,7 +89,7 @@ TEST(SignLooks, OpaquePicturesHideTextAndInkDoesNot)
         Signed document(path);
         kwpw_document *doc = document;
         kwpw_get_sign_list(doc);
-        return kw_pdf_hides_content(doc->ctx, doc->pdf, doc->kw_pdf_signatures.at(0));
+        return kw_pdf_hides_content(doc->ctx, doc->pdf, doc->pdf_signatures.at(0));
     };
     EXPECT_EQ(hides(file("Normal", "1 1 1 rg 0 0 40 40 re f")), 1);
     EXPECT_EQ(hides(file("Normal", "1 0.9 0.9 rg 0 0 40 15 re f")), 0) << "beside the text";

@@ -28,7 +28,7 @@ private:
     QString unlistedText() const;
     QString uncoveredText() const;
     void documentComplete();
-    void batchVerifySucess();
+    void onBatchVerifyEnded();
     void forgetVerdicts();
     void onRightSignMenu(QPoint global, const QString &provider, bool isLast);
     QString signatureItems(int index);

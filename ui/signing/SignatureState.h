@@ -6,7 +6,7 @@
 #include <QPixmap>
 #include <QString>
 
-struct stSignVerifyInfo;
+#include "document/SealRecords.h"
 
 struct SignatureState {
     const char *icon, *largeIcon; // of the theme
@@ -17,11 +17,11 @@ struct SignatureState {
     QString name() const { return QString::fromUtf8(text); }
 };
 
-// As in stSignInfo, with the message of the check: it tells whether what is called invalid only could not be
+// A SignatureStatus, with the message of the check: it tells whether what is called invalid only could not be
 // checked here.
 const SignatureState &signatureState(int status, const QString &message = QString());
 QString verdictText(const stSignVerifyInfo &report); // for everybody
 QString reasonText(const stSignVerifyInfo &report);  // in the words of whoever checked
-inline bool isWrong(int status) { return status == 0 || status == 3; }
+inline bool isWrong(int status) { return status == SignatureInvalid || status == SignedContentChanged; }
 
 #endif

@@ -90,17 +90,19 @@ void VerdictBar::showVerdict(
     const QVector<stSignVerifyInfo> &reports, int total, const QString &warning, const QString &remark)
 {
     const auto gravity = [](const stSignVerifyInfo &report) {
-        return isWrong(report.status) ? 3 : report.status == 2 ? 2 : report.status == 1 ? 0 : 1;
+        return isWrong(report.status)            ? 3
+            : report.status == SignatureDoubtful ? 2
+            : report.status == SignatureValid    ? 0
+                                                 : 1;
     };
     const auto worst = std::max_element(reports.begin(), reports.end(),
         [&](const auto &one, const auto &other) { return gravity(one) < gravity(other); });
     if (worst == reports.end())
-        return showNotice(-1, QStringLiteral("验证已停止，签章尚未验证。") + warning);
+        return showNotice(NotVerified, QStringLiteral("验证已停止，签章尚未验证。") + warning);
     const auto alike = std::count_if(reports.begin(), reports.end(),
         [&](const stSignVerifyInfo &report) { return gravity(report) == gravity(*worst); });
     const bool good = gravity(*worst) == 0, unfinished = reports.size() < total && good;
     const bool plain = warning.isEmpty() && remark.isEmpty(); // else its own words would say it once more
-    const int doubtful = 2;
     QString said = verdictText(*worst);
     if (unfinished)
         said = QStringLiteral("已停止：%1 个签章中只验证了 %2 个，其余尚未验证。")
@@ -112,8 +114,8 @@ void VerdictBar::showVerdict(
         said = QStringLiteral("签章有效，受保护的内容未被修改。");
     else if (reports.size() > 1)
         said = QStringLiteral("%1 个签章中有 %2 个需要注意：%3").arg(reports.size()).arg(alike).arg(said);
-    showNotice(unfinished                ? -1
-            : good && !warning.isEmpty() ? doubtful
+    showNotice(unfinished                ? int(NotVerified)
+            : good && !warning.isEmpty() ? int(SignatureDoubtful)
                                          : worst->status,
         said + warning + remark);
     m_action->setText(QStringLiteral("查看详情"));

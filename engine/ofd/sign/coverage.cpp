@@ -157,6 +157,27 @@ int ofd_judge_coverage(
     return whole && !coversOtherDocument(ctx, doc, covered) ? 0 : int(PARTLY_COVERED);
 }
 
+static bool hasOpenAnnots(fz_context *ctx, ofd_document *doc, const fixpage *page)
+{
+    const std::string path = ofd_page_get_annot_path(ctx, doc, page);
+    const std::string name = path.empty() ? path : ofd_part_name(doc, path);
+    for (const ofd_signature *signature : doc->signatures)
+        if (path.empty() || !signature->open_annotations.count(name))
+            return false;
+    ofd_entry *entry = ofd_read_entry(ctx, doc, path.c_str());
+    const bool any = entry && fz_xml_find_down(entry->xml, "Annot");
+    ofd_drop_entry(ctx, entry);
+    return any;
+}
+
+int ofd_list_open_annots(fz_context *ctx, ofd_document *doc, std::vector<int> *pages)
+{
+    for (const fixpage *page : doc->pages)
+        if (!doc->signatures.empty() && hasOpenAnnots(ctx, doc, page))
+            pages->push_back(page->number);
+    return int(pages->size());
+}
+
 // ---- what must not change ----
 
 struct FoundDigest {

@@ -21,5 +21,8 @@ int ofd_check_references(fz_context *ctx, ofd_document *doc, ofd_provider *provi
 // 0, PARTLY_COVERED or OTHER_DOCUMENT. The signature gets what it leaves open, should it be valid.
 int ofd_judge_coverage(
     fz_context *ctx, ofd_document *doc, const ofd_covered_parts &covered, ofd_signature *signature);
+// Pages with annotations that none of the signatures covers, as far as these were checked; answers their
+// number.
+int ofd_list_open_annots(fz_context *ctx, ofd_document *doc, std::vector<int> *pages);
 
 #endif
