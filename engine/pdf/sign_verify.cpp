@@ -246,10 +246,8 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
     int64_t stated = 0; // in the field, where the value says nothing; it is signed, too
     if (code == 0 && der_parse_time(signature->time, &stated) && ses_is_future(stated))
         code = SES_OUTSIDE_PERIOD;
-    if (code == 0) {
-        code = checkMaker(provider, value.contents);
-        signature->verdict = code ? provider->message : "";
-    }
+    const int maker = code == 0 ? checkMaker(provider, value.contents) : 0;
+    const std::string against = provider->message;
     if (signature->timestamp_state == 0
         && !provider->trusts(signature->timestamp_authority, signature->timestamp_time))
         signature->timestamp_state = SES_UNTRUSTED; // anybody can make one
@@ -268,6 +266,10 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
             signature->verdict = "签章有效，但之后的签章图案遮盖了第 " + std::to_string(hidden)
                 + " 页的内容。";
         }
+    }
+    if (maker && !ofd_is_wrong(code)) { // a change of the document counts for more, whoever sealed it
+        code = maker;
+        signature->verdict = against;
     }
     if ((code == 0 || code == PARTLY_COVERED) && info.weak_digest) {
         code = WEAK_DIGEST;

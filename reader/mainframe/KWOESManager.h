@@ -6,6 +6,7 @@
 #include <mutex>
 #include <vector>
 
+#include <QHash>
 #include <QSet>
 
 #include "base/IKWOESManager.h"
@@ -33,8 +34,8 @@ public:
     void giveUp() override;
     void askBriefly(const std::function<void()> &operation) override;
 
-    bool loginProvider(const QString &pin) override;
-    void logoutProvider() override;
+    bool loginProvider(const QString &pin, const QByteArray &id = {}, stOESInfo *provider = nullptr) override;
+    void logoutProvider(stOESInfo *provider = nullptr) override;
 
     bool hasCertificates(stOESInfo *provider = nullptr) override;
     bool signCertificateInfo(int index, KWOESCertInfo *out, stOESInfo *provider = nullptr) override;
@@ -61,8 +62,9 @@ public:
     bool authorizePlatform(stOESInfo *provider) override;
     int loadPlatformSeals(stOESInfo *provider) override;
 
-    QString rememberedKeyPassword() override;
-    bool setRememberedKeyPassword(const QString &pin) override;
+    QString keyOf(const QByteArray &id, stOESInfo *provider = nullptr) override;
+    QString rememberedKeyPassword(const QString &key) override;
+    bool setRememberedKeyPassword(const QString &key, const QString &pin) override;
 
     QString errorMessage(int code, ofd_sign_interface *entries) override;
     void reportError(int code, ofd_sign_interface *entries) override;
@@ -86,7 +88,7 @@ private:
     int m_current = 0;
     int m_lastError = 0;
     QString m_appKey, m_softType;
-    QByteArray m_keyPassword; // only where the kernel keeps none
+    QHash<QString, QByteArray> m_keyPasswords; // only where the kernel keeps none
 };
 
 #endif

@@ -278,6 +278,8 @@ TEST(Signatures, PdfShowsWhatWasChangedSince)
         file.signatures->batchVerifySignNoThread("", file.providers(), &reports);
         EXPECT_EQ(file.list(), one.second) << reports.value(0).message.toStdString();
     }
+    file.provider.table.OES_Verify = [](auto...) { return 1; };
+    EXPECT_EQ(file.list(), "3:1") << "whoever has sealed it";
 }
 
 // Everything that is painted counts, under whatever name; only a good signature may add its picture.
