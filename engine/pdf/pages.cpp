@@ -6,6 +6,7 @@
 #include "engine/pdf/copy_fields.h"
 #include "engine/pdf/links.h"
 #include "engine/pdf/page_labels.h"
+#include "engine/pdf/leftover.h"
 #include "engine/pdf/save.h"
 #include "engine/pdf/struck_seals.h"
 
@@ -321,24 +322,6 @@ void importPage(fz_context *ctx, kw_pdf_field_copies *fields, int to, pdf_docume
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
-// Notes the objects from `first` on that this one leads to without passing an older one.
-void followNewObjects(
-    fz_context *ctx, pdf_obj *object, int first, std::vector<bool> *used, std::vector<int> *open)
-{
-    const int number = pdf_is_indirect(ctx, object) ? pdf_to_num(ctx, object) : 0;
-    if (number) {
-        if (number >= first && size_t(number - first) < used->size() && !(*used)[size_t(number - first)]) {
-            (*used)[size_t(number - first)] = true;
-            open->push_back(number);
-        }
-        return;
-    }
-    for (int i = 0; pdf_is_array(ctx, object) && i < pdf_array_len(ctx, object); ++i)
-        followNewObjects(ctx, pdf_array_get(ctx, object, i), first, used, open);
-    for (int i = 0; pdf_is_dict(ctx, object) && i < pdf_dict_len(ctx, object); ++i)
-        followNewObjects(ctx, pdf_dict_get_val(ctx, object, i), first, used, open);
-}
-
 // What was added from this number on and is of no use: the next saving would append it all the same.
 void deleteUnusedObjects(fz_context *ctx, pdf_document *pdf, int first)
 {
@@ -355,7 +338,7 @@ void deleteUnusedObjects(fz_context *ctx, pdf_document *pdf, int first)
         while (!open->empty()) {
             pdf_obj *object = pdf_load_object(ctx, pdf, open->back());
             open->pop_back();
-            fz_try(ctx) followNewObjects(ctx, object, first, used, open);
+            fz_try(ctx) kw_pdf_follow(ctx, object, first, used, open);
             fz_always(ctx) pdf_drop_obj(ctx, object);
             fz_catch(ctx) fz_rethrow(ctx);
         }

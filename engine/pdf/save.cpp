@@ -4,20 +4,15 @@
 #include "engine/fitz/replace_file.h"
 #include "engine/fitz/steady_file.h"
 #include "engine/mupdf/document_state.h"
+#include "engine/pdf/leftover.h"
 #include "engine/pdf/pages.h"
 
 namespace {
 
 void copyOriginal(fz_context *ctx, pdf_document *pdf, fz_output *out)
 {
-    const int file = kw_steady_descriptor(pdf->file);
     fz_seek(ctx, pdf->file, 0, SEEK_END);
-    if (file >= 0)
-        return kw_write_from_file(ctx, out, file, 0, size_t(fz_tell(ctx, pdf->file)));
-    unsigned char block[1 << 14];
-    fz_seek(ctx, pdf->file, 0, SEEK_SET);
-    while (const size_t length = fz_read(ctx, pdf->file, block, sizeof block))
-        fz_write_data(ctx, out, block, length);
+    kw_pdf_copy_bytes(ctx, pdf, out, 0, fz_tell(ctx, pdf->file));
 }
 
 void countSigned(fz_context *ctx, pdf_obj *field, void *count, pdf_obj **type)
@@ -26,29 +21,50 @@ void countSigned(fz_context *ctx, pdf_obj *field, void *count, pdf_obj **type)
         ++*static_cast<int *>(count);
 }
 
-void write(fz_context *ctx, fz_output *out, void *user)
+void writeDocument(fz_context *ctx, pdf_document *pdf, fz_output *out)
 {
-    auto pdf = static_cast<pdf_document *>(user);
-    pdf_write_options options = pdf_default_write_options;
-    if (!kw_is_steady(pdf->file))
-        ofd_throw(ctx, OFD_ERROR_FILE_CHANGED, "another program has changed the file");
     if (pdf->file && !pdf_has_unsaved_changes(ctx, pdf))
         return copyOriginal(ctx, pdf, out);
     if (kw_pdf_is_redacted(pdf)) // pages were deleted
         kw_pdf_remove_dead_links(ctx, pdf);
-    const bool appends = pdf->file && pdf_can_be_saved_incrementally(ctx, pdf);
-    if (pdf->file && !appends && kw_pdf_is_signed(ctx, pdf))
+    if (pdf->file && pdf_can_be_saved_incrementally(ctx, pdf)) {
+        copyOriginal(ctx, pdf, out);
+        return kw_pdf_append_changes(ctx, pdf, out, pdf->startxref, nullptr);
+    }
+    if (pdf->file && kw_pdf_is_signed(ctx, pdf))
         ofd_throw(
             ctx, OFD_ERROR_GENERIC, "the signed document is damaged: saving would break its signatures");
-    if (appends) {
-        copyOriginal(ctx, pdf, out);
-        options.do_incremental = options.do_snapshot = 1;
-    } else {
-        // Objects keep their numbers, for the document goes on being used.
-        options.do_garbage = 1;
-        options.do_compress = options.do_compress_images = options.do_compress_fonts = 1;
-    }
+    if (pdf->file && kw_pdf_write_leftover(ctx, pdf, out))
+        return;
+    pdf_write_options options = pdf_default_write_options;
+    options.do_garbage = 1; // objects keep their numbers, for the document goes on being used
+    options.do_compress = options.do_compress_images = options.do_compress_fonts = 1;
     pdf_write_document(ctx, pdf, out, &options);
+}
+
+void checkSteady(fz_context *ctx, const pdf_document *pdf)
+{
+    if (!kw_is_steady(pdf->file))
+        ofd_throw(ctx, OFD_ERROR_FILE_CHANGED, "another program has changed the file");
+}
+
+void write(fz_context *ctx, fz_output *out, void *user)
+{
+    const auto pdf = static_cast<pdf_document *>(user);
+    const bool wasInOrder = !pdf->repair_attempted;
+    checkSteady(ctx, pdf);
+    bool mixedUp = kw_pdf_is_mixed_up(pdf, false);
+    fz_var(mixedUp);
+    fz_try(ctx)
+    {
+        if (!mixedUp)
+            writeDocument(ctx, pdf, out);
+    }
+    fz_always(ctx) mixedUp = kw_pdf_is_mixed_up(pdf, wasInOrder);
+    fz_catch(ctx) fz_rethrow(ctx);
+    if (mixedUp)
+        ofd_throw(ctx, OFD_ERROR_GENERIC, "the file is damaged: it must be opened again to be changed");
+    checkSteady(ctx, pdf); // else the copied bytes may be those of two files
 }
 
 } // namespace

@@ -287,15 +287,13 @@ void copyToDisk(const std::string &name, const std::string &copy)
     close(file);
 }
 
-void saveAfterBookmark(benchmark::State &state)
+template <class Change> void saveBesideCopy(benchmark::State &state, const std::string &name, Change change)
 {
-    const std::string name = packageOfParts(int(state.range(0)));
     kwpw_document *doc = open(name);
     std::vector<double> ratios;
-    int number = 0;
     for (auto _ : state) {
         const double begin = seconds();
-        ops->document_add_bookmark(doc, 1, 0, 0, std::to_string(number++).c_str(), nullptr);
+        change(doc);
         if (ops->save_document(doc) != KWPW_OK)
             abort();
         const double middle = seconds();
@@ -306,6 +304,37 @@ void saveAfterBookmark(benchmark::State &state)
     ops->close_document(doc);
 }
 
+void saveAfterBookmark(benchmark::State &state)
+{
+    int number = 0;
+    saveBesideCopy(state, packageOfParts(int(state.range(0))), [&](kwpw_document *doc) {
+        ops->document_add_bookmark(doc, 1, 0, 0, std::to_string(number++).c_str(), nullptr);
+    });
+}
+
+// PDF documents of so many pages with so many bytes each: a new title is appended, a deleted page leaves the
+// file. It may take 1.5 times as long.
+void savePdf(benchmark::State &state)
+{
+    std::string content(size_t(state.range(1)), ' ');
+    for (char &byte : content)
+        byte = "0123456789"[rand() % 10];
+    const PdfFile file(
+        std::vector<std::string>(size_t(state.range(0)), "%" + content + "\n1 0 0 rg"), 210, 297);
+    int number = 0;
+    saveBesideCopy(state, file.name, [&](kwpw_document *doc) {
+        if (state.range(2))
+            ops->delete_page(doc, 2);
+        else
+            ops->set_title(doc, std::to_string(number++).c_str());
+    });
+}
+
+BENCHMARK(savePdf)
+    ->ArgsProduct({ { 1000, 10000 }, { 2000 }, { 0, 1 } })
+    ->ArgsProduct({ { 100 }, { 2000000 }, { 0, 1 } })
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
 BENCHMARK(saveAfterBookmark)->Arg(10)->Arg(10000)->Unit(benchmark::kMillisecond)->UseRealTime();
 // Checking all signatures of a package that was just opened, next to the pure digests of its parts.
 void verify(benchmark::State &state, PackageBuilder package, int signatures)
@@ -363,6 +392,28 @@ void verify200MB(benchmark::State &state)
 void verify10000Parts(benchmark::State &state) { verify(state, pages(10000, textPage(8)), 1); }
 void verify30Signatures(benchmark::State &state) { verify(state, pages(1000, textPage()), 30); }
 
+// From opening to the saved file, beside the digest of all its bytes. It may take 1.5 times as long.
+void sign10000Parts(benchmark::State &state)
+{
+    TestProvider provider;
+    const std::string name = pages(10000, textPage(8)).file("unsigned.ofd"), &seal = provider.seal;
+    const std::string bytes = readFile(name), copy = testFolder() + "/signed.ofd";
+    std::vector<double> ratios;
+    for (auto _ : state) {
+        const double begin = seconds();
+        kwpw_document *doc = open(name);
+        if (ops->sign_page(doc, provider, seal.data(), int(seal.size()), "1001", 4, 0.5f, 0.5f, 40, 40, 1)
+            || ops->save_document_as(doc, copy.c_str()) != KWPW_OK)
+            abort();
+        ops->close_document(doc);
+        const double middle = seconds();
+        benchmark::DoNotOptimize(digest_of("SM3", der_from(bytes)));
+        ratios.push_back((middle - begin) / (seconds() - middle));
+    }
+    state.counters["times_sm3"] = median(&ratios);
+}
+
+BENCHMARK(sign10000Parts)->Unit(benchmark::kMillisecond);
 BENCHMARK(verify200MB)->Unit(benchmark::kMillisecond);
 BENCHMARK(verify10000Parts)->Unit(benchmark::kMillisecond);
 BENCHMARK(verify30Signatures)->Unit(benchmark::kMillisecond);

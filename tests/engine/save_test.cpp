@@ -84,6 +84,47 @@ std::string protect(const std::string &name, int permissions = ~0, const char *p
     return path;
 }
 
+// Three pages, described in one stream of objects, as are their notes.
+std::string packedPdf()
+{
+    std::string heads, bodies, text = "%PDF-1.7\n", table = "0000000000FFFF";
+    std::string kinds[14];
+    const auto hex = [](size_t value, int digits) {
+        char number[24];
+        snprintf(number, sizeof number, "%0*zX", digits, value);
+        return std::string(number);
+    };
+    int index = 0;
+    const auto member = [&](int number, const std::string &body) {
+        heads += std::to_string(number) + " " + std::to_string(bodies.size()) + " ";
+        bodies += body + "\n";
+        kinds[number] = "02" + hex(12, 8) + hex(size_t(index++), 4);
+    };
+    const auto stream = [&](int number, const std::string &head, const std::string &body) {
+        kinds[number] = "01" + hex(text.size(), 8) + "0000";
+        text += std::to_string(number) + " 0 obj\n<<" + head + "/Length " + std::to_string(body.size())
+            + ">>stream\n" + body + "\nendstream\nendobj\n";
+    };
+    member(1, "<</Type/Catalog/Pages 2 0 R>>");
+    member(2, "<</Type/Pages/Count 3/Kids[3 0 R 4 0 R 5 0 R]/MediaBox[0 0 283 283]>>");
+    const char *const colours[] = { "1 0 0 rg", "0 1 0 rg", "0 0 1 rg" };
+    for (int page = 0; page < 3; ++page) {
+        const std::string content = std::to_string(6 + page), note = std::to_string(9 + page);
+        member(3 + page, "<</Type/Page/Parent 2 0 R/Contents " + content + " 0 R/Annots[" + note + " 0 R]>>");
+        member(9 + page,
+            "<</Type/Annot/Subtype/Link/Rect[0 0 1 1]/Contents(of page " + std::to_string(page + 1) + ")>>");
+        stream(6 + page, "", colours[page] + std::string(" 0 0 9999 9999 re f"));
+    }
+    stream(12, "/Type/ObjStm/N " + std::to_string(index) + "/First " + std::to_string(heads.size()),
+        heads + bodies);
+    const std::string start = std::to_string(text.size());
+    kinds[13] = "01" + hex(text.size(), 8) + "0000";
+    for (int number = 1; number < 14; ++number)
+        table += kinds[number];
+    stream(13, "/Type/XRef/Size 14/W[1 4 2]/Root 1 0 R/Filter/ASCIIHexDecode", table + ">");
+    return text + "startxref\n" + start + "\n%%EOF\n";
+}
+
 } // namespace
 
 TEST_F(SavePdf, KeepsTheBytesOfAnUnchangedDocument)
@@ -271,6 +312,57 @@ TEST_F(SavePdf, AppendsChangesButLeavesNothingOfADeletedPage)
     EXPECT_EQ(streams.find("1 0 0 rg"), std::string::npos);
     EXPECT_NE(streams.find("0 1 0 rg"), std::string::npos);
     pdf_drop_document(ctx, pdf);
+}
+
+TEST_F(SavePdf, CopiesWhatStaysAndNothingElse)
+{
+    const PdfFile file({ "1 0 0 rg", "0 1 0 rg", "0 0 1 rg" }, 100, 100);
+    const std::string held = "<</Length @ 0 R>>stream\n", fill = " 0 0 9999 9999 re f\nendstream";
+    const std::string lengths = readFile(withObjects(file,
+        { "27", "=4 " + held + "1 0 0 rg" + fill, "=6 " + held + "0 1 0 rg" + fill,
+            "=8 " + held + "0 0 1 rg" + fill }));
+    std::string wrong = lengths; // the place of the object that holds the lengths
+    char &digit = wrong[wrong.find(" 00000 n", wrong.find("\n9 1\n")) - 1];
+    digit = digit == '1' ? '2' : '1';
+    const struct {
+        const char *what;
+        std::string bytes;
+        bool copied;
+    } files[] = { { "plain", readFile(file.name), true }, { "packed", packedPdf(), true },
+        { "lengths elsewhere", lengths, true }, { "wrong place", wrong, false } };
+    for (const auto &one : files) {
+        SCOPED_TRACE(one.what);
+        const std::string name = writeFile("left.pdf", one.bytes);
+        kwpw_document *doc = open(name);
+        ASSERT_EQ(ops->count_pages(doc), 3);
+        ASSERT_EQ(ops->delete_page(doc, 1), KWPW_OK);
+        if (!one.copied) { // the damage comes to light only now, and takes the change with it
+            EXPECT_NE(ops->save_document(doc), KWPW_OK);
+            EXPECT_NE(ops->save_document(doc), KWPW_OK);
+            EXPECT_EQ(readFile(name), one.bytes);
+            ops->close_document(doc);
+            continue;
+        }
+        ASSERT_EQ(ops->save_document(doc), KWPW_OK);
+        EXPECT_EQ(readFile(name).find("1 0 0 rg"), std::string::npos);
+        EXPECT_EQ(readFile(name).find("(of page 1)"), std::string::npos);
+        EXPECT_NE(readFile(name).find("0 1 0 rg"), std::string::npos);
+        ops->close_document(doc);
+
+        doc = open(name);
+        EXPECT_EQ(ops->count_pages(doc), 2);
+        EXPECT_EQ(colour(doc, 1, 5, 5) + colour(doc, 2, 5, 5), "00ff000000ff");
+        EXPECT_EQ(ops->set_title(doc, "appended"), KWPW_OK);
+        EXPECT_EQ(ops->save_document(doc), KWPW_OK);
+        EXPECT_EQ(ops->delete_page(doc, 1), KWPW_OK);
+        EXPECT_EQ(ops->save_document(doc), KWPW_OK);
+        EXPECT_EQ(readFile(name).find("0 1 0 rg"), std::string::npos);
+        ops->close_document(doc);
+        doc = open(name);
+        EXPECT_EQ(ops->count_pages(doc), 1);
+        EXPECT_EQ(colour(doc, 1, 5, 5), "0000ff");
+        ops->close_document(doc);
+    }
 }
 
 TEST_F(SavePdf, CountsPagesWhereTheFileCannotBeBelieved)
