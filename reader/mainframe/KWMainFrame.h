@@ -3,6 +3,7 @@
 #define READER_MAINFRAME_KWMAINFRAME_H
 
 #include <QPointer>
+#include <QSet>
 
 #include "ui/frame/IKWMainWindow.h"
 
@@ -96,6 +97,7 @@ private:
     void refreshTab(IKWChildFrame *frame);
     void showTabMenu(int index, const QPoint &pos);
     void removePage(IKWChildFrame *frame);
+    IKWChildFrame *unsettledFrame() const;
     void updateCurrentFrame(); // its ribbon and panels, after a setting changed
 
     // Opening: KWMainFrame_Open.cpp.
@@ -126,7 +128,8 @@ private:
     bool m_alertBlocking = false;
     QString m_userName;
     QStringList m_toOpen;                      // while openFiles() runs
-    QPointer<IKWChildFrame> m_closingWaitsFor; // the window goes on closing when this tab has closed
+    QPointer<IKWChildFrame> m_closingWaitsFor; // the window goes on closing when this tab has its answer
+    QSet<IKWChildFrame *> m_settled;           // tabs that need no question more before the window closes
 };
 
 #endif

@@ -267,6 +267,37 @@ TEST_F(DocumentWindow, closingAChangedDocumentDoesWhatTheAnswerSays)
     EXPECT_EQ(frame->getCurPageNo(), 1) << "the second change was not";
 }
 
+TEST_F(DocumentWindow, aCancelledExitClosesNothing)
+{
+    QPointer<IKWFixedChildFrame> first = openPages(2, "first.ofd"), unchanged = openPages(2, "unchanged.ofd"),
+                                 last = openPages(2, "last.pdf");
+    ASSERT_TRUE(first->getDoc()->movePage(2, 1) && last->getDoc()->movePage(2, 1));
+    answerNext("NoBtn"); // the last tab is asked about first
+    EXPECT_FALSE(window->close());
+    EXPECT_TRUE(answersCame(1));
+    answerNext("CancelBtn");
+    EXPECT_TRUE(answersCame(2));
+    QTest::qWait(20);
+    EXPECT_TRUE(window->isVisible());
+    for (const auto &frame : { first, unchanged, last }) {
+        ASSERT_TRUE(frame && frame->getDoc());
+        EXPECT_EQ(frame->getDoc()->isModified(), frame != unchanged);
+    }
+
+    answerNext("NoBtn");
+    EXPECT_FALSE(window->close());
+    EXPECT_TRUE(answersCame(3)) << "what was given up for an exit that did not come is asked about again";
+    answerNext("YesBtn");
+    EXPECT_TRUE(answersCame(4));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !window->isVisible() && !first && !unchanged && !last; }));
+    window->show();
+    const auto beginsWith = [this](const char *name, const char *text) {
+        return open(folder.filePath(name))->getDoc()->textManager()->pageText(1).contains(text);
+    };
+    EXPECT_TRUE(beginsWith("first.ofd", "page 2"));
+    EXPECT_TRUE(beginsWith("last.pdf", "page 1"));
+}
+
 TEST_F(DocumentWindow, aFailedSaveKeepsTheWindowAndTheChanges)
 {
     QDir(folder.path()).mkdir("sub");
