@@ -53,10 +53,3 @@ function(kw_program TARGET FOLDER)
     add_executable(${TARGET} ${ARGN})
     kw_place(${TARGET} ${FOLDER})
 endfunction()
-
-# kw_precompile(target headers...): those that nearly every file of an upper layer reads.
-function(kw_precompile TARGET)
-    if(KW_PCH)
-        target_precompile_headers(${TARGET} PRIVATE ${ARGN})
-    endif()
-endfunction()

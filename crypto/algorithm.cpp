@@ -8,7 +8,8 @@ const char sm2_with_sm3[] = "1.2.156.10197.1.501";
 
 const std::vector<algorithm> &algorithms()
 {
-    static const std::vector<algorithm> rows = {
+    // Never destroyed, as threads may ask while the program ends.
+    static const auto &rows = *new std::vector<algorithm>{
         { sm3_oid, "SM3", { "SM3" }, nullptr, "SM3" },
         { "1.2.840.113549.2.5", "md5", { "MD5" }, nullptr, "MD5" },
         { "1.3.14.3.2.26", "sha1", { "SHA1", "SHA-1" }, nullptr, "SHA1" },

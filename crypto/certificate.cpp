@@ -1,8 +1,10 @@
 #include "crypto/certificate.h"
 
 #include "crypto/digest.h"
+#include "crypto/proven.h"
 
 #include <array>
+#include <openssl/err.h>
 #include <openssl/evp.h>
 #include <openssl/rsa.h>
 #include <openssl/x509v3.h>
@@ -54,6 +56,61 @@ bool x509_valid_at(const X509 *certificate, int64_t seconds)
     const int from = ASN1_TIME_cmp_time_t(X509_get0_notBefore(certificate), time);
     const int to = ASN1_TIME_cmp_time_t(X509_get0_notAfter(certificate), time);
     return from != -2 && from <= 0 && to >= 0; // -2: no time at all
+}
+
+// One that tells nothing of what it is for may issue certificates.
+static bool mayIssue(X509 *authority)
+{
+    const uint32_t flags = X509_get_extension_flags(authority);
+    return (!(flags & EXFLAG_BCONS) || (flags & EXFLAG_CA))
+        && (X509_get_key_usage(authority) & KU_KEY_CERT_SIGN);
+}
+
+// A forger finds two certificates of one MD5 or SHA-1 digest, and lets the harmless one be signed.
+static bool hasStrongSignature(X509 *certificate)
+{
+    const int least = 112;
+    int strength = 0;
+    return X509_get_signature_info(certificate, nullptr, nullptr, &strength, nullptr) == 1
+        && strength >= least;
+}
+
+// Others can compute the private key to a short one, as to the RSA keys of 512 bits that some old cards hold.
+static bool hasStrongKey(const X509 *certificate)
+{
+    const int least = 80; // RSA with 1024 bits
+    const EVP_PKEY *key = X509_get0_pubkey(certificate);
+    return key && EVP_PKEY_get_security_bits(key) >= least;
+}
+
+static bool isIssuedBy(der_bytes certificate, der_bytes authority)
+{
+    const x509_ptr read = x509_read(certificate), issuer = x509_read(authority),
+                   issued(read ? X509_dup(read.get()) : nullptr);
+    if (!issued || !issuer
+        || X509_NAME_cmp(X509_get_issuer_name(issued.get()), X509_get_subject_name(issuer.get())) != 0
+        || !hasStrongKey(issuer.get()) || !hasStrongKey(issued.get()))
+        return false;
+    const ASN1_TIME *from = X509_get0_notBefore(issued.get());
+    if (!(certificate == authority)
+        && (!mayIssue(issuer.get()) || !hasStrongSignature(issued.get())
+            || ASN1_TIME_compare(from, X509_get0_notBefore(issuer.get())) < 0
+            || ASN1_TIME_compare(X509_get0_notAfter(issuer.get()), from) < 0))
+        return false;
+    if (x509_has_sm2_key(issuer.get())) { // other keys refuse it
+        ASN1_OCTET_STRING *identity = ASN1_OCTET_STRING_new();
+        ASN1_OCTET_STRING_set(
+            identity, reinterpret_cast<const unsigned char *>(sm2_identity), sizeof sm2_identity - 1);
+        X509_set0_distinguishing_id(issued.get(), identity); // which takes it over
+    }
+    const bool valid = X509_verify(issued.get(), X509_get0_pubkey(issuer.get())) == 1;
+    ERR_clear_error();
+    return valid;
+}
+
+bool x509_is_issued_by(der_bytes certificate, der_bytes authority)
+{
+    return is_proven({ certificate, authority }, [&] { return isIssuedBy(certificate, authority); });
 }
 
 bool x509_is_for_signing(const X509 *certificate)

@@ -21,6 +21,9 @@ using x509_ptr = std::unique_ptr<X509, x509_free>;
 x509_ptr x509_read(der_bytes certificate);
 std::string x509_write(const X509 *certificate);
 bool x509_valid_at(const X509 *certificate, int64_t seconds);
+// Whether the authority issued the certificate, while it was valid and in a way that nobody can forge. This
+// tells nothing about whether the authority is to be trusted.
+bool x509_is_issued_by(der_bytes certificate, der_bytes authority);
 // People have a second certificate for ciphers, whose key others keep, too.
 bool x509_is_for_signing(const X509 *certificate);
 std::string x509_common_name(const X509 *certificate); // of the subject, UTF-8

@@ -7,15 +7,21 @@
 const EVP_MD *digest_method(const std::string &name)
 {
     // Fetched once: else OpenSSL looks for it, under locks, whenever a digest begins.
-    static const auto fetched = [] {
-        std::map<std::string, const EVP_MD *> digests;
+    static const auto &fetched = *[] { // never destroyed, as threads may ask while the program ends
+        auto *digests = new std::map<std::string, const EVP_MD *>;
         for (const algorithm &row : algorithms())
-            if (row.digest && !digests[row.digest])
-                digests[row.digest] = EVP_MD_fetch(nullptr, row.digest, nullptr);
+            if (row.digest && !digests->count(row.digest))
+                (*digests)[row.digest] = EVP_MD_fetch(nullptr, row.digest, nullptr);
         return digests;
     }();
     const algorithm *found = algorithm_find(name); // some documents name a signature algorithm that uses it
     return found && found->digest ? fetched.at(found->digest) : nullptr;
+}
+
+bool digest_is_weak(const std::string &name)
+{
+    const EVP_MD *method = digest_method(name);
+    return method && size_t(EVP_MD_get_size(method)) < strong_digest_size;
 }
 
 message_digest::message_digest(const std::string &method)

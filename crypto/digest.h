@@ -10,6 +10,11 @@
 // By OID or name, letter case ignored: SM3, MD5, SHA-1, SHA-256, SHA-384, SHA-512. Null for others.
 const EVP_MD *digest_method(const std::string &name);
 
+// By shorter digests, as MD5 and SHA-1, two different documents may have the same.
+const size_t strong_digest_size = 32;
+// Not so for unknown ones.
+bool digest_is_weak(const std::string &method);
+
 class message_digest {
 public:
     explicit message_digest(const std::string &method);

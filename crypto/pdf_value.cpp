@@ -55,14 +55,17 @@ static int verifyMessage(der_bytes value, const byte_source &data, bool signsDig
     info->signer = x509_write(certificate.get());
     info->digest_method = signer.digest_method;
     info->sm2 = x509_has_sm2_key(certificate.get());
+    info->weak_digest = signsDigest || signed_message_is_weak(message, signer);
     info->time = message_signing_time(signer);
-    const der_bytes token = message_attribute(signer.unsigned_attributes, "1.2.840.113549.1.9.16.2.14");
+    const der_bytes token = message_timestamp(signer);
     if (token)
         info->timestamp_state = timestamp_verify(token, signer.signature, &info->timestamp, info->time);
 
     if (signsDigest && !(message.content.size && message.content == der_from(digestOf("SHA1", data))))
         return SES_BAD_SIGNATURE;
     const bool good = signed_message_verify(message, signer, signsDigest ? source_of(message.content) : data);
+    if (good && ses_is_future(info->time))
+        return SES_OUTSIDE_PERIOD;
     return !good ? SES_BAD_SIGNATURE : x509_is_for_signing(certificate.get()) ? SES_VALID : SES_UNTRUSTED;
 }
 
@@ -87,6 +90,7 @@ static int verifyBare(
         for (const char *method : { "SHA1", "SHA256", "SHA512" })
             if (signature_verify(signer.get(), method, data, der_from(signature))) {
                 info->digest_method = method;
+                info->weak_digest = digest_is_weak(method);
                 return x509_is_for_signing(signer.get()) ? SES_VALID : SES_UNTRUSTED;
             }
         std::reverse(signature.begin(), signature.end());

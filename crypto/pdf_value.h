@@ -9,8 +9,9 @@ struct kw_pdf_value_info { // filled as far as the value can be read
     std::string signer;    // certificate
     std::string digest_method;
     bool sm2 = false;
-    int64_t time = 0;        // 0: the value does not say
-    int timestamp_state = 1; // 0 good, 1 none, else the check's code
+    bool weak_digest = false; // somebody may have exchanged the signed data
+    int64_t time = 0;         // 0: the value does not say
+    int timestamp_state = 1;  // 0 good, 1 none, else the check's code
     timestamp_info timestamp;
 };
 

@@ -4,7 +4,8 @@
 
 const std::vector<seal_standard> &seal_standards()
 {
-    static const std::vector<seal_standard> standards = {
+    // Never destroyed, as threads may ask while the program ends.
+    static const auto &standards = *new std::vector<seal_standard>{
         { SEAL_GMT_0031, "GM/T 0031", "国密V2", 2, SEAL_SIGNER_WITHIN, DER_UTC_TIME, DER_BIT_STRING,
             SEAL_GMT_0031_RSA, true, SES_EXPIRED },
         { SEAL_GBT_38540, "GB/T 38540", "国密V4", 4, SEAL_SIGNER_BEHIND, DER_GENERALIZED_TIME,

@@ -204,6 +204,31 @@ bool ses_read_picture(der_bytes seal, der_bytes *type, der_bytes *data)
     return true;
 }
 
+std::string ses_property(const std::string &json)
+{
+    const auto escaped = [](unsigned long unit) {
+        char text[8];
+        snprintf(text, sizeof text, "\\u%04lx", unit);
+        return std::string(text);
+    };
+    std::string result;
+    for (size_t at = 0; at < json.size();) {
+        unsigned long letter = 0;
+        const int length = UTF8_getc(
+            reinterpret_cast<const unsigned char *>(json.data()) + at, int(json.size() - at), &letter);
+        if (length < 1) // no UTF-8
+            letter = 0xfffd;
+        if (letter < 0x80)
+            result += char(letter);
+        else if (letter < 0x10000)
+            result += escaped(letter);
+        else
+            result += escaped(0xd800 + ((letter - 0x10000) >> 10)) + escaped(0xdc00 + (letter & 0x3ff));
+        at += size_t(length < 1 ? 1 : length);
+    }
+    return result;
+}
+
 // ---- checking ----
 
 std::vector<der_bytes> ses_signers(const ses_seal &seal)
@@ -271,6 +296,13 @@ bool ses_is_genuine(const ses_signature &signature)
     return signature.standard
         && isSigned(
             *signature.standard, signature.signer, signature.method, signature.to_sign, signature.signature);
+}
+
+bool ses_is_weak(const ses_signature &signature)
+{
+    ses_seal seal;
+    return digest_is_weak(der_oid_text(signature.method))
+        || (ses_read_seal(signature.seal, &seal) && digest_is_weak(der_oid_text(seal.method)));
 }
 
 bool ses_is_future(int64_t seconds) { return seconds > time(nullptr) + ses_clocks_differ; }

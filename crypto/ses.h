@@ -65,6 +65,12 @@ int ses_kind(const ses_seal &seal); // of seal_kind
 bool ses_is_genuine(const ses_seal &seal);
 bool ses_is_genuine(const ses_signature &signature);
 
+// Signed values tell of their document in JSON, which must be ASCII there.
+std::string ses_property(const std::string &json);
+
+// Whether somebody may have let the signer or the seal's maker sign something harmless, to exchange it later.
+bool ses_is_weak(const ses_signature &signature);
+
 const int ses_clocks_differ = 10 * 60; // seconds; no time is compared more closely with another machine's
 bool ses_is_future(int64_t seconds);
 

@@ -112,7 +112,8 @@ x509_ptr signed_message_certificate(const signed_message &message, const message
     return found;
 }
 
-der_bytes message_attribute(der_bytes attributes, const char *oid)
+// The first value of an attribute, the whole element.
+static der_bytes attributeOf(der_bytes attributes, const char *oid)
 {
     der_reader list(attributes);
     for (der_element one, name, values, value; list.next(DER_SEQUENCE, &one);) {
@@ -129,7 +130,7 @@ static bool readAttributes(const message_signer &signer, std::string *signed_byt
 {
     der_element attributes, stated;
     if (!der_reader(signer.attributes).next(&attributes)
-        || !der_reader(message_attribute(attributes.content, "1.2.840.113549.1.9.4"))
+        || !der_reader(attributeOf(attributes.content, "1.2.840.113549.1.9.4"))
                 .next(DER_OCTET_STRING, &stated))
         return false;
     *signed_bytes = der_wrap(DER_SET, attributes.content.text());
@@ -173,6 +174,13 @@ bool signed_message_fits(const signed_message &message, der_bytes digest)
     return signed_message_verify(message, signer, source_of(digest));
 }
 
+bool signed_message_is_weak(const signed_message &message, const message_signer &signer)
+{
+    // SM2 keys sign with SM3, whatever the message calls it.
+    return digest_is_weak(signer.digest_method)
+        && (signer.attributes || !x509_has_sm2_key(signed_message_certificate(message, signer).get()));
+}
+
 bool signed_message_denies(const signed_message &message, der_bytes digest)
 {
     const message_signer &signer = message.signers.front();
@@ -190,12 +198,17 @@ bool signed_message_denies(const signed_message &message, der_bytes digest)
         && !comesFrom(stated, data);
 }
 
+der_bytes message_timestamp(const message_signer &signer)
+{
+    return attributeOf(signer.unsigned_attributes, "1.2.840.113549.1.9.16.2.14");
+}
+
 int64_t message_signing_time(const message_signer &signer)
 {
     der_element attributes, time;
     int64_t seconds = 0;
     const bool told = der_reader(signer.attributes).next(&attributes)
-        && der_reader(message_attribute(attributes.content, "1.2.840.113549.1.9.5")).next(&time)
+        && der_reader(attributeOf(attributes.content, "1.2.840.113549.1.9.5")).next(&time)
         && der_get_time(time, &seconds);
     return told ? seconds : 0;
 }

@@ -34,9 +34,10 @@ bool signed_message_fits(const signed_message &message, der_bytes digest);
 // Whether the message itself says that it signs something else; it need not say what it signs. This tells
 // nothing about the signature.
 bool signed_message_denies(const signed_message &message, der_bytes digest);
+// Whether something else may have the same digest as what the signer signed.
+bool signed_message_is_weak(const signed_message &message, const message_signer &signer);
 // When the signer says that he signed; 0 when he does not. It is signed, too.
 int64_t message_signing_time(const message_signer &signer);
-// The first value of an attribute, the whole element; without data when there is none.
-der_bytes message_attribute(der_bytes attributes, const char *oid);
+der_bytes message_timestamp(const message_signer &signer); // without data when there is none
 
 #endif

@@ -2,7 +2,8 @@
 #define DOCUMENT_IKWDOCUMENT_H
 
 #include "base/KWExport.h"
-#include "document/DocumentRecords.h"
+#include "document/KWDocKinds.h"
+#include "document/KWRight.h"
 #include <QDateTime>
 #include <QImage>
 #include <QObject>
@@ -53,7 +54,9 @@ public:
     // names a document that has no file yet; empty path: unchanged
     virtual bool setTemporaryName(const QString &name, const QString &path) = 0;
     virtual bool isTemporary() = 0;
-    virtual int docType() = 0; // a KWDocKind
+    virtual int docType() = 0; // a KWDocKind; what follows from it is asked of can()
+    virtual bool can(KWDocAbility ability) = 0;
+    const KWDocFormat &format() { return docFormat(docType()); }
     virtual bool save() = 0;
     // an http address uploads
     virtual bool saveAs(const QString &path, bool embedFonts, bool switchToPath) = 0;
@@ -128,6 +131,12 @@ public:
     virtual IKWDocEncryptManager *encryptManager() = 0;
 
     // Properties, rights and passwords.
+    virtual bool grants(KWRight right, KWRightAsked asked = KWRightAsked::ByUser) = 0;
+    // copies: how often it may be printed; below 0 any number
+    virtual void setRight(KWRight right, bool granted, int copies = -1) = 0;
+    virtual int grantedCopies() = 0; // below 0 any number
+    virtual KWValidPeriod validPeriod() = 0;
+    virtual void setValidPeriod(const KWValidPeriod &period) = 0;
     // effective false: what the document itself says
     virtual QVariant getDocProperty(const QString &key, int body = -1, bool effective = true) = 0;
     virtual void setDocProperty(const QString &key, const QVariant &value, int body = -1) = 0;

@@ -60,7 +60,7 @@ bool KWComponentRegistry::add(const KWComponentRecord &record)
         return false;
     // What is put together for packages moves to its place later, with this file.
     const auto stored = [&](const QString &file) {
-        return file.isEmpty() || installPrefix(file).isEmpty() ? file : folder.relativeFilePath(file);
+        return s_forUser || installPrefix(file).isEmpty() ? file : folder.relativeFilePath(file);
     };
     const QJsonObject object{ { "classId", record.classId },
         { "names", QJsonArray::fromStringList(record.names) }, { "text", record.text },

@@ -95,7 +95,7 @@ stSignVerifyInfo KWDocSignatureManager::checkNow(kwpw_sign *signature, const stO
     if (report.status == 0 && report.message.isEmpty())
         report.message = report.signedValue.isEmpty() ? QStringLiteral("获取印章失败！")
                                                       : QStringLiteral("签名值验证失败");
-    if (report.status == 1)
+    if (report.status == 1 || result == KWPW_PARTLY_COVERED) // a doubt must not hide a fault
         checkFurther(provider, signature, &report);
     if (report.status == 1 && report.message.isEmpty())
         report.message = QStringLiteral("该签章有效，受该签章保护的文档内容未被修改");

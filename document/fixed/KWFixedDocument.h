@@ -87,6 +87,11 @@ public:
     QString uploadFileWithResponse(const QString &url) override;
 
     // _Props
+    bool grants(KWRight right, KWRightAsked asked = KWRightAsked::ByUser) override;
+    void setRight(KWRight right, bool granted, int copies = -1) override;
+    int grantedCopies() override;
+    KWValidPeriod validPeriod() override;
+    void setValidPeriod(const KWValidPeriod &period) override;
     QVariant getDocProperty(const QString &key, int body, bool effective) override;
     void setDocProperty(const QString &key, const QVariant &value, int body) override;
     bool setDocPassword(const QString &password) override;

@@ -1,4 +1,6 @@
 // What a document says about itself: properties, rights, passwords, fonts, wishes for its window.
+#include <algorithm>
+
 #include <QDateTime>
 
 #include "base/KWLog.h"
@@ -27,23 +29,31 @@ const Text s_texts[] = {
     { "Creator", &kwpw_ops::get_creator, nullptr },
 };
 
+// Rights stand side by side in the file. Which of them is worth something only with another one is said here.
 struct Right {
-    const char *key;
+    KWRight right;
     int (*kwpw_ops::*get)(kwpw_document *);
     kwpw_result (*kwpw_ops::*set)(kwpw_document *, int); // null: not written by itself
+    KWRight needed = KWRight::None;
 };
 
 const Right s_rights[] = {
-    { "PermsEdit", &kwpw_ops::get_perm_edit, &kwpw_ops::set_perm_edit },
-    { "PermsEditByHost", &kwpw_ops::get_perm_edit, nullptr }, // whatever setDocumentReadOnly says
-    { "PermsAnnot", &kwpw_ops::get_perm_annot, &kwpw_ops::set_perm_annot },
-    { "PermsExport", &kwpw_ops::get_perm_export, &kwpw_ops::set_perm_export },
-    { "PermsSignature", &kwpw_ops::get_perm_signature, &kwpw_ops::set_perm_signature },
-    { "PermsWatermark", &kwpw_ops::get_perm_watermark, &kwpw_ops::set_perm_watermark },
-    { "PrintScreen", &kwpw_ops::get_perm_print_screen, &kwpw_ops::set_perm_print_screen },
-    { "PermsPrint", &kwpw_ops::get_perm_print, nullptr },
-    { "PermsAssemble", &kwpw_ops::get_perm_assemble, nullptr },
+    { KWRight::Edits, &kwpw_ops::get_perm_edit, &kwpw_ops::set_perm_edit },
+    { KWRight::Annotates, &kwpw_ops::get_perm_annot, &kwpw_ops::set_perm_annot, KWRight::Edits },
+    { KWRight::Exports, &kwpw_ops::get_perm_export, &kwpw_ops::set_perm_export },
+    { KWRight::Signs, &kwpw_ops::get_perm_signature, &kwpw_ops::set_perm_signature, KWRight::Edits },
+    { KWRight::Marks, &kwpw_ops::get_perm_watermark, &kwpw_ops::set_perm_watermark, KWRight::Edits },
+    { KWRight::PrintsScreen, &kwpw_ops::get_perm_print_screen, &kwpw_ops::set_perm_print_screen },
+    { KWRight::Prints, &kwpw_ops::get_perm_print, nullptr },
+    { KWRight::Assembles, &kwpw_ops::get_perm_assemble, nullptr },
 };
+
+const Right *find(KWRight right)
+{
+    const auto *found = std::find_if(
+        std::begin(s_rights), std::end(s_rights), [right](const Right &row) { return row.right == right; });
+    return found == std::end(s_rights) ? nullptr : found;
+}
 
 struct Date {
     const char *key;
@@ -77,12 +87,12 @@ bool isAllowed(int answer) { return answer == 1 || answer == KWPW_NOT_PROVIDED; 
 // Rights that a host took from a document whose file cannot say so. They hold while it is open.
 const char s_withheld[] = "withheldRights";
 
-void withhold(QObject *document, const QString &right, bool allowed)
+void withhold(QObject *document, KWRight right, bool allowed)
 {
     QStringList rights = document->property(s_withheld).toStringList();
-    rights.removeAll(right);
+    rights.removeAll(rightName(right));
     if (!allowed)
-        rights.append(right);
+        rights.append(rightName(right));
     document->setProperty(s_withheld, rights);
 }
 
@@ -101,6 +111,27 @@ void KWFixedDocument::learn()
     coverImage(nullptr);
 }
 
+bool KWFixedDocument::grants(KWRight right, KWRightAsked asked)
+{
+    const Right *row = d->isOpen() ? find(right) : nullptr;
+    if (!row)
+        return false;
+    const bool withOthers = asked == KWRightAsked::ByUser || asked == KWRightAsked::ByHost;
+    if (withOthers && row->needed != KWRight::None && !grants(row->needed, asked))
+        return false;
+    const bool edit = right == KWRight::Edits, effective = asked != KWRightAsked::InFile;
+    // Protected, and the protection was not opened since the document was.
+    const bool locked = effective && edit && known(&kwpw_ops::document_encrypt_type) > 0
+        && !encryptManager()->isOpened(QStringLiteral("admin"));
+    if (locked || (effective && edit && m_showsWhileLoading)
+        || property(s_withheld).toStringList().contains(rightName(right)))
+        return false;
+    if (effective && m_passwordAccepted)
+        return true;
+    const bool readOnly = edit && m_readOnly && effective && asked != KWRightAsked::ByHost;
+    return isAllowed(known(row->get)) && !readOnly;
+}
+
 QVariant KWFixedDocument::getDocProperty(const QString &key, int body, bool effective)
 {
     KW_DEBUG(KWLogFileOperator, QStringLiteral("getDocProperty(%1)").arg(key));
@@ -111,24 +142,12 @@ QVariant KWFixedDocument::getDocProperty(const QString &key, int body, bool effe
         return takeText(engine->get_title_at(d->handle(), body));
     if (const Text *text = find(s_texts, key))
         return QString::fromUtf8((engine->*text->get)(d->handle()));
-    if (const Right *right = find(s_rights, key)) {
-        const bool edit = key.startsWith(QLatin1String("PermsEdit"));
-        // Protected, and the protection was not opened since the document was.
-        const bool locked = effective && edit && known(&kwpw_ops::document_encrypt_type) > 0
-            && !encryptManager()->isOpened(QStringLiteral("admin"));
-        if (locked || (effective && edit && m_showsWhileLoading))
-            return false;
-        if (property(s_withheld).toStringList().contains(edit ? QStringLiteral("PermsEdit") : key))
-            return false;
-        if (effective && m_passwordAccepted)
-            return true;
-        return isAllowed(known(right->get))
-            && !(effective && m_readOnly && key == QLatin1String("PermsEdit"));
-    }
+    if (const KWRight right = rightNamed(key); right != KWRight::None)
+        return grants(right, effective ? KWRightAsked::Alone : KWRightAsked::InFile);
     if (const Date *date = find(s_dates, key))
         return QDateTime::fromString(dateText(d->handle(), *date), Qt::ISODate);
     if (key == QLatin1String("PermsPrintCount"))
-        return engine->get_perm_print_count(d->handle());
+        return grantedCopies();
     if (key == QLatin1String("CustomDatas"))
         return customDatas();
     if (key == QLatin1String("docPremsDecrypt"))
@@ -147,32 +166,68 @@ bool KWFixedDocument::mayLiftRights()
     return answer == KWPW_NO_PASSWORD || answer == KWPW_NOT_PROVIDED;
 }
 
+void KWFixedDocument::setRight(KWRight right, bool granted, int copies)
+{
+    const kwpw_ops *engine = kwEngine();
+    kwpw_document *document = d->handle();
+    const Right *row = find(right);
+    if (!row)
+        return;
+    kwpw_result result = KWPW_FAILED;
+    if (right == KWRight::Prints) {
+        const int before = engine->get_perm_print(document) == 1 ? engine->get_perm_print_count(document) : 0;
+        const bool lifts = granted && before >= 0 && (copies < 0 || copies > before); // below 0: any number
+        if (!lifts || mayLiftRights())
+            result = engine->set_perm_print(document, granted, copies);
+    } else if (row->set && granted != isAllowed((engine->*row->get)(document))
+        && (!granted || mayLiftRights())) {
+        result = (engine->*row->set)(document, granted);
+    }
+    if (result == KWPW_NOT_PROVIDED || granted)
+        withhold(this, right, granted);
+    changeDocStatus(result == KWPW_OK || isModified()); // listeners ask for the rights anew
+}
+
+int KWFixedDocument::grantedCopies()
+{
+    return d->isOpen() ? kwEngine()->get_perm_print_count(d->handle()) : -1;
+}
+
+KWValidPeriod KWFixedDocument::validPeriod()
+{
+    const auto day = [this](const Date &date) {
+        return getDocProperty(QLatin1String(date.key), -1, true).toDate();
+    };
+    return { day(s_dates[0]), day(s_dates[1]) };
+}
+
+void KWFixedDocument::setValidPeriod(const KWValidPeriod &period)
+{
+    setDocProperty(QLatin1String(s_dates[0].key), period.first, -1);
+    setDocProperty(QLatin1String(s_dates[1].key), period.last, -1);
+}
+
+// Rights, as hosts write them, and everything else.
 void KWFixedDocument::setDocProperty(const QString &key, const QVariant &value, int)
 {
     KW_DEBUG(KWLogFileOperator, QStringLiteral("setDocProperty(%1)").arg(key));
     const kwpw_ops *engine = kwEngine();
     kwpw_document *document = d->handle();
     const QString text = value.toString();
+    if (const KWRight right = rightNamed(key); right == KWRight::Prints) { // "0,-1": with the copies
+        const QStringList parts = text.split(QLatin1Char(','));
+        bool isFlag = false, isCount = false;
+        const int allowed = parts.first().toInt(&isFlag), copies = parts.last().toInt(&isCount);
+        if (parts.size() == 2 && isFlag && isCount)
+            setRight(right, allowed, copies);
+        return;
+    } else if (right != KWRight::None) {
+        return setRight(right, value.toBool());
+    }
     kwpw_result result = KWPW_FAILED;
     if (const Text *field = find(s_texts, key)) {
         if (field->set && text != QString::fromUtf8((engine->*field->get)(document)))
             result = (engine->*field->set)(document, text.toUtf8().constData());
-    } else if (key == QLatin1String("PermsPrint")) {
-        const QStringList parts = text.split(QLatin1Char(','));
-        bool isFlag = false, isCount = false;
-        const int allowed = parts.first().toInt(&isFlag), copies = parts.last().toInt(&isCount);
-        const int before = engine->get_perm_print(document) == 1 ? engine->get_perm_print_count(document) : 0;
-        const bool lifts = allowed && before >= 0 && (copies < 0 || copies > before); // below 0: any number
-        if (parts.size() == 2 && isFlag && isCount && (!lifts || mayLiftRights()))
-            result = engine->set_perm_print(document, allowed, copies);
-        if (result == KWPW_NOT_PROVIDED || (isFlag && allowed))
-            withhold(this, key, allowed);
-    } else if (const Right *right = find(s_rights, key)) {
-        if (right->set && value.toBool() != isAllowed((engine->*right->get)(document))
-            && (!value.toBool() || mayLiftRights()))
-            result = (engine->*right->set)(document, value.toBool());
-        if (result == KWPW_NOT_PROVIDED || value.toBool())
-            withhold(this, key, value.toBool());
     } else if (const Date *date = mayLiftRights() ? find(s_dates, key) : nullptr) {
         // Removing one end removes the whole period: the other end is written again.
         const Date &other = date == s_dates ? s_dates[1] : s_dates[0];
@@ -202,8 +257,6 @@ void KWFixedDocument::setDocProperty(const QString &key, const QVariant &value, 
     }
     if (result == KWPW_OK)
         changeDocStatus(true);
-    else if (find(s_rights, key))
-        changeDocStatus(isModified()); // listeners ask for the rights anew
 }
 
 QStringList KWFixedDocument::customDatas()

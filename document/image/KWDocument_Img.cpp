@@ -5,6 +5,7 @@
 #include <QFile>
 #include <QPainter>
 
+#include "document/KWDocKinds.h"
 #include "document/model/KWDocName.h"
 
 // A few bytes can announce a picture that fills the memory; this is a sheet of A0 at 400 dpi.

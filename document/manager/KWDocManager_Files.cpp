@@ -109,7 +109,7 @@ int KWDocManager::filePageCount(const QString &path)
 bool KWDocManager::mayExport(const QString &path)
 {
     if (IKWDocument *open = documentIn(path, nullptr))
-        return open->getDocProperty(QStringLiteral("PermsExport")).toBool();
+        return open->grants(KWRight::Exports);
     kwpw_document *document = nullptr;
     const kwpw_result opened = kwEngine()->open_document(path.toUtf8().constData(), &document, 0);
     // What is no such document, or is encrypted, is refused for that.

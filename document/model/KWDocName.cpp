@@ -5,7 +5,6 @@
 #include <QUrl>
 
 #include "base/KWText.h"
-#include "document/DocumentRecords.h"
 
 // Removes the query's items of these keys; value gets the last one's.
 static QString withoutItems(const QString &name, const QStringList &keys, QString *value = nullptr)
@@ -53,19 +52,4 @@ QList<QPair<QString, QString>> takeHeaders(QString *address)
             headers.append({ header.left(comma), header.mid(comma + 1) });
     }
     return headers;
-}
-
-int docKindOfName(const QString &fileName)
-{
-    static const struct {
-        const char *suffix;
-        int kind;
-    } kinds[] = { { "ofd", OfdDocument }, { "ofdt", OfdDocument }, { "pdf", PdfDocument },
-        { "jpg", JpegPicture }, { "jpeg", JpegPicture }, { "bmp", BmpPicture }, { "png", PngPicture },
-        { "tif", TiffPicture }, { "tiff", TiffPicture }, { "gif", GifPicture } };
-    const QString suffix = QFileInfo(fileName).suffix().toLower();
-    for (const auto &known : kinds)
-        if (suffix == QLatin1String(known.suffix))
-            return known.kind;
-    return UnknownDocument;
 }

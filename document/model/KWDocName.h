@@ -15,7 +15,4 @@ QString realDocName(const QString &name);
 // Takes the headers out of an address.
 QList<QPair<QString, QString>> takeHeaders(QString *address);
 
-// A KWDocKind, by the suffix of a file name.
-int docKindOfName(const QString &fileName);
-
 #endif

@@ -46,6 +46,7 @@ public:
     bool setTemporaryName(const QString &name, const QString &path) override;
     bool isTemporary() override { return m_temporary; }
     int docType() override { return UnknownDocument; }
+    bool can(KWDocAbility ability) override; // in KWDocKinds.cpp
     bool save() override { return false; }
     bool saveAs(const QString &, bool, bool) override { return false; }
     void setDocumentReadOnly(bool on) override;
@@ -104,7 +105,15 @@ public:
     IKWDocObjectManager *objectManager() override { return nullptr; }
     IKWDocEncryptManager *encryptManager() override { return nullptr; }
 
-    // Properties, rights and passwords.
+    // Properties, rights and passwords. A picture forbids nothing, but nobody can change it here.
+    bool grants(KWRight right, KWRightAsked) override
+    {
+        return right == KWRight::Exports || right == KWRight::Prints;
+    }
+    void setRight(KWRight, bool, int) override { }
+    int grantedCopies() override { return -1; }
+    KWValidPeriod validPeriod() override { return {}; }
+    void setValidPeriod(const KWValidPeriod &) override { }
     QVariant getDocProperty(const QString &, int, bool) override { return QVariant(); }
     void setDocProperty(const QString &, const QVariant &, int) override { }
     bool setDocPassword(const QString &) override { return false; }

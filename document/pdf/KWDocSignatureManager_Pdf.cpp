@@ -45,7 +45,7 @@ Answer messageOf(ofd_sign_interface *entries, int code)
 
 } // namespace
 
-// The engine has found it good.
+// The engine has found it good, or doubtful.
 void KWDocSignatureManager_Pdf::checkFurther(
     const stOESRef &provider, kwpw_sign *signature, stSignVerifyInfo *report)
 {
@@ -58,7 +58,10 @@ void KWDocSignatureManager_Pdf::checkFurther(
 void KWDocSignatureManager_Pdf::checkCertificate(
     const stOESRef &provider, kwpw_sign *signature, stSignVerifyInfo *report)
 {
+    const bool good = report->status == 1; // else there is a doubt already, which has its words
     const auto judge = [&](int status, const QString &message) {
+        if (!good && status != 0)
+            return;
         report->status = status;
         report->message = message;
         kwEngine()->sign_set_verify_status(handle(), signature, status);
@@ -82,7 +85,8 @@ void KWDocSignatureManager_Pdf::checkCertificate(
     const Answer answer = code == 0 ? Answer{ passed, QString() } : messageOf(entries, code);
     switch (answer.number) {
     case passed:
-        report->message = QStringLiteral("签章有效，文档未被修改。签章证书由可信任的颁发机构签发。");
+        if (good)
+            report->message = QStringLiteral("签章有效，文档未被修改。签章证书由可信任的颁发机构签发。");
         return;
     case 0:
     case 12051:

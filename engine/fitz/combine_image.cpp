@@ -1,10 +1,8 @@
 #include "engine/fitz/combine_image.h"
 
-#include <algorithm>
+#include "engine/mupdf/undeclared.h"
 
-// In the library, but in no header of it.
-extern "C" fz_pixmap *fz_scale_pixmap(
-    fz_context *ctx, fz_pixmap *src, float x, float y, float w, float h, const fz_irect *clip);
+#include <algorithm>
 
 namespace {
 

@@ -50,7 +50,7 @@ bool kw_face_has_character(const kw_font_face *face, int unicode);
 fz_font *kw_new_system_font(fz_context *ctx, const kw_font_face *face, int weight, bool italic);
 bool kw_is_system_font(const fz_font *font); // made by that function
 
-// Lets MuPDF find the installed fonts. To be called once for every context (mupdf_fonts.cpp).
+// Lets MuPDF find the installed fonts. To be called once for every context (engine/mupdf/system_fonts.cpp).
 void kw_install_system_fonts(fz_context *ctx);
 
 #endif

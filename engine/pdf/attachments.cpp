@@ -3,6 +3,7 @@
 #include "engine/fitz/ascii.h"
 #include "engine/fitz/errors.h"
 #include "engine/fitz/identifiers.h"
+#include "engine/mupdf/document_state.h"
 #include "engine/pdf/save.h"
 
 #include <algorithm>
@@ -184,7 +185,8 @@ int kw_pdf_remove_attachment(fz_context *ctx, pdf_document *pdf, int position)
         if (pdf_obj *key = position < 0 ? nullptr : pdf_dict_get_key(ctx, files, position)) {
             pdf_dict_del(ctx, files, key);
             storeFiles(ctx, pdf, files);
-            pdf->redacted |= !kw_pdf_is_signed(ctx, pdf); // it must not stay in the file
+            if (!kw_pdf_is_signed(ctx, pdf))
+                kw_pdf_set_redacted(pdf); // it must not stay in the file
             code = 0;
         }
     }

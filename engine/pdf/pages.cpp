@@ -2,6 +2,7 @@
 
 #include "engine/fitz/errors.h"
 #include "engine/fitz/progress.h"
+#include "engine/mupdf/document_state.h"
 #include "engine/pdf/copy_fields.h"
 #include "engine/pdf/links.h"
 #include "engine/pdf/page_labels.h"
@@ -245,10 +246,8 @@ void copyLayers(fz_context *ctx, pdf_document *pdf, pdf_graft_map *map, pdf_docu
         fz_always(ctx) pdf_drop_obj(ctx, copy);
         fz_catch(ctx) fz_rethrow(ctx);
     }
-    if (added) { // MuPDF reads them once
-        pdf_drop_ocg(ctx, pdf);
-        pdf->ocg = nullptr;
-    }
+    if (added)
+        kw_pdf_forget_layers(ctx, pdf);
 }
 
 // Takes a field out of the form, with the groups that held only it.
@@ -358,7 +357,7 @@ bool kw_pdf_remove_page(fz_context *ctx, pdf_document *pdf, int at)
         gone = !isListed(ctx, pdf, page);
         if (gone && !kw_pdf_is_signed(ctx, pdf)) {
             emptyPage(ctx, pdf, page);
-            pdf->redacted = 1; // the old bytes must not stand before the new ones
+            kw_pdf_set_redacted(pdf);
         }
         kw_pdf_label_deleted(ctx, pdf, at);
     }

@@ -3,6 +3,7 @@
 #include "engine/fitz/errors.h"
 #include "engine/fitz/replace_file.h"
 #include "engine/fitz/steady_file.h"
+#include "engine/mupdf/document_state.h"
 #include "engine/pdf/pages.h"
 
 namespace {
@@ -33,7 +34,7 @@ void write(fz_context *ctx, fz_output *out, void *user)
         ofd_throw(ctx, OFD_ERROR_FILE_CHANGED, "another program has changed the file");
     if (pdf->file && !pdf_has_unsaved_changes(ctx, pdf))
         return copyOriginal(ctx, pdf, out);
-    if (pdf->redacted) // pages were deleted
+    if (kw_pdf_is_redacted(pdf)) // pages were deleted
         kw_pdf_remove_dead_links(ctx, pdf);
     const bool appends = pdf->file && pdf_can_be_saved_incrementally(ctx, pdf);
     if (pdf->file && !appends && kw_pdf_is_signed(ctx, pdf))

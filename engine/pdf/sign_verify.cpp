@@ -147,7 +147,7 @@ int changesSince(fz_context *ctx, pdf_document *pdf, const char *password, ofd_p
         const bool foreign = code == SES_UNSUPPORTED || code == SES_UNUSABLE_KEY;
         if (code && !foreign)
             return 0;
-        strangers = strangers || foreign
+        strangers = strangers || foreign || info.weak_digest
             || !provider->trusts(info.signer, info.time ? info.time : time(nullptr));
         signed_end = std::max(signed_end, value.end());
         return value.end();
@@ -211,6 +211,9 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
         signature->timestamp_time = info.timestamp.time;
         signature->seal.method = methodName(info);
     }
+    int64_t stated = 0; // in the field, where the value says nothing; it is signed, too
+    if (code == 0 && der_parse_time(signature->time, &stated) && ses_is_future(stated))
+        code = SES_OUTSIDE_PERIOD;
     if (code == 0) {
         code = checkMaker(provider, value.contents);
         signature->verdict = code ? provider->message : "";
@@ -226,6 +229,10 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
             signature->verdict = "无法确定签章之后文档是否被修改";
         } else if (code == PARTLY_COVERED)
             signature->verdict = "签章有效，但之后有来源未知的签章，其图案可能遮盖文档内容。";
+    }
+    if ((code == 0 || code == PARTLY_COVERED) && info.weak_digest) {
+        code = WEAK_DIGEST;
+        signature->verdict = ofd_verify_text(code);
     }
     int64_t when = signature->timestamp_state == 0 ? signature->timestamp_time : info.time;
     when = when ? when : time(nullptr);

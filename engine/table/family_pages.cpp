@@ -13,7 +13,7 @@
 #include "engine/table/drawn_last.h"
 #include "engine/table/guard.h"
 #include "engine/table/handle_life.h"
-#include "engine/table/time_limit.h"
+#include "engine/mupdf/time_limit.h"
 
 #include <algorithm>
 #include <cmath>

@@ -25,6 +25,7 @@ kwpw_result kwpw_answer(const kwpw_document *doc, int code)
     case NO_SIGNED_VALUE:
         return KWPW_NO_SIGNED_VALUE;
     case PARTLY_COVERED:
+    case WEAK_DIGEST:
         return KWPW_PARTLY_COVERED;
     default:
         return code;

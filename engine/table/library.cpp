@@ -5,7 +5,7 @@
 #include "engine/fitz/identifiers.h"
 #include "engine/table/crash_dump.h"
 #include "engine/table/kwpw_functions.h"
-#include "engine/table/time_limit.h"
+#include "engine/mupdf/time_limit.h"
 
 #include <atomic>
 #include <cstdarg>

@@ -9,7 +9,6 @@
 
 #include <QDateTime>
 
-#include "crypto/proven.h"
 #include "platform/softseal/ErrorText.h"
 #include "platform/softseal/Identity.h"
 
@@ -100,32 +99,11 @@ KeyPtr certificateKey(const QByteArray &der)
     return KeyPtr(certificate ? X509_get_pubkey(certificate.get()) : nullptr, EVP_PKEY_free);
 }
 
-static bool hasIssued(const QByteArray &authority, const QByteArray &certificate)
-{
-    const x509_ptr read = x509_read(derOf(certificate)), issuer = x509_read(derOf(authority)),
-                   issued(read ? X509_dup(read.get()) : nullptr);
-    EVP_PKEY *key = issuer ? X509_get0_pubkey(issuer.get()) : nullptr;
-    if (!issued || !key
-        || X509_NAME_cmp(X509_get_issuer_name(issued.get()), X509_get_subject_name(issuer.get())) != 0)
-        return false;
-    ASN1_OCTET_STRING *identity = ASN1_OCTET_STRING_new();
-    ASN1_OCTET_STRING_set(
-        identity, reinterpret_cast<const unsigned char *>(sm2_identity), int(strlen(sm2_identity)));
-    X509_set0_distinguishing_id(issued.get(), identity); // which takes it over
-    const bool valid = X509_verify(issued.get(), key) == 1;
-    ERR_clear_error();
-    return valid;
-}
-
-bool isIssuedBy(const QByteArray &certificate, const QByteArray &authority)
-{
-    return is_proven(
-        { derOf(certificate), derOf(authority) }, [&] { return hasIssued(authority, certificate); });
-}
-
 int certificateStatus(const QByteArray &der, const QList<QByteArray> &authorities, const QDateTime &time)
 {
-    const auto issued = [&der](const QByteArray &authority) { return isIssuedBy(der, authority); };
+    const auto issued = [&der](const QByteArray &authority) {
+        return x509_is_issued_by(derOf(der), derOf(authority));
+    };
     const x509_ptr certificate = x509_read(derOf(der));
     if (!certificate || std::none_of(authorities.begin(), authorities.end(), issued))
         return SoftUnknownAuthority;

@@ -23,7 +23,6 @@ KW_EXPORT QByteArray makeCertificate(
 KW_EXPORT QByteArray certificateToPem(const QByteArray &der);
 QByteArray certificateFromPem(const QByteArray &pem); // or DER; empty when unreadable
 KeyPtr certificateKey(const QByteArray &der);         // null when unreadable
-bool isIssuedBy(const QByteArray &certificate, const QByteArray &authority);
 // 0, 409 unknown authority, 410 not valid at the time.
 int certificateStatus(const QByteArray &der, const QList<QByteArray> &authorities, const QDateTime &time);
 

@@ -4,7 +4,7 @@
 
 #include "crypto/certificate.h"
 #include "crypto/digest.h"
-#include "crypto/seal_standard.h"
+#include "crypto/ses.h"
 #include "crypto/signed_data.h"
 #include "platform/softseal/SoftStore.h"
 
@@ -24,7 +24,7 @@ QByteArray signWithSeal(const SoftSealEntry &seal, const Signer &signer, const Q
         der_number(unsigned(standard->version)) + seal.data.toStdString()
             + (standard->signing_time == DER_BIT_STRING ? der_bits(when)
                                                         : der_wrap(standard->signing_time, when))
-            + der_bits(digest.toStdString()) + der_wrap(DER_IA5_STRING, property.toStdString())
+            + der_bits(digest.toStdString()) + der_wrap(DER_IA5_STRING, ses_property(property.toStdString()))
             + (within ? certificate : std::string()));
     const QByteArray signature = sm2Sign(signer.key, QByteArray::fromStdString(toSign));
     if (signature.isEmpty())

@@ -1,16 +1,34 @@
 #include "platform/softseal/SoftSeal.h"
 
+#include <algorithm>
+
 #include "crypto/certificate.h"
 #include "crypto/ses.h"
 #include "crypto/signed_data.h"
+#include "crypto/timestamp.h"
 #include "platform/softseal/Certificates.h"
 #include "platform/softseal/SignedValue.h"
 #include "seal/format/eSeal.h"
 
-static bool isTrusted(const QByteArray &certificate, const QDateTime &time)
+static bool isCertified(const std::string &certificate, int64_t time)
 {
-    return x509_is_for_signing(x509_read(derOf(certificate)).get())
-        && certificateStatus(certificate, SoftStore().authorities(), time) == SoftOk;
+    return certificateStatus(QByteArray::fromStdString(certificate), SoftStore().authorities(),
+               QDateTime::fromSecsSinceEpoch(time))
+        == SoftOk;
+}
+
+static bool isTrusted(const X509 *certificate, int64_t time)
+{
+    return x509_is_for_signing(certificate) && isCertified(x509_write(certificate), time);
+}
+
+// When the signature was there for certain. Signers may state any time, and those with an expired key would.
+static int64_t provenTime(der_bytes timestamp, der_bytes signature, int64_t stated)
+{
+    timestamp_info stamp;
+    const bool proven = timestamp.size && timestamp_verify(timestamp, signature, &stamp, stated) == SES_VALID
+        && isCertified(stamp.authority, stamp.time);
+    return proven ? stamp.time : stated;
 }
 
 // An authority certifies many people; few of them may make seals, and those are listed.
@@ -26,7 +44,8 @@ static int verifyWithSeal(const ses_signature &value, const ses_seal &seal, der_
         return SoftOtherData;
     if (!ses_is_listed(seal, value.signer) || !ses_is_genuine(value))
         return SoftBadSeal;
-    if (value.time < seal.from || value.time > seal.to || ses_is_future(value.time))
+    const int64_t time = provenTime(value.timestamp, value.signature, value.time);
+    if (value.time < seal.from || std::max(value.time, time) > seal.to || ses_is_future(value.time))
         return SoftOutsidePeriod;
     if (!x509_read(seal.maker))
         return eSeal::MakerUnreadable;
@@ -34,9 +53,7 @@ static int verifyWithSeal(const ses_signature &value, const ses_seal &seal, der_
         return eSeal::Forged;
     if (!mayMakeSeals(seal))
         return eSeal::MakerRefused;
-    const bool trusted = isTrusted(
-        QByteArray::fromStdString(value.signer.text()), QDateTime::fromSecsSinceEpoch(value.time));
-    return trusted ? SoftOk : SoftUntrusted;
+    return isTrusted(x509_read(value.signer).get(), time) ? SoftOk : SoftUntrusted;
 }
 
 static int verifyPlainly(const signed_message &message, der_bytes digest)
@@ -47,12 +64,12 @@ static int verifyPlainly(const signed_message &message, der_bytes digest)
         return SoftBadSeal;
     if (!signed_message_fits(message, digest))
         return signed_message_fits(message, message.content) ? SoftOtherData : SoftBadSeal;
-    const int64_t time = message_signing_time(signer);
-    if (ses_is_future(time))
+    const int64_t stated = message_signing_time(signer),
+                  time = provenTime(message_timestamp(signer), signer.signature, stated);
+    if (ses_is_future(stated))
         return SoftOutsidePeriod;
-    const bool trusted = isTrusted(QByteArray::fromStdString(x509_write(certificate.get())),
-        time ? QDateTime::fromSecsSinceEpoch(time) : QDateTime::currentDateTime());
-    return trusted ? SoftOk : SoftUntrusted;
+    return isTrusted(certificate.get(), time ? time : QDateTime::currentSecsSinceEpoch()) ? SoftOk
+                                                                                          : SoftUntrusted;
 }
 
 int SoftSeal::verify(const QByteArray &digest, const QByteArray &signedValue, const QByteArray &seal)

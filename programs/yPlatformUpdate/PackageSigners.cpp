@@ -28,13 +28,6 @@ static bool readWhole(QIODevice *package, const byte_sink &sink)
     return count == 0;
 }
 
-// Two different packages may have the same digest by an older method.
-static bool isStrong(const std::string &method)
-{
-    const EVP_MD *digest = digest_method(method);
-    return digest && EVP_MD_get_size(digest) >= 32;
-}
-
 bool PackageSigners::haveSigned(QIODevice *package, const QByteArray &signature) const
 {
     signed_message message;
@@ -47,7 +40,7 @@ bool PackageSigners::haveSigned(QIODevice *package, const QByteArray &signature)
     return std::any_of(message.signers.begin(), message.signers.end(), [&](const message_signer &signer) {
         const x509_ptr certificate = signed_message_certificate(message, signer);
         return certificate && x509_valid_at(certificate.get(), time(nullptr))
-            && isStrong(signer.digest_method)
+            && !digest_is_weak(signer.digest_method)
             && signed_message_verify(
                 message, signer, [package](const byte_sink &sink) { return readWhole(package, sink); });
     });

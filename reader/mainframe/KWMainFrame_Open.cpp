@@ -187,8 +187,8 @@ void KWMainFrame::offerReload()
 void KWMainFrame::reload(IKWChildFrame *frame, IKWDocument *document)
 {
     const QString name = document->filePath();
-    const bool opensFreely = !isPictureKind(document->docType())
-        && document->encryptManager()->docEncryptArea() == 0;
+    IKWDocEncryptManager *protection = document->encryptManager(); // pictures have none
+    const bool opensFreely = protection && protection->docEncryptArea() == 0;
     if (opensFreely && m_manager->docManager()->filePageCount(frame->infoText(3)) == 0) {
         tellFailure(failure(IKWDocManager::CannotLoad, name)); // what shows now is better than nothing
         return;

@@ -1,5 +1,6 @@
 // Elements of DER: read, written, and refused.
 #include "crypto/der.h"
+#include "crypto/ses.h"
 
 #include <cstring>
 
@@ -62,4 +63,10 @@ TEST(Der, RefusesWhatIsBroken)
     for (const char *der :
         { "", "30", "3001", "3084FFFFFFFF", "30850000000001", "1F810100", "30800201050000" })
         EXPECT_EQ(read(hex(der)).tag, -1) << der;
+}
+
+TEST(Der, TellsOfDocumentsInAscii)
+{
+    EXPECT_EQ(ses_property("{\"DocName\":\"合 \\\"a\\\" 😀\xff\"}"),
+        R"({"DocName":"\u5408 \"a\" \ud83d\ude00\ufffd"})");
 }

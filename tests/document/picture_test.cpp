@@ -119,6 +119,13 @@ TEST(Pictures, PartsFitTogether)
     }
 }
 
+TEST(Pictures, CanBeConvertedWhileOpen)
+{
+    OpenPicture picture("open.png", fileOf(board(20, 20, 5), "png"));
+    EXPECT_TRUE(docManager()->mayExport(picture->localFilePath()));
+    EXPECT_FALSE(picture->grants(KWRight::Edits));
+}
+
 TEST(Pictures, AFarZoomDrawsOnlyWhatIsAskedFor)
 {
     OpenPicture picture("large.png", fileOf(board(1000, 750, 25), "png"));

@@ -112,6 +112,29 @@ TEST(Protection, ChangesItsPasswordAndItsPagesAndGoesAgain)
     docManager()->close(document);
 }
 
+TEST(Protection, RightsToChangeNeedTheRightToEdit)
+{
+    IKWDocument *document = docManager()->open(writeTestFile("needs.ofd", ofdOf({ "one" })), nullptr);
+    ASSERT_TRUE(document);
+    const KWRight changing[] = { KWRight::Annotates, KWRight::Signs, KWRight::Marks };
+    const auto expectAll = [&](bool granted, KWRightAsked asked) {
+        for (KWRight right : changing)
+            EXPECT_EQ(document->grants(right, asked), granted) << rightName(right).toStdString();
+    };
+    expectAll(true, KWRightAsked::ByUser);
+    document->setDocumentReadOnly(true); // by a host, which may go on
+    expectAll(false, KWRightAsked::ByUser);
+    expectAll(true, KWRightAsked::ByHost);
+    document->setDocumentReadOnly(false);
+    document->setRight(KWRight::Edits, false);
+    expectAll(false, KWRightAsked::ByUser);
+    expectAll(false, KWRightAsked::ByHost);
+    expectAll(true, KWRightAsked::Alone);
+    EXPECT_TRUE(document->grants(KWRight::Exports));
+    EXPECT_TRUE(document->getDocProperty("PermsAnnot").toBool()) << "hosts read each right by itself";
+    docManager()->close(document);
+}
+
 TEST(Protection, GivesRightsBackForThePermissionPassword)
 {
     const QString path = writeTestFile("rights.ofd", ofdOf({ "one" }));

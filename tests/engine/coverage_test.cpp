@@ -34,22 +34,27 @@ static Names namesOf(const PackageParts &parts, const std::set<std::string> &wit
     return names;
 }
 
+static std::string digestBy(const std::string &method, const std::string &data)
+{
+    const std::string digest = digest_of(method.empty() ? "MD5" : method, der_from(data));
+    return digest.empty() ? digest_of("SM3", der_from(data)) : digest;
+}
+
 // The package with a seal over these parts, named as they are given.
 static PackageParts sealed(const TestProvider &provider, PackageParts parts, const Names &references,
     const std::string &method = "SM3")
 {
     std::string list;
     for (const std::string &name : references) {
-        const std::string digest = digest_of("SM3", der_from(partOf(parts, name.substr(name[0] == '/'))));
+        const std::string digest = digestBy(method, partOf(parts, name.substr(name[0] == '/')));
         const auto bytes = reinterpret_cast<const unsigned char *>(digest.data());
         list += "<ofd:Reference FileRef=\"" + name + "\"><ofd:CheckValue>"
             + base64_standard_encode(bytes, digest.size()) + "</ofd:CheckValue></ofd:Reference>";
     }
     const std::string xml = PackageBuilder::root("Signature")
         + "<ofd:SignedInfo><ofd:Provider ProviderName=\"x\"/><ofd:SignatureMethod>1.2.156.10197.1.501"
-          "</ofd:SignatureMethod><ofd:SignatureDateTime>20240101</ofd:SignatureDateTime><ofd:References "
-          "CheckMethod=\""
-        + method + "\">" + list
+          "</ofd:SignatureMethod><ofd:SignatureDateTime>20240101</ofd:SignatureDateTime><ofd:References"
+        + (method.empty() ? "" : " CheckMethod=\"" + method + "\"") + ">" + list
         + "</ofd:References><ofd:StampAnnot ID=\"1\" PageRef=\"100\" Boundary=\"10 10 30 30\"/>"
           "</ofd:SignedInfo><ofd:SignedValue>SignedValue.dat</ofd:SignedValue></ofd:Signature>";
     parts.emplace_back("Doc_0/Signatures.xml",
@@ -58,7 +63,7 @@ static PackageParts sealed(const TestProvider &provider, PackageParts parts, con
               "</ofd:Signatures>");
     parts.emplace_back(place + std::string("Signature.xml"), xml);
     parts.emplace_back(place + std::string("SignedValue.dat"),
-        signedValue(4, provider.seal, provider.signer, digest_of("SM3", der_from(xml)), ""));
+        signedValue(4, provider.seal, provider.signer, digestBy(method, xml), ""));
     return parts;
 }
 
@@ -135,6 +140,51 @@ TEST(Coverage, HabitsOfOtherProgramsAreNoFault)
     EXPECT_EQ(verdictOf(provider, parts), "0 0 090 ");
     parts.back().second += " ";
     EXPECT_EQ(verdictOf(provider, parts).substr(0, 9), "101 0 900");
+}
+
+// Another document with the same MD5 digest differs from it in the highest bit of six octets.
+static const unsigned char twin[] = { 0xd1, 0x31, 0xdd, 0x02, 0xc5, 0xe6, 0xee, 0xc4, 0x69, 0x3d, 0x9a, 0x06,
+    0x98, 0xaf, 0xf9, 0x5c, 0x2f, 0xca, 0xb5, 0x87, 0x12, 0x46, 0x7e, 0xab, 0x40, 0x04, 0x58, 0x3e, 0xb8,
+    0xfb, 0x7f, 0x89, 0x55, 0xad, 0x34, 0x06, 0x09, 0xf4, 0xb3, 0x02, 0x83, 0xe4, 0x88, 0x83, 0x25, 0x71,
+    0x41, 0x5a, 0x08, 0x51, 0x25, 0xe8, 0xf7, 0xcd, 0xc9, 0x9f, 0xd9, 0x1d, 0xbd, 0xf2, 0x80, 0x37, 0x3c,
+    0x5b, 0xd8, 0x82, 0x3e, 0x31, 0x56, 0x34, 0x8f, 0x5b, 0xae, 0x6d, 0xac, 0xd4, 0x36, 0xc9, 0x19, 0xc6,
+    0xdd, 0x53, 0xe2, 0xb4, 0x87, 0xda, 0x03, 0xfd, 0x02, 0x39, 0x63, 0x06, 0xd2, 0x48, 0xcd, 0xa0, 0xe9,
+    0x9f, 0x33, 0x42, 0x0f, 0x57, 0x7e, 0xe8, 0xce, 0x54, 0xb6, 0x70, 0x80, 0xa8, 0x0d, 0x1e, 0xc6, 0x98,
+    0x21, 0xbc, 0xb6, 0xa8, 0x83, 0x93, 0x96, 0xf9, 0x65, 0x2b, 0x6f, 0xf7, 0x2a, 0x70 };
+
+// What was signed can have a twin, which nobody but its maker has seen.
+TEST(Coverage, ExchangedContentOfTheSameDigestIsNotCalledGood)
+{
+    const TestProvider provider;
+    const auto signedWith = [&](const std::string &method) {
+        PackageParts parts = invoice();
+        partOf(parts, "Data/original.xml") = std::string(std::begin(twin), std::end(twin));
+        return sealed(provider, parts, namesOf(parts, {}), method);
+    };
+    const std::string doubt = "partly 0 090 签章本身有效，但它采用的摘要算法（MD5 或 "
+                              "SHA-1）已不安全，文档内容可能在签章之后被替换。";
+    for (const char *method : { "MD5", "", "1.2.840.113549.2.5" }) {
+        PackageParts parts = signedWith(method);
+        std::string &original = partOf(parts, "Data/original.xml");
+        const std::string before = original;
+        for (const int place : { 19, 45, 59, 83, 109, 123 })
+            original[size_t(place)] = char(original[size_t(place)] ^ 0x80);
+        ASSERT_EQ(digest_of("MD5", der_from(original)), digest_of("MD5", der_from(before)));
+        EXPECT_EQ(verdictOf(provider, parts), doubt) << method;
+        original += " ";
+        EXPECT_EQ(verdictOf(provider, parts).substr(0, 9), "101 0 900");
+    }
+    EXPECT_EQ(verdictOf(provider, signedWith("SHA-1")), doubt);
+    EXPECT_EQ(verdictOf(provider, signedWith("SHA-256")), "0 0 090 ");
+
+    // The same holds for the seal, which its maker may have signed by SHA-1.
+    TestProvider old(2);
+    TestSeal seal;
+    seal.version = 2;
+    seal.method = "1.2.840.113549.1.1.5";
+    old.seal = seal.bytes(old.maker, old.signer);
+    old.table.OES_Verify = [](auto...) { return 0; };
+    EXPECT_EQ(verdictOf(old, sealed(old, invoice(), namesOf(invoice(), {}))), doubt);
 }
 
 // A small file must not keep the check busy for hours.

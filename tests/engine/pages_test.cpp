@@ -1,5 +1,5 @@
 #include "engine/table/library.h"
-#include "engine/table/time_limit.h"
+#include "engine/mupdf/time_limit.h"
 #include "tests/engine/package_builder.h"
 #include "tests/engine/pdf_file.h"
 

@@ -30,7 +30,7 @@ TEST(Sign, OthersFindTheSignatureRight)
         ASSERT_EQ(kwpw_save_document(document), KWPW_OK);
         EXPECT_EQ(document.verify(provider), "0");
         EXPECT_EQ(provider.property,
-            R"({"Docld":"0123456789abcdef0123456789abcdef","DocName":"合同\"一\".ofd","Entry":"/Doc_0/Signs/Sign_0/Signature.xml"})");
+            R"({"Docld":"0123456789abcdef0123456789abcdef","DocName":"\u5408\u540c\"\u4e00\".ofd","Entry":"/Doc_0/Signs/Sign_0/Signature.xml"})");
 
         const std::string folder = testFolder() + "/unzipped" + std::to_string(version);
         run("unzip -q -o '" + path + "' -d " + folder);

@@ -1,6 +1,7 @@
 #include "crypto/digest.h"
 #include "crypto/pdf_value.h"
 #include "tests/engine/signed_document.h"
+#include "tests/engine/signed_pdf.h"
 
 #include <gtest/gtest.h>
 
@@ -174,4 +175,33 @@ TEST(SignatureValue, OnlyTrustedAuthoritiesStamp)
     EXPECT_EQ(state(), SES_UNTRUSTED);
     provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
     EXPECT_EQ(state(), SES_VALID);
+}
+
+TEST(SignatureValue, PdfIsNoBetterThanItsDigestAndItsTime)
+{
+    TestProvider provider;
+    provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
+    const std::string doubt = "partly 签章本身有效，但它采用的摘要算法（MD5 或 SHA-1）已不安全，"
+                              "文档内容可能在签章之后被替换。";
+    const struct {
+        const char *arguments, *sub_filter;
+        int days;
+        std::string verdict;
+    } cases[] = {
+        { "-md sha256", "adbe.pkcs7.detached", 0, "0 " },
+        { "-md sha1", "adbe.pkcs7.detached", 0, doubt },
+        { "-md md5", "adbe.pkcs7.detached", 0, doubt },
+        { "-md sha256 -nodetach", "adbe.pkcs7.sha1", 0, doubt },
+        { "-md sha256 -noattr", "adbe.pkcs7.detached", 0, "0 " },
+        { "-md sha256 -noattr", "adbe.pkcs7.detached", 1, "310 签章时间过期" },
+    };
+    for (const auto &each : cases) {
+        openssl("version >/dev/null", "log");
+        Signed document(writeFile("signed.pdf",
+            signedPdf(testFolder() + "/openssl", each.arguments, each.sub_filter,
+                time(nullptr) + each.days * 86400)));
+        const std::string code = document.verify(provider);
+        const char *words = kwpw_sign_get_verdict(document, kwpw_get_sign_list(document));
+        EXPECT_EQ(code + " " + (words ? words : ""), each.verdict) << each.arguments;
+    }
 }

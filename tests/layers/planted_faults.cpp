@@ -1,4 +1,4 @@
-// What check_raising.py must find, and what it must let pass.
+// What check_raising.py and check_redirections.py must find, and what they must let pass.
 #include "engine/fitz/mupdf.h"
 
 #include <string>
@@ -45,3 +45,5 @@ void soundBefore(fz_context *ctx)
     }
     raise(ctx, "raised");
 }
+
+extern "C" void __wrap_fz_lost() { }

@@ -131,7 +131,9 @@ TEST_F(OesPlugin, describesASignedValue)
             + time(seal.made) + R"(","signer_name":")" + base64(seal.maker)
             + R"(","seal_sign_method":"1.2.156.10197.1.501","seal_signature":")" + base64(seal.signature)
             + R"(","time_info":")" + time(parts.time) + R"(","data_hash":")" + digestB64
-            + R"(","property_info":")" + propertyB64 + R"(","cert":")" + base64(parts.signer)
+            + R"(","property_info":")"
+            + QByteArray(R"({"DocID":"7","DocName":"\u5408\u540c \"\u7532\".ofd"})").toBase64()
+            + R"(","cert":")" + base64(parts.signer)
             + R"(","sign_method":"1.2.156.10197.1.501","signature":")" + base64(parts.signature) + "\"}");
     const QByteArray picture = R"({"oes_code":0,"picture_data":")" + base64(seal.picture)
         + R"(","picture_type":"png","picture_width":40,"picture_height":40})";

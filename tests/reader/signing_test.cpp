@@ -8,6 +8,7 @@
 #include "base/KWXmlConfig.h"
 #include "base/PinCache.h"
 #include "document/IKWDocSignatureManager.h"
+#include "tests/engine/signed_pdf.h"
 #include "tests/reader/host_seals.h"
 #include "ui/signing/KWSignatureDlg.h"
 
@@ -111,6 +112,35 @@ TEST_F(HostSeals, HearNothingGoodOfAnUnknownFormat)
     frame = open("b.pdf", file.readAll().replace("/GM.sm2seal", "/GM.sm2what"));
     ASSERT_TRUE(frame);
     EXPECT_EQ(frame->invoke("SignatureItem", { 0 }).toString().count("<SignatureVerify>False"), 1);
+}
+
+// A PDF document of a program abroad, whose signer's certificate lies among the trusted ones.
+TEST_F(HostSeals, CheckPdfSignaturesWithRsa)
+{
+    const std::string there = folder.path().toStdString();
+    ASSERT_EQ(system(("cd '" + there
+                  + "' && openssl req -x509 -newkey rsa:2048 -nodes -keyout key.pem -out cert.pem -subj "
+                    "/CN=Signer 2>log")
+                         .c_str()),
+        0);
+    int files = 0;
+    const auto verdict = [&](const char *arguments, int days) {
+        const time_t when = time(nullptr) + days * 86400;
+        const std::string pdf = signedPdf(there, arguments, "adbe.pkcs7.detached", when);
+        IKWFixedChildFrame *frame = open(QString::number(++files) + ".pdf", QByteArray::fromStdString(pdf));
+        stOESInfo *provider = kwGlobal()->oesManager()->currentProvider();
+        QVector<stSignVerifyInfo> reports;
+        frame->getDoc()->signatureManager()->batchVerifySignNoThread(
+            provider->name, { { provider->oesEntries, provider->name } }, &reports);
+        return (QString::number(reports.value(0).status) + " " + reports.value(0).message).toStdString();
+    };
+    EXPECT_EQ(verdict("-md sha256", 0), "2 签章有效，证书有效性未知");
+    ASSERT_TRUE(QFile::copy(folder.filePath("cert.pem"), folder.filePath("store/trust/abroad.pem")));
+    EXPECT_EQ(verdict("-md sha256", 0), "1 签章有效，文档未被修改。签章证书由可信任的颁发机构签发。");
+    EXPECT_EQ(verdict("-md sha1", 0),
+        "2 签章本身有效，但它采用的摘要算法（MD5 或 SHA-1）已不安全，文档内容可能在签章之后被替换。");
+    EXPECT_EQ(verdict("-md sha256 -noattr", -9), "0 证书不在有效期内");
+    EXPECT_EQ(verdict("-md sha1 -noattr", -9), "0 证书不在有效期内") << "a doubt hides no fault";
 }
 
 // A seal is made of the picture, and signs.

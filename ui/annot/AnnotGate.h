@@ -9,14 +9,13 @@
 #include "ui/view/IKWDocViewScene.h"
 
 // False: refused, or the document has gone meanwhile, perhaps with the view. Touch nothing then.
-inline bool mayChange(IKWDocViewScene *view, const char *permission = "PermsEdit")
+inline bool mayChange(IKWDocViewScene *view, KWRight right = KWRight::Edits)
 {
     const QPointer<IKWDocViewScene> alive(view);
     const QPointer<IKWDocument> asked(view->document());
-    return asked && mayEdit(view->mainWindow(), asked, permission) && alive && asked
-        && asked == view->document();
+    return asked && mayEdit(view->mainWindow(), asked, right) && alive && asked && asked == view->document();
 }
 
-inline bool mayAnnotate(IKWDocViewScene *view) { return mayChange(view, "PermsAnnot"); }
+inline bool mayAnnotate(IKWDocViewScene *view) { return mayChange(view, KWRight::Annotates); }
 
 #endif

@@ -78,7 +78,10 @@ IKWDocAnnotManager *KWAnnotFeature::annots() const
     return document() ? document()->annotManager() : nullptr;
 }
 
-bool KWAnnotFeature::hostMayAnnotate() const { return annots() && isPermitted(document(), "PermsAnnot"); }
+bool KWAnnotFeature::hostMayAnnotate() const
+{
+    return annots() && isPermitted(document(), KWRight::Annotates);
+}
 
 bool KWAnnotFeature::agreed(const QString &question)
 {

@@ -135,7 +135,7 @@ void AnnotTreeView::onAnnotPopMenu(const QPoint &place)
     m_tree->setCurrentItem(item);
     QMenu *menu = newMenu(this);
     menu->addAction(QStringLiteral("删除批注"), this, [this, handle] { onDeleteAnnot(handle); })
-        ->setEnabled(document()->getDocProperty(QStringLiteral("PermsEdit")).toBool());
+        ->setEnabled(document()->grants(KWRight::Edits));
     menu->popup(m_tree->viewport()->mapToGlobal(place));
 }
 

@@ -167,7 +167,7 @@ bool KWDocViewModAnnot::mouseDoubleClick(QMouseEvent *event)
     if (event->button() != Qt::LeftButton || view()->mouseMode() == TextTool
         || !find(page, view()->viewportToPagePoint(page, event->pos()), &annot))
         return false;
-    if (annot.annotType == AnnotTextBox && document()->docType() != PdfDocument)
+    if (annot.annotType == AnnotTextBox && document()->can(KWDocAbility::WriteInTextBox))
         emit textWanted(annot.handle);
     return true;
 }

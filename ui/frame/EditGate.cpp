@@ -1,7 +1,5 @@
 #include "ui/frame/EditGate.h"
 
-#include <cstring>
-
 #include <QPointer>
 
 #include "base/KWLog.h"
@@ -28,40 +26,37 @@ static bool saveAsCopy(IKWMainWindow *window, const QPointer<IKWDocument> &docum
 }
 
 // That such a change breaks.
-static int signaturesAt(IKWDocument *document, const char *permission)
+static int signaturesAt(IKWDocument *document, KWRight right)
 {
-    IKWDocAnnotManager *annots = !strcmp(permission, "PermsAnnot") ? document->annotManager() : nullptr;
+    IKWDocAnnotManager *annots = right == KWRight::Annotates ? document->annotManager() : nullptr;
     return annots ? annots->signaturesOnAnnots() : document->signatureCount();
 }
 
-static bool grants(IKWDocument *document, const char *editing, const char *permission)
+static bool grants(IKWDocument *document, KWRight right, KWRightAsked asked)
 {
     emit EditGate::instance()->changeComes(document);
-    return document->getDocProperty(QString::fromLatin1(editing)).toBool()
-        && (!strcmp(permission, "PermsEdit")
-            || document->getDocProperty(QString::fromLatin1(permission)).toBool());
+    return document->grants(right, asked);
 }
 
-bool isPermitted(IKWDocument *document, const char *permission)
+bool isPermitted(IKWDocument *document, KWRight right)
 {
-    const bool granted = grants(document, "PermsEditByHost", permission);
+    const bool granted = grants(document, right, KWRightAsked::ByHost);
     if (!granted)
-        KW_INFO(KWLogCommand,
-            QStringLiteral("refused: the document lacks %1").arg(QString::fromLatin1(permission)));
+        KW_INFO(KWLogCommand, QStringLiteral("refused: the document lacks %1").arg(rightName(right)));
     return granted;
 }
 
-bool mayEdit(IKWMainWindow *window, IKWDocument *document, const char *permission)
+bool mayEdit(IKWMainWindow *window, IKWDocument *document, KWRight right)
 {
     const QPointer<IKWDocument> asked(document);
     if (!document)
         return false;
     const QString title = QStringLiteral("提示");
-    if (!grants(document, "PermsEdit", permission)) {
+    if (!grants(document, right, KWRightAsked::ByUser)) {
         KWMessageBox::tell(window, QStringLiteral("当前文档不允许编辑"));
         return false;
     }
-    const int signatures = signaturesAt(document, permission);
+    const int signatures = signaturesAt(document, right);
     if (signatures <= document->property(agreed).toInt())
         return true;
     KWMessageBox question(window, title,

@@ -5,6 +5,7 @@
 #include <QObject>
 
 #include "base/KWExport.h"
+#include "document/KWRight.h"
 
 class IKWDocument;
 class IKWMainWindow;
@@ -15,12 +16,12 @@ class IKWMainWindow;
 //
 // It looks at what the document permits, and before the first change that breaks signatures it offers to go
 // on in a copy. Between question and answer the document may have gone; then the answer is false as well.
-KW_EXPORT bool mayEdit(IKWMainWindow *window, IKWDocument *document, const char *permission = "PermsEdit");
+KW_EXPORT bool mayEdit(IKWMainWindow *window, IKWDocument *document, KWRight right = KWRight::Edits);
 
-// Only what the document permits, "PermsEdit" and this one: for commands of hosts that change it. It shows
+// Only what the document permits: for commands of hosts that change it. It shows
 // nothing: the command's answer tells the host, and there may be nobody to close a message. That the host
 // itself has made the window read-only binds the user alone.
-KW_EXPORT bool isPermitted(IKWDocument *document, const char *permission);
+KW_EXPORT bool isPermitted(IKWDocument *document, KWRight right);
 
 // Both say so first: what is typed on the pages is kept before anything else changes them.
 class KW_EXPORT EditGate : public QObject {

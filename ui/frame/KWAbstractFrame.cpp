@@ -19,7 +19,7 @@ QString KWAbstractFrame::version() { return QStringLiteral("1.0"); }
 // What the lock on a document's tab stands for: 1 a permission password, 2 protection.
 static int tabFlags(IKWDocument *document)
 {
-    if (document->isCloudFile() || !isOfdKind(document->docType()))
+    if (document->isCloudFile() || !document->can(KWDocAbility::SetRights))
         return 0;
     IKWDocEncryptManager *protection = document->encryptManager();
     return (protection && protection->docEncryptArea() != 0 ? 2 : 0)

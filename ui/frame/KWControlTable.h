@@ -14,8 +14,7 @@
 
 #include <QHash>
 
-// What the document and the host must grant.
-enum class KWRight { None, Edits, Annotates, Signs, Marks, Exports, Protects, Saves, SavesCopies };
+#include "document/KWRight.h"
 
 struct KWControl {
     // `text`: what stands in a box, or the file chosen from a list. False: nothing happened, as after a
@@ -24,7 +23,7 @@ struct KWControl {
     const char *signal = "clicked()"; // several: "a()|b(int)"
     int tool = -1;                    // is checked while this is the window's tool
     const char *keys = nullptr;       // several: "F3|Ctrl+G"; they work without a control, too
-    KWRight right = KWRight::None;
+    KWRight right = KWRight::None;    // that the document and the host must grant
     const char *hostSwitch = nullptr; // the setting by which a host switches it off
 
     KWControl on(const char *name) const { return with(&KWControl::signal, name); }

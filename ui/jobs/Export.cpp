@@ -137,9 +137,11 @@ Export::Export(IKWFixedChildFrame *window)
     , m_type(new QComboBox)
     , m_dpi(new QComboBox)
 {
-    const bool isPdf = window->getDoc() && window->getDoc()->docType() == PdfDocument;
+    IKWDocument *document = window->getDoc();
+    const char *left = document && !document->can(KWDocAbility::ExportAsItself) ? document->format().suffix
+                                                                                : "";
     for (int i = 0; i < int(sizeof types / sizeof *types); ++i) {
-        if (!isPdf || qstrcmp(types[i].suffix, "pdf") != 0)
+        if (qstrcmp(types[i].suffix, left) != 0)
             m_type->addItem(QLatin1String(types[i].name), i);
     }
     m_type->setObjectName(QStringLiteral("typeCombo"));

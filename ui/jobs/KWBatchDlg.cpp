@@ -164,10 +164,8 @@ void KWBatchDlg::addOpenDocument(int kind)
     auto *window = qobject_cast<IKWMainWindow *>(parentWidget());
     auto *frame = window ? qobject_cast<IKWFixedChildFrame *>(window->currentChildFrame()) : nullptr;
     IKWDocument *document = frame ? frame->getDoc() : nullptr;
-    if (document && !document->isCloudFile() && !document->isTemporary()
-        && document->getDocProperty(QStringLiteral("PermsExport")).toBool()
-        && (kind < 0 || document->docType() == kind
-            || (kind == OfdDocument && isOfdKind(document->docType()))))
+    if (document && !document->isCloudFile() && !document->isTemporary() && document->grants(KWRight::Exports)
+        && (kind < 0 || document->format().kind == docFormat(kind).kind))
         addFiles({ QFileInfo(frame->GetFilePath()).absoluteFilePath() });
 }
 

@@ -7,50 +7,49 @@
 #include <QVBoxLayout>
 
 #include "base/KWFile.h"
-#include "document/DocumentRecords.h"
 #include "document/IKWDocManager.h"
+#include "document/KWDocKinds.h"
 #include "ui/jobs/FreeName.h"
 #include "ui/widgets/KWTools.h"
 
 namespace {
 
-struct Format {
-    int kind;
-    const char *name, *suffix, *files; // the suffix is of the files made
-    bool isPicture;
+struct Conversion {
+    KWDocFormat from, to;
 };
 
-const Format formats[] = { { OfdDocument, "OFD", "ofd", "版式文档(*.ofd)", false },
-    { PdfDocument, "PDF", "pdf", "版式文档(*.pdf)", false },
-    { PngPicture, "PNG", "png", "图片文件(*.png)", true },
-    { JpegPicture, "JPG", "jpg", "图片文件(*.jpg *.jpeg)", true } };
-
-const struct Conversion {
-    const Format *from, *to;
-} conversions[] = { { formats, formats + 1 }, { formats, formats + 2 }, { formats, formats + 3 },
-    { formats + 1, formats }, { formats + 1, formats + 2 }, { formats + 1, formats + 3 },
-    { formats + 2, formats }, { formats + 2, formats + 1 }, { formats + 3, formats },
-    { formats + 3, formats + 1 } };
-
-bool isOf(const Format *format, const QString &path)
+// Every format becomes every other one, but a picture no other picture.
+QVector<Conversion> conversions()
 {
-    const QString suffix = QFileInfo(path).suffix().toLower();
-    return suffix == QLatin1String(format->suffix)
-        || (format->kind == JpegPicture && suffix == QLatin1String("jpeg"));
+    QVector<Conversion> found;
+    for (const KWDocFormat &from : docFormats())
+        for (const KWDocFormat &to : docFormats())
+            if (from.kind != to.kind && !(isPictureKind(from.kind) && isPictureKind(to.kind)))
+                found.append({ from, to });
+    return found;
 }
 
-BatchResult convert(IKWDocManager *documents, const QString &source, const QString &folder, const Format *to)
+bool isOf(const KWDocFormat &format, const QString &path)
+{
+    const QString suffix = QFileInfo(path).suffix().toLower();
+    return suffix == QLatin1String(format.suffix)
+        || (format.kind == JpegPicture && suffix == QLatin1String("jpeg"));
+}
+
+BatchResult convert(
+    IKWDocManager *documents, const QString &source, const QString &folder, const KWDocFormat &to)
 {
     const QFileInfo file(source);
+    const bool isPicture = isPictureKind(to.kind);
     const QString wanted = QStringLiteral("%1/%2.%3")
-                               .arg(folder, file.completeBaseName(), QLatin1String(to->suffix));
-    const QString target = to->isPicture ? freeSeries(wanted) : freeFile(wanted);
+                               .arg(folder, file.completeBaseName(), QLatin1String(to.suffix));
+    const QString target = isPicture ? freeSeries(wanted) : freeFile(wanted);
     const int code = documents->documentConvert(
-        source, target, file.suffix(), QLatin1String(to->suffix), 1, QStringLiteral("*"), 0);
+        source, target, file.suffix(), QLatin1String(to.suffix), 1, QStringLiteral("*"), 0);
     if (code == 0)
-        return { BatchState::Done, QStringLiteral("转换成功"), to->isPicture ? folder : target,
+        return { BatchState::Done, QStringLiteral("转换成功"), isPicture ? folder : target,
             QStringLiteral("打开") };
-    if (to->isPicture)
+    if (isPicture)
         removeSeries(target); // the pages that went well
     if (code == 2)
         return { BatchState::Refused, QStringLiteral("转换失败：文档已加密"), {}, {} };
@@ -65,9 +64,10 @@ KWConvertDlg::KWConvertDlg(QWidget *parent, int sourceKind, int targetKind)
     , m_kind(new QComboBox)
 {
     m_kind->setObjectName(QStringLiteral("convertTypeCombo"));
-    for (const Conversion &one : conversions) {
-        m_kind->addItem(QStringLiteral("%1 转 %2").arg(one.from->name, one.to->name));
-        if (one.from->kind == sourceKind && one.to->kind == targetKind)
+    for (const Conversion &one : conversions()) {
+        m_kind->addItem(
+            QStringLiteral("%1 转 %2").arg(QLatin1String(one.from.name), QLatin1String(one.to.name)));
+        if (one.from.kind == sourceKind && one.to.kind == targetKind)
             m_kind->setCurrentIndex(m_kind->count() - 1);
     }
     auto *row = new QHBoxLayout;
@@ -81,15 +81,16 @@ KWConvertDlg::KWConvertDlg(QWidget *parent, int sourceKind, int targetKind)
 
 QString KWConvertDlg::filter() const
 {
-    return QString::fromUtf8(conversions[m_kind->currentIndex()].from->files);
+    return QString::fromUtf8(conversions().at(m_kind->currentIndex()).from.files);
 }
 
 // What was converted otherwise waits again.
 void KWConvertDlg::keepSources()
 {
+    const KWDocFormat from = conversions().at(m_kind->currentIndex()).from;
     QStringList kept;
     for (const QString &path : files()) {
-        if (isOf(conversions[m_kind->currentIndex()].from, path))
+        if (isOf(from, path))
             kept.append(path);
     }
     table()->setRowCount(0);
@@ -100,7 +101,7 @@ QVector<KWBatchThread::Task> KWConvertDlg::tasks()
 {
     QVector<KWBatchThread::Task> found;
     IKWDocManager *manager = documents();
-    const Format *to = conversions[m_kind->currentIndex()].to;
+    const KWDocFormat to = conversions().at(m_kind->currentIndex()).to;
     const QStringList paths = files();
     for (int row = 0; row < paths.size(); ++row) {
         const QString source = paths[row], folder = folderFor(source);

@@ -74,10 +74,7 @@ bool KWExportFeature::endExport(bool success)
 }
 
 // No message: callers may be on threads of their own.
-bool KWExportFeature::mayExport() const
-{
-    return document() && document()->getDocProperty(QStringLiteral("PermsExport")).toBool();
-}
+bool KWExportFeature::mayExport() const { return document() && document()->grants(KWRight::Exports); }
 
 bool KWExportFeature::exportFile(const QString &path, int dpi, const QString &pages)
 {
@@ -152,8 +149,7 @@ bool KWExportFeature::exportImgResource(const QString &folder, const QString &pa
         return endExport(true);
     // What is open has been changed, or has no file that can be read without its password.
     const QTemporaryDir own; // that nobody else can read
-    const QString copy = own.filePath(
-        document()->docType() == PdfDocument ? QStringLiteral("pages.pdf") : QStringLiteral("pages.ofd"));
+    const QString copy = own.filePath(QStringLiteral("pages.") + QLatin1String(document()->format().suffix));
     return endExport(!m_progress.stopped && document()->exportToFile(copy, all)
         && documents->exportImageResources(copy, folder, wanted));
 }

@@ -58,10 +58,7 @@ KWControlTable KWJobsFeature::controls()
 
 void KWJobsFeature::onConvertDlg(int from, int to) { KWConvertDlg(window(), from, to).exec(); }
 
-QString KWJobsFeature::suffix() const
-{
-    return document()->docType() == PdfDocument ? QStringLiteral("pdf") : QStringLiteral("ofd");
-}
+QString KWJobsFeature::suffix() const { return QLatin1String(document()->format().suffix); }
 
 // The new document lives in a folder of its own until it is saved.
 bool KWJobsFeature::createFromFile()

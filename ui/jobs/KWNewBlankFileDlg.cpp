@@ -7,7 +7,7 @@
 #include <QLineEdit>
 #include <QRadioButton>
 
-#include "document/DocumentRecords.h"
+#include "document/KWDocKinds.h"
 #include "ui/widgets/DialogButtons.h"
 #include "ui/widgets/KWTools.h"
 #include "ui/widgets/PaperSizes.h"
@@ -24,8 +24,10 @@ KWNewBlankFileDlg::KWNewBlankFileDlg(QWidget *parent, int documentKind)
     const QVector<PaperSize> sizes = documentSizes();
     for (const PaperSize &size : sizes)
         m_size->addItem(sizeEntry(QLatin1String(size.name) + QLatin1Char(' '), { size.width, size.height }));
-    m_kind->addItems({ QStringLiteral("OFD文档"), QStringLiteral("PDF文档") });
-    m_kind->setCurrentIndex(documentKind == PdfDocument);
+    for (const KWDocFormat &format : docFormats())
+        if (!isPictureKind(format.kind))
+            m_kind->addItem(QLatin1String(format.name) + QStringLiteral("文档"), format.kind);
+    m_kind->setCurrentIndex(qMax(0, m_kind->findData(docFormat(documentKind).kind)));
 
     auto *content = new QWidget;
     auto *form = new QFormLayout(content);
@@ -69,7 +71,7 @@ QSizeF KWNewBlankFileDlg::pageSize() const
     return m_landscape->isChecked() ? size.transposed() : size;
 }
 
-int KWNewBlankFileDlg::docKind() const { return m_kind->currentIndex(); }
+int KWNewBlankFileDlg::docKind() const { return m_kind->currentData().toInt(); }
 
 void KWNewBlankFileDlg::accept()
 {

@@ -14,7 +14,7 @@ public:
     KWNewBlankFileDlg(QWidget *parent, int documentKind); // of the window that asks: offered first
 
     QSizeF pageSize() const; // mm
-    int docKind() const;     // 0 OFD, 1 PDF
+    int docKind() const;     // a KWDocKind
     void accept() override;
 
 private:

@@ -10,8 +10,8 @@
 #include <QTableWidget>
 #include <QTemporaryDir>
 
-#include "document/DocumentRecords.h"
 #include "document/IKWDocManager.h"
+#include "document/KWDocKinds.h"
 #include "ui/jobs/FreeName.h"
 #include "ui/widgets/KWTools.h"
 
@@ -188,11 +188,7 @@ KWSplitDlg::KWSplitDlg(QWidget *parent, int sourceKind)
     addOpenDocument(-1);
 }
 
-QString KWSplitDlg::filter() const
-{
-    return m_sourceKind == PdfDocument ? QStringLiteral("版式文档(*.pdf)")
-                                       : QStringLiteral("版式文档(*.ofd)");
-}
+QString KWSplitDlg::filter() const { return QString::fromUtf8(docFormat(m_sourceKind).files); }
 
 void KWSplitDlg::rowAdded(int row)
 {

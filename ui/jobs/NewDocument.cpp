@@ -28,14 +28,13 @@ bool newBlankDocument(IKWMainWindow *window, int kind)
     KWNewBlankFileDlg dialog(window, kind);
     if (!documents || dialog.exec() != QDialog::Accepted)
         return false;
-    const bool pdf = dialog.docKind() == 1;
-    IKWDocument *document = documents->newDocument(pdf ? PdfDocument : OfdDocument, dialog.pageSize());
+    IKWDocument *document = documents->newDocument(dialog.docKind(), dialog.pageSize());
     if (!document) {
         KWMessageBox::showMessage(window, QStringLiteral("错误"), QStringLiteral("创建文件失败!"),
             KWMessageBox::Ok, KWMessageBox::Error);
         return false;
     }
-    const QString name = untitledName(window, pdf ? QStringLiteral("pdf") : QStringLiteral("ofd"));
+    const QString name = untitledName(window, QLatin1String(docFormat(dialog.docKind()).suffix));
     document->setTemporaryName(name, QString());
     for (const stFrameInfo &info : window->framesManager()->frames(window)) {
         if (info.frame->createChildFrame(document, false)) {

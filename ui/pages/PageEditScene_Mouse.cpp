@@ -69,7 +69,7 @@ void PageEditScene::mouseMoveEvent(QMouseEvent *event)
         return;
     if (!m_dragging
         && ((event->pos() - m_pressPoint).manhattanLength() < QApplication::startDragDistance()
-            || !m_document->getDocProperty(QStringLiteral("PermsEdit")).toBool()))
+            || !m_document->grants(KWRight::Edits)))
         return;
     m_dragging = true;
     findDropTarget(event->pos());

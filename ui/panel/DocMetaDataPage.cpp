@@ -94,7 +94,7 @@ DocMetaDataPage::DocMetaDataPage(IKWFixedChildFrame *frame)
 
 void DocMetaDataPage::load()
 {
-    widget()->setEnabled(document()->getDocProperty(QStringLiteral("PermsEdit")).toBool());
+    widget()->setEnabled(document()->grants(KWRight::Edits));
     m_table->setRowCount(document()->getDocumentMetaDataCount());
     for (int row = 0; row < m_table->rowCount(); ++row) {
         QString name, value;
@@ -160,7 +160,7 @@ DocOfficialPage::DocOfficialPage(IKWFixedChildFrame *frame)
 
 void DocOfficialPage::load()
 {
-    widget()->setEnabled(document()->getDocProperty(QStringLiteral("PermsEdit")).toBool());
+    widget()->setEnabled(document()->grants(KWRight::Edits));
     for (int i = 0; i < m_edits.size(); ++i)
         put(m_edits[i], document()->getDocumentMetaData(officialNames()[i]));
 }

@@ -17,27 +17,27 @@
 #include "ui/widgets/KWTitleBarTabItem.h"
 #include "ui/widgets/KWTools.h"
 
-using Rights = QVector<QPair<const char *, const char *>>; // what they are called, and their properties
+using Rights = QVector<QPair<const char *, KWRight>>;
 
-static const Rights rightsOfPackages = {
-    { "签章操作：", "PermsSignature" },
-    { "水印操作：", "PermsWatermark" },
-    { "打印操作：", "PermsPrint" },
-    { "导出操作：", "PermsExport" },
-    { "批注操作：", "PermsAnnot" },
-    { "文档信息：", "PermsEdit" },
-    { "元 数 据：", "PermsEdit" },
-    { "公文元数据：", "PermsEdit" },
+static const Rights rightsThatAreSet = {
+    { "签章操作：", KWRight::Signs },
+    { "水印操作：", KWRight::Marks },
+    { "打印操作：", KWRight::Prints },
+    { "导出操作：", KWRight::Exports },
+    { "批注操作：", KWRight::Annotates },
+    { "文档信息：", KWRight::Edits },
+    { "元 数 据：", KWRight::Edits },
+    { "公文元数据：", KWRight::Edits },
 };
-static const Rights rightsOfPdf = {
-    { "打印操作：", "PermsPrint" },
-    { "修改文档：", "PermsEdit" },
-    { "内容复制：", "PermsExport" },
-    { "批注操作：", "PermsAnnot" },
-    { "表单操作：", "PermsSignature" },
-    { "页面提取：", "PermsExport" },
-    { "文档组合：", "PermsAssemble" },
-    { "签章操作：", "PermsSignature" },
+static const Rights rightsThatAreShown = {
+    { "打印操作：", KWRight::Prints },
+    { "修改文档：", KWRight::Edits },
+    { "内容复制：", KWRight::Exports },
+    { "批注操作：", KWRight::Annotates },
+    { "表单操作：", KWRight::Signs },
+    { "页面提取：", KWRight::Exports },
+    { "文档组合：", KWRight::Assembles },
+    { "签章操作：", KWRight::Signs },
 };
 
 static QLabel *newTitle(const QString &text)
@@ -54,8 +54,8 @@ DocSecurityPage::DocSecurityPage(IKWFixedChildFrame *frame)
     auto *content = new QWidget;
     auto *column = new QVBoxLayout(content);
     column->setContentsMargins(dpiScaled(25), dpiScaled(12), dpiScaled(25), dpiScaled(12));
-    const bool isPackage = document() && isOfdKind(document()->docType());
-    if (isPackage) {
+    const bool setsRights = document() && document()->can(KWDocAbility::SetRights);
+    if (setsRights) {
         m_kind = new QComboBox;
         m_kind->addItems({ QStringLiteral("无安全设置"), QStringLiteral("口令安全设置") });
         connect(m_kind, QOverload<int>::of(&QComboBox::activated), this,
@@ -87,9 +87,9 @@ DocSecurityPage::DocSecurityPage(IKWFixedChildFrame *frame)
         form->addRow(new KWInfoLabel(QString::fromUtf8(caption)), value);
         return value;
     };
-    for (const auto &right : isPackage ? rightsOfPackages : rightsOfPdf)
-        m_rights.append({ QLatin1String(right.second), add(right.first) });
-    if (isPackage)
+    for (const auto &right : setsRights ? rightsThatAreSet : rightsThatAreShown)
+        m_rights.append({ right.second, add(right.first) });
+    if (setsRights)
         m_period = add("有 效 期：");
     column->addWidget(newTitle(QStringLiteral("文档限制小结")));
     column->addLayout(form);
@@ -102,17 +102,15 @@ bool DocSecurityPage::hasPassword() const { return document()->checkDocPassword(
 void DocSecurityPage::load()
 {
     for (const auto &right : qAsConst(m_rights))
-        right.second->setText(document()->getDocProperty(right.first).toBool() ? QStringLiteral("允许")
-                                                                               : QStringLiteral("不允许"));
+        right.second->setText(document()->grants(right.first, KWRightAsked::Alone)
+                ? QStringLiteral("允许")
+                : QStringLiteral("不允许"));
     if (!m_kind)
         return;
-    const auto date = [this](const char *key) {
-        return document()->getDocProperty(QLatin1String(key)).toDate();
-    };
-    const QDate end = date("PermsValidPriodEnd");
-    m_period->setText(end.isValid() ? date("PermsValidPriodStart").toString(Qt::ISODate)
-                + QStringLiteral(" 到 ") + end.toString(Qt::ISODate)
-                                    : QStringLiteral("永久有效"));
+    const auto [start, end] = document()->validPeriod();
+    m_period->setText(end.isValid()
+            ? start.toString(Qt::ISODate) + QStringLiteral(" 到 ") + end.toString(Qt::ISODate)
+            : QStringLiteral("永久有效"));
     m_kind->setCurrentIndex(hasPassword());
     m_change->setEnabled(hasPassword());
 }

@@ -25,8 +25,8 @@ private:
     bool mayChangeRights(); // asks for the password when it is needed
     void showLock();        // on the window's tab
 
-    QVector<QPair<QString, QLabel *>> m_rights; // by property
-    QComboBox *m_kind = nullptr;                // these only where the document can have a password
+    QVector<QPair<KWRight, QLabel *>> m_rights;
+    QComboBox *m_kind = nullptr; // these only where the document can have a password
     KWPushButton *m_change = nullptr;
     QLabel *m_period = nullptr;
 };

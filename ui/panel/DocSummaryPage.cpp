@@ -15,7 +15,7 @@ static const char fileName[] = "", filePath[] = "path";
 static const struct {
     const char *caption, *key;
     bool editable;
-    bool ofdOnly;
+    bool isSpecial; // not every kind of document has it
 } rows[] = {
     { "文件名称", fileName, false, false },
     { "文档路径", filePath, false, false },
@@ -41,9 +41,9 @@ DocSummaryPage::DocSummaryPage(IKWFixedChildFrame *frame)
     form->setHorizontalSpacing(dpiScaled(20));
     form->setVerticalSpacing(dpiScaled(8));
     form->setLabelAlignment(Qt::AlignLeft | Qt::AlignVCenter);
-    const bool ofd = document() && isOfdKind(document()->docType());
+    const bool describes = document() && document()->can(KWDocAbility::DescribeItself);
     for (const auto &row : rows) {
-        if (row.ofdOnly && !ofd)
+        if (row.isSpecial && !describes)
             continue;
         const QString key = QLatin1String(row.key);
         QWidget *value;
@@ -81,7 +81,7 @@ QString DocSummaryPage::textOf(const QString &key) const
 
 void DocSummaryPage::load()
 {
-    widget()->setEnabled(document()->getDocProperty(QStringLiteral("PermsEdit")).toBool());
+    widget()->setEnabled(document()->grants(KWRight::Edits));
     for (const QString &key : m_edits.keys())
         put(m_edits[key], textOf(key));
     for (const QString &key : m_labels.keys()) {

@@ -80,8 +80,8 @@ QTreeWidgetItem *KWAttachedView::selected() const { return m_tree->selectedItems
 
 void KWAttachedView::onItemSelectionChanged()
 {
-    m_add->setEnabled(!isSealedPdf());
-    m_delete->setEnabled(selected() && !isSealedPdf());
+    m_add->setEnabled(!isHeldBySeals());
+    m_delete->setEnabled(selected() && !isHeldBySeals());
     m_export->setEnabled(selected());
 }
 
@@ -122,7 +122,7 @@ void KWAttachedView::onExportBtnClicked()
     const int index = indexOf(selected());
     if (index < 0)
         return;
-    if (!document()->getDocProperty(QStringLiteral("PermsExport")).toBool()) {
+    if (!document()->grants(KWRight::Exports)) {
         tell(QStringLiteral("当前文档不允许导出"));
         return;
     }

@@ -164,7 +164,7 @@ void KWCustomTagView::onExport()
 {
     if (!manager())
         return;
-    if (!document()->getDocProperty(QStringLiteral("PermsExport")).toBool()) {
+    if (!document()->grants(KWRight::Exports)) {
         KWMessageBox::showMessage(this, QStringLiteral("导出"), QStringLiteral("当前文档不允许导出语义"),
             KWMessageBox::Ok, KWMessageBox::Information);
         return;

@@ -30,7 +30,7 @@ KWDocPropDialog::KWDocPropDialog(IKWFixedChildFrame *frame)
     auto *save = new QPushButton(QStringLiteral("保存"));
     save->setObjectName(QStringLiteral("dlgOK"));
     connect(save, &QPushButton::clicked, this, &KWDocPropDialog::slotOkClicked);
-    if (frame->getDoc() && isOfdKind(frame->getDoc()->docType())) {
+    if (frame->getDoc() && frame->getDoc()->can(KWDocAbility::DescribeItself)) {
         auto *metaData = new DocMetaDataPage(frame);
         const int page = add(metaData, "metadata.svg", "元数据");
         add(new DocOfficialPage(frame), "official_metadata.svg", "公文元数据");

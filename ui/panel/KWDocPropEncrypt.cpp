@@ -87,19 +87,16 @@ KWDocPropEncrypt::KWDocPropEncrypt(QWidget *parent, IKWDocument *document)
 
 void KWDocPropEncrypt::load()
 {
-    const auto read = [this](const char *key, bool effective) {
-        return m_document->getDocProperty(QLatin1String(key), -1, effective);
-    };
-    const QDate end = read("PermsValidPriodEnd", true).toDate();
-    const QDate start = read("PermsValidPriodStart", true).toDate();
+    const auto read = [this](const char *key) { return m_document->getDocProperty(QLatin1String(key)); };
+    const auto [start, end] = m_document->validPeriod();
     m_period->setChecked(end.isValid());
     m_start->setDate(start.isValid() ? start : QDate::currentDate());
     m_end->setDate(end.isValid() ? end : QDate::currentDate().addDays(7));
-    m_print->setChecked(!read("PermsPrint", false).toBool());
-    m_export->setChecked(!read("PermsExport", false).toBool());
-    if (read("docPremsDecrypt", true).toBool())
+    m_print->setChecked(!m_document->grants(KWRight::Prints, KWRightAsked::InFile));
+    m_export->setChecked(!m_document->grants(KWRight::Exports, KWRightAsked::InFile));
+    if (read("docPremsDecrypt").toBool())
         for (QLineEdit *edit : { m_password, m_again })
-            edit->setText(read("docPremsPassWord", true).toString());
+            edit->setText(read("docPremsPassWord").toString());
 }
 
 QString KWDocPropEncrypt::fault() const
@@ -146,24 +143,19 @@ bool KWDocPropEncrypt::removeProtection(QWidget *asker, IKWDocument *document)
         KWMessageBox::tell(asker, QStringLiteral("清除权限密码失败"));
         return false;
     }
-    for (const char *right : { "PermsEdit", "PermsSignature", "PermsWatermark", "PermsAnnot", "PermsExport" })
-        document->setDocProperty(QLatin1String(right), true);
-    document->setDocProperty(QStringLiteral("PermsPrint"), QStringLiteral("1,-1"));
-    for (const char *date : { "PermsValidPriodStart", "PermsValidPriodEnd" })
-        document->setDocProperty(QLatin1String(date), QString());
+    for (KWRight right : { KWRight::Edits, KWRight::Signs, KWRight::Marks, KWRight::Annotates,
+             KWRight::Exports, KWRight::Prints })
+        document->setRight(right, true);
+    document->setValidPeriod({});
     return true;
 }
 
 void KWDocPropEncrypt::write()
 {
-    const auto set = [this](const char *key, const QVariant &value) {
-        m_document->setDocProperty(QLatin1String(key), value);
-    };
-    for (const char *right : { "PermsEdit", "PermsSignature", "PermsWatermark", "PermsAnnot" })
-        set(right, false);
-    set("PermsPrint", m_print->isChecked() ? QStringLiteral("0,-1") : QStringLiteral("1,-1"));
-    set("PermsExport", !m_export->isChecked());
-    const bool limited = m_period->isChecked();
-    set("PermsValidPriodStart", limited ? QVariant(m_start->date()) : QVariant(QString()));
-    set("PermsValidPriodEnd", limited ? QVariant(m_end->date()) : QVariant(QString()));
+    for (KWRight right : { KWRight::Edits, KWRight::Signs, KWRight::Marks, KWRight::Annotates })
+        m_document->setRight(right, false);
+    m_document->setRight(KWRight::Prints, !m_print->isChecked());
+    m_document->setRight(KWRight::Exports, !m_export->isChecked());
+    m_document->setValidPeriod(
+        m_period->isChecked() ? KWValidPeriod{ m_start->date(), m_end->date() } : KWValidPeriod());
 }

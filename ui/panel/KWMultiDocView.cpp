@@ -36,7 +36,7 @@ QString KWMultiDocView::packageName() const
 void KWMultiDocView::refreshView()
 {
     m_tree->clear();
-    if (!document() || document()->docType() != OfdDocument)
+    if (!document() || !document()->can(KWDocAbility::SwitchDocuments))
         return;
     const QString name = document()->filePath();
     const QUrlQuery query(

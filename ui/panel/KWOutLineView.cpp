@@ -108,7 +108,7 @@ void KWOutLineView::refreshView()
     IKWDocOutline *current = entryOf(m_tree->currentItem());
     m_tree->clear();
     m_tree->setDragDropMode(
-        isEditable() && !isSealedPdf() ? QAbstractItemView::InternalMove : QAbstractItemView::NoDragDrop);
+        isEditable() && !isHeldBySeals() ? QAbstractItemView::InternalMove : QAbstractItemView::NoDragDrop);
     if (IKWDocOutline *entry = root())
         addChildren(entry, m_tree->invisibleRootItem(), before);
     for (QTreeWidgetItemIterator item(m_tree); current && *item; ++item) {
@@ -170,7 +170,7 @@ void KWOutLineView::onCustomContextMenuRequested(const QPoint &pos)
             if (entry && mayChange() && entry)
                 edit();
         });
-        action->setEnabled(!isSealedPdf());
+        action->setEnabled(!isHeldBySeals());
     };
     offer(item ? "添加子节点" : "添加节点", [=] { add(entry, &IKWDocOutline::addDown); });
     if (item) {

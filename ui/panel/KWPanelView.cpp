@@ -63,14 +63,12 @@ KWPanelView::Place KWPanelView::readingPlace() const
     return { page, QPointF(qMax(0., point.x()), qMax(0., point.y())) };
 }
 
-bool KWPanelView::isEditable() const
-{
-    return document() && document()->getDocProperty(QStringLiteral("PermsEdit")).toBool();
-}
+bool KWPanelView::isEditable() const { return document() && document()->grants(KWRight::Edits); }
 
-bool KWPanelView::isSealedPdf() const
+bool KWPanelView::isHeldBySeals() const
 {
-    return document() && document()->docType() == PdfDocument && document()->signatureCount() > 0;
+    return document() && !document()->can(KWDocAbility::ReorganiseWhenSealed)
+        && document()->signatureCount() > 0;
 }
 
 bool KWPanelView::mayChange()

@@ -37,8 +37,8 @@ protected:
 
     // Before every change. False: refused, or the document has gone, perhaps with this view; touch nothing.
     bool mayChange();
-    bool isEditable() const;  // for what to offer
-    bool isSealedPdf() const; // whose outline and attachments stay as they are
+    bool isEditable() const;    // for what to offer
+    bool isHeldBySeals() const; // its outline and attachments stay as they are
 
     void tell(const QString &text);
     bool agreed(const QString &question); // false as well when the document has gone meanwhile

@@ -12,7 +12,7 @@ static const struct {
     const char *name;
     int content;   // for hosts
     quint32 flags; // for the document
-} ofdParts[] = {
+} parts[] = {
     { "正文", 0x1, PrintBody },
     { "批注", 0x2, PrintAnnotations },
     { "印章", 0x4, PrintSeals },
@@ -24,15 +24,15 @@ static const struct {
     const char *name;
     int content;
     quint32 flags;
-} pdfScopes[] = {
-    // the seals of PDF documents are form fields
+} scopes[] = {
+    // where seals are form fields
     { "正文", 1, PrintBody },
     { "正文和批注", 3, PrintBody | PrintAnnotations | PrintFormFields | PrintSeals },
     { "仅表单域", 8, PrintFormFields | PrintSeals },
     { "表单域和批注", 10, PrintAnnotations | PrintFormFields | PrintSeals },
 };
 
-KWPrintDialog_Ofd::KWPrintDialog_Ofd(IKWDocument *document, QWidget *parent)
+KWPrintPartsDialog::KWPrintPartsDialog(IKWDocument *document, QWidget *parent)
     : KWAbstractPrintDialog(document, parent)
     , m_areas(new QCheckBox(QStringLiteral("区域")))
 {
@@ -44,7 +44,7 @@ KWPrintDialog_Ofd::KWPrintDialog_Ofd(IKWDocument *document, QWidget *parent)
         grid->addWidget(box, grid->count() / 3, grid->count() % 3);
         connect(box, &QCheckBox::toggled, this, &KWAbstractPrintDialog::updatePreview);
     };
-    for (const auto &part : ofdParts) {
+    for (const auto &part : parts) {
         m_boxes.append(new QCheckBox(QString::fromUtf8(part.name)));
         m_boxes.last()->setChecked(true);
         add(m_boxes.last());
@@ -56,34 +56,34 @@ KWPrintDialog_Ofd::KWPrintDialog_Ofd(IKWDocument *document, QWidget *parent)
     add(m_areas);
 }
 
-void KWPrintDialog_Ofd::setContent(int content)
+void KWPrintPartsDialog::setContent(int content)
 {
     for (int i = 0; content && i < m_boxes.size(); ++i)
-        m_boxes[i]->setChecked(content & ofdParts[i].content);
+        m_boxes[i]->setChecked(content & parts[i].content);
 }
 
-quint32 KWPrintDialog_Ofd::contentFlags() const
+quint32 KWPrintPartsDialog::contentFlags() const
 {
     quint32 flags = 0;
     for (int i = 0; i < m_boxes.size(); ++i)
-        flags |= m_boxes[i]->isChecked() ? ofdParts[i].flags : 0;
+        flags |= m_boxes[i]->isChecked() ? parts[i].flags : 0;
     return flags;
 }
 
-bool KWPrintDialog_Ofd::printsAreas() const { return m_areas->isChecked(); }
+bool KWPrintPartsDialog::printsAreas() const { return m_areas->isChecked(); }
 
-void KWPrintDialog_Ofd::methodChanged(int method)
+void KWPrintPartsDialog::methodChanged(int method)
 {
     m_areas->setEnabled(m_hasAreas && method != PrintLayout::PageOnSheets);
     if (!m_areas->isEnabled())
         m_areas->setChecked(false);
 }
 
-KWPrintDialog_Pdf::KWPrintDialog_Pdf(IKWDocument *document, QWidget *parent)
+KWPrintFieldsDialog::KWPrintFieldsDialog(IKWDocument *document, QWidget *parent)
     : KWAbstractPrintDialog(document, parent)
     , m_what(new QComboBox)
 {
-    for (const auto &scope : pdfScopes)
+    for (const auto &scope : scopes)
         m_what->addItem(QString::fromUtf8(scope.name));
     m_what->setCurrentIndex(1);
     auto *row = new QHBoxLayout(contentArea());
@@ -93,17 +93,17 @@ KWPrintDialog_Pdf::KWPrintDialog_Pdf(IKWDocument *document, QWidget *parent)
         &KWAbstractPrintDialog::updatePreview);
 }
 
-void KWPrintDialog_Pdf::setContent(int content)
+void KWPrintFieldsDialog::setContent(int content)
 {
     for (int i = 0; i < m_what->count(); ++i) {
-        if (pdfScopes[i].content == content)
+        if (scopes[i].content == content)
             m_what->setCurrentIndex(i);
     }
 }
 
-quint32 KWPrintDialog_Pdf::contentFlags() const { return pdfScopes[qMax(0, m_what->currentIndex())].flags; }
+quint32 KWPrintFieldsDialog::contentFlags() const { return scopes[qMax(0, m_what->currentIndex())].flags; }
 
-KWPrintDialog_Img::KWPrintDialog_Img(IKWDocument *document, QWidget *parent)
+KWPrintPictureDialog::KWPrintPictureDialog(IKWDocument *document, QWidget *parent)
     : KWAbstractPrintDialog(document, parent)
 {
     contentArea()->parentWidget()->findChild<QWidget *>(QStringLiteral("printcontentlabel"))->hide();
@@ -112,10 +112,9 @@ KWPrintDialog_Img::KWPrintDialog_Img(IKWDocument *document, QWidget *parent)
 
 KWAbstractPrintDialog *newPrintDialog(IKWDocument *document, QWidget *parent)
 {
-    const int kind = document ? document->docType() : OfdDocument;
-    if (kind < PdfDocument)
-        return new KWPrintDialog_Ofd(document, parent);
-    if (kind == PdfDocument)
-        return new KWPrintDialog_Pdf(document, parent);
-    return new KWPrintDialog_Img(document, parent);
+    if (!document || document->can(KWDocAbility::PrintAnyPart))
+        return new KWPrintPartsDialog(document, parent);
+    if (document->can(KWDocAbility::PrintFieldsAlone))
+        return new KWPrintFieldsDialog(document, parent);
+    return new KWPrintPictureDialog(document, parent);
 }

@@ -5,10 +5,10 @@
 #include "document/DocumentRecords.h"
 #include "ui/print/KWAbstractPrintDialog.h"
 
-class KW_EXPORT KWPrintDialog_Ofd : public KWAbstractPrintDialog {
+class KW_EXPORT KWPrintPartsDialog : public KWAbstractPrintDialog {
     Q_OBJECT
 public:
-    KWPrintDialog_Ofd(IKWDocument *document, QWidget *parent);
+    KWPrintPartsDialog(IKWDocument *document, QWidget *parent);
 
     // 0x1 body, 0x2 annotations, 0x4 seals, 0x10 masks, 0x20 background templates; 0 changes nothing
     void setContent(int content) override;
@@ -24,10 +24,10 @@ private:
     bool m_hasAreas = false;
 };
 
-class KW_EXPORT KWPrintDialog_Pdf : public KWAbstractPrintDialog {
+class KW_EXPORT KWPrintFieldsDialog : public KWAbstractPrintDialog {
     Q_OBJECT
 public:
-    KWPrintDialog_Pdf(IKWDocument *document, QWidget *parent);
+    KWPrintFieldsDialog(IKWDocument *document, QWidget *parent);
 
     // 1 body, 3 with annotations, 8 form fields, 10 form fields and annotations; others change nothing
     void setContent(int content) override;
@@ -37,10 +37,10 @@ private:
     QComboBox *m_what;
 };
 
-class KW_EXPORT KWPrintDialog_Img : public KWAbstractPrintDialog { // all of a picture
+class KW_EXPORT KWPrintPictureDialog : public KWAbstractPrintDialog { // all of a picture
     Q_OBJECT
 public:
-    KWPrintDialog_Img(IKWDocument *document, QWidget *parent);
+    KWPrintPictureDialog(IKWDocument *document, QWidget *parent);
     void setContent(int) override { }
     quint32 contentFlags() const override { return PrintEverything; }
 };

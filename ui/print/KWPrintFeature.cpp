@@ -96,8 +96,7 @@ bool KWWindowPrinter::PrintOut(
 {
     KW_INFO(KWLogPrint, QStringLiteral("PrintOut: printerName(%1) pageArea(%2)").arg(printer, pages));
     const QVariantMap more = QJsonDocument::fromJson(options.toUtf8()).object().toVariantMap();
-    // Hosts that say nothing get two sides from OFD documents.
-    const bool twoSided = m_document && m_document->docType() < PdfDocument;
+    const bool twoSided = m_document && m_document->can(KWDocAbility::PrintBothSides);
     return print({ copies, printer, pages, more.value(QStringLiteral("signsatus"), 1).toInt(),
                      more.value(QStringLiteral("doublesideprint"), int(twoSided)).toInt() != 0, content },
         false);

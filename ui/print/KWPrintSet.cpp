@@ -51,9 +51,8 @@ QWidget *KWPrintSet::windowOf() const { return m_frame ? m_frame->window() : m_w
 // The document's own word, the host's, and how often it was printed already; empty when it may be printed.
 QString KWPrintSet::refusal()
 {
-    const QVariant allowed = m_document->getDocProperty(QStringLiteral("PermsPrint")); // pictures have none
     auto *frame = qobject_cast<IKWFixedChildFrame *>(m_frame.data());
-    if ((allowed.isValid() && !allowed.toBool()) || (frame && !frame->PrintRight()))
+    if (!m_document->grants(KWRight::Prints) || (frame && !frame->PrintRight()))
         return QStringLiteral("当前文档不允许打印");
     return copiesLeft(m_document) == 0 ? QStringLiteral("当前文档允许打印的份数已用完") : QString();
 }

@@ -7,12 +7,6 @@
 #include "base/IKWGlobalManager.h"
 #include "document/IKWDocument.h"
 
-static int allowedCopies(IKWDocument *document)
-{
-    const QVariant count = document->getDocProperty(QStringLiteral("PermsPrintCount"));
-    return count.isValid() ? count.toInt() : -1;
-}
-
 static QString keyOf(IKWDocument *document)
 {
     const QByteArray id = document->getDocProperty(QStringLiteral("DocID")).toString().toUtf8();
@@ -38,13 +32,13 @@ static int printedCopies(IKWDocument *document)
 
 int copiesLeft(IKWDocument *document)
 {
-    const int allowed = allowedCopies(document);
+    const int allowed = document->grantedCopies();
     return allowed < 0 ? -1 : qMax(0, allowed - printedCopies(document));
 }
 
 void countCopies(IKWDocument *document, int copies)
 {
-    if (allowedCopies(document) < 0)
+    if (document->grantedCopies() < 0)
         return;
     const int printed = printedCopies(document) + copies;
     countedHere[keyOf(document)] = printed;

@@ -73,7 +73,7 @@ KWCommandTable KWAutoSealFeature::commands()
 
 bool KWAutoSealFeature::isPermitted() const
 {
-    return document() && document()->signatureManager() && ::isPermitted(document(), "PermsSignature");
+    return document() && document()->signatureManager() && ::isPermitted(document(), KWRight::Signs);
 }
 
 bool KWAutoSealFeature::mayBegin()

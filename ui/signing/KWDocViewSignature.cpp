@@ -200,7 +200,7 @@ bool KWDocViewSignature::sign(int mode, int page, QPointF centre, QPointF topLef
 bool KWDocViewSignature::mayStamp(int mode) const
 {
     return (mode == NameStampTool && m_stamp.sign)
-        || mayEdit(view()->mainWindow(), document(), "PermsSignature");
+        || mayEdit(view()->mainWindow(), document(), KWRight::Signs);
 }
 
 bool KWDocViewSignature::stamp(int mode, int page, QPoint topLeft, QSize size, StampSeal *toSign)

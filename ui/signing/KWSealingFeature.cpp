@@ -36,7 +36,7 @@ KWCommandTable KWSealingFeature::commands()
          }) },
         { "ShowSignDlg", command([this](int kind) {
              const bool seals = kind == 0 || kind == 1;
-             if (seals && !(document() && isPermitted(document(), "PermsSignature")))
+             if (seals && !(document() && isPermitted(document(), KWRight::Signs)))
                  return false;
              switch (kind) {
              case 0:
@@ -115,9 +115,9 @@ bool KWSealingFeature::mayBegin(bool byHand)
 {
     frame()->onMoveaction();
     if (!document() || !document()->signatureManager()
-        || !isPermitted(document(), "PermsSignature")) // hosts begin it, too
+        || !isPermitted(document(), KWRight::Signs)) // hosts begin it, too
         return false;
-    if (document()->isCloudFile() && (byHand || document()->docType() == PdfDocument)) {
+    if (document()->isCloudFile() && (byHand || !document()->can(KWDocAbility::SealRemoteFile))) {
         frame()->tell(title, QStringLiteral("远程文档不支持签章！"));
         return false;
     }
@@ -160,7 +160,7 @@ void KWSealingFeature::sealByDialog(bool crossPage)
         return;
     if (crossPage && document()->pageCount() < 2)
         return frame()->tell(title, QStringLiteral("签盖骑缝章的文档页数不能小于2页!"));
-    KWSignatureDlg dialog(crossPage, true, document()->docType() != PdfDocument, frame());
+    KWSignatureDlg dialog(crossPage, true, document()->can(KWDocAbility::ChooseSealProvider), frame());
     if (dialog.isReady() == 0)
         return tellNoSeal();
     dialog.setSignDocument(document()->pageCount());
@@ -235,7 +235,7 @@ void KWSealingFeature::triggeredDigitalSign()
     if (!mayBegin())
         return;
     // Providers sign the digest of a package there, which PDF has no sound form for.
-    if (document()->docType() == PdfDocument)
+    if (!document()->can(KWDocAbility::SignWithoutSeal))
         return frame()->tell(title, QStringLiteral("本软件不能对 PDF 文档进行数字签名，请使用电子签章。"));
     if (!sealProviders()->hasCertificates())
         return tellNoSeal();
@@ -270,7 +270,7 @@ void KWSealingFeature::onStartUseSign(int page, QPoint place, void *annotation, 
         if (sealProviders()->makeSealData(picture, &seal))
             signatures->addSignature(page, place.x(), place.y(), seal, 0);
     } else {
-        KWSignatureDlg dialog(false, true, document()->docType() != PdfDocument, frame());
+        KWSignatureDlg dialog(false, true, document()->can(KWDocAbility::ChooseSealProvider), frame());
         if (dialog.isReady() == 0)
             return tellNoSeal();
         dialog.setSignDocument(document()->pageCount());
@@ -302,7 +302,7 @@ void KWSealingFeature::onRightAnnotMenu(QPoint global, int type)
         ->setEnabled(frame()->hasRight(KWRight::Signs));
     menu->addAction(QStringLiteral("删除"), this, [this, page, point] {
         const QPointer<Feature> alive(this);
-        if (document() && mayEdit(window(), document(), "PermsAnnot") && alive && document()
+        if (document() && mayEdit(window(), document(), KWRight::Annotates) && alive && document()
             && document()->annotManager()->deleteAnnot(point.x(), point.y(), page))
             view()->reloadPages(page);
     });

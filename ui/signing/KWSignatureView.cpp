@@ -141,7 +141,7 @@ void KWSignatureView::onSignPopMenu(const QPoint &pos)
     if (allows("ShowDeleteSign") && signatures()->isLastSignature(record.signature))
         offer(record.signKind == QLatin1String("Sign") ? QStringLiteral("撤销数字签名")
                                                        : QStringLiteral("撤销签章"),
-            allows("DeleteSignEnable") && document()->getDocProperty(QStringLiteral("PermsEdit")).toBool(),
+            allows("DeleteSignEnable") && document()->grants(KWRight::Edits),
             [](IKWDocViewScene *scene, const stSignInfo &sign) {
                 revokeSignature(scene, sign.signature, sign.providerName);
             });

@@ -86,13 +86,14 @@ void KWVerifyingFeature::documentEnds()
     m_bar->hide();
 }
 
-// Hosts hear only yes or no. Doubts about a package are about what was signed, those about a PDF document
-// mostly about a signer whom nobody here knows. But anybody can make a signature that cannot be checked.
+// Hosts hear only yes or no. Doubts are about what was signed, but where strangers sign mostly about a signer
+// whom nobody here knows. But anybody can make a signature that cannot be checked.
 bool KWVerifyingFeature::isGood(const stSignVerifyInfo &report) const
 {
     const int valid = 1, doubtful = 2;
     return report.status == valid
-        || (report.status == doubtful && document()->docType() == PdfDocument && !report.certData.isEmpty());
+        || (report.status == doubtful && document()->can(KWDocAbility::HoldSealsOfStrangers)
+            && !report.certData.isEmpty());
 }
 
 // A changed document is no longer the one that was checked.
@@ -191,7 +192,7 @@ void KWVerifyingFeature::onRightSignMenu(QPoint global, const QString &provider,
     };
     offer("签章验证", "VerifySignEnable",
         [this, provider](void *signature) { checkSignature(view(), signature, provider); });
-    if (document()->docType() != PdfDocument)
+    if (document()->can(KWDocAbility::VerifyOnline))
         offer("在线验证", "VerifySignEnable",
             [this, provider](void *signature) { checkSignature(view(), signature, provider, true); });
     if (isLast && setting("ShowDeleteSign").toBool())
@@ -219,8 +220,8 @@ QString KWVerifyingFeature::signatureItems(int index)
     QVector<stSignVerifyInfo> reports;
     signatures()->batchVerifySignNoThread(setting("OESProviderName").toString(), providerRefs(), &reports);
     view()->reloadPages(-1);
-    const bool pdf = document()->docType() == PdfDocument;
-    const QString root = pdf ? QStringLiteral("Signature_PDF") : QStringLiteral("Signature_OFD");
+    const bool strangers = document()->can(KWDocAbility::HoldSealsOfStrangers);
+    const QString root = QStringLiteral("Signature_") + QLatin1String(document()->format().name);
     QString xml = QStringLiteral("<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n<%1>\n").arg(root);
     const auto add = [&](const char *name, const QString &value) {
         xml += QStringLiteral("<%1>%2</%1>\n")
@@ -230,12 +231,12 @@ QString KWVerifyingFeature::signatureItems(int index)
     for (int i = 0; i < reports.size(); ++i) {
         const stSignVerifyInfo &report = reports[i];
         const std::unique_ptr<eSeal> seal(ESealGM::createSealByData(report.sealData));
-        if ((index != -1 && index != i) || (!seal && !pdf))
+        if ((index != -1 && index != i) || (!seal && !strangers))
             continue;
         const QByteArray signer = signerOf(seal.get(), report);
         xml += QStringLiteral("<Item>\n");
         add("SignatureName", seal ? QString::fromStdString(seal->getName()) : QString());
-        add("SignatureSigner", QString::fromUtf8(pdf ? signer : signer.toBase64()));
+        add("SignatureSigner", QString::fromUtf8(strangers ? signer : signer.toBase64()));
         add("SignatureSealId", seal ? QString::fromStdString(seal->getEsID()) : QString());
         add("SignatureDate", report.signTime);
         add("SignatureSealType", seal ? QString::number(seal->getType()) : QString());

@@ -105,7 +105,7 @@ void SealMarks::paintMark(QPainter *painter, const QRect &seal, int status) cons
     const SignatureState &state = signatureState(status);
     const int size = dpiScaled(18);
     if (isWrong(status)) {
-        if (document()->docType() == PdfDocument) // packages are drawn with the cross
+        if (!document()->can(KWDocAbility::CrossOutBrokenSeals))
             strikeOut(painter, seal);
         painter->setFont(themeFont(13, QFont::Bold));
         QRect band = painter->fontMetrics().boundingRect(state.name()).adjusted(-8, -4, 8, 4);

@@ -43,7 +43,7 @@ KWControlTable KWMarksFeature::controls()
 
 bool KWMarksFeature::hostMayMark() const
 {
-    return document() && document()->watermarkManager() && isPermitted(document(), "PermsWatermark");
+    return document() && document()->watermarkManager() && isPermitted(document(), KWRight::Marks);
 }
 
 void KWMarksFeature::addBarCode(
@@ -229,7 +229,7 @@ bool KWMarksFeature::triggeredWatermarkMngDialog()
         || KWMessageBox::showMessage(frame(), QStringLiteral("提示"), QStringLiteral("是否清除所有水印"),
                KWMessageBox::Yes | KWMessageBox::No, KWMessageBox::Question)
             != KWMessageBox::Yes
-        || !mayEdit(frame()->mainWindow(), document(), "PermsWatermark"))
+        || !mayEdit(frame()->mainWindow(), document(), KWRight::Marks))
         return false;
     watermarks->clearWatermark();
     clearTrackInfo();

@@ -210,7 +210,7 @@ bool addMark(QWidget *dialog, IKWDocViewScene *view, const KWWatermarkParam &mar
         return false;
     }
     if (kind == WrittenMark
-        && (!mayEdit(view->mainWindow(), document, "PermsWatermark") || !alive || !document))
+        && (!mayEdit(view->mainWindow(), document, KWRight::Marks) || !alive || !document))
         return false;
     if (!manager->addWatermark(mark, kind)) {
         KWMessageBox::tell(dialog, QStringLiteral("添加失败，文档没有改变。"));

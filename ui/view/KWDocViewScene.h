@@ -75,6 +75,8 @@ public:
     void setOpeParamText(const QString &text) override;
     bool setOpeParam(const QString &json) override;
 
+    void setZoomTitle(const char *text) { m_zoomTitle = text; } // in the page menu; stays the caller's
+
 public slots:
     void switchFullScreenRead() override;
     void exitFullScreenRead() override;
@@ -115,6 +117,7 @@ private:
     void showToolTip(QHelpEvent *event);
 
     IKWMainWindow *m_window;
+    const char *m_zoomTitle = "缩放";
     QVector<ViewLayer *> m_layers;                  // in the order of painting
     QMap<int, QVector<ViewLayer *>> m_layersOfMode; // the last one first
     KWDocViewHand *m_hand;

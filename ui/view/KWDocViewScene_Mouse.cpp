@@ -222,13 +222,11 @@ void KWDocViewScene::createContextMenu()
         int number;
         const char *text, *tool;
     };
-    const bool pdf = document() && document()->docType() == PdfDocument;
     const struct {
         const char *text;
         Entry entries[2];
     } groups[] = {
-        { pdf ? "页面缩放" : "缩放",
-            { { 1, "放大", "ribb_btn_zoomin" }, { 2, "缩小", "ribb_btn_zoomout" } } },
+        { m_zoomTitle, { { 1, "放大", "ribb_btn_zoomin" }, { 2, "缩小", "ribb_btn_zoomout" } } },
         { "页面显示",
             { { 3, "单页", "ribb_btn_page_single" }, { 4, "单页连续", "ribb_btn_page_continue" } } },
         { "页面大小", { { 5, "实际大小", "ribb_btn_actual" }, { 6, "适合宽度", "ribb_btn_width" } } },

@@ -209,7 +209,7 @@ bool KWDocViewScene::setOpeParam(const QString &json)
     if (request["header"].toString() != QLatin1String("AddAnnot_Point"))
         return true;
     IKWDocAnnotManager *annots = d->document->annotManager();
-    if (!annots || !isPermitted(d->document, "PermsAnnot"))
+    if (!annots || !isPermitted(d->document, KWRight::Annotates))
         return false;
     const QJsonObject data = request["data"].toObject();
     const int page = data["pageno"].toVariant().toInt();

@@ -91,10 +91,7 @@ bool KWDocViewText::cursor(QCursor *cursor) const
     return true;
 }
 
-bool KWDocViewText::copyAllowed() const
-{
-    return document() && document()->getDocProperty(QStringLiteral("PermsExport")).toBool();
-}
+bool KWDocViewText::copyAllowed() const { return document() && document()->grants(KWRight::Exports); }
 
 void KWDocViewText::setSelection(const stTextChars &characters)
 {

@@ -172,7 +172,7 @@ void KWTextFeature::uncoverHit()
 
 QString KWTextFeature::contentText()
 {
-    if (!document() || !document()->getDocProperty(QStringLiteral("PermsExport")).toBool())
+    if (!document() || !document()->grants(KWRight::Exports))
         return {}; // as copying
     QVector<uint> codes;
     const bool whole = readPages(view(), 1, false, [&codes](IKWDocTextManager *manager, int page) {

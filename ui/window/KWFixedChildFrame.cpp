@@ -145,14 +145,15 @@ QByteArray KWFixedChildFrame::getFileStream(bool base64)
 
 void KWFixedChildFrame::setMetaData(const QString &key, const QString &value)
 {
-    if (m_document && m_document->docType() == OfdDocument && isPermitted(m_document, "PermsEdit"))
+    if (m_document && m_document->can(KWDocAbility::AnswerMetaData)
+        && isPermitted(m_document, KWRight::Edits))
         m_document->setDocumentMetaData(key, value);
 }
 
 QString KWFixedChildFrame::getMetaData(const QString &key)
 {
-    return m_document && m_document->docType() == OfdDocument ? m_document->getDocumentMetaData(key)
-                                                              : QString();
+    return m_document && m_document->can(KWDocAbility::AnswerMetaData) ? m_document->getDocumentMetaData(key)
+                                                                       : QString();
 }
 
 // Rights and permissions.
@@ -171,11 +172,6 @@ void KWFixedChildFrame::setDocumentReadOnly(bool on)
     updateRibbons(Controls::Rights);
 }
 
-bool KWFixedChildFrame::permission(const char *name)
-{
-    return m_document && m_document->getDocProperty(QString::fromLatin1(name)).toBool();
-}
-
 bool KWFixedChildFrame::hasRight(KWRight right)
 {
     if (!m_document)
@@ -184,23 +180,15 @@ bool KWFixedChildFrame::hasRight(KWRight right)
     switch (right) {
     case KWRight::None:
         return true;
-    case KWRight::Edits:
-        return permission("PermsEdit");
-    case KWRight::Annotates:
-        return permission("PermsEdit") && permission("PermsAnnot");
-    case KWRight::Signs:
-        return permission("PermsEdit") && permission("PermsSignature");
-    case KWRight::Marks:
-        return permission("PermsEdit") && permission("PermsWatermark");
     case KWRight::Exports:
-        return permission("PermsExport") && setting("ExportEnable").toBool();
+        return m_document->grants(right) && setting("ExportEnable").toBool();
     case KWRight::Protects:
-        return !m_document->isCloudFile()
-            && m_document->getDocProperty(QStringLiteral("PermsEdit"), -1, false).toBool();
+        return !m_document->isCloudFile() && m_document->grants(KWRight::Edits, KWRightAsked::InFile);
     case KWRight::Saves:
         return saves;
     case KWRight::SavesCopies:
-        return saves && setting("SaveAsEnble").toBool() && permission("PermsExport");
+        return saves && setting("SaveAsEnble").toBool() && m_document->grants(KWRight::Exports);
+    default:
+        return m_document->grants(right);
     }
-    return false;
 }

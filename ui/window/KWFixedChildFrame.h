@@ -97,7 +97,7 @@ private:
     void onCloseFile(); // the answer to the question before closing
 
     // _Save
-    bool isPdf() const;
+    QString suffix() const; // of the files that it is saved to
     bool saveForUser();
     bool mayCopy(); // tells when not
     bool saveCopy(const QString &fileName, bool embedFonts);
@@ -132,7 +132,6 @@ private:
     QString getMetaData(const QString &key);
     void setDocumentReadOnly(bool on);
     void setSaveRight(int right);
-    bool permission(const char *name);
 
     IKWMainWindow *m_window;
     bool m_creationFlag;

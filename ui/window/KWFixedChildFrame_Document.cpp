@@ -145,8 +145,7 @@ void KWFixedChildFrame::onDocLoadFinished()
 // A document may be read on certain days only. Its window closes however the notice is dismissed.
 bool KWFixedChildFrame::checkValidPeriod()
 {
-    const QDate start = m_document->getDocProperty(QStringLiteral("PermsValidPriodStart")).toDate();
-    const QDate end = m_document->getDocProperty(QStringLiteral("PermsValidPriodEnd")).toDate();
+    const auto [start, end] = m_document->validPeriod();
     const QDate today = QDate::currentDate();
     if (!(start.isValid() && start > today) && !(end.isValid() && end < today))
         return true;

@@ -48,10 +48,9 @@ static QVariant docFlag(Frame *frame, const QString &key)
 static QVariant withCopies(IKWDocument *document, const QString &key, const QVariant &value)
 {
     static const QStringList flags = { "0", "1", "true", "false" };
-    if (key != QLatin1String("PermsPrint") || !flags.contains(value.toString()))
+    if (rightNamed(key) != KWRight::Prints || !flags.contains(value.toString()))
         return value;
-    const QVariant copies = document->getDocProperty(QStringLiteral("PermsPrintCount"));
-    return QStringLiteral("%1,%2").arg(int(value.toBool())).arg(copies.isValid() ? copies.toInt() : -1);
+    return QStringLiteral("%1,%2").arg(int(value.toBool())).arg(document->grantedCopies());
 }
 
 KWCommandTable KWFixedChildFrame::ownCommands()
@@ -94,7 +93,7 @@ KWCommandTable KWFixedChildFrame::ownCommands()
              // The document itself knows who may change its rights.
              const bool isRight = key.startsWith(QLatin1String("Perms"))
                  || key == QLatin1String("PrintScreen");
-             if (getDoc() && (isRight || isPermitted(getDoc(), "PermsEdit")))
+             if (getDoc() && (isRight || isPermitted(getDoc(), KWRight::Edits)))
                  getDoc()->setDocProperty(key, withCopies(getDoc(), key, value));
          }) },
         { "getDocProperty", command(this, &docFlag) },

@@ -65,7 +65,7 @@ KWRibbonBar *KWFixedChildFrame::loadRibbonBar()
     if (m_view)
         m_ribbon->setView(m_view);
     connect(generator, &KWRibbonGeneratorUI::createControl, this, &KWFixedChildFrame::onCreateControl);
-    KWRibbonBar *bar = m_ribbon->load(isPdf() ? QStringLiteral("pdf") : QStringLiteral("ofd"));
+    KWRibbonBar *bar = m_ribbon->load(suffix());
     if (bar)
         addToolBar(bar);
     if (m_view) // a host wants another one: it shows what the old one did

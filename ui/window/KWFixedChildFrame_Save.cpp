@@ -53,8 +53,8 @@ bool KWFixedChildFrame::saveForUser()
 // "report.v2" is the name of no document yet. The dialog has asked only about the name that was typed.
 static QString withSuffix(const QString &path, const QString &suffix, QWidget *parent)
 {
-    static const QStringList known = { "ofd", "ofdt", "pdf" };
-    if (path.isEmpty() || known.contains(QFileInfo(path).suffix().toLower()))
+    const int kind = docKindOfName(path);
+    if (path.isEmpty() || (kind != UnknownDocument && !isPictureKind(kind)))
         return path;
     const QString whole = path + QLatin1Char('.') + suffix;
     const bool free = !QFileInfo::exists(whole)
@@ -68,7 +68,7 @@ static QString withSuffix(const QString &path, const QString &suffix, QWidget *p
 // A document that was never saved may always go to its first file.
 bool KWFixedChildFrame::mayCopy()
 {
-    if (m_document->isTemporary() || permission("PermsExport"))
+    if (m_document->isTemporary() || m_document->grants(KWRight::Exports))
         return true;
     tell(QStringLiteral("另存为"), QStringLiteral("当前文档不允许导出"));
     return false;
@@ -83,12 +83,13 @@ bool KWFixedChildFrame::saveFileAs(const QString &fileName)
     const QString withFonts = QStringLiteral("带嵌入字体文档(*.ofd)");
     QString target = fileName, filter;
     if (target.isEmpty()) {
-        const QString pdf = QStringLiteral("版式文档(*.pdf)"), ofd = QStringLiteral("版式文档(*.ofd)");
-        const QString filters = isPdf() ? pdf : ofd + QStringLiteral(";;") + withFonts;
+        QString filters = QString::fromUtf8(m_document->format().files);
+        if (m_document->can(KWDocAbility::EmbedFonts))
+            filters += QStringLiteral(";;") + withFonts;
         target = getSaveFileNameWithSuffix(this, QStringLiteral("另存为"),
             global->lastSaveFilePath() + QLatin1Char('/') + QFileInfo(infoText(2)).completeBaseName(),
             filters, &filter);
-        target = withSuffix(target, isPdf() ? QStringLiteral("pdf") : QStringLiteral("ofd"), this);
+        target = withSuffix(target, suffix(), this);
         if (target.isEmpty())
             return false;
     }
@@ -98,15 +99,20 @@ bool KWFixedChildFrame::saveFileAs(const QString &fileName)
     return saveCopy(target, filter == withFonts);
 }
 
-bool KWFixedChildFrame::isPdf() const { return m_document && m_document->docType() == PdfDocument; }
+QString KWFixedChildFrame::suffix() const
+{
+    return QLatin1String((m_document ? m_document->format() : docFormat(OfdDocument)).suffix);
+}
 
 // The document lives at `fileName` afterwards. What stood there is replaced only when the new file is whole.
 // A name with the ending of the other format gets a file of that format, and the document stays where it is.
 bool KWFixedChildFrame::saveCopy(const QString &fileName, bool embedFonts)
 {
     const QPointer<KWFixedChildFrame> alive(this);
-    const bool converts = !isWebUrl(fileName)
-        && QFileInfo(fileName).suffix().toLower() == (isPdf() ? QLatin1String("ofd") : QLatin1String("pdf"));
+    const QString ending = QFileInfo(fileName).suffix().toLower();
+    const KWDocFormat &format = docFormat(docKindOfName(fileName));
+    const bool converts = !isWebUrl(fileName) && !isPictureKind(format.kind)
+        && ending == QLatin1String(format.suffix) && ending != suffix();
     const bool inPlace = isSameFile(fileName, m_document->localFilePath()) && !m_document->isTemporary()
         && !embedFonts;
     const bool saved = converts ? m_document->exportToFile(fileName, QStringLiteral("all"))

@@ -65,10 +65,10 @@ void KWMenuFeature::on_appmenu_setting_clicked()
 void KWMenuFeature::on_appmenu_fileAssoc_clicked()
 {
     const QString programs = window()->globalManager()->programPath();
-    const bool pdf = document() && document()->docType() == PdfDocument;
-    const bool done = registerFileAssociation(pdf ? QStringLiteral(".pdf") : QStringLiteral(".ofd"),
-        pdf ? QStringLiteral("QuorelReader.PDFDoc") : QStringLiteral("QuorelReader.OFDDoc"),
-        programs + (pdf ? QStringLiteral("/pdffile.ico") : QStringLiteral("/ofdfile.ico")),
-        programs + QStringLiteral("/QuorelReader"));
+    const KWDocFormat &format = document() ? document()->format() : docFormat(OfdDocument);
+    const QString suffix = QLatin1String(format.suffix);
+    const bool done = registerFileAssociation(QLatin1Char('.') + suffix,
+        QStringLiteral("QuorelReader.%1Doc").arg(QLatin1String(format.name)),
+        QStringLiteral("%1/%2file.ico").arg(programs, suffix), programs + QStringLiteral("/QuorelReader"));
     showStatusTip(done ? QStringLiteral("文件关联成功") : QStringLiteral("文件关联失败"), frame());
 }

@@ -10,6 +10,7 @@
 enum {                    // further codes: kwpw_verdict and crypto/ses.h
     PARTLY_COVERED = 202, // neither good nor bad: what is shown may not be what was signed
     OTHER_DOCUMENT = 203, // covers no page of the document shown
+    WEAK_DIGEST = 204,    // neither good nor bad: something else may have the same digest
 };
 
 using ofd_covered_parts = std::unordered_map<std::string, std::string>; // digests by ofd_part_name
@@ -17,7 +18,7 @@ using ofd_covered_parts = std::unordered_map<std::string, std::string>; // diges
 // Compares the covered parts with their digests; 0 or the code of the first that differs.
 int ofd_check_references(fz_context *ctx, ofd_document *doc, ofd_provider *provider, ofd_xml *references,
     ofd_covered_parts *covered);
-// 0 or one of the codes above. `open` gets what a valid signature leaves open (kwpw_open_parts).
+// 0, PARTLY_COVERED or OTHER_DOCUMENT. `open` gets what a valid signature leaves open (kwpw_open_parts).
 int ofd_judge_coverage(fz_context *ctx, ofd_document *doc, const ofd_covered_parts &covered, int *open);
 
 #endif

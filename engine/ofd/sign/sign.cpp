@@ -37,8 +37,8 @@ std::string ofd_signing_property(
 {
     const std::string file = document_name.substr(document_name.find_last_of("/\\") + 1);
     // "Docld" is how providers know the key.
-    return R"({"Docld":")" + escaped(doc_id) + R"(","DocName":")" + escaped(file) + R"(","Entry":")"
-        + escaped(entry) + "\"}";
+    return ses_property(R"({"Docld":")" + escaped(doc_id) + R"(","DocName":")" + escaped(file)
+        + R"(","Entry":")" + escaped(entry) + "\"}");
 }
 
 namespace {

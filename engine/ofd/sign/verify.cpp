@@ -1,5 +1,6 @@
 #include "engine/ofd/sign/verify.h"
 
+#include "crypto/digest.h"
 #include "crypto/signed_data.h"
 #include "crypto/timestamp.h"
 #include "engine/ofd/read/entry.h"
@@ -26,6 +27,8 @@ const char *ofd_verify_text(int code)
         { NO_SIGNED_VALUE, "摘要值验证通过，但无签名值" },
         { PARTLY_COVERED, "签章本身有效，但只保护了文档的一部分，当前显示的内容可能不是签章时的内容。" },
         { OTHER_DOCUMENT, "该签章保护的是另一份文档。" },
+        { WEAK_DIGEST,
+            "签章本身有效，但它采用的摘要算法（MD5 或 SHA-1）已不安全，文档内容可能在签章之后被替换。" },
         { SES_MALFORMED, "ASN.1 解析异常" },
         { SES_BAD_TIMESTAMP, "时间戳验证失败" },
         { SES_UNREADABLE_TIMESTAMP, "时间戳解析失败" },
@@ -46,8 +49,8 @@ const char *ofd_verify_text(int code)
 
 bool ofd_is_wrong(int code)
 {
-    return code && code != PARTLY_COVERED && code != OFD_ERROR_TRY_LATER && code != SIGN_NO_ANSWER
-        && code != SES_UNSUPPORTED;
+    return code && code != PARTLY_COVERED && code != WEAK_DIGEST && code != OFD_ERROR_TRY_LATER
+        && code != SIGN_NO_ANSWER && code != SES_UNSUPPORTED;
 }
 
 static std::string openPartsText(int open)
@@ -113,6 +116,17 @@ static int verifyValue(fz_context *ctx, ofd_document *doc, ofd_provider *provide
     return !code && ses_is_future(value.time) ? int(SES_OUTSIDE_PERIOD) : code;
 }
 
+static bool isWeak(const ofd_signature_files &files, const ofd_covered_parts &covered)
+{
+    ses_signature value;
+    signed_message message;
+    const der_bytes bytes = der_from(files.signed_value);
+    return covered.begin()->second.size() < strong_digest_size
+        || (ses_read_signature(bytes, &value) ? ses_is_weak(value)
+                                              : signed_message_read(bytes, &message)
+                    && signed_message_is_weak(message, message.signers.front()));
+}
+
 static int verify(fz_context *ctx, ofd_document *doc, ofd_provider *provider, ofd_signature *signature,
     const ofd_signature_files &files, ofd_xml *signature_xml, int online)
 {
@@ -125,7 +139,10 @@ static int verify(fz_context *ctx, ofd_document *doc, ofd_provider *provider, of
         signature->foreign = value != 0;
     if (parts)
         provider->message.clear(); // it speaks of the value
-    return parts ? parts : value ? value : ofd_judge_coverage(ctx, doc, covered, &signature->open_parts);
+    const int code = parts ? parts
+        : value            ? value
+                           : ofd_judge_coverage(ctx, doc, covered, &signature->open_parts);
+    return (!code || code == PARTLY_COVERED) && isWeak(files, covered) ? int(WEAK_DIGEST) : code;
 }
 
 // ---- what the value says ----

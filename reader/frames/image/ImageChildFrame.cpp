@@ -152,7 +152,7 @@ void ImageChildFrame::updateRibbon()
     for (const char *id : { "first", "pre", "goto", "next", "last" }) // a TIFF may have several pages
         m_ribbon->set(QStringLiteral("ribb_btn_") + QLatin1String(id), QStringLiteral("visible"),
             m_document->pageCount() > 1);
-    const bool turns = m_document->docType() != GifPicture; // animated pictures do not
+    const bool turns = !m_document->can(KWDocAbility::Play);
     m_ribbon->setEnabled(QStringLiteral("ribb_btn_page_turnright"), turns);
     m_ribbon->setEnabled(QStringLiteral("ribb_btn_page_turnleft"), turns);
 }

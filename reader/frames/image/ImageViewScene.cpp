@@ -25,7 +25,7 @@ void ImageViewScene::setDocument(IKWDocument *document)
     m_movie.setDevice(nullptr);
     m_file.close();
     KWDocViewScene::setDocument(document);
-    if (!document || document->docType() != GifPicture)
+    if (!document || !document->can(KWDocAbility::Play))
         return;
     m_file.setData(document->urlContent());
     m_file.open(QIODevice::ReadOnly);

@@ -41,7 +41,7 @@ static QString bookmarks(IKWFixedChildFrame *frame)
 static bool appendFile(IKWFixedChildFrame *frame, const QString &path, const QString &pages)
 {
     KW_INFO(KWLogCommand, QStringLiteral("appendFileInOfd: %1").arg(path));
-    if (!frame->getDoc() || !isPermitted(frame->getDoc(), "PermsEdit")
+    if (!frame->getDoc() || !isPermitted(frame->getDoc(), KWRight::Edits)
         || !frame->getDoc()->appendDocument(path, pages))
         return false;
     frame->getView()->reloadPageSizes();

@@ -45,8 +45,7 @@ bool DisplayMaskFeature::saveFileWithDispMask(const QString &path)
     IKWDocument *document = this->document();
     // A copy shows what the document's rights keep from leaving it, and no copy takes the place of a document
     // that is open.
-    if (!document || !document->getDocProperty(QStringLiteral("PermsExport")).toBool()
-        || kwGlobal()->docManager()->documentIn(path))
+    if (!document || !document->grants(KWRight::Exports) || kwGlobal()->docManager()->documentIn(path))
         return false;
     bool saved = false;
     const auto progress = std::make_shared<KWProgress>(); // outlives this window

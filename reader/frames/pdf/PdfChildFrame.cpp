@@ -72,7 +72,11 @@ public:
         return { { "ribb_btn_modify_OFD2PDF", converts(OfdDocument) },
             { "ribb_btn_modify_PNG2PDF", converts(PngPicture) } };
     }
-    void partsMade() override { view()->addLayer(new SealTurning(view())); }
+    void partsMade() override
+    {
+        view()->addLayer(new SealTurning(view()));
+        view()->setZoomTitle("页面缩放");
+    }
     void updateControls(int parts) override
     {
         if (parts & Controls::Rights)

@@ -2,9 +2,10 @@
 // times, and MuPDF asks nobody between the calls, but for memory: there the clock is read.
 //
 // Who reads PDF content without a limit of his own (texts, conversions, prints) gets one all the same: the
-// linker hands MuPDF's calls of pdf_process_contents to us (--wrap, engine/CMakeLists.txt).
-#ifndef ENGINE_TABLE_TIME_LIMIT_H
-#define ENGINE_TABLE_TIME_LIMIT_H
+// calls of pdf_process_contents are redirected to us. All of this can go once MuPDF looks at the cookie's
+// "abort" whenever PDF content calls a form, and every reader of content can hand it a cookie.
+#ifndef ENGINE_MUPDF_TIME_LIMIT_H
+#define ENGINE_MUPDF_TIME_LIMIT_H
 
 #include "engine/fitz/mupdf.h"
 

@@ -1,5 +1,6 @@
 // MuPDF takes a TIFF palette whose 16-bit values end in a zero byte for one of 8-bit values, and shows black.
 // Many programs write such palettes: each value times 256. They get what it should have been, times 257.
+// Can go once MuPDF takes a palette for one of 8-bit values only where all of them are below 256.
 #include "engine/fitz/mupdf.h"
 
 extern "C" {

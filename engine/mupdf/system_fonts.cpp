@@ -1,23 +1,16 @@
-// Installed fonts for the documents that MuPDF itself draws. Where it has no hook, the linker hands its calls
-// to the functions here (--wrap, engine/CMakeLists.txt).
+// Installed fonts for the documents that MuPDF itself draws. It asks the functions that are handed to it, but
+// not for the text of books: there fz_load_html_font is redirected, and can go once books ask them, too.
 #include "engine/fitz/font_list.h"
+#include "engine/mupdf/undeclared.h"
 
 #include <cstring>
+#include <mupdf/ucdn.h>
 
 extern "C" {
-struct kw_html_font_set;
-// Of MuPDF, in none of its headers.
-int ucdn_get_script(uint32_t code);
-void fz_add_html_font_face(fz_context *ctx, kw_html_font_set *set, const char *family, int is_bold,
-    int is_italic, int is_small_caps, const char *src, fz_font *font);
 fz_font *__real_fz_load_html_font(fz_context *ctx, kw_html_font_set *set, const char *family, int is_bold,
     int is_italic, int is_small_caps);
 fz_font *__wrap_fz_load_html_font(fz_context *ctx, kw_html_font_set *set, const char *family, int is_bold,
     int is_italic, int is_small_caps);
-void __real_pdf_load_to_unicode(fz_context *ctx, pdf_document *doc, pdf_font_desc *font, const char **strings,
-    char *collection, pdf_obj *cmapstm);
-void __wrap_pdf_load_to_unicode(fz_context *ctx, pdf_document *doc, pdf_font_desc *font, const char **strings,
-    char *collection, pdf_obj *cmapstm);
 }
 
 static fz_font *loadFace(fz_context *ctx, const kw_font_face *face, int weight, bool italic)
@@ -118,12 +111,4 @@ fz_font *__wrap_fz_load_html_font(
     fz_always(ctx) fz_drop_font(ctx, font);
     fz_catch(ctx) fz_rethrow(ctx);
     return font;
-}
-
-// Programs write a wrong ToUnicode map for this one font; its encoding tells the characters.
-void __wrap_pdf_load_to_unicode(fz_context *ctx, pdf_document *doc, pdf_font_desc *font, const char **strings,
-    char *collection, pdf_obj *cmapstm)
-{
-    const bool wrong = strings && font->font && !strcmp(fz_font_name(ctx, font->font), "FangSong_GB2312");
-    __real_pdf_load_to_unicode(ctx, doc, font, strings, collection, wrong ? nullptr : cmapstm);
 }

@@ -1,5 +1,5 @@
 // JPEG files hold CMYK inverted. MuPDF knows it when it draws them, but not when it puts one into a PDF
-// document as it is.
+// document as it is. Can go once pdf_add_image writes the array Decode itself.
 #include "engine/fitz/mupdf.h"
 
 extern "C" {

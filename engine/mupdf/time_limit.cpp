@@ -1,4 +1,4 @@
-#include "engine/table/time_limit.h"
+#include "engine/mupdf/time_limit.h"
 
 #include "engine/fitz/errors.h"
 

@@ -4,12 +4,12 @@
 //
 // But a file that is read while it arrives has another list in the document's record, from which pages are
 // loaded and which is freed with the document. This one is filled here when a page behind the first is asked
-// for, and emptied before pages change.
+// for, and emptied before pages change. So this file lives on private fields of pdf_document. It can go once
+// MuPDF finds a page in a time that does not grow with its number, and forgets it again.
 #include "engine/fitz/mupdf.h"
 
 #include <algorithm>
 
-// Calls of MuPDF's that come here instead (--wrap, engine/CMakeLists.txt).
 extern "C" {
 fz_page *__real_fz_load_page(fz_context *ctx, fz_document *doc, int number);
 fz_page *__wrap_fz_load_page(fz_context *ctx, fz_document *doc, int number);

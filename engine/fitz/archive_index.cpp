@@ -1,0 +1,156 @@
+#include "engine/fitz/archive_index.h"
+
+#include "engine/fitz/errors.h"
+#include "engine/fitz/util.h"
+
+#include <cstring>
+
+namespace {
+
+// Names as MuPDF asks for them: it cleans "a/./b" and "a//b" before it looks a part up.
+std::string keyOf(const char *name)
+{
+    while (*name == '/')
+        ++name;
+    std::string key = name;
+    if (key.find("//") == std::string::npos && key.find("./") == std::string::npos
+        && (key.empty() || key.back() != '.'))
+        return key; // as nearly all are
+    const bool folder = !key.empty() && key.back() == '/';
+    if (!key.empty())
+        key.resize(strlen(fz_cleanname(key.data())));
+    return folder ? key + "/" : key;
+}
+
+std::string foldedKey(const char *name) { return kw_ascii_lower(keyOf(name)); }
+
+struct Archive {
+    fz_archive super;
+    kw_archive_index *index;
+    bool borrows_index;
+};
+
+void dropArchive(fz_context *, fz_archive *archive)
+{
+    if (!reinterpret_cast<Archive *>(archive)->borrows_index)
+        delete reinterpret_cast<Archive *>(archive)->index;
+}
+
+int countEntries(fz_context *, fz_archive *archive) { return int(kw_index_of(archive)->entries.size()); }
+
+const char *listEntry(fz_context *, fz_archive *archive, int place)
+{
+    const kw_archive_index *index = kw_index_of(archive);
+    return place >= 0 && size_t(place) < index->entries.size() ? index->entries[place].name.c_str() : nullptr;
+}
+
+int hasEntry(fz_context *, fz_archive *archive, const char *name)
+{
+    return kw_index_of(archive)->find(name) != nullptr;
+}
+
+// From memory, so that two open entries do not move the file's position under each other.
+fz_stream *openEntry(fz_context *ctx, fz_archive *archive, const char *name)
+{
+    fz_buffer *buffer = archive->read_entry(ctx, archive, name);
+    fz_stream *stream = nullptr;
+    fz_var(stream);
+    fz_try(ctx) stream = fz_open_buffer(ctx, buffer);
+    fz_always(ctx) fz_drop_buffer(ctx, buffer);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return stream;
+}
+
+} // namespace
+
+const ofd_zip_entry *kw_archive_index::find(const char *name)
+{
+    const std::string key = name ? keyOf(name) : "";
+    const auto found = names.find(key);
+    if (found == names.end())
+        return nullptr;
+    ofd_zip_entry *entry = &entries[found->second];
+    entry->called_as_stored |= !entry->stored_name.empty() && key == keyOf(entry->stored_name.c_str());
+    return entry;
+}
+
+const ofd_zip_entry *kw_archive_index::findFolded(const char *name)
+{
+    for (; foldedCount < entries.size(); ++foldedCount)
+        folded.emplace(foldedKey(entries[foldedCount].name.c_str()), foldedCount);
+    const auto found = name ? folded.find(foldedKey(name)) : folded.end();
+    return found == folded.end() ? nullptr : &entries[found->second];
+}
+
+void kw_archive_index::add(ofd_zip_entry entry)
+{
+    if (entry.name.empty())
+        return;
+    names.emplace(keyOf(entry.name.c_str()), entries.size()); // of two parts with one name the first counts
+    if (!entry.stored_name.empty())
+        names.emplace(keyOf(entry.stored_name.c_str()), entries.size());
+    entries.push_back(std::move(entry));
+}
+
+fz_archive *kw_new_archive(fz_context *ctx, fz_stream *stream, const char *format,
+    decltype(fz_archive::read_entry) read, kw_archive_index *shared)
+{
+    Archive *archive = fz_new_derived_archive(ctx, stream, Archive);
+    archive->super.format = format;
+    archive->super.drop_archive = dropArchive;
+    archive->super.count_entries = countEntries;
+    archive->super.list_entry = listEntry;
+    archive->super.has_entry = hasEntry;
+    archive->super.read_entry = read;
+    archive->super.open_entry = openEntry;
+    archive->index = shared ? shared : new kw_archive_index;
+    archive->borrows_index = shared;
+    return &archive->super;
+}
+
+kw_archive_index *kw_index_of(const fz_archive *archive)
+{
+    const bool ours = archive && archive->drop_archive == dropArchive;
+    return ours ? reinterpret_cast<const Archive *>(archive)->index : nullptr;
+}
+
+const ofd_zip_entry *kw_demand_archive_entry(fz_context *ctx, fz_archive *archive, const char *name)
+{
+    const ofd_zip_entry *entry = kw_index_of(archive)->find(name);
+    if (!entry)
+        ofd_throw(ctx, OFD_ERROR_GENERIC, "cannot find named zip archive entry");
+    return entry;
+}
+
+const ofd_zip_entry *ofd_find_archive_entry(fz_archive *archive, const char *name)
+{
+    return kw_index_of(archive) ? kw_index_of(archive)->find(name) : nullptr;
+}
+
+const ofd_zip_entry *ofd_find_archive_entry_folded(fz_archive *archive, const char *name)
+{
+    return kw_index_of(archive) ? kw_index_of(archive)->findFolded(name) : nullptr;
+}
+
+const ofd_zip_entry *ofd_archive_entry_at(fz_archive *archive, int place)
+{
+    const char *name = kw_index_of(archive) ? listEntry(nullptr, archive, place) : nullptr;
+    const ofd_zip_entry *entry = name ? &kw_index_of(archive)->entries[place] : nullptr;
+    return entry && kw_index_of(archive)->find(name) == entry ? entry : nullptr;
+}
+
+const ofd_zip_entry *ofd_hidden_archive_entry_at(fz_archive *archive, int place)
+{
+    const char *name = kw_index_of(archive) ? listEntry(nullptr, archive, place) : nullptr;
+    return name && !ofd_archive_entry_at(archive, place) ? &kw_index_of(archive)->entries[place] : nullptr;
+}
+
+const char *ofd_zip_entry_name(const ofd_zip_entry *entry)
+{
+    return (entry->called_as_stored ? entry->stored_name : entry->name).c_str();
+}
+
+const char *ofd_zip_comment(fz_archive *archive)
+{
+    return kw_index_of(archive) ? kw_index_of(archive)->comment.c_str() : "";
+}

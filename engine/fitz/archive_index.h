@@ -1,0 +1,34 @@
+// What the archives of zip_reader.h have in common: the list of their parts, and what MuPDF calls to look
+// into it. For the files that open archives.
+#ifndef ENGINE_FITZ_ARCHIVE_INDEX_H
+#define ENGINE_FITZ_ARCHIVE_INDEX_H
+
+#include "engine/fitz/zip_reader.h"
+
+#include <deque>
+#include <unordered_map>
+
+// What an archive holds, by name. Entries stay where they are while others are added.
+struct kw_archive_index {
+    std::deque<ofd_zip_entry> entries;
+    std::unordered_map<std::string, size_t> names;
+    std::unordered_map<std::string, size_t> folded; // of the first entries, as far as somebody needed it
+    size_t foldedCount = 0;
+    std::string comment;
+    std::string folder;  // of a folder archive
+    uint64_t length = 0; // of the file; of a download as far as its parts are taken up
+    bool growing = false;
+
+    const ofd_zip_entry *find(const char *name);
+    const ofd_zip_entry *findFolded(const char *name);
+    void add(ofd_zip_entry entry);
+};
+
+// An empty one, or one that shares the list of another archive, which must outlive it.
+fz_archive *kw_new_archive(fz_context *ctx, fz_stream *stream, const char *format,
+    decltype(fz_archive::read_entry) read, kw_archive_index *shared = nullptr);
+kw_archive_index *kw_index_of(const fz_archive *archive); // null for archives of MuPDF's own
+// Raises where find() answers null.
+const ofd_zip_entry *kw_demand_archive_entry(fz_context *ctx, fz_archive *archive, const char *name);
+
+#endif

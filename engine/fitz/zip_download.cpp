@@ -1,0 +1,95 @@
+// Zip files that are still being downloaded: parts are found by their own records, since the directory comes
+// last.
+#include "engine/fitz/errors.h"
+#include "engine/fitz/zip_records.h"
+
+#include <cstring>
+
+namespace {
+
+// Writers that cannot go back in their output put the sizes behind the data, after a mark.
+size_t findDescriptor(const unsigned char *data, size_t length, ofd_zip_entry *entry)
+{
+    const unsigned char mark[] = { 0x50, 0x4b, 0x07, 0x08 };
+    for (const unsigned char *at = data; length - (at - data) >= 16; ++at) {
+        at = static_cast<const unsigned char *>(memmem(at, length - (at - data), mark, sizeof(mark)));
+        if (!at || length - (at - data) < 16)
+            return 0;
+        if (kw_le32(at + 8) == size_t(at - data)) {
+            entry->crc = kw_le32(at + 4);
+            entry->compressed_size = kw_le32(at + 8);
+            entry->size = kw_le32(at + 12);
+            return at - data + 16;
+        }
+    }
+    return 0;
+}
+
+enum Arrival { TAKEN, INCOMPLETE, ENCRYPTED };
+
+// Moves index->length behind each record that is there completely.
+Arrival takeRecord(kw_archive_index *index, const unsigned char *file, size_t received)
+{
+    const unsigned char *at = file + index->length;
+    const size_t left = received - index->length;
+    if (left < 4)
+        return INCOMPLETE;
+    if (kw_le32(at) != LOCAL_HEADER) { // the directory and what may stand between records change nothing
+        index->length += 1;
+        return TAKEN;
+    }
+    if (left < LOCAL_SIZE)
+        return INCOMPLETE;
+    const uint32_t flags = kw_le16(at + 6);
+    if (flags & 1)
+        return ENCRYPTED;
+    const size_t nameLength = kw_le16(at + 26), head = LOCAL_SIZE + nameLength + kw_le16(at + 28);
+    if (left < head)
+        return INCOMPLETE;
+    ofd_zip_entry entry = {};
+    entry.crc = kw_le32(at + 14);
+    entry.compressed_size = kw_le32(at + 18);
+    entry.size = kw_le32(at + 22);
+    entry.offset = int64_t(index->length);
+    size_t packed = entry.compressed_size;
+    if ((flags & 8) && packed == 0) {
+        packed = findDescriptor(at + head, left - head, &entry);
+        if (packed == 0)
+            return INCOMPLETE;
+    }
+    if (left - head < packed)
+        return INCOMPLETE;
+    kw_read_zip_name(&entry, at + LOCAL_SIZE, nameLength, kw_le16(at + 28), flags);
+    index->add(std::move(entry));
+    index->length += head + packed;
+    return TAKEN;
+}
+
+} // namespace
+
+fz_archive *ofd_open_progressive_zip(fz_context *ctx, fz_stream *stream)
+{
+    fz_archive *archive = kw_new_zip_archive(ctx, stream);
+    kw_index_of(archive)->growing = true;
+    fz_try(ctx) try_ensure_zip_entries(ctx, archive);
+    fz_catch(ctx)
+    {
+        fz_drop_archive(ctx, archive);
+        fz_rethrow(ctx);
+    }
+    return archive;
+}
+
+void try_ensure_zip_entries(fz_context *ctx, fz_archive *archive)
+{
+    kw_archive_index *index = kw_index_of(archive) ? kw_index_of(archive) : nullptr;
+    if (!index || !index->growing)
+        return;
+    const fz_stream *stream = archive->file;
+    const auto received = size_t(stream->pos);
+    Arrival arrival = TAKEN;
+    while (arrival == TAKEN && index->length < received)
+        arrival = takeRecord(index, stream->wp - received, received);
+    if (arrival == ENCRYPTED)
+        ofd_throw(ctx, OFD_ERROR_GENERIC, "zip content is encrypted");
+}

@@ -1,0 +1,84 @@
+// Reading large parts of zip files piece by piece.
+#include "engine/fitz/errors.h"
+#include "engine/fitz/zip_records.h"
+
+#include <algorithm>
+#include <zlib.h>
+
+namespace {
+
+const size_t pieceSize = 1 << 18;
+
+// One piece of packed bytes; answers whether more may follow.
+bool inflatePiece(fz_context *ctx, z_stream *inflater, unsigned char *room, ofd_take_bytes *take, void *user)
+{
+    int result = Z_OK;
+    do {
+        inflater->next_out = room;
+        inflater->avail_out = pieceSize;
+        result = ::inflate(inflater, Z_NO_FLUSH);
+        if (result != Z_OK && result != Z_STREAM_END && result != Z_BUF_ERROR)
+            ofd_throw(ctx, OFD_ERROR_GENERIC, "zlib inflate error: damaged data");
+        take(user, room, pieceSize - inflater->avail_out);
+    } while (result == Z_OK && inflater->avail_out == 0);
+    return result != Z_STREAM_END;
+}
+
+void streamLarge(
+    fz_context *ctx, fz_archive *archive, const ofd_zip_entry *entry, ofd_take_bytes *take, void *user)
+{
+    int method = 0;
+    size_t rest = 0;
+    int64_t at = ofd_find_zip_data(ctx, archive, entry, &method, &rest);
+    z_stream inflater = {};
+    if ((method != 0 && method != 8) || inflateInit2(&inflater, -MAX_WBITS) != Z_OK)
+        ofd_throw(ctx, OFD_ERROR_GENERIC, "unknown zip method: %d", method);
+    unsigned char *pieces = nullptr;
+    fz_var(pieces);
+    fz_try(ctx)
+    {
+        pieces = static_cast<unsigned char *>(fz_malloc(ctx, 2 * pieceSize));
+        bool more = true;
+        while (more && rest) {
+            const size_t length = kw_read_at(ctx, archive->file, at, pieces, std::min(rest, pieceSize));
+            if (!length)
+                ofd_throw(ctx, OFD_ERROR_GENERIC, "premature end of data in zip archive entry");
+            inflater.next_in = pieces;
+            inflater.avail_in = uInt(length);
+            if (method == 0)
+                take(user, pieces, length);
+            else
+                more = inflatePiece(ctx, &inflater, pieces + pieceSize, take, user);
+            if (inflater.total_out > entry->size)
+                ofd_throw(ctx, OFD_ERROR_GENERIC, "zlib inflate error: more data than stated");
+            at += int64_t(length);
+            rest -= length;
+        }
+        if (method != 0 && more) // readers of the whole part refuse it, too
+            ofd_throw(ctx, OFD_ERROR_GENERIC, "zlib inflate error: unfinished data");
+    }
+    fz_always(ctx)
+    {
+        inflateEnd(&inflater);
+        fz_free(ctx, pieces);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+} // namespace
+
+void ofd_stream_zip_entry(
+    fz_context *ctx, fz_archive *archive, const ofd_zip_entry *entry, ofd_take_bytes *take, void *user)
+{
+    if (archive->file && entry->size > pieceSize) {
+        streamLarge(ctx, archive, entry, take, user);
+        return;
+    }
+    // By its place: another part may hide it under its name.
+    fz_buffer *bytes = archive->file ? ofd_read_zip_entry(ctx, archive, entry)
+                                     : fz_read_archive_entry(ctx, archive, entry->name.c_str());
+    unsigned char *data = nullptr;
+    const size_t length = fz_buffer_storage(ctx, bytes, &data);
+    take(user, data, length);
+    fz_drop_buffer(ctx, bytes);
+}

@@ -1,0 +1,24 @@
+# The MuPDF that the engine is made for, and the calls of MuPDF's that come to our functions instead
+# (__wrap_<name>, in the files beside this one; each says when it can go). The linker redirects only calls from
+# one file of a static library to another, and the functions know fields that the next version may use
+# otherwise. Before you name another version here, read them.
+set(version 1.21.1)
+set(redirected
+    fz_load_html_font pdf_load_to_unicode pdf_font_writing_supported
+    fz_load_tiff fz_load_tiff_subimage pdf_add_image pdf_process_contents
+    fz_load_page pdf_lookup_page_obj pdf_load_page_tree pdf_drop_page_tree
+    pdf_insert_page pdf_delete_page pdf_delete_page_range)
+
+find_path(MUPDF_HEADERS mupdf/fitz/version.h REQUIRED)
+file(STRINGS ${MUPDF_HEADERS}/mupdf/fitz/version.h found REGEX "define FZ_VERSION ")
+if(NOT found MATCHES "\"${version}\"")
+    string(REGEX REPLACE ".*\"(.*)\".*" "\\1" found "${found}")
+    message(FATAL_ERROR "The engine needs MuPDF ${version}, as Debian 12 has it (libmupdf-dev); this one is "
+        "${found}. What ties it to one version stands in engine/mupdf/.")
+endif()
+find_library(MUPDF_LIBRARY libmupdf.a)
+if(NOT MUPDF_LIBRARY MATCHES "\\.a$")
+    message(FATAL_ERROR "The engine needs MuPDF as a static library (libmupdf.a): calls within a shared one "
+        "cannot be redirected (engine/mupdf/).")
+endif()
+list(TRANSFORM redirected PREPEND -Wl,--wrap= OUTPUT_VARIABLE MUPDF_REDIRECTIONS)

@@ -1,0 +1,19 @@
+// Programs write a wrong ToUnicode map for one font; its encoding tells the characters. MuPDF believes the
+// map, and asks nobody. Can go once it prefers the encoding where both speak.
+#include "engine/fitz/mupdf.h"
+
+#include <cstring>
+
+extern "C" {
+void __real_pdf_load_to_unicode(fz_context *ctx, pdf_document *doc, pdf_font_desc *font, const char **strings,
+    char *collection, pdf_obj *cmapstm);
+void __wrap_pdf_load_to_unicode(fz_context *ctx, pdf_document *doc, pdf_font_desc *font, const char **strings,
+    char *collection, pdf_obj *cmapstm);
+}
+
+void __wrap_pdf_load_to_unicode(fz_context *ctx, pdf_document *doc, pdf_font_desc *font, const char **strings,
+    char *collection, pdf_obj *cmapstm)
+{
+    const bool wrong = strings && font->font && !strcmp(fz_font_name(ctx, font->font), "FangSong_GB2312");
+    __real_pdf_load_to_unicode(ctx, doc, font, strings, collection, wrong ? nullptr : cmapstm);
+}

@@ -1,0 +1,16 @@
+// Functions that the library has, but no header of it. Each can go once a header has it.
+#ifndef ENGINE_MUPDF_UNDECLARED_H
+#define ENGINE_MUPDF_UNDECLARED_H
+
+#include "engine/fitz/mupdf.h"
+
+extern "C" {
+fz_pixmap *fz_scale_pixmap(
+    fz_context *ctx, fz_pixmap *src, float x, float y, float w, float h, const fz_irect *clip);
+
+struct kw_html_font_set;
+void fz_add_html_font_face(fz_context *ctx, kw_html_font_set *set, const char *family, int is_bold,
+    int is_italic, int is_small_caps, const char *src, fz_font *font);
+}
+
+#endif

@@ -1,0 +1,246 @@
+// Whom the platform believes: certificates and timestamps of others, genuine ones and those of forgers.
+#include <gtest/gtest.h>
+
+#include <QFile>
+#include <QTemporaryDir>
+
+#include <openssl/pem.h>
+#include <openssl/x509v3.h>
+
+#include "base/KWText.h"
+#include "crypto/pdf_value.h"
+#include "crypto/signed_data.h"
+#include "platform/softseal/Certificates.h"
+#include "platform/softseal/Identity.h"
+#include "platform/softseal/SealMaker.h"
+#include "platform/softseal/SignedValue.h"
+#include "tests/platform/provider.h"
+
+static const QByteArray digest(32, 'd');
+
+struct Person {
+    KeyPtr key;
+    QByteArray certificate;
+};
+
+struct Wish {
+    const char *key; // "SM2", "RSA", or "short" for an RSA key of 512 bits
+    const Person *issuer;
+    int from = -10, to = 10;       // days from now
+    const char *digest = "SHA256"; // of an RSA issuer's signature
+    std::vector<std::pair<int, const char *>> extensions = {};
+};
+
+static Person make(const Wish &wish)
+{
+    static int number = 0;
+    Person made;
+    made.key = wish.key == QByteArray("SM2")
+        ? newSm2Key()
+        : KeyPtr(
+            EVP_PKEY_Q_keygen(nullptr, nullptr, "RSA", size_t(wish.key == QByteArray("short") ? 512 : 2048)),
+            EVP_PKEY_free);
+    const x509_ptr certificate(X509_new());
+    const x509_ptr parent = x509_read(derOf(wish.issuer ? wish.issuer->certificate : QByteArray()));
+    X509_set_version(certificate.get(), 2);
+    ASN1_INTEGER_set(X509_get_serialNumber(certificate.get()), ++number);
+    X509_time_adj_ex(X509_getm_notBefore(certificate.get()), wish.from, 0, nullptr);
+    X509_time_adj_ex(X509_getm_notAfter(certificate.get()), wish.to, 0, nullptr);
+    X509_NAME *name = X509_get_subject_name(certificate.get());
+    const QByteArray text = "Person " + QByteArray::number(number);
+    X509_NAME_add_entry_by_txt(name, "CN", MBSTRING_UTF8, bytesOf(text), -1, -1, 0);
+    X509_set_issuer_name(certificate.get(), parent ? X509_get_subject_name(parent.get()) : name);
+    X509_set_pubkey(certificate.get(), made.key.get());
+    for (const auto &[kind, value] : wish.extensions) {
+        X509_EXTENSION *extension = X509V3_EXT_conf_nid(nullptr, nullptr, kind, value);
+        X509_add_ext(certificate.get(), extension, -1);
+        X509_EXTENSION_free(extension);
+    }
+    EVP_PKEY *key = wish.issuer ? wish.issuer->key.get() : made.key.get();
+    const Sm2Context signing(key);
+    if (is_sm2_key(key)) {
+        EXPECT_EQ(EVP_DigestSignInit(signing.digest, nullptr, EVP_sm3(), nullptr, key), 1);
+        EXPECT_GT(X509_sign_ctx(certificate.get(), signing.digest), 0);
+    } else
+        EXPECT_GT(X509_sign(certificate.get(), key, EVP_get_digestbyname(wish.digest)), 0);
+    made.certificate = QByteArray::fromStdString(x509_write(certificate.get()));
+    return made;
+}
+
+// What a test puts into the store's list of authorities leaves it again.
+class Trust : public testing::Test {
+protected:
+    void trust(const Person &person)
+    {
+        const QString path = qEnvironmentVariable("SOFTSEAL_STORE") + "/trust/"
+            + QString::number(files.size()) + "-of-trust-test.pem";
+        files.push_back(std::make_unique<QFile>(path));
+        EXPECT_TRUE(files.back()->open(QIODevice::WriteOnly));
+        files.back()->write(certificateToPem(person.certificate));
+        files.back()->close();
+    }
+    void TearDown() override
+    {
+        for (const auto &file : files)
+            file->remove();
+    }
+    std::vector<std::unique_ptr<QFile>> files;
+};
+
+TEST_F(Trust, isForWhatATrustedAuthorityHasIssued)
+{
+    const Person stranger = make({ "SM2", nullptr }), rsa = make({ "RSA", nullptr }),
+                 sm2 = make({ "SM2", nullptr }), brief = make({ "SM2", nullptr, -20, -5 }),
+                 old = make({ "RSA", nullptr, -10, 10, "SHA1" }),
+                 partner = make({ "SM2", nullptr, -10, 10, "", { { NID_basic_constraints, "CA:FALSE" } } }),
+                 signer = make({ "SM2", nullptr, -10, 10, "", { { NID_key_usage, "digitalSignature" } } });
+    for (const Person *person : { &rsa, &sm2, &brief, &old, &partner, &signer })
+        trust(*person);
+    const int unknown = 409;
+    const struct {
+        const char *what;
+        Person person;
+        int code;
+    } cases[] = {
+        { "RSA by RSA", make({ "RSA", &rsa }), 0 },
+        { "SM2 by RSA", make({ "SM2", &rsa }), 0 },
+        { "RSA by SM2", make({ "RSA", &sm2 }), 0 },
+        { "SM2 by a stranger", make({ "SM2", &stranger }), unknown },
+        { "while the authority was valid", make({ "SM2", &brief, -10, 10 }), 0 },
+        { "after its authority's end", make({ "SM2", &brief, -2, 10 }), unknown },
+        { "before its authority began", make({ "SM2", &brief, -30, 10 }), unknown },
+        { "by one who is no authority", make({ "SM2", &partner }), unknown },
+        { "with a key that is for signing documents", make({ "SM2", &signer }), unknown },
+        { "the partner himself", partner, 0 },
+        { "with MD5, which a forger can match", make({ "RSA", &rsa, -10, 10, "MD5" }), unknown },
+        { "with a key that others can compute", make({ "short", &rsa }), unknown },
+        { "with SHA-1", make({ "RSA", &rsa, -10, 10, "SHA1" }), unknown },
+        { "an authority that signed itself with SHA-1", old, 0 },
+    };
+    const QByteArray now = timeToText(QDateTime::currentDateTime()).toLatin1();
+    for (const auto &each : cases)
+        EXPECT_EQ(
+            provider().OES_CheckCertStatus(each.person.certificate.toBase64().constData(), now.constData()),
+            each.code)
+            << each.what;
+}
+
+// A token of today for the signature value.
+static std::string stamp(const Person &authority, der_bytes signature)
+{
+    const QTemporaryDir folder;
+    const auto path = [&folder](const char *name) { return folder.filePath(name).toUtf8(); };
+    const auto write = [&](const char *name, const QByteArray &content) {
+        QFile file(path(name));
+        EXPECT_TRUE(file.open(QIODevice::WriteOnly) && file.write(content) == content.size());
+    };
+    const std::unique_ptr<BIO, decltype(&BIO_free)> pem(BIO_new(BIO_s_mem()), BIO_free);
+    PEM_write_bio_PrivateKey(pem.get(), authority.key.get(), nullptr, nullptr, 0, nullptr, nullptr);
+    char *key = nullptr;
+    const long length = BIO_get_mem_data(pem.get(), &key);
+    write("key", QByteArray(key, int(length)));
+    write("certificate", certificateToPem(authority.certificate));
+    write("value", QByteArray::fromStdString(signature.text()));
+    write("settings",
+        "[t]\nserial=" + path("serial") + "\ndigests=sha256\nsigner_digest=sha256\ndefault_policy=1.2.3.4\n");
+    openssl("ts -query -sha256 -cert -data " + path("value") + " -out " + path("query"));
+    return openssl("ts -reply -token_out -section t -config " + path("settings") + " -queryfile "
+        + path("query") + " -signer " + path("certificate") + " -inkey " + path("key"))
+        .toStdString();
+}
+
+static QByteArray stamped(const QByteArray &value, const Person &authority)
+{
+    ses_signature parts;
+    der_element whole;
+    EXPECT_TRUE(ses_read_signature(derOf(value), &parts) && der_reader(derOf(value)).next(&whole));
+    return QByteArray::fromStdString(der_wrap(DER_SEQUENCE,
+        whole.content.text() + der_wrap(DER_CONTEXT, der_bits(stamp(authority, parts.signature)))));
+}
+
+// The element with more behind its last part, that one's last part, and so on.
+static std::string appended(der_bytes bytes, int depth, const std::string &more)
+{
+    der_element whole;
+    EXPECT_TRUE(der_reader(bytes).next(&whole));
+    const std::string content = whole.content.text();
+    if (depth == 0)
+        return der_wrap(whole.tag, content + more);
+    const der_bytes last = der_list(whole.content).back().whole;
+    return der_wrap(
+        whole.tag, content.substr(0, content.size() - last.size) + appended(last, depth - 1, more));
+}
+
+static QByteArray stampedMessage(const QByteArray &value, const Person &authority)
+{
+    signed_message message;
+    EXPECT_TRUE(signed_message_read(derOf(value), &message));
+    const std::string token = stamp(authority, message.signers.front().signature),
+                      attribute = der_wrap(
+                          DER_SEQUENCE, der_oid("1.2.840.113549.1.9.16.2.14") + der_wrap(DER_SET, token));
+    return QByteArray::fromStdString(appended(derOf(value), 4, der_wrap(DER_CONTEXT + 1, attribute)));
+}
+
+// Whoever has an expired key can write any time into what he signs.
+TEST_F(Trust, isInTheTimestampNotInTheSignersClock)
+{
+    const Person root = make({ "SM2", nullptr, -100, 100 }), maker = make({ "SM2", &root, -100, 100 }),
+                 valid = make({ "SM2", &root, -50, 50 }), expired = make({ "SM2", &root, -50, -5 }),
+                 clock = make({ "RSA", nullptr, -10, 10, "SHA256",
+                     { { NID_ext_key_usage, "critical,timeStamping" } } }),
+                 ownClock = make({ "RSA", nullptr, -10, 10, "SHA256",
+                     { { NID_ext_key_usage, "critical,timeStamping" } } });
+    trust(root);
+    trust(clock);
+    QFile makers(qEnvironmentVariable("SOFTSEAL_STORE") + "/trust/makers/trust-test.pem");
+    ASSERT_TRUE(makers.open(QIODevice::WriteOnly));
+    makers.write(certificateToPem(maker.certificate));
+    makers.close();
+    const QDateTime now = QDateTime::currentDateTime();
+    const int untrusted = 0x0D003023, outsidePeriod = 0x0D003017;
+    for (const int kind : { 2, 3 }) {
+        const auto codes = [&](const Person &signer, int sealEnds) {
+            SoftSealEntry seal;
+            seal.esID = "8";
+            seal.name = "公章";
+            seal.picture = "\x89PNG";
+            seal.sealDataType = kind;
+            seal.widthMM = seal.heightMM = 40;
+            seal.from = now.addDays(-40);
+            seal.to = now.addDays(sealEnds);
+            EXPECT_TRUE(buildSeal(signer.certificate, maker.certificate, maker.key, &seal));
+            const QByteArray value = signWithSeal(
+                seal, { signer.certificate, signer.key }, "{}", digest, now.addDays(-10));
+            return std::vector<int>{ verify(seal.data, digest, value),
+                verify(seal.data, digest, stamped(value, clock)),
+                verify(seal.data, digest, stamped(value, ownClock)) };
+        };
+        EXPECT_EQ(codes(valid, 40), std::vector<int>({ 0, 0, 0 }));
+        EXPECT_EQ(codes(expired, 40), std::vector<int>({ 0, untrusted, 0 }));
+        EXPECT_EQ(codes(valid, -5), std::vector<int>({ 0, outsidePeriod, 0 }));
+    }
+    for (const Person *signer : { &valid, &expired }) {
+        const QByteArray value = signPlainly({ signer->certificate, signer->key }, digest, now.addDays(-10)),
+                         withTime = stampedMessage(value, clock);
+        EXPECT_EQ(provider().OESV4_Verify(nullptr, IN(digest), IN(value), 0), 0);
+        EXPECT_EQ(
+            provider().OESV4_Verify(nullptr, IN(digest), IN(withTime), 0), signer == &valid ? 0 : untrusted);
+    }
+    makers.remove();
+}
+
+// The same in PDF documents, where messages bring the certificate alone.
+TEST_F(Trust, isNotInWhatWillBeSignedTomorrow)
+{
+    const Person signer = make({ "SM2", nullptr });
+    const QByteArray data = "the document";
+    for (const int days : { 0, 1 }) {
+        const std::string value = signPlainly(
+            { signer.certificate, signer.key }, data, QDateTime::currentDateTime().addDays(days))
+                                      .toStdString();
+        kw_pdf_value_info info;
+        EXPECT_EQ(
+            kw_pdf_value_verify("adbe.pkcs7.detached", der_from(value), source_of(derOf(data)), {}, &info),
+            days ? int(SES_OUTSIDE_PERIOD) : 0);
+    }
+}
