@@ -7,6 +7,7 @@
 #include "engine/ofd/run/path_data.h"
 #include "engine/pdf/annot_parts.h"
 #include "engine/pdf/annots.h"
+#include "engine/pdf/copy_fields.h"
 
 #include <ctime>
 
@@ -229,6 +230,7 @@ void writeLink(fz_context *ctx, pdf_page *page, ofd_annot *annot)
 
 void kw_pdf_write_annot(fz_context *ctx, pdf_page *page, ofd_annot *annot)
 {
+    kw_pdf_ensure_array(ctx, page->obj, PDF_NAME(Annots));
     if (ofd_annot_get_kind(annot) == KWPW_ANNOT_LINK)
         return writeLink(ctx, page, annot);
     pdf_document *pdf = page->doc;

@@ -8,6 +8,7 @@
 #include "engine/pdf/fields.h"
 #include "engine/pdf/outline.h"
 #include "engine/pdf/pages.h"
+#include "engine/pdf/whole_page.h"
 
 #include <algorithm>
 #include <ft2build.h>
@@ -49,7 +50,7 @@ fz_display_list *recordPage(fz_context *ctx, fz_page *page)
     fz_display_list *list = nullptr;
     if (ofd)
         ofd->run_flags |= RUN_PLAIN_DEVICE;
-    fz_try(ctx) list = fz_new_display_list_from_page(ctx, page);
+    fz_try(ctx) list = kw_record_whole_page(ctx, page);
     fz_always(ctx)
     {
         if (ofd)
@@ -198,6 +199,13 @@ void drawPages(
     }
     fz_always(ctx) dropLinks(ctx, maker);
     fz_catch(ctx) fz_rethrow(ctx);
+}
+
+// While an error is on its way, which a new one would take the place of.
+void dropPagesFrom(fz_context *ctx, pdf_document *pdf, int first)
+{
+    fz_try(ctx) pdf_delete_page_range(ctx, pdf, first, pdf_count_pages(ctx, pdf));
+    fz_catch(ctx) fz_warn(ctx, "pages cannot be taken out again: %s", fz_caught_message(ctx));
 }
 
 // A document is worth more than its outline: without one the pages are still there.
@@ -378,19 +386,22 @@ void kw_pdf_make_pages(
     if (!maker->pdf)
         maker->pdf = kw_pdf_create_document_with_page(ctx, nullptr);
     const int firstPage = pdf_count_pages(ctx, maker->pdf) + 1;
+    bool whole = false;
+    fz_var(whole);
     fz_try(ctx)
     {
         if (pdf_document *pdf = pdf_document_from_fz_document(ctx, source))
             kw_pdf_import_pages(ctx, maker->pdf, firstPage - 1, pdf, pages);
         else
             drawPages(ctx, maker, source, pages, firstPage);
+        whole = true;
     }
-    fz_catch(ctx)
+    fz_always(ctx)
     {
-        // All of a source or nothing.
-        pdf_delete_page_range(ctx, maker->pdf, firstPage - 1, pdf_count_pages(ctx, maker->pdf));
-        fz_rethrow(ctx);
+        if (!whole) // all of a source or nothing
+            dropPagesFrom(ctx, maker->pdf, firstPage - 1);
     }
+    fz_catch(ctx) fz_rethrow(ctx);
     addOutline(ctx, maker, source, pages, firstPage);
 }
 

@@ -11,6 +11,7 @@
 #include "engine/pdf/make_pdf.h"
 #include "engine/pdf/pages.h"
 #include "engine/pdf/save.h"
+#include "engine/pdf/whole_page.h"
 #include "engine/table/guard.h"
 #include "engine/table/handle_life.h"
 #include "engine/table/page_list.h"
@@ -143,8 +144,8 @@ fz_buffer *makeOther(fz_context *ctx, conversion *work, const char *format)
             fz_page *page = kwpw_load_fz_page(ctx, work->doc, work->pages[i]);
             fz_try(ctx)
             {
-                fz_run_page(
-                    ctx, page, fz_begin_page(ctx, writer, fz_bound_page(ctx, page)), fz_identity, nullptr);
+                kw_run_whole_page(
+                    ctx, page, fz_begin_page(ctx, writer, fz_bound_page(ctx, page)), fz_identity);
                 fz_end_page(ctx, writer);
             }
             fz_always(ctx) fz_drop_page(ctx, page);
@@ -199,12 +200,37 @@ const target *findTarget(const char *format)
     return nullptr;
 }
 
+// Before the first of several files is written.
+void checkPages(fz_context *ctx, const conversion *work)
+{
+    for (int number : work->pages) {
+        fz_page *page = kwpw_load_fz_page(ctx, work->doc, number);
+        fz_rect drawn;
+        fz_device *device = nullptr;
+        fz_var(device);
+        fz_try(ctx)
+        {
+            device = fz_new_bbox_device(ctx, &drawn);
+            kw_run_whole_page(ctx, page, device, fz_identity);
+            fz_close_device(ctx, device);
+        }
+        fz_always(ctx)
+        {
+            fz_drop_device(ctx, device);
+            fz_drop_page(ctx, page);
+        }
+        fz_catch(ctx) fz_rethrow(ctx);
+    }
+}
+
 // "a.png" for a single page, else "a_1.png" and so on.
 void writePictures(fz_context *ctx, conversion *work, const char *path, const char *format)
 {
     const char *point = strrchr(path, '.');
     int done = 0;
     const int stem = int(point && !strchr(point, '/') ? point - path : ptrdiff_t(strlen(path)));
+    if (work->pages.size() > 1)
+        checkPages(ctx, work);
     for (int number : work->pages) {
         kw_step(ctx, done++, int(work->pages.size()));
         char name[PATH_MAX];
@@ -241,7 +267,7 @@ kwpw_result convert(kwpw_document *doc, const char *pages, int embed, float reso
         return KWPW_CONVERT_FAILED;
     const kwpw_result result = kwpw_guard(doc, operation, [&](fz_context *ctx) { steps(ctx, &work); });
     kw_pdf_drop_maker(doc->ctx, &work.maker);
-    return result == KWPW_OK ? KWPW_OK : KWPW_CONVERT_FAILED;
+    return result == KWPW_OK || result == KWPW_PAGE_UNREADABLE ? result : KWPW_CONVERT_FAILED;
 }
 
 // Deletes all pages but these and puts them into this order; 0 or the code of the first step that fails.

@@ -6,6 +6,7 @@
 #include "engine/ofd/read/outline.h"
 #include "engine/ofd/sign/verify.h"
 #include "engine/ofd/write/save.h"
+#include "engine/ofd/write/shared_file.h"
 #include "engine/pdf/docinfo.h"
 #include "engine/pdf/fonts.h"
 #include "engine/pdf/pages.h"
@@ -275,6 +276,16 @@ static kwpw_result save(kwpw_document *doc, const char *path, const char *operat
 kwpw_result kwpw_save_document(kwpw_document *doc)
 {
     return doc && doc->doc ? save(doc, nullptr, __func__) : KWPW_BAD_ARGUMENT;
+}
+
+int kwpw_document_is_overtaken(kwpw_document *doc)
+{
+    int overtaken = 1;
+    kwpw_guard(doc, __func__, [&](fz_context *ctx) {
+        if (doc->ofd)
+            overtaken = ofd_is_overtaken(ctx, doc->ofd);
+    });
+    return overtaken;
 }
 
 kwpw_result kwpw_save_document_as(kwpw_document *doc, const char *path)

@@ -25,7 +25,6 @@ kwpw_outline **kwpw_pdf_outline(fz_context *ctx, kwpw_document *doc);
 bool kwpw_pdf_permits(const kwpw_document *doc, fz_permission permission);
 // An empty page is a statement too: raises for one that cannot be read. Packages count only what costs the
 // whole content, PDF files every slip.
-void kwpw_check_readable(fz_context *ctx, bool package, const fz_cookie *cookie, const fz_display_list *list);
 // Every page is recorded anew before it is drawn again.
 void kwpw_forget_drawings(kwpw_document *doc);
 

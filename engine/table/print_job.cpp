@@ -2,6 +2,7 @@
 
 #include "engine/ofd/run/page_run.h"
 #include "engine/pdf/fields.h"
+#include "engine/pdf/whole_page.h"
 
 static const double largestPrint = 1 << 28; // pixels in one piece
 
@@ -82,7 +83,7 @@ void loadJob(fz_context *ctx, print_job *job, int page, unsigned flags)
         device = fz_new_list_device(ctx, job->list);
         runPage(ctx, job, device, flags, &cookie);
         fz_close_device(ctx, device);
-        kwpw_check_readable(ctx, job->doc->ofd, &cookie, job->list);
+        kw_check_readable(ctx, job->page, &cookie, job->list);
     }
     fz_always(ctx) fz_drop_device(ctx, device);
     fz_catch(ctx) fz_rethrow(ctx);

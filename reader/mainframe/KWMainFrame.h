@@ -104,10 +104,12 @@ private:
     QString askForFile();
     bool isFull() const;
     bool showOpenDocument(const QString &name);
+    bool showFrame(const QString &name);
     bool openDocument(const QString &name, const QByteArray *content);
     bool openWithPlugins(const QString &path);
     bool decrypt(IKWDocument *document, const QString &path);
-    void offerReload();
+    void offerReload(); // of the current document, when its file has changed
+    void offerReloadOf(IKWChildFrame *frame);
     void reload(IKWChildFrame *frame, IKWDocument *document);
     bool tellFailure(const QString &text, const QString &title = QString()); // always false
 

@@ -69,14 +69,14 @@ protected:
 };
 
 // The file protected with the password "right".
-std::string protect(const std::string &name, int permissions = ~0)
+std::string protect(const std::string &name, int permissions = ~0, const char *password = "right")
 {
     const TestContext ctx;
     pdf_document *pdf = pdf_open_document(ctx, name.c_str());
     pdf_write_options options = pdf_default_write_options;
     options.do_encrypt = PDF_ENCRYPT_AES_128;
     options.permissions = permissions;
-    strcpy(options.upwd_utf8, "right");
+    strcpy(options.upwd_utf8, password);
     strcpy(options.opwd_utf8, "owner");
     const std::string path = testFolder() + "/protected.pdf";
     pdf_save_document(ctx, pdf, path.c_str(), &options);
@@ -175,6 +175,28 @@ TEST_F(SavePdf, KeepsTheContentOfAProtectedDocument)
     EXPECT_EQ(ops->authenticate_password(doc, "right"), 1);
     EXPECT_EQ(colour(doc, 1, 5, 5) + colour(doc, 2, 5, 5) + colour(doc, 3, 5, 5), "ff0000ff000000ff00");
     ops->close_document(doc);
+}
+
+// Everybody may open it, but for the password of its owner: a damaged one is saved so, too.
+TEST_F(SavePdf, ARepairedDocumentAsksForNoNewPassword)
+{
+    const PdfFile file({ "1 0 0 rg", "0 1 0 rg" }, 100, 100);
+    std::string text = readFile(protect(file.name, ~0, ""));
+    for (const bool early : { true, false }) { // found on opening, or only when an object is missed
+        if (early)
+            text.replace(text.rfind("startxref") + 10, 1, "7");
+        const std::string name = writeFile("damaged.pdf", text), saved = testFolder() + "/mended.pdf";
+        kwpw_document *doc = open(name);
+        ASSERT_EQ(ops->count_pages(doc), 2);
+        ASSERT_EQ(ops->copy_pages_to(doc, "1", 1), KWPW_OK);
+        ASSERT_EQ(ops->save_document_as(doc, saved.c_str()), KWPW_OK);
+        ops->close_document(doc);
+        doc = open(saved);
+        EXPECT_EQ(ops->document_encrypt_type(doc), 0);
+        EXPECT_EQ(ops->count_pages(doc), 3);
+        EXPECT_EQ(colour(doc, 3, 5, 5), "00ff00");
+        ops->close_document(doc);
+    }
 }
 
 TEST_F(SavePdf, OnlyTheOwnerMayDoWhatHeForbids)

@@ -291,11 +291,13 @@ TEST_F(DocumentWindow, aCancelledExitClosesNothing)
     EXPECT_TRUE(answersCame(4));
     EXPECT_TRUE(QTest::qWaitFor([&] { return !window->isVisible() && !first && !unchanged && !last; }));
     window->show();
-    const auto beginsWith = [this](const char *name, const char *text) {
-        return open(folder.filePath(name))->getDoc()->textManager()->pageText(1).contains(text);
+    const auto pageOfSecond = [this](const char *name) {
+        IKWFixedChildFrame *frame = open(folder.filePath(name));
+        EXPECT_TRUE(frame->invoke("search", { "page 2", false, false }).toBool());
+        return frame->getCurPageNo();
     };
-    EXPECT_TRUE(beginsWith("first.ofd", "page 2"));
-    EXPECT_TRUE(beginsWith("last.pdf", "page 1"));
+    EXPECT_EQ(pageOfSecond("first.ofd"), 1) << "saved";
+    EXPECT_EQ(pageOfSecond("last.pdf"), 2) << "given up";
 }
 
 TEST_F(DocumentWindow, aFailedSaveKeepsTheWindowAndTheChanges)
@@ -667,9 +669,14 @@ TEST_F(DocumentWindow, picturesHaveAWindowOfTheirOwn)
     EXPECT_TRUE(QTest::qWaitFor([=] { return view->document() != nullptr; }));
     frame->invoke("setZoomMode", { 0 });
     EXPECT_EQ(view->document()->scale(), 1);
-    EXPECT_TRUE(QTest::qWaitFor([=] {
+    const auto isGreen = [=] {
         return view->viewport()->grab().toImage().pixelColor(view->viewport()->rect().center()) == Qt::green;
-    }));
+    };
+    EXPECT_TRUE(QTest::qWaitFor(isGreen));
+    KWNavigationBar *tabs = window->titleBar()->navigationBar();
+    tabs->setCurrentItem(tabs->findItem(window->homePage()));
+    tabs->setCurrentItem(tabs->findItem(frame));
+    EXPECT_TRUE(isGreen()) << "behind another tab and back";
     frame->invoke("setZoomMode", { 1, 1 });
     EXPECT_EQ(view->zoomMode(), 0) << "the wrong number of arguments does nothing";
 

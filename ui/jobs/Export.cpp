@@ -112,9 +112,13 @@ void KWExportDlg::onFinished()
     const int status = m_exports ? m_exports->getExportStatus() : 0;
     if (status == 2)
         cancelled();
-    static const char *const failures[] = { "导出取消", "导出失败" };
+    const QString reason = m_exports ? m_exports->failure() : QString();
     if (status > 0 && status < 4)
-        showStatusTip(status == 1 ? success() : QString::fromUtf8(failures[status - 2]), m_window);
+        showStatusTip(status == 1 ? success()
+                : status == 2     ? QStringLiteral("导出取消")
+                : reason.isEmpty() ? QStringLiteral("导出失败")
+                                   : reason,
+            m_window);
     KWDialog::accept();
 }
 
