@@ -17,7 +17,7 @@ extern const fz_alloc_context kwpw_allocator;
 void kwpw_begin_time_limit(fz_cookie *cookie, int seconds);
 bool kwpw_end_time_limit(); // whether they were over
 
-// Seconds that a page has, whoever reads it; and one that is written as OFD, with its pictures packed.
+// Seconds for reading a page, whoever does it; and for drawing or writing it where nobody waits for it.
 const int kw_longest_page = 15, kw_longest_writing = 60;
 // Runs the steps within that time, or raises OFD_ERROR_RESOURCE.
 template <class Steps>

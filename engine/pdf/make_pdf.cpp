@@ -2,6 +2,7 @@
 
 #include "engine/fitz/errors.h"
 #include "engine/fitz/progress.h"
+#include "engine/mupdf/time_limit.h"
 #include "engine/ofd/read/page.h"
 #include "engine/pdf/copy_outline.h"
 #include "engine/pdf/links.h"
@@ -342,7 +343,8 @@ pdf_obj *kw_pdf_add_drawn_page(fz_context *ctx, kw_pdf_maker *maker, fz_rect bou
         device = pdf_page_write(ctx, maker->pdf, bounds, &resources, &content);
         // The device takes for granted that a page begins with white, and leaves that colour out.
         fz_append_string(ctx, content, "1 g 1 G\n");
-        fz_run_display_list(ctx, list, device, fz_identity, fz_infinite_rect, &cookie);
+        kw_run_in_time(ctx, &cookie, kw_longest_writing,
+            [&] { fz_run_display_list(ctx, list, device, fz_identity, fz_infinite_rect, &cookie); });
         fz_close_device(ctx, device);
         if (cookie.errors)
             ofd_throw(ctx, OFD_ERROR_GENERIC, "a page cannot be written completely");

@@ -41,7 +41,9 @@ fz_display_list *kw_record_whole_page(fz_context *ctx, fz_page *page)
 void kw_run_whole_page(fz_context *ctx, fz_page *page, fz_device *device, fz_matrix ctm)
 {
     fz_display_list *list = kw_record_whole_page(ctx, page);
-    fz_try(ctx) fz_run_display_list(ctx, list, device, ctm, fz_infinite_rect, nullptr);
+    fz_cookie cookie = {};
+    fz_try(ctx) kw_run_in_time(ctx, &cookie, kw_longest_writing,
+        [&] { fz_run_display_list(ctx, list, device, ctm, fz_infinite_rect, &cookie); });
     fz_always(ctx) fz_drop_display_list(ctx, list);
     fz_catch(ctx) fz_rethrow(ctx);
 }
