@@ -25,7 +25,7 @@ typedef std::array<QByteArray, 13> KWOESTexts;
 struct stOESInfo { // one provider; the manager owns it
     QString name;
     ofd_sign_interface *oesEntries = nullptr;
-    QList<KWOESItem> seals, signCerts, encryptCerts;
+    QList<KWOESItem> seals, signCerts;
     int docKind = 0; // set before a platform fetch
 };
 
@@ -51,7 +51,6 @@ public:
 
     virtual bool loadSealList(stOESInfo *provider = nullptr) = 0; // null: all; true when a provider lists a
                                                                   // seal
-    virtual bool getSealData(int index, KWOESSealData *out, stOESInfo *provider = nullptr) = 0;
     virtual bool getSealDataById(const QByteArray &sealId, KWOESSealData *out, stOESInfo *provider = nullptr)
         = 0;
     virtual bool makeSealData(const stMakeSealData &request, stSealData *out) = 0;
@@ -62,19 +61,19 @@ public:
     // on a worker begins again when the answer is there.
     virtual void askBriefly(const std::function<void()> &operation) = 0;
 
-    virtual bool loginProvider(const QString &pin) = 0; // true, too, when no login is needed
-    virtual void logoutProvider() = 0;
+    // For the key that holds this seal or certificate; without one for any that it opens. True, too, when no
+    // login is needed.
+    virtual bool loginProvider(const QString &pin, const QByteArray &id = {}, stOESInfo *provider = nullptr)
+        = 0;
+    virtual void logoutProvider(stOESInfo *provider = nullptr) = 0;
 
     virtual bool hasCertificates(stOESInfo *provider = nullptr) = 0; // null: all; refreshes signCerts
-    virtual bool checkProvider(stOESInfo *provider = nullptr) = 0;   // null: all; refreshes encryptCerts
     virtual bool signCertificateInfo(int index, KWOESCertInfo *out, stOESInfo *provider = nullptr) = 0;
-    virtual bool encryptCertificateInfo(int index, KWOESCertInfo *out, stOESInfo *provider = nullptr) = 0;
 
     virtual bool setCustomField(const QString &name, const QString &value) = 0; // of "ymarkcloud"
     virtual QString getCustomField(const QString &name) = 0;
     virtual QString appKey() = 0;
     virtual void setAppKey(const QString &key) = 0;
-    virtual QString softType() = 0;
     virtual void setSoftType(const QString &type) = 0;
     virtual int setFileType(int docKind, stOESInfo *provider = nullptr) = 0;
 
@@ -97,10 +96,12 @@ public:
     virtual bool authorizePlatform(stOESInfo *provider) = 0;
     virtual int loadPlatformSeals(stOESInfo *provider) = 0; // may run on a worker while nobody else uses the
                                                             // record
-    virtual void setPresetSeal(const QString &idOrName) = 0;
 
-    virtual QString rememberedKeyPassword() = 0;                   // for this logon, never in a file
-    virtual bool setRememberedKeyPassword(const QString &pin) = 0; // empty forgets
+    // Names the key that holds this seal or certificate. Its PIN is remembered for this logon, never in a
+    // file.
+    virtual QString keyOf(const QByteArray &id, stOESInfo *provider = nullptr) = 0;
+    virtual QString rememberedKeyPassword(const QString &key) = 0;
+    virtual bool setRememberedKeyPassword(const QString &key, const QString &pin) = 0; // empty forgets
 
     virtual QString errorMessage(int code, ofd_sign_interface *entries) = 0;
     virtual void reportError(int code, ofd_sign_interface *entries) = 0; // keeps the code, shows the text

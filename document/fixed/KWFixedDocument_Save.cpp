@@ -270,7 +270,8 @@ bool KWFixedDocument::exportToFile(const QString &path, const QString &pages, QS
     const QPointer<QObject> alive(this);
     QString page;
     work(saving, [&] { done = !numbers.isEmpty() && convertPages(path, numbers, &page); });
-    const QString text = QStringLiteral("文档导出失败") + (page.isEmpty() ? page : QStringLiteral("：") + page);
+    const QString text = QStringLiteral("文档导出失败")
+        + (page.isEmpty() ? page : QStringLiteral("：") + page);
     if (!done && reason)
         *reason = text;
     if (!done && alive && ownThread)

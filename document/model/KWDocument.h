@@ -20,8 +20,8 @@ public:
     void setPageCount(int count) { m_pageCount = count; }
     // Its file is what it should be, as of this stamp or now: it was just opened or written.
     void rememberFile(const QByteArray &stamp = QByteArray());
-    // Its name and its file as realDocName() gives them, from the time when the file answered: its drive may have
-    // stopped to since, and others ask for these.
+    // Its name and its file as realDocName() gives them, from the time when the file answered: its drive may
+    // have stopped to since, and others ask for these.
     QString realName() const { return m_realName; }
     QString realFile() const { return m_realFile; }
     void renumberHiddenPages(const std::function<int(int)> &newNumber);

@@ -1,4 +1,5 @@
-// What MuPDF leaves to do when it puts a picture into a PDF document. Can go once pdf_add_image does it itself.
+// What MuPDF leaves to do when it puts a picture into a PDF document. Can go once pdf_add_image does it
+// itself.
 #include "engine/fitz/packed_image.h"
 
 extern "C" {

@@ -101,8 +101,8 @@ void refuseToInherit(fz_context *ctx, pdf_obj *page)
             pdf_to_rect(ctx, pdf_dict_get_inheritable(ctx, page, PDF_NAME(MediaBox))));
 }
 
-// MuPDF counts upwards from the page's place through the parents that the nodes name: for ever when these go in a
-// circle. So they get those that the way down has shown.
+// MuPDF counts upwards from the page's place through the parents that the nodes name: for ever when these go
+// in a circle. So they get those that the way down has shown.
 void mendWayUp(fz_context *ctx, pdf_document *pdf, int number)
 {
     pdf_obj *node = pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/Pages");

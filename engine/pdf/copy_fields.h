@@ -4,8 +4,9 @@
 
 #include "engine/fitz/mupdf.h"
 
-// The fields of the document's form, and the dictionary or array under a key, which the owner keeps. Made when
-// missing: a reference to an object that the file does not have stands for none, but MuPDF takes it for one.
+// The fields of the document's form, and the dictionary or array under a key, which the owner keeps. Made
+// when missing: a reference to an object that the file does not have stands for none, but MuPDF takes it for
+// one.
 pdf_obj *kw_pdf_form_fields(fz_context *ctx, pdf_document *pdf);
 pdf_obj *kw_pdf_ensure_dict(fz_context *ctx, pdf_obj *owner, pdf_obj *key);
 pdf_obj *kw_pdf_ensure_array(fz_context *ctx, pdf_obj *owner, pdf_obj *key);

@@ -223,7 +223,8 @@ void copyLayers(fz_context *ctx, pdf_document *pdf, pdf_graft_map *map, pdf_docu
     pdf_obj *root = pdf_dict_get(ctx, pdf_trailer(ctx, pdf), PDF_NAME(Root));
     pdf_obj *properties = kw_pdf_ensure_dict(ctx, root, PDF_NAME(OCProperties));
     pdf_obj *known = kw_pdf_ensure_array(ctx, properties, PDF_NAME(OCGs));
-    pdf_obj *hidden = kw_pdf_ensure_array(ctx, kw_pdf_ensure_dict(ctx, properties, PDF_NAME(D)), PDF_NAME(OFF));
+    pdf_obj *hidden = kw_pdf_ensure_array(
+        ctx, kw_pdf_ensure_dict(ctx, properties, PDF_NAME(D)), PDF_NAME(OFF));
     bool added = false;
     for (int i = 0; i < count; ++i) {
         pdf_obj *layer = pdf_array_get(ctx, layers, i);

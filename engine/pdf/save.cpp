@@ -26,8 +26,8 @@ void countSigned(fz_context *ctx, pdf_obj *field, void *count, pdf_obj **type)
         ++*static_cast<int *>(count);
 }
 
-// MuPDF takes the strings of the protection for encrypted ones when it reads them again, as after a repair: nobody
-// would open what is saved then. Puts back those that the document was opened with.
+// MuPDF takes the strings of the protection for encrypted ones when it reads them again, as after a repair:
+// nobody would open what is saved then. Puts back those that the document was opened with.
 void restoreProtection(fz_context *ctx, pdf_document *pdf)
 {
     pdf_crypt *crypt = kw_pdf_crypt(pdf);

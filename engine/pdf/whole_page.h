@@ -1,12 +1,12 @@
-// A page that cannot be read must not pass for a blank one: all of these raise OFD_ERROR_PAGE, which names it for
-// the user.
+// A page that cannot be read must not pass for a blank one: all of these raise OFD_ERROR_PAGE, which names it
+// for the user.
 #ifndef ENGINE_PDF_WHOLE_PAGE_H
 #define ENGINE_PDF_WHOLE_PAGE_H
 
 #include "engine/fitz/mupdf.h"
 
-// After its recording into this list. Pages of packages are read as a whole or not at all; of other pages those
-// count as unreadable that came out empty.
+// After its recording into this list. Pages of packages are read as a whole or not at all; of other pages
+// those count as unreadable that came out empty.
 void kw_check_readable(
     fz_context *ctx, const fz_page *page, const fz_cookie *cookie, const fz_display_list *list);
 // What conversions take of a page: all that it shows. It has as much time as in a window.

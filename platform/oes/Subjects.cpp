@@ -1,6 +1,7 @@
 // The choice of a key or an account, and the fields that callers set.
 #include <QMutex>
 
+#include "base/KWSecret.h"
 #include "platform/oes/Exports.h"
 #include "platform/softseal/CustomFields.h"
 #include "platform/softseal/Keys.h"
@@ -33,7 +34,7 @@ static struct {
     void keep(const char *newAccount, const char *newPin, const char *newModel, const char *newName)
     {
         const QMutexLocker lock(&mutex);
-        wipe(&pin);
+        wipeSecret(&pin);
         account = newAccount;
         pin = newPin;
         model = newModel;
@@ -52,6 +53,14 @@ int OES_Login(OES_IN(pin))
 {
     const QByteArray secret = QByteArray::fromRawData(reinterpret_cast<const char *>(pin), pin ? pin_len : 0);
     return loggedIn(core().unlock({}, secret));
+}
+
+// With several keys a PIN is that of one of them, and a wrong one counts for no other.
+int OES_LoginForSeal(OES_IN(id), OES_IN(pin))
+{
+    const QByteArray holder = core().holder(TAKE(id));
+    const QByteArray secret = QByteArray::fromRawData(reinterpret_cast<const char *>(pin), pin ? pin_len : 0);
+    return holder.isEmpty() ? int(SoftUnknownSeal) : loggedIn(core().unlock(holder, secret));
 }
 
 int OES_Logout()
@@ -101,6 +110,7 @@ int OES_PlatformGetAuth()
     const bool byKey = customField("ScanSignModel") != "0";
     QByteArray id = customField(byKey ? "UkeySN" : "PersionId");
     if (id.isEmpty() || !core().isUnlocked(id)) {
+        id.clear(); // he may be another one by now
         const int code = core().login(&id);
         if (code != SoftOk)
             return code;

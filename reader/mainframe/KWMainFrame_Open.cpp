@@ -125,7 +125,8 @@ bool KWMainFrame::openDocument(const QString &name, const QByteArray *content)
     IKWDocManager *documents = m_manager->docManager();
     if (!documents)
         return tellFailure(openFailed);
-    if (content ? documents->findStream(name) : documents->findDocument(name)) // and its end is that window's affair
+    if (content ? documents->findStream(name)
+                : documents->findDocument(name)) // and its end is that window's affair
         return tellFailure(QStringLiteral("该文档已在其他窗口中打开"));
 
     int status = IKWDocManager::UnknownFormat;
@@ -182,7 +183,7 @@ void KWMainFrame::offerReload()
         return;
     // Its drive may answer no more: then this document alone is held up.
     frame->setProperty(waits, true);
-    QThread *look = QThread::create([file = frame->infoText(3)] { fileStamp(file); });
+    QThread *look = QThread::create([file = frame->infoText(PlainFilePath)] { fileStamp(file); });
     connect(look, &QThread::finished, this, [this, frame] {
         if (frame)
             frame->setProperty(waits, false);
@@ -197,13 +198,14 @@ void KWMainFrame::offerReloadOf(IKWChildFrame *changed)
 {
     const QPointer<IKWChildFrame> frame = changed;
     IKWDocManager *documents = m_manager->docManager();
-    const QPointer<IKWDocument> document = documents ? documents->findDocument(frame->infoText(4)) : nullptr;
+    const QPointer<IKWDocument> document = documents ? documents->findDocument(frame->infoText(DocumentPath))
+                                                     : nullptr;
     if (QApplication::activeModalWidget() || !takeForeignFile(document))
         return;
     const QString question = document->isModified()
         ? QStringLiteral("文件已被其他程序或窗口修改。重新打开后，您尚未保存的修改将丢失。\n%1")
         : QStringLiteral("文件已被其他程序或窗口修改，是否重新打开？\n%1");
-    KWMessageBox box(this, QStringLiteral("提示"), question.arg(frame->infoText(3)),
+    KWMessageBox box(this, QStringLiteral("提示"), question.arg(frame->infoText(PlainFilePath)),
         KWMessageBox::Yes | KWMessageBox::No, KWMessageBox::Question);
     box.setButtonText(KWMessageBox::Yes, QStringLiteral("重新打开"));
     box.setButtonText(KWMessageBox::No, QStringLiteral("保留当前内容"));
@@ -216,7 +218,7 @@ void KWMainFrame::reload(IKWChildFrame *frame, IKWDocument *document)
     const QString name = document->filePath();
     IKWDocEncryptManager *protection = document->encryptManager(); // pictures have none
     const bool opensFreely = protection && protection->docEncryptArea() == 0;
-    if (opensFreely && m_manager->docManager()->filePageCount(frame->infoText(3)) == 0) {
+    if (opensFreely && m_manager->docManager()->filePageCount(frame->infoText(PlainFilePath)) == 0) {
         tellFailure(failure(IKWDocManager::CannotLoad, name)); // what shows now is better than nothing
         return;
     }

@@ -5,6 +5,7 @@
 #include <memory>
 #include <vector>
 
+#include <QHash>
 #include <QSet>
 
 #include "base/IKWOESManager.h"
@@ -25,7 +26,6 @@ public:
     stOESInfo *defaultProvider() override;
 
     bool loadSealList(stOESInfo *provider = nullptr) override;
-    bool getSealData(int index, KWOESSealData *out, stOESInfo *provider = nullptr) override;
     bool getSealDataById(
         const QByteArray &sealId, KWOESSealData *out, stOESInfo *provider = nullptr) override;
     bool makeSealData(const stMakeSealData &request, stSealData *out) override;
@@ -33,19 +33,16 @@ public:
     void giveUp() override;
     void askBriefly(const std::function<void()> &operation) override;
 
-    bool loginProvider(const QString &pin) override;
-    void logoutProvider() override;
+    bool loginProvider(const QString &pin, const QByteArray &id = {}, stOESInfo *provider = nullptr) override;
+    void logoutProvider(stOESInfo *provider = nullptr) override;
 
     bool hasCertificates(stOESInfo *provider = nullptr) override;
-    bool checkProvider(stOESInfo *provider = nullptr) override;
     bool signCertificateInfo(int index, KWOESCertInfo *out, stOESInfo *provider = nullptr) override;
-    bool encryptCertificateInfo(int index, KWOESCertInfo *out, stOESInfo *provider = nullptr) override;
 
     bool setCustomField(const QString &name, const QString &value) override;
     QString getCustomField(const QString &name) override;
     QString appKey() override { return m_appKey; }
     void setAppKey(const QString &key) override { m_appKey = key; }
-    QString softType() override { return m_softType; }
     void setSoftType(const QString &type) override { m_softType = type; }
     int setFileType(int docKind, stOESInfo *provider = nullptr) override;
 
@@ -63,10 +60,10 @@ public:
     bool convertSeal(stOESInfo *provider, const QByteArray &sealId, KWOESTexts *out) override;
     bool authorizePlatform(stOESInfo *provider) override;
     int loadPlatformSeals(stOESInfo *provider) override;
-    void setPresetSeal(const QString &idOrName) override { m_presetSeal = idOrName; }
 
-    QString rememberedKeyPassword() override;
-    bool setRememberedKeyPassword(const QString &pin) override;
+    QString keyOf(const QByteArray &id, stOESInfo *provider = nullptr) override;
+    QString rememberedKeyPassword(const QString &key) override;
+    bool setRememberedKeyPassword(const QString &key, const QString &pin) override;
 
     QString errorMessage(int code, ofd_sign_interface *entries) override;
     void reportError(int code, ofd_sign_interface *entries) override;
@@ -79,7 +76,7 @@ private:
     QList<stOESInfo *> chosen(stOESInfo *provider); // null: all
     stOESInfo *orCurrent(stOESInfo *provider) { return provider ? provider : currentProvider(); }
     bool loadSeals(stOESInfo *provider);
-    bool loadCertificates(stOESInfo *provider, bool forEncryption);
+    bool loadCertificates(stOESInfo *provider);
     void setFieldOfAll(const char *name, const QString &value);
 
     IKWConfigManager *m_config;
@@ -88,8 +85,8 @@ private:
     bool m_loaded = false;
     int m_current = 0;
     int m_lastError = 0;
-    QString m_appKey, m_softType, m_presetSeal;
-    QByteArray m_keyPassword; // only where the kernel keeps none
+    QString m_appKey, m_softType;
+    QHash<QString, QByteArray> m_keyPasswords; // only where the kernel keeps none
 };
 
 #endif

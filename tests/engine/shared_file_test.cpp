@@ -79,7 +79,8 @@ TEST_F(SharedFile, KeepsWhatEachWindowSaved)
             ASSERT_EQ(
                 ops->open_document((path + "?docIndex=" + std::to_string(i)).c_str(), &saved, 0), KWPW_OK);
             unlock(saved);
-            EXPECT_EQ(std::make_pair(ops->count_pages(saved), std::string(ops->get_title(saved))), expected[i])
+            EXPECT_EQ(
+                std::make_pair(ops->count_pages(saved), std::string(ops->get_title(saved))), expected[i])
                 << isProtected;
             ops->close_document(saved);
             ops->close_document(windows[i]);
@@ -99,7 +100,8 @@ TEST_F(SharedFile, MergesVersionsByTheirParts)
     PackageBuilder package;
     package.page("");
     package.bodyTail = "<ofd:Versions><ofd:Version ID=\"1\" Index=\"4\" BaseLoc=\"V4.xml\"/>"
-                       "<ofd:Version ID=\"2\" Index=\"6\" Current=\"true\" BaseLoc=\"V6.xml\"/></ofd:Versions>";
+                       "<ofd:Version ID=\"2\" Index=\"6\" Current=\"true\" "
+                       "BaseLoc=\"V6.xml\"/></ofd:Versions>";
     package.part("V4.xml", version("Doc_0/Document.xml"))
         .part("V6.xml", version("Doc_0/Newer.xml"))
         .part("Doc_0/Own.xml", PackageBuilder::root("Page") + "</ofd:Page>")

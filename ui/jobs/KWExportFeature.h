@@ -9,6 +9,14 @@
 
 class IKWDocTextManager;
 
+enum ExportStatus { // hosts know the numbers
+    NoExport = -1,
+    ExportRuns = 0,
+    ExportDone = 1,
+    ExportCancelled = 2,
+    ExportFailed = 3,
+};
+
 class KW_EXPORT KWExportFeature : public KWFrameFeature {
     Q_OBJECT
 public:
@@ -21,7 +29,7 @@ public:
     // Any thread.
     bool exportFile(const QString &path, int dpi, const QString &pages); // the suffix names the format
     bool exportImgResource(const QString &folder, const QString &pages);
-    int getExportStatus() { return m_status; } // -1 none yet, 0 running, 1 done, 2 cancelled, 3 failed
+    int getExportStatus() { return m_status; }    // -1 none yet, 0 running, 1 done, 2 cancelled, 3 failed
     QString failure() const { return m_failure; } // of the last job, once it has ended
     void onCancelExport();
 
@@ -33,7 +41,7 @@ private:
     bool exportPictures(const QString &path, const QVector<int> &pages, int dpi);
 
     IKWDocTextManager *m_text = nullptr; // a job may not ask for it
-    std::atomic<int> m_status{ -1 };
+    std::atomic<int> m_status{ NoExport };
     QString m_failure;
     KWProgress m_progress;
     std::atomic<int> m_jobs{ 0 };

@@ -50,7 +50,7 @@ bool isChanged(const ofd_entry *entry)
 // The document's own file as it is now.
 struct file_now {
     fz_archive *archive = nullptr;
-    std::vector<std::string> names;            // the parts that differ there
+    std::vector<std::string> names;              // the parts that differ there
     ofd_entry *before = nullptr, *now = nullptr; // OFD.xml as the document was opened with, and there
 };
 
