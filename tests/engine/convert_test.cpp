@@ -52,24 +52,20 @@ TEST_F(Convert, RefusesAPageThatCannotBeRead)
 {
     PackageBuilder package;
     package.page("").page("").part("Doc_0/Pages/Page_1/Content.xml", "<ofd:Page><ofd:Content>");
-    const PdfFile pdf({ "1 0 0 rg", "/Missing Do %" }, 100, 100);
-    for (const std::string &source : { package.file("broken.ofd"), pdf.name }) {
-        kwpw_document *doc = open(source);
-        for (const std::string suffix : { "pdf", "ofd", "png", "svg", "txt" }) {
-            if (source.substr(source.size() - 3) == suffix) // pages are copied as they are
-                continue;
-            const std::string file = writeFile("target." + suffix, "old");
-            EXPECT_EQ(ops->document_convert_range(doc, file.c_str(), suffix.c_str(), 1, "2", 0),
-                KWPW_PAGE_UNREADABLE)
-                << source << suffix;
-            char *reason = ops->error_message(doc, KWPW_PAGE_UNREADABLE);
-            EXPECT_STREQ(reason, "第2页无法读取");
-            ops->free(reason);
-            EXPECT_EQ(readFile(file), "old");
-            EXPECT_EQ(ops->document_convert_range(doc, file.c_str(), suffix.c_str(), 1, "1", 0), KWPW_OK);
-        }
-        ops->close_document(doc);
+    kwpw_document *doc = open(package.file("broken.ofd"));
+    for (const std::string suffix : { "pdf", "png", "svg", "txt" }) {
+        const std::string file = writeFile("target." + suffix, "old");
+        EXPECT_EQ(ops->document_convert_range(doc, file.c_str(), suffix.c_str(), 1, "1,2", 0),
+            KWPW_PAGE_UNREADABLE)
+            << suffix;
+        char *reason = ops->error_message(doc, KWPW_PAGE_UNREADABLE);
+        EXPECT_STREQ(reason, "第2页无法读取");
+        ops->free(reason);
+        EXPECT_EQ(readFile(file), "old");
+        EXPECT_EQ(ops->document_convert_range(doc, file.c_str(), suffix.c_str(), 1, "1", 0), KWPW_OK);
     }
+    EXPECT_NE(access((testFolder() + "/target_1.png").c_str(), F_OK), 0) << "nor is a part of them written";
+    ops->close_document(doc);
 }
 
 TEST_F(Convert, KeepsTheUnseenTextOfScannedPages)

@@ -184,7 +184,7 @@ TEST_F(SavePdf, ARepairedDocumentAsksForNoNewPassword)
     const PdfFile file({ "1 0 0 rg", "0 1 0 rg" }, 100, 100);
     for (const int method : { PDF_ENCRYPT_RC4_128, PDF_ENCRYPT_AES_128, PDF_ENCRYPT_AES_256 }) {
         std::string text = readFile(protect(file.name, ~0, "", method));
-        const size_t key = text.rfind("/Encrypt"), end = text.rfind(">>");
+        const size_t key = text.rfind("/Encrypt<<"), end = text.rfind(">>");
         const std::string protection = text.substr(key + 8, end - key - 8);
         text.replace(key + 8, protection.size(), " 99 0 R");
         text.replace(text.rfind("startxref") + 10, 1, "7");
@@ -192,12 +192,13 @@ TEST_F(SavePdf, ARepairedDocumentAsksForNoNewPassword)
         const std::string name = writeFile("damaged.pdf", text), saved = testFolder() + "/mended.pdf";
         kwpw_document *doc = open(name);
         ASSERT_EQ(ops->count_pages(doc), 2);
+        EXPECT_EQ(colour(doc, 1, 5, 5) + colour(doc, 2, 5, 5), "ff000000ff00");
         ASSERT_EQ(ops->copy_pages_to(doc, "1", 1), KWPW_OK);
         ASSERT_EQ(ops->save_document_as(doc, saved.c_str()), KWPW_OK);
         ops->close_document(doc);
         doc = open(saved);
         EXPECT_EQ(ops->count_pages(doc), 3) << method;
-        EXPECT_EQ(colour(doc, 3, 5, 5), "00ff00");
+        EXPECT_EQ(colour(doc, 1, 5, 5) + colour(doc, 2, 5, 5) + colour(doc, 3, 5, 5), "ff0000ff000000ff00");
         ops->close_document(doc);
     }
 }

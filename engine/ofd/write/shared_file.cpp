@@ -6,7 +6,6 @@
 #include "engine/ofd/read/elements.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/sign/parts.h"
-#include "engine/ofd/sign/signatures.h"
 
 namespace {
 
@@ -91,7 +90,9 @@ std::string describe(fz_context *ctx, ofd_document *doc, const ofd_entry *root)
         kw_xml_remove(ctx, date);
     fz_buffer *bytes = copy ? kw_xml_element_to_buffer(ctx, copy) : nullptr;
     kw_drop_xml_tree(ctx, copy);
-    return ofd_take_content(ctx, bytes);
+    const std::string text = bytes ? std::string(reinterpret_cast<char *>(bytes->data), bytes->len) : "";
+    fz_drop_buffer(ctx, bytes);
+    return text;
 }
 
 // Whether all that differs lies outside what this document shows and what was changed here. A seal covers the
