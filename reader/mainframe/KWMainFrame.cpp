@@ -292,7 +292,7 @@ void KWMainFrame::closeEvent(QCloseEvent *event)
             event->ignore();
             return;
         }
-        m_settled.insert(frame);
+        m_settled.insert(m_closingWaitsFor); // null when it went meanwhile
     }
     m_closingWaitsFor = nullptr;
     for (int i = tabs()->count() - 1; i >= 0; --i) {
