@@ -97,7 +97,7 @@ bool KWExportFeature::exportFile(const QString &path, int dpi, const QString &pa
     return endExport(false);
 }
 
-// A page without text, or without anything: then it cannot be read.
+// Of a page that gave no text or no picture.
 bool KWExportFeature::isReadable(int page)
 {
     const bool readable = !document()->getThumbnail(page, 0.1f).isNull();
