@@ -34,6 +34,8 @@ public:
 
     // By any name of its file: a link to it, or a relative path.
     virtual IKWDocument *findDocument(const QString &name) = 0;
+    // One that came as bytes under this name, which may be that of a file: the two have nothing in common.
+    virtual IKWDocument *findStream(const QString &name) = 0;
     // An open document that lives in this file, whichever of the package it shows.
     virtual IKWDocument *documentIn(const QString &path, IKWDocument *except = nullptr) = 0;
     // result: an OpenResult; null is allowed. A document that is open comes back again.

@@ -12,6 +12,7 @@
 #include "engine/pdf/make_pdf.h"
 #include "engine/pdf/masks.h"
 #include "engine/pdf/save.h"
+#include "engine/pdf/whole_page.h"
 
 #include <algorithm>
 #include <climits>
@@ -187,11 +188,24 @@ const kw_format formats[] = {
     { "odt", makeOther, "odt", nullptr },
 };
 
+// Before the first of several files is written.
+void checkPages(fz_context *ctx, const kw_conversion &work)
+{
+    for (int number : work.pages) {
+        fz_page *page = work.source.load_page(ctx, work.source.doc, number);
+        fz_try(ctx) fz_drop_display_list(ctx, kw_record_whole_page(ctx, page));
+        fz_always(ctx) fz_drop_page(ctx, page);
+        fz_catch(ctx) fz_rethrow(ctx);
+    }
+}
+
 void writePictures(fz_context *ctx, const kw_conversion &work, const char *path, const char *format)
 {
     const char *point = strrchr(path, '.');
     int done = 0;
     const int stem = int(point && !strchr(point, '/') ? point - path : ptrdiff_t(strlen(path)));
+    if (work.pages.size() > 1)
+        checkPages(ctx, work);
     for (int number : work.pages) {
         kw_step(ctx, done++, int(work.pages.size()));
         char name[PATH_MAX];

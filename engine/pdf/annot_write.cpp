@@ -7,6 +7,7 @@
 #include "engine/ofd/run/path_data.h"
 #include "engine/pdf/annot_parts.h"
 #include "engine/pdf/annots.h"
+#include "engine/pdf/copy_fields.h"
 #include "engine/pdf/links.h"
 
 #include <ctime>
@@ -252,6 +253,7 @@ bool kw_pdf_take_target(fz_context *ctx, ofd_annot *annot)
 
 void kw_pdf_write_annot(fz_context *ctx, pdf_page *page, ofd_annot *annot)
 {
+    kw_pdf_ensure_array(ctx, page->obj, PDF_NAME(Annots));
     if (ofd_annot_get_kind(annot) == KWPW_ANNOT_LINK)
         return writeLink(ctx, page, annot);
     pdf_document *pdf = page->doc;

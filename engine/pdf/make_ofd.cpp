@@ -3,6 +3,7 @@
 #include "engine/fitz/progress.h"
 #include "engine/fitz/replace_file.h"
 #include "engine/fitz/util.h"
+#include "engine/mupdf/time_limit.h"
 #include "engine/ofd/read/actions.h"
 #include "engine/ofd/read/annots.h"
 #include "engine/ofd/read/docinfo.h"
@@ -15,6 +16,7 @@
 #include "engine/pdf/fields.h"
 #include "engine/pdf/links.h"
 #include "engine/pdf/masks.h"
+#include "engine/pdf/whole_page.h"
 
 #include <algorithm>
 #include <cmath>
@@ -161,7 +163,7 @@ void runAnnots(fz_context *ctx, const Making &making, ofd_page *page, fz_matrix 
     }
 }
 
-void runPage(fz_context *ctx, const Making &making, fz_page *page, int id)
+void runPage(fz_context *ctx, const Making &making, fz_page *page, int id, fz_cookie *cookie)
 {
     kw_pdf_fill_fields(ctx, page);
     const bool masked = kw_has_masks(ctx, page);
@@ -175,17 +177,17 @@ void runPage(fz_context *ctx, const Making &making, fz_page *page, int id)
         if (whole)
             kw_run_page_out(ctx, page, device, ctm, making.what != MAKE_WITHOUT_FIELDS);
         else
-            fz_run_page_contents(ctx, page, device, ctm, nullptr);
+            fz_run_page_contents(ctx, page, device, ctm, cookie);
         if (making.what == MAKE_WITHOUT_FIELDS)
             drawFrames(ctx, pdf, device, ctm);
         else if (!whole)
-            fz_run_page_widgets(ctx, page, device, ctm, nullptr);
+            fz_run_page_widgets(ctx, page, device, ctm, cookie);
         if (package) // its masks come along
             runAnnots(ctx, making, reinterpret_cast<ofd_page *>(page), ctm);
         else if (pdf && !whole)
             runAnnots(ctx, making, pdf, ctm);
         else if (!whole)
-            fz_run_page_annots(ctx, page, device, ctm, nullptr);
+            fz_run_page_annots(ctx, page, device, ctm, cookie);
         fz_close_device(ctx, device);
         if (!ofd_page_wants_backdrop(making.writer))
             return;
@@ -197,7 +199,13 @@ void runWatched(fz_context *ctx, const Making &making, fz_page *page, int id)
     MemoryWatch memory = {};
     memory.before = fz_error_callback(ctx, &memory.user);
     fz_set_error_callback(ctx, watch, &memory);
-    fz_try(ctx) runPage(ctx, making, page, id);
+    fz_cookie cookie = {};
+    fz_try(ctx)
+    {
+        kw_run_in_time(ctx, &cookie, kw_longest_writing, [&] { runPage(ctx, making, page, id, &cookie); });
+        if (cookie.errors || cookie.incomplete) // raises when there is nothing to show
+            fz_drop_display_list(ctx, kw_record_whole_page(ctx, page));
+    }
     fz_always(ctx) fz_set_error_callback(ctx, memory.before, memory.user);
     fz_catch(ctx) fz_rethrow(ctx);
     if (memory.ranOut)

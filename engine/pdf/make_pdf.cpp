@@ -2,6 +2,7 @@
 
 #include "engine/fitz/errors.h"
 #include "engine/fitz/progress.h"
+#include "engine/mupdf/time_limit.h"
 #include "engine/ofd/read/page.h"
 #include "engine/pdf/copy_outline.h"
 #include "engine/pdf/links.h"
@@ -9,6 +10,7 @@
 #include "engine/pdf/masks.h"
 #include "engine/pdf/outline.h"
 #include "engine/pdf/pages.h"
+#include "engine/pdf/whole_page.h"
 
 #include <algorithm>
 #include <ft2build.h>
@@ -214,6 +216,13 @@ void drawPages(
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
+// While an error is on its way, which a new one would take the place of.
+void dropPagesFrom(fz_context *ctx, pdf_document *pdf, int first)
+{
+    fz_try(ctx) pdf_delete_page_range(ctx, pdf, first, pdf_count_pages(ctx, pdf));
+    fz_catch(ctx) fz_warn(ctx, "pages cannot be taken out again: %s", fz_caught_message(ctx));
+}
+
 // A document is worth more than its outline: without one the pages are still there.
 void addOutline(
     fz_context *ctx, kw_pdf_maker *maker, fz_document *source, const std::vector<int> &pages, int firstPage)
@@ -348,7 +357,8 @@ pdf_obj *kw_pdf_add_drawn_page(fz_context *ctx, kw_pdf_maker *maker, fz_rect bou
         device = pdf_page_write(ctx, maker->pdf, bounds, &resources, &content);
         // The device takes for granted that a page begins with white, and leaves that colour out.
         fz_append_string(ctx, content, "1 g 1 G\n");
-        fz_run_display_list(ctx, list, device, fz_identity, fz_infinite_rect, &cookie);
+        kw_run_in_time(ctx, &cookie, kw_longest_writing,
+            [&] { fz_run_display_list(ctx, list, device, fz_identity, fz_infinite_rect, &cookie); });
         fz_close_device(ctx, device);
         if (cookie.errors)
             ofd_throw(ctx, OFD_ERROR_GENERIC, "a page cannot be written completely");
@@ -392,19 +402,22 @@ void kw_pdf_make_pages(
     if (!maker->pdf)
         maker->pdf = kw_pdf_create_document_with_page(ctx, nullptr);
     const int firstPage = pdf_count_pages(ctx, maker->pdf) + 1;
+    bool whole = false;
+    fz_var(whole);
     fz_try(ctx)
     {
         if (pdf_document *pdf = pdf_document_from_fz_document(ctx, source))
             kw_pdf_import_pages(ctx, maker->pdf, firstPage - 1, pdf, pages);
         else
             drawPages(ctx, maker, source, pages, firstPage);
+        whole = true;
     }
-    fz_catch(ctx)
+    fz_always(ctx)
     {
-        // All of a source or nothing.
-        pdf_delete_page_range(ctx, maker->pdf, firstPage - 1, pdf_count_pages(ctx, maker->pdf));
-        fz_rethrow(ctx);
+        if (!whole) // all of a source or nothing
+            dropPagesFrom(ctx, maker->pdf, firstPage - 1);
     }
+    fz_catch(ctx) fz_rethrow(ctx);
     addOutline(ctx, maker, source, pages, firstPage);
 }
 

@@ -36,7 +36,7 @@ kwpw_result convert(kwpw_document *doc, const char *pages, int embed, float reso
         return KWPW_CONVERT_FAILED;
     kwpw_judge_seals(doc, true);
     const kwpw_result result = kwpw_guard(doc, operation, [&](fz_context *ctx) { steps(ctx, work); });
-    return result == KWPW_OK ? KWPW_OK : KWPW_CONVERT_FAILED;
+    return result == KWPW_OK || result == KWPW_PAGE_UNREADABLE ? result : KWPW_CONVERT_FAILED;
 }
 
 bool isAll(const char *pages) { return !pages || !*pages || *pages == '*' || !strcmp(pages, "all"); }

@@ -272,7 +272,6 @@ constexpr kwpw_kind record()
     kind.copy_page = package<ofd_copy_page_to>;
     kind.import_pages = importPages;
     kind.print_page = printPage;
-    kind.counts_lost_pages_only = true;
 
     kind.first_font = package<ofd_first_font>;
     kind.next_font = package<ofd_next_font>;

@@ -47,6 +47,27 @@ TEST_F(Convert, MakesAPdfThatKeepsChineseTextAndLittleOfItsFont)
     EXPECT_LT(readFile(pdf).size(), 500000u);
 }
 
+// A blank page is a statement, too.
+TEST_F(Convert, RefusesAPageThatCannotBeRead)
+{
+    PackageBuilder package;
+    package.page("").page("").part("Doc_0/Pages/Page_1/Content.xml", "<ofd:Page><ofd:Content>");
+    kwpw_document *doc = open(package.file("broken.ofd"));
+    for (const std::string suffix : { "pdf", "png", "svg", "txt" }) {
+        const std::string file = writeFile("target." + suffix, "old");
+        EXPECT_EQ(ops->document_convert_range(doc, file.c_str(), suffix.c_str(), 1, "1,2", 0),
+            KWPW_PAGE_UNREADABLE)
+            << suffix;
+        char *reason = ops->error_message(doc, KWPW_PAGE_UNREADABLE);
+        EXPECT_STREQ(reason, "第2页无法读取");
+        ops->free(reason);
+        EXPECT_EQ(readFile(file), "old");
+        EXPECT_EQ(ops->document_convert_range(doc, file.c_str(), suffix.c_str(), 1, "1", 0), KWPW_OK);
+    }
+    EXPECT_NE(access((testFolder() + "/target_1.png").c_str(), F_OK), 0) << "nor is a part of them written";
+    ops->close_document(doc);
+}
+
 TEST_F(Convert, KeepsTheUnseenTextOfScannedPages)
 {
     PackageBuilder package;
