@@ -26,7 +26,7 @@ struct Making {
     ofd_package_writer *writer;
     fz_document *source;
     const std::vector<int> *pages;
-    ofd_making what;
+    int what;             // of ofd_making
     std::vector<int> ids; // of the new pages
 
     // The new page's ID, or 0 when the page is left out.
@@ -124,22 +124,104 @@ int kindOf(fz_context *ctx, pdf_annot *annot)
     return KWPW_ANNOT_STAMP;
 }
 
+// Looks at how an annotation lies on the page.
+struct BlendProbe {
+    fz_device super;
+    int depth, multiplied; // groups that are open; the one that multiplies
+    bool multiplies, covers;
+};
+
+BlendProbe *probeOf(fz_device *device) { return reinterpret_cast<BlendProbe *>(device); }
+
+void noteDrawn(fz_device *device)
+{
+    (probeOf(device)->multiplied ? probeOf(device)->multiplies : probeOf(device)->covers) = true;
+}
+
+fz_device *newBlendProbe(fz_context *ctx)
+{
+    fz_device *device = &fz_new_derived_device(ctx, BlendProbe)->super;
+    device->begin_group = [](fz_context *, fz_device *device, fz_rect, fz_colorspace *, int, int, int blend,
+                              float) {
+        BlendProbe *probe = probeOf(device);
+        ++probe->depth;
+        if (!probe->multiplied && blend == FZ_BLEND_MULTIPLY)
+            probe->multiplied = probe->depth;
+    };
+    device->end_group = [](fz_context *, fz_device *device) {
+        BlendProbe *probe = probeOf(device);
+        if (probe->multiplied == probe->depth)
+            probe->multiplied = 0;
+        --probe->depth;
+    };
+    device->fill_path = [](fz_context *, fz_device *device, const fz_path *, int, fz_matrix, fz_colorspace *,
+                            const float *, float, fz_color_params) { noteDrawn(device); };
+    device->stroke_path = [](fz_context *, fz_device *device, const fz_path *, const fz_stroke_state *,
+                              fz_matrix, fz_colorspace *, const float *, float,
+                              fz_color_params) { noteDrawn(device); };
+    device->fill_text = [](fz_context *, fz_device *device, const fz_text *, fz_matrix, fz_colorspace *,
+                            const float *, float, fz_color_params) { noteDrawn(device); };
+    device->stroke_text = [](fz_context *, fz_device *device, const fz_text *, const fz_stroke_state *,
+                              fz_matrix, fz_colorspace *, const float *, float,
+                              fz_color_params) { noteDrawn(device); };
+    device->fill_shade = [](fz_context *, fz_device *device, fz_shade *, fz_matrix, float, fz_color_params) {
+        noteDrawn(device);
+    };
+    device->fill_image = [](fz_context *, fz_device *device, fz_image *, fz_matrix, float, fz_color_params) {
+        noteDrawn(device);
+    };
+    device->fill_image_mask = [](fz_context *, fz_device *device, fz_image *, fz_matrix, fz_colorspace *,
+                                  const float *, float, fz_color_params) { noteDrawn(device); };
+    return device;
+}
+
+// `run` draws the annotation. What multiplies with the page as a whole is written as such an annotation, all
+// else covers what it covers.
+template <class Run>
+void writeAnnot(fz_context *ctx, const Making &making, ofd_written_annot annot, const Run &run)
+{
+    fz_device *probe = newBlendProbe(ctx);
+    fz_try(ctx)
+    {
+        run(probe);
+        fz_close_device(ctx, probe);
+        annot.multiply = probeOf(probe)->multiplies && !probeOf(probe)->covers;
+    }
+    fz_always(ctx) fz_drop_device(ctx, probe);
+    fz_catch(ctx) fz_rethrow(ctx);
+    fz_device *device = ofd_begin_annot(ctx, making.writer, annot);
+    run(device);
+    fz_close_device(ctx, device);
+    ofd_end_annot(ctx, making.writer);
+}
+
+// What people printed on the page, as it were. Nobody takes that off again with one key.
+bool isPartOfPage(fz_context *ctx, const Making &making, pdf_annot *annot)
+{
+    const int type = pdf_annot_type(ctx, annot);
+    return making.what & MAKE_STAMPS_CONTENT && (type == PDF_ANNOT_STAMP || type == PDF_ANNOT_WATERMARK)
+        && pdf_annot_flags(ctx, annot) & PDF_ANNOT_IS_PRINT;
+}
+
 // Annotations stay what they are; links are actions of the page.
-void runAnnots(fz_context *ctx, const Making &making, pdf_page *page, fz_matrix ctm)
+void runAnnots(fz_context *ctx, const Making &making, pdf_page *page, fz_device *device, fz_matrix ctm)
 {
     for (pdf_annot *annot = pdf_first_annot(ctx, page); annot; annot = pdf_next_annot(ctx, annot)) {
         const int type = pdf_annot_type(ctx, annot);
         if (type == PDF_ANNOT_LINK || type == PDF_ANNOT_POPUP)
             continue;
+        const auto run = [&](fz_device *to) { pdf_run_annot(ctx, annot, to, ctm, nullptr); };
+        if (isPartOfPage(ctx, making, annot)) {
+            run(device);
+            continue;
+        }
         const fz_rect box = fz_expand_rect(fz_transform_rect(pdf_bound_annot(ctx, annot), ctm), 0.5f);
-        const ofd_written_annot written = { kindOf(ctx, annot), box,
-            pdf_annot_has_author(ctx, annot) ? pdf_annot_author(ctx, annot) : nullptr,
-            pdf_annot_contents(ctx, annot), pdf_annot_modification_date(ctx, annot),
-            (pdf_annot_flags(ctx, annot) & PDF_ANNOT_IS_PRINT) != 0 };
-        fz_device *device = ofd_begin_annot(ctx, making.writer, written);
-        pdf_run_annot(ctx, annot, device, ctm, nullptr);
-        fz_close_device(ctx, device);
-        ofd_end_annot(ctx, making.writer);
+        writeAnnot(ctx, making,
+            { kindOf(ctx, annot), box,
+                pdf_annot_has_author(ctx, annot) ? pdf_annot_author(ctx, annot) : nullptr,
+                pdf_annot_contents(ctx, annot), pdf_annot_modification_date(ctx, annot),
+                (pdf_annot_flags(ctx, annot) & PDF_ANNOT_IS_PRINT) != 0, false },
+            run);
     }
 }
 
@@ -149,14 +231,11 @@ void runAnnots(fz_context *ctx, const Making &making, ofd_page *page, fz_matrix 
         if (!annot->visible || annot->hidden)
             continue;
         const fz_rect box = fz_expand_rect(fz_transform_rect(ofd_annot_get_rect(annot), ctm), 0.5f);
-        const ofd_written_annot written = { ofd_annot_get_kind(annot), box,
-            fz_xml_att(annot->element, "Creator"),
-            kw_xml_get_text(fz_xml_find_down(annot->element, "Remark")), ofd_annot_get_changed(annot),
-            annot->print };
-        fz_device *device = ofd_begin_annot(ctx, making.writer, written);
-        ofd_run_page(ctx, page, device, ctm, nullptr, "View", 0, annot);
-        fz_close_device(ctx, device);
-        ofd_end_annot(ctx, making.writer);
+        writeAnnot(ctx, making,
+            { ofd_annot_get_kind(annot), box, fz_xml_att(annot->element, "Creator"),
+                kw_xml_get_text(fz_xml_find_down(annot->element, "Remark")), ofd_annot_get_changed(annot),
+                annot->print, false },
+            [&](fz_device *to) { ofd_run_page(ctx, page, to, ctm, nullptr, "View", 0, annot); });
     }
 }
 
@@ -170,12 +249,12 @@ void runPage(fz_context *ctx, const Making &making, fz_page *page, int id)
         fz_device *device = ofd_begin_page(ctx, making.writer, width, height, id, backdrop);
         pdf_page *pdf = pdf_page_from_fz_page(ctx, page);
         fz_run_page_contents(ctx, page, device, ctm, nullptr);
-        if (making.what == MAKE_WITHOUT_FIELDS)
+        if (making.what & MAKE_WITHOUT_FIELDS)
             drawFrames(ctx, pdf, device, ctm);
         else
             fz_run_page_widgets(ctx, page, device, ctm, nullptr);
         if (pdf)
-            runAnnots(ctx, making, pdf, ctm);
+            runAnnots(ctx, making, pdf, device, ctm);
         else if (page->run_page_contents == ofd_run_page_contents)
             runAnnots(ctx, making, reinterpret_cast<ofd_page *>(page), ctm);
         else
@@ -280,8 +359,8 @@ void addOutline(fz_context *ctx, const Making &making)
 
 } // namespace
 
-int ofd_make_pages(fz_context *ctx, ofd_package_writer *writer, fz_document *source,
-    const std::vector<int> &pages, ofd_making what)
+int ofd_make_pages(
+    fz_context *ctx, ofd_package_writer *writer, fz_document *source, const std::vector<int> &pages, int what)
 {
     ofd_expect_lossy_pictures(writer, pdf_document_from_fz_document(ctx, source));
     Making *making = new Making{ writer, source, &pages, what, {} };
@@ -319,12 +398,12 @@ int ofd_make_pages(fz_context *ctx, ofd_package_writer *writer, fz_document *sou
 }
 
 ofd_document *ofd_new_document_of_pages(
-    fz_context *ctx, fz_document *source, const std::vector<int> &pages, ofd_making what)
+    fz_context *ctx, fz_document *source, const std::vector<int> &pages, int what)
 {
     struct Work {
         fz_document *source;
         const std::vector<int> *pages;
-        ofd_making what;
+        int what;
     } work = { source, &pages, what };
     const auto write = [](fz_context *ctx, fz_output *out, void *user) {
         const Work *work = static_cast<const Work *>(user);

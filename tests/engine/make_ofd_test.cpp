@@ -140,6 +140,8 @@ TEST_F(MakeOfd, LooksLikeTheSource)
         "BT /F 20 Tf 10 60 Td (Plain text) Tj .7 .7 -.7 .7 150 10 Tm (turned) Tj ET",
         "BT /F 40 Tf 2 Tr 1 0 0 RG 2 w 10 30 Td (Lined) Tj ET",
         "BT /T 20 Tf 0 0 1 rg 10 30 Td (aaa) Tj ET",
+        "BT /F 40 Tf 9 50 Td (One) Tj /T 20 Tf (a) Tj /F 40 Tf (letter) Tj ET "
+        "BT 2 Tr 1 0 0 RG 2 w /F 40 Tf 9 9 Td (lined) Tj /T 20 Tf (a) Tj ET",
         "0 0 1 rg 1 0 0 RG 8 w [20 8 4 8] 5 d 20 20 100 60 re B",
         "10 10 80 80 re " + longPath
             + "W* n 1 0 0 rg 0 0 99 99 re f 0 0 1 rg 50 0 99 50 re f 0 1 0 rg 9 9 9 80 re f "
@@ -188,9 +190,11 @@ TEST_F(MakeOfd, KeepsTextLinksAndOutline)
 
 TEST_F(MakeOfd, KeepsAnnotations)
 {
+    // One lets the page shine through, the other hides what it covers.
     const std::string pdf = pdfFile({ "0 g 0 40 200 20 re f" },
         "/Annots[<</Subtype/Highlight/Rect[20 20 100 80]/QuadPoints[20 80 100 80 20 20 100 20]/C[1 1 "
         "0]/T(Li)/F 4>>"
+        "<</Subtype/FreeText/Rect[120 20 180 80]/C[1 1 1]/DA(/Helv 9 Tf 0 g)/Contents(Box)/F 4>>"
         "<</Subtype/Link/Rect[0 0 9 9]/A<</S/URI/URI(http://a)>>>>]");
     const std::vector<int> expected = squares(pdf, 1);
     EXPECT_LT(difference(expected, squares(convert(pdf), 1)), 16);
@@ -198,7 +202,7 @@ TEST_F(MakeOfd, KeepsAnnotations)
     kwpw_annot *annot = ops->page_first_annot(page);
     ASSERT_TRUE(annot);
     EXPECT_EQ(ops->annot_get_kind(annot), 8);
-    EXPECT_EQ(ops->page_count_annots(page), 1);
+    EXPECT_EQ(ops->page_count_annots(page), 2);
     ops->drop_page(page);
 }
 

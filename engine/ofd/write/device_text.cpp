@@ -294,15 +294,17 @@ void ofd_write_text(fz_context *ctx, ofd_page_device *device, const fz_text *tex
                                                           : ofd_top_clip(device)->rect;
     for (const fz_text_span *span = text->head; span; span = span->next) {
         Run run = {};
+        const bool drawn = span->font->t3procs; // its letters are drawings beside it
         run.span = span;
-        run.seen = seen;
+        run.seen = seen && !drawn;
         if (span->len == 0 || !readMatrix(span, ctm, &run))
             continue;
         run.font = ofd_font_of(ctx, device->resources, span->font);
-        run.font->used |= seen;
+        run.font->used |= run.seen;
         for (run.from = 0; run.from < span->len; run.from = run.to) {
             findEnd(ctx, &run);
-            putRun(ctx, device, run, bounds, fill, line, stroke, fz_matrix_expansion(ctm));
+            putRun(ctx, device, run, bounds, drawn ? nullptr : fill, drawn ? nullptr : line, stroke,
+                fz_matrix_expansion(ctm));
         }
     }
 }
