@@ -172,7 +172,7 @@ void KWDocViewSignature::place(int mode, int page, QPointF centre)
         return;
     if (done)
         view()->reloadPages(seals ? -1 : page);
-    if (done && mode == SealTool && m_seal.placementMode == 1)
+    if (done && mode == SealTool && m_seal.placementMode == PlacedAgain)
         return; // the next one
     view()->setMouseMode(HandTool);
     emit view()->SignFinished();

@@ -88,7 +88,7 @@ void KWSealingFeature::partsMade()
     connect(signatures, &IKWDocSignatureManager::addSignatureSuccess, this, &Feature::onAddSignatureSuccess,
         Qt::QueuedConnection);
     for (auto failed :
-        { &IKWDocSignatureManager::addSignatureFail, &IKWDocSignatureManager::veritySignatureFail })
+        { &IKWDocSignatureManager::addSignatureFail, &IKWDocSignatureManager::deleteSignatureFail })
         connect(signatures, failed, this, &Feature::onFailure, Qt::QueuedConnection);
     connect(signatures, &IKWDocSignatureManager::deleteSignatureSuccess, this,
         [this](const QString &name) { emit frame()->OnDelSignature(placeOfSeal(name)); });
@@ -198,7 +198,7 @@ void KWSealingFeature::triggeredHandWritingSign()
     seal.sealDataBase64 = text(Seal);
     seal.widthMM = seal.widthMMCopy = text(Width).toFloat();
     seal.heightMM = seal.heightMMCopy = text(Height).toFloat();
-    seal.placementMode = 1;
+    seal.placementMode = PlacedAgain;
     place(seal, SealTool, 7);
 }
 
@@ -257,7 +257,8 @@ void KWSealingFeature::triggeredSetCfg()
 }
 
 // A stamp that was just set down becomes a seal: made of its picture, or one that the user chooses.
-void KWSealingFeature::onStartUseSign(int page, QPoint place, void *annotation, const stMakeSealData &picture)
+void KWSealingFeature::onStartUseSign(
+    int page, QPoint place, kwpw_annot *annotation, const stMakeSealData &picture)
 {
     const QPointer<Feature> alive(this);
     IKWDocSignatureManager *signatures = document() ? document()->signatureManager() : nullptr;
@@ -317,7 +318,7 @@ void KWSealingFeature::usePreSeal(int page, QPointF point)
     IKWDocAnnotManager *annots = document()->annotManager();
     QRectF rect;
     int type = 0;
-    void *placeholder = annots->annotAt(point.x(), point.y(), page, &rect, &type);
+    kwpw_annot *placeholder = annots->annotAt(point.x(), point.y(), page, &rect, &type);
     if (!placeholder || type != AnnotPreSeal)
         return;
     sealProviders()->loadSealList(sealProviders()->currentProvider());
