@@ -97,7 +97,7 @@ void addAttachments(fz_context *ctx, const kw_conversion &work, ofd_document *ma
 // Forms are small: their package is made in memory.
 void writeForm(fz_context *ctx, fz_output *out, const kw_conversion &work, pdf_document *form)
 {
-    ofd_document *made = kw_pdf_new_form_template(ctx, form, work.pages);
+    ofd_document *made = kw_pdf_new_form_template(ctx, form, work.pages, work.making);
     fz_buffer *bytes = nullptr;
     fz_var(bytes);
     fz_try(ctx)
@@ -125,7 +125,7 @@ void writeOfd(fz_context *ctx, fz_output *out, void *user)
     ofd_package_writer *writer = ofd_new_package_writer(ctx, out, work.embed);
     fz_try(ctx)
     {
-        ofd_make_pages(ctx, writer, work.source.doc, work.pages);
+        ofd_make_pages(ctx, writer, work.source.doc, work.pages, work.making);
         ofd_copy_information(ctx, writer, work.source.doc);
         addAttachments(ctx, work, ofd_written_document(writer));
         ofd_close_package_writer(ctx, writer);

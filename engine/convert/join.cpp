@@ -38,7 +38,7 @@ void writePackage(fz_context *ctx, fz_output *out, void *user)
     fz_try(ctx)
     {
         joinAll(ctx, work, [&](fz_document *source, const std::vector<int> &pages) {
-            ofd_make_pages(ctx, writer, source, pages);
+            ofd_make_pages(ctx, writer, source, pages, work->making);
         });
         checkJoined(ctx, work);
         ofd_close_package_writer(ctx, writer);

@@ -10,6 +10,7 @@
 struct kw_joining {
     // Opens the next document, which stays until it is asked again. Null behind the last one. Doesn't raise.
     std::function<fz_document *(std::vector<int> *pages)> next;
+    int making = 0; // of packages, as ofd_making says
     int joined = 0; // those whose pages came along; one that cannot be read is left out
 };
 

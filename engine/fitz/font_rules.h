@@ -12,6 +12,8 @@ uint16_t ofd_font_weight_from_name(const char *name);
 // Names are compared in this form: UTF-8 in lower case without blanks, commas, hyphens and underscores, and
 // without the mark of a font subset ("ABCDEF+").
 std::string kw_font_key(const std::string &name);
+// A document's own name for a font in UTF-8, without the mark of a subset; never empty.
+std::string kw_font_own_name(const char *name);
 // Takes the words for a style ("bold", "italic", "regular", "psmt" ...) from the end of a key.
 std::string kw_font_key_family(const std::string &key, bool *bold, bool *italic);
 

@@ -7,6 +7,7 @@
 #include "engine/pdf/make_pdf.h"
 #include "engine/table/handle_life.h"
 #include "engine/table/kind.h"
+#include "engine/table/library.h"
 #include "engine/table/on_file.h"
 #include "engine/table/page_list.h"
 
@@ -31,7 +32,8 @@ kwpw_result convert(kwpw_document *doc, const char *pages, int embed, float reso
 {
     if (kwpw_is_locked(doc) || forbidsCopies(doc))
         return KWPW_ENCRYPTED;
-    const kw_conversion work = { kwpw_source(doc), choose(doc, pages), resolution, embed == 1 };
+    const kw_conversion work = { kwpw_source(doc), choose(doc, pages), resolution, embed == 1,
+        kwpw_making() };
     if (work.pages.empty())
         return KWPW_CONVERT_FAILED;
     const kwpw_result result = kwpw_guard(doc, operation, [&](fz_context *ctx) { steps(ctx, work); });
@@ -172,6 +174,7 @@ kwpw_result kwpw_document_convert_files(
         return KWPW_NO_MEMORY;
     const char *const end = files + std::max(0, length);
     kw_joining work;
+    work.making = kwpw_making();
     work.next = [&](std::vector<int> *pages) { return openNext(doc, &files, end, pages); };
     const kwpw_result result = kwpw_guard(doc, __func__,
         [&](fz_context *ctx) { (package ? kw_join_into_ofd : kw_join_into_pdf)(ctx, &work, dst); });

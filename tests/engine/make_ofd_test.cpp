@@ -206,6 +206,21 @@ TEST_F(MakeOfd, KeepsAnnotations)
     ops->drop_page(page);
 }
 
+TEST_F(MakeOfd, TakesStampsForContentWhenTheOptionsSaySo)
+{
+    const std::string pdf = pdfFile({ "" }, "/Annots[<</Subtype/Stamp/Name/Draft/F 4/Rect[9 9 190 90]>>]");
+    const std::vector<int> expected = squares(pdf, 1);
+    ASSERT_EQ(ops->library_init(0, 0), 0);
+    for (const int option : { 0, 2 }) {
+        ops->library_set_option_a(option);
+        EXPECT_LT(difference(expected, squares(convert(pdf), 1)), 16) << option;
+        kwpw_page *page = ops->load_page(doc, 1);
+        EXPECT_EQ(ops->page_count_annots(page), option ? 0 : 1);
+        ops->drop_page(page);
+    }
+    ops->library_release();
+}
+
 TEST_F(MakeOfd, StoresAPictureOnceWithItsOwnBytes)
 {
     const TestContext ctx;
@@ -279,6 +294,33 @@ TEST_F(MakeOfd, TurnsAFormIntoATemplateThatDataFills)
     EXPECT_EQ(colour(page, 15, 30), "ffff00"); // the frame
     ops->drop_page(page);
     EXPECT_EQ(text(testFolder() + "/reopened.ofd").substr(0, 3), "new");
+}
+
+TEST_F(MakeOfd, KeepsTheLookOfFormFields)
+{
+    const std::string fields
+        = "/Annots[<</Subtype/Widget/FT/Tx/T(a)/V(bold)/DA(/B 12 Tf 1 0 0 rg)/Rect[9 70 90 "
+          "90]/DR<</Font<</B<</Type/Font/BaseFont/ABCDEF+Song-BoldItalic>>>>>>>>"
+          "<</Subtype/Widget/FT/Ch/T(b)/V(y)/Opt[[(x)(Ex)][(y)(Why)]]/Rect[9 9 90 60]>>]";
+    std::string bytes = readFile(pdfFile({ "" }, fields));
+    bytes.replace(bytes.find("/Catalog"), 8, "/Catalog/AcroForm<</NeedAppearances true/Fields[30 0 R]>>");
+    const std::string pdf = writeFile("form.pdf", bytes);
+    EXPECT_EQ(text(convert(pdf)), "bold\n\nEx\n\nWhy\n\n");
+    kwpw_template *form = ops->template_open(doc, 1);
+    ASSERT_EQ(ops->template_field_count(form), 2);
+    const std::vector<const char *> expected[] = {
+        { "FontName=\"Song\"", "Italic=\"true\"", "Weight=\"700\"", "Mono=\"false\"",
+            "FontColor=\"255 0 0\"" },
+        { "Value=\"y\"", ">x</value>", ">y</value>" },
+    };
+    for (int i = 0; i < 2; ++i) {
+        char *xml = nullptr;
+        EXPECT_TRUE(ops->template_get_field(form, i, &xml));
+        for (const char *part : expected[i])
+            EXPECT_TRUE(strstr(xml, part)) << part << " in " << xml;
+        ops->free(xml);
+    }
+    ops->template_close(form);
 }
 
 TEST_F(MakeOfd, LeavesNothingOfADeletedFormPage)
