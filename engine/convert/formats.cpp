@@ -70,6 +70,7 @@ fz_buffer *makePdf(fz_context *ctx, const kw_conversion &work, const char *)
     fz_var(result);
     fz_try(ctx)
     {
+        maker->making = work.making;
         kw_pdf_make_pages(ctx, maker, work.source.doc, work.pages);
         copyAttachments(ctx, work.source, [&](kwpw_attachment *attachment) {
             kw_pdf_add_attachment(ctx, maker->pdf, attachment, ATTACHMENT_RENAME);

@@ -59,6 +59,7 @@ void kw_join_into_pdf(fz_context *ctx, kw_joining *work, const char *path)
     kw_pdf_maker *maker = new kw_pdf_maker;
     fz_try(ctx)
     {
+        maker->making = work->making;
         joinAll(ctx, work, [&](fz_document *source, const std::vector<int> &pages) {
             kw_pdf_make_pages(ctx, maker, source, pages);
         });

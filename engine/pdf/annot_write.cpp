@@ -225,30 +225,53 @@ void writeLink(fz_context *ctx, pdf_page *page, ofd_annot *annot)
     putOwnWords(ctx, dict, annot);
 }
 
+// All but its looks.
+void describe(fz_context *ctx, pdf_page *page, pdf_annot *twin, const ofd_annot *annot, time_t changed)
+{
+    const fz_matrix matrix = kw_pdf_to_document(ctx, page);
+    pdf_obj *dict = pdf_annot_obj(ctx, twin);
+    const char *creator = fz_xml_att(annot->element, "Creator");
+    pdf_dict_put_rect(ctx, dict, PDF_NAME(Rect), fz_transform_rect(kw_pdf_annot_area(annot), matrix));
+    if (creator)
+        pdf_dict_put_text_string(ctx, dict, PDF_NAME(T), creator);
+    pdf_dict_put_date(ctx, dict, PDF_NAME(M), changed);
+    pdf_dict_put_int(ctx, dict, PDF_NAME(F), flagsOf(annot, pdf_annot_flags(ctx, twin)));
+    putContents(ctx, dict, annot);
+    putGeometry(ctx, page->doc, dict, annot, matrix);
+}
+
 } // namespace
+
+void kw_pdf_copy_annot(fz_context *ctx, pdf_page *page, const ofd_annot *annot, pdf_obj *looks)
+{
+    pdf_annot *made = pdf_create_annot(ctx, page, typeOf(ofd_annot_get_kind(annot)));
+    fz_try(ctx)
+    {
+        pdf_obj *dict = pdf_annot_obj(ctx, made);
+        const time_t changed = time_t(ofd_annot_get_changed(annot));
+        describe(ctx, page, made, annot, changed ? changed : time(nullptr));
+        putLine(ctx, page->doc, dict, annot);
+        pdf_dict_put(ctx, pdf_dict_put_dict(ctx, dict, PDF_NAME(AP), 1), PDF_NAME(N), looks);
+        putOwnWords(ctx, dict, annot);
+        pdf_set_annot_resynthesised(ctx, made);
+    }
+    fz_always(ctx) pdf_drop_annot(ctx, made);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
 
 void kw_pdf_write_annot(fz_context *ctx, pdf_page *page, ofd_annot *annot)
 {
     if (ofd_annot_get_kind(annot) == KWPW_ANNOT_LINK)
         return writeLink(ctx, page, annot);
-    pdf_document *pdf = page->doc;
-    const fz_matrix matrix = kw_pdf_to_document(ctx, page);
     if (!annot->twin)
         annot->twin = pdf_create_annot(ctx, page, typeOf(ofd_annot_get_kind(annot)));
     pdf_obj *dict = pdf_annot_obj(ctx, annot->twin);
-    const char *creator = fz_xml_att(annot->element, "Creator");
-    pdf_dict_put_rect(ctx, dict, PDF_NAME(Rect), fz_transform_rect(kw_pdf_annot_area(annot), matrix));
-    if (creator)
-        pdf_dict_put_text_string(ctx, dict, PDF_NAME(T), creator);
-    pdf_dict_put_date(ctx, dict, PDF_NAME(M), time(nullptr));
-    pdf_dict_put_int(ctx, dict, PDF_NAME(F), flagsOf(annot, pdf_annot_flags(ctx, annot->twin)));
-    putContents(ctx, dict, annot);
-    putGeometry(ctx, pdf, dict, annot, matrix);
+    describe(ctx, page, annot->twin, annot, time(nullptr));
     if (kw_pdf_take_looks(ctx, annot)) {
         kw_xml_remove_attribute(ctx, annot->element, foreign_annot_mark);
         kw_pdf_take_looks(ctx, annot);
-        putLine(ctx, pdf, dict, annot);
-        draw(ctx, pdf, dict, annot, matrix);
+        putLine(ctx, page->doc, dict, annot);
+        draw(ctx, page->doc, dict, annot, kw_pdf_to_document(ctx, page));
     }
     putOwnWords(ctx, dict, annot);
     pdf_set_annot_resynthesised(ctx, annot->twin); // it is drawn as it should be

@@ -3,9 +3,13 @@
 #include "engine/fitz/errors.h"
 #include "engine/fitz/progress.h"
 #include "engine/ofd/read/page.h"
+#include "engine/ofd/run/page_run.h"
+#include "engine/pdf/annot_parts.h"
+#include "engine/pdf/annots.h"
 #include "engine/pdf/copy_outline.h"
-#include "engine/pdf/links.h"
 #include "engine/pdf/fields.h"
+#include "engine/pdf/links.h"
+#include "engine/pdf/make_ofd.h"
 #include "engine/pdf/outline.h"
 #include "engine/pdf/pages.h"
 
@@ -38,25 +42,72 @@ void embedAllFonts(kw_pdf_maker *maker, bool embed)
     }
 }
 
-// Pages of OFD packages leave out what MuPDF's PDF device cannot write.
-fz_display_list *recordPage(fz_context *ctx, fz_page *page)
+// What `run` draws of a package's page, without what MuPDF's PDF device cannot write.
+template <class Run> fz_display_list *record(fz_context *ctx, ofd_page *page, fz_rect bounds, const Run &run)
 {
-    kw_pdf_fill_fields(ctx, page);
-    ofd_document *ofd = page->run_page_contents == ofd_run_page_contents
-        ? reinterpret_cast<ofd_page *>(page)->doc
-        : nullptr;
-    const int flags = ofd ? ofd->run_flags : 0;
-    fz_display_list *list = nullptr;
-    if (ofd)
-        ofd->run_flags |= RUN_PLAIN_DEVICE;
-    fz_try(ctx) list = fz_new_display_list_from_page(ctx, page);
+    const int flags = page->doc->run_flags;
+    fz_display_list *list = fz_new_display_list(ctx, bounds);
+    fz_device *device = nullptr;
+    fz_var(device);
+    page->doc->run_flags |= RUN_PLAIN_DEVICE;
+    fz_try(ctx)
+    {
+        device = fz_new_list_device(ctx, list);
+        run(device);
+        fz_close_device(ctx, device);
+    }
     fz_always(ctx)
     {
-        if (ofd)
-            ofd->run_flags = flags;
+        page->doc->run_flags = flags;
+        fz_drop_device(ctx, device);
     }
-    fz_catch(ctx) fz_rethrow(ctx);
+    fz_catch(ctx)
+    {
+        fz_drop_display_list(ctx, list);
+        fz_rethrow(ctx);
+    }
     return list;
+}
+
+// Links become those of the page. What was printed on it, as it were, and what hides a part of it, nobody
+// takes off again with one key.
+bool isPartOfPage(const ofd_annot *annot, int making)
+{
+    switch (ofd_annot_get_kind(annot)) {
+    case KWPW_ANNOT_LINK:
+    case KWPW_ANNOT_SCREEN_MASK:
+        return true;
+    case KWPW_ANNOT_STAMP:
+    case KWPW_ANNOT_TEXT_WATERMARK:
+    case KWPW_ANNOT_PICTURE_WATERMARK:
+    case KWPW_ANNOT_TILED_WATERMARK:
+    case KWPW_ANNOT_OTHER_WATERMARK:
+    case KWPW_ANNOT_PICTURE_DS:
+        return making & MAKE_STAMPS_CONTENT && annot->print;
+    default:
+        return false;
+    }
+}
+
+ofd_page *packagePage(fz_page *page)
+{
+    return page->run_page_contents == ofd_run_page_contents ? reinterpret_cast<ofd_page *>(page) : nullptr;
+}
+
+// Without the annotations that stay such.
+fz_display_list *recordPage(fz_context *ctx, fz_page *page, int making)
+{
+    kw_pdf_fill_fields(ctx, page);
+    ofd_page *const ofd = packagePage(page);
+    if (!ofd)
+        return fz_new_display_list_from_page(ctx, page);
+    return record(ctx, ofd, fz_bound_page(ctx, page), [&](fz_device *device) {
+        fz_run_page_contents(ctx, page, device, fz_identity, nullptr);
+        for (ofd_annot *annot : ofd->annots)
+            if (annot->visible && !annot->hidden && isPartOfPage(annot, making))
+                ofd_run_page(ctx, ofd, device, fz_identity, nullptr, "View", 0, annot);
+        fz_run_page_widgets(ctx, page, device, fz_identity, nullptr);
+    });
 }
 
 // MuPDF's device writes groups that use the page's resources without saying so: most programs then miss them.
@@ -123,9 +174,57 @@ void shareImages(fz_context *ctx, kw_pdf_maker *maker, pdf_obj *resources)
         shareImage(ctx, maker, objects, pdf_dict_get_key(ctx, objects, i));
 }
 
+void copyAnnot(fz_context *ctx, kw_pdf_maker *maker, pdf_page *page, ofd_annot *annot)
+{
+    const fz_rect area = kw_pdf_annot_area(annot);
+    if (fz_is_empty_rect(area))
+        return;
+    fz_display_list *list = record(ctx, annot->page, area, [&](fz_device *device) {
+        ofd_run_page(ctx, annot->page, device, fz_identity, nullptr, "View", 0, annot);
+    });
+    pdf_obj *looks = nullptr;
+    fz_var(looks);
+    fz_try(ctx)
+    {
+        looks = kw_pdf_add_drawn_form(ctx, maker, area, list);
+        shareImages(ctx, maker, pdf_dict_get(ctx, looks, PDF_NAME(Resources)));
+        kw_pdf_copy_annot(ctx, page, annot, looks);
+    }
+    fz_always(ctx)
+    {
+        fz_drop_display_list(ctx, list);
+        pdf_drop_obj(ctx, looks);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+// Onto the last page, which was made of this one.
+void copyAnnots(fz_context *ctx, kw_pdf_maker *maker, const ofd_page *source)
+{
+    pdf_page *page = nullptr;
+    fz_var(page);
+    fz_try(ctx)
+    {
+        for (ofd_annot *annot : source->annots) {
+            const bool onPaper = ofd_annot_get_kind(annot) == KWPW_ANNOT_PAPER_MASK;
+            if (annot->hidden || (!annot->visible && !onPaper) || isPartOfPage(annot, maker->making))
+                continue;
+            if (!page)
+                page = pdf_load_page(ctx, maker->pdf, pdf_count_pages(ctx, maker->pdf) - 1);
+            copyAnnot(ctx, maker, page, annot);
+        }
+    }
+    fz_always(ctx)
+    {
+        if (page)
+            fz_drop_page(ctx, &page->super);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
 void drawPage(fz_context *ctx, kw_pdf_maker *maker, fz_page *page)
 {
-    fz_display_list *list = recordPage(ctx, page);
+    fz_display_list *list = recordPage(ctx, page, maker->making);
     pdf_obj *added = nullptr;
     fz_var(added);
     fz_try(ctx)
@@ -133,6 +232,8 @@ void drawPage(fz_context *ctx, kw_pdf_maker *maker, fz_page *page)
         added = kw_pdf_add_drawn_page(ctx, maker, fz_bound_page(ctx, page), list);
         shareImages(ctx, maker, pdf_dict_get(ctx, added, PDF_NAME(Resources)));
         pdf_insert_page(ctx, maker->pdf, -1, added);
+        if (const ofd_page *ofd = packagePage(page))
+            copyAnnots(ctx, maker, ofd);
     }
     fz_always(ctx)
     {
@@ -350,6 +451,35 @@ pdf_obj *kw_pdf_add_drawn_page(fz_context *ctx, kw_pdf_maker *maker, fz_rect bou
     }
     fz_catch(ctx) fz_rethrow(ctx);
     return added;
+}
+
+void kw_pdf_make_form(fz_context *ctx, pdf_obj *stream, pdf_obj *resources, fz_rect box)
+{
+    pdf_dict_put(ctx, stream, PDF_NAME(Type), PDF_NAME(XObject));
+    pdf_dict_put(ctx, stream, PDF_NAME(Subtype), PDF_NAME(Form));
+    pdf_dict_put_rect(ctx, stream, PDF_NAME(BBox), box);
+    pdf_dict_put(ctx, stream, PDF_NAME(Resources), resources);
+}
+
+pdf_obj *kw_pdf_add_drawn_form(fz_context *ctx, kw_pdf_maker *maker, fz_rect bounds, fz_display_list *list)
+{
+    pdf_obj *page = kw_pdf_add_drawn_page(ctx, maker, bounds, list), *form = nullptr;
+    fz_var(form);
+    fz_try(ctx)
+    {
+        form = pdf_keep_obj(ctx, pdf_dict_get(ctx, page, PDF_NAME(Contents)));
+        kw_pdf_make_form(ctx, form, pdf_dict_get(ctx, page, PDF_NAME(Resources)),
+            { 0, 0, bounds.x1 - bounds.x0, bounds.y1 - bounds.y0 });
+        while (pdf_dict_len(ctx, page) > 0) // only the form stays
+            pdf_dict_del(ctx, page, pdf_dict_get_key(ctx, page, 0));
+    }
+    fz_always(ctx) pdf_drop_obj(ctx, page);
+    fz_catch(ctx)
+    {
+        pdf_drop_obj(ctx, form);
+        fz_rethrow(ctx);
+    }
+    return form;
 }
 
 pdf_document *kw_pdf_create_document_with_page(fz_context *ctx, const fz_rect *page)
