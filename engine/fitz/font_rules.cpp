@@ -212,6 +212,12 @@ int kw_symbol_character(const std::string &key, int code)
     return key[0] == 's' && plain >= 'A' && plain <= 'z' ? int(greek[plain - 'A']) : plain;
 }
 
+const char *kw_ligature_letters(int character)
+{
+    static const char *const letters[] = { "ff", "fi", "fl", "ffi", "ffl", "st", "st" };
+    return character >= 0xfb00 && character <= 0xfb06 ? letters[character - 0xfb00] : nullptr;
+}
+
 const char *kw_font_style_name(fz_font *font)
 {
     return font && font->ft_face ? static_cast<FT_Face>(font->ft_face)->style_name : nullptr;

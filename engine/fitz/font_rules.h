@@ -33,6 +33,10 @@ const kw_font_kind *kw_font_kind_default(bool serif, int script);
 // code.
 int kw_symbol_character(const std::string &key, int code);
 
+// The letters of a ligature that has a code of its own, such as U+FB01, which nobody searches for. Null for
+// other characters.
+const char *kw_ligature_letters(int character);
+
 // The names of a face, null without a font file behind the font.
 const char *kw_font_style_name(fz_font *font);
 const char *kw_font_format_name(fz_font *font);

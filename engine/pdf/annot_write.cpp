@@ -125,6 +125,8 @@ void putLine(fz_context *ctx, pdf_document *pdf, pdf_obj *dict, const ofd_annot 
 {
     ofd_xml *object = ofd_annot_find_object(annot, 0, "PathObject");
     const char *value = fz_xml_att(fz_xml_find_down(object, "StrokeColor"), "Value");
+    if (!value && typeOf(ofd_annot_get_kind(annot)) == PDF_ANNOT_HIGHLIGHT)
+        value = fz_xml_att(fz_xml_find_down(object, "FillColor"), "Value");
     int rgb[3] = {};
     if (!value || sscanf(value, "%d %d %d", rgb, rgb + 1, rgb + 2) != 3)
         return;

@@ -1,9 +1,11 @@
 #include "engine/pdf/make_pdf.h"
 
 #include "engine/fitz/errors.h"
+#include "engine/fitz/font_rules.h"
 #include "engine/fitz/progress.h"
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/run/page_run.h"
+#include "engine/ofd/write/font_file.h"
 #include "engine/pdf/annot_parts.h"
 #include "engine/pdf/annots.h"
 #include "engine/pdf/copy_outline.h"
@@ -14,6 +16,7 @@
 #include "engine/pdf/pages.h"
 
 #include <algorithm>
+#include <cstring>
 #include <ft2build.h>
 #include <map>
 #include FT_FREETYPE_H
@@ -23,6 +26,9 @@ namespace {
 struct font_use {
     fz_font *font = nullptr;
     kw_glyph_map glyphs;
+    std::vector<int> numbers; // of the glyphs in the file, where they have new ones: the old
+    ofd_font_plan plan;       // of a font that has to be written anew
+    std::string name;
 };
 
 // MuPDF only names its own Chinese fonts, and refuses others that stand in for a missing one, unless they
@@ -334,7 +340,7 @@ void putWidths(fz_context *ctx, pdf_document *pdf, pdf_obj *descendant, const fo
     pdf_dict_put_drop(ctx, descendant, PDF_NAME(W), widths);
     pdf_obj *run = nullptr;
     int last = -2;
-    for (const auto &[glyph, character] : use.glyphs) {
+    for (const auto &[glyph, characters] : use.glyphs) {
         if (glyph != last + 1) {
             pdf_array_push_int(ctx, widths, glyph);
             run = pdf_array_push_array(ctx, widths, 8);
@@ -356,14 +362,17 @@ void putCharacters(fz_context *ctx, pdf_document *pdf, pdf_obj *font, const font
             "/CIDSystemInfo <</Registry(Adobe)/Ordering(UCS)/Supplement 0>> def\n"
             "/CMapName /Adobe-Identity-UCS def\n/CMapType 2 def\n"
             "1 begincodespacerange\n<0000> <FFFF>\nendcodespacerange\n");
-        for (const auto &[glyph, character] : use.glyphs) {
-            if (character <= 0 || character > 0x10ffff)
+        for (const auto &[glyph, characters] : use.glyphs) {
+            if (characters.empty())
                 continue;
             fz_append_printf(ctx, map, "1 beginbfchar\n<%04x> <", glyph);
-            if (character > 0xffff)
-                fz_append_printf(ctx, map, "%04x", 0xd7c0 + (character >> 10));
-            fz_append_printf(ctx, map, "%04x>\nendbfchar\n",
-                character > 0xffff ? 0xdc00 | (character & 0x3ff) : character);
+            for (const char32_t character : characters) {
+                if (character > 0xffff)
+                    fz_append_printf(ctx, map, "%04x", 0xd7c0 + int(character >> 10));
+                fz_append_printf(
+                    ctx, map, "%04x", int(character > 0xffff ? 0xdc00 | (character & 0x3ff) : character));
+            }
+            fz_append_string(ctx, map, ">\nendbfchar\n");
         }
         fz_append_string(ctx, map, "endcmap\nCMapName currentdict /CMap defineresource pop\nend\nend\n");
         if (stream)
@@ -375,33 +384,93 @@ void putCharacters(fz_context *ctx, pdf_document *pdf, pdf_obj *font, const font
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
-void subsetFont(fz_context *ctx, pdf_document *pdf, pdf_obj *font, const font_use &use)
+// Which glyph of the file each number in the text means.
+void putGlyphNumbers(fz_context *ctx, pdf_document *pdf, pdf_obj *descendant, const font_use &use)
+{
+    const size_t count = size_t(*std::max_element(use.numbers.begin(), use.numbers.end())) + 1;
+    fz_buffer *map = fz_new_buffer(ctx, 2 * count);
+    fz_try(ctx)
+    {
+        map->len = 2 * count;
+        memset(map->data, 0, map->len);
+        for (size_t i = 1; i < use.numbers.size(); ++i) {
+            map->data[2 * use.numbers[i]] = (unsigned char)(i >> 8);
+            map->data[2 * use.numbers[i] + 1] = (unsigned char)i;
+        }
+        pdf_dict_put_drop(ctx, descendant, PDF_NAME(CIDToGIDMap), pdf_add_stream(ctx, pdf, map, nullptr, 0));
+    }
+    fz_always(ctx) fz_drop_buffer(ctx, map);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+// "ABCDEF+Name": programs that join files must not take one part of a font for another.
+void putName(fz_context *ctx, pdf_obj *font, pdf_obj *descendant, pdf_obj *descriptor, font_use *use)
+{
+    unsigned char digest[16];
+    fz_md5 state;
+    fz_md5_init(&state);
+    for (const auto &[glyph, characters] : use->glyphs)
+        fz_md5_update(&state, reinterpret_cast<const unsigned char *>(&glyph), sizeof glyph);
+    fz_md5_final(&state, digest);
+    use->name = "ABCDEF+" + kw_font_own_name(pdf_to_name(ctx, pdf_dict_get(ctx, font, PDF_NAME(BaseFont))));
+    for (size_t i = 0; i < 6; ++i)
+        use->name[i] = char('A' + digest[i] % 26);
+    pdf_dict_put_name(ctx, font, PDF_NAME(BaseFont), use->name.c_str());
+    pdf_dict_put_name(ctx, descendant, PDF_NAME(BaseFont), use->name.c_str());
+    pdf_dict_put_name(ctx, descriptor, PDF_NAME(FontName), use->name.c_str());
+}
+
+// The shown part of a font in an old format, which cannot stand here. Its glyphs keep their numbers.
+fz_buffer *rewriteFont(fz_context *ctx, font_use *use)
+{
+    for (int glyph = 1; glyph <= use->glyphs.rbegin()->first; ++glyph)
+        use->plan.glyphs.push_back(use->glyphs.count(glyph) ? glyph : -1);
+    fz_buffer *file = ofd_new_font_file(ctx, use->font, fz_font_name(ctx, use->font), use->plan),
+              *part = nullptr;
+    fz_var(part);
+    fz_try(ctx) part = kw_subset_cff(ctx, file, 0, use->glyphs);
+    fz_always(ctx) fz_drop_buffer(ctx, file);
+    fz_catch(ctx) fz_rethrow(ctx);
+    if (!part)
+        ofd_throw(ctx, OFD_ERROR_GENERIC, "a font cannot be written anew");
+    return part;
+}
+
+void subsetFont(fz_context *ctx, pdf_document *pdf, pdf_obj *font, font_use *use)
 {
     pdf_obj *descendant = pdf_array_get(ctx, pdf_dict_get(ctx, font, PDF_NAME(DescendantFonts)), 0);
     pdf_obj *descriptor = pdf_dict_get(ctx, descendant, PDF_NAME(FontDescriptor));
-    pdf_obj *outlines = pdf_dict_get(ctx, descriptor, PDF_NAME(FontFile3));
-    pdf_obj *file = outlines ? outlines : pdf_dict_get(ctx, descriptor, PDF_NAME(FontFile2));
-    if (!file)
+    pdf_obj *old = pdf_dict_get(ctx, descriptor, PDF_NAME(FontFile));
+    pdf_obj *trueType = pdf_dict_get(ctx, descriptor, PDF_NAME(FontFile2));
+    pdf_obj *file = old ? old : trueType ? trueType : pdf_dict_get(ctx, descriptor, PDF_NAME(FontFile3));
+    if (!file || use->glyphs.empty())
         return;
-    const auto open = static_cast<FT_Face>(fz_font_ft_face(ctx, use.font));
+    const auto open = static_cast<FT_Face>(fz_font_ft_face(ctx, use->font));
     const int face = open ? int(open->face_index & 0xffff) : 0; // within a collection
     fz_buffer *whole = pdf_load_stream(ctx, file), *part = nullptr;
     fz_var(part);
     fz_try(ctx)
     {
-        part = kw_subset_font(ctx, whole, face, use.glyphs, outlines ? "CFF " : nullptr);
+        part = old     ? rewriteFont(ctx, use)
+            : trueType ? kw_subset_font(ctx, whole, face, use->glyphs, &use->numbers)
+                       : kw_subset_cff(ctx, whole, face, use->glyphs);
         if (!part && face > 0)
             ofd_throw(ctx, OFD_ERROR_GENERIC, "a font cannot be taken out of its collection");
-        if (part && outlines)
-            kw_number_cff_glyphs(ctx, part);
         if (part) {
             pdf_dict_put_int(ctx, file, PDF_NAME(Length1), int64_t(fz_buffer_storage(ctx, part, nullptr)));
-            if (outlines)
+            if (trueType)
+                putGlyphNumbers(ctx, pdf, descendant, *use);
+            else
                 pdf_dict_put_name(ctx, file, PDF_NAME(Subtype), "CIDFontType0C");
+            if (old) {
+                pdf_dict_put(ctx, descriptor, PDF_NAME(FontFile3), old);
+                pdf_dict_del(ctx, descriptor, PDF_NAME(FontFile));
+            }
             pdf_update_stream(ctx, pdf, file, part, 0);
-            putWidths(ctx, pdf, descendant, use);
+            putWidths(ctx, pdf, descendant, *use);
+            putName(ctx, font, descendant, descriptor, use);
         }
-        putCharacters(ctx, pdf, font, use);
+        putCharacters(ctx, pdf, font, *use);
     }
     fz_always(ctx)
     {
@@ -539,9 +608,9 @@ void kw_pdf_subset_fonts(fz_context *ctx, kw_pdf_maker *maker)
             use.glyphs.insert(shown.begin(), shown.end());
             pdf_drop_obj(ctx, object);
         }
-        for (const auto &[number, use] : *fonts) {
+        for (auto &[number, use] : *fonts) {
             pdf_obj *font = pdf_load_object(ctx, maker->pdf, number);
-            fz_try(ctx) subsetFont(ctx, maker->pdf, font, use);
+            fz_try(ctx) subsetFont(ctx, maker->pdf, font, &use);
             fz_always(ctx) pdf_drop_obj(ctx, font);
             fz_catch(ctx) fz_rethrow(ctx);
         }

@@ -188,6 +188,16 @@ TEST_F(MakeOfd, KeepsTextLinksAndOutline)
     EXPECT_STREQ(ops->outline_get_title(outline), "Chapter");
 }
 
+TEST_F(MakeOfd, FindsWordsWithLigatures)
+{
+    const std::string back = testFolder() + "/back.pdf";
+    convert(pdfFile({ "BT /F 20 Tf 10 60 Td (a \\256nd) Tj ET" })); // "fi" is one letter of the font
+    ASSERT_EQ(ops->document_convert_file(target.c_str(), back.c_str(), "", "pdf", 1, nullptr, 0), KWPW_OK);
+    for (const std::string &file : { target, back })
+        EXPECT_EQ(text(file).substr(0, 6), "a find") << file;
+    EXPECT_LT(difference(squares(target, 1), squares(back, 1)), 16);
+}
+
 TEST_F(MakeOfd, KeepsAnnotations)
 {
     // One lets the page shine through, the other hides what it covers.
