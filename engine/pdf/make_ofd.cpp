@@ -12,6 +12,7 @@
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/run/page_run.h"
 #include "engine/ofd/write/device.h"
+#include "engine/pdf/copy_outline.h"
 #include "engine/pdf/fields.h"
 #include "engine/pdf/links.h"
 
@@ -302,38 +303,28 @@ void addLinks(fz_context *ctx, const Making &making, fz_page *page)
 
 // ---- outline ----
 
-ofd_xml *addAction(fz_context *ctx, ofd_xml *element)
-{
-    ofd_xml *actions = kw_xml_append_child(ctx, element, "Actions", nullptr);
-    return kw_xml_append_child(ctx, actions, "Action", kw_xml_new_attribute(ctx, "Event", "CLICK"));
-}
-
-// Entries that lead nowhere and hold none that does are left out again.
 void addEntries(fz_context *ctx, const Making &making, ofd_xml *parent, const fz_outline *entry, int depth)
 {
     for (; entry && depth < 64; entry = entry->next) {
-        const int number = fz_page_number_from_location(ctx, making.source, entry->page) + 1;
-        const int id = number > 0 ? making.idOf(number) : 0;
-        ofd_xml *element = kw_xml_append_child(ctx, parent, "OutlineElem",
-            kw_xml_new_attribute_list(ctx, 2, "Title", entry->title ? entry->title : "", "Expanded",
-                entry->is_open ? "true" : "false"));
+        if (!kw_outline_stays(ctx, making.source, entry, *making.pages))
+            continue;
+        ofd_xml *element = kw_xml_append_child(
+            ctx, parent, "OutlineElem", kw_xml_new_attribute(ctx, "Title", entry->title ? entry->title : ""));
+        kw_copy_outline_element(ctx, entry, element);
         const auto millimetres = [](float points) {
             return ofd_numbers_text(
                 { std::isfinite(points) ? std::round(points * OFD_MM * 1000) / 1000 : 0 });
         };
-        if (id) {
-            ofd_xml *go = kw_xml_append_child(ctx, addAction(ctx, element), "Goto", nullptr);
+        if (const int id = making.idOf(kw_outline_page(ctx, making.source, entry))) {
+            ofd_xml *actions = kw_xml_append_child(ctx, element, "Actions", nullptr);
+            ofd_xml *action = kw_xml_append_child(
+                ctx, actions, "Action", kw_xml_new_attribute(ctx, "Event", "CLICK"));
+            ofd_xml *go = kw_xml_append_child(ctx, action, "Goto", nullptr);
             kw_xml_append_child(ctx, go, "Dest",
                 kw_xml_new_attribute_list(ctx, 5, "Type", "XYZ", "PageID", std::to_string(id).c_str(), "Left",
                     millimetres(entry->x).c_str(), "Top", millimetres(entry->y).c_str(), "Zoom", "0"));
-        } else if (number < 1 && entry->uri && fz_is_external_link(ctx, entry->uri)) {
-            kw_xml_append_child(
-                ctx, addAction(ctx, element), "URI", kw_xml_new_attribute(ctx, "URI", entry->uri));
         }
-        const bool leads = fz_xml_down(element);
         addEntries(ctx, making, element, entry->down, depth + 1);
-        if (!leads && !fz_xml_down(element))
-            kw_xml_remove(ctx, element);
     }
 }
 

@@ -314,12 +314,10 @@ void addOutline(
     const auto add = [&](kwpw_outline *parent, const fz_outline *entry, int place) {
         kwpw_outline *item = kw_pdf_add_outline(ctx, maker->pdf, &maker->outline,
             entry->title ? entry->title : "", parent, parent ? OUTLINE_AS_CHILD : OUTLINE_AT_END);
+        kw_copy_outline_entry(ctx, entry, item);
         if (place >= 0)
             kw_pdf_set_outline_dest(
                 ctx, maker->pdf, item, firstPage + place, fz_make_point(entry->x, entry->y));
-        else if (entry->uri && fz_is_external_link(ctx, entry->uri))
-            pdf_dict_put_drop(
-                ctx, item->object, PDF_NAME(A), pdf_new_action_from_link(ctx, maker->pdf, entry->uri));
         return item;
     };
     fz_outline *outline = nullptr;
