@@ -65,7 +65,7 @@ public:
         = 0;
     virtual bool converToGraySeal(const QString &source, const QString &target) = 0;
     virtual bool exportImageResources(const QString &path, const QString &folder, const QString &pages) = 0;
-    virtual int filePageCount(const QString &path) = 0;
+    virtual int filePageCount(const QString &path, bool allDocuments = false) = 0;
     // Whether others may take its content. An open document may have been unlocked with its password.
     virtual bool mayExport(const QString &path) = 0;
     virtual bool documentSplit(

@@ -1,5 +1,6 @@
 #include "engine/pdf/make_ofd.h"
 
+#include "engine/fitz/identifiers.h"
 #include "engine/fitz/progress.h"
 #include "engine/fitz/replace_file.h"
 #include "engine/fitz/util.h"
@@ -423,9 +424,13 @@ void ofd_copy_information(fz_context *ctx, ofd_package_writer *writer, fz_docume
         const char *from, *to;
     } texts[] = { { FZ_META_INFO_TITLE, "Title" }, { FZ_META_INFO_AUTHOR, "Author" },
         { FZ_META_INFO_SUBJECT, "Subject" }, { FZ_META_INFO_KEYWORDS, "Keywords" } };
-    for (const auto &text : texts) {
-        char value[4096] = "";
+    char value[4096] = "";
+    for (const auto &text : texts)
         if (fz_lookup_metadata(ctx, source, text.from, value, sizeof value) > 1 && *value)
             ofd_set_doc_info(ctx, ofd_written_document(writer), text.to, value);
-    }
+    if (fz_lookup_metadata(ctx, source, FZ_META_INFO_CREATIONDATE, value, sizeof value) < 2)
+        return;
+    const int64_t date = *value == 'D' ? pdf_parse_date(ctx, value) : ofd_parse_time(value);
+    if (date > 0)
+        ofd_set_doc_info(ctx, ofd_written_document(writer), "CreationDate", ofd_format_date(date).c_str());
 }

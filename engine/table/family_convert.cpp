@@ -14,6 +14,7 @@
 #include <algorithm>
 #include <cstring>
 #include <strings.h>
+#include <utility>
 
 namespace {
 
@@ -54,6 +55,50 @@ kwpw_result copyPackage(kwpw_document *doc, const char *path, const char *pages,
 }
 
 bool isPackage(kwpw_document *doc) { return kwpw_has(doc, ofd_copy_package); }
+
+bool hasPages(kwpw_document *doc)
+{
+    return doc->doc && kwpw_document_encrypt_type(doc) <= 0 && kwpw_count_pages(doc) > 0;
+}
+
+void openFile(kwpw_document *doc, const std::string &path)
+{
+    kwpw_document_type type = KWPW_TYPE_UNKNOWN;
+    fz_document *opened = nullptr;
+    kwpw_guard(doc, __func__, [&](fz_context *ctx) { opened = kw_open_document(ctx, path.c_str(), &type); });
+    kwpw_set_document(doc, opened, type);
+    doc->doc_index = 0;
+}
+
+// A package may hold several documents. False behind the last one.
+bool openNextBody(kwpw_document *doc)
+{
+    while (doc->doc && doc->doc_index + 1 < kwpw_count_doc_bodies(doc)) {
+        if (kwpw_switch_doc(doc, doc->doc_index + 1) != KWPW_OK)
+            return false;
+        if (hasPages(doc))
+            return true;
+    }
+    return false;
+}
+
+// `next()` lets the handle show the next document, or answers false.
+template <class Next>
+kwpw_result join(kwpw_document *doc, const char *dst, bool package, const char *operation, const Next &next)
+{
+    kw_joining work;
+    work.making = kwpw_making();
+    work.next = [&](kw_source *source, std::vector<int> *pages) {
+        if (!kw_may_go_on(0, 0) || !next())
+            return false;
+        *source = kwpw_source(doc);
+        *pages = choose(doc, nullptr);
+        return true;
+    };
+    const kwpw_result result = kwpw_guard(doc, operation,
+        [&](fz_context *ctx) { (package ? kw_join_into_ofd : kw_join_into_pdf)(ctx, &work, dst); });
+    return result == KWPW_OK ? KWPW_OK : work.joined ? KWPW_IN_USE : KWPW_CONVERT_FAILED;
+}
 
 bool isForm(kwpw_document *doc)
 {
@@ -119,7 +164,13 @@ kwpw_result kwpw_document_convert_file(const char *src, const char *dst, const c
     if (!src || !dst || !format)
         return KWPW_BAD_ARGUMENT;
     return kwpw_with_file(src, [&](kwpw_document *doc) {
-        return kwpw_document_convert_range(doc, dst, format, embed, pages, resolution);
+        // Unless one of them is asked for, all documents of the file come along.
+        const bool all = isAll(pages) && !strstr(src, "docIndex=") && kwpw_count_doc_bodies(doc) > 1;
+        if (!all || strcasecmp(kw_suffix(format), "pdf") != 0 || kwpw_is_locked(doc) || forbidsCopies(doc))
+            return kwpw_document_convert_range(doc, dst, format, embed, pages, resolution);
+        bool first = hasPages(doc);
+        return join(
+            doc, dst, false, __func__, [&] { return std::exchange(first, false) || openNextBody(doc); });
     });
 }
 
@@ -140,26 +191,6 @@ kwpw_result kwpw_document_convert_to_buffer(kwpw_document *doc, void **data, int
     });
 }
 
-// The next of the names that has pages to take; null when there is none, or the work is to stop.
-static fz_document *openNext(kwpw_document *doc, const char **names, const char *end, std::vector<int> *pages)
-{
-    while (*names < end && kw_may_go_on(0, 0)) {
-        const std::string path(*names, strnlen(*names, size_t(end - *names)));
-        *names += path.size() + 1;
-        kwpw_document_type type = KWPW_TYPE_UNKNOWN;
-        fz_document *opened = nullptr;
-        kwpw_guard(
-            doc, __func__, [&](fz_context *ctx) { opened = kw_open_document(ctx, path.c_str(), &type); });
-        kwpw_set_document(doc, opened, type);
-        if (!opened || kwpw_document_encrypt_type(doc) > 0)
-            continue;
-        *pages = choose(doc, nullptr);
-        if (!pages->empty())
-            return opened;
-    }
-    return nullptr;
-}
-
 kwpw_result kwpw_document_convert_files(
     const char *dst, const char *format, const char *, const char *files, int length)
 {
@@ -173,13 +204,20 @@ kwpw_result kwpw_document_convert_files(
     if (!doc)
         return KWPW_NO_MEMORY;
     const char *const end = files + std::max(0, length);
-    kw_joining work;
-    work.making = kwpw_making();
-    work.next = [&](std::vector<int> *pages) { return openNext(doc, &files, end, pages); };
-    const kwpw_result result = kwpw_guard(doc, __func__,
-        [&](fz_context *ctx) { (package ? kw_join_into_ofd : kw_join_into_pdf)(ctx, &work, dst); });
+    const kwpw_result result = join(doc, dst, package, __func__, [&] {
+        while (!openNextBody(doc)) {
+            if (files >= end)
+                return false;
+            const std::string path(files, strnlen(files, size_t(end - files)));
+            files += path.size() + 1;
+            openFile(doc, path);
+            if (hasPages(doc))
+                break;
+        }
+        return true;
+    });
     kwpw_close_document(doc);
-    return result == KWPW_OK ? KWPW_OK : work.joined ? KWPW_IN_USE : KWPW_CONVERT_FAILED;
+    return result;
 }
 
 kwpw_result kwpw_split_document(const char *src, const char *dst, const char *, const char *pages)

@@ -223,6 +223,30 @@ TEST_F(Convert, JoinsWhatCanBeRead)
     EXPECT_EQ(read(pdf).first, 3);
 }
 
+TEST_F(Convert, TakesAllDocumentsOfAPackage)
+{
+    PackageBuilder package;
+    package.bodyTail = "</ofd:DocBody><ofd:DocBody><ofd:DocInfo><ofd:DocID>1</ofd:DocID></ofd:DocInfo>"
+                       "<ofd:DocRoot>Doc_1/Document.xml</ofd:DocRoot>";
+    package.page("").page("");
+    PackageParts parts = package.parts();
+    for (size_t i = 0, count = parts.size(); i < count; ++i)
+        if (parts[i].first.substr(0, 5) == "Doc_0")
+            parts.emplace_back("Doc_1" + parts[i].first.substr(5), parts[i].second);
+    const std::string source = writeFile("two.ofd", zipOf(parts)), twice = source + '\0' + source + '\0';
+    const std::string pdf = target + "-all.pdf";
+    ASSERT_EQ(ops->document_convert_file(source.c_str(), pdf.c_str(), "", "pdf", 1, "", 0), KWPW_OK);
+    EXPECT_EQ(read(pdf).first, 4);
+    ASSERT_EQ(ops->document_convert_file(source.c_str(), pdf.c_str(), "", "pdf", 1, "2", 0), KWPW_OK);
+    EXPECT_EQ(read(pdf).first, 1);
+    for (const char *kind : { "ofd", "pdf" }) {
+        const std::string joined = target + "-all." + kind;
+        ASSERT_EQ(
+            ops->document_convert_files(joined.c_str(), kind, "", twice.data(), int(twice.size())), KWPW_OK);
+        EXPECT_EQ(read(joined).first, 8) << kind;
+    }
+}
+
 TEST_F(Convert, KeepsTheOldFileWhenJoiningIsStopped)
 {
     const PdfFile first({ "1 0 0 rg", "0 1 0 rg" }, 100, 100), second({ "0 0 1 rg" }, 50, 50);

@@ -188,6 +188,49 @@ TEST_F(MakeOfd, KeepsTextLinksAndOutline)
     EXPECT_STREQ(ops->outline_get_title(outline), "Chapter");
 }
 
+// From PDF to OFD and back, and into a file of several documents.
+TEST_F(MakeOfd, KeepsInformationOutlineAndAttachments)
+{
+    std::string bytes = readFile(pdfFile({ "", "" }));
+    const auto put = [&](const std::string &old, const std::string &text) {
+        bytes.replace(bytes.find(old), old.size(), text);
+    };
+    put("/Catalog", "/Catalog/Names<</EmbeddedFiles<</Names[(a)<</F(a.txt)/EF<</F 31 0 R>>>>]>>>>");
+    put("<</First 21 0 R/Last 21 0 R>>", "<</First 21 0 R/Last 22 0 R>>");
+    put("/Parent 20 0 R/Dest[30 0 R/XYZ 0 80 0]>>",
+        "/Parent 20 0 R/Next 22 0 R/Count -1/First 23 0 R/Last 23 0 R>>\nendobj\n"
+        "22 0 obj\n<</Title(Address)/Parent 20 0 R/A<</S/URI/URI(http://a/)>>>>\nendobj\n"
+        "23 0 obj\n<</Title(Page)/Parent 21 0 R/Dest[32 0 R/XYZ 0 80 0]>>");
+    put("trailer<<",
+        "24 0 obj\n<</Title(Tale)/Author(Li)/CreationDate(D:20200304120000Z)>>\nendobj\n"
+        "trailer<</Info 24 0 R");
+    const std::string pdf = writeFile("rich.pdf", bytes), back = testFolder() + "/back.pdf";
+    const std::string files = pdf + '\0' + pdf + '\0', joined = testFolder() + "/joined.";
+    convert(pdf);
+    ASSERT_EQ(ops->document_convert_file(target.c_str(), back.c_str(), "", "pdf", 1, nullptr, 0), KWPW_OK);
+    for (const char *kind : { "ofd", "pdf" })
+        ASSERT_EQ(
+            ops->document_convert_files((joined + kind).c_str(), kind, "", files.data(), int(files.size())),
+            KWPW_OK);
+    for (const std::string &file : { target, back, joined + "ofd", joined + "pdf" }) {
+        open(file);
+        EXPECT_STREQ(ops->get_title(doc), "Tale") << file;
+        EXPECT_STREQ(ops->get_author(doc), "Li") << file;
+        EXPECT_EQ(std::string(ops->get_creation_date(doc)).substr(0, 10), "2020-03-04") << file;
+        EXPECT_EQ(ops->document_count_attachments(doc), file.find("joined") == std::string::npos ? 1 : 2)
+            << file;
+        kwpw_outline *heading = ops->outline_first(doc), *address = ops->outline_next(heading);
+        ASSERT_TRUE(address) << file;
+        int page = 0;
+        ops->outline_get_dest(doc, heading, &page, nullptr, nullptr);
+        EXPECT_LT(page, 1) << file;
+        EXPECT_FALSE(ops->outline_is_expanded(heading)) << file;
+        ops->outline_get_dest(doc, ops->outline_first_child(heading), &page, nullptr, nullptr);
+        EXPECT_EQ(page, 2) << file;
+        EXPECT_TRUE(ops->outline_get_actions(doc, address)) << file;
+    }
+}
+
 TEST_F(MakeOfd, FindsWordsWithLigatures)
 {
     const std::string back = testFolder() + "/back.pdf";
