@@ -4,6 +4,7 @@
 #include "engine/fitz/progress.h"
 #include "engine/fitz/replace_file.h"
 #include "engine/fitz/util.h"
+#include "engine/mupdf/stored_jpx.h"
 #include "engine/ofd/read/actions.h"
 #include "engine/ofd/read/annots.h"
 #include "engine/ofd/read/docinfo.h"
@@ -359,6 +360,7 @@ int ofd_make_pages(
     const int before = ofd_count_written_pages(writer);
     int lost = 0;
     fz_var(lost);
+    kw_keep_jpx_bytes(true);
     fz_try(ctx)
     {
         for (size_t i = 0; i < pages.size(); ++i)
@@ -380,7 +382,11 @@ int ofd_make_pages(
         }
         addOutline(ctx, *making);
     }
-    fz_always(ctx) delete making;
+    fz_always(ctx)
+    {
+        kw_keep_jpx_bytes(false);
+        delete making;
+    }
     fz_catch(ctx)
     {
         ofd_leave_out_pages(ctx, writer, before);

@@ -287,6 +287,33 @@ TEST_F(MakeOfd, StoresAPictureOnceWithItsOwnBytes)
     EXPECT_EQ(pixels(png, 1), pixels(target, 2));
 }
 
+TEST_F(MakeOfd, KeepsTheBytesOfJpeg2000)
+{
+    const std::string digits = // of 4 by 4 red pixels
+        "ff4fff51002f000000000004000000040000000000000000000000040000000400000000000000000003070101"
+        "070101070101ff52000c00000001000004040001ff5c00044040ff90000a0000000000340001ff93cfb4241400"
+        "515c0841816a08cfb428115053b13f200005f89fc7d4141150495c08423ee5343fffd9";
+    std::string picture;
+    for (size_t i = 0; i < digits.size(); i += 2)
+        picture += char(std::stoi(digits.substr(i, 2), nullptr, 16));
+    std::string bytes = readFile(pdfFile({ "200 0 0 100 0 0 cm /J Do" }));
+    bytes.replace(bytes.find("/XObject<<"), 10, "/XObject<</J 50 0 R");
+    bytes.insert(bytes.find("trailer"),
+        object(50, stream("/Type/XObject/Subtype/Image/Width 4/Height 4/Filter/JPXDecode", picture)));
+    convert(writeFile("jpx.pdf", bytes));
+    open(target);
+    kwpw_page *page = ops->load_page(doc, 1);
+    EXPECT_EQ(colour(page, 50, 50), "c81e5a");
+    ops->drop_page(page);
+    const TestContext ctx;
+    fz_archive *zip = fz_open_archive(ctx, target.c_str());
+    bool found = false;
+    for (int i = 0; i < fz_count_archive_entries(ctx, zip); ++i)
+        found |= textOf(ctx, fz_read_archive_entry(ctx, zip, fz_list_archive_entry(ctx, zip, i))) == picture;
+    fz_drop_archive(ctx, zip);
+    EXPECT_TRUE(found);
+}
+
 TEST_F(MakeOfd, GivesItsPagesToAnOpenPackage)
 {
     PackageBuilder package;
