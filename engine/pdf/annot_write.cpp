@@ -9,16 +9,18 @@
 #include "engine/pdf/annots.h"
 
 #include <ctime>
+#include <iterator>
 
 namespace {
 
-kw_pdf_kind_of_annot typeOf(int kind)
+kw_pdf_kind_of_annot typeOf(const ofd_annot *annot)
 {
-    kw_pdf_kind_of_annot type = PDF_ANNOT_INK; // any strokes
-    for (const auto &row : kw_pdf_annot_kinds)
-        if (row.kind == kind)
-            type = row.type;
-    return type;
+    const int kind = ofd_annot_get_kind(annot);
+    for (auto row = std::rbegin(kw_pdf_annot_kinds); row != std::rend(kw_pdf_annot_kinds); ++row)
+        if (row->kind == kind)
+            return row->type;
+    return ofd_annot_find_object(annot, 0, "PathObject") ? PDF_ANNOT_INK
+                                                         : PDF_ANNOT_STAMP; // any strokes, or none
 }
 
 // ---- what the annotation is ----
@@ -93,7 +95,7 @@ void putMarkedPlaces(fz_context *ctx, pdf_obj *dict, kw_pdf_kind_of_annot type, 
 void putGeometry(
     fz_context *ctx, pdf_document *pdf, pdf_obj *dict, const ofd_annot *annot, fz_matrix toDocument)
 {
-    const kw_pdf_kind_of_annot type = typeOf(ofd_annot_get_kind(annot));
+    const kw_pdf_kind_of_annot type = typeOf(annot);
     pdf_obj *strokes = strokesOf(ctx, pdf, annot, toDocument), *first = pdf_array_get(ctx, strokes, 0);
     if (type == PDF_ANNOT_INK && first)
         pdf_dict_put(ctx, dict, PDF_NAME(InkList), strokes);
@@ -125,7 +127,7 @@ void putLine(fz_context *ctx, pdf_document *pdf, pdf_obj *dict, const ofd_annot 
 {
     ofd_xml *object = ofd_annot_find_object(annot, 0, "PathObject");
     const char *value = fz_xml_att(fz_xml_find_down(object, "StrokeColor"), "Value");
-    if (!value && typeOf(ofd_annot_get_kind(annot)) == PDF_ANNOT_HIGHLIGHT)
+    if (!value && typeOf(annot) == PDF_ANNOT_HIGHLIGHT)
         value = fz_xml_att(fz_xml_find_down(object, "FillColor"), "Value");
     int rgb[3] = {};
     if (!value || sscanf(value, "%d %d %d", rgb, rgb + 1, rgb + 2) != 3)
@@ -246,7 +248,7 @@ void describe(fz_context *ctx, pdf_page *page, pdf_annot *twin, const ofd_annot 
 
 void kw_pdf_copy_annot(fz_context *ctx, pdf_page *page, const ofd_annot *annot, pdf_obj *looks)
 {
-    pdf_annot *made = pdf_create_annot(ctx, page, typeOf(ofd_annot_get_kind(annot)));
+    pdf_annot *made = pdf_create_annot(ctx, page, typeOf(annot));
     fz_try(ctx)
     {
         pdf_obj *dict = pdf_annot_obj(ctx, made);
@@ -266,7 +268,7 @@ void kw_pdf_write_annot(fz_context *ctx, pdf_page *page, ofd_annot *annot)
     if (ofd_annot_get_kind(annot) == KWPW_ANNOT_LINK)
         return writeLink(ctx, page, annot);
     if (!annot->twin)
-        annot->twin = pdf_create_annot(ctx, page, typeOf(ofd_annot_get_kind(annot)));
+        annot->twin = pdf_create_annot(ctx, page, typeOf(annot));
     pdf_obj *dict = pdf_annot_obj(ctx, annot->twin);
     describe(ctx, page, annot->twin, annot, time(nullptr));
     if (kw_pdf_take_looks(ctx, annot)) {

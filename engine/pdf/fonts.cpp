@@ -3,6 +3,7 @@
 #include "engine/fitz/font_rules.h"
 
 #include <algorithm>
+#include <cstring>
 
 namespace {
 
@@ -106,11 +107,13 @@ void kw_pdf_read_font_style(fz_context *ctx, pdf_obj *font, kw_pdf_font_style *s
     const size_t end = name.find_last_of(",-");
     const bool styled = end != std::string::npos && end > 0
         && kw_font_key_family("x" + kw_font_key(name.substr(end)), &unused, &unused) == "x";
-    style->family = styled ? name.substr(0, end) : name;
-    for (const auto &[standard, family] :
+    const std::string family = styled ? name.substr(0, end) : name;
+    snprintf(style->family, sizeof style->family, "%s",
+        family.size() < sizeof style->family ? family.c_str() : "宋体"); // no half characters
+    for (const auto &[standard, usual] :
         { std::pair("Times", "Times New Roman"), { "Courier", "Courier New" } })
-        if (style->family == standard)
-            style->family = family;
+        if (family == standard)
+            strcpy(style->family, usual);
 }
 
 void kw_pdf_collect_font(fz_context *ctx, pdf_document *pdf, std::vector<kwpw_font *> *fonts)

@@ -10,7 +10,7 @@ void kw_pdf_drop_fonts(fz_context *ctx, std::vector<kwpw_font *> *fonts);
 
 // What a font dictionary says about the letters, without the font itself.
 struct kw_pdf_font_style {
-    std::string family;
+    char family[128];
     int weight;
     bool italic, mono;
 };
