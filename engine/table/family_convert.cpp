@@ -14,6 +14,7 @@
 #include <algorithm>
 #include <cstring>
 #include <strings.h>
+#include <unistd.h>
 #include <utility>
 
 namespace {
@@ -100,6 +101,28 @@ kwpw_result join(kwpw_document *doc, const char *dst, bool package, const char *
     return result == KWPW_OK ? KWPW_OK : work.joined ? KWPW_IN_USE : KWPW_CONVERT_FAILED;
 }
 
+// All documents of a package as one. What is no PDF file is made out of one.
+kwpw_result convertBodies(kwpw_document *doc, const char *dst, const char *format, float resolution)
+{
+    const bool pdf = !strcasecmp(kw_suffix(format), "pdf");
+    std::string whole = dst + std::string(pdf ? "" : ".XXXXXX.pdf");
+    const int file = pdf ? -1 : mkstemps(whole.data(), 4);
+    if (!pdf && file < 0)
+        return KWPW_IN_USE;
+    bool first = hasPages(doc);
+    kwpw_result result = join(doc, whole.c_str(), false, __func__,
+        [&] { return std::exchange(first, false) || openNextBody(doc); });
+    if (pdf)
+        return result;
+    close(file);
+    if (result == KWPW_OK)
+        result = kwpw_with_file(whole.c_str(), [&](kwpw_document *joined) {
+            return kwpw_document_convert_range(joined, dst, format, 1, nullptr, resolution);
+        });
+    unlink(whole.c_str());
+    return result;
+}
+
 bool isForm(kwpw_document *doc)
 {
     const int type = kwpw_document_get_type(doc);
@@ -164,13 +187,13 @@ kwpw_result kwpw_document_convert_file(const char *src, const char *dst, const c
     if (!src || !dst || !format)
         return KWPW_BAD_ARGUMENT;
     return kwpw_with_file(src, [&](kwpw_document *doc) {
-        // Unless one of them is asked for, all documents of the file come along.
+        // Unless one of them is asked for, all documents of the file come along. A copy of a package has
+        // them.
         const bool all = isAll(pages) && !strstr(src, "docIndex=") && kwpw_count_doc_bodies(doc) > 1;
-        if (!all || strcasecmp(kw_suffix(format), "pdf") != 0 || kwpw_is_locked(doc) || forbidsCopies(doc))
+        if (!all || !kw_find_format(format) || !strcasecmp(kw_suffix(format), "ofd") || kwpw_is_locked(doc)
+            || forbidsCopies(doc))
             return kwpw_document_convert_range(doc, dst, format, embed, pages, resolution);
-        bool first = hasPages(doc);
-        return join(
-            doc, dst, false, __func__, [&] { return std::exchange(first, false) || openNextBody(doc); });
+        return convertBodies(doc, dst, format, resolution);
     });
 }
 

@@ -239,6 +239,9 @@ TEST_F(Convert, TakesAllDocumentsOfAPackage)
     EXPECT_EQ(read(pdf).first, 4);
     ASSERT_EQ(ops->document_convert_file(source.c_str(), pdf.c_str(), "", "pdf", 1, "2", 0), KWPW_OK);
     EXPECT_EQ(read(pdf).first, 1);
+    const std::string picture = target + "-all.png";
+    ASSERT_EQ(ops->document_convert_file(source.c_str(), picture.c_str(), "", "png", 1, "", 0), KWPW_OK);
+    EXPECT_EQ(read(target + "-all_4.png").first, 1);
     for (const char *kind : { "ofd", "pdf" }) {
         const std::string joined = target + "-all." + kind;
         ASSERT_EQ(
