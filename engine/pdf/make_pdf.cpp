@@ -82,13 +82,14 @@ bool isPartOfPage(const ofd_annot *annot, int making)
     switch (ofd_annot_get_kind(annot)) {
     case KWPW_ANNOT_LINK:
     case KWPW_ANNOT_SCREEN_MASK:
+    case KWPW_ANNOT_RECTANGLE_DS:
+    case KWPW_ANNOT_PICTURE_DS:
         return true;
     case KWPW_ANNOT_STAMP:
     case KWPW_ANNOT_TEXT_WATERMARK:
     case KWPW_ANNOT_PICTURE_WATERMARK:
     case KWPW_ANNOT_TILED_WATERMARK:
     case KWPW_ANNOT_OTHER_WATERMARK:
-    case KWPW_ANNOT_PICTURE_DS:
         return making & MAKE_STAMPS_CONTENT && annot->print;
     default:
         return false;
