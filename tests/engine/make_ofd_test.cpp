@@ -227,7 +227,9 @@ TEST_F(MakeOfd, KeepsInformationOutlineAndAttachments)
         EXPECT_FALSE(ops->outline_is_expanded(heading)) << file;
         ops->outline_get_dest(doc, ops->outline_first_child(heading), &page, nullptr, nullptr);
         EXPECT_EQ(page, 2) << file;
-        EXPECT_TRUE(ops->outline_get_actions(doc, address)) << file;
+        kwpw_actions *actions = ops->outline_get_actions(doc, address);
+        EXPECT_TRUE(actions) << file;
+        ops->document_release_actions(actions);
     }
 }
 
