@@ -15,7 +15,6 @@ enum class KWDocAbility {
     SealRemoteFile,     // one that came from an address
     ChooseSealProvider, // else the user's own name stands in the dialog
     VerifyOnline,
-    CrossOutBrokenSeals,  // the pages show it by themselves
     HoldSealsOfStrangers, // a certificate is all that is there, and often nobody here knows the signer
     ReorganiseWhenSealed, // the outline and the attachments
     // Editing and properties.
@@ -46,5 +45,7 @@ KW_EXPORT QVector<KWDocFormat> docFormats(); // that can be converted into each 
 
 // A KWDocKind, by the suffix of a file name.
 KW_EXPORT int docKindOfName(const QString &fileName);
+// The suffix of such a file by its first bytes; empty for what is none of them.
+KW_EXPORT QString docSuffixOfBytes(const QByteArray &head);
 
 #endif

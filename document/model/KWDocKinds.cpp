@@ -17,9 +17,8 @@ bool KWDocument::can(KWDocAbility ability)
     } kinds[] = {
         { OfdDocument, PdfDocument - 1,
             { Can::SignWithoutSeal, Can::SealRemoteFile, Can::ChooseSealProvider, Can::VerifyOnline,
-                Can::CrossOutBrokenSeals, Can::ReorganiseWhenSealed, Can::WriteInTextBox, Can::DescribeItself,
-                Can::SetRights, Can::EmbedFonts, Can::ExportAsItself, Can::PrintAnyPart,
-                Can::PrintBothSides } },
+                Can::ReorganiseWhenSealed, Can::WriteInTextBox, Can::DescribeItself, Can::SetRights,
+                Can::EmbedFonts, Can::ExportAsItself, Can::PrintAnyPart, Can::PrintBothSides } },
         { OfdDocument, OfdDocument, { Can::AnswerMetaData, Can::SwitchDocuments } },
         { PdfDocument, PdfDocument, { Can::HoldSealsOfStrangers, Can::PrintFieldsAlone } },
         { PngPicture, TiffPicture, {} },
@@ -60,4 +59,18 @@ int docKindOfName(const QString &fileName)
         if (suffix == QLatin1String(known.suffix))
             return known.kind;
     return UnknownDocument;
+}
+
+QString docSuffixOfBytes(const QByteArray &head)
+{
+    static const struct {
+        const char *suffix;
+        QByteArray start;
+    } kinds[] = { { "pdf", "%PDF-" }, { "ofd", QByteArray("PK\3\4", 4) }, { "png", "\x89PNG" },
+        { "jpg", "\xff\xd8\xff" }, { "gif", "GIF8" }, { "tif", QByteArray("II*\0", 4) },
+        { "tif", QByteArray("MM\0*", 4) }, { "bmp", "BM" } };
+    for (const auto &known : kinds)
+        if (head.startsWith(known.start))
+            return QLatin1String(known.suffix);
+    return {};
 }

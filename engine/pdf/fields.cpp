@@ -1,6 +1,7 @@
 #include "engine/pdf/fields.h"
 
 #include "engine/fitz/ascii.h"
+#include "engine/pdf/struck_seals.h"
 
 #include <cstdio>
 #include <cstring>
@@ -209,6 +210,7 @@ bool drawValues(fz_context *ctx, pdf_page *page)
         if (pdf_widget_type(ctx, widget) == PDF_WIDGET_TYPE_LISTBOX && wantsLooks(ctx, widget, allFields))
             markChosen(ctx, widget);
     }
+    kw_pdf_strike_seals(ctx, page);
     return fontsMissing;
 }
 

@@ -12,6 +12,7 @@
 #include "engine/pdf/fields.h"
 #include "engine/pdf/links.h"
 #include "engine/pdf/make_ofd.h"
+#include "engine/pdf/masks.h"
 #include "engine/pdf/outline.h"
 #include "engine/pdf/pages.h"
 
@@ -48,14 +49,21 @@ void embedAllFonts(kw_pdf_maker *maker, bool embed)
     }
 }
 
-// What `run` draws of a package's page, without what MuPDF's PDF device cannot write.
-template <class Run> fz_display_list *record(fz_context *ctx, ofd_page *page, fz_rect bounds, const Run &run)
+ofd_page *packagePage(fz_page *page)
 {
-    const int flags = page->doc->run_flags;
+    return page->run_page_contents == ofd_run_page_contents ? reinterpret_cast<ofd_page *>(page) : nullptr;
+}
+
+// What `run` draws of the page. Those of OFD packages leave out what MuPDF's PDF device cannot write.
+template <class Run> fz_display_list *record(fz_context *ctx, fz_page *page, fz_rect bounds, const Run &run)
+{
+    ofd_document *ofd = packagePage(page) ? packagePage(page)->doc : nullptr;
+    const int flags = ofd ? ofd->run_flags : 0;
     fz_display_list *list = fz_new_display_list(ctx, bounds);
     fz_device *device = nullptr;
     fz_var(device);
-    page->doc->run_flags |= RUN_PLAIN_DEVICE;
+    if (ofd)
+        ofd->run_flags |= RUN_PLAIN_DEVICE;
     fz_try(ctx)
     {
         device = fz_new_list_device(ctx, list);
@@ -64,8 +72,9 @@ template <class Run> fz_display_list *record(fz_context *ctx, ofd_page *page, fz
     }
     fz_always(ctx)
     {
-        page->doc->run_flags = flags;
         fz_drop_device(ctx, device);
+        if (ofd)
+            ofd->run_flags = flags;
     }
     fz_catch(ctx)
     {
@@ -81,8 +90,6 @@ bool isPartOfPage(const ofd_annot *annot, int making)
 {
     switch (ofd_annot_get_kind(annot)) {
     case KWPW_ANNOT_LINK:
-    case KWPW_ANNOT_SCREEN_MASK:
-    case KWPW_ANNOT_RECTANGLE_DS:
     case KWPW_ANNOT_PICTURE_DS:
         return true;
     case KWPW_ANNOT_STAMP:
@@ -96,19 +103,23 @@ bool isPartOfPage(const ofd_annot *annot, int making)
     }
 }
 
-ofd_page *packagePage(fz_page *page)
+// A page with masks becomes a picture, with all that stands on it.
+bool isMasked(fz_context *ctx, fz_page *page)
 {
-    return page->run_page_contents == ofd_run_page_contents ? reinterpret_cast<ofd_page *>(page) : nullptr;
+    const std::vector<fz_rect> *masks = kw_new_masks(ctx, page);
+    const bool any = !masks->empty();
+    delete masks;
+    return any;
 }
 
 // Without the annotations that stay such.
 fz_display_list *recordPage(fz_context *ctx, fz_page *page, int making)
 {
     kw_pdf_fill_fields(ctx, page);
-    ofd_page *const ofd = packagePage(page);
-    if (!ofd)
-        return fz_new_display_list_from_page(ctx, page);
-    return record(ctx, ofd, fz_bound_page(ctx, page), [&](fz_device *device) {
+    ofd_page *const ofd = isMasked(ctx, page) ? nullptr : packagePage(page);
+    return record(ctx, page, fz_bound_page(ctx, page), [&](fz_device *device) {
+        if (!ofd)
+            return kw_run_page_out(ctx, page, device, fz_identity);
         fz_run_page_contents(ctx, page, device, fz_identity, nullptr);
         for (ofd_annot *annot : ofd->annots)
             if (annot->visible && !annot->hidden && isPartOfPage(annot, making))
@@ -186,7 +197,7 @@ void copyAnnot(fz_context *ctx, kw_pdf_maker *maker, pdf_page *page, ofd_annot *
     const fz_rect area = kw_pdf_annot_area(annot);
     if (fz_is_empty_rect(area))
         return;
-    fz_display_list *list = record(ctx, annot->page, area, [&](fz_device *device) {
+    fz_display_list *list = record(ctx, &annot->page->super, area, [&](fz_device *device) {
         ofd_run_page(ctx, annot->page, device, fz_identity, nullptr, "View", 0, annot);
     });
     pdf_obj *looks = nullptr;
@@ -213,8 +224,7 @@ void copyAnnots(fz_context *ctx, kw_pdf_maker *maker, const ofd_page *source)
     fz_try(ctx)
     {
         for (ofd_annot *annot : source->annots) {
-            const bool onPaper = ofd_annot_get_kind(annot) == KWPW_ANNOT_PAPER_MASK;
-            if (annot->hidden || (!annot->visible && !onPaper) || isPartOfPage(annot, maker->making))
+            if (annot->hidden || !annot->visible || isPartOfPage(annot, maker->making))
                 continue;
             if (!page)
                 page = pdf_load_page(ctx, maker->pdf, pdf_count_pages(ctx, maker->pdf) - 1);
@@ -239,8 +249,9 @@ void drawPage(fz_context *ctx, kw_pdf_maker *maker, fz_page *page)
         added = kw_pdf_add_drawn_page(ctx, maker, fz_bound_page(ctx, page), list);
         shareImages(ctx, maker, pdf_dict_get(ctx, added, PDF_NAME(Resources)));
         pdf_insert_page(ctx, maker->pdf, -1, added);
-        if (const ofd_page *ofd = packagePage(page))
-            copyAnnots(ctx, maker, ofd);
+        if (packagePage(page) && !isMasked(ctx, page))
+            copyAnnots(ctx, maker, packagePage(page));
+        kw_pdf_copy_paper_masks(ctx, page, maker->pdf, pdf_count_pages(ctx, maker->pdf) - 1);
     }
     fz_always(ctx)
     {

@@ -38,6 +38,7 @@ kwpw_result convert(kwpw_document *doc, const char *pages, int embed, float reso
         kwpw_making() };
     if (work.pages.empty())
         return KWPW_CONVERT_FAILED;
+    kwpw_judge_seals(doc, true);
     const kwpw_result result = kwpw_guard(doc, operation, [&](fz_context *ctx) { steps(ctx, work); });
     return result == KWPW_OK ? KWPW_OK : KWPW_CONVERT_FAILED;
 }
@@ -92,6 +93,7 @@ kwpw_result join(kwpw_document *doc, const char *dst, bool package, const char *
     work.next = [&](kw_source *source, std::vector<int> *pages) {
         if (!kw_may_go_on(0, 0) || !next())
             return false;
+        kwpw_judge_seals(doc, true);
         *source = kwpw_source(doc);
         *pages = choose(doc, nullptr);
         return true;

@@ -72,14 +72,13 @@ TEST_F(Convert, KeepsAnnotationsThatOtherProgramsCanEdit)
     package.part("Doc_0/Annotation.xml",
         PackageBuilder::root("PageAnnot")
             + annot("Type=\"Highlight\" Subtype=\"Highlight\"", "5 5 10 10", "255 255 0")
-            + annot("Type=\"Path\" Subtype=\"RectMask\"", "25 5 10 10", "0 0 0")
             + annot("Type=\"Path\" Subtype=\"Rectangle\" Visible=\"false\"", "5 25 10 10", "255 0 0")
             + "</ofd:PageAnnot>");
     const std::string pdf = target + ".pdf";
     ASSERT_EQ(
         ops->document_convert_file(package.file().c_str(), pdf.c_str(), "", "pdf", 1, nullptr, 0), KWPW_OK);
     const Picture shown(pdf);
-    EXPECT_EQ(shown.at(10, 10) + shown.at(30, 10) + shown.at(10, 30), "990000999");
+    EXPECT_EQ(shown.at(10, 10) + shown.at(10, 30), "990999");
 
     const TestContext ctx;
     pdf_document *doc = pdf_open_document(ctx, pdf.c_str());
@@ -102,9 +101,34 @@ TEST_F(Convert, KeepsAnnotationsThatOtherProgramsCanEdit)
     date.tm_sec = 9;
     date.tm_isdst = -1;
     EXPECT_EQ(pdf_annot_modification_date(ctx, mark), mktime(&date));
-    EXPECT_FALSE(pdf_next_annot(ctx, mark)) << "what covers something is part of the page";
+    EXPECT_FALSE(pdf_next_annot(ctx, mark)) << "what nobody sees is left out";
     fz_drop_page(ctx, &page->super);
     pdf_drop_document(ctx, doc);
+}
+
+// A page with a mask becomes a picture, which shows what the page does.
+TEST_F(Convert, ShowsAllThatStandsBesideAMask)
+{
+    const std::string square = "<ofd:PathObject ID=\"9\" Boundary=\"5 5 10 10\" Fill=\"true\"><ofd:FillColor "
+                               "Value=\"255 0 0\"/><ofd:AbbreviatedData>M 0 0 L 10 0 L 10 10 L 0 10 C"
+                               "</ofd:AbbreviatedData></ofd:PathObject>";
+    PackageBuilder package;
+    package.size = "0 0 50 50";
+    package.documentTail = "<ofd:Annotations>Annotations.xml</ofd:Annotations>";
+    package.page(square).part("Doc_0/Annotations.xml",
+        PackageBuilder::root("Annotations")
+            + "<ofd:Page "
+              "PageID=\"100\"><ofd:FileLoc>Annotation.xml</ofd:FileLoc></ofd:Page></ofd:Annotations>");
+    package.part("Doc_0/Annotation.xml",
+        PackageBuilder::root("PageAnnot")
+            + "<ofd:Annot ID=\"8\" Type=\"Path\" Subtype=\"RectMask\"><ofd:Appearance Boundary=\"25 5 20 "
+              "20\">"
+            + square + "</ofd:Appearance></ofd:Annot></ofd:PageAnnot>");
+    const std::string pdf = target + ".pdf";
+    ASSERT_EQ(
+        ops->document_convert_file(package.file().c_str(), pdf.c_str(), "", "pdf", 1, nullptr, 0), KWPW_OK);
+    const Picture shown(pdf);
+    EXPECT_EQ(shown.at(10, 10) + shown.at(35, 15) + shown.at(40, 40), "900900999");
 }
 
 TEST_F(Convert, KeepsTheUnseenTextOfScannedPages)

@@ -192,7 +192,7 @@ void ofd_load_page_annots(fz_context *ctx, ofd_page *page)
             page->annots.push_back(ofd_load_annot(ctx, page, node));
     numberAnnots(page);
     for (const ofd_annot *annot : page->annots)
-        ofd_stamp_by_annot(annot);
+        ofd_stamp_by_annot(ctx, annot);
     ofd_drop_entry(ctx, entry);
 }
 
@@ -251,6 +251,15 @@ fz_rect ofd_annot_get_rect(const ofd_annot *annot)
     if (isThin(rect) || fz_is_empty_rect(rect))
         return fz_make_rect(0, 0, 0, 0);
     return fz_transform_rect(rect, ofd_page_to_device(page, fz_identity));
+}
+
+void ofd_add_masks(const ofd_page *page, std::vector<fz_rect> *places)
+{
+    for (const ofd_annot *annot : page->annots) {
+        const int kind = annot->visible ? ofd_annot_get_kind(annot) : int(KWPW_ANNOT_UNKNOWN);
+        if (kind == KWPW_ANNOT_SCREEN_MASK || kind == KWPW_ANNOT_RECTANGLE_DS)
+            places->push_back(fz_transform_rect(ofd_annot_get_boundary(annot, true), page->fix->matrix));
+    }
 }
 
 ofd_annot *ofd_page_annot_at_point(fz_context *ctx, ofd_page *page, float x, float y)
