@@ -42,7 +42,7 @@ public:
         const QString &source, const QString &target, const QString &pages, int position) override;
     bool converToGraySeal(const QString &source, const QString &target) override;
     bool exportImageResources(const QString &path, const QString &folder, const QString &pages) override;
-    int filePageCount(const QString &path) override;
+    int filePageCount(const QString &path, bool allDocuments = false) override;
     bool mayExport(const QString &path) override;
     bool documentSplit(const QString &source, const QString &target, const QString &sourceSuffix,
         const QString &pages) override;

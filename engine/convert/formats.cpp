@@ -4,9 +4,8 @@
 #include "engine/fitz/errors.h"
 #include "engine/fitz/progress.h"
 #include "engine/fitz/replace_file.h"
-#include "engine/ofd/edit/attachments.h"
 #include "engine/ofd/write/save.h"
-#include "engine/pdf/attachments.h"
+#include "engine/pdf/docinfo.h"
 #include "engine/pdf/form_template.h"
 #include "engine/pdf/make_ofd.h"
 #include "engine/pdf/make_pdf.h"
@@ -47,24 +46,6 @@ fz_buffer *makePicture(fz_context *ctx, const kw_conversion &work, const char *f
     return drawPicture(ctx, work, work.pages[0], format);
 }
 
-// Hands each attachment of the document over.
-template <class Add> void copyAttachments(fz_context *ctx, const kw_source &source, const Add &add)
-{
-    for (int i = 0; source.get_attachment; ++i) {
-        kwpw_attachment *attachment = source.get_attachment(ctx, source.doc, i);
-        if (!attachment)
-            return;
-        fz_try(ctx)
-        {
-            kw_load_attachment(ctx, source, attachment);
-            if (attachment->content)
-                add(attachment);
-        }
-        fz_always(ctx) ofd_drop_attachment(ctx, attachment);
-        fz_catch(ctx) fz_rethrow(ctx);
-    }
-}
-
 fz_buffer *makePdf(fz_context *ctx, const kw_conversion &work, const char *)
 {
     kw_pdf_maker *maker = new kw_pdf_maker;
@@ -72,10 +53,10 @@ fz_buffer *makePdf(fz_context *ctx, const kw_conversion &work, const char *)
     fz_var(result);
     fz_try(ctx)
     {
+        maker->making = work.making;
         kw_pdf_make_pages(ctx, maker, work.source.doc, work.pages);
-        copyAttachments(ctx, work.source, [&](kwpw_attachment *attachment) {
-            kw_pdf_add_attachment(ctx, maker->pdf, attachment, ATTACHMENT_RENAME);
-        });
+        kw_pdf_copy_doc_info(ctx, maker->pdf, work.source.doc);
+        kw_copy_attachments(ctx, work.source, maker->pdf);
         kw_pdf_subset_fonts(ctx, maker);
         result = kw_pdf_write_to_buffer(ctx, maker->pdf);
     }
@@ -88,23 +69,15 @@ fz_buffer *makePdf(fz_context *ctx, const kw_conversion &work, const char *)
     return result;
 }
 
-void addAttachments(fz_context *ctx, const kw_conversion &work, ofd_document *made)
-{
-    copyAttachments(ctx, work.source, [&](kwpw_attachment *attachment) {
-        if (ofd_add_attachment(ctx, made, attachment, ATTACHMENT_RENAME))
-            ofd_throw(ctx, OFD_ERROR_RESOURCE, "an attachment cannot be written");
-    });
-}
-
 // Forms are small: their package is made in memory.
 void writeForm(fz_context *ctx, fz_output *out, const kw_conversion &work, pdf_document *form)
 {
-    ofd_document *made = kw_pdf_new_form_template(ctx, form, work.pages);
+    ofd_document *made = kw_pdf_new_form_template(ctx, form, work.pages, work.making);
     fz_buffer *bytes = nullptr;
     fz_var(bytes);
     fz_try(ctx)
     {
-        addAttachments(ctx, work, made);
+        kw_copy_attachments(ctx, work.source, made);
         bytes = ofd_write_document_to_buffer(ctx, made);
         if (!bytes)
             ofd_throw(ctx, OFD_ERROR_RESOURCE, "the form cannot be written");
@@ -127,9 +100,9 @@ void writeOfd(fz_context *ctx, fz_output *out, void *user)
     ofd_package_writer *writer = ofd_new_package_writer(ctx, out, work.embed);
     fz_try(ctx)
     {
-        ofd_make_pages(ctx, writer, work.source.doc, work.pages);
+        ofd_make_pages(ctx, writer, work.source.doc, work.pages, work.making);
         ofd_copy_information(ctx, writer, work.source.doc);
-        addAttachments(ctx, work, ofd_written_document(writer));
+        kw_copy_attachments(ctx, work.source, ofd_written_document(writer));
         ofd_close_package_writer(ctx, writer);
     }
     fz_always(ctx) ofd_drop_package_writer(ctx, writer);

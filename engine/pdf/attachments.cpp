@@ -101,10 +101,8 @@ int sizeOf(fz_context *ctx, pdf_obj *file, const pdf_embedded_file_params &about
 
 int64_t dateOf(const std::string &text)
 {
-    tm local = {};
-    local.tm_isdst = -1;
-    return strptime(text.c_str(), "%Y-%m-%d %H:%M:%S", &local) ? int64_t(mktime(&local))
-                                                               : int64_t(time(nullptr));
+    const int64_t seconds = ofd_parse_time(text.c_str());
+    return seconds ? seconds : int64_t(time(nullptr));
 }
 
 } // namespace

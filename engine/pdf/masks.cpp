@@ -131,7 +131,7 @@ void runPicture(fz_context *ctx, fz_display_list *list, fz_device *target, fz_ma
     fz_try(ctx)
     {
         pixels = fz_new_pixmap_with_bbox(
-            ctx, fz_device_rgb(ctx), fz_round_rect(fz_transform_rect(bounds, toPixels)), nullptr, 0);
+            ctx, fz_device_rgb(ctx), fz_round_rect(fz_transform_rect(bounds, toPixels)), nullptr, 1);
         fz_clear_pixmap_with_value(ctx, pixels, 0xff);
         device = fz_new_draw_device(ctx, toPixels, pixels);
         fz_run_display_list(ctx, list, device, fz_identity, fz_infinite_rect, nullptr);

@@ -133,8 +133,9 @@ kwpw_result importPages(kwpw_document *doc, fz_document *source, kwpw_document_t
     ofd_document *made = nullptr;
     kwpw_guard(doc, __func__, [&](fz_context *ctx) {
         pdf_document *pdf = pdf_document_from_fz_document(ctx, source);
-        made = pdf && kw_pdf_has_fields(ctx, pdf) ? kw_pdf_new_form_template(ctx, pdf, pages)
-                                                  : ofd_new_document_of_pages(ctx, source, pages);
+        made = pdf && kw_pdf_has_fields(ctx, pdf)
+            ? kw_pdf_new_form_template(ctx, pdf, pages, kwpw_making())
+            : ofd_new_document_of_pages(ctx, source, pages, kwpw_making());
     });
     const std::vector<int> all = kwpw_parse_pages(nullptr, int(pages.size()));
     const int code = made ? ofd_import_pages(doc->ctx, doc->ofd, made, all, position, flags) : -1;
