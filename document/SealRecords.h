@@ -88,12 +88,14 @@ struct stSignInfo { // one signature, as listed
     QString displayName; // never empty
     QRect stampRect;     // on the first page of pages
     QString ownerName;
+    bool closes = false;       // nobody can sign after it
     void *signature = nullptr; // null: no such record
 };
 
 struct stSignVerifyInfo {  // the report of one verification
     int status = 0;        // as in stSignInfo
     bool hasAnnot = false; // an annotation is its stamp
+    bool closes = false;   // nobody can sign after it
     QByteArray certData;   // the signer's certificate, DER
     QByteArray sealData, signedValue;
     QString docId, sealName;

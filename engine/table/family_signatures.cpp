@@ -379,6 +379,19 @@ const char *kwpw_sign_get_type(kwpw_document *doc, kwpw_sign *sign)
     return !signature ? nullptr : signature->plain ? "Sign" : "Seal";
 }
 
+// In words for the user; null while the document takes further signatures.
+const char *kwpw_get_signing_refusal(kwpw_document *doc)
+{
+    return doc && doc->ofd ? ofd_signing_refusal(ofd_signature_entry(doc->ctx, doc->ofd, false).state())
+                           : nullptr;
+}
+
+int kwpw_sign_is_closing(kwpw_document *doc, kwpw_sign *sign)
+{
+    const ofd_signature *signature = find(doc, sign);
+    return signature && doc->ofd && ofd_closes_document(doc->ctx, doc->ofd, signature);
+}
+
 int kwpw_annots_are_sealed(kwpw_document *doc)
 {
     bool sealed = true;

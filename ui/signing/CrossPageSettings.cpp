@@ -44,10 +44,15 @@ bool CrossPageSettings::fits(int pageCount) const
     return pages >= 2 && (oneSide != 0 ? parts == pages : parts >= 2);
 }
 
-QString CrossPageSettings::describe() const
+QString CrossPageSettings::pagesText(int oddOrEven)
 {
     static const char *const pages[] = { "所有页", "奇数页", "偶数页" };
-    return QStringLiteral("%1，%2").arg(QString::fromUtf8(pages[qBound(0, oddOrEven, 2)]),
+    return QString::fromUtf8(pages[qBound(0, oddOrEven, 2)]);
+}
+
+QString CrossPageSettings::describe() const
+{
+    return QStringLiteral("%1，%2").arg(pagesText(oddOrEven),
         oneSide != 0 ? QStringLiteral("一个印章分到各页") : QStringLiteral("相邻两页合成一个印章"));
 }
 

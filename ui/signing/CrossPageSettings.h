@@ -19,6 +19,7 @@ struct KW_EXPORT CrossPageSettings {
     static CrossPageSettings read();
     void write() const;
     bool fits(int pageCount) const;
+    static QString pagesText(int oddOrEven);
     QString describe() const;
     void fill(stSealData *record) const;
 };

@@ -7,8 +7,10 @@
 #include "document/IKWDocSignatureManager.h"
 #include "document/KWPng.h"
 #include "ui/frame/EditGate.h"
+#include "ui/signing/CrossPageSettings.h"
 #include "ui/signing/SealProviders.h"
 #include "ui/widgets/KWMessageBox.h"
+#include "ui/widgets/KWTools.h"
 
 namespace {
 
@@ -121,6 +123,34 @@ bool KWDocViewSignature::mouseMove(QMouseEvent *)
     return true;
 }
 
+QString KWDocViewSignature::hint() const
+{
+    const int again = 1, onPages = 2; // stSealData::placementMode
+    if (view()->mouseMode() == CrossPageSealTool)
+        return QStringLiteral("骑缝章：%1").arg(CrossPageSettings::pagesText(m_seal.oddOrEven));
+    if (view()->mouseMode() != SealTool)
+        return QString();
+    return m_seal.placementMode == again ? QStringLiteral("右键结束")
+        : m_seal.placementMode == onPages ? QStringLiteral("第 %1 页").arg(m_seal.pageRange)
+                                          : QString();
+}
+
+// Below the pointer's picture.
+static void paintHint(QPainter *painter, const QString &text, QPoint top)
+{
+    painter->setFont(themeFont(13));
+    const QFontMetrics metrics = painter->fontMetrics();
+    const QString shown = metrics.elidedText(text, Qt::ElideRight, dpiScaled(240));
+    QRect box(0, 0, metrics.horizontalAdvance(shown) + dpiScaled(16), metrics.height() + dpiScaled(6));
+    box.moveTo(top - QPoint(box.width() / 2, 0));
+    painter->setRenderHint(QPainter::Antialiasing);
+    painter->setPen(Qt::NoPen);
+    painter->setBrush(QColor(0, 0, 0, 170));
+    painter->drawRoundedRect(box, dpiScaled(3), dpiScaled(3));
+    painter->setPen(Qt::white);
+    painter->drawText(box, Qt::AlignCenter, shown);
+}
+
 void KWDocViewSignature::paint(QPainter *painter)
 {
     if (m_picture.isNull())
@@ -141,6 +171,9 @@ void KWDocViewSignature::paint(QPainter *painter)
     const QSizeF size = QSizeF(m_scaled.size()) / density;
     painter->setCompositionMode(QPainter::CompositionMode_Multiply);
     painter->drawPixmap(pointer - QPoint(qRound(size.width() / 2), qRound(size.height() / 2)), m_scaled);
+    painter->setCompositionMode(QPainter::CompositionMode_SourceOver);
+    if (!hint().isEmpty())
+        paintHint(painter, hint(), pointer + QPoint(0, qRound(size.height() / 2) + dpiScaled(4)));
 }
 
 bool KWDocViewSignature::mouseRelease(QMouseEvent *event)

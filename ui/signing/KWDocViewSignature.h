@@ -51,6 +51,7 @@ private:
     };
 
     void clear();
+    QString hint() const; // what a click will do beyond setting down the picture
     QPixmap sealPicture();
     QSizeF fromMM(double width, double height) const;
     void place(int mode, int page, QPointF centre);

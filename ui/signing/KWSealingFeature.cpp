@@ -19,6 +19,7 @@
 #include "ui/signing/KWSignatureDlg.h"
 #include "ui/signing/KWVerifyingFeature.h"
 #include "ui/signing/SealProviders.h"
+#include "ui/signing/SignatureState.h"
 #include "ui/view/KWDocViewScene.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
@@ -110,6 +111,26 @@ void KWSealingFeature::lockKey()
     sealProviders()->setCustomField(QStringLiteral("ScanSign"), QStringLiteral("false"));
 }
 
+// What the signatures that are there say to one more. Nobody types a PIN for a document that takes no seal.
+bool KWSealingFeature::mayFollowOthers()
+{
+    IKWDocSignatureManager *signatures = document()->signatureManager();
+    const QString refusal = signatures->signingRefusal();
+    if (!refusal.isEmpty()) {
+        frame()->tell(title, refusal);
+        return false;
+    }
+    const int invalid = 0, changed = 3;
+    for (int i = 0; i < signatures->recordCount(); ++i) {
+        const stSignInfo record = signatures->recordAt(i);
+        if (record.status == invalid || record.status == changed)
+            return KWMessageBox::ask(frame(),
+                QStringLiteral("文档已有的签章“%1”验证不通过（%2）。\n仍要在这个文档上盖章吗？")
+                    .arg(record.ownerName, signatureState(record.status).name()));
+    }
+    return true;
+}
+
 // The hand tool, the right, a saved document and a provider.
 bool KWSealingFeature::mayBegin(bool byHand)
 {
@@ -122,6 +143,8 @@ bool KWSealingFeature::mayBegin(bool byHand)
         return false;
     }
     const QPointer<Feature> alive(this);
+    if (!mayFollowOthers() || !alive || !document())
+        return false;
     if (document()->isModified()) {
         KWMessageBox question(frame(), title, QStringLiteral("文档已经修改，请先保存然后签章"),
             KWMessageBox::Yes | KWMessageBox::No, KWMessageBox::Question);
@@ -208,7 +231,8 @@ void KWSealingFeature::sealByPlatform(bool byKey)
         return;
     KWPlatformSignatureDlg *&dialog = byKey ? m_byKey : m_byPerson;
     if (!dialog) {
-        dialog = new KWPlatformSignatureDlg(frame(), true, byKey);
+        dialog = new KWPlatformSignatureDlg(
+            frame(), document()->can(KWDocAbility::ChooseSealProvider), byKey); // as the dialog for seals
         connect(dialog, &KWPlatformSignatureDlg::InitDataFinish, this,
             [this, made = dialog] { placeByPlatform(made); });
     }

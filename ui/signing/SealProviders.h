@@ -17,6 +17,10 @@ KW_EXPORT stSealData providerRecord(const stOESInfo *provider); // names it, to 
 KW_EXPORT bool takeSeal(int index, stSealData *record, stOESInfo *provider = nullptr);
 KW_EXPORT bool takeSeal(const QByteArray &id, stSealData *record, stOESInfo *provider = nullptr);
 
-KW_EXPORT void showSeals(stOESInfo *provider, KWPictureStrip *strip); // null: none
+// With whose they are and until when. The strip has room for two lines below the names. Null: none.
+KW_EXPORT void showSeals(stOESInfo *provider, KWPictureStrip *strip);
+// Why that seal of the provider cannot sign today; empty: nothing speaks against it. Nobody is asked for a PIN
+// first.
+KW_EXPORT QString whyNotToday(stOESInfo *provider, int seal);
 
 #endif
