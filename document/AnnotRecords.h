@@ -9,6 +9,8 @@
 #include <QString>
 #include <QStringList>
 
+#include "base/KWExport.h"
+
 // As tool panels, signals and hosts number them; the engine has its own numbers.
 enum enAnnotType {
     AnnotPen = 0,
@@ -81,10 +83,12 @@ struct stAnnotProp { // one annotation of a page
     QRectF rect;
 };
 
-struct PreSealPlacement {
-    QPixmap picture;
+struct PreSealPlacement { // a place that is kept for a seal
     QString id, name;
     int heightMM = 0, widthMM = 0;
+
+    // What stands there until then: a frame and words, which nobody takes for the seal.
+    KW_EXPORT QPixmap picture() const;
 };
 
 #endif

@@ -135,7 +135,7 @@ void runAnnots(fz_context *ctx, const Making &making, pdf_page *page, fz_matrix 
         const ofd_written_annot written = { kindOf(ctx, annot), box,
             pdf_annot_has_author(ctx, annot) ? pdf_annot_author(ctx, annot) : nullptr,
             pdf_annot_contents(ctx, annot), pdf_annot_modification_date(ctx, annot),
-            (pdf_annot_flags(ctx, annot) & PDF_ANNOT_IS_PRINT) != 0 };
+            (pdf_annot_flags(ctx, annot) & PDF_ANNOT_IS_PRINT) != 0, nullptr, nullptr };
         fz_device *device = ofd_begin_annot(ctx, making.writer, written);
         pdf_run_annot(ctx, annot, device, ctm, nullptr);
         fz_close_device(ctx, device);
@@ -152,7 +152,7 @@ void runAnnots(fz_context *ctx, const Making &making, ofd_page *page, fz_matrix 
         const ofd_written_annot written = { ofd_annot_get_kind(annot), box,
             fz_xml_att(annot->element, "Creator"),
             kw_xml_get_text(fz_xml_find_down(annot->element, "Remark")), ofd_annot_get_changed(annot),
-            annot->print };
+            annot->print, ofd_annot_get_parameter(annot, "sealID"), ofd_annot_get_parameter(annot, "name") };
         fz_device *device = ofd_begin_annot(ctx, making.writer, written);
         ofd_run_page(ctx, page, device, ctm, nullptr, "View", 0, annot);
         fz_close_device(ctx, device);

@@ -226,7 +226,7 @@ TEST_P(Annotations, ShowPictures)
     EXPECT_TRUE(annots->addChapterAnnot({ 300, 300 }, 1, pictureOf(Qt::blue)));
     EXPECT_TRUE(annots->addAffixAnnot({ 100, 500 }, 1, pictureOf(Qt::green), 60, 60));
     PreSealPlacement seal;
-    seal.picture = pictureOf(Qt::red);
+    seal.widthMM = seal.heightMM = 13;
     seal.id = "seal-7";
     seal.name = "合同章";
     EXPECT_TRUE(annots->addPreSealAnnot({ 300, 500 }, 1, seal, 50, 50));

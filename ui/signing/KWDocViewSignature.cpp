@@ -88,7 +88,7 @@ void KWDocViewSignature::activate(int mode)
         m_size = ownSize(m_picture);
         return;
     case PreSealTool:
-        m_picture = m_preSeal.picture;
+        m_picture = m_preSeal.picture();
         m_size = fromMM(m_preSeal.widthMM, m_preSeal.heightMM);
         return;
     case RubberStampTool:

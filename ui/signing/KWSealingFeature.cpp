@@ -356,7 +356,6 @@ void KWSealingFeature::usePreSeal(int page, QPointF point)
         return;
     if (!done) { // the place stays kept
         PreSealPlacement kept;
-        kept.picture.loadFromData(seal.sealImage);
         kept.id = seal.sealIdText;
         kept.name = seal.sealName;
         kept.widthMM = int(seal.widthMM);

@@ -111,11 +111,12 @@ static void drawPicture(fz_context *ctx, ofd_run_context *run, ofd_page *page, o
 {
     const bool print = run->usage && strcmp(run->usage, "Print") == 0;
     const bool gray = print && signature->printing == SEAL_PRINTED_GRAY;
+    // What cannot be made gray is not printed at all: in colour it would pass for an original.
     fz_image *shown = gray ? kw_gray_image(ctx, picture) : fz_keep_image(ctx, picture);
     fz_image *antifake = antifakePicture(ctx, signature);
     fz_try(ctx)
     {
-        draw(ctx, run, page, newPicture(ctx, *stamp), shown ? shown : picture);
+        draw(ctx, run, page, newPicture(ctx, *stamp), shown);
         if (antifake)
             drawAntifake(ctx, run, page, stamp, antifake);
     }
