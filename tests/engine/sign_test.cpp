@@ -469,19 +469,30 @@ TEST(Sign, PagesShowTheirSealsAndCrossOutWrongOnes)
     EXPECT_EQ(colorAt(document, 1, 110, 95), "999");
 }
 
-// A seal's picture may be a document of its own.
-TEST(Sign, SealsDrawnFromDocuments)
+// Of half the seal's size, blue; the rest lets the page through.
+static std::string transparentPicture()
 {
-    TestProvider provider;
     PackageBuilder drawing;
     drawing.size = "0 0 40 40";
     drawing.page(
         "<ofd:PathObject ID=\"10\" Boundary=\"0 0 20 40\" Fill=\"true\" Stroke=\"false\"><ofd:FillColor "
         "Value=\"0 0 255\"/><ofd:AbbreviatedData>M 0 0 L 20 0 L 20 40 L 0 40 "
         "C</ofd:AbbreviatedData></ofd:PathObject>");
+    return drawing.bytes();
+}
+
+static bool isGray(const std::string &color)
+{
+    return color[0] == color[1] && color[1] == color[2] && color[0] < '9';
+}
+
+// A seal's picture may be a document of its own.
+TEST(Sign, SealsDrawnFromDocuments)
+{
+    TestProvider provider;
     TestSeal seal;
     seal.pictureType = "ofd";
-    seal.picture = drawing.bytes();
+    seal.picture = transparentPicture();
     provider.seal = seal.bytes(provider.maker, provider.signer);
     const PdfFile pdf({ "1 1 1 rg", "1 1 1 rg" }, 210, 297);
     for (const std::string &file : { threePages().file(), pdf.name }) {
@@ -490,6 +501,37 @@ TEST(Sign, SealsDrawnFromDocuments)
         EXPECT_EQ(colorAt(document, 2, 30, 50), "009") << file;
         EXPECT_EQ(colorAt(document, 2, 50, 50), "999") << file;
     }
+}
+
+// Most seals let the paper through.
+TEST(Sign, TransparentSealsBecomeGrayInCopiesAndPrint)
+{
+    TestProvider provider;
+    TestSeal seal;
+    seal.pictureType = "ofd";
+    seal.picture = transparentPicture();
+    provider.seal = seal.bytes(provider.maker, provider.signer);
+    Signed document(threePages().file());
+    ASSERT_EQ(document.sign(provider, 2, 0.1f, 0.1f), KWPW_OK); // from 21, 30 mm on
+    const std::string path = testFolder() + "/gray.ofd";
+    ASSERT_EQ(kwpw_save_as_gray_seal(document, path.c_str()), KWPW_OK);
+    Signed gray(path);
+    EXPECT_TRUE(isGray(colorAt(gray, 2, 30, 50))) << colorAt(gray, 2, 30, 50);
+    EXPECT_EQ(colorAt(gray, 2, 50, 50), "999");
+
+    const int printedGray = 2;
+    ASSERT_EQ(kwpw_sign_set_print_status(document, kwpw_get_sign_list(document), printedGray), KWPW_OK);
+    EXPECT_EQ(colorAt(document, 2, 30, 50), "009");
+    EXPECT_TRUE(isGray(printedColorAt(document, 2, 30, 50))) << printedColorAt(document, 2, 30, 50);
+    EXPECT_EQ(printedColorAt(document, 2, 50, 50), "999");
+
+    seal.picture = "no document";
+    provider.seal = seal.bytes(provider.maker, provider.signer);
+    Signed unreadable(threePages().file());
+    ASSERT_EQ(unreadable.sign(provider, 2, 0.1f, 0.1f), KWPW_OK);
+    const std::string none = testFolder() + "/none.ofd";
+    EXPECT_NE(kwpw_save_as_gray_seal(unreadable, none.c_str()), KWPW_OK) << "the copy would lack the seal";
+    EXPECT_NE(access(none.c_str(), F_OK), 0);
 }
 
 TEST(Sign, CopiesWithGraySealsKeepThePictureOnly)

@@ -58,18 +58,21 @@ static void addObject(fz_context *ctx, ofd_document *doc, const ofd_page_signatu
     ofd_drop_entry(ctx, entry);
 }
 
-// The pictures get a resource file of their own. Answers null when no seal has one.
-static ofd_xml *addPictures(fz_context *ctx, ofd_document *doc, const std::string &folder)
+// The pictures get a resource file of their own. Answers null when no seal has one. A copy that lacked a seal
+// would not be one: it fails instead.
+static ofd_xml *addPictures(fz_context *ctx, ofd_document *doc, const std::string &folder, int *code)
 {
     ofd_xml *root = ofd_new_root(ctx, "Res");
     kw_xml_set_attribute(ctx, root, "BaseLoc", folder.c_str());
     ofd_xml *list = kw_xml_append_child(ctx, root, "MultiMedias", nullptr);
     for (ofd_signature *signature : doc->signatures) {
-        fz_buffer *png = signature->stamps.empty() || signature->by_annot
-            ? nullptr
-            : grayPng(ctx, ofd_seal_picture(ctx, doc, signature));
-        if (!png)
+        if (signature->plain || signature->stamps.empty() || signature->by_annot)
             continue;
+        fz_buffer *png = grayPng(ctx, ofd_seal_picture(ctx, doc, signature));
+        if (!png) {
+            *code = OFD_ERROR_RESOURCE;
+            break;
+        }
         const int id = ofd_take_unit_id(ctx, doc);
         const std::string name = "Seal_" + std::to_string(id) + ".png";
         ofd_xml *media = kw_xml_append_child(ctx, list, "MultiMedia",
@@ -91,9 +94,11 @@ static int replaceSeals(fz_context *ctx, ofd_document *doc)
     const int number = ofd_take_unit_id(ctx, doc);
     const std::string folder = doc->active->folder + "Res/Seals_" + std::to_string(number),
                       path = folder + ".xml";
-    ofd_xml *pictures = addPictures(ctx, doc, folder);
     int code = 0;
-    if (pictures) {
+    ofd_xml *pictures = addPictures(ctx, doc, folder, &code);
+    if (code)
+        kw_drop_xml_tree(ctx, pictures);
+    else if (pictures) {
         ofd_drop_entry(ctx, ofd_put_xml_entry(ctx, doc, nullptr, path.c_str(), pictures));
         code = ofd_add_res_file(ctx, doc, "PublicRes", path);
         code = code ? code : ofd_update_max_unit_id(ctx, doc);
