@@ -222,6 +222,7 @@ TEST(Sign, ProtectionKeepsSignaturesButTakesNone)
     EXPECT_EQ(opened.verify(provider), "0");
     EXPECT_EQ(opened.sign(provider), KWPW_SIGN_FAILED);
     EXPECT_EQ(opened.message(), "文档已加密");
+    EXPECT_STREQ(kwpw_get_signing_refusal(opened), "文档已加密");
     EXPECT_EQ(readFile(locked), before);
     ASSERT_EQ(kwpw_file_pwd_decrypt(locked.c_str(), nullptr, nullptr, "secret"), KWPW_OK);
     EXPECT_EQ(Signed(locked).verify(provider), "0");
@@ -232,6 +233,8 @@ TEST(Sign, LaterSignaturesLeaveEarlierOnesValid)
     TestProvider provider;
     Signed document(threePages().file());
     ASSERT_EQ(document.sign(provider), KWPW_OK);
+    EXPECT_EQ(kwpw_get_signing_refusal(document), nullptr);
+    EXPECT_EQ(kwpw_sign_is_closing(document, kwpw_get_sign_list(document)), 0);
     ASSERT_EQ(document.sign(provider, 2), KWPW_OK); // unsaved
     EXPECT_EQ(document.verify(provider), "0 0");
     {
@@ -280,6 +283,8 @@ TEST(Sign, WholePackagesAreCovered)
     EXPECT_EQ(Signed(closed.save()).verify(provider), "0");
     provider.params.closed_seal = 0;
     for (Signed *covered : { &closed, &plain }) { // unsaved and saved
+        EXPECT_STREQ(kwpw_get_signing_refusal(*covered), "文档已有封闭签章，不能再签章");
+        EXPECT_EQ(kwpw_sign_is_closing(*covered, kwpw_get_sign_list(*covered)), 1);
         EXPECT_EQ(covered->sign(provider), KWPW_SIGN_FAILED);
         EXPECT_EQ(covered->message(), "文档已有封闭签章，不能再签章");
         EXPECT_EQ(covered->verify(provider), "0");
