@@ -5,6 +5,8 @@
 #include <QByteArray>
 #include <nlohmann/json.hpp>
 
+#include "base/KWSecret.h"
+
 namespace neb {
 
 using Json = nlohmann::ordered_json;
@@ -50,11 +52,20 @@ CJsonObject::CJsonObject() = default;
 
 CJsonObject::CJsonObject(const std::string &json) { Parse(json); }
 
+CJsonObject::CJsonObject(std::initializer_list<std::pair<const char *, std::string>> members)
+    : m_value(new Json(Json::object()))
+{
+    for (const auto &member : members)
+        (*m_value)[member.first] = member.second;
+}
+
 CJsonObject::CJsonObject(const CJsonObject &other)
     : m_value(other.m_value ? new Json(*other.m_value) : nullptr)
     , m_error(other.m_error)
 {
 }
+
+CJsonObject::CJsonObject(CJsonObject &&other) = default;
 
 CJsonObject &CJsonObject::operator=(const CJsonObject &other)
 {
@@ -95,6 +106,31 @@ std::string CJsonObject::ToString() const
     return m_value ? m_value->dump(-1, ' ', false, Json::error_handler_t::replace) : std::string();
 }
 
+std::string CJsonObject::Text() const
+{
+    return m_value && m_value->is_string() ? m_value->get<std::string>() : ToString();
+}
+
+static void wipe(Json *value)
+{
+    if (value->is_string())
+        wipeSecret(&value->get_ref<std::string &>());
+    else if (value->is_structured()) {
+        for (Json &each : *value)
+            wipe(&each);
+    }
+}
+
+void CJsonObject::Wipe()
+{
+    if (m_value)
+        wipe(m_value.get());
+    for (auto &element : m_elements)
+        element.second->Wipe();
+    wipeSecret(&m_error); // it tells what could not be read
+    *this = CJsonObject();
+}
+
 std::string CJsonObject::operator()(const std::string &key) const
 {
     const Json *member = findMember(m_value.get(), key);
@@ -129,6 +165,8 @@ bool CJsonObject::Get(const std::string &key, CJsonObject &target) const
     target.m_value = std::move(copy);
     return true;
 }
+
+bool CJsonObject::IsObject() const { return m_value && m_value->is_object(); }
 
 bool CJsonObject::IsArray() const { return m_value && m_value->is_array(); }
 
@@ -175,7 +213,7 @@ bool CJsonObject::Add(const std::string &key, const CJsonObject &value)
     return addValue(key, *value.m_value);
 }
 
-bool CJsonObject::Add(const std::string &text)
+bool CJsonObject::append(Json value)
 {
     m_error.clear();
     if (!m_value)
@@ -184,8 +222,24 @@ bool CJsonObject::Add(const std::string &text)
         m_error = "not a json array! json object?";
         return false;
     }
-    m_value->push_back(text);
+    m_value->push_back(std::move(value));
     return true;
+}
+
+bool CJsonObject::Add(const std::string &text) { return append(text); }
+
+bool CJsonObject::Add(const char *text) { return append(text ? text : ""); }
+
+bool CJsonObject::Add(int number) { return append(number); }
+
+bool CJsonObject::Add(unsigned int number) { return append(number); }
+
+bool CJsonObject::Add(const CJsonObject &value)
+{
+    if (value.m_value)
+        return append(*value.m_value);
+    m_error = "json data is null!";
+    return false;
 }
 
 std::string CJsonObject::GetErrMsg() const { return m_error; }

@@ -12,7 +12,6 @@ class IKWConfigManager;
 class IKWCurlManager;
 class IKWDocManager;
 class IKWFramesManager;
-class IKWMainWindow;
 class IKWOESManager;
 class IKWRecentFileManager;
 class IKWSetting;
@@ -34,7 +33,6 @@ public:
     virtual QString qrcPath(const QString &name) = 0;
     virtual QString configPath() = 0;
     virtual QString configFile(const QString &name) = 0;
-    virtual QString userDataPath() = 0;
     virtual QString userConfigPath() = 0;
     virtual QString userConfigFile(const QString &name) = 0;
     virtual QString userHistoryPath() = 0;
@@ -48,8 +46,6 @@ public:
     virtual void setLastSaveFilePath(const QString &folder) = 0;
     virtual QString lastImagePath() = 0; // of this process only
     virtual void setLastImagePath(const QString &path) = 0;
-    // Makes the folder and an empty file when missing.
-    virtual void ensureFile(const QString &folder, const QString &name) = 0;
 
     virtual bool isEmbedded() = 0; // the last main window was made for a host
     virtual void setEmbedded(bool embedded) = 0;
@@ -65,7 +61,6 @@ public:
     virtual IKWDocManager *docManager() = 0;
     virtual PlatformBridgeApi *platformBridge() = 0; // never null; entries may be
     virtual IKWFramesManager *framesManager() = 0;
-    virtual IKWMainWindow *mainFrame() = 0; // activated last
 };
 
 KW_EXPORT IKWGlobalManager *kwGlobal(); // null until somebody has set it

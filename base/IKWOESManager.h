@@ -25,7 +25,7 @@ typedef std::array<QByteArray, 13> KWOESTexts;
 struct stOESInfo { // one provider; the manager owns it
     QString name;
     ofd_sign_interface *oesEntries = nullptr;
-    QList<KWOESItem> seals, signCerts, encryptCerts;
+    QList<KWOESItem> seals, signCerts;
     int docKind = 0; // set before a platform fetch
 };
 
@@ -51,7 +51,6 @@ public:
 
     virtual bool loadSealList(stOESInfo *provider = nullptr) = 0; // null: all; true when a provider lists a
                                                                   // seal
-    virtual bool getSealData(int index, KWOESSealData *out, stOESInfo *provider = nullptr) = 0;
     virtual bool getSealDataById(const QByteArray &sealId, KWOESSealData *out, stOESInfo *provider = nullptr)
         = 0;
     virtual bool makeSealData(const stMakeSealData &request, stSealData *out) = 0;
@@ -66,15 +65,12 @@ public:
     virtual void logoutProvider() = 0;
 
     virtual bool hasCertificates(stOESInfo *provider = nullptr) = 0; // null: all; refreshes signCerts
-    virtual bool checkProvider(stOESInfo *provider = nullptr) = 0;   // null: all; refreshes encryptCerts
     virtual bool signCertificateInfo(int index, KWOESCertInfo *out, stOESInfo *provider = nullptr) = 0;
-    virtual bool encryptCertificateInfo(int index, KWOESCertInfo *out, stOESInfo *provider = nullptr) = 0;
 
     virtual bool setCustomField(const QString &name, const QString &value) = 0; // of "ymarkcloud"
     virtual QString getCustomField(const QString &name) = 0;
     virtual QString appKey() = 0;
     virtual void setAppKey(const QString &key) = 0;
-    virtual QString softType() = 0;
     virtual void setSoftType(const QString &type) = 0;
     virtual int setFileType(int docKind, stOESInfo *provider = nullptr) = 0;
 
@@ -97,7 +93,6 @@ public:
     virtual bool authorizePlatform(stOESInfo *provider) = 0;
     virtual int loadPlatformSeals(stOESInfo *provider) = 0; // may run on a worker while nobody else uses the
                                                             // record
-    virtual void setPresetSeal(const QString &idOrName) = 0;
 
     virtual QString rememberedKeyPassword() = 0;                   // for this logon, never in a file
     virtual bool setRememberedKeyPassword(const QString &pin) = 0; // empty forgets

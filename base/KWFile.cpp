@@ -51,6 +51,12 @@ QString freeFile(const QString &path, const QString &addition, int first)
     return name;
 }
 
+QByteArray readSmallFile(const QString &path, qint64 limit)
+{
+    QFile file(path);
+    return file.open(QIODevice::ReadOnly) && file.size() <= limit ? file.read(file.size()) : QByteArray();
+}
+
 KWFolderLock::KWFolderLock(const QString &folder)
 {
     QDir().mkpath(folder);

@@ -1,4 +1,4 @@
-// Writing files so that nothing is lost.
+// Writing files so that nothing is lost, and reading those that others may have made.
 #ifndef BASE_KWFILE_H
 #define BASE_KWFILE_H
 
@@ -21,6 +21,8 @@ KW_EXPORT QString freeFile(
 // Ends what was written to `file`. QSaveFile::commit() alone replaces the old file also when the last bytes
 // did not fit on the disk.
 KW_EXPORT bool commitWhole(QSaveFile *file);
+// The whole content; empty when the file is larger than honest ones, or missing.
+KW_EXPORT QByteArray readSmallFile(const QString &path, qint64 limit = 1 << 20);
 // While it lives, no other of these locks the folder, in this or another program. For changes that begin with
 // reading what is there.
 class KW_EXPORT KWFolderLock {

@@ -74,13 +74,6 @@ void KWPlainGlobalManager::setLastSaveFilePath(const QString &folder)
     setUserValue(QStringLiteral("lastSaveFilePath"), folder);
 }
 
-void KWPlainGlobalManager::ensureFile(const QString &folder, const QString &name)
-{
-    QDir().mkpath(folder);
-    QFile file(pathBelow(folder, name));
-    file.open(QIODevice::WriteOnly | QIODevice::Append); // makes a missing one, leaves the others
-}
-
 PlatformBridgeApi *KWPlainGlobalManager::platformBridge()
 {
     static PlatformBridgeApi nothing{};

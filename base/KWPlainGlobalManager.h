@@ -18,7 +18,6 @@ public:
     QString qrcPath(const QString &name) override { return QStringLiteral(":/resources/") + name; }
     QString configPath() override { return m_programPath + QStringLiteral("/config"); }
     QString configFile(const QString &name) override { return pathBelow(configPath(), name); }
-    QString userDataPath() override { return m_userDataPath; }
     QString userConfigPath() override { return m_userDataPath + QStringLiteral("/quorelreader/config"); }
     QString userConfigFile(const QString &name) override { return pathBelow(userConfigPath(), name); }
     QString userHistoryPath() override { return m_userDataPath + QStringLiteral("/quorelreader/history"); }
@@ -32,7 +31,6 @@ public:
     void setLastSaveFilePath(const QString &folder) override;
     QString lastImagePath() override { return m_lastImagePath; }
     void setLastImagePath(const QString &path) override { m_lastImagePath = path; }
-    void ensureFile(const QString &folder, const QString &name) override;
 
     bool isEmbedded() override { return m_embedded; }
     void setEmbedded(bool embedded) override { m_embedded = embedded; }
@@ -48,7 +46,6 @@ public:
     IKWDocManager *docManager() override { return nullptr; }
     PlatformBridgeApi *platformBridge() override;
     IKWFramesManager *framesManager() override { return nullptr; }
-    IKWMainWindow *mainFrame() override { return nullptr; }
 
     // deflautCfg.ini; keys stand below "DefSysCfg/".
     QVariant userValue(const QString &key)

@@ -3,6 +3,7 @@
 #define BASE_KWSECRET_H
 
 #include <cstring>
+#include <string>
 
 #include <QByteArray>
 #include <QString>
@@ -12,6 +13,12 @@ inline void wipeSecret(QByteArray *secret)
 {
     if (!secret->isEmpty())
         explicit_bzero(secret->data(), size_t(secret->size()));
+    secret->clear();
+}
+
+inline void wipeSecret(std::string *secret)
+{
+    explicit_bzero(&(*secret)[0], secret->size());
     secret->clear();
 }
 

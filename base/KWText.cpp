@@ -30,18 +30,6 @@ QString withoutLogin(const QString &address)
     return url.toDisplayString(QUrl::RemoveUserInfo);
 }
 
-QString asn1TimeToText(const QString &text)
-{
-    if (!text.endsWith(QLatin1Char('Z')) || (text.size() != 13 && text.size() != 15))
-        return text;
-    const QString digits = (text.size() == 13 ? QStringLiteral("20") : QString()) + text.chopped(1);
-    QDateTime time = QDateTime::fromString(digits, QStringLiteral("yyyyMMddhhmmss"));
-    if (!time.isValid())
-        return text;
-    time.setTimeSpec(Qt::UTC);
-    return timeToText(time.toOffsetFromUtc(8 * 3600));
-}
-
 static const QString timeFormat = QStringLiteral("yyyy-MM-dd hh:mm:ss");
 
 QString timeToText(const QDateTime &time) { return time.toString(timeFormat); }
@@ -72,13 +60,6 @@ static char *copyWithZero(const QByteArray &bytes)
         copy[bytes.size()] = 0;
     }
     return copy;
-}
-
-char *Base64Encode(const unsigned char *bytes, int count)
-{
-    if (!bytes || count < 0)
-        return nullptr;
-    return copyWithZero(QByteArray::fromRawData(reinterpret_cast<const char *>(bytes), count).toBase64());
 }
 
 unsigned char *Base64Decode(const char *text, int *length)

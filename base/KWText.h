@@ -12,8 +12,6 @@ KW_EXPORT bool isWebUrl(const QString &text); // begins with "http:" or "https:"
 // An address as it may stand in a log: without user name, password and the request headers that documents
 // take from its query. Other text comes back unchanged.
 KW_EXPORT QString withoutLogin(const QString &address);
-// An ASN.1 time in UTC as "yyyy-MM-dd hh:mm:ss" of Chinese time; other text comes back unchanged.
-KW_EXPORT QString asn1TimeToText(const QString &text);
 // A time as settings, seals and the platform's programs write it: "yyyy-MM-dd hh:mm:ss".
 KW_EXPORT QString timeToText(const QDateTime &time);
 KW_EXPORT QDateTime timeFromText(const QString &text);
@@ -21,9 +19,7 @@ KW_EXPORT QDateTime timeFromText(const QString &text);
 KW_EXPORT QString safeFileName(const QString &name);
 // Older Chinese programs wrote GBK where UTF-8 is asked for.
 KW_EXPORT QString textFromUtf8OrGbk(const QByteArray &bytes);
-// The caller frees both results with free().
-KW_EXPORT char *Base64Encode(const unsigned char *bytes, int count);
-KW_EXPORT unsigned char *Base64Decode(
-    const char *text, int *length = nullptr); // plus a zero byte; null for bad text
+// The bytes and a zero byte, for free(); null for bad text.
+KW_EXPORT unsigned char *Base64Decode(const char *text, int *length = nullptr);
 
 #endif

@@ -11,6 +11,10 @@
 
 #include "base/KWExport.h"
 
+struct kwpw_annot; // one that a page holds, as the engine knows it
+Q_DECLARE_OPAQUE_POINTER(kwpw_annot *)
+Q_DECLARE_METATYPE(kwpw_annot *)
+
 // As tool panels, signals and hosts number them; the engine has its own numbers.
 enum enAnnotType {
     AnnotPen = 0,
@@ -68,7 +72,6 @@ struct stAnnotParam { // the tool panel's settings; new annotations take their s
     int fontsize = 10; // points
     bool bold = false, italic = false, serif = false;
     int linewidth = 2;
-    int transper = 0;          // opacity in percent, as shown; the alpha of color is what counts
     QColor color{ 255, 0, 0 }; // stroke
 };
 
@@ -77,8 +80,8 @@ struct stAnnotProp { // one annotation of a page
     QString modified; // "yyyy-MM-dd hh:mm:ss", local time
     QString typeName;
     int page = 0;
-    bool visible = true;    // on the screen; not what the document says
-    void *handle = nullptr; // null: no annotation
+    bool visible = true;          // on the screen; not what the document says
+    kwpw_annot *handle = nullptr; // null: no annotation
     int annotType = 0;
     QRectF rect;
 };

@@ -68,8 +68,10 @@ struct stTextObjectInfo { // text of one format
     int objectId = 0; // the text object that it comes from: what is not told here stays as it is there
 };
 
+enum WatermarkType { TextMark, PictureMark };
+
 struct KWWatermarkParam {
-    int type = 0; // 0 text, 1 picture
+    int type = TextMark;
     // 0 centre, 1 left, 2 top, 3 right, 4 bottom, 5 top left, 6 bottom left, 7 top right, 8 bottom right
     int alignment = 0;
     int offsetX = 0, offsetY = 0;
@@ -85,8 +87,18 @@ struct KWWatermarkParam {
     QPixmap image;
 };
 
+enum ActionType {
+    PlaceAction,
+    BookmarkAction,
+    AttachmentAction,
+    AddressAction,
+    SoundAction,
+    MovieAction,
+    NoAction, // nothing usable
+};
+
 struct stActionInfo {
-    int type = 6;     // 0 place, 1 bookmark, 2 attachment, 3 address, 4 sound, 5 movie, 6 nothing usable
+    int type = NoAction;
     QString name;     // the bookmark, the address, or the file name of an attachment, sound or movie
     QByteArray data;  // what an attachment, sound or movie holds; extractFile writes it
     QString destType; // of a place: "XYZ", "Fit", "FitH", "FitV", "FitR"

@@ -43,13 +43,13 @@ public:
     // kind and style come from annotStyle()
     virtual bool addAnnotation(const QVector<QPoint> &points, int page) = 0;
     // the target of a moved-out text; false beside text
-    virtual bool addMoveInRevise(void *markup, int x, int y, int page) = 0;
+    virtual bool addMoveInRevise(kwpw_annot *markup, int x, int y, int page) = 0;
     // annotType: one that marksText(), any other highlights. The first annotation made, null when none.
-    virtual void *addHighLightAnnot(const stTextChars &selection, int annotType) = 0;
+    virtual kwpw_annot *addHighLightAnnot(const stTextChars &selection, int annotType) = 0;
     virtual bool addMaskAnnot(int page, const QRectF &rect, int maskKind) = 0;
     // 0: all pages; leaves revisions, read-only and signed ones; 1 when any went
     virtual int deleteAnnots(int page) = 0;
-    virtual bool deleteAnnot(void *handle) = 0;
+    virtual bool deleteAnnot(kwpw_annot *handle) = 0;
     virtual bool deleteAnnot(double x, double y, int page) = 0;
     virtual int deleteRevise(int page) = 0; // 0: all pages
     // neither read-only nor invisible ones
@@ -61,31 +61,32 @@ public:
     virtual void setAnnotStyle(stAnnotParam *style) = 0;
     virtual stAnnotParam *annotStyle() = 0;
     // also invisible and read-only ones
-    virtual void *annotAt(double x, double y, int page, QRectF *rect, int *annotType) = 0;
-    virtual QString getAnnotParam(void *handle, const QString &name) = 0;
+    virtual kwpw_annot *annotAt(double x, double y, int page, QRectF *rect, int *annotType) = 0;
+    virtual QString getAnnotParam(kwpw_annot *handle, const QString &name) = 0;
     // alone marks nothing changed
-    virtual bool setAnnotParam(void *handle, const QString &name, const QString &value) = 0;
-    virtual QVariant getAnnotProperty(void *handle, int property) = 0;
-    virtual bool setAnnotProperty(void *handle, int property, const QVariant &value) = 0;
+    virtual bool setAnnotParam(kwpw_annot *handle, const QString &name, const QString &value) = 0;
+    virtual QVariant getAnnotProperty(kwpw_annot *handle, int property) = 0;
+    virtual bool setAnnotProperty(kwpw_annot *handle, int property, const QVariant &value) = 0;
     // a rectangle from first and last point
-    virtual bool modifyAnnotPos(void *handle, const QVector<QPointF> &points, int page) = 0;
+    virtual bool modifyAnnotPos(kwpw_annot *handle, const QVector<QPointF> &points, int page) = 0;
     virtual QList<stAnnotProp> listAnnots(int page) = 0; // its part of the next; on any thread
     virtual void loadAllAnnot() = 0;                     // fills the list of annotCount and annotInfo
     virtual int annotCount() = 0;
     virtual QList<stAnnotProp> loadAnnot(int page) = 0;
     virtual stAnnotProp annotInfo(int index) = 0;
     virtual stAnnotProp getAnnotInfoById(int page, int id) = 0;
-    virtual bool setAnnotVisable(void *handle, bool visible) = 0; // on the screen only, never saved
-    virtual bool setAnnotRemark(void *handle, const QString &remark) = 0;
+    virtual bool setAnnotVisable(kwpw_annot *handle, bool visible) = 0; // on the screen only, never saved
+    virtual bool setAnnotRemark(kwpw_annot *handle, const QString &remark) = 0;
     // 0 page, 1 address, 2 sound, 3 movie, 4 attachment
     virtual bool addLinkAnnot(
         const QVector<QPoint> &points, int page, int linkKind, const QString &target, const QString &resource)
         = 0;
-    virtual void *addChapterAnnot(QPoint topLeft, int page, const QPixmap &picture) = 0;
+    virtual kwpw_annot *addChapterAnnot(QPoint topLeft, int page, const QPixmap &picture) = 0;
     virtual bool addPreSealAnnot(
         QPoint topLeft, int page, const PreSealPlacement &seal, int width, int height)
         = 0;
-    virtual void *addStampAnnot(QPoint topLeft, int page, const QPixmap &picture, int width, int height) = 0;
+    virtual kwpw_annot *addStampAnnot(QPoint topLeft, int page, const QPixmap &picture, int width, int height)
+        = 0;
     virtual QString sealIdAt(double x, double y, int page) = 0;
     virtual bool addAffixAnnot(QPoint topLeft, int page, const QPixmap &picture, int width, int height) = 0;
     // Print areas live in memory only.

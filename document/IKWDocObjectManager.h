@@ -7,6 +7,8 @@
 #include <QPoint>
 #include <QVariant>
 
+struct kwpw_object; // one of a page, as the engine knows it
+
 struct stPageObject {
     int index = -1, type = 3; // as objectType()
     QRectF rect;
@@ -47,14 +49,15 @@ public:
         = 0;
     // scaled down to fit the page
     virtual bool addImage(QPoint position, int page, const QString &imagePath, int width, int height) = 0;
-    virtual void *objectAt(int page, double x, double y) = 0;
+    virtual kwpw_object *objectAt(int page, double x, double y) = 0;
     // 38 line, 39 rectangle, 40 circle; the new ID or -1
     virtual int addShape(const QVector<QPoint> &points, int page, int shape) = 0;
-    virtual void *firstChild(int page, int index) = 0;
-    virtual QVariant objectProperty(void *object, int code) = 0;
-    virtual bool setObjectProperty(void *object, int code, const QVariant &value) = 0;
+    virtual kwpw_object *firstChild(int page, int index) = 0;
+    virtual QVariant objectProperty(kwpw_object *object, int code) = 0;
+    virtual bool setObjectProperty(kwpw_object *object, int code, const QVariant &value) = 0;
     virtual bool mirrorObject(int page, int index, int vertical) = 0;
-    virtual bool replaceImage(void *object, int page, const QString &imagePath, int width, int height) = 0;
+    virtual bool replaceImage(kwpw_object *object, int page, const QString &imagePath, int width, int height)
+        = 0;
     virtual QRectF objectRect(int page, int index) = 0; // (10, 10, 20, 20) when it has no bounds
     // moves by offset.topLeft(); 0 on success
     virtual int moveObject(int page, int index, const QRectF &offset) = 0;
@@ -67,7 +70,7 @@ public:
     virtual void beginTrial(int page) = 0;
     virtual void endTrial(int page, bool keep) = 0;
     virtual bool clearObject(int page, int index) = 0;
-    virtual bool deleteObject(void *object) = 0;
+    virtual bool deleteObject(kwpw_object *object) = 0;
     virtual bool addText(int page, const stTextObjectInfo &info) = 0;
     // an empty list clears it
     virtual bool replaceText(int page, int index, const QList<stTextObjectInfo> &texts) = 0;
@@ -76,7 +79,7 @@ public:
     // the letters that the first one lacks.
     virtual QStringList shownFamilies(int page, const stTextObjectInfo &text) = 0;
     // crops to the rectangle
-    virtual bool addCoverRect(void *object, int left, int top, int right, int bottom) = 0;
+    virtual bool addCoverRect(kwpw_object *object, int left, int top, int right, int bottom) = 0;
 };
 
 #endif

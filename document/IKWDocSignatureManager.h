@@ -14,32 +14,32 @@ public:
     {
     }
 
-    virtual void *signatureAt(int page, int x, int y, bool *isLast) = 0; // isLast null allowed
-    virtual bool isLastSignature(void *signature) = 0;
+    virtual kwpw_sign *signatureAt(int page, int x, int y, bool *isLast) = 0; // isLast null allowed
+    virtual bool isLastSignature(kwpw_sign *signature) = 0;
     // false: no report
     virtual bool verifySignatureEx(
-        void *signature, const stSealData &provider, bool online, stSignVerifyInfo *report)
+        kwpw_sign *signature, const stSealData &provider, bool online, stSignVerifyInfo *report)
         = 0;
     virtual bool verifySignature(
         int page, int x, int y, const stSealData &provider, bool online, stSignVerifyInfo *report)
         = 0;
     // the signature stays
-    virtual bool cancelSeal(void *signature, const QString &unused, const stSealData &provider) = 0;
+    virtual bool cancelSeal(kwpw_sign *signature, const QString &unused, const stSealData &provider) = 0;
     virtual QString signingRefusal() = 0; // why the document takes no further signature; empty: it does
     // "true", the reason of a refusal, or empty when there was nothing to delete
     virtual QString deleteLastSignature(const stSealData &provider, bool useProvider) = 0;
-    virtual QString deleteSignatureEx(void *signature, const stSealData &provider, bool useProvider) = 0;
+    virtual QString deleteSignatureEx(kwpw_sign *signature, const stSealData &provider, bool useProvider) = 0;
     virtual QString deleteSignature(int page, int x, int y, const stSealData &provider, bool useProvider) = 0;
     virtual void deleteAllSignature(const stOESRefs &providers) = 0;
     // 0 by placementMode, 1 across pages, 2 keyword
     virtual bool addSignature(int page, double x, double y, const stSealData &record, int mode) = 0;
     virtual QString signatureProviderAt(int page, int x, int y) = 0;
     virtual void autoVerifySign(const stOESRefs &providers) = 0;
-    // on a worker; reports is filled right before batchVeritySuccess
+    // on a worker; reports is filled right before batchVerifyEnded
     virtual void batchVerifySign(
         const QString &providerName, const stOESRefs &providers, QVector<stSignVerifyInfo> *reports)
         = 0;
-    virtual void stopBatchVerify() = 0; // batchVeritySuccess follows, with the reports made so far
+    virtual void stopBatchVerify() = 0; // batchVerifyEnded follows, with the reports made so far
     virtual void batchVerifySignNoThread(
         const QString &providerName, const stOESRefs &providers, QVector<stSignVerifyInfo> *reports)
         = 0;
@@ -51,7 +51,7 @@ public:
     virtual int unlistedSignCount() = 0;                // whose files lie there without an entry in the list
     virtual bool setSignPrintStatus(int status) = 0;    // 0 not printed, 1 printed, 2 printed grey
     virtual bool addSignatureWithAnnot(
-        int page, double x, double y, const stSealData &record, void *annot, int widthMM, int heightMM)
+        int page, double x, double y, const stSealData &record, kwpw_annot *annot, int widthMM, int heightMM)
         = 0;
     virtual bool digitalSign(ofd_sign_interface *oesEntries, const QString &certificateId) = 0; // no picture
     virtual void loadAllSignV2(const stOESRefs &providers) = 0; // lists without verifying
@@ -62,11 +62,11 @@ signals:
     void addSignatureSuccess(const QString &sealName);
     void addSignatureFail(const QString &reason); // "使用者主动取消": the user cancelled, show nothing
     void deleteSignatureSuccess(const QString &sealName);
-    void veritySignatureSuccess(const QString &sealName, bool valid);
-    void veritySignatureFail(const QString &reason);
-    void VeritySuccess(int index); // that record has a new status
+    void signatureVerified(const QString &sealName, bool valid);
+    void deleteSignatureFail(const QString &reason);
+    void recordStatusChanged(int index); // that record has a new status
     void updateProgress(int done);
-    void batchVeritySuccess();
+    void batchVerifyEnded();
 };
 
 #endif

@@ -182,7 +182,7 @@ signals:
     void scaleChanged(float zoom);
     void rotateChanged(int degrees);
     void pageLoaded(int page);
-    void docModifyed(bool modified);
+    void docModified(bool modified);
     void openURLError();
     void uploadURLError();
     void uploadURLFinished();

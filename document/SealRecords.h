@@ -9,13 +9,23 @@
 #include <QString>
 #include <QVector>
 
+struct kwpw_annot;
+struct kwpw_sign; // a signature of the document, as the engine knows it
 struct ofd_sign_interface;
+Q_DECLARE_OPAQUE_POINTER(kwpw_sign *)
+Q_DECLARE_METATYPE(kwpw_sign *)
 
 struct stOESRef { // a seal provider; whoever loaded it keeps its entries
     ofd_sign_interface *oesEntries = nullptr;
     QString name;
 };
 using stOESRefs = QVector<stOESRef>; // the current provider first
+
+enum SealPlacement {
+    PlacedOnce,
+    PlacedAgain,   // one click after another
+    PlacedOnPages, // on every page of pageRange
+};
 
 struct stSealData {                           // a chosen seal and where it goes
     ofd_sign_interface *oesEntries = nullptr; // the provider that signs
@@ -34,9 +44,9 @@ struct stSealData {                           // a chosen seal and where it goes
     QByteArray sealIdBytes;                  // identifier of a seal given as text
 
     // Ordinary seals.
-    int placementMode = 0; // 0 once, 1 one click after another, 2 on every page of pageRange
-    QString pageRange;     // "1,3,5-8"
-    QString sealIdText;    // cross-page seals too, as the name
+    int placementMode = PlacedOnce;
+    QString pageRange;  // "1,3,5-8"
+    QString sealIdText; // cross-page seals too, as the name
     QString sealName;
 
     // Cross-page seals.
@@ -76,10 +86,16 @@ struct stMakeSealData { // a seal to be made from a picture
 };
 Q_DECLARE_METATYPE(stMakeSealData)
 
+enum SignatureStatus {
+    NotVerified = -1,
+    SignatureInvalid = 0,
+    SignatureValid = 1,
+    SignatureDoubtful = 2, // valid, but certificate or signed value in doubt
+    SignedContentChanged = 3,
+};
+
 struct stSignInfo { // one signature, as listed
-    // -1 not verified, 0 invalid, 1 valid, 2 valid but certificate or signed value in doubt, 3 content
-    // changed
-    int status = -1;
+    int status = NotVerified;
     QString sealName, providerName, sealVersion, sealId;
     QString signKind; // "Seal" or "Sign"
     QString signerName;
@@ -88,12 +104,12 @@ struct stSignInfo { // one signature, as listed
     QString displayName; // never empty
     QRect stampRect;     // on the first page of pages
     QString ownerName;
-    bool closes = false;       // nobody can sign after it
-    void *signature = nullptr; // null: no such record
+    bool closes = false; // nobody can sign after it
+    kwpw_sign *signature = nullptr; // null: no such record
 };
 
-struct stSignVerifyInfo {  // the report of one verification
-    int status = 0;        // as in stSignInfo
+struct stSignVerifyInfo { // the report of one verification
+    int status = SignatureInvalid;
     bool hasAnnot = false; // an annotation is its stamp
     bool closes = false;   // nobody can sign after it
     QByteArray certData;   // the signer's certificate, DER

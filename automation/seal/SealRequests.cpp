@@ -7,20 +7,17 @@
 #include <memory>
 
 #include <QByteArray>
-#include <nlohmann/json.hpp>
 
 #include "base/CJsonObject.h"
+#include "base/KWSecret.h"
 #include "base/KWText.h"
 #include "base/PlatformBridge.h"
 
-using Json = nlohmann::ordered_json;
 using neb::CJsonObject;
 
 static const int BadReply = -1; // no reply that says what became of the request
 static const char SealSign[] = "ISealSignPlugin";
 static const char Sha256WithRsa[] = "1.2.840.113549.1.1.11"; // the key decides; the platform asks for a name
-
-static void wipe(std::string *secret) { explicit_bzero(&(*secret)[0], secret->size()); }
 
 // ---- what replies say ----
 
@@ -48,20 +45,24 @@ static std::string bytesOf(const std::string &base64)
 
 // ---- the exchange ----
 
-static int ask(const char *plugin, const char *function, Json parameters, CJsonObject *reply)
+template <typename... Values> static CJsonObject listOf(const Values &...values)
 {
-    std::string values = parameters.dump(-1, ' ', false, Json::error_handler_t::replace), request;
+    CJsonObject list("[]");
+    (list.Add(values), ...);
+    return list;
+}
+
+static int ask(const char *plugin, const char *function, CJsonObject parameters, CJsonObject *reply)
+{
+    std::string values = parameters.ToString(), request;
     request.reserve(values.size() + 200); // so that no copy stays behind
     request.append("{\"plugin\":\"").append(plugin).append("\",\"fun\":\"").append(function);
     request.append("\",\"params\":").append(values).append("}");
     QByteArray answer;
     const int status = askPlatformBridge(request.data(), int(request.size()), &answer);
-    wipe(&values); // it may hold a PIN
-    wipe(&request);
-    for (Json &each : parameters) {
-        if (each.is_string())
-            wipe(&each.get_ref<std::string &>());
-    }
+    wipeSecret(&values); // it may hold a PIN
+    wipeSecret(&request);
+    parameters.Wipe();
     if (status)
         return status;
     return reply->Parse(answer.constData()) ? codeOf((*reply)("code")) : BadReply;
@@ -69,12 +70,12 @@ static int ask(const char *plugin, const char *function, Json parameters, CJsonO
 
 // Asks for records; what is called with each of them may answer false to see no more.
 static int askForData(
-    const char *function, Json parameters, const std::function<bool(const CJsonObject &)> &take)
+    const char *function, CJsonObject parameters, const std::function<bool(const CJsonObject &)> &take)
 {
     CJsonObject reply, result, data;
     if (const int code = ask(SealSign, function, std::move(parameters), &reply))
         return code;
-    if (!reply.Get("reslut", result) || result.ToString().front() != '{')
+    if (!reply.Get("reslut", result) || !result.IsObject())
         return 0; // nothing to tell
     if (const int code = codeOf(result("code")))
         return code;
@@ -85,7 +86,7 @@ static int askForData(
 
 // Asks whether something holds. Only an answer that says so is good.
 static int askWhether(
-    const char *function, Json parameters, const std::function<int(const CJsonObject &)> &judge)
+    const char *function, CJsonObject parameters, const std::function<int(const CJsonObject &)> &judge)
 {
     int judged = BadReply;
     const int code = askForData(function, std::move(parameters), [&](const CJsonObject &answer) {
@@ -95,7 +96,7 @@ static int askWhether(
     return code ? code : judged;
 }
 
-static int askForText(const char *function, Json parameters, std::string *text)
+static int askForText(const char *function, CJsonObject parameters, std::string *text)
 {
     return askForData(function, std::move(parameters), [text](const CJsonObject &answer) {
         *text = answer("ret");
@@ -108,14 +109,14 @@ static int askForText(const char *function, Json parameters, std::string *text)
 int RpcSetCustomField()
 {
     CJsonObject reply;
-    const int code = ask(SealSign, "SetCustomField", Json::array({ "SoftType", "01" }), &reply);
+    const int code = ask(SealSign, "SetCustomField", listOf("SoftType", "01"), &reply);
     return code ? code : codeOf(reply("reslut"));
 }
 
 int RpcGetSubjectList(std::vector<stSubjectInfo> *subjects)
 {
     RpcSetCustomField();
-    return askForData("GetSubjectList", Json::array({ 1 }), [subjects](const CJsonObject &each) {
+    return askForData("GetSubjectList", listOf(1), [subjects](const CJsonObject &each) {
         subjects->push_back({ each("subjectId"), each("name"), each("orgName"), each("type") == "1" ? 1 : 0,
             each("Status") });
         return true;
@@ -130,12 +131,12 @@ int RpcGetCertList(const std::string &subjectId, int count, std::vector<stCertIn
                 each("certSubjectCn"), each("certSubjectDn"), each("validBegin"), each("validEnd") });
         return true;
     };
-    return askForData("GetCertList", Json::array({ subjectId, count }), take);
+    return askForData("GetCertList", listOf(subjectId, count), take);
 }
 
 int RpcGetSealList(const std::string &subjectId, int count, std::vector<stSealItem> *seals)
 {
-    return askForData("GetSealList", Json::array({ subjectId, count }), [seals](const CJsonObject &each) {
+    return askForData("GetSealList", listOf(subjectId, count), [seals](const CJsonObject &each) {
         seals->push_back({ each("esID"), each("name") });
         return true;
     });
@@ -143,7 +144,7 @@ int RpcGetSealList(const std::string &subjectId, int count, std::vector<stSealIt
 
 int RpcGetSeal(const std::string &subjectId, const std::string &esID, std::vector<stSealInfo> *seal)
 {
-    return askForData("GetSeal", Json::array({ subjectId, esID }), [seal](const CJsonObject &record) {
+    return askForData("GetSeal", listOf(subjectId, esID), [seal](const CJsonObject &record) {
         seal->push_back({ record("name"), record("esID"), numberOf(record("type")),
             bytesOf(record("imageData")), record("imageType"), numberOf(record("width")),
             numberOf(record("height")), numberOf(record("sealDataType")), bytesOf(record("sealDataB64")),
@@ -154,10 +155,10 @@ int RpcGetSeal(const std::string &subjectId, const std::string &esID, std::vecto
 
 int RpcParseCert(const std::string &certB64, std::vector<stParsedCert> *fields)
 {
-    const Json parameters = Json::array(
-        { certB64, "serialNumber;SubjectCN;IssuerDN;notBefore;notAfter;SubjectKeyID" });
+    CJsonObject parameters = listOf(
+        certB64, "serialNumber;SubjectCN;IssuerDN;notBefore;notAfter;SubjectKeyID");
     bool whole = false;
-    const int code = askForData("ParseCert", parameters, [&](const CJsonObject &answer) {
+    const int code = askForData("ParseCert", std::move(parameters), [&](const CJsonObject &answer) {
         const stParsedCert parsed{ answer("serialNumber"), answer("SubjectCN"), answer("IssuerDN"),
             answer("notBefore"), answer("notAfter"), answer("SubjectKeyID") };
         whole = !parsed.serialNumber.empty() && !parsed.SubjectCN.empty() && !parsed.IssuerDN.empty()
@@ -174,8 +175,7 @@ int RpcParseCert(const std::string &certB64, std::vector<stParsedCert> *fields)
 int RpcSignData(const std::string &subjectId, const std::string &dataB64, std::vector<stSignResult> *result)
 {
     const int theDataItself = 1;
-    return askForData("SignData",
-        Json::array({ subjectId, "", "", dataB64, theDataItself, Sha256WithRsa, "" }),
+    return askForData("SignData", listOf(subjectId, "", "", dataB64, theDataItself, Sha256WithRsa, ""),
         [result](const CJsonObject &answer) {
             result->push_back(
                 { answer("cert"), bytesOf(answer("signValue")), numberOf(answer("signValueType")) });
@@ -187,13 +187,13 @@ int RpcVerifySignData(const std::string &certB64, int signValueType, const std::
     const std::string &signValueB64)
 {
     return askWhether("VerifySignData",
-        Json::array({ certB64, std::to_string(signValueType), dataB64, signValueB64, Sha256WithRsa }),
+        listOf(certB64, std::to_string(signValueType), dataB64, signValueB64, Sha256WithRsa),
         [](const CJsonObject &answer) { return codeOf(answer("ret")); });
 }
 
 int RpcVerifyPin(const std::string &subjectId, const char *pin)
 {
-    return askWhether("VerifyPin", Json::array({ subjectId, pin }), [](const CJsonObject &answer) {
+    return askWhether("VerifyPin", listOf(subjectId, pin), [](const CJsonObject &answer) {
         if (answer("ret") == "true")
             return 0;
         const int code = codeOf(answer("errorCode"));
@@ -203,12 +203,12 @@ int RpcVerifyPin(const std::string &subjectId, const char *pin)
 
 int RpcEncryptData(const std::string &dataB64, const std::string &certB64, std::string *envelopeB64)
 {
-    return askForText("EncryptData", Json::array({ dataB64, "", certB64, "" }), envelopeB64);
+    return askForText("EncryptData", listOf(dataB64, "", certB64, ""), envelopeB64);
 }
 
 int RpcDecryptData(const std::string &envelopeB64, const char *pin, std::string *dataB64)
 {
-    return askForText("DecryptData", Json::array({ envelopeB64, pin }), dataB64);
+    return askForText("DecryptData", listOf(envelopeB64, pin), dataB64);
 }
 
 // ---- texts ----
@@ -216,14 +216,14 @@ int RpcDecryptData(const std::string &envelopeB64, const char *pin, std::string 
 std::string RpcGetErrorString(int code)
 {
     CJsonObject reply;
-    const bool failed = ask(SealSign, "GetErrorString", Json::array({ unsigned(code) }), &reply);
+    const bool failed = ask(SealSign, "GetErrorString", listOf(unsigned(code)), &reply);
     return failed ? std::string() : reply("reslut");
 }
 
 int RpcGetAllNetInfo(std::string *json)
 {
     CJsonObject reply, result;
-    const int code = ask("ILocalHostNetPlugin", "GetAllNetInfo", Json::array(), &reply);
+    const int code = ask("ILocalHostNetPlugin", "GetAllNetInfo", listOf(), &reply);
     if (code == 0 && reply.Get("reslut", result))
         *json = result.ToString();
     return code;

@@ -13,6 +13,7 @@
 #include "base/IKWOESManager.h"
 #include "base/KWLog.h"
 #include "base/KWMethodCall.h"
+#include "base/Version.h"
 #include "reader/mainframe/KWMainFrameApi.h"
 #include "ui/frame/IKWMainWindow.h"
 #include "ui/frame/KWChildFrame.h"
@@ -106,7 +107,7 @@ void QuorelReaderAPI::setRibbonXml(const QString &fileType, const QByteArray &xm
 QString QuorelReaderAPI::getPluginVersion()
 {
     KW_INFO(KWLogCommon, QStringLiteral("QuorelReaderAPI call getPluginVersion."));
-    return QStringLiteral("5.0.0.214");
+    return productVersion();
 }
 
 QString QuorelReaderAPI::getSystemDir(int type)

@@ -96,7 +96,7 @@ QList<stActionInfo> KWDocActionManager::getOulineAction(IKWDocOutline *outline)
         kwEngine()->outline_get_actions(m_document->d->handle(), entry->item()), nullptr);
     if (list.isEmpty() && entry->page() > 0) { // PDF: a place without an action
         stActionInfo info;
-        info.type = 0;
+        info.type = PlaceAction;
         info.destType = QStringLiteral("XYZ");
         info.page = entry->page();
         info.rect = QRectF(entry->position(), QSizeF());
@@ -132,7 +132,7 @@ stActionInfo KWDocActionManager::read(kwpw_actions *action)
         const char *bookmark = nullptr;
         if (engine->action_get_goto(action, &text, &page, edges, &zoom, &bookmark) != KWPW_OK)
             break;
-        info.type = bookmark ? 1 : 0;
+        info.type = bookmark ? BookmarkAction : PlaceAction;
         info.name = QString::fromUtf8(bookmark);
         if (bookmark)
             break;
@@ -148,20 +148,20 @@ stActionInfo KWDocActionManager::read(kwpw_actions *action)
     case KWPW_ACTION_URI:
         if (engine->action_get_uri(action, &text, &base) != KWPW_OK)
             break;
-        info.type = 3;
+        info.type = AddressAction;
         info.name = base ? QStringLiteral("%1/%2").arg(QString::fromUtf8(base), QString::fromUtf8(text))
                          : QString::fromUtf8(text);
         break;
     case KWPW_ACTION_SOUND:
         if (engine->action_get_sound(action, &data, &length, nullptr, nullptr, nullptr, &text) == KWPW_OK)
-            info.type = 4;
+            info.type = SoundAction;
         break;
     case KWPW_ACTION_MOVIE:
         if (engine->action_get_movie(action, &data, &length, nullptr, &text) == KWPW_OK)
-            info.type = 5;
+            info.type = MovieAction;
         break;
     }
-    if (info.type == 4 || info.type == 5) {
+    if (info.type == SoundAction || info.type == MovieAction) {
         info.name = safeFileName(QString::fromUtf8(text));
         info.data = QByteArray(static_cast<const char *>(data), length);
     }
@@ -175,7 +175,7 @@ void KWDocActionManager::readAttachment(kwpw_actions *action, stActionInfo *info
     int id = 0;
     if (engine->action_get_gotoa(action, &id, nullptr) != KWPW_OK)
         return;
-    info->type = 2;
+    info->type = AttachmentAction;
     kwpw_attachment *attachment = engine->document_get_attachment_by_id(document, id);
     if (!attachment)
         return;

@@ -55,14 +55,14 @@ bool KWDocAnnotManager::applyStyle(kwpw_annot *annot)
         && kwEngine()->annot_set_line_width(annot, float(m_style->linewidth)) == KWPW_OK;
 }
 
-void *KWDocAnnotManager::keep(KWNewAnnot annot, int page, int announcedType)
+kwpw_annot *KWDocAnnotManager::keep(KWNewAnnot annot, int page, int announcedType)
 {
     if (!annot || kwEngine()->annot_notify(annot.get()) != KWPW_OK)
         return nullptr;
     return announce(std::move(annot), page, announcedType);
 }
 
-void *KWDocAnnotManager::announce(KWNewAnnot annot, int page, int announcedType)
+kwpw_annot *KWDocAnnotManager::announce(KWNewAnnot annot, int page, int announcedType)
 {
     kwpw_annot *kept = annot.release();
     m_document->contentChanged();

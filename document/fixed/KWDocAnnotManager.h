@@ -40,24 +40,25 @@ public:
     void removePrintArea(int index) override;
 
     // _Text
-    void *addHighLightAnnot(const stTextChars &selection, int annotType) override;
+    kwpw_annot *addHighLightAnnot(const stTextChars &selection, int annotType) override;
 
     // _Stamps
-    void *addChapterAnnot(QPoint topLeft, int page, const QPixmap &picture) override;
+    kwpw_annot *addChapterAnnot(QPoint topLeft, int page, const QPixmap &picture) override;
     bool addPreSealAnnot(
         QPoint topLeft, int page, const PreSealPlacement &seal, int width, int height) override;
-    void *addStampAnnot(QPoint topLeft, int page, const QPixmap &picture, int width, int height) override;
+    kwpw_annot *addStampAnnot(
+        QPoint topLeft, int page, const QPixmap &picture, int width, int height) override;
     bool addAffixAnnot(QPoint topLeft, int page, const QPixmap &picture, int width, int height) override;
     bool addHandwritingImage(const QPixmap &image, const QRectF &rect, int page) override;
-    bool addMoveInRevise(void *markup, int x, int y, int page) override;
+    bool addMoveInRevise(kwpw_annot *markup, int x, int y, int page) override;
 
     // _Query
     int deleteAnnots(int page) override;
-    bool deleteAnnot(void *handle) override;
+    bool deleteAnnot(kwpw_annot *handle) override;
     bool deleteAnnot(double x, double y, int page) override;
     int deleteRevise(int page) override;
     bool annotInfoAt(double x, double y, int page, stAnnotProp *info) override;
-    void *annotAt(double x, double y, int page, QRectF *rect, int *annotType) override;
+    kwpw_annot *annotAt(double x, double y, int page, QRectF *rect, int *annotType) override;
     int signaturesOnAnnots() override;
     QString sealIdAt(double x, double y, int page) override;
     QList<stAnnotProp> listAnnots(int page) override;
@@ -68,13 +69,13 @@ public:
     stAnnotProp getAnnotInfoById(int page, int id) override;
 
     // _Property
-    QString getAnnotParam(void *handle, const QString &name) override;
-    bool setAnnotParam(void *handle, const QString &name, const QString &value) override;
-    QVariant getAnnotProperty(void *handle, int property) override;
-    bool setAnnotProperty(void *handle, int property, const QVariant &value) override;
-    bool modifyAnnotPos(void *handle, const QVector<QPointF> &points, int page) override;
-    bool setAnnotVisable(void *handle, bool visible) override;
-    bool setAnnotRemark(void *handle, const QString &remark) override;
+    QString getAnnotParam(kwpw_annot *handle, const QString &name) override;
+    bool setAnnotParam(kwpw_annot *handle, const QString &name, const QString &value) override;
+    QVariant getAnnotProperty(kwpw_annot *handle, int property) override;
+    bool setAnnotProperty(kwpw_annot *handle, int property, const QVariant &value) override;
+    bool modifyAnnotPos(kwpw_annot *handle, const QVector<QPointF> &points, int page) override;
+    bool setAnnotVisable(kwpw_annot *handle, bool visible) override;
+    bool setAnnotRemark(kwpw_annot *handle, const QString &remark) override;
 
 private:
     struct PrintArea {
@@ -89,8 +90,8 @@ private:
     KWNewAnnot drawMask(int page, const QRectF &rect, int maskKind);
     bool sign(kwpw_annot *annot); // who made it, and when
     bool applyStyle(kwpw_annot *annot);
-    void *keep(KWNewAnnot annot, int page, int announcedType);
-    void *announce(KWNewAnnot annot, int page, int announcedType); // the second half
+    kwpw_annot *keep(KWNewAnnot annot, int page, int announcedType);
+    kwpw_annot *announce(KWNewAnnot annot, int page, int announcedType); // the second half
 
     KWNewAnnot writeTextBox(int page, const QRectF &drawn);
     KWNewAnnot writeNoteBox(int page, const QVector<QPoint> &points);

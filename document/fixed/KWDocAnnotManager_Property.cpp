@@ -59,16 +59,14 @@ int opacityOf(kwpw_annot *annot, const QVector<int> &objects)
 
 // ---- parameters ----
 
-QString KWDocAnnotManager::getAnnotParam(void *handle, const QString &name)
+QString KWDocAnnotManager::getAnnotParam(kwpw_annot *handle, const QString &name)
 {
-    return QString::fromUtf8(
-        kwEngine()->annot_get_parameter(static_cast<kwpw_annot *>(handle), name.toUtf8().constData()));
+    return QString::fromUtf8(kwEngine()->annot_get_parameter(handle, name.toUtf8().constData()));
 }
 
-bool KWDocAnnotManager::setAnnotParam(void *handle, const QString &name, const QString &value)
+bool KWDocAnnotManager::setAnnotParam(kwpw_annot *annot, const QString &name, const QString &value)
 {
     KW_DEBUG(KWLogAnnot, QStringLiteral("setAnnotParam(%1,%2) start").arg(name, value));
-    auto annot = static_cast<kwpw_annot *>(handle);
     return kwEngine()->annot_set_parameter(annot, name.toUtf8().constData(), value.toUtf8().constData())
         == KWPW_OK
         && kwEngine()->annot_notify(annot) == KWPW_OK;
@@ -76,10 +74,9 @@ bool KWDocAnnotManager::setAnnotParam(void *handle, const QString &name, const Q
 
 // ---- properties ----
 
-QVariant KWDocAnnotManager::getAnnotProperty(void *handle, int property)
+QVariant KWDocAnnotManager::getAnnotProperty(kwpw_annot *annot, int property)
 {
     const kwpw_ops *engine = kwEngine();
-    auto annot = static_cast<kwpw_annot *>(handle);
     if (!annot)
         return QVariant();
     const QVector<int> objects = kwAnnotObjects(annot);
@@ -128,11 +125,10 @@ bool KWDocAnnotManager::setLines(kwpw_annot *annot, const std::function<void(KWA
     return text.rewrite(annot);
 }
 
-bool KWDocAnnotManager::setAnnotProperty(void *handle, int property, const QVariant &value)
+bool KWDocAnnotManager::setAnnotProperty(kwpw_annot *annot, int property, const QVariant &value)
 {
     KW_DEBUG(KWLogAnnot, QStringLiteral("setAnnotProperty(%1) ").arg(property));
     const kwpw_ops *engine = kwEngine();
-    auto annot = static_cast<kwpw_annot *>(handle);
     if (!annot)
         return false;
     const QVector<int> objects = kwAnnotObjects(annot);
@@ -193,10 +189,9 @@ bool KWDocAnnotManager::changed(kwpw_annot *annot, bool inDocument)
     return true;
 }
 
-bool KWDocAnnotManager::modifyAnnotPos(void *handle, const QVector<QPointF> &points, int page)
+bool KWDocAnnotManager::modifyAnnotPos(kwpw_annot *annot, const QVector<QPointF> &points, int page)
 {
     KW_DEBUG(KWLogAnnot, QStringLiteral("modifyAnnotPos() start"));
-    auto annot = static_cast<kwpw_annot *>(handle);
     if (!annot || points.size() < 2
         || !kwSetAnnotRect(annot, QRectF(points.first(), points.last()).normalized())
         || kwEngine()->annot_notify(annot) != KWPW_OK)
@@ -207,10 +202,9 @@ bool KWDocAnnotManager::modifyAnnotPos(void *handle, const QVector<QPointF> &poi
     return true;
 }
 
-bool KWDocAnnotManager::setAnnotVisable(void *handle, bool visible)
+bool KWDocAnnotManager::setAnnotVisable(kwpw_annot *annot, bool visible)
 {
     KW_DEBUG(KWLogAnnot, QStringLiteral("setAnnotVisable(%1)").arg(visible));
-    auto annot = static_cast<kwpw_annot *>(handle);
     if (!annot)
         return false;
     if (kwEngine()->annot_is_hidden(annot) == !visible)
@@ -219,7 +213,7 @@ bool KWDocAnnotManager::setAnnotVisable(void *handle, bool visible)
     return turn(annot) == KWPW_OK && changed(annot, false);
 }
 
-bool KWDocAnnotManager::setAnnotRemark(void *handle, const QString &remark)
+bool KWDocAnnotManager::setAnnotRemark(kwpw_annot *handle, const QString &remark)
 {
     return setAnnotProperty(handle, Remark, remark);
 }

@@ -48,8 +48,7 @@ QList<stAnnotProp> KWDocAnnotManager::listAnnots(int page)
     KWDocumentUse use(m_document->d); // their handles stay meanwhile
     QList<stAnnotProp> annots = use ? loadAnnot(page) : QList<stAnnotProp>();
     const auto isNone = [](const stAnnotProp &annot) {
-        return kwEngine()->annot_get_kind(static_cast<kwpw_annot *>(annot.handle))
-            == KWPW_ANNOT_OTHER_WATERMARK;
+        return kwEngine()->annot_get_kind(annot.handle) == KWPW_ANNOT_OTHER_WATERMARK;
     };
     annots.erase(std::remove_if(annots.begin(), annots.end(), isNone), annots.end());
     return annots;
@@ -83,7 +82,7 @@ kwpw_annot *KWDocAnnotManager::at(double x, double y, int page)
     return annot && !isWatermark(kwEngine()->annot_get_kind(annot)) ? annot : nullptr;
 }
 
-void *KWDocAnnotManager::annotAt(double x, double y, int page, QRectF *rect, int *annotType)
+kwpw_annot *KWDocAnnotManager::annotAt(double x, double y, int page, QRectF *rect, int *annotType)
 {
     kwpw_annot *annot = at(x, y, page);
     if (annot && rect)
@@ -122,10 +121,9 @@ int KWDocAnnotManager::signaturesOnAnnots()
 
 // ---- deleting ----
 
-bool KWDocAnnotManager::deleteAnnot(void *handle)
+bool KWDocAnnotManager::deleteAnnot(kwpw_annot *annot)
 {
     KW_DEBUG(KWLogAnnot, QStringLiteral("deleteAnnot() start"));
-    auto annot = static_cast<kwpw_annot *>(handle);
     int page = 0;
     {
         KWDocumentUse use(m_document->d); // not while they are listed

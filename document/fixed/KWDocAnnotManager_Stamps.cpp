@@ -26,18 +26,19 @@ KWNewAnnot KWDocAnnotManager::stamp(int page, int annotType, const QPixmap &pict
     return annot;
 }
 
-void *KWDocAnnotManager::addStampAnnot(
+kwpw_annot *KWDocAnnotManager::addStampAnnot(
     QPoint topLeft, int page, const QPixmap &picture, int width, int height)
 {
     KW_DEBUG(KWLogAnnot, QStringLiteral("addStampAnnot() start"));
     return keep(stamp(page, AnnotStamp, picture, QRect(topLeft, QSize(width, height))), page, AnnotNone);
 }
 
-void *KWDocAnnotManager::addChapterAnnot(QPoint topLeft, int page, const QPixmap &picture)
+kwpw_annot *KWDocAnnotManager::addChapterAnnot(QPoint topLeft, int page, const QPixmap &picture)
 {
     KW_DEBUG(KWLogAnnot, QStringLiteral("addChapterAnnot() start"));
     const QSize size = picture.size() / qMax(1.0, picture.devicePixelRatio());
-    return keep(stamp(page, AnnotChapter, picture, QRect(topLeft, size)), page, AnnotLink);
+    const int announcedType = AnnotLink; // those who listen have always been told this number
+    return keep(stamp(page, AnnotChapter, picture, QRect(topLeft, size)), page, announcedType);
 }
 
 bool KWDocAnnotManager::addAffixAnnot(QPoint topLeft, int page, const QPixmap &picture, int width, int height)
@@ -112,10 +113,9 @@ KWNewAnnot KWDocAnnotManager::drawRevision(int page, int annotType, QPoint point
     return draw(page, annotType, kwRevisionOutline(annotType, under.first().rect));
 }
 
-bool KWDocAnnotManager::addMoveInRevise(void *markup, int x, int y, int page)
+bool KWDocAnnotManager::addMoveInRevise(kwpw_annot *source, int x, int y, int page)
 {
     KW_DEBUG(KWLogAnnot, QStringLiteral("addMoveInRevise() start"));
-    auto source = static_cast<kwpw_annot *>(markup);
     if (!m_style || !source)
         return false;
     KWNewAnnot target = drawRevision(page, AnnotMovedIn, { x, y });

@@ -139,7 +139,7 @@ QVector<Line> linesOf(const stTextChars &selection)
 
 } // namespace
 
-void *KWDocAnnotManager::addHighLightAnnot(const stTextChars &selection, int annotType)
+kwpw_annot *KWDocAnnotManager::addHighLightAnnot(const stTextChars &selection, int annotType)
 {
     KW_DEBUG(KWLogAnnot, QStringLiteral("addHighLightAnnot() start"));
     if (!m_style)
@@ -148,9 +148,9 @@ void *KWDocAnnotManager::addHighLightAnnot(const stTextChars &selection, int ann
     QMap<int, QVector<KWTextLine>> pages;
     for (const Line &line : linesOf(selection))
         pages[line.first.page].append(line.whole());
-    void *first = nullptr;
+    kwpw_annot *first = nullptr;
     for (auto page = pages.begin(); page != pages.end(); ++page) {
-        void *annot = keep(drawMarkup(page.key(), page.value(), annotType), page.key(), annotType);
+        kwpw_annot *annot = keep(drawMarkup(page.key(), page.value(), annotType), page.key(), annotType);
         first = first ? first : annot;
         if (isRevision(annotType)) // it keeps to one page
             break;

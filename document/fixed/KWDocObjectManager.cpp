@@ -11,8 +11,6 @@ namespace {
 
 using namespace ObjectProperty;
 
-kwpw_object *objectOf(void *handle) { return static_cast<kwpw_object *>(handle); }
-
 QColor colorOf(const float *color, int count)
 {
     const auto part = [&](int i) { return qBound(0.0, double(color[count == 1 ? 0 : i]), 1.0); };
@@ -111,12 +109,12 @@ QVector<stPageObject> KWDocObjectManager::pageObjects(int page)
     return objects;
 }
 
-void *KWDocObjectManager::objectAt(int page, double x, double y)
+kwpw_object *KWDocObjectManager::objectAt(int page, double x, double y)
 {
     return kwEngine()->page_object_at(pageData(page), float(x), float(y));
 }
 
-void *KWDocObjectManager::firstChild(int page, int index)
+kwpw_object *KWDocObjectManager::firstChild(int page, int index)
 {
     return kwEngine()->object_first_child(block(page, index));
 }
@@ -166,20 +164,19 @@ bool KWDocObjectManager::clearObject(int page, int index)
     return changed(kwEngine()->object_clear(block(page, index)));
 }
 
-bool KWDocObjectManager::deleteObject(void *object)
+bool KWDocObjectManager::deleteObject(kwpw_object *object)
 {
-    return changed(kwEngine()->object_delete(objectOf(object)));
+    return changed(kwEngine()->object_delete(object));
 }
 
 bool KWDocObjectManager::mirrorObject(int page, int index, int vertical)
 {
-    return changed(kwEngine()->object_mirror(objectOf(firstChild(page, index)), vertical != 0));
+    return changed(kwEngine()->object_mirror(firstChild(page, index), vertical != 0));
 }
 
-QVariant KWDocObjectManager::objectProperty(void *handle, int code)
+QVariant KWDocObjectManager::objectProperty(kwpw_object *object, int code)
 {
     const kwpw_ops *engine = kwEngine();
-    kwpw_object *object = objectOf(handle);
     if (code == Type) {
         const int kind = object ? engine->object_kind(object) : 0;
         return kind >= KWPW_OBJECT_TEXT && kind <= KWPW_OBJECT_PATH ? kind - KWPW_OBJECT_TEXT : 3;
@@ -217,10 +214,9 @@ QVariant KWDocObjectManager::objectProperty(void *handle, int code)
     }
 }
 
-bool KWDocObjectManager::setObjectProperty(void *handle, int code, const QVariant &value)
+bool KWDocObjectManager::setObjectProperty(kwpw_object *object, int code, const QVariant &value)
 {
     const kwpw_ops *engine = kwEngine();
-    kwpw_object *object = objectOf(handle);
     switch (code) {
     case LineWidth:
         return changed(engine->object_set_line_width(object, value.toFloat()));
@@ -304,15 +300,15 @@ bool KWDocObjectManager::addImage(QPoint position, int page, const QString &imag
 }
 
 // The object stays where it is among the others, and as transparent.
-bool KWDocObjectManager::replaceImage(void *handle, int page, const QString &imagePath, int width, int height)
+bool KWDocObjectManager::replaceImage(
+    kwpw_object *object, int page, const QString &imagePath, int width, int height)
 {
-    kwpw_object *object = objectOf(handle);
-    const QRectF before = objectProperty(handle, Bounds).toRectF();
+    const QRectF before = objectProperty(object, Bounds).toRectF();
     if (before.isEmpty())
         return false;
     if (showImage(object, imagePath, placeOfImage(before.topLeft(), page, QSizeF(width, height))))
         return changed(KWPW_OK);
-    if (objectProperty(handle, Bounds) != QVariant(before))
+    if (objectProperty(object, Bounds) != QVariant(before))
         kwEngine()->object_set_boundary(
             object, float(before.left()), float(before.top()), float(before.right()), float(before.bottom()));
     return false;
@@ -350,11 +346,11 @@ int KWDocObjectManager::addShape(const QVector<QPoint> &points, int page, int sh
     return -1;
 }
 
-bool KWDocObjectManager::addCoverRect(void *handle, int left, int top, int right, int bottom)
+bool KWDocObjectManager::addCoverRect(kwpw_object *handle, int left, int top, int right, int bottom)
 {
     const kwpw_ops *engine = kwEngine();
     const QByteArray path = shapePath(39, QPoint(left, top), QPoint(right, bottom));
-    kwpw_object *clip = engine->object_add_path(objectOf(handle), path.constData());
+    kwpw_object *clip = engine->object_add_path(handle, path.constData());
     if (!clip)
         return false;
     const float clear[4] = { 1, 1, 1, 0 };

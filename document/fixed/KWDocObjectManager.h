@@ -18,13 +18,14 @@ public:
     bool addTextObject(
         const QVector<QPoint> &points, int page, const QList<stTextObjectInfo> &texts) override;
     bool addImage(QPoint position, int page, const QString &imagePath, int width, int height) override;
-    void *objectAt(int page, double x, double y) override;
+    kwpw_object *objectAt(int page, double x, double y) override;
     int addShape(const QVector<QPoint> &points, int page, int shape) override;
-    void *firstChild(int page, int index) override;
-    QVariant objectProperty(void *object, int code) override;
-    bool setObjectProperty(void *object, int code, const QVariant &value) override;
+    kwpw_object *firstChild(int page, int index) override;
+    QVariant objectProperty(kwpw_object *object, int code) override;
+    bool setObjectProperty(kwpw_object *object, int code, const QVariant &value) override;
     bool mirrorObject(int page, int index, int vertical) override;
-    bool replaceImage(void *object, int page, const QString &imagePath, int width, int height) override;
+    bool replaceImage(
+        kwpw_object *object, int page, const QString &imagePath, int width, int height) override;
     QRectF objectRect(int page, int index) override;
     int moveObject(int page, int index, const QRectF &offset) override;
     int objectType(int page, int index) override;
@@ -33,12 +34,12 @@ public:
     void beginTrial(int page) override;
     void endTrial(int page, bool keep) override;
     bool clearObject(int page, int index) override;
-    bool deleteObject(void *object) override;
+    bool deleteObject(kwpw_object *object) override;
     bool addText(int page, const stTextObjectInfo &info) override;
     bool replaceText(int page, int index, const QList<stTextObjectInfo> &texts) override;
     QList<stTextObjectInfo> textObjects(int page, int index) override;
     QStringList shownFamilies(int page, const stTextObjectInfo &text) override;
-    bool addCoverRect(void *object, int left, int top, int right, int bottom) override;
+    bool addCoverRect(kwpw_object *object, int left, int top, int right, int bottom) override;
 
 private:
     kwpw_page *pageData(int page);

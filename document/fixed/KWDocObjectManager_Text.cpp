@@ -136,8 +136,7 @@ bool KWDocObjectManager::replaceText(int page, int index, const QList<stTextObje
         return clearObject(page, index);
     // The old text goes when the new one stands.
     QVector<int> oldIds, newIds;
-    for (auto *child = static_cast<kwpw_object *>(firstChild(page, index)); child;
-         child = kwEngine()->object_next_child(child))
+    for (auto *child = firstChild(page, index); child; child = kwEngine()->object_next_child(child))
         oldIds.append(kwEngine()->object_id(child));
     if (oldIds.isEmpty())
         return false;

@@ -14,7 +14,7 @@ KWDocSignatureManager::KWDocSignatureManager(KWFixedDocument *document)
         m_records.clear();
         m_unlisted = -1;
     });
-    connect(document, &IKWDocument::docModifyed, this, [this] { m_unlisted = -1; });
+    connect(document, &IKWDocument::docModified, this, [this] { m_unlisted = -1; });
     if (document->d->isOpen())
         KWDocSignatureManager::unlistedSignCount(); // before anything is drawn: the window asks when it
                                                     // shows the document
@@ -53,7 +53,7 @@ int KWDocSignatureManager::unlistedSignCount()
     return m_unlisted;
 }
 
-void *KWDocSignatureManager::signatureAt(int page, int x, int y, bool *isLast)
+kwpw_sign *KWDocSignatureManager::signatureAt(int page, int x, int y, bool *isLast)
 {
     kwpw_sign *signature = kwEngine()->find_signature_at(handle(), page, x, y);
     if (isLast)
@@ -61,9 +61,9 @@ void *KWDocSignatureManager::signatureAt(int page, int x, int y, bool *isLast)
     return signature;
 }
 
-bool KWDocSignatureManager::isLastSignature(void *signature)
+bool KWDocSignatureManager::isLastSignature(kwpw_sign *signature)
 {
-    return signature && kwEngine()->is_last_signature(handle(), static_cast<kwpw_sign *>(signature)) == 1;
+    return signature && kwEngine()->is_last_signature(handle(), signature) == 1;
 }
 
 QString KWDocSignatureManager::company(kwpw_sign *signature) const

@@ -17,8 +17,8 @@ public:
     explicit KWDocSignatureManager(KWFixedDocument *document);
     ~KWDocSignatureManager() override;
 
-    void *signatureAt(int page, int x, int y, bool *isLast) override;
-    bool isLastSignature(void *signature) override;
+    kwpw_sign *signatureAt(int page, int x, int y, bool *isLast) override;
+    bool isLastSignature(kwpw_sign *signature) override;
     QString signatureProviderAt(int page, int x, int y) override;
     int getSignCount() override;
     int unlistedSignCount() override;
@@ -28,7 +28,7 @@ public:
     // _Add
     QString signingRefusal() override;
     bool addSignature(int page, double x, double y, const stSealData &record, int mode) override;
-    bool addSignatureWithAnnot(int page, double x, double y, const stSealData &record, void *annot,
+    bool addSignatureWithAnnot(int page, double x, double y, const stSealData &record, kwpw_annot *annot,
         int widthMM, int heightMM) override;
     bool digitalSign(ofd_sign_interface *oesEntries, const QString &certificateId) override;
 
@@ -42,7 +42,7 @@ public:
 
     // _Verify
     bool verifySignatureEx(
-        void *signature, const stSealData &provider, bool online, stSignVerifyInfo *report) override;
+        kwpw_sign *signature, const stSealData &provider, bool online, stSignVerifyInfo *report) override;
     bool verifySignature(
         int page, int x, int y, const stSealData &provider, bool online, stSignVerifyInfo *report) override;
     void autoVerifySign(const stOESRefs &providers) override;
@@ -53,9 +53,9 @@ public:
     void stopBatchVerify() override;
 
     // _Delete
-    bool cancelSeal(void *signature, const QString &unused, const stSealData &provider) override;
+    bool cancelSeal(kwpw_sign *signature, const QString &unused, const stSealData &provider) override;
     QString deleteLastSignature(const stSealData &provider, bool useProvider) override;
-    QString deleteSignatureEx(void *signature, const stSealData &provider, bool useProvider) override;
+    QString deleteSignatureEx(kwpw_sign *signature, const stSealData &provider, bool useProvider) override;
     QString deleteSignature(int page, int x, int y, const stSealData &provider, bool useProvider) override;
     void deleteAllSignature(const stOESRefs &providers) override;
 
@@ -90,7 +90,7 @@ private:
     stSignVerifyInfo check(kwpw_sign *signature, const stOESRef &provider, bool online);
     stSignVerifyInfo checkNow(kwpw_sign *signature, const stOESRef &provider, bool online);
     QVector<stSignVerifyInfo> checkAll(const stOESRefs &providers, const QString &otherwise);
-    void setRecordStatus(void *signature, int status);
+    void setRecordStatus(kwpw_sign *signature, int status);
     void endBatch();
 
     QString m_boundSealId;

@@ -66,8 +66,8 @@ bool KWDocSignatureManager::addSignature(int page, double x, double y, const stS
 {
     KW_DEBUG(KWLogSign, QStringLiteral("addSignature() mode %1, %2").arg(mode).arg(record.placementMode));
     const kwpw_ops *engine = kwEngine();
-    const bool onPage = mode == 0 && (record.placementMode == 0 || record.placementMode == 1),
-               onPages = mode == 0 && record.placementMode == 2, across = mode == 1,
+    const bool onPage = mode == 0 && record.placementMode != PlacedOnPages,
+               onPages = mode == 0 && record.placementMode == PlacedOnPages, across = mode == 1,
                onKeyword = mode == 2 && m_document->docType() == PdfDocument;
     if (!handle() || !(onPage || onPages || across || onKeyword))
         return false;
@@ -96,7 +96,7 @@ bool KWDocSignatureManager::addSignature(int page, double x, double y, const stS
 }
 
 bool KWDocSignatureManager::addSignatureWithAnnot(
-    int page, double x, double y, const stSealData &record, void *annot, int widthMM, int heightMM)
+    int page, double x, double y, const stSealData &record, kwpw_annot *annot, int widthMM, int heightMM)
 {
     KW_DEBUG(KWLogSign, QStringLiteral("addSignatureWithAnnot() start"));
     if (!handle())
@@ -108,7 +108,7 @@ bool KWDocSignatureManager::addSignatureWithAnnot(
         const SigningParams params(record.oesEntries, record);
         return kwEngine()->sign_page_with_annot(handle(), record.oesEntries, seal.data.constData(),
             seal.data.size(), seal.id.constData(), seal.id.size(), float(int(x)), float(int(y)),
-            float(widthMM), float(heightMM), page, static_cast<kwpw_annot *>(annot));
+            float(widthMM), float(heightMM), page, annot);
     });
 }
 

@@ -10,14 +10,14 @@
 
 static const QString revoking = QStringLiteral("正在撤销签章，请稍候");
 
-bool KWDocSignatureManager::cancelSeal(void *signature, const QString &, const stSealData &provider)
+bool KWDocSignatureManager::cancelSeal(kwpw_sign *signature, const QString &, const stSealData &provider)
 {
     const ofd_sign_interface *entries = provider.oesEntries;
     if (!handle() || !signature || !entries)
         return false;
-    const QByteArray value = signedValueOf(static_cast<kwpw_sign *>(signature));
+    const QByteArray value = signedValueOf(signature);
     if (value.isEmpty()) {
-        emit veritySignatureFail(QStringLiteral("获取印章失败！"));
+        emit deleteSignatureFail(QStringLiteral("获取印章失败！"));
         return false;
     }
     const auto bytes = reinterpret_cast<const unsigned char *>(value.constData());
@@ -48,10 +48,9 @@ kwpw_annot *KWDocSignatureManager::stampOf(kwpw_sign *signature)
 }
 
 QString KWDocSignatureManager::deleteSignatureEx(
-    void *signature, const stSealData &provider, bool useProvider)
+    kwpw_sign *sign, const stSealData &provider, bool useProvider)
 {
     const kwpw_ops *engine = kwEngine();
-    const auto sign = static_cast<kwpw_sign *>(signature);
     if (!signatures().contains(sign))
         return QString();
     const QString name = sealNameOf(sign, provider.oesEntries);
@@ -68,7 +67,7 @@ QString KWDocSignatureManager::deleteSignatureEx(
         const QString reason = result == KWPW_SIGN_REFUSED ? QStringLiteral("使用者主动取消")
                                                            : errorText(result);
         if (result != KWPW_SIGN_REFUSED)
-            emit veritySignatureFail(reason);
+            emit deleteSignatureFail(reason);
         return reason;
     }
     if (stamp)

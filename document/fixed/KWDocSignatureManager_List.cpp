@@ -27,7 +27,7 @@ void KWDocSignatureManager::locate(stSignInfo *info)
     const kwpw_ops *engine = kwEngine();
     QStringList pages;
     info->stampRect = QRect();
-    kwpw_stamp *stamp = engine->sign_first_stamp(handle(), static_cast<kwpw_sign *>(info->signature));
+    kwpw_stamp *stamp = engine->sign_first_stamp(handle(), info->signature);
     for (; stamp; stamp = engine->sign_next_stamp(handle(), stamp)) {
         const int page = engine->stamp_get_page_no(handle(), stamp);
         float rect[4] = {};
@@ -48,7 +48,7 @@ void KWDocSignatureManager::follow()
 {
     const QVector<kwpw_sign *> present = signatures();
     for (int i = m_records.size() - 1; i >= 0; --i) {
-        if (present.contains(static_cast<kwpw_sign *>(m_records[i].signature)))
+        if (present.contains(m_records[i].signature))
             locate(&m_records[i]);
         else
             m_records.removeAt(i);

@@ -13,19 +13,19 @@ static int statusOf(kwpw_result result)
 {
     switch (result) {
     case KWPW_OK:
-        return 1;
+        return SignatureValid;
     case KWPW_NO_SIGNED_VALUE:
     case KWPW_PARTLY_COVERED:
     case KWPW_UNKNOWN_FORMAT:
-        return 2;
+        return SignatureDoubtful;
     case KWPW_PAGES_CHANGED:
     case KWPW_PART_CHANGED:
     case KWPW_OTHER_DATA:
-        return 3;
+        return SignedContentChanged;
     case KWPW_TRY_LATER:
-        return -1; // the document is still on its way
+        return NotVerified; // the document is still on its way
     default:
-        return 0;
+        return SignatureInvalid;
     }
 }
 
@@ -93,12 +93,12 @@ stSignVerifyInfo KWDocSignatureManager::checkNow(kwpw_sign *signature, const stO
         report.timestampTime = seconds;
     }
 
-    if (report.status == 0 && report.message.isEmpty())
+    if (report.status == SignatureInvalid && report.message.isEmpty())
         report.message = report.signedValue.isEmpty() ? QStringLiteral("获取印章失败！")
                                                       : QStringLiteral("签名值验证失败");
-    if (report.status == 1 || result == KWPW_PARTLY_COVERED) // a doubt must not hide a fault
+    if (report.status == SignatureValid || result == KWPW_PARTLY_COVERED) // a doubt must not hide a fault
         checkFurther(provider, signature, &report);
-    if (report.status == 1 && report.message.isEmpty())
+    if (report.status == SignatureValid && report.message.isEmpty())
         report.message = QStringLiteral("该签章有效，受该签章保护的文档内容未被修改");
     return report;
 }
@@ -128,34 +128,33 @@ QVector<stSignVerifyInfo> KWDocSignatureManager::checkAll(
     return reports;
 }
 
-void KWDocSignatureManager::setRecordStatus(void *signature, int status)
+void KWDocSignatureManager::setRecordStatus(kwpw_sign *signature, int status)
 {
     for (int i = 0; i < m_records.size(); ++i) {
         if (m_records[i].signature != signature)
             continue;
         m_records[i].status = status;
-        emit VeritySuccess(i);
+        emit recordStatusChanged(i);
         return;
     }
 }
 
 bool KWDocSignatureManager::verifySignatureEx(
-    void *signature, const stSealData &provider, bool online, stSignVerifyInfo *report)
+    kwpw_sign *signature, const stSealData &provider, bool online, stSignVerifyInfo *report)
 {
-    if (!signatures().contains(static_cast<kwpw_sign *>(signature)) || !provider.oesEntries)
+    if (!signatures().contains(signature) || !provider.oesEntries)
         return false;
     const QPointer<QObject> alive(this);
     stSignVerifyInfo result;
     const stOESRef checker = { provider.oesEntries, provider.providerName };
-    askProviders(
-        m_document, checking, [&] { result = check(static_cast<kwpw_sign *>(signature), checker, online); });
+    askProviders(m_document, checking, [&] { result = check(signature, checker, online); });
     if (!alive)
         return false;
     if (report)
         *report = result;
     setRecordStatus(signature, result.status);
-    if (result.status == 1)
-        emit veritySignatureSuccess(result.sealName, true);
+    if (result.status == SignatureValid)
+        emit signatureVerified(result.sealName, true);
     return true;
 }
 
@@ -172,7 +171,7 @@ void KWDocSignatureManager::autoVerifySign(const stOESRefs &providers)
     const QPointer<QObject> alive(this);
     for (const stSignVerifyInfo &report : checkAll(providers, QStringLiteral("QuorelReader"))) {
         if (alive)
-            emit veritySignatureSuccess(report.sealName, report.status == 1);
+            emit signatureVerified(report.sealName, report.status == SignatureValid);
     }
 }
 
@@ -193,7 +192,7 @@ void KWDocSignatureManager::batchVerifySign(
     m_reports = reports;
     m_batch = std::make_unique<KWDocBatchVerifyThread>(this, providers, providerName);
     connect(m_batch.get(), &KWDocBatchVerifyThread::ThreadUpdateProgress, this,
-        [this](int done, void *signature, int status) {
+        [this](int done, kwpw_sign *signature, int status) {
             if (!m_batch)
                 return; // broken off
             setRecordStatus(signature, status);
@@ -217,5 +216,5 @@ void KWDocSignatureManager::endBatch()
         *m_reports += m_batch->reports();
     m_reports = nullptr;
     m_batch.release()->deleteLater(); // its signal is being delivered
-    emit batchVeritySuccess();
+    emit batchVerifyEnded();
 }

@@ -27,14 +27,14 @@ bool KWDocWatermarkManager::writeWatermark(const KWWatermarkParam &param)
     kwpw_document *document = m_document->d->handle();
     const QByteArray pages = param.pages.toUtf8(), creator = param.creator.toUtf8();
     kwpw_result result = KWPW_BAD_ARGUMENT;
-    if (param.type == 1) {
+    if (param.type == PictureMark) {
         const QByteArray png = kwPng(param.image);
         result = engine->add_picture_watermark(document,
             param.tiled ? KWPW_ANNOT_TILED_WATERMARK : KWPW_ANNOT_PICTURE_WATERMARK, png.constData(),
             png.size(), param.image.width(), param.image.height(), param.alignment, param.offsetX,
             param.offsetY, param.opacity, param.scale, param.rotation, pages.constData(), nullptr,
             creator.constData(), !param.aboveContent);
-    } else if (param.type == 0) {
+    } else if (param.type == TextMark) {
         const QByteArray color = param.color.name(QColor::HexRgb).mid(1).toUpper().prepend("#FF").toUtf8();
         result = engine->add_text_watermark(document,
             param.tiled ? KWPW_ANNOT_TILED_WATERMARK : KWPW_ANNOT_TEXT_WATERMARK,

@@ -24,7 +24,7 @@ public:
 
     kwpw_document *handle();          // null while closed
     kwpw_page *getPageData(int page); // loaded once, kept; null outside 1 to pageCount; never free it
-    void setModified(bool on);        // flag and docModifyed
+    void setModified(bool on);        // flag and docModified
     void releaseReloadPages();        // protected pages load again, after a protection was opened
 
     bool isReloadPage(int page);           // protected, and loaded before the protection was opened

@@ -26,7 +26,7 @@ Mark::Mark(const KWWatermarkParam &param)
     , m_font(param.fontName.isEmpty() ? QStringLiteral("宋体") : param.fontName)
     , m_size(param.image.size())
 {
-    if (param.type == 1)
+    if (param.type == PictureMark)
         return;
     const double height = (param.fontSize < 2 ? 18 : param.fontSize) * 96 / 72.0;
     m_font.setPixelSize(qMax(1, qRound(height)));
@@ -40,7 +40,7 @@ Mark::Mark(const KWWatermarkParam &param)
 void Mark::draw(QPainter *painter, QPointF topLeft) const
 {
     const QRectF box(topLeft, m_size);
-    if (m_param.type == 1) {
+    if (m_param.type == PictureMark) {
         painter->drawImage(box, m_param.image.toImage());
         return;
     }

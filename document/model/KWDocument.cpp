@@ -80,7 +80,7 @@ void KWDocument::changeDocStatus(bool modified)
     KW_DEBUG(KWLogFileOperator, QStringLiteral("changeDocStatus(%1)").arg(modified));
     m_modified = modified;
     m_changes += modified;
-    emit docModifyed(modified);
+    emit docModified(modified);
 }
 
 void KWDocument::setScale(float zoom)

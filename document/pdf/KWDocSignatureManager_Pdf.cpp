@@ -51,7 +51,7 @@ void KWDocSignatureManager_Pdf::checkFurther(
 {
     checkCertificate(provider, signature, report);
     const int open = kwEngine()->sign_get_open_parts(handle(), signature);
-    if (report->status != 0 && (open & KWPW_OPEN_LATER_STATE))
+    if (report->status != SignatureInvalid && (open & KWPW_OPEN_LATER_STATE))
         report->message += QStringLiteral("（签章之后文件又保存过新的版本，页面内容没有改变。）");
 }
 
@@ -69,18 +69,18 @@ void KWDocSignatureManager_Pdf::checkCertificate(
     ofd_sign_interface *entries = provider.oesEntries;
     const QString unknown = QStringLiteral("签章有效，证书有效性未知");
     if (report->certData.isEmpty())
-        return judge(0, QStringLiteral("签章无效，电子签章数据格式错误"));
+        return judge(SignatureInvalid, QStringLiteral("签章无效，电子签章数据格式错误"));
     if (!entries)
-        return judge(2, QStringLiteral("OES加载失败,证书有效性未知"));
+        return judge(SignatureDoubtful, QStringLiteral("OES加载失败,证书有效性未知"));
     if (!entries->OES_CheckCertStatus)
-        return judge(2, QStringLiteral("OES接口加载失败,证书有效性未知"));
+        return judge(SignatureDoubtful, QStringLiteral("OES接口加载失败,证书有效性未知"));
     const QString time = report->timestampState == 0
         ? timeToText(QDateTime::fromSecsSinceEpoch(report->timestampTime))
         : report->signTime;
     const int code = entries->OES_CheckCertStatus(
         report->certData.toBase64().constData(), time.toUtf8().constData());
     if (code == OES_NO_ANSWER)
-        return judge(2, unknown);
+        return judge(SignatureDoubtful, unknown);
     const int passed = 12050;
     const Answer answer = code == 0 ? Answer{ passed, QString() } : messageOf(entries, code);
     switch (answer.number) {
@@ -92,8 +92,8 @@ void KWDocSignatureManager_Pdf::checkCertificate(
     case 12051:
     case 12053:
     case 0x0D003023:
-        return judge(2, unknown);
+        return judge(SignatureDoubtful, unknown);
     default:
-        judge(0, answer.text);
+        judge(SignatureInvalid, answer.text);
     }
 }

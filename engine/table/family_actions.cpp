@@ -1,9 +1,7 @@
 // Actions of documents, pages, objects and outline entries, read one after the other.
-#include "engine/ofd/read/outline.h"
+#include "engine/ofd/read/actions.h"
 #include "engine/ofd/read/page.h"
-#include "engine/pdf/links.h"
-#include "engine/table/guard.h"
-#include "engine/table/handle_life.h"
+#include "engine/table/kind.h"
 
 struct kwpw_actions {
     kwpw_document *doc;
@@ -51,10 +49,7 @@ kwpw_result kwpw_document_release_actions(kwpw_actions *actions)
 
 kwpw_actions *kwpw_document_get_do_actions(kwpw_document *doc)
 {
-    ofd_action *first = nullptr;
-    if (doc && doc->ofd)
-        kwpw_guard(doc, __func__, [&](fz_context *ctx) { first = ofd_get_DO_actions(ctx, doc->ofd); });
-    return newList(doc, first, true);
+    return newList(doc, kwpw_ask<ofd_action *>(doc, __func__, nullptr, ofd_get_DO_actions), true);
 }
 
 kwpw_actions *kwpw_page_get_open_actions(kwpw_page *page)
@@ -67,13 +62,9 @@ kwpw_actions *kwpw_page_get_open_actions(kwpw_page *page)
 
 kwpw_actions *kwpw_page_get_click_actions(kwpw_page *page)
 {
-    ofd_action *first = nullptr;
-    if (page && page->ofd)
-        kwpw_guard(page->doc, __func__, [&](fz_context *ctx) { first = ofd_page_actions(ctx, page->ofd); });
-    else if (page && page->doc->pdf)
-        kwpw_guard(page->doc, __func__,
-            [&](fz_context *ctx) { first = kw_link_actions(ctx, page->doc->doc, page->page); });
-    return newList(kwpw_owner(page), first, true);
+    kwpw_document *doc = kwpw_owner(page);
+    return newList(
+        doc, kwpw_ask<ofd_action *>(doc, __func__, nullptr, &kwpw_kind::click_actions, page), true);
 }
 
 kwpw_actions *kwpw_outline_get_actions(kwpw_document *doc, kwpw_outline *item)
@@ -102,7 +93,7 @@ kwpw_result kwpw_action_get_goto(
         return KWPW_BAD_ARGUMENT;
     const ofd_dest &dest = action->dest;
     give(type, orNull(dest.type));
-    give(page, actions->doc->ofd ? ofd_page_number_from_id(actions->doc->ofd, dest.page_id) : dest.page_id);
+    give(page, kwpw_ask(actions->doc, __func__, dest.page_id, ofd_page_number_from_id, dest.page_id));
     if (rect)
         giveRect(actions->doc, { dest.left, dest.top, dest.right, dest.bottom }, rect);
     give(zoom, dest.zoom);
@@ -126,8 +117,8 @@ static kwpw_result giveMedia(
 {
     give<const void *>(data, nullptr);
     give(length, 0);
-    const kwpw_result result = kwpw_guard(actions->doc, __func__, [&](fz_context *ctx) {
-        if (!ofd_fetch_media(ctx, actions->doc->ofd, action))
+    const kwpw_result result = kwpw_run(actions->doc, __func__, [&](fz_context *ctx, ofd_document *ofd) {
+        if (!ofd_fetch_media(ctx, ofd, action))
             ofd_throw(ctx, OFD_ERROR_NO_PART, "the media file is missing");
         unsigned char *bytes = nullptr;
         const size_t size = fz_buffer_storage(ctx, action->media, &bytes);
@@ -175,8 +166,9 @@ kwpw_result kwpw_action_unzip_vector3d(kwpw_actions *actions, const char *folder
     ofd_action *action = current(actions, KWPW_ACTION_VECTOR3D);
     if (!action || !folder)
         return KWPW_BAD_ARGUMENT;
-    return ofd_unzip_vector3d(actions->doc->ctx, actions->doc->ofd, action, folder, name, 260) ? KWPW_OK
-                                                                                               : KWPW_FAILED;
+    return kwpw_ask(actions->doc, __func__, false, ofd_unzip_vector3d, action, folder, name, size_t(260))
+        ? KWPW_OK
+        : KWPW_FAILED;
 }
 
 kwpw_result kwpw_action_get_gotoa(kwpw_actions *actions, int *attach_id, int *new_window)

@@ -3,11 +3,10 @@
 #include "engine/fitz/identifiers.h"
 #include "engine/fitz/util.h"
 #include "engine/ofd/edit/annot_edit.h"
-#include "engine/ofd/edit/attachments.h"
 #include "engine/pdf/annots.h"
 #include "engine/records/action.h"
-#include "engine/table/guard.h"
 #include "engine/table/handle_life.h"
+#include "engine/table/kind.h"
 
 #include <algorithm>
 #include <cmath>
@@ -447,29 +446,18 @@ kwpw_result kwpw_annot_set_image(kwpw_annot *annot, const void *data, int length
 
 // ---- actions ----
 
-// What the file names the target by: a page or an attachment has an ID there, but a PDF page its number. 0
-// when there is none.
-static int targetId(fz_context *ctx, ofd_document *doc, int action, const char *value)
-{
-    const int number = fz_atoi(value);
-    if (pdf_document *pdf = doc->handle->pdf)
-        return action == KWPW_ACTION_GOTO && number <= pdf_count_pages(ctx, pdf) ? number : 0;
-    if (action == KWPW_ACTION_GOTO)
-        return number > 0 && size_t(number) <= doc->pages.size() ? doc->pages[size_t(number) - 1]->id : 0;
-    return ofd_attachment_id(ctx, doc, number - 1);
-}
-
 static kwpw_result addAction(kwpw_annot *annot, int action, int event, const char *value, int id)
 {
     if (!value && action >= KWPW_ACTION_GOTO && action <= KWPW_ACTION_MOVIE)
         return KWPW_BAD_ARGUMENT;
     static const char *const events[] = { nullptr, "DO", "PO", "CLICK" };
     return edit(annot, "kwpw_annot_set_link_action", [&](fz_context *ctx, ofd_annot *record) {
-        if (record->page->doc->handle->pdf && action != KWPW_ACTION_GOTO && action != KWPW_ACTION_URI)
+        kwpw_document *doc = record->page->doc->handle;
+        if (!doc->kind->links_play_media && action != KWPW_ACTION_GOTO && action != KWPW_ACTION_URI)
             return int(OFD_ERROR_ARGUMENT);
         char number[16] = "";
         if (action == KWPW_ACTION_GOTO || action == KWPW_ACTION_GOTOA) {
-            const int target = targetId(ctx, record->page->doc, action, value);
+            const int target = doc->kind->link_target(ctx, doc, action, fz_atoi(value));
             if (target <= 0)
                 return int(OFD_ERROR_ARGUMENT);
             snprintf(number, sizeof number, "%d", target);

@@ -8,9 +8,8 @@
 #include "engine/ofd/run/image.h"
 #include "engine/ofd/run/path_data.h"
 #include "engine/ofd/run/resources.h"
-#include "engine/pdf/annots.h"
-#include "engine/table/guard.h"
 #include "engine/table/handle_life.h"
+#include "engine/table/kind.h"
 #include "engine/table/page_list.h"
 
 #include <cmath>
@@ -26,19 +25,7 @@ kwpw_document *kwpw_owner(kwpw_annot *annot)
 
 ofd_page *kwpw_annot_page(kwpw_page *page)
 {
-    if (!page || page->ofd || !page->doc->pdf)
-        return page ? page->ofd : nullptr;
-    for (const kwpw_page *other : page->doc->pages)
-        if (!page->sheet && other->page == page->page && other->sheet)
-            page->sheet = reinterpret_cast<ofd_page *>(fz_keep_page(page->doc->ctx, &other->sheet->super));
-    kwpw_guard(page->doc, __func__, [&](fz_context *ctx) {
-        pdf_page *pdf = pdf_page_from_fz_page(ctx, page->page);
-        if (page->sheet)
-            kw_pdf_fit_annot_sheet(ctx, pdf, page->sheet);
-        else
-            page->sheet = kw_pdf_new_annot_sheet(ctx, pdf, page->doc);
-    });
-    return page->sheet;
+    return kwpw_has(kwpw_owner(page), &kwpw_kind::annot_page) ? page->doc->kind->annot_page(page) : nullptr;
 }
 
 kwpw_page *kwpw_page_of(ofd_annot *annot)
@@ -49,19 +36,11 @@ kwpw_page *kwpw_page_of(ofd_annot *annot)
     return nullptr;
 }
 
-// For those who only look: a PDF page without annotations needs no sheet, which costs more than the page.
+// For those who only look: a sheet for annotations costs more than a page that has none.
 static ofd_page *listOf(kwpw_page *page)
 {
-    if (!page || !page->doc->pdf || page->sheet)
-        return kwpw_annot_page(page);
-    int count = 0;
-    kwpw_guard(page->doc, __func__, [&](fz_context *ctx) {
-        const pdf_page *pdf = pdf_page_from_fz_page(ctx, page->page);
-        count = pdf_array_len(ctx, pdf_dict_get(ctx, pdf->obj, PDF_NAME(Annots)));
-    });
-    for (const kwpw_page *other : page->doc->pages)
-        count += other->page == page->page && other->sheet;
-    return count ? kwpw_annot_page(page) : nullptr;
+    const bool mayLack = kwpw_has(kwpw_owner(page), &kwpw_kind::has_annots);
+    return mayLack && !page->doc->kind->has_annots(page) ? nullptr : kwpw_annot_page(page);
 }
 
 kwpw_annot *kwpw_page_first_annot(kwpw_page *page)
@@ -130,12 +109,10 @@ kwpw_result kwpw_annot_notify(kwpw_annot *annot)
     kwpw_page *page = annot ? kwpw_page_of(kwpw_record(annot)) : nullptr;
     if (!page)
         return KWPW_BAD_ARGUMENT;
-    if (page->ofd)
+    if (!kwpw_has(page->doc, &kwpw_kind::write_annot))
         return KWPW_OK;
     kwpw_show_anew(page);
-    return kwpw_guard(page->doc, __func__, [&](fz_context *ctx) {
-        kw_pdf_write_annot(ctx, pdf_page_from_fz_page(ctx, page->page), kwpw_record(annot));
-    });
+    return kwpw_run(page->doc, __func__, &kwpw_kind::write_annot, page, kwpw_record(annot));
 }
 
 // ---- flags ----
@@ -474,11 +451,11 @@ kwpw_result kwpw_document_export_annots(
         return KWPW_BAD_ARGUMENT;
     *xml = nullptr;
     *length = 0;
-    if (!doc->ofd)
+    if (!kwpw_has(doc, ofd_page_export_annots))
         return KWPW_NOT_PROVIDED;
     ofd_xml *all = ofd_new_root(doc->ctx, "TQAnnots");
     kwpw_result last = KWPW_OK;
-    for (int number : kwpw_parse_pages(pages, int(doc->ofd->pages.size())))
+    for (int number : kwpw_parse_pages(pages, kwpw_count_pages(doc)))
         last = kwpw_guard(doc, __func__, [&](fz_context *ctx) { exportPage(ctx, doc, number, all); });
     const kwpw_result written = kwpw_guard(
         doc, __func__, [&](fz_context *ctx) { giveTree(ctx, all, xml, length); });

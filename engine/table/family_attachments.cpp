@@ -1,14 +1,10 @@
 // Files attached to documents.
 #include "engine/ofd/edit/attachments.h"
-#include "engine/ofd/read/entry.h"
-#include "engine/pdf/attachments.h"
-#include "engine/table/guard.h"
 #include "engine/table/handle_life.h"
+#include "engine/table/kind.h"
 #include "engine/table/on_file.h"
 
 namespace {
-
-bool canAttach(const kwpw_document *doc) { return doc && (doc->ofd || doc->pdf); }
 
 // Adds the bytes, or the file at the path without any.
 kwpw_result add(kwpw_document *doc, const char *path, int mode, const void *data, int length,
@@ -16,7 +12,7 @@ kwpw_result add(kwpw_document *doc, const char *path, int mode, const void *data
 {
     if (!doc || !doc->doc || !path || !*path || length < 0)
         return KWPW_BAD_ARGUMENT;
-    if (!canAttach(doc))
+    if (!kwpw_has(doc, &kwpw_kind::add_attachment))
         return kwpw_why_not_edit(doc);
     kwpw_attachment *attachment = nullptr;
     kwpw_result result = kwpw_guard(doc, operation, [&](fz_context *ctx) {
@@ -30,28 +26,12 @@ kwpw_result add(kwpw_document *doc, const char *path, int mode, const void *data
     attachment->created = created ? created : "";
     attachment->modified = modified ? modified : "";
     attachment->visible = visible;
-    result = kwpw_guard(doc, operation, [&](fz_context *ctx) {
-        if (doc->ofd)
-            return ofd_add_attachment(ctx, doc->ofd, attachment, mode);
-        kw_pdf_add_attachment(ctx, doc->pdf, attachment, mode);
-        return 0;
-    });
+    result = kwpw_run(doc, operation, &kwpw_kind::add_attachment, attachment, mode);
     ofd_drop_attachment(doc->ctx, attachment);
     return result;
 }
 
 } // namespace
-
-void kwpw_load_attachment(fz_context *ctx, const kwpw_document *doc, kwpw_attachment *attachment)
-{
-    if (attachment->content)
-        return;
-    if (attachment->file)
-        attachment->content = pdf_load_embedded_file_contents(ctx, attachment->file);
-    else if (doc->ofd && !attachment->part.empty())
-        attachment->content = ofd_read_entry_buffer(ctx, doc->ofd, attachment->part.c_str());
-    attachment->size = int(fz_buffer_storage(ctx, attachment->content, nullptr) / 1024);
-}
 
 kwpw_result kwpw_document_add_attachment(kwpw_document *doc, const char *path, int mode)
 {
@@ -82,42 +62,26 @@ kwpw_result kwpw_document_delete_attachment(kwpw_document *doc, int index)
 {
     if (!doc || !doc->doc)
         return KWPW_BAD_ARGUMENT;
-    if (!canAttach(doc))
-        return kwpw_why_not_edit(doc);
-    return kwpw_guard(doc, __func__, [&](fz_context *ctx) {
-        return doc->ofd ? ofd_remove_attachment(ctx, doc->ofd, index)
-                        : kw_pdf_remove_attachment(ctx, doc->pdf, index);
-    });
+    return kwpw_run(doc, __func__, &kwpw_kind::remove_attachment, index);
 }
 
 int kwpw_document_count_attachments(kwpw_document *doc)
 {
-    int count = 0;
-    if (canAttach(doc))
-        kwpw_guard(doc, __func__, [&](fz_context *ctx) {
-            count = doc->ofd ? ofd_count_attachments(ctx, doc->ofd) : kw_pdf_count_attachments(ctx, doc->pdf);
-        });
-    return count;
+    return kwpw_ask(doc, __func__, 0, &kwpw_kind::count_attachments);
 }
 
 kwpw_attachment *kwpw_document_get_attachment(kwpw_document *doc, int index)
 {
     kwpw_attachment *attachment = nullptr;
-    if (canAttach(doc))
-        kwpw_guard(doc, __func__, [&](fz_context *ctx) {
-            attachment = doc->ofd ? ofd_get_attachment(ctx, doc->ofd, index, -1)
-                                  : kw_pdf_get_attachment(ctx, doc->pdf, index);
-        });
+    if (kwpw_has(doc, &kwpw_kind::get_attachment))
+        kwpw_guard(doc, __func__,
+            [&](fz_context *ctx) { attachment = doc->kind->get_attachment(ctx, doc->doc, index); });
     return attachment;
 }
 
 kwpw_attachment *kwpw_document_get_attachment_by_id(kwpw_document *doc, int id)
 {
-    kwpw_attachment *attachment = nullptr;
-    if (doc && doc->ofd && id >= 0)
-        kwpw_guard(
-            doc, __func__, [&](fz_context *ctx) { attachment = ofd_get_attachment(ctx, doc->ofd, -1, id); });
-    return attachment;
+    return id < 0 ? nullptr : kwpw_ask<kwpw_attachment *>(doc, __func__, nullptr, ofd_get_attachment, -1, id);
 }
 
 kwpw_result kwpw_attachment_release(kwpw_document *doc, kwpw_attachment *attachment)
@@ -171,7 +135,7 @@ kwpw_result kwpw_attachment_get_data(
     *data = nullptr;
     *length = 0;
     const kwpw_result result = kwpw_guard(
-        doc, __func__, [&](fz_context *ctx) { kwpw_load_attachment(ctx, doc, attachment); });
+        doc, __func__, [&](fz_context *ctx) { kw_load_attachment(ctx, kwpw_source(doc), attachment); });
     if (!attachment->content)
         return result == KWPW_OK ? KWPW_NO_MEMORY : result;
     if (fz_buffer_storage(doc->ctx, attachment->content, nullptr) == 0)
@@ -184,10 +148,7 @@ kwpw_result kwpw_attachment_set_visible(kwpw_document *doc, kwpw_attachment *att
 {
     if (!doc || !attachment)
         return KWPW_BAD_ARGUMENT;
-    if (!doc->ofd)
-        return KWPW_NOT_PROVIDED;
-    const kwpw_result result = kwpw_guard(doc, __func__,
-        [&](fz_context *ctx) { return ofd_set_attachment_visible(ctx, doc->ofd, attachment, visible); });
+    const kwpw_result result = kwpw_run(doc, __func__, ofd_set_attachment_visible, attachment, visible != 0);
     if (result == KWPW_OK)
         attachment->visible = visible;
     return result;

@@ -1,49 +1,18 @@
 // Page boxes: in px and mm, of documents, of pages by number and of loaded pages.
 #include "engine/ofd/read/geometry.h"
-#include "engine/table/guard.h"
 #include "engine/table/handle_life.h"
+#include "engine/table/kind.h"
 
 #include <algorithm>
 #include <cmath>
-
-static fz_rect ofdPageBox(fz_context *ctx, ofd_document *ofd, int page, int kind)
-{
-    ofd_box box;
-    const int code = ofd_get_page_box(ctx, ofd, kind, page, &box);
-    fz_rect rect = ofd_box_rect(box);
-    if (code || (page > 0 && ofd_transform_page_rect(ctx, ofd, page, &rect)))
-        ofd_throw(ctx, code ? code : OFD_ERROR_GENERIC, "there is no box %d of page %d", kind, page);
-    return rect;
-}
-
-fz_rect kwpw_page_box(fz_context *ctx, kwpw_document *doc, int page, int kind)
-{
-    if (doc->ofd)
-        return ofdPageBox(ctx, doc->ofd, page, kind);
-    const int count = fz_count_pages(ctx, doc->doc);
-    if (page > count || count == 0)
-        ofd_throw(ctx, OFD_ERROR_GENERIC, "there is no page %d", page);
-    const int index = std::max(page, 1) - 1;
-    fz_rect bounds;
-    if (doc->pdf) {
-        fz_matrix matrix;
-        pdf_page_obj_transform(ctx, pdf_lookup_page_obj(ctx, doc->pdf, index), &bounds, &matrix);
-        bounds = fz_transform_rect(bounds, matrix);
-    } else {
-        fz_page *loaded = fz_load_page(ctx, doc->doc, index);
-        fz_try(ctx) bounds = fz_bound_page(ctx, loaded);
-        fz_always(ctx) fz_drop_page(ctx, loaded);
-        fz_catch(ctx) fz_rethrow(ctx);
-    }
-    return fz_transform_rect(bounds, fz_scale(25.4f / 72, 25.4f / 72));
-}
 
 static kwpw_result boxOf(kwpw_document *doc, int page, int kind, const char *operation, fz_rect *box)
 {
     *box = fz_make_rect(0, 0, 0, 0);
     if (!doc || !doc->doc || page < 0 || kind < 0 || kind > 3)
         return KWPW_BAD_ARGUMENT;
-    return kwpw_guard(doc, operation, [&](fz_context *ctx) { *box = kwpw_page_box(ctx, doc, page, kind); });
+    return kwpw_guard(
+        doc, operation, [&](fz_context *ctx) { *box = doc->kind->page_box(ctx, doc, page, kind); });
 }
 
 // The box in px at the origin, widened to whole ones.
@@ -130,37 +99,22 @@ kwpw_result kwpw_set_page_area(kwpw_document *doc, int page, float x, float y, f
 {
     if (!doc || !doc->doc || page < 0 || !(width > 0 && height > 0) || !std::isfinite(x + y + width + height))
         return KWPW_BAD_ARGUMENT;
-    if (!doc->ofd)
+    if (!kwpw_has(doc, ofd_write_page_area))
         return KWPW_FAILED;
-    return kwpw_guard(doc, __func__, [&](fz_context *ctx) {
-        return ofd_write_page_area(ctx, doc->ofd, BOX_PHYSICAL, page, { x, y, width, height });
-    });
+    return kwpw_run(
+        doc, __func__, ofd_write_page_area, int(BOX_PHYSICAL), page, ofd_box{ x, y, width, height });
 }
 
 // Sides of a page are left, top, right, bottom. Turned by a quarter, the left one shows at the top.
-static int quarterTurns(fz_context *ctx, ofd_document *ofd, int page)
-{
-    return int(std::lround(ofd_get_page_rotation(ctx, ofd, page) / 90)) & 3;
-}
-
 kwpw_result kwpw_get_page_crop(kwpw_document *doc, int page, float *width, float *height, float margins[4])
 {
     if (!doc || !doc->doc || page < 0)
         return KWPW_BAD_ARGUMENT;
     return kwpw_guard(doc, __func__, [&](fz_context *ctx) -> int {
-        fz_rect whole, shown;
-        int turns = 0;
-        if (doc->ofd) {
-            ofd_box outer, inner;
-            int code = ofd_get_page_box(ctx, doc->ofd, BOX_BLEED, page, &outer);
-            code = code ? code : ofd_get_page_box(ctx, doc->ofd, BOX_PHYSICAL, page, &inner);
-            if (code)
-                return code;
-            whole = ofd_box_rect(outer);
-            shown = ofd_box_rect(inner);
-            turns = quarterTurns(ctx, doc->ofd, page);
-        } else
-            whole = shown = kwpw_page_box(ctx, doc, page, BOX_PHYSICAL);
+        kwpw_crop crop;
+        if (const int code = doc->kind->get_crop(ctx, doc, page, &crop))
+            return code;
+        const auto &[whole, shown, turns] = crop;
         const float size[2] = { whole.x1 - whole.x0, whole.y1 - whole.y0 };
         put(width, size[turns & 1]);
         put(height, size[~turns & 1]);
@@ -177,23 +131,21 @@ kwpw_result kwpw_set_page_crop(
 {
     if (!doc || !doc->doc || page < 0 || !std::isfinite(width + height + left + top + right + bottom))
         return KWPW_BAD_ARGUMENT;
-    if (!doc->ofd)
-        return KWPW_NOT_PROVIDED;
-    return kwpw_guard(doc, __func__, [&](fz_context *ctx) -> int {
-        const int turns = quarterTurns(ctx, doc->ofd, page);
+    return kwpw_run(doc, __func__, [&](fz_context *ctx, ofd_document *ofd) -> int {
+        const int turns = ofd_quarter_turns(ctx, ofd, page);
         const float shown[4] = { left, top, right, bottom }, size[2] = { width, height };
         float sides[4];
         for (int i = 0; i < 4; ++i)
             sides[i] = shown[(i + turns) & 3];
         ofd_box now;
-        if (const int code = ofd_get_page_box(ctx, doc->ofd, BOX_BLEED, page, &now))
+        if (const int code = ofd_get_page_box(ctx, ofd, BOX_BLEED, page, &now))
             return code;
         const ofd_box whole = { 0, 0, std::max(now.w, size[turns & 1]), std::max(now.h, size[~turns & 1]) };
         const ofd_box inner = { sides[0], sides[1], whole.w - sides[0] - sides[2],
             whole.h - sides[1] - sides[3] };
         if (ofd_box_is_empty(inner) || inner.w < 0 || inner.h < 0)
             return KWPW_BAD_ARGUMENT;
-        const int code = ofd_write_page_area(ctx, doc->ofd, BOX_BLEED, page, whole);
-        return code ? code : ofd_write_page_area(ctx, doc->ofd, BOX_PHYSICAL, page, inner);
+        const int code = ofd_write_page_area(ctx, ofd, BOX_BLEED, page, whole);
+        return code ? code : ofd_write_page_area(ctx, ofd, BOX_PHYSICAL, page, inner);
     });
 }

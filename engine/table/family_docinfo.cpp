@@ -4,9 +4,8 @@
 #include "engine/ofd/read/docinfo.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/paths.h"
-#include "engine/pdf/docinfo.h"
-#include "engine/table/guard.h"
 #include "engine/table/handle_life.h"
+#include "engine/table/kind.h"
 #include "engine/table/on_file.h"
 
 #include <cstring>
@@ -16,26 +15,18 @@
 // The handle keeps the text for the caller. Null when the document says nothing.
 static const char *getField(kwpw_document *doc, const char *name)
 {
-    if (!doc || (!doc->ofd && !doc->pdf))
+    if (!kwpw_has(doc, &kwpw_kind::get_info))
         return nullptr;
     std::string &text = doc->texts[name];
-    const bool known = doc->ofd ? ofd_get_doc_info(doc->ctx, doc->ofd, name, &text)
-                                : kw_pdf_get_doc_info(doc->ctx, doc->pdf, name, &text);
-    return known ? text.c_str() : nullptr;
+    return doc->kind->get_info(doc->ctx, doc, name, &text) ? text.c_str() : nullptr;
 }
 
 static kwpw_result setField(kwpw_document *doc, const char *name, const char *text)
 {
     if (!doc || !text)
         return KWPW_BAD_ARGUMENT;
-    if (doc->ofd)
-        return ofd_set_doc_info(doc->ctx, doc->ofd, name, text);
-    static const char *const writable[] = { "Title", "Author", "Subject", "Keywords" };
-    for (const char *one : writable)
-        if (doc->pdf && strcmp(one, name) == 0)
-            return kwpw_guard(
-                doc, __func__, [&](fz_context *ctx) { kw_pdf_set_doc_info(ctx, doc->pdf, name, text); });
-    return KWPW_NOT_PROVIDED;
+    return kwpw_is_editable(doc) ? kwpw_run(doc, __func__, &kwpw_kind::set_info, name, text)
+                                 : KWPW_NOT_PROVIDED;
 }
 
 #define FIELD(operation, name)                                                                               \
@@ -59,7 +50,12 @@ FIELD(create_version, "CreatorVersion")
 
 char *kwpw_get_title_at(kwpw_document *doc, int doc_index)
 {
-    return doc && doc->ofd ? get_multi_doc_title(doc->ctx, doc->ofd, doc_index) : nullptr;
+    return kwpw_ask<char *>(doc, __func__, nullptr, get_multi_doc_title, doc_index);
+}
+
+static fz_buffer *readPart(fz_context *ctx, ofd_document *ofd, const char *location)
+{
+    return ofd_read_entry_buffer(ctx, ofd, ofd_part_path(ctx, ofd, "/", location).c_str());
 }
 
 int kwpw_get_cover(kwpw_document *doc, void **data)
@@ -69,12 +65,10 @@ int kwpw_get_cover(kwpw_document *doc, void **data)
     const char *location = data ? getField(doc, "Cover") : nullptr;
     if (!location || !*location)
         return 0;
-    const std::string path = ofd_part_path(doc->ctx, doc->ofd, "/", location);
-    fz_buffer *bytes = ofd_read_entry_buffer(doc->ctx, doc->ofd, path.c_str());
-    int length = 0;
-    if (bytes)
-        kwpw_guard(doc, __func__, [&](fz_context *ctx) { length = kwpw_hand_out(ctx, bytes, data); });
-    return length;
+    return kwpw_ask(doc, __func__, 0, [&](fz_context *ctx, ofd_document *ofd) {
+        fz_buffer *bytes = readPart(ctx, ofd, location);
+        return bytes ? kwpw_hand_out(ctx, bytes, data) : 0;
+    });
 }
 
 kwpw_result kwpw_set_cover(kwpw_document *, const char *) { return OFD_ERROR_ARGUMENT; }
@@ -83,7 +77,7 @@ kwpw_result kwpw_set_cover(kwpw_document *, const char *) { return OFD_ERROR_ARG
 
 int kwpw_get_custom_data_count(kwpw_document *doc)
 {
-    return doc && doc->ofd ? ofd_count_custom_data(doc->ctx, doc->ofd) : 0;
+    return kwpw_ask(doc, __func__, 0, ofd_count_custom_data);
 }
 
 kwpw_result kwpw_get_custom_data(kwpw_document *doc, const char *name, const char **value)
@@ -92,12 +86,11 @@ kwpw_result kwpw_get_custom_data(kwpw_document *doc, const char *name, const cha
         *value = nullptr;
     if (!doc || !name || !value)
         return KWPW_BAD_ARGUMENT;
-    if (!doc->ofd)
-        return KWPW_NOT_PROVIDED;
     std::string &text = doc->texts[std::string("CustomData ") + name];
-    if (ofd_get_custom_data(doc->ctx, doc->ofd, name, &text))
-        *value = text.c_str();
-    return KWPW_OK;
+    return kwpw_run(doc, __func__, [&](fz_context *ctx, ofd_document *ofd) {
+        if (ofd_get_custom_data(ctx, ofd, name, &text))
+            *value = text.c_str();
+    });
 }
 
 kwpw_result kwpw_get_custom_data_at(kwpw_document *doc, int index, char **name, char **value)
@@ -105,35 +98,34 @@ kwpw_result kwpw_get_custom_data_at(kwpw_document *doc, int index, char **name, 
     if (!doc || !name || !value)
         return KWPW_BAD_ARGUMENT;
     *name = *value = nullptr;
-    if (!doc->ofd)
-        return KWPW_NOT_PROVIDED;
-    std::string texts[2];
-    if (ofd_get_custom_data_at(doc->ctx, doc->ofd, index, &texts[0], &texts[1])) {
-        *name = strdup(texts[0].c_str());
-        *value = strdup(texts[1].c_str());
-    }
-    return KWPW_OK;
+    return kwpw_run(doc, __func__, [&](fz_context *ctx, ofd_document *ofd) {
+        std::string texts[2];
+        if (ofd_get_custom_data_at(ctx, ofd, index, &texts[0], &texts[1])) {
+            *name = strdup(texts[0].c_str());
+            *value = strdup(texts[1].c_str());
+        }
+    });
 }
 
 kwpw_result kwpw_set_custom_data(kwpw_document *doc, const char *name, const char *value)
 {
     if (!doc || !name || !value)
         return KWPW_BAD_ARGUMENT;
-    return doc->ofd ? ofd_set_custom_data(doc->ctx, doc->ofd, name, value) : KWPW_NOT_PROVIDED;
+    return kwpw_ask(doc, __func__, KWPW_NOT_PROVIDED, ofd_set_custom_data, name, value);
 }
 
 kwpw_result kwpw_delete_custom_data_at(kwpw_document *doc, int index)
 {
     if (!doc)
         return KWPW_BAD_ARGUMENT;
-    return doc->ofd ? ofd_remove_custom_data_at(doc->ctx, doc->ofd, index) : KWPW_NOT_PROVIDED;
+    return kwpw_ask(doc, __func__, KWPW_NOT_PROVIDED, ofd_remove_custom_data_at, index);
 }
 
 kwpw_result kwpw_delete_custom_data(kwpw_document *doc, const char *name)
 {
     if (!doc || !name)
         return KWPW_BAD_ARGUMENT;
-    return doc->ofd ? ofd_remove_custom_data(doc->ctx, doc->ofd, name) : KWPW_NOT_PROVIDED;
+    return kwpw_ask(doc, __func__, KWPW_NOT_PROVIDED, ofd_remove_custom_data, name);
 }
 
 kwpw_result kwpw_export_custom_data(kwpw_document *doc, char **xml, int *length)
@@ -145,7 +137,7 @@ kwpw_result kwpw_import_custom_data(kwpw_document *doc, const char *xml, int len
 {
     if (!doc || !xml)
         return KWPW_BAD_ARGUMENT;
-    return doc->ofd ? ofd_import_custom_data(doc->ctx, doc->ofd, xml, length) : KWPW_NOT_PROVIDED;
+    return kwpw_ask(doc, __func__, KWPW_NOT_PROVIDED, ofd_import_custom_data, xml, length);
 }
 
 kwpw_result kwpw_file_import_custom_data(const char *src, const char *dst, const char *xml, int length)
@@ -156,55 +148,42 @@ kwpw_result kwpw_file_import_custom_data(const char *src, const char *dst, const
 
 // ---- permissions ----
 
-static ofd_permissions permissionsOf(kwpw_document *doc)
+static kwpw_rights rightsOf(kwpw_document *doc)
 {
-    return doc->ofd ? ofd_get_permissions(doc->ctx, doc->ofd) : ofd_permissions();
+    return kwpw_has(doc, &kwpw_kind::rights) ? doc->kind->rights(doc) : kwpw_rights();
 }
 
-// PDF knows four rights; its own operations refuse what is not allowed.
-static int getRight(kwpw_document *doc, bool ofd_permissions::*right, fz_permission pdfRight)
-{
-    if (!doc)
-        return 0;
-    return doc->pdf ? kwpw_pdf_permits(doc, pdfRight) : permissionsOf(doc).*right;
-}
+static int getRight(kwpw_document *doc, bool ofd_permissions::*right) { return doc && rightsOf(doc).*right; }
 
 static kwpw_result setRight(kwpw_document *doc, const char *name, int allowed, int copies = 0)
 {
     if (!doc)
         return KWPW_BAD_ARGUMENT;
-    return doc->ofd ? ofd_set_permission(doc->ctx, doc->ofd, name, allowed, copies) : KWPW_NOT_PROVIDED;
+    return kwpw_ask(doc, __func__, KWPW_NOT_PROVIDED, ofd_set_permission, name, allowed != 0, copies);
 }
 
-#define RIGHT(operation, field, name, pdfRight)                                                              \
-    int kwpw_get_perm_##operation(kwpw_document *doc)                                                        \
-    {                                                                                                        \
-        return getRight(doc, &ofd_permissions::field, pdfRight);                                             \
-    }                                                                                                        \
+#define RIGHT(operation, field, name)                                                                        \
+    int kwpw_get_perm_##operation(kwpw_document *doc) { return getRight(doc, &ofd_permissions::field); }     \
     kwpw_result kwpw_set_perm_##operation(kwpw_document *doc, int allowed)                                   \
     {                                                                                                        \
         return setRight(doc, name, allowed);                                                                 \
     }
-RIGHT(edit, edit, "Edit", FZ_PERMISSION_EDIT)
-RIGHT(annot, annot, "Annot", FZ_PERMISSION_ANNOTATE)
-RIGHT(export, export_, "Export", FZ_PERMISSION_COPY)
-RIGHT(signature, signature, "Signature", FZ_PERMISSION_ANNOTATE)
-RIGHT(watermark, watermark, "Watermark", FZ_PERMISSION_EDIT)
-RIGHT(print_screen, print_screen, "PrintScreen", FZ_PERMISSION_COPY)
+RIGHT(edit, edit, "Edit")
+RIGHT(annot, annot, "Annot")
+RIGHT(export, export_, "Export")
+RIGHT(signature, signature, "Signature")
+RIGHT(watermark, watermark, "Watermark")
+RIGHT(print_screen, print_screen, "PrintScreen")
 #undef RIGHT
 
 int kwpw_get_perm_assemble(kwpw_document *doc)
 {
-    return kwpw_get_perm_edit(doc)
-        || (doc && doc->pdf && pdf_document_permissions(doc->ctx, doc->pdf) & PDF_PERM_ASSEMBLE);
+    const kwpw_rights rights = rightsOf(doc);
+    return doc && (rights.edit || rights.assemble);
 }
 
-int kwpw_get_perm_print(kwpw_document *doc)
-{
-    return getRight(doc, &ofd_permissions::printable, FZ_PERMISSION_PRINT);
-}
-
-int kwpw_get_perm_print_count(kwpw_document *doc) { return doc ? permissionsOf(doc).copies : 0; }
+int kwpw_get_perm_print(kwpw_document *doc) { return getRight(doc, &ofd_permissions::printable); }
+int kwpw_get_perm_print_count(kwpw_document *doc) { return doc ? rightsOf(doc).copies : 0; }
 
 kwpw_result kwpw_set_perm_print(kwpw_document *doc, int allowed, int copies)
 {
@@ -215,7 +194,7 @@ static int copyDate(kwpw_document *doc, std::string ofd_permissions::*field, cha
 {
     if (!buffer || size < 1)
         return 0;
-    const std::string date = doc ? permissionsOf(doc).*field : std::string();
+    const std::string date = doc ? rightsOf(doc).*field : std::string();
     return int(fz_strlcpy(buffer, date.c_str(), size_t(size)));
 }
 
@@ -233,8 +212,7 @@ static kwpw_result setDate(kwpw_document *doc, const char *attribute, const char
 {
     if (!doc || !date || strlen(date) > 19)
         return KWPW_BAD_ARGUMENT;
-    return doc->ofd ? ofd_set_valid_period(doc->ctx, doc->ofd, attribute, flag ? date : "")
-                    : KWPW_NOT_PROVIDED;
+    return kwpw_ask(doc, __func__, KWPW_NOT_PROVIDED, ofd_set_valid_period, attribute, flag ? date : "");
 }
 
 kwpw_result kwpw_set_perm_valid_start(kwpw_document *doc, const char *date, int flag)
@@ -251,9 +229,7 @@ kwpw_result kwpw_set_perm_valid_end(kwpw_document *doc, const char *date, int fl
 
 template <class Value> static Value getPreference(kwpw_document *doc, Value ofd_vpreferences::*field)
 {
-    if (!doc)
-        return 0;
-    return (doc->ofd ? ofd_get_vpreferences(doc->ctx, doc->ofd) : ofd_vpreferences()).*field;
+    return doc ? kwpw_ask(doc, __func__, ofd_vpreferences(), ofd_get_vpreferences).*field : 0;
 }
 
 #define PREFERENCE(type, field)                                                                              \

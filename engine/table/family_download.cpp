@@ -1,9 +1,7 @@
 // Opening a document while its bytes are still arriving, and handing out its bytes.
 #include "engine/ofd/read/open.h"
-#include "engine/ofd/write/save.h"
-#include "engine/pdf/save.h"
-#include "engine/table/guard.h"
 #include "engine/table/handle_life.h"
+#include "engine/table/kind.h"
 
 #include <algorithm>
 #include <cstring>
@@ -57,10 +55,8 @@ void openWhole(fz_context *ctx, kwpw_document *doc)
 
 fz_buffer *currentBytes(fz_context *ctx, kwpw_document *doc)
 {
-    if (doc->ofd)
-        return ofd_write_document_to_buffer(ctx, doc->ofd);
-    if (doc->pdf)
-        return kw_pdf_write_to_buffer(ctx, doc->pdf);
+    if (kwpw_has(doc, &kwpw_kind::write))
+        return doc->kind->write(ctx, doc);
     if (doc->stream)
         return fz_keep_buffer(ctx, doc->stream->bytes);
     return fz_read_file(ctx, doc->file_name.c_str());
@@ -135,10 +131,9 @@ kwpw_result kwpw_document_url_load(kwpw_document *doc)
 {
     if (!doc || !doc->doc)
         return KWPW_BAD_ARGUMENT;
-    if (!doc->ofd || !doc->ofd->progressive)
+    if (!kwpw_ask(doc, __func__, false, [](const ofd_document *ofd) { return ofd->progressive; }))
         return KWPW_OK;
-    const kwpw_result result = kwpw_guard(
-        doc, __func__, [&](fz_context *ctx) { ofd_url_load_document(ctx, doc->ofd); });
+    const kwpw_result result = kwpw_run(doc, __func__, ofd_url_load_document);
     return openAnswer(result == KWPW_OK ? kwpw_activate_body(doc) : result);
 }
 

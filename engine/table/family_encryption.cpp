@@ -1,6 +1,7 @@
 // Packages and pages protected with a password, and the password that guards permissions.
 #include "engine/ofd/protect/encryption.h"
 #include "engine/table/handle_life.h"
+#include "engine/table/kind.h"
 #include "engine/table/on_file.h"
 #include "engine/table/page_list.h"
 
@@ -11,9 +12,7 @@ static const char *userOr(const char *user) { return user ? user : "admin"; }
 // Runs the operation on the package; small codes go to the caller as they are.
 template <class Operation> static kwpw_result onPackage(kwpw_document *doc, const Operation &operation)
 {
-    if (!doc)
-        return KWPW_BAD_ARGUMENT;
-    return doc->ofd ? operation(doc->ctx, doc->ofd) : KWPW_NOT_PROVIDED;
+    return doc ? kwpw_ask(doc, __func__, KWPW_NOT_PROVIDED, operation) : KWPW_BAD_ARGUMENT;
 }
 
 kwpw_result kwpw_document_pwd_encrypt(kwpw_document *doc, const char *user, const char *password)
@@ -50,7 +49,8 @@ int kwpw_document_encrypt_type(kwpw_document *doc)
 {
     if (!doc || !doc->doc)
         return KWPW_BAD_ARGUMENT;
-    return doc->ofd ? doc->ofd->encryption_state : doc->needs_password;
+    return kwpw_ask(doc, __func__, int(doc->needs_password),
+        [](const ofd_document *ofd) { return ofd->encryption_state; });
 }
 
 kwpw_result kwpw_document_get_encrypt_user_list(kwpw_document *doc, char **users)
@@ -84,7 +84,7 @@ kwpw_result kwpw_document_set_maccode_bind_flag(kwpw_document *doc, const char *
 
 int kwpw_document_get_maccode_bind_flag(kwpw_document *doc, const char *user)
 {
-    return doc && doc->ofd ? ofd_get_maccode_bind_flag(doc->ctx, doc->ofd, userOr(user)) : 0;
+    return kwpw_ask(doc, __func__, 0, ofd_get_maccode_bind_flag, userOr(user));
 }
 
 kwpw_result kwpw_open_encrypt_document(kwpw_document *doc, const char *user, const char *password)

@@ -2,27 +2,18 @@
 #include "engine/fitz/font_rules.h"
 #include "engine/ofd/run/fonts.h"
 #include "engine/ofd/write/fonts_subset.h"
-#include "engine/pdf/fonts.h"
-#include "engine/table/guard.h"
 #include "engine/table/handle_life.h"
+#include "engine/table/kind.h"
 
-#include <algorithm>
 #include <ft2build.h>
 #include FT_FREETYPE_H
 
 static bool hasFonts(kwpw_document *doc, const char *operation)
 {
-    if (doc && doc->ctx && !doc->ofd && !doc->pdf)
+    const bool has = kwpw_has(doc, &kwpw_kind::first_font);
+    if (doc && !has)
         fz_warn(doc->ctx, "[KWPW][%s] Warning: no interface", operation);
-    return doc && (doc->ofd || doc->pdf);
-}
-
-// Those of a PDF document, collected when first asked for.
-static const std::vector<kwpw_font *> &pdfFonts(kwpw_document *doc)
-{
-    if (doc->fonts.empty())
-        kw_pdf_collect_font(doc->ctx, doc->pdf, &doc->fonts);
-    return doc->fonts;
+    return has;
 }
 
 static FT_Face faceOf(const kwpw_document *doc, const kwpw_font *font)
@@ -58,19 +49,13 @@ static const char *charsetName(FT_Encoding encoding)
 
 kwpw_font *kwpw_font_get_font(kwpw_document *doc)
 {
-    kwpw_font *font = nullptr;
-    if (hasFonts(doc, __func__) && doc->pdf)
-        return pdfFonts(doc).empty() ? nullptr : doc->fonts.front();
-    if (hasFonts(doc, __func__))
-        kwpw_guard(doc, __func__, [&](fz_context *ctx) { font = ofd_first_font(ctx, doc->ofd); });
-    return font;
+    return hasFonts(doc, __func__) ? kwpw_ask<kwpw_font *>(doc, __func__, nullptr, &kwpw_kind::first_font)
+                                   : nullptr;
 }
 
 int kwpw_font_get_font_count(kwpw_document *doc)
 {
-    if (!hasFonts(doc, __func__))
-        return 0;
-    return doc->pdf ? int(pdfFonts(doc).size()) : ofd_count_fonts(doc->ctx, doc->ofd);
+    return hasFonts(doc, __func__) ? kwpw_ask(doc, __func__, 0, &kwpw_kind::count_fonts) : 0;
 }
 
 kwpw_font *kwpw_get_font_list(kwpw_document *doc, int *count)
@@ -82,14 +67,9 @@ kwpw_font *kwpw_get_font_list(kwpw_document *doc, int *count)
 
 kwpw_font *kwpw_font_next(kwpw_document *doc, kwpw_font *font)
 {
-    kwpw_font *next = nullptr;
-    if (font && doc && doc->pdf) {
-        const auto found = std::find(doc->fonts.begin(), doc->fonts.end(), font);
-        return found == doc->fonts.end() || found + 1 == doc->fonts.end() ? nullptr : found[1];
-    }
-    if (font && hasFonts(doc, __func__))
-        kwpw_guard(doc, __func__, [&](fz_context *ctx) { next = ofd_next_font(ctx, doc->ofd, font); });
-    return next;
+    return font && hasFonts(doc, __func__)
+        ? kwpw_ask<kwpw_font *>(doc, __func__, nullptr, &kwpw_kind::next_font, font)
+        : nullptr;
 }
 
 const char *kwpw_font_get_name(kwpw_document *doc, kwpw_font *font)
@@ -198,14 +178,12 @@ kwpw_result kwpw_document_ofd_embedded_font_saveas(kwpw_document *doc, const cha
 {
     if (!doc || !path || !*path)
         return KWPW_BAD_ARGUMENT;
-    if (!doc->ofd)
-        return KWPW_NOT_PROVIDED;
     ofd_embedded_fonts added;
-    kwpw_result result = kwpw_guard(
-        doc, __func__, [&](fz_context *ctx) { ofd_embed_fonts(ctx, doc->ofd, &added); });
+    kwpw_result result = kwpw_run(doc, __func__, ofd_embed_fonts, &added);
     if (result == KWPW_OK)
         result = kwpw_save_document_as(doc, path);
     if (result != KWPW_OK)
-        ofd_remove_embedded_fonts(doc->ctx, doc->ofd, added);
+        kwpw_run(doc, __func__,
+            [&](fz_context *ctx, ofd_document *ofd) { ofd_remove_embedded_fonts(ctx, ofd, added); });
     return result;
 }

@@ -3,8 +3,8 @@
 #include "engine/ofd/edit/forms.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/paths.h"
-#include "engine/table/guard.h"
 #include "engine/table/handle_life.h"
+#include "engine/table/kind.h"
 #include "engine/table/on_file.h"
 
 #include <cstring>
@@ -15,19 +15,14 @@ kwpw_result kwpw_document_prepare_forms(kwpw_document *doc)
 {
     if (!doc)
         return KWPW_BAD_ARGUMENT;
-    if (!doc->ofd)
+    if (!kwpw_has(doc, ofd_prepare_forms))
         return KWPW_NOT_PROVIDED;
-    const kwpw_result result = kwpw_guard(
-        doc, __func__, [&](fz_context *ctx) { return ofd_prepare_forms(ctx, doc->ofd); });
-    return result == KWPW_OK ? KWPW_OK : KWPW_FAILED;
+    return kwpw_run(doc, __func__, ofd_prepare_forms) == KWPW_OK ? KWPW_OK : KWPW_FAILED;
 }
 
 kwpw_template *kwpw_template_open(kwpw_document *doc, int page)
 {
-    kwpw_template *form = nullptr;
-    if (doc && doc->ofd)
-        kwpw_guard(doc, __func__, [&](fz_context *ctx) { form = ofd_open_form(ctx, doc->ofd, page); });
-    return form;
+    return kwpw_ask<kwpw_template *>(doc, __func__, nullptr, ofd_open_form, page);
 }
 
 kwpw_result kwpw_template_close(kwpw_template *form)
@@ -73,24 +68,20 @@ kwpw_result kwpw_generate_form_data(kwpw_document *doc, const char *xml)
 {
     if (!doc || !xml)
         return KWPW_BAD_ARGUMENT;
-    if (!doc->ofd)
-        return KWPW_NOT_PROVIDED;
-    return kwpw_guard(doc, __func__, [&](fz_context *ctx) { return ofd_set_form_data(ctx, doc->ofd, xml); });
+    return kwpw_run(doc, __func__, ofd_set_form_data, xml);
 }
 
 kwpw_result kwpw_generate_designer_doc(kwpw_document *doc, const char *kind, const char *source)
 {
     if (!doc || !kind || !source)
         return KWPW_BAD_ARGUMENT;
-    if (!doc->ofd)
-        return KWPW_NOT_PROVIDED;
-    return kwpw_guard(doc, __func__, [&](fz_context *ctx) -> int {
+    return kwpw_run(doc, __func__, [&](fz_context *ctx, ofd_document *ofd) -> int {
         if (!strcmp(kind, "data"))
-            return ofd_fill_forms(ctx, doc->ofd, source);
+            return ofd_fill_forms(ctx, ofd, source);
         fz_buffer *file = fz_read_file(ctx, source);
         int code = 0;
         fz_var(code);
-        fz_try(ctx) code = ofd_fill_forms(ctx, doc->ofd, fz_string_from_buffer(ctx, file));
+        fz_try(ctx) code = ofd_fill_forms(ctx, ofd, fz_string_from_buffer(ctx, file));
         fz_always(ctx) fz_drop_buffer(ctx, file);
         fz_catch(ctx) fz_rethrow(ctx);
         return code;
@@ -113,16 +104,16 @@ kwpw_result kwpw_set_document_part(kwpw_document *doc, const char *name, const v
 {
     if (!doc || !name || !*name || length < 0 || (length && !data))
         return KWPW_BAD_ARGUMENT;
-    if (!doc->ofd)
+    if (!kwpw_has(doc, ofd_put_xml_entry))
         return KWPW_NOT_PROVIDED;
     const std::string path = ofd_resolve_path("/", name);
     if (path.size() < 2)
         return KWPW_BAD_ARGUMENT;
-    return kwpw_guard(doc, __func__, [&](fz_context *ctx) -> int {
+    return kwpw_run(doc, __func__, [&](fz_context *ctx, ofd_document *ofd) -> int {
         const auto text = static_cast<const unsigned char *>(data);
         ofd_xml *root = ofd_is_xml_name(path.c_str()) ? ofd_parse_bytes(ctx, text, size_t(length)) : nullptr;
-        ofd_entry *entry = root ? ofd_put_xml_entry(ctx, doc->ofd, nullptr, path.c_str(), root)
-                                : ofd_put_entry(ctx, doc->ofd, nullptr, path.c_str(),
+        ofd_entry *entry = root ? ofd_put_xml_entry(ctx, ofd, nullptr, path.c_str(), root)
+                                : ofd_put_entry(ctx, ofd, nullptr, path.c_str(),
                                     fz_new_buffer_from_copied_data(ctx, text, size_t(length)));
         ofd_drop_entry(ctx, entry);
         return entry ? 0 : int(OFD_ERROR_RESOURCE);

@@ -3,8 +3,8 @@
 #include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/namespaces.h"
-#include "engine/table/guard.h"
 #include "engine/table/handle_life.h"
+#include "engine/table/kind.h"
 
 #include <cmath>
 #include <numeric>
@@ -61,7 +61,7 @@ int kwpw_document_has_watermark(kwpw_document *doc)
 {
     if (!doc)
         return KWPW_BAD_ARGUMENT;
-    return doc->ofd ? ofd_has_watermark(doc->ctx, doc->ofd) : 0;
+    return kwpw_ask(doc, __func__, 0, ofd_has_watermark);
 }
 
 // ---- template pages ----
@@ -71,7 +71,7 @@ static int templates(kwpw_document *doc, int **ids, int (*get)(fz_context *ctx, 
     if (!doc || !ids)
         return KWPW_BAD_ARGUMENT;
     *ids = nullptr;
-    return doc->ofd ? get(doc->ctx, doc->ofd, ids) : KWPW_NOT_PROVIDED;
+    return kwpw_ask(doc, __func__, KWPW_NOT_PROVIDED, get, ids);
 }
 
 int kwpw_document_get_foreground_templates(kwpw_document *doc, int **ids)
@@ -88,7 +88,7 @@ kwpw_result kwpw_document_set_template_hidden(kwpw_document *doc, int template_i
 {
     if (!doc || (hidden != 0 && hidden != 1))
         return KWPW_BAD_ARGUMENT;
-    if (!doc->ofd || ofd_set_template_hidden(doc->ofd, template_id, hidden))
+    if (kwpw_ask(doc, __func__, -1, ofd_set_template_hidden, template_id, hidden != 0))
         return KWPW_FAILED;
     kwpw_forget_drawings(doc);
     return KWPW_OK;
@@ -100,14 +100,13 @@ kwpw_result kwpw_document_fix_namespaces(kwpw_document *doc)
 {
     if (!doc)
         return KWPW_BAD_ARGUMENT;
-    if (!doc->ofd)
-        return doc->pdf ? KWPW_OK : KWPW_NOT_PROVIDED;
-    return ofd_fix_all_namespaces(doc->ctx, doc->ofd);
+    const kwpw_result nothingToFix = kwpw_is_editable(doc) ? KWPW_OK : KWPW_NOT_PROVIDED;
+    return kwpw_ask(doc, __func__, nothingToFix, ofd_fix_all_namespaces);
 }
 
 kwpw_result kwpw_document_check_namespaces(kwpw_document *doc)
 {
     if (!doc)
         return KWPW_BAD_ARGUMENT;
-    return doc->ofd && ofd_fixing_xml_namespace_(doc->ctx, doc->ofd) ? KWPW_NEEDS_REPAIR : KWPW_OK;
+    return kwpw_ask(doc, __func__, false, ofd_fixing_xml_namespace_) ? KWPW_NEEDS_REPAIR : KWPW_OK;
 }

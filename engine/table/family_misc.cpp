@@ -1,7 +1,7 @@
 // Small operations: kind of the document, Base64, colour order.
 #include "engine/fitz/progress.h"
 #include "engine/ofd/edit/forms.h"
-#include "engine/table/handles.h"
+#include "engine/table/kind.h"
 
 #include <cstring>
 #include <mutex>
@@ -10,9 +10,11 @@ int kwpw_document_get_type(kwpw_document *doc)
 {
     if (!doc || !doc->doc)
         return KWPW_BAD_ARGUMENT;
-    const int type = doc->ofd && doc->ofd->type ? doc->ofd->type : int(doc->type);
-    const int form = doc->ofd && type == KWPW_TYPE_OFD ? ofd_form_kind(doc->ctx, doc->ofd) : 0;
-    return form ? form : type;
+    return kwpw_ask(doc, __func__, int(doc->type), [](fz_context *ctx, ofd_document *ofd) {
+        const int type = ofd->type ? ofd->type : int(KWPW_TYPE_OFD);
+        const int form = type == KWPW_TYPE_OFD ? ofd_form_kind(ctx, ofd) : 0;
+        return form ? form : type;
+    });
 }
 
 kwpw_result kwpw_document_set_rgb(kwpw_document *doc, int rgb)

@@ -1,9 +1,8 @@
 // The outline and the bookmarks of documents.
 #include "engine/ofd/edit/outline_edit.h"
 #include "engine/ofd/read/page.h"
-#include "engine/pdf/outline.h"
-#include "engine/table/guard.h"
 #include "engine/table/handle_life.h"
+#include "engine/table/kind.h"
 
 #include <cstring>
 
@@ -17,51 +16,30 @@ void putPixels(const kwpw_document *doc, int *place, float value)
         *place = int(value * kwpw_scale(doc));
 }
 
-bool canHaveOutline(const kwpw_document *doc) { return doc && (doc->ofd || doc->pdf); }
+kwpw_outline *firstOf(kwpw_outline **tree) { return tree ? *tree : nullptr; }
 
 kwpw_result add(kwpw_document *doc, const char *title, kwpw_outline *item, ofd_outline_place place,
     kwpw_outline **out, const char *operation)
 {
     if (out)
         *out = nullptr;
-    if (!canHaveOutline(doc) || !title || (place != OUTLINE_AT_END && !item))
-        return doc && title ? kwpw_why_not_edit(doc) : KWPW_BAD_ARGUMENT;
-    return kwpw_guard(doc, operation, [&](fz_context *ctx) -> int {
-        if (doc->ofd)
-            return ofd_add_outline(ctx, doc->ofd, title, item, place, out);
-        kwpw_outline *added = kw_pdf_add_outline(
-            ctx, doc->pdf, kwpw_pdf_outline(ctx, doc), title, item, place);
-        if (out)
-            *out = added;
-        return 0;
-    });
+    if (!doc || !title)
+        return KWPW_BAD_ARGUMENT;
+    if (place != OUTLINE_AT_END && !item)
+        return kwpw_why_not_edit(doc);
+    return kwpw_run(doc, operation, &kwpw_kind::add_outline, title, item, place, out);
 }
 
 kwpw_outline *firstBookmark(kwpw_document *doc)
 {
-    kwpw_outline **first = nullptr;
-    if (doc && doc->ofd)
-        kwpw_guard(doc, __func__, [&](fz_context *ctx) { first = ofd_get_bookmarks(ctx, doc->ofd); });
-    return first ? *first : nullptr;
+    return firstOf(kwpw_ask<kwpw_outline **>(doc, __func__, nullptr, ofd_get_bookmarks));
 }
 
 } // namespace
 
-kwpw_outline **kwpw_pdf_outline(fz_context *ctx, kwpw_document *doc)
-{
-    if (!doc->outline)
-        doc->outline = kw_pdf_read_outline(ctx, doc->pdf);
-    return &doc->outline;
-}
-
 kwpw_outline *kwpw_outline_first(kwpw_document *doc)
 {
-    kwpw_outline **first = nullptr;
-    if (canHaveOutline(doc))
-        kwpw_guard(doc, __func__, [&](fz_context *ctx) {
-            first = doc->ofd ? ofd_load_outline(ctx, doc->ofd) : kwpw_pdf_outline(ctx, doc);
-        });
-    return first ? *first : nullptr;
+    return firstOf(kwpw_ask<kwpw_outline **>(doc, __func__, nullptr, &kwpw_kind::outline));
 }
 
 kwpw_outline *kwpw_outline_next(kwpw_outline *item) { return item ? item->next : nullptr; }
@@ -71,12 +49,11 @@ int kwpw_outline_is_expanded(kwpw_outline *item) { return !item || item->open; }
 
 kwpw_result kwpw_outline_get_dest(kwpw_document *doc, kwpw_outline *item, int *page, int *x, int *y)
 {
-    if (!canHaveOutline(doc) || !item)
+    if (!kwpw_has(doc, &kwpw_kind::outline_page) || !item)
         return KWPW_BAD_ARGUMENT;
     return kwpw_guard(doc, __func__, [&](fz_context *ctx) {
         fz_point point = { item->dest.left, item->dest.top };
-        const int number = doc->ofd ? ofd_page_number_from_id(doc->ofd, item->dest.page_id)
-                                    : kw_pdf_outline_dest(ctx, doc->pdf, item, &point);
+        const int number = doc->kind->outline_page(ctx, doc, item, &point);
         if (page)
             *page = number;
         putPixels(doc, x, point.x);
@@ -109,56 +86,33 @@ kwpw_result kwpw_outline_add_child(
 
 kwpw_result kwpw_outline_delete(kwpw_document *doc, kwpw_outline *item)
 {
-    if (!canHaveOutline(doc) || !item)
+    if (!kwpw_has(doc, &kwpw_kind::delete_outline) || !item)
         return KWPW_BAD_ARGUMENT;
-    return kwpw_guard(doc, __func__, [&](fz_context *ctx) -> int {
-        if (doc->ofd)
-            return ofd_del_outline(ctx, doc->ofd, item);
-        kw_pdf_delete_outline(ctx, doc->pdf, &doc->outline, item);
-        return 0;
-    });
+    return kwpw_run(doc, __func__, &kwpw_kind::delete_outline, item);
 }
 
 // Below parent (null: at the top), before next (null: as the last one there).
 kwpw_result kwpw_outline_move(
     kwpw_document *doc, kwpw_outline *item, kwpw_outline *parent, kwpw_outline *next)
 {
-    if (!canHaveOutline(doc) || !item || !ofd_can_move_outline(item, parent, next))
+    if (!kwpw_has(doc, &kwpw_kind::move_outline) || !item || !ofd_can_move_outline(item, parent, next))
         return KWPW_BAD_ARGUMENT;
-    return kwpw_guard(doc, __func__, [&](fz_context *ctx) -> int {
-        if (doc->ofd)
-            return ofd_move_outline_to(ctx, doc->ofd, item, parent, next);
-        kw_pdf_move_outline(ctx, doc->pdf, &doc->outline, item, parent, next);
-        return 0;
-    });
+    return kwpw_run(doc, __func__, &kwpw_kind::move_outline, item, parent, next);
 }
 
 kwpw_result kwpw_outline_rename(kwpw_document *doc, const char *title, kwpw_outline *item)
 {
-    if (!canHaveOutline(doc) || !item || !title)
+    if (!kwpw_has(doc, &kwpw_kind::rename_outline) || !item || !title)
         return KWPW_BAD_ARGUMENT;
-    return kwpw_guard(doc, __func__, [&](fz_context *ctx) -> int {
-        if (doc->ofd)
-            return ofd_rename_outline(ctx, doc->ofd, item, title);
-        kw_pdf_rename_outline(ctx, item, title);
-        return 0;
-    });
+    return kwpw_run(doc, __func__, &kwpw_kind::rename_outline, item, title);
 }
 
 kwpw_result kwpw_outline_relocate(kwpw_document *doc, kwpw_outline *item, int page, int x, int y)
 {
-    if (!canHaveOutline(doc) || !item || page < 0)
+    if (!kwpw_has(doc, &kwpw_kind::set_outline_dest) || !item || page < 0)
         return KWPW_BAD_ARGUMENT;
-    return kwpw_guard(doc, __func__, [&](fz_context *ctx) -> int {
-        const fz_point point = { units(doc, x), units(doc, y) };
-        if (doc->ofd)
-            return ofd_set_outline_dest(
-                ctx, doc->ofd, item, ofd_page_id_from_number(doc->ofd, page), point.x, point.y);
-        kw_pdf_set_outline_dest(ctx, doc->pdf, item, page, point);
-        ofd_drop_actions(ctx, item->actions); // it may have led out of the document
-        item->actions = nullptr;
-        return 0;
-    });
+    const fz_point point = { units(doc, x), units(doc, y) };
+    return kwpw_run(doc, __func__, &kwpw_kind::set_outline_dest, item, page, point);
 }
 
 kwpw_result kwpw_document_add_bookmark(
@@ -168,46 +122,42 @@ kwpw_result kwpw_document_add_bookmark(
         *out = nullptr;
     if (!doc || !name || page < 1)
         return KWPW_BAD_ARGUMENT;
-    if (!doc->ofd)
-        return KWPW_NOT_PROVIDED;
     kwpw_bookmark *found = kwpw_document_find_bookmark(doc, name);
     if (found && out)
         *out = found;
     if (found)
         return KWPW_OK;
-    return kwpw_guard(doc, __func__, [&](fz_context *ctx) {
-        const int id = ofd_page_id_from_number(doc->ofd, page);
-        return ofd_add_bookmark(ctx, doc->ofd, id, units(doc, x), units(doc, y), name, out);
+    return kwpw_run(doc, __func__, [&](fz_context *ctx, ofd_document *ofd) {
+        const int id = ofd_page_id_from_number(ofd, page);
+        return ofd_add_bookmark(ctx, ofd, id, units(doc, x), units(doc, y), name, out);
     });
 }
 
 kwpw_result kwpw_document_delete_bookmark(kwpw_document *doc, kwpw_bookmark *bookmark)
 {
-    if (!doc || !doc->ofd || !bookmark)
+    if (!kwpw_has(doc, ofd_del_bookmark) || !bookmark)
         return KWPW_BAD_ARGUMENT;
-    return kwpw_guard(
-        doc, __func__, [&](fz_context *ctx) { return ofd_del_bookmark(ctx, doc->ofd, bookmark); });
+    return kwpw_run(doc, __func__, ofd_del_bookmark, bookmark);
 }
 
 kwpw_result kwpw_bookmark_rename(kwpw_document *doc, kwpw_bookmark *bookmark, const char *name)
 {
-    if (!doc || !doc->ofd || !bookmark || !name)
+    if (!kwpw_has(doc, ofd_rename_bookmark) || !bookmark || !name)
         return KWPW_BAD_ARGUMENT;
     if (bookmark->title == name)
         return KWPW_OK;
     if (kwpw_document_find_bookmark(doc, name))
         return KWPW_NAME_EXISTS;
-    return kwpw_guard(
-        doc, __func__, [&](fz_context *ctx) { return ofd_rename_bookmark(ctx, doc->ofd, bookmark, name); });
+    return kwpw_run(doc, __func__, ofd_rename_bookmark, bookmark, name);
 }
 
 kwpw_result kwpw_bookmark_set_dest(kwpw_document *doc, kwpw_bookmark *bookmark, int page, int x, int y)
 {
-    if (!doc || !doc->ofd || !bookmark || page < 1)
+    if (!kwpw_has(doc, ofd_set_bookmark_dest) || !bookmark || page < 1)
         return KWPW_BAD_ARGUMENT;
-    return kwpw_guard(doc, __func__, [&](fz_context *ctx) {
-        const int id = ofd_page_id_from_number(doc->ofd, page);
-        return ofd_set_bookmark_dest(ctx, doc->ofd, bookmark, id, units(doc, x), units(doc, y));
+    return kwpw_run(doc, __func__, [&](fz_context *ctx, ofd_document *ofd) {
+        const int id = ofd_page_id_from_number(ofd, page);
+        return ofd_set_bookmark_dest(ctx, ofd, bookmark, id, units(doc, x), units(doc, y));
     });
 }
 
@@ -248,10 +198,10 @@ char *kwpw_bookmark_get_dest_type(kwpw_document *, kwpw_bookmark *bookmark)
 kwpw_result kwpw_bookmark_get_dest(
     kwpw_document *doc, kwpw_bookmark *bookmark, int *page, int *left, int *top)
 {
-    if (!doc || !doc->ofd || !bookmark)
+    if (!kwpw_has(doc, ofd_page_number_from_id) || !bookmark)
         return KWPW_BAD_ARGUMENT;
     if (page)
-        *page = ofd_page_number_from_id(doc->ofd, bookmark->dest.page_id);
+        *page = kwpw_ask(doc, __func__, 0, ofd_page_number_from_id, bookmark->dest.page_id);
     putPixels(doc, left, bookmark->dest.left);
     putPixels(doc, top, bookmark->dest.top);
     return KWPW_OK;

@@ -3,17 +3,14 @@
 #include "engine/fitz/screen_device.h"
 #include "engine/fitz/screen_pixels.h"
 #include "engine/fitz/util.h"
-#include "engine/ofd/edit/page_ops.h"
+#include "engine/mupdf/time_limit.h"
 #include "engine/ofd/read/page.h"
 #include "engine/pdf/annots.h"
-#include "engine/pdf/outline.h"
 #include "engine/pdf/fields.h"
-#include "engine/pdf/pages.h"
 #include "engine/records/text.h"
 #include "engine/table/drawn_last.h"
-#include "engine/table/guard.h"
 #include "engine/table/handle_life.h"
-#include "engine/mupdf/time_limit.h"
+#include "engine/table/kind.h"
 
 #include <algorithm>
 #include <cmath>
@@ -39,9 +36,10 @@ void kwpw_drop_recording(kwpw_page *page)
     removeFrom(page->doc->recorded, page);
 }
 
-void kwpw_check_readable(fz_context *ctx, bool package, const fz_cookie *cookie, const fz_display_list *list)
+void kwpw_check_readable(
+    fz_context *ctx, const kwpw_document *doc, const fz_cookie *cookie, const fz_display_list *list)
 {
-    if (cookie->errors > 0 && (package || fz_display_list_is_empty(ctx, list)))
+    if (cookie->errors > 0 && (doc->kind->counts_lost_pages_only || fz_display_list_is_empty(ctx, list)))
         ofd_throw(ctx, OFD_ERROR_GENERIC, "the page cannot be read");
 }
 
@@ -74,7 +72,7 @@ fz_display_list *record(fz_context *ctx, kwpw_page *page)
             fz_run_page_annots(ctx, page->page, device, fz_identity, &page->cookie);
         fz_run_page_widgets(ctx, page->page, device, fz_identity, &page->cookie);
         fz_close_device(ctx, device);
-        kwpw_check_readable(ctx, page->ofd, &page->cookie, list);
+        kwpw_check_readable(ctx, page->doc, &page->cookie, list);
     }
     fz_always(ctx) fz_drop_device(ctx, device);
     fz_catch(ctx)
@@ -192,9 +190,7 @@ fz_page *kwpw_load_fz_page(fz_context *ctx, kwpw_document *doc, int page)
 {
     if (page < 1 || page > fz_count_pages(ctx, doc->doc))
         ofd_throw(ctx, OFD_ERROR_GENERIC, "there is no page %d", page);
-    // MuPDF's own list of open pages knows nothing of a package's page edits.
-    return doc->ofd ? &ofd_load_page(ctx, doc->ofd, page - 1)->super
-                    : kw_pdf_load_filled_page(ctx, doc->doc, page - 1);
+    return doc->kind->load_page(ctx, doc->doc, page);
 }
 
 kwpw_page *kwpw_load_page(kwpw_document *doc, int page)
@@ -212,7 +208,7 @@ kwpw_page *kwpw_load_page(kwpw_document *doc, int page)
     kwpw_page *handle = new kwpw_page{};
     handle->doc = doc;
     handle->page = loaded;
-    handle->ofd = doc->ofd ? reinterpret_cast<ofd_page *>(loaded) : nullptr;
+    handle->ofd = kwpw_has(doc, ofd_load_page) ? reinterpret_cast<ofd_page *>(loaded) : nullptr;
     doc->pages.push_back(handle);
     return handle;
 }
@@ -235,15 +231,8 @@ kwpw_page *kwpw_insert_page(kwpw_document *doc, int position, float x, float y, 
     if (!doc || !doc->doc || !(width > 0 && height > 0) || !std::isfinite(x + y + width + height))
         return nullptr;
     position = std::clamp(position, 1, std::max(kwpw_count_pages(doc), 0) + 1);
-    const kwpw_result result = kwpw_guard(doc, __func__, [&](fz_context *ctx) -> int {
-        if (doc->ofd)
-            return ofd_insert_empty_page(ctx, doc->ofd, position, { x, y, width, height });
-        if (!doc->pdf)
-            return kwpw_why_not_edit(doc);
-        const fz_rect box = { 0, 0, width * 72 / 25.4f, height * 72 / 25.4f };
-        kw_pdf_insert_empty_page(ctx, doc->pdf, position - 1, box);
-        return 0;
-    });
+    const ofd_box box = { x, y, width, height };
+    const kwpw_result result = kwpw_run(doc, __func__, &kwpw_kind::insert_page, position, box);
     return result == KWPW_OK ? kwpw_load_page(doc, position) : nullptr;
 }
 
@@ -257,32 +246,13 @@ kwpw_page *kwpw_insert_default_page(kwpw_document *doc, int position)
     return kwpw_insert_page(doc, position, x, y, width, height);
 }
 
-static void deletePdfPage(fz_context *ctx, kwpw_document *doc, int page)
-{
-    pdf_obj *object = pdf_keep_obj(ctx, pdf_lookup_page_obj(ctx, doc->pdf, page - 1));
-    fz_try(ctx)
-    {
-        if (kw_pdf_remove_page(ctx, doc->pdf, page - 1))
-            kw_pdf_forget_outline_page(ctx, doc->pdf, kwpw_pdf_outline(ctx, doc), object);
-    }
-    fz_always(ctx) pdf_drop_obj(ctx, object);
-    fz_catch(ctx) fz_rethrow(ctx);
-}
-
 kwpw_result kwpw_delete_page(kwpw_document *doc, int page)
 {
     if (!doc || !doc->doc || page < 1)
         return KWPW_BAD_ARGUMENT;
     if (page > kwpw_count_pages(doc))
         return KWPW_FAILED;
-    return kwpw_guard(doc, __func__, [&](fz_context *ctx) -> int {
-        if (doc->ofd)
-            return ofd_delete_page(ctx, doc->ofd, page);
-        if (!doc->pdf)
-            return kwpw_why_not_edit(doc);
-        deletePdfPage(ctx, doc, page);
-        return 0;
-    });
+    return kwpw_run(doc, __func__, &kwpw_kind::delete_page, page);
 }
 
 kwpw_result kwpw_refresh_page(kwpw_page *page)
@@ -297,16 +267,8 @@ kwpw_result kwpw_refresh_page(kwpw_page *page)
 
 int kwpw_page_get_number(kwpw_page *page)
 {
-    if (!page)
-        return 0;
-    if (page->ofd)
-        return page->ofd->fix->number;
-    int number = page->page->number; // when it was loaded; pages of PDF documents move, too
-    if (page->doc->pdf)
-        kwpw_guard(page->doc, __func__, [&](fz_context *ctx) {
-            number = pdf_lookup_page_number(ctx, page->doc->pdf, pdf_page_from_fz_page(ctx, page->page)->obj);
-        });
-    return number + 1;
+    // Where pages never move, it is the number that the page was loaded by.
+    return page ? kwpw_ask(page->doc, __func__, page->page->number + 1, &kwpw_kind::page_number, page) : 0;
 }
 
 kwpw_result kwpw_page_get_box_mm(kwpw_page *page, int kind, float rect[4])
@@ -315,7 +277,8 @@ kwpw_result kwpw_page_get_box_mm(kwpw_page *page, int kind, float rect[4])
         return KWPW_BAD_ARGUMENT;
     return kwpw_guard(page->doc, __func__, [&](fz_context *ctx) {
         const fz_rect box = page->ofd
-            ? kwpw_page_box(ctx, page->doc, page->ofd->fix->number, kind < 0 || kind > 3 ? 0 : kind)
+            ? page->doc->kind->page_box(
+                ctx, page->doc, page->ofd->fix->number, kind < 0 || kind > 3 ? 0 : kind)
             : fz_transform_rect(fz_bound_page(ctx, page->page), fz_scale(25.4f / 72, 25.4f / 72));
         if (rect)
             std::copy_n(&box.x0, 4, rect);

@@ -1,20 +1,13 @@
 // Moving and copying pages, and bringing in pages of other files.
 #include "engine/ofd/edit/import_pages.h"
-#include "engine/ofd/edit/page_ops.h"
 #include "engine/pdf/copy_outline.h"
-#include "engine/pdf/form_template.h"
-#include "engine/pdf/make_ofd.h"
-#include "engine/pdf/make_pdf.h"
-#include "engine/pdf/pages.h"
-#include "engine/table/guard.h"
-#include "engine/table/handle_life.h"
+#include "engine/table/kind.h"
 #include "engine/table/on_file.h"
 #include "engine/table/page_list.h"
 
 #include <algorithm>
 #include <climits>
 #include <cmath>
-#include <numeric>
 
 kwpw_result kwpw_move_page_to(kwpw_document *doc, int from, int to)
 {
@@ -23,33 +16,17 @@ kwpw_result kwpw_move_page_to(kwpw_document *doc, int from, int to)
     const int count = kwpw_count_pages(doc);
     if (from > count || to > count)
         return KWPW_FAILED;
-    if (!doc->ofd && !doc->pdf)
+    if (!kwpw_has(doc, &kwpw_kind::move_page))
         return kwpw_why_not_edit(doc);
-    const kwpw_result result = kwpw_guard(doc, __func__, [&](fz_context *ctx) -> int {
-        if (doc->ofd)
-            return ofd_move_page_to(ctx, doc->ofd, from, to);
-        if (from != to)
-            kw_pdf_move_page(ctx, doc->pdf, from - 1, to - 1);
-        return 0;
-    });
+    const kwpw_result result = kwpw_run(doc, __func__, &kwpw_kind::move_page, from, to);
     return result == KWPW_OK ? KWPW_OK : KWPW_FAILED;
-}
-
-static int copyPage(kwpw_document *doc, int from, int to)
-{
-    return kwpw_guard(doc, "kwpw_copy_pages_to", [&](fz_context *ctx) -> int {
-        if (doc->ofd)
-            return ofd_copy_page_to(ctx, doc->ofd, from, to);
-        kw_pdf_copy_page(ctx, doc->pdf, from - 1, to - 1);
-        return 0;
-    });
 }
 
 kwpw_result kwpw_copy_pages_to(kwpw_document *doc, const char *pages, int to)
 {
     if (!doc || !doc->doc || !pages || to < 1)
         return KWPW_BAD_ARGUMENT;
-    if (!doc->ofd && !doc->pdf)
+    if (!kwpw_has(doc, &kwpw_kind::copy_page))
         return kwpw_why_not_edit(doc);
     const int count = kwpw_count_pages(doc);
     const std::vector<int> numbers = kwpw_parse_pages(pages, count);
@@ -57,7 +34,7 @@ kwpw_result kwpw_copy_pages_to(kwpw_document *doc, const char *pages, int to)
     for (int done = 0; done < int(numbers.size()); ++done) {
         // The copies made so far have moved what stood behind them.
         const int from = numbers[size_t(done)] < to ? numbers[size_t(done)] : numbers[size_t(done)] + done;
-        if (copyPage(doc, from, to + done) == KWPW_OK)
+        if (kwpw_run(doc, __func__, &kwpw_kind::copy_page, from, to + done) == KWPW_OK)
             continue;
         for (; done > 0; --done)
             kwpw_delete_page(doc, to);
@@ -67,33 +44,6 @@ kwpw_result kwpw_copy_pages_to(kwpw_document *doc, const char *pages, int to)
 }
 
 // ---- pages of another file ----
-
-// A PDF source hands its pages over; every other one draws them into a PDF document first.
-static void importIntoPdf(fz_context *ctx, pdf_document *pdf, fz_document *source, kw_pdf_maker *maker,
-    const std::vector<int> &pages, const std::vector<int> &all, int position)
-{
-    if (pdf_document *other = pdf_document_from_fz_document(ctx, source))
-        return kw_pdf_import_pages(ctx, pdf, position - 1, other, pages);
-    kw_pdf_make_pages(ctx, maker, source, pages);
-    kw_pdf_subset_fonts(ctx, maker);
-    kw_pdf_import_pages(ctx, pdf, position - 1, maker->pdf, all);
-}
-
-// Other documents become a package first, whose pages are then taken over like those of any other.
-static kwpw_result importIntoPackage(kwpw_document *doc, fz_document *source, const std::vector<int> &pages,
-    const std::vector<int> &all, int position, int flags)
-{
-    ofd_document *made = nullptr;
-    kwpw_guard(doc, __func__, [&](fz_context *ctx) {
-        pdf_document *pdf = pdf_document_from_fz_document(ctx, source);
-        made = pdf && kw_pdf_has_fields(ctx, pdf) ? kw_pdf_new_form_template(ctx, pdf, pages)
-                                                  : ofd_new_document_of_pages(ctx, source, pages);
-    });
-    const int code = made ? ofd_import_pages(doc->ctx, doc->ofd, made, all, position, flags) : -1;
-    if (made)
-        fz_drop_document(doc->ctx, &made->super);
-    return code ? KWPW_FAILED : KWPW_OK;
-}
 
 // The top entry of the outline before which those of pages from `position` on belong; null: behind all.
 static kwpw_outline *entryBehind(kwpw_document *doc, int position)
@@ -144,20 +94,8 @@ static kwpw_result importPages(kwpw_document *doc, fz_document *source, kwpw_doc
     int count = 0;
     kwpw_guard(doc, __func__, [&](fz_context *ctx) { count = fz_count_pages(ctx, source); });
     const std::vector<int> pages = kwpw_parse_pages(range, count);
-    std::vector<int> all(pages.size()); // of a document that has only these
-    std::iota(all.begin(), all.end(), 1);
     position = std::clamp(position, 1, kwpw_count_pages(doc) + 1);
-    kwpw_result result = KWPW_FAILED;
-    if (doc->ofd && package) {
-        result = ofd_import_pages(doc->ctx, doc->ofd, package, pages, position, flags);
-    } else if (doc->ofd && !pages.empty()) {
-        result = importIntoPackage(doc, source, pages, all, position, flags);
-    } else if (doc->pdf && !pages.empty() && !(flags & IMPORT_COMBINE)) {
-        kw_pdf_maker maker;
-        result = kwpw_guard(doc, __func__,
-            [&](fz_context *ctx) { importIntoPdf(ctx, doc->pdf, source, &maker, pages, all, position); });
-        kw_pdf_drop_maker(doc->ctx, &maker);
-    }
+    const kwpw_result result = doc->kind->import_pages(doc, source, type, pages, position, flags);
     if (result != KWPW_OK)
         return KWPW_CONVERT_FAILED;
     if (!(flags & IMPORT_COMBINE))
@@ -171,7 +109,7 @@ static kwpw_result importFile(
 {
     if (!doc || !doc->doc || !file)
         return KWPW_BAD_ARGUMENT;
-    if (!doc->ofd && !doc->pdf)
+    if (!kwpw_has(doc, &kwpw_kind::import_pages))
         return kwpw_why_not_edit(doc);
     fz_document *source = nullptr;
     kwpw_document_type type = KWPW_TYPE_UNKNOWN;

@@ -1,15 +1,12 @@
 // Pages on sheets of paper, as a PDF file that a printer or a reader takes. Text stays text where the PDF
 // device can write all of a page; else the page becomes a picture.
 #include "engine/fitz/packed_image.h"
-#include "engine/ofd/read/annots.h"
-#include "engine/ofd/read/page.h"
-#include "engine/pdf/annot_parts.h"
 #include "engine/pdf/fields.h"
 #include "engine/pdf/sheets.h"
+#include "engine/table/kind.h"
 #include "engine/table/print_job.h"
 
 #include <algorithm>
-#include <cstring>
 
 struct kwpw_sheets {
     kwpw_document *doc; // whose pages these are
@@ -62,26 +59,9 @@ void addForm(fz_context *ctx, kwpw_sheets *sheets, pdf_obj *form, fz_matrix toPa
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
-// What lies under a mask must not be found in the file.
-bool hasMasks(const print_job *job)
+bool hasMasks(fz_context *ctx, const print_job *job)
 {
-    for (const ofd_annot *annot : reinterpret_cast<ofd_page *>(job->page)->annots) {
-        const int kind = ofd_annot_get_kind(annot);
-        if (kind == KWPW_ANNOT_PAPER_MASK || kind == KWPW_ANNOT_SCREEN_MASK
-            || kind == KWPW_ANNOT_RECTANGLE_DS)
-            return true;
-    }
-    return false;
-}
-
-bool hasMasks(fz_context *ctx, pdf_page *page)
-{
-    for (pdf_annot *annot = pdf_first_annot(ctx, page); annot; annot = pdf_next_annot(ctx, annot)) {
-        const char *own = pdf_to_str_buf(ctx, pdf_dict_gets(ctx, pdf_annot_obj(ctx, annot), own_annot_key));
-        if (strstr(own, "RectMask") || strstr(own, "RectangleDS"))
-            return true;
-    }
-    return false;
+    return kwpw_has(job->doc, &kwpw_kind::has_masks) && job->doc->kind->has_masks(ctx, job->page);
 }
 
 void importAnnots(fz_context *ctx, kwpw_sheets *sheets, const print_job *job, unsigned flags, fz_rect place,
@@ -102,7 +82,7 @@ bool importPage(fz_context *ctx, kwpw_sheets *sheets, const print_job *job, unsi
 {
     fz_matrix toPage;
     pdf_page *page = pdf_page_from_fz_page(ctx, job->page);
-    if (hasMasks(ctx, page) || kw_pdf_fill_fields(ctx, job->page))
+    if (hasMasks(ctx, job) || kw_pdf_fill_fields(ctx, job->page))
         return false;
     if (flags & PRINT_CONTENT) {
         pdf_obj *form = kw_pdf_import_form(ctx, sheets->sheets, page, &toPage);
@@ -119,7 +99,7 @@ bool importPage(fz_context *ctx, kwpw_sheets *sheets, const print_job *job, unsi
 bool drawPage(fz_context *ctx, kwpw_sheets *sheets, const print_job *job, fz_rect place)
 {
     fz_matrix toPage;
-    if ((job->doc->ofd && hasMasks(job)) || !kw_pdf_device_can_write(ctx, job->list))
+    if (hasMasks(ctx, job) || !kw_pdf_device_can_write(ctx, job->list))
         return false;
     pdf_obj *form = kw_pdf_draw_form(ctx, sheets->sheets, job->list, job->bounds, &toPage);
     addForm(ctx, sheets, form, toPage, job, place);
@@ -161,7 +141,7 @@ kwpw_result kwpw_sheets_add_page(kwpw_sheets *sheets, int page, int rotation, co
     const float resolution = dpi * (to.x1 - to.x0) / (turn % 180 ? from.y1 - from.y0 : from.x1 - from.x0);
     bool done = false;
     if (!(flags & (PRINT_GRAY | PRINT_AS_PICTURE))) {
-        const bool import = sheets->doc->pdf; // then nothing needs to be recorded
+        const bool import = sheets->doc->kind->has_pdf_pages; // then nothing needs to be recorded
         const auto add = [&](fz_context *ctx, print_job *job) {
             ::place(job, from, resolution, turn);
             done = import ? importPage(ctx, sheets, job, flags, to) : drawPage(ctx, sheets, job, to);

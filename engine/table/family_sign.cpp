@@ -4,14 +4,11 @@
 #include "engine/ofd/sign/gray_seals.h"
 #include "engine/ofd/sign/integrity.h"
 #include "engine/ofd/sign/remove.h"
-#include "engine/ofd/sign/sign.h"
 #include "engine/ofd/sign/verify.h"
-#include "engine/pdf/sign_place.h"
-#include "engine/table/guard.h"
 #include "engine/table/handle_life.h"
+#include "engine/table/kind.h"
 #include "engine/table/on_file.h"
 #include "engine/table/page_list.h"
-#include "engine/table/signed_pdf.h"
 
 #include <algorithm>
 #include <cstring>
@@ -23,6 +20,8 @@ static kwpw_result answer(kwpw_document *doc, const ofd_provider &provider, int 
         kwpw_forget_drawings(doc);
         return KWPW_OK;
     }
+    if (code == KWPW_BAD_ARGUMENT)
+        return code;
     doc->last_error = provider.message.empty() && code != SIGN_CANCELLED ? "签章失败" : provider.message;
     return code == SIGN_CANCELLED ? KWPW_SIGN_REFUSED : KWPW_SIGN_FAILED;
 }
@@ -48,8 +47,8 @@ struct SealOperation {
         result = !doc || !provider || request.seal_id.empty() || request.seal.empty()
                 || !(width > 0 && height > 0) || width > 10000 || height > 10000
             ? KWPW_BAD_ARGUMENT
-            : doc->ofd || doc->pdf ? KWPW_OK
-                                   : KWPW_NOT_PROVIDED;
+            : kwpw_has(doc, &kwpw_kind::sign) ? KWPW_OK
+                                              : KWPW_NOT_PROVIDED;
     }
     // Fractions stay; px become mm.
     void at(float x, float y)
@@ -67,15 +66,12 @@ struct SealOperation {
     }
     void placeOn(const std::vector<int> &pages)
     {
-        request.stamps = doc->pdf ? kw_pdf_place_on_pages(doc->ctx, doc->pdf, place, pages)
-                                  : ofd_place_on_pages(doc->ctx, doc->ofd, place, pages);
+        request.stamps = doc->kind->place_on_pages(doc->ctx, doc, place, pages);
     }
     kwpw_result sign()
     {
         request.document_name = doc->file_name;
-        if (doc->pdf)
-            return answer(doc, provider, kwpw_sign_pdf(doc, &provider, request));
-        return answer(doc, provider, ofd_sign(doc->ctx, doc->ofd, &provider, request));
+        return answer(doc, provider, doc->kind->sign(doc->ctx, doc, &provider, request));
     }
 
     kwpw_document *doc;
@@ -133,9 +129,7 @@ kwpw_result kwpw_sign_cross_page(kwpw_document *doc, const ofd_sign_interface *p
     operation.request.clipped = true;
     const ofd_cross_page cross = { side, style, first_ratio, split_count,
         page_ratios ? page_ratios : std::string() };
-    ofd_stamp_list *stamps = &operation.request.stamps;
-    if (!(doc->pdf ? kw_pdf_place_cross_page(doc->ctx, doc->pdf, operation.place, cross, stamps)
-                   : ofd_place_cross_page(doc->ctx, doc->ofd, operation.place, cross, stamps)))
+    if (!doc->kind->place_cross_page(doc->ctx, doc, operation.place, cross, &operation.request.stamps))
         return KWPW_BAD_ARGUMENT;
     return operation.sign();
 }
@@ -149,9 +143,8 @@ kwpw_result kwpw_sign_keyword(kwpw_document *doc, const ofd_sign_interface *prov
         return operation.result ? operation.result : KWPW_BAD_ARGUMENT;
     operation.request.clipped = true;
     const std::vector<int> list = operation.pages(pages);
-    operation.request.stamps = doc->pdf
-        ? kw_pdf_place_on_keyword(doc->ctx, doc->pdf, operation.place, keyword, list, first_only != 0)
-        : ofd_place_on_keyword(doc->ctx, doc->ofd, operation.place, keyword, list, first_only != 0);
+    operation.request.stamps = doc->kind->place_on_keyword(
+        doc->ctx, doc, operation.place, keyword, list, first_only != 0);
     return operation.sign();
 }
 
@@ -161,7 +154,7 @@ static kwpw_result whyNot(kwpw_document *doc, const void *provider, const char *
 {
     if (!doc || !provider || !cert_id || length < 1)
         return KWPW_BAD_ARGUMENT;
-    return doc->ofd ? KWPW_OK : KWPW_NOT_PROVIDED;
+    return kwpw_has(doc, ofd_do_integrity) ? KWPW_OK : KWPW_NOT_PROVIDED;
 }
 
 kwpw_result kwpw_sign_certificate(
@@ -174,7 +167,7 @@ kwpw_result kwpw_sign_certificate(
     request.plain = true;
     request.seal_id = bytes(cert_id, length);
     request.document_name = doc->file_name;
-    return answer(doc, signer, ofd_sign(doc->ctx, doc->ofd, &signer, request));
+    return answer(doc, signer, doc->kind->sign(doc->ctx, doc, &signer, request));
 }
 
 kwpw_result kwpw_do_integrity(
@@ -183,7 +176,10 @@ kwpw_result kwpw_do_integrity(
     if (const kwpw_result result = whyNot(doc, provider, cert_id, length))
         return result;
     ofd_provider signer(provider);
-    return answer(doc, signer, ofd_do_integrity(doc->ctx, doc->ofd, &signer, bytes(cert_id, length)));
+    const std::string certificate = bytes(cert_id, length);
+    return answer(doc, signer, kwpw_ask(doc, __func__, -1, [&](fz_context *ctx, ofd_document *ofd) {
+        return ofd_do_integrity(ctx, ofd, &signer, certificate);
+    }));
 }
 
 kwpw_result kwpw_file_do_integrity(
@@ -197,10 +193,10 @@ kwpw_result kwpw_verify_integrity(kwpw_document *doc, const ofd_sign_interface *
 {
     if (!doc || !provider)
         return KWPW_BAD_ARGUMENT;
-    if (!doc->ofd)
+    if (!kwpw_has(doc, ofd_verify_integrity))
         return KWPW_NOT_PROVIDED;
     ofd_provider checker(provider);
-    const int code = ofd_verify_integrity(doc->ctx, doc->ofd, &checker);
+    const int code = kwpw_ask(doc, __func__, -1, ofd_verify_integrity, &checker);
     if (code)
         doc->last_error = checker.message.empty() ? ofd_verify_text(code) : checker.message;
     return kwpw_answer(doc, code);
@@ -208,12 +204,7 @@ kwpw_result kwpw_verify_integrity(kwpw_document *doc, const ofd_sign_interface *
 
 kwpw_result kwpw_file_verify_integrity(const char *path, const ofd_sign_interface *provider)
 {
-    kwpw_document *doc = nullptr;
-    kwpw_result result = kwpw_open_document(path, &doc, 0);
-    if (result == KWPW_OK)
-        result = kwpw_verify_integrity(doc, provider);
-    kwpw_close_document(doc);
-    return result;
+    return kwpw_with_file(path, [&](kwpw_document *doc) { return kwpw_verify_integrity(doc, provider); });
 }
 
 // ---- removing ----
@@ -224,25 +215,19 @@ kwpw_result kwpw_sign_delete(kwpw_document *doc, const ofd_sign_interface *provi
         return KWPW_BAD_ARGUMENT;
     ofd_provider canceller(provider);
     const auto signature = reinterpret_cast<ofd_signature *>(sign);
-    if (doc->pdf) {
-        const auto &all = doc->kw_pdf_signatures;
-        return std::find(all.begin(), all.end(), signature) == all.end()
-            ? KWPW_BAD_ARGUMENT
-            : answer(doc, canceller, kwpw_cancel_pdf_signature(doc, &canceller, signature));
-    }
-    if (!doc->ofd)
+    if (!kwpw_has(doc, &kwpw_kind::cancel_signature))
         return KWPW_NO_VERIFY;
-    return answer(doc, canceller, ofd_cancel_signature(doc->ctx, doc->ofd, &canceller, signature));
+    return answer(doc, canceller, doc->kind->cancel_signature(doc->ctx, doc, &canceller, signature));
 }
 
 kwpw_result kwpw_clear_signs(kwpw_document *doc)
 {
     if (!doc)
         return KWPW_BAD_ARGUMENT;
-    if (!doc->ofd)
-        return KWPW_NOT_PROVIDED;
-    kwpw_forget_drawings(doc);
-    return kwpw_answer(doc, ofd_clear_signatures(doc->ctx, doc->ofd));
+    return kwpw_run(doc, __func__, [doc](fz_context *ctx, ofd_document *ofd) {
+        kwpw_forget_drawings(doc);
+        return ofd_clear_signatures(ctx, ofd);
+    });
 }
 
 // ---- copies whose seals are gray ----
@@ -251,19 +236,14 @@ kwpw_result kwpw_save_as_gray_seal(kwpw_document *doc, const char *path)
 {
     if (!doc || !path || !*path)
         return KWPW_BAD_ARGUMENT;
-    if (!doc->ofd)
-        return KWPW_NOT_PROVIDED;
-    return kwpw_answer(doc, ofd_save_with_gray_seals(doc->ctx, doc->ofd, path));
+    return kwpw_run(doc, __func__, ofd_save_with_gray_seals, path);
 }
 
 kwpw_result kwpw_convert_to_gray_seal(const char *src, const char *dst)
 {
-    kwpw_document *doc = nullptr;
-    kwpw_result result = src && dst ? kwpw_open_document(src, &doc, 0) : KWPW_BAD_ARGUMENT;
-    if (result == KWPW_OK)
-        result = kwpw_save_as_gray_seal(doc, dst);
-    kwpw_close_document(doc);
-    return result;
+    if (!src || !dst)
+        return KWPW_BAD_ARGUMENT;
+    return kwpw_with_file(src, [&](kwpw_document *doc) { return kwpw_save_as_gray_seal(doc, dst); });
 }
 
 // ---- self-tests ----

@@ -1,17 +1,14 @@
 // What signatures are and say. Those of PDF documents have records like those of packages.
 #include "crypto/certificate.h"
 #include "engine/ofd/read/annots.h"
-#include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/read/sealed.h"
 #include "engine/ofd/sign/exchange.h"
 #include "engine/ofd/sign/signature_entry.h"
 #include "engine/ofd/sign/unlisted.h"
-#include "engine/ofd/sign/verify.h"
-#include "engine/pdf/sign_verify.h"
-#include "engine/table/guard.h"
 #include "engine/table/handle_life.h"
+#include "engine/table/kind.h"
 
 #include <algorithm>
 #include <cstring>
@@ -21,7 +18,8 @@ static kwpw_sign *handleOf(ofd_signature *signature) { return reinterpret_cast<k
 
 static const std::vector<ofd_signature *> &listOf(const kwpw_document *doc)
 {
-    return doc->ofd ? doc->ofd->signatures : doc->kw_pdf_signatures;
+    static const std::vector<ofd_signature *> none;
+    return kwpw_has(doc, &kwpw_kind::signatures) ? doc->kind->signatures(doc) : none;
 }
 
 // The handle's record while the document has it.
@@ -36,14 +34,16 @@ static ofd_signature *find(const kwpw_document *doc, kwpw_sign *sign)
 
 static kwpw_result whyNot(const kwpw_document *doc, const void *argument)
 {
-    return !doc || !argument ? KWPW_BAD_ARGUMENT : doc->ofd || doc->pdf ? KWPW_OK : KWPW_NOT_PROVIDED;
+    return !doc || !argument                    ? KWPW_BAD_ARGUMENT
+        : kwpw_has(doc, &kwpw_kind::signatures) ? KWPW_OK
+                                                : KWPW_NOT_PROVIDED;
 }
 
 // For what only packages have.
 static kwpw_result whyNotPackage(const kwpw_document *doc, const void *argument)
 {
     const kwpw_result result = whyNot(doc, argument);
-    return result || doc->ofd ? result : KWPW_NOT_PROVIDED;
+    return result || kwpw_has(doc, ofd_export_signature_zip) ? result : KWPW_NOT_PROVIDED;
 }
 
 // ---- the list ----
@@ -60,13 +60,10 @@ static kwpw_sign *neighbour(const kwpw_document *doc, kwpw_sign *sign, int step)
 kwpw_sign *kwpw_sign_get_next(kwpw_document *doc, kwpw_sign *sign) { return neighbour(doc, sign, 1); }
 kwpw_sign *kwpw_sign_get_prev(kwpw_document *doc, kwpw_sign *sign) { return neighbour(doc, sign, -1); }
 
-// Edits of a PDF document may have taken signatures with them.
 static void readAnew(kwpw_document *doc)
 {
-    if (doc && doc->pdf) {
-        kw_pdf_read_signatures(doc->ctx, doc->pdf, &doc->kw_pdf_signatures);
-        doc->signatures_read = true;
-    }
+    if (kwpw_has(doc, &kwpw_kind::read_signatures))
+        doc->kind->read_signatures(doc);
 }
 
 kwpw_sign *kwpw_get_sign_list(kwpw_document *doc)
@@ -85,45 +82,15 @@ kwpw_sign *kwpw_get_last_sign(kwpw_document *doc)
 int kwpw_is_last_signature(kwpw_document *doc, kwpw_sign *sign)
 {
     const ofd_signature *signature = find(doc, sign);
-    if (signature && doc->pdf)
-        return signature == listOf(doc).back();
-    return signature ? ofd_is_last_signature(doc->ofd, signature) : -1;
+    return signature ? doc->kind->is_last_signature(doc, signature) : -1;
 }
 
 // Points and boxes of callers are px of the page as it is shown.
-static fz_matrix pageToPixels(kwpw_document *doc, int page)
-{
-    if (doc->pdf)
-        return fz_post_scale(kw_pdf_shown_matrix(doc->ctx, doc->pdf, page), kwpw_scale(doc), kwpw_scale(doc));
-    fixpage *fix = ofd_find_page(doc->ofd, page);
-    if (fix)
-        kwpw_guard(doc, __func__, [&](fz_context *ctx) { ofd_complete_page(ctx, doc->ofd, fix); });
-    const float scale = kwpw_px(doc, 1);
-    return fix ? fz_post_scale(fix->matrix, scale, scale) : fz_identity;
-}
-
-static ofd_signature *findInPdf(const kwpw_document *doc, int page, fz_point point)
-{
-    const auto &all = doc->kw_pdf_signatures;
-    for (auto signature = all.rbegin(); signature != all.rend(); ++signature)
-        for (const ofd_page_signature &stamp : (*signature)->stamps)
-            if (fz_is_point_inside_rect(point, ofd_box_rect(stamp.box))
-                && kw_pdf_stamp_page(doc->ctx, doc->pdf, &stamp) == page)
-                return *signature;
-    return nullptr;
-}
-
 kwpw_sign *kwpw_find_signature_at(kwpw_document *doc, int page, int x, int y)
 {
-    if (!doc || !(doc->pdf || (doc->ofd && ofd_find_page(doc->ofd, page))))
+    if (!kwpw_has(doc, &kwpw_kind::signature_at))
         return nullptr;
-    const fz_point point = fz_transform_point_xy(
-        float(x), float(y), fz_invert_matrix(pageToPixels(doc, page)));
-    if (doc->pdf && !doc->signatures_read)
-        readAnew(doc);
-    if (doc->pdf)
-        return handleOf(findInPdf(doc, page, point));
-    return handleOf(ofd_find_signature_at(doc->ofd, page, point.x, point.y));
+    return handleOf(doc->kind->signature_at(doc, page, { float(x), float(y) }));
 }
 
 // ---- stamps ----
@@ -138,21 +105,21 @@ static kwpw_stamp *handleOf(const ofd_page_signature *stamp)
 }
 
 // The annotation that shows a signature is known once its page is loaded.
-static void findAnnot(kwpw_document *doc, ofd_signature *signature)
+static void findAnnot(fz_context *ctx, ofd_document *ofd, ofd_signature *signature)
 {
+    if (!signature->stamps.empty() || signature->plain || signature->annot_sought)
+        return;
     signature->annot_sought = true;
-    kwpw_guard(doc, __func__, [&](fz_context *ctx) {
-        for (size_t i = 0; i < doc->ofd->pages.size() && signature->stamps.empty(); ++i)
-            if (!ofd_page_get_annot_path(ctx, doc->ofd, doc->ofd->pages[i]).empty())
-                fz_drop_page(ctx, &ofd_load_page(ctx, doc->ofd, int(i))->super);
-    });
+    for (size_t i = 0; i < ofd->pages.size() && signature->stamps.empty(); ++i)
+        if (!ofd_page_get_annot_path(ctx, ofd, ofd->pages[i]).empty())
+            fz_drop_page(ctx, &ofd_load_page(ctx, ofd, int(i))->super);
 }
 
 kwpw_stamp *kwpw_sign_first_stamp(kwpw_document *doc, kwpw_sign *sign)
 {
     ofd_signature *signature = find(doc, sign);
-    if (signature && doc->ofd && signature->stamps.empty() && !signature->plain && !signature->annot_sought)
-        findAnnot(doc, signature);
+    if (signature)
+        kwpw_run(doc, __func__, findAnnot, signature);
     return signature && !signature->stamps.empty() ? handleOf(&signature->stamps.front()) : nullptr;
 }
 
@@ -163,10 +130,7 @@ kwpw_stamp *kwpw_sign_next_stamp(kwpw_document *, kwpw_stamp *stamp)
 
 int kwpw_stamp_get_page_no(kwpw_document *doc, kwpw_stamp *stamp)
 {
-    if (!doc || !stamp || !(doc->ofd || doc->pdf))
-        return -1;
-    return doc->ofd ? ofd_stamp_page(doc->ofd, stampOf(stamp))
-                    : kw_pdf_stamp_page(doc->ctx, doc->pdf, stampOf(stamp));
+    return whyNot(doc, stamp) ? -1 : doc->kind->stamp_page(doc, stampOf(stamp));
 }
 
 kwpw_result kwpw_stamp_get_rect(kwpw_document *doc, kwpw_stamp *stamp, float rect[4])
@@ -177,7 +141,7 @@ kwpw_result kwpw_stamp_get_rect(kwpw_document *doc, kwpw_stamp *stamp, float rec
         return KWPW_BAD_ARGUMENT;
     const ofd_box box = ofd_stamp_shown_box(stampOf(stamp));
     const fz_rect shown = fz_transform_rect(
-        ofd_box_rect(box), pageToPixels(doc, kwpw_stamp_get_page_no(doc, stamp)));
+        ofd_box_rect(box), doc->kind->stamp_to_pixels(doc, kwpw_stamp_get_page_no(doc, stamp)));
     rect[0] = shown.x0;
     rect[1] = shown.y0;
     rect[2] = shown.x1;
@@ -188,7 +152,7 @@ kwpw_result kwpw_stamp_get_rect(kwpw_document *doc, kwpw_stamp *stamp, float rec
 kwpw_annot *kwpw_sign_get_annot(kwpw_document *doc, kwpw_sign *sign)
 {
     const ofd_signature *signature = find(doc, sign);
-    if (!signature || !doc->ofd)
+    if (!signature || !kwpw_has(doc, ofd_load_page))
         return nullptr;
     const std::string id = std::to_string(signature->id);
     for (const kwpw_page *page : doc->pages)
@@ -217,12 +181,7 @@ static kwpw_result handOut(const std::string &bytes, int *length, void *buffer)
 
 static ofd_signature_files filesOf(kwpw_document *doc, const ofd_signature *signature)
 {
-    ofd_signature_files files;
-    if (signature && doc->pdf)
-        return kw_pdf_signature_files(doc->ctx, doc->pdf, signature->id);
-    if (signature)
-        ofd_read_signature_files(doc->ctx, doc->ofd, signature->path, &files);
-    return files;
+    return signature ? doc->kind->signature_files(doc->ctx, doc, signature) : ofd_signature_files();
 }
 
 kwpw_result kwpw_sign_get_seal_data(kwpw_document *doc, kwpw_sign *sign, int *length, void *buffer)
@@ -242,8 +201,8 @@ kwpw_result kwpw_export_signature_files(kwpw_document *doc, kwpw_sign *sign, int
     const kwpw_result result = whyNotPackage(doc, sign && length ? sign : nullptr);
     const ofd_signature *signature = find(doc, sign);
     std::string block;
-    if (signature && !result)
-        ofd_export_signature_files(doc->ctx, doc->ofd, signature, &block);
+    if (signature)
+        kwpw_ask(doc, __func__, 0, ofd_export_signature_files, signature, &block);
     if (!result && buffer && size_t(std::max(*length, 0)) < block.size())
         return KWPW_BAD_ARGUMENT; // a part of it would be of no use
     return result ? result : handOut(block, length, buffer);
@@ -271,7 +230,7 @@ kwpw_result kwpw_export_signature_zip(kwpw_document *doc, kwpw_sign *sign, void 
     std::string zip;
     *data = nullptr;
     *length = 0;
-    if (!signature || ofd_export_signature_zip(doc->ctx, doc->ofd, signature, &zip))
+    if (!signature || kwpw_ask(doc, __func__, -1, ofd_export_signature_zip, signature, &zip))
         return KWPW_SIGN_FAILED;
     return newBlock(doc, zip, data, length);
 }
@@ -281,8 +240,8 @@ static kwpw_result import(kwpw_document *doc, int length, const void *data,
 {
     if (const kwpw_result result = whyNotPackage(doc, length > 0 ? data : nullptr))
         return result;
-    if (const int code = take(
-            doc->ctx, doc->ofd, { static_cast<const unsigned char *>(data), size_t(length) })) {
+    const der_bytes bytes = { static_cast<const unsigned char *>(data), size_t(length) };
+    if (const int code = kwpw_ask(doc, __func__, -1, take, bytes)) {
         const char *refusal = ofd_signing_refusal(code);
         doc->last_error = refusal ? refusal : "签名数据无效";
         return KWPW_SIGN_FAILED;
@@ -311,9 +270,7 @@ kwpw_result kwpw_verify_signature(
         return KWPW_BAD_ARGUMENT;
     ofd_provider checker(provider);
     const bool crossed = signature->crossed, foreign = signature->foreign;
-    const int code = doc->pdf ? kw_pdf_verify_signature(
-                         doc->ctx, doc->pdf, doc->password, &checker, signature, &doc->checked_values)
-                              : ofd_verify_signature(doc->ctx, doc->ofd, &checker, signature, online);
+    const int code = doc->kind->verify(doc->ctx, doc, &checker, signature, online);
     if (code)
         doc->last_error = signature->verdict;
     if (signature->crossed != crossed || signature->foreign != foreign) // else the pages look as before
@@ -327,11 +284,7 @@ kwpw_result kwpw_sign_load_info(kwpw_document *doc, const ofd_sign_interface *pr
         return result;
     ofd_signature *signature = find(doc, sign);
     ofd_provider reader(provider);
-    if (signature && doc->pdf) {
-        kw_pdf_describe_signature(doc->ctx, doc->pdf, &reader, signature);
-        return KWPW_OK;
-    }
-    if (signature && ofd_sign_load_info(doc->ctx, doc->ofd, &reader, signature) == 0)
+    if (signature && doc->kind->describe(doc->ctx, doc, &reader, signature) == 0)
         return KWPW_OK;
     doc->last_error = reader.message;
     return KWPW_SIGN_FAILED;
@@ -340,7 +293,7 @@ kwpw_result kwpw_sign_load_info(kwpw_document *doc, const ofd_sign_interface *pr
 kwpw_result kwpw_sign_set_verify_status(kwpw_document *doc, kwpw_sign *sign, int status)
 {
     ofd_signature *signature = find(doc, sign);
-    if (signature && doc->pdf)
+    if (signature && doc->kind->takes_verdicts)
         signature->crossed = status == 0;
     return whyNot(doc, sign);
 }
@@ -351,7 +304,7 @@ static const char *textOrNull(const std::string &text) { return text.empty() ? n
 
 static const ofd_provider_info &providerOf(kwpw_document *doc, ofd_signature *signature)
 {
-    return doc->pdf ? signature->provider : ofd_sign_provider(doc->ctx, doc->ofd, signature);
+    return doc->kind->signature_provider(doc->ctx, doc, signature);
 }
 
 #define TEXT(name, expression)                                                                               \
@@ -382,31 +335,24 @@ const char *kwpw_sign_get_type(kwpw_document *doc, kwpw_sign *sign)
 // In words for the user; null while the document takes further signatures.
 const char *kwpw_get_signing_refusal(kwpw_document *doc)
 {
-    return doc && doc->ofd ? ofd_signing_refusal(ofd_signature_entry(doc->ctx, doc->ofd, false).state())
-                           : nullptr;
+    const char *none = nullptr;
+    return kwpw_ask(doc, __func__, none, ofd_why_not_sign);
 }
 
 int kwpw_sign_is_closing(kwpw_document *doc, kwpw_sign *sign)
 {
     const ofd_signature *signature = find(doc, sign);
-    return signature && doc->ofd && ofd_closes_document(doc->ctx, doc->ofd, signature);
+    return signature && kwpw_ask(doc, __func__, false, ofd_closes_document, signature);
 }
 
 int kwpw_annots_are_sealed(kwpw_document *doc)
 {
-    bool sealed = true;
-    if (doc && doc->ofd)
-        kwpw_guard(doc, __func__, [&](fz_context *ctx) { sealed = ofd_are_annots_sealed(ctx, doc->ofd); });
-    return sealed;
+    return kwpw_ask(doc, __func__, true, ofd_are_annots_sealed);
 }
 
 int kwpw_count_unlisted_signatures(kwpw_document *doc)
 {
-    int count = 0;
-    if (doc && doc->ofd)
-        kwpw_guard(
-            doc, __func__, [&](fz_context *ctx) { count = ofd_count_unlisted_signatures(ctx, doc->ofd); });
-    return count;
+    return kwpw_ask(doc, __func__, 0, ofd_count_unlisted_signatures);
 }
 
 int kwpw_sign_get_open_parts(kwpw_document *doc, kwpw_sign *sign)
@@ -417,10 +363,12 @@ int kwpw_sign_get_open_parts(kwpw_document *doc, kwpw_sign *sign)
 
 int kwpw_sign_has_value(kwpw_document *doc, kwpw_sign *sign)
 {
-    const kwpw_result result = whyNot(doc, sign);
-    return result  ? result
-        : doc->pdf ? int(!filesOf(doc, find(doc, sign)).signed_value.empty())
-                   : int(KWPW_NOT_PROVIDED);
+    if (const kwpw_result result = whyNot(doc, sign))
+        return result;
+    if (!kwpw_has(doc, &kwpw_kind::has_signed_value))
+        return KWPW_NOT_PROVIDED;
+    const ofd_signature *signature = find(doc, sign);
+    return signature && doc->kind->has_signed_value(doc->ctx, doc, signature);
 }
 
 // The value's own certificate once it was read. Before that the one that the seal lists; but nobody has

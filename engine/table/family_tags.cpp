@@ -1,8 +1,8 @@
 // Custom tags of packages.
 #include "engine/ofd/edit/custom_tags.h"
 #include "engine/ofd/read/page.h"
-#include "engine/table/guard.h"
 #include "engine/table/handle_life.h"
+#include "engine/table/kind.h"
 
 #include <cstring>
 
@@ -15,11 +15,10 @@ kwpw_result add(kwpw_document *doc, kwpw_customtag *tag, const char *name, ofd_o
         *out = nullptr;
     if (!doc || !name || !*name || !out || (place != OUTLINE_AT_END && !tag))
         return KWPW_BAD_ARGUMENT;
-    if (!doc->ofd)
+    if (!kwpw_has(doc, ofd_new_customtag))
         return KWPW_NOT_PROVIDED;
-    const kwpw_result result = kwpw_guard(doc, operation,
-        [&](fz_context *ctx) { return ofd_new_customtag(ctx, doc->ofd, name, tag, place, out); });
-    return result == KWPW_OK ? KWPW_OK : KWPW_FAILED;
+    return kwpw_run(doc, operation, ofd_new_customtag, name, tag, place, out) == KWPW_OK ? KWPW_OK
+                                                                                         : KWPW_FAILED;
 }
 
 void scale(float factor, float value, float *place)
@@ -32,9 +31,7 @@ void scale(float factor, float value, float *place)
 
 kwpw_customtag *kwpw_customtag_first(kwpw_document *doc)
 {
-    kwpw_outline **first = nullptr;
-    if (doc && doc->ofd)
-        kwpw_guard(doc, __func__, [&](fz_context *ctx) { first = ofd_load_customtags(ctx, doc->ofd); });
+    kwpw_outline **first = kwpw_ask<kwpw_outline **>(doc, __func__, nullptr, ofd_load_customtags);
     return first ? *first : nullptr;
 }
 
@@ -67,19 +64,20 @@ kwpw_result kwpw_customtag_add_down(
 
 kwpw_result kwpw_customtag_remove(kwpw_document *doc, kwpw_customtag *tag)
 {
-    if (!doc || !doc->ofd || !tag)
+    if (!kwpw_has(doc, ofd_del_customtag) || !tag)
         return KWPW_BAD_ARGUMENT;
-    return kwpw_guard(doc, __func__, [&](fz_context *ctx) { return ofd_del_customtag(ctx, doc->ofd, tag); });
+    return kwpw_run(doc, __func__, ofd_del_customtag, tag);
 }
 
 kwpw_result kwpw_customtag_get_text(kwpw_document *doc, kwpw_customtag *tag, char **text)
 {
     if (text)
         *text = nullptr;
-    if (!doc || !doc->ofd || !tag || !text)
+    if (!kwpw_has(doc, ofd_get_customtag_text) || !tag || !text)
         return KWPW_BAD_ARGUMENT;
-    *text = kwpw_new_text(ofd_get_customtag_text(doc->ctx, doc->ofd, tag));
-    return KWPW_OK;
+    return kwpw_run(doc, __func__, [&](fz_context *ctx, ofd_document *ofd) {
+        *text = kwpw_new_text(ofd_get_customtag_text(ctx, ofd, tag));
+    });
 }
 
 kwpw_result kwpw_customtag_get_text_by_name(kwpw_document *doc, const char *name, char **text, int *length)
@@ -92,7 +90,7 @@ kwpw_result kwpw_customtag_get_text_by_name(kwpw_document *doc, const char *name
         return KWPW_BAD_ARGUMENT;
     kwpw_customtag *tag = ofd_find_customtag(kwpw_customtag_first(doc), name);
     if (!tag)
-        return doc->ofd ? int(OFD_ERROR_GENERIC) : KWPW_NOT_PROVIDED;
+        return kwpw_has(doc, ofd_load_customtags) ? int(OFD_ERROR_GENERIC) : KWPW_NOT_PROVIDED;
     const kwpw_result result = kwpw_customtag_get_text(doc, tag, text);
     if (length && *text)
         *length = int(strlen(*text));
@@ -102,9 +100,9 @@ kwpw_result kwpw_customtag_get_text_by_name(kwpw_document *doc, const char *name
 kwpw_result kwpw_customtag_get_pos(
     kwpw_document *doc, kwpw_customtag *tag, int *page, int *x, int *y, kwpw_highlight **list)
 {
-    if (!doc || !doc->ofd || !tag || !page || !x || !y)
+    if (!kwpw_has(doc, ofd_get_customtag_pos) || !tag || !page || !x || !y)
         return KWPW_BAD_ARGUMENT;
-    kwpw_highlight *all = ofd_get_customtag_pos(doc->ctx, doc->ofd, tag);
+    kwpw_highlight *all = kwpw_ask<kwpw_highlight *>(doc, __func__, nullptr, ofd_get_customtag_pos, tag);
     const kwpw_highlight *lowest = all;
     for (const kwpw_highlight *one = all; one; one = one->next) {
         if (one->page < lowest->page)
@@ -156,11 +154,11 @@ void kwpw_highlight_free(kwpw_highlight *list)
 kwpw_result kwpw_customtag_relate_object(
     kwpw_document *doc, kwpw_customtag *tag, int page, int object_id, int append)
 {
-    if (!doc || !doc->ofd || !tag)
+    if (!kwpw_has(doc, ofd_set_customtag_ref) || !tag)
         return KWPW_BAD_ARGUMENT;
-    return kwpw_guard(doc, __func__, [&](fz_context *ctx) {
-        const int id = ofd_page_id_from_number(doc->ofd, page);
-        return ofd_set_customtag_ref(ctx, doc->ofd, tag, id, object_id, append == 1);
+    return kwpw_run(doc, __func__, [&](fz_context *ctx, ofd_document *ofd) {
+        const int id = ofd_page_id_from_number(ofd, page);
+        return ofd_set_customtag_ref(ctx, ofd, tag, id, object_id, append == 1);
     });
 }
 
@@ -173,8 +171,5 @@ kwpw_result kwpw_customtag_import_xml(kwpw_document *doc, const char *xml, int l
 {
     if (!doc || !xml || length <= 0)
         return KWPW_BAD_ARGUMENT;
-    if (!doc->ofd)
-        return KWPW_NOT_PROVIDED;
-    return kwpw_guard(doc, __func__,
-        [&](fz_context *ctx) { return ofd_import_customtag_xml(ctx, doc->ofd, xml, size_t(length)); });
+    return kwpw_run(doc, __func__, ofd_import_customtag_xml, xml, size_t(length));
 }

@@ -1,9 +1,8 @@
 // The characters of a page: reading, pointing, selecting and searching.
 #include "engine/ofd/read/page_text.h"
 #include "engine/ofd/read/search.h"
-#include "engine/pdf/text.h"
-#include "engine/table/guard.h"
 #include "engine/table/handle_life.h"
+#include "engine/table/kind.h"
 
 #include <algorithm>
 
@@ -28,9 +27,7 @@ kwpw_result kwpw_page_load_text(kwpw_page *page, kwpw_text **out)
     const kwpw_result result = kwpw_guard(page->doc, __func__, [&](fz_context *ctx) {
         if (page->endless && !page->stale)
             ofd_throw(ctx, OFD_ERROR_RESOURCE, "the page takes too long");
-        *out = kept && page->text ? page->text
-            : page->ofd           ? ofd_page_read_text(ctx, page->ofd)
-                                  : kw_pdf_page_load_text(ctx, page->page);
+        *out = kept && page->text ? page->text : page->doc->kind->read_text(ctx, page->page);
     });
     if (*out && *out == page->text)
         ++page->text->holders;

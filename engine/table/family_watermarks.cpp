@@ -1,7 +1,7 @@
 // Watermarks on the pages of documents.
 #include "engine/ofd/edit/watermark.h"
-#include "engine/table/guard.h"
 #include "engine/table/handle_life.h"
+#include "engine/table/kind.h"
 #include "engine/table/page_list.h"
 
 #include <algorithm>
@@ -42,7 +42,7 @@ void takeBack(kwpw_document *doc, const std::vector<std::pair<int, int>> &made)
 kwpw_result add(
     kwpw_document *doc, const ofd_watermark &mark, const char *pages, int *id, const char *operation)
 {
-    if (!doc->ofd && !doc->pdf)
+    if (!kwpw_has(doc, &kwpw_kind::annot_page))
         return KWPW_NOT_PROVIDED;
     if (!(mark.scale > 0) || !std::isfinite(mark.scale + mark.rotation + mark.opacity))
         return KWPW_BAD_ARGUMENT;

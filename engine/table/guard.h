@@ -20,8 +20,7 @@ int kwpw_hand_out(fz_context *ctx, fz_buffer *buffer, char **text);
 
 // Runs `steps(ctx)`, which may raise; the code that they answer, if any, is the operation's. They follow the
 // rule of errors.h, so they hold plain values and references only.
-//     return kwpw_guard(doc, __func__, [&](fz_context *ctx) { return ofd_delete_page(ctx, doc->ofd, page);
-//     });
+//     return kwpw_guard(doc, __func__, [&](fz_context *ctx) { *count = fz_count_pages(ctx, doc->doc); });
 template <class Steps> kwpw_result kwpw_guard(kwpw_document *doc, const char *operation, const Steps &steps)
 {
     static_assert(std::is_trivially_destructible_v<Steps>, "an engine error would jump over a destructor");

@@ -2,18 +2,9 @@
 #include "engine/table/handle_life.h"
 
 #include "engine/ofd/read/bodies.h"
-#include "engine/ofd/read/docinfo.h"
-#include "engine/ofd/read/outline.h"
 #include "engine/ofd/sign/verify.h"
-#include "engine/ofd/write/save.h"
-#include "engine/pdf/docinfo.h"
-#include "engine/pdf/fonts.h"
-#include "engine/pdf/pages.h"
-#include "engine/pdf/save.h"
-#include "engine/pdf/sign_verify.h"
-#include "engine/pdf/sign_records.h"
 #include "engine/table/drawn_last.h"
-#include "engine/table/guard.h"
+#include "engine/table/kind.h"
 #include "engine/table/library.h"
 
 #include <algorithm>
@@ -50,51 +41,44 @@ void kwpw_drop_pages(kwpw_document *doc)
 void kwpw_set_document(kwpw_document *doc, fz_document *opened, kwpw_document_type type)
 {
     kwpw_drop_pages(doc);
-    kw_pdf_drop_fonts(doc->ctx, &doc->fonts);
-    ofd_drop_outline(doc->ctx, doc->outline);
-    doc->outline = nullptr;
-    kw_pdf_drop_signatures(doc->ctx, &doc->kw_pdf_signatures);
-    kw_pdf_drop_checked_values(doc->ctx, &doc->checked_values);
-    doc->signatures_read = false;
+    if (doc->kind->leave)
+        doc->kind->leave(doc);
     fz_drop_document(doc->ctx, doc->doc);
     doc->doc = opened;
     doc->type = type;
     doc->needs_password = opened && fz_needs_password(doc->ctx, opened);
     wipe(&doc->password);
     doc->owned = false;
-    doc->pdf = opened && !doc->needs_password ? pdf_document_from_fz_document(doc->ctx, opened) : nullptr;
-    if (doc->pdf)
-        kwpw_guard(doc, __func__, [&](fz_context *ctx) { kw_pdf_mend_page_count(ctx, doc->pdf); });
-    doc->ofd = type == KWPW_TYPE_OFD ? reinterpret_cast<ofd_document *>(opened) : nullptr;
-    const kwpw_defaults defaults = kwpw_get_defaults();
-    doc->hide_annots = defaults.hide_annots;
-    if (doc->ofd) {
-        doc->ofd->handle = doc;
-        doc->ofd->hide_annots = defaults.hide_annots;
-        doc->ofd->hidden_keyword = defaults.hide_keyword;
-    }
+    doc->hide_annots = kwpw_get_defaults().hide_annots;
+    doc->kind = &kwpw_shown_kind;
+    if (opened && !doc->needs_password)
+        kwpw_find_kind(doc);
 }
 
 // Nothing of the version that was asked for is there. The pages of another one must not pass for it.
-static bool lacksVersion(const kwpw_document *doc)
+static bool lacksVersion(const ofd_document *ofd, int wanted)
 {
-    const pagewell *body = doc->ofd->active;
-    if (doc->doc_version < 0 || !body || body->current_version < 0)
+    const pagewell *body = ofd->active;
+    if (wanted < 0 || !body || body->current_version < 0)
         return false;
     const ofd_version &version = body->versions[size_t(body->current_version)];
-    return version.index == doc->doc_version && version.doc_root.empty();
+    return version.index == wanted && version.doc_root.empty();
 }
 
 kwpw_result kwpw_activate_body(kwpw_document *doc)
 {
-    if (!doc->ofd || doc->ofd->bodies.empty())
+    if (!kwpw_has(doc, set_active_version))
         return KWPW_OK;
-    if (doc->doc_index == 0 && doc->doc_version < 0 && doc->ofd->active == doc->ofd->bodies.front())
-        return KWPW_OK; // opening has read it
-    if (doc->doc_version >= 0)
-        set_active_version(doc->ofd, doc->doc_index, doc->doc_version);
-    const kwpw_result result = kwpw_switch_doc(doc, doc->doc_index);
-    return result == KWPW_OK && lacksVersion(doc) ? KWPW_FAILED : result;
+    return kwpw_run(doc, __func__, [doc](ofd_document *ofd) {
+        if (ofd->bodies.empty())
+            return KWPW_OK;
+        if (doc->doc_index == 0 && doc->doc_version < 0 && ofd->active == ofd->bodies.front())
+            return KWPW_OK; // opening has read it
+        if (doc->doc_version >= 0)
+            set_active_version(ofd, doc->doc_index, doc->doc_version);
+        const kwpw_result result = kwpw_switch_doc(doc, doc->doc_index);
+        return result == KWPW_OK && lacksVersion(ofd, doc->doc_version) ? KWPW_FAILED : result;
+    });
 }
 
 void kwpw_read_query(kwpw_document *doc, std::string *name)
@@ -130,10 +114,8 @@ kwpw_result kwpw_export_text(kwpw_document *doc, const char *operation,
         *length = 0;
     if (!doc || !text || !length)
         return KWPW_BAD_ARGUMENT;
-    if (!doc->ofd)
-        return KWPW_NOT_PROVIDED;
-    return kwpw_guard(doc, operation, [&](fz_context *ctx) -> int {
-        fz_buffer *bytes = make(ctx, doc->ofd);
+    return kwpw_run(doc, operation, [&](fz_context *ctx, ofd_document *ofd) -> int {
+        fz_buffer *bytes = make(ctx, ofd);
         if (!bytes)
             return missing;
         *length = kwpw_hand_out(ctx, bytes, text);
@@ -204,19 +186,17 @@ int kwpw_count_doc_bodies(kwpw_document *doc)
 {
     if (!doc)
         return KWPW_BAD_ARGUMENT;
-    return doc->ofd ? ofd_count_doc_bodies(doc->ofd) : KWPW_FAILED;
+    return kwpw_ask(doc, __func__, KWPW_FAILED, ofd_count_doc_bodies);
 }
 
 kwpw_result kwpw_switch_doc(kwpw_document *doc, int doc_index)
 {
     if (!doc || doc_index < 0)
         return KWPW_BAD_ARGUMENT;
-    if (!doc->ofd)
+    if (!kwpw_has(doc, set_active_doc))
         return doc_index == 0 ? KWPW_OK : KWPW_FAILED;
     kwpw_drop_pages(doc);
-    const kwpw_result result = kwpw_guard(
-        doc, __func__, [&](fz_context *ctx) { return set_active_doc(ctx, doc->ofd, doc_index); });
-    if (result != KWPW_OK)
+    if (kwpw_run(doc, __func__, set_active_doc, doc_index) != KWPW_OK)
         return KWPW_FAILED;
     doc->doc_index = doc_index;
     return KWPW_OK;
@@ -226,12 +206,12 @@ int kwpw_get_doc_versions(kwpw_document *doc, int doc_index, int **versions)
 {
     if (versions)
         *versions = nullptr;
-    return doc && doc->ofd && versions ? get_doc_versions(doc->ctx, doc->ofd, doc_index, versions) : 0;
+    return versions ? kwpw_ask(doc, __func__, 0, get_doc_versions, doc_index, versions) : 0;
 }
 
 int kwpw_get_doc_default_version(kwpw_document *doc, int doc_index)
 {
-    return doc && doc->ofd ? get_doc_default_version(doc->ofd, doc_index) : 0;
+    return kwpw_ask(doc, __func__, 0, get_doc_default_version, doc_index);
 }
 
 static bool isOwnFile(const kwpw_document *doc, const char *path)
@@ -243,25 +223,14 @@ static bool isOwnFile(const kwpw_document *doc, const char *path)
 // A null path is the document's own file.
 static kwpw_result save(kwpw_document *doc, const char *path, const char *operation)
 {
-    if (!doc->ofd && !doc->pdf)
+    if (!kwpw_has(doc, &kwpw_kind::save))
         return kwpw_why_not_edit(doc);
     const bool own = isOwnFile(doc, path);
-    const kwpw_result result = kwpw_guard(doc, operation, [&](fz_context *ctx) -> int {
+    const kwpw_result result = kwpw_guard(doc, operation, [&](fz_context *ctx) {
         const char *file = path ? path : doc->file_name.c_str();
         if (!*file)
             ofd_throw(ctx, OFD_ERROR_GENERIC, "the document has no file yet");
-        if (!doc->ofd) {
-            kw_pdf_renew_mod_date(ctx, doc->pdf);
-            kw_pdf_replace_file(ctx, doc->pdf, file);
-            return 0;
-        }
-        // What was opened as a stream does not know its file.
-        if (own)
-            doc->ofd->file_name = doc->file_name;
-        ofd_renew_mod_date(ctx, doc->ofd);
-        const int code = own ? ofd_save_document(ctx, doc->ofd) : ofd_save_document_as(ctx, doc->ofd, file);
-        doc->last_error = code == OFD_ERROR_GENERIC ? fz_caught_message(ctx) : "";
-        return code;
+        return doc->kind->save(ctx, doc, file, own);
     });
     if (result == KWPW_FILE_CHANGED || result == KWPW_NOT_PROVIDED)
         return result;
@@ -292,7 +261,7 @@ int kwpw_authenticate_password(kwpw_document *doc, const char *password)
     kwpw_guard(doc, __func__, [&](fz_context *ctx) {
         accepted = fz_authenticate_password(ctx, doc->doc, password);
         // Every try derives the key anew, also that of a wrong password.
-        if (!accepted && doc->pdf)
+        if (!accepted && kwpw_is_editable(doc))
             fz_authenticate_password(ctx, doc->doc, doc->password.c_str());
     });
     if (!accepted)
@@ -301,14 +270,8 @@ int kwpw_authenticate_password(kwpw_document *doc, const char *password)
     doc->password = password;
     const int byOwner = 4;
     doc->owned = accepted & byOwner;
-    doc->pdf = pdf_document_from_fz_document(doc->ctx, doc->doc);
-    kwpw_guard(doc, __func__, [&](fz_context *ctx) { kw_pdf_mend_page_count(ctx, doc->pdf); });
+    kwpw_find_kind(doc);
     return 1;
-}
-
-bool kwpw_pdf_permits(const kwpw_document *doc, fz_permission permission)
-{
-    return doc->owned || pdf_has_permission(doc->ctx, doc->pdf, permission);
 }
 
 int kwpw_count_pages(kwpw_document *doc)
@@ -393,8 +356,7 @@ static kwpw_result setHideAnnots(kwpw_document *doc, bool hide)
     kwpw_set_default_hide_annots(hide);
     if (doc) {
         doc->hide_annots = hide;
-        if (doc->ofd)
-            doc->ofd->hide_annots = hide;
+        kwpw_run(doc, __func__, [hide](ofd_document *ofd) { ofd->hide_annots = hide; });
         kwpw_forget_drawings(doc);
     }
     return KWPW_OK;
@@ -408,7 +370,6 @@ kwpw_result kwpw_set_document_flags(kwpw_document *doc, int value)
     if (!doc)
         return KWPW_BAD_ARGUMENT;
     doc->option_flags = value;
-    if (doc->ofd)
-        doc->ofd->option_flags = value;
+    kwpw_run(doc, __func__, [value](ofd_document *ofd) { ofd->option_flags = value; });
     return KWPW_OK;
 }

@@ -17,22 +17,14 @@ kwpw_result kwpw_activate_body(kwpw_document *doc);
 // keeps it.
 void kwpw_read_query(kwpw_document *doc, std::string *name);
 void kwpw_drop_recording(kwpw_page *page);
-// Reads its content, unless the document has lost that. May raise.
-void kwpw_load_attachment(fz_context *ctx, const kwpw_document *doc, kwpw_attachment *attachment);
-// The outline of a PDF document, read when first asked for. May raise.
-kwpw_outline **kwpw_pdf_outline(fz_context *ctx, kwpw_document *doc);
-// What the owner of a PDF document lets its readers do.
-bool kwpw_pdf_permits(const kwpw_document *doc, fz_permission permission);
-// An empty page is a statement too: raises for one that cannot be read. Packages count only what costs the
-// whole content, PDF files every slip.
-void kwpw_check_readable(fz_context *ctx, bool package, const fz_cookie *cookie, const fz_display_list *list);
+// An empty page is a statement too: raises for one that cannot be read.
+void kwpw_check_readable(
+    fz_context *ctx, const kwpw_document *doc, const fz_cookie *cookie, const fz_display_list *list);
 // Every page is recorded anew before it is drawn again.
 void kwpw_forget_drawings(kwpw_document *doc);
 
 // The page (from 1) as it is now, with a reference. Raises when there is none.
 fz_page *kwpw_load_fz_page(fz_context *ctx, kwpw_document *doc, int page);
-// A page box in mm as the page is shown, of the document's default when page is 0. May raise.
-fz_rect kwpw_page_box(fz_context *ctx, kwpw_document *doc, int page, int kind);
 // mm to px of the handle, and back.
 inline float kwpw_px(const kwpw_document *doc, float mm) { return mm * doc->dpi / 25.4f; }
 inline float kwpw_mm(const kwpw_document *doc, float px) { return px * 25.4f / doc->dpi; }

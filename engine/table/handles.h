@@ -13,10 +13,15 @@ struct kwpw_stream; // the growing bytes of a download
 
 struct kw_pdf_checked_values;
 
+struct kwpw_kind; // kind.h: what the document can do
+extern const kwpw_kind kwpw_shown_kind;
+
 struct kwpw_document {
     std::recursive_mutex mutex;
     fz_context *ctx = nullptr;
-    fz_document *doc = nullptr;  // null before a download has arrived
+    fz_document *doc = nullptr; // null before a download has arrived
+    const kwpw_kind *kind = &kwpw_shown_kind;
+    // For the functions of these kinds alone; everybody else asks the kind.
     ofd_document *ofd = nullptr; // doc, when it is an OFD package
     pdf_document *pdf = nullptr; // doc, when it is a PDF document that can be read and changed
     bool needs_password = false; // asked once: MuPDF forgets the right password when it is asked
@@ -31,9 +36,9 @@ struct kwpw_document {
     bool hide_annots = false;
     int option_flags = 0;
     kwpw_stream *stream = nullptr;
-    kwpw_outline *outline = nullptr;                // of a PDF document; a package's belongs to its body
-    std::vector<kwpw_font *> fonts;                 // the same, once they were asked for
-    std::vector<ofd_signature *> kw_pdf_signatures; // as last read
+    kwpw_outline *outline = nullptr;             // of a PDF document; a package's belongs to its body
+    std::vector<kwpw_font *> fonts;              // the same, once they were asked for
+    std::vector<ofd_signature *> pdf_signatures; // as last read
     bool signatures_read = false;
     kw_pdf_checked_values *checked_values = nullptr; // of these signatures
     std::vector<kwpw_page *> pages;                  // loaded and not yet dropped
@@ -56,18 +61,6 @@ struct kwpw_page {
 
 // px of the table to points of MuPDF, and back.
 inline float kwpw_scale(const kwpw_document *doc) { return doc->dpi / 72; }
-
-// Protected with a password that nobody has given yet.
-inline bool kwpw_is_locked(const kwpw_document *doc)
-{
-    return doc->ofd ? doc->ofd->encryption_state != KWPW_UNPROTECTED && !doc->ofd->encryption
-                    : doc->needs_password && !doc->pdf;
-}
-// The answer to an edit that the document does not take.
-inline kwpw_result kwpw_why_not_edit(const kwpw_document *doc)
-{
-    return !doc->ofd && kwpw_is_locked(doc) ? KWPW_ENCRYPTED : KWPW_NOT_PROVIDED;
-}
 
 // A pixmap of the table is MuPDF's own.
 inline fz_pixmap *kwpw_pixels(kwpw_pixmap *pixmap) { return reinterpret_cast<fz_pixmap *>(pixmap); }

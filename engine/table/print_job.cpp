@@ -1,62 +1,8 @@
 #include "engine/table/print_job.h"
 
-#include "engine/ofd/run/page_run.h"
-#include "engine/pdf/fields.h"
+#include "engine/table/kind.h"
 
 static const double largestPrint = 1 << 28; // pixels in one piece
-
-namespace {
-
-void runPdfWidgets(fz_context *ctx, pdf_page *page, fz_device *device, unsigned flags, fz_cookie *cookie)
-{
-    for (pdf_annot *widget = pdf_first_widget(ctx, page); widget; widget = pdf_next_widget(ctx, widget)) {
-        if (isPrinted(ctx, widget, flags))
-            pdf_run_annot(ctx, widget, device, fz_identity, cookie);
-    }
-}
-
-void runOfdPage(fz_context *ctx, const print_job *job, fz_device *device, unsigned flags, fz_cookie *cookie)
-{
-    const int parts = (flags & PRINT_CONTENT ? PART_LAYERS : 0)
-        | (flags & PRINT_TEMPLATES ? PART_TEMPLATES : 0) | (flags & PRINT_ANNOTS ? PART_ANNOTS : 0)
-        | (flags & PRINT_MASKS ? PART_PRINT_MASKS : 0) | (flags & PRINT_SEALS ? PART_SEALS : 0);
-    ofd_document *ofd = job->doc->ofd;
-    const int runFlags = ofd->run_flags;
-    ofd->output_resolution = int(job->finest); // chooses pictures made for paper
-    if (job->plain)
-        ofd->run_flags |= RUN_PLAIN_DEVICE;
-    fz_try(ctx) ofd_run_page(
-        ctx, reinterpret_cast<ofd_page *>(job->page), device, fz_identity, cookie, "Print", parts);
-    fz_always(ctx)
-    {
-        ofd->output_resolution = 0;
-        ofd->run_flags = runFlags;
-    }
-    fz_catch(ctx) fz_rethrow(ctx);
-}
-
-void runPage(fz_context *ctx, const print_job *job, fz_device *device, unsigned flags, fz_cookie *cookie)
-{
-    if (job->doc->ofd) {
-        runOfdPage(ctx, job, device, flags, cookie);
-        return;
-    }
-    if (pdf_page *page = pdf_page_from_fz_page(ctx, job->page)) {
-        kw_pdf_fill_fields(ctx, job->page);
-        if (flags & PRINT_CONTENT)
-            pdf_run_page_contents_with_usage(ctx, page, device, fz_identity, "Print", cookie);
-        if (flags & PRINT_ANNOTS)
-            pdf_run_page_annots_with_usage(ctx, page, device, fz_identity, "Print", cookie);
-        runPdfWidgets(ctx, page, device, flags, cookie);
-        return;
-    }
-    if (flags & PRINT_CONTENT)
-        fz_run_page_contents(ctx, job->page, device, fz_identity, cookie);
-    if (flags & PRINT_ANNOTS)
-        fz_run_page_annots(ctx, job->page, device, fz_identity, cookie);
-}
-
-} // namespace
 
 bool isPrinted(fz_context *ctx, pdf_annot *annot, unsigned flags)
 {
@@ -80,9 +26,9 @@ void loadJob(fz_context *ctx, print_job *job, int page, unsigned flags)
         job->bounds = fz_bound_page(ctx, job->page);
         job->list = fz_new_display_list(ctx, job->bounds);
         device = fz_new_list_device(ctx, job->list);
-        runPage(ctx, job, device, flags, &cookie);
+        job->doc->kind->print_page(ctx, job, device, flags, &cookie);
         fz_close_device(ctx, device);
-        kwpw_check_readable(ctx, job->doc->ofd, &cookie, job->list);
+        kwpw_check_readable(ctx, job->doc, &cookie, job->list);
     }
     fz_always(ctx) fz_drop_device(ctx, device);
     fz_catch(ctx) fz_rethrow(ctx);

@@ -60,7 +60,7 @@ int replace(kwpw_document *doc, fz_buffer *bytes)
     fz_drop_document(doc->ctx, doc->doc);
     doc->doc = next;
     doc->pdf = reinterpret_cast<pdf_document *>(next);
-    kw_pdf_read_signatures(doc->ctx, doc->pdf, &doc->kw_pdf_signatures);
+    kw_pdf_read_signatures(doc->ctx, doc->pdf, &doc->pdf_signatures);
     return 0;
 }
 

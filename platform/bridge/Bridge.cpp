@@ -102,7 +102,7 @@ static int askService(HttpExchange exchange, int timeoutMs, QByteArray *answer)
         received.append(bytes, int(count));
         return received.size() <= MaxAnswer;
     };
-    const int status = exchangeHttp(exchange);
+    const int status = askHttp(exchange);
     *answer = status > 0 ? received : QByteArray();
     return status;
 }

@@ -1,14 +1,12 @@
 #include "platform/bridge/Requests.h"
 
-#include <cstring>
-
-#include <nlohmann/json.hpp>
-
+#include "base/CJsonObject.h"
+#include "base/KWSecret.h"
 #include "base/platform/PluginManager.h"
 #include "platform/bridge/Operations.h"
 #include "platform/main/PlatformCore.h"
 
-using Json = nlohmann::json;
+using neb::CJsonObject;
 
 enum Refusal { NoRequest = 1, NoPlugin = 2, NoOperation = 3 };
 
@@ -16,10 +14,9 @@ static QByteArray refuse(Refusal why) { return "{\"code\":\"" + QByteArray::numb
 
 static QByteArray succeed(const std::string &answer, bool plainText)
 {
-    const bool object = !plainText && !answer.empty() && answer.front() == '{';
-    const std::string result = object ? answer
-                                      : Json(answer).dump(-1, ' ', false, Json::error_handler_t::replace);
-    return "{\"code\":\"0\",\"reslut\":" + QByteArray::fromStdString(result) + '}';
+    if (!plainText && !answer.empty() && answer.front() == '{') // as it was written
+        return "{\"code\":\"0\",\"reslut\":" + QByteArray::fromStdString(answer) + '}';
+    return QByteArray::fromStdString(CJsonObject{ { "code", "0" }, { "reslut", answer } }.ToString());
 }
 
 static IPlugin *findPlugin(const std::string &name)
@@ -35,37 +32,25 @@ static IPlugin *findPlugin(const std::string &name)
     return plugin;
 }
 
-static void wipe(std::string *secret) { explicit_bzero(&(*secret)[0], secret->size()); }
-
-static std::string textOf(const Json &request, const char *key)
-{
-    const auto found = request.find(key);
-    return found != request.end() && found->is_string() ? found->get<std::string>() : std::string();
-}
-
-// The texts leave the request, so that no second copy of a PIN stays.
-static Parameters takeParameters(Json *request)
+static Parameters parametersOf(const CJsonObject &request)
 {
     Parameters parameters;
-    const auto list = request->find("params");
-    if (list == request->end() || !list->is_array())
-        return parameters;
-    parameters.reserve(list->size());
-    for (Json &each : *list) {
-        parameters.push_back({ each.is_string() ? each.get<std::string>() : each.dump() });
-        if (each.is_string())
-            wipe(&each.get_ref<std::string &>());
-    }
+    CJsonObject list;
+    request.Get("params", list);
+    parameters.reserve(size_t(list.GetArraySize()));
+    for (int i = 0; i < list.GetArraySize(); ++i)
+        parameters.push_back({ list[unsigned(i)].Text() });
+    list.Wipe();
     return parameters;
 }
 
-static QByteArray carryOut(Json *request)
+static QByteArray carryOut(const CJsonObject &request)
 {
-    const std::string name = textOf(*request, "plugin"), operationName = textOf(*request, "fun");
+    const std::string name = request("plugin"), operationName = request("fun");
     IPlugin *plugin = findPlugin(name);
     if (!plugin)
         return refuse(NoPlugin);
-    Parameters parameters = takeParameters(request);
+    Parameters parameters = parametersOf(request);
     const Operation *operation = findOperation(name, operationName, parameters.size());
     std::string answer;
     bool known = operation;
@@ -74,12 +59,18 @@ static QByteArray carryOut(Json *request)
     else
         known = callInvokable(plugin, operationName, parameters, &answer);
     for (Parameter &each : parameters)
-        wipe(&each.text);
+        wipeSecret(&each.text);
     return known ? succeed(answer, operation && operation->plainText) : refuse(NoOperation);
 }
 
+// No copy of a PIN stays behind.
 QByteArray carryOut(const QByteArray &request)
 {
-    Json json = Json::parse(request.begin(), request.end(), nullptr, false);
-    return json.is_object() ? carryOut(&json) : refuse(NoRequest);
+    std::string text = request.toStdString();
+    CJsonObject json;
+    const bool readable = json.Parse(text) && json.IsObject();
+    wipeSecret(&text);
+    const QByteArray answer = readable ? carryOut(json) : refuse(NoRequest);
+    json.Wipe();
+    return answer;
 }

@@ -8,8 +8,8 @@
 #include <QFileInfo>
 #include <QGuiApplication>
 
+#include "base/KWSecret.h"
 #include "crypto/seal_standard.h"
-#include "platform/softseal/Keys.h"
 #include "platform/softseal/SoftStore.h"
 #include "platform/pictures/StoreMaker.h"
 
@@ -84,7 +84,7 @@ int main(int argc, char **argv)
         request.pin = askHidden("PIN 码：");
         QByteArray again = askHidden("再次输入 PIN 码：");
         const bool same = again == request.pin;
-        wipe(&again);
+        wipeSecret(&again);
         if (!same)
             return fail(QStringLiteral("两次输入的 PIN 码不一致"));
     } else
@@ -92,7 +92,7 @@ int main(int argc, char **argv)
     QStringList lines;
     QString error;
     const bool made = makeStore(request, &lines, &error);
-    wipe(&request.pin);
+    wipeSecret(&request.pin);
     if (!made)
         return fail(error);
     printf("%s\n%s\n", qUtf8Printable(request.store), qUtf8Printable(lines.join('\n')));

@@ -7,8 +7,7 @@
 #include <QNetworkInterface>
 #include <QSaveFile>
 
-#include <nlohmann/json.hpp>
-
+#include "base/CJsonObject.h"
 #include "base/KWFile.h"
 #include "base/platform/ILocalHostNetPlugin.h"
 #include "platform/softseal/Http.h"
@@ -65,8 +64,8 @@ const HttpReply *NetPlugin::request(
         answer.append(bytes, int(count));
         return true;
     };
-    exchange.progress = [this, stops = m_stops.load()](int64_t, int64_t) { return m_stops == stops; };
-    const int status = exchangeHttp(exchange);
+    exchange.progress = [this, stops = m_stops.load()](const HttpTransfer &) { return m_stops == stops; };
+    const int status = askHttp(exchange);
     if (status == 0)
         answer.clear();
     reply = { status, reinterpret_cast<const unsigned char *>(answer.constData()), answer.size() };
@@ -97,16 +96,16 @@ int NetPlugin::download(HttpExchange exchange, const QString &path)
             failure = DownloadNotWritten;
         return written;
     };
-    exchange.progress = [&, stops = m_stops.load()](int64_t done, int64_t whole) {
+    exchange.progress = [&, stops = m_stops.load()](const HttpTransfer &now) {
         if (m_stops != stops)
             failure = DownloadStopped;
-        else if (std::max(done, whole) > MaxFile)
+        else if (std::max(now.received, now.toReceive) > MaxFile)
             failure = DownloadTooLarge;
-        else if (whole > 0)
-            m_progress = int(done * 100 / whole);
+        else if (now.toReceive > 0)
+            m_progress = int(now.received * 100 / now.toReceive);
         return failure == DownloadBrokenOff;
     };
-    const int status = exchangeHttp(exchange);
+    const int status = askHttp(exchange);
     if (status == 200 && !commitWhole(&file))
         return DownloadNotWritten;
     if (status == 200)
@@ -116,7 +115,7 @@ int NetPlugin::download(HttpExchange exchange, const QString &path)
 
 const char *NetPlugin::GetAllNetInfo()
 {
-    nlohmann::ordered_json data = nlohmann::ordered_json::array();
+    neb::CJsonObject data("[]"), answer{ { "code", "0" } };
     for (const QNetworkInterface &card : QNetworkInterface::allInterfaces()) {
         if (card.flags() & QNetworkInterface::IsLoopBack)
             continue;
@@ -125,11 +124,11 @@ const char *NetPlugin::GetAllNetInfo()
             if (ip.isEmpty() && entry.ip().protocol() == QAbstractSocket::IPv4Protocol)
                 ip = entry.ip().toString();
         }
-        data.push_back({ { "name", card.name().toStdString() },
+        data.Add(neb::CJsonObject{ { "name", card.name().toStdString() },
             { "mac", card.hardwareAddress().toStdString() }, { "ip", ip.toStdString() } });
     }
-    handedOut() = QByteArray::fromStdString(
-        nlohmann::ordered_json{ { "code", "0" }, { "data", data } }.dump());
+    answer.Add("data", data);
+    handedOut() = QByteArray::fromStdString(answer.ToString());
     return handedOut().constData();
 }
 

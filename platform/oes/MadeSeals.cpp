@@ -4,9 +4,9 @@
 #include <QHash>
 #include <QMutex>
 
+#include "base/KWSecret.h"
 #include "platform/oes/Exports.h"
 #include "platform/softseal/Component.h"
-#include "platform/softseal/Keys.h"
 #include "platform/softseal/SealRecord.h"
 #include "seal/format/ESealGM.h"
 #include "seal/format/eSeal.h"
@@ -50,7 +50,7 @@ static int makeHandwrittenSeal(SoftSealEntry *seal)
     int code = readReply(&reply, &drawing);
     if (code == SoftOk && !drawing.subjectId.isEmpty())
         code = core().unlock(drawing.subjectId, drawing.pin);
-    wipe(&drawing.pin);
+    wipeSecret(&drawing.pin);
     if (code != SoftOk)
         return code;
     return core().makeSeal(drawing.subjectId, ESealGM::kindOfHandwriting(), "手写签名", drawing.picture,

@@ -1,6 +1,7 @@
 // The choice of a key or an account, and the fields that callers set.
 #include <QMutex>
 
+#include "base/KWSecret.h"
 #include "platform/oes/Exports.h"
 #include "platform/softseal/CustomFields.h"
 #include "platform/softseal/Keys.h"
@@ -33,7 +34,7 @@ static struct {
     void keep(const char *newAccount, const char *newPin, const char *newModel, const char *newName)
     {
         const QMutexLocker lock(&mutex);
-        wipe(&pin);
+        wipeSecret(&pin);
         account = newAccount;
         pin = newPin;
         model = newModel;

@@ -9,9 +9,9 @@
 
 #include "base/CJsonObject.h"
 #include "base/KWPaths.h"
+#include "base/KWSecret.h"
 #include "base/UnixSocket.h"
 #include "platform/softseal/ErrorText.h"
-#include "platform/softseal/Keys.h"
 
 // yPlatform with `socket` as its standard input and output. The caller may be any program, with or without
 // Qt.
@@ -81,10 +81,10 @@ int readReply(QByteArray *reply, ComponentReply *out)
     QByteArray password = takeSecret(reply, "Password"), pin = takeSecret(reply, "PIN");
     out->pin = password.isEmpty() ? pin : password; // each window has its own words
     if (!password.isEmpty())
-        wipe(&pin);
+        wipeSecret(&pin);
     neb::CJsonObject json;
     const bool readable = json.Parse(reply->toStdString());
-    wipe(reply);
+    wipeSecret(reply);
     if (!readable || json("Operation") != "Determine")
         return readable ? SoftCancelled : SoftWrongPin;
     const auto text = [&json](const char *key) { return QByteArray::fromStdString(json(key)); };

@@ -2,9 +2,8 @@
 
 #include "platform/softseal/Neighbour.h"
 
-int exchangeHttp(const HttpExchange &exchange)
+int askHttp(const HttpExchange &exchange)
 {
-    using Exchange = int (*)(const HttpExchange &);
-    static const auto exchangeNow = neighbourFunction<Exchange>("libPlatformHttp.so", "exchangeHttpNow");
-    return exchangeNow ? exchangeNow(exchange) : 0;
+    static const auto ask = neighbourFunction<decltype(&exchangeHttp)>("libKWHttp.so", "exchangeHttp");
+    return ask ? ask(exchange, nullptr) : 0;
 }

@@ -90,9 +90,3 @@ QByteArray sm2Decrypt(const KeyPtr &key, const QByteArray &envelope)
 {
     return crypt(key, EVP_PKEY_decrypt_init, EVP_PKEY_decrypt, envelope);
 }
-
-void wipe(QByteArray *secret)
-{
-    OPENSSL_cleanse(secret->data(), size_t(secret->size()));
-    secret->clear();
-}

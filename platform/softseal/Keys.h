@@ -24,7 +24,6 @@ QByteArray sm2Sign(const KeyPtr &key, const QByteArray &data);
 QByteArray sm2Encrypt(const KeyPtr &key, const QByteArray &data);
 QByteArray sm2Decrypt(const KeyPtr &key, const QByteArray &envelope);
 
-KW_EXPORT void wipe(QByteArray *secret);
 // A caller's secret without a copy that would stay behind.
 inline QByteArray borrowed(const char *secret)
 {

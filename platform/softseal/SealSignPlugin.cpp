@@ -2,21 +2,21 @@
 
 #include <memory>
 
-#include <nlohmann/json.hpp>
-
+#include "base/CJsonObject.h"
 #include "base/KWText.h"
 #include "base/KWXmlConfig.h"
 #include "crypto/certificate.h"
 #include "platform/softseal/Certificates.h"
 #include "platform/softseal/CustomFields.h"
 #include "platform/softseal/Http.h"
+#include "platform/softseal/Keys.h"
 #include "platform/softseal/SealRecord.h"
 #include "platform/softseal/SoftSeal.h"
 #include "seal/format/ESealGM.h"
 #include "seal/format/eSeal.h"
 #include "seal/format/yCertificate.h"
 
-using Json = nlohmann::ordered_json;
+using neb::CJsonObject;
 
 static SoftSeal &core() { return SoftSeal::instance(); }
 
@@ -34,20 +34,28 @@ static const char *handOut(const QByteArray &text)
     return kept.constData();
 }
 
-static const char *answer(const Json &reply)
+static const char *answer(const CJsonObject &reply)
 {
-    return handOut(QByteArray::fromStdString(reply.dump(-1, ' ', false, Json::error_handler_t::replace)));
+    return handOut(QByteArray::fromStdString(reply.ToString()));
 }
 
-static const char *succeed(const Json &data) { return answer({ { "code", "0" }, { "data", data } }); }
 static const char *fail(int code) { return answer({ { "code", std::to_string(unsigned(code)) } }); }
-static const char *result(int code)
+static const char *succeedWith(const CJsonObject &records)
 {
-    return succeed(Json::array({ { { "ret", std::to_string(unsigned(code)) } } }));
+    CJsonObject reply{ { "code", "0" } };
+    reply.Add("data", records);
+    return answer(reply);
 }
+static const char *succeed(const CJsonObject &record)
+{
+    CJsonObject records;
+    records.Add(record);
+    return succeedWith(records);
+}
+static const char *result(int code) { return succeed({ { "ret", std::to_string(unsigned(code)) } }); }
 static const char *give(const QByteArray &bytes)
 {
-    return succeed(Json::array({ { { "ret", bytes.toBase64().toStdString() } } }));
+    return succeed({ { "ret", bytes.toBase64().toStdString() } });
 }
 
 static std::string text(const QByteArray &bytes) { return bytes.toStdString(); }
@@ -70,12 +78,12 @@ static QDateTime readTime(const char *time)
 
 const char *SealSignPlugin::GetSubjectList(int type, const char *account, int)
 {
-    Json data = Json::array();
+    CJsonObject data("[]");
     for (const SoftSubject &subject : core().subjects(type == 2 ? 2 : 1, account))
-        data.push_back({ { "subjectId", text(subject.id) }, { "name", text(subject.name) },
+        data.Add(CJsonObject{ { "subjectId", text(subject.id) }, { "name", text(subject.name) },
             { "orgName", text(subject.orgName) }, { "type", std::to_string(subject.type) },
             { "Status", "1" } });
-    return succeed(data);
+    return succeedWith(data);
 }
 
 const char *SealSignPlugin::GetSubjectListV2(int type, const char *account, int flag)
@@ -90,22 +98,21 @@ const char *SealSignPlugin::GetCertList(const char *subjectId, int)
     yCertificate certificate;
     if (!certificate.open(signer))
         return fail(SoftNoCertificate);
-    return succeed(Json::array(
-        { { { "certSN", certificate.getSerialNumber() }, { "signCertB64", text(signer.toBase64()) },
-            { "encryptCertB64", text(store.certificate(subjectId, "encrypt").toBase64()) },
-            { "certSignAlg", certificate.getSignatureAlgorithm() },
-            { "certSubjectCn", certificate.getSubjectCN() },
-            { "certSubjectDn", oneLine(certificate.getSubjectText()) },
-            { "validBegin", text(certificate.getNotBefore()) },
-            { "validEnd", text(certificate.getNotAfter()) } } }));
+    return succeed({ { "certSN", certificate.getSerialNumber() }, { "signCertB64", text(signer.toBase64()) },
+        { "encryptCertB64", text(store.certificate(subjectId, "encrypt").toBase64()) },
+        { "certSignAlg", certificate.getSignatureAlgorithm() },
+        { "certSubjectCn", certificate.getSubjectCN() },
+        { "certSubjectDn", oneLine(certificate.getSubjectText()) },
+        { "validBegin", text(certificate.getNotBefore()) },
+        { "validEnd", text(certificate.getNotAfter()) } });
 }
 
 const char *SealSignPlugin::GetSealList(const char *subjectId, int)
 {
-    Json data = Json::array();
+    CJsonObject data("[]");
     for (const SoftSealEntry &seal : core().seals(subjectId))
-        data.push_back({ { "esID", text(seal.esID) }, { "name", text(seal.name) } });
-    return succeed(data);
+        data.Add(CJsonObject{ { "esID", text(seal.esID) }, { "name", text(seal.name) } });
+    return succeedWith(data);
 }
 
 static bool findSeal(const QByteArray &subjectId, const QByteArray &esID, SoftSealEntry *seal)
@@ -115,7 +122,7 @@ static bool findSeal(const QByteArray &subjectId, const QByteArray &esID, SoftSe
 
 static const char *giveRecord(const SoftSealEntry &seal)
 {
-    return succeed(Json::array({ Json::parse(sealRecord(seal).toStdString()) }));
+    return succeed(CJsonObject(sealRecord(seal).toStdString()));
 }
 
 const char *SealSignPlugin::GetSeal(const char *subjectId, const char *esID)
@@ -133,15 +140,15 @@ const char *SealSignPlugin::ParseSeal(const char *sealDataB64, const char *field
         return text(QByteArray::fromStdString(der).toBase64());
     };
     const QByteArray wanted = field;
-    Json data = Json::array();
+    CJsonObject data("[]");
     if (wanted == "cert")
-        data.push_back({ { "cert", base64(seal->getCert()) } });
+        data.Add(CJsonObject{ { "cert", base64(seal->getCert()) } });
     else if (wanted == "certList") {
         for (const std::string &signer : seal->getCertList())
-            data.push_back({ { "certList", base64(signer) } });
+            data.Add(CJsonObject{ { "certList", base64(signer) } });
     } else
         return fail(SoftBadArgument);
-    return succeed(data);
+    return succeedWith(data);
 }
 
 const char *SealSignPlugin::ParseCert(const char *certB64, const char *fields)
@@ -149,19 +156,18 @@ const char *SealSignPlugin::ParseCert(const char *certB64, const char *fields)
     yCertificate certificate;
     if (!certificate.open(QByteArray::fromBase64(certB64)))
         return fail(SoftNoCertificate);
-    const Json known = { { "SubjectCN", certificate.getSubjectCN() },
+    const CJsonObject known{ { "SubjectCN", certificate.getSubjectCN() },
         { "SubjectO", certificate.getSubjectO() }, { "SubjectKeyID", certificate.getSubjectKeyId() },
         { "IssuerCN", certificate.getIssuerCN() }, { "IssuerDN", oneLine(certificate.getIssuerText()) },
         { "serialNumber", certificate.getSerialNumber() }, { "notBefore", text(certificate.getNotBefore()) },
         { "notAfter", text(certificate.getNotAfter()) }, { "algName", certificate.getSignatureAlgorithm() },
         { "HashalgName", certificate.getSignatureHashAlgorithm() } };
-    Json wanted = Json::object();
+    CJsonObject wanted("{}"), field;
     for (const QByteArray &name : QByteArray(fields).split(';')) {
-        const auto field = known.find(name.toStdString());
-        if (field != known.end())
-            wanted[name.toStdString()] = *field;
+        if (known.Get(name.toStdString(), field))
+            wanted.Add(name.toStdString(), field);
     }
-    return succeed(Json::array({ wanted }));
+    return succeed(wanted);
 }
 
 // ---- PINs ----
@@ -171,8 +177,8 @@ const char *SealSignPlugin::VerifyPin(const char *subjectId, const char *pin)
     const QByteArray id = subjectId;
     const int code = id.isEmpty() ? int(SoftWrongPin) : core().unlock(id, borrowed(pin));
     if (code == SoftOk)
-        return succeed(Json::array({ { { "ret", "true" } } }));
-    return succeed(Json::array({ { { "ret", "false" }, { "errorCode", std::to_string(code) } } }));
+        return succeed({ { "ret", "true" } });
+    return succeed({ { "ret", "false" }, { "errorCode", std::to_string(code) } });
 }
 
 const char *SealSignPlugin::UpdatePin(const char *subjectId, const char *oldPin, const char *newPin, int)
@@ -199,8 +205,8 @@ const char *SealSignPlugin::SignData(const char *subjectId, const char *esID, co
     if (code != SoftOk)
         return fail(code);
     certificate = SoftStore().certificate(kind == withSeal ? seal.subjectId : id, "sign");
-    return succeed(Json::array({ { { "signValue", text(value.toBase64()) },
-        { "signValueType", kind == withSeal ? "3" : "1" }, { "cert", text(certificate.toBase64()) } } }));
+    return succeed({ { "signValue", text(value.toBase64()) },
+        { "signValueType", kind == withSeal ? "3" : "1" }, { "cert", text(certificate.toBase64()) } });
 }
 
 const char *SealSignPlugin::VerifySignData(const char *certB64, const char *signValueType,
@@ -245,11 +251,11 @@ const char *SealSignPlugin::SaveStampLog(const char *subjectId, const char *esID
     const char *documentName, const char *logKind)
 {
     const auto safe = [](const char *value) { return std::string(value ? value : ""); };
-    const Json line = { { "time", text(QDateTime::currentDateTime()) }, { "subjectId", safe(subjectId) },
+    const CJsonObject line{ { "time", text(QDateTime::currentDateTime()) }, { "subjectId", safe(subjectId) },
         { "esID", safe(esID) }, { "documentId", safe(documentId) }, { "documentName", safe(documentName) },
         { "logKind", safe(logKind) } };
-    const std::string dumped = line.dump(-1, ' ', false, Json::error_handler_t::replace);
-    return result(SoftStore().appendLog(QByteArray::fromStdString(dumped)) ? SoftOk : SoftBadArgument);
+    return result(
+        SoftStore().appendLog(QByteArray::fromStdString(line.ToString())) ? SoftOk : SoftBadArgument);
 }
 
 const char *SealSignPlugin::CancelSign(
@@ -316,7 +322,7 @@ const char *SealSignPlugin::TestSealSvr(const char *url)
     HttpExchange test;
     test.url = url;
     test.timeoutMs = 5000;
-    return fail(exchangeHttp(test) > 0 ? SoftOk : 1); // any answer is good
+    return fail(askHttp(test) > 0 ? SoftOk : 1); // any answer is good
 }
 
 int SealSignPlugin::SetCustomField(const char *name, const char *value)

@@ -4,7 +4,7 @@
 
 #include <QByteArray>
 
-#include "platform/softseal/Keys.h"
+#include "base/KWSecret.h"
 
 template <class Interface> class SoftPlugin : public Interface {
 public:
@@ -26,7 +26,7 @@ public:
     }
     int RecycleMemory() override
     {
-        wipe(&handedOut());
+        wipeSecret(&handedOut());
         return 0;
     }
 

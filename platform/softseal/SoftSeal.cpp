@@ -4,6 +4,7 @@
 
 #include <openssl/rand.h>
 
+#include "base/KWSecret.h"
 #include "platform/softseal/Component.h"
 #include "platform/softseal/SealMaker.h"
 #include "platform/softseal/SignedValue.h"
@@ -133,7 +134,7 @@ int SoftSeal::login(QByteArray *subjectId)
         code = readReply(&reply, &user);
     if (code == SoftOk)
         code = user.subjectId.isEmpty() ? int(SoftWrongPin) : unlock(user.subjectId, user.pin);
-    wipe(&user.pin);
+    wipeSecret(&user.pin);
     if (code == SoftOk)
         *subjectId = user.subjectId;
     return code;

@@ -11,6 +11,7 @@
 #include <QSaveFile>
 
 #include "base/CJsonObject.h"
+#include "base/KWFile.h"
 #include "base/KWPaths.h"
 #include "platform/softseal/Certificates.h"
 #include "platform/softseal/SealRecord.h"
@@ -61,12 +62,7 @@ SoftStore::SoftStore(const QString &path)
 
 // ---- reading ----
 
-static QByteArray readFile(const QString &path)
-{
-    const qint64 limit = 64 << 20;
-    QFile file(path);
-    return file.open(QIODevice::ReadOnly) && file.size() <= limit ? file.readAll() : QByteArray();
-}
+static QByteArray readFile(const QString &path) { return readSmallFile(path, 64 << 20); }
 
 QString SoftStore::subjectPath(const QByteArray &subjectId) const
 {

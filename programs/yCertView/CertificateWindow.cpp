@@ -1,7 +1,6 @@
 #include "programs/yCertView/CertificateWindow.h"
 
 #include <QDragEnterEvent>
-#include <QFile>
 #include <QFormLayout>
 #include <QHeaderView>
 #include <QLabel>
@@ -18,8 +17,6 @@
 #include "seal/format/yCertificate.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
-
-static const qint64 sizeLimit = 1 << 20; // of a file; a certificate has a few thousand bytes
 
 static QLabel *newValue()
 {
@@ -133,11 +130,7 @@ QWidget *CertificateWindow::newDetailsTab()
     return tab;
 }
 
-void CertificateWindow::openFile(const QString &path)
-{
-    QFile file(path);
-    showCertificate(file.open(QIODevice::ReadOnly) ? file.read(sizeLimit) : QByteArray());
-}
+void CertificateWindow::openFile(const QString &path) { showCertificate(readSmallFile(path)); }
 
 void CertificateWindow::showCertificate(const QByteArray &content)
 {

@@ -16,7 +16,6 @@ public:
     explicit yHandWritingView(QWidget *parent = nullptr);
 
     CHandWritingModel *GetModel() { return &m_model; }
-    DrawMode GetDrawMode() const { return m_mode; }
     void SetDrawMode(DrawMode mode); // ends what was being written
     QRect area() const;              // without the rulers
 

@@ -9,7 +9,6 @@ class SubjectObj {
 public:
     explicit SubjectObj(const PlatformRecord &subject);
 
-    bool IsValid() const { return !m_id.isEmpty(); }
     // signCertB64, encryptCertB64, certSN, certSignAlg, certSubjectCn, certSubjectDn, validBegin, validEnd
     int GetCertList(PlatformRecords *certificates) const;
     int GetSealList(PlatformRecords *seals, int count = 0) const; // esID, name

@@ -1,12 +1,12 @@
 #include "programs/yPlatformTools/yMarkCheckUpdateChildFrame.h"
 
 #include <QDateTime>
-#include <QFile>
 #include <QGridLayout>
 #include <QLabel>
 #include <QProcess>
 #include <QPushButton>
 
+#include "base/KWFile.h"
 #include "base/KWPaths.h"
 #include "base/KWText.h"
 #include "programs/common/CertificateFile.h"
@@ -20,13 +20,6 @@
 #include "ui/widgets/KWTools.h"
 
 static const QString title = QStringLiteral("提示信息");
-
-static QByteArray contentOf(const QString &path)
-{
-    const qint64 limit = 1 << 20; // certificates and keys have a few thousand bytes
-    QFile file(path);
-    return file.open(QIODevice::ReadOnly) ? file.read(limit) : QByteArray();
-}
 
 yMarkCheckUpdateChildFrame::yMarkCheckUpdateChildFrame(
     const QString &label, const QString &name, QWidget *parent)
@@ -68,7 +61,8 @@ void yMarkCheckUpdateChildFrame::checkCertificate()
 {
     yCertificate certificate;
     const QDateTime now = QDateTime::currentDateTime();
-    const bool isThere = certificate.open(certificateFrom(contentOf(serviceFile(ServiceFile::Certificate))));
+    const bool isThere = certificate.open(
+        certificateFrom(readSmallFile(serviceFile(ServiceFile::Certificate))));
     const bool isValid = isThere && certificate.getNotBefore() <= now && now <= certificate.getNotAfter();
     if (isThere)
         m_validity->setText(QStringLiteral("SSL证书有效期: ") + timeToText(certificate.getNotBefore())
@@ -94,7 +88,7 @@ void yMarkCheckUpdateChildFrame::chooseCertificate()
 
 bool yMarkCheckUpdateChildFrame::importCertificate(const QString &certificateFile, const QString &keyFile)
 {
-    const QByteArray certificate = contentOf(certificateFile), key = contentOf(keyFile);
+    const QByteArray certificate = readSmallFile(certificateFile), key = readSmallFile(keyFile);
     const char *problem = nullptr;
     if (certificateFrom(certificate).isEmpty())
         problem = "所选文件不是证书";

@@ -1,4 +1,4 @@
-// One HTTP request, carried out on the thread that runs it.
+// An HTTP request of the reader: its answer goes into memory or a file, and has a name.
 #ifndef READER_MAINFRAME_HTTPREQUEST_H
 #define READER_MAINFRAME_HTTPREQUEST_H
 
@@ -9,7 +9,9 @@
 
 #include <QByteArray>
 
-typedef void CURL;
+struct HttpAnswer;
+struct HttpExchange;
+struct HttpTransfer;
 
 struct HttpRequest {
     std::string url;
@@ -36,10 +38,10 @@ struct HttpRequest {
     bool run(); // true: an answer with a status below 400 is complete
 
 private:
-    static int onTransfer(
-        void *request, long long toLoad, long long loaded, long long toSend, long long sent);
-    void nameAnswer(CURL *curl);
-    bool perform(CURL *curl, const std::function<bool(const char *, size_t)> &store);
+    HttpExchange exchange() const;
+    bool goesOn(const HttpTransfer &now);
+    void nameAnswer(const HttpAnswer &from);
+    bool perform(const std::function<bool(const HttpAnswer &, const char *, size_t)> &store);
 
     int m_percent = -1;
 };

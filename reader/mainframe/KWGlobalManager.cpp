@@ -51,17 +51,9 @@ IKWDocManager *KWGlobalManager::docManager()
     return m_docManager;
 }
 
-IKWMainWindow *KWGlobalManager::mainFrame() { return m_windows.value(0); }
-
 void KWGlobalManager::closeDocuments()
 {
     for (KWMainFrame *window : qAsConst(m_windows))
         window->dropDocuments();
     m_docManager = nullptr; // it ends next
-}
-
-void KWGlobalManager::windowActivated(KWMainFrame *window)
-{
-    m_windows.removeAll(window);
-    m_windows.prepend(window);
 }

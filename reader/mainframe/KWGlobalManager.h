@@ -23,14 +23,13 @@ public:
     IKWOESManager *oesManager() override { return m_oesManager; }
     IKWDocManager *docManager() override;
     IKWFramesManager *framesManager() override { return m_framesManager; }
-    IKWMainWindow *mainFrame() override;
 
-    void windowActivated(KWMainFrame *window);
+    void windowOpened(KWMainFrame *window) { m_windows.append(window); }
     void windowClosed(KWMainFrame *window) { m_windows.removeAll(window); }
     void closeDocuments(); // of all windows, without a question: the process ends
 
 private:
-    QList<KWMainFrame *> m_windows; // the one activated last stands first
+    QList<KWMainFrame *> m_windows;
 
     IKWConfigManager *m_configManager = nullptr;
     IKWSetting *m_setting = nullptr;

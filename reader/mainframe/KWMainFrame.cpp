@@ -34,7 +34,7 @@ KWMainFrame::KWMainFrame(KWGlobalManager *manager, QWidget *parent, bool embedde
     , m_embedded(embedded)
 {
     manager->setEmbedded(embedded);
-    manager->windowActivated(this);
+    manager->windowOpened(this);
     auto *layout = new QVBoxLayout(this);
     layout->setSpacing(0);
     layout->addWidget(m_titleBar);
@@ -100,7 +100,7 @@ void KWMainFrame::addChildFrame(IKWChildFrame *frame, bool show)
     if (!frame || tabOf(frame))
         return;
     m_pages->addWidget(frame);
-    KWTitleBarTabItem *tab = tabs()->addItem(frame, frame->infoText(0), frame->infoText(1));
+    KWTitleBarTabItem *tab = tabs()->addItem(frame, frame->infoText(TabCaption), frame->infoText(TabTip));
     for (auto changed : { &IKWChildFrame::OnModifyChange, &IKWChildFrame::OnSaveDone,
              &IKWChildFrame::OnSaveAsDone, &IKWChildFrame::OnOpen })
         connect(frame, changed, this, [this, frame] { refreshTab(frame); });
@@ -121,7 +121,7 @@ bool KWMainFrame::addTabFlags(IKWChildFrame *frame, int flags)
 
 IKWChildFrame *KWMainFrame::findChildFrame(const QString &name)
 {
-    for (int kind : { 4, 2 }) { // the document's path, then its bare name
+    for (const FrameText kind : { DocumentPath, BareFileName }) {
         for (int i = 0; i < tabs()->count(); ++i) {
             IKWChildFrame *frame = frameAt(i);
             if (frame && frame != m_home && !name.isEmpty() && frame->infoText(kind) == name)
@@ -166,7 +166,7 @@ void KWMainFrame::onCurrentTab(int)
         return;
     m_pages->setCurrentWidget(frame);
     frame->invoke(QStringLiteral("updateRibbons"), {});
-    setTitle(frame->infoText(0));
+    setTitle(frame->infoText(TabCaption));
     QMetaObject::invokeMethod(this, &KWMainFrame::offerReload, Qt::QueuedConnection);
 }
 
@@ -175,11 +175,11 @@ void KWMainFrame::refreshTab(IKWChildFrame *frame)
     KWTitleBarTabItem *tab = tabOf(frame);
     if (!tab)
         return;
-    tab->setText(frame->infoText(0));
-    tab->setTips(frame->infoText(1));
+    tab->setText(frame->infoText(TabCaption));
+    tab->setTips(frame->infoText(TabTip));
     tab->setModified(frame->invoke(QStringLiteral("DocumentModified"), {}).toBool());
     if (tab == tabs()->currentItem())
-        setTitle(frame->infoText(0));
+        setTitle(frame->infoText(TabCaption));
 }
 
 void KWMainFrame::updateCurrentFrame()
@@ -217,11 +217,11 @@ void KWMainFrame::showTabMenu(int index, const QPoint &pos)
                     tabs()->removeItem(tabs()->itemAt(i));
             }
         } else if (chosen == copyName) {
-            QGuiApplication::clipboard()->setText(frame->infoText(2));
+            QGuiApplication::clipboard()->setText(frame->infoText(BareFileName));
         } else if (chosen == copyPath) {
-            QGuiApplication::clipboard()->setText(frame->infoText(3));
+            QGuiApplication::clipboard()->setText(frame->infoText(PlainFilePath));
         } else if (chosen == openFolder) {
-            QDesktopServices::openUrl(QUrl::fromLocalFile(QFileInfo(frame->infoText(3)).path()));
+            QDesktopServices::openUrl(QUrl::fromLocalFile(QFileInfo(frame->infoText(PlainFilePath)).path()));
         }
     });
     menu->popup(pos);
@@ -297,10 +297,8 @@ void KWMainFrame::dropDocuments()
 
 bool KWMainFrame::event(QEvent *event)
 {
-    if (event->type() == QEvent::WindowActivate) {
-        m_manager->windowActivated(this);
+    if (event->type() == QEvent::WindowActivate)
         QMetaObject::invokeMethod(this, &KWMainFrame::offerReload, Qt::QueuedConnection);
-    }
     if (event->type() == QEvent::WindowStateChange && !m_embedded) {
         const int outline = isMaximized() || isFullScreen() ? 0 : 1;
         layout()->setContentsMargins(outline, outline, outline, outline);

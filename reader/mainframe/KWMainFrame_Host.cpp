@@ -11,6 +11,7 @@
 #include "base/ILog.h"
 #include "base/KWLog.h"
 #include "base/KWText.h"
+#include "base/Version.h"
 #include "document/IKWDocManager.h"
 #include "document/IKWDocument.h"
 #include "reader/mainframe/KWGlobalManager.h"
@@ -21,8 +22,6 @@
 #include "ui/print/KWPrintSet.h"
 #include "ui/widgets/KWNavigationBar.h"
 #include "ui/widgets/KWTitleBar.h"
-
-static const QString version = QStringLiteral("5.0.0.214");
 
 static QString compositeSetting(const QString &name)
 {
@@ -132,8 +131,8 @@ bool KWMainFrame::isOpen()
 
 QString KWMainFrame::getVersion()
 {
-    KW_INFO(KWLogCommand, QStringLiteral("Version: %1").arg(version + QStringLiteral("_20240614")));
-    return version;
+    KW_INFO(KWLogCommand, QStringLiteral("Version: %1").arg(productVersion() + QStringLiteral("_20240614")));
+    return productVersion();
 }
 
 bool KWMainFrame::EnableTools(const QString &toolNames, int enabled)

@@ -169,14 +169,15 @@ void KWMainFrame::offerReload()
 {
     const QPointer<IKWChildFrame> frame = currentChildFrame();
     IKWDocManager *documents = m_manager->docManager();
-    const QPointer<IKWDocument> document = frame && documents ? documents->findDocument(frame->infoText(4))
-                                                              : nullptr;
+    const QPointer<IKWDocument> document = frame && documents
+        ? documents->findDocument(frame->infoText(DocumentPath))
+        : nullptr;
     if (m_embedded || QApplication::activeModalWidget() || !takeForeignFile(document))
         return;
     const QString question = document->isModified()
         ? QStringLiteral("文件已被其他程序修改。重新打开后，您尚未保存的修改将丢失。\n%1")
         : QStringLiteral("文件已被其他程序修改，是否重新打开？\n%1");
-    KWMessageBox box(this, QStringLiteral("提示"), question.arg(frame->infoText(3)),
+    KWMessageBox box(this, QStringLiteral("提示"), question.arg(frame->infoText(PlainFilePath)),
         KWMessageBox::Yes | KWMessageBox::No, KWMessageBox::Question);
     box.setButtonText(KWMessageBox::Yes, QStringLiteral("重新打开"));
     box.setButtonText(KWMessageBox::No, QStringLiteral("保留当前内容"));
@@ -189,7 +190,7 @@ void KWMainFrame::reload(IKWChildFrame *frame, IKWDocument *document)
     const QString name = document->filePath();
     IKWDocEncryptManager *protection = document->encryptManager(); // pictures have none
     const bool opensFreely = protection && protection->docEncryptArea() == 0;
-    if (opensFreely && m_manager->docManager()->filePageCount(frame->infoText(3)) == 0) {
+    if (opensFreely && m_manager->docManager()->filePageCount(frame->infoText(PlainFilePath)) == 0) {
         tellFailure(failure(IKWDocManager::CannotLoad, name)); // what shows now is better than nothing
         return;
     }

@@ -173,13 +173,6 @@ static QByteArray asPng(const QByteArray &picture)
     return picture.startsWith("\x89PNG") ? picture : kwPng(QImage::fromData(picture));
 }
 
-bool KWOESManager::getSealData(int index, KWOESSealData *out, stOESInfo *provider)
-{
-    provider = orCurrent(provider);
-    return provider && index >= 0 && index < provider->seals.size()
-        && getSealDataById(provider->seals[index].first, out, provider);
-}
-
 bool KWOESManager::getSealDataById(const QByteArray &sealId, KWOESSealData *out, stOESInfo *provider)
 {
     provider = orCurrent(provider);
@@ -286,20 +279,17 @@ static QByteArray certificateById(ofd_sign_interface *entries, const QByteArray 
     return der;
 }
 
-// By its key usage; without one it serves for both.
-static bool servesFor(const yCertificate &certificate, bool encryption)
+// By its key usage; without one it serves for everything.
+static bool servesForSigning(const yCertificate &certificate)
 {
     const QByteArray usage = QByteArray::fromStdString(certificate.getKeyUsage());
-    return usage.isEmpty()
-        || (encryption ? usage.contains("Encipherment") || usage.contains("Key Agreement")
-                       : usage.contains("Digital Signature") || usage.contains("Non-Repudiation"));
+    return usage.isEmpty() || usage.contains("Digital Signature") || usage.contains("Non-Repudiation");
 }
 
-bool KWOESManager::loadCertificates(stOESInfo *provider, bool forEncryption)
+bool KWOESManager::loadCertificates(stOESInfo *provider)
 {
     ofd_sign_interface *entries = provider->oesEntries;
-    QList<KWOESItem> &certificates = forEncryption ? provider->encryptCerts : provider->signCerts;
-    certificates.clear();
+    provider->signCerts.clear();
     QByteArray list;
     if (entries->OESV4_GetCertList)
         fetchOes<Bytes>(&list, [&](Bytes *out, int *length) {
@@ -307,25 +297,17 @@ bool KWOESManager::loadCertificates(stOESInfo *provider, bool forEncryption)
         });
     for (const KWOESItem &item : oesPairs(list)) {
         yCertificate certificate;
-        if (certificate.open(certificateById(entries, item.first)) && servesFor(certificate, forEncryption))
-            certificates.append(item);
+        if (certificate.open(certificateById(entries, item.first)) && servesForSigning(certificate))
+            provider->signCerts.append(item);
     }
-    return !certificates.isEmpty();
+    return !provider->signCerts.isEmpty();
 }
 
 bool KWOESManager::hasCertificates(stOESInfo *provider)
 {
     bool any = false;
     for (stOESInfo *each : chosen(provider))
-        any = loadCertificates(each, false) || any;
-    return any;
-}
-
-bool KWOESManager::checkProvider(stOESInfo *provider)
-{
-    bool any = false;
-    for (stOESInfo *each : chosen(provider))
-        any = loadCertificates(each, true) || any;
+        any = loadCertificates(each) || any;
     return any;
 }
 
@@ -341,17 +323,6 @@ bool KWOESManager::signCertificateInfo(int index, KWOESCertInfo *out, stOESInfo 
     *out = { item.first, item.second, QByteArray::fromStdString(certificate.getIssuerCN()),
         QByteArray::fromStdString(certificate.getSubjectCN()),
         timeToText(certificate.getNotBefore()).toUtf8(), timeToText(certificate.getNotAfter()).toUtf8() };
-    return true;
-}
-
-bool KWOESManager::encryptCertificateInfo(int index, KWOESCertInfo *out, stOESInfo *provider)
-{
-    provider = orCurrent(provider);
-    if (!provider || index < 0 || index >= provider->encryptCerts.size())
-        return false;
-    *out = KWOESCertInfo();
-    out->id = provider->encryptCerts[index].first;
-    out->name = provider->encryptCerts[index].second;
     return true;
 }
 
@@ -488,11 +459,7 @@ int KWOESManager::loadPlatformSeals(stOESInfo *provider)
     const int code = fetchOes<char>(&list, [provider](char *out, int *length) {
         return provider->oesEntries->OES_PlatformGetSealList(out, length);
     });
-    const QByteArray preset = m_presetSeal.toUtf8();
-    for (const KWOESItem &seal : oesPairs(list)) {
-        if (preset.isEmpty() || seal.first == preset || seal.second == preset)
-            provider->seals.append(seal);
-    }
+    provider->seals = oesPairs(list);
     return code;
 }
 

@@ -25,7 +25,6 @@ public:
     stOESInfo *defaultProvider() override;
 
     bool loadSealList(stOESInfo *provider = nullptr) override;
-    bool getSealData(int index, KWOESSealData *out, stOESInfo *provider = nullptr) override;
     bool getSealDataById(
         const QByteArray &sealId, KWOESSealData *out, stOESInfo *provider = nullptr) override;
     bool makeSealData(const stMakeSealData &request, stSealData *out) override;
@@ -37,15 +36,12 @@ public:
     void logoutProvider() override;
 
     bool hasCertificates(stOESInfo *provider = nullptr) override;
-    bool checkProvider(stOESInfo *provider = nullptr) override;
     bool signCertificateInfo(int index, KWOESCertInfo *out, stOESInfo *provider = nullptr) override;
-    bool encryptCertificateInfo(int index, KWOESCertInfo *out, stOESInfo *provider = nullptr) override;
 
     bool setCustomField(const QString &name, const QString &value) override;
     QString getCustomField(const QString &name) override;
     QString appKey() override { return m_appKey; }
     void setAppKey(const QString &key) override { m_appKey = key; }
-    QString softType() override { return m_softType; }
     void setSoftType(const QString &type) override { m_softType = type; }
     int setFileType(int docKind, stOESInfo *provider = nullptr) override;
 
@@ -63,7 +59,6 @@ public:
     bool convertSeal(stOESInfo *provider, const QByteArray &sealId, KWOESTexts *out) override;
     bool authorizePlatform(stOESInfo *provider) override;
     int loadPlatformSeals(stOESInfo *provider) override;
-    void setPresetSeal(const QString &idOrName) override { m_presetSeal = idOrName; }
 
     QString rememberedKeyPassword() override;
     bool setRememberedKeyPassword(const QString &pin) override;
@@ -79,7 +74,7 @@ private:
     QList<stOESInfo *> chosen(stOESInfo *provider); // null: all
     stOESInfo *orCurrent(stOESInfo *provider) { return provider ? provider : currentProvider(); }
     bool loadSeals(stOESInfo *provider);
-    bool loadCertificates(stOESInfo *provider, bool forEncryption);
+    bool loadCertificates(stOESInfo *provider);
     void setFieldOfAll(const char *name, const QString &value);
 
     IKWConfigManager *m_config;
@@ -88,7 +83,7 @@ private:
     bool m_loaded = false;
     int m_current = 0;
     int m_lastError = 0;
-    QString m_appKey, m_softType, m_presetSeal;
+    QString m_appKey, m_softType;
     QByteArray m_keyPassword; // only where the kernel keeps none
 };
 

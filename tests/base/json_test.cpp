@@ -27,8 +27,13 @@ TEST(CJsonObject, keepsOrderAndEscapesWhatItWrites)
     EXPECT_TRUE(json.Add("m", -1));
     EXPECT_TRUE(list.Add("一"));
     EXPECT_TRUE(list.Add(std::string("two")));
+    EXPECT_TRUE(list.Add(-1));
+    EXPECT_TRUE(list.Add(CJsonObject{ { "z", "1" }, { "a", "2" } }));
     EXPECT_TRUE(json.Add("list", list));
-    EXPECT_EQ(json.ToString(), R"({"z":"引\"号\\","a":4000000000,"m":-1,"list":["一","two"]})");
+    EXPECT_EQ(json.ToString(),
+        R"({"z":"引\"号\\","a":4000000000,"m":-1,"list":["一","two",-1,{"z":"1","a":"2"}]})");
+    EXPECT_EQ(list[0].Text(), "一");
+    EXPECT_EQ(list[3].Text(), R"({"z":"1","a":"2"})");
     EXPECT_TRUE(json.Add("bad", "\xff"));
     EXPECT_TRUE(CJsonObject().Parse(json.ToString())) << "bytes that are no UTF-8 do not spoil the text";
 

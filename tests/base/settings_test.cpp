@@ -172,23 +172,15 @@ TEST(Text, fileNamesFromOutsideLeadNowhere)
     EXPECT_EQ(textFromUtf8OrGbk("\xBA\xCF\xCD\xAC"), "合同");
 }
 
-TEST(Text, timesAndBase64)
+TEST(Text, base64)
 {
-    const std::pair<const char *, const char *> times[] = { { "240501102030Z", "2024-05-01 18:20:30" },
-        { "20241231200000Z", "2025-01-01 04:00:00" }, { "2024-05-01", "2024-05-01" },
-        { "249901102030Z", "249901102030Z" } };
-    for (const auto &[from, to] : times)
-        EXPECT_EQ(asn1TimeToText(from), QString(to));
     const unsigned char bytes[] = { 0, 255, 7, 0 };
-    char *text = Base64Encode(bytes, 4);
-    EXPECT_STREQ(text, "AP8HAA==");
     int length = 0;
-    unsigned char *back = Base64Decode(text, &length);
+    unsigned char *back = Base64Decode("AP8HAA==", &length);
     ASSERT_EQ(length, 4);
     EXPECT_EQ(memcmp(back, bytes, 4), 0);
     EXPECT_EQ(back[4], 0);
     free(back);
-    free(text);
     for (const char *bad : { "AP8", "A*8H", "AP8HAA=" })
         EXPECT_EQ(Base64Decode(bad), nullptr) << bad;
 }

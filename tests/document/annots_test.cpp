@@ -54,7 +54,7 @@ protected:
         return picture.isNull() ? -1 : double(count) / (picture.width() * picture.height());
     }
     QRgb pixel(int x, int y) { return document->getPageImage(1, QRectF(x, y, 1, 1)).pixel(0, 0); }
-    void *first(int page = 1) { return annots->loadAnnot(page).value(0).handle; }
+    kwpw_annot *first(int page = 1) { return annots->loadAnnot(page).value(0).handle; }
 
     QString path;
     IKWDocument *document = nullptr;
@@ -160,7 +160,7 @@ TEST_P(Annotations, MarkTheLinesOfAText)
     for (int kind = AnnotHighlight; kind <= AnnotMovedOut; ++kind) {
         if (!marksText(kind))
             continue;
-        void *mark = annots->addHighLightAnnot(selection, kind);
+        auto *mark = annots->addHighLightAnnot(selection, kind);
         ASSERT_TRUE(mark) << kind;
         EXPECT_EQ(annots->loadAnnot(1).size(), 1);
         EXPECT_EQ(annots->loadAnnot(2).size(), isRevision(kind) ? 0 : 1) << "revisions keep to one page";
@@ -201,7 +201,7 @@ TEST_P(Annotations, PointAtACharacterOfTheText)
     const QPoint inside = character.center().toPoint();
     for (int type : { AnnotIncreaseSpace, AnnotReduceSpace, AnnotMoveBack, AnnotMoveForward, AnnotInsertion })
         EXPECT_TRUE(add(type, { inside })) << type;
-    void *moved = annots->addHighLightAnnot(document->textManager()->getText(2), AnnotMovedOut);
+    auto *moved = annots->addHighLightAnnot(document->textManager()->getText(2), AnnotMovedOut);
     ASSERT_TRUE(moved);
     EXPECT_FALSE(annots->addMoveInRevise(moved, 700, 900, 1));
     EXPECT_TRUE(annots->addMoveInRevise(moved, inside.x(), inside.y(), 1));
@@ -264,7 +264,7 @@ TEST_P(Annotations, AreFoundChangedAndMoved)
     stAnnotProp found;
     EXPECT_FALSE(annots->annotInfoAt(400, 330, 1, &found));
     ASSERT_TRUE(annots->annotInfoAt(100, 330, 1, &found));
-    void *annot = found.handle;
+    auto *annot = found.handle;
     QRectF rect;
     int type = 0;
     EXPECT_EQ(annots->annotAt(100, 330, 1, &rect, &type), annot);
@@ -315,7 +315,7 @@ TEST_P(Annotations, WithTextKeepItWhenItChanges)
     style.bold = true;
     ASSERT_TRUE(add(AnnotTextBox, { { 100, 300 }, { 120, 310 } }));
     saveAndOpenAgain();
-    void *annot = first();
+    auto *annot = first();
     EXPECT_EQ(annots->getAnnotProperty(annot, 13), "第一行\n\nthird");
     EXPECT_EQ(annots->getAnnotProperty(annot, 5).value<QColor>(), QColor(255, 0, 0));
     QFont font = annots->getAnnotProperty(annot, 4).value<QFont>();

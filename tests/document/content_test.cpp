@@ -193,7 +193,7 @@ TEST(Content, DrawsWatermarksThatAreOnlyShownOrPrinted)
     IKWDocument *document = docManager()->open(writeTestFile("marks.pdf", pdfOf({ "one", "two" })), nullptr);
     ASSERT_TRUE(document);
     KWWatermarkParam mark;
-    mark.type = 1;
+    mark.type = PictureMark;
     mark.alignment = 8; // bottom right
     mark.offsetX = -10;
     mark.opacity = 1;

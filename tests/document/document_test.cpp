@@ -29,7 +29,7 @@ struct SignalLog {
             return [=](auto... values) { add(name, { int(values)... }); };
         };
         QObject::connect(document, &IKWDocument::pageLoaded, note("loaded"));
-        QObject::connect(document, &IKWDocument::docModifyed, note("modified"));
+        QObject::connect(document, &IKWDocument::docModified, note("modified"));
         QObject::connect(document, &IKWDocument::removePageFinished, note("removed"));
         QObject::connect(document, &IKWDocument::insertPageFinished, note("inserted"));
         QObject::connect(document, &IKWDocument::movePageFinished, note("moved"));

@@ -58,7 +58,7 @@ TEST_F(PageObjects, ChangeTheirLookAndPlace)
     const int square = indexOfType(2);
     ASSERT_GE(square, 0);
     EXPECT_EQ(objects->objectRect(1, square).toAlignedRect().width(), 46);
-    void *object = objects->objectAt(1, 10, 10);
+    auto *object = objects->objectAt(1, 10, 10);
     ASSERT_TRUE(object);
     EXPECT_EQ(objects->objectProperty(object, 1).value<QColor>(), QColor(255, 0, 0));
     EXPECT_TRUE(objects->setObjectProperty(object, 1, QColor(0, 128, 0)));
@@ -99,7 +99,7 @@ TEST_F(PageObjects, AreAddedAsShapesAndPictures)
     EXPECT_TRUE(objects->addImage({ 694, 700 }, 1, blue, 400, 300)); // 100 px are left
     EXPECT_EQ(pixel(744, 735), 0xff0000ff);
     EXPECT_EQ(pixel(744, 785), 0xffffffff);
-    void *image = objects->objectAt(1, 744, 735);
+    auto *image = objects->objectAt(1, 744, 735);
     EXPECT_FALSE(objects->replaceImage(image, 1, testFile("missing.png"), 40, 30));
     EXPECT_EQ(pixel(744, 735), 0xff0000ff);
     EXPECT_TRUE(objects->replaceImage(image, 1, green, 80, 60));

@@ -35,7 +35,7 @@ struct Signed {
             [this](const QString &name) { log += "added " + name + ";"; });
         QObject::connect(signatures, &IKWDocSignatureManager::addSignatureFail,
             [this](const QString &reason) { log += "failed " + reason + ";"; });
-        QObject::connect(signatures, &IKWDocSignatureManager::veritySignatureFail,
+        QObject::connect(signatures, &IKWDocSignatureManager::deleteSignatureFail,
             [this](const QString &reason) { log += "refused " + reason + ";"; });
         QObject::connect(signatures, &IKWDocSignatureManager::deleteSignatureSuccess,
             [this](const QString &) { log += "deleted;"; });
@@ -72,7 +72,7 @@ TEST(Signatures, OfdIsSignedListedAndCleared)
     Signed file("signed.ofd", ofdOf({ "one", "two", "three" }));
     ASSERT_TRUE(file.signatures);
     EXPECT_TRUE(file.signatures->addSignature(2, 100, 100, file.record, 0));
-    file.record.placementMode = 2;
+    file.record.placementMode = PlacedOnPages;
     file.record.pageRange = "1,3";
     EXPECT_TRUE(file.signatures->addSignature(0, 0.5, 0.5, file.record, 0));
     file.record.kind = 1;
@@ -115,7 +115,7 @@ TEST(Signatures, AStampOnThePageCanBecomeTheSeal)
     Signed file("stamped.ofd", ofdOf({ "one", "two" }));
     QPixmap picture(8, 8);
     picture.fill(Qt::red);
-    void *stamp = file.document->annotManager()->addStampAnnot({ 100, 300 }, 2, picture, 120, 80);
+    auto *stamp = file.document->annotManager()->addStampAnnot({ 100, 300 }, 2, picture, 120, 80);
     ASSERT_TRUE(stamp);
     EXPECT_TRUE(file.signatures->addSignatureWithAnnot(2, 100, 300, file.record, stamp, 31, 21));
     file.reopen();
@@ -174,7 +174,7 @@ TEST(Signatures, ABatchReportsEveryone)
     int ends = 0;
     const auto onProgress = [&](int done) { progress.append(done); };
     QObject::connect(file.signatures, &IKWDocSignatureManager::updateProgress, onProgress);
-    QObject::connect(file.signatures, &IKWDocSignatureManager::batchVeritySuccess, [&] { ++ends; });
+    QObject::connect(file.signatures, &IKWDocSignatureManager::batchVerifyEnded, [&] { ++ends; });
     file.signatures->batchVerifySign("", file.providers(), &reports);
     EXPECT_TRUE(reports.isEmpty());
     ASSERT_TRUE(waitFor([&] { return ends == 1; }));

@@ -173,7 +173,6 @@ public:
     QString qrcPath(const QString &name) override { return name; }
     QString configPath() override { return QString(); }
     QString configFile(const QString &name) override { return name; }
-    QString userDataPath() override { return QString(); }
     QString userConfigPath() override { return QString(); }
     QString userConfigFile(const QString &name) override { return name; }
     QString userHistoryPath() override { return QString(); }
@@ -186,7 +185,6 @@ public:
     void setLastSaveFilePath(const QString &) override { }
     QString lastImagePath() override { return QString(); }
     void setLastImagePath(const QString &) override { }
-    void ensureFile(const QString &, const QString &) override { }
     bool isEmbedded() override { return false; }
     void setEmbedded(bool) override { }
     IKWConfigManager *configManager() override { return nullptr; }
@@ -200,7 +198,6 @@ public:
     IKWDocManager *docManager() override { return nullptr; }
     PlatformBridgeApi *platformBridge() override { return nullptr; }
     IKWFramesManager *framesManager() override { return nullptr; }
-    IKWMainWindow *mainFrame() override { return nullptr; }
 };
 
 } // namespace

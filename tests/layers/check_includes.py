@@ -1,4 +1,4 @@
-"""No folder includes from a layer below its own. usage: check_includes.py SOURCE_FOLDER"""
+"""A folder includes only from itself and from below it. usage: check_includes.py SOURCE_FOLDER"""
 import pathlib
 import re
 import sys
@@ -15,6 +15,7 @@ MAY_INCLUDE = {
     "engine/pdf": ["crypto", "engine/fitz", "engine/mupdf", "engine/records", "engine/ofd/package.h", "engine/ofd/read",
                    "engine/ofd/run", "engine/ofd/write", "engine/ofd/edit", "engine/ofd/sign",
                    "engine/table/kwpw_ops.h"],
+    "engine/convert": ["engine/fitz", "engine/records", "engine/ofd", "engine/pdf", "engine/table/kwpw_ops.h"],
     "engine/ofd/read": ["engine/fitz", "engine/records", "engine/ofd/package.h", "engine/ofd/run", "engine/ofd/protect"],
     "engine/ofd/run": ["engine/fitz", "engine/records", "engine/ofd/package.h", "engine/ofd/read"],
     "engine/ofd/protect": ["crypto", "engine/fitz", "engine/ofd/package.h", "engine/ofd/read"],

@@ -24,6 +24,7 @@ protected:
         server.start("python3", { qEnvironmentVariable("KW_SOURCE") + "/tests/platform/webserver.py" });
         ASSERT_TRUE(server.waitForReadyRead());
         address = "http://127.0.0.1:" + server.readLine().trimmed();
+        qputenv("http_proxy", "http://127.0.0.1:1"); // nobody asks it about this machine
     }
     void TearDown() override
     {

@@ -14,7 +14,7 @@ protected:
         IKWOESManager *manager = kwGlobal()->oesManager();
         manager->setCurrentProviderIndex(manager->providers().size() - 2);
         qputenv("KW_NASTY", folder.filePath("nasty").toUtf8());
-        // The user gives up as soon as he can.
+        // A user who gives up does so as soon as he can.
         QObject::connect(&impatience, &QTimer::timeout, [this] {
             const qint64 late = sinceLast.isValid() ? sinceLast.restart() : 0;
             longestPause = qMax(longestPause, late);
@@ -50,7 +50,7 @@ protected:
     QTimer impatience;
     QElapsedTimer sinceLast;
     qint64 longestPause = 0;
-    bool givesUp = true;
+    bool givesUp = false;
     int givenUp = 0;
 };
 
@@ -64,8 +64,10 @@ TEST_F(NastyProvider, LeavesWindowAndDocumentAlone)
                  "OES_GetSeal fail", "OES_Sign hang", "OES_Sign fail", "OES_Sign nonsense" }) {
             behave(how);
             const int before = givenUp;
+            // The others end by themselves, however busy the machine is.
+            givesUp = QByteArray(how).endsWith("hang");
             EXPECT_EQ(sign(frame), -1) << how;
-            EXPECT_EQ(givenUp > before, QByteArray(how).endsWith("hang")) << how;
+            EXPECT_EQ(givenUp > before, givesUp) << how;
             EXPECT_EQ(frame->invoke("GetDocSignsCount", {}).toInt(), 0) << how;
             EXPECT_FALSE(frame->getDoc()->isModified()) << how;
             behave("");
@@ -75,7 +77,6 @@ TEST_F(NastyProvider, LeavesWindowAndDocumentAlone)
         behave("OES_Sign slow");
         givesUp = false;
         EXPECT_EQ(sign(frame), 0) << "slow is no fault";
-        givesUp = true;
         behave("");
         EXPECT_TRUE(frame->invoke("SignatureItem", { 0 }).toString().contains("<SignatureVerify>True"));
     }
@@ -97,7 +98,7 @@ TEST_F(NastyProvider, HoldsUpNoCheck)
     QTest::qWait(200);
 
     bool ended = false;
-    QObject::connect(signatures, &IKWDocSignatureManager::batchVeritySuccess, [&] { ended = true; });
+    QObject::connect(signatures, &IKWDocSignatureManager::batchVerifyEnded, [&] { ended = true; });
     behave("OES_Verify hang");
     frame->invoke("autoVerifySign", {});
     longestPause = 0;

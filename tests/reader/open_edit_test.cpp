@@ -92,7 +92,7 @@ TEST_F(OpenEdit, APhotoStandsUprightAgain)
     IKWDocObjectManager *objects = frame->getDoc()->objectManager();
     using namespace ObjectProperty;
     ASSERT_TRUE(objects->addImage({ 200, 300 }, 1, photo(), 60, 120));
-    void *placed = objects->objectAt(1, 230, 360);
+    auto *placed = objects->objectAt(1, 230, 360);
     ASSERT_TRUE(placed);
     EXPECT_EQ(objects->objectProperty(placed, Rotation).toInt(), 90);
     EXPECT_EQ(objects->objectProperty(placed, Upright).toInt(), 90);

@@ -22,14 +22,13 @@ TEST_F(Providers, listSealsAndHandThemOut)
     EXPECT_EQ(provider->seals[1].second, "合同章");
 
     KWOESSealData seal;
-    ASSERT_TRUE(manager->getSealData(1, &seal, provider));
+    ASSERT_TRUE(manager->getSealDataById("1002", &seal, provider));
     EXPECT_EQ(seal.sealId, "1002");
     EXPECT_EQ(seal.sealName, "合同章");
     EXPECT_EQ(seal.sealData, "seal data");
     EXPECT_TRUE(seal.sealImage.startsWith("\x89PNG")) << "whatever the provider draws";
     EXPECT_EQ(seal.widthMM, 40);
     EXPECT_EQ(seal.heightMM, 30);
-    EXPECT_FALSE(manager->getSealData(2, &seal, provider));
     EXPECT_FALSE(manager->getSealDataById("no", &seal, provider));
     EXPECT_EQ(seal.sealId, "1002") << "a failure leaves the record alone";
 }

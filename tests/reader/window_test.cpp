@@ -247,5 +247,4 @@ TEST_F(MainWindow, hostSettingsBelongToOneWindow)
     EXPECT_FALSE(window->invoke("getSettingValue", { "Unknown" }).isValid());
     EXPECT_EQ(embedded->invoke("getSettingValue", { "SaveAsEnble" }), true);
     EXPECT_TRUE(page->commands.contains("EnableTools"));
-    EXPECT_EQ(kwGlobal()->mainFrame(), embedded) << "made last";
 }

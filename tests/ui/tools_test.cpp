@@ -20,14 +20,6 @@ void write(const QString &path, const QByteArray &text)
 
 } // namespace
 
-TEST(Tools, ReadsColoursWithAndWithoutAlpha)
-{
-    EXPECT_EQ(colorFromHex("80FF0001"), QColor(255, 0, 1, 128));
-    EXPECT_EQ(colorFromHex("3b86f5"), QColor(0x3B, 0x86, 0xF5));
-    for (const char *text : { "", "12345", "1234567", "GG0000", "#FF0000" })
-        EXPECT_EQ(colorFromHex(text), QColor(Qt::black)) << text;
-}
-
 TEST(Tools, AStyleSheetGetsTheThemesFolderAndScaledLengths)
 {
     QTemporaryDir folder;

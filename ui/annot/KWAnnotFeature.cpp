@@ -131,8 +131,7 @@ void KWAnnotFeature::partsMade()
     connect(view(), &IKWDocViewScene::rightAnnotMenu, this, &Feature::onRightAnnotMenu);
     connect(view(), &IKWDocViewScene::addLinkAnnot, this, &Feature::onAddLinkAnnot);
     connect(view(), &IKWDocViewScene::rightContextMenu, this, [this](int entry) {
-        const int clearAnnots = 11;
-        if (entry == clearAnnots)
+        if (entry == MenuClearAnnots)
             triggeredClearAnnot();
     });
 }
@@ -141,7 +140,7 @@ void KWAnnotFeature::documentShown()
 {
     if (!annots())
         return;
-    annots()->setAnnotStyle(m_pen->hostUserName());
+    annots()->setAnnotStyle(m_pen->currentPen());
     connect(annots(), &IKWDocAnnotManager::addAnnotSuccess, frame(), &IKWChildFrame::OnAddAnnot);
     connect(annots(), &IKWDocAnnotManager::deleteAnnotSuccess, frame(), &IKWChildFrame::OnDeleteAnnot);
 }
@@ -162,7 +161,7 @@ void KWAnnotFeature::triggeredAnnotPanel(int annotType)
 {
     if (!annots() || !m_pen)
         return;
-    annots()->setAnnotStyle(m_pen->hostUserName());
+    annots()->setAnnotStyle(m_pen->currentPen());
     for (const auto &tool : tools) {
         if (tool.type != annotType)
             continue;
@@ -196,7 +195,7 @@ void KWAnnotFeature::showPenColor()
         ? frame()->ribbonBar()->findChild<KWRibbonControl *>(QStringLiteral("ribb_btn_annot_setting_color"))
         : nullptr;
     if (control && m_pen)
-        control->tintPicture(QColor(m_pen->hostUserName()->color.rgb()));
+        control->tintPicture(QColor(m_pen->currentPen()->color.rgb()));
 }
 
 // ---- what is there ----
@@ -319,7 +318,7 @@ bool KWAnnotFeature::setSelectState(int state)
 void KWAnnotFeature::setPenWidth(int width)
 {
     if (m_pen && width >= 0)
-        m_pen->hostUserName()->linewidth = width;
+        m_pen->currentPen()->linewidth = width;
 }
 
 int KWAnnotFeature::cursorState() const
@@ -359,7 +358,7 @@ bool KWAnnotFeature::insertHandWriting(int page, int x, int y, int width, int he
 {
     if (!hostMayAnnotate())
         return false;
-    m_pen->hostUserName(); // the annotation tells who wrote
+    m_pen->currentPen(); // the annotation tells who wrote
     return m_ink->insertHandWriting(page, x, y, width, height, sourceWidth, sourceHeight, penWidth, points);
 }
 

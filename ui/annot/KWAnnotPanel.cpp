@@ -31,7 +31,7 @@ KWAnnotPanel::KWAnnotPanel(IKWMainWindow *window)
     showControlsFor(0);
 }
 
-stAnnotParam *KWAnnotPanel::hostUserName()
+stAnnotParam *KWAnnotPanel::currentPen()
 {
     if (m_window)
         m_param.creator = m_window->invoke(QStringLiteral("getUserName")).toString();
@@ -99,11 +99,7 @@ QWidget *KWAnnotPanel::makeLinePage()
     return page;
 }
 
-void KWAnnotPanel::setTransparency(int percent)
-{
-    m_param.transper = 100 - percent;
-    m_param.color.setAlpha(m_param.transper * 255 / 100);
-}
+void KWAnnotPanel::setTransparency(int percent) { m_param.color.setAlpha((100 - percent) * 255 / 100); }
 
 QWidget *KWAnnotPanel::makeColorPage()
 {

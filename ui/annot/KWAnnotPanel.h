@@ -16,8 +16,9 @@ class KW_EXPORT KWAnnotPanel : public QWidget {
 public:
     explicit KWAnnotPanel(IKWMainWindow *window);
 
-    // What new annotations look like, by the present user. Annotation managers keep the pointer.
-    stAnnotParam *hostUserName();
+    // What new annotations look like, and the present user as who makes them. Annotation managers keep the
+    // pointer.
+    stAnnotParam *currentPen();
     void setAnnotType(int type);
     void showControlsFor(int page); // 0 line, 1 colour
 

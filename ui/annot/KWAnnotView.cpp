@@ -13,9 +13,9 @@
 #include "ui/widgets/KWTools.h"
 #include "ui/widgets/KWTreeWidget.h"
 
-static void *handleOf(const QTreeWidgetItem *item)
+static kwpw_annot *handleOf(const QTreeWidgetItem *item)
 {
-    return item ? item->data(0, Qt::UserRole).value<void *>() : nullptr;
+    return item ? item->data(0, Qt::UserRole).value<kwpw_annot *>() : nullptr;
 }
 
 AnnotTreeView::AnnotTreeView(const QString &title, IKWDocViewScene *scene, QWidget *parent)
@@ -106,7 +106,7 @@ void AnnotTreeView::addAnnot(QTreeWidgetItem *page, const stAnnotProp &annot)
     const QString name = annot.creator.isEmpty() ? annot.typeName : annot.creator;
     auto *item = new QTreeWidgetItem(page, { name });
     item->setCheckState(0, annot.visible ? Qt::Checked : Qt::Unchecked);
-    item->setData(0, Qt::UserRole, QVariant::fromValue<void *>(annot.handle));
+    item->setData(0, Qt::UserRole, QVariant::fromValue<kwpw_annot *>(annot.handle));
     item->setToolTip(0, annot.remark);
     for (const QString &detail : { annot.modified, annot.typeName })
         new QTreeWidgetItem(item, { detail });
@@ -114,7 +114,7 @@ void AnnotTreeView::addAnnot(QTreeWidgetItem *page, const stAnnotProp &annot)
 
 void AnnotTreeView::onItemClicked(QTreeWidgetItem *item)
 {
-    void *handle = handleOf(item);
+    kwpw_annot *handle = handleOf(item);
     if (!handle || !annots())
         return;
     annots()->setAnnotVisable(handle, item->checkState(0) != Qt::Unchecked);
@@ -129,7 +129,7 @@ void AnnotTreeView::onItemClicked(QTreeWidgetItem *item)
 void AnnotTreeView::onAnnotPopMenu(const QPoint &place)
 {
     QTreeWidgetItem *item = m_tree->itemAt(place);
-    void *handle = handleOf(item);
+    kwpw_annot *handle = handleOf(item);
     if (!handle || !document())
         return;
     m_tree->setCurrentItem(item);
@@ -139,7 +139,7 @@ void AnnotTreeView::onAnnotPopMenu(const QPoint &place)
     menu->popup(m_tree->viewport()->mapToGlobal(place));
 }
 
-void AnnotTreeView::onDeleteAnnot(void *handle)
+void AnnotTreeView::onDeleteAnnot(kwpw_annot *handle)
 {
     const QPointer<AnnotTreeView> alive(this);
     // What the menu was opened for may have gone since.

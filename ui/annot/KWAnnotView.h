@@ -30,7 +30,7 @@ private:
     void addAnnot(QTreeWidgetItem *page, const stAnnotProp &annot);
     void onItemClicked(QTreeWidgetItem *item);
     void onAnnotPopMenu(const QPoint &place);
-    void onDeleteAnnot(void *handle);
+    void onDeleteAnnot(kwpw_annot *handle);
 
     KWTreeWidget *m_tree;
     IKWDocument *m_listened = nullptr;

@@ -203,7 +203,7 @@ void KWDocViewAnnot::markText(const stTextChars &text)
     const int type = style() ? style()->type : AnnotNone;
     if (!annots() || !mayAnnotate(view()))
         return;
-    void *made = annots()->addHighLightAnnot(text, type);
+    kwpw_annot *made = annots()->addHighLightAnnot(text, type);
     view()->selectText({}, 0);
     view()->reloadPages(-1);
     if (!made || type != AnnotMovedOut)
@@ -245,7 +245,7 @@ void KWDocViewAnnot::type(const QString &text)
     view()->viewport()->update();
 }
 
-void KWDocViewAnnot::editText(void *textBox)
+void KWDocViewAnnot::editText(kwpw_annot *textBox)
 {
     const QPointer<KWDocViewAnnot> alive(this);
     if (!style() || !mayAnnotate(view()))
@@ -300,7 +300,7 @@ void KWDocViewAnnot::keepText()
     stAnnotParam *style = this->style();
     AnnotSketch sketch = m_sketch;
     sketch.note = sketch.note.expandedTo(m_editor->editSize());
-    void *edited = m_edited;
+    kwpw_annot *edited = m_edited;
     const stAnnotParam typed = m_editor->typed(sketch.style);
     const bool empty = m_editor->isEmpty();
     bool written = true;
@@ -386,7 +386,7 @@ void KWDocViewAnnot::finish()
 
 void KWDocViewAnnot::dropMovedText()
 {
-    void *const moved = std::exchange(m_movedOut, nullptr);
+    kwpw_annot *const moved = std::exchange(m_movedOut, nullptr);
     if (!moved || !annots())
         return;
     annots()->deleteAnnot(moved);
@@ -413,7 +413,7 @@ void KWDocViewAnnot::forgetLost()
 {
     if (!annots() || (!m_edited && !m_movedOut))
         return;
-    QSet<void *> there;
+    QSet<kwpw_annot *> there;
     annots()->loadAllAnnot();
     for (int i = 0; i < annots()->annotCount(); ++i)
         there.insert(annots()->annotInfo(i).handle);

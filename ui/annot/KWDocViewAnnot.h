@@ -32,7 +32,7 @@ public:
 
 public slots:
     void markText(const stTextChars &text); // as the pen says
-    void editText(void *textBox);           // types in a text box that is there
+    void editText(kwpw_annot *textBox);     // types in a text box that is there
 
 private:
     IKWDocAnnotManager *annots() const;
@@ -57,8 +57,8 @@ private:
     AnnotSketch m_dry;                  // is in the document, but not yet in the picture of the page
     KWTextEditCtrl *m_editor = nullptr; // made when it is first needed
     int m_pageId = 0;                   // where is typed
-    void *m_edited = nullptr;           // the text box typed in; null: a new one
-    void *m_movedOut = nullptr;         // text that waits for its new place
+    kwpw_annot *m_edited = nullptr;     // the text box typed in; null: a new one
+    kwpw_annot *m_movedOut = nullptr;   // text that waits for its new place
 };
 
 #endif

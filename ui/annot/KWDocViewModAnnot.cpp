@@ -235,7 +235,7 @@ void KWDocViewModAnnot::selectFound(const stAnnotProp &annot)
     emit selected(annot.handle);
 }
 
-void KWDocViewModAnnot::selectAnnot(void *handle)
+void KWDocViewModAnnot::selectAnnot(kwpw_annot *handle)
 {
     if (!annots() || !handle)
         return clearSelection();

@@ -23,13 +23,13 @@ public:
     void documentShown() override;
     void documentEnds() override;
 
-    void selectAnnot(void *handle);
+    void selectAnnot(kwpw_annot *handle);
     void selectAnnotsByType(int annotType, bool select);
     void clearSelection();
 
 signals:
-    void selected(void *handle);
-    void textWanted(void *textBox); // to be typed in
+    void selected(kwpw_annot *handle);
+    void textWanted(kwpw_annot *textBox); // to be typed in
 
 private:
     IKWDocAnnotManager *annots() const;

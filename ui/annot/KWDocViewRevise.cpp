@@ -213,7 +213,7 @@ bool KWDocViewRevise::keyPress(QKeyEvent *event)
 
 // ---- the current mark ----
 
-void KWDocViewRevise::selectByHandle(void *handle)
+void KWDocViewRevise::selectByHandle(kwpw_annot *handle)
 {
     for (const QVector<ReviseCard> &cards : qAsConst(m_cards))
         for (const ReviseCard &card : cards)

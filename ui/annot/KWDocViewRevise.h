@@ -26,7 +26,7 @@ public:
     void documentEnds() override;
 
     void step(int by); // to the next mark or the one before, round the document
-    void selectByHandle(void *handle);
+    void selectByHandle(kwpw_annot *handle);
 
 private:
     IKWDocAnnotManager *annots() const;

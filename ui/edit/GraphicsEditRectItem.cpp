@@ -172,7 +172,7 @@ QRectF GraphicsEditRectItem::stretched(const QRectF &bounds, const QRectF &place
 
 bool GraphicsEditRectItem::change(IKWDocObjectManager *objects, const QRectF &place) const
 {
-    void *object = objects->firstChild(m_page, m_object.index);
+    kwpw_object *object = objects->firstChild(m_page, m_object.index);
     const QRect whole = place.toAlignedRect();
     if (m_handle == Move)
         return objects->moveObject(

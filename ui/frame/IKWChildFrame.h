@@ -9,6 +9,14 @@
 
 class IKWAbstractFrame;
 
+enum FrameText { // hosts know the numbers
+    TabCaption = 0,
+    TabTip = 1,
+    BareFileName = 2,
+    PlainFilePath = 3, // as GetFilePath
+    DocumentPath = 4,  // with the version that it names
+};
+
 class KW_EXPORT IKWChildFrame : public QMainWindow {
     Q_OBJECT
 public:
@@ -16,10 +24,8 @@ public:
 
     virtual QVariant invoke(const QString &name, const QVariantList &args) = 0; // commands by name
     virtual bool loadFile(const QString &path) = 0; // opens the path itself, then as setDocument
-    // 0 currentFileName, 1 currentFile, 2 bare file name, 3 GetFilePath, 4 the document's filePath; else
-    // empty
-    virtual QString infoText(int kind) = 0;
-    virtual bool closeTab() = 0; // asks the tab strip, which may refuse
+    virtual QString infoText(int kind) = 0;         // a FrameText; empty for others
+    virtual bool closeTab() = 0;                    // asks the tab strip, which may refuse
     // true: closed. False: a question is open; its end comes as onChildFrameClosed of the main window
     virtual bool close() = 0;
     virtual bool save() = 0;                              // false when there was nothing to save

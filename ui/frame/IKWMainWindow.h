@@ -24,11 +24,11 @@ public:
     virtual bool isEmbedded() = 0;         // made for a host
     virtual IKWChildFrame *homePage() = 0; // the first page
     virtual QWidget *pageArea() = 0; // the parent of child frames: a later one would have them styled twice
-    // adds the tab (caption infoText(0), tip infoText(1)); with show makes it current
+    // adds the tab (caption infoText(TabCaption), tip infoText(TabTip)); with show makes it current
     virtual void addChildFrame(IKWChildFrame *frame, bool show) = 0;
     // ORs into the tab's flags; false without a tab
     virtual bool addTabFlags(IKWChildFrame *frame, int flags) = 0;
-    // frame whose infoText(4), else infoText(2), equals the name; null
+    // frame whose infoText(DocumentPath), else infoText(BareFileName), equals the name; null
     virtual IKWChildFrame *findChildFrame(const QString &name) = 0;
     // document window of the current tab; null on the home page
     virtual IKWChildFrame *currentChildFrame() = 0;
@@ -58,7 +58,7 @@ public:
     // puts the bytes into RibbonXml; for windows opened later
     Q_INVOKABLE virtual void setRibbonXml(const QString &fileType, const QByteArray &xml) = 0;
     Q_INVOKABLE virtual bool isOpen() = 0;        // a document tab is open
-    Q_INVOKABLE virtual QString getVersion() = 0; // answers "5.0.0.214"
+    Q_INVOKABLE virtual QString getVersion() = 0; // productVersion()
     // sets ToolEnabled for every name of the ";" list, then sends "EnableTools" to the current frame; true
     Q_INVOKABLE virtual bool EnableTools(const QString &toolNames, int enabled) = 0;
     Q_INVOKABLE virtual bool WebOpenUrlFile(const QString &url) = 0;    // opens an address

@@ -35,9 +35,9 @@ bool KWAbstractFrame::createChildFrame(IKWDocument *document, bool creationFlag)
     if (const int flags = tabFlags(document))
         m_window->addTabFlags(frame, flags);
     if (!creationFlag) {
-        const QString name = frame->infoText(2);
+        const QString name = frame->infoText(BareFileName);
         m_window->globalManager()->recentFileManager()->addRecentFile(
-            name, frame->infoText(3), QFileInfo(name).suffix().toLower());
+            name, frame->infoText(PlainFilePath), QFileInfo(name).suffix().toLower());
     }
     return true;
 }

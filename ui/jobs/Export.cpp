@@ -109,12 +109,14 @@ void KWExportDlg::onFinished()
     m_thread->wait();
     m_thread.reset();
     delete m_busy;
-    const int status = m_exports ? m_exports->getExportStatus() : 0;
-    if (status == 2)
+    const int status = m_exports ? m_exports->getExportStatus() : NoExport;
+    if (status == ExportCancelled)
         cancelled();
-    static const char *const failures[] = { "导出取消", "导出失败" };
-    if (status > 0 && status < 4)
-        showStatusTip(status == 1 ? success() : QString::fromUtf8(failures[status - 2]), m_window);
+    if (status > ExportRuns)
+        showStatusTip(status == ExportDone  ? success()
+                : status == ExportCancelled ? QStringLiteral("导出取消")
+                                            : QStringLiteral("导出失败"),
+            m_window);
     KWDialog::accept();
 }
 
@@ -171,8 +173,8 @@ std::function<void()> Export::newJob(const QString &folder, const QString &pages
         const int dpi = m_dpi->currentText().toInt();
         return [=] { exports->exportFile(first, dpi, pages); };
     }
-    m_target = freeFile(
-        QStringLiteral("%1/%2.%3").arg(folder, QFileInfo(frame()->infoText(2)).baseName(), suffix));
+    m_target = freeFile(QStringLiteral("%1/%2.%3")
+                            .arg(folder, QFileInfo(frame()->infoText(BareFileName)).baseName(), suffix));
     const QString target = m_target;
     return [=] { exports->exportFile(target, 0, pages); };
 }

@@ -14,8 +14,6 @@
 #include "ui/view/KWDocViewScene.h"
 #include "ui/view/KWDocViewText.h"
 
-enum ExportStatus { Running = 0, Done = 1, Cancelled = 2, Failed = 3 };
-
 namespace {
 
 class Job { // the window waits for it before it lets go of the document
@@ -63,13 +61,13 @@ void KWExportFeature::documentEnds()
 void KWExportFeature::onCancelExport()
 {
     m_progress.stopped = true;
-    m_status = Cancelled;
+    m_status = ExportCancelled;
 }
 
 bool KWExportFeature::endExport(bool success)
 {
-    int running = Running; // a cancelled job stays cancelled
-    m_status.compare_exchange_strong(running, success ? Done : Failed);
+    int running = ExportRuns; // a cancelled job stays cancelled
+    m_status.compare_exchange_strong(running, success ? ExportDone : ExportFailed);
     return success;
 }
 
@@ -86,7 +84,7 @@ bool KWExportFeature::exportFile(const QString &path, int dpi, const QString &pa
     if (QThread::currentThread() == thread())
         view()->finishAnnotDrawing();
     static const QStringList pictures = { "png", "jpg", "bmp", "tif", "tiff" };
-    m_status = Running;
+    m_status = ExportRuns;
     if (suffix == QLatin1String("pdf") || suffix == QLatin1String("ofd"))
         return endExport(document->exportToFile(
             path, pages == QLatin1String("all") ? QStringLiteral("1-%1").arg(document->pageCount()) : pages));
@@ -141,7 +139,7 @@ bool KWExportFeature::exportImgResource(const QString &folder, const QString &pa
     IKWDocManager *documents = window()->globalManager()->docManager();
     if (!mayExport() || pages.isEmpty() || !documents)
         return false;
-    m_status = Running;
+    m_status = ExportRuns;
     const QString all = QStringLiteral("1-%1").arg(document()->pageCount());
     const QString wanted = pages == QLatin1String("all") ? all : pages;
     if (!document()->isModified() && !document()->isTemporary()

@@ -9,6 +9,14 @@
 
 class IKWDocTextManager;
 
+enum ExportStatus { // hosts know the numbers
+    NoExport = -1,
+    ExportRuns = 0,
+    ExportDone = 1,
+    ExportCancelled = 2,
+    ExportFailed = 3,
+};
+
 class KW_EXPORT KWExportFeature : public KWFrameFeature {
     Q_OBJECT
 public:
@@ -31,7 +39,7 @@ private:
     bool exportPictures(const QString &path, const QVector<int> &pages, int dpi);
 
     IKWDocTextManager *m_text = nullptr; // a job may not ask for it
-    std::atomic<int> m_status{ -1 };
+    std::atomic<int> m_status{ NoExport };
     KWProgress m_progress;
     std::atomic<int> m_jobs{ 0 };
 };

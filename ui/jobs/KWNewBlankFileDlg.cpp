@@ -1,9 +1,7 @@
 #include "ui/jobs/KWNewBlankFileDlg.h"
 
 #include <QComboBox>
-#include <QDoubleValidator>
 #include <QFormLayout>
-#include <QLabel>
 #include <QLineEdit>
 #include <QRadioButton>
 
@@ -34,17 +32,10 @@ KWNewBlankFileDlg::KWNewBlankFileDlg(QWidget *parent, int documentKind)
     form->setContentsMargins(dpiScaled(50), 0, dpiScaled(50), dpiScaled(20));
     form->setVerticalSpacing(dpiScaled(10));
     form->setHorizontalSpacing(dpiScaled(16));
-    const auto withUnit = [](QLineEdit *edit) {
-        edit->setValidator(new QDoubleValidator(0, 9999, 2, edit));
-        auto *row = new QHBoxLayout;
-        row->addWidget(edit, 1);
-        row->addWidget(new QLabel(QStringLiteral("毫米")));
-        return row;
-    };
     form->addRow(QStringLiteral("文档类型"), m_kind);
     form->addRow(QStringLiteral("页面大小"), m_size);
-    form->addRow(QStringLiteral("页面宽度"), withUnit(m_width));
-    form->addRow(QStringLiteral("页面高度"), withUnit(m_height));
+    form->addRow(QStringLiteral("页面宽度"), pageSideRow(m_width));
+    form->addRow(QStringLiteral("页面高度"), pageSideRow(m_height));
     auto *orientation = new QHBoxLayout;
     auto *portrait = new QRadioButton(QStringLiteral("纵向"));
     portrait->setChecked(true);
@@ -75,7 +66,7 @@ int KWNewBlankFileDlg::docKind() const { return m_kind->currentData().toInt(); }
 
 void KWNewBlankFileDlg::accept()
 {
-    if (pageSize().width() >= 1 && pageSize().height() >= 1)
+    if (m_width->hasAcceptableInput() && m_height->hasAcceptableInput())
         KWDialog::accept();
     else
         showStatusTip(QStringLiteral("请输入页面的宽度和高度"), this);

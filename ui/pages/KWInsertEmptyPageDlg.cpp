@@ -1,7 +1,6 @@
 #include "ui/pages/KWInsertEmptyPageDlg.h"
 
 #include <QComboBox>
-#include <QDoubleValidator>
 #include <QFormLayout>
 #include <QLabel>
 #include <QLineEdit>
@@ -30,20 +29,10 @@ KWInsertEmptyPageDlg::KWInsertEmptyPageDlg(int position, IKWMainWindow *mainWind
     auto *form = new QFormLayout(content);
     form->setContentsMargins(dpiScaled(30), 0, dpiScaled(30), dpiScaled(16));
     form->setVerticalSpacing(dpiScaled(10));
-    const auto withUnit = [](QLineEdit *edit) {
-        auto *validator = new QDoubleValidator(1, 100000, 2, edit);
-        validator->setNotation(QDoubleValidator::StandardNotation);
-        edit->setValidator(validator);
-        auto *row = new QHBoxLayout;
-        row->setSpacing(dpiScaled(8));
-        row->addWidget(edit, 1);
-        row->addWidget(new QLabel(QStringLiteral("毫米")));
-        return row;
-    };
     form->addRow(dialogHeading(QStringLiteral("页面设置")));
     form->addRow(QStringLiteral("页面大小："), m_sizes);
-    form->addRow(QStringLiteral("页面宽度："), withUnit(m_width));
-    form->addRow(QStringLiteral("页面高度："), withUnit(m_height));
+    form->addRow(QStringLiteral("页面宽度："), pageSideRow(m_width));
+    form->addRow(QStringLiteral("页面高度："), pageSideRow(m_height));
     form->addRow(dialogHeading(QStringLiteral("插入到")));
     form->addRow(m_place);
     form->addRow(newDialogButtons(this, true));

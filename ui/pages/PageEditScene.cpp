@@ -57,7 +57,7 @@ void PageEditScene::setDocument(IKWDocument *document)
     if (document) {
         m_renderer.reset(new PageRenderer(document));
         connect(m_renderer.get(), &PageRenderer::ready, this, &PageEditScene::takePictures);
-        connect(document, &IKWDocument::docModifyed, this, &PageEditScene::contentChanged);
+        connect(document, &IKWDocument::docModified, this, &PageEditScene::contentChanged);
         connect(document, &IKWDocument::rotateChanged, this, &PageEditScene::contentChanged);
         connect(document, &IKWDocument::removePageFinished, this,
             [this](int page) { renumber([=](int n) { return n == page ? 0 : n - (n > page); }); });

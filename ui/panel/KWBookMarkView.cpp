@@ -160,7 +160,7 @@ void KWBookMarkView::onBookmarkItemClicked(QTreeWidgetItem *item)
     if (!bookmark)
         return;
     stActionInfo place;
-    place.type = 1;
+    place.type = BookmarkAction;
     place.name = bookmark->name();
     scene()->performAction(place);
 }

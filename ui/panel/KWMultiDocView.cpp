@@ -30,7 +30,7 @@ QString KWMultiDocView::packageName() const
     IKWMainWindow *window = scene()->mainWindow();
     const QString name = document()->filePath();
     IKWChildFrame *frame = window ? window->findChildFrame(name) : nullptr;
-    return frame ? frame->infoText(3) : name;
+    return frame ? frame->infoText(PlainFilePath) : name;
 }
 
 void KWMultiDocView::refreshView()

@@ -292,10 +292,10 @@ void KWFrameRibbon::showZoom()
                 qobject_cast<KWRibbonControl *>(box), QString::number(zoom * 100, 'f', 1) + QLatin1Char('%'));
         set(id("zoomout"), range, zoom > smallestZoom + 0.001, enabled);
         set(id("zoomin"), range, zoom < largestZoom - 0.001, enabled);
-        set(id("actual"), checked, mode == 0);
-        set(id("width"), checked, mode == 1);
-        set(id("height"), checked, mode == 2);
-        set(id("wh"), checked, mode == 3);
+        set(id("actual"), checked, mode == ActualSize);
+        set(id("width"), checked, mode == FitWidth);
+        set(id("height"), checked, mode == FitHeight);
+        set(id("wh"), checked, mode == FitPage);
     }
 }
 

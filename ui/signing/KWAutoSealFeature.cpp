@@ -197,7 +197,7 @@ bool KWAutoSealFeature::signOnPages(
     const QVector<Place> where = places(mode, startPage, pos);
     if (where.isEmpty())
         return false;
-    seal.placementMode = 2;
+    seal.placementMode = PlacedOnPages;
     seal.pageRange = QStringLiteral("%1-%2").arg(startPage).arg(endPage);
     const QPointF corner = centred ? topLeft(seal, where.first().point) : where.first().point;
     return sign(startPage, corner, seal);

@@ -48,20 +48,13 @@ void KWDocViewSignature::setSealData(const stSealData &record)
     m_hasSeal = true;
 }
 
-// The seal's picture; its size in the record follows the picture's shape.
 QPixmap KWDocViewSignature::sealPicture()
 {
     if (m_seal.sealImage.isEmpty() && !m_seal.sealImageBase64.isEmpty())
         m_seal.sealImage = QByteArray::fromBase64(m_seal.sealImageBase64.toLatin1());
     if (m_seal.sealImage.isEmpty())
         takeSeal(m_seal.sealIndex, &m_seal);
-    const QPixmap picture = pixmapOf(m_seal.sealImage);
-    if (!picture.isNull()) {
-        const float scale = qMin(m_seal.widthMM / picture.width(), m_seal.heightMM / picture.height());
-        m_seal.widthMM = picture.width() * scale;
-        m_seal.heightMM = picture.height() * scale;
-    }
-    return picture;
+    return pixmapOf(m_seal.sealImage);
 }
 
 QSizeF KWDocViewSignature::fromMM(double width, double height) const
@@ -125,13 +118,12 @@ bool KWDocViewSignature::mouseMove(QMouseEvent *)
 
 QString KWDocViewSignature::hint() const
 {
-    const int again = 1, onPages = 2; // stSealData::placementMode
     if (view()->mouseMode() == CrossPageSealTool)
         return QStringLiteral("骑缝章：%1").arg(CrossPageSettings::pagesText(m_seal.oddOrEven));
     if (view()->mouseMode() != SealTool)
         return QString();
-    return m_seal.placementMode == again ? QStringLiteral("右键结束")
-        : m_seal.placementMode == onPages ? QStringLiteral("第 %1 页").arg(m_seal.pageRange)
+    return m_seal.placementMode == PlacedAgain ? QStringLiteral("右键结束")
+        : m_seal.placementMode == PlacedOnPages ? QStringLiteral("第 %1 页").arg(m_seal.pageRange)
                                           : QString();
 }
 
@@ -205,7 +197,7 @@ void KWDocViewSignature::place(int mode, int page, QPointF centre)
         return;
     if (done)
         view()->reloadPages(seals ? -1 : page);
-    if (done && mode == SealTool && m_seal.placementMode == 1)
+    if (done && mode == SealTool && m_seal.placementMode == PlacedAgain)
         return; // the next one
     view()->setMouseMode(HandTool);
     emit view()->SignFinished();

@@ -46,7 +46,7 @@ signals:
 private:
     struct StampSeal { // a stamp that is to be signed: with its annotation, or with its picture as the seal
         bool wanted = false;
-        void *annotation = nullptr;
+        kwpw_annot *annotation = nullptr;
         stMakeSealData seal;
     };
 

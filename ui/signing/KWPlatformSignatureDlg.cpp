@@ -162,7 +162,9 @@ stSealData KWPlatformSignatureDlg::selectedSeal()
     stSealData record;
     takeSeal(m_seals->current(), &record, m_provider);
     record.closedSeal = m_closedSeal->isChecked();
-    record.placementMode = m_modes[Again]->isChecked() ? 1 : m_modes[OnPages]->isChecked() ? 2 : 0;
+    record.placementMode = m_modes[Again]->isChecked() ? PlacedAgain
+        : m_modes[OnPages]->isChecked()                ? PlacedOnPages
+                                                       : PlacedOnce;
     if (m_modes[OnPages]->isChecked())
         record.pageRange = m_range->text();
     if (isCrossPage())

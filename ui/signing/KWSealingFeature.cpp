@@ -89,7 +89,7 @@ void KWSealingFeature::partsMade()
     connect(signatures, &IKWDocSignatureManager::addSignatureSuccess, this, &Feature::onAddSignatureSuccess,
         Qt::QueuedConnection);
     for (auto failed :
-        { &IKWDocSignatureManager::addSignatureFail, &IKWDocSignatureManager::veritySignatureFail })
+        { &IKWDocSignatureManager::addSignatureFail, &IKWDocSignatureManager::deleteSignatureFail })
         connect(signatures, failed, this, &Feature::onFailure, Qt::QueuedConnection);
     connect(signatures, &IKWDocSignatureManager::deleteSignatureSuccess, this,
         [this](const QString &name) { emit frame()->OnDelSignature(placeOfSeal(name)); });
@@ -120,10 +120,9 @@ bool KWSealingFeature::mayFollowOthers()
         frame()->tell(title, refusal);
         return false;
     }
-    const int invalid = 0, changed = 3;
     for (int i = 0; i < signatures->recordCount(); ++i) {
         const stSignInfo record = signatures->recordAt(i);
-        if (record.status == invalid || record.status == changed)
+        if (record.status == SignatureInvalid || record.status == SignedContentChanged)
             return KWMessageBox::ask(frame(),
                 QStringLiteral("文档已有的签章“%1”验证不通过（%2）。\n仍要在这个文档上盖章吗？")
                     .arg(record.ownerName, signatureState(record.status).name()));
@@ -221,7 +220,7 @@ void KWSealingFeature::triggeredHandWritingSign()
     seal.sealDataBase64 = text(Seal);
     seal.widthMM = seal.widthMMCopy = text(Width).toFloat();
     seal.heightMM = seal.heightMMCopy = text(Height).toFloat();
-    seal.placementMode = 1;
+    seal.placementMode = PlacedAgain;
     place(seal, SealTool, 7);
 }
 
@@ -281,7 +280,8 @@ void KWSealingFeature::triggeredSetCfg()
 }
 
 // A stamp that was just set down becomes a seal: made of its picture, or one that the user chooses.
-void KWSealingFeature::onStartUseSign(int page, QPoint place, void *annotation, const stMakeSealData &picture)
+void KWSealingFeature::onStartUseSign(
+    int page, QPoint place, kwpw_annot *annotation, const stMakeSealData &picture)
 {
     const QPointer<Feature> alive(this);
     IKWDocSignatureManager *signatures = document() ? document()->signatureManager() : nullptr;
@@ -341,7 +341,7 @@ void KWSealingFeature::usePreSeal(int page, QPointF point)
     IKWDocAnnotManager *annots = document()->annotManager();
     QRectF rect;
     int type = 0;
-    void *placeholder = annots->annotAt(point.x(), point.y(), page, &rect, &type);
+    kwpw_annot *placeholder = annots->annotAt(point.x(), point.y(), page, &rect, &type);
     if (!placeholder || type != AnnotPreSeal)
         return;
     sealProviders()->loadSealList(sealProviders()->currentProvider());

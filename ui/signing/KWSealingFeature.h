@@ -42,7 +42,7 @@ private:
 
     void onRightAnnotMenu(QPoint global, int type);
     void usePreSeal(int page, QPointF point);
-    void onStartUseSign(int page, QPoint place, void *annotation, const stMakeSealData &picture);
+    void onStartUseSign(int page, QPoint place, kwpw_annot *annotation, const stMakeSealData &picture);
     void onAddSignatureSuccess(const QString &sealName);
     void onFailure(const QString &reason);
 

@@ -43,10 +43,10 @@ void KWSignatureView::follow(IKWDocSignatureManager *manager)
     m_followed = manager;
     if (!manager)
         return;
-    connect(manager, &IKWDocSignatureManager::VeritySuccess, this, &KWSignatureView::showState);
-    connect(manager, &IKWDocSignatureManager::batchVeritySuccess, this, &KWSignatureView::updateSign);
+    connect(manager, &IKWDocSignatureManager::recordStatusChanged, this, &KWSignatureView::showState);
+    connect(manager, &IKWDocSignatureManager::batchVerifyEnded, this, &KWSignatureView::updateSign);
     // Later: whoever keeps the verdicts forgets them first.
-    connect(document(), &IKWDocument::docModifyed, this, &KWSignatureView::updateSign, Qt::QueuedConnection);
+    connect(document(), &IKWDocument::docModified, this, &KWSignatureView::updateSign, Qt::QueuedConnection);
 }
 
 void KWSignatureView::updateSign()

@@ -58,10 +58,10 @@ void KWVerifyingFeature::partsMade()
         if (m_checking)
             m_bar->showProgress(done, manager->getSignCount());
     });
-    connect(manager, &IKWDocSignatureManager::batchVeritySuccess, this, &Feature::batchVerifySucess);
-    connect(manager, &IKWDocSignatureManager::veritySignatureSuccess, this,
+    connect(manager, &IKWDocSignatureManager::batchVerifyEnded, this, &Feature::onBatchVerifyEnded);
+    connect(manager, &IKWDocSignatureManager::signatureVerified, this,
         [this](const QString &name, bool valid) { emit frame()->OnModSignature(placeOfSeal(name), valid); });
-    connect(document(), &IKWDocument::docModifyed, this, [this](bool modified) {
+    connect(document(), &IKWDocument::docModified, this, [this](bool modified) {
         if (modified)
             forgetVerdicts();
     });
@@ -90,9 +90,8 @@ void KWVerifyingFeature::documentEnds()
 // whom nobody here knows. But anybody can make a signature that cannot be checked.
 bool KWVerifyingFeature::isGood(const stSignVerifyInfo &report) const
 {
-    const int valid = 1, doubtful = 2;
-    return report.status == valid
-        || (report.status == doubtful && document()->can(KWDocAbility::HoldSealsOfStrangers)
+    return report.status == SignatureValid
+        || (report.status == SignatureDoubtful && document()->can(KWDocAbility::HoldSealsOfStrangers)
             && !report.certData.isEmpty());
 }
 
@@ -135,9 +134,8 @@ void KWVerifyingFeature::checkAll()
     if (m_checking)
         return;
     if (count == 0) {
-        const int doubtful = 2;
         const QString unlisted = unlistedText();
-        return unlisted.isEmpty() ? m_bar->hide() : m_bar->showNotice(doubtful, unlisted);
+        return unlisted.isEmpty() ? m_bar->hide() : m_bar->showNotice(SignatureDoubtful, unlisted);
     }
     KW_INFO(KWLogSign, QStringLiteral("verify %1 signatures").arg(count));
     const stOESRefs providers = providerRefs();
@@ -155,7 +153,7 @@ void KWVerifyingFeature::checkAll()
     QMetaObject::invokeMethod(this, check, Qt::QueuedConnection);
 }
 
-void KWVerifyingFeature::batchVerifySucess()
+void KWVerifyingFeature::onBatchVerifyEnded()
 {
     if (!m_checking)
         return;
@@ -182,7 +180,7 @@ void KWVerifyingFeature::onRightSignMenu(QPoint global, const QString &provider,
     const auto offer = [&](const char *text, const char *hostSwitch, auto act) {
         QAction *action = menu->addAction(QString::fromUtf8(text), this, [this, page, point, act] {
             // The signature of then may be gone.
-            if (void *signature = signatures()
+            if (kwpw_sign *signature = signatures()
                     ? signatures()->signatureAt(page, point.x(), point.y(), nullptr)
                     : nullptr)
                 act(signature);
@@ -191,12 +189,12 @@ void KWVerifyingFeature::onRightSignMenu(QPoint global, const QString &provider,
         return action;
     };
     offer("签章验证", "VerifySignEnable",
-        [this, provider](void *signature) { checkSignature(view(), signature, provider); });
+        [this, provider](kwpw_sign *signature) { checkSignature(view(), signature, provider); });
     if (document()->can(KWDocAbility::VerifyOnline))
         offer("在线验证", "VerifySignEnable",
-            [this, provider](void *signature) { checkSignature(view(), signature, provider, true); });
+            [this, provider](kwpw_sign *signature) { checkSignature(view(), signature, provider, true); });
     if (isLast && setting("ShowDeleteSign").toBool())
-        offer("撤销签章", "DeleteSignEnable", [this, provider](void *signature) {
+        offer("撤销签章", "DeleteSignEnable", [this, provider](kwpw_sign *signature) {
             revokeSignature(view(), signature, provider);
         })->setEnabled(setting("DeleteSignEnable").toBool() && frame()->hasRight(KWRight::Edits));
     menu->popup(global);

@@ -26,7 +26,7 @@ private:
     IKWDocSignatureManager *signatures() const;
     void checkAll();
     QString unlistedText() const;
-    void batchVerifySucess();
+    void onBatchVerifyEnded();
     void forgetVerdicts();
     void onRightSignMenu(QPoint global, const QString &provider, bool isLast);
     bool isGood(const stSignVerifyInfo &report) const;

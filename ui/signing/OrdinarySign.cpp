@@ -10,7 +10,6 @@
 static const QString kept = QStringLiteral("DefSysCfg/sign/MouseSignAct"),
                      keptRange = QStringLiteral("DefSysCfg/sign/MouseSignAct/param");
 enum { KeptOnce, KeptPages, KeptAgain };
-enum { PlacedOnce, PlacedAgain, PlacedOnPages }; // stSealData::placementMode
 
 OrdinarySign::OrdinarySign(bool chooseProvider, QWidget *parent)
     : SealPanel(chooseProvider, parent)

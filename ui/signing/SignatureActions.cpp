@@ -50,7 +50,7 @@ static stOESInfo *providerToCheck(IKWDocViewScene *view, const QString &name)
     return other;
 }
 
-void checkSignature(IKWDocViewScene *view, void *signature, const QString &provider, bool online)
+void checkSignature(IKWDocViewScene *view, kwpw_sign *signature, const QString &provider, bool online)
 {
     const QPointer<IKWDocument> document(view->document());
     const QPointer<IKWDocViewScene> alive(view);
@@ -66,7 +66,7 @@ void checkSignature(IKWDocViewScene *view, void *signature, const QString &provi
         showVerdicts(view, { report });
 }
 
-void revokeSignature(IKWDocViewScene *view, void *signature, const QString &provider)
+void revokeSignature(IKWDocViewScene *view, kwpw_sign *signature, const QString &provider)
 {
     const QPointer<IKWDocument> document(view->document());
     const QPointer<IKWDocViewScene> alive(view);

@@ -7,12 +7,13 @@
 #include "base/KWExport.h"
 
 class IKWDocViewScene;
+struct kwpw_sign;
 struct stSignVerifyInfo;
 
 // `provider`: the name of the one that made it.
 KW_EXPORT void checkSignature(
-    IKWDocViewScene *view, void *signature, const QString &provider, bool online = false);
-KW_EXPORT void revokeSignature(IKWDocViewScene *view, void *signature, const QString &provider);
+    IKWDocViewScene *view, kwpw_sign *signature, const QString &provider, bool online = false);
+KW_EXPORT void revokeSignature(IKWDocViewScene *view, kwpw_sign *signature, const QString &provider);
 
 KW_EXPORT void showVerdicts(IKWDocViewScene *view, const QVector<stSignVerifyInfo> &reports);
 

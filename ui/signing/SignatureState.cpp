@@ -33,8 +33,7 @@ QString reasonText(const stSignVerifyInfo &report)
 QString verdictText(const stSignVerifyInfo &report)
 {
     const QString reason = reasonText(report);
-    const int changed = 3;
-    if (report.status == changed)
+    if (report.status == SignedContentChanged)
         return QStringLiteral("签章无效，受该签章保护的文档内容被篡改！");
     if (reason.isEmpty())
         return signatureState(report.status).name();

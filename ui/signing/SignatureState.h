@@ -6,7 +6,7 @@
 #include <QPixmap>
 #include <QString>
 
-struct stSignVerifyInfo;
+#include "document/SealRecords.h"
 
 struct SignatureState {
     const char *icon, *largeIcon; // of the theme
@@ -17,9 +17,9 @@ struct SignatureState {
     QString name() const { return QString::fromUtf8(text); }
 };
 
-const SignatureState &signatureState(int status);    // as in stSignInfo
+const SignatureState &signatureState(int status);    // a SignatureStatus
 QString verdictText(const stSignVerifyInfo &report); // for everybody
 QString reasonText(const stSignVerifyInfo &report);  // in the words of whoever checked
-inline bool isWrong(int status) { return status == 0 || status == 3; }
+inline bool isWrong(int status) { return status == SignatureInvalid || status == SignedContentChanged; }
 
 #endif

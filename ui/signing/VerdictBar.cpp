@@ -89,19 +89,21 @@ void VerdictBar::showNotice(int status, const QString &text)
 void VerdictBar::showVerdict(const QVector<stSignVerifyInfo> &reports, int total, const QString &warning)
 {
     const auto gravity = [](const stSignVerifyInfo &report) {
-        return isWrong(report.status) ? 3 : report.status == 2 ? 2 : report.status == 1 ? 0 : 1;
+        return isWrong(report.status)            ? 3
+            : report.status == SignatureDoubtful ? 2
+            : report.status == SignatureValid    ? 0
+                                                 : 1;
     };
     const auto worst = std::max_element(reports.begin(), reports.end(),
         [&](const auto &one, const auto &other) { return gravity(one) < gravity(other); });
     if (worst == reports.end())
-        return showNotice(-1, QStringLiteral("验证已停止，签章尚未验证。") + warning);
+        return showNotice(NotVerified, QStringLiteral("验证已停止，签章尚未验证。") + warning);
     const auto alike = std::count_if(reports.begin(), reports.end(),
         [&](const stSignVerifyInfo &report) { return gravity(report) == gravity(*worst); });
     const QString said = verdictText(*worst);
     const bool unfinished = reports.size() < total && gravity(*worst) == 0;
-    const int doubtful = 2;
-    showNotice(unfinished                                ? -1
-            : gravity(*worst) == 0 && !warning.isEmpty() ? doubtful
+    showNotice(unfinished                                ? int(NotVerified)
+            : gravity(*worst) == 0 && !warning.isEmpty() ? int(SignatureDoubtful)
                                                          : worst->status,
         (unfinished ? QStringLiteral("已停止：%1 个签章中只验证了 %2 个，其余尚未验证。")
                           .arg(total)

@@ -52,7 +52,7 @@ void KWMarksFeature::addBarCode(
     if (!hostMayMark())
         return;
     KWWatermarkParam mark;
-    mark.type = 1;
+    mark.type = PictureMark;
     mark.alignment = 5;
     mark.offsetX = x;
     mark.offsetY = y;
@@ -125,7 +125,7 @@ bool KWMarksFeature::InsertImageExt(int page, int x, int y, int width, int heigh
         return false;
     const int bottomLeft = 6;
     KWWatermarkParam mark;
-    mark.type = 1;
+    mark.type = PictureMark;
     mark.alignment = bottomLeft;
     mark.offsetX = x;
     mark.offsetY = y;

@@ -141,11 +141,11 @@ KWWatermarkParam KWWaterMarkDialog::mark() const
 {
     const Panel &panel = m_image.chosen->isChecked() ? m_image : m_text;
     KWWatermarkParam mark;
-    mark.type = &panel == &m_image;
+    mark.type = &panel == &m_image ? PictureMark : TextMark;
     panel.place->fill(&mark);
     m_pages->fill(&mark);
     mark.opacity = mark.scale = 1;
-    if (mark.type == 1) {
+    if (mark.type == PictureMark) {
         mark.scale = float(m_scale->currentData().toInt()) / 100;
         mark.image = m_picture;
     } else {
@@ -171,7 +171,7 @@ void KWWaterMarkDialog::redraw()
 void KWWaterMarkDialog::accept()
 {
     const KWWatermarkParam mark = this->mark();
-    if (mark.type == 1 && mark.image.isNull())
+    if (mark.type == PictureMark && mark.image.isNull())
         return KWMessageBox::tell(this, QStringLiteral("请选择图片！"));
     if (addMark(this, m_view, mark, m_type->currentIndex()))
         KWDialog::accept();

@@ -201,7 +201,7 @@ bool addMark(QWidget *dialog, IKWDocViewScene *view, const KWWatermarkParam &mar
     const QPointer<QWidget> alive(dialog);
     const QPointer<IKWDocument> document(view->document());
     IKWDocWatermarkManager *manager = document ? document->watermarkManager() : nullptr;
-    if (mark.type == 0 && mark.text.trimmed().isEmpty()) {
+    if (mark.type == TextMark && mark.text.trimmed().isEmpty()) {
         KWMessageBox::tell(dialog, QStringLiteral("请输入内容！"));
         return false;
     }

@@ -52,6 +52,20 @@ enum ViewPageLayout {
 
 enum ViewZoomMode { ActualSize, FitWidth, FitHeight, FitPage, FreeZoom };
 
+enum PageMenuEntry { // of the menu that a right click on a page opens
+    MenuZoomIn = 1,
+    MenuZoomOut,
+    MenuOnePage,
+    MenuOnePageContinuous,
+    MenuActualSize,
+    MenuFitWidth,
+    MenuTurnRight,
+    MenuTurnLeft,
+    MenuFullScreen,
+    MenuLeaveFullScreen,
+    MenuClearAnnots,
+};
+
 class KW_EXPORT IKWDocViewScene : public QAbstractScrollArea {
     Q_OBJECT
 public:
@@ -119,19 +133,17 @@ signals:
     void annotFinished();
     void objectFinished();
     void currentPageChanged(int page);
-    void zoomModeChanged(); // also after zoomToRect
-    void fullScreenRead();  // F11: the window calls switchFullScreenRead
-    void contextMenu();     // right click beside everything
-    void lockClicked();     // of a protected page: who opens the pages has them drawn anew
-    // Entry of that menu: 1 zoom in, 2 out, 3 single page, 4 single continuous, 5 actual size, 6 fit width,
-    // 7 clockwise, 8 counter-clockwise, 9 full screen, 10 leave it, 11 clear annotations.
-    void rightContextMenu(int entry);
+    void zoomModeChanged();           // also after zoomToRect
+    void fullScreenRead();            // F11: the window calls switchFullScreenRead
+    void contextMenu();               // right click beside everything
+    void lockClicked();               // of a protected page: who opens the pages has them drawn anew
+    void rightContextMenu(int entry); // a PageMenuEntry
     void rightSignMenu(const QPoint &global, const QString &providerName, bool isLast);
     void rightAnnotMenu(const QPoint &global, enAnnotType type);
     void addLinkAnnot(
         const QVector<QPoint> &points, int page); // a link rectangle was drawn: ask for its target
     // Sign with this annotation as the stamp.
-    void startUseSign(int page, const QPoint &point, void *annotation, const stMakeSealData &seal);
+    void startUseSign(int page, const QPoint &point, kwpw_annot *annotation, const stMakeSealData &seal);
 };
 
 #endif

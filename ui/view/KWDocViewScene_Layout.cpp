@@ -114,7 +114,7 @@ double KWDocViewScenePrivate::fitZoom(int mode)
 void KWDocViewScenePrivate::applyZoomMode()
 {
     // Screens may have more dots than the 96 of an inch; a few more or less are only rounded millimetres.
-    if (zoomMode == 0)
+    if (zoomMode == ActualSize)
         document->setScale(float(qMax(1., std::round(dpiScaled(96) / 24.) / 4)));
     else if (zoomMode <= 3 && !view->viewport()->size().isEmpty())
         document->setScale(float(fitZoom(zoomMode)));
@@ -275,7 +275,7 @@ void KWDocViewScene::setZoomMode(int mode)
         return;
     d->zoomMode = mode;
     d->applyZoomMode();
-    if (mode == 2 || mode == 3) // the whole page, not the halves of two
+    if (mode == FitHeight || mode == FitPage) // the whole page, not the halves of two
         gotoPage(qMax(1, d->currentPage));
     emit zoomModeChanged();
 }
@@ -288,7 +288,7 @@ void KWDocViewScene::zoomToRect(int page, double x1, double y1, double x2, doubl
         return;
     const QSizeF size = viewport()->size();
     const double zoom = qMin(size.width() / qAbs(x2 - x1), size.height() / qAbs(y2 - y1));
-    d->zoomMode = 4;
+    d->zoomMode = FreeZoom;
     d->document->setScale(withinZoomLimits(zoom));
     emit zoomModeChanged();
     const QRectF rect = QRectF(
@@ -304,7 +304,7 @@ void KWDocViewScene::onScaleChanged(float)
     ViewAnchor anchor = d->restingAnchor();
     if (d->zoomAnchor.page > 0)
         anchor = d->zoomAnchor;
-    else if (d->zoomMode == 4 && d->scroll().y() > 0)
+    else if (d->zoomMode == FreeZoom && d->scroll().y() > 0)
         anchor = d->layout.anchorAt(QRectF(viewport()->rect()).center(), d->scroll());
     d->stopScrolling();
     d->delayRenderTimer.start(); // the zoom may go on: what is there serves until then
@@ -322,7 +322,7 @@ void KWDocViewScene::onRotateChanged(int)
     d->pageCache.clear();
     d->arrange();
     d->applyZoomMode();
-    if (d->layout.oneRowAtATime() || d->zoomMode != 4)
+    if (d->layout.oneRowAtATime() || d->zoomMode != FreeZoom)
         gotoPage(page);
     else
         d->arrangeAround(anchor);

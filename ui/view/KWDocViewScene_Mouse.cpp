@@ -219,33 +219,37 @@ bool KWDocViewScene::viewportEvent(QEvent *event)
 void KWDocViewScene::createContextMenu()
 {
     struct Entry {
-        int number;
+        PageMenuEntry number;
         const char *text, *tool;
     };
     const struct {
         const char *text;
         Entry entries[2];
     } groups[] = {
-        { m_zoomTitle, { { 1, "放大", "ribb_btn_zoomin" }, { 2, "缩小", "ribb_btn_zoomout" } } },
+        { m_zoomTitle,
+            { { MenuZoomIn, "放大", "ribb_btn_zoomin" }, { MenuZoomOut, "缩小", "ribb_btn_zoomout" } } },
         { "页面显示",
-            { { 3, "单页", "ribb_btn_page_single" }, { 4, "单页连续", "ribb_btn_page_continue" } } },
-        { "页面大小", { { 5, "实际大小", "ribb_btn_actual" }, { 6, "适合宽度", "ribb_btn_width" } } },
+            { { MenuOnePage, "单页", "ribb_btn_page_single" },
+                { MenuOnePageContinuous, "单页连续", "ribb_btn_page_continue" } } },
+        { "页面大小",
+            { { MenuActualSize, "实际大小", "ribb_btn_actual" },
+                { MenuFitWidth, "适合宽度", "ribb_btn_width" } } },
         { "页面旋转",
-            { { 7, "顺时针旋转90°", "ribb_btn_page_turnright" },
-                { 8, "逆时针旋转90°", "ribb_btn_page_turnleft" } } },
+            { { MenuTurnRight, "顺时针旋转90°", "ribb_btn_page_turnright" },
+                { MenuTurnLeft, "逆时针旋转90°", "ribb_btn_page_turnleft" } } },
     };
     const QVariantMap tools = setting("ToolEnabled").toMap();
     QMenu *menu = newMenu(this);
     const auto add = [&](QMenu *to, const Entry &entry) {
-        const int number = entry.number;
+        const PageMenuEntry number = entry.number;
         QAction *action = to->addAction(
             QString::fromUtf8(entry.text), this, [this, number] { emit rightContextMenu(number); });
         action->setEnabled(tools.value(QString::fromLatin1(entry.tool), 1).toInt() == 1);
     };
     if (isFullScreenRead()) {
-        add(menu, { 10, "退出全屏", "" });
+        add(menu, { MenuLeaveFullScreen, "退出全屏", "" });
     } else {
-        add(menu, { 9, "全屏显示", "ribb_btn_fullscreen" });
+        add(menu, { MenuFullScreen, "全屏显示", "ribb_btn_fullscreen" });
         menu->addSeparator();
         for (const auto &group : groups) {
             QMenu *below = menu->addMenu(QString::fromUtf8(group.text));

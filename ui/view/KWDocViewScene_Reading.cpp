@@ -84,19 +84,19 @@ void KWDocViewScene::performAction(const stActionInfo &action)
 {
     if (!d)
         return;
-    if (action.type == 0) {
+    if (action.type == PlaceAction) {
         static const QStringList known = { "XYZ", "Fit", "FitH", "FitV", "FitR" };
         if (known.contains(action.destType))
             d->goToPlace(action.page, action.destType, action.rect, action.zoom);
-    } else if (action.type == 1) {
+    } else if (action.type == BookmarkAction) {
         IKWDocBookmarkManager *bookmarks = d->document->bookmarkManager();
         IKWDocBookmark *bookmark = bookmarks ? bookmarks->findBookmark(action.name) : nullptr;
         if (bookmark)
             d->goToPlace(bookmark->page(), bookmark->destType(),
                 QRectF(bookmark->position(), bookmark->destCorner()), bookmark->zoom());
-    } else if (action.type == 3) {
+    } else if (action.type == AddressAction) {
         openAddress(this, action.name);
-    } else if (action.type <= 5) {
+    } else if (action.type != NoAction) {
         openFileOfDocument(this, action.name,
             [this, action] { return d ? d->document->actionManager()->extractFile(action) : QString(); });
     }
@@ -108,7 +108,7 @@ void KWDocViewScene::runOpenActions()
     if (!actions)
         return;
     for (const stActionInfo &action : actions->getDocOpenAction())
-        if (action.type <= 1)
+        if (action.type == PlaceAction || action.type == BookmarkAction)
             performAction(action);
     d->runsActions = true;
     connect(this, &KWDocViewScene::currentPageChanged, this, &KWDocViewScene::onPageNoChanged,
@@ -124,7 +124,7 @@ void KWDocViewScene::onPageNoChanged()
     d->actionPagesDone.insert(page);
     const QList<stActionInfo> actions = d->facts[page].openActions;
     for (const stActionInfo &action : actions)
-        if (action.type <= 1)
+        if (action.type == PlaceAction || action.type == BookmarkAction)
             performAction(action);
 }
 
@@ -193,7 +193,6 @@ static stAnnotParam annotParamOf(const QJsonObject &json)
     param.fontname = json["fontname"].toString();
     param.fontsize = json["fontsize"].toInt();
     param.linewidth = json["linewidth"].toInt();
-    param.transper = json["transper"].toInt();
     param.bold = json["bold"].toInt();
     param.italic = json["italic"].toInt();
     param.serif = json["serif"].toInt();

@@ -44,7 +44,7 @@ public:
 
     ViewLayout layout;
     QVector<QSize> sizes; // by position; invalid: not read yet
-    int pageLayout = 0, zoomMode = 4, currentPage = 0;
+    int pageLayout = 0, zoomMode = FreeZoom, currentPage = 0;
     int pageAskedFor = 0; // stays the current page until the user scrolls
     bool reviseColumn = false, coverMode = false;
     QImage cover;

@@ -18,7 +18,8 @@ IKWDocument *KWPageNavigation::document() const { return m_view ? m_view->docume
 
 KWControlTable KWPageNavigation::controls()
 {
-    const auto rate = [this](int kind) { return control([this, kind] { triggeredShowRate(kind); }); };
+    const auto zoom = [this](
+                          ViewZoomMode mode) { return control([this, mode] { triggeredShowRate(mode); }); };
     const auto layout = [this](int pair) { return control([this, pair] { setLayoutPair(pair); }); };
     KWControlTable table = {
         { "ribb_btn_first", control(this, &Navigation::triggeredHeadPage) },
@@ -27,14 +28,14 @@ KWControlTable KWPageNavigation::controls()
         { "ribb_btn_last", control(this, &Navigation::triggeredTailPage) },
         { "ribb_btn_goto", control(this, &Navigation::onGotoAction).on(textEntered) },
 
-        { "ribb_btn_page_single", layout(0) },
-        { "ribb_btn_page_double", layout(2) },
-        { "ribb_btn_page_right", layout(4) },
+        { "ribb_btn_page_single", layout(OnePageContinuous) },
+        { "ribb_btn_page_double", layout(TwoPagesContinuous) },
+        { "ribb_btn_page_right", layout(TwoPagesRightContinuous) },
         { "ribb_btn_page_continue", control([this] {
              if (document())
                  triggeredShowMode(m_view->pageLayout() ^ 1);
          }) },
-        { "ribb_btn_page_fm", control([this] { triggeredShowMode(4); }) },
+        { "ribb_btn_page_fm", control([this] { triggeredShowMode(TwoPagesRightContinuous); }) },
         { "ribb_btn_page_cover", control([this] {
              if (document())
                  m_view->setCoverMode(!m_view->isCoverMode());
@@ -49,10 +50,10 @@ KWControlTable KWPageNavigation::controls()
         table[id("zoom")] = control(this, &Navigation::onScaleChange).on(choiceMade);
         table[id("zoomout")] = control(this, &Navigation::onScaleDown);
         table[id("zoomin")] = control(this, &Navigation::onScaleUp);
-        table[id("actual")] = rate(2);
-        table[id("width")] = rate(3);
-        table[id("height")] = rate(4);
-        table[id("wh")] = rate(5);
+        table[id("actual")] = zoom(ActualSize);
+        table[id("width")] = zoom(FitWidth);
+        table[id("height")] = zoom(FitHeight);
+        table[id("wh")] = zoom(FitPage);
     }
     table["ribb_btn_zoomin"].keys = "Ctrl++|Ctrl+=";
     table["ribb_btn_zoomout"].keys = "Ctrl+-";
@@ -125,10 +126,10 @@ void KWPageNavigation::onScaleChange(const QString &text)
         zoomTo(zoom);
 }
 
-void KWPageNavigation::triggeredShowRate(int kind)
+void KWPageNavigation::triggeredShowRate(int mode)
 {
     if (document())
-        m_view->setZoomMode(kind - 2);
+        m_view->setZoomMode(mode);
 }
 
 void KWPageNavigation::triggeredShowMode(int layout)
@@ -167,16 +168,16 @@ void KWPageNavigation::triggeredRightTurn()
 void KWPageNavigation::onRightContextMenu(int entry)
 {
     static const QHash<int, std::function<void(Navigation *)>> entries = {
-        { 1, &Navigation::onScaleUp },
-        { 2, &Navigation::onScaleDown },
-        { 3, [](Navigation *pages) { pages->triggeredShowMode(1); } },
-        { 4, [](Navigation *pages) { pages->triggeredShowMode(0); } },
-        { 5, [](Navigation *pages) { pages->triggeredShowRate(2); } },
-        { 6, [](Navigation *pages) { pages->triggeredShowRate(3); } },
-        { 7, &Navigation::triggeredRightTurn },
-        { 8, &Navigation::triggeredLeftTurn },
-        { 9, [](Navigation *pages) { pages->m_view->switchFullScreenRead(); } },
-        { 10, [](Navigation *pages) { pages->m_view->exitFullScreenRead(); } },
+        { MenuZoomIn, &Navigation::onScaleUp },
+        { MenuZoomOut, &Navigation::onScaleDown },
+        { MenuOnePage, [](Navigation *pages) { pages->triggeredShowMode(OnePage); } },
+        { MenuOnePageContinuous, [](Navigation *pages) { pages->triggeredShowMode(OnePageContinuous); } },
+        { MenuActualSize, [](Navigation *pages) { pages->triggeredShowRate(ActualSize); } },
+        { MenuFitWidth, [](Navigation *pages) { pages->triggeredShowRate(FitWidth); } },
+        { MenuTurnRight, &Navigation::triggeredRightTurn },
+        { MenuTurnLeft, &Navigation::triggeredLeftTurn },
+        { MenuFullScreen, [](Navigation *pages) { pages->m_view->switchFullScreenRead(); } },
+        { MenuLeaveFullScreen, [](Navigation *pages) { pages->m_view->exitFullScreenRead(); } },
     };
     const auto run = entries.value(entry);
     if (run && document())

@@ -32,7 +32,7 @@ public slots:
     void onScaleUp();
     void onScaleDown();
     void onScaleChange(const QString &text); // "75" or "75%"
-    void triggeredShowRate(int kind);        // 2 actual size, 3 width, 4 height, 5 whole page
+    void triggeredShowRate(int mode);        // a ViewZoomMode
     void triggeredShowMode(int layout);
     void triggeredLeftTurn();
     void triggeredRightTurn();

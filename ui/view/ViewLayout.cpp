@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "ui/view/IKWDocViewScene.h"
+
 namespace {
 
 const int gap = 10; // between pages, and around them
@@ -192,7 +194,7 @@ double ViewLayout::fitZoom(int mode, int page, QSize viewport) const
         return m_geometry.zoom;
     const double byWidth = (viewport.width() - (two ? 3 : 2) * gap) / (two ? 2 * width : width);
     const double byHeight = (viewport.height() - 2 * gap) / height;
-    const double zoom = mode == 1 ? byWidth : mode == 2 ? byHeight : qMin(byWidth, byHeight);
+    const double zoom = mode == FitWidth ? byWidth : mode == FitHeight ? byHeight : qMin(byWidth, byHeight);
     return qBound(smallestZoom, zoom, largestZoom); // a picture may have a single pixel
 }
 

@@ -45,12 +45,6 @@ void KWButton::setStateIcon(const QString &svg, int width, int height, int state
     update();
 }
 
-void KWButton::setIconAlignment(Qt::Alignment alignment)
-{
-    m_iconAlignment = alignment;
-    update();
-}
-
 void KWButton::setHighlightEnabled(bool enabled)
 {
     m_highlight = enabled;
@@ -79,7 +73,7 @@ void KWButton::paintEvent(QPaintEvent *)
         const QSize size = icon.size() / icon.devicePixelRatio();
         painter.setOpacity(isEnabled() ? 1 : 0.4);
         painter.drawPixmap(
-            QStyle::alignedRect(layoutDirection(), m_iconAlignment, size, rect()).topLeft(), icon);
+            QStyle::alignedRect(layoutDirection(), Qt::AlignCenter, size, rect()).topLeft(), icon);
         painter.setOpacity(1);
     }
     const bool dark = m_background.alpha() > 128 && m_background.lightness() < 190;

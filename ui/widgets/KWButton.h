@@ -17,7 +17,6 @@ public:
     void setBackgroundColor(const QColor &color);
     // States: 0 normal, 1 hover, 2 pressed, 3 checked; one without a picture shows that of 0.
     void setStateIcon(const QString &svg, int width, int height, int state);
-    void setIconAlignment(Qt::Alignment alignment);
     void setHighlightEnabled(bool enabled); // a grey ground when hovered, pressed or checked
     void setChecked(bool checked);
     bool isChecked() const { return m_checked; }
@@ -42,7 +41,6 @@ private:
     QSize m_size;
     QColor m_background = Qt::white;
     QPixmap m_icons[4];
-    Qt::Alignment m_iconAlignment = Qt::AlignCenter;
     bool m_highlight = false;
     bool m_hovered = false;
     bool m_pressed = false;

@@ -113,15 +113,3 @@ void KWListView::setIconBgcVisible(bool visible) { m_tree->iconGround = visible;
 void KWListView::setLineVisible(bool visible) { m_tree->lines = visible; }
 
 void KWListView::setInfoVisible(bool visible) { m_tree->info = visible; }
-
-void KWListView::setLineColor(const QColor &color) { m_tree->lineColor = color; }
-
-void KWListView::setBackColor(const QColor &normal, const QColor &selected, const QColor &hover)
-{
-    m_tree->back = { normal, selected, hover };
-}
-
-void KWListView::setTextColor(const QColor &normal, const QColor &selected, const QColor &hover)
-{
-    m_tree->text = { normal, selected, hover };
-}

@@ -2,7 +2,6 @@
 #ifndef UI_WIDGETS_KWLISTVIEW_H
 #define UI_WIDGETS_KWLISTVIEW_H
 
-#include <QColor>
 #include <QTreeWidget>
 
 #include "base/KWExport.h"
@@ -19,9 +18,6 @@ public:
     void setIconBgcVisible(bool visible); // a ground behind the arrow of a row that opens
     void setLineVisible(bool visible);    // a line below each row
     void setInfoVisible(bool visible);    // the number of rows inside, at the right
-    void setLineColor(const QColor &color);
-    void setBackColor(const QColor &normal, const QColor &selected, const QColor &hover);
-    void setTextColor(const QColor &normal, const QColor &selected, const QColor &hover);
 
 private:
     class Tree;

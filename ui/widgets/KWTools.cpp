@@ -79,18 +79,6 @@ QString readStyleSheet(IKWGlobalManager *manager, const QString &file)
 
 } // namespace
 
-QColor colorFromHex(const QString &text)
-{
-    static const QRegularExpression pattern(QStringLiteral("^([0-9A-Fa-f]{2})?([0-9A-Fa-f]{6})$"));
-    const QRegularExpressionMatch match = pattern.match(text);
-    if (!match.hasMatch())
-        return QColor(Qt::black);
-    QColor color('#' + match.captured(2));
-    if (!match.captured(1).isEmpty())
-        color.setAlpha(match.captured(1).toInt(nullptr, 16));
-    return color;
-}
-
 int dpiScaled(int length)
 {
     const QScreen *screen = QGuiApplication::primaryScreen();

@@ -3,7 +3,6 @@
 #ifndef UI_WIDGETS_KWTOOLS_H
 #define UI_WIDGETS_KWTOOLS_H
 
-#include <QColor>
 #include <QFont>
 #include <QPixmap>
 #include <QString>
@@ -13,9 +12,6 @@
 class IKWGlobalManager;
 class QMenu;
 class QWidget;
-
-// "AARRGGBB", or "RRGGBB" for an opaque colour; anything else is opaque black.
-KW_EXPORT QColor colorFromHex(const QString &text);
 
 // A length at 96 dpi as it is on this screen.
 KW_EXPORT int dpiScaled(int length);

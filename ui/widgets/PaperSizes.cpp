@@ -1,5 +1,12 @@
 #include "ui/widgets/PaperSizes.h"
 
+#include <QDoubleValidator>
+#include <QHBoxLayout>
+#include <QLabel>
+#include <QLineEdit>
+
+#include "ui/widgets/KWTools.h"
+
 const QVector<PaperSize> &paperSizes()
 {
     static const QVector<PaperSize> sizes = { { "A4", 210, 297 }, { "B5", 176, 250 },
@@ -26,4 +33,16 @@ QVector<PaperSize> documentSizes()
 QString sizeEntry(const QString &name, QSizeF mm)
 {
     return QStringLiteral("%1(%2x%3毫米)").arg(name).arg(mm.width()).arg(mm.height());
+}
+
+QLayout *pageSideRow(QLineEdit *edit)
+{
+    auto *validator = new QDoubleValidator(1, 100000, 2, edit);
+    validator->setNotation(QDoubleValidator::StandardNotation);
+    edit->setValidator(validator);
+    auto *row = new QHBoxLayout;
+    row->setSpacing(dpiScaled(8));
+    row->addWidget(edit, 1);
+    row->addWidget(new QLabel(QStringLiteral("毫米")));
+    return row;
 }

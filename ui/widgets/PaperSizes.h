@@ -8,6 +8,9 @@
 
 #include "base/KWExport.h"
 
+class QLayout;
+class QLineEdit;
+
 struct PaperSize {
     const char *name;
     double width, height; // mm
@@ -18,5 +21,8 @@ KW_EXPORT QVector<PaperSize> documentSizes(); // those for new pages
 
 // "A4 (210x297毫米)", or with another name in place of A4.
 KW_EXPORT QString sizeEntry(const QString &name, QSizeF mm);
+
+// Lets `edit` take one side of a new page, and puts the unit behind it.
+KW_EXPORT QLayout *pageSideRow(QLineEdit *edit);
 
 #endif

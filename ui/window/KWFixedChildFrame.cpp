@@ -114,15 +114,15 @@ QString KWFixedChildFrame::infoText(int kind)
     if (!m_document)
         return {};
     switch (kind) {
-    case 0:
+    case TabCaption:
         return currentFileName();
-    case 1:
+    case TabTip:
         return currentFile();
-    case 2:
+    case BareFileName:
         return m_document->isCloudFile() ? m_document->cloudFileName() : QFileInfo(GetFilePath()).fileName();
-    case 3:
+    case PlainFilePath:
         return GetFilePath();
-    case 4:
+    case DocumentPath:
         return m_document->filePath();
     default:
         return {};

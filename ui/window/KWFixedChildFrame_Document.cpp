@@ -90,7 +90,7 @@ KWNaviPanel *KWFixedChildFrame::createNaviPanel(IKWDocViewScene *view) { return 
 void KWFixedChildFrame::connectDocument()
 {
     IKWDocument *document = m_document;
-    connect(document, &IKWDocument::docModifyed, this, &KWFixedChildFrame::onDocContentChanged);
+    connect(document, &IKWDocument::docModified, this, &KWFixedChildFrame::onDocContentChanged);
     connect(document, &IKWDocument::documentSaveBefore, this, &IKWChildFrame::OnSave);
     connect(document, &IKWDocument::documentSave, this, &IKWChildFrame::OnSaveDone);
     connect(document, &IKWDocument::documentSaveAsBefore, this, &IKWChildFrame::OnSaveAs);

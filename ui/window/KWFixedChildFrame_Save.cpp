@@ -87,7 +87,8 @@ bool KWFixedChildFrame::saveFileAs(const QString &fileName)
         if (m_document->can(KWDocAbility::EmbedFonts))
             filters += QStringLiteral(";;") + withFonts;
         target = getSaveFileNameWithSuffix(this, QStringLiteral("另存为"),
-            global->lastSaveFilePath() + QLatin1Char('/') + QFileInfo(infoText(2)).completeBaseName(),
+            global->lastSaveFilePath() + QLatin1Char('/')
+                + QFileInfo(infoText(BareFileName)).completeBaseName(),
             filters, &filter);
         target = withSuffix(target, suffix(), this);
         if (target.isEmpty())
@@ -128,7 +129,7 @@ bool KWFixedChildFrame::saveCopy(const QString &fileName, bool embedFonts)
         m_creationFlag = false;
         if (!isWebUrl(fileName))
             m_window->globalManager()->recentFileManager()->addRecentFile(
-                infoText(2), GetFilePath(), QFileInfo(infoText(2)).suffix().toLower());
+                infoText(BareFileName), GetFilePath(), QFileInfo(infoText(BareFileName)).suffix().toLower());
         emit OnModifyChange(); // the tab takes the new name
         updateRibbons(Controls::All);
     }

@@ -138,6 +138,11 @@ float ofd_get_page_rotation(fz_context *ctx, ofd_document *doc, int number)
     return fix->rotation;
 }
 
+int ofd_quarter_turns(fz_context *ctx, ofd_document *doc, int number)
+{
+    return int(std::lround(ofd_get_page_rotation(ctx, doc, number) / 90)) & 3;
+}
+
 int ofd_set_page_rotation(fz_context *ctx, ofd_document *doc, int number, float degrees)
 {
     fixpage *fix = ofd_find_page(doc, number);

@@ -28,6 +28,7 @@ ofd_xml *ofd_ensure_page_area(fz_context *ctx, ofd_xml *page, const ofd_box &phy
 int ofd_write_page_area(fz_context *ctx, ofd_document *doc, int kind, int number, const ofd_box &box);
 
 float ofd_get_page_rotation(fz_context *ctx, ofd_document *doc, int number);
+int ofd_quarter_turns(fz_context *ctx, ofd_document *doc, int number); // the same in quarters, 0 to 3
 // 0 also for a page that does not exist.
 int ofd_set_page_rotation(fz_context *ctx, ofd_document *doc, int number, float degrees);
 // Turns a rectangle (mm) of the page to the page as it is shown; 2 when there is no such page.

@@ -88,7 +88,8 @@ void ImageChildFrame::onDocLoadFinished()
 void ImageChildFrame::onDownloadError()
 {
     KWMessageBox::showMessage(mainWindow(), QStringLiteral("错误"),
-        QStringLiteral("文件下载失败\n%1").arg(infoText(2)).trimmed(), KWMessageBox::Ok, KWMessageBox::Error);
+        QStringLiteral("文件下载失败\n%1").arg(infoText(BareFileName)).trimmed(), KWMessageBox::Ok,
+        KWMessageBox::Error);
     emit OnFileDownloadFinished(false);
     closeTab();
 }
@@ -117,7 +118,7 @@ void ImageChildFrame::releaseDocument()
 QVariant ImageChildFrame::invoke(const QString &name, const QVariantList &args)
 {
     if (name == QLatin1String("GetFilePath"))
-        return infoText(3);
+        return infoText(PlainFilePath);
     if (name == QLatin1String("setZoomMode")) {
         if (args.size() == 1)
             m_view->setZoomMode(args[0].toInt());
@@ -135,8 +136,9 @@ bool ImageChildFrame::hasCommand(const QString &name)
 
 QString ImageChildFrame::infoText(int kind)
 {
-    const QString path = m_document && kind >= 0 && kind <= 4 ? m_document->filePath() : QString();
-    return kind == 0 || kind == 2 ? QFileInfo(path).fileName() : path;
+    const QString path = m_document && kind >= TabCaption && kind <= DocumentPath ? m_document->filePath()
+                                                                                  : QString();
+    return kind == TabCaption || kind == BareFileName ? QFileInfo(path).fileName() : path;
 }
 
 int ImageChildFrame::tabMenuFlags()

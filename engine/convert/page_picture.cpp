@@ -1,4 +1,4 @@
-#include "engine/table/page_picture.h"
+#include "engine/convert/page_picture.h"
 
 #include "engine/fitz/util.h"
 #include "engine/ofd/write/picture_file.h"
@@ -67,7 +67,7 @@ void putPage(fz_context *ctx, fz_output *out, fz_page *page, const char *format,
 
 } // namespace
 
-fz_buffer *kwpw_page_picture(fz_context *ctx, fz_page *page, const char *format, float dpi)
+fz_buffer *kw_page_picture(fz_context *ctx, fz_page *page, const char *format, float dpi)
 {
     fz_buffer *picture = fz_new_buffer(ctx, 1 << 14);
     fz_output *out = nullptr;

@@ -1,0 +1,3 @@
+#include "base/Version.h"
+
+QString productVersion() { return QStringLiteral(KW_VERSION); }

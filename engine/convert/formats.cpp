@@ -1,0 +1,238 @@
+#include "engine/convert/formats.h"
+
+#include "engine/convert/page_picture.h"
+#include "engine/fitz/errors.h"
+#include "engine/fitz/progress.h"
+#include "engine/fitz/replace_file.h"
+#include "engine/ofd/edit/attachments.h"
+#include "engine/ofd/write/save.h"
+#include "engine/pdf/attachments.h"
+#include "engine/pdf/form_template.h"
+#include "engine/pdf/make_ofd.h"
+#include "engine/pdf/make_pdf.h"
+#include "engine/pdf/save.h"
+
+#include <algorithm>
+#include <climits>
+#include <cstring>
+#include <strings.h>
+
+struct kw_format {
+    const char *suffix;
+    fz_buffer *(*make)(fz_context *ctx, const kw_conversion &work, const char *format);
+    const char *format;  // for `make`
+    kw_write_fn *stream; // writes page by page, in place of make
+};
+
+namespace {
+
+fz_buffer *drawPicture(fz_context *ctx, const kw_conversion &work, int number, const char *format)
+{
+    const float dpi = work.resolution > 0 ? std::min(work.resolution, 2400.f) : 96;
+    fz_page *page = work.source.load_page(ctx, work.source.doc, number);
+    fz_buffer *picture = nullptr;
+    fz_var(picture);
+    fz_try(ctx) picture = kw_page_picture(ctx, page, format, dpi);
+    fz_always(ctx) fz_drop_page(ctx, page);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return picture;
+}
+
+fz_buffer *makePicture(fz_context *ctx, const kw_conversion &work, const char *format)
+{
+    if (work.pages.size() != 1)
+        ofd_throw(ctx, OFD_ERROR_ARGUMENT, "a picture shows one page");
+    return drawPicture(ctx, work, work.pages[0], format);
+}
+
+// Hands each attachment of the document over.
+template <class Add> void copyAttachments(fz_context *ctx, const kw_source &source, const Add &add)
+{
+    for (int i = 0; source.get_attachment; ++i) {
+        kwpw_attachment *attachment = source.get_attachment(ctx, source.doc, i);
+        if (!attachment)
+            return;
+        fz_try(ctx)
+        {
+            kw_load_attachment(ctx, source, attachment);
+            if (attachment->content)
+                add(attachment);
+        }
+        fz_always(ctx) ofd_drop_attachment(ctx, attachment);
+        fz_catch(ctx) fz_rethrow(ctx);
+    }
+}
+
+fz_buffer *makePdf(fz_context *ctx, const kw_conversion &work, const char *)
+{
+    kw_pdf_maker *maker = new kw_pdf_maker;
+    fz_buffer *result = nullptr;
+    fz_var(result);
+    fz_try(ctx)
+    {
+        kw_pdf_make_pages(ctx, maker, work.source.doc, work.pages);
+        copyAttachments(ctx, work.source, [&](kwpw_attachment *attachment) {
+            kw_pdf_add_attachment(ctx, maker->pdf, attachment, ATTACHMENT_RENAME);
+        });
+        kw_pdf_subset_fonts(ctx, maker);
+        result = kw_pdf_write_to_buffer(ctx, maker->pdf);
+    }
+    fz_always(ctx)
+    {
+        kw_pdf_drop_maker(ctx, maker);
+        delete maker;
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+    return result;
+}
+
+void addAttachments(fz_context *ctx, const kw_conversion &work, ofd_document *made)
+{
+    copyAttachments(ctx, work.source, [&](kwpw_attachment *attachment) {
+        if (ofd_add_attachment(ctx, made, attachment, ATTACHMENT_RENAME))
+            ofd_throw(ctx, OFD_ERROR_RESOURCE, "an attachment cannot be written");
+    });
+}
+
+// Forms are small: their package is made in memory.
+void writeForm(fz_context *ctx, fz_output *out, const kw_conversion &work, pdf_document *form)
+{
+    ofd_document *made = kw_pdf_new_form_template(ctx, form, work.pages);
+    fz_buffer *bytes = nullptr;
+    fz_var(bytes);
+    fz_try(ctx)
+    {
+        addAttachments(ctx, work, made);
+        bytes = ofd_write_document_to_buffer(ctx, made);
+        if (!bytes)
+            ofd_throw(ctx, OFD_ERROR_RESOURCE, "the form cannot be written");
+        fz_write_buffer(ctx, out, bytes);
+    }
+    fz_always(ctx)
+    {
+        fz_drop_buffer(ctx, bytes);
+        fz_drop_document(ctx, &made->super);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+void writeOfd(fz_context *ctx, fz_output *out, void *user)
+{
+    const kw_conversion &work = *static_cast<const kw_conversion *>(user);
+    pdf_document *pdf = pdf_document_from_fz_document(ctx, work.source.doc);
+    if (pdf && kw_pdf_has_fields(ctx, pdf))
+        return writeForm(ctx, out, work, pdf);
+    ofd_package_writer *writer = ofd_new_package_writer(ctx, out, work.embed);
+    fz_try(ctx)
+    {
+        ofd_make_pages(ctx, writer, work.source.doc, work.pages);
+        ofd_copy_information(ctx, writer, work.source.doc);
+        addAttachments(ctx, work, ofd_written_document(writer));
+        ofd_close_package_writer(ctx, writer);
+    }
+    fz_always(ctx) ofd_drop_package_writer(ctx, writer);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+// Text and the like: MuPDF writes them.
+fz_buffer *makeOther(fz_context *ctx, const kw_conversion &work, const char *format)
+{
+    fz_buffer *result = fz_new_buffer(ctx, 1 << 14);
+    fz_document_writer *writer = nullptr;
+    fz_var(writer);
+    fz_try(ctx)
+    {
+        writer = fz_new_document_writer_with_output(ctx, fz_new_output_with_buffer(ctx, result), format, "");
+        for (size_t i = 0; i < work.pages.size(); ++i) {
+            kw_step(ctx, int(i), int(work.pages.size()));
+            fz_page *page = work.source.load_page(ctx, work.source.doc, work.pages[i]);
+            fz_try(ctx)
+            {
+                fz_run_page(
+                    ctx, page, fz_begin_page(ctx, writer, fz_bound_page(ctx, page)), fz_identity, nullptr);
+                fz_end_page(ctx, writer);
+            }
+            fz_always(ctx) fz_drop_page(ctx, page);
+            fz_catch(ctx) fz_rethrow(ctx);
+        }
+        fz_close_document_writer(ctx, writer);
+    }
+    fz_always(ctx) fz_drop_document_writer(ctx, writer);
+    fz_catch(ctx)
+    {
+        fz_drop_buffer(ctx, result);
+        fz_rethrow(ctx);
+    }
+    return result;
+}
+
+const kw_format formats[] = {
+    { "ofd", nullptr, "", writeOfd },
+    { "pdf", makePdf, "", nullptr },
+    { "png", makePicture, "png", nullptr },
+    { "jpg", makePicture, "jpeg", nullptr },
+    { "jpeg", makePicture, "jpeg", nullptr },
+    { "svg", makePicture, "svg", nullptr },
+    { "pnm", makePicture, "pnm", nullptr },
+    { "ppm", makePicture, "pnm", nullptr },
+    { "pgm", makePicture, "gray", nullptr },
+    { "pam", makePicture, "pam", nullptr },
+    { "pbm", makePicture, "pbm", nullptr },
+    { "pkm", makePicture, "pkm", nullptr },
+    { "cbz", makeOther, "cbz", nullptr },
+    { "txt", makeOther, "text", nullptr },
+    { "html", makeOther, "html", nullptr },
+    { "xhtml", makeOther, "xhtml", nullptr },
+    { "docx", makeOther, "docx", nullptr },
+    { "odt", makeOther, "odt", nullptr },
+};
+
+void writePictures(fz_context *ctx, const kw_conversion &work, const char *path, const char *format)
+{
+    const char *point = strrchr(path, '.');
+    int done = 0;
+    const int stem = int(point && !strchr(point, '/') ? point - path : ptrdiff_t(strlen(path)));
+    for (int number : work.pages) {
+        kw_step(ctx, done++, int(work.pages.size()));
+        char name[PATH_MAX];
+        if (work.pages.size() == 1)
+            snprintf(name, sizeof name, "%s", path);
+        else
+            snprintf(name, sizeof name, "%.*s_%d%s", stem, path, number, path + stem);
+        fz_buffer *picture = drawPicture(ctx, work, number, format);
+        fz_try(ctx) kw_replace_file_with(ctx, name, picture);
+        fz_always(ctx) fz_drop_buffer(ctx, picture);
+        fz_catch(ctx) fz_rethrow(ctx);
+    }
+}
+
+void *forWriter(const kw_conversion &work) { return const_cast<kw_conversion *>(&work); }
+
+} // namespace
+
+const char *kw_suffix(const char *format) { return *format == '.' ? format + 1 : format; }
+
+const kw_format *kw_find_format(const char *suffix)
+{
+    const auto found = std::find_if(std::begin(formats), std::end(formats),
+        [&](const kw_format &format) { return !strcasecmp(kw_suffix(suffix), format.suffix); });
+    return found == std::end(formats) ? nullptr : found;
+}
+
+void kw_convert_to_file(fz_context *ctx, const kw_conversion &work, const kw_format *format, const char *path)
+{
+    if (format->make == makePicture)
+        return writePictures(ctx, work, path, format->format);
+    if (format->stream)
+        return kw_replace_file(ctx, path, format->stream, forWriter(work));
+    fz_buffer *bytes = format->make(ctx, work, format->format);
+    fz_try(ctx) kw_replace_file_with(ctx, path, bytes);
+    fz_always(ctx) fz_drop_buffer(ctx, bytes);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+fz_buffer *kw_convert(fz_context *ctx, const kw_conversion &work, const kw_format *format)
+{
+    return format->stream ? kw_written_bytes(ctx, format->stream, forWriter(work))
+                          : format->make(ctx, work, format->format);
+}

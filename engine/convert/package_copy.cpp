@@ -1,0 +1,101 @@
+#include "engine/convert/package_copy.h"
+
+#include "engine/convert/choose_pages.h"
+#include "engine/ofd/edit/page_ops.h"
+#include "engine/ofd/read/bodies.h"
+#include "engine/ofd/read/docinfo.h"
+#include "engine/ofd/read/open.h"
+#include "engine/ofd/read/page.h"
+#include "engine/ofd/write/fonts_subset.h"
+#include "engine/ofd/write/save.h"
+#include "engine/table/kwpw_ops.h"
+
+namespace {
+
+// Edits of pages may raise.
+template <class Edit> int tried(fz_context *ctx, const Edit &edit)
+{
+    int code = KWPW_FAILED;
+    fz_var(code);
+    fz_try(ctx) code = edit();
+    fz_catch(ctx) fz_warn(ctx, "the copy cannot be changed: %s", fz_caught_message(ctx));
+    return code;
+}
+
+int keepPages(fz_context *ctx, ofd_document *doc, const std::vector<int> &pages)
+{
+    const auto remove = [&](int page) { return tried(ctx, [&] { return ofd_delete_page(ctx, doc, page); }); };
+    const auto move = [&](int from, int to) {
+        return tried(ctx, [&] { return ofd_move_page_to(ctx, doc, from, to) ? KWPW_FAILED : KWPW_OK; });
+    };
+    return kw_keep_pages(pages, int(doc->pages.size()), KWPW_FAILED, remove, move);
+}
+
+int save(fz_context *ctx, ofd_document *doc, const char *path)
+{
+    ofd_renew_mod_date(ctx, doc);
+    const int code = ofd_save_document_as(ctx, doc, path);
+    return !code || code == OFD_ERROR_FILE_CHANGED || code == OFD_ERROR_UNPACKED ? code : KWPW_IN_USE;
+}
+
+// A copy that loses the other pages. It does so before it becomes a file, so that none with all pages is left
+// when that fails.
+int copyPages(fz_context *ctx, ofd_document *doc, int body, const std::vector<int> &pages, const char *path)
+{
+    fz_buffer *bytes = ofd_write_document_to_buffer(ctx, doc);
+    if (!bytes)
+        return KWPW_CONVERT_FAILED;
+    ofd_document *copy = nullptr;
+    fz_try(ctx) copy = ofd_open_document_with_buffer(ctx, bytes);
+    fz_always(ctx) fz_drop_buffer(ctx, bytes);
+    fz_catch(ctx) fz_rethrow(ctx);
+    int code = set_active_doc(ctx, copy, body) ? KWPW_FAILED : KWPW_OK;
+    code = code ? code : keepPages(ctx, copy, pages);
+    code = code ? code : save(ctx, copy, path);
+    fz_drop_document(ctx, &copy->super);
+    return code;
+}
+
+} // namespace
+
+int ofd_copy_package(fz_context *ctx, ofd_document *doc, int body, const std::vector<int> *pages,
+    bool embed_fonts, const char *path)
+{
+    ofd_embedded_fonts added;
+    int code = KWPW_CONVERT_FAILED;
+    fz_var(code);
+    fz_try(ctx)
+    {
+        if (embed_fonts)
+            ofd_embed_fonts(ctx, doc, &added);
+        if (pages)
+            code = copyPages(ctx, doc, body, *pages, path);
+        else
+            code = ofd_save_copy(ctx, doc, path) ? KWPW_CONVERT_FAILED : KWPW_OK;
+    }
+    fz_catch(ctx) fz_warn(ctx, "the package cannot be copied: %s", fz_caught_message(ctx));
+    ofd_remove_embedded_fonts(ctx, doc, added);
+    return code;
+}
+
+int ofd_copy_sorted(fz_context *ctx, ofd_document *doc, const char *path)
+{
+    int code = 0;
+    fz_var(code);
+    ofd_begin_sorted(doc);
+    fz_try(ctx)
+    {
+        for (int i = 0; i < int(doc->pages.size()); ++i) {
+            // What drawing the page reads is what showing it needs.
+            fz_page *page = &ofd_load_page(ctx, doc, i)->super;
+            fz_try(ctx) fz_drop_display_list(ctx, fz_new_display_list_from_page(ctx, page));
+            fz_always(ctx) fz_drop_page(ctx, page);
+            fz_catch(ctx) fz_rethrow(ctx);
+            ofd_zip_sorted_entry(doc);
+        }
+        code = kw_save_sorted(ctx, doc, path);
+    }
+    fz_always(ctx) ofd_end_sorted(doc);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return code;
+}

@@ -1,0 +1,18 @@
+// A document to read from, whatever its kind is.
+#ifndef ENGINE_CONVERT_SOURCE_H
+#define ENGINE_CONVERT_SOURCE_H
+
+#include "engine/records/attachment.h"
+
+struct kw_source {
+    fz_document *doc;
+    fz_page *(*load_page)(fz_context *ctx, fz_document *doc, int page); // from 1
+    // Attachments count from 0; null behind the last. Both functions are null where there are none.
+    kwpw_attachment *(*get_attachment)(fz_context *ctx, fz_document *doc, int position);
+    fz_buffer *(*read_attachment)(fz_context *ctx, fz_document *doc, const kwpw_attachment *attachment);
+};
+
+// Reads its content, unless the document has lost that. May raise.
+void kw_load_attachment(fz_context *ctx, const kw_source &source, kwpw_attachment *attachment);
+
+#endif

@@ -1,0 +1,316 @@
+// OFD packages: what the table's functions have them do.
+#include "engine/ofd/edit/attachments.h"
+#include "engine/ofd/edit/import_pages.h"
+#include "engine/ofd/edit/outline_edit.h"
+#include "engine/ofd/edit/page_ops.h"
+#include "engine/ofd/read/annots.h"
+#include "engine/ofd/read/entry.h"
+#include "engine/ofd/read/geometry.h"
+#include "engine/ofd/read/page.h"
+#include "engine/ofd/read/page_text.h"
+#include "engine/ofd/run/fonts.h"
+#include "engine/ofd/run/page_run.h"
+#include "engine/ofd/sign/remove.h"
+#include "engine/ofd/sign/verify.h"
+#include "engine/ofd/write/save.h"
+#include "engine/pdf/form_template.h"
+#include "engine/pdf/make_ofd.h"
+#include "engine/table/handle_life.h"
+#include "engine/table/kind.h"
+#include "engine/table/library.h"
+#include "engine/table/page_list.h"
+#include "engine/table/print_job.h"
+
+namespace {
+
+template <auto function> constexpr auto package = kwpw_own<&kwpw_document::ofd, function>::call;
+
+ofd_document *packageOf(fz_document *doc) { return reinterpret_cast<ofd_document *>(doc); }
+
+bool take(kwpw_document *doc)
+{
+    if (!doc->doc || doc->type != KWPW_TYPE_OFD)
+        return false;
+    const kwpw_defaults defaults = kwpw_get_defaults();
+    doc->ofd = packageOf(doc->doc);
+    doc->ofd->handle = doc;
+    doc->ofd->hide_annots = defaults.hide_annots;
+    doc->ofd->hidden_keyword = defaults.hide_keyword;
+    return true;
+}
+
+void leave(kwpw_document *doc) { doc->ofd = nullptr; }
+
+int save(fz_context *ctx, kwpw_document *doc, const char *file, bool own)
+{
+    // What was opened as a stream does not know its file.
+    if (own)
+        doc->ofd->file_name = doc->file_name;
+    ofd_renew_mod_date(ctx, doc->ofd);
+    const int code = own ? ofd_save_document(ctx, doc->ofd) : ofd_save_document_as(ctx, doc->ofd, file);
+    doc->last_error = code == OFD_ERROR_GENERIC ? fz_caught_message(ctx) : "";
+    return code;
+}
+
+kwpw_rights rights(kwpw_document *doc) { return { ofd_get_permissions(doc->ctx, doc->ofd) }; }
+
+// ---- pages ----
+
+fz_page *loadPage(fz_context *ctx, fz_document *doc, int page)
+{
+    // MuPDF's own list of open pages knows nothing of a package's page edits.
+    return &ofd_load_page(ctx, packageOf(doc), page - 1)->super;
+}
+
+kwpw_text *readText(fz_context *ctx, fz_page *page)
+{
+    return ofd_page_read_text(ctx, reinterpret_cast<ofd_page *>(page));
+}
+
+int pageNumber(fz_context *, kwpw_document *, const kwpw_page *page) { return page->ofd->fix->number; }
+
+fz_rect pageBox(fz_context *ctx, kwpw_document *doc, int page, int kind)
+{
+    ofd_box box;
+    const int code = ofd_get_page_box(ctx, doc->ofd, kind, page, &box);
+    fz_rect rect = ofd_box_rect(box);
+    if (code || (page > 0 && ofd_transform_page_rect(ctx, doc->ofd, page, &rect)))
+        ofd_throw(ctx, code ? code : OFD_ERROR_GENERIC, "there is no box %d of page %d", kind, page);
+    return rect;
+}
+
+int getCrop(fz_context *ctx, kwpw_document *doc, int page, kwpw_crop *crop)
+{
+    ofd_box outer, inner;
+    int code = ofd_get_page_box(ctx, doc->ofd, BOX_BLEED, page, &outer);
+    code = code ? code : ofd_get_page_box(ctx, doc->ofd, BOX_PHYSICAL, page, &inner);
+    if (code)
+        return code;
+    crop->whole = ofd_box_rect(outer);
+    crop->shown = ofd_box_rect(inner);
+    crop->turns = ofd_quarter_turns(ctx, doc->ofd, page);
+    return 0;
+}
+
+int getRotation(fz_context *ctx, kwpw_document *doc, int page)
+{
+    return int(ofd_get_page_rotation(ctx, doc->ofd, page));
+}
+
+int setRotation(fz_context *ctx, kwpw_document *doc, int page, int degrees)
+{
+    return ofd_set_page_rotation(ctx, doc->ofd, page, float(degrees));
+}
+
+int insertPage(fz_context *ctx, kwpw_document *doc, int position, ofd_box box)
+{
+    return ofd_insert_empty_page(ctx, doc->ofd, position, box);
+}
+
+// Other documents become a package first, whose pages are then taken over like those of any other.
+kwpw_result importPages(kwpw_document *doc, fz_document *source, kwpw_document_type type,
+    const std::vector<int> &pages, int position, int flags)
+{
+    if (type == KWPW_TYPE_OFD)
+        return ofd_import_pages(doc->ctx, doc->ofd, packageOf(source), pages, position, flags);
+    if (pages.empty())
+        return KWPW_FAILED;
+    ofd_document *made = nullptr;
+    kwpw_guard(doc, __func__, [&](fz_context *ctx) {
+        pdf_document *pdf = pdf_document_from_fz_document(ctx, source);
+        made = pdf && kw_pdf_has_fields(ctx, pdf) ? kw_pdf_new_form_template(ctx, pdf, pages)
+                                                  : ofd_new_document_of_pages(ctx, source, pages);
+    });
+    const std::vector<int> all = kwpw_parse_pages(nullptr, int(pages.size()));
+    const int code = made ? ofd_import_pages(doc->ctx, doc->ofd, made, all, position, flags) : -1;
+    if (made)
+        fz_drop_document(doc->ctx, &made->super);
+    return code ? KWPW_FAILED : KWPW_OK;
+}
+
+void printPage(fz_context *ctx, const print_job *job, fz_device *device, unsigned flags, fz_cookie *cookie)
+{
+    const int parts = (flags & PRINT_CONTENT ? PART_LAYERS : 0)
+        | (flags & PRINT_TEMPLATES ? PART_TEMPLATES : 0) | (flags & PRINT_ANNOTS ? PART_ANNOTS : 0)
+        | (flags & PRINT_MASKS ? PART_PRINT_MASKS : 0) | (flags & PRINT_SEALS ? PART_SEALS : 0);
+    ofd_document *ofd = job->doc->ofd;
+    const int runFlags = ofd->run_flags;
+    ofd->output_resolution = int(job->finest); // chooses pictures made for paper
+    if (job->plain)
+        ofd->run_flags |= RUN_PLAIN_DEVICE;
+    fz_try(ctx) ofd_run_page(
+        ctx, reinterpret_cast<ofd_page *>(job->page), device, fz_identity, cookie, "Print", parts);
+    fz_always(ctx)
+    {
+        ofd->output_resolution = 0;
+        ofd->run_flags = runFlags;
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+bool hasMasks(fz_context *, fz_page *page)
+{
+    for (const ofd_annot *annot : reinterpret_cast<ofd_page *>(page)->annots) {
+        const int kind = ofd_annot_get_kind(annot);
+        if (kind == KWPW_ANNOT_PAPER_MASK || kind == KWPW_ANNOT_SCREEN_MASK
+            || kind == KWPW_ANNOT_RECTANGLE_DS)
+            return true;
+    }
+    return false;
+}
+
+// ---- actions, annotations and attachments ----
+
+ofd_action *clickActions(fz_context *ctx, kwpw_document *, const kwpw_page *page)
+{
+    return ofd_page_actions(ctx, page->ofd);
+}
+
+ofd_page *annotPage(kwpw_page *page) { return page->ofd; }
+
+int linkTarget(fz_context *ctx, kwpw_document *doc, int action, int number)
+{
+    const std::vector<fixpage *> &pages = doc->ofd->pages;
+    if (action == KWPW_ACTION_GOTO)
+        return number > 0 && size_t(number) <= pages.size() ? pages[size_t(number) - 1]->id : 0;
+    return ofd_attachment_id(ctx, doc->ofd, number - 1);
+}
+
+kwpw_attachment *getAttachment(fz_context *ctx, fz_document *doc, int position)
+{
+    return ofd_get_attachment(ctx, packageOf(doc), position, -1);
+}
+
+fz_buffer *readAttachment(fz_context *ctx, fz_document *doc, const kwpw_attachment *attachment)
+{
+    return attachment->part.empty() ? nullptr
+                                    : ofd_read_entry_buffer(ctx, packageOf(doc), attachment->part.c_str());
+}
+
+// ---- outline ----
+
+int outlinePage(fz_context *, kwpw_document *doc, const kwpw_outline *item, fz_point *)
+{
+    return ofd_page_number_from_id(doc->ofd, item->dest.page_id);
+}
+
+int setOutlineDest(fz_context *ctx, kwpw_document *doc, kwpw_outline *item, int page, fz_point point)
+{
+    const int id = ofd_page_id_from_number(doc->ofd, page);
+    return ofd_set_outline_dest(ctx, doc->ofd, item, id, point.x, point.y);
+}
+
+int renameOutline(fz_context *ctx, kwpw_document *doc, kwpw_outline *item, const char *title)
+{
+    return ofd_rename_outline(ctx, doc->ofd, item, title);
+}
+
+// ---- signatures ----
+
+const std::vector<ofd_signature *> &signatures(const kwpw_document *doc) { return doc->ofd->signatures; }
+
+bool isLastSignature(const kwpw_document *doc, const ofd_signature *signature)
+{
+    return ofd_is_last_signature(doc->ofd, signature);
+}
+
+fz_matrix stampToPixels(kwpw_document *doc, int page)
+{
+    fixpage *fix = ofd_find_page(doc->ofd, page);
+    if (fix)
+        kwpw_guard(doc, __func__, [&](fz_context *ctx) { ofd_complete_page(ctx, doc->ofd, fix); });
+    const float scale = kwpw_px(doc, 1);
+    return fix ? fz_post_scale(fix->matrix, scale, scale) : fz_identity;
+}
+
+ofd_signature *signatureAt(kwpw_document *doc, int page, fz_point point)
+{
+    if (!ofd_find_page(doc->ofd, page))
+        return nullptr;
+    point = fz_transform_point(point, fz_invert_matrix(stampToPixels(doc, page)));
+    return ofd_find_signature_at(doc->ofd, page, point.x, point.y);
+}
+
+int stampPage(const kwpw_document *doc, const ofd_page_signature *stamp)
+{
+    return ofd_stamp_page(doc->ofd, stamp);
+}
+
+ofd_signature_files signatureFiles(fz_context *ctx, kwpw_document *doc, const ofd_signature *signature)
+{
+    ofd_signature_files files;
+    ofd_read_signature_files(ctx, doc->ofd, signature->path, &files);
+    return files;
+}
+
+constexpr kwpw_kind record()
+{
+    kwpw_kind kind = {};
+    kind.take = take;
+    kind.leave = leave;
+    kind.save = save;
+    kind.write = package<ofd_write_document_to_buffer>;
+    kind.get_info = package<ofd_get_doc_info>;
+    kind.set_info = package<ofd_set_doc_info>;
+    kind.rights = rights;
+
+    kind.load_page = loadPage;
+    kind.page_number = pageNumber;
+    kind.read_text = readText;
+    kind.page_box = pageBox;
+    kind.get_crop = getCrop;
+    kind.get_rotation = getRotation;
+    kind.set_rotation = setRotation;
+    kind.insert_page = insertPage;
+    kind.delete_page = package<ofd_delete_page>;
+    kind.move_page = package<ofd_move_page_to>;
+    kind.copy_page = package<ofd_copy_page_to>;
+    kind.import_pages = importPages;
+    kind.print_page = printPage;
+    kind.has_masks = hasMasks;
+    kind.counts_lost_pages_only = true;
+
+    kind.first_font = package<ofd_first_font>;
+    kind.next_font = package<ofd_next_font>;
+    kind.count_fonts = package<ofd_count_fonts>;
+    kind.click_actions = clickActions;
+
+    kind.annot_page = annotPage;
+    kind.links_play_media = true;
+    kind.link_target = linkTarget;
+
+    kind.count_attachments = package<ofd_count_attachments>;
+    kind.get_attachment = getAttachment;
+    kind.read_attachment = readAttachment;
+    kind.add_attachment = package<ofd_add_attachment>;
+    kind.remove_attachment = package<ofd_remove_attachment>;
+
+    kind.outline = package<ofd_load_outline>;
+    kind.outline_page = outlinePage;
+    kind.add_outline = package<ofd_add_outline>;
+    kind.delete_outline = package<ofd_del_outline>;
+    kind.move_outline = package<ofd_move_outline_to>;
+    kind.rename_outline = renameOutline;
+    kind.set_outline_dest = setOutlineDest;
+
+    kind.signatures = signatures;
+    kind.is_last_signature = isLastSignature;
+    kind.signature_at = signatureAt;
+    kind.stamp_page = stampPage;
+    kind.stamp_to_pixels = stampToPixels;
+    kind.signature_files = signatureFiles;
+    kind.signature_provider = package<ofd_sign_provider>;
+    kind.verify = package<ofd_verify_signature>;
+    kind.describe = package<ofd_sign_load_info>;
+
+    kind.place_on_pages = package<ofd_place_on_pages>;
+    kind.place_cross_page = package<ofd_place_cross_page>;
+    kind.place_on_keyword = package<ofd_place_on_keyword>;
+    kind.sign = package<ofd_sign>;
+    kind.cancel_signature = package<ofd_cancel_signature>;
+    return kind;
+}
+
+} // namespace
+
+const kwpw_kind kwpw_ofd_kind = record();

@@ -1,0 +1,44 @@
+// What a kind of document lacks, the table answers by itself.
+#include "tests/engine/pdf_file.h"
+#include "tests/engine/seal_maker.h"
+#include "tests/engine/table_test.h"
+
+using DocumentKinds = TableTest;
+
+TEST_F(DocumentKinds, AnswerNotProvidedWhereTheyLackAnOperation)
+{
+    const struct {
+        const char *name;
+        kwpw_result (*run)(const kwpw_ops *ops, kwpw_document *doc);
+        bool ofd, pdf; // whether it has the operation; a picture has none
+    } operations[] = {
+        { "title", [](auto *ops, auto *doc) { return ops->set_title(doc, "title"); }, true, true },
+        { "mod date", [](auto *ops, auto *doc) { return ops->set_mod_date(doc, "2020-01-01"); }, true,
+            false },
+        { "custom data", [](auto *ops, auto *doc) { return ops->set_custom_data(doc, "a", "b"); }, true,
+            false },
+        { "outline", [](auto *ops, auto *doc) { return ops->outline_add(doc, "one", nullptr); }, true, true },
+        { "bookmark",
+            [](auto *ops, auto *doc) { return ops->document_add_bookmark(doc, 1, 0, 0, "one", nullptr); },
+            true, false },
+        { "attachment",
+            [](auto *ops, auto *doc) { return ops->document_add_attachment_data(doc, "a.txt", 0, "a", 1); },
+            true, true },
+        { "page", [](auto *ops, auto *doc) { return ops->copy_pages_to(doc, "1", 1); }, true, true },
+        { "rotation", [](auto *ops, auto *doc) { return ops->document_set_page_rotation(doc, 1, 90); }, true,
+            true },
+        { "password", [](auto *ops, auto *doc) { return ops->document_pwd_encrypt(doc, nullptr, "a"); }, true,
+            false },
+    };
+    const PdfFile pdf({ "1 0 0 rg" }, 100, 100);
+    PackageBuilder package;
+    package.page("");
+    const std::string picture = writeFile("picture.png", squarePicture(255, 0, 0));
+    for (const std::string &file : { package.file(), pdf.name, picture }) {
+        open(file);
+        for (const auto &one : operations) {
+            const bool has = file == picture ? false : file == pdf.name ? one.pdf : one.ofd;
+            EXPECT_EQ(one.run(ops, doc), has ? KWPW_OK : KWPW_NOT_PROVIDED) << one.name << " of " << file;
+        }
+    }
+}
