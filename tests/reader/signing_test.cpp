@@ -10,6 +10,7 @@
 #include "document/IKWDocSignatureManager.h"
 #include "tests/engine/signed_pdf.h"
 #include "tests/reader/host_seals.h"
+#include "ui/signing/CrossPageSettings.h"
 #include "ui/signing/KWSignatureDlg.h"
 
 TEST_F(HostSeals, ByTextPointAndPercentAndAcrossPages)
@@ -206,4 +207,30 @@ TEST_F(HostSeals, ChooseWhichSealMayAndWhatTheSignatureIsCalled)
     EXPECT_EQ(frame->invoke("ShowSignDlg", { 0 }), true) << "says that one page is too few";
     EXPECT_EQ(frame->invoke("DeleteSignature", { "" }), QVariant()) << "an argument is missing";
     EXPECT_EQ(frame->invoke("GetDocSignsCount", {}), 1);
+}
+
+// The user has said how; another number of pages is no reason to ask him again.
+TEST(Sealing, CrossPageSealsAreDividedForEachDocument)
+{
+    const struct {
+        const char *strategy, *first;
+        int pages;
+        const char *split;
+    } cases[] = {
+        { "1", "", 3, "1-0.340000,2-0.330000,3-0.330000," },
+        { "0", "40", 4, "1-0.400000,2-0.200000,3-0.200000,4-0.200000," },
+        { "1", "", 60, "" }, // too narrow to be seen
+    };
+    KWXmlConfig file = platformSettings();
+    for (const auto &each : cases) {
+        file.setValue("CrossPage", "OneSide", "1");
+        file.setValue("CrossPage", "OneSideStrategy", each.strategy);
+        file.setValue("CrossPage", "OneSideStrategy1", each.first);
+        file.setValue("CrossPage", "OneSideSplit", "1-0.5,2-0.5,");
+        CrossPageSettings settings = CrossPageSettings::read();
+        EXPECT_FALSE(settings.fits(each.pages));
+        EXPECT_EQ(settings.divideFor(each.pages), *each.split != 0);
+        EXPECT_EQ(settings.split, each.split);
+    }
+    CrossPageSettings().write();
 }

@@ -10,6 +10,7 @@
 #include "base/KWXmlConfig.h"
 #include "base/PlatformBridge.h"
 #include "document/SealRecords.h"
+#include "seal/format/SealSplit.h"
 #include "ui/widgets/KWLongWork.h"
 #include "ui/widgets/KWMessageBox.h"
 
@@ -42,6 +43,12 @@ bool CrossPageSettings::fits(int pageCount) const
     const int pages = oddOrEven == 0 ? pageCount : oddOrEven == 1 ? (pageCount + 1) / 2 : pageCount / 2;
     const int parts = split.count(QLatin1Char(','));
     return pages >= 2 && (oneSide != 0 ? parts == pages : parts >= 2);
+}
+
+bool CrossPageSettings::divideFor(int pageCount)
+{
+    split = QString::fromLatin1(splitText(splitSeal(keptSealPlan(pageCount))));
+    return fits(pageCount);
 }
 
 QString CrossPageSettings::pagesText(int oddOrEven)
@@ -104,6 +111,11 @@ bool crossPageSettingsFit(QWidget *parent, int pageCount)
 {
     const QPointer<QWidget> alive(parent);
     while (alive && !CrossPageSettings::read().fits(pageCount)) {
+        CrossPageSettings settings = CrossPageSettings::read();
+        if (settings.divideFor(pageCount)) {
+            settings.write();
+            break;
+        }
         if (!tell(parent, "骑缝章策略与文档页码不匹配，请重新设置骑缝章策略!",
                 KWMessageBox::Yes | KWMessageBox::No)
             || !alive || !changeCrossPageSettings(parent, pageCount))
