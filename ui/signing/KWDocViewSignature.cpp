@@ -122,9 +122,9 @@ QString KWDocViewSignature::hint() const
         return QStringLiteral("骑缝章：%1").arg(CrossPageSettings::pagesText(m_seal.oddOrEven));
     if (view()->mouseMode() != SealTool)
         return QString();
-    return m_seal.placementMode == PlacedAgain ? QStringLiteral("右键结束")
+    return signsAgain()                         ? QStringLiteral("右键结束")
         : m_seal.placementMode == PlacedOnPages ? QStringLiteral("第 %1 页").arg(m_seal.pageRange)
-                                          : QString();
+                                                : QString();
 }
 
 // Below the pointer's picture.
@@ -197,7 +197,7 @@ void KWDocViewSignature::place(int mode, int page, QPointF centre)
         return;
     if (done)
         view()->reloadPages(seals ? -1 : page);
-    if (done && mode == SealTool && m_seal.placementMode == PlacedAgain)
+    if (done && mode == SealTool && signsAgain())
         return; // the next one
     view()->setMouseMode(HandTool);
     emit view()->SignFinished();

@@ -169,6 +169,8 @@ void KWSignVerifyResultDlg::showSeal(const stSignVerifyInfo &report)
         addFact("印章名称 :", text(seal->getName()));
         addFact("印章编号 :", text(seal->getEsID()));
         addFact("印章有效期 :", period(seal->getValidStart(), seal->getValidEnd()));
+        if (report.closes)
+            addFact("封闭章 :", QStringLiteral("是，此后不能再加盖其他印章"));
         addFact("制章证书 :", text(seal->getSignerName()));
         const std::string &data = seal->getPictureData();
         picture.loadFromData(reinterpret_cast<const uchar *>(data.data()), uint(data.size()));
@@ -181,7 +183,10 @@ void KWSignVerifyResultDlg::showSeal(const stSignVerifyInfo &report)
     addFact("签章厂商 :", report.providerName);
     const double density = devicePixelRatioF();
     if (!picture.isNull()) {
-        picture = picture.scaled(m_picture->size() * density, Qt::KeepAspectRatio, Qt::SmoothTransformation);
+        const QSize paper = seal ? QSize(seal->getPictureWidth(), seal->getPictureHeight()) : QSize();
+        picture = picture.scaled((paper.isEmpty() ? picture.size() : paper)
+                                     .scaled(m_picture->size() * density, Qt::KeepAspectRatio),
+            Qt::IgnoreAspectRatio, Qt::SmoothTransformation); // as it stands on the page
         picture.setDevicePixelRatio(density);
     }
     m_picture->setPixmap(picture);

@@ -72,7 +72,7 @@ void KWSignatureView::updateSign()
         add("状态：%1", signatureState(record.status).name());
         add("签章用户：%1", record.signerName);
         add("签章时间：%1", record.signTime);
-        add(record.closes ? "类型：%1（封闭，不能再签章）" : "类型：%1",
+        add(record.closes ? "类型：%1（封闭）" : "类型：%1",
             seal ? QStringLiteral("电子签章") : QStringLiteral("数字签名"));
         add("签章厂商：%1", record.providerName);
         if (seal)
