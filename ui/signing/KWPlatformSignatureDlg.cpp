@@ -79,7 +79,7 @@ KWPlatformSignatureDlg::KWPlatformSignatureDlg(QWidget *parent, bool closedSealO
     setContentWidget(content);
     connect(m_seals, &KWPictureStrip::confirmed, this, &KWPlatformSignatureDlg::accept);
     connect(m_seals, &KWPictureStrip::currentChanged, this,
-        [this] { m_error->setText(whyNotToday(m_provider, m_seals->current())); });
+        [this] { m_error->setText(whyNotToday(selectedSeal())); });
 }
 
 void KWPlatformSignatureDlg::setPageCount(int count)
@@ -177,7 +177,7 @@ void KWPlatformSignatureDlg::accept()
     const QString wrong = m_seals->current() < 0               ? QStringLiteral("请选择印章")
         : isCrossPage() && m_pageCount < 2                     ? QStringLiteral("页数不能少于2页！")
         : m_modes[OnPages]->isChecked() && !m_range->isValid() ? QStringLiteral("请输入正确的页面范围")
-                                                               : whyNotToday(m_provider, m_seals->current());
+                                                               : whyNotToday(selectedSeal());
     m_error->setText(wrong);
     if (!wrong.isEmpty())
         return;

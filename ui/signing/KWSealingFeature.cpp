@@ -348,6 +348,8 @@ void KWSealingFeature::usePreSeal(int page, QPointF point)
     stSealData seal;
     if (!takeSeal(annots->getAnnotParam(placeholder, QStringLiteral("sealID")).toUtf8(), &seal))
         return frame()->tell(title, QStringLiteral("未找到指定印章，应用签名失败"));
+    if (const QString wrong = whyNotToday(seal); !wrong.isEmpty())
+        return frame()->tell(title, wrong);
     if (!annots->deleteAnnot(placeholder)) // later it would break the signature
         return;
     view()->layer<KWDocViewModAnnot>()->clearSelection();

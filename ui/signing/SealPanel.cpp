@@ -205,7 +205,7 @@ void SealPanel::showProvider()
     m_error->setText(sealCount() == 0 ? QStringLiteral("没有找到印章，请插入钥匙后重试。") : QString());
 }
 
-void SealPanel::onSealChosen() { m_error->setText(whyNotToday(provider(), m_seals->current())); }
+void SealPanel::onSealChosen() { m_error->setText(whyNotToday(SealPanel::sealRecord())); }
 
 bool SealPanel::refuse(const QString &why)
 {
@@ -217,7 +217,7 @@ bool SealPanel::confirm()
 {
     if (!provider() || m_seals->current() < 0)
         return refuse(QStringLiteral("请选择印章"));
-    for (const QString &wrong : { whyNotToday(provider(), m_seals->current()), objection() }) {
+    for (const QString &wrong : { whyNotToday(SealPanel::sealRecord()), objection() }) {
         if (!wrong.isEmpty())
             return refuse(wrong);
     }

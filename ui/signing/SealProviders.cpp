@@ -82,11 +82,8 @@ static QStringList factsOf(const stSealData &record)
     return { ownerOf(*seal), (isOver ? QStringLiteral("%1 已过期") : QStringLiteral("至 %1")).arg(dayText(seal->getValidEnd())) };
 }
 
-QString whyNotToday(stOESInfo *provider, int index)
+QString whyNotToday(const stSealData &record)
 {
-    stSealData record;
-    if (!provider || !takeSeal(index, &record, provider))
-        return QString();
     const std::unique_ptr<eSeal> seal(ESealGM::createSealByData(record.sealData));
     if (!seal || !seal->getValidEnd().isValid() || seal->isValidAt(QDateTime::currentDateTime()))
         return QString();

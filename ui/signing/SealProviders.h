@@ -19,8 +19,7 @@ KW_EXPORT bool takeSeal(const QByteArray &id, stSealData *record, stOESInfo *pro
 
 // With whose they are and until when. The strip has room for two lines below the names. Null: none.
 KW_EXPORT void showSeals(stOESInfo *provider, KWPictureStrip *strip);
-// Why that seal of the provider cannot sign today; empty: nothing speaks against it. Nobody is asked for a PIN
-// first.
-KW_EXPORT QString whyNotToday(stOESInfo *provider, int seal);
+// Why the seal cannot sign today; empty: nothing speaks against it. Said before anybody types a PIN.
+KW_EXPORT QString whyNotToday(const stSealData &record);
 
 #endif
