@@ -23,14 +23,16 @@ namespace {
 // The host's login, for as long as this lives.
 class Login {
 public:
-    Login(const QString &keySN, const QString &pin)
+    // Without a key, the PIN is that of the seal.
+    Login(const QString &keySN, const QString &pin, int sealIndex = -1)
     {
         IKWOESManager *manager = sealProviders();
-        if (keySN.isEmpty())
-            manager->loginProvider(pin);
-        else
+        stOESInfo *provider = manager->currentProvider();
+        if (!keySN.isEmpty())
             manager->setLoginInfo(keySN, pin, QStringLiteral("1"), QStringLiteral("None"));
-        manager->loadSealList(manager->currentProvider());
+        manager->loadSealList(provider);
+        if (keySN.isEmpty())
+            manager->loginProvider(pin, provider ? provider->seals.value(sealIndex).first : QByteArray());
     }
     ~Login()
     {
@@ -182,7 +184,7 @@ int KWAutoSealFeature::createSignature(const QString &keySN, const QString &seal
     KW_INFO(KWLogSign, QStringLiteral("CreateSignature: pos %1 area %2").arg(pos, param));
     if (!document() || page < 1 || page > document()->pageCount() || !mayBegin())
         return -1;
-    const Login login(keySN, pin);
+    const Login login(keySN, pin, sealIndex.toInt());
     stSealData seal;
     return takeSeal(sealIndex.toInt(), &seal) && finish(signAll(places(mode, page, pos), seal)) ? 0 : -1;
 }
@@ -209,7 +211,7 @@ bool KWAutoSealFeature::seriesSignature(const QString &keySN, const QString &sea
     KW_INFO(KWLogSign, QStringLiteral("SeriesSignature: pos %1 area %2").arg(pos, param));
     if (!mayBegin())
         return false;
-    const Login login(keySN, pin);
+    const Login login(keySN, pin, sealIndex.toInt());
     stSealData seal;
     return takeSeal(sealIndex.toInt(), &seal)
         && finish(signOnPages(seal, mode, startPage, endPage, pos, align == 0));
@@ -269,7 +271,7 @@ int KWAutoSealFeature::createStraddleSignature(int sealIndex, const QString &pin
     KW_INFO(KWLogSign, QStringLiteral("CreateStraddleSignature: pos %1 area %2").arg(pos, area));
     if (!mayBegin())
         return -1;
-    const Login login(QString(), pin);
+    const Login login(QString(), pin, sealIndex);
     stSealData seal;
     QPointF centre;
     if (!takeSeal(sealIndex, &seal) || !shares(ratioMode, ratios, &seal) || !readPoint(pos, &centre))
@@ -279,7 +281,19 @@ int KWAutoSealFeature::createStraddleSignature(int sealIndex, const QString &pin
     return finish(sign(0, centre, seal, 1)) ? 0 : -1;
 }
 
-bool KWAutoSealFeature::deleteSignature(const QString &keySN, const QString &)
+static QByteArray lastSealId(IKWDocSignatureManager *signatures)
+{
+    signatures->loadAllSignV2(providerRefs());
+    for (int i = 0; i < signatures->recordCount(); ++i) {
+        const stSignInfo record = signatures->recordAt(i);
+        if (signatures->isLastSignature(record.signature))
+            return record.sealId.toUtf8();
+    }
+    return {};
+}
+
+// Without the PIN of the signer's key, the provider asks the user for it.
+bool KWAutoSealFeature::deleteSignature(const QString &keySN, const QString &pin)
 {
     if (!isPermitted())
         return false;
@@ -289,11 +303,15 @@ bool KWAutoSealFeature::deleteSignature(const QString &keySN, const QString &)
         frame()->tell(title, QStringLiteral("没有找到对应的签章插件，无法删除该签章！"));
         return false;
     }
+    IKWDocSignatureManager *signatures = document()->signatureManager();
     if (!keySN.isEmpty())
         manager->setCurrentUKey(keySN, provider);
-    const QString result = document()->signatureManager()->deleteLastSignature(
-        providerRecord(provider), true);
+    const bool mayTry = pin.isEmpty()
+        || manager->loginProvider(pin, keySN.isEmpty() ? lastSealId(signatures) : QByteArray(), provider);
+    const QString result = mayTry ? signatures->deleteLastSignature(providerRecord(provider), true)
+                                  : QString();
     manager->setCurrentUKey(QString(), provider);
+    manager->logoutProvider(provider);
     view()->reloadPages(-1);
     return result == QLatin1String("true");
 }
@@ -305,6 +323,8 @@ bool KWAutoSealFeature::destroySignature()
         return false;
     IKWDocSignatureManager *signatures = document()->signatureManager();
     signatures->deleteAllSignature(providerRefs());
+    for (stOESInfo *provider : sealProviders()->providers())
+        sealProviders()->logoutProvider(provider);
     view()->reloadPages(-1);
     return signatures->getSignCount() == 0;
 }
@@ -318,10 +338,14 @@ bool KWAutoSealFeature::authSignature(qlonglong handle, const QString &text)
         const stSignInfo record = signatures->recordAt(i);
         if (reinterpret_cast<qlonglong>(record.signature) != handle)
             continue;
-        const stOESInfo *provider = sealProviders()->providerByName(record.providerName);
+        stOESInfo *provider = sealProviders()->providerByName(record.providerName);
         if (!provider)
             provider = sealProviders()->providerByName(cloudProvider);
-        return provider && signatures->cancelSeal(record.signature, text, providerRecord(provider));
+        const bool cancelled = provider
+            && signatures->cancelSeal(record.signature, text, providerRecord(provider));
+        if (provider)
+            sealProviders()->logoutProvider(provider);
+        return cancelled;
     }
     return false;
 }
