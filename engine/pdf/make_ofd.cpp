@@ -12,6 +12,7 @@
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/run/page_run.h"
 #include "engine/ofd/write/device.h"
+#include "engine/pdf/annot_parts.h"
 #include "engine/pdf/fields.h"
 #include "engine/pdf/links.h"
 
@@ -124,6 +125,30 @@ int kindOf(fz_context *ctx, pdf_annot *annot)
     return KWPW_ANNOT_STAMP;
 }
 
+fz_device *beginAnnot(fz_context *ctx, const Making &making, pdf_annot *annot, fz_matrix ctm)
+{
+    ofd_xml *own = kw_pdf_own_words(ctx, pdf_annot_obj(ctx, annot));
+    fz_device *device = nullptr;
+    fz_var(device);
+    fz_try(ctx)
+    {
+        const auto parameter = [own](const char *name) {
+            return kw_xml_get_text(
+                kw_xml_find_child_by_attribute(fz_xml_find_down(own, "Parameters"), "Name", name));
+        };
+        const char *seal = parameter("sealID");
+        const fz_rect box = fz_expand_rect(fz_transform_rect(pdf_bound_annot(ctx, annot), ctm), 0.5f);
+        const ofd_written_annot written = { seal ? int(KWPW_ANNOT_PRE_SEAL) : kindOf(ctx, annot), box,
+            pdf_annot_has_author(ctx, annot) ? pdf_annot_author(ctx, annot) : nullptr,
+            pdf_annot_contents(ctx, annot), pdf_annot_modification_date(ctx, annot),
+            (pdf_annot_flags(ctx, annot) & PDF_ANNOT_IS_PRINT) != 0, seal, parameter("name") };
+        device = ofd_begin_annot(ctx, making.writer, written);
+    }
+    fz_always(ctx) kw_drop_xml_tree(ctx, own);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return device;
+}
+
 // Annotations stay what they are; links are actions of the page.
 void runAnnots(fz_context *ctx, const Making &making, pdf_page *page, fz_matrix ctm)
 {
@@ -131,12 +156,7 @@ void runAnnots(fz_context *ctx, const Making &making, pdf_page *page, fz_matrix 
         const int type = pdf_annot_type(ctx, annot);
         if (type == PDF_ANNOT_LINK || type == PDF_ANNOT_POPUP)
             continue;
-        const fz_rect box = fz_expand_rect(fz_transform_rect(pdf_bound_annot(ctx, annot), ctm), 0.5f);
-        const ofd_written_annot written = { kindOf(ctx, annot), box,
-            pdf_annot_has_author(ctx, annot) ? pdf_annot_author(ctx, annot) : nullptr,
-            pdf_annot_contents(ctx, annot), pdf_annot_modification_date(ctx, annot),
-            (pdf_annot_flags(ctx, annot) & PDF_ANNOT_IS_PRINT) != 0, nullptr, nullptr };
-        fz_device *device = ofd_begin_annot(ctx, making.writer, written);
+        fz_device *device = beginAnnot(ctx, making, annot, ctm);
         pdf_run_annot(ctx, annot, device, ctm, nullptr);
         fz_close_device(ctx, device);
         ofd_end_annot(ctx, making.writer);

@@ -2,7 +2,11 @@
 #include <QBuffer>
 #include <QImage>
 #include <QLabel>
+#include <QLineEdit>
+#include <QListWidget>
+#include <QLabel>
 #include <QPointer>
+#include <QSettings>
 #include <QPushButton>
 #include <QSignalSpy>
 
@@ -14,6 +18,7 @@
 #include "tests/reader/host_seals.h"
 #include "ui/signing/CrossPageSettings.h"
 #include "ui/signing/KWSignatureDlg.h"
+#include "ui/widgets/KWPictureStrip.h"
 #include "ui/signing/SignatureActions.h"
 #include "ui/view/IKWDocViewScene.h"
 
@@ -87,6 +92,66 @@ TEST_F(HostSeals, AreOfferedAlsoWhenTheRememberedPinIsOld)
         EXPECT_EQ(KWSignatureDlg(false, true, false, nullptr).isReady(), pin[0] == '1' ? 2 : 3);
     }
     clearPinCache();
+}
+
+static KWPictureStrip *sealsOf(const KWSignatureDlg &dialog) { return dialog.findChild<KWPictureStrip *>(); }
+
+// Another company's may stand in its place by now.
+TEST_F(HostSeals, StayChosenByTheirIdentifier)
+{
+    const struct {
+        int place;
+        const char *id;
+        int chosen;
+    } cases[] = { { 0, "1002", 1 }, { 1, "1001", 0 }, { 1, "gone", -1 } };
+    QSettings settings(kwGlobal()->userConfigFile("deflautCfg.ini"), QSettings::IniFormat);
+    for (const auto &each : cases) {
+        settings.setValue("DefSysCfg/sign/SelIndex", each.place);
+        settings.setValue("DefSysCfg/sign/SelIndex/id", each.id);
+        settings.sync();
+        KWSignatureDlg dialog(false, true, true, nullptr);
+        dialog.setSignDocument(1);
+        dialog.findChild<QLineEdit *>("keyPinEdit")->setText("123456");
+        dialog.show();
+        sealsOf(dialog)->findChild<QListWidget *>()->setFocus(); // which makes a row the current one
+        EXPECT_EQ(sealsOf(dialog)->current(), each.chosen) << each.id;
+        dialog.accept();
+        EXPECT_EQ(dialog.result(), each.chosen < 0 ? QDialog::Rejected : QDialog::Accepted) << each.id;
+    }
+    KWSignatureDlg dialog(false, true, true, nullptr);
+    sealsOf(dialog)->setCurrent(1);
+    dialog.findChild<QLineEdit *>("keyPinEdit")->setText("123456");
+    dialog.accept();
+    EXPECT_EQ(settings.value("DefSysCfg/sign/SelIndex/id").toString(), "1002");
+    settings.remove("DefSysCfg/sign/SelIndex");
+}
+
+TEST_F(HostSeals, ThatHaveExpiredAskForNoPin)
+{
+    QFile description(folder.filePath("old.json"));
+    ASSERT_TRUE(description.open(QIODevice::WriteOnly));
+    description.write(R"({"subjects":[{"id":"UK1","name":"somebody","orgName":"company","type":"1","seals":[
+        {"esID":"1","name":"old","from":"2020-01-01 00:00:00","to":"2021-01-01 00:00:00"}]}]})");
+    description.close();
+    const QString store = folder.filePath("oldstore");
+    QProcess maker;
+    maker.start(
+        qEnvironmentVariable("KW_INST") + "/bin/softseal", { "--store", store, description.fileName() });
+    maker.write("123456\n");
+    ASSERT_TRUE(maker.waitForFinished() && maker.exitCode() == 0);
+    qputenv("SOFTSEAL_STORE", store.toUtf8());
+    KWSignatureDlg dialog(false, true, true, nullptr);
+    ASSERT_EQ(dialog.isReady(), 1);
+    const auto says = [&](const QString &words) {
+        const QList<QLabel *> labels = dialog.findChildren<QLabel *>();
+        return std::any_of(
+            labels.begin(), labels.end(), [&](const QLabel *label) { return label->text() == words; });
+    };
+    EXPECT_TRUE(says("该印章已于 2021-01-01 过期，不能盖章"));
+    dialog.findChild<QLineEdit *>("keyPinEdit")->setText("wrong pin");
+    dialog.accept();
+    EXPECT_EQ(dialog.result(), QDialog::Rejected);
+    EXPECT_TRUE(says("该印章已于 2021-01-01 过期，不能盖章")) << "and the PIN was not tried";
 }
 
 TEST_F(HostSeals, TakeSignaturesAway)

@@ -122,10 +122,14 @@ bool KWSealingFeature::mayFollowOthers()
     }
     for (int i = 0; i < signatures->recordCount(); ++i) {
         const stSignInfo record = signatures->recordAt(i);
-        if (record.status == SignatureInvalid || record.status == SignedContentChanged)
-            return KWMessageBox::ask(frame(),
-                QStringLiteral("文档已有的签章“%1”验证不通过（%2）。\n仍要在这个文档上盖章吗？")
-                    .arg(record.ownerName, signatureState(record.status).name()));
+        if (record.status != SignatureInvalid && record.status != SignedContentChanged)
+            continue;
+        KWMessageBox question(frame(), title,
+            QStringLiteral("文档已有的签章“%1”验证不通过（%2）。\n仍要在这个文档上盖章吗？")
+                .arg(record.ownerName, signatureState(record.status).name()),
+            KWMessageBox::Yes | KWMessageBox::No, KWMessageBox::Warning);
+        question.setDefaultButton(KWMessageBox::No);
+        return question.exec() == KWMessageBox::Yes;
     }
     return true;
 }

@@ -42,7 +42,8 @@ int SealSettings::seal(const QString &key, const stOESInfo *provider) const
 void SealSettings::keepSeal(const QString &key, const stOESInfo *provider, int place)
 {
     setValue(key, place);
-    setValue(identifierKey(key), provider ? QString::fromUtf8(provider->seals.value(place).first) : QString());
+    setValue(
+        identifierKey(key), provider ? QString::fromUtf8(provider->seals.value(place).first) : QString());
 }
 
 static const QString keptSeal = QStringLiteral("DefSysCfg/sign/SelIndex");
@@ -114,7 +115,6 @@ SealPanel::SealPanel(bool chooseProvider, QWidget *parent)
     column->addWidget(m_error);
     m_closedSeal->setVisible(chooseProvider);
     setFocusProxy(m_pin);
-    connect(m_seals, &KWPictureStrip::currentChanged, this, &SealPanel::askForPin);
     connect(m_seals, &KWPictureStrip::confirmed, this, &SealPanel::confirmed);
     connect(m_seals, &KWPictureStrip::currentChanged, this, &SealPanel::onSealChosen);
     connect(m_pin, &PinRow::edited, m_error, &QLabel::clear);
@@ -205,10 +205,17 @@ void SealPanel::showUser(const QString &name)
 void SealPanel::showProvider()
 {
     showSeals(provider(), m_seals);
-    m_error->setText(sealCount() == 0 ? QStringLiteral("没有找到印章，请插入钥匙后重试。") : QString());
+    if (sealCount() == 0)
+        m_error->setText(QStringLiteral("没有找到印章，请插入钥匙后重试。"));
 }
 
-void SealPanel::onSealChosen() { m_error->setText(whyNotToday(SealPanel::sealRecord())); }
+// The PIN is that of the key that holds it.
+void SealPanel::onSealChosen()
+{
+    if (const stOESInfo *chosen = provider())
+        m_pin->setKeyOf(chosen->seals.value(m_seals->current()).first);
+    m_error->setText(whyNotToday(SealPanel::sealRecord()));
+}
 
 bool SealPanel::refuse(const QString &why)
 {
@@ -232,13 +239,6 @@ bool SealPanel::confirm()
     settings.setValue(QStringLiteral("DefSysCfg/sign/OESIndex"), m_providers->currentIndex());
     keepChoice(&settings);
     return true;
-}
-
-// Of the key that holds the chosen seal.
-void SealPanel::askForPin()
-{
-    if (const stOESInfo *chosen = provider())
-        m_pin->setKeyOf(chosen->seals.value(m_seals->current()).first);
 }
 
 stSealData SealPanel::sealRecord() const

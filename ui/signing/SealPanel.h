@@ -52,7 +52,6 @@ protected:
     void ready(); // once all rows stand
 
 private:
-    void askForPin();
     void onProviderChosen();
     void switchUser();
     void showProvider();
