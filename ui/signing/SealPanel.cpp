@@ -196,10 +196,10 @@ void SealPanel::switchUser()
     showProvider();
 }
 
-// Without a name, the seals are those of all users.
+// Nobody has signed in: the seals are everybody's.
 void SealPanel::showUser(const QString &name)
 {
-    m_user->setText(name.isEmpty() && provider() ? provider()->name : name);
+    m_user->setText(name.isEmpty() ? QStringLiteral("所有用户") : name);
 }
 
 void SealPanel::showProvider()

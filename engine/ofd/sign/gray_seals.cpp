@@ -26,10 +26,15 @@ static ofd_document *copyOf(fz_context *ctx, ofd_document *doc)
 
 static fz_buffer *grayPng(fz_context *ctx, fz_image *picture)
 {
-    fz_image *gray = picture ? kw_gray_image(ctx, picture) : nullptr;
+    fz_image *gray = nullptr;
     fz_buffer *png = nullptr;
+    fz_var(gray);
     fz_var(png);
-    fz_try(ctx) png = gray ? fz_new_buffer_from_image_as_png(ctx, gray, fz_default_color_params) : nullptr;
+    fz_try(ctx)
+    {
+        gray = picture ? kw_gray_image(ctx, picture) : nullptr;
+        png = gray ? fz_new_buffer_from_image_as_png(ctx, gray, fz_default_color_params) : nullptr;
+    }
     fz_always(ctx) fz_drop_image(ctx, gray);
     fz_catch(ctx) png = nullptr;
     return png;
