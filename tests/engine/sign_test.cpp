@@ -530,6 +530,11 @@ TEST(Sign, TransparentSealsBecomeGrayInCopiesAndPrint)
     EXPECT_TRUE(isGray(printedColorAt(document, 2, 30, 50))) << printedColorAt(document, 2, 30, 50);
     EXPECT_EQ(printedColorAt(document, 2, 50, 50), "999");
 
+    ASSERT_EQ(kwpw_delete_page(document, 3), KWPW_OK);
+    EXPECT_NE(document.verify(provider), "0");
+    ASSERT_EQ(kwpw_save_as_gray_seal(document, path.c_str()), KWPW_OK);
+    EXPECT_EQ(colorAt(Signed(path), 2, 41, 50), "900") << "a wrong seal is struck out in the copy, too";
+
     seal.picture = "no document";
     provider.seal = seal.bytes(provider.maker, provider.signer);
     Signed unreadable(threePages().file());
