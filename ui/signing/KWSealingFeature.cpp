@@ -19,7 +19,6 @@
 #include "ui/signing/KWSignatureDlg.h"
 #include "ui/signing/KWVerifyingFeature.h"
 #include "ui/signing/SealProviders.h"
-#include "ui/signing/SignatureState.h"
 #include "ui/view/KWDocViewScene.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
@@ -125,8 +124,8 @@ bool KWSealingFeature::mayFollowOthers()
         if (record.status != SignatureInvalid && record.status != SignedContentChanged)
             continue;
         KWMessageBox question(frame(), title,
-            QStringLiteral("文档已有的签章“%1”验证不通过（%2）。\n仍要在这个文档上盖章吗？")
-                .arg(record.ownerName, signatureState(record.status).name()),
+            QStringLiteral("文档已有的签章“%1”没有通过验证。\n仍要在这个文档上盖章吗？")
+                .arg(record.ownerName),
             KWMessageBox::Yes | KWMessageBox::No, KWMessageBox::Warning);
         question.setDefaultButton(KWMessageBox::No);
         return question.exec() == KWMessageBox::Yes;

@@ -20,7 +20,5 @@ int ofd_check_references(fz_context *ctx, ofd_document *doc, ofd_provider *provi
     ofd_covered_parts *covered);
 // 0, PARTLY_COVERED or OTHER_DOCUMENT. `open` gets what a valid signature leaves open (kwpw_open_parts).
 int ofd_judge_coverage(fz_context *ctx, ofd_document *doc, const ofd_covered_parts &covered, int *open);
-// Whether nobody can sign after it without breaking it.
-bool ofd_closes_document(fz_context *ctx, ofd_document *doc, const ofd_signature *signature);
 
 #endif
