@@ -106,7 +106,7 @@ struct stSignInfo { // one signature, as listed
     QRect stampRect;                   // on the first page of pages
     QVector<QPair<int, QRect>> places; // page and rectangle of each seal
     QString ownerName;
-    bool closes = false; // nobody can sign after it
+    bool closes = false;            // nobody can sign after it
     kwpw_sign *signature = nullptr; // null: no such record
 };
 

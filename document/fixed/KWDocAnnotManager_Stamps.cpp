@@ -50,7 +50,8 @@ bool KWDocAnnotManager::addAffixAnnot(QPoint topLeft, int page, const QPixmap &p
 QPixmap PreSealPlacement::picture() const
 {
     const double dotsPerMM = 300 / 25.4; // it is printed, too
-    QPixmap picture((QSizeF(qMax(1, widthMM), qMax(1, heightMM)) * dotsPerMM).toSize().boundedTo({ 4000, 4000 }));
+    QPixmap picture(
+        (QSizeF(qMax(1, widthMM), qMax(1, heightMM)) * dotsPerMM).toSize().boundedTo({ 4000, 4000 }));
     picture.fill(Qt::transparent);
     QPainter painter(&picture);
     const double line = 0.3 * dotsPerMM;
@@ -61,7 +62,8 @@ QPixmap PreSealPlacement::picture() const
         QFont font = painter.font();
         font.setPixelSize(100);
         const QSizeF size = QFontMetricsF(font).size(0, text);
-        font.setPixelSize(qMax(1, int(100 * qMin(room.width() * 0.8 / size.width(), room.height() * 0.8 / size.height()))));
+        font.setPixelSize(
+            qMax(1, int(100 * qMin(room.width() * 0.8 / size.width(), room.height() * 0.8 / size.height()))));
         painter.setFont(font);
         painter.drawText(room, Qt::AlignCenter, text);
     };

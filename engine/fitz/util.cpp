@@ -79,7 +79,8 @@ fz_irect kw_picture_box(fz_context *ctx, fz_rect area)
 
 fz_image *kw_gray_image(fz_context *ctx, fz_image *image)
 {
-    fz_pixmap *pixmap = fz_get_pixmap_from_image(ctx, image, nullptr, nullptr, nullptr, nullptr), *gray = nullptr;
+    fz_pixmap *pixmap = fz_get_pixmap_from_image(ctx, image, nullptr, nullptr, nullptr, nullptr),
+              *gray = nullptr;
     fz_image *result = nullptr;
     fz_var(gray);
     fz_try(ctx)

@@ -83,7 +83,8 @@ int UpdateManager::fetchPackage(QFile *package)
         || digestOf(package) != release.digest)
         return PackageBadlySigned;
     // The server's word for the version is not signed.
-    const bool isMeant = release.version == m_versionRemote && release.system == runningSystem().join(QLatin1Char(' '))
+    const bool isMeant = release.version == m_versionRemote
+        && release.system == runningSystem().join(QLatin1Char(' '))
         && compareVersion(readConfig("Global", "Version"), release.version);
     return isMeant ? int(Good) : int(PackageOfOtherRelease);
 }

@@ -46,7 +46,8 @@ bool PackageSigners::read(const QByteArray &signature, SignedRelease *release) c
         message.signers.begin(), message.signers.end(), [&](const message_signer &signer) {
             const x509_ptr certificate = signed_message_certificate(message, signer);
             return certificate && x509_valid_at(certificate.get(), time(nullptr))
-                && !digest_is_weak(signer.digest_method) && signed_message_verify(message, signer, source_of(message.content));
+                && !digest_is_weak(signer.digest_method)
+                && signed_message_verify(message, signer, source_of(message.content));
         });
     if (isSigned)
         *release = releaseOf(QByteArray::fromStdString(message.content.text()));

@@ -15,7 +15,7 @@ class QFile;
 enum PackageFailure {
     PackageWithoutSigners = 0x10, // the installation names nobody who may sign
     PackageNotSigned = 0x11,
-    PackageBadlySigned = 0x12, // changed, or signed by a stranger
+    PackageBadlySigned = 0x12,    // changed, or signed by a stranger
     PackageOfOtherRelease = 0x13, // not the version that was offered, not newer, or for another system
 };
 

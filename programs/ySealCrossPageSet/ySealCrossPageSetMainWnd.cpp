@@ -166,7 +166,8 @@ void ySealCrossPageSetMainWnd::showChoice()
 {
     KWXmlConfig settings = platformSettings();
     for (int field = 0; field < sealNumberCount; ++field)
-        m_fields[size_t(field)]->setText(QString::fromStdString(settings.value(crossPageSection, sealNumbers[field].key)));
+        m_fields[size_t(field)]->setText(
+            QString::fromStdString(settings.value(crossPageSection, sealNumbers[field].key)));
     m_ranges->button(m_pageRange)->setChecked(true);
     if (QAbstractButton *side = m_sides->button(m_oneSide))
         side->setChecked(true);
@@ -281,8 +282,8 @@ void ySealCrossPageSetMainWnd::accept()
              std::make_pair("OneSide", m_oneSide), std::make_pair("OneSideStrategy", m_strategy) })
         settings.setValue(crossPageSection, choice.first, std::to_string(choice.second));
     for (int field = 0; field < sealNumberCount; ++field)
-        settings.setValue(
-            crossPageSection, sealNumbers[field].key, m_fields[size_t(field)]->text().trimmed().toStdString());
+        settings.setValue(crossPageSection, sealNumbers[field].key,
+            m_fields[size_t(field)]->text().trimmed().toStdString());
     KWDialog::accept();
 }
 

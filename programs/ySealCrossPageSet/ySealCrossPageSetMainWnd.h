@@ -25,7 +25,13 @@ public slots:
     void accept() override; // keeps the user's choice
 
 private:
-    enum Field { TwoSideFirst, Strategy1First, Strategy3First, Strategy3Pages, Strategy4Pages }; // sealNumbers
+    enum Field {
+        TwoSideFirst,
+        Strategy1First,
+        Strategy3First,
+        Strategy3Pages,
+        Strategy4Pages
+    }; // sealNumbers
 
     void readChoice(const QByteArray &request);
     void makeFields();

@@ -218,8 +218,8 @@ TEST_F(UpdateProgram, installsOnceAtATime)
 
 TEST_F(UpdateProgram, installsInTheBackgroundWhenAskedTo)
 {
-    newPackage("newer", "echo \"$0\" > ran; stat -c %a \"$(dirname \"$0\")\" >> ran; exit 3", "signer",
-        "99.0.0.2");
+    newPackage(
+        "newer", "echo \"$0\" > ran; stat -c %a \"$(dirname \"$0\")\" >> ran; exit 3", "signer", "99.0.0.2");
     serverFeels("newer");
     UpdateManager manager(settings, nullptr);
     EXPECT_TRUE(manager.checkVersion(true));

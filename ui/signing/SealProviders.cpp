@@ -65,7 +65,8 @@ static QStringList factsOf(const stSealData &record)
     if (!seal || !seal->getValidEnd().isValid())
         return {};
     const bool isOver = seal->getValidEnd() < QDateTime::currentDateTime();
-    return { ownerOf(*seal), (isOver ? QStringLiteral("%1 已过期") : QStringLiteral("至 %1")).arg(dayText(seal->getValidEnd())) };
+    return { ownerOf(*seal),
+        (isOver ? QStringLiteral("%1 已过期") : QStringLiteral("至 %1")).arg(dayText(seal->getValidEnd())) };
 }
 
 QString whyNotToday(const stSealData &record)
@@ -86,8 +87,8 @@ void showSeals(stOESInfo *provider, KWPictureStrip *strip)
         takeSeal(i, &seal, provider);
         const QImage picture = QImage::fromData(seal.sealImage);
         const QSizeF size(double(seal.widthMM), double(seal.heightMM));
-        strip->add(picture, size.isEmpty() ? picture.size() : size, QString::fromUtf8(provider->seals[i].second),
-            factsOf(seal));
+        strip->add(picture, size.isEmpty() ? picture.size() : size,
+            QString::fromUtf8(provider->seals[i].second), factsOf(seal));
     }
     strip->setCurrent(0);
 }

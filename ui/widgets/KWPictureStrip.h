@@ -20,8 +20,8 @@ public:
     void clear();
     // As large as on paper when there is room for it, else smaller. Without a picture or a size the place
     // stays empty.
-    void add(const QImage &picture, const QSizeF &millimetres, const QString &name,
-        const QStringList &facts = {});
+    void add(
+        const QImage &picture, const QSizeF &millimetres, const QString &name, const QStringList &facts = {});
     int count() const;
     int current() const;        // -1: none is chosen
     void setCurrent(int index); // none where there is no such picture

@@ -232,9 +232,8 @@ bool ofd_is_sealed(fz_context *ctx, ofd_document *doc, const std::vector<std::st
     if (std::none_of(paths.begin(), paths.end(), isThere)) // else every signature would be read in vain
         return false;
     FoundDigests digests;
-    return std::any_of(doc->signatures.begin(), doc->signatures.end(), [&](const ofd_signature *signature) {
-        return coversOneOf(ctx, doc, signature, paths, &digests);
-    });
+    return std::any_of(doc->signatures.begin(), doc->signatures.end(),
+        [&](const ofd_signature *signature) { return coversOneOf(ctx, doc, signature, paths, &digests); });
 }
 
 bool ofd_are_annots_sealed(fz_context *ctx, ofd_document *doc)
