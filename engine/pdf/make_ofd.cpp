@@ -16,6 +16,7 @@
 #include "engine/ofd/run/page_run.h"
 #include "engine/ofd/write/device.h"
 #include "engine/pdf/copy_outline.h"
+#include "engine/pdf/annot_parts.h"
 #include "engine/pdf/fields.h"
 #include "engine/pdf/links.h"
 #include "engine/pdf/masks.h"
@@ -209,6 +210,29 @@ bool isPartOfPage(fz_context *ctx, const Making &making, pdf_annot *annot)
         && pdf_annot_flags(ctx, annot) & PDF_ANNOT_IS_PRINT;
 }
 
+// `own`: what the annotation says of itself in this system's words, or null.
+void runAnnot(
+    fz_context *ctx, const Making &making, pdf_annot *annot, ofd_xml *own, fz_device *page, fz_matrix ctm)
+{
+    const auto parameter = [own](const char *name) {
+        return kw_xml_get_text(
+            kw_xml_find_child_by_attribute(fz_xml_find_down(own, "Parameters"), "Name", name));
+    };
+    const auto run = [&](fz_device *to) { pdf_run_annot(ctx, annot, to, ctm, nullptr); };
+    const char *seal = parameter("sealID");
+    if (!seal && isPartOfPage(ctx, making, annot)) {
+        run(page);
+        return;
+    }
+    const fz_rect box = fz_expand_rect(fz_transform_rect(pdf_bound_annot(ctx, annot), ctm), 0.5f);
+    writeAnnot(ctx, making,
+        { seal ? int(KWPW_ANNOT_PRE_SEAL) : kindOf(ctx, annot), box,
+            pdf_annot_has_author(ctx, annot) ? pdf_annot_author(ctx, annot) : nullptr,
+            pdf_annot_contents(ctx, annot), pdf_annot_modification_date(ctx, annot),
+            (pdf_annot_flags(ctx, annot) & PDF_ANNOT_IS_PRINT) != 0, false, seal, parameter("name") },
+        run);
+}
+
 // Annotations stay what they are; links are actions of the page.
 void runAnnots(fz_context *ctx, const Making &making, pdf_page *page, fz_device *device, fz_matrix ctm)
 {
@@ -216,18 +240,10 @@ void runAnnots(fz_context *ctx, const Making &making, pdf_page *page, fz_device 
         const int type = pdf_annot_type(ctx, annot);
         if (type == PDF_ANNOT_LINK || type == PDF_ANNOT_POPUP)
             continue;
-        const auto run = [&](fz_device *to) { pdf_run_annot(ctx, annot, to, ctm, nullptr); };
-        if (isPartOfPage(ctx, making, annot)) {
-            run(device);
-            continue;
-        }
-        const fz_rect box = fz_expand_rect(fz_transform_rect(pdf_bound_annot(ctx, annot), ctm), 0.5f);
-        writeAnnot(ctx, making,
-            { kindOf(ctx, annot), box,
-                pdf_annot_has_author(ctx, annot) ? pdf_annot_author(ctx, annot) : nullptr,
-                pdf_annot_contents(ctx, annot), pdf_annot_modification_date(ctx, annot),
-                (pdf_annot_flags(ctx, annot) & PDF_ANNOT_IS_PRINT) != 0, false },
-            run);
+        ofd_xml *own = kw_pdf_own_words(ctx, pdf_annot_obj(ctx, annot));
+        fz_try(ctx) runAnnot(ctx, making, annot, own, device, ctm);
+        fz_always(ctx) kw_drop_xml_tree(ctx, own);
+        fz_catch(ctx) fz_rethrow(ctx);
     }
 }
 
@@ -241,7 +257,8 @@ void runAnnots(fz_context *ctx, const Making &making, ofd_page *page, fz_matrix 
         writeAnnot(ctx, making,
             { kind, box, fz_xml_att(annot->element, "Creator"),
                 kw_xml_get_text(fz_xml_find_down(annot->element, "Remark")), ofd_annot_get_changed(annot),
-                annot->print, false },
+                annot->print, false, ofd_annot_get_parameter(annot, "sealID"),
+                ofd_annot_get_parameter(annot, "name") },
             [&](fz_device *to) { ofd_run_page(ctx, page, to, ctm, nullptr, "View", 0, annot); });
     }
 }
