@@ -186,7 +186,7 @@ bool KWFixedDocument::saveAs(const QString &path, bool embedFonts, bool switchTo
     emit documentSaveAs();
     if (alive && switchToPath) {
         m_filePath = m_localFilePath = path;
-        m_temporary = false;
+        m_temporary = m_onlyRead = false;
         m_cloudFile = isWebUrl(path);
         rememberFile();
         emit rename();

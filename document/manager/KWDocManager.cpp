@@ -101,7 +101,7 @@ IKWDocument *KWDocManager::documentIn(const QString &path, IKWDocument *except)
 
 void KWDocManager::keep(const QString &name, KWDocument *document)
 {
-    m_documents[name] = document;
+    m_documents.insert(name, document);
     // The engine keeps the windows of one package together, so none of them takes this for another program's.
     connect(document, &IKWDocument::documentSave, this, [this, document] {
         const QString real = realDocName(plainDocName(document->localFilePath()));
@@ -112,8 +112,8 @@ void KWDocManager::keep(const QString &name, KWDocument *document)
     });
     connect(document, &IKWDocument::rename, this, [this, document] {
         const QString before = m_documents.key(document);
-        m_documents.remove(before);
-        m_documents[document->filePath()] = document;
+        m_documents.remove(before, document);
+        m_documents.insert(document->filePath(), document);
         KW_DEBUG(KWLogFileOperator,
             QStringLiteral("rename(%1,%2)").arg(withoutLogin(before), withoutLogin(document->filePath())));
     });
@@ -122,19 +122,9 @@ void KWDocManager::keep(const QString &name, KWDocument *document)
 IKWDocument *KWDocManager::open(const QString &name, int *result)
 {
     KW_DEBUG(KWLogFileOperator, QStringLiteral("open(%1)").arg(withoutLogin(name)));
-    if (IKWDocument *document = findOpen(name, result))
-        return document;
     KWDocument *document = nullptr;
     const int code = isWebUrl(name) ? openUrl(name, &document) : openFile(name, &document);
     return finishOpening("open", name, document, code, result);
-}
-
-IKWDocument *KWDocManager::findOpen(const QString &name, int *result)
-{
-    IKWDocument *document = findDocument(name);
-    if (document && result)
-        *result = resultOf(document);
-    return document;
 }
 
 IKWDocument *KWDocManager::finishOpening(
@@ -144,6 +134,8 @@ IKWDocument *KWDocManager::finishOpening(
         *result = code;
     logResult(operation, name, code);
     if (code == Opened || code == Encrypted) {
+        if (!document->isCloudFile() && findDocument(name))
+            document->onlyRead();
         keep(name, document);
         return document;
     }
@@ -283,8 +275,6 @@ void KWDocManager::breakOffOpening()
 IKWDocument *KWDocManager::openByStream(const QString &name, const QByteArray &data, int *result)
 {
     KW_DEBUG(KWLogFileOperator, QStringLiteral("openByStream(%1)").arg(withoutLogin(name)));
-    if (IKWDocument *document = findOpen(name, result))
-        return document;
     const QString plain = plainDocName(name);
     const QString fileName = isWebUrl(plain) ? QUrl(plain).fileName() : QFileInfo(plain).fileName();
     KWDocument *document = newForBytes(fileName);
@@ -325,7 +315,7 @@ void KWDocManager::close(IKWDocument *document)
 {
     const QString name = m_documents.key(document);
     KW_DEBUG(KWLogFileOperator, QStringLiteral("close(%1)").arg(withoutLogin(name)));
-    if (!document || m_documents.remove(name) == 0)
+    if (!document || m_documents.remove(name, document) == 0)
         return;
     // Freeing a long document takes its time, and what is drawn of it ends only at its next step.
     auto *closed = static_cast<KWDocument *>(document);

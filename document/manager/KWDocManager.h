@@ -1,7 +1,7 @@
 #ifndef DOCUMENT_MANAGER_KWDOCMANAGER_H
 #define DOCUMENT_MANAGER_KWDOCMANAGER_H
 
-#include <QMap>
+#include <QMultiMap>
 
 #include "document/IKWDocManager.h"
 
@@ -49,11 +49,10 @@ private:
     int openUrl(const QString &name, KWDocument **document);
     KWDocument *newForBytes(const QString &fileName); // null for an unknown suffix
     void keep(const QString &name, KWDocument *document);
-    IKWDocument *findOpen(const QString &name, int *result);
     IKWDocument *finishOpening(
         const char *operation, const QString &name, KWDocument *document, int code, int *result);
 
-    QMap<QString, IKWDocument *> m_documents; // by the name they were opened under
+    QMultiMap<QString, IKWDocument *> m_documents; // by the name they were opened under
     int m_newDocuments = 0;
     KWHttpFile *m_awaited = nullptr; // while open() waits for it
 };

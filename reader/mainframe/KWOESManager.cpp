@@ -2,7 +2,6 @@
 
 #include <dlfcn.h>
 
-#include <QApplication>
 #include <QDir>
 #include <QImage>
 
@@ -19,6 +18,7 @@
 #include "reader/mainframe/OesGuard.h"
 #include "reader/mainframe/OesThread.h"
 #include "seal/format/yCertificate.h"
+#include "ui/widgets/Attendance.h"
 #include "ui/widgets/KWMessageBox.h"
 
 using Bytes = unsigned char;
@@ -379,14 +379,15 @@ QStringList KWOESManager::accountList(int loginModel, stOESInfo *provider)
     return accounts;
 }
 
-void KWOESManager::setLoginInfo(const QString &account, const QString &pin, const QString &loginModel,
+bool KWOESManager::setLoginInfo(const QString &account, const QString &pin, const QString &loginModel,
     const QString &subName, stOESInfo *provider)
 {
     provider = orCurrent(provider);
     const KWSecret secret(pin);
-    if (provider && provider->oesEntries->OES_SetUSerLoginMessage)
-        provider->oesEntries->OES_SetUSerLoginMessage(account.toUtf8().constData(),
-            secret.bytes().constData(), loginModel.toUtf8().constData(), subName.toUtf8().constData());
+    return !provider || !provider->oesEntries->OES_SetUSerLoginMessage
+        || provider->oesEntries->OES_SetUSerLoginMessage(account.toUtf8().constData(),
+               secret.bytes().constData(), loginModel.toUtf8().constData(), subName.toUtf8().constData())
+        == 0;
 }
 
 void KWOESManager::loginInfo(
@@ -503,6 +504,6 @@ void KWOESManager::reportError(int code, ofd_sign_interface *entries)
     m_lastError = code;
     const QString text = code == userCancelled ? QString() : errorMessage(code, entries);
     if (!text.isEmpty())
-        KWMessageBox::showMessage(QApplication::activeWindow(), QStringLiteral("提示"), text,
-            KWMessageBox::Ok, KWMessageBox::Warning);
+        KWMessageBox::showMessage(
+            windowInFront(), QStringLiteral("提示"), text, KWMessageBox::Ok, KWMessageBox::Warning);
 }

@@ -13,6 +13,7 @@
 #include <QGuiApplication>
 #include <qdrawutil.h>
 
+#include "ui/widgets/Attendance.h"
 #include "ui/widgets/KWTools.h"
 
 namespace {
@@ -79,8 +80,21 @@ KWDialog::KWDialog(QWidget *parent, Qt::WindowFlags flags)
 
 int KWDialog::exec()
 {
+    if (goesUnheard(parentWidget(), question())) {
+        QDialog::reject();
+        return Rejected;
+    }
     const OutlivesParent outlives(this);
     return QDialog::exec();
+}
+
+// Who shows a dialog without waiting hears of its end by finished().
+void KWDialog::setVisible(bool visible)
+{
+    if (!visible || !isUnattended(parentWidget()))
+        return QDialog::setVisible(visible);
+    if (!question().isNull() && goesUnheard(parentWidget(), question()))
+        QMetaObject::invokeMethod(this, &QDialog::reject, Qt::QueuedConnection);
 }
 
 QWidget *KWDialog::setContentWidget(QWidget *widget)

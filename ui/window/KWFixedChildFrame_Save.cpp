@@ -94,10 +94,11 @@ bool KWFixedChildFrame::saveFileAs(const QString &fileName)
         if (target.isEmpty())
             return false;
     }
-    if (!isWebUrl(target))
-        global->setLastSaveFilePath(QFileInfo(target).path());
     m_view->finishAnnotDrawing();
-    return saveCopy(target, filter == withFonts);
+    const bool saved = saveCopy(target, filter == withFonts);
+    if (saved && !isWebUrl(target))
+        global->setLastSaveFilePath(QFileInfo(target).path());
+    return saved;
 }
 
 QString KWFixedChildFrame::suffix() const
@@ -109,6 +110,10 @@ QString KWFixedChildFrame::suffix() const
 // A name with the ending of the other format gets a file of that format, and the document stays where it is.
 bool KWFixedChildFrame::saveCopy(const QString &fileName, bool embedFonts)
 {
+    if (!isWebUrl(fileName) && QFileInfo(fileName).isRelative()) { // hosts have another current folder
+        tell(errorTitle, QStringLiteral("保存失败：需要文件的完整路径\n%1").arg(fileName));
+        return false;
+    }
     const QPointer<KWFixedChildFrame> alive(this);
     const QString ending = QFileInfo(fileName).suffix().toLower();
     const KWDocFormat &format = docFormat(docKindOfName(fileName));
