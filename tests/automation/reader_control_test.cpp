@@ -6,6 +6,7 @@
 #include <QFileInfo>
 #include <QPointer>
 #include <QSignalSpy>
+#include <QTcpServer>
 #include <QTemporaryDir>
 #include <QtTest>
 #include <gtest/gtest.h>
@@ -116,6 +117,16 @@ TEST_F(ReaderControl, DrivesTheReaderOnceItIsShown)
     EXPECT_EQ(ask("Close"), true);
 }
 
+// Whoever wants a document from it waits.
+class SilentServer {
+public:
+    SilentServer() { EXPECT_TRUE(m_server.listen(QHostAddress::LocalHost)); }
+    QString address() const { return QStringLiteral("http://127.0.0.1:%1/a.ofd").arg(m_server.serverPort()); }
+
+private:
+    QTcpServer m_server;
+};
+
 // This program's server: others may run one, too.
 static int serverProcess()
 {
@@ -137,8 +148,8 @@ TEST_F(ReaderControl, OutlivesItsServer)
     ASSERT_GT(server, 1);
     QTimer::singleShot(200, [server] { kill(server, SIGKILL); });
     QVariant answer = "untouched";
-    EXPECT_EQ(control->call("openFile", { "/no/such/file.ofd", false }, &answer), KWComponentObject::Gone)
-        << "it asks the user, who does not answer";
+    const SilentServer silent;
+    EXPECT_EQ(control->call("openFile", { silent.address(), false }, &answer), KWComponentObject::Gone);
     EXPECT_EQ(answer, "untouched");
     EXPECT_EQ(control->call("getPluginVersion"), KWComponentObject::Gone);
 }
@@ -156,6 +167,7 @@ TEST_F(ReaderControl, MayBeClosedInTheMiddleOfACall)
     window->show();
     EXPECT_EQ(read("isOpen"), 0);
     QTimer::singleShot(200, [this] { window.reset(); });
-    EXPECT_EQ(control->call("openFile", { "/no/such/file.ofd", false }), KWComponentObject::Gone);
+    const SilentServer silent;
+    EXPECT_EQ(control->call("openFile", { silent.address(), false }), KWComponentObject::Gone);
     EXPECT_FALSE(control);
 }

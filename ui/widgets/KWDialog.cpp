@@ -91,10 +91,15 @@ int KWDialog::exec()
 // Who shows a dialog without waiting hears of its end by finished().
 void KWDialog::setVisible(bool visible)
 {
-    if (!visible || !isUnattended(parentWidget()))
-        return QDialog::setVisible(visible);
-    if (!question().isNull() && goesUnheard(parentWidget(), question()))
+    const bool unseen = visible && isUnattended(parentWidget());
+    if (unseen && !question().isNull()) {
+        goesUnheard(parentWidget(), question());
         QMetaObject::invokeMethod(this, &QDialog::reject, Qt::QueuedConnection);
+        return;
+    }
+    if (unseen)
+        setAttribute(Qt::WA_DontShowOnScreen);
+    QDialog::setVisible(visible);
 }
 
 QWidget *KWDialog::setContentWidget(QWidget *widget)
