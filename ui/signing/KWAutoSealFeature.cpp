@@ -21,7 +21,7 @@ static const QString title = QStringLiteral("提示"), cloudProvider = QStringLi
 
 namespace {
 
-// Hosts get no dialog, and their objects may have no user: the reason is kept for those who ask.
+// Hosts get no dialog; where there is no user either, they can ask for the reason.
 bool refuse(const char *why)
 {
     goesUnheard(windowInFront(), QString::fromUtf8(why));
@@ -31,14 +31,17 @@ bool refuse(const char *why)
 // The host's login, for as long as this lives.
 class Login {
 public:
-    Login(const QString &keySN, const QString &pin)
+    Login(IKWDocument *document, const QString &keySN, const QString &pin)
     {
         IKWOESManager *manager = sealProviders();
         m_holds = keySN.isEmpty()
             ? manager->loginProvider(pin)
             : manager->setLoginInfo(keySN, pin, QStringLiteral("1"), QStringLiteral("None"));
+        const QString why = QStringLiteral("密码错误，或没有这个密钥");
         if (m_holds)
             manager->loadSealList(manager->currentProvider());
+        else if (!goesUnheard(windowInFront(), why))
+            emit document->signatureManager()->addSignatureFail(why); // its user hears of it afterwards
     }
     ~Login()
     {
@@ -49,7 +52,7 @@ public:
     Login &operator=(const Login &) = delete;
 
     // Nothing signs without it: the provider would ask the user for his PIN.
-    bool holds() const { return m_holds || refuse("密码错误，或没有这个密钥"); }
+    bool holds() const { return m_holds; }
     bool takeSeal(int index, stSealData *seal) const
     {
         return holds() && (::takeSeal(index, seal) || refuse("没有找到指定的印章"));
@@ -202,7 +205,7 @@ int KWAutoSealFeature::createSignature(const QString &keySN, const QString &seal
     KW_INFO(KWLogSign, QStringLiteral("CreateSignature: pos %1 area %2").arg(pos, param));
     if (!document() || page < 1 || page > document()->pageCount() || !mayBegin())
         return -1;
-    const Login login(keySN, pin);
+    const Login login(document(), keySN, pin);
     stSealData seal;
     return login.takeSeal(sealIndex.toInt(), &seal) && finish(signAll(places(mode, page, pos), seal)) ? 0
                                                                                                       : -1;
@@ -230,7 +233,7 @@ bool KWAutoSealFeature::seriesSignature(const QString &keySN, const QString &sea
     KW_INFO(KWLogSign, QStringLiteral("SeriesSignature: pos %1 area %2").arg(pos, param));
     if (!mayBegin())
         return false;
-    const Login login(keySN, pin);
+    const Login login(document(), keySN, pin);
     stSealData seal;
     return login.takeSeal(sealIndex.toInt(), &seal)
         && finish(signOnPages(seal, mode, startPage, endPage, pos, align == 0));
@@ -242,7 +245,7 @@ int KWAutoSealFeature::createSignatureByImage(const QString &keySN, const QStrin
     KW_INFO(KWLogSign, QStringLiteral("CreateSignatureByImage: pos %1 area %2").arg(pos, param));
     if (!mayBegin())
         return -1;
-    const Login login(keySN, pin);
+    const Login login(document(), keySN, pin);
     stMakeSealData picture;
     picture.picture.loadFromData(QByteArray::fromBase64(image.toLatin1()));
     picture.widthMM = width;
@@ -290,7 +293,7 @@ int KWAutoSealFeature::createStraddleSignature(int sealIndex, const QString &pin
     KW_INFO(KWLogSign, QStringLiteral("CreateStraddleSignature: pos %1 area %2").arg(pos, area));
     if (!mayBegin())
         return -1;
-    const Login login(QString(), pin);
+    const Login login(document(), QString(), pin);
     stSealData seal;
     QPointF centre;
     if (!login.takeSeal(sealIndex, &seal) || !shares(ratioMode, ratios, &seal) || !readPoint(pos, &centre))
