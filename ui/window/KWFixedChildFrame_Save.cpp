@@ -17,6 +17,7 @@
 #include "ui/view/KWDocViewScene.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
+#include "ui/window/DocumentAddress.h"
 #include "ui/window/KWSaveAsDialog.h"
 
 static const QString errorTitle = QStringLiteral("错误");
@@ -185,12 +186,27 @@ bool KWFixedChildFrame::saveToAddress(const QString &address)
                     ->invoke(QStringLiteral("uploadMyCloudFile"),
                         { currentFileName(), id, m_document->urlContent(), !m_closing })
                     .toBool();
-    } else { // where it was read from, nobody has asked for it
-        return saveFileAs(QString());
+    } else {
+        return saveFileAs(QString()) && offerUpload(withoutDocQuery(path));
     }
     if (saved)
         m_document->changeDocStatus(false);
     return saved;
+}
+
+// Of a document that came from an address and has just got a file, where it stays. Nobody may want it there
+// where it came from, so that is asked, once. Answers true: it is saved in any case.
+bool KWFixedChildFrame::offerUpload(const QString &address)
+{
+    const QPointer<KWFixedChildFrame> alive(this);
+    KWMessageBox question(this, QStringLiteral("提示"),
+        QStringLiteral("文件已保存。是否同时上传到原来的地址？\n%1").arg(withoutLogin(address)),
+        KWMessageBox::Yes | KWMessageBox::No, KWMessageBox::Question);
+    question.setButtonText(KWMessageBox::Yes, QStringLiteral("上传"));
+    question.setButtonText(KWMessageBox::No, QStringLiteral("不上传"));
+    if (question.exec() == KWMessageBox::Yes && alive && m_document)
+        m_document->uploadFile(address, QString()); // its signals tell how that ended
+    return true;
 }
 
 bool KWFixedChildFrame::upLoadFile(const QString &address, const QString &fileName)
