@@ -6,10 +6,6 @@
 #include <unistd.h>
 
 #include <QFile>
-#include <QJsonArray>
-#include <QJsonDocument>
-#include <QLocalSocket>
-#include <QProcess>
 #include <QSignalSpy>
 #include <QTemporaryDir>
 #include <QTest>
@@ -18,42 +14,10 @@
 
 #include "automation/component/KWComponentObject.h"
 #include "tests/automation/display.h"
+#include "tests/automation/plain_host.h"
 #include "tests/document/sample_files.h"
 
 static const QString readerId = "{F914F684-9AE9-4564-BF3E-9596E97A65B0}";
-
-// A program that knows nothing but the socket.
-class PlainHost {
-public:
-    PlainHost()
-    {
-        QProcess start;
-        start.start(qEnvironmentVariable("KW_INST") + "/quorelreader/QuorelReaderAPI", { "-embedding" });
-        EXPECT_TRUE(start.waitForFinished());
-        socket.connectToServer(QString::fromUtf8(start.readAll()).trimmed());
-        EXPECT_TRUE(socket.waitForConnected());
-    }
-    void send(const QByteArray &line) { socket.write(line + '\n'); }
-    QJsonObject next()
-    {
-        while (!socket.canReadLine() && socket.waitForReadyRead(20000)) { }
-        return QJsonDocument::fromJson(socket.readLine()).object();
-    }
-    QJsonObject ask(const QByteArray &line)
-    {
-        send(line);
-        QJsonObject answer = next();
-        while (answer.contains("event"))
-            answer = next();
-        return answer;
-    }
-    bool isCut()
-    {
-        return socket.state() == QLocalSocket::UnconnectedState || socket.waitForDisconnected(20000);
-    }
-
-    QLocalSocket socket;
-};
 
 class Server : public testing::Test {
 protected:
