@@ -146,12 +146,31 @@ TEST_F(ReaderControl, OutlivesItsServer)
     EXPECT_EQ(read("isOpen"), 0);
     const int server = serverProcess();
     ASSERT_GT(server, 1);
+    QSignalSpy ended(control, &CQuorelReaderCtrl::OnReaderEnded);
     QTimer::singleShot(200, [server] { kill(server, SIGKILL); });
     QVariant answer = "untouched";
     const SilentServer silent;
     EXPECT_EQ(control->call("openFile", { silent.address(), false }, &answer), KWComponentObject::Gone);
     EXPECT_EQ(answer, "untouched");
     EXPECT_EQ(control->call("getPluginVersion"), KWComponentObject::Gone);
+    EXPECT_EQ(ended.size(), 1);
+    control->hide();
+    control->show();
+    EXPECT_EQ(read("isOpen"), 0) << "of a new one";
+}
+
+TEST_F(ReaderControl, SaysThatItsServerIsMissing)
+{
+    const QByteArray data = qgetenv("XDG_DATA_HOME");
+    for (const char *place : { "XDG_DATA_HOME", "XDG_DATA_DIRS" })
+        qputenv(place, folder.path().toUtf8());
+    window->show();
+    EXPECT_EQ(control->call("getPluginVersion"), KWComponentObject::NoServer);
+    for (const char *place : { "XDG_DATA_HOME", "XDG_DATA_DIRS" })
+        qputenv(place, data);
+    control->hide();
+    control->show();
+    EXPECT_EQ(read("isOpen"), 0) << "it has been installed meanwhile";
 }
 
 TEST_F(ReaderControl, MayBeClosedWhileItStarts)
