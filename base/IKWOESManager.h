@@ -61,8 +61,11 @@ public:
     // on a worker begins again when the answer is there.
     virtual void askBriefly(const std::function<void()> &operation) = 0;
 
-    virtual bool loginProvider(const QString &pin) = 0; // true, too, when no login is needed
-    virtual void logoutProvider() = 0;
+    // For the key that holds this seal or certificate; without one for any that it opens. True, too, when no
+    // login is needed.
+    virtual bool loginProvider(const QString &pin, const QByteArray &id = {}, stOESInfo *provider = nullptr)
+        = 0;
+    virtual void logoutProvider(stOESInfo *provider = nullptr) = 0;
 
     virtual bool hasCertificates(stOESInfo *provider = nullptr) = 0; // null: all; refreshes signCerts
     virtual bool signCertificateInfo(int index, KWOESCertInfo *out, stOESInfo *provider = nullptr) = 0;
@@ -95,8 +98,11 @@ public:
     virtual int loadPlatformSeals(stOESInfo *provider) = 0; // may run on a worker while nobody else uses the
                                                             // record
 
-    virtual QString rememberedKeyPassword() = 0;                   // for this logon, never in a file
-    virtual bool setRememberedKeyPassword(const QString &pin) = 0; // empty forgets
+    // Names the key that holds this seal or certificate. Its PIN is remembered for this logon, never in a
+    // file.
+    virtual QString keyOf(const QByteArray &id, stOESInfo *provider = nullptr) = 0;
+    virtual QString rememberedKeyPassword(const QString &key) = 0;
+    virtual bool setRememberedKeyPassword(const QString &key, const QString &pin) = 0; // empty forgets
 
     virtual QString errorMessage(int code, ofd_sign_interface *entries) = 0;
     virtual void reportError(int code, ofd_sign_interface *entries) = 0; // keeps the code, shows the text

@@ -35,4 +35,10 @@ bool savePinCache(const QString &id, const QString &pin, int loginType)
     return keepSecret(KeyName, text.bytes());
 }
 
+void forgetRefusedPin(const QString &id, const QString &pin, int loginType)
+{
+    if (!pin.isEmpty() && readPinCache(id, loginType) == pin)
+        savePinCache(id, QString(), loginType);
+}
+
 bool clearPinCache() { return keepSecret(KeyName, {}); }

@@ -9,6 +9,8 @@
 // Login type: 0 key, 1 account.
 KW_EXPORT QString readPinCache(const QString &id, int loginType); // "" when unknown
 KW_EXPORT bool savePinCache(const QString &id, const QString &pin, int loginType);
+// One that was refused: offered and tried by each program anew, it would lock the key in the end.
+KW_EXPORT void forgetRefusedPin(const QString &id, const QString &pin, int loginType);
 KW_EXPORT bool clearPinCache(); // both types
 
 #endif

@@ -207,7 +207,7 @@ bool ses_read_picture(der_bytes seal, der_bytes *type, der_bytes *data)
 std::string ses_property(const std::string &json)
 {
     const auto escaped = [](unsigned long unit) {
-        char text[8];
+        char text[24]; // the compiler cannot know how short it is
         snprintf(text, sizeof text, "\\u%04lx", unit);
         return std::string(text);
     };

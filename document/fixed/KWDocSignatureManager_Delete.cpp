@@ -21,7 +21,7 @@ bool KWDocSignatureManager::cancelSeal(kwpw_sign *signature, const QString &, co
         return false;
     }
     const auto bytes = reinterpret_cast<const unsigned char *>(value.constData());
-    if (entries->session && entries->OESV4_CancelSeal)
+    if (entries->OESV4_CancelSeal)
         return entries->OESV4_CancelSeal(entries->session, bytes, value.size()) == 0;
     return entries->OES_CancelSeal && entries->OES_CancelSeal(bytes, value.size()) == 0;
 }
@@ -104,8 +104,11 @@ QStringList KWDocSignatureManager::deleteEach(const stOESRefs &providers)
         if (!provider)
             continue;
         const QString name = sealNameOf(all[i], provider);
-        if (kwEngine()->sign_delete(handle(), provider, all[i]) == KWPW_OK)
+        const kwpw_result result = kwEngine()->sign_delete(handle(), provider, all[i]);
+        if (result == KWPW_OK)
             deleted.append(name);
+        else if (result == KWPW_SIGN_REFUSED) // the user does not want to
+            break;
     }
     return deleted;
 }

@@ -138,8 +138,9 @@ struct ofd_document {
     kwpw_document *handle;
     float dpi; // 72: one unit of device space is a point
     int output_resolution;
-    std::string file_name; // empty for folders and streams
-    bool progressive;      // still being downloaded
+    std::string file_name;   // empty for folders and streams
+    std::string marked_file; // that holds older content (write/old_content.h)
+    bool progressive;        // still being downloaded
     int run_flags, option_flags;
     int type; // a kwpw_document_type: OFD or OFD-A
     int encryption_state;

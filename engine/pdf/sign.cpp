@@ -296,10 +296,13 @@ int kw_pdf_sign(fz_context *ctx, pdf_document *pdf, const std::string &password,
     const std::string subFilter = sm2 ? "GM.sm2seal" : "adbe.pkcs7.detached";
     const std::string program = maker.company.empty() ? "ymarkcloud" : maker.company;
     const der_bytes picture = pictureOf(*provider, request);
-    const size_t mostForCertificates = 6144, besidesSeal = 3072;
+    const size_t mostForCertificates = 6144, besidesSeal = 3072, besidesPicture = 5120;
+    const size_t room = !sm2   ? mostForCertificates
+        : request.seal.empty() ? picture.size + besidesPicture
+                               : request.seal.size() + besidesSeal;
     signing job = { request.stamps.data(), request.stamps.size(), sm2 ? "GM.PkiLite" : "Adobe.PPKLite",
-        subFilter.c_str(), program.c_str(), maker.version.c_str(), picture.data, picture.size,
-        newMarks(sm2 ? request.seal.size() + besidesSeal : mostForCertificates), password.c_str(), nullptr };
+        subFilter.c_str(), program.c_str(), maker.version.c_str(), picture.data, picture.size, newMarks(room),
+        password.c_str(), nullptr };
 
     fz_buffer *buffer = nullptr;
     fz_var(buffer);

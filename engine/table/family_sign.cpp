@@ -44,8 +44,8 @@ struct SealOperation {
         request.seal_id = bytes(seal_id, seal_id_length);
         place.width = width;
         place.height = height;
-        result = !doc || !provider || request.seal_id.empty() || request.seal.empty()
-                || !(width > 0 && height > 0) || width > 10000 || height > 10000
+        result = !doc || !provider || request.seal_id.empty() || !(width > 0 && height > 0) || width > 10000
+                || height > 10000
             ? KWPW_BAD_ARGUMENT
             : kwpw_has(doc, &kwpw_kind::sign) ? KWPW_OK
                                               : KWPW_NOT_PROVIDED;

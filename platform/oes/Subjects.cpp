@@ -55,6 +55,14 @@ int OES_Login(OES_IN(pin))
     return loggedIn(core().unlock({}, secret));
 }
 
+// With several keys a PIN is that of one of them, and a wrong one counts for no other.
+int OES_LoginForSeal(OES_IN(id), OES_IN(pin))
+{
+    const QByteArray holder = core().holder(TAKE(id));
+    const QByteArray secret = QByteArray::fromRawData(reinterpret_cast<const char *>(pin), pin ? pin_len : 0);
+    return holder.isEmpty() ? int(SoftUnknownSeal) : loggedIn(core().unlock(holder, secret));
+}
+
 int OES_Logout()
 {
     core().lock();
@@ -102,6 +110,7 @@ int OES_PlatformGetAuth()
     const bool byKey = customField("ScanSignModel") != "0";
     QByteArray id = customField(byKey ? "UkeySN" : "PersionId");
     if (id.isEmpty() || !core().isUnlocked(id)) {
+        id.clear(); // he may be another one by now
         const int code = core().login(&id);
         if (code != SoftOk)
             return code;

@@ -30,7 +30,7 @@ QByteArray encipherKey(const KeyPtr &key, const QByteArray &pin)
     return QByteArray(text, int(length));
 }
 
-KeyPtr decipherKey(const QByteArray &pem, const QByteArray &pin)
+std::vector<KeyPtr> decipherKeys(const QByteArray &pem, const QByteArray &pin)
 {
     const BioPtr in(BIO_new_mem_buf(pem.constData(), pem.size()), BIO_free_all);
     const auto givePin = [](char *out, int capacity, int, void *data) {
@@ -40,9 +40,12 @@ KeyPtr decipherKey(const QByteArray &pem, const QByteArray &pin)
         memcpy(out, text->constData(), size_t(text->size()));
         return text->size();
     };
-    EVP_PKEY *key = PEM_read_bio_PrivateKey(in.get(), nullptr, givePin, const_cast<QByteArray *>(&pin));
-    ERR_clear_error(); // a wrong PIN leaves some behind
-    return KeyPtr(key, EVP_PKEY_free);
+    std::vector<KeyPtr> keys;
+    while (
+        EVP_PKEY *key = PEM_read_bio_PrivateKey(in.get(), nullptr, givePin, const_cast<QByteArray *>(&pin)))
+        keys.emplace_back(key, EVP_PKEY_free);
+    ERR_clear_error(); // a wrong PIN leaves some behind, and so does the end
+    return keys;
 }
 
 QByteArray sm2Sign(const KeyPtr &key, const QByteArray &data)

@@ -3,6 +3,7 @@
 #define PLATFORM_SOFTSEAL_KEYS_H
 
 #include <memory>
+#include <vector>
 
 #include <openssl/evp.h>
 
@@ -16,7 +17,8 @@ using KeyPtr = std::shared_ptr<EVP_PKEY>; // wipes the key when the last one goe
 KW_EXPORT KeyPtr newSm2Key();
 // The key as PKCS#8 in PEM, enciphered with the PIN.
 QByteArray encipherKey(const KeyPtr &key, const QByteArray &pin);
-KeyPtr decipherKey(const QByteArray &pem, const QByteArray &pin); // null: another PIN
+// Those that stand one after another, up to the first with another PIN.
+std::vector<KeyPtr> decipherKeys(const QByteArray &pem, const QByteArray &pin);
 // Over the SM3 digest of the signer's identity and the data; DER of r and s.
 QByteArray sm2Sign(const KeyPtr &key, const QByteArray &data);
 

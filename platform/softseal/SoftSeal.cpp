@@ -4,6 +4,7 @@
 
 #include <openssl/rand.h>
 
+#include "base/CJsonObject.h"
 #include "base/KWSecret.h"
 #include "platform/softseal/Component.h"
 #include "platform/softseal/SealMaker.h"
@@ -20,7 +21,13 @@ SoftSeal &SoftSeal::instance()
     return *core;
 }
 
-QByteArray SoftSeal::errorText(unsigned int code) { return softErrorText(code); }
+QByteArray SoftSeal::errorText(unsigned int code)
+{
+    const int left = triesLeft(), few = 3;
+    return code == SoftWrongPin && left > 0 && left <= few
+        ? softErrorText(code) + "，再输错 " + QByteArray::number(left) + " 次，钥匙将被锁定"
+        : softErrorText(code);
+}
 
 // ---- subjects and seals ----
 
@@ -66,6 +73,24 @@ bool SoftSeal::seal(const QByteArray &esID, SoftSealEntry *out)
         return false;
     *out = *found;
     return true;
+}
+
+static QByteArray certificateHolder(const QByteArray &certId)
+{
+    const SoftStore store;
+    for (const SoftSubject &subject : store.subjects()) {
+        yCertificate certificate;
+        if (!certId.isEmpty() && certificate.open(store.certificate(subject.id, "sign"))
+            && certificate.getSubjectKeyId() == certId.toLower().toStdString())
+            return subject.id;
+    }
+    return {};
+}
+
+QByteArray SoftSeal::holder(const QByteArray &id)
+{
+    SoftSealEntry entry;
+    return seal(id, &entry) ? entry.subjectId : certificateHolder(id);
 }
 
 void SoftSeal::choose(const QByteArray &subjectId)
@@ -116,19 +141,19 @@ void SoftSeal::lock()
 
 int SoftSeal::changePin(const QByteArray &subjectId, const QByteArray &oldPin, const QByteArray &newPin)
 {
-    const QMutexLocker lock(&m_mutex); // two changes at once would mix their keys
     SoftStore store;
-    SubjectKeys keys;
-    const int code = readKeys(&store, subjectId, oldPin, &keys);
-    if (code != SoftOk)
-        return code;
-    return isUsablePin(newPin) && writeKeys(&store, subjectId, newPin, keys) ? SoftOk : SoftBadArgument;
+    return ::changePin(&store, subjectId, oldPin, newPin);
 }
 
 int SoftSeal::login(QByteArray *subjectId)
 {
+    neb::CJsonObject request{ { "ymUnit", "yUserLogin" }, { "Model", "0" } };
+    if (!subjectId->isEmpty()) { // nobody else's PIN would help
+        request.Add("ID", subjectId->toStdString());
+        request.Add("Type", std::to_string(subjects(0, *subjectId).value(0).type));
+    }
     QByteArray reply;
-    int code = runComponent("yUserLogin", R"({"ymUnit":"yUserLogin","Model":"0"})", &reply);
+    int code = runComponent("yUserLogin", QByteArray::fromStdString(request.ToString()), &reply);
     ComponentReply user;
     if (code == SoftOk)
         code = readReply(&reply, &user);
@@ -154,7 +179,7 @@ int SoftSeal::needKeys(QByteArray *subjectId, SubjectKeys *keys)
     };
     if (take())
         return SoftOk;
-    QByteArray user;
+    QByteArray user = *subjectId;
     const int code = login(&user);
     if (code != SoftOk)
         return code;
@@ -204,25 +229,18 @@ int SoftSeal::signData(const QByteArray &subjectId, const QByteArray &data, QByt
 
 int SoftSeal::rawSign(const QByteArray &certId, const QByteArray &digest, QByteArray *signedValue)
 {
-    const SoftStore store;
-    for (const SoftSubject &subject : store.subjects()) {
-        Signer signer{ store.certificate(subject.id, "sign"), {} };
-        yCertificate certificate;
-        if (certId.isEmpty() || !certificate.open(signer.certificate)
-            || certificate.getSubjectKeyId() != certId.toLower().toStdString())
-            continue;
-        if (digest.isEmpty())
-            return SoftBadArgument;
-        QByteArray id = subject.id;
-        SubjectKeys keys;
-        const int code = needKeys(&id, &keys);
-        if (code != SoftOk)
-            return code;
-        signer.key = keys.sign;
-        *signedValue = signPlainly(signer, digest, QDateTime::currentDateTime());
-        return verify(digest, *signedValue);
-    }
-    return SoftNoCertificate;
+    QByteArray id = certificateHolder(certId);
+    if (id.isEmpty())
+        return SoftNoCertificate;
+    if (digest.isEmpty())
+        return SoftBadArgument;
+    SubjectKeys keys;
+    const int code = needKeys(&id, &keys);
+    if (code != SoftOk)
+        return code;
+    *signedValue = signPlainly(
+        { SoftStore().certificate(id, "sign"), keys.sign }, digest, QDateTime::currentDateTime());
+    return verify(digest, *signedValue);
 }
 
 int SoftSeal::makeSeal(const QByteArray &subjectId, int sealDataType, const QByteArray &name,

@@ -18,13 +18,14 @@ public:
     // Of the subject; without one the chosen subject's, else everybody's.
     QList<SoftSealEntry> seals(const QByteArray &subjectId = {});
     bool seal(const QByteArray &esID, SoftSealEntry *out); // of the store, or made in this process
-    void choose(const QByteArray &subjectId);              // empty: no choice
-    void chooseNobody();                                   // until the next choice no seal is listed
+    QByteArray holder(const QByteArray &id);  // the subject whose seal or certificate it is; empty: nobody's
+    void choose(const QByteArray &subjectId); // empty: no choice
+    void chooseNobody();                      // until the next choice no seal is listed
     QByteArray chosen();
 
     int unlock(
         const QByteArray &subjectId, const QByteArray &pin); // empty id: the chosen, else all that open
-    int login(QByteArray *subjectId);                        // asks the user who he is, and for the PIN
+    int login(QByteArray *subjectId); // asks the user for the PIN; without a subject, who he is, too
     bool isUnlocked(const QByteArray &subjectId);
     void lock(); // all; wipes the keys
     int changePin(const QByteArray &subjectId, const QByteArray &oldPin, const QByteArray &newPin);
@@ -41,7 +42,7 @@ public:
     // Of a seal or without one. With a seal, the value must have been made with it.
     int verify(const QByteArray &digest, const QByteArray &signedValue, const QByteArray &seal = {});
     int certStatus(const QByteArray &certDer, const QDateTime &time);
-    // Whether the signer is the chosen subject, or any of the store without a choice.
+    // The signer must be the chosen subject, or any of the store without a choice, and his key is needed.
     int cancel(const QByteArray &signedValueOrCert);
 
     QByteArray errorText(unsigned int code); // UTF-8, never empty

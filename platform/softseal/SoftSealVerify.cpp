@@ -102,8 +102,11 @@ int SoftSeal::cancel(const QByteArray &signedValueOrCert)
     const SoftStore store;
     for (const SoftSubject &subject : store.subjects()) {
         if ((only.isEmpty() || subject.id == only) && !signer.isEmpty()
-            && store.certificate(subject.id, "sign") == signer)
-            return SoftOk;
+            && store.certificate(subject.id, "sign") == signer) {
+            QByteArray id = subject.id;
+            SubjectKeys keys;
+            return needKeys(&id, &keys);
+        }
     }
     return SoftNotOwner;
 }

@@ -133,11 +133,20 @@ QByteArray SoftStore::certificate(const QByteArray &subjectId, const char *name)
                                 : QByteArray();
 }
 
-QByteArray SoftStore::key(const QByteArray &subjectId, const char *name) const
+// All in one file, so that they never have different PINs. Older stores have a file for each.
+static const QString keyFile = QStringLiteral("/keys.pem");
+static const QString oldKeyFiles[] = { QStringLiteral("/sign.key"), QStringLiteral("/encrypt.key"),
+    QStringLiteral("/maker.key") };
+
+QByteArray SoftStore::keys(const QByteArray &subjectId) const
 {
-    return isPlainId(subjectId)
-        ? readFile(subjectPath(subjectId) + QStringLiteral("/%1.key").arg(QLatin1String(name)))
-        : QByteArray();
+    if (!isPlainId(subjectId))
+        return {};
+    const QString folder = subjectPath(subjectId);
+    const QByteArray pem = readFile(folder + keyFile);
+    return !pem.isEmpty() ? pem
+                          : readFile(folder + oldKeyFiles[0]) + readFile(folder + oldKeyFiles[1])
+            + readFile(folder + oldKeyFiles[2]);
 }
 
 static QList<QByteArray> certificatesOf(const QByteArray &first, const QDir &folder)
@@ -170,13 +179,13 @@ static bool makeFolder(const QString &path)
 static bool prepare(QSaveFile *file, const QByteArray &content)
 {
     return file->open(QIODevice::WriteOnly) && file->setPermissions(QFile::ReadOwner | QFile::WriteOwner)
-        && file->write(content) == content.size() && file->flush();
+        && file->write(content) == content.size();
 }
 
 static bool writeFile(const QString &path, const QByteArray &content)
 {
     QSaveFile file(path);
-    return !content.isEmpty() && prepare(&file, content) && file.commit();
+    return !content.isEmpty() && prepare(&file, content) && commitWhole(&file);
 }
 
 bool SoftStore::create()
@@ -213,16 +222,20 @@ bool SoftStore::writeCertificate(const QByteArray &subjectId, const char *name, 
         subjectPath(subjectId) + QStringLiteral("/%1.pem").arg(QLatin1String(name)), certificateToPem(der));
 }
 
-bool SoftStore::writeKeys(const QByteArray &subjectId, const QList<QPair<QByteArray, QByteArray>> &keys)
+// They still open with the PIN that they had.
+static void removeOldKeys(const QString &folder)
 {
-    std::vector<std::unique_ptr<QSaveFile>> files;
-    for (const auto &key : keys) {
-        files.push_back(std::make_unique<QSaveFile>(
-            subjectPath(subjectId) + QStringLiteral("/%1.key").arg(QString::fromLatin1(key.first))));
-        if (key.second.isEmpty() || !prepare(files.back().get(), key.second))
-            return false;
-    }
-    return std::all_of(files.begin(), files.end(), [](const auto &file) { return file->commit(); });
+    for (const QString &file : oldKeyFiles)
+        QFile::remove(folder + file);
+}
+
+bool SoftStore::writeKeys(const QByteArray &subjectId, const QByteArray &pem)
+{
+    const QString folder = subjectPath(subjectId);
+    const bool done = isPlainId(subjectId) && writeFile(folder + keyFile, pem);
+    if (done)
+        removeOldKeys(folder);
+    return done;
 }
 
 bool SoftStore::writeSeal(const SoftSealEntry &seal)
@@ -256,16 +269,19 @@ bool SoftStore::appendLog(const QByteArray &line)
 
 static const QString wrongPins = QStringLiteral("/wrong-pins");
 
-bool SoftStore::isLocked(const QByteArray &subjectId) const
+int SoftStore::triesLeft(const QByteArray &subjectId) const
 {
-    const int most = 10;
-    return isPlainId(subjectId) && QFileInfo(subjectPath(subjectId) + wrongPins).size() >= most;
+    const qint64 most = 10;
+    return isPlainId(subjectId) ? int(qMax(0LL, most - QFileInfo(subjectPath(subjectId) + wrongPins).size()))
+                                : int(most);
 }
 
 void SoftStore::countPin(const QByteArray &subjectId, bool right)
 {
-    const QString path = subjectPath(subjectId) + wrongPins;
+    const QString folder = subjectPath(subjectId);
     if (!isPlainId(subjectId))
         return;
-    right ? void(QFile::remove(path)) : void(append(path, "x"));
+    right ? void(QFile::remove(folder + wrongPins)) : void(append(folder + wrongPins, "x"));
+    if (right && QFile::exists(folder + keyFile)) // a change of the PIN may have been cut off
+        removeOldKeys(folder);
 }

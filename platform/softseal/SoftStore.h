@@ -39,24 +39,21 @@ public:
     QByteArray certificate(const QByteArray &subjectId, const char *name) const; // "sign", "encrypt"
     QList<QByteArray> authorities() const; // root.pem and those of trust/
     QList<QByteArray> makers() const;      // who may make seals: maker.pem and those of trust/makers/
-    QByteArray key(
-        const QByteArray &subjectId, const char *name) const; // "sign", "encrypt", "maker": enciphered PEM
+    QByteArray keys(const QByteArray &subjectId) const; // to sign, to decipher, to make seals: enciphered PEM
 
     bool writeAuthority(const char *name, const QByteArray &der); // "root", "maker"
     bool writeSubject(const SoftSubject &subject);
     bool writeCertificate(const QByteArray &subjectId, const char *name, const QByteArray &der);
-    // All or none, as far as the disk allows.
-    bool writeKeys(const QByteArray &subjectId, const QList<QPair<QByteArray, QByteArray>> &keys);
+    bool writeKeys(const QByteArray &subjectId, const QByteArray &pem); // the new ones, or the old ones stay
     bool writeSeal(const SoftSealEntry &seal);
     bool appendLog(const QByteArray &line);
 
     // Many wrong PINs in a row lock a subject's keys, until its file "wrong-pins" is taken away.
-    bool isLocked(const QByteArray &subjectId) const;
+    int triesLeft(const QByteArray &subjectId) const;
     void countPin(const QByteArray &subjectId, bool right);
-
-private:
     QString subjectPath(const QByteArray &subjectId) const;
 
+private:
     QString m_path;
 };
 

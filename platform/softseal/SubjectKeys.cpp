@@ -1,30 +1,53 @@
 #include "platform/softseal/SubjectKeys.h"
 
 #include <algorithm>
+#include <atomic>
 
 #include <openssl/rand.h>
 
 #include <QCryptographicHash>
+#include <QFileInfo>
 #include <QMutex>
 
+#include "base/KWFile.h"
 #include "platform/softseal/ErrorText.h"
 
-static const struct {
-    const char *name;
-    KeyPtr SubjectKeys::*key;
-} files[] = { { "sign", &SubjectKeys::sign }, { "encrypt", &SubjectKeys::encrypt },
-    { "maker", &SubjectKeys::maker } };
+static KeyPtr SubjectKeys::*const order[] = { &SubjectKeys::sign, &SubjectKeys::encrypt,
+    &SubjectKeys::maker };
 
 static bool read(
     const SoftStore &store, const QByteArray &subjectId, const QByteArray &pin, SubjectKeys *keys)
 {
-    for (const auto &file : files) {
-        keys->*file.key = decipherKey(store.key(subjectId, file.name), pin);
-        if (!(keys->*file.key))
-            return false;
-    }
+    const std::vector<KeyPtr> found = decipherKeys(store.keys(subjectId), pin);
+    if (found.size() != std::size(order))
+        return false;
+    for (size_t i = 0; i < found.size(); ++i)
+        keys->*order[i] = found[i];
     return true;
 }
+
+namespace {
+
+// While it lives, nobody else tries a PIN on these keys or changes it, in this or another program. So many
+// tries at one moment are as many one after another.
+class KeyLock {
+public:
+    KeyLock(const SoftStore &store, QList<QByteArray> subjectIds)
+    {
+        std::sort(subjectIds.begin(), subjectIds.end()); // else two could wait for each other
+        subjectIds.erase(std::unique(subjectIds.begin(), subjectIds.end()), subjectIds.end());
+        for (const QByteArray &id : qAsConst(subjectIds)) {
+            const QString folder = store.subjectPath(id);
+            if (isPlainId(id) && QFileInfo(folder).isDir())
+                m_locks.push_back(std::make_unique<KWFolderLock>(folder));
+        }
+    }
+
+private:
+    std::vector<std::unique_ptr<KWFolderLock>> m_locks;
+};
+
+} // namespace
 
 static QByteArray digestOf(const QByteArray &pin)
 {
@@ -52,13 +75,17 @@ static void count(SoftStore *store, const QByteArray &id, const QByteArray &pin,
     lastWrong[id] = digest;
 }
 
-int readKeys(SoftStore *store, const QList<QByteArray> &subjectIds, const QByteArray &pin,
+static std::atomic<int> s_triesLeft{ 0 };
+
+int triesLeft() { return s_triesLeft; }
+
+static int tryPin(SoftStore *store, const QList<QByteArray> &subjectIds, const QByteArray &pin,
     QHash<QByteArray, SubjectKeys> *opened)
 {
     QList<QByteArray> tried;
     for (const QByteArray &id : subjectIds) {
         SubjectKeys keys;
-        if (store->isLocked(id))
+        if (store->triesLeft(id) == 0)
             continue;
         tried.append(id);
         if (read(*store, id, pin, &keys))
@@ -68,10 +95,18 @@ int readKeys(SoftStore *store, const QList<QByteArray> &subjectIds, const QByteA
         if (opened->contains(id) || (opened->isEmpty() && !pin.isEmpty()))
             count(store, id, pin, opened->contains(id));
     }
-    const bool locked = !subjectIds.isEmpty()
-        && std::all_of(
-            subjectIds.begin(), subjectIds.end(), [&](const auto &id) { return store->isLocked(id); });
-    return !opened->isEmpty() ? SoftOk : locked ? SoftLocked : SoftWrongPin;
+    int left = 0;
+    for (const QByteArray &id : subjectIds)
+        left = qMax(left, store->triesLeft(id));
+    s_triesLeft = left;
+    return !opened->isEmpty() ? SoftOk : left == 0 && !subjectIds.isEmpty() ? SoftLocked : SoftWrongPin;
+}
+
+int readKeys(SoftStore *store, const QList<QByteArray> &subjectIds, const QByteArray &pin,
+    QHash<QByteArray, SubjectKeys> *opened)
+{
+    const KeyLock lock(*store, subjectIds);
+    return tryPin(store, subjectIds, pin, opened);
 }
 
 int readKeys(SoftStore *store, const QByteArray &subjectId, const QByteArray &pin, SubjectKeys *keys)
@@ -85,10 +120,25 @@ int readKeys(SoftStore *store, const QByteArray &subjectId, const QByteArray &pi
 
 bool writeKeys(SoftStore *store, const QByteArray &subjectId, const QByteArray &pin, const SubjectKeys &keys)
 {
-    QList<QPair<QByteArray, QByteArray>> enciphered;
-    for (const auto &file : files)
-        enciphered.append({ file.name, encipherKey(keys.*file.key, pin) });
-    return store->writeKeys(subjectId, enciphered);
+    QByteArray pem;
+    for (const auto key : order) {
+        const QByteArray enciphered = encipherKey(keys.*key, pin);
+        if (enciphered.isEmpty())
+            return false;
+        pem += enciphered;
+    }
+    return store->writeKeys(subjectId, pem);
+}
+
+int changePin(SoftStore *store, const QByteArray &subjectId, const QByteArray &pin, const QByteArray &newPin)
+{
+    const KeyLock lock(*store, { subjectId });
+    QHash<QByteArray, SubjectKeys> opened;
+    if (const int code = tryPin(store, { subjectId }, pin, &opened))
+        return code;
+    return isUsablePin(newPin) && writeKeys(store, subjectId, newPin, opened.value(subjectId))
+        ? SoftOk
+        : SoftBadArgument;
 }
 
 bool isUsablePin(const QByteArray &pin) { return pin.size() >= 6 && pin.size() <= 63; }

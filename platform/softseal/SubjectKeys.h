@@ -18,6 +18,8 @@ int readKeys(SoftStore *store, const QList<QByteArray> &subjectIds, const QByteA
 int readKeys(SoftStore *store, const QByteArray &subjectId, const QByteArray &pin, SubjectKeys *keys);
 KW_EXPORT bool writeKeys(
     SoftStore *store, const QByteArray &subjectId, const QByteArray &pin, const SubjectKeys &keys);
+int changePin(SoftStore *store, const QByteArray &subjectId, const QByteArray &pin, const QByteArray &newPin);
+int triesLeft();                                   // on the keys that were tried last in this process
 KW_EXPORT bool isUsablePin(const QByteArray &pin); // 6 to 63 bytes
 
 #endif

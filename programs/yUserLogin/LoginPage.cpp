@@ -1,5 +1,7 @@
 #include "programs/yUserLogin/LoginPage.h"
 
+#include <algorithm>
+
 #include <QCheckBox>
 #include <QComboBox>
 #include <QLabel>
@@ -112,9 +114,13 @@ QWidget *LoginPage::newKeyWanted()
     return page;
 }
 
-void LoginPage::start()
+void LoginPage::start(const Login &wanted)
 {
-    m_types->setCurrentIndex(loginSetting("Model") == QLatin1String("1") ? Login::Account : Login::Key);
+    const bool anybody = wanted.id.isEmpty(), byAccount = loginSetting("Model") == QLatin1String("1");
+    m_wanted = wanted.id;
+    m_types->setCurrentIndex(!anybody ? wanted.type : byAccount ? Login::Account : Login::Key);
+    m_types->setVisible(anybody);
+    m_account->setEnabled(anybody);
     readKeys();
 }
 
@@ -122,6 +128,10 @@ void LoginPage::readKeys()
 {
     QString error;
     m_keys = m_platform->keys(&error);
+    if (!m_wanted.isEmpty())
+        m_keys.erase(std::remove_if(m_keys.begin(), m_keys.end(),
+                         [this](const SubjectEntry &key) { return key.id != m_wanted; }),
+            m_keys.end());
     m_keyError->setText(error.isEmpty() ? QStringLiteral("请插入UKey") : error);
     const QSignalBlocker quiet(m_key);
     m_key->clear();
@@ -137,7 +147,7 @@ void LoginPage::showType()
     m_key->setVisible(byKey);
     m_refresh->setVisible(byKey);
     m_account->setVisible(!byKey);
-    m_account->setText(platformSetting("UserAccount"));
+    m_account->setText(m_wanted.isEmpty() ? platformSetting("UserAccount") : m_wanted);
     m_error->clear();
     fillPin();
     (byKey || !m_account->text().isEmpty() ? m_pin : m_account)->setFocus();
@@ -170,8 +180,10 @@ void LoginPage::checkLogin()
         error = subject.problem;
     if (error.isEmpty())
         error = m_platform->wrongPin(login.id, login.pin);
-    if (!error.isEmpty())
+    if (!error.isEmpty()) {
+        forgetRefusedPin(login.id, login.pin, login.type);
         return showError(error);
+    }
     login.name = subject.name;
     showError(QStringLiteral("密码正确"));
     keep(login);
@@ -180,8 +192,10 @@ void LoginPage::checkLogin()
 
 void LoginPage::keep(const Login &login)
 {
-    keepPlatformSetting(login.type == Login::Key ? "CurAccount" : "UserAccount", login.id);
-    keepLoginSetting("Model", QString::number(login.type));
+    if (m_wanted.isEmpty()) { // else he did not choose
+        keepPlatformSetting(login.type == Login::Key ? "CurAccount" : "UserAccount", login.id);
+        keepLoginSetting("Model", QString::number(login.type));
+    }
     if (m_remember->isChecked())
         savePinCache(login.id, login.pin, login.type);
     else

@@ -26,7 +26,7 @@ class LoginPage : public QWidget {
 public:
     explicit LoginPage(const LoginPlatform *platform);
 
-    void start(); // anew, with the kind of the last login
+    void start(const Login &wanted); // anew; without an id for anybody, with the kind of the last login
     void showError(const QString &text);
 
 signals:
@@ -43,6 +43,7 @@ private:
 
     const LoginPlatform *const m_platform;
     QVector<SubjectEntry> m_keys;
+    QString m_wanted; // nobody else can log in
     QTabBar *m_types;
     QStackedWidget *m_pages; // the form, a request to plug in a key
     QComboBox *m_key;

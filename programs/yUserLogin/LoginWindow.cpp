@@ -28,14 +28,17 @@ static QByteArray replyOf(std::initializer_list<std::pair<const char *, QString>
 LoginWindow::LoginWindow(const QByteArray &request, const LoginPlatform *platform)
     : KWDialog(nullptr, Qt::Tool) // it belongs to the caller's window: no place of its own in the task bar
     , m_platform(platform)
-    , m_wanted(QJsonDocument::fromJson(request).object().value(QLatin1String("Model")).toVariant().toString())
     , m_reply(leftReply)
     , m_pages(new QStackedWidget)
     , m_loginPage(new LoginPage(platform))
     , m_sealPage(new SealPage)
 {
+    const QJsonObject asked = QJsonDocument::fromJson(request).object();
+    m_wanted = asked.value(QLatin1String("Model")).toVariant().toString();
     if (m_wanted.isEmpty())
         m_wanted = QStringLiteral("0");
+    m_who.id = asked.value(QLatin1String("ID")).toString();
+    m_who.type = asked.value(QLatin1String("Type")) == QLatin1String("2") ? Login::Account : Login::Key;
     setTitleFontSize(15);
     m_pages->addWidget(m_loginPage);
     m_pages->addWidget(m_sealPage);
@@ -67,7 +70,7 @@ void LoginWindow::showLogin()
     m_login = Login();
     m_sealPage->showSeals(QString(), {});
     showPage(m_loginPage, 552, "选择用户");
-    m_loginPage->start();
+    m_loginPage->start(m_who);
 }
 
 void LoginWindow::goOn(const Login &login)
@@ -77,7 +80,8 @@ void LoginWindow::goOn(const Login &login)
         return showSeals();
     if (m_wanted != QLatin1String("0"))
         return;
-    keepLoginSetting("SubName", login.name);
+    if (m_who.id.isEmpty())
+        keepLoginSetting("SubName", login.name);
     finish(replyOf({ { "ID", login.id }, { "Name", login.name }, { "Password", login.pin },
         { "Type", login.type == Login::Key ? "1" : "2" } }));
 }

@@ -24,6 +24,7 @@ private:
 
     const LoginPlatform *const m_platform;
     QString m_wanted; // "0" a login, "1" a seal, too
+    Login m_who;      // the only one who may, when the caller names him
     Login m_login;
     QByteArray m_reply;
     QStackedWidget *m_pages;

@@ -1,7 +1,10 @@
 #include "reader/mainframe/KWOESManager.h"
 
+#include <algorithm>
+
 #include <dlfcn.h>
 
+#include <QCryptographicHash>
 #include <QDir>
 #include <QImage>
 
@@ -10,6 +13,7 @@
 #include "base/KWPaths.h"
 #include "base/KWSecret.h"
 #include "base/KWText.h"
+#include "base/PinCache.h"
 #include "base/UserKeyring.h"
 #include "document/KWPng.h"
 #include "document/SealRecords.h"
@@ -17,6 +21,8 @@
 #include "reader/mainframe/OesCalls.h"
 #include "reader/mainframe/OesGuard.h"
 #include "reader/mainframe/OesThread.h"
+#include "seal/format/ESealGM.h"
+#include "seal/format/eSeal.h"
 #include "seal/format/yCertificate.h"
 #include "ui/widgets/Attendance.h"
 #include "ui/widgets/KWMessageBox.h"
@@ -24,7 +30,6 @@
 using Bytes = unsigned char;
 
 static const QString cloudProvider = QStringLiteral("ymarkcloud");
-static const char keyPassword[] = "quorelreader:keypassword";
 static const int userCancelled = 0x0D003021;
 
 struct KWOESManager::Provider {
@@ -46,7 +51,11 @@ KWOESManager::KWOESManager(IKWConfigManager *config, QObject *parent)
 {
 }
 
-KWOESManager::~KWOESManager() { wipeSecret(&m_keyPassword); }
+KWOESManager::~KWOESManager()
+{
+    for (QByteArray &pin : m_keyPasswords)
+        wipeSecret(&pin);
+}
 
 void KWOESManager::load(const QString &library)
 {
@@ -68,10 +77,12 @@ void KWOESManager::load(const QString &library)
     provider->thread = guardProvider(entries);
 
     std::array<QByteArray, 4> texts;
-    const auto info = [entries](auto &buffers, auto &lengths) {
-        return entries->OES_GetProviderInfo(TEXT(0), TEXT(1), TEXT(2), TEXT(3));
+    const auto getInfo = entries->OES_GetProviderInfo ? entries->OES_GetProviderInfo
+                                                      : entries->OESV4_GetProviderInfo;
+    const auto info = [getInfo](auto &buffers, auto &lengths) {
+        return getInfo(TEXT(0), TEXT(1), TEXT(2), TEXT(3));
     };
-    const int code = entries->OES_GetProviderInfo ? fetchOes<Bytes>(&texts, info) : -1;
+    const int code = getInfo ? fetchOes<Bytes>(&texts, info) : -1;
     if (code != 0) {
         KW_INFO(KWLogSign, QStringLiteral("no seal provider: %1 (%2)").arg(file).arg(code));
         if (code != OES_NO_ANSWER) // else it is still in there
@@ -143,7 +154,7 @@ bool KWOESManager::loadSeals(stOESInfo *provider)
 
     QByteArray list;
     int code = -1;
-    if (entries->session && entries->OESV4_GetSealList)
+    if ((entries->session || !entries->OES_GetSealList) && entries->OESV4_GetSealList)
         code = fetchOes<Bytes>(&list, [&](Bytes *out, int *length) {
             return entries->OESV4_GetSealList(entries->session, out, length);
         });
@@ -173,11 +184,18 @@ static QByteArray asPng(const QByteArray &picture)
     return picture.startsWith("\x89PNG") ? picture : kwPng(QImage::fromData(picture));
 }
 
+static int sealById(ofd_sign_interface *entries, const QByteArray &id, QByteArray *seal)
+{
+    return fetchOes<Bytes>(seal,
+        [&](Bytes *out, int *length) { return entries->OES_GetSeal(oesBytes(id), id.size(), out, length); });
+}
+
 bool KWOESManager::getSealDataById(const QByteArray &sealId, KWOESSealData *out, stOESInfo *provider)
 {
     provider = orCurrent(provider);
     ofd_sign_interface *entries = provider ? provider->oesEntries : nullptr;
-    if (!entries || !entries->OES_GetSeal || !entries->OES_GetSealImage)
+    const bool byData = entries && entries->OES_GetSeal && entries->OES_GetSealImage;
+    if (!byData && !(entries && entries->OESV4_GetSealImageById))
         return false;
     KWOESSealData seal;
     seal.sealId = sealId;
@@ -185,14 +203,14 @@ bool KWOESManager::getSealDataById(const QByteArray &sealId, KWOESSealData *out,
         if (item.first == sealId)
             seal.sealName = item.second;
     }
-    int code = fetchOes<Bytes>(&seal.sealData, [&](Bytes *bytes, int *length) {
-        return entries->OES_GetSeal(oesBytes(sealId), sealId.size(), bytes, length);
-    });
+    int code = byData ? sealById(entries, sealId, &seal.sealData) : 0;
     int width = 0, height = 0;
     if (code == 0)
         code = fetchOes<Bytes>(&seal.sealImage, [&](Bytes *bytes, int *length) {
-            return entries->OES_GetSealImage(
-                oesBytes(seal.sealData), seal.sealData.size(), 0, bytes, length, &width, &height);
+            return byData ? entries->OES_GetSealImage(
+                       oesBytes(seal.sealData), seal.sealData.size(), 0, bytes, length, &width, &height)
+                          : entries->OESV4_GetSealImageById(entries->session, oesBytes(sealId), sealId.size(),
+                              bytes, length, nullptr, nullptr, &width, &height);
         });
     if (code != 0) {
         m_lastError = code;
@@ -247,24 +265,26 @@ void KWOESManager::giveUp()
 
 void KWOESManager::askBriefly(const std::function<void()> &operation) { OesThread::askBriefly(operation); }
 
-bool KWOESManager::loginProvider(const QString &pin)
+bool KWOESManager::loginProvider(const QString &pin, const QByteArray &id, stOESInfo *provider)
 {
-    stOESInfo *provider = currentProvider();
+    provider = orCurrent(provider);
     if (!provider)
         return false;
     ofd_sign_interface *entries = provider->oesEntries;
     if (!entries->OES_Login || (entries->OES_GetSignType && entries->OES_GetSignType() != 0))
         return true;
     const KWSecret secret(pin);
-    const int code = entries->OES_Login(oesBytes(secret.bytes()), secret.bytes().size());
+    const int code = entries->OES_LoginForSeal && !id.isEmpty()
+        ? entries->OES_LoginForSeal(oesBytes(id), id.size(), oesBytes(secret.bytes()), secret.bytes().size())
+        : entries->OES_Login(oesBytes(secret.bytes()), secret.bytes().size());
     if (code != 0)
         m_lastError = code;
     return code == 0;
 }
 
-void KWOESManager::logoutProvider()
+void KWOESManager::logoutProvider(stOESInfo *provider)
 {
-    stOESInfo *provider = currentProvider();
+    provider = orCurrent(provider);
     if (provider && provider->oesEntries->OES_Logout)
         provider->oesEntries->OES_Logout();
 }
@@ -384,10 +404,13 @@ bool KWOESManager::setLoginInfo(const QString &account, const QString &pin, cons
 {
     provider = orCurrent(provider);
     const KWSecret secret(pin);
-    return !provider || !provider->oesEntries->OES_SetUSerLoginMessage
-        || provider->oesEntries->OES_SetUSerLoginMessage(account.toUtf8().constData(),
-               secret.bytes().constData(), loginModel.toUtf8().constData(), subName.toUtf8().constData())
-        == 0;
+    if (!provider || !provider->oesEntries->OES_SetUSerLoginMessage)
+        return true;
+    const int code = provider->oesEntries->OES_SetUSerLoginMessage(account.toUtf8().constData(),
+        secret.bytes().constData(), loginModel.toUtf8().constData(), subName.toUtf8().constData());
+    if (code != 0 && code != OES_NO_ANSWER)
+        forgetRefusedPin(account, pin, loginModel == QLatin1String("2"));
+    return code == 0;
 }
 
 void KWOESManager::loginInfo(
@@ -464,18 +487,39 @@ int KWOESManager::loadPlatformSeals(stOESInfo *provider)
     return code;
 }
 
-QString KWOESManager::rememberedKeyPassword()
+// By its certificate, which stands in all seals that it signs with.
+QString KWOESManager::keyOf(const QByteArray &id, stOESInfo *provider)
 {
-    const KWSecret kept(readSecret(keyPassword));
-    return QString::fromUtf8(kept.bytes().isEmpty() ? m_keyPassword : kept.bytes());
+    provider = orCurrent(provider);
+    if (!provider || id.isEmpty())
+        return QString();
+    const auto isSeal = [&id](const KWOESItem &item) { return item.first == id; };
+    QByteArray data;
+    if (std::none_of(provider->seals.cbegin(), provider->seals.cend(), isSeal)) {
+        data = certificateById(provider->oesEntries, id);
+    } else if (provider->oesEntries->OES_GetSeal && sealById(provider->oesEntries, id, &data) == 0) {
+        const std::unique_ptr<eSeal> seal(ESealGM::createSealByData(data));
+        data = QByteArray::fromStdString(seal ? seal->getCertList().value(0) : std::string());
+    }
+    return provider->name + QLatin1Char(':')
+        + QString::fromLatin1(
+            QCryptographicHash::hash(data.isEmpty() ? id : data, QCryptographicHash::Sha256).toHex());
 }
 
-bool KWOESManager::setRememberedKeyPassword(const QString &pin)
+static QByteArray keptAs(const QString &key) { return "quorelreader:keypassword:" + key.toUtf8(); }
+
+QString KWOESManager::rememberedKeyPassword(const QString &key)
+{
+    const KWSecret kept(readSecret(keptAs(key)));
+    return QString::fromUtf8(kept.bytes().isEmpty() ? m_keyPasswords.value(key) : kept.bytes());
+}
+
+bool KWOESManager::setRememberedKeyPassword(const QString &key, const QString &pin)
 {
     const KWSecret secret(pin);
-    wipeSecret(&m_keyPassword);
-    if (!keepSecret(keyPassword, secret.bytes()))
-        m_keyPassword = pin.toUtf8();
+    wipeSecret(&m_keyPasswords[key]);
+    if (!keepSecret(keptAs(key), secret.bytes()))
+        m_keyPasswords[key] = pin.toUtf8();
     return true;
 }
 

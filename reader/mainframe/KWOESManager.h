@@ -5,6 +5,7 @@
 #include <memory>
 #include <vector>
 
+#include <QHash>
 #include <QSet>
 
 #include "base/IKWOESManager.h"
@@ -32,8 +33,8 @@ public:
     void giveUp() override;
     void askBriefly(const std::function<void()> &operation) override;
 
-    bool loginProvider(const QString &pin) override;
-    void logoutProvider() override;
+    bool loginProvider(const QString &pin, const QByteArray &id = {}, stOESInfo *provider = nullptr) override;
+    void logoutProvider(stOESInfo *provider = nullptr) override;
 
     bool hasCertificates(stOESInfo *provider = nullptr) override;
     bool signCertificateInfo(int index, KWOESCertInfo *out, stOESInfo *provider = nullptr) override;
@@ -60,8 +61,9 @@ public:
     bool authorizePlatform(stOESInfo *provider) override;
     int loadPlatformSeals(stOESInfo *provider) override;
 
-    QString rememberedKeyPassword() override;
-    bool setRememberedKeyPassword(const QString &pin) override;
+    QString keyOf(const QByteArray &id, stOESInfo *provider = nullptr) override;
+    QString rememberedKeyPassword(const QString &key) override;
+    bool setRememberedKeyPassword(const QString &key, const QString &pin) override;
 
     QString errorMessage(int code, ofd_sign_interface *entries) override;
     void reportError(int code, ofd_sign_interface *entries) override;
@@ -84,7 +86,7 @@ private:
     int m_current = 0;
     int m_lastError = 0;
     QString m_appKey, m_softType;
-    QByteArray m_keyPassword; // only where the kernel keeps none
+    QHash<QString, QByteArray> m_keyPasswords; // only where the kernel keeps none
 };
 
 #endif

@@ -1,5 +1,7 @@
 #include "seal/format/SESeal.h"
 
+#include "base/platform/PlatformHost.h"
+#include "base/platform/PluginManager.h"
 #include "crypto/certificate.h"
 #include "crypto/ses.h"
 #include "seal/format/yCertificate.h"
@@ -40,13 +42,21 @@ bool SESeal::load(const QByteArray &der)
     return true;
 }
 
+// The plug-in serves other platforms, too, and their manager tells the user why.
+static int failed(int reason)
+{
+    if (PluginManager *manager = getHost())
+        manager->setLastError(reason);
+    return reason;
+}
+
 int SESeal::verify()
 {
     ses_seal seal;
     if (!ses_read_seal(der_from(m_data), &seal) || !x509_read(seal.maker))
-        return MakerUnreadable;
+        return failed(MakerUnreadable);
     if (!ses_is_genuine(seal))
-        return Forged;
+        return failed(Forged);
     return isValidAt(QDateTime::currentDateTime()) ? Valid : NotValidNow;
 }
 

@@ -72,6 +72,11 @@ TEST(PinCache, isSharedByProcessesUntilCleared)
         GTEST_SKIP() << "the kernel keeps no keys here";
     EXPECT_EQ(readPinCache(id, 1), "暗号\"1");
     EXPECT_EQ(readPinCache(id, 0), "");
+    forgetRefusedPin(id, "another", 1);
+    EXPECT_EQ(readPinCache(id, 1), "暗号\"1");
+    forgetRefusedPin(id, "暗号\"1", 1);
+    EXPECT_EQ(readPinCache(id, 1), "");
+    savePinCache(id, "1", 1);
     EXPECT_TRUE(clearPinCache());
     EXPECT_EQ(readPinCache(id, 1), "");
 }

@@ -43,9 +43,11 @@ public:
         if (code)
             fail(*text ? text : "the provider refused");
     }
-    void login(const std::string &pin) const
+    void login(const std::string &id, const std::string &pin) const // for this seal or certificate
     {
-        if (table.OES_Login)
+        if (table.OES_LoginForSeal)
+            check(table.OES_LoginForSeal(BYTES(id), BYTES(pin)));
+        else if (table.OES_Login)
             check(table.OES_Login(BYTES(pin)));
     }
     std::string seal(const std::string &id) const
@@ -134,9 +136,9 @@ void sign(const Arguments &arguments)
     Provider provider;
     std::string pin;
     std::getline(std::cin, pin);
-    provider.login(pin);
-    provider.params.closed_seal = options.has("--closed");
     const std::string certificate = options.text("--certificate");
+    provider.login(certificate.empty() ? options.text("--seal") : certificate, pin);
+    provider.params.closed_seal = options.has("--closed");
     doc.check(certificate.empty()
             ? signWithSeal(doc, provider, options)
             : ops->sign_certificate(doc, provider, certificate.data(), int(certificate.size())));

@@ -601,3 +601,52 @@ TEST(Sign, DocumentsOfOtherProgramsVerifyAndTakeFurtherSignatures)
         EXPECT_EQ(Signed(saved.save()).verify(provider), "0");
     }
 }
+
+// The provider with the entries of the later generation alone.
+static ofd_sign_interface newerEntriesOf(const TestProvider &provider)
+{
+    static ofd_sign_interface older;
+    ofd_sign_interface newer = {};
+    older = provider.table;
+    newer.params = older.params;
+    newer.OESV4_GetProviderInfo = older.OES_GetProviderInfo;
+    newer.OESV4_GetErrMessage = [](void *, unsigned long code, OES_OUT(text)) {
+        return older.OES_GetErrMessage(code, text, text_len);
+    };
+    newer.OESV4_GetDigestMethod = [](void *, OES_OUT(method)) {
+        return older.OES_GetDigestMethod(method, method_len);
+    };
+    newer.OESV4_Sign = [](void *, OES_IN(seal), OES_IN(property), OES_IN(digest), OES_OUT(value)) {
+        return older.OES_Sign(seal, seal_len, property, property_len, digest, digest_len, nullptr, 0, nullptr,
+            0, value, value_len);
+    };
+    newer.OESV4_CancelSeal = [](void *, OES_IN(value)) { return older.OES_CancelSeal(value, value_len); };
+    return newer;
+}
+
+TEST(Sign, PdfWithEitherGenerationOfEntries)
+{
+    const PdfFile file({ "0 1 0 rg" }, 100, 100);
+    const std::string picture = squarePicture(255, 0, 0);
+    TestProvider provider;
+    provider.params.picture = reinterpret_cast<const unsigned char *>(picture.data());
+    provider.params.picture_len = int(picture.size());
+    const ofd_sign_interface &older = provider.table, newer = newerEntriesOf(provider);
+    for (const ofd_sign_interface *entries : { &older, &newer }) {
+        // Newer providers may keep the seal's bytes to themselves.
+        const int length = entries == &newer ? 0 : int(provider.seal.size());
+        Signed document(file.name);
+        ASSERT_EQ(
+            kwpw_sign_page(document, entries, provider.seal.data(), length, "1001", 4, 0.5f, 0.5f, 40, 40, 1),
+            KWPW_OK)
+            << document.message();
+        kwpw_sign *signature = kwpw_get_sign_list(document);
+        ASSERT_TRUE(signature);
+        provider.failure = 2502;
+        EXPECT_EQ(kwpw_sign_delete(document, entries, signature), KWPW_SIGN_FAILED);
+        EXPECT_EQ(document.message(), "code 2502");
+        provider.failure = 0;
+        EXPECT_EQ(kwpw_sign_delete(document, entries, signature), KWPW_OK);
+        EXPECT_FALSE(kwpw_get_sign_list(document));
+    }
+}

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <QComboBox>
 #include <QJsonDocument>
 #include <QJsonObject>
 #include <QLabel>
@@ -68,6 +69,29 @@ TEST_F(LoginProgram, answersWhoLoggedIn)
     window.close();
     EXPECT_EQ(
         window.takeReply(), R"( {"code":0,"ID":"","Password":"","Name":"","Type":"","Operation":"Exit"})");
+}
+
+// Whose seal it is, he alone can log in.
+TEST_F(LoginProgram, asksForThePinOfTheOneWhoIsNamed)
+{
+    const auto names = [](const LoginWindow &window) {
+        QStringList all;
+        const auto *keys = window.findChild<QComboBox *>();
+        for (int i = 0; i < keys->count(); ++i)
+            all.append(keys->itemText(i));
+        return all;
+    };
+    LoginWindow key(R"({"Model":"0","ID":"UK00000001","Type":"1"})", &platform),
+        account(R"({"Model":"0","ID":"ceshi","Type":"2"})", &platform),
+        gone(R"({"Model":"0","ID":"UK2","Type":"1"})", &platform);
+    EXPECT_EQ(names(key), QStringList("测试用户"));
+    EXPECT_EQ(names(gone), QStringList()) << "his key is not there";
+    for (LoginWindow *window : { &key, &account }) {
+        window->show();
+        EXPECT_FALSE(window->findChild<QTabBar *>()->isVisible());
+        logIn(*window, window == &key ? Login::Key : Login::Account, "ceshi", storePin);
+        EXPECT_TRUE(window->takeReply().contains(window == &key ? "UK00000001" : "ceshi"));
+    }
 }
 
 TEST_F(LoginProgram, answersAChosenSealAndForgetsItWithItsUser)

@@ -124,7 +124,7 @@ TEST_F(PlatformTools, changeThePinOfAKey)
 TEST_F(PlatformTools, lookAfterTheCertificateOfTheService)
 {
     const QString store = qEnvironmentVariable("SOFTSEAL_STORE");
-    const QString certificate = store + "/root.pem", key = store + "/subjects/" + keyId + "/sign.key";
+    const QString certificate = store + "/root.pem", key = store + "/subjects/" + keyId + "/keys.pem";
     const auto shows = [](const QWidget &page, const QString &text) {
         for (const auto *label : page.findChildren<QLabel *>()) {
             if (!label->isHidden() && label->text().startsWith(text))

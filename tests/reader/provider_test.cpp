@@ -50,12 +50,12 @@ TEST_F(Providers, loginAndMissingEntries)
     EXPECT_EQ(manager->providerByName("none"), nullptr);
 }
 
-TEST_F(Providers, keyPasswordIsRememberedUntilForgotten)
+TEST_F(Providers, passwordsOfKeysAreRememberedUntilForgotten)
 {
-    const QString before = manager->rememberedKeyPassword();
-    EXPECT_TRUE(manager->setRememberedKeyPassword("暗号"));
-    EXPECT_EQ(manager->rememberedKeyPassword(), "暗号");
-    EXPECT_TRUE(manager->setRememberedKeyPassword(""));
-    EXPECT_EQ(manager->rememberedKeyPassword(), "");
-    manager->setRememberedKeyPassword(before);
+    const QString one = "test:1", other = "test:2";
+    EXPECT_TRUE(manager->setRememberedKeyPassword(one, "暗号"));
+    EXPECT_EQ(manager->rememberedKeyPassword(one), "暗号");
+    EXPECT_EQ(manager->rememberedKeyPassword(other), "");
+    EXPECT_TRUE(manager->setRememberedKeyPassword(one, ""));
+    EXPECT_EQ(manager->rememberedKeyPassword(one), "");
 }

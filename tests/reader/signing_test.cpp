@@ -1,7 +1,9 @@
 // Hosts seal and check documents.
 #include <QBuffer>
 #include <QImage>
+#include <QLabel>
 #include <QPointer>
+#include <QPushButton>
 #include <QSignalSpy>
 
 #include "base/KWPaths.h"
@@ -11,6 +13,8 @@
 #include "tests/engine/signed_pdf.h"
 #include "tests/reader/host_seals.h"
 #include "ui/signing/KWSignatureDlg.h"
+#include "ui/signing/SignatureActions.h"
+#include "ui/view/IKWDocViewScene.h"
 
 TEST_F(HostSeals, ByTextPointAndPercentAndAcrossPages)
 {
@@ -59,8 +63,6 @@ TEST_F(HostSeals, ByTextPointAndPercentAndAcrossPages)
     EXPECT_TRUE(QTest::qWaitFor([&] { return told == 4; })) << "the wrong PIN and the wrong shares";
 
     EXPECT_EQ(frame->invoke("AuthSignature", { qlonglong(4711), "" }), false) << "no handle of a signature";
-    EXPECT_EQ(frame->invoke("DestroySignature", {}), true);
-    EXPECT_EQ(frame->invoke("GetDocSignsCount", {}), 0);
 }
 
 TEST_F(HostSeals, AWindowClosesInTheMiddleOfTheCheck)
@@ -94,10 +96,40 @@ TEST_F(HostSeals, TakeSignaturesAway)
         for (const char *place : { "100*200", "300*400", "500*600" })
             ASSERT_EQ(frame->invoke("CreateSignature", { "", "0", "123456", 1, 1, place, "" }), 0);
         EXPECT_EQ(frame->invoke("DeleteSignature", { "ceshi", "" }), false) << "another one's key";
+        EXPECT_EQ(frame->invoke("DestroySignature", {}), false) << "nobody typed the PIN";
         EXPECT_EQ(frame->invoke("GetDocSignsCount", {}), 3) << qPrintable(name);
+        ASSERT_TRUE(kwGlobal()->oesManager()->loginProvider("123456"));
         EXPECT_EQ(frame->invoke("DestroySignature", {}), true) << qPrintable(name);
         EXPECT_EQ(frame->invoke("GetDocSignsCount", {}), 0) << qPrintable(name);
     }
+}
+
+// A hasty enter key withdraws nothing.
+TEST_F(HostSeals, StayWhereTheUserDoesNotSayYes)
+{
+    IKWFixedChildFrame *frame = open("a.ofd", ofdOf({ "one" }));
+    ASSERT_TRUE(frame);
+    for (const char *place : { "100*200", "300*400" })
+        ASSERT_EQ(frame->invoke("CreateSignature", { "", "0", "123456", 1, 1, place, "" }), 0);
+    IKWDocSignatureManager *signatures = frame->getDoc()->signatureManager();
+    signatures->loadAllSignV2({});
+    answering.stop();
+    QString question;
+    bool saidYes = true;
+    QTimer::singleShot(200, [&] {
+        QWidget *box = QApplication::activeModalWidget();
+        for (const QLabel *label : box->findChildren<QLabel *>())
+            question += label->text();
+        QObject::connect(box->findChild<QPushButton *>("NoBtn"), &QPushButton::clicked, box,
+            [&saidYes] { saidYes = false; });
+        QTest::keyClick(box, Qt::Key_Return);
+    });
+    revokeSignature(frame->findChild<IKWDocViewScene *>(), signatures->recordAt(1).signature,
+        signatures->recordAt(1).providerName);
+    EXPECT_TRUE(question.contains("还剩 1 个签章")) << qPrintable(question);
+    EXPECT_FALSE(saidYes);
+    EXPECT_EQ(signatures->getSignCount(), 2);
+    answering.start();
 }
 
 // What cannot be checked is not good, whatever the window calls it.

@@ -3,6 +3,8 @@
 
 #include <gtest/gtest.h>
 
+#include "base/platform/PlatformHost.h"
+#include "base/platform/PluginManager.h"
 #include "seal/format/ESealGM.h"
 #include "seal/format/SESeal.h"
 #include "seal/format/eSealUnKnown.h"
@@ -23,6 +25,17 @@ static stSealBuildData description(const char *time)
     return data;
 }
 
+// Of the platform that the plug-in serves.
+struct Manager : PluginManager {
+    int getPlugin(const char *, IPlugin **) override { return 1; }
+    int registerPlugin(IPlugin *) override { return 0; }
+    int unregisterPlugin(IPlugin *) override { return 0; }
+    void writeLog(QString) override { }
+    void setLastError(int code) override { lastError = code; }
+
+    int lastError = 0;
+};
+
 static void expectReadBack(SESeal &&built, const char *time, int kind)
 {
     stSealBuildData data = description(time);
@@ -41,7 +54,11 @@ static void expectReadBack(SESeal &&built, const char *time, int kind)
     EXPECT_EQ(seal->getPictureHeight(), 200);
     EXPECT_EQ(seal->getValidEnd(), QDateTime(QDate(2026, 5, 4), QTime(3, 2, 1), Qt::UTC));
     EXPECT_EQ(seal->getCert() + seal->getSignature(), "makersignature");
+    Manager manager;
+    setHost(&manager);
     EXPECT_EQ(seal->verify(), eSeal::MakerUnreadable);
+    setHost(nullptr);
+    EXPECT_EQ(manager.lastError, eSeal::MakerUnreadable);
 }
 
 TEST(Seals, areReadBackAsTheyWereBuilt)

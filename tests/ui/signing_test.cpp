@@ -1,7 +1,9 @@
 #include <gtest/gtest.h>
 
+#include <QDir>
 #include <QLabel>
 #include <QListWidget>
+#include <QTemporaryDir>
 
 #include "ui/signing/CrossPageSettings.h"
 #include "ui/signing/KWComputerInfo.h"
@@ -71,6 +73,33 @@ TEST(Verdicts, OneForEachSignature)
         list->setCurrentRow(i);
         EXPECT_EQ(dialog.findChild<QLabel *>("resultLB")->text(), said[i]);
     }
+}
+
+// The machine is known by its own disks, wherever they are named and whatever is plugged in beside them.
+TEST(Protection, ComputersAreKnownByTheirDisks)
+{
+    const QTemporaryDir folder;
+    const struct {
+        const char *name, *place, *file, *content;
+    } disks[] = {
+        { "sda", "pci0/2/ata1", "device/vpd_pg80", "\x01\x80\x01\x14  WD-ABC  123  " },
+        { "sdb", "pci0/1/usb1", "device/serial", "STICK" },
+        { "sdc", "pci0/1/card", "serial", "CARD" },
+        { "nvme0n1", "pci0/1/nvme", "device/serial", "S4EV\n" },
+        { "loop0", "virtual/block", "size", "0" },
+    };
+    QDir(folder.path()).mkpath("block");
+    for (const auto &disk : disks) {
+        const QString path = folder.filePath(QString("devices/%1/%2").arg(disk.place, disk.name));
+        QDir().mkpath(path + "/device");
+        QFile::link(path, folder.filePath(QString("block/") + disk.name));
+        for (const auto &each : { std::make_pair(disk.file, disk.content),
+                 std::make_pair("removable", strcmp(disk.name, "sdc") == 0 ? "1\n" : "0\n") }) {
+            QFile file(path + '/' + each.first);
+            ASSERT_TRUE(file.open(QIODevice::WriteOnly) && file.write(each.second) > 0);
+        }
+    }
+    EXPECT_EQ(KWComputerInfo::diskSerials(folder.filePath("block")), QStringList({ "S4EV", "WD-ABC 123" }));
 }
 
 TEST(Protection, ComputersHaveTwoDifferentCodes)

@@ -31,16 +31,21 @@ bool refuse(const char *why)
 // The host's login, for as long as this lives.
 class Login {
 public:
-    Login(IKWDocument *document, const QString &keySN, const QString &pin)
+    // Without a key, the PIN is that of the seal.
+    Login(IKWDocument *document, const QString &keySN, const QString &pin, int sealIndex = -1)
     {
         IKWOESManager *manager = sealProviders();
-        m_holds = keySN.isEmpty()
-            ? manager->loginProvider(pin)
-            : manager->setLoginInfo(keySN, pin, QStringLiteral("1"), QStringLiteral("None"));
-        const QString why = QStringLiteral("密码错误，或没有这个密钥");
+        stOESInfo *provider = manager->currentProvider();
+        const bool isNamed = !keySN.isEmpty();
+        if (isNamed)
+            m_holds = manager->setLoginInfo(keySN, pin, QStringLiteral("1"), QStringLiteral("None"));
         if (m_holds)
-            manager->loadSealList(manager->currentProvider());
-        else if (!goesUnheard(windowInFront(), why))
+            manager->loadSealList(provider);
+        if (!isNamed)
+            m_holds = manager->loginProvider(
+                pin, provider ? provider->seals.value(sealIndex).first : QByteArray());
+        const QString why = QStringLiteral("密码错误，或没有这个密钥");
+        if (!m_holds && !goesUnheard(windowInFront(), why))
             emit document->signatureManager()->addSignatureFail(why); // its user hears of it afterwards
     }
     ~Login()
@@ -59,7 +64,7 @@ public:
     }
 
 private:
-    bool m_holds;
+    bool m_holds = true;
 };
 
 // "x*y"
@@ -205,7 +210,7 @@ int KWAutoSealFeature::createSignature(const QString &keySN, const QString &seal
     KW_INFO(KWLogSign, QStringLiteral("CreateSignature: pos %1 area %2").arg(pos, param));
     if (!document() || page < 1 || page > document()->pageCount() || !mayBegin())
         return -1;
-    const Login login(document(), keySN, pin);
+    const Login login(document(), keySN, pin, sealIndex.toInt());
     stSealData seal;
     return login.takeSeal(sealIndex.toInt(), &seal) && finish(signAll(places(mode, page, pos), seal)) ? 0
                                                                                                       : -1;
@@ -233,7 +238,7 @@ bool KWAutoSealFeature::seriesSignature(const QString &keySN, const QString &sea
     KW_INFO(KWLogSign, QStringLiteral("SeriesSignature: pos %1 area %2").arg(pos, param));
     if (!mayBegin())
         return false;
-    const Login login(document(), keySN, pin);
+    const Login login(document(), keySN, pin, sealIndex.toInt());
     stSealData seal;
     return login.takeSeal(sealIndex.toInt(), &seal)
         && finish(signOnPages(seal, mode, startPage, endPage, pos, align == 0));
@@ -293,7 +298,7 @@ int KWAutoSealFeature::createStraddleSignature(int sealIndex, const QString &pin
     KW_INFO(KWLogSign, QStringLiteral("CreateStraddleSignature: pos %1 area %2").arg(pos, area));
     if (!mayBegin())
         return -1;
-    const Login login(document(), QString(), pin);
+    const Login login(document(), QString(), pin, sealIndex);
     stSealData seal;
     QPointF centre;
     if (!login.takeSeal(sealIndex, &seal) || !shares(ratioMode, ratios, &seal) || !readPoint(pos, &centre))
@@ -303,7 +308,19 @@ int KWAutoSealFeature::createStraddleSignature(int sealIndex, const QString &pin
     return finish(sign(0, centre, seal, 1)) ? 0 : -1;
 }
 
-bool KWAutoSealFeature::deleteSignature(const QString &keySN, const QString &)
+static QByteArray lastSealId(IKWDocSignatureManager *signatures)
+{
+    signatures->loadAllSignV2(providerRefs());
+    for (int i = 0; i < signatures->recordCount(); ++i) {
+        const stSignInfo record = signatures->recordAt(i);
+        if (signatures->isLastSignature(record.signature))
+            return record.sealId.toUtf8();
+    }
+    return {};
+}
+
+// Without the PIN of the signer's key, the provider asks the user for it.
+bool KWAutoSealFeature::deleteSignature(const QString &keySN, const QString &pin)
 {
     if (!isPermitted())
         return false;
@@ -313,11 +330,15 @@ bool KWAutoSealFeature::deleteSignature(const QString &keySN, const QString &)
         frame()->tell(title, QStringLiteral("没有找到对应的签章插件，无法删除该签章！"));
         return false;
     }
+    IKWDocSignatureManager *signatures = document()->signatureManager();
     if (!keySN.isEmpty())
         manager->setCurrentUKey(keySN, provider);
-    const QString result = document()->signatureManager()->deleteLastSignature(
-        providerRecord(provider), true);
+    const bool mayTry = pin.isEmpty()
+        || manager->loginProvider(pin, keySN.isEmpty() ? lastSealId(signatures) : QByteArray(), provider);
+    const QString result = mayTry ? signatures->deleteLastSignature(providerRecord(provider), true)
+                                  : QString();
     manager->setCurrentUKey(QString(), provider);
+    manager->logoutProvider(provider);
     view()->reloadPages(-1);
     return result == QLatin1String("true");
 }
@@ -329,6 +350,8 @@ bool KWAutoSealFeature::destroySignature()
         return false;
     IKWDocSignatureManager *signatures = document()->signatureManager();
     signatures->deleteAllSignature(providerRefs());
+    for (stOESInfo *provider : sealProviders()->providers())
+        sealProviders()->logoutProvider(provider);
     view()->reloadPages(-1);
     return signatures->getSignCount() == 0;
 }
@@ -342,10 +365,14 @@ bool KWAutoSealFeature::authSignature(qlonglong handle, const QString &text)
         const stSignInfo record = signatures->recordAt(i);
         if (reinterpret_cast<qlonglong>(record.signature) != handle)
             continue;
-        const stOESInfo *provider = sealProviders()->providerByName(record.providerName);
+        stOESInfo *provider = sealProviders()->providerByName(record.providerName);
         if (!provider)
             provider = sealProviders()->providerByName(cloudProvider);
-        return provider && signatures->cancelSeal(record.signature, text, providerRecord(provider));
+        const bool cancelled = provider
+            && signatures->cancelSeal(record.signature, text, providerRecord(provider));
+        if (provider)
+            sealProviders()->logoutProvider(provider);
+        return cancelled;
     }
     return false;
 }

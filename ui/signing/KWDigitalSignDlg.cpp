@@ -79,6 +79,7 @@ void KWDigitalSignDlg::showCertificate()
     const int index = m_certificates->currentIndex();
     if (stOESInfo *chosen = provider())
         sealProviders()->signCertificateInfo(index, &m_certificate, chosen);
+    m_pin->setKeyOf(m_certificate.id);
     m_issuer->setText(QString::fromUtf8(m_certificate.issuer));
     m_owner->setText(QString::fromUtf8(m_certificate.subject));
     m_period->setText(m_certificate.validFrom.isEmpty()

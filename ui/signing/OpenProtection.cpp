@@ -1,5 +1,7 @@
 #include "ui/signing/OpenProtection.h"
 
+#include <algorithm>
+
 #include "base/IKWGlobalManager.h"
 #include "base/IKWOESManager.h"
 #include "document/IKWDocEncryptManager.h"
@@ -19,9 +21,11 @@ bool openProtection(QWidget *parent, IKWDocument *document)
     const QString user = QStringLiteral("admin");
     IKWDocEncryptManager *protection = document ? document->encryptManager() : nullptr;
     const int kind = protection ? protection->machineBindState(user) : 0;
-    if (kind == ByMachine)
-        return protection->openEncryptDoc(user, KWComputerInfo::instance()->machineCode())
-            || tell("该文档只能在指定的机器上打开！");
+    if (kind == ByMachine) {
+        const QStringList codes = KWComputerInfo::instance()->machineCodes();
+        const auto opens = [&](const QString &code) { return protection->openEncryptDoc(user, code); };
+        return std::any_of(codes.begin(), codes.end(), opens) || tell("该文档只能在指定的机器上打开！");
+    }
     if (kind == ByCertificate) {
         IKWOESManager *providers = kwGlobal() ? kwGlobal()->oesManager() : nullptr;
         const stOESInfo *provider = providers ? providers->providerByName(QStringLiteral("Quorel")) : nullptr;

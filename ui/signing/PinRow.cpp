@@ -27,13 +27,28 @@ PinRow::PinRow(QWidget *parent)
     connect(m_pin, &QLineEdit::textEdited, this, &PinRow::edited);
 }
 
-void PinRow::setProvider(const stOESInfo *provider, const QString &known)
+void PinRow::setProvider(stOESInfo *provider, const QString &known)
 {
     m_provider = provider;
+    m_known = known;
+    m_id.clear();
+    m_key.clear();
+    m_pin->clear();
+    m_remember->setChecked(false);
     setVisible(provider && !provider->oesEntries->OES_GetUserPIN);
-    const QString remembered = sealProviders() ? sealProviders()->rememberedKeyPassword() : QString();
+}
+
+void PinRow::setKeyOf(const QByteArray &id)
+{
+    IKWOESManager *manager = sealProviders();
+    const QString key = manager && m_provider ? manager->keyOf(id, m_provider) : QString();
+    m_id = id;
+    if (key == m_key) // what was typed is its PIN
+        return;
+    m_key = key;
+    const QString remembered = key.isEmpty() ? QString() : manager->rememberedKeyPassword(key);
     m_remember->setChecked(!remembered.isEmpty());
-    m_pin->setText(remembered.isEmpty() ? known : remembered);
+    m_pin->setText(remembered.isEmpty() ? m_known : remembered);
 }
 
 QString PinRow::unlock()
@@ -43,15 +58,16 @@ QString PinRow::unlock()
         return QStringLiteral("签章插件没有安装或安装失败！");
     if (m_provider->oesEntries->OES_GetUserPIN) {
         const char *pin = m_provider->oesEntries->OES_GetUserPIN();
-        manager->loginProvider(QString::fromUtf8(pin)); // where it fails, the provider asks when it signs
+        manager->loginProvider(
+            QString::fromUtf8(pin), m_id, m_provider); // where it fails, the provider asks when it signs
         return QString();
     }
     m_pin->setFocus();
     if (m_pin->text().isEmpty())
         return QStringLiteral("请输入钥匙密码!");
-    const bool right = manager->loginProvider(m_pin->text());
+    const bool right = manager->loginProvider(m_pin->text(), m_id, m_provider);
     // A wrong one, tried again and again, would lock the key.
-    manager->setRememberedKeyPassword(right && m_remember->isChecked() ? m_pin->text() : QString());
+    manager->setRememberedKeyPassword(m_key, right && m_remember->isChecked() ? m_pin->text() : QString());
     if (right)
         return QString();
     m_pin->clear();

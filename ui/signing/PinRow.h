@@ -14,15 +14,18 @@ public:
     explicit PinRow(QWidget *parent = nullptr);
 
     // Hidden for one who knows the PIN himself. `known`: where the user had none remembered here.
-    void setProvider(const stOESInfo *provider, const QString &known = QString());
-    // Unlocks the key of the current provider. Empty: done, else what speaks against it.
+    void setProvider(stOESInfo *provider, const QString &known = QString());
+    void setKeyOf(const QByteArray &id); // of the provider's seal or certificate that is to sign
+    // Unlocks that key. Empty: done, else what speaks against it.
     QString unlock();
 
 signals:
     void edited();
 
 private:
-    const stOESInfo *m_provider = nullptr;
+    stOESInfo *m_provider = nullptr;
+    QByteArray m_id;
+    QString m_key, m_known;
     QLineEdit *m_pin;
     QCheckBox *m_remember;
 };

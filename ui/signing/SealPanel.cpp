@@ -91,6 +91,7 @@ SealPanel::SealPanel(bool chooseProvider, QWidget *parent)
     column->addWidget(m_error);
     m_closedSeal->setVisible(chooseProvider);
     setFocusProxy(m_pin);
+    connect(m_seals, &KWPictureStrip::currentChanged, this, &SealPanel::askForPin);
     connect(m_seals, &KWPictureStrip::confirmed, this, &SealPanel::confirmed);
     connect(m_pin, &PinRow::edited, m_error, &QLabel::clear);
 }
@@ -135,6 +136,8 @@ void SealPanel::onProviderChosen()
     if (logsIn)
         m_manager->setLoginInfo(
             kept.account, kept.pin, QString::number(kept.loginModel), kept.subName, chosen);
+    else
+        kept.pin.clear();                             // no key of this provider has it
     if (!m_manager->loadSealList(chosen) && logsIn) { // the PIN is no longer right: the user is asked for it
         kept.pin.clear();
         m_manager->setLoginInfo(QString(), QString(), QString(), QString(), chosen);
@@ -189,6 +192,13 @@ bool SealPanel::confirm()
     settings.setValue(QStringLiteral("DefSysCfg/sign/OESIndex"), m_providers->currentIndex());
     keepChoice(&settings);
     return true;
+}
+
+// Of the key that holds the chosen seal.
+void SealPanel::askForPin()
+{
+    if (const stOESInfo *chosen = provider())
+        m_pin->setKeyOf(chosen->seals.value(m_seals->current()).first);
 }
 
 stSealData SealPanel::sealRecord() const

@@ -47,6 +47,7 @@ protected:
     void ready(); // once all rows stand
 
 private:
+    void askForPin();
     void onProviderChosen();
     void switchUser();
     void showProvider();

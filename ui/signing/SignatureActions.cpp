@@ -66,23 +66,44 @@ void checkSignature(IKWDocViewScene *view, kwpw_sign *signature, const QString &
         showVerdicts(view, { report });
 }
 
+// Nothing brings the signature back: who only hits the enter key keeps it.
+static bool wantsToRevoke(IKWDocViewScene *view, int remaining)
+{
+    KWMessageBox question(view, title,
+        QStringLiteral("您选择了“撤销签章”，该操作将使文档不再受数字签名保护且无法回退，是否进行该操作？\n")
+            + (remaining > 0 ? QStringLiteral("撤销后，文档还剩 %1 个签章。").arg(remaining)
+                             : QStringLiteral("撤销后，文档没有签章。")),
+        KWMessageBox::Yes | KWMessageBox::No, KWMessageBox::Question);
+    question.setDefaultButton(KWMessageBox::No);
+    return question.exec() == KWMessageBox::Yes;
+}
+
+// Without the one that signed, another may know the key.
+static stOESInfo *providerToRevoke(const QString &name)
+{
+    IKWOESManager *manager = sealProviders();
+    if (!manager || manager->loadProviders() != 0)
+        return nullptr;
+    for (const QString &each : { name, QStringLiteral("ymarkcloud") }) {
+        if (stOESInfo *provider = manager->providerByName(each))
+            return provider;
+    }
+    return manager->currentProvider();
+}
+
 void revokeSignature(IKWDocViewScene *view, kwpw_sign *signature, const QString &provider)
 {
     const QPointer<IKWDocument> document(view->document());
     const QPointer<IKWDocViewScene> alive(view);
-    if (KWMessageBox::showMessage(view, title,
-            QStringLiteral(
-                "您选择了“撤销签章”，该操作将使文档不再受数字签名保护且无法回退，是否进行该操作？"),
-            KWMessageBox::Yes | KWMessageBox::No, KWMessageBox::Question)
-            != KWMessageBox::Yes
-        || !alive || !document || view->document() != document)
+    if (!wantsToRevoke(view, document->signatureManager()->getSignCount() - 1) || !alive || !document
+        || view->document() != document)
         return;
-    IKWOESManager *manager = sealProviders();
-    const stOESInfo *signer = manager ? manager->providerByName(provider) : nullptr;
+    stOESInfo *signer = providerToRevoke(provider);
     if (!signer)
-        return tell(view, "没有找到对应的签章插件，无法撤销该签章！");
+        return tell(view, "没有找到对应的签章插件，无法删除该签章！");
     const QString result = document->signatureManager()->deleteSignatureEx(
         signature, providerRecord(signer), true);
+    sealProviders()->logoutProvider(signer); // the next one asks for the PIN again
     KW_INFO(KWLogSign, QStringLiteral("revoke a signature: %1").arg(result));
     if (alive)
         view->reloadPages(-1);

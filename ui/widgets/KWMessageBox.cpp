@@ -106,6 +106,14 @@ void KWMessageBox::setButtonText(int button, const QString &text)
     }
 }
 
+void KWMessageBox::setDefaultButton(int button)
+{
+    if (QPushButton *known = m_buttons.value(button)) {
+        known->setDefault(true);
+        known->setFocus();
+    }
+}
+
 void KWMessageBox::setTitleAndText(const QString &title, const QString &text)
 {
     setWindowTitle(title);

@@ -38,6 +38,7 @@ public:
 
     void setButtons(int buttons);
     void setButtonText(int button, const QString &text);
+    void setDefaultButton(int button); // else the first one
     void setTitleAndText(const QString &title, const QString &text);
     void setIconKind(int kind);
 

@@ -169,6 +169,7 @@ void ofd_drop_annot(fz_context *ctx, ofd_annot *annot)
     if (annot) {
         fz_drop_image(ctx, annot->seal);
         pdf_drop_annot(ctx, annot->twin);
+        pdf_drop_obj(ctx, annot->link);
     }
     delete annot;
 }

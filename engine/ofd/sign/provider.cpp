@@ -1,5 +1,6 @@
 #include "engine/ofd/sign/provider.h"
 
+#include "crypto/algorithm.h"
 #include "crypto/base64.h"
 #include "engine/fitz/util.h"
 
@@ -9,6 +10,10 @@
 #include <functional>
 
 #define IN(text) reinterpret_cast<const unsigned char *>((text).data()), int((text).size())
+
+// Providers have entries of two generations. Those of the later one, OESV4_..., stand in where one has no
+// other, and take a session.
+#define ENTRY(name) (table ? table->name : nullptr)
 
 static const int answerLimit = 256 << 20;
 
@@ -35,10 +40,14 @@ int ofd_provider::failed(int code)
     int length = 0;
     const auto number = (unsigned long)(unsigned(code));
     // Without a code the provider gave no answer, and its words for that would tell of success.
-    if (code && table && table->OES_GetErrMessage && table->OES_GetErrMessage(number, nullptr, &length) == 0
-        && length > 0 && length < answerLimit) {
+    const auto words = [&](unsigned char *out) {
+        return ENTRY(OES_GetErrMessage)  ? table->OES_GetErrMessage(number, out, &length)
+            : ENTRY(OESV4_GetErrMessage) ? table->OESV4_GetErrMessage(table->session, number, out, &length)
+                                         : -1;
+    };
+    if (code && words(nullptr) == 0 && length > 0 && length < answerLimit) {
         std::string text(size_t(length) + 1, '\0');
-        if (table->OES_GetErrMessage(number, reinterpret_cast<unsigned char *>(text.data()), &length) == 0)
+        if (words(reinterpret_cast<unsigned char *>(text.data())) == 0)
             message = utf8(text);
     }
     if (message.empty())
@@ -90,12 +99,13 @@ static int askAll(
 
 int ofd_provider::info(ofd_provider_info *info)
 {
-    if (!table || !table->OES_GetProviderInfo)
+    const auto entry = ENTRY(OES_GetProviderInfo) ? table->OES_GetProviderInfo : ENTRY(OESV4_GetProviderInfo);
+    if (!entry)
         return missing();
     std::string extend;
     std::string *answers[] = { &info->name, &info->company, &info->version, &extend };
     const int code = askAll(answers, 4, [&](unsigned char **out, int *n) {
-        return table->OES_GetProviderInfo(out[0], &n[0], out[1], &n[1], out[2], &n[2], out[3], &n[3]);
+        return entry(out[0], &n[0], out[1], &n[1], out[2], &n[2], out[3], &n[3]);
     });
     return code ? failed(code) : 0;
 }
@@ -114,16 +124,22 @@ int ofd_provider::seal_info(const std::string &seal, ofd_seal_info *info)
     return code ? failed(code) : 0;
 }
 
-#define ENTRY(name) (table ? table->name : nullptr)
-
 int ofd_provider::digest_method(std::string *oid)
 {
+    if (!ENTRY(OES_GetDigestMethod))
+        return ask(ENTRY(OESV4_GetDigestMethod), oid, [&](unsigned char *out, int *length) {
+            return table->OESV4_GetDigestMethod(table->session, out, length);
+        });
     return ask(ENTRY(OES_GetDigestMethod), oid,
         [&](unsigned char *out, int *length) { return table->OES_GetDigestMethod(out, length); });
 }
 
 int ofd_provider::sign_method(std::string *oid)
 {
+    if (!ENTRY(OES_GetSignMethod) && ENTRY(OESV4_Sign)) {
+        *oid = sm2_with_sm3; // its standard has no other
+        return 0;
+    }
     return ask(ENTRY(OES_GetSignMethod), oid,
         [&](unsigned char *out, int *length) { return table->OES_GetSignMethod(out, length); });
 }
@@ -136,6 +152,10 @@ int ofd_provider::sign_time(std::string *time)
 
 int ofd_provider::digest(const std::string &method, const std::string &data, std::string *digest)
 {
+    if (!ENTRY(OES_Digest))
+        return ask(ENTRY(OESV4_Digest), digest, [&](unsigned char *out, int *length) {
+            return table->OESV4_Digest(table->session, IN(data), IN(method), out, length);
+        });
     return ask(ENTRY(OES_Digest), digest, [&](unsigned char *out, int *length) {
         return table->OES_Digest(IN(data), IN(method), out, length);
     });
@@ -144,6 +164,10 @@ int ofd_provider::digest(const std::string &method, const std::string &data, std
 int ofd_provider::sign(const std::string &seal_id, const std::string &property, const std::string &digest,
     const std::string &method, const std::string &time, std::string *signed_value)
 {
+    if (!ENTRY(OES_Sign))
+        return ask(ENTRY(OESV4_Sign), signed_value, [&](unsigned char *out, int *length) {
+            return table->OESV4_Sign(table->session, IN(seal_id), IN(property), IN(digest), out, length);
+        });
     return ask(ENTRY(OES_Sign), signed_value, [&](unsigned char *out, int *length) {
         return table->OES_Sign(IN(seal_id), IN(property), IN(digest), IN(method), IN(time), out, length);
     });
@@ -160,10 +184,12 @@ int ofd_provider::raw_sign(const std::string &certificate_id, const std::string 
 int ofd_provider::verify(const std::string &seal, const std::string &property, const std::string &digest,
     const std::string &method, const std::string &time, const std::string &signed_value, int online)
 {
-    if (!ENTRY(OES_Verify))
+    if (!ENTRY(OES_Verify) && !ENTRY(OESV4_Verify))
         return missing();
-    const int code = table->OES_Verify(
-        IN(seal), IN(property), IN(digest), IN(method), IN(time), IN(signed_value), online);
+    const int code = table->OES_Verify
+        ? table->OES_Verify(
+            IN(seal), IN(property), IN(digest), IN(method), IN(time), IN(signed_value), online)
+        : table->OESV4_Verify(table->session, IN(digest), IN(signed_value), online);
     return code ? failed(code) : 0;
 }
 
@@ -177,9 +203,10 @@ int ofd_provider::verify_plain(const std::string &digest, const std::string &sig
 
 int ofd_provider::cancel(const std::string &signed_value)
 {
-    if (!ENTRY(OES_CancelSeal))
+    if (!ENTRY(OESV4_CancelSeal) && !ENTRY(OES_CancelSeal))
         return missing();
-    const int code = table->OES_CancelSeal(IN(signed_value));
+    const int code = table->OESV4_CancelSeal ? table->OESV4_CancelSeal(table->session, IN(signed_value))
+                                             : table->OES_CancelSeal(IN(signed_value));
     return code ? failed(code) : 0;
 }
 

@@ -285,6 +285,10 @@ private:
 
 int ofd_sign(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const ofd_sign_request &request)
 {
+    if (!request.plain && request.seal.empty()) {
+        provider->message = "签章组件不提供印章数据，无法在 OFD 文档上盖章";
+        return OFD_ERROR_GENERIC;
+    }
     if (!request.plain && !request.annot && request.stamps.empty()) {
         provider->message = "没有找到可签章页";
         return OFD_ERROR_GENERIC;

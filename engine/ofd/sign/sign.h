@@ -10,7 +10,8 @@ struct ofd_annot;
 struct ofd_sign_request {
     bool plain = false; // a certificate signs the whole package, without seal and stamps
     std::string seal,
-        seal_id; // the seal's bytes and the provider's name for it; the certificate's when plain
+        seal_id; // the seal's bytes and the provider's name for it; the certificate's when plain. Newer
+                 // providers may keep the bytes until they sign: that does for PDF
     ofd_stamp_list stamps;
     bool clipped = false;       // the stamps show parts of the seal
     ofd_annot *annot = nullptr; // shows the signature in place of stamps
