@@ -333,8 +333,10 @@ bool KWAutoSealFeature::deleteSignature(const QString &keySN, const QString &pin
     IKWDocSignatureManager *signatures = document()->signatureManager();
     if (!keySN.isEmpty())
         manager->setCurrentUKey(keySN, provider);
-    const bool mayTry = pin.isEmpty()
-        || manager->loginProvider(pin, keySN.isEmpty() ? lastSealId(signatures) : QByteArray(), provider);
+    const QByteArray id = keySN.isEmpty() ? lastSealId(signatures) : QByteArray();
+    const bool mayTry = pin.isEmpty() // then the provider asks the user for it
+        ? !goesUnheard(frame(), QStringLiteral("需要密钥的密码"))
+        : manager->loginProvider(pin, id, provider) || refuse("密码错误，或没有这个密钥");
     const QString result = mayTry ? signatures->deleteLastSignature(providerRecord(provider), true)
                                   : QString();
     manager->setCurrentUKey(QString(), provider);
