@@ -142,6 +142,7 @@ private:
     bool importPages(const std::function<kwpw_result()> &change, int position);
     bool finishEdit(bool done);
     QImage draw(int page, QRectF area, double zoom);
+    void judgeSeals(); // before pages are drawn for others: a wrong seal leaves the program struck out
     void drawWatermarks(QImage *image, int page, const QTransform &fromPage, bool print);
     bool saveBy(const std::function<kwpw_result()> &operation);
     bool isTaken(const QString &path, IKWDocument *except);
@@ -171,6 +172,7 @@ private:
     int m_knownSignatures = -1, m_knownCover = -1;
     std::mutex m_boxLock;                                      // pages are drawn on any thread
     std::map<std::pair<int, int>, QRect> m_knownBoxes;         // by page and kind
+    std::atomic<int> m_judgedChanges{ 0 };                     // m_changes when the seals were last judged
     QVector<int> m_backgroundTemplates, m_foregroundTemplates; // as last counted
     QString m_password;                                        // permission password
     bool m_passwordAccepted = false;
