@@ -145,7 +145,9 @@ void KWFixedDocument::drawWatermarks(QImage *image, int page, const QTransform &
 void KWFixedDocument::judgeSeals()
 {
     const int changes = m_changes;
-    kwEngine()->judge_seals(d->handle(), m_judgedChanges.exchange(changes) != changes);
+    const bool isChanged = m_judgedChanges.exchange(changes) != changes;
+    if (kwEngine()->judge_seals(d->handle(), isChanged) == KWPW_TRY_LATER)
+        m_judgedChanges = -1; // nothing was judged
 }
 
 QImage KWFixedDocument::printPage(int page, const KWPrintPageParams &params)
