@@ -22,6 +22,7 @@ public:
     void rememberFile(const QByteArray &stamp = QByteArray());
     QByteArray rememberedFile() const { return m_fileStamp; }
     void onlyRead() { m_onlyRead = true; } // until it has a file of its own
+    void hidePage(int page); // under the notice that stands on the others
     void renumberHiddenPages(const std::function<int(int)> &newNumber);
     // Closing, in two steps: its managers let go of what they hold, then the content goes, on any thread.
     virtual void endContent();
@@ -73,6 +74,7 @@ public:
     void setRotate(int, const QString &) override { }
     void setRotate(int degrees) override;
     bool visiblePages(const QString &pages, bool visible, const QString &prohibitText) override;
+    QVector<int> hiddenPages() override;
     QVector<int> parsePageDesc(const QString &pages) override;
     double pxConvertToMM(double px) override { return px * 25.4 / 96; }
     QRectF pageMargins(int) override { return QRectF(); }
