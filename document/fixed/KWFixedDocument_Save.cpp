@@ -13,6 +13,7 @@
 
 #include "base/KWFile.h"
 #include "base/KWLog.h"
+#include "base/KWProgress.h"
 #include "base/KWText.h"
 #include "document/fixed/KWFixedDocument.h"
 #include "document/IKWDocEncryptManager.h"
@@ -46,6 +47,10 @@ void KWFixedDocument::work(const QString &text, const std::function<void()> &ope
 {
     if (!m_runner || QThread::currentThread() != thread())
         return operation();
+    if (d->staysOut()) { // it would only wait for the person who is being asked
+        KW_INFO(KWLogFileOperator, QStringLiteral("refused while a seal provider is asked: ") + text);
+        return;
+    }
     const KWWorkRunner runner = m_runner; // the window may take it back meanwhile
     const auto steps = [&] {
         KWDocumentUse use(d);
@@ -56,7 +61,11 @@ void KWFixedDocument::work(const QString &text, const std::function<void()> &ope
         operation();
         watchProgress(nullptr);
     };
+    const bool asksSomebody = progress && progress->giveUp;
+    const std::function<void()> comeBack = asksSomebody ? d->stayOut() : nullptr;
     runner(text, steps, progress);
+    if (comeBack)
+        comeBack();
 }
 
 // Keeps the engine's reason, or drops the modified flag. False, too, when the document went meanwhile.
@@ -126,6 +135,10 @@ static QByteArray replaceVersion(
 bool KWFixedDocument::save()
 {
     KW_DEBUG(KWLogFileOperator, QStringLiteral("save():%1").arg(withoutLogin(filePath())));
+    if (isCloudFile()) { // its name may be that of a file all the same
+        m_lastError = QStringLiteral("文档保存失败：它不是从文件打开的，请另存为");
+        return false;
+    }
     emit documentSaveBefore();
     const QString path = plainDocName(localFilePath());
     const QByteArray known = fileStamp(path); // to the caller, who knows of no later one
@@ -186,7 +199,7 @@ bool KWFixedDocument::saveAs(const QString &path, bool embedFonts, bool switchTo
     emit documentSaveAs();
     if (alive && switchToPath) {
         m_filePath = m_localFilePath = path;
-        m_temporary = false;
+        m_temporary = m_onlyRead = false;
         m_cloudFile = isWebUrl(path);
         rememberFile();
         emit rename();
@@ -256,7 +269,7 @@ bool KWFixedDocument::saveAsGraySeal(const QString &path)
         && kwEngine()->save_as_gray_seal(d->handle(), path.toUtf8().constData()) == KWPW_OK;
 }
 
-bool KWFixedDocument::exportToFile(const QString &path, const QString &pages)
+bool KWFixedDocument::exportToFile(const QString &path, const QString &pages, QString *reason)
 {
     KW_DEBUG(KWLogFileOperator, QStringLiteral("exportToFile(%1,%2)").arg(path, pages));
     QByteArray numbers; // the same pages for every format
@@ -269,13 +282,19 @@ bool KWFixedDocument::exportToFile(const QString &path, const QString &pages)
         return false;
     bool done = false;
     const QPointer<QObject> alive(this);
-    work(saving, [&] { done = !numbers.isEmpty() && convertPages(path, numbers); });
+    QString page;
+    work(saving, [&] { done = !numbers.isEmpty() && convertPages(path, numbers, &page); });
+    const QString text = QStringLiteral("文档导出失败")
+        + (page.isEmpty() ? page : QStringLiteral("：") + page);
+    if (!done && reason)
+        *reason = text;
     if (!done && alive && ownThread)
-        m_lastError = QStringLiteral("文档导出失败");
+        m_lastError = text;
     return done;
 }
 
-bool KWFixedDocument::convertPages(const QString &path, const QByteArray &pages)
+// Without the reason when it is none that the user could know.
+bool KWFixedDocument::convertPages(const QString &path, const QByteArray &pages, QString *reason)
 {
     KWDocumentUse use(d);
     if (!use)
@@ -289,8 +308,11 @@ bool KWFixedDocument::convertPages(const QString &path, const QByteArray &pages)
     if (copy && isProtected && m_encryptManager && isOfdKind(docType()))
         kwEngine()->document_pwd_decrypt(
             copy, "admin", m_encryptManager->storedPassword(QStringLiteral("admin")).toUtf8().constData());
-    const kwpw_result result = kwEngine()->document_convert_range(copy ? copy : d->handle(),
-        path.toUtf8().constData(), QFileInfo(path).suffix().toUtf8().constData(), 1, pages.constData(), 0);
+    kwpw_document *source = copy ? copy : d->handle();
+    const kwpw_result result = kwEngine()->document_convert_range(source, path.toUtf8().constData(),
+        QFileInfo(path).suffix().toUtf8().constData(), 1, pages.constData(), 0);
+    if (result == KWPW_PAGE_UNREADABLE)
+        *reason = takeText(kwEngine()->error_message(source, result));
     if (copy)
         kwEngine()->close_document(copy);
     return result == KWPW_OK;

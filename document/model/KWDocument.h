@@ -21,7 +21,12 @@ public:
     // Its file is what it should be, as of this stamp or now: it was just opened or written.
     void rememberFile(const QByteArray &stamp = QByteArray());
     QByteArray rememberedFile() const { return m_fileStamp; }
+    void onlyRead() { m_onlyRead = true; } // until it has a file of its own
     void hidePage(int page); // under the notice that stands on the others
+    // Its name and its file as realDocName() gives them, from the time when the file answered: its drive may
+    // have stopped to since, and others ask for these.
+    QString realName() const { return m_realName; }
+    QString realFile() const { return m_realFile; }
     void renumberHiddenPages(const std::function<int(int)> &newNumber);
     // Closing, in two steps: its managers let go of what they hold, then the content goes, on any thread.
     virtual void endContent();
@@ -31,6 +36,8 @@ public:
     void close() override;
     // As changeDocStatus, for what touches neither rights nor signatures: annotations, objects, marks.
     void contentChanged() { KWDocument::changeDocStatus(true); }
+    // Its file holds something else than what is shown or was changed here.
+    virtual bool isOvertaken() { return true; }
     // What takes long, by the window's runner when there is one.
     virtual void work(const QString &, const std::function<void()> &operation, KWProgress * = nullptr)
     {
@@ -84,7 +91,7 @@ public:
     bool movePage(int, int) override { return false; }
     bool copyPage(int, int) override { return false; }
     bool clipPage(int, const QRectF &, QSizeF) override { return false; }
-    bool exportToFile(const QString &, const QString &) override { return false; }
+    bool exportToFile(const QString &, const QString &, QString *) override { return false; }
     int pageNoToId(int) override { return -1; }
     int pageIdToNo(int) override { return 0; }
     bool getBodyVisible(int) override { return false; }
@@ -168,12 +175,16 @@ protected:
     QString m_cloudFileName, m_filePath, m_localFilePath, m_lastError;
     bool m_cloudFile = false, m_downloadFinished = false, m_temporary = false;
     bool m_readOnly = false, m_modified = false;
+    bool m_onlyRead = false;         // whatever its user or host may do
     bool m_saving = false;           // what comes into its file now is its own
     std::atomic<int> m_changes{ 0 }; // so far; saving on a thread sees those that came meanwhile
     KWWorkRunner m_runner;
 
 private:
+    void learnRealNames();
+
     QByteArray m_fileStamp;
+    QString m_realName, m_realFile;
 
     std::atomic<int> m_pageCount{ 0 }, m_rotation{ 0 };
     std::atomic<float> m_scale{ 1 };

@@ -18,6 +18,8 @@ inline void kw_pdf_forget_layers(fz_context *ctx, pdf_document *pdf)
 inline void kw_pdf_set_redacted(pdf_document *pdf) { pdf->redacted = 1; }
 inline bool kw_pdf_is_redacted(const pdf_document *pdf) { return pdf->redacted; }
 
+inline pdf_crypt *kw_pdf_crypt(const pdf_document *pdf) { return pdf->crypt; } // null: it is not protected
+
 // That its file is as it should be: nothing had to be guessed, and all its tables have one form.
 inline bool kw_pdf_is_in_order(fz_context *ctx, pdf_document *pdf)
 {

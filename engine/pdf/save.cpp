@@ -21,6 +21,38 @@ void countSigned(fz_context *ctx, pdf_obj *field, void *count, pdf_obj **type)
         ++*static_cast<int *>(count);
 }
 
+// MuPDF takes the strings of the protection for encrypted ones when it reads them again, as after a repair:
+// nobody would open what is saved then. Puts back those that the document was opened with.
+void restoreProtection(fz_context *ctx, pdf_document *pdf)
+{
+    pdf_crypt *crypt = kw_pdf_crypt(pdf);
+    pdf_obj *trailer = pdf_trailer(ctx, pdf);
+    pdf_obj *known = pdf_resolve_indirect_chain(ctx, pdf_dict_get(ctx, trailer, PDF_NAME(Encrypt)));
+    if (!crypt || !pdf_is_dict(ctx, known))
+        return;
+    const size_t length = pdf_crypt_revision(ctx, crypt) < 5 ? 32 : 48;
+    const struct {
+        pdf_obj *key;
+        const unsigned char *bytes;
+        size_t length;
+    } strings[] = { { PDF_NAME(O), pdf_crypt_owner_password(ctx, crypt), length },
+        { PDF_NAME(U), pdf_crypt_user_password(ctx, crypt), length },
+        { PDF_NAME(OE), pdf_crypt_owner_encryption(ctx, crypt), 32 },
+        { PDF_NAME(UE), pdf_crypt_user_encryption(ctx, crypt), 32 },
+        { PDF_NAME(Perms), pdf_crypt_permissions_encryption(ctx, crypt), 16 } };
+    pdf_obj *own = pdf_copy_dict(ctx, known); // within the trailer nothing is encrypted
+    fz_try(ctx)
+    {
+        for (const auto &string : strings)
+            if (pdf_dict_get(ctx, own, string.key))
+                pdf_dict_put_string(
+                    ctx, own, string.key, reinterpret_cast<const char *>(string.bytes), string.length);
+        pdf_dict_put(ctx, trailer, PDF_NAME(Encrypt), own);
+    }
+    fz_always(ctx) pdf_drop_obj(ctx, own);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
 void writeDocument(fz_context *ctx, pdf_document *pdf, fz_output *out)
 {
     if (pdf->file && !pdf_has_unsaved_changes(ctx, pdf))
@@ -36,6 +68,7 @@ void writeDocument(fz_context *ctx, pdf_document *pdf, fz_output *out)
             ctx, OFD_ERROR_GENERIC, "the signed document is damaged: saving would break its signatures");
     if (pdf->file && kw_pdf_write_leftover(ctx, pdf, out))
         return;
+    restoreProtection(ctx, pdf);
     pdf_write_options options = pdf_default_write_options;
     options.do_garbage = 1; // objects keep their numbers, for the document goes on being used
     options.do_compress = options.do_compress_images = options.do_compress_fonts = 1;

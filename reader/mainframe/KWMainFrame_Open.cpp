@@ -4,7 +4,9 @@
 #include <QApplication>
 #include <QFileInfo>
 #include <QStackedWidget>
+#include <QThread>
 
+#include "base/KWFile.h"
 #include "base/KWLog.h"
 #include "base/KWText.h"
 #include "document/IKWDocEncryptManager.h"
@@ -17,6 +19,7 @@
 #include "ui/frame/IKWFixedChildFrame.h"
 #include "ui/frame/IKWFramesManager.h"
 #include "ui/signing/OpenProtection.h"
+#include "ui/widgets/Attendance.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWNavigationBar.h"
 #include "ui/widgets/KWTools.h"
@@ -74,7 +77,13 @@ bool KWMainFrame::openFile(const QString &path)
     }
     if (name.isEmpty())
         name = askForFile();
-    return !name.isEmpty() && (showOpenDocument(name) || openDocument(name, nullptr));
+    if (name.isEmpty())
+        return false;
+    if (showOpenDocument(name))
+        return true;
+    if (m_embedded && !isWebUrl(name) && QFileInfo(name).isRelative()) // its host has another current folder
+        return tellFailure(QStringLiteral("文件打开失败：需要文件的完整路径\n%1").arg(name));
+    return openDocument(name, nullptr);
 }
 
 void KWMainFrame::openFiles(const QStringList &paths)
@@ -96,14 +105,21 @@ bool KWMainFrame::openFileByStream(const QString &name, const QByteArray &conten
 {
     KW_INFO(KWLogFileOperator,
         QStringLiteral("openFileByStream(%1,%2,%3)").arg(name).arg(content.size()).arg(mode));
-    return showOpenDocument(name) || openDocument(name, &content);
+    IKWDocManager *documents = m_manager->docManager();
+    IKWDocument *open = documents ? documents->findStream(name) : nullptr;
+    return (open && showFrame(open->filePath())) || openDocument(name, &content);
 }
 
 bool KWMainFrame::showOpenDocument(const QString &name)
 {
     IKWDocManager *documents = m_manager->docManager();
     IKWDocument *open = documents ? documents->findDocument(name) : nullptr; // perhaps by another name
-    IKWChildFrame *frame = findChildFrame(open ? open->filePath() : name);
+    return showFrame(name) || (open && showFrame(open->filePath()));
+}
+
+bool KWMainFrame::showFrame(const QString &name)
+{
+    IKWChildFrame *frame = findChildFrame(name);
     if (frame)
         tabs()->setCurrentItem(tabOf(frame));
     return frame;
@@ -116,16 +132,16 @@ bool KWMainFrame::openDocument(const QString &name, const QByteArray *content)
     IKWDocManager *documents = m_manager->docManager();
     if (!documents)
         return tellFailure(openFailed);
-    if (documents->findDocument(name)) // and its end is that window's affair
-        return tellFailure(QStringLiteral("该文档已在其他窗口中打开"));
-
+    const bool isHeld = !content && !isWebUrl(name) && documents->findDocument(name); // by another window
     int status = IKWDocManager::UnknownFormat;
     IKWDocument *document = nullptr;
     if (!content && isWebUrl(name)) {
         DownloadDialog dialog(this, documents);
         document = documents->open(name, &status);
-        if (!document && dialog.isCancelled())
+        if (!document && dialog.isCancelled()) {
+            emit OnFileDownloadFinished(false);
             return false;
+        }
     } else {
         QGuiApplication::setOverrideCursor(Qt::WaitCursor);
         document = content ? documents->openByStream(name, *content, &status)
@@ -134,15 +150,23 @@ bool KWMainFrame::openDocument(const QString &name, const QByteArray *content)
     }
     if (status == IKWDocManager::UnknownFormat && openWithPlugins(name))
         return true;
-    if (!document)
-        return tellFailure(failure(status, name));
+    if (!document) {
+        tellFailure(failure(status, name));
+        if (!content && isWebUrl(name))
+            emit OnFileDownloadFinished(false);
+        return false;
+    }
     if (status == IKWDocManager::Encrypted && !decrypt(document, name)) {
         documents->close(document);
         return false;
     }
     for (const stFrameInfo &info : framesManager()->frames(this)) {
-        if (info.frame->createChildFrame(document, false))
-            return true;
+        if (!info.frame->createChildFrame(document, false))
+            continue;
+        const QString onlyReads = QStringLiteral("文件已在其他窗口中打开，这里只能阅读");
+        if (isHeld && !goesUnheard(this, onlyReads))
+            showStatusTip(onlyReads, this);
+        return true;
     }
     documents->close(document);
     return tellFailure(failure(IKWDocManager::UnknownFormat, name));
@@ -167,16 +191,34 @@ bool KWMainFrame::decrypt(IKWDocument *document, const QString &path)
 // A file that another program has written since is read again when the user likes, asked once a version.
 void KWMainFrame::offerReload()
 {
+    static const char waits[] = "waitsForFile";
     const QPointer<IKWChildFrame> frame = currentChildFrame();
+    if (!frame || m_embedded || frame->property(waits).toBool())
+        return;
+    // Its drive may answer no more: then this document alone is held up.
+    frame->setProperty(waits, true);
+    QThread *look = QThread::create([file = frame->infoText(PlainFilePath)] { fileStamp(file); });
+    connect(look, &QThread::finished, this, [this, frame] {
+        if (frame)
+            frame->setProperty(waits, false);
+        if (frame && frame == currentChildFrame())
+            offerReloadOf(frame);
+    });
+    connect(look, &QThread::finished, look, &QObject::deleteLater);
+    look->start();
+}
+
+void KWMainFrame::offerReloadOf(IKWChildFrame *changed)
+{
+    const QPointer<IKWChildFrame> frame = changed;
     IKWDocManager *documents = m_manager->docManager();
-    const QPointer<IKWDocument> document = frame && documents
-        ? documents->findDocument(frame->infoText(DocumentPath))
-        : nullptr;
-    if (m_embedded || QApplication::activeModalWidget() || !takeForeignFile(document))
+    const QPointer<IKWDocument> document = documents ? documents->findDocument(frame->infoText(DocumentPath))
+                                                     : nullptr;
+    if (QApplication::activeModalWidget() || !takeForeignFile(document))
         return;
     const QString question = document->isModified()
-        ? QStringLiteral("文件已被其他程序修改。重新打开后，您尚未保存的修改将丢失。\n%1")
-        : QStringLiteral("文件已被其他程序修改，是否重新打开？\n%1");
+        ? QStringLiteral("文件已被其他程序或窗口修改。重新打开后，您尚未保存的修改将丢失。\n%1")
+        : QStringLiteral("文件已被其他程序或窗口修改，是否重新打开？\n%1");
     KWMessageBox box(this, QStringLiteral("提示"), question.arg(frame->infoText(PlainFilePath)),
         KWMessageBox::Yes | KWMessageBox::No, KWMessageBox::Question);
     box.setButtonText(KWMessageBox::Yes, QStringLiteral("重新打开"));

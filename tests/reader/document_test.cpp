@@ -1,6 +1,7 @@
 // The windows of documents, with the real plug-ins and documents.
 #include <memory>
 
+#include <QFileDialog>
 #include <QApplication>
 #include <QComboBox>
 #include <QLabel>
@@ -267,6 +268,39 @@ TEST_F(DocumentWindow, closingAChangedDocumentDoesWhatTheAnswerSays)
     EXPECT_EQ(frame->getCurPageNo(), 1) << "the second change was not";
 }
 
+TEST_F(DocumentWindow, aCancelledExitClosesNothing)
+{
+    QPointer<IKWFixedChildFrame> first = openPages(2, "first.ofd"), unchanged = openPages(2, "unchanged.ofd"),
+                                 last = openPages(2, "last.pdf");
+    ASSERT_TRUE(first->getDoc()->movePage(2, 1) && last->getDoc()->movePage(2, 1));
+    answerNext("NoBtn"); // the last tab is asked about first
+    EXPECT_FALSE(window->close());
+    EXPECT_TRUE(answersCame(1));
+    answerNext("CancelBtn");
+    EXPECT_TRUE(answersCame(2));
+    QTest::qWait(20);
+    EXPECT_TRUE(window->isVisible());
+    for (const auto &frame : { first, unchanged, last }) {
+        ASSERT_TRUE(frame && frame->getDoc());
+        EXPECT_EQ(frame->getDoc()->isModified(), frame != unchanged);
+    }
+
+    answerNext("NoBtn");
+    EXPECT_FALSE(window->close());
+    EXPECT_TRUE(answersCame(3)) << "what was given up for an exit that did not come is asked about again";
+    answerNext("YesBtn");
+    EXPECT_TRUE(answersCame(4));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !window->isVisible() && !first && !unchanged && !last; }));
+    window->show();
+    const auto pageOfSecond = [this](const char *name) {
+        IKWFixedChildFrame *frame = open(folder.filePath(name));
+        EXPECT_TRUE(frame->invoke("search", { "page 2", false, false }).toBool());
+        return frame->getCurPageNo();
+    };
+    EXPECT_EQ(pageOfSecond("first.ofd"), 1) << "saved";
+    EXPECT_EQ(pageOfSecond("last.pdf"), 2) << "given up";
+}
+
 TEST_F(DocumentWindow, aFailedSaveKeepsTheWindowAndTheChanges)
 {
     QDir(folder.path()).mkdir("sub");
@@ -397,6 +431,28 @@ TEST_F(DocumentWindow, aDocumentFromAnAddressIsSavedToTheOneThatTheHostHasSet)
     ASSERT_EQ(uploaded.size(), 2);
     EXPECT_FALSE(uploaded[0][0].toBool());
     EXPECT_TRUE(uploaded[1][0].toBool());
+
+    // Where no host has said so, its user saves it in a file, and is asked once about the address.
+    ASSERT_TRUE(window->openFileByStream(host + "/b.ofd?docIndex=0", ofdOf({ "one", "two" }), 1));
+    frame = qobject_cast<IKWFixedChildFrame *>(window->currentChildFrame());
+    ASSERT_TRUE(frame && QTest::qWaitFor([=] { return frame->getView()->document() != nullptr; }));
+    ASSERT_TRUE(frame->getDoc()->movePage(2, 1));
+    const QString own = folder.filePath("own.ofd");
+    QTimer::singleShot(100, [&own] {
+        auto *dialog = qobject_cast<QFileDialog *>(QApplication::activeModalWidget());
+        ASSERT_TRUE(dialog);
+        dialog->findChild<QLineEdit *>("fileNameEdit")->setText(own);
+        QMetaObject::invokeMethod(dialog, "accept");
+    });
+    said.clear();
+    answerNext("YesBtn");
+    EXPECT_TRUE(frame->save());
+    EXPECT_TRUE(said.endsWith(host + "/b.ofd")) << qPrintable(said);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return uploaded.size() == 3; }) && uploaded[2][0].toBool());
+    EXPECT_EQ(frame->getDoc()->filePath(), own);
+    ASSERT_TRUE(frame->getDoc()->movePage(2, 1));
+    EXPECT_TRUE(frame->save()) << "into the file, without a question";
+    EXPECT_EQ(uploaded.size(), 3);
     server.closeWriteChannel();
     server.waitForFinished();
 }
@@ -636,9 +692,14 @@ TEST_F(DocumentWindow, picturesHaveAWindowOfTheirOwn)
     EXPECT_TRUE(QTest::qWaitFor([=] { return view->document() != nullptr; }));
     frame->invoke("setZoomMode", { 0 });
     EXPECT_EQ(view->document()->scale(), 1);
-    EXPECT_TRUE(QTest::qWaitFor([=] {
+    const auto isGreen = [=] {
         return view->viewport()->grab().toImage().pixelColor(view->viewport()->rect().center()) == Qt::green;
-    }));
+    };
+    EXPECT_TRUE(QTest::qWaitFor(isGreen));
+    KWNavigationBar *tabs = window->titleBar()->navigationBar();
+    tabs->setCurrentItem(tabs->findItem(window->homePage()));
+    tabs->setCurrentItem(tabs->findItem(frame));
+    EXPECT_TRUE(isGreen()) << "behind another tab and back";
     frame->invoke("setZoomMode", { 1, 1 });
     EXPECT_EQ(view->zoomMode(), 0) << "the wrong number of arguments does nothing";
 

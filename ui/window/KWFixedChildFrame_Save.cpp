@@ -18,6 +18,7 @@
 #include "ui/view/KWDocViewScene.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
+#include "ui/window/DocumentAddress.h"
 #include "ui/window/KWSaveAsDialog.h"
 
 static const QString errorTitle = QStringLiteral("错误");
@@ -43,7 +44,7 @@ bool KWFixedChildFrame::saveForUser()
         return save();
     takeForeignFile(m_document); // one question is enough
     KWMessageBox question(this, QStringLiteral("提示"),
-        QStringLiteral("文件已被其他程序修改，覆盖后那些修改将丢失。\n%1").arg(GetFilePath()),
+        QStringLiteral("文件已被其他程序或窗口修改，覆盖后那些修改将丢失。\n%1").arg(GetFilePath()),
         KWMessageBox::Yes | KWMessageBox::No | KWMessageBox::Cancel, KWMessageBox::Warning);
     question.setButtonText(KWMessageBox::Yes, QStringLiteral("另存为"));
     question.setButtonText(KWMessageBox::No, QStringLiteral("覆盖"));
@@ -95,10 +96,11 @@ bool KWFixedChildFrame::saveFileAs(const QString &fileName)
         if (target.isEmpty() || !acceptsUnsealedCopy(this, m_document, target))
             return false;
     }
-    if (!isWebUrl(target))
-        global->setLastSaveFilePath(QFileInfo(target).path());
     m_view->finishAnnotDrawing();
-    return saveCopy(target, filter == withFonts);
+    const bool saved = saveCopy(target, filter == withFonts);
+    if (saved && !isWebUrl(target))
+        global->setLastSaveFilePath(QFileInfo(target).path());
+    return saved;
 }
 
 QString KWFixedChildFrame::suffix() const
@@ -110,10 +112,14 @@ QString KWFixedChildFrame::suffix() const
 // A name with the ending of the other format gets a file of that format, and the document stays where it is.
 bool KWFixedChildFrame::saveCopy(const QString &fileName, bool embedFonts)
 {
+    if (!isWebUrl(fileName) && QFileInfo(fileName).isRelative()) { // hosts have another current folder
+        tell(errorTitle, QStringLiteral("保存失败：需要文件的完整路径\n%1").arg(fileName));
+        return false;
+    }
     const QPointer<KWFixedChildFrame> alive(this);
     const bool converts = changesFormat(m_document, fileName);
-    const bool inPlace = isSameFile(fileName, m_document->localFilePath()) && !m_document->isTemporary()
-        && !embedFonts;
+    const bool inPlace = !m_document->isTemporary() && !m_document->isCloudFile() && !embedFonts
+        && isSameFile(fileName, m_document->localFilePath());
     const bool saved = converts ? m_document->exportToFile(fileName, QStringLiteral("all"))
         : inPlace               ? !m_document->isModified() || m_document->save()
                                 : m_document->saveAs(fileName, embedFonts, true);
@@ -149,7 +155,8 @@ bool KWFixedChildFrame::saveFile(const QString &fileName, bool embedFonts)
         return false;
     m_view->finishAnnotDrawing();
     const QString path = m_document->filePath();
-    const bool own = fileName.isEmpty() || fileName == path;
+    const bool own = fileName.isEmpty() || fileName == path
+        || (!m_document->isCloudFile() && !embedFonts && isSameFile(fileName, m_document->localFilePath()));
     if (isWebUrl(own ? path : fileName))
         return saveToAddress(own ? path : fileName);
     if (!own)
@@ -157,7 +164,7 @@ bool KWFixedChildFrame::saveFile(const QString &fileName, bool embedFonts)
     if (m_document->isTemporary() || m_document->isCloudFile()) // it never had a file
         return saveFileAs(QString());
     const QPointer<KWFixedChildFrame> alive(this);
-    const bool saved = m_document->save();
+    const bool saved = !m_document->isModified() || m_document->save();
     if (!saved && alive && m_document)
         tellSaveError(GetFilePath());
     return saved;
@@ -178,12 +185,27 @@ bool KWFixedChildFrame::saveToAddress(const QString &address)
                     ->invoke(QStringLiteral("uploadMyCloudFile"),
                         { currentFileName(), id, m_document->urlContent(), !m_closing })
                     .toBool();
-    } else { // where it was read from, nobody has asked for it
-        return saveFileAs(QString());
+    } else {
+        return saveFileAs(QString()) && offerUpload(withoutDocQuery(path));
     }
     if (saved)
         m_document->changeDocStatus(false);
     return saved;
+}
+
+// Of a document that came from an address and has just got a file, where it stays. Nobody may want it there
+// where it came from, so that is asked, once. Answers true: it is saved in any case.
+bool KWFixedChildFrame::offerUpload(const QString &address)
+{
+    const QPointer<KWFixedChildFrame> alive(this);
+    KWMessageBox question(this, QStringLiteral("提示"),
+        QStringLiteral("文件已保存。是否同时上传到原来的地址？\n%1").arg(withoutLogin(address)),
+        KWMessageBox::Yes | KWMessageBox::No, KWMessageBox::Question);
+    question.setButtonText(KWMessageBox::Yes, QStringLiteral("上传"));
+    question.setButtonText(KWMessageBox::No, QStringLiteral("不上传"));
+    if (question.exec() == KWMessageBox::Yes && alive && m_document)
+        m_document->uploadFile(address, QString()); // its signals tell how that ended
+    return true;
 }
 
 bool KWFixedChildFrame::upLoadFile(const QString &address, const QString &fileName)
