@@ -4,8 +4,11 @@
 
 #include <QAbstractTextDocumentLayout>
 #include <QGraphicsTextItem>
+#include <QGuiApplication>
+#include <QInputMethod>
 #include <QKeyEvent>
 #include <QStyleOptionGraphicsItem>
+#include <QTextBlock>
 
 static const int margin = 3; // around the text, pixels
 
@@ -111,6 +114,18 @@ QTextCursor KWTextEdit::cursorAt(QPoint viewport) const
     QTextCursor cursor(document());
     cursor.setPosition(document()->documentLayout()->hitTest(place, Qt::FuzzyHit));
     return cursor;
+}
+
+void KWTextEdit::takeComposed()
+{
+    QGuiApplication::inputMethod()->commit();
+    const QString composed = textCursor().block().layout()->preeditAreaText();
+    if (composed.isEmpty())
+        return;
+    // It doesn't answer, or has lost the focus already: what is seen counts.
+    QInputMethodEvent taken;
+    taken.setCommitString(composed);
+    scene()->sendEvent(m_text, &taken);
 }
 
 // The scene has the coordinates of the parent.
