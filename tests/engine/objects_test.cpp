@@ -177,8 +177,7 @@ TEST_F(Objects, KeepNothingOfAPictureThatWasCroppedAway)
             fz_image *left = fz_new_image_from_buffer(ctx, file);
             fz_pixmap *pixmap = fz_get_pixmap_from_image(ctx, left, nullptr, nullptr, nullptr, nullptr);
             EXPECT_LE(pixmap->w * pixmap->h, turn ? 30 * 30 : 21 * 21);
-            if (turn)
-                EXPECT_EQ(pixmap->samples[0], 255) << "hidden corners are blank";
+            EXPECT_EQ(pixmap->samples[0], turn ? 255 : 0) << "hidden corners are blank";
             for (int i = 0; i < pixmap->w * pixmap->h; ++i)
                 ASSERT_FALSE(pixmap->samples[i * pixmap->n] && !pixmap->samples[i * pixmap->n + 1])
                     << "red is still there";
