@@ -232,6 +232,10 @@ bool KWFixedDocEditScene::mouseDoubleClick(QMouseEvent *event)
 
 bool KWFixedDocEditScene::keyPress(QKeyEvent *event)
 {
+    if (m_open && endsTyping(event)) {
+        endEdit();
+        return true;
+    }
     if (event->key() != Qt::Key_Escape || (!m_open && !m_pressed))
         return false;
     if (m_pressed) {

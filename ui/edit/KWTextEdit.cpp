@@ -1,4 +1,5 @@
 #include "ui/edit/KWTextEdit.h"
+#include "ui/view/ViewLayer.h"
 
 #include <cmath>
 
@@ -177,8 +178,8 @@ void KWTextEdit::drawBackground(QPainter *painter, const QRectF &)
 
 void KWTextEdit::keyPressEvent(QKeyEvent *event)
 {
-    if (event->key() == Qt::Key_Escape)
-        return event->ignore(); // the view gives the edit up
+    if (event->key() == Qt::Key_Escape || endsTyping(event))
+        return event->ignore(); // the view gives the edit up, or keeps it
     if (event->text() == QLatin1String("\t")) {
         QTextCursor cursor = textCursor();
         cursor.insertText(QStringLiteral("    "));

@@ -90,7 +90,6 @@ SealPanel::SealPanel(bool chooseProvider, QWidget *parent)
     column->addWidget(m_closedSeal);
     column->addWidget(m_error);
     m_closedSeal->setVisible(chooseProvider);
-    setFocusProxy(m_pin);
     connect(m_seals, &KWPictureStrip::currentChanged, this, &SealPanel::askForPin);
     connect(m_seals, &KWPictureStrip::confirmed, this, &SealPanel::confirmed);
     connect(m_pin, &PinRow::edited, m_error, &QLabel::clear);
@@ -170,6 +169,9 @@ void SealPanel::showProvider()
     showSeals(provider(), m_seals);
     m_error->setText(sealCount() == 0 ? QStringLiteral("没有找到印章，请插入钥匙后重试。") : QString());
 }
+
+// No focus proxy: with one, Tab would pass over all that stands before the PIN.
+void SealPanel::focusInEvent(QFocusEvent *) { m_pin->setFocus(); }
 
 bool SealPanel::refuse(const QString &why)
 {
