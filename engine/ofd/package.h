@@ -179,8 +179,8 @@ struct ofd_document {
 
 // The body's signatures from its Signatures.xml (sign/signatures.h).
 void ofd_parse_signatures_xml(fz_context *ctx, ofd_document *doc, const char *path);
-// A signature that has no stamp shows where the annotation lies that names it.
-void ofd_stamp_by_annot(const ofd_annot *annot);
+// A signature that has no stamp shows where the annotation lies that names it, if it covers that.
+void ofd_stamp_by_annot(fz_context *ctx, const ofd_annot *annot);
 
 // Each of these belongs to the file that owns the record, frees what hangs there and leaves null behind.
 void ofd_drop_signatures(fz_context *ctx, ofd_document *doc);
