@@ -46,7 +46,7 @@ KWPictureStrip::KWPictureStrip(const QSize &room, int cellsShown, QWidget *paren
         "color:#40454F;background:#FFFFFF;}"
         "QListWidget::item:hover{border-color:#9DBEF6;}"
         "QListWidget::item:selected{border:2px solid #3B86F5;color:#1F5FC4;background:#F6FAFF;}"
-        "QListWidget:focus::item:selected{border-color:#1F5FC4;background:#DCE9FD;}"));
+        "QListWidget::item:selected:focus{background:#DCE9FD;}"));
     connect(m_list, &QListWidget::currentRowChanged, this, &KWPictureStrip::currentChanged);
     connect(m_list, &QListWidget::itemActivated, this, &KWPictureStrip::confirmed);
     connect(m_list->horizontalScrollBar(), &QScrollBar::valueChanged, this, &KWPictureStrip::updateArrows);
