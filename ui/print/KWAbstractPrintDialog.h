@@ -38,6 +38,7 @@ public:
     void setMostCopies(int copies); // that may be chosen
     // Offers only these of the installed ones; false: none is left, nothing changes.
     bool setPrinters(const QStringList &names, bool editable);
+    void leaveOutFiles();                    // offers no printer that writes one
     void setPageRange(const QString &pages); // empty: as it is
     void setDoublePrint(bool on, bool editable);
     void setGrayPrint(bool on, bool editable);
@@ -96,6 +97,7 @@ private:
     QVector<int> m_pages; // in the order of printing
     QString m_pdfFile;
     std::optional<bool> m_shortEdge; // on which two-sided paper is turned; none: as its pages are read
+    bool m_writesFiles = true;
     bool m_printerEditable = true, m_copiesEditable = true, m_doubleEditable = true;
 
     QThreadPool m_drawing; // of the preview: a page may take its time
