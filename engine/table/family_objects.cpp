@@ -1,5 +1,6 @@
 // The objects of a page's content, for editing them in place.
 #include "engine/fitz/util.h"
+#include "engine/ofd/edit/cut_picture.h"
 #include "engine/ofd/edit/history.h"
 #include "engine/ofd/edit/object_attrs.h"
 #include "engine/ofd/edit/retype.h"
@@ -359,8 +360,7 @@ float kwpw_object_get_upright(kwpw_object *object)
         fz_image *image = id && object->kind == KWPW_OBJECT_IMAGE
             ? ofd_load_image_res(ctx, object->page->doc, object->page, id)
             : nullptr;
-        const int noted = image ? fz_image_orientation(ctx, image) : 0; // from 1: quarters to the left
-        degrees = noted > 0 ? float((noted - 1) % 4 * 270 % 360) : 0;
+        degrees = image ? float(ofd_upright_turn(ctx, image)) : 0;
     });
     return degrees;
 }

@@ -86,7 +86,7 @@ bool KWDocViewAnnot::mouseMove(QMouseEvent *event)
 {
     if (!m_sketch.page || isTyping())
         return true;
-    if (isDragged() && !(event->buttons() & Qt::LeftButton)) { // a question took the release
+    if (isDragging() && !(event->buttons() & Qt::LeftButton)) { // a question took the release
         endDrag();
         return true;
     }
@@ -99,7 +99,7 @@ bool KWDocViewAnnot::mouseMove(QMouseEvent *event)
     return true;
 }
 
-bool KWDocViewAnnot::isDragged() const
+bool KWDocViewAnnot::isDragging() const
 {
     const int type = m_sketch.style.type;
     return m_sketch.page && !isTyping() && !AnnotSketch::growsByClicks(type) && type != AnnotNoteBox;
@@ -107,7 +107,7 @@ bool KWDocViewAnnot::isDragged() const
 
 bool KWDocViewAnnot::mouseRelease(QMouseEvent *event)
 {
-    if (event->button() != Qt::LeftButton || !isDragged())
+    if (event->button() != Qt::LeftButton || !isDragging())
         return true;
     m_sketch.drawn.last() = placeOn(m_sketch.page, event->pos());
     endDrag();
@@ -142,9 +142,15 @@ bool KWDocViewAnnot::mouseDoubleClick(QMouseEvent *event)
 
 bool KWDocViewAnnot::keyPress(QKeyEvent *event)
 {
-    if (event->key() != Qt::Key_Escape || !m_sketch.page)
+    const bool keeps = isTyping() && endsTyping(event);
+    if (!keeps && (event->key() != Qt::Key_Escape || !m_sketch.page))
         return false;
-    dropText();
+    if (keeps) {
+        keepText();
+        emit view()->annotFinished();
+    } else {
+        dropText();
+    }
     return true;
 }
 

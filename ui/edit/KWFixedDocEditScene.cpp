@@ -109,6 +109,8 @@ bool KWFixedDocEditScene::change(int page, const std::function<bool(IKWDocObject
 {
     if (!objects() || !mayChangePage())
         return false;
+    if (m_open && page == m_editPage)
+        m_open->stepBegins();
     const bool done = steps(objects());
     view()->reloadPages(page);
     refreshObjectFrames();
@@ -230,12 +232,20 @@ bool KWFixedDocEditScene::mouseDoubleClick(QMouseEvent *event)
 
 bool KWFixedDocEditScene::keyPress(QKeyEvent *event)
 {
+    if (m_open && endsTyping(event)) {
+        endEdit();
+        return true;
+    }
     if (event->key() != Qt::Key_Escape || (!m_open && !m_pressed))
         return false;
-    if (m_pressed)
+    if (m_pressed) {
         m_pressed->giveUp();
-    else
+    } else if (m_open->takeBackStep()) {
+        view()->reloadPages(m_editPage);
+        refreshObjectFrames();
+    } else {
         endEdit(false);
+    }
     m_pressed = nullptr;
     view()->viewport()->update();
     return true;

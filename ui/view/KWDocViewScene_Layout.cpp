@@ -115,7 +115,7 @@ void KWDocViewScenePrivate::applyZoomMode()
 {
     // Screens may have more dots than the 96 of an inch; a few more or less are only rounded millimetres.
     if (zoomMode == ActualSize)
-        document->setScale(float(qMax(1., std::round(dpiScaled(96) / 24.) / 4)));
+        document->setScale(float(qMax(1., std::round(screenDpi() / 24.) / 4)));
     else if (zoomMode <= 3 && !view->viewport()->size().isEmpty())
         document->setScale(float(fitZoom(zoomMode)));
 }

@@ -13,8 +13,9 @@ class IKWGlobalManager;
 class QMenu;
 class QWidget;
 
-// A length at 96 dpi as it is on this screen.
+// A length at 96 dpi as it is on this screen; more where the desktop's text is larger than usual.
 KW_EXPORT int dpiScaled(int length);
+KW_EXPORT int screenDpi();                                  // for what is shown as large as on paper
 KW_EXPORT QRect keptWithin(QRect place, const QRect &room); // moved, and made smaller when it has to be
 
 // The picture at this size in logical pixels, sharp on every screen; null when unreadable.
@@ -48,9 +49,9 @@ KW_EXPORT QMenu *newMenu(QWidget *owner);
 // A strip in the middle of the widget's window that goes away by itself.
 KW_EXPORT void showStatusTip(const QString &text, QWidget *widget);
 
-// To be called once at program start, after the application object was made. Chinese font names that
-// documents and windows ask for fall back to installed families. Windows get the theme's font, its light
-// colours whatever the desktop's are, and icons as sharp as the screen allows.
+// To be called once at program start, after the application object was made. Screen readers get names.
+// Chinese font names that documents and windows ask for fall back to installed families. Windows get the
+// theme's font, its light colours whatever the desktop's are, and icons as sharp as the screen allows.
 KW_EXPORT void installFontSubstitutes();
 
 // Makes the program the current user's default for the type ".ofd" or ".pdf".
