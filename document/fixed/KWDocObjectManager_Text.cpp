@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include <QFontMetricsF>
+#include <QHash>
 #include <QRegularExpression>
 #include <QTransform>
 
@@ -136,16 +137,21 @@ bool KWDocObjectManager::replaceText(int page, int index, const QList<stTextObje
         return clearObject(page, index);
     // The old text goes when the new one stands.
     QVector<int> oldIds, newIds;
+    QHash<int, QVector<int>> heirs; // of each old text
     for (auto *child = firstChild(page, index); child; child = kwEngine()->object_next_child(child))
         oldIds.append(kwEngine()->object_id(child));
     if (oldIds.isEmpty())
         return false;
     for (const stTextObjectInfo &text : texts) {
+        const int count = newIds.size();
         if (!writeText(page, text, &newIds)) {
             deleteByIds(page, newIds);
             return false;
         }
+        heirs[text.objectId] += newIds.mid(count);
     }
+    for (int id : qAsConst(oldIds))
+        kwEngine()->object_hand_on_tags(objectById(page, id), heirs[id].constData(), heirs[id].size());
     changed(KWPW_OK);
     return deleteByIds(page, oldIds);
 }

@@ -217,6 +217,6 @@ struct kwpw_ops {
 #include "engine/table/kwpw_ops.def"
 #undef KWPW_OP
 #undef KWPW_GAP
-static_assert(sizeof(kwpw_ops) == 615 * sizeof(void *), "615 slots");
+static_assert(sizeof(kwpw_ops) == 616 * sizeof(void *), "616 slots");
 
 #endif
