@@ -7,6 +7,7 @@
 #include <QtMath>
 
 #include "document/IKWDocAnnotManager.h"
+#include "document/IKWDocTextManager.h"
 #include "ui/annot/AnnotGate.h"
 #include "ui/annot/KWDocViewModAnnot.h"
 #include "ui/annot/KWTextEditCtrl.h"
@@ -182,6 +183,10 @@ void KWDocViewAnnot::placeOnText(int page, QPointF point)
 {
     const QPointer<KWDocViewAnnot> alive(this);
     const QPoint place = point.toPoint();
+    if (document()->textManager()->getText(page, place, 1, false).isEmpty()) {
+        showStatusTip(QStringLiteral("此处没有文字"), view());
+        return;
+    }
     if (!m_movedOut) {
         if (mayAnnotate(view()) && annots()->addAnnotation({ place }, page))
             view()->reloadPages(page);
