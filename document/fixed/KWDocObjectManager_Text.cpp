@@ -10,6 +10,7 @@
 
 #include "document/fixed/KWFixedDocument.h"
 #include "document/fixed/KWShownFaces.h"
+#include "document/KWShownFont.h"
 
 static double emOf(const QFont &font) { return font.pointSizeF() * 96 / 72; } // px
 
@@ -23,7 +24,7 @@ static QTransform turnedBy(const stTextObjectInfo &info)
 static QVector<QPointF> originsOf(const stTextObjectInfo &info)
 {
     const int fine = 1000; // px, at which no hinting shows
-    QFont font = info.font;
+    QFont font = shownFont(info.font);
     const double spacing = font.letterSpacing() > 0 ? font.letterSpacing() / 100 : 1;
     font.setPixelSize(fine);
     font.setLetterSpacing(QFont::PercentageSpacing, 100);
@@ -236,8 +237,7 @@ QStringList KWDocObjectManager::shownFamilies(int page, const stTextObjectInfo &
                 return takeBytes(file, size);
             });
     }
-    families << takeText(engine->font_shown_family(
-        text.font.family().toUtf8().constData(), text.font.bold(), text.font.italic()));
+    families << shownFont(text.font).family();
     families.removeAll(QString());
-    return families.isEmpty() ? QStringList(text.font.family()) : families;
+    return families;
 }

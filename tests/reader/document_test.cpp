@@ -38,7 +38,7 @@
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWNavigationBar.h"
 #include "ui/widgets/KWTitleBar.h"
-#include "ui/window/DocumentAddress.h"
+#include "ui/frame/DocumentAddress.h"
 #include "ui/window/KWFixedChildFrame.h"
 
 TEST_F(DocumentWindow, eachPluginOpensItsOwnKinds)

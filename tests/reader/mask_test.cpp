@@ -77,6 +77,21 @@ TEST_F(Masks, areBurntIntoTheCopyAndNothingElseIsInIt)
     EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files).join(' '), "a.pdf copy.ofd copy.pdf");
 }
 
+TEST_F(Masks, areNoRedactionAndTheWindowSaysSo)
+{
+    QPointer<IKWFixedChildFrame> frame = openSecrets();
+    mask(frame, 1, QRectF(50, 50, 100, 100));
+    EXPECT_TRUE(window->findChild<QLabel *>("statusTip"));
+    frame->getDoc()->changeDocStatus(true);
+    answerNext("CancelBtn");
+    click(frame, "quick_access_save");
+    EXPECT_TRUE(said.contains("不会写入文档")) << said.toStdString();
+    EXPECT_TRUE(frame->getDoc()->isModified());
+    answerNext("NoBtn");
+    click(frame, "quick_access_save");
+    EXPECT_FALSE(frame->getDoc()->isModified());
+}
+
 TEST_F(Masks, stayOnWhatTheyCoverWhenPagesAreEdited)
 {
     IKWFixedChildFrame *frame = open(write("a.pdf", pdfOf({ "one", "secret", "three" })));

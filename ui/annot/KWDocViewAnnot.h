@@ -39,6 +39,7 @@ private:
     stAnnotParam *style() const;
     QPointF placeOn(int page, QPoint viewport) const; // px, kept on the page
     bool isDragged() const;                           // drawn while the button is down
+    void keepNoteOnPage();
     void endDrag();
     void add(); // what was drawn
     void placeOnText(int page, QPointF point);

@@ -185,6 +185,7 @@ bool KWFixedDocEditScene::mousePress(QMouseEvent *event)
         return true;
     }
     setHovered(frame);
+    m_chosen = frame;
     if (event->button() == Qt::RightButton) {
         if (frame)
             emit objectMenuWanted(event->globalPos(), frame->page(), frame->objectIndex());
@@ -228,8 +229,21 @@ bool KWFixedDocEditScene::mouseDoubleClick(QMouseEvent *event)
     return true;
 }
 
+bool KWFixedDocEditScene::deleteChosen()
+{
+    const bool edited = m_open && m_open->staysOpen();
+    if (m_pressed || (m_open && !edited) || (!edited && !m_chosen))
+        return false;
+    const int page = edited ? m_editPage : m_chosen->page();
+    const int index = edited ? m_editIndex : m_chosen->objectIndex();
+    endEdit();
+    return change(page, [=](IKWDocObjectManager *objects) { return objects->clearObject(page, index); });
+}
+
 bool KWFixedDocEditScene::keyPress(QKeyEvent *event)
 {
+    if (event->key() == Qt::Key_Delete)
+        return deleteChosen();
     if (event->key() != Qt::Key_Escape || (!m_open && !m_pressed))
         return false;
     if (m_pressed)
@@ -260,7 +274,7 @@ void KWFixedDocEditScene::paint(QPainter *painter)
         for (const GraphicsEditRectItem *frame : frames)
             if (!m_open || m_open->staysOpen() || frame->page() != m_editPage
                 || frame->objectIndex() != m_editIndex)
-                frame->paint(painter, frame == m_hovered);
+                frame->paint(painter, frame == m_hovered || frame == m_chosen);
 }
 
 void KWFixedDocEditScene::activate(int)

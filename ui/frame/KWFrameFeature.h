@@ -41,6 +41,10 @@ public:
     // Asked for once, before the document is there.
     virtual KWCommandTable commands() { return {}; } // for hosts, by name
     virtual KWControlTable controls() { return {}; } // of the ribbon, by id
+    virtual void changeControls(KWControlTable *all)
+    {
+        Q_UNUSED(all)
+    } // when those of every feature are there
 
     virtual void partsMade() { }     // ribbon, view and panel are there, and the document: connect to them
     virtual void documentShown() { } // all of it is here, and on the screen

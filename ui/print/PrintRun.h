@@ -31,7 +31,8 @@ public:
     void start();
     void stop() { m_stopped = true; }
     bool isComplete() const { return m_complete; } // all of it has gone out
-    QString error() const { return m_error; }      // also when only some pages could not be printed
+    QString file() const { return m_order.pdfFile; }
+    QString error() const { return m_error; } // also when only some pages could not be printed
 
 signals:
     void progress(int sheets); // that are done
