@@ -119,10 +119,10 @@ bool x509_is_for_signing(const X509 *certificate)
     return certificate && (X509_get_key_usage(const_cast<X509 *>(certificate)) & uses);
 }
 
-std::string x509_common_name(const X509 *certificate)
+static std::string subjectEntry(const X509 *certificate, int kind)
 {
     const X509_NAME *subject = certificate ? X509_get_subject_name(certificate) : nullptr;
-    const int place = subject ? X509_NAME_get_index_by_NID(subject, NID_commonName, -1) : -1;
+    const int place = subject ? X509_NAME_get_index_by_NID(subject, kind, -1) : -1;
     unsigned char *text = nullptr;
     const int length = place < 0
         ? 0
@@ -130,6 +130,13 @@ std::string x509_common_name(const X509 *certificate)
     std::string name(reinterpret_cast<char *>(text), size_t(length > 0 ? length : 0));
     OPENSSL_free(text);
     return name;
+}
+
+std::string x509_common_name(const X509 *certificate) { return subjectEntry(certificate, NID_commonName); }
+
+std::string x509_organisation(const X509 *certificate)
+{
+    return subjectEntry(certificate, NID_organizationName);
 }
 
 bool is_sm2_key(const EVP_PKEY *key) { return key && EVP_PKEY_is_a(key, "SM2"); }

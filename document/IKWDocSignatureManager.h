@@ -48,7 +48,10 @@ public:
     virtual void setBoundSealId(const QString &id) = 0; // then only this seal may sign; empty: any
     virtual int getSignCount() = 0;                     // in the document, listed or not
     virtual int unlistedSignCount() = 0;                // whose files lie there without an entry in the list
-    virtual bool setSignPrintStatus(int status) = 0;    // 0 not printed, 1 printed, 2 printed grey
+    // What none of the signatures covers that were checked: pages with such annotations; attachments.
+    virtual QVector<int> openAnnotPages() = 0;
+    virtual bool hasOpenAttachments() = 0;
+    virtual bool setSignPrintStatus(int status) = 0; // 0 not printed, 1 printed, 2 printed grey
     virtual bool addSignatureWithAnnot(
         int page, double x, double y, const stSealData &record, kwpw_annot *annot, int widthMM, int heightMM)
         = 0;

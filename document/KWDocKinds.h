@@ -15,7 +15,6 @@ enum class KWDocAbility {
     SealRemoteFile,     // one that came from an address
     ChooseSealProvider, // else the user's own name stands in the dialog
     VerifyOnline,
-    CrossOutBrokenSeals,  // the pages show it by themselves
     HoldSealsOfStrangers, // a certificate is all that is there, and often nobody here knows the signer
     ReorganiseWhenSealed, // the outline and the attachments
     // Editing and properties.

@@ -96,13 +96,15 @@ enum SignatureStatus {
 
 struct stSignInfo { // one signature, as listed
     int status = NotVerified;
+    QString message; // of the last check, as in stSignVerifyInfo
     QString sealName, providerName, sealVersion, sealId;
     QString signKind; // "Seal" or "Sign"
     QString signerName;
-    QString signTime;    // "yyyy-MM-dd hh:mm:ss", local time; empty without a timestamp
-    QString pages;       // "1,3"
-    QString displayName; // never empty
-    QRect stampRect;     // on the first page of pages
+    QString signTime;                  // "yyyy-MM-dd hh:mm:ss", local time; empty without a timestamp
+    QString pages;                     // "1,3"
+    QString displayName;               // never empty
+    QRect stampRect;                   // on the first page of pages
+    QVector<QPair<int, QRect>> places; // page and rectangle of each seal
     QString ownerName;
     kwpw_sign *signature = nullptr; // null: no such record
 };

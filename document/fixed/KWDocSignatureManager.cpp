@@ -1,5 +1,7 @@
 #include "document/fixed/KWDocSignatureManager.h"
 
+#include <algorithm>
+
 #include "base/KWLog.h"
 #include "document/fixed/KWDocBatchVerifyThread.h"
 #include "document/fixed/KWFixedDocument.h"
@@ -52,6 +54,21 @@ int KWDocSignatureManager::unlistedSignCount()
     if (m_unlisted < 0)
         m_unlisted = qMax(0, kwEngine()->count_unlisted_signatures(handle()));
     return m_unlisted;
+}
+
+QVector<int> KWDocSignatureManager::openAnnotPages()
+{
+    int *pages = nullptr;
+    const int count = kwEngine()->list_open_annot_pages(handle(), &pages);
+    return takeNumbers(pages, count);
+}
+
+bool KWDocSignatureManager::hasOpenAttachments()
+{
+    const QVector<kwpw_sign *> all = signatures();
+    return !all.isEmpty() && std::all_of(all.begin(), all.end(), [this](kwpw_sign *signature) {
+        return kwEngine()->sign_get_open_parts(handle(), signature) & KWPW_OPEN_ATTACHMENTS;
+    });
 }
 
 kwpw_sign *KWDocSignatureManager::signatureAt(int page, int x, int y, bool *isLast)

@@ -22,6 +22,8 @@ public:
     QString signatureProviderAt(int page, int x, int y) override;
     int getSignCount() override;
     int unlistedSignCount() override;
+    QVector<int> openAnnotPages() override;
+    bool hasOpenAttachments() override;
     void setBoundSealId(const QString &id) override { m_boundSealId = id; }
     bool setSignPrintStatus(int status) override;
 
@@ -68,8 +70,6 @@ protected:
         float widthMM, heightMM;
     };
     virtual Seal sealOf(const stSealData &record);
-    // After the engine has found the signature good. May make its status worse.
-    virtual void checkFurther(const stOESRef &, kwpw_sign *, stSignVerifyInfo *) { }
 
     kwpw_document *handle() const;
     KWFixedDocument *const m_document;
@@ -89,7 +89,7 @@ private:
     stSignVerifyInfo check(kwpw_sign *signature, const stOESRef &provider, bool online);
     stSignVerifyInfo checkNow(kwpw_sign *signature, const stOESRef &provider, bool online);
     QVector<stSignVerifyInfo> checkAll(const stOESRefs &providers, const QString &otherwise);
-    void setRecordStatus(kwpw_sign *signature, int status);
+    void setRecordStatus(kwpw_sign *signature, int status, const QString &message);
     void endBatch();
 
     QString m_boundSealId;

@@ -26,21 +26,22 @@ void KWDocSignatureManager::locate(stSignInfo *info)
         return;
     const kwpw_ops *engine = kwEngine();
     QStringList pages;
-    info->stampRect = QRect();
+    info->places.clear();
     kwpw_stamp *stamp = engine->sign_first_stamp(handle(), info->signature);
     for (; stamp; stamp = engine->sign_next_stamp(handle(), stamp)) {
         const int page = engine->stamp_get_page_no(handle(), stamp);
         float rect[4] = {};
         if (page < 1) // it was deleted
             continue;
-        if (pages.isEmpty() && engine->stamp_get_rect(handle(), stamp, rect) == KWPW_OK)
-            info->stampRect = QRectF(
-                QPointF(double(rect[0]), double(rect[1])), QPointF(double(rect[2]), double(rect[3])))
-                                  .toRect();
+        if (engine->stamp_get_rect(handle(), stamp, rect) == KWPW_OK)
+            info->places.append({ page,
+                QRectF(QPointF(double(rect[0]), double(rect[1])), QPointF(double(rect[2]), double(rect[3])))
+                    .toRect() });
         pages.append(QString::number(page));
     }
     pages.removeDuplicates();
     info->pages = pages.join(QLatin1Char(','));
+    info->stampRect = info->places.value(0).second;
 }
 
 // After a change of the document: some signatures may have gone, others stand on other pages.
@@ -96,9 +97,10 @@ void KWDocSignatureManager::loadAllSign(const stOESRefs &providers)
     m_records.clear();
     const QVector<stSignVerifyInfo> reports = checkAll(providers, cloudProvider);
     for (kwpw_sign *signature : signatures()) {
-        const int status = reports.value(m_records.size()).status;
+        const stSignVerifyInfo report = reports.value(m_records.size());
         stSignInfo info = describe(signature, providers); // the check has found out who signed
-        info.status = status;
+        info.status = report.status;
+        info.message = report.message;
         if (info.displayName == unknownSeal)
             info.displayName = QStringLiteral("签章%1").arg(m_records.size() + 1);
         m_records.append(info);

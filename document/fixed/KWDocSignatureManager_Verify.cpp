@@ -17,6 +17,7 @@ static int statusOf(kwpw_result result)
     case KWPW_NO_SIGNED_VALUE:
     case KWPW_PARTLY_COVERED:
     case KWPW_UNKNOWN_FORMAT:
+    case KWPW_UNKNOWN_SIGNER:
         return SignatureDoubtful;
     case KWPW_PAGES_CHANGED:
     case KWPW_PART_CHANGED:
@@ -95,8 +96,6 @@ stSignVerifyInfo KWDocSignatureManager::checkNow(kwpw_sign *signature, const stO
     if (report.status == SignatureInvalid && report.message.isEmpty())
         report.message = report.signedValue.isEmpty() ? QStringLiteral("获取印章失败！")
                                                       : QStringLiteral("签名值验证失败");
-    if (report.status == SignatureValid || result == KWPW_PARTLY_COVERED) // a doubt must not hide a fault
-        checkFurther(provider, signature, &report);
     if (report.status == SignatureValid && report.message.isEmpty())
         report.message = QStringLiteral("该签章有效，受该签章保护的文档内容未被修改");
     return report;
@@ -127,12 +126,13 @@ QVector<stSignVerifyInfo> KWDocSignatureManager::checkAll(
     return reports;
 }
 
-void KWDocSignatureManager::setRecordStatus(kwpw_sign *signature, int status)
+void KWDocSignatureManager::setRecordStatus(kwpw_sign *signature, int status, const QString &message)
 {
     for (int i = 0; i < m_records.size(); ++i) {
         if (m_records[i].signature != signature)
             continue;
         m_records[i].status = status;
+        m_records[i].message = message;
         emit recordStatusChanged(i);
         return;
     }
@@ -151,7 +151,7 @@ bool KWDocSignatureManager::verifySignatureEx(
         return false;
     if (report)
         *report = result;
-    setRecordStatus(signature, result.status);
+    setRecordStatus(signature, result.status, result.message);
     if (result.status == SignatureValid)
         emit signatureVerified(result.sealName, true);
     return true;
@@ -191,10 +191,10 @@ void KWDocSignatureManager::batchVerifySign(
     m_reports = reports;
     m_batch = std::make_unique<KWDocBatchVerifyThread>(this, providers, providerName);
     connect(m_batch.get(), &KWDocBatchVerifyThread::ThreadUpdateProgress, this,
-        [this](int done, kwpw_sign *signature, int status) {
+        [this](int done, kwpw_sign *signature, int status, const QString &message) {
             if (!m_batch)
                 return; // broken off
-            setRecordStatus(signature, status);
+            setRecordStatus(signature, status, message);
             emit updateProgress(done);
         });
     connect(m_batch.get(), &KWDocBatchVerifyThread::finished, this, &KWDocSignatureManager::endBatch);

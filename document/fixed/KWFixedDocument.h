@@ -142,6 +142,7 @@ private:
     bool importPages(const std::function<kwpw_result()> &change, int position);
     bool finishEdit(bool done);
     QImage draw(int page, QRectF area, double zoom);
+    void judgeSeals(); // before pages are drawn for others: a wrong seal leaves the program struck out
     void drawWatermarks(QImage *image, int page, const QTransform &fromPage, bool print);
     bool saveBy(const std::function<kwpw_result()> &operation);
     bool isTaken(const QString &path, IKWDocument *except);
@@ -169,6 +170,7 @@ private:
 
     QVector<QPair<Question, int>> m_known;
     int m_knownSignatures = -1, m_knownCover = -1;
+    std::atomic<int> m_judgedChanges{ 0 };                     // m_changes when the seals were last judged
     QVector<int> m_backgroundTemplates, m_foregroundTemplates; // as last counted
     QString m_password;                                        // permission password
     bool m_passwordAccepted = false;

@@ -138,6 +138,12 @@ void KWFixedDocument::drawWatermarks(QImage *image, int page, const QTransform &
             drawWatermark(&painter, param, pageSize(page));
 }
 
+void KWFixedDocument::judgeSeals()
+{
+    const int changes = m_changes;
+    kwEngine()->judge_seals(d->handle(), m_judgedChanges.exchange(changes) != changes);
+}
+
 QImage KWFixedDocument::printPage(int page, const KWPrintPageParams &params)
 {
     KW_DEBUG(KWLogPrint, QStringLiteral("printPage(%1)").arg(page));
@@ -158,6 +164,7 @@ QImage KWFixedDocument::printPage(int page, const KWPrintPageParams &params)
     KWDocumentUse use(d);
     if (!use)
         return QImage();
+    judgeSeals();
     kwpw_pixmap *pixmap = kwEngine()->get_page_print_pixmap(d->handle(), page, int(params.rotation), rect,
         params.flags, params.dpiX, params.dpiY, params.scale * 100, blanks.constData(), blanks.size() / 4);
     if (!pixmap)
@@ -173,7 +180,10 @@ QImage KWFixedDocument::printPage(int page, const KWPrintPageParams &params)
 kwpw_sheets *KWFixedDocument::newSheets(const QByteArray &path)
 {
     KWDocumentUse use(d);
-    return use ? kwEngine()->new_sheets(d->handle(), path.constData()) : nullptr;
+    if (!use)
+        return nullptr;
+    judgeSeals();
+    return kwEngine()->new_sheets(d->handle(), path.constData());
 }
 
 // Hidden pages show their notice, and watermarks for paper lie over the page: the engine knows of neither.

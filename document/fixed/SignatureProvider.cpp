@@ -6,9 +6,25 @@
 #include "base/IKWOESManager.h"
 #include "base/KWProgress.h"
 #include "base/KWText.h"
+#include "document/InstalledProviders.h"
 #include "document/model/KWDocument.h"
+#include "document/model/KWEngine.h"
 
 static IKWOESManager *manager() { return kwGlobal() ? kwGlobal()->oesManager() : nullptr; }
+
+stOESRefs providerRefs()
+{
+    stOESRefs refs;
+    IKWOESManager *oes = manager();
+    if (!oes || oes->loadProviders() != 0)
+        return refs;
+    const stOESInfo *current = oes->currentProvider();
+    for (const stOESInfo *provider : oes->providers()) {
+        const stOESRef ref = { provider->oesEntries, provider->name };
+        provider == current ? refs.prepend(ref) : refs.append(ref);
+    }
+    return refs;
+}
 
 void askBriefly(const std::function<void()> &operation)
 {
@@ -23,6 +39,14 @@ void askProviders(KWDocument *document, const QString &text, const std::function
             manager()->giveUp();
     };
     document->work(text, operation, &waiting);
+}
+
+void judgeSeal(kwpw_document *document, kwpw_sign *signature)
+{
+    const QString company = QString::fromUtf8(kwEngine()->sign_get_company(document, signature));
+    const stOESRef provider = checkingProvider(providerRefs(), company, QString());
+    if (provider.oesEntries)
+        askBriefly([&] { kwEngine()->verify_signature(document, provider.oesEntries, signature, 0); });
 }
 
 QString signingTimeText(const char *time)

@@ -7,6 +7,8 @@
 #include "document/SealRecords.h"
 
 class KWDocument;
+struct kwpw_document;
+struct kwpw_sign;
 
 const QString cloudProvider = QStringLiteral("ymarkcloud");
 
@@ -39,6 +41,9 @@ inline stOESRef checkingProvider(const stOESRefs &providers, const QString &comp
 void askBriefly(const std::function<void()> &operation);
 // What asks a provider as the document's work: the user can give it up.
 void askProviders(KWDocument *document, const QString &text, const std::function<void()> &operation);
+
+// For the engine, which has seals judged before it draws their pages for others.
+void judgeSeal(kwpw_document *document, kwpw_sign *signature);
 
 // The engine's "20240301083000Z" as records have it, in local time; empty for anything else.
 QString signingTimeText(const char *time);

@@ -12,6 +12,7 @@
 #include "base/KWLog.h"
 #include "base/KWText.h"
 #include "document/BesideWindow.h"
+#include "document/fixed/SignatureProvider.h"
 #include "document/image/KWDocument_Img.h"
 #include "document/model/KWDocName.h"
 #include "document/model/KWHttpFile.h"
@@ -29,6 +30,7 @@ int KW_CreateDocInstane(void **out, IKWGlobalManager *global)
         return 0;
     const QString logs = global ? global->userLogPath() : QString();
     loadEngine((logs.isEmpty() ? QDir::tempPath() : logs) + QStringLiteral("/QuorelReadLog"));
+    kwEngine()->set_seal_judge(judgeSeal);
     if (!s_manager)
         s_manager = new KWDocManager;
     *out = static_cast<IKWDocManager *>(s_manager);

@@ -166,8 +166,8 @@ protected:
     QString m_cloudFileName, m_filePath, m_localFilePath, m_lastError;
     bool m_cloudFile = false, m_downloadFinished = false, m_temporary = false;
     bool m_readOnly = false, m_modified = false;
-    bool m_saving = false; // what comes into its file now is its own
-    int m_changes = 0;     // so far; saving on a thread sees those that came meanwhile
+    bool m_saving = false;           // what comes into its file now is its own
+    std::atomic<int> m_changes{ 0 }; // so far; saving on a thread sees those that came meanwhile
     KWWorkRunner m_runner;
 
 private:

@@ -3,8 +3,7 @@
 
 #include "document/fixed/KWDocSignatureManager.h"
 
-// PDF documents take seals of the national standard only, so the provider converts others; and it is asked
-// about the signer's certificate, of which the engine knows only that it signed.
+// PDF documents take seals of the national standard only, so the provider converts others.
 class KWDocSignatureManager_Pdf : public KWDocSignatureManager {
     Q_OBJECT
 public:
@@ -12,10 +11,6 @@ public:
 
 protected:
     Seal sealOf(const stSealData &record) override;
-    void checkFurther(const stOESRef &provider, kwpw_sign *signature, stSignVerifyInfo *report) override;
-
-private:
-    void checkCertificate(const stOESRef &provider, kwpw_sign *signature, stSignVerifyInfo *report);
 };
 
 #endif

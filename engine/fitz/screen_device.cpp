@@ -1,6 +1,7 @@
 #include "engine/fitz/screen_device.h"
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <cmath>
 
@@ -15,9 +16,44 @@ std::atomic<FillPath> fillPath;
 
 const float widestLine = 4; // pixels; from there on a soft edge is no longer seen
 const float unseen = 0.01f;
+const float thinnestPart = 0.8f; // of a code that can be scanned
 
 // On small pictures of pages, lines that are wider than they should be are paler instead.
 thread_local float thinLineStrength = 1;
+
+// One direction of a rectangle.
+struct Range {
+    float from, to;
+    float length() const { return to - from; }
+    bool meets(const Range &other) const { return from < other.to && other.from < to; }
+};
+
+// A rectangle that is long and thin: a line, a part of a code, or a strip of a gradient.
+struct Bar {
+    bool flat;
+    Range across, along;
+};
+
+thread_local Bar previousBar; // what has no neighbour is a line
+
+enum Neighbour { NONE, NEAR, TOUCHING };
+
+Neighbour neighbourOf(const Bar &bar, const Bar &other)
+{
+    const float thickness = std::max(bar.across.length(), other.across.length());
+    const float gap = std::max(bar.across.from - other.across.to, other.across.from - bar.across.to);
+    if (bar.flat != other.flat || !bar.along.meets(other.along) || gap < -thickness / 2
+        || gap > 4 * thickness)
+        return NONE;
+    return gap < thickness / 20 ? TOUCHING : NEAR;
+}
+
+// The lines that were drawn last, as many as a row of a code may have.
+thread_local struct {
+    std::array<Bar, 128> bars;
+    size_t count;
+    float thickness; // of those that touched; others of a code have it, too
+} drawnLines;
 
 // Looks at a path, then builds it anew in pixels, on whole ones.
 struct Lines {
@@ -25,6 +61,8 @@ struct Lines {
     fz_rect visible;
     float width;
     bool upright;
+    float thickness; // as the document has it; 0: it is filled
+    bool touching;   // one line lies right beside another, as in codes
     int contours, corners;
     fz_point start, now;
     fz_path *aligned; // null while it only looks
@@ -48,11 +86,30 @@ fz_point place(const Lines &lines, float x, float y)
         align(at.y, lines.width, lines.visible.y0, lines.visible.y1) };
 }
 
+void remember(Lines *lines, fz_point to)
+{
+    const float half = lines->thickness / 2;
+    const Range x = { std::min(lines->now.x, to.x) - half, std::max(lines->now.x, to.x) + half };
+    const Range y = { std::min(lines->now.y, to.y) - half, std::max(lines->now.y, to.y) + half };
+    const bool flat = y.length() <= x.length();
+    const Bar bar = flat ? Bar{ true, y, x } : Bar{ false, x, y };
+    const bool asInCode = std::fabs(lines->thickness - drawnLines.thickness) < unseen;
+    for (size_t i = 0; i < std::min(drawnLines.count, drawnLines.bars.size()) && !lines->touching; ++i) {
+        const Neighbour neighbour = neighbourOf(bar, drawnLines.bars[i]);
+        lines->touching = neighbour == TOUCHING || (neighbour == NEAR && asInCode);
+    }
+    if (lines->touching)
+        drawnLines.thickness = lines->thickness;
+    drawnLines.bars[drawnLines.count++ % drawnLines.bars.size()] = bar;
+}
+
 void go(Lines *lines, float x, float y)
 {
     const fz_point to = fz_transform_point_xy(x, y, lines->matrix);
     const float dx = std::fabs(to.x - lines->now.x), dy = std::fabs(to.y - lines->now.y);
     lines->upright = lines->upright && (dx < unseen || dy < unseen);
+    if (lines->upright && lines->thickness > 0 && !lines->aligned)
+        remember(lines, to);
     lines->now = to;
 }
 
@@ -96,9 +153,11 @@ void onClose(fz_context *ctx, void *arg)
 
 const fz_path_walker walker = { onMove, onLine, onCurve, onClose, nullptr, nullptr, nullptr, nullptr };
 
-Lines look(fz_context *ctx, fz_device *device, const fz_path *path, fz_matrix matrix, float width)
+Lines look(fz_context *ctx, fz_device *device, const fz_path *path, fz_matrix matrix, float width,
+    float thickness = 0)
 {
-    Lines lines = { matrix, fz_device_current_scissor(ctx, device), width, true, 0, 0, {}, {}, nullptr };
+    Lines lines = { matrix, fz_device_current_scissor(ctx, device), width, true, thickness, false, 0, 0, {},
+        {}, nullptr };
     fz_walk_path(ctx, path, &walker, &lines);
     return lines;
 }
@@ -114,8 +173,8 @@ void strokeAligned(fz_context *ctx, fz_device *device, const fz_path *path, cons
         alpha *= thinLineStrength;
     Lines lines = {};
     if (even && width < widestLine)
-        lines = look(ctx, device, path, matrix, width < 1.5f ? 1 : width);
-    if (!lines.upright) {
+        lines = look(ctx, device, path, matrix, width < 1.5f ? 1 : width, width < thinnestPart ? 0 : width);
+    if (!lines.upright || lines.touching) {
         strokePath.load()(ctx, device, path, stroke, matrix, colorspace, color, alpha, params);
         return;
     }
@@ -139,33 +198,6 @@ void strokeAligned(fz_context *ctx, fz_device *device, const fz_path *path, cons
         fz_drop_stroke_state(ctx, fitting);
     }
     fz_catch(ctx) fz_rethrow(ctx);
-}
-
-// One direction of a rectangle.
-struct Range {
-    float from, to;
-    float length() const { return to - from; }
-    bool meets(const Range &other) const { return from < other.to && other.from < to; }
-};
-
-// A rectangle that is long and thin: a line, a part of a code, or a strip of a gradient.
-struct Bar {
-    bool flat;
-    Range across, along;
-};
-
-thread_local Bar previousBar; // what has no neighbour is a line
-
-enum Neighbour { NONE, NEAR, TOUCHING };
-
-Neighbour neighbourOf(const Bar &bar, const Bar &other)
-{
-    const float thickness = std::max(bar.across.length(), other.across.length());
-    const float gap = std::max(bar.across.from - other.across.to, other.across.from - bar.across.to);
-    if (bar.flat != other.flat || !bar.along.meets(other.along) || gap < -thickness / 2
-        || gap > 4 * thickness)
-        return NONE;
-    return gap < thickness / 20 ? TOUCHING : NEAR;
 }
 
 // Whole pixels, at least one. Neighbours that share an edge still do.
@@ -237,6 +269,8 @@ fz_device *kw_new_screen_device(fz_context *ctx, fz_pixmap *pixmap, float zoom)
     device->stroke_path = strokeAligned;
     device->fill_path = fillAligned;
     previousBar = {};
+    drawnLines.count = 0;
+    drawnLines.thickness = 0;
     thinLineStrength = std::clamp(zoom * 2, 0.4f, 1.0f);
     return device;
 }

@@ -4,12 +4,14 @@
 #include "engine/fitz/errors.h"
 #include "engine/fitz/replace_file.h"
 #include "engine/fitz/steady_file.h"
+#include "engine/fitz/zip_records.h"
 
 #include <algorithm>
 #include <cstring>
 #include <ctime>
 #include <filesystem>
 #include <libdeflate.h>
+#include <unistd.h>
 
 struct ofd_zip_writer {
     fz_output *out;
@@ -28,7 +30,6 @@ static const uint64_t fileLimit = 0xffffffff; // offsets have 32 bits
 static const uint64_t unpackLimit = uint64_t(1) << 31;
 static const size_t copiedByKernel = 1 << 16;
 static const int utf8Name = 0x800;
-static const size_t localSize = 30; // of a header before its name
 static const uint32_t sortedStamp = 0x56589307;
 
 // What both headers say of an entry.
@@ -65,9 +66,9 @@ static void append(fz_context *ctx, fz_buffer *to, const Facts &entry, uint32_t 
 static void list(fz_context *ctx, ofd_zip_writer *zip, const Facts &entry)
 {
     const size_t nameLength = strlen(entry.name);
-    if (nameLength > 0xffff || zip->position + entry.compressed_size + nameLength + localSize > fileLimit)
+    if (nameLength > 0xffff || zip->position + entry.compressed_size + nameLength + LOCAL_SIZE > fileLimit)
         ofd_throw(ctx, OFD_ERROR_GENERIC, "package is too large");
-    fz_append_int32_le(ctx, zip->central, 0x02014b50);
+    fz_append_int32_le(ctx, zip->central, CENTRAL_RECORD);
     fz_append_int16_le(ctx, zip->central, 0);
     append(ctx, zip->central, entry, entry.modified);
     fz_append_int16_le(ctx, zip->central, 0); // comment length
@@ -75,7 +76,7 @@ static void list(fz_context *ctx, ofd_zip_writer *zip, const Facts &entry)
     fz_append_int32_le(ctx, zip->central, 0); // external attributes
     fz_append_int32_le(ctx, zip->central, int(zip->position));
     fz_append_data(ctx, zip->central, entry.name, nameLength);
-    zip->position += localSize + nameLength + entry.compressed_size;
+    zip->position += LOCAL_SIZE + nameLength + entry.compressed_size;
     ++zip->count;
 }
 
@@ -107,19 +108,29 @@ static void writeNeighbours(fz_context *ctx, ofd_zip_writer *zip)
         ofd_throw(ctx, OFD_ERROR_FILE_CHANGED, "another program has changed the file");
 }
 
+// Whether the header before the entry's bytes calls it what the directory will.
+static bool isCalledSo(int file, const ofd_zip_entry *entry)
+{
+    unsigned char header[LOCAL_SIZE + 256];
+    const size_t length = entry->name.size(), all = LOCAL_SIZE + length;
+    return length <= 256 && pread(file, header, all, entry->offset) == ssize_t(all)
+        && kw_le16(header + 26) == length && memcmp(header + LOCAL_SIZE, entry->name.data(), length) == 0;
+}
+
 // False when it is not written as it would be written here, or when this one has to look different.
 static bool addNeighbour(fz_context *ctx, ofd_zip_writer *zip, fz_stream *from, const ofd_zip_entry *entry)
 {
     const char *name = entry->name.c_str();
-    if (!entry->compact || entry->flags != flagsFor(name) || !entry->modified || zip->count == 0
-        || kw_steady_descriptor(from) < 0)
+    const int file = kw_steady_descriptor(from);
+    if (!entry->compact || entry->flags != flagsFor(name) || !entry->modified || zip->count == 0 || file < 0
+        || !isCalledSo(file, entry))
         return false;
     if (zip->neighbours != from || zip->neighbours_end != entry->offset) {
         writeNeighbours(ctx, zip);
         zip->neighbours_begin = entry->offset;
     }
     zip->neighbours = from;
-    zip->neighbours_end = entry->offset + int64_t(localSize + entry->name.size() + entry->compressed_size);
+    zip->neighbours_end = entry->offset + int64_t(LOCAL_SIZE + entry->name.size() + entry->compressed_size);
     list(ctx, zip,
         { name, entry->flags, entry->method, entry->modified, entry->crc, entry->compressed_size,
             entry->size });
@@ -132,7 +143,7 @@ static void beginEntry(fz_context *ctx, ofd_zip_writer *zip, const Facts &entry)
     writeNeighbours(ctx, zip);
     list(ctx, zip, entry);
     fz_clear_buffer(ctx, zip->local);
-    fz_append_int32_le(ctx, zip->local, 0x04034b50);
+    fz_append_int32_le(ctx, zip->local, LOCAL_HEADER);
     append(ctx, zip->local, entry, zip->stamped ? sortedStamp : entry.modified);
     fz_append_data(ctx, zip->local, entry.name, strlen(entry.name));
     fz_write_buffer(ctx, zip->out, zip->local);
@@ -244,17 +255,42 @@ void ofd_copy_zip_entry_raw(
     copyData(ctx, zip->out, source->file, offset, facts.compressed_size);
 }
 
+static void appendLong(fz_context *ctx, fz_buffer *to, uint64_t value)
+{
+    fz_append_int32_le(ctx, to, int(value));
+    fz_append_int32_le(ctx, to, int(value >> 32));
+}
+
+static void appendLargeEnd(fz_context *ctx, ofd_zip_writer *zip, size_t directorySize)
+{
+    fz_append_int32_le(ctx, zip->central, ZIP64_END_RECORD);
+    appendLong(ctx, zip->central, 44); // bytes that follow
+    fz_append_int16_le(ctx, zip->central, 45);
+    fz_append_int16_le(ctx, zip->central, 45);
+    appendLong(ctx, zip->central, 0); // disks
+    appendLong(ctx, zip->central, uint64_t(zip->count));
+    appendLong(ctx, zip->central, uint64_t(zip->count));
+    appendLong(ctx, zip->central, directorySize);
+    appendLong(ctx, zip->central, zip->position);
+    fz_append_int32_le(ctx, zip->central, ZIP64_LOCATOR);
+    fz_append_int32_le(ctx, zip->central, 0); // the disk of that record
+    appendLong(ctx, zip->central, zip->position + directorySize);
+    fz_append_int32_le(ctx, zip->central, 1); // disks
+}
+
 void ofd_close_zip_writer(fz_context *ctx, ofd_zip_writer *zip, const char *comment)
 {
     writeNeighbours(ctx, zip);
     unsigned char *directory = nullptr;
     const size_t size = fz_buffer_storage(ctx, zip->central, &directory);
-    const int count = fz_mini(zip->count, 0xffff);
     if (!comment)
         comment = "KWPW";
     if (zip->position + size > fileLimit)
         ofd_throw(ctx, OFD_ERROR_GENERIC, "package is too large");
-    fz_append_int32_le(ctx, zip->central, 0x06054b50);
+    const int count = std::min(zip->count, 0xffff); // the real one stands in a record of its own
+    if (count == 0xffff)
+        appendLargeEnd(ctx, zip, size);
+    fz_append_int32_le(ctx, zip->central, END_RECORD);
     fz_append_int32_le(ctx, zip->central, 0); // disks
     fz_append_int16_le(ctx, zip->central, count);
     fz_append_int16_le(ctx, zip->central, count);

@@ -138,8 +138,9 @@ struct ofd_document {
     kwpw_document *handle;
     float dpi; // 72: one unit of device space is a point
     int output_resolution;
-    std::string file_name; // empty for folders and streams
-    bool progressive;      // still being downloaded
+    std::string file_name;   // empty for folders and streams
+    std::string marked_file; // that holds older content (write/old_content.h)
+    bool progressive;        // still being downloaded
     int run_flags, option_flags;
     int type; // a kwpw_document_type: OFD or OFD-A
     int encryption_state;
@@ -178,8 +179,8 @@ struct ofd_document {
 
 // The body's signatures from its Signatures.xml (sign/signatures.h).
 void ofd_parse_signatures_xml(fz_context *ctx, ofd_document *doc, const char *path);
-// A signature that has no stamp shows where the annotation lies that names it.
-void ofd_stamp_by_annot(const ofd_annot *annot);
+// A signature that has no stamp shows where the annotation lies that names it, if it covers that.
+void ofd_stamp_by_annot(fz_context *ctx, const ofd_annot *annot);
 
 // Each of these belongs to the file that owns the record, frees what hangs there and leaves null behind.
 void ofd_drop_signatures(fz_context *ctx, ofd_document *doc);

@@ -25,6 +25,9 @@ fz_rect kw_pdf_annot_area(const ofd_annot *annot);             // points of the 
 // Takes down all that is drawn, but for the place. True when that is new and can be drawn.
 bool kw_pdf_take_looks(fz_context *ctx, ofd_annot *annot);
 
+// The same for where a link leads. A page that it leads to may have another number since.
+bool kw_pdf_take_target(fz_context *ctx, ofd_annot *annot);
+
 // Puts what the document has on the page onto the sheet.
 void kw_pdf_read_annots(fz_context *ctx, ofd_page *sheet, pdf_page *page);
 

@@ -148,9 +148,10 @@ void readLinks(fz_context *ctx, ofd_page *sheet, pdf_page *page)
         pdf_obj *dict = pdf_array_get(ctx, all, i);
         const bool link = pdf_name_eq(ctx, pdf_dict_get(ctx, dict, PDF_NAME(Subtype)), PDF_NAME(Link));
         ofd_annot *annot = link ? readOwn(ctx, sheet, page, dict) : nullptr;
-        for (fz_link *known = annot ? page->links : nullptr; known; known = known->next)
-            if (isAlike(known->rect, kw_pdf_annot_area(annot)))
-                annot->link = known;
+        if (annot) {
+            annot->link = pdf_keep_obj(ctx, dict);
+            kw_pdf_take_target(ctx, annot);
+        }
     }
 }
 

@@ -7,6 +7,7 @@
 #include "engine/ofd/run/path_data.h"
 #include "engine/pdf/annot_parts.h"
 #include "engine/pdf/annots.h"
+#include "engine/pdf/links.h"
 
 #include <ctime>
 
@@ -200,32 +201,54 @@ void draw(fz_context *ctx, pdf_document *pdf, pdf_obj *dict, ofd_annot *annot, f
 
 // ---- links, which MuPDF keeps apart from other annotations ----
 
-// Where it leads, as MuPDF names it; empty for nowhere.
-void addTarget(fz_context *ctx, const ofd_annot *annot, fz_buffer *uri)
+// The last one: whoever changes where a link leads adds another.
+ofd_xml *actionOf(const ofd_annot *annot)
 {
     ofd_xml *action = kw_xml_find_deep(ofd_annot_appearance(annot), "Action", 0);
-    if (const char *page = fz_xml_att(fz_xml_find_down(fz_xml_find_down(action, "Goto"), "Dest"), "PageID"))
-        fz_append_printf(ctx, uri, "#page=%s", page);
-    else if (const char *address = fz_xml_att(fz_xml_find_down(action, "URI"), "URI"))
-        fz_append_string(ctx, uri, address);
+    while (ofd_xml *next = fz_xml_find_next(action, "Action"))
+        action = next;
+    return action;
+}
+
+void aim(fz_context *ctx, pdf_document *pdf, const ofd_annot *annot)
+{
+    ofd_xml *const action = actionOf(annot);
+    const char *page = fz_xml_att(fz_xml_find_down(fz_xml_find_down(action, "Goto"), "Dest"), "PageID");
+    const char *address = fz_xml_att(fz_xml_find_down(action, "URI"), "URI");
+    if (!page && !address)
+        return;
+    ofd_action *target = new ofd_action;
+    target->kind = page ? KWPW_ACTION_GOTO : KWPW_ACTION_URI;
+    target->dest.page_id = fz_atoi(page);
+    target->uri = page ? "" : address;
+    fz_try(ctx) kw_pdf_aim_link(ctx, pdf, annot->link, target);
+    fz_always(ctx) ofd_drop_actions(ctx, target);
+    fz_catch(ctx) fz_rethrow(ctx);
 }
 
 void writeLink(fz_context *ctx, pdf_page *page, ofd_annot *annot)
 {
-    if (annot->link)
-        pdf_delete_link(ctx, page, annot->link);
-    annot->link = nullptr;
-    fz_buffer *uri = fz_new_buffer(ctx, 64);
-    addTarget(ctx, annot, uri);
-    annot->link = pdf_create_link(ctx, page, kw_pdf_annot_area(annot), fz_string_from_buffer(ctx, uri));
-    fz_drop_buffer(ctx, uri);
-    pdf_obj *all = pdf_dict_get(ctx, page->obj, PDF_NAME(Annots));
-    pdf_obj *dict = pdf_array_get(ctx, all, pdf_array_len(ctx, all) - 1);
-    pdf_dict_put_date(ctx, dict, PDF_NAME(M), time(nullptr));
-    putOwnWords(ctx, dict, annot);
+    if (!annot->link)
+        annot->link = kw_pdf_add_link(ctx, page->doc, page->obj);
+    kw_pdf_place_link(ctx, page->obj, annot->link, kw_pdf_annot_area(annot));
+    if (kw_pdf_take_target(ctx, annot))
+        aim(ctx, page->doc, annot);
+    pdf_dict_put_date(ctx, annot->link, PDF_NAME(M), time(nullptr));
+    putOwnWords(ctx, annot->link, annot);
 }
 
 } // namespace
+
+bool kw_pdf_take_target(fz_context *ctx, ofd_annot *annot)
+{
+    ofd_xml *const action = actionOf(annot);
+    fz_buffer *text = action ? kw_xml_element_to_buffer(ctx, action) : fz_new_buffer(ctx, 1);
+    const char *target = fz_string_from_buffer(ctx, text);
+    const bool changed = annot->looks != target;
+    annot->looks = target;
+    fz_drop_buffer(ctx, text);
+    return changed;
+}
 
 void kw_pdf_write_annot(fz_context *ctx, pdf_page *page, ofd_annot *annot)
 {

@@ -117,8 +117,10 @@ void kw_pdf_remove_annot(fz_context *ctx, pdf_page *page, ofd_annot *annot)
 {
     if (annot->twin)
         pdf_delete_annot(ctx, page, annot->twin);
-    if (annot->link)
-        pdf_delete_link(ctx, page, annot->link);
+    pdf_obj *all = pdf_dict_get(ctx, page->obj, PDF_NAME(Annots));
+    const int place = annot->link ? pdf_array_find(ctx, all, annot->link) : -1;
+    if (place >= 0)
+        pdf_array_delete(ctx, all, place);
 }
 
 void kw_pdf_run_shown_annots(

@@ -1,6 +1,7 @@
 #include "engine/pdf/fields.h"
 
 #include "engine/fitz/ascii.h"
+#include "engine/pdf/struck_seals.h"
 
 #include <cstring>
 
@@ -126,6 +127,7 @@ bool drawValues(fz_context *ctx, pdf_page *page)
     pdf_update_annot(ctx, first); // and all others
     for (pdf_annot *widget = first; widget; widget = pdf_next_widget(ctx, widget))
         forgetLabel(ctx, widget);
+    kw_pdf_strike_seals(ctx, page);
     return fontsMissing;
 }
 

@@ -48,10 +48,23 @@ ofd_action *newAction(const fz_link *link, const fz_link_dest *place, int page)
     return action;
 }
 
+// What MuPDF keeps with a PDF page leads to the numbers that the pages had when it was loaded.
+fz_link *readLinks(fz_context *ctx, fz_page *page)
+{
+    pdf_page *own = pdf_page_from_fz_page(ctx, page);
+    if (!own)
+        return fz_load_links(ctx, page);
+    fz_matrix shown;
+    pdf_page_transform(ctx, own, nullptr, &shown);
+    pdf_obj *annots = pdf_dict_get(ctx, own->obj, PDF_NAME(Annots));
+    return pdf_load_link_annots(
+        ctx, own->doc, own, annots, pdf_lookup_page_number(ctx, own->doc, own->obj), shown);
+}
+
 ofd_action *linksOf(fz_context *ctx, fz_document *doc, fz_page *page)
 {
     ofd_action *first = nullptr, **end = &first;
-    fz_link *links = fz_load_links(ctx, page);
+    fz_link *links = readLinks(ctx, page);
     fz_var(first);
     fz_try(ctx)
     {
@@ -142,33 +155,6 @@ fz_link_dest linkDest(const ofd_dest &dest)
     return place;
 }
 
-void addLink(fz_context *ctx, pdf_document *pdf, pdf_obj *page, const ofd_action &action)
-{
-    pdf_obj *annots = pdf_dict_get(ctx, page, PDF_NAME(Annots));
-    if (!annots)
-        annots = pdf_dict_put_array(ctx, page, PDF_NAME(Annots), 4);
-    pdf_obj *link = pdf_add_new_dict(ctx, pdf, 6);
-    fz_try(ctx)
-    {
-        pdf_dict_put(ctx, link, PDF_NAME(Type), PDF_NAME(Annot));
-        pdf_dict_put(ctx, link, PDF_NAME(Subtype), PDF_NAME(Link));
-        pdf_dict_put_rect(ctx, link, PDF_NAME(Rect), fz_transform_rect(action.area, fromShown(ctx, page)));
-        pdf_obj *border = pdf_dict_put_array(ctx, link, PDF_NAME(Border), 3); // none is drawn
-        for (int i = 0; i < 3; ++i)
-            pdf_array_push_int(ctx, border, 0);
-        if (action.kind == KWPW_ACTION_GOTO) {
-            kw_pdf_put_dest(ctx, pdf, link, linkDest(action.dest));
-        } else {
-            pdf_obj *address = pdf_dict_put_dict(ctx, link, PDF_NAME(A), 2);
-            pdf_dict_put(ctx, address, PDF_NAME(S), PDF_NAME(URI));
-            pdf_dict_put_text_string(ctx, address, PDF_NAME(URI), action.uri.c_str());
-        }
-        pdf_array_push(ctx, annots, link);
-    }
-    fz_always(ctx) pdf_drop_obj(ctx, link);
-    fz_catch(ctx) fz_rethrow(ctx);
-}
-
 } // namespace
 
 ofd_action *kw_link_actions(fz_context *ctx, fz_document *doc, fz_page *page)
@@ -178,12 +164,58 @@ ofd_action *kw_link_actions(fz_context *ctx, fz_document *doc, fz_page *page)
     return linksOf(ctx, doc, page);
 }
 
+pdf_obj *kw_pdf_add_link(fz_context *ctx, pdf_document *pdf, pdf_obj *page)
+{
+    pdf_obj *annots = pdf_dict_get(ctx, page, PDF_NAME(Annots));
+    if (!annots)
+        annots = pdf_dict_put_array(ctx, page, PDF_NAME(Annots), 4);
+    pdf_obj *link = pdf_add_new_dict(ctx, pdf, 6);
+    fz_try(ctx)
+    {
+        pdf_dict_put(ctx, link, PDF_NAME(Type), PDF_NAME(Annot));
+        pdf_dict_put(ctx, link, PDF_NAME(Subtype), PDF_NAME(Link));
+        pdf_obj *border = pdf_dict_put_array(ctx, link, PDF_NAME(Border), 3); // none is drawn
+        for (int i = 0; i < 3; ++i)
+            pdf_array_push_int(ctx, border, 0);
+        pdf_array_push(ctx, annots, link);
+    }
+    fz_catch(ctx)
+    {
+        pdf_drop_obj(ctx, link);
+        fz_rethrow(ctx);
+    }
+    return link;
+}
+
+void kw_pdf_place_link(fz_context *ctx, pdf_obj *page, pdf_obj *link, fz_rect area)
+{
+    pdf_dict_put_rect(ctx, link, PDF_NAME(Rect), fz_transform_rect(area, fromShown(ctx, page)));
+}
+
+void kw_pdf_aim_link(fz_context *ctx, pdf_document *pdf, pdf_obj *link, const ofd_action *action)
+{
+    if (action->kind == KWPW_ACTION_GOTO)
+        return kw_pdf_put_dest(ctx, pdf, link, linkDest(action->dest));
+    pdf_dict_del(ctx, link, PDF_NAME(Dest)); // it would win over the action
+    pdf_obj *address = pdf_dict_put_dict(ctx, link, PDF_NAME(A), 2);
+    pdf_dict_put(ctx, address, PDF_NAME(S), PDF_NAME(URI));
+    pdf_dict_put_text_string(ctx, address, PDF_NAME(URI), action->uri.c_str());
+}
+
 void kw_pdf_add_links(fz_context *ctx, pdf_document *pdf, int page, const ofd_action *first)
 {
     pdf_obj *object = pdf_lookup_page_obj(ctx, pdf, page);
     for (const ofd_action *action = first; action; action = action->next) {
-        if (action->kind != KWPW_ACTION_NONE && !fz_is_empty_rect(action->area))
-            addLink(ctx, pdf, object, *action);
+        if (action->kind == KWPW_ACTION_NONE || fz_is_empty_rect(action->area))
+            continue;
+        pdf_obj *link = kw_pdf_add_link(ctx, pdf, object);
+        fz_try(ctx)
+        {
+            kw_pdf_place_link(ctx, object, link, action->area);
+            kw_pdf_aim_link(ctx, pdf, link, action);
+        }
+        fz_always(ctx) pdf_drop_obj(ctx, link);
+        fz_catch(ctx) fz_rethrow(ctx);
     }
 }
 

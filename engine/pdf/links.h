@@ -11,6 +11,11 @@ ofd_action *kw_link_actions(fz_context *ctx, fz_document *doc, fz_page *page);
 // Adds areas of the page (from 0) that carry out such actions on a click.
 void kw_pdf_add_links(fz_context *ctx, pdf_document *pdf, int page, const ofd_action *first);
 
+// One such area, which the caller drops; its place, in points of the page as shown; and where it leads.
+pdf_obj *kw_pdf_add_link(fz_context *ctx, pdf_document *pdf, pdf_obj *page);
+void kw_pdf_place_link(fz_context *ctx, pdf_obj *page, pdf_obj *link, fz_rect area);
+void kw_pdf_aim_link(fz_context *ctx, pdf_document *pdf, pdf_obj *link, const ofd_action *action);
+
 // The destination that a link annotation or an outline entry names; null when it leads out of the document.
 pdf_obj *kw_pdf_held_dest(fz_context *ctx, pdf_obj *holder);
 // The page object it names; null when there is none.

@@ -7,6 +7,7 @@
 #include "engine/pdf/links.h"
 #include "engine/pdf/page_labels.h"
 #include "engine/pdf/save.h"
+#include "engine/pdf/struck_seals.h"
 
 #include <algorithm>
 #include <unordered_set>
@@ -310,8 +311,12 @@ void importPage(fz_context *ctx, kw_pdf_field_copies *fields, int to, pdf_docume
     if (!annots)
         return;
     fz_page *shown = fz_load_page(ctx, &source->super, from);
-    fz_try(ctx) copyAnnotations(
-        ctx, pdf, map, pdf_lookup_page_obj(ctx, pdf, to), annots, pdf_page_from_fz_page(ctx, shown), fields);
+    fz_try(ctx)
+    {
+        kw_pdf_strike_seals(ctx, pdf_page_from_fz_page(ctx, shown)); // only their pictures come along
+        copyAnnotations(ctx, pdf, map, pdf_lookup_page_obj(ctx, pdf, to), annots,
+            pdf_page_from_fz_page(ctx, shown), fields);
+    }
     fz_always(ctx) fz_drop_page(ctx, shown);
     fz_catch(ctx) fz_rethrow(ctx);
 }

@@ -87,6 +87,7 @@ struct comparison {
     std::map<int, comparison *> later;         // with the states of later signatures; null: not good
     std::set<std::tuple<int, int, bool>> seen; // numbers of objects that were compared, or are being
     std::vector<object_pair> open;             // still to be compared
+    bool closed = false;                       // its author lets nobody add anything, not even a signature
 };
 
 // Outside of drawings these lead back to pages, fields and the whole document, which are compared for
@@ -268,8 +269,33 @@ bool isLaterSignature(fz_context *ctx, comparison *all, pdf_obj *annot)
     return own && number && sameNumbered(ctx, own, number);
 }
 
+// The signature of an author can say what others may do with the document: 1 stands for nothing.
+bool allowsNothing(fz_context *ctx, pdf_document *pdf, int id)
+{
+    pdf_obj *object = pdf_new_indirect(ctx, pdf, id, 0);
+    bool nothing = false;
+    fz_var(nothing);
+    fz_try(ctx)
+    {
+        pdf_obj *value = pdf_dict_get(ctx, object, PDF_NAME(V));
+        pdf_obj *references = pdf_dict_get(
+            ctx, pdf_is_dict(ctx, value) ? value : object, PDF_NAME(Reference));
+        for (int i = 0; i < pdf_array_len(ctx, references); ++i) {
+            pdf_obj *reference = pdf_array_get(ctx, references, i);
+            nothing |= pdf_name_eq(
+                           ctx, pdf_dict_get(ctx, reference, PDF_NAME(TransformMethod)), PDF_NAME(DocMDP))
+                && pdf_to_int(ctx, pdf_dict_getp(ctx, reference, "TransformParams/P")) == 1;
+        }
+    }
+    fz_always(ctx) pdf_drop_obj(ctx, object);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return nothing;
+}
+
 bool mayCome(fz_context *ctx, comparison *all, pdf_obj *annot)
 {
+    if (all->closed && !fz_is_empty_rect(pdf_dict_get_rect(ctx, annot, PDF_NAME(Rect))))
+        return false;
     if (isSigned(ctx, annot))
         return isLaterSignature(ctx, all, annot);
     return isSignatureField(ctx, annot) && !pdf_dict_get(ctx, annot, PDF_NAME(AP));
@@ -291,7 +317,7 @@ bool sameForm(fz_context *ctx, comparison *all, pdf_obj *field)
 bool sameAnnot(fz_context *ctx, comparison *all, pdf_obj *old, pdf_obj *now)
 {
     if (isSignatureField(ctx, old) && !isSigned(ctx, old) && isSigned(ctx, now))
-        return isLaterSignature(ctx, all, now);
+        return !all->closed && isLaterSignature(ctx, all, now);
     if (!same(ctx, all, old, now, false))
         return false;
     // Some programs draw fields anew, from what these inherit.
@@ -376,6 +402,7 @@ bool kw_pdf_changed_since(fz_context *ctx, pdf_document *pdf, const char *passwo
     fz_try(ctx)
     {
         openOld(ctx, all);
+        all->closed = allowsNothing(ctx, all->old, id);
         changed = !sameDocument(ctx, all, id);
     }
     fz_always(ctx) drop(ctx, all);

@@ -47,6 +47,7 @@ ofd_signature *recordOf(
     signature->stamps.clear();
     pdf_obj *value = inherited(ctx, field, PDF_NAME(V));
     signature->provider.company = pdf_to_name(ctx, pdf_dict_getp(ctx, value, "Prop_Build/App/Name"));
+    signature->stated_signer = pdf_dict_get_text_string(ctx, value, PDF_NAME(Name));
     signature->plain = !kw_pdf_is_seal_filter(
         pdf_to_name(ctx, pdf_dict_get(ctx, value, PDF_NAME(SubFilter))));
     if (signature->time.empty()) {
@@ -127,6 +128,14 @@ void kw_pdf_read_signatures(fz_context *ctx, pdf_document *pdf, kw_pdf_signature
     for (const auto &entry : order)
         signatures->push_back(entry.second);
     kw_pdf_drop_signatures(ctx, &before);
+    pdf_set_doc_event_callback(ctx, pdf, nullptr, nullptr, signatures);
+}
+
+const kw_pdf_signature_list &kw_pdf_listed_signatures(fz_context *ctx, pdf_document *pdf)
+{
+    static const kw_pdf_signature_list none;
+    const void *place = pdf_get_doc_event_callback_data(ctx, pdf);
+    return place ? *static_cast<const kw_pdf_signature_list *>(place) : none;
 }
 
 void kw_pdf_drop_signatures(fz_context *ctx, kw_pdf_signature_list *signatures)

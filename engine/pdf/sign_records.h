@@ -9,7 +9,9 @@
 using kw_pdf_signature_list = std::vector<ofd_signature *>;
 
 // Brings the list up to date, the earliest signature first. Records of signatures that are still there stay.
+// The document keeps the place of the list, for its pages show which signatures are wrong: it lives as long.
 void kw_pdf_read_signatures(fz_context *ctx, pdf_document *pdf, kw_pdf_signature_list *signatures);
+const kw_pdf_signature_list &kw_pdf_listed_signatures(fz_context *ctx, pdf_document *pdf); // at that place
 void kw_pdf_drop_signatures(fz_context *ctx, kw_pdf_signature_list *signatures);
 
 // 0 when it is no signature field with a value. It may raise.

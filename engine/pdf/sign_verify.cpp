@@ -3,6 +3,7 @@
 #include "crypto/pdf_value.h"
 #include "crypto/ses.h"
 #include "engine/ofd/sign/verify.h"
+#include "engine/pdf/sign_looks.h"
 #include "engine/table/kwpw_ops.h"
 
 #include <algorithm>
@@ -13,6 +14,7 @@ struct kw_pdf_checked_value {
     kw_pdf_signature_value value;
     kw_pdf_value_info info;
     int code;
+    int hidden_page = -1; // kw_pdf_hides_content, once that was asked
 };
 
 struct kw_pdf_checked_values {
@@ -130,10 +132,27 @@ int checkValue(fz_context *ctx, pdf_document *pdf, kw_pdf_checked_values *checke
     return known->second.code;
 }
 
+// Whoever signs later answers for his picture, but not for what it hides.
+int findHiddenPage(
+    fz_context *ctx, pdf_document *pdf, kw_pdf_checked_values *checked, const std::vector<int> &later)
+{
+    for (const ofd_signature *signature : kw_pdf_listed_signatures(ctx, pdf)) {
+        const auto known = checked->by_id.find(signature->id);
+        if (known == checked->by_id.end()
+            || std::find(later.begin(), later.end(), signature->id) == later.end())
+            continue;
+        if (known->second.hidden_page < 0)
+            known->second.hidden_page = kw_pdf_hides_content(ctx, pdf, signature);
+        if (known->second.hidden_page > 0)
+            return known->second.hidden_page;
+    }
+    return 0;
+}
+
 // 0, KWPW_PAGES_CHANGED, or PARTLY_COVERED when strangers have signed since, or in a way that is not
 // understood here: what they show on the pages could be anything. -1 when it cannot be told.
 int changesSince(fz_context *ctx, pdf_document *pdf, const char *password, ofd_provider *provider,
-    kw_pdf_checked_values *checked, int id, int64_t end, int *open_parts)
+    kw_pdf_checked_values *checked, int id, int64_t end, int *open_parts, std::vector<int> *later)
 {
     bool strangers = false;
     int64_t signed_end = end;
@@ -150,6 +169,7 @@ int changesSince(fz_context *ctx, pdf_document *pdf, const char *password, ofd_p
         strangers = strangers || foreign || info.weak_digest
             || !provider->trusts(info.signer, info.time ? info.time : time(nullptr));
         signed_end = std::max(signed_end, value.end());
+        later->push_back(other);
         return value.end();
     };
     int code = -1;
@@ -172,6 +192,18 @@ int checkMaker(ofd_provider *provider, const std::string &contents)
         return 0; // no provider, or no seal: then the certificate alone is judged
     return provider->verify(seal.seal.text(), seal.property.text(), seal.hash.text(), seal.method.text(),
         der_time_text(seal.time), value.whole.text(), 0);
+}
+
+// All else is as it was signed, or in doubt: that must not hide a fault.
+int checkSigner(ofd_provider *provider, int64_t when, int doubt, ofd_signature *signature)
+{
+    std::string words;
+    const int code = provider->check_certificate(signature->signer, when, &words);
+    if (!doubt || ofd_is_wrong(code))
+        signature->verdict = words;
+    if (!ofd_is_wrong(code) && (signature->open_parts & KWPW_OPEN_LATER_STATE))
+        signature->verdict += "（签章之后文件又保存过新的版本，页面内容没有改变。）";
+    return doubt && !ofd_is_wrong(code) ? doubt : code;
 }
 
 // Its method stays that of the signature.
@@ -214,36 +246,53 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
     int64_t stated = 0; // in the field, where the value says nothing; it is signed, too
     if (code == 0 && der_parse_time(signature->time, &stated) && ses_is_future(stated))
         code = SES_OUTSIDE_PERIOD;
-    if (code == 0) {
-        code = checkMaker(provider, value.contents);
-        signature->verdict = code ? provider->message : "";
-    }
+    const int maker = code == 0 ? checkMaker(provider, value.contents) : 0;
+    const std::string against = provider->message;
     if (signature->timestamp_state == 0
         && !provider->trusts(signature->timestamp_authority, signature->timestamp_time))
         signature->timestamp_state = SES_UNTRUSTED; // anybody can make one
     if (code == 0) {
+        std::vector<int> later;
         code = changesSince(ctx, pdf, password.c_str(), provider, *checked, signature->id, value.end(),
-            &signature->open_parts);
+            &signature->open_parts, &later);
+        const int hidden = code == 0 ? findHiddenPage(ctx, pdf, *checked, later) : 0;
         if (code < 0) {
             code = SES_BAD_SIGNATURE;
             signature->verdict = "无法确定签章之后文档是否被修改";
         } else if (code == PARTLY_COVERED)
             signature->verdict = "签章有效，但之后有来源未知的签章，其图案可能遮盖文档内容。";
+        if (hidden) {
+            code = PARTLY_COVERED;
+            signature->verdict = "签章有效，但之后的签章图案遮盖了第 " + std::to_string(hidden)
+                + " 页的内容。";
+        }
+    }
+    if (maker && !ofd_is_wrong(code)) { // a change of the document counts for more, whoever sealed it
+        code = maker;
+        signature->verdict = against;
     }
     if ((code == 0 || code == PARTLY_COVERED) && info.weak_digest) {
         code = WEAK_DIGEST;
         signature->verdict = ofd_verify_text(code);
     }
     int64_t when = signature->timestamp_state == 0 ? signature->timestamp_time : info.time;
-    when = when ? when : time(nullptr);
-    if (code == 0 && !provider->trusts(signature->signer, when))
-        signature->verdict = "签章有效，证书有效性未知";
+    if (!when && !der_parse_time(signature->time, &when)) // that of the field, which is signed, too
+        when = time(nullptr);
+    if (code == 0 || code == PARTLY_COVERED || code == WEAK_DIGEST)
+        code = checkSigner(provider, when, code, signature);
     if (code && signature->verdict.empty())
         signature->verdict = code == SES_UNSUPPORTED
             ? "该签名采用了不支持的格式，无法验证，文档内容可能已被修改。"
             : ofd_verify_text(code);
+    signature->crossed = false; // so that its picture is seen as it is
+    const ofd_signature_files files = kw_pdf_signature_files(ctx, pdf, signature->id);
+    if (!ofd_is_wrong(code) && !kw_pdf_shows_seal(ctx, pdf, signature, files.seal)) {
+        code = PARTLY_COVERED;
+        signature->verdict = "签章有效，但页面上的图案不是这枚印章的图样。";
+    }
     signature->crossed = ofd_is_wrong(code);
-    readSeal(provider, kw_pdf_signature_files(ctx, pdf, signature->id), signature);
+    signature->judged = code != SIGN_NO_ANSWER;
+    readSeal(provider, files, signature);
     return code;
 }
 

@@ -1,11 +1,32 @@
 #include "engine/pdf/text.h"
 
-static void addLine(kwpw_text *text, const fz_stext_line *line, int id, fz_matrix matrix)
+// Fonts state how far their letters reach, many for the tallest that they have. A letter's box is no higher
+// than the font's size, else it would reach into the lines above and below.
+static fz_quad boxOf(fz_context *ctx, const fz_stext_char *character, int wmode)
+{
+    fz_quad box = character->quad;
+    const float top = fz_font_ascender(ctx, character->font),
+                bottom = fz_font_descender(ctx, character->font);
+    if (wmode != 0 || top - bottom <= 1)
+        return box;
+    const auto move = [&](fz_point *upper, fz_point *lower) {
+        const fz_point em = { (upper->x - lower->x) / (top - bottom),
+            (upper->y - lower->y) / (top - bottom) };
+        const fz_point base = { lower->x - em.x * bottom, lower->y - em.y * bottom };
+        *upper = { base.x + em.x * ofd_letter_top, base.y + em.y * ofd_letter_top };
+        *lower = { base.x + em.x * ofd_letter_bottom, base.y + em.y * ofd_letter_bottom };
+    };
+    move(&box.ul, &box.ll);
+    move(&box.ur, &box.lr);
+    return box;
+}
+
+static void addLine(fz_context *ctx, kwpw_text *text, const fz_stext_line *line, int id, fz_matrix matrix)
 {
     ofd_begin_text_line(text, line->wmode == 0 && line->dir.x > 0.999f);
     for (const fz_stext_char *character = line->first_char; character; character = character->next)
         ofd_add_text_char(text, character->c, id,
-            fz_transform_rect(fz_rect_from_quad(character->quad), matrix),
+            fz_transform_rect(fz_rect_from_quad(boxOf(ctx, character, line->wmode)), matrix),
             fz_transform_point(character->origin, matrix));
 }
 
@@ -31,7 +52,7 @@ kwpw_text *kw_pdf_page_load_text(fz_context *ctx, fz_page *page)
             ++count;
     });
     text->chars.reserve(count);
-    forEachLine(source, [&](const fz_stext_line *line) { addLine(text, line, id++, matrix); });
+    forEachLine(source, [&](const fz_stext_line *line) { addLine(ctx, text, line, id++, matrix); });
     fz_drop_stext_page(ctx, source);
     ofd_finish_text(text);
     return text;

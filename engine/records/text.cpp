@@ -1,7 +1,10 @@
 #include "engine/records/text.h"
 
+#include "engine/records/right_to_left.h"
+
 #include <algorithm>
 #include <cmath>
+#include <mupdf/ucdn.h>
 
 static const size_t mostChars = 1 << 20; // a page that has more is no page
 
@@ -12,7 +15,7 @@ void ofd_begin_text_line(kwpw_text *text, bool level)
     text->lines.push_back({ int(text->chars.size()), 0, fz_empty_rect, { 1, 0 }, level });
 }
 
-void ofd_add_text_char(kwpw_text *text, int code, int object_id, fz_rect box, fz_point baseline)
+static void addChar(kwpw_text *text, int code, int object_id, fz_rect box, fz_point baseline)
 {
     if (text->chars.size() >= mostChars)
         return;
@@ -22,6 +25,18 @@ void ofd_add_text_char(kwpw_text *text, int code, int object_id, fz_rect box, fz
     ofd_text_line &line = text->lines.back();
     line.box = line.count ? fz_union_rect(line.box, box) : box;
     ++line.count;
+}
+
+void ofd_add_text_char(kwpw_text *text, int code, int object_id, fz_rect box, fz_point baseline)
+{
+    // Hebrew and Arabic letters may be held as they look, joined to their neighbours. Nobody types them so.
+    uint32_t letters[18] = { uint32_t(code) };
+    const bool isJoined = (code >= 0xfb1d && code < 0xfe00) || (code >= 0xfe70 && code < 0xff00);
+    const int count = isJoined ? std::max(ucdn_compat_decompose(uint32_t(code), letters), 1) : 1;
+    const float width = (box.x1 - box.x0) / float(count);
+    for (int i = 0; i < count; ++i)
+        addChar(text, int(letters[i]), object_id,
+            { box.x1 - width * float(i + 1), box.y0, box.x1 - width * float(i), box.y1 }, baseline);
 }
 
 static fz_rect boxOf(const kwpw_char &character) { return ofd_box_rect(character.box); }
@@ -140,6 +155,7 @@ void ofd_finish_text(kwpw_text *text)
     lines.erase(
         std::remove_if(lines.begin(), lines.end(), [](const ofd_text_line &line) { return line.count == 0; }),
         lines.end());
+    ofd_read_from_the_right(text);
     lines = readingOrder(lines);
     std::vector<kwpw_char> chars;
     chars.reserve(text->chars.size());
@@ -211,12 +227,25 @@ int ofd_text_position(const kwpw_text *text, fz_point point)
     for (const ofd_text_line &line : text->lines)
         if (distanceTo(line, point) < distanceTo(*nearest, point))
             nearest = &line;
-    const auto along = [&](float x, float y) { return x * nearest->direction.x + y * nearest->direction.y; };
-    int position = nearest->first;
-    for (int i = nearest->first; i < nearest->first + nearest->count; ++i) {
+    const auto along = [&](int i) { // from the point to the middle of the character, in the line's direction
         const ofd_box &box = text->chars[size_t(i)].box;
-        if (along(box.x + box.w / 2, box.y + box.h / 2) <= along(point.x, point.y))
-            position = i + 1;
+        return (box.x + box.w / 2 - point.x) * nearest->direction.x
+            + (box.y + box.h / 2 - point.y) * nearest->direction.y;
+    };
+    const int first = nearest->first, end = first + nearest->count;
+    int closest = first;
+    bool before = true, behind = true; // the whole line
+    for (int i = first; i < end; ++i) {
+        const float distance = std::fabs(along(i)), least = std::fabs(along(closest));
+        if (distance < least || (distance == least && along(i) <= 0))
+            closest = i;
+        before = before && along(i) > 0;
+        behind = behind && along(i) <= 0;
     }
-    return position;
+    if (before || behind)
+        return before ? first : end;
+    // Words within the line may be read the other way.
+    const int direction = ofd_reading_direction(text->chars[size_t(closest)].code);
+    const bool turned = nearest->level && float(direction) * nearest->direction.x < 0;
+    return closest + (turned ? along(closest) > 0 : along(closest) <= 0);
 }

@@ -34,6 +34,9 @@ struct kwpw_text {
 
 void ofd_page_drop_text(kwpw_text *text);
 
+// How far the box of a letter reaches above and below the baseline, by its size.
+const float ofd_letter_top = 5 / 6.0f, ofd_letter_bottom = -1 / 6.0f;
+
 // For those who fill a record: adds a character to the line that was begun last.
 void ofd_begin_text_line(kwpw_text *text, bool level);
 void ofd_add_text_char(kwpw_text *text, int code, int object_id, fz_rect box, fz_point baseline);

@@ -34,6 +34,7 @@ kwpw_result convert(kwpw_document *doc, const char *pages, int embed, float reso
     const kw_conversion work = { kwpw_source(doc), choose(doc, pages), resolution, embed == 1 };
     if (work.pages.empty())
         return KWPW_CONVERT_FAILED;
+    kwpw_judge_seals(doc, true);
     const kwpw_result result = kwpw_guard(doc, operation, [&](fz_context *ctx) { steps(ctx, work); });
     return result == KWPW_OK ? KWPW_OK : KWPW_CONVERT_FAILED;
 }
@@ -152,8 +153,10 @@ static fz_document *openNext(kwpw_document *doc, const char **names, const char 
         if (!opened || kwpw_document_encrypt_type(doc) > 0)
             continue;
         *pages = choose(doc, nullptr);
-        if (!pages->empty())
-            return opened;
+        if (pages->empty())
+            continue;
+        kwpw_judge_seals(doc, true);
+        return opened;
     }
     return nullptr;
 }

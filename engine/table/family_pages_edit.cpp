@@ -1,6 +1,7 @@
 // Moving and copying pages, and bringing in pages of other files.
 #include "engine/ofd/edit/import_pages.h"
 #include "engine/pdf/copy_outline.h"
+#include "engine/table/handle_life.h"
 #include "engine/table/kind.h"
 #include "engine/table/on_file.h"
 #include "engine/table/page_list.h"
@@ -85,17 +86,20 @@ static void importOutline(
     });
 }
 
-static kwpw_result importPages(kwpw_document *doc, fz_document *source, kwpw_document_type type,
-    const char *range, int position, int flags)
+static kwpw_result importPages(
+    kwpw_document *doc, kwpw_document *file, const char *range, int position, int flags)
 {
-    ofd_document *package = type == KWPW_TYPE_OFD ? reinterpret_cast<ofd_document *>(source) : nullptr;
+    fz_document *source = file->doc;
+    ofd_document *package = file->ofd;
     if (package ? package->encryption_state != KWPW_UNPROTECTED : fz_needs_password(doc->ctx, source))
         return KWPW_ENCRYPTED;
+    if (!doc->ofd || !package) // else seals stay behind
+        kwpw_judge_seals(file, true);
     int count = 0;
     kwpw_guard(doc, __func__, [&](fz_context *ctx) { count = fz_count_pages(ctx, source); });
     const std::vector<int> pages = kwpw_parse_pages(range, count);
     position = std::clamp(position, 1, kwpw_count_pages(doc) + 1);
-    const kwpw_result result = doc->kind->import_pages(doc, source, type, pages, position, flags);
+    const kwpw_result result = doc->kind->import_pages(doc, source, file->type, pages, position, flags);
     if (result != KWPW_OK)
         return KWPW_CONVERT_FAILED;
     if (!(flags & IMPORT_COMBINE))
@@ -111,13 +115,16 @@ static kwpw_result importFile(
         return KWPW_BAD_ARGUMENT;
     if (!kwpw_has(doc, &kwpw_kind::import_pages))
         return kwpw_why_not_edit(doc);
-    fz_document *source = nullptr;
+    kwpw_document source;
+    source.ctx = doc->ctx;
+    fz_document *opened = nullptr;
     kwpw_document_type type = KWPW_TYPE_UNKNOWN;
-    kwpw_guard(doc, __func__, [&](fz_context *ctx) { source = kw_open_document(ctx, file, &type); });
-    if (!source)
+    kwpw_guard(doc, __func__, [&](fz_context *ctx) { opened = kw_open_document(ctx, file, &type); });
+    if (!opened)
         return KWPW_FAILED;
-    const kwpw_result result = importPages(doc, source, type, pages, position, flags);
-    fz_drop_document(doc->ctx, source);
+    kwpw_set_document(&source, opened, type);
+    const kwpw_result result = importPages(doc, &source, pages, position, flags);
+    kwpw_set_document(&source, nullptr, KWPW_TYPE_UNKNOWN);
     return result;
 }
 

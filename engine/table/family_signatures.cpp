@@ -5,12 +5,14 @@
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/read/sealed.h"
 #include "engine/ofd/sign/exchange.h"
+#include "engine/ofd/sign/coverage.h"
 #include "engine/ofd/sign/signature_entry.h"
 #include "engine/ofd/sign/unlisted.h"
 #include "engine/table/handle_life.h"
 #include "engine/table/kind.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 
 static ofd_signature *recordOf(kwpw_sign *sign) { return reinterpret_cast<ofd_signature *>(sign); }
@@ -262,20 +264,55 @@ kwpw_result kwpw_import_signature_zip(kwpw_document *doc, int length, const void
 
 // ---- checking ----
 
+static int check(kwpw_document *doc, const ofd_sign_interface *provider, ofd_signature *signature, int online)
+{
+    ofd_provider checker(provider);
+    const bool crossed = signature->crossed;
+    const int code = doc->kind->verify(doc->ctx, doc, &checker, signature, online);
+    if (code)
+        doc->last_error = signature->verdict;
+    if (signature->crossed != crossed) // else the pages look as before
+        kwpw_forget_drawings(doc);
+    return code;
+}
+
 kwpw_result kwpw_verify_signature(
     kwpw_document *doc, const ofd_sign_interface *provider, kwpw_sign *sign, int online)
 {
     ofd_signature *signature = find(doc, sign);
-    if (!signature || !provider)
+    return signature && provider ? kwpw_answer(doc, check(doc, provider, signature, online))
+                                 : KWPW_BAD_ARGUMENT;
+}
+
+static std::atomic<void (*)(kwpw_document *, kwpw_sign *)> sealJudge{ nullptr };
+
+// It has each seal checked by the provider that knows whom to trust: with verify_signature.
+kwpw_result kwpw_set_seal_judge(void (*judge)(kwpw_document *doc, kwpw_sign *sign))
+{
+    sealJudge = judge;
+    return KWPW_OK;
+}
+
+// Before pages are drawn for others: there nobody sees more of a verdict than the cross. `anew`: the document
+// may have changed since its seals were judged.
+kwpw_result kwpw_judge_seals(kwpw_document *doc, int anew)
+{
+    if (!doc || !doc->doc)
         return KWPW_BAD_ARGUMENT;
-    ofd_provider checker(provider);
-    const bool crossed = signature->crossed, foreign = signature->foreign;
-    const int code = doc->kind->verify(doc->ctx, doc, &checker, signature, online);
-    if (code)
-        doc->last_error = signature->verdict;
-    if (signature->crossed != crossed || signature->foreign != foreign) // else the pages look as before
-        kwpw_forget_drawings(doc);
-    return kwpw_answer(doc, code);
+    readAnew(doc);
+    const auto judge = sealJudge.load();
+    for (ofd_signature *signature : std::vector<ofd_signature *>(listOf(doc))) {
+        if (signature->judged && !anew)
+            continue;
+        signature->judged = false;
+        if (judge)
+            judge(doc, handleOf(signature));
+        if (signature->judged)
+            continue;
+        check(doc, nullptr, signature, 0);
+        signature->judged = false; // who has no answer now may have one for the next page
+    }
+    return KWPW_OK;
 }
 
 kwpw_result kwpw_sign_load_info(kwpw_document *doc, const ofd_sign_interface *provider, kwpw_sign *sign)
@@ -293,8 +330,10 @@ kwpw_result kwpw_sign_load_info(kwpw_document *doc, const ofd_sign_interface *pr
 kwpw_result kwpw_sign_set_verify_status(kwpw_document *doc, kwpw_sign *sign, int status)
 {
     ofd_signature *signature = find(doc, sign);
-    if (signature && doc->kind->takes_verdicts)
+    if (signature && doc->kind->takes_verdicts) {
         signature->crossed = status == 0;
+        kwpw_forget_drawings(doc);
+    }
     return whyNot(doc, sign);
 }
 
@@ -348,6 +387,22 @@ int kwpw_sign_get_open_parts(kwpw_document *doc, kwpw_sign *sign)
     return signature ? signature->open_parts : 0;
 }
 
+// Pages with annotations that no signature covers, as far as these were checked; answers their number.
+int kwpw_list_open_annot_pages(kwpw_document *doc, int **pages)
+{
+    if (pages)
+        *pages = nullptr;
+    std::vector<int> found;
+    if (pages)
+        kwpw_ask(doc, __func__, 0, ofd_list_open_annots, &found);
+    if (found.empty())
+        return 0;
+    *pages = static_cast<int *>(malloc(found.size() * sizeof(int)));
+    if (*pages)
+        std::copy(found.begin(), found.end(), *pages);
+    return *pages ? int(found.size()) : 0;
+}
+
 int kwpw_sign_has_value(kwpw_document *doc, kwpw_sign *sign)
 {
     if (const kwpw_result result = whyNot(doc, sign))
@@ -371,7 +426,12 @@ const char *kwpw_sign_get_signer_name(kwpw_document *doc, kwpw_sign *sign)
     if (!signature)
         return nullptr;
     std::string &name = doc->texts["signer" + std::to_string(signature->id)];
-    name = x509_common_name(x509_read(der_from(certificateOf(signature))).get());
+    const x509_ptr certificate = x509_read(der_from(certificateOf(signature)));
+    name = x509_common_name(certificate.get());
+    if (name.empty())
+        name = signature->stated_signer;
+    if (name.empty())
+        name = x509_organisation(certificate.get());
     return textOrNull(name);
 }
 

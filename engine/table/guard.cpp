@@ -27,6 +27,8 @@ kwpw_result kwpw_answer(const kwpw_document *doc, int code)
     case PARTLY_COVERED:
     case WEAK_DIGEST:
         return KWPW_PARTLY_COVERED;
+    case SIGN_UNKNOWN_SIGNER:
+        return KWPW_UNKNOWN_SIGNER;
     default:
         return code;
     }

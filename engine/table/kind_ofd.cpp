@@ -12,6 +12,7 @@
 #include "engine/ofd/run/page_run.h"
 #include "engine/ofd/sign/remove.h"
 #include "engine/ofd/sign/verify.h"
+#include "engine/ofd/write/old_content.h"
 #include "engine/ofd/write/save.h"
 #include "engine/pdf/form_template.h"
 #include "engine/pdf/make_ofd.h"
@@ -36,10 +37,15 @@ bool take(kwpw_document *doc)
     doc->ofd->handle = doc;
     doc->ofd->hide_annots = defaults.hide_annots;
     doc->ofd->hidden_keyword = defaults.hide_keyword;
+    ofd_begin_use(doc->ofd);
     return true;
 }
 
-void leave(kwpw_document *doc) { doc->ofd = nullptr; }
+void leave(kwpw_document *doc)
+{
+    ofd_end_use(doc->ctx, doc->ofd);
+    doc->ofd = nullptr;
+}
 
 int save(fz_context *ctx, kwpw_document *doc, const char *file, bool own)
 {

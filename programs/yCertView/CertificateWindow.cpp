@@ -144,8 +144,8 @@ void CertificateWindow::showCertificate(const QByteArray &content)
             KWMessageBox::Ok, KWMessageBox::Error);
         return;
     }
-    m_subject->setText(QString::fromStdString(certificate.getSubjectCN()));
-    m_issuer->setText(QString::fromStdString(certificate.getIssuerCN()));
+    m_subject->setText(QString::fromStdString(certificate.getSubjectName()));
+    m_issuer->setText(QString::fromStdString(certificate.getIssuerName()));
     m_validity->setText(timeToText(certificate.getNotBefore()) + QStringLiteral(" 到 ")
         + timeToText(certificate.getNotAfter()));
     m_rows = certificateRows(certificate, m_der);

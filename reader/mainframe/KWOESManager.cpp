@@ -98,6 +98,7 @@ void KWOESManager::load(const QString &library)
 
 int KWOESManager::loadProviders()
 {
+    const std::lock_guard<std::recursive_mutex> lock(m_loading);
     if (!m_loaded) {
         m_loaded = true;
         const QString home = qEnvironmentVariable("OESV2_HOME");

@@ -3,6 +3,7 @@
 #define READER_MAINFRAME_KWOESMANAGER_H
 
 #include <memory>
+#include <mutex>
 #include <vector>
 
 #include <QHash>
@@ -81,7 +82,8 @@ private:
 
     IKWConfigManager *m_config;
     std::vector<std::unique_ptr<Provider>> m_providers;
-    QSet<QString> m_files; // loaded or refused
+    QSet<QString> m_files;          // loaded or refused
+    std::recursive_mutex m_loading; // what converts files asks for providers on threads of its own
     bool m_loaded = false;
     int m_current = 0;
     int m_lastError = 0;

@@ -38,7 +38,7 @@ bool SESeal::load(const QByteArray &der)
     m_signature = seal.signature.text();
     m_sealDataType = ses_kind(seal);
     yCertificate maker;
-    m_signerName = maker.open(QByteArray::fromStdString(m_cert)) ? maker.getSubjectCN() : std::string();
+    m_signerName = maker.open(QByteArray::fromStdString(m_cert)) ? maker.getSubjectName() : std::string();
     return true;
 }
 

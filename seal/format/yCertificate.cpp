@@ -96,11 +96,19 @@ std::string yCertificate::getIssuerC() const { return valueOf(m_issuer, country)
 std::string yCertificate::getIssuerO() const { return valueOf(m_issuer, organization); }
 std::string yCertificate::getIssuerOU() const { return valueOf(m_issuer, unit); }
 std::string yCertificate::getIssuerCN() const { return valueOf(m_issuer, commonName); }
+std::string yCertificate::getIssuerName() const
+{
+    return getIssuerCN().empty() ? getIssuerO() : getIssuerCN();
+}
 std::string yCertificate::getIssuerText() const { return textOf(m_issuer); }
 std::string yCertificate::getSubjectC() const { return valueOf(m_subject, country); }
 std::string yCertificate::getSubjectO() const { return valueOf(m_subject, organization); }
 std::string yCertificate::getSubjectOU() const { return valueOf(m_subject, unit); }
 std::string yCertificate::getSubjectCN() const { return valueOf(m_subject, commonName); }
+std::string yCertificate::getSubjectName() const
+{
+    return getSubjectCN().empty() ? getSubjectO() : getSubjectCN();
+}
 std::string yCertificate::getSubjectText() const { return textOf(m_subject); }
 
 std::string yCertificate::getSubjectE() const

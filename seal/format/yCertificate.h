@@ -27,11 +27,13 @@ public:
     std::string getIssuerO() const;
     std::string getIssuerOU() const;
     std::string getIssuerCN() const;
+    std::string getIssuerName() const; // CN, or O without one
     std::string getIssuerText() const; // a line "CN=…" an attribute
     std::string getSubjectC() const;
     std::string getSubjectO() const;
     std::string getSubjectOU() const;
     std::string getSubjectCN() const;
+    std::string getSubjectName() const; // CN, or O without one
     std::string getSubjectE() const;
     std::string getSubjectText() const;
     QDateTime getNotBefore() const; // local

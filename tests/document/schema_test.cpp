@@ -11,6 +11,7 @@
 #include "document/IKWDocComplianceCheck_Ofd.h"
 #include "document/IKWDocCustomTag.h"
 #include "document/IKWDocCustomTagManager.h"
+#include "document/IKWDocObjectManager.h"
 #include "document/IKWDocOutline.h"
 #include "document/IKWDocOutlineManager.h"
 #include "document/IKWDocSignatureManager.h"
@@ -101,6 +102,25 @@ TEST(Schema, HoldsForAllThatWeWrite)
     ASSERT_TRUE(document->save());
     docManager()->close(document);
     EXPECT_EQ(faultsOf(path), "");
+}
+
+TEST(Schema, HoldsForPicturesThatCameAndWent)
+{
+    QImage picture(20, 20, QImage::Format_RGB32);
+    picture.fill(Qt::red);
+    const QString path = writeTestFile("pictures.ofd", ofdOf({ "one" })), png = testFile("red.png");
+    ASSERT_TRUE(picture.save(png));
+    IKWDocument *document = docManager()->open(path, nullptr);
+    ASSERT_TRUE(document);
+    IKWDocObjectManager *objects = document->objectManager();
+    ASSERT_TRUE(objects->addImage({ 100, 100 }, 1, png, 50, 50));
+    EXPECT_TRUE(objects->addCoverRect(objects->objectAt(1, 110, 110), 100, 100, 120, 140));
+    ASSERT_TRUE(document->save());
+    EXPECT_EQ(faultsOf(path), "") << "cropped";
+    EXPECT_TRUE(objects->deleteObject(objects->objectAt(1, 110, 110)));
+    ASSERT_TRUE(document->save());
+    docManager()->close(document);
+    EXPECT_EQ(faultsOf(path), "") << "deleted";
 }
 
 // What comes of other files, and what signing and protecting adds.

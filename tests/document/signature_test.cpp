@@ -22,7 +22,7 @@ struct Signed {
         record.providerName = "测试";
         record.sealData = QByteArray::fromStdString(provider.seal);
         record.sealId = "1001";
-        record.sealImage = QByteArray::fromStdString(squarePicture(200, 0, 0));
+        record.sealImage = QByteArray::fromStdString(squarePicture(0, 255, 0));
         record.widthMM = record.heightMM = 40;
     }
     ~Signed() { docManager()->close(document); }
@@ -278,6 +278,8 @@ TEST(Signatures, PdfShowsWhatWasChangedSince)
         file.signatures->batchVerifySignNoThread("", file.providers(), &reports);
         EXPECT_EQ(file.list(), one.second) << reports.value(0).message.toStdString();
     }
+    file.provider.table.OES_Verify = [](auto...) { return 1; };
+    EXPECT_EQ(file.list(), "3:1") << "whoever has sealed it";
 }
 
 // Everything that is painted counts, under whatever name; only a good signature may add its picture.

@@ -228,7 +228,7 @@ TEST(Coverage, AnAttachedOriginalIsSealedWhereverItLies)
 
 TEST(Coverage, AnnotationsCanBeAddedWhereASealLeavesThemOpen)
 {
-    const TestProvider provider;
+    TestProvider provider;
     const Names names = namesOf(invoice(), { "Doc_0/Annotations.xml", "Doc_0/Annots.xml" });
     std::string path = writeFile("open.ofd", zipOf(sealed(provider, invoice(), names)));
     std::set<int> ids;
@@ -245,7 +245,16 @@ TEST(Coverage, AnnotationsCanBeAddedWhereASealLeavesThemOpen)
             EXPECT_EQ(kwpw_annot_set_text(annot, "comment"), KWPW_OK);
         }
         path = document.save("annotated" + std::to_string(round) + ".ofd");
-        EXPECT_EQ(Signed(path).verify(provider), "0");
+        Signed annotated(path);
+        EXPECT_EQ(annotated.verify(provider), "0");
+        int *pages = nullptr; // where a sheet with other text could lie over what was signed
+        ASSERT_EQ(kwpw_list_open_annot_pages(annotated, &pages), 2);
+        EXPECT_EQ(pages[0] * 10 + pages[1], 12);
+        free(pages);
+        // Another's seal over all of it leaves none open.
+        ASSERT_EQ(annotated.sign(provider), KWPW_OK);
+        EXPECT_EQ(annotated.verify(provider), "0 0");
+        EXPECT_EQ(kwpw_list_open_annot_pages(annotated, &pages), 0);
     }
 }
 

@@ -1,4 +1,5 @@
 #include "engine/fitz/identifiers.h"
+#include "engine/ofd/edit/page_ops.h"
 #include "engine/ofd/read/bodies.h"
 #include "engine/ofd/read/docinfo.h"
 #include "engine/ofd/read/document_xml.h"
@@ -147,6 +148,53 @@ TEST(Bodies, ShowTheirCurrentVersion)
         EXPECT_EQ(set_active_doc(doc.ctx, doc, 0), 0);
         EXPECT_EQ(ofd_count_pages(doc.ctx, doc), count) << index;
     }
+}
+
+TEST(Bodies, ListThePagesOfTheirVersion)
+{
+    PackageBuilder package;
+    package.page("").page("");
+    package.bodyTail = "<ofd:Versions><ofd:Version ID=\"1\" Index=\"1\" Current=\"true\" BaseLoc=\"V.xml\"/>"
+                       "</ofd:Versions>";
+    package.part("V.xml",
+        PackageBuilder::root("DocVersion", " ID=\"1\"")
+            + "<ofd:FileList><ofd:File ID=\"1\">Doc_0/Document.xml</ofd:File><ofd:File "
+              "ID=\"7\">Doc_0/Pages/Page_0/Content.xml</ofd:File><ofd:File "
+              "ID=\"8\">Doc_0/Pages/Page_1/Content.xml</ofd:File></ofd:FileList>"
+              "<ofd:DocRoot>Doc_0/Document.xml</ofd:DocRoot></ofd:DocVersion>");
+    OpenPackage doc(package);
+    ASSERT_EQ(ofd_delete_page(doc.ctx, doc, 1), 0);
+    ASSERT_EQ(ofd_insert_empty_page(doc.ctx, doc, 2, { 0, 0, 50, 50 }), 0);
+    const std::string list = doc.text("/V.xml");
+    const std::string &added = doc->pages[1]->path;
+    EXPECT_NE(list.find("<ofd:File ID=\"9\">" + added + "</ofd:File>"), std::string::npos) << list;
+    EXPECT_EQ(list.find("Page_0"), std::string::npos) << list;
+    EXPECT_NE(list.find("Page_1"), std::string::npos) << list;
+}
+
+TEST(Bodies, KeepThePagesOfOlderVersions)
+{
+    PackageBuilder package;
+    package.page("").page("");
+    package.bodyTail = "<ofd:Versions><ofd:Version ID=\"1\" Index=\"1\" BaseLoc=\"V1.xml\"/><ofd:Version "
+                       "ID=\"2\" Index=\"2\" Current=\"true\" BaseLoc=\"V2.xml\"/></ofd:Versions>";
+    const auto version = [](const std::string &root) {
+        return PackageBuilder::root("DocVersion")
+            + "<ofd:FileList><ofd:File ID=\"1\">Doc_0/Pages/Page_0/Content.xml</ofd:File><ofd:File "
+              "ID=\"2\">Doc_0/Pages/Page_1/Content.xml</ofd:File></ofd:FileList><ofd:DocRoot>"
+            + root + "</ofd:DocRoot></ofd:DocVersion>";
+    };
+    package.part("V1.xml", version("Doc_0/Document.xml"))
+        .part("V2.xml", version("Doc_0/Newer.xml"))
+        .part("Doc_0/Newer.xml",
+            PackageBuilder::root("Document")
+                + "<ofd:CommonData/><ofd:Pages><ofd:Page ID=\"100\" BaseLoc=\"Pages/Page_0/Content.xml\"/>"
+                  "<ofd:Page ID=\"200\" BaseLoc=\"Pages/Page_1/Content.xml\"/></ofd:Pages></ofd:Document>");
+    OpenPackage doc(package);
+    ASSERT_EQ(ofd_delete_page(doc.ctx, doc, 1), 0);
+    EXPECT_TRUE(ofd_has_part(doc.ctx, doc, "/Doc_0/Pages/Page_0/Content.xml"));
+    EXPECT_EQ(doc.text("/V2.xml").find("Page_0"), std::string::npos);
+    EXPECT_NE(doc.text("/V1.xml").find("Page_0"), std::string::npos);
 }
 
 // Its tab would name the version that was asked for, and show the pages of another one.

@@ -184,6 +184,18 @@ TEST(Drawing, PaintsWithTheObjectsAttributes)
     });
 }
 
+TEST(Drawing, TakesColorsByIndexFromTheDocumentsPalette)
+{
+    PackageBuilder builder = package(object(filled, "<ofd:FillColor Index=\"0\"/>", all));
+    builder.commonData += "<ofd:DefaultCS>2</ofd:DefaultCS>";
+    builder.part("Doc_0/PublicRes.xml",
+        PackageBuilder::root("Res", " BaseLoc=\"Res\"")
+            + "<ofd:ColorSpaces><ofd:ColorSpace ID=\"1\"><ofd:Palette><ofd:CV>0 0 0</ofd:CV></ofd:Palette>"
+              "</ofd:ColorSpace><ofd:ColorSpace ID=\"2\"><ofd:Palette><ofd:CV>255 0 0</ofd:CV></ofd:Palette>"
+              "</ofd:ColorSpace></ofd:ColorSpaces></ofd:Res>");
+    EXPECT_EQ(Picture(builder).at(20, 20), red);
+}
+
 TEST(Drawing, KnowsWhatAPathCovers)
 {
     const OpenPackage opened(package(""));

@@ -26,6 +26,21 @@ std::string entry(const std::string &title, int page, const std::string &childre
         + "</ofd:Action></ofd:Actions>" + children + "</ofd:OutlineElem>";
 }
 
+// Where the page's links lead: "2 3 web ". Those to pages that are gone lead nowhere.
+std::string targets(const kwpw_ops *ops, kwpw_page *page)
+{
+    std::string text;
+    kwpw_actions *const actions = ops->page_get_click_actions(page);
+    for (kwpw_actions *action = actions; action; action = ops->actions_next(action)) {
+        int to = 0;
+        const bool leads = ops->action_get_goto(action, nullptr, &to, nullptr, nullptr, nullptr) == KWPW_OK;
+        if (!leads || to)
+            text += (leads ? std::to_string(to) : "web") + " ";
+    }
+    ops->document_release_actions(actions);
+    return text;
+}
+
 class Links : public ::testing::TestWithParam<const char *> {
 protected:
     void SetUp() override
@@ -164,4 +179,54 @@ TEST_P(Links, OfAnInsertedFileStandBetweenThoseOfTheDocument)
             EXPECT_EQ(content.find("<ofd:Actions></ofd:Actions>"), std::string::npos)
                 << name << " breaks the schema";
     }
+}
+
+TEST_P(Links, FollowTheirPagesWhileTheDocumentIsOpen)
+{
+    kwpw_document *doc = nullptr;
+    ASSERT_EQ(ops->open_document(source.c_str(), &doc, 0), KWPW_OK);
+    kwpw_page *first = ops->load_page(doc, 1);
+    EXPECT_EQ(targets(ops, first), "2 3 web ");
+    ASSERT_EQ(ops->move_page_to(doc, 2, 4), KWPW_OK);
+    EXPECT_EQ(targets(ops, first), "4 2 web ");
+    ops->drop_page(ops->insert_default_page(doc, 1));
+    EXPECT_EQ(targets(ops, first), "5 3 web ");
+    ASSERT_EQ(ops->delete_page(doc, 3), KWPW_OK);
+    EXPECT_EQ(targets(ops, first), "4 web ");
+    ops->drop_page(first);
+    ops->close_document(doc);
+}
+
+TEST_P(Links, AreDrawnChangedAndDeleted)
+{
+    kwpw_document *doc = nullptr;
+    ASSERT_EQ(ops->open_document(source.c_str(), &doc, 0), KWPW_OK);
+    kwpw_page *page = ops->load_page(doc, 2);
+    kwpw_annot *drawn[2];
+    for (int i = 0; i < 2; ++i) {
+        drawn[i] = ops->page_create_annot(page, KWPW_ANNOT_LINK);
+        EXPECT_EQ(ops->annot_set_rect(drawn[i], 38, 38, 226, 76), KWPW_OK);
+        EXPECT_EQ(ops->annot_set_link_action(drawn[i], 1, 3, i ? "4" : "3"), KWPW_OK);
+        EXPECT_EQ(ops->annot_notify(drawn[i]), KWPW_OK);
+    }
+    EXPECT_EQ(targets(ops, page), "3 4 ");
+    EXPECT_EQ(ops->page_delete_annot(drawn[0]), KWPW_OK);
+    EXPECT_EQ(targets(ops, page), "4 ");
+    ASSERT_EQ(ops->move_page_to(doc, 4, 1), KWPW_OK);
+    EXPECT_EQ(ops->annot_set_rect(drawn[1], 38, 40, 226, 76), KWPW_OK); // and nothing else
+    EXPECT_EQ(ops->annot_notify(drawn[1]), KWPW_OK);
+    EXPECT_EQ(targets(ops, page), "1 ");
+    ASSERT_EQ(ops->save_document_as(doc, target.c_str()), KWPW_OK);
+    ops->drop_page(page);
+    ops->close_document(doc);
+
+    ASSERT_EQ(ops->open_document(target.c_str(), &doc, 0), KWPW_OK);
+    page = ops->load_page(doc, 3);
+    EXPECT_EQ(targets(ops, page), "1 ");
+    kwpw_annot *kept = ops->page_first_annot(page);
+    ASSERT_TRUE(kept);
+    EXPECT_EQ(ops->page_delete_annot(kept), KWPW_OK);
+    EXPECT_EQ(targets(ops, page), "");
+    ops->drop_page(page);
+    ops->close_document(doc);
 }

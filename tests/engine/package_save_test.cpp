@@ -1,4 +1,5 @@
 #include "engine/fitz/zip_reader.h"
+#include "engine/fitz/zip_writer.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/open.h"
 #include "engine/ofd/write/save.h"
@@ -180,6 +181,85 @@ TEST_F(SavePackage, CopiesNeighboursWhateverChangesBetweenThem)
     }
     close(doc);
     EXPECT_EQ(savedMark(path), "/Doc_0/Res/59");
+}
+
+// Strict readers compare the name in the directory with the one before the part's bytes.
+static int refusedByOthers(const std::string &path)
+{
+    const char *const test = "python3 -c 'import sys, zipfile; zipfile.ZipFile(sys.argv[1]).testzip()' ";
+    return system((test + path).c_str()) | system(("unzip -tqq " + path).c_str());
+}
+
+TEST_F(SavePackage, MendsNamesWithBackslashes)
+{
+    const std::string path = package("backslash.ofd");
+    ofd_document *doc = open(path);
+    edit(doc, "1");
+    ASSERT_EQ(ofd_save_document(ctx, doc), 0); // from here on the file is one of ours
+    close(doc);
+    std::string bytes = readFile(path);
+    for (size_t at = 0; (at = bytes.find("Doc_0/Res/a.png", at)) != std::string::npos; ++at)
+        bytes[at + 5] = bytes[at + 9] = '\\';
+    writeFile("backslash.ofd", bytes);
+    doc = open(path);
+    EXPECT_EQ(part(doc, "/Doc_0/Res/a.png"), picture);
+    edit(doc, "2");
+    ASSERT_EQ(ofd_save_document(ctx, doc), 0);
+    close(doc);
+    EXPECT_EQ(refusedByOthers(path), 0);
+}
+
+TEST_F(SavePackage, CountsMoreThan65535Parts)
+{
+    const std::string path = testFolder() + "/many.zip";
+    fz_output *out = fz_new_output_with_path(ctx, path.c_str(), 0);
+    ofd_zip_writer *zip = ofd_new_zip_writer(ctx, out);
+    fz_buffer *empty = fz_new_buffer(ctx, 1);
+    for (int i = 0; i < 65540; ++i)
+        ofd_write_zip_entry(ctx, zip, std::to_string(i).c_str(), empty);
+    ofd_close_zip_writer(ctx, zip, nullptr);
+    ofd_drop_zip_writer(ctx, zip);
+    fz_close_output(ctx, out);
+    fz_drop_output(ctx, out);
+    fz_drop_buffer(ctx, empty);
+    EXPECT_EQ(refusedByOthers(path), 0);
+    fz_archive *archive = ofd_open_zip_archive(ctx, path.c_str());
+    EXPECT_EQ(fz_count_archive_entries(ctx, archive), 65540);
+    fz_drop_archive(ctx, archive);
+}
+
+// Between the parts and the directory lies what an earlier save left behind.
+TEST_F(SavePackage, OldContentGoesWithTheLastWindow)
+{
+    const std::string path = package("old.ofd"), old = "PK\3\4 the old wages", mark = "VMX_MULTI_DOC";
+    std::string bytes = readFile(path);
+    const size_t end = bytes.rfind("PK\5\6");
+    ASSERT_NE(end, std::string::npos);
+    bytes.resize(end + 22);
+    bytes[end + 20] = char(mark.size());
+    uint32_t directory = 0;
+    memcpy(&directory, &bytes[end + 16], 4);
+    const uint32_t moved = directory + uint32_t(old.size());
+    memcpy(&bytes[end + 16], &moved, 4);
+    bytes.insert(directory, old);
+    writeFile("old.ofd", bytes + mark);
+
+    kwpw_ops *ops = nullptr;
+    kwpw_load(&ops);
+    kwpw_document *windows[2] = {};
+    for (kwpw_document *&window : windows)
+        ASSERT_EQ(ops->open_document(path.c_str(), &window, 0), KWPW_OK);
+    ops->close_document(windows[0]);
+    EXPECT_EQ(readFile(path), bytes + mark) << "another window shows it";
+    ops->close_document(windows[1]);
+    EXPECT_EQ(readFile(path).find("wages"), std::string::npos);
+    EXPECT_EQ(readFile(path).find(mark), std::string::npos);
+    EXPECT_EQ(refusedByOthers(path), 0);
+    ofd_document *doc = open(path);
+    ASSERT_TRUE(doc);
+    EXPECT_EQ(ofd_count_pages(ctx, doc), 2);
+    EXPECT_EQ(part(doc, "/Doc_0/Res/a.png"), picture);
+    close(doc);
 }
 
 TEST_F(SavePackage, KeepsModeAndFollowsLinks)

@@ -206,6 +206,33 @@ TEST_F(Pages, ShowNoSeamsBetweenRectanglesThatTouch)
     ops->drop_page(page);
 }
 
+// Codes are drawn so: pairs of lines that touch, and as much room between the pairs.
+TEST_F(Pages, LeaveLinesThatTouchWhereTheyAre)
+{
+    const float thickness = 0.36f;
+    std::string objects;
+    for (int i = 0; i < 100; ++i)
+        if (i % 4 < 2)
+            objects += "<ofd:PathObject ID=\"" + std::to_string(10 + i)
+                + "\" Boundary=\"0 0 50 40\" LineWidth=\"0.36\"><ofd:AbbreviatedData>M 5 "
+                + std::to_string((float(i) + 0.5f) * thickness) + " L 45 "
+                + std::to_string((float(i) + 0.5f) * thickness) + "</ofd:AbbreviatedData></ofd:PathObject>";
+    PackageBuilder package;
+    package.size = "0 0 50 40";
+    kwpw_document *doc = open(package.page(objects).file("code.ofd"));
+    kwpw_page *page = ops->load_page(doc, 1);
+    kwpw_pixmap *pixmap = nullptr;
+    ASSERT_EQ(ops->page_get_custom_pixmap(page, 0, 0, 180, 150, 1, 0, &pixmap), KWPW_OK);
+    const int width = ops->pixmap_get_width(pixmap);
+    for (int band = 2; band < 50; ++band) { // the first line is moved: nothing touches it yet
+        const int middle = int(float(2 * band + 1) * thickness * 96 / 25.4f);
+        const int value = ops->pixmap_get_samples(pixmap)[(middle * width + width / 2) * 4];
+        EXPECT_EQ(value < 128, band % 2 == 0) << band << ": " << value;
+    }
+    ops->drop_pixmap(doc, pixmap);
+    ops->drop_page(page);
+}
+
 // Forms that call forms: ten billion of them in a few lines.
 TEST_F(Pages, ThatWouldTakeForEverAreGivenUp)
 {

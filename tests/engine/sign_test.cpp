@@ -464,9 +464,10 @@ TEST(Sign, PagesShowTheirSealsAndCrossOutWrongOnes)
     EXPECT_EQ(document.verify(provider), "101 101");
     EXPECT_EQ(colorAt(document, 1, 125, 109), "900"); // the middle of the cross
     EXPECT_EQ(colorAt(document, 1, 106, 90), "090");
-    provider.table.OES_Verify = [](auto...) { return 1; }; // a stranger's seal could paint anything
+    provider.table.OES_Verify = [](auto...) { return 1; }; // a stranger's seal: he, too, has put it there
     EXPECT_EQ(document.verify(provider), "101 101");
-    EXPECT_EQ(colorAt(document, 1, 110, 95), "999");
+    EXPECT_EQ(colorAt(document, 1, 125, 109), "900");
+    EXPECT_EQ(colorAt(document, 1, 110, 95), "090");
 }
 
 // A seal's picture may be a document of its own.

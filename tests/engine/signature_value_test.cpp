@@ -183,16 +183,17 @@ TEST(SignatureValue, PdfIsNoBetterThanItsDigestAndItsTime)
     provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
     const std::string doubt = "partly 签章本身有效，但它采用的摘要算法（MD5 或 SHA-1）已不安全，"
                               "文档内容可能在签章之后被替换。";
+    const std::string good = "0 签章有效，文档未被修改。签章证书由可信任的颁发机构签发。";
     const struct {
         const char *arguments, *sub_filter;
         int days;
         std::string verdict;
     } cases[] = {
-        { "-md sha256", "adbe.pkcs7.detached", 0, "0 " },
+        { "-md sha256", "adbe.pkcs7.detached", 0, good },
         { "-md sha1", "adbe.pkcs7.detached", 0, doubt },
         { "-md md5", "adbe.pkcs7.detached", 0, doubt },
         { "-md sha256 -nodetach", "adbe.pkcs7.sha1", 0, doubt },
-        { "-md sha256 -noattr", "adbe.pkcs7.detached", 0, "0 " },
+        { "-md sha256 -noattr", "adbe.pkcs7.detached", 0, good },
         { "-md sha256 -noattr", "adbe.pkcs7.detached", 1, "310 签章时间过期" },
     };
     for (const auto &each : cases) {
@@ -203,5 +204,22 @@ TEST(SignatureValue, PdfIsNoBetterThanItsDigestAndItsTime)
         const std::string code = document.verify(provider);
         const char *words = kwpw_sign_get_verdict(document, kwpw_get_sign_list(document));
         EXPECT_EQ(code + " " + (words ? words : ""), each.verdict) << each.arguments;
+    }
+}
+
+TEST(SignatureValue, AnAuthorCanForbidFurtherSignatures)
+{
+    TestProvider provider;
+    provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
+    openssl("version >/dev/null", "log");
+    for (const int permission : { 1, 2 }) {
+        const std::string filter = "adbe.pkcs7.detached/Reference[<</TransformMethod/DocMDP/"
+                                   "TransformParams<</P "
+            + std::to_string(permission) + ">>>>]";
+        Signed document(writeFile(
+            "certified.pdf", signedPdf(testFolder() + "/openssl", "-md sha256", filter, time(nullptr))));
+        EXPECT_EQ(document.verify(provider), "0");
+        ASSERT_EQ(document.sign(provider), KWPW_OK);
+        EXPECT_EQ(document.verify(provider), permission == 1 ? "2 0" : "0 0");
     }
 }

@@ -30,14 +30,16 @@ std::string pdfFile()
     return path;
 }
 
+std::string textLine(int id, int y, const std::string &text)
+{
+    return "<ofd:TextObject ID=\"" + std::to_string(id) + "\" Boundary=\"10 " + std::to_string(y - 5)
+        + " 90 7\" Font=\"1\" Size=\"4.233\"><ofd:TextCode X=\"0\" Y=\"5\" DeltaX=\"g 9 2.54\">" + text
+        + "</ofd:TextCode></ofd:TextObject>";
+}
+
 std::string ofdFile()
 {
-    const auto line = [](int id, int y, const std::string &text) {
-        return "<ofd:TextObject ID=\"" + std::to_string(id) + "\" Boundary=\"10 " + std::to_string(y - 5)
-            + " 90 7\" Font=\"1\" Size=\"4.233\"><ofd:TextCode X=\"0\" Y=\"5\" DeltaX=\"g 9 2.54\">" + text
-            + "</ofd:TextCode></ofd:TextObject>";
-    };
-    return PackageBuilder().page(line(5, 20, "Seal 12") + line(6, 30, "END")).file("text.ofd");
+    return PackageBuilder().page(textLine(5, 20, "Seal 12") + textLine(6, 30, "END")).file("text.ofd");
 }
 
 class TableText : public ::testing::TestWithParam<std::string (*)()> {
@@ -118,6 +120,37 @@ TEST_P(TableText, IsSearchedInBothDirections)
     EXPECT_EQ(ops->search_prev_hit(hit), nullptr);
     EXPECT_EQ(ops->search_drop_hits(doc, hit), KWPW_OK);
     EXPECT_EQ(ops->search_text(doc, text, "no", 0, 0, 0), nullptr);
+}
+
+// Its tallest letters are nearly three times as high as the others.
+TEST(TableTextOfChineseFonts, StaysInItsLine)
+{
+    PackageBuilder package;
+    package.commonData = "<ofd:PublicRes>Fonts.xml</ofd:PublicRes>";
+    package.part("Doc_0/Fonts.xml",
+        PackageBuilder::root("Res")
+            + "<ofd:Fonts><ofd:Font ID=\"1\" FontName=\"Noto Sans CJK SC\"/></ofd:Fonts></ofd:Res>");
+    const std::string ofd = package.page(textLine(5, 20, "合同") + textLine(6, 25, "编号"))
+                                .file("chinese.ofd");
+    const std::string pdf = testFolder() + "/chinese.pdf";
+    kwpw_ops *ops = nullptr;
+    kwpw_load(&ops);
+    ASSERT_EQ(ops->document_convert_file(ofd.c_str(), pdf.c_str(), "", "pdf", 1, nullptr, 0), KWPW_OK);
+    for (const std::string &file : { ofd, pdf }) {
+        kwpw_document *doc = nullptr;
+        ASSERT_EQ(ops->open_document(file.c_str(), &doc, 0), KWPW_OK);
+        kwpw_page *page = ops->load_page(doc, 1);
+        kwpw_text *text = nullptr;
+        ASSERT_EQ(ops->page_load_text(page, &text), KWPW_OK);
+        float top = 0, height = 0;
+        kwpw_char *letter = ops->text_get_glyph(page, text, 0);
+        ops->text_glyph_geometry(page, letter, nullptr, nullptr, &top, nullptr, &height, nullptr);
+        EXPECT_NEAR(top, 20 * 96 / 25.4 - height * 5 / 6, 0.5) << file;
+        EXPECT_NEAR(height, 16, 0.5) << file;
+        ops->page_drop_text(page, text);
+        ops->drop_page(page);
+        ops->close_document(doc);
+    }
 }
 
 INSTANTIATE_TEST_SUITE_P(Kinds, TableText, ::testing::Values(pdfFile, ofdFile),

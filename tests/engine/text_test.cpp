@@ -234,6 +234,29 @@ TEST(PageText, OfFormsIsReadRowByRowAndOfColumnsOneAfterTheOther)
         "左一左二右一右二底纹");
 }
 
+TEST(PageText, FromTheRightIsReadAsItStandsHoweverItIsHeld)
+{
+    // As it is seen, from left to right, and as the page has it.
+    const struct {
+        const char *seen, *read;
+    } rows[] = {
+        { "םלוע םולש", "שלום עולם" },
+        { "(ב) 1,250 ריחמ", "מחיר 1,250 (ב)" },
+        { "ףוס abc 12 הרוש", "שורה abc 12 סוף" },
+        { "a word םולש (or) so", "a word שלום (or) so" },
+        { "ﻡﻼﺳ", "سلام" },
+    };
+    for (const auto &row : rows) {
+        const TextPage page(line(7, 10, 20, row.seen));
+        EXPECT_EQ(page.string(), row.read);
+        EXPECT_EQ(page.find(row.read).size(), 1u) << row.read;
+    }
+    // Held as it is read: each letter stands to the left of the one before, a mark on its letter.
+    const TextPage page(textObject("ID=\"7\" Boundary=\"10 20 100 6\" Font=\"3\" Size=\"5\"",
+        "<ofd:TextCode X=\"50\" Y=\"5\" DeltaX=\"0.1 -5.1 -5 -5\">שָלום</ofd:TextCode>"));
+    EXPECT_EQ(page.string(), "שָלום");
+}
+
 TEST(GlyphLists, ReplaceCharactersAndKeepTheirText)
 {
     const auto layoutOf = [](const std::string &lists, const std::string &code) {
@@ -318,6 +341,24 @@ TEST(PageSelection, IsTheSameForwardAndBackward)
     EXPECT_EQ(position(190, 13), 5); // behind the line
     EXPECT_EQ(position(16, 23), 6);
     EXPECT_EQ(position(12, 290), 10); // below all text
+}
+
+TEST(PageSelection, FollowsWordsThatAreReadFromTheRight)
+{
+    // Between which characters a point lies, 5 mm apart from 10 on.
+    const struct {
+        const char *seen, *read;
+        std::vector<std::pair<float, int>> places;
+    } rows[] = {
+        { "abcd גבא", "abcd אבג", { { 9, 0 }, { 16, 1 }, { 41, 7 }, { 44, 6 }, { 60, 8 } } },
+        { "ab גבא וה", "הו אבג ab", { { 60, 0 }, { 51, 1 }, { 16, 8 }, { 19, 7 }, { 9, 9 } } },
+    };
+    for (const auto &row : rows) {
+        const TextPage page(line(1, 10, 10, row.seen));
+        ASSERT_EQ(page.string(), row.read);
+        for (const auto &[x, position] : row.places)
+            EXPECT_EQ(ofd_text_position(page.text, { x, 13 }), position) << row.seen << " at " << x;
+    }
 }
 
 TEST(PageSelection, MeetsCharactersUpToAMillimetreBesideThem)

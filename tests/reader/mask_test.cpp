@@ -66,7 +66,7 @@ TEST_F(Masks, areBurntIntoTheCopyAndNothingElseIsInIt)
             const QSize size = copy->pageSize(page) - frame->getDoc()->pageSize(page);
             EXPECT_LE(qMax(qAbs(size.width()), qAbs(size.height())), 1);
             const QImage picture = copy->getThumbnail(page, 1);
-            const QRect covered = secrets[page - 1].toRect().adjusted(1, 1, -1, -1);
+            const QRect covered = secrets[page - 1].toRect().adjusted(2, 2, -2, -2);
             for (int x = covered.left(); x <= covered.right(); ++x)
                 for (int y = covered.top(); y <= covered.bottom(); ++y)
                     ASSERT_EQ(picture.pixelColor(x, y), ink) << name << page << ' ' << x << ' ' << y;

@@ -9,6 +9,7 @@
 #include "base/KWPaths.h"
 #include "base/KWXmlConfig.h"
 #include "base/PinCache.h"
+#include "document/IKWDocManager.h"
 #include "document/IKWDocSignatureManager.h"
 #include "tests/engine/signed_pdf.h"
 #include "tests/reader/host_seals.h"
@@ -144,6 +145,48 @@ TEST_F(HostSeals, HearNothingGoodOfAnUnknownFormat)
     frame = open("b.pdf", file.readAll().replace("/GM.sm2seal", "/GM.sm2what"));
     ASSERT_TRUE(frame);
     EXPECT_EQ(frame->invoke("SignatureItem", { 0 }).toString().count("<SignatureVerify>False"), 1);
+}
+
+// The seal of somebody whose authority is not known here looks like that of a forger: every copy shows it.
+TEST_F(HostSeals, LeaveStruckOutWhereNobodyVouchesForThem)
+{
+    const QString pictures = folder.filePath("%1.png");
+    const auto cross = [](const QImage &page) { // pixels of its plain red
+        int count = 0;
+        for (int y = 0; y < page.height(); ++y)
+            for (int x = 0; x < page.width(); ++x)
+                count += page.pixel(x, y) == 0xffff0000;
+        return count;
+    };
+    for (const QString &name : { QString("a.ofd"), QString("a.pdf") }) {
+        IKWFixedChildFrame *frame = open(name, name == "a.pdf" ? pdfOf({ "one" }) : ofdOf({ "one" }));
+        ASSERT_TRUE(frame);
+        ASSERT_EQ(frame->invoke("CreateSignature", { "", "0", "123456", 1, 1, "300*400", "" }), 0);
+        ASSERT_TRUE(!frame->getDoc()->isModified() || frame->getDoc()->save());
+        const QString file = folder.filePath(name), other = file + (name == "a.pdf" ? ".ofd" : ".pdf");
+        const auto convert = [&](const QString &source, const QString &target) {
+            EXPECT_EQ(kwGlobal()->docManager()->documentConvert(
+                          source, target, "", QFileInfo(target).suffix(), 1, "1", 96),
+                0);
+            return target;
+        };
+        const auto copies = [&] {
+            KWPrintPageParams paper;
+            paper.flags = PrintBody | PrintAnnotations | PrintSeals | PrintUnrotated;
+            paper.dpiX = paper.dpiY = 96;
+            return QVector<int>{ cross(QImage(convert(file, pictures.arg(1)))),
+                cross(QImage(convert(convert(file, other), pictures.arg(2)))),
+                cross(frame->getDoc()->printPage(1, paper)) };
+        };
+        const QVector<int> good = copies();
+        const QByteArray store = qgetenv("SOFTSEAL_STORE");
+        qputenv("SOFTSEAL_STORE", folder.filePath("empty").toUtf8());
+        frame->getDoc()->changeDocStatus(true); // what was known of it counts no more
+        const QVector<int> struck = copies();
+        qputenv("SOFTSEAL_STORE", store);
+        for (int i = 0; i < 3; ++i)
+            EXPECT_GT(struck[i], good[i] + 300) << qPrintable(name) << " " << i;
+    }
 }
 
 // A PDF document of a program abroad, whose signer's certificate lies among the trusted ones.

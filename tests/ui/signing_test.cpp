@@ -52,24 +52,26 @@ TEST(Sealing, CrossPageSettingsFitTheDocumentOrNot)
 // Each signature has its row, also one that nobody can read; the words are those of the check.
 TEST(Verdicts, OneForEachSignature)
 {
-    stSignVerifyInfo good, changed, unreadable;
+    stSignVerifyInfo good, changed, unreadable, unknown, twice;
     good.status = 1;
     good.sealName = "公章";
     good.message = "该签章有效";
     changed.status = 3;
     changed.sealName = "合同章";
     changed.message = "内容被改过";
-    unreadable.message = "12053_证书过期";
+    unreadable.message = "12052_证书过期";
+    unknown.message = "12051_无法确认印章的真伪"; // nothing speaks against it
+    twice.message = "签章无效，原文已被修改";
     KWSignVerifyResultDlg dialog(true, nullptr);
     dialog.setAttribute(Qt::WA_DeleteOnClose, false);
     EXPECT_FALSE(dialog.setSignatures({}));
-    ASSERT_TRUE(dialog.setSignatures({ good, changed, unreadable }));
+    ASSERT_TRUE(dialog.setSignatures({ good, changed, unreadable, unknown, twice }));
     auto *list = dialog.findChild<QListWidget *>();
-    ASSERT_EQ(list->count(), 3);
+    ASSERT_EQ(list->count(), 5);
     EXPECT_EQ(list->item(2)->text(), "未知印章");
     const char *const said[] = { "该签章有效", "签章无效，受该签章保护的文档内容被篡改！",
-        "签章无效，证书过期" };
-    for (int i = 0; i < 3; ++i) {
+        "签章无效，证书过期", "无法确认印章的真伪", "签章无效，原文已被修改" };
+    for (int i = 0; i < 5; ++i) {
         list->setCurrentRow(i);
         EXPECT_EQ(dialog.findChild<QLabel *>("resultLB")->text(), said[i]);
     }

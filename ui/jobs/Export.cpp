@@ -11,6 +11,7 @@
 #include "document/IKWDocument.h"
 #include "ui/frame/IKWFixedChildFrame.h"
 #include "ui/frame/IKWMainWindow.h"
+#include "ui/frame/UnsealedCopy.h"
 #include "ui/widgets/DialogButtons.h"
 #include "ui/widgets/KWBusyMark.h"
 #include "ui/widgets/KWMessageBox.h"
@@ -175,6 +176,8 @@ std::function<void()> Export::newJob(const QString &folder, const QString &pages
     m_target = freeFile(QStringLiteral("%1/%2.%3")
                             .arg(folder, QFileInfo(frame()->infoText(BareFileName)).baseName(), suffix));
     const QString target = m_target;
+    if (!acceptsUnsealedCopy(this, frame()->getDoc(), target))
+        return nullptr;
     return [=] { exports->exportFile(target, 0, pages); };
 }
 

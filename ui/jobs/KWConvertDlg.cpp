@@ -62,6 +62,7 @@ KWConvertDlg::KWConvertDlg(QWidget *parent, int sourceKind, int targetKind)
     : KWBatchDlg(parent, QStringLiteral("文档转换"), QStringLiteral("转换"),
         { QStringLiteral("文件"), QStringLiteral("状态") })
     , m_kind(new QComboBox)
+    , m_hint(new QLabel(QStringLiteral("转换后的文件不带签章：原有签章只留下图样，不受保护，也无法验证。")))
 {
     m_kind->setObjectName(QStringLiteral("convertTypeCombo"));
     for (const Conversion &one : conversions()) {
@@ -75,8 +76,10 @@ KWConvertDlg::KWConvertDlg(QWidget *parent, int sourceKind, int targetKind)
     row->addWidget(m_kind);
     row->addStretch();
     column()->insertLayout(0, row);
+    column()->insertWidget(1, m_hint);
     connect(m_kind, QOverload<int>::of(&QComboBox::currentIndexChanged), this, &KWConvertDlg::keepSources);
     addOpenDocument(sourceKind);
+    m_hint->setVisible(!isPictureKind(sourceKind));
 }
 
 QString KWConvertDlg::filter() const
@@ -88,6 +91,7 @@ QString KWConvertDlg::filter() const
 void KWConvertDlg::keepSources()
 {
     const KWDocFormat from = conversions().at(m_kind->currentIndex()).from;
+    m_hint->setVisible(!isPictureKind(from.kind));
     QStringList kept;
     for (const QString &path : files()) {
         if (isOf(from, path))

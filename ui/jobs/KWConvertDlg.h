@@ -17,6 +17,7 @@ private:
     void keepSources(); // that the chosen conversion takes
 
     QComboBox *m_kind;
+    QLabel *m_hint; // what becomes of seals
 };
 
 #endif

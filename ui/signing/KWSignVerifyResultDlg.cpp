@@ -28,7 +28,7 @@ static QString period(const QDateTime &from, const QDateTime &to)
 static QString signerOf(const stSignVerifyInfo &report)
 {
     yCertificate certificate;
-    return certificate.open(report.certData) ? text(certificate.getSubjectCN()) : QString();
+    return certificate.open(report.certData) ? text(certificate.getSubjectName()) : QString();
 }
 
 KWSignVerifyResultDlg::KWSignVerifyResultDlg(bool batch, QWidget *parent)
@@ -101,7 +101,7 @@ bool KWSignVerifyResultDlg::setSignatures(const QVector<stSignVerifyInfo> &repor
         QString name = report.sealName.isEmpty() ? signerOf(report) : report.sealName;
         if (name.isEmpty())
             name = QStringLiteral("未知印章");
-        const QPixmap state = signatureState(report.status).pixmap(dpiScaled(16));
+        const QPixmap state = signatureState(report.status, report.message).pixmap(dpiScaled(16));
         QIcon icon(state);
         icon.addPixmap(state, QIcon::Selected); // not tinted
         auto *item = new QListWidgetItem(icon, name);
@@ -141,7 +141,7 @@ void KWSignVerifyResultDlg::showEntry(int index)
         return;
     m_current = index;
     const stSignVerifyInfo &report = m_reports[index];
-    const SignatureState &state = signatureState(report.status);
+    const SignatureState &state = signatureState(report.status, report.message);
     m_icon->setPixmap(state.pixmap(dpiScaled(20), true));
     m_verdict->setText(verdictText(report));
     m_band->setStyleSheet(QStringLiteral("#ResultWidget{background:%1;border-radius:3px;} QLabel{color:%2;}")
@@ -154,7 +154,6 @@ void KWSignVerifyResultDlg::showEntry(int index)
     m_form->setVerticalSpacing(dpiScaled(6));
     m_form->setHorizontalSpacing(dpiScaled(12));
     showSeal(report);
-    showCertificate(report);
     showTimestamp(report);
     static_cast<QHBoxLayout *>(m_room->layout())->insertWidget(0, m_facts, 1, Qt::AlignTop);
     m_certificate->setEnabled(!report.certData.isEmpty());
@@ -163,22 +162,17 @@ void KWSignVerifyResultDlg::showEntry(int index)
 void KWSignVerifyResultDlg::showSeal(const stSignVerifyInfo &report)
 {
     const std::unique_ptr<eSeal> seal(ESealGM::createSealByData(report.sealData));
-    addHeading(seal ? "签章信息" : "签名信息");
     QPixmap picture;
     if (seal) {
+        addHeading("签章信息");
         addFact("印章名称 :", text(seal->getName()));
         addFact("印章编号 :", text(seal->getEsID()));
         addFact("印章有效期 :", period(seal->getValidStart(), seal->getValidEnd()));
         addFact("制章证书 :", text(seal->getSignerName()));
+        addSigning(report, "签章时间 :");
         const std::string &data = seal->getPictureData();
         picture.loadFromData(reinterpret_cast<const uchar *>(data.data()), uint(data.size()));
     }
-    if (!verdictText(report).contains(reasonText(report)))
-        addFact("验证说明 :", reasonText(report));
-    addFact("签章时间 :", report.signTime);
-    if (report.signMethod != QLatin1String("unknow"))
-        addFact("签名算法 :", text(yCertificate::oidName(report.signMethod.toStdString())));
-    addFact("签章厂商 :", report.providerName);
     const double density = devicePixelRatioF();
     if (!picture.isNull()) {
         picture = picture.scaled(m_picture->size() * density, Qt::KeepAspectRatio, Qt::SmoothTransformation);
@@ -187,29 +181,48 @@ void KWSignVerifyResultDlg::showSeal(const stSignVerifyInfo &report)
     m_picture->setPixmap(picture);
     m_picture->setLabelText(seal ? text(seal->getName()) : QString());
     m_picture->setVisible(!picture.isNull());
+    showCertificate(report, seal != nullptr);
 }
 
-void KWSignVerifyResultDlg::showCertificate(const stSignVerifyInfo &report)
+void KWSignVerifyResultDlg::addSigning(const stSignVerifyInfo &report, const char *timeCaption)
+{
+    addFact(timeCaption, report.signTime);
+    if (report.signMethod != QLatin1String("unknow"))
+        addFact("签名算法 :", text(yCertificate::oidName(report.signMethod.toStdString())));
+    addFact("签名原因 :", QStringLiteral("无")); // nobody is asked for one
+    addFact("签章厂商 :", report.providerName);
+    if (!verdictText(report).contains(reasonText(report)))
+        addFact("验证说明 :", reasonText(report));
+}
+
+// A plain signature is nothing but its certificate.
+void KWSignVerifyResultDlg::showCertificate(const stSignVerifyInfo &report, bool sealed)
 {
     yCertificate certificate;
-    if (!certificate.open(report.certData))
-        return;
-    addHeading("证书信息");
-    addFact("使用者 :", text(certificate.getSubjectCN()));
-    addFact("颁发者 :", text(certificate.getIssuerCN()));
-    addFact("证书序列号 :", text(certificate.getSerialNumber()));
-    addFact("证书有效期 :", period(certificate.getNotBefore(), certificate.getNotAfter()));
+    const bool known = certificate.open(report.certData);
+    if (known || !sealed)
+        addHeading(sealed ? "证书信息" : "签名信息");
+    if (known) {
+        addFact(sealed ? "证书主题 :" : "使用者 :", text(certificate.getSubjectName()));
+        addFact(sealed ? "签证机构 :" : "颁发者 :", text(certificate.getIssuerName()));
+        addFact("证书序列号 :", text(certificate.getSerialNumber()));
+        addFact("证书有效期 :", period(certificate.getNotBefore(), certificate.getNotAfter()));
+    }
+    if (!sealed)
+        addSigning(report, "签名时间 :");
 }
 
 void KWSignVerifyResultDlg::showTimestamp(const stSignVerifyInfo &report)
 {
     const bool none = report.timestampState == 1 || report.timestampState == -1;
     addHeading("时间戳信息");
+    addFact("是否嵌入时间戳 :", none ? QStringLiteral("未嵌入时间戳") : QStringLiteral("是"));
     if (none)
-        return addFact("时间戳 :", QStringLiteral("未嵌入时间戳"));
-    addFact("时间戳 :", report.timestampState == 0 ? QStringLiteral("验证有效") : QStringLiteral("验证无效"));
+        return;
     if (report.timestampTime > 0)
-        addFact("时间戳时间 :", timeToText(QDateTime::fromSecsSinceEpoch(report.timestampTime)));
+        addFact("签章时间戳时间 :", timeToText(QDateTime::fromSecsSinceEpoch(report.timestampTime)));
+    addFact("时间戳验证是否有效 :",
+        report.timestampState == 0 ? QStringLiteral("验证有效") : QStringLiteral("验证无效"));
 }
 
 void KWSignVerifyResultDlg::openCertificate()

@@ -24,7 +24,8 @@ public:
 private:
     void showEntry(int index);
     void showSeal(const stSignVerifyInfo &report);
-    void showCertificate(const stSignVerifyInfo &report);
+    void showCertificate(const stSignVerifyInfo &report, bool sealed);
+    void addSigning(const stSignVerifyInfo &report, const char *timeCaption);
     void showTimestamp(const stSignVerifyInfo &report);
     void addHeading(const char *text);
     void addFact(const char *name, const QString &value); // left out when empty

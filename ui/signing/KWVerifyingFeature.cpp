@@ -67,12 +67,21 @@ void KWVerifyingFeature::partsMade()
     });
     for (auto saved : { &IKWDocument::documentSave, &IKWDocument::documentSaveAs })
         connect(document(), saved, this, &Feature::documentShown);
+    connect(document(), &IKWDocument::downloadCloudFileFinished, this, &Feature::documentComplete);
 }
 
 void KWVerifyingFeature::documentShown()
 {
     if (setting("CheckSignOnOpen").toBool())
         checkAll();
+}
+
+// What shows before its end has come has its signatures only now. A check that had begun ended with the part.
+void KWVerifyingFeature::documentComplete()
+{
+    m_checking = false;
+    if (view()->document())
+        documentShown();
 }
 
 void KWVerifyingFeature::documentEnds()
@@ -86,18 +95,13 @@ void KWVerifyingFeature::documentEnds()
     m_bar->hide();
 }
 
-// Hosts hear only yes or no. Doubts are about what was signed, but where strangers sign mostly about a signer
-// whom nobody here knows. But anybody can make a signature that cannot be checked.
-bool KWVerifyingFeature::isGood(const stSignVerifyInfo &report) const
-{
-    return report.status == SignatureValid
-        || (report.status == SignatureDoubtful && document()->can(KWDocAbility::HoldSealsOfStrangers)
-            && !report.certData.isEmpty());
-}
+// Hosts hear only yes or no, and no for every doubt: anybody can sign in the name of somebody else.
+static bool isGood(const stSignVerifyInfo &report) { return report.status == SignatureValid; }
 
 // A changed document is no longer the one that was checked.
 void KWVerifyingFeature::forgetVerdicts()
 {
+    m_changed = true;
     if (m_checking || m_reports.isEmpty())
         return;
     m_reports.clear();
@@ -127,6 +131,18 @@ QString KWVerifyingFeature::unlistedText() const
         : QString();
 }
 
+// A sheet with other text may lie over a signed page as an annotation.
+QString KWVerifyingFeature::uncoveredText() const
+{
+    QStringList pages;
+    for (const int page : signatures()->openAnnotPages())
+        pages.append(QString::number(page));
+    return pages.isEmpty()
+        ? QString()
+        : QStringLiteral("第 %1 页有批注不受任何签章保护，可能是签章之后添加的，也可能遮盖原文。")
+              .arg(pages.join(QStringLiteral("、")));
+}
+
 void KWVerifyingFeature::checkAll()
 {
     const int count = signatures() ? signatures()->getSignCount() : 0;
@@ -142,6 +158,7 @@ void KWVerifyingFeature::checkAll()
     if (providers.isEmpty())
         return m_bar->showNotice(-1, QStringLiteral("文档有电子签章，但签章插件没有安装，无法验证。"));
     m_checking = true;
+    m_changed = false;
     m_reports.clear();
     m_bar->showProgress(0, count);
     signatures()->loadAllSignV2(providers);
@@ -162,11 +179,15 @@ void KWVerifyingFeature::onBatchVerifyEnded()
         return checkAll();
     const bool asked = m_asked;
     m_asked = false;
-    m_bar->showVerdict(m_reports, signatures()->getSignCount(), unlistedText());
     view()->reloadPages(-1); // the pages strike wrong seals out
     panel()->refreshThumbnails();
     for (const stSignVerifyInfo &report : qAsConst(m_reports))
         emit frame()->OnModSignature(placeOfSeal(report.sealName), isGood(report));
+    if (m_changed) // they speak of a document that is no longer shown
+        return forgetVerdicts();
+    m_bar->showVerdict(m_reports, signatures()->getSignCount(), unlistedText() + uncoveredText(),
+        signatures()->hasOpenAttachments() ? QStringLiteral("附件不受签章保护，可能是签章之后添加的。")
+                                           : QString());
     if (asked && !m_reports.isEmpty())
         showVerdicts(view(), m_reports);
 }
@@ -206,7 +227,7 @@ static QByteArray signerOf(const eSeal *seal, const stSignVerifyInfo &report)
     yCertificate certificate;
     if (seal)
         return QByteArray::fromStdString(seal->getSignerName());
-    return certificate.open(report.certData) ? QByteArray::fromStdString(certificate.getSubjectCN())
+    return certificate.open(report.certData) ? QByteArray::fromStdString(certificate.getSubjectName())
                                              : QByteArray();
 }
 

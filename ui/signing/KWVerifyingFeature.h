@@ -26,15 +26,17 @@ private:
     IKWDocSignatureManager *signatures() const;
     void checkAll();
     QString unlistedText() const;
+    QString uncoveredText() const;
+    void documentComplete();
     void onBatchVerifyEnded();
     void forgetVerdicts();
     void onRightSignMenu(QPoint global, const QString &provider, bool isLast);
-    bool isGood(const stSignVerifyInfo &report) const;
     QString signatureItems(int index);
 
     VerdictBar *m_bar = nullptr;
     QVector<stSignVerifyInfo> m_reports; // of the last check, or of the one that runs
     bool m_checking = false, m_asked = false, m_again = false;
+    bool m_changed = false; // the document, since the check began
 };
 
 #endif

@@ -4,24 +4,6 @@
 #include "ui/signing/SignatureState.h"
 #include "ui/widgets/KWTools.h"
 
-static void strikeOut(QPainter *painter, const QRectF &seal)
-{
-    const qreal arm = 0.3 * qMin(seal.width(), seal.height());
-    painter->save();
-    painter->setRenderHint(QPainter::Antialiasing);
-    painter->setPen(QPen(Qt::red, 0.3 * arm, Qt::SolidLine, Qt::FlatCap));
-    painter->translate(seal.center());
-    painter->drawLine(QPointF(-arm, -arm), QPointF(arm, arm));
-    painter->drawLine(QPointF(arm, -arm), QPointF(-arm, arm));
-    painter->restore();
-}
-
-// Its rectangle is the one on this page.
-static int firstPage(const stSignInfo &record)
-{
-    return record.pages.section(QLatin1Char(','), 0, 0).toInt();
-}
-
 QVector<stSignInfo> SealMarks::records() const
 {
     QVector<stSignInfo> all;
@@ -33,10 +15,10 @@ QVector<stSignInfo> SealMarks::records() const
 
 const stSignInfo *SealMarks::recordAt(const QVector<stSignInfo> &records, int page, QPointF point) const
 {
-    for (const stSignInfo &record : records) {
-        if (firstPage(record) == page && record.stampRect.contains(point.toPoint()))
-            return &record;
-    }
+    for (const stSignInfo &record : records)
+        for (const auto &[number, seal] : record.places)
+            if (number == page && seal.contains(point.toPoint()))
+                return &record;
     return nullptr;
 }
 
@@ -55,7 +37,8 @@ QString SealMarks::toolTip(int page, QPointF point)
 {
     const QVector<stSignInfo> all = records();
     const stSignInfo *record = recordAt(all, page, point);
-    return record ? QStringLiteral("%1\n%2").arg(record->displayName, signatureState(record->status).name())
+    return record ? QStringLiteral("%1\n%2").arg(
+               record->displayName, signatureState(record->status, record->message).name())
                   : QString();
 }
 
@@ -79,40 +62,44 @@ bool SealMarks::mousePress(QMouseEvent *event)
 void SealMarks::paint(QPainter *painter)
 {
     const QVector<stSignInfo> all = records();
-    for (int i = 0; i < all.size(); ++i) {
-        const stSignInfo &record = all[i];
-        const int page = firstPage(record);
-        if (page < 1 || page > document()->pageCount() || record.stampRect.isEmpty())
-            continue;
-        const QRectF rect = record.stampRect;
-        const QRect seal = QRectF(view()->pagePointToViewport(page, rect.topLeft()),
-            view()->pagePointToViewport(page, rect.bottomRight()))
-                               .normalized()
-                               .toRect();
-        if (!seal.intersects(view()->viewport()->rect()))
-            continue;
-        if (record.status >= 0)
-            paintMark(painter, seal, record.status);
-        if (i == m_selected) {
-            painter->setPen(QPen(QColor(135, 206, 235), 2, Qt::DashLine));
-            painter->drawRect(seal.adjusted(-3, -3, 3, 3));
-        }
+    for (int i = 0; i < all.size(); ++i)
+        for (const auto &[page, place] : all[i].places)
+            paintAt(painter, page, place, all[i], i == m_selected);
+}
+
+void SealMarks::paintAt(
+    QPainter *painter, int page, const QRectF &place, const stSignInfo &record, bool selected) const
+{
+    if (page > document()->pageCount() || place.isEmpty())
+        return;
+    const QRect seal = QRectF(view()->pagePointToViewport(page, place.topLeft()),
+        view()->pagePointToViewport(page, place.bottomRight()))
+                           .normalized()
+                           .toRect();
+    if (!seal.intersects(view()->viewport()->rect()))
+        return;
+    if (record.status >= 0)
+        paintMark(painter, seal, record);
+    if (selected) {
+        painter->setPen(QPen(QColor(135, 206, 235), 2, Qt::DashLine));
+        painter->drawRect(seal.adjusted(-3, -3, 3, 3));
     }
 }
 
-void SealMarks::paintMark(QPainter *painter, const QRect &seal, int status) const
+// The page itself strikes wrong seals out; here it is said in words.
+void SealMarks::paintMark(QPainter *painter, const QRect &seal, const stSignInfo &record) const
 {
-    const SignatureState &state = signatureState(status);
+    const SignatureState &state = signatureState(record.status, record.message);
     const int size = dpiScaled(18);
-    if (isWrong(status)) {
-        if (!document()->can(KWDocAbility::CrossOutBrokenSeals))
-            strikeOut(painter, seal);
+    if (isWrong(record.status)) {
         painter->setFont(themeFont(13, QFont::Bold));
         QRect band = painter->fontMetrics().boundingRect(state.name()).adjusted(-8, -4, 8, 4);
         band.moveCenter(seal.center());
-        painter->fillRect(band, QColor(state.colour));
-        painter->setPen(Qt::white);
-        painter->drawText(band, Qt::AlignCenter, state.name());
+        if (band.width() <= seal.width()) { // a part of a seal at the edge has no room for words
+            painter->fillRect(band, QColor(state.colour));
+            painter->setPen(Qt::white);
+            painter->drawText(band, Qt::AlignCenter, state.name());
+        }
     }
     painter->drawPixmap(seal.topRight() - QPoint(size / 2, size / 2), state.pixmap(size));
 }

@@ -21,7 +21,9 @@ public:
 private:
     QVector<stSignInfo> records() const;
     const stSignInfo *recordAt(const QVector<stSignInfo> &records, int page, QPointF point) const;
-    void paintMark(QPainter *painter, const QRect &seal, int status) const;
+    void paintAt(
+        QPainter *painter, int page, const QRectF &place, const stSignInfo &record, bool selected) const;
+    void paintMark(QPainter *painter, const QRect &seal, const stSignInfo &record) const;
 
     int m_selected = -1;
 };

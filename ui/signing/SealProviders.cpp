@@ -5,20 +5,6 @@
 
 IKWOESManager *sealProviders() { return kwGlobal() ? kwGlobal()->oesManager() : nullptr; }
 
-stOESRefs providerRefs()
-{
-    stOESRefs refs;
-    IKWOESManager *manager = sealProviders();
-    if (!manager || manager->loadProviders() != 0)
-        return refs;
-    const stOESInfo *current = manager->currentProvider();
-    for (const stOESInfo *provider : manager->providers()) {
-        const stOESRef ref = { provider->oesEntries, provider->name };
-        provider == current ? refs.prepend(ref) : refs.append(ref);
-    }
-    return refs;
-}
-
 stSealData providerRecord(const stOESInfo *provider)
 {
     stSealData record;

@@ -3,13 +3,12 @@
 #define UI_SIGNING_SEALPROVIDERS_H
 
 #include "base/IKWOESManager.h"
-#include "document/SealRecords.h"
+#include "document/InstalledProviders.h"
 
 class KWPictureStrip;
 
 // The program's one seal manager; null in tools and tests that have none.
 KW_EXPORT IKWOESManager *sealProviders();
-KW_EXPORT stOESRefs providerRefs(); // of all that are installed, the current one first
 KW_EXPORT stSealData providerRecord(const stOESInfo *provider); // names it, to check, revoke or cancel
 
 // Seal, picture and size, by the seal's place in the provider's list or by its identifier. Null: the current

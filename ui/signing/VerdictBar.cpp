@@ -86,7 +86,8 @@ void VerdictBar::showNotice(int status, const QString &text)
 }
 
 // The worst of them speaks.
-void VerdictBar::showVerdict(const QVector<stSignVerifyInfo> &reports, int total, const QString &warning)
+void VerdictBar::showVerdict(
+    const QVector<stSignVerifyInfo> &reports, int total, const QString &warning, const QString &remark)
 {
     const auto gravity = [](const stSignVerifyInfo &report) {
         return isWrong(report.status)            ? 3
@@ -100,19 +101,23 @@ void VerdictBar::showVerdict(const QVector<stSignVerifyInfo> &reports, int total
         return showNotice(NotVerified, QStringLiteral("验证已停止，签章尚未验证。") + warning);
     const auto alike = std::count_if(reports.begin(), reports.end(),
         [&](const stSignVerifyInfo &report) { return gravity(report) == gravity(*worst); });
-    const QString said = verdictText(*worst);
-    const bool unfinished = reports.size() < total && gravity(*worst) == 0;
-    showNotice(unfinished                                ? int(NotVerified)
-            : gravity(*worst) == 0 && !warning.isEmpty() ? int(SignatureDoubtful)
-                                                         : worst->status,
-        (unfinished ? QStringLiteral("已停止：%1 个签章中只验证了 %2 个，其余尚未验证。")
-                          .arg(total)
-                          .arg(reports.size())
-                : reports.size() == 1 ? said
-                : gravity(*worst) == 0
-                ? QStringLiteral("%1 个签章全部有效，受保护的内容未被修改。").arg(reports.size())
-                : QStringLiteral("%1 个签章中有 %2 个需要注意：%3").arg(reports.size()).arg(alike).arg(said))
-            + warning);
+    const bool good = gravity(*worst) == 0, unfinished = reports.size() < total && good;
+    const bool plain = warning.isEmpty() && remark.isEmpty(); // else its own words would say it once more
+    QString said = verdictText(*worst);
+    if (unfinished)
+        said = QStringLiteral("已停止：%1 个签章中只验证了 %2 个，其余尚未验证。")
+                   .arg(total)
+                   .arg(reports.size());
+    else if (good && reports.size() > 1)
+        said = QStringLiteral("%1 个签章全部有效，受保护的内容未被修改。").arg(reports.size());
+    else if (good && !plain)
+        said = QStringLiteral("签章有效，受保护的内容未被修改。");
+    else if (reports.size() > 1)
+        said = QStringLiteral("%1 个签章中有 %2 个需要注意：%3").arg(reports.size()).arg(alike).arg(said);
+    showNotice(unfinished                ? int(NotVerified)
+            : good && !warning.isEmpty() ? int(SignatureDoubtful)
+                                         : worst->status,
+        said + warning + remark);
     m_action->setText(QStringLiteral("查看详情"));
     m_action->show();
 }

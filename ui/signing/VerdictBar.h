@@ -16,8 +16,9 @@ public:
     explicit VerdictBar(QWidget *parent = nullptr);
 
     void showProgress(int done, int total);
-    void showVerdict(const QVector<stSignVerifyInfo> &reports, int total,
-        const QString &warning); // fewer than that: it was stopped
+    // Fewer reports than that: it was stopped. A warning makes the bar doubtful, a remark is only said.
+    void showVerdict(const QVector<stSignVerifyInfo> &reports, int total, const QString &warning,
+        const QString &remark = QString());
     void showNotice(int status, const QString &text);
 
 signals:

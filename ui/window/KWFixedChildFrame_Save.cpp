@@ -14,6 +14,7 @@
 #include "document/IKWHttpFile.h"
 #include "ui/frame/EditGate.h"
 #include "ui/frame/IKWMainWindow.h"
+#include "ui/frame/UnsealedCopy.h"
 #include "ui/view/KWDocViewScene.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
@@ -91,7 +92,7 @@ bool KWFixedChildFrame::saveFileAs(const QString &fileName)
                 + QFileInfo(infoText(BareFileName)).completeBaseName(),
             filters, &filter);
         target = withSuffix(target, suffix(), this);
-        if (target.isEmpty())
+        if (target.isEmpty() || !acceptsUnsealedCopy(this, m_document, target))
             return false;
     }
     if (!isWebUrl(target))
@@ -110,10 +111,7 @@ QString KWFixedChildFrame::suffix() const
 bool KWFixedChildFrame::saveCopy(const QString &fileName, bool embedFonts)
 {
     const QPointer<KWFixedChildFrame> alive(this);
-    const QString ending = QFileInfo(fileName).suffix().toLower();
-    const KWDocFormat &format = docFormat(docKindOfName(fileName));
-    const bool converts = !isWebUrl(fileName) && !isPictureKind(format.kind)
-        && ending == QLatin1String(format.suffix) && ending != suffix();
+    const bool converts = changesFormat(m_document, fileName);
     const bool inPlace = isSameFile(fileName, m_document->localFilePath()) && !m_document->isTemporary()
         && !embedFonts;
     const bool saved = converts ? m_document->exportToFile(fileName, QStringLiteral("all"))

@@ -103,6 +103,16 @@ void newPath(fz_context *ctx, ofd_document *doc, ofd_xml *parent, const char *fi
     kw_xml_append_child(ctx, object, "AbbreviatedData", nullptr);
 }
 
+// What is clicked and not seen. It fills its annotation, whatever size that gets.
+void newArea(fz_context *ctx, ofd_document *doc, ofd_xml *parent)
+{
+    ofd_xml *object = newObject(ctx, doc, parent, "PathObject");
+    kw_xml_set_attribute(ctx, object, "Stroke", "false");
+    kw_xml_set_text(
+        ctx, kw_xml_append_child(ctx, object, "AbbreviatedData", nullptr), "M 0 0 L 1 0 L 1 1 L 0 1 C");
+    kw_xml_set_attribute(ctx, parent, "Boundary", "0 0 1 1");
+}
+
 void newText(fz_context *ctx, ofd_document *doc, ofd_xml *parent)
 {
     const int font = ofd_annot_font(ctx, doc, "宋体");
@@ -131,7 +141,9 @@ void newAppearance(fz_context *ctx, ofd_document *doc, ofd_xml *parent, const ch
             newPath(ctx, doc, parent, is(subtype, { "Rectangle" }) ? "255 255 255" : "0 0 0", "0");
     } else if (is(type, { "Highlight", "Strikeout" })) {
         newPath(ctx, doc, parent, nullptr, nullptr);
-    } else if (is(type, { "Link", "PreSeal" }) || is(subtype, { "Chapter", "Stamp", "affix", "PictureDS" })) {
+    } else if (is(type, { "Link" })) {
+        newArea(ctx, doc, parent);
+    } else if (is(type, { "PreSeal" }) || is(subtype, { "Chapter", "Stamp", "affix", "PictureDS" })) {
         newObject(ctx, doc, parent, "ImageObject");
     } else if (is(type, { "Stamp" })) {
         newText(ctx, doc, parent);
@@ -482,8 +494,8 @@ int ofd_annot_set_text_position(fz_context *ctx, ofd_annot *annot, int id, fz_po
 int ofd_annot_set_link(
     fz_context *ctx, ofd_annot *annot, int id, int action, const char *event, const char *value)
 {
-    ofd_xml *object = id ? ofd_annot_find_object(annot, id, nullptr)
-                         : ofd_annot_find_object(annot, 0, "ImageObject");
+    const bool link = ofd_annot_get_kind(annot) == KWPW_ANNOT_LINK;
+    ofd_xml *object = id || link ? objectOf(annot, id) : ofd_annot_find_object(annot, 0, "ImageObject");
     if (!object)
         return OFD_ERROR_NO_NODE;
     ofd_xml *node = kw_xml_append_child(ctx, ofd_ensure_element(ctx, object, "Actions"), "Action", nullptr);
@@ -502,5 +514,6 @@ int ofd_annot_set_link(
         const char *name = action == KWPW_ACTION_SOUND ? "Sound" : "Movie";
         kw_xml_append_child(ctx, node, name, kw_xml_new_attribute(ctx, "ResourceID", value));
     }
+    annot->looks.clear(); // the same number may mean another page by now
     return 0;
 }

@@ -302,14 +302,10 @@ kwpw_object *ofd_object_add_clip(fz_context *ctx, kwpw_object *object, const cha
         ctx, kw_xml_append_child(ctx, clips, "Clip", nullptr), "Area", nullptr);
     if (!hasFixedClips(clips))
         putMatrix(ctx, area, fz_invert_matrix(matrixOf(object)));
-    const int id = ofd_take_unit_id(ctx, object->page->doc);
-    char text[16];
-    snprintf(text, sizeof text, "%d", id);
-    ofd_xml *path = kw_xml_append_child(ctx, area, "Path", kw_xml_new_attribute(ctx, "ID", text));
+    ofd_xml *path = kw_xml_append_child(ctx, area, "Path", nullptr);
     if (!path)
         ofd_throw(ctx, OFD_ERROR_RESOURCE, "the clip area cannot be made");
-    kwpw_object *clip = new kwpw_object{ object->page, nullptr, KWPW_OBJECT_CLIP, id, path, object->part,
-        {} };
+    kwpw_object *clip = new kwpw_object{ object->page, nullptr, KWPW_OBJECT_CLIP, 0, path, object->part, {} };
     putBox(ctx, clip, fz_translate_rect(bounds, -box.x0, -box.y0));
     fz_try(ctx) putPath(ctx, path, data, fz_concat(toPage, fz_translate(-bounds.x0, -bounds.y0)));
     fz_catch(ctx)
@@ -318,7 +314,6 @@ kwpw_object *ofd_object_add_clip(fz_context *ctx, kwpw_object *object, const cha
         fz_rethrow(ctx);
     }
     fitPicture(ctx, object);
-    ofd_update_max_unit_id(ctx, object->page->doc);
     ofd_object_changed(ctx, object);
     return clip;
 }

@@ -10,6 +10,7 @@
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/write/annot_list.h"
 #include "engine/ofd/write/deleted_page.h"
+#include "engine/ofd/write/version_files.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -189,6 +190,7 @@ int ofd_add_page(fz_context *ctx, ofd_document *doc, ofd_xml *content, ofd_xml *
         return refuse(ctx, "ofd_add_page", OFD_ERROR_NO_NODE, fault);
     }
     const int code = addPage(list, content, annots, id, position);
+    ofd_update_version_files(ctx, doc);
     return code ? refuse(ctx, "ofd_add_page", code, "the page could not be made") : 0;
 }
 
@@ -202,6 +204,7 @@ int ofd_add_page_annots(fz_context *ctx, ofd_document *doc, int number, ofd_xml 
     }
     const std::string path = newPartPath(doc, fix->id, number, "Annotation.xml");
     ofd_drop_entry(ctx, ofd_put_xml_entry(ctx, doc, nullptr, path.c_str(), annots));
+    ofd_update_version_files(ctx, doc);
     return ofd_list_annot_file(ctx, doc, fix->id, path) ? 0 : int(OFD_ERROR_NO_NODE);
 }
 
@@ -255,13 +258,17 @@ int ofd_delete_page(fz_context *ctx, ofd_document *doc, int number)
         doc->pages.erase(doc->pages.begin() + number - 1);
         list.finish();
     }
-    ofd_unlist_annot_file(ctx, doc, fix);
+    // An older version may show the page with its annotations.
+    const bool older = ofd_has_other_versions(doc);
+    if (!older)
+        ofd_unlist_annot_file(ctx, doc, fix);
     if (ofd_page_number_from_id(doc, fix->id) == 0) {
         ofd_forget_places_on_page(ctx, doc, fix->id);
         ofd_remove_form(ctx, doc, fix->id);
     }
-    if (!shared)
+    if (!shared && !older)
         ofd_delete_entry(ctx, doc, ofd_find_part(ctx, doc, fix->path).c_str());
+    ofd_update_version_files(ctx, doc, shared ? "" : ofd_find_part(ctx, doc, fix->path));
     if (fix->loaded)
         fix->loaded->super.number = -1;
     ofd_drop_fixpage(fix);

@@ -169,6 +169,7 @@ void ofd_drop_annot(fz_context *ctx, ofd_annot *annot)
     if (annot) {
         fz_drop_image(ctx, annot->seal);
         pdf_drop_annot(ctx, annot->twin);
+        pdf_drop_obj(ctx, annot->link);
     }
     delete annot;
 }
@@ -191,7 +192,7 @@ void ofd_load_page_annots(fz_context *ctx, ofd_page *page)
             page->annots.push_back(ofd_load_annot(ctx, page, node));
     numberAnnots(page);
     for (const ofd_annot *annot : page->annots)
-        ofd_stamp_by_annot(annot);
+        ofd_stamp_by_annot(ctx, annot);
     ofd_drop_entry(ctx, entry);
 }
 

@@ -15,7 +15,7 @@ struct ofd_annot {
     fz_image *seal = nullptr;   // what an ImageObject with SealAnnot shows; owned
     // On the sheet of a PDF page (pdf/annots.h): what the document has of it, and as what that was drawn.
     pdf_annot *twin = nullptr;
-    fz_link *link = nullptr; // of a link, instead; belongs to the PDF page
+    pdf_obj *link = nullptr; // of a link, instead
     std::string looks;
 };
 

@@ -22,6 +22,7 @@ static const struct {
     { "OutlineElem", "Actions OutlineElem" },
     { "Annot", "Remark Parameters Appearance" },
     { "PathObject", "Actions Clips StrokeColor FillColor AbbreviatedData" },
+    { "Path", "Actions Clips StrokeColor FillColor AbbreviatedData" }, // of a clip area
     { "TextObject", "Actions Clips FillColor StrokeColor CGTransform TextCode" },
     { "ImageObject", "Actions Clips Border" },
     { "CompositeObject", "Actions Clips" },

@@ -34,7 +34,7 @@ fz_rect ofd_char_box(const ofd_text_style &style, const ofd_glyph &glyph)
     float width = glyph.advance * glyph.stretch + 2 * glyph.indent;
     if (width <= 0 || isFullWidth(glyph.unicode))
         width = (glyph.unicode < 128 ? size / 2 : size) * style.hscale;
-    const fz_rect upright = { 0, -size * 5 / 6, width, size / 6 };
+    const fz_rect upright = { 0, -size * ofd_letter_top, width, -size * ofd_letter_bottom };
     return fz_transform_rect(
         upright, fz_concat(fz_rotate(float(style.char_direction)), fz_translate(glyph.x, glyph.y)));
 }

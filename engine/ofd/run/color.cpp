@@ -104,13 +104,14 @@ void ofd_parse_color(fz_context *ctx, ofd_document *doc, ofd_page *page, ofd_xml
     const ofd_colorspace *space = nullptr;
     if (id) {
         space = ofd_load_colorspace(ctx, doc, page, id);
-    } else if (index) {
-        space = ofd_load_palette_colorspace(ctx, doc, fz_atoi(index));
     } else if (doc->default_colorspace >= 0) {
         char number[16];
         snprintf(number, sizeof number, "%d", doc->default_colorspace);
         space = ofd_load_colorspace(ctx, doc, page, number);
     }
+    // An index into no palette is meant for whichever palette has it.
+    if (!id && index && (!space || space->palette_size <= fz_atoi(index)))
+        space = ofd_load_palette_colorspace(ctx, doc, fz_atoi(index));
     if (!space)
         space = &rgb;
 

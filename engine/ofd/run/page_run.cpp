@@ -69,8 +69,10 @@ void ofd_run_page(fz_context *ctx, ofd_page *page, fz_device *dev, fz_matrix ctm
     {
         doc->run = ofd_new_run_context(ctx, dev, cookie, matrix, usage);
         ofd_state(doc->run)->clip = shownArea(page, matrix);
-        if (only)
+        if (only) {
             ofd_run_annot(ctx, only, doc->run);
+            ofd_run_annot_cross(ctx, doc->run, only);
+        }
         runParts(ctx, page, doc->run, parts);
     }
     fz_always(ctx)

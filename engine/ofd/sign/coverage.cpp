@@ -131,7 +131,8 @@ static bool coversOtherDocument(fz_context *ctx, ofd_document *doc, const ofd_co
     return !coversChoice(ctx, doc, covered) && std::any_of(covered.begin(), covered.end(), isOther);
 }
 
-int ofd_judge_coverage(fz_context *ctx, ofd_document *doc, const ofd_covered_parts &covered, int *open)
+int ofd_judge_coverage(
+    fz_context *ctx, ofd_document *doc, const ofd_covered_parts &covered, ofd_signature *signature)
 {
     const ofd_shown_parts &shown = ofd_list_shown_parts(ctx, doc);
     const std::string *openPart[PART_PAGE + 1] = {};
@@ -139,18 +140,42 @@ int ofd_judge_coverage(fz_context *ctx, ofd_document *doc, const ofd_covered_par
     for (const auto &[name, role] : shown) {
         if (covered.count(name))
             coversPage = coversPage || role == PART_PAGE;
-        else if (!openPart[role] && ofd_has_part(ctx, doc, name))
+        else if ((role == PART_ANNOTATION || !openPart[role]) && ofd_has_part(ctx, doc, name)) {
             openPart[role] = &name;
+            if (role == PART_ANNOTATION)
+                signature->open_annotations.insert(name);
+        }
     }
     for (const std::string *name : openPart)
         if (name)
             fz_warn(ctx, "the signature does not cover %s", name->c_str());
-    *open = (openPart[PART_ANNOTATION] ? KWPW_OPEN_ANNOTATIONS : 0)
+    signature->open_parts = (openPart[PART_ANNOTATION] ? KWPW_OPEN_ANNOTATIONS : 0)
         | (openPart[PART_ATTACHMENT] ? KWPW_OPEN_ATTACHMENTS : 0);
     const bool whole = !openPart[PART_PAGE] && !openPart[PART_CONTENT];
     if (!whole && !coversPage)
         return OTHER_DOCUMENT;
     return whole && !coversOtherDocument(ctx, doc, covered) ? 0 : int(PARTLY_COVERED);
+}
+
+static bool hasOpenAnnots(fz_context *ctx, ofd_document *doc, const fixpage *page)
+{
+    const std::string path = ofd_page_get_annot_path(ctx, doc, page);
+    const std::string name = path.empty() ? path : ofd_part_name(doc, path);
+    for (const ofd_signature *signature : doc->signatures)
+        if (path.empty() || !signature->open_annotations.count(name))
+            return false;
+    ofd_entry *entry = ofd_read_entry(ctx, doc, path.c_str());
+    const bool any = entry && fz_xml_find_down(entry->xml, "Annot");
+    ofd_drop_entry(ctx, entry);
+    return any;
+}
+
+int ofd_list_open_annots(fz_context *ctx, ofd_document *doc, std::vector<int> *pages)
+{
+    for (const fixpage *page : doc->pages)
+        if (!doc->signatures.empty() && hasOpenAnnots(ctx, doc, page))
+            pages->push_back(page->number);
+    return int(pages->size());
 }
 
 // ---- what must not change ----

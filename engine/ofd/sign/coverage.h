@@ -18,7 +18,11 @@ using ofd_covered_parts = std::unordered_map<std::string, std::string>; // diges
 // Compares the covered parts with their digests; 0 or the code of the first that differs.
 int ofd_check_references(fz_context *ctx, ofd_document *doc, ofd_provider *provider, ofd_xml *references,
     ofd_covered_parts *covered);
-// 0, PARTLY_COVERED or OTHER_DOCUMENT. `open` gets what a valid signature leaves open (kwpw_open_parts).
-int ofd_judge_coverage(fz_context *ctx, ofd_document *doc, const ofd_covered_parts &covered, int *open);
+// 0, PARTLY_COVERED or OTHER_DOCUMENT. The signature gets what it leaves open, should it be valid.
+int ofd_judge_coverage(
+    fz_context *ctx, ofd_document *doc, const ofd_covered_parts &covered, ofd_signature *signature);
+// Pages with annotations that none of the signatures covers, as far as these were checked; answers their
+// number.
+int ofd_list_open_annots(fz_context *ctx, ofd_document *doc, std::vector<int> *pages);
 
 #endif

@@ -4,8 +4,8 @@
 #include "engine/ofd/run/context.h"
 #include "engine/ofd/run/page_run.h"
 #include "engine/ofd/sign/seal_picture.h"
+#include "engine/records/cross.h"
 
-#include <algorithm>
 #include <cstring>
 
 static ofd_xml *newAnnot(fz_context *ctx, const char *type, const ofd_box &box, ofd_xml **appearance)
@@ -49,14 +49,9 @@ static ofd_xml *newCross(fz_context *ctx, const ofd_page_signature &stamp, bool 
     ofd_xml *appearance = nullptr, *annot = newAnnot(ctx, "Path", shown, &appearance);
     if (framed)
         addFrame(ctx, appearance, shown);
-    const float x = shown.w / 2, y = shown.h / 2, m = 0.3f * std::min(shown.w, shown.h);
-    const float o = std::max(1.f, 0.15f * m);
-    const fz_point corners[] = { { -m - o, -m + o }, { -m + o, -m - o }, { 0, -2 * o }, { m - o, -m - o },
-        { m + o, -m + o }, { 2 * o, 0 }, { m + o, m - o }, { m - o, m + o }, { 0, 2 * o }, { -m + o, m + o },
-        { -m - o, m - o }, { -2 * o, 0 } };
     std::string path;
-    for (const fz_point &corner : corners)
-        path += (path.empty() ? "M " : " L ") + ofd_numbers_text({ x + corner.x, y + corner.y });
+    for (const fz_point &corner : kw_cross(shown.w, shown.h))
+        path += (path.empty() ? "M " : " L ") + ofd_numbers_text({ corner.x, corner.y });
     ofd_xml *object = kw_xml_append_child(ctx, appearance, "PathObject",
         kw_xml_new_attribute_list(ctx, 4, "Boundary", ofd_numbers_text({ 0, 0, shown.w, shown.h }).c_str(),
             "Stroke", "true", "Fill", "true", "LineWidth", "0.01"));
@@ -131,13 +126,22 @@ static void drawSeal(fz_context *ctx, ofd_run_context *run, ofd_page *page, ofd_
     const ofd_page_signature *stamp)
 {
     fz_image *picture = ofd_seal_picture(ctx, page->doc, signature);
-    // Of a wrong seal the picture stays in sight only where its signer is sure to have put it there.
-    if (signature->crossed && (signature->foreign || signature->value_state != VALUE_SOUND))
+    // Of a wrong seal the picture stays in sight where its signer has put it there, whoever that is.
+    if (signature->crossed && signature->value_state != VALUE_SOUND)
         picture = nullptr;
     if (picture && !signature->by_annot)
         drawPicture(ctx, run, page, signature, stamp, picture);
     if (!signature->plain && (signature->crossed || signature->value_state == VALUE_WRONG))
         draw(ctx, run, page, newCross(ctx, *stamp, !picture && !signature->by_annot), nullptr);
+}
+
+void ofd_run_annot_cross(fz_context *ctx, ofd_run_context *run, ofd_annot *annot)
+{
+    const char *reference = ofd_annot_get_parameter(annot, "SignRef");
+    for (const ofd_signature *signature : annot->page->doc->signatures)
+        if (reference && signature->by_annot && signature->crossed
+            && std::to_string(signature->id) == reference)
+            draw(ctx, run, annot->page, newCross(ctx, signature->stamps.front(), false), nullptr);
 }
 
 void ofd_run_page_seals(fz_context *ctx, ofd_document *doc, ofd_run_context *run, ofd_page *page)

@@ -16,6 +16,7 @@
 #define ENTRY(name) (table ? table->name : nullptr)
 
 static const int answerLimit = 256 << 20;
+static const unsigned cancelledByUser = 0x0D003021, untrusted = 0x0D003023;
 
 // Some providers still speak GBK.
 static std::string utf8(std::string text)
@@ -27,9 +28,24 @@ static std::string utf8(std::string text)
     return text;
 }
 
+std::string ofd_provider::text_of(int code)
+{
+    int length = 0;
+    const auto number = (unsigned long)(unsigned(code));
+    const auto words = [&](unsigned char *out) {
+        return ENTRY(OES_GetErrMessage)  ? table->OES_GetErrMessage(number, out, &length)
+            : ENTRY(OESV4_GetErrMessage) ? table->OESV4_GetErrMessage(table->session, number, out, &length)
+                                         : -1;
+    };
+    // Without a code the provider gave no answer, and its words for that would tell of success.
+    if (!code || words(nullptr) != 0 || length <= 0 || length >= answerLimit)
+        return {};
+    std::string text(size_t(length) + 1, '\0');
+    return words(reinterpret_cast<unsigned char *>(text.data())) == 0 ? utf8(text) : std::string();
+}
+
 int ofd_provider::failed(int code)
 {
-    const unsigned cancelledByUser = 0x0D003021;
     message.clear();
     if ((unsigned(code) & 0x0fffffff) == cancelledByUser)
         return SIGN_CANCELLED;
@@ -37,19 +53,7 @@ int ofd_provider::failed(int code)
         message = OES_NO_ANSWER_TEXT;
         return SIGN_NO_ANSWER;
     }
-    int length = 0;
-    const auto number = (unsigned long)(unsigned(code));
-    // Without a code the provider gave no answer, and its words for that would tell of success.
-    const auto words = [&](unsigned char *out) {
-        return ENTRY(OES_GetErrMessage)  ? table->OES_GetErrMessage(number, out, &length)
-            : ENTRY(OESV4_GetErrMessage) ? table->OESV4_GetErrMessage(table->session, number, out, &length)
-                                         : -1;
-    };
-    if (code && words(nullptr) == 0 && length > 0 && length < answerLimit) {
-        std::string text(size_t(length) + 1, '\0');
-        if (words(reinterpret_cast<unsigned char *>(text.data())) == 0)
-            message = utf8(text);
-    }
+    message = text_of(code);
     if (message.empty())
         message = "签章组件操作失败！";
     return SIGN_PROVIDER_FAILED;
@@ -210,14 +214,32 @@ int ofd_provider::cancel(const std::string &signed_value)
     return code ? failed(code) : 0;
 }
 
-bool ofd_provider::trusts(const std::string &certificate, int64_t seconds)
+int ofd_provider::check_certificate(const std::string &certificate, int64_t seconds, std::string *words)
 {
     char text[32] = ""; // providers read local time
     const time_t time = seconds;
     tm parts = {};
+    *words = !table                   ? "OES加载失败,证书有效性未知"
+        : !table->OES_CheckCertStatus ? "OES接口加载失败,证书有效性未知"
+                                      : "签章有效，证书有效性未知";
     if (!ENTRY(OES_CheckCertStatus) || certificate.empty() || !localtime_r(&time, &parts)
         || !strftime(text, sizeof text, "%Y-%m-%d %H:%M:%S", &parts))
-        return false;
+        return SIGN_UNKNOWN_SIGNER;
     const auto bytes = reinterpret_cast<const unsigned char *>(certificate.data());
-    return table->OES_CheckCertStatus(base64_standard_encode(bytes, certificate.size()).c_str(), text) == 0;
+    const int code = table->OES_CheckCertStatus(
+        base64_standard_encode(bytes, certificate.size()).c_str(), text);
+    const std::string said = code && code != OES_NO_ANSWER ? text_of(code) : std::string();
+    // They may read "12051_words": the number says what the code leaves open.
+    const size_t line = said.find('_');
+    const long number = line != std::string::npos ? strtol(said.c_str(), nullptr, 10)
+        : said.empty()                            ? 0
+                                                  : long(unsigned(code) & 0x0fffffff);
+    if (code == 0 || number == 12050) {
+        *words = "签章有效，文档未被修改。签章证书由可信任的颁发机构签发。";
+        return 0;
+    }
+    if (number == 0 || number == 12051 || number == 12053 || number == untrusted)
+        return SIGN_UNKNOWN_SIGNER;
+    *words = line == std::string::npos ? said : said.substr(line + 1);
+    return SIGN_PROVIDER_FAILED;
 }

@@ -11,6 +11,7 @@ enum {
     SIGN_CANCELLED = 14,        // the user broke off at the provider
     SIGN_PROVIDER_FAILED = 106, // its words are in message
     SIGN_NO_ANSWER = 107,       // the provider hangs; this says nothing about a signature
+    SIGN_UNKNOWN_SIGNER = 108,  // the certificate may be good or not
 };
 
 struct ofd_provider_info {
@@ -45,12 +46,19 @@ struct ofd_provider {
         const std::string &method, const std::string &time, const std::string &signed_value, int online);
     int verify_plain(const std::string &digest, const std::string &signed_value);
     int cancel(const std::string &signed_value);
-    bool trusts(const std::string &certificate, int64_t seconds); // at that time
+    // Of a signer, at that time; also SIGN_UNKNOWN_SIGNER. The words are for the user, also when all is well.
+    int check_certificate(const std::string &certificate, int64_t seconds, std::string *words);
+    bool trusts(const std::string &certificate, int64_t seconds)
+    {
+        std::string words;
+        return check_certificate(certificate, seconds, &words) == 0;
+    }
 
 private:
     template <class Entry, class Call> int ask(Entry entry, std::string *answer, const Call &call);
-    int failed(int code); // fetches its words
-    int missing();        // it has no such entry
+    std::string text_of(int code); // the provider's; "" without one
+    int failed(int code);          // fetches its words
+    int missing();                 // it has no such entry
 };
 
 #endif

@@ -98,23 +98,9 @@ static ofd_value_state stateOf(
 {
     ofd_provider none(nullptr);
     std::string digest;
-    if (ofd_digest_part(
-            ctx, doc, &none, files.check_method, ofd_find_part_to_digest(doc, signature.path), &digest)
-        || ofd_match_signed_value(files, digest))
-        return VALUE_WRONG;
-    ses_signature value;
-    ses_read_signature(der_from(files.signed_value), &value);
-    switch (ses_verify(value, der_from(digest))) {
-    case SES_VALID:
-    case SES_EXPIRED:
-    case SES_OUTSIDE_PERIOD:
-        return VALUE_SOUND;
-    case SES_MALFORMED:
-    case SES_UNSUPPORTED:
-        return VALUE_UNKNOWN;
-    default:
-        return VALUE_WRONG;
-    }
+    const int code = ofd_digest_part(
+        ctx, doc, &none, files.check_method, ofd_find_part_to_digest(doc, signature.path), &digest);
+    return code ? VALUE_WRONG : ofd_judge_value(files, digest);
 }
 
 fz_image *ofd_seal_picture(fz_context *ctx, ofd_document *doc, ofd_signature *signature)

@@ -303,7 +303,7 @@ int ofd_sign(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const o
     const int code = signing.run();
     reference.kept = code == 0;
     if (reference.kept && request.annot)
-        ofd_stamp_by_annot(request.annot);
+        ofd_stamp_by_annot(ctx, request.annot);
     return code;
 }
 

@@ -7,6 +7,7 @@
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
 #include "engine/ofd/read/values.h"
+#include "engine/ofd/sign/parts.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -113,7 +114,8 @@ void ofd_parse_signatures_xml(fz_context *ctx, ofd_document *doc, const char *pa
         signature->id = ofd_signature_number(fz_xml_att(node, "ID"));
         signature->path = place;
         signature->plain = isPlain(ctx, doc, fz_xml_att(node, "Type"), place);
-        readStampsQuickly(ctx, doc, signature);
+        if (!signature->plain) // it vouches for no picture
+            readStampsQuickly(ctx, doc, signature);
         doc->signatures.push_back(signature);
     }
     ofd_drop_entry(ctx, list);
@@ -141,12 +143,31 @@ int ofd_signature_number(const char *id)
 
 // ---- stamps ----
 
-void ofd_stamp_by_annot(const ofd_annot *annot)
+// Anybody could add an annotation that calls itself the seal.
+static bool coversAnnots(fz_context *ctx, const ofd_page *page, const ofd_signature *signature)
+{
+    const std::string &path = page->annotation_path;
+    const std::string name = path.empty() ? path : ofd_part_name(page->doc, path);
+    ofd_entry *entry = ofd_read_entry(ctx, page->doc, signature->path.c_str());
+    ofd_xml *info = entry ? fz_xml_find_down(entry->xml, "SignedInfo") : nullptr;
+    ofd_xml *node = fz_xml_find_down(fz_xml_find_down(info, "References"), "Reference");
+    const auto names = [&](const char *file) {
+        return file && !name.empty()
+            && ofd_part_name(page->doc, ofd_part_path(ctx, page->doc, "/", file)) == name;
+    };
+    while (node && !names(fz_xml_att(node, "FileRef")))
+        node = fz_xml_find_next(node, "Reference");
+    ofd_drop_entry(ctx, entry);
+    return node;
+}
+
+void ofd_stamp_by_annot(fz_context *ctx, const ofd_annot *annot)
 {
     const char *reference = ofd_annot_get_parameter(annot, "SignRef");
     const ofd_page *page = annot->page;
     for (ofd_signature *signature : page->doc->signatures) {
-        if (!reference || !signature->stamps.empty() || std::to_string(signature->id) != reference)
+        if (!reference || signature->plain || !signature->stamps.empty()
+            || std::to_string(signature->id) != reference || !coversAnnots(ctx, page, signature))
             continue;
         fz_rect rect = ofd_annot_get_boundary(annot, true);
         if (fz_is_empty_rect(rect))

@@ -8,6 +8,8 @@
 #include "engine/ofd/package.h"
 #include "engine/ofd/sign/provider.h"
 
+#include <unordered_set>
+
 // Where a signature shows its seal on a page. Millimetres.
 struct ofd_page_signature {
     const ofd_signature *owner;
@@ -30,8 +32,8 @@ struct ofd_signature {
     std::string path;   // of its Signature.xml
     bool plain = false; // no seal
     int printing = SEAL_PRINTED;
-    bool crossed = false; // a check has found it wrong
-    bool foreign = false; // and not only the document: nobody answers for who sealed
+    bool crossed = false; // a check has found it wrong: it is struck out wherever it is drawn
+    bool judged = false;  // a check has come to its end
     std::string antifake; // picture drawn over the stamps
     std::vector<ofd_page_signature> stamps;
     bool by_annot = false; // an annotation shows it: the stamp only tells where
@@ -43,10 +45,12 @@ struct ofd_signature {
     // Of the last check: what it found, in words for the user, and kwpw_open_parts.
     std::string verdict;
     int open_parts = 0;
+    std::unordered_set<std::string> open_annotations; // the files of annotations among them, by ofd_part_name
 
     // Filled by a check or by ofd_sign_load_info.
-    std::string time;   // "%Y%m%d%H%M%SZ", UTC
-    std::string signer; // certificate
+    std::string time;          // "%Y%m%d%H%M%SZ", UTC
+    std::string signer;        // certificate
+    std::string stated_signer; // as a PDF document names him
     int timestamp_state = -1;
     std::string timestamp_authority;
     int64_t timestamp_time = 0;

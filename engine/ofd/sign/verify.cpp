@@ -50,7 +50,7 @@ const char *ofd_verify_text(int code)
 bool ofd_is_wrong(int code)
 {
     return code && code != PARTLY_COVERED && code != WEAK_DIGEST && code != OFD_ERROR_TRY_LATER
-        && code != SIGN_NO_ANSWER && code != SES_UNSUPPORTED;
+        && code != SIGN_NO_ANSWER && code != SES_UNSUPPORTED && code != SIGN_UNKNOWN_SIGNER;
 }
 
 static std::string openPartsText(int open)
@@ -74,6 +74,25 @@ int ofd_match_signed_value(const ofd_signature_files &files, const std::string &
         return SES_OTHER_DATA;
     ses_signature value; // what cannot be read whole may say something else to others
     return sealed.size && hash && ses_read_signature(bytes, &value) ? 0 : int(SES_MALFORMED);
+}
+
+ofd_value_state ofd_judge_value(const ofd_signature_files &files, const std::string &digest)
+{
+    if (ofd_match_signed_value(files, digest))
+        return VALUE_WRONG;
+    ses_signature value;
+    ses_read_signature(der_from(files.signed_value), &value);
+    switch (ses_verify(value, der_from(digest))) {
+    case SES_VALID:
+    case SES_EXPIRED:
+    case SES_OUTSIDE_PERIOD:
+        return VALUE_SOUND;
+    case SES_MALFORMED:
+    case SES_UNSUPPORTED:
+        return VALUE_UNKNOWN;
+    default:
+        return VALUE_WRONG;
+    }
 }
 
 // A provider that overlooks the digest would let a signature pass for every document.
@@ -102,6 +121,8 @@ static int verifyValue(fz_context *ctx, ofd_document *doc, ofd_provider *provide
         ctx, doc, provider, files.check_method, ofd_find_part_to_digest(doc, signature.path), &digest);
     if (code)
         return code;
+    if (!provider->table) // whom to trust, nobody says
+        return !signature.plain && ofd_judge_value(files, digest) == VALUE_WRONG ? int(SES_BAD_SIGNATURE) : 0;
     if (signature.plain)
         return verifyPlainValue(provider, digest, files.signed_value);
 
@@ -135,13 +156,9 @@ static int verify(fz_context *ctx, ofd_document *doc, ofd_provider *provider, of
     const int parts = ofd_check_references(
         ctx, doc, provider, fz_xml_find_down(info, "References"), &covered);
     const int value = verifyValue(ctx, doc, provider, *signature, files, info, online);
-    if (value != SIGN_NO_ANSWER)
-        signature->foreign = value != 0;
     if (parts)
         provider->message.clear(); // it speaks of the value
-    const int code = parts ? parts
-        : value            ? value
-                           : ofd_judge_coverage(ctx, doc, covered, &signature->open_parts);
+    const int code = parts ? parts : value ? value : ofd_judge_coverage(ctx, doc, covered, signature);
     return (!code || code == PARTLY_COVERED) && isWeak(files, covered) ? int(WEAK_DIGEST) : code;
 }
 
@@ -197,6 +214,7 @@ int ofd_verify_signature(
     fz_context *ctx, ofd_document *doc, ofd_provider *provider, ofd_signature *signature, int online)
 {
     signature->open_parts = 0;
+    signature->open_annotations.clear();
     signature->timestamp_state = -1;
     ofd_signature_files files;
     ofd_entry *entry = doc->progressive ? nullptr : ofd_read_entry(ctx, doc, signature->path.c_str());
@@ -210,6 +228,7 @@ int ofd_verify_signature(
         provider->seal_info(files.seal, &signature->seal);
     provider->message = reason;
     signature->crossed = ofd_is_wrong(code);
+    signature->judged = code != OFD_ERROR_TRY_LATER && code != SIGN_NO_ANSWER;
     signature->verdict = !reason.empty() ? reason
         : code                           ? ofd_verify_text(code)
                                          : openPartsText(signature->open_parts);

@@ -7,7 +7,7 @@
 enum { NO_SIGNED_VALUE = 201 }; // further codes: coverage.h
 
 // 0 when the signature is valid, else a code; signature->verdict has the words for it. Time, signer and
-// timestamp are filled in every case.
+// timestamp are filled in every case. A provider without a table leaves open whom to trust.
 int ofd_verify_signature(
     fz_context *ctx, ofd_document *doc, ofd_provider *provider, ofd_signature *signature, int online);
 
@@ -24,5 +24,7 @@ const char *ofd_verify_text(int code); // what users read; "" for codes of other
 
 // Whether the signed value belongs to its Signature.xml, whose digest is given, and to the seal beside it.
 int ofd_match_signed_value(const ofd_signature_files &files, const std::string &digest);
+// The same, and whether its signer has made it.
+ofd_value_state ofd_judge_value(const ofd_signature_files &files, const std::string &digest);
 
 #endif

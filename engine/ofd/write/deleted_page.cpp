@@ -70,8 +70,8 @@ void removeMedia(
 {
     ofd_entry *entry = ofd_read_entry_push(ctx, doc, nullptr, ofd_find_part(ctx, doc, path).c_str());
     ofd_xml *root = entry ? entry->xml : nullptr;
-    for (ofd_xml *list = fz_xml_find_down(root, "MultiMedias"); list;
-         list = fz_xml_find_next(list, "MultiMedias"))
+    for (ofd_xml *list = fz_xml_find_down(root, "MultiMedias"), *following; list; list = following) {
+        following = fz_xml_find_next(list, "MultiMedias");
         for (ofd_xml *element = fz_xml_down(list), *next; element; element = next) {
             next = fz_xml_next(element);
             const char *id = fz_xml_att(element, "ID");
@@ -80,7 +80,10 @@ void removeMedia(
             addFiles(ctx, doc, baseOf(path, root), element, files);
             kw_xml_remove(ctx, element);
             ofd_set_entry_state(entry, ENTRY_CHANGED);
+            if (!fz_xml_down(list)) // such a list may not be empty
+                kw_xml_remove(ctx, list);
         }
+    }
     ofd_drop_entry(ctx, entry);
 }
 

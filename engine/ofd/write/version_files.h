@@ -1,0 +1,13 @@
+// The file of a document's current version lists the parts that belong to it.
+#ifndef ENGINE_OFD_WRITE_VERSION_FILES_H
+#define ENGINE_OFD_WRITE_VERSION_FILES_H
+
+#include "engine/ofd/package.h"
+
+// Whether another version may show the same parts.
+bool ofd_has_other_versions(const ofd_document *doc);
+// After pages came or went: lists the parts that are new and drops those that are gone, together with one
+// that only others still use. Nothing happens where there are no versions.
+void ofd_update_version_files(fz_context *ctx, ofd_document *doc, const std::string &unused = "");
+
+#endif

@@ -1,0 +1,15 @@
+// What signatures of PDF documents show: the file holds that apart from their values, and in any form.
+#ifndef ENGINE_PDF_SIGN_LOOKS_H
+#define ENGINE_PDF_SIGN_LOOKS_H
+
+#include "engine/pdf/sign_records.h"
+
+// Whether everything that the signature shows is a picture of its seal, or a part of it. Also true when that
+// cannot be told, and when it shows nothing.
+bool kw_pdf_shows_seal(
+    fz_context *ctx, pdf_document *pdf, const ofd_signature *signature, const std::string &seal);
+// The first page (from 1) where the signature's picture hides what lies below; 0 when there is none. As ink
+// it hides nothing.
+int kw_pdf_hides_content(fz_context *ctx, pdf_document *pdf, const ofd_signature *signature);
+
+#endif

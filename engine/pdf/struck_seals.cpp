@@ -1,0 +1,93 @@
+#include "engine/pdf/struck_seals.h"
+
+#include "engine/pdf/sign_records.h"
+#include "engine/records/cross.h"
+
+namespace {
+
+bool isWrong(fz_context *ctx, pdf_document *pdf, pdf_annot *widget)
+{
+    const kw_pdf_signature_list &all = kw_pdf_listed_signatures(ctx, pdf);
+    const auto isStruck = [](const ofd_signature *signature) { return signature->crossed; };
+    if (std::none_of(all.begin(), all.end(), isStruck))
+        return false;
+    const int id = kw_pdf_signature_field_id(ctx, pdf_annot_obj(ctx, widget));
+    return std::any_of(all.begin(), all.end(),
+        [=](const ofd_signature *signature) { return signature->crossed && signature->id == id; });
+}
+
+// What the field shows, with the cross over it. The box is that of the looks, which fill the field's place.
+fz_buffer *newContent(fz_context *ctx, fz_rect box, fz_rect place, bool looks)
+{
+    const float mm = 25.4f / 72, width = (place.x1 - place.x0) * mm, height = (place.y1 - place.y0) * mm;
+    const float across = (box.x1 - box.x0) / width, up = (box.y1 - box.y0) / height;
+    fz_buffer *content = fz_new_buffer(ctx, 512);
+    fz_try(ctx)
+    {
+        fz_append_printf(
+            ctx, content, "%s 1 0 0 rg 0.25 G %g w\n", looks ? "q /Seal Do Q" : "", 0.01f * across);
+        const char *step = "m";
+        for (const fz_point &corner : kw_cross(width, height)) {
+            fz_append_printf(
+                ctx, content, "%g %g %s\n", box.x0 + corner.x * across, box.y0 + corner.y * up, step);
+            step = "l";
+        }
+        fz_append_string(ctx, content, "b");
+    }
+    fz_catch(ctx)
+    {
+        fz_drop_buffer(ctx, content);
+        fz_rethrow(ctx);
+    }
+    return content;
+}
+
+void strike(fz_context *ctx, pdf_document *pdf, pdf_obj *field)
+{
+    const fz_rect place = pdf_dict_get_rect(ctx, field, PDF_NAME(Rect));
+    if (fz_is_empty_rect(place))
+        return;
+    pdf_obj *looks = pdf_dict_getp(ctx, field, "AP/N");
+    fz_rect box = { 0, 0, place.x1 - place.x0, place.y1 - place.y0 };
+    if (pdf_is_stream(ctx, looks))
+        box = fz_transform_rect(
+            pdf_dict_get_rect(ctx, looks, PDF_NAME(BBox)), pdf_dict_get_matrix(ctx, looks, PDF_NAME(Matrix)));
+    else
+        looks = nullptr;
+    if (fz_is_empty_rect(box))
+        return;
+    pdf_obj *resources = pdf_new_dict(ctx, pdf, 1), *struck = nullptr;
+    fz_buffer *content = nullptr;
+    fz_var(struck);
+    fz_var(content);
+    fz_try(ctx)
+    {
+        if (looks)
+            pdf_dict_puts(ctx, pdf_dict_put_dict(ctx, resources, PDF_NAME(XObject), 1), "Seal", looks);
+        content = newContent(ctx, box, place, looks);
+        struck = pdf_new_xobject(ctx, pdf, box, fz_identity, resources, content);
+        pdf_dict_put(ctx, pdf_dict_put_dict(ctx, field, PDF_NAME(AP), 1), PDF_NAME(N), struck);
+    }
+    fz_always(ctx)
+    {
+        pdf_drop_obj(ctx, struck);
+        pdf_drop_obj(ctx, resources);
+        fz_drop_buffer(ctx, content);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+} // namespace
+
+void kw_pdf_strike_seals(fz_context *ctx, pdf_page *page)
+{
+    for (pdf_annot *widget = pdf_first_widget(ctx, page); widget; widget = pdf_next_widget(ctx, widget)) {
+        if (!isWrong(ctx, page->doc, widget))
+            continue;
+        pdf_annot_ensure_local_xref(ctx, widget);
+        pdf_annot_push_local_xref(ctx, widget);
+        fz_try(ctx) strike(ctx, page->doc, pdf_annot_obj(ctx, widget));
+        fz_always(ctx) pdf_annot_pop_local_xref(ctx, widget);
+        fz_catch(ctx) fz_rethrow(ctx);
+    }
+}

@@ -1,0 +1,11 @@
+// Seals of PDF documents that were found wrong are struck out.
+#ifndef ENGINE_PDF_STRUCK_SEALS_H
+#define ENGINE_PDF_STRUCK_SEALS_H
+
+#include "engine/fitz/mupdf.h"
+
+// Before a page is drawn or handed on, when its form fields have their looks. The document itself does not
+// change. Which seals are wrong, the latest kw_pdf_read_signatures of the document has told.
+void kw_pdf_strike_seals(fz_context *ctx, pdf_page *page);
+
+#endif

@@ -1,0 +1,192 @@
+#include "engine/records/right_to_left.h"
+
+#include <algorithm>
+#include <mupdf/ucdn.h>
+
+namespace {
+
+enum Kind { LEFT, RIGHT, NUMBER, SIGN, NEUTRAL, MARK }; // a sign may belong to a number
+
+struct Seen {
+    float middle;
+    int order; // of a letter and its marks, which have one place
+    Kind kind;
+    kwpw_char character;
+};
+
+using Place = std::vector<Seen>::iterator;
+
+} // namespace
+
+static Kind kindOf(int code)
+{
+    switch (ucdn_get_bidi_class(uint32_t(code))) {
+    case UCDN_BIDI_CLASS_L:
+        return LEFT;
+    case UCDN_BIDI_CLASS_R:
+    case UCDN_BIDI_CLASS_AL:
+        return RIGHT;
+    case UCDN_BIDI_CLASS_EN:
+    case UCDN_BIDI_CLASS_AN:
+        return NUMBER;
+    case UCDN_BIDI_CLASS_ES:
+    case UCDN_BIDI_CLASS_ET:
+    case UCDN_BIDI_CLASS_CS:
+        return SIGN;
+    case UCDN_BIDI_CLASS_NSM:
+        return MARK;
+    default:
+        return NEUTRAL;
+    }
+}
+
+int ofd_reading_direction(int code)
+{
+    const Kind kind = kindOf(code);
+    return kind == RIGHT ? -1 : kind == LEFT || kind == NUMBER;
+}
+
+static bool isOf(const std::vector<kwpw_char> &chars, int first, int count, Kind kind)
+{
+    const auto from = chars.begin() + first;
+    return std::any_of(from, from + count, [kind](const kwpw_char &one) { return kindOf(one.code) == kind; });
+}
+
+// The characters from left to right. Marks stand behind their letter, seen in the direction of reading.
+static std::vector<Seen> fromTheLeft(const std::vector<kwpw_char> &chars)
+{
+    const auto isLeft = [](const Seen &a, const Seen &b) {
+        return a.middle != b.middle ? a.middle < b.middle : a.order < b.order;
+    };
+    std::vector<Seen> seen, marks;
+    for (const kwpw_char &one : chars) {
+        const Kind kind = kindOf(one.code);
+        (kind == MARK ? marks : seen).push_back({ one.box.x + one.box.w / 2, 0, kind, one });
+    }
+    std::stable_sort(seen.begin(), seen.end(), isLeft);
+    const size_t letters = seen.size();
+    for (Seen &mark : marks) {
+        const auto end = seen.begin() + long(letters);
+        auto letter = std::lower_bound(seen.begin(), end, mark, isLeft);
+        if (letter == end
+            || (letter != seen.begin() && mark.middle - letter[-1].middle < letter->middle - mark.middle))
+            --letter;
+        const int number = int(&mark - marks.data()) + 1;
+        seen.push_back(
+            { letter->middle, letter->kind == RIGHT ? -number : number, letter->kind, mark.character });
+    }
+    std::stable_sort(seen.begin(), seen.end(), isLeft);
+    return seen;
+}
+
+static Place skip(Place from, Place end, std::initializer_list<Kind> kinds)
+{
+    return std::find_if(from, end,
+        [kinds](const Seen &one) { return std::find(kinds.begin(), kinds.end(), one.kind) == kinds.end(); });
+}
+
+// Brackets are held as they look, or as what they do: then the first one of a pair would close it.
+static void turnBrackets(Place begin, Place end)
+{
+    const auto typed = [](int type) {
+        return [type](const Seen &one) {
+            return one.kind == NEUTRAL && ucdn_paired_bracket_type(uint32_t(one.character.code)) == type;
+        };
+    };
+    const Place closes = std::find_if(begin, end, typed(UCDN_BIDI_PAIRED_BRACKET_TYPE_CLOSE));
+    const Place opens = std::find_if(begin, end, typed(UCDN_BIDI_PAIRED_BRACKET_TYPE_OPEN));
+    if (closes < opens && opens != end)
+        for (Place one = begin; one != end; ++one)
+            if (one->kind == NEUTRAL)
+                one->character.code = int(ucdn_mirror(uint32_t(one->character.code)));
+}
+
+// Turns what is read from right to left, but for the words and numbers within that are not.
+static void turn(Place begin, Place end)
+{
+    for (Place from = begin; from != end;) {
+        Place to = skip(from, end, { NUMBER });
+        if (to != end && to->kind == LEFT)
+            for (Place next = to; next != end && next->kind != RIGHT; ++next)
+                if (next->kind == LEFT || next->kind == NUMBER)
+                    to = next + 1;
+        std::reverse(from, to);
+        std::for_each(from, to, [](Seen &one) { one.kind = LEFT; });
+        from = to == from ? from + 1 : to;
+    }
+    std::reverse(begin, end);
+    turnBrackets(begin, end);
+}
+
+static std::vector<Seen> asRead(const std::vector<kwpw_char> &chars, bool mostlyRight)
+{
+    std::vector<Seen> line = fromTheLeft(chars);
+    for (size_t i = 0; i < line.size(); ++i) // "1,000" and "45%" are numbers as a whole
+        if (line[i].kind == SIGN) {
+            const bool before = i && line[i - 1].kind == NUMBER;
+            const bool behind = i + 1 < line.size() && line[i + 1].kind == NUMBER;
+            const bool alone = ucdn_get_bidi_class(uint32_t(line[i].character.code)) == UCDN_BIDI_CLASS_ET;
+            line[i].kind = (alone ? before || behind : before && behind) ? NUMBER : NEUTRAL;
+        }
+    // A line that begins and ends in one direction has it; any other has that of the page.
+    const auto isWord = [](const Seen &one) { return one.kind == LEFT || one.kind == RIGHT; };
+    const Kind first = std::find_if(line.begin(), line.end(), isWord)->kind;
+    const Kind last = std::find_if(line.rbegin(), line.rend(), isWord)->kind;
+    if (first == last ? first == RIGHT : mostlyRight) {
+        turn(line.begin(), line.end());
+        return line;
+    }
+    for (Place from = line.begin(); from != line.end();) {
+        from = skip(from, line.end(), { LEFT, NUMBER, NEUTRAL });
+        Place to = from;
+        for (Place next = from; next != line.end() && next->kind != LEFT; ++next)
+            if (next->kind == RIGHT)
+                to = next + 1;
+        turn(from, to);
+        from = to;
+    }
+    return line;
+}
+
+// Whether a line goes on where the others end.
+static bool joins(const fz_rect &row, const fz_rect &next)
+{
+    const float height = std::min(row.y1 - row.y0, next.y1 - next.y0);
+    const float common = std::min(row.y1, next.y1) - std::max(row.y0, next.y0);
+    return common > 0.8f * height && next.x0 < row.x1 + height / 2 && next.x1 > row.x0 - height / 2;
+}
+
+void ofd_read_from_the_right(kwpw_text *text)
+{
+    const std::vector<kwpw_char> &chars = text->chars;
+    const auto count = [&](Kind kind) {
+        return std::count_if(
+            chars.begin(), chars.end(), [kind](const kwpw_char &one) { return kindOf(one.code) == kind; });
+    };
+    const long fromRight = count(RIGHT);
+    if (fromRight == 0)
+        return;
+    const bool mostlyRight = fromRight > count(LEFT);
+    std::vector<ofd_text_line> lines;
+    for (size_t i = 0, next = 1; i < text->lines.size(); i = next++) {
+        ofd_text_line row = text->lines[i];
+        bool turns = row.level && isOf(chars, row.first, row.count, RIGHT);
+        for (; row.level && next < text->lines.size(); ++next) {
+            const ofd_text_line &other = text->lines[next];
+            if (!other.level || !joins(row.box, other.box))
+                break;
+            row.box = fz_union_rect(row.box, other.box);
+            row.count += other.count;
+            turns = turns || isOf(chars, other.first, other.count, RIGHT);
+        }
+        if (!turns) {
+            lines.insert(lines.end(), text->lines.begin() + long(i), text->lines.begin() + long(next));
+            continue;
+        }
+        const auto place = text->chars.begin() + row.first;
+        const std::vector<Seen> read = asRead({ place, place + row.count }, mostlyRight);
+        std::transform(read.begin(), read.end(), place, [](const Seen &one) { return one.character; });
+        lines.push_back(row);
+    }
+    text->lines.swap(lines);
+}

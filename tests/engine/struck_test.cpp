@@ -1,0 +1,113 @@
+// A document that was changed under its seal, and every road on which its pages leave the program.
+#include "tests/engine/pdf_file.h"
+#include "tests/engine/signed_document.h"
+
+#include <fstream>
+#include <functional>
+#include <sstream>
+
+namespace {
+
+const float point = 25.4f / 72; // in mm
+
+std::string bytesOf(const std::string &path)
+{
+    std::ostringstream text;
+    text << std::ifstream(path, std::ios::binary).rdbuf();
+    return text.str();
+}
+
+// The same file with a later revision, in which the first page has another colour.
+std::string repainted(const std::string &file)
+{
+    const size_t before = file.rfind("startxref\n") + 10;
+    const std::string content = "0 1 1 rg 0 0 9999 100 re f";
+    const std::string body = file + "4 0 obj\n<</Length " + std::to_string(content.size()) + ">>stream\n"
+        + content + "\nendstream\nendobj\n";
+    char place[24];
+    snprintf(place, sizeof place, "%010zu 00000 n \n", file.size());
+    return body + "xref\n4 1\n" + place + "trailer<</Root 1 0 R/Size 99/Prev "
+        + file.substr(before, file.find('\n', before) - before) + ">>\nstartxref\n"
+        + std::to_string(body.size()) + "\n%%EOF\n";
+}
+
+// Sealed on its first page, with the middle at 125, 109 mm.
+std::string falsified(const std::string &kind)
+{
+    TestProvider provider;
+    const PdfFile pdf({ "1 1 1 rg", "1 1 1 rg" }, 210, 297);
+    Signed document(kind == "ofd" ? threePages().file() : pdf.name);
+    EXPECT_EQ(document.sign(provider, 1, 0.5f, 0.3f), KWPW_OK);
+    const std::string path = document.save("good." + kind);
+    if (kind == "pdf")
+        return writeFile("false.pdf", repainted(bytesOf(path)));
+    PackageParts parts = partsOf(path);
+    std::string &page = partOf(parts, "Doc_0/Pages/Page_0/Content.xml");
+    page = replaced(page, "甲方", "乙方");
+    return writeFile("false.ofd", zipOf(parts));
+}
+
+std::string middle(const std::string &path, int page = 1) { return colorAt(Signed(path), page, 125, 109); }
+
+} // namespace
+
+TEST(StruckSeals, LeaveTheProgramStruckOut)
+{
+    const unsigned forPaper = 0x10f;
+    const std::string out = testFolder() + "/out.";
+    const PdfFile empty({ "1 1 1 rg" }, 210, 297);
+    for (const std::string kind : { "ofd", "pdf" }) {
+        const std::string source = falsified(kind), other = kind == "ofd" ? "pdf" : "ofd";
+        const auto convert = [&](const std::string &to, const char *pages) {
+            EXPECT_EQ(
+                kwpw_document_convert_file(source.c_str(), (out + to).c_str(), "", to.c_str(), 1, pages, 0),
+                KWPW_OK);
+            return middle(out + to);
+        };
+        const auto join = [&](const std::string &to) {
+            EXPECT_EQ(kwpw_document_convert_files(
+                          (out + to).c_str(), to.c_str(), "", source.c_str(), int(source.size() + 1)),
+                KWPW_OK);
+            return middle(out + to);
+        };
+        const auto insert = [&](const std::string &into) {
+            Signed target(into);
+            EXPECT_EQ(kwpw_insert_page_from_file(target, source.c_str(), "1", 1), KWPW_OK);
+            return colorAt(target, 1, 125, 109);
+        };
+        const auto print = [&] {
+            Signed document(source);
+            EXPECT_EQ(kwpw_judge_seals(document, false), KWPW_OK);
+            kwpw_pixmap *pixels = kwpw_get_page_print_pixmap(
+                document, 1, 0, nullptr, forPaper, 96, 96, 100, nullptr, 0);
+            EXPECT_EQ(kwpw_pixmap_save_png(document, pixels, (out + "png").c_str()), KWPW_OK);
+            kwpw_drop_pixmap(document, pixels);
+            return middle(out + "png");
+        };
+        const auto sheet = [&] {
+            Signed document(source);
+            EXPECT_EQ(kwpw_judge_seals(document, false), KWPW_OK);
+            const float page[4] = { 0, 0, 794, 1123 }, place[4] = { 0, 0, 210 / point, 297 / point };
+            kwpw_sheets *sheets = kwpw_new_sheets(document, (out + "pdf").c_str());
+            EXPECT_EQ(kwpw_sheets_begin(sheets, place[2], place[3]), KWPW_OK);
+            EXPECT_EQ(kwpw_sheets_add_page(sheets, 1, 0, page, place, forPaper, 300), KWPW_OK);
+            EXPECT_EQ(kwpw_sheets_end(sheets, true), KWPW_OK);
+            return middle(out + "pdf");
+        };
+        EXPECT_EQ(convert(other, "1"), "900") << kind;
+        EXPECT_EQ(convert("png", "1"), "900") << kind;
+        EXPECT_EQ(join("pdf"), "900") << kind;
+        EXPECT_EQ(join("ofd"), "900") << kind;
+        EXPECT_EQ(insert(empty.name), "900") << kind;
+        // Pages go from package to package without their seals.
+        EXPECT_EQ(insert(threePages().file()), kind == "pdf" ? "900" : "999");
+        EXPECT_EQ(print(), "900") << kind;
+        EXPECT_EQ(sheet(), "900") << kind;
+
+        // What is good stays so.
+        EXPECT_EQ(kwpw_document_convert_file((testFolder() + "/good." + kind).c_str(), (out + other).c_str(),
+                      "", other.c_str(), 1, "1", 0),
+            KWPW_OK);
+        EXPECT_EQ(middle(out + other), "090") << kind;
+    }
+}

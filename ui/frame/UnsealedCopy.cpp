@@ -1,0 +1,27 @@
+#include "ui/frame/UnsealedCopy.h"
+
+#include <QFileInfo>
+
+#include "base/KWText.h"
+#include "document/IKWDocument.h"
+#include "ui/widgets/KWMessageBox.h"
+
+bool changesFormat(IKWDocument *document, const QString &path)
+{
+    const QString ending = QFileInfo(path).suffix().toLower();
+    const KWDocFormat &format = docFormat(docKindOfName(path));
+    return !isWebUrl(path) && !isPictureKind(format.kind) && ending == QLatin1String(format.suffix)
+        && ending != QLatin1String(document->format().suffix);
+}
+
+bool acceptsUnsealedCopy(QWidget *parent, IKWDocument *document, const QString &path)
+{
+    const int seals = changesFormat(document, path) ? document->signatureCount() : 0;
+    return seals == 0
+        || KWMessageBox::ask(parent,
+            QStringLiteral(
+                "文档有 %1 个签章。转换为 %2 的副本不再有签章：只留下图样，不受保护，也无法验证。\n"
+                "是否继续？")
+                .arg(seals)
+                .arg(QFileInfo(path).suffix().toUpper()));
+}
