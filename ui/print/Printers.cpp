@@ -28,7 +28,8 @@ QString pdfFileFor(IKWDocument *document)
     const QString name = document ? document->isCloudFile() ? document->cloudFileName() : document->filePath()
                                   : QString();
     QString folder = QFileInfo(name).path(); // beside the document, where it has a place
-    if (!document || document->isCloudFile() || document->isTemporary() || !QFileInfo(folder).isWritable()) {
+    if (QFileInfo(name).isRelative() || document->isCloudFile() || document->isTemporary()
+        || !QFileInfo(folder).isWritable()) {
         folder = QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation);
         QDir().mkpath(folder);
     }
