@@ -33,7 +33,7 @@ void KWFixedDocEditScene::dropFrames()
         for (GraphicsEditRectItem *frame : frames)
             frame->deleteLater(); // one of them may be handling an event
     m_pageFrames.clear();
-    m_hovered = m_pressed = nullptr;
+    m_hovered = m_pressed = m_chosen = nullptr;
 }
 
 void KWFixedDocEditScene::buildPageFrames(int page)
@@ -216,6 +216,8 @@ bool KWFixedDocEditScene::mouseRelease(QMouseEvent *event)
     m_pressed = nullptr;
     if (frame && event->button() == Qt::LeftButton)
         frame->mouseRelease(event);
+    if (frame && !m_chosen) // it was moved
+        m_chosen = frameAt(event->pos());
     return true;
 }
 

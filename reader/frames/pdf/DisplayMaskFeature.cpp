@@ -64,13 +64,14 @@ static const QString whatMasksAre = QStringLiteral(
 
 void DisplayMaskFeature::tellOnce()
 {
+    m_accepted.clear();
     if (!std::exchange(m_told, true) && document())
         showStatusTip(whatMasksAre, frame());
 }
 
 bool DisplayMaskFeature::mayLeaveMasks(const QString &verb)
 {
-    if (!document() || !m_masks || m_masks->masks().isEmpty())
+    if (!document() || !m_masks || m_masks->masks().isEmpty() || m_accepted.contains(verb))
         return true;
     const QPointer<DisplayMaskFeature> alive(this);
     KWMessageBox question(frame(), QStringLiteral("提示"), whatMasksAre,
@@ -80,7 +81,10 @@ bool DisplayMaskFeature::mayLeaveMasks(const QString &verb)
     const int answer = question.exec();
     if (alive && document() && answer == KWMessageBox::Yes)
         saveMasked();
-    return alive && document() && answer == KWMessageBox::No;
+    if (!alive || !document() || answer != KWMessageBox::No)
+        return false;
+    m_accepted.append(verb);
+    return true;
 }
 
 // The copy is shown: what can be seen in it is all that is there.

@@ -29,6 +29,7 @@ private:
     void saveMasked();
 
     DisplayMasks *m_masks = nullptr;
+    QStringList m_accepted;                 // verbs, for the masks that are there
     bool m_told = false;                    // what masks are not
     std::shared_ptr<KWProgress> m_progress; // of the copy that was begun last
     std::mutex m_saving;                    // held while one is written
