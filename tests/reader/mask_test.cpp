@@ -83,12 +83,13 @@ TEST_F(Masks, areNoRedactionAndTheWindowSaysSo)
     mask(frame, 1, QRectF(50, 50, 100, 100));
     EXPECT_TRUE(window->findChild<QLabel *>("statusTip"));
     frame->getDoc()->changeDocStatus(true);
+    auto *save = frame->ribbonBar()->findChild<QAbstractButton *>("quick_access_save");
     answerNext("CancelBtn");
-    click(frame, "quick_access_save");
+    save->click();
     EXPECT_TRUE(said.contains("不会写入文档")) << said.toStdString();
     EXPECT_TRUE(frame->getDoc()->isModified());
     answerNext("NoBtn");
-    click(frame, "quick_access_save");
+    save->click();
     EXPECT_FALSE(frame->getDoc()->isModified());
 }
 
