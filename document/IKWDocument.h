@@ -97,6 +97,7 @@ public:
     virtual void setRotate(int degrees) = 0;                       // turns the view
     // the text stands on hidden pages
     virtual bool visiblePages(const QString &pages, bool visible, const QString &prohibitText) = 0;
+    virtual QVector<int> hiddenPages() = 0; // nothing of them is shown, found or handed out; any thread
     virtual QVector<int> parsePageDesc(const QString &pages) = 0; // "all", "odd", "even" or "1,3,5-N"
     virtual double pxConvertToMM(double px) = 0;
     virtual double mmConvertToPx(double mm) = 0;
@@ -107,7 +108,8 @@ public:
     virtual bool copyPage(int from, int to) = 0;
     // margins: left, top, right, bottom; all -1 keeps them
     virtual bool clipPage(int page, const QRectF &margins, QSizeF size) = 0;
-    virtual bool exportToFile(const QString &path, const QString &pages) = 0; // the suffix names the format
+    // The suffix names the format. On any thread; the reason of a failure is for the user.
+    virtual bool exportToFile(const QString &path, const QString &pages, QString *reason = nullptr) = 0;
     virtual int pageNoToId(int page) = 0;
     virtual int pageIdToNo(int id) = 0;
     virtual bool getBodyVisible(int page) = 0; // the page's own content, without templates

@@ -24,6 +24,7 @@ public:
     void endContent() override;
     void release() override;
     bool isLocked() override;
+    bool isOvertaken() override;
     int docType() override;
     int signatureCount() override;
     int pageFlag(int page) override;
@@ -82,7 +83,7 @@ public:
     bool save() override;
     bool saveAs(const QString &path, bool embedFonts, bool switchToPath) override;
     bool saveAsGraySeal(const QString &path) override;
-    bool exportToFile(const QString &path, const QString &pages) override;
+    bool exportToFile(const QString &path, const QString &pages, QString *reason = nullptr) override;
     bool uploadFile(const QString &url, const QString &fileName) override;
     QString uploadFileWithResponse(const QString &url) override;
 
@@ -127,6 +128,7 @@ protected:
     // What a kind of document does in its own way.
     virtual IKWDocSignatureManager *newSignatureManager();
     virtual IKWDocEncryptManager *newEncryptManager();
+    virtual bool rightsNeedOthers() const { return true; } // who may not edit may not annotate either
 
 private:
     using Question = int (*kwpw_ops::*)(kwpw_document *);
@@ -140,6 +142,7 @@ private:
     bool editPages(const std::function<bool()> &change, const std::function<int(int)> &newNumber);
     // The same for pages of another file, which may take long: the user can stop it.
     bool importPages(const std::function<kwpw_result()> &change, int position);
+    bool mayTakePages(const QString &file);
     bool finishEdit(bool done);
     QImage draw(int page, QRectF area, double zoom);
     void judgeSeals(); // before pages are drawn for others: a wrong seal leaves the program struck out
@@ -149,7 +152,7 @@ private:
     kwpw_document *openCopy();
     QByteArray savedState(bool embedFonts);
     bool writeCopy(const QString &path, bool embedFonts);
-    bool convertPages(const QString &path, const QByteArray &pages);
+    bool convertPages(const QString &path, const QByteArray &pages, QString *reason);
     QString uploadName();
     std::unique_ptr<KWHttpFile> newUpload();
     QStringList customDatas();

@@ -61,6 +61,9 @@ void logResult(const char *operation, const QString &name, int result)
         KW_INFO(KWLogFileOperator, text);
 }
 
+// Not those that came from an address or as bytes, whatever they are called.
+bool hasFile(IKWDocument *document) { return !document->isCloudFile(); }
+
 // Of a document that has its bytes.
 int resultOf(IKWDocument *document)
 {
@@ -83,19 +86,31 @@ IKWDocument *KWDocManager::findDocument(const QString &name)
     if (IKWDocument *document = m_documents.value(name))
         return document;
     const QString real = realDocName(name);
-    for (auto open = m_documents.begin(); open != m_documents.end(); ++open) {
-        if (realDocName(open.key()) == real)
-            return open.value();
+    for (KWDocument *document : qAsConst(m_documents)) {
+        if (hasFile(document) && document->realName() == real)
+            return document;
     }
     return nullptr;
+}
+
+// A stream that is called like a file loses the folder: it does not lie there.
+static QString streamName(const QString &name)
+{
+    return !isWebUrl(name) && QFileInfo::exists(plainDocName(name)) ? QFileInfo(name).fileName() : name;
+}
+
+IKWDocument *KWDocManager::findStream(const QString &name)
+{
+    IKWDocument *document = m_documents.value(streamName(name));
+    return document && !hasFile(document) ? document : nullptr;
 }
 
 IKWDocument *KWDocManager::documentIn(const QString &path, IKWDocument *except)
 {
     const QString real = realDocName(plainDocName(path));
-    for (IKWDocument *document : qAsConst(m_documents)) {
-        if (document != except && !document->localFilePath().isEmpty()
-            && realDocName(plainDocName(document->localFilePath())) == real)
+    for (KWDocument *document : qAsConst(m_documents)) {
+        if (document != except && hasFile(document) && !document->localFilePath().isEmpty()
+            && document->realFile() == real)
             return document;
     }
     return nullptr;
@@ -104,14 +119,6 @@ IKWDocument *KWDocManager::documentIn(const QString &path, IKWDocument *except)
 void KWDocManager::keep(const QString &name, KWDocument *document)
 {
     m_documents[name] = document;
-    // The engine keeps the windows of one package together, so none of them takes this for another program's.
-    connect(document, &IKWDocument::documentSave, this, [this, document] {
-        const QString real = realDocName(plainDocName(document->localFilePath()));
-        for (IKWDocument *other : qAsConst(m_documents)) {
-            if (realDocName(plainDocName(other->localFilePath())) == real)
-                static_cast<KWDocument *>(other)->rememberFile(document->rememberedFile());
-        }
-    });
     connect(document, &IKWDocument::rename, this, [this, document] {
         const QString before = m_documents.key(document);
         m_documents.remove(before);
@@ -124,19 +131,14 @@ void KWDocManager::keep(const QString &name, KWDocument *document)
 IKWDocument *KWDocManager::open(const QString &name, int *result)
 {
     KW_DEBUG(KWLogFileOperator, QStringLiteral("open(%1)").arg(withoutLogin(name)));
-    if (IKWDocument *document = findOpen(name, result))
-        return document;
+    if (IKWDocument *open = findDocument(name)) {
+        if (result)
+            *result = resultOf(open);
+        return open;
+    }
     KWDocument *document = nullptr;
     const int code = isWebUrl(name) ? openUrl(name, &document) : openFile(name, &document);
     return finishOpening("open", name, document, code, result);
-}
-
-IKWDocument *KWDocManager::findOpen(const QString &name, int *result)
-{
-    IKWDocument *document = findDocument(name);
-    if (document && result)
-        *result = resultOf(document);
-    return document;
 }
 
 IKWDocument *KWDocManager::finishOpening(
@@ -209,6 +211,16 @@ KWDocument *KWDocManager::newForBytes(const QString &fileName)
     return kind == OfdDocument ? new KWFixedDocument(nullptr, this) : nullptr;
 }
 
+// What the download is called. Where the server says nothing of use, its content tells the kind.
+static QString nameOfDownload(const QString &given, const QString &address, const QByteArray &head)
+{
+    const QString suffix = docKindOfName(given) == UnknownDocument ? docSuffixOfBytes(head) : QString();
+    if (suffix.isEmpty())
+        return given;
+    const QString name = given.isEmpty() ? QUrl(address).fileName() : given;
+    return (name.isEmpty() ? QStringLiteral("文档") : name) + QLatin1Char('.') + suffix;
+}
+
 // Waits until the document shows something: that is its end, but for a package written in reading order. The
 // rest of such a package comes in while the user reads.
 int KWDocManager::openUrl(const QString &name, KWDocument **document)
@@ -229,7 +241,7 @@ int KWDocManager::openUrl(const QString &name, KWDocument **document)
     };
     connect(transfer, &KWHttpFile::dataArrived, &loop, [&](const QByteArray &piece) {
         if (!*document && waiting) {
-            const QString fileName = transfer->fileName();
+            const QString fileName = nameOfDownload(transfer->fileName(), address, piece);
             if (fileName.isEmpty())
                 return stop(NoFileName);
             *document = newForBytes(fileName);
@@ -249,7 +261,7 @@ int KWDocManager::openUrl(const QString &name, KWDocument **document)
     });
     connect(transfer, &KWHttpFile::openURLError, &loop, [&] {
         loading = false;
-        stop(NothingCame);
+        stop(transfer->grewTooLarge() ? CannotLoad : NothingCame);
     });
     connect(transfer, &QObject::destroyed, &loop, &QEventLoop::quit);
     transfer->startDownload(address, headers);
@@ -282,11 +294,17 @@ void KWDocManager::breakOffOpening()
         emit m_awaited->openURLError();
 }
 
-IKWDocument *KWDocManager::openByStream(const QString &name, const QByteArray &data, int *result)
+IKWDocument *KWDocManager::openByStream(const QString &given, const QByteArray &data, int *result)
 {
-    KW_DEBUG(KWLogFileOperator, QStringLiteral("openByStream(%1)").arg(withoutLogin(name)));
-    if (IKWDocument *document = findOpen(name, result))
-        return document;
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("openByStream(%1)").arg(withoutLogin(given)));
+    if (IKWDocument *open = findStream(given)) {
+        if (result)
+            *result = resultOf(open);
+        return open;
+    }
+    const QString name = streamName(given);
+    if (m_documents.contains(name)) // a file by a relative name
+        return finishOpening("openByStream", name, nullptr, CannotLoad, result);
     const QString plain = plainDocName(name);
     const QString fileName = isWebUrl(plain) ? QUrl(plain).fileName() : QFileInfo(plain).fileName();
     KWDocument *document = newForBytes(fileName);
@@ -325,12 +343,16 @@ IKWDocComplianceCheck_Ofd *KWDocManager::createComplianceCheck(QObject *parent)
 
 void KWDocManager::close(IKWDocument *document)
 {
-    const QString name = m_documents.key(document);
+    auto *closed = static_cast<KWDocument *>(document);
+    const QString name = m_documents.key(closed);
     KW_DEBUG(KWLogFileOperator, QStringLiteral("close(%1)").arg(withoutLogin(name)));
     if (!document || m_documents.remove(name) == 0)
         return;
+    if (!documentIn(document->localFilePath(), nullptr)) {
+        const std::lock_guard<std::mutex> lock(m_grantedLock);
+        m_granted.remove(realDocName(plainDocName(document->localFilePath())));
+    }
     // Freeing a long document takes its time, and what is drawn of it ends only at its next step.
-    auto *closed = static_cast<KWDocument *>(document);
     closed->endContent();
     endBesideWindow([closed] {
         closed->release();

@@ -1,6 +1,9 @@
 #ifndef DOCUMENT_MANAGER_KWDOCMANAGER_H
 #define DOCUMENT_MANAGER_KWDOCMANAGER_H
 
+#include <mutex>
+
+#include <QHash>
 #include <QMap>
 
 #include "document/IKWDocManager.h"
@@ -16,6 +19,7 @@ public:
     ~KWDocManager() override;
 
     IKWDocument *findDocument(const QString &name) override;
+    IKWDocument *findStream(const QString &name) override;
     IKWDocument *documentIn(const QString &path, IKWDocument *except) override;
     IKWDocument *open(const QString &name, int *result) override;
     void breakOffOpening() override;
@@ -38,7 +42,7 @@ public:
         const QString &source, const QString &target, const QString &pages, int position) override;
     bool converToGraySeal(const QString &source, const QString &target) override;
     bool exportImageResources(const QString &path, const QString &folder, const QString &pages) override;
-    int filePageCount(const QString &path) override;
+    int filePageCount(const QString &path, bool allDocuments = false) override;
     bool mayExport(const QString &path) override;
     bool documentSplit(const QString &source, const QString &target, const QString &sourceSuffix,
         const QString &pages) override;
@@ -49,13 +53,15 @@ private:
     int openUrl(const QString &name, KWDocument **document);
     KWDocument *newForBytes(const QString &fileName); // null for an unknown suffix
     void keep(const QString &name, KWDocument *document);
-    IKWDocument *findOpen(const QString &name, int *result);
     IKWDocument *finishOpening(
         const char *operation, const QString &name, KWDocument *document, int code, int *result);
 
-    QMap<QString, IKWDocument *> m_documents; // by the name they were opened under
+    QMap<QString, KWDocument *> m_documents; // by the name they were opened under
     int m_newDocuments = 0;
-    KWHttpFile *m_awaited = nullptr; // while open() waits for it
+    std::mutex m_grantedLock;
+    QHash<QString, bool> m_granted;     // what open documents have said of exporting them, by file
+    QHash<QString, QByteArray> m_parts; // stamps of what was cut out of files that were granted
+    KWHttpFile *m_awaited = nullptr;    // while open() waits for it
 };
 
 #endif

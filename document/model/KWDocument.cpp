@@ -38,8 +38,15 @@ bool KWDocument::openLocalFile(const QString &path)
     return true;
 }
 
+void KWDocument::learnRealNames()
+{
+    m_realName = realDocName(m_filePath);
+    m_realFile = realDocName(plainDocName(m_localFilePath));
+}
+
 void KWDocument::rememberFile(const QByteArray &stamp)
 {
+    learnRealNames();
     m_fileStamp = stamp.isEmpty() ? fileStamp(plainDocName(m_localFilePath)) : stamp;
 }
 
@@ -48,7 +55,7 @@ QByteArray KWDocument::foreignFile()
     if (m_cloudFile || m_temporary || m_saving)
         return {};
     const QByteArray now = fileStamp(plainDocName(m_localFilePath));
-    return now == m_fileStamp ? QByteArray() : now;
+    return now == m_fileStamp || !isOvertaken() ? QByteArray() : now;
 }
 
 bool KWDocument::openCloudFile(const QString &url, const QString &fileName)
@@ -67,6 +74,7 @@ bool KWDocument::setTemporaryName(const QString &name, const QString &path)
     if (!path.isEmpty())
         m_localFilePath = path;
     m_temporary = true;
+    learnRealNames();
     return true;
 }
 
@@ -134,6 +142,19 @@ bool KWDocument::visiblePages(const QString &pages, bool visible, const QString 
     }
     m_prohibitText = prohibitText;
     return true;
+}
+
+void KWDocument::hidePage(int page)
+{
+    std::lock_guard<std::mutex> lock(m_hiddenLock);
+    if (!m_hiddenPages.contains(page))
+        m_hiddenPages.append(page);
+}
+
+QVector<int> KWDocument::hiddenPages()
+{
+    std::lock_guard<std::mutex> lock(m_hiddenLock);
+    return m_hiddenPages;
 }
 
 void KWDocument::renumberHiddenPages(const std::function<int(int)> &newNumber)

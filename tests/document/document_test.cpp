@@ -4,6 +4,8 @@
 #include <QFile>
 #include <gtest/gtest.h>
 
+#include "document/IKWDocObjectManager.h"
+#include "document/IKWDocTextManager.h"
 #include "tests/document/sample_files.h"
 #include "tests/document/test_host.h"
 
@@ -104,6 +106,27 @@ TEST(DocumentManager, KnowsAFileByAllItsNames)
     EXPECT_EQ(docManager()->filePageCount(path), 1);
     docManager()->close(other);
     docManager()->close(document);
+}
+
+TEST(DocumentManager, KeepsAStreamApartFromAFileOfItsName)
+{
+    const QString path = writeTestFile("both.ofd", ofdOf({ "one" }));
+    for (const bool fileFirst : { true, false }) {
+        IKWDocument *file = fileFirst ? docManager()->open(path, nullptr) : nullptr;
+        IKWDocument *stream = docManager()->openByStream(path, ofdOf({ "one", "two" }), nullptr);
+        file = fileFirst ? file : docManager()->open(path, nullptr);
+        ASSERT_TRUE(file && stream);
+        EXPECT_EQ(file->pageCount(), 1);
+        EXPECT_EQ(stream->pageCount(), 2);
+        EXPECT_EQ(docManager()->openByStream(path, QByteArray(), nullptr), stream);
+        EXPECT_EQ(docManager()->findDocument(path), file);
+        EXPECT_EQ(docManager()->documentIn(path), file);
+        docManager()->close(file);
+        EXPECT_EQ(docManager()->documentIn(path), nullptr);
+        EXPECT_FALSE(stream->save()) << "it has no file";
+        docManager()->close(stream);
+    }
+    EXPECT_EQ(docManager()->filePageCount(path), 1);
 }
 
 TEST(DocumentManager, NoticesWhatOtherProgramsWrite)
@@ -286,6 +309,36 @@ TEST_P(PagedDocument, CoversHiddenPages)
     EXPECT_EQ(document->getPageImage(1, QRectF()).pixel(10, 10), 0xffffffff);
     EXPECT_TRUE(document->visiblePages("1", true, QString()));
     EXPECT_EQ(document->getPageImage(1, QRectF()).pixel(10, 10), pageColor(2));
+}
+
+TEST_P(PagedDocument, HandsOutNothingOfHiddenPages)
+{
+    const QString path = file({ "one", "two", "three" });
+    OpenDocument document(path);
+    IKWDocTextManager *text = document->textManager();
+    EXPECT_FALSE(text->getText(1, QPoint(0, 0), 2, QPoint(900, 900), nullptr, {}).isEmpty());
+    EXPECT_TRUE(docManager()->mayExport(path));
+    ASSERT_TRUE(document->visiblePages("2", false, "no"));
+    EXPECT_TRUE(text->getText(2).isEmpty());
+    if (IKWDocObjectManager *objects = document->objectManager()) {
+        EXPECT_GT(objects->objectCount(1), 0);
+        EXPECT_EQ(objects->objectCount(2), 0);
+    }
+    EXPECT_TRUE(text->searchPage(2, "two", false, false).isEmpty());
+    EXPECT_TRUE(text->searchAllText("two", false, false).isEmpty());
+    EXPECT_EQ(text->searchAllText("three", false, false).size(), 1);
+    EXPECT_TRUE(text->getText(2, QPoint(0, 0), 2, QPoint(900, 900), nullptr, {}).isEmpty());
+    EXPECT_FALSE(docManager()->mayExport(path)) << "its file has all pages";
+
+    ASSERT_TRUE(document->copyPage(2, 1)); // the copy is hidden as well
+    for (const char *suffix : { "ofd", "pdf" }) {
+        const QString copy = path + ".copy." + suffix;
+        ASSERT_TRUE(document->exportToFile(copy, "all"));
+        OpenDocument exported(copy);
+        EXPECT_EQ(exported->pageCount(), 2) << suffix;
+        EXPECT_TRUE(exported->textManager()->searchAllText("two", false, false).isEmpty()) << suffix;
+        EXPECT_FALSE(document->exportToFile(copy, "1,3"));
+    }
 }
 
 TEST_P(PagedDocument, PrintsWithWhiteAreasAndInGray)

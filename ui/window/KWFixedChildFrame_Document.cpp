@@ -145,13 +145,13 @@ void KWFixedChildFrame::onDocLoadFinished()
 // A document may be read on certain days only. Its window closes however the notice is dismissed.
 bool KWFixedChildFrame::checkValidPeriod()
 {
-    const auto [start, end] = m_document->validPeriod();
-    const QDate today = QDate::currentDate();
-    if (!(start.isValid() && start > today) && !(end.isValid() && end < today))
+    const KWValidPeriod period = m_document->validPeriod();
+    if (period.holds())
         return true;
     const QString format = QStringLiteral("yyyy-MM-dd");
     auto *notice = new KWMessageBox(m_window, QStringLiteral("提示"),
-        QStringLiteral("请在有效期内(%1~%2)阅读此文件！").arg(start.toString(format), end.toString(format)),
+        QStringLiteral("请在有效期内(%1~%2)阅读此文件！")
+            .arg(period.first.toString(format), period.last.toString(format)),
         KWMessageBox::Yes, KWMessageBox::Information);
     notice->setButtonText(KWMessageBox::Yes, QStringLiteral("确认"));
     connect(notice, &QDialog::finished, this, &KWFixedChildFrame::closeTab);
@@ -225,31 +225,53 @@ void KWFixedChildFrame::onOpenURLError()
 
 bool KWFixedChildFrame::close()
 {
-    if (m_opening || m_saving)
+    if (m_document)
+        KW_INFO(KWLogFileOperator, QStringLiteral("close: %1").arg(withoutLogin(m_document->filePath())));
+    if (!m_closeQuestion)
+        m_onlyAsked = false;
+    const bool changed = m_document && m_document->isModified();
+    if (!settleChanges())
         return false;
+    const bool savedUnasked = changed && !m_document->isModified();
+    const bool open = m_document;
+    releaseDocument();
+    if (open && !savedUnasked)
+        emit OnClose();
+    return true;
+}
+
+bool KWFixedChildFrame::mayClose()
+{
+    m_onlyAsked = true;
+    return settleChanges();
+}
+
+bool KWFixedChildFrame::settleChanges()
+{
+    if (m_opening || m_saving) {
+        m_window->onChildFrameClosed(this, false);
+        return false;
+    }
     if (!m_document)
         return true;
-    KW_INFO(KWLogFileOperator, QStringLiteral("close: %1").arg(withoutLogin(m_document->filePath())));
     if (m_closeQuestion) {
         m_closeQuestion->raise();
         return false;
     }
     m_view->finishAnnotDrawing();
-    if (!m_document->isModified() || !setting("SaveEnable").toBool() || !m_saveRight) {
-        releaseDocument();
-        emit OnClose();
+    if (!m_document->isModified() || !setting("SaveEnable").toBool() || !m_saveRight)
         return true;
-    }
-    if (!setting("SaveDocBeforeClose").toBool()) {
+    // What has no place of its own asks for a file when it is saved: the user may want none.
+    const bool hasPlace = !m_document->isTemporary()
+        && (!m_document->isCloudFile() || m_creationFlag || !m_saveUrl.isEmpty());
+    if (!setting("SaveDocBeforeClose").toBool() || !hasPlace) {
         askBeforeClosing();
         return false;
     }
-    if (!saveForUser() || m_document->isModified()) {
-        m_window->onChildFrameClosed(this, false);
-        return false;
-    }
-    releaseDocument();
-    return true;
+    if (saveForUser() && !m_document->isModified())
+        return true;
+    m_window->onChildFrameClosed(this, false);
+    return false;
 }
 
 void KWFixedChildFrame::askBeforeClosing()
@@ -278,7 +300,7 @@ void KWFixedChildFrame::onCloseFile()
     const bool closes = answer == KWMessageBox::No
         || (answer == KWMessageBox::Yes && saveForUser() && !m_document->isModified());
     m_closing = false;
-    if (closes) {
+    if (closes && !m_onlyAsked) {
         releaseDocument();
         emit OnClose();
     }
