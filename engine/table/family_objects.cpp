@@ -1,5 +1,6 @@
 // The objects of a page's content, for editing them in place.
 #include "engine/fitz/util.h"
+#include "engine/ofd/edit/custom_tags.h"
 #include "engine/ofd/edit/cut_picture.h"
 #include "engine/ofd/edit/history.h"
 #include "engine/ofd/edit/object_attrs.h"
@@ -257,6 +258,13 @@ kwpw_result kwpw_page_end_content(kwpw_page *page, int restore)
         return KWPW_BAD_ARGUMENT;
     return kwpw_guard(
         page->doc, __func__, [&](fz_context *ctx) { ofd_end_content(ctx, page->ofd->doc, restore != 0); });
+}
+
+kwpw_result kwpw_object_hand_on_tags(kwpw_object *object, const int *heirs, int count)
+{
+    return edit(object, __func__, [&](fz_context *ctx) {
+        ofd_hand_on_customtags(ctx, object->page->doc, object->page->fix->id, object->id, heirs, count);
+    });
 }
 
 kwpw_result kwpw_object_delete(kwpw_object *object)

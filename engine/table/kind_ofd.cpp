@@ -280,6 +280,7 @@ constexpr kwpw_kind record()
     kind.click_actions = clickActions;
 
     kind.annot_page = annotPage;
+    kind.has_watermark = package<ofd_has_watermark>;
     kind.links_play_media = true;
     kind.link_target = linkTarget;
 

@@ -7,6 +7,7 @@
 #include <QtMath>
 
 #include "document/IKWDocAnnotManager.h"
+#include "document/IKWDocTextManager.h"
 #include "ui/annot/AnnotGate.h"
 #include "ui/annot/KWDocViewModAnnot.h"
 #include "ui/annot/KWTextEditCtrl.h"
@@ -74,6 +75,7 @@ bool KWDocViewAnnot::mousePress(QMouseEvent *event)
         m_sketch = AnnotSketch(page, { point, point }, *style());
     } else {
         m_sketch.drawn.last() = point;
+        keepNoteOnPage();
         if (type == AnnotNoteBox)
             openEditor();
         else if (AnnotSketch::growsByClicks(type))
@@ -95,8 +97,19 @@ bool KWDocViewAnnot::mouseMove(QMouseEvent *event)
         m_sketch.drawn.last() = point;
     else if ((point - m_sketch.drawn.last()).manhattanLength() * double(document()->scale()) >= leastStep)
         m_sketch.drawn.append(point);
+    keepNoteOnPage();
     view()->viewport()->update();
     return true;
+}
+
+void KWDocViewAnnot::keepNoteOnPage()
+{
+    if (m_sketch.style.type != AnnotNoteBox || m_sketch.drawn.size() < 2)
+        return;
+    const QSizeF room = QSizeF(document()->pageSize(m_sketch.page)) - m_sketch.note;
+    QPointF &corner = m_sketch.drawn.last();
+    corner = { qMax(0.0, qMin(corner.x(), room.width() - 1)),
+        qMax(0.0, qMin(corner.y(), room.height() - 1)) };
 }
 
 bool KWDocViewAnnot::isDragging() const
@@ -188,6 +201,10 @@ void KWDocViewAnnot::placeOnText(int page, QPointF point)
 {
     const QPointer<KWDocViewAnnot> alive(this);
     const QPoint place = point.toPoint();
+    if (document()->textManager()->getText(page, place, 1, false).isEmpty()) {
+        showStatusTip(QStringLiteral("此处没有文字"), view());
+        return;
+    }
     if (!m_movedOut) {
         if (mayAnnotate(view()) && annots()->addAnnotation({ place }, page))
             view()->reloadPages(page);
@@ -304,8 +321,9 @@ void KWDocViewAnnot::keepText()
     if (!isTyping() || !style())
         return;
     stAnnotParam *style = this->style();
-    AnnotSketch sketch = m_sketch;
-    sketch.note = sketch.note.expandedTo(m_editor->editSize());
+    m_sketch.note = m_sketch.note.expandedTo(m_editor->editSize());
+    keepNoteOnPage();
+    const AnnotSketch sketch = m_sketch;
     kwpw_annot *edited = m_edited;
     const stAnnotParam typed = m_editor->typed(sketch.style);
     const bool empty = m_editor->isEmpty();

@@ -39,6 +39,7 @@ private:
     IKWDocAnnotManager *annots() const;
     stAnnotParam *style() const;
     QPointF placeOn(int page, QPoint viewport) const; // px, kept on the page
+    void keepNoteOnPage();
     void endDrag();
     void add(); // what was drawn
     void placeOnText(int page, QPointF point);

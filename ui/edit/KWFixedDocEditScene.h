@@ -74,10 +74,12 @@ private:
     void dropFrames();
     void setHovered(GraphicsEditRectItem *frame);
     QRectF placeOfEdit() const;
+    bool deleteChosen();
 
     QVector<ObjectEditor *> m_editors;
     QMap<int, QList<GraphicsEditRectItem *>> m_pageFrames;
     QPointer<GraphicsEditRectItem> m_hovered, m_pressed;
+    QPointer<GraphicsEditRectItem> m_chosen; // by the last click
     ObjectEditor *m_open = nullptr;
     int m_editPage = 0, m_editIndex = -1;
     QRectF m_editPlace; // of the edited page, when the edit began

@@ -336,12 +336,18 @@ void KWDocViewScene::resizeEvent(QResizeEvent *event)
         return;
     ViewAnchor anchor = d->restingAnchor();
     anchor.place.setX(viewport()->width() / 2.0); // what was in the middle stays there
-    if (d->zoomMode >= 1 && d->zoomMode <= 3) {
-        d->zoomAnchor = anchor;
-        d->applyZoomMode();
-        d->zoomAnchor = ViewAnchor();
+    d->fitAround(anchor);
+}
+
+// The room for the pages is another one.
+void KWDocViewScenePrivate::fitAround(const ViewAnchor &anchor)
+{
+    if (zoomMode >= 1 && zoomMode <= 3) {
+        zoomAnchor = anchor;
+        applyZoomMode();
+        zoomAnchor = ViewAnchor();
     }
-    d->arrangeAround(anchor);
+    arrangeAround(anchor);
 }
 
 void KWDocViewScene::onOpenCloudFileFinished()
@@ -469,8 +475,10 @@ void KWDocViewScene::setReviseColumnVisible(bool visible)
 {
     if (!d || visible == d->reviseColumn)
         return;
+    const ViewAnchor anchor = d->restingAnchor();
     d->reviseColumn = visible;
-    d->arrangeAround(d->restingAnchor());
+    d->arrange();
+    d->fitAround(anchor);
 }
 
 bool KWDocViewScene::isReviseColumnVisible() { return d && d->reviseColumn; }

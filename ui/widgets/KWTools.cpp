@@ -177,7 +177,7 @@ void showStatusTip(const QString &text, QWidget *widget)
     tip->move((window->width() - tip->width()) / 2, (window->height() - tip->height()) / 2);
     tip->show();
     tip->raise();
-    QTimer::singleShot(2000, tip, &QObject::deleteLater);
+    QTimer::singleShot(qMax(2000, 100 * text.size()), tip, &QObject::deleteLater); // as long as reading takes
 }
 
 void installFontSubstitutes()

@@ -41,6 +41,9 @@ KW_EXPORT QString getSaveFileNameWithSuffix(QWidget *parent, const QString &titl
     const QString &filters, QString *chosenFilter = nullptr);
 KW_EXPORT QString getOpenFileName(
     QWidget *parent, const QString &title, const QString &folder, const QString &filters);
+KW_EXPORT QStringList getOpenFileNames(
+    QWidget *parent, const QString &title, const QString &folder, const QString &filters);
+KW_EXPORT QString getFolder(QWidget *parent, const QString &title, const QString &folder);
 
 // A context menu. Show it with popup(): it deletes itself when it closes. exec() would come back to a widget
 // that a shortcut or a host may have closed meanwhile.
