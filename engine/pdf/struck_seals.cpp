@@ -5,13 +5,13 @@
 
 namespace {
 
-bool isWrong(fz_context *ctx, pdf_document *pdf, pdf_annot *widget)
+bool isWrong(fz_context *ctx, pdf_document *pdf, pdf_obj *field)
 {
     const kw_pdf_signature_list &all = kw_pdf_listed_signatures(ctx, pdf);
     const auto isStruck = [](const ofd_signature *signature) { return signature->crossed; };
     if (std::none_of(all.begin(), all.end(), isStruck))
         return false;
-    const int id = kw_pdf_signature_field_id(ctx, pdf_annot_obj(ctx, widget));
+    const int id = kw_pdf_signature_field_id(ctx, field);
     return std::any_of(all.begin(), all.end(),
         [=](const ofd_signature *signature) { return signature->crossed && signature->id == id; });
 }
@@ -82,7 +82,7 @@ void strike(fz_context *ctx, pdf_document *pdf, pdf_obj *field)
 void kw_pdf_strike_seals(fz_context *ctx, pdf_page *page)
 {
     for (pdf_annot *widget = pdf_first_widget(ctx, page); widget; widget = pdf_next_widget(ctx, widget)) {
-        if (!isWrong(ctx, page->doc, widget))
+        if (!isWrong(ctx, page->doc, pdf_annot_obj(ctx, widget)))
             continue;
         pdf_annot_ensure_local_xref(ctx, widget);
         pdf_annot_push_local_xref(ctx, widget);
@@ -90,4 +90,10 @@ void kw_pdf_strike_seals(fz_context *ctx, pdf_page *page)
         fz_always(ctx) pdf_annot_pop_local_xref(ctx, widget);
         fz_catch(ctx) fz_rethrow(ctx);
     }
+}
+
+void kw_pdf_strike_field(fz_context *ctx, pdf_document *pdf, pdf_obj *field)
+{
+    if (isWrong(ctx, pdf, field))
+        strike(ctx, pdf, field);
 }

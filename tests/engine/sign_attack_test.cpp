@@ -35,7 +35,7 @@ TEST(SignAttack, PreparedDocumentsCannotChangeAfterwards)
         std::string codes;
     } attacks[] = {
         { "another document root", { { "Doc_0/Old.xml", "", document } },
-            { { "OFD.xml", "Document.xml", "Old.xml" } }, "partly" },
+            { { "OFD.xml", "Document.xml", "Old.xml" } }, "203" },
         { "a missing page that is looked for in several places",
             { { "Doc_0/Document.xml", "</ofd:Pages>",
                 "<ofd:Page ID=\"900\" BaseLoc=\"More/Content.xml\"/></ofd:Pages>" } },
@@ -196,4 +196,28 @@ TEST(SignAttack, ACarelessProviderIsNotBelieved)
         partOf(changed, folder + "SignedValue.dat") = value;
         EXPECT_EQ(Signed(writeFile("changed.ofd", zipOf(changed))).verify(provider), answer);
     }
+}
+
+// OFD.xml is open to those who sign later, so it can name another document, which gives its own page the
+// number of the sealed one.
+TEST(SignAttack, NoSealStandsOnAPageThatItDoesNotProtect)
+{
+    TestProvider provider;
+    Signed document(threePages().file());
+    ASSERT_EQ(document.sign(provider, 1, 0.5f, 0.3f), KWPW_OK);
+    PackageParts parts = partsOf(document.save());
+    std::string root = partOf(parts, "Doc_0/Document.xml");
+    const std::string page = partOf(parts, "Doc_0/Pages/Page_0/Content.xml");
+    root = replaced(root, "Pages/Page_0/Content.xml", "/Other/Page.xml");
+    root = replaced(root, "</ofd:Pages>",
+        "<ofd:Page ID=\"900\" BaseLoc=\"/Doc_0/Pages/Page_0/Content.xml\"/></ofd:Pages>");
+    root = replaced(root, "Pages/Page_1", "/Doc_0/Pages/Page_1");
+    root = replaced(root, "Pages/Page_2", "/Doc_0/Pages/Page_2");
+    root = replaced(root, ">PublicRes.xml", ">/Doc_0/PublicRes.xml");
+    apply(&parts,
+        { { "Other/Document.xml", "", root }, { "Other/Page.xml", "", replaced(page, "甲方", "乙方") },
+            { "OFD.xml", "Doc_0/Document.xml", "Other/Document.xml" } });
+    Signed changed(writeFile("other.ofd", zipOf(parts)));
+    EXPECT_EQ(changed.verify(provider), "203");
+    EXPECT_EQ(colorAt(changed, 1, 125, 109), "900");
 }

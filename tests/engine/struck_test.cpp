@@ -94,6 +94,14 @@ TEST(StruckSeals, LeaveTheProgramStruckOut)
             EXPECT_EQ(kwpw_sheets_end(sheets, true), KWPW_OK);
             return middle(out + "pdf");
         };
+        const auto split = [&](const char *pages) {
+            EXPECT_EQ(kwpw_split_document(source.c_str(), (out + kind).c_str(), "", pages), KWPW_OK);
+            Signed document(out + kind);
+            EXPECT_EQ(kwpw_judge_seals(document, false), KWPW_OK); // where the signature is still there
+            return colorAt(document, 1, 125, 109);
+        };
+        EXPECT_EQ(split("1"), "900") << kind;
+        EXPECT_EQ(split("all"), "900") << kind;
         EXPECT_EQ(convert(other, "1"), "900") << kind;
         EXPECT_EQ(convert("png", "1"), "900") << kind;
         EXPECT_EQ(join("pdf"), "900") << kind;
