@@ -216,6 +216,22 @@ TEST_F(HostSeals, CheckPdfSignaturesWithRsa)
         "2 签章本身有效，但它采用的摘要算法（MD5 或 SHA-1）已不安全，文档内容可能在签章之后被替换。");
     EXPECT_EQ(verdict("-md sha256 -noattr", -9), "0 证书不在有效期内");
     EXPECT_EQ(verdict("-md sha1 -noattr", -9), "0 证书不在有效期内") << "a doubt hides no fault";
+
+    // Its field may show the seal of anybody: that gets no tick.
+    const std::string pdf = signedPdf(there, "-md sha256", "adbe.pkcs7.detached", time(nullptr));
+    IKWFixedChildFrame *frame = open("marked.pdf", QByteArray::fromStdString(pdf));
+    ASSERT_TRUE(frame);
+    IKWDocSignatureManager *signatures = frame->getDoc()->signatureManager();
+    frame->invoke("triggeredBatchVerify", {});
+    ASSERT_TRUE(QTest::qWaitFor(
+        [&] { return signatures->recordCount() == 1 && signatures->recordAt(0).status == SignatureValid; }));
+    auto *view = frame->findChild<IKWDocViewScene *>();
+    const QRectF place = signatures->recordAt(0).places.at(0).second;
+    const QPoint corner = view->pagePointToViewport(1, place.topRight()).toPoint();
+    const QImage around = view->viewport()->grab({ corner - QPoint(6, 6), QSize(12, 12) }).toImage();
+    QImage paper = around;
+    paper.fill(Qt::white);
+    EXPECT_EQ(around, paper);
 }
 
 // A seal is made of the picture, and signs.
