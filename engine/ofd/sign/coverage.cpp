@@ -160,6 +160,7 @@ int ofd_judge_coverage(
     for (const std::string *name : openPart)
         if (name)
             fz_warn(ctx, "the signature does not cover %s", name->c_str());
+    signature->coverage_known = true;
     signature->open_parts = (openPart[PART_ANNOTATION] ? KWPW_OPEN_ANNOTATIONS : 0)
         | (openPart[PART_ATTACHMENT] ? KWPW_OPEN_ATTACHMENTS : 0);
     const bool whole = !openPart[PART_PAGE] && !openPart[PART_CONTENT];
@@ -175,9 +176,14 @@ static bool hasOpenAnnots(fz_context *ctx, ofd_document *doc, const fixpage *pag
 {
     const std::string path = ofd_page_get_annot_path(ctx, doc, page);
     const std::string name = path.empty() ? path : ofd_part_name(doc, path);
-    for (const ofd_signature *signature : doc->signatures)
-        if (path.empty() || !signature->open_annotations.count(name))
+    bool known = false; // a signature that is not good protects nothing
+    for (const ofd_signature *signature : doc->signatures) {
+        known = known || signature->coverage_known;
+        if (signature->coverage_known && !signature->open_annotations.count(name))
             return false;
+    }
+    if (path.empty() || !known)
+        return false;
     ofd_entry *entry = ofd_read_entry(ctx, doc, path.c_str());
     const bool any = entry && fz_xml_find_down(entry->xml, "Annot");
     ofd_drop_entry(ctx, entry);
