@@ -1,5 +1,6 @@
 // Signed documents in the hands of somebody who wants them to show something else.
 #include "crypto/digest.h"
+#include "tests/engine/pdf_file.h"
 #include "tests/engine/signed_document.h"
 
 struct Change {
@@ -118,6 +119,40 @@ TEST(SignAttack, ASealTakenOutOfTheListIsFound)
         EXPECT_EQ(kwpw_get_sign_list(doc), nullptr);
         EXPECT_EQ(kwpw_count_unlisted_signatures(doc), 1);
     }
+}
+
+// A later revision takes the form away, or the field's value: the picture stays, and nobody would check it.
+TEST(SignAttack, ASealTakenOutOfAPdfFormIsFound)
+{
+    TestProvider provider;
+    const PdfFile file({ "1 1 1 rg" }, 210, 297);
+    Signed document(file.name);
+    ASSERT_EQ(document.sign(provider), KWPW_OK);
+    const std::string sealed = readFile(document.save("sealed.pdf"));
+    EXPECT_EQ(kwpw_count_unlisted_signatures(document), 0);
+    const auto revised = [&](const std::string &object, const std::string &from, const std::string &to) {
+        const size_t begin = sealed.rfind("\n" + object + " 0 obj") + 1, end = sealed.find("endobj", begin),
+                     table = sealed.rfind("startxref\n") + 10;
+        std::string text = sealed.substr(begin, end + 7 - begin), place(20, ' ');
+        text = replaced(text, from, to);
+        snprintf(place.data(), place.size(), "%010zu 00000 n ", sealed.size());
+        place.back() = '\n';
+        return writeFile("revised.pdf",
+            sealed + text + "xref\n" + object + " 1\n" + place + "trailer<</Root 1 0 R/Size 99/Prev "
+                + sealed.substr(table, sealed.find('\n', table) - table) + ">>\nstartxref\n"
+                + std::to_string(sealed.size() + text.size()) + "\n%%EOF\n");
+    };
+    const size_t field = sealed.rfind("/FT/Sig");
+    const size_t begin = sealed.rfind(" 0 obj", field), number = sealed.rfind('\n', begin) + 1;
+    const std::string widget = sealed.substr(number, begin - number);
+    for (const std::string &path : { revised("1", "/AcroForm", "/Nothing"), revised(widget, "/V ", "/W ") }) {
+        Signed changed(path);
+        EXPECT_EQ(kwpw_get_sign_list(changed), nullptr);
+        EXPECT_EQ(kwpw_count_unlisted_signatures(changed), 1);
+    }
+    ASSERT_EQ(kwpw_sign_delete(document, provider, kwpw_get_sign_list(document)), KWPW_OK);
+    Signed revoked(document.save("revoked.pdf"));
+    EXPECT_EQ(kwpw_count_unlisted_signatures(revoked), 0) << "its picture has gone, too";
 }
 
 TEST(SignAttack, NobodyPaintsOverASignedPage)
