@@ -187,12 +187,12 @@ int countHidden(const fz_pixmap *before, const fz_pixmap *after)
 
 bool hidesContent(fz_context *ctx, pdf_page *page, pdf_annot *widget)
 {
-    const float small = 600; // text is read at that size
-    const int fewest = 12;   // pixels: a letter has more
+    const float fine = 4, most = 1600; // pixels a point, and of a side: a decimal point changes a sum
+    const int fewest = 4;
     int width = 0, height = 0;
     const fz_rect box = pdf_bound_widget(ctx, widget);
     const fz_matrix matrix = toPixels(
-        box, std::min(small, std::max(box.x1 - box.x0, box.y1 - box.y0)), &width, &height);
+        box, std::min(most, fine * std::max(box.x1 - box.x0, box.y1 - box.y0)), &width, &height);
     fz_pixmap *pixels = newPaper(ctx, width, height), *before = nullptr;
     bool hides = false;
     fz_var(before);

@@ -121,7 +121,7 @@ TEST(SignLooks, ASealShowsItsOwnPicture)
 // The later one of two signers answers for his picture, but the text below it was there before.
 TEST(SignLooks, OpaquePicturesHideTextAndInkDoesNot)
 {
-    const std::string text = "0 g 20 30 60 4 re f";
+    const std::string text = "0 g 20 30 60 4 re f 30 20 1 1 re f"; // with a decimal point
     const auto file = [&](const std::string &mode, const std::string &drawing) {
         const auto stream = [](const std::string &entries, const std::string &content) {
             return "<<" + entries + "/Length " + std::to_string(content.size()) + ">>stream\n" + content
@@ -147,6 +147,7 @@ TEST(SignLooks, OpaquePicturesHideTextAndInkDoesNot)
         return kw_pdf_hides_content(doc->ctx, doc->pdf, doc->pdf_signatures.at(0));
     };
     EXPECT_EQ(hides(file("Normal", "1 1 1 rg 0 0 40 40 re f")), 1);
-    EXPECT_EQ(hides(file("Normal", "1 0.9 0.9 rg 0 0 40 15 re f")), 0) << "beside the text";
+    EXPECT_EQ(hides(file("Normal", "1 1 1 rg 15 5 10 10 re f")), 1) << "a sum is another one without it";
+    EXPECT_EQ(hides(file("Normal", "1 0.9 0.9 rg 0 0 40 9 re f")), 0) << "beside the text";
     EXPECT_EQ(hides(file("Multiply", "1 0.9 0.9 rg 0 0 40 40 re f")), 0);
 }
