@@ -17,6 +17,38 @@ bool isSignature(fz_context *ctx, pdf_obj *field)
         && pdf_is_dict(ctx, inherited(ctx, field, PDF_NAME(V)));
 }
 
+// Answers for the document as an older revision of its file had it, from the latest on: MuPDF reads that
+// while xref_base names it.
+template <class Ask> bool wasSo(fz_context *ctx, pdf_document *pdf, const Ask &ask)
+{
+    const int base = pdf->xref_base;
+    bool was = false;
+    fz_var(was);
+    fz_try(ctx)
+    {
+        for (pdf->xref_base = base + 1; !was && pdf->xref_base < pdf->num_xref_sections; ++pdf->xref_base)
+            was = ask();
+    }
+    fz_always(ctx) pdf->xref_base = base;
+    fz_catch(ctx) fz_rethrow(ctx);
+    return was;
+}
+
+// A later revision has taken the value away and left the picture: a signature that nothing proves.
+bool hasLostValue(fz_context *ctx, pdf_document *pdf, pdf_obj *field)
+{
+    return pdf_name_eq(ctx, inherited(ctx, field, PDF_NAME(FT)), PDF_NAME(Sig)) && !isSignature(ctx, field)
+        && pdf_to_num(ctx, field) && pdf_dict_getp(ctx, field, "AP/N")
+        && wasSo(ctx, pdf, [&] { return isSignature(ctx, field); });
+}
+
+bool hadSignatures(fz_context *ctx, pdf_document *pdf)
+{
+    return wasSo(ctx, pdf, [&] {
+        return pdf_to_int(ctx, pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/AcroForm/SigFlags")) & 1;
+    });
+}
+
 int idOf(fz_context *ctx, pdf_obj *field)
 {
     const int value = pdf_to_num(ctx, inherited(ctx, field, PDF_NAME(V)));
@@ -67,7 +99,7 @@ void readPage(
               pageId = reference ? reference : pdf_obj_parent_num(ctx, page);
     for (int i = 0; i < pdf_array_len(ctx, annots); ++i) {
         pdf_obj *widget = pdf_array_get(ctx, annots, i);
-        if (!isSignature(ctx, widget))
+        if (!isSignature(ctx, widget) && !hasLostValue(ctx, pdf, widget))
             continue;
         ofd_signature *signature = recordOf(ctx, before, now, widget);
         const fz_rect box = pdf_dict_get_rect(ctx, widget, PDF_NAME(Rect));
@@ -110,7 +142,8 @@ void kw_pdf_read_signatures(fz_context *ctx, pdf_document *pdf, kw_pdf_signature
     fz_try(ctx)
     {
         fields = pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/AcroForm/Fields");
-        count = fields ? pdf_count_pages(ctx, pdf) : 0; // most documents have no form
+        // Most documents have no form, nor had they one.
+        count = fields || hadSignatures(ctx, pdf) ? pdf_count_pages(ctx, pdf) : 0;
     }
     fz_catch(ctx) fz_warn(ctx, "cannot read the form: %s", fz_caught_message(ctx));
     for (int i = 0; i < count; ++i) {

@@ -242,6 +242,8 @@ int kw_pdf_verify_signature(fz_context *ctx, pdf_document *pdf, const std::strin
         signature->timestamp_authority = info.timestamp.authority;
         signature->timestamp_time = info.timestamp.time;
         signature->seal.method = methodName(info);
+    } else {
+        signature->verdict = "签名值已被删除，无法证明文档内容未被修改。";
     }
     int64_t stated = 0; // in the field, where the value says nothing; it is signed, too
     if (code == 0 && der_parse_time(signature->time, &stated) && ses_is_future(stated))

@@ -11,7 +11,7 @@ bool isWrong(fz_context *ctx, pdf_document *pdf, pdf_obj *field)
     const auto isStruck = [](const ofd_signature *signature) { return signature->crossed; };
     if (std::none_of(all.begin(), all.end(), isStruck))
         return false;
-    const int id = kw_pdf_signature_field_id(ctx, field);
+    const int value = kw_pdf_signature_field_id(ctx, field), id = value ? value : pdf_to_num(ctx, field);
     return std::any_of(all.begin(), all.end(),
         [=](const ofd_signature *signature) { return signature->crossed && signature->id == id; });
 }

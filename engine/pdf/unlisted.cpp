@@ -31,7 +31,7 @@ void noteOldSignatures(fz_context *ctx, pdf_document *pdf, field_numbers *number
 
 bool isListed(fz_context *ctx, pdf_document *pdf, pdf_obj *field)
 {
-    const int id = kw_pdf_signature_field_id(ctx, field);
+    const int value = kw_pdf_signature_field_id(ctx, field), id = value ? value : pdf_to_num(ctx, field);
     for (const ofd_signature *signature : kw_pdf_listed_signatures(ctx, pdf))
         if (signature->id == id)
             return true;

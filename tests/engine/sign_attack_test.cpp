@@ -121,10 +121,11 @@ TEST(SignAttack, ASealTakenOutOfTheListIsFound)
     }
 }
 
-// A later revision takes the form away, or the field's value: the picture stays, and nobody would check it.
-TEST(SignAttack, ASealTakenOutOfAPdfFormIsFound)
+// A later revision takes away what tells of the signature, and leaves its picture on another page.
+TEST(SignAttack, APdfSealIsMissedWhereItsSignatureIsTakenAway)
 {
     TestProvider provider;
+    provider.table.OES_CheckCertStatus = [](const char *, const char *) { return 0; };
     const PdfFile file({ "1 1 1 rg" }, 210, 297);
     Signed document(file.name);
     ASSERT_EQ(document.sign(provider), KWPW_OK);
@@ -145,10 +146,19 @@ TEST(SignAttack, ASealTakenOutOfAPdfFormIsFound)
     const size_t field = sealed.rfind("/FT/Sig");
     const size_t begin = sealed.rfind(" 0 obj", field), number = sealed.rfind('\n', begin) + 1;
     const std::string widget = sealed.substr(number, begin - number);
-    for (const std::string &path : { revised("1", "/AcroForm", "/Nothing"), revised(widget, "/V ", "/W ") }) {
-        Signed changed(path);
-        EXPECT_EQ(kwpw_get_sign_list(changed), nullptr);
-        EXPECT_EQ(kwpw_count_unlisted_signatures(changed), 1);
+    const struct {
+        std::string object, from, to, codes;
+        int unlisted;
+    } cases[] = {
+        { "1", "/AcroForm", "/Nothing", "0", 0 }, // it is still on the page
+        { widget, "/V ", "/W ", "301", 0 },
+        { widget, "/FT/Sig", "/FT/Btn", "", 1 },
+    };
+    for (const auto &each : cases) {
+        Signed changed(revised(each.object, each.from, each.to));
+        EXPECT_EQ(changed.verify(provider), each.codes) << each.to;
+        EXPECT_EQ(kwpw_count_unlisted_signatures(changed), each.unlisted) << each.to;
+        EXPECT_EQ(colorAt(changed, 1, 125, 168), each.codes == "301" ? "900" : "090") << each.to;
     }
     ASSERT_EQ(kwpw_sign_delete(document, provider, kwpw_get_sign_list(document)), KWPW_OK);
     Signed revoked(document.save("revoked.pdf"));
