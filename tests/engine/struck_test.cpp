@@ -119,3 +119,16 @@ TEST(StruckSeals, LeaveTheProgramStruckOut)
         EXPECT_EQ(middle(out + other), "090") << kind;
     }
 }
+
+// Whoever cannot read the signature sees what was changed since.
+TEST(StruckSeals, AnUnknownFormatHidesNoChange)
+{
+    const std::string out = testFolder() + "/unknown.ofd", source = falsified("pdf");
+    const auto shown = [&](const std::string &file) {
+        const std::string path = writeFile("unknown.pdf", replaced(file, "/GM.sm2seal", "/GM.sm2what"));
+        EXPECT_EQ(kwpw_document_convert_file(path.c_str(), out.c_str(), "", "ofd", 1, "1", 0), KWPW_OK);
+        return middle(out);
+    };
+    EXPECT_EQ(shown(bytesOf(source)), "900");
+    EXPECT_EQ(shown(bytesOf(testFolder() + "/good.pdf")), "090");
+}
