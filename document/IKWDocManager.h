@@ -66,7 +66,8 @@ public:
     virtual bool converToGraySeal(const QString &source, const QString &target) = 0;
     virtual bool exportImageResources(const QString &path, const QString &folder, const QString &pages) = 0;
     virtual int filePageCount(const QString &path) = 0;
-    // Whether others may take its content. An open document may have been unlocked with its password.
+    // Whether others may take its content: it permits that and may be read today, or its password was given.
+    // The operations here ask it themselves; exportImageResources leaves it to whoever has the file open.
     virtual bool mayExport(const QString &path) = 0;
     virtual bool documentSplit(
         const QString &source, const QString &target, const QString &sourceSuffix, const QString &pages)

@@ -97,6 +97,7 @@ public:
     virtual void setRotate(int degrees) = 0;                       // turns the view
     // the text stands on hidden pages
     virtual bool visiblePages(const QString &pages, bool visible, const QString &prohibitText) = 0;
+    virtual QVector<int> hiddenPages() = 0; // nothing of them is shown, found or handed out; any thread
     virtual QVector<int> parsePageDesc(const QString &pages) = 0; // "all", "odd", "even" or "1,3,5-N"
     virtual double pxConvertToMM(double px) = 0;
     virtual double mmConvertToPx(double mm) = 0;

@@ -45,5 +45,7 @@ KW_EXPORT QVector<KWDocFormat> docFormats(); // that can be converted into each 
 
 // A KWDocKind, by the suffix of a file name.
 KW_EXPORT int docKindOfName(const QString &fileName);
+// The suffix of such a file by its first bytes; empty for what is none of them.
+KW_EXPORT QString docSuffixOfBytes(const QByteArray &head);
 
 #endif

@@ -32,6 +32,11 @@ enum class KWRightAsked {
 
 struct KWValidPeriod { // on these days a document may be read; an end without a date is open
     QDate first, last;
+
+    bool holds(const QDate &day = QDate::currentDate()) const
+    {
+        return !(first.isValid() && first > day) && !(last.isValid() && last < day);
+    }
 };
 
 // What hosts call it: "PermsEdit". None is empty, and what is no right is None.

@@ -54,6 +54,7 @@ void KWDocEncryptManager::setOpened(const QString &user, const QString &secret)
     if (m_document->pageCount() == 0)
         emit m_document->contentEnds(); // what managers read before was nothing
     m_document->d->releaseReloadPages();
+    m_document->changeDocStatus(m_document->isModified()); // whoever shows pages draws them anew
     emit decryptFinished();
 }
 

@@ -59,7 +59,7 @@ KWDocObjectManager::KWDocObjectManager(KWFixedDocument *document)
 {
 }
 
-kwpw_page *KWDocObjectManager::pageData(int page) { return m_document->d->getPageData(page); }
+kwpw_page *KWDocObjectManager::pageData(int page) { return m_document->d->shownPageData(page); }
 
 kwpw_block *KWDocObjectManager::block(int page, int index)
 {

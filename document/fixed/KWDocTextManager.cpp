@@ -84,7 +84,7 @@ stTextChars KWDocTextManager::searchFrom(int page, bool backward)
 {
     const kwpw_ops *engine = kwEngine();
     for (; page >= 1 && page <= m_document->pageCount(); page += backward ? -1 : 1) {
-        kwpw_page *data = m_document->d->getPageData(page);
+        kwpw_page *data = m_document->d->shownPageData(page);
         kwpw_text *text = nullptr;
         if (engine->page_load_text(data, &text) != KWPW_OK)
             continue;
@@ -111,7 +111,7 @@ stTextChars KWDocTextManager::step(bool backward)
         return searchFrom(page, backward);
     }
     m_hit = next;
-    kwpw_page *data = m_document->d->getPageData(m_hitPage);
+    kwpw_page *data = m_document->d->shownPageData(m_hitPage);
     kwpw_text *text = nullptr;
     engine->page_load_text(data, &text);
     const stTextChars characters = hitCharacters(m_hitPage, data, text, m_hit);
@@ -143,7 +143,7 @@ QList<stTextChars> KWDocTextManager::searchPage(
 {
     const kwpw_ops *engine = kwEngine();
     KWDocumentUse use(m_document->d);
-    kwpw_page *data = use && !text.isEmpty() ? m_document->d->getPageData(page) : nullptr;
+    kwpw_page *data = use && !text.isEmpty() ? m_document->d->shownPageData(page) : nullptr;
     kwpw_text *characters = nullptr;
     QList<stTextChars> hits;
     if (!data || engine->page_load_text(data, &characters) != KWPW_OK)
@@ -161,7 +161,7 @@ stTextChars KWDocTextManager::getText(int page)
 {
     KW_DEBUG(KWLogFileOperator, QStringLiteral("getText(%1)").arg(page));
     KWDocumentUse use(m_document->d);
-    kwpw_page *data = use ? m_document->d->getPageData(page) : nullptr;
+    kwpw_page *data = use ? m_document->d->shownPageData(page) : nullptr;
     kwpw_text *text = nullptr;
     if (!data || kwEngine()->page_load_text(data, &text) != KWPW_OK)
         return stTextChars();
@@ -198,11 +198,14 @@ stTextChars KWDocTextManager::getText(int page, QPoint point, int length, bool b
 
 const KWDocTextManager::PageText &KWDocTextManager::selectedText(int page)
 {
+    static const PageText none;
+    if (m_document->hiddenPages().contains(page)) // since it was read, perhaps
+        return none;
     PageText &kept = m_selectedTexts[page];
     if (kept.page)
         return kept;
     KWDocumentUse use(m_document->d);
-    kept.page = use ? m_document->d->getPageData(page) : nullptr;
+    kept.page = use ? m_document->d->shownPageData(page) : nullptr;
     if (kept.page && kwEngine()->page_load_text(kept.page, &kept.text) == KWPW_OK)
         kept.characters = readCharacters(
             page, kept.page, kept.text, 0, kwEngine()->text_count_glyphs(kept.page, kept.text));

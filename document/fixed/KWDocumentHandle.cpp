@@ -104,6 +104,11 @@ kwpw_page *KWDocumentHandle::getPageData(int page)
     return data;
 }
 
+kwpw_page *KWDocumentHandle::shownPageData(int page)
+{
+    return q->hiddenPages().contains(page) ? nullptr : getPageData(page);
+}
+
 void KWDocumentHandle::setModified(bool on) { q->changeDocStatus(on); }
 
 bool KWDocumentHandle::isReloadPage(int page)

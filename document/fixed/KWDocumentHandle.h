@@ -22,10 +22,11 @@ public:
     KWDocumentHandle(KWDocument *document, kwpw_document *handle);
     ~KWDocumentHandle();
 
-    kwpw_document *handle();          // null while closed
-    kwpw_page *getPageData(int page); // loaded once, kept; null outside 1 to pageCount; never free it
-    void setModified(bool on);        // flag and docModified
-    void releaseReloadPages();        // protected pages load again, after a protection was opened
+    kwpw_document *handle();            // null while closed
+    kwpw_page *getPageData(int page);   // loaded once, kept; null outside 1 to pageCount; never free it
+    kwpw_page *shownPageData(int page); // null for one that a host hides: for who hands out what is on it
+    void setModified(bool on);          // flag and docModified
+    void releaseReloadPages();          // protected pages load again, after a protection was opened
 
     bool isReloadPage(int page);           // protected, and loaded before the protection was opened
     void setHandle(kwpw_document *handle); // for a document that had none

@@ -8,6 +8,7 @@
 #include "base/KWProgress.h"
 #include "base/KWText.h"
 #include "document/fixed/KWDocOutlineManager.h"
+#include "document/IKWDocManager.h"
 
 KWFixedDocument::KWFixedDocument(kwpw_document *handle, QObject *parent)
     : KWDocument(parent)
@@ -176,8 +177,20 @@ bool KWFixedDocument::deletePage(int page)
     return true;
 }
 
+// Pages of another file are an export of that file.
+bool KWFixedDocument::mayTakePages(const QString &file)
+{
+    auto *manager = qobject_cast<IKWDocManager *>(parent());
+    if (!manager || manager->mayExport(file))
+        return true;
+    m_lastError = QStringLiteral("该文档不允许导出，不能取用其页面");
+    return false;
+}
+
 bool KWFixedDocument::insertPage(int position, const QString &file, const QString &pages, QSizeF)
 {
+    if (!mayTakePages(file))
+        return false;
     position = qBound(1, position, pageCount() + 1);
     const auto change = [=, path = file.toUtf8(), range = pages.toUtf8()] {
         return kwEngine()->insert_page_from_file(d->handle(), path.constData(), range.constData(), position);
@@ -238,8 +251,11 @@ bool KWFixedDocument::copyPage(int from, int to)
     const auto change = [=] {
         return kwEngine()->copy_pages_to(d->handle(), QByteArray::number(from).constData(), to) == KWPW_OK;
     };
+    const bool hidden = hiddenPages().contains(from);
     if (!editPages(change, [=](int n) { return n >= to ? n + 1 : n; }))
         return false;
+    if (hidden)
+        hidePage(to); // as what it shows
     KW_DEBUG(KWLogFileOperator, QStringLiteral("copyPage(%1,%2) success").arg(from).arg(to));
     emit insertPageFinished(to);
     return true;
@@ -247,6 +263,8 @@ bool KWFixedDocument::copyPage(int from, int to)
 
 bool KWFixedDocument::appendDocument(const QString &file, const QString &pages)
 {
+    if (!mayTakePages(file))
+        return false;
     const auto change = [this, path = file.toUtf8(), range = pages.toUtf8()] {
         return kwEngine()->append_ofd(d->handle(), path.constData(), range.constData());
     };

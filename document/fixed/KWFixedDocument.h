@@ -127,6 +127,7 @@ protected:
     // What a kind of document does in its own way.
     virtual IKWDocSignatureManager *newSignatureManager();
     virtual IKWDocEncryptManager *newEncryptManager();
+    virtual bool rightsNeedOthers() const { return true; } // who may not edit may not annotate either
 
 private:
     using Question = int (*kwpw_ops::*)(kwpw_document *);
@@ -140,6 +141,7 @@ private:
     bool editPages(const std::function<bool()> &change, const std::function<int(int)> &newNumber);
     // The same for pages of another file, which may take long: the user can stop it.
     bool importPages(const std::function<kwpw_result()> &change, int position);
+    bool mayTakePages(const QString &file);
     bool finishEdit(bool done);
     QImage draw(int page, QRectF area, double zoom);
     void judgeSeals(); // before pages are drawn for others: a wrong seal leaves the program struck out

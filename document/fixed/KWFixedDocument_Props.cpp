@@ -29,7 +29,7 @@ const Text s_texts[] = {
     { "Creator", &kwpw_ops::get_creator, nullptr },
 };
 
-// Rights stand side by side in the file. Which of them is worth something only with another one is said here.
+// Rights stand side by side in the file. Which of them packages count only with another one is said here.
 struct Right {
     KWRight right;
     int (*kwpw_ops::*get)(kwpw_document *);
@@ -117,9 +117,11 @@ bool KWFixedDocument::grants(KWRight right, KWRightAsked asked)
     if (!row)
         return false;
     const bool withOthers = asked == KWRightAsked::ByUser || asked == KWRightAsked::ByHost;
-    if (withOthers && row->needed != KWRight::None && !grants(row->needed, asked))
+    const bool needsOther = withOthers && row->needed != KWRight::None;
+    if (needsOther && rightsNeedOthers() && !grants(row->needed, asked))
         return false;
-    const bool edit = right == KWRight::Edits, effective = asked != KWRightAsked::InFile;
+    // What holds up every change, whatever the file says.
+    const bool edit = right == KWRight::Edits || needsOther, effective = asked != KWRightAsked::InFile;
     // Protected, and the protection was not opened since the document was.
     const bool locked = effective && edit && known(&kwpw_ops::document_encrypt_type) > 0
         && !encryptManager()->isOpened(QStringLiteral("admin"));

@@ -220,10 +220,13 @@ kwpw_document *KWFixedDocument::openCopy()
     engine->document_url_append(copy, data.constData(), data.size());
     bool open = engine->document_url_download_finished(copy) == KWPW_OK;
     if (open && engine->document_encrypt_type(copy) > 0 && m_encryptManager) {
-        const QByteArray password = m_encryptManager->storedPassword(QStringLiteral("admin")).toUtf8();
-        open = docType() == PdfDocument
-            ? engine->authenticate_password(copy, password.constData()) > 0
-            : engine->open_encrypt_document(copy, "admin", password.constData()) == KWPW_OK;
+        const bool pdf = docType() == PdfDocument;
+        const QByteArray password = (pdf && m_passwordAccepted // its owner's opens more
+                ? m_password
+                : m_encryptManager->storedPassword(QStringLiteral("admin")))
+                                        .toUtf8();
+        open = pdf ? engine->authenticate_password(copy, password.constData()) > 0
+                   : engine->open_encrypt_document(copy, "admin", password.constData()) == KWPW_OK;
     }
     if (open)
         return copy;
@@ -257,8 +260,10 @@ bool KWFixedDocument::exportToFile(const QString &path, const QString &pages)
 {
     KW_DEBUG(KWLogFileOperator, QStringLiteral("exportToFile(%1,%2)").arg(path, pages));
     QByteArray numbers; // the same pages for every format
+    const QVector<int> hidden = hiddenPages();
     for (int page : parsePageDesc(pages))
-        numbers += QByteArray::number(page) + ',';
+        if (!hidden.contains(page))
+            numbers += QByteArray::number(page) + ',';
     const bool ownThread = QThread::currentThread() == thread();
     if (ownThread && isTaken(path, nullptr))
         return false;

@@ -209,6 +209,16 @@ KWDocument *KWDocManager::newForBytes(const QString &fileName)
     return kind == OfdDocument ? new KWFixedDocument(nullptr, this) : nullptr;
 }
 
+// What the download is called. Where the server says nothing of use, its content tells the kind.
+static QString nameOfDownload(const QString &given, const QString &address, const QByteArray &head)
+{
+    const QString suffix = docKindOfName(given) == UnknownDocument ? docSuffixOfBytes(head) : QString();
+    if (suffix.isEmpty())
+        return given;
+    const QString name = given.isEmpty() ? QUrl(address).fileName() : given;
+    return (name.isEmpty() ? QStringLiteral("文档") : name) + QLatin1Char('.') + suffix;
+}
+
 // Waits until the document shows something: that is its end, but for a package written in reading order. The
 // rest of such a package comes in while the user reads.
 int KWDocManager::openUrl(const QString &name, KWDocument **document)
@@ -229,7 +239,7 @@ int KWDocManager::openUrl(const QString &name, KWDocument **document)
     };
     connect(transfer, &KWHttpFile::dataArrived, &loop, [&](const QByteArray &piece) {
         if (!*document && waiting) {
-            const QString fileName = transfer->fileName();
+            const QString fileName = nameOfDownload(transfer->fileName(), address, piece);
             if (fileName.isEmpty())
                 return stop(NoFileName);
             *document = newForBytes(fileName);
@@ -249,7 +259,7 @@ int KWDocManager::openUrl(const QString &name, KWDocument **document)
     });
     connect(transfer, &KWHttpFile::openURLError, &loop, [&] {
         loading = false;
-        stop(NothingCame);
+        stop(transfer->grewTooLarge() ? CannotLoad : NothingCame);
     });
     connect(transfer, &QObject::destroyed, &loop, &QEventLoop::quit);
     transfer->startDownload(address, headers);
@@ -329,6 +339,10 @@ void KWDocManager::close(IKWDocument *document)
     KW_DEBUG(KWLogFileOperator, QStringLiteral("close(%1)").arg(withoutLogin(name)));
     if (!document || m_documents.remove(name) == 0)
         return;
+    if (!documentIn(document->localFilePath(), nullptr)) {
+        const std::lock_guard<std::mutex> lock(m_grantedLock);
+        m_granted.remove(realDocName(plainDocName(document->localFilePath())));
+    }
     // Freeing a long document takes its time, and what is drawn of it ends only at its next step.
     auto *closed = static_cast<KWDocument *>(document);
     closed->endContent();

@@ -1,6 +1,9 @@
 #ifndef DOCUMENT_MANAGER_KWDOCMANAGER_H
 #define DOCUMENT_MANAGER_KWDOCMANAGER_H
 
+#include <mutex>
+
+#include <QHash>
 #include <QMap>
 
 #include "document/IKWDocManager.h"
@@ -55,7 +58,10 @@ private:
 
     QMap<QString, IKWDocument *> m_documents; // by the name they were opened under
     int m_newDocuments = 0;
-    KWHttpFile *m_awaited = nullptr; // while open() waits for it
+    std::mutex m_grantedLock;
+    QHash<QString, bool> m_granted;     // what open documents have said of exporting them, by file
+    QHash<QString, QByteArray> m_parts; // stamps of what was cut out of files that were granted
+    KWHttpFile *m_awaited = nullptr;    // while open() waits for it
 };
 
 #endif

@@ -1,11 +1,14 @@
-// The manager's operations from file to file. The engine opens the files itself; any thread may
-// call, but for mayExport.
+// The manager's operations from file to file. The engine opens the files itself; any thread may call.
+#include <QDateTime>
 #include <QFileInfo>
+#include <QThread>
 
+#include "base/KWFile.h"
 #include "base/KWLog.h"
 #include "base/KWProgress.h"
 #include "document/IKWDocument.h"
 #include "document/manager/KWDocManager.h"
+#include "document/model/KWDocName.h"
 #include "document/model/KWEngine.h"
 
 static int takeStep(void *user, int done, int total)
@@ -34,9 +37,10 @@ static bool finished(const char *name, const QString &source, const QString &tar
 
 bool KWDocManager::convertToOfd(const QString &source, const QString &target, const QString &pages)
 {
-    return finished("convertToOfd", source, target,
-        kwEngine()->convert_to_ofd(
-            source.toUtf8().constData(), target.toUtf8().constData(), pages.toUtf8().constData()));
+    return mayExport(source)
+        && finished("convertToOfd", source, target,
+            kwEngine()->convert_to_ofd(
+                source.toUtf8().constData(), target.toUtf8().constData(), pages.toUtf8().constData()));
 }
 
 bool KWDocManager::checkDocument(const QString &path)
@@ -55,6 +59,8 @@ bool KWDocManager::OFD2PDF(
 int KWDocManager::documentConvert(const QString &source, const QString &target, const QString &sourceSuffix,
     const QString &targetSuffix, int embedFonts, const QString &pages, float dpi)
 {
+    if (!mayExport(source))
+        return 1;
     const kwpw_result result = kwEngine()->document_convert_file(source.toUtf8().constData(),
         target.toUtf8().constData(), sourceSuffix.toUtf8().constData(), targetSuffix.toUtf8().constData(),
         embedFonts, pages.toUtf8().constData(), dpi);
@@ -67,8 +73,11 @@ bool KWDocManager::docConvertFromMutilFile(
     const QString &target, const QString &sourceKind, const QStringList &sources)
 {
     QByteArray files; // each path with its zero byte
-    for (const QString &source : sources)
+    for (const QString &source : sources) {
+        if (!mayExport(source))
+            return false;
         files += source.toUtf8() + '\0';
+    }
     return finished("docConvertFromMutilFile", sources.join(QLatin1Char(';')), target,
         kwEngine()->document_convert_files(target.toUtf8().constData(),
             QFileInfo(target).suffix().toUtf8().constData(), sourceKind.toUtf8().constData(),
@@ -78,15 +87,17 @@ bool KWDocManager::docConvertFromMutilFile(
 bool KWDocManager::combineOfd(
     const QString &source, const QString &target, const QString &pages, int position)
 {
-    return finished("combineOfd", source, target,
-        kwEngine()->combine_ofd(
-            target.toUtf8().constData(), source.toUtf8().constData(), pages.toUtf8().constData(), position));
+    return mayExport(source)
+        && finished("combineOfd", source, target,
+            kwEngine()->combine_ofd(target.toUtf8().constData(), source.toUtf8().constData(),
+                pages.toUtf8().constData(), position));
 }
 
 bool KWDocManager::converToGraySeal(const QString &source, const QString &target)
 {
-    return finished("converToGraySeal", source, target,
-        kwEngine()->convert_to_gray_seal(source.toUtf8().constData(), target.toUtf8().constData()));
+    return mayExport(source)
+        && finished("converToGraySeal", source, target,
+            kwEngine()->convert_to_gray_seal(source.toUtf8().constData(), target.toUtf8().constData()));
 }
 
 bool KWDocManager::exportImageResources(const QString &path, const QString &folder, const QString &pages)
@@ -106,23 +117,58 @@ int KWDocManager::filePageCount(const QString &path)
     return count;
 }
 
+static QDate dayOf(kwpw_document *document, int (*kwpw_ops::*end)(kwpw_document *, char *, int))
+{
+    char text[30] = {};
+    (kwEngine()->*end)(document, text, sizeof text - 1);
+    return QDateTime::fromString(QString::fromUtf8(text), Qt::ISODate).date();
+}
+
+// The word of an open document counts, for the user may have given it a password. It is asked on its own
+// thread; others go by what it said there.
 bool KWDocManager::mayExport(const QString &path)
 {
-    if (IKWDocument *open = documentIn(path, nullptr))
-        return open->grants(KWRight::Exports);
+    const QString file = realDocName(plainDocName(path));
+    IKWDocument *open = QThread::currentThread() == thread() ? documentIn(path, nullptr) : nullptr;
+    const bool granted = open && open->grants(KWRight::Exports) && open->validPeriod().holds()
+        && open->hiddenPages().isEmpty();
+    {
+        const std::lock_guard<std::mutex> lock(m_grantedLock);
+        if (open)
+            m_granted[file] = granted;
+        const auto known = m_granted.constFind(file);
+        if (known != m_granted.constEnd())
+            return *known;
+        const auto part = m_parts.constFind(file);
+        if (part != m_parts.constEnd() && *part == fileStamp(file))
+            return true;
+    }
     kwpw_document *document = nullptr;
     const kwpw_result opened = kwEngine()->open_document(path.toUtf8().constData(), &document, 0);
     // What is no such document, or is encrypted, is refused for that.
     const bool forbidden = opened == KWPW_OK && kwEngine()->document_encrypt_type(document) <= 0
-        && kwEngine()->get_perm_export(document) == 0;
+        && (kwEngine()->get_perm_export(document) == 0
+            || !KWValidPeriod{ dayOf(document, &kwpw_ops::get_perm_valid_start),
+                dayOf(document, &kwpw_ops::get_perm_valid_end) }
+                    .holds());
     kwEngine()->close_document(document);
+    if (forbidden)
+        KW_INFO(KWLogFileOperator, QStringLiteral("%1 permits no export").arg(path));
     return !forbidden;
 }
 
 bool KWDocManager::documentSplit(
     const QString &source, const QString &target, const QString &sourceSuffix, const QString &pages)
 {
-    return finished("documentSplit", source, target,
-        kwEngine()->split_document(source.toUtf8().constData(), target.toUtf8().constData(),
-            sourceSuffix.toUtf8().constData(), pages.toUtf8().constData()));
+    if (!mayExport(source)
+        || !finished("documentSplit", source, target,
+            kwEngine()->split_document(source.toUtf8().constData(), target.toUtf8().constData(),
+                sourceSuffix.toUtf8().constData(), pages.toUtf8().constData())))
+        return false;
+    // Whoever has opened a document's rights has opened those of its parts, which may be cut again.
+    const QString whole = realDocName(plainDocName(source)), part = realDocName(plainDocName(target));
+    const std::lock_guard<std::mutex> lock(m_grantedLock);
+    if (m_granted.value(whole) || m_parts.contains(whole))
+        m_parts[part] = fileStamp(part);
+    return true;
 }

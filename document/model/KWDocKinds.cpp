@@ -60,3 +60,17 @@ int docKindOfName(const QString &fileName)
             return known.kind;
     return UnknownDocument;
 }
+
+QString docSuffixOfBytes(const QByteArray &head)
+{
+    static const struct {
+        const char *suffix;
+        QByteArray start;
+    } kinds[] = { { "pdf", "%PDF-" }, { "ofd", QByteArray("PK\3\4", 4) }, { "png", "\x89PNG" },
+        { "jpg", "\xff\xd8\xff" }, { "gif", "GIF8" }, { "tif", QByteArray("II*\0", 4) },
+        { "tif", QByteArray("MM\0*", 4) }, { "bmp", "BM" } };
+    for (const auto &known : kinds)
+        if (head.startsWith(known.start))
+            return QLatin1String(known.suffix);
+    return {};
+}

@@ -135,6 +135,19 @@ bool KWDocument::visiblePages(const QString &pages, bool visible, const QString 
     return true;
 }
 
+void KWDocument::hidePage(int page)
+{
+    std::lock_guard<std::mutex> lock(m_hiddenLock);
+    if (!m_hiddenPages.contains(page))
+        m_hiddenPages.append(page);
+}
+
+QVector<int> KWDocument::hiddenPages()
+{
+    std::lock_guard<std::mutex> lock(m_hiddenLock);
+    return m_hiddenPages;
+}
+
 void KWDocument::renumberHiddenPages(const std::function<int(int)> &newNumber)
 {
     std::lock_guard<std::mutex> lock(m_hiddenLock);

@@ -21,6 +21,7 @@ public:
     // Its file is what it should be, as of this stamp or now: it was just opened or written.
     void rememberFile(const QByteArray &stamp = QByteArray());
     QByteArray rememberedFile() const { return m_fileStamp; }
+    void hidePage(int page); // under the notice that stands on the others
     void renumberHiddenPages(const std::function<int(int)> &newNumber);
     // Closing, in two steps: its managers let go of what they hold, then the content goes, on any thread.
     virtual void endContent();
@@ -72,6 +73,7 @@ public:
     void setRotate(int, const QString &) override { }
     void setRotate(int degrees) override;
     bool visiblePages(const QString &pages, bool visible, const QString &prohibitText) override;
+    QVector<int> hiddenPages() override;
     QVector<int> parsePageDesc(const QString &pages) override;
     double pxConvertToMM(double px) override { return px * 25.4 / 96; }
     QRectF pageMargins(int) override { return QRectF(); }

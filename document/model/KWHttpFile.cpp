@@ -109,6 +109,8 @@ QString KWHttpFile::fileName()
     return m_client ? QString::fromUtf8(m_client->downloadFileName()) : QString();
 }
 
+bool KWHttpFile::grewTooLarge() const { return m_client && m_client->property("tooLarge").toBool(); }
+
 int KWHttpFile::state() { return m_client ? m_client->state() : 2; }
 
 QByteArray KWHttpFile::data()

@@ -27,6 +27,7 @@ public:
 
     // Downloads while the caller goes on: dataArrived with each piece, then downloadFinished or openURLError.
     void startDownload(const QString &url, const QList<QPair<QString, QString>> &headers);
+    bool grewTooLarge() const; // that is why it failed
 
 signals:
     void dataArrived(const QByteArray &piece);

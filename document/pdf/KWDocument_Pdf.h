@@ -13,6 +13,7 @@ public:
 protected:
     IKWDocSignatureManager *newSignatureManager() override;
     IKWDocEncryptManager *newEncryptManager() override;
+    bool rightsNeedOthers() const override { return false; }
 };
 
 #endif

@@ -10,6 +10,7 @@
 #include "engine/pdf/form_template.h"
 #include "engine/pdf/make_ofd.h"
 #include "engine/pdf/make_pdf.h"
+#include "engine/pdf/masks.h"
 #include "engine/pdf/save.h"
 
 #include <algorithm>
@@ -148,8 +149,7 @@ fz_buffer *makeOther(fz_context *ctx, const kw_conversion &work, const char *for
             fz_page *page = work.source.load_page(ctx, work.source.doc, work.pages[i]);
             fz_try(ctx)
             {
-                fz_run_page(
-                    ctx, page, fz_begin_page(ctx, writer, fz_bound_page(ctx, page)), fz_identity, nullptr);
+                kw_run_page_out(ctx, page, fz_begin_page(ctx, writer, fz_bound_page(ctx, page)), fz_identity);
                 fz_end_page(ctx, writer);
             }
             fz_always(ctx) fz_drop_page(ctx, page);

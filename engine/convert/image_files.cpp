@@ -4,6 +4,7 @@
 #include "engine/fitz/progress.h"
 #include "engine/fitz/replace_file.h"
 #include "engine/fitz/zip_writer.h"
+#include "engine/pdf/masks.h"
 
 #include <cstring>
 #include <ctime>
@@ -67,8 +68,18 @@ bool kw_list_images(fz_context *ctx, const kw_source &source, const std::vector<
         fz_try(ctx)
         {
             fz_page *page = source.load_page(ctx, source.doc, number);
-            fz_try(ctx) kw_list_page_images(ctx, page, &images);
-            fz_always(ctx) fz_drop_page(ctx, page);
+            std::vector<fz_rect> *masks = nullptr;
+            fz_var(masks);
+            fz_try(ctx)
+            {
+                masks = kw_new_masks(ctx, page);
+                kw_list_page_images(ctx, page, *masks, &images);
+            }
+            fz_always(ctx)
+            {
+                delete masks;
+                fz_drop_page(ctx, page);
+            }
             fz_catch(ctx) fz_rethrow(ctx);
             last = addImages(ctx, images, known, folder, number, last);
             anyPage = true;

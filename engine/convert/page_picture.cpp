@@ -2,6 +2,7 @@
 
 #include "engine/fitz/util.h"
 #include "engine/ofd/write/picture_file.h"
+#include "engine/pdf/masks.h"
 
 #include <cstring>
 
@@ -44,7 +45,7 @@ void putPage(fz_context *ctx, fz_output *out, fz_page *page, const char *format,
         if (!strcmp(format, "svg")) {
             const float width = bounds.x1 - bounds.x0, height = bounds.y1 - bounds.y0;
             device = fz_new_svg_device(ctx, out, width, height, FZ_SVG_TEXT_AS_PATH, 1);
-            fz_run_page(ctx, page, device, fz_translate(-bounds.x0, -bounds.y0), nullptr);
+            kw_run_page_out(ctx, page, device, fz_translate(-bounds.x0, -bounds.y0));
             fz_close_device(ctx, device);
         } else {
             const bool gray = !strcmp(format, "gray");

@@ -7,32 +7,39 @@ namespace {
 struct image_device {
     fz_device super;
     std::vector<fz_image *> *images;
+    const std::vector<fz_rect> *masks;
 };
 
-void note(fz_context *ctx, fz_device *device, fz_image *image)
+void note(fz_context *ctx, fz_device *device, fz_image *image, fz_matrix ctm)
 {
     std::vector<fz_image *> &images = *reinterpret_cast<image_device *>(device)->images;
+    const fz_rect place = fz_transform_rect(fz_unit_rect, ctm);
+    for (const fz_rect &mask : *reinterpret_cast<image_device *>(device)->masks)
+        if (!fz_is_empty_rect(fz_intersect_rect(mask, place)))
+            return;
     if (std::find(images.begin(), images.end(), image) == images.end())
         images.push_back(fz_keep_image(ctx, image));
 }
 
-void fillImage(fz_context *ctx, fz_device *device, fz_image *image, fz_matrix, float, fz_color_params)
+void fillImage(fz_context *ctx, fz_device *device, fz_image *image, fz_matrix ctm, float, fz_color_params)
 {
-    note(ctx, device, image);
+    note(ctx, device, image, ctm);
 }
 
-void fillMask(fz_context *ctx, fz_device *device, fz_image *image, fz_matrix, fz_colorspace *, const float *,
-    float, fz_color_params)
+void fillMask(fz_context *ctx, fz_device *device, fz_image *image, fz_matrix ctm, fz_colorspace *,
+    const float *, float, fz_color_params)
 {
-    note(ctx, device, image);
+    note(ctx, device, image, ctm);
 }
 
 } // namespace
 
-void kw_list_page_images(fz_context *ctx, fz_page *page, std::vector<fz_image *> *images)
+void kw_list_page_images(
+    fz_context *ctx, fz_page *page, const std::vector<fz_rect> &masks, std::vector<fz_image *> *images)
 {
     image_device *device = fz_new_derived_device(ctx, image_device);
     device->images = images;
+    device->masks = &masks;
     device->super.fill_image = fillImage;
     device->super.fill_image_mask = fillMask;
     fz_try(ctx)

@@ -14,6 +14,7 @@
 #include "engine/ofd/write/device.h"
 #include "engine/pdf/fields.h"
 #include "engine/pdf/links.h"
+#include "engine/pdf/masks.h"
 
 #include <algorithm>
 #include <cmath>
@@ -146,11 +147,11 @@ void runAnnots(fz_context *ctx, const Making &making, pdf_page *page, fz_matrix 
 void runAnnots(fz_context *ctx, const Making &making, ofd_page *page, fz_matrix ctm)
 {
     for (ofd_annot *annot : page->annots) {
-        if (!annot->visible || annot->hidden)
+        const int kind = ofd_annot_get_kind(annot);
+        if ((!annot->visible && kind != KWPW_ANNOT_PAPER_MASK) || annot->hidden)
             continue;
         const fz_rect box = fz_expand_rect(fz_transform_rect(ofd_annot_get_rect(annot), ctm), 0.5f);
-        const ofd_written_annot written = { ofd_annot_get_kind(annot), box,
-            fz_xml_att(annot->element, "Creator"),
+        const ofd_written_annot written = { kind, box, fz_xml_att(annot->element, "Creator"),
             kw_xml_get_text(fz_xml_find_down(annot->element, "Remark")), ofd_annot_get_changed(annot),
             annot->print };
         fz_device *device = ofd_begin_annot(ctx, making.writer, written);
@@ -163,22 +164,27 @@ void runAnnots(fz_context *ctx, const Making &making, ofd_page *page, fz_matrix 
 void runPage(fz_context *ctx, const Making &making, fz_page *page, int id)
 {
     kw_pdf_fill_fields(ctx, page);
+    const bool masked = kw_has_masks(ctx, page);
     const fz_rect bounds = fz_bound_page(ctx, page);
     const fz_matrix ctm = fz_concat(fz_translate(-bounds.x0, -bounds.y0), fz_scale(OFD_MM, OFD_MM));
     const float width = (bounds.x1 - bounds.x0) * OFD_MM, height = (bounds.y1 - bounds.y0) * OFD_MM;
     for (const bool backdrop : { false, true }) {
         fz_device *device = ofd_begin_page(ctx, making.writer, width, height, id, backdrop);
         pdf_page *pdf = pdf_page_from_fz_page(ctx, page);
-        fz_run_page_contents(ctx, page, device, ctm, nullptr);
+        const bool package = page->run_page_contents == ofd_run_page_contents, whole = !package && masked;
+        if (whole)
+            kw_run_page_out(ctx, page, device, ctm, making.what != MAKE_WITHOUT_FIELDS);
+        else
+            fz_run_page_contents(ctx, page, device, ctm, nullptr);
         if (making.what == MAKE_WITHOUT_FIELDS)
             drawFrames(ctx, pdf, device, ctm);
-        else
+        else if (!whole)
             fz_run_page_widgets(ctx, page, device, ctm, nullptr);
-        if (pdf)
-            runAnnots(ctx, making, pdf, ctm);
-        else if (page->run_page_contents == ofd_run_page_contents)
+        if (package) // its masks come along
             runAnnots(ctx, making, reinterpret_cast<ofd_page *>(page), ctm);
-        else
+        else if (pdf && !whole)
+            runAnnots(ctx, making, pdf, ctm);
+        else if (!whole)
             fz_run_page_annots(ctx, page, device, ctm, nullptr);
         fz_close_device(ctx, device);
         if (!ofd_page_wants_backdrop(making.writer))

@@ -6,6 +6,7 @@
 #include "engine/pdf/copy_outline.h"
 #include "engine/pdf/links.h"
 #include "engine/pdf/fields.h"
+#include "engine/pdf/masks.h"
 #include "engine/pdf/outline.h"
 #include "engine/pdf/pages.h"
 
@@ -46,16 +47,28 @@ fz_display_list *recordPage(fz_context *ctx, fz_page *page)
         ? reinterpret_cast<ofd_page *>(page)->doc
         : nullptr;
     const int flags = ofd ? ofd->run_flags : 0;
-    fz_display_list *list = nullptr;
+    fz_display_list *list = fz_new_display_list(ctx, fz_bound_page(ctx, page));
+    fz_device *device = nullptr;
+    fz_var(device);
     if (ofd)
         ofd->run_flags |= RUN_PLAIN_DEVICE;
-    fz_try(ctx) list = fz_new_display_list_from_page(ctx, page);
+    fz_try(ctx)
+    {
+        device = fz_new_list_device(ctx, list);
+        kw_run_page_out(ctx, page, device, fz_identity);
+        fz_close_device(ctx, device);
+    }
     fz_always(ctx)
     {
+        fz_drop_device(ctx, device);
         if (ofd)
             ofd->run_flags = flags;
     }
-    fz_catch(ctx) fz_rethrow(ctx);
+    fz_catch(ctx)
+    {
+        fz_drop_display_list(ctx, list);
+        fz_rethrow(ctx);
+    }
     return list;
 }
 
@@ -133,6 +146,7 @@ void drawPage(fz_context *ctx, kw_pdf_maker *maker, fz_page *page)
         added = kw_pdf_add_drawn_page(ctx, maker, fz_bound_page(ctx, page), list);
         shareImages(ctx, maker, pdf_dict_get(ctx, added, PDF_NAME(Resources)));
         pdf_insert_page(ctx, maker->pdf, -1, added);
+        kw_pdf_copy_paper_masks(ctx, page, maker->pdf, pdf_count_pages(ctx, maker->pdf) - 1);
     }
     fz_always(ctx)
     {

@@ -321,6 +321,56 @@ void importPage(fz_context *ctx, kw_pdf_field_copies *fields, int to, pdf_docume
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
+// Notes the objects from `first` on that this one leads to without passing an older one.
+void followNewObjects(
+    fz_context *ctx, pdf_obj *object, int first, std::vector<bool> *used, std::vector<int> *open)
+{
+    const int number = pdf_is_indirect(ctx, object) ? pdf_to_num(ctx, object) : 0;
+    if (number) {
+        if (number >= first && size_t(number - first) < used->size() && !(*used)[size_t(number - first)]) {
+            (*used)[size_t(number - first)] = true;
+            open->push_back(number);
+        }
+        return;
+    }
+    for (int i = 0; pdf_is_array(ctx, object) && i < pdf_array_len(ctx, object); ++i)
+        followNewObjects(ctx, pdf_array_get(ctx, object, i), first, used, open);
+    for (int i = 0; pdf_is_dict(ctx, object) && i < pdf_dict_len(ctx, object); ++i)
+        followNewObjects(ctx, pdf_dict_get_val(ctx, object, i), first, used, open);
+}
+
+// What was added from this number on and is of no use: the next saving would append it all the same.
+void deleteUnusedObjects(fz_context *ctx, pdf_document *pdf, int first)
+{
+    const int end = pdf_xref_len(ctx, pdf);
+    if (end == first)
+        return;
+    auto *used = new std::vector<bool>(size_t(std::max(0, end - first)));
+    auto *open = new std::vector<int>;
+    fz_try(ctx)
+    {
+        for (int number = 1; number < first; ++number) // only what was changed can lead to them
+            if (pdf_xref_is_incremental(ctx, pdf, number))
+                open->push_back(number);
+        while (!open->empty()) {
+            pdf_obj *object = pdf_load_object(ctx, pdf, open->back());
+            open->pop_back();
+            fz_try(ctx) followNewObjects(ctx, object, first, used, open);
+            fz_always(ctx) pdf_drop_obj(ctx, object);
+            fz_catch(ctx) fz_rethrow(ctx);
+        }
+        for (int number = first; number < end; ++number)
+            if (!(*used)[size_t(number - first)])
+                pdf_delete_object(ctx, pdf, number);
+    }
+    fz_always(ctx)
+    {
+        delete used;
+        delete open;
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
 } // namespace
 
 void kw_pdf_mend_page_count(fz_context *ctx, pdf_document *pdf)
@@ -482,7 +532,7 @@ void kw_pdf_import_pages(
         const auto found = std::find(pages.begin(), pages.end(), page + 1);
         return found == pages.end() ? -1 : to + int(found - pages.begin());
     };
-    const int before = pdf_count_pages(ctx, pdf);
+    const int before = pdf_count_pages(ctx, pdf), objects = pdf_xref_len(ctx, pdf);
     pdf_graft_map *map = pdf_new_graft_map(ctx, pdf); // one for all, so that they go on sharing fonts
     kw_pdf_field_copies fields = { pdf, map };
     fz_try(ctx)
@@ -510,6 +560,8 @@ void kw_pdf_import_pages(
             pdf_delete_page(ctx, pdf, to);
             closeGap(pdf, to);
         }
+        if (pdf->file) // else saving leaves them out by itself
+            deleteUnusedObjects(ctx, pdf, objects);
         fz_rethrow(ctx);
     }
 }

@@ -1,5 +1,7 @@
 #include "engine/pdf/text.h"
 
+#include "engine/pdf/masks.h"
+
 // Fonts state how far their letters reach, many for the tallest that they have. A letter's box is no higher
 // than the font's size, else it would reach into the lines above and below.
 static fz_quad boxOf(fz_context *ctx, const fz_stext_char *character, int wmode)
@@ -21,13 +23,16 @@ static fz_quad boxOf(fz_context *ctx, const fz_stext_char *character, int wmode)
     return box;
 }
 
-static void addLine(fz_context *ctx, kwpw_text *text, const fz_stext_line *line, int id, fz_matrix matrix)
+static void addLine(fz_context *ctx, kwpw_text *text, const fz_stext_line *line, int id, fz_matrix matrix,
+    const std::vector<fz_rect> &masks)
 {
     ofd_begin_text_line(text, line->wmode == 0 && line->dir.x > 0.999f);
-    for (const fz_stext_char *character = line->first_char; character; character = character->next)
-        ofd_add_text_char(text, character->c, id,
-            fz_transform_rect(fz_rect_from_quad(boxOf(ctx, character, line->wmode)), matrix),
-            fz_transform_point(character->origin, matrix));
+    for (const fz_stext_char *character = line->first_char; character; character = character->next) {
+        const fz_rect box = fz_rect_from_quad(boxOf(ctx, character, line->wmode));
+        if (!ofd_is_covered(masks, { (box.x0 + box.x1) / 2, (box.y0 + box.y1) / 2 }))
+            ofd_add_text_char(text, character->c, id, fz_transform_rect(box, matrix),
+                fz_transform_point(character->origin, matrix));
+    }
 }
 
 template <class Use> static void forEachLine(const fz_stext_page *page, const Use &use)
@@ -43,7 +48,14 @@ kwpw_text *kw_pdf_page_load_text(fz_context *ctx, fz_page *page)
     const fz_rect bounds = fz_bound_page(ctx, page);
     const fz_matrix matrix = fz_pre_translate(fz_scale(25.4f / 72, 25.4f / 72), -bounds.x0, -bounds.y0);
     const fz_stext_options options = {};
-    fz_stext_page *source = fz_new_stext_page_from_page(ctx, page, &options);
+    std::vector<fz_rect> *masks = kw_new_masks(ctx, page);
+    fz_stext_page *source = nullptr;
+    fz_try(ctx) source = fz_new_stext_page_from_page(ctx, page, &options);
+    fz_catch(ctx)
+    {
+        delete masks;
+        fz_rethrow(ctx);
+    }
     kwpw_text *text = new kwpw_text;
     size_t count = 0;
     int id = 0;
@@ -52,7 +64,8 @@ kwpw_text *kw_pdf_page_load_text(fz_context *ctx, fz_page *page)
             ++count;
     });
     text->chars.reserve(count);
-    forEachLine(source, [&](const fz_stext_line *line) { addLine(ctx, text, line, id++, matrix); });
+    forEachLine(source, [&](const fz_stext_line *line) { addLine(ctx, text, line, id++, matrix, *masks); });
+    delete masks;
     fz_drop_stext_page(ctx, source);
     ofd_finish_text(text);
     return text;

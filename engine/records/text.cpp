@@ -27,6 +27,12 @@ static void addChar(kwpw_text *text, int code, int object_id, fz_rect box, fz_po
     ++line.count;
 }
 
+bool ofd_is_covered(const std::vector<fz_rect> &masks, fz_point point)
+{
+    return std::any_of(masks.begin(), masks.end(),
+        [point](const fz_rect &mask) { return fz_is_point_inside_rect(point, mask); });
+}
+
 void ofd_add_text_char(kwpw_text *text, int code, int object_id, fz_rect box, fz_point baseline)
 {
     // Hebrew and Arabic letters may be held as they look, joined to their neighbours. Nobody types them so.

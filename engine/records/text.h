@@ -40,6 +40,7 @@ const float ofd_letter_top = 5 / 6.0f, ofd_letter_bottom = -1 / 6.0f;
 // For those who fill a record: adds a character to the line that was begun last.
 void ofd_begin_text_line(kwpw_text *text, bool level);
 void ofd_add_text_char(kwpw_text *text, int code, int object_id, fz_rect box, fz_point baseline);
+bool ofd_is_covered(const std::vector<fz_rect> &masks, fz_point point);
 // Ends the filling: drops empty lines, orders and numbers the rest.
 void ofd_finish_text(kwpw_text *text);
 

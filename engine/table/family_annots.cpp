@@ -121,6 +121,9 @@ static kwpw_result setHidden(kwpw_annot *annot, bool hidden)
 {
     if (!annot)
         return KWPW_BAD_ARGUMENT;
+    const int kind = ofd_annot_get_kind(kwpw_record(annot));
+    if (hidden && (kind == KWPW_ANNOT_SCREEN_MASK || kind == KWPW_ANNOT_RECTANGLE_DS))
+        return KWPW_FAILED; // it would show what it covers
     kwpw_record(annot)->hidden = hidden;
     if (const kwpw_page *page = kwpw_page_of(kwpw_record(annot)))
         kwpw_show_anew(page);

@@ -172,12 +172,9 @@ kwpw_result kwpw_document_property_verify(kwpw_document *doc, const char *passwo
 {
     if (!password)
         return KWPW_BAD_ARGUMENT;
-    return onPackage(doc, [&](fz_context *ctx, ofd_document *ofd) -> int {
-        const int code = ofd_document_property_verify(ctx, ofd, password);
-        return code == OFD_ERROR_WRONG_PASSWORD ? KWPW_WRONG_PASSWORD
-            : code == OFD_ERROR_NO_PASSWORD     ? KWPW_NO_PASSWORD
-                                                : code;
-    });
+    if (!doc)
+        return KWPW_BAD_ARGUMENT;
+    return kwpw_ask(doc, __func__, KWPW_NOT_PROVIDED, &kwpw_kind::open_rights, password);
 }
 
 // ---- by certificate: no certificate wraps a key here ----

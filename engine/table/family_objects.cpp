@@ -279,7 +279,7 @@ kwpw_char *kwpw_object_chars(kwpw_block *block)
     kwpw_text *text = nullptr;
     if (block)
         kwpw_guard(kwpw_owner(block), __func__,
-            [&](fz_context *ctx) { text = ofd_page_read_text(ctx, block->page); });
+            [&](fz_context *ctx) { text = ofd_page_read_text(ctx, block->page, true); });
     if (!text)
         return nullptr;
     std::vector<kwpw_char> &chars = text->chars;

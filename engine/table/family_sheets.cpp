@@ -2,6 +2,7 @@
 // device can write all of a page; else the page becomes a picture.
 #include "engine/fitz/packed_image.h"
 #include "engine/pdf/fields.h"
+#include "engine/pdf/masks.h"
 #include "engine/pdf/sheets.h"
 #include "engine/table/kind.h"
 #include "engine/table/print_job.h"
@@ -59,11 +60,6 @@ void addForm(fz_context *ctx, kwpw_sheets *sheets, pdf_obj *form, fz_matrix toPa
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
-bool hasMasks(fz_context *ctx, const print_job *job)
-{
-    return kwpw_has(job->doc, &kwpw_kind::has_masks) && job->doc->kind->has_masks(ctx, job->page);
-}
-
 void importAnnots(fz_context *ctx, kwpw_sheets *sheets, const print_job *job, unsigned flags, fz_rect place,
     pdf_annot *first, pdf_annot *(*next)(fz_context *, pdf_annot *))
 {
@@ -82,7 +78,7 @@ bool importPage(fz_context *ctx, kwpw_sheets *sheets, const print_job *job, unsi
 {
     fz_matrix toPage;
     pdf_page *page = pdf_page_from_fz_page(ctx, job->page);
-    if (hasMasks(ctx, job) || kw_pdf_fill_fields(ctx, job->page))
+    if (kw_has_masks(ctx, job->page) || kw_pdf_fill_fields(ctx, job->page))
         return false;
     if (flags & PRINT_CONTENT) {
         pdf_obj *form = kw_pdf_import_form(ctx, sheets->sheets, page, &toPage);
@@ -99,7 +95,7 @@ bool importPage(fz_context *ctx, kwpw_sheets *sheets, const print_job *job, unsi
 bool drawPage(fz_context *ctx, kwpw_sheets *sheets, const print_job *job, fz_rect place)
 {
     fz_matrix toPage;
-    if (hasMasks(ctx, job) || !kw_pdf_device_can_write(ctx, job->list))
+    if (kw_has_masks(ctx, job->page) || !kw_pdf_device_can_write(ctx, job->list))
         return false;
     pdf_obj *form = kw_pdf_draw_form(ctx, sheets->sheets, job->list, job->bounds, &toPage);
     addForm(ctx, sheets, form, toPage, job, place);

@@ -52,6 +52,9 @@ struct kwpw_kind {
         fz_context *ctx, kwpw_document *doc, const char *name, std::string *text); // never raises
     int (*set_info)(fz_context *ctx, kwpw_document *doc, const char *name, const char *text);
     kwpw_rights (*rights)(kwpw_document *doc); // everything is allowed
+    // Tries the password that opens what the document forbids: KWPW_WRONG_PASSWORD, or KWPW_NO_PASSWORD where
+    // there is none.
+    int (*open_rights)(fz_context *ctx, kwpw_document *doc, const char *password);
 
     // ---- pages ----
     fz_page *(*load_page)(fz_context *ctx, fz_document *doc, int page) = kwpw_shown_page;
@@ -76,8 +79,6 @@ struct kwpw_kind {
         = kwpw_print_shown_page;
     bool counts_lost_pages_only; // as errors while a page is drawn, not every slip
     bool has_pdf_pages;          // which a PDF file takes over as they are
-    // What lies under a mask must not be found in a printed file.
-    bool (*has_masks)(fz_context *ctx, fz_page *page);
 
     // ---- fonts and actions ----
     kwpw_font *(*first_font)(fz_context *ctx, kwpw_document *doc);

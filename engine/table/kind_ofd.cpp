@@ -3,6 +3,7 @@
 #include "engine/ofd/edit/import_pages.h"
 #include "engine/ofd/edit/outline_edit.h"
 #include "engine/ofd/edit/page_ops.h"
+#include "engine/ofd/protect/encryption.h"
 #include "engine/ofd/read/annots.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/geometry.h"
@@ -60,6 +61,14 @@ int save(fz_context *ctx, kwpw_document *doc, const char *file, bool own)
 }
 
 kwpw_rights rights(kwpw_document *doc) { return { ofd_get_permissions(doc->ctx, doc->ofd) }; }
+
+int openRights(fz_context *ctx, kwpw_document *doc, const char *password)
+{
+    const int code = ofd_document_property_verify(ctx, doc->ofd, password);
+    return code == OFD_ERROR_WRONG_PASSWORD ? KWPW_WRONG_PASSWORD
+        : code == OFD_ERROR_NO_PASSWORD     ? KWPW_NO_PASSWORD
+                                            : code;
+}
 
 // ---- pages ----
 
@@ -153,17 +162,6 @@ void printPage(fz_context *ctx, const print_job *job, fz_device *device, unsigne
         ofd->run_flags = runFlags;
     }
     fz_catch(ctx) fz_rethrow(ctx);
-}
-
-bool hasMasks(fz_context *, fz_page *page)
-{
-    for (const ofd_annot *annot : reinterpret_cast<ofd_page *>(page)->annots) {
-        const int kind = ofd_annot_get_kind(annot);
-        if (kind == KWPW_ANNOT_PAPER_MASK || kind == KWPW_ANNOT_SCREEN_MASK
-            || kind == KWPW_ANNOT_RECTANGLE_DS)
-            return true;
-    }
-    return false;
 }
 
 // ---- actions, annotations and attachments ----
@@ -260,6 +258,7 @@ constexpr kwpw_kind record()
     kind.get_info = package<ofd_get_doc_info>;
     kind.set_info = package<ofd_set_doc_info>;
     kind.rights = rights;
+    kind.open_rights = openRights;
 
     kind.load_page = loadPage;
     kind.page_number = pageNumber;
@@ -274,7 +273,6 @@ constexpr kwpw_kind record()
     kind.copy_page = package<ofd_copy_page_to>;
     kind.import_pages = importPages;
     kind.print_page = printPage;
-    kind.has_masks = hasMasks;
     kind.counts_lost_pages_only = true;
 
     kind.first_font = package<ofd_first_font>;

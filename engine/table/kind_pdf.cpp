@@ -81,6 +81,22 @@ kwpw_rights rights(kwpw_document *doc)
     return rights;
 }
 
+// The owner's. Every try derives the key anew, also that of a wrong password.
+int openRights(fz_context *ctx, kwpw_document *doc, const char *password)
+{
+    const int byOwner = 4;
+    if (doc->owned || !doc->pdf->crypt)
+        return KWPW_NO_PASSWORD;
+    if (*password && pdf_authenticate_password(ctx, doc->pdf, password) & byOwner) {
+        doc->owned = true;
+        doc->password = password;
+        return KWPW_OK;
+    }
+    if (*password)
+        pdf_authenticate_password(ctx, doc->pdf, doc->password.c_str());
+    return KWPW_WRONG_PASSWORD;
+}
+
 // ---- outline ----
 
 // Read when first asked for.
@@ -226,17 +242,6 @@ void printPage(fz_context *ctx, const print_job *job, fz_device *device, unsigne
         if (isPrinted(ctx, widget, flags))
             pdf_run_annot(ctx, widget, device, fz_identity, cookie);
     }
-}
-
-bool hasMasks(fz_context *ctx, fz_page *page)
-{
-    pdf_annot *annot = pdf_first_annot(ctx, pdf_page_from_fz_page(ctx, page));
-    for (; annot; annot = pdf_next_annot(ctx, annot)) {
-        const char *own = pdf_to_str_buf(ctx, pdf_dict_gets(ctx, pdf_annot_obj(ctx, annot), own_annot_key));
-        if (strstr(own, "RectMask") || strstr(own, "RectangleDS"))
-            return true;
-    }
-    return false;
 }
 
 // ---- fonts and actions ----
@@ -400,6 +405,7 @@ constexpr kwpw_kind record()
     kind.get_info = own<kw_pdf_get_doc_info>;
     kind.set_info = setInfo;
     kind.rights = rights;
+    kind.open_rights = openRights;
 
     kind.page_number = pageNumber;
     kind.page_box = pageBox;
@@ -413,7 +419,6 @@ constexpr kwpw_kind record()
     kind.give_up_signatures = own<kw_pdf_give_up_signatures>;
     kind.print_page = printPage;
     kind.has_pdf_pages = true;
-    kind.has_masks = hasMasks;
 
     kind.first_font = firstFont;
     kind.next_font = nextFont;

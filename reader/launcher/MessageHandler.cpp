@@ -1,13 +1,17 @@
 #include "reader/launcher/MessageHandler.h"
 
+#include <QApplication>
 #include <QFileInfo>
 #include <QJsonDocument>
-#include <QJsonObject>
+#include <QLabel>
+#include <QPointer>
+#include <QTimer>
 #include <QUrl>
 
 #include "base/IKWCurlManager.h"
 #include "base/IKWGlobalManager.h"
 #include "ui/frame/IKWMainWindow.h"
+#include "ui/widgets/KWMessageBox.h"
 
 // The platform's local service keeps the answer for whoever sent the command.
 static const char AnswerUrl[] = "http://127.0.0.1:7089/components";
@@ -42,13 +46,38 @@ void MessageHandler::handleFileAddress(const QString &text)
         if (QFileInfo(path).isFile())
             return m_window->openFiles({ path });
     }
-    postAnswer(m_window->jsonCommand(decoded)); // which says what is wrong with a broken one
+    run(decoded);
 }
 
-void MessageHandler::postAnswer(const QByteArray &answer)
+// Who sent the command does not wait for a user who reads a message, or has gone home.
+void MessageHandler::run(const QByteArray &command)
 {
+    const int waiting = 4; // ret_code: the user is asked, or told something
+    const QPointer<MessageHandler> alive(this);
+    bool answered = false;
+    QTimer watch;
+    connect(&watch, &QTimer::timeout, this, [&] {
+        const auto *box = qobject_cast<KWMessageBox *>(QApplication::activeModalWidget());
+        if (!box || answered)
+            return;
+        answered = true;
+        const auto *text = box->findChild<QLabel *>(QStringLiteral("messageText"));
+        postAnswer(command, { { "ret_code", waiting }, { "ret_msg", text ? text->text() : QString() } });
+    });
+    watch.start(200);
+    const QByteArray answer = m_window->jsonCommand(command); // which says what is wrong with a broken one
+    if (alive && !answered)
+        postAnswer(command, QJsonDocument::fromJson(answer).object());
+}
+
+void MessageHandler::postAnswer(const QByteArray &command, QJsonObject answer)
+{
+    const QJsonObject asked = QJsonDocument::fromJson(command).object();
+    for (const char *name : { "interface", "id" }) // so that the sender knows what is answered
+        if (asked.contains(QLatin1String(name)))
+            answer.insert(QLatin1String(name), asked.value(QLatin1String(name)));
     const QJsonObject message{ { "action", "Response" }, { "component", "QuorelReader" },
-        { "params", QJsonDocument::fromJson(answer).object() } };
+        { "params", answer } };
     IKWCurlManager *client = m_window->globalManager()->newCurlManager(this);
     connect(client, &IKWCurlManager::RequestSuccess, client, &QObject::deleteLater);
     connect(client, &IKWCurlManager::RequestError, client, &QObject::deleteLater); // it has logged why

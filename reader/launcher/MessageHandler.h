@@ -2,6 +2,7 @@
 #ifndef READER_LAUNCHER_MESSAGEHANDLER_H
 #define READER_LAUNCHER_MESSAGEHANDLER_H
 
+#include <QJsonObject>
 #include <QObject>
 
 class IKWMainWindow;
@@ -15,7 +16,8 @@ public:
 
 private:
     void handleFileAddress(const QString &text);
-    void postAnswer(const QByteArray &answer);
+    void run(const QByteArray &command);
+    void postAnswer(const QByteArray &command, QJsonObject answer);
 
     IKWMainWindow *m_window;
 };

@@ -80,7 +80,8 @@ bool HttpRequest::run()
         size_t received = 0;
         return perform([this, &received](const HttpAnswer &told, const char *bytes, size_t count) {
             received += count;
-            if (received > size_t(INT_MAX) / 2)
+            tooLarge = received > size_t(INT_MAX) / 2;
+            if (tooLarge)
                 return false;
             if (keepsAnswer || told.status >= 400)
                 answer.append(bytes, int(count));

@@ -30,6 +30,7 @@ struct HttpRequest {
     QByteArray answer;
     std::string answerName; // the file name that the server gives, a plain one; "" without one
     std::string error;      // why it failed
+    bool tooLarge = false;  // the answer, for memory
 
     std::atomic<bool> cancelled{ false };
     std::function<void(int percent)> onProgress;          // on the running thread

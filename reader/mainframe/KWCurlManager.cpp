@@ -88,6 +88,7 @@ void KWCurlManager::finish(HttpRequest *request, Kind kind, bool done, bool asyn
         m_buffer->open(QIODevice::ReadOnly);
     }
     m_state = done ? Finished : Failed;
+    m_tooLarge = request->tooLarge;
     if (!done) {
         const QUrl url(QString::fromStdString(request->url));
         KW_INFO(KWLogFileOperator,

@@ -17,6 +17,7 @@ class KWCurlManager : public IKWCurlManager {
     Q_PROPERTY(int timeoutMs MEMBER m_timeoutMs) // of the next requests
     // Downloads to memory in the background come as DataArrived alone, and memoryBuffer() stays empty.
     Q_PROPERTY(bool piecesOnly MEMBER m_piecesOnly)
+    Q_PROPERTY(bool tooLarge MEMBER m_tooLarge) // the last answer
 public:
     explicit KWCurlManager(QObject *parent = nullptr);
     ~KWCurlManager() override; // ends running requests
@@ -53,7 +54,7 @@ private:
     std::string m_downloadName, m_uploadName, m_response;
     int m_state = Prepared;
     int m_timeoutMs = 120 * 1000;
-    bool m_piecesOnly = false;
+    bool m_piecesOnly = false, m_tooLarge = false;
 };
 
 #endif

@@ -282,8 +282,7 @@ bool KWMainFrame::OFD2PDF(
     KW_INFO(KWLogFileOperator,
         QStringLiteral("OFD2PDF: srcFile(%1) dstFile(%2) pageInfo(%3)").arg(src, dst, pages));
     IKWDocManager *documents = m_manager->docManager();
-    return documents && documents->mayExport(src)
-        && documents->OFD2PDF(src, dst, embedFonts, pages, float(dpi));
+    return documents && documents->OFD2PDF(src, dst, embedFonts, pages, float(dpi));
 }
 
 bool KWMainFrame::documentConvert(const QString &src, const QString &dst, const QString &sourceSuffix,
@@ -292,7 +291,7 @@ bool KWMainFrame::documentConvert(const QString &src, const QString &dst, const 
     KW_INFO(KWLogFileOperator,
         QStringLiteral("documentConvert: srcFile(%1) dstFile(%2) pageInfo(%3)").arg(src, dst, pages));
     IKWDocManager *documents = m_manager->docManager();
-    return documents && documents->mayExport(src)
+    return documents
         && documents->documentConvert(src, dst, sourceSuffix, targetSuffix, embedFonts, pages, float(dpi))
         == 0;
 }
@@ -300,13 +299,13 @@ bool KWMainFrame::documentConvert(const QString &src, const QString &dst, const 
 bool KWMainFrame::combineOfd(const QString &src, const QString &dst, const QString &pages, int position)
 {
     IKWDocManager *documents = m_manager->docManager();
-    return documents && documents->mayExport(src) && documents->combineOfd(src, dst, pages, position);
+    return documents && documents->combineOfd(src, dst, pages, position);
 }
 
 bool KWMainFrame::converToGraySeal(const QString &src, const QString &dst)
 {
     IKWDocManager *documents = m_manager->docManager();
-    return documents && documents->mayExport(src) && documents->converToGraySeal(src, dst);
+    return documents && documents->converToGraySeal(src, dst);
 }
 
 bool KWMainFrame::generateOfd(const QString &data, const QString &templ, const QString &dst)

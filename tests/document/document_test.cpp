@@ -4,6 +4,8 @@
 #include <QFile>
 #include <gtest/gtest.h>
 
+#include "document/IKWDocObjectManager.h"
+#include "document/IKWDocTextManager.h"
 #include "tests/document/sample_files.h"
 #include "tests/document/test_host.h"
 
@@ -286,6 +288,36 @@ TEST_P(PagedDocument, CoversHiddenPages)
     EXPECT_EQ(document->getPageImage(1, QRectF()).pixel(10, 10), 0xffffffff);
     EXPECT_TRUE(document->visiblePages("1", true, QString()));
     EXPECT_EQ(document->getPageImage(1, QRectF()).pixel(10, 10), pageColor(2));
+}
+
+TEST_P(PagedDocument, HandsOutNothingOfHiddenPages)
+{
+    const QString path = file({ "one", "two", "three" });
+    OpenDocument document(path);
+    IKWDocTextManager *text = document->textManager();
+    EXPECT_FALSE(text->getText(1, QPoint(0, 0), 2, QPoint(900, 900), nullptr, {}).isEmpty());
+    EXPECT_TRUE(docManager()->mayExport(path));
+    ASSERT_TRUE(document->visiblePages("2", false, "no"));
+    EXPECT_TRUE(text->getText(2).isEmpty());
+    if (IKWDocObjectManager *objects = document->objectManager()) {
+        EXPECT_GT(objects->objectCount(1), 0);
+        EXPECT_EQ(objects->objectCount(2), 0);
+    }
+    EXPECT_TRUE(text->searchPage(2, "two", false, false).isEmpty());
+    EXPECT_TRUE(text->searchAllText("two", false, false).isEmpty());
+    EXPECT_EQ(text->searchAllText("three", false, false).size(), 1);
+    EXPECT_TRUE(text->getText(2, QPoint(0, 0), 2, QPoint(900, 900), nullptr, {}).isEmpty());
+    EXPECT_FALSE(docManager()->mayExport(path)) << "its file has all pages";
+
+    ASSERT_TRUE(document->copyPage(2, 1)); // the copy is hidden as well
+    for (const char *suffix : { "ofd", "pdf" }) {
+        const QString copy = path + ".copy." + suffix;
+        ASSERT_TRUE(document->exportToFile(copy, "all"));
+        OpenDocument exported(copy);
+        EXPECT_EQ(exported->pageCount(), 2) << suffix;
+        EXPECT_TRUE(exported->textManager()->searchAllText("two", false, false).isEmpty()) << suffix;
+        EXPECT_FALSE(document->exportToFile(copy, "1,3"));
+    }
 }
 
 TEST_P(PagedDocument, PrintsWithWhiteAreasAndInGray)

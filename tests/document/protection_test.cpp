@@ -135,6 +135,92 @@ TEST(Protection, RightsToChangeNeedTheRightToEdit)
     docManager()->close(document);
 }
 
+TEST(Protection, RightsOfPdfDocumentsStandSideBySide)
+{
+    IKWDocument *document = docManager()->open(writeTestFile("aside.pdf", pdfOf({ "one" })), nullptr);
+    ASSERT_TRUE(document);
+    document->setRight(KWRight::Edits, false);
+    EXPECT_FALSE(document->grants(KWRight::Edits));
+    EXPECT_TRUE(document->grants(KWRight::Annotates));
+    document->setDocumentReadOnly(true); // that binds the user all the same
+    EXPECT_FALSE(document->grants(KWRight::Annotates));
+    EXPECT_TRUE(document->grants(KWRight::Annotates, KWRightAsked::ByHost));
+    docManager()->close(document);
+}
+
+// What may not be read today, or not be handed on, leaves its file on no road.
+TEST(Protection, HoldsWhereverContentIsTakenFromAFile)
+{
+    IKWDocManager *manager = docManager();
+    const QString past = writeTestFile("past.ofd", ofdOf({ "one", "two" }));
+    const QString kept = writeTestFile("kept.ofd", ofdOf({ "one", "two" }));
+    const QString free = writeTestFile("free.ofd", ofdOf({ "one", "two" }));
+    const auto forbid = [manager](const QString &path, const std::function<void(IKWDocument *)> &change) {
+        IKWDocument *document = manager->open(path, nullptr);
+        ASSERT_TRUE(document);
+        change(document);
+        ASSERT_TRUE(document->save());
+        manager->close(document);
+    };
+    forbid(past, [](IKWDocument *document) {
+        document->setValidPeriod({ QDate(2020, 1, 1), QDate(2020, 1, 31) });
+    });
+    forbid(kept, [](IKWDocument *document) { document->setRight(KWRight::Exports, false); });
+    const QString pdf = testFile("taken.pdf"), ofd = testFile("taken.ofd");
+    const struct {
+        const char *name;
+        std::function<bool(const QString &)> run;
+    } roads[] = {
+        { "converting",
+            [&](const QString &from) {
+                return manager->documentConvert(from, pdf, "ofd", "pdf", 1, "*", 0) == 0;
+            } },
+        { "merging",
+            [&](const QString &from) {
+                return manager->docConvertFromMutilFile(ofd, QString(), { free, from });
+            } },
+        { "splitting", [&](const QString &from) { return manager->documentSplit(from, ofd, "ofd", "1"); } },
+        { "combining",
+            [&](const QString &from) {
+                const QString target = writeTestFile("target.ofd", ofdOf({ "own" }));
+                return manager->combineOfd(from, target, "1", 1);
+            } },
+        { "greying", [&](const QString &from) { return manager->converToGraySeal(from, ofd); } },
+        { "inserting",
+            [&](const QString &from) {
+                IKWDocument *into = manager->open(writeTestFile("into.ofd", ofdOf({ "own" })), nullptr);
+                const bool done = into->insertPage(1, from, "1", QSizeF());
+                EXPECT_EQ(done, into->appendDocument(from, "1"));
+                manager->close(into);
+                return done;
+            } },
+    };
+    for (const auto &road : roads) {
+        EXPECT_TRUE(road.run(free)) << road.name;
+        EXPECT_FALSE(road.run(past)) << road.name;
+        EXPECT_FALSE(road.run(kept)) << road.name;
+    }
+}
+
+TEST(Protection, PartsOfAnOpenedDocumentMayBeCutAgainUntilTheirFileIsAnother)
+{
+    const QString whole = writeTestFile("whole.ofd", ofdOf({ "one", "two" }));
+    IKWDocument *document = docManager()->open(whole, nullptr);
+    document->setRight(KWRight::Exports, false);
+    EXPECT_TRUE(document->setDocPassword("owner"));
+    ASSERT_TRUE(document->save());
+    const QString part = testFile("part.ofd"), smaller = testFile("smaller.ofd");
+    EXPECT_EQ(document->checkDocPassword("owner"), 0);
+    EXPECT_TRUE(docManager()->mayExport(whole));
+    EXPECT_TRUE(docManager()->documentSplit(whole, part, "ofd", "1-2"));
+    EXPECT_TRUE(docManager()->documentSplit(part, smaller, "ofd", "1"));
+    docManager()->close(document);
+    EXPECT_FALSE(docManager()->mayExport(whole));
+    QFile::remove(part);
+    ASSERT_TRUE(QFile::copy(whole, part));
+    EXPECT_FALSE(docManager()->mayExport(part));
+}
+
 TEST(Protection, GivesRightsBackForThePermissionPassword)
 {
     const QString path = writeTestFile("rights.ofd", ofdOf({ "one" }));

@@ -69,6 +69,20 @@ TEST(Transfer, TellsWhenItBreaksOffWhileTheUserReads)
     EXPECT_TRUE(waitFor([alive = QPointer<IKWDocument>(document)] { return !alive; }));
 }
 
+// Servers that make documents often name them "show.php", or not at all.
+TEST(Transfer, TellsTheKindByTheContent)
+{
+    for (const char *name : { "", "show.php" }) {
+        TestServer server(pdfOf({ "one", "two" }), name);
+        int result = -1;
+        IKWDocument *document = docManager()->open(server.address(), &result);
+        ASSERT_TRUE(document) << result;
+        EXPECT_EQ(document->pageCount(), 2);
+        EXPECT_TRUE(document->cloudFileName().endsWith(".pdf")) << document->cloudFileName().toStdString();
+        docManager()->close(document);
+    }
+}
+
 TEST(Transfer, SaysWhatADownloadLacked)
 {
     const auto open = [](const TestServer &server) {
@@ -76,7 +90,7 @@ TEST(Transfer, SaysWhatADownloadLacked)
         EXPECT_EQ(docManager()->open(server.address(), &result), nullptr);
         return result;
     };
-    EXPECT_EQ(open(TestServer(pdfOf({ "one" }), QString())), 2);
+    EXPECT_EQ(open(TestServer("text", QString())), 2);
     EXPECT_EQ(open(TestServer("text", "notes.txt")), 0);
     EXPECT_EQ(open(TestServer("no pdf", "a.pdf")), 3);
     TestServer breaking(pdfOf({ "one" }), "a.pdf");

@@ -160,6 +160,63 @@ TEST(Encryption, ProtectsChosenPagesWhereverTheyMove)
     fz_drop_page(doc.ctx, &locked->super);
 }
 
+// A scanned page is its picture. What open pages show as well stays readable.
+TEST(Encryption, OfPagesTakesThePicturesAlong)
+{
+    const auto picture = [](const char *id) {
+        return std::string("<ofd:ImageObject ID=\"9") + id + "\" Boundary=\"0 0 9 9\" ResourceID=\"" + id
+            + "\"/>";
+    };
+    const auto medium = [](const char *id) {
+        return std::string("<ofd:MultiMedia ID=\"") + id + "\" Type=\"Image\"><ofd:MediaFile>" + id
+            + ".png</ofd:MediaFile></ofd:MultiMedia>";
+    };
+    PackageBuilder package;
+    package.commonData = "<ofd:DocumentRes>DocumentRes.xml</ofd:DocumentRes>";
+    package
+        .page(picture("1") + picture("2")
+            + "<ofd:CompositeObject ID=\"95\" Boundary=\"0 0 9 9\" ResourceID=\"5\"/>")
+        .page(picture("2") + picture("3"))
+        .part("Doc_0/DocumentRes.xml",
+            PackageBuilder::root("Res", " BaseLoc=\"Res\"") + "<ofd:MultiMedias>" + medium("1") + medium("2")
+                + medium("3") + medium("4")
+                + "</ofd:MultiMedias><ofd:CompositeGraphicUnits><ofd:CompositeGraphicUnit ID=\"5\" "
+                  "Width=\"9\" "
+                  "Height=\"9\"><ofd:Content>"
+                + picture("4")
+                + "</ofd:Content></ofd:CompositeGraphicUnit></ofd:CompositeGraphicUnits></ofd:Res>");
+    for (const char *name : { "1", "2", "3", "4" })
+        package.part(std::string("Doc_0/Res/") + name + ".png", std::string("picture ") + name);
+    OpenPackage plain(package);
+    const int first = 1;
+    ASSERT_EQ(ofd_document_pwd_encrypt_pages(plain.ctx, plain, "admin", "secret", &first, 1), 0);
+
+    OpenPackage doc(saved(plain));
+    const auto readable = [](const OpenPackage &package) {
+        std::string all;
+        for (const char *name : { "1", "2", "3", "4" })
+            if (package.text(("/Doc_0/Res/" + std::string(name) + ".png").c_str())
+                == std::string("picture ") + name)
+                all += name;
+        return all;
+    };
+    EXPECT_EQ(readable(doc), "23");
+    ASSERT_EQ(ofd_open_encrypt_document(doc.ctx, doc, "admin", "secret"), 0);
+    EXPECT_EQ(readable(doc), "1234");
+
+    // The other page shows a protected picture from now on.
+    ofd_entry *content = ofd_read_entry_push(doc.ctx, doc, nullptr, "/Doc_0/Pages/Page_1/Content.xml");
+    ofd_xml *object = kw_xml_find_deep(content->xml, "ImageObject", 0);
+    ASSERT_NE(object, nullptr);
+    kw_xml_set_attribute(doc.ctx, object, "ResourceID", "1");
+    ofd_set_entry_state(content, ENTRY_CHANGED);
+    ofd_drop_entry(doc.ctx, content);
+    OpenPackage changed(saved(doc));
+    EXPECT_EQ(readable(changed), "13");
+    ASSERT_EQ(ofd_open_encrypt_document(changed.ctx, changed, "admin", "secret"), 0);
+    EXPECT_EQ(readable(changed), "1234");
+}
+
 // Nothing was saved between both steps, so the package on disk is still protected as a whole.
 TEST(Encryption, ReplacesOneProtectionByAnother)
 {

@@ -2,6 +2,7 @@
 #include "engine/ofd/read/open.h"
 #include "engine/ofd/sign/integrity.h"
 #include "engine/ofd/sign/provider.h"
+#include "engine/ofd/write/save.h"
 #include "tests/engine/package_builder.h"
 
 #include <gtest/gtest.h>
@@ -28,6 +29,30 @@ TEST(Integrity, TheListNamesEveryPartOnceAndShowsAddedOnes)
     ofd_drop_entry(ctx, ofd_put_entry(ctx, doc, nullptr, "/Doc_0/evil.xml", added));
     EXPECT_EQ(ofd_verify_filelist(ctx, doc, root), 2);
     kw_drop_xml_tree(ctx, root);
+    fz_drop_document(ctx, &doc->super);
+}
+
+TEST(Integrity, TheListTellsAChangedPartFromTheOneThatWasSaved)
+{
+    const TestContext ctx;
+    const std::string path = PackageBuilder().page("").file("digests.ofd");
+    ofd_document *doc = ofd_open_document(ctx, path.c_str());
+    ofd_xml *root = ofd_new_filelist(ctx);
+    ofd_drop_entry(ctx, ofd_put_xml_entry(ctx, doc, nullptr, "/OFDEntries.xml", root));
+    ofd_fill_filelist(ctx, doc, root);
+    ASSERT_EQ(ofd_save_document(ctx, doc), 0);
+    fz_drop_document(ctx, &doc->super);
+
+    doc = ofd_open_document(ctx, path.c_str());
+    ofd_entry *list = ofd_read_entry_push(ctx, doc, nullptr, "/OFDEntries.xml");
+    ASSERT_NE(list, nullptr);
+    EXPECT_EQ(ofd_verify_filelist(ctx, doc, list->xml), 0);
+    ofd_entry *page = ofd_read_entry_push(ctx, doc, nullptr, "/Doc_0/Pages/Page_0/Content.xml");
+    kw_xml_set_attribute(ctx, page->xml, "Changed", "true");
+    ofd_set_entry_state(page, ENTRY_CHANGED);
+    EXPECT_EQ(ofd_verify_filelist(ctx, doc, list->xml), 2);
+    ofd_drop_entry(ctx, page);
+    ofd_drop_entry(ctx, list);
     fz_drop_document(ctx, &doc->super);
 }
 

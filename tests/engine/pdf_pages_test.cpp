@@ -114,3 +114,38 @@ TEST(PdfPages, BringTheirFieldsAlong)
     kw_pdf_remove_page(ctx, doc, 0);
     EXPECT_EQ(pdf_array_len(ctx, fields), 1);
 }
+
+// The user has given up the insertion: what he saves next is what he had.
+TEST(PdfPages, LeaveNothingBehindWhenTheirInsertionIsStopped)
+{
+    const char *const secret = "0.123 0.456 0.789 rg";
+    const PdfFile target({ "1 0 0 rg" }, 100, 100), source({ secret, secret, secret }, 100, 100);
+    kwpw_ops *ops = nullptr;
+    kwpw_load(&ops);
+    kwpw_document *doc = nullptr;
+    ASSERT_EQ(ops->open_document(target.name.c_str(), &doc, 0), KWPW_OK);
+    int steps = 0;
+    ops->watch_progress(
+        [](void *user, int done, int total) {
+            *static_cast<int *>(user) += total > 0;
+            return int(done == 2);
+        },
+        &steps);
+    EXPECT_NE(ops->insert_page_from_file(doc, source.name.c_str(), "1-3", 1), KWPW_OK);
+    ops->watch_progress(nullptr, nullptr);
+    EXPECT_GE(steps, 3);
+    EXPECT_EQ(ops->count_pages(doc), 1);
+    EXPECT_EQ(ops->set_title(doc, "changed"), KWPW_OK);
+    const std::string saved = testFolder() + "/stopped.pdf";
+    EXPECT_EQ(ops->save_document_as(doc, saved.c_str()), KWPW_OK);
+    EXPECT_EQ(readFile(saved).find(secret), std::string::npos);
+    EXPECT_NE(readFile(saved).find("1 0 0 rg"), std::string::npos);
+
+    // The same pages, when they are wanted.
+    EXPECT_EQ(ops->insert_page_from_file(doc, source.name.c_str(), "1-3", 1), KWPW_OK);
+    EXPECT_EQ(ops->save_document_as(doc, saved.c_str()), KWPW_OK);
+    ops->close_document(doc);
+    ASSERT_EQ(ops->open_document(saved.c_str(), &doc, 0), KWPW_OK);
+    EXPECT_EQ(ops->count_pages(doc), 4);
+    ops->close_document(doc);
+}

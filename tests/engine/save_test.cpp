@@ -68,15 +68,15 @@ protected:
     kwpw_ops *ops = nullptr;
 };
 
-// The file protected with the password "right".
-std::string protect(const std::string &name, int permissions = ~0)
+// The file protected with this password; its owner has another one.
+std::string protect(const std::string &name, int permissions = ~0, const char *password = "right")
 {
     const TestContext ctx;
     pdf_document *pdf = pdf_open_document(ctx, name.c_str());
     pdf_write_options options = pdf_default_write_options;
     options.do_encrypt = PDF_ENCRYPT_AES_128;
     options.permissions = permissions;
-    strcpy(options.upwd_utf8, "right");
+    strcpy(options.upwd_utf8, password);
     strcpy(options.opwd_utf8, "owner");
     const std::string path = testFolder() + "/protected.pdf";
     pdf_save_document(ctx, pdf, path.c_str(), &options);
@@ -191,6 +191,30 @@ TEST_F(SavePdf, OnlyTheOwnerMayDoWhatHeForbids)
         EXPECT_EQ(ops->document_convert(doc, exported.c_str(), "pdf", 1), owner ? KWPW_OK : KWPW_ENCRYPTED);
         ops->close_document(doc);
     }
+}
+
+TEST_F(SavePdf, TheOwnersPasswordOpensWhatHeForbidsInAnOpenDocument)
+{
+    const PdfFile file({ "1 0 0 rg" }, 100, 100);
+    for (const char *password : { "", "right" }) {
+        kwpw_document *doc = open(protect(file.name, ~(PDF_PERM_MODIFY | PDF_PERM_COPY), password));
+        EXPECT_EQ(ops->authenticate_password(doc, password), 1);
+        EXPECT_EQ(ops->document_property_verify(doc, ""), KWPW_WRONG_PASSWORD) << "there is one";
+        EXPECT_EQ(ops->document_property_verify(doc, "wrong"), KWPW_WRONG_PASSWORD);
+        EXPECT_EQ(ops->document_property_verify(doc, "right"), KWPW_WRONG_PASSWORD)
+            << "which opens no rights";
+        EXPECT_EQ(ops->get_perm_edit(doc), 0);
+        EXPECT_EQ(colour(doc, 1, 5, 5), "ff0000");
+        EXPECT_EQ(ops->document_property_verify(doc, "owner"), KWPW_OK);
+        EXPECT_EQ(ops->get_perm_edit(doc), 1);
+        EXPECT_EQ(ops->get_perm_export(doc), 1);
+        EXPECT_EQ(colour(doc, 1, 5, 5), "ff0000");
+        EXPECT_EQ(ops->document_property_verify(doc, ""), KWPW_NO_PASSWORD);
+        ops->close_document(doc);
+    }
+    kwpw_document *doc = open(file.name);
+    EXPECT_EQ(ops->document_property_verify(doc, ""), KWPW_NO_PASSWORD);
+    ops->close_document(doc);
 }
 
 TEST_F(SavePdf, CopiedPagesShowTheirFieldsAndHideTheirLayers)

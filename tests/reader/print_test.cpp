@@ -130,6 +130,24 @@ TEST_F(Printing, aDocumentKeepsItsWordOnHowOftenItIsPrinted)
     EXPECT_FALSE(print(1, out));
 }
 
+// Such a file would be a free copy.
+TEST_F(Printing, whatMustNotBeExportedIsPrintedIntoNoFile)
+{
+    for (const char *kind : { "ofd", "pdf" }) {
+        ASSERT_TRUE(open(1, kind));
+        for (bool exports : { false, true }) {
+            document->setRight(KWRight::Exports, exports);
+            KWAbstractPrintDialog *dialog = newPrintDialog(document, nullptr);
+            KWPrintSet set(dialog, document, nullptr, nullptr);
+            EXPECT_EQ(dialog->findChild<QComboBox *>("printer")->findText(pdfFilePrinter()) >= 0, exports);
+            set.setPrinterName(out);
+            EXPECT_EQ(set.printDocument(), exports) << kind;
+            EXPECT_EQ(QFile::remove(out), exports) << kind;
+        }
+        documents()->close(std::exchange(document, nullptr));
+    }
+}
+
 TEST_F(Printing, hostsPrintFromTheWindowsOfAllKinds)
 {
     IKWMainWindow *made = nullptr;

@@ -117,7 +117,8 @@ void AnnotTreeView::onItemClicked(QTreeWidgetItem *item)
     kwpw_annot *handle = handleOf(item);
     if (!handle || !annots())
         return;
-    annots()->setAnnotVisable(handle, item->checkState(0) != Qt::Unchecked);
+    if (!annots()->setAnnotVisable(handle, item->checkState(0) != Qt::Unchecked))
+        item->setCheckState(0, Qt::Checked); // masks stay
     const int page = annots()->getAnnotProperty(handle, AnnotProperty::Page).toInt();
     const QRectF rect = annots()->getAnnotProperty(handle, AnnotProperty::Rect).toRectF();
     const QPoint place = scene()->pagePointToPixels(page, rect.topLeft()).toPoint();
@@ -135,7 +136,7 @@ void AnnotTreeView::onAnnotPopMenu(const QPoint &place)
     m_tree->setCurrentItem(item);
     QMenu *menu = newMenu(this);
     menu->addAction(QStringLiteral("删除批注"), this, [this, handle] { onDeleteAnnot(handle); })
-        ->setEnabled(document()->grants(KWRight::Edits));
+        ->setEnabled(document()->grants(KWRight::Annotates));
     menu->popup(m_tree->viewport()->mapToGlobal(place));
 }
 

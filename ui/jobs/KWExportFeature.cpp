@@ -142,12 +142,13 @@ bool KWExportFeature::exportImgResource(const QString &folder, const QString &pa
     m_status = ExportRuns;
     const QString all = QStringLiteral("1-%1").arg(document()->pageCount());
     const QString wanted = pages == QLatin1String("all") ? all : pages;
-    if (!document()->isModified() && !document()->isTemporary()
+    const bool whole = document()->hiddenPages().isEmpty();
+    if (whole && !document()->isModified() && !document()->isTemporary()
         && documents->exportImageResources(document()->localFilePath(), folder, wanted))
         return endExport(true);
     // What is open has been changed, or has no file that can be read without its password.
     const QTemporaryDir own; // that nobody else can read
     const QString copy = own.filePath(QStringLiteral("pages.") + QLatin1String(document()->format().suffix));
-    return endExport(!m_progress.stopped && document()->exportToFile(copy, all)
-        && documents->exportImageResources(copy, folder, wanted));
+    return endExport(!m_progress.stopped && document()->exportToFile(copy, whole ? all : wanted)
+        && documents->exportImageResources(copy, folder, whole ? wanted : QStringLiteral("*")));
 }

@@ -55,28 +55,39 @@ DocSecurityPage::DocSecurityPage(IKWFixedChildFrame *frame)
     auto *column = new QVBoxLayout(content);
     column->setContentsMargins(dpiScaled(25), dpiScaled(12), dpiScaled(25), dpiScaled(12));
     const bool setsRights = document() && document()->can(KWDocAbility::SetRights);
-    if (setsRights) {
-        m_kind = new QComboBox;
-        m_kind->addItems({ QStringLiteral("无安全设置"), QStringLiteral("口令安全设置") });
-        connect(m_kind, QOverload<int>::of(&QComboBox::activated), this,
-            &DocSecurityPage::slotEncryptTypeChanged);
+    const auto newChange = [this](const QString &text) {
         m_change = new KWPushButton;
-        m_change->setText(QStringLiteral("更改设置"));
+        m_change->setObjectName(QStringLiteral("changeRights"));
+        m_change->setText(text);
         m_change->setAutoDefault(false);
         m_change->setThemeBorderWidth(1);
         m_change->setThemeBorderRadius(2);
         m_change->setThemeSize(90, 26);
         m_change->setThemeDisabledBackground(QColor(0xE3, 0xE3, 0xE3));
-        connect(m_change, &QPushButton::clicked, this, &DocSecurityPage::slotEncryClicked);
+        return m_change;
+    };
+    const auto newRow = [column](const std::initializer_list<QWidget *> &widgets) {
         auto *row = new QHBoxLayout;
         row->setContentsMargins(dpiScaled(14), 0, 0, dpiScaled(16));
         row->setSpacing(dpiScaled(10));
-        row->addWidget(new KWInfoLabel(QStringLiteral("安全方式：")));
-        row->addWidget(m_kind);
-        row->addWidget(m_change);
+        for (QWidget *widget : widgets)
+            row->addWidget(widget);
         row->addStretch();
         column->addWidget(newTitle(QStringLiteral("文档安全性")));
         column->addLayout(row);
+    };
+    if (setsRights) {
+        m_kind = new QComboBox;
+        m_kind->addItems({ QStringLiteral("无安全设置"), QStringLiteral("口令安全设置") });
+        connect(m_kind, QOverload<int>::of(&QComboBox::activated), this,
+            &DocSecurityPage::slotEncryptTypeChanged);
+        connect(newChange(QStringLiteral("更改设置")), &QPushButton::clicked, this,
+            &DocSecurityPage::slotEncryClicked);
+        newRow({ new KWInfoLabel(QStringLiteral("安全方式：")), m_kind, m_change });
+    } else if (document() && hasPassword()) { // its owner may do everything
+        connect(
+            newChange(QStringLiteral("输入口令")), &QPushButton::clicked, this, &DocSecurityPage::openRights);
+        newRow({ new KWInfoLabel(QStringLiteral("限制由所有者口令解除：")), m_change });
     }
     auto *form = new QFormLayout;
     form->setContentsMargins(dpiScaled(14), 0, 0, 0);
@@ -105,6 +116,8 @@ void DocSecurityPage::load()
         right.second->setText(document()->grants(right.first, KWRightAsked::Alone)
                 ? QStringLiteral("允许")
                 : QStringLiteral("不允许"));
+    if (m_change)
+        m_change->setEnabled(hasPassword());
     if (!m_kind)
         return;
     const auto [start, end] = document()->validPeriod();
@@ -112,19 +125,23 @@ void DocSecurityPage::load()
             ? start.toString(Qt::ISODate) + QStringLiteral(" 到 ") + end.toString(Qt::ISODate)
             : QStringLiteral("永久有效"));
     m_kind->setCurrentIndex(hasPassword());
-    m_change->setEnabled(hasPassword());
+}
+
+bool DocSecurityPage::openRights()
+{
+    const QPointer<DocSecurityPage> alive(this);
+    KWDocPropDecrypt dialog(this, document());
+    if (dialog.exec() != QDialog::Accepted || !alive || !document())
+        return false;
+    load();
+    return true;
 }
 
 bool DocSecurityPage::mayChangeRights()
 {
-    const QPointer<DocSecurityPage> alive(this);
-    if (hasPassword() && !document()->getDocProperty(QStringLiteral("docPremsDecrypt")).toBool()) {
-        KWDocPropDecrypt dialog(this, document());
-        if (dialog.exec() != QDialog::Accepted || !alive || !document())
-            return false;
-        load();
-    }
-    return mayWrite();
+    const bool closed = hasPassword()
+        && !document()->getDocProperty(QStringLiteral("docPremsDecrypt")).toBool();
+    return (!closed || openRights()) && mayWrite();
 }
 
 void DocSecurityPage::slotEncryClicked()

@@ -22,12 +22,13 @@ private slots:
 
 private:
     bool hasPassword() const;
-    bool mayChangeRights(); // asks for the password when it is needed
+    bool openRights();      // asks for the password
+    bool mayChangeRights(); // the same when it is needed
     void showLock();        // on the window's tab
 
     QVector<QPair<KWRight, QLabel *>> m_rights;
-    QComboBox *m_kind = nullptr; // these only where the document can have a password
-    KWPushButton *m_change = nullptr;
+    KWPushButton *m_change = nullptr; // only where a password opens something
+    QComboBox *m_kind = nullptr;      // these only where the document can get one here
     QLabel *m_period = nullptr;
 };
 

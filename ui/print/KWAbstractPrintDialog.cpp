@@ -193,6 +193,7 @@ void KWAbstractPrintDialog::addPrinterRows(QGridLayout *grid)
     m_printer = named(new QComboBox, "printer");
     m_printer->addItems(printerNames());
     m_printer->setCurrentText(usualPrinter());
+    m_printer->setPlaceholderText(QStringLiteral("没有可用的打印机"));
     m_printer->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
     m_properties = named(new QPushButton(QStringLiteral("属性")), "printerProp");
     m_properties->setAutoDefault(false);
@@ -342,7 +343,8 @@ bool KWAbstractPrintDialog::setPrinters(const QStringList &names, bool editable)
 {
     QStringList offered;
     for (const QString &name : printerNames() + names) { // in the usual order
-        if (names.contains(name) && isPrinter(name) && !offered.contains(name))
+        if (names.contains(name) && isPrinter(name) && !offered.contains(name)
+            && (m_writesFiles || !writesPdfFile(name)))
             offered.append(name);
     }
     if (offered.isEmpty())
@@ -354,6 +356,15 @@ bool KWAbstractPrintDialog::setPrinters(const QStringList &names, bool editable)
     m_printerEditable = editable;
     onChanged();
     return true;
+}
+
+void KWAbstractPrintDialog::leaveOutFiles()
+{
+    m_writesFiles = false;
+    for (int i = m_printer->count() - 1; i >= 0; --i)
+        if (writesPdfFile(m_printer->itemText(i)))
+            m_printer->removeItem(i);
+    onChanged();
 }
 
 void KWAbstractPrintDialog::setPageRange(const QString &pages)
@@ -399,7 +410,7 @@ void KWAbstractPrintDialog::onChanged()
     const bool toFile = writesPdfFile(m_printer->currentText());
     const bool pageOnSheet = m_method->currentIndex() == PrintLayout::PageOnSheet;
     m_printer->setEnabled(m_printerEditable);
-    m_properties->setEnabled(!toFile);
+    m_properties->setEnabled(!toFile && m_printer->count() > 0);
     m_copies->setEnabled(m_copiesEditable && !toFile);
     m_double->setEnabled(m_doubleEditable && !toFile);
     m_range->setEnabled(m_somePages->isChecked());
@@ -520,6 +531,10 @@ void KWAbstractPrintDialog::accept()
         return;
     }
     const QString printer = m_printer->currentText();
+    if (printer.isEmpty()) {
+        KWMessageBox::tell(this, QStringLiteral("没有可用的打印机，当前文档不允许导出到文件"));
+        return;
+    }
     if (printer == pdfFilePrinter()) {
         const QPointer<QObject> self(this);
         const QString path = getSaveFileNameWithSuffix(

@@ -36,6 +36,7 @@ public:
     void setMostCopies(int copies); // that may be chosen
     // Offers only these of the installed ones; false: none is left, nothing changes.
     bool setPrinters(const QStringList &names, bool editable);
+    void leaveOutFiles();                    // offers no printer that writes one
     void setPageRange(const QString &pages); // empty: as it is
     void setDoublePrint(bool on, bool editable);
     void setGrayPrint(bool on, bool editable);
@@ -91,6 +92,7 @@ private:
     QVector<int> m_pages; // in the order of printing
     QString m_pdfFile;
     bool m_shortEdge = false; // on which two-sided sheets are turned
+    bool m_writesFiles = true;
     bool m_printerEditable = true, m_copiesEditable = true, m_doubleEditable = true;
 
     QThreadPool m_drawing; // of the preview: a page may take its time

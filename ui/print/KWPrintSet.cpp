@@ -23,6 +23,8 @@ KWPrintSet::KWPrintSet(
     , m_window(window)
     , m_frame(frame)
 {
+    if (dialog && !mayWriteFiles())
+        dialog->leaveOutFiles();
     if (frame) {
         connect(this, &KWPrintSet::startPrint, frame, &IKWChildFrame::OnPrintStart);
         connect(this, &KWPrintSet::endPrint, frame, &IKWChildFrame::OnPrintEnd);
@@ -48,12 +50,17 @@ void KWPrintSet::end(bool printed)
 
 QWidget *KWPrintSet::windowOf() const { return m_frame ? m_frame->window() : m_window.data(); }
 
+// Printing to a file is exporting.
+bool KWPrintSet::mayWriteFiles() const { return !m_document || m_document->grants(KWRight::Exports); }
+
 // The document's own word, the host's, and how often it was printed already; empty when it may be printed.
 QString KWPrintSet::refusal()
 {
     auto *frame = qobject_cast<IKWFixedChildFrame *>(m_frame.data());
     if (!m_document->grants(KWRight::Prints) || (frame && !frame->PrintRight()))
         return QStringLiteral("当前文档不允许打印");
+    if (!m_document->validPeriod().holds())
+        return QStringLiteral("当前文档不在有效期内");
     return copiesLeft(m_document) == 0 ? QStringLiteral("当前文档允许打印的份数已用完") : QString();
 }
 
@@ -109,6 +116,8 @@ bool KWPrintSet::openDialog(const std::function<void()> &choose)
         return false;
     if (const int left = copiesLeft(m_document); left > 0)
         m_dialog->setMostCopies(left);
+    if (frame && !frame->hasRight(KWRight::Exports)) // a host may have taken that from the user alone
+        m_dialog->leaveOutFiles();
     choose();
     connect(m_dialog, &QDialog::accepted, this, [this] {
         const QPointer<KWPrintSet> self(this);
@@ -188,7 +197,11 @@ bool KWPrintSet::startRun()
     order.dpi = m_dialog->dpi();
     const QString name = m_document->isCloudFile() ? m_document->cloudFileName() : m_document->filePath();
     order.job.title = QFileInfo(name).fileName();
+    if (order.job.printer.isEmpty())
+        return false;
     if (writesPdfFile(order.job.printer)) {
+        if (!mayWriteFiles())
+            return false;
         const QString chosen = m_dialog->pdfFile();
         order.isNewFile = chosen.isEmpty() && order.job.printer == pdfFilePrinter();
         order.pdfFile = order.isNewFile ? pdfFileFor(m_document)

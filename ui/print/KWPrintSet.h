@@ -57,6 +57,7 @@ signals:
 
 private:
     QWidget *windowOf() const;
+    bool mayWriteFiles() const;
     QString refusal();
     bool prepare();
     bool waitFor(const std::function<bool()> &start);

@@ -7,7 +7,9 @@
 #include <QPushButton>
 #include <QShortcut>
 
-#include "ui/frame/IKWChildFrame.h"
+#include "document/IKWDocEncryptManager.h"
+#include "document/IKWDocument.h"
+#include "ui/frame/IKWFixedChildFrame.h"
 #include "ui/frame/IKWMainWindow.h"
 #include "ui/widgets/DialogButtons.h"
 #include "ui/widgets/KWTools.h"
@@ -90,6 +92,14 @@ void KWFindDialog::on_previousBtn_clicked() { find(true); }
 
 void KWFindDialog::on_nextBtn_clicked() { find(false); }
 
+static bool hasLockedPages(IKWChildFrame *frame)
+{
+    auto *pages = qobject_cast<IKWFixedChildFrame *>(frame);
+    IKWDocument *document = pages ? pages->getDoc() : nullptr;
+    IKWDocEncryptManager *protection = document ? document->encryptManager() : nullptr;
+    return protection && protection->docEncryptArea() != 0 && !protection->isOpened(QStringLiteral("admin"));
+}
+
 bool KWFindDialog::find(bool backward)
 {
     IKWChildFrame *frame = m_window->currentChildFrame();
@@ -100,7 +110,9 @@ bool KWFindDialog::find(bool backward)
                                { m_text->text(), m_wholeWord->isChecked(), m_caseSensitive->isChecked(),
                                    backward, false })
                            .toInt();
-    if (result == 1)
+    if (result != 0 && hasLockedPages(frame))
+        m_message->setText(QStringLiteral("未找到，受保护的页面没有查找"));
+    else if (result == 1)
         m_message->setText(QStringLiteral("未找到要查找的内容"));
     else if (result == 2)
         m_message->setText(backward ? QStringLiteral("已到文档开头，再次查找将从末尾开始")

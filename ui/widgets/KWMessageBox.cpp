@@ -39,6 +39,7 @@ KWMessageBox::KWMessageBox(QWidget *parent, const QString &title, const QString 
     , m_remember(new QCheckBox(QStringLiteral("不再提示"), this))
 {
     addStyleSheet(this, QStringLiteral("MessageBox/messagebox.qss"));
+    m_text->setObjectName(QStringLiteral("messageText"));
     m_text->setFont(themeFont(14));
     m_text->setTextFormat(Qt::PlainText); // texts carry names from documents and servers
     m_text->setWordWrap(true);

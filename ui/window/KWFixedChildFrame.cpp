@@ -187,7 +187,8 @@ bool KWFixedChildFrame::hasRight(KWRight right)
     case KWRight::Saves:
         return saves;
     case KWRight::SavesCopies:
-        return saves && setting("SaveAsEnble").toBool() && m_document->grants(KWRight::Exports);
+        return saves && setting("SaveAsEnble").toBool() && m_document->grants(KWRight::Exports)
+            && m_document->hiddenPages().isEmpty(); // a copy would show them
     default:
         return m_document->grants(right);
     }

@@ -145,13 +145,13 @@ void KWFixedChildFrame::onDocLoadFinished()
 // A document may be read on certain days only. Its window closes however the notice is dismissed.
 bool KWFixedChildFrame::checkValidPeriod()
 {
-    const auto [start, end] = m_document->validPeriod();
-    const QDate today = QDate::currentDate();
-    if (!(start.isValid() && start > today) && !(end.isValid() && end < today))
+    const KWValidPeriod period = m_document->validPeriod();
+    if (period.holds())
         return true;
     const QString format = QStringLiteral("yyyy-MM-dd");
     auto *notice = new KWMessageBox(m_window, QStringLiteral("提示"),
-        QStringLiteral("请在有效期内(%1~%2)阅读此文件！").arg(start.toString(format), end.toString(format)),
+        QStringLiteral("请在有效期内(%1~%2)阅读此文件！")
+            .arg(period.first.toString(format), period.last.toString(format)),
         KWMessageBox::Yes, KWMessageBox::Information);
     notice->setButtonText(KWMessageBox::Yes, QStringLiteral("确认"));
     connect(notice, &QDialog::finished, this, &KWFixedChildFrame::closeTab);
@@ -240,7 +240,10 @@ bool KWFixedChildFrame::close()
         emit OnClose();
         return true;
     }
-    if (!setting("SaveDocBeforeClose").toBool()) {
+    // What has no place of its own asks for a file when it is saved: the user may want none.
+    const bool hasPlace = !m_document->isTemporary()
+        && (!m_document->isCloudFile() || m_creationFlag || !m_saveUrl.isEmpty());
+    if (!setting("SaveDocBeforeClose").toBool() || !hasPlace) {
         askBeforeClosing();
         return false;
     }

@@ -2,6 +2,7 @@
 #include "engine/fitz/util.h"
 #include "engine/ofd/protect/encryption.h"
 #include "engine/ofd/protect/encryption_state.h"
+#include "engine/ofd/protect/page_pictures.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/read/paths.h"
@@ -117,21 +118,29 @@ static std::vector<std::string> partsToProtect(fz_context *ctx, ofd_document *do
     };
     for (const auto &[path, place] : encryption->map)
         stored.insert(place);
-    for (const auto &[path, place] : encryption->map) {
-        if (!encryption->dropped || encryption->protect_all)
-            add(path);
-    }
+    ofd_shown_files shown;
     if (doc->encryption_state == KWPW_PAGES_PROTECTED) {
+        std::unordered_set<std::string> contents;
         for (const int number : ofd_page_numbers(encryption->info.pages)) {
             const fixpage *fix = ofd_find_page(doc, number);
             const std::string annots = fix ? ofd_page_get_annot_path(ctx, doc, fix) : std::string();
             if (fix)
-                add(ofd_find_part(ctx, doc, fix->path));
+                contents.insert(ofd_find_part(ctx, doc, fix->path));
             if (!annots.empty())
-                add(annots);
+                contents.insert(annots);
         }
-        return parts;
+        // Of a scanned page the picture is all there is.
+        shown = ofd_files_of_pages(ctx, doc, contents);
+        for (const auto *files : { &contents, &shown.own })
+            for (const std::string &path : *files)
+                add(path);
     }
+    for (const auto &[path, place] : encryption->map) {
+        if ((!encryption->dropped || encryption->protect_all) && !shown.shared.count(path))
+            add(path);
+    }
+    if (doc->encryption_state == KWPW_PAGES_PROTECTED)
+        return parts;
     if (encryption->protect_all) {
         for (const std::string &path : ofd_archive_parts(ctx, doc))
             add(path);
@@ -209,7 +218,8 @@ static bool restorePart(fz_context *ctx, ofd_document *doc, const std::string &p
         && putForSaving(ctx, doc, path, plain, ENTRY_DECRYPTING);
 }
 
-// The parts of an ended protection that the present one does not protect.
+// The parts of an ended protection that the present one does not protect, and pictures that other pages show
+// by now.
 static bool restoreParts(fz_context *ctx, ofd_document *doc)
 {
     const ofd_encryption *encryption = doc->encryption;
@@ -227,7 +237,7 @@ int ofd_encrypt_parts(fz_context *ctx, ofd_document *doc)
     if (!doc->encryption)
         return 0;
     bool done = doc->encryption_state == KWPW_UNPROTECTED || protectParts(ctx, doc);
-    if (done && doc->encryption->dropped)
+    if (done && (doc->encryption->dropped || doc->encryption_state == KWPW_PAGES_PROTECTED))
         done = restoreParts(ctx, doc);
     if (done)
         return 0;

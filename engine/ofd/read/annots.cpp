@@ -253,6 +253,15 @@ fz_rect ofd_annot_get_rect(const ofd_annot *annot)
     return fz_transform_rect(rect, ofd_page_to_device(page, fz_identity));
 }
 
+void ofd_add_masks(const ofd_page *page, std::vector<fz_rect> *places)
+{
+    for (const ofd_annot *annot : page->annots) {
+        const int kind = annot->visible ? ofd_annot_get_kind(annot) : int(KWPW_ANNOT_UNKNOWN);
+        if (kind == KWPW_ANNOT_SCREEN_MASK || kind == KWPW_ANNOT_RECTANGLE_DS)
+            places->push_back(fz_transform_rect(ofd_annot_get_boundary(annot, true), page->fix->matrix));
+    }
+}
+
 ofd_annot *ofd_page_annot_at_point(fz_context *ctx, ofd_page *page, float x, float y)
 {
     ofd_annot *found = nullptr;

@@ -40,6 +40,10 @@ fz_rect ofd_annot_get_rect(const ofd_annot *annot);
 // What is drawn of it: its Boundary, or as far as its objects reach.
 fz_rect ofd_annot_drawn_area(const ofd_annot *annot);
 
+// Adds the places that masks cover on the screen, in millimetres of the page as shown. What lies there can be
+// neither found nor copied.
+void ofd_add_masks(const ofd_page *page, std::vector<fz_rect> *places);
+
 // Points are in device units of the page as shown.
 ofd_annot *ofd_page_annot_at_point(fz_context *ctx, ofd_page *page, float x, float y);
 bool ofd_annot_contains_point(fz_context *ctx, ofd_annot *annot, float x, float y);

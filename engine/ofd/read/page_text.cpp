@@ -1,5 +1,6 @@
 #include "engine/ofd/read/page_text.h"
 
+#include "engine/ofd/read/annots.h"
 #include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/geometry.h"
@@ -18,6 +19,7 @@ struct Reader {
     kwpw_text *text;
     fz_rect visible; // the page, in shown millimetres
     int budget;      // objects that may still be read
+    const std::vector<fz_rect> *masks;
 };
 
 } // namespace
@@ -62,8 +64,9 @@ static void addObject(fz_context *ctx, Reader &reader, ofd_xml *element, fz_matr
             continue;
         const fz_rect shown = fz_transform_rect(ofd_char_box(layout->style, glyph), matrix);
         const float x = (shown.x0 + shown.x1) / 2, y = (shown.y0 + shown.y1) / 2;
-        // What lies outside is not seen, so it can neither be found nor copied.
-        if (x >= clip.x0 && x < clip.x1 && y >= clip.y0 && y < clip.y1)
+        // What lies outside or under a mask is not seen, so it can neither be found nor copied.
+        if (x >= clip.x0 && x < clip.x1 && y >= clip.y0 && y < clip.y1
+            && !ofd_is_covered(*reader.masks, { x, y }))
             ofd_add_text_char(
                 reader.text, glyph.unicode, id, shown, fz_transform_point_xy(glyph.x, glyph.y, matrix));
     }
@@ -124,22 +127,29 @@ static void readPage(fz_context *ctx, Reader &reader, ofd_xml *root, fz_matrix m
     }
 }
 
-static Reader newReader(ofd_page *page)
+static Reader newReader(ofd_page *page, bool withCovered)
 {
     const fz_rect shown = fz_transform_rect(ofd_box_rect(page->fix->boxes[BOX_PHYSICAL]), page->fix->matrix);
-    return { page, new kwpw_text, shown, 200000 };
+    auto *masks = new std::vector<fz_rect>;
+    if (!withCovered)
+        ofd_add_masks(page, masks);
+    return { page, new kwpw_text, shown, 200000, masks };
 }
 
-kwpw_text *ofd_page_read_text(fz_context *ctx, ofd_page *page)
+kwpw_text *ofd_page_read_text(fz_context *ctx, ofd_page *page, bool with_covered)
 {
     if (!page || !page->fix || !page->doc)
         ofd_throw(ctx, OFD_ERROR_ARGUMENT, "no page");
     ofd_entry *entry = ofd_read_page_content(ctx, page);
     if (!entry)
         ofd_throw(ctx, OFD_ERROR_NO_PART, "page entry not exist, uri: %s", page->fix->path.c_str());
-    Reader reader = newReader(page);
+    Reader reader = newReader(page, with_covered);
     fz_try(ctx) readPage(ctx, reader, entry->xml, page->fix->matrix);
-    fz_always(ctx) ofd_drop_entry(ctx, entry);
+    fz_always(ctx)
+    {
+        ofd_drop_entry(ctx, entry);
+        delete reader.masks;
+    }
     fz_catch(ctx)
     {
         delete reader.text;

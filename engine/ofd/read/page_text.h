@@ -12,7 +12,8 @@ struct ofd_text_style;
 // of the size above the baseline to 1/6 below, turned with the character.
 fz_rect ofd_char_box(const ofd_text_style &style, const ofd_glyph &glyph);
 
-// A new record. Raises when the page cannot be read; a text object that cannot be read is left out.
-kwpw_text *ofd_page_read_text(fz_context *ctx, ofd_page *page);
+// A new record. Raises when the page cannot be read; a text object that cannot be read is left out. Who edits
+// text needs what masks cover, too; nobody else gets it.
+kwpw_text *ofd_page_read_text(fz_context *ctx, ofd_page *page, bool with_covered = false);
 
 #endif

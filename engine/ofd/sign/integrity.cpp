@@ -1,11 +1,13 @@
 #include "engine/ofd/sign/integrity.h"
 
 #include "crypto/algorithm.h"
+#include "crypto/base64.h"
 #include "engine/fitz/identifiers.h"
 #include "engine/fitz/util.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/sign/known_parts.h"
 #include "engine/ofd/sign/parts.h"
+#include "engine/ofd/write/deleted_page.h"
 
 #include <cstdlib>
 #include <ctime>
@@ -16,6 +18,15 @@ static const char *const valuePath = "/signedvalue.dat";
 
 // Paths are compared without case, with or without the first "/".
 static std::string folded(const char *path) { return kw_ascii_lower(path + (*path == '/')); }
+
+// Of the bytes that saving writes; empty for a part that is not there.
+static std::string digestOf(fz_context *ctx, ofd_document *doc, const std::string &path)
+{
+    std::string digest;
+    if (ofd_digest_part(ctx, doc, nullptr, sm3_oid, ofd_find_part_to_digest(doc, path), &digest))
+        return {};
+    return base64_standard_encode(reinterpret_cast<const unsigned char *>(digest.data()), digest.size());
+}
 
 ofd_xml *ofd_new_filelist(fz_context *ctx)
 {
@@ -37,17 +48,22 @@ void ofd_fill_filelist(fz_context *ctx, ofd_document *doc, ofd_xml *root)
     std::unordered_set<std::string> known;
     std::vector<std::string> parts = ofd_list_parts(ctx, doc);
     parts.emplace_back(valuePath);
-    for (const std::string &part : parts)
-        if (known.insert(folded(part.c_str())).second)
-            kw_xml_append_child(ctx, list, "File",
-                kw_xml_new_attribute_list(
-                    ctx, 2, "ID", std::to_string(++number).c_str(), "FileLoc", part.c_str()));
+    for (const std::string &part : parts) {
+        if (!known.insert(folded(part.c_str())).second)
+            continue;
+        ofd_xml *file = kw_xml_append_child(ctx, list, "File",
+            kw_xml_new_attribute_list(
+                ctx, 2, "ID", std::to_string(++number).c_str(), "FileLoc", part.c_str()));
+        if (folded(part.c_str()) != folded(listPath) && part != valuePath)
+            kw_xml_set_attribute(ctx, file, "Digest", digestOf(ctx, doc, part).c_str());
+    }
 }
 
 int ofd_do_integrity(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const std::string &cert_id)
 {
     if (!doc)
         return OFD_ERROR_ARGUMENT;
+    ofd_delete_unused_parts(ctx, doc); // saving would do it, behind the list's back
     ofd_entry *entry = ofd_read_entry_push(ctx, doc, nullptr, listPath);
     const int state = ofd_entry_state(entry);
     ofd_xml *before = entry ? kw_xml_copy(ctx, nullptr, entry->xml) : nullptr;
@@ -77,9 +93,17 @@ int ofd_verify_filelist(fz_context *ctx, ofd_document *doc, ofd_xml *root)
     if (ofd_has_ambiguous_parts(ctx, doc))
         return OFD_ERROR_GENERIC;
     std::unordered_set<std::string> known;
-    for (ofd_xml *file = fz_xml_find_down(list, "File"); file; file = fz_xml_find_next(file, "File"))
-        if (const char *path = fz_xml_att(file, "FileLoc"))
-            known.insert(folded(path));
+    for (ofd_xml *file = fz_xml_find_down(list, "File"); file; file = fz_xml_find_next(file, "File")) {
+        const char *path = fz_xml_att(file, "FileLoc"), *digest = fz_xml_att(file, "Digest");
+        if (!path)
+            continue;
+        known.insert(folded(path));
+        // Lists of other programs name the parts alone.
+        if (digest && digestOf(ctx, doc, *path == '/' ? path : "/" + std::string(path)) != digest) {
+            fz_warn(ctx, "[ofd_verify_filelist] the file:%s has been changed", path);
+            return OFD_ERROR_GENERIC;
+        }
+    }
     for (const std::string &part : ofd_list_parts(ctx, doc))
         if (!known.count(folded(part.c_str()))) {
             fz_warn(ctx, "[ofd_verify_filelist] the file:%s are sandwiched", part.c_str());

@@ -1,4 +1,5 @@
-// The signed list of all parts of a package, which shows when a part was added behind its back.
+// The signed list of all parts of a package with their digests, which shows when one was added or changed
+// behind its back.
 #ifndef ENGINE_OFD_SIGN_INTEGRITY_H
 #define ENGINE_OFD_SIGN_INTEGRITY_H
 
@@ -9,7 +10,7 @@ struct ofd_provider; // sign/provider.h
 // Makes or renews "/OFDEntries.xml" and signs it; both files are written by the next save. 0 or an error
 // code, after which the package is as before.
 int ofd_do_integrity(fz_context *ctx, ofd_document *doc, ofd_provider *provider, const std::string &cert_id);
-// 0 intact, 2 parts were added, 9 no list, else the code of the signature check.
+// 0 intact, 2 parts were added or changed, 9 no list, else the code of the signature check.
 int ofd_verify_integrity(fz_context *ctx, ofd_document *doc, ofd_provider *provider);
 
 // Their parts that need no signature. The list is the root of "/OFDEntries.xml".

@@ -300,8 +300,9 @@ fz_device *ofd_begin_annot(fz_context *ctx, ofd_package_writer *writer, const of
     fz_append_printf(ctx, out, "<ofd:Annot ID=\"%d\" Type=\"%s\" Subtype=\"%s\" Creator=\"",
         ofd_new_id(writer->resources), type, subtype);
     ofd_put_escaped(ctx, out, annot.creator && *annot.creator ? annot.creator : "Admin");
-    fz_append_printf(
-        ctx, out, "\" LastModDate=\"%s\"%s ReadOnly=\"false\">", date, annot.print ? "" : " Print=\"false\"");
+    fz_append_printf(ctx, out, "\" LastModDate=\"%s\"%s%s ReadOnly=\"false\">", date,
+        annot.print ? "" : " Print=\"false\"",
+        annot.kind == KWPW_ANNOT_PAPER_MASK ? " Visible=\"false\"" : "");
     if (annot.remark && *annot.remark) {
         fz_append_string(ctx, out, "<ofd:Remark>");
         ofd_put_escaped(ctx, out, annot.remark);

@@ -1,0 +1,256 @@
+#include "engine/pdf/masks.h"
+
+#include "engine/fitz/errors.h"
+#include "engine/fitz/packed_image.h"
+#include "engine/ofd/edit/annot_edit.h"
+#include "engine/ofd/read/geometry.h"
+#include "engine/ofd/read/page.h"
+#include "engine/pdf/annot_parts.h"
+#include "engine/pdf/annots.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+namespace {
+
+const float finestPicture = 300, mostPixels = 64e6f;
+
+const ofd_page *packagePage(const fz_page *page)
+{
+    return page->run_page_contents == ofd_run_page_contents ? reinterpret_cast<const ofd_page *>(page)
+                                                            : nullptr;
+}
+
+// Runs `use(annot)` on each mask of a PDF page.
+template <class Use> void forEachMask(fz_context *ctx, fz_page *page, const Use &use)
+{
+    pdf_page *pdf = pdf_page_from_fz_page(ctx, page);
+    for (pdf_annot *annot = pdf ? pdf_first_annot(ctx, pdf) : nullptr; annot;
+         annot = pdf_next_annot(ctx, annot)) {
+        const char *own = pdf_to_str_buf(ctx, pdf_dict_gets(ctx, pdf_annot_obj(ctx, annot), own_annot_key));
+        if (strstr(own, "RectMask") || strstr(own, "RectangleDS"))
+            use(annot);
+    }
+}
+
+// ---- the text beside the masks ----
+
+struct TextDevice {
+    fz_device super;
+    fz_device *target;
+    const std::vector<fz_rect> *masks; // in the target's units
+};
+
+bool isCovered(const TextDevice *device, fz_rect box)
+{
+    return std::any_of(device->masks->begin(), device->masks->end(), [box](const fz_rect &mask) {
+        return box.x0 <= mask.x1 && box.x1 >= mask.x0 && box.y0 <= mask.y1 && box.y1 >= mask.y0;
+    });
+}
+
+void addText(fz_context *ctx, fz_device *super, const fz_text *text, fz_matrix ctm)
+{
+    const TextDevice *device = reinterpret_cast<TextDevice *>(super);
+    const float black = 0;
+    fz_text *rest = fz_new_text(ctx);
+    fz_try(ctx)
+    {
+        for (const fz_text_span *span = text->head; span; span = span->next) {
+            bool covered = false;
+            for (int i = 0; i < span->len; ++i) {
+                const fz_text_item &item = span->items[i];
+                fz_matrix place = span->trm;
+                place.e = item.x;
+                place.f = item.y;
+                if (item.gid >= 0) { // else it belongs to the one before
+                    const fz_point at = fz_transform_point_xy(item.x, item.y, ctm);
+                    const fz_rect box = fz_bound_glyph(ctx, span->font, item.gid, fz_concat(place, ctm));
+                    covered = isCovered(device, fz_include_point_in_rect(box, at));
+                }
+                if (!covered)
+                    fz_show_glyph(ctx, rest, span->font, place, item.gid, item.ucs, span->wmode,
+                        span->bidi_level, fz_bidi_direction(span->markup_dir),
+                        fz_text_language(span->language));
+            }
+        }
+        if (rest->head)
+            fz_fill_text(
+                ctx, device->target, rest, ctm, fz_device_gray(ctx), &black, 1, fz_default_color_params);
+    }
+    fz_always(ctx) fz_drop_text(ctx, rest);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+void fillText(fz_context *ctx, fz_device *device, const fz_text *text, fz_matrix ctm, fz_colorspace *,
+    const float *, float, fz_color_params)
+{
+    addText(ctx, device, text, ctm);
+}
+
+void strokeText(fz_context *ctx, fz_device *device, const fz_text *text, const fz_stroke_state *,
+    fz_matrix ctm, fz_colorspace *, const float *, float, fz_color_params)
+{
+    addText(ctx, device, text, ctm);
+}
+
+void runParts(fz_context *ctx, fz_page *page, fz_device *device, fz_matrix ctm, bool fields)
+{
+    fz_run_page_contents(ctx, page, device, ctm, nullptr);
+    fz_run_page_annots(ctx, page, device, ctm, nullptr);
+    if (fields)
+        fz_run_page_widgets(ctx, page, device, ctm, nullptr);
+}
+
+void runText(fz_context *ctx, fz_page *page, fz_device *target, fz_matrix ctm, bool fields,
+    const std::vector<fz_rect> *masks)
+{
+    TextDevice *device = fz_new_derived_device(ctx, TextDevice);
+    device->target = target;
+    device->masks = masks;
+    device->super.fill_text = fillText;
+    device->super.stroke_text = strokeText;
+    device->super.ignore_text = addText;
+    fz_try(ctx)
+    {
+        runParts(ctx, page, &device->super, ctm, fields);
+        fz_close_device(ctx, &device->super);
+    }
+    fz_always(ctx) fz_drop_device(ctx, &device->super);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+// ---- the picture ----
+
+void runPicture(fz_context *ctx, fz_page *page, fz_device *target, fz_matrix ctm, bool fields)
+{
+    const fz_rect bounds = fz_bound_page(ctx, page);
+    const float width = bounds.x1 - bounds.x0, height = bounds.y1 - bounds.y0;
+    const float zoom = std::min(finestPicture / 72, std::sqrt(mostPixels / std::max(1.f, width * height)));
+    const fz_matrix toPixels = fz_concat(fz_translate(-bounds.x0, -bounds.y0), fz_scale(zoom, zoom));
+    fz_pixmap *pixels = nullptr;
+    fz_device *device = nullptr;
+    fz_image *image = nullptr;
+    fz_var(pixels);
+    fz_var(device);
+    fz_var(image);
+    fz_try(ctx)
+    {
+        pixels = fz_new_pixmap_with_bbox(
+            ctx, fz_device_rgb(ctx), fz_round_rect(fz_transform_rect(bounds, toPixels)), nullptr, 0);
+        fz_clear_pixmap_with_value(ctx, pixels, 0xff);
+        device = fz_new_draw_device(ctx, toPixels, pixels);
+        runParts(ctx, page, device, fz_identity, fields);
+        fz_close_device(ctx, device);
+        image = kw_new_packed_image(ctx, pixels);
+        const fz_matrix place = { width, 0, 0, height, bounds.x0, bounds.y0 };
+        fz_fill_image(ctx, target, image, fz_concat(place, ctm), 1, fz_default_color_params);
+    }
+    fz_always(ctx)
+    {
+        fz_drop_image(ctx, image);
+        fz_drop_device(ctx, device);
+        fz_drop_pixmap(ctx, pixels);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+} // namespace
+
+std::vector<fz_rect> *kw_new_masks(fz_context *ctx, fz_page *page)
+{
+    auto *places = new std::vector<fz_rect>;
+    if (const ofd_page *own = packagePage(page)) {
+        ofd_add_masks(own, places);
+        const float scale = ofd_mm_to_px(own->doc, 1);
+        for (fz_rect &place : *places)
+            place = fz_transform_rect(place, fz_scale(scale, scale));
+        return places;
+    }
+    fz_try(ctx) forEachMask(ctx, page, [&](pdf_annot *annot) {
+        if (!(pdf_annot_flags(ctx, annot) & (PDF_ANNOT_IS_HIDDEN | PDF_ANNOT_IS_NO_VIEW)))
+            places->push_back(pdf_bound_annot(ctx, annot));
+    });
+    fz_catch(ctx)
+    {
+        delete places;
+        fz_rethrow(ctx);
+    }
+    return places;
+}
+
+bool kw_has_masks(fz_context *ctx, fz_page *page)
+{
+    bool any = false;
+    if (const ofd_page *own = packagePage(page))
+        for (const ofd_annot *annot : own->annots) {
+            const int kind = ofd_annot_get_kind(annot);
+            any |= kind == KWPW_ANNOT_PAPER_MASK || kind == KWPW_ANNOT_SCREEN_MASK
+                || kind == KWPW_ANNOT_RECTANGLE_DS;
+        }
+    else
+        forEachMask(ctx, page, [&](pdf_annot *) { any = true; });
+    return any;
+}
+
+void kw_run_page_out(fz_context *ctx, fz_page *page, fz_device *device, fz_matrix ctm, bool fields)
+{
+    std::vector<fz_rect> *masks = kw_new_masks(ctx, page);
+    fz_try(ctx)
+    {
+        if (masks->empty()) {
+            runParts(ctx, page, device, ctm, fields);
+        } else {
+            for (fz_rect &mask : *masks)
+                mask = fz_transform_rect(mask, ctm);
+            runText(ctx, page, device, ctm, fields, masks);
+            runPicture(ctx, page, device, ctm, fields);
+        }
+    }
+    fz_always(ctx) delete masks;
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+void kw_pdf_copy_paper_masks(fz_context *ctx, fz_page *from, pdf_document *pdf, int page)
+{
+    const ofd_page *source = packagePage(from);
+    const auto isOne = [](const ofd_annot *annot) {
+        return ofd_annot_get_kind(annot) == KWPW_ANNOT_PAPER_MASK;
+    };
+    if (!source || std::none_of(source->annots.begin(), source->annots.end(), isOne))
+        return;
+    const fz_rect bounds = fz_bound_page(ctx, from);
+    const fz_matrix toSheet = fz_concat(
+        source->fix->matrix, fz_translate(-bounds.x0 * mm_of_point, -bounds.y0 * mm_of_point));
+    const float white[] = { 1, 1, 1 };
+    pdf_page *made = pdf_load_page(ctx, pdf, page);
+    ofd_page *sheet = nullptr;
+    fz_var(sheet);
+    fz_try(ctx)
+    {
+        sheet = kw_pdf_new_annot_sheet(ctx, made, source->doc->handle);
+        for (const ofd_annot *annot : source->annots) {
+            if (!isOne(annot))
+                continue;
+            const fz_rect place = fz_transform_rect(ofd_annot_get_boundary(annot, true), toSheet);
+            char outline[200];
+            snprintf(outline, sizeof outline, "M %f %f L %f %f L %f %f L %f %f C", double(place.x0),
+                double(place.y0), double(place.x1), double(place.y0), double(place.x1), double(place.y1),
+                double(place.x0), double(place.y1));
+            ofd_annot *mask = ofd_create_annot(ctx, sheet, KWPW_ANNOT_PAPER_MASK);
+            if (!mask || ofd_annot_set_rect(ctx, mask, 0, place)
+                || ofd_annot_set_path(ctx, mask, 0, outline, fz_identity)
+                || ofd_annot_set_color(ctx, mask, 0, false, white, 1))
+                ofd_throw(ctx, OFD_ERROR_GENERIC, "a mask cannot be copied");
+            kw_xml_set_attribute(ctx, mask->element, "Visible", "false");
+            mask->visible = false;
+            kw_pdf_write_annot(ctx, made, mask);
+        }
+    }
+    fz_always(ctx)
+    {
+        fz_drop_page(ctx, sheet ? &sheet->super : nullptr);
+        fz_drop_page(ctx, &made->super);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+}

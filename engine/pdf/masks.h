@@ -1,0 +1,23 @@
+// What somebody has covered with a mask leaves the document on no road: not as text, not as a picture, not
+// below the mask in a file of another kind.
+#ifndef ENGINE_PDF_MASKS_H
+#define ENGINE_PDF_MASKS_H
+
+#include "engine/fitz/mupdf.h"
+
+#include <vector>
+
+// The places that are covered on the screen, in points of the page as it is shown. The caller deletes them.
+std::vector<fz_rect> *kw_new_masks(fz_context *ctx, fz_page *page);
+// Also those for paper alone.
+bool kw_has_masks(fz_context *ctx, fz_page *page);
+
+// Runs a page that is to become part of another file. One with masks becomes a picture of what the screen
+// shows, over the text that is not covered. `fields`: with what stands in form fields.
+void kw_run_page_out(fz_context *ctx, fz_page *page, fz_device *device, fz_matrix ctm, bool fields = true);
+
+// A mask for paper hides nothing on the screen: it goes with the page, from that of a package to the one in a
+// PDF document that was drawn from it.
+void kw_pdf_copy_paper_masks(fz_context *ctx, fz_page *from, pdf_document *pdf, int page);
+
+#endif
