@@ -59,8 +59,11 @@ void KWVerifyingFeature::partsMade()
             m_bar->showProgress(done, manager->getSignCount());
     });
     connect(manager, &IKWDocSignatureManager::batchVerifyEnded, this, &Feature::onBatchVerifyEnded);
-    connect(manager, &IKWDocSignatureManager::signatureVerified, this,
-        [this](const QString &name, bool valid) { emit frame()->OnModSignature(placeOfSeal(name), valid); });
+    connect(
+        manager, &IKWDocSignatureManager::signatureVerified, this, [this](const QString &name, bool valid) {
+            emit frame()->OnModSignature(
+                placeOfSeal(name), isGood(valid ? SignatureValid : SignatureInvalid));
+        });
     connect(document(), &IKWDocument::docModified, this, [this](bool modified) {
         if (modified)
             forgetVerdicts();
@@ -97,9 +100,9 @@ void KWVerifyingFeature::documentEnds()
 
 // Hosts hear only yes or no, and no for every doubt: anybody can sign in the name of somebody else, or lay a
 // sheet with other text over what is signed.
-static bool isGood(const stSignVerifyInfo &report, bool open)
+bool KWVerifyingFeature::isGood(int status) const
 {
-    return report.status == SignatureValid && !open;
+    return status == SignatureValid && signatures() && signatures()->openAnnotPages().isEmpty();
 }
 
 // A changed document is no longer the one that was checked.
@@ -185,9 +188,8 @@ void KWVerifyingFeature::onBatchVerifyEnded()
     m_asked = false;
     view()->reloadPages(-1); // the pages strike wrong seals out
     panel()->refreshThumbnails();
-    const bool open = !signatures()->openAnnotPages().isEmpty();
     for (const stSignVerifyInfo &report : qAsConst(m_reports))
-        emit frame()->OnModSignature(placeOfSeal(report.sealName), isGood(report, open));
+        emit frame()->OnModSignature(placeOfSeal(report.sealName), isGood(report.status));
     if (m_changed) // they speak of a document that is no longer shown
         return forgetVerdicts();
     m_bar->showVerdict(m_reports, signatures()->getSignCount(), unlistedText() + uncoveredText(),
@@ -244,7 +246,6 @@ QString KWVerifyingFeature::signatureItems(int index)
     QVector<stSignVerifyInfo> reports;
     signatures()->batchVerifySignNoThread(setting("OESProviderName").toString(), providerRefs(), &reports);
     view()->reloadPages(-1);
-    const bool open = !signatures()->openAnnotPages().isEmpty();
     const bool strangers = document()->can(KWDocAbility::HoldSealsOfStrangers);
     const QString root = QStringLiteral("Signature_") + QLatin1String(document()->format().name);
     QString xml = QStringLiteral("<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n<%1>\n").arg(root);
@@ -265,7 +266,7 @@ QString KWVerifyingFeature::signatureItems(int index)
         add("SignatureSealId", seal ? QString::fromStdString(seal->getEsID()) : QString());
         add("SignatureDate", report.signTime);
         add("SignatureSealType", seal ? QString::number(seal->getType()) : QString());
-        add("SignatureVerify", isGood(report, open) ? QStringLiteral("True") : QStringLiteral("False"));
+        add("SignatureVerify", isGood(report.status) ? QStringLiteral("True") : QStringLiteral("False"));
         xml += QStringLiteral("</Item>\n");
     }
     return xml + QStringLiteral("</%1>\n").arg(root);
