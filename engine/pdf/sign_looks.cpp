@@ -214,6 +214,34 @@ bool hidesContent(fz_context *ctx, pdf_page *page, pdf_annot *widget)
     return hides;
 }
 
+bool isSeen(fz_context *ctx, pdf_annot *annot)
+{
+    fz_rect drawn = fz_empty_rect;
+    fz_device *device = fz_new_bbox_device(ctx, &drawn);
+    fz_try(ctx)
+    {
+        pdf_run_annot(ctx, annot, device, fz_identity, nullptr);
+        fz_close_device(ctx, device);
+    }
+    fz_always(ctx) fz_drop_device(ctx, device);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return !fz_is_empty_rect(drawn);
+}
+
+pdf_annot *findAnnot(fz_context *ctx, pdf_page *page, pdf_obj *annotation)
+{
+    const int number = pdf_to_num(ctx, annotation);
+    pdf_annot *annot = pdf_first_widget(ctx, page);
+    while (annot && pdf_to_num(ctx, pdf_annot_obj(ctx, annot)) != number)
+        annot = pdf_next_widget(ctx, annot);
+    if (annot)
+        return annot;
+    annot = pdf_first_annot(ctx, page);
+    while (annot && pdf_to_num(ctx, pdf_annot_obj(ctx, annot)) != number)
+        annot = pdf_next_annot(ctx, annot);
+    return annot;
+}
+
 fz_image *pictureOf(fz_context *ctx, const ses_seal &seal)
 {
     fz_buffer *bytes = fz_new_buffer_from_copied_data(ctx, seal.picture.data, seal.picture.size);
@@ -261,4 +289,21 @@ int kw_pdf_hides_content(fz_context *ctx, pdf_document *pdf, const ofd_signature
     });
     fz_catch(ctx) fz_warn(ctx, "cannot see what a signature hides: %s", fz_caught_message(ctx));
     return found;
+}
+
+bool kw_pdf_is_seen(fz_context *ctx, pdf_document *pdf, int page, pdf_obj *annotation)
+{
+    if (!pdf_dict_getp(ctx, annotation, "AP/N"))
+        return false;
+    fz_page *loaded = kw_pdf_load_filled_page(ctx, &pdf->super, page);
+    bool seen = false;
+    fz_var(seen);
+    fz_try(ctx)
+    {
+        pdf_annot *annot = findAnnot(ctx, pdf_page_from_fz_page(ctx, loaded), annotation);
+        seen = annot && isSeen(ctx, annot);
+    }
+    fz_always(ctx) fz_drop_page(ctx, loaded);
+    fz_catch(ctx) fz_rethrow(ctx);
+    return seen;
 }

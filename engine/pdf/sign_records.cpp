@@ -1,6 +1,7 @@
 #include "engine/pdf/sign_records.h"
 
 #include "crypto/ses.h"
+#include "engine/pdf/sign_looks.h"
 
 #include <algorithm>
 
@@ -35,11 +36,11 @@ template <class Ask> bool wasSo(fz_context *ctx, pdf_document *pdf, const Ask &a
 }
 
 // A later revision has taken the value away and left the picture: a signature that nothing proves.
-bool hasLostValue(fz_context *ctx, pdf_document *pdf, pdf_obj *field)
+bool hasLostValue(fz_context *ctx, pdf_document *pdf, int page, pdf_obj *field)
 {
     return pdf_name_eq(ctx, inherited(ctx, field, PDF_NAME(FT)), PDF_NAME(Sig)) && !isSignature(ctx, field)
-        && pdf_to_num(ctx, field) && pdf_dict_getp(ctx, field, "AP/N")
-        && wasSo(ctx, pdf, [&] { return isSignature(ctx, field); });
+        && pdf_to_num(ctx, field) && wasSo(ctx, pdf, [&] { return isSignature(ctx, field); })
+        && kw_pdf_is_seen(ctx, pdf, page, field);
 }
 
 bool hadSignatures(fz_context *ctx, pdf_document *pdf)
@@ -99,7 +100,7 @@ void readPage(
               pageId = reference ? reference : pdf_obj_parent_num(ctx, page);
     for (int i = 0; i < pdf_array_len(ctx, annots); ++i) {
         pdf_obj *widget = pdf_array_get(ctx, annots, i);
-        if (!isSignature(ctx, widget) && !hasLostValue(ctx, pdf, widget))
+        if (!isSignature(ctx, widget) && !hasLostValue(ctx, pdf, number, widget))
             continue;
         ofd_signature *signature = recordOf(ctx, before, now, widget);
         const fz_rect box = pdf_dict_get_rect(ctx, widget, PDF_NAME(Rect));

@@ -1,6 +1,6 @@
 #include "engine/pdf/unlisted.h"
 
-#include "engine/pdf/sign_records.h"
+#include "engine/pdf/sign_looks.h"
 
 #include <set>
 
@@ -45,8 +45,8 @@ int countShown(fz_context *ctx, pdf_document *pdf, const field_numbers *numbers)
         pdf_obj *annots = pdf_dict_get(ctx, pdf_lookup_page_obj(ctx, pdf, page), PDF_NAME(Annots));
         for (int i = 0; i < pdf_array_len(ctx, annots); ++i) {
             pdf_obj *annot = pdf_array_get(ctx, annots, i);
-            count += numbers->count(pdf_to_num(ctx, annot)) && pdf_dict_getp(ctx, annot, "AP/N")
-                && !isListed(ctx, pdf, annot);
+            count += numbers->count(pdf_to_num(ctx, annot)) && !isListed(ctx, pdf, annot)
+                && kw_pdf_is_seen(ctx, pdf, page, annot);
         }
     }
     return count;

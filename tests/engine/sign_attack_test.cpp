@@ -131,34 +131,46 @@ TEST(SignAttack, APdfSealIsMissedWhereItsSignatureIsTakenAway)
     ASSERT_EQ(document.sign(provider), KWPW_OK);
     const std::string sealed = readFile(document.save("sealed.pdf"));
     EXPECT_EQ(kwpw_count_unlisted_signatures(document), 0);
-    const auto revised = [&](const std::string &object, const std::string &from, const std::string &to) {
+    const auto revised = [&](const std::string &object, const PackageParts &changes) {
         const size_t begin = sealed.rfind("\n" + object + " 0 obj") + 1, end = sealed.find("endobj", begin),
                      table = sealed.rfind("startxref\n") + 10;
-        std::string text = sealed.substr(begin, end + 7 - begin), place(20, ' ');
-        text = replaced(text, from, to);
-        snprintf(place.data(), place.size(), "%010zu 00000 n ", sealed.size());
-        place.back() = '\n';
+        std::string text = sealed.substr(begin, end + 7 - begin), places[2];
+        for (const auto &[from, to] : changes)
+            text = replaced(text, from, to);
+        const std::string blank = "98 0 obj\n<</Subtype/Form/BBox[0 0 9 9]/Length 9>>stream\n% "
+                                  "nothing\nendstream\n"
+                                  "endobj\n";
+        for (const size_t place : { size_t(0), blank.size() }) {
+            char line[24];
+            snprintf(line, sizeof line, " 1\n%010zu 00000 n \n", sealed.size() + place);
+            places[place > 0] = line;
+        }
         return writeFile("revised.pdf",
-            sealed + text + "xref\n" + object + " 1\n" + place + "trailer<</Root 1 0 R/Size 99/Prev "
+            sealed + blank + text + "xref\n98" + places[0] + object + places[1]
+                + "trailer<</Root 1 0 R/Size 99/Prev "
                 + sealed.substr(table, sealed.find('\n', table) - table) + ">>\nstartxref\n"
-                + std::to_string(sealed.size() + text.size()) + "\n%%EOF\n");
+                + std::to_string(sealed.size() + blank.size() + text.size()) + "\n%%EOF\n");
     };
     const size_t field = sealed.rfind("/FT/Sig");
     const size_t begin = sealed.rfind(" 0 obj", field), number = sealed.rfind('\n', begin) + 1;
     const std::string widget = sealed.substr(number, begin - number);
     const struct {
-        std::string object, from, to, codes;
+        std::string object;
+        PackageParts changes;
+        std::string codes;
         int unlisted;
+        std::string color;
     } cases[] = {
-        { "1", "/AcroForm", "/Nothing", "0", 0 }, // it is still on the page
-        { widget, "/V ", "/W ", "301", 0 },
-        { widget, "/FT/Sig", "/FT/Btn", "", 1 },
+        { "1", { { "/AcroForm", "/Nothing" } }, "0", 0, "090" }, // it is still on the page
+        { widget, { { "/V ", "/W " } }, "301", 0, "900" },
+        { widget, { { "/FT/Sig", "/FT/Btn" } }, "", 1, "090" },
+        { widget, { { "/V ", "/W " }, { "/AP<<", "/AP<</N 98 0 R>>/Old<<" } }, "", 0, "999" }, // emptied
     };
     for (const auto &each : cases) {
-        Signed changed(revised(each.object, each.from, each.to));
-        EXPECT_EQ(changed.verify(provider), each.codes) << each.to;
-        EXPECT_EQ(kwpw_count_unlisted_signatures(changed), each.unlisted) << each.to;
-        EXPECT_EQ(colorAt(changed, 1, 125, 168), each.codes == "301" ? "900" : "090") << each.to;
+        Signed changed(revised(each.object, each.changes));
+        EXPECT_EQ(changed.verify(provider), each.codes) << each.color;
+        EXPECT_EQ(kwpw_count_unlisted_signatures(changed), each.unlisted) << each.color;
+        EXPECT_EQ(colorAt(changed, 1, 125, 168), each.color) << each.changes.back().second;
     }
     ASSERT_EQ(kwpw_sign_delete(document, provider, kwpw_get_sign_list(document)), KWPW_OK);
     Signed revoked(document.save("revoked.pdf"));
