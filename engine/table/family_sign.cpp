@@ -236,7 +236,7 @@ kwpw_result kwpw_save_as_gray_seal(kwpw_document *doc, const char *path)
 {
     if (!doc || !path || !*path)
         return KWPW_BAD_ARGUMENT;
-    kwpw_judge_seals(doc, true); // the copy has no signatures that could tell
+    kwpw_judge_seals(doc, true);
     return kwpw_run(doc, __func__, ofd_save_with_gray_seals, path);
 }
 
