@@ -1,6 +1,7 @@
 #include "engine/pdf/sign_records.h"
 
 #include "crypto/ses.h"
+#include "engine/pdf/revisions.h"
 #include "engine/pdf/sign_looks.h"
 
 #include <algorithm>
@@ -18,34 +19,17 @@ bool isSignature(fz_context *ctx, pdf_obj *field)
         && pdf_is_dict(ctx, inherited(ctx, field, PDF_NAME(V)));
 }
 
-// Answers for the document as an older revision of its file had it, from the latest on: MuPDF reads that
-// while xref_base names it.
-template <class Ask> bool wasSo(fz_context *ctx, pdf_document *pdf, const Ask &ask)
-{
-    const int base = pdf->xref_base;
-    bool was = false;
-    fz_var(was);
-    fz_try(ctx)
-    {
-        for (pdf->xref_base = base + 1; !was && pdf->xref_base < pdf->num_xref_sections; ++pdf->xref_base)
-            was = ask();
-    }
-    fz_always(ctx) pdf->xref_base = base;
-    fz_catch(ctx) fz_rethrow(ctx);
-    return was;
-}
-
 // A later revision has taken the value away and left the picture: a signature that nothing proves.
 bool hasLostValue(fz_context *ctx, pdf_document *pdf, int page, pdf_obj *field)
 {
     return pdf_name_eq(ctx, inherited(ctx, field, PDF_NAME(FT)), PDF_NAME(Sig)) && !isSignature(ctx, field)
-        && pdf_to_num(ctx, field) && wasSo(ctx, pdf, [&] { return isSignature(ctx, field); })
+        && pdf_to_num(ctx, field) && kw_pdf_was_so(ctx, pdf, [&] { return isSignature(ctx, field); })
         && kw_pdf_is_seen(ctx, pdf, page, field);
 }
 
 bool hadSignatures(fz_context *ctx, pdf_document *pdf)
 {
-    return wasSo(ctx, pdf, [&] {
+    return kw_pdf_was_so(ctx, pdf, [&] {
         return pdf_to_int(ctx, pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/AcroForm/SigFlags")) & 1;
     });
 }
@@ -184,6 +168,11 @@ void kw_pdf_drop_signatures(fz_context *ctx, kw_pdf_signature_list *signatures)
 int kw_pdf_signature_field_id(fz_context *ctx, pdf_obj *field)
 {
     return isSignature(ctx, field) ? idOf(ctx, field) : 0;
+}
+
+bool kw_pdf_is_field_of(fz_context *ctx, pdf_obj *field, const ofd_signature *signature)
+{
+    return signature->id == (isSignature(ctx, field) ? idOf(ctx, field) : pdf_to_num(ctx, field));
 }
 
 bool kw_pdf_is_seal_filter(const std::string &sub_filter)

@@ -8,12 +8,9 @@ namespace {
 bool isWrong(fz_context *ctx, pdf_document *pdf, pdf_obj *field)
 {
     const kw_pdf_signature_list &all = kw_pdf_listed_signatures(ctx, pdf);
-    const auto isStruck = [](const ofd_signature *signature) { return signature->crossed; };
-    if (std::none_of(all.begin(), all.end(), isStruck))
-        return false;
-    const int value = kw_pdf_signature_field_id(ctx, field), id = value ? value : pdf_to_num(ctx, field);
-    return std::any_of(all.begin(), all.end(),
-        [=](const ofd_signature *signature) { return signature->crossed && signature->id == id; });
+    return std::any_of(all.begin(), all.end(), [=](const ofd_signature *signature) {
+        return signature->crossed && kw_pdf_is_field_of(ctx, field, signature);
+    });
 }
 
 // What the field shows, with the cross over it. The box is that of the looks, which fill the field's place.

@@ -1,5 +1,6 @@
 #include "engine/pdf/unlisted.h"
 
+#include "engine/pdf/revisions.h"
 #include "engine/pdf/sign_looks.h"
 
 #include <set>
@@ -15,25 +16,19 @@ void noteSigned(fz_context *ctx, pdf_obj *field, void *numbers, pdf_obj **)
         static_cast<field_numbers *>(numbers)->insert(number);
 }
 
-// MuPDF reads the document as an older revision had it while xref_base names that.
 void noteOldSignatures(fz_context *ctx, pdf_document *pdf, field_numbers *numbers)
 {
-    const int base = pdf->xref_base;
-    fz_try(ctx)
-    {
-        for (pdf->xref_base = base + 1; pdf->xref_base < pdf->num_xref_sections; ++pdf->xref_base)
-            pdf_walk_tree(ctx, pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/AcroForm/Fields"),
-                PDF_NAME(Kids), noteSigned, nullptr, numbers, nullptr, nullptr);
-    }
-    fz_always(ctx) pdf->xref_base = base;
-    fz_catch(ctx) fz_rethrow(ctx);
+    kw_pdf_was_so(ctx, pdf, [&] {
+        pdf_walk_tree(ctx, pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/AcroForm/Fields"), PDF_NAME(Kids),
+            noteSigned, nullptr, numbers, nullptr, nullptr);
+        return false;
+    });
 }
 
 bool isListed(fz_context *ctx, pdf_document *pdf, pdf_obj *field)
 {
-    const int value = kw_pdf_signature_field_id(ctx, field), id = value ? value : pdf_to_num(ctx, field);
     for (const ofd_signature *signature : kw_pdf_listed_signatures(ctx, pdf))
-        if (signature->id == id)
+        if (kw_pdf_is_field_of(ctx, field, signature))
             return true;
     return false;
 }
