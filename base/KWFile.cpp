@@ -1,5 +1,7 @@
 #include "base/KWFile.h"
 
+#include <cerrno>
+#include <cstring>
 #include <fcntl.h>
 #include <sys/file.h>
 #include <sys/stat.h>
@@ -15,6 +17,12 @@ bool commitWhole(QSaveFile *file) { return file->flush() && file->commit(); }
 bool replaceFile(const QString &path, const QByteArray &content, QString *error)
 {
     QSaveFile file(path);
+    const QFileInfo there(path);
+    if (there.exists() && !there.isFile()) { // a pipe or a device is nothing to replace
+        if (error)
+            *error = QString::fromLocal8Bit(strerror(there.isDir() ? EISDIR : EINVAL));
+        return false;
+    }
     const bool done = file.open(QIODevice::WriteOnly) && file.write(content) == content.size()
         && commitWhole(&file);
     if (!done && error)

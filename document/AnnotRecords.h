@@ -9,6 +9,8 @@
 #include <QString>
 #include <QStringList>
 
+#include "base/KWExport.h"
+
 struct kwpw_annot; // one that a page holds, as the engine knows it
 Q_DECLARE_OPAQUE_POINTER(kwpw_annot *)
 Q_DECLARE_METATYPE(kwpw_annot *)
@@ -84,10 +86,12 @@ struct stAnnotProp { // one annotation of a page
     QRectF rect;
 };
 
-struct PreSealPlacement {
-    QPixmap picture;
+struct PreSealPlacement { // a place that is kept for a seal
     QString id, name;
     int heightMM = 0, widthMM = 0;
+
+    // What stands there until then: a frame and words, which nobody takes for the seal.
+    KW_EXPORT QPixmap picture() const;
 };
 
 #endif

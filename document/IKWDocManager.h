@@ -34,6 +34,8 @@ public:
 
     // By any name of its file: a link to it, or a relative path.
     virtual IKWDocument *findDocument(const QString &name) = 0;
+    // One that came as bytes under this name, which may be that of a file: the two have nothing in common.
+    virtual IKWDocument *findStream(const QString &name) = 0;
     // An open document that lives in this file, whichever of the package it shows.
     virtual IKWDocument *documentIn(const QString &path, IKWDocument *except = nullptr) = 0;
     // result: an OpenResult; null is allowed. A document that is open comes back again.
@@ -65,7 +67,7 @@ public:
         = 0;
     virtual bool converToGraySeal(const QString &source, const QString &target) = 0;
     virtual bool exportImageResources(const QString &path, const QString &folder, const QString &pages) = 0;
-    virtual int filePageCount(const QString &path) = 0;
+    virtual int filePageCount(const QString &path, bool allDocuments = false) = 0;
     // Whether others may take its content: it permits that and may be read today, or its password was given.
     // The operations here ask it themselves; exportImageResources leaves it to whoever has the file open.
     virtual bool mayExport(const QString &path) = 0;

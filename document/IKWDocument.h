@@ -108,7 +108,8 @@ public:
     virtual bool copyPage(int from, int to) = 0;
     // margins: left, top, right, bottom; all -1 keeps them
     virtual bool clipPage(int page, const QRectF &margins, QSizeF size) = 0;
-    virtual bool exportToFile(const QString &path, const QString &pages) = 0; // the suffix names the format
+    // The suffix names the format. On any thread; the reason of a failure is for the user.
+    virtual bool exportToFile(const QString &path, const QString &pages, QString *reason = nullptr) = 0;
     virtual int pageNoToId(int page) = 0;
     virtual int pageIdToNo(int id) = 0;
     virtual bool getBodyVisible(int page) = 0; // the page's own content, without templates

@@ -106,12 +106,14 @@ struct stSignInfo { // one signature, as listed
     QRect stampRect;                   // on the first page of pages
     QVector<QPair<int, QRect>> places; // page and rectangle of each seal
     QString ownerName;
+    bool closes = false;            // nobody can sign after it
     kwpw_sign *signature = nullptr; // null: no such record
 };
 
 struct stSignVerifyInfo { // the report of one verification
     int status = SignatureInvalid;
     bool hasAnnot = false; // an annotation is its stamp
+    bool closes = false;   // nobody can sign after it
     QByteArray certData;   // the signer's certificate, DER
     QByteArray sealData, signedValue;
     QString docId, sealName;

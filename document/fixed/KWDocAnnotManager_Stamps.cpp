@@ -1,6 +1,8 @@
 // Pictures as annotations, and marks for the editor that point at one character.
 #include "document/fixed/KWDocAnnotManager.h"
 
+#include <QPainter>
+
 #include "base/KWLog.h"
 #include "document/fixed/KWAnnotKinds.h"
 #include "document/fixed/KWAnnotObjects.h"
@@ -45,11 +47,38 @@ bool KWDocAnnotManager::addAffixAnnot(QPoint topLeft, int page, const QPixmap &p
     return keep(stamp(page, AnnotAffix, picture, QRect(topLeft, QSize(width, height))), page, AnnotNone);
 }
 
+QPixmap PreSealPlacement::picture() const
+{
+    const double dotsPerMM = 300 / 25.4; // it is printed, too
+    QPixmap picture(
+        (QSizeF(qMax(1, widthMM), qMax(1, heightMM)) * dotsPerMM).toSize().boundedTo({ 4000, 4000 }));
+    picture.fill(Qt::transparent);
+    QPainter painter(&picture);
+    const double line = 0.3 * dotsPerMM;
+    const QRectF frame = QRectF(picture.rect()).adjusted(line, line, -line, -line);
+    painter.setPen(QPen(QColor(0x59, 0x63, 0x70), line, Qt::DashLine));
+    painter.drawRect(frame);
+    const auto write = [&](const QString &text, const QRectF &room) {
+        QFont font = painter.font();
+        font.setPixelSize(100);
+        const QSizeF size = QFontMetricsF(font).size(0, text);
+        font.setPixelSize(
+            qMax(1, int(100 * qMin(room.width() * 0.8 / size.width(), room.height() * 0.8 / size.height()))));
+        painter.setFont(font);
+        painter.drawText(room, Qt::AlignCenter, text);
+    };
+    const double middle = frame.height() / 2;
+    write(QStringLiteral("待签章"), frame.adjusted(0, middle / 4, 0, -middle));
+    if (!name.isEmpty())
+        write(name, frame.adjusted(0, middle, 0, -middle / 3));
+    return picture;
+}
+
 bool KWDocAnnotManager::addPreSealAnnot(
     QPoint topLeft, int page, const PreSealPlacement &seal, int width, int height)
 {
     KW_DEBUG(KWLogAnnot, QStringLiteral("addPreSealAnnot() start"));
-    KWNewAnnot annot = stamp(page, AnnotPreSeal, seal.picture, QRect(topLeft, QSize(width, height)));
+    KWNewAnnot annot = stamp(page, AnnotPreSeal, seal.picture(), QRect(topLeft, QSize(width, height)));
     return annot && setAnnotParam(annot.get(), QStringLiteral("name"), seal.name)
         && setAnnotParam(annot.get(), QStringLiteral("sealID"), seal.id)
         && keep(std::move(annot), page, AnnotNone);

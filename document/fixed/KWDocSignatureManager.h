@@ -28,6 +28,7 @@ public:
     bool setSignPrintStatus(int status) override;
 
     // _Add
+    QString signingRefusal() override;
     bool addSignature(int page, double x, double y, const stSealData &record, int mode) override;
     bool addSignatureWithAnnot(int page, double x, double y, const stSealData &record, kwpw_annot *annot,
         int widthMM, int heightMM) override;

@@ -48,6 +48,11 @@ KWDocSignatureManager::Seal KWDocSignatureManager::sealOf(const stSealData &reco
     return { record.sealData, record.sealId, record.widthMM, record.heightMM };
 }
 
+QString KWDocSignatureManager::signingRefusal()
+{
+    return QString::fromUtf8(kwEngine()->get_signing_refusal(handle()));
+}
+
 // A document may be bound to one seal.
 bool KWDocSignatureManager::mayUse(const Seal &seal)
 {

@@ -77,6 +77,7 @@ stSignInfo KWDocSignatureManager::describe(kwpw_sign *signature, const stOESRefs
     info.signKind = text(engine->sign_get_type);
     info.signerName = text(engine->sign_get_signer_name);
     info.signTime = signingTimeText(engine->sign_get_date_time(handle(), signature));
+    info.closes = engine->sign_is_closing(handle(), signature) != 0;
 
     locate(&info);
 

@@ -87,6 +87,8 @@ void KWFixedDocument::release() { d->close(); }
 
 bool KWFixedDocument::isLocked() { return kwEngine()->document_encrypt_type(d->handle()) == KWPW_PROTECTED; }
 
+bool KWFixedDocument::isOvertaken() { return kwEngine()->document_is_overtaken(d->handle()); }
+
 int KWFixedDocument::docType()
 {
     if (isCloudFile()) {

@@ -24,6 +24,7 @@ public:
     void endContent() override;
     void release() override;
     bool isLocked() override;
+    bool isOvertaken() override;
     int docType() override;
     int signatureCount() override;
     int pageFlag(int page) override;
@@ -82,7 +83,7 @@ public:
     bool save() override;
     bool saveAs(const QString &path, bool embedFonts, bool switchToPath) override;
     bool saveAsGraySeal(const QString &path) override;
-    bool exportToFile(const QString &path, const QString &pages) override;
+    bool exportToFile(const QString &path, const QString &pages, QString *reason = nullptr) override;
     bool uploadFile(const QString &url, const QString &fileName) override;
     QString uploadFileWithResponse(const QString &url) override;
 
@@ -151,7 +152,7 @@ private:
     kwpw_document *openCopy();
     QByteArray savedState(bool embedFonts);
     bool writeCopy(const QString &path, bool embedFonts);
-    bool convertPages(const QString &path, const QByteArray &pages);
+    bool convertPages(const QString &path, const QByteArray &pages, QString *reason);
     QString uploadName();
     std::unique_ptr<KWHttpFile> newUpload();
     QStringList customDatas();

@@ -126,6 +126,10 @@ static QByteArray replaceVersion(
 bool KWFixedDocument::save()
 {
     KW_DEBUG(KWLogFileOperator, QStringLiteral("save():%1").arg(withoutLogin(filePath())));
+    if (isCloudFile()) { // its name may be that of a file all the same
+        m_lastError = QStringLiteral("文档保存失败：它不是从文件打开的，请另存为");
+        return false;
+    }
     emit documentSaveBefore();
     const QString path = plainDocName(localFilePath());
     const QByteArray known = fileStamp(path); // to the caller, who knows of no later one
@@ -256,7 +260,7 @@ bool KWFixedDocument::saveAsGraySeal(const QString &path)
         && kwEngine()->save_as_gray_seal(d->handle(), path.toUtf8().constData()) == KWPW_OK;
 }
 
-bool KWFixedDocument::exportToFile(const QString &path, const QString &pages)
+bool KWFixedDocument::exportToFile(const QString &path, const QString &pages, QString *reason)
 {
     KW_DEBUG(KWLogFileOperator, QStringLiteral("exportToFile(%1,%2)").arg(path, pages));
     QByteArray numbers; // the same pages for every format
@@ -269,13 +273,19 @@ bool KWFixedDocument::exportToFile(const QString &path, const QString &pages)
         return false;
     bool done = false;
     const QPointer<QObject> alive(this);
-    work(saving, [&] { done = !numbers.isEmpty() && convertPages(path, numbers); });
+    QString page;
+    work(saving, [&] { done = !numbers.isEmpty() && convertPages(path, numbers, &page); });
+    const QString text = QStringLiteral("文档导出失败")
+        + (page.isEmpty() ? page : QStringLiteral("：") + page);
+    if (!done && reason)
+        *reason = text;
     if (!done && alive && ownThread)
-        m_lastError = QStringLiteral("文档导出失败");
+        m_lastError = text;
     return done;
 }
 
-bool KWFixedDocument::convertPages(const QString &path, const QByteArray &pages)
+// Without the reason when it is none that the user could know.
+bool KWFixedDocument::convertPages(const QString &path, const QByteArray &pages, QString *reason)
 {
     KWDocumentUse use(d);
     if (!use)
@@ -289,8 +299,11 @@ bool KWFixedDocument::convertPages(const QString &path, const QByteArray &pages)
     if (copy && isProtected && m_encryptManager && isOfdKind(docType()))
         kwEngine()->document_pwd_decrypt(
             copy, "admin", m_encryptManager->storedPassword(QStringLiteral("admin")).toUtf8().constData());
-    const kwpw_result result = kwEngine()->document_convert_range(copy ? copy : d->handle(),
-        path.toUtf8().constData(), QFileInfo(path).suffix().toUtf8().constData(), 1, pages.constData(), 0);
+    kwpw_document *source = copy ? copy : d->handle();
+    const kwpw_result result = kwEngine()->document_convert_range(source, path.toUtf8().constData(),
+        QFileInfo(path).suffix().toUtf8().constData(), 1, pages.constData(), 0);
+    if (result == KWPW_PAGE_UNREADABLE)
+        *reason = takeText(kwEngine()->error_message(source, result));
     if (copy)
         kwEngine()->close_document(copy);
     return result == KWPW_OK;

@@ -61,6 +61,9 @@ void logResult(const char *operation, const QString &name, int result)
         KW_INFO(KWLogFileOperator, text);
 }
 
+// Not those that came from an address or as bytes, whatever they are called.
+bool hasFile(IKWDocument *document) { return !document->isCloudFile(); }
+
 // Of a document that has its bytes.
 int resultOf(IKWDocument *document)
 {
@@ -83,19 +86,31 @@ IKWDocument *KWDocManager::findDocument(const QString &name)
     if (IKWDocument *document = m_documents.value(name))
         return document;
     const QString real = realDocName(name);
-    for (auto open = m_documents.begin(); open != m_documents.end(); ++open) {
-        if (realDocName(open.key()) == real)
-            return open.value();
+    for (KWDocument *document : qAsConst(m_documents)) {
+        if (hasFile(document) && document->realName() == real)
+            return document;
     }
     return nullptr;
+}
+
+// A stream that is called like a file loses the folder: it does not lie there.
+static QString streamName(const QString &name)
+{
+    return !isWebUrl(name) && QFileInfo::exists(plainDocName(name)) ? QFileInfo(name).fileName() : name;
+}
+
+IKWDocument *KWDocManager::findStream(const QString &name)
+{
+    IKWDocument *document = m_documents.value(streamName(name));
+    return document && !hasFile(document) ? document : nullptr;
 }
 
 IKWDocument *KWDocManager::documentIn(const QString &path, IKWDocument *except)
 {
     const QString real = realDocName(plainDocName(path));
-    for (IKWDocument *document : qAsConst(m_documents)) {
-        if (document != except && !document->localFilePath().isEmpty()
-            && realDocName(plainDocName(document->localFilePath())) == real)
+    for (KWDocument *document : qAsConst(m_documents)) {
+        if (document != except && hasFile(document) && !document->localFilePath().isEmpty()
+            && document->realFile() == real)
             return document;
     }
     return nullptr;
@@ -104,14 +119,6 @@ IKWDocument *KWDocManager::documentIn(const QString &path, IKWDocument *except)
 void KWDocManager::keep(const QString &name, KWDocument *document)
 {
     m_documents[name] = document;
-    // The engine keeps the windows of one package together, so none of them takes this for another program's.
-    connect(document, &IKWDocument::documentSave, this, [this, document] {
-        const QString real = realDocName(plainDocName(document->localFilePath()));
-        for (IKWDocument *other : qAsConst(m_documents)) {
-            if (realDocName(plainDocName(other->localFilePath())) == real)
-                static_cast<KWDocument *>(other)->rememberFile(document->rememberedFile());
-        }
-    });
     connect(document, &IKWDocument::rename, this, [this, document] {
         const QString before = m_documents.key(document);
         m_documents.remove(before);
@@ -124,19 +131,14 @@ void KWDocManager::keep(const QString &name, KWDocument *document)
 IKWDocument *KWDocManager::open(const QString &name, int *result)
 {
     KW_DEBUG(KWLogFileOperator, QStringLiteral("open(%1)").arg(withoutLogin(name)));
-    if (IKWDocument *document = findOpen(name, result))
-        return document;
+    if (IKWDocument *open = findDocument(name)) {
+        if (result)
+            *result = resultOf(open);
+        return open;
+    }
     KWDocument *document = nullptr;
     const int code = isWebUrl(name) ? openUrl(name, &document) : openFile(name, &document);
     return finishOpening("open", name, document, code, result);
-}
-
-IKWDocument *KWDocManager::findOpen(const QString &name, int *result)
-{
-    IKWDocument *document = findDocument(name);
-    if (document && result)
-        *result = resultOf(document);
-    return document;
 }
 
 IKWDocument *KWDocManager::finishOpening(
@@ -292,11 +294,17 @@ void KWDocManager::breakOffOpening()
         emit m_awaited->openURLError();
 }
 
-IKWDocument *KWDocManager::openByStream(const QString &name, const QByteArray &data, int *result)
+IKWDocument *KWDocManager::openByStream(const QString &given, const QByteArray &data, int *result)
 {
-    KW_DEBUG(KWLogFileOperator, QStringLiteral("openByStream(%1)").arg(withoutLogin(name)));
-    if (IKWDocument *document = findOpen(name, result))
-        return document;
+    KW_DEBUG(KWLogFileOperator, QStringLiteral("openByStream(%1)").arg(withoutLogin(given)));
+    if (IKWDocument *open = findStream(given)) {
+        if (result)
+            *result = resultOf(open);
+        return open;
+    }
+    const QString name = streamName(given);
+    if (m_documents.contains(name)) // a file by a relative name
+        return finishOpening("openByStream", name, nullptr, CannotLoad, result);
     const QString plain = plainDocName(name);
     const QString fileName = isWebUrl(plain) ? QUrl(plain).fileName() : QFileInfo(plain).fileName();
     KWDocument *document = newForBytes(fileName);
@@ -335,7 +343,8 @@ IKWDocComplianceCheck_Ofd *KWDocManager::createComplianceCheck(QObject *parent)
 
 void KWDocManager::close(IKWDocument *document)
 {
-    const QString name = m_documents.key(document);
+    auto *closed = static_cast<KWDocument *>(document);
+    const QString name = m_documents.key(closed);
     KW_DEBUG(KWLogFileOperator, QStringLiteral("close(%1)").arg(withoutLogin(name)));
     if (!document || m_documents.remove(name) == 0)
         return;
@@ -344,7 +353,6 @@ void KWDocManager::close(IKWDocument *document)
         m_granted.remove(realDocName(plainDocName(document->localFilePath())));
     }
     // Freeing a long document takes its time, and what is drawn of it ends only at its next step.
-    auto *closed = static_cast<KWDocument *>(document);
     closed->endContent();
     endBesideWindow([closed] {
         closed->release();

@@ -19,6 +19,7 @@ public:
     ~KWDocManager() override;
 
     IKWDocument *findDocument(const QString &name) override;
+    IKWDocument *findStream(const QString &name) override;
     IKWDocument *documentIn(const QString &path, IKWDocument *except) override;
     IKWDocument *open(const QString &name, int *result) override;
     void breakOffOpening() override;
@@ -41,7 +42,7 @@ public:
         const QString &source, const QString &target, const QString &pages, int position) override;
     bool converToGraySeal(const QString &source, const QString &target) override;
     bool exportImageResources(const QString &path, const QString &folder, const QString &pages) override;
-    int filePageCount(const QString &path) override;
+    int filePageCount(const QString &path, bool allDocuments = false) override;
     bool mayExport(const QString &path) override;
     bool documentSplit(const QString &source, const QString &target, const QString &sourceSuffix,
         const QString &pages) override;
@@ -52,11 +53,10 @@ private:
     int openUrl(const QString &name, KWDocument **document);
     KWDocument *newForBytes(const QString &fileName); // null for an unknown suffix
     void keep(const QString &name, KWDocument *document);
-    IKWDocument *findOpen(const QString &name, int *result);
     IKWDocument *finishOpening(
         const char *operation, const QString &name, KWDocument *document, int code, int *result);
 
-    QMap<QString, IKWDocument *> m_documents; // by the name they were opened under
+    QMap<QString, KWDocument *> m_documents; // by the name they were opened under
     int m_newDocuments = 0;
     std::mutex m_grantedLock;
     QHash<QString, bool> m_granted;     // what open documents have said of exporting them, by file

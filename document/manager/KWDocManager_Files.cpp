@@ -107,12 +107,16 @@ bool KWDocManager::exportImageResources(const QString &path, const QString &fold
             path.toUtf8().constData(), folder.toUtf8().constData(), "", pages.toUtf8().constData()));
 }
 
-int KWDocManager::filePageCount(const QString &path)
+int KWDocManager::filePageCount(const QString &path, bool allDocuments)
 {
     kwpw_document *document = nullptr;
     kwEngine()->open_document(path.toUtf8().constData(), &document, 0);
     const bool isProtected = kwEngine()->document_encrypt_type(document) > 0;
-    const int count = isProtected ? 0 : qMax(0, kwEngine()->count_pages(document));
+    int count = isProtected ? 0 : qMax(0, kwEngine()->count_pages(document));
+    const int bodies = allDocuments && !isProtected ? kwEngine()->count_doc_bodies(document) : 1;
+    for (int body = 1; body < bodies; ++body)
+        if (kwEngine()->switch_doc(document, body) == KWPW_OK)
+            count += qMax(0, kwEngine()->count_pages(document));
     kwEngine()->close_document(document);
     return count;
 }

@@ -37,8 +37,15 @@ bool KWDocument::openLocalFile(const QString &path)
     return true;
 }
 
+void KWDocument::learnRealNames()
+{
+    m_realName = realDocName(m_filePath);
+    m_realFile = realDocName(plainDocName(m_localFilePath));
+}
+
 void KWDocument::rememberFile(const QByteArray &stamp)
 {
+    learnRealNames();
     m_fileStamp = stamp.isEmpty() ? fileStamp(plainDocName(m_localFilePath)) : stamp;
 }
 
@@ -47,7 +54,7 @@ QByteArray KWDocument::foreignFile()
     if (m_cloudFile || m_temporary || m_saving)
         return {};
     const QByteArray now = fileStamp(plainDocName(m_localFilePath));
-    return now == m_fileStamp ? QByteArray() : now;
+    return now == m_fileStamp || !isOvertaken() ? QByteArray() : now;
 }
 
 bool KWDocument::openCloudFile(const QString &url, const QString &fileName)
@@ -66,6 +73,7 @@ bool KWDocument::setTemporaryName(const QString &name, const QString &path)
     if (!path.isEmpty())
         m_localFilePath = path;
     m_temporary = true;
+    learnRealNames();
     return true;
 }
 

@@ -22,6 +22,10 @@ public:
     void rememberFile(const QByteArray &stamp = QByteArray());
     QByteArray rememberedFile() const { return m_fileStamp; }
     void hidePage(int page); // under the notice that stands on the others
+    // Its name and its file as realDocName() gives them, from the time when the file answered: its drive may
+    // have stopped to since, and others ask for these.
+    QString realName() const { return m_realName; }
+    QString realFile() const { return m_realFile; }
     void renumberHiddenPages(const std::function<int(int)> &newNumber);
     // Closing, in two steps: its managers let go of what they hold, then the content goes, on any thread.
     virtual void endContent();
@@ -31,6 +35,8 @@ public:
     void close() override;
     // As changeDocStatus, for what touches neither rights nor signatures: annotations, objects, marks.
     void contentChanged() { KWDocument::changeDocStatus(true); }
+    // Its file holds something else than what is shown or was changed here.
+    virtual bool isOvertaken() { return true; }
     // What takes long, by the window's runner when there is one.
     virtual void work(const QString &, const std::function<void()> &operation, KWProgress * = nullptr)
     {
@@ -84,7 +90,7 @@ public:
     bool movePage(int, int) override { return false; }
     bool copyPage(int, int) override { return false; }
     bool clipPage(int, const QRectF &, QSizeF) override { return false; }
-    bool exportToFile(const QString &, const QString &) override { return false; }
+    bool exportToFile(const QString &, const QString &, QString *) override { return false; }
     int pageNoToId(int) override { return -1; }
     int pageIdToNo(int) override { return 0; }
     bool getBodyVisible(int) override { return false; }
@@ -173,7 +179,10 @@ protected:
     KWWorkRunner m_runner;
 
 private:
+    void learnRealNames();
+
     QByteArray m_fileStamp;
+    QString m_realName, m_realFile;
 
     std::atomic<int> m_pageCount{ 0 }, m_rotation{ 0 };
     std::atomic<float> m_scale{ 1 };

@@ -4,14 +4,14 @@
 #include "engine/fitz/errors.h"
 #include "engine/fitz/progress.h"
 #include "engine/fitz/replace_file.h"
-#include "engine/ofd/edit/attachments.h"
 #include "engine/ofd/write/save.h"
-#include "engine/pdf/attachments.h"
+#include "engine/pdf/docinfo.h"
 #include "engine/pdf/form_template.h"
 #include "engine/pdf/make_ofd.h"
 #include "engine/pdf/make_pdf.h"
 #include "engine/pdf/masks.h"
 #include "engine/pdf/save.h"
+#include "engine/pdf/whole_page.h"
 
 #include <algorithm>
 #include <climits>
@@ -46,24 +46,6 @@ fz_buffer *makePicture(fz_context *ctx, const kw_conversion &work, const char *f
     return drawPicture(ctx, work, work.pages[0], format);
 }
 
-// Hands each attachment of the document over.
-template <class Add> void copyAttachments(fz_context *ctx, const kw_source &source, const Add &add)
-{
-    for (int i = 0; source.get_attachment; ++i) {
-        kwpw_attachment *attachment = source.get_attachment(ctx, source.doc, i);
-        if (!attachment)
-            return;
-        fz_try(ctx)
-        {
-            kw_load_attachment(ctx, source, attachment);
-            if (attachment->content)
-                add(attachment);
-        }
-        fz_always(ctx) ofd_drop_attachment(ctx, attachment);
-        fz_catch(ctx) fz_rethrow(ctx);
-    }
-}
-
 fz_buffer *makePdf(fz_context *ctx, const kw_conversion &work, const char *)
 {
     kw_pdf_maker *maker = new kw_pdf_maker;
@@ -71,10 +53,10 @@ fz_buffer *makePdf(fz_context *ctx, const kw_conversion &work, const char *)
     fz_var(result);
     fz_try(ctx)
     {
+        maker->making = work.making;
         kw_pdf_make_pages(ctx, maker, work.source.doc, work.pages);
-        copyAttachments(ctx, work.source, [&](kwpw_attachment *attachment) {
-            kw_pdf_add_attachment(ctx, maker->pdf, attachment, ATTACHMENT_RENAME);
-        });
+        kw_pdf_copy_doc_info(ctx, maker->pdf, work.source.doc);
+        kw_copy_attachments(ctx, work.source, maker->pdf);
         kw_pdf_subset_fonts(ctx, maker);
         result = kw_pdf_write_to_buffer(ctx, maker->pdf);
     }
@@ -87,23 +69,15 @@ fz_buffer *makePdf(fz_context *ctx, const kw_conversion &work, const char *)
     return result;
 }
 
-void addAttachments(fz_context *ctx, const kw_conversion &work, ofd_document *made)
-{
-    copyAttachments(ctx, work.source, [&](kwpw_attachment *attachment) {
-        if (ofd_add_attachment(ctx, made, attachment, ATTACHMENT_RENAME))
-            ofd_throw(ctx, OFD_ERROR_RESOURCE, "an attachment cannot be written");
-    });
-}
-
 // Forms are small: their package is made in memory.
 void writeForm(fz_context *ctx, fz_output *out, const kw_conversion &work, pdf_document *form)
 {
-    ofd_document *made = kw_pdf_new_form_template(ctx, form, work.pages);
+    ofd_document *made = kw_pdf_new_form_template(ctx, form, work.pages, work.making);
     fz_buffer *bytes = nullptr;
     fz_var(bytes);
     fz_try(ctx)
     {
-        addAttachments(ctx, work, made);
+        kw_copy_attachments(ctx, work.source, made);
         bytes = ofd_write_document_to_buffer(ctx, made);
         if (!bytes)
             ofd_throw(ctx, OFD_ERROR_RESOURCE, "the form cannot be written");
@@ -126,9 +100,9 @@ void writeOfd(fz_context *ctx, fz_output *out, void *user)
     ofd_package_writer *writer = ofd_new_package_writer(ctx, out, work.embed);
     fz_try(ctx)
     {
-        ofd_make_pages(ctx, writer, work.source.doc, work.pages);
+        ofd_make_pages(ctx, writer, work.source.doc, work.pages, work.making);
         ofd_copy_information(ctx, writer, work.source.doc);
-        addAttachments(ctx, work, ofd_written_document(writer));
+        kw_copy_attachments(ctx, work.source, ofd_written_document(writer));
         ofd_close_package_writer(ctx, writer);
     }
     fz_always(ctx) ofd_drop_package_writer(ctx, writer);
@@ -187,11 +161,24 @@ const kw_format formats[] = {
     { "odt", makeOther, "odt", nullptr },
 };
 
+// Before the first of several files is written.
+void checkPages(fz_context *ctx, const kw_conversion &work)
+{
+    for (int number : work.pages) {
+        fz_page *page = work.source.load_page(ctx, work.source.doc, number);
+        fz_try(ctx) fz_drop_display_list(ctx, kw_record_whole_page(ctx, page));
+        fz_always(ctx) fz_drop_page(ctx, page);
+        fz_catch(ctx) fz_rethrow(ctx);
+    }
+}
+
 void writePictures(fz_context *ctx, const kw_conversion &work, const char *path, const char *format)
 {
     const char *point = strrchr(path, '.');
     int done = 0;
     const int stem = int(point && !strchr(point, '/') ? point - path : ptrdiff_t(strlen(path)));
+    if (work.pages.size() > 1)
+        checkPages(ctx, work);
     for (int number : work.pages) {
         kw_step(ctx, done++, int(work.pages.size()));
         char name[PATH_MAX];

@@ -11,6 +11,7 @@ struct kw_conversion {
     std::vector<int> pages; // from 1, in the order wanted
     float resolution = 0;   // of pictures; 0: the screen's
     bool embed = true;      // fonts of this machine that the document uses
+    int making = 0;         // of packages, as ofd_making says
 };
 
 struct kw_format;

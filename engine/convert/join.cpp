@@ -3,25 +3,40 @@
 #include "engine/fitz/errors.h"
 #include "engine/fitz/progress.h"
 #include "engine/fitz/replace_file.h"
+#include "engine/pdf/docinfo.h"
 #include "engine/pdf/make_ofd.h"
 #include "engine/pdf/make_pdf.h"
 #include "engine/pdf/save.h"
 
 namespace {
 
-// Has `add` take the pages of each document. Doesn't raise.
-template <class Add> void joinAll(fz_context *ctx, kw_joining *work, const Add &add)
+// Has `add` take the pages of each document, then `addRest` what else it has; a document without the latter
+// is not whole.
+template <class Add, class AddRest>
+void joinAll(fz_context *ctx, kw_joining *work, const Add &add, const AddRest &addRest)
 {
-    std::vector<int> pages;
-    while (fz_document *source = work->next(&pages)) {
+    std::vector<int> *pages = new std::vector<int>;
+    kw_source source = {};
+    bool whole = true;
+    fz_var(whole);
+    while (whole && work->next(&source, pages)) {
+        bool added = false;
+        fz_var(added);
         fz_try(ctx)
         {
-            add(source, pages);
+            add(source.doc, *pages);
+            added = true;
+            addRest(source);
             ++work->joined;
         }
-        fz_catch(ctx) fz_warn(ctx, "a document is left out: %s", fz_caught_message(ctx));
+        fz_catch(ctx)
+        {
+            fz_warn(ctx, "a document is left out: %s", fz_caught_message(ctx));
+            whole = !added;
+        }
     }
-    if (!kw_may_go_on(0, 0))
+    delete pages;
+    if (!whole || !kw_may_go_on(0, 0))
         work->joined = 0;
 }
 
@@ -37,9 +52,16 @@ void writePackage(fz_context *ctx, fz_output *out, void *user)
     ofd_package_writer *writer = ofd_new_package_writer(ctx, out, true);
     fz_try(ctx)
     {
-        joinAll(ctx, work, [&](fz_document *source, const std::vector<int> &pages) {
-            ofd_make_pages(ctx, writer, source, pages);
-        });
+        joinAll(
+            ctx, work,
+            [&](fz_document *source, const std::vector<int> &pages) {
+                ofd_make_pages(ctx, writer, source, pages, work->making);
+            },
+            [&](const kw_source &source) {
+                if (!work->joined)
+                    ofd_copy_information(ctx, writer, source.doc);
+                kw_copy_attachments(ctx, source, ofd_written_document(writer));
+            });
         checkJoined(ctx, work);
         ofd_close_package_writer(ctx, writer);
     }
@@ -59,9 +81,17 @@ void kw_join_into_pdf(fz_context *ctx, kw_joining *work, const char *path)
     kw_pdf_maker *maker = new kw_pdf_maker;
     fz_try(ctx)
     {
-        joinAll(ctx, work, [&](fz_document *source, const std::vector<int> &pages) {
-            kw_pdf_make_pages(ctx, maker, source, pages);
-        });
+        maker->making = work->making;
+        joinAll(
+            ctx, work,
+            [&](fz_document *source, const std::vector<int> &pages) {
+                kw_pdf_make_pages(ctx, maker, source, pages);
+            },
+            [&](const kw_source &source) {
+                if (!work->joined)
+                    kw_pdf_copy_doc_info(ctx, maker->pdf, source.doc);
+                kw_copy_attachments(ctx, source, maker->pdf);
+            });
         checkJoined(ctx, work);
         kw_pdf_subset_fonts(ctx, maker);
         kw_pdf_replace_file(ctx, maker->pdf, path);

@@ -2,19 +2,20 @@
 #ifndef ENGINE_CONVERT_JOIN_H
 #define ENGINE_CONVERT_JOIN_H
 
-#include "engine/fitz/mupdf.h"
+#include "engine/convert/source.h"
 
 #include <functional>
 #include <vector>
 
 struct kw_joining {
-    // Opens the next document, which stays until it is asked again. Null behind the last one. Doesn't raise.
-    std::function<fz_document *(std::vector<int> *pages)> next;
+    // Opens the next document, which stays until it is asked again. False behind the last one. Doesn't raise.
+    std::function<bool(kw_source *source, std::vector<int> *pages)> next;
+    int making = 0; // of packages, as ofd_making says
     int joined = 0; // those whose pages came along; one that cannot be read is left out
 };
 
-// As an OFD package or a PDF document. Raises, and writes nothing, when no document was joined or the work
-// was to stop: a part of them must not pass for the whole.
+// As an OFD package or a PDF document, which says of itself what the first one does. Raises, and writes
+// nothing, when no document was joined or the work was to stop: a part of them must not pass for the whole.
 void kw_join_into_ofd(fz_context *ctx, kw_joining *work, const char *path);
 void kw_join_into_pdf(fz_context *ctx, kw_joining *work, const char *path);
 

@@ -52,8 +52,13 @@ void putPage(fz_context *ctx, fz_output *out, fz_page *page, const char *format,
             fz_colorspace *colors = gray || !strcmp(format, "pbm") ? fz_device_gray(ctx)
                 : !strcmp(format, "pkm")                           ? fz_device_cmyk(ctx)
                                                                    : fz_device_rgb(ctx);
-            kw_picture_box(ctx, fz_transform_rect(bounds, fz_scale(zoom, zoom))); // no larger than it may be
-            pixels = fz_new_pixmap_from_page(ctx, page, fz_scale(zoom, zoom), colors, 0);
+            const fz_matrix matrix = fz_scale(zoom, zoom);
+            pixels = fz_new_pixmap_with_bbox(
+                ctx, colors, kw_picture_box(ctx, fz_transform_rect(bounds, matrix)), nullptr, 0);
+            fz_clear_pixmap_with_value(ctx, pixels, 0xff);
+            device = fz_new_draw_device(ctx, matrix, pixels);
+            kw_run_page_out(ctx, page, device, fz_identity);
+            fz_close_device(ctx, device);
             fz_set_pixmap_resolution(ctx, pixels, int(zoom * 72 + 0.5f), int(zoom * 72 + 0.5f));
             putPixels(ctx, out, pixels, gray ? "pnm" : format);
         }

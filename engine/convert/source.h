@@ -2,6 +2,7 @@
 #ifndef ENGINE_CONVERT_SOURCE_H
 #define ENGINE_CONVERT_SOURCE_H
 
+#include "engine/ofd/package.h"
 #include "engine/records/attachment.h"
 
 struct kw_source {
@@ -12,7 +13,10 @@ struct kw_source {
     fz_buffer *(*read_attachment)(fz_context *ctx, fz_document *doc, const kwpw_attachment *attachment);
 };
 
-// Reads its content, unless the document has lost that. May raise.
+// These may raise. The first reads the content of an attachment, unless the document has lost that; the
+// others copy all attachments, under new names where theirs are taken.
 void kw_load_attachment(fz_context *ctx, const kw_source &source, kwpw_attachment *attachment);
+void kw_copy_attachments(fz_context *ctx, const kw_source &source, pdf_document *to);
+void kw_copy_attachments(fz_context *ctx, const kw_source &source, ofd_document *to);
 
 #endif

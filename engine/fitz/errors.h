@@ -20,6 +20,7 @@ enum ofd_error {
     OFD_ERROR_NO_ACTIVE_DOC = 107,
     OFD_ERROR_FILE_CHANGED = 110, // another program has written into the open file
     OFD_ERROR_UNPACKED = 111,     // an unpacked package is read only
+    OFD_ERROR_PAGE = 112,         // a page cannot be read; the message names it, for the user
 };
 
 // Raises an engine code with a message. Like fz_throw it does not return.

@@ -1,5 +1,8 @@
 #include "engine/fitz/font_rules.h"
 
+#include "engine/fitz/util.h"
+
+#include <algorithm>
 #include <cstring>
 #include <ft2build.h>
 #include FT_FREETYPE_H
@@ -34,13 +37,27 @@ uint16_t ofd_font_weight_from_name(const char *name)
     return 0;
 }
 
+// How long the mark of a subset is that the name begins with.
+static size_t subsetMark(const char *name)
+{
+    return strspn(name, "ABCDEFGHIJKLMNOPQRSTUVWXYZ") == 6 && name[6] == '+' && name[7] ? 7 : 0;
+}
+
+std::string kw_font_own_name(const char *name)
+{
+    std::string text = name + subsetMark(name), converted;
+    if (!kw_is_utf8(text.data(), text.size())) {
+        if (kw_to_utf8("GB18030", text.data(), text.size(), &converted))
+            return converted;
+        text.erase(std::remove_if(text.begin(), text.end(), [](char c) { return c < 0; }), text.end());
+    }
+    return text.empty() ? "Font" : text;
+}
+
 std::string kw_font_key(const std::string &name)
 {
-    size_t start = 0;
-    if (name.size() > 7 && name[6] == '+' && strspn(name.c_str(), "ABCDEFGHIJKLMNOPQRSTUVWXYZ") == 6)
-        start = 7;
     std::string key;
-    for (size_t i = start; i < name.size(); ++i) {
+    for (size_t i = subsetMark(name.c_str()); i < name.size(); ++i) {
         const char c = name[i];
         if (!strchr(" ,-_", c))
             key += c >= 'A' && c <= 'Z' ? char(c + 32) : c;
@@ -193,6 +210,12 @@ int kw_symbol_character(const std::string &key, int code)
         if (sign.code == plain && key.compare(0, strlen(sign.font), sign.font) == 0)
             return sign.character;
     return key[0] == 's' && plain >= 'A' && plain <= 'z' ? int(greek[plain - 'A']) : plain;
+}
+
+const char *kw_ligature_letters(int character)
+{
+    static const char *const letters[] = { "ff", "fi", "fl", "ffi", "ffl", "st", "st" };
+    return character >= 0xfb00 && character <= 0xfb06 ? letters[character - 0xfb00] : nullptr;
 }
 
 const char *kw_font_style_name(fz_font *font)

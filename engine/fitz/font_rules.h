@@ -12,6 +12,8 @@ uint16_t ofd_font_weight_from_name(const char *name);
 // Names are compared in this form: UTF-8 in lower case without blanks, commas, hyphens and underscores, and
 // without the mark of a font subset ("ABCDEF+").
 std::string kw_font_key(const std::string &name);
+// A document's own name for a font in UTF-8, without the mark of a subset; never empty.
+std::string kw_font_own_name(const char *name);
 // Takes the words for a style ("bold", "italic", "regular", "psmt" ...) from the end of a key.
 std::string kw_font_key_family(const std::string &key, bool *bold, bool *italic);
 
@@ -30,6 +32,10 @@ const kw_font_kind *kw_font_kind_default(bool serif, int script);
 // The character that a code of a missing symbol font stands for, such as a ticked box of Wingdings; else the
 // code.
 int kw_symbol_character(const std::string &key, int code);
+
+// The letters of a ligature that has a code of its own, such as U+FB01, which nobody searches for. Null for
+// other characters.
+const char *kw_ligature_letters(int character);
 
 // The names of a face, null without a font file behind the font.
 const char *kw_font_style_name(fz_font *font);

@@ -1,5 +1,7 @@
 #include "engine/fitz/font_subset.h"
 
+#include "engine/fitz/font_rules.h"
+
 #include <cstring>
 #include <hb-subset.h>
 
@@ -17,9 +19,20 @@ void note(fz_context *ctx, fz_device *device, const fz_text *text)
         const auto [entry, isNew] = glyphs.try_emplace(span->font);
         if (isNew)
             fz_keep_font(ctx, span->font);
+        // Behind a glyph come the further characters that it shows.
+        std::u32string *characters = nullptr;
         for (int i = 0; i < span->len; ++i) {
-            if (span->items[i].gid >= 0)
-                entry->second[span->items[i].gid] = span->items[i].ucs;
+            const fz_text_item &item = span->items[i];
+            if (item.gid >= 0) {
+                const auto [glyph, isFirst] = entry->second.try_emplace(item.gid);
+                characters = isFirst || glyph->second.empty() ? &glyph->second : nullptr;
+            }
+            if (!characters || item.ucs <= 0 || item.ucs > 0x10ffff || characters->size() > 16)
+                continue;
+            if (const char *letters = kw_ligature_letters(item.ucs))
+                characters->append(letters, letters + strlen(letters));
+            else
+                *characters += char32_t(item.ucs);
         }
     }
 }
@@ -78,8 +91,9 @@ fz_device *kw_new_glyph_device(fz_context *ctx, kw_shown_glyphs *glyphs)
     return &device->super;
 }
 
-fz_buffer *kw_subset_font(
-    fz_context *ctx, fz_buffer *font, int face, const kw_glyph_map &glyphs, const char *table)
+// With a table's name only that table.
+static fz_buffer *subset(fz_context *ctx, fz_buffer *font, int face, const kw_glyph_map &glyphs,
+    const char *table, std::vector<int> *numbers)
 {
     unsigned char *data = nullptr;
     const size_t length = fz_buffer_storage(ctx, font, &data);
@@ -87,21 +101,30 @@ fz_buffer *kw_subset_font(
         reinterpret_cast<const char *>(data), unsigned(length), HB_MEMORY_MODE_READONLY, nullptr, nullptr);
     hb_face_t *whole = hb_face_create(blob, unsigned(face));
     hb_subset_input_t *input = hb_subset_input_create_or_fail();
+    hb_subset_plan_t *plan = nullptr;
     hb_face_t *part = nullptr;
     if (input && hb_face_get_glyph_count(whole) > 0) {
-        hb_subset_input_set_flags(input, HB_SUBSET_FLAGS_RETAIN_GIDS | HB_SUBSET_FLAGS_NOTDEF_OUTLINE);
+        hb_subset_input_set_flags(
+            input, HB_SUBSET_FLAGS_NOTDEF_OUTLINE | (numbers ? 0 : HB_SUBSET_FLAGS_RETAIN_GIDS));
         // Glyphs are placed one by one, so what joins and shifts them is never read.
         for (const char *unused : { "GSUB", "GPOS", "GDEF", "BASE", "VORG", "vhea", "vmtx" })
             hb_set_add(
                 hb_subset_input_set(input, HB_SUBSET_SETS_DROP_TABLE_TAG), hb_tag_from_string(unused, -1));
-        for (const auto &[glyph, character] : glyphs)
+        for (const auto &[glyph, characters] : glyphs)
             hb_set_add(hb_subset_input_glyph_set(input), unsigned(glyph));
-        part = hb_subset_or_fail(whole, input);
+        plan = hb_subset_plan_create_or_fail(whole, input);
+        part = plan ? hb_subset_plan_execute_or_fail(plan) : nullptr;
     }
     hb_blob_t *result = nullptr;
     if (part)
         result = table ? hb_face_reference_table(part, hb_tag_from_string(table, -1))
                        : hb_face_reference_blob(part);
+    if (part && numbers) {
+        const hb_map_t *old = hb_subset_plan_new_to_old_glyph_mapping(plan);
+        numbers->clear();
+        for (unsigned i = 0; i < hb_face_get_glyph_count(part); ++i)
+            numbers->push_back(hb_map_has(old, i) ? int(hb_map_get(old, i)) : 0);
+    }
     unsigned resultLength = 0;
     const char *bytes = result ? hb_blob_get_data(result, &resultLength) : nullptr;
     fz_buffer *buffer = nullptr;
@@ -116,6 +139,7 @@ fz_buffer *kw_subset_font(
     {
         hb_blob_destroy(result);
         hb_face_destroy(part);
+        hb_subset_plan_destroy(plan);
         hb_subset_input_destroy(input);
         hb_face_destroy(whole);
         hb_blob_destroy(blob);
@@ -124,13 +148,41 @@ fz_buffer *kw_subset_font(
     return buffer;
 }
 
-void kw_number_cff_glyphs(fz_context *ctx, fz_buffer *table)
+fz_buffer *kw_subset_font(
+    fz_context *ctx, fz_buffer *font, int face, const kw_glyph_map &glyphs, std::vector<int> *numbers)
+{
+    return subset(ctx, font, face, glyphs, nullptr, numbers);
+}
+
+fz_buffer *kw_subset_cff(fz_context *ctx, fz_buffer *font, int face, const kw_glyph_map &glyphs)
+{
+    std::vector<int> *numbers = new std::vector<int>;
+    fz_buffer *table = nullptr;
+    fz_var(table);
+    fz_try(ctx)
+    {
+        table = subset(ctx, font, face, glyphs, "CFF ", numbers);
+        if (table && !kw_set_cff_ids(ctx, table, *numbers)) {
+            fz_drop_buffer(ctx, table);
+            table = nullptr;
+            table = subset(ctx, font, face, glyphs, "CFF ", nullptr);
+        }
+    }
+    fz_always(ctx) delete numbers;
+    fz_catch(ctx)
+    {
+        fz_drop_buffer(ctx, table);
+        fz_rethrow(ctx);
+    }
+    return table;
+}
+
+bool kw_set_cff_ids(fz_context *ctx, fz_buffer *table, const std::vector<int> &ids)
 {
     font_bytes font = {};
     font.length = fz_buffer_storage(ctx, table, &font.data);
-    size_t at = 0, unused = 0;
+    size_t at = 0, unused = 0, place = 0, operand = 0;
     const size_t dictEnd = font.skipIndex(font.skipIndex(font.at(2, 1), &unused), &at);
-    unsigned operand = 0, charset = 0, glyphs = 0;
     bool hasIds = false;
     while (at > 0 && at < dictEnd && at < font.length) {
         const unsigned byte = font.at(at, 1);
@@ -138,33 +190,22 @@ void kw_number_cff_glyphs(fz_context *ctx, fz_buffer *table)
             hasIds |= font.at(at + 1, 1) == 30;
             at += 2;
         } else if (byte < 22) {
-            if (byte == 15)
-                charset = operand;
-            else if (byte == 17)
-                glyphs = font.at(operand, 2);
-            ++at;
-        } else if (byte == 30) { // a decimal number ends with a half byte of 15
-            while (++at < font.length && (font.data[at] & 15) != 15) { }
-            ++at;
-        } else if (byte == 28 || byte == 29) {
-            operand = font.at(at + 1, byte == 28 ? 2 : 4);
-            at += byte == 28 ? 3 : 5;
-        } else if (byte < 247) {
-            operand = byte - 139;
+            if (byte == 15 && font.at(operand, 1) == 29) // where the IDs stand, in four bytes
+                place = operand + 1;
             ++at;
         } else {
-            operand = (byte - 247) * 256 + font.at(at + 1, 1) + 108;
-            at += 2;
+            operand = at;
+            if (byte == 30) // a decimal number ends with a half byte of 15
+                while (++at < font.length && (font.data[at] & 15) != 15) { }
+            at += byte == 28 ? 3 : byte == 29 ? 5 : byte >= 247 && byte < 255 ? 2 : 1;
         }
     }
-    // The list of IDs becomes one range, which needs no more room than any other way of writing it.
-    if (!hasIds || charset < 3 || glyphs < 4 || size_t(charset) + 5 > font.length)
-        return;
-    const unsigned others = glyphs - 2; // behind .notdef and the range's first
-    const auto high = (unsigned char)(others >> 8), low = (unsigned char)(others & 255);
-    const unsigned char shortRange[] = { 1, 0, 1, low }, longRange[] = { 2, 0, 1, high, low };
-    if (high)
-        memcpy(font.data + charset, longRange, sizeof longRange);
-    else
-        memcpy(font.data + charset, shortRange, sizeof shortRange);
+    if (!hasIds || !place || place + 4 > font.length)
+        return false;
+    for (int i = 0; i < 4; ++i)
+        font.data[place + size_t(i)] = (unsigned char)(font.length >> 8 * (3 - i));
+    fz_append_byte(ctx, table, 0); // a list of them all, but for the first glyph
+    for (size_t i = 1; i < ids.size(); ++i)
+        fz_append_int16_be(ctx, table, ids[i]);
+    return true;
 }

@@ -5,10 +5,12 @@
 #include "engine/fitz/mupdf.h"
 
 #include <map>
+#include <string>
 #include <unordered_map>
+#include <vector>
 
-// Glyphs with the characters that they show (0 and below: unknown).
-typedef std::map<int, int> kw_glyph_map;
+// Glyphs with the characters that each shows: none when they are unknown, several for a ligature.
+typedef std::map<int, std::u32string> kw_glyph_map;
 // The glyphs that were shown of each font. Holds a reference to each.
 typedef std::unordered_map<fz_font *, kw_glyph_map> kw_shown_glyphs;
 void kw_drop_shown_glyphs(fz_context *ctx, kw_shown_glyphs *glyphs);
@@ -16,11 +18,13 @@ void kw_drop_shown_glyphs(fz_context *ctx, kw_shown_glyphs *glyphs);
 // Draws nothing and notes the glyphs of every text.
 fz_device *kw_new_glyph_device(fz_context *ctx, kw_shown_glyphs *glyphs);
 
-// The font file with only these glyphs, which keep their numbers; null when it cannot be cut. With a table's
-// name ("CFF ") only that table.
-fz_buffer *kw_subset_font(
-    fz_context *ctx, fz_buffer *font, int face, const kw_glyph_map &glyphs, const char *table = nullptr);
-// Lets the character IDs of a "CFF " table with such IDs be its glyph numbers.
-void kw_number_cff_glyphs(fz_context *ctx, fz_buffer *table);
+// The font file with only these glyphs; null when it cannot be cut. They keep their numbers, or close up:
+// then `numbers` gets the old one of each.
+fz_buffer *kw_subset_font(fz_context *ctx, fz_buffer *font, int face, const kw_glyph_map &glyphs,
+    std::vector<int> *numbers = nullptr);
+// The same of the table "CFF " alone, where the old numbers are found as character IDs.
+fz_buffer *kw_subset_cff(fz_context *ctx, fz_buffer *font, int face, const kw_glyph_map &glyphs);
+// Gives each glyph of such a table its ID. False when the table knows no IDs: there glyph numbers serve.
+bool kw_set_cff_ids(fz_context *ctx, fz_buffer *table, const std::vector<int> &ids);
 
 #endif

@@ -31,3 +31,18 @@ static std::string format(int64_t seconds, const char *pattern)
 
 std::string ofd_format_date(int64_t seconds) { return format(seconds, "%Y-%m-%d"); }
 std::string ofd_format_time(int64_t seconds) { return format(seconds, "%Y-%m-%d %H:%M:%S"); }
+
+int64_t ofd_parse_time(const char *text)
+{
+    tm date = {};
+    if (!text
+        || sscanf(text, "%d-%d-%d%*[ T]%d:%d:%d", &date.tm_year, &date.tm_mon, &date.tm_mday, &date.tm_hour,
+               &date.tm_min, &date.tm_sec)
+            < 3)
+        return 0;
+    date.tm_year -= 1900;
+    date.tm_mon -= 1;
+    date.tm_isdst = -1;
+    const time_t seconds = mktime(&date);
+    return seconds == time_t(-1) ? 0 : int64_t(seconds);
+}

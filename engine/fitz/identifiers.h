@@ -12,5 +12,7 @@ std::string ofd_new_random_id(bool dashes);
 // "2024-03-01" and "2024-03-01 09:30:00", in local time; empty when that is no date.
 std::string ofd_format_date(int64_t seconds);
 std::string ofd_format_time(int64_t seconds);
+// Seconds of either, also with "T" before the time; 0 when it is no date.
+int64_t ofd_parse_time(const char *text);
 
 #endif

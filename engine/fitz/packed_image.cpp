@@ -66,30 +66,6 @@ void subtractRowsAbove(const Rows &rows)
             row[i] = (unsigned char)(row[i] - row[i - rows.length - 1]);
 }
 
-fz_buffer *deflate(fz_context *ctx, const Rows &rows)
-{
-    libdeflate_compressor *deflater = libdeflate_alloc_compressor(6);
-    unsigned char *packed = nullptr;
-    fz_buffer *result = nullptr;
-    fz_var(packed);
-    fz_try(ctx)
-    {
-        if (!deflater)
-            fz_throw(ctx, FZ_ERROR_MEMORY, "no memory for a picture");
-        const size_t room = libdeflate_zlib_compress_bound(deflater, rows.size);
-        packed = static_cast<unsigned char *>(fz_malloc(ctx, room));
-        const size_t length = libdeflate_zlib_compress(deflater, rows.data, rows.size, packed, room);
-        result = fz_new_buffer_from_copied_data(ctx, packed, length); // the room was for the worst case
-    }
-    fz_always(ctx)
-    {
-        fz_free(ctx, packed);
-        libdeflate_free_compressor(deflater);
-    }
-    fz_catch(ctx) fz_rethrow(ctx);
-    return result;
-}
-
 fz_image *pack(fz_context *ctx, const fz_pixmap *pixmap, bool opacity, fz_image *mask)
 {
     const int colors = opacity ? 1 : pixmap->n - 1;
@@ -111,7 +87,7 @@ fz_image *pack(fz_context *ctx, const fz_pixmap *pixmap, bool opacity, fz_image 
         packed->params.u.flate.colors = colors;
         packed->params.u.flate.bpc = 8;
         packed->params.u.flate.predictor = 10 + likeTheRowAbove;
-        packed->buffer = deflate(ctx, rows);
+        packed->buffer = kw_new_deflated(ctx, rows.data, rows.size);
         fz_compressed_buffer *taken = packed;
         packed = nullptr;
         image = fz_new_image_from_compressed_buffer(ctx, pixmap->w, pixmap->h, 8,
@@ -128,6 +104,30 @@ fz_image *pack(fz_context *ctx, const fz_pixmap *pixmap, bool opacity, fz_image 
 }
 
 } // namespace
+
+fz_buffer *kw_new_deflated(fz_context *ctx, const unsigned char *data, size_t length)
+{
+    libdeflate_compressor *deflater = libdeflate_alloc_compressor(6);
+    unsigned char *packed = nullptr;
+    fz_buffer *result = nullptr;
+    fz_var(packed);
+    fz_try(ctx)
+    {
+        if (!deflater)
+            fz_throw(ctx, FZ_ERROR_MEMORY, "no memory for a picture");
+        const size_t room = libdeflate_zlib_compress_bound(deflater, length);
+        packed = static_cast<unsigned char *>(fz_malloc(ctx, room));
+        const size_t written = libdeflate_zlib_compress(deflater, data, length, packed, room);
+        result = fz_new_buffer_from_copied_data(ctx, packed, written); // the room was for the worst case
+    }
+    fz_always(ctx)
+    {
+        fz_free(ctx, packed);
+        libdeflate_free_compressor(deflater);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+    return result;
+}
 
 fz_image *kw_new_packed_image(fz_context *ctx, const fz_pixmap *pixmap)
 {

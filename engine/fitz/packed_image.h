@@ -6,6 +6,7 @@
 
 // Of a gray, RGB or BGR pixmap with opacity. Where that is not full it becomes the image's mask, which
 // devices that write PDF use and those that draw ignore.
+fz_buffer *kw_new_deflated(fz_context *ctx, const unsigned char *data, size_t length);
 fz_image *kw_new_packed_image(fz_context *ctx, const fz_pixmap *pixmap);
 
 #endif

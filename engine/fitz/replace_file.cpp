@@ -112,6 +112,10 @@ void create(fz_context *ctx, new_file *file, const char *path)
 {
     if (!realpath(path, file->target))
         snprintf(file->target, sizeof file->target, "%s", path);
+    struct stat old;
+    const bool exists = stat(file->target, &old) == 0;
+    if (exists && !S_ISREG(old.st_mode) && !S_ISDIR(old.st_mode)) // a pipe or a device is nothing to replace
+        ofd_throw(ctx, OFD_ERROR_GENERIC, "%s is no file", file->target);
     const char *slash = strrchr(file->target, '/');
     snprintf(file->folder, sizeof file->folder, "%.*s", slash ? int(slash - file->target) + 1 : 2,
         slash ? file->target : "./");
@@ -124,8 +128,7 @@ void create(fz_context *ctx, new_file *file, const char *path)
         if (file->file < 0 && errno != EEXIST)
             raiseSystemError(ctx, "cannot write beside", file->target);
     }
-    struct stat old;
-    if (stat(file->target, &old) == 0)
+    if (exists)
         kw_copy_access_rights(file->file, file->target, old);
 }
 

@@ -79,20 +79,19 @@ fz_irect kw_picture_box(fz_context *ctx, fz_rect area)
 
 fz_image *kw_gray_image(fz_context *ctx, fz_image *image)
 {
-    fz_pixmap *pixmap = nullptr, *gray = nullptr;
+    fz_pixmap *pixmap = fz_get_pixmap_from_image(ctx, image, nullptr, nullptr, nullptr, nullptr),
+              *gray = nullptr;
     fz_image *result = nullptr;
-    fz_var(pixmap);
     fz_var(gray);
-    fz_var(result);
     fz_try(ctx)
     {
-        pixmap = fz_get_pixmap_from_image(ctx, image, nullptr, nullptr, nullptr, nullptr);
+        const int keep_alpha = 1;
         if (pixmap->n - pixmap->alpha - pixmap->s > 1)
             gray = fz_convert_pixmap(
-                ctx, pixmap, fz_device_gray(ctx), nullptr, nullptr, fz_default_color_params, 0);
+                ctx, pixmap, fz_device_gray(ctx), nullptr, nullptr, fz_default_color_params, keep_alpha);
         else
             gray = fz_keep_pixmap(ctx, pixmap);
-        result = fz_new_image_from_pixmap(ctx, gray, nullptr);
+        result = fz_new_image_from_pixmap(ctx, gray, image->mask);
         fz_image_resolution(image, &result->xres, &result->yres);
     }
     fz_always(ctx)
@@ -100,12 +99,7 @@ fz_image *kw_gray_image(fz_context *ctx, fz_image *image)
         fz_drop_pixmap(ctx, pixmap);
         fz_drop_pixmap(ctx, gray);
     }
-    fz_catch(ctx)
-    {
-        fz_warn(ctx, "[MUPDF][kw_gray_image] ... catch!");
-        fz_drop_image(ctx, result);
-        result = nullptr;
-    }
+    fz_catch(ctx) fz_rethrow(ctx);
     return result;
 }
 

@@ -16,4 +16,6 @@ inline void kw_pdf_forget_layers(fz_context *ctx, pdf_document *pdf)
 inline void kw_pdf_set_redacted(pdf_document *pdf) { pdf->redacted = 1; }
 inline bool kw_pdf_is_redacted(const pdf_document *pdf) { return pdf->redacted; }
 
+inline pdf_crypt *kw_pdf_crypt(const pdf_document *pdf) { return pdf->crypt; } // null: it is not protected
+
 #endif

@@ -101,6 +101,31 @@ void refuseToInherit(fz_context *ctx, pdf_obj *page)
             pdf_to_rect(ctx, pdf_dict_get_inheritable(ctx, page, PDF_NAME(MediaBox))));
 }
 
+// MuPDF counts upwards from the page's place through the parents that the nodes name: for ever when these go
+// in a circle. So they get those that the way down has shown.
+void mendWayUp(fz_context *ctx, pdf_document *pdf, int number)
+{
+    pdf_obj *node = pdf_dict_getp(ctx, pdf_trailer(ctx, pdf), "Root/Pages");
+    if (pdf_dict_get(ctx, node, PDF_NAME(Parent)))
+        pdf_dict_del(ctx, node, PDF_NAME(Parent));
+    for (int depth = 0; node && depth < deepest; ++depth) {
+        pdf_obj *kids = pdf_dict_get(ctx, node, PDF_NAME(Kids)), *next = nullptr;
+        for (int i = 0; i < pdf_array_len(ctx, kids) && !next; ++i) {
+            pdf_obj *kid = pdf_array_get(ctx, kids, i);
+            const int count = isNode(ctx, kid) ? pdf_dict_get_int(ctx, kid, PDF_NAME(Count)) : 1;
+            if (number >= count)
+                number -= count;
+            else if (isNode(ctx, kid))
+                next = kid;
+            else
+                return;
+        }
+        if (next && pdf_to_num(ctx, pdf_dict_get(ctx, next, PDF_NAME(Parent))) != pdf_to_num(ctx, node))
+            pdf_dict_put(ctx, next, PDF_NAME(Parent), node);
+        node = next;
+    }
+}
+
 void listPages(fz_context *ctx, pdf_document *pdf)
 {
     const int most = pdf_count_pages(ctx, pdf);
@@ -148,6 +173,7 @@ void __wrap_pdf_drop_page_tree(fz_context *, pdf_document *) { }
 void __wrap_pdf_insert_page(fz_context *ctx, pdf_document *pdf, int at, pdf_obj *page)
 {
     forgetPages(ctx, pdf);
+    mendWayUp(ctx, pdf, std::max(0, std::min(at, pdf_count_pages(ctx, pdf) - 1)));
     __real_pdf_insert_page(ctx, pdf, at, page);
     refuseToInherit(ctx, page);
 }
@@ -155,11 +181,14 @@ void __wrap_pdf_insert_page(fz_context *ctx, pdf_document *pdf, int at, pdf_obj 
 void __wrap_pdf_delete_page(fz_context *ctx, pdf_document *pdf, int number)
 {
     forgetPages(ctx, pdf);
+    mendWayUp(ctx, pdf, number);
     __real_pdf_delete_page(ctx, pdf, number);
 }
 
 void __wrap_pdf_delete_page_range(fz_context *ctx, pdf_document *pdf, int start, int end)
 {
     forgetPages(ctx, pdf);
+    for (int number = std::max(start, 0); number < std::min(end, pdf_count_pages(ctx, pdf)); ++number)
+        mendWayUp(ctx, pdf, number);
     __real_pdf_delete_page_range(ctx, pdf, start, end);
 }

@@ -1,7 +1,5 @@
 #include "engine/mupdf/time_limit.h"
 
-#include "engine/fitz/errors.h"
-
 #include <cstdlib>
 #include <ctime>
 
@@ -11,8 +9,6 @@ void __real_pdf_process_contents(fz_context *ctx, pdf_processor *processor, pdf_
 void __wrap_pdf_process_contents(fz_context *ctx, pdf_processor *processor, pdf_document *doc,
     pdf_obj *object, pdf_obj *resources, fz_cookie *cookie);
 }
-
-static const int longestContent = 60; // seconds; writing a page may take longer than showing it
 
 namespace {
 
@@ -52,6 +48,8 @@ const fz_alloc_context kwpw_allocator = { nullptr, allocate, resize, release };
 
 void kwpw_begin_time_limit(fz_cookie *cookie, int seconds) { limit = { cookie, now() + seconds, 0, false }; }
 
+bool kwpw_has_time_limit() { return limit.cookie != nullptr; }
+
 bool kwpw_end_time_limit()
 {
     limit.cookie = nullptr;
@@ -65,19 +63,9 @@ void __wrap_pdf_process_contents(fz_context *ctx, pdf_processor *processor, pdf_
         __real_pdf_process_contents(ctx, processor, doc, object, resources, cookie ? cookie : limit.cookie);
         return;
     }
-    fz_cookie own = {};
-    bool over = false;
-    fz_var(over);
-    kwpw_begin_time_limit(cookie ? cookie : &own, longestContent);
-    fz_try(ctx) __real_pdf_process_contents(ctx, processor, doc, object, resources, cookie ? cookie : &own);
-    fz_always(ctx) over = kwpw_end_time_limit();
-    fz_catch(ctx)
-    {
-        if (!over)
-            fz_rethrow(ctx);
-    }
-    if (over)
-        ofd_throw(ctx, OFD_ERROR_RESOURCE, "the page takes too long");
+    fz_cookie own = {}, *const used = cookie ? cookie : &own;
+    kw_run_in_time(ctx, used, kw_longest_page,
+        [&] { __real_pdf_process_contents(ctx, processor, doc, object, resources, used); });
     if (own.incomplete) // what MuPDF raises where it has no cookie to note it in
         fz_throw(ctx, FZ_ERROR_TRYLATER, "the page is still being loaded");
 }

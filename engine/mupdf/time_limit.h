@@ -7,6 +7,7 @@
 #ifndef ENGINE_MUPDF_TIME_LIMIT_H
 #define ENGINE_MUPDF_TIME_LIMIT_H
 
+#include "engine/fitz/errors.h"
 #include "engine/fitz/mupdf.h"
 
 // For every context that draws pages.
@@ -15,5 +16,30 @@ extern const fz_alloc_context kwpw_allocator;
 // From now on this thread gets no memory once the seconds are over, and the cookie says "abort".
 void kwpw_begin_time_limit(fz_cookie *cookie, int seconds);
 bool kwpw_end_time_limit(); // whether they were over
+bool kwpw_has_time_limit();
+
+// Seconds for reading a page, whoever does it; and for drawing or writing it where nobody waits for it.
+const int kw_longest_page = 15, kw_longest_writing = 60;
+// Runs the steps within that time, or raises OFD_ERROR_RESOURCE. Steps within others share their time.
+template <class Steps>
+void kw_run_in_time(fz_context *ctx, fz_cookie *cookie, int seconds, const Steps &steps)
+{
+    if (kwpw_has_time_limit()) {
+        steps();
+        return;
+    }
+    bool over = false;
+    fz_var(over);
+    kwpw_begin_time_limit(cookie, seconds);
+    fz_try(ctx) steps();
+    fz_always(ctx) over = kwpw_end_time_limit();
+    fz_catch(ctx)
+    {
+        if (!over)
+            fz_rethrow(ctx);
+    }
+    if (over)
+        ofd_throw(ctx, OFD_ERROR_RESOURCE, "the page takes too long");
+}
 
 #endif

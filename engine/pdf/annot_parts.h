@@ -28,6 +28,9 @@ bool kw_pdf_take_looks(fz_context *ctx, ofd_annot *annot);
 // The same for where a link leads. A page that it leads to may have another number since.
 bool kw_pdf_take_target(fz_context *ctx, ofd_annot *annot);
 
+// The annotation as the sheet had it; null when it was not made here. The caller drops it.
+ofd_xml *kw_pdf_own_words(fz_context *ctx, pdf_obj *dict);
+
 // Puts what the document has on the page onto the sheet.
 void kw_pdf_read_annots(fz_context *ctx, ofd_page *sheet, pdf_page *page);
 

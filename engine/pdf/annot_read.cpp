@@ -112,15 +112,13 @@ bool isAlike(fz_rect a, fz_rect b)
 // Null when there are no own words, or somebody has changed the annotation since.
 ofd_annot *readOwn(fz_context *ctx, ofd_page *sheet, pdf_page *page, pdf_obj *dict)
 {
-    size_t length = 0;
-    const char *text = pdf_to_string(ctx, pdf_dict_gets(ctx, dict, own_annot_key), &length);
+    ofd_xml *element = kw_pdf_own_words(ctx, dict);
     ofd_annot *annot = nullptr;
-    if (!length)
+    if (!element)
         return nullptr;
     fz_var(annot);
     fz_try(ctx)
     {
-        ofd_xml *element = kw_parse_xml_tree(ctx, reinterpret_cast<const unsigned char *>(text), length);
         const char *written = fz_xml_att(element, "Written");
         const bool current = written && fz_xml_is_tag(element, "Annot")
             && !strcmp(written, pdf_dict_get_text_string(ctx, dict, PDF_NAME(M)));
@@ -156,6 +154,25 @@ void readLinks(fz_context *ctx, ofd_page *sheet, pdf_page *page)
 }
 
 } // namespace
+
+ofd_xml *kw_pdf_own_words(fz_context *ctx, pdf_obj *dict)
+{
+    size_t length = 0;
+    const char *text = pdf_to_string(ctx, pdf_dict_gets(ctx, dict, own_annot_key), &length);
+    ofd_xml *words = nullptr;
+    fz_var(words);
+    fz_try(ctx)
+    {
+        if (length)
+            words = kw_parse_xml_tree(ctx, reinterpret_cast<const unsigned char *>(text), length);
+    }
+    fz_catch(ctx)
+    {
+        fz_warn(ctx, "an annotation is read like those of others: %s", fz_caught_message(ctx));
+        words = nullptr;
+    }
+    return words;
+}
 
 void kw_pdf_read_annots(fz_context *ctx, ofd_page *sheet, pdf_page *page)
 {

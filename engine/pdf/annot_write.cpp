@@ -7,19 +7,22 @@
 #include "engine/ofd/run/path_data.h"
 #include "engine/pdf/annot_parts.h"
 #include "engine/pdf/annots.h"
+#include "engine/pdf/copy_fields.h"
 #include "engine/pdf/links.h"
 
 #include <ctime>
+#include <iterator>
 
 namespace {
 
-kw_pdf_kind_of_annot typeOf(int kind)
+kw_pdf_kind_of_annot typeOf(const ofd_annot *annot)
 {
-    kw_pdf_kind_of_annot type = PDF_ANNOT_INK; // any strokes
-    for (const auto &row : kw_pdf_annot_kinds)
-        if (row.kind == kind)
-            type = row.type;
-    return type;
+    const int kind = ofd_annot_get_kind(annot);
+    for (auto row = std::rbegin(kw_pdf_annot_kinds); row != std::rend(kw_pdf_annot_kinds); ++row)
+        if (row->kind == kind)
+            return row->type;
+    return ofd_annot_find_object(annot, 0, "PathObject") ? PDF_ANNOT_INK
+                                                         : PDF_ANNOT_STAMP; // any strokes, or none
 }
 
 // ---- what the annotation is ----
@@ -94,7 +97,7 @@ void putMarkedPlaces(fz_context *ctx, pdf_obj *dict, kw_pdf_kind_of_annot type, 
 void putGeometry(
     fz_context *ctx, pdf_document *pdf, pdf_obj *dict, const ofd_annot *annot, fz_matrix toDocument)
 {
-    const kw_pdf_kind_of_annot type = typeOf(ofd_annot_get_kind(annot));
+    const kw_pdf_kind_of_annot type = typeOf(annot);
     pdf_obj *strokes = strokesOf(ctx, pdf, annot, toDocument), *first = pdf_array_get(ctx, strokes, 0);
     if (type == PDF_ANNOT_INK && first)
         pdf_dict_put(ctx, dict, PDF_NAME(InkList), strokes);
@@ -126,6 +129,8 @@ void putLine(fz_context *ctx, pdf_document *pdf, pdf_obj *dict, const ofd_annot 
 {
     ofd_xml *object = ofd_annot_find_object(annot, 0, "PathObject");
     const char *value = fz_xml_att(fz_xml_find_down(object, "StrokeColor"), "Value");
+    if (!value && typeOf(annot) == PDF_ANNOT_HIGHLIGHT)
+        value = fz_xml_att(fz_xml_find_down(object, "FillColor"), "Value");
     int rgb[3] = {};
     if (!value || sscanf(value, "%d %d %d", rgb, rgb + 1, rgb + 2) != 3)
         return;
@@ -237,7 +242,39 @@ void writeLink(fz_context *ctx, pdf_page *page, ofd_annot *annot)
     putOwnWords(ctx, annot->link, annot);
 }
 
+// All but its looks.
+void describe(fz_context *ctx, pdf_page *page, pdf_annot *twin, const ofd_annot *annot, time_t changed)
+{
+    const fz_matrix matrix = kw_pdf_to_document(ctx, page);
+    pdf_obj *dict = pdf_annot_obj(ctx, twin);
+    const char *creator = fz_xml_att(annot->element, "Creator");
+    pdf_dict_put_rect(ctx, dict, PDF_NAME(Rect), fz_transform_rect(kw_pdf_annot_area(annot), matrix));
+    if (creator)
+        pdf_dict_put_text_string(ctx, dict, PDF_NAME(T), creator);
+    pdf_dict_put_date(ctx, dict, PDF_NAME(M), changed);
+    pdf_dict_put_int(ctx, dict, PDF_NAME(F), flagsOf(annot, pdf_annot_flags(ctx, twin)));
+    putContents(ctx, dict, annot);
+    putGeometry(ctx, page->doc, dict, annot, matrix);
+}
+
 } // namespace
+
+void kw_pdf_copy_annot(fz_context *ctx, pdf_page *page, const ofd_annot *annot, pdf_obj *looks)
+{
+    pdf_annot *made = pdf_create_annot(ctx, page, typeOf(annot));
+    fz_try(ctx)
+    {
+        pdf_obj *dict = pdf_annot_obj(ctx, made);
+        const time_t changed = time_t(ofd_annot_get_changed(annot));
+        describe(ctx, page, made, annot, changed ? changed : time(nullptr));
+        putLine(ctx, page->doc, dict, annot);
+        pdf_dict_put(ctx, pdf_dict_put_dict(ctx, dict, PDF_NAME(AP), 1), PDF_NAME(N), looks);
+        putOwnWords(ctx, dict, annot);
+        pdf_set_annot_resynthesised(ctx, made);
+    }
+    fz_always(ctx) pdf_drop_annot(ctx, made);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
 
 bool kw_pdf_take_target(fz_context *ctx, ofd_annot *annot)
 {
@@ -252,26 +289,18 @@ bool kw_pdf_take_target(fz_context *ctx, ofd_annot *annot)
 
 void kw_pdf_write_annot(fz_context *ctx, pdf_page *page, ofd_annot *annot)
 {
+    kw_pdf_ensure_array(ctx, page->obj, PDF_NAME(Annots));
     if (ofd_annot_get_kind(annot) == KWPW_ANNOT_LINK)
         return writeLink(ctx, page, annot);
-    pdf_document *pdf = page->doc;
-    const fz_matrix matrix = kw_pdf_to_document(ctx, page);
     if (!annot->twin)
-        annot->twin = pdf_create_annot(ctx, page, typeOf(ofd_annot_get_kind(annot)));
+        annot->twin = pdf_create_annot(ctx, page, typeOf(annot));
     pdf_obj *dict = pdf_annot_obj(ctx, annot->twin);
-    const char *creator = fz_xml_att(annot->element, "Creator");
-    pdf_dict_put_rect(ctx, dict, PDF_NAME(Rect), fz_transform_rect(kw_pdf_annot_area(annot), matrix));
-    if (creator)
-        pdf_dict_put_text_string(ctx, dict, PDF_NAME(T), creator);
-    pdf_dict_put_date(ctx, dict, PDF_NAME(M), time(nullptr));
-    pdf_dict_put_int(ctx, dict, PDF_NAME(F), flagsOf(annot, pdf_annot_flags(ctx, annot->twin)));
-    putContents(ctx, dict, annot);
-    putGeometry(ctx, pdf, dict, annot, matrix);
+    describe(ctx, page, annot->twin, annot, time(nullptr));
     if (kw_pdf_take_looks(ctx, annot)) {
         kw_xml_remove_attribute(ctx, annot->element, foreign_annot_mark);
         kw_pdf_take_looks(ctx, annot);
-        putLine(ctx, pdf, dict, annot);
-        draw(ctx, pdf, dict, annot, matrix);
+        putLine(ctx, page->doc, dict, annot);
+        draw(ctx, page->doc, dict, annot, kw_pdf_to_document(ctx, page));
     }
     putOwnWords(ctx, dict, annot);
     pdf_set_annot_resynthesised(ctx, annot->twin); // it is drawn as it should be

@@ -15,6 +15,9 @@ void kw_pdf_fit_annot_sheet(fz_context *ctx, pdf_page *page, ofd_page *sheet);
 // Puts what the sheet shows into the document, for a new annotation as for a changed one. What was drawn by
 // others and is only moved keeps its looks.
 void kw_pdf_write_annot(fz_context *ctx, pdf_page *page, ofd_annot *annot);
+// Adds an annotation of a package's page to the page that was made of it. `looks` is a form as large as the
+// annotation.
+void kw_pdf_copy_annot(fz_context *ctx, pdf_page *page, const ofd_annot *annot, pdf_obj *looks);
 void kw_pdf_remove_annot(fz_context *ctx, pdf_page *page, ofd_annot *annot); // out of the document only
 
 // Draws those that are not hidden for the time being.

@@ -4,6 +4,7 @@
 #include "engine/fitz/errors.h"
 #include "engine/fitz/identifiers.h"
 #include "engine/mupdf/document_state.h"
+#include "engine/pdf/copy_fields.h"
 #include "engine/pdf/save.h"
 
 #include <algorithm>
@@ -53,9 +54,7 @@ pdf_obj *loadFiles(fz_context *ctx, pdf_document *pdf)
 void storeFiles(fz_context *ctx, pdf_document *pdf, pdf_obj *files)
 {
     pdf_obj *root = pdf_dict_get(ctx, pdf_trailer(ctx, pdf), PDF_NAME(Root));
-    pdf_obj *names = pdf_dict_get(ctx, root, PDF_NAME(Names));
-    if (!names)
-        names = pdf_dict_put_dict(ctx, root, PDF_NAME(Names), 1);
+    pdf_obj *names = kw_pdf_ensure_dict(ctx, root, PDF_NAME(Names));
     pdf_obj *tree = pdf_dict_put_dict(ctx, names, PDF_NAME(EmbeddedFiles), 1);
     pdf_obj *list = pdf_dict_put_array(ctx, tree, PDF_NAME(Names), 2 * pdf_dict_len(ctx, files));
     pdf_sort_dict(ctx, files);
@@ -102,10 +101,8 @@ int sizeOf(fz_context *ctx, pdf_obj *file, const pdf_embedded_file_params &about
 
 int64_t dateOf(const std::string &text)
 {
-    tm local = {};
-    local.tm_isdst = -1;
-    return strptime(text.c_str(), "%Y-%m-%d %H:%M:%S", &local) ? int64_t(mktime(&local))
-                                                               : int64_t(time(nullptr));
+    const int64_t seconds = ofd_parse_time(text.c_str());
+    return seconds ? seconds : int64_t(time(nullptr));
 }
 
 } // namespace

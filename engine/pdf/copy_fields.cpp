@@ -154,12 +154,16 @@ pdf_obj *kw_pdf_ensure_dict(fz_context *ctx, pdf_obj *owner, pdf_obj *key)
     return pdf_is_dict(ctx, found) ? found : pdf_dict_put_dict(ctx, owner, key, 4);
 }
 
+pdf_obj *kw_pdf_ensure_array(fz_context *ctx, pdf_obj *owner, pdf_obj *key)
+{
+    pdf_obj *found = pdf_dict_get(ctx, owner, key);
+    return pdf_is_array(ctx, found) ? found : pdf_dict_put_array(ctx, owner, key, 4);
+}
+
 pdf_obj *kw_pdf_form_fields(fz_context *ctx, pdf_document *pdf)
 {
-    pdf_obj *form = kw_pdf_ensure_dict(
-        ctx, pdf_dict_get(ctx, pdf_trailer(ctx, pdf), PDF_NAME(Root)), PDF_NAME(AcroForm));
-    pdf_obj *fields = pdf_dict_get(ctx, form, PDF_NAME(Fields));
-    return pdf_is_array(ctx, fields) ? fields : pdf_dict_put_array(ctx, form, PDF_NAME(Fields), 1);
+    pdf_obj *root = pdf_dict_get(ctx, pdf_trailer(ctx, pdf), PDF_NAME(Root));
+    return kw_pdf_ensure_array(ctx, kw_pdf_ensure_dict(ctx, root, PDF_NAME(AcroForm)), PDF_NAME(Fields));
 }
 
 pdf_obj *kw_pdf_copy_field(fz_context *ctx, kw_pdf_field_copies *copies, pdf_obj *field)

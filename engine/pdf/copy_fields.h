@@ -4,10 +4,12 @@
 
 #include "engine/fitz/mupdf.h"
 
-// The fields of the document's form, made when missing; and the dictionary under a key, which the owner
-// keeps.
+// The fields of the document's form, and the dictionary or array under a key, which the owner keeps. Made
+// when missing: a reference to an object that the file does not have stands for none, but MuPDF takes it for
+// one.
 pdf_obj *kw_pdf_form_fields(fz_context *ctx, pdf_document *pdf);
 pdf_obj *kw_pdf_ensure_dict(fz_context *ctx, pdf_obj *owner, pdf_obj *key);
+pdf_obj *kw_pdf_ensure_array(fz_context *ctx, pdf_obj *owner, pdf_obj *key);
 
 // What the fields of one source share. The map is that of their pages.
 struct kw_pdf_field_copies {

@@ -4,31 +4,24 @@
 
 #include "engine/records/outline.h"
 
-#include <algorithm>
+#include <vector>
 
-// The entry's place in `pages` (from 1), counted from 0; -1 when it leads to none of them.
-inline int kw_outline_place(
-    fz_context *ctx, fz_document *source, const fz_outline *entry, const std::vector<int> &pages)
-{
-    const int number = fz_page_number_from_location(ctx, source, entry->page) + 1;
-    const auto found = std::find(pages.begin(), pages.end(), number);
-    return number < 1 || found == pages.end() ? -1 : int(found - pages.begin());
-}
+// The page that the entry leads to, from 1; 0 for one that leads out of the document or nowhere.
+int kw_outline_page(fz_context *ctx, fz_document *source, const fz_outline *entry);
+// Its place in `pages` (from 1), counted from 0; -1 when it leads to none of them.
+int kw_outline_place(
+    fz_context *ctx, fz_document *source, const fz_outline *entry, const std::vector<int> &pages);
 
 // Entries to pages that are left out go, unless something below them stays; so do entries that lead to no
 // page at all when only some pages are taken.
-inline bool kw_outline_stays(
-    fz_context *ctx, fz_document *source, const fz_outline *entry, const std::vector<int> &pages)
-{
-    const bool leads = fz_page_number_from_location(ctx, source, entry->page) >= 0;
-    if (kw_outline_place(ctx, source, entry, pages) >= 0
-        || (!leads && int(pages.size()) >= fz_count_pages(ctx, source)))
-        return true;
-    for (const fz_outline *child = entry->down; child; child = child->next)
-        if (kw_outline_stays(ctx, source, child, pages))
-            return true;
-    return false;
-}
+bool kw_outline_stays(
+    fz_context *ctx, fz_document *source, const fz_outline *entry, const std::vector<int> &pages);
+
+// Takes over what an entry says beside its title and page: whether it stands open, and the address that it
+// leads to. `added` has nothing below it yet.
+void kw_copy_outline_entry(fz_context *ctx, const fz_outline *entry, kwpw_outline *added);
+// The same for an element of a package.
+void kw_copy_outline_element(fz_context *ctx, const fz_outline *entry, ofd_xml *added);
 
 // Calls `add(parent, entry, place)` for each that stays, parents first; it answers the new entry.
 template <class Add>

@@ -1,7 +1,9 @@
 #include "engine/pdf/docinfo.h"
 
 #include "engine/fitz/identifiers.h"
+#include "engine/mupdf/document_state.h"
 #include "engine/pdf/save.h"
+#include "engine/pdf/xmp.h"
 
 #include <cstring>
 #include <ctime>
@@ -48,11 +50,37 @@ static pdf_obj *infoOf(fz_context *ctx, pdf_document *pdf)
 
 void kw_pdf_set_doc_info(fz_context *ctx, pdf_document *pdf, const char *name, const char *value)
 {
-    pdf_dict_puts_drop(ctx, infoOf(ctx, pdf), name, pdf_new_text_string(ctx, value));
+    pdf_obj *info = infoOf(ctx, pdf);
+    if (pdf_dict_gets(ctx, info, name) && !kw_pdf_is_signed(ctx, pdf))
+        kw_pdf_set_redacted(pdf); // what it said must not stay in the file
+    pdf_dict_puts_drop(ctx, info, name, pdf_new_text_string(ctx, value));
+    kw_pdf_set_xmp(ctx, pdf, name, value);
+}
+
+void kw_pdf_copy_doc_info(fz_context *ctx, pdf_document *pdf, fz_document *source)
+{
+    for (const char *name : { "Title", "Author", "Subject", "Keywords", "CreationDate" }) {
+        char key[32], value[4096] = "";
+        snprintf(key, sizeof key, "info:%s", name);
+        if (fz_lookup_metadata(ctx, source, key, value, sizeof value) < 2)
+            continue;
+        pdf_obj *info = infoOf(ctx, pdf);
+        const int64_t date = strcmp(name, "CreationDate") ? 0 : ofd_parse_time(value);
+        if (date) // of a package
+            pdf_dict_put_date(ctx, info, PDF_NAME(CreationDate), date);
+        else
+            pdf_dict_puts_drop(ctx, info, name, pdf_new_text_string(ctx, value));
+    }
 }
 
 void kw_pdf_renew_mod_date(fz_context *ctx, pdf_document *pdf)
 {
-    if (pdf_has_unsaved_changes(ctx, pdf) && !kw_pdf_is_signed(ctx, pdf))
-        pdf_dict_put_date(ctx, infoOf(ctx, pdf), PDF_NAME(ModDate), time(nullptr));
+    if (!pdf_has_unsaved_changes(ctx, pdf) || kw_pdf_is_signed(ctx, pdf))
+        return;
+    const time_t now = time(nullptr);
+    tm utc = {};
+    char text[32] = "";
+    strftime(text, sizeof text, "%Y-%m-%dT%H:%M:%SZ", gmtime_r(&now, &utc));
+    pdf_dict_put_date(ctx, infoOf(ctx, pdf), PDF_NAME(ModDate), now);
+    kw_pdf_set_xmp(ctx, pdf, "ModDate", text);
 }

@@ -11,6 +11,8 @@
 bool kw_pdf_get_doc_info(fz_context *ctx, pdf_document *pdf, const char *name, std::string *value);
 // Raises when it cannot.
 void kw_pdf_set_doc_info(fz_context *ctx, pdf_document *pdf, const char *name, const char *value);
+// Takes over what another document says of itself.
+void kw_pdf_copy_doc_info(fz_context *ctx, pdf_document *pdf, fz_document *source);
 
 // Before saving: a document that was changed says when, unless it is signed.
 void kw_pdf_renew_mod_date(fz_context *ctx, pdf_document *pdf);

@@ -3,6 +3,7 @@
 #include "engine/fitz/ascii.h"
 #include "engine/pdf/struck_seals.h"
 
+#include <cstdio>
 #include <cstring>
 
 namespace {
@@ -39,23 +40,104 @@ bool isChosen(fz_context *ctx, pdf_obj *value, pdf_obj *option)
     return pdf_is_string(ctx, value) && strcmp(name, pdf_to_text_string(ctx, value)) == 0;
 }
 
-// MuPDF marks no option of a list as chosen: it gets those alone that are.
-void keepChosenOptions(fz_context *ctx, pdf_obj *field)
+// Reads how MuPDF has written the lines of a list: "x y Td" for the place above the first line, then each
+// line begins with such a step down. An option that is too long for the box has several.
+struct ListLines {
+    const char *at; // behind what was read
+    float y;        // of the line
+
+    // Steps to the next line; the number of characters that it shows, or -1 behind the last.
+    int next()
+    {
+        float x = 0, step = 0;
+        int count = 0;
+        bool begun = false;
+        for (const char *end; (end = strchr(at, '\n')) && strncmp(at, "ET", 2) != 0; at = end + 1) {
+            if (end - at > 3 && !strncmp(end - 3, " Td", 3)) {
+                if (begun)
+                    return count;
+                begun = sscanf(at, "%f %f", &x, &step) == 2;
+                y += step;
+            } else if (end - at > 3 && !strncmp(end - 3, " Tj", 3)) {
+                count += countCharacters(at, end - 3);
+            }
+        }
+        return begun ? count : -1;
+    }
+    // Of "(a\)b)" or "<4e2d6587>".
+    static int countCharacters(const char *text, const char *end)
+    {
+        if (*text == '<')
+            return int(end - text - 2) / 4;
+        int count = 0;
+        for (++text; text < end - 1; ++text, ++count)
+            if (*text == '\\')
+                text += text[1] >= '0' && text[1] <= '7' ? 3 : 1;
+        return count;
+    }
+};
+
+// MuPDF draws all options of a list alike. The chosen ones get a coloured ground, and the first of them is
+// moved into the box.
+void putMarks(fz_context *ctx, pdf_obj *field, const char *text, fz_buffer *out)
 {
     pdf_obj *const options = pdf_dict_get_inheritable(ctx, field, PDF_NAME(Opt));
     pdf_obj *const value = pdf_dict_get_inheritable(ctx, field, PDF_NAME(V));
-    const int count = pdf_array_len(ctx, options);
-    pdf_obj *chosen = pdf_new_array(ctx, pdf_get_bound_document(ctx, field), 1);
+    const char *const begin = strstr(text, "\nBT\n");
+    ListLines lines = { begin ? begin + 4 : "", 0 };
+    if (lines.next() < 0) // only the place above the first line
+        return;
+    const char *const first = lines.at;
+    const float top = lines.y;
+    float moved = 0;
+    bool any = false;
+    fz_append_data(ctx, out, text, size_t(begin + 1 - text));
+    for (int i = 0; i < pdf_array_len(ctx, options); ++i) {
+        pdf_obj *option = pdf_array_get(ctx, options, i), *name = option; // or its name and what it shows
+        if (pdf_is_array(ctx, option)) {
+            name = pdf_array_get(ctx, option, 0);
+            option = pdf_array_get(ctx, option, 1);
+        }
+        const float above = lines.y;
+        int left = fz_utflen(pdf_to_text_string(ctx, option)), shown = 0;
+        do {
+            shown = lines.next();
+            left -= shown;
+        } while (left > 0 && shown >= 0);
+        if (!isChosen(ctx, value, name))
+            continue;
+        if (!any && lines.y < 0)
+            moved = top - above;
+        any = true;
+        const float below = (above - lines.y) / 5; // the letters that reach under the line
+        fz_append_printf(
+            ctx, out, "q\n.6 .75 .87 rg\n0 %g 9999 %g re\nf\nQ\n", lines.y - below + moved, above - lines.y);
+    }
+    fz_append_data(ctx, out, begin + 1, size_t(first - begin - 1));
+    fz_append_printf(ctx, out, "0 %g Td\n%s", moved, first);
+}
+
+void markChosen(fz_context *ctx, pdf_annot *widget)
+{
+    fz_buffer *before = nullptr, *after = nullptr;
+    fz_var(before);
+    fz_var(after);
+    pdf_annot_push_local_xref(ctx, widget);
     fz_try(ctx)
     {
-        for (int i = 0; i < count; ++i) {
-            pdf_obj *option = pdf_array_get(ctx, options, i); // or its name and what it shows
-            if (isChosen(ctx, value, pdf_is_array(ctx, option) ? pdf_array_get(ctx, option, 0) : option))
-                pdf_array_push(ctx, chosen, option);
-        }
-        pdf_dict_put(ctx, field, PDF_NAME(Opt), chosen);
+        pdf_obj *looks = pdf_annot_ap(ctx, widget);
+        before = pdf_load_stream(ctx, looks);
+        after = fz_new_buffer(ctx, 1024);
+        putMarks(ctx, pdf_annot_obj(ctx, widget), fz_string_from_buffer(ctx, before), after);
+        if (after->len)
+            pdf_update_stream(ctx, pdf_get_bound_document(ctx, looks), looks, after, 0);
     }
-    fz_always(ctx) pdf_drop_obj(ctx, chosen);
+    fz_always(ctx)
+    {
+        pdf_annot_pop_local_xref(ctx, widget);
+        fz_drop_buffer(ctx, before);
+        fz_drop_buffer(ctx, after);
+    }
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
@@ -73,10 +155,8 @@ void forgetLooks(fz_context *ctx, pdf_annot *widget)
         pdf_dict_del(ctx, field, PDF_NAME(AP));
         if (!eastAsian)
             pdf_dict_put_text_string(ctx, field, PDF_NAME(Lang), "zh-CN");
-        const int type = pdf_widget_type(ctx, widget);
-        if (type == PDF_WIDGET_TYPE_LISTBOX)
-            keepChosenOptions(ctx, field);
-        if (type == PDF_WIDGET_TYPE_TEXT && (pdf_field_flags(ctx, field) & PDF_TX_FIELD_IS_PASSWORD))
+        if (pdf_widget_type(ctx, widget) == PDF_WIDGET_TYPE_TEXT
+            && (pdf_field_flags(ctx, field) & PDF_TX_FIELD_IS_PASSWORD))
             hideSecret(ctx, widget);
     }
     fz_always(ctx) pdf_annot_pop_local_xref(ctx, widget);
@@ -150,9 +230,12 @@ bool drawValues(fz_context *ctx, pdf_page *page)
     }
     page->doc->resynth_required = 1;
     pdf_update_annot(ctx, first); // and all others
-    for (pdf_annot *widget = first; widget; widget = pdf_next_widget(ctx, widget))
+    for (pdf_annot *widget = first; widget; widget = pdf_next_widget(ctx, widget)) {
         if (isPlaceForSignature(ctx, widget))
             forgetLabel(ctx, widget);
+        if (pdf_widget_type(ctx, widget) == PDF_WIDGET_TYPE_LISTBOX && wantsLooks(ctx, widget, allFields))
+            markChosen(ctx, widget);
+    }
     kw_pdf_strike_seals(ctx, page);
     return fontsMissing;
 }

@@ -1,6 +1,9 @@
 #include "engine/pdf/fonts.h"
 
+#include "engine/fitz/font_rules.h"
+
 #include <algorithm>
+#include <cstring>
 
 namespace {
 
@@ -8,13 +11,6 @@ struct Search {
     std::vector<kwpw_font *> *fonts;
     std::vector<int> visited; // resource dictionaries: they may lead back to themselves
 };
-
-// The document's own name for it, without the mark of a subset.
-std::string nameOf(fz_context *ctx, pdf_obj *font)
-{
-    const std::string name = pdf_to_name(ctx, pdf_dict_get(ctx, font, PDF_NAME(BaseFont)));
-    return name.size() > 7 && name[6] == '+' ? name.substr(7) : name;
-}
 
 bool hasFile(fz_context *ctx, pdf_obj *font)
 {
@@ -33,7 +29,7 @@ void addFont(fz_context *ctx, pdf_document *pdf, pdf_obj *resources, pdf_obj *ob
     pdf_drop_font(ctx, loaded);
     kwpw_font *made = new kwpw_font;
     made->id = int(search->fonts->size()) + 1;
-    made->name = nameOf(ctx, object);
+    made->name = kw_font_own_name(pdf_to_name(ctx, pdf_dict_get(ctx, object, PDF_NAME(BaseFont))));
     made->embedded = hasFile(ctx, object);
     for (const kwpw_font *known : *search->fonts)
         if (known->base == font || (!made->embedded && !known->embedded && known->name == made->name)) {
@@ -90,6 +86,35 @@ void searchPage(fz_context *ctx, pdf_document *pdf, int index, Search *search)
 }
 
 } // namespace
+
+void kw_pdf_read_font_style(fz_context *ctx, pdf_obj *font, kw_pdf_font_style *style)
+{
+    enum { MONO = 1, ITALIC = 1 << 6, BOLD = 1 << 18 }; // of the descriptor
+    pdf_obj *below = pdf_array_get(ctx, pdf_dict_get(ctx, font, PDF_NAME(DescendantFonts)), 0);
+    pdf_obj *descriptor = pdf_dict_get(ctx, below ? below : font, PDF_NAME(FontDescriptor));
+    const char *base = pdf_to_name(ctx, pdf_dict_get(ctx, font, PDF_NAME(BaseFont)));
+    const int flags = pdf_dict_get_int(ctx, descriptor, PDF_NAME(Flags));
+    const int weight = pdf_to_int(ctx, pdf_dict_gets(ctx, descriptor, "FontWeight"));
+
+    const std::string name = kw_font_own_name(base), key = kw_font_key(name);
+    bool bold = flags & BOLD, italic = flags & ITALIC, unused = false;
+    kw_font_key_family(key, &bold, &italic);
+    const int named = ofd_font_weight_from_name(name.c_str());
+    style->weight = weight > 0 ? weight : named ? named : bold ? 700 : 400;
+    style->italic = italic;
+    style->mono = flags & MONO || key.find("courier") == 0;
+    // "Arial,Bold" and "Arial-BoldMT" are Arial, "Adobe-Song" is itself.
+    const size_t end = name.find_last_of(",-");
+    const bool styled = end != std::string::npos && end > 0
+        && kw_font_key_family("x" + kw_font_key(name.substr(end)), &unused, &unused) == "x";
+    const std::string family = styled ? name.substr(0, end) : name;
+    snprintf(style->family, sizeof style->family, "%s",
+        family.size() < sizeof style->family ? family.c_str() : "宋体"); // no half characters
+    for (const auto &[standard, usual] :
+        { std::pair("Times", "Times New Roman"), { "Courier", "Courier New" } })
+        if (family == standard)
+            strcpy(style->family, usual);
+}
 
 void kw_pdf_collect_font(fz_context *ctx, pdf_document *pdf, std::vector<kwpw_font *> *fonts)
 {

@@ -8,4 +8,12 @@
 void kw_pdf_collect_font(fz_context *ctx, pdf_document *pdf, std::vector<kwpw_font *> *fonts);
 void kw_pdf_drop_fonts(fz_context *ctx, std::vector<kwpw_font *> *fonts);
 
+// What a font dictionary says about the letters, without the font itself.
+struct kw_pdf_font_style {
+    char family[128];
+    int weight;
+    bool italic, mono;
+};
+void kw_pdf_read_font_style(fz_context *ctx, pdf_obj *font, kw_pdf_font_style *style);
+
 #endif

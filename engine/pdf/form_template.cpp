@@ -4,6 +4,7 @@
 #include "engine/ofd/edit/form_fill.h"
 #include "engine/ofd/edit/forms.h"
 #include "engine/ofd/write/device.h"
+#include "engine/pdf/fonts.h"
 #include "engine/pdf/make_ofd.h"
 
 #include <cmath>
@@ -62,24 +63,63 @@ void putBoundary(const Field &field, float margin)
             rounded(rect.x1 - rect.x0 + margin), rounded(rect.y1 - rect.y0 + margin) }));
 }
 
+// The resource that the text is set in: of "/F1 12 Tf 0 g" the font F1.
+pdf_obj *fontOf(const Field &field)
+{
+    fz_context *ctx = field.ctx;
+    pdf_obj *widget = pdf_annot_obj(ctx, field.widget);
+    pdf_obj *form = pdf_dict_getp(ctx, pdf_trailer(ctx, field.page->doc), "Root/AcroForm");
+    pdf_obj *setting = pdf_dict_get_inheritable(ctx, widget, PDF_NAME(DA));
+    const char *text = pdf_to_text_string(ctx, setting ? setting : pdf_dict_get(ctx, form, PDF_NAME(DA)));
+    const char *end = strstr(text, " Tf"), *start = end;
+    while (start && start > text && *start != '/')
+        --start;
+    char name[64] = "";
+    if (!start || sscanf(start, "/%63s", name) != 1)
+        return nullptr;
+    pdf_obj *const places[] = { pdf_dict_get_inheritable(ctx, widget, PDF_NAME(DR)),
+        pdf_dict_get(ctx, form, PDF_NAME(DR)), pdf_dict_getp(ctx, widget, "AP/N/Resources") };
+    for (pdf_obj *resources : places)
+        if (pdf_obj *font = pdf_dict_gets(ctx, pdf_dict_get(ctx, resources, PDF_NAME(Font)), name))
+            return font;
+    return nullptr;
+}
+
+void putFont(const Field &field)
+{
+    kw_pdf_font_style style = { "宋体", 0, false, false };
+    pdf_obj *font = fontOf(field);
+    if (font)
+        kw_pdf_read_font_style(field.ctx, font, &style);
+    field.set("FontName", style.family);
+    if (!font)
+        return;
+    field.set("Italic", style.italic ? "true" : "false");
+    field.set("Weight", std::to_string(style.weight));
+    field.set("Mono", style.mono ? "true" : "false");
+}
+
 void putStyle(const Field &field)
 {
     const char *font = nullptr;
-    float size = 0, color[4];
+    float size = 0, color[4] = {}, rgb[3] = {};
     int count = 0;
     fz_try(field.ctx) pdf_annot_default_appearance(field.ctx, field.widget, &font, &size, &count, color);
-    fz_catch(field.ctx) font = nullptr;
-    // These are the names that forms give the standard fonts.
-    static const struct {
-        const char *name, *font;
-    } standard[] = { { "Helv", "Helvetica" }, { "TiRo", "Times New Roman" }, { "Cour", "Courier New" } };
-    for (const auto &known : standard)
-        if (font && !strcmp(font, known.name))
-            font = known.font;
+    fz_catch(field.ctx) count = 0;
+    fz_colorspace *const space = count == 1 ? fz_device_gray(field.ctx)
+        : count == 3                        ? fz_device_rgb(field.ctx)
+                                            : fz_device_cmyk(field.ctx);
+    if (count > 0)
+        fz_convert_color(
+            field.ctx, space, color, fz_device_rgb(field.ctx), rgb, nullptr, fz_default_color_params);
     const char *const sides[] = { "Left", "Center", "Right" };
     const int side = fz_clampi(pdf_annot_quadding(field.ctx, field.widget), 0, 2);
     const int flags = pdf_annot_field_flags(field.ctx, field.widget);
-    field.set("FontName", font && *font ? font : "宋体");
+    putFont(field);
+    if (rgb[0] > 0 || rgb[1] > 0 || rgb[2] > 0) // text is black by itself
+        field.set("FontColor",
+            ofd_numbers_text(
+                { std::round(rgb[0] * 255), std::round(rgb[1] * 255), std::round(rgb[2] * 255) }));
     field.set("FontSize", ofd_numbers_text({ std::round((size > 0 ? size : 14) * OFD_MM * 1e4f) / 1e4f }));
     field.set("WordWrap", flags & PDF_TX_FIELD_IS_MULTILINE ? "true" : "false");
     field.set("AutoZoom", size > 0 ? "false" : "true"); // such text fits its field
@@ -87,24 +127,29 @@ void putStyle(const Field &field)
     field.set("HorizontalAlign", sides[side]);
 }
 
-void putOptions(const Field &field)
+// Where each option has a name beside what it shows, that is the value; readers see the latter.
+void putOptions(const Field &field, bool open)
 {
-    const int count = pdf_choice_widget_options(field.ctx, field.widget, 0, nullptr);
-    const char **options = static_cast<const char **>(
-        fz_calloc(field.ctx, size_t(count) + 1, sizeof(char *)));
-    fz_try(field.ctx)
-    {
-        pdf_choice_widget_options(field.ctx, field.widget, 0, options);
-        ofd_xml *list = kw_xml_append_child(field.ctx, field.box, "Opt",
-            kw_xml_new_attribute(field.ctx, "num", std::to_string(count).c_str()));
-        for (int i = 0; i < count; ++i) {
-            ofd_xml *option = kw_xml_append_child(field.ctx, list, "value",
-                kw_xml_new_attribute(field.ctx, "order", std::to_string(i).c_str()));
-            kw_xml_set_text(field.ctx, option, options[i] ? options[i] : "");
-        }
+    fz_context *ctx = field.ctx;
+    pdf_obj *const options = pdf_dict_get_inheritable(ctx, pdf_annot_obj(ctx, field.widget), PDF_NAME(Opt));
+    const int count = pdf_array_len(ctx, options);
+    bool named = true;
+    for (int i = 0; i < count; ++i)
+        named = named && pdf_array_len(ctx, pdf_array_get(ctx, options, i)) > 1;
+    ofd_xml *list = kw_xml_append_child(
+        ctx, field.box, "Opt", kw_xml_new_attribute(ctx, "num", std::to_string(count).c_str()));
+    if (open)
+        kw_xml_set_attribute(ctx, list, "Open", "true");
+    for (int i = 0; i < count; ++i) {
+        pdf_obj *option = pdf_array_get(ctx, options, i);
+        const char *shown = pdf_to_text_string(
+            ctx, pdf_is_array(ctx, option) ? pdf_array_get(ctx, option, 1) : option);
+        ofd_xml *value = kw_xml_append_child(
+            ctx, list, "value", kw_xml_new_attribute(ctx, "order", std::to_string(i).c_str()));
+        if (named)
+            kw_xml_set_attribute(ctx, value, "Shown", shown);
+        kw_xml_set_text(ctx, value, named ? pdf_array_get_text_string(ctx, option, 0) : shown);
     }
-    fz_always(field.ctx) fz_free(field.ctx, options);
-    fz_catch(field.ctx) fz_rethrow(field.ctx);
 }
 
 bool isOn(const Field &field)
@@ -135,17 +180,39 @@ void readButton(const Field &field, int type)
     field.set("HorizontalAlign", "Center");
 }
 
-void readText(const Field &field, bool choice)
+// Several chosen options are lines of the value.
+void putValue(const Field &field)
 {
+    fz_context *ctx = field.ctx;
+    pdf_obj *value = pdf_dict_get_inheritable(ctx, pdf_annot_obj(ctx, field.widget), PDF_NAME(V));
+    const int count = pdf_array_len(ctx, value);
+    if (!pdf_is_array(ctx, value)) {
+        const char *text = pdf_annot_field_value(ctx, field.widget);
+        if (text && *text)
+            field.set("Value", text);
+        return;
+    }
+    fz_buffer *text = fz_new_buffer(ctx, 64);
+    fz_try(ctx)
+    {
+        for (int i = 0; i < count; ++i)
+            fz_append_printf(ctx, text, "%s%s", i ? "\n" : "", pdf_array_get_text_string(ctx, value, i));
+        field.set("Value", fz_string_from_buffer(ctx, text));
+    }
+    fz_always(ctx) fz_drop_buffer(ctx, text);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+void readText(const Field &field, int type)
+{
+    const bool choice = type != PDF_WIDGET_TYPE_TEXT;
     putBoundary(field, 0);
     putName(field, choice ? "combo" : "text", !choice);
     if (!fz_xml_att(field.box, "is_seal"))
         putStyle(field);
-    const char *value = pdf_annot_field_value(field.ctx, field.widget);
-    if (value && *value)
-        field.set("Value", value);
+    putValue(field);
     if (choice)
-        putOptions(field);
+        putOptions(field, type == PDF_WIDGET_TYPE_LISTBOX);
 }
 
 // Adds the widget to the form, if it is a field that people fill in.
@@ -166,7 +233,7 @@ void addField(fz_context *ctx, kwpw_template *form, Field field)
         if (button)
             readButton(field, type);
         else
-            readText(field, choice);
+            readText(field, type);
         field.set("PageNo", std::to_string(field.page_number));
         field.set("ID", std::to_string(field.number));
         field.set("FixedNode", "false");
@@ -216,9 +283,10 @@ bool kw_pdf_has_fields(fz_context *ctx, pdf_document *pdf)
     return count > 0;
 }
 
-ofd_document *kw_pdf_new_form_template(fz_context *ctx, pdf_document *pdf, const std::vector<int> &pages)
+ofd_document *kw_pdf_new_form_template(
+    fz_context *ctx, pdf_document *pdf, const std::vector<int> &pages, int making)
 {
-    ofd_document *made = ofd_new_document_of_pages(ctx, &pdf->super, pages, MAKE_WITHOUT_FIELDS);
+    ofd_document *made = ofd_new_document_of_pages(ctx, &pdf->super, pages, making | MAKE_WITHOUT_FIELDS);
     fz_try(ctx)
     {
         bool forms = false;

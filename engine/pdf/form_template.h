@@ -6,7 +6,8 @@
 
 bool kw_pdf_has_fields(fz_context *ctx, pdf_document *pdf); // to fill in
 // A package of these pages (from 1). Pages with fields become form pages: the fields keep their values.
-// Raises.
-ofd_document *kw_pdf_new_form_template(fz_context *ctx, pdf_document *pdf, const std::vector<int> &pages);
+// `making` as in ofd_making. Raises.
+ofd_document *kw_pdf_new_form_template(
+    fz_context *ctx, pdf_document *pdf, const std::vector<int> &pages, int making = 0);
 
 #endif

@@ -3,6 +3,7 @@
 #include "engine/ofd/read/actions.h"
 #include "engine/ofd/read/outline.h"
 #include "engine/ofd/read/page.h"
+#include "engine/pdf/copy_fields.h"
 
 #include <algorithm>
 #include <cmath>
@@ -166,9 +167,7 @@ ofd_action *kw_link_actions(fz_context *ctx, fz_document *doc, fz_page *page)
 
 pdf_obj *kw_pdf_add_link(fz_context *ctx, pdf_document *pdf, pdf_obj *page)
 {
-    pdf_obj *annots = pdf_dict_get(ctx, page, PDF_NAME(Annots));
-    if (!annots)
-        annots = pdf_dict_put_array(ctx, page, PDF_NAME(Annots), 4);
+    pdf_obj *annots = kw_pdf_ensure_array(ctx, page, PDF_NAME(Annots));
     pdf_obj *link = pdf_add_new_dict(ctx, pdf, 6);
     fz_try(ctx)
     {

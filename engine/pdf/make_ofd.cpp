@@ -1,8 +1,11 @@
 #include "engine/pdf/make_ofd.h"
 
+#include "engine/fitz/identifiers.h"
 #include "engine/fitz/progress.h"
 #include "engine/fitz/replace_file.h"
 #include "engine/fitz/util.h"
+#include "engine/mupdf/time_limit.h"
+#include "engine/mupdf/stored_jpx.h"
 #include "engine/ofd/read/actions.h"
 #include "engine/ofd/read/annots.h"
 #include "engine/ofd/read/docinfo.h"
@@ -12,9 +15,12 @@
 #include "engine/ofd/read/page.h"
 #include "engine/ofd/run/page_run.h"
 #include "engine/ofd/write/device.h"
+#include "engine/pdf/copy_outline.h"
+#include "engine/pdf/annot_parts.h"
 #include "engine/pdf/fields.h"
 #include "engine/pdf/links.h"
 #include "engine/pdf/masks.h"
+#include "engine/pdf/whole_page.h"
 
 #include <algorithm>
 #include <cmath>
@@ -27,7 +33,7 @@ struct Making {
     ofd_package_writer *writer;
     fz_document *source;
     const std::vector<int> *pages;
-    ofd_making what;
+    int what;             // of ofd_making
     std::vector<int> ids; // of the new pages
 
     // The new page's ID, or 0 when the page is left out.
@@ -125,22 +131,119 @@ int kindOf(fz_context *ctx, pdf_annot *annot)
     return KWPW_ANNOT_STAMP;
 }
 
+// Looks at how an annotation lies on the page.
+struct BlendProbe {
+    fz_device super;
+    int depth, multiplied; // groups that are open; the one that multiplies
+    bool multiplies, covers;
+};
+
+BlendProbe *probeOf(fz_device *device) { return reinterpret_cast<BlendProbe *>(device); }
+
+void noteDrawn(fz_device *device)
+{
+    (probeOf(device)->multiplied ? probeOf(device)->multiplies : probeOf(device)->covers) = true;
+}
+
+fz_device *newBlendProbe(fz_context *ctx)
+{
+    fz_device *device = &fz_new_derived_device(ctx, BlendProbe)->super;
+    device->begin_group = [](fz_context *, fz_device *device, fz_rect, fz_colorspace *, int, int, int blend,
+                              float) {
+        BlendProbe *probe = probeOf(device);
+        ++probe->depth;
+        if (!probe->multiplied && blend == FZ_BLEND_MULTIPLY)
+            probe->multiplied = probe->depth;
+    };
+    device->end_group = [](fz_context *, fz_device *device) {
+        BlendProbe *probe = probeOf(device);
+        if (probe->multiplied == probe->depth)
+            probe->multiplied = 0;
+        --probe->depth;
+    };
+    device->fill_path = [](fz_context *, fz_device *device, const fz_path *, int, fz_matrix, fz_colorspace *,
+                            const float *, float, fz_color_params) { noteDrawn(device); };
+    device->stroke_path = [](fz_context *, fz_device *device, const fz_path *, const fz_stroke_state *,
+                              fz_matrix, fz_colorspace *, const float *, float,
+                              fz_color_params) { noteDrawn(device); };
+    device->fill_text = [](fz_context *, fz_device *device, const fz_text *, fz_matrix, fz_colorspace *,
+                            const float *, float, fz_color_params) { noteDrawn(device); };
+    device->stroke_text = [](fz_context *, fz_device *device, const fz_text *, const fz_stroke_state *,
+                              fz_matrix, fz_colorspace *, const float *, float,
+                              fz_color_params) { noteDrawn(device); };
+    device->fill_shade = [](fz_context *, fz_device *device, fz_shade *, fz_matrix, float, fz_color_params) {
+        noteDrawn(device);
+    };
+    device->fill_image = [](fz_context *, fz_device *device, fz_image *, fz_matrix, float, fz_color_params) {
+        noteDrawn(device);
+    };
+    device->fill_image_mask = [](fz_context *, fz_device *device, fz_image *, fz_matrix, fz_colorspace *,
+                                  const float *, float, fz_color_params) { noteDrawn(device); };
+    return device;
+}
+
+// `run` draws the annotation. What multiplies with the page as a whole is written as such an annotation, all
+// else covers what it covers.
+template <class Run>
+void writeAnnot(fz_context *ctx, const Making &making, ofd_written_annot annot, const Run &run)
+{
+    fz_device *probe = newBlendProbe(ctx);
+    fz_try(ctx)
+    {
+        run(probe);
+        fz_close_device(ctx, probe);
+        annot.multiply = probeOf(probe)->multiplies && !probeOf(probe)->covers;
+    }
+    fz_always(ctx) fz_drop_device(ctx, probe);
+    fz_catch(ctx) fz_rethrow(ctx);
+    fz_device *device = ofd_begin_annot(ctx, making.writer, annot);
+    run(device);
+    fz_close_device(ctx, device);
+    ofd_end_annot(ctx, making.writer);
+}
+
+// What people printed on the page, as it were. Nobody takes that off again with one key.
+bool isPartOfPage(fz_context *ctx, const Making &making, pdf_annot *annot)
+{
+    const int type = pdf_annot_type(ctx, annot);
+    return making.what & MAKE_STAMPS_CONTENT && (type == PDF_ANNOT_STAMP || type == PDF_ANNOT_WATERMARK)
+        && pdf_annot_flags(ctx, annot) & PDF_ANNOT_IS_PRINT;
+}
+
+// `own`: what the annotation says of itself in this system's words, or null.
+void runAnnot(
+    fz_context *ctx, const Making &making, pdf_annot *annot, ofd_xml *own, fz_device *page, fz_matrix ctm)
+{
+    const auto parameter = [own](const char *name) {
+        return kw_xml_get_text(
+            kw_xml_find_child_by_attribute(fz_xml_find_down(own, "Parameters"), "Name", name));
+    };
+    const auto run = [&](fz_device *to) { pdf_run_annot(ctx, annot, to, ctm, nullptr); };
+    const char *seal = parameter("sealID");
+    if (!seal && isPartOfPage(ctx, making, annot)) {
+        run(page);
+        return;
+    }
+    const fz_rect box = fz_expand_rect(fz_transform_rect(pdf_bound_annot(ctx, annot), ctm), 0.5f);
+    writeAnnot(ctx, making,
+        { seal ? int(KWPW_ANNOT_PRE_SEAL) : kindOf(ctx, annot), box,
+            pdf_annot_has_author(ctx, annot) ? pdf_annot_author(ctx, annot) : nullptr,
+            pdf_annot_contents(ctx, annot), pdf_annot_modification_date(ctx, annot),
+            (pdf_annot_flags(ctx, annot) & PDF_ANNOT_IS_PRINT) != 0, false, seal, parameter("name") },
+        run);
+}
+
 // Annotations stay what they are; links are actions of the page.
-void runAnnots(fz_context *ctx, const Making &making, pdf_page *page, fz_matrix ctm)
+void runAnnots(fz_context *ctx, const Making &making, pdf_page *page, fz_device *device, fz_matrix ctm)
 {
     for (pdf_annot *annot = pdf_first_annot(ctx, page); annot; annot = pdf_next_annot(ctx, annot)) {
         const int type = pdf_annot_type(ctx, annot);
         if (type == PDF_ANNOT_LINK || type == PDF_ANNOT_POPUP)
             continue;
-        const fz_rect box = fz_expand_rect(fz_transform_rect(pdf_bound_annot(ctx, annot), ctm), 0.5f);
-        const ofd_written_annot written = { kindOf(ctx, annot), box,
-            pdf_annot_has_author(ctx, annot) ? pdf_annot_author(ctx, annot) : nullptr,
-            pdf_annot_contents(ctx, annot), pdf_annot_modification_date(ctx, annot),
-            (pdf_annot_flags(ctx, annot) & PDF_ANNOT_IS_PRINT) != 0 };
-        fz_device *device = ofd_begin_annot(ctx, making.writer, written);
-        pdf_run_annot(ctx, annot, device, ctm, nullptr);
-        fz_close_device(ctx, device);
-        ofd_end_annot(ctx, making.writer);
+        ofd_xml *own = kw_pdf_own_words(ctx, pdf_annot_obj(ctx, annot));
+        fz_try(ctx) runAnnot(ctx, making, annot, own, device, ctm);
+        fz_always(ctx) kw_drop_xml_tree(ctx, own);
+        fz_catch(ctx) fz_rethrow(ctx);
     }
 }
 
@@ -151,17 +254,16 @@ void runAnnots(fz_context *ctx, const Making &making, ofd_page *page, fz_matrix 
         if ((!annot->visible && kind != KWPW_ANNOT_PAPER_MASK) || annot->hidden)
             continue;
         const fz_rect box = fz_expand_rect(fz_transform_rect(ofd_annot_get_rect(annot), ctm), 0.5f);
-        const ofd_written_annot written = { kind, box, fz_xml_att(annot->element, "Creator"),
-            kw_xml_get_text(fz_xml_find_down(annot->element, "Remark")), ofd_annot_get_changed(annot),
-            annot->print };
-        fz_device *device = ofd_begin_annot(ctx, making.writer, written);
-        ofd_run_page(ctx, page, device, ctm, nullptr, "View", 0, annot);
-        fz_close_device(ctx, device);
-        ofd_end_annot(ctx, making.writer);
+        writeAnnot(ctx, making,
+            { kind, box, fz_xml_att(annot->element, "Creator"),
+                kw_xml_get_text(fz_xml_find_down(annot->element, "Remark")), ofd_annot_get_changed(annot),
+                annot->print, false, ofd_annot_get_parameter(annot, "sealID"),
+                ofd_annot_get_parameter(annot, "name") },
+            [&](fz_device *to) { ofd_run_page(ctx, page, to, ctm, nullptr, "View", 0, annot); });
     }
 }
 
-void runPage(fz_context *ctx, const Making &making, fz_page *page, int id)
+void runPage(fz_context *ctx, const Making &making, fz_page *page, int id, fz_cookie *cookie)
 {
     kw_pdf_fill_fields(ctx, page);
     const bool masked = kw_has_masks(ctx, page);
@@ -172,20 +274,21 @@ void runPage(fz_context *ctx, const Making &making, fz_page *page, int id)
         fz_device *device = ofd_begin_page(ctx, making.writer, width, height, id, backdrop);
         pdf_page *pdf = pdf_page_from_fz_page(ctx, page);
         const bool package = page->run_page_contents == ofd_run_page_contents, whole = !package && masked;
+        const bool fields = !(making.what & MAKE_WITHOUT_FIELDS);
         if (whole)
-            kw_run_page_out(ctx, page, device, ctm, making.what != MAKE_WITHOUT_FIELDS);
+            kw_run_page_out(ctx, page, device, ctm, fields);
         else
-            fz_run_page_contents(ctx, page, device, ctm, nullptr);
-        if (making.what == MAKE_WITHOUT_FIELDS)
+            fz_run_page_contents(ctx, page, device, ctm, cookie);
+        if (!fields)
             drawFrames(ctx, pdf, device, ctm);
         else if (!whole)
-            fz_run_page_widgets(ctx, page, device, ctm, nullptr);
+            fz_run_page_widgets(ctx, page, device, ctm, cookie);
         if (package) // its masks come along
             runAnnots(ctx, making, reinterpret_cast<ofd_page *>(page), ctm);
         else if (pdf && !whole)
-            runAnnots(ctx, making, pdf, ctm);
+            runAnnots(ctx, making, pdf, device, ctm);
         else if (!whole)
-            fz_run_page_annots(ctx, page, device, ctm, nullptr);
+            fz_run_page_annots(ctx, page, device, ctm, cookie);
         fz_close_device(ctx, device);
         if (!ofd_page_wants_backdrop(making.writer))
             return;
@@ -197,7 +300,13 @@ void runWatched(fz_context *ctx, const Making &making, fz_page *page, int id)
     MemoryWatch memory = {};
     memory.before = fz_error_callback(ctx, &memory.user);
     fz_set_error_callback(ctx, watch, &memory);
-    fz_try(ctx) runPage(ctx, making, page, id);
+    fz_cookie cookie = {};
+    fz_try(ctx)
+    {
+        kw_run_in_time(ctx, &cookie, kw_longest_writing, [&] { runPage(ctx, making, page, id, &cookie); });
+        if (cookie.errors || cookie.incomplete) // raises when there is nothing to show
+            fz_drop_display_list(ctx, kw_record_whole_page(ctx, page));
+    }
     fz_always(ctx) fz_set_error_callback(ctx, memory.before, memory.user);
     fz_catch(ctx) fz_rethrow(ctx);
     if (memory.ranOut)
@@ -229,38 +338,28 @@ void addLinks(fz_context *ctx, const Making &making, fz_page *page)
 
 // ---- outline ----
 
-ofd_xml *addAction(fz_context *ctx, ofd_xml *element)
-{
-    ofd_xml *actions = kw_xml_append_child(ctx, element, "Actions", nullptr);
-    return kw_xml_append_child(ctx, actions, "Action", kw_xml_new_attribute(ctx, "Event", "CLICK"));
-}
-
-// Entries that lead nowhere and hold none that does are left out again.
 void addEntries(fz_context *ctx, const Making &making, ofd_xml *parent, const fz_outline *entry, int depth)
 {
     for (; entry && depth < 64; entry = entry->next) {
-        const int number = fz_page_number_from_location(ctx, making.source, entry->page) + 1;
-        const int id = number > 0 ? making.idOf(number) : 0;
-        ofd_xml *element = kw_xml_append_child(ctx, parent, "OutlineElem",
-            kw_xml_new_attribute_list(ctx, 2, "Title", entry->title ? entry->title : "", "Expanded",
-                entry->is_open ? "true" : "false"));
+        if (!kw_outline_stays(ctx, making.source, entry, *making.pages))
+            continue;
+        ofd_xml *element = kw_xml_append_child(
+            ctx, parent, "OutlineElem", kw_xml_new_attribute(ctx, "Title", entry->title ? entry->title : ""));
+        kw_copy_outline_element(ctx, entry, element);
         const auto millimetres = [](float points) {
             return ofd_numbers_text(
                 { std::isfinite(points) ? std::round(points * OFD_MM * 1000) / 1000 : 0 });
         };
-        if (id) {
-            ofd_xml *go = kw_xml_append_child(ctx, addAction(ctx, element), "Goto", nullptr);
+        if (const int id = making.idOf(kw_outline_page(ctx, making.source, entry))) {
+            ofd_xml *actions = kw_xml_append_child(ctx, element, "Actions", nullptr);
+            ofd_xml *action = kw_xml_append_child(
+                ctx, actions, "Action", kw_xml_new_attribute(ctx, "Event", "CLICK"));
+            ofd_xml *go = kw_xml_append_child(ctx, action, "Goto", nullptr);
             kw_xml_append_child(ctx, go, "Dest",
                 kw_xml_new_attribute_list(ctx, 5, "Type", "XYZ", "PageID", std::to_string(id).c_str(), "Left",
                     millimetres(entry->x).c_str(), "Top", millimetres(entry->y).c_str(), "Zoom", "0"));
-        } else if (number < 1 && entry->uri && fz_is_external_link(ctx, entry->uri)) {
-            kw_xml_append_child(
-                ctx, addAction(ctx, element), "URI", kw_xml_new_attribute(ctx, "URI", entry->uri));
         }
-        const bool leads = fz_xml_down(element);
         addEntries(ctx, making, element, entry->down, depth + 1);
-        if (!leads && !fz_xml_down(element))
-            kw_xml_remove(ctx, element);
     }
 }
 
@@ -286,14 +385,15 @@ void addOutline(fz_context *ctx, const Making &making)
 
 } // namespace
 
-int ofd_make_pages(fz_context *ctx, ofd_package_writer *writer, fz_document *source,
-    const std::vector<int> &pages, ofd_making what)
+int ofd_make_pages(
+    fz_context *ctx, ofd_package_writer *writer, fz_document *source, const std::vector<int> &pages, int what)
 {
     ofd_expect_lossy_pictures(writer, pdf_document_from_fz_document(ctx, source));
     Making *making = new Making{ writer, source, &pages, what, {} };
     const int before = ofd_count_written_pages(writer);
     int lost = 0;
     fz_var(lost);
+    kw_keep_jpx_bytes(true);
     fz_try(ctx)
     {
         for (size_t i = 0; i < pages.size(); ++i)
@@ -315,7 +415,11 @@ int ofd_make_pages(fz_context *ctx, ofd_package_writer *writer, fz_document *sou
         }
         addOutline(ctx, *making);
     }
-    fz_always(ctx) delete making;
+    fz_always(ctx)
+    {
+        kw_keep_jpx_bytes(false);
+        delete making;
+    }
     fz_catch(ctx)
     {
         ofd_leave_out_pages(ctx, writer, before);
@@ -325,12 +429,12 @@ int ofd_make_pages(fz_context *ctx, ofd_package_writer *writer, fz_document *sou
 }
 
 ofd_document *ofd_new_document_of_pages(
-    fz_context *ctx, fz_document *source, const std::vector<int> &pages, ofd_making what)
+    fz_context *ctx, fz_document *source, const std::vector<int> &pages, int what)
 {
     struct Work {
         fz_document *source;
         const std::vector<int> *pages;
-        ofd_making what;
+        int what;
     } work = { source, &pages, what };
     const auto write = [](fz_context *ctx, fz_output *out, void *user) {
         const Work *work = static_cast<const Work *>(user);
@@ -359,9 +463,13 @@ void ofd_copy_information(fz_context *ctx, ofd_package_writer *writer, fz_docume
         const char *from, *to;
     } texts[] = { { FZ_META_INFO_TITLE, "Title" }, { FZ_META_INFO_AUTHOR, "Author" },
         { FZ_META_INFO_SUBJECT, "Subject" }, { FZ_META_INFO_KEYWORDS, "Keywords" } };
-    for (const auto &text : texts) {
-        char value[4096] = "";
+    char value[4096] = "";
+    for (const auto &text : texts)
         if (fz_lookup_metadata(ctx, source, text.from, value, sizeof value) > 1 && *value)
             ofd_set_doc_info(ctx, ofd_written_document(writer), text.to, value);
-    }
+    if (fz_lookup_metadata(ctx, source, FZ_META_INFO_CREATIONDATE, value, sizeof value) < 2)
+        return;
+    const int64_t date = *value == 'D' ? pdf_parse_date(ctx, value) : ofd_parse_time(value);
+    if (date > 0)
+        ofd_set_doc_info(ctx, ofd_written_document(writer), "CreationDate", ofd_format_date(date).c_str());
 }

@@ -1,16 +1,25 @@
 #include "engine/pdf/make_pdf.h"
 
 #include "engine/fitz/errors.h"
+#include "engine/fitz/font_rules.h"
 #include "engine/fitz/progress.h"
+#include "engine/mupdf/time_limit.h"
 #include "engine/ofd/read/page.h"
+#include "engine/ofd/run/page_run.h"
+#include "engine/ofd/write/font_file.h"
+#include "engine/pdf/annot_parts.h"
+#include "engine/pdf/annots.h"
 #include "engine/pdf/copy_outline.h"
-#include "engine/pdf/links.h"
 #include "engine/pdf/fields.h"
+#include "engine/pdf/links.h"
+#include "engine/pdf/make_ofd.h"
 #include "engine/pdf/masks.h"
 #include "engine/pdf/outline.h"
 #include "engine/pdf/pages.h"
+#include "engine/pdf/whole_page.h"
 
 #include <algorithm>
+#include <cstring>
 #include <ft2build.h>
 #include <map>
 #include FT_FREETYPE_H
@@ -20,6 +29,9 @@ namespace {
 struct font_use {
     fz_font *font = nullptr;
     kw_glyph_map glyphs;
+    std::vector<int> numbers; // of the glyphs in the file, where they have new ones: the old
+    ofd_font_plan plan;       // of a font that has to be written anew
+    std::string name;
 };
 
 // MuPDF only names its own Chinese fonts, and refuses others that stand in for a missing one, unless they
@@ -39,15 +51,17 @@ void embedAllFonts(kw_pdf_maker *maker, bool embed)
     }
 }
 
-// Pages of OFD packages leave out what MuPDF's PDF device cannot write.
-fz_display_list *recordPage(fz_context *ctx, fz_page *page)
+ofd_page *packagePage(fz_page *page)
 {
-    kw_pdf_fill_fields(ctx, page);
-    ofd_document *ofd = page->run_page_contents == ofd_run_page_contents
-        ? reinterpret_cast<ofd_page *>(page)->doc
-        : nullptr;
+    return page->run_page_contents == ofd_run_page_contents ? reinterpret_cast<ofd_page *>(page) : nullptr;
+}
+
+// What `run` draws of the page. Those of OFD packages leave out what MuPDF's PDF device cannot write.
+template <class Run> fz_display_list *record(fz_context *ctx, fz_page *page, fz_rect bounds, const Run &run)
+{
+    ofd_document *ofd = packagePage(page) ? packagePage(page)->doc : nullptr;
     const int flags = ofd ? ofd->run_flags : 0;
-    fz_display_list *list = fz_new_display_list(ctx, fz_bound_page(ctx, page));
+    fz_display_list *list = fz_new_display_list(ctx, bounds);
     fz_device *device = nullptr;
     fz_var(device);
     if (ofd)
@@ -55,7 +69,7 @@ fz_display_list *recordPage(fz_context *ctx, fz_page *page)
     fz_try(ctx)
     {
         device = fz_new_list_device(ctx, list);
-        kw_run_page_out(ctx, page, device, fz_identity);
+        run(device);
         fz_close_device(ctx, device);
     }
     fz_always(ctx)
@@ -70,6 +84,50 @@ fz_display_list *recordPage(fz_context *ctx, fz_page *page)
         fz_rethrow(ctx);
     }
     return list;
+}
+
+// Links become those of the page. What was printed on it, as it were, and what hides a part of it, nobody
+// takes off again with one key.
+bool isPartOfPage(const ofd_annot *annot, int making)
+{
+    switch (ofd_annot_get_kind(annot)) {
+    case KWPW_ANNOT_LINK:
+    case KWPW_ANNOT_PICTURE_DS:
+        return true;
+    case KWPW_ANNOT_STAMP:
+    case KWPW_ANNOT_TEXT_WATERMARK:
+    case KWPW_ANNOT_PICTURE_WATERMARK:
+    case KWPW_ANNOT_TILED_WATERMARK:
+    case KWPW_ANNOT_OTHER_WATERMARK:
+        return making & MAKE_STAMPS_CONTENT && annot->print;
+    default:
+        return false;
+    }
+}
+
+// A page with masks becomes a picture, with all that stands on it.
+bool isMasked(fz_context *ctx, fz_page *page)
+{
+    const std::vector<fz_rect> *masks = kw_new_masks(ctx, page);
+    const bool any = !masks->empty();
+    delete masks;
+    return any;
+}
+
+// Without the annotations that stay such.
+fz_display_list *recordPage(fz_context *ctx, fz_page *page, int making)
+{
+    kw_pdf_fill_fields(ctx, page);
+    ofd_page *const ofd = isMasked(ctx, page) ? nullptr : packagePage(page);
+    return record(ctx, page, fz_bound_page(ctx, page), [&](fz_device *device) {
+        if (!ofd)
+            return kw_run_page_out(ctx, page, device, fz_identity);
+        fz_run_page_contents(ctx, page, device, fz_identity, nullptr);
+        for (ofd_annot *annot : ofd->annots)
+            if (annot->visible && !annot->hidden && isPartOfPage(annot, making))
+                ofd_run_page(ctx, ofd, device, fz_identity, nullptr, "View", 0, annot);
+        fz_run_page_widgets(ctx, page, device, fz_identity, nullptr);
+    });
 }
 
 // MuPDF's device writes groups that use the page's resources without saying so: most programs then miss them.
@@ -136,9 +194,56 @@ void shareImages(fz_context *ctx, kw_pdf_maker *maker, pdf_obj *resources)
         shareImage(ctx, maker, objects, pdf_dict_get_key(ctx, objects, i));
 }
 
+void copyAnnot(fz_context *ctx, kw_pdf_maker *maker, pdf_page *page, ofd_annot *annot)
+{
+    const fz_rect area = kw_pdf_annot_area(annot);
+    if (fz_is_empty_rect(area))
+        return;
+    fz_display_list *list = record(ctx, &annot->page->super, area, [&](fz_device *device) {
+        ofd_run_page(ctx, annot->page, device, fz_identity, nullptr, "View", 0, annot);
+    });
+    pdf_obj *looks = nullptr;
+    fz_var(looks);
+    fz_try(ctx)
+    {
+        looks = kw_pdf_add_drawn_form(ctx, maker, area, list);
+        shareImages(ctx, maker, pdf_dict_get(ctx, looks, PDF_NAME(Resources)));
+        kw_pdf_copy_annot(ctx, page, annot, looks);
+    }
+    fz_always(ctx)
+    {
+        fz_drop_display_list(ctx, list);
+        pdf_drop_obj(ctx, looks);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+// Onto the last page, which was made of this one.
+void copyAnnots(fz_context *ctx, kw_pdf_maker *maker, const ofd_page *source)
+{
+    pdf_page *page = nullptr;
+    fz_var(page);
+    fz_try(ctx)
+    {
+        for (ofd_annot *annot : source->annots) {
+            if (annot->hidden || !annot->visible || isPartOfPage(annot, maker->making))
+                continue;
+            if (!page)
+                page = pdf_load_page(ctx, maker->pdf, pdf_count_pages(ctx, maker->pdf) - 1);
+            copyAnnot(ctx, maker, page, annot);
+        }
+    }
+    fz_always(ctx)
+    {
+        if (page)
+            fz_drop_page(ctx, &page->super);
+    }
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
 void drawPage(fz_context *ctx, kw_pdf_maker *maker, fz_page *page)
 {
-    fz_display_list *list = recordPage(ctx, page);
+    fz_display_list *list = recordPage(ctx, page, maker->making);
     pdf_obj *added = nullptr;
     fz_var(added);
     fz_try(ctx)
@@ -146,6 +251,8 @@ void drawPage(fz_context *ctx, kw_pdf_maker *maker, fz_page *page)
         added = kw_pdf_add_drawn_page(ctx, maker, fz_bound_page(ctx, page), list);
         shareImages(ctx, maker, pdf_dict_get(ctx, added, PDF_NAME(Resources)));
         pdf_insert_page(ctx, maker->pdf, -1, added);
+        if (packagePage(page) && !isMasked(ctx, page))
+            copyAnnots(ctx, maker, packagePage(page));
         kw_pdf_copy_paper_masks(ctx, page, maker->pdf, pdf_count_pages(ctx, maker->pdf) - 1);
     }
     fz_always(ctx)
@@ -214,6 +321,13 @@ void drawPages(
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
+// While an error is on its way, which a new one would take the place of.
+void dropPagesFrom(fz_context *ctx, pdf_document *pdf, int first)
+{
+    fz_try(ctx) pdf_delete_page_range(ctx, pdf, first, pdf_count_pages(ctx, pdf));
+    fz_catch(ctx) fz_warn(ctx, "pages cannot be taken out again: %s", fz_caught_message(ctx));
+}
+
 // A document is worth more than its outline: without one the pages are still there.
 void addOutline(
     fz_context *ctx, kw_pdf_maker *maker, fz_document *source, const std::vector<int> &pages, int firstPage)
@@ -221,12 +335,10 @@ void addOutline(
     const auto add = [&](kwpw_outline *parent, const fz_outline *entry, int place) {
         kwpw_outline *item = kw_pdf_add_outline(ctx, maker->pdf, &maker->outline,
             entry->title ? entry->title : "", parent, parent ? OUTLINE_AS_CHILD : OUTLINE_AT_END);
+        kw_copy_outline_entry(ctx, entry, item);
         if (place >= 0)
             kw_pdf_set_outline_dest(
                 ctx, maker->pdf, item, firstPage + place, fz_make_point(entry->x, entry->y));
-        else if (entry->uri && fz_is_external_link(ctx, entry->uri))
-            pdf_dict_put_drop(
-                ctx, item->object, PDF_NAME(A), pdf_new_action_from_link(ctx, maker->pdf, entry->uri));
         return item;
     };
     fz_outline *outline = nullptr;
@@ -247,7 +359,7 @@ void putWidths(fz_context *ctx, pdf_document *pdf, pdf_obj *descendant, const fo
     pdf_dict_put_drop(ctx, descendant, PDF_NAME(W), widths);
     pdf_obj *run = nullptr;
     int last = -2;
-    for (const auto &[glyph, character] : use.glyphs) {
+    for (const auto &[glyph, characters] : use.glyphs) {
         if (glyph != last + 1) {
             pdf_array_push_int(ctx, widths, glyph);
             run = pdf_array_push_array(ctx, widths, 8);
@@ -269,14 +381,17 @@ void putCharacters(fz_context *ctx, pdf_document *pdf, pdf_obj *font, const font
             "/CIDSystemInfo <</Registry(Adobe)/Ordering(UCS)/Supplement 0>> def\n"
             "/CMapName /Adobe-Identity-UCS def\n/CMapType 2 def\n"
             "1 begincodespacerange\n<0000> <FFFF>\nendcodespacerange\n");
-        for (const auto &[glyph, character] : use.glyphs) {
-            if (character <= 0 || character > 0x10ffff)
+        for (const auto &[glyph, characters] : use.glyphs) {
+            if (characters.empty())
                 continue;
             fz_append_printf(ctx, map, "1 beginbfchar\n<%04x> <", glyph);
-            if (character > 0xffff)
-                fz_append_printf(ctx, map, "%04x", 0xd7c0 + (character >> 10));
-            fz_append_printf(ctx, map, "%04x>\nendbfchar\n",
-                character > 0xffff ? 0xdc00 | (character & 0x3ff) : character);
+            for (const char32_t character : characters) {
+                if (character > 0xffff)
+                    fz_append_printf(ctx, map, "%04x", 0xd7c0 + int(character >> 10));
+                fz_append_printf(
+                    ctx, map, "%04x", int(character > 0xffff ? 0xdc00 | (character & 0x3ff) : character));
+            }
+            fz_append_string(ctx, map, ">\nendbfchar\n");
         }
         fz_append_string(ctx, map, "endcmap\nCMapName currentdict /CMap defineresource pop\nend\nend\n");
         if (stream)
@@ -288,33 +403,93 @@ void putCharacters(fz_context *ctx, pdf_document *pdf, pdf_obj *font, const font
     fz_catch(ctx) fz_rethrow(ctx);
 }
 
-void subsetFont(fz_context *ctx, pdf_document *pdf, pdf_obj *font, const font_use &use)
+// Which glyph of the file each number in the text means.
+void putGlyphNumbers(fz_context *ctx, pdf_document *pdf, pdf_obj *descendant, const font_use &use)
+{
+    const size_t count = size_t(*std::max_element(use.numbers.begin(), use.numbers.end())) + 1;
+    fz_buffer *map = fz_new_buffer(ctx, 2 * count);
+    fz_try(ctx)
+    {
+        map->len = 2 * count;
+        memset(map->data, 0, map->len);
+        for (size_t i = 1; i < use.numbers.size(); ++i) {
+            map->data[2 * use.numbers[i]] = (unsigned char)(i >> 8);
+            map->data[2 * use.numbers[i] + 1] = (unsigned char)i;
+        }
+        pdf_dict_put_drop(ctx, descendant, PDF_NAME(CIDToGIDMap), pdf_add_stream(ctx, pdf, map, nullptr, 0));
+    }
+    fz_always(ctx) fz_drop_buffer(ctx, map);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
+// "ABCDEF+Name": programs that join files must not take one part of a font for another.
+void putName(fz_context *ctx, pdf_obj *font, pdf_obj *descendant, pdf_obj *descriptor, font_use *use)
+{
+    unsigned char digest[16];
+    fz_md5 state;
+    fz_md5_init(&state);
+    for (const auto &[glyph, characters] : use->glyphs)
+        fz_md5_update(&state, reinterpret_cast<const unsigned char *>(&glyph), sizeof glyph);
+    fz_md5_final(&state, digest);
+    use->name = "ABCDEF+" + kw_font_own_name(pdf_to_name(ctx, pdf_dict_get(ctx, font, PDF_NAME(BaseFont))));
+    for (size_t i = 0; i < 6; ++i)
+        use->name[i] = char('A' + digest[i] % 26);
+    pdf_dict_put_name(ctx, font, PDF_NAME(BaseFont), use->name.c_str());
+    pdf_dict_put_name(ctx, descendant, PDF_NAME(BaseFont), use->name.c_str());
+    pdf_dict_put_name(ctx, descriptor, PDF_NAME(FontName), use->name.c_str());
+}
+
+// The shown part of a font in an old format, which cannot stand here. Its glyphs keep their numbers.
+fz_buffer *rewriteFont(fz_context *ctx, font_use *use)
+{
+    for (int glyph = 1; glyph <= use->glyphs.rbegin()->first; ++glyph)
+        use->plan.glyphs.push_back(use->glyphs.count(glyph) ? glyph : -1);
+    fz_buffer *file = ofd_new_font_file(ctx, use->font, fz_font_name(ctx, use->font), use->plan),
+              *part = nullptr;
+    fz_var(part);
+    fz_try(ctx) part = kw_subset_cff(ctx, file, 0, use->glyphs);
+    fz_always(ctx) fz_drop_buffer(ctx, file);
+    fz_catch(ctx) fz_rethrow(ctx);
+    if (!part)
+        ofd_throw(ctx, OFD_ERROR_GENERIC, "a font cannot be written anew");
+    return part;
+}
+
+void subsetFont(fz_context *ctx, pdf_document *pdf, pdf_obj *font, font_use *use)
 {
     pdf_obj *descendant = pdf_array_get(ctx, pdf_dict_get(ctx, font, PDF_NAME(DescendantFonts)), 0);
     pdf_obj *descriptor = pdf_dict_get(ctx, descendant, PDF_NAME(FontDescriptor));
-    pdf_obj *outlines = pdf_dict_get(ctx, descriptor, PDF_NAME(FontFile3));
-    pdf_obj *file = outlines ? outlines : pdf_dict_get(ctx, descriptor, PDF_NAME(FontFile2));
-    if (!file)
+    pdf_obj *old = pdf_dict_get(ctx, descriptor, PDF_NAME(FontFile));
+    pdf_obj *trueType = pdf_dict_get(ctx, descriptor, PDF_NAME(FontFile2));
+    pdf_obj *file = old ? old : trueType ? trueType : pdf_dict_get(ctx, descriptor, PDF_NAME(FontFile3));
+    if (!file || use->glyphs.empty())
         return;
-    const auto open = static_cast<FT_Face>(fz_font_ft_face(ctx, use.font));
+    const auto open = static_cast<FT_Face>(fz_font_ft_face(ctx, use->font));
     const int face = open ? int(open->face_index & 0xffff) : 0; // within a collection
     fz_buffer *whole = pdf_load_stream(ctx, file), *part = nullptr;
     fz_var(part);
     fz_try(ctx)
     {
-        part = kw_subset_font(ctx, whole, face, use.glyphs, outlines ? "CFF " : nullptr);
+        part = old     ? rewriteFont(ctx, use)
+            : trueType ? kw_subset_font(ctx, whole, face, use->glyphs, &use->numbers)
+                       : kw_subset_cff(ctx, whole, face, use->glyphs);
         if (!part && face > 0)
             ofd_throw(ctx, OFD_ERROR_GENERIC, "a font cannot be taken out of its collection");
-        if (part && outlines)
-            kw_number_cff_glyphs(ctx, part);
         if (part) {
             pdf_dict_put_int(ctx, file, PDF_NAME(Length1), int64_t(fz_buffer_storage(ctx, part, nullptr)));
-            if (outlines)
+            if (trueType)
+                putGlyphNumbers(ctx, pdf, descendant, *use);
+            else
                 pdf_dict_put_name(ctx, file, PDF_NAME(Subtype), "CIDFontType0C");
+            if (old) {
+                pdf_dict_put(ctx, descriptor, PDF_NAME(FontFile3), old);
+                pdf_dict_del(ctx, descriptor, PDF_NAME(FontFile));
+            }
             pdf_update_stream(ctx, pdf, file, part, 0);
-            putWidths(ctx, pdf, descendant, use);
+            putWidths(ctx, pdf, descendant, *use);
+            putName(ctx, font, descendant, descriptor, use);
         }
-        putCharacters(ctx, pdf, font, use);
+        putCharacters(ctx, pdf, font, *use);
     }
     fz_always(ctx)
     {
@@ -348,7 +523,8 @@ pdf_obj *kw_pdf_add_drawn_page(fz_context *ctx, kw_pdf_maker *maker, fz_rect bou
         device = pdf_page_write(ctx, maker->pdf, bounds, &resources, &content);
         // The device takes for granted that a page begins with white, and leaves that colour out.
         fz_append_string(ctx, content, "1 g 1 G\n");
-        fz_run_display_list(ctx, list, device, fz_identity, fz_infinite_rect, &cookie);
+        kw_run_in_time(ctx, &cookie, kw_longest_writing,
+            [&] { fz_run_display_list(ctx, list, device, fz_identity, fz_infinite_rect, &cookie); });
         fz_close_device(ctx, device);
         if (cookie.errors)
             ofd_throw(ctx, OFD_ERROR_GENERIC, "a page cannot be written completely");
@@ -364,6 +540,35 @@ pdf_obj *kw_pdf_add_drawn_page(fz_context *ctx, kw_pdf_maker *maker, fz_rect bou
     }
     fz_catch(ctx) fz_rethrow(ctx);
     return added;
+}
+
+void kw_pdf_make_form(fz_context *ctx, pdf_obj *stream, pdf_obj *resources, fz_rect box)
+{
+    pdf_dict_put(ctx, stream, PDF_NAME(Type), PDF_NAME(XObject));
+    pdf_dict_put(ctx, stream, PDF_NAME(Subtype), PDF_NAME(Form));
+    pdf_dict_put_rect(ctx, stream, PDF_NAME(BBox), box);
+    pdf_dict_put(ctx, stream, PDF_NAME(Resources), resources);
+}
+
+pdf_obj *kw_pdf_add_drawn_form(fz_context *ctx, kw_pdf_maker *maker, fz_rect bounds, fz_display_list *list)
+{
+    pdf_obj *page = kw_pdf_add_drawn_page(ctx, maker, bounds, list), *form = nullptr;
+    fz_var(form);
+    fz_try(ctx)
+    {
+        form = pdf_keep_obj(ctx, pdf_dict_get(ctx, page, PDF_NAME(Contents)));
+        kw_pdf_make_form(ctx, form, pdf_dict_get(ctx, page, PDF_NAME(Resources)),
+            { 0, 0, bounds.x1 - bounds.x0, bounds.y1 - bounds.y0 });
+        while (pdf_dict_len(ctx, page) > 0) // only the form stays
+            pdf_dict_del(ctx, page, pdf_dict_get_key(ctx, page, 0));
+    }
+    fz_always(ctx) pdf_drop_obj(ctx, page);
+    fz_catch(ctx)
+    {
+        pdf_drop_obj(ctx, form);
+        fz_rethrow(ctx);
+    }
+    return form;
 }
 
 pdf_document *kw_pdf_create_document_with_page(fz_context *ctx, const fz_rect *page)
@@ -392,19 +597,22 @@ void kw_pdf_make_pages(
     if (!maker->pdf)
         maker->pdf = kw_pdf_create_document_with_page(ctx, nullptr);
     const int firstPage = pdf_count_pages(ctx, maker->pdf) + 1;
+    bool whole = false;
+    fz_var(whole);
     fz_try(ctx)
     {
         if (pdf_document *pdf = pdf_document_from_fz_document(ctx, source))
             kw_pdf_import_pages(ctx, maker->pdf, firstPage - 1, pdf, pages);
         else
             drawPages(ctx, maker, source, pages, firstPage);
+        whole = true;
     }
-    fz_catch(ctx)
+    fz_always(ctx)
     {
-        // All of a source or nothing.
-        pdf_delete_page_range(ctx, maker->pdf, firstPage - 1, pdf_count_pages(ctx, maker->pdf));
-        fz_rethrow(ctx);
+        if (!whole) // all of a source or nothing
+            dropPagesFrom(ctx, maker->pdf, firstPage - 1);
     }
+    fz_catch(ctx) fz_rethrow(ctx);
     addOutline(ctx, maker, source, pages, firstPage);
 }
 
@@ -423,9 +631,9 @@ void kw_pdf_subset_fonts(fz_context *ctx, kw_pdf_maker *maker)
             use.glyphs.insert(shown.begin(), shown.end());
             pdf_drop_obj(ctx, object);
         }
-        for (const auto &[number, use] : *fonts) {
+        for (auto &[number, use] : *fonts) {
             pdf_obj *font = pdf_load_object(ctx, maker->pdf, number);
-            fz_try(ctx) subsetFont(ctx, maker->pdf, font, use);
+            fz_try(ctx) subsetFont(ctx, maker->pdf, font, &use);
             fz_always(ctx) pdf_drop_obj(ctx, font);
             fz_catch(ctx) fz_rethrow(ctx);
         }

@@ -16,6 +16,7 @@ pdf_document *kw_pdf_create_document_with_page(fz_context *ctx, const fz_rect *p
 
 struct kw_pdf_maker {
     pdf_document *pdf = nullptr;
+    int making = 0; // as ofd_making says
     kwpw_outline *outline = nullptr;
     kw_shown_glyphs glyphs;
     std::unordered_map<fz_font *, fz_font_flags_t> flags; // of the fonts while a page is drawn
@@ -29,6 +30,9 @@ void kw_pdf_make_pages(
     fz_context *ctx, kw_pdf_maker *maker, fz_document *source, const std::vector<int> &pages);
 // Adds a page that shows the list (points), but not to the document's order of pages.
 pdf_obj *kw_pdf_add_drawn_page(fz_context *ctx, kw_pdf_maker *maker, fz_rect bounds, fz_display_list *list);
+// The same as a form, from 0, 0 upwards; answers a new reference.
+pdf_obj *kw_pdf_add_drawn_form(fz_context *ctx, kw_pdf_maker *maker, fz_rect bounds, fz_display_list *list);
+void kw_pdf_make_form(fz_context *ctx, pdf_obj *stream, pdf_obj *resources, fz_rect box);
 // Cuts the fonts of drawn pages down to what they show.
 void kw_pdf_subset_fonts(fz_context *ctx, kw_pdf_maker *maker);
 void kw_pdf_drop_maker(fz_context *ctx, kw_pdf_maker *maker);

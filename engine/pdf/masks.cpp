@@ -7,6 +7,8 @@
 #include "engine/ofd/read/page.h"
 #include "engine/pdf/annot_parts.h"
 #include "engine/pdf/annots.h"
+#include "engine/pdf/whole_page.h"
+#include "engine/mupdf/time_limit.h"
 
 #include <algorithm>
 #include <cmath>
@@ -94,15 +96,7 @@ void strokeText(fz_context *ctx, fz_device *device, const fz_text *text, const f
     addText(ctx, device, text, ctm);
 }
 
-void runParts(fz_context *ctx, fz_page *page, fz_device *device, fz_matrix ctm, bool fields)
-{
-    fz_run_page_contents(ctx, page, device, ctm, nullptr);
-    fz_run_page_annots(ctx, page, device, ctm, nullptr);
-    if (fields)
-        fz_run_page_widgets(ctx, page, device, ctm, nullptr);
-}
-
-void runText(fz_context *ctx, fz_page *page, fz_device *target, fz_matrix ctm, bool fields,
+void runText(fz_context *ctx, fz_display_list *list, fz_device *target, fz_matrix ctm,
     const std::vector<fz_rect> *masks)
 {
     TextDevice *device = fz_new_derived_device(ctx, TextDevice);
@@ -113,7 +107,7 @@ void runText(fz_context *ctx, fz_page *page, fz_device *target, fz_matrix ctm, b
     device->super.ignore_text = addText;
     fz_try(ctx)
     {
-        runParts(ctx, page, &device->super, ctm, fields);
+        fz_run_display_list(ctx, list, &device->super, ctm, fz_infinite_rect, nullptr);
         fz_close_device(ctx, &device->super);
     }
     fz_always(ctx) fz_drop_device(ctx, &device->super);
@@ -122,9 +116,9 @@ void runText(fz_context *ctx, fz_page *page, fz_device *target, fz_matrix ctm, b
 
 // ---- the picture ----
 
-void runPicture(fz_context *ctx, fz_page *page, fz_device *target, fz_matrix ctm, bool fields)
+void runPicture(fz_context *ctx, fz_display_list *list, fz_device *target, fz_matrix ctm)
 {
-    const fz_rect bounds = fz_bound_page(ctx, page);
+    const fz_rect bounds = fz_bound_display_list(ctx, list);
     const float width = bounds.x1 - bounds.x0, height = bounds.y1 - bounds.y0;
     const float zoom = std::min(finestPicture / 72, std::sqrt(mostPixels / std::max(1.f, width * height)));
     const fz_matrix toPixels = fz_concat(fz_translate(-bounds.x0, -bounds.y0), fz_scale(zoom, zoom));
@@ -137,10 +131,10 @@ void runPicture(fz_context *ctx, fz_page *page, fz_device *target, fz_matrix ctm
     fz_try(ctx)
     {
         pixels = fz_new_pixmap_with_bbox(
-            ctx, fz_device_rgb(ctx), fz_round_rect(fz_transform_rect(bounds, toPixels)), nullptr, 0);
+            ctx, fz_device_rgb(ctx), fz_round_rect(fz_transform_rect(bounds, toPixels)), nullptr, 1);
         fz_clear_pixmap_with_value(ctx, pixels, 0xff);
         device = fz_new_draw_device(ctx, toPixels, pixels);
-        runParts(ctx, page, device, fz_identity, fields);
+        fz_run_display_list(ctx, list, device, fz_identity, fz_infinite_rect, nullptr);
         fz_close_device(ctx, device);
         image = kw_new_packed_image(ctx, pixels);
         const fz_matrix place = { width, 0, 0, height, bounds.x0, bounds.y0 };
@@ -195,19 +189,29 @@ bool kw_has_masks(fz_context *ctx, fz_page *page)
 
 void kw_run_page_out(fz_context *ctx, fz_page *page, fz_device *device, fz_matrix ctm, bool fields)
 {
-    std::vector<fz_rect> *masks = kw_new_masks(ctx, page);
+    fz_display_list *list = kw_record_whole_page(ctx, page, fields);
+    std::vector<fz_rect> *masks = nullptr;
+    fz_cookie cookie = {};
+    fz_var(masks);
     fz_try(ctx)
     {
-        if (masks->empty()) {
-            runParts(ctx, page, device, ctm, fields);
-        } else {
+        masks = kw_new_masks(ctx, page);
+        kw_run_in_time(ctx, &cookie, kw_longest_writing, [&] {
+            if (masks->empty()) {
+                fz_run_display_list(ctx, list, device, ctm, fz_infinite_rect, &cookie);
+                return;
+            }
             for (fz_rect &mask : *masks)
                 mask = fz_transform_rect(mask, ctm);
-            runText(ctx, page, device, ctm, fields, masks);
-            runPicture(ctx, page, device, ctm, fields);
-        }
+            runText(ctx, list, device, ctm, masks);
+            runPicture(ctx, list, device, ctm);
+        });
     }
-    fz_always(ctx) delete masks;
+    fz_always(ctx)
+    {
+        delete masks;
+        fz_drop_display_list(ctx, list);
+    }
     fz_catch(ctx) fz_rethrow(ctx);
 }
 

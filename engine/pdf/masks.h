@@ -12,7 +12,7 @@ std::vector<fz_rect> *kw_new_masks(fz_context *ctx, fz_page *page);
 // Also those for paper alone.
 bool kw_has_masks(fz_context *ctx, fz_page *page);
 
-// Runs a page that is to become part of another file. One with masks becomes a picture of what the screen
+// Runs a page that is to become part of another file; one that cannot be read raises. One with masks becomes a picture of what the screen
 // shows, over the text that is not covered. `fields`: with what stands in form fields.
 void kw_run_page_out(fz_context *ctx, fz_page *page, fz_device *device, fz_matrix ctm, bool fields = true);
 

@@ -53,7 +53,7 @@ pdf_obj *outlines(fz_context *ctx, pdf_document *pdf)
 {
     pdf_obj *root = pdf_dict_get(ctx, pdf_trailer(ctx, pdf), PDF_NAME(Root));
     pdf_obj *found = pdf_dict_get(ctx, root, PDF_NAME(Outlines));
-    if (found)
+    if (pdf_is_dict(ctx, found))
         return found;
     found = pdf_add_new_dict(ctx, pdf, 4);
     pdf_dict_put_drop(ctx, root, PDF_NAME(Outlines), found);

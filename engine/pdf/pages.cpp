@@ -214,12 +214,6 @@ void relink(fz_context *ctx, pdf_document *pdf, pdf_obj *page, pdf_document *sou
     }
 }
 
-pdf_obj *ensureArray(fz_context *ctx, pdf_obj *dict, pdf_obj *key)
-{
-    pdf_obj *found = pdf_dict_get(ctx, dict, key);
-    return found ? found : pdf_dict_put_array(ctx, dict, key, 4);
-}
-
 // What the source's pages hide stays hidden: the document must know their layers, and which are switched off.
 void copyLayers(fz_context *ctx, pdf_document *pdf, pdf_graft_map *map, pdf_document *source)
 {
@@ -229,8 +223,9 @@ void copyLayers(fz_context *ctx, pdf_document *pdf, pdf_graft_map *map, pdf_docu
         return;
     pdf_obj *root = pdf_dict_get(ctx, pdf_trailer(ctx, pdf), PDF_NAME(Root));
     pdf_obj *properties = kw_pdf_ensure_dict(ctx, root, PDF_NAME(OCProperties));
-    pdf_obj *known = ensureArray(ctx, properties, PDF_NAME(OCGs));
-    pdf_obj *hidden = ensureArray(ctx, kw_pdf_ensure_dict(ctx, properties, PDF_NAME(D)), PDF_NAME(OFF));
+    pdf_obj *known = kw_pdf_ensure_array(ctx, properties, PDF_NAME(OCGs));
+    pdf_obj *hidden = kw_pdf_ensure_array(
+        ctx, kw_pdf_ensure_dict(ctx, properties, PDF_NAME(D)), PDF_NAME(OFF));
     bool added = false;
     for (int i = 0; i < count; ++i) {
         pdf_obj *layer = pdf_array_get(ctx, layers, i);

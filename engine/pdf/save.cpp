@@ -26,6 +26,38 @@ void countSigned(fz_context *ctx, pdf_obj *field, void *count, pdf_obj **type)
         ++*static_cast<int *>(count);
 }
 
+// MuPDF takes the strings of the protection for encrypted ones when it reads them again, as after a repair:
+// nobody would open what is saved then. Puts back those that the document was opened with.
+void restoreProtection(fz_context *ctx, pdf_document *pdf)
+{
+    pdf_crypt *crypt = kw_pdf_crypt(pdf);
+    pdf_obj *trailer = pdf_trailer(ctx, pdf);
+    pdf_obj *known = pdf_resolve_indirect_chain(ctx, pdf_dict_get(ctx, trailer, PDF_NAME(Encrypt)));
+    if (!crypt || !pdf_is_dict(ctx, known))
+        return;
+    const size_t length = pdf_crypt_revision(ctx, crypt) < 5 ? 32 : 48;
+    const struct {
+        pdf_obj *key;
+        const unsigned char *bytes;
+        size_t length;
+    } strings[] = { { PDF_NAME(O), pdf_crypt_owner_password(ctx, crypt), length },
+        { PDF_NAME(U), pdf_crypt_user_password(ctx, crypt), length },
+        { PDF_NAME(OE), pdf_crypt_owner_encryption(ctx, crypt), 32 },
+        { PDF_NAME(UE), pdf_crypt_user_encryption(ctx, crypt), 32 },
+        { PDF_NAME(Perms), pdf_crypt_permissions_encryption(ctx, crypt), 16 } };
+    pdf_obj *own = pdf_copy_dict(ctx, known); // within the trailer nothing is encrypted
+    fz_try(ctx)
+    {
+        for (const auto &string : strings)
+            if (pdf_dict_get(ctx, own, string.key))
+                pdf_dict_put_string(
+                    ctx, own, string.key, reinterpret_cast<const char *>(string.bytes), string.length);
+        pdf_dict_put(ctx, trailer, PDF_NAME(Encrypt), own);
+    }
+    fz_always(ctx) pdf_drop_obj(ctx, own);
+    fz_catch(ctx) fz_rethrow(ctx);
+}
+
 void write(fz_context *ctx, fz_output *out, void *user)
 {
     auto pdf = static_cast<pdf_document *>(user);
@@ -44,6 +76,7 @@ void write(fz_context *ctx, fz_output *out, void *user)
         copyOriginal(ctx, pdf, out);
         options.do_incremental = options.do_snapshot = 1;
     } else {
+        restoreProtection(ctx, pdf);
         // Objects keep their numbers, for the document goes on being used.
         options.do_garbage = 1;
         options.do_compress = options.do_compress_images = options.do_compress_fonts = 1;

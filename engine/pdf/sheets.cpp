@@ -135,14 +135,6 @@ void addObject(fz_context *ctx, kw_pdf_sheets *sheets, pdf_obj *object, fz_matri
         clip.x0, height - clip.y1, clip.x1 - clip.x0, clip.y1 - clip.y0, m.a, m.b, m.c, m.d, m.e, m.f, name);
 }
 
-void makeForm(fz_context *ctx, pdf_obj *stream, pdf_obj *resources, fz_rect box)
-{
-    pdf_dict_put(ctx, stream, PDF_NAME(Type), PDF_NAME(XObject));
-    pdf_dict_put(ctx, stream, PDF_NAME(Subtype), PDF_NAME(Form));
-    pdf_dict_put_rect(ctx, stream, PDF_NAME(BBox), box);
-    pdf_dict_put(ctx, stream, PDF_NAME(Resources), resources);
-}
-
 struct probe_device {
     fz_device super;
     bool *fails;
@@ -192,19 +184,13 @@ pdf_obj *kw_pdf_draw_form(
     fz_context *ctx, kw_pdf_sheets *sheets, fz_display_list *list, fz_rect bounds, fz_matrix *toPage)
 {
     *toPage = fz_make_matrix(1, 0, 0, -1, bounds.x0, bounds.y1);
-    pdf_obj *page = kw_pdf_add_drawn_page(ctx, &sheets->maker, bounds, list), *form = nullptr;
-    fz_var(form);
-    fz_try(ctx)
+    pdf_obj *form = kw_pdf_add_drawn_form(ctx, &sheets->maker, bounds, list);
+    fz_try(ctx) holdBack(ctx, sheets, pdf_dict_getp(ctx, form, "Resources/Font"));
+    fz_catch(ctx)
     {
-        pdf_obj *resources = pdf_dict_get(ctx, page, PDF_NAME(Resources));
-        form = pdf_keep_obj(ctx, pdf_dict_get(ctx, page, PDF_NAME(Contents)));
-        makeForm(ctx, form, resources, { 0, 0, bounds.x1 - bounds.x0, bounds.y1 - bounds.y0 });
-        holdBack(ctx, sheets, pdf_dict_get(ctx, resources, PDF_NAME(Font)));
-        while (pdf_dict_len(ctx, page) > 0) // only the form stays
-            pdf_dict_del(ctx, page, pdf_dict_get_key(ctx, page, 0));
+        pdf_drop_obj(ctx, form);
+        fz_rethrow(ctx);
     }
-    fz_always(ctx) pdf_drop_obj(ctx, page);
-    fz_catch(ctx) fz_rethrow(ctx);
     return form;
 }
 
@@ -230,7 +216,7 @@ pdf_obj *kw_pdf_import_form(fz_context *ctx, kw_pdf_sheets *sheets, pdf_page *pa
         content = fz_read_all(ctx, contents, 1024);
         resources = pdf_graft_mapped_object(ctx, sheets->grafted, pdf_page_resources(ctx, page));
         form = pdf_add_stream(ctx, sheets->maker.pdf, content, nullptr, 0);
-        makeForm(ctx, form, resources, box);
+        kw_pdf_make_form(ctx, form, resources, box);
     }
     fz_always(ctx)
     {

@@ -154,10 +154,7 @@ void addStamp(fz_context *ctx, pdf_document *pdf, const ofd_page_signature *stam
         pdf_dict_put_drop(ctx, pdf_dict_put_dict(ctx, widget, PDF_NAME(AP), 1), PDF_NAME(N),
             kw_pdf_add_stamp_appearance(ctx, pdf, picture, stamp, turned));
 
-        pdf_obj *annots = pdf_dict_get(ctx, page, PDF_NAME(Annots));
-        if (!pdf_is_array(ctx, annots))
-            annots = pdf_dict_put_array(ctx, page, PDF_NAME(Annots), 1);
-        pdf_array_push(ctx, annots, widget);
+        pdf_array_push(ctx, kw_pdf_ensure_array(ctx, page, PDF_NAME(Annots)), widget);
         if (first)
             addToForm(ctx, pdf, widget);
     }

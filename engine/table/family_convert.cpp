@@ -7,12 +7,15 @@
 #include "engine/pdf/make_pdf.h"
 #include "engine/table/handle_life.h"
 #include "engine/table/kind.h"
+#include "engine/table/library.h"
 #include "engine/table/on_file.h"
 #include "engine/table/page_list.h"
 
 #include <algorithm>
 #include <cstring>
 #include <strings.h>
+#include <unistd.h>
+#include <utility>
 
 namespace {
 
@@ -31,12 +34,13 @@ kwpw_result convert(kwpw_document *doc, const char *pages, int embed, float reso
 {
     if (kwpw_is_locked(doc) || forbidsCopies(doc))
         return KWPW_ENCRYPTED;
-    const kw_conversion work = { kwpw_source(doc), choose(doc, pages), resolution, embed == 1 };
+    const kw_conversion work = { kwpw_source(doc), choose(doc, pages), resolution, embed == 1,
+        kwpw_making() };
     if (work.pages.empty())
         return KWPW_CONVERT_FAILED;
     kwpw_judge_seals(doc, true);
     const kwpw_result result = kwpw_guard(doc, operation, [&](fz_context *ctx) { steps(ctx, work); });
-    return result == KWPW_OK ? KWPW_OK : KWPW_CONVERT_FAILED;
+    return result == KWPW_OK || result == KWPW_PAGE_UNREADABLE ? result : KWPW_CONVERT_FAILED;
 }
 
 bool isAll(const char *pages) { return !pages || !*pages || *pages == '*' || !strcmp(pages, "all"); }
@@ -53,6 +57,73 @@ kwpw_result copyPackage(kwpw_document *doc, const char *path, const char *pages,
 }
 
 bool isPackage(kwpw_document *doc) { return kwpw_has(doc, ofd_copy_package); }
+
+bool hasPages(kwpw_document *doc)
+{
+    return doc->doc && kwpw_document_encrypt_type(doc) <= 0 && kwpw_count_pages(doc) > 0;
+}
+
+void openFile(kwpw_document *doc, const std::string &path)
+{
+    kwpw_document_type type = KWPW_TYPE_UNKNOWN;
+    fz_document *opened = nullptr;
+    kwpw_guard(doc, __func__, [&](fz_context *ctx) { opened = kw_open_document(ctx, path.c_str(), &type); });
+    kwpw_set_document(doc, opened, type);
+    doc->doc_index = 0;
+}
+
+// A package may hold several documents. False behind the last one.
+bool openNextBody(kwpw_document *doc)
+{
+    while (doc->doc && doc->doc_index + 1 < kwpw_count_doc_bodies(doc)) {
+        if (kwpw_switch_doc(doc, doc->doc_index + 1) != KWPW_OK)
+            return false;
+        if (hasPages(doc))
+            return true;
+    }
+    return false;
+}
+
+// `next()` lets the handle show the next document, or answers false.
+template <class Next>
+kwpw_result join(kwpw_document *doc, const char *dst, bool package, const char *operation, const Next &next)
+{
+    kw_joining work;
+    work.making = kwpw_making();
+    work.next = [&](kw_source *source, std::vector<int> *pages) {
+        if (!kw_may_go_on(0, 0) || !next())
+            return false;
+        kwpw_judge_seals(doc, true);
+        *source = kwpw_source(doc);
+        *pages = choose(doc, nullptr);
+        return true;
+    };
+    const kwpw_result result = kwpw_guard(doc, operation,
+        [&](fz_context *ctx) { (package ? kw_join_into_ofd : kw_join_into_pdf)(ctx, &work, dst); });
+    return result == KWPW_OK ? KWPW_OK : work.joined ? KWPW_IN_USE : KWPW_CONVERT_FAILED;
+}
+
+// All documents of a package as one. What is no PDF file is made out of one.
+kwpw_result convertBodies(kwpw_document *doc, const char *dst, const char *format, float resolution)
+{
+    const bool pdf = !strcasecmp(kw_suffix(format), "pdf");
+    std::string whole = dst + std::string(pdf ? "" : ".XXXXXX.pdf");
+    const int file = pdf ? -1 : mkstemps(whole.data(), 4);
+    if (!pdf && file < 0)
+        return KWPW_IN_USE;
+    bool first = hasPages(doc);
+    kwpw_result result = join(doc, whole.c_str(), false, __func__,
+        [&] { return std::exchange(first, false) || openNextBody(doc); });
+    if (pdf)
+        return result;
+    close(file);
+    if (result == KWPW_OK)
+        result = kwpw_with_file(whole.c_str(), [&](kwpw_document *joined) {
+            return kwpw_document_convert_range(joined, dst, format, 1, nullptr, resolution);
+        });
+    unlink(whole.c_str());
+    return result;
+}
 
 bool isForm(kwpw_document *doc)
 {
@@ -118,7 +189,13 @@ kwpw_result kwpw_document_convert_file(const char *src, const char *dst, const c
     if (!src || !dst || !format)
         return KWPW_BAD_ARGUMENT;
     return kwpw_with_file(src, [&](kwpw_document *doc) {
-        return kwpw_document_convert_range(doc, dst, format, embed, pages, resolution);
+        // Unless one of them is asked for, all documents of the file come along. A copy of a package has
+        // them.
+        const bool all = isAll(pages) && !strstr(src, "docIndex=") && kwpw_count_doc_bodies(doc) > 1;
+        if (!all || !kw_find_format(format) || !strcasecmp(kw_suffix(format), "ofd") || kwpw_is_locked(doc)
+            || forbidsCopies(doc))
+            return kwpw_document_convert_range(doc, dst, format, embed, pages, resolution);
+        return convertBodies(doc, dst, format, resolution);
     });
 }
 
@@ -139,28 +216,6 @@ kwpw_result kwpw_document_convert_to_buffer(kwpw_document *doc, void **data, int
     });
 }
 
-// The next of the names that has pages to take; null when there is none, or the work is to stop.
-static fz_document *openNext(kwpw_document *doc, const char **names, const char *end, std::vector<int> *pages)
-{
-    while (*names < end && kw_may_go_on(0, 0)) {
-        const std::string path(*names, strnlen(*names, size_t(end - *names)));
-        *names += path.size() + 1;
-        kwpw_document_type type = KWPW_TYPE_UNKNOWN;
-        fz_document *opened = nullptr;
-        kwpw_guard(
-            doc, __func__, [&](fz_context *ctx) { opened = kw_open_document(ctx, path.c_str(), &type); });
-        kwpw_set_document(doc, opened, type);
-        if (!opened || kwpw_document_encrypt_type(doc) > 0)
-            continue;
-        *pages = choose(doc, nullptr);
-        if (pages->empty())
-            continue;
-        kwpw_judge_seals(doc, true);
-        return opened;
-    }
-    return nullptr;
-}
-
 kwpw_result kwpw_document_convert_files(
     const char *dst, const char *format, const char *, const char *files, int length)
 {
@@ -174,12 +229,20 @@ kwpw_result kwpw_document_convert_files(
     if (!doc)
         return KWPW_NO_MEMORY;
     const char *const end = files + std::max(0, length);
-    kw_joining work;
-    work.next = [&](std::vector<int> *pages) { return openNext(doc, &files, end, pages); };
-    const kwpw_result result = kwpw_guard(doc, __func__,
-        [&](fz_context *ctx) { (package ? kw_join_into_ofd : kw_join_into_pdf)(ctx, &work, dst); });
+    const kwpw_result result = join(doc, dst, package, __func__, [&] {
+        while (!openNextBody(doc)) {
+            if (files >= end)
+                return false;
+            const std::string path(files, strnlen(files, size_t(end - files)));
+            files += path.size() + 1;
+            openFile(doc, path);
+            if (hasPages(doc))
+                break;
+        }
+        return true;
+    });
     kwpw_close_document(doc);
-    return result == KWPW_OK ? KWPW_OK : work.joined ? KWPW_IN_USE : KWPW_CONVERT_FAILED;
+    return result;
 }
 
 kwpw_result kwpw_split_document(const char *src, const char *dst, const char *, const char *pages)

@@ -7,6 +7,7 @@
 #include "engine/ofd/read/page.h"
 #include "engine/pdf/annots.h"
 #include "engine/pdf/fields.h"
+#include "engine/pdf/whole_page.h"
 #include "engine/records/text.h"
 #include "engine/table/drawn_last.h"
 #include "engine/table/handle_life.h"
@@ -18,7 +19,6 @@
 namespace {
 
 const size_t recordingsKept = 10; // for each document
-const int longestRecording = 15;  // seconds
 
 template <class T> void removeFrom(std::vector<T> &list, const T &item)
 {
@@ -34,13 +34,6 @@ void kwpw_drop_recording(kwpw_page *page)
     ofd_page_drop_text(page->text);
     page->text = nullptr;
     removeFrom(page->doc->recorded, page);
-}
-
-void kwpw_check_readable(
-    fz_context *ctx, const kwpw_document *doc, const fz_cookie *cookie, const fz_display_list *list)
-{
-    if (cookie->errors > 0 && (doc->kind->counts_lost_pages_only || fz_display_list_is_empty(ctx, list)))
-        ofd_throw(ctx, OFD_ERROR_GENERIC, "the page cannot be read");
 }
 
 namespace {
@@ -72,7 +65,7 @@ fz_display_list *record(fz_context *ctx, kwpw_page *page)
             fz_run_page_annots(ctx, page->page, device, fz_identity, &page->cookie);
         fz_run_page_widgets(ctx, page->page, device, fz_identity, &page->cookie);
         fz_close_device(ctx, device);
-        kwpw_check_readable(ctx, page->doc, &page->cookie, list);
+        kw_check_readable(ctx, page->page, &page->cookie, list);
     }
     fz_always(ctx) fz_drop_device(ctx, device);
     fz_catch(ctx)
@@ -87,7 +80,7 @@ fz_display_list *recordInTime(fz_context *ctx, kwpw_page *page)
 {
     fz_display_list *list = nullptr;
     fz_var(list);
-    kwpw_begin_time_limit(&page->cookie, longestRecording);
+    kwpw_begin_time_limit(&page->cookie, kw_longest_page);
     fz_try(ctx) list = record(ctx, page);
     fz_always(ctx) page->endless = kwpw_end_time_limit();
     fz_catch(ctx)

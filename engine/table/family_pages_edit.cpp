@@ -74,6 +74,8 @@ static void importOutline(
         const auto px = [doc](float points) {
             return std::isfinite(points) ? int(points * kwpw_scale(doc)) : 0;
         };
+        if (added)
+            kwpw_guard(doc, __func__, [&](fz_context *ctx) { kw_copy_outline_entry(ctx, entry, added); });
         if (added && place >= 0)
             kwpw_outline_relocate(doc, added, position + place, px(entry->x), px(entry->y));
         return added;

@@ -370,6 +370,19 @@ const char *kwpw_sign_get_type(kwpw_document *doc, kwpw_sign *sign)
     return !signature ? nullptr : signature->plain ? "Sign" : "Seal";
 }
 
+// In words for the user; null while the document takes further signatures.
+const char *kwpw_get_signing_refusal(kwpw_document *doc)
+{
+    const char *none = nullptr;
+    return kwpw_ask(doc, __func__, none, ofd_why_not_sign);
+}
+
+int kwpw_sign_is_closing(kwpw_document *doc, kwpw_sign *sign)
+{
+    const ofd_signature *signature = find(doc, sign);
+    return signature && kwpw_ask(doc, __func__, false, ofd_closes_document, signature);
+}
+
 int kwpw_annots_are_sealed(kwpw_document *doc)
 {
     return kwpw_ask(doc, __func__, true, ofd_are_annots_sealed);

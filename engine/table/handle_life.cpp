@@ -3,6 +3,7 @@
 
 #include "engine/ofd/read/bodies.h"
 #include "engine/ofd/sign/verify.h"
+#include "engine/ofd/write/shared_file.h"
 #include "engine/table/drawn_last.h"
 #include "engine/table/kind.h"
 #include "engine/table/library.h"
@@ -245,6 +246,8 @@ kwpw_result kwpw_save_document(kwpw_document *doc)
 {
     return doc && doc->doc ? save(doc, nullptr, __func__) : KWPW_BAD_ARGUMENT;
 }
+
+int kwpw_document_is_overtaken(kwpw_document *doc) { return kwpw_ask(doc, __func__, 1, ofd_is_overtaken); }
 
 kwpw_result kwpw_save_document_as(kwpw_document *doc, const char *path)
 {

@@ -17,9 +17,6 @@ kwpw_result kwpw_activate_body(kwpw_document *doc);
 // keeps it.
 void kwpw_read_query(kwpw_document *doc, std::string *name);
 void kwpw_drop_recording(kwpw_page *page);
-// An empty page is a statement too: raises for one that cannot be read.
-void kwpw_check_readable(
-    fz_context *ctx, const kwpw_document *doc, const fz_cookie *cookie, const fz_display_list *list);
 // Every page is recorded anew before it is drawn again.
 void kwpw_forget_drawings(kwpw_document *doc);
 

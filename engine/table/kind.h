@@ -77,8 +77,7 @@ struct kwpw_kind {
     void (*print_page)(
         fz_context *ctx, const print_job *job, fz_device *device, unsigned flags, fz_cookie *cookie)
         = kwpw_print_shown_page;
-    bool counts_lost_pages_only; // as errors while a page is drawn, not every slip
-    bool has_pdf_pages;          // which a PDF file takes over as they are
+    bool has_pdf_pages; // which a PDF file takes over as they are
 
     // ---- fonts and actions ----
     kwpw_font *(*first_font)(fz_context *ctx, kwpw_document *doc);

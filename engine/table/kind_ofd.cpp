@@ -134,8 +134,9 @@ kwpw_result importPages(kwpw_document *doc, fz_document *source, kwpw_document_t
     ofd_document *made = nullptr;
     kwpw_guard(doc, __func__, [&](fz_context *ctx) {
         pdf_document *pdf = pdf_document_from_fz_document(ctx, source);
-        made = pdf && kw_pdf_has_fields(ctx, pdf) ? kw_pdf_new_form_template(ctx, pdf, pages)
-                                                  : ofd_new_document_of_pages(ctx, source, pages);
+        made = pdf && kw_pdf_has_fields(ctx, pdf)
+            ? kw_pdf_new_form_template(ctx, pdf, pages, kwpw_making())
+            : ofd_new_document_of_pages(ctx, source, pages, kwpw_making());
     });
     const std::vector<int> all = kwpw_parse_pages(nullptr, int(pages.size()));
     const int code = made ? ofd_import_pages(doc->ctx, doc->ofd, made, all, position, flags) : -1;
@@ -273,7 +274,6 @@ constexpr kwpw_kind record()
     kind.copy_page = package<ofd_copy_page_to>;
     kind.import_pages = importPages;
     kind.print_page = printPage;
-    kind.counts_lost_pages_only = true;
 
     kind.first_font = package<ofd_first_font>;
     kind.next_font = package<ofd_next_font>;

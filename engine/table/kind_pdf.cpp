@@ -15,6 +15,7 @@
 #include "engine/pdf/unlisted.h"
 #include "engine/ofd/edit/import_pages.h"
 #include "engine/table/kind.h"
+#include "engine/table/library.h"
 #include "engine/table/page_list.h"
 #include "engine/table/print_job.h"
 #include "engine/table/signed_pdf.h"
@@ -224,6 +225,7 @@ kwpw_result importPages(kwpw_document *doc, fz_document *source, kwpw_document_t
         return KWPW_FAILED;
     const std::vector<int> all = kwpw_parse_pages(nullptr, int(pages.size()));
     kw_pdf_maker maker;
+    maker.making = kwpw_making();
     const kwpw_result result = kwpw_guard(doc, __func__,
         [&](fz_context *ctx) { importFrom(ctx, doc->pdf, source, &maker, pages, all, position); });
     kw_pdf_drop_maker(doc->ctx, &maker);

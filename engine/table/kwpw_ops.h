@@ -57,7 +57,8 @@ const kwpw_result KWPW_ENCRYPTED = kwpw_result(0x80001004);
 const kwpw_result KWPW_NO_WRITER = kwpw_result(0x80001005);
 const kwpw_result KWPW_CONVERT_FAILED = kwpw_result(0x80001006);
 const kwpw_result KWPW_IN_USE = kwpw_result(0x80001007);
-const kwpw_result KWPW_FILE_CHANGED = kwpw_result(0x80001010); // by another program, while it was open
+const kwpw_result KWPW_FILE_CHANGED = kwpw_result(0x80001010);    // by another program, while it was open
+const kwpw_result KWPW_PAGE_UNREADABLE = kwpw_result(0x80001011); // error_message names the page
 const kwpw_result KWPW_TRY_LATER = kwpw_result(0x8000100b);
 const kwpw_result KWPW_NO_PASSWORD = kwpw_result(0x8000100d);
 const kwpw_result KWPW_WRONG_PASSWORD = kwpw_result(0x8000100e);
@@ -218,6 +219,6 @@ struct kwpw_ops {
 #include "engine/table/kwpw_ops.def"
 #undef KWPW_OP
 #undef KWPW_GAP
-static_assert(sizeof(kwpw_ops) == 615 * sizeof(void *), "615 slots");
+static_assert(sizeof(kwpw_ops) == 616 * sizeof(void *), "616 slots");
 
 #endif

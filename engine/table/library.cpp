@@ -6,6 +6,7 @@
 #include "engine/table/crash_dump.h"
 #include "engine/table/kwpw_functions.h"
 #include "engine/mupdf/time_limit.h"
+#include "engine/pdf/make_ofd.h"
 
 #include <atomic>
 #include <cstdarg>
@@ -202,6 +203,12 @@ kwpw_result kwpw_library_set_option_b(int value)
 kwpw_result kwpw_library_set_spare(int value)
 {
     return changeLibrary([=] { library->spare = value; });
+}
+
+int kwpw_making()
+{
+    std::lock_guard<std::mutex> guard(libraryMutex);
+    return library && library->option_a == 2 ? MAKE_STAMPS_CONTENT : MAKE_ALL;
 }
 
 // The locks live as long as the process: nobody can hold one that goes away.

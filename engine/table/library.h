@@ -21,4 +21,7 @@ kwpw_defaults kwpw_get_defaults();
 void kwpw_set_default_keyword(const char *keyword); // null: none
 void kwpw_set_default_hide_annots(bool hide);
 
+// How the conversion options want new packages to be made (ofd_making).
+int kwpw_making();
+
 #endif

@@ -1,5 +1,6 @@
 #include "engine/table/print_job.h"
 
+#include "engine/pdf/whole_page.h"
 #include "engine/table/kind.h"
 
 static const double largestPrint = 1 << 28; // pixels in one piece
@@ -28,7 +29,7 @@ void loadJob(fz_context *ctx, print_job *job, int page, unsigned flags)
         device = fz_new_list_device(ctx, job->list);
         job->doc->kind->print_page(ctx, job, device, flags, &cookie);
         fz_close_device(ctx, device);
-        kwpw_check_readable(ctx, job->doc, &cookie, job->list);
+        kw_check_readable(ctx, job->page, &cookie, job->list);
     }
     fz_always(ctx) fz_drop_device(ctx, device);
     fz_catch(ctx) fz_rethrow(ctx);

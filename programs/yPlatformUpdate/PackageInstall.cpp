@@ -4,6 +4,7 @@
 #include <future>
 #include <sys/statvfs.h>
 
+#include <QCryptographicHash>
 #include <QDir>
 #include <QFile>
 #include <QLockFile>
@@ -60,6 +61,12 @@ int UpdateManager::fetchSignature(QByteArray *signature)
     return reply->status / 100 == 4 ? PackageNotSigned : reply->status;
 }
 
+static QByteArray digestOf(QIODevice *package)
+{
+    QCryptographicHash digest(QCryptographicHash::Sha256);
+    return digest.addData(package) ? digest.result().toHex() : QByteArray();
+}
+
 int UpdateManager::fetchPackage(QFile *package)
 {
     const PackageSigners signers(m_settings.signers);
@@ -71,8 +78,15 @@ int UpdateManager::fetchPackage(QFile *package)
         code = fetchSignature(&signature);
     if (code != Good)
         return code;
-    return package->open(QIODevice::ReadOnly) && signers.haveSigned(package, signature) ? Good
-                                                                                        : PackageBadlySigned;
+    SignedRelease release;
+    if (!package->open(QIODevice::ReadOnly) || !signers.read(signature, &release)
+        || digestOf(package) != release.digest)
+        return PackageBadlySigned;
+    // The server's word for the version is not signed.
+    const bool isMeant = release.version == m_versionRemote
+        && release.system == runningSystem().join(QLatin1Char(' '))
+        && compareVersion(readConfig("Global", "Version"), release.version);
+    return isMeant ? int(Good) : int(PackageOfOtherRelease);
 }
 
 bool UpdateManager::install(QFile *package)

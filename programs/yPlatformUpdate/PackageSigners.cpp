@@ -5,8 +5,6 @@
 #include <memory>
 #include <openssl/pem.h>
 
-#include <QIODevice>
-
 #include "crypto/digest.h"
 #include "crypto/signed_data.h"
 
@@ -19,16 +17,23 @@ PackageSigners::PackageSigners(const QByteArray &certificates)
         m_certificates.push_back(x509_write(certificate.get()));
 }
 
-static bool readWhole(QIODevice *package, const byte_sink &sink)
+static SignedRelease releaseOf(const QByteArray &text)
 {
-    std::vector<char> piece(1 << 20);
-    qint64 count = package->seek(0) ? 1 : -1;
-    while (count > 0 && (count = package->read(piece.data(), qint64(piece.size()))) > 0)
-        sink({ reinterpret_cast<const unsigned char *>(piece.data()), size_t(count) });
-    return count == 0;
+    SignedRelease release;
+    for (const QByteArray &line : text.split('\n')) {
+        const int cut = line.indexOf(' ');
+        const QByteArray name = line.left(cut), value = line.mid(cut + 1).trimmed();
+        if (name == "version")
+            release.version = QString::fromUtf8(value);
+        else if (name == "system")
+            release.system = QString::fromUtf8(value);
+        else if (name == "sha256")
+            release.digest = value.toLower();
+    }
+    return release;
 }
 
-bool PackageSigners::haveSigned(QIODevice *package, const QByteArray &signature) const
+bool PackageSigners::read(const QByteArray &signature, SignedRelease *release) const
 {
     signed_message message;
     const std::string bytes = signature.toStdString();
@@ -37,11 +42,14 @@ bool PackageSigners::haveSigned(QIODevice *package, const QByteArray &signature)
     message.certificates.clear();
     for (const std::string &certificate : m_certificates)
         message.certificates.push_back(der_from(certificate));
-    return std::any_of(message.signers.begin(), message.signers.end(), [&](const message_signer &signer) {
-        const x509_ptr certificate = signed_message_certificate(message, signer);
-        return certificate && x509_valid_at(certificate.get(), time(nullptr))
-            && !digest_is_weak(signer.digest_method)
-            && signed_message_verify(
-                message, signer, [package](const byte_sink &sink) { return readWhole(package, sink); });
-    });
+    const bool isSigned = std::any_of(
+        message.signers.begin(), message.signers.end(), [&](const message_signer &signer) {
+            const x509_ptr certificate = signed_message_certificate(message, signer);
+            return certificate && x509_valid_at(certificate.get(), time(nullptr))
+                && !digest_is_weak(signer.digest_method)
+                && signed_message_verify(message, signer, source_of(message.content));
+        });
+    if (isSigned)
+        *release = releaseOf(QByteArray::fromStdString(message.content.text()));
+    return isSigned;
 }

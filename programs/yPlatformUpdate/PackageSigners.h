@@ -6,17 +6,25 @@
 #include <vector>
 
 #include <QByteArray>
+#include <QList>
+#include <QString>
 
-class QIODevice;
+// What a signer says of a package. All of it is signed: a genuine package of the past, or for another system,
+// cannot pass for a new one.
+struct SignedRelease {
+    QString version, system;
+    QByteArray digest; // SHA-256 of the package, in hexadecimal digits
+};
 
 class PackageSigners {
 public:
     explicit PackageSigners(const QByteArray &certificates); // PEM, one after another
 
     bool isEmpty() const { return m_certificates.empty(); }
-    // Whether one of them, with a certificate that is valid today, made this detached CMS signature (DER)
-    // over all that the package holds. Certificates that come with the signature count for nothing.
-    bool haveSigned(QIODevice *package, const QByteArray &signature) const;
+    // From a CMS message (DER) with the lines "version 1.2.3.4", "system linux x86 64" and "sha256 …". False
+    // unless one of them signed it, with a certificate that is valid today. Certificates that come with the
+    // message count for nothing.
+    bool read(const QByteArray &signature, SignedRelease *release) const;
 
 private:
     std::vector<std::string> m_certificates; // DER

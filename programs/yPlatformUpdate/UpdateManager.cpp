@@ -5,6 +5,7 @@
 #include <QCryptographicHash>
 #include <QFile>
 #include <QStringList>
+#include <QSysInfo>
 
 #include "base/CJsonObject.h"
 #include "base/KWText.h"
@@ -29,6 +30,16 @@ static QString withoutLastSlash(const QString &address)
 QString UpdateManager::readConfig(const char *section, const char *key)
 {
     return QString::fromStdString(platformSettings().value(section, key));
+}
+
+QStringList UpdateManager::runningSystem()
+{
+    QString cpu = QSysInfo::buildCpuArchitecture();
+    if (cpu == QLatin1String("x86_64") || cpu == QLatin1String("i386"))
+        cpu = QStringLiteral("x86");
+    else if (cpu == QLatin1String("arm64"))
+        cpu = QStringLiteral("arm");
+    return { QSysInfo::kernelType(), cpu, QString::number(QSysInfo::WordSize) };
 }
 
 UpdateManager::UpdateManager(const UpdateSettings &settings, QObject *parent)
@@ -102,9 +113,10 @@ QByteArray UpdateManager::getCloudSoftware(bool silent)
     }
     const QByteArray keys = QByteArray::fromBase64(readConfig("Global", "AppKey").toLatin1());
     const QByteArray body = "{\"appKeys\":" + (keys.isEmpty() ? QByteArray("[\"\"]") : keys) + "}";
+    const QStringList system = runningSystem();
     const QString url = server
         + QStringLiteral("/client/platform/upgrade?os=%1&cpu=%2&bit=%3&type=%4")
-              .arg(getOS(), getCPU(), getCPUBits())
+              .arg(system[0], system[1], system[2])
               .arg(silent ? 0 : 1);
     const QByteArray reply = m_stopped ? QByteArray()
                                        : PostrequestUrl(url, encipher(m_settings.requestKey, body));

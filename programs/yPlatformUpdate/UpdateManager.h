@@ -15,7 +15,8 @@ class QFile;
 enum PackageFailure {
     PackageWithoutSigners = 0x10, // the installation names nobody who may sign
     PackageNotSigned = 0x11,
-    PackageBadlySigned = 0x12, // changed, or signed by a stranger
+    PackageBadlySigned = 0x12,    // changed, or signed by a stranger
+    PackageOfOtherRelease = 0x13, // not the version that was offered, not newer, or for another system
 };
 
 // checkSSL, checkVersion and doUpdate last as long as the server does: they run on a worker thread, one at a
@@ -28,9 +29,7 @@ public:
     UpdateManager(const UpdateSettings &settings, QObject *parent);
 
     static QString readConfig(const char *section, const char *key); // of the user's settings
-    static QString getOS() { return QStringLiteral("windows"); }     // as update servers know the platform
-    static QString getCPU() { return QStringLiteral("x86"); }
-    static QString getCPUBits() { return QStringLiteral("32"); }
+    static QStringList runningSystem(); // as update servers know it: "linux", "x86", "64"
     // Whether the new version is newer. Only versions of four numbers can be compared.
     static bool compareVersion(const QString &oldVersion, const QString &newVersion);
 

@@ -17,26 +17,14 @@
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
 
-static const char section[] = "CrossPage";
 static const int previewRows = 15; // fill the table
 
-// By Field.
-static const struct {
-    const char *name;
-    const char *key; // under which its text is kept
-    SealWay way;     // that asks for it
-    int SealPlan::*part;
-} fields[] = {
-    { "pEditTwoSideFirst", "FirstSideScale", TwoSides, &SealPlan::first },
-    { "pEditStrategy1First", "OneSideStrategy1", FirstThenEven, &SealPlan::first },
-    { "pEditStrategy3First", "OneSideFirstPageStrategy3", FirstThenCycles, &SealPlan::first },
-    { "pEditStrategy3Pages", "OneSideOtherPageStrategy3", FirstThenCycles, &SealPlan::cyclePages },
-    { "pEditStrategy4Pages", "OneSideStrategy4", EvenCycles, &SealPlan::cyclePages },
-};
+static const char *const fieldNames[sealNumberCount] = { "pEditTwoSideFirst", "pEditStrategy1First",
+    "pEditStrategy3First", "pEditStrategy3Pages", "pEditStrategy4Pages" };
 
 static int keptNumber(const char *key, int most)
 {
-    const int number = atoi(platformSettings().value(section, key).c_str());
+    const int number = atoi(platformSettings().value(crossPageSection, key).c_str());
     return number >= 0 && number <= most ? number : 0;
 }
 
@@ -129,11 +117,11 @@ void ySealCrossPageSetMainWnd::readChoice(const QByteArray &request)
 
 void ySealCrossPageSetMainWnd::makeFields()
 {
-    for (int field = 0; field < FieldCount; ++field) {
+    for (int field = 0; field < sealNumberCount; ++field) {
         auto *edit = m_fields[size_t(field)] = new QLineEdit;
-        edit->setObjectName(QString::fromLatin1(fields[field].name));
+        edit->setObjectName(QString::fromLatin1(fieldNames[field]));
         edit->setFixedWidth(dpiScaled(60));
-        const bool isPercent = fields[field].part == &SealPlan::first;
+        const bool isPercent = sealNumbers[field].part == &SealPlan::first;
         edit->setValidator(new QIntValidator(isPercent ? 1 : 2, isPercent ? 100 : 99999, edit));
     }
 }
@@ -177,19 +165,20 @@ QLayout *ySealCrossPageSetMainWnd::newWays()
 void ySealCrossPageSetMainWnd::showChoice()
 {
     KWXmlConfig settings = platformSettings();
-    for (int field = 0; field < FieldCount; ++field)
-        m_fields[size_t(field)]->setText(QString::fromStdString(settings.value(section, fields[field].key)));
+    for (int field = 0; field < sealNumberCount; ++field)
+        m_fields[size_t(field)]->setText(
+            QString::fromStdString(settings.value(crossPageSection, sealNumbers[field].key)));
     m_ranges->button(m_pageRange)->setChecked(true);
     if (QAbstractButton *side = m_sides->button(m_oneSide))
         side->setChecked(true);
     showStrategy();
     updateShares();
-    for (int field = 0; field < FieldCount; ++field) {
+    for (int field = 0; field < sealNumberCount; ++field) {
         QLineEdit *edit = m_fields[size_t(field)];
-        if (fields[field].way == way() && edit->text().isEmpty())
+        if (sealNumbers[field].way == way() && edit->text().isEmpty())
             m_message->clear(); // there is nothing wrong yet
         connect(edit, &QLineEdit::textEdited, this, [this, field] {
-            choose(fields[field].way);
+            choose(sealNumbers[field].way);
             updateShares();
         });
     }
@@ -205,8 +194,8 @@ void ySealCrossPageSetMainWnd::showChoice()
     connect(m_strategies, &QButtonGroup::idClicked, this, [this](int id) { choose(id + FirstThenEven); });
     for (QButtonGroup *group : { m_sides, m_strategies })
         connect(group, &QButtonGroup::idClicked, this, [this] {
-            for (int field = FieldCount - 1; field >= 0; --field) { // the way's first one, in the end
-                if (fields[field].way == way())
+            for (int field = sealNumberCount - 1; field >= 0; --field) { // the way's first one, in the end
+                if (sealNumbers[field].way == way())
                     m_fields[size_t(field)]->setFocus();
             }
         });
@@ -244,9 +233,9 @@ int ySealCrossPageSetMainWnd::number(int field) const { return m_fields[size_t(f
 void ySealCrossPageSetMainWnd::updateShares()
 {
     SealPlan plan = { m_pageCount, m_ranges->checkedId(), SealWay(way()), 0, 0 };
-    for (int field = 0; field < FieldCount; ++field) {
-        if (fields[field].way == plan.way)
-            plan.*fields[field].part = number(field);
+    for (int field = 0; field < sealNumberCount; ++field) {
+        if (sealNumbers[field].way == plan.way)
+            plan.*sealNumbers[field].part = number(field);
     }
     m_split = way() < 0 ? SealSplit() : splitSeal(plan);
     m_message->setText(m_split.error);
@@ -291,10 +280,10 @@ void ySealCrossPageSetMainWnd::accept()
     KWXmlConfig settings = platformSettings();
     for (const auto &choice : { std::make_pair("OddOrEven", m_pageRange),
              std::make_pair("OneSide", m_oneSide), std::make_pair("OneSideStrategy", m_strategy) })
-        settings.setValue(section, choice.first, std::to_string(choice.second));
-    for (int field = 0; field < FieldCount; ++field)
-        settings.setValue(
-            section, fields[field].key, m_fields[size_t(field)]->text().trimmed().toStdString());
+        settings.setValue(crossPageSection, choice.first, std::to_string(choice.second));
+    for (int field = 0; field < sealNumberCount; ++field)
+        settings.setValue(crossPageSection, sealNumbers[field].key,
+            m_fields[size_t(field)]->text().trimmed().toStdString());
     KWDialog::accept();
 }
 
@@ -302,11 +291,7 @@ QByteArray ySealCrossPageSetMainWnd::reply() const
 {
     if (result() != Accepted)
         return R"({"ret":1})";
-    QByteArray split;
-    for (const PageShare &share : m_split.shares)
-        split += QByteArray::number(share.page) + '-' + QByteArray::number(share.percent / 100.0, 'f', 6)
-            + ',';
     return R"({"ret":0,"data":{"pageRange":)" + QByteArray::number(m_pageRange) + R"(,"OneSide":)"
         + QByteArray::number(m_oneSide) + R"(,"FirstSideScale":)" + QByteArray::number(number(TwoSideFirst))
-        + R"(,"OneSideSplit":")" + split + R"("}})";
+        + R"(,"OneSideSplit":")" + splitText(m_split) + R"("}})";
 }

@@ -4,7 +4,7 @@
 
 #include <array>
 
-#include "programs/ySealCrossPageSet/SealSplit.h"
+#include "seal/format/SealSplit.h"
 #include "ui/widgets/KWDialog.h"
 
 class QButtonGroup;
@@ -25,7 +25,13 @@ public slots:
     void accept() override; // keeps the user's choice
 
 private:
-    enum Field { TwoSideFirst, Strategy1First, Strategy3First, Strategy3Pages, Strategy4Pages, FieldCount };
+    enum Field {
+        TwoSideFirst,
+        Strategy1First,
+        Strategy3First,
+        Strategy3Pages,
+        Strategy4Pages
+    }; // sealNumbers
 
     void readChoice(const QByteArray &request);
     void makeFields();
@@ -43,7 +49,7 @@ private:
     int m_pageRange = AllPages, m_oneSide = 0, m_strategy = 0; // as they are kept and sent
     SealSplit m_split;
     QButtonGroup *m_ranges, *m_sides, *m_strategies;
-    std::array<QLineEdit *, FieldCount> m_fields{};
+    std::array<QLineEdit *, sealNumberCount> m_fields{};
     QTableWidget *m_table;
     QLabel *m_message;
 };

@@ -14,10 +14,12 @@
 #include <QVBoxLayout>
 
 #include "base/IKWConfigManager.h"
+#include "document/IKWDocument.h"
 #include "reader/mainframe/KWGlobalManager.h"
 #include "reader/mainframe/KWHomePage.h"
 #include "reader/mainframe/KWSetting.h"
 #include "reader/mainframe/WindowBorder.h"
+#include "ui/frame/IKWFixedChildFrame.h"
 #include "ui/widgets/KWNavigationBar.h"
 #include "ui/widgets/KWTitleBar.h"
 #include "ui/widgets/KWTitleBarTabItem.h"
@@ -104,6 +106,7 @@ void KWMainFrame::addChildFrame(IKWChildFrame *frame, bool show)
     for (auto changed : { &IKWChildFrame::OnModifyChange, &IKWChildFrame::OnSaveDone,
              &IKWChildFrame::OnSaveAsDone, &IKWChildFrame::OnOpen })
         connect(frame, changed, this, [this, frame] { refreshTab(frame); });
+    connect(frame, &IKWChildFrame::OnModifyChange, this, [this, frame] { m_settled.remove(frame); });
     if (show)
         tabs()->setCurrentItem(tab);
     // By then the window that was just added is ready for it.
@@ -237,6 +240,7 @@ void KWMainFrame::onTabRemoved(int index, bool &remove)
 
 void KWMainFrame::removePage(IKWChildFrame *frame)
 {
+    m_settled.remove(frame);
     m_pages->removeWidget(frame);
     frame->hide();
     frame->deleteLater();
@@ -250,34 +254,59 @@ void KWMainFrame::onChildFrameClosed(IKWChildFrame *frame, bool closed)
             m_closingWaitsFor = nullptr;
         return;
     }
+    if (windowCloses) {
+        m_settled.insert(frame);
+        QMetaObject::invokeMethod(this, &QWidget::close, Qt::QueuedConnection);
+        return;
+    }
     // The call may come from inside the frame's close().
     const QPointer<IKWChildFrame> waiting(frame);
-    const auto remove = [this, waiting, windowCloses] {
+    const auto remove = [this, waiting] {
         KWTitleBarTabItem *tab = waiting ? tabOf(waiting) : nullptr;
         if (tab) {
             removePage(waiting);
             tabs()->takeItem(tab);
         }
-        if (windowCloses)
-            close();
     };
     QMetaObject::invokeMethod(this, remove, Qt::QueuedConnection);
 }
 
+IKWChildFrame *KWMainFrame::unsettledFrame() const
+{
+    for (int i = tabs()->count() - 1; i >= 0; --i) {
+        IKWChildFrame *frame = frameAt(i);
+        if (frame && frame != m_home && !m_settled.contains(frame))
+            return frame;
+    }
+    return nullptr;
+}
+
+// No document closes before the last question has its answer: it may be that the user wants to stay.
 void KWMainFrame::closeEvent(QCloseEvent *event)
 {
+    if (!m_closingWaitsFor)
+        m_settled.clear();
+    while (IKWChildFrame *frame = unsettledFrame()) {
+        m_closingWaitsFor = frame; // set first: the answer may come at once
+        if (!frame->mayClose()) {
+            event->ignore();
+            return;
+        }
+        m_settled.insert(m_closingWaitsFor); // null when it went meanwhile
+    }
     m_closingWaitsFor = nullptr;
     for (int i = tabs()->count() - 1; i >= 0; --i) {
         IKWChildFrame *frame = frameAt(i);
         if (!frame || frame == m_home)
             continue;
-        m_closingWaitsFor = frame; // set first: the answer may come at once
+        auto *window = qobject_cast<IKWFixedChildFrame *>(frame);
+        if (window && window->getDoc())
+            window->getDoc()->changeDocStatus(false); // the user has given up what is still unsaved
         if (!tabs()->removeItem(tabs()->itemAt(i))) {
             event->ignore();
             return;
         }
     }
-    m_closingWaitsFor = nullptr;
     if (!m_embedded)
         m_manager->setUserValue(QStringLiteral("geometry"), saveGeometry());
     event->accept();

@@ -3,6 +3,7 @@
 #define READER_MAINFRAME_KWMAINFRAME_H
 
 #include <QPointer>
+#include <QSet>
 
 #include "ui/frame/IKWMainWindow.h"
 
@@ -96,16 +97,19 @@ private:
     void refreshTab(IKWChildFrame *frame);
     void showTabMenu(int index, const QPoint &pos);
     void removePage(IKWChildFrame *frame);
+    IKWChildFrame *unsettledFrame() const;
     void updateCurrentFrame(); // its ribbon and panels, after a setting changed
 
     // Opening: KWMainFrame_Open.cpp.
     QString askForFile();
     bool isFull() const;
     bool showOpenDocument(const QString &name);
+    bool showFrame(const QString &name);
     bool openDocument(const QString &name, const QByteArray *content);
     bool openWithPlugins(const QString &path);
     bool decrypt(IKWDocument *document, const QString &path);
-    void offerReload();
+    void offerReload(); // of the current document, when its file has changed
+    void offerReloadOf(IKWChildFrame *frame);
     void reload(IKWChildFrame *frame, IKWDocument *document);
     bool tellFailure(const QString &text, const QString &title = QString()); // always false
 
@@ -126,7 +130,8 @@ private:
     bool m_alertBlocking = false;
     QString m_userName;
     QStringList m_toOpen;                      // while openFiles() runs
-    QPointer<IKWChildFrame> m_closingWaitsFor; // the window goes on closing when this tab has closed
+    QPointer<IKWChildFrame> m_closingWaitsFor; // the window goes on closing when this tab has its answer
+    QSet<IKWChildFrame *> m_settled;           // tabs that need no question more before the window closes
 };
 
 #endif

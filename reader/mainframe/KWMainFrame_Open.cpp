@@ -4,7 +4,9 @@
 #include <QApplication>
 #include <QFileInfo>
 #include <QStackedWidget>
+#include <QThread>
 
+#include "base/KWFile.h"
 #include "base/KWLog.h"
 #include "base/KWText.h"
 #include "document/IKWDocEncryptManager.h"
@@ -96,14 +98,21 @@ bool KWMainFrame::openFileByStream(const QString &name, const QByteArray &conten
 {
     KW_INFO(KWLogFileOperator,
         QStringLiteral("openFileByStream(%1,%2,%3)").arg(name).arg(content.size()).arg(mode));
-    return showOpenDocument(name) || openDocument(name, &content);
+    IKWDocManager *documents = m_manager->docManager();
+    IKWDocument *open = documents ? documents->findStream(name) : nullptr;
+    return (open && showFrame(open->filePath())) || openDocument(name, &content);
 }
 
 bool KWMainFrame::showOpenDocument(const QString &name)
 {
     IKWDocManager *documents = m_manager->docManager();
     IKWDocument *open = documents ? documents->findDocument(name) : nullptr; // perhaps by another name
-    IKWChildFrame *frame = findChildFrame(open ? open->filePath() : name);
+    return showFrame(open ? open->filePath() : name);
+}
+
+bool KWMainFrame::showFrame(const QString &name)
+{
+    IKWChildFrame *frame = findChildFrame(name);
     if (frame)
         tabs()->setCurrentItem(tabOf(frame));
     return frame;
@@ -116,7 +125,8 @@ bool KWMainFrame::openDocument(const QString &name, const QByteArray *content)
     IKWDocManager *documents = m_manager->docManager();
     if (!documents)
         return tellFailure(openFailed);
-    if (documents->findDocument(name)) // and its end is that window's affair
+    if (content ? documents->findStream(name)
+                : documents->findDocument(name)) // and its end is that window's affair
         return tellFailure(QStringLiteral("该文档已在其他窗口中打开"));
 
     int status = IKWDocManager::UnknownFormat;
@@ -167,16 +177,34 @@ bool KWMainFrame::decrypt(IKWDocument *document, const QString &path)
 // A file that another program has written since is read again when the user likes, asked once a version.
 void KWMainFrame::offerReload()
 {
+    static const char waits[] = "waitsForFile";
     const QPointer<IKWChildFrame> frame = currentChildFrame();
+    if (!frame || m_embedded || frame->property(waits).toBool())
+        return;
+    // Its drive may answer no more: then this document alone is held up.
+    frame->setProperty(waits, true);
+    QThread *look = QThread::create([file = frame->infoText(PlainFilePath)] { fileStamp(file); });
+    connect(look, &QThread::finished, this, [this, frame] {
+        if (frame)
+            frame->setProperty(waits, false);
+        if (frame && frame == currentChildFrame())
+            offerReloadOf(frame);
+    });
+    connect(look, &QThread::finished, look, &QObject::deleteLater);
+    look->start();
+}
+
+void KWMainFrame::offerReloadOf(IKWChildFrame *changed)
+{
+    const QPointer<IKWChildFrame> frame = changed;
     IKWDocManager *documents = m_manager->docManager();
-    const QPointer<IKWDocument> document = frame && documents
-        ? documents->findDocument(frame->infoText(DocumentPath))
-        : nullptr;
-    if (m_embedded || QApplication::activeModalWidget() || !takeForeignFile(document))
+    const QPointer<IKWDocument> document = documents ? documents->findDocument(frame->infoText(DocumentPath))
+                                                     : nullptr;
+    if (QApplication::activeModalWidget() || !takeForeignFile(document))
         return;
     const QString question = document->isModified()
-        ? QStringLiteral("文件已被其他程序修改。重新打开后，您尚未保存的修改将丢失。\n%1")
-        : QStringLiteral("文件已被其他程序修改，是否重新打开？\n%1");
+        ? QStringLiteral("文件已被其他程序或窗口修改。重新打开后，您尚未保存的修改将丢失。\n%1")
+        : QStringLiteral("文件已被其他程序或窗口修改，是否重新打开？\n%1");
     KWMessageBox box(this, QStringLiteral("提示"), question.arg(frame->infoText(PlainFilePath)),
         KWMessageBox::Yes | KWMessageBox::No, KWMessageBox::Question);
     box.setButtonText(KWMessageBox::Yes, QStringLiteral("重新打开"));

@@ -226,7 +226,7 @@ TEST_P(Annotations, ShowPictures)
     EXPECT_TRUE(annots->addChapterAnnot({ 300, 300 }, 1, pictureOf(Qt::blue)));
     EXPECT_TRUE(annots->addAffixAnnot({ 100, 500 }, 1, pictureOf(Qt::green), 60, 60));
     PreSealPlacement seal;
-    seal.picture = pictureOf(Qt::red);
+    seal.widthMM = seal.heightMM = 13;
     seal.id = "seal-7";
     seal.name = "合同章";
     EXPECT_TRUE(annots->addPreSealAnnot({ 300, 500 }, 1, seal, 50, 50));
@@ -245,6 +245,31 @@ TEST_P(Annotations, ShowPictures)
     EXPECT_EQ(annots->sealIdAt(320, 520, 1), "seal-7");
     EXPECT_TRUE(annots->sealIdAt(600, 900, 1).isEmpty());
     EXPECT_EQ(annots->loadAnnot(1).size(), 4);
+}
+
+// Nobody takes a kept place for the seal, and files that are joined know whose it is.
+TEST_P(Annotations, KeepAPlaceForASeal)
+{
+    PreSealPlacement seal;
+    seal.id = "seal-7";
+    seal.name = "合同章";
+    seal.widthMM = seal.heightMM = 40;
+    ASSERT_TRUE(annots->addPreSealAnnot({ 300, 500 }, 1, seal, 150, 150));
+    const QImage seen = document->getPageImage(1, QRectF(300, 500, 150, 150));
+    for (int y = 0; y < seen.height(); ++y) {
+        for (int x = 0; x < seen.width(); ++x)
+            ASSERT_LT(QColor(seen.pixel(x, y)).saturation(), 100) << "no red of a seal";
+    }
+    EXPECT_GT(inked({ 300, 500, 150, 150 }), 0.03);
+    saveAndOpenAgain();
+    const QString joined = writeTestFile("joined.ofd", QByteArray());
+    ASSERT_TRUE(docManager()->docConvertFromMutilFile(joined, QString(), { path, path }));
+    IKWDocument *both = docManager()->open(joined, nullptr);
+    ASSERT_TRUE(both);
+    const auto found = both->annotManager()->loadAnnot(4);
+    ASSERT_EQ(found.size(), 1);
+    EXPECT_EQ(both->annotManager()->getAnnotParam(found[0].handle, "sealID"), "seal-7");
+    docManager()->close(both);
 }
 
 TEST_P(Annotations, TakeInkFromATablet)

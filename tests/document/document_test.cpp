@@ -108,6 +108,27 @@ TEST(DocumentManager, KnowsAFileByAllItsNames)
     docManager()->close(document);
 }
 
+TEST(DocumentManager, KeepsAStreamApartFromAFileOfItsName)
+{
+    const QString path = writeTestFile("both.ofd", ofdOf({ "one" }));
+    for (const bool fileFirst : { true, false }) {
+        IKWDocument *file = fileFirst ? docManager()->open(path, nullptr) : nullptr;
+        IKWDocument *stream = docManager()->openByStream(path, ofdOf({ "one", "two" }), nullptr);
+        file = fileFirst ? file : docManager()->open(path, nullptr);
+        ASSERT_TRUE(file && stream);
+        EXPECT_EQ(file->pageCount(), 1);
+        EXPECT_EQ(stream->pageCount(), 2);
+        EXPECT_EQ(docManager()->openByStream(path, QByteArray(), nullptr), stream);
+        EXPECT_EQ(docManager()->findDocument(path), file);
+        EXPECT_EQ(docManager()->documentIn(path), file);
+        docManager()->close(file);
+        EXPECT_EQ(docManager()->documentIn(path), nullptr);
+        EXPECT_FALSE(stream->save()) << "it has no file";
+        docManager()->close(stream);
+    }
+    EXPECT_EQ(docManager()->filePageCount(path), 1);
+}
+
 TEST(DocumentManager, NoticesWhatOtherProgramsWrite)
 {
     const QString path = writeTestFile("watched.ofd", ofdOf({ "one", "two" }));

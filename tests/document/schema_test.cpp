@@ -60,7 +60,7 @@ static void annotate(IKWDocument *document)
     QPixmap picture(20, 20);
     picture.fill(Qt::red);
     PreSealPlacement seal;
-    seal.picture = picture;
+    seal.widthMM = seal.heightMM = 13;
     seal.id = "seal-7";
     EXPECT_TRUE(annots->addStampAnnot({ 100, 300 }, 1, picture, 120, 80));
     EXPECT_TRUE(annots->addChapterAnnot({ 300, 300 }, 1, picture));

@@ -44,7 +44,112 @@ TEST_F(Convert, MakesAPdfThatKeepsChineseTextAndLittleOfItsFont)
     const auto [pages, text] = read(pdf);
     EXPECT_EQ(pages, 1);
     EXPECT_NE(text.find("永和九年 abc"), std::string::npos) << text;
-    EXPECT_LT(readFile(pdf).size(), 500000u);
+    EXPECT_LT(readFile(pdf).size(), 60000u);
+}
+
+TEST_F(Convert, KeepsAnnotationsThatOtherProgramsCanEdit)
+{
+    const auto annot = [](const std::string &attributes, const std::string &place, const std::string &fill) {
+        return "<ofd:Annot ID=\"9\" " + attributes
+            + " Creator=\"李\" LastModDate=\"2024-05-06 "
+              "07:08:09\"><ofd:Remark>why</ofd:Remark><ofd:Appearance "
+              "Boundary=\""
+            + place
+            + "\"><ofd:PathObject ID=\"8\" Boundary=\"0 0 10 10\" Fill=\"true\" "
+              "Stroke=\"false\"><ofd:FillColor "
+              "Value=\""
+            + fill
+            + "\"/><ofd:AbbreviatedData>M 0 0 L 10 0 L 10 10 L 0 10 C</ofd:AbbreviatedData></ofd:PathObject>"
+              "</ofd:Appearance></ofd:Annot>";
+    };
+    PackageBuilder package;
+    package.size = "0 0 50 50";
+    package.documentTail = "<ofd:Annotations>Annotations.xml</ofd:Annotations>";
+    package.page("").part("Doc_0/Annotations.xml",
+        PackageBuilder::root("Annotations")
+            + "<ofd:Page "
+              "PageID=\"100\"><ofd:FileLoc>Annotation.xml</ofd:FileLoc></ofd:Page></ofd:Annotations>");
+    package.part("Doc_0/Annotation.xml",
+        PackageBuilder::root("PageAnnot")
+            + annot("Type=\"Highlight\" Subtype=\"Highlight\"", "5 5 10 10", "255 255 0")
+            + annot("Type=\"Path\" Subtype=\"Rectangle\" Visible=\"false\"", "5 25 10 10", "255 0 0")
+            + "</ofd:PageAnnot>");
+    const std::string pdf = target + ".pdf";
+    ASSERT_EQ(
+        ops->document_convert_file(package.file().c_str(), pdf.c_str(), "", "pdf", 1, nullptr, 0), KWPW_OK);
+    const Picture shown(pdf);
+    EXPECT_EQ(shown.at(10, 10) + shown.at(10, 30), "990999");
+
+    const TestContext ctx;
+    pdf_document *doc = pdf_open_document(ctx, pdf.c_str());
+    pdf_page *page = pdf_load_page(ctx, doc, 0);
+    pdf_annot *mark = pdf_first_annot(ctx, page);
+    ASSERT_TRUE(mark);
+    EXPECT_EQ(pdf_annot_type(ctx, mark), PDF_ANNOT_HIGHLIGHT);
+    EXPECT_STREQ(pdf_annot_author(ctx, mark), "李");
+    EXPECT_STREQ(pdf_annot_contents(ctx, mark), "why");
+    int count = 0;
+    float color[4] = {};
+    pdf_annot_color(ctx, mark, &count, color);
+    EXPECT_EQ(std::vector<float>(color, color + count), std::vector<float>({ 1, 1, 0 }));
+    tm date = {};
+    date.tm_year = 124;
+    date.tm_mon = 4;
+    date.tm_mday = 6;
+    date.tm_hour = 7;
+    date.tm_min = 8;
+    date.tm_sec = 9;
+    date.tm_isdst = -1;
+    EXPECT_EQ(pdf_annot_modification_date(ctx, mark), mktime(&date));
+    EXPECT_FALSE(pdf_next_annot(ctx, mark)) << "what nobody sees is left out";
+    fz_drop_page(ctx, &page->super);
+    pdf_drop_document(ctx, doc);
+}
+
+// A page with a mask becomes a picture, which shows what the page does.
+TEST_F(Convert, ShowsAllThatStandsBesideAMask)
+{
+    const std::string square = "<ofd:PathObject ID=\"9\" Boundary=\"5 5 10 10\" Fill=\"true\"><ofd:FillColor "
+                               "Value=\"255 0 0\"/><ofd:AbbreviatedData>M 0 0 L 10 0 L 10 10 L 0 10 C"
+                               "</ofd:AbbreviatedData></ofd:PathObject>";
+    PackageBuilder package;
+    package.size = "0 0 50 50";
+    package.documentTail = "<ofd:Annotations>Annotations.xml</ofd:Annotations>";
+    package.page(square).part("Doc_0/Annotations.xml",
+        PackageBuilder::root("Annotations")
+            + "<ofd:Page "
+              "PageID=\"100\"><ofd:FileLoc>Annotation.xml</ofd:FileLoc></ofd:Page></ofd:Annotations>");
+    package.part("Doc_0/Annotation.xml",
+        PackageBuilder::root("PageAnnot")
+            + "<ofd:Annot ID=\"8\" Type=\"Path\" Subtype=\"RectMask\"><ofd:Appearance Boundary=\"25 5 20 "
+              "20\">"
+            + square + "</ofd:Appearance></ofd:Annot></ofd:PageAnnot>");
+    const std::string pdf = target + ".pdf";
+    ASSERT_EQ(
+        ops->document_convert_file(package.file().c_str(), pdf.c_str(), "", "pdf", 1, nullptr, 0), KWPW_OK);
+    const Picture shown(pdf);
+    EXPECT_EQ(shown.at(10, 10) + shown.at(35, 15) + shown.at(40, 40), "900900999");
+}
+
+// A blank page is a statement, too.
+TEST_F(Convert, RefusesAPageThatCannotBeRead)
+{
+    PackageBuilder package;
+    package.page("").page("").part("Doc_0/Pages/Page_1/Content.xml", "<ofd:Page><ofd:Content>");
+    kwpw_document *doc = open(package.file("broken.ofd"));
+    for (const std::string suffix : { "pdf", "png", "svg", "txt" }) {
+        const std::string file = writeFile("target." + suffix, "old");
+        EXPECT_EQ(ops->document_convert_range(doc, file.c_str(), suffix.c_str(), 1, "1,2", 0),
+            KWPW_PAGE_UNREADABLE)
+            << suffix;
+        char *reason = ops->error_message(doc, KWPW_PAGE_UNREADABLE);
+        EXPECT_STREQ(reason, "第2页无法读取");
+        ops->free(reason);
+        EXPECT_EQ(readFile(file), "old");
+        EXPECT_EQ(ops->document_convert_range(doc, file.c_str(), suffix.c_str(), 1, "1", 0), KWPW_OK);
+    }
+    EXPECT_NE(access((testFolder() + "/target_1.png").c_str(), F_OK), 0) << "nor is a part of them written";
+    ops->close_document(doc);
 }
 
 TEST_F(Convert, KeepsTheUnseenTextOfScannedPages)
@@ -163,6 +268,33 @@ TEST_F(Convert, JoinsWhatCanBeRead)
     EXPECT_EQ(read(pdf).first, 3);
 }
 
+TEST_F(Convert, TakesAllDocumentsOfAPackage)
+{
+    PackageBuilder package;
+    package.bodyTail = "</ofd:DocBody><ofd:DocBody><ofd:DocInfo><ofd:DocID>1</ofd:DocID></ofd:DocInfo>"
+                       "<ofd:DocRoot>Doc_1/Document.xml</ofd:DocRoot>";
+    package.page("").page("");
+    PackageParts parts = package.parts();
+    for (size_t i = 0, count = parts.size(); i < count; ++i)
+        if (parts[i].first.substr(0, 5) == "Doc_0")
+            parts.emplace_back("Doc_1" + parts[i].first.substr(5), parts[i].second);
+    const std::string source = writeFile("two.ofd", zipOf(parts)), twice = source + '\0' + source + '\0';
+    const std::string pdf = target + "-all.pdf";
+    ASSERT_EQ(ops->document_convert_file(source.c_str(), pdf.c_str(), "", "pdf", 1, "", 0), KWPW_OK);
+    EXPECT_EQ(read(pdf).first, 4);
+    ASSERT_EQ(ops->document_convert_file(source.c_str(), pdf.c_str(), "", "pdf", 1, "2", 0), KWPW_OK);
+    EXPECT_EQ(read(pdf).first, 1);
+    const std::string picture = target + "-all.png";
+    ASSERT_EQ(ops->document_convert_file(source.c_str(), picture.c_str(), "", "png", 1, "", 0), KWPW_OK);
+    EXPECT_EQ(read(target + "-all_4.png").first, 1);
+    for (const char *kind : { "ofd", "pdf" }) {
+        const std::string joined = target + "-all." + kind;
+        ASSERT_EQ(
+            ops->document_convert_files(joined.c_str(), kind, "", twice.data(), int(twice.size())), KWPW_OK);
+        EXPECT_EQ(read(joined).first, 8) << kind;
+    }
+}
+
 TEST_F(Convert, KeepsTheOldFileWhenJoiningIsStopped)
 {
     const PdfFile first({ "1 0 0 rg", "0 1 0 rg" }, 100, 100), second({ "0 0 1 rg" }, 50, 50);
@@ -223,23 +355,19 @@ TEST_F(Convert, CreatesDocumentsOfOnePage)
     EXPECT_EQ(doc, nullptr);
 }
 
-TEST(FontSubset, LetsGlyphNumbersBeTheIdsOfAFontWithIds)
+TEST(FontSubset, GivesGlyphsTheirIds)
 {
-    // Header, name, Top DICT (ROS, list of IDs at 30, glyphs at 37), the list 9 8 7, an INDEX of 4 glyphs.
-    std::string table("\1\0\4\1"
-                      "\0\1\1\1\2A"
-                      "\0\1\1\1\x0b"
-                      "\x8b\x8b\x8b\x0c\x1e\xa9\x0f\xb0\x11\x8b"
-                      "\0\0\0\0\0"
-                      "\0\0\x09\0\x08\0\x07"
-                      "\0\4\1\1\1\1\1\1",
-        45);
+    // Header, name, Top DICT (ROS, the place of the IDs), an empty INDEX of strings.
+    const std::string table("\1\0\4\1"
+                            "\0\1\1\1\2A"
+                            "\0\1\1\1\x0c"
+                            "\x8b\x8b\x8b\x0c\x1e\x1d\0\0\0\x09\x0f"
+                            "\0\0",
+        28);
     const TestContext ctx;
     fz_buffer *buffer = fz_new_buffer_from_copied_data(
         ctx, reinterpret_cast<const unsigned char *>(table.data()), table.size());
-    kw_number_cff_glyphs(ctx, buffer);
-    const std::string changed = textOf(ctx, buffer);
-    EXPECT_EQ(changed.substr(0, 30), table.substr(0, 30));
-    EXPECT_EQ(changed.substr(30, 4), std::string("\1\0\1\2", 4)); // one range: 1 and two more
-    EXPECT_EQ(changed.substr(37), table.substr(37));
+    EXPECT_TRUE(kw_set_cff_ids(ctx, buffer, { 0, 9, 0x1234 }));
+    EXPECT_EQ(textOf(ctx, buffer),
+        table.substr(0, 21) + std::string("\0\0\0\x1c\x0f\0\0", 7) + std::string("\0\0\x09\x12\x34", 5));
 }

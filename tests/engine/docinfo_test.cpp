@@ -4,6 +4,7 @@
 #include "engine/ofd/read/document_xml.h"
 #include "engine/table/kwpw_ops.h"
 #include "tests/engine/open_package.h"
+#include "tests/engine/pdf_file.h"
 
 #include <gtest/gtest.h>
 
@@ -101,6 +102,59 @@ TEST(DocInfo, SurvivesSaving)
     ops->free(xml);
     ops->close_document(doc);
     kwpw_unload();
+}
+
+// Whoever removes a name has removed it: also from the packet that repeats the information, and from the
+// file.
+TEST(DocInfo, LeavesNothingOfAnOldNameInAPdfFile)
+{
+    kwpw_ops *ops = nullptr;
+    kwpw_load(&ops);
+    const std::string spaces = "xmlns:dc='http://purl.org/dc/elements/1.1/' "
+                               "xmlns:pdf='http://ns.adobe.com/pdf/1.3/'";
+    const std::string packets[] = {
+        "<x:xmpmeta xmlns:x='adobe:ns:meta/'><rdf:RDF "
+        "xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'>"
+        "<rdf:Description rdf:about='' "
+            + spaces
+            + " pdf:Keywords='Smith'><dc:creator><rdf:Seq><rdf:li>Smith</rdf:li></rdf:Seq></dc:creator>"
+              "<dc:rights>ours</dc:rights></rdf:Description></rdf:RDF></x:xmpmeta>",
+        "<broken Smith",
+    };
+    for (const std::string &packet : packets) {
+        const PdfFile file({ "1 0 0 rg" }, 50, 50, "/Metadata 9 0 R");
+        std::string text = readFile(file.name);
+        text.insert(text.find("xref\n"),
+            "9 0 obj\n<</Type/Metadata/Subtype/XML/Length " + std::to_string(packet.size()) + ">>stream\n"
+                + packet + "\nendstream\nendobj\n8 0 obj\n<</Author(Smith)/Keywords(Smith)>>\nendobj\n");
+        text.replace(text.find("trailer<<"), 9, "trailer<</Info 8 0 R");
+        const std::string path = writeFile("named.pdf", text);
+        kwpw_document *doc = nullptr;
+        ASSERT_EQ(ops->open_document(path.c_str(), &doc, 0), KWPW_OK);
+        EXPECT_EQ(ops->set_author(doc, ""), KWPW_OK);
+        EXPECT_EQ(ops->set_keywords(doc, "新"), KWPW_OK);
+        EXPECT_EQ(ops->save_document(doc), KWPW_OK);
+        ops->close_document(doc);
+
+        const TestContext ctx;
+        pdf_document *saved = pdf_open_document(ctx, path.c_str());
+        std::string found;
+        for (int i = 1; i < pdf_count_objects(ctx, saved); ++i) {
+            pdf_obj *object = pdf_load_object(ctx, saved, i);
+            size_t length = 0;
+            char *words = pdf_sprint_obj(ctx, nullptr, 0, &length, object, 1, 0);
+            found += words;
+            if (pdf_obj_num_is_stream(ctx, saved, i))
+                found += textOf(ctx, pdf_load_stream_number(ctx, saved, i));
+            fz_free(ctx, words);
+            pdf_drop_obj(ctx, object);
+        }
+        pdf_drop_document(ctx, saved);
+        EXPECT_EQ(found.find("Smith"), std::string::npos) << found;
+        EXPECT_EQ(readFile(path).find("Smith"), std::string::npos);
+        EXPECT_EQ(found.find("<pdf:Keywords>新<") == std::string::npos, packet[1] == 'b') << found;
+        EXPECT_EQ(found.find("ours") == std::string::npos, packet[1] == 'b');
+    }
 }
 
 static std::string childrenOf(const OpenPackage &doc, const char *path, const char *name)

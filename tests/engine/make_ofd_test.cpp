@@ -140,6 +140,8 @@ TEST_F(MakeOfd, LooksLikeTheSource)
         "BT /F 20 Tf 10 60 Td (Plain text) Tj .7 .7 -.7 .7 150 10 Tm (turned) Tj ET",
         "BT /F 40 Tf 2 Tr 1 0 0 RG 2 w 10 30 Td (Lined) Tj ET",
         "BT /T 20 Tf 0 0 1 rg 10 30 Td (aaa) Tj ET",
+        "BT /F 40 Tf 9 50 Td (One) Tj /T 20 Tf (a) Tj /F 40 Tf (letter) Tj ET "
+        "BT 2 Tr 1 0 0 RG 2 w /F 40 Tf 9 9 Td (lined) Tj /T 20 Tf (a) Tj ET",
         "0 0 1 rg 1 0 0 RG 8 w [20 8 4 8] 5 d 20 20 100 60 re B",
         "10 10 80 80 re " + longPath
             + "W* n 1 0 0 rg 0 0 99 99 re f 0 0 1 rg 50 0 99 50 re f 0 1 0 rg 9 9 9 80 re f "
@@ -186,11 +188,68 @@ TEST_F(MakeOfd, KeepsTextLinksAndOutline)
     EXPECT_STREQ(ops->outline_get_title(outline), "Chapter");
 }
 
+// From PDF to OFD and back, and into a file of several documents.
+TEST_F(MakeOfd, KeepsInformationOutlineAndAttachments)
+{
+    std::string bytes = readFile(pdfFile({ "", "" }));
+    const auto put = [&](const std::string &old, const std::string &text) {
+        bytes.replace(bytes.find(old), old.size(), text);
+    };
+    put("/Catalog", "/Catalog/Names<</EmbeddedFiles<</Names[(a)<</F(a.txt)/EF<</F 31 0 R>>>>]>>>>");
+    put("<</First 21 0 R/Last 21 0 R>>", "<</First 21 0 R/Last 22 0 R>>");
+    put("/Parent 20 0 R/Dest[30 0 R/XYZ 0 80 0]>>",
+        "/Parent 20 0 R/Next 22 0 R/Count -1/First 23 0 R/Last 23 0 R>>\nendobj\n"
+        "22 0 obj\n<</Title(Address)/Parent 20 0 R/A<</S/URI/URI(http://a/)>>>>\nendobj\n"
+        "23 0 obj\n<</Title(Page)/Parent 21 0 R/Dest[32 0 R/XYZ 0 80 0]>>");
+    put("trailer<<",
+        "24 0 obj\n<</Title(Tale)/Author(Li)/CreationDate(D:20200304120000Z)>>\nendobj\n"
+        "trailer<</Info 24 0 R");
+    const std::string pdf = writeFile("rich.pdf", bytes), back = testFolder() + "/back.pdf";
+    const std::string files = pdf + '\0' + pdf + '\0', joined = testFolder() + "/joined.";
+    convert(pdf);
+    ASSERT_EQ(ops->document_convert_file(target.c_str(), back.c_str(), "", "pdf", 1, nullptr, 0), KWPW_OK);
+    for (const char *kind : { "ofd", "pdf" })
+        ASSERT_EQ(
+            ops->document_convert_files((joined + kind).c_str(), kind, "", files.data(), int(files.size())),
+            KWPW_OK);
+    for (const std::string &file : { target, back, joined + "ofd", joined + "pdf" }) {
+        open(file);
+        EXPECT_STREQ(ops->get_title(doc), "Tale") << file;
+        EXPECT_STREQ(ops->get_author(doc), "Li") << file;
+        EXPECT_EQ(std::string(ops->get_creation_date(doc)).substr(0, 10), "2020-03-04") << file;
+        EXPECT_EQ(ops->document_count_attachments(doc), file.find("joined") == std::string::npos ? 1 : 2)
+            << file;
+        kwpw_outline *heading = ops->outline_first(doc), *address = ops->outline_next(heading);
+        ASSERT_TRUE(address) << file;
+        int page = 0;
+        ops->outline_get_dest(doc, heading, &page, nullptr, nullptr);
+        EXPECT_LT(page, 1) << file;
+        EXPECT_FALSE(ops->outline_is_expanded(heading)) << file;
+        ops->outline_get_dest(doc, ops->outline_first_child(heading), &page, nullptr, nullptr);
+        EXPECT_EQ(page, 2) << file;
+        kwpw_actions *actions = ops->outline_get_actions(doc, address);
+        EXPECT_TRUE(actions) << file;
+        ops->document_release_actions(actions);
+    }
+}
+
+TEST_F(MakeOfd, FindsWordsWithLigatures)
+{
+    const std::string back = testFolder() + "/back.pdf";
+    convert(pdfFile({ "BT /F 20 Tf 10 60 Td (a \\256nd) Tj ET" })); // "fi" is one letter of the font
+    ASSERT_EQ(ops->document_convert_file(target.c_str(), back.c_str(), "", "pdf", 1, nullptr, 0), KWPW_OK);
+    for (const std::string &file : { target, back })
+        EXPECT_EQ(text(file).substr(0, 6), "a find") << file;
+    EXPECT_LT(difference(squares(target, 1), squares(back, 1)), 16);
+}
+
 TEST_F(MakeOfd, KeepsAnnotations)
 {
+    // One lets the page shine through, the other hides what it covers.
     const std::string pdf = pdfFile({ "0 g 0 40 200 20 re f" },
         "/Annots[<</Subtype/Highlight/Rect[20 20 100 80]/QuadPoints[20 80 100 80 20 20 100 20]/C[1 1 "
         "0]/T(Li)/F 4>>"
+        "<</Subtype/FreeText/Rect[120 20 180 80]/C[1 1 1]/DA(/Helv 9 Tf 0 g)/Contents(Box)/F 4>>"
         "<</Subtype/Link/Rect[0 0 9 9]/A<</S/URI/URI(http://a)>>>>]");
     const std::vector<int> expected = squares(pdf, 1);
     EXPECT_LT(difference(expected, squares(convert(pdf), 1)), 16);
@@ -198,8 +257,23 @@ TEST_F(MakeOfd, KeepsAnnotations)
     kwpw_annot *annot = ops->page_first_annot(page);
     ASSERT_TRUE(annot);
     EXPECT_EQ(ops->annot_get_kind(annot), 8);
-    EXPECT_EQ(ops->page_count_annots(page), 1);
+    EXPECT_EQ(ops->page_count_annots(page), 2);
     ops->drop_page(page);
+}
+
+TEST_F(MakeOfd, TakesStampsForContentWhenTheOptionsSaySo)
+{
+    const std::string pdf = pdfFile({ "" }, "/Annots[<</Subtype/Stamp/Name/Draft/F 4/Rect[9 9 190 90]>>]");
+    const std::vector<int> expected = squares(pdf, 1);
+    ASSERT_EQ(ops->library_init(0, 0), 0);
+    for (const int option : { 0, 2 }) {
+        ops->library_set_option_a(option);
+        EXPECT_LT(difference(expected, squares(convert(pdf), 1)), 16) << option;
+        kwpw_page *page = ops->load_page(doc, 1);
+        EXPECT_EQ(ops->page_count_annots(page), option ? 0 : 1);
+        ops->drop_page(page);
+    }
+    ops->library_release();
 }
 
 TEST_F(MakeOfd, StoresAPictureOnceWithItsOwnBytes)
@@ -213,6 +287,33 @@ TEST_F(MakeOfd, StoresAPictureOnceWithItsOwnBytes)
     EXPECT_EQ(ops->count_pages(doc), 2);
     EXPECT_EQ(partsWith(target, ".png"), 1);
     EXPECT_EQ(pixels(png, 1), pixels(target, 2));
+}
+
+TEST_F(MakeOfd, KeepsTheBytesOfJpeg2000)
+{
+    const std::string digits = // of 4 by 4 red pixels
+        "ff4fff51002f000000000004000000040000000000000000000000040000000400000000000000000003070101"
+        "070101070101ff52000c00000001000004040001ff5c00044040ff90000a0000000000340001ff93cfb4241400"
+        "515c0841816a08cfb428115053b13f200005f89fc7d4141150495c08423ee5343fffd9";
+    std::string picture;
+    for (size_t i = 0; i < digits.size(); i += 2)
+        picture += char(std::stoi(digits.substr(i, 2), nullptr, 16));
+    std::string bytes = readFile(pdfFile({ "200 0 0 100 0 0 cm /J Do" }));
+    bytes.replace(bytes.find("/XObject<<"), 10, "/XObject<</J 50 0 R");
+    bytes.insert(bytes.find("trailer"),
+        object(50, stream("/Type/XObject/Subtype/Image/Width 4/Height 4/Filter/JPXDecode", picture)));
+    convert(writeFile("jpx.pdf", bytes));
+    open(target);
+    kwpw_page *page = ops->load_page(doc, 1);
+    EXPECT_EQ(colour(page, 50, 50), "c81e5a");
+    ops->drop_page(page);
+    const TestContext ctx;
+    fz_archive *zip = fz_open_archive(ctx, target.c_str());
+    bool found = false;
+    for (int i = 0; i < fz_count_archive_entries(ctx, zip); ++i)
+        found |= textOf(ctx, fz_read_archive_entry(ctx, zip, fz_list_archive_entry(ctx, zip, i))) == picture;
+    fz_drop_archive(ctx, zip);
+    EXPECT_TRUE(found);
 }
 
 TEST_F(MakeOfd, GivesItsPagesToAnOpenPackage)
@@ -275,6 +376,33 @@ TEST_F(MakeOfd, TurnsAFormIntoATemplateThatDataFills)
     EXPECT_EQ(colour(page, 15, 30), "ffff00"); // the frame
     ops->drop_page(page);
     EXPECT_EQ(text(testFolder() + "/reopened.ofd").substr(0, 3), "new");
+}
+
+TEST_F(MakeOfd, KeepsTheLookOfFormFields)
+{
+    const std::string fields
+        = "/Annots[<</Subtype/Widget/FT/Tx/T(a)/V(bold)/DA(/B 12 Tf 1 0 0 rg)/Rect[9 70 90 "
+          "90]/DR<</Font<</B<</Type/Font/BaseFont/ABCDEF+Song-BoldItalic>>>>>>>>"
+          "<</Subtype/Widget/FT/Ch/T(b)/V(y)/Opt[[(x)(Ex)][(y)(Why)]]/Rect[9 9 90 60]>>]";
+    std::string bytes = readFile(pdfFile({ "" }, fields));
+    bytes.replace(bytes.find("/Catalog"), 8, "/Catalog/AcroForm<</NeedAppearances true/Fields[30 0 R]>>");
+    const std::string pdf = writeFile("form.pdf", bytes);
+    EXPECT_EQ(text(convert(pdf)), "bold\n\nEx\n\nWhy\n\n");
+    kwpw_template *form = ops->template_open(doc, 1);
+    ASSERT_EQ(ops->template_field_count(form), 2);
+    const std::vector<const char *> expected[] = {
+        { "FontName=\"Song\"", "Italic=\"true\"", "Weight=\"700\"", "Mono=\"false\"",
+            "FontColor=\"255 0 0\"" },
+        { "Value=\"y\"", ">x</value>", ">y</value>" },
+    };
+    for (int i = 0; i < 2; ++i) {
+        char *xml = nullptr;
+        EXPECT_TRUE(ops->template_get_field(form, i, &xml));
+        for (const char *part : expected[i])
+            EXPECT_TRUE(strstr(xml, part)) << part << " in " << xml;
+        ops->free(xml);
+    }
+    ops->template_close(form);
 }
 
 TEST_F(MakeOfd, LeavesNothingOfADeletedFormPage)

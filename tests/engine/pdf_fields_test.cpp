@@ -50,15 +50,45 @@ TEST_F(PdfFields, ShowTheirValues)
     }
 }
 
+TEST_F(PdfFields, MarkWhatIsChosenInAList)
+{
+    const PdfFile file({ "1 1 1 rg" }, 100, 100, "/AcroForm<</Fields[9 0 R]/DA(/Helv 0 Tf 0 g)>>");
+    std::string text = readFile(file.name), options;
+    text.replace(text.find("/Type/Page/Parent"), 10, "/Type/Page/Annots[9 0 R]");
+    for (int i = 0; i < 20; ++i)
+        options += i == 1
+            ? "(an option that has so many words in it that it needs two lines of this narrow box)"
+            : "(aaa" + std::to_string(i) + ")";
+    const struct {
+        std::string value;
+        std::vector<const char *> lines; // as far as the box shows them
+    } cases[] = {
+        { "(aaa0)", { "99bfdd", "ffffff", "ffffff", "ffffff" } },
+        { "[(aaa2)(aaa0)]", { "99bfdd", "ffffff", "ffffff", "99bfdd" } },
+        { "(aaa19)", { "99bfdd", "ffffff" } }, // moved into the box
+    };
+    for (const auto &example : cases) {
+        std::string form = text;
+        form.insert(form.find("xref\n"),
+            "9 0 obj\n<</Type/Annot/Subtype/Widget/T(a)/F 4/Rect[0 183 240 283]/DA(/Helv 9 Tf 0 g)/FT/Ch/Opt["
+                + options + "]/V" + example.value + ">>\nendobj\n");
+        open(writeFile("form.pdf", form));
+        kwpw_page *page = ops->load_page(doc, 1);
+        for (size_t i = 0; i < example.lines.size(); ++i)
+            EXPECT_EQ(colour(page, 315, 11 + int(13.4 * double(i))), example.lines[i]) << example.value << i;
+        ops->drop_page(page);
+    }
+}
+
 TEST_F(PdfFields, HideSecretsAndTellWhatIsChosen)
 {
     const struct {
         const char *field, *shown;
     } cases[] = {
         { "/FT/Tx/Ff 8192/V(secret)", "******" },
-        { "/FT/Ch/Opt[(one)(two)(three)]/V(two)", "two" },
-        { "/FT/Ch/Ff 2097152/Opt[[(a)(one)][(b)(two)][(c)(three)]]/V[(a)(c)]", "one three" },
-        { "/FT/Ch/Opt[(one)(two)]", "" },
+        { "/FT/Ch/Opt[(one)(two)(three)]/V(two)", "one two three" },
+        { "/FT/Ch/Ff 2097152/Opt[[(a)(one)][(b)(two)][(c)(three)]]/V[(a)(c)]", "one two three" },
+        { "/FT/Ch/Opt[(one)(two)]", "one two" },
         { "/FT/Ch/Ff 131072/Opt[(one)(two)]/V(two)", "two" },
     };
     const TestContext ctx;

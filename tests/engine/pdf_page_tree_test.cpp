@@ -73,6 +73,20 @@ TEST(PdfPageTree, LeavesMovedPagesAsTheyWere)
     EXPECT_EQ(tree.widths(), std::vector<int>({ 8, 10 }));
 }
 
+// MuPDF goes from node to node upwards when pages come and go.
+TEST(PdfPageTree, NoNodeIsItsOwnParent)
+{
+    Tree tree({ "/Type/Catalog/Pages 2 0 R", "/Type/Pages/Parent 3 0 R/Count 3/Kids[3 0 R 6 0 R]",
+        "/Type/Pages/Parent 3 0 R/Count 2/Kids[4 0 R 5 0 R]", "/Type/Page/Parent 3 0 R/MediaBox[0 0 10 99]",
+        "/Type/Page/Parent 3 0 R/MediaBox[0 0 20 99]", page(30) });
+    pdf_delete_page(tree.ctx, tree.pdf(), 0);
+    EXPECT_EQ(tree.widths(), std::vector<int>({ 20, 30 }));
+    pdf_obj *added = pdf_add_page(tree.ctx, tree.pdf(), { 0, 0, 50, 99 }, 0, nullptr, nullptr);
+    pdf_insert_page(tree.ctx, tree.pdf(), 0, added);
+    pdf_drop_obj(tree.ctx, added);
+    EXPECT_EQ(tree.widths(), std::vector<int>({ 50, 20, 30 }));
+}
+
 // A page that a tree names twice, or that leads in a circle, must not be taken for another one.
 TEST(PdfPageTree, ThatLiesAboutItselfIsWalked)
 {

@@ -25,3 +25,22 @@ TEST_F(TableTest, WatermarksOfAPdfStandOnThePageAsItIsShown)
     EXPECT_EQ(colour(page, int(25 * px), int(15 * px)), "ff0000");
     EXPECT_EQ(ops->annot_get_kind(ops->page_first_annot(page)), 28);
 }
+
+TEST_F(TableTest, AListThatThePdfOnlyPromisesIsAnEmptyOne)
+{
+    const PdfFile file({ "1 1 1 rg" }, 100, 100, "/AcroForm 99 0 R/Outlines 99 0 R/Names 99 0 R");
+    std::string text = readFile(file.name);
+    text.replace(text.find("/Type/Page/Parent"), 10, "/Type/Page/Annots 99 0 R");
+    open(writeFile("missing.pdf", text));
+    EXPECT_EQ(ops->add_text_watermark(
+                  doc, 27, "█", nullptr, 30, 0, 0, 0, 1, 1, 0, "#FFFF0000", "1", nullptr, "me", 0),
+        KWPW_OK);
+    kwpw_outline *item = nullptr;
+    EXPECT_EQ(ops->outline_add(doc, "first", &item), KWPW_OK);
+    const std::string copy = testFolder() + "/lists.pdf";
+    ASSERT_EQ(ops->save_document_as(doc, copy.c_str()), KWPW_OK);
+    open(copy);
+    kwpw_page *page = ops->load_page(doc, 1);
+    EXPECT_EQ(ops->annot_get_kind(ops->page_first_annot(page)), 27);
+    ops->drop_page(page);
+}

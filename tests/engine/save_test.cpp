@@ -69,12 +69,13 @@ protected:
 };
 
 // The file protected with this password; its owner has another one.
-std::string protect(const std::string &name, int permissions = ~0, const char *password = "right")
+std::string protect(const std::string &name, int permissions = ~0, const char *password = "right",
+    int method = PDF_ENCRYPT_AES_128)
 {
     const TestContext ctx;
     pdf_document *pdf = pdf_open_document(ctx, name.c_str());
     pdf_write_options options = pdf_default_write_options;
-    options.do_encrypt = PDF_ENCRYPT_AES_128;
+    options.do_encrypt = method;
     options.permissions = permissions;
     strcpy(options.upwd_utf8, password);
     strcpy(options.opwd_utf8, "owner");
@@ -175,6 +176,31 @@ TEST_F(SavePdf, KeepsTheContentOfAProtectedDocument)
     EXPECT_EQ(ops->authenticate_password(doc, "right"), 1);
     EXPECT_EQ(colour(doc, 1, 5, 5) + colour(doc, 2, 5, 5) + colour(doc, 3, 5, 5), "ff0000ff000000ff00");
     ops->close_document(doc);
+}
+
+// Everybody may open it, but for the password of its owner: a damaged one is saved so, too.
+TEST_F(SavePdf, ARepairedDocumentAsksForNoNewPassword)
+{
+    const PdfFile file({ "1 0 0 rg", "0 1 0 rg" }, 100, 100);
+    for (const int method : { PDF_ENCRYPT_RC4_128, PDF_ENCRYPT_AES_128, PDF_ENCRYPT_AES_256 }) {
+        std::string text = readFile(protect(file.name, ~0, "", method));
+        const size_t key = text.rfind("/Encrypt<<"), end = text.rfind(">>");
+        const std::string protection = text.substr(key + 8, end - key - 8);
+        text.replace(key + 8, protection.size(), " 99 0 R");
+        text.replace(text.rfind("startxref") + 10, 1, "7");
+        text.insert(text.rfind("xref\n0 "), "99 0 obj\n" + protection + "\nendobj\n");
+        const std::string name = writeFile("damaged.pdf", text), saved = testFolder() + "/mended.pdf";
+        kwpw_document *doc = open(name);
+        ASSERT_EQ(ops->count_pages(doc), 2);
+        EXPECT_EQ(colour(doc, 1, 5, 5) + colour(doc, 2, 5, 5), "ff000000ff00");
+        ASSERT_EQ(ops->copy_pages_to(doc, "1", 1), KWPW_OK);
+        ASSERT_EQ(ops->save_document_as(doc, saved.c_str()), KWPW_OK);
+        ops->close_document(doc);
+        doc = open(saved);
+        EXPECT_EQ(ops->count_pages(doc), 3) << method;
+        EXPECT_EQ(colour(doc, 1, 5, 5) + colour(doc, 2, 5, 5) + colour(doc, 3, 5, 5), "ff0000ff000000ff00");
+        ops->close_document(doc);
+    }
 }
 
 TEST_F(SavePdf, OnlyTheOwnerMayDoWhatHeForbids)

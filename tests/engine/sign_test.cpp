@@ -222,6 +222,7 @@ TEST(Sign, ProtectionKeepsSignaturesButTakesNone)
     EXPECT_EQ(opened.verify(provider), "0");
     EXPECT_EQ(opened.sign(provider), KWPW_SIGN_FAILED);
     EXPECT_EQ(opened.message(), "文档已加密");
+    EXPECT_STREQ(kwpw_get_signing_refusal(opened), "文档已加密");
     EXPECT_EQ(readFile(locked), before);
     ASSERT_EQ(kwpw_file_pwd_decrypt(locked.c_str(), nullptr, nullptr, "secret"), KWPW_OK);
     EXPECT_EQ(Signed(locked).verify(provider), "0");
@@ -232,6 +233,8 @@ TEST(Sign, LaterSignaturesLeaveEarlierOnesValid)
     TestProvider provider;
     Signed document(threePages().file());
     ASSERT_EQ(document.sign(provider), KWPW_OK);
+    EXPECT_EQ(kwpw_get_signing_refusal(document), nullptr);
+    EXPECT_EQ(kwpw_sign_is_closing(document, kwpw_get_sign_list(document)), 0);
     ASSERT_EQ(document.sign(provider, 2), KWPW_OK); // unsaved
     EXPECT_EQ(document.verify(provider), "0 0");
     {
@@ -280,6 +283,8 @@ TEST(Sign, WholePackagesAreCovered)
     EXPECT_EQ(Signed(closed.save()).verify(provider), "0");
     provider.params.closed_seal = 0;
     for (Signed *covered : { &closed, &plain }) { // unsaved and saved
+        EXPECT_STREQ(kwpw_get_signing_refusal(*covered), "文档已有封闭签章，不能再签章");
+        EXPECT_EQ(kwpw_sign_is_closing(*covered, kwpw_get_sign_list(*covered)), 1);
         EXPECT_EQ(covered->sign(provider), KWPW_SIGN_FAILED);
         EXPECT_EQ(covered->message(), "文档已有封闭签章，不能再签章");
         EXPECT_EQ(covered->verify(provider), "0");
@@ -470,19 +475,30 @@ TEST(Sign, PagesShowTheirSealsAndCrossOutWrongOnes)
     EXPECT_EQ(colorAt(document, 1, 110, 95), "090");
 }
 
-// A seal's picture may be a document of its own.
-TEST(Sign, SealsDrawnFromDocuments)
+// Of half the seal's size, blue; the rest lets the page through.
+static std::string transparentPicture()
 {
-    TestProvider provider;
     PackageBuilder drawing;
     drawing.size = "0 0 40 40";
     drawing.page(
         "<ofd:PathObject ID=\"10\" Boundary=\"0 0 20 40\" Fill=\"true\" Stroke=\"false\"><ofd:FillColor "
         "Value=\"0 0 255\"/><ofd:AbbreviatedData>M 0 0 L 20 0 L 20 40 L 0 40 "
         "C</ofd:AbbreviatedData></ofd:PathObject>");
+    return drawing.bytes();
+}
+
+static bool isGray(const std::string &color)
+{
+    return color[0] == color[1] && color[1] == color[2] && color[0] < '9';
+}
+
+// A seal's picture may be a document of its own.
+TEST(Sign, SealsDrawnFromDocuments)
+{
+    TestProvider provider;
     TestSeal seal;
     seal.pictureType = "ofd";
-    seal.picture = drawing.bytes();
+    seal.picture = transparentPicture();
     provider.seal = seal.bytes(provider.maker, provider.signer);
     const PdfFile pdf({ "1 1 1 rg", "1 1 1 rg" }, 210, 297);
     for (const std::string &file : { threePages().file(), pdf.name }) {
@@ -491,6 +507,42 @@ TEST(Sign, SealsDrawnFromDocuments)
         EXPECT_EQ(colorAt(document, 2, 30, 50), "009") << file;
         EXPECT_EQ(colorAt(document, 2, 50, 50), "999") << file;
     }
+}
+
+// Most seals let the paper through.
+TEST(Sign, TransparentSealsBecomeGrayInCopiesAndPrint)
+{
+    TestProvider provider;
+    TestSeal seal;
+    seal.pictureType = "ofd";
+    seal.picture = transparentPicture();
+    provider.seal = seal.bytes(provider.maker, provider.signer);
+    Signed document(threePages().file());
+    ASSERT_EQ(document.sign(provider, 2, 0.1f, 0.1f), KWPW_OK); // from 21, 30 mm on
+    const std::string path = testFolder() + "/gray.ofd";
+    ASSERT_EQ(kwpw_save_as_gray_seal(document, path.c_str()), KWPW_OK);
+    Signed gray(path);
+    EXPECT_TRUE(isGray(colorAt(gray, 2, 30, 50))) << colorAt(gray, 2, 30, 50);
+    EXPECT_EQ(colorAt(gray, 2, 50, 50), "999");
+
+    const int printedGray = 2;
+    ASSERT_EQ(kwpw_sign_set_print_status(document, kwpw_get_sign_list(document), printedGray), KWPW_OK);
+    EXPECT_EQ(colorAt(document, 2, 30, 50), "009");
+    EXPECT_TRUE(isGray(printedColorAt(document, 2, 30, 50))) << printedColorAt(document, 2, 30, 50);
+    EXPECT_EQ(printedColorAt(document, 2, 50, 50), "999");
+
+    ASSERT_EQ(kwpw_delete_page(document, 3), KWPW_OK);
+    EXPECT_NE(document.verify(provider), "0");
+    ASSERT_EQ(kwpw_save_as_gray_seal(document, path.c_str()), KWPW_OK);
+    EXPECT_EQ(colorAt(Signed(path), 2, 41, 50), "900") << "a wrong seal is struck out in the copy, too";
+
+    seal.picture = "no document";
+    provider.seal = seal.bytes(provider.maker, provider.signer);
+    Signed unreadable(threePages().file());
+    ASSERT_EQ(unreadable.sign(provider, 2, 0.1f, 0.1f), KWPW_OK);
+    const std::string none = testFolder() + "/none.ofd";
+    EXPECT_NE(kwpw_save_as_gray_seal(unreadable, none.c_str()), KWPW_OK) << "the copy would lack the seal";
+    EXPECT_NE(access(none.c_str(), F_OK), 0);
 }
 
 TEST(Sign, CopiesWithGraySealsKeepThePictureOnly)

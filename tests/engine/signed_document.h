@@ -109,11 +109,8 @@ inline std::string replaced(std::string text, const std::string &from, const std
 constexpr const char *place = "Doc_0/Signs/Sign_0/";
 
 // "rgb" with a digit for each, at a place of the page in mm.
-inline std::string colorAt(kwpw_document *doc, int number, int x, int y)
+inline std::string colorIn(kwpw_document *doc, kwpw_pixmap *pixmap, int x, int y)
 {
-    kwpw_page *page = kwpw_load_page(doc, number);
-    kwpw_pixmap *pixmap = nullptr;
-    EXPECT_EQ(kwpw_get_page_pixmap(page, &pixmap), KWPW_OK);
     const fz_pixmap *pixels = kwpw_pixels(pixmap);
     const unsigned char *p = pixels->samples + y * 96 * 10 / 254 * pixels->stride
         + x * 96 * 10 / 254 * pixels->n;
@@ -121,8 +118,25 @@ inline std::string colorAt(kwpw_document *doc, int number, int x, int y)
     for (int i = 0; i < 3; ++i)
         color += char('0' + (p[2 - i] * 9 + 127) / 255); // the table answers BGR
     kwpw_drop_pixmap(doc, pixmap);
+    return color;
+}
+
+inline std::string colorAt(kwpw_document *doc, int number, int x, int y)
+{
+    kwpw_page *page = kwpw_load_page(doc, number);
+    kwpw_pixmap *pixmap = nullptr;
+    EXPECT_EQ(kwpw_get_page_pixmap(page, &pixmap), KWPW_OK);
+    const std::string color = colorIn(doc, pixmap, x, y);
     kwpw_drop_page(page);
     return color;
+}
+
+// On paper, with everything that can be printed.
+inline std::string printedColorAt(kwpw_document *doc, int number, int x, int y)
+{
+    const unsigned all = 0x00f;
+    kwpw_pixmap *pixmap = kwpw_get_page_print_pixmap(doc, number, 0, nullptr, all, 96, 96, 100, nullptr, 0);
+    return pixmap ? colorIn(doc, pixmap, x, y) : "nothing";
 }
 
 #endif

@@ -132,3 +132,12 @@ TEST(StruckSeals, AnUnknownFormatHidesNoChange)
     EXPECT_EQ(shown(bytesOf(source)), "900");
     EXPECT_EQ(shown(bytesOf(testFolder() + "/good.pdf")), "090");
 }
+
+TEST(StruckSeals, StayStruckOutInGray)
+{
+    const std::string source = falsified("ofd"), out = testFolder() + "/gray.ofd";
+    ASSERT_EQ(kwpw_convert_to_gray_seal(source.c_str(), out.c_str()), KWPW_OK);
+    EXPECT_EQ(middle(out), "900");
+    ASSERT_EQ(kwpw_save_as_gray_seal(Signed(source), out.c_str()), KWPW_OK);
+    EXPECT_EQ(middle(out), "900");
+}

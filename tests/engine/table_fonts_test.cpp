@@ -190,7 +190,7 @@ TEST_F(Fonts, AreSavedWithTheCharactersOfEveryStyle)
     }
 }
 
-TEST_F(Fonts, TwoOfOneNumberAreOne)
+TEST_F(Fonts, TheListEndsWhateverNumbersTheyHave)
 {
     PackageBuilder builder;
     builder.commonData = "<ofd:PublicRes>PublicRes.xml</ofd:PublicRes>";
@@ -198,7 +198,8 @@ TEST_F(Fonts, TwoOfOneNumberAreOne)
         .part("Doc_0/PublicRes.xml",
             PackageBuilder::root("Res")
                 + "<ofd:Fonts><ofd:Font ID=\"3\" FontName=\"宋体\"/><ofd:Font ID=\"4\" FontName=\"黑体\"/>"
-                  "<ofd:Font ID=\"3\" FontName=\"楷体\"/></ofd:Fonts></ofd:Res>");
+                  "<ofd:Font ID=\"3\" FontName=\"楷体\"/><ofd:Font ID=\"4294967295\" FontName=\"楷体\"/>"
+                  "</ofd:Fonts></ofd:Res>");
     kwpw_document *doc = open(builder.file("doubled-fonts.ofd"));
     EXPECT_EQ(ops->font_get_font_count(doc), 2);
     int count = 0;

@@ -154,6 +154,29 @@ TEST_F(PrintHelper, theDialogOffersWhatTheParentAllows)
     EXPECT_EQ(textOf(out), "p1p3p5");
 }
 
+TEST_F(PrintHelper, aPageThatCannotBeReadIsNoEmptySheet)
+{
+    IKWDocument *document = documents()->openByStream("a.ofd", ofdOfObjects("<ofd:Broken"), nullptr);
+    ASSERT_TRUE(document);
+    PrintOrder order;
+    order.layout.pages = { 1 };
+    order.layout.sheet = QSizeF(595, 842);
+    order.layout.printable = QRectF(QPointF(), order.layout.sheet);
+    order.flags = PrintBody;
+    order.pdfFile = folder.filePath("old.pdf");
+    writeFile(order.pdfFile, "old");
+    {
+        PrintRun run(document, order, nullptr);
+        QSignalSpy finished(&run, &PrintRun::finished);
+        run.start();
+        EXPECT_TRUE(finished.wait());
+        EXPECT_FALSE(run.isComplete());
+        EXPECT_EQ(run.error(), "第1页的内容无法打印");
+    }
+    KW_DestroyDocInstane(nullptr);
+    EXPECT_EQ(QFileInfo(order.pdfFile).size(), 3);
+}
+
 TEST_F(PrintHelper, twoPrintsThatEndTogetherBothStay)
 {
     const QByteArray home = qgetenv("HOME");

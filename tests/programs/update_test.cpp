@@ -34,7 +34,8 @@ struct UpdateServer {
     {
         process.start("python3",
             { qEnvironmentVariable("KW_SOURCE") + "/tests/programs/updateserver.py", folder.path(),
-                QString::fromLatin1(requestKey.toHex()) });
+                QString::fromLatin1(requestKey.toHex()), UpdateManager::runningSystem()[1],
+                UpdateManager::runningSystem()[2] });
         process.waitForReadyRead();
         address = "http://127.0.0.1:" + process.readLine().trimmed() + '/';
     }
@@ -75,13 +76,20 @@ protected:
                         "-keyout %1.key -out %1.pem")
                     .arg(name));
     }
-    void newPackage(const QString &name, const QByteArray &script, const QString &signer = "signer")
+    void newPackage(const QString &name, const QByteArray &script, const QString &signer = "signer",
+        const QByteArray &version = "99.0.0.1", const QByteArray &system = here())
     {
-        ASSERT_TRUE(replaceFile(folder.filePath(name), "#!/bin/sh\n" + script + '\n'));
+        const QByteArray package = "#!/bin/sh\n" + script + '\n';
+        ASSERT_TRUE(replaceFile(folder.filePath(name), package));
+        ASSERT_TRUE(replaceFile(folder.filePath("release"),
+            "version " + version + "\nsystem " + system + "\nsha256 "
+                + QCryptographicHash::hash(package, QCryptographicHash::Sha256).toHex() + '\n'));
         if (!signer.isEmpty())
-            openssl(QString("cms -sign -binary -outform DER -in %1 -signer %2.pem -inkey %2.key -out %1.p7s")
+            openssl(QString("cms -sign -binary -nodetach -outform DER -in release -signer %2.pem -inkey "
+                            "%2.key -out %1.p7s")
                         .arg(name, signer));
     }
+    static QByteArray here() { return UpdateManager::runningSystem().join(' ').toLatin1(); }
     void serverFeels(const QString &mood) // names the package that it offers, too
     {
         KWXmlConfig(userCfgFile("yMarkMainCfg.dll"))
@@ -145,6 +153,10 @@ TEST_F(UpdateProgram, runsOnlyWhatItsSignersSigned)
     newPackage("changed", "touch ran");
     ASSERT_TRUE(replaceFile(folder.filePath("changed"), "#!/bin/sh\ntouch ran; exit 0\n"));
     newPackage("cut", "touch ran");
+    newPackage("another", "touch ran", "signer", "98.0.0.0");
+    newPackage("old", "touch ran", "signer", "0.0.0.1");
+    newPackage("elsewhere", "touch ran", "signer", "99.0.0.1", "windows x86 32");
+    const char *const notMeant = "升级失败\n安装包与所提示的版本或本机系统不符，已拒绝运行";
     const struct {
         const char *package, *text;
         bool runs;
@@ -154,6 +166,8 @@ TEST_F(UpdateProgram, runsOnlyWhatItsSignersSigned)
         { "unsigned", "升级失败\n安装包没有签名，已拒绝运行", false },
         { "foreign", "升级失败\n安装包的签名无效或来自未知的签名者，已拒绝运行", false },
         { "changed", "升级失败\n安装包的签名无效或来自未知的签名者，已拒绝运行", false },
+        { "another", notMeant, false },
+        { "elsewhere", notMeant, false },
         { "cut", "升级失败\n与更新服务器的连接中断，请检查网络后重试", false },
         { "missing", "升级失败\n更新服务器上没有安装包", false },
     };
@@ -173,6 +187,11 @@ TEST_F(UpdateProgram, runsOnlyWhatItsSignersSigned)
             << row.package << ": " << qUtf8Printable(textsOf(window));
         EXPECT_EQ(QFile::remove("ran"), row.runs) << row.package;
     }
+    serverFeels("old");
+    UpdateManager manager(settings, nullptr);
+    EXPECT_FALSE(manager.checkVersion(false));
+    EXPECT_FALSE(manager.doUpdate());
+    EXPECT_FALSE(QFile::exists("ran"));
     QDir::setCurrent(before);
 }
 
@@ -199,7 +218,8 @@ TEST_F(UpdateProgram, installsOnceAtATime)
 
 TEST_F(UpdateProgram, installsInTheBackgroundWhenAskedTo)
 {
-    newPackage("newer", "echo \"$0\" > ran; stat -c %a \"$(dirname \"$0\")\" >> ran; exit 3");
+    newPackage(
+        "newer", "echo \"$0\" > ran; stat -c %a \"$(dirname \"$0\")\" >> ran; exit 3", "signer", "99.0.0.2");
     serverFeels("newer");
     UpdateManager manager(settings, nullptr);
     EXPECT_TRUE(manager.checkVersion(true));

@@ -1,4 +1,4 @@
-"""An update server. usage: updateserver.py FOLDER KEY
+"""An update server. usage: updateserver.py FOLDER KEY CPU BITS
 
 KEY has 32 hexadecimal digits. FOLDER holds packages, and service.pem with service.key. The first folder of an
 address says how the server feels: /newer, /same and so on. Prints its port.
@@ -13,7 +13,7 @@ import sys
 import time
 
 FOLDER, KEY = pathlib.Path(sys.argv[1]), sys.argv[2]
-UPGRADE = "/client/platform/upgrade?os=windows&cpu=x86&bit=32&type="
+UPGRADE = "/client/platform/upgrade?os=linux&cpu=%s&bit=%s&type=" % tuple(sys.argv[3:5])
 
 
 def sm4(data, *flag):
@@ -36,7 +36,7 @@ class Handler(http.server.BaseHTTPRequestHandler):
             self.reply(self.release(mood, silent=rest.endswith("0")))
 
     def release(self, mood, silent):
-        version = {"same": "1.2.3.4", "short": "9.9", "nothing": ""}.get(mood, "99.0.0.1")
+        version = {"same": "1.2.3.4", "short": "9.9", "nothing": "", "old": "0.0.0.1"}.get(mood, "99.0.0.1")
         if mood == "newer" and silent:
             version = "99.0.0.2"
         address = "http://127.0.0.1:%d/%s" % (self.server.server_port, mood)

@@ -267,6 +267,39 @@ TEST_F(DocumentWindow, closingAChangedDocumentDoesWhatTheAnswerSays)
     EXPECT_EQ(frame->getCurPageNo(), 1) << "the second change was not";
 }
 
+TEST_F(DocumentWindow, aCancelledExitClosesNothing)
+{
+    QPointer<IKWFixedChildFrame> first = openPages(2, "first.ofd"), unchanged = openPages(2, "unchanged.ofd"),
+                                 last = openPages(2, "last.pdf");
+    ASSERT_TRUE(first->getDoc()->movePage(2, 1) && last->getDoc()->movePage(2, 1));
+    answerNext("NoBtn"); // the last tab is asked about first
+    EXPECT_FALSE(window->close());
+    EXPECT_TRUE(answersCame(1));
+    answerNext("CancelBtn");
+    EXPECT_TRUE(answersCame(2));
+    QTest::qWait(20);
+    EXPECT_TRUE(window->isVisible());
+    for (const auto &frame : { first, unchanged, last }) {
+        ASSERT_TRUE(frame && frame->getDoc());
+        EXPECT_EQ(frame->getDoc()->isModified(), frame != unchanged);
+    }
+
+    answerNext("NoBtn");
+    EXPECT_FALSE(window->close());
+    EXPECT_TRUE(answersCame(3)) << "what was given up for an exit that did not come is asked about again";
+    answerNext("YesBtn");
+    EXPECT_TRUE(answersCame(4));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !window->isVisible() && !first && !unchanged && !last; }));
+    window->show();
+    const auto pageOfSecond = [this](const char *name) {
+        IKWFixedChildFrame *frame = open(folder.filePath(name));
+        EXPECT_TRUE(frame->invoke("search", { "page 2", false, false }).toBool());
+        return frame->getCurPageNo();
+    };
+    EXPECT_EQ(pageOfSecond("first.ofd"), 1) << "saved";
+    EXPECT_EQ(pageOfSecond("last.pdf"), 2) << "given up";
+}
+
 TEST_F(DocumentWindow, aFailedSaveKeepsTheWindowAndTheChanges)
 {
     QDir(folder.path()).mkdir("sub");
@@ -636,9 +669,14 @@ TEST_F(DocumentWindow, picturesHaveAWindowOfTheirOwn)
     EXPECT_TRUE(QTest::qWaitFor([=] { return view->document() != nullptr; }));
     frame->invoke("setZoomMode", { 0 });
     EXPECT_EQ(view->document()->scale(), 1);
-    EXPECT_TRUE(QTest::qWaitFor([=] {
+    const auto isGreen = [=] {
         return view->viewport()->grab().toImage().pixelColor(view->viewport()->rect().center()) == Qt::green;
-    }));
+    };
+    EXPECT_TRUE(QTest::qWaitFor(isGreen));
+    KWNavigationBar *tabs = window->titleBar()->navigationBar();
+    tabs->setCurrentItem(tabs->findItem(window->homePage()));
+    tabs->setCurrentItem(tabs->findItem(frame));
+    EXPECT_TRUE(isGreen()) << "behind another tab and back";
     frame->invoke("setZoomMode", { 1, 1 });
     EXPECT_EQ(view->zoomMode(), 0) << "the wrong number of arguments does nothing";
 

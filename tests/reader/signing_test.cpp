@@ -2,7 +2,11 @@
 #include <QBuffer>
 #include <QImage>
 #include <QLabel>
+#include <QLineEdit>
+#include <QListWidget>
+#include <QLabel>
 #include <QPointer>
+#include <QSettings>
 #include <QPushButton>
 #include <QSignalSpy>
 
@@ -13,7 +17,9 @@
 #include "document/IKWDocSignatureManager.h"
 #include "tests/engine/signed_pdf.h"
 #include "tests/reader/host_seals.h"
+#include "ui/signing/CrossPageSettings.h"
 #include "ui/signing/KWSignatureDlg.h"
+#include "ui/widgets/KWPictureStrip.h"
 #include "ui/signing/SignatureActions.h"
 #include "ui/view/IKWDocViewScene.h"
 
@@ -87,6 +93,66 @@ TEST_F(HostSeals, AreOfferedAlsoWhenTheRememberedPinIsOld)
         EXPECT_EQ(KWSignatureDlg(false, true, false, nullptr).isReady(), pin[0] == '1' ? 2 : 3);
     }
     clearPinCache();
+}
+
+static KWPictureStrip *sealsOf(const KWSignatureDlg &dialog) { return dialog.findChild<KWPictureStrip *>(); }
+
+// Another company's may stand in its place by now.
+TEST_F(HostSeals, StayChosenByTheirIdentifier)
+{
+    const struct {
+        int place;
+        const char *id;
+        int chosen;
+    } cases[] = { { 0, "1002", 1 }, { 1, "1001", 0 }, { 1, "gone", -1 } };
+    QSettings settings(kwGlobal()->userConfigFile("deflautCfg.ini"), QSettings::IniFormat);
+    for (const auto &each : cases) {
+        settings.setValue("DefSysCfg/sign/SelIndex", each.place);
+        settings.setValue("DefSysCfg/sign/SelIndex/id", each.id);
+        settings.sync();
+        KWSignatureDlg dialog(false, true, true, nullptr);
+        dialog.setSignDocument(1);
+        dialog.findChild<QLineEdit *>("keyPinEdit")->setText("123456");
+        dialog.show();
+        sealsOf(dialog)->findChild<QListWidget *>()->setFocus(); // which makes a row the current one
+        EXPECT_EQ(sealsOf(dialog)->current(), each.chosen) << each.id;
+        dialog.accept();
+        EXPECT_EQ(dialog.result(), each.chosen < 0 ? QDialog::Rejected : QDialog::Accepted) << each.id;
+    }
+    KWSignatureDlg dialog(false, true, true, nullptr);
+    sealsOf(dialog)->setCurrent(1);
+    dialog.findChild<QLineEdit *>("keyPinEdit")->setText("123456");
+    dialog.accept();
+    EXPECT_EQ(settings.value("DefSysCfg/sign/SelIndex/id").toString(), "1002");
+    settings.remove("DefSysCfg/sign/SelIndex");
+}
+
+TEST_F(HostSeals, ThatHaveExpiredAskForNoPin)
+{
+    QFile description(folder.filePath("old.json"));
+    ASSERT_TRUE(description.open(QIODevice::WriteOnly));
+    description.write(R"({"subjects":[{"id":"UK1","name":"somebody","orgName":"company","type":"1","seals":[
+        {"esID":"1","name":"old","from":"2020-01-01 00:00:00","to":"2021-01-01 00:00:00"}]}]})");
+    description.close();
+    const QString store = folder.filePath("oldstore");
+    QProcess maker;
+    maker.start(
+        qEnvironmentVariable("KW_INST") + "/bin/softseal", { "--store", store, description.fileName() });
+    maker.write("123456\n");
+    ASSERT_TRUE(maker.waitForFinished() && maker.exitCode() == 0);
+    qputenv("SOFTSEAL_STORE", store.toUtf8());
+    KWSignatureDlg dialog(false, true, true, nullptr);
+    ASSERT_EQ(dialog.isReady(), 1);
+    const auto says = [&](const QString &words) {
+        const QList<QLabel *> labels = dialog.findChildren<QLabel *>();
+        return std::any_of(
+            labels.begin(), labels.end(), [&](const QLabel *label) { return label->text() == words; });
+    };
+    EXPECT_TRUE(says("该印章已于 2021-01-01 过期，不能盖章"));
+    dialog.findChild<QLineEdit *>("keyPinEdit")->setText("wrong pin");
+    dialog.accept();
+    EXPECT_EQ(dialog.result(), QDialog::Rejected);
+    EXPECT_TRUE(says("该印章已于 2021-01-01 过期，不能盖章")) << "and the PIN was not tried";
 }
 
 TEST_F(HostSeals, TakeSignaturesAway)
@@ -335,4 +401,30 @@ TEST_F(HostSeals, ChooseWhichSealMayAndWhatTheSignatureIsCalled)
     EXPECT_EQ(frame->invoke("ShowSignDlg", { 0 }), true) << "says that one page is too few";
     EXPECT_EQ(frame->invoke("DeleteSignature", { "" }), QVariant()) << "an argument is missing";
     EXPECT_EQ(frame->invoke("GetDocSignsCount", {}), 1);
+}
+
+// The user has said how; another number of pages is no reason to ask him again.
+TEST(Sealing, CrossPageSealsAreDividedForEachDocument)
+{
+    const struct {
+        const char *strategy, *first;
+        int pages;
+        const char *split;
+    } cases[] = {
+        { "1", "", 3, "1-0.340000,2-0.330000,3-0.330000," },
+        { "0", "40", 4, "1-0.400000,2-0.200000,3-0.200000,4-0.200000," },
+        { "1", "", 60, "" }, // too narrow to be seen
+    };
+    KWXmlConfig file = platformSettings();
+    for (const auto &each : cases) {
+        file.setValue("CrossPage", "OneSide", "1");
+        file.setValue("CrossPage", "OneSideStrategy", each.strategy);
+        file.setValue("CrossPage", "OneSideStrategy1", each.first);
+        file.setValue("CrossPage", "OneSideSplit", "1-0.5,2-0.5,");
+        CrossPageSettings settings = CrossPageSettings::read();
+        EXPECT_FALSE(settings.fits(each.pages));
+        EXPECT_EQ(settings.divideFor(each.pages), *each.split != 0);
+        EXPECT_EQ(settings.split, each.split);
+    }
+    CrossPageSettings().write();
 }

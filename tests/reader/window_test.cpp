@@ -32,7 +32,8 @@ public:
     }
 
     QString infoText(int kind) override { return kind == 4 ? "/tmp/" + name : name; }
-    bool close() override
+    bool close() override { return mayClose(); }
+    bool mayClose() override
     {
         ++asked;
         return !asks;
@@ -157,6 +158,7 @@ TEST_F(MainWindow, closingTheWindowAsksEveryTabOnceAndStopsAtARefusal)
     EXPECT_TRUE(window->isVisible());
 
     EXPECT_FALSE(window->close());
+    b->asks = false;
     window->onChildFrameClosed(b, true);
     settle();
     EXPECT_FALSE(window->isVisible());

@@ -1,14 +1,19 @@
 #include <gtest/gtest.h>
 
 #include <QDir>
+#include <QApplication>
 #include <QLabel>
 #include <QListWidget>
+#include <QProxyStyle>
+#include <QSignalSpy>
+#include <QtTest>
 #include <QTemporaryDir>
 
 #include "ui/signing/CrossPageSettings.h"
 #include "ui/signing/KWComputerInfo.h"
 #include "ui/signing/KWSignVerifyResultDlg.h"
 #include "ui/signing/PageRangeEdit.h"
+#include "ui/widgets/KWPictureStrip.h"
 
 TEST(Sealing, PageRanges)
 {
@@ -47,6 +52,34 @@ TEST(Sealing, CrossPageSettingsFitTheDocumentOrNot)
         settings.split = each.split;
         EXPECT_EQ(settings.fits(each.pages), each.fit) << each.split << " on " << each.pages;
     }
+}
+
+// Some desktops let a single click do what elsewhere takes two.
+TEST(Sealing, OneClickOnASealOnlyChoosesIt)
+{
+    struct SingleClick : QProxyStyle {
+        int styleHint(StyleHint hint, const QStyleOption *option, const QWidget *widget,
+            QStyleHintReturn *data) const override
+        {
+            return hint == SH_ItemView_ActivateItemOnSingleClick
+                ? 1
+                : QProxyStyle::styleHint(hint, option, widget, data);
+        }
+    };
+    QApplication::setStyle(new SingleClick);
+    KWPictureStrip strip;
+    strip.add(QImage(), QSizeF(), "one");
+    strip.add(QImage(), QSizeF(), "two");
+    strip.show();
+    QSignalSpy confirmed(&strip, &KWPictureStrip::confirmed);
+    auto *list = strip.findChild<QListWidget *>();
+    const QPoint second = list->visualItemRect(list->item(1)).center();
+    QTest::mouseClick(list->viewport(), Qt::LeftButton, {}, second);
+    EXPECT_EQ(strip.current(), 1);
+    EXPECT_EQ(confirmed.size(), 0);
+    QTest::mouseDClick(list->viewport(), Qt::LeftButton, {}, second);
+    EXPECT_EQ(confirmed.size(), 1);
+    QApplication::setStyle(QStringLiteral("fusion"));
 }
 
 // Each signature has its row, also one that nobody can read; the words are those of the check.

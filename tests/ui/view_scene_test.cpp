@@ -324,18 +324,19 @@ TEST(View, FollowsEditsOfThePages)
     EXPECT_EQ(view.currentPage(), 5);
 }
 
-TEST(View, SealFollowsThePointerInItsSize)
+TEST(View, StampFollowsThePointerInItsSize)
 {
     View view(pdfOf(pages(1)));
     view.doc->setScale(2);
-    PreSealPlacement seal;
-    seal.picture = QPixmap(300, 100);
-    seal.picture.fill(Qt::red);
-    seal.widthMM = 30;
-    seal.heightMM = 10;
-    view.layer<KWDocViewSignature>()->setPreSeal(seal);
+    AffixPlacement stamp;
+    stamp.picture = QPixmap(300, 100);
+    stamp.picture.fill(Qt::red);
+    stamp.customSize = true;
+    stamp.widthMM = 30;
+    stamp.heightMM = 10;
+    view.layer<KWDocViewSignature>()->setStamp(stamp);
     QCursor::setPos(view.viewport()->mapToGlobal(QPoint(400, 300)));
-    view.setMouseMode(21);
+    view.setMouseMode(RubberStampTool);
     const QSize half = QSizeF(30 * 96 / 25.4, 10 * 96 / 25.4).toSize(); // at zoom 2 half of the seal
     QTest::qWait(100);
     const QImage seen = view.seen();

@@ -28,6 +28,9 @@ public:
     virtual bool closeTab() = 0;                    // asks the tab strip, which may refuse
     // true: closed. False: a question is open; its end comes as onChildFrameClosed of the main window
     virtual bool close() = 0;
+    // Asks what close() would ask, and stays open: true when its document may go. The answer to a question
+    // comes in the same way.
+    virtual bool mayClose() = 0;
     virtual bool save() = 0;                              // false when there was nothing to save
     virtual bool saveFileAs(const QString &fileName) = 0; // empty: asks
     // 0 without a document, 60 local, 24 from an address, 8 that with the creation flag

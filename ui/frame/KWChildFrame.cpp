@@ -42,6 +42,7 @@ bool KWChildFrame::loadFile(const QString &) { return false; }
 QString KWChildFrame::infoText(int) { return {}; }
 bool KWChildFrame::closeTab() { return removeTab(this, m_window); }
 bool KWChildFrame::close() { return true; }
+bool KWChildFrame::mayClose() { return true; }
 bool KWChildFrame::save() { return true; }
 bool KWChildFrame::saveFileAs(const QString &) { return false; }
 int KWChildFrame::tabMenuFlags() { return m_creationFlag ? 8 : 24; }

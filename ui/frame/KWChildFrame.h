@@ -21,6 +21,7 @@ public:
     QString infoText(int kind) override;
     bool closeTab() override;
     bool close() override;
+    bool mayClose() override;
     bool save() override;
     bool saveFileAs(const QString &fileName) override;
     int tabMenuFlags() override;

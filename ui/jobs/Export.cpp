@@ -113,10 +113,12 @@ void KWExportDlg::onFinished()
     const int status = m_exports ? m_exports->getExportStatus() : NoExport;
     if (status == ExportCancelled)
         cancelled();
+    const QString reason = m_exports ? m_exports->failure() : QString();
     if (status > ExportRuns)
         showStatusTip(status == ExportDone  ? success()
                 : status == ExportCancelled ? QStringLiteral("导出取消")
-                                            : QStringLiteral("导出失败"),
+                : reason.isEmpty()          ? QStringLiteral("导出失败")
+                                            : reason,
             m_window);
     KWDialog::accept();
 }

@@ -85,14 +85,25 @@ bool KWExportFeature::exportFile(const QString &path, int dpi, const QString &pa
         view()->finishAnnotDrawing();
     static const QStringList pictures = { "png", "jpg", "bmp", "tif", "tiff" };
     m_status = ExportRuns;
+    m_failure.clear();
     if (suffix == QLatin1String("pdf") || suffix == QLatin1String("ofd"))
-        return endExport(document->exportToFile(
-            path, pages == QLatin1String("all") ? QStringLiteral("1-%1").arg(document->pageCount()) : pages));
+        return endExport(document->exportToFile(path,
+            pages == QLatin1String("all") ? QStringLiteral("1-%1").arg(document->pageCount()) : pages,
+            &m_failure));
     if (suffix == QLatin1String("txt"))
         return endExport(exportText(path, document->parsePageDesc(pages)));
     if (pictures.contains(suffix))
         return endExport(exportPictures(path, document->parsePageDesc(pages), qMax(dpi, 72)));
     return endExport(false);
+}
+
+// Of a page that gave no text or no picture.
+bool KWExportFeature::isReadable(int page)
+{
+    const bool readable = !document()->getThumbnail(page, 0.1f).isNull();
+    if (!readable)
+        m_failure = QStringLiteral("文档导出失败：第%1页无法读取").arg(page);
+    return readable;
 }
 
 bool KWExportFeature::exportText(const QString &path, const QVector<int> &pages)
@@ -102,6 +113,8 @@ bool KWExportFeature::exportText(const QString &path, const QVector<int> &pages)
         if (m_progress.stopped)
             return false;
         const QString onPage = textOf(m_text->getText(page));
+        if (onPage.isEmpty() && !isReadable(page))
+            return false;
         text += text.isEmpty() || onPage.isEmpty() ? onPage : QLatin1Char('\n') + onPage;
     }
     return !text.isEmpty() && replaceFile(path, text.toUtf8());
@@ -126,6 +139,8 @@ bool KWExportFeature::exportPictures(const QString &path, const QVector<int> &pa
                                  .arg(++number, 6, 10, QLatin1Char('0'))
                                  .arg(file.suffix());
         QImage picture = document()->printPage(page, params);
+        if (picture.isNull() && !isReadable(page))
+            return false;
         picture.setDotsPerMeterX(qRound(dpi / 0.0254));
         picture.setDotsPerMeterY(qRound(dpi / 0.0254));
         complete = picture.save(name) && complete;
@@ -140,6 +155,7 @@ bool KWExportFeature::exportImgResource(const QString &folder, const QString &pa
     if (!mayExport() || pages.isEmpty() || !documents)
         return false;
     m_status = ExportRuns;
+    m_failure.clear();
     const QString all = QStringLiteral("1-%1").arg(document()->pageCount());
     const QString wanted = pages == QLatin1String("all") ? all : pages;
     const bool whole = document()->hiddenPages().isEmpty();
@@ -149,6 +165,6 @@ bool KWExportFeature::exportImgResource(const QString &folder, const QString &pa
     // What is open has been changed, or has no file that can be read without its password.
     const QTemporaryDir own; // that nobody else can read
     const QString copy = own.filePath(QStringLiteral("pages.") + QLatin1String(document()->format().suffix));
-    return endExport(!m_progress.stopped && document()->exportToFile(copy, whole ? all : wanted)
+    return endExport(!m_progress.stopped && document()->exportToFile(copy, whole ? all : wanted, &m_failure)
         && documents->exportImageResources(copy, folder, whole ? wanted : QStringLiteral("*")));
 }

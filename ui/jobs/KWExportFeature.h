@@ -29,17 +29,20 @@ public:
     // Any thread.
     bool exportFile(const QString &path, int dpi, const QString &pages); // the suffix names the format
     bool exportImgResource(const QString &folder, const QString &pages);
-    int getExportStatus() { return m_status; } // -1 none yet, 0 running, 1 done, 2 cancelled, 3 failed
+    int getExportStatus() { return m_status; }    // -1 none yet, 0 running, 1 done, 2 cancelled, 3 failed
+    QString failure() const { return m_failure; } // of the last job, once it has ended
     void onCancelExport();
 
 private:
     bool mayExport() const; // the document permits it
     bool endExport(bool success);
+    bool isReadable(int page);
     bool exportText(const QString &path, const QVector<int> &pages);
     bool exportPictures(const QString &path, const QVector<int> &pages, int dpi);
 
     IKWDocTextManager *m_text = nullptr; // a job may not ask for it
     std::atomic<int> m_status{ NoExport };
+    QString m_failure;
     KWProgress m_progress;
     std::atomic<int> m_jobs{ 0 };
 };

@@ -19,7 +19,7 @@ static BatchResult merge(
     int pages = 0;
     QStringList unreadable;
     for (const QString &source : sources) {
-        const int count = documents->filePageCount(source);
+        const int count = documents->filePageCount(source, true);
         if (count <= 0)
             unreadable.append(source);
         pages += count;

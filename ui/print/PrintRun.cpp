@@ -50,7 +50,7 @@ void PrintRun::run()
         const QString refused = writeSheets(path) ? sendToPrinter(path, m_order.job)
                                                   : QStringLiteral("无法生成打印数据");
         m_complete = refused.isEmpty();
-        if (!m_complete && !m_stopped)
+        if (!m_complete && !m_stopped && m_error.isEmpty())
             m_error = QStringLiteral("打印机“%1”无法打印：%2").arg(m_order.job.printer, refused);
         return;
     }
@@ -87,9 +87,7 @@ bool PrintRun::writeSheets(const QString &path)
         }
         emit progress(sheet + 1);
     }
-    if (m_stopped || !file.finish())
-        return false;
-    if (!failed.isEmpty())
+    if (!failed.isEmpty()) // nobody may take an empty sheet for an empty page
         m_error = QStringLiteral("第%1页的内容无法打印").arg(failed.join(QStringLiteral("、")));
-    return true;
+    return !m_stopped && failed.isEmpty() && file.finish();
 }

@@ -31,7 +31,7 @@ public:
     void start();
     void stop() { m_stopped = true; }
     bool isComplete() const { return m_complete; } // all of it has gone out
-    QString error() const { return m_error; }      // also when only some pages could not be printed
+    QString error() const { return m_error; }      // why it is not complete
 
 signals:
     void progress(int sheets); // that are done

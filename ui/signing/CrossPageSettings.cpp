@@ -10,6 +10,7 @@
 #include "base/KWXmlConfig.h"
 #include "base/PlatformBridge.h"
 #include "document/SealRecords.h"
+#include "seal/format/SealSplit.h"
 #include "ui/widgets/KWLongWork.h"
 #include "ui/widgets/KWMessageBox.h"
 
@@ -44,10 +45,21 @@ bool CrossPageSettings::fits(int pageCount) const
     return pages >= 2 && (oneSide != 0 ? parts == pages : parts >= 2);
 }
 
-QString CrossPageSettings::describe() const
+bool CrossPageSettings::divideFor(int pageCount)
+{
+    split = QString::fromLatin1(splitText(splitSeal(keptSealPlan(pageCount))));
+    return fits(pageCount);
+}
+
+QString CrossPageSettings::pagesText(int oddOrEven)
 {
     static const char *const pages[] = { "所有页", "奇数页", "偶数页" };
-    return QStringLiteral("%1，%2").arg(QString::fromUtf8(pages[qBound(0, oddOrEven, 2)]),
+    return QString::fromUtf8(pages[qBound(0, oddOrEven, 2)]);
+}
+
+QString CrossPageSettings::describe() const
+{
+    return QStringLiteral("%1，%2").arg(pagesText(oddOrEven),
         oneSide != 0 ? QStringLiteral("一个印章分到各页") : QStringLiteral("相邻两页合成一个印章"));
 }
 
@@ -99,6 +111,11 @@ bool crossPageSettingsFit(QWidget *parent, int pageCount)
 {
     const QPointer<QWidget> alive(parent);
     while (alive && !CrossPageSettings::read().fits(pageCount)) {
+        CrossPageSettings settings = CrossPageSettings::read();
+        if (settings.divideFor(pageCount)) {
+            settings.write();
+            break;
+        }
         if (!tell(parent, "骑缝章策略与文档页码不匹配，请重新设置骑缝章策略!",
                 KWMessageBox::Yes | KWMessageBox::No)
             || !alive || !changeCrossPageSettings(parent, pageCount))

@@ -19,6 +19,9 @@ struct KW_EXPORT CrossPageSettings {
     static CrossPageSettings read();
     void write() const;
     bool fits(int pageCount) const;
+    // Divides the seal among so many pages, as the user once said it should be; false: that is not possible.
+    bool divideFor(int pageCount);
+    static QString pagesText(int oddOrEven);
     QString describe() const;
     void fill(stSealData *record) const;
 };

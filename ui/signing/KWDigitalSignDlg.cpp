@@ -38,11 +38,15 @@ KWDigitalSignDlg::KWDigitalSignDlg(QWidget *parent)
     column->addLayout(form);
     column->addSpacing(dpiScaled(8));
     column->addWidget(m_pin);
+    auto *closes = new QLabel(QStringLiteral("数字签名保护整个文档：签名后不能再加盖印章或签名。"));
+    closes->setWordWrap(true);
+    closes->setStyleSheet(QStringLiteral("color:#B26A00;"));
+    column->addWidget(closes);
     column->addWidget(m_error);
     column->addStretch(1);
     column->addLayout(newDialogButtons(this, true));
     setContentWidget(content);
-    resize(dpiScaled(470), dpiScaled(320));
+    resize(dpiScaled(470), dpiScaled(350));
 
     if (IKWOESManager *manager = sealProviders()) {
         for (const stOESInfo *each : manager->providers())

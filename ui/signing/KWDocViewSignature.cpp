@@ -7,8 +7,10 @@
 #include "document/IKWDocSignatureManager.h"
 #include "document/KWPng.h"
 #include "ui/frame/EditGate.h"
+#include "ui/signing/CrossPageSettings.h"
 #include "ui/signing/SealProviders.h"
 #include "ui/widgets/KWMessageBox.h"
+#include "ui/widgets/KWTools.h"
 
 namespace {
 
@@ -46,20 +48,13 @@ void KWDocViewSignature::setSealData(const stSealData &record)
     m_hasSeal = true;
 }
 
-// The seal's picture; its size in the record follows the picture's shape.
 QPixmap KWDocViewSignature::sealPicture()
 {
     if (m_seal.sealImage.isEmpty() && !m_seal.sealImageBase64.isEmpty())
         m_seal.sealImage = QByteArray::fromBase64(m_seal.sealImageBase64.toLatin1());
     if (m_seal.sealImage.isEmpty())
         takeSeal(m_seal.sealIndex, &m_seal);
-    const QPixmap picture = pixmapOf(m_seal.sealImage);
-    if (!picture.isNull()) {
-        const float scale = qMin(m_seal.widthMM / picture.width(), m_seal.heightMM / picture.height());
-        m_seal.widthMM = picture.width() * scale;
-        m_seal.heightMM = picture.height() * scale;
-    }
-    return picture;
+    return pixmapOf(m_seal.sealImage);
 }
 
 QSizeF KWDocViewSignature::fromMM(double width, double height) const
@@ -86,7 +81,7 @@ void KWDocViewSignature::activate(int mode)
         m_size = ownSize(m_picture);
         return;
     case PreSealTool:
-        m_picture = m_preSeal.picture;
+        m_picture = m_preSeal.picture();
         m_size = fromMM(m_preSeal.widthMM, m_preSeal.heightMM);
         return;
     case RubberStampTool:
@@ -121,6 +116,33 @@ bool KWDocViewSignature::mouseMove(QMouseEvent *)
     return true;
 }
 
+QString KWDocViewSignature::hint() const
+{
+    if (view()->mouseMode() == CrossPageSealTool)
+        return QStringLiteral("骑缝章：%1").arg(CrossPageSettings::pagesText(m_seal.oddOrEven));
+    if (view()->mouseMode() != SealTool)
+        return QString();
+    return signsAgain()                         ? QStringLiteral("右键结束")
+        : m_seal.placementMode == PlacedOnPages ? QStringLiteral("第 %1 页").arg(m_seal.pageRange)
+                                                : QString();
+}
+
+// Below the pointer's picture.
+static void paintHint(QPainter *painter, const QString &text, QPoint top)
+{
+    painter->setFont(themeFont(13));
+    const QFontMetrics metrics = painter->fontMetrics();
+    const QString shown = metrics.elidedText(text, Qt::ElideRight, dpiScaled(240));
+    QRect box(0, 0, metrics.horizontalAdvance(shown) + dpiScaled(16), metrics.height() + dpiScaled(6));
+    box.moveTo(top - QPoint(box.width() / 2, 0));
+    painter->setRenderHint(QPainter::Antialiasing);
+    painter->setPen(Qt::NoPen);
+    painter->setBrush(QColor(0, 0, 0, 170));
+    painter->drawRoundedRect(box, dpiScaled(3), dpiScaled(3));
+    painter->setPen(Qt::white);
+    painter->drawText(box, Qt::AlignCenter, shown);
+}
+
 void KWDocViewSignature::paint(QPainter *painter)
 {
     if (m_picture.isNull())
@@ -141,6 +163,9 @@ void KWDocViewSignature::paint(QPainter *painter)
     const QSizeF size = QSizeF(m_scaled.size()) / density;
     painter->setCompositionMode(QPainter::CompositionMode_Multiply);
     painter->drawPixmap(pointer - QPoint(qRound(size.width() / 2), qRound(size.height() / 2)), m_scaled);
+    painter->setCompositionMode(QPainter::CompositionMode_SourceOver);
+    if (!hint().isEmpty())
+        paintHint(painter, hint(), pointer + QPoint(0, qRound(size.height() / 2) + dpiScaled(4)));
 }
 
 bool KWDocViewSignature::mouseRelease(QMouseEvent *event)
@@ -172,7 +197,7 @@ void KWDocViewSignature::place(int mode, int page, QPointF centre)
         return;
     if (done)
         view()->reloadPages(seals ? -1 : page);
-    if (done && mode == SealTool && m_seal.placementMode == PlacedAgain)
+    if (done && mode == SealTool && signsAgain())
         return; // the next one
     view()->setMouseMode(HandTool);
     emit view()->SignFinished();

@@ -51,6 +51,8 @@ private:
     };
 
     void clear();
+    bool signsAgain() const { return m_seal.placementMode == PlacedAgain && !m_seal.closedSeal; }
+    QString hint() const; // what a click will do beyond setting down the picture
     QPixmap sealPicture();
     QSizeF fromMM(double width, double height) const;
     void place(int mode, int page, QPointF centre);

@@ -26,7 +26,7 @@ KWPlatformSignatureDlg::KWPlatformSignatureDlg(QWidget *parent, bool closedSealO
     , m_user(new QLabel)
     , m_identifier(new QLabel)
     , m_error(newErrorLine())
-    , m_seals(new KWPictureStrip)
+    , m_seals(new KWPictureStrip({ 120, 124 }, 3, 2))
     , m_range(new PageRangeEdit)
     , m_closedSeal(new QCheckBox(QStringLiteral("封闭章（盖章后不能再加盖其他印章）")))
 {
@@ -78,6 +78,8 @@ KWPlatformSignatureDlg::KWPlatformSignatureDlg(QWidget *parent, bool closedSealO
     column->addLayout(newDialogButtons(this, true));
     setContentWidget(content);
     connect(m_seals, &KWPictureStrip::confirmed, this, &KWPlatformSignatureDlg::accept);
+    connect(m_seals, &KWPictureStrip::currentChanged, this,
+        [this] { m_error->setText(whyNotToday(selectedSeal())); });
 }
 
 void KWPlatformSignatureDlg::setPageCount(int count)
@@ -147,7 +149,7 @@ void KWPlatformSignatureDlg::restoreChoice()
     const SealSettings settings(settingsName);
     m_modes[qBound(int(Once), settings.value(keptMode).toInt(), int(AcrossPages))]->setChecked(true);
     m_range->setEnabled(m_modes[OnPages]->isChecked());
-    m_seals->setCurrent(settings.value(keptSeal).toInt());
+    m_seals->setCurrent(settings.seal(keptSeal, m_provider));
 }
 
 bool KWPlatformSignatureDlg::crossSignParams(QWidget *parent)
@@ -175,12 +177,12 @@ void KWPlatformSignatureDlg::accept()
     const QString wrong = m_seals->current() < 0               ? QStringLiteral("请选择印章")
         : isCrossPage() && m_pageCount < 2                     ? QStringLiteral("页数不能少于2页！")
         : m_modes[OnPages]->isChecked() && !m_range->isValid() ? QStringLiteral("请输入正确的页面范围")
-                                                               : QString();
+                                                               : whyNotToday(selectedSeal());
     m_error->setText(wrong);
     if (!wrong.isEmpty())
         return;
     SealSettings settings(settingsName);
-    settings.setValue(keptSeal, m_seals->current());
+    settings.keepSeal(keptSeal, m_provider, m_seals->current());
     for (int mode = Once; mode <= AcrossPages; ++mode) {
         if (m_modes[mode]->isChecked())
             settings.setValue(keptMode, mode);

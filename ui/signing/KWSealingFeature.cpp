@@ -110,6 +110,29 @@ void KWSealingFeature::lockKey()
     sealProviders()->setCustomField(QStringLiteral("ScanSign"), QStringLiteral("false"));
 }
 
+// What the signatures that are there say to one more. Nobody types a PIN for a document that takes no seal.
+bool KWSealingFeature::mayFollowOthers()
+{
+    IKWDocSignatureManager *signatures = document()->signatureManager();
+    const QString refusal = signatures->signingRefusal();
+    if (!refusal.isEmpty()) {
+        frame()->tell(title, refusal);
+        return false;
+    }
+    for (int i = 0; i < signatures->recordCount(); ++i) {
+        const stSignInfo record = signatures->recordAt(i);
+        if (record.status != SignatureInvalid && record.status != SignedContentChanged)
+            continue;
+        KWMessageBox question(frame(), title,
+            QStringLiteral("文档已有的签章“%1”没有通过验证。\n仍要在这个文档上盖章吗？")
+                .arg(record.ownerName),
+            KWMessageBox::Yes | KWMessageBox::No, KWMessageBox::Warning);
+        question.setDefaultButton(KWMessageBox::No);
+        return question.exec() == KWMessageBox::Yes;
+    }
+    return true;
+}
+
 // The hand tool, the right, a saved document and a provider.
 bool KWSealingFeature::mayBegin(bool byHand)
 {
@@ -122,6 +145,8 @@ bool KWSealingFeature::mayBegin(bool byHand)
         return false;
     }
     const QPointer<Feature> alive(this);
+    if (!mayFollowOthers() || !alive || !document())
+        return false;
     if (document()->isModified()) {
         KWMessageBox question(frame(), title, QStringLiteral("文档已经修改，请先保存然后签章"),
             KWMessageBox::Yes | KWMessageBox::No, KWMessageBox::Question);
@@ -208,7 +233,8 @@ void KWSealingFeature::sealByPlatform(bool byKey)
         return;
     KWPlatformSignatureDlg *&dialog = byKey ? m_byKey : m_byPerson;
     if (!dialog) {
-        dialog = new KWPlatformSignatureDlg(frame(), true, byKey);
+        dialog = new KWPlatformSignatureDlg(
+            frame(), document()->can(KWDocAbility::ChooseSealProvider), byKey); // as the dialog for seals
         connect(dialog, &KWPlatformSignatureDlg::InitDataFinish, this,
             [this, made = dialog] { placeByPlatform(made); });
     }
@@ -325,6 +351,8 @@ void KWSealingFeature::usePreSeal(int page, QPointF point)
     stSealData seal;
     if (!takeSeal(annots->getAnnotParam(placeholder, QStringLiteral("sealID")).toUtf8(), &seal))
         return frame()->tell(title, QStringLiteral("未找到指定印章，应用签名失败"));
+    if (const QString wrong = whyNotToday(seal); !wrong.isEmpty())
+        return frame()->tell(title, wrong);
     if (!annots->deleteAnnot(placeholder)) // later it would break the signature
         return;
     view()->layer<KWDocViewModAnnot>()->clearSelection();
@@ -333,7 +361,6 @@ void KWSealingFeature::usePreSeal(int page, QPointF point)
         return;
     if (!done) { // the place stays kept
         PreSealPlacement kept;
-        kept.picture.loadFromData(seal.sealImage);
         kept.id = seal.sealIdText;
         kept.name = seal.sealName;
         kept.widthMM = int(seal.widthMM);

@@ -32,6 +32,7 @@ public:
 
 private:
     bool mayBegin(bool byHand = false);
+    bool mayFollowOthers();
     void sealByDialog(bool crossPage);
     void sealByPlatform(bool byKey);
     void placeByPlatform(KWPlatformSignatureDlg *dialog);

@@ -168,6 +168,8 @@ void KWSignVerifyResultDlg::showSeal(const stSignVerifyInfo &report)
         addFact("印章名称 :", text(seal->getName()));
         addFact("印章编号 :", text(seal->getEsID()));
         addFact("印章有效期 :", period(seal->getValidStart(), seal->getValidEnd()));
+        if (report.closes)
+            addFact("封闭章 :", QStringLiteral("是，此后不能再加盖其他印章"));
         addFact("制章证书 :", text(seal->getSignerName()));
         addSigning(report, "签章时间 :");
         const std::string &data = seal->getPictureData();
@@ -175,7 +177,10 @@ void KWSignVerifyResultDlg::showSeal(const stSignVerifyInfo &report)
     }
     const double density = devicePixelRatioF();
     if (!picture.isNull()) {
-        picture = picture.scaled(m_picture->size() * density, Qt::KeepAspectRatio, Qt::SmoothTransformation);
+        const QSize paper = seal ? QSize(seal->getPictureWidth(), seal->getPictureHeight()) : QSize();
+        picture = picture.scaled((paper.isEmpty() ? picture.size() : paper)
+                                     .scaled(m_picture->size() * density, Qt::KeepAspectRatio),
+            Qt::IgnoreAspectRatio, Qt::SmoothTransformation); // as it stands on the page
         picture.setDevicePixelRatio(density);
     }
     m_picture->setPixmap(picture);

@@ -72,7 +72,8 @@ void KWSignatureView::updateSign()
         add("状态：%1", signatureState(record.status, record.message).name());
         add("签章用户：%1", record.signerName);
         add("签章时间：%1", record.signTime);
-        add("类型：%1", seal ? QStringLiteral("电子签章") : QStringLiteral("数字签名"));
+        add(record.closes ? "类型：%1（封闭）" : "类型：%1",
+            seal ? QStringLiteral("电子签章") : QStringLiteral("数字签名"));
         add("签章厂商：%1", record.providerName);
         if (seal)
             add("域：位于第%1页", record.pages);

@@ -24,6 +24,30 @@ SealSettings::SealSettings(const char *file)
 {
 }
 
+static QString identifierKey(const QString &key) { return key + QStringLiteral("/id"); }
+
+int SealSettings::seal(const QString &key, const stOESInfo *provider) const
+{
+    const QVariant id = value(identifierKey(key));
+    const int place = value(key).toInt(), count = provider ? provider->seals.size() : 0;
+    if (!id.isValid()) // kept by an older version, or never
+        return place >= 0 && place < count ? place : 0;
+    for (int i = 0; i < count; ++i) {
+        if (QString::fromUtf8(provider->seals[i].first) == id.toString())
+            return i;
+    }
+    return -1;
+}
+
+void SealSettings::keepSeal(const QString &key, const stOESInfo *provider, int place)
+{
+    setValue(key, place);
+    setValue(
+        identifierKey(key), provider ? QString::fromUtf8(provider->seals.value(place).first) : QString());
+}
+
+static const QString keptSeal = QStringLiteral("DefSysCfg/sign/SelIndex");
+
 namespace {
 
 struct KeptLogin {
@@ -56,7 +80,7 @@ SealPanel::SealPanel(bool chooseProvider, QWidget *parent)
     , m_providers(new QComboBox)
     , m_user(new QLabel)
     , m_error(newErrorLine())
-    , m_seals(new KWPictureStrip)
+    , m_seals(new KWPictureStrip({ 120, 124 }, 3, 2))
     , m_ownRows(new QFormLayout)
     , m_pin(new PinRow)
     , m_closedSeal(new QCheckBox(QStringLiteral("封闭章（盖章后不能再加盖其他印章）")))
@@ -91,8 +115,8 @@ SealPanel::SealPanel(bool chooseProvider, QWidget *parent)
     column->addWidget(m_error);
     m_closedSeal->setVisible(chooseProvider);
     setFocusProxy(m_pin);
-    connect(m_seals, &KWPictureStrip::currentChanged, this, &SealPanel::askForPin);
     connect(m_seals, &KWPictureStrip::confirmed, this, &SealPanel::confirmed);
+    connect(m_seals, &KWPictureStrip::currentChanged, this, &SealPanel::onSealChosen);
     connect(m_pin, &PinRow::edited, m_error, &QLabel::clear);
 }
 
@@ -113,7 +137,9 @@ void SealPanel::ready()
     m_providers->setCurrentIndex(chosen);
     connect(m_providers, qOverload<int>(&QComboBox::currentIndexChanged), this, &SealPanel::onProviderChosen);
     onProviderChosen();
-    m_seals->setCurrent(settings.value(QStringLiteral("DefSysCfg/sign/SelIndex")).toInt());
+    m_seals->setCurrent(settings.seal(keptSeal, provider()));
+    if (sealCount() > 0 && m_seals->current() < 0)
+        m_error->setText(QStringLiteral("上次使用的印章不在这里，请重新选择。"));
 }
 
 stOESInfo *SealPanel::provider() const
@@ -143,7 +169,7 @@ void SealPanel::onProviderChosen()
         m_manager->setLoginInfo(QString(), QString(), QString(), QString(), chosen);
         m_manager->loadSealList(chosen);
     }
-    m_user->setText(kept.subName.isEmpty() ? chosen->name : kept.subName);
+    showUser(kept.subName);
     m_pin->setProvider(chosen, kept.pin);
     showProvider();
 }
@@ -154,6 +180,7 @@ void SealPanel::switchUser()
     stOESInfo *chosen = provider();
     if (!chosen)
         return;
+    const QString before = keptLogin().subName;
     QString account, pin, loginModel, subName;
     m_manager->loginInfo(&account, &pin, &loginModel, &subName, chosen);
     m_manager->setLoginInfo(QString(), QString(), QString(), QString(), chosen);
@@ -161,14 +188,33 @@ void SealPanel::switchUser()
         m_manager->setLoginInfo(account, pin, loginModel, subName, chosen);
         m_manager->loadSealList(chosen);
     }
+    m_manager->loginInfo(&account, &pin, &loginModel, &subName, chosen);
+    if (subName.isEmpty() && keptLogin().subName != before) // some providers only write it down
+        subName = keptLogin().subName;
+    showUser(subName);
     m_pin->setProvider(chosen);
     showProvider();
+}
+
+// Nobody has signed in: the seals are everybody's.
+void SealPanel::showUser(const QString &name)
+{
+    m_user->setText(name.isEmpty() ? QStringLiteral("所有用户") : name);
 }
 
 void SealPanel::showProvider()
 {
     showSeals(provider(), m_seals);
-    m_error->setText(sealCount() == 0 ? QStringLiteral("没有找到印章，请插入钥匙后重试。") : QString());
+    if (sealCount() == 0)
+        m_error->setText(QStringLiteral("没有找到印章，请插入钥匙后重试。"));
+}
+
+// The PIN is that of the key that holds it.
+void SealPanel::onSealChosen()
+{
+    if (const stOESInfo *chosen = provider())
+        m_pin->setKeyOf(chosen->seals.value(m_seals->current()).first);
+    m_error->setText(whyNotToday(SealPanel::sealRecord()));
 }
 
 bool SealPanel::refuse(const QString &why)
@@ -181,24 +227,18 @@ bool SealPanel::confirm()
 {
     if (!provider() || m_seals->current() < 0)
         return refuse(QStringLiteral("请选择印章"));
-    const QString wrong = objection();
-    if (!wrong.isEmpty())
-        return refuse(wrong);
+    for (const QString &wrong : { whyNotToday(SealPanel::sealRecord()), objection() }) {
+        if (!wrong.isEmpty())
+            return refuse(wrong);
+    }
     const QString locked = m_pin->unlock();
     if (!locked.isEmpty())
         return refuse(locked);
     SealSettings settings;
-    settings.setValue(QStringLiteral("DefSysCfg/sign/SelIndex"), m_seals->current());
+    settings.keepSeal(keptSeal, provider(), m_seals->current());
     settings.setValue(QStringLiteral("DefSysCfg/sign/OESIndex"), m_providers->currentIndex());
     keepChoice(&settings);
     return true;
-}
-
-// Of the key that holds the chosen seal.
-void SealPanel::askForPin()
-{
-    if (const stOESInfo *chosen = provider())
-        m_pin->setKeyOf(chosen->seals.value(m_seals->current()).first);
 }
 
 stSealData SealPanel::sealRecord() const

@@ -21,6 +21,11 @@ struct stOESInfo;
 class SealSettings : public QSettings {
 public:
     explicit SealSettings(const char *file = "deflautCfg.ini");
+
+    // The seal's place in the provider's list, where another company's may stand tomorrow: its identifier is
+    // kept, too. -1: it is gone.
+    int seal(const QString &key, const stOESInfo *provider) const;
+    void keepSeal(const QString &key, const stOESInfo *provider, int place);
 };
 
 class SealPanel : public QWidget {
@@ -47,10 +52,11 @@ protected:
     void ready(); // once all rows stand
 
 private:
-    void askForPin();
     void onProviderChosen();
     void switchUser();
     void showProvider();
+    void showUser(const QString &name);
+    void onSealChosen();
     bool refuse(const QString &why);
     stOESInfo *provider() const;
 

@@ -16,6 +16,9 @@ KW_EXPORT stSealData providerRecord(const stOESInfo *provider); // names it, to 
 KW_EXPORT bool takeSeal(int index, stSealData *record, stOESInfo *provider = nullptr);
 KW_EXPORT bool takeSeal(const QByteArray &id, stSealData *record, stOESInfo *provider = nullptr);
 
-KW_EXPORT void showSeals(stOESInfo *provider, KWPictureStrip *strip); // null: none
+// With whose they are and until when. The strip has room for two lines below the names. Null: none.
+KW_EXPORT void showSeals(stOESInfo *provider, KWPictureStrip *strip);
+// Why the seal cannot sign today; empty: nothing speaks against it. Said before anybody types a PIN.
+KW_EXPORT QString whyNotToday(const stSealData &record);
 
 #endif

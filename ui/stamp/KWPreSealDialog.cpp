@@ -116,7 +116,6 @@ PreSealPlacement KWPreSealDialog::selectedSeal() const
     const StampRecord record = m_records.value(m_shelf->current());
     const auto length = [&](const char *name) { return qMax(1, qRound(record[name].toDouble())); };
     PreSealPlacement seal;
-    seal.picture = m_list.picture(record["image"]);
     seal.id = record["id"];
     seal.name = record["name"];
     seal.widthMM = length("widthMM"); // seals of providers may have decimals

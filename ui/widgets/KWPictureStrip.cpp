@@ -24,9 +24,9 @@ static QPixmap fitted(const QImage &picture, const QSizeF &size, const QSize &ro
     return result;
 }
 
-KWPictureStrip::KWPictureStrip(const QSize &room, int cellsShown, QWidget *parent)
-    : QWidget(parent)
-    , m_room(dpiScaled(room.width()), dpiScaled(room.height()))
+KWPictureStrip::KWPictureStrip(const QSize &room, int cellsShown, int factLines)
+    : m_room(dpiScaled(room.width()), dpiScaled(room.height()))
+    , m_factLines(factLines)
     , m_list(new QListWidget)
     , m_left(new QToolButton)
     , m_right(new QToolButton)
@@ -41,12 +41,12 @@ KWPictureStrip::KWPictureStrip(const QSize &room, int cellsShown, QWidget *paren
     m_list->setIconSize(m_room);
     m_list->setFixedSize(cellsShown * cell().width() + 2, cell().height() + 2);
     m_list->setStyleSheet(QStringLiteral(
-        "QListWidget{border:none;background:transparent;}"
+        "QListWidget{border:none;background:transparent;activate-on-singleclick:0;}"
         "QListWidget::item{border:1px solid #E6E8EC;border-radius:3px;margin:4px;padding:6px 0;"
         "color:#40454F;background:#FFFFFF;}"
         "QListWidget::item:hover{border-color:#9DBEF6;}"
         "QListWidget::item:selected{border:2px solid #3B86F5;color:#1F5FC4;background:#F6FAFF;}"));
-    connect(m_list, &QListWidget::currentRowChanged, this, &KWPictureStrip::currentChanged);
+    connect(m_list, &QListWidget::itemSelectionChanged, this, &KWPictureStrip::currentChanged);
     connect(m_list, &QListWidget::itemActivated, this, &KWPictureStrip::confirmed);
     connect(m_list->horizontalScrollBar(), &QScrollBar::valueChanged, this, &KWPictureStrip::updateArrows);
     connect(m_list->horizontalScrollBar(), &QScrollBar::rangeChanged, this, &KWPictureStrip::updateArrows);
@@ -69,7 +69,10 @@ KWPictureStrip::KWPictureStrip(const QSize &room, int cellsShown, QWidget *paren
     row->addStretch(1);
 }
 
-QSize KWPictureStrip::cell() const { return m_room + QSize(dpiScaled(24), dpiScaled(44)); }
+QSize KWPictureStrip::cell() const
+{
+    return m_room + QSize(dpiScaled(24), dpiScaled(44) + m_factLines * fontMetrics().lineSpacing());
+}
 
 void KWPictureStrip::clear()
 {
@@ -77,11 +80,18 @@ void KWPictureStrip::clear()
     updateArrows();
 }
 
-void KWPictureStrip::add(const QImage &picture, const QSizeF &millimetres, const QString &name)
+void KWPictureStrip::add(
+    const QImage &picture, const QSizeF &millimetres, const QString &name, const QStringList &facts)
 {
-    auto *item = new QListWidgetItem(
-        fontMetrics().elidedText(name, Qt::ElideRight, cell().width() - dpiScaled(24)), m_list);
-    item->setToolTip(name.toHtmlEscaped());
+    QStringList lines = QStringList(name) + facts;
+    auto *item = new QListWidgetItem(m_list);
+    item->setToolTip(
+        lines.join(QLatin1Char('\n')).toHtmlEscaped().replace(QLatin1Char('\n'), QStringLiteral("<br>")));
+    for (QString &line : lines)
+        line = fontMetrics().elidedText(line, Qt::ElideRight, cell().width() - dpiScaled(24));
+    while (lines.size() <= m_factLines) // names stand side by side
+        lines.append(QString());
+    item->setText(lines.join(QLatin1Char('\n')));
     item->setTextAlignment(Qt::AlignHCenter | Qt::AlignBottom);
     item->setSizeHint(cell());
     const QPixmap pixmap = fitted(picture, millimetres * dpiScaled(96) / 25.4, m_room, devicePixelRatioF());
@@ -92,12 +102,18 @@ void KWPictureStrip::add(const QImage &picture, const QSizeF &millimetres, const
 }
 
 int KWPictureStrip::count() const { return m_list->count(); }
-int KWPictureStrip::current() const { return m_list->currentRow(); }
+
+// A list that gets the focus has a current row at once, which nobody has chosen.
+int KWPictureStrip::current() const
+{
+    return m_list->selectedItems().isEmpty() ? -1 : m_list->row(m_list->selectedItems().first());
+}
 
 void KWPictureStrip::setCurrent(int index)
 {
-    m_list->setCurrentRow(index >= 0 && index < count() ? index : 0);
-    m_list->scrollToItem(m_list->currentItem());
+    m_list->setCurrentRow(index < count() ? index : -1);
+    if (m_list->currentItem())
+        m_list->scrollToItem(m_list->currentItem());
 }
 
 void KWPictureStrip::scroll(int cells)

@@ -2,6 +2,7 @@
 #ifndef UI_WIDGETS_KWPICTURESTRIP_H
 #define UI_WIDGETS_KWPICTURESTRIP_H
 
+#include <QStringList>
 #include <QWidget>
 
 #include "base/KWExport.h"
@@ -12,20 +13,22 @@ class QToolButton;
 class KW_EXPORT KWPictureStrip : public QWidget {
     Q_OBJECT
 public:
-    // The room for each picture, at 96 dpi. What does not fit into so many cells is scrolled to.
-    explicit KWPictureStrip(const QSize &room = { 120, 124 }, int cellsShown = 3, QWidget *parent = nullptr);
+    // The room for each picture, at 96 dpi, and for so many lines below the name. What does not fit into so
+    // many cells is scrolled to.
+    explicit KWPictureStrip(const QSize &room = { 120, 124 }, int cellsShown = 3, int factLines = 0);
 
     void clear();
     // As large as on paper when there is room for it, else smaller. Without a picture or a size the place
     // stays empty.
-    void add(const QImage &picture, const QSizeF &millimetres, const QString &name);
+    void add(
+        const QImage &picture, const QSizeF &millimetres, const QString &name, const QStringList &facts = {});
     int count() const;
-    int current() const;        // -1 without pictures
-    void setCurrent(int index); // the first one where there is no such picture
+    int current() const;        // -1: none is chosen
+    void setCurrent(int index); // none where there is no such picture
 
 signals:
     void currentChanged();
-    void confirmed(); // by a double click or the enter key
+    void confirmed(); // by a double click or the enter key, whatever the desktop's way with single clicks
 
 private:
     QSize cell() const;
@@ -33,6 +36,7 @@ private:
     void updateArrows();
 
     const QSize m_room;
+    const int m_factLines;
     QListWidget *m_list;
     QToolButton *m_left, *m_right;
 };

@@ -33,6 +33,7 @@ public:
     QString infoText(int kind) override;
     bool closeTab() override;
     bool close() override;
+    bool mayClose() override;
     bool save() override;
     bool saveFileAs(const QString &fileName) override;
     int tabMenuFlags() override;
@@ -85,6 +86,7 @@ private:
     void connectDocument();
     void releaseDocument(); // lets go of it everywhere, ends the work on it and closes it
     void applyViewPreferences();
+    bool settleChanges(); // saved or given up; false as mayClose()
     void askBeforeClosing();
     void ask(KWMessageBox *question);
     bool isComplete() const; // all of it is here
@@ -135,6 +137,7 @@ private:
     bool m_creationFlag;
     bool m_saveRight = true, m_printRight = true;
     bool m_opening = false, m_closing = false, m_saving = false;
+    bool m_onlyAsked = false; // the answer before closing does not close it yet
     bool m_panelOpen = false;
     int m_currentTool = 0;
     QString m_saveUrl; // a document from an address is then saved there

@@ -225,21 +225,42 @@ void KWFixedChildFrame::onOpenURLError()
 
 bool KWFixedChildFrame::close()
 {
-    if (m_opening || m_saving)
+    if (m_document)
+        KW_INFO(KWLogFileOperator, QStringLiteral("close: %1").arg(withoutLogin(m_document->filePath())));
+    if (!m_closeQuestion)
+        m_onlyAsked = false;
+    const bool changed = m_document && m_document->isModified();
+    if (!settleChanges())
         return false;
+    const bool savedUnasked = changed && !m_document->isModified();
+    const bool open = m_document;
+    releaseDocument();
+    if (open && !savedUnasked)
+        emit OnClose();
+    return true;
+}
+
+bool KWFixedChildFrame::mayClose()
+{
+    m_onlyAsked = true;
+    return settleChanges();
+}
+
+bool KWFixedChildFrame::settleChanges()
+{
+    if (m_opening || m_saving) {
+        m_window->onChildFrameClosed(this, false);
+        return false;
+    }
     if (!m_document)
         return true;
-    KW_INFO(KWLogFileOperator, QStringLiteral("close: %1").arg(withoutLogin(m_document->filePath())));
     if (m_closeQuestion) {
         m_closeQuestion->raise();
         return false;
     }
     m_view->finishAnnotDrawing();
-    if (!m_document->isModified() || !setting("SaveEnable").toBool() || !m_saveRight) {
-        releaseDocument();
-        emit OnClose();
+    if (!m_document->isModified() || !setting("SaveEnable").toBool() || !m_saveRight)
         return true;
-    }
     // What has no place of its own asks for a file when it is saved: the user may want none.
     const bool hasPlace = !m_document->isTemporary()
         && (!m_document->isCloudFile() || m_creationFlag || !m_saveUrl.isEmpty());
@@ -247,12 +268,10 @@ bool KWFixedChildFrame::close()
         askBeforeClosing();
         return false;
     }
-    if (!saveForUser() || m_document->isModified()) {
-        m_window->onChildFrameClosed(this, false);
-        return false;
-    }
-    releaseDocument();
-    return true;
+    if (saveForUser() && !m_document->isModified())
+        return true;
+    m_window->onChildFrameClosed(this, false);
+    return false;
 }
 
 void KWFixedChildFrame::askBeforeClosing()
@@ -281,7 +300,7 @@ void KWFixedChildFrame::onCloseFile()
     const bool closes = answer == KWMessageBox::No
         || (answer == KWMessageBox::Yes && saveForUser() && !m_document->isModified());
     m_closing = false;
-    if (closes) {
+    if (closes && !m_onlyAsked) {
         releaseDocument();
         emit OnClose();
     }

@@ -43,7 +43,7 @@ bool KWFixedChildFrame::saveForUser()
         return save();
     takeForeignFile(m_document); // one question is enough
     KWMessageBox question(this, QStringLiteral("提示"),
-        QStringLiteral("文件已被其他程序修改，覆盖后那些修改将丢失。\n%1").arg(GetFilePath()),
+        QStringLiteral("文件已被其他程序或窗口修改，覆盖后那些修改将丢失。\n%1").arg(GetFilePath()),
         KWMessageBox::Yes | KWMessageBox::No | KWMessageBox::Cancel, KWMessageBox::Warning);
     question.setButtonText(KWMessageBox::Yes, QStringLiteral("另存为"));
     question.setButtonText(KWMessageBox::No, QStringLiteral("覆盖"));
@@ -112,8 +112,8 @@ bool KWFixedChildFrame::saveCopy(const QString &fileName, bool embedFonts)
 {
     const QPointer<KWFixedChildFrame> alive(this);
     const bool converts = changesFormat(m_document, fileName);
-    const bool inPlace = isSameFile(fileName, m_document->localFilePath()) && !m_document->isTemporary()
-        && !embedFonts;
+    const bool inPlace = !m_document->isTemporary() && !m_document->isCloudFile() && !embedFonts
+        && isSameFile(fileName, m_document->localFilePath());
     const bool saved = converts ? m_document->exportToFile(fileName, QStringLiteral("all"))
         : inPlace               ? !m_document->isModified() || m_document->save()
                                 : m_document->saveAs(fileName, embedFonts, true);
@@ -149,7 +149,8 @@ bool KWFixedChildFrame::saveFile(const QString &fileName, bool embedFonts)
         return false;
     m_view->finishAnnotDrawing();
     const QString path = m_document->filePath();
-    const bool own = fileName.isEmpty() || fileName == path;
+    const bool own = fileName.isEmpty() || fileName == path
+        || (!m_document->isCloudFile() && !embedFonts && isSameFile(fileName, m_document->localFilePath()));
     if (isWebUrl(own ? path : fileName))
         return saveToAddress(own ? path : fileName);
     if (!own)
@@ -157,7 +158,7 @@ bool KWFixedChildFrame::saveFile(const QString &fileName, bool embedFonts)
     if (m_document->isTemporary() || m_document->isCloudFile()) // it never had a file
         return saveFileAs(QString());
     const QPointer<KWFixedChildFrame> alive(this);
-    const bool saved = m_document->save();
+    const bool saved = !m_document->isModified() || m_document->save();
     if (!saved && alive && m_document)
         tellSaveError(GetFilePath());
     return saved;

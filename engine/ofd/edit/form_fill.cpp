@@ -124,6 +124,8 @@ void writeLine(const Writer &to, const Line &line, const ofd_box &box, ofd_xml *
     to.set(object, "Size", { size });
     if (const char *weight = fz_xml_att(field, "Weight"))
         kw_xml_set_attribute(to.ctx, object, "Weight", weight);
+    if (const char *color = fz_xml_att(field, "FontColor"))
+        kw_xml_append_child(to.ctx, object, "FillColor", kw_xml_new_attribute(to.ctx, "Value", color));
     ofd_xml *code = kw_xml_append_child(to.ctx, object, "TextCode", nullptr);
     to.set(code, "X", { x });
     to.set(code, "Y", { y });
@@ -137,10 +139,50 @@ void writeLine(const Writer &to, const Line &line, const ofd_box &box, ofd_xml *
     kw_xml_set_text(to.ctx, code, line.text.c_str());
 }
 
+// ---- options ----
+
+// What a choice shows: the chosen option in words; of a list that stands open all options, with the lines of
+// those that are chosen.
+std::string shownValue(ofd_xml *field, std::vector<size_t> *chosen)
+{
+    const std::string value = ofd_text(fz_xml_att(field, "Value"));
+    ofd_xml *options = fz_xml_find_down(field, "Opt");
+    const bool open = ofd_is_true(fz_xml_att(options, "Open"));
+    std::string all;
+    size_t count = 0;
+    for (ofd_xml *option = fz_xml_find_down(options, "value"); option;
+         option = fz_xml_find_next(option, "value"), ++count) {
+        const std::string own = ofd_text(kw_xml_get_text(option));
+        const char *words = fz_xml_att(option, "Shown");
+        const std::string shown = words ? words : own;
+        if (("\n" + value + "\n").find("\n" + own + "\n") != std::string::npos) {
+            if (!open)
+                return shown;
+            chosen->push_back(count);
+        }
+        all += (count ? "\n" : "") + shown;
+    }
+    return open ? all : value;
+}
+
+void putGround(const Writer &to, const ofd_box &box)
+{
+    ofd_xml *object = to.object("PathObject", box);
+    kw_xml_set_attribute(to.ctx, object, "Fill", "true");
+    kw_xml_set_attribute(to.ctx, object, "Stroke", "false");
+    kw_xml_append_child(to.ctx, object, "FillColor", kw_xml_new_attribute(to.ctx, "Value", "153 191 222"));
+    const std::string right = ofd_numbers_text({ box.w }) + " ", down = ofd_numbers_text({ box.h }) + " ";
+    const std::string path = "M 0 0 L " + right + "0 L " + right + down + "L 0 " + down + "C";
+    ofd_set_child_text(to.ctx, object, "AbbreviatedData", path.c_str());
+}
+
 void drawText(const Writer &to, ofd_xml *field, ofd_box box)
 {
-    const char *value = fz_xml_att(field, "Value"), *font = fz_xml_att(field, "FontName");
-    if (!value || !*value || ofd_is_true(fz_xml_att(field, "is_seal")))
+    std::vector<size_t> chosen;
+    const std::string value = shownValue(field, &chosen);
+    const bool list = ofd_is_true(fz_xml_att(fz_xml_find_down(field, "Opt"), "Open"));
+    const char *font = fz_xml_att(field, "FontName");
+    if (value.empty() || ofd_is_true(fz_xml_att(field, "is_seal")))
         return;
     if (!font || !*font)
         font = "宋体";
@@ -149,19 +191,35 @@ void drawText(const Writer &to, ofd_xml *field, ofd_box box)
     const float margin = std::min(0.7f, box.w / 20); // from the frame
     box.x += margin;
     box.w -= 2 * margin;
+    if (list) {
+        box.y += margin;
+        box.h -= 2 * margin;
+    }
     const bool wraps = ofd_is_true(fz_xml_att(field, "WordWrap"));
-    const std::vector<Line> lines = linesOf(to.ctx, font, value, wraps ? box.w / size : 0);
+    std::vector<Line> lines = linesOf(to.ctx, font, value.c_str(), wraps ? box.w / size : 0);
     float widest = 0;
     for (const Line &line : lines)
         widest = std::max(widest, line.width() * size);
     if (ofd_is_true(fz_xml_att(field, "AutoZoom")) && widest > box.w)
         size *= box.w / widest;
 
-    const float height = size * 1.2f, all = height * float(lines.size());
+    const float height = size * 1.2f;
+    if (list) { // as many as there is room for, with the first one that is chosen
+        const size_t room = std::max<size_t>(1, size_t(box.h / height));
+        const size_t first = !chosen.empty() && chosen[0] >= room ? chosen[0] : 0;
+        lines.erase(lines.begin(), lines.begin() + ptrdiff_t(first));
+        lines.resize(std::min(lines.size(), room));
+        for (const size_t line : chosen)
+            if (line >= first && line - first < lines.size())
+                putGround(to, { box.x, box.y + float(line - first) * height, box.w, height });
+    }
+    const float all = height * float(lines.size());
     const int across = placeOf(fz_xml_att(field, "HorizontalAlign"), "Left", "Right");
     const int down = placeOf(fz_xml_att(field, "VerticalAlign"), "Top", "Bottom");
     // A single line that its field was made for stands in the middle, whatever the field says.
-    float y = all > box.h || (down < 0 && lines.size() > 1) ? 0 : down > 0 ? box.h - all : (box.h - all) / 2;
+    float y = all > box.h || (down < 0 && (list || lines.size() > 1)) ? 0
+        : down > 0                                                    ? box.h - all
+                                                                      : (box.h - all) / 2;
     const int resource = ofd_add_font_resource(
         to.ctx, to.doc, font, false, ofd_is_true(fz_xml_att(field, "Italic")));
     const bool centred = fz_xml_att(field, "HorizontalAlign") && across == 0;

@@ -62,6 +62,33 @@ static bool readMap(fz_context *ctx, ofd_document *doc, ofd_encryption *encrypti
     return valid;
 }
 
+void ofd_name_protected_parts(const ofd_document *doc, std::vector<std::string> *names)
+{
+    if (!doc->encryption)
+        return;
+    parts_map parts;
+    for (const auto &[path, place] : doc->encryption->map)
+        parts[place] = path;
+    for (std::string &name : *names)
+        if (const auto part = parts.find(name); part != parts.end())
+            name = part->second;
+}
+
+bool ofd_read_protected_places(fz_context *ctx, ofd_document *doc)
+{
+    ofd_encryption *encryption = doc->encryption;
+    if (!encryption)
+        return true;
+    if (encryption->dropped || encryption->protect_all || encryption->key.wk != encryption->next_key.wk)
+        return false;
+    parts_map before;
+    before.swap(encryption->map);
+    const bool done = readMap(ctx, doc, encryption);
+    if (!done)
+        before.swap(encryption->map);
+    return done;
+}
+
 // ---- users and passwords ----
 
 // The user's own IV; packages without one use this.

@@ -10,6 +10,11 @@
 fz_buffer *ofd_read_protected(
     fz_context *ctx, ofd_document *doc, const char *path, std::string *encrypted_path);
 bool ofd_is_protected_part(ofd_document *doc, const char *path);
+// For names of the archive: a stored encrypted form becomes the part that it holds.
+void ofd_name_protected_parts(const ofd_document *doc, std::vector<std::string> *names);
+// Another saving has written the archive that the document has now: learns where its parts are stored. False
+// when the password no longer opens it, or the protection is being changed here; then nothing was learned.
+bool ofd_read_protected_places(fz_context *ctx, ofd_document *doc);
 // Round every writing of the package, be it protected or not. The first puts the stored forms of parts that
 // are to be protected, or no longer, into the cache; plain forms that must not be written are ENTRY_DECRYPTED
 // then, and a saver passes over those and leaves them in the cache. After an error nothing may be written.

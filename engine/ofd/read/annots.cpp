@@ -1,5 +1,6 @@
 #include "engine/ofd/read/annots.h"
 
+#include "engine/fitz/identifiers.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/page.h"
@@ -12,7 +13,6 @@
 #include <cmath>
 #include <cstdio>
 #include <cstring>
-#include <ctime>
 #include <strings.h>
 
 // ---- kinds ----
@@ -396,17 +396,5 @@ ofd_xml *ofd_page_export_annots(fz_context *ctx, ofd_page *page)
 
 int64_t ofd_annot_get_changed(const ofd_annot *annot)
 {
-    const char *text = fz_xml_att(annot->element, "LastModDate");
-    struct tm date = {};
-    // Other programs write the date alone, or "T" before the time.
-    if (!text
-        || sscanf(text, "%d-%d-%d%*[ T]%d:%d:%d", &date.tm_year, &date.tm_mon, &date.tm_mday, &date.tm_hour,
-               &date.tm_min, &date.tm_sec)
-            < 3)
-        return 0;
-    date.tm_year -= 1900;
-    date.tm_mon -= 1;
-    date.tm_isdst = -1;
-    const time_t seconds = mktime(&date);
-    return seconds == time_t(-1) ? 0 : int64_t(seconds);
+    return ofd_parse_time(fz_xml_att(annot->element, "LastModDate"));
 }

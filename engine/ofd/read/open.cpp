@@ -5,6 +5,7 @@
 #include "engine/fitz/zip_reader.h"
 #include "engine/ofd/protect/encryption.h"
 #include "engine/ofd/read/bodies.h"
+#include "engine/ofd/read/docinfo.h"
 #include "engine/ofd/read/entry.h"
 #include "engine/ofd/read/geometry.h"
 #include "engine/ofd/read/outline.h"
@@ -66,8 +67,13 @@ static ofd_document *newDocument(fz_context *ctx)
 
 int ofd_count_pages(fz_context *, ofd_document *doc) { return doc ? int(doc->pages.size()) : 0; }
 
-int ofd_lookup_metadata(fz_context *, ofd_document *, const char *key, char *out, int size)
+int ofd_lookup_metadata(fz_context *ctx, ofd_document *doc, const char *key, char *out, int size)
 {
+    std::string value;
+    if (!strncmp(key, "info:", 5))
+        return ofd_get_doc_info(ctx, doc, key + 5, &value)
+            ? int(fz_strlcpy(out, value.c_str(), size_t(size))) + 1
+            : -1;
     return !strcasecmp(key, "format") ? int(fz_strlcpy(out, "ofd", size_t(size))) : -1;
 }
 

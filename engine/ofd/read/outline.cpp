@@ -85,6 +85,14 @@ kwpw_outline **ofd_get_bookmarks(fz_context *ctx, ofd_document *doc)
     return &body->bookmarks;
 }
 
+static char *addressOf(fz_context *ctx, const kwpw_outline *item)
+{
+    for (const ofd_action *action = item->actions; action; action = action->next)
+        if (action->kind == KWPW_ACTION_URI)
+            return fz_strdup(ctx, action->uri.c_str());
+    return nullptr;
+}
+
 static fz_outline *copyEntries(fz_context *ctx, ofd_document *doc, const kwpw_outline *item)
 {
     fz_outline *first = nullptr, **end = &first;
@@ -96,7 +104,7 @@ static fz_outline *copyEntries(fz_context *ctx, ofd_document *doc, const kwpw_ou
             const int page = ofd_page_number_from_id(doc, item->dest.page_id);
             copy->title = fz_strdup(ctx, item->title.c_str());
             copy->page = fz_make_location(page ? 0 : -1, page - 1);
-            copy->uri = page ? fz_asprintf(ctx, "#page=%d", page) : nullptr;
+            copy->uri = page ? fz_asprintf(ctx, "#page=%d", page) : addressOf(ctx, item);
             copy->x = item->dest.left;
             copy->y = item->dest.top;
             copy->is_open = item->open;

@@ -350,7 +350,7 @@ static std::vector<int> declaredFonts(fz_context *ctx, ofd_document *doc)
         ofd_xml *fonts = entry ? fz_xml_find_down(entry->xml, "Fonts") : nullptr;
         for (ofd_xml *font = fz_xml_down(fonts); font; font = fz_xml_next(font)) {
             const int id = ofd_int_attribute(font, "ID", 0);
-            if (id && known.insert(id).second)
+            if (id > 0 && known.insert(id).second)
                 ids.push_back(id);
         }
         ofd_drop_entry(ctx, entry);
@@ -370,12 +370,18 @@ static int declaredFont(fz_context *ctx, ofd_document *doc, int after)
     return next == ids.end() ? 0 : *next;
 }
 
+// A font whose ID is no such number cannot be named, and what stands in for it has none.
 static ofd_font_res *fontAfter(fz_context *ctx, ofd_document *doc, int after)
 {
-    const int id = declaredFont(ctx, doc, after);
-    char text[16];
-    snprintf(text, sizeof text, "%d", id);
-    return id ? ofd_load_font_res(ctx, doc, nullptr, text) : nullptr;
+    while (const int id = declaredFont(ctx, doc, after)) {
+        char text[16];
+        snprintf(text, sizeof text, "%d", id);
+        ofd_font_res *font = ofd_load_font_res(ctx, doc, nullptr, text);
+        if (font->id == id)
+            return font;
+        after = id;
+    }
+    return nullptr;
 }
 
 ofd_font_res *ofd_first_font(fz_context *ctx, ofd_document *doc) { return fontAfter(ctx, doc, 0); }

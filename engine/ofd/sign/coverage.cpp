@@ -228,22 +228,32 @@ static bool isCoveredBy(
     return false;
 }
 
+static bool coversOneOf(fz_context *ctx, ofd_document *doc, const ofd_signature *signature,
+    const std::vector<std::string> &paths, FoundDigests *digests)
+{
+    ofd_entry *entry = ofd_read_entry(ctx, doc, signature->path.c_str());
+    ofd_xml *info = entry ? fz_xml_find_down(entry->xml, "SignedInfo") : nullptr;
+    ofd_xml *references = fz_xml_find_down(info, "References");
+    const bool covered = std::any_of(paths.begin(), paths.end(),
+        [&](const std::string &path) { return isCoveredBy(ctx, doc, references, path, digests); });
+    ofd_drop_entry(ctx, entry);
+    return covered;
+}
+
+bool ofd_closes_document(fz_context *ctx, ofd_document *doc, const ofd_signature *signature)
+{
+    FoundDigests digests;
+    return coversOneOf(ctx, doc, signature, { doc->active->signatures }, &digests);
+}
+
 bool ofd_is_sealed(fz_context *ctx, ofd_document *doc, const std::vector<std::string> &paths)
 {
     const auto isThere = [&](const std::string &path) { return ofd_has_part(ctx, doc, path); };
     if (std::none_of(paths.begin(), paths.end(), isThere)) // else every signature would be read in vain
         return false;
     FoundDigests digests;
-    const auto isCovered = [&](const ofd_signature *signature) {
-        ofd_entry *entry = ofd_read_entry(ctx, doc, signature->path.c_str());
-        ofd_xml *info = entry ? fz_xml_find_down(entry->xml, "SignedInfo") : nullptr;
-        ofd_xml *references = fz_xml_find_down(info, "References");
-        const bool covered = std::any_of(paths.begin(), paths.end(),
-            [&](const std::string &path) { return isCoveredBy(ctx, doc, references, path, &digests); });
-        ofd_drop_entry(ctx, entry);
-        return covered;
-    };
-    return std::any_of(doc->signatures.begin(), doc->signatures.end(), isCovered);
+    return std::any_of(doc->signatures.begin(), doc->signatures.end(),
+        [&](const ofd_signature *signature) { return coversOneOf(ctx, doc, signature, paths, &digests); });
 }
 
 bool ofd_are_annots_sealed(fz_context *ctx, ofd_document *doc)

@@ -26,16 +26,23 @@ static ofd_document *copyOf(fz_context *ctx, ofd_document *doc)
 
 static fz_buffer *grayPng(fz_context *ctx, fz_image *picture)
 {
-    fz_image *gray = picture ? kw_gray_image(ctx, picture) : nullptr;
+    fz_image *gray = nullptr;
     fz_buffer *png = nullptr;
+    fz_var(gray);
     fz_var(png);
-    fz_try(ctx) png = gray ? fz_new_buffer_from_image_as_png(ctx, gray, fz_default_color_params) : nullptr;
+    fz_try(ctx)
+    {
+        gray = picture ? kw_gray_image(ctx, picture) : nullptr;
+        png = gray ? fz_new_buffer_from_image_as_png(ctx, gray, fz_default_color_params) : nullptr;
+    }
     fz_always(ctx) fz_drop_image(ctx, gray);
     fz_catch(ctx) png = nullptr;
     return png;
 }
 
-static void addObject(fz_context *ctx, ofd_document *doc, const ofd_page_signature &stamp, int picture)
+// Without a picture the seal is only struck out.
+static void addSeal(
+    fz_context *ctx, ofd_document *doc, const ofd_page_signature &stamp, int picture, bool crossed)
 {
     const fixpage *fix = ofd_find_page(doc, ofd_stamp_page(doc, &stamp));
     ofd_entry *entry = fix ? ofd_read_entry_push(ctx, doc, nullptr, fix->path.c_str()) : nullptr;
@@ -50,26 +57,38 @@ static void addObject(fz_context *ctx, ofd_document *doc, const ofd_page_signatu
     const std::string id = std::to_string(ofd_take_unit_id(ctx, doc)), resource = std::to_string(picture),
                       ctm = ofd_numbers_text({ box.w, 0, 0, box.h, -clip.x, -clip.y }),
                       boundary = ofd_numbers_text({ box.x + clip.x, box.y + clip.y, clip.w, clip.h });
-    kw_xml_append_child(ctx, layer, "ImageObject",
-        kw_xml_new_attribute_list(ctx, 5, "ID", id.c_str(), "CTM", ctm.c_str(), "Boundary", boundary.c_str(),
-            "ResourceID", resource.c_str(), "Alpha", alpha));
+    if (layer && picture)
+        kw_xml_append_child(ctx, layer, "ImageObject",
+            kw_xml_new_attribute_list(ctx, 5, "ID", id.c_str(), "CTM", ctm.c_str(), "Boundary",
+                boundary.c_str(), "ResourceID", resource.c_str(), "Alpha", alpha));
+    if (layer && crossed)
+        ofd_put_seal_cross(ctx, doc, layer, stamp, !picture);
     if (layer)
         ofd_set_entry_state(entry, ENTRY_CHANGED);
     ofd_drop_entry(ctx, entry);
 }
 
-// The pictures get a resource file of their own. Answers null when no seal has one.
-static ofd_xml *addPictures(fz_context *ctx, ofd_document *doc, const std::string &folder)
+// The pictures get a resource file of their own. Answers null when no seal has one. A copy that lacked a seal
+// would not be one: it fails instead.
+static ofd_xml *addPictures(fz_context *ctx, ofd_document *doc, const std::string &folder, int *code)
 {
     ofd_xml *root = ofd_new_root(ctx, "Res");
     kw_xml_set_attribute(ctx, root, "BaseLoc", folder.c_str());
     ofd_xml *list = kw_xml_append_child(ctx, root, "MultiMedias", nullptr);
     for (ofd_signature *signature : doc->signatures) {
-        fz_buffer *png = signature->stamps.empty() || signature->by_annot
-            ? nullptr
-            : grayPng(ctx, ofd_seal_picture(ctx, doc, signature));
-        if (!png)
+        if (signature->plain || signature->stamps.empty() || signature->by_annot)
             continue;
+        fz_buffer *png = grayPng(ctx, ofd_seal_picture(ctx, doc, signature));
+        const bool crossed = signature->crossed || signature->value_state == VALUE_WRONG;
+        if (!png && crossed) {
+            for (const ofd_page_signature &stamp : signature->stamps)
+                addSeal(ctx, doc, stamp, 0, crossed);
+            continue;
+        }
+        if (!png) {
+            *code = OFD_ERROR_RESOURCE;
+            break;
+        }
         const int id = ofd_take_unit_id(ctx, doc);
         const std::string name = "Seal_" + std::to_string(id) + ".png";
         ofd_xml *media = kw_xml_append_child(ctx, list, "MultiMedia",
@@ -78,7 +97,7 @@ static ofd_xml *addPictures(fz_context *ctx, ofd_document *doc, const std::strin
         kw_xml_set_text(ctx, kw_xml_append_child(ctx, media, "MediaFile", nullptr), name.c_str());
         ofd_drop_entry(ctx, ofd_put_entry(ctx, doc, nullptr, (folder + "/" + name).c_str(), png));
         for (const ofd_page_signature &stamp : signature->stamps)
-            addObject(ctx, doc, stamp, id);
+            addSeal(ctx, doc, stamp, id, crossed);
     }
     if (fz_xml_down(list))
         return root;
@@ -91,9 +110,11 @@ static int replaceSeals(fz_context *ctx, ofd_document *doc)
     const int number = ofd_take_unit_id(ctx, doc);
     const std::string folder = doc->active->folder + "Res/Seals_" + std::to_string(number),
                       path = folder + ".xml";
-    ofd_xml *pictures = addPictures(ctx, doc, folder);
     int code = 0;
-    if (pictures) {
+    ofd_xml *pictures = addPictures(ctx, doc, folder, &code);
+    if (code)
+        kw_drop_xml_tree(ctx, pictures);
+    else if (pictures) {
         ofd_drop_entry(ctx, ofd_put_xml_entry(ctx, doc, nullptr, path.c_str(), pictures));
         code = ofd_add_res_file(ctx, doc, "PublicRes", path);
         code = code ? code : ofd_update_max_unit_id(ctx, doc);
@@ -109,6 +130,11 @@ int ofd_save_with_gray_seals(fz_context *ctx, ofd_document *doc, const char *pat
             fz_drop_document(ctx, &copy->super);
         return OFD_ERROR_RESOURCE;
     }
+    // What was found wrong here has no signature there that could tell.
+    for (ofd_signature *signature : copy->signatures)
+        for (const ofd_signature *own : doc->signatures)
+            if (own->id == signature->id && own->crossed)
+                signature->crossed = true;
     int code = replaceSeals(ctx, copy);
     code = code ? code : ofd_save_copy(ctx, copy, path);
     fz_drop_document(ctx, &copy->super);

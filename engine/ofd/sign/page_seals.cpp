@@ -1,5 +1,6 @@
 // The seals of a page, drawn as stamp annotations that no file holds.
 #include "engine/fitz/util.h"
+#include "engine/ofd/read/document_xml.h"
 #include "engine/ofd/run/annot_run.h"
 #include "engine/ofd/run/context.h"
 #include "engine/ofd/run/page_run.h"
@@ -61,6 +62,21 @@ static ofd_xml *newCross(fz_context *ctx, const ofd_page_signature &stamp, bool 
     return annot;
 }
 
+void ofd_put_seal_cross(
+    fz_context *ctx, ofd_document *doc, ofd_xml *layer, const ofd_page_signature &stamp, bool framed)
+{
+    const ofd_box shown = ofd_stamp_shown_box(&stamp);
+    ofd_xml *annot = newCross(ctx, stamp, framed);
+    for (ofd_xml *object = fz_xml_down(fz_xml_find_down(annot, "Appearance")); object;
+         object = fz_xml_next(object)) {
+        ofd_xml *copy = kw_xml_copy(ctx, layer, object);
+        kw_xml_set_attribute(ctx, copy, "ID", std::to_string(ofd_take_unit_id(ctx, doc)).c_str());
+        kw_xml_set_attribute(
+            ctx, copy, "Boundary", ofd_numbers_text({ shown.x, shown.y, shown.w, shown.h }).c_str());
+    }
+    kw_drop_xml_tree(ctx, annot);
+}
+
 // Takes the element over.
 static void draw(fz_context *ctx, ofd_run_context *run, ofd_page *page, ofd_xml *element, fz_image *picture)
 {
@@ -106,11 +122,12 @@ static void drawPicture(fz_context *ctx, ofd_run_context *run, ofd_page *page, o
 {
     const bool print = run->usage && strcmp(run->usage, "Print") == 0;
     const bool gray = print && signature->printing == SEAL_PRINTED_GRAY;
+    // What cannot be made gray is not printed at all: in colour it would pass for an original.
     fz_image *shown = gray ? kw_gray_image(ctx, picture) : fz_keep_image(ctx, picture);
     fz_image *antifake = antifakePicture(ctx, signature);
     fz_try(ctx)
     {
-        draw(ctx, run, page, newPicture(ctx, *stamp), shown ? shown : picture);
+        draw(ctx, run, page, newPicture(ctx, *stamp), shown);
         if (antifake)
             drawAntifake(ctx, run, page, stamp, antifake);
     }

@@ -16,6 +16,11 @@ const char *ofd_signing_refusal(int code)
                                       : nullptr;
 }
 
+const char *ofd_why_not_sign(fz_context *ctx, ofd_document *doc)
+{
+    return ofd_signing_refusal(ofd_signature_entry(ctx, doc, false).state());
+}
+
 ofd_signature_entry::ofd_signature_entry(fz_context *ctx, ofd_document *doc, bool plain)
     : plain(plain)
     , ctx(ctx)

@@ -9,6 +9,7 @@ enum {
     DOCUMENT_CLOSED = 19, // a signature covers what further ones would change
 };
 const char *ofd_signing_refusal(int code); // in words for the user; null for other codes
+const char *ofd_why_not_sign(fz_context *ctx, ofd_document *doc); // the same of the document as it is
 
 // Nothing of the package changes before commit.
 class ofd_signature_entry {

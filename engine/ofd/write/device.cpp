@@ -143,7 +143,7 @@ bool isDrawn(const fz_text *text)
     return false;
 }
 
-// Letters that are little drawings. Their text is kept, unseen.
+// The letters of a text that are little drawings.
 void drawLetters(fz_context *ctx, ofd_page_device *device, const fz_text *text, fz_matrix ctm,
     const unsigned char rgb[3], float alpha)
 {
@@ -175,6 +175,20 @@ void forgetFilled(fz_context *ctx, ofd_page_device *device)
     device->filled = nullptr;
 }
 
+// Letters that are drawings follow the text that they belong to.
+void writeLetters(fz_context *ctx, ofd_page_device *device, const fz_text *text, fz_matrix ctm,
+    fz_colorspace *colorspace, const float *color, float alpha, fz_color_params params)
+{
+    ofd_write_object(ctx, device, [&] {
+        unsigned char rgb[3];
+        ofd_color_bytes(ctx, device, colorspace, color, params, rgb);
+        ofd_backdrop *const backdrop = device->backdrop;
+        device->backdrop = nullptr; // it has the text already
+        drawLetters(ctx, device, text, ctm, rgb, alpha);
+        device->backdrop = backdrop;
+    });
+}
+
 void fillText(fz_context *ctx, fz_device *super, const fz_text *text, fz_matrix ctm,
     fz_colorspace *colorspace, const float *color, float alpha, fz_color_params params)
 {
@@ -185,32 +199,23 @@ void fillText(fz_context *ctx, fz_device *super, const fz_text *text, fz_matrix 
         [&](fz_device *to) { fz_fill_text(ctx, to, text, ctm, colorspace, color, alpha, params); },
         [&] { return fz_bound_text(ctx, text, nullptr, ctm); },
         [&](ofd_page_device *) {
-            letters = isDrawn(text);
-            if (letters)
-                return;
             forgetFilled(ctx, device);
             ofd_color_text(ctx, device, colorspace, color, alpha, params, device->fill);
             device->filled_at = device->out->len;
             ofd_write_text(ctx, device, text, ctm, alpha > 0 ? device->fill : nullptr, nullptr, nullptr);
             device->filled = fz_keep_text(ctx, text);
             device->filled_ctm = ctm;
+            letters = isDrawn(text);
         });
     if (letters)
-        ofd_write_object(ctx, device, [&] {
-            ofd_write_text(ctx, device, text, ctm, nullptr, nullptr, nullptr);
-            unsigned char rgb[3];
-            ofd_color_bytes(ctx, device, colorspace, color, params, rgb);
-            ofd_backdrop *const backdrop = device->backdrop;
-            device->backdrop = nullptr; // it has the text already
-            drawLetters(ctx, device, text, ctm, rgb, alpha);
-            device->backdrop = backdrop;
-        });
+        writeLetters(ctx, device, text, ctm, colorspace, color, alpha, params);
 }
 
 void strokeText(fz_context *ctx, fz_device *super, const fz_text *text, const fz_stroke_state *stroke,
     fz_matrix ctm, fz_colorspace *colorspace, const float *color, float alpha, fz_color_params params)
 {
     ofd_page_device *const device = self(super);
+    bool letters = false;
     draw(
         ctx, super,
         [&](fz_device *to) { fz_stroke_text(ctx, to, text, stroke, ctm, colorspace, color, alpha, params); },
@@ -224,7 +229,10 @@ void strokeText(fz_context *ctx, fz_device *super, const fz_text *text, const fz
                 device->out->len = device->filled_at;
             ofd_write_text(ctx, device, text, ctm, again ? device->fill : nullptr, value, stroke);
             forgetFilled(ctx, device);
+            letters = isDrawn(text);
         });
+    if (letters)
+        writeLetters(ctx, device, text, ctm, colorspace, color, alpha, params);
 }
 
 void ignoreText(fz_context *ctx, fz_device *super, const fz_text *text, fz_matrix ctm)
@@ -433,6 +441,8 @@ void beginGroup(fz_context *ctx, fz_device *super, fz_rect area, fz_colorspace *
         return;
     const bool takenApart = device->take_apart || device->depth >= OFD_DEEPEST_GROUP;
     device->take_apart = false;
+    if (blend == device->own_blend)
+        blend = FZ_BLEND_NORMAL;
     // A group of no effect, such as the one round a whole page, is no group.
     if (!device->recording && (takenApart || (blend == FZ_BLEND_NORMAL && alpha >= 1 && !knockout))) {
         ofd_write_object(ctx, device, [&] {

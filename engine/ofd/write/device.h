@@ -64,6 +64,7 @@ struct ofd_page_device {
     fz_buffer *out;   // the objects
     fz_buffer *units; // CompositeGraphicUnit elements that they name
     float width, height;
+    int own_blend;   // of all that is drawn here with what lies below it: what holds it says so
     fz_point origin; // of the objects' millimetres on the page: an annotation counts from its own corner
     ofd_clip *clips; // the first one is the page
     int clip_count, clip_room;

@@ -1,4 +1,5 @@
 // Text objects. A run of glyphs on one line becomes one object, with the place of every character.
+#include "engine/fitz/font_rules.h"
 #include "engine/ofd/run/text.h"
 #include "engine/ofd/write/device.h"
 #include "engine/ofd/write/resource_writer.h"
@@ -131,6 +132,17 @@ void addGroup(fz_context *ctx, const Run &run, int item, int end, std::vector<of
 {
     const fz_text_item *items = run.span->items;
     const fz_point place = placeOf(run, item);
+    const char *letters = end == item + 1 && (!run.seen || run.font->embed)
+        ? kw_ligature_letters(items[item].ucs)
+        : nullptr;
+    if (letters) { // as the characters that people search for
+        const int count = int(strlen(letters));
+        const float part = run.span->wmode ? 0 : advanceOf(ctx, run, item) / float(count);
+        for (int i = 0; i < count; ++i)
+            codes->push_back({ letters[i], double((run.span->wmode ? place.y : place.x) + part * float(i)),
+                i ? 0 : item, i ? 0 : end, run.seen });
+        return;
+    }
     const bool listed = run.seen && run.font->embed && items[item].gid >= 0
         && !isFoundByCharacter(run, item, end);
     codes->push_back({ items[item].ucs, double(run.span->wmode ? place.y : place.x), item, end, listed });
@@ -158,7 +170,10 @@ void readCodes(fz_context *ctx, const Run &run, std::vector<ofd_text_code> *code
 
 void putGlyphs(fz_context *ctx, fz_buffer *out, const Run &run, const std::vector<ofd_text_code> &codes)
 {
-    const auto isSingle = [&](size_t i) { return codes[i].listed && codes[i].end == codes[i].item + 1; };
+    const auto isSingle = [&](size_t i) {
+        const bool goesOn = i + 1 < codes.size() && codes[i + 1].listed && !codes[i + 1].end;
+        return codes[i].listed && codes[i].end == codes[i].item + 1 && !goesOn;
+    };
     for (size_t i = 0; i < codes.size();) {
         size_t end = i + 1;
         if (!codes[i].listed) {
@@ -294,15 +309,17 @@ void ofd_write_text(fz_context *ctx, ofd_page_device *device, const fz_text *tex
                                                           : ofd_top_clip(device)->rect;
     for (const fz_text_span *span = text->head; span; span = span->next) {
         Run run = {};
+        const bool drawn = span->font->t3procs; // its letters are drawings beside it
         run.span = span;
-        run.seen = seen;
+        run.seen = seen && !drawn;
         if (span->len == 0 || !readMatrix(span, ctm, &run))
             continue;
         run.font = ofd_font_of(ctx, device->resources, span->font);
-        run.font->used |= seen;
+        run.font->used |= run.seen;
         for (run.from = 0; run.from < span->len; run.from = run.to) {
             findEnd(ctx, &run);
-            putRun(ctx, device, run, bounds, fill, line, stroke, fz_matrix_expansion(ctm));
+            putRun(ctx, device, run, bounds, drawn ? nullptr : fill, drawn ? nullptr : line, stroke,
+                fz_matrix_expansion(ctm));
         }
     }
 }

@@ -315,8 +315,10 @@ std::string systemMetrics(const ofd_font_plan &plan, const Metrics &metrics)
     return table;
 }
 
-void assemble(Parts *parts, const std::string &name, const ofd_font_plan &plan, const Metrics &metrics)
+void assemble(Parts *parts, const std::string &name, ofd_font_plan plan, const Metrics &metrics)
 {
+    if (plan.characters.empty()) // browsers refuse a font without any
+        plan.characters[' '] = 0;
     const unsigned count = unsigned(parts->glyphs.size());
     std::string widths, limits, post;
     for (const Glyph &glyph : parts->glyphs)

@@ -68,9 +68,10 @@ static fz_font *shownFace(fz_context *ctx, const ofd_font_res *font, kw_shown_gl
         if (!face)
             face = shown->first;
         else
-            for (const auto &[other, character] : shown->second)
-                if (const int glyph = character > 0 ? fz_encode_character(ctx, face, character) : 0)
-                    glyphs->at(face).emplace(glyph, character);
+            for (const auto &[other, characters] : shown->second)
+                for (const char32_t character : characters)
+                    if (const int glyph = fz_encode_character(ctx, face, int(character)))
+                        glyphs->at(face).emplace(glyph, std::u32string(1, character));
     }
     return face;
 }

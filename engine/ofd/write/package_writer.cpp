@@ -308,6 +308,16 @@ fz_device *ofd_begin_annot(fz_context *ctx, ofd_package_writer *writer, const of
         ofd_put_escaped(ctx, out, annot.remark);
         fz_append_string(ctx, out, "</ofd:Remark>\n");
     }
+    fz_append_printf(ctx, out, "<ofd:Parameters><ofd:Parameter Name=\"BlendMode\">%s</ofd:Parameter>\n",
+        annot.multiply ? "MULTIPLY" : "NORMAL");
+    if (annot.seal_id) {
+        fz_append_string(ctx, out, "<ofd:Parameter Name=\"name\">");
+        ofd_put_escaped(ctx, out, annot.seal_name ? annot.seal_name : "");
+        fz_append_string(ctx, out, "</ofd:Parameter>\n<ofd:Parameter Name=\"sealID\">");
+        ofd_put_escaped(ctx, out, annot.seal_id);
+        fz_append_string(ctx, out, "</ofd:Parameter>\n");
+    }
+    fz_append_string(ctx, out, "</ofd:Parameters>\n");
     const fz_rect &box = annot.box;
     fz_append_string(ctx, out, "<ofd:Appearance");
     ofd_put_attribute(ctx, out, "Boundary", { box.x0, box.y0, box.x1 - box.x0, box.y1 - box.y0 });
@@ -318,6 +328,7 @@ fz_device *ofd_begin_annot(fz_context *ctx, ofd_package_writer *writer, const of
     ofd_page_device *device = reinterpret_cast<ofd_page_device *>(writer->annot_device);
     device->origin = fz_make_point(box.x0, box.y0);
     device->backdrop = reinterpret_cast<ofd_page_device *>(writer->device)->backdrop;
+    device->own_blend = annot.multiply ? FZ_BLEND_MULTIPLY : FZ_BLEND_NORMAL;
     return writer->annot_device;
 }
 

@@ -41,6 +41,8 @@ struct ofd_written_annot {
     const char *creator, *remark;
     int64_t changed; // seconds since 1970
     bool print;
+    bool multiply;                   // lets the page shine through, else it covers that
+    const char *seal_id, *seal_name; // the place is kept for that seal; null: for none
 };
 // The device is run as that of the page, after its content, and ended before the page is.
 fz_device *ofd_begin_annot(fz_context *ctx, ofd_package_writer *writer, const ofd_written_annot &annot);

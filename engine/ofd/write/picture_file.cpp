@@ -25,6 +25,8 @@ const char *storedAs(fz_context *ctx, fz_image *image)
     switch (stored->params.type) {
     case FZ_IMAGE_JPEG:
         return usual && stored->params.u.jpeg.color_transform != 0 ? "jpeg" : nullptr;
+    case FZ_IMAGE_JPX:
+        return usual ? "jp2" : nullptr;
     case FZ_IMAGE_PNG:
         return "png";
     case FZ_IMAGE_BMP:

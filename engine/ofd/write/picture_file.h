@@ -5,9 +5,9 @@
 #include "engine/fitz/mupdf.h"
 
 // The picture as it is stored where that is a file of its own, such as a scan's JPEG; else as the smallest
-// PNG without loss. Pictures that were packed with loss, but in a form that many readers do not show, become
-// JPEG; `lossy_pixels` says that pictures without stored bytes are such. A mask is left out. `suffix` gets
-// "jpeg", "png" and so on. Raises.
+// PNG without loss. Others that were packed with loss, but in a form that readers do not show, become JPEG;
+// `lossy_pixels` says that pictures without stored bytes are such. A mask is left out. `suffix` gets "jpeg",
+// "png" and so on. Raises.
 fz_buffer *ofd_new_picture_file(fz_context *ctx, fz_image *image, bool lossy_pixels, const char **suffix);
 // Whether it would keep its bytes.
 bool ofd_keeps_picture_bytes(fz_context *ctx, fz_image *image);

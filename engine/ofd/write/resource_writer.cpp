@@ -3,6 +3,7 @@
 #include "engine/fitz/combine_image.h"
 #include "engine/fitz/errors.h"
 #include "engine/fitz/font_list.h"
+#include "engine/fitz/font_rules.h"
 #include "engine/fitz/util.h"
 #include "engine/fitz/zip_writer.h"
 #include "engine/ofd/write/picture_file.h"
@@ -181,21 +182,6 @@ bool hasSameGlyphs(const fz_font *a, const fz_font *b)
                 && sameBytes(a->buffer->data, b->buffer->data, a->buffer->len)));
 }
 
-// The font's own name, without the mark of a subset, in UTF-8.
-std::string nameOf(const char *name)
-{
-    const char *plus = strchr(name, '+');
-    if (plus && plus - name == 6)
-        name = plus + 1;
-    std::string text = name, converted;
-    if (!kw_is_utf8(text.data(), text.size())) {
-        if (kw_to_utf8("GB18030", text.data(), text.size(), &converted))
-            return converted;
-        text.erase(std::remove_if(text.begin(), text.end(), [](char c) { return c < 0; }), text.end());
-    }
-    return text.empty() ? "Font" : text;
-}
-
 } // namespace
 
 ofd_written_font *ofd_font_of(fz_context *ctx, ofd_resource_writer *resources, fz_font *font)
@@ -210,7 +196,7 @@ ofd_written_font *ofd_font_of(fz_context *ctx, ofd_resource_writer *resources, f
     if (!found) {
         found = new ofd_written_font{ ofd_new_id(resources), fz_keep_font(ctx, font), nullptr, {}, false,
             false, {}, {} };
-        found->name = nameOf(fz_font_name(ctx, font));
+        found->name = kw_font_own_name(fz_font_name(ctx, font));
         found->embed = !font->t3procs && (resources->embed_installed || !kw_is_system_font(font));
         resources->fonts.push_back(found);
     } else {

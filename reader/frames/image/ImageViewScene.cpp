@@ -38,7 +38,8 @@ void ImageViewScene::setDocument(IKWDocument *document)
 void ImageViewScene::showEvent(QShowEvent *event)
 {
     KWDocViewScene::showEvent(event);
-    m_movie.setPaused(false);
+    if (m_movie.state() == QMovie::Paused) // else there is none, which this would begin
+        m_movie.setPaused(false);
 }
 
 void ImageViewScene::hideEvent(QHideEvent *event) // behind another tab

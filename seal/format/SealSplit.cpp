@@ -1,4 +1,36 @@
-#include "programs/ySealCrossPageSet/SealSplit.h"
+#include "seal/format/SealSplit.h"
+
+#include "base/KWXmlConfig.h"
+
+const SealNumber sealNumbers[sealNumberCount] = {
+    { "FirstSideScale", TwoSides, &SealPlan::first },
+    { "OneSideStrategy1", FirstThenEven, &SealPlan::first },
+    { "OneSideFirstPageStrategy3", FirstThenCycles, &SealPlan::first },
+    { "OneSideOtherPageStrategy3", FirstThenCycles, &SealPlan::cyclePages },
+    { "OneSideStrategy4", EvenCycles, &SealPlan::cyclePages },
+};
+
+SealPlan keptSealPlan(int pageCount)
+{
+    KWXmlConfig settings = platformSettings();
+    const auto number = [&settings](const char *key) { return atoi(settings.value(crossPageSection, key).c_str()); };
+    const int strategy = qBound(0, number("OneSideStrategy"), EvenCycles - FirstThenEven);
+    SealPlan plan = { pageCount, qBound(int(AllPages), number("OddOrEven"), int(EvenPages)),
+        number("OneSide") ? SealWay(FirstThenEven + strategy) : TwoSides, 0, 0 };
+    for (const SealNumber &each : sealNumbers) {
+        if (each.way == plan.way)
+            plan.*each.part = number(each.key);
+    }
+    return plan;
+}
+
+QByteArray splitText(const SealSplit &split)
+{
+    QByteArray text;
+    for (const PageShare &share : split.shares)
+        text += QByteArray::number(share.page) + '-' + QByteArray::number(share.percent / 100.0, 'f', 6) + ',';
+    return text;
+}
 
 // A narrower part cannot be seen.
 static bool isShare(int percent) { return percent > 3 && percent < 97; }

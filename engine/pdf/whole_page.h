@@ -1,0 +1,15 @@
+// A page that cannot be read must not pass for a blank one: all of these raise OFD_ERROR_PAGE, which names it
+// for the user.
+#ifndef ENGINE_PDF_WHOLE_PAGE_H
+#define ENGINE_PDF_WHOLE_PAGE_H
+
+#include "engine/fitz/mupdf.h"
+
+// After its recording into this list. Pages of packages are read as a whole or not at all; of other pages
+// those count as unreadable that came out empty.
+void kw_check_readable(
+    fz_context *ctx, const fz_page *page, const fz_cookie *cookie, const fz_display_list *list);
+// All that the page shows, `fields`: with what stands in form fields. It has as much time as in a window.
+fz_display_list *kw_record_whole_page(fz_context *ctx, fz_page *page, bool fields = true);
+
+#endif
