@@ -168,35 +168,38 @@ bool isPlaceForSignature(fz_context *ctx, pdf_annot *widget)
     return pdf_widget_type(ctx, widget) == PDF_WIDGET_TYPE_SIGNATURE && !pdf_widget_is_signed(ctx, widget);
 }
 
-// Looks of the document's own are copied each time: MuPDF writes its label into what it finds.
-pdf_obj *copyLooks(fz_context *ctx, pdf_document *pdf, pdf_obj *looks, fz_buffer *content)
-{
-    pdf_obj *entries = pdf_copy_dict(ctx, looks), *copy = nullptr;
-    fz_try(ctx) copy = pdf_add_stream(ctx, pdf, content, entries, 1);
-    fz_always(ctx) pdf_drop_obj(ctx, entries);
-    fz_catch(ctx) fz_rethrow(ctx);
-    return copy;
-}
-
 // Over a place for a signature MuPDF puts a label, which would cover what lies below. It looks as the
-// document says, most often like nothing at all.
+// document says, most often like nothing at all. Its own looks are copied each time: MuPDF writes into what
+// it finds.
 void forgetLabel(fz_context *ctx, pdf_annot *widget)
 {
     pdf_document *pdf = pdf_annot_page(ctx, widget)->doc;
     pdf_obj *const field = pdf_annot_obj(ctx, widget), *const looks = pdf_dict_getp(ctx, field, "AP/N");
-    fz_buffer *content = pdf_is_stream(ctx, looks) ? pdf_load_raw_stream(ctx, looks) : nullptr;
+    fz_buffer *content = nullptr;
+    pdf_obj *entries = nullptr;
+    fz_var(content);
+    fz_var(entries);
     pdf_annot_ensure_local_xref(ctx, widget);
-    pdf_annot_push_local_xref(ctx, widget);
     fz_try(ctx)
     {
-        pdf_dict_del(ctx, field, PDF_NAME(AP));
-        if (content)
-            pdf_dict_put_drop(ctx, pdf_dict_put_dict(ctx, field, PDF_NAME(AP), 1), PDF_NAME(N),
-                copyLooks(ctx, pdf, looks, content));
+        if (pdf_is_stream(ctx, looks)) {
+            content = pdf_load_raw_stream(ctx, looks);
+            entries = pdf_copy_dict(ctx, looks);
+        }
+        pdf_annot_push_local_xref(ctx, widget);
+        fz_try(ctx)
+        {
+            pdf_dict_del(ctx, field, PDF_NAME(AP));
+            if (entries)
+                pdf_dict_put_drop(ctx, pdf_dict_put_dict(ctx, field, PDF_NAME(AP), 1), PDF_NAME(N),
+                    pdf_add_stream(ctx, pdf, content, entries, 1));
+        }
+        fz_always(ctx) pdf_annot_pop_local_xref(ctx, widget);
+        fz_catch(ctx) fz_rethrow(ctx);
     }
     fz_always(ctx)
     {
-        pdf_annot_pop_local_xref(ctx, widget);
+        pdf_drop_obj(ctx, entries);
         fz_drop_buffer(ctx, content);
     }
     fz_catch(ctx) fz_rethrow(ctx);
