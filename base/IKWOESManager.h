@@ -80,9 +80,10 @@ public:
     virtual void setCurrentUKey(const QString &key, stOESInfo *provider = nullptr) = 0; // null: all
     virtual QStringList accountList(int loginModel, stOESInfo *provider = nullptr) = 0; // 1 USB keys, 2
                                                                                         // accounts
-    virtual void setLoginInfo(const QString &account, const QString &pin, const QString &loginModel,
+    // False when the provider refuses it; four empty texts clear it.
+    virtual bool setLoginInfo(const QString &account, const QString &pin, const QString &loginModel,
         const QString &subName, stOESInfo *provider = nullptr)
-        = 0; // four empty texts clear it
+        = 0;
     virtual void loginInfo(
         QString *account, QString *pin, QString *loginModel, QString *subName, stOESInfo *provider = nullptr)
         = 0;

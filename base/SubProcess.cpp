@@ -43,6 +43,7 @@ SubProcessClient::~SubProcessClient() { stop(); }
 bool SubProcessClient::start() { return m_transport->open(); }
 int SubProcessClient::read(QByteArray *message) { return m_transport->read(message); }
 int SubProcessClient::write(const QByteArray &message) { return m_transport->write(message); }
+bool SubProcessClient::isOver() { return m_transport->isOver(); }
 void SubProcessClient::stop() { m_transport->close(); }
 
 SubProcessServer::SubProcessServer(const QByteArray &mode, const QByteArray &channel)

@@ -20,6 +20,7 @@ public:
     int read(
         QByteArray *message); // waits for one whole message: its length; -1 when channel or parent is gone
     int write(const QByteArray &message); // its length, -1
+    bool isOver();                        // the parent has closed the channel, or is gone
     void stop();
 
 private:

@@ -25,6 +25,11 @@ public:
     int read(QByteArray *message) override;
     int write(const QByteArray &message) override;
     void close() override;
+    bool isOver() override
+    {
+        char next;
+        return isPeerGone() || recv(m_socket, &next, 1, MSG_PEEK | MSG_DONTWAIT) == 0;
+    }
 
 private:
     enum Frame { Incomplete, Complete, Broken };

@@ -20,6 +20,7 @@ public:
     virtual int read(QByteArray *message) = 0;
     virtual int write(const QByteArray &message) = 0;
     virtual void close() = 0;
+    virtual bool isOver() { return isPeerGone(); } // nobody listens at the other end any more
     void setPeer(qint64 pid) { m_peer = pid; }
 
 protected:

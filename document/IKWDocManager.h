@@ -38,7 +38,8 @@ public:
     virtual IKWDocument *findStream(const QString &name) = 0;
     // An open document that lives in this file, whichever of the package it shows.
     virtual IKWDocument *documentIn(const QString &path, IKWDocument *except = nullptr) = 0;
-    // result: an OpenResult; null is allowed. A document that is open comes back again.
+    // A document of the caller's own, who closes it. result: an OpenResult; null is allowed. Where the file is
+    // open already, the new document may be read but not changed: two would write over each other.
     virtual IKWDocument *open(const QString &name, int *result) = 0;
     virtual void breakOffOpening() = 0; // ends a download that open() waits for
     virtual IKWDocument *openByStream(const QString &name, const QByteArray &data, int *result) = 0;

@@ -15,7 +15,7 @@ static bool isOwnUser(const QLocalSocket &socket)
         && peer.uid == getuid();
 }
 
-KWComponentChannel::KWComponentChannel(QLocalSocket *socket, QObject *parent)
+KWComponentChannel::KWComponentChannel(QLocalSocket *socket, QObject *parent, const QByteArray &sent)
     : QObject(parent)
     , m_socket(socket)
 {
@@ -24,8 +24,8 @@ KWComponentChannel::KWComponentChannel(QLocalSocket *socket, QObject *parent)
     connect(socket, &QLocalSocket::disconnected, this, &KWComponentChannel::closed);
     if (!isOwnUser(*socket))
         socket->abort();
-    else if (socket->bytesAvailable())
-        read();
+    else
+        take(sent + socket->readAll());
 }
 
 static QByteArray lineOf(const QJsonObject &message)
@@ -46,9 +46,18 @@ void KWComponentChannel::send(const QJsonObject &message)
             : lineOf({ { "id", id }, { "error", QStringLiteral("the message is too long") } }));
 }
 
-void KWComponentChannel::read()
+QByteArray KWComponentChannel::takeAll(const QJsonObject &first)
 {
-    const QByteArray piece = m_socket->readAll();
+    QByteArray all = lineOf(first);
+    while (!m_waiting.isEmpty())
+        all += m_waiting.dequeue() + '\n';
+    return all + std::exchange(m_begun, QByteArray()) + m_socket->readAll();
+}
+
+void KWComponentChannel::read() { take(m_socket->readAll()); }
+
+void KWComponentChannel::take(const QByteArray &piece)
+{
     int from = 0;
     for (int end; (end = piece.indexOf('\n', from)) >= 0; from = end + 1) {
         m_waiting.enqueue(m_begun + piece.mid(from, end - from));

@@ -24,6 +24,7 @@ public:
         NoMember,     // the class has no such method
         BadArguments, // wrong in number, or one that cannot be converted
         Gone,         // the other program has ended
+        NoServer,     // the class is not registered, or its program does not start
     };
     Q_ENUM(Status)
 

@@ -15,6 +15,7 @@
 #include "automation/component/ComponentIdl.h"
 #include "automation/component/KWComponentRegistry.h"
 #include "automation/component/KWComponentSession.h"
+#include "automation/component/LibraryObject.h"
 #include "base/KWSingleInstance.h"
 #include "base/UnixSocket.h"
 
@@ -144,6 +145,8 @@ int kwComponentMain(int argc, char **argv, const KWComponentFactory &factory)
             return serveInBackground(argc, argv, factory);
         if (isOption(option, "activex"))
             return serve(argc, argv, factory, fdopen(dup(STDOUT_FILENO), "w"));
+        if (isOption(option, "library"))
+            return libraryMain(argc, argv, arguments.value(0));
         if (isOption(option, "dumpidl"))
             return writeIdl(factory, arguments);
         const bool adds = isOption(option, "regserver");

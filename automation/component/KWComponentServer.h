@@ -30,6 +30,7 @@ struct KWComponentFactory {
 //   embedding    serves in the background: ends as soon as users can connect, and prints the socket for them;
 //                prints that of the running server when there is one
 //   activex      the same in the foreground
+//   library <class>  for itself: see LibraryObject.h
 //   regserver, unregserver [user]   register the class for the machine or for this user, remove it
 //   dumpidl <file> [version <x.y.z>]   writes the description of the class
 KW_EXPORT int kwComponentMain(int argc, char **argv, const KWComponentFactory &factory);

@@ -4,6 +4,7 @@
 #include <QJsonArray>
 #include <QTimer>
 
+#include "automation/component/LibraryObject.h"
 #include "automation/component/SignalRelay.h"
 #include "base/KWMethodCall.h"
 
@@ -13,9 +14,9 @@ static const int MaxWaitingCalls = 100;
 static QJsonObject failure(const QString &why) { return { { "error", why } }; }
 
 KWComponentSession::KWComponentSession(
-    QLocalSocket *socket, const KWComponentFactory &factory, QObject *parent)
+    QLocalSocket *socket, const KWComponentFactory &factory, QObject *parent, const QByteArray &sent)
     : QObject(parent)
-    , m_channel(socket)
+    , m_channel(socket, nullptr, sent)
     , m_factory(factory)
 {
     connect(&m_channel, &KWComponentChannel::received, this, &KWComponentSession::onMessage);
@@ -55,7 +56,7 @@ QJsonObject KWComponentSession::answer(const QJsonObject &request)
 {
     const auto part = [&request](const char *name) { return request.value(QLatin1String(name)); };
     if (request.contains(QLatin1String("create")))
-        return create(part("create").toString());
+        return create(request);
     if (!m_object)
         return failure(QStringLiteral("no object was created"));
     if (request.contains(QLatin1String("call")))
@@ -65,12 +66,18 @@ QJsonObject KWComponentSession::answer(const QJsonObject &request)
     return failure(QStringLiteral("neither \"create\", \"call\" nor \"window\""));
 }
 
-QJsonObject KWComponentSession::create(const QString &nameOrClassId)
+QJsonObject KWComponentSession::create(const QJsonObject &request)
 {
-    if (nameOrClassId != m_factory.type.name && nameOrClassId != m_factory.type.classId)
+    const QString nameOrClassId = request.value(QLatin1String("create")).toString();
+    if (nameOrClassId != m_factory.type.name && nameOrClassId != m_factory.type.classId) {
+        if (!m_object && serveFromLibrary(nameOrClassId, request, &m_channel))
+            return {};
         return failure(QStringLiteral("this program serves %1").arg(m_factory.type.name));
+    }
     if (!m_object) {
         m_object.reset(m_factory.create());
+        if (!m_object)
+            return failure(QStringLiteral("%1 cannot be made here").arg(nameOrClassId));
         m_window = std::make_unique<PlacedWindow>(m_object.get(), [this] {
             m_channel.send({ { "event", "entered" }, { "args", QJsonArray() } });
         });

@@ -10,13 +10,14 @@
 
 class KWComponentSession : public QObject { // deletes itself when its user is gone
 public:
-    KWComponentSession(QLocalSocket *socket, const KWComponentFactory &factory, QObject *parent);
+    KWComponentSession(QLocalSocket *socket, const KWComponentFactory &factory, QObject *parent,
+        const QByteArray &sent = QByteArray());
     ~KWComponentSession() override;
 
 private:
     void onMessage(const QJsonObject &message);
     QJsonObject answer(const QJsonObject &request); // "result" or "error"
-    QJsonObject create(const QString &nameOrClassId);
+    QJsonObject create(const QJsonObject &request);
     QJsonObject call(const QJsonValue &member, const QJsonValue &arguments);
     void end();
 

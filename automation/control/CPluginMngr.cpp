@@ -12,15 +12,23 @@ CPluginMngr::CPluginMngr(QWidget *control, const QString &classId)
 
 void CPluginMngr::create()
 {
-    if (m_classId.isEmpty())
+    if (std::exchange(m_tried, true))
         return;
     const QPointer<CPluginMngr> alive(this);
-    const QString classId = std::exchange(m_classId, QString());
-    std::unique_ptr<KWComponentObject> object = KWComponentObject::create(classId);
-    if (!alive || !object)
+    QString error;
+    std::unique_ptr<KWComponentObject> object = KWComponentObject::create(m_classId, &error);
+    if (!alive)
         return;
+    m_error = error;
+    if (!object)
+        return emit activeChanged(); // it shows why
     m_object = std::move(object);
-    connect(m_object.get(), &KWComponentObject::gone, this, [this] { setActive(false); });
+    connect(m_object.get(), &KWComponentObject::gone, this, [this] {
+        const QPointer<CPluginMngr> alive(this);
+        setActive(false);
+        if (alive)
+            emit gone();
+    });
     // The host remembers who had the keyboard, for when the user comes back to its window.
     connect(m_object.get(), &KWComponentObject::entered, m_control, [this] { m_control->setFocus(); });
     emit created();
@@ -39,6 +47,15 @@ void CPluginMngr::setActive(bool active)
         return;
     m_active = active;
     emit activeChanged();
+}
+
+void CPluginMngr::showAgain()
+{
+    if (m_object ? m_object->isAlive() : m_error.isEmpty())
+        return activate();
+    m_object.reset();
+    m_tried = false;
+    create();
 }
 
 void CPluginMngr::activate()
@@ -85,5 +102,5 @@ KWComponentObject::Status CPluginMngr::invoke(
     create();
     if (!alive)
         return KWComponentObject::Gone;
-    return m_object ? m_object->call(member, arguments, result) : KWComponentObject::NoMember;
+    return m_object ? m_object->call(member, arguments, result) : KWComponentObject::NoServer;
 }

@@ -98,9 +98,10 @@ QSize CQuorelReaderCtrl::sizeHint() const
 void CQuorelReaderCtrl::showEvent(QShowEvent *)
 {
     if (m_manager)
-        return m_manager->activate();
+        return m_manager->showAgain();
     m_manager = std::make_unique<CPluginMngr>(this, QString::fromLatin1(ReaderServer));
     connect(m_manager.get(), &CPluginMngr::created, this, &CQuorelReaderCtrl::OnPulginCreated);
+    connect(m_manager.get(), &CPluginMngr::gone, this, &CQuorelReaderCtrl::OnReaderEnded);
     connect(m_manager.get(), &CPluginMngr::raised, this, &CQuorelReaderCtrl::raise);
     connect(m_manager.get(), &CPluginMngr::activeChanged, this, [this] { update(); });
 }
@@ -128,5 +129,6 @@ void CQuorelReaderCtrl::focusInEvent(QFocusEvent *)
 void CQuorelReaderCtrl::paintEvent(QPaintEvent *)
 {
     if (!m_manager || !m_manager->isActive())
-        QPainter(this).drawText(rect(), Qt::AlignCenter, QStringLiteral("QuorelReaderCtrl"));
+        QPainter(this).drawText(rect(), Qt::AlignCenter | Qt::TextWordWrap,
+            QStringLiteral("QuorelReaderCtrl\n") + (m_manager ? m_manager->whyMissing() : QString()));
 }

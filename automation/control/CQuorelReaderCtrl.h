@@ -17,7 +17,8 @@ class KW_EXPORT CQuorelReaderCtrl : public QWidget {
     Q_CLASSINFO("InterfaceID", "{2B916F93-5CF7-4ADC-8414-15EABCEABC97}")
     Q_CLASSINFO("EventsID", "{13B1B3A1-3079-4888-9C9C-43265A76FF0F}")
 public:
-    // NoMember: nothing was asked, and the result stays as it was. Gone: the server has ended.
+    // NoMember: nothing was asked, and the result stays as it was. Gone: the server has ended. NoServer: it
+    // is not registered or does not start.
     using Status = KWComponentObject::Status;
 
     explicit CQuorelReaderCtrl(QWidget *parent = nullptr);
@@ -52,6 +53,7 @@ signals:
     void OnPulginCreated(); // the server is there, and again when it is ready
     void OnFileDownloadFinished(bool success);
     void OnFileUploadFinished(bool success, const QString &response);
+    void OnReaderEnded(); // with all that was not saved; a new one starts when the widget is shown again
 
 protected:
     bool event(QEvent *event) override;

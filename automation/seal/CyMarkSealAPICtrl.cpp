@@ -1,5 +1,6 @@
 #include "automation/seal/CyMarkSealAPICtrl.h"
 
+#include <algorithm>
 #include <dlfcn.h>
 
 #include <QApplication>
@@ -33,10 +34,21 @@ SealApiClient *CyMarkSealAPICtrl::client()
     return m_client.get();
 }
 
-void CyMarkSealAPICtrl::AboutBox()
+// Only what a user can see of the program that he uses.
+static bool hasWindows()
 {
     if (!qobject_cast<QApplication *>(QCoreApplication::instance()))
-        return; // a program without windows
+        return false;
+    const QWidgetList windows = QApplication::topLevelWidgets();
+    return windows.isEmpty() || std::any_of(windows.begin(), windows.end(), [](const QWidget *window) {
+        return !window->testAttribute(Qt::WA_DontShowOnScreen);
+    });
+}
+
+void CyMarkSealAPICtrl::AboutBox()
+{
+    if (!hasWindows())
+        return;
     QMessageBox box(QMessageBox::Information, QStringLiteral("关于 yMarkSealAPI Control"),
         QStringLiteral("yMarkSealAPI Control 1.0 版"));
     box.setInformativeText(QStringLiteral("密钥、印章和证书服务"));

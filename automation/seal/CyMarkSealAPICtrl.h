@@ -21,8 +21,7 @@ public:
     explicit CyMarkSealAPICtrl(QObject *parent = nullptr);
     ~CyMarkSealAPICtrl() override;
 
-    Q_INVOKABLE void AboutBox();
-
+    // Their order gives them their numbers.
     Q_INVOKABLE QString GetUKeyList();                         // one key a line
     Q_INVOKABLE QString ReadSealInfo(const QString &strKeySN); // "1-name@@@picture|||2-name@@@picture"
     Q_INVOKABLE QString GetSignCert(const QString &UKeySN);
@@ -33,7 +32,6 @@ public:
     Q_INVOKABLE QString getCertNotBeforeDate(const QString &strCertB64);
     Q_INVOKABLE QString getCertNotAfterDate(const QString &strCertB64);
     Q_INVOKABLE QString GetCertIssuerDN(const QString &strCertB64);
-    Q_INVOKABLE QString GetSubjectKeyID(const QString &strCertB64);
 
     // 0: the signature is good.
     Q_INVOKABLE int VerifySignData(
@@ -47,7 +45,9 @@ public:
 
     Q_INVOKABLE int GetLastErrorCode();
     Q_INVOKABLE QString GetErrorString(int nCode);
+    Q_INVOKABLE QString GetSubjectKeyID(const QString &strCertB64);
     Q_INVOKABLE QString GetA11NetInfo();
+    Q_INVOKABLE void AboutBox();
 
 private:
     SealApiClient *client(); // made by the first method that asks

@@ -17,6 +17,7 @@
 #include "reader/mainframe/KWMainFrameApi.h"
 #include "ui/frame/IKWMainWindow.h"
 #include "ui/frame/KWChildFrame.h"
+#include "ui/widgets/Attendance.h"
 #include "ui/widgets/KWBusyMark.h"
 #include "ui/widgets/KWMessageBox.h"
 
@@ -70,6 +71,9 @@ static ReaderMethod methodOf(const QString &name)
 
 QVariant QuorelReaderAPI::call(const QString &name, const QVariantList &arguments)
 {
+    if (name == QLatin1String("getLastMessage"))
+        return getLastMessage();
+    const HostCall call(this);
     const ReaderMethod method = methodOf(name);
     const QByteArray target = (method.target.isEmpty() ? name : method.target).toLatin1();
     const QVariantList given = method.before + arguments;
@@ -167,6 +171,8 @@ void QuorelReaderAPI::setAppKey(const QString &key)
     if (providers())
         providers()->setAppKey(key);
 }
+
+QString QuorelReaderAPI::getLastMessage() { return lastUnheard(this); }
 
 void QuorelReaderAPI::aboutQt() { QMessageBox::aboutQt(this); }
 

@@ -38,6 +38,8 @@ public:
     Q_INVOKABLE QString GetFieldByName(const QString &name);
     Q_INVOKABLE QString getAppKey();
     Q_INVOKABLE void setAppKey(const QString &key);
+    // What the call before had to say to a user, where none was.
+    Q_INVOKABLE QString getLastMessage();
     // For callers in this process alone.
     Q_INVOKABLE void aboutQt();
     Q_INVOKABLE void setPluginText(const QString &text) { setProperty("pluginText", text); }

@@ -121,6 +121,7 @@ const QList<ReaderMethod> &readerMethods()
         { "QString GetFieldByName(QString strName)" },
         { "QString getAppKey()" },
         { "void setAppKey(QString strAppKey)" },
+        { "QString getLastMessage()" },
     };
     return methods;
 }

@@ -50,9 +50,11 @@ int KWDocSignatureManager::getSignCount() { return m_document->signatureCount();
 
 int KWDocSignatureManager::unlistedSignCount()
 {
-    if (m_unlisted < 0)
-        m_unlisted = qMax(0, kwEngine()->count_unlisted_signatures(handle()));
-    return m_unlisted;
+    const bool isKnown = m_unlisted >= 0;
+    const int count = isKnown ? m_unlisted : qMax(0, kwEngine()->count_unlisted_signatures(handle()));
+    if (!m_document->d->staysOut())
+        m_unlisted = count;
+    return count;
 }
 
 QVector<int> KWDocSignatureManager::openAnnotPages()

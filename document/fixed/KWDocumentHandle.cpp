@@ -37,7 +37,7 @@ void KWDocumentHandle::makeWay()
 {
     const qint64 start = m_askedAt = now();
     while (kwpw_page *page = m_drawing) {
-        if (m_drawingThread == q->thread())
+        if (m_drawingThread == q->thread() || staysOut()) // then the drawing waits itself
             return;
         if (now() - start >= shortDrawing)
             breakOffForWindow(page);
@@ -64,6 +64,17 @@ bool KWDocumentHandle::answersSoon(int page)
     m_lock.unlock();
     m_askedAt = now();
     return loaded;
+}
+
+std::function<void()> KWDocumentHandle::stayOut()
+{
+    kwpw_document *document = m_handle;
+    kwEngine()->stay_out(document, 1);
+    ++*m_staysOut;
+    return [document, count = m_staysOut] {
+        --*count;
+        kwEngine()->stay_out(document, 0);
+    };
 }
 
 void KWDocumentHandle::breakOffForWindow(kwpw_page *page)
@@ -215,10 +226,12 @@ KWDocumentUse::KWDocumentUse(KWDocumentHandle *document)
             return;
         ++document->m_users;
     }
-    document->m_lock.lock();
     d = document;
-    m_locked = true;
-    if (document->m_closing) // it began while this thread waited
+    const bool waits = QThread::currentThread() != document->q->thread() || !document->staysOut();
+    if (waits)
+        document->m_lock.lock();
+    m_locked = waits || document->m_lock.try_lock();
+    if (!m_locked || document->m_closing) // it began while this thread waited
         leave();
 }
 

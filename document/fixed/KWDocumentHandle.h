@@ -5,6 +5,7 @@
 #include <condition_variable>
 #include <functional>
 #include <map>
+#include <memory>
 #include <mutex>
 #include <set>
 
@@ -34,6 +35,10 @@ public:
     void releasePages(); // after KWDocument::pagesEnd
     // After a page edit: the kept pages move to their new numbers, 0 drops one; counts anew.
     void renumber(const std::function<int(int)> &newNumber);
+    // On the UI thread, while a provider may be asking a person for what it does to the document: whatever
+    // would have to wait goes without an answer. Answers what ends this, also when the document has gone.
+    std::function<void()> stayOut();
+    bool staysOut() const { return *m_staysOut > 0; }
     void breakOff(QThread *thread); // its drawing, when it is the one that runs
     // On the UI thread, before a question about a page that it can do without: false while pages take long,
     // and before anybody has read this one.
@@ -64,6 +69,7 @@ private:
     std::atomic<bool> m_madeWay{ false };
     std::atomic<qint64> m_askedAt{ 0 }; // when the UI thread last needed the document
     qint64 m_refusedAt = 0;             // when it last went without
+    const std::shared_ptr<std::atomic<int>> m_staysOut = std::make_shared<std::atomic<int>>(0); // how often
 };
 
 // Keeps the handle and the pages of a document in place for one operation, on any thread. False when no

@@ -23,6 +23,8 @@ void KWFixedDocument::forget()
 {
     m_known.clear();
     m_knownSignatures = m_knownCover = -1;
+    const std::lock_guard<std::mutex> lock(m_boxLock);
+    m_knownBoxes.clear();
 }
 
 int KWFixedDocument::known(Question question)
@@ -33,7 +35,8 @@ int KWFixedDocument::known(Question question)
         if (answer.first == question)
             return answer.second;
     const int answer = (kwEngine()->*question)(d->handle());
-    m_known.append({ question, answer });
+    if (!d->staysOut())
+        m_known.append({ question, answer });
     return answer;
 }
 
@@ -41,7 +44,7 @@ int KWFixedDocument::known(Question question)
 // it.
 void KWFixedDocument::changeDocStatus(bool modified)
 {
-    if (QThread::currentThread() == thread() && d->isOpen()) {
+    if (QThread::currentThread() == thread() && d->isOpen() && !d->staysOut()) {
         m_knownSignatures = -1;
         for (auto &answer : m_known)
             answer.second = (kwEngine()->*answer.first)(d->handle());
@@ -108,7 +111,7 @@ int KWFixedDocument::signatureCount()
     for (kwpw_sign *sign = kwEngine()->get_sign_list(d->handle()); sign;
          sign = kwEngine()->sign_get_next(d->handle(), sign))
         ++count;
-    if (window)
+    if (window && !d->staysOut())
         m_knownSignatures = count;
     return count;
 }

@@ -125,7 +125,7 @@ bool KWFixedDocument::grants(KWRight right, KWRightAsked asked)
     // Protected, and the protection was not opened since the document was.
     const bool locked = effective && edit && known(&kwpw_ops::document_encrypt_type) > 0
         && !encryptManager()->isOpened(QStringLiteral("admin"));
-    if (locked || (effective && edit && m_showsWhileLoading)
+    if (locked || (effective && edit && (m_showsWhileLoading || m_onlyRead))
         || property(s_withheld).toStringList().contains(rightName(right)))
         return false;
     if (effective && m_passwordAccepted)

@@ -56,12 +56,16 @@ QSizeF KWFixedDocument::pagePhysicalSize(int page)
 
 QRect KWFixedDocument::getPageBox(int page, int kind)
 {
+    if (page < 1 || page > pageCount())
+        return QRect();
     KWDocumentUse use(d);
     int box[4] = {};
-    if (!use || page < 1 || page > pageCount()
-        || kwEngine()->get_page_box(d->handle(), page, kind, box) != KWPW_OK)
-        return QRect();
-    return QRect(box[0], box[1], box[2] - box[0], box[3] - box[1]);
+    const bool isThere = use && kwEngine()->get_page_box(d->handle(), page, kind, box) == KWPW_OK;
+    const std::lock_guard<std::mutex> lock(m_boxLock);
+    QRect &known = m_knownBoxes[{ page, kind }];
+    if (isThere || !d->staysOut())
+        known = QRect(box[0], box[1], box[2] - box[0], box[3] - box[1]);
+    return known;
 }
 
 QRectF KWFixedDocument::pageMargins(int page)
@@ -141,7 +145,9 @@ void KWFixedDocument::drawWatermarks(QImage *image, int page, const QTransform &
 void KWFixedDocument::judgeSeals()
 {
     const int changes = m_changes;
-    kwEngine()->judge_seals(d->handle(), m_judgedChanges.exchange(changes) != changes);
+    const bool isChanged = m_judgedChanges.exchange(changes) != changes;
+    if (kwEngine()->judge_seals(d->handle(), isChanged) == KWPW_TRY_LATER)
+        m_judgedChanges = -1; // nothing was judged
 }
 
 QImage KWFixedDocument::printPage(int page, const KWPrintPageParams &params)
@@ -230,7 +236,7 @@ bool KWFixedDocument::coverImage(QImage *target)
     void *data = nullptr;
     const int length = kwEngine()->get_cover(d->handle(), &data);
     const QByteArray bytes = takeBytes(data, length);
-    if (window)
+    if (window && !d->staysOut())
         m_knownCover = !bytes.isEmpty();
     if (target && !bytes.isEmpty())
         target->loadFromData(bytes);

@@ -13,6 +13,7 @@
 
 #include "base/KWFile.h"
 #include "base/KWLog.h"
+#include "base/KWProgress.h"
 #include "base/KWText.h"
 #include "document/fixed/KWFixedDocument.h"
 #include "document/IKWDocEncryptManager.h"
@@ -46,6 +47,10 @@ void KWFixedDocument::work(const QString &text, const std::function<void()> &ope
 {
     if (!m_runner || QThread::currentThread() != thread())
         return operation();
+    if (d->staysOut()) { // it would only wait for the person who is being asked
+        KW_INFO(KWLogFileOperator, QStringLiteral("refused while a seal provider is asked: ") + text);
+        return;
+    }
     const KWWorkRunner runner = m_runner; // the window may take it back meanwhile
     const auto steps = [&] {
         KWDocumentUse use(d);
@@ -56,7 +61,11 @@ void KWFixedDocument::work(const QString &text, const std::function<void()> &ope
         operation();
         watchProgress(nullptr);
     };
+    const bool asksSomebody = progress && progress->giveUp;
+    const std::function<void()> comeBack = asksSomebody ? d->stayOut() : nullptr;
     runner(text, steps, progress);
+    if (comeBack)
+        comeBack();
 }
 
 // Keeps the engine's reason, or drops the modified flag. False, too, when the document went meanwhile.
@@ -190,7 +199,7 @@ bool KWFixedDocument::saveAs(const QString &path, bool embedFonts, bool switchTo
     emit documentSaveAs();
     if (alive && switchToPath) {
         m_filePath = m_localFilePath = path;
-        m_temporary = false;
+        m_temporary = m_onlyRead = false;
         m_cloudFile = isWebUrl(path);
         rememberFile();
         emit rename();

@@ -101,8 +101,11 @@ static QString streamName(const QString &name)
 
 IKWDocument *KWDocManager::findStream(const QString &name)
 {
-    IKWDocument *document = m_documents.value(streamName(name));
-    return document && !hasFile(document) ? document : nullptr;
+    for (KWDocument *document : m_documents.values(streamName(name))) {
+        if (!hasFile(document))
+            return document;
+    }
+    return nullptr;
 }
 
 IKWDocument *KWDocManager::documentIn(const QString &path, IKWDocument *except)
@@ -118,11 +121,11 @@ IKWDocument *KWDocManager::documentIn(const QString &path, IKWDocument *except)
 
 void KWDocManager::keep(const QString &name, KWDocument *document)
 {
-    m_documents[name] = document;
+    m_documents.insert(name, document);
     connect(document, &IKWDocument::rename, this, [this, document] {
         const QString before = m_documents.key(document);
-        m_documents.remove(before);
-        m_documents[document->filePath()] = document;
+        m_documents.remove(before, document);
+        m_documents.insert(document->filePath(), document);
         KW_DEBUG(KWLogFileOperator,
             QStringLiteral("rename(%1,%2)").arg(withoutLogin(before), withoutLogin(document->filePath())));
     });
@@ -131,11 +134,6 @@ void KWDocManager::keep(const QString &name, KWDocument *document)
 IKWDocument *KWDocManager::open(const QString &name, int *result)
 {
     KW_DEBUG(KWLogFileOperator, QStringLiteral("open(%1)").arg(withoutLogin(name)));
-    if (IKWDocument *open = findDocument(name)) {
-        if (result)
-            *result = resultOf(open);
-        return open;
-    }
     KWDocument *document = nullptr;
     const int code = isWebUrl(name) ? openUrl(name, &document) : openFile(name, &document);
     return finishOpening("open", name, document, code, result);
@@ -148,6 +146,8 @@ IKWDocument *KWDocManager::finishOpening(
         *result = code;
     logResult(operation, name, code);
     if (code == Opened || code == Encrypted) {
+        if (!document->isCloudFile() && findDocument(name))
+            document->onlyRead();
         keep(name, document);
         return document;
     }
@@ -297,14 +297,7 @@ void KWDocManager::breakOffOpening()
 IKWDocument *KWDocManager::openByStream(const QString &given, const QByteArray &data, int *result)
 {
     KW_DEBUG(KWLogFileOperator, QStringLiteral("openByStream(%1)").arg(withoutLogin(given)));
-    if (IKWDocument *open = findStream(given)) {
-        if (result)
-            *result = resultOf(open);
-        return open;
-    }
     const QString name = streamName(given);
-    if (m_documents.contains(name)) // a file by a relative name
-        return finishOpening("openByStream", name, nullptr, CannotLoad, result);
     const QString plain = plainDocName(name);
     const QString fileName = isWebUrl(plain) ? QUrl(plain).fileName() : QFileInfo(plain).fileName();
     KWDocument *document = newForBytes(fileName);
@@ -346,7 +339,7 @@ void KWDocManager::close(IKWDocument *document)
     auto *closed = static_cast<KWDocument *>(document);
     const QString name = m_documents.key(closed);
     KW_DEBUG(KWLogFileOperator, QStringLiteral("close(%1)").arg(withoutLogin(name)));
-    if (!document || m_documents.remove(name) == 0)
+    if (!document || m_documents.remove(name, closed) == 0)
         return;
     if (!documentIn(document->localFilePath(), nullptr)) {
         const std::lock_guard<std::mutex> lock(m_grantedLock);

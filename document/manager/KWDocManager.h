@@ -4,7 +4,7 @@
 #include <mutex>
 
 #include <QHash>
-#include <QMap>
+#include <QMultiMap>
 
 #include "document/IKWDocManager.h"
 
@@ -56,7 +56,7 @@ private:
     IKWDocument *finishOpening(
         const char *operation, const QString &name, KWDocument *document, int code, int *result);
 
-    QMap<QString, KWDocument *> m_documents; // by the name they were opened under
+    QMultiMap<QString, KWDocument *> m_documents; // by the name they were opened under
     int m_newDocuments = 0;
     std::mutex m_grantedLock;
     QHash<QString, bool> m_granted;     // what open documents have said of exporting them, by file

@@ -21,6 +21,7 @@ public:
     // Its file is what it should be, as of this stamp or now: it was just opened or written.
     void rememberFile(const QByteArray &stamp = QByteArray());
     QByteArray rememberedFile() const { return m_fileStamp; }
+    void onlyRead() { m_onlyRead = true; } // until it has a file of its own
     void hidePage(int page); // under the notice that stands on the others
     // Its name and its file as realDocName() gives them, from the time when the file answered: its drive may
     // have stopped to since, and others ask for these.
@@ -174,6 +175,7 @@ protected:
     QString m_cloudFileName, m_filePath, m_localFilePath, m_lastError;
     bool m_cloudFile = false, m_downloadFinished = false, m_temporary = false;
     bool m_readOnly = false, m_modified = false;
+    bool m_onlyRead = false;         // whatever its user or host may do
     bool m_saving = false;           // what comes into its file now is its own
     std::atomic<int> m_changes{ 0 }; // so far; saving on a thread sees those that came meanwhile
     KWWorkRunner m_runner;

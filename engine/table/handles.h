@@ -73,22 +73,23 @@ inline kwpw_annot *kwpw_handle(ofd_annot *annot) { return reinterpret_cast<kwpw_
 // Takes the lock of the document that an operation's first argument belongs to.
 class kwpw_lock {
 public:
-    explicit kwpw_lock(kwpw_document *doc)
+    explicit kwpw_lock(kwpw_document *doc, bool waits = true)
         : mutex(doc ? &doc->mutex : nullptr)
+        , taken(!mutex || (waits ? (mutex->lock(), true) : mutex->try_lock()))
     {
-        if (mutex)
-            mutex->lock();
     }
     ~kwpw_lock()
     {
-        if (mutex)
+        if (mutex && taken)
             mutex->unlock();
     }
+    explicit operator bool() const { return taken; } // false: others have it
     kwpw_lock(const kwpw_lock &) = delete;
     kwpw_lock &operator=(const kwpw_lock &) = delete;
 
 private:
-    std::recursive_mutex *mutex;
+    std::recursive_mutex *const mutex;
+    const bool taken;
 };
 
 // The document that a handle belongs to. A family that gives out annotations, blocks, objects, action lists

@@ -1,18 +1,21 @@
 // Makes and frees the table of operations, each under the lock of the document that its first argument
-// belongs to.
+// belongs to. A thread that stays out of a document does without an answer rather than wait for it.
 #include "engine/table/handles.h"
 
+#include <algorithm>
 #include <mutex>
 
 namespace {
+
+thread_local std::vector<const kwpw_document *> stayingOut; // once for each time that it was told to
 
 // Operations that must not wait: the first two end a lock, the next ones reach a drawing that runs. The text
 // of a page never changes once it is loaded, and a window asks it wherever the pointer moves.
 constexpr bool needsNoLock(const char *name)
 {
     const std::string_view operation(name);
-    for (const char *free : { "close_document", "sheets_end", "page_set_cookie", "page_get_cookie",
-             "page_drop_text", "text_count_glyphs", "text_get_glyph", "text_next_glyph",
+    for (const char *free : { "close_document", "sheets_end", "stay_out", "page_set_cookie",
+             "page_get_cookie", "page_drop_text", "text_count_glyphs", "text_get_glyph", "text_next_glyph",
              "text_glyph_geometry", "text_point_on_text", "text_select", "search_drop_hits" })
         if (operation == free)
             return true;
@@ -27,12 +30,22 @@ template <class First, class... Rest> kwpw_document *firstOwner(First first, Res
     return ownerOf(first, 0);
 }
 
+template <class Result> Result later()
+{
+    if constexpr (std::is_same_v<Result, kwpw_result>)
+        return KWPW_TRY_LATER;
+    else
+        return Result();
+}
+
 template <auto operation> struct kwpw_locked;
 template <class Result, class... Arguments, Result (*operation)(Arguments...)> struct kwpw_locked<operation> {
     static Result call(Arguments... arguments)
     {
-        kwpw_lock lock(firstOwner(arguments...));
-        return operation(arguments...);
+        kwpw_document *doc = firstOwner(arguments...);
+        const bool waits = std::find(stayingOut.begin(), stayingOut.end(), doc) == stayingOut.end();
+        const kwpw_lock lock(doc, waits);
+        return lock ? operation(arguments...) : later<Result>();
     }
 };
 
@@ -40,6 +53,16 @@ std::mutex tableMutex;
 kwpw_ops *table;
 
 } // namespace
+
+kwpw_result kwpw_stay_out(kwpw_document *doc, int on)
+{
+    const auto known = std::find(stayingOut.begin(), stayingOut.end(), doc);
+    if (on)
+        stayingOut.push_back(doc);
+    else if (known != stayingOut.end())
+        stayingOut.erase(known);
+    return KWPW_OK;
+}
 
 int kwpw_load(kwpw_ops **out)
 {

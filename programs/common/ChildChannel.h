@@ -17,6 +17,7 @@ public:
     bool isNamed() const { return !m_mode.isEmpty() && !m_name.isEmpty(); }
     QByteArray request(); // waits for it; empty without a channel
     void reply(const QByteArray &message);
+    bool isOver() const { return m_client && m_client->isOver(); } // its caller wants no more
 
 private:
     QByteArray m_mode; // "-pipe" or "-shm"

@@ -32,7 +32,6 @@ HandwritingWindow::HandwritingWindow()
     , m_fontFamily(new QComboBox)
     , m_fontSize(new QComboBox)
     , m_templates(new TemplateList(this))
-    , m_reply(leftReply)
 {
     setWindowTitle(QStringLiteral("手写签名"));
     setTitleFontSize(15);
@@ -297,8 +296,8 @@ void HandwritingWindow::accept()
         { "PIN", m_pin }, { "UKeyOrAccount", m_keyOrAccount }, { "Operation", "Determine" } };
     for (const auto &text : texts)
         reply.Add(text.first, text.second.toStdString());
-    m_reply = QByteArray::fromStdString(reply.ToString());
-    KWDialog::accept();
+    const KWSecret text(QByteArray::fromStdString(reply.ToString()));
+    emit written(text.bytes());
 }
 
-QByteArray HandwritingWindow::takeReply() { return std::exchange(m_reply, QByteArray()); }
+QByteArray HandwritingWindow::exitReply() { return leftReply; }

@@ -18,10 +18,13 @@ public:
     HandwritingWindow();
     ~HandwritingWindow() override;
 
-    QByteArray takeReply(); // for the caller, once the window has closed. It may hold a PIN.
+    static QByteArray exitReply(); // for the caller, when the user has closed the window
 
 public slots:
-    void accept() override;
+    void accept() override; // leaves it open
+
+signals:
+    void written(const QByteArray &reply); // by every OK. It may hold a PIN.
 
 private:
     QHBoxLayout *newTools();
@@ -41,7 +44,6 @@ private:
     QComboBox *m_penWidth, *m_fontFamily, *m_fontSize;
     QVector<QToolButton *> m_fontStyles; // bold, italic, underline, strike-out
     TemplateList *m_templates;
-    QByteArray m_reply;
     QString m_subject, m_pin, m_keyOrAccount; // whose seal was chosen
 };
 

@@ -1,8 +1,8 @@
 // yHandwriting: the seal platform runs it for programs that sign with a signature written by hand. Alone it
 // serves to keep templates.
 #include <QApplication>
+#include <QTimer>
 
-#include "base/KWSecret.h"
 #include "programs/common/ChildChannel.h"
 #include "programs/common/ProgramStart.h"
 #include "programs/yHandwriting/HandwritingWindow.h"
@@ -14,8 +14,16 @@ int main(int argc, char **argv)
     ChildChannel channel(argc, argv);
     channel.request(); // it says nothing that matters here
     HandwritingWindow window;
-    window.exec();
-    const KWSecret reply(window.takeReply());
-    channel.reply(reply.bytes());
+    QObject::connect(&window, &HandwritingWindow::written, &window,
+        [&channel](const QByteArray &reply) { channel.reply(reply); });
+    // The caller may want another drawing, or have enough.
+    QTimer caller;
+    QObject::connect(&caller, &QTimer::timeout, &window, [&] {
+        if (channel.isOver())
+            window.done(QDialog::Accepted);
+    });
+    caller.start(100);
+    if (window.exec() == QDialog::Rejected)
+        channel.reply(HandwritingWindow::exitReply());
     return 0;
 }

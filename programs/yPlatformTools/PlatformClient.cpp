@@ -1,5 +1,8 @@
 #include "programs/yPlatformTools/PlatformClient.h"
 
+#include <unistd.h>
+
+#include <QFile>
 #include <QJsonDocument>
 #include <QJsonObject>
 #include <QProcess>
@@ -146,6 +149,20 @@ bool isPlatformServiceRunning()
 {
     const PlatformBridgeApi *bridge = GetPlatformBridgeApi();
     return bridge && bridge->yRPCIsRun && bridge->yRPCIsRun() != 0;
+}
+
+bool isPlatformPortTaken()
+{
+    QFile table(QStringLiteral("/proc/self/net/tcp"));
+    if (!table.open(QIODevice::ReadOnly))
+        return false;
+    const QByteArray lines = table.readAll();
+    for (const QByteArray &line : lines.split('\n')) {
+        const QList<QByteArray> fields = line.simplified().split(' '); // 1 address, 3 state, 7 user
+        if (fields.size() > 7 && fields[1].endsWith(":1997") && fields[3] == "0A") // 6551, listening
+            return fields[7].toUInt() != getuid();
+    }
+    return false;
 }
 
 // A new service waits for the ports of one that is still ending.

@@ -28,6 +28,7 @@ QString GetErrorString(int code);
 
 // The local service of the platform.
 bool isPlatformServiceRunning();
+bool isPlatformPortTaken();    // by another user of this machine: only one service has it at a time
 bool restartPlatformService(); // starts it in any case; false when it cannot be started
 
 #endif

@@ -181,8 +181,10 @@ void yMarkMainCfgChildFrame::hintAtReader(const QString &hint)
 void yMarkMainCfgChildFrame::CheckPluginsServer()
 {
     m_question = std::async(std::launch::async, [this] {
-        const bool isRunning = isPlatformServiceRunning();
-        QMetaObject::invokeMethod(this, [this, isRunning] { showState(isRunning ? "正在运行" : "已停止"); });
+        const char *state = isPlatformServiceRunning() ? "正在运行"
+            : isPlatformPortTaken()                    ? "已停止，端口被本机的其他用户占用"
+                                                       : "已停止";
+        QMetaObject::invokeMethod(this, [this, state] { showState(state); });
     });
 }
 

@@ -32,6 +32,13 @@ static bool handOver(KWSingleInstance *instance, QStringList *messages)
     return messages->isEmpty();
 }
 
+// Who starts it on another display wants to see it there.
+static QString displayName()
+{
+    const QString display = qEnvironmentVariable("DISPLAY", qEnvironmentVariable("WAYLAND_DISPLAY"));
+    return display.left(display.indexOf(QLatin1Char('.'), display.lastIndexOf(QLatin1Char(':')))); // ":0.0"
+}
+
 static int fail(const QString &text)
 {
     installFontSubstitutes();
@@ -48,7 +55,7 @@ int main(int argc, char **argv)
     for (const QString &argument : app.arguments().mid(1))
         messages.append(message(argument));
 
-    const QString identity = QStringLiteral("quorelreader application");
+    const QString identity = QStringLiteral("quorelreader application ") + displayName();
     auto instance = std::make_unique<KWSingleInstance>(identity);
     if (instance->isRunning()) {
         if (handOver(instance.get(), &messages))

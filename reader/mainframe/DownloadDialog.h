@@ -14,6 +14,9 @@ public:
     bool isCancelled() const { return m_cancelled; }
     void reject() override;
 
+protected:
+    QString question() const override { return {}; }
+
 private:
     void appear();
 

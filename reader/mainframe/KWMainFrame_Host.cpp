@@ -183,7 +183,7 @@ bool KWMainFrame::WebDownLoadFile(const QString &url, const QString &fileName)
 {
     KW_INFO(KWLogFileOperator,
         QStringLiteral("WebDownLoadFile: url(%1) fileName(%2)").arg(withoutLogin(url), fileName));
-    if (!isWebUrl(url) || fileName.isEmpty())
+    if (!isWebUrl(url) || QFileInfo(fileName).isRelative())
         return false;
     IKWCurlManager *transfer = m_manager->newCurlManager(this);
     const auto finish = [this, transfer](bool done) {

@@ -19,6 +19,7 @@
 #include "ui/frame/IKWFixedChildFrame.h"
 #include "ui/frame/IKWFramesManager.h"
 #include "ui/signing/OpenProtection.h"
+#include "ui/widgets/Attendance.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWNavigationBar.h"
 #include "ui/widgets/KWTools.h"
@@ -76,7 +77,13 @@ bool KWMainFrame::openFile(const QString &path)
     }
     if (name.isEmpty())
         name = askForFile();
-    return !name.isEmpty() && (showOpenDocument(name) || openDocument(name, nullptr));
+    if (name.isEmpty())
+        return false;
+    if (showOpenDocument(name))
+        return true;
+    if (m_embedded && !isWebUrl(name) && QFileInfo(name).isRelative()) // its host has another current folder
+        return tellFailure(QStringLiteral("文件打开失败：需要文件的完整路径\n%1").arg(name));
+    return openDocument(name, nullptr);
 }
 
 void KWMainFrame::openFiles(const QStringList &paths)
@@ -107,7 +114,7 @@ bool KWMainFrame::showOpenDocument(const QString &name)
 {
     IKWDocManager *documents = m_manager->docManager();
     IKWDocument *open = documents ? documents->findDocument(name) : nullptr; // perhaps by another name
-    return showFrame(open ? open->filePath() : name);
+    return showFrame(name) || (open && showFrame(open->filePath()));
 }
 
 bool KWMainFrame::showFrame(const QString &name)
@@ -125,17 +132,16 @@ bool KWMainFrame::openDocument(const QString &name, const QByteArray *content)
     IKWDocManager *documents = m_manager->docManager();
     if (!documents)
         return tellFailure(openFailed);
-    if (content ? documents->findStream(name)
-                : documents->findDocument(name)) // and its end is that window's affair
-        return tellFailure(QStringLiteral("该文档已在其他窗口中打开"));
-
+    const bool isHeld = !content && !isWebUrl(name) && documents->findDocument(name); // by another window
     int status = IKWDocManager::UnknownFormat;
     IKWDocument *document = nullptr;
     if (!content && isWebUrl(name)) {
         DownloadDialog dialog(this, documents);
         document = documents->open(name, &status);
-        if (!document && dialog.isCancelled())
+        if (!document && dialog.isCancelled()) {
+            emit OnFileDownloadFinished(false);
             return false;
+        }
     } else {
         QGuiApplication::setOverrideCursor(Qt::WaitCursor);
         document = content ? documents->openByStream(name, *content, &status)
@@ -144,15 +150,23 @@ bool KWMainFrame::openDocument(const QString &name, const QByteArray *content)
     }
     if (status == IKWDocManager::UnknownFormat && openWithPlugins(name))
         return true;
-    if (!document)
-        return tellFailure(failure(status, name));
+    if (!document) {
+        tellFailure(failure(status, name));
+        if (!content && isWebUrl(name))
+            emit OnFileDownloadFinished(false);
+        return false;
+    }
     if (status == IKWDocManager::Encrypted && !decrypt(document, name)) {
         documents->close(document);
         return false;
     }
     for (const stFrameInfo &info : framesManager()->frames(this)) {
-        if (info.frame->createChildFrame(document, false))
-            return true;
+        if (!info.frame->createChildFrame(document, false))
+            continue;
+        const QString onlyReads = QStringLiteral("文件已在其他窗口中打开，这里只能阅读");
+        if (isHeld && !goesUnheard(this, onlyReads))
+            showStatusTip(onlyReads, this);
+        return true;
     }
     documents->close(document);
     return tellFailure(failure(IKWDocManager::UnknownFormat, name));

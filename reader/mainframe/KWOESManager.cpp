@@ -4,7 +4,6 @@
 
 #include <dlfcn.h>
 
-#include <QApplication>
 #include <QCryptographicHash>
 #include <QDir>
 #include <QImage>
@@ -25,6 +24,7 @@
 #include "seal/format/ESealGM.h"
 #include "seal/format/eSeal.h"
 #include "seal/format/yCertificate.h"
+#include "ui/widgets/Attendance.h"
 #include "ui/widgets/KWMessageBox.h"
 
 using Bytes = unsigned char;
@@ -400,17 +400,18 @@ QStringList KWOESManager::accountList(int loginModel, stOESInfo *provider)
     return accounts;
 }
 
-void KWOESManager::setLoginInfo(const QString &account, const QString &pin, const QString &loginModel,
+bool KWOESManager::setLoginInfo(const QString &account, const QString &pin, const QString &loginModel,
     const QString &subName, stOESInfo *provider)
 {
     provider = orCurrent(provider);
     const KWSecret secret(pin);
     if (!provider || !provider->oesEntries->OES_SetUSerLoginMessage)
-        return;
+        return true;
     const int code = provider->oesEntries->OES_SetUSerLoginMessage(account.toUtf8().constData(),
         secret.bytes().constData(), loginModel.toUtf8().constData(), subName.toUtf8().constData());
     if (code != 0 && code != OES_NO_ANSWER)
         forgetRefusedPin(account, pin, loginModel == QLatin1String("2"));
+    return code == 0;
 }
 
 void KWOESManager::loginInfo(
@@ -548,6 +549,6 @@ void KWOESManager::reportError(int code, ofd_sign_interface *entries)
     m_lastError = code;
     const QString text = code == userCancelled ? QString() : errorMessage(code, entries);
     if (!text.isEmpty())
-        KWMessageBox::showMessage(QApplication::activeWindow(), QStringLiteral("提示"), text,
-            KWMessageBox::Ok, KWMessageBox::Warning);
+        KWMessageBox::showMessage(
+            windowInFront(), QStringLiteral("提示"), text, KWMessageBox::Ok, KWMessageBox::Warning);
 }

@@ -49,7 +49,7 @@ public:
 
     void setCurrentUKey(const QString &key, stOESInfo *provider = nullptr) override;
     QStringList accountList(int loginModel, stOESInfo *provider = nullptr) override;
-    void setLoginInfo(const QString &account, const QString &pin, const QString &loginModel,
+    bool setLoginInfo(const QString &account, const QString &pin, const QString &loginModel,
         const QString &subName, stOESInfo *provider = nullptr) override;
     void loginInfo(QString *account, QString *pin, QString *loginModel, QString *subName,
         stOESInfo *provider = nullptr) override;

@@ -7,11 +7,11 @@
 #include <mutex>
 #include <thread>
 
-#include <QApplication>
+#include <QCoreApplication>
 #include <QThread>
-#include <QWidget>
 
 #include "base/KWProgress.h"
+#include "ui/widgets/Attendance.h"
 #include "ui/widgets/KWLongWork.h"
 
 using namespace std::chrono_literals;
@@ -31,19 +31,6 @@ struct OesThread::State {
         return std::any_of(late.begin(), late.end(), [](const auto &call) { return !call->done; });
     }
 };
-
-// The user may look at another program meanwhile.
-static QWidget *windowInFront()
-{
-    if (QWidget *modal = QApplication::activeModalWidget())
-        return modal;
-    const QWidgetList windows = QApplication::topLevelWidgets();
-    const auto shown = std::find_if(windows.begin(), windows.end(),
-        [](const QWidget *window) { return window->isVisible() && window->windowType() == Qt::Window; });
-    return QApplication::activeWindow() ? QApplication::activeWindow()
-        : shown != windows.end()        ? *shown
-                                        : nullptr;
-}
 
 thread_local std::shared_ptr<OesThread::State> OesThread::s_missed, OesThread::s_reused;
 static thread_local bool t_briefly = false;

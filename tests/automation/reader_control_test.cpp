@@ -6,6 +6,7 @@
 #include <QFileInfo>
 #include <QPointer>
 #include <QSignalSpy>
+#include <QTcpServer>
 #include <QTemporaryDir>
 #include <QtTest>
 #include <gtest/gtest.h>
@@ -116,6 +117,16 @@ TEST_F(ReaderControl, DrivesTheReaderOnceItIsShown)
     EXPECT_EQ(ask("Close"), true);
 }
 
+// Whoever wants a document from it waits.
+class SilentServer {
+public:
+    SilentServer() { EXPECT_TRUE(m_server.listen(QHostAddress::LocalHost)); }
+    QString address() const { return QStringLiteral("http://127.0.0.1:%1/a.ofd").arg(m_server.serverPort()); }
+
+private:
+    QTcpServer m_server;
+};
+
 // This program's server: others may run one, too.
 static int serverProcess()
 {
@@ -135,12 +146,31 @@ TEST_F(ReaderControl, OutlivesItsServer)
     EXPECT_EQ(read("isOpen"), 0);
     const int server = serverProcess();
     ASSERT_GT(server, 1);
+    QSignalSpy ended(control, &CQuorelReaderCtrl::OnReaderEnded);
     QTimer::singleShot(200, [server] { kill(server, SIGKILL); });
     QVariant answer = "untouched";
-    EXPECT_EQ(control->call("openFile", { "/no/such/file.ofd", false }, &answer), KWComponentObject::Gone)
-        << "it asks the user, who does not answer";
+    const SilentServer silent;
+    EXPECT_EQ(control->call("openFile", { silent.address(), false }, &answer), KWComponentObject::Gone);
     EXPECT_EQ(answer, "untouched");
     EXPECT_EQ(control->call("getPluginVersion"), KWComponentObject::Gone);
+    EXPECT_EQ(ended.size(), 1);
+    control->hide();
+    control->show();
+    EXPECT_EQ(read("isOpen"), 0) << "of a new one";
+}
+
+TEST_F(ReaderControl, SaysThatItsServerIsMissing)
+{
+    const QByteArray data = qgetenv("XDG_DATA_HOME");
+    for (const char *place : { "XDG_DATA_HOME", "XDG_DATA_DIRS" })
+        qputenv(place, folder.path().toUtf8());
+    window->show();
+    EXPECT_EQ(control->call("getPluginVersion"), KWComponentObject::NoServer);
+    for (const char *place : { "XDG_DATA_HOME", "XDG_DATA_DIRS" })
+        qputenv(place, data);
+    control->hide();
+    control->show();
+    EXPECT_EQ(read("isOpen"), 0) << "it has been installed meanwhile";
 }
 
 TEST_F(ReaderControl, MayBeClosedWhileItStarts)
@@ -156,6 +186,7 @@ TEST_F(ReaderControl, MayBeClosedInTheMiddleOfACall)
     window->show();
     EXPECT_EQ(read("isOpen"), 0);
     QTimer::singleShot(200, [this] { window.reset(); });
-    EXPECT_EQ(control->call("openFile", { "/no/such/file.ofd", false }), KWComponentObject::Gone);
+    const SilentServer silent;
+    EXPECT_EQ(control->call("openFile", { silent.address(), false }), KWComponentObject::Gone);
     EXPECT_FALSE(control);
 }

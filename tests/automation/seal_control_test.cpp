@@ -15,6 +15,7 @@
 
 #include "automation/component/KWComponentLibrary.h"
 #include "base/KWMethodCall.h"
+#include "tests/automation/plain_host.h"
 
 static const char testPin[] = "97\"53\\10";
 static const char controlName[] = "YMARKSEALAPI.yMarkSealAPICtrl.1";
@@ -123,6 +124,36 @@ TEST_F(SealControl, signsAndEnciphersForWhoKnowsThePin)
                 << "a PIN in " << qPrintable(file.fileName());
         }
     }
+}
+
+// Programs that know no more than the socket reach it as they do the reader.
+TEST_F(SealControl, servesOnASocketToo)
+{
+    const QByteArray display = qgetenv("DISPLAY");
+    qputenv("DISPLAY", ":none"); // a server that runs already knows another store
+    PlainHost host;
+    qputenv("DISPLAY", display);
+    const auto call = [&host](const char *method, const QJsonArray &arguments) -> QJsonValue {
+        const QJsonObject request{ { "call", method }, { "args", arguments } };
+        return host.ask(QJsonDocument(request).toJson(QJsonDocument::Compact))["result"];
+    };
+    // What comes before the answer is not lost.
+    host.send(R"({"id": 1, "create": "YMARKSEALAPI.yMarkSealAPICtrl.1"})");
+    host.send(R"({"id": 2, "call": "GetUKeyList"})");
+    const QJsonObject made = host.next();
+    EXPECT_EQ(made["id"], 1);
+    const QJsonArray methods = made["result"]["methods"].toArray();
+    ASSERT_EQ(methods.size(), 20);
+    EXPECT_EQ(methods[17]["name"], "GetSubjectKeyID");
+    EXPECT_EQ(methods[17]["number"], 18);
+    const QString key = host.next()["result"].toString(), data = "5ZCI5ZCM";
+    EXPECT_EQ(key, "UK00000001");
+    EXPECT_EQ(call("VerifyPIN", { key, "wrong1" }), false);
+    EXPECT_EQ(call("VerifyPIN", { key, testPin }), true);
+    const QJsonValue signature = call("SignData", { key, data, 1 }),
+                     certificate = call("GetSignCert", { key });
+    EXPECT_EQ(call("VerifySignData", { certificate, data, signature, 1 }), 0);
+    EXPECT_EQ(call("VerifySignData", { certificate, "5ZCI", signature, 1 }), 1);
 }
 
 TEST_F(SealControl, isFoundOnlyWhileItIsRegistered)

@@ -6,10 +6,6 @@
 #include <unistd.h>
 
 #include <QFile>
-#include <QJsonArray>
-#include <QJsonDocument>
-#include <QLocalSocket>
-#include <QProcess>
 #include <QSignalSpy>
 #include <QTemporaryDir>
 #include <QTest>
@@ -17,42 +13,11 @@
 #include <gtest/gtest.h>
 
 #include "automation/component/KWComponentObject.h"
+#include "tests/automation/display.h"
+#include "tests/automation/plain_host.h"
 #include "tests/document/sample_files.h"
 
 static const QString readerId = "{F914F684-9AE9-4564-BF3E-9596E97A65B0}";
-
-// A program that knows nothing but the socket.
-class PlainHost {
-public:
-    PlainHost()
-    {
-        QProcess start;
-        start.start(qEnvironmentVariable("KW_INST") + "/quorelreader/QuorelReaderAPI", { "-embedding" });
-        EXPECT_TRUE(start.waitForFinished());
-        socket.connectToServer(QString::fromUtf8(start.readAll()).trimmed());
-        EXPECT_TRUE(socket.waitForConnected());
-    }
-    void send(const QByteArray &line) { socket.write(line + '\n'); }
-    QJsonObject next()
-    {
-        while (!socket.canReadLine() && socket.waitForReadyRead(20000)) { }
-        return QJsonDocument::fromJson(socket.readLine()).object();
-    }
-    QJsonObject ask(const QByteArray &line)
-    {
-        send(line);
-        QJsonObject answer = next();
-        while (answer.contains("event"))
-            answer = next();
-        return answer;
-    }
-    bool isCut()
-    {
-        return socket.state() == QLocalSocket::UnconnectedState || socket.waitForDisconnected(20000);
-    }
-
-    QLocalSocket socket;
-};
 
 class Server : public testing::Test {
 protected:
@@ -70,6 +35,19 @@ protected:
     }
 
     QTemporaryDir folder;
+};
+
+// On a display, where a host gives its reader a window. Somebody sees its questions then, and they wait.
+class SeenServer : public Server {
+protected:
+    SeenServer()
+    {
+        qputenv("DISPLAY", display.name);
+        qputenv("QT_QPA_PLATFORM", "xcb");
+    }
+    ~SeenServer() override { qputenv("QT_QPA_PLATFORM", "offscreen"); }
+
+    const TestDisplay display;
 };
 
 TEST_F(Server, TwoUsersEachDriveAReaderOfTheirOwn)
@@ -119,7 +97,7 @@ TEST_F(Server, ArgumentsAreConvertedOrRefused)
     EXPECT_EQ(reader->call("getSystemDir", { "one" }), KWComponentObject::BadArguments);
     EXPECT_EQ(reader->call("getSystemDir", { 1, 2 }), KWComponentObject::BadArguments);
     EXPECT_EQ(reader->call("getsystemdir", { 1 }), KWComponentObject::NoMember);
-    EXPECT_EQ(reader->call(100), KWComponentObject::NoMember);
+    EXPECT_EQ(reader->call(1000), KWComponentObject::NoMember);
     EXPECT_EQ(KWComponentObject::create("{00000000-9AE9-4564-BF3E-9596E97A65B0}"), nullptr);
 }
 
@@ -142,14 +120,70 @@ TEST_F(Server, NonsenseEndsOnlyItsOwnConnection)
     EXPECT_EQ(good.ask(R"({"call": "getPluginVersion"})")["result"], "5.0.0.214");
 }
 
+TEST_F(Server, WaitsForNobodyWhereNobodySeesIt)
+{
+    const QString file = write("a.ofd", ofdOf({ "one" }));
+    const auto reader = KWComponentObject::create(readerId);
+    ASSERT_TRUE(reader);
+    const struct {
+        const char *method;
+        QVariantList arguments;
+        QVariant answer;
+        const char *message; // a part of it
+    } calls[] = {
+        { "openFile", { "/no/such.ofd", false }, false, "文件不存在" },
+        { "openFile", { "a.ofd", false }, false, "完整路径" },
+        { "OpenLocalDialog", {}, "", "打开文件" },
+        { "openFile", { file, false }, true, "" },
+        { "saveFile", { "/no/such/folder/b.ofd" }, false, "文件夹不存在" },
+        { "saveFile", { "b.ofd" }, false, "完整路径" },
+        { "SaveLocal", {}, false, "另存为" },
+        { "Alert", { "done" }, true, "done" },
+        { "PrintWidthSignStatus", { 1, "", "", true, 0, false }, false, "打印" },
+        { "CreateSignature", { "", "0", "no PIN", 1, 1, "300*300", "" }, -1, "密码错误" },
+        { "AddWaterMark", { 1, 1, "w", 30, 40, 0, false, 0, 0, "", "#ff0000", 0, 1. }, true, "" },
+        { "CreateSignature", { "", "0", "no PIN", 1, 1, "300*300", "" }, -1, "请先保存" },
+        { "closeFile", {}, false, "是否保存" },
+    };
+    for (const auto &call : calls) {
+        EXPECT_EQ(ask(*reader, call.method, call.arguments), call.answer) << call.method;
+        const QString message = ask(*reader, "getLastMessage").toString();
+        EXPECT_TRUE(message.contains(call.message) && message.isEmpty() == !*call.message)
+            << call.method << ": " << qPrintable(message);
+    }
+}
+
+TEST_F(Server, TwoUsersReadOneFileAndOneOfThemMayChangeIt)
+{
+    const QString file = write("a.ofd", ofdOf({ "one", "two" }));
+    const auto first = KWComponentObject::create(readerId), second = KWComponentObject::create(readerId);
+    ASSERT_TRUE(first && second);
+    const auto mark = [](KWComponentObject &reader) {
+        return ask(reader, "AddWaterMark", { 1, 1, "w", 30, 40, 0, false, 0, 0, "", "#ff0000", 0, 1. })
+            .toBool();
+    };
+    EXPECT_TRUE(ask(*first, "openFile", { file, false }).toBool());
+    EXPECT_TRUE(ask(*second, "openFile", { file, false }).toBool());
+    EXPECT_FALSE(mark(*second));
+    EXPECT_TRUE(mark(*first) && ask(*first, "saveFile", { file }).toBool());
+    EXPECT_TRUE(ask(*first, "closeFile").toBool());
+    EXPECT_TRUE(ask(*second, "getContentText").toString().contains("two")) << "it went with the other one";
+    EXPECT_TRUE(ask(*second, "saveFile", { folder.filePath("b.ofd") }).toBool());
+    EXPECT_TRUE(mark(*second)) << "the copy is its own";
+}
+
 // A method that asks the user goes on when its caller is gone, and the server goes when nobody is left.
-TEST_F(Server, OutlivesAUserWhoDiesDuringACall)
+TEST_F(SeenServer, OutlivesAUserWhoDiesDuringACall)
 {
     PlainHost other;
     const QString path = other.socket.fullServerName();
     {
         PlainHost dying;
         dying.ask(R"({"create": "QuorelReaderAPI"})");
+        const QByteArray root = QByteArray::number(display.root());
+        EXPECT_TRUE(
+            dying.ask(R"({"window": {"parent": )" + root + R"(, "place": [0, 0, 600, 400]}})")["result"]
+                .toBool());
         const QByteArray waits = R"({"call": "openFile", "args": ["/no/such/file.ofd", false]})"; // says so
         dying.send(waits);
         EXPECT_EQ(dying.ask(R"({"call": "getPluginVersion"})")["result"], "5.0.0.214"); // meanwhile
@@ -165,7 +199,7 @@ TEST_F(Server, OutlivesAUserWhoDiesDuringACall)
     EXPECT_TRUE(QTest::qWaitFor([&] { return !QFile::exists(path); }, 20000));
 }
 
-TEST_F(Server, ItsEndIsNoticedAndANewOneStarts)
+TEST_F(SeenServer, ItsEndIsNoticedAndANewOneStarts)
 {
     const PlainHost plain;
     ucred server = {};
@@ -173,6 +207,7 @@ TEST_F(Server, ItsEndIsNoticedAndANewOneStarts)
     ASSERT_EQ(getsockopt(int(plain.socket.socketDescriptor()), SOL_SOCKET, SO_PEERCRED, &server, &size), 0);
     const auto reader = KWComponentObject::create(readerId);
     ASSERT_TRUE(reader);
+    ASSERT_TRUE(reader->showIn(display.root(), QRect(0, 0, 600, 400)));
     QSignalSpy gone(reader.get(), &KWComponentObject::gone);
     QTimer::singleShot(300, [=] { kill(server.pid, SIGKILL); });
     EXPECT_EQ(reader->call("openFile", { "/no/such/file.ofd", false }), KWComponentObject::Gone); // it waits

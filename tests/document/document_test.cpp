@@ -72,18 +72,27 @@ std::string pageOrder(IKWDocument *document)
 
 } // namespace
 
-TEST(DocumentManager, HandsOutTheSameDocumentUntilItIsClosed)
+TEST(DocumentManager, GivesEachCallerADocumentThatOnlyTheFirstMayChange)
 {
-    const QString path = writeTestFile(QStringLiteral("same.pdf"), pdfOf({ "one" }));
+    const QString path = writeTestFile(QStringLiteral("same.pdf"), pdfOf({ "one", "two" }));
     int result = -1;
     IKWDocument *document = docManager()->open(path, &result);
     EXPECT_EQ(result, 6);
-    result = -1;
-    EXPECT_EQ(docManager()->open(path, &result), document);
-    EXPECT_EQ(result, 6);
-    EXPECT_EQ(docManager()->findDocument(path), document);
     EXPECT_EQ(document->filePath(), path);
+    result = -1;
+    IKWDocument *other = docManager()->open(path, &result);
+    ASSERT_TRUE(other && other != document);
+    EXPECT_EQ(result, 6);
+    EXPECT_TRUE(document->grants(KWRight::Edits));
+    for (const KWRightAsked asked : { KWRightAsked::ByUser, KWRightAsked::ByHost })
+        EXPECT_FALSE(other->grants(KWRight::Annotates, asked)) << "their saving would undo each other";
+    EXPECT_TRUE(document->deletePage(1) && document->save());
     docManager()->close(document);
+    EXPECT_EQ(docManager()->findDocument(path), other);
+    EXPECT_EQ(other->pageCount(), 2) << "it reads on in what it has opened";
+    EXPECT_FALSE(other->getPageImage(2, QRectF(0, 0, 9, 9)).isNull());
+    EXPECT_TRUE(other->saveAs(testFile("own.pdf"), false, true) && other->grants(KWRight::Annotates));
+    docManager()->close(other);
     EXPECT_EQ(docManager()->findDocument(path), nullptr);
     docManager()->close(nullptr);
 }
@@ -95,7 +104,7 @@ TEST(DocumentManager, KnowsAFileByAllItsNames)
     ASSERT_TRUE(QFile::link(path, link));
     IKWDocument *document = docManager()->open(path, nullptr);
     ASSERT_TRUE(document);
-    EXPECT_EQ(docManager()->open(link, nullptr), document);
+    EXPECT_EQ(docManager()->findDocument(link), document);
     EXPECT_EQ(docManager()->findDocument(link + "?docIndex=0"), nullptr) << "perhaps another of the package";
     EXPECT_EQ(docManager()->documentIn(link + "?docIndex=0"), document);
 

@@ -28,10 +28,15 @@ TEST(HandwritingProgram, AnswersWhatWasWritten)
     write(view, { 100, 100 }, { 290, 160 });
     write(view, { 150, 180 }, { 250, 120 });
     ASSERT_EQ(view->GetModel()->GetShapes().size(), 1) << "all strokes are one signature";
+    QByteArrayList replies;
+    QObject::connect(&window, &HandwritingWindow::written, &window,
+        [&replies](const QByteArray &reply) { replies.append(QByteArray(reply.constData(), reply.size())); });
     window.findChild<QPushButton *>("dlgOK")->click();
-    ASSERT_FALSE(window.isVisible());
+    window.findChild<QPushButton *>("dlgOK")->click();
+    ASSERT_TRUE(window.isVisible());
+    ASSERT_EQ(replies.size(), 2) << "one each time";
 
-    const QJsonObject reply = QJsonDocument::fromJson(window.takeReply()).object();
+    const QJsonObject reply = QJsonDocument::fromJson(replies[1]).object();
     EXPECT_EQ(reply["Operation"].toString(), "Determine");
     EXPECT_NEAR(reply["width"].toString().toInt(), 53, 3);
     const QImage picture = QImage::fromData(QByteArray::fromBase64(reply["imageData"].toString().toLatin1()));
@@ -48,7 +53,9 @@ TEST(HandwritingProgram, TellsWhoLeaves)
     HandwritingWindow window;
     window.show();
     window.findChild<QPushButton *>("dlgClose")->click();
-    EXPECT_EQ(window.takeReply(), R"( {"code":0,"ID":"","Password":"","Type":"","Operation":"Exit"})");
+    EXPECT_FALSE(window.isVisible());
+    EXPECT_EQ(
+        HandwritingWindow::exitReply(), R"( {"code":0,"ID":"","Password":"","Type":"","Operation":"Exit"})");
 }
 
 TEST(HandwritingProgram, KeepsDrawingsAsTemplates)

@@ -1,6 +1,7 @@
 // The windows of documents, with the real plug-ins and documents.
 #include <memory>
 
+#include <QFileDialog>
 #include <QApplication>
 #include <QComboBox>
 #include <QLabel>
@@ -430,6 +431,28 @@ TEST_F(DocumentWindow, aDocumentFromAnAddressIsSavedToTheOneThatTheHostHasSet)
     ASSERT_EQ(uploaded.size(), 2);
     EXPECT_FALSE(uploaded[0][0].toBool());
     EXPECT_TRUE(uploaded[1][0].toBool());
+
+    // Where no host has said so, its user saves it in a file, and is asked once about the address.
+    ASSERT_TRUE(window->openFileByStream(host + "/b.ofd?docIndex=0", ofdOf({ "one", "two" }), 1));
+    frame = qobject_cast<IKWFixedChildFrame *>(window->currentChildFrame());
+    ASSERT_TRUE(frame && QTest::qWaitFor([=] { return frame->getView()->document() != nullptr; }));
+    ASSERT_TRUE(frame->getDoc()->movePage(2, 1));
+    const QString own = folder.filePath("own.ofd");
+    QTimer::singleShot(100, [&own] {
+        auto *dialog = qobject_cast<QFileDialog *>(QApplication::activeModalWidget());
+        ASSERT_TRUE(dialog);
+        dialog->findChild<QLineEdit *>("fileNameEdit")->setText(own);
+        QMetaObject::invokeMethod(dialog, "accept");
+    });
+    said.clear();
+    answerNext("YesBtn");
+    EXPECT_TRUE(frame->save());
+    EXPECT_TRUE(said.endsWith(host + "/b.ofd")) << qPrintable(said);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return uploaded.size() == 3; }) && uploaded[2][0].toBool());
+    EXPECT_EQ(frame->getDoc()->filePath(), own);
+    ASSERT_TRUE(frame->getDoc()->movePage(2, 1));
+    EXPECT_TRUE(frame->save()) << "into the file, without a question";
+    EXPECT_EQ(uploaded.size(), 3);
     server.closeWriteChannel();
     server.waitForFinished();
 }

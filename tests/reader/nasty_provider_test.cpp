@@ -3,6 +3,7 @@
 #include <QPointer>
 #include <QPushButton>
 
+#include "document/IKWDocAnnotManager.h"
 #include "document/IKWDocSignatureManager.h"
 #include "tests/reader/host_seals.h"
 #include "ui/widgets/KWBusyMark.h"
@@ -79,6 +80,48 @@ TEST_F(NastyProvider, LeavesWindowAndDocumentAlone)
         EXPECT_EQ(sign(frame), 0) << "slow is no fault";
         behave("");
         EXPECT_TRUE(frame->invoke("SignatureItem", { 0 }).toString().contains("<SignatureVerify>True"));
+    }
+}
+
+// Nor do the questions of hosts and of the pointer, while the user is asked for his PIN.
+TEST_F(NastyProvider, HoldsUpNoQuestion)
+{
+    for (const char *name : { "a.ofd", "a.pdf" }) {
+        const QStringList pages = { "one", "two" };
+        IKWFixedChildFrame *frame = open(
+            name, QByteArray(name).endsWith("pdf") ? pdfOf(pages) : ofdOf(pages));
+        ASSERT_TRUE(frame);
+        ASSERT_EQ(sign(frame), 0);
+        const QVariant width = frame->invoke("GetPageSize", { 1, 0 });
+        const bool mayEdit = frame->getDoc()->grants(KWRight::Edits);
+        behave("OES_Sign hang");
+        givesUp = false;
+        int asked = 0;
+        qint64 longest = 0;
+        QTimer host;
+        QObject::connect(&host, &QTimer::timeout, [&] {
+            QElapsedTimer time;
+            time.start();
+            EXPECT_EQ(frame->invoke("GetPageSize", { 1, 0 }), width) << name;
+            EXPECT_EQ(frame->invoke("GetDocSignsCount", {}), 1) << name;
+            EXPECT_EQ(frame->invoke("DeleteSignature", { "", "" }), false) << name;
+            stAnnotProp annot;
+            frame->getDoc()->annotManager()->annotInfoAt(300, 400, 1, &annot);
+            frame->getDoc()->getDocProperty("Title");
+            frame->invoke("SignatureItem", { 0 });
+            EXPECT_EQ(frame->getDoc()->grants(KWRight::Edits), mayEdit) << name;
+            longest = qMax(longest, time.elapsed());
+            givesUp = ++asked == 5;
+        });
+        QTimer::singleShot(600, &host, [&host] { host.start(100); });
+        EXPECT_EQ(sign(frame), -1) << name;
+        host.stop();
+        EXPECT_GE(asked, 5) << name;
+        EXPECT_LT(longest, 500) << name;
+        behave("");
+        QTest::qWait(100);
+        EXPECT_EQ(frame->getDoc()->grants(KWRight::Edits), mayEdit) << name;
+        EXPECT_EQ(sign(frame), 0) << "and all is as before: " << name;
     }
 }
 

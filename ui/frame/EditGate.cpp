@@ -7,6 +7,7 @@
 #include "document/IKWDocument.h"
 #include "ui/frame/IKWChildFrame.h"
 #include "ui/frame/IKWMainWindow.h"
+#include "ui/widgets/Attendance.h"
 #include "ui/widgets/KWMessageBox.h"
 
 // So many signatures the user has agreed to lose; one that is added later is asked about again.
@@ -41,8 +42,10 @@ static bool grants(IKWDocument *document, KWRight right, KWRightAsked asked)
 bool isPermitted(IKWDocument *document, KWRight right)
 {
     const bool granted = grants(document, right, KWRightAsked::ByHost);
-    if (!granted)
+    if (!granted) {
         KW_INFO(KWLogCommand, QStringLiteral("refused: the document lacks %1").arg(rightName(right)));
+        goesUnheard(windowInFront(), QStringLiteral("当前文档不允许此操作"));
+    }
     return granted;
 }
 

@@ -13,6 +13,7 @@
 #include "ui/print/KWAbstractPrintDialog.h"
 #include "ui/print/PrintedCopies.h"
 #include "ui/signing/KWVerifyingFeature.h"
+#include "ui/widgets/Attendance.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWProgressDialog.h"
 
@@ -67,7 +68,9 @@ QString KWPrintSet::refusal()
 bool KWPrintSet::mayPrint()
 {
     const QString reason = refusal();
-    if (!reason.isEmpty() && !m_silent) // a host sees the answer
+    if (!reason.isEmpty() && m_silent) // a host sees the answer
+        goesUnheard(windowOf(), reason);
+    else if (!reason.isEmpty())
         KWMessageBox::showMessage(
             windowOf(), QStringLiteral("打印失败"), reason, KWMessageBox::Ok, KWMessageBox::Information);
     return reason.isEmpty();
@@ -125,6 +128,8 @@ bool KWPrintSet::openDialog(const std::function<void()> &choose)
             end(false);
     });
     connect(m_dialog, &QDialog::rejected, this, [this] { end(false); });
+    if (isUnattended(m_window))
+        return m_dialog->exec() == QDialog::Accepted;
     if (!m_window || m_window->invoke(QStringLiteral("getModalType")).toInt()) {
         m_dialog->exec();
     } else {

@@ -13,6 +13,7 @@
 #include "ui/signing/KWSealingFeature.h"
 #include "ui/signing/SealProviders.h"
 #include "ui/view/KWDocViewScene.h"
+#include "ui/widgets/Attendance.h"
 
 using Feature = KWAutoSealFeature;
 
@@ -20,19 +21,32 @@ static const QString title = QStringLiteral("提示"), cloudProvider = QStringLi
 
 namespace {
 
+// Hosts get no dialog; where there is no user either, they can ask for the reason.
+bool refuse(const char *why)
+{
+    goesUnheard(windowInFront(), QString::fromUtf8(why));
+    return false;
+}
+
 // The host's login, for as long as this lives.
 class Login {
 public:
     // Without a key, the PIN is that of the seal.
-    Login(const QString &keySN, const QString &pin, int sealIndex = -1)
+    Login(IKWDocument *document, const QString &keySN, const QString &pin, int sealIndex = -1)
     {
         IKWOESManager *manager = sealProviders();
         stOESInfo *provider = manager->currentProvider();
-        if (!keySN.isEmpty())
-            manager->setLoginInfo(keySN, pin, QStringLiteral("1"), QStringLiteral("None"));
-        manager->loadSealList(provider);
-        if (keySN.isEmpty())
-            manager->loginProvider(pin, provider ? provider->seals.value(sealIndex).first : QByteArray());
+        const bool isNamed = !keySN.isEmpty();
+        if (isNamed)
+            m_holds = manager->setLoginInfo(keySN, pin, QStringLiteral("1"), QStringLiteral("None"));
+        if (m_holds)
+            manager->loadSealList(provider);
+        if (!isNamed)
+            m_holds = manager->loginProvider(
+                pin, provider ? provider->seals.value(sealIndex).first : QByteArray());
+        const QString why = QStringLiteral("密码错误，或没有这个密钥");
+        if (!m_holds && !goesUnheard(windowInFront(), why))
+            emit document->signatureManager()->addSignatureFail(why); // its user hears of it afterwards
     }
     ~Login()
     {
@@ -41,6 +55,16 @@ public:
     }
     Login(const Login &) = delete;
     Login &operator=(const Login &) = delete;
+
+    // Nothing signs without it: the provider would ask the user for his PIN.
+    bool holds() const { return m_holds; }
+    bool takeSeal(int index, stSealData *seal) const
+    {
+        return holds() && (::takeSeal(index, seal) || refuse("没有找到指定的印章"));
+    }
+
+private:
+    bool m_holds = true;
 };
 
 // "x*y"
@@ -149,6 +173,8 @@ bool KWAutoSealFeature::signAll(const QVector<Place> &places, const stSealData &
     const QPointer<KWAutoSealFeature> alive(this);
     const QPointer<IKWDocument> asked(document());
     const auto isThere = [&] { return alive && asked && asked == document(); };
+    if (places.isEmpty())
+        return refuse("没有找到签章位置");
     int made = 0;
     while (made < places.size() && sign(places[made].page, topLeft(seal, places[made].point), seal))
         ++made;
@@ -184,9 +210,10 @@ int KWAutoSealFeature::createSignature(const QString &keySN, const QString &seal
     KW_INFO(KWLogSign, QStringLiteral("CreateSignature: pos %1 area %2").arg(pos, param));
     if (!document() || page < 1 || page > document()->pageCount() || !mayBegin())
         return -1;
-    const Login login(keySN, pin, sealIndex.toInt());
+    const Login login(document(), keySN, pin, sealIndex.toInt());
     stSealData seal;
-    return takeSeal(sealIndex.toInt(), &seal) && finish(signAll(places(mode, page, pos), seal)) ? 0 : -1;
+    return login.takeSeal(sealIndex.toInt(), &seal) && finish(signAll(places(mode, page, pos), seal)) ? 0
+                                                                                                      : -1;
 }
 
 bool KWAutoSealFeature::signOnPages(
@@ -198,7 +225,7 @@ bool KWAutoSealFeature::signOnPages(
         return false;
     const QVector<Place> where = places(mode, startPage, pos);
     if (where.isEmpty())
-        return false;
+        return refuse("没有找到签章位置");
     seal.placementMode = PlacedOnPages;
     seal.pageRange = QStringLiteral("%1-%2").arg(startPage).arg(endPage);
     const QPointF corner = centred ? topLeft(seal, where.first().point) : where.first().point;
@@ -211,9 +238,9 @@ bool KWAutoSealFeature::seriesSignature(const QString &keySN, const QString &sea
     KW_INFO(KWLogSign, QStringLiteral("SeriesSignature: pos %1 area %2").arg(pos, param));
     if (!mayBegin())
         return false;
-    const Login login(keySN, pin, sealIndex.toInt());
+    const Login login(document(), keySN, pin, sealIndex.toInt());
     stSealData seal;
-    return takeSeal(sealIndex.toInt(), &seal)
+    return login.takeSeal(sealIndex.toInt(), &seal)
         && finish(signOnPages(seal, mode, startPage, endPage, pos, align == 0));
 }
 
@@ -223,7 +250,7 @@ int KWAutoSealFeature::createSignatureByImage(const QString &keySN, const QStrin
     KW_INFO(KWLogSign, QStringLiteral("CreateSignatureByImage: pos %1 area %2").arg(pos, param));
     if (!mayBegin())
         return -1;
-    const Login login(keySN, pin);
+    const Login login(document(), keySN, pin);
     stMakeSealData picture;
     picture.picture.loadFromData(QByteArray::fromBase64(image.toLatin1()));
     picture.widthMM = width;
@@ -231,7 +258,7 @@ int KWAutoSealFeature::createSignatureByImage(const QString &keySN, const QStrin
     picture.pictureType = QStringLiteral("PNG");
     picture.makeFromPicture = true;
     stSealData seal;
-    return !picture.picture.isNull() && width > 0 && height > 0
+    return login.holds() && !picture.picture.isNull() && width > 0 && height > 0
             && sealProviders()->makeSealData(picture, &seal)
             && finish(signOnPages(seal, mode, startPage, endPage, pos, true))
         ? 0
@@ -242,18 +269,18 @@ int KWAutoSealFeature::createSignatureByImage(const QString &keySN, const QStrin
 bool KWAutoSealFeature::shares(int ratioMode, const QString &ratios, stSealData *seal)
 {
     const int firstPageOnly = 2, least = 3, most = 97;
-    const auto refuse = [this](const char *why) {
+    const auto tell = [this](const char *why) {
         frame()->tell(QStringLiteral("错误"), QString::fromUtf8(why));
         return false;
     };
     const QStringList parts = ratios.split(QLatin1Char(','));
     if (ratioMode == firstPageOnly && ratios.isEmpty())
-        return refuse("请设置首页占比！");
+        return tell("请设置首页占比！");
     int sum = 0;
     for (int i = 0; i < parts.size(); ++i) {
         const int share = parts[i].toInt();
         if (share < least || share > most)
-            return refuse("印章显示比例必须在3%至97%区间！");
+            return tell("印章显示比例必须在3%至97%区间！");
         if (ratioMode == firstPageOnly) {
             seal->firstSideScale = share;
             return true;
@@ -262,7 +289,7 @@ bool KWAutoSealFeature::shares(int ratioMode, const QString &ratios, stSealData 
         seal->oneSideSplit += QStringLiteral("%1-%2,").arg(i + 1).arg(share / 100.).toLatin1();
     }
     seal->oneSide = 5;
-    return sum == 100 || refuse("所有比例之和不是100%！");
+    return sum == 100 || tell("所有比例之和不是100%！");
 }
 
 int KWAutoSealFeature::createStraddleSignature(int sealIndex, const QString &pin, const QString &pos,
@@ -271,10 +298,10 @@ int KWAutoSealFeature::createStraddleSignature(int sealIndex, const QString &pin
     KW_INFO(KWLogSign, QStringLiteral("CreateStraddleSignature: pos %1 area %2").arg(pos, area));
     if (!mayBegin())
         return -1;
-    const Login login(QString(), pin, sealIndex);
+    const Login login(document(), QString(), pin, sealIndex);
     stSealData seal;
     QPointF centre;
-    if (!takeSeal(sealIndex, &seal) || !shares(ratioMode, ratios, &seal) || !readPoint(pos, &centre))
+    if (!login.takeSeal(sealIndex, &seal) || !shares(ratioMode, ratios, &seal) || !readPoint(pos, &centre))
         return -1;
     seal.kind = 1;
     seal.oddOrEven = pages - 1;
@@ -306,8 +333,10 @@ bool KWAutoSealFeature::deleteSignature(const QString &keySN, const QString &pin
     IKWDocSignatureManager *signatures = document()->signatureManager();
     if (!keySN.isEmpty())
         manager->setCurrentUKey(keySN, provider);
-    const bool mayTry = pin.isEmpty()
-        || manager->loginProvider(pin, keySN.isEmpty() ? lastSealId(signatures) : QByteArray(), provider);
+    const QByteArray id = keySN.isEmpty() ? lastSealId(signatures) : QByteArray();
+    const bool mayTry = pin.isEmpty() // then the provider asks the user for it
+        ? !goesUnheard(frame(), QStringLiteral("需要密钥的密码"))
+        : manager->loginProvider(pin, id, provider) || refuse("密码错误，或没有这个密钥");
     const QString result = mayTry ? signatures->deleteLastSignature(providerRecord(provider), true)
                                   : QString();
     manager->setCurrentUKey(QString(), provider);

@@ -15,6 +15,7 @@
 #include "ui/stamp/KWAntiFakeDialog.h"
 #include "ui/stamp/KWBarCode.h"
 #include "ui/view/KWDocViewScene.h"
+#include "ui/widgets/Attendance.h"
 #include "ui/widgets/KWMessageBox.h"
 
 using Feature = KWMarksFeature;
@@ -91,8 +92,12 @@ bool KWMarksFeature::AddWaterMark(int startPage, int endPage, const QString &tex
     int rotation, bool behind, int x, int y, const QString &, const QString &colour, int alignment, double)
 {
     KW_INFO(KWLogAnnot, QStringLiteral("AddWaterMark text(%1)").arg(text));
-    if (!document() || document()->signatureCount() > 0) // a signed document gets none
+    if (!document())
         return false;
+    if (document()->signatureCount() > 0) {
+        goesUnheard(frame(), QStringLiteral("文档已签章，不能添加水印"));
+        return false;
+    }
     KWWatermarkParam mark = textMark(text, QStringLiteral("宋体"), fontSize);
     mark.alignment = alignment;
     mark.offsetX = x;

@@ -13,6 +13,7 @@
 #include <QGuiApplication>
 #include <qdrawutil.h>
 
+#include "ui/widgets/Attendance.h"
 #include "ui/widgets/KWTools.h"
 
 namespace {
@@ -79,8 +80,26 @@ KWDialog::KWDialog(QWidget *parent, Qt::WindowFlags flags)
 
 int KWDialog::exec()
 {
+    if (goesUnheard(parentWidget(), question())) {
+        QDialog::reject();
+        return Rejected;
+    }
     const OutlivesParent outlives(this);
     return QDialog::exec();
+}
+
+// Who shows a dialog without waiting hears of its end by finished().
+void KWDialog::setVisible(bool visible)
+{
+    const bool unseen = visible && isUnattended(parentWidget());
+    if (unseen && !question().isNull()) {
+        goesUnheard(parentWidget(), question());
+        QMetaObject::invokeMethod(this, &QDialog::reject, Qt::QueuedConnection);
+        return;
+    }
+    if (unseen)
+        setAttribute(Qt::WA_DontShowOnScreen);
+    QDialog::setVisible(visible);
 }
 
 QWidget *KWDialog::setContentWidget(QWidget *widget)

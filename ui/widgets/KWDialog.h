@@ -30,11 +30,15 @@ public:
     void setTitleFontSize(int pixels); // the title band is this + 24 high
     void setTitleFontWeight(int weight);
     QRect innerRect() const; // the area inside the shadow
+    // Over a window that nobody sees a question is rejected at once.
+    void setVisible(bool visible) override;
 
 public slots:
     int exec() override; // see OutlivesParent
 
 protected:
+    // In words for a host whose object has no user. Null: it asks nothing, and goes on unseen.
+    virtual QString question() const { return windowTitle(); }
     void paintEvent(QPaintEvent *event) override;
     void mousePressEvent(QMouseEvent *event) override;
     void mouseMoveEvent(QMouseEvent *event) override;

@@ -6,6 +6,7 @@
 #include <QStandardPaths>
 #include <QTreeView>
 
+#include "ui/widgets/Attendance.h"
 #include "ui/widgets/KWDialog.h"
 #include "ui/widgets/KWTools.h"
 
@@ -58,6 +59,8 @@ public:
 QString getSaveFileNameWithSuffix(QWidget *parent, const QString &title, const QString &startPath,
     const QString &filters, QString *chosenFilter)
 {
+    if (goesUnheard(parent, title))
+        return QString();
     const QFileInfo start(startPath);
     const bool folderOnly = start.isDir();
     FileDialog dialog(parent, title, folderOnly ? startPath : start.path(), filters);
@@ -80,6 +83,8 @@ QString getSaveFileNameWithSuffix(QWidget *parent, const QString &title, const Q
 
 QString getOpenFileName(QWidget *parent, const QString &title, const QString &folder, const QString &filters)
 {
+    if (goesUnheard(parent, title))
+        return QString();
     FileDialog dialog(parent, title, folder, filters);
     dialog.setFileMode(QFileDialog::ExistingFile);
     const OutlivesParent outlives(&dialog);

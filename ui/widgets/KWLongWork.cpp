@@ -9,6 +9,7 @@
 #include <QTimer>
 
 #include "base/KWProgress.h"
+#include "ui/widgets/Attendance.h"
 #include "ui/widgets/KWBusyMark.h"
 #include "ui/widgets/KWProgressDialog.h"
 
@@ -72,7 +73,7 @@ void doLongWork(QWidget *window, const QString &text, const std::function<void()
     QPointer<KWBusyMark> mark;
     const QPointer<QWidget> focus(QApplication::focusWidget());
     QTimer::singleShot(unnoticedMs, &loop, [&, window = QPointer<QWidget>(window)] {
-        if (!window)
+        if (!window || isUnattended(window))
             return;
         if (progress && !canGiveUp)
             return loop.quit(); // for the dialog

@@ -143,6 +143,8 @@ int KWMessageBox::exec()
     return m_clicked;
 }
 
+QString KWMessageBox::question() const { return m_text->text(); }
+
 int KWMessageBox::clickedButton() const { return m_clicked; }
 
 void KWMessageBox::onButton(int flag)

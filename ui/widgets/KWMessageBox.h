@@ -46,6 +46,7 @@ public:
     int clickedButton() const; // the same, for a box shown without waiting
 
 protected:
+    QString question() const override;
     void showEvent(QShowEvent *event) override;
     void resizeEvent(QResizeEvent *event) override;
 

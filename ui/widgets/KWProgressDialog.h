@@ -20,6 +20,9 @@ public:
 public slots:
     void setProgress(int done);
 
+protected:
+    QString question() const override { return {}; }
+
 private:
     QString m_text;
     QLabel *m_label;

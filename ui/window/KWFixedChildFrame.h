@@ -102,6 +102,7 @@ private:
     bool mayCopy(); // tells when not
     bool saveCopy(const QString &fileName, bool embedFonts);
     bool saveToAddress(const QString &address);
+    bool offerUpload(const QString &address);
     void tellSaveError(const QString &fileName);
     // its own file: save; another path: save there; an address: upload; untitled: asks
     bool saveFile(const QString &fileName, bool embedFonts);

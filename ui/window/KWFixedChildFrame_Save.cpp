@@ -18,6 +18,7 @@
 #include "ui/view/KWDocViewScene.h"
 #include "ui/widgets/KWMessageBox.h"
 #include "ui/widgets/KWTools.h"
+#include "ui/window/DocumentAddress.h"
 #include "ui/window/KWSaveAsDialog.h"
 
 static const QString errorTitle = QStringLiteral("错误");
@@ -95,10 +96,11 @@ bool KWFixedChildFrame::saveFileAs(const QString &fileName)
         if (target.isEmpty() || !acceptsUnsealedCopy(this, m_document, target))
             return false;
     }
-    if (!isWebUrl(target))
-        global->setLastSaveFilePath(QFileInfo(target).path());
     m_view->finishAnnotDrawing();
-    return saveCopy(target, filter == withFonts);
+    const bool saved = saveCopy(target, filter == withFonts);
+    if (saved && !isWebUrl(target))
+        global->setLastSaveFilePath(QFileInfo(target).path());
+    return saved;
 }
 
 QString KWFixedChildFrame::suffix() const
@@ -110,6 +112,10 @@ QString KWFixedChildFrame::suffix() const
 // A name with the ending of the other format gets a file of that format, and the document stays where it is.
 bool KWFixedChildFrame::saveCopy(const QString &fileName, bool embedFonts)
 {
+    if (!isWebUrl(fileName) && QFileInfo(fileName).isRelative()) { // hosts have another current folder
+        tell(errorTitle, QStringLiteral("保存失败：需要文件的完整路径\n%1").arg(fileName));
+        return false;
+    }
     const QPointer<KWFixedChildFrame> alive(this);
     const bool converts = changesFormat(m_document, fileName);
     const bool inPlace = !m_document->isTemporary() && !m_document->isCloudFile() && !embedFonts
@@ -179,12 +185,27 @@ bool KWFixedChildFrame::saveToAddress(const QString &address)
                     ->invoke(QStringLiteral("uploadMyCloudFile"),
                         { currentFileName(), id, m_document->urlContent(), !m_closing })
                     .toBool();
-    } else { // where it was read from, nobody has asked for it
-        return saveFileAs(QString());
+    } else {
+        return saveFileAs(QString()) && offerUpload(withoutDocQuery(path));
     }
     if (saved)
         m_document->changeDocStatus(false);
     return saved;
+}
+
+// Of a document that came from an address and has just got a file, where it stays. Nobody may want it there
+// where it came from, so that is asked, once. Answers true: it is saved in any case.
+bool KWFixedChildFrame::offerUpload(const QString &address)
+{
+    const QPointer<KWFixedChildFrame> alive(this);
+    KWMessageBox question(this, QStringLiteral("提示"),
+        QStringLiteral("文件已保存。是否同时上传到原来的地址？\n%1").arg(withoutLogin(address)),
+        KWMessageBox::Yes | KWMessageBox::No, KWMessageBox::Question);
+    question.setButtonText(KWMessageBox::Yes, QStringLiteral("上传"));
+    question.setButtonText(KWMessageBox::No, QStringLiteral("不上传"));
+    if (question.exec() == KWMessageBox::Yes && alive && m_document)
+        m_document->uploadFile(address, QString()); // its signals tell how that ended
+    return true;
 }
 
 bool KWFixedChildFrame::upLoadFile(const QString &address, const QString &fileName)

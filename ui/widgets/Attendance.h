@@ -1,0 +1,34 @@
+// Who is there to answer. The window of an object that its host shows nowhere is seen by nobody: every
+// question that it would ask has its answer at once, which is that of a user who closes it, and the host can
+// ask for its text.
+#ifndef UI_WIDGETS_ATTENDANCE_H
+#define UI_WIDGETS_ATTENDANCE_H
+
+#include <QPointer>
+#include <QWidget>
+
+#include "base/KWExport.h"
+
+// Over such a window, or part of it.
+KW_EXPORT bool isUnattended(const QWidget *widget);
+
+// Before anything is asked or told: true when nobody sees it. Then the text stands in the log and is kept.
+KW_EXPORT bool goesUnheard(const QWidget *asker, const QString &text);
+KW_EXPORT QString lastUnheard(const QWidget *object); // since its host's call before
+
+// For the time of a host's call: what has no window of its own to ask in asks in that of the called object.
+class KW_EXPORT HostCall {
+public:
+    explicit HostCall(QWidget *object);
+    ~HostCall();
+    HostCall(const HostCall &) = delete;
+    HostCall &operator=(const HostCall &) = delete;
+
+private:
+    const QPointer<QWidget> m_before; // calls may come while another one waits
+};
+
+// Where to ask for the user when the asker has no window; null: there is none.
+KW_EXPORT QWidget *windowInFront();
+
+#endif
