@@ -131,6 +131,7 @@ struct kwpw_kind {
     int (*verify)(
         fz_context *ctx, kwpw_document *doc, ofd_provider *provider, ofd_signature *signature, int online);
     int (*describe)(fz_context *ctx, kwpw_document *doc, ofd_provider *provider, ofd_signature *signature);
+    int (*count_unlisted_signatures)(fz_context *ctx, kwpw_document *doc); // it may raise
     bool takes_verdicts; // of callers, who then say which signatures are crossed
 
     // ---- signing, as in ofd/sign/place.h and sign.h: all or none, too; none raises ----

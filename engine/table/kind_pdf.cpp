@@ -12,6 +12,7 @@
 #include "engine/pdf/save.h"
 #include "engine/pdf/sign_place.h"
 #include "engine/pdf/sign_verify.h"
+#include "engine/pdf/unlisted.h"
 #include "engine/ofd/edit/import_pages.h"
 #include "engine/table/kind.h"
 #include "engine/table/library.h"
@@ -468,6 +469,7 @@ constexpr kwpw_kind record()
     kind.has_signed_value = hasSignedValue;
     kind.signature_provider = signatureProvider;
     kind.verify = verify;
+    kind.count_unlisted_signatures = own<kw_pdf_count_unlisted_signatures>;
     kind.describe = own<kw_pdf_describe_signature>;
     kind.takes_verdicts = true;
 
